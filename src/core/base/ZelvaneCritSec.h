@@ -1,0 +1,36 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <pthread.h>
+
+// The library's only lock: recursive, without a time-out. Taken through CritSecExitor.
+class ZelvaneCritSec {
+  public:
+    ZelvaneCritSec();
+    virtual ~ZelvaneCritSec();
+
+    ZelvaneCritSec(const ZelvaneCritSec&) = delete;
+    ZelvaneCritSec& operator=(const ZelvaneCritSec&) = delete;
+
+    // False when the lock isn't alive. While single-threaded mode is on, it answers true and takes nothing, unless this
+    // thread holds the lock already.
+    bool enterCriticalSection();
+    // Gives back one entry that this thread really took; so the mode may change while locks are held.
+    void leaveCriticalSection();
+
+    static ZelvaneCritSec* createNewCritSec();
+
+    // Turns all locking off for the whole process.
+    static void setSingleThreaded(bool on) { s_singleThreaded.store(on, std::memory_order_relaxed); }
+    static bool isSingleThreaded() { return s_singleThreaded.load(std::memory_order_relaxed); }
+
+  private:
+    static constexpr uint32_t kAlive = 0xCBCB2903;
+    static std::atomic<bool> s_singleThreaded;
+
+    volatile uint32_t m_lockMarker;
+    uint32_t m_depth = 0;                        // entries of the holder
+    std::atomic<const void*> m_holder{nullptr};  // the holding thread, by the address of one of its own variables
+    pthread_mutex_t m_mutex;
+};

@@ -1,0 +1,27 @@
+#include "core/base/ZelvaneObject.h"
+
+#include <atomic>
+#include <new>
+
+#include "core/base/NonRefCountedObj.h"
+#include "core/base/ZelvaneObjectWithId.h"
+#include "core/platform/Psdk.h"
+
+void ZelvaneObject::deleteObject(ZelvaneObject* object) {
+    if (!object) return;
+    if (!object->isAlive()) {
+        Psdk::badObjectFound(nullptr);
+        return;
+    }
+    delete object;
+}
+
+NonRefCountedObj* NonRefCountedObj::_createNewNRF() { return new (std::nothrow) NonRefCountedObj; }
+
+static std::atomic<uint64_t> nextObjectId{100};
+
+ZelvaneObjectWithId::ZelvaneObjectWithId() : m_objectId(nextObjectId.fetch_add(1, std::memory_order_relaxed)) {
+    if (m_objectId == 0) m_objectId = 1;
+}
+
+ZelvaneObjectWithId::~ZelvaneObjectWithId() { m_objectId = 0; }

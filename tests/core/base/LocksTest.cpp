@@ -1,0 +1,66 @@
+#include <atomic>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "core/base/CritSecExitor.h"
+#include "core/base/RefCountedObject.h"
+
+namespace {
+
+// True when another thread can take the lock at this moment.
+bool isFree(ZelvaneCritSec& lock) {
+    std::atomic<bool> entered{false};
+    std::thread other([&] {
+        CritSecExitor guard(&lock);
+        entered = true;
+    });
+    for (int i = 0; i < 100 && !entered; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    bool wasFree = entered;
+    if (!wasFree) lock.leaveCriticalSection();  // the caller holds it once: let the other thread end
+    other.join();
+    return wasFree;
+}
+
+TEST(CritSec, NestsAndReleases) {
+    ZelvaneCritSec lock;
+    lock.enterCriticalSection();
+    lock.enterCriticalSection();
+    lock.leaveCriticalSection();
+    EXPECT_FALSE(isFree(lock));
+    EXPECT_TRUE(isFree(lock));
+}
+
+TEST(CritSec, ModeMayChangeWhileHeld) {
+    ZelvaneCritSec lock;
+    {
+        CritSecExitor guard(&lock);
+        ZelvaneCritSec::setSingleThreaded(true);
+        CritSecExitor nested(&lock);
+    }
+    ZelvaneCritSec made;
+    CritSecExitor notTaken(&made);
+    ZelvaneCritSec::setSingleThreaded(false);
+    EXPECT_TRUE(isFree(lock));
+    EXPECT_TRUE(isFree(made));
+}
+
+struct Counted : RefCountedObject {
+    explicit Counted(int& deleted) : m_deleted(deleted) {}
+    ~Counted() override { ++m_deleted; }
+    int& m_deleted;
+};
+
+TEST(RefCount, LastReleaseDeletesOnce) {
+    int deleted = 0;
+    auto* object = new Counted(deleted);
+    EXPECT_EQ(object->decRefCount(), 0);  // a count of 0 releases nothing
+    EXPECT_EQ(deleted, 0);
+    for (int i = 0; i < 3; ++i) object->incRefCount();
+    EXPECT_EQ(object->decRefCountBase(10001), 3);
+    EXPECT_EQ(object->decRefCountBase(0), 3);
+    EXPECT_EQ(object->decRefCount2(), 1);
+    EXPECT_EQ(object->decRefCountBase(5), 0);
+    EXPECT_EQ(deleted, 1);
+}
+
+}  // namespace
