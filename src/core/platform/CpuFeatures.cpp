@@ -1,0 +1,43 @@
+#include "core/platform/CpuFeatures.h"
+
+#include <atomic>
+
+static CpuFeatures detect() {
+    CpuFeatures f;
+#if defined(__x86_64__)
+    __builtin_cpu_init();
+    f.ssse3 = __builtin_cpu_supports("ssse3");
+    f.sse41 = __builtin_cpu_supports("sse4.1");
+    f.pclmul = __builtin_cpu_supports("pclmul");
+    f.avx2 = __builtin_cpu_supports("avx2");
+    f.bmi2 = __builtin_cpu_supports("bmi2");
+    f.avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
+               __builtin_cpu_supports("avx512vl") && __builtin_cpu_supports("avx512dq");
+
+    // What the compiler's query has no names for.
+    unsigned int a = 1, b = 0, c = 0, d = 0;
+    asm volatile("cpuid" : "+a"(a), "=b"(b), "+c"(c), "=d"(d));
+    f.aes = c >> 25 & 1;
+    a = 0;
+    asm volatile("cpuid" : "+a"(a), "=b"(b), "+c"(c), "=d"(d));
+    if (a >= 7) {
+        a = 7;
+        c = 0;
+        asm volatile("cpuid" : "+a"(a), "=b"(b), "+c"(c), "=d"(d));
+        f.adx = b >> 19 & 1;
+        f.sha = (b >> 29 & 1) && f.sse41;
+        f.vaes = (c >> 9 & 1) && (c >> 10 & 1) && f.avx2 && f.aes && f.pclmul;
+    }
+#endif
+    return f;
+}
+
+static std::atomic<bool> portable{false};
+
+const CpuFeatures& CpuFeatures::get() {
+    static const CpuFeatures found = detect();
+    static const CpuFeatures none;
+    return portable.load(std::memory_order_relaxed) ? none : found;
+}
+
+void CpuFeatures::forcePortable(bool on) { portable.store(on, std::memory_order_relaxed); }
