@@ -1,0 +1,46 @@
+#pragma once
+
+// Process-wide options and the two ends of the library's life. An application sets the values before it starts work:
+// they have no lock.
+class ZvSettings {
+  public:
+    ZvSettings();
+    virtual ~ZvSettings();
+
+    // Creates what would otherwise appear on first use; to be called before threads use the library.
+    static void initializeMultithreaded();
+    // The last call into the library: releases what it keeps for the life of the process. No other thread may be
+    // inside the library at that moment.
+    static void cleanupMemory();
+
+    static bool validateHeap();
+
+    // Code pages of char texts. The ANSI code page follows LANG until it is set.
+    static int getAnsiCodePage();
+    static void setAnsiCodePage(int codePage);
+    static int getOemCodePage();
+    static void setOemCodePage(int codePage);
+
+    static bool m_utf8;                 // what char strings hold in objects created from now on: UTF-8, else ANSI
+    static bool m_calledCleanupMemory;  // true for good once cleanupMemory has run
+    static bool m_preferIpv6;
+
+    // Extra detail in logs. The first three are copied into each log when it is created.
+    static bool m_verboseSsl;
+    static bool m_verboseMime;
+    static bool m_verboseMimeFields;
+    static bool m_verboseXmlDsigVerify;
+    static bool m_verboseProgress;
+
+    static int m_defaultNtlmVersion;
+    static bool m_trustSystemCaRoots;
+    static bool m_autoSearchWinCertStores;  // the system's CA bundle is loaded only when this is on, too
+    static bool m_rejectSelfSignedCerts;
+
+    static int m_socketRecvBufSize;
+    static int m_socketSendBufSize;
+    static bool m_defaultBulkSendBehavior;
+
+    static bool m_usePkcsConstructedEncoding;  // CMS octet strings in chunks of the size below
+    static int m_pkcsConstructedChunkSize;
+};

@@ -1,0 +1,10 @@
+#include "core/log/LogContextExitor.h"
+
+#include "core/platform/Psdk.h"
+
+LogContextExitor::~LogContextExitor() {
+    if (m_marker != kAlive) Psdk::corruptObjectFound(nullptr);
+    if (m_log) m_log->LeaveContext();
+    m_log = nullptr;
+    m_marker = 0;
+}

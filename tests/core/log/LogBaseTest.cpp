@@ -1,0 +1,88 @@
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <string>
+
+#include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
+
+namespace {
+
+// Writes down what reaches the virtual operations. Each opened file changes errno, as a log with a file does.
+struct Recorder : LogBase {
+    bool LogError(const char* text) override { return add(std::string("E:") + text); }
+    bool LogData(const char* name, const char* value) override { return add(std::string(name) + "=" + value); }
+    bool EnterContext(const char* name, bool) override { return add(std::string("<") + name); }
+    bool LeaveContext() override { return add(">"); }
+    bool add(const std::string& line) {
+        errno = ENOTTY;
+        m_lines += line + "|";
+        return true;
+    }
+    std::string m_lines;
+};
+
+TEST(LogBase, SwitchesRestoreUpToSixtyFourValues) {
+    LogNull log;
+    log.m_verboseLogging = true;
+    for (int i = 0; i < 64; ++i) log.pushVerboseLogging(i % 2);
+    log.pushVerboseLogging(false);
+    EXPECT_TRUE(log.m_verboseLogging);  // no room: the switch keeps its value
+    for (int i = 63; i > 0; --i) {
+        log.popVerboseLogging();
+        ASSERT_EQ(log.m_verboseLogging, (i - 1) % 2 == 1) << i;
+    }
+    log.popVerboseLogging();
+    EXPECT_TRUE(log.m_verboseLogging);
+    log.popVerboseLogging();
+    EXPECT_TRUE(log.m_verboseLogging);
+}
+
+TEST(LogBase, TypedEntries) {
+    Recorder log;
+    log.LogDataLong("a", -2147483647 - 1);
+    log.LogDataUint32("b", 4294967295u);
+    log.LogDataInt64("c", INT64_MIN);
+    log.LogDataBool("d", true);
+    log.LogHex("e", 0xAB);
+    EXPECT_EQ(log.m_lines, "a=-2147483648|b=4294967295|c=-9223372036854775808|d=True|e=0xab|");
+
+    log.m_lines.clear();
+    log.pushNullLogging(true);
+    log.LogDataLong("a", 1);
+    log.LogLastErrorOS();
+    log.MemoryAllocFailed(1, 2);
+    log.popNullLogging();
+    EXPECT_EQ(log.m_lines, "");
+}
+
+TEST(LogBase, LastSystemErrorIsThatOfTheCaller) {
+    Recorder log;
+    errno = ENOENT;
+    log.LogLastErrorOS();
+    EXPECT_EQ(log.m_lines, "errno=2|osErrorMessage=No such file or directory|");
+    EXPECT_EQ(errno, ENOENT);
+}
+
+TEST(LogBase, DiscardingLogKeepsTheOptions) {
+    Recorder log;
+    log.setUncommonOptions("x FastFinalize");
+    LogNull discarding(log);
+    log.setUncommonOptions(nullptr);
+    EXPECT_STREQ(discarding.uncommonOptions(), "x FastFinalize");
+    EXPECT_TRUE(discarding.hasOption("fastfinalize"));
+    EXPECT_FALSE(log.hasOption("FastFinalize"));
+}
+
+TEST(LogContextExitor, ClosesWhatItOpened) {
+    Recorder log;
+    {
+        LogContextExitor nothing;
+        LogContextExitor outer(log, "a");
+        LogContextExitor notOpened(log, "b", false);
+        LogContextExitor inner(log, "c", true);
+    }
+    EXPECT_EQ(log.m_lines, "<a|<c|>|>|");
+}
+
+}  // namespace
