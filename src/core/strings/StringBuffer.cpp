@@ -1,0 +1,348 @@
+#include "core/strings/StringBuffer.h"
+
+#include <algorithm>
+#include <charconv>
+#include <new>
+
+#include "core/base/SecureWipe.h"
+#include "core/strings/CStrings.h"
+
+namespace {
+
+constexpr unsigned int kMaxExtendSize = 500000;
+// From here on a block grows by half the text, so that a text of any size costs a few copies.
+constexpr unsigned int kLargeText = 12000000;
+constexpr unsigned int kMaxCharRun = 0xC00000;
+
+}  // namespace
+
+StringBuffer::StringBuffer(const StringBuffer& other) : NonRefCountedObj(), m_text(m_inline) {
+    m_inline[0] = 0;
+    m_secure = other.m_secure;
+    append(other);
+}
+
+StringBuffer::~StringBuffer() {
+    releaseBuffer();
+    m_text = nullptr;
+    m_capacity = 0;
+    m_extendSize = 0;
+    m_validity = 0;
+}
+
+StringBuffer* StringBuffer::createNewSB() { return new (std::nothrow) StringBuffer(); }
+
+StringBuffer* StringBuffer::createNewSB(const char* s) {
+    StringBuffer* sb = createNewSB();
+    if (sb && !sb->append(s)) {
+        delete sb;
+        return nullptr;
+    }
+    return sb;
+}
+
+StringBuffer* StringBuffer::createNewSB(const StringBuffer& other) {
+    StringBuffer* sb = createNewSB();
+    if (sb && !sb->appendMinSize(other)) {
+        delete sb;
+        return nullptr;
+    }
+    return sb;
+}
+
+StringBuffer* StringBuffer::createNewSB(unsigned int extendSize) {
+    StringBuffer* sb = createNewSB();
+    if (sb) sb->m_extendSize = extendSize;
+    return sb;
+}
+
+StringBuffer* StringBuffer::createNewSB_exact(const char* p, unsigned int n) {
+    StringBuffer* sb = createNewSB(0u);
+    if (sb && !(sb->expectNumBytes(n) && sb->appendN(p, n))) {
+        delete sb;
+        return nullptr;
+    }
+    if (sb) sb->m_extendSize = kDefaultExtendSize;
+    return sb;
+}
+
+void StringBuffer::deleteSb(StringBuffer* sb) { ZelvaneObject::deleteObject(sb); }
+
+// ---- Clearing and storage ----
+
+void StringBuffer::clear() {
+    releaseBuffer();
+    m_extendSize = kDefaultExtendSize;
+}
+
+void StringBuffer::secureClear() {
+    bool wasSecure = m_secure;
+    m_secure = true;
+    clear();
+    m_secure = wasSecure;
+}
+
+void StringBuffer::weakClear() {
+    m_length = 0;
+    m_text[0] = 0;
+    m_inline[0] = 0;
+    m_extendSize = kDefaultExtendSize;
+}
+
+void StringBuffer::releaseBuffer() {
+    if (m_text != m_inline) {
+        if (m_secure) secureWipe(m_text, m_capacity);
+        delete[] m_text;
+    }
+    forgetBlock();
+}
+
+// Back to an empty text inside the object, whoever has the block now.
+void StringBuffer::forgetBlock() {
+    if (m_secure) secureWipe(m_inline, kInlineSize);
+    m_text = m_inline;
+    m_inline[0] = 0;
+    m_capacity = kInlineSize;
+    m_length = 0;
+}
+
+char* StringBuffer::allocBuffer(unsigned int n) { return zvNewChar(n); }
+
+// A block with room for n bytes after the text, and for some more. Null when there is none.
+char* StringBuffer::newBlock(size_t n, unsigned int& size) const {
+    if (m_validity != kValid) return nullptr;
+    if (n >= UINT32_MAX - m_length) return nullptr;
+    uint64_t spare = m_extendSize;
+    if (spare != 0 && m_length > kLargeText) spare = std::max<uint64_t>(spare, m_length / 2);
+    size = static_cast<unsigned int>(std::min<uint64_t>(m_length + n + spare + 1, UINT32_MAX));
+    return allocBuffer(size);
+}
+
+// Leaves the old storage for a block that holds the text already.
+void StringBuffer::moveTo(char* block, unsigned int size) {
+    bool grewBefore = m_text != m_inline;
+    unsigned int length = m_length;
+    releaseBuffer();
+    m_text = block;
+    m_capacity = size;
+    m_length = length;
+    if (grewBefore && m_extendSize < kMaxExtendSize) m_extendSize = std::min(size / 2, kMaxExtendSize);
+}
+
+bool StringBuffer::expectNumBytes(unsigned int n) {
+    if (hasRoom(n)) return true;
+    unsigned int size = 0;
+    char* block = newBlock(n, size);
+    if (!block) return false;
+    memcpy(block, m_text, m_length + 1);
+    moveTo(block, size);
+    return true;
+}
+
+// The bytes may lie in the block that the text leaves: they are copied before it goes.
+bool StringBuffer::appendGrowing(const char* p, size_t n) {
+    unsigned int size = 0;
+    char* block = newBlock(n, size);
+    if (!block) return false;
+    memcpy(block, m_text, m_length);
+    memcpy(block + m_length, p, n);
+    moveTo(block, size);
+    m_length += static_cast<unsigned int>(n);
+    m_text[m_length] = 0;
+    return true;
+}
+
+void StringBuffer::minimizeMemoryUsage() {
+    if (m_text == m_inline) return;
+    unsigned int length = m_length;
+    if (length < kInlineSize) {
+        char* block = m_text;
+        memcpy(m_inline, block, length + 1);
+        if (m_secure) secureWipe(block, m_capacity);
+        delete[] block;
+        m_text = m_inline;
+        m_capacity = kInlineSize;
+        return;
+    }
+    if (m_capacity - length <= 256) return;
+    char* block = allocBuffer(length + 1);
+    if (!block) return;
+    memcpy(block, m_text, length + 1);
+    unsigned int extendSize = m_extendSize;
+    moveTo(block, length + 1);
+    m_extendSize = extendSize;
+}
+
+void StringBuffer::takeSb(StringBuffer& other) {
+    if (&other == this) return;
+    clear();
+    if (other.m_text == other.m_inline) {
+        memcpy(m_inline, other.m_inline, other.m_length + 1);
+    } else {
+        m_text = other.m_text;
+        m_capacity = other.m_capacity;
+    }
+    m_length = other.m_length;
+    m_extendSize = other.m_extendSize;
+    other.forgetBlock();
+    other.m_extendSize = kDefaultExtendSize;
+}
+
+char* StringBuffer::extractString(unsigned int* outLen) {
+    unsigned int length = 0;
+    unsigned int capacity = 0;
+    char* text = extractString2(length, capacity);
+    if (text && outLen) *outLen = length;
+    return text;
+}
+
+char* StringBuffer::extractString2(unsigned int& outLen, unsigned int& outCapacity) {
+    bool isInline = m_text == m_inline;
+    char* text = isInline ? createCopy() : m_text;
+    if (!text) return nullptr;
+    outLen = m_length;
+    outCapacity = isInline ? m_length + 1 : m_capacity;
+    forgetBlock();
+    m_extendSize = kDefaultExtendSize;
+    return text;
+}
+
+// ---- Reading ----
+
+char* StringBuffer::createCopy() const {
+    char* copy = allocBuffer(m_length + 1);
+    if (copy) memcpy(copy, m_text, m_length + 1);
+    return copy;
+}
+
+char* StringBuffer::copyString(unsigned int* outLen) const {
+    char* copy = createCopy();
+    if (copy && outLen) *outLen = m_length;
+    return copy;
+}
+
+unsigned int StringBuffer::copyToBuffer(char* dst, unsigned int size) const {
+    if (!dst || size == 0) return 0;
+    size_t n = strnlen(m_text, std::min(m_length, size - 1));
+    memcpy(dst, m_text, n);
+    dst[n] = 0;
+    return static_cast<unsigned int>(n);
+}
+
+// ---- Setting and appending ----
+
+bool StringBuffer::setString(const char* s) {
+    if (!s || !*s) {
+        weakClear();
+        return true;
+    }
+    if (isOwnText(s)) {
+        size_t n = strlen(s);
+        memmove(m_text, s, n + 1);
+        m_length = static_cast<unsigned int>(n);
+        m_extendSize = kDefaultExtendSize;
+        return true;
+    }
+    weakClear();
+    return append(s);
+}
+
+bool StringBuffer::setString(const StringBuffer& other) {
+    if (&other == this) return true;
+    weakClear();
+    return appendN(other.m_text, other.m_length);
+}
+
+StringBuffer& StringBuffer::operator=(const StringBuffer& other) {
+    if (&other == this) return *this;
+    clear();
+    append(other);
+    return *this;
+}
+
+StringBuffer& StringBuffer::operator=(const char* s) {
+    append(s);
+    return *this;
+}
+
+bool StringBuffer::append(const StringBuffer& other) {
+    if (!other.isAlive() || &other == this) return false;
+    return appendN(other.m_text, other.m_length);
+}
+
+bool StringBuffer::append(int v) { return appendInt64(v); }
+
+bool StringBuffer::append(unsigned int v) { return appendInt64(v); }
+
+bool StringBuffer::appendInt64(long long v) {
+    char digits[24];
+    char* end = std::to_chars(digits, digits + sizeof digits, v).ptr;
+    return appendBytes(digits, end - digits);
+}
+
+bool StringBuffer::appendMinSize(const char* s) {
+    unsigned int extendSize = m_extendSize;
+    m_extendSize = 0;
+    bool ok = append(s);
+    m_extendSize = extendSize;
+    return ok;
+}
+
+bool StringBuffer::appendMinSize(const StringBuffer& other) {
+    unsigned int extendSize = m_extendSize;
+    m_extendSize = 0;
+    bool ok = append(other);
+    m_extendSize = extendSize;
+    return ok;
+}
+
+bool StringBuffer::appendCharN(char c, unsigned int n) {
+    if (n == 0 || n > kMaxCharRun) return true;
+    if (!expectNumBytes(n)) return false;
+    memset(m_text + m_length, c, n);
+    m_length += n;
+    m_text[m_length] = 0;
+    return true;
+}
+
+void StringBuffer::dropTrailingNulls() {
+    while (m_length && m_text[m_length - 1] == 0) --m_length;
+}
+
+bool StringBuffer::prepend(const char* s) { return !s || !*s || insertBytes(s, strlen(s), 0); }
+
+bool StringBuffer::insertCharAt(char c, unsigned int pos) { return insertBytes(&c, 1, pos); }
+
+bool StringBuffer::insertAt(const StringBuffer& other, unsigned int pos) {
+    return other.m_length == 0 || insertBytes(other.m_text, other.m_length, pos);
+}
+
+bool StringBuffer::insertBytes(const char* p, size_t n, unsigned int pos) {
+    if (pos >= m_length) return appendBytes(p, n);
+    if (isOwnText(p)) {
+        StringBuffer copy;
+        copy.m_secure = m_secure;
+        return copy.appendBytes(p, n) && insertBytes(copy.m_text, n, pos);
+    }
+    if (n > UINT32_MAX || !expectNumBytes(static_cast<unsigned int>(n))) return false;
+    memmove(m_text + pos + n, m_text + pos, m_length - pos + 1);
+    memcpy(m_text + pos, p, n);
+    m_length += static_cast<unsigned int>(n);
+    return true;
+}
+
+// ---- Removing ----
+
+void StringBuffer::shorten(unsigned int n) { rollback(n < m_length ? m_length - n : 0); }
+
+void StringBuffer::rollback(unsigned int length) {
+    if (length >= m_length) return;
+    m_length = length;
+    m_text[length] = 0;
+}
+
+void StringBuffer::removeChunk(unsigned int start, unsigned int n) {
+    if (start >= m_length || n > m_length - start) return;
+    memmove(m_text + start, m_text + start + n, m_length - start - n + 1);
+    m_length -= n;
+}
