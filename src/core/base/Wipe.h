@@ -1,0 +1,9 @@
+#pragma once
+
+#include <cstddef>
+#include <string.h>
+
+// Zeroes memory that held a secret. The compiler can't drop it, however soon the memory is freed.
+inline void wipeMemory(void* memory, size_t length) {
+    if (memory && length) explicit_bzero(memory, length);
+}
