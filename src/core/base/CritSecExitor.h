@@ -7,7 +7,7 @@
 class CritSecExitor {
   public:
     CritSecExitor() : m_marker(kAlive), m_lock(nullptr) {}
-    explicit CritSecExitor(ZelvaneCritSec* lock) : m_marker(kAlive), m_lock(lock) {
+    explicit CritSecExitor(const ZelvaneCritSec* lock) : m_marker(kAlive), m_lock(lock) {
         if (m_lock) m_lock->enterCriticalSection();
     }
     virtual ~CritSecExitor() {
@@ -26,5 +26,5 @@ class CritSecExitor {
   private:
     static constexpr uint32_t kAlive = 0x7521A004;
     volatile uint32_t m_marker;
-    ZelvaneCritSec* m_lock;
+    const ZelvaneCritSec* m_lock;
 };

@@ -22,7 +22,7 @@ ZelvaneCritSec::~ZelvaneCritSec() {
     m_lockMarker = 0;
 }
 
-bool ZelvaneCritSec::enterCriticalSection() {
+bool ZelvaneCritSec::enterCriticalSection() const {
     const void* self = thisThread();
     bool held = m_holder.load(std::memory_order_relaxed) == self;
     if (!held && isSingleThreaded()) return true;
@@ -38,7 +38,7 @@ bool ZelvaneCritSec::enterCriticalSection() {
     return true;
 }
 
-void ZelvaneCritSec::leaveCriticalSection() {
+void ZelvaneCritSec::leaveCriticalSection() const {
     if (m_holder.load(std::memory_order_relaxed) != thisThread()) {
         if (!isSingleThreaded() && m_lockMarker != kAlive) Psdk::badObjectFound(nullptr);
         return;

@@ -1,10 +1,11 @@
 #pragma once
 
-#include <atomic>
-#include <cstdint>
 #include <pthread.h>
 
-// The library's only lock: recursive, without a time-out. Taken through CritSecExitor.
+#include <atomic>
+#include <cstdint>
+
+// The library's only lock: recursive, without a time-out. Taken through CritSecExitor, also by members that only read.
 class ZelvaneCritSec {
   public:
     ZelvaneCritSec();
@@ -15,9 +16,9 @@ class ZelvaneCritSec {
 
     // False when the lock isn't alive. While single-threaded mode is on, it answers true and takes nothing, unless this
     // thread holds the lock already.
-    bool enterCriticalSection();
+    bool enterCriticalSection() const;
     // Gives back one entry that this thread really took; so the mode may change while locks are held.
-    void leaveCriticalSection();
+    void leaveCriticalSection() const;
 
     static ZelvaneCritSec* createNewCritSec();
 
@@ -30,7 +31,8 @@ class ZelvaneCritSec {
     static std::atomic<bool> s_singleThreaded;
 
     volatile uint32_t m_lockMarker;
-    uint32_t m_depth = 0;                        // entries of the holder
-    std::atomic<const void*> m_holder{nullptr};  // the holding thread, by the address of one of its own variables
-    pthread_mutex_t m_mutex;
+    mutable uint32_t m_depth = 0;  // entries of the holder
+    mutable std::atomic<const void*> m_holder{
+        nullptr};  // the holding thread, by the address of one of its own variables
+    mutable pthread_mutex_t m_mutex;
 };
