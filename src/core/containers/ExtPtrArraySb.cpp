@@ -1,0 +1,98 @@
+#include "core/containers/ExtPtrArraySb.h"
+
+#include <new>
+
+#include "core/base/ZelvaneQSorter.h"
+#include "core/log/LogBase.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/StringBuffer.h"
+
+ExtPtrArraySb* ExtPtrArraySb::createNewObject() { return new (std::nothrow) ExtPtrArraySb; }
+
+StringBuffer* ExtPtrArraySb::sbAt(int i) const {
+    if (i < 0 || i >= m_count) return nullptr;
+    auto* text = static_cast<StringBuffer*>(m_slots[i]);
+    return text && text->isValidObject() ? text : nullptr;
+}
+
+const char* ExtPtrArraySb::strAt(int i) const {
+    const StringBuffer* text = sbAt(i);
+    return text ? text->getString() : nullptr;
+}
+
+bool ExtPtrArraySb::getStringSb(int i, StringBuffer& out) const {
+    const StringBuffer* text = sbAt(i);
+    if (!text) {
+        out.clear();
+        return false;
+    }
+    return out.setString(*text);
+}
+
+bool ExtPtrArraySb::appendSb(StringBuffer* text) { return (!text || text->isValidObject()) && appendPtr(text); }
+
+bool ExtPtrArraySb::appendString(const char* text) {
+    StringBuffer* element = StringBuffer::createNewSB(text);
+    if (!element) return false;
+    if (appendPtr(element)) return true;
+    StringBuffer::deleteSb(element);
+    return false;
+}
+
+bool ExtPtrArraySb::containsString(const char* text, bool noCase) const {
+    if (!text) return false;
+    unsigned int length = zvStrLen(text);
+    for (int i = 0; i < m_count; ++i) {
+        const StringBuffer* element = sbAt(i);
+        if (!element || element->getSize() != length) continue;
+        if (noCase ? element->equalsIgnoreCase(text) : element->equals(text)) return true;
+    }
+    return false;
+}
+
+bool ExtPtrArraySb::containsSubString(const char* text, bool noCase) const {
+    if (!text) return false;
+    for (int i = 0; i < m_count; ++i) {
+        const StringBuffer* element = sbAt(i);
+        if (!element) continue;
+        if (noCase ? stristr(element->getString(), text) : zvStrStr(element->getString(), text)) return true;
+    }
+    return false;
+}
+
+void ExtPtrArraySb::logStrings(LogBase& log, const char* tag) const {
+    for (int i = 0; i < m_count; ++i) {
+        if (const StringBuffer* text = sbAt(i)) log.LogData(tag, text->getString());
+    }
+}
+
+int ExtPtrArraySb::memoryUsage() const {
+    size_t usage = static_cast<size_t>(getCapacity()) * sizeof *m_slots;
+    for (int i = 0; i < m_count; ++i) {
+        if (const StringBuffer* text = sbAt(i)) usage += text->memoryUsage();
+    }
+    return static_cast<int>(usage);
+}
+
+void ExtPtrArraySb::removeAllSbs() {
+    for (int i = 0; i < m_count; ++i) {
+        StringBuffer* text = sbAt(i);
+        m_slots[i] = nullptr;
+        StringBuffer::deleteSb(text);
+    }
+    m_count = 0;
+}
+
+void ExtPtrArraySb::sortSb(bool ascending) {
+    ZelvaneQSorter sorter;
+    sortExtArray(ascending ? 1 : 2, sorter);
+}
+
+bool zvMatchesAny(const StringBuffer& text, const ExtPtrArraySb& patterns, bool caseSensitive) {
+    for (int i = 0; i < patterns.getSize(); ++i) {
+        const StringBuffer* pattern = patterns.sbAt(i);
+        if (pattern && pattern->getSize() && wildcardMatch(text.getString(), pattern->getString(), caseSensitive))
+            return true;
+    }
+    return false;
+}
