@@ -1,7 +1,8 @@
 #pragma once
 
-#include <cstddef>
 #include <string.h>
+
+#include <cstddef>
 
 // Zeroes memory that held a secret. The compiler can't drop it, however soon the memory is freed.
 inline void wipeMemory(void* memory, size_t length) {

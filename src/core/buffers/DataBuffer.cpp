@@ -10,8 +10,8 @@ static constexpr uint64_t kMaxSize = UINT32_MAX;
 
 static unsigned char* newBlock(uint64_t n) { return n <= kMaxSize ? new (std::nothrow) unsigned char[n] : nullptr; }
 
-// How much a buffer of this length grows at the least. Large ones grow in proportion, so that a body assembled from small
-// pieces is copied a constant number of times.
+// How much a buffer of this length grows at the least. Large ones grow in proportion, so that a body assembled from
+// small pieces is copied a constant number of times.
 static uint64_t growthStep(uint64_t length) {
     struct Step {
         uint64_t below, bytes;

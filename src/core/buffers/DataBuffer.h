@@ -12,8 +12,8 @@ class XString;
 
 // The library's byte type: a growable array of at most 4 GiB for every binary value, and the output of every codec.
 //
-// It owns its block, or it borrows memory that somebody else keeps alive; a borrowed block is replaced by an owned one as
-// soon as the buffer has to grow. Ownership moves between buffers without copying. Failure (memory, 32-bit sizes) is
+// It owns its block, or it borrows memory that somebody else keeps alive; a borrowed block is replaced by an owned one
+// as soon as the buffer has to grow. Ownership moves between buffers without copying. Failure (memory, 32-bit sizes) is
 // false or null with the contents as they were. Sources may lie inside the buffer itself. No lock: the owner's holds.
 //
 // Blocks come from new unsigned char[] and are released with delete[].
@@ -165,7 +165,9 @@ class DataBuffer : public ZelvaneObject {
 
     // ---- Comparing and searching ----
     bool equals(const DataBuffer& other) const { return equals2(other.m_data, other.m_size); }
-    bool equals2(const void* p, unsigned int n) const { return n == m_size && (n == 0 || (p && !memcmp(m_data, p, n))); }
+    bool equals2(const void* p, unsigned int n) const {
+        return n == m_size && (n == 0 || (p && !memcmp(m_data, p, n)));
+    }
     bool beginsWith(const void* p, int n) const;
     bool endsWithStr(const char* text) const;
     bool containsChar(unsigned char c) const { return findByte(c) != nullptr; }

@@ -8,9 +8,9 @@ class _zvOutput;
 
 // Binary data as text and back: base64, quoted-printable, MIME encoded words, base32, base58, Ascii85 and base 43.
 //
-// A small value for the stack; only the settings below are kept in it, so what doesn't depend on them is static. Encoders
-// append, and fail only when the output can't grow. Null data or no bytes give nothing, successfully. New strings and
-// arrays are the caller's, to be freed with delete[]. Decoders skip what they can't read unless noted.
+// A small value for the stack; only the settings below are kept in it, so what doesn't depend on them is static.
+// Encoders append, and fail only when the output can't grow. Null data or no bytes give nothing, successfully. New
+// strings and arrays are the caller's, to be freed with delete[]. Decoders skip what they can't read unless noted.
 class ContentCoding {
   public:
     ContentCoding() = default;
@@ -70,7 +70,8 @@ class ContentCoding {
     // One encoded word.
     static bool bEncodeData2(const void* data, unsigned int n, const char* charset, StringBuffer& out);
     bool qEncodeData2(const void* data, unsigned int n, const char* charset, StringBuffer& out) const;
-    // A header value in `codePage`, named `charset`; with `fold`, a long one becomes several words on lines of their own.
+    // A header value in `codePage`, named `charset`; with `fold`, a long one becomes several words on lines of their
+    // own.
     bool bEncodeForMimeField(const void* data, unsigned int n, bool fold, int codePage, const char* charset,
                              StringBuffer& out, LogBase& log) const;
     bool qEncodeForMimeField(const void* data, unsigned int n, bool fold, int codePage, const char* charset,

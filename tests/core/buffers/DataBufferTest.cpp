@@ -1,8 +1,8 @@
-#include "core/buffers/DataBuffer.h"
-
 #include <gtest/gtest.h>
 
 #include <string>
+
+#include "core/buffers/DataBuffer.h"
 
 static std::string text(const DataBuffer& b) {
     return std::string(reinterpret_cast<const char*>(b.getData2()), b.getSize());
@@ -29,7 +29,8 @@ TEST(DataBuffer, GrowsBySteps) {
 TEST(DataBuffer, RefusesSizesBeyond32Bits) {
     DataBuffer b;
     ASSERT_TRUE(b.appendStr("abc"));
-    EXPECT_FALSE(b.append("x", UINT32_MAX));
+    EXPECT_FALSE(b.appendRange2(b, 0, UINT32_MAX));
+    EXPECT_FALSE(b.expandBuffer(UINT32_MAX));
     EXPECT_FALSE(b.appendCharN('x', UINT32_MAX - 2));
     EXPECT_EQ(b.getAppendPtr(UINT32_MAX - 2), nullptr);
     EXPECT_FALSE(b.reallocate(2));

@@ -1,0 +1,57 @@
+// Exchange with strings, and hexadecimal text.
+#include <algorithm>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/strings/StringBuffer.h"
+
+bool DataBuffer::append(const StringBuffer& src) { return append(src.getString(), src.getSize()); }
+
+void DataBuffer::takeString(StringBuffer& sb) {
+    unsigned int length = 0, capacity = 0;
+    char* block = sb.extractString2(length, capacity);
+    takeData2(block, length, capacity);
+}
+
+bool DataBuffer::parseString(unsigned int& pos, unsigned int n, StringBuffer& out) const {
+    if (!alive()) return false;
+    if (n == 0) return true;
+    if (pos >= m_size || n > m_size - pos) return false;
+    if (!out.appendN(reinterpret_cast<const char*>(m_data + pos), n)) return false;
+    pos += n;
+    return true;
+}
+
+void DataBuffer::toHexString2(const void* p, unsigned int n, bool colons, StringBuffer& out) {
+    if (!p || n == 0) return;
+    static const char digits[] = "0123456789ABCDEF";
+    constexpr unsigned int kBytesPerBlock = 166;
+    char block[3 * kBytesPerBlock];
+    const unsigned char* bytes = static_cast<const unsigned char*>(p);
+    const uint64_t total = uint64_t{n} * (colons ? 3 : 2);
+    if (total > UINT32_MAX || !out.expectNumBytes(static_cast<unsigned int>(total))) return;
+    while (n) {
+        const unsigned int count = std::min(n, kBytesPerBlock);
+        char* end = block;
+        for (unsigned int i = 0; i < count; i++) {
+            *end++ = digits[bytes[i] >> 4];
+            *end++ = digits[bytes[i] & 15];
+            if (colons) *end++ = ':';
+        }
+        bytes += count;
+        n -= count;
+        if (colons && n == 0) end--;
+        out.appendN(block, static_cast<unsigned int>(end - block));
+    }
+}
+
+void DataBuffer::toHexString(StringBuffer& out) const {
+    if (alive()) toHexString2(m_data, m_size, false, out);
+}
+
+void DataBuffer::toHexLines(StringBuffer& out, unsigned int perLine) const {
+    if (!alive() || perLine == 0) return;
+    for (uint64_t start = 0; start < m_size; start += perLine) {
+        toHexString2(m_data + start, calcSegmentSize(static_cast<unsigned int>(start), perLine), false, out);
+        out.append("\r\n");
+    }
+}

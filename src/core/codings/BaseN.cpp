@@ -1,0 +1,299 @@
+// Base32, base58, Ascii85 and base 43.
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "core/base/Wipe.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/codings/ContentCoding.h"
+#include "core/log/LogBase.h"
+#include "core/strings/StringBuffer.h"
+
+// ---- Base32 ----
+
+static constexpr char kBase32[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
+
+unsigned int ContentCoding::computeBase32Size(unsigned int n) {
+    return static_cast<unsigned int>(std::min<uint64_t>((uint64_t{n} + 4) / 5 * 8, UINT32_MAX));
+}
+
+bool ContentCoding::encodeBase32_noCrLf(const void* data, unsigned int n, StringBuffer& out) {
+    if (!data || n == 0) return true;
+    if (!out.expectNumBytes(computeBase32Size(n))) return false;
+    const unsigned char* in = static_cast<const unsigned char*>(data);
+    char block[400];
+    unsigned int used = 0;
+    while (n) {
+        const unsigned int count = std::min(n, 5u);
+        uint64_t bits = 0;
+        for (unsigned int i = 0; i < 5; i++) bits = bits << 8 | (i < count ? in[i] : 0);
+        const unsigned int digits = (8 * count + 4) / 5;
+        for (unsigned int i = 0; i < 8; i++) block[used++] = i < digits ? kBase32[bits >> (35 - 5 * i) & 31] : '=';
+        in += count;
+        n -= count;
+        if (used == sizeof block) {
+            if (!out.appendN(block, used)) return false;
+            used = 0;
+        }
+    }
+    return out.appendN(block, used);
+}
+
+// Foreign characters count as some digit: they aren't detected.
+static unsigned int base32Value(char c) {
+    if (c >= 'A' && c <= 'Z') return c - 'A';
+    if (c >= 'a' && c <= 'z') return c - 'a';
+    return c >= '2' && c <= '7' ? c - '2' + 26 : 31;
+}
+
+bool ContentCoding::decodeBase32(const char* text, DataBuffer& out, LogBase&) {
+    if (!text) return true;
+    while (*text) {
+        char group[8];
+        unsigned int count = 0;
+        for (; *text && count < 8; text++) {
+            if (!strchr(" \r\t\n", *text)) group[count++] = *text;
+        }
+        if (count == 0) break;
+        std::fill(group + count, group + 8, '=');
+
+        uint64_t bits = 0;
+        for (char c : group) bits = bits << 5 | (c == '=' ? 0 : base32Value(c));
+        const unsigned int length = group[7] != '='   ? 5
+                                    : group[5] != '=' ? 4
+                                    : group[4] != '=' ? 3
+                                    : group[2] != '=' ? 2
+                                                      : 1;
+        for (unsigned int i = 0; i < length; i++) {
+            if (!out.appendChar(static_cast<unsigned char>(bits >> (32 - 8 * i)))) return false;
+        }
+    }
+    return true;
+}
+
+// ---- Base58 ----
+// One big number after the leading zeros. It takes time quadratic in the length: the coding is for keys and
+// identifiers.
+
+static constexpr char kBase58[] = "123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz";
+
+// Five digits: what fits into 32 bits.
+static constexpr uint32_t k58Pow5 = 58 * 58 * 58 * 58 * 58;
+
+bool ContentCoding::encodeBase58(const void* data, unsigned int n, StringBuffer& out, LogBase& log) {
+    if (!data || n == 0) return true;
+    const unsigned char* in = static_cast<const unsigned char*>(data);
+    const unsigned char* const end = in + n;
+    const unsigned char* const start = std::find_if(in, end, [](unsigned char c) { return c != 0; });
+
+    // The number in base 58^5, least significant limb first.
+    const uint64_t maxDigits = uint64_t(end - start) * 138 / 100 + 1;
+    uint32_t* limbs = new (std::nothrow) uint32_t[maxDigits / 5 + 1];
+    if (!limbs) {
+        log.MemoryAllocFailed(5801, static_cast<int64_t>(maxDigits));
+        return false;
+    }
+    size_t count = 0;
+    for (const unsigned char* p = start; p < end;) {
+        // Up to four bytes in each pass over the limbs.
+        const unsigned int bytes = static_cast<unsigned int>(std::min<ptrdiff_t>(4, end - p));
+        uint64_t carry = 0;
+        for (unsigned int i = 0; i < bytes; i++) carry = carry << 8 | *p++;
+        for (size_t i = 0; i < count || carry; i++) {
+            if (i == count) limbs[count++] = 0;
+            carry += uint64_t{limbs[i]} << (8 * bytes);
+            limbs[i] = static_cast<uint32_t>(carry % k58Pow5);
+            carry /= k58Pow5;
+        }
+    }
+
+    StringBuffer text;
+    bool ok = text.appendCharN(kBase58[0], static_cast<unsigned int>(start - in));
+    for (size_t i = count; i-- > 0;) {
+        char digits[5];
+        uint32_t rest = limbs[i];
+        for (int k = 4; k >= 0; k--, rest /= 58) digits[k] = kBase58[rest % 58];
+        const char* first = digits;
+        while (i == count - 1 && *first == kBase58[0]) first++;
+        ok = ok && text.appendN(first, static_cast<unsigned int>(digits + 5 - first));
+    }
+    delete[] limbs;
+    return ok && out.append(text);
+}
+
+bool ContentCoding::decodeBase58(const char* text, DataBuffer& out, LogBase& log) {
+    if (!text) return true;
+    const size_t zeros = strspn(text, "1");
+    text += zeros;
+    const size_t length = strspn(text, kBase58);
+    if (text[length]) {
+        log.LogError(text[length] & 0x80 ? "base58 decode error 1" : "base58 decode error 2");
+        return false;
+    }
+    if (length + zeros > UINT32_MAX) return false;
+
+    // The number in 64-bit words, least significant first. A digit takes less than 0.733 of a byte.
+    const size_t maxWords = length * 733 / 8000 + 2;
+    uint64_t* words = new (std::nothrow) uint64_t[maxWords];
+    if (!words) {
+        log.MemoryAllocFailed(5802, static_cast<int64_t>(maxWords * sizeof *words));
+        return false;
+    }
+    size_t count = 0;
+    for (const char* end = text + length; text < end;) {
+        // Up to ten digits in each pass over the words.
+        uint64_t factor = 1, digits = 0;
+        for (int i = 0; i < 10 && text < end; i++, factor *= 58) {
+            digits = digits * 58 + (strchr(kBase58, *text++) - kBase58);
+        }
+        unsigned __int128 carry = digits;
+        for (size_t i = 0; i < count; i++) {
+            carry += static_cast<unsigned __int128>(words[i]) * factor;
+            words[i] = static_cast<uint64_t>(carry);
+            carry >>= 64;
+        }
+        if (carry) words[count++] = static_cast<uint64_t>(carry);
+    }
+
+    DataBuffer bytes;
+    bytes.m_secure = out.m_secure;
+    bool ok = bytes.appendCharN(0, static_cast<unsigned int>(zeros));
+    for (size_t i = count; i-- > 0 && ok;) ok = bytes.appendInt64_be(static_cast<int64_t>(words[i]));
+    const int leadingZeros = count ? __builtin_clzll(words[count - 1]) / 8 : 0;
+    wipeMemory(words, maxWords * sizeof *words);
+    delete[] words;
+    return ok && bytes.removeChunk(static_cast<int64_t>(zeros), leadingZeros) && out.append(bytes);
+}
+
+// ---- Ascii85 ----
+
+bool ContentCoding::encodeAscii85(const void* data, unsigned int n, StringBuffer& out, LogBase&) {
+    if (!data || n == 0) return true;
+    const unsigned char* in = static_cast<const unsigned char*>(data);
+    char block[256];
+    unsigned int used = 0;
+    while (n) {
+        const unsigned int count = std::min(n, 4u);
+        uint32_t value = 0;
+        for (unsigned int i = 0; i < 4; i++) value = value << 8 | (i < count ? in[i] : 0);
+        if (value == 0 && count == 4) {
+            block[used++] = 'z';
+        } else {
+            char digits[5];
+            for (int k = 4; k >= 0; k--, value /= 85) digits[k] = static_cast<char>('!' + value % 85);
+            memcpy(block + used, digits, count + 1);
+            used += count + 1;
+        }
+        in += count;
+        n -= count;
+        if (used > sizeof block - 5) {
+            if (!out.appendN(block, used)) return false;
+            used = 0;
+        }
+    }
+    return out.appendN(block, used);
+}
+
+static bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
+
+// Where the data ends: at "~>" or the end of the text. Null when a character is foreign.
+static const char* ascii85End(const char* p, const char* end) {
+    for (; p < end; p++) {
+        if (*p == '~') return p + 1 < end && p[1] == '>' ? p : nullptr;
+        if (!isBlank(*p) && (*p < '!' || *p > 'u') && *p != 'z') return nullptr;
+    }
+    return end;
+}
+
+bool ContentCoding::decodeAscii85(const StringBuffer& text, DataBuffer& out, LogBase& log) {
+    const char* p = text.getString();
+    const char* end = p + text.getSize();
+    while (p < end && isBlank(*p)) p++;
+    if (end - p >= 2 && p[0] == '<' && p[1] == '~') p += 2;
+    end = ascii85End(p, end);
+    if (!end) {
+        log.LogError("Invalid ascii85 input: char not in ascii85 alphabet.");
+        return false;
+    }
+
+    uint64_t value = 0;
+    unsigned int digits = 0;
+    for (; p < end; p++) {
+        if (isBlank(*p)) continue;
+        if (*p == 'z') {
+            if (digits) {
+                log.LogError("Invalid ascii85 input: char not in ascii85 alphabet.");
+                return false;
+            }
+            if (!out.appendCharN(0, 4)) return false;
+            continue;
+        }
+        value = value * 85 + (*p - '!');
+        digits++;
+        if (digits == 4 && value * 85 > UINT32_MAX) {
+            log.LogError("Invalid ascii85 input: integer overflow.");
+            return false;
+        }
+        if (digits < 5) continue;
+        if (value > UINT32_MAX) {
+            log.LogError("Invalid ascii85 input: integer overflow..");
+            return false;
+        }
+        if (!out.appendUint32_be(static_cast<unsigned int>(value))) return false;
+        value = digits = 0;
+    }
+    if (digits < 2) return true;
+
+    for (unsigned int i = digits; i < 5; i++) value = value * 85 + 84;
+    if (value > UINT32_MAX) {
+        log.LogError("Invalid ascii85 input in final chunk: integer overflow.");
+        return false;
+    }
+    for (unsigned int i = 0; i + 1 < digits; i++) {
+        if (!out.appendChar(static_cast<unsigned char>(value >> (24 - 8 * i)))) return false;
+    }
+    return true;
+}
+
+// ---- Base 43 ----
+
+static constexpr char kBase43[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ(),-./=";
+
+bool ContentCoding::encodeEda(const void* data, unsigned int n, StringBuffer& out) {
+    const unsigned char* in = static_cast<const unsigned char*>(data);
+    if (!in) return true;
+    char block[256];
+    unsigned int used = 0;
+    for (; n >= 2; in += 2, n -= 2) {
+        const unsigned int value = in[0] << 8 | in[1];
+        block[used++] = kBase43[value / 1849];
+        block[used++] = kBase43[value % 1849 / 43];
+        block[used++] = kBase43[value % 43];
+        if (used > sizeof block - 3) {
+            out.appendN(block, used);
+            used = 0;
+        }
+    }
+    if (n) {
+        block[used++] = kBase43[*in / 43];
+        block[used++] = kBase43[*in % 43];
+    }
+    out.appendN(block, used);
+    return true;
+}
+
+// Characters outside the alphabet have values too: 0 between "(" and "Z", else that of "(".
+static unsigned int base43Value(char c) {
+    if (c < '(' || c > 'Z') return 36;
+    const char* digit = strchr(kBase43, c);
+    return digit ? static_cast<unsigned int>(digit - kBase43) : 0;
+}
+
+bool ContentCoding::decodeEda(const char* text, unsigned int n, DataBuffer& out) {
+    if (!text) return true;
+    for (; n >= 3; text += 3, n -= 3) {
+        out.appendUint16_be(base43Value(text[0]) * 1849 + base43Value(text[1]) * 43 + base43Value(text[2]));
+    }
+    if (n == 2) out.appendChar(static_cast<unsigned char>(base43Value(text[0]) * 43 + base43Value(text[1])));
+    return true;
+}

@@ -1,0 +1,94 @@
+#include "core/codings/_zvUrlEncode.h"
+
+#include <cstring>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/strings/StringBuffer.h"
+
+static bool isLetterOrDigit(unsigned char c) {
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
+}
+
+static void encode(const void* data, unsigned int n, const char* alsoKept, bool spaceAsPlus, StringBuffer& out) {
+    if (!data) return;
+    static const char digits[] = "0123456789ABCDEF";
+    const unsigned char* bytes = static_cast<const unsigned char*>(data);
+    char block[600];
+    unsigned int used = 0;
+    for (unsigned int i = 0; i < n; i++) {
+        const unsigned char c = bytes[i];
+        if (isLetterOrDigit(c) || (c && strchr(alsoKept, c))) {
+            block[used++] = static_cast<char>(c);
+        } else if (c == ' ' && spaceAsPlus) {
+            block[used++] = '+';
+        } else {
+            block[used++] = '%';
+            block[used++] = digits[c >> 4];
+            block[used++] = digits[c & 15];
+        }
+        if (used > sizeof block - 3) {
+            out.appendN(block, used);
+            used = 0;
+        }
+    }
+    out.appendN(block, used);
+}
+
+void _zvUrlEncode::urlEncodeRfc3986(const void* data, unsigned int n, StringBuffer& out) {
+    encode(data, n, ",-._~", false, out);
+}
+
+void _zvUrlEncode::urlEncodeOAuth1(const void* data, unsigned int n, StringBuffer& out) {
+    encode(data, n, "-._~", false, out);
+}
+
+void _zvUrlEncode::urlEncodeRfc2396(const void* data, unsigned int n, StringBuffer& out) {
+    encode(data, n, "!'()*-._~", false, out);
+}
+
+void _zvUrlEncode::urlEncodeRfc1738(const void* data, unsigned int n, StringBuffer& out) {
+    encode(data, n, "!$'()*+,-._", false, out);
+}
+
+void _zvUrlEncode::urlEncode3(const void* data, unsigned int n, StringBuffer& out) { encode(data, n, "&=", true, out); }
+
+void _zvUrlEncode::urlEncode(const DataBuffer& bytes, StringBuffer& out) {
+    urlEncodeRfc3986(bytes.getData2(), bytes.getSize(), out);
+}
+
+void _zvUrlEncode::urlEncodeSb(StringBuffer& s) {
+    StringBuffer encoded;
+    urlEncodeRfc3986(s.getString(), s.getSize(), encoded);
+    s.takeSb(encoded);
+}
+
+// The value of any character taken as a hexadecimal digit.
+static unsigned int hexValue(unsigned char c) { return c < 'A' ? c - '0' : (c & 0xDF) - 'A' + 10; }
+
+// The output may be the text itself. Answers its length.
+static unsigned int decode(const char* text, unsigned char* out) {
+    const unsigned char* p = reinterpret_cast<const unsigned char*>(text);
+    const unsigned char* const start = out;
+    for (; *p; p++) {
+        if (*p != '%') {
+            *out++ = *p == '+' ? ' ' : *p;
+            continue;
+        }
+        if (!p[1] || !p[2]) break;
+        *out++ = static_cast<unsigned char>(hexValue(p[1]) << 4 | (hexValue(p[2]) & 15));
+        p += 2;
+    }
+    return static_cast<unsigned int>(out - start);
+}
+
+void _zvUrlEncode::urlDecode(const char* text, DataBuffer& out) {
+    if (!text || !*text) return;
+    const size_t length = strlen(text);
+    unsigned char* end = length < UINT32_MAX ? out.getAppendPtr(static_cast<unsigned int>(length)) : nullptr;
+    if (end) out.addToSize(decode(text, end));
+}
+
+void _zvUrlEncode::urlDecodeSb(StringBuffer& s) {
+    char* text = s.pCharAt(0);
+    s.rollback(decode(text, reinterpret_cast<unsigned char*>(text)));
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+class DataBuffer;
+class StringBuffer;
+
+// URL percent-encoding. The variants differ in the bytes that stay as they are besides letters and digits. All but the
+// Sb forms, which work in place, append to the output.
+class _zvUrlEncode {
+  public:
+    virtual ~_zvUrlEncode() = default;
+
+    static void urlEncodeRfc3986(const void* data, unsigned int n, StringBuffer& out);  // , - . _ ~
+    static void urlEncodeOAuth1(const void* data, unsigned int n, StringBuffer& out);   // - . _ ~
+    static void urlEncodeRfc2396(const void* data, unsigned int n, StringBuffer& out);  // ! ' ( ) * - . _ ~
+    static void urlEncodeRfc1738(const void* data, unsigned int n, StringBuffer& out);  // ! $ ' ( ) * + , - . _
+    // For an assembled form body: & and = stay, and a space becomes "+".
+    static void urlEncode3(const void* data, unsigned int n, StringBuffer& out);
+
+    // The RFC 3986 variant.
+    static void urlEncode(const DataBuffer& bytes, StringBuffer& out);
+    static void urlEncodeSb(StringBuffer& s);
+
+    // "+" is a space. A "%" without two characters behind it ends the text; they aren't checked.
+    static void urlDecode(const char* text, DataBuffer& out);
+    static void urlDecodeSb(StringBuffer& s);
+};
