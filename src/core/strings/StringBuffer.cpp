@@ -4,7 +4,7 @@
 #include <charconv>
 #include <new>
 
-#include "core/base/SecureWipe.h"
+#include "core/base/Wipe.h"
 #include "core/strings/CStrings.h"
 
 namespace {
@@ -91,7 +91,7 @@ void StringBuffer::weakClear() {
 
 void StringBuffer::releaseBuffer() {
     if (m_text != m_inline) {
-        if (m_secure) secureWipe(m_text, m_capacity);
+        if (m_secure) wipeMemory(m_text, m_capacity);
         delete[] m_text;
     }
     forgetBlock();
@@ -99,7 +99,7 @@ void StringBuffer::releaseBuffer() {
 
 // Back to an empty text inside the object, whoever has the block now.
 void StringBuffer::forgetBlock() {
-    if (m_secure) secureWipe(m_inline, kInlineSize);
+    if (m_secure) wipeMemory(m_inline, kInlineSize);
     m_text = m_inline;
     m_inline[0] = 0;
     m_capacity = kInlineSize;
@@ -158,7 +158,7 @@ void StringBuffer::minimizeMemoryUsage() {
     if (length < kInlineSize) {
         char* block = m_text;
         memcpy(m_inline, block, length + 1);
-        if (m_secure) secureWipe(block, m_capacity);
+        if (m_secure) wipeMemory(block, m_capacity);
         delete[] block;
         m_text = m_inline;
         m_capacity = kInlineSize;
@@ -227,6 +227,14 @@ unsigned int StringBuffer::copyToBuffer(char* dst, unsigned int size) const {
     memcpy(dst, m_text, n);
     dst[n] = 0;
     return static_cast<unsigned int>(n);
+}
+
+bool StringBuffer::prepareRewrite(StringBuffer& out, uint64_t length) const {
+    out.m_secure = m_secure;
+    out.m_extendSize = 0;
+    bool ok = length < UINT32_MAX && out.expectNumBytes(static_cast<unsigned int>(length));
+    out.m_extendSize = kDefaultExtendSize;
+    return ok;
 }
 
 // ---- Setting and appending ----
@@ -309,25 +317,28 @@ void StringBuffer::dropTrailingNulls() {
     while (m_length && m_text[m_length - 1] == 0) --m_length;
 }
 
-bool StringBuffer::prepend(const char* s) { return !s || !*s || insertBytes(s, strlen(s), 0); }
+bool StringBuffer::prepend(const char* s) { return !s || !*s || splice(0, 0, s, strlen(s)); }
 
-bool StringBuffer::insertCharAt(char c, unsigned int pos) { return insertBytes(&c, 1, pos); }
+bool StringBuffer::insertCharAt(char c, unsigned int pos) { return splice(pos, 0, &c, 1); }
 
 bool StringBuffer::insertAt(const StringBuffer& other, unsigned int pos) {
-    return other.m_length == 0 || insertBytes(other.m_text, other.m_length, pos);
+    return other.m_length == 0 || splice(pos, 0, other.m_text, other.m_length);
 }
 
-bool StringBuffer::insertBytes(const char* p, size_t n, unsigned int pos) {
+bool StringBuffer::splice(unsigned int pos, unsigned int count, const char* p, size_t n) {
     if (pos >= m_length) return appendBytes(p, n);
-    if (isOwnText(p)) {
+    if (n != 0 && isOwnText(p)) {
         StringBuffer copy;
         copy.m_secure = m_secure;
-        return copy.appendBytes(p, n) && insertBytes(copy.m_text, n, pos);
+        return copy.appendBytes(p, n) && splice(pos, count, copy.m_text, n);
     }
-    if (n > UINT32_MAX || !expectNumBytes(static_cast<unsigned int>(n))) return false;
-    memmove(m_text + pos + n, m_text + pos, m_length - pos + 1);
-    memcpy(m_text + pos, p, n);
-    m_length += static_cast<unsigned int>(n);
+    if (n > count) {
+        size_t more = n - count;
+        if (more > UINT32_MAX || !expectNumBytes(static_cast<unsigned int>(more))) return false;
+    }
+    memmove(m_text + pos + n, m_text + pos + count, m_length - pos - count + 1);
+    if (n != 0) memcpy(m_text + pos, p, n);
+    m_length += static_cast<unsigned int>(n) - count;
     return true;
 }
 

@@ -17,7 +17,7 @@ class _zvHashMap;
 //
 // - Results of type bool are true on success; what fails for want of memory leaves the text as it was.
 // - Getters with an `out` argument append to it, unless their comment says that they replace its text.
-// - An argument may point into the string's own text.
+// - What is set, appended or inserted may lie in the string's own text.
 // - A secure string wipes every block of memory that it leaves.
 // - Searches stop at the first zero byte; so binary data belongs in a DataBuffer.
 // - Threads: one at a time; _tsStringBuffer is the locked variant.
@@ -407,7 +407,16 @@ class StringBuffer : public NonRefCountedObj {
     char* newBlock(size_t n, unsigned int& size) const;
     void moveTo(char* block, unsigned int size);
     void forgetBlock();
-    bool insertBytes(const char* p, size_t n, unsigned int pos);
+    // Puts n bytes in the place of `count` bytes at pos.
+    bool splice(unsigned int pos, unsigned int count, const char* p, size_t n);
+    // Makes `out` a string of the same secrecy with room for a rewritten text of exactly that length.
+    bool prepareRewrite(StringBuffer& out, uint64_t length) const;
+    using Finder = const char* (*)(const char* text, const char* from, const char* what);
+    unsigned int replaceAll(Finder next, const char* find, const char* repl);
+    void replaceAnyOf(const char* set, unsigned int setSize, char to);
+    // The last occurrence, each search starting behind the one before. Null also for an empty s.
+    const char* findFinal(const char* s) const;
+    unsigned int offsetOf(const char* p) const { return static_cast<unsigned int>(p - m_text); }
     void dropTrailingNulls();
     bool isOwnText(const char* p) const { return p >= m_text && p <= m_text + m_length; }
 
