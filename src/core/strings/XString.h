@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "core/base/ZelvaneCritSec.h"
@@ -272,8 +273,8 @@ class XString : public ZelvaneObject {
     // Each makes its form current, converting when that must be.
     void makeUtf8() const;
     bool makeAnsi() const;  // false when the code page lacks a character
-    void makeUtf16() const;
-    void makeUtf32() const;
+    void makeWide(bool isUtf16) const;
+    bool makeForm(StringBuffer& form, int codePage, const void* text, unsigned int n, int textCodePage) const;
     // The UTF-8 form or else the ANSI form, whichever is current; or the other way round.
     StringBuffer& utf8First() const;
     StringBuffer& ansiFirst() const;
@@ -282,6 +283,14 @@ class XString : public ZelvaneObject {
     void changedAnsi();
     void changedWide(bool isUtf16);
     void changed(const StringBuffer& form) { &form == &m_ansi ? changedAnsi() : changedUtf8(); }
+    void setEmpty();
+    void dropWide();
+    unsigned int wideTextSize() const;  // in bytes, without the zero unit
+
+    bool setUtf8(const char* s, unsigned int n);
+    bool setAnsi(const char* s, unsigned int n);
+    bool setWide(const unsigned char* p, size_t units, bool isUtf16);
+    bool appendWide(const unsigned char* p, size_t units, bool isUtf16);
 
     volatile uint32_t m_marker = kAlive;
     // A form whose flag is set holds the current text.

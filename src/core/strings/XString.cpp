@@ -1,0 +1,684 @@
+#include "core/strings/XString.h"
+
+#include <new>
+
+#include "core/base/SecureWipe.h"
+#include "core/platform/Psdk.h"
+#include "core/strings/AsciiText.h"
+#include "core/strings/ConvertText.h"
+#include "core/strings/CStrings.h"
+
+namespace {
+
+constexpr int kUtf8 = 65001;
+constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
+constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
+
+constexpr unsigned int kKeptWideStorage =
+    1024;  // a wide form of up to that many bytes keeps its block for the next text
+
+int ansiCodePage() { return 1252; }  // until the platform layer tells
+
+alignas(4) constexpr unsigned char kNoText[4] = {};
+
+// Of the length of the mark, 0 when there is none.
+unsigned int utf8Mark(const char* s, unsigned int n) { return n >= 3 && !memcmp(s, "\xEF\xBB\xBF", 3) ? 3 : 0; }
+bool isUtf16Mark(const unsigned char* p) { return (p[0] == 0xFF && p[1] == 0xFE) || (p[0] == 0xFE && p[1] == 0xFF); }
+bool isUtf32Mark(const unsigned char* p) { return !memcmp(p, "\xFF\xFE\0\0", 4) || !memcmp(p, "\0\0\xFE\xFF", 4); }
+
+bool lengthOf(const char* s, unsigned int& n) {
+    size_t length = strlen(s);
+    n = static_cast<unsigned int>(length);
+    return length <= UINT32_MAX;
+}
+
+bool isInside(const DataBuffer& buffer, const void* p) {
+    const auto* byte = static_cast<const unsigned char*>(p);
+    return buffer.getData2() && byte >= buffer.getData2() && byte < buffer.getData2() + buffer.getBufSize();
+}
+
+bool isInside(const StringBuffer& text, const void* p) {
+    const auto* byte = static_cast<const char*>(p);
+    return byte >= text.getString() && byte <= text.getString() + text.getSize();
+}
+
+// Replaces a form by bytes that may be its own. The storage then fits the text.
+bool replaceText(StringBuffer& form, const char* s, unsigned int n) {
+    if (isInside(form, s)) {
+        StringBuffer copy;
+        copy.setSecureBuf(true);
+        if (!copy.appendN(s, n)) return false;
+        form.takeSb(copy);
+        return true;
+    }
+    form.weakClear();
+    unsigned int step = form.getExtendSize();
+    form.setExtendSize(0);
+    bool ok = form.appendN(s, n);
+    form.setExtendSize(step);
+    form.minimizeMemoryUsage();
+    return ok;
+}
+
+bool takeBytes(StringBuffer& form, DataBuffer& bytes) {
+    bool ok = replaceText(form, reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize());
+    bytes.clear();
+    return ok;
+}
+
+// Adds units to a wide form behind its text and ends it with a zero unit again.
+bool appendUnits(DataBuffer& wide, const unsigned char* p, uint64_t n, unsigned int unit) {
+    DataBuffer copy;
+    if (isInside(wide, p)) {
+        copy.m_secure = wide.m_secure;
+        copy.copyData(p, static_cast<unsigned int>(n));
+        p = copy.getData2();
+        if (!p) return false;
+    }
+    uint64_t held = wide.getSize() >= unit ? wide.getSize() - unit : 0;
+    uint64_t needed = held + n + unit;
+    if (needed > UINT32_MAX) return false;
+    if (needed > wide.getBufSize()) {
+        uint64_t roomy = held ? needed + needed / 2 : needed;
+        if (roomy > UINT32_MAX) roomy = needed;
+        if (!wide.ensureBuffer(static_cast<unsigned int>(roomy)) &&
+            !wide.ensureBuffer(static_cast<unsigned int>(needed)))
+            return false;
+    }
+    memcpy(wide.getData2() + held, p, n);
+    memset(wide.getData2() + held + n, 0, unit);
+    wide.setDataSize_CAUTION(static_cast<unsigned int>(needed));
+    return true;
+}
+
+// Appends units that are plain ASCII to an 8-bit form; otherwise leaves it as it was.
+bool appendPlainUnits(StringBuffer& form, const unsigned char* p, unsigned int units, unsigned int unit, bool secure) {
+    char bytes[512];
+    unsigned int before = form.getSize();
+    bool plain = true;
+    for (unsigned int done = 0; plain && done < units;) {
+        unsigned int n = units - done < sizeof bytes ? units - done : sizeof bytes;
+        const unsigned char* from = p + static_cast<size_t>(done) * unit;
+        plain = unit == 2 ? units16ToAscii(from, n, bytes) : units32ToAscii(from, n, bytes);
+        plain = plain && form.appendN(bytes, n);
+        done += n;
+    }
+    if (!plain) form.rollback(before);
+    if (secure) secureWipe(bytes, sizeof bytes);
+    return plain;
+}
+
+// Code pages of the ANSI form in which the bytes below 80 are ASCII and each byte is a character.
+bool isSingleByteAnsi(int codePage) {
+    return (codePage >= 1250 && codePage <= 1258) || codePage == 874 || (codePage >= 28591 && codePage <= 28605);
+}
+bool keepsAscii(int codePage) {
+    return isSingleByteAnsi(codePage) || codePage == kUtf8 || codePage == 932 || codePage == 936 || codePage == 949 ||
+           codePage == 950;
+}
+
+}  // namespace
+
+// ---- Life ----
+
+XString::XString() = default;
+
+XString::XString(const char* utf8) {
+    appendUtf8(utf8);
+    m_ansiValid = false;
+}
+
+XString::~XString() {
+    if (m_marker != kAlive) Psdk::badObjectFound(nullptr);
+    if (m_secure) secureClear();
+    m_marker = 0;
+}
+
+XString* XString::createNewObject() { return new (std::nothrow) XString; }
+
+XString* XString::cloneX() const {
+    XString* copy = createNewObject();
+    if (copy) copy->copyFromX(*this);
+    return copy;
+}
+
+bool XString::copyFromX(const XString& src) {
+    if (&src == this) return true;
+    weakClear();
+    m_utf8Valid = src.m_utf8Valid;
+    m_ansiValid = src.m_ansiValid;
+    m_wideValid = src.m_wideValid;
+    m_wideIsUtf16 = src.m_wideIsUtf16;
+    bool copied = m_utf8Valid;
+    if (m_utf8Valid && !m_utf8.setString(src.m_utf8)) {
+        clear();
+        return false;
+    }
+    if (m_wideValid) {
+        unsigned int n = src.m_wide.getSize();
+        m_wideValid = m_wide.ensureBuffer(n) && m_wide.append(src.m_wide);
+        if (!m_wideValid && !copied) {
+            clear();
+            return false;
+        }
+        copied = true;
+    }
+    if (m_ansiValid && !m_ansi.setString(src.m_ansi)) {
+        m_ansi.clear();
+        m_ansiValid = false;
+    }
+    return copied || m_ansiValid;
+}
+
+bool XString::isValidObject() const { return m_marker == kAlive && m_ansi.isValidObject() && m_utf8.isValidObject(); }
+
+void XString::setSecureX(bool secure) {
+    m_secure = secure;
+    m_ansi.setSecureBuf(secure);
+    m_utf8.setSecureBuf(secure);
+    m_wide.m_secure = secure;
+}
+
+// ---- Clearing ----
+
+void XString::setEmpty() {
+    m_ansiValid = true;
+    m_utf8Valid = true;
+    m_wideValid = false;
+    m_wideIsUtf16 = true;
+}
+
+void XString::weakClear() {
+    if (m_marker != kAlive) Psdk::badObjectFound(nullptr);
+    m_ansi.weakClear();
+    m_utf8.weakClear();
+    m_wide.clear();
+    setEmpty();
+}
+
+void XString::strongClear() {
+    if (m_secure) return secureClear();
+    if (m_marker != kAlive) Psdk::badObjectFound(nullptr);
+    m_ansi.strongClear();
+    m_utf8.strongClear();
+    m_wide.clear();
+    setEmpty();
+}
+
+void XString::clear() {
+    strongClear();
+    if (m_secure) {
+        m_wide.secureClearWithDeallocate();
+    } else {
+        m_wide.clearWithDeallocate();
+    }
+}
+
+void XString::secureClear() {
+    if (m_marker != kAlive) Psdk::badObjectFound(nullptr);
+    m_ansi.secureClear();
+    m_utf8.secureClear();
+    m_wide.secureClear();
+    setEmpty();
+}
+
+void XString::dropWide() {
+    if (m_secure || m_wide.getBufSize() > kKeptWideStorage) {
+        m_wide.clearWithDeallocate();
+    } else {
+        m_wide.clear();
+    }
+    m_wideValid = false;
+}
+
+void XString::minimizeMemory() {
+    if (m_utf8Valid || m_ansiValid) {
+        StringBuffer& kept = utf8First();
+        kept.minimizeMemoryUsage();
+        (&kept == &m_utf8 ? m_ansi : m_utf8).clear();
+        m_wide.clearWithDeallocate();
+        changed(kept);
+    } else {
+        m_wide.minimizeMemoryUsage();
+        m_ansi.clear();
+        m_utf8.clear();
+    }
+}
+
+// ---- The forms ----
+
+void XString::changedUtf8() {
+    m_utf8Valid = true;
+    m_ansiValid = false;
+    m_wideValid = false;
+}
+
+void XString::changedAnsi() {
+    m_ansiValid = true;
+    m_utf8Valid = false;
+    m_wideValid = false;
+}
+
+void XString::changedWide(bool isUtf16) {
+    m_wideValid = true;
+    m_wideIsUtf16 = isUtf16;
+    m_ansiValid = false;
+    m_utf8Valid = false;
+}
+
+StringBuffer& XString::utf8First() const {
+    if (!m_utf8Valid && m_ansiValid) return m_ansi;
+    makeUtf8();
+    return m_utf8;
+}
+
+StringBuffer& XString::ansiFirst() const {
+    if (m_ansiValid) return m_ansi;
+    makeUtf8();
+    return m_utf8;
+}
+
+unsigned int XString::wideTextSize() const {
+    unsigned int unit = m_wideIsUtf16 ? 2 : 4;
+    return m_wide.getSize() >= unit ? m_wide.getSize() - unit : 0;
+}
+
+bool XString::makeForm(StringBuffer& form, int codePage, const void* text, unsigned int n, int textCodePage) const {
+    DataBuffer converted;
+    converted.m_secure = m_secure;
+    // Most scripts need no more than this, so that the converter needn't grow the buffer in its large steps.
+    uint64_t room = static_cast<uint64_t>(n) + n / 2 + 16;
+    if (room <= UINT32_MAX) converted.ensureBuffer(static_cast<unsigned int>(room));
+    bool ok = convertText(textCodePage, codePage, text, n, converted);
+    return replaceText(form, reinterpret_cast<const char*>(converted.getDataSafe4()), converted.getSize()) && ok;
+}
+
+void XString::makeUtf8() const {
+    if (m_utf8Valid) return;
+    if (m_ansiValid) {
+        int ansi = ansiCodePage();
+        if (keepsAscii(ansi) && asciiOnly(m_ansi.getString(), m_ansi.getSize())) {
+            m_utf8.setString(m_ansi);
+        } else {
+            makeForm(m_utf8, kUtf8, m_ansi.getString(), m_ansi.getSize(), ansi);
+        }
+    } else if (m_wideValid && wideTextSize()) {
+        unsigned int unit = m_wideIsUtf16 ? 2 : 4;
+        m_utf8.weakClear();
+        if (!appendPlainUnits(m_utf8, m_wide.getData2(), wideTextSize() / unit, unit, m_secure)) {
+            makeForm(m_utf8, kUtf8, m_wide.getData2(), wideTextSize(), m_wideIsUtf16 ? kUtf16 : kUtf32);
+        }
+    } else {
+        m_utf8.weakClear();
+    }
+    m_utf8Valid = true;
+}
+
+bool XString::makeAnsi() const {
+    if (m_ansiValid) return true;
+    int ansi = ansiCodePage();
+    if (m_utf8Valid || !m_wideValid) {
+        makeUtf8();
+        if (keepsAscii(ansi) && asciiOnly(m_utf8.getString(), m_utf8.getSize())) {
+            m_ansiValid = m_ansi.setString(m_utf8);
+        } else {
+            m_ansiValid = makeForm(m_ansi, ansi, m_utf8.getString(), m_utf8.getSize(), kUtf8);
+        }
+    } else {
+        m_ansiValid = makeForm(m_ansi, ansi, m_wide.getData2(), wideTextSize(), m_wideIsUtf16 ? kUtf16 : kUtf32);
+    }
+    return m_ansiValid;
+}
+
+void XString::makeWide(bool isUtf16) const {
+    if (m_wideValid && m_wideIsUtf16 == isUtf16) return;
+    const unsigned int unit = isUtf16 ? 2 : 4;
+    const int codePage = isUtf16 ? kUtf16 : kUtf32;
+    if (!m_utf8Valid && !m_ansiValid && m_wideValid) {
+        DataBuffer other;
+        other.m_secure = m_secure;
+        uint64_t room = static_cast<uint64_t>(wideTextSize()) * (isUtf16 ? 1 : 2) + unit;
+        if (room <= UINT32_MAX) other.ensureBuffer(static_cast<unsigned int>(room));
+        convertText(m_wideIsUtf16 ? kUtf16 : kUtf32, codePage, m_wide.getData2(), wideTextSize(), other);
+        other.appendCharN(0, unit);
+        m_wide.takeData(other);
+    } else {
+        const StringBuffer& text = utf8First();
+        const unsigned int n = text.getSize();
+        m_wide.clear();
+        uint64_t room = (static_cast<uint64_t>(n) + 1) * unit;
+        bool roomy = room <= UINT32_MAX && m_wide.ensureBuffer(static_cast<unsigned int>(room));
+        int from = &text == &m_utf8 ? kUtf8 : ansiCodePage();
+        if (roomy && keepsAscii(from) &&
+            (isUtf16 ? asciiToUnits16(text.getString(), n, m_wide.getData2())
+                     : asciiToUnits32(text.getString(), n, m_wide.getData2()))) {
+            m_wide.setDataSize_CAUTION(n * unit);
+        } else {
+            convertText(from, codePage, text.getString(), n, m_wide);
+        }
+        m_wide.appendCharN(0, unit);
+    }
+    m_wideValid = true;
+    m_wideIsUtf16 = isUtf16;
+}
+
+// ---- Setting ----
+
+bool XString::setFromUtf8(const char* s) {
+    if (m_marker != kAlive) {
+        Psdk::badObjectFound(nullptr);
+        return false;
+    }
+    unsigned int n = 0;
+    if (s && !lengthOf(s, n)) return false;
+    return setUtf8(s, n);
+}
+
+bool XString::setFromUtf8N(const char* s, int n) {
+    return setUtf8(s, s && *s && n > 0 ? static_cast<unsigned int>(n) : 0);
+}
+
+bool XString::setFromSbUtf8(const StringBuffer& s) { return setUtf8(s.getString(), s.getSize()); }
+
+bool XString::setUtf8(const char* s, unsigned int n) {
+    unsigned int mark = n ? utf8Mark(s, n) : 0;
+    if (n == mark) {
+        weakClear();
+        return true;
+    }
+    if (!replaceText(m_utf8, s + mark, n - mark)) return false;
+    m_ansi.clear();
+    dropWide();
+    changedUtf8();
+    return true;
+}
+
+bool XString::setFromAnsi(const char* s) {
+    unsigned int n = 0;
+    return (!s || lengthOf(s, n)) && setAnsi(s, n);
+}
+
+bool XString::setFromAnsiN(const char* s, int n) {
+    return setAnsi(s, s && *s && n > 0 ? static_cast<unsigned int>(n) : 0);
+}
+
+bool XString::setAnsi(const char* s, unsigned int n) {
+    if (n == 0) {
+        weakClear();
+        return true;
+    }
+    if (isInside(m_ansi, s)) {
+        if (!replaceText(m_ansi, s, n)) return false;
+    } else {
+        m_ansi.weakClear();
+        if (!m_ansi.appendN(s, n)) return false;
+    }
+    m_utf8.weakClear();
+    dropWide();
+    changedAnsi();
+    return true;
+}
+
+bool XString::setFromDual(const char* s, bool isUtf8) { return isUtf8 ? setFromUtf8(s) : setFromAnsi(s); }
+
+bool XString::takeFromUtf8Sb(StringBuffer& s) {
+    if (&s == &m_utf8) return true;
+    if (utf8Mark(s.getString(), s.getSize())) {
+        bool ok = setFromSbUtf8(s);
+        s.strongClear();
+        return ok;
+    }
+    m_utf8.takeSb(s);
+    m_ansi.weakClear();
+    dropWide();
+    changedUtf8();
+    return true;
+}
+
+bool XString::takeFromUtf8Db(DataBuffer& bytes) {
+    const char* text = reinterpret_cast<const char*>(bytes.getData2());
+    if (unsigned int mark = text ? utf8Mark(text, bytes.getSize()) : 0) {
+        bool ok = setUtf8(text + mark, bytes.getSize() - mark);
+        bytes.clear();
+        return ok;
+    }
+    weakClear();
+    bool ok = takeBytes(m_utf8, bytes);
+    dropWide();
+    changedUtf8();
+    return ok;
+}
+
+bool XString::takeFromAnsiDb(DataBuffer& bytes) {
+    weakClear();
+    bool ok = takeBytes(m_ansi, bytes);
+    dropWide();
+    changedAnsi();
+    return ok;
+}
+
+bool XString::setFromUtf16_xe(const unsigned char* p) { return setWide(p, p ? units16Length(p) : 0, true); }
+
+bool XString::setFromUtf16N_xe(const unsigned char* p, int units) {
+    return setWide(p, p && units > 0 ? static_cast<size_t>(units) : 0, true);
+}
+
+bool XString::setFromUtf32_xe(const unsigned char* p) { return setWide(p, p ? units32Length(p) : 0, false); }
+
+bool XString::setFromWideStr(const wchar_t* p) { return setFromUtf32_xe(reinterpret_cast<const unsigned char*>(p)); }
+
+bool XString::setWide(const unsigned char* p, size_t units, bool isUtf16) {
+    DataBuffer copy;
+    if (units && isInside(m_wide, p)) {
+        copy.m_secure = m_secure;
+        copy.copyData(p, static_cast<unsigned int>(units * (isUtf16 ? 2 : 4)));
+        p = copy.getData2();
+        if (!p) return false;
+    }
+    weakClear();
+    return appendWide(p, units, isUtf16);
+}
+
+// ---- Appending wide text ----
+
+bool XString::appendUtf16_xe(const unsigned char* p) { return appendWide(p, p ? units16Length(p) : 0, true); }
+
+bool XString::appendUtf16N_xe(const unsigned char* p, unsigned int units) { return appendWide(p, p ? units : 0, true); }
+
+bool XString::appendUtf16_le(const unsigned char* p) {
+    return appendUtf16N_le(p, p ? static_cast<unsigned int>(units16Length(p)) : 0);
+}
+
+bool XString::appendUtf16N_le(const unsigned char* p, unsigned int units) {
+    if (zvIsLittleEndian() || !p || units == 0) return appendUtf16N_xe(p, units);
+    if (units > UINT32_MAX / 2) return false;
+    DataBuffer swapped;
+    swapped.m_secure = m_secure;
+    if (!swapped.ensureBuffer(units * 2) || !swapped.append(p, units * 2)) return false;
+    swapped.byteSwap21();
+    return appendUtf16N_xe(swapped.getData2(), units);
+}
+
+bool XString::appendUtf32_xe(const unsigned char* p) { return appendWide(p, p ? units32Length(p) : 0, false); }
+
+bool XString::appendUtf32N_xe(const unsigned char* p, unsigned int units) {
+    return appendWide(p, p ? units : 0, false);
+}
+
+bool XString::appendWideStr(const wchar_t* p) {
+    if (m_marker != kAlive) {
+        Psdk::badObjectFound(nullptr);
+        return false;
+    }
+    return appendUtf32_xe(reinterpret_cast<const unsigned char*>(p));
+}
+
+bool XString::appendWideStrN(const wchar_t* p, unsigned int units) {
+    return appendUtf32N_xe(reinterpret_cast<const unsigned char*>(p), units);
+}
+
+bool XString::appendWide(const unsigned char* p, size_t units, bool isUtf16) {
+    const unsigned int unit = isUtf16 ? 2 : 4;
+    // A mark is skipped, not obeyed.
+    if (units && (isUtf16 ? isUtf16Mark(p) : isUtf32Mark(p))) {
+        p += unit;
+        units--;
+    }
+    if (units == 0 || !memcmp(p, kNoText, unit)) return true;
+    if (units > UINT32_MAX / unit) return false;
+
+    if (!m_wideValid && m_utf8Valid && appendPlainUnits(m_utf8, p, static_cast<unsigned int>(units), unit, m_secure)) {
+        changedUtf8();
+        return true;
+    }
+    makeWide(isUtf16);
+    if (!appendUnits(m_wide, p, static_cast<uint64_t>(units) * unit, unit)) return false;
+    changedWide(isUtf16);
+    return true;
+}
+
+// ---- Reading ----
+
+const char* XString::getAnsi() const {
+    makeAnsi();
+    return m_ansi.getString();
+}
+
+const unsigned char* XString::getUtf16_xe() const {
+    makeWide(true);
+    return m_wide.getSize() >= 2 ? m_wide.getData2() : kNoText;
+}
+
+const uint16_t* XString::getUtf16i_xe() const { return reinterpret_cast<const uint16_t*>(getUtf16_xe()); }
+
+const unsigned char* XString::getUtf32_xe() const {
+    makeWide(false);
+    return m_wide.getSize() >= 4 ? m_wide.getData2() : kNoText;
+}
+
+const wchar_t* XString::getWideStr() const { return reinterpret_cast<const wchar_t*>(getUtf32_xe()); }
+
+const char* XString::getModifiedUtf8() {
+    if (m_utf8Valid || !m_wideValid) {
+        makeUtf8();
+        bool rewritten = false;
+        DataBuffer converted;
+        convertToModifiedUtf8(kUtf8, m_utf8.getString(), m_utf8.getSize(), converted);
+        rewritten = converted.getSize() != m_utf8.getSize();
+        if (rewritten)
+            replaceText(m_utf8, reinterpret_cast<const char*>(converted.getDataSafe4()), converted.getSize());
+        if (rewritten) changedUtf8();
+    } else {
+        DataBuffer converted;
+        converted.m_secure = m_secure;
+        convertToModifiedUtf8(m_wideIsUtf16 ? kUtf16 : kUtf32, m_wide.getData2(), wideTextSize(), converted);
+        replaceText(m_utf8, reinterpret_cast<const char*>(converted.getDataSafe4()), converted.getSize());
+        m_utf8Valid = true;
+    }
+    return m_utf8.getString();
+}
+
+const StringBuffer& XString::getUtf8Sb() const {
+    makeUtf8();
+    return m_utf8;
+}
+
+StringBuffer& XString::getUtf8Sb_rw() {
+    makeUtf8();
+    m_ansi.clear();
+    dropWide();
+    changedUtf8();
+    return m_utf8;
+}
+
+const StringBuffer& XString::getAnsiSb() const {
+    makeAnsi();
+    return m_ansi;
+}
+
+const StringBuffer& XString::getUsAsciiSb() const { return ansiFirst(); }
+
+const char* XString::getUsAscii() const { return ansiFirst().getString(); }
+
+const char* XString::getUsAscii(unsigned int& len) const {
+    const StringBuffer& text = ansiFirst();
+    len = text.getSize();
+    return text.getString();
+}
+
+const DataBuffer& XString::getUtf16Buffer_xe() const {
+    makeWide(true);
+    return m_wide;
+}
+
+bool XString::getUtf16_xe(bool withTerminator, DataBuffer& out) const {
+    makeWide(true);
+    out.clear();
+    unsigned int n = withTerminator ? m_wide.getSize() : wideTextSize();
+    return out.ensureBuffer(n) && out.append(m_wide.getData2(), n);
+}
+
+bool XString::getUtf16_le(bool withTerminator, DataBuffer& out) const {
+    if (!getUtf16_xe(withTerminator, out)) return false;
+    if (zvIsBigEndian()) out.byteSwap21();
+    return true;
+}
+
+bool XString::getUtf16_be(bool withTerminator, DataBuffer& out) const {
+    if (!getUtf16_xe(withTerminator, out)) return false;
+    if (zvIsLittleEndian()) out.byteSwap21();
+    return true;
+}
+
+unsigned int XString::getSizeUtf8() const { return getUtf8Sb().getSize(); }
+
+unsigned int XString::getSizeAnsi() const { return getAnsiSb().getSize(); }
+
+unsigned int XString::getSizeUtf16() const {
+    makeWide(true);
+    return wideTextSize();
+}
+
+unsigned int XString::getSizeWideChar() const {
+    makeWide(false);
+    return wideTextSize();
+}
+
+unsigned int XString::getSizeAny() const {
+    if (m_utf8Valid) return m_utf8.getSize();
+    return m_ansiValid ? m_ansi.getSize() : wideTextSize();
+}
+
+unsigned int XString::getNumChars() const {
+    if (!m_wideValid) {
+        if (m_ansiValid && isSingleByteAnsi(ansiCodePage())) return m_ansi.getSize();
+        if (m_utf8Valid && asciiOnly(m_utf8.getString(), m_utf8.getSize())) return m_utf8.getSize();
+        makeWide(true);
+    }
+    return wideTextSize() / (m_wideIsUtf16 ? 2 : 4);
+}
+
+// ---- Statics and relatives ----
+
+void XString::ansiToUtf8Db(const char* s, DataBuffer& out) {
+    unsigned int n = 0;
+    if (s && lengthOf(s, n)) return ansiToUtf8DbN(s, n, out);
+    out.clear();
+}
+
+void XString::ansiToUtf8DbN(const char* s, unsigned int n, DataBuffer& out) {
+    out.clear();
+    uint64_t room = static_cast<uint64_t>(n) + n / 16 + 4;
+    if (!s || n == 0 || room > UINT32_MAX || !out.ensureBuffer(static_cast<unsigned int>(room))) return;
+    int ansi = ansiCodePage();
+    if (keepsAscii(ansi) && asciiOnly(s, n)) {
+        out.append(s, n);
+    } else {
+        convertText(ansi, kUtf8, s, n, out);
+    }
+}
+
+_tsXString::~_tsXString() {
+    enterCriticalSection();
+    leaveCriticalSection();
+}

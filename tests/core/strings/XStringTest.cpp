@@ -1,0 +1,189 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "core/strings/AsciiText.h"
+#include "core/strings/XString.h"
+
+namespace {
+
+const unsigned char* units(const char16_t* p) { return reinterpret_cast<const unsigned char*>(p); }
+std::u16string utf16(const XString& x) { return reinterpret_cast<const char16_t*>(x.getUtf16_xe()); }
+
+const char kMixed[] = "a\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80z";  // one character of each UTF-8 length
+
+TEST(XString, EveryFormGivesTheSameTextWhateverItWasSetFrom) {
+    static const struct {
+        const char* utf8;
+        const char16_t* utf16;
+        const wchar_t* wide;
+    } texts[] = {
+        {"", u"", L""},
+        {"plain", u"plain", L"plain"},
+        {"a plain text of more than thirty-two characters", u"a plain text of more than thirty-two characters",
+         L"a plain text of more than thirty-two characters"},
+        {kMixed, u"a\u00E9\u20AC\U0001F600z", L"a\u00E9\u20AC\U0001F600z"},
+        {"%PDF-1 caf\xC3\xA9", u"%PDF-1 caf\u00E9", L"%PDF-1 caf\u00E9"},
+    };
+    for (const auto& text : texts) {
+        for (int from = 0; from < 3; from++) {
+            SCOPED_TRACE(std::string(text.utf8) + " from " + std::to_string(from));
+            XString x;
+            if (from == 0) {
+                EXPECT_TRUE(x.setFromUtf8(text.utf8));
+            }
+            if (from == 1) {
+                EXPECT_TRUE(x.setFromUtf16_xe(units(text.utf16)));
+            }
+            if (from == 2) {
+                EXPECT_TRUE(x.setFromWideStr(text.wide));
+            }
+            EXPECT_EQ(std::wstring(text.wide), x.getWideStr());
+            EXPECT_EQ(std::u16string(text.utf16), utf16(x));
+            EXPECT_STREQ(text.utf8, x.getUtf8());
+            EXPECT_EQ(std::u16string(text.utf16).size() * 2, x.getSizeUtf16());
+            EXPECT_EQ(std::wstring(text.wide).size() * 4, x.getSizeWideChar());
+            EXPECT_EQ(std::string(text.utf8).size(), x.getSizeUtf8());
+            EXPECT_EQ(!*text.utf8, x.isEmpty());
+        }
+    }
+}
+
+TEST(XString, AMarkInFrontIsSkippedAndNotObeyed) {
+    XString x;
+    EXPECT_TRUE(
+        x.setFromUtf8("\xEF\xBB\xBF"
+                      "A"));
+    EXPECT_STREQ("A", x.getUtf8());
+    EXPECT_TRUE(x.setFromUtf8N("\xEF\xBB\xBF", 3));
+    EXPECT_TRUE(x.isEmpty());
+    EXPECT_TRUE(x.setFromUtf8("\xEF\xBD\xB1"));  // shares its first byte only
+    EXPECT_EQ(3u, x.getSizeUtf8());
+    for (const char16_t* text : {u"\uFEFF\u0141x", u"\uFFFE\u0141x"}) {
+        EXPECT_TRUE(x.setFromUtf16_xe(units(text)));
+        EXPECT_EQ(u"\u0141x", utf16(x));
+    }
+    EXPECT_TRUE(x.setFromUtf16N_xe(units(u"\uFEFF"
+                                         u"ab"),
+                                   2));
+    EXPECT_STREQ("a", x.getUtf8());
+    DataBuffer bytes;
+    bytes.append("\xEF\xBB\xBFtaken", 8);
+    EXPECT_TRUE(x.takeFromUtf8Db(bytes));
+    EXPECT_STREQ("taken", x.getUtf8());
+    EXPECT_TRUE(bytes.empty());
+}
+
+TEST(XString, CountsCharactersInTheWideFormThatItHolds) {
+    XString x;
+    x.setFromAnsi("caf\xE9!");
+    EXPECT_EQ(5u, x.getNumChars());
+    EXPECT_STREQ("caf\xC3\xA9!", x.getUtf8());
+    x.setFromUtf8("\xF0\x9F\x98\x80");
+    EXPECT_EQ(2u, x.getNumChars());
+    x.getWideStr();
+    EXPECT_EQ(1u, x.getNumChars());
+    XString y;
+    EXPECT_TRUE(y.copyFromX(x));
+    EXPECT_EQ(1u, y.getNumChars());
+}
+
+TEST(XString, AppendsToWhateverFormIsThere) {
+    XString x;
+    x.setFromUtf16_xe(units(u"\u20AC"));
+    EXPECT_TRUE(x.appendWideStr(L"b"));
+    EXPECT_TRUE(x.appendUtf16N_xe(units(u"cd"), 1));
+    EXPECT_TRUE(x.appendUtf16_le(units(u"\u00E9")));
+    EXPECT_TRUE(x.appendUtf16_xe(nullptr));
+    EXPECT_STREQ(
+        "\xE2\x82\xAC"
+        "bc\xC3\xA9",
+        x.getUtf8());
+}
+
+TEST(XString, ItsOwnTextMayBeTheArgument) {
+    XString x;
+    std::string text(200, 'x');
+    x.setFromUtf8(("ab" + text).c_str());
+    EXPECT_TRUE(x.setFromUtf8(x.getUtf8() + 1));
+    EXPECT_EQ("b" + text, x.getUtf8());
+    EXPECT_TRUE(x.setFromUtf16_xe(x.getUtf16_xe() + 2));
+    EXPECT_EQ(text, x.getUtf8());
+    x.setFromUtf16_xe(units(u"\u20AC\u00E9"));
+    EXPECT_TRUE(x.appendUtf16_xe(x.getUtf16_xe()));
+    EXPECT_TRUE(x.setFromUtf16_xe(x.getUtf16_xe() + 2));
+    EXPECT_EQ(u"\u00E9\u20AC\u00E9", utf16(x));
+    EXPECT_TRUE(x.copyFromX(x));
+    EXPECT_EQ(u"\u00E9\u20AC\u00E9", utf16(x));
+}
+
+TEST(XString, ModifiedUtf8ReplacesTheUtf8Form) {
+    for (bool fromUtf8 : {true, false}) {
+        XString x;
+        x.setFromUtf8("\xF0\x9F\x98\x80\xC3\xA9");
+        if (!fromUtf8) x.setFromUtf16_xe(units(u"\U0001F600\u00E9"));
+        EXPECT_STREQ("\xED\xA0\xBD\xED\xB8\x80\xC3\xA9", x.getModifiedUtf8());
+        EXPECT_STREQ("\xED\xA0\xBD\xED\xB8\x80\xC3\xA9", x.getUtf8());
+    }
+}
+
+TEST(XString, GivesUnitsInEitherByteOrder) {
+    XString x;
+    x.setFromUtf8("\xE2\x82\xAC");
+    DataBuffer out;
+    EXPECT_TRUE(x.getUtf16_le(true, out));
+    EXPECT_TRUE(out.equals2("\xAC\x20\0\0", 4));
+    EXPECT_TRUE(x.getUtf16_be(false, out));
+    EXPECT_TRUE(out.equals2("\x20\xAC", 2));
+}
+
+TEST(XString, ClearsAndMinimizes) {
+    XString x;
+    for (void (XString::*clear)() :
+         {&XString::weakClear, &XString::strongClear, &XString::clear, &XString::secureClear}) {
+        x.setFromUtf16_xe(units(u"\u20AC"));
+        (x.*clear)();
+        EXPECT_TRUE(x.isEmpty());
+        EXPECT_STREQ("", x.getUtf8());
+        EXPECT_EQ(u"", utf16(x));
+    }
+    x.setFromAnsi("caf\xE9");
+    x.getUtf8();
+    x.getUtf16_xe();
+    x.minimizeMemory();
+    EXPECT_TRUE(x.getUtf8Ready());
+    EXPECT_FALSE(x.getAnsiReady() || x.getUtf16Ready());
+    EXPECT_STREQ("caf\xC3\xA9", x.getUtf8());
+}
+
+// Lengths around the width of a step, and a character that isn't plain at every place.
+TEST(AsciiText, AgreesWithAByteByByteLoop) {
+    for (size_t n = 0; n < 70; n++) {
+        std::string text(n, 'k');
+        std::u16string wide(n + 1, u'!');
+        EXPECT_TRUE(asciiToUnits16(text.data(), n, &wide[0]));
+        wide[n] = 0;
+        EXPECT_EQ(std::u16string(n, u'k'), wide.substr(0, n));
+        EXPECT_EQ(n, units16Length(wide.data()));
+        EXPECT_EQ(0u, units16Length(wide.data() + n));
+        std::string back(n, '?');
+        EXPECT_TRUE(units16ToAscii(wide.data(), n, &back[0]));
+        EXPECT_EQ(text, back);
+        for (size_t bad = 0; bad < n; bad++) {
+            for (char16_t unit : {u'\0', u'\u0080', u'\u4141', u'\u8041', u'\uFF41'}) {
+                wide[bad] = unit;
+                EXPECT_FALSE(units16ToAscii(wide.data(), n, &back[0])) << n << " " << bad << " " << unit;
+            }
+            wide[bad] = u'k';
+            for (char byte : {'\0', '\x80', '\xFF'}) {
+                text[bad] = byte;
+                EXPECT_FALSE(asciiOnly(text.data(), n));
+                EXPECT_FALSE(asciiToUnits16(text.data(), n, &wide[0]));
+            }
+            text[bad] = 'k';
+            asciiToUnits16(text.data(), n, &wide[0]);
+        }
+    }
+}
+
+}  // namespace
