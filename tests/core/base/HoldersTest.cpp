@@ -7,7 +7,7 @@
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/base/UseCountedObject.h"
 #include "core/base/Utf8StringOwner.h"
-#include "core/base/WeakPtr.h"
+#include "core/base/_zvWeakPtr.h"
 #include "core/base/ZelvaneQSorter.h"
 #include "core/strings/StringBuffer.h"
 

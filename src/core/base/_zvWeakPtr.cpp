@@ -1,4 +1,4 @@
-#include "core/base/WeakPtr.h"
+#include "core/base/_zvWeakPtr.h"
 
 #include <new>
 
