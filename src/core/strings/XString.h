@@ -192,12 +192,12 @@ class XString : public ZelvaneObject {
     void toLowerCase();
     void toUpperCase();
 
-    int removeCharOccurances(char c);
-    int replaceChar(char from, char to);
+    void removeCharOccurances(char c);
+    void replaceChar(char from, char to);
     bool chopAtFirstChar(char c);
     bool chopAtLastChar(char c);
-    int removeWideCharOccurances(wchar_t c);
-    int replaceWideChar(wchar_t from, wchar_t to);
+    void removeWideCharOccurances(wchar_t c);
+    void replaceWideChar(wchar_t from, wchar_t to);
     bool chopAtFirstWideChar(wchar_t c);
     static void replaceEuroAccented(wchar_t* text);  // European letters lose their accents, in place
 
@@ -283,6 +283,14 @@ class XString : public ZelvaneObject {
     void changedAnsi();
     void changedWide(bool isUtf16);
     void changed(const StringBuffer& form) { &form == &m_ansi ? changedAnsi() : changedUtf8(); }
+    // The 8-bit form in which a byte of ANSI text stands for itself; null when only UTF-16 will do.
+    StringBuffer* formWithByte(char c);
+    void removeUnit(unsigned short unit);
+    void replaceUnit(unsigned short from, unsigned short to);
+    bool chopAtUnit(unsigned short unit, bool last);
+    // Makes the UTF-16 form current and cuts a range to it; false when nothing is left.
+    bool cutRange(int& index, int& count) const;
+
     void setEmpty();
     void dropWide();
     unsigned int wideTextSize() const;  // in bytes, without the zero unit
