@@ -2,10 +2,12 @@
 
 #include <new>
 
+#include "core/base/ObjectOwner.h"
 #include "core/base/ZelvaneQSorter.h"
 #include "core/log/LogBase.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
 
 ExtPtrArraySb* ExtPtrArraySb::createNewObject() { return new (std::nothrow) ExtPtrArraySb; }
 
@@ -29,6 +31,12 @@ bool ExtPtrArraySb::getStringSb(int i, StringBuffer& out) const {
     return out.setString(*text);
 }
 
+bool ExtPtrArraySb::getStringX(int i, XString& out) const {
+    const StringBuffer* text = sbAt(i);
+    out.clear();
+    return text && out.setFromSbUtf8(*text);
+}
+
 bool ExtPtrArraySb::appendSb(StringBuffer* text) { return (!text || text->isValidObject()) && appendPtr(text); }
 
 bool ExtPtrArraySb::appendString(const char* text) {
@@ -37,6 +45,15 @@ bool ExtPtrArraySb::appendString(const char* text) {
     if (appendPtr(element)) return true;
     StringBuffer::deleteSb(element);
     return false;
+}
+
+bool ExtPtrArraySb::popX(XString& out) {
+    out.clear();
+    if (m_count == 0) return false;
+    ObjectOwner text;
+    text.m_object = pop();
+    if (text.m_object) out.setFromSbUtf8(*static_cast<StringBuffer*>(text.m_object));
+    return true;
 }
 
 bool ExtPtrArraySb::containsString(const char* text, bool noCase) const {
@@ -58,6 +75,18 @@ bool ExtPtrArraySb::containsSubString(const char* text, bool noCase) const {
         if (noCase ? stristr(element->getString(), text) : zvStrStr(element->getString(), text)) return true;
     }
     return false;
+}
+
+void ExtPtrArraySb::toDelimitedString(const char* delimiter, XString& out) const {
+    out.clear();
+    bool isFirst = true;
+    for (int i = 0; i < m_count; ++i) {
+        const StringBuffer* text = sbAt(i);
+        if (!text) continue;
+        if (!isFirst) out.appendAnsi(delimiter);
+        out.appendSbUtf8(*text);
+        isFirst = false;
+    }
 }
 
 void ExtPtrArraySb::logStrings(LogBase& log, const char* tag) const {

@@ -9,6 +9,7 @@
 #include "core/containers/ExtPtrArrayRc.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
 
 namespace {
 
@@ -112,6 +113,22 @@ TEST(SbArray, FindsAndSorts) {
     StringBuffer out("old");
     EXPECT_FALSE(array.getStringSb(4, out));
     EXPECT_EQ(out.getSize(), 0u);
+}
+
+TEST(SbArray, DelimitedTextAndBack) {
+    ExtPtrArraySb array;
+    array.appendString("a");
+    array.appendSb(nullptr);
+    array.appendString("\xC3\xA4");
+    XString out("old");
+    array.toDelimitedString(",", out);
+    EXPECT_STREQ(out.getUtf8(), "a,\xC3\xA4");
+    EXPECT_TRUE(array.popX(out));
+    EXPECT_STREQ(out.getUtf8(), "\xC3\xA4");
+    EXPECT_TRUE(array.popX(out));
+    EXPECT_TRUE(out.isEmpty());
+    array.removeAllSbs();
+    EXPECT_FALSE(array.popX(out));
 }
 
 struct Shared : RefCountedObject {
