@@ -23,6 +23,7 @@ class ExtPtrArray : public NonRefCountedObj {
 
     bool appendPtr(ZelvaneObject* object);
     bool appendObject(ZelvaneObject* object) { return appendPtr(object); }
+    bool appendStringPair(const char* name, const char* value);
     // An index beyond either end means that end.
     bool insertAt(int i, ZelvaneObject* object);
     // Fills up with null slots when i lies beyond the end. The element replaced isn't deleted.

@@ -20,6 +20,8 @@ class ExtPtrArraySb : public ExtPtrArray {
     bool appendSb(StringBuffer* text);
     bool appendString(const char* text);
     bool popX(XString& out);
+    // The pieces of the text between boundaries, without empty ones.
+    bool splitAndAppend(const char* text, const char* boundary);
 
     bool containsString(const char* text) const { return containsString(text, false); }
     bool containsString(const char* text, bool noCase) const;

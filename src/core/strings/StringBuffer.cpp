@@ -1,7 +1,6 @@
 #include "core/strings/StringBuffer.h"
 
 #include <algorithm>
-#include <charconv>
 #include <new>
 
 #include "core/base/Wipe.h"
@@ -276,16 +275,6 @@ StringBuffer& StringBuffer::operator=(const char* s) {
 bool StringBuffer::append(const StringBuffer& other) {
     if (!other.isAlive() || &other == this) return false;
     return appendN(other.m_text, other.m_length);
-}
-
-bool StringBuffer::append(int v) { return appendInt64(v); }
-
-bool StringBuffer::append(unsigned int v) { return appendInt64(v); }
-
-bool StringBuffer::appendInt64(long long v) {
-    char digits[24];
-    char* end = std::to_chars(digits, digits + sizeof digits, v).ptr;
-    return appendBytes(digits, end - digits);
 }
 
 bool StringBuffer::appendMinSize(const char* s) {

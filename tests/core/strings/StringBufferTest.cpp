@@ -124,12 +124,4 @@ TEST(StringBuffer, SecureTextLeavesNoTrace) {
     EXPECT_EQ(std::string(place, 6), std::string(6, '\0'));
 }
 
-TEST(StringBuffer, AppendsNumbers) {
-    StringBuffer sb;
-    sb.append(-42);
-    sb.append(4294967295u);
-    sb.appendInt64(-9223372036854775807 - 1);
-    EXPECT_EQ(text(sb), "-424294967295-9223372036854775808");
-}
-
 }  // namespace

@@ -1,0 +1,338 @@
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/strings/StringBuffer.h"
+
+namespace {
+
+constexpr unsigned int kMaxField = 10000000;
+constexpr unsigned int kMaxNewField = 1000000;
+
+bool isSpace(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
+
+bool isOneOf(const char* set, char c) { return set && c != 0 && strchr(set, c); }
+
+// Where the field that starts at `from` ends: at the next delimiter that is neither quoted nor escaped, or at the end
+// of the text.
+template <class IsDelimiter>
+unsigned int fieldEnd(const char* text, unsigned int length, unsigned int from, bool quotes, bool escapes,
+                      IsDelimiter isDelimiter) {
+    bool quoted = false;
+    for (unsigned int i = from; i < length; ++i) {
+        char c = text[i];
+        if (escapes && c == '\\') {
+            ++i;
+        } else if (quotes && c == '"') {
+            quoted = !quoted;
+        } else if (!quoted && isDelimiter(c)) {
+            return i;
+        }
+    }
+    return length;
+}
+
+bool addPiece(ExtPtrArray& out, const char* p, size_t n) {
+    StringBuffer* piece = StringBuffer::createNewSB_exact(p, static_cast<unsigned int>(n));
+    if (!piece) return false;
+    if (out.appendPtr(piece)) return true;
+    StringBuffer::deleteSb(piece);
+    return false;
+}
+
+template <class IsDelimiter>
+bool splitText(const StringBuffer& text, ExtPtrArraySb& out, bool quotes, bool escapes, IsDelimiter isDelimiter) {
+    const char* p = text.getString();
+    unsigned int length = text.getSize();
+    if (length == 0) return true;
+    for (unsigned int start = 0;;) {
+        unsigned int end = fieldEnd(p, length, start, quotes, escapes, isDelimiter);
+        if (!addPiece(out, p + start, end - start)) return false;
+        if (end == length) return true;
+        start = end + 1;
+    }
+}
+
+// One field of a delimited record. When the record has fewer, `missing` delimiters must be added to make it.
+struct Field {
+    unsigned int start = 0;
+    unsigned int end = 0;
+    unsigned int missing = 0;
+};
+
+Field findField(const StringBuffer& record, unsigned int n, char delim, bool quotes, bool escapes) {
+    Field field;
+    for (unsigned int i = 0;; ++i) {
+        field.end = fieldEnd(record.getString(), record.getSize(), field.start, quotes, escapes,
+                             [delim](char c) { return c == delim; });
+        if (i == n) return field;
+        if (field.end == record.getSize()) {
+            field.missing = n - i;
+            return field;
+        }
+        field.start = field.end + 1;
+    }
+}
+
+// Puts the whole field in quotes: those that it has open and close no more, and the literal ones are doubled.
+bool appendQuotedField(StringBuffer& out, const char* p, unsigned int n, bool quotes, bool escapes) {
+    if (!out.appendChar('"')) return false;
+    bool quoted = false;
+    for (unsigned int i = 0; i < n; ++i) {
+        bool ok = true;
+        if (escapes && p[i] == '\\' && i + 1 < n) {
+            ok = out.appendChar2(p[i], p[i + 1]);
+            ++i;
+        } else if (p[i] != '"') {
+            ok = out.appendChar(p[i]);
+        } else if (!quotes) {
+            ok = out.appendChar2('"', '"');
+        } else if (quoted && i + 1 < n && p[i + 1] == '"') {
+            ok = out.appendChar2('"', '"');
+            ++i;
+        } else {
+            quoted = !quoted;
+        }
+        if (!ok) return false;
+    }
+    return out.appendChar('"');
+}
+
+template <class IsMember>
+unsigned int captureRun(StringBuffer& out, const char* src, IsMember isMember) {
+    unsigned int n = 0;
+    while (src && src[n] != 0 && isMember(src[n])) ++n;
+    return out.appendN(src, n) ? n : 0;
+}
+
+bool isDigit(char c) { return c >= '0' && c <= '9'; }
+bool isLetter(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
+
+}  // namespace
+
+// ---- Splitting into arrays ----
+
+bool StringBuffer::split(ExtPtrArraySb& out, char delim, bool quotes, bool escapes) const {
+    return splitText(*this, out, quotes, escapes, [delim](char c) { return c == delim; });
+}
+
+bool StringBuffer::splitAndTrim(ExtPtrArraySb& out, char delim, bool quotes, bool escapes) const {
+    bool ok = split(out, delim, quotes, escapes);
+    for (int i = 0; i < out.getSize(); ++i) {
+        if (StringBuffer* piece = out.sbAt(i)) piece->trim2();
+    }
+    return ok;
+}
+
+bool StringBuffer::splitUpToN(ExtPtrArraySb& out, int maxParts, char delim, bool quotes, bool escapes) const {
+    if (m_length == 0) return true;
+    for (unsigned int start = 0;;) {
+        unsigned int end = fieldEnd(m_text, m_length, start, quotes, escapes, [delim](char c) { return c == delim; });
+        if (!addPiece(out, m_text + start, end - start)) return false;
+        if (end == m_length) return true;
+        start = end + 1;
+        if (out.getSize() == maxParts - 1) return addPiece(out, m_text + start, m_length - start);
+    }
+}
+
+bool StringBuffer::split2(ExtPtrArraySb& out, const char* delims, bool quotes, bool escapes) const {
+    return splitText(*this, out, quotes, escapes, [delims](char c) { return isOneOf(delims, c); });
+}
+
+bool StringBuffer::splitByLineEndings(ExtPtrArraySb& out, bool quotes, bool escapes) const {
+    if (m_length == 0) return true;
+    for (unsigned int start = 0;;) {
+        unsigned int end =
+            fieldEnd(m_text, m_length, start, quotes, escapes, [](char c) { return c == '\n' || c == '\r'; });
+        if (!addPiece(out, m_text + start, end - start)) return false;
+        if (end == m_length) return true;
+        start = end + (m_text[end] == '\r' && m_text[end + 1] == '\n' ? 2 : 1);
+    }
+}
+
+bool StringBuffer::splitIntoLines(ExtPtrArraySb& out, unsigned int) const {
+    return splitByLineEndings(out, false, false);
+}
+
+bool StringBuffer::splitUsingBoundary(const StringBuffer& boundary, ExtPtrArraySb& out, int maxCount) const {
+    if (m_length == 0) return true;
+    if (boundary.m_length == 0) return addPiece(out, m_text, m_length);
+    const char* p = m_text;
+    for (int count = 0; maxCount <= 0 || count < maxCount; ++count) {
+        while (strncmp(p, boundary.m_text, boundary.m_length) == 0) p += boundary.m_length;
+        if (*p == 0) return true;
+        const char* end = strstr(p, boundary.m_text);
+        if (!addPiece(out, p, end ? end - p : strlen(p))) return false;
+        if (!end) return true;
+        p = end + boundary.m_length;
+    }
+    return true;
+}
+
+bool ExtPtrArraySb::splitAndAppend(const char* text, const char* boundary) {
+    return StringBuffer(text).splitUsingBoundary(StringBuffer(boundary), *this, 0);
+}
+
+// ---- Tokens ----
+
+// The last token is added even when it is empty.
+bool StringBuffer::tokenize(ExtPtrArray& out, const char* delims) const {
+    if (m_length == 0) return true;
+    auto isSeparator = [delims](char c) { return isSpace(c) || isOneOf(delims, c); };
+    for (unsigned int start = 0;;) {
+        unsigned int end = fieldEnd(m_text, m_length, start, true, true, isSeparator);
+        if ((end != start || end == m_length) && !addPiece(out, m_text + start, end - start)) return false;
+        if (end == m_length) return true;
+        if (isOneOf(delims, m_text[end]) && !isSpace(m_text[end]) && !addPiece(out, m_text + end, 1)) return false;
+        start = end + 1;
+    }
+}
+
+bool StringBuffer::tokenizeCPP(ExtPtrArray& out) const { return tokenize(out, "*;(){}&+=[],!~"); }
+
+unsigned int StringBuffer::tokenCount(const char* delims) const {
+    auto isSeparator = [delims](char c) { return isSpace(c) || isOneOf(delims, c); };
+    unsigned int count = 0;
+    for (unsigned int start = 0; start < m_length;) {
+        unsigned int end = fieldEnd(m_text, m_length, start, true, true, isSeparator);
+        count += end != start;
+        start = end + 1;
+    }
+    return count;
+}
+
+void StringBuffer::splitAttrValue(StringBuffer& name, StringBuffer& value, bool unquote) const {
+    name.weakClear();
+    value.weakClear();
+    const char* p = m_text;
+    while (isSpace(*p)) ++p;
+    const char* equalsSign = strchr(p, '=');
+    name.appendN(p, static_cast<unsigned int>(equalsSign ? equalsSign - p : strlen(p)));
+    name.trim2();
+    if (!equalsSign) return;
+
+    p = equalsSign + 1;
+    while (isSpace(*p)) ++p;
+    if (unquote && *p == '"') ++p;
+    value.append(p);
+    value.trim2();
+    if (unquote && value.lastChar() == '"') value.shorten(1);
+}
+
+// ---- One field of a delimited record ----
+
+unsigned int StringBuffer::countColumns(char delim, bool quotes, bool escapes) const {
+    if (m_length == 0) return 0;
+    unsigned int count = 0;
+    for (unsigned int start = 0;; ++count) {
+        unsigned int end = fieldEnd(m_text, m_length, start, quotes, escapes, [delim](char c) { return c == delim; });
+        if (end == m_length) return count + 1;
+        start = end + 1;
+    }
+}
+
+bool StringBuffer::getNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, StringBuffer& out) const {
+    if (&out == this) return StringBuffer(*this).getNthDelimited(n, delim, quotes, escapes, out);
+    out.weakClear();
+    if (n > kMaxField || m_length == 0) return false;
+    Field field = findField(*this, n, delim, quotes, escapes);
+    if (field.missing != 0) return false;
+    bool quoted = false;
+    for (unsigned int i = field.start; i < field.end; ++i) {
+        char c = m_text[i];
+        if (escapes && c == '\\') {
+            if (++i < field.end) out.appendChar(m_text[i]);
+        } else if (!quotes || c != '"') {
+            out.appendChar(c);
+        } else if (quoted && i + 1 < field.end && m_text[i + 1] == '"') {
+            out.appendChar(c);
+            ++i;
+        } else {
+            quoted = !quoted;
+        }
+    }
+    return true;
+}
+
+bool StringBuffer::setNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, const StringBuffer& value) {
+    if (n > kMaxNewField) return false;
+    // A record of one empty field needs its delimiter to be a record at all.
+    if (m_length == 0 && n == 0 && value.m_length == 0) return appendChar(delim);
+    Field field = findField(*this, n, delim, quotes, escapes);
+    if (field.missing == 0) return splice(field.start, field.end - field.start, value.m_text, value.m_length);
+    return appendCharN(delim, field.missing) && appendBytes(value.m_text, value.m_length);
+}
+
+bool StringBuffer::insertNthDelimited(unsigned int n, char delim, bool quotes, bool escapes) {
+    if (n > kMaxField || m_length == 0) return false;
+    if (n == 0) return insertCharAt(delim, 0);
+    Field before = findField(*this, n - 1, delim, quotes, escapes);
+    return insertCharAt(delim, before.end);
+}
+
+bool StringBuffer::removeNthDelimited(unsigned int n, char delim, bool quotes, bool escapes) {
+    if (n > kMaxField || m_length == 0) return false;
+    Field field = findField(*this, n, delim, quotes, escapes);
+    if (field.missing != 0) return false;
+    // The first field goes with the delimiter after it, any other with the one before it.
+    if (n != 0) {
+        --field.start;
+    } else if (field.end < m_length) {
+        ++field.end;
+    }
+    removeChunk(field.start, field.end - field.start);
+    return true;
+}
+
+// A field that holds the new delimiter is put in quotes.
+bool StringBuffer::changeDelimiter(char from, char to, bool quotes, bool escapes) {
+    if (m_length == 0) return false;
+    if (from == to) return true;
+    StringBuffer out;
+    out.m_secure = m_secure;
+    for (unsigned int start = 0;;) {
+        unsigned int end = fieldEnd(m_text, m_length, start, quotes, escapes, [from](char c) { return c == from; });
+        bool wrap = fieldEnd(m_text, end, start, quotes, escapes, [to](char c) { return c == to; }) != end;
+        bool ok = wrap ? appendQuotedField(out, m_text + start, end - start, quotes, escapes)
+                       : out.appendBytes(m_text + start, end - start);
+        if (!ok) return false;
+        if (end == m_length) break;
+        if (!out.appendChar(to)) return false;
+        start = end + 1;
+    }
+    takeSb(out);
+    return true;
+}
+
+// ---- Leading runs ----
+
+unsigned int StringBuffer::captureDecimal(const char* src) { return captureRun(*this, src, isDigit); }
+
+unsigned int StringBuffer::captureHex(const char* src) {
+    return captureRun(*this, src,
+                      [](char c) { return isDigit(c) || (c >= 'A' && c <= 'F') || (c >= 'a' && c <= 'f'); });
+}
+
+unsigned int StringBuffer::captureWS(const char* src) { return captureRun(*this, src, isSpace); }
+
+unsigned int StringBuffer::captureNonWS(const char* src) {
+    return captureRun(*this, src, [](char c) { return !isSpace(c); });
+}
+
+unsigned int StringBuffer::captureIdentifier(const char* src) {
+    return captureRun(*this, src, [](char c) { return isLetter(c) || isDigit(c) || c == '_'; });
+}
+
+unsigned int StringBuffer::captureAlpha(const char* src) { return captureRun(*this, src, isLetter); }
+
+unsigned int StringBuffer::captureAlphaNum(const char* src) {
+    return captureRun(*this, src, [](char c) { return isLetter(c) || isDigit(c); });
+}
+
+unsigned int StringBuffer::captureLine(const char* src, bool trim, bool toLower) {
+    StringBuffer line;
+    line.m_secure = m_secure;
+    size_t n = src ? strcspn(src, "\r\n") : 0;
+    if (n != 0) line.appendBytes(src, n);
+    takeSb(line);
+    if (trim) trim2();
+    if (toLower) toLowerCase();
+    return static_cast<unsigned int>(n);
+}
