@@ -75,7 +75,7 @@ class ClsBase : public RefCountedObject {
     void enterContextBase2(const char* methodName, LogBase& log) const;
     static void logZelvaneVersion(LogBase& log);
     static void logProgrammingLanguage2(LogBase& log);
-    static void LogProgLangX2(const char* prefix, LogBase& log);
+    static void LogProgLangX2(const char* platform, LogBase& log);
 
     static bool useCrlf();  // whether the caller's environment wants CR LF in the LastError texts
     static bool isWin32() { return false; }

@@ -93,6 +93,9 @@ class LogBase {
     // True when entries go nowhere, so that a caller needn't prepare them.
     bool isDiscarding() const { return m_discardsAll || m_nullLogging; }
 
+    // Answers a request to stop (m_abortCurrent) once.
+    bool takeAbortRequest() { return m_abortCurrent.load(std::memory_order_relaxed) && m_abortCurrent.exchange(false); }
+
     // ---- Switches, each with room for 64 saved values; a push beyond that changes nothing. ----
     void pushVerboseLogging(bool verbose);
     void popVerboseLogging();

@@ -46,7 +46,6 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
 
   private:
     _zvErrorLog* tree() const;  // created on first use; null when memory is short
-    bool addText(char kind, const char* text);
     void appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const;
 
     mutable _zvErrorLog* m_tree = nullptr;  // owned

@@ -55,9 +55,8 @@ class ProgressMonitor : public ZelvaneObject {
     bool m_holdFinalPercent = false;  // set for batches: only consumeRemaining reports that all is done
 
   private:
-    ProgressEvent* sink() const;  // null when it is no longer alive
-    bool countProgress(int64_t n, LogBase& log, bool& fired);
-    bool heartbeat(LogBase& log);
+    bool advanceTo(int64_t consumed, const char* logName, LogBase& log);
+    void reportPercent(unsigned int percent, const char* logName, LogBase& log);
     bool stopRequested(LogBase& log);
 
     AsyncProgressEvent m_ownEvent;

@@ -1,0 +1,271 @@
+#include "core/log/_zvErrorLog.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "core/platform/Psdk.h"
+#include "core/progress/TickCount.h"
+#include "core/strings/StringBuffer.h"
+
+// The texts follow it, each with its terminator.
+struct _zvErrorLog::Entry {
+    size_t parent;  // the offset of the context that it stands in
+    size_t size;    // with its texts, rounded up
+    unsigned int valueAt;
+    unsigned int time;  // of a context: the tick when it was opened, then the elapsed milliseconds; 0 when not timed
+    unsigned int numEntries;
+    Kind kind;
+    bool elapsedKnown;
+
+    const char* name() const { return reinterpret_cast<const char*>(this + 1); }
+    const char* value() const { return name() + valueAt; }
+    unsigned int elapsed() const { return elapsedKnown ? time : 0; }
+};
+
+_zvErrorLog::_zvErrorLog(const char* rootName) { ClearLog(rootName); }
+_zvErrorLog::~_zvErrorLog() { free(m_block); }
+
+void _zvErrorLog::ClearLog(const char* rootName) {
+    static constexpr size_t kMaxKept = 64 * 1024;
+    if (m_capacity > kMaxKept) {
+        free(m_block);
+        m_block = nullptr;
+        m_capacity = 0;
+    }
+    m_size = 0;
+    m_current = 0;
+    m_numDropped = 0;
+    addEntry(kContext, rootName, nullptr);
+}
+
+bool _zvErrorLog::reserve(size_t size) {
+    static constexpr size_t kFirstBlock = 1024;
+    if (size <= m_capacity - m_size) return true;
+    size_t capacity = m_capacity ? m_capacity : kFirstBlock;
+    while (capacity - m_size < size) capacity *= 2;
+    void* block = realloc(m_block, capacity);
+    if (!block) return false;
+    m_block = static_cast<char*>(block);
+    m_capacity = capacity;
+    return true;
+}
+
+_zvErrorLog::Entry* _zvErrorLog::addEntry(Kind kind, const char* name, const char* value) {
+    bool isRoot = m_size == 0;
+    if (isRoot && kind != kContext) return nullptr;  // the root itself found no memory
+    if (!isRoot && at(m_current)->numEntries >= kMaxEntries) return nullptr;
+
+    size_t nameSize = name ? strlen(name) + 1 : 1;
+    size_t valueSize = value ? strlen(value) + 1 : 1;
+    size_t size = (sizeof(Entry) + nameSize + valueSize + alignof(Entry) - 1) & ~(alignof(Entry) - 1);
+    if (!reserve(size)) return nullptr;
+    if (!isRoot) ++at(m_current)->numEntries;
+
+    Entry* entry = at(m_size);
+    *entry = {m_current, size, static_cast<unsigned int>(nameSize), 0, 0, kind, false};
+    char* texts = reinterpret_cast<char*>(entry + 1);
+    memcpy(texts, name ? name : "", nameSize);
+    memcpy(texts + nameSize, value ? value : "", valueSize);
+    m_size += size;
+    return entry;
+}
+
+void _zvErrorLog::OpenContext(const char* name, bool timed) {
+    Entry* context = m_numDropped ? nullptr : addEntry(kContext, name, nullptr);
+    if (!context) {
+        ++m_numDropped;
+        return;
+    }
+    m_current = m_size - context->size;
+    if (timed) context->time = tickCount();
+}
+
+unsigned int _zvErrorLog::CloseContext(bool computeElapsed) {
+    if (m_numDropped) {
+        --m_numDropped;
+        return 0;
+    }
+    if (m_current == 0) return 0;
+
+    size_t closed = m_current;
+    Entry* context = at(closed);
+    if (computeElapsed && context->time) {
+        unsigned int now = tickCount();
+        context->time = now > context->time ? now - context->time : 0;
+        context->elapsedKnown = true;
+    }
+    unsigned int elapsed = context->elapsed();
+    m_current = context->parent;
+    if (m_current != 0 && context->numEntries == 0) {
+        --at(m_current)->numEntries;
+        m_size = closed;
+    }
+    return elapsed;
+}
+
+// ---- The three forms ----
+
+class _zvErrorLog::Renderer {
+  public:
+    explicit Renderer(StringBuffer& out) : m_out(out) {}
+    virtual void beginContext(const Entry& context) = 0;
+    virtual void endContext(const Entry& context) = 0;
+    virtual void text(const Entry& entry) = 0;
+
+    unsigned int m_depth = 0;
+
+  protected:
+    ~Renderer() = default;
+
+    void indent() { m_out.appendCharN(' ', 2 * m_depth); }
+    void endLine() { m_out.appendChar2('\r', '\n'); }
+
+    StringBuffer& m_out;
+};
+
+void _zvErrorLog::render(Renderer& renderer) const {
+    if (m_size == 0) return;
+    size_t open = 0;
+    auto close = [&] {
+        --renderer.m_depth;
+        renderer.endContext(*at(open));
+    };
+    renderer.beginContext(*at(0));
+    ++renderer.m_depth;
+    for (size_t i = at(0)->size; i < m_size; i += at(i)->size) {
+        const Entry& entry = *at(i);
+        for (; open != entry.parent; open = at(open)->parent) close();
+        if (entry.kind == kContext) {
+            renderer.beginContext(entry);
+            ++renderer.m_depth;
+            open = i;
+        } else {
+            renderer.text(entry);
+        }
+    }
+    for (; open != 0; open = at(open)->parent) close();
+    close();
+}
+
+class _zvErrorLog::TextRenderer final : public Renderer {
+  public:
+    using Renderer::Renderer;
+    void beginContext(const Entry& context) override {
+        indent();
+        m_out.append(context.name());
+        if (context.elapsed()) {
+            m_out.appendChar('(');
+            m_out.append(context.elapsed());
+            m_out.append("ms)");
+        }
+        m_out.appendChar(':');
+        endLine();
+    }
+    void endContext(const Entry& context) override {
+        indent();
+        m_out.append2("--", context.name());
+        endLine();
+    }
+    void text(const Entry& entry) override {
+        indent();
+        if (entry.kind == kData) m_out.append2(entry.name(), ": ");
+        m_out.append(entry.value());
+        endLine();
+    }
+};
+
+class _zvErrorLog::XmlRenderer final : public Renderer {
+  public:
+    using Renderer::Renderer;
+    void beginContext(const Entry& context) override {
+        indent();
+        m_out.append2("<", context.name());
+        if (context.elapsed()) {
+            m_out.append(" ms=\"");
+            m_out.append(context.elapsed());
+            m_out.appendChar('"');
+        }
+        m_out.appendChar('>');
+        endLine();
+    }
+    void endContext(const Entry& context) override {
+        indent();
+        m_out.append3("</", context.name(), ">");
+        endLine();
+    }
+    void text(const Entry& entry) override {
+        indent();
+        if (entry.kind == kXml) {
+            m_out.append(entry.value());
+        } else {
+            m_out.append3("<", entry.name(), ">");
+            appendValue(entry.value());
+            m_out.append3("</", entry.name(), ">");
+        }
+        endLine();
+    }
+
+  private:
+    void appendValue(const char* value) {
+        static const char kBegin[] = "<![CDATA[";
+        static const char kEnd[] = "]]>";
+        const char* end = strstr(value, kEnd);
+        bool isMarkup = end && strstr(value, kBegin);
+        if (isMarkup || !strpbrk(value, "\n\t&<>")) {
+            m_out.append(value);
+            return;
+        }
+        m_out.append(kBegin);
+        for (; end; end = strstr(value, kEnd)) {  // an end mark in the value is split over two sections
+            m_out.appendN(value, static_cast<unsigned int>(end - value) + 2);
+            m_out.append2(kEnd, kBegin);
+            value = end + 2;
+        }
+        m_out.append2(value, kEnd);
+    }
+};
+
+class _zvErrorLog::HtmlRenderer final : public Renderer {
+  public:
+    using Renderer::Renderer;
+    void beginContext(const Entry& context) override {
+        m_out.append(context.name());
+        if (context.elapsed()) {
+            m_out.appendChar('(');
+            m_out.append(context.elapsed());
+            m_out.append("ms)");
+        }
+        m_out.append(":<blockquote>");
+        endLine();
+    }
+    void endContext(const Entry&) override {
+        m_out.append("</blockquote>");
+        endLine();
+    }
+    void text(const Entry& entry) override {
+        if (entry.kind == kData) m_out.append2(entry.name(), ": ");
+        StringBuffer value(entry.value());
+        value.replaceAllOccurances("&", "&amp;");
+        value.replaceAllOccurances("<", "&lt;");
+        value.replaceAllOccurances(">", "&gt;");
+        value.replaceAllOccurances("\"", "&quot;");
+        m_out.append(value);
+        m_out.append("<br>");
+        endLine();
+    }
+};
+
+void _zvErrorLog::GetText(StringBuffer& out) const {
+    TextRenderer renderer(out);
+    render(renderer);
+}
+
+void _zvErrorLog::GetXml(StringBuffer& out) const {
+    XmlRenderer renderer(out);
+    render(renderer);
+}
+
+void _zvErrorLog::GetHtml(StringBuffer& out) const {
+    HtmlRenderer renderer(out);
+    render(renderer);
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstddef>
+
+#include "core/base/ZelvaneObject.h"
+
+class StringBuffer;
+
+// The entries of a call: a tree of named contexts below a root, in the order in which they came.
+//
+// They stand one behind the other in a single block, which the next call uses again: an entry costs a copy of its texts
+// and no allocation. Each knows the context that it stands in, and that is enough to see where contexts end.
+//
+// A context keeps 10,000 direct entries; what comes after them is dropped. Without a lock.
+class _zvErrorLog : public ZelvaneObject {
+  public:
+    explicit _zvErrorLog(const char* rootName = "ZelvaneLog");
+    ~_zvErrorLog() override;
+
+    void ClearLog(const char* rootName);
+    void OpenContext(const char* name, bool timed);
+    // The root stays open. A context without entries disappears, unless it stands directly below the root. Answers the
+    // elapsed milliseconds, or 0.
+    unsigned int CloseContext(bool computeElapsed);
+
+    void LogError(const char* text) { addEntry(kText, "error", text); }
+    void LogInfo(const char* text) { addEntry(kText, "info", text); }
+    void LogXml(const char* xml) { addEntry(kXml, nullptr, xml); }
+    void LogData(const char* name, const char* value) { addEntry(kData, name, value); }
+
+    // Each appends the whole tree, with CR LF line ends.
+    void GetText(StringBuffer& out) const;
+    void GetXml(StringBuffer& out) const;
+    void GetHtml(StringBuffer& out) const;
+
+  private:
+    enum Kind : char { kContext, kText, kXml, kData };  // a text's name is its XML element
+    struct Entry;
+    class Renderer;
+    class TextRenderer;
+    class XmlRenderer;
+    class HtmlRenderer;
+
+    Entry* at(size_t offset) const { return reinterpret_cast<Entry*>(m_block + offset); }
+    Entry* addEntry(Kind kind, const char* name, const char* value);
+    bool reserve(size_t size);
+    void render(Renderer& renderer) const;
+
+    static constexpr unsigned int kMaxEntries = 10000;
+
+    char* m_block = nullptr;  // owned
+    size_t m_size = 0;
+    size_t m_capacity = 0;
+    size_t m_current = 0;           // the innermost open context; the root stands at 0
+    unsigned int m_numDropped = 0;  // open contexts that had no room: what closes them must not close others
+};

@@ -1,0 +1,231 @@
+#include "core/log/_zvLogger.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <new>
+
+#include "core/base/CritSecExitor.h"
+#include "core/log/_zvErrorLog.h"
+#include "core/platform/Psdk.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
+
+namespace {
+
+// Callers log between a failed system call and the look at its reason.
+class ErrnoKeeper {
+  public:
+    ErrnoKeeper() : m_saved(errno) {}
+    ~ErrnoKeeper() { errno = m_saved; }
+
+  private:
+    int m_saved;
+};
+
+// A data name without white space at its ends and with underscores for the blanks inside.
+class DataName {
+  public:
+    explicit DataName(const char* name) : m_text(name ? name : "") {
+        if (!strpbrk(m_text, " \t\r\n")) return;
+        m_clean.append(name);
+        m_clean.trim2();
+        m_clean.replaceCharAnsi(' ', '_');
+        m_text = m_clean.getString();
+    }
+    const char* text() const { return m_text; }
+    bool isEmpty() const { return !*m_text; }
+
+  private:
+    const char* m_text;
+    StringBuffer m_clean;
+};
+
+const char* orNull(const char* value) { return value ? value : "(NULL)"; }
+
+}  // namespace
+
+_zvLogger::~_zvLogger() {
+    ZelvaneObject::deleteObject(m_tree);
+    ZelvaneObject::deleteObject(m_debugLogPath);
+    ZelvaneObject::deleteObject(m_rootName);
+}
+
+_zvErrorLog* _zvLogger::tree() const {
+    if (!m_tree) m_tree = new (std::nothrow) _zvErrorLog;
+    return m_tree;
+}
+
+// One line: four blanks for each level, then the texts.
+void _zvLogger::appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const {
+    if (!m_debugLogPath) return;
+    FILE* file = fopen(m_debugLogPath->getUtf8(), "ae");
+    if (!file) return;
+    fprintf(file, "%*s%s%s%s%s", 4 * depth, "", a, b, c, lineEnd);
+    fclose(file);
+}
+
+// ---- Entries ----
+
+bool _zvLogger::LogError(const char* text) {
+    if (m_nullLogging || !text) return true;
+    ErrnoKeeper errnoKeeper;
+    CritSecExitor lock(this);
+    if (!tree()) return false;
+    m_tree->LogError(text);
+    appendToDebugFile(m_depth, text, "", "", "\n");
+    return true;
+}
+
+bool _zvLogger::LogInfo(const char* text) {
+    if (m_nullLogging || !text) return true;
+    ErrnoKeeper errnoKeeper;
+    CritSecExitor lock(this);
+    if (!tree()) return false;
+    m_tree->LogInfo(text);
+    appendToDebugFile(m_depth, text, "", "", "\n");
+    return true;
+}
+
+bool _zvLogger::LogXml(const char* xml) {
+    if (m_nullLogging || !xml) return true;
+    ErrnoKeeper errnoKeeper;
+    CritSecExitor lock(this);
+    if (!tree()) return false;
+    m_tree->LogXml(xml);
+    return true;
+}
+
+bool _zvLogger::LogData(const char* name, const char* value) {
+    if (m_nullLogging) return true;
+    ErrnoKeeper errnoKeeper;
+    DataName dataName(name);
+    if (dataName.isEmpty()) return false;
+    CritSecExitor lock(this);
+    if (!tree()) return false;
+    m_tree->LogData(dataName.text(), orNull(value));
+    appendToDebugFile(m_depth, dataName.text(), ": ", orNull(value), "\r\n");
+    return true;
+}
+
+bool _zvLogger::EnterContext(const char* name, bool) {
+    if (m_nullLogging) return true;
+    if (!name) name = "";
+    ErrnoKeeper errnoKeeper;
+    CritSecExitor lock(this);
+    if (!tree()) return false;
+    m_tree->OpenContext(name, m_verboseLogging);
+    appendToDebugFile(m_depth, name, ":", "", "\n");
+    ++m_depth;
+    return true;
+}
+
+bool _zvLogger::LeaveContext() {
+    if (m_nullLogging) return true;
+    ErrnoKeeper errnoKeeper;
+    CritSecExitor lock(this);
+    if (!tree()) return false;
+    unsigned int elapsed = m_tree->CloseContext(m_verboseLogging);
+    if (m_debugLogPath) {
+        char text[40] = "(leaveContext)";
+        if (elapsed) snprintf(text, sizeof text, "(leaveContext %ums)", elapsed);
+        appendToDebugFile(m_depth, text, "", "", "\n");
+    }
+    if (m_depth > 0) --m_depth;
+    return true;
+}
+
+bool _zvLogger::ClearLog() {
+    ErrnoKeeper errnoKeeper;
+    CritSecExitor lock(this);
+    m_depth = 0;
+    if (!tree()) return false;
+    m_tree->ClearLog(m_rootName ? m_rootName->getUtf8() : "ZelvaneLog");
+    return true;
+}
+
+// ---- The debug-log file ----
+
+bool _zvLogger::DbgLogInfo(const char* text) {
+    if (!text) return true;
+    ErrnoKeeper errnoKeeper;
+    CritSecExitor lock(this);
+    appendToDebugFile(0, text, "", "", "\n");
+    return true;
+}
+
+bool _zvLogger::DbgLogData(const char* name, const char* value) {
+    ErrnoKeeper errnoKeeper;
+    DataName dataName(name);
+    if (dataName.isEmpty()) return false;
+    CritSecExitor lock(this);
+    appendToDebugFile(0, dataName.text(), ": ", orNull(value), "\r\n");
+    return true;
+}
+
+bool _zvLogger::DbgLogInt(const char* name, int value) {
+    char digits[16];
+    snprintf(digits, sizeof digits, "%d", value);
+    return DbgLogData(name, digits);
+}
+
+void _zvLogger::get_DebugLogFilePath(XString& out) const {
+    CritSecExitor lock(this);
+    out.clear();
+    if (m_debugLogPath) out.copyFromX(*m_debugLogPath);
+}
+
+void _zvLogger::put_DebugLogFilePath(const XString& path) {
+    CritSecExitor lock(this);
+    ZelvaneObject::deleteObject(m_debugLogPath);
+    m_debugLogPath = path.isEmpty() ? nullptr : path.cloneX();
+}
+
+// ---- The tree as a whole ----
+
+void _zvLogger::setRootName(const XString& name) {
+    CritSecExitor lock(this);
+    ZelvaneObject::deleteObject(m_rootName);
+    m_rootName = name.cloneX();
+}
+
+void _zvLogger::takeLogger(_zvLogger& other) {
+    if (&other == this) return;
+    CritSecExitor lock(this);
+    CritSecExitor otherLock(&other);
+    ZelvaneObject::deleteObject(m_tree);
+    m_tree = other.m_tree;
+    other.m_tree = nullptr;
+}
+
+void _zvLogger::getText(StringBuffer& out) const {
+    CritSecExitor lock(this);
+    out.weakClear();
+    if (tree()) m_tree->GetText(out);
+    out.toLF();
+}
+
+void _zvLogger::getXml(StringBuffer& out) const {
+    CritSecExitor lock(this);
+    out.weakClear();
+    if (tree()) m_tree->GetXml(out);
+    out.toLF();
+}
+
+void _zvLogger::getHtml(StringBuffer& out) const {
+    CritSecExitor lock(this);
+    out.weakClear();
+    if (tree()) m_tree->GetHtml(out);
+    out.toLF();
+}
+
+bool _zvLogger::SaveXML(bool, const char* path) {
+    ErrnoKeeper errnoKeeper;
+    CritSecExitor lock(this);
+    StringBuffer xml;
+    getXml(xml);
+    FILE* file = path ? fopen(path, "we") : nullptr;
+    if (!file) return false;
+    bool written = fwrite(xml.getString(), 1, xml.getSize(), file) == xml.getSize();
+    return fclose(file) == 0 && written;
+}

@@ -1,0 +1,197 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <fstream>
+#include <sstream>
+#include <string>
+
+#include "core/log/_zvLogger.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
+
+namespace {
+
+std::string text(const LogBase& log) {
+    StringBuffer out("old");
+    log.getText(out);
+    return out.getString();
+}
+
+std::string xml(const LogBase& log) {
+    StringBuffer out;
+    log.getXml(out);
+    return out.getString();
+}
+
+TEST(Logger, RendersTheTree) {
+    _zvLogger log;
+    EXPECT_EQ(text(log), "ZelvaneLog:\n--ZelvaneLog\n");
+
+    log.EnterContext("call", true);
+    log.LogData(" my key ", "a<b & \"c\"");
+    log.LogData("none", nullptr);
+    EXPECT_FALSE(log.LogData("  ", "x"));
+    log.EnterContext("inner", true);
+    log.LogError("bad\r\nthing");
+    log.LeaveContext();
+    log.EnterContext("empty", true);
+    log.LeaveContext();
+    log.LogXml("<raw/>");
+    log.LogInfo("still open");
+
+    EXPECT_EQ(text(log),
+              "ZelvaneLog:\n"
+              "  call:\n"
+              "    my_key: a<b & \"c\"\n"
+              "    none: (NULL)\n"
+              "    inner:\n"
+              "      bad\nthing\n"
+              "    --inner\n"
+              "    <raw/>\n"
+              "    still open\n"
+              "  --call\n"
+              "--ZelvaneLog\n");
+    EXPECT_EQ(xml(log),
+              "<ZelvaneLog>\n"
+              "  <call>\n"
+              "    <my_key><![CDATA[a<b & \"c\"]]></my_key>\n"
+              "    <none>(NULL)</none>\n"
+              "    <inner>\n"
+              "      <error><![CDATA[bad\nthing]]></error>\n"
+              "    </inner>\n"
+              "    <raw/>\n"
+              "    <info>still open</info>\n"
+              "  </call>\n"
+              "</ZelvaneLog>\n");
+    StringBuffer html;
+    log.getHtml(html);
+    EXPECT_STREQ(html.getString(),
+                 "ZelvaneLog:<blockquote>\n"
+                 "call:<blockquote>\n"
+                 "my_key: a&lt;b &amp; &quot;c&quot;<br>\n"
+                 "none: (NULL)<br>\n"
+                 "inner:<blockquote>\n"
+                 "bad\nthing<br>\n"
+                 "</blockquote>\n"
+                 "&lt;raw/&gt;<br>\n"
+                 "still open<br>\n"
+                 "</blockquote>\n"
+                 "</blockquote>\n");
+}
+
+TEST(Logger, ValuesStayInsideTheirXmlElement) {
+    static const struct {
+        const char* value;
+        const char* xml;
+    } kCases[] = {
+        {"a]]>b", "<![CDATA[a]]]]><![CDATA[>b]]>"},
+        {"]]>]]>", "<![CDATA[]]]]><![CDATA[>]]]]><![CDATA[>]]>"},
+        {"<![CDATA[x]]>", "<![CDATA[x]]>"},  // XML already
+        {"a\tb", "<![CDATA[a\tb]]>"},
+        {"\"'", "\"'"},
+    };
+    for (const auto& c : kCases) {
+        _zvLogger log;
+        log.LogData("v", c.value);
+        EXPECT_EQ(xml(log), std::string("<ZelvaneLog>\n  <v>") + c.xml + "</v>\n</ZelvaneLog>\n");
+    }
+}
+
+TEST(Logger, OnlyContextsBelowTheRootMayBeEmpty) {
+    _zvLogger log;
+    log.EnterContext("a", true);
+    log.EnterContext("b", true);
+    log.EnterContext("c", true);
+    for (int i = 0; i < 5; ++i) log.LeaveContext();
+    log.LogInfo("x");
+    EXPECT_EQ(text(log), "ZelvaneLog:\n  a:\n  --a\n  x\n--ZelvaneLog\n");
+}
+
+TEST(Logger, FullContextDropsWhatComesAndStaysOpen) {
+    _zvLogger log;
+    log.EnterContext("full", true);
+    for (int i = 0; i < 10000; ++i) log.LogInfo("i");
+    log.LogInfo("dropped");
+    log.EnterContext("dropped", true);
+    log.EnterContext("dropped", true);
+    log.LogInfo("dropped");
+    log.LeaveContext();
+    log.LeaveContext();
+    log.LogInfo("dropped");
+    log.LeaveContext();
+    log.LogInfo("after");
+    std::string all = text(log);
+    EXPECT_EQ(all.find("dropped"), std::string::npos);
+    EXPECT_NE(all.find("    i\n  --full\n  after\n"), std::string::npos);
+    log.ClearLog();
+    EXPECT_EQ(text(log), "ZelvaneLog:\n--ZelvaneLog\n");
+}
+
+TEST(Logger, TimesContextsWhileVerbose) {
+    _zvLogger log;
+    log.m_verboseLogging = true;
+    log.EnterContext("timed", true);
+    log.EnterContext("quiet at the end", true);
+    log.LogInfo("x");
+    usleep(3000);
+    log.m_verboseLogging = false;
+    log.LeaveContext();
+    log.m_verboseLogging = true;
+    log.LeaveContext();
+    std::string all = text(log);
+    int ms = 0;
+    ASSERT_EQ(sscanf(all.c_str(), "ZelvaneLog:\n  timed(%dms):", &ms), 1) << all;
+    EXPECT_GE(ms, 2);
+    EXPECT_NE(all.find("    quiet at the end:\n"), std::string::npos);
+    EXPECT_NE(xml(log).find("<timed ms=\"" + std::to_string(ms) + "\">"), std::string::npos);
+}
+
+TEST(Logger, TakesAnotherLogsEntries) {
+    _zvLogger log, other;
+    log.LogInfo("old");
+    other.LogInfo("new");
+    log.takeLogger(other);
+    EXPECT_EQ(text(log), "ZelvaneLog:\n  new\n--ZelvaneLog\n");
+    EXPECT_EQ(text(other), "ZelvaneLog:\n--ZelvaneLog\n");
+}
+
+TEST(Logger, DebugLogFile) {
+    std::string path = testing::TempDir() + "zvlog." + std::to_string(getpid());
+    unlink(path.c_str());
+    _zvLogger log;
+    log.put_DebugLogFilePath(XString(path.c_str()));
+    log.LeaveContext();
+    log.EnterContext("call", true);
+    log.LogData("a b", "1");
+    log.LogXml("<x/>");
+    log.pushNullLogging(true);
+    log.LogError("silent");
+    log.DbgLogInfo("only here");
+    log.DbgLogInt("n", -1);
+    log.popNullLogging();
+    log.LogError("bad");
+    log.LeaveContext();
+    log.put_DebugLogFilePath(XString());
+    log.LogError("no file");
+
+    std::stringstream written;
+    written << std::ifstream(path).rdbuf();
+    EXPECT_EQ(written.str(),
+              "(leaveContext)\n"
+              "call:\n"
+              "    a_b: 1\r\n"
+              "only here\n"
+              "n: -1\r\n"
+              "    bad\n"
+              "    (leaveContext)\n");
+    unlink(path.c_str());
+
+    // A file that can't be written loses its lines, and nothing else.
+    log.put_DebugLogFilePath(XString("/nowhere/log"));
+    errno = EAGAIN;
+    EXPECT_TRUE(log.LogError("x"));
+    EXPECT_EQ(errno, EAGAIN);
+}
+
+}  // namespace
