@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "core/base/WeakPtr.h"
+#include "core/base/_zvWeakPtr.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include "core/base/ZvSettings.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
-#include "core/progress/TickCount.h"
 #include "core/progress/RaiseEvent.h"
+#include "core/progress/TickCount.h"
 
 static constexpr unsigned int kDefaultScale = 100;
 static constexpr int64_t kDefaultTotal = 100;
