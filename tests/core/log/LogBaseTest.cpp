@@ -5,6 +5,8 @@
 
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
 
 namespace {
 
@@ -54,6 +56,34 @@ TEST(LogBase, TypedEntries) {
     log.MemoryAllocFailed(1, 2);
     log.popNullLogging();
     EXPECT_EQ(log.m_lines, "");
+}
+
+TEST(LogBase, TextAndByteEntries) {
+    static const unsigned char kBytes[] = {0x0A, 0xFF, 0x00};
+    Recorder log;
+    log.LogDataHex("a", kBytes, 3);
+    log.LogDataHex("b", kBytes, 0);
+    log.LogBinary("c", kBytes, 3);
+    log.LogBinary("d", kBytes, 0);
+    log.LogFloat("e", 12.5, 2);
+    log.LogBracketed("f", "x");
+    log.LogDataTrimmed("g", " x\n");
+    log.LogDataTrimmed("h", " x");
+    log.LogDataQP("i", "a=b");
+    log.LogDataQP2("j", "a=b", 3);
+    log.LogDataBase64("k", kBytes, 3);
+    EXPECT_EQ(log.m_lines,
+              "a=0AFF00|b=(empty)|c=0AFF 00|E:No binary data to log|e=12.50|f=[x]|g=x|h= x|i=a=3Db|j=[a=3Db]|k=Cv8A|");
+}
+
+TEST(LogBase, LongTextsAreCutBetweenCharacters) {
+    Recorder log;
+    log.LogDataSbN("a", "abc", 4);
+    log.LogDataSbN("b", "abc", 3);  // "..." also when nothing is left out
+    log.LogStringMax("c", XString("abc"), 3);
+    log.LogStringMax("d", XString("abcd"), 3);
+    log.LogStringMax("e", XString("a\xE2\x82\xAC"), 3);
+    EXPECT_EQ(log.m_lines, "a=abc|b=abc...|c=abc|d=abc...|e=a...|");
 }
 
 TEST(LogBase, LastSystemErrorIsThatOfTheCaller) {
