@@ -1,0 +1,26 @@
+#pragma once
+
+#include "core/strings/StringBuffer.h"
+
+class ExpressionTermSource;
+class LogBase;
+
+// A filter over records: Subject like "*invoice*" and (From contains "example" or X-Priority = "1").
+//
+// Bare words are terms, whose values the caller supplies; literals stand in double quotes, with a backslash before a
+// quote in them. Comparisons (= != <> < > <= >= like contains) are textual and ignore case; like knows "*" as its only
+// wildcard. and (&&) and or (||) have the same rank and go from left to right; not (!) takes the one value that follows
+// it.
+//
+// Nothing is an error: missing parentheses are added, and what makes no sense doesn't count. Applications rely on it,
+// and on keywords being recognised at the beginning of longer words, too.
+class _zvExpression {
+  public:
+    explicit _zvExpression(const char* text) : m_text(text) {}
+    virtual ~_zvExpression() = default;
+
+    bool evaluate(ExpressionTermSource& source, LogBase& log) const;
+
+  private:
+    StringBuffer m_text;
+};
