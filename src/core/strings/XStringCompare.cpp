@@ -1,0 +1,198 @@
+#include <cctype>
+#include <cstring>
+#include <initializer_list>
+
+#include "core/strings/AsciiText.h"
+#include "core/strings/ConvertText.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/XString.h"
+
+namespace {
+
+const char* skipMark(const char* s) { return s && !strncmp(s, "\xEF\xBB\xBF", 3) ? s + 3 : s; }
+
+bool equalsNoCaseAscii(unsigned int a, unsigned int b) {
+    return a == b || tolower(static_cast<int>(a)) == tolower(static_cast<int>(b));
+}
+
+// ASCII letters only, until the case tables are there.
+bool equalsNoCaseUnit(unsigned int a, unsigned int b) {
+    return a < 0x80 && b < 0x80 ? equalsNoCaseAscii(a, b) : a == b;
+}
+bool equalsNoCase(const char* text, const char* other) { return !strcasecmp(text, other); }
+
+// Compares a stretch of a text with an argument of the same length in bytes.
+bool stretchEqualsNoCase(const char* text, unsigned int n, const char* s) {
+    StringBuffer stretch;
+    return stretch.appendN(text, n) && equalsNoCase(stretch.getString(), s);
+}
+
+bool sameText(const StringBuffer& a, const StringBuffer& b) {
+    return a.getSize() == b.getSize() && !memcmp(a.getString(), b.getString(), a.getSize());
+}
+
+}  // namespace
+
+// ---- Whole texts ----
+
+bool XString::equalsX(const XString& other) const {
+    if (!other.m_utf8Valid && other.m_wideValid) {
+        makeWide(other.m_wideIsUtf16);
+        return m_wide.equals(other.m_wide);
+    }
+    return sameText(getUtf8Sb(), other.getUtf8Sb());
+}
+
+bool XString::equalsUtf8(const char* s) const {
+    s = skipMark(s);
+    if (!s || !*s) return isEmpty();
+    return !strcmp(getUtf8(), s);
+}
+
+bool XString::equalsAnsi(const char* s) const { return makeAnsi() && !strcmp(m_ansi.getString(), s ? s : ""); }
+
+bool XString::equalsIgnoreCaseAnsi(const char* s) const { return makeAnsi() && m_ansi.equalsIgnoreCase(s ? s : ""); }
+
+bool XString::equalsIgnoreCaseUsAscii(const char* s) const {
+    const char* text = getUtf8();
+    if (!s) s = "";
+    for (; static_cast<signed char>(*text) > 0; text++, s++) {
+        if (!equalsNoCaseAscii(static_cast<unsigned char>(*text), static_cast<unsigned char>(*s))) return false;
+    }
+    return !*text && !*s;
+}
+
+bool XString::equalsIgnoreCaseUtf8(const char* s) const {
+    s = skipMark(s);
+    return equalsNoCase(getUtf8(), s ? s : "");
+}
+
+bool XString::equalsIgnoreCaseUtf16_xe(const unsigned char* p) const {
+    if (p && ((p[0] == 0xFF && p[1] == 0xFE) || (p[0] == 0xFE && p[1] == 0xFF))) p += 2;
+    const size_t n = p ? units16Length(p) : 0;
+    if (n == 0) return isEmpty();
+    const unsigned char* text = getUtf16_xe();
+    if (text == p) return true;
+    if (wideTextSize() != n * 2) return false;
+    for (size_t i = 0; i < n * 2; i += 2) {
+        if (!equalsNoCaseUnit(zvGetUnaligned16(zvIsLittleEndian(), text + i),
+                              zvGetUnaligned16(zvIsLittleEndian(), p + i)))
+            return false;
+    }
+    return true;
+}
+
+bool XString::equalsIgnoreCaseX(const XString& other) const {
+    if (!other.m_utf8Valid && !m_utf8Valid) {
+        if (m_ansiValid && other.m_ansiValid) return equalsIgnoreCaseAnsi(other.m_ansi.getString());
+        if ((m_wideValid && m_wideIsUtf16) || (other.m_wideValid && other.m_wideIsUtf16))
+            return equalsIgnoreCaseUtf16_xe(other.getUtf16_xe());
+    }
+    return equalsIgnoreCaseUtf8(other.getUtf8());
+}
+
+// The bytes of UTF-8 order as the code points do.
+int XString::compareX(const XString& other) const { return strcmp(getUtf8(), other.getUtf8()); }
+
+bool XString::matchesUtf8(const char* pattern, bool caseSensitive) const {
+    return pattern && wildcardMatch(getUtf8(), skipMark(pattern), caseSensitive);
+}
+
+bool XString::matchesAnsi(const char* pattern, bool caseSensitive) const {
+    return pattern && wildcardMatch(getAnsi(), pattern, caseSensitive);
+}
+
+// ---- Beginnings and ends ----
+
+bool XString::beginsWithUtf8(const char* s, bool ignoreCase) const {
+    if (!s) return false;
+    s = skipMark(s);
+    const StringBuffer& text = getUtf8Sb();
+    if (!ignoreCase) return text.beginsWith(s);
+    size_t n = strlen(s);
+    return n == 0 || (n <= text.getSize() && stretchEqualsNoCase(text.getString(), static_cast<unsigned int>(n), s));
+}
+
+bool XString::beginsWithAnsi(const char* s, bool ignoreCase) const {
+    const StringBuffer& text = getAnsiSb();
+    return ignoreCase ? text.beginsWithIgnoreCase(s) : text.beginsWith(s);
+}
+
+bool XString::endsWithUtf8(const char* s, bool ignoreCase) const {
+    if (!s) return false;
+    s = skipMark(s);
+    const StringBuffer& text = getUtf8Sb();
+    size_t n = strlen(s);
+    if (n > text.getSize()) return false;
+    const char* tail = text.getString() + text.getSize() - n;
+    return ignoreCase ? equalsNoCase(tail, s) : !strcmp(tail, s);
+}
+
+bool XString::tailEqualsUtf8(const char* s) const { return !s || getUtf8Sb().endsWith(s); }
+
+// ---- Searching ----
+
+bool XString::containsSubstringUtf8(const char* s) const { return s && strstr(getUtf8(), skipMark(s)); }
+
+bool XString::containsSubstringNoCaseUtf8(const char* s) const {
+    XString wanted;
+    if (!s || !wanted.setFromUtf8(s)) return false;
+    if (makeAnsi() && wanted.makeAnsi()) return stristr(m_ansi.getString(), wanted.m_ansi.getString()) != nullptr;
+    return strcasestr(getUtf8(), s) != nullptr;
+}
+
+bool XString::containsSubstringNoCaseAnsi(const char* s) const { return s && stristr(getAnsi(), s); }
+
+bool XString::containsAnyOf(const XString& chars) const {
+    uint64_t wanted[0x10000 / 64] = {};
+    chars.makeWide(true);
+    for (unsigned int i = 0; i < chars.wideTextSize(); i += 2) {
+        unsigned int unit = zvGetUnaligned16(zvIsLittleEndian(), chars.m_wide.getData2() + i);
+        wanted[unit / 64] |= uint64_t{1} << unit % 64;
+    }
+    makeWide(true);
+    for (unsigned int i = 0; i < wideTextSize(); i += 2) {
+        unsigned int unit = zvGetUnaligned16(zvIsLittleEndian(), m_wide.getData2() + i);
+        if (wanted[unit / 64] >> unit % 64 & 1) return true;
+    }
+    return false;
+}
+
+bool XString::containsWord(const XString& word, bool caseSensitive, int codePage) const {
+    DataBuffer text, wanted;
+    convertText(65001, codePage, getUtf8(), getSizeUtf8(), text);
+    convertText(65001, codePage, word.getUtf8(), word.getSizeUtf8(), wanted);
+    if (!text.appendChar(0) || !wanted.appendChar(0)) return false;
+    return StringBuffer::findWordOnly(reinterpret_cast<const char*>(text.getData2()),
+                                      reinterpret_cast<const char*>(wanted.getData2()), codePage, caseSensitive,
+                                      false) != nullptr;
+}
+
+int XString::indexOfUtf8(const char* s) const {
+    const char* text = getUtf8();
+    const char* found = s ? strstr(text, s) : nullptr;
+    if (!found) return -1;
+    int index = 0;
+    for (; text < found; text++) index += (*text & 0xC0) != 0x80;
+    return index;
+}
+
+const char* XString::findLastCharUtf8(char c) const { return getUtf8Sb().findLastChar(c); }
+
+bool XString::getDelimited(const char* after1, const char* after2, const char* before, XString& out) const {
+    if (&out == this) {
+        XString source;
+        return source.copyFromX(*this) && source.getDelimited(after1, after2, before, out);
+    }
+    out.weakClear();
+    const char* p = getUtf8();
+    for (const char* marker : {after1, after2}) {
+        if (!marker || !*marker) continue;
+        p = strstr(p, marker);
+        if (!p) return false;
+        p += strlen(marker);
+    }
+    if (!before || !*before) return out.appendUtf8(p);
+    const char* end = strstr(p, before);
+    return end && out.appendUtf8N(p, static_cast<unsigned int>(end - p));
+}

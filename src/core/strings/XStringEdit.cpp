@@ -1,0 +1,271 @@
+#include <climits>
+
+#include "core/platform/Psdk.h"
+#include "core/strings/AsciiText.h"
+#include "core/strings/ConvertText.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/XString.h"
+
+namespace {
+
+constexpr int kUtf8 = 65001;
+constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
+constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
+
+bool isAsciiChar(char c) { return c > 0; }
+
+}  // namespace
+
+// ---- In the UTF-8 form ----
+
+bool XString::replaceFirstOccuranceUtf8(const char* from, const char* to, bool ignoreCase) {
+    makeUtf8();
+    if (!m_utf8.replaceFirstOccurance(from, to, ignoreCase)) return false;
+    changedUtf8();
+    return true;
+}
+
+bool XString::replaceLastOccuranceUtf8(const char* from, const char* to) {
+    makeUtf8();
+    if (!m_utf8.replaceLastOccurance(from, to)) return false;
+    changedUtf8();
+    return true;
+}
+
+bool XString::replaceAfterFinalUtf8(const char* marker, const char* text) {
+    makeUtf8();
+    if (!m_utf8.replaceAfterFinal(marker, text)) return false;
+    changedUtf8();
+    return true;
+}
+
+bool XString::replaceAllBetweenUtf8(const char* begin, const char* end, const char* text, bool dropMarkers) {
+    makeUtf8();
+    if (!m_utf8.replaceAllBetween(begin, end, text, dropMarkers)) return false;
+    changedUtf8();
+    return true;
+}
+
+int XString::replaceAllOccurancesBetweenUtf8(const char* begin, const char* end, const char* from, const char* to) {
+    makeUtf8();
+    unsigned int sections = m_utf8.replaceAllOccurancesBetween(begin, end, from, to);
+    if (sections) changedUtf8();
+    return static_cast<int>(sections);
+}
+
+int XString::replaceAllWordOccurances(const char* from, const char* to, int codePage) {
+    DataBuffer text, word, replacement;
+    convertText(kUtf8, codePage, getUtf8(), getSizeUtf8(), text);
+    convertText(kUtf8, codePage, from, zvStrLen(from), word);
+    convertText(kUtf8, codePage, to, zvStrLen(to), replacement);
+    if (!word.appendChar(0) || !replacement.appendChar(0)) return 0;
+
+    StringBuffer edited;
+    if (!edited.append(text)) return 0;
+    unsigned int count =
+        edited.replaceAllWordOccurances(reinterpret_cast<const char*>(word.getData2()),
+                                        reinterpret_cast<const char*>(replacement.getData2()), codePage, false);
+    if (count == 0) return 0;
+    DataBuffer utf8;
+    convertText(codePage, kUtf8, edited.getString(), edited.getSize(), utf8);
+    takeFromUtf8Db(utf8);
+    return static_cast<int>(count);
+}
+
+bool XString::chopAtSubstrUtf8(const char* s, bool keepSubstr) {
+    makeUtf8();
+    if (!m_utf8.chopAtSubstr(s, keepSubstr)) return false;
+    changedUtf8();
+    return true;
+}
+
+void XString::shortenNumUtf8Bytes(int n) {
+    makeUtf8();
+    if (n > 0) m_utf8.shorten(static_cast<unsigned int>(n));
+    changedUtf8();
+}
+
+// ---- In whichever 8-bit form is there ----
+
+int XString::trim() {
+    StringBuffer& text = utf8First();
+    unsigned int removed = text.trim();
+    if (removed) changed(text);
+    return static_cast<int>(removed);
+}
+
+int XString::trim2() {
+    StringBuffer& text = utf8First();
+    unsigned int removed = text.trim2();
+    if (removed) changed(text);
+    return static_cast<int>(removed);
+}
+
+int XString::trimInsideSpaces() {
+    StringBuffer& text = utf8First();
+    unsigned int changes = text.trimInsideSpaces();
+    if (changes) changed(text);
+    return static_cast<int>(changes);
+}
+
+int XString::toCRLF() {
+    StringBuffer& text = utf8First();
+    unsigned int changes = text.toCRLF();
+    if (changes) changed(text);
+    return static_cast<int>(changes);
+}
+
+int XString::toLF() {
+    StringBuffer& text = utf8First();
+    unsigned int changes = text.toLF();
+    if (changes) changed(text);
+    return static_cast<int>(changes);
+}
+
+// ---- Single characters: in the ANSI form when it is there, else in UTF-16 ----
+
+StringBuffer* XString::formWithByte(char c) {
+    if (m_ansiValid) return &m_ansi;
+    if (!isAsciiChar(c)) return nullptr;
+    makeUtf8();
+    return &m_utf8;
+}
+
+void XString::replaceEuroAccented(wchar_t* text) {
+    static const struct {
+        unsigned short first, last;
+        char plain;
+    } letters[] = {
+        {0xC0, 0xC5, 'A'},   {0xC7, 0xC7, 'C'},   {0xC8, 0xCB, 'E'},   {0xCC, 0xCF, 'I'},     {0xD0, 0xD0, 'D'},
+        {0xD1, 0xD1, 'N'},   {0xD2, 0xD6, 'O'},   {0xD7, 0xD7, 'x'},   {0xD8, 0xD8, 'O'},     {0xD9, 0xDC, 'U'},
+        {0xDD, 0xDD, 'Y'},   {0xE0, 0xE5, 'a'},   {0xE7, 0xE7, 'c'},   {0xE8, 0xEB, 'e'},     {0xEC, 0xEF, 'i'},
+        {0xF0, 0xF0, 'd'},   {0xF1, 0xF1, 'n'},   {0xF2, 0xF6, 'o'},   {0xF7, 0xF7, '-'},     {0xF8, 0xF8, 'o'},
+        {0xF9, 0xFC, 'u'},   {0xFD, 0xFD, 'y'},   {0x102, 0x102, 'A'}, {0x103, 0x103, 'a'},   {0x106, 0x106, 'C'},
+        {0x107, 0x107, 'c'}, {0x10C, 0x10C, 'C'}, {0x10D, 0x10D, 'c'}, {0x10E, 0x10E, 'D'},   {0x10F, 0x10F, 'd'},
+        {0x110, 0x110, 'D'}, {0x111, 0x111, 'd'}, {0x118, 0x118, 'E'}, {0x119, 0x119, 'e'},   {0x11A, 0x11A, 'E'},
+        {0x11B, 0x11B, 'e'}, {0x139, 0x139, 'L'}, {0x13A, 0x13A, 'l'}, {0x143, 0x143, 'N'},   {0x144, 0x144, 'n'},
+        {0x147, 0x147, 'N'}, {0x148, 0x148, 'n'}, {0x151, 0x151, 'o'}, {0x154, 0x154, 'R'},   {0x155, 0x155, 'r'},
+        {0x158, 0x158, 'R'}, {0x159, 0x159, 'r'}, {0x162, 0x162, 'T'}, {0x163, 0x163, 't'},   {0x16E, 0x16E, 'U'},
+        {0x16F, 0x16F, 'u'}, {0x170, 0x170, 'U'}, {0x171, 0x171, 'u'}, {0x1EA3, 0x1EA3, 'a'}, {0x1EC6, 0x1EC6, 'E'},
+    };
+    for (; text && *text; text++) {
+        auto c = static_cast<uint32_t>(*text);
+        if (c < letters[0].first) continue;
+        for (const auto& letter : letters) {
+            if (c < letter.first || c > letter.last) continue;
+            *text = letter.plain;
+            break;
+        }
+    }
+}
+
+// ---- Ranges of UTF-16 units ----
+
+bool XString::cutRange(int& index, int& count) const {
+    if (count < 1 || index < 0) return false;
+    makeWide(true);
+    unsigned int held = wideTextSize() / 2;
+    if (static_cast<unsigned int>(index) >= held) return false;
+    unsigned int rest = held - static_cast<unsigned int>(index);
+    if (static_cast<unsigned int>(count) > rest) count = static_cast<int>(rest);
+    return true;
+}
+
+bool XString::getSubstring(int index, int count, XString& out) const {
+    if (index < 0) index = 0;
+    if (count < 0) count = INT_MAX;
+    if (!cutRange(index, count)) {
+        out.weakClear();
+        return true;
+    }
+    return out.setFromUtf16N_xe(m_wide.getData2() + 2 * static_cast<size_t>(index), count);
+}
+
+bool XString::removeChunk(int index, int count) {
+    if (cutRange(index, count)) {
+        m_wide.removeChunk(2 * static_cast<int64_t>(index), 2 * static_cast<int64_t>(count));
+        changedWide(true);
+    }
+    return true;
+}
+
+bool XString::extractChunk(int index, int count, XString& out) {
+    if (!cutRange(index, count)) return true;
+    const unsigned char* chunk = m_wide.getData2() + 2 * static_cast<size_t>(index);
+    return out.appendUtf16N_xe(chunk, static_cast<unsigned int>(count)) && removeChunk(index, count);
+}
+
+bool XString::delSubstring(int index, int count) { return removeChunk(index, count); }
+
+void XString::shortenNumChars(int n) {
+    if (n <= 0) return;
+    makeWide(true);
+    const unsigned int units = wideTextSize() / 2;
+    const auto dropped = static_cast<unsigned int>(n);
+    if (dropped >= units) return weakClear();
+    m_wide.setDataSize_CAUTION((units - dropped) * 2);
+    m_wide.appendChar2(0, 0);
+    // An 8-bit form of as many bytes as there are units loses the same characters, and may stay.
+    m_ansiValid = m_ansiValid && m_ansi.getSize() == units;
+    m_utf8Valid = m_utf8Valid && m_utf8.getSize() == units;
+    if (m_ansiValid) m_ansi.shorten(dropped);
+    if (m_utf8Valid) m_utf8.shorten(dropped);
+}
+
+int XString::utf16CharAt(int i) const {
+    makeWide(true);
+    if (i < 0 || static_cast<unsigned int>(i) >= wideTextSize() / 2) return 0;
+    return zvGetUnaligned16(zvIsLittleEndian(), m_wide.getData2() + 2 * static_cast<size_t>(i));
+}
+
+int XString::utf32CharAt(int i) const {
+    makeWide(false);
+    if (i < 0 || static_cast<unsigned int>(i) >= wideTextSize() / 4) return 0;
+    return static_cast<int>(zvGetUnaligned32(zvIsLittleEndian(), m_wide.getData2() + 4 * static_cast<size_t>(i)));
+}
+
+int XString::wideCharAt(int i) const { return utf32CharAt(i); }
+
+int XString::lastWideChar() const { return utf32CharAt(static_cast<int>(getSizeWideChar() / 4) - 1); }
+
+char XString::ansiCharAt(int i) const { return i < 0 ? '\0' : getAnsiSb().charAt(static_cast<unsigned int>(i)); }
+
+// ---- Values ----
+
+int XString::intValue() const { return getUtf8Sb().intValue(); }
+
+double XString::doubleValue() const { return getUtf8Sb().doubleValue(); }
+
+bool XString::isHexidecimal() const { return ansiFirst().isHexidecimal(); }
+
+bool XString::is7bit() const { return ansiFirst().is7bit(0); }
+
+void XString::canonicalizeHexString() {
+    if (getUsAsciiSb().getSize() % 2) prependUtf8("0");
+}
+
+int XString::toMemoryAddress() const {
+    const StringBuffer& hex = getUsAsciiSb();
+    if (hex.getSize() != 8 || !hex.isHexidecimal()) return 0;
+    int address = 0;
+    zv_hexStringToBinary(hex.getString(), 8, reinterpret_cast<unsigned char*>(&address));
+    return address;
+}
+bool XString::appendHexData(const void* data, int n) {
+    if (!data || n <= 0) return true;
+    StringBuffer& text = utf8First();
+    if (!text.appendHexData(static_cast<const unsigned char*>(data), static_cast<unsigned int>(n))) return false;
+    changed(text);
+    return true;
+}
+
+bool XString::appendHexDataNoWS(const void* data, int n) {
+    if (!data || n <= 0) return true;
+    StringBuffer& text = utf8First();
+    if (!text.appendHexDataNoWS(static_cast<const unsigned char*>(data), static_cast<unsigned int>(n), false))
+        return false;
+    changed(text);
+    return true;
+}
+
+bool XString::appendMemoryAddress(const void* p) { return appendHexDataNoWS(&p, sizeof p); }

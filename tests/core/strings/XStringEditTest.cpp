@@ -1,0 +1,143 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+
+#include "core/strings/XString.h"
+
+namespace {
+
+const unsigned char* units(const char16_t* p) { return reinterpret_cast<const unsigned char*>(p); }
+
+TEST(XStringEdit, EachOperationGivesTheSameTextFromEveryForm) {
+    using Edit = std::function<void(XString&)>;
+    static const struct {
+        const char *name, *text;
+        Edit edit;
+        const char* expected;
+    } cases[] = {
+        {"trim", " \ta b\n ", [](XString& x) { x.trim(); }, "a b\n"},
+        {"trim2", " \ta b\n ", [](XString& x) { x.trim2(); }, "a b"},
+        {"appendUtf8", "a", [](XString& x) { x.appendUtf8("\xEF\xBB\xBF\xC3\xA9"); }, "a\xC3\xA9"},
+        {"appendAnsi", "a", [](XString& x) { x.appendAnsi("\xE9"); }, "a\xC3\xA9"},
+        {"appendUsAscii", "a", [](XString& x) { x.appendUsAscii("b"); }, "ab"},
+        {"prependAnsi", "a", [](XString& x) { x.prependAnsi("\xE9"); },
+         "\xC3\xA9"
+         "a"},
+        {"appendInt", "a",
+         [](XString& x) {
+             x.appendInt(-7);
+             x.appendUint32(4294967295u);
+         },
+         "a-74294967295"},
+        {"appendHexDataNoWS", "a", [](XString& x) { x.appendHexDataNoWS("\x01\xFF", 2); }, "a01FF"},
+        {"appendX", "a",
+         [](XString& x) {
+             x.appendX(x);
+             x.appendX(XString("\xC3\xA9"));
+         },
+         "aa\xC3\xA9"},
+        {"replaceFirst", "a.b.c", [](XString& x) { x.replaceFirstOccuranceUtf8(".", "-", false); }, "a-b.c"},
+        {"replaceLast", "a.b.c", [](XString& x) { x.replaceLastOccuranceUtf8(".", "-"); }, "a.b-c"},
+        {"chopAtSubstr", "a--b", [](XString& x) { x.chopAtSubstrUtf8("--", false); }, "a"},
+        {"shortenBytes", "abc", [](XString& x) { x.shortenNumUtf8Bytes(2); }, "a"},
+        {"shortenChars", "abc\xC3\xA9", [](XString& x) { x.shortenNumChars(2); }, "ab"},
+        {"shortenCharsToNothing", "abc", [](XString& x) { x.shortenNumChars(7); }, ""},
+        {"removeChunk", "abcdef", [](XString& x) { x.removeChunk(2, 100); }, "ab"},
+        {"removeChunkInside",
+         "ab\xF0\x9F\x98\x80"
+         "c",
+         [](XString& x) { x.removeChunk(2, 2); }, "abc"},
+        {"removeNothing", "ab",
+         [](XString& x) {
+             x.removeChunk(2, 1);
+             x.removeChunk(-1, 1);
+             x.removeChunk(0, 0);
+         },
+         "ab"},
+        {"evenHex", "ABC",
+         [](XString& x) {
+             x.canonicalizeHexString();
+             x.canonicalizeHexString();
+         },
+         "0ABC"},
+    };
+    for (const auto& c : cases) {
+        for (int form = 0; form < 4; form++) {
+            XString x;
+            x.setFromUtf8(c.text);
+            std::string ansi = x.getAnsi();
+            if (form == 1 && x.getAnsiReady()) x.setFromAnsi(ansi.c_str());
+            if (form == 2) x.getUtf16_xe();
+            if (form == 3) {
+                x.appendUtf16_xe(units(u"\u20AC"));  // leaves UTF-16 alone valid
+                x.removeChunk(static_cast<int>(x.getNumChars()) - 1, 1);
+            }
+            c.edit(x);
+            EXPECT_STREQ(c.expected, x.getUtf8()) << c.name << " from form " << form;
+        }
+    }
+}
+
+TEST(XStringEdit, SubstringsCountUtf16Units) {
+    static const struct {
+        const char* text;
+        int index, count;
+        const char* expected;
+    } cases[] = {
+        {"abcdef", -5, 2, "ab"},
+        {"abcdef", 4, -1, "ef"},
+        {"abcdef", 4, 100, "ef"},
+        {"abcdef", 6, 1, ""},
+        {"abcdef", 1, 0, ""},
+        {"a\xF0\x9F\x98\x80"
+         "b",
+         3, 1, "b"},
+        {"", 0, 1, ""},
+    };
+    for (const auto& c : cases) {
+        XString x(c.text), out("old");
+        x.getSubstring(c.index, c.count, out);
+        EXPECT_STREQ(c.expected, out.getUtf8()) << c.text << " " << c.index;
+        EXPECT_STREQ(c.text, x.getUtf8());
+    }
+    XString x("abcdef"), out("x");
+    x.extractChunk(1, 2, out);
+    EXPECT_STREQ("adef", x.getUtf8());
+    EXPECT_STREQ("xbc", out.getUtf8());
+}
+
+TEST(XStringEdit, ShorteningKeepsFormsOfOneByteACharacter) {
+    XString x("abcdef");
+    x.getAnsi();
+    x.shortenNumChars(2);
+    EXPECT_TRUE(x.getAnsiReady() && x.getUtf8Ready());
+    EXPECT_STREQ("abcd", x.getAnsi());
+    x.setFromUtf8("abcd\xC3\xA9");
+    x.shortenNumChars(2);
+    EXPECT_FALSE(x.getAnsiReady() || x.getUtf8Ready());
+    EXPECT_STREQ("abc", x.getUtf8());
+}
+
+TEST(XStringEdit, CharactersByPosition) {
+    XString x("a\xC3\xA9\xF0\x9F\x98\x80");
+    EXPECT_EQ(0xE9, x.utf16CharAt(1));
+    EXPECT_EQ(0xDE00, x.utf16CharAt(3));
+    EXPECT_EQ(0x1F600, x.utf32CharAt(2));
+    EXPECT_EQ(0x1F600, x.lastWideChar());
+    EXPECT_EQ('a', x.ansiCharAt(0));
+    for (int outside : {-1, 4, 1 << 30}) {
+        EXPECT_EQ(0, x.utf16CharAt(outside));
+        EXPECT_EQ(0, x.utf32CharAt(outside));
+        EXPECT_EQ(0, x.ansiCharAt(outside));
+    }
+    EXPECT_EQ(0, XString().lastWideChar());
+}
+
+TEST(XStringEdit, PlainLettersForEuropeanOnes) {
+    wchar_t text[] = L"\u00C5\u00E9\u00D6\u00F1 \u00DF\u00C6\u0150\u0151\u1EC6\u4E2D\u00FF";
+    XString::replaceEuroAccented(text);
+    EXPECT_EQ(std::wstring(L"AeOn \u00DF\u00C6\u0150oE\u4E2D\u00FF"), text);
+}
+
+}  // namespace
