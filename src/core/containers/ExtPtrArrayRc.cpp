@@ -12,7 +12,7 @@ RefCountedObjectOwner* ExtPtrArrayRc::holderAt(int i) const {
     return static_cast<RefCountedObjectOwner*>(m_holders.elementAt(i));
 }
 
-int ExtPtrArrayRc::getSize() {
+int ExtPtrArrayRc::getSize() const {
     CritSecExitor lock(m_lock);
     return m_holders.getSize();
 }
@@ -30,7 +30,7 @@ bool ExtPtrArrayRc::appendRefCounted(RefCountedObject* object) {
     return false;
 }
 
-RefCountedObject* ExtPtrArrayRc::elementAt(int i) {
+RefCountedObject* ExtPtrArrayRc::elementAt(int i) const {
     CritSecExitor lock(m_lock);
     RefCountedObjectOwner* holder = holderAt(i);
     return holder ? holder->m_object : nullptr;

@@ -15,11 +15,11 @@ class ExtPtrArrayRc : public OptThreadSafe {
 
     static ExtPtrArrayRc* createNewObject();
 
-    int getSize();
+    int getSize() const;
     // Adopts the caller's reference; when it answers false, the caller keeps it.
     bool appendRefCounted(RefCountedObject* object);
     // Adds no reference: the object is safe only while the list holds it.
-    RefCountedObject* elementAt(int i);
+    RefCountedObject* elementAt(int i) const;
     // Hands the list's reference to the caller.
     RefCountedObject* removeRefCountedAt(int i);
     // Adopts the caller's reference to `object` and hands over that to the object replaced, if any.

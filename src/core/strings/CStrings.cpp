@@ -9,10 +9,7 @@
 
 static const char* orEmpty(const char* s) { return s ? s : ""; }
 
-static unsigned char fold(char c) {
-    unsigned char b = static_cast<unsigned char>(c);
-    return (b >= 'a' && b <= 'z') || (b >= 0xE0 && b <= 0xFE) ? b - 0x20 : b;
-}
+static unsigned char fold(char c) { return static_cast<unsigned char>(zv_toupper(static_cast<unsigned char>(c))); }
 
 // ---- Copies and lengths ----
 
@@ -116,19 +113,6 @@ const char* zv_binstrstr(const char* data, unsigned int len, const char* t) {
     return static_cast<const char*>(memmem(data, len, t, strlen(t)));
 }
 
-const char* stristr(const char* s, const char* t) {
-    if (!s || !t || !*t) return nullptr;
-    unsigned char first = fold(*t);
-    for (; *s; ++s) {
-        if (fold(*s) != first) continue;
-        const char* a = s + 1;
-        const char* b = t + 1;
-        while (*b && fold(*a) == fold(*b)) ++a, ++b;
-        if (!*b) return s;
-    }
-    return nullptr;
-}
-
 bool zvContainsXmlEnt3(const char* s) { return s && s[strcspn(s, "<>&")]; }
 
 bool zv_is7bit(const char* s) {
@@ -162,8 +146,6 @@ bool wildcardMatch(const char* text, const char* pattern, bool caseSensitive) {
         }
     }
 }
-
-int zv_toupper(int c) { return (c >= 'a' && c <= 'z') || (c >= 0xE0 && c <= 0xFE) ? c - 0x20 : c; }
 
 void zv_toLowerCase(char* s) {
     if (!s) return;

@@ -51,15 +51,18 @@ const char* zvStrStr(const char* s, const char* t);
 // Looks in exactly max bytes of s, zero bytes or not.
 const char* zvStrStrN(const char* s, const char* t, unsigned int max);
 const char* zv_binstrstr(const char* data, unsigned int len, const char* t);
-// Folded. Null also when t is empty.
+// Folded. Null also when t is empty. The second looks in exactly n bytes, zero bytes or not.
 const char* stristr(const char* s, const char* t);
+const char* stristrN(const char* s, size_t n, const char* t);
 
 bool zvContainsXmlEnt3(const char* s);  // any of < > &
 bool zv_is7bit(const char* s);
 // "*" stands for any run of bytes and is the only wildcard. Null matches nothing.
 bool wildcardMatch(const char* text, const char* pattern, bool caseSensitive);
 
-int zv_toupper(int c);         // folded
+inline int zv_toupper(int c) {  // folded
+    return (c >= 'a' && c <= 'z') || (c >= 0xE0 && c <= 0xFE) ? c - 0x20 : c;
+}
 void zv_toLowerCase(char* s);  // in place: ASCII and the Latin-1 letters C0 to DF
 
 // ---- Numbers read ----

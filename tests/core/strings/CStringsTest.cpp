@@ -48,6 +48,22 @@ TEST(CStrings, FoldedSearchAndOrder) {
     EXPECT_LT(zvStrCmp("a", "a\xC4"), 0);
 }
 
+// Every place and length, so that each way through the blocks of the search is taken.
+TEST(CStrings, FoldedSearchFindsEveryPlace) {
+    const std::string needle = "aBcDeFgHiJkLmNoPqRsTuVwXyZ";
+    for (size_t size : {1, 2, 3, 15, 16, 17, 26}) {
+        for (size_t place = 0; place < 300; ++place) {
+            std::string text = std::string(place, '-') + needle.substr(0, size);
+            std::string wanted = needle.substr(0, size);
+            for (char& c : wanted) c ^= 0x20;
+            ASSERT_EQ(stristr(text.c_str(), wanted.c_str()), text.c_str() + place) << size;
+            ASSERT_EQ(stristrN(text.c_str(), text.size() - 1, wanted.c_str()), nullptr) << size;
+            text.pop_back();
+            ASSERT_EQ(stristr(text.c_str(), wanted.c_str()), nullptr) << size;
+        }
+    }
+}
+
 TEST(CStrings, SearchesStayInTheirRange) {
     const char data[] = "ab\0cd";
     EXPECT_EQ(zv_binstrstr(data, 5, "cd"), data + 3);

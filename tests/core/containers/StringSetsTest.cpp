@@ -1,0 +1,176 @@
+#include <gtest/gtest.h>
+
+#include <random>
+#include <set>
+#include <string>
+
+#include "core/containers/_zvParamSet.h"
+#include "core/containers/_zvStringTable.h"
+#include "core/containers/FileMatchingSpec.h"
+#include "core/containers/ScoredStrings.h"
+#include "core/containers/StringSeen.h"
+#include "core/log/LogNull.h"
+
+namespace {
+
+LogNull noLog;
+
+std::string shown(const _zvParamSet& set) {
+    std::string out;
+    for (int i = 0; i < set.getNumParams(); ++i) {
+        StringBuffer name, value;
+        EXPECT_TRUE(set.getParamByIndex(i, name, value));
+        out += std::string(name.getString()) + "=" + value.getString() + " ";
+    }
+    return out;
+}
+
+TEST(ParamSet, QueryString) {
+    _zvParamSet set;
+    EXPECT_TRUE(set.loadUrlQueryParamString("a=1&b=%41%42&c&=x&&a=2=3", false, noLog));
+    EXPECT_EQ(shown(set), "a=1 b=AB c= a=2=3 ");
+    set.clearAllParams();
+    set.loadUrlQueryParamString("NAME%41=X", true, noLog);
+    EXPECT_EQ(shown(set), "namea=X ");
+}
+
+TEST(ParamSet, DuplicatesRemovalAndOrder) {
+    _zvParamSet set;
+    for (const char* value : {"x", "y", "z"}) set.addParam("k", value, true);
+    set.addParam("B", "1", true);
+    EXPECT_TRUE(set.removeParam("k", false));
+    EXPECT_EQ(shown(set), "k=y k=z B=1 ");
+    EXPECT_TRUE(set.addParam("k", "new", false));
+    EXPECT_EQ(shown(set), "B=1 k=new ");
+    set.sortParams(false);
+    EXPECT_EQ(shown(set), "k=new B=1 ");
+    EXPECT_TRUE(set.copyFrom(set));
+    _zvParamSet copy;
+    copy.addParam("old", "", true);
+    EXPECT_TRUE(copy.copyFrom(set));
+    EXPECT_EQ(shown(copy), "k=new B=1 ");
+    EXPECT_EQ(copy.hasParam("B"), 1);
+    EXPECT_EQ(copy.hasParam("b"), -1);
+}
+
+TEST(ParamSet, LaterNamesReplaceEarlierValues) {
+    _zvParamSet set;
+    set.addParam("ab", "X", true);
+    set.addParam("X", "Y", true);
+    StringBuffer text("ab");
+    set.substituteParams(text);
+    EXPECT_STREQ(text.getString(), "Y");
+}
+
+TEST(FileMatchingSpec, Decides) {
+    static const struct {
+        const char *mustMatch, *mustNotMatch, *name;
+        bool skipped;
+    } cases[] = {
+        {"", "", "any", false},
+        {"*.txt; *.log", "", "a.TXT", false},
+        {"*.txt; *.log", "", "b.log", false},
+        {"*.txt; *.log", "", "c.doc", true},
+        {"*.txt", "secret*", "secret1.txt", true},
+        {"*.txt", "secret*", "notes.txt", false},
+        {";", "", "any", true},
+        {"", ";", "any", false},
+    };
+    for (const auto& c : cases) {
+        FileMatchingSpec spec;
+        spec.m_mustMatch.setFromUtf8(c.mustMatch);
+        spec.m_mustNotMatch.setFromUtf8(c.mustNotMatch);
+        EXPECT_FALSE(spec.skipFile(c.name, noLog));  // nothing counts before the patterns are built
+        spec.rebuildMustMatchArrays();
+        EXPECT_EQ(spec.skipFile(c.name, noLog), c.skipped) << c.mustMatch << " " << c.name;
+        EXPECT_FALSE(spec.skipDirectory(c.name, noLog));
+    }
+}
+
+TEST(ScoredStrings, SortByNumber) {
+    ScoredStrings strings;
+    strings.SetScore(10, "b");
+    strings.SetScore(-5, "c");
+    strings.SetScore(5, "a");
+    strings.sortScoredStrings(true);
+    EXPECT_STREQ(static_cast<IntStr*>(strings.m_strings.elementAt(1))->m_text.getString(), "a");
+    strings.sortScoredStrings(false);
+    EXPECT_EQ(static_cast<IntStr*>(strings.m_strings.elementAt(0))->m_score, 10);
+}
+
+TEST(StringSeen, AgreesWithASet) {
+    StringSeen* seen = StringSeen::createNewObject(1);
+    std::set<std::string> expected;
+    std::mt19937 random(1);
+    for (int i = 0; i < 50000; ++i) {
+        std::string text = std::string(300, 'x') + std::to_string(random() % 3000);
+        if (random() % 3) {
+            EXPECT_EQ(seen->addSeen(text.c_str()), expected.insert(text).second);
+        } else {
+            seen->removeSeen(text.c_str());
+            expected.erase(text);
+        }
+        ASSERT_EQ(seen->alreadySeenStr(text.c_str()), expected.count(text) == 1);
+    }
+    EXPECT_TRUE(seen->addSeenStr(nullptr));
+    EXPECT_TRUE(seen->alreadySeen(""));
+    delete seen;
+    EXPECT_EQ(StringSeen::createNewObject(0), nullptr);
+}
+
+std::string shown(const _zvStringTable& table) {
+    std::string out;
+    for (unsigned int i = 0; i < table.numStrings(); ++i) {
+        StringBuffer text;
+        EXPECT_TRUE(table.getStringUtf8(i, text));
+        out += std::string(text.getString()) + "|";
+    }
+    return out;
+}
+
+TEST(StringTable, LinesAndFields) {
+    static const struct {
+        const char* text;
+        bool quotes, escapes;
+        const char* fields;
+    } cases[] = {
+        {"a,b,,c", false, false, "a|b||c|"},
+        {"a,", false, false, "a||"},
+        {"", false, false, "|"},
+        {"\"a,b\",c", true, false, "\"a,b\"|c|"},
+        {"\"a,b\",c", false, false, "\"a|b\"|c|"},
+        {"a\\,b,\\\"c,d", true, true, "a\\,b|\\\"c|d|"},
+        {"a\\", true, true, "a\\|"},
+    };
+    for (const auto& c : cases) {
+        _zvStringTable table;
+        EXPECT_TRUE(table.splitToTable(c.text, ',', c.quotes, c.escapes));
+        EXPECT_EQ(shown(table), c.fields);
+    }
+    _zvStringTable lines;
+    EXPECT_TRUE(lines.appendStFromUtf8("one\r\n\ntwo\r\nlast", noLog));
+    EXPECT_EQ(shown(lines), "one||two|last|");
+    EXPECT_FALSE(lines.appendStrToTable(false, ""));
+    EXPECT_TRUE(lines.appendStrToTable(true, ""));
+    StringBuffer out;
+    EXPECT_TRUE(lines.saveStToSbUtf8_2(out, 2, 0, false, noLog));
+    EXPECT_STREQ(out.getString(), "two\nlast\n\n");
+    out.clear();
+    EXPECT_TRUE(lines.saveStToSbUtf8_2(out, 3, 4294967295u, true, noLog));
+    EXPECT_STREQ(out.getString(), "last\r\n\r\n");
+    EXPECT_FALSE(lines.getStringUtf8(5, out));
+}
+
+TEST(StringTable, SortsAndFinds) {
+    _zvStringTable table;
+    for (const char* text : {"b", "A", "ab", "a"}) table.appendStrToTable(true, text);
+    table.sortStringTable(true, true);
+    EXPECT_EQ(shown(table), "A|a|ab|b|");
+    EXPECT_EQ(table.findSubstring2(0, "B", true, noLog), -1);
+    EXPECT_EQ(table.findSubstring2(0, "B", false, noLog), 2);
+    EXPECT_EQ(table.findSubstring2(3, "b", true, noLog), 3);
+    table.sortStringTable(false, false);
+    EXPECT_EQ(shown(table).substr(0, 5), "b|ab|");
+}
+
+}  // namespace
