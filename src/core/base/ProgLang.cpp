@@ -1,6 +1,5 @@
-#include <cstdio>
-
 #include "core/base/ClsBase.h"
+#include "core/strings/StringBuffer.h"
 
 // What the log says of the environment that calls, by its code.
 static const char* languageSuffix(int progLang) {
@@ -31,12 +30,13 @@ static const char* languageSuffix(int progLang) {
 void ClsBase::logProgrammingLanguage2(LogBase& log) { LogProgLangX2("Linux", log); }
 
 void ClsBase::LogProgLangX2(const char* platform, LogBase& log) {
-    static constexpr const char* kByteOrder = LogBase::m_isLittleEndian ? "Little Endian; " : "Big Endian; ";
-    char text[64];
-    snprintf(text, sizeof text, "%s%s", kByteOrder, sizeof(void*) == 8 ? "64-bit" : "32-bit");
-    log.LogData("Architecture", text);
-    snprintf(text, sizeof text, "%s%s", platform ? platform : "", languageSuffix(m_progLang));
-    log.LogData("Language", text);
+    static constexpr bool kIs64Bit = sizeof(void*) == 8;
+    static constexpr const char* kLittleEndian = kIs64Bit ? "Little Endian; 64-bit" : "Little Endian; 32-bit";
+    static constexpr const char* kBigEndian = kIs64Bit ? "Big Endian; 64-bit" : "Big Endian; 32-bit";
+    log.LogData("Architecture", LogBase::m_isLittleEndian ? kLittleEndian : kBigEndian);
+    StringBuffer language(platform);
+    language.append(languageSuffix(m_progLang));
+    log.LogData("Language", language.getString());
 }
 
 bool ClsBase::useCrlf() {

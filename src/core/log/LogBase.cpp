@@ -1,7 +1,7 @@
 #include "core/log/LogBase.h"
 
 #include <cerrno>
-#include <cinttypes>
+#include <charconv>
 #include <cstdio>
 #include <cstring>
 #include <new>
@@ -66,8 +66,8 @@ void LogBase::LogDataUint32(const char* name, unsigned int value) { LogDataInt64
 
 void LogBase::LogDataInt64(const char* name, int64_t value) {
     if (isDiscarding()) return;
-    char text[24];
-    snprintf(text, sizeof text, "%" PRId64, value);
+    char text[24] = {};
+    std::to_chars(text, text + sizeof text - 1, value);
     LogData(name, text);
 }
 
