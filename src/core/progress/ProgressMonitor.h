@@ -34,6 +34,7 @@ class ProgressMonitor : public ZelvaneObject {
     unsigned int percentConsumed64(int64_t consumed, int64_t total) const;
 
     // ---- Requests to stop ----
+    unsigned int getHeartbeatMs() const { return m_heartbeatMs; }  // 0: no abort-check events
     bool abortCheck(LogBase& log);   // asks everybody, the event sink once each heartbeat
     bool get_Aborted(LogBase& log);  // raises no event
     void fireAbortCheck();

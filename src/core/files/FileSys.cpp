@@ -1,0 +1,333 @@
+#include "core/files/FileSys.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <new>
+
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogBase.h"
+#include "core/log/LogContextExitor.h"
+#include "core/platform/Psdk.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
+#include "core/time/ZelvaneFileTime.h"
+
+// What the system calls get: '/' is the only separator.
+static void toSystemPath(const XString& path, StringBuffer& out) {
+    out.setString(path.getUtf8Sb());
+    std::replace(out.pCharAt(0), out.pCharAt(out.getSize()), '\\', '/');
+}
+
+// One failure with its path; always false.
+static bool fail(LogBase* log, const char* message, const char* name, const char* path) {
+    if (!log) return false;
+    const int reason = errno;
+    log->LogError(message);
+    log->LogData(name, path);
+    errno = reason;
+    log->LogLastErrorOS();
+    return false;
+}
+
+// ---- Questions ----
+
+bool FileSys::fileExistsX(const XString& path, bool& unableToCheck, LogBase* log) {
+    unableToCheck = false;
+    if (path.isEmpty()) return false;
+    const bool verbose = log && log->m_verboseLogging;
+    struct stat st;
+    if (Psdk::zv_stat(path.getUtf8(), &st) == 0) return true;
+    if (errno == ENOENT) {
+        if (verbose) log->LogError("File not found using utf-8 filepath");
+        return false;
+    }
+    if (FILE* stream = Psdk::zv_fopen(path.getUtf8(), "r")) {
+        fclose(stream);
+        return true;
+    }
+    unableToCheck = true;
+    if (verbose) log->LogError("Unable to open the file for read-only");
+    return false;
+}
+
+bool FileSys::fileExistsUtf8(const char* path, LogBase* log, bool* unableToCheck) {
+    bool unable = false;
+    bool exists = fileExistsX(XString(path), unable, log);
+    if (unable && log) {
+        log->LogData("checkFileExists", path);
+        log->LogDataBool("unableToCheck", true);
+    }
+    if (unableToCheck) *unableToCheck = unable;
+    return exists;
+}
+
+bool FileSys::IsExistingDirectory(const XString& path, bool& failed, LogBase*) {
+    struct stat st;
+    failed = Psdk::zv_stat(path.getUtf8(), &st) != 0;
+    return !failed && S_ISDIR(st.st_mode);
+}
+
+long long FileSys::fileSizeUtf8_64(const char* path, LogBase* log, bool& ok) {
+    struct stat st;
+    ok = Psdk::zv_stat(path, &st) == 0;
+    if (ok) return st.st_size;
+    if (log) {
+        log->LogLastErrorOS();
+        log->LogData("statPath", path);
+    }
+    return 0;
+}
+
+long long FileSys::fileSizeX_64(const XString& path, LogBase* log, bool& ok) {
+    return fileSizeUtf8_64(path.getUtf8(), log, ok);
+}
+unsigned int FileSys::fileSizeUtf8_32(const char* path, LogBase*, bool& ok) {
+    return static_cast<unsigned int>(fileSizeUtf8_64(path, nullptr, ok));
+}
+unsigned int FileSys::fileSizeX_32(const XString& path, LogBase* log, bool& ok) {
+    return fileSizeUtf8_32(path.getUtf8(), log, ok);
+}
+
+int FileSys::filePathType(const XString& path, bool noFollow, LogBase& log) {
+    struct stat st;
+    StringBuffer foundPath;
+    int foundCodePage;
+    const char* name = path.getUtf8();
+    if ((noFollow ? Psdk::zv_lstat(name, &st, foundPath, foundCodePage) : Psdk::zv_stat(name, &st)) != 0) {
+        log.LogLastErrorOS();
+        bool unable = false;
+        return fileExistsX(path, unable, &log) || unable ? kUnknown : kMissing;
+    }
+    if (S_ISREG(st.st_mode)) return kRegularFile;
+    if (S_ISDIR(st.st_mode)) return kDirectory;
+    return S_ISLNK(st.st_mode) ? kSymbolicLink : kSpecial;
+}
+
+int FileSys::getUnixPerms(const XString& path, LogBase*, bool& ok) {
+    struct stat st;
+    ok = Psdk::zv_stat(path.getUtf8(), &st) == 0;
+    return ok ? static_cast<int>(st.st_mode) : 0644;
+}
+
+void FileSys::getCurrentDir(XString& out) {
+    char dir[PATH_MAX];
+    out.clear();
+    if (getcwd(dir, sizeof dir)) out.setFromUtf8(dir);
+}
+
+bool FileSys::checkOpenForRead(const XString& path, LogBase* log) {
+    ZelvaneHandle handle;
+    int code;
+    return OpenForRead3(handle, path, code, log);
+}
+
+bool FileSys::isSameFile(const char* path1, const char* path2) {
+    struct stat a, b;
+    return Psdk::zv_stat(path1, &a) == 0 && Psdk::zv_stat(path2, &b) == 0 && a.st_dev == b.st_dev &&
+           a.st_ino == b.st_ino;
+}
+
+static bool timesOf(const XString& path, ZelvaneFileTime& modified, ZelvaneFileTime& accessed, LogBase* log) {
+    std::unique_ptr<ZelvaneHandle> handle(FileSys::getReadOnlyFileOrDirHandle(path, log));
+    return handle && handle->getFileLastModTime(modified, log) && handle->getFileLastAccess(accessed, log);
+}
+
+bool FileSys::GetFileLastModTimeGmt(const XString& path, ZelvaneFileTime& out, LogBase* log) {
+    ZelvaneFileTime accessed;
+    return timesOf(path, out, accessed, log);
+}
+bool FileSys::GetFileCreateTimeGmt(const XString& path, ZelvaneFileTime& out, LogBase* log) {
+    return GetFileLastModTimeGmt(path, out, log);
+}
+bool FileSys::GetFileLastAccessGmt(const XString& path, ZelvaneFileTime& out, LogBase* log) {
+    ZelvaneFileTime modified;
+    return timesOf(path, modified, out, log);
+}
+unsigned int FileSys::fileLastModUnix32(const XString& path, LogBase* log) {
+    ZelvaneFileTime modified;
+    return GetFileLastModTimeGmt(path, modified, log) ? modified.toUnixTime32() : 0;
+}
+
+// ---- Changes ----
+
+bool FileSys::deleteFileX(const XString& path, LogBase* log) {
+    StringBuffer name;
+    toSystemPath(path, name);
+    return remove(name.getString()) == 0 || fail(log, "Failed to remove file", "filepath", path.getUtf8());
+}
+
+bool FileSys::deleteFileUtf8(const char* path, LogBase* log) { return deleteFileX(XString(path), log); }
+
+// To another file system: a complete copy beside the target takes its place in one step, and only then does the source
+// go.
+static bool moveAcross(const char* from, const char* to) {
+    struct stat st;
+    if (stat(from, &st) != 0) return false;
+    if (!S_ISREG(st.st_mode)) {
+        errno = EXDEV;
+        return false;
+    }
+    StringBuffer name(to);
+    name.append(".XXXXXX");
+    char* beside = name.pCharAt(0);
+    int fd = mkstemp(beside);
+    if (fd < 0) return false;
+    close(fd);
+
+    const timespec times[2] = {st.st_atim, st.st_mtim};
+    if (linuxCopyFile(from, beside) == 0 && chmod(beside, st.st_mode & 07777) == 0 &&
+        utimensat(AT_FDCWD, beside, times, 0) == 0 && rename(beside, to) == 0)
+        return unlink(from) == 0;
+    const int reason = errno;
+    unlink(beside);
+    errno = reason;
+    return false;
+}
+
+bool FileSys::moveFileX(const XString& from, const XString& to, LogBase* log) {
+    StringBuffer source, target;
+    toSystemPath(from, source);
+    toSystemPath(to, target);
+    if (source.equals(target)) return true;
+    if (rename(source.getString(), target.getString()) == 0) return true;
+    if (errno == EXDEV && moveAcross(source.getString(), target.getString())) return true;
+    if (log) {
+        const int reason = errno;
+        log->LogError("Failed to rename file");
+        errno = reason;
+        log->LogLastErrorOS();
+        XString dir;
+        getCurrentDir(dir);
+        log->LogDataX("currentWorkingDirectory", dir);
+    }
+    return false;
+}
+
+bool FileSys::moveFileUtf8(const char* from, const char* to, LogBase* log) {
+    return moveFileX(XString(from), XString(to), log);
+}
+
+bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExists, LogBase* log) {
+    StringBuffer source, target;
+    toSystemPath(from, source);
+    toSystemPath(to, target);
+    const char* problem = nullptr;
+    int reason = 0;
+    if (failIfExists && fileExistsUtf8(target.getString(), nullptr, nullptr)) {
+        problem = "File copy failed, target file already exists.";
+    } else if (linuxCopyFile(source.getString(), target.getString()) != 0) {
+        problem = "Failed to copy file";
+        reason = errno;
+    }
+    if (!problem) return true;
+    if (log) {
+        log->LogError(problem);
+        log->LogDataX("fromPath", from);
+        log->LogDataX("toPath", to);
+        errno = reason;
+        if (reason) log->LogLastErrorOS();
+    }
+    return false;
+}
+
+int linuxCopyFile(const char* from, const char* to) {
+    if (!from || !to) return -1;
+    if (FileSys::isSameFile(from, to)) {
+        errno = EINVAL;
+        return -1;
+    }
+    ZelvaneHandle source, target;
+    source.takeFp(Psdk::zv_fopen(from, "r"));
+    if (!source.isHandleOpen()) return -1;
+    target.takeFp(Psdk::zv_fopen(to, "w"));
+    if (!target.isHandleOpen()) return -1;
+
+    constexpr unsigned int kBlock = 65536;
+    std::unique_ptr<char[]> block(new (std::nothrow) char[kBlock]);
+    if (!block) return -1;
+    for (bool eof = false; !eof;) {
+        unsigned int got = 0;
+        if (!source.readBytesToBuf32(block.get(), kBlock, got, eof, nullptr)) return -1;
+        if (!target.writeFile64(block.get(), got, nullptr, nullptr)) return -1;
+    }
+    return target.closeHandle() ? 0 : -1;
+}
+
+int zv_utime(const char* path, unsigned int t) { return Psdk::zv_utimes(path, t, t); }
+
+bool FileSys::createDir(const XString& path, LogBase* log) {
+    StringBuffer name;
+    toSystemPath(path, name);
+    if (mkdir(name.getString(), 0777) == 0 || errno == EEXIST) return true;
+    if (log) {
+        const int reason = errno;
+        LogContextExitor context(*log, "createDirLinux");
+        errno = reason;
+        log->LogLastErrorOS();
+        log->LogError("Failed to create directory.");
+        log->LogDataX("path", path);
+    }
+    return false;
+}
+
+bool FileSys::deleteDir(const XString& path, LogBase* log) {
+    StringBuffer name;
+    toSystemPath(path, name);
+    return rmdir(name.getString()) == 0 || fail(log, "Failed to remove directory.", "path", path.getUtf8());
+}
+
+bool FileSys::setCurrentDir(const XString& path) {
+    StringBuffer name;
+    toSystemPath(path, name);
+    return chdir(name.getString()) == 0;
+}
+
+bool FileSys::setPerm(const char* path, unsigned int mode, LogBase* log) {
+    return Psdk::zv_chmod(path, mode) == 0 || fail(log, "Failed to chmod", "filepath", path);
+}
+
+bool FileSys::setFileTimeGmt(const XString& path, const ZelvaneFileTime& t, LogBase* log) {
+    if (Psdk::zv_utimes(path.getUtf8(), t.toUnixTime64(), t.toUnixTime64()) == 0) return true;
+    if (log) {
+        const int reason = errno;
+        LogContextExitor context(*log, "setFileTimeGmt");
+        errno = reason;
+        log->LogLastErrorOS();
+        log->LogDataX("utimes_path", path);
+    }
+    return false;
+}
+
+bool FileSys::setFileTimeGmt_3(const XString& path, const ZelvaneFileTime&, const ZelvaneFileTime& access,
+                               const ZelvaneFileTime& modified, LogBase* log) {
+    if (Psdk::zv_utimes(path.getUtf8(), access.toUnixTime64(), modified.toUnixTime64()) == 0) return true;
+    if (log) {
+        const int reason = errno;
+        LogContextExitor context(*log, "setFileTimeGmt_3");
+        errno = reason;
+        log->LogLastErrorOS();
+        log->LogError("Failed to set file times.");
+        log->LogDataX("path", path);
+    }
+    return false;
+}
+
+bool FileSys::symlinkCreate(const XString& target, const XString& linkPath, LogBase& log) {
+    if (log.m_verboseLogging) {
+        log.LogDataX("targetPath", target);
+        log.LogDataX("linkPath", linkPath);
+    }
+    return Psdk::zv_symlink(target.getUtf8(), linkPath.getUtf8(), log);
+}
+
+bool FileSys::symlinkTarget(const XString& linkPath, XString& out, LogBase& log) {
+    return Psdk::zv_readlink(linkPath.getUtf8(), out, log);
+}

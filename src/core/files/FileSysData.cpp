@@ -1,0 +1,125 @@
+#include <algorithm>
+#include <cstring>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
+
+// Writes and hands everything to the system, so that a full disk shows now.
+static bool writeAndFlush(ZelvaneHandle& h, const char* data, unsigned int n, LogBase* log) {
+    return (!data || n == 0 || h.writeFile64(data, n, nullptr, log)) && h.flushHandle(log);
+}
+
+static bool writeFailed(const XString& path, const char* message, LogBase* log) {
+    if (log) {
+        log->LogDataX("filename", path);
+        log->LogError(message);
+    }
+    return false;
+}
+
+bool FileSys::writeFileX(const XString& path, const char* data, unsigned int n, LogBase* log) {
+    if (path.isEmpty()) return false;
+    ZelvaneHandle h;
+    int code;
+    if (!OpenForWrite3(h, path, code, log)) return writeFailed(path, "Failed to write complete file (7)", log);
+    return (writeAndFlush(h, data, n, log) && h.closeHandle()) ||
+           writeFailed(path, "Failed to write complete file (1)", log);
+}
+
+bool FileSys::writeFileUtf8(const char* path, const char* data, unsigned int n, LogBase* log) {
+    return writeFileX(XString(path), data, n, log);
+}
+
+bool FileSys::writeFileUtf8(const char* path, const DataBuffer& data, LogBase* log) {
+    return writeFileUtf8(path, reinterpret_cast<const char*>(data.getData2()), data.getSize(), log);
+}
+
+bool FileSys::writeFileWithHeaderX(const XString& path, const char* header, unsigned int headerLen, const char* data,
+                                   unsigned int n, LogBase* log) {
+    if (path.isEmpty()) return false;
+    ZelvaneHandle h;
+    int code;
+    if (!OpenForWrite3(h, path, code, log)) return false;
+    const char* problem = nullptr;
+    if (header && headerLen && !h.writeFile64(header, headerLen, nullptr, log))
+        problem = "Failed to write header";
+    else if (!writeAndFlush(h, data, n, log) || !h.closeHandle())
+        problem = "Failed to write file data after header.";
+    if (problem && log) log->LogError(problem);
+    return !problem;
+}
+
+bool FileSys::appendFileX(const XString& path, const char* data, unsigned int n, LogBase* log) {
+    if (!data || n == 0) return true;
+    ZelvaneHandle h;
+    int code;
+    if (!OpenForReadWrite3(h, path, code, log) || !h.setFilePointerToEnd(log)) return false;
+    return (writeAndFlush(h, data, n, log) && h.closeHandle()) ||
+           writeFailed(path, "Failed to write complete file (2)", log);
+}
+
+bool FileSys::appendStringToFile(const char* path, const char* text, LogBase* log) {
+    return !text || appendFileX(XString(path), text, static_cast<unsigned int>(strlen(text)), log);
+}
+
+bool FileSys::ReadBytes(ZelvaneHandle& h, unsigned int n, DataBuffer& out, LogBase& log) {
+    out.clear();
+    if (n == 0) return true;
+    if (!out.ensureBuffer(n)) {
+        log.MemoryAllocFailed(1063, n);
+        return false;
+    }
+    unsigned int got = 0;
+    bool eof = false;
+    bool ok = h.readBytesToBuf32(out.getBufAt(0), n, got, eof, &log);
+    out.setDataSize_CAUTION(got);
+    return ok;
+}
+
+bool FileSys::WriteBytes(ZelvaneHandle& h, const unsigned char* data, unsigned int n, LogBase& log) {
+    return n == 0 || (data && h.writeFile64(data, n, nullptr, &log));
+}
+
+bool FileSys::writeToOpenFile(ZelvaneHandle& h, const char* data, unsigned int n, LogBase* log) {
+    if (!data || n == 0) return true;
+    if (h.isHandleOpen()) return h.writeFile64(data, n, nullptr, log);
+    if (log) log->LogError("File not open");
+    return false;
+}
+
+bool FileSys::copyFileData(ZelvaneHandle& from, ZelvaneHandle& to, long long n, bool checkAbort,
+                           ProgressMonitor* monitor, LogBase* log) {
+    constexpr long long kPiece = 60000;
+    if (!from.isHandleOpen() || !to.isHandleOpen()) return false;
+    LogNull discard;
+    LogBase& out = log ? *log : discard;
+    DataBuffer piece;
+    while (n > 0) {
+        auto wanted = static_cast<unsigned int>(std::min(n, kPiece));
+        if (!ReadBytes(from, wanted, piece, out)) return false;
+        if (!WriteBytes(to, piece.getData2(), piece.getSize(), out)) return false;
+        if (checkAbort && monitor && monitor->abortCheck(out)) {
+            out.LogError("Copy file data aborted by application.");
+            return false;
+        }
+        if (piece.getSize() < wanted) break;  // the source ends here
+        n -= wanted;
+    }
+    return true;
+}
+
+bool FileSys::CopyToHandle(const XString& path, long long offset, long long n, ZelvaneHandle& to, bool checkAbort,
+                           ProgressMonitor* monitor, LogBase* log) {
+    if (!to.isHandleOpen()) return false;
+    ZelvaneHandle from;
+    int code;
+    if (!OpenForRead3(from, path, code, log)) return false;
+    if (offset != 0 && !from.setFilePointerAbsolute(offset, log)) return false;
+    return copyFileData(from, to, n, checkAbort, monitor, log);
+}

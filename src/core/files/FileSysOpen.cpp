@@ -1,0 +1,156 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <memory>
+
+#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogBase.h"
+#include "core/log/LogContextExitor.h"
+#include "core/platform/Psdk.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
+
+int FileSys::openErrorCode(int systemError, bool* refused) {
+    if (refused) *refused = systemError == EACCES || systemError == EPERM;
+    switch (systemError) {
+        case EPERM:
+            return kNotPermitted;
+        case ENOENT:
+            return kNotFound;
+        case EEXIST:
+            return kExists;
+        case EISDIR:
+            return kIsDirectory;
+        case ELOOP:
+            return kLinkLoop;
+        case EMFILE:
+            return kTooManyOpen;
+        case ENAMETOOLONG:
+            return kNameTooLong;
+        case ENFILE:
+            return kSystemTooManyOpen;
+        case ENODEV:
+            return kNoDevice;
+        case ENOMEM:
+            return kNoMemory;
+        case ENOSPC:
+            return kNoSpace;
+        case ENOTDIR:
+            return kNotADirectory;
+        case EOVERFLOW:
+            return kTooLarge;
+        case EROFS:
+            return kReadOnlySystem;
+        case ETXTBSY:
+            return kInUse;
+        default:
+            return kOther;
+    }
+}
+
+// Logs a failed open and answers null. Nothing in between may change errno.
+static ZelvaneHandle* openFailed(const XString& path, const char* contextName, const char* mode, int& code,
+                                 bool* refused, LogBase* log) {
+    const int reason = errno;
+    code = FileSys::openErrorCode(reason, refused);
+    if (!log) return nullptr;
+    if (reason == ENOENT) {
+        if (!zv_is7bit(path.getUtf8())) {
+            log->LogDataLong("systemAnsiCodePage", Psdk::getAnsiCodePage());
+            log->LogDataLong("systemOemCodePage", Psdk::getOemCodePage());
+        }
+        log->LogDataQP("pathQP", path.getUtf8());
+    }
+    LogContextExitor context(*log, contextName);
+    errno = reason;
+    log->LogLastErrorOS();
+    log->LogError("Failed to open file.");
+    if (mode) log->LogData("mode", mode);
+    log->LogDataX("path", path);
+    return nullptr;
+}
+
+static ZelvaneHandle* newHandle(FILE* stream) {
+    ZelvaneHandle* handle = ZelvaneHandle::createNewObject();
+    if (!handle) {
+        fclose(stream);
+        return nullptr;
+    }
+    handle->takeFp(stream);
+    handle->useLargeBuffer();
+    return handle;
+}
+
+ZelvaneHandle* FileSys::openFileLinux(const XString& path, const char* mode, int& code, LogBase* log, bool* refused) {
+    FILE* stream = Psdk::zv_fopen(path.getUtf8(), mode);
+    return stream ? newHandle(stream) : openFailed(path, "fopen_failed", mode, code, refused, log);
+}
+
+static ZelvaneHandle* openDescriptor(const XString& path, int flags, int& code, LogBase* log, bool* refused) {
+    constexpr int kOwnerOnly = 0600;
+    int fd = Psdk::zv_open(path.getUtf8(), flags, kOwnerOnly);
+    if (fd < 0) return openFailed(path, "open_failed", nullptr, code, refused, log);
+    if (FILE* stream = fdopen(fd, "r+")) return newHandle(stream);
+    openFailed(path, "fdopen_failed", nullptr, code, refused, log);
+    close(fd);
+    return nullptr;
+}
+
+ZelvaneHandle* FileSys::openFileLinuxRandomAccess(const XString& path, int& code, LogBase* log, bool* refused) {
+    return openDescriptor(path, O_RDWR | O_CREAT, code, log, refused);
+}
+
+ZelvaneHandle* FileSys::createExclusive(const XString& path, int& code, LogBase* log) {
+    return openDescriptor(path, O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW, code, log, nullptr);
+}
+
+ZelvaneHandle* FileSys::openForReadOnly(const XString& path, int& code, LogBase* log, bool* refused) {
+    return openFileLinux(path, "r", code, log, refused);
+}
+ZelvaneHandle* FileSys::openForWriteOnly(const XString& path, int& code, LogBase* log, bool* refused) {
+    return openFileLinux(path, "w", code, log, refused);
+}
+ZelvaneHandle* FileSys::openForAppend(const XString& path, int& code, LogBase* log, bool* refused) {
+    return openFileLinux(path, "a+", code, log, refused);
+}
+ZelvaneHandle* FileSys::openForReadWrite(const XString& path, int& code, LogBase* log, bool* refused) {
+    ZelvaneHandle* handle = openFileLinuxRandomAccess(path, code, log, refused);
+    if (!handle && log) log->LogError("Failed to open file for read/write (random access)");
+    return handle;
+}
+ZelvaneHandle* FileSys::openDirForRead(const XString& path, int& code, LogBase* log) {
+    return openFileLinux(path, "r", code, log);
+}
+ZelvaneHandle* FileSys::openDirForReadWrite(const XString& path, int& code, LogBase* log) {
+    return openFileLinux(path, "r+", code, log);
+}
+ZelvaneHandle* FileSys::getReadOnlyFileOrDirHandle(const XString& path, LogBase* log) {
+    int code;
+    return openFileLinux(path, "r", code, log);
+}
+
+static bool moveInto(ZelvaneHandle& h, ZelvaneHandle* opened) {
+    std::unique_ptr<ZelvaneHandle> owner(opened);
+    if (!opened) return false;
+    h.takeHandle(*opened);
+    return true;
+}
+
+bool FileSys::OpenForRead3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log, bool* refused) {
+    return moveInto(h, openForReadOnly(path, code, log, refused));
+}
+bool FileSys::OpenForWrite3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log, bool* refused) {
+    return moveInto(h, openForWriteOnly(path, code, log, refused));
+}
+bool FileSys::OpenForReadWrite3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log, bool* refused) {
+    return moveInto(h, openForReadWrite(path, code, log, refused));
+}
+bool FileSys::OpenForAppend3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log, bool* refused) {
+    return moveInto(h, openForAppend(path, code, log, refused));
+}
+bool FileSys::OpenDirForRead3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log) {
+    return moveInto(h, openDirForRead(path, code, log));
+}

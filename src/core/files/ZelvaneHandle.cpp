@@ -1,0 +1,217 @@
+#include "core/files/ZelvaneHandle.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "core/log/LogBase.h"
+#include "core/log/LogContextExitor.h"
+#include "core/time/ZelvaneFileTime.h"
+#include "core/time/ZelvaneSysTime.h"
+
+static void logOsError(LogBase* log) {
+    if (log) log->LogLastErrorOS();
+}
+
+ZelvaneHandle::~ZelvaneHandle() { closeHandle(); }
+
+ZelvaneHandle* ZelvaneHandle::createNewObject() { return new (std::nothrow) ZelvaneHandle; }
+
+bool ZelvaneHandle::closeHandle() {
+    bool ok = !m_stream || fclose(m_stream) == 0;
+    m_stream = nullptr;
+    delete[] m_buffer;
+    m_buffer = nullptr;
+    return ok;
+}
+
+bool ZelvaneHandle::closeHandle2(LogBase& log) {
+    { LogContextExitor context(log, "closeHandle"); }
+    return closeHandle();
+}
+
+void ZelvaneHandle::takeFp(FILE* stream) {
+    if (stream == m_stream) return;
+    closeHandle();
+    m_stream = stream;
+}
+
+void ZelvaneHandle::takeHandle(ZelvaneHandle& other) {
+    if (&other == this) return;
+    closeHandle();
+    std::swap(m_stream, other.m_stream);
+    std::swap(m_buffer, other.m_buffer);
+}
+
+void ZelvaneHandle::useLargeBuffer() {
+    constexpr size_t kBufferSize = 65536;
+    if (!m_stream || m_buffer) return;
+    m_buffer = new (std::nothrow) char[kBufferSize];
+    if (m_buffer) setvbuf(m_stream, m_buffer, _IOFBF, kBufferSize);
+}
+
+// ---- Position ----
+
+bool ZelvaneHandle::seek(long long offset, int whence, const char* failure, LogBase* log) {
+    if (!m_stream) return false;
+    if (fseeko(m_stream, offset, whence) == 0) return true;
+    if (log) {
+        log->LogError(failure);
+        if (whence != SEEK_END || offset != 0) log->LogDataInt64("position", offset);
+    }
+    return false;
+}
+
+bool ZelvaneHandle::setFilePointerToEnd(LogBase* log) {
+    return seek(0, SEEK_END, "Failed to fseek to end of file", log);
+}
+
+bool ZelvaneHandle::setFilePointerAbsolute(long long pos, LogBase* log) {
+    return seek(pos, SEEK_SET, "Failed to fseek to absolute file position", log);
+}
+
+bool ZelvaneHandle::setFilePointerRelative(long long offset, LogBase* log, bool fromEnd) {
+    return seek(offset, fromEnd ? SEEK_END : SEEK_CUR, "Failed to fseek to relative file position", log);
+}
+
+long long ZelvaneHandle::ftell64(LogBase*) const { return m_stream ? ftello(m_stream) : -1; }
+
+int ZelvaneHandle::ftell32(LogBase* log) const {
+    if (!m_stream) return -1;
+    long long pos = ftello(m_stream);
+    if (pos < 0) logOsError(log);
+    return static_cast<int>(pos);
+}
+
+// ---- Data ----
+
+bool ZelvaneHandle::readBytesToBuf32(void* buf, unsigned int n, unsigned int& got, bool& eof, LogBase* log) {
+    constexpr unsigned int kPiece = 65536;
+    got = 0;
+    eof = false;
+    if (!buf) {
+        if (log) log->LogError("NULL buf pointer.");
+        return false;
+    }
+    while (got < n) {
+        if (!m_stream) {
+            if (log) log->LogError("No file is open.");
+            return false;
+        }
+        unsigned int wanted = std::min(n - got, kPiece);
+        auto count = static_cast<unsigned int>(fread(static_cast<char*>(buf) + got, 1, wanted, m_stream));
+        got += count;
+        if (count == wanted) continue;
+        if (ferror(m_stream)) {
+            logOsError(log);
+            return false;
+        }
+        eof = true;
+        break;
+    }
+    return true;
+}
+
+bool ZelvaneHandle::writeFile64(const void* data, long long n, long long* written, LogBase* log) {
+    constexpr long long kPiece = 10000000;
+    if (!m_stream) {
+        if (log) log->LogError("Failed to write because file is not open.");
+        return false;
+    }
+    if (written) *written = 0;
+    for (auto* p = static_cast<const char*>(data); n > 0;) {
+        auto size = static_cast<size_t>(std::min(n, kPiece));
+        if (fwrite(p, size, 1, m_stream) != 1) {
+            logOsError(log);
+            if (log) log->LogError("fwrite failed.");
+            return false;
+        }
+        p += size;
+        n -= static_cast<long long>(size);
+        if (written) *written += static_cast<long long>(size);
+    }
+    return true;
+}
+
+bool ZelvaneHandle::flushHandle(LogBase* log) {
+    if (!m_stream) return false;
+    if (fflush(m_stream) == 0) return true;
+    logOsError(log);
+    return false;
+}
+
+bool ZelvaneHandle::truncate(long long size, LogBase* log) {
+    if (!m_stream) return false;
+    // What is still buffered must not reappear behind the new end.
+    if (fflush(m_stream) == 0 && ftruncate(fileno(m_stream), size) == 0) return true;
+    if (log) {
+        log->LogError("Failed to truncate file");
+        log->LogDataInt64("position", size);
+    }
+    return false;
+}
+
+// ---- What the system knows of the file ----
+
+static bool statusOf(FILE* stream, struct stat& st, LogBase* log) {
+    if (!stream) return false;
+    if (fstat(fileno(stream), &st) == 0) return true;
+    logOsError(log);
+    return false;
+}
+
+unsigned int ZelvaneHandle::fileSize32(LogBase* log) {
+    struct stat st;
+    return statusOf(m_stream, st, log) ? static_cast<unsigned int>(st.st_size) : 0xFFFFFFFFu;
+}
+
+long long ZelvaneHandle::fileSize64(LogBase* log) {
+    if (m_stream) fflush(m_stream);
+    struct stat st;
+    return statusOf(m_stream, st, log) ? st.st_size : -1;
+}
+
+static void setTime(ZelvaneFileTime& out, time_t seconds) { out.fromUnixTime64(seconds); }
+
+bool ZelvaneHandle::getFileLastModTime(ZelvaneFileTime& out, LogBase* log) const {
+    struct stat st;
+    if (!statusOf(m_stream, st, log)) return false;
+    setTime(out, st.st_mtime);
+    return true;
+}
+
+bool ZelvaneHandle::getFileCreateTime(ZelvaneFileTime& out, LogBase* log) const { return getFileLastModTime(out, log); }
+
+bool ZelvaneHandle::getFileLastAccess(ZelvaneFileTime& out, LogBase* log) const {
+    struct stat st;
+    if (!statusOf(m_stream, st, log)) return false;
+    setTime(out, st.st_atime);
+    return true;
+}
+
+bool ZelvaneHandle::getFileTime(ZelvaneFileTime& create, ZelvaneFileTime& access, ZelvaneFileTime& modified) const {
+    struct stat st;
+    if (!statusOf(m_stream, st, nullptr)) return false;
+    setTime(create, st.st_mtime);
+    setTime(access, st.st_atime);
+    setTime(modified, st.st_mtime);
+    return true;
+}
+
+bool ZelvaneHandle::getFileLastModSysTime(ZelvaneSysTime& out, LogBase* log) const {
+    ZelvaneFileTime modified;
+    if (!getFileLastModTime(modified, log)) return false;
+    modified.toSystemTime_gmt(out);
+    return true;
+}
+
+bool ZelvaneHandle::getUnixMode(unsigned int& mode) const {
+    mode = 0644;
+    struct stat st;
+    if (!statusOf(m_stream, st, nullptr)) return false;
+    mode = st.st_mode;
+    return true;
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdio>
+
+class LogBase;
+class ZelvaneFileTime;
+class ZelvaneSysTime;
+
+// One open file, closed with its handle. Made by the opens of FileSys; belongs to one thread at a time. Every operation
+// on a closed handle fails and touches nothing.
+class ZelvaneHandle {
+  public:
+    ZelvaneHandle() = default;
+    virtual ~ZelvaneHandle();
+
+    ZelvaneHandle(const ZelvaneHandle&) = delete;
+    ZelvaneHandle& operator=(const ZelvaneHandle&) = delete;
+
+    static ZelvaneHandle* createNewObject();
+
+    bool isHandleOpen() const { return m_stream != nullptr; }
+    void takeFp(FILE* stream);
+    // Takes the other handle's file over and leaves it closed.
+    void takeHandle(ZelvaneHandle& other);
+    // False when data that was still buffered could not be written: then the file is incomplete.
+    bool closeHandle();
+    bool closeHandle2(LogBase& log);
+    void logHandle(LogBase&) const {}
+    // Gives a stream that nobody has used yet a buffer that suits transfers and nearby reads.
+    void useLargeBuffer();
+
+    bool setFilePointerToEnd(LogBase* log);
+    bool setFilePointerAbsolute(long long pos, LogBase* log);
+    bool setFilePointerRelative(long long offset, LogBase* log, bool fromEnd);
+    long long ftell64(LogBase* log) const;
+    int ftell32(LogBase* log) const;
+
+    // Fewer than n bytes are a success with eof set.
+    bool readBytesToBuf32(void* buf, unsigned int n, unsigned int& got, bool& eof, LogBase* log);
+    // All n bytes or false. written may be null.
+    bool writeFile64(const void* data, long long n, long long* written, LogBase* log);
+    // Hands what is buffered to the system; false when it could not take it.
+    bool flushHandle(LogBase* log);
+    bool truncate(long long size, LogBase* log);
+
+    unsigned int fileSize32(LogBase* log);
+    long long fileSize64(LogBase* log);  // -1 when it can't be told
+
+    bool getFileLastModTime(ZelvaneFileTime& out, LogBase* log) const;
+    bool getFileCreateTime(ZelvaneFileTime& out, LogBase* log) const;  // the time of the last change, too
+    bool getFileLastAccess(ZelvaneFileTime& out, LogBase* log) const;
+    bool getFileTime(ZelvaneFileTime& create, ZelvaneFileTime& access, ZelvaneFileTime& modified) const;
+    bool getFileLastModSysTime(ZelvaneSysTime& out, LogBase* log) const;
+    bool getUnixMode(unsigned int& mode) const;  // 0644 when it can't be told
+
+  private:
+    bool seek(long long offset, int whence, const char* failure, LogBase* log);
+
+    FILE* m_stream = nullptr;
+    char* m_buffer = nullptr;  // the stream's, when it has a large one
+};

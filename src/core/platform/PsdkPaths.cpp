@@ -1,0 +1,123 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <functional>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogBase.h"
+#include "core/platform/Psdk.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
+
+// Tries a call on a path in each form that the name may have on disk, until it succeeds or fails for another reason
+// than that nothing is there. Tells the form that succeeded.
+static bool tryForms(const char* path, const std::function<bool(const char*)>& call, StringBuffer* foundPath = nullptr,
+                     int* foundCodePage = nullptr) {
+    constexpr size_t kLookedAt = 400;
+    auto attempt = [&](const char* form, int codePage) {
+        if (!call(form)) return false;
+        if (foundPath) foundPath->setString(form);
+        if (foundCodePage) *foundCodePage = codePage;
+        return true;
+    };
+
+    if (attempt(path, 65001)) return true;
+    if (errno != ENOENT) return false;
+
+    StringBuffer cut;
+    if (const char* cr = strchr(path, '\r')) {
+        cut.appendN(path, static_cast<unsigned int>(cr - path));
+        path = cut.getString();
+        if (attempt(path, 65001)) return true;
+        if (errno != ENOENT) return false;
+    }
+
+    size_t n = strnlen(path, kLookedAt), i = 0;
+    while (i < n && static_cast<signed char>(path[i]) >= 0) ++i;
+    if (i == n) return false;  // a 7-bit name has no other form
+
+    XString name(path);
+    if (attempt(name.getAnsi(), Psdk::getAnsiCodePage())) return true;
+    if (errno != ENOENT) return false;
+
+    DataBuffer oem;
+    name.getConverted_cp(Psdk::getOemCodePage(), oem);
+    oem.appendChar(0);
+    return attempt(reinterpret_cast<const char*>(oem.getData2()), Psdk::getOemCodePage());
+}
+
+FILE* Psdk::zv_fopen(const char* path, const char* mode) {
+    FILE* file = nullptr;
+    if (path && mode) tryForms(path, [&](const char* form) { return (file = fopen(form, mode)) != nullptr; });
+    return file;
+}
+
+int Psdk::zv_stat(const char* path, struct stat* st) {
+    if (!path || !st) return -1;
+    return tryForms(path, [&](const char* form) { return ::stat(form, st) == 0; }) ? 0 : -1;
+}
+
+int Psdk::zv_lstat(const char* path, struct stat* st, StringBuffer& foundPath, int& foundCodePage) {
+    foundPath.clear();
+    foundCodePage = 0;
+    if (!path || !st) return -1;
+    auto call = [&](const char* form) { return ::lstat(form, st) == 0; };
+    return tryForms(path, call, &foundPath, &foundCodePage) ? 0 : -1;
+}
+
+int Psdk::zv_open(const char* path, int flags, int mode) {
+    int fd = -1;
+    if (path) tryForms(path, [&](const char* form) { return (fd = ::open(form, flags | O_CLOEXEC, mode)) >= 0; });
+    return fd;
+}
+
+int Psdk::zv_chmod(const char* path, unsigned int mode) {
+    return path && tryForms(path, [&](const char* form) { return ::chmod(form, mode) == 0; }) ? 0 : -1;
+}
+
+int Psdk::zv_utimes(const char* path, long long accessTime, long long modTime) {
+    timeval times[2] = {{accessTime, 0}, {modTime, 0}};
+    return path && tryForms(path, [&](const char* form) { return ::utimes(form, times) == 0; }) ? 0 : -1;
+}
+
+bool Psdk::zv_realpath(const char* path, XString& out) {
+    out.clear();
+    if (!path) return false;
+    char* resolved = nullptr;
+    int codePage = 0;
+    auto call = [&](const char* form) { return (resolved = ::realpath(form, nullptr)) != nullptr; };
+    if (!tryForms(path, call, nullptr, &codePage)) return false;
+    bool ok = codePage == 65001 ? out.setFromUtf8(resolved) : out.setFromAnsi(resolved);
+    free(resolved);
+    return ok;
+}
+
+bool Psdk::zv_readlink(const char* path, XString& out, LogBase& log) {
+    out.clear();
+    struct stat st;
+    StringBuffer found;
+    int codePage = 0;
+    char target[PATH_MAX];
+    ssize_t n = -1;
+    if (zv_lstat(path, &st, found, codePage) == 0) n = ::readlink(found.getString(), target, sizeof target);
+    if (n < 0) {
+        log.LogLastErrorOS();
+        return false;
+    }
+    if (codePage == 65001) return out.setFromUtf8N(target, static_cast<int>(n));
+    DataBuffer bytes;
+    return bytes.append(target, static_cast<unsigned int>(n)) && out.setFromDb_cp(codePage, bytes, &log);
+}
+
+bool Psdk::zv_symlink(const char* target, const char* linkPath, LogBase& log) {
+    if (!target || !linkPath) return false;
+    if (::symlink(target, linkPath) == 0) return true;
+    log.LogLastErrorOS();
+    return false;
+}

@@ -1,0 +1,153 @@
+#include <strings.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <mutex>
+
+#include "core/platform/Psdk.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/strings/StringBuffer.h"
+
+// ---- Clocks and sleep ----
+
+static long long clockMs(clockid_t id) {
+    timespec t{};
+    return clock_gettime(id, &t) == 0 ? t.tv_sec * 1000LL + t.tv_nsec / 1000000 : 0;
+}
+
+long long Psdk::getCurrentUnixTime() { return time(nullptr); }
+
+long long Psdk::getCurrentTimestamp() { return clockMs(CLOCK_REALTIME); }
+
+unsigned int Psdk::getTickCount() {
+    // Starts at the wall clock's value but never follows its jumps.
+    static const long long offset = clockMs(CLOCK_REALTIME) - clockMs(CLOCK_MONOTONIC);
+    return static_cast<unsigned int>(clockMs(CLOCK_MONOTONIC) + offset);
+}
+
+void Psdk::sleepMs(int ms) {
+    if (ms <= 0) return;
+    timespec left{ms / 1000, ms % 1000 * 1000000L};
+    while (clock_nanosleep(CLOCK_MONOTONIC, 0, &left, &left) == EINTR) {
+    }
+}
+
+void Psdk::sleepMsPm(int ms, ProgressMonitor* monitor, LogBase& log) {
+    constexpr int kSliceMs = 50;
+    if (!monitor) {
+        sleepMs(ms);
+        return;
+    }
+    for (; ms > 0; ms -= kSliceMs) {
+        sleepMs(ms < kSliceMs ? ms : kSliceMs);
+        if (monitor->abortCheck(log)) return;
+    }
+}
+
+// ---- Names ----
+
+bool zvGetEnv(const char* name, StringBuffer& out) {
+    const char* value = name ? getenv(name) : nullptr;
+    return value && out.append(value);
+}
+
+void Psdk::getComputerName(StringBuffer& out) {
+    static char name[256];
+    static std::once_flag fetched;
+    std::call_once(fetched, [] {
+        if (gethostname(name, sizeof name - 1) != 0) name[0] = 0;
+    });
+    out.setString(name);
+}
+
+void Psdk::getUsername(StringBuffer& out) { out.clear(); }
+
+// ---- Code pages ----
+
+static bool endsWithNoCase(const char* s, const char* suffix) {
+    size_t n = strlen(s), m = strlen(suffix);
+    return n >= m && strcasecmp(s + n - m, suffix) == 0;
+}
+
+static int ansiCodePageOf(const char* locale) {
+    char name[256];  // without dashes
+    size_t n = 0;
+    for (const char* p = locale; *p; ++p)
+        if (*p != '-') name[n++] = *p;
+    name[n] = 0;
+    const int last = n ? static_cast<unsigned char>(name[n - 1]) : 0;
+
+    if (strcmp(name, "C") == 0) return 1252;
+    if (strcasestr(name, "iso8859")) {
+        if (strstr(name, "885915")) return 28605;
+        if (strstr(name, "885913")) return 28603;
+        return 28542 + last;
+    }
+    if (strcasestr(name, ".cp125")) return 1202 + last;
+
+    static const struct {
+        const char* ending;
+        int codePage;
+    } charsets[] = {{"big5", 950}, {"eucJP", 20932}, {"koi8r", 20866}, {"koi8u", 21866}};
+    for (const auto& charset : charsets)
+        if (endsWithNoCase(name, charset.ending)) return charset.codePage;
+    if (strcasestr(name, "gbk")) return 936;
+
+    // A language decides before ".utf8" does: ANSI texts and names of its users are in that code page.
+    static const struct {
+        const char* languages;  // three bytes each
+        int codePage;
+    } groups[] = {
+        {"cs_pl_", 1250},
+        {"be_bg_mk_ro_ru_uk_", 1251},
+        {"en_af_eu_ca_da_de_nl_fi_fr_ga_gd_hr_hu_is_it_lb_nn_no_pt_sk_sl_es_sr_sv_", 1252},
+        {"el_", 1253},
+        {"ku_tr_", 1254},
+        {"he_yi_", 1255},
+        {"ar_", 1256},
+        {"et_lv_lt_", 1257},
+        {"vi_", 1258},
+    };
+    for (const auto& group : groups)
+        for (const char* language = group.languages; *language; language += 3)
+            if (strncmp(name, language, 3) == 0) return group.codePage;
+    return endsWithNoCase(name, ".utf8") ? 65001 : 1252;
+}
+
+static std::atomic<int> ansiCodePage{0};  // 0: not known yet
+static std::atomic<int> oemCodePage{65001};
+
+int Psdk::getAnsiCodePage() {
+    int codePage = ansiCodePage.load(std::memory_order_relaxed);
+    if (codePage != 0) return codePage;
+    const char* locale = getenv("LANG");
+    codePage = locale && strlen(locale) < 256 ? ansiCodePageOf(locale) : 1252;
+    int unknown = 0;  // a value that was set meanwhile stays
+    return ansiCodePage.compare_exchange_strong(unknown, codePage) ? codePage : unknown;
+}
+
+void Psdk::setAnsiCodePage(int codePage) { ansiCodePage = codePage; }
+int Psdk::getOemCodePage() { return oemCodePage; }
+void Psdk::setOemCodePage(int codePage) { oemCodePage = codePage; }
+
+// ---- SSH strings ----
+
+void Psdk::getSshString(const unsigned char** cursor, unsigned int* remaining, const unsigned char** out,
+                        unsigned int* outLen) {
+    constexpr unsigned int kLengthBytes = 4;
+    *out = nullptr;
+    if (*remaining < kLengthBytes) return;
+    const unsigned char* p = *cursor;
+    *outLen = static_cast<unsigned int>(p[0]) << 24 | p[1] << 16 | p[2] << 8 | p[3];
+    *cursor += kLengthBytes;
+    *remaining -= kLengthBytes;
+    if (*remaining < *outLen) return;
+    *out = *cursor;
+    *cursor += *outLen;
+    *remaining -= *outLen;
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+class LogBase;
+
+// Changes bytes in place without changing their number: the encryption that archives lay under a source or a sink.
+class DataTransform {
+  public:
+    virtual ~DataTransform() = default;
+    virtual bool _transformDecode(unsigned char* data, unsigned int n, LogBase& log);
+    virtual bool _transformEncode(unsigned char* data, unsigned int n, LogBase& log);
+};

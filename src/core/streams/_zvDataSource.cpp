@@ -1,0 +1,224 @@
+#include "core/streams/_zvDataSource.h"
+
+#include <algorithm>
+#include <memory>
+#include <new>
+
+#include "core/log/LogBase.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/_zvOutput.h"
+#include "core/streams/DataTransform.h"
+
+namespace {
+
+constexpr unsigned int kCopyBlock = 20000;  // the most that a copy moves before the application is asked again
+
+std::unique_ptr<char[]> newCopyBlock() { return std::unique_ptr<char[]>(new (std::nothrow) char[kCopyBlock]); }
+
+}  // namespace
+
+bool DataTransform::_transformDecode(unsigned char*, unsigned int, LogBase&) { return true; }
+bool DataTransform::_transformEncode(unsigned char*, unsigned int, LogBase&) { return true; }
+
+bool _zvIoParams::iop_wasAborted(LogBase& log) {
+    if (m_progressMonitor) return m_progressMonitor->get_Aborted(log);
+    return log.m_abortCurrent.exchange(false);
+}
+
+_zvDataSource::~_zvDataSource() { delete m_decoder; }
+
+bool _zvDataSource::_readSource(char*, unsigned int, unsigned int& got, bool& eof, _zvIoParams&, unsigned int,
+                                LogBase&) {
+    got = 0;
+    eof = true;
+    return true;
+}
+
+bool _zvDataSource::_readSourceDb(DataBuffer&, bool& eof, _zvIoParams&, unsigned int, unsigned int, LogBase&) {
+    eof = true;
+    return true;
+}
+
+bool _zvDataSource::_fseekAbsolute64(long long, LogBase&) { return false; }
+bool _zvDataSource::_fseekRelative64(long long, LogBase&) { return false; }
+bool _zvDataSource::_scanForLong(unsigned int, LogBase&) { return false; }
+
+const char* _zvDataSource::_takeInPlace(unsigned int, unsigned int& got) {
+    got = 0;
+    return nullptr;
+}
+
+bool _zvDataSource::_discard64(long long n, _zvIoParams& params, LogBase& log) {
+    auto block = newCopyBlock();
+    if (!block) return false;
+    while (n > 0) {
+        if (_endOfStream()) return true;
+        auto wanted = static_cast<unsigned int>(std::min<long long>(n, kCopyBlock));
+        unsigned int got = 0;
+        bool eof = false;
+        if (!_readSource(block.get(), wanted, got, eof, params, 0, log)) return false;
+        // A source that stays open and empty must not keep the call alive by itself.
+        if (got == 0 && params.m_progressMonitor && params.m_progressMonitor->abortCheck(log)) return false;
+        n -= got;
+    }
+    return true;
+}
+
+void _zvDataSource::setDecoder(DataTransform* decoder) {
+    if (decoder == m_decoder) return;
+    delete m_decoder;
+    m_decoder = decoder;
+}
+
+// What every byte that is delivered goes through before the decoder.
+void _zvDataSource::account(const char* data, unsigned int n) {
+    m_byteCount += n;
+    if (m_computeCrc) m_crc.moreData(data, n);
+}
+
+bool _zvDataSource::stopRequested(unsigned int n, _zvIoParams& params, LogBase& log) const {
+    ProgressMonitor* monitor = params.m_progressMonitor;
+    if (!monitor) return false;
+    return m_consumeProgress && n ? monitor->consumeProgress(n, log) : monitor->abortCheck(log);
+}
+
+bool _zvDataSource::readSource(char* buf, unsigned int max, unsigned int& got, bool& eof, _zvIoParams& params,
+                               unsigned int waitMs, LogBase& log) {
+    if (!_readSource(buf, max, got, eof, params, waitMs, log)) return false;
+    if (got == 0) return true;
+    account(buf, got);
+    if (m_decoder) m_decoder->_transformDecode(reinterpret_cast<unsigned char*>(buf), got, log);
+    if (stopRequested(got, params, log)) {
+        log.LogError("Source read aborted by application callback.");
+        return false;
+    }
+    return true;
+}
+
+bool _zvDataSource::readSourcePM(char* buf, unsigned int max, unsigned int& got, ProgressMonitor* monitor,
+                                 LogBase& log) {
+    _zvIoParams params(monitor);
+    bool eof = false;
+    return readSource(buf, max, got, eof, params, 0, log);
+}
+
+unsigned int _zvDataSource::readBytes(char* buf, unsigned int max, _zvIoParams& params, unsigned int waitMs,
+                                      LogBase& log) {
+    unsigned int got = 0;
+    bool eof = false;
+    if (!_readSource(buf, max, got, eof, params, waitMs, log) || got == 0) return 0;
+    account(buf, got);
+    if (m_decoder) m_decoder->_transformDecode(reinterpret_cast<unsigned char*>(buf), got, log);
+    if (stopRequested(got, params, log)) {
+        log.LogError("Read source bytes aborted by application callback.");
+        return 0;
+    }
+    return got;
+}
+
+unsigned int _zvDataSource::readBytesPM(char* buf, unsigned int max, ProgressMonitor* monitor, LogBase& log) {
+    _zvIoParams params(monitor);
+    return readBytes(buf, max, params, 0, log);
+}
+
+// One read and its write. Bytes that lie in memory and need no decoder go to the sink from where they are.
+bool _zvDataSource::copyStep(_zvOutput& out, char* buf, unsigned int max, unsigned int& got, _zvIoParams& params,
+                             unsigned int waitMs, const char* readFailure, LogBase& log) {
+    const char* data = m_decoder ? nullptr : _takeInPlace(max, got);
+    if (!data) {
+        bool eof = false;
+        if (!_readSource(buf, max, got, eof, params, waitMs, log)) {
+            log.LogError(readFailure);
+            return false;
+        }
+        data = buf;
+    }
+    if (got == 0) return true;
+    account(data, got);
+    if (m_decoder) m_decoder->_transformDecode(reinterpret_cast<unsigned char*>(buf), got, log);
+    if (out.writeBytes(data, got, params, log)) return true;
+    log.LogError("Failed to write data to output.");
+    return false;
+}
+
+bool _zvDataSource::copyToOutput(_zvOutput& out, long long& copied, _zvIoParams& params, unsigned int waitMs,
+                                 LogBase& log) {
+    copied = 0;
+    auto block = newCopyBlock();
+    if (!block) {
+        log.LogError("Failed to allocate temp buffer.");
+        return false;
+    }
+    while (!_endOfStream()) {
+        unsigned int got = 0;
+        if (!copyStep(out, block.get(), kCopyBlock, got, params, waitMs, "Failed to read more from data source.", log))
+            return false;
+        copied += got;
+        if (stopRequested(got, params, log)) {
+            log.LogError("Copy-to-output aborted in application event callback.");
+            return false;
+        }
+    }
+    return true;
+}
+
+bool _zvDataSource::copyToOutputPM(_zvOutput& out, long long& copied, ProgressMonitor* monitor, LogBase& log) {
+    _zvIoParams params(monitor);
+    return copyToOutput(out, copied, params, 0, log);
+}
+
+bool _zvDataSource::copyNToOutput2(_zvOutput& out, long long n, char* buf, unsigned int bufSize, _zvIoParams& params,
+                                   unsigned int waitMs, LogBase& log) {
+    const char* const shortSource = "Data source did not contain the full amount expected.";
+    if (n < 0) return false;
+    if (n == 0 || bufSize == 0) return true;
+    while (!_endOfStream()) {
+        auto wanted = static_cast<unsigned int>(std::min<long long>(n, bufSize));
+        unsigned int got = 0;
+        if (!copyStep(out, buf, wanted, got, params, waitMs, shortSource, log)) return false;
+        n -= got;
+        if (stopRequested(got, params, log)) {
+            log.LogError("Input aborted by application callback.");
+            return false;
+        }
+        if (n == 0) return true;
+    }
+    log.LogError(shortSource);
+    return false;
+}
+
+bool _zvDataSource::copyNToOutput2PM(_zvOutput& out, long long n, char* buf, unsigned int bufSize,
+                                     ProgressMonitor* monitor, LogBase& log) {
+    _zvIoParams params(monitor);
+    return copyNToOutput2(out, n, buf, bufSize, params, 0, log);
+}
+
+bool _zvDataSource::copyNToOutput(_zvOutput& out, long long n, _zvIoParams& params, unsigned int waitMs, LogBase& log) {
+    auto block = newCopyBlock();
+    return block && copyNToOutput2(out, n, block.get(), kCopyBlock, params, waitMs, log);
+}
+
+bool _zvDataSource::copyNToOutputPM(_zvOutput& out, long long n, ProgressMonitor* monitor, LogBase& log) {
+    _zvIoParams params(monitor);
+    return copyNToOutput(out, n, params, 0, log);
+}
+
+bool _zvDataSource::scanForCrc(unsigned int& crc, long long& count, ProgressMonitor* monitor, LogBase& log) {
+    crc = 0;
+    count = 0;
+    auto block = newCopyBlock();
+    if (!block) return false;
+    _zvIoParams params(monitor);
+    ZipCRC running;
+    while (!_endOfStream()) {
+        unsigned int got = 0;
+        bool eof = false;
+        if (!_readSource(block.get(), kCopyBlock, got, eof, params, 0, log)) return false;
+        if (monitor && monitor->get_Aborted(log)) break;
+        count += got;
+        running.moreData(block.get(), got);
+    }
+    crc = running.endStream();
+    return true;
+}

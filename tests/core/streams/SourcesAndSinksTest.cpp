@@ -1,0 +1,256 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogNull.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/streams/_zvFileDataSource.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/_zvMemoryDataSource.h"
+#include "core/streams/BufferedOutput.h"
+#include "core/streams/BufferedSource.h"
+#include "core/streams/DataTransform.h"
+#include "core/streams/MemDataObjSource.h"
+#include "core/streams/MemoryData.h"
+#include "core/streams/OutputDataBuffer.h"
+#include "core/streams/OutputFile.h"
+#include "core/streams/OutputNull.h"
+#include "core/streams/OutputPipeCrlf.h"
+#include "support/TempDir.h"
+
+namespace {
+
+std::string textOf(const DataBuffer& db) {
+    return std::string(reinterpret_cast<const char*>(db.getData2()), db.getSize());
+}
+
+std::string pattern(size_t n) {
+    std::string s(n, 0);
+    for (size_t i = 0; i < n; ++i) s[i] = static_cast<char>(i * 31 + (i >> 8));
+    return s;
+}
+
+struct Flip : DataTransform {
+    bool _transformDecode(unsigned char* data, unsigned int n, LogBase&) override {
+        for (unsigned int i = 0; i < n; ++i) data[i] ^= 0x20;
+        return true;
+    }
+    bool _transformEncode(unsigned char* data, unsigned int n, LogBase& log) override {
+        return _transformDecode(data, n, log);
+    }
+};
+
+struct AbortAtOnce : ProgressEvent {
+    void pevAbortCheck(bool& abort) override { abort = true; }
+};
+
+class Streams : public testing::Test {
+  protected:
+    LogNull log;
+    _zvIoParams params;
+    TempDir temp;
+};
+
+TEST_F(Streams, CrcMatchesKnownValuesHoweverTheDataIsCut) {
+    EXPECT_EQ(ZipCRC::getCRC("123456789", 9), 0xCBF43926u);
+    EXPECT_EQ(ZipCRC::getCRC("", 0), 0u);
+    std::string data = pattern(5000);
+    unsigned int whole = ZipCRC::getCRC(data.data(), 5000);
+    for (unsigned int cut : {1u, 15u, 64u, 100u, 4096u, 4999u}) {
+        ZipCRC crc;
+        crc.moreData(data.data(), cut);
+        crc.moreData(data.data() + cut, 5000 - cut);
+        EXPECT_EQ(crc.endStream(), whole) << cut;
+    }
+    unsigned int byStep = 0xFFFFFFFFu;
+    for (char c : data) byStep = ZipCRC::step(byStep, static_cast<unsigned char>(c));
+    EXPECT_EQ(~byStep, whole);
+}
+
+TEST_F(Streams, CopyDecodesAndChecksumsWhatIsStored) {
+    std::string data = pattern(50000);
+    _zvMemoryDataSource source;
+    source.initializeMemSource(data.data(), 50000);
+    source.m_computeCrc = true;
+    source.setDecoder(new Flip);
+    DataBuffer result;
+    OutputDataBuffer sink(&result);
+    long long copied = 0;
+    ASSERT_TRUE(source.copyToOutput(sink, copied, params, 0, log));
+    EXPECT_EQ(copied, 50000);
+    EXPECT_EQ(source.getFinalCrc(), ZipCRC::getCRC(data.data(), 50000));
+    std::string decoded = data;
+    for (char& c : decoded) c ^= 0x20;
+    EXPECT_TRUE(textOf(result) == decoded);
+}
+
+TEST_F(Streams, CopyOfNBytesNeedsThemAll) {
+    _zvMemoryDataSource source;
+    source.initializeMemSource("0123456789", 10);
+    DataBuffer result;
+    OutputDataBuffer sink(&result);
+    EXPECT_TRUE(source.copyNToOutput(sink, 0, params, 0, log));
+    EXPECT_TRUE(source.copyNToOutput(sink, 4, params, 0, log));
+    EXPECT_EQ(textOf(result), "0123");
+    EXPECT_FALSE(source.copyNToOutput(sink, 7, params, 0, log));
+}
+
+TEST_F(Streams, AbortEndsACopy) {
+    AbortAtOnce event;
+    ProgressMonitor monitor(&event, 1, 100, 100000);
+    std::string data = pattern(100000);
+    _zvMemoryDataSource source;
+    source.initializeMemSource(data.data(), 100000);
+    OutputNull sink;
+    long long copied = 0;
+    EXPECT_FALSE(source.copyToOutputPM(sink, copied, &monitor, log));
+    EXPECT_LT(copied, 100000);
+    EXPECT_TRUE(sink.m_failed);
+}
+
+TEST_F(Streams, FileSourceFindsValuesAcrossBlocksAndSeeksBack) {
+    std::string data = pattern(150000);
+    const std::string mark("\xF1\xF2\xF3\xF4", 4);
+    data.replace(65534, 4, mark);
+    _zvFileDataSource source;
+    ASSERT_FALSE(source.openDataSourceFileUtf8(temp.path("missing").c_str(), log));
+    EXPECT_EQ(source.m_openError, 2);
+    ASSERT_TRUE(source.openDataSourceFileUtf8(temp.write("a.bin", data).c_str(), log));
+    ASSERT_TRUE(source.scanForLong(0xF4F3F2F1u, log));
+    EXPECT_EQ(source._getCurIdx64(), 65538);
+
+    DataBuffer rest;
+    OutputDataBuffer sink(&rest);
+    long long copied;
+    ASSERT_TRUE(source.copyToOutput(sink, copied, params, 0, log));
+    EXPECT_TRUE(textOf(rest) == data.substr(65538));
+    EXPECT_TRUE(source.endOfStream());
+    ASSERT_TRUE(source.fseekRelative64(-10, log));
+    EXPECT_FALSE(source.endOfStream());
+    char last[10];
+    EXPECT_EQ(source.readBytes(last, 10, params, 0, log), 10u);
+    EXPECT_EQ(std::string(last, 10), data.substr(149990));
+}
+
+TEST_F(Streams, MemorySinkOverwritesInPlaceAndFillsGaps) {
+    DataBuffer result;
+    result.append("0123456789", 10);
+    OutputDataBuffer sink(&result);
+    ASSERT_TRUE(sink.fseekAbsolute64(2, log));
+    ASSERT_TRUE(sink.writeString("abc", params, log));
+    EXPECT_EQ(textOf(result), "01abc56789");
+    ASSERT_TRUE(sink.fseekAbsolute64(12, log));
+    ASSERT_TRUE(sink.writeString("x", params, log));
+    EXPECT_EQ(textOf(result), std::string("01abc56789\0\0x", 13));
+}
+
+TEST_F(Streams, MemorySinkMovesToAFileOnceItIsTooLarge) {
+    std::string data = pattern(3000);
+    DataBuffer result;
+    OutputDataBuffer sink(&result);
+    sink.setReroute(1000, temp.path("big").c_str());
+    for (int i = 0; i < 3; ++i) ASSERT_TRUE(sink.writeBytes(data.data() + i * 1000, i ? 1000 : 900, params, log));
+    EXPECT_TRUE(sink.wasRerouted());
+    EXPECT_TRUE(result.empty());
+    sink.closeRerouted();
+    EXPECT_TRUE(TempDir::read(temp.path("big")) == data.substr(0, 900) + data.substr(1000));
+}
+
+TEST_F(Streams, FileSinkReportsAFullDisk) {
+    bool ok = false;
+    int code = 0;
+    OutputFile sink("/dev/full", OutputFile::kContinue, ok, code, log);
+    if (!ok) sink.createFileUtf8_CAREFUL("/dev/full", log);
+    ASSERT_TRUE(sink.isHandleOpen());
+    sink.writeString("lost", params, log);
+    EXPECT_FALSE(sink.closeHandle());
+    EXPECT_TRUE(sink.m_failed);
+}
+
+TEST_F(Streams, LineEndsDoNotDependOnHowTheTextIsCut) {
+    const struct {
+        int mode;
+        const char* expected;
+    } cases[] = {{1, "a\r\nb\r\nc\r\nd\r\n\r\ne"}, {2, "a\nb\nc\nd\n\ne"}, {3, "a\rb\rc\rd\r\re"}};
+    const std::string text = "a\nb\r\nc\rd\n\ne";
+    for (const auto& c : cases)
+        for (size_t cut = 0; cut <= text.size(); ++cut) {
+            DataBuffer result;
+            OutputDataBuffer sink(&result);
+            OutputPipeCrlf filter;
+            filter.m_downstream = &sink;
+            filter.m_mode = c.mode;
+            ASSERT_TRUE(filter.writeStringN(text.data(), static_cast<unsigned int>(cut), params, log));
+            ASSERT_TRUE(filter.writeString(text.c_str() + cut, params, log));
+            EXPECT_EQ(textOf(result), c.expected) << cut;
+        }
+}
+
+TEST_F(Streams, WindowOfAStoreInMemoryAndInAFile) {
+    std::string data = pattern(100);
+    std::string path = temp.write("store", data);
+    for (bool inFile : {false, true}) {
+        MemoryData store;
+        if (inFile) {
+            ASSERT_TRUE(store.setDataFromFileUtf8(path.c_str(), log));
+        } else {
+            store.setOwnership2(false);
+            store.setDataFromMemory2(reinterpret_cast<unsigned char*>(data.data()), 100);
+        }
+        EXPECT_NE(store.getMemData64(96, 4, log), nullptr);
+        EXPECT_EQ(store.getMemData64(97, 4, log), nullptr);
+        // A failed read leaves no stale bytes behind.
+        const unsigned char* again = store.getMemData64(96, 4, log);
+        ASSERT_NE(again, nullptr);
+        EXPECT_EQ(std::string(reinterpret_cast<const char*>(again), 4), data.substr(96));
+        unsigned int got = 0;
+        EXPECT_NE(store.getMemDataZ64(97, 4, got, log), nullptr);
+        EXPECT_EQ(got, 3u);
+
+        MemDataObjSource window;
+        window.setSource64(store, 10, 10);
+        DataBuffer result;
+        OutputDataBuffer sink(&result);
+        long long copied;
+        EXPECT_TRUE(window.copyToOutput(sink, copied, params, 0, log));
+        EXPECT_TRUE(textOf(result) == data.substr(10, 10));
+        window.rewindDataSource();
+        unsigned int value;
+        memcpy(&value, data.data() + 18, 4);
+        EXPECT_FALSE(window.scanForLong(value, log));  // it reaches beyond the window
+        EXPECT_TRUE(window.endOfStream());
+    }
+}
+
+TEST_F(Streams, BufferedBytesArriveWholeAndFailuresStay) {
+    DataBuffer result;
+    OutputDataBuffer sink(&result);
+    BufferedOutput out;
+    out.put_Output(&sink);
+    std::string data = pattern(10000);
+    for (char c : data) ASSERT_TRUE(out.putChar(static_cast<unsigned char>(c), params));
+    ASSERT_TRUE(out.flush(params));
+    EXPECT_TRUE(textOf(result) == data);
+
+    sink.setBuffer_BECAREFUL(nullptr);
+    for (char c : data) out.putChar(c, params);
+    EXPECT_FALSE(out.flush(params));
+
+    _zvMemoryDataSource source;
+    source.initializeMemSource(data.data(), 10000);
+    BufferedSource in;
+    in.put_DataSource(&source);
+    std::string back;
+    for (int i = 0; i < 5; ++i) back += static_cast<char>(in.getChar(log, params));
+    char rest[9995];
+    unsigned int got;
+    bool eof;
+    ASSERT_TRUE(in.readSource2(rest, sizeof rest, got, eof, params, log));
+    back.append(rest, got);
+    EXPECT_TRUE(back == data);
+    EXPECT_EQ(in.getChar(log, params), -1);
+    EXPECT_FALSE(in.hasFailed());
+}
+
+}  // namespace
