@@ -1,5 +1,7 @@
 #include "core/base/ZvSettings.h"
 
+#include "core/platform/Psdk.h"
+
 bool ZvSettings::m_utf8 = false;
 bool ZvSettings::m_calledCleanupMemory = false;
 bool ZvSettings::m_preferIpv6 = false;
@@ -22,3 +24,8 @@ ZvSettings::ZvSettings() = default;
 ZvSettings::~ZvSettings() = default;
 
 bool ZvSettings::validateHeap() { return true; }
+
+int ZvSettings::getAnsiCodePage() { return Psdk::getAnsiCodePage(); }
+void ZvSettings::setAnsiCodePage(int codePage) { Psdk::setAnsiCodePage(codePage); }
+int ZvSettings::getOemCodePage() { return Psdk::getOemCodePage(); }
+void ZvSettings::setOemCodePage(int codePage) { Psdk::setOemCodePage(codePage); }

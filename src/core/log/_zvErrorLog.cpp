@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "core/platform/Psdk.h"
-#include "core/progress/TickCount.h"
 #include "core/strings/StringBuffer.h"
 
 // The texts follow it, each with its terminator.
@@ -77,7 +76,7 @@ void _zvErrorLog::OpenContext(const char* name, bool timed) {
         return;
     }
     m_current = m_size - context->size;
-    if (timed) context->time = tickCount();
+    if (timed) context->time = Psdk::getTickCount();
 }
 
 unsigned int _zvErrorLog::CloseContext(bool computeElapsed) {
@@ -90,7 +89,7 @@ unsigned int _zvErrorLog::CloseContext(bool computeElapsed) {
     size_t closed = m_current;
     Entry* context = at(closed);
     if (computeElapsed && context->time) {
-        unsigned int now = tickCount();
+        unsigned int now = Psdk::getTickCount();
         context->time = now > context->time ? now - context->time : 0;
         context->elapsedKnown = true;
     }

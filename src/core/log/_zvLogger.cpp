@@ -6,6 +6,7 @@
 #include <new>
 
 #include "core/base/CritSecExitor.h"
+#include "core/files/FileSys.h"
 #include "core/log/_zvErrorLog.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
@@ -59,7 +60,7 @@ _zvErrorLog* _zvLogger::tree() const {
 // One line: four blanks for each level, then the texts.
 void _zvLogger::appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const {
     if (!m_debugLogPath) return;
-    FILE* file = fopen(m_debugLogPath->getUtf8(), "ae");
+    FILE* file = Psdk::zv_fopen(m_debugLogPath->getUtf8(), "a");
     if (!file) return;
     fprintf(file, "%*s%s%s%s%s", 4 * depth, "", a, b, c, lineEnd);
     fclose(file);
@@ -224,8 +225,5 @@ bool _zvLogger::SaveXML(bool, const char* path) {
     CritSecExitor lock(this);
     StringBuffer xml;
     getXml(xml);
-    FILE* file = path ? fopen(path, "we") : nullptr;
-    if (!file) return false;
-    bool written = fwrite(xml.getString(), 1, xml.getSize(), file) == xml.getSize();
-    return fclose(file) == 0 && written;
+    return FileSys::writeFileUtf8(path, xml.getString(), xml.getSize(), nullptr);
 }

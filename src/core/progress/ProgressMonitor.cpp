@@ -6,7 +6,6 @@
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/RaiseEvent.h"
-#include "core/progress/TickCount.h"
 
 static constexpr unsigned int kDefaultScale = 100;
 static constexpr int64_t kDefaultTotal = 100;
@@ -39,7 +38,7 @@ void ProgressMonitor::initializePm(ProgressEvent* sink, unsigned int heartbeatMs
     m_suppressPercent = false;
     m_noAbortCheck = false;
     m_holdFinalPercent = false;
-    m_lastCallbackTick = tickCount();
+    m_lastCallbackTick = Psdk::getTickCount();
     m_lastAbortCheckTick = 0;
 }
 
@@ -78,7 +77,7 @@ bool ProgressMonitor::advanceTo(int64_t consumed, const char* logName, LogBase& 
     m_consumed = consumed;
     unsigned int after = currentPercentDone();
     if (after <= before || after <= m_lastPercent) return false;
-    m_lastCallbackTick = tickCount();
+    m_lastCallbackTick = Psdk::getTickCount();
     if (!m_holdFinalPercent || after != m_percentScale) reportPercent(after, logName, log);
     return true;
 }
@@ -110,7 +109,7 @@ bool ProgressMonitor::consumeProgress(int64_t n, LogBase& log) {
         reported = advanceTo(m_consumed + n, "percentDoneCB", log);
     }
     if (m_noAbortCheck) return m_aborted;
-    if (!reported && m_heartbeatMs && tickCount() - m_lastCallbackTick > m_heartbeatMs) fireAbortCheck();
+    if (!reported && m_heartbeatMs && Psdk::getTickCount() - m_lastCallbackTick > m_heartbeatMs) fireAbortCheck();
     return stopRequested(log);
 }
 
@@ -134,7 +133,7 @@ void ProgressMonitor::consumeRemaining(LogBase& log) {
     if (!isAlive()) return;
     consumeProgressNoAbort(m_totalAmount - m_consumed, log);
     if (!m_holdFinalPercent) return;
-    m_lastCallbackTick = tickCount();
+    m_lastCallbackTick = Psdk::getTickCount();
     bool aborted = m_aborted;  // it is too late to stop
     reportPercent(m_percentScale, "consumeRemainingCB", log);
     m_aborted = aborted;
@@ -164,7 +163,7 @@ bool ProgressMonitor::stopRequested(LogBase& log) {
 bool ProgressMonitor::abortCheck(LogBase& log) {
     if (!isAlive()) return false;
     if (stopRequested(log)) return true;
-    if (m_heartbeatMs && tickCount() - m_lastAbortCheckTick >= m_heartbeatMs) fireAbortCheck();
+    if (m_heartbeatMs && Psdk::getTickCount() - m_lastAbortCheckTick >= m_heartbeatMs) fireAbortCheck();
     return m_aborted;
 }
 
@@ -179,7 +178,7 @@ bool ProgressMonitor::get_Aborted(LogBase& log) {
 
 void ProgressMonitor::fireAbortCheck() {
     if (!isAlive()) return;
-    m_lastAbortCheckTick = m_lastCallbackTick = tickCount();
+    m_lastAbortCheckTick = m_lastCallbackTick = Psdk::getTickCount();
     if (m_aborted) return;
     raiseEvent(m_event, [&](ProgressEvent& event) { event.pevAbortCheck(m_aborted); });
 }

@@ -1,12 +1,16 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <regex>
 #include <string>
 
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "core/time/ZelvaneFileTime.h"
+#include "core/time/ZelvaneSysTime.h"
 
 namespace {
 
@@ -84,6 +88,30 @@ TEST(LogBase, LongTextsAreCutBetweenCharacters) {
     log.LogStringMax("d", XString("abcd"), 3);
     log.LogStringMax("e", XString("a\xE2\x82\xAC"), 3);
     EXPECT_EQ(log.m_lines, "a=abc|b=abc...|c=abc|d=abc...|e=a...|");
+}
+
+TEST(LogBase, Times) {
+    Recorder log;
+    ZelvaneSysTime time;
+    time.fromUnixTime(false, 1709647389);
+    log.LogSystemTime("a", time);
+    ZelvaneFileTime fileTime;
+    fileTime.fromUnixTime64(1709647389);
+    log.LogFileTime("b", fileTime);
+    EXPECT_EQ(log.m_lines, "a=Tue, 05 Mar 2024 14:03:09 GMT|b=Tue, 05 Mar 2024 14:03:09 GMT|");
+
+    log.m_lines.clear();
+    log.LogElapsedMs("a", Psdk::getTickCount() + 1000);
+    EXPECT_EQ(log.m_lines, "");
+    log.LogElapsedMs("a", Psdk::getTickCount());
+    EXPECT_EQ(log.m_lines.find("a=Elapsed time: "), 0u);
+    log.m_lines.clear();
+    log.LogTimestamp(7);
+    EXPECT_TRUE(std::regex_match(log.m_lines, std::regex("Timestamp-7=[0-9]{1,2}:[0-9]{2}:[0-9]{2}\\.[0-9]{3}\\|")))
+        << log.m_lines;
+    log.m_lines.clear();
+    log.LogDateTime("now", true);
+    EXPECT_NE(log.m_lines.find(" GMT|"), std::string::npos);
 }
 
 TEST(LogBase, LastSystemErrorIsThatOfTheCaller) {
