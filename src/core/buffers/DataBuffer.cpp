@@ -10,18 +10,21 @@ static constexpr uint64_t kMaxSize = UINT32_MAX;
 
 static unsigned char* newBlock(uint64_t n) { return n <= kMaxSize ? new (std::nothrow) unsigned char[n] : nullptr; }
 
-// How much a buffer of this length grows at the least. Large ones grow in proportion, so that a body assembled from
-// small pieces is copied a constant number of times.
-static uint64_t growthStep(uint64_t length) {
+// The capacity of a buffer that grows from `length` to `needed` bytes. Small ones grow by steps. Large ones double, so
+// that a body assembled from small pieces is copied a constant number of times; memory that isn't used yet costs
+// nothing.
+static uint64_t roomyCapacity(uint64_t length, uint64_t needed) {
     struct Step {
         uint64_t below, bytes;
     };
     static constexpr Step steps[] = {{50000, 20000},     {100000, 50000},    {1000000, 100000},  {2000000, 1000000},
                                      {3000000, 2000000}, {4000000, 3000000}, {8000000, 4000000}, {12000000, 8000000}};
     for (const Step& step : steps) {
-        if (length < step.below) return step.bytes;
+        if (length < step.below) return std::min(std::max(needed, length + step.bytes), kMaxSize);
     }
-    return std::max<uint64_t>(12000000, length / 2);
+    uint64_t powerOfTwo = uint64_t{1} << 24;
+    while (powerOfTwo < needed) powerOfTwo *= 2;
+    return std::min(powerOfTwo, kMaxSize);
 }
 
 DataBuffer::DataBuffer(const DataBuffer& src) : ZelvaneObject(), m_secure(src.m_secure) { copy(src); }
@@ -99,7 +102,7 @@ bool DataBuffer::expandBuffer(unsigned int n) {
     if (!alive()) return false;
     const uint64_t needed = uint64_t{m_size} + n;
     if (needed > kMaxSize) return false;
-    const uint64_t generous = std::min(std::max(needed, m_size + growthStep(m_size)), kMaxSize);
+    const uint64_t generous = roomyCapacity(m_size, needed);
     if (reallocate(static_cast<unsigned int>(generous))) return true;
     return generous > needed + 400 && reallocate(static_cast<unsigned int>(needed + 400));
 }

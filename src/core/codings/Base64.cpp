@@ -7,6 +7,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
+#include "core/platform/CpuFeatures.h"
 #include "core/strings/StringBuffer.h"
 
 const char kBase64Standard[65] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -14,8 +15,14 @@ const char kBase64UrlSafe[65] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstu
 
 // ---- Encoding ----
 
-void base64EncodeGroups(const unsigned char* in, size_t groups, const char* alphabet, char* out) {
-    for (; groups; groups--, in += 3, out += 4) {
+void base64EncodeGroups(const unsigned char* in, size_t groups, size_t available, const char* alphabet, char* out) {
+    size_t done = 0;
+    if (available >= 28 && (alphabet == kBase64Standard || alphabet == kBase64UrlSafe) && CpuFeatures::get().avx2) {
+        done = base64EncodeAvx2(in, groups, available, alphabet, out);
+    }
+    in += 3 * done;
+    out += 4 * done;
+    for (; done < groups; done++, in += 3, out += 4) {
         const unsigned int bits = in[0] << 16 | in[1] << 8 | in[2];
         out[0] = alphabet[bits >> 18];
         out[1] = alphabet[bits >> 12 & 63];
@@ -27,7 +34,7 @@ void base64EncodeGroups(const unsigned char* in, size_t groups, const char* alph
 // The last one or two bytes, padded.
 static void encodeRest(const unsigned char* in, size_t n, const char* alphabet, char* out) {
     const unsigned char bytes[3] = {in[0], n > 1 ? in[1] : static_cast<unsigned char>(0), 0};
-    base64EncodeGroups(bytes, 1, alphabet, out);
+    base64EncodeGroups(bytes, 1, 3, alphabet, out);
     out[3] = '=';
     if (n == 1) out[2] = '=';
 }
@@ -38,13 +45,13 @@ static constexpr size_t kBlockSize = 4096;
 template <typename Emit>
 static bool encodeLines(const unsigned char* in, size_t n, const char* alphabet, size_t lineLength,
                         const char* lineBreak, size_t breakLength, Emit emit) {
-    char block[kBlockSize];
+    char block[kBlockSize + kBase64Excess];
     size_t used = 0;
     const size_t groupsPerLine = (lineLength + 3) / 4;
     size_t groupsLeftInLine = groupsPerLine;
     while (n >= 3) {
         const size_t groups = std::min({n / 3, groupsLeftInLine, (kBlockSize - used) / 4});
-        base64EncodeGroups(in, groups, alphabet, block + used);
+        base64EncodeGroups(in, groups, n, alphabet, block + used);
         used += 4 * groups;
         in += 3 * groups;
         n -= 3 * groups;
@@ -148,10 +155,16 @@ static Base64Values valuesFromTable(const unsigned char* table) {
 size_t base64Decode(const unsigned char* text, size_t n, const Base64Values& values, unsigned char* out) {
     const unsigned char* const end = text + n;
     const unsigned char* const start = out;
+    const bool avx2 = &values == &kBase64StandardValues && CpuFeatures::get().avx2;
     unsigned int bits = 0;
     int digits = 0;
     while (text < end) {
         if (digits == 0) {
+            if (avx2 && end - text >= 32) {
+                const size_t done = base64DecodeAvx2(text, end - text, out);
+                text += done;
+                out += done / 4 * 3;
+            }
             while (end - text >= 4) {
                 const unsigned int a = values.of[text[0]], b = values.of[text[1]];
                 const unsigned int c = values.of[text[2]], d = values.of[text[3]];

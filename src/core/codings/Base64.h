@@ -7,8 +7,10 @@
 extern const char kBase64Standard[65];
 extern const char kBase64UrlSafe[65];
 
-// Writes 4 characters for each of the `groups` three bytes.
-void base64EncodeGroups(const unsigned char* in, size_t groups, const char* alphabet, char* out);
+// Writes 4 characters for each of the `groups` three bytes. Up to kBase64Excess characters behind them may be written
+// too; `available` bytes can be read at `in`.
+constexpr size_t kBase64Excess = 28;
+void base64EncodeGroups(const unsigned char* in, size_t groups, size_t available, const char* alphabet, char* out);
 
 // Values of characters: below 64 a digit, else one of these.
 constexpr unsigned char kBase64Skip = 0x80;
@@ -19,5 +21,10 @@ struct Base64Values {
 extern const Base64Values kBase64StandardValues;
 
 // Decodes to the first ending character, skipping others, and answers the number of bytes. Bits that fill no byte are
-// dropped. `out` has room for n / 4 * 3 + 3 bytes, and may get bytes written behind the result within that room.
+// dropped. `out` has room for n * 3 / 4 + 8 bytes, all of which may be written.
 size_t base64Decode(const unsigned char* text, size_t n, const Base64Values& values, unsigned char* out);
+
+// The variants for processors with AVX2, for the alphabets above. They do what they can of the start and answer how
+// many groups or characters that was. Decoding writes 8 bytes more than it decodes.
+size_t base64EncodeAvx2(const unsigned char* in, size_t groups, size_t available, const char* alphabet, char* out);
+size_t base64DecodeAvx2(const unsigned char* text, size_t n, unsigned char* out);

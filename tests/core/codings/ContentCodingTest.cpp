@@ -5,6 +5,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogNull.h"
+#include "core/platform/CpuFeatures.h"
 #include "core/strings/StringBuffer.h"
 
 static std::string text(const DataBuffer& b) {
@@ -49,10 +50,25 @@ TEST(Base64, AgreesWithTheStandard) {
     EXPECT_STREQ(urlSafe.getString(), "-_8=");
 }
 
-TEST(Base64, RoundTripsEveryLength) {
-    for (size_t n = 0; n < 300; n++) ASSERT_EQ(fromBase64(base64(sample(n))), sample(n)) << n;
-    const std::string large = sample(100001);
-    EXPECT_EQ(fromBase64(base64(large)), large);
+TEST(Base64, FastAndPortableCodeAgree) {
+    for (size_t n = 0; n < 300; n++) {
+        const std::string encoded = base64(sample(n));
+        CpuFeatures::forcePortable(true);
+        ASSERT_EQ(base64(sample(n)), encoded);
+        ASSERT_EQ(fromBase64(encoded), sample(n)) << n;
+        CpuFeatures::forcePortable(false);
+        ASSERT_EQ(fromBase64(encoded), sample(n)) << n;
+    }
+    // Every byte value at every place of a block: only digits count.
+    const std::string text = base64(sample(48));
+    for (int c = 0; c < 256 * 64; c++) {
+        std::string changed = text;
+        changed[c / 256] = static_cast<char>(c);
+        const std::string fast = fromBase64(changed);
+        CpuFeatures::forcePortable(true);
+        ASSERT_EQ(fast, fromBase64(changed)) << c;
+        CpuFeatures::forcePortable(false);
+    }
 }
 
 TEST(Base64, DecodesTolerantly) {
