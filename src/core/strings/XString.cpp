@@ -17,7 +17,6 @@ constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
 constexpr unsigned int kKeptWideStorage =
     1024;  // a wide form of up to that many bytes keeps its block for the next text
 
-int ansiCodePage() { return 1252; }  // until the platform layer tells
 
 alignas(4) constexpr unsigned char kNoText[4] = {};
 
@@ -296,7 +295,7 @@ bool XString::makeForm(StringBuffer& form, int codePage, const void* text, unsig
 void XString::makeUtf8() const {
     if (m_utf8Valid) return;
     if (m_ansiValid) {
-        int ansi = ansiCodePage();
+        int ansi = Psdk::getAnsiCodePage();
         if (keepsAscii(ansi) && asciiOnly(m_ansi.getString(), m_ansi.getSize())) {
             m_utf8.setString(m_ansi);
         } else {
@@ -316,7 +315,7 @@ void XString::makeUtf8() const {
 
 bool XString::makeAnsi() const {
     if (m_ansiValid) return true;
-    int ansi = ansiCodePage();
+    int ansi = Psdk::getAnsiCodePage();
     if (m_utf8Valid || !m_wideValid) {
         makeUtf8();
         if (keepsAscii(ansi) && asciiOnly(m_utf8.getString(), m_utf8.getSize())) {
@@ -348,7 +347,7 @@ void XString::makeWide(bool isUtf16) const {
         m_wide.clear();
         uint64_t room = (static_cast<uint64_t>(n) + 1) * unit;
         bool roomy = room <= UINT32_MAX && m_wide.ensureBuffer(static_cast<unsigned int>(room));
-        int from = &text == &m_utf8 ? kUtf8 : ansiCodePage();
+        int from = &text == &m_utf8 ? kUtf8 : Psdk::getAnsiCodePage();
         if (roomy && keepsAscii(from) &&
             (isUtf16 ? asciiToUnits16(text.getString(), n, m_wide.getData2())
                      : asciiToUnits32(text.getString(), n, m_wide.getData2()))) {
@@ -651,7 +650,7 @@ unsigned int XString::getSizeAny() const {
 
 unsigned int XString::getNumChars() const {
     if (!m_wideValid) {
-        if (m_ansiValid && isSingleByteAnsi(ansiCodePage())) return m_ansi.getSize();
+        if (m_ansiValid && isSingleByteAnsi(Psdk::getAnsiCodePage())) return m_ansi.getSize();
         if (m_utf8Valid && asciiOnly(m_utf8.getString(), m_utf8.getSize())) return m_utf8.getSize();
         makeWide(true);
     }
@@ -670,7 +669,7 @@ void XString::ansiToUtf8DbN(const char* s, unsigned int n, DataBuffer& out) {
     out.clear();
     uint64_t room = static_cast<uint64_t>(n) + n / 16 + 4;
     if (!s || n == 0 || room > UINT32_MAX || !out.ensureBuffer(static_cast<unsigned int>(room))) return;
-    int ansi = ansiCodePage();
+    int ansi = Psdk::getAnsiCodePage();
     if (keepsAscii(ansi) && asciiOnly(s, n)) {
         out.append(s, n);
     } else {

@@ -299,6 +299,8 @@ class XString : public ZelvaneObject {
     bool setAnsi(const char* s, unsigned int n);
     bool setWide(const unsigned char* p, size_t units, bool isUtf16);
     bool appendWide(const unsigned char* p, size_t units, bool isUtf16);
+    bool convertTo(int codePage, bool withPreamble, DataBuffer& out) const;
+    bool fileBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const;
 
     volatile uint32_t m_marker = kAlive;
     // A form whose flag is set holds the current text.

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "core/strings/XString.h"
+#include "support/AnsiCodePage.h"
 
 namespace {
 
@@ -45,6 +46,7 @@ TEST(XStringCompare, FindsTexts) {
 }
 
 TEST(XStringCompare, EqualAcrossForms) {
+    AnsiCodePage latin(1252);
     XString utf8("caf\xC3\xA9"), ansi, wide, other("cafe");
     ansi.setFromAnsi("caf\xE9");
     wide.setFromWideStr(L"caf\u00E9");

@@ -4,12 +4,14 @@
 #include <string>
 
 #include "core/strings/XString.h"
+#include "support/AnsiCodePage.h"
 
 namespace {
 
 const unsigned char* units(const char16_t* p) { return reinterpret_cast<const unsigned char*>(p); }
 
 TEST(XStringEdit, EachOperationGivesTheSameTextFromEveryForm) {
+    AnsiCodePage latin(1252);
     using Edit = std::function<void(XString&)>;
     static const struct {
         const char *name, *text;
@@ -108,6 +110,7 @@ TEST(XStringEdit, SubstringsCountUtf16Units) {
 }
 
 TEST(XStringEdit, ShorteningKeepsFormsOfOneByteACharacter) {
+    AnsiCodePage latin(1252);
     XString x("abcdef");
     x.getAnsi();
     x.shortenNumChars(2);
@@ -120,6 +123,7 @@ TEST(XStringEdit, ShorteningKeepsFormsOfOneByteACharacter) {
 }
 
 TEST(XStringEdit, CharactersByPosition) {
+    AnsiCodePage latin(1252);
     XString x("a\xC3\xA9\xF0\x9F\x98\x80");
     EXPECT_EQ(0xE9, x.utf16CharAt(1));
     EXPECT_EQ(0xDE00, x.utf16CharAt(3));

@@ -4,6 +4,7 @@
 
 #include "core/strings/AsciiText.h"
 #include "core/strings/XString.h"
+#include "support/AnsiCodePage.h"
 
 namespace {
 
@@ -75,6 +76,7 @@ TEST(XString, AMarkInFrontIsSkippedAndNotObeyed) {
 }
 
 TEST(XString, CountsCharactersInTheWideFormThatItHolds) {
+    AnsiCodePage latin(1252);
     XString x;
     x.setFromAnsi("caf\xE9!");
     EXPECT_EQ(5u, x.getNumChars());
@@ -138,6 +140,7 @@ TEST(XString, GivesUnitsInEitherByteOrder) {
 }
 
 TEST(XString, ClearsAndMinimizes) {
+    AnsiCodePage latin(1252);
     XString x;
     for (void (XString::*clear)() :
          {&XString::weakClear, &XString::strongClear, &XString::clear, &XString::secureClear}) {

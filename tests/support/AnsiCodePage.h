@@ -1,0 +1,13 @@
+#pragma once
+
+#include "core/platform/Psdk.h"
+
+// The process's ANSI code page for the length of a test; otherwise it follows the environment.
+class AnsiCodePage {
+  public:
+    explicit AnsiCodePage(int codePage) : m_before(Psdk::getAnsiCodePage()) { Psdk::setAnsiCodePage(codePage); }
+    ~AnsiCodePage() { Psdk::setAnsiCodePage(m_before); }
+
+  private:
+    int m_before;
+};
