@@ -8,6 +8,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/platform/CpuFeatures.h"
+#include "core/streams/_zvOutput.h"
 #include "core/strings/StringBuffer.h"
 
 const char kBase64Standard[65] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -89,6 +90,19 @@ static bool encodeToString(const void* data, unsigned int n, const char* alphabe
 bool ContentCoding::encodeBase64(const void* data, unsigned int n, StringBuffer& out) const {
     if (!data || n == 0) return true;
     return encodeToString(data, n, kBase64Standard, m_lineLength, "\r\n", 2, out) && out.append("\r\n");
+}
+
+bool ContentCoding::encodeBase64ToOutput(const void* data, unsigned int n, _zvOutput& out, _zvIoParams& io,
+                                         LogBase& log) const {
+    if (!data || n == 0) return true;
+    auto write = [&](const char* text, size_t length) {
+        return out.writeBytes(text, static_cast<unsigned int>(length), io, log);
+    };
+    if (!encodeLines(static_cast<const unsigned char*>(data), n, kBase64Standard, m_lineLength, "\r\n", 2, write)) {
+        return false;
+    }
+    const unsigned int bytesPerLine = (m_lineLength + 3) / 4 * 3;
+    return write("\r\n\r\n", n % bytesPerLine == 0 ? 4 : 2);
 }
 
 bool ContentCoding::encodeBase64_crEntity(const void* data, unsigned int n, StringBuffer& out) const {

@@ -2,6 +2,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
+#include "core/streams/_zvOutput.h"
 #include "core/strings/StringBuffer.h"
 
 static constexpr char kDigits[] = "0123456789ABCDEF";
@@ -107,6 +108,13 @@ bool ContentCoding::encodeQuotedPrintable(const void* data, unsigned int n, Stri
     if (!out.expectNumBytes(n)) return false;
     return encodeQp(static_cast<const unsigned char*>(data), n, m_lineLength,
                     [&out](const char* text, unsigned int length) { return out.appendN(text, length); });
+}
+
+bool ContentCoding::encodeQpToOutput(const void* data, unsigned int n, _zvOutput& out, _zvIoParams& io,
+                                     LogBase& log) const {
+    if (!data || n == 0) return true;
+    return encodeQp(static_cast<const unsigned char*>(data), n, m_lineLength,
+                    [&](const char* text, unsigned int length) { return out.writeBytes(text, length, io, log); });
 }
 
 char* ContentCoding::encodeQuotedPrintable(const void* data, unsigned int n, unsigned int* outLen) const {
