@@ -1,0 +1,83 @@
+#include <sys/stat.h>
+
+#include <cstring>
+
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/containers/FileMatchingSpec.h"
+#include "core/files/_zvFileList2.h"
+#include "core/files/_zvFilePath.h"
+#include "core/files/FileSys.h"
+#include "core/log/LogBase.h"
+#include "core/strings/StringBuffer.h"
+
+// Deletes the files below a resolved directory and then the directories, the deepest first; without recursion, since a
+// tree may be deeper than the stack.
+static bool deleteBelow(const XString& top, FileMatchingSpec& spec, LogBase& log) {
+    const XString all("*");
+    ExtPtrArraySb dirs;
+    dirs.m_ownsObjects = true;
+    dirs.appendString(top.getUtf8());
+    bool ok = true;
+    for (int i = 0; i < dirs.getSize(); ++i) {
+        const XString dir(dirs.strAt(i));
+        ExtPtrArraySb files;
+        files.m_ownsObjects = true;
+        ExtPtrArraySb subdirectories;
+        subdirectories.m_ownsObjects = true;
+        if (!_zvFileList2::getDirsInDirectory(dir, all, spec, subdirectories, log) ||
+            !_zvFileList2::getFilesInDirectory(dir, all, spec, files, log)) {
+            ok = false;
+            continue;
+        }
+        for (int j = 0; j < subdirectories.getSize(); ++j) dirs.appendString(subdirectories.strAt(j));
+        for (int j = 0; j < files.getSize(); ++j) ok &= FileSys::deleteFileUtf8(files.strAt(j), &log);
+    }
+    for (int i = dirs.getSize() - 1; i >= 0; --i) ok &= FileSys::deleteDir(XString(dirs.strAt(i)), &log);
+    return ok;
+}
+
+bool FileSys::deleteTreeUtf8(const char* dir, FileMatchingSpec& spec, LogBase& log) {
+    if (!dir || strchr(dir, '*')) {
+        log.LogError("Cannot use wildcards when deleting a directory tree.");
+        return false;
+    }
+    XString full;
+    _zvFilePath::GetFullPathname(XString(dir), full, &log);
+    bool failed = false;
+    if (!IsExistingDirectory(full, failed, &log)) {
+        log.LogError("Directory does not exist.");
+        log.LogDataX("dirPath", full);
+        return false;
+    }
+    return deleteBelow(full, spec, log);
+}
+
+void FileSys::deleteMatchingUtf8(const char* pathOrPattern, bool listOnly, LogBase& log) {
+    if (listOnly) return;
+    XString full, dir, pattern;
+    _zvFilePath::GetFullPathname(XString(pathOrPattern), full, &log);
+    bool failed = false;
+    if (full.containsSubstringUtf8("*")) {
+        _zvFilePath::GetFinalFilenamePart(full, pattern);
+        dir.copyFromX(full);
+        _zvFilePath::RemoveFilenamePart(dir);
+        if (dir.isEmpty()) getCurrentDir(dir);
+    } else if (IsExistingDirectory(full, failed, &log)) {
+        dir.copyFromX(full);
+        pattern.setFromUtf8("*");
+    } else {
+        if (fileExistsUtf8(full.getUtf8(), &log, nullptr)) {
+            log.LogDataX("DeleteExactFile", full);
+            deleteFileX(full, &log);
+        }
+        return;
+    }
+    ExtPtrArraySb files;
+    files.m_ownsObjects = true;
+    FileMatchingSpec everything;
+    _zvFileList2::getFilesInDirectory(dir, pattern, everything, files, log);
+    for (int i = 0; i < files.getSize(); ++i) {
+        log.LogData("DeleteMatchingFile", files.strAt(i));
+        deleteFileUtf8(files.strAt(i), &log);
+    }
+}

@@ -1,0 +1,151 @@
+#include "core/files/_zvFileList2.h"
+
+#include <dirent.h>
+
+#include "core/containers/ExtPtrArrayXs.h"
+#include "core/containers/FileMatchingSpec.h"
+#include "core/files/DirEntryType.h"
+#include "core/files/FileSys.h"
+#include "core/log/LogBase.h"
+#include "core/log/LogContextExitor.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/StringBuffer.h"
+
+_zvFileList2::_zvFileList2() {
+    m_entries.m_ownsObjects = true;
+    FileSys::getCurrentDir(m_baseDir);
+}
+
+void _zvFileList2::setBaseDir(const XString& dir) {
+    m_baseDir.copyFromX(dir);
+    m_baseDirSet = true;
+}
+
+void _zvFileList2::clearFileList() {
+    m_entries.removeAllSbs();
+    m_position = 0;
+}
+
+bool _zvFileList2::isDirExcluded(const ExtPtrArrayXs& excludedDirs, const FileMatchingSpec& spec,
+                                 const XString& dirPath, LogBase& log) {
+    StringBuffer name(dirPath.getUtf8());
+    name.stripDirectory();
+    if (spec.skipDirectory(name, log)) return true;
+    for (int i = 0; i < excludedDirs.getSize(); ++i) {
+        auto* excluded = static_cast<const XString*>(excludedDirs.elementAt(i));
+        if (excluded && excluded->equalsIgnoreCaseUtf8(name.getString())) return true;
+    }
+    return false;
+}
+
+bool _zvFileList2::addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs, ProgressMonitor*, LogBase& log) {
+    LogContextExitor context(log, "addFiles");
+    if (m_pattern.isEmpty()) m_pattern.setFromUtf8("*.*");
+    if (!m_baseDirSet) FileSys::getCurrentDir(m_baseDir);
+
+    ExtPtrArraySb pending;  // oldest first; what is found is listed level by level
+    pending.m_ownsObjects = true;
+    pending.appendString(m_baseDir.getUtf8());
+    for (int i = 0; i < pending.getSize(); ++i) {
+        const StringBuffer& dir = *pending.sbAt(i);
+        if (spec.skipDirectory(dir, log) || isDirExcluded(excludedDirs, spec, XString(dir.getString()), log)) continue;
+        if (!addDirectory(dir.getString(), spec, pending, log)) return false;
+    }
+    return true;
+}
+
+bool _zvFileList2::addDirectory(const char* dir, FileMatchingSpec& spec, ExtPtrArraySb& subdirectories, LogBase& log) {
+    DIR* stream = opendir(dir);
+    if (!stream) {
+        log.LogLastErrorOS();
+        log.LogError("Failed to opendir");
+        log.LogData("path", dir);
+        return false;
+    }
+    bool ok = true;
+    while (dirent* entry = ok ? readdir(stream) : nullptr) {
+        const char* name = dirEntryName(*entry);
+        if (strcmp(name, ".") == 0 || strcmp(name, "..") == 0) continue;
+        if (*name == '.' && !m_includeHidden) continue;
+        const DirEntryType type = dirEntryType(*entry, dir);
+        if (type == DirEntryType::kOther) continue;
+        const bool isDir = type == DirEntryType::kDirectory;
+        if (m_directoriesOnly ? !isDir : isDir && !m_recurse) continue;
+        if (!isDir && (!wildcardMatch(name, m_pattern.getUtf8(), false) || spec.skipFile(StringBuffer(name), log)))
+            continue;
+
+        StringBuffer path, item(isDir ? "d" : "r");
+        joinPath(dir, name, path);
+        item.append(path);
+        ok = m_entries.appendString(item.getString()) &&
+             (!isDir || !m_recurse || subdirectories.appendString(path.getString()));
+    }
+    closedir(stream);
+    return ok;
+}
+
+const char* _zvFileList2::currentPath() const {
+    const char* item = m_entries.strAt(m_position);
+    return item ? item + 1 : nullptr;
+}
+
+bool _zvFileList2::isDirectory() const {
+    const char* item = m_entries.strAt(m_position);
+    return item && *item == 'd';
+}
+
+void _zvFileList2::getFullFilenameUtf8(XString& out) const {
+    out.clear();
+    if (const char* path = currentPath()) out.setFromUtf8(path);
+}
+
+void _zvFileList2::getFilenameUtf8(XString& out) const {
+    out.clear();
+    if (const char* path = currentPath()) FileSys::getFinalFilenamePartLinuxUtf8(path, out);
+}
+
+void _zvFileList2::getRelativeFilenameUtf8(XString& out) const {
+    out.clear();
+    const char* path = currentPath();
+    if (!path) return;
+    const StringBuffer& base = m_baseDir.getUtf8Sb();
+    if (m_baseDirSet && strncmp(path, base.getString(), base.getSize()) == 0) {
+        path += base.getSize();
+        if (*path == '/') ++path;
+    }
+    out.setFromUtf8(path);
+}
+
+long long _zvFileList2::getFileSize64() const {
+    bool ok = false;
+    const char* path = currentPath();
+    return path ? FileSys::fileSizeUtf8_64(path, nullptr, ok) : 0;
+}
+
+bool _zvFileList2::listOneKind(bool directories, const XString& dir, const XString& pattern, FileMatchingSpec& spec,
+                               ExtPtrArraySb& out, LogBase& log) {
+    _zvFileList2 list;
+    list.setBaseDir(dir);
+    list.setPattern(pattern);
+    list.m_directoriesOnly = directories;
+    ExtPtrArrayXs noneExcluded;
+    if (!list.addFiles(spec, noneExcluded, nullptr, log)) return false;
+    for (; list.hasMoreFiles(); list.advanceFileListPosition())
+        if (!out.appendString(list.currentPath())) return false;
+    out.sortSb(true);
+    return true;
+}
+
+bool _zvFileList2::getFilesInDirectory(const XString& dir, const XString& pattern, FileMatchingSpec& spec,
+                                       ExtPtrArraySb& out, LogBase& log) {
+    LogContextExitor context(log, "getFilesInDirectory");
+    if (listOneKind(false, dir, pattern, spec, out, log)) return true;
+    log.LogError("Failed to add files.");
+    return false;
+}
+
+bool _zvFileList2::getDirsInDirectory(const XString& dir, const XString& pattern, FileMatchingSpec& spec,
+                                      ExtPtrArraySb& out, LogBase& log) {
+    LogContextExitor context(log, "getDirsInDirectory");
+    return listOneKind(true, dir, pattern, spec, out, log);
+}

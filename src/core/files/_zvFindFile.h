@@ -1,0 +1,40 @@
+#pragma once
+
+#include <dirent.h>
+
+#include "core/base/NonRefCountedObj.h"
+#include "core/strings/XString.h"
+
+class LogBase;
+class ZelvaneFileTime;
+
+// Steps through the files and directories of one directory, "." and ".." among them. Links and devices are passed over.
+class _zvFindFile : public NonRefCountedObj {
+  public:
+    _zvFindFile() = default;
+    ~_zvFindFile() override;
+
+    // True for an empty directory, too; then m_hasEntry is false.
+    bool ffOpenDir2(const XString& dir, LogBase& log);
+    bool ffNextDirEntry2(LogBase& log);
+    void ffCloseDir2();
+
+    // Of the current entry; nothing or 0 when there is none.
+    void getFfFilename(XString& out, LogBase& log) const;
+    bool isDirectory() const { return m_hasEntry && m_isDirectory; }
+    unsigned int getAttributes() const;
+    long long getFileSize64() const;
+    void getLastWriteTime(ZelvaneFileTime& out) const;
+    void getCreateTime(ZelvaneFileTime& out) const { getLastWriteTime(out); }
+
+    bool m_hasEntry = false;
+
+  private:
+    bool readUsableEntry();
+    bool statEntry(struct stat& st) const;
+
+    DIR* m_stream = nullptr;
+    dirent* m_entry = nullptr;  // the stream's
+    bool m_isDirectory = false;
+    XString m_dir;
+};

@@ -1,0 +1,77 @@
+#include "core/files/zvFileInfo.h"
+
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <new>
+
+#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogBase.h"
+#include "core/platform/Psdk.h"
+#include "core/strings/XString.h"
+#include "core/time/ZelvaneSysTime.h"
+
+zvFileInfo* zvFileInfo::createNewObject() { return new (std::nothrow) zvFileInfo; }
+
+void zvFileInfo::clearFileInfo() {
+    m_notFound = m_notAccessible = m_isDirectory = m_isSymlink = false;
+    m_lastModified.clear();
+    m_created.clear();
+    m_lastAccess.clear();
+    m_attributes = 0;
+    m_filename.clear();
+}
+
+void zvFileInfo::setIsDirectoryAttr() {
+    m_isDirectory = true;
+    m_attributes |= kDirectory;
+    m_typeKnown = false;
+}
+
+bool zvFileInfo::loadFileInfoUtf8(const char* path, LogBase* log) {
+    clearFileInfo();
+    return path && loadFileInfoX(XString(path), log);
+}
+
+bool zvFileInfo::loadFileInfoAnsi(const char* path, LogBase* log) {
+    clearFileInfo();
+    XString name;
+    return path && name.setFromAnsi(path) && loadFileInfoX(name, log);
+}
+
+bool zvFileInfo::loadFileInfoX(const XString& path, LogBase* log) {
+    clearFileInfo();
+    struct stat st;
+    if (Psdk::zv_stat(path.getUtf8(), &st) != 0) {
+        const int reason = errno;
+        m_notFound = reason == ENOENT;
+        if (log) {
+            log->LogError("Failed to get file information (stat)");
+            log->LogDataX("path", path);
+            log->LogDataQP("pathQP", path.getUtf8());
+            errno = reason;
+            log->LogLastErrorOS();
+        }
+        return false;
+    }
+    m_isDirectory = S_ISDIR(st.st_mode);
+    if (m_isDirectory) m_attributes = kDirectory;
+    m_filename.setString(path.getUtf8());
+
+    ZelvaneHandle handle;
+    int code = 0;
+    if (!FileSys::OpenForRead3(handle, path, code, log)) {
+        m_notAccessible = code == FileSys::kIsDirectory;
+        return false;
+    }
+    if (!handle.getFileTime(m_created, m_lastAccess, m_lastModified)) return false;
+    m_size = m_isDirectory ? 0 : handle.fileSize64(log);
+    return true;
+}
+
+void zvFileInfo::getLocalDOSDateTimeForZip(unsigned short& date, unsigned short& time, LogBase* log) const {
+    ZelvaneSysTime t;
+    (m_isDirectory ? m_created : m_lastModified).toSystemTime_gmt(t);
+    t.toDosDateTime(true, date, time, log);
+}

@@ -1,0 +1,202 @@
+#include "core/streams/ReadUntilMatchSrc.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/buffers/DataBufferView.h"
+#include "core/log/LogBase.h"
+#include "core/log/LogContextExitor.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/_zvStreamIo.h"
+#include "core/strings/StringBuffer.h"
+
+bool _zvStreamIo::sio_writeBytes(const unsigned char*, unsigned int, unsigned int, _zvIoParams&, LogBase&) {
+    return false;
+}
+bool _zvStreamIo::sio_receiveBytes(DataBuffer&, unsigned int, unsigned int, _zvIoParams&, LogBase&) { return false; }
+void _zvStreamIo::sio_close(LogBase&) {}
+
+DataBufferView* ReadUntilMatchSrc::rumGetBuffer() { return nullptr; }
+bool ReadUntilMatchSrc::rumReceiveBytes(DataBuffer&, unsigned int, unsigned int, bool& eof, _zvIoParams&, LogBase&) {
+    eof = false;
+    return false;
+}
+bool ReadUntilMatchSrc::rumIsConnected(LogBase&) { return false; }
+
+unsigned int ReadUntilMatchSrc::toWaitMs(unsigned int waitMs) {
+    constexpr unsigned int kSixHours = 21600000;
+    return waitMs == 0 ? kSixHours : waitMs == kNoWait ? 0 : waitMs;
+}
+
+// The buffer of what has arrived; null, with the message, when the receiver has none.
+static DataBufferView* bufferOf(ReadUntilMatchSrc& src, const char* message, LogBase& log) {
+    DataBufferView* buffer = src.rumGetBuffer();
+    if (!buffer) log.LogError(message);
+    return buffer;
+}
+
+static bool takeAll(DataBufferView& buffer, DataBuffer& out) {
+    const unsigned int n = buffer.getViewSize();
+    return n == 0 || buffer.takeNBytes(n, out);
+}
+
+static void reportProgress(unsigned int n, _zvIoParams& params, LogBase& log) {
+    if (params.m_progressMonitor) params.m_progressMonitor->consumeProgressNoAbort(n, log);
+}
+
+bool ReadUntilMatchSrc::rumReceive(ReadUntilMatchSrc& src, DataBuffer& out, unsigned int maxBytes, unsigned int waitMs,
+                                   _zvIoParams& params, LogBase& log) {
+    DataBufferView* buffer = bufferOf(src, "No buffer for reading bytes.", log);
+    if (!buffer) return false;
+    if (buffer->getViewSize() > 0) return takeAll(*buffer, out);
+    bool eof = false;
+    return src.rumReceiveBytes(out, maxBytes, toWaitMs(waitMs), eof, params, log);
+}
+
+bool ReadUntilMatchSrc::rumReceiveN(ReadUntilMatchSrc& src, unsigned int n, DataBuffer& out, unsigned int maxBytes,
+                                    unsigned int waitMs, _zvIoParams& params, LogBase& log) {
+    DataBufferView* buffer = bufferOf(src, "No buffer for reading N bytes.", log);
+    if (!buffer) return false;
+    const unsigned int held = std::min(n, buffer->getViewSize());
+    if (held > 0 && !buffer->takeNBytes(held, out)) return false;
+    n -= held;
+    if (n == 0) {
+        if (held) reportProgress(held, params, log);
+        return true;
+    }
+
+    for (bool eof = false;;) {
+        const unsigned int before = out.getSize();
+        if (!src.rumReceiveBytes(out, maxBytes, toWaitMs(waitMs), eof, params, log)) return false;
+        const unsigned int got = out.getSize() - before;
+        if (got == 0) {
+            log.LogError("NumRead = 0");
+            return false;
+        }
+        if (got >= n) {
+            const unsigned int surplus = got - n;
+            if (surplus && !buffer->append(out.getDataAt2(out.getSize() - surplus), surplus)) return false;
+            out.shorten(surplus);
+            return true;
+        }
+        n -= got;
+        if (eof) return false;
+    }
+}
+
+bool ReadUntilMatchSrc::rumReceiveToEnd(ReadUntilMatchSrc& src, DataBuffer& out, unsigned int maxBytes,
+                                        unsigned int waitMs, _zvIoParams& params, LogBase& log) {
+    DataBufferView* buffer = bufferOf(src, "No buffer for reading N bytes.", log);
+    if (!buffer || !takeAll(*buffer, out)) return false;
+    for (bool eof = false; !eof;) {
+        const unsigned int before = out.getSize();
+        if (!src.rumReceiveBytes(out, maxBytes, toWaitMs(waitMs), eof, params, log) || out.getSize() == before) break;
+    }
+    return true;
+}
+
+namespace {
+
+struct Delimiters {
+    const char* text[2];
+    unsigned int length[2];
+
+    unsigned int longest() const { return std::max(length[0], length[1]); }
+
+    // Where the first delimiter that occurs from start on ends, or 0. The first one goes before the second.
+    unsigned int findEnd(const unsigned char* data, unsigned int n, unsigned int start) const {
+        for (int i = 0; i < 2; ++i) {
+            if (!text[i] || length[i] == 0 || start >= n) continue;
+            auto* at = static_cast<const unsigned char*>(memmem(data + start, n - start, text[i], length[i]));
+            if (at) return static_cast<unsigned int>(at - data) + length[i];
+        }
+        return 0;
+    }
+};
+
+}  // namespace
+
+bool ReadUntilMatchSrc::rumReceiveUntilMatchDb(ReadUntilMatchSrc& src, const char* match, unsigned int matchLen,
+                                               const char* match2, unsigned int match2Len, DataBuffer& out,
+                                               unsigned int maxBytes, unsigned int waitMs, unsigned int mostBytes,
+                                               bool& reachedEof, _zvIoParams& params, LogBase& log) {
+    LogContextExitor context(log, "rumReceiveUntilMatchDb");
+    reachedEof = false;
+    out.clear();
+    DataBufferView* buffer = bufferOf(src, "No buffer for reading until match.", log);
+    if (!buffer) return false;
+    const Delimiters delimiters{{match, match2}, {matchLen, match2 ? match2Len : 0}};
+
+    // A line is mostly there already.
+    const unsigned int end = delimiters.findEnd(buffer->getViewData(), buffer->getViewSize(), 0);
+    if (end > 0 ? buffer->takeNBytes(end, out) : takeAll(*buffer, out)) {
+        if (end > 0) return true;
+    } else {
+        log.LogError("dbReceived.append failed.");
+        return false;
+    }
+
+    // What was received and not returned comes first at the next call; the caller sees a copy.
+    auto putBack = [&] {
+        buffer->append(out);
+        return false;
+    };
+    constexpr unsigned int kLargestReceive = 65536;
+    while (true) {
+        if (!src.rumIsConnected(log)) {
+            if (log.m_verboseLogging) log.LogInfo("No longer connected.");
+            params.iop_setDisconnected();
+            return putBack();
+        }
+        if (params.iop_endOfStream()) {
+            if (log.m_verboseLogging) log.LogInfo("The EOF has been received on this connection.");
+            return putBack();
+        }
+
+        const unsigned int before = out.getSize();
+        bool eof = false;
+        const bool ok = src.rumReceiveBytes(out, maxBytes, toWaitMs(waitMs), eof, params, log);
+        if (params.iop_hasAnyError()) {
+            if (log.m_verboseLogging && !out.empty()) {
+                log.LogDataUint32("nReceived", out.getSize());
+                log.LogDataQP2("receivedData", out.getData2(), std::min(out.getSize(), 2000u));
+            }
+            return putBack();
+        }
+        const unsigned int overlap = std::min(before, delimiters.longest());
+        if (unsigned int found = delimiters.findEnd(out.getData2(), out.getSize(), before - overlap)) {
+            const unsigned int rest = out.getSize() - found;
+            if (rest && !buffer->append(out.getDataAt2(found), rest)) return false;
+            out.shorten(rest);
+            return true;
+        }
+        if (!ok) {
+            log.LogError("Failed to receive more bytes.");
+            return putBack();
+        }
+        if (mostBytes != 0 && out.getSize() > mostBytes) {
+            log.LogError("Too many bytes were received without the expected delimiter.");
+            log.LogDataUint32("nReceived", out.getSize());
+            out.clearWithDeallocate();
+            return false;
+        }
+        if (eof) {
+            reachedEof = true;
+            return false;
+        }
+        maxBytes = std::max(maxBytes, std::min(out.getSize() / 10, kLargestReceive));
+    }
+}
+
+bool ReadUntilMatchSrc::rumReceiveUntilMatchSb(ReadUntilMatchSrc& src, const StringBuffer& match, StringBuffer& out,
+                                               unsigned int maxBytes, unsigned int waitMs, unsigned int mostBytes,
+                                               bool& reachedEof, _zvIoParams& params, LogBase& log) {
+    DataBuffer received;
+    bool ok = rumReceiveUntilMatchDb(src, match.getString(), match.getSize(), nullptr, 0, received, maxBytes, waitMs,
+                                     mostBytes, reachedEof, params, log);
+    out.weakClear();
+    out.appendN(reinterpret_cast<const char*>(received.getData2()), received.getSize());
+    return ok;
+}
