@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/containers/_zvStringTable.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/containers/KeyedHash.h"
 #include "core/platform/Psdk.h"
@@ -291,6 +292,14 @@ bool _zvHashMap::toParallelArrays(ExtPtrArraySb& keys, ExtPtrArraySb& values) co
     if (!isUsable()) return false;
     for (Item* item = firstItem(); item; item = nextItem(item)) {
         if (!keys.appendString(item->key()) || !item->value || !values.appendString(item->text())) return false;
+    }
+    return true;
+}
+
+bool _zvHashMap::keysToStringTable(_zvStringTable& table, LogBase&) const {
+    if (!isUsable()) return false;
+    for (Item* item = firstItem(); item; item = nextItem(item)) {
+        if (item->length && !table.appendStrToTable(false, item->key())) return false;
     }
     return true;
 }

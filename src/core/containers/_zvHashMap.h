@@ -52,6 +52,7 @@ class _zvHashMap : public NonRefCountedObj {
     // For maps of StringBuffers: they append copies, and stop with false at a key without a value.
     bool toStringPairArray(ExtPtrArray& out) const;
     bool toParallelArrays(ExtPtrArraySb& keys, ExtPtrArraySb& values) const;
+    bool keysToStringTable(_zvStringTable& table, LogBase& log) const;  // all keys but the empty one
 
   private:
     static constexpr uint32_t kAlive = 0x6119A407;

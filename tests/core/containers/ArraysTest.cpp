@@ -8,6 +8,7 @@
 #include "core/containers/ExtIntArray.h"
 #include "core/containers/ExtPtrArrayRc.h"
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/containers/ExtPtrArrayXs.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 
@@ -129,6 +130,15 @@ TEST(SbArray, DelimitedTextAndBack) {
     EXPECT_TRUE(out.isEmpty());
     array.removeAllSbs();
     EXPECT_FALSE(array.popX(out));
+}
+
+TEST(XsArray, FindsByUtf8) {
+    XString element("\xC3\x84pfel");
+    ExtPtrArrayXs array;
+    array.appendPtr(nullptr);
+    array.appendPtr(&element);
+    EXPECT_TRUE(array.containsString("\xC3\x84PFEL", true));
+    EXPECT_FALSE(array.containsString("\xC3\xA4pfel", false));
 }
 
 struct Shared : RefCountedObject {

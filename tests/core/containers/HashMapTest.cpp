@@ -7,8 +7,10 @@
 #include "core/base/RefCountedObject.h"
 #include "core/base/ZelvaneInt.h"
 #include "core/containers/_zvHashMap.h"
+#include "core/containers/_zvStringTable.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/containers/HashMapRc.h"
+#include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 
 namespace {
@@ -54,6 +56,15 @@ TEST(HashMap, OrderIsByBucketThenNewestFirst) {
     for (const char* key : {"\xE9", "ab", "a", "bA"}) map.hashInsertString(key, "1");
     map.hashInsertString("ab", "2");
     EXPECT_EQ(keysOf(map), "a=1 bA=1 ab=2 \xE9=1 ");
+}
+
+TEST(HashMap, KeysWithoutTheEmptyOne) {
+    _zvHashMap map;
+    LogNull log;
+    _zvStringTable keys;
+    for (const char* key : {"b", "", "a"}) map.hashAddKey(key);
+    EXPECT_TRUE(map.keysToStringTable(keys, log));
+    EXPECT_EQ(keys.numStrings(), 2u);
 }
 
 // Against a plain map, through growth of the index and many removals, with keys that share few buckets.
