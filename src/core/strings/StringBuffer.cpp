@@ -9,8 +9,8 @@
 namespace {
 
 constexpr unsigned int kMaxExtendSize = 500000;
-// From here on a block grows by half the text, so that a text of any size costs a few copies.
-constexpr unsigned int kLargeText = 12000000;
+// From here on a block doubles, so that a text of any size costs a few copies.
+constexpr unsigned int kLargeText = 1000000;
 constexpr unsigned int kMaxCharRun = 0xC00000;
 
 }  // namespace
@@ -107,13 +107,16 @@ void StringBuffer::forgetBlock() {
 
 char* StringBuffer::allocBuffer(unsigned int n) { return zvNewChar(n); }
 
-// A block with room for n bytes after the text, and for some more. Null when there is none.
+// A block with room for n bytes after the text, and for some more where memory allows. Null when there is none.
 char* StringBuffer::newBlock(size_t n, unsigned int& size) const {
-    if (m_validity != kValid) return nullptr;
-    if (n >= UINT32_MAX - m_length) return nullptr;
+    if (m_validity != kValid || n >= UINT32_MAX - m_length) return nullptr;
+    auto needed = static_cast<unsigned int>(m_length + n + 1);
     uint64_t spare = m_extendSize;
-    if (spare != 0 && m_length > kLargeText) spare = std::max<uint64_t>(spare, m_length / 2);
-    size = static_cast<unsigned int>(std::min<uint64_t>(m_length + n + spare + 1, UINT32_MAX));
+    if (spare != 0 && m_length > kLargeText) spare = std::max<uint64_t>(spare, m_length);
+    size = static_cast<unsigned int>(std::min<uint64_t>(needed + spare, UINT32_MAX));
+    char* block = allocBuffer(size);
+    if (block || size == needed) return block;
+    size = needed;
     return allocBuffer(size);
 }
 

@@ -45,6 +45,7 @@ class StringBuffer : public NonRefCountedObj {
     void secureClear();  // wipes the text whether the string is secure or not
     void weakClear();    // keeps the memory and wipes nothing
     void setSecureBuf(bool on) { m_secure = on; }
+    bool getSecureBuf() const { return m_secure; }
 
     bool expectNumBytes(unsigned int n);  // makes room for n more bytes
     static char* allocBuffer(unsigned int n);

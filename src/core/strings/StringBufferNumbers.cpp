@@ -4,6 +4,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/CStrings.h"
+#include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
 // ---- Numbers read ----
@@ -19,13 +20,6 @@ long long StringBuffer::int64Value() const {
 }
 
 double StringBuffer::doubleValue() const { return m_length ? zv_atof(m_text) : 0.0; }
-
-static int hexDigitValue(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    return -1;
-}
 
 unsigned int StringBuffer::hexValueUint32(const char* s) {
     unsigned int value = 0;

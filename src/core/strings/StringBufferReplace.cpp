@@ -1,6 +1,7 @@
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/Windows1252.h"
+#include "text/_zvUtf.h"
 
 namespace {
 
@@ -137,8 +138,9 @@ unsigned int StringBuffer::replaceAllWithUchar(const char* find, unsigned int by
 unsigned int StringBuffer::replaceAllWithUcharUtf8(const char* find, unsigned int code) {
     if (code < 128) return replaceAllWithUchar(find, code);
     if (code > 255) return 0;
-    char utf8[4] = {};
-    windows1252ToUtf8(static_cast<unsigned char>(code), utf8);
+    char utf8[7] = {};
+    unsigned int n = 0;
+    _zvUtf::oneUtf32ToUtf8(windows1252ToUnicode(static_cast<unsigned char>(code)), utf8, n);
     return replaceAllOccurances(find, utf8);
 }
 

@@ -1,0 +1,228 @@
+#include "core/codings/_zvUrlEncode.h"
+#include "core/containers/_zvHashMap.h"
+#include "core/strings/HexDigit.h"
+#include "core/strings/StringBuffer.h"
+#include "text/_zvUtf.h"
+
+namespace {
+
+// The letter that stands for a control character behind a backslash; 0 when it has none.
+char escapeLetter(char c) {
+    switch (c) {
+        case '\b':
+            return 'b';
+        case '\t':
+            return 't';
+        case '\n':
+            return 'n';
+        case '\f':
+            return 'f';
+        case '\r':
+            return 'r';
+        case '"':
+        case '\\':
+            return c;
+        default:
+            return 0;
+    }
+}
+
+bool isControl(char c) { return static_cast<unsigned char>(c) < 0x20; }
+bool needsEscape(char c) { return isControl(c) || c == '"' || c == '\\'; }
+
+// Four hexadecimal digits; reading stops at what is none.
+unsigned int readUnit(const char* p) {
+    unsigned int value = 0;
+    for (int i = 0; i < 4 && hexDigitValue(p[i]) >= 0; ++i) {
+        value = value << 4 | static_cast<unsigned int>(hexDigitValue(p[i]));
+    }
+    return value;
+}
+
+bool isHighSurrogate(unsigned int unit) { return unit >= 0xD800 && unit < 0xDC00; }
+bool isLowSurrogate(unsigned int unit) { return unit >= 0xDC00 && unit < 0xE000; }
+
+// Reads the escape behind "\u" at p, and the next one too when the two are halves of one character.
+const char* readUnicodeEscape(const char* p, const char* end, unsigned int& codePoint) {
+    codePoint = readUnit(p);
+    p += 4;
+    if (!isHighSurrogate(codePoint) || end - p < 6 || p[0] != '\\' || p[1] != 'u') return p;
+    unsigned int low = readUnit(p + 2);
+    if (!isLowSurrogate(low)) return p;
+    codePoint = 0x10000 + ((codePoint & 0x3FF) << 10 | (low & 0x3FF));
+    return p + 6;
+}
+
+// ---- Percent-encoding ----
+
+enum Percent { kPercentAsByte, kKeepPercentEscapes };
+enum Space { kSpaceAsByte, kSpaceAsPlus };
+
+// Encodes all bytes but letters, digits and those of `safe`.
+bool percentEncode(StringBuffer& text, const char* safe, Space space = kSpaceAsByte, Percent percent = kPercentAsByte) {
+    bool isSafe[256] = {};
+    for (int c = 0; c < 128; ++c)
+        isSafe[c] = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
+    for (; *safe; ++safe) isSafe[static_cast<unsigned char>(*safe)] = true;
+
+    const char* p = text.getString();
+    const char* end = p + text.getSize();
+    unsigned int others = 0;
+    for (const char* q = p; q != end; ++q) others += !isSafe[static_cast<unsigned char>(*q)];
+    if (others == 0) return true;
+
+    StringBuffer out;
+    out.setSecureBuf(text.getSecureBuf());
+    uint64_t room = text.getSize() + uint64_t{others} * 2;
+    if (room > UINT32_MAX || !out.expectNumBytes(static_cast<unsigned int>(room))) return false;
+    for (; p != end; ++p) {
+        auto c = static_cast<unsigned char>(*p);
+        if (isSafe[c]) {
+            out.appendUChar(c);
+        } else if (c == ' ' && space == kSpaceAsPlus) {
+            out.appendChar('+');
+        } else if (c == '%' && percent == kKeepPercentEscapes && hexDigitValue(p[1]) >= 0 && hexDigitValue(p[2]) >= 0) {
+            out.appendChar('%');
+        } else {
+            const char* digits = "0123456789ABCDEF";
+            out.appendChar3('%', digits[c >> 4], digits[c & 15]);
+        }
+    }
+    text.takeSb(out);
+    return true;
+}
+
+}  // namespace
+
+// ---- JSON ----
+
+bool StringBuffer::jsonEscape() {
+    uint64_t extra = 0;
+    for (unsigned int i = 0; i < m_length; ++i) {
+        if (needsEscape(m_text[i])) extra += escapeLetter(m_text[i]) ? 1 : 5;
+    }
+    if (extra == 0) return true;
+
+    StringBuffer out;
+    if (!prepareRewrite(out, m_length + extra)) return false;
+    for (unsigned int i = 0; i < m_length; ++i) {
+        char c = m_text[i];
+        if (!needsEscape(c)) {
+            out.appendChar(c);
+        } else if (char letter = escapeLetter(c)) {
+            out.appendChar2('\\', letter);
+        } else {
+            out.append("\\u00");
+            out.appendHex(static_cast<unsigned char>(c), false, 2);
+        }
+    }
+    takeSb(out);
+    return true;
+}
+
+// An escape that JSON doesn't know is dropped, and so is one that is cut off, but for the digits of "\u".
+bool StringBuffer::jsonDecode(const char* p, unsigned int n, StringBuffer& out) {
+    if (!p || n == 0) return true;
+    const char* end = p + n;
+    while (const auto* escape = static_cast<const char*>(memchr(p, '\\', end - p))) {
+        if (!out.appendBytes(p, escape - p)) return false;
+        p = escape + 2;
+        if (p > end) return true;
+        bool ok = true;
+        switch (escape[1]) {
+            case '"':
+            case '/':
+            case '\\':
+                ok = out.appendChar(escape[1]);
+                break;
+            case 'b':
+                ok = out.appendChar('\b');
+                break;
+            case 'f':
+                ok = out.appendChar('\f');
+                break;
+            case 'n':
+                ok = out.appendChar('\n');
+                break;
+            case 'r':
+                ok = out.appendChar('\r');
+                break;
+            case 't':
+                ok = out.appendChar('\t');
+                break;
+            case 'u':
+                if (end - p >= 4) {
+                    unsigned int codePoint = 0;
+                    p = readUnicodeEscape(p, end, codePoint);
+                    char utf8[6];
+                    unsigned int size = 0;
+                    _zvUtf::oneUtf32ToUtf8(codePoint, utf8, size);
+                    ok = out.appendBytes(utf8, size);
+                }
+                break;
+            default:
+                break;
+        }
+        if (!ok) return false;
+    }
+    if (!out.appendBytes(p, end - p)) return false;
+    out.dropTrailingNulls();
+    return true;
+}
+
+bool StringBuffer::appendJsonMember(bool comma, const char* name, const char* value) {
+    StringBuffer escaped(value);
+    escaped.jsonEscape();
+    if (comma) appendChar(',');
+    append3("\"", name, "\":\"");
+    append2(escaped.m_text, "\"");
+    return true;
+}
+
+// ---- URLs as request signers want them ----
+
+bool StringBuffer::awsNormalizeUriUtf8() { return percentEncode(*this, "-./_~%"); }
+
+bool StringBuffer::nonAwsNormalizePath() { return percentEncode(*this, "!$%'()*+,-./:<=>@_~"); }
+
+bool StringBuffer::awsNormalizeQueryParams() { return percentEncode(*this, "-./_~%&=?"); }
+
+bool StringBuffer::mwsNormalizeQueryParams() { return percentEncode(*this, "-._~"); }
+
+bool StringBuffer::nonAwsNormalizeAllQueryParams() { return percentEncode(*this, "!$%&'()-./:<=>?@_~", kSpaceAsPlus); }
+
+bool StringBuffer::nonAwsNormalizeQueryParamValue() {
+    return percentEncode(*this, "$!'()-./:<>?@_~", kSpaceAsPlus, kKeepPercentEscapes);
+}
+
+// ---- Templates ----
+
+bool StringBuffer::variableSubstitute(_zvHashMap& vars, int mode) {
+    constexpr int kUrlEncoded = 4;
+    constexpr int kJsonEscaped = 22;
+    StringBuffer out;
+    out.m_secure = m_secure;
+    StringBuffer name;
+    StringBuffer value;
+    value.m_secure = m_secure;
+    const char* p = m_text;
+    while (const char* start = strstr(p, "{$")) {
+        const char* end = strchr(start, '}');
+        if (!end) break;
+        out.appendBytes(p, start - p);
+        p = end + 1;
+
+        start += 2;
+        if (end - start >= 2 && start[1] == '.') start += 2;
+        name.weakClear();
+        name.appendBytes(start, end - start);
+        if (!vars.hashLookupString(name.m_text, value)) continue;
+        if (mode == kJsonEscaped) value.jsonEscape();
+        if (mode == kUrlEncoded) _zvUrlEncode::urlEncodeSb(value);
+        out.append(value);
+    }
+    if (p == m_text) return false;
+    out.appendBytes(p, m_text + m_length - p);
+    takeSb(out);
+    return false;
+}

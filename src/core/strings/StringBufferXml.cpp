@@ -1,0 +1,370 @@
+#include "core/containers/ExtPtrArray.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/HexDigit.h"
+#include "core/strings/HtmlEntities.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/StringPair.h"
+#include "core/strings/Windows1252.h"
+#include "text/_zvUtf.h"
+
+namespace {
+
+enum class Quotes { kPlain, kEscaped };
+
+bool needsEntity(char c, Quotes quotes) {
+    if (c == '<' || c == '>' || c == '&') return true;
+    return quotes == Quotes::kEscaped && (c == '"' || c == '\'');
+}
+
+const char* predefinedEntity(char c) {
+    switch (c) {
+        case '<':
+            return "&lt;";
+        case '>':
+            return "&gt;";
+        case '&':
+            return "&amp;";
+        case '"':
+            return "&quot;";
+        default:
+            return "&apos;";
+    }
+}
+
+// Appends at most n bytes, up to the first zero byte, with entities for the characters that need them.
+bool appendEscaped(StringBuffer& out, const char* p, size_t n, Quotes quotes) {
+    if (!p) return true;
+    const char* end = p + strnlen(p, n);
+    while (p != end) {
+        const char* next = p;
+        while (next != end && !needsEntity(*next, quotes)) ++next;
+        if (!out.appendN(p, static_cast<unsigned int>(next - p))) return false;
+        if (next == end) return true;
+        if (!out.append(predefinedEntity(*next))) return false;
+        p = next + 1;
+    }
+    return true;
+}
+
+bool appendEscaped(StringBuffer& out, const char* text, Quotes quotes) {
+    return appendEscaped(out, text, SIZE_MAX, quotes);
+}
+
+// "]]>" would end the section, so it goes half into one and half into the next.
+bool appendCdata(StringBuffer& out, const char* text) {
+    if (!out.append("<![CDATA[")) return false;
+    while (const char* end = strstr(text, "]]>")) {
+        if (!out.appendN(text, static_cast<unsigned int>(end + 2 - text)) || !out.append("]]><![CDATA[")) return false;
+        text = end + 2;
+    }
+    return out.append2(text, "]]>");
+}
+
+bool appendOpenTag(StringBuffer& out, const char* tag, const ExtPtrArray* attrs) {
+    if (!out.append2("<", tag)) return false;
+    for (int i = 0; attrs && i < attrs->getSize(); ++i) {
+        auto* attr = static_cast<const StringPair*>(attrs->elementAt(i));
+        if (!attr) continue;
+        if (!out.append3(" ", attr->getKey(), "=\"")) return false;
+        if (!appendEscaped(out, attr->getValue(), Quotes::kEscaped) || !out.appendChar('"')) return false;
+    }
+    return out.appendChar('>');
+}
+
+// ---- The full decoders ----
+
+void appendCodePoint(StringBuffer& out, unsigned int codePoint) {
+    char utf8[6];
+    unsigned int n = 0;
+    _zvUtf::oneUtf32ToUtf8(codePoint, utf8, n);
+    out.appendN(utf8, n);
+}
+
+// A Windows-1252 character, as that byte or in UTF-8.
+void appendCharacter(StringBuffer& out, unsigned char byte, bool toUtf8) {
+    if (toUtf8 && byte >= 0x80) {
+        appendCodePoint(out, windows1252ToUnicode(byte));
+    } else {
+        out.appendUChar(byte);
+    }
+}
+
+// Decodes the named entities in one pass. The "&" of an "&amp;" may begin a further one, but for "&quot;", "&apos;" and
+// "&amp;" itself.
+void decodeNamed(const StringBuffer& text, bool toUtf8, StringBuffer& out) {
+    const char* p = text.getString();
+    const char* end = p + text.getSize();
+    out.expectNumBytes(text.getSize());
+    while (const char* next = static_cast<const char*>(memchr(p, '&', end - p))) {
+        out.appendN(p, static_cast<unsigned int>(next - p));
+        p = next + 1;
+        int byte = htmlEntityByte(p);
+        if (byte < 0) {
+            out.appendChar('&');
+            continue;
+        }
+        p = strchr(p, ';') + 1;
+        if (byte == '&') {
+            int second = htmlEntityByte(p);
+            if (second >= 0 && second != '&' && second != '"' && second != '\'') {
+                byte = second;
+                p = strchr(p, ';') + 1;
+            }
+        }
+        appendCharacter(out, static_cast<unsigned char>(byte), toUtf8);
+    }
+    out.appendN(p, static_cast<unsigned int>(end - p));
+}
+
+// A numeric reference: its digits, and where it ends.
+struct Reference {
+    unsigned int value = 0;
+    unsigned int digits = 0;
+    const char* end = nullptr;
+    bool closed = false;  // by a ";", which isn't required
+};
+
+Reference readReference(const char* digits, bool hex) {
+    constexpr unsigned int kTooLarge = 0x10FFFF + 1;
+    Reference ref;
+    const char* p = digits;
+    for (; *p; ++p) {
+        int digit = hexDigitValue(*p);
+        if (digit < 0 || (!hex && digit > 9)) break;
+        ref.value = ref.value * (hex ? 16 : 10) + static_cast<unsigned int>(digit);
+        if (ref.value > kTooLarge) ref.value = kTooLarge;
+    }
+    ref.digits = static_cast<unsigned int>(p - digits);
+    ref.closed = *p == ';';
+    ref.end = p + (ref.closed ? 1 : 0);
+    return ref;
+}
+
+// Decodes references to the bytes of Windows-1252, and to UTF-8 also hexadecimal ones of four digits.
+void decodeNumeric(const StringBuffer& text, bool hex, bool toUtf8, StringBuffer& out) {
+    const char* p = text.getString();
+    const char* end = p + text.getSize();
+    out.expectNumBytes(text.getSize());
+    const char* prefix = hex ? "&#x" : "&#";
+    const unsigned int highest = hex ? 255 : 254;
+    while (const char* next = strstr(p, prefix)) {
+        out.appendN(p, static_cast<unsigned int>(next - p));
+        Reference ref = readReference(next + strlen(prefix), hex);
+        p = ref.end;
+        if (ref.value >= 1 && ref.value <= highest) {
+            appendCharacter(out, static_cast<unsigned char>(ref.value), toUtf8);
+        } else if (toUtf8 && hex && ref.value > highest && ref.digits == 4 && ref.closed) {
+            appendCodePoint(out, ref.value);
+        } else {
+            out.appendChar('&');
+            p = next + 1;
+        }
+    }
+    out.appendN(p, static_cast<unsigned int>(end - p));
+}
+
+void decodeEntities(StringBuffer& text, bool toUtf8) {
+    if (!text.containsChar('&')) return;
+    StringBuffer work;
+    work.setSecureBuf(text.getSecureBuf());
+    decodeNamed(text, toUtf8, work);
+    text.takeSb(work);
+    text.replaceAllWithUchar("&amp;", '&');
+    for (int pass = 0; pass < 2; ++pass) {
+        bool hex = pass == 0;
+        if (!text.containsSubstring("&#")) return;
+        decodeNumeric(text, hex, toUtf8, work);
+        text.takeSb(work);
+    }
+}
+
+// ---- Links ----
+
+bool beginsNoCase(const char* p, const char* s) { return zvStrNICmp(p, s, strlen(s)) == 0; }
+
+bool startsTag(const char* p) {
+    char c = p[1];
+    return *p == '<' && ((c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '/' || c == '!');
+}
+
+}  // namespace
+
+// ---- Escaping in place ----
+
+unsigned int StringBuffer::encodeXMLSpecial() {
+    unsigned int count = 0;
+    StringBuffer out;
+    out.m_secure = m_secure;
+    const char* copied = m_text;
+    for (const char* p = m_text; (p = strpbrk(p, "<>&")); ++p) {
+        if (*p == '&' && isWrittenEntity(p + 1)) continue;
+        if (!out.appendBytes(copied, p - copied) || !out.append(predefinedEntity(*p))) return 0;
+        copied = p + 1;
+        ++count;
+    }
+    if (count == 0 || !out.appendBytes(copied, m_text + m_length - copied)) return 0;
+    takeSb(out);
+    return count;
+}
+
+void StringBuffer::encodeAllXmlSpecial() {
+    StringBuffer out;
+    out.m_secure = m_secure;
+    for (unsigned int i = 0; i < m_length; ++i) {
+        const char* name = htmlEntityName(static_cast<unsigned char>(m_text[i]));
+        if (!(name ? out.append3("&", name, ";") : out.appendChar(m_text[i]))) return;
+    }
+    takeSb(out);
+}
+
+bool StringBuffer::encodePreDefinedXmlEntities(unsigned int start) {
+    if (start >= m_length || !strpbrk(m_text + start, "<>&")) return true;
+    StringBuffer out;
+    out.m_secure = m_secure;
+    if (!out.appendBytes(m_text, start) || !appendEscaped(out, m_text + start, Quotes::kPlain)) return false;
+    takeSb(out);
+    return true;
+}
+
+unsigned int StringBuffer::replaceXMLSpecial() {
+    replaceAllOccurances("&", "&amp;");
+    replaceAllOccurances("<", "&lt;");
+    return replaceAllOccurances(">", "&gt;");
+}
+
+unsigned int StringBuffer::replaceHTMLSpecial() {
+    replaceXMLSpecial();
+    return replaceAllOccurances("\"", "&quot;");
+}
+
+// ---- Decoding in place ----
+
+unsigned int StringBuffer::decodeXMLSpecial() {
+    if (!containsChar('&')) return 0;
+    unsigned int count = replaceAllWithUchar("&lt;", '<');
+    count += replaceAllWithUchar("&gt;", '>');
+    return count + replaceAllWithUchar("&amp;", '&');
+}
+
+unsigned int StringBuffer::decodePreDefinedXmlEntities(unsigned int start) {
+    if (start >= m_length) return 0;
+    unsigned int count = 0;
+    char* to = m_text + start;
+    const char* end = m_text + m_length;
+    for (const char* p = to; p != end;) {
+        int byte = *p == '&' ? htmlEntityByte(p + 1) : -1;
+        if (byte >= 0 && needsEntity(static_cast<char>(byte), Quotes::kEscaped)) {
+            p = strchr(p, ';') + 1;
+            *to++ = static_cast<char>(byte);
+            ++count;
+        } else {
+            *to++ = *p++;
+        }
+    }
+    *to = 0;
+    m_length = offsetOf(to);
+    return count;
+}
+
+void StringBuffer::decodeAllXmlSpecialIso() { decodeEntities(*this, false); }
+
+void StringBuffer::decodeAllXmlSpecialUtf8() { decodeEntities(*this, true); }
+
+// ---- Appending XML ----
+
+bool StringBuffer::appendAndXmlEntityEncode(const char* s, unsigned int n) {
+    return appendEscaped(*this, s, n != 0 ? n : SIZE_MAX, Quotes::kPlain);
+}
+
+void StringBuffer::appendXml(const char* text) {
+    if (!text) return;
+    if (strpbrk(text, "\n\t")) {
+        appendCdata(*this, text);
+    } else {
+        appendEscaped(*this, text, Quotes::kEscaped);
+    }
+}
+
+bool StringBuffer::appendXmlNoCdata(const char* text) {
+    return text && *text && appendEscaped(*this, text, Quotes::kEscaped);
+}
+
+void StringBuffer::appendXmlNoCdataN(const char* text, unsigned int n) {
+    appendEscaped(*this, text, n, Quotes::kEscaped);
+}
+
+bool StringBuffer::appendXml(const char* tag, const ExtPtrArray& attrs, const char* content) {
+    if (!appendOpenTag(*this, tag, &attrs)) return false;
+    appendXml(content);
+    return appendXmlCloseTag(tag);
+}
+
+bool StringBuffer::appendXmlOpenTag(const char* tag, const ExtPtrArray* attrs) {
+    return appendOpenTag(*this, tag, attrs) && appendChar('\n');
+}
+
+bool StringBuffer::appendXmlCloseTag(const char* tag) { return append3("</", tag, ">\n"); }
+
+bool StringBuffer::simpleXml(const char* tag, const char* content, int n, const char** names, const char** values) {
+    if (!append2("<", tag)) return false;
+    for (int i = 0; i < n; ++i) {
+        if (!names[i]) continue;
+        // Values may come escaped already.
+        StringBuffer value(values[i]);
+        value.encodeXMLSpecial();
+        value.replaceAllOccurances("\"", "&quot;");
+        if (!append3(" ", names[i], "=\"") || !append2(value.m_text, "\"")) return false;
+    }
+    if (!content || !*content) return append(" />");
+    StringBuffer escaped(content);
+    escaped.encodeXMLSpecial();
+    return appendChar('>') && append(escaped) && append3("</", tag, ">");
+}
+
+// ---- Links ----
+
+void StringBuffer::autoLinkUrls() {
+    StringBuffer out;
+    out.m_secure = m_secure;
+    const char* p = stristr(m_text, "<body");
+    if (!p) p = m_text;
+    out.appendBytes(m_text, p - m_text);
+    while (*p) {
+        const char* anchor = stristr(p, "<a");
+        StringBuffer segment;
+        segment.appendN(p, anchor ? static_cast<unsigned int>(anchor - p) : zvStrLen(p));
+        autoLinkUrls2(segment);
+        out.append(segment);
+        if (!anchor) break;
+        p = stristr(anchor, "</a");
+        if (!p) p = m_text + m_length;
+        out.appendBytes(anchor, p - anchor);
+    }
+    takeSb(out);
+}
+
+// Tags stay as they are: the URLs in their attributes are no text to link.
+void StringBuffer::autoLinkUrls2(StringBuffer& segment) {
+    StringBuffer out;
+    bool moreTags = true;
+    for (const char* p = segment.m_text; *p;) {
+        size_t n = 1;
+        if (moreTags && startsTag(p)) {
+            const char* end = strchr(p, '>');
+            moreTags = end != nullptr;
+            if (end) n = end + 1 - p;
+        } else if (beginsNoCase(p, "http://") || beginsNoCase(p, "https://")) {
+            n = strcspn(p, " \t\r\n<>()[]{}");
+            StringBuffer url;
+            url.appendN(p, static_cast<unsigned int>(n));
+            out.append("<a href=\"");
+            for (const char* c = url.m_text; *c; ++c) *c == '"' ? out.append("&quot;") : out.appendChar(*c);
+            out.append3("\">", url.m_text, "</a>");
+            p += n;
+            continue;
+        }
+        out.appendBytes(p, n);
+        p += n;
+    }
+    segment.takeSb(out);
+}
