@@ -2,7 +2,7 @@
 #include "core/containers/_zvHashMap.h"
 #include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
-#include "text/_zvUtf.h"
+#include "core/strings/Utf8Char.h"
 
 namespace {
 
@@ -154,10 +154,7 @@ bool StringBuffer::jsonDecode(const char* p, unsigned int n, StringBuffer& out) 
                 if (end - p >= 4) {
                     unsigned int codePoint = 0;
                     p = readUnicodeEscape(p, end, codePoint);
-                    char utf8[6];
-                    unsigned int size = 0;
-                    _zvUtf::oneUtf32ToUtf8(codePoint, utf8, size);
-                    ok = out.appendBytes(utf8, size);
+                    ok = appendUtf8Char(out, codePoint);
                 }
                 break;
             default:

@@ -1,7 +1,7 @@
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
+#include "core/strings/Utf8Char.h"
 #include "core/strings/Windows1252.h"
-#include "text/_zvUtf.h"
 
 namespace {
 
@@ -138,10 +138,9 @@ unsigned int StringBuffer::replaceAllWithUchar(const char* find, unsigned int by
 unsigned int StringBuffer::replaceAllWithUcharUtf8(const char* find, unsigned int code) {
     if (code < 128) return replaceAllWithUchar(find, code);
     if (code > 255) return 0;
-    char utf8[7] = {};
-    unsigned int n = 0;
-    _zvUtf::oneUtf32ToUtf8(windows1252ToUnicode(static_cast<unsigned char>(code)), utf8, n);
-    return replaceAllOccurances(find, utf8);
+    StringBuffer utf8;
+    appendUtf8Char(utf8, windows1252ToUnicode(static_cast<unsigned char>(code)));
+    return replaceAllOccurances(find, utf8.m_text);
 }
 
 unsigned int StringBuffer::toLF() { return replaceAllWithUchar("\r\n", '\n'); }

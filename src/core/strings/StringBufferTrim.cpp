@@ -1,3 +1,4 @@
+#include "core/platform/Psdk.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
@@ -353,4 +354,25 @@ void StringBuffer::countImprobableAnsiChars(unsigned int& high, unsigned int& im
         improbable += c == 0x81 || c == 0x83 || (c >= 0x85 && c <= 0x8C) || (c >= 0xA4 && c <= 0xA8) ||
                       (c >= 0xAA && c <= 0xAD) || (c >= 0xAF && c <= 0xBF);
     }
+}
+
+// ---- Environment variables ----
+
+void StringBuffer::envReplace() {
+    StringBuffer out;
+    out.m_secure = m_secure;
+    StringBuffer name;
+    const char* p = m_text;
+    while (const char* open = strchr(p, '%')) {
+        const char* close = strchr(open + 1, '%');
+        if (!close) break;
+        out.appendBytes(p, open - p);
+        name.weakClear();
+        name.appendBytes(open + 1, close - open - 1);
+        zvGetEnv(name.m_text, out);
+        p = close + 1;
+    }
+    if (p == m_text) return;
+    out.appendBytes(p, m_text + m_length - p);
+    takeSb(out);
 }

@@ -4,8 +4,8 @@
 #include "core/strings/HtmlEntities.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/StringPair.h"
+#include "core/strings/Utf8Char.h"
 #include "core/strings/Windows1252.h"
-#include "text/_zvUtf.h"
 
 namespace {
 
@@ -73,17 +73,10 @@ bool appendOpenTag(StringBuffer& out, const char* tag, const ExtPtrArray* attrs)
 
 // ---- The full decoders ----
 
-void appendCodePoint(StringBuffer& out, unsigned int codePoint) {
-    char utf8[6];
-    unsigned int n = 0;
-    _zvUtf::oneUtf32ToUtf8(codePoint, utf8, n);
-    out.appendN(utf8, n);
-}
-
 // A Windows-1252 character, as that byte or in UTF-8.
 void appendCharacter(StringBuffer& out, unsigned char byte, bool toUtf8) {
     if (toUtf8 && byte >= 0x80) {
-        appendCodePoint(out, windows1252ToUnicode(byte));
+        appendUtf8Char(out, windows1252ToUnicode(byte));
     } else {
         out.appendUChar(byte);
     }
@@ -154,7 +147,7 @@ void decodeNumeric(const StringBuffer& text, bool hex, bool toUtf8, StringBuffer
         if (ref.value >= 1 && ref.value <= highest) {
             appendCharacter(out, static_cast<unsigned char>(ref.value), toUtf8);
         } else if (toUtf8 && hex && ref.value > highest && ref.digits == 4 && ref.closed) {
-            appendCodePoint(out, ref.value);
+            appendUtf8Char(out, ref.value);
         } else {
             out.appendChar('&');
             p = next + 1;

@@ -1,0 +1,170 @@
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
+
+namespace {
+
+constexpr int kUtf8 = 65001;
+constexpr int kUtf16le = 1200;
+constexpr int kUtf16be = 1201;
+
+constexpr char kShiftIn[] = "\x1B$B";   // to JIS X 0208
+constexpr char kShiftOut[] = "\x1B(B";  // back to ASCII
+constexpr char kRunMarker[] = "ZV_ISO2022_";
+
+bool startsWith(const StringBuffer& text, const char* mark) { return text.beginsWithN(mark, zvStrLen(mark)); }
+
+// UTF-16 becomes UTF-8; a file that is nothing but the mark of UTF-8 keeps it.
+void consumeByteOrderMark(StringBuffer& text, LogBase& log) {
+    int codePage = startsWith(text, "\xFF\xFE") ? kUtf16le : startsWith(text, "\xFE\xFF") ? kUtf16be : kUtf8;
+    if (codePage != kUtf8) {
+        text.removeChunk(0, 2);
+        text.convertEncoding(codePage, kUtf8, log);
+    } else if (text.getSize() > 3 && startsWith(text, "\xEF\xBB\xBF")) {
+        text.removeChunk(0, 3);
+    }
+}
+
+}  // namespace
+
+// ---- Loading ----
+
+bool StringBuffer::loadFromFile(const XString& path, LogBase* log) {
+    LogNull discard;
+    if (!log) log = &discard;
+    ZelvaneHandle file;
+    int code = 0;
+    if (!FileSys::OpenForRead3(file, path, code, log)) return false;
+
+    long long size = file.fileSize64(log);
+    if (size == 0) return true;
+    if (size < 0) {
+        log->LogDataX("filename", path);
+        log->LogError("Failed to get file size when loading string from file");
+        return false;
+    }
+    if (size > UINT32_MAX - 4 || !expectNumBytes(static_cast<unsigned int>(size) + 4)) {
+        log->LogError("Out of memory reading file into string m_buffer");
+        log->LogDataInt64("fileSize", size);
+        return false;
+    }
+    auto expected = static_cast<unsigned int>(size);
+    unsigned int received = 0;
+    bool eof = false;
+    if (!file.readBytesToBuf32(m_text + m_length, expected, received, eof, log)) {
+        m_text[m_length] = 0;
+        log->LogDataX("filename", path);
+        log->LogError("Failed to read data from file");
+        return false;
+    }
+    if (received != expected) {
+        m_text[m_length] = 0;
+        log->LogDataUint32("filesize", expected);
+        log->LogDataUint32("bytes_received", received);
+        log->LogDataX("filename", path);
+        log->LogError("Failed to read the entire file (3)");
+        return false;
+    }
+    m_length += expected;
+    m_text[m_length] = 0;
+    consumeByteOrderMark(*this, discard);
+    return true;
+}
+
+bool StringBuffer::loadFromFileAnsi(const char* path, LogBase* log) {
+    XString xpath;
+    xpath.setFromAnsi(path);
+    return loadFromFile(xpath, log);
+}
+
+StringBuffer* StringBuffer::createFromFile(const XString& path, LogBase* log) {
+    constexpr long long kRoomForMore = 200;
+    bool exists = false;
+    long long size = FileSys::fileSizeX_64(path, nullptr, exists);
+    if (exists && size + kRoomForMore > UINT32_MAX) {
+        if (log) log->LogError("File too large to hold in memory");
+        return nullptr;
+    }
+    if (!exists) return nullptr;
+    StringBuffer* text = createNewSB();
+    if (!text) {
+        if (log) log->LogError("File too large to hold in memory.");
+        return nullptr;
+    }
+    if (text->loadFromFile(path, log)) return text;
+    delete text;
+    return nullptr;
+}
+
+StringBuffer* StringBuffer::createFromFileUtf8(const char* path, LogBase* log) {
+    return createFromFile(XString(path), log);
+}
+
+bool StringBuffer::equalsFileContents(const char* path) const {
+    XString xpath(path);
+    bool exists = false;
+    if (FileSys::fileSizeX_64(xpath, nullptr, exists) != m_length || !exists) return false;
+    StringBuffer contents;
+    contents.m_secure = m_secure;
+    return contents.loadFromFile(xpath, nullptr) && contents.equals(*this);
+}
+
+// ---- Saving ----
+
+bool StringBuffer::saveToFileUtf8(const char* path, LogBase* log) const {
+    return FileSys::writeFileUtf8(path, m_text, m_length, log);
+}
+
+bool StringBuffer::appendToFileUtf8(const char* path, LogBase* log) const {
+    return FileSys::appendFileX(XString(path), m_text, m_length, log);
+}
+
+// ---- Characters of the ANSI code page in UTF-8 text ----
+
+void StringBuffer::replaceCharUtf8(char from, char to) {
+    if (from == 0) return;
+    if (is7bit(0)) {
+        if (!(from & 0x80)) replaceCharAnsi(from, to);
+        return;
+    }
+    XString text;
+    text.setFromSbUtf8(*this);
+    text.replaceChar(from, to);
+    setString(text.getUtf8Sb());
+}
+
+// ---- ISO-2022-JP runs ----
+
+void StringBuffer::iso2022Replace(ExtPtrArraySb& runs) {
+    StringBuffer out;
+    const char* p = m_text;
+    while (const char* start = strstr(p, kShiftIn)) {
+        const char* end = strstr(start, kShiftOut);
+        if (!end) break;
+        end += strlen(kShiftOut);
+        StringBuffer* run = createNewSB_exact(start, static_cast<unsigned int>(end - start));
+        if (!run || !runs.appendSb(run)) {
+            deleteSb(run);
+            return;
+        }
+        out.appendBytes(p, start - p);
+        out.append(kRunMarker);
+        out.append(runs.getSize());
+        p = end;
+    }
+    out.appendBytes(p, m_text + m_length - p);
+    takeSb(out);
+}
+
+void StringBuffer::iso2022Restore(const ExtPtrArraySb& runs) {
+    for (int i = 0; i < runs.getSize(); ++i) {
+        StringBuffer marker(kRunMarker);
+        marker.append(i + 1);
+        replaceFirstOccurance(marker.m_text, runs.strAt(i), false);
+    }
+}
