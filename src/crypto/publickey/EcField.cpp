@@ -1,0 +1,259 @@
+#include "crypto/publickey/EcField.h"
+
+#include <cstring>
+
+#include "crypto/publickey/EcLimbs.h"
+
+namespace {
+
+// t[0 … N−1] += a·b; the result is the limb above them.
+template <int N>
+EC_INLINE uint64_t addProduct(uint64_t* t, const uint64_t* a, uint64_t b) {
+    uint64_t carry = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) {
+        EcWide x = (EcWide)a[i] * b + t[i] + carry;
+        t[i] = (uint64_t)x;
+        carry = (uint64_t)(x >> 64);
+    }
+    return carry;
+}
+
+template <int N>
+EC_INLINE void product(uint64_t* t, const uint64_t* a, const uint64_t* b) {
+    EC_UNROLL for (int i = 0; i < N; i++) t[i] = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) t[i + N] = addProduct<N>(t + i, a, b[i]);
+}
+
+// The products of different limbs once, then doubled, then the squares.
+template <int N>
+EC_INLINE void square(uint64_t* t, const uint64_t* a) {
+    EC_UNROLL for (int i = 0; i < 2 * N; i++) t[i] = 0;
+    EC_UNROLL for (int i = 0; i < N - 1; i++) {
+        uint64_t carry = 0;
+        EC_UNROLL for (int j = i + 1; j < N; j++) {
+            EcWide x = (EcWide)a[i] * a[j] + t[i + j] + carry;
+            t[i + j] = (uint64_t)x;
+            carry = (uint64_t)(x >> 64);
+        }
+        t[i + N] = carry;
+    }
+    uint64_t carry = 0, shifted = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) {
+        EcWide s = (EcWide)a[i] * a[i];
+        uint64_t low = t[2 * i] << 1 | shifted, high = t[2 * i + 1] << 1 | t[2 * i] >> 63;
+        shifted = t[2 * i + 1] >> 63;
+        EcWide x = (EcWide)low + (uint64_t)s + carry;
+        t[2 * i] = (uint64_t)x;
+        x = (EcWide)high + (uint64_t)(s >> 64) + (uint64_t)(x >> 64);
+        t[2 * i + 1] = (uint64_t)x;
+        carry = (uint64_t)(x >> 64);
+    }
+}
+
+// Montgomery's reduction of a number below modulus·2^(64·N): r = t/2^(64·N).
+template <int N>
+EC_INLINE void reduce(uint64_t* r, uint64_t* t, const EcField* f) {
+    uint64_t carry = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) {
+        EcWide x = (EcWide)t[i + N] + addProduct<N>(t + i, f->modulus, t[i] * f->negInverse) + carry;
+        t[i + N] = (uint64_t)x;
+        carry = (uint64_t)(x >> 64);
+    }
+    ecReduceOnce<N>(r, t + N, carry, f->modulus);
+}
+
+template <int N>
+void mul(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f) {
+    uint64_t t[2 * N];
+    product<N>(t, a, b);
+    reduce<N>(r, t, f);
+}
+
+template <int N>
+void sqr(uint64_t* r, const uint64_t* a, const EcField* f) {
+    uint64_t t[2 * N];
+    square<N>(t, a);
+    reduce<N>(r, t, f);
+}
+
+// The same for p = 2^256 − 2^224 + 2^192 + 2^96 − 1. As −1/p is 1 modulo 2^64, each step adds x·p for the lowest limb
+// x, which needs one product and two shifts.
+constexpr uint64_t kP256Top = 0xFFFFFFFF00000001;
+
+EC_INLINE void reduceP256(uint64_t* r, const uint64_t* t, const EcField* f) {
+    uint64_t x0 = t[0], x1 = t[1], x2 = t[2], x3 = t[3];
+    EC_UNROLL for (int i = 0; i < 4; i++) {
+        EcWide top = (EcWide)x0 * kP256Top;
+        EcWide c = (EcWide)x1 + (x0 << 32);
+        x1 = (uint64_t)c;
+        c = (EcWide)x2 + (x0 >> 32) + (uint64_t)(c >> 64);
+        x2 = (uint64_t)c;
+        c = (EcWide)x3 + (uint64_t)top + (uint64_t)(c >> 64);
+        x3 = (uint64_t)c;
+        x0 = (uint64_t)(top >> 64) + (uint64_t)(c >> 64);
+        // Move the window up by a limb.
+        uint64_t lowest = x1;
+        x1 = x2, x2 = x3, x3 = x0, x0 = lowest;
+    }
+    uint64_t x[4] = {x0, x1, x2, x3};
+    EcWide c = 0;
+    EC_UNROLL for (int i = 0; i < 4; i++) {
+        c += (EcWide)x[i] + t[i + 4];
+        x[i] = (uint64_t)c;
+        c >>= 64;
+    }
+    ecReduceOnce<4>(r, x, (uint64_t)c, f->modulus);
+}
+
+void mulP256(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f) {
+    uint64_t t[8];
+    product<4>(t, a, b);
+    reduceP256(r, t, f);
+}
+
+void sqrP256(uint64_t* r, const uint64_t* a, const EcField* f) {
+    uint64_t t[8];
+    square<4>(t, a);
+    reduceP256(r, t, f);
+}
+
+// Modulo 2^521 − 1 the upper half is added to the lower one. One more is added too and taken away again unless the sum
+// reached 2^521: so the modulus itself comes out as 0.
+EC_INLINE void reduceP521(uint64_t* r, const uint64_t* t) {
+    uint64_t carry = 1, s[9];
+    EC_UNROLL for (int i = 0; i < 9; i++) {
+        uint64_t low = i < 8 ? t[i] : t[8] & 0x1FF, high = t[i + 8] >> 9 | t[i + 9] << 55;
+        EcWide x = (EcWide)low + high + carry;
+        s[i] = (uint64_t)x;
+        carry = (uint64_t)(x >> 64);
+    }
+    uint64_t borrow = 1 - (s[8] >> 9);
+    s[8] &= 0x1FF;
+    EC_UNROLL for (int i = 0; i < 9; i++) {
+        EcWide x = (EcWide)s[i] - borrow;
+        r[i] = (uint64_t)x;
+        borrow = (uint64_t)(x >> 64) & 1;
+    }
+}
+
+void mulP521(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField*) {
+    uint64_t t[18];
+    product<9>(t, a, b);
+    reduceP521(r, t);
+}
+
+void sqrP521(uint64_t* r, const uint64_t* a, const EcField*) {
+    uint64_t t[18];
+    square<9>(t, a);
+    reduceP521(r, t);
+}
+
+template <int N>
+void add(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* m) {
+    ecAdd<N>(r, a, b, m);
+}
+
+template <int N>
+void sub(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* m) {
+    ecSub<N>(r, a, b, m);
+}
+
+EcField::Operations operationsFor(int limbs) {
+    switch (limbs) {
+        case 3:
+            return {mul<3>, sqr<3>, add<3>, sub<3>};
+        case 4:
+            return {mul<4>, sqr<4>, add<4>, sub<4>};
+        case 5:
+            return {mul<5>, sqr<5>, add<5>, sub<5>};
+        case 6:
+            return {mul<6>, sqr<6>, add<6>, sub<6>};
+        case 8:
+            return {mul<8>, sqr<8>, add<8>, sub<8>};
+        default:
+            return {mul<9>, sqr<9>, add<9>, sub<9>};
+    }
+}
+
+bool isP256(const EcField& f) {
+    return f.limbs == 4 && f.modulus[0] == ~0ull && f.modulus[1] == 0xFFFFFFFF && f.modulus[2] == 0 &&
+           f.modulus[3] == kP256Top;
+}
+
+bool isP521(const EcField& f) {
+    if (f.bits != 521) return false;
+    for (int i = 0; i < 8; i++)
+        if (f.modulus[i] != ~0ull) return false;
+    return true;
+}
+
+}  // namespace
+
+void EcField::setUp(const uint8_t* modulusBytes, int length) {
+    memset(this, 0, sizeof *this);
+    limbs = (length + 7) / 8;
+    for (int i = 0; i < length; i++) modulus[i / 8] |= (uint64_t)modulusBytes[length - 1 - i] << (i % 8 * 8);
+    bits = limbs * 64 - __builtin_clzll(modulus[limbs - 1]);
+    negInverse = 1;  // each step doubles the number of right bits
+    for (int i = 0; i < 6; i++) negInverse *= 2 + modulus[0] * negInverse;
+
+    m_op = operationsFor(limbs);
+    if (isP521(*this)) {
+        m_op.mul = mulP521, m_op.sqr = sqrP521;
+        one[0] = toInner[0] = 1;
+        return;
+    }
+    if (isP256(*this)) m_op.mul = mulP256, m_op.sqr = sqrP256;
+    // 2^(64·limbs) and its square, by doubling 1.
+    toInner[0] = 1;
+    for (int i = 0; i < 128 * limbs; i++) {
+        if (i == 64 * limbs) memcpy(one, toInner, sizeof one);
+        add(toInner, toInner, toInner);
+    }
+}
+
+void EcField::leave(uint64_t* r, const uint64_t* a) const {
+    EcNumber plainOne = {1};
+    mul(r, a, plainOne);
+}
+
+void EcField::negate(uint64_t* r, const uint64_t* a) const {
+    EcNumber zero = {};
+    sub(r, zero, a);
+}
+
+void EcField::invert(uint64_t* r, const uint64_t* a) const {
+    ecInverse(r, a, modulus, negInverse, limbs, bits);
+    // The inverse of the inner form lacks its factor twice.
+    mul(r, r, toInner);
+    mul(r, r, toInner);
+}
+
+uint64_t EcField::isZero(const uint64_t* a) const {
+    uint64_t any = 0;
+    for (int i = 0; i < limbs; i++) any |= a[i];
+    return ((any | (0 - any)) >> 63) - 1;
+}
+
+uint64_t EcField::equal(const uint64_t* a, const uint64_t* b) const {
+    uint64_t any = 0;
+    for (int i = 0; i < limbs; i++) any |= a[i] ^ b[i];
+    return ((any | (0 - any)) >> 63) - 1;
+}
+
+uint64_t EcField::isReduced(const uint64_t* a) const {
+    uint64_t borrow = 0;
+    for (int i = 0; i < limbs; i++) borrow = (uint64_t)(((EcWide)a[i] - modulus[i] - borrow) >> 64) & 1;
+    return 0 - borrow;
+}
+
+void EcField::fromBytes(uint64_t* r, const uint8_t* in) const {
+    int n = bytes();
+    for (int i = 0; i < limbs; i++) r[i] = 0;
+    for (int i = 0; i < n; i++) r[i / 8] |= (uint64_t)in[n - 1 - i] << (i % 8 * 8);
+}
+
+void EcField::toBytes(uint8_t* out, const uint64_t* a) const {
+    int n = bytes();
+    for (int i = 0; i < n; i++) out[n - 1 - i] = (uint8_t)(a[i / 8] >> (i % 8 * 8));
+}
