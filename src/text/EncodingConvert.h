@@ -1,0 +1,95 @@
+#pragma once
+
+class DataBuffer;
+class LogBase;
+class StringBuffer;
+
+// Converts text bytes between code pages, given by their Windows numbers (65001 UTF-8, 1200 UTF-16LE, 932 Shift-JIS …)
+// or by charset name. Make one on the stack for a conversion, set what becomes of unconvertible input, convert, and
+// read m_hadErrors where it matters. One thread uses a converter at a time; the mapping tables behind them are shared.
+//
+// Output is only ever appended. A conversion is false when the target lacks a character of the text, or when a code page
+// is unknown; what could be converted is in the output all the same. Bytes that mean nothing in the source page don't
+// make it false: they only set m_hadErrors.
+class EncodingConvert {
+  public:
+    // What is written for input that has no counterpart. Any other value writes nothing.
+    enum ErrorAction {
+        kSkip = 0,
+        kSubstitute = 1,    // the bytes given to setDefBytes
+        kHexEscape = 2,     // &#x and the input bytes in hex, as they stand, and ;
+        kAlternate = 6,     // the input converted to the alternate code page, or once more to the target
+        kPassThrough = 7,   // the input bytes
+        kWidenByte = 8,     // of single-byte pages: the byte as U+0000 to U+00FF
+    };
+
+    EncodingConvert() {}
+    virtual ~EncodingConvert() {}
+
+    void setErrorAction(int action) { m_errorAction = action; }
+    void setAltDestCodepage(int codePage) { m_altDestCodePage = codePage; }
+    void setDefBytes(const unsigned char* bytes, int n);  // keeps the first 100
+
+    // Something in the last conversion's input had no counterpart.
+    bool m_hadErrors = false;
+    // Off: characters above U+FFFF become two three-byte sequences in UTF-8, one for each half of their surrogate pair.
+    bool m_allow4ByteUtf8 = true;
+    // On: input that starts as a PDF file is copied as it is, whatever the code pages. Strings that convert between their
+    // own forms switch it off, since a form must be what it says.
+    bool m_copyPdf = true;
+
+    // Code page 0 on either side, or equal ones, copy the input.
+    bool EncConvert(int fromCodePage, int toCodePage, const unsigned char* data, unsigned int n, DataBuffer& out,
+                    LogBase& log);
+    // With the byte-order mark of the target in front, where it has one. A target of 0 is the source's code page.
+    bool EncConvertWithPreamble(int fromCodePage, int toCodePage, const unsigned char* data, unsigned int n,
+                                DataBuffer& out, LogBase& log);
+
+    // By charset name; the lookup normalises names in place. ChConvert fails when it doesn't know one, the others take
+    // an unknown charset for UTF-8.
+    bool ChConvert(StringBuffer& fromCharset, StringBuffer& toCharset, const unsigned char* data, unsigned int n,
+                   DataBuffer& out, LogBase& log);
+    bool ChConvert2(StringBuffer& fromCharset, int toCodePage, const unsigned char* data, unsigned int n,
+                    DataBuffer& out, LogBase& log);
+    bool ChConvert2p(const char* fromCharset, int toCodePage, const unsigned char* data, unsigned int n,
+                     DataBuffer& out, LogBase& log);
+    bool ChConvert3(int fromCodePage, StringBuffer& toCharset, const unsigned char* data, unsigned int n,
+                    DataBuffer& out, LogBase& log);
+    bool ChConvert3p(int fromCodePage, const char* toCharset, const unsigned char* data, unsigned int n,
+                     DataBuffer& out, LogBase& log);
+    bool ChConvert3_withPreamble(int fromCodePage, StringBuffer& toCharset, const unsigned char* data, unsigned int n,
+                                 DataBuffer& out, LogBase& log);
+
+    // From and to the process's ANSI and OEM code pages.
+    bool AnsiToMultiByte(int toCodePage, const char* data, int n, DataBuffer& out, LogBase& log);
+    bool MultiByteToAnsi(int fromCodePage, const unsigned char* data, int n, DataBuffer& out, LogBase& log);
+    bool OemToMultiByte(int toCodePage, const char* data, int n, DataBuffer& out, LogBase& log);
+    bool MultiByteToOem(int fromCodePage, const unsigned char* data, int n, DataBuffer& out, LogBase& log);
+
+    // Frees the mapping tables; only while nothing converts. The next conversion builds what it needs anew.
+    static void cleanupMemory();
+
+  private:
+    struct Side;  // a conversion's source or target
+
+    bool convertFromIso2022(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
+    bool convertTo(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
+    bool convert_a(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
+    bool makeNative(int from, bool bigEndian, const unsigned char* data, unsigned int n, DataBuffer& out);
+
+    bool convertByUtf16(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
+    bool readBytes(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end, DataBuffer& out,
+                   LogBase& log);
+    bool writeUnits(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end,
+                    DataBuffer& out);
+    unsigned int handleBadBytes(const Side& from, const Side& to, const unsigned char* p, const unsigned char* end,
+                                DataBuffer& out);
+    unsigned int handleBadUnit(const Side& from, const Side& to, const unsigned char* p, const unsigned char* end,
+                               DataBuffer& out);
+    void writeSubstitute(int codePage, int target, const unsigned char* p, unsigned int n, DataBuffer& out);
+
+    int m_errorAction = kSkip;
+    int m_altDestCodePage = 0;
+    int m_numDefBytes = 0;
+    unsigned char m_defBytes[100];
+};

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+
+// The loops between UTF-8 and UTF-16 (little-endian, at any address), on plain memory. They convert the characters that
+// start before `limit` and may read on to `end`; when they return with `in` below `limit`, what stands there is no
+// character. They answer the end of what they wrote.
+
+// Writes at most 2 bytes for each byte read, and a pair of units for a character that reaches past the limit.
+unsigned char* utf8ToUtf16(const unsigned char*& in, const unsigned char* limit, const unsigned char* end,
+                           unsigned char* out);
+
+// Writes at most 3 bytes for each unit and 3 more. Zero units vanish; surrogates without a partner are written as they
+// are. With allow4Byte off, so are pairs. Never stops early; an odd last byte is left.
+unsigned char* utf16ToUtf8(const unsigned char*& in, const unsigned char* limit, const unsigned char* end,
+                           unsigned char* out, bool allow4Byte);
+
+inline uint16_t loadUnit(const unsigned char* p) {
+    uint16_t unit;
+    memcpy(&unit, p, sizeof unit);
+    return unit;
+}
+
+inline void storeUnit(unsigned char* p, unsigned int unit) {
+    uint16_t u = static_cast<uint16_t>(unit);
+    memcpy(p, &u, sizeof u);
+}
+
+// As many ASCII bytes from `in` as come in blocks of 16, widened to units.
+void widenAscii(const unsigned char*& in, const unsigned char* end, unsigned char*& out);
+// The same back, for units from U+0001 to U+007F.
+void narrowAscii(const unsigned char*& in, const unsigned char* end, unsigned char*& out);

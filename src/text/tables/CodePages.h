@@ -1,0 +1,14 @@
+#pragma once
+
+// The mapping of a code page, as a text of runs: the first code, the number of codes, and the character of each. Two
+// lists of them follow each other, both ended by a code of 0: the mapping itself, and characters that are only written.
+// What comes first counts where a code or a character occurs again.
+struct CodePageText {
+    int codePage;
+    bool isLowerAscii;  // 00 to 7F stand for themselves and aren't in the text
+    const char16_t* runs;
+};
+
+// In ascending order of their numbers.
+extern const CodePageText codePageTexts[];
+extern const int numCodePageTexts;
