@@ -72,7 +72,7 @@ bool ExtPtrArraySb::containsSubString(const char* text, bool noCase) const {
     for (int i = 0; i < m_count; ++i) {
         const StringBuffer* element = sbAt(i);
         if (!element) continue;
-        if (noCase ? stristr(element->getString(), text) : zvStrStr(element->getString(), text)) return true;
+        if (noCase ? element->containsSubstringNoCase(text) : element->containsSubstring(text)) return true;
     }
     return false;
 }
@@ -91,7 +91,7 @@ void ExtPtrArraySb::toDelimitedString(const char* delimiter, XString& out) const
 
 void ExtPtrArraySb::logStrings(LogBase& log, const char* tag) const {
     for (int i = 0; i < m_count; ++i) {
-        if (const StringBuffer* text = sbAt(i)) log.LogData(tag, text->getString());
+        if (const StringBuffer* text = sbAt(i)) log.LogDataSb(tag, *text);
     }
 }
 
@@ -120,8 +120,7 @@ void ExtPtrArraySb::sortSb(bool ascending) {
 bool zvMatchesAny(const StringBuffer& text, const ExtPtrArraySb& patterns, bool caseSensitive) {
     for (int i = 0; i < patterns.getSize(); ++i) {
         const StringBuffer* pattern = patterns.sbAt(i);
-        if (pattern && pattern->getSize() && wildcardMatch(text.getString(), pattern->getString(), caseSensitive))
-            return true;
+        if (pattern && pattern->getSize() && text.matches(pattern->getString(), caseSensitive)) return true;
     }
     return false;
 }

@@ -8,6 +8,7 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringPair.h"
+#include "core/strings/XString.h"
 
 // One entry. The key's bytes and their terminator follow it in the same block.
 struct _zvHashMap::Item {
@@ -302,4 +303,17 @@ bool _zvHashMap::keysToStringTable(_zvStringTable& table, LogBase&) const {
         if (item->length && !table.appendStrToTable(false, item->key())) return false;
     }
     return true;
+}
+
+bool _zvHashMap::toXmlSb(XString& out, LogBase&) const {
+    if (!isUsable() || m_numBuckets == 0) return false;
+    StringBuffer xml("<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<hashtable>\r\n");
+    for (Item* item = firstItem(); item; item = nextItem(item)) {
+        xml.append("<e><k>");
+        xml.appendXmlNoCdata(item->key());
+        xml.append("</k><v>");
+        xml.appendXmlNoCdata(item->text());
+        xml.append("</v></e>\r\n");
+    }
+    return xml.append("</hashtable>\r\n") && out.appendSbUtf8(xml);
 }

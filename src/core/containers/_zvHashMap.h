@@ -53,6 +53,8 @@ class _zvHashMap : public NonRefCountedObj {
     bool toStringPairArray(ExtPtrArray& out) const;
     bool toParallelArrays(ExtPtrArraySb& keys, ExtPtrArraySb& values) const;
     bool keysToStringTable(_zvStringTable& table, LogBase& log) const;  // all keys but the empty one
+    // The XML of a hashtable: <hashtable><e><k>key</k><v>text</v></e>…</hashtable>. Writing appends.
+    bool toXmlSb(XString& out, LogBase& log) const;
 
   private:
     static constexpr uint32_t kAlive = 0x6119A407;

@@ -84,7 +84,7 @@ TEST(Sort, EveryShapeInBoundedTime) {
         zv_qsort(values.data(), static_cast<int>(values.size()), sizeof(int), 1, sorter);
         EXPECT_EQ(values, expected);
         EXPECT_LE(sorter.m_comparisons, 2000000);
-        if (values.size() < 2) EXPECT_EQ(sorter.m_comparisons, 0);
+        EXPECT_TRUE(values.size() >= 2 || sorter.m_comparisons == 0);
         zv_qsort(values.data(), static_cast<int>(values.size()), sizeof(int), 3, sorter);  // contradicts itself
     }
 }

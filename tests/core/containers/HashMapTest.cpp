@@ -12,6 +12,7 @@
 #include "core/containers/HashMapRc.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
 
 namespace {
 
@@ -65,6 +66,19 @@ TEST(HashMap, KeysWithoutTheEmptyOne) {
     for (const char* key : {"b", "", "a"}) map.hashAddKey(key);
     EXPECT_TRUE(map.keysToStringTable(keys, log));
     EXPECT_EQ(keys.numStrings(), 2u);
+}
+
+TEST(HashMap, Xml) {
+    _zvHashMap map;
+    map.hashInsertString("\xC3\xA4 & b", "<1>");
+    map.hashAddKey("a");
+    XString out;
+    LogNull log;
+    EXPECT_TRUE(map.toXmlSb(out, log));
+    EXPECT_STREQ(out.getUtf8(),
+                 "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<hashtable>\r\n"
+                 "<e><k>\xC3\xA4 &amp; b</k><v>&lt;1&gt;</v></e>\r\n"
+                 "<e><k>a</k><v></v></e>\r\n</hashtable>\r\n");
 }
 
 // Against a plain map, through growth of the index and many removals, with keys that share few buckets.
