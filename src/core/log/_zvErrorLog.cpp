@@ -244,10 +244,7 @@ class _zvErrorLog::HtmlRenderer final : public Renderer {
     void text(const Entry& entry) override {
         if (entry.kind == kData) m_out.append2(entry.name(), ": ");
         StringBuffer value(entry.value());
-        value.replaceAllOccurances("&", "&amp;");
-        value.replaceAllOccurances("<", "&lt;");
-        value.replaceAllOccurances(">", "&gt;");
-        value.replaceAllOccurances("\"", "&quot;");
+        value.replaceHTMLSpecial();
         m_out.append(value);
         m_out.append("<br>");
         endLine();
