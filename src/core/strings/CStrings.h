@@ -54,6 +54,8 @@ const char* zv_binstrstr(const char* data, unsigned int len, const char* t);
 // Folded. Null also when t is empty. The second looks in exactly n bytes, zero bytes or not.
 const char* stristr(const char* s, const char* t);
 const char* stristrN(const char* s, size_t n, const char* t);
+// m UTF-16 units within n, without regard to the case of any script. Null also when m is 0.
+const uint16_t* stristrU(const uint16_t* s, unsigned int n, const uint16_t* t, unsigned int m);
 
 bool zvContainsXmlEnt3(const char* s);  // any of < > &
 bool zv_is7bit(const char* s);

@@ -1,4 +1,5 @@
 #include "core/strings/CStrings.h"
+#include "text/CaseMapping.h"
 
 static unsigned char fold(char c) { return static_cast<unsigned char>(zv_toupper(static_cast<unsigned char>(c))); }
 
@@ -74,4 +75,16 @@ const char* stristr(const char* s, const char* t) {
         if (found || available < wanted) return found;
         s += piece;
     }
+}
+
+const uint16_t* stristrU(const uint16_t* s, unsigned int n, const uint16_t* t, unsigned int m) {
+    if (!s || !t || m == 0 || m > n) return nullptr;
+    uint16_t first = CaseMapping::upperToLower(t[0]);
+    for (const uint16_t* last = s + (n - m); s <= last; ++s) {
+        if (*s != t[0] && CaseMapping::upperToLower(*s) != first) continue;
+        unsigned int i = 1;
+        while (i < m && CaseMapping::upperToLower(s[i]) == CaseMapping::upperToLower(t[i])) ++i;
+        if (i == m) return s;
+    }
+    return nullptr;
 }

@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <random>
 #include <set>
 #include <string>
 
+#include "core/buffers/DataBuffer.h"
 #include "core/containers/_zvParamSet.h"
 #include "core/containers/_zvStringTable.h"
 #include "core/containers/FileMatchingSpec.h"
@@ -159,6 +161,33 @@ TEST(StringTable, LinesAndFields) {
     EXPECT_TRUE(lines.saveStToSbUtf8_2(out, 3, 4294967295u, true, noLog));
     EXPECT_STREQ(out.getString(), "last\r\n\r\n");
     EXPECT_FALSE(lines.getStringUtf8(5, out));
+}
+
+TEST(StringTable, FilesInAnyCharset) {
+    std::string name = testing::TempDir() + "stringtable" + std::to_string(getpid());
+    XString path(name.c_str());
+    _zvStringTable table;
+    // The second letter has a byte that looks like a line end in UTF-16.
+    for (const char* text : {"\xC3\xA4", "\xC4\x8A", ""}) table.appendStrToTable(true, text);
+    for (const char* charset : {"utf-8", "utf-16", "utf-32be"}) {
+        EXPECT_TRUE(table.saveStToFile(charset, false, path, noLog));
+        _zvStringTable back;
+        EXPECT_TRUE(back.appendStFromFile(100, charset, path, noLog));
+        EXPECT_EQ(shown(back), shown(table)) << charset;
+    }
+    EXPECT_FALSE(table.saveStToFile("no such charset", false, path, noLog));
+    EXPECT_FALSE(table.appendStFromFile(1, "utf-8", path, noLog));
+
+    DataBuffer bytes;
+    bytes.appendStr(
+        "\xEF\xBB\xBF"
+        "abcdefg\r\n12345\n\n12\xC3\xA4\xC3\xA4z");
+    EXPECT_TRUE(bytes.saveToFileUtf8(name.c_str(), nullptr));
+    _zvStringTable pieces;
+    EXPECT_TRUE(pieces.appendStFromFile(6, "utf-8", path, noLog));
+    EXPECT_EQ(shown(pieces), "abcde|fg|12345||12\xC3\xA4|\xC3\xA4z|");
+    remove(name.c_str());
+    EXPECT_FALSE(pieces.appendStFromFile(6, "utf-8", path, noLog));
 }
 
 TEST(StringTable, SortsAndFinds) {

@@ -64,6 +64,14 @@ TEST(CStrings, FoldedSearchFindsEveryPlace) {
     }
 }
 
+TEST(CStrings, FoldedSearchInUtf16) {
+    static const uint16_t text[] = {'x', 0x0416, 0x0436, 0x00E9, 'y'};
+    static const uint16_t wanted[] = {0x0436, 0x00C9};
+    EXPECT_EQ(stristrU(text, 5, wanted, 2), text + 2);
+    EXPECT_EQ(stristrU(text, 3, wanted, 2), nullptr);
+    EXPECT_EQ(stristrU(text, 5, wanted, 0), nullptr);
+}
+
 TEST(CStrings, SearchesStayInTheirRange) {
     const char data[] = "ab\0cd";
     EXPECT_EQ(zv_binstrstr(data, 5, "cd"), data + 3);
