@@ -2,17 +2,113 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
-// The quick way for text that is plain ASCII, 16 bytes at a time: it has the same units in every form but for their
-// width. Zero units don't count as plain text. The pointers may have any alignment.
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
 
-bool asciiOnly(const void* text, size_t n);
+// The quick way for text that is plain ASCII: it has the same units in every form but for their width. Zero units don't
+// count as plain text. Pointers may have any alignment. Inline, because every string that crosses the exported layer
+// passes through here.
 
-// False when another character occurs; out may hold part of the text then.
-bool asciiToUnits16(const char* text, size_t n, void* out);
-bool asciiToUnits32(const char* text, size_t n, void* out);
-bool units16ToAscii(const void* units, size_t n, char* out);
-bool units32ToAscii(const void* units, size_t n, char* out);
+namespace asciitext {
+
+template <typename Unit>
+inline Unit unitAt(const void* p, size_t i) {
+    Unit u;
+    memcpy(&u, static_cast<const char*>(p) + i * sizeof(Unit), sizeof u);
+    return u;
+}
+
+// False when a unit isn't 1 to 7F.
+template <typename From, typename To>
+inline bool copyPlain(const void* from, size_t n, void* to) {
+    for (size_t i = 0; i < n; i++) {
+        From u = unitAt<From>(from, i);
+        if (u - 1u >= 0x7Fu) return false;
+        To t = static_cast<To>(u);
+        memcpy(static_cast<char*>(to) + i * sizeof(To), &t, sizeof t);
+    }
+    return true;
+}
+
+#ifdef __SSE2__
+constexpr size_t kStep = 16;
+
+// Signed bytes above 0 are 1 to 7F.
+inline bool isPlain(__m128i bytes) { return _mm_movemask_epi8(_mm_cmpgt_epi8(bytes, _mm_setzero_si128())) == 0xFFFF; }
+inline __m128i load(const void* p, size_t byteOffset) {
+    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(static_cast<const char*>(p) + byteOffset));
+}
+inline void store(void* p, size_t byteOffset, __m128i v) {
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(static_cast<char*>(p) + byteOffset), v);
+}
+
+inline bool widenStep(const char* text, size_t i, void* out) {
+    const __m128i bytes = load(text, i);
+    store(out, 2 * i, _mm_unpacklo_epi8(bytes, _mm_setzero_si128()));
+    store(out, 2 * i + kStep, _mm_unpackhi_epi8(bytes, _mm_setzero_si128()));
+    return isPlain(bytes);
+}
+inline bool narrowStep(const void* units, size_t i, char* out) {
+    // Packing saturates: what lies above 7F becomes FF or, above 7FFF, 0.
+    const __m128i bytes = _mm_packus_epi16(load(units, 2 * i), load(units, 2 * i + kStep));
+    store(out, i, bytes);
+    return isPlain(bytes);
+}
+#endif
+
+}  // namespace asciitext
+
+inline bool asciiOnly(const void* text, size_t n) {
+    const auto* bytes = static_cast<const unsigned char*>(text);
+#ifdef __SSE2__
+    if (n >= asciitext::kStep) {
+        for (size_t i = 0; i + asciitext::kStep <= n; i += asciitext::kStep) {
+            if (!asciitext::isPlain(asciitext::load(text, i))) return false;
+        }
+        return asciitext::isPlain(asciitext::load(text, n - asciitext::kStep));
+    }
+#endif
+    for (size_t i = 0; i < n; i++) {
+        if (bytes[i] - 1u >= 0x7Fu) return false;
+    }
+    return true;
+}
+
+// The next two are false when another character occurs; out may hold part of the text then. The last step starts early
+// enough to be whole, and writes some units again.
+inline bool asciiToUnits16(const char* text, size_t n, void* out) {
+#ifdef __SSE2__
+    if (n >= asciitext::kStep) {
+        for (size_t i = 0; i + asciitext::kStep <= n; i += asciitext::kStep) {
+            if (!asciitext::widenStep(text, i, out)) return false;
+        }
+        return n % asciitext::kStep == 0 || asciitext::widenStep(text, n - asciitext::kStep, out);
+    }
+#endif
+    return asciitext::copyPlain<uint8_t, uint16_t>(text, n, out);
+}
+
+inline bool units16ToAscii(const void* units, size_t n, char* out) {
+#ifdef __SSE2__
+    if (n >= asciitext::kStep) {
+        for (size_t i = 0; i + asciitext::kStep <= n; i += asciitext::kStep) {
+            if (!asciitext::narrowStep(units, i, out)) return false;
+        }
+        return n % asciitext::kStep == 0 || asciitext::narrowStep(units, n - asciitext::kStep, out);
+    }
+#endif
+    return asciitext::copyPlain<uint16_t, char>(units, n, out);
+}
+
+inline bool asciiToUnits32(const char* text, size_t n, void* out) {
+    return asciitext::copyPlain<uint8_t, uint32_t>(text, n, out);
+}
+inline bool units32ToAscii(const void* units, size_t n, char* out) {
+    return asciitext::copyPlain<uint32_t, char>(units, n, out);
+}
 
 // The units before the zero unit.
 size_t units16Length(const void* text);

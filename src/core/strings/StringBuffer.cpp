@@ -22,10 +22,7 @@ StringBuffer::StringBuffer(const StringBuffer& other) : NonRefCountedObj(), m_te
 }
 
 StringBuffer::~StringBuffer() {
-    releaseBuffer();
-    m_text = nullptr;
-    m_capacity = 0;
-    m_extendSize = 0;
+    if (m_secure || heapSize()) releaseBuffer();
     m_validity = 0;
 }
 
@@ -79,13 +76,6 @@ void StringBuffer::secureClear() {
     m_secure = true;
     clear();
     m_secure = wasSecure;
-}
-
-void StringBuffer::weakClear() {
-    m_length = 0;
-    m_text[0] = 0;
-    m_inline[0] = 0;
-    m_extendSize = kDefaultExtendSize;
 }
 
 void StringBuffer::releaseBuffer() {

@@ -43,11 +43,22 @@ class StringBuffer : public NonRefCountedObj {
     void clear();
     void strongClear() { clear(); }
     void secureClear();  // wipes the text whether the string is secure or not
-    void weakClear();    // keeps the memory and wipes nothing
+    void weakClear() {   // keeps the memory and wipes nothing
+        m_length = 0;
+        m_text[0] = 0;
+        m_extendSize = kDefaultExtendSize;
+    }
     void setSecureBuf(bool on) { m_secure = on; }
     bool getSecureBuf() const { return m_secure; }
 
     bool expectNumBytes(unsigned int n);  // makes room for n more bytes
+    // To write up to n bytes in place, behind the text: they go to the address returned and are then counted by
+    // addToSize. Null when memory is short.
+    char* getAppendPtr(unsigned int n) { return hasRoom(n) || expectNumBytes(n) ? m_text + m_length : nullptr; }
+    void addToSize(unsigned int n) {
+        if (hasRoom(n)) m_length += n;
+        m_text[m_length] = 0;
+    }
     static char* allocBuffer(unsigned int n);
     void releaseBuffer();  // the text goes with it
     unsigned int getExtendSize() const { return m_extendSize; }

@@ -2,11 +2,11 @@
 
 #include <new>
 
-#include "core/base/SecureWipe.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/AsciiText.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/CStrings.h"
+#include "text/_zvUtf.h"
 
 namespace {
 
@@ -16,7 +16,6 @@ constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
 
 constexpr unsigned int kKeptWideStorage =
     1024;  // a wide form of up to that many bytes keeps its block for the next text
-
 
 alignas(4) constexpr unsigned char kNoText[4] = {};
 
@@ -41,22 +40,36 @@ bool isInside(const StringBuffer& text, const void* p) {
     return byte >= text.getString() && byte <= text.getString() + text.getSize();
 }
 
+unsigned int heapSize(const StringBuffer& form) {
+    return form.memoryUsage() - static_cast<unsigned int>(sizeof(StringBuffer));
+}
+
+void release(StringBuffer& form) {
+    if (form.getSize() || heapSize(form)) form.clear();
+}
+
+bool replaceByOwnText(StringBuffer& form, const char* s, unsigned int n) {
+    StringBuffer copy;
+    copy.setSecureBuf(true);
+    if (!copy.appendN(s, n)) return false;
+    form.takeSb(copy);
+    return true;
+}
+
 // Replaces a form by bytes that may be its own. The storage then fits the text.
 bool replaceText(StringBuffer& form, const char* s, unsigned int n) {
-    if (isInside(form, s)) {
-        StringBuffer copy;
-        copy.setSecureBuf(true);
-        if (!copy.appendN(s, n)) return false;
-        form.takeSb(copy);
-        return true;
-    }
+    if (isInside(form, s)) return replaceByOwnText(form, s, n);
     form.weakClear();
-    unsigned int step = form.getExtendSize();
+    while (n && !s[n - 1]) n--;  // as every append to a byte string
+    const unsigned int step = form.getExtendSize();
     form.setExtendSize(0);
-    bool ok = form.appendN(s, n);
+    char* to = form.getAppendPtr(n);
     form.setExtendSize(step);
-    form.minimizeMemoryUsage();
-    return ok;
+    if (!to) return false;
+    memcpy(to, s, n);
+    form.addToSize(n);
+    if (heapSize(form) > n) form.minimizeMemoryUsage();
+    return true;
 }
 
 bool takeBytes(StringBuffer& form, DataBuffer& bytes) {
@@ -91,28 +104,21 @@ bool appendUnits(DataBuffer& wide, const unsigned char* p, uint64_t n, unsigned 
 }
 
 // Appends units that are plain ASCII to an 8-bit form; otherwise leaves it as it was.
-bool appendPlainUnits(StringBuffer& form, const unsigned char* p, unsigned int units, unsigned int unit, bool secure) {
-    char bytes[512];
-    unsigned int before = form.getSize();
-    bool plain = true;
-    for (unsigned int done = 0; plain && done < units;) {
-        unsigned int n = units - done < sizeof bytes ? units - done : sizeof bytes;
-        const unsigned char* from = p + static_cast<size_t>(done) * unit;
-        plain = unit == 2 ? units16ToAscii(from, n, bytes) : units32ToAscii(from, n, bytes);
-        plain = plain && form.appendN(bytes, n);
-        done += n;
-    }
-    if (!plain) form.rollback(before);
-    if (secure) secureWipe(bytes, sizeof bytes);
+bool appendPlainUnits(StringBuffer& form, const unsigned char* p, unsigned int units, unsigned int unit) {
+    char* to = form.getAppendPtr(units);
+    bool plain = to && (unit == 2 ? units16ToAscii(p, units, to) : units32ToAscii(p, units, to));
+    form.addToSize(plain ? units : 0);
     return plain;
 }
+
+void addTerminator(DataBuffer& wide, unsigned int unit) { wide.append(kNoText, unit); }
 
 // Code pages of the ANSI form in which the bytes below 80 are ASCII and each byte is a character.
 bool isSingleByteAnsi(int codePage) {
     return (codePage >= 1250 && codePage <= 1258) || codePage == 874 || (codePage >= 28591 && codePage <= 28605);
 }
 bool keepsAscii(int codePage) {
-    return isSingleByteAnsi(codePage) || codePage == kUtf8 || codePage == 932 || codePage == 936 || codePage == 949 ||
+    return codePage == kUtf8 || isSingleByteAnsi(codePage) || codePage == 932 || codePage == 936 || codePage == 949 ||
            codePage == 950;
 }
 
@@ -155,6 +161,7 @@ bool XString::copyFromX(const XString& src) {
     }
     if (m_wideValid) {
         unsigned int n = src.m_wide.getSize();
+        m_wide.setDataSize_CAUTION(0);  // a stale text may be there
         m_wideValid = m_wide.ensureBuffer(n) && m_wide.append(src.m_wide);
         if (!m_wideValid && !copied) {
             clear();
@@ -189,9 +196,8 @@ void XString::setEmpty() {
 
 void XString::weakClear() {
     if (m_marker != kAlive) Psdk::badObjectFound(nullptr);
-    m_ansi.weakClear();
-    m_utf8.weakClear();
-    m_wide.clear();
+    if (m_ansi.getSize()) m_ansi.weakClear();
+    if (m_utf8.getSize()) m_utf8.weakClear();
     setEmpty();
 }
 
@@ -222,11 +228,7 @@ void XString::secureClear() {
 }
 
 void XString::dropWide() {
-    if (m_secure || m_wide.getBufSize() > kKeptWideStorage) {
-        m_wide.clearWithDeallocate();
-    } else {
-        m_wide.clear();
-    }
+    if (m_wide.getBufSize() && (m_secure || m_wide.getBufSize() > kKeptWideStorage)) m_wide.clearWithDeallocate();
     m_wideValid = false;
 }
 
@@ -304,7 +306,7 @@ void XString::makeUtf8() const {
     } else if (m_wideValid && wideTextSize()) {
         unsigned int unit = m_wideIsUtf16 ? 2 : 4;
         m_utf8.weakClear();
-        if (!appendPlainUnits(m_utf8, m_wide.getData2(), wideTextSize() / unit, unit, m_secure)) {
+        if (!appendPlainUnits(m_utf8, m_wide.getData2(), wideTextSize() / unit, unit)) {
             makeForm(m_utf8, kUtf8, m_wide.getData2(), wideTextSize(), m_wideIsUtf16 ? kUtf16 : kUtf32);
         }
     } else {
@@ -329,8 +331,21 @@ bool XString::makeAnsi() const {
     return m_ansiValid;
 }
 
+// Into the storage that is there.
+bool XString::makePlainUtf16() const {
+    const size_t n = m_utf8.getSize();
+    unsigned char* units = m_wide.getData2();
+    if (2 * (n + 1) > m_wide.getBufSize() || !asciiToUnits16(m_utf8.getString(), n, units)) return false;
+    memset(units + 2 * n, 0, 2);
+    m_wide.setDataSize_CAUTION(static_cast<unsigned int>(2 * (n + 1)));
+    m_wideValid = true;
+    m_wideIsUtf16 = true;
+    return true;
+}
+
 void XString::makeWide(bool isUtf16) const {
     if (m_wideValid && m_wideIsUtf16 == isUtf16) return;
+    if (isUtf16 && m_utf8Valid && makePlainUtf16()) return;
     const unsigned int unit = isUtf16 ? 2 : 4;
     const int codePage = isUtf16 ? kUtf16 : kUtf32;
     if (!m_utf8Valid && !m_ansiValid && m_wideValid) {
@@ -339,12 +354,12 @@ void XString::makeWide(bool isUtf16) const {
         uint64_t room = static_cast<uint64_t>(wideTextSize()) * (isUtf16 ? 1 : 2) + unit;
         if (room <= UINT32_MAX) other.ensureBuffer(static_cast<unsigned int>(room));
         convertText(m_wideIsUtf16 ? kUtf16 : kUtf32, codePage, m_wide.getData2(), wideTextSize(), other);
-        other.appendCharN(0, unit);
+        addTerminator(other, unit);
         m_wide.takeData(other);
     } else {
         const StringBuffer& text = utf8First();
         const unsigned int n = text.getSize();
-        m_wide.clear();
+        m_wide.setDataSize_CAUTION(0);
         uint64_t room = (static_cast<uint64_t>(n) + 1) * unit;
         bool roomy = room <= UINT32_MAX && m_wide.ensureBuffer(static_cast<unsigned int>(room));
         int from = &text == &m_utf8 ? kUtf8 : Psdk::getAnsiCodePage();
@@ -355,7 +370,7 @@ void XString::makeWide(bool isUtf16) const {
         } else {
             convertText(from, codePage, text.getString(), n, m_wide);
         }
-        m_wide.appendCharN(0, unit);
+        addTerminator(m_wide, unit);
     }
     m_wideValid = true;
     m_wideIsUtf16 = isUtf16;
@@ -386,7 +401,7 @@ bool XString::setUtf8(const char* s, unsigned int n) {
         return true;
     }
     if (!replaceText(m_utf8, s + mark, n - mark)) return false;
-    m_ansi.clear();
+    release(m_ansi);
     dropWide();
     changedUtf8();
     return true;
@@ -456,7 +471,18 @@ bool XString::takeFromAnsiDb(DataBuffer& bytes) {
     return ok;
 }
 
-bool XString::setFromUtf16_xe(const unsigned char* p) { return setWide(p, p ? units16Length(p) : 0, true); }
+bool XString::setFromUtf16_xe(const unsigned char* p) {
+    const size_t n = p ? units16Length(p) : 0;
+    // What most arguments are takes no more than this.
+    if (n && n < UINT32_MAX) {
+        if (m_utf8.getSize()) m_utf8.weakClear();
+        if (appendPlainUnits(m_utf8, p, static_cast<unsigned int>(n), 2)) {
+            changedUtf8();
+            return true;
+        }
+    }
+    return setWide(p, n, true);
+}
 
 bool XString::setFromUtf16N_xe(const unsigned char* p, int units) {
     return setWide(p, p && units > 0 ? static_cast<size_t>(units) : 0, true);
@@ -467,12 +493,10 @@ bool XString::setFromUtf32_xe(const unsigned char* p) { return setWide(p, p ? un
 bool XString::setFromWideStr(const wchar_t* p) { return setFromUtf32_xe(reinterpret_cast<const unsigned char*>(p)); }
 
 bool XString::setWide(const unsigned char* p, size_t units, bool isUtf16) {
-    DataBuffer copy;
     if (units && isInside(m_wide, p)) {
-        copy.m_secure = m_secure;
-        copy.copyData(p, static_cast<unsigned int>(units * (isUtf16 ? 2 : 4)));
-        p = copy.getData2();
-        if (!p) return false;
+        XString copy;
+        copy.setSecureX(m_secure);
+        return copy.setWide(p, units, isUtf16) && copyFromX(copy);
     }
     weakClear();
     return appendWide(p, units, isUtf16);
@@ -523,10 +547,10 @@ bool XString::appendWide(const unsigned char* p, size_t units, bool isUtf16) {
         p += unit;
         units--;
     }
-    if (units == 0 || !memcmp(p, kNoText, unit)) return true;
+    if (units == 0 || (isUtf16 ? !zvGetUnaligned16(true, p) : !zvGetUnaligned32(true, p))) return true;
     if (units > UINT32_MAX / unit) return false;
 
-    if (!m_wideValid && m_utf8Valid && appendPlainUnits(m_utf8, p, static_cast<unsigned int>(units), unit, m_secure)) {
+    if (!m_wideValid && m_utf8Valid && appendPlainUnits(m_utf8, p, static_cast<unsigned int>(units), unit)) {
         changedUtf8();
         return true;
     }
@@ -584,7 +608,7 @@ const StringBuffer& XString::getUtf8Sb() const {
 
 StringBuffer& XString::getUtf8Sb_rw() {
     makeUtf8();
-    m_ansi.clear();
+    release(m_ansi);
     dropWide();
     changedUtf8();
     return m_utf8;

@@ -274,6 +274,7 @@ class XString : public ZelvaneObject {
     void makeUtf8() const;
     bool makeAnsi() const;  // false when the code page lacks a character
     void makeWide(bool isUtf16) const;
+    bool makePlainUtf16() const;
     bool makeForm(StringBuffer& form, int codePage, const void* text, unsigned int n, int textCodePage) const;
     // The UTF-8 form or else the ANSI form, whichever is current; or the other way round.
     StringBuffer& utf8First() const;

@@ -6,6 +6,8 @@
 #include "core/strings/ConvertText.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
+#include "text/_zvUtf.h"
+#include "text/CaseMapping.h"
 
 namespace {
 
@@ -15,11 +17,50 @@ bool equalsNoCaseAscii(unsigned int a, unsigned int b) {
     return a == b || tolower(static_cast<int>(a)) == tolower(static_cast<int>(b));
 }
 
-// ASCII letters only, until the case tables are there.
 bool equalsNoCaseUnit(unsigned int a, unsigned int b) {
-    return a < 0x80 && b < 0x80 ? equalsNoCaseAscii(a, b) : a == b;
+    if (a == b) return true;
+    if (a < 0x80 && b < 0x80) return equalsNoCaseAscii(a, b);
+    if (a < 0x80 || b < 0x80) return false;
+    return CaseMapping::upperToLower(static_cast<uint16_t>(a)) == CaseMapping::upperToLower(static_cast<uint16_t>(b));
 }
-bool equalsNoCase(const char* text, const char* other) { return !strcasecmp(text, other); }
+
+// The length of a sequence as its first byte announces it, cut short by a zero byte.
+unsigned int sequenceLength(const unsigned char* p, bool& whole) {
+    unsigned int announced = *p < 0xC0 ? 1 : *p < 0xE0 ? 2 : *p < 0xF0 ? 3 : 4;
+    unsigned int n = 1;
+    while (n < announced && p[n]) n++;
+    whole = n == announced;
+    return n;
+}
+
+bool equalsNoCase(const char* text, const char* other) {
+    const auto* a = reinterpret_cast<const unsigned char*>(text);
+    const auto* b = reinterpret_cast<const unsigned char*>(other);
+    if (a == b) return true;
+    while (*a && *b) {
+        if (*a < 0x80 || *b < 0x80) {
+            if ((*a | *b) >= 0x80 || !equalsNoCaseAscii(*a, *b)) return false;
+            a++;
+            b++;
+            continue;
+        }
+        bool wholeA, wholeB;
+        unsigned int lengthA = sequenceLength(a, wholeA);
+        unsigned int lengthB = sequenceLength(b, wholeB);
+        if (!wholeA || !wholeB) return false;
+        if (lengthA != lengthB || memcmp(a, b, lengthA) != 0) {
+            unsigned int at = 0;
+            uint32_t unitsA = _zvUtf::utf16FromUtf8(a, at);
+            at = 0;
+            uint32_t unitsB = _zvUtf::utf16FromUtf8(b, at);
+            // Characters of two units have no case.
+            if ((unitsA | unitsB) > 0xFFFF || !equalsNoCaseUnit(unitsA, unitsB)) return false;
+        }
+        a += lengthA;
+        b += lengthB;
+    }
+    return *a == *b;
+}
 
 // Compares a stretch of a text with an argument of the same length in bytes.
 bool stretchEqualsNoCase(const char* text, unsigned int n, const char* s) {

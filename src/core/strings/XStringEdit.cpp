@@ -14,9 +14,42 @@ constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
 
 bool isAsciiChar(char c) { return c > 0; }
 
+// The UTF-16 unit that a character begins with; 0 when there is none.
+unsigned short firstUnit(int codePage, const void* character, unsigned int size) {
+    DataBuffer units;
+    convertText(codePage, kUtf16, character, size, units);
+    return units.getSize() < 2 ? 0 : zvGetUnaligned16(zvIsLittleEndian(), units.getData2());
+}
+unsigned short firstUnit(char ansi) { return firstUnit(Psdk::getAnsiCodePage(), &ansi, 1); }
+unsigned short firstUnit(wchar_t c) { return firstUnit(kUtf32, &c, sizeof c); }
+
+bool hasLatinCase(int codePage) {
+    return codePage == 1250 || codePage == 1252 || codePage == 28591 || codePage == 28592;
+}
+
 }  // namespace
 
 // ---- In the UTF-8 form ----
+
+int XString::replaceAllOccurancesUtf8(const char* from, const char* to, bool ignoreCase) {
+    makeUtf8();
+    int count;
+    if (!ignoreCase) {
+        count = static_cast<int>(m_utf8.replaceAllOccurances(from, to));
+    } else if (zv_is7bit(from) && zv_is7bit(to)) {
+        count = static_cast<int>(m_utf8.replaceAllOccurancesNoCase(from, to));
+    } else {
+        XString wanted(from), replacement(to);
+        makeWide(true);
+        count = m_wide.replaceAllOccurancesUtf16NoCase(wanted, replacement);
+        if (count) {
+            changedWide(true);
+            makeUtf8();
+        }
+    }
+    if (count) changedUtf8();
+    return count;
+}
 
 bool XString::replaceFirstOccuranceUtf8(const char* from, const char* to, bool ignoreCase) {
     makeUtf8();
@@ -85,6 +118,22 @@ void XString::shortenNumUtf8Bytes(int n) {
     changedUtf8();
 }
 
+bool XString::variableSubstitute(_zvHashMap& vars, int mode) {
+    if (m_marker != kAlive) {
+        Psdk::badObjectFound(nullptr);
+        return false;
+    }
+    makeUtf8();
+    changedUtf8();
+    return m_utf8.variableSubstitute(vars, mode);
+}
+
+void XString::autoLinkUrls() {
+    makeUtf8();
+    m_utf8.autoLinkUrls();
+    changedUtf8();
+}
+
 // ---- In whichever 8-bit form is there ----
 
 int XString::trim() {
@@ -122,6 +171,78 @@ int XString::toLF() {
     return static_cast<int>(changes);
 }
 
+int XString::encodeXMLSpecial() {
+    StringBuffer& text = ansiFirst();
+    unsigned int changes = text.encodeXMLSpecial();
+    if (changes) changed(text);
+    return static_cast<int>(changes);
+}
+
+int XString::decodeXMLSpecial() {
+    StringBuffer& text = ansiFirst();
+    unsigned int changes = text.decodeXMLSpecial();
+    if (changes) changed(text);
+    return static_cast<int>(changes);
+}
+
+void XString::entityEncode_A() {
+    if (makeAnsi()) {
+        m_ansi.encodeAllXmlSpecial();
+        changedAnsi();
+        return;
+    }
+    // The code page lacks some of the characters: those become numeric references.
+    const int ansi = Psdk::getAnsiCodePage();
+    StringBuffer encoded, run;
+    makeWide(false);
+    for (unsigned int i = 0; i < wideTextSize(); i += 4) {
+        const unsigned char* character = m_wide.getData2() + i;
+        DataBuffer byte;
+        if (convertText(kUtf32, ansi, character, 4, byte) && !byte.empty()) {
+            run.append(byte);
+            continue;
+        }
+        run.encodeAllXmlSpecial();
+        encoded.append(run);
+        run.weakClear();
+        encoded.append("&#");
+        encoded.append(zvGetUnaligned32(zvIsLittleEndian(), character));
+        encoded.appendChar(';');
+    }
+    run.encodeAllXmlSpecial();
+    encoded.append(run);
+    m_ansi.takeSb(encoded);
+    changedAnsi();
+}
+
+void XString::toLowerCase() {
+    if (m_ansiValid && hasLatinCase(Psdk::getAnsiCodePage())) {
+        m_ansi.toLowerCase();
+        changedAnsi();
+    } else if (m_utf8Valid && asciiOnly(m_utf8.getString(), m_utf8.getSize())) {
+        m_utf8.toLowerCase();
+        changedUtf8();
+    } else {
+        makeWide(true);
+        m_wide.toLowercaseW();
+        changedWide(true);
+    }
+}
+
+void XString::toUpperCase() {
+    if (m_ansiValid && hasLatinCase(Psdk::getAnsiCodePage())) {
+        m_ansi.toUpperCase();
+        changedAnsi();
+    } else if (m_utf8Valid && asciiOnly(m_utf8.getString(), m_utf8.getSize())) {
+        m_utf8.toUpperCase();
+        changedUtf8();
+    } else {
+        makeWide(true);
+        m_wide.toUppercaseW();
+        changedWide(true);
+    }
+}
+
 // ---- Single characters: in the ANSI form when it is there, else in UTF-16 ----
 
 StringBuffer* XString::formWithByte(char c) {
@@ -129,6 +250,61 @@ StringBuffer* XString::formWithByte(char c) {
     if (!isAsciiChar(c)) return nullptr;
     makeUtf8();
     return &m_utf8;
+}
+
+void XString::removeCharOccurances(char c) {
+    StringBuffer* text = formWithByte(c);
+    if (!text) return removeUnit(firstUnit(c));
+    text->removeCharOccurances(c);
+    changed(*text);
+}
+
+void XString::replaceChar(char from, char to) {
+    StringBuffer* text = formWithByte(isAsciiChar(from) ? to : from);
+    if (!text) return replaceUnit(firstUnit(from), firstUnit(to));
+    text->replaceCharAnsi(from, to);
+    changed(*text);
+}
+
+bool XString::chopAtFirstChar(char c) {
+    StringBuffer* text = formWithByte(c);
+    if (!text) return chopAtUnit(firstUnit(c), false);
+    if (!text->chopAtFirstChar(c)) return false;
+    changed(*text);
+    return true;
+}
+
+bool XString::chopAtLastChar(char c) {
+    StringBuffer* text = formWithByte(c);
+    if (!text) return chopAtUnit(firstUnit(c), true);
+    if (!text->chopAtLastChar(c)) return false;
+    changed(*text);
+    return true;
+}
+
+void XString::removeWideCharOccurances(wchar_t c) { removeUnit(firstUnit(c)); }
+
+void XString::replaceWideChar(wchar_t from, wchar_t to) { replaceUnit(firstUnit(from), firstUnit(to)); }
+
+bool XString::chopAtFirstWideChar(wchar_t c) { return chopAtUnit(firstUnit(c), false); }
+
+void XString::removeUnit(unsigned short unit) {
+    makeWide(true);
+    m_wide.removeCharOccurancesW(unit);
+    changedWide(true);
+}
+
+void XString::replaceUnit(unsigned short from, unsigned short to) {
+    makeWide(true);
+    m_wide.replaceCharW(from, to);
+    changedWide(true);
+}
+
+bool XString::chopAtUnit(unsigned short unit, bool last) {
+    makeWide(true);
+    if (!(last ? m_wide.chopAtLastCharW(unit) : m_wide.chopAtFirstCharW(unit))) return false;
+    changedWide(true);
+    return true;
 }
 
 void XString::replaceEuroAccented(wchar_t* text) {
@@ -235,6 +411,8 @@ char XString::ansiCharAt(int i) const { return i < 0 ? '\0' : getAnsiSb().charAt
 int XString::intValue() const { return getUtf8Sb().intValue(); }
 
 double XString::doubleValue() const { return getUtf8Sb().doubleValue(); }
+
+bool XString::isValidUtf8() const { return getUtf8Sb().isValidUtf8(); }
 
 bool XString::isHexidecimal() const { return ansiFirst().isHexidecimal(); }
 

@@ -1,0 +1,166 @@
+#include <cstring>
+
+#include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/XString.h"
+#include "text/_zvCharset.h"
+#include "text/EncodingConvert.h"
+
+namespace {
+
+constexpr int kUtf8 = 65001;
+constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
+constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
+constexpr int kEbcdic = 37;
+
+int codePageOf(const char* charsetName, int unknown) {
+    _zvCharset charset;
+    charset.setByName(charsetName);
+    return charset.getCodePage() ? charset.getCodePage() : unknown;
+}
+int codePageOrAnsi(const char* charsetName) { return codePageOf(charsetName, Psdk::getAnsiCodePage()); }
+
+// The numbers up to 99 stand for base64, hex and the like, but for one old code page.
+bool isBinaryEncoding(int codePage) { return codePage > 0 && codePage < 100 && codePage != kEbcdic; }
+
+bool isWide(int codePage) {
+    return codePage == 1200 || codePage == 1201 || codePage == 12000 || codePage == 12001 || codePage == 65005 ||
+           codePage == 65006;
+}
+
+// A PDF file that somebody keeps in a string passes through charsets unharmed; only the wide ones must be what they
+// say.
+bool convert(int from, int to, const void* data, unsigned int n, DataBuffer& out, LogBase* log,
+             bool withPreamble = false) {
+    EncodingConvert converter;
+    converter.m_copyPdf = !isWide(to);
+    LogNull discard;
+    LogBase& messages = log ? *log : discard;
+    const auto* bytes = static_cast<const unsigned char*>(data);
+    return withPreamble ? converter.EncConvertWithPreamble(from, to, bytes, n, out, messages)
+                        : converter.EncConvert(from, to, bytes, n, out, messages);
+}
+
+void prepareName(const char* charsetName, StringBuffer& name) {
+    name.append(charsetName);
+    name.trim2();
+    if (name.getSize() == 0) name.append("utf-8");
+}
+
+}  // namespace
+
+// ---- Bytes to text ----
+
+bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) {
+    if (codePage == kUtf8) {
+        int detected = bytes.detectObviousCodePage();
+        if (detected <= 0 || detected == kUtf8)
+            return setUtf8(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
+        codePage = detected;
+    }
+    DataBuffer utf8;
+    utf8.m_secure = m_secure;
+    bool ok = convert(codePage, kUtf8, bytes.getData2(), bytes.getSize(), utf8, log);
+    return takeFromUtf8Db(utf8) && ok;
+}
+
+bool XString::setFromDb(const char* charsetName, const DataBuffer& bytes, LogBase* log) {
+    return setFromDb_cp(codePageOrAnsi(charsetName), bytes, log);
+}
+
+bool XString::takeFromEncodingDb(DataBuffer& bytes, const char* charsetName) {
+    if (bytes.empty()) {
+        weakClear();
+        return true;
+    }
+    StringBuffer name;
+    prepareName(charsetName, name);
+    if (name.equals("utf-8")) return takeFromUtf8Db(bytes);
+    if (name.equals("ansi")) return takeFromAnsiDb(bytes);
+    DataBuffer utf8;
+    utf8.m_secure = m_secure;
+    convert(codePageOf(name.getString(), kUtf8), kUtf8, bytes.getData2(), bytes.getSize(), utf8, nullptr);
+    bytes.clear();
+    return takeFromUtf8Db(utf8);
+}
+
+bool XString::appendFromEncoding(const char* text, const char* charsetName) {
+    return appendFromEncodingN(reinterpret_cast<const unsigned char*>(text), zvStrLen(text), charsetName);
+}
+
+bool XString::appendFromEncodingDb(const DataBuffer& bytes, const char* charsetName) {
+    StringBuffer name(charsetName);
+    name.removeCharOccurances('"');
+    return appendFromEncodingN(bytes.getData2(), bytes.getSize(), name.getString());
+}
+
+bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, const char* charsetName) {
+    if (!data || n == 0) return true;
+    StringBuffer name;
+    prepareName(charsetName, name);
+    const auto* text = reinterpret_cast<const char*>(data);
+    if (name.equalsIgnoreCase("utf-8")) return appendUtf8N(text, n);
+    if (name.equalsIgnoreCase("ansi")) return appendAnsiN(text, n);
+    DataBuffer utf8;
+    utf8.m_secure = m_secure;
+    convert(codePageOf(name.getString(), kUtf8), kUtf8, data, n, utf8, nullptr);
+    return appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
+}
+
+int XString::charsetToCodePage(const XString& charsetName) { return codePageOrAnsi(charsetName.getUtf8()); }
+
+// ---- Text to bytes ----
+
+bool XString::getConverted_cp(int codePage, DataBuffer& out) const {
+    if (codePage == kUtf8 && m_utf8Valid) return out.append(m_utf8);
+    if (m_wideValid && codePage == (m_wideIsUtf16 ? kUtf16 : kUtf32))
+        return out.append(m_wide.getData2(), wideTextSize());
+    return convertTo(codePage, false, out);
+}
+
+bool XString::convertTo(int codePage, bool withPreamble, DataBuffer& out) const {
+    if (isBinaryEncoding(codePage)) return false;  // until the encodings by name are there
+    if (m_wideValid)
+        return convert(m_wideIsUtf16 ? kUtf16 : kUtf32, codePage, m_wide.getData2(), wideTextSize(), out, nullptr,
+                       withPreamble);
+    makeUtf8();
+    return convert(kUtf8, codePage, m_utf8.getString(), m_utf8.getSize(), out, nullptr, withPreamble);
+}
+
+bool XString::getConverted(const char* charsetName, DataBuffer& out) const {
+    return getConverted_cp(codePageOf(charsetName, kUtf8), out);
+}
+
+bool XString::getConverted(const _zvCharset& charset, DataBuffer& out) const {
+    return getConverted_cp(charset.getCodePage(), out);
+}
+
+bool XString::getConvertedWithPreamble(const char* charsetName, DataBuffer& out) const {
+    return getConvertedWithPreamble_cp(codePageOf(charsetName, kUtf8), out);
+}
+
+bool XString::getConvertedWithPreamble(const _zvCharset& charset, DataBuffer& out) const {
+    return getConvertedWithPreamble_cp(charset.getCodePage(), out);
+}
+
+bool XString::getConvertedWithPreamble_cp(int codePage, DataBuffer& out) const {
+    return convertTo(codePage, true, out);
+}
+
+bool XString::toStringBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const {
+    int codePage = codePageOf(charsetName, 0);
+    return withPreamble ? getConvertedWithPreamble_cp(codePage, out) : getConverted_cp(codePage, out);
+}
+
+bool XString::extractToDb(const char* charsetName, DataBuffer& out) {
+    out.clear();
+    int codePage = codePageOf(charsetName, kUtf8);
+    if (m_utf8Valid && codePage == kUtf8) {
+        out.takeString(m_utf8);
+    } else {
+        getConverted_cp(codePage, out);
+    }
+    strongClear();
+    return true;
+}
