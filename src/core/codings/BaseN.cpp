@@ -1,11 +1,10 @@
 // Base32, base58, Ascii85 and base 43.
 #include <algorithm>
 #include <cstring>
-#include <new>
 
-#include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
+#include "core/codings/Numerals.h"
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 
@@ -72,97 +71,29 @@ bool ContentCoding::decodeBase32(const char* text, DataBuffer& out, LogBase&) {
 }
 
 // ---- Base58 ----
-// One big number after the leading zeros. It takes time quadratic in the length: the coding is for keys and
-// identifiers.
+// One big number behind the leading zero bytes, each of which is a "1".
 
 static constexpr char kBase58[] = "123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz";
 
-// Five digits: what fits into 32 bits.
-static constexpr uint32_t k58Pow5 = 58 * 58 * 58 * 58 * 58;
-
-bool ContentCoding::encodeBase58(const void* data, unsigned int n, StringBuffer& out, LogBase& log) {
+bool ContentCoding::encodeBase58(const void* data, unsigned int n, StringBuffer& out, LogBase&) {
     if (!data || n == 0) return true;
     const unsigned char* in = static_cast<const unsigned char*>(data);
-    const unsigned char* const end = in + n;
-    const unsigned char* const start = std::find_if(in, end, [](unsigned char c) { return c != 0; });
-
-    // The number in base 58^5, least significant limb first.
-    const uint64_t maxDigits = uint64_t(end - start) * 138 / 100 + 1;
-    uint32_t* limbs = new (std::nothrow) uint32_t[maxDigits / 5 + 1];
-    if (!limbs) {
-        log.MemoryAllocFailed(5801, static_cast<int64_t>(maxDigits));
-        return false;
+    for (; n && *in == 0; in++, n--) {
+        if (!out.appendChar(kBase58[0])) return false;
     }
-    size_t count = 0;
-    for (const unsigned char* p = start; p < end;) {
-        // Up to four bytes in each pass over the limbs.
-        const unsigned int bytes = static_cast<unsigned int>(std::min<ptrdiff_t>(4, end - p));
-        uint64_t carry = 0;
-        for (unsigned int i = 0; i < bytes; i++) carry = carry << 8 | *p++;
-        for (size_t i = 0; i < count || carry; i++) {
-            if (i == count) limbs[count++] = 0;
-            carry += uint64_t{limbs[i]} << (8 * bytes);
-            limbs[i] = static_cast<uint32_t>(carry % k58Pow5);
-            carry /= k58Pow5;
-        }
-    }
-
-    StringBuffer text;
-    bool ok = text.appendCharN(kBase58[0], static_cast<unsigned int>(start - in));
-    for (size_t i = count; i-- > 0;) {
-        char digits[5];
-        uint32_t rest = limbs[i];
-        for (int k = 4; k >= 0; k--, rest /= 58) digits[k] = kBase58[rest % 58];
-        const char* first = digits;
-        while (i == count - 1 && *first == kBase58[0]) first++;
-        ok = ok && text.appendN(first, static_cast<unsigned int>(digits + 5 - first));
-    }
-    delete[] limbs;
-    return ok && out.append(text);
+    return bytesToNumeral(in, n, kBase58, out);
 }
 
 bool ContentCoding::decodeBase58(const char* text, DataBuffer& out, LogBase& log) {
     if (!text) return true;
-    const size_t zeros = strspn(text, "1");
-    text += zeros;
     const size_t length = strspn(text, kBase58);
     if (text[length]) {
         log.LogError(text[length] & 0x80 ? "base58 decode error 1" : "base58 decode error 2");
         return false;
     }
-    if (length + zeros > UINT32_MAX) return false;
-
-    // The number in 64-bit words, least significant first. A digit takes less than 0.733 of a byte.
-    const size_t maxWords = length * 733 / 8000 + 2;
-    uint64_t* words = new (std::nothrow) uint64_t[maxWords];
-    if (!words) {
-        log.MemoryAllocFailed(5802, static_cast<int64_t>(maxWords * sizeof *words));
-        return false;
-    }
-    size_t count = 0;
-    for (const char* end = text + length; text < end;) {
-        // Up to ten digits in each pass over the words.
-        uint64_t factor = 1, digits = 0;
-        for (int i = 0; i < 10 && text < end; i++, factor *= 58) {
-            digits = digits * 58 + (strchr(kBase58, *text++) - kBase58);
-        }
-        unsigned __int128 carry = digits;
-        for (size_t i = 0; i < count; i++) {
-            carry += static_cast<unsigned __int128>(words[i]) * factor;
-            words[i] = static_cast<uint64_t>(carry);
-            carry >>= 64;
-        }
-        if (carry) words[count++] = static_cast<uint64_t>(carry);
-    }
-
-    DataBuffer bytes;
-    bytes.m_secure = out.m_secure;
-    bool ok = bytes.appendCharN(0, static_cast<unsigned int>(zeros));
-    for (size_t i = count; i-- > 0 && ok;) ok = bytes.appendInt64_be(static_cast<int64_t>(words[i]));
-    const int leadingZeros = count ? __builtin_clzll(words[count - 1]) / 8 : 0;
-    wipeMemory(words, maxWords * sizeof *words);
-    delete[] words;
-    return ok && bytes.removeChunk(static_cast<int64_t>(zeros), leadingZeros) && out.append(bytes);
+    const size_t zeros = strspn(text, "1");
+    return length <= UINT32_MAX && out.appendCharN(0, static_cast<unsigned int>(zeros)) &&
+           numeralToBytes(text + zeros, length - zeros, kBase58, out);
 }
 
 // ---- Ascii85 ----

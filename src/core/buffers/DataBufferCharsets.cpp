@@ -1,0 +1,144 @@
+// Conversions between character sets.
+#include <algorithm>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
+#include "core/strings/ConvertText.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/XString.h"
+#include "text/_zvCharset.h"
+#include "text/CharsetNaming.h"
+#include "text/EncodingConvert.h"
+
+static constexpr int kUtf8 = 65001;
+static constexpr int kUtf16le = 1200, kUtf16be = 1201;
+static constexpr int kUtf32le = 12000, kUtf32be = 12001;
+static constexpr int kUtf16xe = zvIsLittleEndian() ? kUtf16le : kUtf16be;
+
+bool DataBuffer::isReallyUtf8(int codePage) const {
+    if (!alive()) return false;
+    // The letters of Western Europe begin with C2 or C3.
+    bool found = false;
+    for (unsigned int i = 0; i + 1 < m_size && !found; i++) {
+        found = (m_data[i] == 0xC2 || m_data[i] == 0xC3) && m_data[i + 1] >= 0x80;
+    }
+    if (!found) return false;
+    LogNull log;
+    EncodingConvert convert;
+    DataBuffer utf8;
+    return !convert.EncConvert(codePage, kUtf8, m_data, m_size, utf8, log) || convert.m_hadErrors;
+}
+
+void DataBuffer::cvUnicodeToUtf8(StringBuffer& out) const {
+    DataBuffer utf8;
+    out.clear();
+    if (cvUnicodeToUtf8_db(utf8)) out.append(utf8);
+}
+
+bool DataBuffer::cvUnicodeToUtf8_db(DataBuffer& out) const {
+    if (&out == this) return false;
+    out.clear();
+    if (!alive() || m_size == 0) return false;
+    convertText(kUtf16le, kUtf8, m_data, m_size, out);
+    return true;
+}
+
+void DataBuffer::toXString(const char* charsetName, XString& out) const {
+    out.clear();
+    if (!alive() || m_size == 0) return;
+    _zvCharset charset;
+    charset.setByName(charsetName);
+    const int codePage = charset.getCodePage() ? charset.getCodePage() : kUtf8;
+    DataBuffer units;
+    convertText(codePage, kUtf16xe, m_data, m_size, units);
+    if (!units.empty()) out.setFromUtf16N_xe(units.getData2(), static_cast<int>(units.getSize() / 2));
+}
+
+// ---- XML ----
+
+// Unicode text without a byte-order mark, by the zero bytes around its first character. 0 when it has none.
+static int codePageByZeros(const unsigned char* p) {
+    if (!p[1] && !p[2] && !p[3]) return kUtf32le;
+    if (!p[0] && !p[1] && !p[2]) return kUtf32be;
+    if (!p[1] && !p[3]) return kUtf16le;
+    return !p[0] && !p[2] ? kUtf16be : 0;
+}
+
+// The character set that the declaration of a document names, in lower case.
+static bool declaredCharset(const char* text, size_t n, StringBuffer& charset) {
+    const char* start = stristrN(text, n, "<?xml");
+    const char* end = start ? static_cast<const char*>(memchr(start, '>', text + n - start)) : nullptr;
+    if (!end) return false;
+    StringBuffer declaration;
+    declaration.appendN(start, static_cast<unsigned int>(end - start));
+    declaration.removeFws();
+    declaration.toLowerCase();
+    const char* name = declaration.findSubstr("encoding=");
+    if (!name) return false;
+    name += strlen("encoding=");
+    const char* close = *name == '"' || *name == '\'' ? strchr(name + 1, *name) : nullptr;
+    return close && charset.appendN(name + 1, static_cast<unsigned int>(close - name - 1));
+}
+
+bool DataBuffer::convertXmlToUtf8(LogBase& log) {
+    LogContextExitor context(log, "convertXmlToUtf8");
+    if (!alive() || m_size == 0) return false;
+    auto convertFrom = [this, &log](int codePage) {
+        DataBuffer utf8;
+        if (!convertText(codePage, kUtf8, m_data, m_size, utf8, &log) && utf8.empty()) return false;
+        takeData(utf8);
+        return true;
+    };
+
+    if (beginsWith("\xFF\xFE\0\0", 4)) return convertFrom(kUtf32le) || true;
+    if (beginsWith("\xFF\xFE", 2)) return convertFrom(kUtf16le) || true;
+    if (beginsWith("\xFE\xFF", 2)) return convertFrom(kUtf16be) || true;
+    if (beginsWith("\xEF\xBB\xBF", 3)) return removeChunk(0, 3);
+
+    const bool hasZeros = m_size >= 5 && memchr(m_data, 0, std::min(m_size, 200u));
+    const int codePage = hasZeros ? codePageByZeros(m_data) : 0;
+    if (codePage && convertFrom(codePage)) return true;
+
+    StringBuffer charset;
+    const bool declared = declaredCharset(reinterpret_cast<const char*>(m_data), m_size, charset);
+    if (!declared || charset.equals("utf-8") || (charset.equals("utf-16") && !hasZeros)) return true;
+    const int declaredCodePage = CharsetNaming::GetCodePage(charset);
+    if (declaredCodePage == 0) return true;
+    if (log.m_verboseLogging) log.LogDataSb("convertFromCharset", charset);
+    convertFrom(declaredCodePage);
+    return true;
+}
+
+// ---- Replacing text ----
+
+int DataBuffer::replaceUnicodeString(const XString& find, const XString& replacement) {
+    DataBuffer from, to;
+    find.getUtf16_le(false, from);
+    replacement.getUtf16_le(false, to);
+    return replaceAllOccurances(from.m_data, from.m_size, to.m_data, to.m_size);
+}
+
+int DataBuffer::replaceAllOccurancesUtf16NoCase(const XString& find, const XString& replacement) {
+    if (!alive()) return 0;
+    DataBuffer from, to, result;
+    find.getUtf16_xe(false, from);
+    replacement.getUtf16_xe(false, to);
+    result.m_secure = m_secure;
+    auto unitsOf = [](const unsigned char* p) { return reinterpret_cast<const uint16_t*>(p); };
+    const uint16_t* rest = unitsOf(m_data);
+    unsigned int units = m_size / 2;
+    const unsigned int findUnits = from.m_size / 2;
+    int count = 0;
+    while (const uint16_t* match = stristrU(rest, units, unitsOf(from.m_data), findUnits)) {
+        const unsigned int before = static_cast<unsigned int>(match - rest);
+        if (!result.append(rest, 2 * before) || !result.append(to)) return 0;
+        units -= before + findUnits;
+        rest = match + findUnits;
+        count++;
+    }
+    // With the odd byte at the end, if there is one.
+    if (count == 0 || !result.append(rest, 2 * units + m_size % 2)) return 0;
+    swapData(result);
+    return count;
+}

@@ -1,0 +1,161 @@
+// What kind of text the bytes are, and filters for text of doubtful origin.
+#include <algorithm>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/StringBuffer.h"
+
+int DataBuffer::detectObviousCodePage() const {
+    if (!alive() || m_size == 0) return -1;
+    if (beginsWith("\xFF\xFE", 2)) return 1200;
+    if (beginsWith("\xFE\xFF", 2)) return 1201;
+    if (beginsWith("\xEF\xBB\xBF", 3)) return 65001;
+    if (beginsWith("\0\0\xFE\xFF", 4)) return 12001;
+
+    // In UTF-16 of mostly Latin text, every other byte is zero.
+    constexpr unsigned int kPlenty = 32;
+    const unsigned int enough = std::max(m_size / 8, 1u);
+    unsigned int zeros[2] = {0, 0};  // at even and at odd positions
+    const unsigned char* const end = m_data + m_size;
+    for (const unsigned char* p = m_data; p < end && zeros[1] <= kPlenty; p++) {
+        p = static_cast<const unsigned char*>(memchr(p, 0, end - p));
+        if (!p) break;
+        zeros[(p - m_data) & 1]++;
+    }
+    if (zeros[1] > kPlenty || zeros[1] >= enough) return 1200;
+    if (zeros[0] > kPlenty || zeros[0] >= enough) return 1201;
+    return -1;
+}
+
+bool DataBuffer::containsBareCRLF() const {
+    if (!alive()) return false;
+    for (unsigned int i = 0; i < m_size; i++) {
+        if (m_data[i] == '\n') return true;
+        if (m_data[i] != '\r') continue;
+        if (++i == m_size || m_data[i] != '\n') return true;
+    }
+    return false;
+}
+
+bool DataBuffer::is7bit(unsigned int limit) const {
+    if (!alive()) return false;
+    const unsigned char* const end = m_data + calcSegmentSize(0, limit);
+    return std::none_of(static_cast<const unsigned char*>(m_data), end, [](unsigned char c) { return c >= 0x80; });
+}
+
+void DataBuffer::drop_non_usascii() {
+    if (!alive()) return;
+    const unsigned char* end =
+        std::remove_if(m_data, m_data + m_size, [](unsigned char c) { return c == 0 || c >= 0x80; });
+    m_size = static_cast<unsigned int>(end - m_data);
+}
+
+void DataBuffer::dropNullBytes() {
+    if (!alive()) return;
+    unsigned int kept = 0;
+    for (uint64_t i = 0; i < m_size; i += 2) m_data[kept++] = m_data[i];
+    m_size = kept;
+}
+
+bool DataBuffer::altBytesNull() const {
+    if (!alive() || m_size == 0) return false;
+    for (uint64_t i = 1; i < m_size; i += 2) {
+        if (m_data[i] != 0) return false;
+    }
+    return true;
+}
+
+// ---- The encoding that an XML declaration names ----
+
+static bool findXmlCharset(const char* p, const char* end, StringBuffer& out) {
+    auto isQuote = [](char c) { return c == '"' || c == '\''; };
+    out.clear();
+    p = stristrN(p, end - p, "encoding");
+    if (p) p = std::find(p, end, '=');
+    if (!p || p == end) return false;
+    p = std::find_if(p + 1, end, [](char c) { return c != ' ' && c != '\t' && c != '\r' && c != '\n'; });
+    if (p < end && isQuote(*p)) p++;
+    const char* close = std::find_if(p, end, isQuote);
+    return close < end && close > p && out.appendN(p, static_cast<unsigned int>(close - p));
+}
+
+bool DataBuffer::getXmlCharset(StringBuffer& out) const {
+    const char* text = reinterpret_cast<const char*>(m_data);
+    return alive() && m_size && findXmlCharset(text, text + m_size, out);
+}
+
+bool DataBuffer::getXmlCharset2(const char* text, StringBuffer& out) {
+    if (!text) text = "";
+    return findXmlCharset(text, text + strlen(text), out);
+}
+
+// ---- Filters ----
+
+// The second byte of the UTF-8 form of a letter with a combining mark, whose first byte is C3. 0 when there is none.
+static unsigned char composedLetter(char letter, unsigned char mark) {
+    static const struct {
+        unsigned char mark;  // U+0300 and up, by the second byte of its UTF-8 form
+        const char *letters, *composed;
+    } marks[] = {
+        {0x80, "AEIOUaeiou", "\x80\x88\x8C\x92\x99\xA0\xA8\xAC\xB2\xB9"},            // grave
+        {0x81, "AEIOUYaeiouy", "\x81\x89\x8D\x93\x9A\x9D\xA1\xA9\xAD\xB3\xBA\xBD"},  // acute
+        {0x82, "AEIOUaeiou", "\x82\x8A\x8E\x94\x9B\xA2\xAA\xAE\xB4\xBB"},            // circumflex
+        {0x83, "ANOano", "\x83\x91\x95\xA3\xB1\xB5"},                                // tilde
+        {0x88, "AEIOUaeiouy", "\x84\x8B\x8F\x96\x9C\xA4\xAB\xAF\xB6\xBC\xBF"},       // diaeresis
+        {0x8A, "Aa", "\x85\xA5"},                                                    // ring above
+        {0xA7, "Cc", "\x87\xA7"},                                                    // cedilla
+    };
+    for (const auto& m : marks) {
+        if (m.mark != mark || letter == 0) continue;
+        const char* found = strchr(m.letters, letter);
+        return found ? static_cast<unsigned char>(m.composed[found - m.letters]) : 0;
+    }
+    return 0;
+}
+
+void DataBuffer::consumeUtf8CombiningMarks() {
+    if (!alive() || m_size < 3) return;
+    unsigned int kept = 0;
+    for (unsigned int i = 0; i < m_size; i++) {
+        const unsigned char c = m_data[i];
+        if (i + 2 < m_size && m_data[i + 1] == 0xCC) {
+            const unsigned char mark = m_data[i + 2];
+            const bool isYDiaeresis = c == 'Y' && mark == 0x88;
+            const unsigned char composed = isYDiaeresis ? 0xB8 : composedLetter(static_cast<char>(c), mark);
+            if (composed) {
+                m_data[kept++] = isYDiaeresis ? 0xC5 : 0xC3;
+                m_data[kept++] = composed;
+                i += 2;
+                continue;
+            }
+        }
+        m_data[kept++] = c;
+    }
+    m_size = kept;
+}
+
+// The length of the escape sequence at p that is to be dropped, or 0.
+static unsigned int colorCodeLength(const unsigned char* p, size_t available) {
+    // Asks the terminal for its size: to the last row and column, and back after a position report.
+    static const char sizeQuery[] = "\x1B\x37\x1B[r\x1B[999;999H\x1B[6n\x1B\x38";
+    constexpr unsigned int kQueryLength = sizeof sizeQuery - 1;
+    constexpr size_t kLongest = 15;  // from the ESC to the "m"
+    if (available >= kQueryLength && memcmp(p, sizeQuery, kQueryLength) == 0) return kQueryLength;
+    if (available < 3 || p[1] != '[') return 0;
+    const void* m = memchr(p + 2, 'm', std::min(available, kLongest + 1) - 2);
+    return m ? static_cast<unsigned int>(static_cast<const unsigned char*>(m) - p + 1) : 0;
+}
+
+void DataBuffer::stripTerminalColorCodes() {
+    if (!alive()) return;
+    unsigned int kept = 0;
+    for (unsigned int i = 0; i < m_size;) {
+        const unsigned int dropped = m_data[i] == 0x1B ? colorCodeLength(m_data + i, m_size - i) : 0;
+        if (dropped) {
+            i += dropped;
+        } else {
+            m_data[kept++] = m_data[i++];
+        }
+    }
+    m_size = kept;
+}

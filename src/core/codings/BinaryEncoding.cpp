@@ -1,0 +1,310 @@
+#include "core/codings/BinaryEncoding.h"
+
+#include <cstring>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/codings/_zvUrlEncode.h"
+#include "core/codings/ContentCoding.h"
+#include "core/codings/Numerals.h"
+#include "core/log/LogNull.h"
+#include "core/strings/StringBuffer.h"
+
+static constexpr char kDecimal[] = "0123456789";
+
+// ---- Names ----
+
+int binaryEncodingFromName(const char* nameArg, int& escapeStyle, bool& upperCaseEscapes) {
+    escapeStyle = 0;
+    upperCaseEscapes = false;
+    if (!nameArg) return kEncodingBase64;
+    StringBuffer name(nameArg);
+    name.removeCharOccurances('-');
+    name.removeCharOccurances(' ');
+    name.trim2();
+    name.toLowerCase();
+    auto begins = [&name](const char* s) { return name.beginsWith(s); };
+    auto has = [&name](const char* s) { return name.containsSubstring(s); };
+    auto is = [&name](const char* s) { return name.equals(s); };
+
+    if (begins("base")) {
+        if (has("32")) return kEncodingBase32;
+        if (has("58")) return kEncodingBase58;
+        if (has("url")) return kEncodingBase64Url;
+        return has("mime") ? kEncodingBase64Mime : kEncodingBase64;
+    }
+    if (is("q")) return kEncodingQ;
+    if (is("b")) return kEncodingB;
+    if (is("qp") || begins("quoted")) return kEncodingQp;
+    if (is("hexlower") || is("hex_lower")) return kEncodingHexLower;
+    if (begins("hex")) return kEncodingHex;
+    if (begins("url")) {
+        if (is("url_rfc1738")) return kEncodingUrlRfc1738;
+        if (is("url_rfc2396")) return kEncodingUrlRfc2396;
+        if (is("url_rfc3986")) return kEncodingUrlRfc3986;
+        return is("url_oauth") ? kEncodingUrlOAuth : kEncodingUrl;
+    }
+    if (is("ascii85")) return kEncodingAscii85;
+    if (begins("ansi") || begins("asc") || begins("usasc")) return kEncodingAnsi;
+    if (begins("modbase")) return kEncodingModBase64;
+    if (begins("finger") || begins("thumb")) return kEncodingFingerprint;
+    if (has("json")) return kEncodingJson;
+    if (has("declist")) return kEncodingDecList;
+    if (has("uu")) return kEncodingUu;
+    if (begins("dec")) return kEncodingDecimal;
+    if (begins("eda")) return kEncodingEda;
+    if (!begins("unicodeescape")) return kEncodingNone;
+
+    upperCaseEscapes = has("upper");
+    const char* const styles[] = {"curly", "plus", "htmlhex", "htmldec", "angle"};
+    for (int i = 0; i < 5 && escapeStyle == 0; i++) {
+        if (has(styles[i])) escapeStyle = i + 1;
+    }
+    return begins("unicodeescapeall") ? kEncodingUnicodeEscapeAll : kEncodingUnicodeEscape;
+}
+
+int binaryEncodingFromName(const char* name) {
+    int escapeStyle;
+    bool upperCaseEscapes;
+    return binaryEncodingFromName(name, escapeStyle, upperCaseEscapes);
+}
+
+const char* binaryEncodingName(int encoding) {
+    switch (encoding) {
+        case kEncodingQp:
+            return "qp";
+        case kEncodingHex:
+            return "hex";
+        case kEncodingUrl:
+            return "url";
+        case kEncodingAnsi:
+            return "ansi";
+        case kEncodingBase32:
+            return "base32";
+        case kEncodingUu:
+            return "uu";
+        case kEncodingModBase64:
+            return "modBase64";
+        case kEncodingUrlRfc1738:
+            return "url_rfc1738";
+        case kEncodingUrlRfc2396:
+            return "url_rfc2396";
+        case kEncodingUrlRfc3986:
+            return "url_rfc3986";
+        case kEncodingUrlOAuth:
+            return "url_oauth";
+        case kEncodingQ:
+            return "q";
+        case kEncodingB:
+            return "b";
+        case kEncodingBase58:
+            return "base58";
+        case kEncodingFingerprint:
+            return "fingerprint";
+        case kEncodingDecimal:
+            return "decimal";
+        case kEncodingBase64Url:
+            return "base64url";
+        case kEncodingEda:
+            return "eda";
+        case kEncodingJson:
+            return "json";
+        case kEncodingDecList:
+            return "declist";
+        case kEncodingBase64Mime:
+            return "base64_mime";
+        case kEncodingHexLower:
+            return "hexlower";
+        case kEncodingAscii85:
+            return "ascii85";
+        case kEncodingUnicodeEscapeAll:
+            return "unicodeescapeall";
+        case kEncodingUnicodeEscape:
+            return "unicodeescape";
+        default:
+            return "base64";
+    }
+}
+
+// ---- Encoding ----
+
+static bool encodeLowerHex(const void* data, unsigned int n, bool colons, StringBuffer& out) {
+    StringBuffer hex;
+    DataBuffer::toHexString2(data, n, colons, hex);
+    hex.toLowerCase();
+    return out.append(hex);
+}
+
+static bool encodeBase64Url(const void* data, unsigned int n, StringBuffer& out) {
+    if (!ContentCoding::encodeModBase64_noCrLf(data, n, out)) return false;
+    const unsigned int padding = n % 3 ? 3 - n % 3 : 0;
+    out.shorten(data ? padding : 0);
+    return true;
+}
+
+static bool encodeDecList(const unsigned char* data, unsigned int n, StringBuffer& out) {
+    for (unsigned int i = 0; i < n; i++) {
+        if ((i && !out.appendChar(',')) || !out.append(static_cast<unsigned int>(data[i]))) return false;
+    }
+    return true;
+}
+
+static bool encodeJson(const char* data, unsigned int n, StringBuffer& out) {
+    StringBuffer text;
+    return text.appendN(data, n) && text.jsonEscape() && out.append(text);
+}
+
+bool binaryToText(int encoding, const void* data, unsigned int n, StringBuffer& out) {
+    if (!data) n = 0;
+    const unsigned char* bytes = static_cast<const unsigned char*>(data);
+    const char* text = static_cast<const char*>(data);
+    LogNull log;
+    switch (encoding) {
+        case kEncodingBase64:
+            return ContentCoding::encodeBase64_noCrLf(data, n, out);
+        case kEncodingBase64Mime:
+            return ContentCoding().encodeBase64(data, n, out);
+        case kEncodingModBase64:
+            return ContentCoding::encodeModBase64_noCrLf(data, n, out);
+        case kEncodingBase64Url:
+            return encodeBase64Url(data, n, out);
+        case kEncodingBase32:
+            return ContentCoding::encodeBase32_noCrLf(data, n, out);
+        case kEncodingBase58:
+            return ContentCoding::encodeBase58(data, n, out, log);
+        case kEncodingAscii85:
+            return ContentCoding::encodeAscii85(data, n, out, log);
+        case kEncodingEda:
+            return ContentCoding::encodeEda(data, n, out);
+        case kEncodingQp:
+            return ContentCoding().encodeQuotedPrintable(data, n, out);
+        case kEncodingHex:
+            DataBuffer::toHexString2(data, n, false, out);
+            return true;
+        case kEncodingHexLower:
+            return encodeLowerHex(data, n, false, out);
+        case kEncodingFingerprint:
+            return encodeLowerHex(data, n, true, out);
+        case kEncodingDecimal:
+            return bytesToNumeral(bytes, n, kDecimal, out);
+        case kEncodingDecList:
+            return encodeDecList(bytes, n, out);
+        case kEncodingJson:
+            return encodeJson(text, n, out);
+        case kEncodingAnsi:
+            return out.appendN(text, n);
+        case kEncodingUrl:
+        case kEncodingUrlRfc3986:
+        case kEncodingUrlOAuth:
+            _zvUrlEncode::urlEncodeRfc3986(data, n, out);
+            return true;
+        case kEncodingUrlRfc1738:
+            _zvUrlEncode::urlEncodeRfc1738(data, n, out);
+            return true;
+        case kEncodingUrlRfc2396:
+            _zvUrlEncode::urlEncodeRfc2396(data, n, out);
+            return true;
+        default:
+            return false;
+    }
+}
+
+// ---- Decoding ----
+
+// The base64 decoder replaces what a buffer holds.
+static bool decodeBase64(const char* text, size_t n, DataBuffer& out) {
+    const unsigned int length = static_cast<unsigned int>(n);
+    if (out.empty()) return ContentCoding::decodeBase64ToDb(text, length, out);
+    DataBuffer bytes;
+    bytes.m_secure = out.m_secure;
+    return ContentCoding::decodeBase64ToDb(text, length, bytes) && out.append(bytes);
+}
+
+static bool decodeJson(const char* text, size_t n, DataBuffer& out) {
+    StringBuffer decoded;
+    return StringBuffer::jsonDecode(text, static_cast<unsigned int>(n), decoded) && out.append(decoded);
+}
+
+// The magnitude of the number at the start of the text.
+static bool decodeDecimal(const char* text, DataBuffer& out) {
+    if (*text == '-') text++;
+    return numeralToBytes(text, strspn(text, kDecimal), kDecimal, out);
+}
+
+// These want their text without white space around it, or change it.
+static bool decodeCopy(int encoding, StringBuffer& text, DataBuffer& out, LogBase& log) {
+    text.trim2();
+    switch (encoding) {
+        case kEncodingModBase64:
+        case kEncodingBase64Url:
+            text.replaceModBase64Chars();
+            return decodeBase64(text.getString(), text.getSize(), out);
+        case kEncodingFingerprint:
+            text.removeCharOccurances(':');
+            return text.hexStringToBinary(out);
+        case kEncodingHex:
+        case kEncodingHexLower:
+            return text.hexStringToBinary(out);
+        case kEncodingBase32:
+            return ContentCoding::decodeBase32(text.getString(), out, log);
+        case kEncodingBase58:
+            return ContentCoding::decodeBase58(text.getString(), out, log);
+        case kEncodingAscii85:
+            return ContentCoding::decodeAscii85(text, out, log);
+        case kEncodingDecimal:
+            return decodeDecimal(text.getString(), out);
+        default:
+            return false;
+    }
+}
+
+static bool decodeEncodedWords(const char* text, DataBuffer& out) {
+    LogNull log;
+    StringBuffer decoded(text);
+    return ContentCoding::QB_DecodeToUtf8(decoded, log) && out.append(decoded);
+}
+
+bool textToBinary(int encoding, const char* text, DataBuffer& out, LogBase& log) {
+    if (!text) return true;
+    const size_t n = strlen(text);
+    if (n > UINT32_MAX) return false;
+    const unsigned int length = static_cast<unsigned int>(n);
+    switch (encoding) {
+        case kEncodingBase64:
+        case kEncodingBase64Mime:
+            return decodeBase64(text, n, out);
+        case kEncodingQp:
+            return n == 0 || ContentCoding().decodeQuotedPrintable(text, length, out);
+        case kEncodingAnsi:
+            return out.append(text, length);
+        case kEncodingUrl:
+        case kEncodingUrlRfc1738:
+        case kEncodingUrlRfc2396:
+        case kEncodingUrlRfc3986:
+        case kEncodingUrlOAuth:
+            _zvUrlEncode::urlDecode(text, out);
+            return true;
+        case kEncodingJson:
+            return decodeJson(text, n, out);
+        case kEncodingDecList:
+            return out.appendDecList(text);
+        case kEncodingEda:
+            return ContentCoding::decodeEda(text, length, out);
+        case kEncodingQ:
+        case kEncodingB:
+            return decodeEncodedWords(text, out);
+        default:
+            break;
+    }
+    StringBuffer copy(text);
+    return decodeCopy(encoding, copy, out, log);
+}
+
+bool StringBuffer::decode(const char* encodingName, DataBuffer& out, LogBase& log) const {
+    const int encoding = binaryEncodingFromName(encodingName);
+    if (encoding == kEncodingNone) {
+        log.LogError("Unrecognized binary encoding");
+        log.LogData("binaryEncodingName", encodingName);
+        return false;
+    }
+    return textToBinary(encoding, m_text, out, log);
+}

@@ -1,0 +1,362 @@
+// Encoded words of mail headers (RFC 2047) and extended parameter values (RFC 2231).
+#include <algorithm>
+#include <cstring>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/codings/_zvUrlEncode.h"
+#include "core/codings/BinaryEncoding.h"
+#include "core/codings/ContentCoding.h"
+#include "core/log/LogContextExitor.h"
+#include "core/strings/ConvertText.h"
+#include "core/strings/StringBuffer.h"
+#include "text/CharsetNaming.h"
+
+static constexpr int kUtf8 = 65001;
+static constexpr int kUtf16 = 1200;
+static constexpr int kUtf32 = 12000;
+
+static bool isBlank(unsigned char c) { return c == ' ' || c == '\t'; }
+
+static bool allBlank(const char* p, const char* end) { return std::all_of(p, end, isBlank); }
+
+// ---- One word ----
+
+char* ContentCoding::B_Encode(const void* data, unsigned int n, unsigned int* outLen) {
+    if (!outLen) return nullptr;
+    *outLen = 0;
+    StringBuffer text;
+    if (!data || n == 0 || !encodeBase64_noCrLf(data, n, text)) return nullptr;
+    return text.extractString(outLen);
+}
+
+static char* encodeQ(const void* data, unsigned int n, bool escapeCommas, unsigned int* outLen) {
+    if (!outLen) return nullptr;
+    *outLen = 0;
+    if (!data || n == 0) return nullptr;
+    StringBuffer text;
+    const unsigned char* p = static_cast<const unsigned char*>(data);
+    for (const unsigned char* const end = p + n; p < end; p++) {
+        const bool plain = *p > ' ' && *p < 0x7F && !strchr("=?_", *p) && !(escapeCommas && *p == ',');
+        bool ok;
+        if (plain) {
+            ok = text.appendUChar(*p);
+        } else if (*p == ' ') {
+            ok = text.appendChar('_');
+        } else {
+            static const char digits[] = "0123456789ABCDEF";
+            ok = text.appendChar3('=', digits[*p >> 4], digits[*p & 15]);
+        }
+        if (!ok) return nullptr;
+    }
+    return text.extractString(outLen);
+}
+
+char* ContentCoding::Q_Encode(const void* data, unsigned int n, unsigned int* outLen) {
+    return encodeQ(data, n, false, outLen);
+}
+
+char* ContentCoding::Q_EncodeCommaToo(const void* data, unsigned int n, unsigned int* outLen) {
+    return encodeQ(data, n, true, outLen);
+}
+
+// Takes the encoded text over.
+static bool appendWord(const char* charset, char encoding, char* text, StringBuffer& out) {
+    const char marker[] = {'?', encoding, '?', 0};
+    const bool ok = text && out.append3("=?", charset, marker) && out.append2(text, "?=");
+    delete[] text;
+    return ok;
+}
+
+bool ContentCoding::bEncodeData2(const void* data, unsigned int n, const char* charset, StringBuffer& out) {
+    if (!data || !charset || n == 0) return true;
+    unsigned int length;
+    return appendWord(charset, 'B', B_Encode(data, n, &length), out);
+}
+
+bool ContentCoding::qEncodeData2(const void* data, unsigned int n, const char* charset, StringBuffer& out) const {
+    if (!data || n == 0) return true;
+    unsigned int length;
+    return appendWord(charset && *charset ? charset : "utf-8", 'Q', encodeQ(data, n, m_encodeCommas, &length), out);
+}
+
+// ---- Header values ----
+
+// Whether a raw value would end its header field: a line break that isn't followed by white space.
+static bool endsField(const char* p, unsigned int n) {
+    const char* const end = p + n;
+    while ((p = std::find_if(p, end, [](char c) { return c == '\r' || c == '\n'; })) < end) {
+        p += end - p >= 2 && p[0] == '\r' && p[1] == '\n' ? 2 : 1;
+        if (p == end || !isBlank(*p)) return true;
+    }
+    return false;
+}
+
+static constexpr unsigned int kShortValue = 61;  // below it, a value is never folded
+
+// Cuts the value, converted to UTF-16 or UTF-32, into pieces of at most pieceSize bytes, and gives each, back in its
+// own code page, to `encodeWord`. False when the value can't be converted.
+template <typename EncodeWord>
+static bool encodeFolded(const void* data, unsigned int n, int codePage, int wideCodePage, unsigned int pieceSize,
+                         StringBuffer& out, EncodeWord encodeWord) {
+    DataBuffer wide, piece;
+    convertText(codePage, wideCodePage, data, n, wide);
+    for (unsigned int start = 0, size; start < wide.getSize(); start += size) {
+        size = std::min(pieceSize, wide.getSize() - start);
+        const unsigned char* p = wide.getData2() + start;
+        // Two surrogates stay together.
+        const bool cutsPair = wideCodePage == kUtf16 && size == pieceSize && (p[size - 1] & 0xFC) == 0xD8;
+        if (cutsPair) size -= 2;
+        piece.clear();
+        convertText(wideCodePage, codePage, p, size, piece);
+        if ((start && !out.append("\r\n ")) || !encodeWord(piece)) return false;
+    }
+    return !wide.empty();
+}
+
+bool ContentCoding::bEncodeForMimeField(const void* data, unsigned int n, bool fold, int codePage, const char* charset,
+                                        StringBuffer& out, LogBase&) const {
+    if (!data || n == 0) return true;
+    if (codePage == 0 || !charset) {
+        codePage = kUtf8;
+        charset = "utf-8";
+    }
+    const char* text = static_cast<const char*>(data);
+    auto isAscii = [](unsigned char c) { return c < 0x80 && c != '\r' && c != '\n'; };
+    auto isPlainIso2022 = [](unsigned char c) { return c < 0x80 && c != 0x1B && c != '[' && c != '$'; };
+    const bool isIso2022 = codePage >= 50220 && codePage <= 50225;
+    const bool needsNoEncoding = isIso2022 ? std::all_of(text, text + n, isPlainIso2022) && !endsField(text, n)
+                                           : n <= 900 && std::all_of(text, text + n, isAscii);
+    if (needsNoEncoding || allBlank(text, text + n)) return out.appendN(text, n);
+
+    constexpr unsigned int kPieceSize = 72 * 4;
+    const unsigned int start = out.getSize();
+    auto encodeWord = [&](const DataBuffer& piece) {
+        return bEncodeData2(piece.getData2(), piece.getSize(), charset, out);
+    };
+    if (fold && n >= kShortValue && encodeFolded(data, n, codePage, kUtf32, kPieceSize, out, encodeWord)) return true;
+    out.rollback(start);
+    return bEncodeData2(data, n, charset, out);
+}
+
+bool ContentCoding::qEncodeForMimeField(const void* data, unsigned int n, bool fold, int codePage, const char* charset,
+                                        StringBuffer& out) const {
+    if (!data || n == 0) return true;
+    if (codePage == 0 || !charset) {
+        codePage = kUtf8;
+        charset = "utf-8";
+    }
+    const char* text = static_cast<const char*>(data);
+    if (allBlank(text, text + n)) return out.appendN(text, n);
+
+    constexpr unsigned int kPieceSize = 50 * 2;
+    const unsigned int start = out.getSize();
+    auto encodeWord = [&](const DataBuffer& piece) {
+        return qEncodeData2(piece.getData2(), piece.getSize(), charset, out);
+    };
+    if (fold && n >= kShortValue && encodeFolded(data, n, codePage, kUtf16, kPieceSize, out, encodeWord)) return true;
+    out.rollback(start);
+    return qEncodeData2(data, n, charset, out);
+}
+
+// Whether the value looks as if it held encoded words already.
+static bool isEncodedAlready(const void* data, unsigned int n) {
+    DataBuffer start;
+    start.borrowData(data, std::min(n, 100u));
+    return start.containsSubstring("?Q?") || start.containsSubstring("?B?") || start.containsSubstring("?q?") ||
+           start.containsSubstring("?b?");
+}
+
+bool ContentCoding::qbEncodeData(const void* data, unsigned int n, const char* charset, StringBuffer& out) const {
+    if (!data || n == 0) return true;
+    const char* text = static_cast<const char*>(data);
+    if (isEncodedAlready(data, n) && !endsField(text, n)) return out.appendN(text, n);
+
+    // Those in which most characters of a text would have to be escaped.
+    static const char* const base64Charsets[] = {
+        "shift_jis",   "shift-jis",    "Windows-31J", "iso-2022-jp",  "euc-jp",  "euc-kr",
+        "iso-2022-kr", "gb2312",       "gbk",         "hz-gb-2312",   "euc-cn",  "cp-936",
+        "euc-tw",      "big5",         "cp-950",      "cp-932",       "tis-620", "windows-874",
+        "iso-8859-9",  "windows-1254", "iso-8859-6",  "windows-1256", "cp-1256"};
+    const bool useBase64 =
+        charset && std::any_of(base64Charsets, base64Charsets + sizeof base64Charsets / sizeof *base64Charsets,
+                               [charset](const char* name) { return !strcasecmp(name, charset); });
+    return useBase64 ? bEncodeData2(data, n, charset, out) : qEncodeData2(data, n, charset, out);
+}
+
+// ---- Decoding ----
+
+static int hexDigit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
+char* ContentCoding::Q_Decode(const char* text, unsigned int n, unsigned int* outLen) {
+    if (outLen) *outLen = 0;
+    if (!text) return nullptr;
+    if (n == 0) n = static_cast<unsigned int>(std::min<size_t>(strlen(text), UINT32_MAX - 1));
+    if (n == 0) return nullptr;
+    char* decoded = StringBuffer::allocBuffer(n + 1);
+    if (!decoded) return nullptr;
+    char* to = decoded;
+    for (const char* const end = text + n; text < end; text++) {
+        const unsigned char c = static_cast<unsigned char>(*text);
+        const int high = c == '=' && end - text >= 3 ? hexDigit(text[1]) : -1;
+        const int low = high >= 0 ? hexDigit(text[2]) : -1;
+        if (low >= 0) {
+            *to++ = static_cast<char>(high << 4 | low);
+            text += 2;
+        } else if (c == '_' || c == ' ') {
+            *to++ = ' ';
+        } else if (c > ' ' && c != '?' && c != 0x7F) {
+            *to++ = static_cast<char>(c);
+        }
+    }
+    *to = 0;
+    if (outLen) *outLen = static_cast<unsigned int>(to - decoded);
+    return decoded;
+}
+
+namespace {
+
+// =?charset?encoding?text?=
+struct EncodedWord {
+    StringBuffer charset;
+    bool isBase64 = false;
+    const char* text = nullptr;
+    unsigned int length = 0;
+    const char* next = nullptr;  // behind the word
+
+    // `start` is at the "=?". False when the word isn't complete.
+    bool parse(const char* start, const char* end) {
+        const char* const name = start + 2;
+        const char* mark = std::find(name, end, '?');
+        if (end - mark < 3 || mark[1] == '?' || mark[2] != '?') return false;
+        charset.clear();
+        charset.appendN(name, static_cast<unsigned int>(mark - name));
+        if (charset.equalsIgnoreCase("8bit")) charset.setString("utf-8");
+        isBase64 = mark[1] == 'B' || mark[1] == 'b';
+        text = mark + 3;
+        const char close[] = {'?', '='};
+        const char* const textEnd = std::search(text, end, close, close + 2);
+        if (textEnd == end) return false;
+        length = static_cast<unsigned int>(textEnd - text);
+        next = textEnd + 2;
+        return true;
+    }
+
+    void decode(DataBuffer& out) const {
+        if (isBase64) {
+            ContentCoding::decodeBase64ToDb(text, length, out);
+            return;
+        }
+        unsigned int n = 0;
+        char* bytes = length ? ContentCoding::Q_Decode(text, length, &n) : nullptr;
+        if (bytes) {
+            out.takeData(bytes, n);
+        } else {
+            out.clear();
+        }
+    }
+};
+
+}  // namespace
+
+// White space, which isn't part of the text between two words, nor are the line breaks that fold a header field.
+static bool isSpacing(const char* p, const char* end) {
+    auto isSpace = [](char c) { return isBlank(c) || c == '\r' || c == '\n'; };
+    return std::all_of(p, end, isSpace) && !endsField(p, static_cast<unsigned int>(end - p));
+}
+
+// Gives the plain text between the words and the words themselves, in order, to their functions. An incomplete word
+// ends the value.
+template <typename OnText, typename OnWord>
+static void scanWords(const char* p, const char* end, OnText onText, OnWord onWord) {
+    const char open[] = {'=', '?'};
+    EncodedWord word;
+    while (p < end) {
+        const char* start = std::search(p, end, open, open + 2);
+        if (!isSpacing(p, start)) onText(p, start);
+        if (start == end || !word.parse(start, end)) return;
+        if (word.length) onWord(word);
+        p = word.next;
+    }
+}
+
+bool ContentCoding::QB_Decode(const StringBuffer& in, DataBuffer& out) {
+    DataBuffer bytes;
+    auto onText = [&out](const char* p, const char* end) {
+        p = std::find_if_not(p, end, isBlank);
+        out.append(p, static_cast<unsigned int>(end - p));
+    };
+    auto onWord = [&](const EncodedWord& word) {
+        word.decode(bytes);
+        out.append(bytes);
+    };
+    scanWords(in.getString(), in.getString() + in.getSize(), onText, onWord);
+    return true;
+}
+
+// The word's text in UTF-8, as far as its charset is known.
+static void appendWordAsUtf8(const EncodedWord& word, StringBuffer& out, LogBase& log) {
+    DataBuffer bytes;
+    word.decode(bytes);
+    StringBuffer charset(word.charset);
+    const bool isUtf8 = charset.equalsIgnoreCase("utf-8");
+    const int codePage = isUtf8 ? kUtf8 : CharsetNaming::GetCodePage(charset);
+    if (!isUtf8 && codePage > kEncodingUnicodeEscape) {
+        DataBuffer utf8;
+        if (!convertText(codePage, kUtf8, bytes.getData2(), bytes.getSize(), utf8, &log)) {
+            log.LogError("Errors in decoding from the specified charset.");
+            log.LogDataSb("charset", word.charset);
+        }
+        out.append(utf8);
+        return;
+    }
+    if (!isUtf8 && log.m_verboseLogging) {
+        log.LogDataSb(word.isBase64 ? "invalidBCharset" : "invalidQCharset", word.charset);
+    }
+    bytes.removeByteValue(0);
+    out.append(bytes);
+}
+
+bool ContentCoding::QB_DecodeToUtf8(StringBuffer& text, LogBase& log) {
+    if (log.m_verboseLogging) log.LogDataSb("QB_DecodeToUtf8_input", text);
+    StringBuffer decoded;
+    scanWords(
+        text.getString(), text.getString() + text.getSize(),
+        [&](const char* p, const char* end) { decoded.appendN(p, static_cast<unsigned int>(end - p)); },
+        [&](const EncodedWord& word) { appendWordAsUtf8(word, decoded, log); });
+    text.takeSb(decoded);
+    if (log.m_verboseLogging) log.LogDataSb("QB_DecodeToUtf8_output", text);
+    return true;
+}
+
+bool StringBuffer::qbDecode(LogBase& log) {
+    // Twice: some senders encode a value that is encoded already.
+    if (containsSubstring("?B?") || containsSubstring("?b?")) ContentCoding::QB_DecodeToUtf8(*this, log);
+    if (containsSubstring("?Q?") || containsSubstring("?q?")) ContentCoding::QB_DecodeToUtf8(*this, log);
+    return true;
+}
+
+bool ContentCoding::decodeStarEncoded(const StringBuffer& value, const char* defaultCharset, StringBuffer& out,
+                                      StringBuffer& charsetOut, LogBase& log) {
+    LogContextExitor context(log, "decodeStarEncoded");
+    charsetOut.clear();
+    StringBuffer charset(defaultCharset ? defaultCharset : "utf-8");
+    StringBuffer text;
+    // Only an empty language is recognised: a value that names one is decoded whole.
+    const char* quotes = value.findSubstr("''");
+    if (quotes) {
+        charsetOut.appendN(value.getString(), static_cast<unsigned int>(value.findFirstChar('\'') - value.getString()));
+        charsetOut.toLowerCase();
+        charset.setString(charsetOut);
+        text.append(quotes + 2);
+    } else {
+        text.setString(value);
+    }
+    if (text.containsChar('%')) _zvUrlEncode::urlDecodeSb(text);
+    const int codePage = CharsetNaming::GetCodePage(charset);
+    if (codePage != 0 && codePage != kUtf8) text.convertEncoding(codePage, kUtf8, log);
+    return out.append(text);
+}

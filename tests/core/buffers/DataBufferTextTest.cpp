@@ -1,0 +1,178 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogNull.h"
+#include "core/strings/XString.h"
+
+static std::string text(const DataBuffer& b) {
+    return std::string(reinterpret_cast<const char*>(b.getData2()), b.getSize());
+}
+
+static std::string bytes(std::initializer_list<int> values) { return std::string(values.begin(), values.end()); }
+
+// Latin-1 text in 16-bit or 32-bit units.
+static std::string wide(const std::string& s, int unitSize, bool bigEndian) {
+    std::string out;
+    for (char c : s) {
+        std::string unit(unitSize, '\0');
+        unit[bigEndian ? unitSize - 1 : 0] = c;
+        out += unit;
+    }
+    return out;
+}
+
+// What an edit makes of the bytes.
+template <typename Edit>
+static std::string edited(const std::string& before, Edit edit) {
+    DataBuffer b;
+    b.append(before.data(), before.size());
+    edit(b);
+    return text(b);
+}
+
+TEST(DataBufferText, HexLines) {
+    DataBuffer b;
+    b.append("\x01\xAB\xFF", 3);
+    StringBuffer colons, lines, large;
+    DataBuffer::toHexString2(b.getData2(), 3, true, colons);
+    b.toHexLines(lines, 2);
+    EXPECT_STREQ(colons.getString(), "01:AB:FF");
+    EXPECT_STREQ(lines.getString(), "01AB\r\nFF\r\n");
+    b.appendCharN(0x5A, 1000);
+    b.toHexString(large);
+    EXPECT_EQ(large.getSize(), 2006u);
+    DataBuffer back;
+    large.hexStringToBinary(back);
+    EXPECT_TRUE(back.equals(b));
+}
+
+TEST(DataBufferText, ObviousCodePages) {
+    const struct {
+        std::string bytes;
+        int codePage;
+    } cases[] = {
+        {wide("aaaaaaaaaa", 2, false), 1200},
+        {wide("aaaaaaaaaa", 2, true), 1201},
+        {wide(std::string(1000, 'a'), 2, true), 1201},
+        {std::string(1000, 'a'), -1},
+        {std::string(1000, 'a') + std::string(3, '\0'), -1},
+        {"\xEF\xBB\xBF"
+         "A",
+         65001},
+        {bytes({0xFF, 0xFE, 0, 0}), 1200},
+        {bytes({0, 0, 0xFE, 0xFF}), 12001},
+        {"", -1},
+    };
+    for (auto& c : cases) {
+        DataBuffer b;
+        b.append(c.bytes.data(), c.bytes.size());
+        EXPECT_EQ(b.detectObviousCodePage(), c.codePage) << c.bytes;
+    }
+}
+
+TEST(DataBufferText, XmlBecomesUtf8) {
+    LogNull log;
+    const std::string plain = "<?xml version='1.0'?><a>\xE9</a>", utf8 = "<?xml version='1.0'?><a>\xC3\xA9</a>";
+    const std::string latin = "<?xml version='1.0' encoding = 'ISO-8859-1' standalone=\"yes\"?>";
+    const std::string utf16 = "<?xml version='1.0' encoding='utf-16'?>";
+    const std::string cases[][2] = {
+        {"\xEF\xBB\xBF" + utf8, utf8},
+        {"\xFF\xFE" + wide(plain, 2, false), utf8},
+        {"\xFE\xFF" + wide(plain, 2, true), utf8},
+        {wide(plain, 2, false), utf8},
+        {wide(plain, 2, true), utf8},
+        {wide(plain, 4, false), utf8},
+        {wide(plain, 4, true), utf8},
+        {latin + "\xE9", latin + "\xC3\xA9"},
+        {utf16 + "\xC3\xA9", utf16 + "\xC3\xA9"},
+        {"<a>\xE9</a>", "<a>\xE9</a>"},
+    };
+    for (auto& c : cases) {
+        EXPECT_EQ(edited(c[0], [&log](DataBuffer& b) { EXPECT_TRUE(b.convertXmlToUtf8(log)); }), c[1]);
+    }
+}
+
+TEST(DataBufferText, NamesTheXmlCharset) {
+    const struct {
+        const char* text;
+        bool ok;
+        const char* charset;
+    } cases[] = {
+        {"<?xml Encoding = \"UTF-8\"?>", true, "UTF-8"},
+        {"<?xml encoding='x'?>", true, "x"},
+        {"<?xml encoding=\"UTF-8?>", false, ""},
+        {"<?xml encoding=\"\"?>", false, ""},
+        {"<?xml?>", false, ""},
+    };
+    for (auto& c : cases) {
+        StringBuffer charset("before");
+        EXPECT_EQ(DataBuffer::getXmlCharset2(c.text, charset), c.ok) << c.text;
+        EXPECT_STREQ(charset.getString(), c.charset);
+    }
+}
+
+TEST(DataBufferText, ComposesLetters) {
+    const std::string cases[][2] = {
+        {"caf"
+         "e\xCC\x81",
+         "caf\xC3\xA9"},
+        {"Y\xCC\x88", "\xC5\xB8"},
+        {"C\xCC\xA7"
+         "A\xCC\x8A",
+         "\xC3\x87\xC3\x85"},
+        {"x\xCC\x8C", "x\xCC\x8C"},
+        {"x\xCC\x81y", "x\xCC\x81y"},
+        {"ae\xCC", "ae\xCC"},
+    };
+    for (auto& c : cases) {
+        EXPECT_EQ(edited(c[0], [](DataBuffer& b) { b.consumeUtf8CombiningMarks(); }), c[1]);
+    }
+}
+
+TEST(DataBufferText, StripsColorCodes) {
+    const std::string query =
+        "\x1B"
+        "7\x1B[r\x1B[999;999H\x1B[6n\x1B"
+        "8";
+    const std::string cases[][2] = {
+        {"a\x1B[1;32mb\x1B[mc", "abc"},
+        {"\x1B[2J12345678901m", ""},
+        {"\x1B[2J123456789012m", "\x1B[2J123456789012m"},
+        {"x" + query + "y", "xy"},
+        {"\x1B", "\x1B"},
+        {"\x1B[", "\x1B["},
+    };
+    for (auto& c : cases) EXPECT_EQ(edited(c[0], [](DataBuffer& b) { b.stripTerminalColorCodes(); }), c[1]);
+}
+
+TEST(DataBufferText, FiltersBytesAndUnits) {
+    EXPECT_EQ(edited(bytes({'A', 0, 'B', 0, 'C'}), [](DataBuffer& b) { b.dropNullBytes(); }), "ABC");
+    EXPECT_EQ(edited(bytes({0xC3, 'A', 0, 'B', 0x80}), [](DataBuffer& b) { b.drop_non_usascii(); }), "AB");
+    const std::string units = wide("abcb", 2, false) + "x";
+    EXPECT_EQ(edited(units, [](DataBuffer& b) { EXPECT_TRUE(b.chopAtFirstCharW('b')); }), bytes({'a', 0, 0, 0}));
+    EXPECT_EQ(edited(units, [](DataBuffer& b) { EXPECT_TRUE(b.chopAtLastCharW('b')); }),
+              wide("abc", 2, false) + bytes({0, 0}));
+    EXPECT_EQ(edited(units, [](DataBuffer& b) { EXPECT_FALSE(b.chopAtLastCharW('z')); }), wide("abcb", 2, false));
+    EXPECT_EQ(edited(units, [](DataBuffer& b) { b.removeCharOccurancesW('b'); }), wide("ac", 2, false));
+    EXPECT_EQ(edited(units, [](DataBuffer& b) { b.toUppercaseW(); }), wide("ABCB", 2, false) + "x");
+
+    const struct {
+        const char* text;
+        bool bare;
+    } lineEnds[] = {{"a\r\nb\r\n", false}, {"a\nb", true}, {"a\r", true}, {"a\r\r\n", true}, {"\r\n\n", true}};
+    for (auto& c : lineEnds) {
+        DataBuffer b;
+        b.appendStr(c.text);
+        EXPECT_EQ(b.containsBareCRLF(), c.bare) << c.text;
+    }
+}
+
+TEST(DataBufferText, ReplacesInUtf16WithoutCase) {
+    DataBuffer b;
+    b.append(wide("one ONE", 2, false).data(), 14);
+    EXPECT_EQ(b.replaceAllOccurancesUtf16NoCase(XString("One"), XString("two")), 2);
+    EXPECT_EQ(b.replaceUnicodeString(XString("two "), XString("")), 1);
+    EXPECT_EQ(text(b), wide("two", 2, false));
+}

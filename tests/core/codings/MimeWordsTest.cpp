@@ -1,0 +1,116 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/codings/ContentCoding.h"
+#include "core/log/LogNull.h"
+#include "core/strings/StringBuffer.h"
+
+static std::string toUtf8(const std::string& value) {
+    LogNull log;
+    StringBuffer text(value.c_str());
+    ContentCoding::QB_DecodeToUtf8(text, log);
+    return text.getString();
+}
+
+TEST(MimeWords, DecodesHeaderValues) {
+    const char* const cases[][2] = {
+        {"=?utf-8?B?YWJj?= =?utf-8?Q?d_e?=", "abcd e"},
+        {"x =?utf-8?Q?a?=", "x a"},
+        {"=?ISO-8859-1?Q?caf=E9?= \t", "caf\xC3\xA9"},
+        {"=?8bit?q?caf=C3=A9?=", "caf\xC3\xA9"},
+        {"=?shift_jis?B?k/o=?=", "\xE6\x97\xA5"},
+        {"=?nosuch?Q?a=00b?=", "ab"},
+        {"=?utf-8?Q??=a=?utf-8?Q?=41?=", "aA"},
+        {"a=?b", "a"},
+        {"a=?utf-8?Q?b", "a"},
+        {"a=?utf-8?QQ?b?=", "a"},
+        {"a=?utf-8?", "a"},
+        {"", ""},
+    };
+    for (auto& c : cases) EXPECT_EQ(toUtf8(c[0]), c[1]) << c[0];
+
+    DataBuffer raw;
+    ContentCoding::QB_Decode("  x =?ISO-8859-1?Q?=E9=00?=  y", raw);
+    EXPECT_TRUE(raw.equals2("x \xE9\0y", 5));
+}
+
+TEST(MimeWords, EncodesOneWord) {
+    ContentCoding coding;
+    StringBuffer out;
+    coding.qEncodeData2("a b,c?_=\xE9", 9, "", out);
+    coding.m_encodeCommas = true;
+    coding.qEncodeData2("a,", 2, "x", out);
+    ContentCoding::bEncodeData2("abc", 3, "utf-8", out);
+    EXPECT_STREQ(out.getString(), "=?utf-8?Q?a_b,c=3F=5F=3D=E9?==?x?Q?a=2C?==?utf-8?B?YWJj?=");
+}
+
+static std::string field(bool base64, const std::string& value, int codePage = 0, const char* charset = nullptr) {
+    LogNull log;
+    ContentCoding coding;
+    StringBuffer out;
+    if (base64) {
+        coding.bEncodeForMimeField(value.data(), value.size(), true, codePage, charset, out, log);
+    } else {
+        coding.qEncodeForMimeField(value.data(), value.size(), true, codePage, charset, out);
+    }
+    return out.getString();
+}
+
+TEST(MimeWords, FoldsLongValues) {
+    std::string accents, emoji;
+    for (int i = 0; i < 100; i++) accents += "\xC3\xA9";
+    for (int i = 0; i < 100; i++) emoji += "\xF0\x9F\x98\x80";
+    emoji = "x" + emoji;  // so that a cut after an even number of units would split a pair
+    for (bool base64 : {true, false}) {
+        for (const std::string& value : {accents, emoji}) {
+            const std::string encoded = field(base64, value);
+            EXPECT_EQ(toUtf8(encoded), value);
+            EXPECT_NE(encoded.find("?=\r\n =?"), std::string::npos);
+        }
+    }
+    const std::string pdf = "%PDF-1" + accents;
+    EXPECT_EQ(toUtf8(field(true, pdf)), pdf);
+    // A code page that can't be converted: one word, not nothing.
+    EXPECT_EQ(field(true, std::string(100, '\xE9'), 9999, "x").substr(0, 6), "=?x?B?");
+}
+
+TEST(MimeWords, EncodesOnlyWhatMustBe) {
+    EXPECT_EQ(field(true, std::string(900, 'a')), std::string(900, 'a'));
+    EXPECT_EQ(toUtf8(field(true, std::string(901, 'a'))), std::string(901, 'a'));
+    EXPECT_EQ(field(false, " \t"), " \t");
+    EXPECT_EQ(field(true, "a\r\n b", 50220, "iso-2022-jp"), "a\r\n b");
+}
+
+// Nothing that a value holds may start another header field.
+TEST(MimeWords, LineBreaksNeverGetThrough) {
+    for (const char* value : {"a\r\nBcc: b", "a\nBcc: b", "a\rBcc: b", "?Q?\r\nBcc: b", "?Q?\r\n b\r\n"}) {
+        const StringBuffer text(value);
+        StringBuffer qb;
+        ContentCoding().qbEncodeData(value, text.getSize(), "utf-8", qb);
+        for (const std::string& encoded : {field(true, value), field(false, value),
+                                           field(true, value, 50220, "iso-2022-jp"), std::string(qb.getString())}) {
+            EXPECT_EQ(encoded.find_first_of("\r\n"), std::string::npos) << encoded;
+        }
+    }
+    StringBuffer kept;
+    ContentCoding().qbEncodeData("=?utf-8?Q?a?=\r\n b", 17, "utf-8", kept);
+    EXPECT_STREQ(kept.getString(), "=?utf-8?Q?a?=\r\n b");
+}
+
+TEST(MimeWords, ParameterValues) {
+    const char* const cases[][3] = {
+        {"utf-8''%E2%82%AC", "\xE2\x82\xAC", "utf-8"},
+        {"ISO-8859-1''%E9", "\xC3\xA9", "iso-8859-1"},
+        {"iso-8859-1'en'%C3%A9", "iso-8859-1'en'\xC3\xA9", ""},
+        {"plain", "plain", ""},
+    };
+    for (auto& c : cases) {
+        LogNull log;
+        StringBuffer out, charset;
+        ContentCoding::decodeStarEncoded(c[0], nullptr, out, charset, log);
+        EXPECT_STREQ(out.getString(), c[1]);
+        EXPECT_STREQ(charset.getString(), c[2]);
+    }
+}
