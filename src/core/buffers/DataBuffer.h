@@ -88,6 +88,7 @@ class DataBuffer : public ZelvaneObject {
     unsigned char* removeData();
 
     // ---- Taking, lending and copying ----
+    bool isBorrowed() const { return m_borrowed; }
     void borrowData(const void* p, unsigned int n);
     void takeData(void* p, unsigned int n) { takeData2(p, n, n); }
     void setData(void* p, unsigned int n) { takeData2(p, n, n); }

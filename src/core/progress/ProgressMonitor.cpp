@@ -6,6 +6,7 @@
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/RaiseEvent.h"
+#include "core/threads/_zvThreadPool.h"
 
 static constexpr unsigned int kDefaultScale = 100;
 static constexpr int64_t kDefaultTotal = 100;
@@ -155,6 +156,10 @@ void ProgressMonitor::setAmountConsumed(int64_t n, bool& abort, LogBase& log) {
 
 // Those that others have left: the object's AbortCurrent, which is used up by it, and a cancelled task.
 bool ProgressMonitor::stopRequested(LogBase& log) {
+    if (m_inPoolTask && _zvThreadPool::isFinalizing()) {
+        log.LogInfo("Aborting async method call because the thread pool is being finalized.");
+        m_aborted = true;
+    }
     if (log.takeAbortRequest()) m_aborted = true;
     if (m_event && m_event->isEventAlive() && m_event->m_abortRequested) m_aborted = true;
     return m_aborted;

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <atomic>
+
+#include "core/base/ClsBase.h"
+#include "core/strings/XString.h"
+
+// What tasks and task chains have in common, and what the worker pool runs: an identifier, a status, and the function
+// that does the work.
+class _clsTaskBase : public ClsBase {
+  public:
+    // Applications see these numbers and words.
+    enum Status { kEmpty = 1, kLoaded, kQueued, kRunning, kCanceled, kAborted, kCompleted };
+    static const char* statusWord(int status);  // "empty" to "completed"
+
+    _clsTaskBase();
+    ~_clsTaskBase() override;
+
+    // Does the work on the calling thread. The log may be null.
+    virtual bool callTaskFunction(LogBase* log);
+
+    int getTaskStatus() const { return m_status.load(std::memory_order_acquire); }
+    // What was written before is seen by everybody who sees the status.
+    void setTaskStatus(int status) { m_status.store(status, std::memory_order_release); }
+    // Only one of those who want to run, cancel or discard a queued task succeeds.
+    bool leaveQueue(int newStatus);
+
+    bool isTaskAlive() const { return m_taskMarker == kTaskAlive; }
+    bool isCanceled() const { return m_canceled; }
+
+    // A failure value of these properties tells that the object has been destroyed.
+    int get_TaskId() const { return isTaskAlive() ? m_taskId : 0; }
+    int get_StatusInt() const { return isTaskAlive() ? getTaskStatus() : int{kAborted}; }
+    bool get_Inert() const { return get_StatusInt() <= kLoaded; }
+    bool get_Live() const { return get_StatusInt() == kQueued || get_StatusInt() == kRunning; }
+    bool get_Finished() const { return get_StatusInt() >= kCanceled; }
+    void get_UserData(XString& out) const;
+    void put_UserData(const XString& text);
+    void SleepMs(int ms);
+
+    // Polls until the task has left the queue and finished. 0 waits as long as it takes, a negative value ten minutes.
+    bool waitForEnd(int maxWaitMs, LogBase& log) const;
+
+    static void logTaskStatus(const char* name, int status, LogBase& log);
+
+  protected:
+    // Clears the object's log and opens the short form of a method's context.
+    class LightContext {
+      public:
+        LightContext(const _clsTaskBase& task, const char* name);
+
+      private:
+        LogContextExitor m_context;
+    };
+
+    // Queues this object on the worker pool; the messages go to its log.
+    bool queueOnPool();
+
+    std::atomic<bool> m_canceled{false};
+
+  private:
+    static constexpr uint32_t kTaskAlive = 0xB92A11CE;
+    volatile uint32_t m_taskMarker = kTaskAlive;
+    int m_taskId;
+    std::atomic<int> m_status{kEmpty};
+
+    // Texts have a lock of their own: the object's own is held for a whole synchronous run.
+    mutable ZelvaneCritSec m_textLock;
+    XString m_userData;
+};

@@ -1,0 +1,231 @@
+#include "core/threads/_zvThreadPool.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <new>
+
+#include "core/log/LogBase.h"
+#include "core/strings/XString.h"
+#include "core/threads/_clsTaskBase.h"
+#include "core/threads/_zvThreadPoolLogFile.h"
+
+using PoolLog = _zvThreadPoolLogFile;
+
+std::atomic<int> _zvThreadPool::s_maxThreads{100};
+std::atomic<bool> _zvThreadPool::s_finalizing{false};
+
+struct _zvThreadPool::State {
+    std::mutex mutex;
+    std::condition_variable work;     // a task was queued, or the pool ends
+    std::condition_variable ended;    // a worker has ended
+    std::deque<_clsTaskBase*> queue;  // each with one reference
+    int numWorkers = 0;
+    int numIdle = 0;
+    int nextNumber = 1;
+    bool stopping = false;
+};
+
+namespace {
+
+// The one pool. Neither is ever destroyed, since workers outlive the end of main.
+std::mutex& poolMutex() {
+    static auto* mutex = new std::mutex;
+    return *mutex;
+}
+_zvThreadPool* thePool = nullptr;  // one reference
+
+thread_local bool isWorker = false;
+
+}  // namespace
+
+_zvThreadPool::~_zvThreadPool() { delete m_state; }
+
+void _zvThreadPool::setMaxThreads(int n) { s_maxThreads = std::clamp(n, 1, 500); }
+
+_zvThreadPool* _zvThreadPool::checkCreateThreadPool(LogBase& log) {
+    std::lock_guard<std::mutex> lock(poolMutex());
+    if (isFinalizing()) {
+        log.LogError("The thread pool must be in the pristine state to be created.");
+        return nullptr;
+    }
+    if (!thePool) {
+        auto* state = new (std::nothrow) State;
+        thePool = state ? new (std::nothrow) _zvThreadPool(state) : nullptr;
+        if (!thePool) {
+            delete state;
+            return nullptr;
+        }
+        thePool->incRefCount();
+        PoolLog::logString(0, "---- Starting threadPool ----");
+        PoolLog::logDataInt(0, "threadPoolSize", getMaxThreads());
+    }
+    thePool->incRefCount();
+    return thePool;
+}
+
+bool _zvThreadPool::queueNewTask(_clsTaskBase* task, LogBase* log) {
+    if (!task || !task->checkObjectValidity()) return false;
+    int newWorker = 0;
+    {
+        std::lock_guard<std::mutex> lock(m_state->mutex);
+        if (m_state->stopping) {
+            if (log) log->LogError("The thread pool is being shut down.");
+            return false;
+        }
+        task->incRefCount();
+        task->setTaskStatus(_clsTaskBase::kQueued);
+        m_state->queue.push_back(task);
+        if (static_cast<int>(m_state->queue.size()) > m_state->numIdle && m_state->numWorkers < getMaxThreads()) {
+            ++m_state->numWorkers;
+            newWorker = m_state->nextNumber++;
+        }
+    }
+    if (newWorker == 0) {
+        m_state->work.notify_one();
+        return true;
+    }
+    if (startWorker(newWorker)) return true;
+
+    // Others will come to the task. When there is nobody, it goes back to the caller.
+    std::lock_guard<std::mutex> lock(m_state->mutex);
+    if (--m_state->numWorkers > 0) return true;
+    auto& queue = m_state->queue;
+    auto at = std::find(queue.begin(), queue.end(), task);
+    if (at == queue.end()) return true;
+    queue.erase(at);
+    task->setTaskStatus(_clsTaskBase::kLoaded);
+    task->decRefCount();
+    if (log) log->LogError("Failed to start worker thread.");
+    return false;
+}
+
+// ---- Workers ----
+
+namespace {
+struct WorkerStart {
+    _zvThreadPool* pool;  // with a reference of the worker's own
+    int number;
+};
+}  // namespace
+
+bool _zvThreadPool::startWorker(int number) {
+    PoolLog::logString(0, "Creating worker thread...");
+    auto* start = new (std::nothrow) WorkerStart{this, number};
+    if (!start) return false;
+    incRefCount();
+    pthread_attr_t detached;
+    pthread_attr_init(&detached);
+    pthread_attr_setdetachstate(&detached, PTHREAD_CREATE_DETACHED);
+    pthread_t thread;
+    const bool started = pthread_create(&thread, &detached, workerThread, start) == 0;
+    pthread_attr_destroy(&detached);
+    if (started) return true;
+    PoolLog::logString(0, "Failed to start worker thread.");
+    delete start;
+    decRefCount();
+    return false;
+}
+
+void* _zvThreadPool::workerThread(void* argument) {
+    const WorkerStart start = *static_cast<WorkerStart*>(argument);
+    delete static_cast<WorkerStart*>(argument);
+    isWorker = true;
+    start.pool->runWorker(start.number);
+    start.pool->decRefCount();
+    return nullptr;
+}
+
+void _zvThreadPool::runWorker(int number) {
+    constexpr int kKeptWorkers = 10;
+    constexpr auto kLongestIdle = std::chrono::seconds(60);
+    PoolLog::logString(number, "Thread loop starting...");
+    State& s = *m_state;
+    std::unique_lock<std::mutex> lock(s.mutex);
+    while (!s.stopping) {
+        if (s.queue.empty()) {
+            ++s.numIdle;
+            const bool woken = s.work.wait_for(lock, kLongestIdle, [&] { return s.stopping || !s.queue.empty(); });
+            --s.numIdle;
+            if (woken || s.numWorkers <= kKeptWorkers) continue;
+            PoolLog::logString(0, "Stopping a thread that has been idle for too long...");
+            PoolLog::logDataInt(0, "numThreadsLeft", s.numWorkers - 1);
+            break;
+        }
+        _clsTaskBase* task = s.queue.front();
+        s.queue.pop_front();
+        lock.unlock();
+        runTask(task, number);
+        lock.lock();
+    }
+    PoolLog::logString(number, "Exiting thread procedure.");
+    --s.numWorkers;
+    s.ended.notify_all();
+}
+
+// Runs a task, unless it was canceled meanwhile, and releases the queue's reference.
+void _zvThreadPool::runTask(_clsTaskBase* task, int number) {
+    XString userData;
+    if (PoolLog::isOn()) task->get_UserData(userData);
+    if (task->leaveQueue(_clsTaskBase::kRunning)) {
+        PoolLog::logString(number, "Calling task function...", userData.getUtf8());
+        task->callTaskFunction(nullptr);
+        // A function that could not even begin must not leave somebody waiting.
+        if (task->getTaskStatus() == _clsTaskBase::kRunning) task->setTaskStatus(_clsTaskBase::kAborted);
+        PoolLog::logData(number, "taskStatus", _clsTaskBase::statusWord(task->getTaskStatus()));
+    } else {
+        PoolLog::logString(number, "Task is already canceled, discarding it.", userData.getUtf8());
+    }
+    task->decRefCount();
+}
+
+// ---- The end ----
+
+bool _zvThreadPool::shutdown() {
+    constexpr auto kLongestWait = std::chrono::seconds(30);
+    State& s = *m_state;
+    std::deque<_clsTaskBase*> waiting;
+    {
+        std::lock_guard<std::mutex> lock(s.mutex);
+        PoolLog::logString(0, "Shutting down thread pool...");
+        PoolLog::logDataInt(0, "numExistingThreads", s.numWorkers);
+        s.stopping = true;
+        waiting.swap(s.queue);
+    }
+    s.work.notify_all();
+    if (!waiting.empty()) {
+        PoolLog::logString(0, "Canceling waiting tasks...");
+        PoolLog::logDataInt(0, "numWaitingTasks", static_cast<int>(waiting.size()));
+    }
+    for (_clsTaskBase* task : waiting) {
+        task->leaveQueue(_clsTaskBase::kCanceled);
+        task->decRefCount();
+    }
+
+    // A task that ends the pool doesn't wait for itself.
+    const int myself = isWorker ? 1 : 0;
+    std::unique_lock<std::mutex> lock(s.mutex);
+    const bool allEnded = s.ended.wait_for(lock, kLongestWait, [&] { return s.numWorkers <= myself; });
+    PoolLog::logString(0, "Thread pool shutdown complete.");
+    return allEnded;
+}
+
+bool _zvThreadPool::finalizeThreadPool() {
+    _zvThreadPool* pool;
+    {
+        std::lock_guard<std::mutex> lock(poolMutex());
+        if (!thePool || isFinalizing()) return !isFinalizing();
+        pool = thePool;
+        thePool = nullptr;
+        s_finalizing = true;
+    }
+    const bool allEnded = pool->shutdown();
+    pool->decRefCount();
+    PoolLog::setPath(XString());
+    s_finalizing = false;
+    return allEnded;
+}
