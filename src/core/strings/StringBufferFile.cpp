@@ -1,3 +1,4 @@
+#include "core/buffers/DataBuffer.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
@@ -106,12 +107,11 @@ StringBuffer* StringBuffer::createFromFileUtf8(const char* path, LogBase* log) {
 }
 
 bool StringBuffer::equalsFileContents(const char* path) const {
-    XString xpath(path);
     bool exists = false;
-    if (FileSys::fileSizeX_64(xpath, nullptr, exists) != m_length || !exists) return false;
-    StringBuffer contents;
+    if (FileSys::fileSizeUtf8_64(path, nullptr, exists) != m_length || !exists) return false;
+    DataBuffer contents;
     contents.m_secure = m_secure;
-    return contents.loadFromFile(xpath, nullptr) && contents.equals(*this);
+    return contents.loadFileUtf8(path, nullptr) && contents.equals2(m_text, m_length);
 }
 
 // ---- Saving ----
