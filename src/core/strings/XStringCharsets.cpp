@@ -4,6 +4,7 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
+#include "objects/_clsEncode.h"
 #include "text/_zvCharset.h"
 #include "text/EncodingConvert.h"
 
@@ -120,7 +121,11 @@ bool XString::getConverted_cp(int codePage, DataBuffer& out) const {
 }
 
 bool XString::convertTo(int codePage, bool withPreamble, DataBuffer& out) const {
-    if (isBinaryEncoding(codePage)) return false;  // until the encodings by name are there
+    if (isBinaryEncoding(codePage)) {
+        makeUtf8();
+        LogNull log;
+        return _clsEncode::decodeBinary(codePage, m_utf8, out, true, log);
+    }
     if (m_wideValid)
         return convert(m_wideIsUtf16 ? kUtf16 : kUtf32, codePage, m_wide.getData2(), wideTextSize(), out, nullptr,
                        withPreamble);

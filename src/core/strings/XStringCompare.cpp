@@ -179,7 +179,10 @@ bool XString::containsSubstringNoCaseUtf8(const char* s) const {
     XString wanted;
     if (!s || !wanted.setFromUtf8(s)) return false;
     if (makeAnsi() && wanted.makeAnsi()) return stristr(m_ansi.getString(), wanted.m_ansi.getString()) != nullptr;
-    return strcasestr(getUtf8(), s) != nullptr;
+    // The code page lacks characters of one of the two.
+    makeWide(true);
+    wanted.makeWide(true);
+    return stristrU(getUtf16i_xe(), wideTextSize() / 2, wanted.getUtf16i_xe(), wanted.wideTextSize() / 2) != nullptr;
 }
 
 bool XString::containsSubstringNoCaseAnsi(const char* s) const { return s && stristr(getAnsi(), s); }

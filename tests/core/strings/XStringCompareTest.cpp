@@ -63,4 +63,47 @@ TEST(XStringCompare, EqualAcrossForms) {
     EXPECT_TRUE(other.equalsIgnoreCaseUsAscii("CAFE"));
 }
 
+TEST(XStringCompare, IgnoresCaseInEveryScript) {
+    AnsiCodePage latin(1252);
+    static const struct {
+        const char *a, *b;
+        bool equal;
+    } cases[] = {
+        {"Stra\xC3\x9F"
+         "e",
+         "stra\xC3\x9F"
+         "E",
+         true},
+        {"STRASSE",
+         "stra\xC3\x9F"
+         "e",
+         false},
+        {"\xD0\x96\xC3\x89", "\xD0\xB6\xC3\xA9", true},
+        {"\xEF\xBD\xB1", "\xEF\xBD\xB1", true},           // begins as a byte-order mark does
+        {"\xF0\x9F\x98\x80", "\xF0\x9F\x98\x81", false},  // the same first unit in UTF-16
+        {"a\xC3", "a\xC3\xA9", false},                    // cut off
+        {"ab", "abc", false},
+        {"", "a", false},
+    };
+    for (const auto& c : cases) {
+        XString a(c.a), b(c.b);
+        EXPECT_EQ(c.equal, a.equalsIgnoreCaseUtf8(c.b)) << c.a;
+        EXPECT_EQ(c.equal, b.equalsIgnoreCaseX(a)) << c.a;
+        EXPECT_EQ(c.equal, a.equalsIgnoreCaseUtf16_xe(b.getUtf16_xe())) << c.a;
+        EXPECT_EQ(c.equal, a.endsWithUtf8(c.b, true) && a.beginsWithUtf8(c.b, true)) << c.a;
+    }
+}
+
+TEST(XStringCompare, FindsWithoutCaseAlsoWhatTheCodePageLacks) {
+    AnsiCodePage latin(1252);
+    EXPECT_TRUE(XString("caf\xC3\xA9").containsSubstringNoCaseUtf8("F\xC3\x89"));
+    EXPECT_FALSE(XString("caf\xC3\xA9").containsSubstringNoCaseUtf8("e"));
+    EXPECT_TRUE(XString("\xE6\x97\xA5\xE6\x9C\xAC").containsSubstringNoCaseUtf8("\xE6\x9C\xAC"));
+    EXPECT_FALSE(
+        XString("ab").containsSubstringNoCaseUtf8("a\xE6\x97\xA5"
+                                                  "b"));
+    AnsiCodePage utf8(65001);
+    EXPECT_FALSE(XString("caf\xC3\xA9").containsSubstringNoCaseUtf8("F\xC3\x89"));
+}
+
 }  // namespace

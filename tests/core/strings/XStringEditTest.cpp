@@ -45,6 +45,53 @@ TEST(XStringEdit, EachOperationGivesTheSameTextFromEveryForm) {
         {"shortenBytes", "abc", [](XString& x) { x.shortenNumUtf8Bytes(2); }, "a"},
         {"shortenChars", "abc\xC3\xA9", [](XString& x) { x.shortenNumChars(2); }, "ab"},
         {"shortenCharsToNothing", "abc", [](XString& x) { x.shortenNumChars(7); }, ""},
+        {"replaceAll", "a.b.c", [](XString& x) { x.replaceAllOccurancesUtf8(".", "", false); }, "abc"},
+        {"replaceNoCase", "xAyA", [](XString& x) { x.replaceAllOccurancesUtf8("a", "b", true); }, "xbyb"},
+        {"replaceNoCaseWide", "\xC3\x89t\xC3\xA9",
+         [](XString& x) { x.replaceAllOccurancesUtf8("\xC3\xA9", "e", true); }, "ete"},
+        {"replaceWord", "a ab a", [](XString& x) { x.replaceAllWordOccurances("a", "\xC3\xA9", 1252); },
+         "\xC3\xA9 ab \xC3\xA9"},
+        {"toUpperCase", "\xC3\xA9t\xC3\xA9", [](XString& x) { x.toUpperCase(); }, "\xC3\x89T\xC3\x89"},
+        {"toLowerCase", "ABC", [](XString& x) { x.toLowerCase(); }, "abc"},
+        {"removeChar", "a-b\xC3\xA9-",
+         [](XString& x) {
+             x.removeCharOccurances('-');
+             x.removeCharOccurances('\xE9');
+         },
+         "ab"},
+        {"removeWideChar",
+         "a\xE2\x82\xAC"
+         "b",
+         [](XString& x) { x.removeWideCharOccurances(0x20AC); }, "ab"},
+        {"replaceChar", "a-\xC3\xA9-",
+         [](XString& x) {
+             x.replaceChar('-', '_');
+             x.replaceChar('\xE9', 'e');
+         },
+         "a_e_"},
+        {"chopAtFirstChar",
+         "a\xC3\xA9"
+         "b.c.d",
+         [](XString& x) {
+             x.chopAtLastChar('.');
+             x.chopAtLastChar('?');
+         },
+         "a\xC3\xA9"
+         "b.c"},
+        {"chopAtWideChar",
+         "a\xC3\xA9"
+         "b",
+         [](XString& x) { x.chopAtFirstChar('\xE9'); }, "a"},
+        {"entityEncode", "<\xC3\xA9\xE6\x97\xA5>", [](XString& x) { x.entityEncode_A(); }, "&lt;&eacute;&#26085;&gt;"},
+        {"entityDecode", "&lt;&eacute;&#26085;&#x1F600;", [](XString& x) { x.entityDecode(); },
+         "<\xC3\xA9\xE6\x97\xA5\xF0\x9F\x98\x80"},
+        {"xmlSpecial", "a<b",
+         [](XString& x) {
+             x.encodeXMLSpecial();
+             x.decodeXMLSpecial();
+             x.encodeXMLSpecial();
+         },
+         "a&lt;b"},
         {"removeChunk", "abcdef", [](XString& x) { x.removeChunk(2, 100); }, "ab"},
         {"removeChunkInside",
          "ab\xF0\x9F\x98\x80"

@@ -1,0 +1,138 @@
+#include "core/codings/_zvUrlEncode.h"
+#include "core/codings/ContentCoding.h"
+#include "core/log/LogNull.h"
+#include "core/strings/XString.h"
+#include "core/time/_zvDateParser.h"
+#include "html/_zvHtmlHelp.h"
+#include "objects/_clsEncode.h"
+
+// ---- Encoding: the text's bytes in a charset become text in the coding ----
+
+bool XString::urlEncode(const char* charsetName) {
+    DataBuffer bytes;
+    bytes.m_secure = m_secure;
+    extractToDb(charsetName, bytes);
+    _zvUrlEncode::urlEncode(bytes, m_utf8);
+    changedUtf8();
+    return true;
+}
+
+bool XString::base64Encode(const char* charsetName) {
+    DataBuffer bytes;
+    bytes.m_secure = m_secure;
+    extractToDb(charsetName, bytes);
+    ContentCoding::encodeBase64_noCrLf(bytes.getData2(), bytes.getSize(), m_utf8);
+    changedUtf8();
+    return true;
+}
+
+bool XString::qpEncode(const char* charsetName) {
+    DataBuffer bytes;
+    bytes.m_secure = m_secure;
+    extractToDb(charsetName, bytes);
+    ContentCoding().encodeQuotedPrintable(bytes.getData2(), bytes.getSize(), m_utf8);
+    changedUtf8();
+    return true;
+}
+
+bool XString::hexEncode(const char* charsetName) {
+    DataBuffer bytes;
+    bytes.m_secure = m_secure;
+    extractToDb(charsetName, bytes);
+    bytes.toHexString(m_utf8);
+    changedUtf8();
+    return true;
+}
+
+// ---- Decoding ----
+
+bool XString::urlDecode(const char* charsetName) {
+    DataBuffer bytes;
+    bytes.m_secure = m_secure;
+    _zvUrlEncode::urlDecode(ansiFirst().getString(), bytes);
+    setFromDb(charsetName, bytes);
+    return true;
+}
+
+bool XString::base64Decode(const char* charsetName) {
+    DataBuffer bytes;
+    bytes.m_secure = m_secure;
+    const StringBuffer& text = ansiFirst();
+    ContentCoding::decodeBase64ToDb(text.getString(), text.getSize(), bytes);
+    return setFromDb(charsetName, bytes);
+}
+
+bool XString::qpDecode(const char* charsetName) {
+    DataBuffer bytes;
+    bytes.m_secure = m_secure;
+    const StringBuffer& text = ansiFirst();
+    ContentCoding().decodeQuotedPrintable(text.getString(), text.getSize(), bytes);
+    return setFromDb(charsetName, bytes);
+}
+
+bool XString::hexDecode(const char* charsetName) {
+    DataBuffer bytes;
+    bytes.m_secure = m_secure;
+    ansiFirst().hexStringToBinary(bytes);
+    return setFromDb(charsetName, bytes);
+}
+
+bool XString::qbDecode() {
+    makeUtf8();
+    changedUtf8();
+    LogNull log;
+    return ContentCoding::QB_DecodeToUtf8(m_utf8, log);
+}
+
+bool XString::entityDecode() {
+    makeUtf8();
+    m_utf8.decodeAllXmlSpecialUtf8();
+    DataBuffer decoded;
+    decoded.m_secure = m_secure;
+    LogNull log;
+    _zvHtmlHelp::DecodeEntities(m_utf8, decoded, 65001, log);
+    return takeFromUtf8Db(decoded);
+}
+
+bool XString::reencode(const char* fromEncoding, const char* toEncoding) {
+    if (!_clsEncode::parseEncodingName(fromEncoding) || !_clsEncode::parseEncodingName(toEncoding)) return false;
+    LogNull log;
+    _clsEncode encoder;
+    DataBuffer bytes;
+    bytes.m_secure = true;
+    encoder.put_EncodingMode(fromEncoding);
+    if (!encoder.decodeBinary(*this, bytes, true, log)) return false;
+    clear();
+    encoder.put_EncodingMode(toEncoding);
+    return encoder.encodeBinary(bytes, *this, false, log);
+}
+
+void XString::obfus() {
+    if (getSizeUtf8() == 0) return;
+    StringBuffer text;
+    text.setSecureBuf(m_secure);
+    ContentCoding::encodeBase64_noCrLf(m_utf8.getString(), m_utf8.getSize(), text);
+    text.scramble();
+    takeFromUtf8Sb(text);
+}
+
+void XString::unobfus() {
+    makeUtf8();
+    m_utf8.unscramble();
+    DataBuffer bytes;
+    bytes.m_secure = m_secure;
+    ContentCoding::decodeBase64ToDb(m_utf8.getString(), m_utf8.getSize(), bytes);
+    takeFromUtf8Db(bytes);
+}
+
+// ---- Dates ----
+
+bool XString::getSystemTime(ZelvaneSysTime& out) const {
+    return _zvDateParser::AtomDateToSysTime(utf8First(), out, nullptr);
+}
+
+bool XString::loadSystemTime(ZelvaneSysTime& t) {
+    StringBuffer text;
+    _zvDateParser::SysTimeToAtomDate(t, text, false);
+    return takeFromUtf8Sb(text);
+}

@@ -1,0 +1,91 @@
+#include "core/files/FileSys.h"
+#include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
+#include "core/strings/XString.h"
+#include "text/_zvCharset.h"
+#include "text/_zvUtf.h"
+#include "text/EncodingConvert.h"
+
+namespace {
+
+constexpr char kVerify[] = "-verify";
+
+bool areValid(const DataBuffer& bytes, const char* charsetName, LogBase& log) {
+    _zvCharset charset;
+    charset.setByName(charsetName);
+    if (charset.getCodePage() == 65001) {
+        if (_zvUtf::isValidUtf8(bytes.getData2(), bytes.getSize(), bytes.getSize())) return true;
+        log.LogError("Is not valid utf-8.");
+        return false;
+    }
+    if (charset.getCodePage() <= 0) return true;
+    EncodingConvert converter;
+    DataBuffer trial;
+    LogNull discard;
+    if (converter.EncConvert(charset.getCodePage(), 12000, bytes.getData2(), bytes.getSize(), trial, discard) &&
+        !converter.m_hadErrors)
+        return true;
+    log.LogError("Bytes are not valid for the charset.");
+    log.LogData("charset", charsetName);
+    return false;
+}
+
+}  // namespace
+
+bool XString::readFile(const char* pathUtf8, const char* charsetName, LogBase* log) {
+    LogNull discard;
+    LogBase& messages = log ? *log : discard;
+    weakClear();
+    DataBuffer bytes;
+    bytes.m_secure = m_secure;
+    if (!bytes.loadFileUtf8(pathUtf8, log)) return false;
+
+    StringBuffer name(charsetName);
+    if (name.endsWith(kVerify)) {
+        name.shorten(sizeof kVerify - 1);
+        if (!areValid(bytes, name.getString(), messages)) return false;
+    }
+    return setFromDb(name.getString(), bytes, log);
+}
+
+bool XString::loadFileUtf8(const char* pathUtf8, const char* charsetName, LogBase* log) {
+    return readFile(pathUtf8, charsetName, log);
+}
+
+bool XString::writeToFile(const XString& path, const XString& charsetName, LogBase* log) const {
+    int codePage = charsetToCodePage(charsetName);
+    if (codePage == 65001) return getUtf8Sb().saveToFileUtf8(path.getUtf8(), log);
+    DataBuffer bytes;
+    bytes.m_secure = m_secure;
+    getConverted_cp(codePage, bytes);
+    return bytes.saveToFileUtf8(path.getUtf8(), log);
+}
+
+bool XString::fileBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const {
+    out.m_secure = m_secure;
+    if (!charsetName || !strcasecmp(charsetName, "ansi")) {
+        makeAnsi();
+        return out.append(m_ansi);
+    }
+    return withPreamble ? getConvertedWithPreamble(charsetName, out) : getConverted(charsetName, out);
+}
+
+bool XString::saveToFile(const char* pathUtf8, const char* charsetName) const {
+    return saveToFile2(pathUtf8, charsetName, true);
+}
+
+// Characters that the charset lacks are left out.
+bool XString::saveToFile2(const char* pathUtf8, const char* charsetName, bool withPreamble) const {
+    DataBuffer bytes;
+    fileBytes(charsetName, withPreamble, bytes);
+    return FileSys::writeFileUtf8(pathUtf8, bytes, nullptr);
+}
+
+bool XString::saveIfModified(const char* pathUtf8, const char* charsetName, bool withPreamble) const {
+    DataBuffer bytes, held;
+    if (!fileBytes(charsetName, withPreamble, bytes)) return false;
+    if (FileSys::fileExistsUtf8(pathUtf8, nullptr, nullptr) && held.loadFileUtf8(pathUtf8, nullptr) &&
+        held.equals(bytes))
+        return true;
+    return FileSys::writeFileUtf8(pathUtf8, bytes, nullptr);
+}
