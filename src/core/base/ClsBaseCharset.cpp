@@ -1,0 +1,95 @@
+#include "core/base/ClsBase.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
+#include "objects/_clsEncode.h"
+#include "text/_zvCharset.h"
+#include "text/EncodingConvert.h"
+
+// Sets the charset by a name that may begin with "bom:". True when the name asks for a byte-order mark.
+static bool parseCharset(const XString& charsetName, _zvCharset& charset) {
+    static constexpr char kPrefix[] = "bom:";
+    StringBuffer name(charsetName.getUtf8());
+    name.toLowerCase();
+    bool bomRequested = name.beginsWith(kPrefix);
+    charset.setByName(name.getString() + (bomRequested ? sizeof kPrefix - 1 : 0));
+    return bomRequested;
+}
+
+static bool wantsBom(const _zvCharset& charset, bool bomRequested) {
+    return charset.m_bomMode != _zvCharset::kBomForbidden &&
+           (bomRequested || charset.m_bomMode == _zvCharset::kBomWanted);
+}
+
+static bool convert(int codePage, bool withBom, const XString& in, DataBuffer& out) {
+    static constexpr int kIso8859_1 = 28591, kWindows1252 = 1252;
+    out.clear();
+    if (withBom) return in.getConvertedWithPreamble_cp(codePage, out);
+    return in.getConverted_cp(codePage == kIso8859_1 ? kWindows1252 : codePage, out);
+}
+
+bool ClsBase::xstringToDb_cp(int codePage, bool withPreamble, const XString& in, DataBuffer& out, LogBase& log) {
+    bool converted = convert(codePage, withPreamble, in, out);
+    if (!converted && log.m_verboseLogging) {
+        log.LogError("Warning: Character encoding conversion not completely successful.");
+        log.LogDataLong("codePage", codePage);
+        log.LogDataUint32("szUtf8", in.getSizeUtf8());
+        log.LogDataUint32("outSize", out.getSize());
+    }
+    return converted;
+}
+
+bool ClsBase::xstringToDb(const XString& charsetName, const XString& in, DataBuffer& out, LogBase& log) {
+    _zvCharset charset;
+    bool bomRequested = parseCharset(charsetName, charset);
+    return xstringToDb_cp(charset.getCodePage(), wantsBom(charset, bomRequested), in, out, log);
+}
+
+bool ClsBase::prepInputString(const _zvCharset& charset, const XString& in, DataBuffer& out, bool bomRequested,
+                              bool logCharsetHint, bool leaveContextOnFailure, LogBase& log) {
+    out.m_secure = true;
+    const_cast<XString&>(in).setSecureX(true);  // changes only what becomes of its memory
+    if (convert(charset.getCodePage(), wantsBom(charset, bomRequested), in, out)) return true;
+
+    log.LogError("Character encoding conversion failed.");
+    log.LogData("Charset", charset.getName());
+    log.LogDataUint32("ConvertedToNumBytes", out.getSize());
+    if (logCharsetHint) {
+        log.LogInfo(
+            "Set the Charset property to a character encoding that has all characters of the text, such as utf-8. See "
+            "the documentation of the Charset property.");
+    }
+    if (leaveContextOnFailure) {
+        logSuccessFailure2(false, log);
+        log.LeaveContext();
+    }
+    return false;
+}
+
+bool ClsBase::prepInputString2(const XString& charsetName, const XString& in, DataBuffer& out, bool logCharsetHint,
+                               bool leaveContextOnFailure, LogBase& log) {
+    _zvCharset charset;
+    bool bomRequested = parseCharset(charsetName, charset);
+    return prepInputString(charset, in, out, bomRequested, logCharsetHint, leaveContextOnFailure, log);
+}
+
+bool ClsBase::dbToXString_cp(int codePage, const DataBuffer& in, XString& out, LogBase& log) {
+    static constexpr int kLastBinaryEncoding = 99, kUtf8 = 65001;
+    if (codePage >= 1 && codePage <= kLastBinaryEncoding) {
+        _clsEncode encoder;
+        encoder.put_EncodingModeInt(codePage);
+        return encoder.encodeBinary(in, out, true, log);
+    }
+    const char* text = reinterpret_cast<const char*>(in.getData2());
+    if (codePage == kUtf8) return out.appendUtf8N(text, in.getSize());
+    EncodingConvert converter;
+    DataBuffer utf8;
+    bool converted = converter.EncConvert(codePage, kUtf8, in.getData2(), in.getSize(), utf8, log);
+    return out.appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize()) && converted;
+}
+
+bool ClsBase::dbToXString(const XString& charsetName, const DataBuffer& in, XString& out, LogBase& log) {
+    _zvCharset charset;
+    parseCharset(charsetName, charset);
+    return dbToXString_cp(charset.getCodePage(), in, out, log);
+}
