@@ -1,7 +1,13 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <regex>
 
 #include "core/files/_zvFilePath.h"
+#include "core/files/FileSys.h"
+#include "core/log/LogNull.h"
 #include "core/strings/XString.h"
+#include "support/TempDir.h"
 
 namespace {
 
@@ -62,6 +68,38 @@ TEST(FilePath, TellsWhatLeavesTheDirectory) {
     for (const char* outside : {"..", "../a", "a/../../b", "a/./../..", "/../a", "..\\a", "a\\..\\../b", "//.."}) {
         EXPECT_FALSE(_zvFilePath::staysBelow(outside)) << outside;
     }
+}
+
+TEST(TempNames, HaveStemAndExtensionOfTheBase) {
+    TempDir dir;
+    LogNull log;
+    static const struct {
+        const char *base, *pattern;
+    } cases[] = {
+        {"report.pdf", "report_[A-Z0-9]{4}\\.pdf"},
+        {"", "x_[A-Z0-9]{4}\\.tmp"},
+        {"README", "README_[A-Z0-9]{4}\\.tmp"},
+        {"../a.b/c", "c_[A-Z0-9]{4}\\.tmp"},
+    };
+    for (const auto& c : cases) {
+        XString out;
+        EXPECT_TRUE(FileSys::GetTempFilename3(XString(c.base), XString(dir.dir().c_str()), out, log));
+        EXPECT_TRUE(std::regex_match(out.getUtf8(), std::regex(dir.path(c.pattern)))) << out.getUtf8();
+    }
+}
+
+TEST(TempNames, AFileWrittenIsItsOwnersAlone) {
+    TempDir dir;
+    XString a, b, folder(dir.dir().c_str());
+    EXPECT_TRUE(FileSys::WriteTempFile(folder, XString("a"), "text", 4, a, nullptr));
+    EXPECT_TRUE(FileSys::WriteTempFile(folder, XString("a"), nullptr, 0, b, nullptr));
+    EXPECT_EQ("text", TempDir::read(a.getUtf8()));
+    EXPECT_FALSE(a.equalsX(b));
+    struct stat st;
+    ASSERT_EQ(0, stat(a.getUtf8(), &st));
+    EXPECT_EQ(0600u, st.st_mode & 0777u);
+    EXPECT_FALSE(FileSys::WriteTempFile(XString("/no/such/folder"), XString("a"), "text", 4, a, nullptr));
+    EXPECT_TRUE(a.isEmpty());
 }
 
 }  // namespace
