@@ -5,6 +5,7 @@
 #include "core/progress/RaiseEvent.h"
 #include "core/strings/StringPair.h"
 #include "core/strings/XString.h"
+#include "objects/ClsTask.h"
 
 AsyncProgressEvent::AsyncProgressEvent() { m_isAsync = true; }
 
@@ -78,7 +79,8 @@ void AsyncProgressEvent::pevProgressInfo(const char* name, const char* value) {
 }
 
 void AsyncProgressEvent::pevTaskCompleted(ClsTask* task) {
-    if (task) raiseEvent(m_appEvent, [&](ProgressEvent& event) { event.pevTaskCompleted(task); });
+    if (!task || !task->checkObjectValidity()) return;
+    raiseEvent(m_appEvent, [&](ProgressEvent& event) { event.pevTaskCompleted(task); });
 }
 
 void AsyncProgressEvent::pevTextData(const char* text) {

@@ -154,9 +154,10 @@ void ProgressMonitor::setAmountConsumed(int64_t n, bool& abort, LogBase& log) {
 
 // ---- Requests to stop ----
 
-// Those that others have left: the object's AbortCurrent, which is used up by it, and a cancelled task.
+// Looks for those that others have left: the end of the worker pool, the object's AbortCurrent, which is used up by it,
+// and a cancelled task.
 bool ProgressMonitor::stopRequested(LogBase& log) {
-    if (m_inPoolTask && _zvThreadPool::isFinalizing()) {
+    if (m_inPoolTask && !m_aborted && _zvThreadPool::isFinalizing()) {
         log.LogInfo("Aborting async method call because the thread pool is being finalized.");
         m_aborted = true;
     }

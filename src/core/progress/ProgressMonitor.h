@@ -35,8 +35,8 @@ class ProgressMonitor : public ZelvaneObject {
 
     // ---- Requests to stop ----
     unsigned int getHeartbeatMs() const { return m_heartbeatMs; }  // 0: no abort-check events
-    bool abortCheck(LogBase& log);   // asks everybody, the event sink once each heartbeat
-    bool get_Aborted(LogBase& log);  // raises no event
+    bool abortCheck(LogBase& log);                                 // asks everybody, the event sink once each heartbeat
+    bool get_Aborted(LogBase& log);                                // raises no event
     void fireAbortCheck();
     void clearAbort();
     void forceAsyncAbort();  // sets the own event's flag, from any thread

@@ -1,0 +1,64 @@
+#include "objects/ClsGlobal.h"
+
+#include <new>
+
+#include "core/base/ZvSettings.h"
+#include "core/platform/Psdk.h"
+#include "core/strings/XString.h"
+#include "core/threads/_zvThreadPool.h"
+#include "core/threads/_zvThreadPoolLogFile.h"
+#include "net/DnsCache.h"
+
+ClsGlobal* ClsGlobal::createNewCls() { return new (std::nothrow) ClsGlobal; }
+
+// ---- Host names ----
+
+bool ClsGlobal::get_EnableDnsCaching() const { return DnsCache::m_dnsCachingEnabled; }
+void ClsGlobal::put_EnableDnsCaching(bool on) { DnsCache::m_dnsCachingEnabled = on; }
+int ClsGlobal::get_DnsTimeToLive() const { return static_cast<int>(DnsCache::m_timeToLiveMs); }
+void ClsGlobal::put_DnsTimeToLive(int ms) { DnsCache::m_timeToLiveMs = static_cast<unsigned int>(ms); }
+
+bool ClsGlobal::DnsClearCache() {
+    DnsCache::dnsCacheClear();
+    return true;
+}
+
+// ---- The worker pool ----
+
+int ClsGlobal::get_MaxThreads() const { return _zvThreadPool::getMaxThreads(); }
+void ClsGlobal::put_MaxThreads(int n) { _zvThreadPool::setMaxThreads(n); }
+void ClsGlobal::get_ThreadPoolLogPath(XString& out) const { _zvThreadPoolLogFile::getPath(out); }
+void ClsGlobal::put_ThreadPoolLogPath(const XString& path) { _zvThreadPoolLogFile::setPath(path); }
+
+bool ClsGlobal::ThreadPoolLogLine(const XString& line) {
+    if (!_zvThreadPoolLogFile::isOn()) return false;
+    _zvThreadPoolLogFile::logString(0, line.getUtf8());
+    return true;
+}
+
+bool ClsGlobal::FinalizeThreadPool() {
+    static constexpr int kThreadExitMs = 100;  // the last threads may still be on their way out of our code
+    CritSecExitor lock(this);
+    m_log.ClearLog();
+    LogContextExitor context(m_log, "FinalizeThreadPool");
+    logZelvaneVersion(m_log);
+    bool allEnded = _zvThreadPool::finalizeThreadPool();
+    if (!allEnded) m_log.LogError("Tasks are still running.");
+    if (!strstr(m_log.uncommonOptions(), "FastFinalize")) Psdk::sleepMs(kThreadExitMs);
+    return allEnded;
+}
+
+// ---- Texts and protocols ----
+
+bool ClsGlobal::get_DefaultUtf8() const { return ZvSettings::m_utf8; }
+void ClsGlobal::put_DefaultUtf8(bool on) { ZvSettings::m_utf8 = on; }
+bool ClsGlobal::get_VerboseTls() const { return ZvSettings::m_verboseSsl; }
+void ClsGlobal::put_VerboseTls(bool on) { ZvSettings::m_verboseSsl = on; }
+bool ClsGlobal::get_UsePkcsConstructedEncoding() const { return ZvSettings::m_usePkcsConstructedEncoding; }
+void ClsGlobal::put_UsePkcsConstructedEncoding(bool on) { ZvSettings::m_usePkcsConstructedEncoding = on; }
+bool ClsGlobal::get_PreferIpv6() const { return ZvSettings::m_preferIpv6; }
+void ClsGlobal::put_PreferIpv6(bool on) { ZvSettings::m_preferIpv6 = on; }
+int ClsGlobal::get_AnsiCodePage() const { return ZvSettings::getAnsiCodePage(); }
+void ClsGlobal::put_AnsiCodePage(int codePage) { ZvSettings::setAnsiCodePage(codePage); }
+int ClsGlobal::get_DefaultNtlmVersion() const { return ZvSettings::m_defaultNtlmVersion; }
+void ClsGlobal::put_DefaultNtlmVersion(int version) { ZvSettings::m_defaultNtlmVersion = version; }
