@@ -1,4 +1,4 @@
-// The text types beside their yardsticks: read each pair's times as a ratio.
+// The byte string beside its yardsticks: read each pair's times as a ratio.
 
 #include <benchmark/benchmark.h>
 
@@ -6,51 +6,8 @@
 #include <string>
 
 #include "core/strings/StringBuffer.h"
-#include "core/strings/XString.h"
 
 namespace {
-
-// ---- The path of every public call: UTF-16 in, UTF-8 inside, UTF-16 out, for 40 characters ----
-
-constexpr int kPathLength = 40;
-
-std::u16string pathText() { return std::u16string(kPathLength, u'a'); }
-
-void textPath_XString(benchmark::State& state) {
-    std::u16string in = pathText();
-    const auto* units = reinterpret_cast<const unsigned char*>(in.c_str());
-    XString argument;
-    XString result;
-    for (auto _ : state) {
-        argument.setFromUtf16_xe(units);
-        result.setFromUtf8(argument.getUtf8());
-        benchmark::DoNotOptimize(result.getUtf16_xe());
-    }
-}
-BENCHMARK(textPath_XString);
-
-// The same bytes: in (UTF-16), inside (UTF-8) twice, out (UTF-16).
-void textPath_memcpy(benchmark::State& state) {
-    std::u16string in = pathText();
-    char16_t units[kPathLength + 1];
-    char utf8[kPathLength + 1] = {};
-    char copy[kPathLength + 1];
-    size_t unitBytes = sizeof units;
-    size_t utf8Bytes = sizeof utf8;
-    for (auto _ : state) {
-        benchmark::DoNotOptimize(unitBytes);
-        benchmark::DoNotOptimize(utf8Bytes);
-        memcpy(units, in.c_str(), unitBytes);
-        benchmark::DoNotOptimize(units);
-        memcpy(copy, utf8, utf8Bytes);
-        benchmark::DoNotOptimize(copy);
-        memcpy(utf8, copy, utf8Bytes);
-        benchmark::DoNotOptimize(utf8);
-        memcpy(units, in.c_str(), unitBytes);
-        benchmark::DoNotOptimize(units);
-    }
-}
-BENCHMARK(textPath_memcpy);
 
 // ---- Short appends, as headers and log lines are built ----
 

@@ -2,6 +2,7 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
+#include "text/_zvUtf.h"
 
 namespace {
 
@@ -63,4 +64,8 @@ bool StringBuffer::appendNullTerminatedUnicodeAsUtf8(const unsigned short* w) {
     utf8.m_secure = m_secure;
     convertText(kUtf16le, kUtf8, w, static_cast<unsigned int>(units * sizeof *w), utf8);
     return append(utf8);
+}
+
+bool StringBuffer::isValidUtf8() const {
+    return _zvUtf::isValidUtf8(reinterpret_cast<const unsigned char*>(m_text), m_length);
 }
