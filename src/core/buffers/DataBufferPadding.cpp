@@ -1,0 +1,93 @@
+// Padding of block ciphers.
+#include <algorithm>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogBase.h"
+#include "crypto/random/ZelvaneRand.h"
+
+enum PaddingScheme { kPkcs7 = 0, kFips81 = 1, kRandom = 2, kZeros = 3, kSpaces = 4 };
+
+static unsigned int blockSizeFor(unsigned int requested) { return requested == 8 ? 8 : 16; }
+
+static unsigned int paddingLength(int scheme, unsigned int dataSize, unsigned int blockSize) {
+    const unsigned int missing = blockSize - dataSize % blockSize;
+    if (scheme == kPkcs7 || scheme == kFips81) return missing;
+    return scheme >= kRandom && scheme <= kSpaces ? missing % blockSize : 0;
+}
+
+static bool appendRandom(unsigned int n, DataBuffer& out) {
+    const unsigned int wanted = out.getSize() + n;
+    ZelvaneRand::randomBytes(n, out);
+    while (out.getSize() < wanted) {
+        if (!out.appendChar(static_cast<unsigned char>(ZelvaneRand::randomUnsignedLong()))) return false;
+    }
+    return true;
+}
+
+int DataBuffer::padForEncryption(int scheme, unsigned int blockSize) {
+    if (!alive()) return 0;
+    const unsigned int n = paddingLength(scheme, m_size, blockSizeFor(blockSize));
+    const unsigned char length = static_cast<unsigned char>(n);
+    if (n == 0 || n > UINT32_MAX - m_size || !ensureBuffer(m_size + n)) return 0;
+    switch (scheme) {
+        case kPkcs7:
+            appendCharN(length, n);
+            break;
+        case kFips81:
+            appendRandom(n - 1, *this);
+            appendChar(length);
+            break;
+        case kRandom:
+            appendRandom(n, *this);
+            break;
+        default:
+            appendCharN(scheme == kSpaces ? ' ' : 0, n);
+    }
+    return static_cast<int>(n);
+}
+
+void DataBuffer::copyAndPadForEncryption(const DataBuffer& src, int scheme, unsigned int blockSize) {
+    if (!alive() || scheme < kPkcs7 || scheme > kRandom) return;
+    if (&src != this) {
+        const uint64_t size = uint64_t{src.m_size} + paddingLength(scheme, src.m_size, blockSizeFor(blockSize));
+        clearWithDeallocate();
+        if (size > UINT32_MAX || !ensureBuffer(static_cast<unsigned int>(size))) return;
+        append(src);
+    }
+    padForEncryption(scheme, blockSize);
+}
+
+bool DataBuffer::unpadAfterDecryption(int scheme, unsigned int blockSize, LogBase&) {
+    if (!alive()) return false;
+    const unsigned char length = lastByte();
+    if ((scheme != kPkcs7 && scheme != kFips81) || length == 0 || length > blockSizeFor(blockSize)) return true;
+    if (scheme == kPkcs7 && length > 1) {
+        if (length > m_size) return true;
+        auto isPadding = [length](unsigned char b) { return b == length; };
+        if (!std::all_of(m_data + m_size - length, m_data + m_size, isPadding)) return true;
+    }
+    shorten(length);
+    return true;
+}
+
+// The time depends on the size alone: a peer that learned where the padding is wrong could decrypt the record.
+bool DataBuffer::verifyTlsPadding(LogBase& log) const {
+    if (!alive()) return false;
+    if (m_size == 0) {
+        log.LogError("size is 0");
+        return false;
+    }
+    constexpr unsigned int kLongest = 256;  // with the length byte
+    const unsigned int length = m_data[m_size - 1];
+    unsigned int differences = 0;
+    for (unsigned int i = 1; i < std::min(m_size, kLongest); i++) {
+        const unsigned int isPadding = 0 - ((i - length - 1) >> 31);  // all bits while i <= length
+        differences |= isPadding & (m_data[m_size - 1 - i] ^ length);
+    }
+    if (length >= m_size) {
+        log.LogError("data buffer not large enough for indicated padding.");
+        return false;
+    }
+    if (differences) log.LogError("incorrect padding byte value.");
+    return differences == 0;
+}
