@@ -33,6 +33,7 @@ void _zvErrorLog::ClearLog(const char* rootName) {
     }
     m_size = 0;
     m_current = 0;
+    m_depth = 0;
     m_numDropped = 0;
     addEntry(kContext, rootName, nullptr);
 }
@@ -70,12 +71,14 @@ _zvErrorLog::Entry* _zvErrorLog::addEntry(Kind kind, const char* name, const cha
 }
 
 void _zvErrorLog::OpenContext(const char* name, bool timed) {
-    Entry* context = m_numDropped ? nullptr : addEntry(kContext, name, nullptr);
+    bool hasRoom = m_numDropped == 0 && m_depth < kMaxDepth;
+    Entry* context = hasRoom ? addEntry(kContext, name, nullptr) : nullptr;
     if (!context) {
         ++m_numDropped;
         return;
     }
     m_current = m_size - context->size;
+    ++m_depth;
     if (timed) context->time = Psdk::getTickCount();
 }
 
@@ -95,6 +98,7 @@ unsigned int _zvErrorLog::CloseContext(bool computeElapsed) {
     }
     unsigned int elapsed = context->elapsed();
     m_current = context->parent;
+    --m_depth;
     if (m_current != 0 && context->numEntries == 0) {
         --at(m_current)->numEntries;
         m_size = closed;

@@ -11,7 +11,8 @@ class StringBuffer;
 // They stand one behind the other in a single block, which the next call uses again: an entry costs a copy of its texts
 // and no allocation. Each knows the context that it stands in, and that is enough to see where contexts end.
 //
-// A context keeps 10,000 direct entries; what comes after them is dropped. Without a lock.
+// A context keeps 10,000 direct entries; what comes after them is dropped. Contexts nest 1,000 deep; the entries of
+// deeper ones stand in the last of them. Without a lock.
 class _zvErrorLog : public ZelvaneObject {
   public:
     explicit _zvErrorLog(const char* rootName = "ZelvaneLog");
@@ -47,10 +48,12 @@ class _zvErrorLog : public ZelvaneObject {
     void render(Renderer& renderer) const;
 
     static constexpr unsigned int kMaxEntries = 10000;
+    static constexpr unsigned int kMaxDepth = 1000;
 
     char* m_block = nullptr;  // owned
     size_t m_size = 0;
     size_t m_capacity = 0;
     size_t m_current = 0;           // the innermost open context; the root stands at 0
+    unsigned int m_depth = 0;       // of the innermost open context
     unsigned int m_numDropped = 0;  // open contexts that had no room: what closes them must not close others
 };

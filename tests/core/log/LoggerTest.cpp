@@ -128,6 +128,18 @@ TEST(Logger, FullContextDropsWhatComesAndStaysOpen) {
     EXPECT_EQ(text(log), "ZelvaneLog:\n--ZelvaneLog\n");
 }
 
+TEST(Logger, NestsToALimit) {
+    _zvLogger log;
+    for (int i = 0; i < 1000000; ++i) log.EnterContext("c", true);
+    log.LogInfo("deepest");
+    EXPECT_LT(text(log).size(), 3000000u);
+    for (int i = 0; i < 1000000; ++i) log.LeaveContext();
+    log.LogInfo("top");
+    std::string all = text(log);
+    EXPECT_NE(all.find(" deepest\n"), std::string::npos);
+    EXPECT_NE(all.find("\n  --c\n  top\n"), std::string::npos);
+}
+
 TEST(Logger, TimesContextsWhileVerbose) {
     _zvLogger log;
     log.m_verboseLogging = true;
