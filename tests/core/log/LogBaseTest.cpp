@@ -80,6 +80,15 @@ TEST(LogBase, TextAndByteEntries) {
               "a=0AFF00|b=(empty)|c=0AFF 00|E:No binary data to log|e=12.50|f=[x]|g=x|h= x|i=a=3Db|j=[a=3Db]|k=Cv8A|");
 }
 
+TEST(LogBase, ScrambledTextsAreRead) {
+    XString text("Secret remark");
+    text.obfus();
+    EXPECT_STRNE(text.getUtf8(), "Secret remark");
+    Recorder log;
+    log.LogErrorObfus(text.getUtf8());
+    EXPECT_EQ(log.m_lines, "E:Secret remark|");
+}
+
 TEST(LogBase, LongTextsAreCutBetweenCharacters) {
     Recorder log;
     log.LogDataSbN("a", "abc", 4);
