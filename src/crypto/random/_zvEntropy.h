@@ -1,0 +1,10 @@
+#pragma once
+
+class LogBase;
+
+// The system's source of randomness.
+class _zvEntropy {
+  public:
+    // Exactly n bytes; false for a negative n and when the system doesn't deliver.
+    static bool getEntropy(int n, unsigned char* out, LogBase& log);
+};

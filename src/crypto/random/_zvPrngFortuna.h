@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+
+#include "crypto/cipher/_zvCryptAes2.h"
+#include "crypto/random/_zvPrng.h"
+
+class _zvSha2;
+
+// A Fortuna generator: events of entropy go round 32 SHA-256 pools, pool i takes part in every 2^i-th reseed, and AES
+// in counter mode makes the output, with a new key after every read. Threads may share one.
+//
+// It differs from the published design where exported entropy and its readers rely on it: single SHA-256, at most 32
+// bytes an event, pools that go on from their own digest, and a reseed at every tenth read. A read before the first
+// reseed seeds the generator from the system.
+class _zvPrngFortuna : public _zvPrng {
+  public:
+    _zvPrngFortuna() = default;
+    ~_zvPrngFortuna() override;
+    static _zvPrngFortuna* createNewObject();
+
+    bool prng_start(LogBase& log) override;
+    bool prng_addEntropy(const unsigned char* data, unsigned int n, LogBase& log) override;
+    bool prng_ready(LogBase& log) override;
+    bool prng_read(unsigned int n, DataBuffer& out, LogBase& log) override;
+    bool prng_importEntropy(const StringBuffer& text, LogBase& log) override;
+    // 32 bytes for each pool that has received something.
+    bool prng_exportEntropy(StringBuffer& text, LogBase& log) override;
+
+  private:
+    static constexpr unsigned int kNumPools = 32;
+
+    void deletePools();
+    bool keyCipher(LogBase& log);
+    bool addToPool(const unsigned char* data, unsigned int n, LogBase& log);
+    bool reseed(LogBase& log);
+    void nextBlock(unsigned char* out);
+
+    _zvSha2* m_pools[kNumPools] = {};  // owned; null until the pool receives something
+    _zvCryptAes2 m_aes;
+    unsigned char m_key[32] = {};
+    unsigned char m_counter[16] = {};  // little-endian
+    unsigned int m_nextPool = 0;       // that receives the next event
+    unsigned int m_pool0Bytes = 0;     // since the last reseed
+    unsigned int m_readsSinceReseed = 0;
+    uint64_t m_reseedCount = 0;
+};
