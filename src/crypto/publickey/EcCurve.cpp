@@ -176,9 +176,10 @@ bool EcCurve::decompress(EcPoint& r, const uint8_t* x, bool odd) const {
 const uint64_t* EcCurve::baseTable() const {
     const uint64_t* table = m_baseTable.load(std::memory_order_acquire);
     if (table) return table;
-    uint64_t* fresh = new (std::nothrow) uint64_t[digits() * kOdds * 2 * field.limbs];
+    const int width = baseWidth(field.limbs), digits = (order.bits + width - 1) / width;
+    uint64_t* fresh = new (std::nothrow) uint64_t[(size_t)(digits << (width - 1)) * 2 * field.limbs];
     if (!fresh) return nullptr;
-    m_points->fillTable(*this, fresh, digits());
+    m_points->fillTable(*this, fresh, digits);
     // Another thread may have been quicker. The table stays for the life of the process.
     if (m_baseTable.compare_exchange_strong(table, fresh, std::memory_order_acq_rel)) return fresh;
     delete[] fresh;

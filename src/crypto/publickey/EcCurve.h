@@ -54,10 +54,10 @@ class EcCurve {
     // be 0.
     bool sumHasX(const uint64_t* u, const uint64_t* v, const EcPoint& p, const uint64_t* r) const;
 
-    // How the point formulas cut up scalars, and the first of the multiples that they look up: G, 3G … 31G.
-    static constexpr int kDigitBits = 5, kOdds = 1 << (kDigitBits - 1);
-    int digits() const { return (order.bits + kDigitBits - 1) / kDigitBits; }
-    uint64_t oddBase[kOdds * 2 * kEcLimbs];
+    // Multiples of the base point are looked up by digits of so many bits.
+    static constexpr int baseWidth(int limbs) { return limbs <= 4 ? 6 : 5; }
+    // The first digit's: G, 3G, 5G …, 16 of nine limbs or 32 of four.
+    uint64_t oddBase[16 * 2 * kEcLimbs];
 
   private:
     void setUp(const EcParameters& from);

@@ -2,7 +2,21 @@
 
 #include <cstring>
 
+#include "core/platform/CpuFeatures.h"
 #include "crypto/publickey/EcLimbs.h"
+
+#if defined(__x86_64__) && defined(__ELF__)
+#define EC_ADX 1
+// EcFieldAdx.S
+extern "C" {
+void ecMulP256Adx(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f);
+void ecSqrP256Adx(uint64_t* r, const uint64_t* a, const EcField* f);
+void ecMulP521Adx(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f);
+void ecSqrP521Adx(uint64_t* r, const uint64_t* a, const EcField* f);
+void ecMul4Adx(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f);
+void ecMul6Adx(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f);
+}
+#endif
 
 namespace {
 
@@ -187,6 +201,28 @@ bool isP521(const EcField& f) {
     return true;
 }
 
+template <void (*kMul)(uint64_t*, const uint64_t*, const uint64_t*, const EcField*)>
+void squareBy(uint64_t* r, const uint64_t* a, const EcField* f) {
+    kMul(r, a, a, f);
+}
+
+void chooseProducts(EcField::Operations& op, const EcField& f) {
+    if (isP256(f)) op.mul = mulP256, op.sqr = sqrP256;
+    if (isP521(f)) op.mul = mulP521, op.sqr = sqrP521;
+#if EC_ADX
+    const CpuFeatures& cpu = CpuFeatures::get();
+    if (!cpu.bmi2 || !cpu.adx) return;
+    if (isP256(f))
+        op.mul = ecMulP256Adx, op.sqr = ecSqrP256Adx;
+    else if (isP521(f))
+        op.mul = ecMulP521Adx, op.sqr = ecSqrP521Adx;
+    else if (f.limbs == 4)
+        op.mul = ecMul4Adx, op.sqr = squareBy<ecMul4Adx>;
+    else if (f.limbs == 6)
+        op.mul = ecMul6Adx, op.sqr = squareBy<ecMul6Adx>;
+#endif
+}
+
 }  // namespace
 
 void EcField::setUp(const uint8_t* modulusBytes, int length) {
@@ -198,12 +234,11 @@ void EcField::setUp(const uint8_t* modulusBytes, int length) {
     for (int i = 0; i < 6; i++) negInverse *= 2 + modulus[0] * negInverse;
 
     m_op = operationsFor(limbs);
+    chooseProducts(m_op, *this);
     if (isP521(*this)) {
-        m_op.mul = mulP521, m_op.sqr = sqrP521;
         one[0] = toInner[0] = 1;
         return;
     }
-    if (isP256(*this)) m_op.mul = mulP256, m_op.sqr = sqrP256;
     // 2^(64·limbs) and its square, by doubling 1.
     toInner[0] = 1;
     for (int i = 0; i < 128 * limbs; i++) {

@@ -5,64 +5,81 @@
 // Sums and selections of numbers of N 64-bit limbs, written out by the compiler: what the products (EcField) and the
 // point formulas (EcPoints) are made of. Carries and masks instead of branches throughout.
 
+#if defined(__x86_64__)
+#include <x86intrin.h>
+#endif
+
 typedef unsigned __int128 EcWide;
 
 #define EC_UNROLL _Pragma("GCC unroll 18")
 #define EC_INLINE static inline __attribute__((always_inline))
 
-// r = a − m when top·2^(64·N) + a is m or more, else a.
+// Hides where a mask comes from, so that the compiler can't turn a selection by it into a branch.
+EC_INLINE uint64_t ecOpaque(uint64_t mask) {
+    asm("" : "+r"(mask));
+    return mask;
+}
+
+// a + b + carry and a − b − borrow for one limb; the carry is 0 or 1.
+EC_INLINE uint64_t ecAddLimb(uint64_t a, uint64_t b, unsigned char& carry) {
+#if defined(__x86_64__)
+    unsigned long long r;
+    carry = _addcarry_u64(carry, a, b, &r);
+    return r;
+#else
+    EcWide r = (EcWide)a + b + carry;
+    carry = (unsigned char)(r >> 64);
+    return (uint64_t)r;
+#endif
+}
+
+EC_INLINE uint64_t ecSubLimb(uint64_t a, uint64_t b, unsigned char& borrow) {
+#if defined(__x86_64__)
+    unsigned long long r;
+    borrow = _subborrow_u64(borrow, a, b, &r);
+    return r;
+#else
+    EcWide r = (EcWide)a - b - borrow;
+    borrow = (unsigned char)(r >> 64) & 1;
+    return (uint64_t)r;
+#endif
+}
+
+// r = a − m when top·2^(64·N) + a is m or more, else a. top is 0 or 1.
 template <int N>
 EC_INLINE void ecReduceOnce(uint64_t* r, const uint64_t* a, uint64_t top, const uint64_t* m) {
-    uint64_t less[N], borrow = 0;
-    EC_UNROLL for (int i = 0; i < N; i++) {
-        EcWide d = (EcWide)a[i] - m[i] - borrow;
-        less[i] = (uint64_t)d;
-        borrow = (uint64_t)(d >> 64) & 1;
-    }
-    uint64_t keep = 0 - (uint64_t)(top < borrow);
-    EC_UNROLL for (int i = 0; i < N; i++) r[i] = (a[i] & keep) | (less[i] & ~keep);
+    uint64_t less[N];
+    unsigned char borrow = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) less[i] = ecSubLimb(a[i], m[i], borrow);
+    ecSubLimb(top, 0, borrow);
+    uint64_t keep = ecOpaque(0 - (uint64_t)borrow);
+    EC_UNROLL for (int i = 0; i < N; i++) r[i] = less[i] ^ ((less[i] ^ a[i]) & keep);
 }
 
 template <int N>
 EC_INLINE void ecAdd(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* m) {
     uint64_t sum[N];
-    EcWide c = 0;
-    EC_UNROLL for (int i = 0; i < N; i++) {
-        c += (EcWide)a[i] + b[i];
-        sum[i] = (uint64_t)c;
-        c >>= 64;
-    }
-    ecReduceOnce<N>(r, sum, (uint64_t)c, m);
+    unsigned char carry = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) sum[i] = ecAddLimb(a[i], b[i], carry);
+    ecReduceOnce<N>(r, sum, carry, m);
 }
 
 template <int N>
 EC_INLINE void ecSub(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* m) {
-    uint64_t borrow = 0, difference[N];
-    EC_UNROLL for (int i = 0; i < N; i++) {
-        EcWide d = (EcWide)a[i] - b[i] - borrow;
-        difference[i] = (uint64_t)d;
-        borrow = (uint64_t)(d >> 64) & 1;
-    }
-    uint64_t mask = 0 - borrow;
-    EcWide c = 0;
-    EC_UNROLL for (int i = 0; i < N; i++) {
-        c += (EcWide)difference[i] + (m[i] & mask);
-        r[i] = (uint64_t)c;
-        c >>= 64;
-    }
+    uint64_t difference[N];
+    unsigned char borrow = 0, carry = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) difference[i] = ecSubLimb(a[i], b[i], borrow);
+    uint64_t mask = ecOpaque(0 - (uint64_t)borrow);
+    EC_UNROLL for (int i = 0; i < N; i++) r[i] = ecAddLimb(difference[i], m[i] & mask, carry);
 }
 
 // r = a/2: an odd a becomes even by adding m.
 template <int N>
 EC_INLINE void ecHalf(uint64_t* r, const uint64_t* a, const uint64_t* m) {
-    uint64_t mask = 0 - (a[0] & 1), sum[N + 1];
-    EcWide c = 0;
-    EC_UNROLL for (int i = 0; i < N; i++) {
-        c += (EcWide)a[i] + (m[i] & mask);
-        sum[i] = (uint64_t)c;
-        c >>= 64;
-    }
-    sum[N] = (uint64_t)c;
+    uint64_t mask = ecOpaque(0 - (a[0] & 1)), sum[N + 1];
+    unsigned char carry = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) sum[i] = ecAddLimb(a[i], m[i] & mask, carry);
+    sum[N] = carry;
     EC_UNROLL for (int i = 0; i < N; i++) r[i] = sum[i] >> 1 | sum[i + 1] << 63;
 }
 
@@ -74,10 +91,18 @@ EC_INLINE uint64_t ecIsZero(const uint64_t* a) {
     return ((any | (0 - any)) >> 63) - 1;
 }
 
+template <int N>
+EC_INLINE uint64_t ecEqual(const uint64_t* a, const uint64_t* b) {
+    uint64_t any = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) any |= a[i] ^ b[i];
+    return ((any | (0 - any)) >> 63) - 1;
+}
+
 // Replaces r by a where the mask is all ones.
 template <int N>
 EC_INLINE void ecReplace(uint64_t* r, const uint64_t* a, uint64_t mask) {
-    EC_UNROLL for (int i = 0; i < N; i++) r[i] = (a[i] & mask) | (r[i] & ~mask);
+    mask = ecOpaque(mask);
+    EC_UNROLL for (int i = 0; i < N; i++) r[i] ^= (r[i] ^ a[i]) & mask;
 }
 
 template <int N>

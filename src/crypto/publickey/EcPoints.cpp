@@ -5,19 +5,38 @@
 
 // Points are kept as (X, Y, Z) for x = X/Z² and y = Y/Z³; Z = 0 is the point at infinity.
 //
-// A secret scalar k is made odd (n − k has the opposite point) and then written with odd digits only, from −31 to 31.
+// A secret scalar k is made odd (n − k has the opposite point) and then written with odd digits only, −31 to 31 say.
 // So there is no digit 0, and every digit costs the same addition. Such an addition goes wrong only for two equal
 // points. That can't happen while the sum so far and the digit's share are, as whole numbers, different and below n;
 // only the last addition can exceed n, and it alone chooses between sum and double by a mask.
 
 namespace {
 
-constexpr int kWindow = EcCurve::kDigitBits;
-constexpr int kOdds = EcCurve::kOdds;
-
 struct Jacobian {
     EcNumber x, y, z;
 };
+
+// a + b and a − b where only products take them. Those modulo 2^521 − 1 leave 55 bits of nine limbs free and need no
+// reduced operands; and there −b is b with its bits turned over.
+template <int N>
+EC_INLINE void addLoosely(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* m) {
+    if (N < 9) {
+        ecAdd<N>(r, a, b, m);
+        return;
+    }
+    unsigned char carry = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) r[i] = ecAddLimb(a[i], b[i], carry);
+}
+
+template <int N>
+EC_INLINE void subLoosely(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* m) {
+    if (N < 9) {
+        ecSub<N>(r, a, b, m);
+        return;
+    }
+    unsigned char carry = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) r[i] = ecAddLimb(a[i], b[i] ^ m[i], carry);
+}
 
 template <int N>
 void doublePoint(const EcCurve& c, Jacobian& r, const Jacobian& p) {
@@ -26,20 +45,20 @@ void doublePoint(const EcCurve& c, Jacobian& r, const Jacobian& p) {
     uint64_t zz[N], slope[N], s[N], t[N];
     f.sqr(zz, p.z);
     if (c.aKind == EcCurve::kMinusThree) {  // 3(X − Z²)(X + Z²)
-        ecAdd<N>(s, p.x, zz, m);
-        ecSub<N>(t, p.x, zz, m);
+        addLoosely<N>(s, p.x, zz, m);
+        subLoosely<N>(t, p.x, zz, m);
         f.mul(t, s, t);
     } else {
         f.sqr(t, p.x);
     }
-    ecAdd<N>(slope, t, t, m);
-    ecAdd<N>(slope, slope, t, m);
+    addLoosely<N>(slope, t, t, m);
+    addLoosely<N>(slope, slope, t, m);
     if (c.aKind == EcCurve::kOther) {  // 3X² + aZ⁴
         f.sqr(zz, zz);
         f.mul(zz, zz, c.a);
-        ecAdd<N>(slope, slope, zz, m);
+        addLoosely<N>(slope, slope, zz, m);
     }
-    ecAdd<N>(s, p.y, p.y, m);
+    addLoosely<N>(s, p.y, p.y, m);
     f.mul(r.z, s, p.z);
     f.sqr(s, s);       // 4Y²
     f.mul(t, s, p.x);  // 4XY²
@@ -48,7 +67,7 @@ void doublePoint(const EcCurve& c, Jacobian& r, const Jacobian& p) {
     f.sqr(r.x, slope);
     ecSub<N>(r.x, r.x, t, m);
     ecSub<N>(r.x, r.x, t, m);
-    ecSub<N>(t, t, r.x, m);
+    subLoosely<N>(t, t, r.x, m);
     f.mul(t, t, slope);
     ecSub<N>(r.y, t, s, m);
 }
@@ -67,7 +86,7 @@ EC_INLINE void finishAdd(const EcField& f, Jacobian& r, uint64_t* h, const uint6
     ecSub<N>(hh, hh, h, m);
     ecSub<N>(hh, hh, x, m);
     ecSub<N>(r.x, hh, x, m);
-    ecSub<N>(x, x, r.x, m);
+    subLoosely<N>(x, x, r.x, m);
     f.mul(x, x, slope);
     ecSub<N>(r.y, x, y, m);
 }
@@ -86,9 +105,9 @@ uint64_t addPoints(const EcCurve& c, Jacobian& r, const Jacobian& p, const Jacob
     f.mul(qz, qz, q.z);
     f.mul(y, p.y, qz);
     f.mul(slope, q.y, pz);
-    ecSub<N>(h, h, x, f.modulus);
-    ecSub<N>(slope, slope, y, f.modulus);
-    uint64_t same = ecIsZero<N>(h) & ecIsZero<N>(slope);
+    uint64_t same = ecEqual<N>(h, x) & ecEqual<N>(slope, y);
+    subLoosely<N>(h, h, x, f.modulus);
+    subLoosely<N>(slope, slope, y, f.modulus);
     f.mul(r.z, p.z, q.z);
     f.mul(r.z, r.z, h);
     finishAdd<N>(f, r, h, slope, x, y);
@@ -106,9 +125,9 @@ uint64_t addAffine(const EcCurve& c, Jacobian& r, const Jacobian& p, const uint6
     f.mul(slope, qy, pz);
     ecCopy<N>(x, p.x);
     ecCopy<N>(y, p.y);
-    ecSub<N>(h, h, x, f.modulus);
-    ecSub<N>(slope, slope, y, f.modulus);
-    uint64_t same = ecIsZero<N>(h) & ecIsZero<N>(slope);
+    uint64_t same = ecEqual<N>(h, x) & ecEqual<N>(slope, y);
+    subLoosely<N>(h, h, x, f.modulus);
+    subLoosely<N>(slope, slope, y, f.modulus);
     f.mul(r.z, p.z, h);
     finishAdd<N>(f, r, h, slope, x, y);
     return same;
@@ -140,167 +159,163 @@ void toAffine(const EcCurve& c, EcPoint& r, const Jacobian& p) {
     f.mul(r.y, p.y, square);
 }
 
-// The odd digits of a secret scalar. For an odd k and a highest bit h that is set beyond it, k is the sum of ±2^j for j
-// below h, with a plus where bit j + 1 is set; a digit is kWindow of these.
-template <int N>
+// The odd digits of a secret scalar, `width` bits each. For an odd k and a bit h that is set above it, k is the sum of
+// ±2^j for all j below h, with a plus where bit j + 1 is set; a digit is `width` of these.
 class OddDigits {
   public:
-    OddDigits(const EcCurve& c, const uint64_t* k) {
-        uint64_t borrow = 0;
-        m_negated = (k[0] & 1) - 1;
-        EC_UNROLL for (int i = 0; i < N; i++) {
-            EcWide d = (EcWide)c.order.modulus[i] - k[i] - borrow;
-            borrow = (uint64_t)(d >> 64) & 1;
-            m_scalar[i] = ((uint64_t)d & m_negated) | (k[i] & ~m_negated);
+    OddDigits(const EcCurve& c, const uint64_t* k, int width) : m_width(width), m_limbs(c.order.limbs) {
+        unsigned char borrow = 0;
+        m_negated = ecOpaque((k[0] & 1) - 1);
+        for (int i = 0; i < m_limbs; i++) {
+            uint64_t d = ecSubLimb(c.order.modulus[i], k[i], borrow);
+            m_scalar[i] = k[i] ^ ((k[i] ^ d) & m_negated);
         }
-        m_scalar[N] = 0;
-        int top = c.digits() * kWindow;
+        m_scalar[m_limbs] = 0;
+        int top = count(c, width) * width;
         m_scalar[top / 64] |= 1ull << top % 64;
     }
     ~OddDigits() { wipeMemory(m_scalar, sizeof m_scalar); }
+
+    static int count(const EcCurve& c, int width) { return (c.order.bits + width - 1) / width; }
 
     // All ones when the digits are those of n − k.
     uint64_t negated() const { return m_negated; }
 
     // The digit's place among 1, 3, 5 … and a mask that is all ones for a negative one.
     void get(int i, uint64_t& index, uint64_t& negative) const {
-        int bit = i * kWindow + 1, at = bit / 64, shift = bit % 64;
+        int bit = i * m_width + 1, at = bit / 64, shift = bit % 64;
         uint64_t signs = m_scalar[at] >> shift;
-        if (shift > 64 - kWindow && at < N) signs |= m_scalar[at + 1] << (64 - shift);
-        negative = (signs >> (kWindow - 1) & 1) - 1;
-        index = (signs ^ negative) & (kOdds - 1);
+        if (shift > 64 - m_width && at < m_limbs) signs |= m_scalar[at + 1] << (64 - shift);
+        negative = ecOpaque((signs >> (m_width - 1) & 1) - 1);
+        index = (signs ^ negative) & ((1ull << (m_width - 1)) - 1);
     }
 
   private:
-    uint64_t m_scalar[N + 1];
+    int m_width, m_limbs;
     uint64_t m_negated;
+    uint64_t m_scalar[kEcLimbs + 1];
 };
 
 // A table entry is S limbs. All of them are read, and the one asked for is kept.
 typedef uint64_t LimbPair __attribute__((vector_size(16), aligned(8), may_alias));
+typedef uint32_t Four __attribute__((vector_size(16)));
 
-template <int S>
+template <int S, int Entries>
 EC_INLINE void lookUp(uint64_t* r, const uint64_t* table, uint64_t index) {
     LimbPair sum[S / 2] = {};
-    for (uint64_t i = 0; i < (uint64_t)kOdds; i++) {
-        uint64_t differs = i ^ index, mask = ((differs | (0 - differs)) >> 63) - 1;
-        const LimbPair masks = {mask, mask}, *entry = (const LimbPair*)(table + i * S);
-        EC_UNROLL for (int j = 0; j < S / 2; j++) sum[j] |= entry[j] & masks;
+    const uint32_t i = (uint32_t)index;
+    const Four wanted = {i, i, i, i}, one = {1, 1, 1, 1};
+    Four at = {};
+    for (int n = 0; n < Entries; n++, at += one) {
+        const LimbPair mask = (LimbPair)(at == wanted), *entry = (const LimbPair*)(table + n * S);
+        EC_UNROLL for (int j = 0; j < S / 2; j++) sum[j] |= entry[j] & mask;
     }
     EC_UNROLL for (int j = 0; j < S / 2; j++)((LimbPair*)r)[j] = sum[j];
 }
 
-template <int N>
-void multiply(const EcCurve& c, EcPoint& r, const uint64_t* k, const EcPoint& p) {
-    constexpr int kEntry = (3 * N + 1) & ~1;
-    struct {
-        uint64_t table[kOdds * kEntry], entry[kEntry];
-        Jacobian sum, twice, point;
-    } w;
+// The points 1, 3, 5 … times p, `count` of them, each as x and y.
+template <int N, int Count>
+void oddMultiples(const EcCurve& c, uint64_t* out, const Jacobian& p) {
     const EcField& f = c.field;
-
-    // P, 3P, 5P … 31P
-    ecCopy<N>(w.point.x, p.x);
-    ecCopy<N>(w.point.y, p.y);
-    ecCopy<N>(w.point.z, f.one);
-    doublePoint<N>(c, w.twice, w.point);
-    for (int i = 0; i < kOdds; i++) {
-        if (i > 0) addPoints<N>(c, w.point, w.point, w.twice);
-        uint64_t* entry = w.table + i * kEntry;
-        ecCopy<N>(entry, w.point.x);
-        ecCopy<N>(entry + N, w.point.y);
-        ecCopy<N>(entry + 2 * N, w.point.z);
-        if (N % 2) entry[kEntry - 1] = 0;
+    struct {
+        Jacobian twice, odd[Count];
+        uint64_t products[Count][N], inverse[N], t[N];
+    } w;
+    doublePoint<N>(c, w.twice, p);
+    w.odd[0] = p;
+    ecCopy<N>(w.products[0], p.z);
+    for (int i = 1; i < Count; i++) {
+        addPoints<N>(c, w.odd[i], w.odd[i - 1], w.twice);
+        f.mul(w.products[i], w.products[i - 1], w.odd[i].z);
     }
-
-    OddDigits<N> digits(c, k);
-    uint64_t index, negative;
-    for (int i = c.digits() - 1; i >= 0; i--) {
-        digits.get(i, index, negative);
-        lookUp<kEntry>(w.entry, w.table, index);
-        ecCopy<N>(w.point.x, w.entry);
-        ecCopy<N>(w.point.y, w.entry + N);
-        ecCopy<N>(w.point.z, w.entry + 2 * N);
-        if (i == c.digits() - 1) {  // always positive
-            w.sum = w.point;
-            continue;
-        }
-        for (int j = 0; j < kWindow; j++) doublePoint<N>(c, w.sum, w.sum);
-        negateWhere<N>(f, w.point.y, negative);
-        if (i == 0) doublePoint<N>(c, w.twice, w.sum);
-        uint64_t same = addPoints<N>(c, w.sum, w.sum, w.point);
-        if (i == 0) replacePoint<N>(w.sum, w.twice, same);
+    // One inversion serves all: 1/z of the last is that of the whole product times the product of those before it.
+    f.invert(w.inverse, w.products[Count - 1]);
+    for (int i = Count - 1; i >= 0; i--) {
+        uint64_t *x = out + i * 2 * N, *y = x + N;
+        ecCopy<N>(w.t, w.inverse);
+        if (i > 0) f.mul(w.t, w.t, w.products[i - 1]);
+        f.mul(w.inverse, w.inverse, w.odd[i].z);
+        f.sqr(w.odd[i].z, w.t);
+        f.mul(x, w.odd[i].x, w.odd[i].z);
+        f.mul(w.t, w.t, w.odd[i].z);
+        f.mul(y, w.odd[i].y, w.t);
     }
-    toAffine<N>(c, r, w.sum);
-    negateWhere<N>(f, r.y, digits.negated());
-    wipeMemory(&w, sizeof w);
 }
 
-// The table holds, for each digit i, the points 1, 3, 5 … 31 times 2^(kWindow·i)·G, so no doubling is needed.
 template <int N>
-void multiplyBase(const EcCurve& c, EcPoint& r, const uint64_t* k, const uint64_t* table) {
+EC_INLINE void fromAffine(const EcField& f, Jacobian& r, const uint64_t* x, const uint64_t* y) {
+    ecCopy<N>(r.x, x);
+    ecCopy<N>(r.y, y);
+    ecCopy<N>(r.z, f.one);
+}
+
+template <int N>
+void multiply(const EcCurve& c, EcPoint& r, const uint64_t* k, const EcPoint& p) {
+    constexpr int kWidth = 5, kEntries = 1 << (kWidth - 1);
     struct {
-        uint64_t entry[2 * N];
+        uint64_t table[kEntries * 2 * N], entry[2 * N];
         Jacobian sum, twice;
     } w;
-    OddDigits<N> digits(c, k);
-    int count = c.digits();
-    for (int i = 0; i < count; i++) {
+    fromAffine<N>(c.field, w.sum, p.x, p.y);
+    oddMultiples<N, kEntries>(c, w.table, w.sum);
+
+    OddDigits digits(c, k, kWidth);
+    const int top = OddDigits::count(c, kWidth) - 1;
+    for (int i = top; i >= 0; i--) {
         uint64_t index, negative;
         digits.get(i, index, negative);
-        lookUp<2 * N>(w.entry, table + i * kOdds * 2 * N, index);
-        negateWhere<N>(c.field, w.entry + N, negative);
-        if (i == 0) {
-            ecCopy<N>(w.sum.x, w.entry);
-            ecCopy<N>(w.sum.y, w.entry + N);
-            ecCopy<N>(w.sum.z, c.field.one);
+        lookUp<2 * N, kEntries>(w.entry, w.table, index);
+        if (i == top) {  // always positive
+            fromAffine<N>(c.field, w.sum, w.entry, w.entry + N);
             continue;
         }
-        if (i == count - 1) doublePoint<N>(c, w.twice, w.sum);
+        for (int j = 0; j < kWidth; j++) doublePoint<N>(c, w.sum, w.sum);
+        negateWhere<N>(c.field, w.entry + N, negative);
+        if (i == 0) doublePoint<N>(c, w.twice, w.sum);
         uint64_t same = addAffine<N>(c, w.sum, w.sum, w.entry, w.entry + N);
-        if (i == count - 1) replacePoint<N>(w.sum, w.twice, same);
+        if (i == 0) replacePoint<N>(w.sum, w.twice, same);
     }
     toAffine<N>(c, r, w.sum);
     negateWhere<N>(c.field, r.y, digits.negated());
     wipeMemory(&w, sizeof w);
 }
 
-// The points 1, 3, 5 … 31 times p, each as x and y.
+// The table holds for digit i the odd multiples of 2^(width·i)·G, so no doubling is needed.
 template <int N>
-void oddMultiples(const EcCurve& c, uint64_t* out, const Jacobian& p) {
-    const EcField& f = c.field;
-    Jacobian twice, odd[kOdds];
-    EcNumber products[kOdds], inverse, t;
-    doublePoint<N>(c, twice, p);
-    odd[0] = p;
-    ecCopy<N>(products[0], p.z);
-    for (int j = 1; j < kOdds; j++) {
-        addPoints<N>(c, odd[j], odd[j - 1], twice);
-        f.mul(products[j], products[j - 1], odd[j].z);
+void multiplyBase(const EcCurve& c, EcPoint& r, const uint64_t* k, const uint64_t* table) {
+    constexpr int kBaseWidth = EcCurve::baseWidth(N), kEntries = 1 << (kBaseWidth - 1);
+    struct {
+        uint64_t entry[2 * N];
+        Jacobian sum, twice;
+    } w;
+    OddDigits digits(c, k, kBaseWidth);
+    const int top = OddDigits::count(c, kBaseWidth) - 1;
+    for (int i = 0; i <= top; i++) {
+        uint64_t index, negative;
+        digits.get(i, index, negative);
+        lookUp<2 * N, kEntries>(w.entry, table + i * kEntries * 2 * N, index);
+        negateWhere<N>(c.field, w.entry + N, negative);
+        if (i == 0) {
+            fromAffine<N>(c.field, w.sum, w.entry, w.entry + N);
+            continue;
+        }
+        if (i == top) doublePoint<N>(c, w.twice, w.sum);
+        uint64_t same = addAffine<N>(c, w.sum, w.sum, w.entry, w.entry + N);
+        if (i == top) replacePoint<N>(w.sum, w.twice, same);
     }
-    // One inversion serves all: 1/z of the last is that of the whole product times the product of those before it.
-    f.invert(inverse, products[kOdds - 1]);
-    for (int j = kOdds - 1; j >= 0; j--) {
-        uint64_t* entry = out + j * 2 * N;
-        ecCopy<N>(t, inverse);
-        if (j > 0) f.mul(t, t, products[j - 1]);
-        f.mul(inverse, inverse, odd[j].z);
-        f.sqr(odd[j].z, t);
-        f.mul(entry, odd[j].x, odd[j].z);
-        f.mul(t, t, odd[j].z);
-        f.mul(entry + N, odd[j].y, t);
-    }
+    toAffine<N>(c, r, w.sum);
+    negateWhere<N>(c.field, r.y, digits.negated());
+    wipeMemory(&w, sizeof w);
 }
 
 template <int N>
 void fillTable(const EcCurve& c, uint64_t* table, int digits) {
+    constexpr int kBaseWidth = EcCurve::baseWidth(N), kEntries = 1 << (kBaseWidth - 1);
     Jacobian point;
-    ecCopy<N>(point.x, c.base.x);
-    ecCopy<N>(point.y, c.base.y);
-    ecCopy<N>(point.z, c.field.one);
+    fromAffine<N>(c.field, point, c.base.x, c.base.y);
     for (int i = 0; i < digits; i++) {
-        oddMultiples<N>(c, table + i * kOdds * 2 * N, point);
-        for (int j = 0; j < kWindow; j++) doublePoint<N>(c, point, point);
+        oddMultiples<N, kEntries>(c, table + i * kEntries * 2 * N, point);
+        for (int j = 0; j < kBaseWidth; j++) doublePoint<N>(c, point, point);
     }
 }
 
@@ -337,46 +352,38 @@ int sparseDigits(int8_t* digits, const uint64_t* k, int width) {
     return used;
 }
 
-// sum += ±q, whatever the two are. A null z is 1.
+// sum += the multiple of a point that the digit stands for, from a table of its odd ones.
 template <int N>
-void addPublic(const EcCurve& c, Jacobian& sum, const uint64_t* x, const uint64_t* y, const uint64_t* z,
-               bool negative) {
-    Jacobian q, before = sum;
-    ecCopy<N>(q.x, x);
-    ecCopy<N>(q.y, y);
-    ecCopy<N>(q.z, z ? z : c.field.one);
-    if (negative) negateWhere<N>(c.field, q.y, ~0ull);
+void addPublic(const EcCurve& c, Jacobian& sum, const uint64_t* table, int digit) {
+    const uint64_t* x = table + (digit < 0 ? -digit : digit) / 2 * 2 * N;
+    uint64_t y[N];
+    ecCopy<N>(y, x + N);
+    if (digit < 0) negateWhere<N>(c.field, y, ~0ull);
     if (ecIsZero<N>(sum.z)) {
-        sum = q;
+        fromAffine<N>(c.field, sum, x, y);
         return;
     }
-    uint64_t same = z ? addPoints<N>(c, sum, before, q) : addAffine<N>(c, sum, before, q.x, q.y);
-    if (same) doublePoint<N>(c, sum, before);
+    Jacobian next;
+    if (addAffine<N>(c, next, sum, x, y)) doublePoint<N>(c, next, sum);
+    replacePoint<N>(sum, next, ~0ull);
 }
 
 template <int N>
 bool sumHasX(const EcCurve& c, const uint64_t* u, const uint64_t* v, const EcPoint& p, const uint64_t* r) {
-    constexpr int kCount = 8;  // P, 3P … 15P; of the base point there are kOdds
+    constexpr int kWidth = 5, kEntries = 1 << (kWidth - 2);
     const EcField& f = c.field;
-    Jacobian odd[kCount], twice, sum = {};
-    ecCopy<N>(odd[0].x, p.x);
-    ecCopy<N>(odd[0].y, p.y);
-    ecCopy<N>(odd[0].z, f.one);
-    doublePoint<N>(c, twice, odd[0]);
-    for (int j = 1; j < kCount; j++) addPoints<N>(c, odd[j], odd[j - 1], twice);
+    Jacobian sum;
+    uint64_t table[kEntries * 2 * N];
+    fromAffine<N>(f, sum, p.x, p.y);
+    oddMultiples<N, kEntries>(c, table, sum);
 
     int8_t ofBase[64 * N + 1], ofPoint[64 * N + 1];
-    int bits = sparseDigits<N>(ofBase, u, kWindow + 1), more = sparseDigits<N>(ofPoint, v, kWindow);
+    int bits = sparseDigits<N>(ofBase, u, EcCurve::baseWidth(N) + 1), more = sparseDigits<N>(ofPoint, v, kWidth);
+    sum = {};
     for (int i = (bits > more ? bits : more) - 1; i >= 0; i--) {
         doublePoint<N>(c, sum, sum);
-        if (int d = ofPoint[i]) {
-            const Jacobian& q = odd[(d < 0 ? -d : d) / 2];
-            addPublic<N>(c, sum, q.x, q.y, q.z, d < 0);
-        }
-        if (int d = ofBase[i]) {
-            const uint64_t* q = c.oddBase + (d < 0 ? -d : d) / 2 * 2 * N;
-            addPublic<N>(c, sum, q, q + N, nullptr, d < 0);
-        }
+        if (ofPoint[i]) addPublic<N>(c, sum, table, ofPoint[i]);
+        if (ofBase[i]) addPublic<N>(c, sum, c.oddBase, ofBase[i]);
     }
     if (ecIsZero<N>(sum.z)) return false;
 

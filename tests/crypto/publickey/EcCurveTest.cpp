@@ -106,8 +106,9 @@ TEST(EcCurve, AwkwardScalars) {
         std::vector<Scalar> scalars;
         for (int k = 1; k <= 62; k += k < 6 ? 1 : 4)
             scalars.push_back(small(k)), scalars.push_back(negative(c->order, small(k)));
+        const int width = EcCurve::baseWidth(c->field.limbs), top = (c->order.bits - 1) / width * width;
         for (int k = 1; k <= 32; k++) {  // twice the share of the highest digit
-            scalars.push_back(shifted(c->order, k, (c->digits() - 1) * EcCurve::kDigitBits + 1));
+            scalars.push_back(shifted(c->order, k, top + 1));
             scalars.push_back(negative(c->order, scalars.back()));
         }
         for (const Scalar& k : scalars) {
