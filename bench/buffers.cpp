@@ -2,9 +2,10 @@
 #include <benchmark/benchmark.h>
 #include <openssl/evp.h>
 
+#include <cstring>
 #include <vector>
 
-#include "core/buffers/DataBuffer.h"
+#include "core/buffers/DataBufferView.h"
 #include "core/codings/ContentCoding.h"
 #include "core/strings/StringBuffer.h"
 
@@ -34,6 +35,35 @@ static void AppendToVector(benchmark::State& state) {
     state.SetBytesProcessed(state.iterations() * kTotal);
 }
 BENCHMARK(AppendToVector)->Unit(benchmark::kMillisecond);
+
+// ---- Draining a byte queue of 256 MiB in pieces, beside one copy of the same bytes ----
+
+static constexpr size_t kQueued = size_t{256} << 20;
+
+static void DrainView(benchmark::State& state) {
+    const std::vector<unsigned char> bytes(kQueued, 'x');
+    std::vector<unsigned char> piece(kPiece);
+    for (auto _ : state) {
+        state.PauseTiming();
+        DataBufferView view;
+        view.append(bytes.data(), kQueued);
+        state.ResumeTiming();
+        while (view.takeNBytesP(kPiece, piece.data())) benchmark::DoNotOptimize(piece.data());
+    }
+    state.SetBytesProcessed(state.iterations() * kQueued);
+}
+BENCHMARK(DrainView)->Unit(benchmark::kMillisecond);
+
+static void CopyOnce(benchmark::State& state) {
+    const std::vector<unsigned char> bytes(kQueued, 'x');
+    std::vector<unsigned char> copy(kQueued);
+    for (auto _ : state) {
+        memcpy(copy.data(), bytes.data(), kQueued);
+        benchmark::DoNotOptimize(copy.data());
+    }
+    state.SetBytesProcessed(state.iterations() * kQueued);
+}
+BENCHMARK(CopyOnce)->Unit(benchmark::kMillisecond);
 
 // ---- Base64 of a short and a long input ----
 
@@ -82,8 +112,8 @@ static void decodeBase64(benchmark::State& state, bool lines) {
     } else {
         ContentCoding::encodeBase64_noCrLf(bytes.data(), n, text);
     }
+    DataBuffer out;
     for (auto _ : state) {
-        DataBuffer out;
         ContentCoding::decodeBase64ToDb(text.getString(), text.getSize(), out);
         benchmark::DoNotOptimize(out.getData2());
     }

@@ -107,10 +107,14 @@ bool DataBuffer::expandBuffer(unsigned int n) {
     return generous > needed + 400 && reallocate(static_cast<unsigned int>(needed + 400));
 }
 
-// For buffers that grow a byte at a time, many of which stay short.
+// The operations that grow by little or nothing beyond what they need, since many buffers stay short, do so up to this
+// length.
+static constexpr unsigned int kLongForSmallSteps = 100000;
+
 bool DataBuffer::growSmallStep(unsigned int n) {
     if (!alive()) return false;
     if (n <= m_capacity - m_size) return true;
+    if (m_size >= kLongForSmallSteps) return expandBuffer(n);
     const unsigned int step = m_size < 64 ? 64 : m_size < 256 ? 256 : m_size < 1024 ? 1024 : 10000;
     const uint64_t wanted = uint64_t{m_size} + step;
     return wanted <= kMaxSize && reallocate(static_cast<unsigned int>(wanted));
@@ -118,7 +122,12 @@ bool DataBuffer::growSmallStep(unsigned int n) {
 
 unsigned char* DataBuffer::getAppendPtr(unsigned int n) {
     const uint64_t needed = uint64_t{m_size} + n + 1;
-    if (!alive() || needed > kMaxSize || !ensureBuffer(static_cast<unsigned int>(needed))) return nullptr;
+    if (!alive() || needed > kMaxSize) return nullptr;
+    if (needed > m_capacity) {
+        const bool grown =
+            m_size < kLongForSmallSteps ? reallocate(static_cast<unsigned int>(needed)) : expandBuffer(n + 1);
+        if (!grown) return nullptr;
+    }
     return m_data + m_size;
 }
 
@@ -293,7 +302,10 @@ bool DataBuffer::appendCharN(unsigned char b, unsigned int count) {
     if (count == 0) return true;
     if (count > m_capacity - m_size) {
         const uint64_t wanted = uint64_t{m_size} + count + 10000;
-        if (wanted > kMaxSize || !reallocate(static_cast<unsigned int>(wanted))) return false;
+        const bool grown = m_size < kLongForSmallSteps
+                               ? wanted <= kMaxSize && reallocate(static_cast<unsigned int>(wanted))
+                               : expandBuffer(count);
+        if (!grown) return false;
     }
     memset(m_data + m_size, b, count);
     m_size += count;

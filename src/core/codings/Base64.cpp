@@ -18,7 +18,7 @@ const char kBase64UrlSafe[65] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstu
 
 void base64EncodeGroups(const unsigned char* in, size_t groups, size_t available, const char* alphabet, char* out) {
     size_t done = 0;
-    if (available >= 28 && (alphabet == kBase64Standard || alphabet == kBase64UrlSafe) && CpuFeatures::get().avx2) {
+    if (available >= 24 && (alphabet == kBase64Standard || alphabet == kBase64UrlSafe) && CpuFeatures::get().avx2) {
         done = base64EncodeAvx2(in, groups, available, alphabet, out);
     }
     in += 3 * done;
@@ -174,11 +174,7 @@ size_t base64Decode(const unsigned char* text, size_t n, const Base64Values& val
     int digits = 0;
     while (text < end) {
         if (digits == 0) {
-            if (avx2 && end - text >= 32) {
-                const size_t done = base64DecodeAvx2(text, end - text, out);
-                text += done;
-                out += done / 4 * 3;
-            }
+            if (avx2 && end - text >= 32) out += base64DecodeAvx2(text, end, out);
             while (end - text >= 4) {
                 const unsigned int a = values.of[text[0]], b = values.of[text[1]];
                 const unsigned int c = values.of[text[2]], d = values.of[text[3]];
@@ -210,13 +206,15 @@ size_t base64Decode(const unsigned char* text, size_t n, const Base64Values& val
     return out - start;
 }
 
+static uint64_t decodedRoom(unsigned int n) { return uint64_t{n} * 3 / 4 + 8; }
+
 static unsigned char* decodeToNewArray(const void* text, unsigned int n, const Base64Values& values,
                                        unsigned int* outLen, bool& ok) {
     ok = true;
     if (!outLen) return nullptr;
     *outLen = 0;
     if (!text || n == 0) return nullptr;
-    unsigned char* bytes = new (std::nothrow) unsigned char[uint64_t{n} * 3 / 4 + 8];
+    unsigned char* bytes = new (std::nothrow) unsigned char[decodedRoom(n)];
     ok = bytes != nullptr;
     if (ok) {
         *outLen = static_cast<unsigned int>(base64Decode(static_cast<const unsigned char*>(text), n, values, bytes));
@@ -245,16 +243,23 @@ unsigned char* ContentCoding::decodeBase64_2a(const void* text, unsigned int n, 
 }
 
 bool ContentCoding::decodeBase64ToDb(const void* text, unsigned int n, DataBuffer& out) {
+    if (!text || n == 0) {
+        out.clear();
+        return true;
+    }
+    // Into the block that the buffer has, when it's large enough and doesn't hold the text.
+    const unsigned char* p = static_cast<const unsigned char*>(text);
+    unsigned char* block = out.getBufAt(0);
+    const bool holdsText = block && p >= block && p < block + out.getBufSize();
+    if (block && !out.isBorrowed() && !holdsText && out.getBufSize() >= decodedRoom(n)) {
+        out.setDataSize_CAUTION(static_cast<unsigned int>(base64Decode(p, n, kBase64StandardValues, block)));
+        return true;
+    }
     unsigned int length = 0;
     bool ok;
     unsigned char* bytes = decodeBase64_2(text, n, &length, ok);
-    if (!ok) return false;
-    if (bytes) {
-        out.takeData(bytes, length);
-    } else {
-        out.clear();
-    }
-    return true;
+    if (ok) out.takeData2(bytes, length, static_cast<unsigned int>(decodedRoom(n)));
+    return ok;
 }
 
 bool ContentCoding::appendBase64(StringBuffer& out, const char* text) {

@@ -24,7 +24,8 @@ extern const Base64Values kBase64StandardValues;
 // dropped. `out` has room for n * 3 / 4 + 8 bytes, all of which may be written.
 size_t base64Decode(const unsigned char* text, size_t n, const Base64Values& values, unsigned char* out);
 
-// The variants for processors with AVX2, for the alphabets above. They do what they can of the start and answer how
-// many groups or characters that was. Decoding writes 8 bytes more than it decodes.
+// The variants for processors with AVX2, for the alphabets above. They do what they can of the start: encoding answers
+// how many groups that was; decoding moves `text` along, answers the number of bytes, and writes up to 8 more behind
+// them.
 size_t base64EncodeAvx2(const unsigned char* in, size_t groups, size_t available, const char* alphabet, char* out);
-size_t base64DecodeAvx2(const unsigned char* text, size_t n, unsigned char* out);
+size_t base64DecodeAvx2(const unsigned char*& text, const unsigned char* end, unsigned char* out);

@@ -14,12 +14,14 @@ __attribute__((target("avx2"))) size_t base64EncodeAvx2(const unsigned char* in,
     const __m256i distances =
         BOTH_HALVES('a' - 26, digit, digit, digit, digit, digit, digit, digit, digit, digit, digit,
                     static_cast<char>(alphabet[62] - 62), static_cast<char>(alphabet[63] - 63), 'A', 0, 0);
-    const __m256i spread = BOTH_HALVES(1, 0, 2, 1, 4, 3, 5, 4, 7, 6, 8, 7, 10, 9, 11, 10);
+    // The upper half is loaded four bytes early, so that nothing behind the 24 bytes is read.
+    const __m256i spread = _mm256_setr_epi8(1, 0, 2, 1, 4, 3, 5, 4, 7, 6, 8, 7, 10, 9, 11, 10,  //
+                                            5, 4, 6, 5, 8, 7, 9, 8, 11, 10, 12, 11, 14, 13, 15, 14);
     size_t done = 0;
-    while (done < groups && available - 3 * done >= 28) {
+    while (done < groups && available - 3 * done >= 24) {
         const unsigned char* p = in + 3 * done;
         const __m128i low = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
-        const __m128i high = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 12));
+        const __m128i high = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 8));
         const __m256i bytes = _mm256_shuffle_epi8(_mm256_set_m128i(high, low), spread);
         // Multiplications shift each six bits to a byte of their own.
         const __m256i evenBits = _mm256_and_si256(bytes, _mm256_set1_epi32(0x0FC0FC00));
@@ -36,7 +38,8 @@ __attribute__((target("avx2"))) size_t base64EncodeAvx2(const unsigned char* in,
     return done < groups ? done : groups;
 }
 
-__attribute__((target("avx2"))) size_t base64DecodeAvx2(const unsigned char* text, size_t n, unsigned char* out) {
+__attribute__((target("avx2"))) size_t base64DecodeAvx2(const unsigned char*& text, const unsigned char* end,
+                                                        unsigned char* out) {
     // A character is foreign when the classes of its two halves share a bit.
     const __m256i lowClass =
         BOTH_HALVES(0x15, 0x11, 0x11, 0x11, 0x11, 0x11, 0x11, 0x11, 0x11, 0x11, 0x13, 0x1A, 0x1B, 0x1B, 0x1B, 0x1A);
@@ -47,23 +50,38 @@ __attribute__((target("avx2"))) size_t base64DecodeAvx2(const unsigned char* tex
     const __m256i packBytes = BOTH_HALVES(2, 1, 0, 6, 5, 4, 10, 9, 8, 14, 13, 12, -1, -1, -1, -1);
     const __m256i packHalves = _mm256_setr_epi32(0, 1, 2, 4, 5, 6, 7, 7);
     const __m256i slash = _mm256_set1_epi8('/');
-    size_t done = 0;
-    for (; n - done >= 32; done += 32, out += 24) {
-        const __m256i chars = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(text + done));
+    const unsigned char* const start = out;
+    while (end - text >= 32) {
+        const __m256i chars = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(text));
         // Bit 5 stays where only the lower four matter: it doesn't change what the shuffles choose.
         const __m256i high = _mm256_and_si256(_mm256_srli_epi32(chars, 4), slash);
         const __m256i low = _mm256_and_si256(chars, slash);
-        if (!_mm256_testz_si256(_mm256_shuffle_epi8(lowClass, low), _mm256_shuffle_epi8(highClass, high))) break;
+        const __m256i shared =
+            _mm256_and_si256(_mm256_shuffle_epi8(lowClass, low), _mm256_shuffle_epi8(highClass, high));
         const __m256i range = _mm256_add_epi8(_mm256_cmpeq_epi8(chars, slash), high);
         const __m256i values = _mm256_add_epi8(chars, _mm256_shuffle_epi8(distances, range));
         const __m256i pairs = _mm256_maddubs_epi16(values, _mm256_set1_epi32(0x01400140));
         const __m256i groups = _mm256_madd_epi16(pairs, _mm256_set1_epi32(0x00011000));
         const __m256i bytes = _mm256_permutevar8x32_epi32(_mm256_shuffle_epi8(groups, packBytes), packHalves);
         _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), bytes);
+
+        const __m256i isDigit = _mm256_cmpeq_epi8(shared, _mm256_setzero_si256());
+        const unsigned int foreign = ~static_cast<unsigned int>(_mm256_movemask_epi8(isDigit));
+        if (foreign == 0) {
+            text += 32;
+            out += 24;
+            continue;
+        }
+        // The groups before the first foreign character are right; a line break behind whole groups is skipped here.
+        const int digits = __builtin_ctz(foreign);
+        out += digits / 4 * 3;
+        text += digits / 4 * 4;
+        if (digits % 4 || text[0] != '\r' || text[1] != '\n') break;
+        text += 2;
     }
-    return done;
+    return out - start;
 }
 #else
 size_t base64EncodeAvx2(const unsigned char*, size_t, size_t, const char*, char*) { return 0; }
-size_t base64DecodeAvx2(const unsigned char*, size_t, unsigned char*) { return 0; }
+size_t base64DecodeAvx2(const unsigned char*&, const unsigned char*, unsigned char*) { return 0; }
 #endif

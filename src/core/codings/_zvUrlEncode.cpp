@@ -5,26 +5,36 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/StringBuffer.h"
 
-static bool isLetterOrDigit(unsigned char c) {
-    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
-}
+namespace {
 
-static void encode(const void* data, unsigned int n, const char* alsoKept, bool spaceAsPlus, StringBuffer& out) {
+// The bytes that stay as they are: letters, digits and some more.
+struct KeptBytes {
+    bool keeps[256] = {};
+
+    constexpr explicit KeptBytes(const char* others) {
+        for (int c = 0; c < 26; c++) keeps['A' + c] = keeps['a' + c] = true;
+        for (int c = 0; c < 10; c++) keeps['0' + c] = true;
+        for (; *others; others++) keeps[static_cast<int>(*others)] = true;
+    }
+};
+
+}  // namespace
+
+static void encode(const void* data, unsigned int n, const KeptBytes& kept, bool spaceAsPlus, StringBuffer& out) {
     if (!data) return;
     static const char digits[] = "0123456789ABCDEF";
-    const unsigned char* bytes = static_cast<const unsigned char*>(data);
+    const unsigned char* p = static_cast<const unsigned char*>(data);
     char block[600];
     unsigned int used = 0;
-    for (unsigned int i = 0; i < n; i++) {
-        const unsigned char c = bytes[i];
-        if (isLetterOrDigit(c) || (c && strchr(alsoKept, c))) {
-            block[used++] = static_cast<char>(c);
-        } else if (c == ' ' && spaceAsPlus) {
+    for (const unsigned char* const end = p + n; p < end; p++) {
+        if (kept.keeps[*p]) {
+            block[used++] = static_cast<char>(*p);
+        } else if (*p == ' ' && spaceAsPlus) {
             block[used++] = '+';
         } else {
             block[used++] = '%';
-            block[used++] = digits[c >> 4];
-            block[used++] = digits[c & 15];
+            block[used++] = digits[*p >> 4];
+            block[used++] = digits[*p & 15];
         }
         if (used > sizeof block - 3) {
             out.appendN(block, used);
@@ -35,22 +45,29 @@ static void encode(const void* data, unsigned int n, const char* alsoKept, bool 
 }
 
 void _zvUrlEncode::urlEncodeRfc3986(const void* data, unsigned int n, StringBuffer& out) {
-    encode(data, n, ",-._~", false, out);
+    static constexpr KeptBytes kept(",-._~");
+    encode(data, n, kept, false, out);
 }
 
 void _zvUrlEncode::urlEncodeOAuth1(const void* data, unsigned int n, StringBuffer& out) {
-    encode(data, n, "-._~", false, out);
+    static constexpr KeptBytes kept("-._~");
+    encode(data, n, kept, false, out);
 }
 
 void _zvUrlEncode::urlEncodeRfc2396(const void* data, unsigned int n, StringBuffer& out) {
-    encode(data, n, "!'()*-._~", false, out);
+    static constexpr KeptBytes kept("!'()*-._~");
+    encode(data, n, kept, false, out);
 }
 
 void _zvUrlEncode::urlEncodeRfc1738(const void* data, unsigned int n, StringBuffer& out) {
-    encode(data, n, "!$'()*+,-._", false, out);
+    static constexpr KeptBytes kept("!$'()*+,-._");
+    encode(data, n, kept, false, out);
 }
 
-void _zvUrlEncode::urlEncode3(const void* data, unsigned int n, StringBuffer& out) { encode(data, n, "&=", true, out); }
+void _zvUrlEncode::urlEncode3(const void* data, unsigned int n, StringBuffer& out) {
+    static constexpr KeptBytes kept("&=");
+    encode(data, n, kept, true, out);
+}
 
 void _zvUrlEncode::urlEncode(const DataBuffer& bytes, StringBuffer& out) {
     urlEncodeRfc3986(bytes.getData2(), bytes.getSize(), out);

@@ -26,6 +26,19 @@ TEST(DataBuffer, GrowsBySteps) {
     EXPECT_EQ(many.getSize(), 90000u);
 }
 
+TEST(DataBuffer, MovesSeldomHoweverItGrows) {
+    unsigned int capacity = 0, moves = 0;
+    DataBuffer b;
+    while (b.getSize() < 20000000) {
+        b.appendChar('x');
+        b.appendCharN('x', 2);
+        if (b.getAppendPtr(5)) b.addToSize(5);
+        moves += b.getBufSize() != capacity;
+        capacity = b.getBufSize();
+    }
+    EXPECT_LT(moves, 60u);
+}
+
 TEST(DataBuffer, RefusesSizesBeyond32Bits) {
     DataBuffer b;
     ASSERT_TRUE(b.appendStr("abc"));

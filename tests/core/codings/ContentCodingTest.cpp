@@ -78,6 +78,10 @@ TEST(Base64, DecodesTolerantly) {
         dirty.insert(at, at % 2 ? "\r\n" : " .-\xFF");
         ASSERT_EQ(fromBase64(dirty + "=AAAA"), sample(90)) << at;
     }
+    DataBuffer own;
+    own.append(clean.data(), clean.size());
+    ContentCoding::decodeBase64ToDb(own.getData2(), own.getSize(), own);
+    EXPECT_EQ(text(own), sample(90));
     EXPECT_EQ(fromBase64("=AAAA"), "");
     EXPECT_EQ(fromBase64("Zg"), "f");
     EXPECT_EQ(fromBase64(std::string("Zm9v\0Zm9v", 9)), "foo");
