@@ -4,6 +4,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/CStrings.h"
+#include "core/strings/XString.h"
 
 namespace {
 
@@ -18,6 +19,8 @@ const char* find(const char* p, char c) {
 }  // namespace
 
 ParseEngine::ParseEngine(const DataBuffer& data) { m_text.append(data); }
+
+ParseEngine::ParseEngine(const char* path, bool& ok, LogBase* log) { ok = m_text.loadFromFile(XString(path), log); }
 
 void ParseEngine::setString(const char* s) {
     if (m_text.setString(s)) m_cursor = 0;

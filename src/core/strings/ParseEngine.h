@@ -3,6 +3,7 @@
 #include "core/strings/StringBuffer.h"
 
 class DataBuffer;
+class LogBase;
 
 // The cursor with which hand-written parsers walk a text, of which it has its own copy. The text ends at its first zero
 // byte; nothing reads or moves past that end.
@@ -14,6 +15,7 @@ class ParseEngine {
     ParseEngine() = default;
     explicit ParseEngine(const char* s) { setString(s); }
     explicit ParseEngine(const DataBuffer& data);
+    ParseEngine(const char* path, bool& ok, LogBase* log);  // the contents of a file
     virtual ~ParseEngine() = default;
 
     ParseEngine(const ParseEngine&) = delete;

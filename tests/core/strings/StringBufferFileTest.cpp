@@ -5,6 +5,7 @@
 
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogNull.h"
+#include "core/strings/ParseEngine.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 
@@ -59,6 +60,9 @@ TEST_F(StringBufferFile, SavesAppendsAndCompares) {
     EXPECT_FALSE(sb.equalsFileContents(m_path.c_str()));
     EXPECT_TRUE(sb.loadFromFile(XString(m_path.c_str()), nullptr));
     EXPECT_STREQ(sb.getString(), "ababab");
+    bool loaded = false;
+    EXPECT_STREQ(ParseEngine(m_path.c_str(), loaded, nullptr).current(), "abab");
+    EXPECT_TRUE(loaded);
 }
 
 TEST_F(StringBufferFile, ReportsMissingFiles) {
