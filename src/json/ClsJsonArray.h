@@ -1,0 +1,77 @@
+#pragma once
+
+#include "core/base/ClsBase.h"
+#include "json/_clsJsonMixin.h"
+
+class ClsDateTime;
+class ClsDtObj;
+class ClsJsonObject;
+class ClsStringBuilder;
+
+// A JSON array: a handle on one array of a JSON document; ClsJsonObject's header tells about documents, types and
+// parsing. A new array has no document. Whatever writes into it or emits it gives it an empty one.
+class ClsJsonArray : public ClsBase, public _clsJsonMixin {
+  public:
+    static ClsJsonArray* createNewCls();
+
+    // ---- Properties ----
+    int get_Size() const;
+    bool get_EmitCompact() const { return m_emitCompact; }
+    void put_EmitCompact(bool compact) { m_emitCompact = compact; }
+    bool get_EmitCrlf() const { return m_emitCrLf; }
+    void put_EmitCrlf(bool crLf) { m_emitCrLf = crLf; }
+
+    // ---- Loading and emitting ----
+    // After a failed load the array is as it was.
+    bool Load(const XString& textOrPath);  // a short text without "[" that names a file: the file
+    bool LoadSb(const ClsStringBuilder& text);
+    bool Emit(XString& out);
+    bool EmitSb(ClsStringBuilder& out);  // appends
+    bool _toString(XString& out) const override;
+
+    // ---- Reading ----
+    int TypeAt(int index);
+    bool StringAt(int index, XString& out);  // the text of any value
+    int IntAt(int index);
+    bool BoolAt(int index);
+    bool IsNullAt(int index);
+    bool DateAt(int index, ClsDateTime& out);
+    bool DtAt(int index, bool local, ClsDtObj& out);
+    // New handles into the same document, the caller's; null when the element is of another type.
+    ClsJsonObject* ObjectAt(int index);
+    ClsJsonArray* ArrayAt(int index);
+    // The index of the first match, or -1. "*" matches any run of characters.
+    int FindString(const XString& pattern, bool caseSensitive);
+    int FindObject(const XString& name, const XString& pattern, bool caseSensitive);
+
+    // ---- Changing ----
+    // An index outside the array appends.
+    bool AddStringAt(int index, const XString& value);
+    bool AddNumberAt(int index, const XString& number);
+    bool AddIntAt(int index, int value);
+    bool AddBoolAt(int index, bool value);
+    bool AddNullAt(int index);
+    bool AddObjectAt(int index);
+    bool AddArrayAt(int index);
+    bool AddObjectCopyAt(int index, ClsJsonObject& source);
+    bool AppendArrayItems(ClsJsonArray& source);
+    // These replace an element, unless it is an object.
+    bool SetStringAt(int index, const XString& value);
+    bool SetNumberAt(int index, const XString& number);
+    bool SetIntAt(int index, int value);
+    bool SetBoolAt(int index, bool value);
+    bool SetNullAt(int index);
+    bool DeleteAt(int index);
+    bool Swap(int index1, int index2);  // true whenever there is an array
+    void Clear();
+
+    // For engines: loads text that came from outside, and never opens a file. It may take the bytes over and leave the
+    // buffer empty.
+    bool loadJsonArray(DataBuffer& bytes, LogBase& log);
+
+  private:
+    friend class ClsJsonObject;
+
+    bool m_emitCompact = true;
+    bool m_emitCrLf = true;
+};
