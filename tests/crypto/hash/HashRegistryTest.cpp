@@ -1,0 +1,136 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogNull.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/streams/_zvDataSource.h"
+#include "core/strings/StringBuffer.h"
+#include "crypto/hash/_zvHash.h"
+#include "pki/Oid.h"
+
+namespace {
+
+TEST(HashRegistry, ReadsNamesLeniently) {
+    const struct {
+        const char* name;
+        int id;
+    } cases[] = {{"SHA1", 1},     {"sha1_96", 15},
+                 {"SHA1-96", 15}, {"SHA3-224", 19},
+                 {"sha3", 20},    {"SHA3_512", 22},
+                 {"sha-384", 2},  {"sha384WithRSAEncryption", 21},
+                 {"GOST", 13},    {"SHA256 Tree Hash", 17},
+                 {" NONE ", 0},   {"sha256-tree-combine", 18},
+                 {"md4", 8},      {"RIPEMD-160", 10},
+                 {"Blake2b", 25}, {"BLAKE2B-128", 23},
+                 {"HAVAL", 1},    {"ssl_shamd5", 5},
+                 {"sha224", 1},   {"\tSha_256 digest\r\n", 7},
+                 {"", 1},         {nullptr, 1}};
+    for (const auto& c : cases) EXPECT_EQ(c.id, _zvHash::hashId(c.name)) << (c.name ? c.name : "null");
+}
+
+TEST(HashRegistry, KnowsObjectIdentifiers) {
+    for (int id = -1; id < 30; ++id) {
+        Oid oid;
+        StringBuffer text;
+        if (!_zvHash::getPkcs1Oid(id, oid)) continue;
+        oid.getString(text);
+        EXPECT_EQ(id, _zvHash::oidToHashAlg(text)) << text.getString();
+    }
+    StringBuffer text;
+    EXPECT_TRUE(_zvHash::hashNameToOid("sha3-512", text));
+    EXPECT_STREQ("2.16.840.1.101.3.4.2.10", text.getString());
+    EXPECT_FALSE(_zvHash::hashNameToOid("md4", text));
+    EXPECT_STREQ("", text.getString());
+    EXPECT_EQ(0, _zvHash::oidToHashAlg("1.3.14.3.2.26 "));
+}
+
+std::string digest(const std::string& data, int id) {
+    DataBuffer out;
+    StringBuffer hex;
+    _zvHash::doHash(data.data(), static_cast<unsigned int>(data.size()), id, out);
+    out.toHexString(hex);
+    return hex.getString();
+}
+
+TEST(HashRegistry, AppendsAsManyBytesAsTheIdHas) {
+    const std::string sha1 = "A9993E364706816ABA3E25717850C26C9CD0D89D";
+    EXPECT_EQ(sha1, digest("abc", 1));
+    EXPECT_EQ(sha1.substr(0, 24), digest("abc", 15));
+    EXPECT_EQ(sha1.substr(0, 32), digest("abc", 99));
+    EXPECT_EQ(sha1 + std::string(88, '0'), digest("abc", 27));
+    EXPECT_EQ(std::string(64, '0'), digest("abc", 18));  // no list of digests
+}
+
+// Delivers its bytes in short pieces, with empty reads between them, and may fail after some.
+class Trickle : public _zvDataSource {
+  public:
+    Trickle(const std::string& data, size_t failAt) : m_data(data), m_failAt(failAt) {}
+    bool _endOfStream() override { return m_at == m_data.size(); }
+    bool _readSource(char* buf, unsigned int max, unsigned int& got, bool& eof, _zvIoParams&, unsigned int,
+                     LogBase&) override {
+        if (m_at >= m_failAt) return false;
+        m_empty = !m_empty;
+        got = m_empty ? 0 : static_cast<unsigned int>(std::min<size_t>({max, 4099, m_data.size() - m_at}));
+        m_data.copy(buf, got, m_at);
+        m_at += got;
+        eof = _endOfStream();
+        return true;
+    }
+
+  private:
+    const std::string& m_data;
+    size_t m_failAt, m_at = 0;
+    bool m_empty = false;
+};
+
+TEST(HashRegistry, DigestsSources) {
+    std::string data(2500000, '\0');
+    for (size_t i = 0; i < data.size(); ++i) data[i] = static_cast<char>(i * i >> 9);
+    LogNull log;
+    for (int id = 0; id < 28; ++id) {
+        SCOPED_TRACE(id);
+        const bool streams =
+            id == 1 || (id >= 2 && id <= 5) || (id >= 7 && id <= 12) || id == 15 || id == 17 || (id >= 19 && id <= 22);
+        Trickle source(data, data.size()), broken(data, 1200000);
+        DataBuffer out, copy;
+        StringBuffer hex;
+        EXPECT_EQ(streams, _zvHash::hashDataSource(source, id, &copy, out, nullptr, log));
+        if (!streams) continue;
+        out.toHexString(hex);
+        EXPECT_EQ(digest(data, id), hex.getString());
+        EXPECT_TRUE(copy.equals2(data.data(), static_cast<unsigned int>(data.size())));
+        // A file that can't be read whole has no digest.
+        EXPECT_FALSE(_zvHash::hashDataSource(broken, id, nullptr, out, nullptr, log));
+        EXPECT_EQ(_zvHash::hashLen(id), out.getSize());
+    }
+}
+
+struct StopsAtOnce : ProgressEvent {
+    void pevPercentDone(int, bool& abort) override { abort = true; }
+};
+
+struct ErrorCounter : LogBase {
+    bool LogError(const char* text) override {
+        m_errors += std::string(text) + "\n";
+        return true;
+    }
+    std::string m_errors;
+};
+
+TEST(HashRegistry, StopsWhenTheMonitorAsks) {
+    const std::string data(100000, 'x');
+    Trickle source(data, data.size());
+    StopsAtOnce event;
+    ProgressMonitor monitor(&event, 0, 100, data.size());
+    ErrorCounter log;
+    DataBuffer out, copy;
+    EXPECT_FALSE(_zvHash::hashDataSource(source, 7, &copy, out, &monitor, log));
+    EXPECT_EQ("SHA-256 aborted by application\n", log.m_errors);
+    EXPECT_TRUE(out.empty());
+    EXPECT_EQ(4099u, copy.getSize());
+}
+
+}  // namespace
