@@ -110,6 +110,12 @@ inline bool units32ToAscii(const void* units, size_t n, char* out) {
     return asciitext::copyPlain<uint32_t, char>(units, n, out);
 }
 
+// Copy a short text up to its zero unit, in one pass, and answer its length; kNotShort when it has `room` characters or
+// more, a multiple of 16, or when the first meets another character. All of the room may be written to.
+constexpr size_t kNotShort = SIZE_MAX;
+size_t shortUnits16ToAscii(const void* text, char* out, size_t room);
+size_t copyShortText(const char* text, char* out, size_t room);
+
 // The units before the zero unit.
 size_t units16Length(const void* text);
 size_t units32Length(const void* text);

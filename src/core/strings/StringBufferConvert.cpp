@@ -25,6 +25,10 @@ bool convertInPlace(StringBuffer& text, int from, int to, LogBase* log = nullptr
 
 }  // namespace
 
+bool StringBuffer::isValidUtf8() const {
+    return _zvUtf::isValidUtf8(reinterpret_cast<const unsigned char*>(m_text), m_length, m_length);
+}
+
 bool StringBuffer::cvAnsiToUtf8(LogBase&) { return convertFromAnsi(kUtf8); }
 
 bool StringBuffer::cvUtf8ToAnsi() { return convertToAnsi(kUtf8); }

@@ -17,6 +17,8 @@ constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
 constexpr unsigned int kKeptWideStorage =
     1024;  // a wide form of up to that many bytes keeps its block for the next text
 
+constexpr unsigned int kShortText = 80;  // a byte string always has room for that
+
 alignas(4) constexpr unsigned char kNoText[4] = {};
 
 // Of the length of the mark, 0 when there is none.
@@ -331,21 +333,24 @@ bool XString::makeAnsi() const {
     return m_ansiValid;
 }
 
+void XString::makeWide(bool isUtf16) const {
+    if (m_wideValid && m_wideIsUtf16 == isUtf16) return;
+    if (!isUtf16 || !m_utf8Valid || !makePlainUtf16()) convertToWide(isUtf16);
+}
+
 // Into the storage that is there.
 bool XString::makePlainUtf16() const {
     const size_t n = m_utf8.getSize();
     unsigned char* units = m_wide.getData2();
     if (2 * (n + 1) > m_wide.getBufSize() || !asciiToUnits16(m_utf8.getString(), n, units)) return false;
-    memset(units + 2 * n, 0, 2);
+    units[2 * n] = units[2 * n + 1] = 0;
     m_wide.setDataSize_CAUTION(static_cast<unsigned int>(2 * (n + 1)));
     m_wideValid = true;
     m_wideIsUtf16 = true;
     return true;
 }
 
-void XString::makeWide(bool isUtf16) const {
-    if (m_wideValid && m_wideIsUtf16 == isUtf16) return;
-    if (isUtf16 && m_utf8Valid && makePlainUtf16()) return;
+void XString::convertToWide(bool isUtf16) const {
     const unsigned int unit = isUtf16 ? 2 : 4;
     const int codePage = isUtf16 ? kUtf16 : kUtf32;
     if (!m_utf8Valid && !m_ansiValid && m_wideValid) {
@@ -383,9 +388,20 @@ bool XString::setFromUtf8(const char* s) {
         Psdk::badObjectFound(nullptr);
         return false;
     }
+    // What most texts are takes no more than this.
+    if (s && *s && static_cast<unsigned char>(*s) != 0xEF && !heapSize(m_utf8) && !isInside(m_utf8, s)) {
+        m_utf8.weakClear();
+        const size_t n = copyShortText(s, m_utf8.getAppendPtr(kShortText), kShortText);
+        m_utf8.addToSize(n == kNotShort ? 0 : static_cast<unsigned int>(n));
+        if (n != kNotShort) {
+            release(m_ansi);
+            dropWide();
+            changedUtf8();
+            return true;
+        }
+    }
     unsigned int n = 0;
-    if (s && !lengthOf(s, n)) return false;
-    return setUtf8(s, n);
+    return (!s || lengthOf(s, n)) && setUtf8(s, n);
 }
 
 bool XString::setFromUtf8N(const char* s, int n) {
@@ -472,16 +488,17 @@ bool XString::takeFromAnsiDb(DataBuffer& bytes) {
 }
 
 bool XString::setFromUtf16_xe(const unsigned char* p) {
-    const size_t n = p ? units16Length(p) : 0;
+    if (!p) return setWide(p, 0, true);
     // What most arguments are takes no more than this.
-    if (n && n < UINT32_MAX) {
-        if (m_utf8.getSize()) m_utf8.weakClear();
-        if (appendPlainUnits(m_utf8, p, static_cast<unsigned int>(n), 2)) {
-            changedUtf8();
-            return true;
-        }
+    if (m_utf8.getSize()) m_utf8.weakClear();
+    const size_t n = shortUnits16ToAscii(p, m_utf8.getAppendPtr(kShortText), kShortText);
+    if (n != kNotShort) {
+        m_utf8.addToSize(static_cast<unsigned int>(n));
+        changedUtf8();
+        return true;
     }
-    return setWide(p, n, true);
+    m_utf8.addToSize(0);
+    return setWide(p, units16Length(p), true);
 }
 
 bool XString::setFromUtf16N_xe(const unsigned char* p, int units) {

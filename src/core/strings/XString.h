@@ -26,7 +26,8 @@ class ZelvaneSysTime;
 // otherwise.
 // - Results of type bool are true on success, also when there was nothing to do; conversion faults stay silent.
 // - Copies are made with copyFromX or cloneX.
-class XString : public ZelvaneObject {
+// Aligned so that a short text lies in whole 16-byte blocks, which the conversions copy.
+class alignas(16) XString : public ZelvaneObject {
   public:
     XString();
     explicit XString(const char* utf8);
@@ -275,6 +276,7 @@ class XString : public ZelvaneObject {
     bool makeAnsi() const;  // false when the code page lacks a character
     void makeWide(bool isUtf16) const;
     bool makePlainUtf16() const;
+    void convertToWide(bool isUtf16) const;
     bool makeForm(StringBuffer& form, int codePage, const void* text, unsigned int n, int textCodePage) const;
     // The UTF-8 form or else the ANSI form, whichever is current; or the other way round.
     StringBuffer& utf8First() const;

@@ -191,4 +191,18 @@ TEST(XStringEdit, PlainLettersForEuropeanOnes) {
     EXPECT_EQ(std::wstring(L"AeOn \u00DF\u00C6\u0150oE\u4E2D\u00FF"), text);
 }
 
+TEST(XStringEdit, ValuesOfTheText) {
+    EXPECT_EQ(-12, XString(" -12x").intValue());
+    EXPECT_EQ(1.5, XString("1.5").doubleValue());
+    EXPECT_TRUE(XString("\xC3\xA9").isValidUtf8());
+    EXPECT_FALSE(XString("\xC3").isValidUtf8());
+    XString big((std::string(200000, 'a') + "\xFF").c_str());
+    EXPECT_FALSE(big.isValidUtf8());
+    XString address;
+    address.appendHexDataNoWS("\x01\x02\0\0", 4);
+    EXPECT_EQ(0x201, address.toMemoryAddress());
+    EXPECT_EQ(0, XString("0102000").toMemoryAddress());
+    EXPECT_EQ(0, XString("0102zzzz").toMemoryAddress());
+}
+
 }  // namespace

@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <string>
 
@@ -187,6 +189,40 @@ TEST(AsciiText, AgreesWithAByteByByteLoop) {
             asciiToUnits16(text.data(), n, &wide[0]);
         }
     }
+}
+
+// At every alignment, and with what follows out of reach.
+TEST(AsciiText, CopiesShortTextsUpToTheirEnd) {
+    constexpr size_t kRoom = 80;
+    const size_t page = static_cast<size_t>(sysconf(_SC_PAGESIZE));
+    char* pages =
+        static_cast<char*>(mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    ASSERT_NE(MAP_FAILED, pages);
+    ASSERT_EQ(0, mprotect(pages + page, page, PROT_NONE));
+    char out[kRoom];
+    for (size_t n = 0; n < 90; n++) {
+        for (size_t room : {size_t{0}, size_t{1}, size_t{2}, size_t{7}, size_t{200}}) {
+            const size_t expected = n < kRoom ? n : kNotShort;
+            char* bytes = pages + page - room - n - 1;
+            memset(bytes, 'k', n);
+            bytes[n] = 0;
+            EXPECT_EQ(expected, copyShortText(bytes, out, kRoom));
+            EXPECT_EQ(std::string(expected == n ? n : 0, 'k'), std::string(out, expected == n ? n : 0));
+
+            char* units = pages + page - room - 2 * n - 2;
+            for (size_t i = 0; i <= n; i++) {
+                units[2 * i] = i < n ? 'u' : 0;
+                units[2 * i + 1] = 0;
+            }
+            EXPECT_EQ(expected, shortUnits16ToAscii(units, out, kRoom));
+            EXPECT_EQ(std::string(expected == n ? n : 0, 'u'), std::string(out, expected == n ? n : 0));
+            EXPECT_EQ(n, units16Length(units));
+            if (n == 0) continue;
+            units[2 * n - 1] = 1;
+            EXPECT_EQ(kNotShort, shortUnits16ToAscii(units, out, kRoom));
+        }
+    }
+    munmap(pages, 2 * page);
 }
 
 }  // namespace
