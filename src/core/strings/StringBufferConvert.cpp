@@ -25,10 +25,6 @@ bool convertInPlace(StringBuffer& text, int from, int to, LogBase* log = nullptr
 
 }  // namespace
 
-bool StringBuffer::isValidUtf8() const {
-    return _zvUtf::isValidUtf8(reinterpret_cast<const unsigned char*>(m_text), m_length, m_length);
-}
-
 bool StringBuffer::cvAnsiToUtf8(LogBase&) { return convertFromAnsi(kUtf8); }
 
 bool StringBuffer::cvUtf8ToAnsi() { return convertToAnsi(kUtf8); }
@@ -71,5 +67,5 @@ bool StringBuffer::appendNullTerminatedUnicodeAsUtf8(const unsigned short* w) {
 }
 
 bool StringBuffer::isValidUtf8() const {
-    return _zvUtf::isValidUtf8(reinterpret_cast<const unsigned char*>(m_text), m_length);
+    return _zvUtf::isValidUtf8(reinterpret_cast<const unsigned char*>(m_text), m_length, m_length);
 }

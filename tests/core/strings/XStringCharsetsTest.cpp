@@ -150,6 +150,16 @@ TEST(XStringCodings, EncodeAndDecodeTheBytesOfACharset) {
     EXPECT_STREQ("\xC3\xA9 a", x.getUtf8());
 }
 
+TEST(XStringCodings, ObfuscationComesBack) {
+    for (const char* text : {"", "a", "secret \xC3\xA9 of some length, with = and more than one block"}) {
+        XString x(text);
+        x.obfus();
+        EXPECT_EQ(!*text, !strcmp(text, x.getUtf8()));
+        x.unobfus();
+        EXPECT_STREQ(text, x.getUtf8());
+    }
+}
+
 TEST(XStringFiles, WriteAndReadInACharset) {
     AnsiCodePage latin(1252);
     TempDir dir;
