@@ -20,56 +20,12 @@ void ecMul6Adx(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField*
 
 namespace {
 
-// t[0 … N−1] += a·b; the result is the limb above them.
-template <int N>
-EC_INLINE uint64_t addProduct(uint64_t* t, const uint64_t* a, uint64_t b) {
-    uint64_t carry = 0;
-    EC_UNROLL for (int i = 0; i < N; i++) {
-        EcWide x = (EcWide)a[i] * b + t[i] + carry;
-        t[i] = (uint64_t)x;
-        carry = (uint64_t)(x >> 64);
-    }
-    return carry;
-}
-
-template <int N>
-EC_INLINE void product(uint64_t* t, const uint64_t* a, const uint64_t* b) {
-    EC_UNROLL for (int i = 0; i < N; i++) t[i] = 0;
-    EC_UNROLL for (int i = 0; i < N; i++) t[i + N] = addProduct<N>(t + i, a, b[i]);
-}
-
-// The products of different limbs once, then doubled, then the squares.
-template <int N>
-EC_INLINE void square(uint64_t* t, const uint64_t* a) {
-    EC_UNROLL for (int i = 0; i < 2 * N; i++) t[i] = 0;
-    EC_UNROLL for (int i = 0; i < N - 1; i++) {
-        uint64_t carry = 0;
-        EC_UNROLL for (int j = i + 1; j < N; j++) {
-            EcWide x = (EcWide)a[i] * a[j] + t[i + j] + carry;
-            t[i + j] = (uint64_t)x;
-            carry = (uint64_t)(x >> 64);
-        }
-        t[i + N] = carry;
-    }
-    uint64_t carry = 0, shifted = 0;
-    EC_UNROLL for (int i = 0; i < N; i++) {
-        EcWide s = (EcWide)a[i] * a[i];
-        uint64_t low = t[2 * i] << 1 | shifted, high = t[2 * i + 1] << 1 | t[2 * i] >> 63;
-        shifted = t[2 * i + 1] >> 63;
-        EcWide x = (EcWide)low + (uint64_t)s + carry;
-        t[2 * i] = (uint64_t)x;
-        x = (EcWide)high + (uint64_t)(s >> 64) + (uint64_t)(x >> 64);
-        t[2 * i + 1] = (uint64_t)x;
-        carry = (uint64_t)(x >> 64);
-    }
-}
-
 // Montgomery's reduction of a number below modulus·2^(64·N): r = t/2^(64·N).
 template <int N>
 EC_INLINE void reduce(uint64_t* r, uint64_t* t, const EcField* f) {
     uint64_t carry = 0;
     EC_UNROLL for (int i = 0; i < N; i++) {
-        EcWide x = (EcWide)t[i + N] + addProduct<N>(t + i, f->modulus, t[i] * f->negInverse) + carry;
+        EcWide x = (EcWide)t[i + N] + ecAddProduct<N>(t + i, f->modulus, t[i] * f->negInverse) + carry;
         t[i + N] = (uint64_t)x;
         carry = (uint64_t)(x >> 64);
     }
@@ -79,14 +35,14 @@ EC_INLINE void reduce(uint64_t* r, uint64_t* t, const EcField* f) {
 template <int N>
 void mul(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f) {
     uint64_t t[2 * N];
-    product<N>(t, a, b);
+    ecProduct<N>(t, a, b);
     reduce<N>(r, t, f);
 }
 
 template <int N>
 void sqr(uint64_t* r, const uint64_t* a, const EcField* f) {
     uint64_t t[2 * N];
-    square<N>(t, a);
+    ecSquare<N>(t, a);
     reduce<N>(r, t, f);
 }
 
@@ -121,13 +77,13 @@ EC_INLINE void reduceP256(uint64_t* r, const uint64_t* t, const EcField* f) {
 
 void mulP256(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f) {
     uint64_t t[8];
-    product<4>(t, a, b);
+    ecProduct<4>(t, a, b);
     reduceP256(r, t, f);
 }
 
 void sqrP256(uint64_t* r, const uint64_t* a, const EcField* f) {
     uint64_t t[8];
-    square<4>(t, a);
+    ecSquare<4>(t, a);
     reduceP256(r, t, f);
 }
 
@@ -152,13 +108,13 @@ EC_INLINE void reduceP521(uint64_t* r, const uint64_t* t) {
 
 void mulP521(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField*) {
     uint64_t t[18];
-    product<9>(t, a, b);
+    ecProduct<9>(t, a, b);
     reduceP521(r, t);
 }
 
 void sqrP521(uint64_t* r, const uint64_t* a, const EcField*) {
     uint64_t t[18];
-    square<9>(t, a);
+    ecSquare<9>(t, a);
     reduceP521(r, t);
 }
 

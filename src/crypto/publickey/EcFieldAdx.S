@@ -186,6 +186,56 @@ function ecSqrP256Adx
     ret
 endFunction ecSqrP256Adx
 
+// ---- Modulo 2^255 − 19, for Field25519: (uint64_t* r, const uint64_t* a, const uint64_t* b) and (r, a). 2^256 is 38. ----
+
+.macro reduce25519
+    movl $38, %edx
+    xorl %eax, %eax
+    mulx %r12, %rax, %rbx
+    adcx %rax, %r8
+    adox %rbx, %r9
+    mulx %r13, %rax, %rbx
+    adcx %rax, %r9
+    adox %rbx, %r10
+    mulx %r14, %rax, %rbx
+    adcx %rax, %r10
+    adox %rbx, %r11
+    mulx %r15, %rax, %r12
+    adcx %rax, %r11
+    movl $0, %eax
+    adox %rax, %r12
+    adcx %rax, %r12
+    imulq %rdx, %r12
+    addq %r12, %r8
+    adcq $0, %r9
+    adcq $0, %r10
+    adcq $0, %r11
+    // After a last carry the rest is small.
+    cmovcq %rdx, %rax
+    addq %rax, %r8
+    movq %r9, 8(%rdi)
+    movq %r10, 16(%rdi)
+    movq %r11, 24(%rdi)
+    movq %r8, (%rdi)
+.endm
+
+function ecMul25519Adx
+    save %rbx, %r12, %r13, %r14, %r15
+    movq %rdx, %rcx
+    multiply4 %r8, %r9, %r10, %r11, %r12, %r13, %r14, %r15
+    reduce25519
+    restore %r15, %r14, %r13, %r12, %rbx
+    ret
+endFunction ecMul25519Adx
+
+function ecSqr25519Adx
+    save %rbx, %r12, %r13, %r14, %r15
+    square4 %r8, %r9, %r10, %r11, %r12, %r13, %r14, %r15
+    reduce25519
+    restore %r15, %r14, %r13, %r12, %rbx
+    ret
+endFunction ecSqr25519Adx
+
 // ---- Any modulus of four or six limbs, by Montgomery's method: for each limb of b, add a times it and then the multiple
 // of the modulus that clears the lowest limb, which drops out. The sum stays below twice the modulus and `top` is 0 or 1. ----
 

@@ -109,3 +109,47 @@ template <int N>
 EC_INLINE void ecCopy(uint64_t* r, const uint64_t* a) {
     EC_UNROLL for (int i = 0; i < N; i++) r[i] = a[i];
 }
+
+// t[0 … N−1] += a·b; the result is the limb above them.
+template <int N>
+EC_INLINE uint64_t ecAddProduct(uint64_t* t, const uint64_t* a, uint64_t b) {
+    uint64_t carry = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) {
+        EcWide x = (EcWide)a[i] * b + t[i] + carry;
+        t[i] = (uint64_t)x;
+        carry = (uint64_t)(x >> 64);
+    }
+    return carry;
+}
+
+template <int N>
+EC_INLINE void ecProduct(uint64_t* t, const uint64_t* a, const uint64_t* b) {
+    EC_UNROLL for (int i = 0; i < N; i++) t[i] = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) t[i + N] = ecAddProduct<N>(t + i, a, b[i]);
+}
+
+// The products of different limbs once, then doubled, then the squares.
+template <int N>
+EC_INLINE void ecSquare(uint64_t* t, const uint64_t* a) {
+    EC_UNROLL for (int i = 0; i < 2 * N; i++) t[i] = 0;
+    EC_UNROLL for (int i = 0; i < N - 1; i++) {
+        uint64_t carry = 0;
+        EC_UNROLL for (int j = i + 1; j < N; j++) {
+            EcWide x = (EcWide)a[i] * a[j] + t[i + j] + carry;
+            t[i + j] = (uint64_t)x;
+            carry = (uint64_t)(x >> 64);
+        }
+        t[i + N] = carry;
+    }
+    uint64_t carry = 0, shifted = 0;
+    EC_UNROLL for (int i = 0; i < N; i++) {
+        EcWide s = (EcWide)a[i] * a[i];
+        uint64_t low = t[2 * i] << 1 | shifted, high = t[2 * i + 1] << 1 | t[2 * i] >> 63;
+        shifted = t[2 * i + 1] >> 63;
+        EcWide x = (EcWide)low + (uint64_t)s + carry;
+        t[2 * i] = (uint64_t)x;
+        x = (EcWide)high + (uint64_t)(s >> 64) + (uint64_t)(x >> 64);
+        t[2 * i + 1] = (uint64_t)x;
+        carry = (uint64_t)(x >> 64);
+    }
+}

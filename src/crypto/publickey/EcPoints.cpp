@@ -1,7 +1,6 @@
 #include "crypto/publickey/EcPoints.h"
 
-#include "core/base/Wipe.h"
-#include "crypto/publickey/EcLimbs.h"
+#include "crypto/publickey/EcDigits.h"
 
 // Points are kept as (X, Y, Z) for x = X/Z² and y = Y/Z³; Z = 0 is the point at infinity.
 //
@@ -159,60 +158,6 @@ void toAffine(const EcCurve& c, EcPoint& r, const Jacobian& p) {
     f.mul(r.y, p.y, square);
 }
 
-// The odd digits of a secret scalar, `width` bits each. For an odd k and a bit h that is set above it, k is the sum of
-// ±2^j for all j below h, with a plus where bit j + 1 is set; a digit is `width` of these.
-class OddDigits {
-  public:
-    OddDigits(const EcCurve& c, const uint64_t* k, int width) : m_width(width), m_limbs(c.order.limbs) {
-        unsigned char borrow = 0;
-        m_negated = ecOpaque((k[0] & 1) - 1);
-        for (int i = 0; i < m_limbs; i++) {
-            uint64_t d = ecSubLimb(c.order.modulus[i], k[i], borrow);
-            m_scalar[i] = k[i] ^ ((k[i] ^ d) & m_negated);
-        }
-        m_scalar[m_limbs] = 0;
-        int top = count(c, width) * width;
-        m_scalar[top / 64] |= 1ull << top % 64;
-    }
-    ~OddDigits() { wipeMemory(m_scalar, sizeof m_scalar); }
-
-    static int count(const EcCurve& c, int width) { return (c.order.bits + width - 1) / width; }
-
-    // All ones when the digits are those of n − k.
-    uint64_t negated() const { return m_negated; }
-
-    // The digit's place among 1, 3, 5 … and a mask that is all ones for a negative one.
-    void get(int i, uint64_t& index, uint64_t& negative) const {
-        int bit = i * m_width + 1, at = bit / 64, shift = bit % 64;
-        uint64_t signs = m_scalar[at] >> shift;
-        if (shift > 64 - m_width && at < m_limbs) signs |= m_scalar[at + 1] << (64 - shift);
-        negative = ecOpaque((signs >> (m_width - 1) & 1) - 1);
-        index = (signs ^ negative) & ((1ull << (m_width - 1)) - 1);
-    }
-
-  private:
-    int m_width, m_limbs;
-    uint64_t m_negated;
-    uint64_t m_scalar[kEcLimbs + 1];
-};
-
-// A table entry is S limbs. All of them are read, and the one asked for is kept.
-typedef uint64_t LimbPair __attribute__((vector_size(16), aligned(8), may_alias));
-typedef uint32_t Four __attribute__((vector_size(16)));
-
-template <int S, int Entries>
-EC_INLINE void lookUp(uint64_t* r, const uint64_t* table, uint64_t index) {
-    LimbPair sum[S / 2] = {};
-    const uint32_t i = (uint32_t)index;
-    const Four wanted = {i, i, i, i}, one = {1, 1, 1, 1};
-    Four at = {};
-    for (int n = 0; n < Entries; n++, at += one) {
-        const LimbPair mask = (LimbPair)(at == wanted), *entry = (const LimbPair*)(table + n * S);
-        EC_UNROLL for (int j = 0; j < S / 2; j++) sum[j] |= entry[j] & mask;
-    }
-    EC_UNROLL for (int j = 0; j < S / 2; j++)((LimbPair*)r)[j] = sum[j];
-}
-
 // The points 1, 3, 5 … times p, `count` of them, each as x and y.
 template <int N, int Count>
 void oddMultiples(const EcCurve& c, uint64_t* out, const Jacobian& p) {
@@ -259,12 +204,12 @@ void multiply(const EcCurve& c, EcPoint& r, const uint64_t* k, const EcPoint& p)
     fromAffine<N>(c.field, w.sum, p.x, p.y);
     oddMultiples<N, kEntries>(c, w.table, w.sum);
 
-    OddDigits digits(c, k, kWidth);
-    const int top = OddDigits::count(c, kWidth) - 1;
+    EcOddDigits digits(c.order, k, kWidth);
+    const int top = EcOddDigits::count(c.order, kWidth) - 1;
     for (int i = top; i >= 0; i--) {
         uint64_t index, negative;
         digits.get(i, index, negative);
-        lookUp<2 * N, kEntries>(w.entry, w.table, index);
+        ecLookUp<2 * N, kEntries>(w.entry, w.table, index);
         if (i == top) {  // always positive
             fromAffine<N>(c.field, w.sum, w.entry, w.entry + N);
             continue;
@@ -288,12 +233,12 @@ void multiplyBase(const EcCurve& c, EcPoint& r, const uint64_t* k, const uint64_
         uint64_t entry[2 * N];
         Jacobian sum, twice;
     } w;
-    OddDigits digits(c, k, kBaseWidth);
-    const int top = OddDigits::count(c, kBaseWidth) - 1;
+    EcOddDigits digits(c.order, k, kBaseWidth);
+    const int top = EcOddDigits::count(c.order, kBaseWidth) - 1;
     for (int i = 0; i <= top; i++) {
         uint64_t index, negative;
         digits.get(i, index, negative);
-        lookUp<2 * N, kEntries>(w.entry, table + i * kEntries * 2 * N, index);
+        ecLookUp<2 * N, kEntries>(w.entry, table + i * kEntries * 2 * N, index);
         negateWhere<N>(c.field, w.entry + N, negative);
         if (i == 0) {
             fromAffine<N>(c.field, w.sum, w.entry, w.entry + N);
@@ -321,37 +266,6 @@ void fillTable(const EcCurve& c, uint64_t* table, int digits) {
 
 // ---- Public numbers: from here on, branches and indices follow them. ----
 
-// `count` bits from this one on.
-template <int N>
-EC_INLINE int bitsAt(const uint64_t* k, int bit, int count) {
-    int at = bit / 64, shift = bit % 64;
-    if (at >= N) return 0;
-    uint64_t bits = k[at] >> shift;
-    if (shift && at + 1 < N) bits |= k[at + 1] << (64 - shift);
-    return (int)(bits & ((1ull << count) - 1));
-}
-
-// The scalar as digits that are 0 or odd and below 2^(width − 1) either way; at least width − 1 zeros follow each odd
-// one. The result is the number of digits.
-template <int N>
-int sparseDigits(int8_t* digits, const uint64_t* k, int width) {
-    int used = 0, carry = 0;
-    for (int bit = 0; bit <= 64 * N;) {
-        digits[bit] = 0;
-        if (bitsAt<N>(k, bit, 1) == carry) {
-            bit++;
-            continue;
-        }
-        int digit = bitsAt<N>(k, bit, width) + carry;
-        carry = digit >> (width - 1) & 1;
-        digits[bit] = (int8_t)(digit - (carry << width));
-        used = bit + 1;
-        for (int i = 1; i < width && bit + i <= 64 * N; i++) digits[bit + i] = 0;
-        bit += width;
-    }
-    return used;
-}
-
 // sum += the multiple of a point that the digit stands for, from a table of its odd ones.
 template <int N>
 void addPublic(const EcCurve& c, Jacobian& sum, const uint64_t* table, int digit) {
@@ -378,7 +292,7 @@ bool sumHasX(const EcCurve& c, const uint64_t* u, const uint64_t* v, const EcPoi
     oddMultiples<N, kEntries>(c, table, sum);
 
     int8_t ofBase[64 * N + 1], ofPoint[64 * N + 1];
-    int bits = sparseDigits<N>(ofBase, u, EcCurve::baseWidth(N) + 1), more = sparseDigits<N>(ofPoint, v, kWidth);
+    int bits = ecSparseDigits(ofBase, u, N, EcCurve::baseWidth(N) + 1), more = ecSparseDigits(ofPoint, v, N, kWidth);
     sum = {};
     for (int i = (bits > more ? bits : more) - 1; i >= 0; i--) {
         doublePoint<N>(c, sum, sum);
