@@ -1,0 +1,28 @@
+#pragma once
+
+#include <new>
+
+#include "core/buffers/DataBuffer.h"
+
+// An Ed25519 key, or X25519's, which is kept in the same way: 32 public bytes and, for a private key, the 32 private
+// ones (Ed25519: the seed).
+class _zvEd25519Key : public ZelvaneObject {
+  public:
+    _zvEd25519Key() { m_private.m_secure = true; }
+    static _zvEd25519Key* createNewObject() { return new (std::nothrow) _zvEd25519Key; }
+
+    bool isPrivate() const { return m_private.getSize() == 32; }
+    bool isEmpty() const { return m_public.getSize() != 32; }
+    void clear() {
+        m_public.clear();
+        m_private.secureClear();
+    }
+    bool copyFrom(const _zvEd25519Key& other) {
+        m_public.copy(other.m_public);
+        m_private.copy(other.m_private);
+        return m_public.getSize() == other.m_public.getSize() && m_private.getSize() == other.m_private.getSize();
+    }
+
+    DataBuffer m_public;
+    DataBuffer m_private;  // empty in a public key
+};
