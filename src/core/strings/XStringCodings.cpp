@@ -108,21 +108,15 @@ bool XString::reencode(const char* fromEncoding, const char* toEncoding) {
 }
 
 void XString::obfus() {
-    if (getSizeUtf8() == 0) return;
-    StringBuffer text;
-    text.setSecureBuf(m_secure);
-    ContentCoding::encodeBase64_noCrLf(m_utf8.getString(), m_utf8.getSize(), text);
-    text.scramble();
-    takeFromUtf8Sb(text);
+    makeUtf8();
+    m_utf8.obfus();
+    changedUtf8();
 }
 
 void XString::unobfus() {
     makeUtf8();
-    m_utf8.unscramble();
-    DataBuffer bytes;
-    bytes.m_secure = m_secure;
-    ContentCoding::decodeBase64ToDb(m_utf8.getString(), m_utf8.getSize(), bytes);
-    takeFromUtf8Db(bytes);
+    m_utf8.unobfus();
+    changedUtf8();
 }
 
 // ---- Dates ----

@@ -65,6 +65,7 @@ bool equalsNoCase(const char* text, const char* other) {
 // Compares a stretch of a text with an argument of the same length in bytes.
 bool stretchEqualsNoCase(const char* text, unsigned int n, const char* s) {
     StringBuffer stretch;
+    stretch.setSecureBuf(true);
     return stretch.appendN(text, n) && equalsNoCase(stretch.getString(), s);
 }
 
@@ -204,6 +205,7 @@ bool XString::containsAnyOf(const XString& chars) const {
 
 bool XString::containsWord(const XString& word, bool caseSensitive, int codePage) const {
     DataBuffer text, wanted;
+    text.m_secure = m_secure;
     convertText(65001, codePage, getUtf8(), getSizeUtf8(), text);
     convertText(65001, codePage, word.getUtf8(), word.getSizeUtf8(), wanted);
     if (!text.appendChar(0) || !wanted.appendChar(0)) return false;

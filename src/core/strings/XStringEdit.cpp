@@ -87,19 +87,20 @@ int XString::replaceAllOccurancesBetweenUtf8(const char* begin, const char* end,
 }
 
 int XString::replaceAllWordOccurances(const char* from, const char* to, int codePage) {
-    DataBuffer text, word, replacement;
+    DataBuffer text, word, replacement, utf8;
+    text.m_secure = utf8.m_secure = m_secure;
     convertText(kUtf8, codePage, getUtf8(), getSizeUtf8(), text);
     convertText(kUtf8, codePage, from, zvStrLen(from), word);
     convertText(kUtf8, codePage, to, zvStrLen(to), replacement);
     if (!word.appendChar(0) || !replacement.appendChar(0)) return 0;
 
     StringBuffer edited;
+    edited.setSecureBuf(m_secure);
     if (!edited.append(text)) return 0;
     unsigned int count =
         edited.replaceAllWordOccurances(reinterpret_cast<const char*>(word.getData2()),
                                         reinterpret_cast<const char*>(replacement.getData2()), codePage, false);
     if (count == 0) return 0;
-    DataBuffer utf8;
     convertText(codePage, kUtf8, edited.getString(), edited.getSize(), utf8);
     takeFromUtf8Db(utf8);
     return static_cast<int>(count);
