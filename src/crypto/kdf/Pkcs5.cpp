@@ -1,0 +1,72 @@
+#include "crypto/kdf/Pkcs5.h"
+
+#include <cstring>
+
+#include "core/base/Wipe.h"
+#include "core/buffers/DataBuffer.h"
+#include "crypto/ByteOrder.h"
+#include "crypto/hash/_zvHash.h"
+#include "crypto/hash/HmacState.h"
+
+bool Pkcs5::Pbkdf1(const char* password, const char* hashName, const DataBuffer& salt, int iterations, int length,
+                   DataBuffer& out) {
+    int hashId = _zvHash::hashId(hashName);
+    if (hashId == _zvHash::idTreeCombine) hashId = _zvHash::idSha1;  // it digests lists only
+    const unsigned int digestSize = _zvHash::hashLen(hashId);
+    DataBuffer input;
+    input.m_secure = true;
+    if (!input.appendStr(password) || !input.append(salt)) return false;
+
+    unsigned char digest[HashState::kMaxDigest] = {};
+    _zvHash::doHash(input.getData2(), input.getSize(), hashId, digest);
+    for (int i = 1; i < iterations; ++i) _zvHash::doHash(digest, digestSize, hashId, digest);
+
+    const unsigned int wanted = length > 0 ? static_cast<unsigned int>(length) : 0;
+    out.m_secure = true;
+    out.secureClear();
+    const bool appended = out.append(digest, wanted < digestSize ? wanted : digestSize);
+    wipeMemory(digest, sizeof digest);
+    return appended;
+}
+
+static bool deriveKey(const void* password, size_t passwordLength, const char* hashName, const DataBuffer& salt,
+                      int iterations, int length, DataBuffer& out) {
+    const HashAlgorithm& algorithm = _zvHash::algorithmOfPieces(_zvHash::hashId(hashName));
+    const unsigned int digestSize = algorithm.digestSize;
+    HmacState hmac(algorithm, password, passwordLength);
+    DataBuffer key;
+    key.m_secure = true;
+    unsigned char u[HashState::kMaxDigest], sum[HashState::kMaxDigest];
+    bool complete = true;
+    for (unsigned int left = length > 0 ? length : 0, block = 1; left && complete; ++block) {
+        unsigned char number[4];
+        storeBe32(number, block);
+        hmac.add(salt.getData2(), salt.getSize());
+        hmac.add(number, sizeof number);
+        hmac.finish(u);
+        memcpy(sum, u, digestSize);
+        for (int i = 1; i < iterations; ++i) {
+            hmac.add(u, digestSize);
+            hmac.finish(u);
+            for (unsigned int j = 0; j < digestSize; ++j) sum[j] ^= u[j];
+        }
+        const unsigned int n = left < digestSize ? left : digestSize;
+        complete = key.append(sum, n);
+        left -= n;
+    }
+    wipeMemory(u, sizeof u);
+    wipeMemory(sum, sizeof sum);
+    out.m_secure = true;
+    out.takeData(key);
+    return complete;
+}
+
+bool Pkcs5::Pbkdf2(const char* password, const char* hashName, const DataBuffer& salt, int iterations, int length,
+                   DataBuffer& out, LogBase&) {
+    return deriveKey(password, password ? strlen(password) : 0, hashName, salt, iterations, length, out);
+}
+
+bool Pkcs5::Pbkdf2_bin(const DataBuffer& password, const char* hashName, const DataBuffer& salt, int iterations,
+                       int length, DataBuffer& out, LogBase&) {
+    return deriveKey(password.getData2(), password.getSize(), hashName, salt, iterations, length, out);
+}
