@@ -70,10 +70,32 @@ int CharsetNaming::GetCodePage_p(const char* name) {
 
 // Content encodings, by the number less one.
 static const char* encodingName(int id) {
-    static const char names[][12] = {
-        "base64", "qp",          "hex",         "url",       "",       "ansi",   "base32",     "uu",      "",
-        "modBase64", "url_rfc1738", "url_rfc2396", "url_rfc3986", "url_oauth", "q",  "b",          "base58",  "fingerprint",
-        "decimal", "base64url",   "eda",         "json",      "declist", "base64_mime", "hexlower", "ascii85"};
+    static const char names[][12] = {"base64",
+                                     "qp",
+                                     "hex",
+                                     "url",
+                                     "",
+                                     "ansi",
+                                     "base32",
+                                     "uu",
+                                     "",
+                                     "modBase64",
+                                     "url_rfc1738",
+                                     "url_rfc2396",
+                                     "url_rfc3986",
+                                     "url_oauth",
+                                     "q",
+                                     "b",
+                                     "base58",
+                                     "fingerprint",
+                                     "decimal",
+                                     "base64url",
+                                     "eda",
+                                     "json",
+                                     "declist",
+                                     "base64_mime",
+                                     "hexlower",
+                                     "ascii85"};
     const bool known = id <= static_cast<int>(sizeof names / sizeof names[0]) && names[id - 1][0];
     return known ? names[id - 1] : names[0];
 }

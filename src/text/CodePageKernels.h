@@ -9,6 +9,6 @@ class HashConvert;
 unsigned char* codePageToUtf16(const HashConvert& table, const unsigned char*& in, const unsigned char* limit,
                                const unsigned char* end, unsigned char* out);
 
-// Writes at most 2 bytes for each unit. An odd last byte is left.
+// Writes at most 2 bytes for each unit, and may touch one more. An odd last byte is left.
 unsigned char* utf16ToCodePage(const HashConvert& table, const unsigned char*& in, const unsigned char* limit,
                                unsigned char* out);

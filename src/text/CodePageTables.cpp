@@ -19,22 +19,28 @@ static int indexOf(int codePage) {
     return found != end && found->codePage == codePage ? static_cast<int>(found - codePageTexts) : -1;
 }
 
-// Reads a list of runs and leaves `run` behind it.
-static bool insertRuns(HashConvert& table, const char16_t*& run, bool toUnicode) {
-    while (unsigned int code = *run++) {
-        if (code > 0xFF) table.setDoubleByte();
-        for (unsigned int left = *run++; left; --left, ++code) {
+// Reads a list of runs and answers where the next one begins.
+static const char16_t* insertRuns(HashConvert& table, const char16_t* run, bool toUnicode) {
+    while (const unsigned int first = *run++) {
+        const unsigned int n = *run++;
+        for (unsigned int i = 0; i < n; ++i) {
+            unsigned int code = first + i;
+            if (code > 0xFF) code = __builtin_bswap16(static_cast<uint16_t>(code));
             const unsigned int unit = *run++;
-            if (!(toUnicode ? table.hcInsert(code, unit) : table.hcInsert(unit, code))) return false;
+            toUnicode ? table.hcInsert(code, unit) : table.hcInsert(unit, code);
         }
     }
-    return true;
+    return run;
 }
 
-static bool fill(HashConvert& table, const CodePageText& text, bool toUnicode) {
-    const char16_t* run = text.runs;
-    return (!text.isLowerAscii || table.put_IsLowerAscii()) && insertRuns(table, run, toUnicode) &&
-           (toUnicode || insertRuns(table, run, toUnicode));
+static void fill(HashConvert& table, const CodePageText& text, bool toUnicode) {
+    if (text.isLowerAscii) table.put_IsLowerAscii();
+    const char16_t* written = insertRuns(table, text.runs, toUnicode);
+    if (toUnicode) {
+        table.finishToUnicode();
+    } else {
+        insertRuns(table, written, toUnicode);
+    }
 }
 
 // Threads that come first together each build a table; one is published, the others are dropped.
@@ -46,10 +52,8 @@ static bool ensure(std::atomic<const HashConvert*>* slots, int codePage, const H
     if (table) return true;
 
     HashConvert* fresh = new (std::nothrow) HashConvert;
-    if (!fresh || !fill(*fresh, codePageTexts[index], slots == toUnicode)) {
-        delete fresh;
-        return false;
-    }
+    if (!fresh) return false;
+    fill(*fresh, codePageTexts[index], slots == toUnicode);
     if (slots[index].compare_exchange_strong(table, fresh, std::memory_order_acq_rel)) {
         table = fresh;
     } else {

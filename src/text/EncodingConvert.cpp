@@ -7,15 +7,16 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/StringBuffer.h"
+#include "text/_zvUtf.h"
 #include "text/CharsetNaming.h"
 #include "text/CodePageTables.h"
 #include "text/Japanese.h"
 #include "text/Korean.h"
 #include "text/MacArabic.h"
-#include "text/_zvUtf.h"
 
 static constexpr int kEbcdicUsCanada = 37;
 static constexpr int kAscii = 20127;
+static constexpr int kGsm = 55000;
 
 static bool isIso2022Jp(int codePage) { return codePage >= 50220 && codePage <= 50222; }
 static bool isUtf32(int codePage) {
@@ -118,7 +119,7 @@ bool EncodingConvert::EncConvert(int from, int to, const unsigned char* data, un
     if (!data || n == 0) return true;
     if (m_copyPdf && n > 6 && !memcmp(data, "%PDF-1", 6)) return out.append(data, n);
 
-    LogContextExitor context(log, "EncConvert");
+    LogContextExitor context(log, "EncConvert", !log.isDiscarding());
     if (log.m_verboseLogging) {
         log.LogDataLong("fromCodePage", from);
         log.LogDataLong("toCodePage", to);
@@ -150,33 +151,51 @@ bool EncodingConvert::convertFromIso2022(int from, int to, const unsigned char* 
     return EncConvert(932, to, decoded.getData2(), decoded.getSize(), out, log);
 }
 
-// The targets that are made from another one.
+// The code page that text for this one is made in first. 0 for none.
+static int codePageBefore(int to) {
+    if (to == 65000) return 1200;
+    if (isUtf32(to)) return 65001;
+    if (isIso2022Jp(to)) return 932;
+    return to == 50225 ? 949 : 0;
+}
+
 bool EncodingConvert::convertTo(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
                                 LogBase& log) {
-    int by = 0;
-    if (to == 65000) by = 1200;
-    if (isUtf32(to)) by = 65001;
-    if (isIso2022Jp(to)) by = 932;
-    if (to == 50225) by = 949;
-    if (!by) {
-        const bool ok = convert_a(from, to, data, n, out, log);
-        if (to != 1201) return ok;
-        if (!ok) m_hadErrors = true;
-        return true;  // callers count on it
-    }
+    if (codePageBefore(to)) return convertInTwoSteps(from, to, data, n, out, log);
+    const bool ok = convert_a(from, to, data, n, out, log);
+    if (to != 1201) return ok;
+    if (!ok) m_hadErrors = true;
+    return true;  // callers count on it
+}
 
+bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
+                                        LogBase& log) {
     DataBuffer text;
     text.m_secure = out.m_secure;
+    int before = codePageBefore(to);
+    // What stands for a bad byte is text, which has no place among units.
+    const bool hasSubstitutes = before == 1200 && m_errorAction != kSkip && from != 1200 && from != 1201;
+    if (hasSubstitutes) before = 65001;
+
     bool ok = true;
-    if (by == 65001 && from == 65001) {
-        text.borrowData(data, n);
+    if (from == 65001 && before == 65001) {
+        ok = text.append(data, n);
     } else {
-        ok = convert_a(from, by, data, n, text, log);
+        ok = convert_a(from, before, data, n, text, log);
     }
-    if (by == 932 && !text.empty()) Japanese().ShiftJisToIso2022(text.getData2(), text.getSize(), out, log);
-    if (by == 949 && !text.empty()) ok &= Korean().KscToIso2022(text.getData2(), text.getSize(), out);
-    if (ok && by == 1200) ok = _zvUtf::Utf16XEToUtf7(text, out);
-    if (ok && by == 65001) ok = _zvUtf::Utf8toUtf32(isBigEndian(to), text, out);
+    if (hasSubstitutes) {
+        DataBuffer utf8;
+        utf8.takeData(text);
+        ok = EncodingConvert().convert_a(65001, 1200, utf8.getData2(), utf8.getSize(), text, log) && ok;
+    }
+
+    if (isIso2022Jp(to)) {
+        Japanese().ShiftJisToIso2022(text.getData2(), text.getSize(), out, log);
+    } else if (to == 50225) {
+        ok = Korean().KscToIso2022(text.getData2(), text.getSize(), out) && ok;
+    } else if (ok) {
+        ok = to == 65000 ? _zvUtf::Utf16XEToUtf7(text, out) : _zvUtf::Utf8toUtf32(isBigEndian(to), text, out);
+    }
     if (!ok) m_hadErrors = true;
     return ok;
 }
@@ -201,69 +220,63 @@ static bool containsAscii(int codePage) {
     return codePage == 65001 || (codePage >= 1250 && codePage <= 1258) || (codePage >= 28591 && codePage <= 28605);
 }
 
-static bool appendAscii(const unsigned char* data, unsigned int n, bool only7Bit, DataBuffer& out) {
-    if (!only7Bit) return out.append(data, n);
+bool EncodingConvert::convertAscii(int to, const unsigned char* data, unsigned int n, DataBuffer& out) {
+    if (to != 65001) return out.append(data, n);
     unsigned char* end = out.getAppendPtr(n);
     if (!end) return false;
-    unsigned int kept = 0;
-    for (unsigned int i = 0; i < n; ++i) {
-        if (data[i] - 1u < 0x7F) end[kept++] = data[i];
-    }
+    unsigned char* const start = end;
+    end = std::copy_if(data, data + n, end, [](unsigned char b) { return b && b < 0x80; });
+    const unsigned int kept = static_cast<unsigned int>(end - start);
     out.addToSize(kept);
+    if (kept < n) m_hadErrors = true;
     return true;
 }
 
 bool EncodingConvert::convert_a(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
                                 LogBase& log) {
-    LogContextExitor context(log, "convert_a");
+    LogContextExitor context(log, "convert_a", !log.isDiscarding());
     bool bigEndian = isBigEndian(from);
     skipByteOrderMark(from, bigEndian, data, n);
     if (n == 0) return true;
 
-    if (from == to && bigEndian == isBigEndian(from) && (from != 65001 || m_allow4ByteUtf8)) return out.append(data, n);
-    if (from == kAscii && containsAscii(to)) return appendAscii(data, n, to == 65001, out);
-
-    // The alphabet of text messages is converted by way of UTF-8.
-    if (to == 55000) {
-        if (from == 65001) return _zvUtf::utf8_to_gsm(data, n, out, log);
-        DataBuffer utf8;
-        return convert_a(from, 65001, data, n, utf8, log) &&
-               _zvUtf::utf8_to_gsm(utf8.getData2(), utf8.getSize(), out, log);
-    }
-    DataBuffer unicode;
-    unicode.m_secure = out.m_secure;
-    if (from == 55000) {
-        if (to == 65001) return _zvUtf::gsm_to_utf8(data, n, out, log);
-        _zvUtf::gsm_to_utf8(data, n, unicode, log);
-        return convert_a(65001, to, unicode.getData2(), unicode.getSize(), out, log);
-    }
-
-    // All other Unicode forms are made UTF-8 or UTF-16LE first.
-    if (from == 65000 || isUtf32(from) || bigEndian) {
-        if (!makeNative(from, bigEndian, data, n, unicode)) return false;
-        from = isUtf32(from) ? 65001 : 1200;
-        data = unicode.getData2();
-        n = unicode.getSize();
-        if (n == 0) return true;
-    }
-    if (from == to && (from != 65001 || m_allow4ByteUtf8)) return out.append(data, n);
+    const bool splitsPairs = from == 65001 && !m_allow4ByteUtf8;
+    if (from == to && bigEndian == isBigEndian(from) && !splitsPairs) return out.append(data, n);
+    if (from == kAscii && containsAscii(to)) return convertAscii(to, data, n, out);
+    if (from == kGsm || to == kGsm) return convertGsm(from, to, data, n, out, log);
+    if (from == 65000 || isUtf32(from) || bigEndian) return convertUnicode(from, bigEndian, to, data, n, out, log);
     return convertByUtf16(from, to, data, n, out, log);
 }
 
-bool EncodingConvert::makeNative(int from, bool bigEndian, const unsigned char* data, unsigned int n, DataBuffer& out) {
+// The alphabet of text messages, by way of UTF-8.
+bool EncodingConvert::convertGsm(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
+                                 LogBase& log) {
+    if (from == 65001) return _zvUtf::utf8_to_gsm(data, n, out, log);
+    if (to == 65001) return _zvUtf::gsm_to_utf8(data, n, out, log);
+    DataBuffer utf8;
+    utf8.m_secure = out.m_secure;
+    return convert_a(from, 65001, data, n, utf8, log) &&
+           convert_a(65001, to, utf8.getData2(), utf8.getSize(), out, log);
+}
+
+// The Unicode forms that are made UTF-8 or UTF-16LE first.
+bool EncodingConvert::convertUnicode(int from, bool bigEndian, int to, const unsigned char* data, unsigned int n,
+                                     DataBuffer& out, LogBase& log) {
+    DataBuffer source, native;
+    source.m_secure = native.m_secure = out.m_secure;
+    const unsigned int unitSize = from == 65000 ? 1 : isUtf32(from) ? 4 : 2;
+    if (n < unitSize) return true;
+    if (!source.append(data, n - n % unitSize)) return false;
+
     if (from == 65000) {
-        DataBuffer utf7;
-        utf7.borrowData(data, n);
-        if (!_zvUtf::Utf7ToUtf16_xe(utf7, out)) m_hadErrors = true;
-        return true;
+        if (!_zvUtf::Utf7ToUtf16_xe(source, native)) m_hadErrors = true;
+    } else if (isUtf32(from)) {
+        if (bigEndian) source.byteSwap4321();
+        _zvUtf::Utf32ToUtf8(source, native);
+    } else {
+        source.byteSwap21();
+        native.takeData(source);
     }
-    if (!isUtf32(from)) {
-        if (n >= 2 && !out.append(data, n & ~1u)) return false;
-        out.byteSwap21();
-        return true;
-    }
-    DataBuffer utf32;
-    if (n >= 4 && !utf32.append(data, n & ~3u)) return false;
-    if (bigEndian) utf32.byteSwap4321();
-    return _zvUtf::Utf32ToUtf8(utf32, out);
+    const int form = isUtf32(from) ? 65001 : 1200;
+    if (form == to && (form != 65001 || m_allow4ByteUtf8)) return out.append(native);
+    return native.empty() || convertByUtf16(form, to, native.getData2(), native.getSize(), out, log);
 }

@@ -8,19 +8,19 @@ class StringBuffer;
 // or by charset name. Make one on the stack for a conversion, set what becomes of unconvertible input, convert, and
 // read m_hadErrors where it matters. One thread uses a converter at a time; the mapping tables behind them are shared.
 //
-// Output is only ever appended. A conversion is false when the target lacks a character of the text, or when a code page
-// is unknown; what could be converted is in the output all the same. Bytes that mean nothing in the source page don't
-// make it false: they only set m_hadErrors.
+// Output is only ever appended. A conversion is false when the target lacks a character of the text, or when a code
+// page is unknown; what could be converted is in the output all the same. Bytes that mean nothing in the source page
+// don't make it false: they only set m_hadErrors.
 class EncodingConvert {
   public:
     // What is written for input that has no counterpart. Any other value writes nothing.
     enum ErrorAction {
         kSkip = 0,
-        kSubstitute = 1,    // the bytes given to setDefBytes
-        kHexEscape = 2,     // &#x and the input bytes in hex, as they stand, and ;
-        kAlternate = 6,     // the input converted to the alternate code page, or once more to the target
-        kPassThrough = 7,   // the input bytes
-        kWidenByte = 8,     // of single-byte pages: the byte as U+0000 to U+00FF
+        kSubstitute = 1,   // the bytes given to setDefBytes
+        kHexEscape = 2,    // &#x and the input bytes in hex, as they stand, and ;
+        kAlternate = 6,    // the input converted to the alternate code page, or once more to the target
+        kPassThrough = 7,  // the input bytes
+        kWidenByte = 8,    // of single-byte pages: the byte as U+0000 to U+00FF
     };
 
     EncodingConvert() {}
@@ -34,8 +34,8 @@ class EncodingConvert {
     bool m_hadErrors = false;
     // Off: characters above U+FFFF become two three-byte sequences in UTF-8, one for each half of their surrogate pair.
     bool m_allow4ByteUtf8 = true;
-    // On: input that starts as a PDF file is copied as it is, whatever the code pages. Strings that convert between their
-    // own forms switch it off, since a form must be what it says.
+    // On: input that starts as a PDF file is copied as it is, whatever the code pages. Strings that convert between
+    // their own forms switch it off, since a form must be what it says.
     bool m_copyPdf = true;
 
     // Code page 0 on either side, or equal ones, copy the input.
@@ -74,8 +74,12 @@ class EncodingConvert {
 
     bool convertFromIso2022(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
     bool convertTo(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
+    bool convertInTwoSteps(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
     bool convert_a(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
-    bool makeNative(int from, bool bigEndian, const unsigned char* data, unsigned int n, DataBuffer& out);
+    bool convertAscii(int to, const unsigned char* data, unsigned int n, DataBuffer& out);
+    bool convertGsm(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
+    bool convertUnicode(int from, bool bigEndian, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
+                        LogBase& log);
 
     bool convertByUtf16(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
     bool readBytes(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end, DataBuffer& out,

@@ -5,12 +5,12 @@
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/strings/CStrings.h"
+#include "text/_zvUtf.h"
 #include "text/CodePageKernels.h"
 #include "text/CodePageTables.h"
 #include "text/EncodingConvert.h"
 #include "text/HashConvert.h"
 #include "text/UtfKernels.h"
-#include "text/_zvUtf.h"
 
 struct EncodingConvert::Side {
     int codePage;
@@ -56,8 +56,8 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
         const unsigned char* limit = direct ? end : in + std::min(end - in, kBlock);
         unsigned char* units = direct ? reserve(out, 2 * uint64_t(end - in) + 2) : block;
         if (!units) return false;
-        unsigned char* unitsEnd = from.table ? codePageToUtf16(*from.table, in, limit, end, units)
-                                             : utf8ToUtf16(in, limit, end, units);
+        unsigned char* unitsEnd =
+            from.table ? codePageToUtf16(*from.table, in, limit, end, units) : utf8ToUtf16(in, limit, end, units);
         if (direct) {
             out.addToSize(static_cast<unsigned int>(unitsEnd - units));
         } else if (!writeUnits(from, to, units, unitsEnd, out)) {

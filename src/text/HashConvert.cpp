@@ -1,35 +1,26 @@
 #include "text/HashConvert.h"
 
-#include <algorithm>
-#include <iterator>
-#include <new>
-
-static const uint16_t emptyBlock[256] = {};
-
-HashConvert::HashConvert() { std::fill(std::begin(m_blocks), std::end(m_blocks), emptyBlock); }
-
-HashConvert::~HashConvert() {
-    for (const uint16_t* block : m_blocks) {
-        if (block != emptyBlock) delete[] block;
-    }
-}
-
-bool HashConvert::hcInsert(unsigned int key, unsigned int value) {
-    const uint16_t*& block = m_blocks[key >> 8];
-    if (block == emptyBlock) {
-        uint16_t* fresh = new (std::nothrow) uint16_t[256]();
-        if (!fresh) return false;
-        block = fresh;
-    }
-    uint16_t& entry = const_cast<uint16_t*>(block)[key & 0xFF];
-    if (!entry) entry = static_cast<uint16_t>(value);
-    return true;
-}
-
-bool HashConvert::put_IsLowerAscii() {
+void HashConvert::put_IsLowerAscii() {
     m_isLowerAscii = true;
-    for (unsigned int c = 1; c < 0x80; ++c) {
-        if (!hcInsert(c, c)) return false;
+    for (unsigned int c = 1; c < 0x80; ++c) hcInsert(c, c);
+}
+
+void HashConvert::finishToUnicode() {
+    bool isLead[256] = {};
+    for (unsigned int code = 0x100; code < 0x10000; ++code) {
+        if (m_values[code]) isLead[code & 0xFF] = true;
     }
-    return true;
+    Range& first = m_leadBytes[0];
+    Range& second = m_leadBytes[1];
+    for (int lead = 0; lead < 0x100; ++lead) {
+        if (!isLead[lead]) continue;
+        const bool continuesFirst = !second.high && (!first.high || first.high + 1 == lead);
+        Range& range = continuesFirst ? first : second;
+        if (!range.high) range.low = static_cast<unsigned char>(lead);
+        range.high = static_cast<unsigned char>(lead);
+    }
+    if (!isDoubleByte()) return;
+    for (unsigned int code = 0x100; code < 0x10000; ++code) {
+        if (!isLead[code & 0xFF]) m_values[code] = m_values[code & 0xFF];
+    }
 }

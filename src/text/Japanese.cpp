@@ -259,7 +259,8 @@ bool Japanese::EucToShiftJis(const unsigned char* data, unsigned int n, DataBuff
                 out.appendChar(code.first);
                 continue;
             }
-            code = toShiftJis({static_cast<unsigned char>(code.first & 0x7F), static_cast<unsigned char>(*data++ & 0x7F)});
+            code =
+                toShiftJis({static_cast<unsigned char>(code.first & 0x7F), static_cast<unsigned char>(*data++ & 0x7F)});
         } else if (isKatakana(*data)) {
             code.first = *data++;
             if (!toFullWidth) {

@@ -18,8 +18,8 @@ class Japanese {
     bool EucToShiftJis(const unsigned char* data, unsigned int n, DataBuffer& out, bool toFullWidth, LogBase& log);
 
     enum InputKind { kEuc = 4, kShiftJis = 5 };
-    // The full-width Shift-JIS pair of the half-width katakana in `first`, voiced when a sound mark follows. Answers how
-    // many of the n bytes behind it belong to the character.
+    // The full-width Shift-JIS pair of the half-width katakana in `first`, voiced when a sound mark follows. Answers
+    // how many of the n bytes behind it belong to the character.
     unsigned int HanToZen(const unsigned char* following, unsigned int n, unsigned char& first, unsigned char& second,
                           int inputKind);
 

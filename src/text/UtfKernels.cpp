@@ -1,5 +1,9 @@
 #include "text/UtfKernels.h"
 
+#include <cstddef>
+
+#include "core/platform/CpuFeatures.h"
+
 #if defined(__SSE2__)
 #include <emmintrin.h>
 #endif
@@ -63,6 +67,14 @@ void narrowAscii(const unsigned char*& in, const unsigned char* end, unsigned ch
 
 #endif
 
+#if defined(__x86_64__)
+static bool hasSsse3() { return CpuFeatures::get().ssse3; }
+#else
+static bool hasSsse3() { return false; }
+static unsigned char* utf8ToUtf16Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
+static unsigned char* utf16ToUtf8Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
+#endif
+
 // Up to four bytes as a little-endian number; those behind the end read as zero, which continues no sequence.
 static inline uint32_t loadSequence(const unsigned char* p, const unsigned char* end) {
     uint32_t word = 0;
@@ -74,79 +86,94 @@ static inline uint32_t loadSequence(const unsigned char* p, const unsigned char*
     return word;
 }
 
-unsigned char* utf8ToUtf16(const unsigned char*& inRef, const unsigned char* limit, const unsigned char* end,
-                           unsigned char* out) {
-    const unsigned char* in = inRef;
-    while (in < limit) {
-        if (*in < 0x80) {
-            widenAscii(in, limit, out);
-            while (in < limit && *in < 0x80) {
-                storeUnit(out, *in++);
-                out += 2;
-            }
-            continue;
-        }
-        uint32_t w = loadSequence(in, end);
-        if ((w & 0xC0E0) == 0x80C0) {
-            uint32_t c = (w & 0x1F) << 6 | (w >> 8 & 0x3F);
-            if (c < 0x80) break;
-            storeUnit(out, c);
-            in += 2;
-            out += 2;
-        } else if ((w & 0xC0C0F0) == 0x8080E0) {
-            uint32_t c = (w & 0x0F) << 12 | (w >> 2 & 0xFC0) | (w >> 16 & 0x3F);
-            if (c < 0x800) break;
-            storeUnit(out, c);
-            in += 3;
-            out += 2;
-        } else if ((w & 0xC0C0C0F8) == 0x808080F0) {
-            uint32_t c = (w & 0x07) << 18 | (w << 4 & 0x3F000) | (w >> 10 & 0xFC0) | (w >> 24 & 0x3F);
-            if (c < 0x10000 || c > 0x10FFFF) break;
-            storeUnit(out, 0xD7C0 + (c >> 10));
-            storeUnit(out + 2, 0xDC00 | (c & 0x3FF));
-            in += 4;
-            out += 4;
-        } else {
-            break;
-        }
+// Converts one character and moves on. False in front of something that isn't one.
+static inline bool utf8ToUnits(const unsigned char*& in, const unsigned char* end, unsigned char*& out) {
+    if (*in < 0x80) {
+        storeUnit(out, *in++);
+        out += 2;
+        return true;
     }
-    inRef = in;
+    const uint32_t w = loadSequence(in, end);
+    uint32_t c;
+    int length;
+    if ((w & 0xC0E0) == 0x80C0) {
+        c = (w & 0x1F) << 6 | (w >> 8 & 0x3F);
+        if (c < 0x80) return false;
+        length = 2;
+    } else if ((w & 0xC0C0F0) == 0x8080E0) {
+        c = (w & 0x0F) << 12 | (w >> 2 & 0xFC0) | (w >> 16 & 0x3F);
+        if (c < 0x800) return false;
+        length = 3;
+    } else if ((w & 0xC0C0C0F8) == 0x808080F0) {
+        c = (w & 0x07) << 18 | (w << 4 & 0x3F000) | (w >> 10 & 0xFC0) | (w >> 24 & 0x3F);
+        if (c < 0x10000 || c > 0x10FFFF) return false;
+        length = 4;
+        storeUnit(out, 0xD7C0 + (c >> 10));
+        out += 2;
+        c = 0xDC00 | (c & 0x3FF);
+    } else {
+        return false;
+    }
+    storeUnit(out, c);
+    in += length;
+    out += 2;
+    return true;
+}
+
+unsigned char* utf8ToUtf16(const unsigned char*& in, const unsigned char* limit, const unsigned char* end,
+                           unsigned char* out) {
+    const bool fast = hasSsse3();
+    ptrdiff_t oneByOne = 2;  // what the fast way wants to look back at
+    while (in < limit) {
+        widenAscii(in, limit, out);
+        const unsigned char* next = limit - in > oneByOne ? in + oneByOne : limit;
+        while (in < next) {
+            if (!utf8ToUnits(in, end, out)) return out;
+        }
+        if (fast) out = utf8ToUtf16Ssse3(in, limit, out);
+        oneByOne = 16;  // past what stopped it
+    }
     return out;
 }
 
-static inline unsigned char* writeThreeBytes(unsigned char* out, unsigned int c) {
-    out[0] = static_cast<unsigned char>(0xE0 | c >> 12);
-    out[1] = static_cast<unsigned char>(0x80 | (c >> 6 & 0x3F));
-    out[2] = static_cast<unsigned char>(0x80 | (c & 0x3F));
-    return out + 3;
-}
-
-unsigned char* utf16ToUtf8(const unsigned char*& inRef, const unsigned char* limit, const unsigned char* end,
-                           unsigned char* out, bool allow4Byte) {
-    const unsigned char* in = inRef;
-    while (limit - in >= 2) {
-        unsigned int c = loadUnit(in);
-        in += 2;
-        if (c < 0x80) {
-            if (!c) continue;
-            *out++ = static_cast<unsigned char>(c);
-            narrowAscii(in, limit, out);
-        } else if (c < 0x800) {
-            out[0] = static_cast<unsigned char>(0xC0 | c >> 6);
-            out[1] = static_cast<unsigned char>(0x80 | (c & 0x3F));
-            out += 2;
-        } else if ((c & 0xFC00) == 0xD800 && allow4Byte && end - in >= 2 && (loadUnit(in) & 0xFC00) == 0xDC00) {
+static inline unsigned char* unitToUtf8(const unsigned char*& in, const unsigned char* end, unsigned char* out,
+                                        bool allow4Byte) {
+    unsigned int c = loadUnit(in);
+    in += 2;
+    if (c < 0x80) {
+        *out = static_cast<unsigned char>(c);
+        return out + (c != 0);
+    }
+    if (c < 0x800) {
+        *out++ = static_cast<unsigned char>(0xC0 | c >> 6);
+    } else {
+        if ((c & 0xFC00) == 0xD800 && allow4Byte && end - in >= 2 && (loadUnit(in) & 0xFC00) == 0xDC00) {
             c = 0x10000 + ((c & 0x3FF) << 10 | (loadUnit(in) & 0x3FF));
             in += 2;
-            out[0] = static_cast<unsigned char>(0xF0 | c >> 18);
-            out[1] = static_cast<unsigned char>(0x80 | (c >> 12 & 0x3F));
-            out[2] = static_cast<unsigned char>(0x80 | (c >> 6 & 0x3F));
-            out[3] = static_cast<unsigned char>(0x80 | (c & 0x3F));
-            out += 4;
+            *out++ = static_cast<unsigned char>(0xF0 | c >> 18);
+            *out++ = static_cast<unsigned char>(0x80 | (c >> 12 & 0x3F));
         } else {
-            out = writeThreeBytes(out, c);
+            *out++ = static_cast<unsigned char>(0xE0 | c >> 12);
         }
+        *out++ = static_cast<unsigned char>(0x80 | (c >> 6 & 0x3F));
     }
-    inRef = in;
+    *out++ = static_cast<unsigned char>(0x80 | (c & 0x3F));
+    return out;
+}
+
+unsigned char* utf16ToUtf8(const unsigned char*& in, const unsigned char* limit, const unsigned char* end,
+                           unsigned char* out, bool allow4Byte) {
+    const bool fast = hasSsse3();
+    while (limit - in >= 2) {
+        narrowAscii(in, limit, out);
+        if (fast) {
+            // From time to time it is worth a look whether the text has become plain.
+            const unsigned char* blockEnd = limit - in > 256 ? in + 256 : limit;
+            out = utf16ToUtf8Ssse3(in, blockEnd, out);
+            if (blockEnd < limit && blockEnd - in <= 16) continue;
+        }
+        const unsigned char* next = limit - in > 16 ? in + 16 : limit;
+        while (next - in >= 2) out = unitToUtf8(in, end, out, allow4Byte);
+    }
     return out;
 }

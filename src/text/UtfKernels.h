@@ -31,3 +31,10 @@ inline void storeUnit(unsigned char* p, unsigned int unit) {
 void widenAscii(const unsigned char*& in, const unsigned char* end, unsigned char*& out);
 // The same back, for units from U+0001 to U+007F.
 void narrowAscii(const unsigned char*& in, const unsigned char* end, unsigned char*& out);
+
+#if defined(__x86_64__)
+// Variants for processors with SSSE3, for the common characters: they stop at others, and near the limit.
+// This one looks at the two bytes in front of `in`, which have to end a character.
+unsigned char* utf8ToUtf16Ssse3(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
+unsigned char* utf16ToUtf8Ssse3(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
+#endif

@@ -1,7 +1,8 @@
 #include "text/_zvCharset.h"
 
-#include <cstring>
 #include <strings.h>
+
+#include <cstring>
 
 #include "core/base/ZvSettings.h"
 #include "text/CharsetNaming.h"

@@ -3,8 +3,8 @@
 #include <iterator>
 
 #include "core/buffers/DataBuffer.h"
-#include "text/UtfKernels.h"
 #include "text/_zvUtf.h"
+#include "text/UtfKernels.h"
 
 static constexpr unsigned char kEscape = 0x1B;
 

@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "text/UtfKernels.h"
 #include "text/_zvUtf.h"
+#include "text/UtfKernels.h"
 
 namespace {
 

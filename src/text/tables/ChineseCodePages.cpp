@@ -1,6 +1,6 @@
 // Written by generate.py.
 
-// iconv GBK, with the euro sign at 80
+// iconv GBK
 extern const char16_t codePage936[];
 const char16_t codePage936[] =
     u"\x80\x1" u"€"
