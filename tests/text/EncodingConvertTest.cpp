@@ -213,7 +213,7 @@ class Random {
 // Runs of characters of one length, with something ill-formed from time to time.
 std::string randomUtf8(Random& random, size_t size) {
     static const char* const characters[] = {
-        "a", "é", "я", "日", "ก", "€", "😀", "\xED\xA0\x80", "\xC0\x80", "\xE0\x80\x80", "\xF8", "\xE3\x81", "\x80"};
+        "a", "é", "я", "日", "ก", "€", "😀", "\xED\xA0\x80", "\xC0\x80", "\xE0\x9F\xBF", "\xF8", "\xE3\x81", "\x80"};
     std::string text;
     while (text.size() < size) {
         const char* c = characters[random.below(random.below(20) ? 7 : std::size(characters))];
