@@ -10,7 +10,8 @@ struct EcPointOperations;
 struct EcParameters {
     const char* name;
     const char* oid;
-    const char* names;  // lower case, with a space before and behind each
+    const char* oidDer;  // the whole DER element, in hexadecimal
+    const char* names;   // lower case, with a space before and behind each
     const char *p, *a, *b, *gx, *gy, *n;
     const char* seed;  // null when the explicit form of the parameters has none
 
@@ -50,6 +51,8 @@ class EcCurve {
 
     void multiply(EcPoint& r, const uint64_t* k, const EcPoint& p) const;
     void multiplyBase(EcPoint& r, const uint64_t* k) const;
+    // 1 to n − 1?
+    bool isScalar(const uint64_t* k) const { return order.isReduced(k) && !order.isZero(k); }
     // Whether u·G + v·P has an x that is r modulo n. For public numbers only, as its time depends on them; u and v may
     // be 0.
     bool sumHasX(const uint64_t* u, const uint64_t* v, const EcPoint& p, const uint64_t* r) const;
