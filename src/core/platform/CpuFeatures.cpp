@@ -13,6 +13,7 @@ static CpuFeatures detect() {
     f.bmi2 = __builtin_cpu_supports("bmi2");
     f.avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
                __builtin_cpu_supports("avx512vl") && __builtin_cpu_supports("avx512dq");
+    f.ifma = f.avx512 && __builtin_cpu_supports("avx512ifma");
 
     // What the compiler's query has no names for.
     unsigned int a = 1, b = 0, c = 0, d = 0;

@@ -11,6 +11,7 @@ struct CpuFeatures {
     bool bmi2 = false;
     bool adx = false;
     bool avx512 = false;  // foundation with the byte and word, and the vector length extensions
+    bool ifma = false;    // 52-bit multiplication, with the above
     bool vaes = false;    // with the matching carry-less multiplication
 
     // All false while the portable code is forced.
