@@ -1,6 +1,8 @@
 #pragma once
 
-#include "core/base/SecureWipe.h"
+#include <cstring>
+
+#include "core/base/Wipe.h"
 
 // The running state of a key stream that comes from a counter: of the block ciphers' counter mode and of ChaCha20.
 class CtrModeContext {
@@ -9,8 +11,8 @@ class CtrModeContext {
     ~CtrModeContext() { resetCtrModeContext(); }
 
     void resetCtrModeContext() {
-        secureWipe(m_counter, sizeof m_counter);
-        secureWipe(m_keyStream, sizeof m_keyStream);
+        wipeMemory(m_counter, sizeof m_counter);
+        wipeMemory(m_keyStream, sizeof m_keyStream);
         m_left = 0;
     }
     // The IV, of which 32 bytes count, becomes the first counter block.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/base/SecureWipe.h"
+#include "core/base/Wipe.h"
 
 // The running state of one RC4 key stream.
 class _zvArc4Context {
@@ -8,7 +8,7 @@ class _zvArc4Context {
     ~_zvArc4Context() { resetArcModeContext(); }
 
     void resetArcModeContext() {
-        if (m_keyed) secureWipe(m_state, sizeof m_state);
+        if (m_keyed) wipeMemory(m_state, sizeof m_state);
         m_keyed = false;
         m_x = m_y = 0;
     }

@@ -82,7 +82,8 @@ class _zvCrypt : public NonRefCountedObj {
                               const DataBuffer& cipherText, const DataBuffer& tag, DataBuffer& out, LogBase& log);
 
     // ---- What a cipher implements ----
-    // Keys the object. A context is needed by stream ciphers and by the counter mode.
+    // Keys the object; a context is needed by stream ciphers and by the counter mode. A block cipher calls this one
+    // first, which begins the context's counter.
     virtual bool _initCrypt(bool encrypt, _zvSymSettings& settings, _zvCryptContext* context, LogBase& log);
     // One block; `out` may be `in`.
     virtual void encryptOneBlock(const unsigned char* in, unsigned char* out);
@@ -135,8 +136,11 @@ class _zvCrypt : public NonRefCountedObj {
     unsigned int m_chunkUnit = 0;  // chunks are worked on in multiples of it
 
   protected:
+    // Where n more bytes of output go; addToSize then counts them. Null, with a message, when memory is short.
+    static unsigned char* reserveOutput(unsigned int n, DataBuffer& out, LogBase& log);
+
     // The inner loops of the modes, over whole blocks from `in` to `out`. A cipher that can do several blocks at once
-    // replaces them. `out` is not `in`, and the counter is the last one used.
+    // replaces them. `out` is not `in`; the counter is the next one to use.
     virtual void encryptBlocks(const unsigned char* in, unsigned char* out, unsigned int numBlocks);
     virtual void decryptBlocks(const unsigned char* in, unsigned char* out, unsigned int numBlocks);
     virtual void cbcDecryptBlocks(unsigned char* chain, const unsigned char* in, unsigned char* out,
@@ -144,4 +148,13 @@ class _zvCrypt : public NonRefCountedObj {
     virtual void ctrBlocks(unsigned char* counter, const unsigned char* in, unsigned char* out, unsigned int numBlocks);
     virtual void gcmBlocks(bool encrypt, _zvGcmContext& gcm, const unsigned char* in, unsigned char* out,
                            unsigned int numBlocks);
+
+  private:
+    bool encryptMessage(_zvCryptContext& context, const _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
+                        LogBase& log);
+    bool decryptMessage(_zvCryptContext& context, const _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
+                        LogBase& log);
+    bool encryptWhole(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log);
+    bool decryptWhole(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log);
+    unsigned int padBlockFor(const _zvSymSettings& settings, unsigned int n) const;
 };

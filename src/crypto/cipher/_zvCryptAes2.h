@@ -28,5 +28,6 @@ class _zvCryptAes2 : public _zvCrypt {
                    unsigned int numBlocks) override;
 
   private:
-    AesKey m_key;
+    AesKey m_key = {};
+    const AesCode* m_code = &aesCode();  // that expanded the key
 };

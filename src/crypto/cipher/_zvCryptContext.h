@@ -11,7 +11,7 @@ class _zvSymSettings;
 // The running state of one operation, or of one direction of a connection. It belongs to whoever runs that.
 class _zvCryptContext {
   public:
-    _zvCryptContext() = default;
+    _zvCryptContext();
     virtual ~_zvCryptContext();
 
     _zvCryptContext(const _zvCryptContext&) = delete;

@@ -1,0 +1,228 @@
+// AES with the processor's instructions for it, eight blocks at a time: as one block passes through the unit, the
+// others follow. While it works on the key stream of GCM, the hash of the blocks before runs beside it.
+#include "crypto/cipher/Aes.h"
+
+#if defined(__x86_64__)
+#include <cstring>
+
+#include "core/base/Wipe.h"
+#include "crypto/ByteOrder.h"
+#include "crypto/cipher/GhashClmul.h"
+
+#define AESNI __attribute__((target("aes,pclmul,sse4.1")))
+#define AESNI_INLINE static inline __attribute__((always_inline, target("aes,pclmul,sse4.1")))
+#define UNROLL _Pragma("GCC unroll 8")
+
+namespace {
+
+constexpr size_t kBlocks = 8;
+
+const __m128i* encryptionKeys(const AesKey& key) { return reinterpret_cast<const __m128i*>(key.schedule); }
+const __m128i* decryptionKeys(const AesKey& key) { return encryptionKeys(key) + 15; }
+
+AESNI_INLINE __m128i load(const unsigned char* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); }
+AESNI_INLINE void store(unsigned char* p, __m128i x) { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), x); }
+
+// ---- The cipher over N blocks in registers ----
+
+template <int N>
+AESNI_INLINE void encryptN(const __m128i* keys, int rounds, __m128i* b) {
+    UNROLL for (int i = 0; i < N; i++) b[i] = _mm_xor_si128(b[i], keys[0]);
+    for (int round = 1; round < rounds; round++) {
+        const __m128i k = keys[round];
+        UNROLL for (int i = 0; i < N; i++) b[i] = _mm_aesenc_si128(b[i], k);
+    }
+    UNROLL for (int i = 0; i < N; i++) b[i] = _mm_aesenclast_si128(b[i], keys[rounds]);
+}
+
+template <int N>
+AESNI_INLINE void decryptN(const __m128i* keys, int rounds, __m128i* b) {
+    UNROLL for (int i = 0; i < N; i++) b[i] = _mm_xor_si128(b[i], keys[0]);
+    for (int round = 1; round < rounds; round++) {
+        const __m128i k = keys[round];
+        UNROLL for (int i = 0; i < N; i++) b[i] = _mm_aesdec_si128(b[i], k);
+    }
+    UNROLL for (int i = 0; i < N; i++) b[i] = _mm_aesdeclast_si128(b[i], keys[rounds]);
+}
+
+// ---- Keys ----
+
+AESNI uint32_t subWord(uint32_t word) {
+    return static_cast<uint32_t>(
+        _mm_cvtsi128_si32(_mm_aeskeygenassist_si128(_mm_set1_epi32(static_cast<int>(word)), 0)));
+}
+
+AESNI void expandKey(AesKey& key, const unsigned char* bytes, unsigned int numBytes) {
+    const unsigned int keyWords = numBytes / 4;
+    key.rounds = static_cast<int>(keyWords + 6);
+    uint32_t* words = reinterpret_cast<uint32_t*>(key.schedule);
+    memcpy(words, bytes, numBytes);
+    uint32_t roundConstant = 1;
+    for (unsigned int i = keyWords; i < 4 * (keyWords + 7); i += keyWords) {
+        words[i] = words[i - keyWords] ^ rotateRight(subWord(words[i - 1]), 8) ^ roundConstant;
+        roundConstant = roundConstant << 1 ^ (roundConstant >> 7) * 0x11B;
+        for (unsigned int j = i + 1; j < i + keyWords; j++) {
+            words[j] = words[j - keyWords] ^ (keyWords == 8 && j == i + 4 ? subWord(words[j - 1]) : words[j - 1]);
+        }
+    }
+    const __m128i* encryption = encryptionKeys(key);
+    __m128i* decryption = reinterpret_cast<__m128i*>(key.schedule) + 15;
+    decryption[0] = encryption[key.rounds];
+    for (int i = 1; i < key.rounds; i++) decryption[i] = _mm_aesimc_si128(encryption[key.rounds - i]);
+    decryption[key.rounds] = encryption[0];
+}
+
+// ---- The modes ----
+
+AESNI void encrypt(const AesKey& key, const unsigned char* in, unsigned char* out, size_t numBlocks) {
+    const __m128i* keys = encryptionKeys(key);
+    for (; numBlocks >= kBlocks; numBlocks -= kBlocks, in += 16 * kBlocks, out += 16 * kBlocks) {
+        __m128i b[kBlocks];
+        UNROLL for (size_t i = 0; i < kBlocks; i++) b[i] = load(in + 16 * i);
+        encryptN<kBlocks>(keys, key.rounds, b);
+        UNROLL for (size_t i = 0; i < kBlocks; i++) store(out + 16 * i, b[i]);
+    }
+    for (; numBlocks; numBlocks--, in += 16, out += 16) {
+        __m128i b = load(in);
+        encryptN<1>(keys, key.rounds, &b);
+        store(out, b);
+    }
+}
+
+AESNI void decrypt(const AesKey& key, const unsigned char* in, unsigned char* out, size_t numBlocks) {
+    const __m128i* keys = decryptionKeys(key);
+    for (; numBlocks >= kBlocks; numBlocks -= kBlocks, in += 16 * kBlocks, out += 16 * kBlocks) {
+        __m128i b[kBlocks];
+        UNROLL for (size_t i = 0; i < kBlocks; i++) b[i] = load(in + 16 * i);
+        decryptN<kBlocks>(keys, key.rounds, b);
+        UNROLL for (size_t i = 0; i < kBlocks; i++) store(out + 16 * i, b[i]);
+    }
+    for (; numBlocks; numBlocks--, in += 16, out += 16) {
+        __m128i b = load(in);
+        decryptN<1>(keys, key.rounds, &b);
+        store(out, b);
+    }
+}
+
+AESNI void cbcEncrypt(const AesKey& key, unsigned char* chain, const unsigned char* in, unsigned char* out,
+                      size_t numBlocks) {
+    const __m128i* keys = encryptionKeys(key);
+    __m128i c = load(chain);
+    for (; numBlocks; numBlocks--, in += 16, out += 16) {
+        c = _mm_xor_si128(c, load(in));
+        encryptN<1>(keys, key.rounds, &c);
+        store(out, c);
+    }
+    store(chain, c);
+}
+
+AESNI void cbcDecrypt(const AesKey& key, unsigned char* chain, const unsigned char* in, unsigned char* out,
+                      size_t numBlocks) {
+    const __m128i* keys = decryptionKeys(key);
+    __m128i previous = load(chain);
+    for (; numBlocks >= kBlocks; numBlocks -= kBlocks, in += 16 * kBlocks, out += 16 * kBlocks) {
+        __m128i b[kBlocks];
+        UNROLL for (size_t i = 0; i < kBlocks; i++) b[i] = load(in + 16 * i);
+        const __m128i last = b[kBlocks - 1];
+        decryptN<kBlocks>(keys, key.rounds, b);
+        // From the end, because `out` may be `in`.
+        UNROLL for (size_t i = kBlocks - 1; i > 0; i--) {
+            store(out + 16 * i, _mm_xor_si128(b[i], load(in + 16 * i - 16)));
+        }
+        store(out, _mm_xor_si128(b[0], previous));
+        previous = last;
+    }
+    for (; numBlocks; numBlocks--, in += 16, out += 16) {
+        const __m128i c = load(in);
+        __m128i b = c;
+        decryptN<1>(keys, key.rounds, &b);
+        store(out, _mm_xor_si128(b, previous));
+        previous = c;
+    }
+    store(chain, previous);
+}
+
+// A counter without a carry out of its lower half.
+AESNI void ctrRun(const __m128i* keys, int rounds, __m128i counter, const unsigned char* in, unsigned char* out,
+                  size_t numBlocks) {
+    for (; numBlocks >= kBlocks; numBlocks -= kBlocks, in += 16 * kBlocks, out += 16 * kBlocks) {
+        __m128i b[kBlocks];
+        UNROLL for (size_t i = 0; i < kBlocks; i++) {
+            b[i] = ghashReverse(_mm_add_epi64(counter, _mm_set_epi64x(0, static_cast<long long>(i))));
+        }
+        counter = _mm_add_epi64(counter, _mm_set_epi64x(0, kBlocks));
+        encryptN<kBlocks>(keys, rounds, b);
+        UNROLL for (size_t i = 0; i < kBlocks; i++) store(out + 16 * i, _mm_xor_si128(b[i], load(in + 16 * i)));
+    }
+    for (; numBlocks; numBlocks--, in += 16, out += 16) {
+        __m128i b = ghashReverse(counter);
+        counter = _mm_add_epi64(counter, _mm_set_epi64x(0, 1));
+        encryptN<1>(keys, rounds, &b);
+        store(out, _mm_xor_si128(b, load(in)));
+    }
+}
+
+AESNI void ctr(const AesKey& key, unsigned char* counter, const unsigned char* in, unsigned char* out,
+               size_t numBlocks) {
+    uint64_t high = loadBe64(counter), low = loadBe64(counter + 8);
+    while (numBlocks) {
+        const uint64_t untilCarry = 0 - low;  // 0 stands for 2^64
+        const size_t n = untilCarry && untilCarry < numBlocks ? untilCarry : numBlocks;
+        ctrRun(encryptionKeys(key), key.rounds,
+               _mm_set_epi64x(static_cast<long long>(high), static_cast<long long>(low)), in, out, n);
+        low += n;
+        if (low == 0) ++high;
+        in += 16 * n;
+        out += 16 * n;
+        numBlocks -= n;
+    }
+    storeBe64(counter, high);
+    storeBe64(counter + 8, low);
+}
+
+// N blocks of GCM. `hash` is in GHASH's own order.
+template <int N>
+AESNI_INLINE void gcmN(bool encrypting, const __m128i* keys, int rounds, const __m128i* powers, __m128i& counter,
+                       __m128i& hash, const unsigned char* in, unsigned char* out) {
+    __m128i b[N];
+    UNROLL for (int i = 0; i < N; i++) b[i] = ghashReverse(_mm_add_epi32(counter, _mm_set_epi32(0, 0, 0, i)));
+    counter = _mm_add_epi32(counter, _mm_set_epi32(0, 0, 0, N));
+    encryptN<N>(keys, rounds, b);
+    GhashSum sum = {};
+    UNROLL for (int i = 0; i < N; i++) {
+        const __m128i text = load(in + 16 * i), result = _mm_xor_si128(b[i], text);
+        store(out + 16 * i, result);
+        const __m128i c = ghashReverse(encrypting ? result : text);
+        ghashAddProduct(sum, i ? c : _mm_xor_si128(c, hash), powers[i]);
+    }
+    hash = ghashReduce(sum);
+}
+
+AESNI void gcm(bool encrypting, const AesKey& key, _zvGcmContextTables& hashKey, unsigned char* counterBytes,
+               unsigned char* hashBytes, const unsigned char* in, unsigned char* out, size_t numBlocks) {
+    const __m128i* keys = encryptionKeys(key);
+    __m128i counter = ghashReverse(load(counterBytes)), hash = ghashReverse(load(hashBytes));
+    if (numBlocks >= kBlocks) {
+        const __m128i* powers = ghashPowers(hashKey, kBlocks);
+        for (; numBlocks >= kBlocks; numBlocks -= kBlocks, in += 16 * kBlocks, out += 16 * kBlocks) {
+            gcmN<kBlocks>(encrypting, keys, key.rounds, powers, counter, hash, in, out);
+        }
+    }
+    if (numBlocks >= 4) {
+        gcmN<4>(encrypting, keys, key.rounds, ghashPowers(hashKey, 4), counter, hash, in, out);
+        numBlocks -= 4;
+        in += 64;
+        out += 64;
+    }
+    for (; numBlocks; numBlocks--, in += 16, out += 16) {
+        gcmN<1>(encrypting, keys, key.rounds, ghashPowers(hashKey, 1), counter, hash, in, out);
+    }
+    store(counterBytes, ghashReverse(counter));
+    store(hashBytes, ghashReverse(hash));
+}
+
+}  // namespace
+
+const AesCode aesNi = {expandKey, encrypt, decrypt, cbcEncrypt, cbcDecrypt, ctr, gcm};
+
+#endif
