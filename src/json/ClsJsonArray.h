@@ -65,12 +65,19 @@ class ClsJsonArray : public ClsBase, public _clsJsonMixin {
     bool Swap(int index1, int index2);  // true whenever there is an array
     void Clear();
 
-    // For engines: loads text that came from outside, and never opens a file. It may take the bytes over and leave the
-    // buffer empty.
-    bool loadJsonArray(DataBuffer& bytes, LogBase& log);
+    // For engines: loads text that came from outside, and never opens a file.
+    bool loadJsonArray(const DataBuffer& bytes, LogBase& log);
 
   private:
     friend class ClsJsonObject;
+
+    // The frame of a public method and the body that several share.
+    bool addElement(const char* method, int index, const char* text, bool isString);
+    bool addContainer(const char* method, int index, bool object);
+    bool setElement(const char* method, int index, const char* text, bool isString);
+    bool needDoc() const;
+    bool emitTo(StringBuffer& out, LogBase& log) const;
+    bool sbAt(int index, StringBuffer& out) const;
 
     bool m_emitCompact = true;
     bool m_emitCrLf = true;

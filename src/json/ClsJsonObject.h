@@ -11,6 +11,8 @@ class ClsJsonArray;
 class ClsStringBuilder;
 class ClsStringTable;
 class _zvHashMap;
+class _zvJsonPath;
+struct _zvJsonEmitParams;
 
 // A JSON object: a handle on one object of a JSON document. Applications read, build, change, search and write JSON
 // with it; the library passes structured options and results in it.
@@ -204,6 +206,34 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
     bool firebasePatch(const char* path, const char* json, int dataType, LogBase& log);
 
   private:
+    friend class ClsJsonArray;
+
+    class FullPath;
+
+    // The frame of a public method and the body that several share.
+    bool addMember(const char* method, int index, const char* name, const char* text, bool isString);
+    bool setMember(const char* method, int index, const char* text, bool isString);
+    bool updateMember(const char* method, const XString& path, const char* text, bool isString);
+
+    // These take the document's lock; the object's own is held.
+    bool needDoc() const;
+    bool emitTo(StringBuffer& out, _zvJsonEmitParams& params, LogBase& log) const;
+    bool sbAt(int index, StringBuffer& out) const;
+    int indexOfName(const char* name) const;
+    bool insertAt(int index, const char* name, const char* text, bool isString);
+    bool insertContainer(int index, const char* name, bool object, LogBase& log);
+    bool insertCopy(int index, const char* name, const _clsJsonMixin& source, bool object);
+    bool renameAt(int index, const char* name);
+    ClsJsonObject* objectAt(int index) const;
+    ClsJsonArray* arrayAt(int index) const;
+    bool setOf(const char* path, const char* text, bool isString, LogBase& log);
+
+    // For these the caller holds the document's lock.
+    ClsJsonObject* newObject(_zvJsonDoc* doc, _zvJsonNode* node) const;
+    ClsJsonArray* newArray(_zvJsonDoc* doc, _zvJsonNode* node) const;
+    _zvJsonPath pathFinder(_zvJsonDoc& doc, LogBase& log) const;
+    _zvJsonNode* navigateToArray(const _zvJsonLock& json, const char* path, LogBase& log) const;
+
     int m_i = 0;
     int m_j = 0;
     int m_k = 0;

@@ -1,0 +1,341 @@
+#include "json/ClsJsonArray.h"
+
+#include <cstdint>
+#include <new>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/files/FileSys.h"
+#include "core/log/LogNull.h"
+#include "core/strings/XString.h"
+#include "json/_clsPairLock.h"
+#include "json/_zvJsonDoc.h"
+#include "json/ClsJsonObject.h"
+
+ClsJsonArray* ClsJsonArray::createNewCls() { return new (std::nothrow) ClsJsonArray; }
+
+// An array of its own lies in a document as the object {"array":[...]}, since the root is always an object.
+static constexpr char kArrayName[] = "array";
+
+bool ClsJsonArray::needDoc() const {
+    if (m_doc) return true;
+    _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
+    if (!doc) return false;
+    _zvJsonValue name = _zvJsonValue::shortText(kArrayName, sizeof kArrayName - 1, true);
+    bool ok = doc->insertMember(doc->root(), -1, name, _zvJsonDoc::makeEmpty(false)) &&
+              attach(doc, doc->nodeOf(doc->root()->valueAt(0)));
+    doc->decRefCount();
+    return ok;
+}
+
+int ClsJsonArray::get_Size() const {
+    CritSecExitor lock(this);
+    _zvJsonLock json(*this);
+    return json.m_node ? static_cast<int>(json.m_node->m_count) : 0;
+}
+
+// ---- Loading ----
+
+bool ClsJsonArray::loadJsonArray(const DataBuffer& bytes, LogBase& log) {
+    CritSecExitor lock(this);
+    static constexpr char kBefore[] = "{\"array\":";
+    DataBuffer text;
+    if (bytes.getSize() > UINT32_MAX - sizeof kBefore || !text.ensureBuffer(bytes.getSize() + sizeof kBefore)) {
+        return false;
+    }
+    text.append(kBefore, sizeof kBefore - 1);
+    text.append(bytes);
+    text.appendChar('}');
+
+    _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
+    if (!doc) return false;
+    bool loaded = false;
+    if (doc->parse(text, true, doc->root(), _zvJsonDoc::ParseOptions()) == _zvJsonDoc::kParsed) {
+        _zvJsonValue& value = doc->root()->valueAt(0);
+        if (value.kind() == _zvJsonValue::kArray) {
+            clearJson();
+            loaded = attach(doc, doc->nodeOf(value));
+        } else {
+            log.LogError("Unable to get array at index 0.");
+        }
+    }
+    doc->decRefCount();
+    return loaded;
+}
+
+bool ClsJsonArray::Load(const XString& textOrPath) {
+    static constexpr unsigned int kMaxPath = 511;
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Load");
+    const StringBuffer& text = textOrPath.getUtf8Sb();
+    DataBuffer bytes;
+    if (text.getSize() <= kMaxPath && !text.containsChar('[') &&
+        FileSys::fileExistsUtf8(text.getString(), nullptr, nullptr)) {
+        return bytes.loadFileUtf8(text.getString(), &m_log) && loadJsonArray(bytes, m_log);
+    }
+    bytes.borrowData(text.getString(), text.getSize());
+    return loadJsonArray(bytes, m_log);
+}
+
+void ClsJsonArray::Clear() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Clear");
+    _zvJsonLock json(*this);
+    if (json.m_node) json.m_doc->removeAll(json.m_node);
+}
+
+// ---- Emitting ----
+
+bool ClsJsonArray::emitTo(StringBuffer& out, LogBase& log) const {
+    CritSecExitor lock(this);
+    if (!needDoc()) return false;
+    _zvJsonEmitParams params;
+    params.m_compact = m_emitCompact;
+    params.m_crlf = m_emitCrLf;
+    _zvJsonLock json(*this);
+    if (json.m_node) return json.m_doc->emit(json.m_node, params, out);
+    log.LogError("Cannot lock JSON value.");
+    return false;
+}
+
+bool ClsJsonArray::Emit(XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Emit");
+    out.clear();
+    StringBuffer text;
+    return emitTo(text, m_log) && out.takeFromUtf8Sb(text);
+}
+
+bool ClsJsonArray::_toString(XString& out) const {
+    out.clear();
+    StringBuffer text;
+    LogNull log;
+    return emitTo(text, log) && out.takeFromUtf8Sb(text);
+}
+
+// ---- Reading ----
+
+// Null when there is no such element.
+static _zvJsonValue* valueAt(const _zvJsonLock& json, int index) {
+    if (!json.m_node || index < 0 || static_cast<unsigned int>(index) >= json.m_node->m_count) return nullptr;
+    return &json.m_node->valueAt(static_cast<unsigned int>(index));
+}
+
+bool ClsJsonArray::sbAt(int index, StringBuffer& out) const {
+    _zvJsonLock json(*this);
+    const _zvJsonValue* value = valueAt(json, index);
+    return value && json.m_doc->appendText(*value, out);
+}
+
+int ClsJsonArray::TypeAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "TypeAt");
+    _zvJsonLock json(*this);
+    const _zvJsonValue* value = valueAt(json, index);
+    return value ? json.m_doc->typeOf(*value) : kJsonNone;
+}
+
+bool ClsJsonArray::StringAt(int index, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "StringAt");
+    out.clear();
+    StringBuffer text;
+    return sbAt(index, text) && out.takeFromUtf8Sb(text);
+}
+
+int ClsJsonArray::IntAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "IntAt");
+    StringBuffer text;
+    return sbAt(index, text) ? text.intValue() : 0;
+}
+
+bool ClsJsonArray::BoolAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "BoolAt");
+    StringBuffer text;
+    return sbAt(index, text) && text.equalsIgnoreCase("true");
+}
+
+bool ClsJsonArray::IsNullAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "IsNullAt");
+    StringBuffer text;
+    return sbAt(index, text) && text.equalsIgnoreCase("null");
+}
+
+ClsJsonObject* ClsJsonArray::ObjectAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ObjectAt");
+    _zvJsonLock json(*this);
+    _zvJsonValue* value = valueAt(json, index);
+    if (!value || value->kind() != _zvJsonValue::kObject) return nullptr;
+    ClsJsonObject* object = ClsJsonObject::createNewCls();
+    if (!object || object->attach(json.m_doc, json.m_doc->nodeOf(*value))) return object;
+    object->deleteSelf();
+    return nullptr;
+}
+
+ClsJsonArray* ClsJsonArray::ArrayAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ArrayAt");
+    _zvJsonLock json(*this);
+    _zvJsonValue* value = valueAt(json, index);
+    if (!value || value->kind() != _zvJsonValue::kArray) return nullptr;
+    ClsJsonArray* array = createNewCls();
+    if (!array || array->attach(json.m_doc, json.m_doc->nodeOf(*value))) return array;
+    array->deleteSelf();
+    return nullptr;
+}
+
+int ClsJsonArray::FindString(const XString& pattern, bool caseSensitive) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FindString");
+    _zvJsonLock json(*this);
+    StringBuffer text;
+    for (int i = 0; valueAt(json, i); ++i) {
+        text.weakClear();
+        if (sbAt(i, text) && text.matches(pattern.getUtf8(), caseSensitive)) return i;
+    }
+    return -1;
+}
+
+int ClsJsonArray::FindObject(const XString& name, const XString& pattern, bool caseSensitive) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FindObject");
+    _zvJsonLock json(*this);
+    StringBuffer text;
+    for (int i = 0; const _zvJsonValue* value = valueAt(json, i); ++i) {
+        if (value->kind() != _zvJsonValue::kObject || !value->node()) continue;
+        const _zvJsonValue* member = json.m_doc->findDecoded(value->node(), name.getUtf8());
+        text.weakClear();
+        if (member && json.m_doc->appendText(*member, text) && text.matches(pattern.getUtf8(), caseSensitive)) return i;
+    }
+    return -1;
+}
+
+// ---- Changing ----
+
+bool ClsJsonArray::addElement(const char* method, int index, const char* text, bool isString) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, method);
+    if (!needDoc()) return false;
+    _zvJsonLock json(*this);
+    _zvJsonValue value;
+    return json.m_node && json.m_doc->makeText(text, isString, value) &&
+           json.m_doc->insertElement(json.m_node, index, value);
+}
+
+bool ClsJsonArray::AddStringAt(int index, const XString& value) {
+    return addElement("AddStringAt", index, value.getUtf8(), true);
+}
+
+bool ClsJsonArray::AddNumberAt(int index, const XString& number) {
+    return addElement("AddNumberAt", index, number.getUtf8(), false);
+}
+
+bool ClsJsonArray::AddIntAt(int index, int value) {
+    char text[12];
+    zv_int_to_str(value, text);
+    return addElement("AddIntAt", index, text, false);
+}
+
+bool ClsJsonArray::AddBoolAt(int index, bool value) {
+    return addElement("AddBoolAt", index, value ? "true" : "false", false);
+}
+
+bool ClsJsonArray::AddNullAt(int index) { return addElement("AddNullAt", index, "null", false); }
+
+bool ClsJsonArray::addContainer(const char* method, int index, bool object) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, method);
+    if (!needDoc()) return false;
+    _zvJsonLock json(*this);
+    if (json.m_node) return json.m_doc->insertElement(json.m_node, index, _zvJsonDoc::makeEmpty(object));
+    m_log.LogError("Cannot lock JSON value.");
+    return false;
+}
+
+bool ClsJsonArray::AddObjectAt(int index) { return addContainer("AddObjectAt", index, true); }
+
+bool ClsJsonArray::AddArrayAt(int index) { return addContainer("AddArrayAt", index, false); }
+
+// The copies are complete before they are attached, so that the source may be the target or stand around it.
+bool ClsJsonArray::AddObjectCopyAt(int index, ClsJsonObject& source) {
+    _clsPairLock lock(*this, source);
+    source.getLogBase().ClearLog();
+    LogContextExitor context(*this, "AddObjectCopyAt");
+    if (!needDoc()) return false;
+    _zvJsonPool pool;
+    _zvJsonValue copy;
+    if (!source.copyNode(true, pool, copy)) return false;
+    _zvJsonLock json(*this);
+    if (!json.m_node) return false;
+    json.m_doc->adopt(pool);
+    return json.m_doc->insertElement(json.m_node, index, copy);
+}
+
+bool ClsJsonArray::AppendArrayItems(ClsJsonArray& source) {
+    _clsPairLock lock(*this, source);
+    if (&source != this) source.getLogBase().ClearLog();
+    LogContextExitor context(*this, "AppendArrayItems");
+    if (!needDoc()) return false;
+    _zvJsonPool pool;
+    _zvJsonValue copy;
+    if (!source.copyNode(false, pool, copy)) return false;
+    _zvJsonLock json(*this);
+    if (!json.m_node) return false;
+    json.m_doc->adopt(pool);
+    return json.m_doc->appendEntries(json.m_node, copy);
+}
+
+bool ClsJsonArray::setElement(const char* method, int index, const char* text, bool isString) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, method);
+    if (!needDoc()) return false;
+    _zvJsonLock json(*this);
+    _zvJsonValue* place = valueAt(json, index);
+    _zvJsonValue value;
+    if (!place || place->kind() == _zvJsonValue::kObject || !json.m_doc->makeText(text, isString, value)) return false;
+    json.m_doc->replace(*place, value);
+    return true;
+}
+
+bool ClsJsonArray::SetStringAt(int index, const XString& value) {
+    return setElement("SetStringAt", index, value.getUtf8(), true);
+}
+
+bool ClsJsonArray::SetNumberAt(int index, const XString& number) {
+    return setElement("SetNumberAt", index, number.getUtf8(), false);
+}
+
+bool ClsJsonArray::SetIntAt(int index, int value) {
+    char text[12];
+    zv_int_to_str(value, text);
+    return setElement("SetIntAt", index, text, false);
+}
+
+bool ClsJsonArray::SetBoolAt(int index, bool value) {
+    return setElement("SetBoolAt", index, value ? "true" : "false", false);
+}
+
+bool ClsJsonArray::SetNullAt(int index) { return setElement("SetNullAt", index, "null", false); }
+
+bool ClsJsonArray::DeleteAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "DeleteAt");
+    _zvJsonLock json(*this);
+    if (!valueAt(json, index)) return false;
+    json.m_doc->remove(json.m_node, static_cast<unsigned int>(index));
+    return true;
+}
+
+bool ClsJsonArray::Swap(int index1, int index2) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Swap");
+    _zvJsonLock json(*this);
+    if (!json.m_node) return false;
+    if (valueAt(json, index1) && valueAt(json, index2)) {
+        json.m_doc->swap(json.m_node, static_cast<unsigned int>(index1), static_cast<unsigned int>(index2));
+    }
+    return true;
+}

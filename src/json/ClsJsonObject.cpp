@@ -1,0 +1,268 @@
+#include "json/ClsJsonObject.h"
+
+#include <new>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/files/FileSys.h"
+#include "core/log/LogNull.h"
+#include "core/strings/XString.h"
+#include "json/_clsPairLock.h"
+#include "json/_zvJsonDoc.h"
+#include "json/PredefinedJson.h"
+
+ClsJsonObject* ClsJsonObject::createNewCls() { return new (std::nothrow) ClsJsonObject; }
+
+ClsJsonObject::~ClsJsonObject() { delete m_pathPrefix; }
+
+bool ClsJsonObject::needDoc() const {
+    if (m_doc) return true;
+    _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
+    if (!doc) return false;
+    bool attached = attach(doc, doc->root());
+    doc->decRefCount();
+    return attached;
+}
+
+// ---- Properties ----
+
+void ClsJsonObject::get_DelimiterChar(XString& out) const {
+    const char text[] = {m_delimiter, 0};
+    out.setFromUtf8(text);
+}
+
+void ClsJsonObject::put_DelimiterChar(const XString& text) {
+    CritSecExitor lock(this);
+    StringBuffer trimmed(text.getUtf8());
+    trimmed.trim2();
+    if (trimmed.getSize()) m_delimiter = trimmed.charAt(0);
+}
+
+void ClsJsonObject::get_PathPrefix(XString& out) const {
+    CritSecExitor lock(this);
+    out.setFromUtf8(m_pathPrefix ? m_pathPrefix->getString() : "");
+}
+
+void ClsJsonObject::put_PathPrefix(const XString& prefix) { setPathPrefix(prefix.getUtf8()); }
+
+void ClsJsonObject::setPathPrefix(const char* prefix) {
+    CritSecExitor lock(this);
+    StringBuffer* trimmed = StringBuffer::createNewSB(prefix);
+    if (trimmed) trimmed->trim2();
+    if (trimmed && trimmed->getSize() == 0) {
+        delete trimmed;
+        trimmed = nullptr;
+    }
+    delete m_pathPrefix;
+    m_pathPrefix = trimmed;
+}
+
+int ClsJsonObject::get_Size() const {
+    CritSecExitor lock(this);
+    _zvJsonLock json(*this);
+    return json.m_node ? static_cast<int>(json.m_node->m_count) : 0;
+}
+
+// ---- Loading ----
+
+bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) {
+    CritSecExitor lock(this);
+    _zvJsonDoc::ParseOptions options;
+    options.lowerCaseNames = m_lowerCaseNames;
+    options.postmanVariables = log.hasOption("PostmanVariables");
+
+    _zvJsonDoc::ParseResult result = _zvJsonDoc::kNoMemory;
+    bool parsed = false;
+    {
+        _zvJsonLock json(*this);
+        if (json.m_node) {
+            json.m_doc->removeAll(json.m_node);
+            result = json.m_doc->parse(bytes, false, json.m_node, options);
+            parsed = true;
+        }
+    }
+    if (!parsed) {
+        clearJson();  // others may still use a document that has lost this handle's object
+        if (needDoc()) result = m_doc->parse(bytes, true, m_doc->root(), options);
+    }
+    if (result == _zvJsonDoc::kParsed) return true;
+    if (result == _zvJsonDoc::kNoObject) log.LogError("No top JSON object.");
+    clearJson();
+    return false;
+}
+
+bool ClsJsonObject::load(const void* text, unsigned int length, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "loadJson");
+    DataBuffer bytes;
+    return bytes.append(text, length) && loadJson(bytes, log);
+}
+
+bool ClsJsonObject::Load(const XString& textOrPath) {
+    static constexpr unsigned int kMaxPath = 511;
+    CritSecExitor lock(this);
+    const StringBuffer& text = textOrPath.getUtf8Sb();
+    if (text.getSize() <= kMaxPath && !text.containsChar('{') &&
+        FileSys::fileExistsUtf8(text.getString(), nullptr, nullptr)) {
+        return LoadFile(textOrPath);
+    }
+    LogContextExitor context(*this, "Load");
+    DataBuffer bytes;
+    bool ok = bytes.append(text) && loadJson(bytes, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsJsonObject::LoadFile(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadFile");
+    DataBuffer bytes;
+    if (!bytes.loadFileUtf8(path.getUtf8(), &m_log)) return false;
+    bool ok = loadJson(bytes, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsJsonObject::LoadPredefined(const XString& name) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadPredefined");
+    StringBuffer text;
+    if (!PredefinedJson::getPredefinedJson(name.getUtf8(), text)) return false;
+    DataBuffer bytes;
+    bytes.takeString(text);
+    return loadJson(bytes, m_log);
+}
+
+void ClsJsonObject::clear(LogBase& /*log*/) {
+    CritSecExitor lock(this);
+    {
+        _zvJsonLock json(*this);
+        if (json.m_node) {
+            json.m_doc->removeAll(json.m_node);
+            return;
+        }
+    }
+    clearJson();
+    needDoc();
+}
+
+void ClsJsonObject::Clear() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Clear");
+    clear(m_log);
+}
+
+// ---- Emitting ----
+
+bool ClsJsonObject::emitTo(StringBuffer& out, _zvJsonEmitParams& params, LogBase& log) const {
+    CritSecExitor lock(this);
+    if (!needDoc()) {
+        if (log.m_verboseLogging) log.LogError("Failed to check/init new doc.");
+        return false;
+    }
+    params.m_compact = m_emitCompact;
+    params.m_crlf = m_emitCrLf;
+    _zvJsonLock json(*this);
+    if (json.m_node) return json.m_doc->emit(json.m_node, params, out);
+    log.LogError("Internal Error: Failed to lock JSON object.");
+    return false;
+}
+
+bool ClsJsonObject::emitToSb(StringBuffer& out, LogBase& log) {
+    _zvJsonEmitParams params;
+    return emitTo(out, params, log);
+}
+
+bool ClsJsonObject::emitToSbWithSubs(StringBuffer& out, _zvHashMap& vars, bool omitEmpty, LogBase& log) {
+    _zvJsonEmitParams params;
+    params.m_vars = &vars;
+    params.m_omitEmpty = omitEmpty;
+    return emitTo(out, params, log);
+}
+
+bool ClsJsonObject::emitAsBase64Url(StringBuffer& out, LogBase& log) {
+    StringBuffer json;
+    StringBuffer encoded;
+    if (!emitToSb(json, log) || !DataBuffer::encodeDB2("base64url", json.getString(), json.getSize(), encoded)) {
+        return false;
+    }
+    while (encoded.lastChar() == '=') encoded.shorten(1);
+    return out.append(encoded);
+}
+
+bool ClsJsonObject::Emit(XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Emit");
+    out.clear();
+    StringBuffer text;
+    bool ok = emitToSb(text, m_log) && out.takeFromUtf8Sb(text);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsJsonObject::_toString(XString& out) const {
+    out.clear();
+    StringBuffer text;
+    _zvJsonEmitParams params;
+    LogNull log;
+    return emitTo(text, params, log) && out.takeFromUtf8Sb(text);
+}
+
+bool ClsJsonObject::WriteFile(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "WriteFile");
+    StringBuffer text;
+    return emitToSb(text, m_log) && text.saveToFileUtf8(path.getUtf8(), &m_log);
+}
+
+bool ClsJsonObject::Predefine(const XString& name) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Predefine");
+    bool compact = m_emitCompact;
+    m_emitCompact = true;
+    StringBuffer text;
+    bool emitted = emitToSb(text, m_log);
+    m_emitCompact = compact;
+    return emitted && PredefinedJson::addPredefinedJson(name.getUtf8(), text);
+}
+
+// ---- The document and copies of it ----
+
+ClsJsonObject* ClsJsonObject::Clone() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Clone");
+    StringBuffer text;
+    if (!emitToSb(text, m_log)) return nullptr;
+    ClsJsonObject* copy = createNewCls();
+    DataBuffer bytes;
+    bytes.takeString(text);
+    if (copy && copy->loadJson(bytes, m_log)) return copy;
+    if (copy) copy->deleteSelf();
+    return nullptr;
+}
+
+bool ClsJsonObject::cloneJsonTo(ClsJsonObject& target) {
+    _clsPairLock lock(*this, target);
+    LogContextExitor context(*this, "Clone");
+    StringBuffer text;
+    if (!emitToSb(text, m_log)) return false;
+    DataBuffer bytes;
+    bytes.takeString(text);
+    return target.loadJson(bytes, m_log);
+}
+
+ClsJsonObject* ClsJsonObject::GetDocRoot() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetDocRoot");
+    _zvJsonLock json(*this);
+    return json.m_node ? newObject(json.m_doc, json.m_doc->root()) : nullptr;
+}
+
+ClsJsonObject* ClsJsonObject::FindObjectWithMember(const XString& name) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FindObjectWithMember");
+    if (!needDoc()) return nullptr;
+    _zvJsonLock json(*this);
+    if (!json.m_node) return nullptr;
+    const StringBuffer& text = name.getUtf8Sb();
+    return newObject(json.m_doc, json.m_doc->findObjectWithMember(json.m_node, text.getString(), text.getSize()));
+}

@@ -1,0 +1,413 @@
+#include "core/strings/XString.h"
+#include "json/_clsPairLock.h"
+#include "json/_zvJsonDoc.h"
+#include "json/ClsJsonArray.h"
+#include "json/ClsJsonObject.h"
+
+// Members by index and by name, and copies into them.
+
+// Null when there is no such member.
+static _zvJsonValue* valueAt(const _zvJsonLock& json, int index) {
+    if (!json.m_node || index < 0 || static_cast<unsigned int>(index) >= json.m_node->m_count) return nullptr;
+    return &json.m_node->valueAt(static_cast<unsigned int>(index));
+}
+
+// ---- Handles into the same document, whose lock is held ----
+
+ClsJsonObject* ClsJsonObject::newObject(_zvJsonDoc* doc, _zvJsonNode* node) const {
+    ClsJsonObject* object = node ? createNewCls() : nullptr;
+    if (!object || object->attach(doc, node)) return object;
+    object->deleteSelf();
+    return nullptr;
+}
+
+ClsJsonArray* ClsJsonObject::newArray(_zvJsonDoc* doc, _zvJsonNode* node) const {
+    ClsJsonArray* array = node ? ClsJsonArray::createNewCls() : nullptr;
+    if (!array) return nullptr;
+    array->m_emitCompact = m_emitCompact;
+    array->m_emitCrLf = m_emitCrLf;
+    if (array->attach(doc, node)) return array;
+    array->deleteSelf();
+    return nullptr;
+}
+
+ClsJsonObject* ClsJsonObject::objectAt(int index) const {
+    _zvJsonLock json(*this);
+    if (json.m_node && index < 0) index = static_cast<int>(json.m_node->m_count) - 1;
+    _zvJsonValue* value = valueAt(json, index);
+    if (!value || value->kind() != _zvJsonValue::kObject) return nullptr;
+    return newObject(json.m_doc, json.m_doc->nodeOf(*value));
+}
+
+ClsJsonArray* ClsJsonObject::arrayAt(int index) const {
+    _zvJsonLock json(*this);
+    if (json.m_node && index < 0) index = static_cast<int>(json.m_node->m_count) - 1;
+    _zvJsonValue* value = valueAt(json, index);
+    if (!value || value->kind() != _zvJsonValue::kArray) return nullptr;
+    return newArray(json.m_doc, json.m_doc->nodeOf(*value));
+}
+
+ClsJsonObject* ClsJsonObject::ObjectAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ObjectAt");
+    return objectAt(index);
+}
+
+ClsJsonArray* ClsJsonObject::ArrayAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ArrayAt");
+    return arrayAt(index);
+}
+
+// ---- Reading ----
+
+int ClsJsonObject::TypeAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "TypeAt");
+    _zvJsonLock json(*this);
+    if (!json.m_node) return 0;
+    const _zvJsonValue* value = valueAt(json, index);
+    return value ? json.m_doc->typeOf(*value) : kJsonNone;
+}
+
+bool ClsJsonObject::NameAt(int index, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "NameAt");
+    out.clear();
+    _zvJsonLock json(*this);
+    if (!valueAt(json, index)) return false;
+    StringBuffer name;
+    return json.m_doc->appendText(json.m_node->nameAt(static_cast<unsigned int>(index)), name) &&
+           out.takeFromUtf8Sb(name);
+}
+
+bool ClsJsonObject::sbAt(int index, StringBuffer& out) const {
+    _zvJsonLock json(*this);
+    const _zvJsonValue* value = valueAt(json, index);
+    return value && value->kind() != _zvJsonValue::kNone && json.m_doc->appendText(*value, out);
+}
+
+bool ClsJsonObject::StringAt(int index, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "StringAt");
+    out.clear();
+    StringBuffer text;
+    return sbAt(index, text) && out.takeFromUtf8Sb(text);
+}
+
+int ClsJsonObject::IntAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "IntAt");
+    StringBuffer text;
+    return sbAt(index, text) ? text.intValue() : 0;
+}
+
+bool ClsJsonObject::BoolAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "BoolAt");
+    StringBuffer text;
+    return sbAt(index, text) && text.equalsIgnoreCase("true");
+}
+
+bool ClsJsonObject::IsNullAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "IsNullAt");
+    StringBuffer text;
+    return sbAt(index, text) && text.equalsIgnoreCase("null");
+}
+
+bool ClsJsonObject::nameValueAtUtf8(int index, StringBuffer& name, StringBuffer& value) {
+    name.clear();
+    value.clear();
+    _zvJsonLock json(*this);
+    const _zvJsonValue* found = valueAt(json, index);
+    return found && json.m_doc->appendText(json.m_node->nameAt(static_cast<unsigned int>(index)), name) &&
+           json.m_doc->appendText(*found, value);
+}
+
+int ClsJsonObject::indexOfName(const char* name) const {
+    _zvJsonLock json(*this);
+    return json.m_node ? json.m_doc->find(json.m_node, name, zvStrLen(name)) : -1;
+}
+
+int ClsJsonObject::IndexOf(const XString& name) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "IndexOf");
+    return indexOfName(name.getUtf8());
+}
+
+// ---- Replacing values ----
+
+bool ClsJsonObject::setMember(const char* method, int index, const char* text, bool isString) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, method);
+    _zvJsonLock json(*this);
+    _zvJsonValue* place = valueAt(json, index);
+    _zvJsonValue value;
+    if (!place || !json.m_doc->makeText(text, isString, value)) return false;
+    json.m_doc->replace(*place, value);
+    return true;
+}
+
+bool ClsJsonObject::SetStringAt(int index, const XString& value) {
+    return setMember("SetStringAt", index, value.getUtf8(), true);
+}
+
+bool ClsJsonObject::SetNumberAt(int index, const XString& number) {
+    StringBuffer text(number.getUtf8());
+    text.replaceCharAnsi(',', '.');
+    return setMember("SetNumberAt", index, text.getString(), false);
+}
+
+bool ClsJsonObject::SetIntAt(int index, int value) {
+    char text[12];
+    zv_int_to_str(value, text);
+    return setMember("SetIntAt", index, text, false);
+}
+
+bool ClsJsonObject::SetBoolAt(int index, bool value) {
+    return setMember("SetBoolAt", index, value ? "true" : "false", false);
+}
+
+bool ClsJsonObject::SetNullAt(int index) { return setMember("SetNullAt", index, "null", false); }
+
+// ---- Adding members ----
+
+bool ClsJsonObject::insertAt(int index, const char* name, const char* text, bool isString) {
+    if (!needDoc()) return false;
+    _zvJsonLock json(*this);
+    _zvJsonValue storedName, value;
+    if (!json.m_node || !json.m_doc->makeText(text, isString, value)) return false;
+    if (json.m_doc->makeName(name, zvStrLen(name), storedName)) {
+        return json.m_doc->insertMember(json.m_node, index, storedName, value);
+    }
+    json.m_doc->release(value);
+    return false;
+}
+
+bool ClsJsonObject::addMember(const char* method, int index, const char* name, const char* text, bool isString) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, method);
+    return insertAt(index, name, text, isString);
+}
+
+bool ClsJsonObject::AddStringAt(int index, const XString& name, const XString& value) {
+    return addMember("AddStringAt", index, name.getUtf8(), value.getUtf8(), true);
+}
+
+bool ClsJsonObject::AddNumberAt(int index, const XString& name, const XString& number) {
+    return addMember("AddNumberAt", index, name.getUtf8(), number.getUtf8(), false);
+}
+
+bool ClsJsonObject::AddIntAt(int index, const XString& name, int value) {
+    char text[12];
+    zv_int_to_str(value, text);
+    return addMember("AddIntAt", index, name.getUtf8(), text, false);
+}
+
+bool ClsJsonObject::AddBoolAt(int index, const XString& name, bool value) {
+    return addMember("AddBoolAt", index, name.getUtf8(), value ? "true" : "false", false);
+}
+
+bool ClsJsonObject::AddNullAt(int index, const XString& name) {
+    return addMember("AddNullAt", index, name.getUtf8(), "null", false);
+}
+
+bool ClsJsonObject::AppendString(const XString& name, const XString& value) {
+    return appendString(name.getUtf8(), value.getUtf8());
+}
+
+bool ClsJsonObject::AppendInt(const XString& name, int value) { return appendInt(name.getUtf8(), value); }
+
+bool ClsJsonObject::AppendBool(const XString& name, bool value) { return appendBool(name.getUtf8(), value); }
+
+bool ClsJsonObject::appendString(const char* name, const char* value) {
+    return addMember("AppendString", -1, name, value, true);
+}
+
+bool ClsJsonObject::appendInt(const char* name, int value) {
+    char text[12];
+    zv_int_to_str(value, text);
+    return addMember("AppendInt", -1, name, text, false);
+}
+
+bool ClsJsonObject::appendBool(const char* name, bool value) {
+    return addMember("AppendBool", -1, name, value ? "true" : "false", false);
+}
+
+bool ClsJsonObject::appendNumber(const char* name, const char* number) {
+    return addMember("AddNumberAt", -1, name, number, false);
+}
+
+bool ClsJsonObject::appendNull(const char* name) { return addMember("AddNullAt", -1, name, "null", false); }
+
+// ---- Adding objects and arrays ----
+
+bool ClsJsonObject::insertContainer(int index, const char* name, bool object, LogBase& log) {
+    if (!needDoc()) return false;
+    _zvJsonLock json(*this);
+    if (!json.m_node) {
+        log.LogError("Failed to lock JSON object.");
+        return false;
+    }
+    _zvJsonValue storedName;
+    return json.m_doc->makeName(name, zvStrLen(name), storedName) &&
+           json.m_doc->insertMember(json.m_node, index, storedName, _zvJsonDoc::makeEmpty(object));
+}
+
+bool ClsJsonObject::AddObjectAt(int index, const XString& name) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AddObjectAt");
+    return insertContainer(index, name.getUtf8(), true, m_log);
+}
+
+bool ClsJsonObject::AddArrayAt(int index, const XString& name) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AddArrayAt");
+    return insertContainer(index, name.getUtf8(), false, m_log);
+}
+
+ClsJsonObject* ClsJsonObject::AppendObject(const XString& name) { return appendObject(name.getUtf8()); }
+
+ClsJsonArray* ClsJsonObject::AppendArray(const XString& name) { return appendArray(name.getUtf8()); }
+
+ClsJsonObject* ClsJsonObject::appendObject(const char* name) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AppendObject");
+    if (!needDoc()) return nullptr;
+    _zvJsonLock json(*this);  // so that nobody appends in between
+    return insertContainer(-1, name, true, m_log) ? objectAt(-1) : nullptr;
+}
+
+ClsJsonArray* ClsJsonObject::appendArray(const char* name) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AppendArray");
+    if (!needDoc()) return nullptr;
+    _zvJsonLock json(*this);
+    return insertContainer(-1, name, false, m_log) ? arrayAt(-1) : nullptr;
+}
+
+// ---- Copies ----
+
+// The copy is complete before it is attached, so that the source may be the target or stand around it. Neither document
+// is locked while the other is.
+bool ClsJsonObject::insertCopy(int index, const char* name, const _clsJsonMixin& source, bool object) {
+    if (!needDoc()) return false;
+    _zvJsonPool pool;
+    _zvJsonValue copy;
+    if (!source.copyNode(object, pool, copy)) return false;
+    _zvJsonLock json(*this);
+    _zvJsonValue storedName;
+    if (!json.m_node || !json.m_doc->makeName(name, zvStrLen(name), storedName)) return false;
+    json.m_doc->adopt(pool);
+    return json.m_doc->insertMember(json.m_node, index, storedName, copy);
+}
+
+bool ClsJsonObject::AddObjectCopyAt(int index, const XString& name, ClsJsonObject& source) {
+    _clsPairLock lock(*this, source);
+    source.getLogBase().ClearLog();
+    LogContextExitor context(*this, "AddObjectCopyAt");
+    return insertCopy(index, name.getUtf8(), source, true);
+}
+
+bool ClsJsonObject::AddArrayCopyAt(int index, const XString& name, ClsJsonArray& source) {
+    _clsPairLock lock(*this, source);
+    source.getLogBase().ClearLog();
+    LogContextExitor context(*this, "AddArrayCopyAt");
+    return insertCopy(index, name.getUtf8(), source, false);
+}
+
+bool ClsJsonObject::AppendObjectCopy(const XString& name, ClsJsonObject& source) {
+    _clsPairLock lock(*this, source);
+    source.getLogBase().ClearLog();
+    LogContextExitor context(*this, "AppendObjectCopy");
+    return insertCopy(-1, name.getUtf8(), source, true);
+}
+
+bool ClsJsonObject::AppendArrayCopy(const XString& name, ClsJsonArray& source) {
+    _clsPairLock lock(*this, source);
+    source.getLogBase().ClearLog();
+    LogContextExitor context(*this, "AppendArrayCopy");
+    return insertCopy(-1, name.getUtf8(), source, false);
+}
+
+bool ClsJsonObject::appendCopyMembers(ClsJsonObject& source, LogBase& /*log*/) {
+    _clsPairLock lock(*this, source);
+    source.getLogBase().ClearLog();
+    if (!needDoc()) return false;
+    _zvJsonPool pool;
+    _zvJsonValue copy;
+    if (!source.copyNode(true, pool, copy)) return false;
+    _zvJsonLock json(*this);
+    if (!json.m_node) return false;
+    json.m_doc->adopt(pool);
+    return json.m_doc->appendEntries(json.m_node, copy);
+}
+
+// ---- Renaming, removing and moving ----
+
+bool ClsJsonObject::renameAt(int index, const char* name) {
+    _zvJsonLock json(*this);
+    _zvJsonValue storedName;
+    if (!valueAt(json, index) || !json.m_doc->makeName(name, zvStrLen(name), storedName)) return false;
+    json.m_doc->rename(json.m_node, static_cast<unsigned int>(index), storedName);
+    return true;
+}
+
+bool ClsJsonObject::Rename(const XString& oldName, const XString& newName) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Rename");
+    _zvJsonLock json(*this);
+    return renameAt(indexOfName(oldName.getUtf8()), newName.getUtf8());
+}
+
+bool ClsJsonObject::RenameAt(int index, const XString& newName) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "RenameAt");
+    return renameAt(index, newName.getUtf8());
+}
+
+bool ClsJsonObject::deleteMember(const char* name, LogBase& /*log*/) {
+    CritSecExitor lock(this);
+    _zvJsonLock json(*this);
+    int index = indexOfName(name);
+    if (index < 0) return false;
+    json.m_doc->remove(json.m_node, static_cast<unsigned int>(index));
+    return true;
+}
+
+bool ClsJsonObject::Delete(const XString& name) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Delete");
+    return deleteMember(name.getUtf8(), m_log);
+}
+
+bool ClsJsonObject::DeleteAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "DeleteAt");
+    _zvJsonLock json(*this);
+    if (!json.m_node) return false;
+    if (valueAt(json, index)) json.m_doc->remove(json.m_node, static_cast<unsigned int>(index));
+    return true;
+}
+
+bool ClsJsonObject::MoveMember(int from, int to) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "MoveMember");
+    _zvJsonLock json(*this);
+    if (json.m_node && to < 0) to = static_cast<int>(json.m_node->m_count) - 1;
+    if (!valueAt(json, from) || !valueAt(json, to)) return false;
+    json.m_doc->move(json.m_node, static_cast<unsigned int>(from), static_cast<unsigned int>(to));
+    return true;
+}
+
+bool ClsJsonObject::Swap(int index1, int index2) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Swap");
+    _zvJsonLock json(*this);
+    if (!json.m_node || !(json.m_node->m_bits & _zvJsonNode::kHadMembers) || index1 < 0 || index2 < 0) return false;
+    if (index1 == index2) return true;
+    if (!valueAt(json, index1) || !valueAt(json, index2)) return false;
+    json.m_doc->swap(json.m_node, static_cast<unsigned int>(index1), static_cast<unsigned int>(index2));
+    return true;
+}

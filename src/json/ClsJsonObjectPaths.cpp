@@ -1,0 +1,324 @@
+#include "core/log/LogNull.h"
+#include "core/strings/XString.h"
+#include "json/_zvJsonDoc.h"
+#include "json/_zvJsonPath.h"
+#include "json/ClsJsonArray.h"
+#include "json/ClsJsonObject.h"
+
+// Values by path.
+
+// A path with the object's PathPrefix in front.
+class ClsJsonObject::FullPath {
+  public:
+    FullPath(const ClsJsonObject& object, const char* path) : m_path(path) {
+        if (!object.m_pathPrefix) return;
+        m_joined.append(*object.m_pathPrefix);
+        m_joined.append(path);
+        m_path = m_joined.getString();
+    }
+    FullPath(const ClsJsonObject& object, const XString& path) : FullPath(object, path.getUtf8()) {}
+
+    operator const char*() const { return m_path; }
+
+  private:
+    const char* m_path;
+    StringBuffer m_joined;
+};
+
+_zvJsonPath ClsJsonObject::pathFinder(_zvJsonDoc& doc, LogBase& log) const {
+    return _zvJsonPath(doc, m_delimiter, m_i, m_j, m_k, log);
+}
+
+// ---- Reading, for engines ----
+
+bool ClsJsonObject::hasMember(const char* path, LogBase& log) {
+    CritSecExitor lock(this);
+    _zvJsonLock json(*this);
+    _zvJsonPath::Place place;
+    return json.m_node && pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place);
+}
+
+bool ClsJsonObject::sbOfPathUtf8_inOut(const char* path, StringBuffer& out, LogBase& log) {
+    CritSecExitor lock(this);
+    _zvJsonLock json(*this);
+    _zvJsonPath::Place place;
+    if (!json.m_node || !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
+        return false;
+    }
+    if (place.value().kind() != _zvJsonValue::kObject) return json.m_doc->appendText(place.value(), out);
+    log.LogError("Path did not end at a JSON value (3)");
+    return false;
+}
+
+bool ClsJsonObject::sbOfPathUtf8(const char* path, StringBuffer& out, LogBase& log) {
+    out.clear();
+    return sbOfPathUtf8_inOut(path, out, log);
+}
+
+bool ClsJsonObject::sbOfPathUtf8_nonEmpty(const char* path, StringBuffer& out, LogBase& log) {
+    if (!sbOfPathUtf8(path, out, log)) return false;
+    out.trim2();
+    return out.getSize() != 0;
+}
+
+bool ClsJsonObject::sbOfPath(const XString& path, StringBuffer& out, LogBase& log) {
+    CritSecExitor lock(this);
+    return sbOfPathUtf8(FullPath(*this, path), out, log);
+}
+
+int ClsJsonObject::intOf(const char* path, LogBase& log) {
+    StringBuffer text;
+    return sbOfPathUtf8(path, text, log) ? text.intValue() : 0;
+}
+
+bool ClsJsonObject::boolOf(const char* path, LogBase& log) {
+    StringBuffer text;
+    return sbOfPathUtf8(path, text, log) && text.equalsIgnoreCase("true");
+}
+
+int ClsJsonObject::sizeOfArray(const char* path, LogBase& log) {
+    CritSecExitor lock(this);
+    _zvJsonLock json(*this);
+    _zvJsonPath::Place place;
+    if (!json.m_node || !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
+        return -1;
+    }
+    const _zvJsonValue& value = place.value();
+    if (value.kind() == _zvJsonValue::kArray) return value.node() ? static_cast<int>(value.node()->m_count) : 0;
+    if (value.kind() == _zvJsonValue::kObject) log.LogError("Path did not end at a JSON array.");
+    return -1;
+}
+
+ClsJsonObject* ClsJsonObject::objectOf(const char* path, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "objectOf");
+    _zvJsonLock json(*this);
+    _zvJsonPath::Place place;
+    if (!json.m_node || !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
+        return nullptr;
+    }
+    if (place.value().kind() == _zvJsonValue::kObject) {
+        return newObject(json.m_doc, json.m_doc->nodeOf(place.value()));
+    }
+    log.LogError("Path did not end at a JSON object.");
+    return nullptr;
+}
+
+_zvJsonNode* ClsJsonObject::navigateToArray(const _zvJsonLock& json, const char* path, LogBase& log) const {
+    LogContextExitor context(log, "navigateToArray");
+    _zvJsonPath::Place place;
+    if (json.m_node && pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place) &&
+        place.value().kind() == _zvJsonValue::kArray) {
+        return json.m_doc->nodeOf(place.value());
+    }
+    log.LogError("Path did not end at a JSON array.");
+    return nullptr;
+}
+
+// ---- Reading, for applications ----
+
+bool ClsJsonObject::HasMember(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "HasMember");
+    return hasMember(FullPath(*this, path), m_log);
+}
+
+int ClsJsonObject::JsonTypeOf(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "JsonTypeOf");
+    _zvJsonLock json(*this);
+    if (!json.m_node) return 0;
+    _zvJsonPath::Place place;
+    FullPath fullPath(*this, path);
+    bool found = pathFinder(*json.m_doc, m_log).navigate(json.m_node, fullPath, _zvJsonPath::kNothing, place);
+    return found ? json.m_doc->typeOf(place.value()) : kJsonNone;
+}
+
+bool ClsJsonObject::StringOf(const XString& path, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "StringOf");
+    StringBuffer text;
+    bool found = sbOfPath(path, text, m_log);
+    out.clear();
+    return found && out.takeFromUtf8Sb(text);
+}
+
+int ClsJsonObject::IntOf(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "IntOf");
+    return intOf(FullPath(*this, path), m_log);
+}
+
+bool ClsJsonObject::BoolOf(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "BoolOf");
+    return boolOf(FullPath(*this, path), m_log);
+}
+
+bool ClsJsonObject::IsNullOf(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "IsNullOf");
+    StringBuffer text;
+    return sbOfPath(path, text, m_log) && text.equalsIgnoreCase("null");
+}
+
+int ClsJsonObject::SizeOfArray(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SizeOfArray");
+    return sizeOfArray(FullPath(*this, path), m_log);
+}
+
+ClsJsonObject* ClsJsonObject::ObjectOf(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ObjectOf");
+    return objectOf(FullPath(*this, path), m_log);
+}
+
+ClsJsonArray* ClsJsonObject::ArrayOf(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ArrayOf");
+    _zvJsonLock json(*this);
+    _zvJsonPath::Place place;
+    ClsJsonArray* array = nullptr;
+    if (json.m_node &&
+        pathFinder(*json.m_doc, m_log).navigate(json.m_node, FullPath(*this, path), _zvJsonPath::kNothing, place)) {
+        _zvJsonValue& value = place.value();
+        if (value.kind() == _zvJsonValue::kObject) m_log.LogError("Path did not end at a JSON array.");
+        if (value.kind() == _zvJsonValue::kArray) array = newArray(json.m_doc, json.m_doc->nodeOf(value));
+    }
+    logSuccessFailure(array != nullptr);
+    return array;
+}
+
+// ---- Writing ----
+
+bool ClsJsonObject::setOf(const char* path, const char* text, bool isString, LogBase& log) {
+    if (!needDoc()) return false;
+    _zvJsonLock json(*this);
+    if (!json.m_node) {
+        log.LogError("Unable to lock my JSON object.");
+        return false;
+    }
+    _zvJsonValue value;
+    if (!json.m_doc->makeText(text, isString, value)) return false;
+    _zvJsonPath::Place place;
+    bool found = pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kString, place);
+    if (found && place.value().kind() != _zvJsonValue::kObject) {
+        json.m_doc->replace(place.value(), value);
+        return true;
+    }
+    json.m_doc->release(value);
+    if (found) log.LogError("Path did not end at a JSON value (1)");
+    return false;
+}
+
+bool ClsJsonObject::updateString(const char* path, const char* value, LogBase& log) {
+    CritSecExitor lock(this);
+    return setOf(FullPath(*this, path), value, true, log);
+}
+
+bool ClsJsonObject::updateInt(const char* path, int value, LogBase& log) {
+    char text[12];
+    zv_int_to_str(value, text);
+    CritSecExitor lock(this);
+    return setOf(FullPath(*this, path), text, false, log);
+}
+
+bool ClsJsonObject::updateBool(const char* path, bool value, LogBase& log) {
+    CritSecExitor lock(this);
+    return setOf(FullPath(*this, path), value ? "true" : "false", false, log);
+}
+
+bool ClsJsonObject::updateMember(const char* method, const XString& path, const char* text, bool isString) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, method);
+    return setOf(FullPath(*this, path), text, isString, m_log);
+}
+
+bool ClsJsonObject::UpdateString(const XString& path, const XString& value) {
+    return updateMember("UpdateString", path, value.getUtf8(), true);
+}
+
+bool ClsJsonObject::SetStringOf(const XString& path, const XString& value) {
+    return updateMember("SetStringOf", path, value.getUtf8(), true);
+}
+
+static void replaceFirstComma(const XString& number, StringBuffer& out) {
+    out.append(number.getUtf8());
+    out.replaceFirstOccurance(",", ".", false);
+}
+
+bool ClsJsonObject::UpdateNumber(const XString& path, const XString& number) {
+    StringBuffer text;
+    replaceFirstComma(number, text);
+    return updateMember("UpdateNumber", path, text.getString(), false);
+}
+
+bool ClsJsonObject::SetNumberOf(const XString& path, const XString& number) {
+    StringBuffer text;
+    replaceFirstComma(number, text);
+    return updateMember("SetNumberOf", path, text.getString(), false);
+}
+
+bool ClsJsonObject::UpdateInt(const XString& path, int value) {
+    char text[12];
+    zv_int_to_str(value, text);
+    return updateMember("UpdateInt", path, text, false);
+}
+
+bool ClsJsonObject::SetIntOf(const XString& path, int value) {
+    char text[12];
+    zv_int_to_str(value, text);
+    return updateMember("SetIntOf", path, text, false);
+}
+
+bool ClsJsonObject::UpdateBool(const XString& path, bool value) {
+    return updateMember("UpdateBool", path, value ? "true" : "false", false);
+}
+
+bool ClsJsonObject::SetBoolOf(const XString& path, bool value) {
+    return updateMember("SetBoolOf", path, value ? "true" : "false", false);
+}
+
+bool ClsJsonObject::UpdateNull(const XString& path) { return updateMember("UpdateNull", path, "null", false); }
+
+bool ClsJsonObject::SetNullOf(const XString& path) { return updateMember("SetNullOf", path, "null", false); }
+
+bool ClsJsonObject::UpdateNewArray(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "UpdateNewArray");
+    if (!needDoc()) return false;
+    _zvJsonLock json(*this);
+    if (!json.m_node) {
+        m_log.LogError("Unable to lock my JSON object.");
+        return false;
+    }
+    _zvJsonPath::Place place;
+    if (!pathFinder(*json.m_doc, m_log).navigate(json.m_node, FullPath(*this, path), _zvJsonPath::kArray, place)) {
+        return false;
+    }
+    if (place.value().kind() == _zvJsonValue::kObject) {
+        m_log.LogError("Path did not end at a JSON value (4)");
+        return false;
+    }
+    json.m_doc->replace(place.value(), _zvJsonDoc::makeEmpty(false));
+    return true;
+}
+
+bool ClsJsonObject::UpdateNewObject(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "UpdateNewObject");
+    if (!needDoc()) return false;
+    _zvJsonLock json(*this);
+    if (!json.m_node) {
+        m_log.LogError("Unable to lock my JSON object.");
+        return false;
+    }
+    _zvJsonPath::Place place;
+    if (!pathFinder(*json.m_doc, m_log).navigate(json.m_node, FullPath(*this, path), _zvJsonPath::kObject, place)) {
+        m_log.LogError("Path did not end at a JSON object (5)");
+        return false;
+    }
+    if (place.value().kind() != _zvJsonValue::kObject) json.m_doc->replace(place.value(), _zvJsonDoc::makeEmpty(true));
+    return true;
+}

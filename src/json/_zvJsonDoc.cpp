@@ -1,0 +1,562 @@
+#include "json/_zvJsonDoc.h"
+
+#include <climits>
+#include <new>
+
+#include "core/containers/KeyedHash.h"
+#include "core/strings/HexDigit.h"
+#include "core/strings/StringBuffer.h"
+#include "json/_zvJsonStack.h"
+
+// Where the first member of each name stands: an open hash table. It answers lookups in objects with many members and
+// lives until members are inserted, removed, renamed or moved.
+struct _zvJsonIndex {
+    struct Entry {
+        uint32_t hash;
+        uint32_t member;  // plus 1; 0 is a free entry
+    };
+
+    static size_t bytes(size_t numEntries) { return sizeof(_zvJsonIndex) + numEntries * sizeof(Entry); }
+    Entry* entries() { return reinterpret_cast<Entry*>(this + 1); }
+
+    uint32_t mask;  // the number of entries, a power of 2, less 1
+    uint32_t used;
+};
+
+_zvJsonDoc::_zvJsonDoc() : m_pool(m_first, sizeof m_first), m_root{_zvJsonNode::kIsObject, 0, 0} {
+    m_rootAnchor.node = &m_root;
+    m_root.setPointee(&m_rootAnchor);
+    m_root.m_bits |= _zvJsonNode::kAnchored;
+}
+
+_zvJsonDoc* _zvJsonDoc::createNewObject() {
+    auto* doc = new (std::nothrow) _zvJsonDoc;
+    if (doc) doc->incRefCount();
+    return doc;
+}
+
+// ---- Anchors ----
+
+_zvJsonAnchor* _zvJsonDoc::anchor(_zvJsonNode* node) const {
+    if (_zvJsonAnchor* existing = node->anchor()) return existing;
+    auto* created = static_cast<_zvJsonAnchor*>(m_pool.allocate(sizeof(_zvJsonAnchor)));
+    if (!created) return nullptr;
+    *created = {node->slots(), node, nullptr, 0, 0};
+    node->setPointee(created);
+    node->m_bits |= _zvJsonNode::kAnchored;
+    return created;
+}
+
+_zvJsonAnchor* _zvJsonDoc::addHandle(_zvJsonNode* node) {
+    _zvJsonAnchor* held = node ? anchor(node) : nullptr;
+    if (held && held->handles++ == 0 && held != &m_rootAnchor) ++m_numHeld;
+    return held;
+}
+
+void _zvJsonDoc::dropHandle(_zvJsonAnchor* held) {
+    if (!held || --held->handles > 0 || held == &m_rootAnchor) return;
+    --m_numHeld;
+    if (!held->node) m_pool.release(held, sizeof *held);
+}
+
+void _zvJsonDoc::setSlots(_zvJsonNode* node, _zvJsonValue* slots, unsigned int count) const {
+    if (_zvJsonAnchor* existing = node->anchor()) {
+        existing->slots = slots;
+    } else {
+        node->setPointee(slots);
+    }
+    node->m_count = node->m_capacity = count;
+}
+
+// ---- Texts ----
+
+_zvJsonText _zvJsonDoc::storedText(const _zvJsonValue& value) const {
+    switch (value.kind()) {
+        case _zvJsonValue::kShort:
+            return {reinterpret_cast<const char*>(&value) + 1, value.shortLength()};
+        case _zvJsonValue::kBareSpan:
+        case _zvJsonValue::kStringSpan:
+            return {reinterpret_cast<const char*>(m_text.getData2()) + value.spanOffset(), value.spanLength()};
+        case _zvJsonValue::kBareOwn:
+        case _zvJsonValue::kStringOwn: {
+            auto* own = static_cast<const _zvJsonOwnText*>(value.pointee());
+            return {own->text, own->length};
+        }
+        default:
+            return {"", 0};
+    }
+}
+
+bool _zvJsonDoc::appendText(const _zvJsonValue& value, StringBuffer& out) const {
+    if (value.isContainer()) {
+        if (value.node()) return emit(value.node(), _zvJsonEmitParams(), out);
+        return out.append(value.kind() == _zvJsonValue::kObject ? "{}" : "[]");
+    }
+    _zvJsonText text = storedText(value);
+    return StringBuffer::jsonDecode(text.p, text.n, out);
+}
+
+int _zvJsonDoc::typeOf(const _zvJsonValue& value) const {
+    if (value.kind() == _zvJsonValue::kNone) return kJsonNone;
+    if (value.kind() == _zvJsonValue::kObject) return kJsonObject;
+    if (value.kind() == _zvJsonValue::kArray) return kJsonArray;
+    if (value.isString()) return kJsonString;
+
+    auto is = [](const _zvJsonText& text, const char* word) {
+        return text.n == strlen(word) && !memcmp(text.p, word, text.n);
+    };
+    _zvJsonText text = storedText(value);
+    StringBuffer decoded;
+    if (memchr(text.p, '\\', text.n)) {
+        StringBuffer::jsonDecode(text.p, text.n, decoded);
+        text = {decoded.getString(), decoded.getSize()};
+    }
+    if (is(text, "true") || is(text, "false")) return kJsonBool;
+    return is(text, "null") ? kJsonNull : kJsonNumber;
+}
+
+static bool storeText(_zvJsonPool& pool, const char* p, unsigned int n, bool isString, _zvJsonValue& out) {
+    if (n <= _zvJsonValue::kMaxShort) {
+        out = _zvJsonValue::shortText(p, n, isString);
+        return true;
+    }
+    auto* own = static_cast<_zvJsonOwnText*>(pool.allocate(_zvJsonOwnText::bytes(n)));
+    if (!own) return false;
+    own->length = n;
+    memcpy(own->text, p, n);
+    out = _zvJsonValue::pointer(isString ? _zvJsonValue::kStringOwn : _zvJsonValue::kBareOwn, own);
+    return true;
+}
+
+bool _zvJsonDoc::makeStored(const char* p, unsigned int n, bool isString, _zvJsonValue& out) {
+    return storeText(m_pool, p, n, isString, out);
+}
+
+static bool needsEscape(char c) { return static_cast<unsigned char>(c) < 0x20 || c == '"' || c == '\\'; }
+
+static bool isPlain(const char* p, unsigned int n) {
+    const char* end = p + n;
+    while (p != end && !needsEscape(*p)) ++p;
+    return p == end;
+}
+
+static bool storeEscaped(_zvJsonPool& pool, const char* p, unsigned int n, _zvJsonValue& out) {
+    if (isPlain(p, n)) return storeText(pool, p, n, true, out);
+    StringBuffer escaped;
+    return escaped.appendN(p, n) && escaped.jsonEscape() &&
+           storeText(pool, escaped.getString(), escaped.getSize(), true, out);
+}
+
+bool _zvJsonDoc::makeString(const char* p, unsigned int n, _zvJsonValue& out) {
+    return storeEscaped(m_pool, p, n, out);
+}
+
+bool _zvJsonDoc::makeText(const char* text, bool isString, _zvJsonValue& out) {
+    if (isString) return makeString(text, zvStrLen(text), out);
+    for (const char* p = text; *p; ++p) {
+        if (static_cast<unsigned char>(*p) < 0x20 || strchr("\":{}[]", *p)) return false;
+    }
+    return makeStored(text, zvStrLen(text), false, out);
+}
+
+// ---- Names as callers give them ----
+
+// The length of the escape that begins at the backslash p; 0 when it is none.
+static unsigned int escapeLength(const char* p, const char* end) {
+    if (end - p < 2 || !strchr("\"\\/bfnrtu", p[1]) || !p[1]) return 0;
+    if (p[1] != 'u') return 2;
+    if (end - p < 6) return 0;
+    for (int i = 2; i < 6; ++i) {
+        if (hexDigitValue(p[i]) < 0) return 0;
+    }
+    return 6;
+}
+
+// Escapes what can't stand between the quotes of a name, and leaves valid escapes alone. False when nothing had to be
+// escaped; then `out` is as it was.
+static bool escapeName(const char* p, unsigned int n, StringBuffer& out) {
+    const char* end = p + n;
+    const char* done = p;
+    bool changed = false;
+    while (p != end) {
+        unsigned int escape = *p == '\\' ? escapeLength(p, end) : 0;
+        if (escape || !needsEscape(*p)) {
+            p += escape ? escape : 1;
+            continue;
+        }
+        StringBuffer one;
+        one.appendChar(*p);
+        one.jsonEscape();
+        out.appendN(done, static_cast<unsigned int>(p - done));
+        out.append(one);
+        done = ++p;
+        changed = true;
+    }
+    if (changed) out.appendN(done, static_cast<unsigned int>(end - done));
+    return changed;
+}
+
+bool _zvJsonDoc::makeName(const char* p, unsigned int n, _zvJsonValue& out) {
+    StringBuffer escaped;
+    if (!escapeName(p, n, escaped)) return storeText(m_pool, p, n, true, out);
+    return storeText(m_pool, escaped.getString(), escaped.getSize(), true, out);
+}
+
+// ---- Lookups by name ----
+
+namespace {
+
+// A name to look for, in the form in which it would be stored if it is short.
+struct Wanted {
+    Wanted(const char* p, unsigned int n)
+        : text{p, n}, stored(n <= _zvJsonValue::kMaxShort ? _zvJsonValue::shortText(p, n, true) : _zvJsonValue{0}) {}
+    _zvJsonText text;
+    _zvJsonValue stored;
+};
+
+}  // namespace
+
+static bool isNamed(const _zvJsonDoc& doc, const _zvJsonValue& name, const Wanted& wanted) {
+    if (name.kind() == _zvJsonValue::kShort) return name.m_bits == wanted.stored.m_bits;
+    _zvJsonText text = doc.storedText(name);
+    return text.n == wanted.text.n && !memcmp(text.p, wanted.text.p, text.n);
+}
+
+static int findLinear(const _zvJsonDoc& doc, const _zvJsonNode* object, const Wanted& wanted) {
+    const _zvJsonValue* name = object->slots();
+    for (unsigned int i = 0; i < object->m_count; ++i, name += 2) {
+        if (isNamed(doc, *name, wanted)) return static_cast<int>(i);
+    }
+    return -1;
+}
+
+int _zvJsonDoc::findStored(_zvJsonNode* object, const char* p, unsigned int n) const {
+    static constexpr unsigned int kFewMembers = 32;
+    // An index costs about as much as so many comparisons a member.
+    static constexpr unsigned int kIndexCost = 8;
+
+    Wanted wanted(p, n);
+    if (object->m_count <= kFewMembers) return findLinear(*this, object, wanted);
+    _zvJsonAnchor* anchored = anchor(object);
+    if (!anchored) return findLinear(*this, object, wanted);
+    if (!anchored->index) {
+        if (anchored->searched / kIndexCost < object->m_count || !buildIndex(object, anchored)) {
+            int found = findLinear(*this, object, wanted);
+            uint32_t compared = found < 0 ? object->m_count : static_cast<uint32_t>(found) + 1;
+            anchored->searched += compared < UINT32_MAX - anchored->searched ? compared : 0;
+            return found;
+        }
+    }
+    _zvJsonIndex& index = *anchored->index;
+    auto hash = static_cast<uint32_t>(zvKeyedHash(p, n));
+    for (uint32_t i = hash & index.mask; index.entries()[i].member; i = (i + 1) & index.mask) {
+        const _zvJsonIndex::Entry& entry = index.entries()[i];
+        if (entry.hash == hash && isNamed(*this, object->nameAt(entry.member - 1), wanted)) {
+            return static_cast<int>(entry.member - 1);
+        }
+    }
+    return -1;
+}
+
+int _zvJsonDoc::find(_zvJsonNode* object, const char* name, unsigned int n) const {
+    StringBuffer escaped;
+    if (escapeName(name, n, escaped)) {
+        int found = findStored(object, escaped.getString(), escaped.getSize());
+        if (found >= 0) return found;
+    }
+    return findStored(object, name, n);  // parsed names may hold any bytes
+}
+
+const _zvJsonValue* _zvJsonDoc::findDecoded(const _zvJsonNode* object, const char* name) const {
+    StringBuffer decoded;
+    for (unsigned int i = 0; i < object->m_count; ++i) {
+        decoded.weakClear();
+        if (appendText(object->nameAt(i), decoded) && decoded.equals(name)) return &object->valueAt(i);
+    }
+    return nullptr;
+}
+
+bool _zvJsonDoc::buildIndex(_zvJsonNode* object, _zvJsonAnchor* anchored) const {
+    uint64_t numEntries = 64;
+    while (numEntries < uint64_t{object->m_count} * 2) numEntries *= 2;
+    if (numEntries > UINT32_MAX) return false;
+    auto* index = static_cast<_zvJsonIndex*>(m_pool.allocate(_zvJsonIndex::bytes(numEntries)));
+    if (!index) return false;
+    memset(static_cast<void*>(index), 0, _zvJsonIndex::bytes(numEntries));
+    index->mask = static_cast<uint32_t>(numEntries - 1);
+    anchored->index = index;
+    for (unsigned int i = 0; i < object->m_count; ++i) addToIndex(object, *index, i);
+    return true;
+}
+
+void _zvJsonDoc::addToIndex(_zvJsonNode* object, _zvJsonIndex& index, unsigned int member) const {
+    _zvJsonText text = storedText(object->nameAt(member));
+    Wanted name(text.p, text.n);
+    auto hash = static_cast<uint32_t>(zvKeyedHash(text.p, text.n));
+    uint32_t i = hash & index.mask;
+    for (; index.entries()[i].member; i = (i + 1) & index.mask) {
+        const _zvJsonIndex::Entry& entry = index.entries()[i];
+        if (entry.hash == hash && isNamed(*this, object->nameAt(entry.member - 1), name)) return;
+    }
+    index.entries()[i] = {hash, member + 1};
+    ++index.used;
+}
+
+void _zvJsonDoc::dropIndex(_zvJsonNode* node) const {
+    _zvJsonAnchor* anchored = node->anchor();
+    if (!anchored || !anchored->index) return;
+    m_pool.release(anchored->index, _zvJsonIndex::bytes(size_t{anchored->index->mask} + 1));
+    anchored->index = nullptr;
+    anchored->searched = 0;
+}
+
+_zvJsonNode* _zvJsonDoc::findObjectWithMember(_zvJsonNode* node, const char* name, unsigned int n) {
+    _zvJsonStack open;  // containers that were entered, each with the next entry to look at
+    unsigned int next = 0;
+    if (node->isObject() && find(node, name, n) >= 0) return node;
+    for (;;) {
+        while (next < node->m_count) {
+            const _zvJsonValue& value = node->valueAt(next++);
+            _zvJsonNode* inner = value.isContainer() ? value.node() : nullptr;
+            if (!inner || inner->m_count == 0) continue;
+            if (inner->isObject() && find(inner, name, n) >= 0) return inner;
+            if (!open.push(node, next)) return nullptr;
+            node = inner;
+            next = 0;
+        }
+        if (open.m_size == 0) return nullptr;
+        next = static_cast<unsigned int>(open.pop());
+        node = open.popPointer<_zvJsonNode>();
+    }
+}
+
+// ---- Changing ----
+
+_zvJsonNode* _zvJsonDoc::nodeOf(_zvJsonValue& value) {
+    if (value.node()) return value.node();
+    auto* node = static_cast<_zvJsonNode*>(m_pool.allocate(sizeof(_zvJsonNode)));
+    if (!node) return nullptr;
+    *node = {value.kind() == _zvJsonValue::kObject ? _zvJsonNode::kIsObject : 0u, 0, 0};
+    value = _zvJsonValue::pointer(value.kind(), node);
+    return node;
+}
+
+// Opens a gap for one entry, whose slots the caller fills. Null when memory is short.
+_zvJsonValue* _zvJsonDoc::makeRoom(_zvJsonNode* node, int index) {
+    size_t stride = node->slotsPerEntry();
+    unsigned int count = node->m_count;
+    if (count == INT_MAX) return nullptr;
+    if (count == node->m_capacity) {
+        size_t capacity = count ? size_t{count} * 2 : 4;
+        size_t entrySize = stride * sizeof(_zvJsonValue);
+        void* slots = m_pool.resize(node->slots(), count * entrySize, capacity * entrySize);
+        if (!slots) return nullptr;
+        setSlots(node, static_cast<_zvJsonValue*>(slots), count);
+        node->m_capacity = static_cast<unsigned int>(capacity);
+    }
+    _zvJsonValue* slots = node->slots();
+    unsigned int at = index < 0 || static_cast<unsigned int>(index) > count ? count : static_cast<unsigned int>(index);
+    if (at < count) {
+        dropIndex(node);
+        memmove(slots + (at + 1) * stride, slots + at * stride, (count - at) * stride * sizeof *slots);
+    }
+    ++node->m_count;
+    node->m_bits |= _zvJsonNode::kHadMembers;
+    return slots + at * stride;
+}
+
+bool _zvJsonDoc::insertMember(_zvJsonNode* object, int index, _zvJsonValue name, _zvJsonValue value) {
+    _zvJsonValue* place = makeRoom(object, index);
+    if (!place) {
+        release(name);
+        release(value);
+        return false;
+    }
+    place[0] = name;
+    place[1] = value;
+    _zvJsonAnchor* anchored = object->anchor();
+    if (!anchored || !anchored->index) return true;
+    if (anchored->index->used >= anchored->index->mask / 4 * 3) {
+        dropIndex(object);
+        buildIndex(object, anchored);
+    } else {
+        addToIndex(object, *anchored->index, object->m_count - 1);
+    }
+    return true;
+}
+
+bool _zvJsonDoc::insertElement(_zvJsonNode* array, int index, _zvJsonValue value) {
+    _zvJsonValue* place = makeRoom(array, index);
+    if (place) {
+        *place = value;
+    } else {
+        release(value);
+    }
+    return place != nullptr;
+}
+
+bool _zvJsonDoc::appendEntries(_zvJsonNode* node, _zvJsonValue container) {
+    _zvJsonNode* from = container.node();
+    if (!from) return true;
+    bool ok = true;
+    for (unsigned int i = 0; i < from->m_count; ++i) {
+        ok = (from->isObject() ? insertMember(node, -1, from->nameAt(i), from->valueAt(i))
+                               : insertElement(node, -1, from->valueAt(i))) &&
+             ok;
+    }
+    releaseNode(from);
+    return ok;
+}
+
+void _zvJsonDoc::replace(_zvJsonValue& place, _zvJsonValue value) {
+    _zvJsonValue old = place;
+    place = value;
+    release(old);
+}
+
+void _zvJsonDoc::rename(_zvJsonNode* object, unsigned int index, _zvJsonValue name) {
+    dropIndex(object);
+    replace(object->nameAt(index), name);
+}
+
+void _zvJsonDoc::remove(_zvJsonNode* node, unsigned int index) {
+    dropIndex(node);
+    size_t stride = node->slotsPerEntry();
+    _zvJsonValue* place = node->slots() + index * stride;
+    _zvJsonValue first = place[0];
+    _zvJsonValue second = place[stride - 1];
+    memmove(place, place + stride, (node->m_count - index - 1) * stride * sizeof *place);
+    --node->m_count;
+    release(first);
+    if (stride == 2) release(second);
+}
+
+void _zvJsonDoc::move(_zvJsonNode* node, unsigned int from, unsigned int to) {
+    if (from == to) return;
+    dropIndex(node);
+    size_t stride = node->slotsPerEntry();
+    _zvJsonValue* slots = node->slots();
+    _zvJsonValue moved[2];
+    memcpy(moved, slots + from * stride, stride * sizeof *slots);
+    if (from < to) {
+        memmove(slots + from * stride, slots + (from + 1) * stride, (to - from) * stride * sizeof *slots);
+    } else {
+        memmove(slots + (to + 1) * stride, slots + to * stride, (from - to) * stride * sizeof *slots);
+    }
+    memcpy(slots + to * stride, moved, stride * sizeof *slots);
+}
+
+void _zvJsonDoc::swap(_zvJsonNode* node, unsigned int index1, unsigned int index2) {
+    if (index1 == index2) return;
+    dropIndex(node);
+    size_t stride = node->slotsPerEntry();
+    for (size_t i = 0; i < stride; ++i) {
+        _zvJsonValue& a = node->slots()[index1 * stride + i];
+        _zvJsonValue& b = node->slots()[index2 * stride + i];
+        _zvJsonValue kept = a;
+        a = b;
+        b = kept;
+    }
+}
+
+// ---- Releasing ----
+
+void _zvJsonDoc::removeAll(_zvJsonNode* node) {
+    node->m_bits |= _zvJsonNode::kHadMembers;
+    if (node == &m_root && m_numHeld == 0) {  // no handle needs anything of the pool
+        m_pool.clear();
+        m_rootAnchor.index = nullptr;
+        m_rootAnchor.searched = 0;
+        setSlots(node, nullptr, 0);
+    } else {
+        for (size_t i = 0, n = node->numSlots(); i < n; ++i) release(node->slots()[i]);
+        releaseSlots(node);
+    }
+    if (node == &m_root) m_text.clearWithDeallocate();
+}
+
+void _zvJsonDoc::releaseSlots(_zvJsonNode* node) {
+    dropIndex(node);
+    m_pool.release(node->slots(), node->m_capacity * size_t{node->slotsPerEntry()} * sizeof(_zvJsonValue));
+    setSlots(node, nullptr, 0);
+}
+
+void _zvJsonDoc::releaseNode(_zvJsonNode* node) {
+    releaseSlots(node);
+    if (_zvJsonAnchor* anchored = node->anchor()) {
+        anchored->node = nullptr;
+        if (anchored->handles == 0) m_pool.release(anchored, sizeof *anchored);
+    }
+    m_pool.release(node, sizeof *node);
+}
+
+// Nodes that wait for their turn are linked through their first slot, whose value is released when they get in line. So
+// a tree of any depth goes without a stack.
+void _zvJsonDoc::release(_zvJsonValue value) {
+    _zvJsonNode* waiting = nullptr;
+    auto add = [this, &waiting](_zvJsonValue v) {
+        while (v.isContainer() && v.node()) {
+            _zvJsonNode* node = v.node();
+            if (node->m_count == 0) {
+                releaseNode(node);
+                return;
+            }
+            v = node->slots()[0];
+            node->slots()[0].m_bits = reinterpret_cast<uintptr_t>(waiting);
+            waiting = node;
+        }
+        if (v.kind() == _zvJsonValue::kBareOwn || v.kind() == _zvJsonValue::kStringOwn) {
+            auto* own = static_cast<_zvJsonOwnText*>(v.pointee());
+            m_pool.release(own, _zvJsonOwnText::bytes(own->length));
+        }
+    };
+    add(value);
+    while (_zvJsonNode* node = waiting) {
+        waiting = reinterpret_cast<_zvJsonNode*>(static_cast<uintptr_t>(node->slots()[0].m_bits));
+        for (size_t i = 1, n = node->numSlots(); i < n; ++i) add(node->slots()[i]);
+        releaseNode(node);
+    }
+}
+
+// ---- Copies ----
+
+// Strings are stored as if their text had been given anew; names and bare texts as they are.
+bool _zvJsonDoc::copyValue(const _zvJsonDoc& from, const _zvJsonValue& value, _zvJsonPool& pool, _zvJsonValue& out) {
+    auto copyText = [&](const _zvJsonValue& source, bool isName, _zvJsonValue& copy) {
+        _zvJsonText text = from.storedText(source);
+        if (!source.isString() || isName || isPlain(text.p, text.n)) {
+            return storeText(pool, text.p, text.n, source.isString(), copy);
+        }
+        StringBuffer decoded;
+        return StringBuffer::jsonDecode(text.p, text.n, decoded) &&
+               storeEscaped(pool, decoded.getString(), decoded.getSize(), copy);
+    };
+
+    _zvJsonStack open;  // containers to copy, each with the place of its copy
+    auto copyOne = [&](const _zvJsonValue& source, _zvJsonValue& copy) {
+        if (!source.isContainer()) return copyText(source, false, copy);
+        copy = makeEmpty(source.kind() == _zvJsonValue::kObject);
+        return !source.node() || source.node()->m_count == 0 ||
+               open.push(source.node(), reinterpret_cast<uintptr_t>(&copy));
+    };
+
+    if (!copyOne(value, out)) return false;
+    while (open.m_size) {
+        auto* place = open.popPointer<_zvJsonValue>();
+        auto* source = open.popPointer<_zvJsonNode>();
+        auto* node = static_cast<_zvJsonNode*>(pool.allocate(sizeof(_zvJsonNode)));
+        auto* slots = static_cast<_zvJsonValue*>(pool.allocate(source->numSlots() * sizeof(_zvJsonValue)));
+        if (!node || !slots) return false;
+        *node = {0, 0, source->m_count};
+        node->setPointee(slots);
+        if (source->isObject()) node->m_bits |= _zvJsonNode::kIsObject | _zvJsonNode::kHadMembers;
+        *place = _zvJsonValue::pointer(place->kind(), node);
+        for (unsigned int i = 0; i < source->m_count; ++i) {
+            if (source->valueAt(i).kind() == _zvJsonValue::kNone) continue;
+            unsigned int at = node->m_count++;
+            if (source->isObject() && !copyText(source->nameAt(i), true, node->nameAt(at))) return false;
+            if (!copyOne(source->valueAt(i), node->valueAt(at))) return false;
+        }
+    }
+    return true;
+}

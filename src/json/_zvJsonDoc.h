@@ -1,0 +1,113 @@
+#pragma once
+
+#include "core/base/RefCountedObject.h"
+#include "core/buffers/DataBuffer.h"
+#include "json/_zvJsonPool.h"
+#include "json/_zvJsonValue.h"
+
+class LogBase;
+class StringBuffer;
+class _zvHashMap;
+
+struct _zvJsonEmitParams {
+    bool m_compact = true;         // one line without blanks; else two spaces a level and a line for each value
+    bool m_crlf = true;            // line ends of the other layout: CR LF, or LF
+    bool m_omitEmpty = false;      // leave out members whose value is an empty string, array or object
+    _zvHashMap* m_vars = nullptr;  // texts for "{$name}" in strings; null: no substitution. Not owned.
+};
+
+// A JSON document: a tree of nodes whose root is an object. The text of a parse stays, and the tree refers to it; what
+// is stored later lies in the pool.
+//
+// Every handle has one reference on the document. Whoever reads or changes it holds its lock, and never that of a
+// second document. A pointer to a value is good until the node that holds it changes.
+//
+// Results of type bool are false only when memory is short, unless a comment says otherwise. No operation recurses: a
+// text may nest as deep as it likes.
+class _zvJsonDoc : public RefCountedObject {
+  public:
+    _zvJsonDoc();
+    static _zvJsonDoc* createNewObject();  // with one reference
+
+    _zvJsonNode* root() { return &m_root; }
+
+    // ---- Handles: an anchor stays in place, and its node is null once the tree has lost it. ----
+    _zvJsonAnchor* addHandle(_zvJsonNode* node);
+    void dropHandle(_zvJsonAnchor* anchor);
+
+    // ---- Parsing and emitting ----
+    enum ParseResult { kParsed, kNoObject, kNoMemory };
+    struct ParseOptions {
+        bool lowerCaseNames = false;
+        bool postmanVariables = false;  // {{name}} and (name) stand for values
+    };
+    // Fills an object without members from the first object in the text. Syntax errors are skipped. For the root the
+    // document keeps the text: a copy, or the buffer's own bytes.
+    ParseResult parse(DataBuffer& text, bool takeText, _zvJsonNode* target, const ParseOptions& options);
+    // Appends. False also when an output of 4 GiB doesn't do.
+    bool emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const;
+
+    // ---- Reading ----
+    _zvJsonText storedText(const _zvJsonValue& value) const;  // of a name, a string or a bare text
+    // Appends a name or value as text: decoded, or the compact JSON of an object or array.
+    bool appendText(const _zvJsonValue& value, StringBuffer& out) const;
+    int typeOf(const _zvJsonValue& value) const;
+    // The first member of that name, or -1. The name is given as callers write it: plain or escaped.
+    int find(_zvJsonNode* object, const char* name, unsigned int n) const;
+    // The value of the first member whose name reads so once it is decoded; null when there is none.
+    const _zvJsonValue* findDecoded(const _zvJsonNode* object, const char* name) const;
+    // Depth first, beginning with the node itself. Null when no object has such a member.
+    _zvJsonNode* findObjectWithMember(_zvJsonNode* node, const char* name, unsigned int n);
+
+    // ---- Making values. Until they are inserted, the caller releases them. ----
+    bool makeStored(const char* p, unsigned int n, bool isString, _zvJsonValue& out);  // escaped already
+    bool makeString(const char* p, unsigned int n, _zvJsonValue& out);
+    // From a caller's text. False also for a bare text that would change the structure around it.
+    bool makeText(const char* text, bool isString, _zvJsonValue& out);
+    bool makeName(const char* p, unsigned int n, _zvJsonValue& out);  // plain or escaped
+    static _zvJsonValue makeEmpty(bool object) {
+        return _zvJsonValue::pointer(object ? _zvJsonValue::kObject : _zvJsonValue::kArray, nullptr);
+    }
+    // A copy of another document's value, or of one's own, in memory of its own; give it to adopt().
+    static bool copyValue(const _zvJsonDoc& from, const _zvJsonValue& value, _zvJsonPool& pool, _zvJsonValue& out);
+    void adopt(_zvJsonPool& pool) { m_pool.absorb(pool); }
+
+    // ---- Changing ----
+    // The node of an object or array, which is created when there is none yet.
+    _zvJsonNode* nodeOf(_zvJsonValue& value);
+    // Insert before an index; one outside the node appends. They own the values in any case.
+    bool insertMember(_zvJsonNode* object, int index, _zvJsonValue name, _zvJsonValue value);
+    bool insertElement(_zvJsonNode* array, int index, _zvJsonValue value);
+    // Moves all entries of an object or array to the end of a node of that kind, and releases the rest of it.
+    bool appendEntries(_zvJsonNode* node, _zvJsonValue container);
+    void replace(_zvJsonValue& place, _zvJsonValue value);
+    void rename(_zvJsonNode* object, unsigned int index, _zvJsonValue name);
+    // The indexes of these exist.
+    void remove(_zvJsonNode* node, unsigned int index);
+    void move(_zvJsonNode* node, unsigned int from, unsigned int to);
+    void swap(_zvJsonNode* node, unsigned int index1, unsigned int index2);
+    void removeAll(_zvJsonNode* node);
+    void release(_zvJsonValue value);
+
+  private:
+    friend class _zvJsonParser;
+
+    static constexpr size_t kFirstSize = 640;
+
+    _zvJsonAnchor* anchor(_zvJsonNode* node) const;
+    _zvJsonValue* makeRoom(_zvJsonNode* node, int index);
+    void releaseNode(_zvJsonNode* node);
+    void releaseSlots(_zvJsonNode* node);
+    void setSlots(_zvJsonNode* node, _zvJsonValue* slots, unsigned int count) const;
+    int findStored(_zvJsonNode* object, const char* name, unsigned int n) const;
+    bool buildIndex(_zvJsonNode* object, _zvJsonAnchor* anchor) const;
+    void addToIndex(_zvJsonNode* object, _zvJsonIndex& index, unsigned int member) const;
+    void dropIndex(_zvJsonNode* node) const;
+
+    DataBuffer m_text;
+    mutable _zvJsonPool m_pool;
+    _zvJsonNode m_root;
+    _zvJsonAnchor m_rootAnchor{};
+    uint32_t m_numHeld = 0;  // nodes other than the root that handles designate or did
+    alignas(8) char m_first[kFirstSize];
+};

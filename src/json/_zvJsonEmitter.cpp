@@ -1,0 +1,215 @@
+#include "core/containers/_zvHashMap.h"
+#include "core/strings/StringBuffer.h"
+#include "json/_zvJsonDoc.h"
+#include "json/_zvJsonStack.h"
+
+namespace {
+
+// Appends to a string through a pointer of its own, so that a piece costs little more than its copy.
+class Writer {
+  public:
+    explicit Writer(StringBuffer& out) : m_out(out) {}
+    ~Writer() { flush(); }
+
+    bool reserve(size_t n) { return n <= static_cast<size_t>(m_end - m_next) || grow(n); }
+    // These need room.
+    void put(char c) { *m_next++ = c; }
+    void put(const char* p, size_t n) {
+        memcpy(m_next, p, n);
+        m_next += n;
+    }
+    void fill(char c, size_t n) {
+        memset(m_next, c, n);
+        m_next += n;
+    }
+
+  private:
+    void flush() { m_out.addToSize(static_cast<unsigned int>(m_next - m_start)); }
+    bool grow(size_t n) {
+        flush();
+        m_start = m_next = m_end = nullptr;
+        size_t room = n + m_out.getSize();
+        static constexpr size_t kMinRoom = 60;  // still fits into a new string without an allocation
+        if (room < kMinRoom) room = kMinRoom;
+        if (room + m_out.getSize() > UINT32_MAX - 1) room = n;
+        if (n + m_out.getSize() > UINT32_MAX - 1) return false;
+        m_start = m_next = m_out.getAppendPtr(static_cast<unsigned int>(room));
+        if (!m_start) return false;
+        m_end = m_start + room;
+        return true;
+    }
+
+    StringBuffer& m_out;
+    char* m_start = nullptr;
+    char* m_next = nullptr;
+    char* m_end = nullptr;
+};
+
+class Emitter {
+  public:
+    Emitter(const _zvJsonDoc& doc, const _zvJsonEmitParams& params, StringBuffer& out)
+        : m_doc(doc), m_params(params), m_writer(out) {}
+
+    bool run(const _zvJsonNode* node, size_t expectedSize);
+
+  private:
+    static constexpr size_t kMaxIndent = 2000;  // deeper levels stand as far right as the last one that has more
+
+    bool emitText(const _zvJsonValue& value);
+    bool emitSubstituted(const _zvJsonValue& value);
+    bool substitute(const _zvJsonValue& value, StringBuffer& out) const;
+    bool isOmitted(const _zvJsonValue& value) const;
+    size_t indentation() const { return m_depth < kMaxIndent / 2 ? m_depth * 2 : kMaxIndent; }
+    void startLine() {
+        if (m_params.m_compact) return;
+        if (m_params.m_crlf) m_writer.put('\r');
+        m_writer.put('\n');
+        m_writer.fill(' ', indentation());
+    }
+    size_t lineRoom() const { return m_params.m_compact ? 0 : 2 + indentation(); }
+
+    const _zvJsonDoc& m_doc;
+    const _zvJsonEmitParams& m_params;
+    Writer m_writer;
+    size_t m_depth = 0;
+};
+
+bool neverHadMembers(const _zvJsonNode* object) { return !(object->m_bits & _zvJsonNode::kHadMembers); }
+
+// As JSON defines it: what may stand without quotes.
+bool isNumber(const StringBuffer& text) {
+    const char* p = text.getString();
+    auto digits = [&p] {
+        const char* first = p;
+        while (*p >= '0' && *p <= '9') ++p;
+        return p != first;
+    };
+    if (*p == '-') ++p;
+    if (*p == '0') {
+        ++p;
+    } else if (!digits()) {
+        return false;
+    }
+    if (*p == '.' && (++p, !digits())) return false;
+    if (*p == 'e' || *p == 'E') {
+        ++p;
+        if (*p == '+' || *p == '-') ++p;
+        if (!digits()) return false;
+    }
+    return p == text.getString() + text.getSize();
+}
+
+bool Emitter::run(const _zvJsonNode* node, size_t expectedSize) {
+    static const _zvJsonNode kEmptyArray{0, 0, 0};
+    static constexpr size_t kPunctuation = 16;  // around one value
+
+    if (!m_writer.reserve(expectedSize + kPunctuation)) return false;
+    if (node->isObject() && neverHadMembers(node)) {
+        m_writer.put("{}", 2);
+        return true;
+    }
+    _zvJsonStack open;  // containers that were entered, each with the next entry to write
+    unsigned int next = 0;
+    bool first = true;
+    m_writer.put(node->isObject() ? '{' : '[');
+    ++m_depth;
+    for (;;) {
+        if (next == node->m_count) {
+            --m_depth;
+            if (!m_writer.reserve(lineRoom() + kPunctuation)) return false;
+            startLine();
+            m_writer.put(node->isObject() ? '}' : ']');
+            if (open.m_size == 0) break;
+            next = static_cast<unsigned int>(open.pop());
+            node = open.popPointer<const _zvJsonNode>();
+            first = false;
+            continue;
+        }
+        const _zvJsonValue& value = node->valueAt(next);
+        if (node->isObject() && isOmitted(value)) {
+            ++next;
+            continue;
+        }
+        _zvJsonText name = node->isObject() ? m_doc.storedText(node->nameAt(next)) : _zvJsonText{nullptr, 0};
+        ++next;
+        if (!m_writer.reserve(lineRoom() + name.n + kPunctuation)) return false;
+        if (!first) m_writer.put(',');
+        first = false;
+        startLine();
+        if (name.p) {
+            m_writer.put('"');
+            m_writer.put(name.p, name.n);
+            m_writer.put("\": ", m_params.m_compact ? 2 : 3);
+        }
+        if (!value.isContainer()) {
+            if (!emitText(value)) return false;
+            continue;
+        }
+        const _zvJsonNode* inner = value.node();
+        if (value.kind() == _zvJsonValue::kObject && (!inner || neverHadMembers(inner))) {
+            m_writer.put("{}", 2);
+            continue;
+        }
+        if (!open.push(node, next)) return false;
+        node = inner ? inner : &kEmptyArray;
+        next = 0;
+        first = true;
+        m_writer.put(node->isObject() ? '{' : '[');
+        ++m_depth;
+    }
+    if (!m_params.m_compact) m_writer.put("\r\n" + (m_params.m_crlf ? 0 : 1), m_params.m_crlf ? 2 : 1);
+    return true;
+}
+
+bool Emitter::emitText(const _zvJsonValue& value) {
+    if (m_params.m_vars && value.isString()) return emitSubstituted(value);
+    _zvJsonText text = m_doc.storedText(value);
+    if (!m_writer.reserve(size_t{text.n} + 2)) return false;
+    bool quoted = value.isString();
+    if (quoted) m_writer.put('"');
+    m_writer.put(text.p, text.n);
+    if (quoted) m_writer.put('"');
+    return true;
+}
+
+// ---- Variables ----
+
+bool Emitter::substitute(const _zvJsonValue& value, StringBuffer& out) const {
+    static constexpr int kJsonEscaped = 22;
+    _zvJsonText text = m_doc.storedText(value);
+    if (!out.appendN(text.p, text.n)) return false;
+    out.variableSubstitute(*m_params.m_vars, kJsonEscaped);
+    return true;
+}
+
+bool Emitter::emitSubstituted(const _zvJsonValue& value) {
+    StringBuffer text;
+    if (!substitute(value, text) || !m_writer.reserve(size_t{text.getSize()} + 2)) return false;
+    _zvJsonText stored = m_doc.storedText(value);
+    bool typed =
+        stored.n > 4 && (!memcmp(stored.p, "{$i.", 4) || !memcmp(stored.p, "{$b.", 4)) && stored.p[stored.n - 1] == '}';
+    // Only what is a value by itself goes without quotes: the text may come from anywhere.
+    bool bare = typed && (isNumber(text) || text.equals("true") || text.equals("false") || text.equals("null"));
+    if (!bare) m_writer.put('"');
+    m_writer.put(text.getString(), text.getSize());
+    if (!bare) m_writer.put('"');
+    return true;
+}
+
+// Members whose text was cut off before the value are never written.
+bool Emitter::isOmitted(const _zvJsonValue& value) const {
+    if (value.kind() == _zvJsonValue::kNone) return true;
+    if (!m_params.m_omitEmpty) return false;
+    if (value.isContainer()) return !value.node() || value.node()->m_count == 0;
+    if (!value.isString()) return false;
+    if (!m_params.m_vars) return m_doc.storedText(value).n == 0;
+    StringBuffer text;
+    return substitute(value, text) && text.getSize() == 0;
+}
+
+}  // namespace
+
+bool _zvJsonDoc::emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const {
+    Emitter emitter(*this, params, out);
+    return emitter.run(node, node == &m_root ? m_text.getSize() : 0);
+}

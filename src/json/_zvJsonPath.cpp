@@ -1,0 +1,142 @@
+#include "json/_zvJsonPath.h"
+
+#include <cstring>
+
+#include "core/log/LogBase.h"
+#include "core/strings/StringBuffer.h"
+#include "json/_zvJsonDoc.h"
+
+static const char* skipBlanks(const char* p) { return p + strspn(p, " \t\r\n"); }
+
+bool _zvJsonPath::fail(const char* message, const char* message2, const char* dataName, const char* path) const {
+    m_log.LogError(message);
+    if (message2) m_log.LogError(message2);
+    m_log.LogData(dataName, path);
+    return false;
+}
+
+int _zvJsonPath::indexOf(const char* text) const {
+    switch (*text) {
+        case 'i':
+        case 'I':
+            return m_i;
+        case 'j':
+        case 'J':
+            return m_j;
+        case 'k':
+        case 'K':
+            return m_k;
+        case ']':
+        case '*':
+            return -1;
+        default:
+            return zvIntValue(text);
+    }
+}
+
+// From the object at `place` to one of its members; `path` moves behind the name.
+bool _zvJsonPath::memberStep(const char*& path, Create create, Place& place) const {
+    const char* step = path = skipBlanks(path);
+    if (*path && *path == m_delimiter) ++path;
+    if (!*path) return false;
+
+    const char* name = path;
+    const char* end;
+    if (*name == '"') {
+        for (end = ++name; *end && *end != '"'; ++end) {
+            if (*end == '\\' && !*++end) return fail("JSON path syntax error..", nullptr, "jsonPath2", step);
+        }
+        path = *end ? end + 1 : end;
+    } else {
+        for (end = name; *end && *end != m_delimiter && !strchr("[\t\n\r", *end);) ++end;
+        path = end;
+    }
+
+    auto n = static_cast<unsigned int>(end - name);
+    int found = m_doc.find(place.node, name, n);
+    if (found < 0 && create == kNothing) {
+        StringBuffer text;
+        text.appendN(name, n);
+        m_log.LogError("JSON member not found.");
+        m_log.LogData("memberName", text.getString());
+        m_log.LogData("jsonPath2", step);
+        return false;
+    }
+    if (found < 0) {
+        Create kind = !*path ? create : *path == '[' ? kArray : kObject;
+        _zvJsonValue stored;
+        _zvJsonValue value =
+            kind == kString ? _zvJsonValue::shortText("", 0, true) : _zvJsonDoc::makeEmpty(kind == kObject);
+        if (!m_doc.makeName(name, n, stored) || !m_doc.insertMember(place.node, -1, stored, value)) return false;
+        found = static_cast<int>(place.node->m_count) - 1;
+    }
+    place.index = static_cast<unsigned int>(found);
+    return true;
+}
+
+// From the array at `place` to one of its elements; `path` moves behind the bracket and the blanks after it.
+bool _zvJsonPath::elementStep(const char*& path, Create create, Place& place) const {
+    const char* step = path;
+    const char* close = strchr(path, ']');
+    if (!close) return fail("Did not find closing ']' in JSON path.", nullptr, "jsonPath", step);
+    int index = indexOf(path + 1);
+    path = skipBlanks(close + 1);
+    if (index >= 0 && static_cast<unsigned int>(index) < place.node->m_count) {
+        place.index = static_cast<unsigned int>(index);
+        return true;
+    }
+    if (create == kNothing) {
+        m_log.LogError("JSON array index out-of-bounds");
+        m_log.LogDataLong("index", index);
+        m_log.LogData("jsonPath", step);
+        return false;
+    }
+    _zvJsonValue value = _zvJsonValue::shortText("", 0, true);
+    if (*path) {
+        if (*path != m_delimiter && *path != '[') {
+            return fail("invalid path during auto-create (2)", nullptr, "jsonPath", step);
+        }
+        value = _zvJsonDoc::makeEmpty(*path == m_delimiter);
+    }
+    if (!m_doc.insertElement(place.node, -1, value)) {
+        m_log.LogError("Failed to auto-create array value. (1)");
+        return false;
+    }
+    place.index = place.node->m_count - 1;
+    return true;
+}
+
+bool _zvJsonPath::navigate(_zvJsonNode* object, const char* path, Create create, Place& out) const {
+    if (!object || !path) return false;
+    out = {object, 0};
+    for (;;) {
+        bool atMember = out.node->isObject();
+        const char* step = path;
+        if (!(atMember ? memberStep(path, create, out) : elementStep(path, create, out))) return false;
+        // A member whose text was cut off has no value to read.
+        if (!*path) return create != kNothing || out.value().kind() != _zvJsonValue::kNone;
+
+        _zvJsonValue& value = out.value();
+        bool wantsMember = *path == m_delimiter;
+        bool fits =
+            wantsMember ? value.kind() == _zvJsonValue::kObject : *path == '[' && value.kind() == _zvJsonValue::kArray;
+        if (!fits) {
+            if (atMember && wantsMember) {
+                return fail("Value expected to be an object.", "JSON path syntax error..", "jsonPath2", step);
+            }
+            if (atMember && *path == '[') {
+                return fail("Value expected to be an array.", "JSON path syntax error..", "jsonPath2", step);
+            }
+            if (atMember) return fail("Expected a '.' or '[' char.", "JSON path syntax error (2).", "jsonPath2", step);
+            if (*path == '[' && value.kind() != _zvJsonValue::kObject) {
+                return fail("Not an array value", nullptr, "jsonPath", path);
+            }
+            if (wantsMember) m_log.LogError("JSON path error: expected an object.");
+            if (*path == '[') m_log.LogError("JSON path error: expected an array.");
+            return fail("Expected a '.' or '[' char.", "JSON path syntax error (1).", "jsonPath2", step);
+        }
+        out.node = m_doc.nodeOf(value);
+        if (!out.node) return false;
+        if (wantsMember) ++path;
+    }
+}

@@ -1,0 +1,139 @@
+#include "json/_zvJsonPool.h"
+
+#include <cstdlib>
+#include <cstring>
+
+struct _zvJsonPool::Chunk {
+    Chunk* next;
+};
+
+struct alignas(16) _zvJsonPool::Large {
+    Large* previous;
+    Large* next;
+};
+
+struct _zvJsonPool::Free {
+    Free* next;
+};
+
+void* _zvJsonPool::allocateSlow(size_t size) {
+    if (size == 0) return nullptr;
+    if (size > kMaxSmall) {
+        auto* header = static_cast<Large*>(malloc(sizeof(Large) + size));
+        if (!header) return nullptr;
+        header->previous = nullptr;
+        header->next = m_large;
+        if (m_large) m_large->previous = header;
+        m_large = header;
+        return header + 1;
+    }
+    if (m_free && m_free[size / kUnit - 1]) {
+        Free*& list = m_free[size / kUnit - 1];
+        Free* block = list;
+        list = block->next;
+        return block;
+    }
+    if (size > static_cast<size_t>(m_end - m_next) && !addChunk()) return nullptr;
+    char* block = m_next;
+    m_next += size;
+    return block;
+}
+
+bool _zvJsonPool::addChunk() {
+    static constexpr size_t kMaxChunk = 1 << 20;
+    auto* chunk = static_cast<Chunk*>(malloc(m_chunkSize));
+    if (!chunk) return false;
+    chunk->next = m_chunks;
+    m_chunks = chunk;
+    m_next = reinterpret_cast<char*>(chunk + 1);
+    m_end = reinterpret_cast<char*>(chunk) + m_chunkSize;
+    if (m_chunkSize < kMaxChunk) m_chunkSize *= 2;
+    return true;
+}
+
+void _zvJsonPool::release(void* block, size_t size) {
+    size = roundUp(size);
+    if (!block || size == 0) return;
+    if (size > kMaxSmall) {
+        Large* header = static_cast<Large*>(block) - 1;
+        if (header->next) header->next->previous = header->previous;
+        if (header->previous) {
+            header->previous->next = header->next;
+        } else {
+            m_large = header->next;
+        }
+        free(header);
+        return;
+    }
+    if (static_cast<char*>(block) + size == m_next) {  // the newest block
+        m_next = static_cast<char*>(block);
+        return;
+    }
+    if (!m_free) {
+        static constexpr size_t kLists = kMaxSmall / kUnit;
+        auto** lists = static_cast<Free**>(allocate(kLists * sizeof(Free*)));
+        if (!lists) return;  // the block stays unused until the pool goes
+        memset(lists, 0, kLists * sizeof(Free*));
+        m_free = lists;
+    }
+    auto* unused = static_cast<Free*>(block);
+    unused->next = m_free[size / kUnit - 1];
+    m_free[size / kUnit - 1] = unused;
+}
+
+void* _zvJsonPool::resize(void* block, size_t oldSize, size_t newSize) {
+    if (oldSize > kMaxSmall && newSize > kMaxSmall) {
+        Large* header = static_cast<Large*>(block) - 1;
+        header = static_cast<Large*>(realloc(header, sizeof(Large) + roundUp(newSize)));
+        if (!header) return nullptr;
+        if (header->next) header->next->previous = header;
+        if (header->previous) {
+            header->previous->next = header;
+        } else {
+            m_large = header;
+        }
+        return header + 1;
+    }
+    void* larger = allocate(newSize);
+    if (!larger) return nullptr;
+    if (oldSize) memcpy(larger, block, oldSize < newSize ? oldSize : newSize);
+    release(block, oldSize);
+    return larger;
+}
+
+void _zvJsonPool::releaseAll() {
+    while (Chunk* chunk = m_chunks) {
+        m_chunks = chunk->next;
+        free(chunk);
+    }
+    while (Large* block = m_large) {
+        m_large = block->next;
+        free(block);
+    }
+}
+
+void _zvJsonPool::clear() {
+    releaseAll();
+    m_free = nullptr;
+    useFirst();
+}
+
+void _zvJsonPool::absorb(_zvJsonPool& other) {
+    if (Chunk* last = other.m_chunks) {
+        while (last->next) last = last->next;
+        last->next = m_chunks;
+        m_chunks = other.m_chunks;
+        // Of the two current chunks the emptier one is used on.
+        if (other.m_end - other.m_next > m_end - m_next) m_next = other.m_next, m_end = other.m_end;
+        if (other.m_chunkSize > m_chunkSize) m_chunkSize = other.m_chunkSize;
+    }
+    if (Large* last = other.m_large) {
+        while (last->next) last = last->next;
+        last->next = m_large;
+        if (m_large) m_large->previous = last;
+        m_large = other.m_large;
+    }
+    other.m_chunks = nullptr;
+    other.m_large = nullptr;
+    other.clear();
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+
+// Words for walks through a tree of any depth. The first ones need no allocation.
+class _zvJsonStack {
+  public:
+    _zvJsonStack() = default;
+    ~_zvJsonStack() {
+        if (m_words != m_first) free(m_words);
+    }
+
+    _zvJsonStack(const _zvJsonStack&) = delete;
+    _zvJsonStack& operator=(const _zvJsonStack&) = delete;
+
+    // Room for n more words; false when memory is short. The words may move.
+    bool reserve(size_t n) {
+        if (n <= m_capacity - m_size) return true;
+        size_t capacity = m_capacity * 2 + n;
+        auto* words =
+            static_cast<uint64_t*>(realloc(m_words == m_first ? nullptr : m_words, capacity * sizeof *m_words));
+        if (!words) return false;
+        if (m_words == m_first) memcpy(words, m_first, m_size * sizeof *m_words);
+        m_words = words;
+        m_capacity = capacity;
+        return true;
+    }
+    bool push(uint64_t a, uint64_t b) {
+        if (!reserve(2)) return false;
+        m_words[m_size++] = a;
+        m_words[m_size++] = b;
+        return true;
+    }
+    bool push(const void* a, uint64_t b) { return push(reinterpret_cast<uintptr_t>(a), b); }
+    uint64_t pop() { return m_words[--m_size]; }
+    template <class T>
+    T* popPointer() {
+        return reinterpret_cast<T*>(static_cast<uintptr_t>(pop()));
+    }
+
+    uint64_t* m_words = m_first;
+    size_t m_size = 0;
+    size_t m_capacity = kFirst;
+
+  private:
+    static constexpr size_t kFirst = 64;
+    uint64_t m_first[kFirst];
+};

@@ -1,0 +1,105 @@
+#include <gtest/gtest.h>
+
+#include "Json.h"
+
+namespace {
+
+struct Case {
+    const char* text;
+    const char* emitted;
+};
+
+TEST(JsonParser, KeepsWhatItUnderstands) {
+    const Case cases[] = {
+        {R"({"a":1,"b":"x","c":[true,null,{"d":{}},[]],"e":-1.50e+3})", nullptr},
+        {"{ \"a\" :\t1 ,\r\n\"b\": [ 1 , 2 ] }", R"({"a":1,"b":[1,2]})"},
+        {R"({"long enough":"to be stored outside","12345678":12345678901234567890})", nullptr},
+        {R"({"a":"\"\\\/\u0041","\u0062\"":"","":"x"})", nullptr},
+        {"{\"a\":\"0123456789abcde\\\"0123456789\\\\\",\"b\":1}", nullptr},
+        {"\xEF\xBB\xBFsome words {\"a\":1} more", R"({"a":1})"},
+        {R"([{"a":1},{"b":2}])", R"({"a":1})"},
+        {R"({"a":1,"a":2})", nullptr},
+        // A name without a colon takes the value after the next one.
+        {R"({"a": 1, "b", "c": 2})", R"({"a":1,"b":2})"},
+        {R"({"a":hello,"b":,"c":})", R"({"a":hello,"b":,"c":})"},
+        {R"({"a":[1|2,|3 4]})", R"({"a":[1|2,3,4]})"},
+        {R"({"a":[1,2},"b":3})", R"({"a":[1,2],"b":3})"},
+        // Text that ends too early
+        {"{", "{}"},
+        {R"({"a)", "{}"},
+        {R"({"a")", "{}"},
+        {R"({"a":1)", "{}"},
+        {R"({"a":"x)", "{}"},
+        {R"({"a":"x")", R"({"a":"x"})"},
+        {R"({"a":"x\)", "{}"},
+        {R"({"a":[1,2)", R"({"a":[1]})"},
+        {R"({"a":[{"b":[{"c":"x")", R"({"a":[{"b":[{"c":"x"}]}]})"},
+    };
+    for (const Case& c : cases) {
+        EXPECT_EQ(emitted(jsonObject(c.text)), c.emitted ? c.emitted : c.text) << c.text;
+        // Into an object that stands inside a document, texts are copied.
+        JsonObject outer = jsonObject(R"({"x":{"old":1},"y":2})");
+        JsonObject inner(outer->ObjectAt(0));
+        EXPECT_TRUE(inner->Load(XString(c.text))) << c.text;
+        EXPECT_EQ(emitted(outer), std::string("{\"x\":") + (c.emitted ? c.emitted : c.text) + ",\"y\":2}");
+    }
+}
+
+TEST(JsonParser, NeedsAnObject) {
+    for (const char* text : {"", "[1,2]", "no json"}) {
+        JsonObject json = jsonObject(R"({"a":1})");
+        EXPECT_FALSE(json->Load(XString(text)));
+        EXPECT_NE(errorText(json).find("No top JSON object."), std::string::npos);
+        EXPECT_EQ(json->get_Size(), 0);
+        EXPECT_EQ(emitted(json), "{}");
+    }
+}
+
+TEST(JsonParser, LowerCasesNames) {
+    const Case cases[] = {
+        {R"({"Name":"Value","Long Enough Name":{"INNER":1}})", R"({"name":"Value","long enough name":{"inner":1}})"},
+        {"{\"\xC3\x84\xC3\x96\":1}", "{\"\xC3\xA4\xC3\xB6\":1}"},
+    };
+    for (const Case& c : cases) {
+        JsonObject json(ClsJsonObject::createNewCls());
+        json->put_LowerCaseNames(true);
+        EXPECT_TRUE(json->Load(XString(c.text)));
+        EXPECT_EQ(emitted(json), c.emitted);
+        EXPECT_TRUE(json->Load(XString(c.text)));
+        EXPECT_EQ(emitted(json), c.emitted);
+    }
+}
+
+TEST(JsonParser, ReadsTemplatesWithVariables) {
+    const Case cases[] = {
+        {R"({"userId":{{anything}},"x":{{y}},"z":(abc),"e":1})", R"~({"userId":123,"x":"{{x}}","z":"(abc)","e":1})~"},
+        {R"({"x":{{y})", R"({"x":"{{x}}"})"},
+        {R"({"x":(y)", "{}"},
+        {R"({"x":{"y":[{"z":1}]}})", R"({"x":{"y":[{"z":1}]}})"},
+    };
+    for (const Case& c : cases) {
+        JsonObject json(ClsJsonObject::createNewCls());
+        json->put_UncommonOptions(XString("PostmanVariables"));
+        EXPECT_TRUE(json->Load(XString(c.text)));
+        EXPECT_EQ(emitted(json), c.emitted);
+    }
+}
+
+// Nothing may recurse: neither parsing nor what is done with the tree.
+TEST(JsonParser, BearsAnyDepth) {
+    static constexpr unsigned int kDepth = 1000000;
+    for (const char* opening : {"[", "{\"a\":"}) {
+        std::string text = "{\"a\":";
+        for (unsigned int i = 0; i < kDepth; ++i) text += opening;
+        JsonObject json = jsonObject(text);
+        EXPECT_GT(emitted(json).size(), kDepth * strlen(opening));
+        EXPECT_EQ(json->FindObjectWithMember(XString("b")), nullptr);
+        JsonObject copy = jsonObject("");
+        EXPECT_TRUE(copy->AppendObjectCopy(XString("copy"), *json));
+        EXPECT_TRUE(copy->Delete(XString("copy")));
+        EXPECT_TRUE(json->Delete(XString("a")));
+        EXPECT_EQ(emitted(json), "{}");
+    }
+}
+
+}  // namespace
