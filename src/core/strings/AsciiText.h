@@ -45,11 +45,12 @@ inline void store(void* p, size_t byteOffset, __m128i v) {
     _mm_storeu_si128(reinterpret_cast<__m128i*>(static_cast<char*>(p) + byteOffset), v);
 }
 
-inline bool widenStep(const char* text, size_t i, void* out) {
+// Answers the bytes, whose high bits tell characters beyond ASCII.
+inline __m128i widenStep(const char* text, size_t i, void* out) {
     const __m128i bytes = load(text, i);
     store(out, 2 * i, _mm_unpacklo_epi8(bytes, _mm_setzero_si128()));
     store(out, 2 * i + kStep, _mm_unpackhi_epi8(bytes, _mm_setzero_si128()));
-    return isPlain(bytes);
+    return bytes;
 }
 inline bool narrowStep(const void* units, size_t i, char* out) {
     // Packing saturates: what lies above 7F becomes FF or, above 7FFF, 0.
@@ -78,17 +79,24 @@ inline bool asciiOnly(const void* text, size_t n) {
 }
 
 // The next two are false when another character occurs; out may hold part of the text then. The last step starts early
-// enough to be whole, and writes some units again.
+// enough to be whole, and writes some units again. Widening takes zero bytes, too.
 inline bool asciiToUnits16(const char* text, size_t n, void* out) {
 #ifdef __SSE2__
     if (n >= asciitext::kStep) {
-        for (size_t i = 0; i + asciitext::kStep <= n; i += asciitext::kStep) {
-            if (!asciitext::widenStep(text, i, out)) return false;
+        __m128i all = asciitext::widenStep(text, n - asciitext::kStep, out);
+        for (size_t i = 0; i + asciitext::kStep < n; i += asciitext::kStep) {
+            all = _mm_or_si128(all, asciitext::widenStep(text, i, out));
         }
-        return n % asciitext::kStep == 0 || asciitext::widenStep(text, n - asciitext::kStep, out);
+        return _mm_movemask_epi8(all) == 0;
     }
 #endif
-    return asciitext::copyPlain<uint8_t, uint16_t>(text, n, out);
+    unsigned int all = 0;
+    for (size_t i = 0; i < n; i++) {
+        const auto unit = static_cast<uint16_t>(static_cast<unsigned char>(text[i]));
+        memcpy(static_cast<char*>(out) + 2 * i, &unit, sizeof unit);
+        all |= unit;
+    }
+    return all < 0x80;
 }
 
 inline bool units16ToAscii(const void* units, size_t n, char* out) {

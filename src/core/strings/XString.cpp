@@ -47,7 +47,7 @@ unsigned int heapSize(const StringBuffer& form) {
 }
 
 void release(StringBuffer& form) {
-    if (form.getSize() || heapSize(form)) form.clear();
+    if (heapSize(form)) form.clear();
 }
 
 bool replaceByOwnText(StringBuffer& form, const char* s, unsigned int n) {

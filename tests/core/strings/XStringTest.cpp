@@ -180,7 +180,7 @@ TEST(AsciiText, AgreesWithAByteByByteLoop) {
                 EXPECT_FALSE(units16ToAscii(wide.data(), n, &back[0])) << n << " " << bad << " " << unit;
             }
             wide[bad] = u'k';
-            for (char byte : {'\0', '\x80', '\xFF'}) {
+            for (char byte : {'\x80', '\xFF'}) {
                 text[bad] = byte;
                 EXPECT_FALSE(asciiOnly(text.data(), n));
                 EXPECT_FALSE(asciiToUnits16(text.data(), n, &wide[0]));
