@@ -80,6 +80,25 @@ bool XString::appendInt64(long long n) {
     return true;
 }
 
+bool XString::appendHexData(const void* data, int n) {
+    if (!data || n <= 0) return true;
+    StringBuffer& text = utf8First();
+    if (!text.appendHexData(static_cast<const unsigned char*>(data), static_cast<unsigned int>(n))) return false;
+    changed(text);
+    return true;
+}
+
+bool XString::appendHexDataNoWS(const void* data, int n) {
+    if (!data || n <= 0) return true;
+    StringBuffer& text = utf8First();
+    if (!text.appendHexDataNoWS(static_cast<const unsigned char*>(data), static_cast<unsigned int>(n), false))
+        return false;
+    changed(text);
+    return true;
+}
+
+bool XString::appendMemoryAddress(const void* p) { return appendHexDataNoWS(&p, sizeof p); }
+
 bool XString::prependUtf8(const char* s) {
     if (!s || !*s) return true;
     makeUtf8();

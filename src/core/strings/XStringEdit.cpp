@@ -430,21 +430,3 @@ int XString::toMemoryAddress() const {
     zv_hexStringToBinary(hex.getString(), 8, reinterpret_cast<unsigned char*>(&address));
     return address;
 }
-bool XString::appendHexData(const void* data, int n) {
-    if (!data || n <= 0) return true;
-    StringBuffer& text = utf8First();
-    if (!text.appendHexData(static_cast<const unsigned char*>(data), static_cast<unsigned int>(n))) return false;
-    changed(text);
-    return true;
-}
-
-bool XString::appendHexDataNoWS(const void* data, int n) {
-    if (!data || n <= 0) return true;
-    StringBuffer& text = utf8First();
-    if (!text.appendHexDataNoWS(static_cast<const unsigned char*>(data), static_cast<unsigned int>(n), false))
-        return false;
-    changed(text);
-    return true;
-}
-
-bool XString::appendMemoryAddress(const void* p) { return appendHexDataNoWS(&p, sizeof p); }
