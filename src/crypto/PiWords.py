@@ -17,9 +17,8 @@ def arctan_of_inverse(x):
 
 fraction = (16 * arctan_of_inverse(5) - 4 * arctan_of_inverse(239)) % ONE >> GUARD_BITS
 words = [fraction >> 32 * (WORDS - 1 - i) & 0xFFFFFFFF for i in range(WORDS)]
-lines = [" ".join(f"0x{w:08x}," for w in words[i : i + 8]) for i in range(0, WORDS, 8)]
+lines = [", ".join(f"0x{w:08x}" for w in words[i : i + 9]) for i in range(0, WORDS, 9)]
 print("// Written by PiWords.py.")
 print('#include "crypto/PiWords.h"\n')
 print(f"const uint32_t kPiWords[{WORDS}] = {{")
-print("\n".join("    " + line for line in lines))
-print("};")
+print("    " + ",\n    ".join(lines) + ",\n};")

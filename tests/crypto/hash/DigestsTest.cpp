@@ -3,12 +3,16 @@
 #include <string>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/log/LogNull.h"
 #include "core/platform/CpuFeatures.h"
 #include "core/strings/XString.h"
+#include "crypto/hash/_zvBlake2b.h"
 #include "crypto/hash/_zvMd4.h"
 #include "crypto/hash/_zvMd5.h"
 #include "crypto/hash/_zvSha1.h"
 #include "crypto/hash/_zvSha2.h"
+#include "crypto/hash/Haval2.h"
+#include "crypto/hash/ShaBlocks.h"
 
 namespace {
 
@@ -107,6 +111,104 @@ TEST_P(Digests, DoNotDependOnHowTheMessageIsCut) {
             ASSERT_EQ(expected, finished(fork)) << at;
         }
     }
+}
+
+#if defined(__x86_64__)
+// Processors that have the newer instructions never choose this variant.
+TEST(Sha512, HasTheSameRoundsInItsOlderVariant) {
+    const CpuFeatures& cpu = CpuFeatures::get();
+    if (!cpu.avx2 || !cpu.bmi2) GTEST_SKIP() << "no AVX2 here";
+    unsigned char blocks[5 * 128];
+    for (unsigned int i = 0; i < sizeof blocks; ++i) blocks[i] = static_cast<unsigned char>(i * i >> 3);
+    for (size_t count = 1; count <= 5; ++count) {
+        uint64_t variant[8] = {1, 2, 3, 4, 5, 6, 7, 8}, usual[8] = {1, 2, 3, 4, 5, 6, 7, 8};
+        sha512BlocksAvx2(variant, blocks, count);
+        CpuFeatures::forcePortable(true);
+        sha512Blocks(usual, blocks, count);
+        CpuFeatures::forcePortable(false);
+        EXPECT_EQ(hex(usual, sizeof usual), hex(variant, sizeof variant)) << count;
+    }
+}
+#endif
+
+TEST(Haval, GivesThePublishedValues) {
+    const struct {
+        int rounds, bits;
+        const char *ofAbc, *ofDigits;
+    } cases[] = {
+        {3, 128, "9e40ed883fb63e985d299b40cda2b8f2", "ab51ceae94b5bf5d20ab767384799775"},
+        {3, 160, "b21e876c4d391e2a897661149d83576b5530a089", "1177f50addd19744965c1f5cbffd3c52b0d313c3"},
+        {3, 192, "a7b14c9ef3092319b0e75e3b20b957d180bf20745629e8de",
+         "69bc03f02a273a8dd089d18fe697391d5a36ae6e7513502d"},
+        {3, 224, "5bc955220ba2346a948d2848eca37bdd5eca6ecca7b594bd32923fab",
+         "5c78d92783ded58df0d2eeb90e8af9d95c509452e14e5272ea815ea4"},
+        {3, 256, "8699f1e3384d05b2a84b032693e2b6f46df85a13a50d93808d6874bb8fb9e86c",
+         "410070730eba96ed47eb6d6ce6d7f3d17ab2271e5b78e9d535c2643de070523c"},
+        {4, 128, "6f2132867c9648419adcd5013e532fa2", "69e10ddec0d9149f60fbc2e09949d5d5"},
+        {4, 160, "77aca22f5b12cc09010afc9c0797308638b1cb9b", "4a32fb6cc1ae0d702a425624b16446b1d03ddcea"},
+        {4, 192, "7e29881ed05c915903dd5e24a8e81cde5d910142ae66207c",
+         "00ad994d7427256a2547f03a526af3c2af51eb483d6c7ffa"},
+        {4, 224, "124c43d2ba4884599d013e8c872bfea4c88b0b6bf6303974cbe04e68",
+         "5884248d00dc08d2c79eddd700bf574ffefb1be6579a13d04f9beb79"},
+        {4, 256, "8f409f1bb6b30c5016fdce55f652642261575bedca0b9533f32f5455459142b5",
+         "1063178521019d28b8924a6685de13ec910707534d5119498d7034114c2000d3"},
+        {5, 128, "d054232fe874d9c6c6dc8e6a853519ea", "0f2a292db846868a7d67c7d74eb211d6"},
+        {5, 160, "ae646b04845e3351f00c5161d138940e1fa0c11c", "414f8c5a5564ed92b17eda3606b5e8d1ac1d810b"},
+        {5, 192, "d12091104555b00119a8d07808a3380bf9e60018915b9025",
+         "29cee32fcf54463828baae53cbf61c14cecad0d40adc12b9"},
+        {5, 224, "8081027a500147c512e5f1055986674d746d92af4841abeb89da64ad",
+         "176bb584b360676dac10324a2aa918148c9b91a4affaec98bd9b84e5"},
+        {5, 256, "976cd6254c337969e5913b158392a2921af16fca51f5601d486e0a9de01156e7",
+         "8ed4af88bab77e0ae3a006a0ba48b9ecf7abd6c8d43a7bf3a6d348cf6e42ca8d"},
+    };
+    std::string digits;
+    for (int i = 0; i < 250; ++i) digits += static_cast<char>('0' + i % 10);
+    for (const auto& c : cases) {
+        Haval2 haval(c.rounds, c.bits);
+        unsigned char out[32];
+        haval.process(reinterpret_cast<const unsigned char*>("abc"), 3);
+        haval.finalize(out);
+        EXPECT_EQ(c.ofAbc, hex(out, haval.digestSize()));
+        digestOf(Haval2::algorithm(c.rounds, c.bits + 31), digits.data(), digits.size(), out);
+        EXPECT_EQ(c.ofDigits, hex(out, haval.digestSize()));
+    }
+}
+
+TEST(Blake2b, MatchesTheReferenceOverAllKindsOfInput) {
+    unsigned char message[1000], key[64], digest[64], total[64];
+    for (unsigned int i = 0; i < sizeof message; ++i) message[i] = static_cast<unsigned char>(i * i >> 3);
+    for (unsigned int i = 0; i < sizeof key; ++i) key[i] = static_cast<unsigned char>(i);
+    _zvBlake2b all, one;
+    LogNull log;
+    ASSERT_TRUE(all.initialize(64, nullptr, 0));
+    for (unsigned int size : {1, 16, 20, 28, 32, 48, 64}) {
+        for (unsigned int keySize : {0, 1, 32, 64}) {
+            for (unsigned int length : {0, 1, 127, 128, 129, 255, 256, 257, 1000}) {
+                ASSERT_TRUE(_zvBlake2b::blake2_bytes(message, length, key, keySize, size, digest, log));
+                all.update(digest, size);
+                // The same in pieces, on an object that has been used.
+                ASSERT_TRUE(one.initialize(size, key, keySize));
+                for (unsigned int at = 0; at < length; at += 50) {
+                    one.update(message + at, length - at < 50 ? length - at : 50);
+                }
+                one.final(total);
+                ASSERT_EQ(hex(digest, size), hex(total, size));
+            }
+        }
+    }
+    all.final(total);
+    // The digest of the reference implementation's digests.
+    EXPECT_EQ(
+        "eedece26191530bf11e83f925d9fbf64b37f552bb51b1478d153c285bc7d0c2d9a81ee779b867a7e1510ad2352848f0cb15047f32499cf"
+        "02"
+        "100d5f418c7b9079",
+        hex(total, 64));
+
+    DataBuffer out;
+    EXPECT_FALSE(_zvBlake2b::blake2_db(message, 3, key, 0, 65, out, log));
+    EXPECT_FALSE(_zvBlake2b::blake2_db(message, 3, key, 0, 0, out, log));
+    EXPECT_FALSE(_zvBlake2b::blake2_db(message, 3, message, 65, 64, out, log));
+    EXPECT_TRUE(out.empty());
 }
 
 TEST(Sha2, StartsAnewAfterADigest) {

@@ -67,4 +67,18 @@ TEST(Poly1305, TheProcessorsInstructionsChangeNothing) {
     }
 }
 
+#if defined(__x86_64__)
+TEST(Poly1305, VariantsReachTheSameSum) {
+    if (!CpuFeatures::get().ifma) GTEST_SKIP() << "only one variant here";
+    Poly1305::Accumulator wide = {{~uint64_t{0}, ~uint64_t{0}, 3}, {0x0FFFFFFC0FFFFFFF, 0x0FFFFFFC0FFFFFFC}, {}, 0};
+    wide.computePowers(8);
+    Poly1305::Accumulator narrow = wide;
+    unsigned char blocks[24 * 16];
+    memset(blocks, 0xFF, sizeof blocks);
+    poly1305BlocksIfma(wide, blocks, 24);
+    poly1305BlocksAvx2(narrow, blocks, 24);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(wide.h[i], narrow.h[i]) << i;
+}
+#endif
+
 }  // namespace

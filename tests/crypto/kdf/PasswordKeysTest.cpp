@@ -5,6 +5,9 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
+#include "crypto/CryptDefs.h"
+#include "crypto/kdf/_zvBcrypt.h"
+#include "crypto/kdf/OneTimePassword.h"
 #include "crypto/kdf/PassPhrase.h"
 #include "crypto/kdf/Pkcs5.h"
 
@@ -61,6 +64,102 @@ TEST(PassPhrase, JoinsTwoDigests) {
     DataBuffer same;
     PassPhrase::x2Key(text, "utf-8", same);
     EXPECT_TRUE(same.equals(key));
+}
+
+TEST(Bcrypt, GivesThePublishedHashes) {
+    LogNull log;
+    const struct {
+        std::string password;
+        const char* hash;
+    } cases[] = {{"", "$2a$06$DCq7YPn5Rq63x1Lad4cll.TV4S6ytwfsfvkgY8jIucDrjc8deX1s."},
+                 {"\xFF\xA3"
+                  "345",
+                  "$2a$05$/OK.fbVrR/bpIqNJ5ianF.nRht2l/HRhr6zmCp9vYUvvsqynflf9e"},
+                 {std::string(72, 'a') + "ignored", "$2b$04$abcdefghijklmnopqrstuuBzzIgyKkz7xMWYSzkIjUSnxEQFQ0WNe"}};
+    for (const auto& c : cases) {
+        StringBuffer out;
+        EXPECT_TRUE(_zvBcrypt::bcrypt2(c.password.c_str(), c.hash, out, log));
+        EXPECT_STREQ(c.hash, out.getString());
+        EXPECT_TRUE(_zvBcrypt::bcrypt2("wrong", c.hash, out, log));
+        EXPECT_STRNE(c.hash, out.getString());
+    }
+}
+
+TEST(Bcrypt, SaltsEachHashAndReadsItBack) {
+    LogNull log;
+    _zvBcrypt bcrypt;
+    bcrypt.m_version2b = true;
+    StringBuffer first, second, again;
+    EXPECT_TRUE(bcrypt.bcrypt("secret", 5, first, log));
+    EXPECT_TRUE(bcrypt.bcrypt("secret", 5, second, log));
+    EXPECT_TRUE(first.beginsWith("$2b$05$"));
+    EXPECT_EQ(60u, first.getSize());
+    EXPECT_FALSE(first.equals(second));
+    EXPECT_TRUE(_zvBcrypt::bcrypt2("secret", first.getString(), again, log));
+    EXPECT_STREQ(first.getString(), again.getString());
+    EXPECT_FALSE(bcrypt.bcrypt("secret", 3, first, log));
+    EXPECT_FALSE(bcrypt.bcrypt("secret", 32, first, log));
+}
+
+TEST(Bcrypt, RefusesMalformedHashes) {
+    LogNull log;
+    StringBuffer out;
+    for (const char* hash :
+         {"", "$", "$1$05$abcdefghijklmnopqrstuu", "$2", "$2a", "$2a$", "$2x$05$abcdefghijklmnopqrstuu",
+          "$2a$5$abcdefghijklmnopqrstuu", "$2a$03$abcdefghijklmnopqrstuu", "$2a$99$abcdefghijklmnopqrstuu",
+          "$2a$05$abcdefghijklmnopqrstu", "$2a$05$abcdefghijk=mnopqrstuu"}) {
+        EXPECT_FALSE(_zvBcrypt::bcrypt2("x", hash, out, log)) << hash;
+    }
+    EXPECT_FALSE(_zvBcrypt::bcrypt2("x", nullptr, out, log));
+}
+
+TEST(Bcrypt, DerivesTheKeysOfOpenSshFiles) {
+    const struct {
+        const char *password, *salt;
+        unsigned int rounds, length;
+        const char* key;
+    } cases[] = {
+        {"password", "salt", 4, 32, "5bbf0cc293587f1c3635555c27796598d47e579071bf427e9d8fbe842aba34d9"},
+        {"pass", "saltsaltsaltsalt", 2, 100,
+         "1467128412cb22492dcceb39dab7318b3511b391182147a4cc9ebe563495cd74528a2d219738c2fbfe4f2e91ce820d19bc3d7c9a759f"
+         "996cc2d1d8a84c085350cea22bef49bfd0f4388c7a1579f348f458df3156a587236541ce9ad5f85d2035487bfd33"}};
+    for (const auto& c : cases) {
+        DataBuffer key;
+        key.resize(c.length);
+        EXPECT_TRUE(_zvBcrypt::pbkdf(c.password, strlen(c.password), c.salt, strlen(c.salt), c.rounds, key.getData2(),
+                                     c.length));
+        EXPECT_EQ(c.key, hex(key));
+    }
+}
+
+TEST(OneTimePassword, GivesThePublishedValues) {
+    const struct {
+        const char* hash;
+        int count;
+        const char* password;
+    } cases[] = {{"md4", 0, "D1854218EBBB0B51"},  {"md4", 99, "C5E612776E6C237A"}, {"md5", 0, "9E876134D90499DD"},
+                 {"md5", 99, "50FE1962C4965880"}, {"sha1", 0, "BB9E6AE1979D8FF4"}, {"sha1", 99, "87FEC7768B73CCF9"}};
+    for (const auto& c : cases) {
+        StringBuffer out;
+        OneTimePassword::calculateOtp("This is a test.", "TeSt", c.count, c.hash, out);
+        EXPECT_STREQ(c.password, out.getString()) << c.hash << c.count;
+    }
+}
+
+TEST(CryptDefs, NamesOfHashesReadBack) {
+    for (int id = 1; id < 28; ++id) {
+        StringBuffer name;
+        if (CryptDefs::hashAlg_intToStr(id, name)) EXPECT_EQ(id, CryptDefs::hashAlg_strToInt(name.getString()));
+    }
+    const struct {
+        const char* name;
+        int id;
+    } cases[] = {{" SHA-256 ", 7}, {"sha384", 2}, {"SHA3", 20},   {"sha3-384", 21}, {"gost", 13},
+                 {"Blake2b", 25},  {"sha2", 1},   {"sha-224", 1}, {"", 1},          {nullptr, 1}};
+    for (const auto& c : cases) EXPECT_EQ(c.id, CryptDefs::hashAlg_strToInt(c.name)) << (c.name ? c.name : "null");
+    StringBuffer name;
+    EXPECT_FALSE(CryptDefs::hashAlg_intToStr(99, name));
+    EXPECT_STREQ("sha1", name.getString());
 }
 
 }  // namespace

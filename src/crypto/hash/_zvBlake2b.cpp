@@ -1,0 +1,134 @@
+#include "crypto/hash/_zvBlake2b.h"
+
+#include <cstring>
+#include <new>
+
+#include "core/base/Wipe.h"
+#include "core/buffers/DataBuffer.h"
+#include "crypto/ByteOrder.h"
+
+// The initial values of SHA-512.
+static constexpr uint64_t kInitial[8] = {0x6a09e667f3bcc908, 0xbb67ae8584caa73b, 0x3c6ef372fe94f82b,
+                                         0xa54ff53a5f1d36f1, 0x510e527fade682d1, 0x9b05688c2b3e6c1f,
+                                         0x1f83d9abfb41bd6b, 0x5be0cd19137e2179};
+
+static constexpr unsigned char kWordOrder[10][16] = {
+    {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15}, {14, 10, 4, 8, 9, 15, 13, 6, 1, 12, 0, 2, 11, 7, 5, 3},
+    {11, 8, 12, 0, 5, 2, 15, 13, 10, 14, 3, 6, 7, 1, 9, 4}, {7, 9, 3, 1, 13, 12, 11, 14, 2, 6, 5, 10, 4, 0, 15, 8},
+    {9, 0, 5, 7, 2, 4, 10, 15, 14, 1, 11, 12, 6, 8, 3, 13}, {2, 12, 6, 10, 0, 11, 8, 3, 4, 13, 7, 5, 15, 14, 1, 9},
+    {12, 5, 1, 15, 14, 13, 4, 10, 0, 7, 6, 3, 9, 2, 8, 11}, {13, 11, 7, 14, 12, 1, 3, 9, 5, 0, 15, 4, 8, 6, 2, 10},
+    {6, 15, 14, 9, 11, 3, 0, 8, 12, 2, 13, 7, 1, 4, 10, 5}, {10, 2, 8, 4, 7, 6, 1, 5, 15, 11, 9, 14, 3, 12, 13, 0}};
+
+static inline void mix(uint64_t& a, uint64_t& b, uint64_t& c, uint64_t& d, uint64_t x, uint64_t y) {
+    a += b + x;
+    d = rotateRight(d ^ a, 32);
+    c += d;
+    b = rotateRight(b ^ c, 24);
+    a += b + y;
+    d = rotateRight(d ^ a, 16);
+    c += d;
+    b = rotateRight(b ^ c, 63);
+}
+
+void _zvBlake2b::compress(const unsigned char* block, unsigned int newBytes, bool last) {
+    m_count[0] += newBytes;
+    if (m_count[0] < newBytes) ++m_count[1];
+
+    uint64_t m[16], v[16];
+    for (int i = 0; i < 16; ++i) m[i] = loadLe64(block + 8 * i);
+    for (int i = 0; i < 8; ++i) {
+        v[i] = m_h[i];
+        v[8 + i] = kInitial[i];
+    }
+    v[12] ^= m_count[0];
+    v[13] ^= m_count[1];
+    if (last) v[14] = ~v[14];
+
+#pragma GCC unroll 12
+    for (int round = 0; round < 12; ++round) {
+        const unsigned char* order = kWordOrder[round % 10];
+        mix(v[0], v[4], v[8], v[12], m[order[0]], m[order[1]]);
+        mix(v[1], v[5], v[9], v[13], m[order[2]], m[order[3]]);
+        mix(v[2], v[6], v[10], v[14], m[order[4]], m[order[5]]);
+        mix(v[3], v[7], v[11], v[15], m[order[6]], m[order[7]]);
+        mix(v[0], v[5], v[10], v[15], m[order[8]], m[order[9]]);
+        mix(v[1], v[6], v[11], v[12], m[order[10]], m[order[11]]);
+        mix(v[2], v[7], v[8], v[13], m[order[12]], m[order[13]]);
+        mix(v[3], v[4], v[9], v[14], m[order[14]], m[order[15]]);
+    }
+    for (int i = 0; i < 8; ++i) m_h[i] ^= v[i] ^ v[8 + i];
+}
+
+_zvBlake2b::~_zvBlake2b() {
+    wipeMemory(m_block, sizeof m_block);
+    wipeMemory(m_h, sizeof m_h);
+}
+
+_zvBlake2b* _zvBlake2b::createNewObject() { return new (std::nothrow) _zvBlake2b; }
+
+void _zvBlake2b::copyFrom(const _zvBlake2b& other) { *this = other; }
+
+bool _zvBlake2b::initialize(unsigned int outlen, const void* key, unsigned int keylen) {
+    memset(m_block, 0, sizeof m_block);
+    memset(m_h, 0, sizeof m_h);
+    m_count[0] = m_count[1] = 0;
+    m_fill = m_outlen = 0;
+    if (outlen == 0 || outlen > 64 || keylen > 64 || (keylen && !key)) return false;
+
+    m_outlen = outlen;
+    memcpy(m_h, kInitial, sizeof m_h);
+    m_h[0] ^= 0x01010000 ^ keylen << 8 ^ outlen;
+    if (keylen) {
+        memcpy(m_block, key, keylen);
+        m_fill = kBlockSize;
+    }
+    return true;
+}
+
+void _zvBlake2b::update(const void* data, unsigned int length) {
+    const unsigned char* p = static_cast<const unsigned char*>(data);
+    if (!p || length == 0) return;
+    const unsigned int missing = kBlockSize - m_fill;
+    if (length > missing) {
+        memcpy(m_block + m_fill, p, missing);
+        compress(m_block, kBlockSize, false);
+        p += missing;
+        length -= missing;
+        m_fill = 0;
+        for (; length > kBlockSize; p += kBlockSize, length -= kBlockSize) compress(p, kBlockSize, false);
+    }
+    memcpy(m_block + m_fill, p, length);
+    m_fill += length;
+}
+
+void _zvBlake2b::final(unsigned char* out) {
+    if (!out) return;
+    memset(m_block + m_fill, 0, kBlockSize - m_fill);
+    compress(m_block, m_fill, true);
+    unsigned char digest[64];
+    for (int i = 0; i < 8; ++i) storeLe64(digest + 8 * i, m_h[i]);
+    memcpy(out, digest, m_outlen);
+}
+
+bool _zvBlake2b::final_db(DataBuffer& out) {
+    unsigned char digest[64];
+    final(digest);
+    return out.append(digest, m_outlen);
+}
+
+bool _zvBlake2b::blake2_db(const void* data, unsigned int length, const void* key, unsigned int keylen,
+                           unsigned int outlen, DataBuffer& out, LogBase&) {
+    _zvBlake2b state;
+    if (!state.initialize(outlen, key, keylen)) return false;
+    state.update(data, length);
+    return state.final_db(out);
+}
+
+bool _zvBlake2b::blake2_bytes(const void* data, unsigned int length, const void* key, unsigned int keylen,
+                              unsigned int outlen, unsigned char* out, LogBase&) {
+    _zvBlake2b state;
+    if (!out || !state.initialize(outlen, key, keylen)) return false;
+    state.update(data, length);
+    state.final(out);
+    return true;
+}

@@ -1,0 +1,41 @@
+#include "crypto/kdf/OneTimePassword.h"
+
+#include <strings.h>
+
+#include "core/base/Wipe.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/strings/StringBuffer.h"
+#include "crypto/hash/_zvSha1.h"
+
+static constexpr unsigned int kSize = 8;
+
+static void hashAndFold(const HashAlgorithm& algorithm, const void* data, unsigned int n, unsigned char* out) {
+    if (&algorithm == &kSha1) {
+        _zvSha1 sha1;
+        sha1.process(static_cast<const unsigned char*>(data), n);
+        sha1.finalize(out, true);
+        return;
+    }
+    unsigned char digest[HashState::kMaxDigest];
+    digestOf(algorithm, data, n, digest);
+    for (unsigned int i = 0; i < kSize; ++i) out[i] = digest[i] ^ digest[kSize + i];
+    wipeMemory(digest, sizeof digest);
+}
+
+void OneTimePassword::calculateOtp(const char* password, const char* seed, int count, const char* hashName,
+                                   StringBuffer& out) {
+    const char* name = hashName ? hashName : "";
+    const HashAlgorithm& algorithm = !strcasecmp(name, "md4") ? kMd4 : !strcasecmp(name, "md5") ? kMd5 : kSha1;
+    StringBuffer text;
+    text.setSecureBuf(true);
+    text.append(seed);
+    text.toLowerCase();
+    text.append(password);
+
+    unsigned char value[kSize];
+    hashAndFold(algorithm, text.getString(), text.getSize(), value);
+    for (int i = 0; i < count; ++i) hashAndFold(algorithm, value, kSize, value);
+    out.clear();
+    DataBuffer::toHexString2(value, kSize, false, out);
+    wipeMemory(value, sizeof value);
+}

@@ -1,0 +1,171 @@
+#include "crypto/kdf/_zvBcrypt.h"
+
+#include <cstring>
+
+#include "core/base/Wipe.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogBase.h"
+#include "core/strings/StringBuffer.h"
+#include "crypto/ByteOrder.h"
+#include "crypto/cipher/Blowfish.h"
+#include "crypto/hash/HashState.h"
+#include "crypto/random/ZelvaneRand.h"
+
+static constexpr unsigned int kSaltSize = 16;
+static constexpr unsigned int kSaltChars = 22;
+static constexpr unsigned int kHashSize = 23;  // the last byte of the encrypted text is dropped
+static constexpr int kMinCost = 4, kMaxCost = 31;
+
+static const char kAlphabet[] = "./ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
+
+static void appendBase64(const unsigned char* p, unsigned int n, StringBuffer& out) {
+    unsigned int bits = 0, numBits = 0;
+    for (unsigned int i = 0; i < n; ++i) {
+        bits = bits << 8 | p[i];
+        for (numBits += 8; numBits >= 6; numBits -= 6) out.appendChar(kAlphabet[bits >> (numBits - 6) & 63]);
+    }
+    if (numBits) out.appendChar(kAlphabet[bits << (6 - numBits) & 63]);
+}
+
+static bool readSalt(const char* text, unsigned char* salt) {
+    unsigned int bits = 0, numBits = 0, n = 0;
+    for (unsigned int i = 0; i < kSaltChars; ++i) {
+        const char* found = text[i] ? strchr(kAlphabet, text[i]) : nullptr;
+        if (!found) return false;
+        bits = bits << 6 | static_cast<unsigned int>(found - kAlphabet);
+        numBits += 6;
+        if (numBits < 8) continue;
+        numBits -= 8;
+        salt[n++] = static_cast<unsigned char>(bits >> numBits);
+    }
+    return true;
+}
+
+// The password counts with its terminating zero.
+static void hashPassword(const char* password, int cost, const unsigned char* salt, unsigned char* hash) {
+    uint32_t key[18], saltWords[18];
+    Blowfish::repeatKey(reinterpret_cast<const unsigned char*>(password), strlen(password) + 1, key);
+    Blowfish::repeatKey(salt, kSaltSize, saltWords);
+
+    Blowfish cipher;
+    cipher.start();
+    cipher.mixKeyAndSalt(key, saltWords, kSaltSize / 4);
+    for (uint64_t i = uint64_t{1} << cost; i; --i) {
+        cipher.mixKey(key);
+        cipher.mixKey(saltWords);
+    }
+    unsigned char text[25] = "OrpheanBeholderScryDoubt";
+    for (int i = 0; i < 64; ++i) cipher.encryptBlocks(text, text, 3);
+    memcpy(hash, text, kHashSize);
+    wipeMemory(key, sizeof key);
+}
+
+static void writeHash(const char* password, const char* version, int cost, const unsigned char* salt,
+                      StringBuffer& out) {
+    unsigned char hash[kHashSize];
+    hashPassword(password ? password : "", cost, salt, hash);
+    out.setString(version);
+    out.appendChar2(static_cast<char>('0' + cost / 10), static_cast<char>('0' + cost % 10));
+    out.appendChar('$');
+    appendBase64(salt, kSaltSize, out);
+    appendBase64(hash, kHashSize, out);
+}
+
+bool _zvBcrypt::bcrypt(const char* password, int cost, StringBuffer& out, LogBase& log) const {
+    if (cost < kMinCost || cost > kMaxCost) {
+        log.LogError("The bcrypt work factor must be from 4 to 31.");
+        return false;
+    }
+    DataBuffer salt;
+    if (!ZelvaneRand::randomBytes2(kSaltSize, salt, log)) return false;
+    writeHash(password, m_version2b ? "$2b$" : "$2a$", cost, salt.getData2(), out);
+    return true;
+}
+
+bool _zvBcrypt::bcrypt2(const char* password, const char* saltOrHash, StringBuffer& out, LogBase& log) {
+    const char* p = saltOrHash ? saltOrHash : "";
+    if (p[0] != '$' || p[1] != '2') {
+        log.LogError("The salt version is invalid.  Must begin with $2");
+        return false;
+    }
+    if ((p[2] != 'a' && p[2] != 'b' && p[2] != 'y') || p[3] != '$') {
+        log.LogError("The salt revision is invalid.  Must be a, b or y");
+        return false;
+    }
+    const char version[] = {'$', '2', p[2], '$', 0};
+    p += 4;
+    const bool hasCost = p[0] >= '0' && p[0] <= '9' && p[1] >= '0' && p[1] <= '9' && p[2] == '$';
+    const int cost = hasCost ? (p[0] - '0') * 10 + p[1] - '0' : 0;
+    if (cost < kMinCost || cost > kMaxCost) {
+        log.LogError("The work factor of the salt is invalid.");
+        return false;
+    }
+    p += 3;
+    if (strlen(p) < kSaltChars) {
+        log.LogError("salt is too short.");
+        return false;
+    }
+    unsigned char salt[kSaltSize];
+    if (!readSalt(p, salt)) {
+        log.LogError("The salt has invalid characters.");
+        return false;
+    }
+    writeHash(password, version, cost, salt, out);
+    return true;
+}
+
+// ---- OpenSSH key files ----
+
+static constexpr unsigned int kPbkdfBlock = 32;
+
+// Both inputs are SHA-512 digests. 18 words of a repeated 64-byte key are its 16 and the first two again.
+static void hashDigests(const unsigned char* passwordDigest, const unsigned char* saltDigest, unsigned char* out) {
+    uint32_t password[18], salt[18];
+    Blowfish::repeatKey(passwordDigest, 64, password);
+    Blowfish::repeatKey(saltDigest, 64, salt);
+    Blowfish cipher;
+    cipher.start();
+    cipher.mixKeyAndSalt(password, salt, 16);
+    for (int i = 0; i < 64; ++i) {
+        cipher.mixKey(salt);
+        cipher.mixKey(password);
+    }
+    unsigned char text[kPbkdfBlock + 1] = "OxychromaticBlowfishSwatDynamite";
+    for (int i = 0; i < 64; ++i) cipher.encryptBlocks(text, text, kPbkdfBlock / 8);
+    for (unsigned int i = 0; i < kPbkdfBlock; i += 4) storeLe32(out + i, loadBe32(text + i));
+    wipeMemory(password, sizeof password);
+    wipeMemory(text, sizeof text);
+}
+
+bool _zvBcrypt::pbkdf(const void* password, size_t passwordLength, const void* salt, size_t saltLength,
+                      unsigned int rounds, unsigned char* out, size_t length) {
+    constexpr size_t kMaxLength = 1024;
+    if (!password || !salt || !out || passwordLength == 0 || saltLength == 0 || rounds == 0) return false;
+    if (length == 0 || length > kMaxLength) return false;
+
+    unsigned char passwordDigest[64], saltDigest[64], block[kPbkdfBlock], sum[kPbkdfBlock];
+    digestOf(kSha512, password, passwordLength, passwordDigest);
+    // The bytes of each block are spread over the whole output.
+    const size_t numBlocks = (length + kPbkdfBlock - 1) / kPbkdfBlock;
+    for (size_t number = 0; number < numBlocks; ++number) {
+        unsigned char counter[4];
+        storeBe32(counter, static_cast<uint32_t>(number + 1));
+        HashState salted(kSha512);
+        salted.add(salt, saltLength);
+        salted.add(counter, sizeof counter);
+        salted.finish(saltDigest);
+        hashDigests(passwordDigest, saltDigest, block);
+        memcpy(sum, block, sizeof sum);
+        for (unsigned int i = 1; i < rounds; ++i) {
+            digestOf(kSha512, block, sizeof block, saltDigest);
+            hashDigests(passwordDigest, saltDigest, block);
+            for (unsigned int j = 0; j < kPbkdfBlock; ++j) sum[j] ^= block[j];
+        }
+        for (size_t i = 0; i < kPbkdfBlock && i * numBlocks + number < length; ++i)
+            out[i * numBlocks + number] = sum[i];
+    }
+    wipeMemory(passwordDigest, sizeof passwordDigest);
+    wipeMemory(block, sizeof block);
+    wipeMemory(sum, sizeof sum);
+    return true;
+}
