@@ -167,28 +167,25 @@ static bool failed(const char* message, LogBase& log) {
     return false;
 }
 
-// What a failed call appended must not be taken for a result.
-static void takeBack(DataBuffer& out, unsigned int size) {
-    if (out.getSize() <= size) return;
-    wipeMemory(out.getData2() + size, out.getSize() - size);
-    out.shorten(out.getSize() - size);
+bool _zvCrypt::settle(bool ok, unsigned int start, DataBuffer& out) {
+    if (!ok && out.getSize() > start) {
+        wipeMemory(out.getData2() + start, out.getSize() - start);
+        out.shorten(out.getSize() - start);
+    }
+    return ok;
 }
 
 bool _zvCrypt::encryptAll(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log) {
     if (m_cryptAlgorithm == kNone) return out.append(in);
     const unsigned int start = out.getSize();
-    const bool ok = encryptWhole(settings, in, out, log);
-    if (!ok) takeBack(out, start);
-    return ok;
+    return settle(encryptWhole(settings, in, out, log), start, out);
 }
 
 bool _zvCrypt::decryptAll(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log) {
     if (in.empty() && !settings.isAeadMode()) return true;
     if (m_cryptAlgorithm == kNone) return out.append(in);
     const unsigned int start = out.getSize();
-    const bool ok = decryptWhole(settings, in, out, log);
-    if (!ok) takeBack(out, start);
-    return ok;
+    return settle(decryptWhole(settings, in, out, log), start, out);
 }
 
 bool _zvCrypt::encryptWhole(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log) {

@@ -150,11 +150,26 @@ class _zvCrypt : public NonRefCountedObj {
                            unsigned int numBlocks);
 
   private:
+    // What a failed call appended, from `start` on, must not be taken for a result: it is wiped. Answers `ok`.
+    static bool settle(bool ok, unsigned int start, DataBuffer& out);
     bool encryptMessage(_zvCryptContext& context, const _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
                         LogBase& log);
     bool decryptMessage(_zvCryptContext& context, const _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
                         LogBase& log);
     bool encryptWhole(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log);
     bool decryptWhole(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log);
+    bool beginAuthentication(bool encrypt, _zvCryptContext& context, _zvSymSettings& settings, LogBase& log);
+    bool encryptPiece(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
+                      DataBuffer& out, LogBase& log);
+    bool decryptPiece(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
+                      DataBuffer& out, LogBase& log);
+    bool encryptLastPiece(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
+                          LogBase& log);
+    bool decryptLastPiece(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
+                          LogBase& log);
+    bool decryptAeadPiece(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
+                          DataBuffer& out, LogBase& log);
+    bool cryptSource(bool encrypt, _zvSymSettings& settings, _zvDataSource& source, long long count, _zvOutput& out,
+                     _zvIoParams& ioParams, LogBase& log);
     unsigned int padBlockFor(const _zvSymSettings& settings, unsigned int n) const;
 };
