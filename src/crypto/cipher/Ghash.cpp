@@ -75,8 +75,9 @@ __attribute__((target("pclmul,sse4.1"))) const __m128i* ghashPowers(_zvGcmContex
     }
     for (; key.m_numPowers < count; key.m_numPowers++) {
         GhashSum product = {};
-        ghashAddProduct(product, end[-key.m_numPowers], end[-1]);
-        end[-key.m_numPowers - 1] = ghashReduce(product);
+        __m128i* highest = end - key.m_numPowers;
+        ghashAddProduct(product, highest[0], end[-1]);
+        highest[-1] = ghashReduce(product);
     }
     return end - count;
 }

@@ -6,9 +6,13 @@
 #include "core/log/LogBase.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/cipher/XorBytes.h"
+#include "crypto/ConstantTime.h"
 
 static constexpr unsigned int kBlock = ChaCha20::kBlockSize;
 static constexpr unsigned int kNonceSize = 12;
+static constexpr unsigned int kPiece = 8192;
+// More would use the key stream twice.
+static constexpr uint64_t kMaxTextBytes = uint64_t{0xFFFFFFFF} * kBlock;
 
 _zvCryptChaCha::_zvCryptChaCha() {
     m_cryptAlgorithm = kChaCha;
@@ -68,18 +72,97 @@ void _zvCryptChaCha::crypt(CtrModeContext& state, const unsigned char* in, unsig
     storeLe32(state.m_counter, m_cipher.words[ChaCha20::kCounter]);
 }
 
-bool _zvCryptChaCha::streamEncrypt(_zvCryptContext* context, const unsigned char* data, unsigned int n, DataBuffer& out,
-                                   LogBase& log) {
+bool _zvCryptChaCha::stream(bool encrypt, _zvCryptContext* context, const unsigned char* data, unsigned int n,
+                            DataBuffer& out, LogBase& log) {
     if (!data || n == 0) return true;
     if (!context) return false;
+    const bool authenticates = context->m_authStarted;
+    if (authenticates && m_textBytes + n > kMaxTextBytes) {
+        log.LogError("Too much data for one ChaCha20-Poly1305 message.");
+        return false;
+    }
     unsigned char* to = reserveOutput(n, out, log);
     if (!to) return false;
-    crypt(context->m_ctr, data, to, n);
+    if (!authenticates) {
+        crypt(context->m_ctr, data, to, n);
+        out.addToSize(n);
+        return true;
+    }
+    m_textBytes += n;
     out.addToSize(n);
+    // In pieces that are still in the cache for the second step.
+    while (n) {
+        const unsigned int piece = std::min(n, kPiece);
+        if (!encrypt) m_mac.add(data, piece);
+        crypt(context->m_ctr, data, to, piece);
+        if (encrypt) m_mac.add(to, piece);
+        data += piece;
+        to += piece;
+        n -= piece;
+    }
     return true;
+}
+
+bool _zvCryptChaCha::streamEncrypt(_zvCryptContext* context, const unsigned char* data, unsigned int n, DataBuffer& out,
+                                   LogBase& log) {
+    return stream(true, context, data, n, out, log);
 }
 
 bool _zvCryptChaCha::streamDecrypt(_zvCryptContext* context, const unsigned char* data, unsigned int n, DataBuffer& out,
                                    LogBase& log) {
-    return streamEncrypt(context, data, n, out, log);
+    return stream(false, context, data, n, out, log);
+}
+
+// ---- With Poly1305 ----
+
+// Block 0 of the key stream is the MAC's key; the text begins with block 1.
+bool _zvCryptChaCha::aead_encrypt_setup(_zvCryptContext& context, _zvSymSettings& settings, LogBase& log) {
+    settings.m_authTag.clear();
+    return aead_decrypt_setup(context, settings, log);
+}
+
+bool _zvCryptChaCha::aead_decrypt_setup(_zvCryptContext& context, _zvSymSettings& settings, LogBase&) {
+    unsigned char block[kBlock] = {};
+    m_cipher.start(0, context.m_ctr.m_counter + 4);
+    m_cipher.crypt(block, block, 1);
+    m_mac = Poly1305(block);
+    wipeMemory(block, sizeof block);
+    settings.m_initialCounter = 1;
+    storeLe32(context.m_ctr.m_counter, 1);
+    context.m_ctr.m_left = 0;
+
+    m_aadBytes = settings.m_aad.getSize();
+    m_textBytes = 0;
+    m_mac.add(settings.m_aad.getData2(), settings.m_aad.getSize());
+    m_mac.padToBlock();
+    context.m_authStarted = true;
+    return true;
+}
+
+void _zvCryptChaCha::finishTag(_zvCryptContext& context, unsigned char* tag) {
+    unsigned char lengths[16];
+    storeLe64(lengths, m_aadBytes);
+    storeLe64(lengths + 8, m_textBytes);
+    m_mac.padToBlock();
+    m_mac.add(lengths, sizeof lengths);
+    m_mac.finish(tag);
+    context.m_authStarted = false;
+}
+
+bool _zvCryptChaCha::aead_encrypt_finalize(_zvCryptContext& context, _zvSymSettings& settings, LogBase&) {
+    unsigned char tag[Poly1305::kTagSize];
+    finishTag(context, tag);
+    settings.m_authTag.clear();
+    return settings.m_authTag.append(tag, sizeof tag);
+}
+
+bool _zvCryptChaCha::aead_decrypt_finalize(_zvCryptContext& context, _zvSymSettings& settings, LogBase& log) {
+    unsigned char tag[Poly1305::kTagSize];
+    finishTag(context, tag);
+    const DataBuffer& expected = settings.m_authTag;
+    if (expected.getSize() == sizeof tag && equalInConstantTime(tag, expected.getData2(), sizeof tag)) return true;
+    // The right tag stays secret: it would make the forged message a valid one.
+    log.LogError("AEAD chacha20_poly1305 decrypt authentication tag not equal to the expected value.");
+    log.LogDataHexDb("expectedTag", expected);
+    return false;
 }
