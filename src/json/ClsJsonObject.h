@@ -209,6 +209,7 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
     friend class ClsJsonArray;
 
     class FullPath;
+    class RecordMatcher;
 
     // The frame of a public method and the body that several share.
     bool addMember(const char* method, int index, const char* name, const char* text, bool isString);

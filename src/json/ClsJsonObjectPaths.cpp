@@ -4,26 +4,9 @@
 #include "json/_zvJsonPath.h"
 #include "json/ClsJsonArray.h"
 #include "json/ClsJsonObject.h"
+#include "json/FullPath.h"
 
 // Values by path.
-
-// A path with the object's PathPrefix in front.
-class ClsJsonObject::FullPath {
-  public:
-    FullPath(const ClsJsonObject& object, const char* path) : m_path(path) {
-        if (!object.m_pathPrefix) return;
-        m_joined.append(*object.m_pathPrefix);
-        m_joined.append(path);
-        m_path = m_joined.getString();
-    }
-    FullPath(const ClsJsonObject& object, const XString& path) : FullPath(object, path.getUtf8()) {}
-
-    operator const char*() const { return m_path; }
-
-  private:
-    const char* m_path;
-    StringBuffer m_joined;
-};
 
 _zvJsonPath ClsJsonObject::pathFinder(_zvJsonDoc& doc, LogBase& log) const {
     return _zvJsonPath(doc, m_delimiter, m_i, m_j, m_k, log);

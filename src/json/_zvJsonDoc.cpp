@@ -115,6 +115,28 @@ int _zvJsonDoc::typeOf(const _zvJsonValue& value) const {
     return is(text, "null") ? kJsonNull : kJsonNumber;
 }
 
+bool _zvJsonDoc::isNumber(const StringBuffer& text) {
+    const char* p = text.getString();
+    auto digits = [&p] {
+        const char* first = p;
+        while (*p >= '0' && *p <= '9') ++p;
+        return p != first;
+    };
+    if (*p == '-') ++p;
+    if (*p == '0') {
+        ++p;
+    } else if (!digits()) {
+        return false;
+    }
+    if (*p == '.' && (++p, !digits())) return false;
+    if (*p == 'e' || *p == 'E') {
+        ++p;
+        if (*p == '+' || *p == '-') ++p;
+        if (!digits()) return false;
+    }
+    return p == text.getString() + text.getSize();
+}
+
 static bool storeText(_zvJsonPool& pool, const char* p, unsigned int n, bool isString, _zvJsonValue& out) {
     if (n <= _zvJsonValue::kMaxShort) {
         out = _zvJsonValue::shortText(p, n, isString);
@@ -406,6 +428,34 @@ bool _zvJsonDoc::appendEntries(_zvJsonNode* node, _zvJsonValue container) {
     }
     releaseNode(from);
     return ok;
+}
+
+bool _zvJsonDoc::mergeMembers(_zvJsonNode* object, _zvJsonValue members) {
+    _zvJsonNode* from = members.node();
+    if (!from) return true;
+    bool ok = true;
+    for (unsigned int i = 0; i < from->m_count; ++i) {
+        _zvJsonText name = storedText(from->nameAt(i));
+        int found = findStored(object, name.p, name.n);
+        if (from->valueAt(i).kind() == _zvJsonValue::kNone) {
+            release(from->nameAt(i));
+        } else if (found < 0) {
+            ok = insertMember(object, -1, from->nameAt(i), from->valueAt(i)) && ok;
+        } else {
+            release(from->nameAt(i));
+            replace(object->valueAt(static_cast<unsigned int>(found)), from->valueAt(i));
+        }
+    }
+    releaseNode(from);
+    return ok;
+}
+
+void _zvJsonDoc::removeNones(_zvJsonNode* array) {
+    unsigned int kept = 0;
+    for (unsigned int i = 0; i < array->m_count; ++i) {
+        if (array->valueAt(i).kind() != _zvJsonValue::kNone) array->valueAt(kept++) = array->valueAt(i);
+    }
+    array->m_count = kept;
 }
 
 void _zvJsonDoc::replace(_zvJsonValue& place, _zvJsonValue value) {

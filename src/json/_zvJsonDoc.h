@@ -52,6 +52,7 @@ class _zvJsonDoc : public RefCountedObject {
     // Appends a name or value as text: decoded, or the compact JSON of an object or array.
     bool appendText(const _zvJsonValue& value, StringBuffer& out) const;
     int typeOf(const _zvJsonValue& value) const;
+    static bool isNumber(const StringBuffer& text);  // as JSON defines it
     // The first member of that name, or -1. The name is given as callers write it: plain or escaped.
     int find(_zvJsonNode* object, const char* name, unsigned int n) const;
     // The value of the first member whose name reads so once it is decoded; null when there is none.
@@ -65,6 +66,8 @@ class _zvJsonDoc : public RefCountedObject {
     // From a caller's text. False also for a bare text that would change the structure around it.
     bool makeText(const char* text, bool isString, _zvJsonValue& out);
     bool makeName(const char* p, unsigned int n, _zvJsonValue& out);  // plain or escaped
+    // An object or array from its text. False also when the text holds none.
+    bool parseValue(const StringBuffer& text, bool object, _zvJsonValue& out);
     static _zvJsonValue makeEmpty(bool object) {
         return _zvJsonValue::pointer(object ? _zvJsonValue::kObject : _zvJsonValue::kArray, nullptr);
     }
@@ -80,6 +83,9 @@ class _zvJsonDoc : public RefCountedObject {
     bool insertElement(_zvJsonNode* array, int index, _zvJsonValue value);
     // Moves all entries of an object or array to the end of a node of that kind, and releases the rest of it.
     bool appendEntries(_zvJsonNode* node, _zvJsonValue container);
+    // Gives an object the members of another, which is released. They replace those of the same name.
+    bool mergeMembers(_zvJsonNode* object, _zvJsonValue members);
+    void removeNones(_zvJsonNode* array);  // elements without a value
     void replace(_zvJsonValue& place, _zvJsonValue value);
     void rename(_zvJsonNode* object, unsigned int index, _zvJsonValue name);
     // The indexes of these exist.

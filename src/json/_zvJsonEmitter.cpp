@@ -76,29 +76,6 @@ class Emitter {
 
 bool neverHadMembers(const _zvJsonNode* object) { return !(object->m_bits & _zvJsonNode::kHadMembers); }
 
-// As JSON defines it: what may stand without quotes.
-bool isNumber(const StringBuffer& text) {
-    const char* p = text.getString();
-    auto digits = [&p] {
-        const char* first = p;
-        while (*p >= '0' && *p <= '9') ++p;
-        return p != first;
-    };
-    if (*p == '-') ++p;
-    if (*p == '0') {
-        ++p;
-    } else if (!digits()) {
-        return false;
-    }
-    if (*p == '.' && (++p, !digits())) return false;
-    if (*p == 'e' || *p == 'E') {
-        ++p;
-        if (*p == '+' || *p == '-') ++p;
-        if (!digits()) return false;
-    }
-    return p == text.getString() + text.getSize();
-}
-
 bool Emitter::run(const _zvJsonNode* node, size_t expectedSize) {
     static const _zvJsonNode kEmptyArray{0, 0, 0};
     static constexpr size_t kPunctuation = 16;  // around one value
@@ -189,7 +166,8 @@ bool Emitter::emitSubstituted(const _zvJsonValue& value) {
     bool typed =
         stored.n > 4 && (!memcmp(stored.p, "{$i.", 4) || !memcmp(stored.p, "{$b.", 4)) && stored.p[stored.n - 1] == '}';
     // Only what is a value by itself goes without quotes: the text may come from anywhere.
-    bool bare = typed && (isNumber(text) || text.equals("true") || text.equals("false") || text.equals("null"));
+    bool bare =
+        typed && (_zvJsonDoc::isNumber(text) || text.equals("true") || text.equals("false") || text.equals("null"));
     if (!bare) m_writer.put('"');
     m_writer.put(text.getString(), text.getSize());
     if (!bare) m_writer.put('"');

@@ -263,3 +263,24 @@ _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJs
     _zvJsonParser parser(*this, reinterpret_cast<char*>(source.getData2()), source.getSize(), keepsText, options);
     return parser.run(target);
 }
+
+bool _zvJsonDoc::parseValue(const StringBuffer& text, bool object, _zvJsonValue& out) {
+    DataBuffer bytes;
+    bool ok = object || bytes.appendStr("{\"a\":");
+    ok = ok && bytes.append(text) && (object || bytes.appendChar('}'));
+    _zvJsonValue parsed = makeEmpty(true);
+    _zvJsonNode* node = nodeOf(parsed);
+    if (!ok || !node) return false;
+    ok = parse(bytes, false, node, ParseOptions()) == kParsed;
+    if (ok && object) {
+        out = parsed;
+        return true;
+    }
+    ok = ok && node->m_count && node->valueAt(0).kind() == _zvJsonValue::kArray;
+    if (ok) {
+        out = node->valueAt(0);
+        node->valueAt(0) = _zvJsonValue{_zvJsonValue::kNone};
+    }
+    release(parsed);
+    return ok;
+}

@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include "Json.h"
+
+namespace {
+
+XString x(const char* text) { return XString(text); }
+
+constexpr char kUsers[] =
+    R"({"users":[{"name":{}},5,{"name":"joe","id":1},{"name":"Jim"},{"name":"Ann","id":3},{"x":1}]})";
+
+TEST(JsonRecords, AreFoundAndDeleted) {
+    JsonObject json = jsonObject(kUsers);
+    EXPECT_EQ(emitted(JsonObject(json->FindRecord(x("users"), x("name"), x("J*"), false))), R"({"name":"joe","id":1})");
+    EXPECT_EQ(emitted(JsonObject(json->FindRecord(x("users"), x("name"), x("J*"), true))), R"({"name":"Jim"})");
+    EXPECT_EQ(json->FindRecord(x("users"), x("name"), x("j"), false), nullptr);
+    EXPECT_EQ(json->FindRecord(x("nobody"), x("name"), x("*"), false), nullptr);
+    EXPECT_NE(errorText(json).find("Path did not end at a JSON array."), std::string::npos);
+
+    XString id("old");
+    EXPECT_TRUE(json->FindRecordString(x("users"), x("name"), x("ann"), false, x("id"), id));
+    EXPECT_STREQ(id.getUtf8(), "3");
+    EXPECT_FALSE(json->FindRecordString(x("users"), x("name"), x("Jim"), true, x("id"), id));
+    EXPECT_STREQ(id.getUtf8(), "");
+
+    EXPECT_EQ(json->DeleteRecords(x("users"), x("name"), x("*"), false), 3);
+    EXPECT_EQ(json->DeleteRecords(x("users"), x("name"), x("*"), false), 0);
+    EXPECT_EQ(json->DeleteRecords(x("nobody"), x("name"), x("*"), false), 0);
+    EXPECT_EQ(emitted(json), R"({"users":[{"name":{}},5,{"x":1}]})");
+}
+
+TEST(JsonRecords, FollowARemoteDatabase) {
+    const struct {
+        const char* event;
+        const char* data;
+        const char* after;  // null: false
+    } events[] = {
+        {"put", R"({"path":"/","data":{"a":1}})", R"({"a":1})"},
+        {" PUT ", R"({"path":"/x/y","data":{"z":[1,"2"]}})", R"({"a":1,"x":{"y":{"z":[1,"2"]}}})"},
+        {"put", R"({"path":"/x/y/z","data":["a",{"b":2}]})", R"({"a":1,"x":{"y":{"z":["a",{"b":2}]}}})"},
+        {"put", R"({"path":"/x/y","data":null})", R"({"a":1,"x":{}})"},
+        // Strings that look like something else stay strings.
+        {"put", R"({"path":"/a","data":"0123"})", R"({"a":"0123","x":{}})"},
+        {"put", R"({"path":"/a","data":" {\"b\":1}"})", R"({"a":" {\"b\":1}","x":{}})"},
+        {"patch", R"({"path":"/","data":{"a":{"b":1},"l":[1],"n":null}})", R"({"a":{"b":1},"x":{},"l":[1],"n":null})"},
+        {"patch", R"({"path":"/a","data":{"b":"two","c":true}})",
+         R"({"a":{"b":"two","c":true},"x":{},"l":[1],"n":null})"},
+        {"patch", R"({"path":"/x/new","data":{"d":1}})",
+         R"({"a":{"b":"two","c":true},"x":{"new":{"d":1}},"l":[1],"n":null})"},
+        {"patch", R"({"path":"/l","data":{"d":1}})", nullptr},
+        {"patch", R"({"path":"/","data":5})", nullptr},
+        {"cancel", R"({"path":"/","data":null})", nullptr},
+        {"put", R"({"path":"/"})", nullptr},
+        {"put", "null", nullptr},
+        {"keep-alive", "null", R"({"a":{"b":"two","c":true},"x":{"new":{"d":1}},"l":[1],"n":null})"},
+        {"put", R"({"path":"/","data":null})", "{}"},
+        {"put", R"({"path":"/back","data":1})", R"({"back":1})"},
+    };
+    JsonObject json = jsonObject(R"({"old":1})");
+    JsonObject sameObject(json->GetDocRoot());
+    std::string last;
+    for (const auto& e : events) {
+        EXPECT_EQ(json->FirebaseApplyEvent(x(e.event), x(e.data)), e.after != nullptr) << e.data;
+        if (e.after) last = e.after;
+        EXPECT_EQ(emitted(json), last);
+    }
+    EXPECT_EQ(emitted(sameObject), last);
+    XString delimiter;
+    json->get_DelimiterChar(delimiter);
+    EXPECT_STREQ(delimiter.getUtf8(), ".");
+}
+
+TEST(JsonRecords, TakePutsWithoutTypes) {
+    const struct {
+        const char* value;
+        const char* stored;
+    } cases[] = {
+        {R"( "a\tb" )", R"("a\tb")"},
+        {R"("")", R"("")"},
+        {"", R"("")"},
+        {"12.5", "12.5"},
+        {"-3", "-3"},
+        {"1e5", R"("1e5")"},
+        {"10.0.0.1", R"("10.0.0.1")"},
+        {"2024-01-01", R"("2024-01-01")"},
+        {"true", "true"},
+        {"True", R"("True")"},
+        {"[1]", "[1]"},
+        {R"({"a":1})", R"({"a":1})"},
+        {R"("open)", R"("\"open")"},
+        {R"("a":1,"b")", R"("a\":1,\"b")"},
+    };
+    for (const auto& c : cases) {
+        JsonObject json = jsonObject(R"({"p":{"old":1}})");
+        EXPECT_TRUE(json->FirebasePut(x("/p"), x(c.value)));
+        EXPECT_EQ(emitted(json), std::string("{\"p\":") + c.stored + "}");
+    }
+    JsonObject json = jsonObject(R"({"l":[1,2]})");
+    EXPECT_TRUE(json->FirebasePut(x("l[0]"), x("null")));
+    EXPECT_TRUE(json->FirebasePut(x("x/y"), x("null")));
+    EXPECT_EQ(emitted(json), R"({"l":[null,2],"x":{}})");
+}
+
+}  // namespace
