@@ -15,7 +15,7 @@ class ZelvaneRand {
     static unsigned int randomUnsignedLong();  // 32 random bits
     // Every value from low to high is as likely; low when nothing else will do.
     static int randomInt(int low, int high);
-    // 1, 2, 3 and so on for the life of the process. 0 only when the generator can't start.
+    // 1, 2, 3 and so on for the life of the process. 0 only after cleanupMemory.
     static unsigned int getUniqueCounter32();
 
     // Mixes the seed and fresh entropy into the generator. The seed may be empty.

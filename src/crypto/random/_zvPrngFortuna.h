@@ -11,8 +11,8 @@ class _zvSha2;
 // in counter mode makes the output, with a new key after every read. Threads may share one.
 //
 // It differs from the published design where exported entropy and its readers rely on it: single SHA-256, at most 32
-// bytes an event, pools that go on from their own digest, and a reseed at every tenth read. A read before the first
-// reseed seeds the generator from the system.
+// bytes an event, pools that go on from their own digest, and a reseed at every tenth read. A generator that nobody
+// seeded seeds itself from the system before it gives anything.
 class _zvPrngFortuna : public _zvPrng {
   public:
     _zvPrngFortuna() = default;
@@ -32,8 +32,10 @@ class _zvPrngFortuna : public _zvPrng {
 
     void deletePools();
     bool keyCipher(LogBase& log);
-    bool addToPool(const unsigned char* data, unsigned int n, LogBase& log);
+    bool addToPool(unsigned int i, const unsigned char* data, unsigned int n);
+    bool addSystemEntropy(LogBase& log);
     bool reseed(LogBase& log);
+    void countUp();
     void nextBlock(unsigned char* out);
 
     _zvSha2* m_pools[kNumPools] = {};  // owned; null until the pool receives something
