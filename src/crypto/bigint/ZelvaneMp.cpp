@@ -1,0 +1,311 @@
+#include "crypto/bigint/ZelvaneMp.h"
+
+// The library calls its own struct mp_int too.
+#define mp_int ltm_int
+#include <tommath.h>
+#undef mp_int
+
+#include <cstddef>
+#include <cstring>
+
+#include "core/base/Wipe.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/strings/StringBuffer.h"
+
+static_assert(MP_DIGIT_BIT == mp_int::kDigitBits && sizeof(mp_digit) == sizeof(uint64_t));
+static_assert(sizeof(ltm_int) == sizeof(mp_int) && offsetof(ltm_int, used) == offsetof(mp_int, used) &&
+              offsetof(ltm_int, alloc) == offsetof(mp_int, alloc) &&
+              offsetof(ltm_int, sign) == offsetof(mp_int, sign) && offsetof(ltm_int, dp) == offsetof(mp_int, dp));
+
+static constexpr int kDigitBits = mp_int::kDigitBits;
+
+// The library reads the first digit of every number, also of zero.
+static const ltm_int* in(const mp_int& v) {
+    static mp_digit zeroDigit = 0;
+    static const ltm_int zero = {0, 1, MP_ZPOS, &zeroDigit};
+    return v.dp ? reinterpret_cast<const ltm_int*>(&v) : &zero;
+}
+
+// Room for the result is made beforehand, so that the library needn't move digits and leave copies of them.
+static ltm_int* result(mp_int& v, int digits) {
+    return v.reserve(digits < 1 ? 1 : digits) ? reinterpret_cast<ltm_int*>(&v) : nullptr;
+}
+
+static int larger(const mp_int& a, const mp_int& b) { return a.used > b.used ? a.used : b.used; }
+
+// ---- Bytes ----
+
+bool ZelvaneMp::mpint_from_bytes(mp_int& v, const unsigned char* data, int n) {
+    if (n < 0 || (n && !data)) return false;
+    mp_zero(v);
+    if (!v.reserve(static_cast<int>((int64_t{n} * 8 + kDigitBits - 1) / kDigitBits))) return false;
+    unsigned __int128 pending = 0;
+    int bits = 0;
+    for (int i = n - 1; i >= 0; --i) {
+        pending |= static_cast<unsigned __int128>(data[i]) << bits;
+        bits += 8;
+        if (bits < kDigitBits) continue;
+        v.dp[v.used++] = static_cast<uint64_t>(pending) & mp_int::kDigitMask;
+        pending >>= kDigitBits;
+        bits -= kDigitBits;
+    }
+    if (bits) v.dp[v.used++] = static_cast<uint64_t>(pending);
+    v.trim();
+    return true;
+}
+
+bool ZelvaneMp::mpint_to_db_fixed(const mp_int& v, unsigned int length, DataBuffer& out) {
+    const auto needed = static_cast<unsigned int>(v.byteLength());
+    if (needed > length) return false;
+    unsigned char* p = length ? out.getAppendPtr(length) : nullptr;
+    if (!p) return length == 0;
+    out.addToSize(length);
+    memset(p, 0, length - needed);
+    unsigned __int128 pending = 0;
+    int bits = 0, next = 0;
+    for (unsigned int i = 0; i < needed; ++i) {
+        if (bits < 8 && next < v.used) {
+            pending |= static_cast<unsigned __int128>(v.dp[next++]) << bits;
+            bits += kDigitBits;
+        }
+        p[length - 1 - i] = static_cast<unsigned char>(pending);
+        pending >>= 8;
+        bits -= 8;
+    }
+    return true;
+}
+
+bool ZelvaneMp::mpint_to_db(const mp_int& v, DataBuffer& out) {
+    return mpint_to_db_fixed(v, static_cast<unsigned int>(v.byteLength()), out);
+}
+
+bool ZelvaneMp::unsigned_mpint_to_db(const mp_int& v, DataBuffer& out) {
+    return mpint_to_db_fixed(v, static_cast<unsigned int>(v.isZero() ? 0 : v.bitLength() / 8 + 1), out);
+}
+
+bool ZelvaneMp::mpint_to_ssh2(const mp_int& v, DataBuffer& out) {
+    const unsigned int length = v.isZero() ? 0 : static_cast<unsigned int>(v.bitLength()) / 8 + 1;
+    return !v.isNegative() && out.appendUint32_be(length) && mpint_to_db_fixed(v, length, out);
+}
+
+bool ZelvaneMp::mpint_from_ssh2(mp_int& v, const DataBuffer& in, unsigned int& pos) {
+    constexpr unsigned int kMostBytes = 16384 / 8;
+    unsigned int at = pos, length;
+    if (!in.parseUint32(at, false, length) || length > in.getSize() - at) return false;
+    const unsigned char* p = in.getDataAt2(at);
+    if (length && (*p & 0x80)) return false;
+    if (length > kMostBytes + 1 || (length == kMostBytes + 1 && *p)) return false;
+    if (!mpint_from_bytes(v, p, static_cast<int>(length))) return false;
+    pos = at + length;
+    return true;
+}
+
+// ---- Text ----
+
+static const char kDigits[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz+/";
+
+// As many digits of a radix as fit a word at once.
+struct RadixChunk {
+    explicit RadixChunk(int radix) : power(static_cast<uint64_t>(radix)) {
+        while (power <= mp_int::kDigitMask / static_cast<uint64_t>(radix)) {
+            power *= static_cast<uint64_t>(radix);
+            ++digits;
+        }
+    }
+    uint64_t power;
+    int digits = 1;
+};
+
+int ZelvaneMp::mpint_to_radix(const mp_int& v, StringBuffer& out, int radix) {
+    if (radix < 2 || radix > 64) return -1;
+    if (v.isZero()) return 0;
+    mp_int rest;
+    if (!rest.copyFrom(v)) return -1;
+    const auto length = static_cast<unsigned int>(v.bitLength()) + 1;  // enough for radix 2
+    DataBuffer text;
+    text.m_secure = out.getSecureBuf();
+    unsigned char* p = text.getAppendPtr(length + 64);
+    if (!p) return -1;
+    text.addToSize(length + 64);
+    unsigned int start = length + 64;
+
+    const RadixChunk chunk(radix);
+    while (!rest.isZero()) {
+        unsigned __int128 remainder = 0;
+        for (int i = rest.used - 1; i >= 0; --i) {
+            remainder = remainder << kDigitBits | rest.dp[i];
+            rest.dp[i] = static_cast<uint64_t>(remainder / chunk.power);
+            remainder %= chunk.power;
+        }
+        rest.trim();
+        auto digits = static_cast<uint64_t>(remainder);
+        for (int i = 0; i < chunk.digits && (digits || !rest.isZero()); ++i) {
+            p[--start] = static_cast<unsigned char>(kDigits[digits % static_cast<uint64_t>(radix)]);
+            digits /= static_cast<uint64_t>(radix);
+        }
+    }
+    if (v.isNegative()) p[--start] = '-';
+    return out.appendN(reinterpret_cast<char*>(p) + start, length + 64 - start) ? 0 : -1;
+}
+
+static int digitValue(char c, int radix) {
+    if (radix <= 36 && c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
+    const char* at = c ? strchr(kDigits, c) : nullptr;
+    return at && at - kDigits < radix ? static_cast<int>(at - kDigits) : -1;
+}
+
+int ZelvaneMp::mpint_from_radix(mp_int& v, const char* text, int radix) {
+    mp_zero(v);
+    if (!text || radix < 2 || radix > 64) return -1;
+    const bool negative = *text == '-';
+    if (negative) ++text;
+    size_t count = 0;
+    while (digitValue(text[count], radix) >= 0) ++count;
+
+    const RadixChunk chunk(radix);
+    const size_t digits = count / static_cast<size_t>(chunk.digits) + 1;
+    if (digits > INT32_MAX / 2 || !v.reserve(static_cast<int>(digits))) return -1;
+    while (count) {
+        uint64_t value = 0, factor = 1;
+        for (int i = 0; i < chunk.digits && count; ++i, --count) {
+            value = value * static_cast<uint64_t>(radix) + static_cast<uint64_t>(digitValue(*text++, radix));
+            factor *= static_cast<uint64_t>(radix);
+        }
+        unsigned __int128 carry = value;
+        for (int i = 0; i < v.used; ++i) {
+            carry += static_cast<unsigned __int128>(v.dp[i]) * factor;
+            v.dp[i] = static_cast<uint64_t>(carry) & mp_int::kDigitMask;
+            carry >>= kDigitBits;
+        }
+        if (carry) v.dp[v.used++] = static_cast<uint64_t>(carry);
+    }
+    v.sign = negative && v.used;
+    return 0;
+}
+
+// ---- Limbs ----
+
+void ZelvaneMp::mpint_to_limbs(const mp_int& v, uint64_t* limbs, int count) {
+    unsigned __int128 pending = 0;
+    int bits = 0, next = 0;
+    for (int i = 0; i < count; ++i) {
+        while (bits < 64) {
+            const uint64_t digit = next < v.used ? v.dp[next] : 0;
+            pending |= static_cast<unsigned __int128>(digit) << bits;
+            ++next;
+            bits += kDigitBits;
+        }
+        limbs[i] = static_cast<uint64_t>(pending);
+        pending >>= 64;
+        bits -= 64;
+    }
+}
+
+bool ZelvaneMp::mpint_from_limbs(mp_int& v, const uint64_t* limbs, int count) {
+    mp_zero(v);
+    if (!v.reserve(static_cast<int>((int64_t{count} * 64 + kDigitBits - 1) / kDigitBits))) return false;
+    unsigned __int128 pending = 0;
+    int bits = 0;
+    for (int i = 0; i < count; ++i) {
+        pending |= static_cast<unsigned __int128>(limbs[i]) << bits;
+        bits += 64;
+        while (bits >= kDigitBits) {
+            v.dp[v.used++] = static_cast<uint64_t>(pending) & mp_int::kDigitMask;
+            pending >>= kDigitBits;
+            bits -= kDigitBits;
+        }
+    }
+    if (bits) v.dp[v.used++] = static_cast<uint64_t>(pending);
+    v.trim();
+    return true;
+}
+
+// ---- Small numbers ----
+
+void ZelvaneMp::mp_zero(mp_int& v) {
+    if (v.alloc) wipeMemory(v.dp, static_cast<size_t>(v.alloc) * sizeof *v.dp);
+    v.used = v.sign = 0;
+}
+
+bool ZelvaneMp::mp_set_int(mp_int& v, unsigned int value) {
+    mp_zero(v);
+    if (!v.reserve(1)) return false;
+    v.dp[0] = value;
+    v.used = value != 0;
+    return true;
+}
+
+unsigned int ZelvaneMp::mp_get_int(const mp_int& v) { return v.used ? static_cast<unsigned int>(v.dp[0]) : 0; }
+
+unsigned int ZelvaneMp::mp_mod_i(const mp_int& v, unsigned int divisor) {
+    if (!divisor) return 0;
+    unsigned __int128 remainder = 0;
+    for (int i = v.used - 1; i >= 0; --i) remainder = (remainder << kDigitBits | v.dp[i]) % divisor;
+    return static_cast<unsigned int>(remainder);
+}
+
+bool ZelvaneMp::mp_add_d(const mp_int& a, unsigned int digit, mp_int& sum) {
+    ltm_int* r = result(sum, a.used + 1);
+    return r && ::mp_add_d(in(a), digit, r) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_sub_d(const mp_int& a, unsigned int digit, mp_int& difference) {
+    ltm_int* r = result(difference, a.used + 1);
+    return r && ::mp_sub_d(in(a), digit, r) == MP_OKAY;
+}
+
+// ---- Arithmetic ----
+
+int ZelvaneMp::mp_cmp(const mp_int& a, const mp_int& b) { return ::mp_cmp(in(a), in(b)); }
+
+bool ZelvaneMp::mp_add(const mp_int& a, const mp_int& b, mp_int& sum) {
+    ltm_int* r = result(sum, larger(a, b) + 1);
+    return r && ::mp_add(in(a), in(b), r) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_sub(const mp_int& a, const mp_int& b, mp_int& difference) {
+    ltm_int* r = result(difference, larger(a, b) + 1);
+    return r && ::mp_sub(in(a), in(b), r) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_mul(const mp_int& a, const mp_int& b, mp_int& product) {
+    ltm_int* r = result(product, a.used + b.used + 1);
+    return r && ::mp_mul(in(a), in(b), r) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_div(const mp_int& a, const mp_int& b, mp_int* quotient, mp_int* remainder) {
+    ltm_int* q = quotient ? result(*quotient, a.used + 2) : nullptr;
+    ltm_int* r = remainder ? result(*remainder, a.used + 2) : nullptr;
+    if ((quotient && !q) || (remainder && !r)) return false;
+    return ::mp_div(in(a), in(b), q, r) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_mod(const mp_int& a, const mp_int& modulus, mp_int& remainder) {
+    ltm_int* r = result(remainder, larger(a, modulus) + 2);
+    return r && ::mp_mod(in(a), in(modulus), r) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_shift_right(const mp_int& a, int bits, mp_int& quotient) {
+    ltm_int* r = result(quotient, a.used + 1);
+    return r && ::mp_div_2d(in(a), bits, r, nullptr) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_gcd(const mp_int& a, const mp_int& b, mp_int& divisor) {
+    ltm_int* r = result(divisor, larger(a, b) + 1);
+    return r && ::mp_gcd(in(a), in(b), r) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_lcm(const mp_int& a, const mp_int& b, mp_int& multiple) {
+    ltm_int* r = result(multiple, a.used + b.used + 1);
+    return r && ::mp_lcm(in(a), in(b), r) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_invmod(const mp_int& a, const mp_int& modulus, mp_int& inverse) {
+    ltm_int* r = result(inverse, modulus.used + 2);
+    return r && ::mp_invmod(in(a), in(modulus), r) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_exptmod(const mp_int& base, const mp_int& exponent, const mp_int& modulus, mp_int& power) {
+    ltm_int* r = result(power, 2 * modulus.used + 2);
+    return r && ::mp_exptmod(in(base), in(exponent), in(modulus), r) == MP_OKAY;
+}

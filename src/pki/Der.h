@@ -1,0 +1,57 @@
+#pragma once
+
+class AsnItem;
+class ClsXml;
+class DataBuffer;
+class ExtPtrArray;
+class LogBase;
+class StringBuffer;
+struct BerHeader;
+
+// DER to and from trees of AsnItem, and the XML form of ASN.1 in which certificates, messages and key stores are read:
+//
+//   <sequence><int>05</int><oid>1.2.840.113549.1.1.1</oid><octets>QUJD</octets></sequence>
+//
+// Integers and bits are hexadecimal, other octets base64. Readers search the text literally, so it has no white space
+// between elements. Decoding stops at damage and then answers what came before it; nothing nests deeper than
+// Asn1::kMostLevels.
+class Der {
+  public:
+    // ---- Items ----
+    // The first element; the caller deletes it. Null when there is none.
+    static AsnItem* DecodeAsn(const unsigned char* data, unsigned int length, unsigned int& consumed, LogBase& log);
+    // Appends. False for items that signatures and digest infos don't have: other classes, strings in pieces.
+    static bool EncodeAsn(const AsnItem& item, DataBuffer& out);
+    static bool encode_sequence(const ExtPtrArray& items, DataBuffer& out);
+    static bool encode_set(const ExtPtrArray& items, DataBuffer& out);  // in the order given
+    static bool encode_sequence_ex(const ExtPtrArray& items, unsigned char identifier, DataBuffer& out);
+    // A SET OF, sorted as DER wants it. All items must have the same tag.
+    static bool encode_setof(const ExtPtrArray& items, DataBuffer& out);
+
+    // ---- What RSA signatures sign: the hash with its algorithm ----
+    // Appends. False for a hash without an identifier.
+    static bool encodeDigestInfo(int hashId, bool withNull, const unsigned char* hash, unsigned int n, DataBuffer& out);
+    // True only for exactly what encodeDigestInfo writes for some hash, which is then appended to `digest`: a reader
+    // that overlooks a single bit lets signatures be forged.
+    static bool readDigestInfo(const unsigned char* data, unsigned int n, int& hashId, DataBuffer& digest);
+
+    // ---- The XML form ----
+    // Replaces `out`. firstOnly: what follows the first element when that is constructed doesn't matter;
+    // failOnBadHeader: false when an element's header is broken. Several elements become the parts of one sequence.
+    // Contents above 256 octets go to extData as new DataBuffers, unless that is null.
+    static bool der_to_xml(const DataBuffer& der, bool failOnBadHeader, bool firstOnly, StringBuffer& out,
+                           ExtPtrArray* extData, LogBase& log);
+
+  private:
+    struct Decoding;
+
+    static bool decode_sequence_flexi(const unsigned char* data, unsigned int length, int depth, bool firstOnly,
+                                      unsigned int& consumed, ExtPtrArray& items, Decoding& state);
+    static bool decodePrimitive(AsnItem& item, const BerHeader& header, const unsigned char* data, unsigned int left,
+                                Decoding& state);
+    static bool decodeConstructed(AsnItem& item, const BerHeader& header, const unsigned char* data, unsigned int left,
+                                  int depth, unsigned int& consumed, bool& failed, Decoding& state);
+    static bool encodeItem(const AsnItem& item, DataBuffer& out, int level);
+    static bool encodeParts(const ExtPtrArray& items, unsigned char identifier, DataBuffer& out, int level);
+    static bool encodeSorted(const ExtPtrArray& items, DataBuffer& out, int level);
+};
