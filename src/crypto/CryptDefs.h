@@ -10,6 +10,12 @@ class CryptDefs {
     static int hashAlg_strToInt(const char* name);
     static bool hashAlg_intToStr(int id, StringBuffer& out);
 
+    // Ids of _zvCrypt, and some beyond: 1 public-key encryption, 10 and 11 encryption under a password, 13 a retired
+    // form of Blowfish. An unknown name is AES. An id without a name appends nothing.
+    static int encryptAlg_strToInt(const char* name, bool& found);
+    static int encryptAlg_strToInt(const char* name);
+    static void encryptAlg_intToStr(int id, StringBuffer& out);
+
     // 1 HMAC, which an unknown name or id stands for too, 2 Poly1305, 3 UMAC.
     static int macAlg_strToInt(const char* name);
     static bool macAlg_intToStr(int id, StringBuffer& out);

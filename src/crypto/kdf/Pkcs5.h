@@ -3,7 +3,8 @@
 class DataBuffer;
 class LogBase;
 
-// Keys from passwords (RFC 8018). Hashes go by the names that _zvHash reads. Outputs are replaced.
+// Keys from passwords, and encryption under them (RFC 8018). Hashes go by the names that _zvHash reads. Outputs are
+// replaced.
 class Pkcs5 {
   public:
     // At most one digest long, whatever the length asked for.
@@ -13,4 +14,22 @@ class Pkcs5 {
                        DataBuffer& out, LogBase& log);
     static bool Pbkdf2_bin(const DataBuffer& password, const char* hashName, const DataBuffer& salt, int iterations,
                            int length, DataBuffer& out, LogBase& log);
+
+    // ---- Encryption. Ciphers go by their ids of _zvCrypt. A wrong password shows as garbage, not as a failure. ----
+    // DES, or else RC2 with 64 bits. Key and IV come from PBKDF1.
+    static bool Pbes1Encrypt(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
+                             int iterations, const DataBuffer& in, DataBuffer& out, LogBase& log);
+    static bool Pbes1Decrypt(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
+                             int iterations, const DataBuffer& in, DataBuffer& out, LogBase& log);
+    // Any cipher in CBC mode under a key from PBKDF2.
+    static constexpr int kAesKeyWrap = 333;  // one more id: the input is a key to wrap, and the IV doesn't count
+    static bool Pbes2Encrypt(const char* password, const char* prfHashName, int cipherId, int keyBits,
+                             int rc2EffectiveBits, const DataBuffer& salt, int iterations, const DataBuffer& iv,
+                             const DataBuffer& in, DataBuffer& out, LogBase& log);
+    static bool Pbes2Decrypt(const char* password, const char* prfHashName, int cipherId, int keyBits,
+                             int rc2EffectiveBits, const DataBuffer& salt, int iterations, const DataBuffer& iv,
+                             const DataBuffer& in, DataBuffer& out, LogBase& log);
+    // The Java platform's own scheme, for its key stores. The salt has 8 bytes, and wrong padding is a failure.
+    static bool PBEWithMD5AndTripleDES_crypt(bool encrypt, const char* password, const DataBuffer& salt, int iterations,
+                                             const DataBuffer& in, DataBuffer& out, LogBase& log);
 };

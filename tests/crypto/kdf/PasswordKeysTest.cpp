@@ -53,6 +53,49 @@ TEST(Pkcs5, Pbkdf1EndsWithItsDigest) {
     EXPECT_EQ(20u, key.getSize());
 }
 
+// The expected values come from the Java platform, and that of RC2 from openssl.
+TEST(Pkcs5, EncryptsUnderPasswords) {
+    LogNull log;
+    DataBuffer salt, sameHalves, iv, plain, out, back;
+    salt.appendEncoded("0102030405060708", "hex");
+    sameHalves.appendEncoded("0102030401020304", "hex");
+    iv.appendStr("0123456789abcdef");
+    plain.appendStr("a private key");
+    const struct {
+        const char* hash;
+        int cipher;
+        const char* expected;
+    } ofPbes1[] = {{"md5", 7, "404073355ec7293da1867095cd0d5090"}, {"sha1", 8, "b76fb0e572e8c940eac7fb0387e2bf2c"}};
+    for (const auto& c : ofPbes1) {
+        EXPECT_TRUE(Pkcs5::Pbes1Encrypt("secret", c.hash, c.cipher, salt, 20, plain, out, log));
+        EXPECT_EQ(c.expected, hex(out));
+        EXPECT_TRUE(Pkcs5::Pbes1Decrypt("secret", c.hash, c.cipher, salt, 20, out, back, log));
+        EXPECT_TRUE(back.equals(plain));
+    }
+    for (const auto& [bits, expected] :
+         {std::pair{128, "81b7572e89cbc9f9aaf8d02a75a15792"}, std::pair{256, "3f4d3fa8dabb069e87644d5a4cb724e6"}}) {
+        EXPECT_TRUE(Pkcs5::Pbes2Encrypt("secret", "sha256", 2, bits, 0, salt, 20, iv, plain, out, log));
+        EXPECT_EQ(expected, hex(out));
+        EXPECT_TRUE(Pkcs5::Pbes2Decrypt("secret", "sha256", 2, bits, 0, salt, 20, iv, out, back, log));
+        EXPECT_TRUE(back.equals(plain));
+    }
+    EXPECT_FALSE(Pkcs5::Pbes2Encrypt("secret", "sha256", 11, 128, 0, salt, 20, iv, plain, out, log));
+    EXPECT_TRUE(Pkcs5::Pbes2Encrypt("secret", "sha256", Pkcs5::kAesKeyWrap, 128, 0, salt, 20, iv, iv, out, log));
+    EXPECT_TRUE(Pkcs5::Pbes2Decrypt("secret", "sha256", Pkcs5::kAesKeyWrap, 128, 0, salt, 20, iv, out, back, log));
+    EXPECT_TRUE(back.equals(iv));
+
+    for (const auto& [s, expected] : {std::pair{&salt, "42c0c4f3d6badb0932aef10967c0c1ef"},
+                                      std::pair{&sameHalves, "8967e223cda92e85fdd1292036813559"}}) {
+        EXPECT_TRUE(Pkcs5::PBEWithMD5AndTripleDES_crypt(true, "secret", *s, 20, plain, out, log));
+        EXPECT_EQ(expected, hex(out));
+        EXPECT_TRUE(Pkcs5::PBEWithMD5AndTripleDES_crypt(false, "secret", *s, 20, out, back, log));
+        EXPECT_TRUE(back.equals(plain));
+        EXPECT_FALSE(Pkcs5::PBEWithMD5AndTripleDES_crypt(false, "Secret", *s, 20, out, back, log));
+        EXPECT_TRUE(back.empty());
+    }
+    EXPECT_FALSE(Pkcs5::PBEWithMD5AndTripleDES_crypt(true, "secret", iv, 20, plain, out, log));
+}
+
 TEST(PassPhrase, JoinsTwoDigests) {
     // MD5 of "secret" and of "c2VjcmV0".
     DataBuffer key;
@@ -143,6 +186,26 @@ TEST(OneTimePassword, GivesThePublishedValues) {
         StringBuffer out;
         OneTimePassword::calculateOtp("This is a test.", "TeSt", c.count, c.hash, out);
         EXPECT_STREQ(c.password, out.getString()) << c.hash << c.count;
+    }
+}
+
+TEST(CryptDefs, ReadNamesOfCiphers) {
+    const std::pair<const char*, int> cases[] = {{" AES", 2},      {"Rijndael-128", 2}, {"Triple-DES", 7},
+                                                 {"blowfish2", 6}, {"blowfish", 13},    {"Blowfish_Old", 3},
+                                                 {"ChaCha20", 12}, {"arcfour128", 9},   {"my-rc4-drop", 9},
+                                                 {"none", 5},      {"pbes2", 11}};
+    for (const auto& [name, id] : cases) {
+        bool found = false;
+        EXPECT_EQ(id, CryptDefs::encryptAlg_strToInt(name, found)) << name;
+        EXPECT_TRUE(found);
+    }
+    bool found = true;
+    EXPECT_EQ(2, CryptDefs::encryptAlg_strToInt("AES-256", found));
+    EXPECT_FALSE(found);
+    for (int id = 1; id <= 12; id++) {
+        StringBuffer name;
+        CryptDefs::encryptAlg_intToStr(id, name);
+        EXPECT_EQ(id == 6 ? 13 : id, CryptDefs::encryptAlg_strToInt(name.getString()));  // a name with a history
     }
 }
 
