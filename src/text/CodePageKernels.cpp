@@ -74,6 +74,7 @@ unsigned char* codePageToUtf16(const HashConvert& table, const unsigned char*& i
     if (!table.isDoubleByte()) return singleByteToUtf16(table, in, limit, out);
     while (in < limit) {
         out = doubleByteBlocks(table, in, limit, out);
+        if (in == limit) break;
         unsigned int unit = 0;
         int length = 2;
         if (end - in >= 2 && table.isLeadByte(*in)) unit = table.hcLookup(loadUnit(in));

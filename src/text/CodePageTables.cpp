@@ -7,9 +7,8 @@
 #include "text/HashConvert.h"
 #include "text/tables/CodePages.h"
 
-static constexpr int kMaxCodePages = 128;
-static std::atomic<const HashConvert*> toUnicode[kMaxCodePages];
-static std::atomic<const HashConvert*> fromUnicode[kMaxCodePages];
+static std::atomic<const HashConvert*> toUnicode[kMaxCodePageTexts];
+static std::atomic<const HashConvert*> fromUnicode[kMaxCodePageTexts];
 
 static int indexOf(int codePage) {
     if (codePage == 52936) codePage = 936;  // HZ text is taken as plain GB text
@@ -66,7 +65,7 @@ bool ensureHashToUnicode(int codePage, const HashConvert*& table) { return ensur
 bool ensureHashFromUnicode(int codePage, const HashConvert*& table) { return ensure(fromUnicode, codePage, table); }
 
 void releaseCodePageTables() {
-    for (int i = 0; i < kMaxCodePages; ++i) {
+    for (int i = 0; i < kMaxCodePageTexts; ++i) {
         delete toUnicode[i].exchange(nullptr);
         delete fromUnicode[i].exchange(nullptr);
     }

@@ -131,6 +131,7 @@ bool EncodingConvert::EncConvert(int from, int to, const unsigned char* data, un
     if (isIso2022Jp(from) || from == 50225) return convertFromIso2022(from, to, data, n, out, log);
     if (from == 10004) {
         DataBuffer visual;
+        visual.m_secure = out.m_secure;
         if (!visual.append(data, n)) return false;
         reorderMacArabic(visual.getData2(), n);
         return convertTo(from, to, visual.getData2(), n, out, log);
@@ -185,6 +186,7 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
     }
     if (hasSubstitutes) {
         DataBuffer utf8;
+        utf8.m_secure = out.m_secure;
         utf8.takeData(text);
         ok = EncodingConvert().convert_a(65001, 1200, utf8.getData2(), utf8.getSize(), text, log) && ok;
     }

@@ -1,6 +1,7 @@
 // The way by UTF-16, which every conversion between two tables takes.
 #include <algorithm>
 
+#include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
@@ -19,6 +20,14 @@ struct EncodingConvert::Side {
     bool isUnicode() const { return codePage == 65001 || codePage == 1200 || codePage == 1201; }
 };
 
+static const char* describeWay(int from, int to) {
+    if (from == 1200 && to == 65001) return "converting from utf-16 to utf-8";
+    if (from == 65001 && to == 1200) return "converting from utf-8 to utf-16";
+    if (from == 65001) return "Converting from utf-8 using utf-16 as a pivot table...";
+    if (to == 65001) return "Converting to utf-8 using utf-16 as a pivot table...";
+    return "Converting by using utf-16 as a pivot table...";
+}
+
 bool EncodingConvert::convertByUtf16(int fromCodePage, int toCodePage, const unsigned char* data, unsigned int n,
                                      DataBuffer& out, LogBase& log) {
     Side from{fromCodePage}, to{toCodePage};
@@ -28,18 +37,19 @@ bool EncodingConvert::convertByUtf16(int fromCodePage, int toCodePage, const uns
     }
     if (!to.isUnicode() && !ensureHashFromUnicode(toCodePage, to.table)) return false;
     if ((!from.isUnicode() && !from.table) || (!to.isUnicode() && !to.table)) return false;
+    if (log.m_verboseLogging) log.LogInfo(describeWay(fromCodePage, toCodePage));
 
     if (fromCodePage != 1200) return readBytes(from, to, data, data + n, out, log);
     if (n == 1) return false;
     return writeUnits(from, to, data, data + n, out) && (toCodePage != 65001 || n % 2 == 0);
 }
 
-// Room for n more bytes: no more than that in an empty buffer, since most texts are converted in one go.
-static unsigned char* reserve(DataBuffer& out, uint64_t n) {
-    if (n > out.getBufSize() - out.getSize()) {
-        if (n > UINT32_MAX) return nullptr;
-        const unsigned int wanted = static_cast<unsigned int>(n);
-        if (!(out.empty() ? out.ensureBuffer(wanted) : out.expandBuffer(wanted))) return nullptr;
+// Where to write at least `needed` more bytes. What doesn't fit makes the buffer grow by `wanted`.
+static unsigned char* reserve(DataBuffer& out, uint64_t needed, uint64_t wanted) {
+    if (needed > out.getBufSize() - out.getSize()) {
+        if (needed > UINT32_MAX) return nullptr;
+        const unsigned int n = static_cast<unsigned int>(std::min<uint64_t>(wanted, UINT32_MAX - out.getSize()));
+        if (!(out.empty() ? out.ensureBuffer(n) : out.expandBuffer(n))) return nullptr;
     }
     return out.getData2() + out.getSize();
 }
@@ -51,11 +61,19 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
     static constexpr ptrdiff_t kBlock = 1024;
     unsigned char block[2 * kBlock + 2];
     const bool direct = to.codePage == 1200;
-    bool ok = true;
+    bool ok = true, reserved = false;
     while (in < end) {
-        const unsigned char* limit = direct ? end : in + std::min(end - in, kBlock);
-        unsigned char* units = direct ? reserve(out, 2 * uint64_t(end - in) + 2) : block;
-        if (!units) return false;
+        const unsigned char* limit = end;
+        unsigned char* units = block;
+        if (direct) {
+            // Once something longer has been put in the place of bad bytes, more of it may follow.
+            const uint64_t needed = 2 * uint64_t(end - in) + 2;
+            units = reserve(out, needed, reserved ? 2 * needed : needed);
+            if (!units) return false;
+            reserved = true;
+        } else {
+            limit = in + std::min(end - in, kBlock);
+        }
         unsigned char* unitsEnd =
             from.table ? codePageToUtf16(*from.table, in, limit, end, units) : utf8ToUtf16(in, limit, end, units);
         if (direct) {
@@ -64,12 +82,14 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
             ok = false;
         }
         if (in >= limit) continue;
-        if (!m_hadErrors && !from.table && log.m_verboseLogging) {
-            log.LogError("Found invalid utf-8 when trying to convert to utf-16.");
+        if (!m_hadErrors && log.m_verboseLogging) {
+            log.LogError(from.table ? "imperfect conversion in convertToUnicodeHCVar"
+                                    : "Found invalid utf-8 when trying to convert to utf-16.");
             log.LogDataLong("m_errorAction", m_errorAction);
         }
         in += handleBadBytes(from, to, in, end, out);
     }
+    if (out.m_secure) wipeMemory(block, sizeof block);
     return ok;
 }
 
@@ -91,10 +111,9 @@ bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigne
         const uint64_t units = static_cast<uint64_t>(end - in) / 2;
         const uint64_t longest = 3 * units + 3;
         const uint64_t asAscii = std::min(units + 16, longest);
-        if (out.getBufSize() - out.getSize() < asAscii || units <= kShort) {
-            if (!reserve(out, reserved || units <= kShort ? longest : asAscii)) return false;
-            reserved = true;
-        }
+        const uint64_t needed = units <= kShort ? longest : asAscii;
+        if (!reserve(out, needed, reserved ? longest : needed)) return false;
+        reserved = true;
         const uint64_t room = out.getBufSize() - out.getSize();
         const unsigned char* limit = in + 2 * std::min(units, (room - 3) / 3);
 

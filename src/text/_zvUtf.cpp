@@ -122,7 +122,7 @@ bool _zvUtf::ensureModifiedUtf8(StringBuffer& text, bool& changed) {
 
     StringBuffer result;
     while (p < end) {
-        const unsigned int n = std::min<unsigned int>(announcedLength(*p), static_cast<unsigned int>(end - p));
+        unsigned int n = std::min<unsigned int>(announcedLength(*p), static_cast<unsigned int>(end - p));
         if (*p < 0xF0) {
             if (!result.appendN(reinterpret_cast<const char*>(p), n)) return false;
         } else if (n == 4 && isLegalUtf8(p, 4)) {
@@ -132,6 +132,8 @@ bool _zvUtf::ensureModifiedUtf8(StringBuffer& text, bool& changed) {
             writeThree(leadingUtf16Char(pair), halves);
             writeThree(trailingUtf16Char(pair), halves + 3);
             if (!result.appendN(halves, 6)) return false;
+        } else {
+            n = 1;  // begins no character, so that what follows is not lost with it
         }
         p += n;
     }

@@ -34,8 +34,8 @@ constexpr bool kOk = true, kFailed = false, kClean = false, kErrors = true;
 Result convert(EncodingConvert& converter, int from, int to, const std::string& text) {
     DataBuffer out;
     LogNull log;
-    const bool ok = converter.EncConvert(from, to, reinterpret_cast<const unsigned char*>(text.data()),
-                                         static_cast<unsigned int>(text.size()), out, log);
+    const std::vector<unsigned char> bytes(text.begin(), text.end());  // nothing may be read behind them
+    const bool ok = converter.EncConvert(from, to, bytes.data(), static_cast<unsigned int>(bytes.size()), out, log);
     return {std::string(reinterpret_cast<const char*>(out.getData2()), out.getSize()), ok, converter.m_hadErrors};
 }
 

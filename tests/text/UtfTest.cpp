@@ -90,10 +90,10 @@ TEST(Utf, SplitsFourByteSequences) {
     StringBuffer text("é€");
     EXPECT_TRUE(_zvUtf::ensureModifiedUtf8(text, changed));
     EXPECT_FALSE(changed);
-    text.append("😀\xF0");
+    text.append("😀\xF0z");
     EXPECT_TRUE(_zvUtf::ensureModifiedUtf8(text, changed));
     EXPECT_TRUE(changed);
-    EXPECT_STREQ(text.getString(), "é€\xED\xA0\xBD\xED\xB8\x80");
+    EXPECT_STREQ(text.getString(), "é€\xED\xA0\xBD\xED\xB8\x80z");
 
     unsigned char safe[20];
     _zvUtf::toObjcSafeUtf8(bytes("a\x80\xC3z\xC3\xA9\xFF\xE2\x82"), 9, safe);

@@ -211,3 +211,4 @@ const CodePageText codePageTexts[] = {
     {51949, true, codePage51949},
 };
 const int numCodePageTexts = sizeof codePageTexts / sizeof codePageTexts[0];
+static_assert(sizeof codePageTexts / sizeof codePageTexts[0] <= kMaxCodePageTexts, "too many");

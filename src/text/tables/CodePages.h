@@ -12,3 +12,4 @@ struct CodePageText {
 // In ascending order of their numbers.
 extern const CodePageText codePageTexts[];
 extern const int numCodePageTexts;
+constexpr int kMaxCodePageTexts = 128;

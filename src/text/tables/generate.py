@@ -289,7 +289,8 @@ def main():
     (folder / "CodePages.cpp").write_text(
         f'// Written by generate.py.\n#include "text/tables/CodePages.h"\n\n{declarations}\n'
         f"const CodePageText codePageTexts[] = {{\n{rows}}};\n"
-        "const int numCodePageTexts = sizeof codePageTexts / sizeof codePageTexts[0];\n")
+        "const int numCodePageTexts = sizeof codePageTexts / sizeof codePageTexts[0];\n"
+        'static_assert(sizeof codePageTexts / sizeof codePageTexts[0] <= kMaxCodePageTexts, "too many");\n')
 
 
 if __name__ == "__main__":
