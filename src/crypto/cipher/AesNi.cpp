@@ -1,5 +1,5 @@
-// AES with the processor's instructions for it, eight blocks at a time: as one block passes through the unit, the
-// others follow. While it works on the key stream of GCM, the hash of the blocks before runs beside it.
+// AES with the processor's instructions for it, several blocks at a time: as one passes through the unit, the others
+// follow. While it works on the key stream of GCM, the hash of the blocks before runs beside it.
 #include "crypto/cipher/Aes.h"
 
 #if defined(__x86_64__)
@@ -14,8 +14,6 @@
 #define UNROLL _Pragma("GCC unroll 8")
 
 namespace {
-
-constexpr size_t kBlocks = 8;
 
 const __m128i* encryptionKeys(const AesKey& key) { return reinterpret_cast<const __m128i*>(key.schedule); }
 const __m128i* decryptionKeys(const AesKey& key) { return encryptionKeys(key) + 15; }
@@ -72,36 +70,53 @@ AESNI void expandKey(AesKey& key, const unsigned char* bytes, unsigned int numBy
     decryption[key.rounds] = encryption[0];
 }
 
-// ---- The modes ----
+// ---- The modes: eight blocks at a time, then four, then one ----
+
+// What is still to do of a call.
+struct Run {
+    const unsigned char* in;
+    unsigned char* out;
+    size_t left;
+
+    void advance(size_t n) {
+        in += 16 * n;
+        out += 16 * n;
+        left -= n;
+    }
+};
+
+template <int N>
+AESNI_INLINE void encryptStep(const __m128i* keys, int rounds, Run& run) {
+    __m128i b[N];
+    UNROLL for (int i = 0; i < N; i++) b[i] = load(run.in + 16 * i);
+    encryptN<N>(keys, rounds, b);
+    UNROLL for (int i = 0; i < N; i++) store(run.out + 16 * i, b[i]);
+    run.advance(N);
+}
 
 AESNI void encrypt(const AesKey& key, const unsigned char* in, unsigned char* out, size_t numBlocks) {
     const __m128i* keys = encryptionKeys(key);
-    for (; numBlocks >= kBlocks; numBlocks -= kBlocks, in += 16 * kBlocks, out += 16 * kBlocks) {
-        __m128i b[kBlocks];
-        UNROLL for (size_t i = 0; i < kBlocks; i++) b[i] = load(in + 16 * i);
-        encryptN<kBlocks>(keys, key.rounds, b);
-        UNROLL for (size_t i = 0; i < kBlocks; i++) store(out + 16 * i, b[i]);
-    }
-    for (; numBlocks; numBlocks--, in += 16, out += 16) {
-        __m128i b = load(in);
-        encryptN<1>(keys, key.rounds, &b);
-        store(out, b);
-    }
+    Run run = {in, out, numBlocks};
+    while (run.left >= 8) encryptStep<8>(keys, key.rounds, run);
+    if (run.left >= 4) encryptStep<4>(keys, key.rounds, run);
+    while (run.left) encryptStep<1>(keys, key.rounds, run);
+}
+
+template <int N>
+AESNI_INLINE void decryptStep(const __m128i* keys, int rounds, Run& run) {
+    __m128i b[N];
+    UNROLL for (int i = 0; i < N; i++) b[i] = load(run.in + 16 * i);
+    decryptN<N>(keys, rounds, b);
+    UNROLL for (int i = 0; i < N; i++) store(run.out + 16 * i, b[i]);
+    run.advance(N);
 }
 
 AESNI void decrypt(const AesKey& key, const unsigned char* in, unsigned char* out, size_t numBlocks) {
     const __m128i* keys = decryptionKeys(key);
-    for (; numBlocks >= kBlocks; numBlocks -= kBlocks, in += 16 * kBlocks, out += 16 * kBlocks) {
-        __m128i b[kBlocks];
-        UNROLL for (size_t i = 0; i < kBlocks; i++) b[i] = load(in + 16 * i);
-        decryptN<kBlocks>(keys, key.rounds, b);
-        UNROLL for (size_t i = 0; i < kBlocks; i++) store(out + 16 * i, b[i]);
-    }
-    for (; numBlocks; numBlocks--, in += 16, out += 16) {
-        __m128i b = load(in);
-        decryptN<1>(keys, key.rounds, &b);
-        store(out, b);
-    }
+    Run run = {in, out, numBlocks};
+    while (run.left >= 8) decryptStep<8>(keys, key.rounds, run);
+    if (run.left >= 4) decryptStep<4>(keys, key.rounds, run);
+    while (run.left) decryptStep<1>(keys, key.rounds, run);
 }
 
 AESNI void cbcEncrypt(const AesKey& key, unsigned char* chain, const unsigned char* in, unsigned char* out,
@@ -116,107 +131,92 @@ AESNI void cbcEncrypt(const AesKey& key, unsigned char* chain, const unsigned ch
     store(chain, c);
 }
 
+template <int N>
+AESNI_INLINE void cbcDecryptStep(const __m128i* keys, int rounds, __m128i& previous, Run& run) {
+    __m128i b[N];
+    UNROLL for (int i = 0; i < N; i++) b[i] = load(run.in + 16 * i);
+    const __m128i last = b[N - 1];
+    decryptN<N>(keys, rounds, b);
+    // From the end, because `out` may be `in`.
+    UNROLL for (int i = N - 1; i > 0; i--) { store(run.out + 16 * i, _mm_xor_si128(b[i], load(run.in + 16 * i - 16))); }
+    store(run.out, _mm_xor_si128(b[0], previous));
+    previous = last;
+    run.advance(N);
+}
+
 AESNI void cbcDecrypt(const AesKey& key, unsigned char* chain, const unsigned char* in, unsigned char* out,
                       size_t numBlocks) {
     const __m128i* keys = decryptionKeys(key);
     __m128i previous = load(chain);
-    for (; numBlocks >= kBlocks; numBlocks -= kBlocks, in += 16 * kBlocks, out += 16 * kBlocks) {
-        __m128i b[kBlocks];
-        UNROLL for (size_t i = 0; i < kBlocks; i++) b[i] = load(in + 16 * i);
-        const __m128i last = b[kBlocks - 1];
-        decryptN<kBlocks>(keys, key.rounds, b);
-        // From the end, because `out` may be `in`.
-        UNROLL for (size_t i = kBlocks - 1; i > 0; i--) {
-            store(out + 16 * i, _mm_xor_si128(b[i], load(in + 16 * i - 16)));
-        }
-        store(out, _mm_xor_si128(b[0], previous));
-        previous = last;
-    }
-    for (; numBlocks; numBlocks--, in += 16, out += 16) {
-        const __m128i c = load(in);
-        __m128i b = c;
-        decryptN<1>(keys, key.rounds, &b);
-        store(out, _mm_xor_si128(b, previous));
-        previous = c;
-    }
+    Run run = {in, out, numBlocks};
+    while (run.left >= 8) cbcDecryptStep<8>(keys, key.rounds, previous, run);
+    if (run.left >= 4) cbcDecryptStep<4>(keys, key.rounds, previous, run);
+    while (run.left) cbcDecryptStep<1>(keys, key.rounds, previous, run);
     store(chain, previous);
 }
 
-// A counter without a carry out of its lower half.
-AESNI void ctrRun(const __m128i* keys, int rounds, __m128i counter, const unsigned char* in, unsigned char* out,
-                  size_t numBlocks) {
-    for (; numBlocks >= kBlocks; numBlocks -= kBlocks, in += 16 * kBlocks, out += 16 * kBlocks) {
-        __m128i b[kBlocks];
-        UNROLL for (size_t i = 0; i < kBlocks; i++) {
-            b[i] = ghashReverse(_mm_add_epi64(counter, _mm_set_epi64x(0, static_cast<long long>(i))));
-        }
-        counter = _mm_add_epi64(counter, _mm_set_epi64x(0, kBlocks));
-        encryptN<kBlocks>(keys, rounds, b);
-        UNROLL for (size_t i = 0; i < kBlocks; i++) store(out + 16 * i, _mm_xor_si128(b[i], load(in + 16 * i)));
-    }
-    for (; numBlocks; numBlocks--, in += 16, out += 16) {
-        __m128i b = ghashReverse(counter);
-        counter = _mm_add_epi64(counter, _mm_set_epi64x(0, 1));
-        encryptN<1>(keys, rounds, &b);
-        store(out, _mm_xor_si128(b, load(in)));
-    }
+// Nothing carries out of the counter's lower half.
+template <int N>
+AESNI_INLINE void ctrStep(const __m128i* keys, int rounds, __m128i& counter, Run& run) {
+    __m128i b[N];
+    UNROLL for (int i = 0; i < N; i++) b[i] = ghashReverse(_mm_add_epi64(counter, _mm_set_epi64x(0, i)));
+    counter = _mm_add_epi64(counter, _mm_set_epi64x(0, N));
+    encryptN<N>(keys, rounds, b);
+    UNROLL for (int i = 0; i < N; i++) store(run.out + 16 * i, _mm_xor_si128(b[i], load(run.in + 16 * i)));
+    run.advance(N);
 }
 
-AESNI void ctr(const AesKey& key, unsigned char* counter, const unsigned char* in, unsigned char* out,
+AESNI void ctr(const AesKey& key, unsigned char* counterBytes, const unsigned char* in, unsigned char* out,
                size_t numBlocks) {
-    uint64_t high = loadBe64(counter), low = loadBe64(counter + 8);
+    const __m128i* keys = encryptionKeys(key);
+    uint64_t high = loadBe64(counterBytes), low = loadBe64(counterBytes + 8);
     while (numBlocks) {
         const uint64_t untilCarry = 0 - low;  // 0 stands for 2^64
         const size_t n = untilCarry && untilCarry < numBlocks ? untilCarry : numBlocks;
-        ctrRun(encryptionKeys(key), key.rounds,
-               _mm_set_epi64x(static_cast<long long>(high), static_cast<long long>(low)), in, out, n);
+        __m128i counter = _mm_set_epi64x(static_cast<long long>(high), static_cast<long long>(low));
+        Run run = {in, out, n};
+        while (run.left >= 8) ctrStep<8>(keys, key.rounds, counter, run);
+        if (run.left >= 4) ctrStep<4>(keys, key.rounds, counter, run);
+        while (run.left) ctrStep<1>(keys, key.rounds, counter, run);
         low += n;
         if (low == 0) ++high;
-        in += 16 * n;
-        out += 16 * n;
+        in = run.in;
+        out = run.out;
         numBlocks -= n;
     }
-    storeBe64(counter, high);
-    storeBe64(counter + 8, low);
+    storeBe64(counterBytes, high);
+    storeBe64(counterBytes + 8, low);
 }
 
-// N blocks of GCM. `hash` is in GHASH's own order.
+// The hash and the counter stand in GHASH's own order.
 template <int N>
-AESNI_INLINE void gcmN(bool encrypting, const __m128i* keys, int rounds, const __m128i* powers, __m128i& counter,
-                       __m128i& hash, const unsigned char* in, unsigned char* out) {
+AESNI_INLINE void gcmStep(bool encrypting, const __m128i* keys, int rounds, const __m128i* powers, __m128i& counter,
+                          __m128i& hash, Run& run) {
     __m128i b[N];
     UNROLL for (int i = 0; i < N; i++) b[i] = ghashReverse(_mm_add_epi32(counter, _mm_set_epi32(0, 0, 0, i)));
     counter = _mm_add_epi32(counter, _mm_set_epi32(0, 0, 0, N));
     encryptN<N>(keys, rounds, b);
     GhashSum sum = {};
     UNROLL for (int i = 0; i < N; i++) {
-        const __m128i text = load(in + 16 * i), result = _mm_xor_si128(b[i], text);
-        store(out + 16 * i, result);
+        const __m128i text = load(run.in + 16 * i), result = _mm_xor_si128(b[i], text);
+        store(run.out + 16 * i, result);
         const __m128i c = ghashReverse(encrypting ? result : text);
         ghashAddProduct(sum, i ? c : _mm_xor_si128(c, hash), powers[i]);
     }
     hash = ghashReduce(sum);
+    run.advance(N);
 }
 
 AESNI void gcm(bool encrypting, const AesKey& key, _zvGcmContextTables& hashKey, unsigned char* counterBytes,
                unsigned char* hashBytes, const unsigned char* in, unsigned char* out, size_t numBlocks) {
     const __m128i* keys = encryptionKeys(key);
+    const unsigned int numPowers = numBlocks >= 8 ? 8 : numBlocks >= 4 ? 4 : 1;
+    const __m128i* end = ghashPowers(hashKey, numPowers) + numPowers;
     __m128i counter = ghashReverse(load(counterBytes)), hash = ghashReverse(load(hashBytes));
-    if (numBlocks >= kBlocks) {
-        const __m128i* powers = ghashPowers(hashKey, kBlocks);
-        for (; numBlocks >= kBlocks; numBlocks -= kBlocks, in += 16 * kBlocks, out += 16 * kBlocks) {
-            gcmN<kBlocks>(encrypting, keys, key.rounds, powers, counter, hash, in, out);
-        }
-    }
-    if (numBlocks >= 4) {
-        gcmN<4>(encrypting, keys, key.rounds, ghashPowers(hashKey, 4), counter, hash, in, out);
-        numBlocks -= 4;
-        in += 64;
-        out += 64;
-    }
-    for (; numBlocks; numBlocks--, in += 16, out += 16) {
-        gcmN<1>(encrypting, keys, key.rounds, ghashPowers(hashKey, 1), counter, hash, in, out);
-    }
+    Run run = {in, out, numBlocks};
+    while (run.left >= 8) gcmStep<8>(encrypting, keys, key.rounds, end - 8, counter, hash, run);
+    if (run.left >= 4) gcmStep<4>(encrypting, keys, key.rounds, end - 4, counter, hash, run);
+    while (run.left) gcmStep<1>(encrypting, keys, key.rounds, end - 1, counter, hash, run);
     store(counterBytes, ghashReverse(counter));
     store(hashBytes, ghashReverse(hash));
 }

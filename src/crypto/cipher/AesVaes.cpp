@@ -3,11 +3,7 @@
 #include "crypto/cipher/Aes.h"
 
 #if defined(__x86_64__)
-#if !defined(__clang__)
-// The compiler warns of undefined values in its own header.
-#pragma GCC diagnostic ignored "-Wuninitialized"
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#endif
+#include "core/platform/Avx512.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/cipher/GhashClmul.h"
 

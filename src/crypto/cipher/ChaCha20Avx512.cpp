@@ -2,12 +2,7 @@
 #include "crypto/cipher/ChaCha20.h"
 
 #if defined(__x86_64__)
-#if !defined(__clang__)
-// The compiler warns of undefined values in its own header.
-#pragma GCC diagnostic ignored "-Wuninitialized"
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#endif
-#include <immintrin.h>
+#include "core/platform/Avx512.h"
 
 #define AVX512 __attribute__((target("avx512f")))
 #define AVX512_INLINE static inline __attribute__((always_inline, target("avx512f")))

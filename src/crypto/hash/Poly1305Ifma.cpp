@@ -3,7 +3,7 @@
 #include "crypto/hash/Poly1305.h"
 
 #if defined(__x86_64__)
-#include <immintrin.h>
+#include "core/platform/Avx512.h"
 
 #define IFMA_TARGET "avx512f,avx512vl,avx512dq,avx512ifma"
 #define IFMA_INLINE __attribute__((target(IFMA_TARGET), always_inline)) static inline
