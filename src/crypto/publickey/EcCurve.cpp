@@ -46,12 +46,14 @@ void EcCurve::setUp(const EcParameters& from) {
 }
 
 const EcCurve* EcCurve::at(int index) {
-    static EcCurve curves[EcParameters::kCount];
-    static std::once_flag ready[EcParameters::kCount];
+    // One set for each way to multiply: the tests ask for both.
+    static EcCurve curves[2][EcParameters::kCount];
+    static std::once_flag ready[2][EcParameters::kCount];
     const EcParameters* parameters = EcParameters::at(index);
     if (!parameters) return nullptr;
-    std::call_once(ready[index], [&] { curves[index].setUp(*parameters); });
-    return curves + index;
+    const int set = EcField::hasFastProducts();
+    std::call_once(ready[set][index], [&] { curves[set][index].setUp(*parameters); });
+    return &curves[set][index];
 }
 
 const EcCurve* EcCurve::byName(const char* name) {

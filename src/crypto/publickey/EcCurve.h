@@ -64,7 +64,6 @@ class EcCurve {
 
   private:
     void setUp(const EcParameters& from);
-    bool isOnCurve(const EcPoint& p) const;
     void curveSide(uint64_t* r, const uint64_t* x) const;  // x³ + ax + b
     const uint64_t* baseTable() const;                     // made on first use; null when memory is short
 

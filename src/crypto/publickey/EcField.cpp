@@ -87,23 +87,20 @@ void sqrP256(uint64_t* r, const uint64_t* a, const EcField* f) {
     reduceP256(r, t, f);
 }
 
-// Modulo 2^521 − 1 the upper half is added to the lower one. One more is added too and taken away again unless the sum
-// reached 2^521: so the modulus itself comes out as 0.
+// Modulo 2^521 − 1 what is above 521 bits is added at the bottom: twice, as operands may exceed the modulus a few times
+// (see addLoosely). One more is added too and taken away again unless the sum reached 2^521: so the modulus itself
+// comes out as 0.
 EC_INLINE void reduceP521(uint64_t* r, const uint64_t* t) {
-    uint64_t carry = 1, s[9];
-    EC_UNROLL for (int i = 0; i < 9; i++) {
-        uint64_t low = i < 8 ? t[i] : t[8] & 0x1FF, high = t[i + 8] >> 9 | t[i + 9] << 55;
-        EcWide x = (EcWide)low + high + carry;
-        s[i] = (uint64_t)x;
-        carry = (uint64_t)(x >> 64);
-    }
-    uint64_t borrow = 1 - (s[8] >> 9);
+    uint64_t s[9];
+    unsigned char carry = 0, borrow = 0;
+    EC_UNROLL for (int i = 0; i < 9; i++) s[i] =
+        ecAddLimb(i < 8 ? t[i] : t[8] & 0x1FF, t[i + 8] >> 9 | t[i + 9] << 55, carry);
+    const uint64_t above = (s[8] >> 9) + 1;
     s[8] &= 0x1FF;
-    EC_UNROLL for (int i = 0; i < 9; i++) {
-        EcWide x = (EcWide)s[i] - borrow;
-        r[i] = (uint64_t)x;
-        borrow = (uint64_t)(x >> 64) & 1;
-    }
+    EC_UNROLL for (int i = 0; i < 9; i++) s[i] = ecAddLimb(s[i], i ? 0 : above, carry);
+    const uint64_t extra = 1 - (s[8] >> 9);
+    s[8] &= 0x1FF;
+    EC_UNROLL for (int i = 0; i < 9; i++) r[i] = ecSubLimb(s[i], i ? 0 : extra, borrow);
 }
 
 void mulP521(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField*) {
@@ -166,8 +163,7 @@ void chooseProducts(EcField::Operations& op, const EcField& f) {
     if (isP256(f)) op.mul = mulP256, op.sqr = sqrP256;
     if (isP521(f)) op.mul = mulP521, op.sqr = sqrP521;
 #if EC_ADX
-    const CpuFeatures& cpu = CpuFeatures::get();
-    if (!cpu.bmi2 || !cpu.adx) return;
+    if (!EcField::hasFastProducts()) return;
     if (isP256(f))
         op.mul = ecMulP256Adx, op.sqr = ecSqrP256Adx;
     else if (isP521(f))
@@ -180,6 +176,15 @@ void chooseProducts(EcField::Operations& op, const EcField& f) {
 }
 
 }  // namespace
+
+bool EcField::hasFastProducts() {
+#if EC_ADX
+    const CpuFeatures& cpu = CpuFeatures::get();
+    return cpu.bmi2 && cpu.adx;
+#else
+    return false;
+#endif
+}
 
 void EcField::setUp(const uint8_t* modulusBytes, int length) {
     memset(this, 0, sizeof *this);

@@ -17,6 +17,8 @@ class EcField {
   public:
     // From the modulus in big-endian bytes. Chooses the fastest product that this processor can run.
     void setUp(const uint8_t* modulusBytes, int length);
+    // Whether the processor can run the products of EcFieldAdx.S.
+    static bool hasFastProducts();
 
     void mul(uint64_t* r, const uint64_t* a, const uint64_t* b) const { m_op.mul(r, a, b, this); }
     void sqr(uint64_t* r, const uint64_t* a) const { m_op.sqr(r, a, this); }

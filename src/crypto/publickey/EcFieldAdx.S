@@ -9,7 +9,6 @@
 
 #if defined(__x86_64__) && defined(__ELF__)
 
-#define MODULUS 0
 #define NEG_INVERSE 72
 
 .macro function name

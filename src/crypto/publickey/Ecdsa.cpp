@@ -33,7 +33,7 @@ bool Ecdsa::sign(const EcCurve& c, const uint64_t* d, const uint64_t* k, const u
         EcNumber inverse, sum;
     } w;
     const EcNumber zero = {};
-    // The point and r become public with the signature; one that is thrown away tells nothing about the next.
+    // Branches follow r and s only, which are published; those that are thrown away tell nothing about the next nonce.
     c.multiplyBase(w.point, k);
     c.field.leave(r, w.point.x);
     order.add(r, r, zero);

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "crypto/ByteOrder.h"
 #include "crypto/publickey/EcDigits.h"
 #include "crypto/publickey/Field25519.h"
 
@@ -160,20 +161,20 @@ Ed25519Group::Ed25519Group() {
 }
 
 void Ed25519Group::scalarFromBytes(uint64_t* r, const uint8_t* in, int length) const {
-    uint64_t low[4] = {}, high[4] = {};
-    for (int i = 0; i < 32; i++) low[i / 8] |= (uint64_t)in[i] << i % 8 * 8;
+    uint64_t low[4], high[4];
+    for (int i = 0; i < 4; i++) low[i] = loadLe64(in + 8 * i);
     order.enter(low, low);
     order.leave(r, low);
     if (length == 64) {
         // The inner form is the number times 2^256, just what the upper half counts.
-        for (int i = 0; i < 32; i++) high[i / 8] |= (uint64_t)in[32 + i] << i % 8 * 8;
+        for (int i = 0; i < 4; i++) high[i] = loadLe64(in + 32 + 8 * i);
         order.enter(high, high);
         order.add(r, r, high);
     }
 }
 
 void Ed25519Group::scalarToBytes(uint8_t* out, const uint64_t* k) {
-    for (int i = 0; i < 32; i++) out[i] = (uint8_t)(k[i / 8] >> i % 8 * 8);
+    for (int i = 0; i < 4; i++) storeLe64(out + 8 * i, k[i]);
 }
 
 void Ed25519Group::sumByTable(Ed25519Point& r, const uint64_t* k) const {

@@ -1,6 +1,6 @@
 #include "crypto/publickey/Field25519.h"
 
-#include "core/platform/CpuFeatures.h"
+#include "crypto/ByteOrder.h"
 #include "crypto/publickey/EcField.h"
 
 #if defined(__x86_64__) && defined(__ELF__)
@@ -28,8 +28,7 @@ const Field25519& Field25519::get() {
     static constexpr Field25519 portable = {mulPortable, sqrPortable};
 #if EC_ADX
     static constexpr Field25519 adx = {ecMul25519Adx, ecSqr25519Adx};
-    const CpuFeatures& cpu = CpuFeatures::get();
-    if (cpu.bmi2 && cpu.adx) return adx;
+    if (EcField::hasFastProducts()) return adx;
 #endif
     return portable;
 }
@@ -85,17 +84,14 @@ void Field25519::power(uint64_t* r, const uint64_t* a) const {
 }
 
 void Field25519::fromBytes(uint64_t* r, const uint8_t* in) {
-    for (int i = 0; i < 4; i++) {
-        r[i] = 0;
-        for (int j = 7; j >= 0; j--) r[i] = r[i] << 8 | in[8 * i + j];
-    }
+    for (int i = 0; i < 4; i++) r[i] = loadLe64(in + 8 * i);
     r[3] &= ~0ull >> 1;
 }
 
 void Field25519::toBytes(uint8_t* out, const uint64_t* a) {
     uint64_t least[4];
     reduce(least, a);
-    for (int i = 0; i < 32; i++) out[i] = (uint8_t)(least[i / 8] >> i % 8 * 8);
+    for (int i = 0; i < 4; i++) storeLe64(out + 8 * i, least[i]);
 }
 
 bool Field25519::isZero(const uint64_t* a) {

@@ -1,6 +1,7 @@
 #include "crypto/publickey/X25519.h"
 
 #include "core/base/Wipe.h"
+#include "crypto/ByteOrder.h"
 #include "crypto/publickey/Field25519.h"
 
 // Swaps the two where the mask is all ones.
@@ -21,7 +22,7 @@ bool x25519(uint8_t* out, const uint8_t* scalar, const uint8_t* u) {
         uint64_t scalar[4];
         Number25519 x2, z2, x3, z3, sum, difference, sum3, difference3;
     } w = {};
-    for (int i = 0; i < 32; i++) w.scalar[i / 8] |= (uint64_t)scalar[i] << i % 8 * 8;
+    for (int i = 0; i < 4; i++) w.scalar[i] = loadLe64(scalar + 8 * i);
     w.scalar[0] &= ~7ull;
     w.scalar[3] = (w.scalar[3] & ~0ull >> 2) | 1ull << 62;
     w.x2[0] = w.z3[0] = 1;

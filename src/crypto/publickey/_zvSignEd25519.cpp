@@ -1,6 +1,7 @@
 #include "crypto/publickey/_zvSignEd25519.h"
 
 #include "core/base/Wipe.h"
+#include "crypto/ByteOrder.h"
 #include "crypto/hash/HashState.h"
 #include "crypto/publickey/Ed25519Group.h"
 
@@ -69,8 +70,8 @@ bool _zvSignEd25519::ed25519_verify_signature(const unsigned char* sig64, const 
                                               const unsigned char* public32) {
     if (!sig64 || !public32) return false;
     const Ed25519Group& group = Ed25519Group::get();
-    uint64_t s[4] = {}, k[4];
-    for (int i = 0; i < 32; i++) s[i / 8] |= (uint64_t)sig64[32 + i] << i % 8 * 8;
+    uint64_t s[4], k[4];
+    for (int i = 0; i < 4; i++) s[i] = loadLe64(sig64 + 32 + 8 * i);
     if (!group.order.isReduced(s)) return false;  // else each signature would have a second form
     hashToScalar(k, sig64, public32, msg, n);
     return group.differenceIs(sig64, s, k, public32);

@@ -40,8 +40,16 @@ Scalar negative(const EcField& order, Scalar k) {
     return k;
 }
 
+// With the processor's help and without it.
+class EcCurves : public testing::TestWithParam<bool> {
+  protected:
+    void SetUp() override { CpuFeatures::forcePortable(GetParam()); }
+    void TearDown() override { CpuFeatures::forcePortable(false); }
+};
+INSTANTIATE_TEST_SUITE_P(Processor, EcCurves, testing::Values(false, true));
+
 // x of a multiple of the base point, computed by a different library.
-TEST(EcCurve, MultiplesOfTheBasePoint) {
+TEST_P(EcCurves, MultiplesOfTheBasePoint) {
     static const struct {
         const char *curve, *x;
     } cases[] = {
@@ -100,7 +108,7 @@ TEST(EcCurve, MultiplesOfTheBasePoint) {
 
 // The scalars with which an addition meets two equal points or its opposite, and their neighbours: all ways to multiply
 // agree with the plainest one, adding the point again and again by sumHasX's formulas, which treat these cases openly.
-TEST(EcCurve, AwkwardScalars) {
+TEST_P(EcCurves, AwkwardScalars) {
     for (int i = 0; const EcCurve* c = EcCurve::at(i); i++) {
         SCOPED_TRACE(c->parameters->name);
         std::vector<Scalar> scalars;
@@ -131,7 +139,7 @@ TEST(EcCurve, AwkwardScalars) {
     }
 }
 
-TEST(EcCurve, RefusesWhatIsNoPoint) {
+TEST_P(EcCurves, RefusesWhatIsNoPoint) {
     for (int i = 0; const EcCurve* c = EcCurve::at(i); i++) {
         SCOPED_TRACE(c->parameters->name);
         size_t n = (size_t)c->bytes();
