@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+
+#include "core/streams/ZipCRC.h"
+
+class DataBuffer;
+class LogBase;
+class PpmdDriver;
+class XString;
+class ZelvaneBzip2;
+class ZelvaneDeflate;
+class ZelvaneLzw;
+class _zvIoParams;
+
+// One face for every compression algorithm: whole buffers, file to file, and streams in pieces (Begin, any number of
+// More, End, all with the same algorithm). Buffers are appended to, but for whole gzip data, which replace the output.
+//
+// No lock: the owner serialises the calls. After a failure inside a stream, start again with Begin.
+class ZelvaneCompress {
+  public:
+    enum Algorithm { kNone = 0, kDeflate = 1, kBzip2 = 2, kLzw = 3, kPpmd = 4, kZlib = 5, kGzip = 6 };
+
+    ZelvaneCompress() = default;
+    virtual ~ZelvaneCompress();
+
+    ZelvaneCompress(const ZelvaneCompress&) = delete;
+    ZelvaneCompress& operator=(const ZelvaneCompress&) = delete;
+
+    bool Compress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
+    bool Decompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
+    bool CompressFile(const XString& inPath, const XString& outPath, _zvIoParams& params, LogBase& log);
+    bool DecompressFile(const XString& inPath, const XString& outPath, _zvIoParams& params, LogBase& log);
+
+    // Not for LZW.
+    bool BeginCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
+    bool MoreCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
+    bool EndCompress(DataBuffer& out, _zvIoParams& params, LogBase& log);
+    // The first piece of gzip data must hold the whole header.
+    bool BeginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
+    bool MoreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
+    bool EndDecompress(DataBuffer& out, _zvIoParams& params, LogBase& log);
+
+    int m_algorithm = kPpmd;  // any number that isn't listed means PPMd, too
+    int m_level = 6;          // of whole deflate, zlib and gzip data; streams in pieces always have 6
+
+  private:
+    bool prepareCodec();
+
+    // Made when their algorithm is first used, and kept.
+    ZelvaneDeflate* m_deflate = nullptr;
+    PpmdDriver* m_ppmd = nullptr;
+    ZelvaneBzip2* m_bzip2 = nullptr;
+    ZelvaneLzw* m_lzw = nullptr;
+
+    ZipCRC m_crc;  // of the gzip stream that is being written, as is the count
+    uint64_t m_inputCount = 0;
+};
