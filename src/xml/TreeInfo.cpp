@@ -1,0 +1,128 @@
+#include "xml/TreeInfo.h"
+
+#include <atomic>
+#include <mutex>
+#include <new>
+
+#include "core/platform/Psdk.h"
+#include "xml/LevelWalk.h"
+#include "xml/TreeChunk.h"
+#include "xml/TreeIndex.h"
+#include "xml/TreeNode.h"
+
+// ---- Life ----
+
+static std::mutex s_freeLock;
+static TreeInfo* s_free = nullptr;
+static std::atomic<int> s_nextTreeId{100};
+
+TreeInfo* TreeInfo::create() {
+    TreeInfo* info = nullptr;
+    {
+        std::lock_guard<std::mutex> lock(s_freeLock);
+        info = s_free;
+        if (info) s_free = info->m_nextFree;
+    }
+    if (!info) info = new (std::nothrow) TreeInfo;
+    if (!info) return nullptr;
+    info->m_validity = kAlive;
+    info->m_treeId = s_nextTreeId.fetch_add(1, std::memory_order_relaxed);
+    return info;
+}
+
+void TreeInfo::destroy() {
+    if (!isAlive()) {
+        Psdk::badObjectFound(nullptr);
+        return;
+    }
+    m_validity = kDead;
+    if (m_chunks) {
+        TreeChunk::destroyAll(m_chunks);
+    } else if (m_root) {
+        TreeNode::destroyAll(m_root);
+    }
+    forgetLookups();
+    delete m_prolog;
+    m_root = nullptr;
+    m_chunks = nullptr;
+    m_prolog = nullptr;
+    m_emitBom = false;
+    m_emitCompact = false;
+    m_handleCount = 0;
+    m_textSize = 0;
+
+    std::lock_guard<std::mutex> lock(s_freeLock);
+    m_nextFree = s_free;
+    s_free = this;
+}
+
+TreeOwner::~TreeOwner() {
+    if (m_root && m_root->getTreeRefCount() == 0) m_root->getInfo()->destroy();
+}
+
+// ---- Prolog ----
+
+TreeProlog* TreeInfo::prolog() {
+    if (!m_prolog) m_prolog = new (std::nothrow) TreeProlog;
+    return m_prolog;
+}
+
+void TreeInfo::appendStyleInfoToString(StringBuffer& out) const {
+    for (int i = 0; m_prolog && i < m_prolog->m_styleSheets.getSize(); ++i) {
+        out.append2(m_prolog->m_styleSheets.strAt(i), "\r\n");
+    }
+}
+
+// ---- What lookups remember ----
+
+TreeIndex* TreeInfo::index() {
+    if (!m_index) m_index = new (std::nothrow) TreeIndex;
+    return m_index;
+}
+
+LevelWalk* TreeInfo::walkAfter(TreeNode* start, const TreeNode* after) {
+    if (m_walk && after && m_walk->start() == start && m_walk->current() == after) return m_walk;
+    delete m_walk;
+    m_walk = new (std::nothrow) LevelWalk(start);
+    while (m_walk && after && m_walk->current() != after) {
+        if (!m_walk->next()) return nullptr;
+    }
+    return m_walk;
+}
+
+// A walk has yet to come to what is below its current node.
+void TreeInfo::forgetWalk(const TreeNode* changed) {
+    if (!m_walk || m_walk->current() == changed) return;
+    delete m_walk;
+    m_walk = nullptr;
+}
+
+void TreeInfo::childLeaves(const TreeNode* child) {
+    if (m_index) m_index->childLeaves(child);
+    forgetWalk(child->getParent());
+}
+
+void TreeInfo::childCame(const TreeNode* child) {
+    if (m_index) m_index->childCame(child);
+    forgetWalk(child->getParent());
+}
+
+void TreeInfo::childRenamed(const TreeNode* child) {
+    if (m_index) m_index->childRenamed(child);
+}
+
+void TreeInfo::childrenReordered(const TreeNode* parent) {
+    if (m_index) m_index->forget(parent);
+    forgetWalk(parent);
+}
+
+void TreeInfo::subtreeLeft() {
+    if (m_index) m_index->subtreeLeft(this);
+}
+
+void TreeInfo::forgetLookups() {
+    delete m_index;
+    delete m_walk;
+    m_index = nullptr;
+    m_walk = nullptr;
+}

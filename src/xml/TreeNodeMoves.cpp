@@ -1,0 +1,192 @@
+#include <utility>
+
+#include "core/platform/Psdk.h"
+#include "xml/TreeNode.h"
+
+// ---- Handles ----
+
+bool TreeNode::checkTreeNodeValidity() const {
+    if (m_validity == kAlive && info() && info()->isAlive()) return true;
+    Psdk::badObjectFound(nullptr);
+    return false;
+}
+
+bool TreeNode::incTreeRefCount() {
+    ++m_handleCount;
+    ++info()->m_handleCount;
+    return true;
+}
+
+bool TreeNode::decTreeRefCount() {
+    if (m_handleCount <= 0 || info()->m_handleCount <= 0) {
+        Psdk::badObjectFound(nullptr);
+        return false;
+    }
+    --m_handleCount;
+    --info()->m_handleCount;
+    return true;
+}
+
+void TreeNode::releaseHandle() {
+    TreeInfo* document = info();
+    if (decTreeRefCount() && document->m_handleCount == 0) document->destroy();
+}
+
+int TreeNode::localRefcountSum() const {
+    int sum = 0;
+    for (const TreeNode* node = this; node; node = node->nextBelow(this)) sum += node->m_handleCount;
+    return sum;
+}
+
+bool TreeNode::verifyRefCounts() const { return getRoot()->localRefcountSum() == info()->m_handleCount; }
+
+// ---- Detaching ----
+
+TreeInfo* TreeNode::removeFromTree(bool freeOld) {
+    TreeInfo* old = info();
+    TreeInfo* created = m_parent ? TreeInfo::create() : nullptr;
+    if (!created) return nullptr;
+    unlink();
+    old->forgetChunks();
+    created->m_root = this;
+    created->m_handleCount = moveSubtreeTo(created);
+    old->subtreeLeft();
+
+    bool hadHandles = old->m_handleCount > 0;
+    old->m_handleCount -= created->m_handleCount;
+    if (!freeOld || !hadHandles || old->m_handleCount > 0) return old;
+    old->destroy();
+    return nullptr;
+}
+
+bool TreeNode::removeAndDrop() {
+    if (!m_parent) return true;
+    removeFromTree(false);
+    if (m_parent) return false;
+    if (info()->m_handleCount == 0) info()->destroy();
+    return true;
+}
+
+bool TreeNode::removeChild(const char* tag) {
+    for (TreeNode *child = m_firstChild, *next; child; child = next) {
+        next = child->m_next;
+        if (child->tagMatches(tag, false) && !child->removeAndDrop()) return false;
+    }
+    return true;
+}
+
+bool TreeNode::removeChildWithContent(const char* content) {
+    for (TreeNode *child = m_firstChild, *next; child; child = next) {
+        next = child->m_next;
+        if (child->contentEquals(content, true) && !child->removeAndDrop()) return false;
+    }
+    return true;
+}
+
+bool TreeNode::removeChildByIndex(int index) {
+    TreeNode* child = getChild(index);
+    return child && child->removeAndDrop();
+}
+
+bool TreeNode::removeAllChildren() {
+    while (TreeNode* last = getLastChild()) {
+        if (!last->removeAndDrop()) return false;
+    }
+    return true;
+}
+
+int TreeNode::pruneTag(const char* tag) {
+    int count = 0;
+    for (TreeNode *node = this, *next; node; node = next) {
+        bool fits = node->tagEquals(tag);
+        next = fits ? node->nextAfterSubtree(this) : node->nextBelow(this);
+        if (!fits) continue;
+        ++count;
+        node->removeAndDrop();
+    }
+    return count;
+}
+
+// ---- Moving ----
+
+bool TreeNode::isPredecessor(const TreeNode* node) const {
+    do {
+        if (node) node = node->m_parent;
+    } while (node && node != this);
+    return node != nullptr;
+}
+
+bool TreeNode::moveHere(int index, TreeNode* node) {
+    if (!node || node == this || node->isPredecessor(this)) return false;
+    if (index < 0) index = 0;
+    if (node->info() == info()) {
+        node->unlink();
+        node->link(this, getChild(index));
+        return true;
+    }
+    if (node->m_parent) {
+        node->removeFromTree(true);
+        if (node->m_parent) return false;
+    }
+    return insertChildTree(index, node->info());
+}
+
+bool TreeNode::insertChildTree(int index, TreeInfo* document) {
+    if (!document || !document->isAlive() || !document->m_root || document == info()) {
+        Psdk::badObjectFound(nullptr);
+        return false;
+    }
+    TreeNode* root = std::exchange(document->m_root, nullptr);
+    info()->m_handleCount += root->moveSubtreeTo(info());
+    info()->forgetChunks();
+    document->forgetChunks();
+    document->destroy();
+    root->link(this, getChild(index < 0 ? 0 : index));
+    return true;
+}
+
+bool TreeNode::appendChildTree(TreeInfo* document) { return insertChildTree(getNumChildren(), document); }
+
+bool TreeNode::swapNode(TreeNode& other) {
+    if (&other == this) return true;
+    if (!ownTexts() || !other.ownTexts()) return false;
+    std::swap(m_tag, other.m_tag);
+    std::swap(m_content, other.m_content);
+    std::swap(m_contentSize, other.m_contentSize);
+    std::swap(m_attributes, other.m_attributes);
+    std::swap(m_flags, other.m_flags);
+    info()->childRenamed(this);
+    other.info()->childRenamed(&other);
+    return true;
+}
+
+bool TreeNode::swapTree(TreeNode& other) {
+    if (&other == this) return true;
+    if (isPredecessor(&other) || other.isPredecessor(this) || !swapNode(other)) return false;
+    TreeInfo* info1 = info();
+    TreeInfo* info2 = other.info();
+    info1->childrenReordered(this);
+    info2->childrenReordered(&other);
+    std::swap(m_firstChild, other.m_firstChild);
+    std::swap(m_numChildren, other.m_numChildren);
+    int came = takeOverChildren();
+    int left = other.takeOverChildren();
+    if (info1 == info2) return true;
+    info1->m_handleCount += came - left;
+    info2->m_handleCount += left - came;
+    for (TreeInfo* info : {info1, info2}) {
+        info->forgetChunks();
+        info->forgetLookups();
+    }
+    return true;
+}
+
+// Of a list that belonged to another node. Answers the sum of the handle counts.
+int TreeNode::takeOverChildren() {
+    int numHandles = 0;
+    for (TreeNode* child = m_firstChild; child; child = child->m_next) {
+        child->m_parent = this;
+        numHandles += child->moveSubtreeTo(info());
+    }
+    return numHandles;
+}

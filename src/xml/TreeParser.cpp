@@ -1,0 +1,524 @@
+#include "xml/TreeParser.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/strings/CStrings.h"
+#include "xml/TreeChunk.h"
+#include "xml/XmlText.h"
+
+using Item = TreeAttributes::Item;
+
+// ---- Scanning ----
+
+static const char* skipSpaces(const char* p, const char* end) {
+    while (p != end && isXmlSpace(*p)) ++p;
+    return p;
+}
+
+static const char* findByte(const char* p, const char* end, char c) {
+    const void* found = memchr(p, c, static_cast<size_t>(end - p));
+    return found ? static_cast<const char*>(found) : end;
+}
+
+static const char* findAny(const char* p, const char* end, const char* set) {
+    while (p != end && !strchr(set, *p)) ++p;
+    return p;
+}
+
+static bool isAt(const char* p, const char* end, const char* text, size_t size) {
+    return static_cast<size_t>(end - p) >= size && zvStrNICmp(p, text, size) == 0;
+}
+
+// Where the text ends that `what` closes; null when nothing does.
+static const char* endOf(const char* p, const char* end, const char* what) {
+    size_t size = strlen(what);
+    const void* found = memmem(p, static_cast<size_t>(end - p), what, size);
+    return found ? static_cast<const char*>(found) + size : nullptr;
+}
+
+// ---- The document ----
+
+TreeParser::TreeParser(const char* text, size_t size, const TreeNode::ParseOptions& options)
+    : m_options(options), m_p(text), m_end(text + strnlen(text, size)) {}
+
+TreeParser::~TreeParser() { free(m_attributes); }
+
+TreeNode* TreeParser::parse() {
+    m_info = TreeInfo::create();
+    static const char kNoElement[] = "empty";
+    if (!m_info) return nullptr;
+    m_info->m_textSize = static_cast<unsigned int>(std::min<size_t>(m_end - m_p, UINT32_MAX / 2));
+    while (!m_failed && readText() && readMarkup()) {
+    }
+    if (!m_info->m_root && !m_failed) addElement({kNoElement, kNoElement + 5}, {m_end, m_end});
+    if (!m_failed) return m_info->m_root;
+    m_info->destroy();
+    return nullptr;
+}
+
+// Leaves the cursor behind the "<" of what comes next; false at the end.
+bool TreeParser::readText() {
+    if (m_open) {
+        readContent();
+    } else {
+        m_p = findByte(m_p, m_end, '<');
+    }
+    return m_p != m_end && ++m_p != m_end;
+}
+
+// False at the end of the document.
+bool TreeParser::readMarkup() {
+    char kind = *m_p;
+    if (kind == '/') return readEndTag();
+    if (kind == '!') return readDeclaration();
+    if (kind == '?') return readInstruction();
+    m_p = skipSpaces(m_p, m_end);
+    return m_p != m_end && readStartTag();
+}
+
+// ---- What isn't an element ----
+
+bool TreeParser::readDeclaration() {
+    if (isAt(m_p, m_end, "!--", 3)) {
+        m_p = endOf(m_p + 3, m_end, "-->");
+        return m_p != nullptr;
+    }
+    if (!isAt(m_p, m_end, "!DOCTYPE", 8)) {
+        m_p = findByte(m_p, m_end, '>');
+        if (m_p == m_end) return false;
+        ++m_p;
+        return true;
+    }
+    const char* begin = m_p - 1;
+    for (int depth = 1; depth > 0; ++m_p) {
+        if (m_p == m_end) return false;
+        if (*m_p == '<') ++depth;
+        if (*m_p == '>') --depth;
+    }
+    TreeProlog* prolog = m_info->prolog();
+    m_failed = !prolog || !prolog->m_docType.appendN(begin, static_cast<unsigned int>(m_p - begin)) ||
+               !prolog->m_docType.appendChar('\n');
+    return true;
+}
+
+bool TreeParser::readInstruction() {
+    const char* begin = m_p - 1;
+    TreeProlog* prolog = m_info->prolog();
+    m_failed = !prolog;
+    if (m_failed) return false;
+    if (isAt(m_p, m_end, "?xml", 4) && m_end - m_p > 4 && isXmlSpace(m_p[4])) {
+        m_p += 4;
+        return readXmlDeclaration(prolog->m_declaration);
+    }
+    if (isAt(m_p, m_end, "?xml-stylesheet", 15)) {
+        m_p = findByte(m_p, m_end, '>');
+        if (m_p == m_end) return false;
+        ++m_p;
+        StringBuffer instruction;
+        m_failed = !instruction.appendN(begin, static_cast<unsigned int>(m_p - begin)) ||
+                   !prolog->m_styleSheets.appendString(instruction.getString());
+        return true;
+    }
+    ++m_p;
+    const char* end = m_instructionsEnd ? endOf(m_p, m_end, "?>") : nullptr;
+    m_instructionsEnd = end != nullptr;
+    if (!end) return true;
+    m_p = end;
+    m_failed = !prolog->m_processingInstructions.appendN(begin, static_cast<unsigned int>(end - begin)) ||
+               !prolog->m_processingInstructions.appendChar('\n');
+    return true;
+}
+
+bool TreeParser::readXmlDeclaration(AttributeSet& declaration) {
+    StringBuffer name, value;
+    m_p = skipSpaces(m_p, m_end);
+    if (m_p != m_end && *m_p == '/') ++m_p;
+    while (true) {
+        m_p = skipSpaces(m_p, m_end);
+        const char* begin = m_p;
+        m_p = findAny(m_p, m_end, " \t\r\n=?>");
+        name.weakClear();
+        name.appendN(begin, static_cast<unsigned int>(m_p - begin));
+        name.removeCharOccurances('"');
+
+        value.weakClear();
+        m_p = skipSpaces(m_p, m_end);
+        if (m_p != m_end && *m_p == '=') {
+            m_p = skipSpaces(m_p + 1, m_end);
+            char quote = m_p != m_end && (*m_p == '"' || *m_p == '\'') ? *m_p++ : 0;
+            begin = m_p;
+            m_p = findAny(m_p, m_end, quote == '"' ? "\"\r\n" : quote ? "'\r\n" : " \t\r\n\"'?>");
+            value.appendN(begin, static_cast<unsigned int>(m_p - begin));
+            value.decodePreDefinedXmlEntities(0);
+            if (quote && m_p != m_end && *m_p == quote) ++m_p;
+        }
+        if (name.getSize()) declaration.addAttributeSb(name, value.getString(), value.getSize());
+
+        m_p = skipSpaces(m_p, m_end);
+        if (m_p != m_end && *m_p == '?') m_p = skipSpaces(m_p + 1, m_end);
+        if (m_p == m_end) return false;
+        if (*m_p != '>') continue;
+        ++m_p;
+        return true;
+    }
+}
+
+// ---- Tags ----
+
+bool TreeParser::readStartTag() {
+    Text name{m_p, m_p};
+    while (name.end != m_end && isXmlNameByte(*name.end)) ++name.end;
+    m_p = name.end;
+    while (m_p != m_end && !isXmlSpace(*m_p) && *m_p != '/' && *m_p != '>') ++m_p;
+    if (m_p == m_end) return false;
+    StringBuffer cleaned;
+    if (m_p != name.end) {
+        char* to = cleaned.getAppendPtr(static_cast<unsigned int>(m_p - name.begin));
+        m_failed = !to;
+        if (m_failed) return false;
+        name = {to, cleanXmlName(name.begin, static_cast<size_t>(m_p - name.begin), to)};
+    }
+    bool isEmpty = readAttributes();
+    Text content{m_end, m_end};
+    forgetText();
+    if (!isEmpty) content = readFirstText();
+    addElement(name, content);
+    return !m_failed && (!isEmpty || closeElement());
+}
+
+bool TreeParser::readEndTag() {
+    ++m_p;
+    while (m_p != m_end && *m_p != '>' && *m_p != '<') ++m_p;
+    if (m_p == m_end) return false;
+    if (*m_p == '>') ++m_p;
+    forgetText();
+    return !m_open || closeElement();
+}
+
+bool TreeParser::closeElement() {
+    TreeNode* closed = m_open;
+    if (!m_options.trim && closed->m_firstChild && closed->m_contentSize) {
+        Text rest{closed->m_content, closed->m_content + closed->m_contentSize};
+        rest.begin = skipSpaces(rest.begin, rest.end);
+        while (rest.end != rest.begin && isXmlSpace(rest.end[-1])) --rest.end;
+        if (rest.size() == 0) {
+            closed->dropContent();
+        } else if (rest.size() != closed->m_contentSize) {
+            m_failed = !closed->storeContent(rest.begin, rest.size(), false, false);
+        }
+    }
+    m_open = closed->m_parent;
+    return m_open != nullptr;
+}
+
+// ---- Attributes: they collect in m_attributes until the element has its memory ----
+
+bool TreeParser::readAttributes() {
+    if (m_attributes) m_attributes->used = m_attributes->count = 0;
+    bool isEmpty = false;
+    while (!m_failed) {
+        m_p = skipSpaces(m_p, m_end);
+        if (m_p == m_end) return isEmpty;
+        if (*m_p == '>') {
+            ++m_p;
+            break;
+        }
+        if (*m_p == '/') {
+            isEmpty = true;
+            ++m_p;
+        } else {
+            readAttribute();
+        }
+    }
+    if (m_options.noDuplicateAttributes && m_attributes && m_attributes->count > 1) dropDuplicates();
+    return isEmpty;
+}
+
+void TreeParser::readAttribute() {
+    Text name{m_p, m_p};
+    while (m_p != m_end && !isXmlSpace(*m_p) && *m_p != '=' && *m_p != '/' && *m_p != '>') ++m_p;
+    name.end = m_p;
+    Text value{m_end, m_end};
+    m_p = skipSpaces(m_p, m_end);
+    if (m_p != m_end && *m_p == '=') {
+        m_p = skipSpaces(m_p + 1, m_end);
+        char quote = m_p != m_end && (*m_p == '"' || *m_p == '\'') ? *m_p++ : 0;
+        value.begin = m_p;
+        m_p = quote ? findByte(m_p, m_end, quote) : findAny(m_p, m_end, "\"'");
+        value.end = m_p;
+        if (m_p != m_end) ++m_p;
+    }
+    addAttribute(name, value);
+}
+
+void TreeParser::addAttribute(const Text& name, const Text& value) {
+    constexpr size_t kFirstCapacity = 1000;
+    size_t used = m_attributes ? m_attributes->used : 0;
+    size_t needed = used + TreeAttributes::itemSize(name.size() + 1, value.size());
+    if (!m_attributes || needed > m_attributes->capacity) {
+        size_t capacity = std::max(2 * needed, kFirstCapacity);
+        void* grown = capacity < UINT32_MAX ? realloc(m_attributes, sizeof(TreeAttributes) + capacity) : nullptr;
+        m_failed = !grown;
+        if (m_failed) return;
+        uint32_t count = m_attributes ? m_attributes->count : 0;
+        m_attributes = new (grown) TreeAttributes{static_cast<uint32_t>(capacity), static_cast<uint32_t>(used), count};
+    }
+
+    Item* item = m_attributes->end();
+    char* to = const_cast<char*>(item->name());
+    char* nameEnd = cleanXmlName(name.begin, name.size(), to);
+    if (nameEnd == to) return;
+    if (needsXmlNamePrefix(*to)) {
+        memmove(to + 1, to, static_cast<size_t>(nameEnd++ - to));
+        *to = 'A';
+    }
+    *nameEnd = 0;
+    item->nameSize = static_cast<uint32_t>(nameEnd - to);
+    if (m_options.lowercaseAttributeNames) xmlToLower(to, item->nameSize);
+
+    to = nameEnd + 1;
+    char* valueEnd = xmlDecode(value.begin, value.size(), XmlReferences::kAll, to);
+    *valueEnd = 0;
+    item->valueSize = static_cast<uint32_t>(valueEnd - to);
+    m_attributes->used += static_cast<uint32_t>(item->size());
+    ++m_attributes->count;
+}
+
+// Keeps the last one of each name, in its place.
+void TreeParser::dropDuplicates() {
+    uint32_t count = m_attributes->count;
+    auto** items = static_cast<Item**>(malloc(2 * count * sizeof(Item*)));
+    m_failed = !items;
+    if (m_failed) return;
+    Item* item = m_attributes->begin();
+    for (uint32_t i = 0; i < count; ++i, item = item->next()) items[i] = item;
+    std::sort(items, items + count, [](const Item* a, const Item* b) {
+        int order = strcmp(a->name(), b->name());
+        return order < 0 || (order == 0 && a < b);
+    });
+    Item** last = items;
+    for (uint32_t i = 0; i < count; ++i) {
+        if (i + 1 == count || strcmp(items[i]->name(), items[i + 1]->name()) != 0) *last++ = items[i];
+    }
+    std::sort(items, last);
+    char* to = reinterpret_cast<char*>(m_attributes->begin());
+    for (Item** kept = items; kept != last; ++kept) {
+        size_t size = (*kept)->size();
+        memmove(to, *kept, size);
+        to += size;
+    }
+    m_attributes->used = static_cast<uint32_t>(to - reinterpret_cast<char*>(m_attributes->begin()));
+    m_attributes->count = static_cast<uint32_t>(last - items);
+    free(items);
+}
+
+// ---- Text ----
+
+bool TreeParser::isAtCdata() const { return m_end - m_p >= 9 && memcmp(m_p, "<![CDATA[", 9) == 0; }
+
+// The cursor goes to the markup behind the text.
+TreeParser::Run TreeParser::nextRun() {
+    Run run{m_p, {m_p, m_p}, m_p};
+    run.text.begin = skipSpaces(m_p, m_end);
+    run.end = m_p = findByte(run.text.begin, m_end, '<');
+    run.text.end = run.end;
+    while (run.text.end != run.text.begin && isXmlSpace(run.text.end[-1])) --run.text.end;
+    return run;
+}
+
+// What an element begins with; so its content mostly lies beside it.
+TreeParser::Text TreeParser::readFirstText() {
+    Run run = nextRun();
+    bool isBlank = run.text.size() == 0;
+    if (isBlank && (m_options.trim || m_p == m_end || isAtCdata())) {
+        m_spacePassed = run.begin != run.end;
+        return {m_end, m_end};
+    }
+    m_afterText = true;
+    if (!m_options.trim) return {run.begin, run.end};
+    m_spacePassed = run.text.end != run.end;
+    return run.text;
+}
+
+void TreeParser::readContent() {
+    while (m_p != m_end && !m_failed) {
+        if (*m_p != '<') addRun(nextRun());
+        if (!isAtCdata()) return;
+        readCdata();
+    }
+}
+
+void TreeParser::addRun(const Run& run) {
+    bool spaceBefore = run.text.begin != run.begin;
+    if (run.text.size() == 0) {
+        bool counts = !m_options.trim && !m_open->m_firstChild && !m_afterCdata && m_p != m_end && !isAtCdata();
+        if (counts) {
+            addContent(run.begin, static_cast<size_t>(run.end - run.begin));
+            m_afterText = true;
+        } else {
+            m_spacePassed = true;
+        }
+        return;
+    }
+    bool needsSpace = !m_afterText || m_spacePassed || (m_options.trim && spaceBefore);
+    if (!m_options.trim && spaceBefore) needsSpace = false;
+    if (needsSpace && m_open->m_contentSize) addSpace();
+    Text text = m_options.trim ? run.text : Text{run.begin, run.end};
+    if (m_open->getCdata()) {
+        addDecoded(text);
+    } else {
+        addContent(text.begin, text.size());
+    }
+    m_afterText = true;
+    m_afterCdata = false;
+    m_spacePassed = m_options.trim && run.text.end != run.end;
+}
+
+// Sections with at most white space between them are one.
+void TreeParser::readCdata() {
+    m_p += 9;
+    const char* begin = m_p;
+    const char* end = endOf(m_p, m_end, "]]>");
+    m_p = end ? end : m_end;
+    m_failed = !m_open->setCdata(true);
+    if (m_failed) return;
+    if (m_afterText && !m_afterCdata && m_spacePassed && m_open->m_contentSize) addSpace();
+    addContent(begin, static_cast<size_t>((end ? end - 3 : m_end) - begin));
+    m_afterText = m_afterCdata = true;
+    m_spacePassed = false;
+}
+
+void TreeParser::addDecoded(const Text& text) {
+    StringBuffer decoded;
+    char* to = decoded.getAppendPtr(static_cast<unsigned int>(text.size()));
+    m_failed = !to;
+    if (!m_failed)
+        addContent(to, static_cast<size_t>(xmlDecode(text.begin, text.size(), XmlReferences::kAll, to) - to));
+}
+
+// Into the chunk where the element lies, if it can be.
+void TreeParser::addContent(const char* text, size_t size) {
+    TreeNode* node = m_open;
+    bool fits = size < static_cast<size_t>(m_limit - m_next);
+    if (fits && !node->m_content && m_chunk->begin() <= reinterpret_cast<char*>(node) &&
+        reinterpret_cast<char*>(node) < m_next) {
+        node->m_content = m_next++;
+    }
+    if (!fits || node->m_content + node->m_contentSize + 1 != m_next) {
+        m_failed = !node->storeContent(text, size, true, false);
+        return;
+    }
+    memcpy(m_next - 1, text, size);
+    m_next += size;
+    m_next[-1] = 0;
+    node->m_contentSize += static_cast<uint32_t>(size);
+}
+
+// ---- Memory ----
+
+void TreeParser::addElement(const Text& name, const Text& content) {
+    size_t attributesSize = m_attributes && m_attributes->count ? sizeof(TreeAttributes) + m_attributes->used : 0;
+    size_t size =
+        kTagHeader + name.size() + 1 + TreeChunk::kAlign + sizeof(TreeNode) + attributesSize + content.size() + 1;
+    if (size > static_cast<size_t>(m_limit - m_next) && !newChunk(size)) {
+        m_failed = true;
+        return;
+    }
+    const char* tag = internTag(name);
+    size_t offset = static_cast<size_t>(m_next - reinterpret_cast<char*>(m_chunk)) + TreeChunk::kAlign - 1;
+    offset -= offset % TreeChunk::kAlign;
+    char* to = reinterpret_cast<char*>(m_chunk) + offset;
+    auto* node = new (to) TreeNode;
+    to += sizeof(TreeNode);
+    node->m_info.store(m_info, std::memory_order_relaxed);
+    node->m_tag = tag;
+    node->m_chunkOffset = static_cast<uint16_t>(offset / TreeChunk::kAlign);
+    m_chunk->numNodes.store(m_chunk->numNodes.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+    if (attributesSize) {
+        memcpy(to, m_attributes, attributesSize);
+        node->m_attributes = reinterpret_cast<TreeAttributes*>(to);
+        node->m_attributes->capacity = node->m_attributes->used;
+        to += attributesSize;
+    }
+    if (content.size()) {
+        memcpy(to, content.begin, content.size());
+        node->m_content = to;
+        node->m_contentSize = static_cast<uint32_t>(content.size());
+        to += content.size();
+        *to++ = 0;
+    }
+    m_next = to;
+    if (m_open) {
+        node->link(m_open, nullptr);
+    } else {
+        m_info->m_root = node;
+    }
+    m_open = node;
+}
+
+// Documents use few tags; so each stands once in a chunk, most of the time.
+const char* TreeParser::internTag(const Text& name) {
+    size_t size = name.size();
+    size_t hash = size;
+    if (size)
+        hash += 7u * static_cast<unsigned char>(name.begin[0]) + 31u * static_cast<unsigned char>(name.end[-1]) +
+                3u * static_cast<unsigned char>(name.begin[size / 2]);
+    const char*& known = m_tags[hash % kNumTags];
+    if (known >= m_chunk->begin() && known < m_next && TreeNode::tagSize(known) == size &&
+        memcmp(known, name.begin, size) == 0) {
+        return known;
+    }
+    auto storedSize = static_cast<uint32_t>(size);
+    memcpy(m_next, &storedSize, kTagHeader);
+    known = m_next + kTagHeader;
+    memcpy(m_next + kTagHeader, name.begin, size);
+    m_next += kTagHeader + size;
+    *m_next++ = 0;
+    return known;
+}
+
+bool TreeParser::newChunk(size_t size) {
+    constexpr size_t kChunkSize = 65536 - 64;
+    constexpr size_t kMinChunkSize = 512;
+    size_t usual = m_chunk ? kChunkSize : std::clamp(2 * size_t{m_info->m_textSize}, kMinChunkSize, kChunkSize);
+    size = std::max(size, usual);
+    TreeChunk* chunk = TreeChunk::create(size);
+    if (!chunk) return false;
+    if (!m_chunk || m_info->m_chunks) {
+        chunk->next = m_info->m_chunks;
+        m_info->m_chunks = chunk;
+    }
+    m_chunk = chunk;
+    m_next = chunk->begin();
+    m_limit = m_next + size;
+    return true;
+}
+
+// ---- Entry points ----
+
+TreeNode* TreeNode::customParse(const char* text, size_t size, const ParseOptions& options) {
+    if (!text || size >= UINT32_MAX) return nullptr;
+    return TreeParser(text, size, options).parse();
+}
+
+TreeNode* TreeNode::customParseString(const StringBuffer& text, const ParseOptions& options) {
+    return text.getSize() ? customParse(text.getString(), text.getSize(), options) : nullptr;
+}
+
+TreeNode* TreeNode::customParseDb(const DataBuffer& utf8, const ParseOptions& options) {
+    const void* data = utf8.getData2();
+    return customParse(data ? static_cast<const char*>(data) : "", utf8.getSize(), options);
+}
+
+TreeNode* TreeNode::customParseFile(const char* path, const ParseOptions& options, LogBase& log) {
+    DataBuffer text;
+    return loadToUtf8(path, text, log) ? customParseDb(text, options) : nullptr;
+}
+
+bool TreeNode::loadToUtf8(const char* path, DataBuffer& out, LogBase& log) {
+    return out.loadFileUtf8(path, &log) && out.convertXmlToUtf8(log);
+}

@@ -1,0 +1,113 @@
+#include "xml/XmlText.h"
+
+#include <cstring>
+
+#include "core/strings/HexDigit.h"
+
+char* cleanXmlName(const char* p, size_t n, char* dst) {
+    for (const char* end = p + n; p != end; ++p) {
+        if (isXmlNameByte(*p)) *dst++ = *p;
+    }
+    return dst;
+}
+
+void xmlToLower(char* p, size_t n) {
+    for (char* end = p + n; p != end; ++p) {
+        if (*p >= 'A' && *p <= 'Z') *p = static_cast<char>(*p + ('a' - 'A'));
+    }
+}
+
+// ---- Escaping ----
+
+static const char* entityFor(char c) { return c == '&' ? "&amp;" : c == '<' ? "&lt;" : c == '>' ? "&gt;" : nullptr; }
+
+size_t xmlEscapedSize(const char* p, size_t n) {
+    size_t size = n;
+    for (const char* end = p + n; p != end; ++p) size += *p == '&' ? 4 : *p == '<' || *p == '>' ? 3 : 0;
+    return size;
+}
+
+char* xmlEscape(const char* p, size_t n, char* dst) {
+    for (const char* end = p + n; p != end; ++p) {
+        const char* entity = entityFor(*p);
+        if (!entity) {
+            *dst++ = *p;
+            continue;
+        }
+        size_t size = strlen(entity);
+        memcpy(dst, entity, size);
+        dst += size;
+    }
+    return dst;
+}
+
+// ---- Decoding ----
+
+static char* putUtf8(uint32_t c, char* dst) {
+    if (c < 0x80) {
+        *dst++ = static_cast<char>(c);
+        return dst;
+    }
+    static const unsigned char kFirst[] = {0, 0xC0, 0xE0, 0xF0};
+    int numMore = c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
+    *dst++ = static_cast<char>(kFirst[numMore] | (c >> (6 * numMore)));
+    while (numMore-- > 0) *dst++ = static_cast<char>(0x80 | ((c >> (6 * numMore)) & 0x3F));
+    return dst;
+}
+
+// Reads what follows "&#".
+static const char* numericReference(const char* p, const char* end, uint32_t& codePoint) {
+    constexpr uint32_t kLastCodePoint = 0x10FFFF;
+    bool hex = p < end && *p == 'x';
+    if (hex) ++p;
+    const char* digits = p;
+    uint32_t value = 0;
+    for (; p < end; ++p) {
+        int digit = hexDigitValue(*p);
+        if (digit < 0 || (!hex && digit > 9)) break;
+        value = value * (hex ? 16 : 10) + static_cast<uint32_t>(digit);
+        if (value > kLastCodePoint) return nullptr;
+    }
+    bool isSurrogate = value >= 0xD800 && value < 0xE000;
+    if (p == digits || p == end || *p != ';' || value == 0 || isSurrogate) return nullptr;
+    codePoint = value;
+    return p + 1;
+}
+
+const char* xmlReference(const char* p, const char* end, XmlReferences which, uint32_t& codePoint) {
+    static const struct {
+        char text[7];
+        unsigned char size;
+        char character;
+    } kNamed[] = {{"&amp;", 5, '&'}, {"&lt;", 4, '<'}, {"&gt;", 4, '>'}, {"&quot;", 6, '"'}, {"&apos;", 6, '\''}};
+
+    if (end - p > 2 && p[1] == '#')
+        return which == XmlReferences::kAll ? numericReference(p + 2, end, codePoint) : nullptr;
+    for (const auto& entity : kNamed) {
+        if (end - p < entity.size || memcmp(p, entity.text, entity.size) != 0) continue;
+        codePoint = static_cast<unsigned char>(entity.character);
+        return p + entity.size;
+    }
+    return nullptr;
+}
+
+// A reference is never shorter than its character, so a text can be decoded in place.
+char* xmlDecode(const char* p, size_t n, XmlReferences which, char* dst) {
+    const char* end = p + n;
+    while (p != end) {
+        const char* reference = static_cast<const char*>(memchr(p, '&', static_cast<size_t>(end - p)));
+        size_t plain = static_cast<size_t>((reference ? reference : end) - p);
+        memmove(dst, p, plain);
+        dst += plain;
+        if (!reference) break;
+        uint32_t codePoint = 0;
+        p = xmlReference(reference, end, which, codePoint);
+        if (p) {
+            dst = putUtf8(codePoint, dst);
+        } else {
+            *dst++ = '&';
+            p = reference + 1;
+        }
+    }
+    return dst;
+}
