@@ -57,20 +57,30 @@ void DataBuffer::copyAndPadForEncryption(const DataBuffer& src, int scheme, unsi
     padForEncryption(scheme, blockSize);
 }
 
+// Whether one of the `count` bytes before the last one differs from it. It looks at `span` of them in any case, so that
+// the time doesn't tell where: a peer that learned that could decrypt messages.
+static bool differsFromLast(const unsigned char* last, unsigned int count, unsigned int span) {
+    unsigned int differences = 0;
+    for (unsigned int i = 1; i <= span; i++) {
+        const unsigned int counts = 0 - ((i - count - 1) >> 31);  // all bits while i <= count
+        differences |= counts & (*(last - i) ^ *last);
+    }
+    return differences != 0;
+}
+
 bool DataBuffer::unpadAfterDecryption(int scheme, unsigned int blockSize, LogBase&) {
     if (!alive()) return false;
-    const unsigned char length = lastByte();
-    if ((scheme != kPkcs7 && scheme != kFips81) || length == 0 || length > blockSizeFor(blockSize)) return true;
-    if (scheme == kPkcs7 && length > 1) {
-        if (length > m_size) return true;
-        auto isPadding = [length](unsigned char b) { return b == length; };
-        if (!std::all_of(m_data + m_size - length, m_data + m_size, isPadding)) return true;
+    const unsigned int length = lastByte(), longest = blockSizeFor(blockSize);
+    if ((scheme != kPkcs7 && scheme != kFips81) || length == 0 || length > longest) return true;
+    if (scheme == kPkcs7) {
+        const unsigned int span = std::min(m_size, longest) - 1;
+        const bool wrong = differsFromLast(m_data + m_size - 1, length - 1, span);
+        if (length > m_size || wrong) return true;
     }
     shorten(length);
     return true;
 }
 
-// The time depends on the size alone: a peer that learned where the padding is wrong could decrypt the record.
 bool DataBuffer::verifyTlsPadding(LogBase& log) const {
     if (!alive()) return false;
     if (m_size == 0) {
@@ -79,15 +89,11 @@ bool DataBuffer::verifyTlsPadding(LogBase& log) const {
     }
     constexpr unsigned int kLongest = 256;  // with the length byte
     const unsigned int length = m_data[m_size - 1];
-    unsigned int differences = 0;
-    for (unsigned int i = 1; i < std::min(m_size, kLongest); i++) {
-        const unsigned int isPadding = 0 - ((i - length - 1) >> 31);  // all bits while i <= length
-        differences |= isPadding & (m_data[m_size - 1 - i] ^ length);
-    }
+    const bool wrong = differsFromLast(m_data + m_size - 1, length, std::min(m_size, kLongest) - 1);
     if (length >= m_size) {
         log.LogError("data buffer not large enough for indicated padding.");
         return false;
     }
-    if (differences) log.LogError("incorrect padding byte value.");
-    return differences == 0;
+    if (wrong) log.LogError("incorrect padding byte value.");
+    return !wrong;
 }

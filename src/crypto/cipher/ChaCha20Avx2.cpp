@@ -15,19 +15,25 @@ AVX2_INLINE __m256i rotate(__m256i x) {
     return _mm256_or_si256(_mm256_slli_epi32(x, N), _mm256_srli_epi32(x, 32 - N));
 }
 
-AVX2_INLINE void quarterRound(__m256i& a, __m256i& b, __m256i& c, __m256i& d) {
+// Rounds over two of the four columns, or diagonals, whose words in the lower rows lie to the right. Two are enough to
+// fill the time in which one waits for its own results, and leave registers free.
+AVX2_INLINE void twoQuarterRounds(__m256i* x, int column, int diagonal) {
     const __m256i by16 =
         _mm256_broadcastsi128_si256(_mm_setr_epi8(2, 3, 0, 1, 6, 7, 4, 5, 10, 11, 8, 9, 14, 15, 12, 13));
     const __m256i by8 =
         _mm256_broadcastsi128_si256(_mm_setr_epi8(3, 0, 1, 2, 7, 4, 5, 6, 11, 8, 9, 10, 15, 12, 13, 14));
-    a = _mm256_add_epi32(a, b);
-    d = _mm256_shuffle_epi8(_mm256_xor_si256(d, a), by16);
-    c = _mm256_add_epi32(c, d);
-    b = rotate<12>(_mm256_xor_si256(b, c));
-    a = _mm256_add_epi32(a, b);
-    d = _mm256_shuffle_epi8(_mm256_xor_si256(d, a), by8);
-    c = _mm256_add_epi32(c, d);
-    b = rotate<7>(_mm256_xor_si256(b, c));
+    __m256i* a = x + column;
+    __m256i* b[2] = {x + 4 + (column + diagonal) % 4, x + 4 + (column + 1 + diagonal) % 4};
+    __m256i* c[2] = {x + 8 + (column + 2 * diagonal) % 4, x + 8 + (column + 1 + 2 * diagonal) % 4};
+    __m256i* d[2] = {x + 12 + (column + 3 * diagonal) % 4, x + 12 + (column + 1 + 3 * diagonal) % 4};
+    UNROLL for (int i = 0; i < 2; i++) a[i] = _mm256_add_epi32(a[i], *b[i]);
+    UNROLL for (int i = 0; i < 2; i++) * d[i] = _mm256_shuffle_epi8(_mm256_xor_si256(*d[i], a[i]), by16);
+    UNROLL for (int i = 0; i < 2; i++) * c[i] = _mm256_add_epi32(*c[i], *d[i]);
+    UNROLL for (int i = 0; i < 2; i++) * b[i] = rotate<12>(_mm256_xor_si256(*b[i], *c[i]));
+    UNROLL for (int i = 0; i < 2; i++) a[i] = _mm256_add_epi32(a[i], *b[i]);
+    UNROLL for (int i = 0; i < 2; i++) * d[i] = _mm256_shuffle_epi8(_mm256_xor_si256(*d[i], a[i]), by8);
+    UNROLL for (int i = 0; i < 2; i++) * c[i] = _mm256_add_epi32(*c[i], *d[i]);
+    UNROLL for (int i = 0; i < 2; i++) * b[i] = rotate<7>(_mm256_xor_si256(*b[i], *c[i]));
 }
 
 // Four rows become columns, for each half of the registers by itself.
@@ -55,10 +61,10 @@ AVX2 size_t chaCha20Avx2(const uint32_t* words, const unsigned char* in, unsigne
         UNROLL for (int i = 0; i < 16; i++) x[i] = _mm256_set1_epi32(static_cast<int>(words[i]));
         x[ChaCha20::kCounter] = counter;
         for (int i = 0; i < 10; i++) {
-            UNROLL for (int j = 0; j < 4; j++) quarterRound(x[j], x[j + 4], x[j + 8], x[j + 12]);
-            UNROLL for (int j = 0; j < 4; j++) {
-                quarterRound(x[j], x[4 + (j + 1) % 4], x[8 + (j + 2) % 4], x[12 + (j + 3) % 4]);
-            }
+            twoQuarterRounds(x, 0, 0);
+            twoQuarterRounds(x, 2, 0);
+            twoQuarterRounds(x, 0, 1);
+            twoQuarterRounds(x, 2, 1);
         }
         UNROLL for (int i = 0; i < 16; i++) {
             x[i] = _mm256_add_epi32(x[i],

@@ -53,6 +53,7 @@ bool EasyAes::aesDecryptString(int keyBits, const char* keyText, StringBuffer& t
     DataBuffer noKey, encrypted, plain;
     plain.m_secure = true;
     const bool ok = keyText && ContentCoding::decodeBase64ToDb(text.getString(), text.getSize(), encrypted) &&
+                    !encrypted.empty() &&
                     decryptData(keyBits, keyText, noKey, encrypted.getData2(), encrypted.getSize(), plain, log);
     text.clear();
     return ok && text.append(plain);

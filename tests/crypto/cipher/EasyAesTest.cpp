@@ -27,6 +27,9 @@ TEST(EasyAes, KeepsTheStoredForm) {
     StringBuffer text("text");
     EXPECT_FALSE(EasyAes::aesEncryptString(256, nullptr, text, log));
     EXPECT_EQ(0u, text.getSize());
+    text.append("?!");
+    EXPECT_FALSE(EasyAes::aesDecryptString(256, "secret", text, log));
+    EXPECT_EQ(0u, text.getSize());
 }
 
 TEST(SecureHolders, KeepSecretsEncrypted) {
