@@ -34,7 +34,9 @@ TEST_P(Curve25519, SharedSecrets) {
     scalar[0] = u[0] = 9;
     for (int i = 1; i <= 1000; i++) {
         ASSERT_TRUE(_zvCurve25519b::genSharedSecret(scalar.data(), u.data(), out.data(), log));
-        if (i == 1) EXPECT_EQ(out, bytes("422c8e7a6227d7bca1350b3e2bb7279f7897b87bb6854b783c60e80311ae3079"));
+        if (i == 1) {
+            EXPECT_EQ(out, bytes("422c8e7a6227d7bca1350b3e2bb7279f7897b87bb6854b783c60e80311ae3079"));
+        }
         u = scalar;
         scalar = out;
     }
