@@ -18,13 +18,19 @@ class StringSeen : public NonRefCountedObj {
     bool addSeenStr(const char* s);
     bool alreadySeenStr(const char* s) const;
 
+    // For lists that may hold a string several times: it stays until it was taken out as often as it was put in.
+    bool countIn(const StringBuffer& s);  // false when memory is short
+    void countOut(const StringBuffer& s);
+
   private:
     StringSeen() = default;
     bool add(uint64_t hash);
+    void remove(uint64_t slot);
     uint64_t slotOf(uint64_t hash) const;
     bool resize(uint64_t numSlots);
 
-    uint64_t* m_slots = nullptr;  // a power of two of hashes, 0 where there is none
+    uint64_t* m_slots = nullptr;    // a power of two of hashes, 0 where there is none
+    uint32_t* m_repeats = nullptr;  // beside each hash, how often it was put in again; null until the first time
     uint64_t m_mask = 0;
     uint64_t m_count = 0;
 };

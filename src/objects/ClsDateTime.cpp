@@ -1,0 +1,390 @@
+#include "objects/ClsDateTime.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <new>
+
+#include "core/platform/Psdk.h"
+#include "core/strings/XString.h"
+#include "core/time/_zvDateParser.h"
+#include "core/time/ZelvaneFileTime.h"
+#include "objects/ClsDtObj.h"
+
+ClsDateTime::ClsDateTime() {
+    m_clsType = 6;
+    m_sysTime.getCurrentGmt();
+}
+
+ClsDateTime* ClsDateTime::createNewCls() { return new (std::nothrow) ClsDateTime; }
+
+bool ClsDateTime::_toString(XString& out) const {
+    ZelvaneSysTime t;
+    GetAsDateTime(true, t);
+    StringBuffer text;
+    _zvDateParser::SysTimeToRfc3339(t, true, false, text, true);
+    return out.takeFromUtf8Sb(text);
+}
+
+void ClsDateTime::convert(ZelvaneSysTime& t, bool local) {
+    if (local) {
+        t.toLocalSysTime();
+    } else {
+        t.toGmtSysTime();
+    }
+}
+
+int ClsDateTime::get_UtcOffset() const {
+    CritSecExitor lock(this);
+    return m_sysTime.getGmtOffsetInSeconds();
+}
+
+int ClsDateTime::get_IsDst() {
+    CritSecExitor lock(this);
+    return m_sysTime.getIsDst();
+}
+
+// ---- The held value, for other objects ----
+
+void ClsDateTime::setFromZelvaneSysTime(const ZelvaneSysTime& t) {
+    CritSecExitor lock(this);
+    m_sysTime.copyFrom(t);
+}
+
+bool ClsDateTime::SetFromDateTime(bool local, const ZelvaneSysTime& t) {
+    CritSecExitor lock(this);
+    m_sysTime.copyFrom(t);
+    convertTo(local);
+    return true;
+}
+
+bool ClsDateTime::GetAsDateTime(bool local, ZelvaneSysTime& out) const {
+    CritSecExitor lock(this);
+    out.copyFrom(m_sysTime);
+    convert(out, local);
+    return true;
+}
+
+void ClsDateTime::toZelvaneFileTimeUtc(ZelvaneFileTime& out) const { m_sysTime.toFileTime_gmt(out); }
+
+// ---- Counts of seconds and ticks ----
+
+bool ClsDateTime::SetFromCurrentSystemTime() {
+    CritSecExitor lock(this);
+    m_sysTime.getCurrentGmt();
+    return true;
+}
+
+bool ClsDateTime::SetFromUnixTime(bool local, int seconds) {
+    return SetFromUnixTime64(local, static_cast<unsigned int>(seconds));
+}
+
+bool ClsDateTime::SetFromUnixTime64(bool local, long long seconds) {
+    CritSecExitor lock(this);
+    m_sysTime.fromUnixTime(local, seconds);
+    return true;
+}
+
+bool ClsDateTime::SetFromUnixTimeDbl(bool local, double seconds) {
+    constexpr double kLimit = 9e18;  // what a number of 64 bits holds
+    if (!(seconds > -kLimit)) seconds = -kLimit;
+    return SetFromUnixTime64(local, static_cast<long long>(std::min(seconds, kLimit)));
+}
+
+bool ClsDateTime::SetFromNtpTime(int seconds) {
+    constexpr unsigned int kFrom1900 = 2208988800;
+    return SetFromUnixTime64(false, static_cast<unsigned int>(seconds) - kFrom1900);
+}
+
+bool ClsDateTime::SetFromFileTime(bool local, const _FILETIME& t) {
+    ZelvaneFileTime value;
+    value.fromFILETIME(t);
+    return SetFromUnixTime64(local, value.toUnixTime64());
+}
+
+bool ClsDateTime::SetFromDateTimeTicks(bool local, long long ticks) {
+    ZelvaneFileTime value;
+    value.fromDateTimeTicks(ticks);
+    return SetFromUnixTime64(local, value.toUnixTime64());
+}
+
+long long ClsDateTime::GetAsUnixTime64(bool local) const {
+    CritSecExitor lock(this);
+    const long long seconds = m_sysTime.toUnixTime_gmt64();
+    return local ? gmtUnixToLocalUnix(seconds) : seconds;
+}
+
+int ClsDateTime::GetAsUnixTime(bool local) const { return static_cast<int>(GetAsUnixTime64(local)); }
+
+double ClsDateTime::GetAsUnixTimeDbl(bool local) const { return static_cast<double>(GetAsUnixTime64(local)); }
+
+bool ClsDateTime::GetAsUnixTimeStr(bool local, XString& out) const {
+    out.clear();
+    return out.appendInt64(GetAsUnixTime64(local));
+}
+
+void ClsDateTime::GetAsFileTime(bool local, _FILETIME& out) const {
+    ZelvaneFileTime value;
+    value.fromUnixTime64(GetAsUnixTime64(local));
+    value.toFILETIME(out);
+}
+
+long long ClsDateTime::GetAsDateTimeTicks(bool local) const {
+    ZelvaneFileTime value;
+    value.fromUnixTime64(GetAsUnixTime64(local));
+    return value.getDateTimeTicks();
+}
+
+// ---- Records ----
+
+bool ClsDateTime::SetFromSystemTime(bool local, const _SYSTEMTIME& t) {
+    CritSecExitor lock(this);
+    m_sysTime.clear();
+    m_sysTime.fromSYSTEMTIME(t, local);
+    return true;
+}
+
+bool ClsDateTime::GetAsSystemTime(bool local, _SYSTEMTIME& out) {
+    CritSecExitor lock(this);
+    convertTo(local);
+    m_sysTime.toSYSTEMTIME(out);
+    return true;
+}
+
+bool ClsDateTime::SetFromTmStruct(bool local, const tm& t) {
+    CritSecExitor lock(this);
+    m_sysTime.clear();
+    m_sysTime.fromTmStruct(local, t);
+    return true;
+}
+
+void ClsDateTime::GetAsTmStruct(bool local, tm& out) {
+    CritSecExitor lock(this);
+    convertTo(local);
+    m_sysTime.toTmStruct(out);
+    if (local) return;
+    // Read as local time, the hour that a change to summer time skips has become another one.
+    out.tm_hour = m_sysTime.m_hour;
+    out.tm_min = m_sysTime.m_minute;
+}
+
+bool ClsDateTime::SetFromOleDate(bool local, double date) {
+    CritSecExitor lock(this);
+    m_sysTime.fromOleDate(local, date);
+    return true;
+}
+
+double ClsDateTime::GetAsOleDate(bool local) {
+    CritSecExitor lock(this);
+    return m_sysTime.toOleDate(local);
+}
+
+bool ClsDateTime::SetFromDosDate(bool local, unsigned int value) {
+    return SetFromDosDate2(local, static_cast<unsigned short>(value >> 16), static_cast<unsigned short>(value));
+}
+
+bool ClsDateTime::SetFromDosDate2(bool local, unsigned short date, unsigned short time) {
+    CritSecExitor lock(this);
+    m_sysTime.fromDosDateTime(date, time, nullptr);
+    m_sysTime.m_local = local;
+    m_sysTime.m_unknownZone = false;
+    return true;
+}
+
+void ClsDateTime::toDosDate(bool local, unsigned short& date, unsigned short& time) {
+    CritSecExitor lock(this);
+    convertTo(local);
+    // The format's range is narrow, and the encoder fits the time that it gets into it.
+    ZelvaneSysTime fitted;
+    fitted.copyFrom(m_sysTime);
+    fitted.toDosDateTime(local, date, time, nullptr);
+}
+
+unsigned int ClsDateTime::GetAsDosDate(bool local) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetAsDosDate");
+    unsigned short date, time;
+    toDosDate(local, date, time);
+    return static_cast<unsigned int>(date) << 16 | time;
+}
+
+int ClsDateTime::GetDosDateHigh(bool local) {
+    unsigned short date, time;
+    toDosDate(local, date, time);
+    return date;
+}
+
+int ClsDateTime::GetDosDateLow(bool local) {
+    unsigned short date, time;
+    toDosDate(local, date, time);
+    return time;
+}
+
+bool ClsDateTime::SetFromDtObj(const ClsDtObj& record) {
+    tm t{};
+    t.tm_year = record.m_year - 1900;
+    t.tm_mon = record.m_month - 1;
+    t.tm_mday = record.m_day;
+    t.tm_hour = record.m_hour;
+    t.tm_min = record.m_minute;
+    t.tm_sec = record.m_second;
+    t.tm_wday = _zvDateParser::DayOfWeek(record.m_year, record.m_month, record.m_day);
+    return SetFromTmStruct(!record.m_utc, t);
+}
+
+void ClsDateTime::sysTimeToDtObj(ZelvaneSysTime& t, bool local, ClsDtObj& out) {
+    convert(t, local);
+    out.m_day = t.m_day;
+    out.m_month = t.m_month;
+    out.m_year = t.m_year;
+    out.m_hour = t.m_hour;
+    out.m_minute = t.m_minute;
+    out.m_second = t.m_second;
+    out.m_utc = !local;
+}
+
+void ClsDateTime::GetAsDtObj(bool local, ClsDtObj& out) {
+    CritSecExitor lock(this);
+    sysTimeToDtObj(m_sysTime, local, out);
+}
+
+ClsDtObj* ClsDateTime::GetDtObj(bool local) {
+    ClsDtObj* record = ClsDtObj::createNewCls();
+    if (record) GetAsDtObj(local, *record);
+    return record;
+}
+
+bool ClsDateTime::Serialize(XString& out) {
+    ClsDtObj record;
+    GetAsDtObj(false, record);
+    return record.Serialize(out);
+}
+
+bool ClsDateTime::DeSerialize(const XString& text) {
+    ClsDtObj record;
+    return record.DeSerialize(text) && SetFromDtObj(record);
+}
+
+// ---- Texts ----
+
+bool ClsDateTime::SetFromRfc822(const XString& text) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetFromRfc822");
+    m_sysTime.clear();
+    return _zvDateParser::parseRFC822Date(text.getUtf8(), m_sysTime, m_log);
+}
+
+// YYMMDDhhmmssZ, and with the whole year, a fraction and Z. False for anything else, also for a date that doesn't
+// exist.
+static bool parseCompact(const StringBuffer& timestamp, ZelvaneSysTime& t) {
+    constexpr unsigned int kShort = 13, kLong = 19;
+    StringBuffer text(timestamp);
+    text.trim2();
+    const unsigned int size = text.getSize();
+    if ((size != kShort && size != kLong) || text.containsAnyOf("-:")) return false;
+
+    int year, month, day, hour, minute, second;
+    const char* format = size == kShort ? "%2d%2d%2d%2d%2d%2d" : "%4d%2d%2d%2d%2d%2d";
+    if (sscanf(text.getString(), format, &year, &month, &day, &hour, &minute, &second) != 6) return false;
+    if (size == kShort) year += year <= 70 ? 2000 : 1900;
+    if (day < 1 || day > _zvDateParser::daysInMonth(year, month) || hour > 23 || minute > 59 || second > 60)
+        return false;
+    t.fromUnixTime(false, _zvDateParser::daysSince1970(year, month, day) * 86400 + hour * 3600 + minute * 60 + second);
+    return true;
+}
+
+bool ClsDateTime::SetFromTimestamp(const XString& text) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetFromTimestamp");
+    if (parseCompact(text.getUtf8Sb(), m_sysTime)) return true;
+    m_sysTime.clear();
+    return _zvDateParser::AtomDateToSysTime(text.getUtf8Sb(), m_sysTime, nullptr);
+}
+
+bool ClsDateTime::loadAnyFormat(bool local, const StringBuffer& text) {
+    CritSecExitor lock(this);
+    return m_sysTime.loadAnyFormat(local, text);
+}
+
+bool ClsDateTime::GetAsRfc822(bool local, XString& out) {
+    CritSecExitor lock(this);
+    convertTo(local);
+    StringBuffer text;
+    m_sysTime.getRfc822String(text);
+    return out.takeFromUtf8Sb(text);
+}
+
+bool ClsDateTime::GetAsTimestamp(bool local, XString& out) {
+    CritSecExitor lock(this);
+    convertTo(local);
+    StringBuffer text;
+    _zvDateParser::SysTimeToRfc3339(m_sysTime, local, false, text, true);
+    return out.takeFromUtf8Sb(text);
+}
+
+bool ClsDateTime::GetAsIso8601(const XString& format, bool local, XString& out) {
+    CritSecExitor lock(this);
+    convertTo(local);
+    const struct {
+        const char* name;
+        const char* format;
+        int value;
+    } parts[] = {
+        {"YYYY", "%04d", m_sysTime.m_year}, {"MM", "%02d", m_sysTime.m_month},  {"DD", "%02d", m_sysTime.m_day},
+        {"hh", "%02d", m_sysTime.m_hour},   {"mm", "%02d", m_sysTime.m_minute}, {"ss", "%02d", m_sysTime.m_second},
+    };
+    StringBuffer text(format.getUtf8Sb()), zone;
+    for (const auto& part : parts) {
+        char digits[12];
+        snprintf(digits, sizeof digits, part.format, part.value);
+        text.replaceAllOccurances(part.name, digits);
+    }
+    const int offset = local ? m_sysTime.getGmtOffsetInSeconds() / 60 : 0;
+    if (offset) {
+        _zvDateParser::toBiasStr(offset, zone);
+    } else {
+        zone.append("Z");
+    }
+    text.replaceAllOccurances("TZD", zone.getString());
+    return out.takeFromUtf8Sb(text);
+}
+
+// ---- Calculating ----
+
+bool ClsDateTime::AddDays(int n) {
+    CritSecExitor lock(this);
+    convertTo(true);
+    return m_sysTime.addDays(n);
+}
+
+bool ClsDateTime::AddSeconds(int n) {
+    CritSecExitor lock(this);
+    if (n == 0) return true;
+    const long long before = GetAsUnixTime64(false);
+    const long long after = before + n;
+    // Going back from a time after 1970 ends there.
+    return SetFromUnixTime64(false, before >= 0 ? std::max(after, 0LL) : after);
+}
+
+int ClsDateTime::DiffSeconds(const ClsDateTime& other) const {
+    const long long difference = GetAsUnixTime64(true) - other.GetAsUnixTime64(true);
+    const auto small = static_cast<int>(difference);
+    return small == difference ? small : 0;
+}
+
+static long long inSeconds(int n, const XString& units) {
+    StringBuffer unit(units.getUtf8Sb());
+    unit.trim2();
+    unit.toLowerCase();
+    if (unit.lastChar() == 's') unit.shorten(1);
+    if (unit.equals("minute")) return n * 60LL;
+    if (unit.equals("hour")) return n * 3600LL;
+    return unit.equals("day") ? n * 86400LL : n;
+}
+
+bool ClsDateTime::ExpiresWithin(int n, const XString& units) const {
+    return GetAsUnixTime64(false) <= Psdk::getCurrentUnixTime() + inSeconds(n, units);
+}
+
+bool ClsDateTime::OlderThan(int n, const XString& units) const {
+    return GetAsUnixTime64(false) < Psdk::getCurrentUnixTime() - inSeconds(n, units);
+}

@@ -1,0 +1,398 @@
+#include "objects/ClsStringArray.h"
+
+#include <algorithm>
+#include <memory>
+#include <new>
+
+#include "core/containers/StringSeen.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/XString.h"
+
+ClsStringArray::ClsStringArray() {
+    m_clsType = 23;
+    m_strings.m_ownsObjects = true;
+}
+
+ClsStringArray::~ClsStringArray() { delete m_seen; }
+
+ClsStringArray* ClsStringArray::createNewCls() { return new (std::nothrow) ClsStringArray; }
+
+// ---- Properties ----
+
+int ClsStringArray::get_Count() const {
+    CritSecExitor lock(this);
+    return m_strings.getSize();
+}
+
+void ClsStringArray::put_Unique(bool unique) {
+    CritSecExitor lock(this);
+    m_unique = unique;
+}
+
+void ClsStringArray::put_Trim(bool trim) {
+    CritSecExitor lock(this);
+    if (m_trim == trim) return;
+    m_trim = trim;
+    normalizeAll();
+}
+
+void ClsStringArray::put_Crlf(bool crlf) {
+    CritSecExitor lock(this);
+    if (m_crlf == crlf) return;
+    m_crlf = crlf;
+    normalizeAll();
+}
+
+void ClsStringArray::normalize(StringBuffer& s) const {
+    if (m_raw) return;
+    if (m_trim) s.trim2();
+    if (!s.containsAnyOf("\r\n")) return;
+    if (m_crlf) {
+        s.toCRLF();
+    } else {
+        while (s.toLF()) {
+        }
+    }
+}
+
+void ClsStringArray::normalizeAll() {
+    forgetSeen();
+    for (int i = 0; i < m_strings.getSize(); ++i) {
+        if (StringBuffer* s = m_strings.sbAt(i)) normalize(*s);
+    }
+}
+
+// ---- What is in the list ----
+
+StringSeen* ClsStringArray::seen() const {
+    if (m_seen) return m_seen;
+    m_seen = StringSeen::createNewObject(m_strings.getSize() + 1);
+    for (int i = 0; m_seen && i < m_strings.getSize(); ++i) {
+        const StringBuffer* s = m_strings.sbAt(i);
+        if (s && !m_seen->countIn(*s)) forgetSeen();
+    }
+    return m_seen;
+}
+
+void ClsStringArray::forgetSeen() const {
+    delete m_seen;
+    m_seen = nullptr;
+}
+
+// ---- Adding: everything ends in insert, which takes the string over ----
+
+bool ClsStringArray::insert(int index, StringBuffer* s) {
+    if (!s) return false;
+    normalize(*s);
+    if (m_unique && seen() && m_seen->alreadySeen(*s)) {
+        StringBuffer::deleteSb(s);
+        return true;
+    }
+    s->minimizeMemoryUsage();
+    if (!m_strings.insertAt(index < 0 ? m_strings.getSize() : index, s)) {
+        StringBuffer::deleteSb(s);
+        return false;
+    }
+    if (m_seen && !m_seen->countIn(*s)) forgetSeen();
+    return true;
+}
+
+bool ClsStringArray::insertCopy(int index, const XString& s) {
+    return insert(index, StringBuffer::createNewSB(s.getUtf8Sb()));
+}
+
+bool ClsStringArray::takeSbUtf8(StringBuffer* s) {
+    CritSecExitor lock(this);
+    return insert(-1, s);
+}
+
+bool ClsStringArray::appendMime(StringBuffer* s) {
+    if (!s) return false;
+    CritSecExitor lock(this);
+    m_raw = true;
+    m_unique = false;
+    return insert(-1, s);
+}
+
+bool ClsStringArray::appendUtf8N(const char* s, unsigned int n) {
+    return s && takeSbUtf8(StringBuffer::createNewSB_exact(s, n));
+}
+
+bool ClsStringArray::appendUtf8(const char* s) { return appendUtf8N(s, zvStrLen(s)); }
+
+bool ClsStringArray::appendAnsi(const char* s) {
+    if (!s) return false;
+    DataBuffer utf8;
+    XString::ansiToUtf8Db(s, utf8);
+    return appendUtf8N(reinterpret_cast<const char*>(utf8.getDataSafe4()), utf8.getSize());
+}
+
+bool ClsStringArray::appendPtrArray(const ExtPtrArraySb& strings) {
+    CritSecExitor lock(this);
+    for (int i = 0; i < strings.getSize(); ++i) {
+        if (const StringBuffer* s = strings.sbAt(i)) appendUtf8N(s->getString(), s->getSize());
+    }
+    return true;
+}
+
+bool ClsStringArray::Append(const XString& s) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Append");
+    return insertCopy(-1, s);
+}
+
+bool ClsStringArray::InsertAt(int index, const XString& s) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "InsertAt");
+    return insertCopy(index, s);
+}
+
+bool ClsStringArray::Prepend(const XString& s) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Prepend");
+    return insertCopy(0, s);
+}
+
+bool ClsStringArray::ReplaceAt(int index, const XString& s) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReplaceAt");
+    StringBuffer* old = m_strings.sbAt(index);
+    if (!old) return insertCopy(index, s);
+    StringBuffer* fresh = StringBuffer::createNewSB(s.getUtf8Sb());
+    if (!fresh) return false;
+    normalize(*fresh);
+    fresh->minimizeMemoryUsage();
+    m_strings.setAt(index, fresh);
+    if (m_seen) {
+        m_seen->countOut(*old);
+        if (!m_seen->countIn(*fresh)) forgetSeen();
+    }
+    StringBuffer::deleteSb(old);
+    return true;
+}
+
+void ClsStringArray::SplitAndAppend(const XString& text, const XString& boundary) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SplitAndAppend");
+    ExtPtrArraySb pieces;
+    pieces.m_ownsObjects = true;
+    if (boundary.isEmpty()) {
+        if (!text.isEmpty()) insertCopy(-1, text);
+    } else if (pieces.splitAndAppend(text.getUtf8(), boundary.getUtf8())) {
+        appendPtrArray(pieces);
+    }
+}
+
+// ---- Two lists: never under both locks at once ----
+
+static void copyStrings(const ClsStringArray& from, ExtPtrArraySb& out) {
+    CritSecExitor lock(&from);
+    out.m_ownsObjects = true;
+    for (int i = 0; i < from.get_Count(); ++i) {
+        if (const StringBuffer* s = from.GetSb(i)) out.appendSb(StringBuffer::createNewSB(*s));
+    }
+}
+
+void ClsStringArray::Union(const ClsStringArray& other) {
+    ExtPtrArraySb strings;
+    copyStrings(other, strings);
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Union");
+    appendPtrArray(strings);
+}
+
+void ClsStringArray::Subtract(const ClsStringArray& other) {
+    ExtPtrArraySb strings;
+    copyStrings(other, strings);
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Subtract");
+    removeEqual(strings);
+}
+
+// ---- Removing ----
+
+// In one pass, however many there are.
+bool ClsStringArray::removeEqual(const ExtPtrArraySb& unwanted) {
+    std::unique_ptr<StringSeen> set(StringSeen::createNewObject(unwanted.getSize() + 1));
+    if (!set) return false;
+    for (int i = 0; i < unwanted.getSize(); ++i) {
+        const StringBuffer* s = unwanted.sbAt(i);
+        if (s && !set->alreadySeen(*s) && !set->addSeen(*s)) return false;
+    }
+    int kept = 0;
+    for (int i = 0; i < m_strings.getSize(); ++i) {
+        const StringBuffer* s = m_strings.sbAt(i);
+        if (s && set->alreadySeen(*s)) continue;
+        m_strings.swap(i, kept++);
+    }
+    while (m_strings.getSize() > kept) removeAt(m_strings.getSize() - 1);
+    return true;
+}
+
+bool ClsStringArray::removeUtf8(const char* s) {
+    if (!s) return false;
+    CritSecExitor lock(this);
+    ExtPtrArraySb unwanted;
+    unwanted.m_ownsObjects = true;
+    return unwanted.appendString(s) && removeEqual(unwanted);
+}
+
+bool ClsStringArray::Remove(const XString& s) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Remove");
+    return removeUtf8(s.getUtf8());
+}
+
+bool ClsStringArray::removeAt(int index) {
+    CritSecExitor lock(this);
+    if (!m_strings.sbAt(index)) return false;
+    auto* s = static_cast<StringBuffer*>(m_strings.removeAt(index));
+    if (m_seen) m_seen->countOut(*s);
+    StringBuffer::deleteSb(s);
+    return true;
+}
+
+bool ClsStringArray::RemoveAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "RemoveAt");
+    return removeAt(index);
+}
+
+bool ClsStringArray::clearSa() {
+    CritSecExitor lock(this);
+    m_strings.removeAllSbs();
+    forgetSeen();
+    return true;
+}
+
+bool ClsStringArray::Clear() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Clear");
+    return clearSa();
+}
+
+void ClsStringArray::Sort(bool ascending) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Sort");
+    m_strings.sortSb(ascending);
+}
+
+// ---- Reading ----
+
+const StringBuffer* ClsStringArray::GetSb(int index) const {
+    CritSecExitor lock(this);
+    return m_strings.sbAt(index);
+}
+
+const char* ClsStringArray::getStringUtf8(int index) const {
+    CritSecExitor lock(this);
+    return m_strings.strAt(index);
+}
+
+bool ClsStringArray::getToSbUtf8(int index, StringBuffer& out) const {
+    CritSecExitor lock(this);
+    const StringBuffer* s = m_strings.sbAt(index);
+    return s && out.append(*s);
+}
+
+bool ClsStringArray::getString(int index, XString& out) const {
+    CritSecExitor lock(this);
+    return m_strings.getStringX(index, out);
+}
+
+bool ClsStringArray::lastString(XString& out) const {
+    CritSecExitor lock(this);
+    return getString(m_strings.getSize() - 1, out);
+}
+
+bool ClsStringArray::GetString(int index, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetString");
+    return getString(index, out);
+}
+
+bool ClsStringArray::StrAt(int index, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "StrAt");
+    return getString(index, out);
+}
+
+bool ClsStringArray::LastString(XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LastString");
+    return lastString(out);
+}
+
+bool ClsStringArray::Pop(XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Pop");
+    return lastString(out) && removeAt(m_strings.getSize() - 1);
+}
+
+int ClsStringArray::GetStringLen(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetStringLen");
+    XString s;
+    return getString(index, s) ? static_cast<int>(s.getNumChars()) : 0;
+}
+
+void ClsStringArray::toDelimitedString(const char* delimiter, XString& out) const {
+    CritSecExitor lock(this);
+    m_strings.toDelimitedString(delimiter, out);
+}
+
+// ---- Searching ----
+
+bool ClsStringArray::containsUtf8(const char* s) const {
+    CritSecExitor lock(this);
+    if (!s) return false;
+    return seen() ? m_seen->alreadySeenStr(s) : findStrUtf8(s, 0) >= 0;
+}
+
+bool ClsStringArray::Contains(const XString& s) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Contains");
+    return containsUtf8(s.getUtf8());
+}
+
+int ClsStringArray::findStrUtf8(const char* s, int startIndex) const {
+    CritSecExitor lock(this);
+    if (!s) return -1;
+    for (int i = std::max(startIndex, 0); i < m_strings.getSize(); ++i) {
+        const StringBuffer* entry = m_strings.sbAt(i);
+        if (entry && entry->equals(s)) return i;
+    }
+    return -1;
+}
+
+int ClsStringArray::Find(const XString& s, int startIndex) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FindStr");
+    return findStrUtf8(s.getUtf8(), startIndex);
+}
+
+int ClsStringArray::FindFirstMatch(const XString& pattern, int startIndex) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FindFirstMatch");
+    for (bool caseSensitive : {true, false}) {
+        for (int i = std::max(startIndex, 0); i < m_strings.getSize(); ++i) {
+            const StringBuffer* entry = m_strings.sbAt(i);
+            if (entry && entry->matches(pattern.getUtf8(), caseSensitive)) return i;
+        }
+    }
+    return -1;
+}
+
+bool ClsStringArray::findSubstring(const StringBuffer& text, bool caseSensitive, StringBuffer& result) const {
+    CritSecExitor lock(this);
+    result.clear();
+    for (int i = 0; i < m_strings.getSize(); ++i) {
+        const StringBuffer* entry = m_strings.sbAt(i);
+        if (!entry) continue;
+        const char* wanted = entry->getString();
+        if (caseSensitive ? text.containsSubstring(wanted) : text.containsSubstringNoCase(wanted)) {
+            return result.append(*entry);
+        }
+    }
+    return false;
+}

@@ -1,0 +1,201 @@
+// Lines of text, files and the serialised form.
+#include "core/codings/ContentCoding.h"
+#include "core/files/DirAutoCreate.h"
+#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
+#include "core/strings/ConvertText.h"
+#include "core/strings/XString.h"
+#include "objects/ClsStringArray.h"
+#include "text/_zvCharset.h"
+
+static constexpr int kUtf8 = 65001;
+
+// ---- Text in ----
+
+bool ClsStringArray::loadFromSbUtf8(const StringBuffer& text, LogBase& log) {
+    CritSecExitor lock(this);
+    StringBuffer lines(text);
+    lines.removeCharOccurances('\r');
+    if (lines.lastChar() == '\n') lines.shorten(1);
+    if (lines.getSize() == 0) return true;
+
+    const char* line = lines.getString();
+    const char* end = line + lines.getSize();
+    while (line <= end) {
+        const auto* lineEnd = static_cast<const char*>(memchr(line, '\n', static_cast<size_t>(end - line)));
+        if (!lineEnd) lineEnd = end;
+        if (!appendUtf8N(line, static_cast<unsigned int>(lineEnd - line))) {
+            log.LogError("Failed to add string");
+            return false;
+        }
+        line = lineEnd + 1;
+    }
+    return true;
+}
+
+// Characters that can't be converted are left out.
+bool ClsStringArray::loadBytes(const void* text, unsigned int n, int codePage, LogBase& log) {
+    DataBuffer utf8;
+    StringBuffer lines;
+    convertText(codePage, kUtf8, text, n, utf8, &log);
+    return lines.takeFromDb(utf8) && loadFromSbUtf8(lines, log);
+}
+
+bool ClsStringArray::loadFromSbAnsi(const StringBuffer& text, LogBase& log) {
+    return loadBytes(text.getString(), text.getSize(), Psdk::getAnsiCodePage(), log);
+}
+
+bool ClsStringArray::loadFromFileUtf8(const char* path, LogBase& log) {
+    static const struct {
+        const char* bytes;
+        unsigned int size;
+        int codePage;
+    } marks[] = {{"\xFF\xFE", 2, 1200}, {"\xFE\xFF", 2, 1201}, {"\xEF\xBB\xBF", 3, kUtf8}};
+
+    DataBuffer file;
+    if (!file.loadFileUtf8(path, &log)) return false;
+    for (const auto& mark : marks) {
+        if (!file.beginsWith(mark.bytes, static_cast<int>(mark.size))) continue;
+        return loadBytes(file.getData2() + mark.size, file.getSize() - mark.size, mark.codePage, log);
+    }
+    return loadBytes(file.getData2(), file.getSize(), Psdk::getAnsiCodePage(), log);
+}
+
+bool ClsStringArray::LoadFromText(const XString& text) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadFromText");
+    return loadFromSbUtf8(text.getUtf8Sb(), m_log);
+}
+
+bool ClsStringArray::LoadFromFile(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadFromFile");
+    const bool ok = loadFromFileUtf8(path.getUtf8(), m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsStringArray::LoadFromFile2(const XString& path, const XString& charset) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadFromFile2");
+    XString text;
+    const bool ok = text.readFile(path.getUtf8(), charset.getUtf8(), &m_log) && loadFromSbUtf8(text.getUtf8Sb(), m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// ---- Text out ----
+
+bool ClsStringArray::saveToText(XString& out) const {
+    CritSecExitor lock(this);
+    StringBuffer text;
+    for (int i = 0; i < m_strings.getSize(); ++i) {
+        StringBuffer* s = m_strings.sbAt(i);
+        if (!s) continue;
+        // The strings themselves lose their line ends; applications have come to rely on it.
+        if (s->trimTrailingCRLFs()) forgetSeen();
+        if (!text.append(*s) || !text.append(m_crlf ? "\r\n" : "\n")) return false;
+    }
+    text.trim2();
+    return out.takeFromUtf8Sb(text);
+}
+
+bool ClsStringArray::SaveToText(XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SaveToText");
+    return saveToText(out);
+}
+
+bool ClsStringArray::_toString(XString& out) const { return saveToText(out); }
+
+bool ClsStringArray::SaveToFile2(const XString& path, const XString& charsetName) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SaveToFile2");
+    XString text;
+    DataBuffer bytes;
+    _zvCharset charset;
+    charset.setByName(charsetName.getUtf8());
+    const int codePage = charset.getCodePage() ? charset.getCodePage() : kUtf8;
+    bool ok = saveToText(text);
+    if (charset.m_bomMode == _zvCharset::kBomWanted) {
+        text.getConvertedWithPreamble_cp(codePage, bytes);
+    } else {
+        text.getConverted_cp(codePage, bytes);
+    }
+    // A charset may lack some of the characters, but not all of them.
+    ok = ok && (text.isEmpty() || !bytes.empty()) && bytes.saveToFileUtf8(path.getUtf8(), &m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// ---- Strings to files, as they are ----
+
+bool ClsStringArray::saveStrings(const XString& path, LogBase& log) const {
+    constexpr unsigned int kChunk = 65536;
+    StringBuffer dir, lines;
+    ZelvaneHandle file;
+    int code = 0;
+    if (!DirAutoCreate::ensureFileUtf8(path.getUtf8(), dir, log)) return false;
+    if (!FileSys::OpenForWrite3(file, path, code, &log)) return false;
+
+    bool ok = true;
+    for (int i = 0; ok && i < m_strings.getSize(); ++i) {
+        if (const StringBuffer* s = m_strings.sbAt(i)) ok = lines.append(*s) && lines.append(m_crlf ? "\r\n" : "\n");
+        if (lines.getSize() < kChunk && i + 1 < m_strings.getSize()) continue;
+        ok = ok && file.writeFile64(lines.getString(), lines.getSize(), nullptr, &log);
+        lines.weakClear();
+    }
+    ok = file.closeHandle() && ok;
+    if (!ok) log.LogError("Failed to write string entry.");
+    return ok;
+}
+
+bool ClsStringArray::SaveToFile(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SaveToFile");
+    const bool ok = saveStrings(path, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsStringArray::SaveNthToFile(int index, const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SaveNthToFile");
+    const StringBuffer* s = m_strings.sbAt(index);
+    return s && s->saveToFileUtf8(path.getUtf8(), &m_log);
+}
+
+// ---- The serialised form ----
+
+bool ClsStringArray::Serialize(XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Serialize");
+    StringBuffer text;
+    const ContentCoding coding;
+    for (int i = 0; i < m_strings.getSize(); ++i) {
+        const StringBuffer* s = m_strings.sbAt(i);
+        if (i && !text.appendChar(',')) return false;
+        if (!s || s->getSize() == 0) continue;
+        if (!coding.encodeBase64(s->getString(), s->getSize(), text)) return false;
+        text.trimTrailingCRLFs();
+    }
+    return out.takeFromUtf8Sb(text);
+}
+
+bool ClsStringArray::AppendSerialized(const XString& text) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AppendSerialized");
+    const char* p = text.getUtf8();
+    if (!*p) return true;
+    for (;; ++p) {
+        const size_t n = strcspn(p, ",");
+        DataBuffer decoded;
+        if (!ContentCoding::decodeBase64ToDb(p, static_cast<unsigned int>(n), decoded) || !decoded.appendChar(0) ||
+            !appendUtf8(reinterpret_cast<const char*>(decoded.getData2())))
+            return false;
+        p += n;
+        if (!*p) return true;
+    }
+}

@@ -1,0 +1,105 @@
+#include "objects/ClsStringTable.h"
+
+#include <algorithm>
+#include <new>
+
+#include "core/containers/_zvHashMap.h"
+#include "core/log/LogNull.h"
+#include "core/strings/XString.h"
+#include "objects/ClsStringBuilder.h"
+
+ClsStringTable* ClsStringTable::createNewCls() { return new (std::nothrow) ClsStringTable; }
+
+bool ClsStringTable::_toString(XString& out) const {
+    CritSecExitor lock(this);
+    LogNull log;
+    StringBuffer lines;
+    return m_table.saveStToSbUtf8(lines, true, log) && out.takeFromUtf8Sb(lines);
+}
+
+int ClsStringTable::get_Count() const { return static_cast<int>(m_table.numStrings()); }
+
+// ---- Adding ----
+
+bool ClsStringTable::Append(const XString& s) {
+    CritSecExitor lock(this);
+    return m_table.appendToTable(true, s.getUtf8Sb());
+}
+
+bool ClsStringTable::appendUtf8(const char* s, LogBase&) {
+    CritSecExitor lock(this);
+    return m_table.appendStrToTable(true, s);
+}
+
+bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted,
+                                    bool exceptEscaped) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SplitAndAppend");
+    return m_table.splitToTable(text.getUtf8(), delimiter.ansiCharAt(0), exceptDoubleQuoted, exceptEscaped);
+}
+
+bool ClsStringTable::AppendFromSb(const ClsStringBuilder& text) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AppendFromSb");
+    return m_table.appendStFromUtf8(text.m_str.getUtf8(), m_log);
+}
+
+bool ClsStringTable::AppendFromFile(int maxLineLength, const XString& charset, const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AppendFromFile");
+    return maxLineLength > 0 &&
+           m_table.appendStFromFile(static_cast<unsigned int>(maxLineLength), charset.getUtf8(), path, m_log);
+}
+
+bool ClsStringTable::appendHashMapKeys(const _zvHashMap& map, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "appendHashMapKeys");
+    return map.keysToStringTable(m_table, log);
+}
+
+void ClsStringTable::Clear() {
+    CritSecExitor lock(this);
+    m_table.clearStringTable();
+}
+
+// ---- Reading ----
+
+bool ClsStringTable::StringAt(int index, XString& out) {
+    CritSecExitor lock(this);
+    StringBuffer s;
+    return index >= 0 && m_table.getStringUtf8(static_cast<unsigned int>(index), s) && out.appendSbUtf8(s);
+}
+
+int ClsStringTable::IntAt(int index) {
+    CritSecExitor lock(this);
+    StringBuffer s;
+    return index >= 0 && m_table.getStringUtf8(static_cast<unsigned int>(index), s) ? s.intValue() : -1;
+}
+
+bool ClsStringTable::GetStrings(int startIndex, int count, bool crlf, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetStrings");
+    StringBuffer lines;
+    const bool ok = m_table.saveStToSbUtf8_2(lines, static_cast<unsigned int>(startIndex),
+                                             static_cast<unsigned int>(count), crlf, m_log);
+    return out.takeFromUtf8Sb(lines) && ok;
+}
+
+int ClsStringTable::FindSubstring(int startIndex, const XString& substring, bool caseSensitive) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FindSubstring");
+    return m_table.findSubstring2(startIndex, substring.getUtf8(), caseSensitive, m_log);
+}
+
+bool ClsStringTable::Sort(bool ascending, bool caseSensitive) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Sort");
+    m_table.sortStringTable(ascending, caseSensitive);
+    return true;
+}
+
+bool ClsStringTable::SaveToFile(const XString& charset, bool unused, const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SaveToFile");
+    return m_table.saveStToFile(charset.getUtf8(), unused, path, m_log);
+}
