@@ -52,10 +52,7 @@ static void records(benchmark::State& state, const Kind& kind) {
         out.clear();
         if (settings.isAeadMode()) settings.setIV2(kIv, 12);
         if (kind.mode == 6) crypt->gcm_decrypt_setup(context, settings, log);
-        if (kind.mode == 7) {
-            crypt->_initCrypt(true, settings, &context, log);
-            crypt->aead_encrypt_setup(context, settings, log);
-        }
+        if (kind.mode == 7) crypt->aead_encrypt_setup(context, settings, log);
         if (kind.encrypt) {
             crypt->encryptSegment(&context, settings, in.data(), n, out, log);
         } else {

@@ -240,6 +240,11 @@ bool _zvCrypt::decryptWhole(_zvSymSettings& settings, const DataBuffer& in, Data
 
 // ---- Records ----
 
+// Without it a record would go out unprotected, or under the nonce of the one before.
+static bool lacksSetup(const _zvSymSettings& settings, const _zvCryptContext& context) {
+    return settings.m_cipherMode == _zvSymSettings::kAead && !context.m_authStarted;
+}
+
 bool _zvCrypt::encryptSegment(_zvCryptContext* context, const _zvSymSettings& settings, const unsigned char* data,
                               unsigned int n, DataBuffer& out, LogBase& log) {
     if (!data) n = 0;
@@ -247,6 +252,7 @@ bool _zvCrypt::encryptSegment(_zvCryptContext* context, const _zvSymSettings& se
     if (m_cryptAlgorithm == kNone) return out.append(data, n);
     if (m_blockSize <= 1) {
         if (!context) return failed("Context missing for stream encryption.", log);
+        if (lacksSetup(settings, *context)) return failed("No set-up of the AEAD mode.", log);
         return streamEncrypt(context, data, n, out, log);
     }
     if (settings.m_cipherMode == _zvSymSettings::kEcb || m_cryptAlgorithm == kOldBlowfish) {
@@ -276,6 +282,7 @@ bool _zvCrypt::decryptSegment(_zvCryptContext* context, const _zvSymSettings& se
     if (m_cryptAlgorithm == kNone) return out.append(data, n);
     if (m_blockSize <= 1) {
         if (!context) return failed("Context missing for stream decryption.", log);
+        if (lacksSetup(settings, *context)) return failed("No set-up of the AEAD mode.", log);
         return streamDecrypt(context, data, n, out, log);
     }
     if (settings.m_cipherMode == _zvSymSettings::kEcb || m_cryptAlgorithm == kOldBlowfish) {

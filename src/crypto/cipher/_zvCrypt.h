@@ -16,8 +16,9 @@ class LogBase;
 //   Long messages:   encryptSourceToOutput, or encryptChunk for pieces of any length, the last one marked.
 //   Records:         encryptSegment, without padding, chained through a context that the caller keeps.
 //
-// For records and chunks the caller calls, once: _initCrypt with the context; loadInitialIv; then, for a mode that
-// authenticates, its set-up (chunks see to that themselves). After the last record comes the mode's finish.
+// For records and chunks the caller calls, once, _initCrypt with the context and loadInitialIv. In a mode that
+// authenticates every record has its own IV in the settings, a set-up before it and a finish behind it; chunks see to
+// both themselves.
 //
 // A cipher object holds what derives from the key and serves one context at a time; _initCrypt may key it again. Output
 // is appended. Failure is false, with a message in the log, and whole-message calls then leave the output as it was.

@@ -26,6 +26,17 @@ _zvCryptChaCha::~_zvCryptChaCha() { wipeMemory(&m_cipher, sizeof m_cipher); }
 _zvCryptChaCha* _zvCryptChaCha::createNewObject() { return new (std::nothrow) _zvCryptChaCha; }
 
 // The context's counter block holds the block counter, in little-endian order, and the nonce.
+static bool startContext(const _zvSymSettings& settings, uint32_t counter, CtrModeContext& state, LogBase& log) {
+    if (settings.m_iv.getSize() < kNonceSize) {
+        log.LogError("ChaCha20 needs an 12-byte IV.");
+        return false;
+    }
+    storeLe32(state.m_counter, counter);
+    memcpy(state.m_counter + 4, settings.m_iv.getData2(), kNonceSize);
+    state.m_left = 0;
+    return true;
+}
+
 bool _zvCryptChaCha::_initCrypt(bool encrypt, _zvSymSettings& settings, _zvCryptContext* context, LogBase& log) {
     if (!context) {
         log.LogError("ChaCha20 needs a context.");
@@ -37,18 +48,10 @@ bool _zvCryptChaCha::_initCrypt(bool encrypt, _zvSymSettings& settings, _zvCrypt
         log.LogDataUint32("secretKeyLen", keySize);
         return false;
     }
-    if (settings.m_iv.getSize() < kNonceSize) {
-        log.LogError("ChaCha20 needs an 12-byte IV.");
-        return false;
-    }
     _zvCrypt::_initCrypt(encrypt, settings, context, log);
     if (settings.m_cipherMode == _zvSymSettings::kAead) settings.m_initialCounter = 1;
     m_cipher.setKey(settings.m_secretKey.getData2(), keySize);
-    CtrModeContext& state = context->m_ctr;
-    state.resetCtrModeContext();
-    storeLe32(state.m_counter, static_cast<uint32_t>(settings.m_initialCounter));
-    memcpy(state.m_counter + 4, settings.m_iv.getData2(), kNonceSize);
-    return true;
+    return startContext(settings, static_cast<uint32_t>(settings.m_initialCounter), context->m_ctr, log);
 }
 
 void _zvCryptChaCha::crypt(CtrModeContext& state, const unsigned char* in, unsigned char* out, unsigned int n) {
@@ -115,21 +118,21 @@ bool _zvCryptChaCha::streamDecrypt(_zvCryptContext* context, const unsigned char
 
 // ---- With Poly1305 ----
 
-// Block 0 of the key stream is the MAC's key; the text begins with block 1.
 bool _zvCryptChaCha::aead_encrypt_setup(_zvCryptContext& context, _zvSymSettings& settings, LogBase& log) {
     settings.m_authTag.clear();
     return aead_decrypt_setup(context, settings, log);
 }
 
-bool _zvCryptChaCha::aead_decrypt_setup(_zvCryptContext& context, _zvSymSettings& settings, LogBase&) {
+// Every message has its own nonce in the settings. Block 0 of its key stream is the MAC's key; the text begins with
+// block 1.
+bool _zvCryptChaCha::aead_decrypt_setup(_zvCryptContext& context, _zvSymSettings& settings, LogBase& log) {
+    settings.m_initialCounter = 1;
+    if (!startContext(settings, 1, context.m_ctr, log)) return false;
     unsigned char block[kBlock] = {};
     m_cipher.start(0, context.m_ctr.m_counter + 4);
     m_cipher.crypt(block, block, 1);
     m_mac = Poly1305(block);
     wipeMemory(block, sizeof block);
-    settings.m_initialCounter = 1;
-    storeLe32(context.m_ctr.m_counter, 1);
-    context.m_ctr.m_left = 0;
 
     m_aadBytes = settings.m_aad.getSize();
     m_textBytes = 0;

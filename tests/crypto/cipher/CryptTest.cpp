@@ -249,6 +249,32 @@ TEST(CryptGcm, TakesTwelveZeroBytesWithoutAnIv) {
     EXPECT_EQ(16u, box.settings.m_iv.getSize());
 }
 
+// As a connection does it: keyed once, with a new IV for every record.
+TEST_P(Crypt, SealsRecordByRecord) {
+    for (const auto& [algorithm, mode] : {std::pair{2, 6}, {12, 7}}) {
+        Box box(algorithm, mode), whole(algorithm, mode);
+        _zvCryptContext context;
+        ASSERT_TRUE(box.crypt->_initCrypt(true, box.settings, &context, box.log));
+        for (const char* iv : {"first record", "next  record"}) {
+            DataBuffer out;
+            EXPECT_FALSE(box.crypt->encryptSegment(&context, box.settings,
+                                                   reinterpret_cast<const unsigned char*>("text"), 4, out, box.log));
+            for (Box* b : {&box, &whole}) b->settings.setIV2(reinterpret_cast<const unsigned char*>(iv), 12);
+            EXPECT_TRUE(mode == 6 ? box.crypt->gcm_encrypt_setup(context, box.settings, box.log)
+                                  : box.crypt->aead_encrypt_setup(context, box.settings, box.log));
+            for (int i = 0; i < 3; i++) {
+                EXPECT_TRUE(box.crypt->encryptSegment(&context, box.settings,
+                                                      reinterpret_cast<const unsigned char*>("twenty bytes of text"),
+                                                      20, out, box.log));
+            }
+            EXPECT_TRUE(mode == 6 ? box.crypt->gcm_encrypt_finalize(context, box.settings, box.log)
+                                  : box.crypt->aead_encrypt_finalize(context, box.settings, box.log));
+            EXPECT_TRUE(whole.encrypt("twenty bytes of texttwenty bytes of texttwenty bytes of text") == text(out));
+            EXPECT_TRUE(whole.tag() == box.tag());
+        }
+    }
+}
+
 // ---- Long messages ----
 
 // Every length around the steps of the fast code gives what the portable code gives, and comes back.
