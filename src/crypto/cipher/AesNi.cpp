@@ -119,16 +119,22 @@ AESNI void decrypt(const AesKey& key, const unsigned char* in, unsigned char* ou
     while (run.left) decryptStep<1>(keys, key.rounds, run);
 }
 
+// Here every block waits for the one before. So the last round of each also adds the next plain block and the first
+// round's key, and does the same work once more for the output, which nothing waits for.
 AESNI void cbcEncrypt(const AesKey& key, unsigned char* chain, const unsigned char* in, unsigned char* out,
                       size_t numBlocks) {
+    if (numBlocks == 0) return;
     const __m128i* keys = encryptionKeys(key);
-    __m128i c = load(chain);
-    for (; numBlocks; numBlocks--, in += 16, out += 16) {
-        c = _mm_xor_si128(c, load(in));
-        encryptN<1>(keys, key.rounds, &c);
+    const __m128i lastKey = keys[key.rounds], between = _mm_xor_si128(lastKey, keys[0]);
+    __m128i b = _mm_xor_si128(_mm_xor_si128(load(chain), keys[0]), load(in));
+    for (;; out += 16) {
+        for (int round = 1; round < key.rounds; round++) b = _mm_aesenc_si128(b, keys[round]);
+        const __m128i c = _mm_aesenclast_si128(b, lastKey);
+        in += 16;
+        if (--numBlocks) b = _mm_aesenclast_si128(b, _mm_xor_si128(between, load(in)));
         store(out, c);
+        if (numBlocks == 0) return store(chain, c);
     }
-    store(chain, c);
 }
 
 template <int N>
