@@ -4,7 +4,7 @@
 #include "core/log/LogBase.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/cipher/_zvCrypt.h"
-#include "crypto/cipher/Ghash.h"
+#include "crypto/cipher/aes/Ghash.h"
 #include "crypto/cipher/XorBytes.h"
 #include "crypto/ConstantTime.h"
 

@@ -2,13 +2,13 @@
 
 #include "core/log/LogBase.h"
 #include "crypto/cipher/_zvCryptAes2.h"
-#include "crypto/cipher/_zvCryptArc4.h"
-#include "crypto/cipher/_zvCryptBlowfish.h"
 #include "crypto/cipher/_zvCryptChaCha.h"
-#include "crypto/cipher/_zvCryptDes.h"
 #include "crypto/cipher/_zvCryptNone.h"
-#include "crypto/cipher/_zvCryptRc2.h"
 #include "crypto/cipher/_zvCryptTwofish.h"
+#include "crypto/cipher/legacy/_zvCryptArc4.h"
+#include "crypto/cipher/legacy/_zvCryptBlowfish.h"
+#include "crypto/cipher/legacy/_zvCryptDes.h"
+#include "crypto/cipher/legacy/_zvCryptRc2.h"
 
 static _zvCrypt* newCipher(int id) {
     switch (id) {

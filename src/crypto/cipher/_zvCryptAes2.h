@@ -1,7 +1,7 @@
 #pragma once
 
 #include "crypto/cipher/_zvCrypt.h"
-#include "crypto/cipher/Aes.h"
+#include "crypto/cipher/aes/Aes.h"
 
 // AES. Any key will do: the settings' key length is rounded to 128, 192 or 256 bits, a shorter key is filled up with
 // zero bytes and a longer one cut.

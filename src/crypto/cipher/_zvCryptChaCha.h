@@ -1,7 +1,7 @@
 #pragma once
 
 #include "crypto/cipher/_zvCrypt.h"
-#include "crypto/cipher/ChaCha20.h"
+#include "crypto/cipher/chacha/ChaCha20.h"
 #include "crypto/hash/Poly1305.h"
 
 // ChaCha20 with a key of 16 or 32 bytes, a 12-byte nonce from the IV and the settings' initial counter. In the AEAD

@@ -2,8 +2,8 @@
 #include <memory>
 
 #include "core/log/LogContextExitor.h"
-#include "crypto/cipher/_zvCryptDes.h"
-#include "crypto/cipher/_zvCryptRc2.h"
+#include "crypto/cipher/legacy/_zvCryptDes.h"
+#include "crypto/cipher/legacy/_zvCryptRc2.h"
 #include "crypto/hash/_zvMd5.h"
 #include "crypto/kdf/Pkcs5.h"
 

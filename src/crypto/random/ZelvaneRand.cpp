@@ -14,7 +14,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
-#include "crypto/cipher/ChaCha20.h"
+#include "crypto/cipher/chacha/ChaCha20.h"
 #include "crypto/hash/_zvSha2.h"
 #include "crypto/random/_zvEntropy.h"
 

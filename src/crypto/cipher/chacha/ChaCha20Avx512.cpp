@@ -1,5 +1,5 @@
 // ChaCha20 over 16 blocks at once: a register holds the same word of each.
-#include "crypto/cipher/ChaCha20.h"
+#include "crypto/cipher/chacha/ChaCha20.h"
 
 #if defined(__x86_64__)
 #include "core/platform/Avx512.h"

@@ -1,8 +1,8 @@
-#include "crypto/cipher/Ghash.h"
+#include "crypto/cipher/aes/Ghash.h"
 
 #include "core/platform/CpuFeatures.h"
 #include "crypto/ByteOrder.h"
-#include "crypto/cipher/GhashClmul.h"
+#include "crypto/cipher/aes/GhashClmul.h"
 
 // ---- Portable: integer multiplications of numbers with holes, into which the carries fall. No tables, so the time
 // tells nothing about the key. ----

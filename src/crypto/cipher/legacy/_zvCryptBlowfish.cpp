@@ -1,4 +1,4 @@
-#include "crypto/cipher/_zvCryptBlowfish.h"
+#include "crypto/cipher/legacy/_zvCryptBlowfish.h"
 
 #include <algorithm>
 #include <new>

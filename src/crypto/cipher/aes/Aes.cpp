@@ -1,7 +1,7 @@
 // AES for processors without instructions for it, bit by bit: eight blocks lie side by side in eight vectors, each of
 // which holds one bit of every byte. So there are no tables, and the time tells nothing about key or data. Alone a
 // block takes as long as eight, which CBC encryption feels.
-#include "crypto/cipher/Aes.h"
+#include "crypto/cipher/aes/Aes.h"
 
 #include <cstring>
 

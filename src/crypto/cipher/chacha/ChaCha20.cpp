@@ -1,4 +1,4 @@
-#include "crypto/cipher/ChaCha20.h"
+#include "crypto/cipher/chacha/ChaCha20.h"
 
 #include "core/platform/CpuFeatures.h"
 #include "crypto/ByteOrder.h"

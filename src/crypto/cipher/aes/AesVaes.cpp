@@ -1,11 +1,11 @@
 // AES with instructions that work on four blocks at once. What is left over goes to the code for single blocks, whose
 // keys these are.
-#include "crypto/cipher/Aes.h"
+#include "crypto/cipher/aes/Aes.h"
 
 #if defined(__x86_64__)
 #include "core/platform/Avx512.h"
 #include "crypto/ByteOrder.h"
-#include "crypto/cipher/GhashClmul.h"
+#include "crypto/cipher/aes/GhashClmul.h"
 
 #define VAES __attribute__((target("vaes,vpclmulqdq,avx512f,avx512bw,avx512dq,avx512vl,aes,pclmul")))
 #define VAES_INLINE \

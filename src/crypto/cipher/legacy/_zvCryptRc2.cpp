@@ -1,4 +1,4 @@
-#include "crypto/cipher/_zvCryptRc2.h"
+#include "crypto/cipher/legacy/_zvCryptRc2.h"
 
 #include <algorithm>
 #include <new>

@@ -1,4 +1,4 @@
-#include "crypto/cipher/_zvCryptArc4.h"
+#include "crypto/cipher/legacy/_zvCryptArc4.h"
 
 #include <algorithm>
 #include <new>

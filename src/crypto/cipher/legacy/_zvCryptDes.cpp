@@ -1,4 +1,4 @@
-#include "crypto/cipher/_zvCryptDes.h"
+#include "crypto/cipher/legacy/_zvCryptDes.h"
 
 #include <algorithm>
 #include <new>

@@ -1,13 +1,13 @@
 // AES with the processor's instructions for it, several blocks at a time: as one passes through the unit, the others
 // follow. While it works on the key stream of GCM, the hash of the blocks before runs beside it.
-#include "crypto/cipher/Aes.h"
+#include "crypto/cipher/aes/Aes.h"
 
 #if defined(__x86_64__)
 #include <cstring>
 
 #include "core/base/Wipe.h"
 #include "crypto/ByteOrder.h"
-#include "crypto/cipher/GhashClmul.h"
+#include "crypto/cipher/aes/GhashClmul.h"
 
 #define AESNI __attribute__((target("aes,pclmul,sse4.1")))
 #define AESNI_INLINE static inline __attribute__((always_inline, target("aes,pclmul,sse4.1")))
