@@ -1,5 +1,6 @@
 // Searching, extracting, cutting and replacing.
 #include "core/strings/CStrings.h"
+#include "core/strings/FieldDelimiter.h"
 #include "objects/ClsStringBuilder.h"
 
 static constexpr int kWindows1252 = 1252;  // its letters and digits make the words
@@ -79,16 +80,28 @@ bool ClsStringBuilder::LastNLines(int numLines, bool crlf, XString& out) const {
 
 bool ClsStringBuilder::GetNth(int index, const XString& delimiter, bool quoted, bool escaped, XString& out) const {
     CritSecExitor lock(this);
-    StringBuffer field;
-    const bool found = m_str.getUtf8Sb().getNthDelimited(static_cast<unsigned int>(index), delimiter.ansiCharAt(0),
-                                                         quoted, escaped, field);
+    const FieldDelimiter byWhat(delimiter);
+    const StringBuffer& text = m_str.getUtf8Sb();
+    StringBuffer masked, field;
+    if (!byWhat.isPlain()) {
+        masked.setString(text);
+        byWhat.mask(masked);
+    }
+    const bool found = (byWhat.isPlain() ? text : masked)
+                           .getNthDelimited(static_cast<unsigned int>(index), byWhat.byte(), quoted, escaped, field);
+    byWhat.unmask(field);
     return out.takeFromUtf8Sb(field) && found;
 }
 
 bool ClsStringBuilder::SetNth(int index, const XString& value, const XString& delimiter, bool quoted, bool escaped) {
     CritSecExitor lock(this);
-    return m_str.getUtf8Sb_rw().setNthDelimited(static_cast<unsigned int>(index), delimiter.ansiCharAt(0), quoted,
-                                                escaped, value.getUtf8Sb());
+    const FieldDelimiter byWhat(delimiter);
+    StringBuffer& text = m_str.getUtf8Sb_rw();
+    byWhat.mask(text);
+    const bool ok =
+        text.setNthDelimited(static_cast<unsigned int>(index), byWhat.byte(), quoted, escaped, value.getUtf8Sb());
+    byWhat.unmask(text);
+    return ok;
 }
 
 // ---- Cutting ----

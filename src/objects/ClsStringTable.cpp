@@ -4,7 +4,9 @@
 #include <new>
 
 #include "core/containers/_zvHashMap.h"
+#include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogNull.h"
+#include "core/strings/FieldDelimiter.h"
 #include "core/strings/XString.h"
 #include "objects/ClsStringBuilder.h"
 
@@ -35,7 +37,20 @@ bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimite
                                     bool exceptEscaped) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "SplitAndAppend");
-    return m_table.splitToTable(text.getUtf8(), delimiter.ansiCharAt(0), exceptDoubleQuoted, exceptEscaped);
+    const FieldDelimiter byWhat(delimiter);
+    if (byWhat.isPlain() || text.isEmpty()) {
+        return m_table.splitToTable(text.getUtf8(), byWhat.byte(), exceptDoubleQuoted, exceptEscaped);
+    }
+    StringBuffer masked(text.getUtf8Sb());
+    ExtPtrArraySb fields;
+    fields.m_ownsObjects = true;
+    byWhat.mask(masked);
+    bool ok = masked.split(fields, byWhat.byte(), exceptDoubleQuoted, exceptEscaped);
+    for (int i = 0; ok && i < fields.getSize(); ++i) {
+        byWhat.unmask(*fields.sbAt(i));
+        ok = m_table.appendToTable(true, *fields.sbAt(i));
+    }
+    return ok;
 }
 
 bool ClsStringTable::AppendFromSb(const ClsStringBuilder& text) {

@@ -47,6 +47,7 @@ TEST(DateTime, EveryFormBothWays) {
         {1711846799, "2024-03-31T00:59:59Z", "2024-03-31T01:59:59+01:00", "Sun, 31 Mar 2024 01:59:59 +0100"},
         {1711846800, "2024-03-31T01:00:00Z", "2024-03-31T03:00:00+02:00", "Sun, 31 Mar 2024 03:00:00 +0200"},
         {1729990799, "2024-10-27T00:59:59Z", "2024-10-27T02:59:59+02:00", "Sun, 27 Oct 2024 02:59:59 +0200"},
+        {1729990800, "2024-10-27T01:00:00Z", "2024-10-27T02:00:00+01:00", "Sun, 27 Oct 2024 02:00:00 +0100"},
         {4102444799, "2099-12-31T23:59:59Z", "2100-01-01T00:59:59+01:00", "Fri, 01 Jan 2100 00:59:59 +0100"},
     };
     for (const auto& c : cases) {
@@ -67,7 +68,15 @@ TEST(DateTime, EveryFormBothWays) {
         EXPECT_TRUE(back.SetFromCurrentSystemTime() && back.DeSerialize(text));
         EXPECT_EQ(back.GetAsUnixTime64(false), c.seconds);
 
+        _SYSTEMTIME st;
+        t.GetAsSystemTime(true, st);
+        back.SetFromSystemTime(true, st);
+        EXPECT_EQ(back.GetAsUnixTime64(false), c.seconds);
+        EXPECT_EQ(t.GetAsUnixTime64(false), c.seconds) << "the getters have moved the time";
+
         for (bool local : {false, true}) {
+            // The others say nothing about summer time, so the hour that comes twice is ambiguous.
+            if (local && c.seconds == 1729990800) continue;
             // A count or a record taken by the local clock gives that clock's time again.
             SCOPED_TRACE(local);
             _FILETIME ft;
@@ -80,10 +89,6 @@ TEST(DateTime, EveryFormBothWays) {
             EXPECT_EQ(back.GetAsUnixTime64(false), c.seconds);
             back.SetFromOleDate(local, t.GetAsOleDate(local));
             EXPECT_EQ(back.GetAsUnixTime64(false), c.seconds);
-            _SYSTEMTIME st;
-            t.GetAsSystemTime(local, st);
-            back.SetFromSystemTime(local, st);
-            EXPECT_EQ(back.GetAsUnixTime64(false), c.seconds);
             tm fields;
             t.GetAsTmStruct(local, fields);
             back.SetFromTmStruct(local, fields);
@@ -94,6 +99,130 @@ TEST(DateTime, EveryFormBothWays) {
             EXPECT_EQ(back.GetAsUnixTime64(false), c.seconds);
         }
     }
+}
+
+TEST(DateTime, ReadsAndWritesTexts) {
+    static const struct {
+        const char* text;
+        long long seconds;  // -1: refused
+    } cases[] = {
+        {"700101000000Z", 3155760000},
+        {"710101000000Z", 31536000},
+        {" 20240305070809.000Z ", 1709622489},
+        {"20240305T070809+0100", 1709618889},
+        {"2024-03-05T07:08:09-05:30", 1709642289},
+        {"20240305070809", -1},
+        {"240230000000Z", -1},
+        {"2024-03-05", -1},
+    };
+    for (const auto& c : cases) {
+        ClsDateTime t;
+        EXPECT_EQ(t.SetFromTimestamp(XString(c.text)), c.seconds >= 0) << c.text;
+        if (c.seconds >= 0) {
+            EXPECT_EQ(t.GetAsUnixTime64(false), c.seconds) << c.text;
+        }
+    }
+
+    Zone zone("Asia/Kolkata");
+    ClsDateTime t;
+    t.SetFromUnixTime(false, 1709622489);
+    XString text;
+    t.GetAsIso8601(XString("YYYY/MM/DD hh:mm:ss TZD"), true, text);
+    EXPECT_STREQ(text.getUtf8(), "2024/03/05 12:38:09 +0530");
+    t.GetAsIso8601(XString("DD.MM. TZD TZD"), false, text);
+    EXPECT_STREQ(text.getUtf8(), "05.03. Z Z");
+    t.Serialize(text);
+    EXPECT_STREQ(text.getUtf8(), "2024 3 5 7 8 9 1");
+    EXPECT_FALSE(t.DeSerialize(XString("2025 3 5 7 8 9")));
+    EXPECT_EQ(t.GetAsUnixTime(false), 1709622489);
+}
+
+TEST(DateTime, DosAndNtpDates) {
+    ClsDateTime t;
+    t.SetFromUnixTime64(false, 1709622488);
+    EXPECT_EQ(t.GetAsDosDate(false), 0x58653904u);
+    EXPECT_EQ(t.GetDosDateHigh(false), 0x5865);
+    EXPECT_EQ(t.GetDosDateLow(false), 0x3904);
+    ClsDateTime back;
+    back.SetFromDosDate(false, 0x58653904);
+    EXPECT_EQ(back.GetAsUnixTime64(false), 1709622488);
+    t.SetFromUnixTime64(false, -157766400);  // outside the range: the date that is written is another, not the time
+    t.GetAsDosDate(false);
+    EXPECT_EQ(t.GetAsUnixTime64(false), -157766400);
+
+    t.SetFromNtpTime(static_cast<int>(2208988800u));
+    EXPECT_EQ(t.GetAsUnixTime64(false), 0);
+    t.SetFromNtpTime(0);
+    EXPECT_EQ(timestamp(t, false), "2036-02-07T06:28:16Z");
+}
+
+TEST(DateTime, Calculates) {
+    Zone zone("Europe/Berlin");
+    ClsDateTime t, other;
+    t.SetFromTimestamp(XString("2024-03-30T01:30:00Z"));
+    t.AddDays(1);  // 02:30, which doesn't exist that day
+    t.AddDays(1);
+    EXPECT_EQ(timestamp(t, true), "2024-04-01T02:30:00+02:00");
+    t.SetFromTimestamp(XString("1899-12-28T18:00:00Z"));
+    t.AddDays(5);
+    EXPECT_EQ(timestamp(t, false), "1900-01-02T18:00:00Z");
+
+    static const struct {
+        long long before;
+        int n;
+        long long after;
+    } cases[] = {
+        {100, -100, 0}, {100, -101, 0}, {-50, -100, -150}, {-50, 100, 50}, {4000000000, 2000000000, 6000000000}};
+    for (const auto& c : cases) {
+        t.SetFromUnixTime64(false, c.before);
+        t.AddSeconds(c.n);
+        EXPECT_EQ(t.GetAsUnixTime64(false), c.after) << c.before << " " << c.n;
+    }
+    t.SetFromUnixTime64(false, 3000000000);
+    other.SetFromUnixTime64(false, 0);
+    EXPECT_EQ(t.DiffSeconds(other), 0);
+    other.SetFromUnixTime64(false, 2999999000);
+    EXPECT_EQ(t.DiffSeconds(other), 1000);
+}
+
+TEST(DateTime, ComparesWithNow) {
+    const long long now = time(nullptr);
+    static const struct {
+        int fromNow;
+        int n;
+        const char* units;
+        bool expires, older;
+    } cases[] = {
+        {7000, 2, " Hours ", true, false},   {7000, 1, "hour", false, false},   {-7000, 1, "hours", true, true},
+        {-7000, 2, "hour", true, false},     {500, 100, "weeks", false, false}, {500, 10, "minute", true, false},
+        {-100, 100000, "days", true, false},
+    };
+    for (const auto& c : cases) {
+        ClsDateTime t;
+        t.SetFromUnixTime64(false, now + c.fromNow);
+        EXPECT_EQ(t.ExpiresWithin(c.n, XString(c.units)), c.expires) << c.fromNow << c.units;
+        EXPECT_EQ(t.OlderThan(c.n, XString(c.units)), c.older) << c.fromNow << c.units;
+    }
+}
+
+TEST(DateTime, RecordsCorrectTheirPartsWhenSerialised) {
+    ClsDtObj record;
+    XString text;
+    record.Serialize(text);
+    EXPECT_STREQ(text.getUtf8(), "1900 1 1 0 0 0 0");
+    record.put_Year(12345);
+    record.put_Month(0);
+    record.put_Second(75);
+    record.put_Day(31);
+    record.Serialize(text);
+    EXPECT_STREQ(text.getUtf8(), "9999 1 31 0 0 59 0");
+    EXPECT_EQ(record.get_Year(), 9999);
+    EXPECT_TRUE(record.DeSerialize(XString("2024 3 5 7 8 9 5")) && record.get_Utc());
+    EXPECT_EQ(record.get_StructTmYear(), 124);
+    record.put_StructTmMonth(0);
+    EXPECT_EQ(record.get_Month(), 1);
+    EXPECT_FALSE(record.DeSerialize(XString("2025 3 5 7 8 9")));
+    EXPECT_TRUE(!record.get_Utc() && record.get_Year() == 2025);
 }
 
 }  // namespace

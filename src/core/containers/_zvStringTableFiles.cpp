@@ -28,6 +28,32 @@ static size_t pieceLength(const char* p, size_t most) {
     return n > 0 && (p[n] & 0xC0) != 0x80 ? n : most;
 }
 
+static unsigned int unitSize(int codePage) {
+    const bool is32 = codePage == 12000 || codePage == 12001 || codePage == 65005 || codePage == 65006;
+    return is32 ? 4 : codePage == 1200 || codePage == 1201 ? 2 : 1;
+}
+
+// In UTF-16 a byte that looks like a line end may be half a character. So the text is converted as a whole, unless it
+// is a file of ours: those have the bytes 0D 0A behind each line, whatever the charset.
+static void toUtf8(int codePage, const DataBuffer& in, DataBuffer& out, LogBase& log) {
+    const unsigned int unit = unitSize(codePage);
+    const unsigned char* line = in.getData2();
+    const unsigned char* end = line + in.getSize();
+    if (unit > 1 && in.endsWithStr("\r\n")) {
+        for (const unsigned char* p = line; p + 1 < end;) {
+            if (p[0] != '\r' || p[1] != '\n') {
+                p += unit;
+                continue;
+            }
+            convertText(codePage, kUtf8, line, static_cast<unsigned int>(p - line), out, &log);
+            out.append(p, 2);
+            p += 2;
+            line = p;
+        }
+    }
+    convertText(codePage, kUtf8, line, static_cast<unsigned int>(end - line), out, &log);
+}
+
 bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* charset, const XString& path, LogBase& log) {
     CritSecExitor lock(this);
     int codePage;
@@ -35,9 +61,8 @@ bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* chars
     DataBuffer bytes;
     if (!bytes.loadFileX(path, log)) return false;
     if (codePage != kUtf8) {
-        // As a whole: in UTF-16 a byte that looks like a line end may be half a character.
         DataBuffer utf8;
-        convertText(codePage, kUtf8, bytes.getData2(), bytes.getSize(), utf8, &log);
+        toUtf8(codePage, bytes, utf8, log);
         bytes.takeData(utf8);
     }
 
@@ -73,19 +98,22 @@ bool _zvStringTable::saveStToFile(const char* charset, bool, const XString& path
         return false;
     }
 
-    StringBuffer lines;
-    unsigned int size = numStrings();
+    StringBuffer line;
+    DataBuffer lines;
+    const unsigned int size = numStrings();
     bool ok = true;
     for (unsigned int i = 0; ok && i < size; ++i) {
-        ok = getStringUtf8(i, lines) && lines.append("\r\n");
+        line.weakClear();
+        ok = getStringUtf8(i, line);
+        if (codePage == kUtf8) {
+            ok = ok && lines.append(line);
+        } else {
+            convertText(kUtf8, codePage, line.getString(), line.getSize(), lines, &log);
+        }
+        ok = ok && lines.append("\r\n", 2);
         if (lines.getSize() < kChunk && i + 1 < size) continue;
-        DataBuffer converted;
-        if (codePage == kUtf8)
-            converted.borrowData(lines.getString(), lines.getSize());
-        else
-            convertText(kUtf8, codePage, lines.getString(), lines.getSize(), converted, &log);
-        ok = ok && file.writeFile64(converted.getData2(), converted.getSize(), nullptr, &log);
-        lines.weakClear();
+        ok = ok && file.writeFile64(lines.getData2(), lines.getSize(), nullptr, &log);
+        lines.clear();
     }
     ok = file.closeHandle() && ok;
     if (!ok) log.LogError("File write error.");

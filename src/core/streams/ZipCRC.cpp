@@ -4,7 +4,11 @@
 #include <cstdint>
 #include <cstring>
 
+#include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
 #include "core/platform/CpuFeatures.h"
+#include "core/streams/_zvFileDataSource.h"
+#include "core/streams/OutputNull.h"
 
 #if defined(__x86_64__)
 #include <immintrin.h>
@@ -99,3 +103,26 @@ void ZipCRC::moreData(const void* data, unsigned int n) {
 }
 
 unsigned int ZipCRC::getCRC(const void* data, unsigned int n) { return data ? ~update(0xFFFFFFFFu, data, n) : 0; }
+
+bool ZipCRC::fileCRC(const XString& path, ProgressMonitor* monitor, unsigned int& crc, LogBase& log) {
+    LogContextExitor context(log, "fileCRC");
+    crc = 0;
+    _zvFileDataSource file;
+    OutputNull nowhere;
+    long long copied = 0;
+    file.m_computeCrc = true;
+    file.m_consumeProgress = monitor != nullptr;
+    if (!file.openDataSourceFile(path, log) || !file.copyToOutputPM(nowhere, copied, monitor, log)) return false;
+    crc = file.getFinalCrc();
+    return true;
+}
+
+unsigned int ZipCRC::fileCRC(const XString& path, ProgressMonitor* monitor, LogBase& log) {
+    unsigned int crc;
+    return fileCRC(path, monitor, crc, log) ? crc : 0;
+}
+
+unsigned int ZipCRC::fileCRC(const XString& path) {
+    LogNull log;
+    return fileCRC(path, nullptr, log);
+}

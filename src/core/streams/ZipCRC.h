@@ -18,7 +18,9 @@ class ZipCRC {
 
     static unsigned int getCRC(const void* data, unsigned int n);
 
-    // 0 when the file can't be read, which an empty file gives too.
+    // False when the file can't be read to its end, also after an abort.
+    static bool fileCRC(const XString& path, ProgressMonitor* monitor, unsigned int& crc, LogBase& log);
+    // 0 in that case, which an empty file gives too.
     static unsigned int fileCRC(const XString& path, ProgressMonitor* monitor, LogBase& log);
     static unsigned int fileCRC(const XString& path);
 

@@ -190,6 +190,7 @@ void XString::setSecureX(bool secure) {
 // ---- Clearing ----
 
 void XString::setEmpty() {
+    m_countedBytes = 0;
     m_ansiValid = true;
     m_utf8Valid = true;
     m_wideValid = false;
@@ -250,19 +251,26 @@ void XString::minimizeMemory() {
 
 // ---- The forms ----
 
-void XString::changedUtf8() {
+void XString::appendedUtf8() {
     m_utf8Valid = true;
     m_ansiValid = false;
     m_wideValid = false;
 }
 
+void XString::changedUtf8() {
+    m_countedBytes = 0;
+    appendedUtf8();
+}
+
 void XString::changedAnsi() {
+    m_countedBytes = 0;
     m_ansiValid = true;
     m_utf8Valid = false;
     m_wideValid = false;
 }
 
 void XString::changedWide(bool isUtf16) {
+    m_countedBytes = 0;
     m_wideValid = true;
     m_wideIsUtf16 = isUtf16;
     m_ansiValid = false;
@@ -568,7 +576,7 @@ bool XString::appendWide(const unsigned char* p, size_t units, bool isUtf16) {
     if (units > UINT32_MAX / unit) return false;
 
     if (!m_wideValid && m_utf8Valid && appendPlainUnits(m_utf8, p, static_cast<unsigned int>(units), unit)) {
-        changedUtf8();
+        appendedUtf8();
         return true;
     }
     makeWide(isUtf16);
@@ -689,10 +697,34 @@ unsigned int XString::getSizeAny() const {
     return m_ansiValid ? m_ansi.getSize() : wideTextSize();
 }
 
+// Goes on where the last count ended, so that a text may be measured after each of many appends.
+unsigned int XString::countUtf8() const {
+    const unsigned int size = m_utf8.getSize();
+    const char* added = m_utf8.getString() + m_countedBytes;
+    if (m_countedBytes == 0 || (*added & 0xC0) == 0x80) {
+        m_countedUnits = m_countedBytes = 0;
+        added = m_utf8.getString();
+    }
+    const unsigned int n = size - m_countedBytes;
+    if (asciiOnly(added, n)) {
+        m_countedUnits += n;
+    } else if (m_countedBytes == 0) {
+        makeWide(true);
+        m_countedUnits = wideTextSize() / 2;
+    } else {
+        DataBuffer units;
+        units.m_secure = m_secure;
+        convertText(kUtf8, kUtf16, added, n, units);
+        m_countedUnits += units.getSize() / 2;
+    }
+    m_countedBytes = size;
+    return m_countedUnits;
+}
+
 unsigned int XString::getNumChars() const {
     if (!m_wideValid) {
         if (m_ansiValid && isSingleByteAnsi(Psdk::getAnsiCodePage())) return m_ansi.getSize();
-        if (m_utf8Valid && asciiOnly(m_utf8.getString(), m_utf8.getSize())) return m_utf8.getSize();
+        if (m_utf8Valid) return countUtf8();
         makeWide(true);
     }
     return wideTextSize() / (m_wideIsUtf16 ? 2 : 4);

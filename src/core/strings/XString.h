@@ -283,6 +283,7 @@ class alignas(16) XString : public ZelvaneObject {
     StringBuffer& ansiFirst() const;
     // After a change in one form: the others are stale.
     void changedUtf8();
+    void appendedUtf8();
     void changedAnsi();
     void changedWide(bool isUtf16);
     void changed(const StringBuffer& form) { &form == &m_ansi ? changedAnsi() : changedUtf8(); }
@@ -291,12 +292,14 @@ class alignas(16) XString : public ZelvaneObject {
     void removeUnit(unsigned short unit);
     void replaceUnit(unsigned short from, unsigned short to);
     bool chopAtUnit(unsigned short unit, bool last);
+    static const char* findWord(const char* text, const char* from, const char* word, int codePage);
     // Makes the UTF-16 form current and cuts a range to it; false when nothing is left.
     bool cutRange(int& index, int& count) const;
 
     void setEmpty();
     void dropWide();
     unsigned int wideTextSize() const;  // in bytes, without the zero unit
+    unsigned int countUtf8() const;
 
     bool setUtf8(const char* s, unsigned int n);
     bool setAnsi(const char* s, unsigned int n);
@@ -312,6 +315,9 @@ class alignas(16) XString : public ZelvaneObject {
     mutable bool m_utf8Valid = true;
     mutable bool m_wideIsUtf16 = true;
     bool m_secure = false;
+    // So many bytes at the start of the UTF-8 form were counted, and are so many UTF-16 units.
+    mutable unsigned int m_countedBytes = 0;
+    mutable unsigned int m_countedUnits = 0;
     mutable DataBuffer m_wide;  // ends with a zero unit whenever it is valid
     mutable StringBuffer m_ansi;
     mutable StringBuffer m_utf8;

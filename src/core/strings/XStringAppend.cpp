@@ -29,7 +29,7 @@ bool XString::appendUtf8N(const char* s, unsigned int n) {
     }
     makeUtf8();
     if (!m_utf8.appendN(s, n)) return false;
-    changedUtf8();
+    appendedUtf8();
     return true;
 }
 
@@ -57,7 +57,7 @@ bool XString::appendUsAscii(const char* s) {
     if (!s || !*s) return true;
     StringBuffer& text = utf8First();
     if (!text.append(s)) return false;
-    changed(text);
+    &text == &m_utf8 ? appendedUtf8() : changedAnsi();
     return true;
 }
 
@@ -76,7 +76,7 @@ bool XString::appendUint32(unsigned int n) { return appendInt64(n); }
 bool XString::appendInt64(long long n) {
     makeUtf8();
     if (!m_utf8.appendInt64(n)) return false;
-    changedUtf8();
+    appendedUtf8();
     return true;
 }
 

@@ -3,7 +3,6 @@
 #include <initializer_list>
 
 #include "core/strings/AsciiText.h"
-#include "core/strings/ConvertText.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
 #include "text/_zvUtf.h"
@@ -204,14 +203,14 @@ bool XString::containsAnyOf(const XString& chars) const {
 }
 
 bool XString::containsWord(const XString& word, bool caseSensitive, int codePage) const {
-    DataBuffer text, wanted;
-    text.m_secure = m_secure;
-    convertText(65001, codePage, getUtf8(), getSizeUtf8(), text);
-    convertText(65001, codePage, word.getUtf8(), word.getSizeUtf8(), wanted);
-    if (!text.appendChar(0) || !wanted.appendChar(0)) return false;
-    return StringBuffer::findWordOnly(reinterpret_cast<const char*>(text.getData2()),
-                                      reinterpret_cast<const char*>(wanted.getData2()), codePage, caseSensitive,
-                                      false) != nullptr;
+    if (caseSensitive) return findWord(getUtf8(), getUtf8(), word.getUtf8(), codePage) != nullptr;
+    XString text, wanted;
+    text.setSecureX(m_secure);
+    text.copyFromX(*this);
+    wanted.copyFromX(word);
+    text.toLowerCase();
+    wanted.toLowerCase();
+    return text.containsWord(wanted, true, codePage);
 }
 
 int XString::indexOfUtf8(const char* s) const {

@@ -1,4 +1,5 @@
 #include <climits>
+#include <cstring>
 
 #include "core/platform/Psdk.h"
 #include "core/strings/AsciiText.h"
@@ -86,24 +87,40 @@ int XString::replaceAllOccurancesBetweenUtf8(const char* begin, const char* end,
     return static_cast<int>(sections);
 }
 
-int XString::replaceAllWordOccurances(const char* from, const char* to, int codePage) {
-    DataBuffer text, word, replacement, utf8;
-    text.m_secure = utf8.m_secure = m_secure;
-    convertText(kUtf8, codePage, getUtf8(), getSizeUtf8(), text);
-    convertText(kUtf8, codePage, from, zvStrLen(from), word);
-    convertText(kUtf8, codePage, to, zvStrLen(to), replacement);
-    if (!word.appendChar(0) || !replacement.appendChar(0)) return 0;
+// Letters and digits of the code page make words. Whatever else is in the text ends them.
+const char* XString::findWord(const char* text, const char* from, const char* word, int codePage) {
+    const size_t n = zvStrLen(word);
+    auto isLetter = [codePage](const char* p) {
+        unsigned int length = 1;
+        while (length < 4 && (p[length] & 0xC0) == 0x80) ++length;
+        DataBuffer letter;
+        if (isAsciiChar(*p)) return StringBuffer::isAlphaNumeric(codePage, *p);
+        return convertText(kUtf8, codePage, p, length, letter) &&
+               StringBuffer::isAlphaNumeric(codePage, static_cast<char>(letter.firstByte()));
+    };
+    for (const char* found = n ? strstr(from, word) : nullptr; found; found = strstr(found + 1, word)) {
+        const char* before = found;
+        while (before > text && (*--before & 0xC0) == 0x80) {
+        }
+        if ((found == text || !isLetter(before)) && (!found[n] || !isLetter(found + n))) return found;
+    }
+    return nullptr;
+}
 
+int XString::replaceAllWordOccurances(const char* from, const char* to, int codePage) {
+    const StringBuffer& text = getUtf8Sb();
+    const char* rest = text.getString();
     StringBuffer edited;
     edited.setSecureBuf(m_secure);
-    if (!edited.append(text)) return 0;
-    unsigned int count =
-        edited.replaceAllWordOccurances(reinterpret_cast<const char*>(word.getData2()),
-                                        reinterpret_cast<const char*>(replacement.getData2()), codePage, false);
-    if (count == 0) return 0;
-    convertText(codePage, kUtf8, edited.getString(), edited.getSize(), utf8);
-    takeFromUtf8Db(utf8);
-    return static_cast<int>(count);
+    int count = 0;
+    while (const char* found = findWord(text.getString(), rest, from, codePage)) {
+        if (!edited.appendN(rest, static_cast<unsigned int>(found - rest)) || !edited.append(to)) return 0;
+        rest = found + strlen(from);
+        ++count;
+    }
+    if (count == 0 || !edited.append(rest)) return 0;
+    takeFromUtf8Sb(edited);
+    return count;
 }
 
 bool XString::chopAtSubstrUtf8(const char* s, bool keepSubstr) {
@@ -387,6 +404,7 @@ void XString::shortenNumChars(int n) {
     m_utf8Valid = m_utf8Valid && m_utf8.getSize() == units;
     if (m_ansiValid) m_ansi.shorten(dropped);
     if (m_utf8Valid) m_utf8.shorten(dropped);
+    m_countedBytes = 0;
 }
 
 int XString::utf16CharAt(int i) const {

@@ -58,7 +58,7 @@ bool XString::writeToFile(const XString& path, const XString& charsetName, LogBa
     DataBuffer bytes;
     bytes.m_secure = m_secure;
     getConverted_cp(codePage, bytes);
-    return bytes.saveToFileUtf8(path.getUtf8(), log);
+    return (!bytes.empty() || isEmpty()) && bytes.saveToFileUtf8(path.getUtf8(), log);
 }
 
 bool XString::fileBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const {
@@ -74,11 +74,11 @@ bool XString::saveToFile(const char* pathUtf8, const char* charsetName) const {
     return saveToFile2(pathUtf8, charsetName, true);
 }
 
-// Characters that the charset lacks are left out.
+// Characters that the charset lacks are left out. When it lacks them all, the file stays as it is.
 bool XString::saveToFile2(const char* pathUtf8, const char* charsetName, bool withPreamble) const {
     DataBuffer bytes;
     fileBytes(charsetName, withPreamble, bytes);
-    return FileSys::writeFileUtf8(pathUtf8, bytes, nullptr);
+    return (!bytes.empty() || isEmpty()) && FileSys::writeFileUtf8(pathUtf8, bytes, nullptr);
 }
 
 bool XString::saveIfModified(const char* pathUtf8, const char* charsetName, bool withPreamble) const {

@@ -49,7 +49,7 @@ void ZelvaneFileTime::toFILETIME(_FILETIME& out) const {
 
 void ZelvaneFileTime::fromFILETIME(const _FILETIME& in) {
     auto ticks = static_cast<long long>(static_cast<unsigned long long>(in.dwHighDateTime) << 32 | in.dwLowDateTime);
-    m_seconds = (ticks - kSecondsFrom1601 * kTicksPerSecond) / kTicksPerSecond;
+    m_seconds = ticks / kTicksPerSecond - kSecondsFrom1601;
 }
 
 unsigned int ZelvaneFileTime::getLowDateTime() const { return static_cast<unsigned int>(windowsTicks(m_seconds)); }
@@ -60,7 +60,7 @@ unsigned int ZelvaneFileTime::getHighDateTime() const {
 long long ZelvaneFileTime::getDateTimeTicks() const { return (m_seconds + kSecondsFromYear1) * kTicksPerSecond; }
 
 void ZelvaneFileTime::fromDateTimeTicks(long long ticks) {
-    m_seconds = (ticks - kSecondsFromYear1 * kTicksPerSecond) / kTicksPerSecond;
+    m_seconds = ticks / kTicksPerSecond - kSecondsFromYear1;
 }
 
 static int order(long long a, long long b) { return a < b ? -1 : a > b; }

@@ -228,8 +228,18 @@ bool ZelvaneSysTime::loadAnyFormat(bool local, const StringBuffer& text) {
 }
 
 bool ZelvaneSysTime::addDays(int n) {
-    double date = toOleDate(true) + n;
-    _zvDateParser::VariantToSystemTime(date, *this);
+    toLocalSysTime();
+    int year, month, day;
+    _zvDateParser::dateFromDays(_zvDateParser::daysSince1970(m_year, m_month, m_day) + n, year, month, day);
+    if (year < 100 || year > 9999) {  // the range of OLE dates
+        getCurrentGmt();
+        return true;
+    }
+    m_year = static_cast<uint16_t>(year);
+    m_month = static_cast<uint16_t>(month);
+    m_day = static_cast<uint16_t>(day);
+    m_dayOfWeek = static_cast<uint16_t>(_zvDateParser::DayOfWeek(year, month, day));
+    m_milliseconds = 0;
     m_isDst = -1;
     return true;
 }
@@ -260,30 +270,35 @@ void ZelvaneSysTime::addOneSecond() {
 
 // ---- Converting ----
 
+static tm localFields(const ZelvaneSysTime& t, int isDst) {
+    tm fields{};
+    fields.tm_year = t.m_year - 1900;
+    fields.tm_mon = t.m_month - 1;
+    fields.tm_mday = t.m_day;
+    fields.tm_hour = t.m_hour;
+    fields.tm_min = t.m_minute;
+    fields.tm_sec = t.m_second;
+    fields.tm_isdst = isDst;
+    return fields;
+}
+
 void ZelvaneSysTime::toTmStruct(tm& out) const {
-    out = {};
-    out.tm_year = m_year - 1900;
-    out.tm_mon = m_month - 1;
-    out.tm_mday = m_day;
-    out.tm_hour = m_hour;
-    out.tm_min = m_minute;
-    out.tm_sec = m_second;
-    out.tm_isdst = -1;
+    out = localFields(*this, -1);
     zv_mktime(&out);
 }
 
+static long long localToUnixTime(const ZelvaneSysTime& t) {
+    tm fields = localFields(t, -1);
+    const long long seconds = zv_mktime(&fields);
+    if (t.m_isDst < 0 || fields.tm_isdst == (t.m_isDst > 0)) return seconds;
+    // Of the hour that comes twice in autumn, the indicator tells which one it is. Elsewhere it may be wrong.
+    tm other = localFields(t, t.m_isDst);
+    const long long otherSeconds = zv_mktime(&other);
+    return gmtUnixToLocalUnix(otherSeconds) == gmtUnixToLocalUnix(seconds) ? otherSeconds : seconds;
+}
+
 long long ZelvaneSysTime::toUnixTime_gmt64() const {
-    if (m_local) {
-        tm t{};
-        t.tm_year = m_year - 1900;
-        t.tm_mon = m_month - 1;
-        t.tm_mday = m_day;
-        t.tm_hour = m_hour;
-        t.tm_min = m_minute;
-        t.tm_sec = m_second;
-        t.tm_isdst = -1;
-        return zv_mktime(&t);
-    }
+    if (m_local) return localToUnixTime(*this);
     return _zvDateParser::daysSince1970(m_year, m_month, m_day) * kSecondsPerDay + m_hour * 3600 + m_minute * 60 +
            m_second;
 }
@@ -299,8 +314,12 @@ void ZelvaneSysTime::toLocalSysTime() {
     if (m_local) return;
     ZelvaneFileTime t;
     toFileTime_gmt(t);
-    t.toLocalFileTime_careful();
+    tm fields{};
+    const long seconds = t.toUnixTime64();
+    zv_localtime_r(&seconds, &fields);
+    t.fromUnixTime64(seconds + fields.tm_gmtoff);
     t.toSystemTime_local(*this);
+    m_isDst = fields.tm_isdst;
 }
 
 void ZelvaneSysTime::toGmtSysTime() {
