@@ -28,3 +28,14 @@ class LimbArray {
     size_t m_size;
     uint64_t* m_limbs;
 };
+
+// Big-endian bytes from and to limbs; what doesn't fit is left out.
+inline void limbsFromBytes(uint64_t* limbs, int count, const unsigned char* bytes, unsigned int n) {
+    for (int i = 0; i < count; ++i) limbs[i] = 0;
+    for (unsigned int i = 0; i < n && i / 8 < static_cast<unsigned int>(count); ++i)
+        limbs[i / 8] |= static_cast<uint64_t>(bytes[n - 1 - i]) << i % 8 * 8;
+}
+
+inline void limbsToBytes(unsigned char* bytes, unsigned int n, const uint64_t* limbs) {
+    for (unsigned int i = 0; i < n; ++i) bytes[n - 1 - i] = static_cast<unsigned char>(limbs[i / 8] >> i % 8 * 8);
+}

@@ -159,6 +159,17 @@ void Montgomery::sqr(uint64_t* r, const uint64_t* a) {
     reduce(r, t);
 }
 
+void Montgomery::multiplyAdd(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* c) const {
+    memcpy(r, c, static_cast<size_t>(m_limbs) * sizeof *r);
+    for (int i = 0; i < m_limbs; ++i) r[i + m_limbs] = m_addRow(r + i, a, m_limbs, b[i], 0);
+}
+
+bool Montgomery::isReduced(const uint64_t* a) const {
+    uint64_t borrow = 0;
+    for (int i = 0; i < m_limbs; ++i) subLimb(a[i], modulus()[i], borrow);
+    return borrow;
+}
+
 void Montgomery::sub(uint64_t* r, const uint64_t* a, const uint64_t* b) const {
     uint64_t borrow = 0, carry = 0;
     for (int i = 0; i < m_limbs; ++i) r[i] = subLimb(a[i], b[i], borrow);

@@ -23,6 +23,7 @@ class Montgomery {
     const uint64_t* modulus() const { return m_memory; }
     const uint64_t* one() const { return m_memory + m_limbs; }  // in the inner form
 
+    bool isReduced(const uint64_t* a) const;  // below the modulus
     void mul(uint64_t* r, const uint64_t* a, const uint64_t* b);
     void sqr(uint64_t* r, const uint64_t* a);
     void sub(uint64_t* r, const uint64_t* a, const uint64_t* b) const;
@@ -31,6 +32,9 @@ class Montgomery {
     void enter(uint64_t* r, const uint64_t* a) { mul(r, a, m_toInner); }
     void enterWide(uint64_t* r, const uint64_t* a);
     void leave(uint64_t* r, const uint64_t* a);
+
+    // r = a·b + c in plain numbers, of twice the limbs.
+    void multiplyAdd(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* c) const;
 
     // a to an exponent that is no secret. False when memory is short.
     bool publicPower(uint64_t* r, const uint64_t* a, const mp_int& exponent);

@@ -11,6 +11,8 @@
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/StringBuffer.h"
+#include "crypto/bigint/ExponentDigits.h"
+#include "crypto/bigint/LimbArray.h"
 
 static_assert(MP_DIGIT_BIT == mp_int::kDigitBits && sizeof(mp_digit) == sizeof(uint64_t));
 static_assert(sizeof(ltm_int) == sizeof(mp_int) && offsetof(ltm_int, used) == offsetof(mp_int, used) &&
@@ -239,8 +241,12 @@ unsigned int ZelvaneMp::mp_get_int(const mp_int& v) { return v.used ? static_cas
 
 unsigned int ZelvaneMp::mp_mod_i(const mp_int& v, unsigned int divisor) {
     if (!divisor) return 0;
-    unsigned __int128 remainder = 0;
-    for (int i = v.used - 1; i >= 0; --i) remainder = (remainder << kDigitBits | v.dp[i]) % divisor;
+    constexpr int kHalf = kDigitBits / 2;  // so that each step fits a word
+    uint64_t remainder = 0;
+    for (int i = v.used - 1; i >= 0; --i) {
+        remainder = (remainder << kHalf | v.dp[i] >> kHalf) % divisor;
+        remainder = (remainder << kHalf | (v.dp[i] & ((uint64_t{1} << kHalf) - 1))) % divisor;
+    }
     return static_cast<unsigned int>(remainder);
 }
 
@@ -252,6 +258,18 @@ bool ZelvaneMp::mp_add_d(const mp_int& a, unsigned int digit, mp_int& sum) {
 bool ZelvaneMp::mp_sub_d(const mp_int& a, unsigned int digit, mp_int& difference) {
     ltm_int* r = result(difference, a.used + 1);
     return r && ::mp_sub_d(in(a), digit, r) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_div_d(const mp_int& a, unsigned int divisor, mp_int& quotient) {
+    if (!divisor || !quotient.copyFrom(a)) return false;
+    unsigned __int128 remainder = 0;
+    for (int i = quotient.used - 1; i >= 0; --i) {
+        remainder = remainder << kDigitBits | quotient.dp[i];
+        quotient.dp[i] = static_cast<uint64_t>(remainder / divisor);
+        remainder %= divisor;
+    }
+    quotient.trim();
+    return true;
 }
 
 // ---- Arithmetic ----
@@ -285,9 +303,37 @@ bool ZelvaneMp::mp_mod(const mp_int& a, const mp_int& modulus, mp_int& remainder
     return r && ::mp_mod(in(a), in(modulus), r) == MP_OKAY;
 }
 
+// Bit by bit: twice the remainder and the next bit, less the modulus if that leaves something.
+bool ZelvaneMp::mp_mod_secret(const mp_int& a, const mp_int& modulus, mp_int& remainder) {
+    if (modulus.isZero()) return false;
+    const int n = modulus.bitLength() / 64 + 1;  // one more bit than the modulus has
+    LimbArray m(n), r(n), less(n);
+    if (!m || !r || !less) return false;
+    mpint_to_limbs(modulus, m, n);
+    for (int i = a.used * kDigitBits - 1; i >= 0; --i) {
+        uint64_t next = a.dp[i / kDigitBits] >> i % kDigitBits & 1, borrow = 0;
+        for (int j = 0; j < n; ++j) {
+            const uint64_t doubled = r[j] << 1 | next;
+            next = r[j] >> 63;
+            r[j] = doubled;
+            const unsigned __int128 difference = static_cast<unsigned __int128>(doubled) - m[j] - borrow;
+            less[j] = static_cast<uint64_t>(difference);
+            borrow = static_cast<uint64_t>(difference >> 64) & 1;
+        }
+        const uint64_t keep = opaqueMask(0 - borrow);
+        for (int j = 0; j < n; ++j) r[j] = less[j] ^ ((less[j] ^ r[j]) & keep);
+    }
+    return mpint_from_limbs(remainder, r, n);
+}
+
 bool ZelvaneMp::mp_shift_right(const mp_int& a, int bits, mp_int& quotient) {
     ltm_int* r = result(quotient, a.used + 1);
     return r && ::mp_div_2d(in(a), bits, r, nullptr) == MP_OKAY;
+}
+
+bool ZelvaneMp::mp_shift_left(const mp_int& a, int bits, mp_int& product) {
+    ltm_int* r = result(product, a.used + bits / kDigitBits + 2);
+    return r && ::mp_mul_2d(in(a), bits, r) == MP_OKAY;
 }
 
 bool ZelvaneMp::mp_gcd(const mp_int& a, const mp_int& b, mp_int& divisor) {

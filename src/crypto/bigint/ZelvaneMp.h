@@ -43,6 +43,7 @@ class ZelvaneMp {
     static unsigned int mp_get_int(const mp_int& v);  // the low 32 bits of the magnitude
     static unsigned int mp_mod_i(const mp_int& v, unsigned int divisor);
     static bool mp_add_d(const mp_int& a, unsigned int digit, mp_int& sum);
+    static bool mp_div_d(const mp_int& a, unsigned int divisor, mp_int& quotient);
     static bool mp_sub_d(const mp_int& a, unsigned int digit, mp_int& difference);
 
     // ---- Arithmetic ----
@@ -53,7 +54,10 @@ class ZelvaneMp {
     // Either result may be null.
     static bool mp_div(const mp_int& a, const mp_int& b, mp_int* quotient, mp_int* remainder);
     static bool mp_mod(const mp_int& a, const mp_int& modulus, mp_int& remainder);  // never negative
+    // The same for secret numbers that aren't negative: its steps depend on their lengths alone.
+    static bool mp_mod_secret(const mp_int& a, const mp_int& modulus, mp_int& remainder);
     static bool mp_shift_right(const mp_int& a, int bits, mp_int& quotient);
+    static bool mp_shift_left(const mp_int& a, int bits, mp_int& product);
     static bool mp_gcd(const mp_int& a, const mp_int& b, mp_int& divisor);
     static bool mp_lcm(const mp_int& a, const mp_int& b, mp_int& multiple);
     static bool mp_invmod(const mp_int& a, const mp_int& modulus, mp_int& inverse);

@@ -105,6 +105,10 @@ TEST(ZelvaneMp, Arithmetic) {
     ASSERT_TRUE(ZelvaneMp::mp_mod(b, a, r));
     EXPECT_EQ(text(r), "123456788024691357802469135781");
     EXPECT_EQ(ZelvaneMp::mp_mod_i(a, 97), 52u);
+    ASSERT_TRUE(ZelvaneMp::mp_mod_secret(a, number("987654321098765432109"), r));
+    EXPECT_EQ(text(r), "850308642085140432108");
+    ASSERT_TRUE(ZelvaneMp::mp_div_d(a, 4000000007u, r));
+    EXPECT_EQ(text(r), "30864197199074074626");
     ASSERT_TRUE(ZelvaneMp::mp_invmod(a, prime, r));
     ASSERT_TRUE(ZelvaneMp::mp_mul(r, a, r));
     ASSERT_TRUE(ZelvaneMp::mp_mod(r, prime, r));
