@@ -28,12 +28,6 @@ class Rsa2 {
     static bool decryptAndUnpad(const unsigned char* data, unsigned int n, const unsigned char* label,
                                 unsigned int labelLen, int oaepHash, int mgfHash, int padding, bool noUnpad,
                                 const rsa_key& key, int keyUse, bool bigEndian, DataBuffer& out, LogBase& log);
-    // Of a short message, with a key in any DER form and an empty label.
-    static bool simpleRsaEncrypt(const DataBuffer& publicDer, int oaepHash, int mgfHash, bool useV15,
-                                 const DataBuffer& in, DataBuffer& out, LogBase& log);
-    static bool simpleRsaDecrypt(const DataBuffer& privateDer, bool oaep, int oaepHash, int mgfHash,
-                                 const unsigned char* label, unsigned int labelLen, const DataBuffer& in,
-                                 DataBuffer& out, LogBase& log);
 
     // ---- Signatures of hashes ----
     // The hash is taken as it is, whatever length its id would have. A negative salt length means the hash's.
