@@ -1,14 +1,11 @@
-// Elliptic curves beside libcrypto. Each measurement runs the two in turn, so that a busy machine slows both alike:
-// "Time" is ours, and "ratio" is ours by theirs, below 1 when we are faster.
+// Elliptic curves beside libcrypto.
 #include <benchmark/benchmark.h>
 #include <openssl/ec.h>
 #include <openssl/evp.h>
 
-#include <algorithm>
-#include <chrono>
 #include <string>
-#include <vector>
 
+#include "Beside.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
@@ -19,31 +16,6 @@
 #include "crypto/random/ZelvaneRand.h"
 
 static LogNull noLog;
-
-static double seconds(const std::chrono::steady_clock::duration& d) { return std::chrono::duration<double>(d).count(); }
-
-static double median(std::vector<double>& v) {
-    std::nth_element(v.begin(), v.begin() + v.size() / 2, v.end());
-    return v[v.size() / 2];
-}
-
-template <typename Ours, typename Theirs>
-static void beside(benchmark::State& state, Ours ours, Theirs theirs) {
-    std::vector<double> a, b;
-    for (auto _ : state) {
-        const auto start = std::chrono::steady_clock::now();
-        if (!ours()) state.SkipWithError("ours failed");
-        const auto middle = std::chrono::steady_clock::now();
-        if (!theirs()) state.SkipWithError("libcrypto failed");
-        const auto end = std::chrono::steady_clock::now();
-        a.push_back(seconds(middle - start));
-        b.push_back(seconds(end - middle));
-        state.SetIterationTime(a.back());
-    }
-    if (a.empty()) return;
-    state.counters["libcrypto_us"] = median(b) * 1e6;
-    state.counters["ratio"] = median(a) / median(b);
-}
 
 class BenchPrng : public _zvPrng {
   public:

@@ -101,15 +101,21 @@ Montgomery::Montgomery(const mp_int& modulus, int minLimbs)
     uint64_t borrow = 0;
     for (int i = 0; i < m_limbs; ++i) one[i] = subLimb(i == bits / 64 ? uint64_t{1} << bits % 64 : 0, m[i], borrow);
     doubleTimes(one, 64 * m_limbs - bits);
-
-    // The same number in the inner form: 2^(limbs/8) there, then nine squares.
-    memcpy(m_toInner, one, static_cast<size_t>(m_limbs) * sizeof *one);
-    doubleTimes(m_toInner, m_limbs / 8);
-    for (int i = 0; i < 9; ++i) sqr(m_toInner, m_toInner);
     m_ready = true;
 }
 
 // ---- Products ----
+
+void Montgomery::enter(uint64_t* r, const uint64_t* a) {
+    if (!m_canEnter) {
+        // 2^(64·limbs) in the inner form: 2^(limbs/4) there, then eight squares.
+        memcpy(m_toInner, one(), static_cast<size_t>(m_limbs) * sizeof *r);
+        doubleTimes(m_toInner, m_limbs / 4);
+        for (int i = 0; i < 8; ++i) sqr(m_toInner, m_toInner);
+        m_canEnter = true;
+    }
+    mul(r, a, m_toInner);
+}
 
 // t has twice the limbs, and is below modulus·2^(64·limbs).
 void Montgomery::reduce(uint64_t* r, uint64_t* t) const {
@@ -197,15 +203,16 @@ void Montgomery::leave(uint64_t* r, const uint64_t* a) {
 // ---- Powers ----
 
 bool Montgomery::publicPower(uint64_t* r, const uint64_t* a, const mp_int& exponent) {
-    LimbArray base(m_limbs);  // r may be a
+    if (publicPowerByIfma(r, a, exponent)) return true;
+    LimbArray base(m_limbs);
     if (!base) return false;
-    const size_t size = static_cast<size_t>(m_limbs) * sizeof *r;
-    memcpy(base, a, size);
-    memcpy(r, one(), size);
-    for (int i = exponent.bitLength() - 1; i >= 0; --i) {
+    enter(base, a);
+    memcpy(r, exponent.isZero() ? one() : base, static_cast<size_t>(m_limbs) * sizeof *r);
+    for (int i = exponent.bitLength() - 2; i >= 0; --i) {
         sqr(r, r);
-        if (exponent.dp[i / mp_int::kDigitBits] >> i % mp_int::kDigitBits & 1) mul(r, r, base);
+        if (exponent.bitAt(i)) mul(r, r, base);
     }
+    leave(r, r);
     return true;
 }
 

@@ -29,14 +29,14 @@ class Montgomery {
     void sub(uint64_t* r, const uint64_t* a, const uint64_t* b) const;
 
     // From a plain number, which may have any value that fits; or twice as many limbs, below modulus·2^(64·limbs).
-    void enter(uint64_t* r, const uint64_t* a) { mul(r, a, m_toInner); }
+    void enter(uint64_t* r, const uint64_t* a);
     void enterWide(uint64_t* r, const uint64_t* a);
     void leave(uint64_t* r, const uint64_t* a);
 
     // r = a·b + c in plain numbers, of twice the limbs.
     void multiplyAdd(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* c) const;
 
-    // a to an exponent that is no secret. False when memory is short.
+    // a to an exponent when neither that nor the modulus is a secret, all in plain numbers. False when memory is short.
     bool publicPower(uint64_t* r, const uint64_t* a, const mp_int& exponent);
 
     // a to a secret exponent of so many bits at most, which is an array of as many limbs as that takes. Two powers at
@@ -58,10 +58,14 @@ class Montgomery {
     static bool powerByLimbs(const Power& p, int exponentBits);
     template <int V, int S>
     static bool raiseByIfma(const Power* powers, int exponentBits, int digits);
+    template <int V>
+    bool publicRaiseByIfma(uint64_t* r, const uint64_t* a, const mp_int& exponent, int digits) const;
+    bool publicPowerByIfma(uint64_t* r, const uint64_t* a, const mp_int& exponent) const;
     static bool powerByIfma(const Power* powers, int count, int exponentBits);
 
     int m_limbs;
     bool m_ready = false;
+    bool m_canEnter = false;    // m_toInner is there
     uint64_t m_negInverse = 0;  // −1/modulus modulo 2^64
     AddRow m_addRow;
     LimbArray m_memory;  // modulus, one, toInner, and the scratch space of two numbers

@@ -17,6 +17,7 @@
 
 #include "core/platform/CpuFeatures.h"
 #include "crypto/bigint/ExponentDigits.h"
+#include "crypto/bigint/ZelvaneMp.h"
 
 #define IFMA __attribute__((target("avx512f,avx512ifma,avx512vl,avx512dq,bmi2")))
 
@@ -195,8 +196,49 @@ bool Montgomery::raiseByIfma(const Power* powers, int exponentBits, int digits) 
     return true;
 }
 
+// a·2^(52·digits), from which a plain number gets into the form of these digits, is a public modulus's remainder here.
+template <int V>
+bool Montgomery::publicRaiseByIfma(uint64_t* r, const uint64_t* a, const mp_int& exponent, int digits) const {
+    mp_int modulus, enter;
+    LimbArray memory(5 * 8 * V), limbs(m_limbs + 1);
+    if (!memory || !limbs || !ZelvaneMp::mpint_from_limbs(modulus, this->modulus(), m_limbs) ||
+        !ZelvaneMp::mp_set_int(enter, 1) || !ZelvaneMp::mp_shift_left(enter, 2 * kBits * digits, enter) ||
+        !ZelvaneMp::mp_mod(enter, modulus, enter))
+        return false;
+    uint64_t *m = memory, *x = m + 8 * V, *base = x + 8 * V, *one = base + 8 * V, *into = one + 8 * V;
+    auto product = [&](uint64_t* result, const uint64_t* b) {
+        multiply<V, 1>(&result, &result, &b, &m, &m_negInverse, digits);
+    };
+    toDigits(m, digits, this->modulus(), m_limbs);
+    ZelvaneMp::mpint_to_limbs(enter, limbs, m_limbs);
+    toDigits(into, digits, limbs, m_limbs);
+    toDigits(base, digits, a, m_limbs);
+    one[0] = 1;
+    product(base, into);
+    memcpy(x, base, 8 * V * sizeof *x);
+    for (int i = exponent.bitLength() - 2; i >= 0; --i) {
+        product(x, x);
+        if (exponent.bitAt(i)) product(x, base);
+    }
+    product(x, one);
+    fromDigits(limbs, m_limbs + 1, x, digits);
+    reduceOnce(r, limbs, limbs[m_limbs]);
+    return true;
+}
+
+static int digitsFor(int limbs) { return (64 * limbs + 2 + kBits - 1) / kBits; }
+
+bool Montgomery::publicPowerByIfma(uint64_t* r, const uint64_t* a, const mp_int& exponent) const {
+    const int digits = digitsFor(m_limbs);
+    if (!CpuFeatures::get().ifma || exponent.isZero()) return false;
+    if (m_limbs <= 16) return publicRaiseByIfma<3>(r, a, exponent, digits);
+    if (m_limbs <= 32) return publicRaiseByIfma<5>(r, a, exponent, digits);
+    if (m_limbs <= 48) return publicRaiseByIfma<8>(r, a, exponent, digits);
+    return m_limbs <= 64 && publicRaiseByIfma<10>(r, a, exponent, digits);
+}
+
 bool Montgomery::powerByIfma(const Power* powers, int count, int exponentBits) {
-    const int limbs = powers[0].modulus->limbs(), digits = (64 * limbs + 2 + kBits - 1) / kBits;
+    const int limbs = powers[0].modulus->limbs(), digits = digitsFor(limbs);
     if (!CpuFeatures::get().ifma) return false;
     if (count == 2) {
         if (limbs <= 16) return raiseByIfma<3, 2>(powers, exponentBits, digits);
@@ -212,4 +254,5 @@ bool Montgomery::powerByIfma(const Power* powers, int count, int exponentBits) {
 
 #else
 bool Montgomery::powerByIfma(const Power*, int, int) { return false; }
+bool Montgomery::publicPowerByIfma(uint64_t*, const uint64_t*, const mp_int&) const { return false; }
 #endif

@@ -31,6 +31,7 @@ class mp_int {
     bool isNegative() const { return sign != 0; }
     bool isOdd() const { return used && (dp[0] & 1); }
     int bitLength() const;  // 0 for zero
+    bool bitAt(int i) const { return i / kDigitBits < used && (dp[i / kDigitBits] >> i % kDigitBits & 1); }
     int byteLength() const { return (bitLength() + 7) / 8; }
 
     int used = 0;

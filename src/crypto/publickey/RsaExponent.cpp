@@ -14,17 +14,14 @@ static int largerBits(const mp_int& a, const mp_int& b) {
 static bool power(Montgomery& n, const mp_int& exponent, int atLeastBits, uint64_t* r, const uint64_t* x) {
     constexpr int kShort = 64;
     const int bits = exponent.bitLength() > atLeastBits ? exponent.bitLength() : atLeastBits;
+    if (bits <= kShort) return n.publicPower(r, x, exponent);
+    const int limbs = (bits + 63) / 64;
+    LimbArray e(limbs);
+    if (!e) return false;
+    ZelvaneMp::mpint_to_limbs(exponent, e, limbs);
     n.enter(r, x);
-    if (bits <= kShort) {
-        if (!n.publicPower(r, r, exponent)) return false;
-    } else {
-        const int limbs = (bits + 63) / 64;
-        LimbArray e(limbs);
-        if (!e) return false;
-        ZelvaneMp::mpint_to_limbs(exponent, e, limbs);
-        const Montgomery::Power one = {&n, r, r, e};
-        if (!Montgomery::power(&one, 1, bits)) return false;
-    }
+    const Montgomery::Power one = {&n, r, r, e};
+    if (!Montgomery::power(&one, 1, bits)) return false;
     n.leave(r, r);
     return true;
 }

@@ -79,12 +79,14 @@ TEST_P(MontgomeryPowers, OfEverySize) {
 }
 
 TEST_P(MontgomeryPowers, PublicExponentsAndDifferences) {
-    for (const int bits : {64, 1024, 2048}) {
+    for (const int bits : {64, 1024, 2048, 3072, 4096, 5000}) {
         for (const char* text : {"", "1", "3", "65537", "123456789012345678901234567890"}) {
             Side a(bits, 0);
             ZelvaneMp::mpint_from_radix(a.exponent, text, 10);
             LimbArray less(a.m.limbs());
+            a.m.leave(a.x, a.x);
             ASSERT_TRUE(a.m.publicPower(a.x, a.x, a.exponent));
+            a.m.enter(a.x, a.x);
             a.m.sub(less, a.m.one(), a.x);
             a.m.sub(a.x, a.m.one(), less);
             EXPECT_EQ(a.result(), a.expected()) << text;
