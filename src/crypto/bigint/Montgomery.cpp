@@ -1,5 +1,9 @@
 #include "crypto/bigint/Montgomery.h"
 
+#if defined(__x86_64__)
+#include <x86intrin.h>
+#endif
+
 #include <cstring>
 
 #include "core/platform/CpuFeatures.h"
@@ -8,10 +12,16 @@
 
 typedef unsigned __int128 Wide;
 
-static inline uint64_t subLimb(uint64_t a, uint64_t b, uint64_t& borrow) {
+static inline uint64_t subLimb(uint64_t a, uint64_t b, unsigned char& borrow) {
+#if defined(__x86_64__)
+    unsigned long long r;
+    borrow = _subborrow_u64(borrow, a, b, &r);
+    return r;
+#else
     const Wide d = static_cast<Wide>(a) - b - borrow;
-    borrow = static_cast<uint64_t>(d >> 64) & 1;
+    borrow = static_cast<unsigned char>(d >> 64) & 1;
     return static_cast<uint64_t>(d);
+#endif
 }
 
 // ---- t[0 … n−1] += a·b + carry; the result is the limb above them. n is a multiple of 8. ----
@@ -55,10 +65,10 @@ static uint64_t addRowAdx(uint64_t* t, const uint64_t* a, int n, uint64_t b, uin
 
 // r = a less the modulus, when a with that limb above it isn't below the modulus; else a.
 void Montgomery::reduceOnce(uint64_t* r, const uint64_t* a, uint64_t above) const {
-    uint64_t borrow = 0;
+    unsigned char borrow = 0;
     for (int i = 0; i < m_limbs; ++i) subLimb(a[i], modulus()[i], borrow);
     subLimb(above, 0, borrow);
-    const uint64_t subtract = opaqueMask(borrow - 1);
+    const uint64_t subtract = opaqueMask(static_cast<uint64_t>(borrow) - 1);
     borrow = 0;
     for (int i = 0; i < m_limbs; ++i) r[i] = subLimb(a[i], modulus()[i] & subtract, borrow);
 }
@@ -98,7 +108,7 @@ Montgomery::Montgomery(const mp_int& modulus, int minLimbs)
     m_negInverse = 0 - inverse;
 
     // 2^bits less the modulus is below the modulus; doubling leads to one = 2^(64·limbs).
-    uint64_t borrow = 0;
+    unsigned char borrow = 0;
     for (int i = 0; i < m_limbs; ++i) one[i] = subLimb(i == bits / 64 ? uint64_t{1} << bits % 64 : 0, m[i], borrow);
     doubleTimes(one, 64 * m_limbs - bits);
     m_ready = true;
@@ -141,15 +151,20 @@ void Montgomery::sqr(uint64_t* r, const uint64_t* a) {
     uint64_t* t = m_product;
     const int n = m_limbs;
     memset(t, 0, static_cast<size_t>(n) * sizeof *t);
-    for (int i = 0; i < n; ++i) {
-        const int rest = (i / 8 + 1) * 8;  // from there on, whole rows
-        uint64_t carry = 0;
-        for (int j = i + 1; j < rest; ++j) {
-            const Wide x = static_cast<Wide>(a[j]) * a[i] + t[i + j] + carry;
-            t[i + j] = static_cast<uint64_t>(x);
-            carry = static_cast<uint64_t>(x >> 64);
+    for (int block = 0; block < n; block += 8) {
+        const int rest = block + 8;  // from there on, whole rows
+#pragma GCC unroll 8
+        for (int i = 0; i < 8; ++i) {
+            uint64_t carry = 0;
+#pragma GCC unroll 8
+            for (int j = i + 1; j < 8; ++j) {
+                uint64_t& limb = t[2 * block + i + j];
+                const Wide x = static_cast<Wide>(a[block + j]) * a[block + i] + limb + carry;
+                limb = static_cast<uint64_t>(x);
+                carry = static_cast<uint64_t>(x >> 64);
+            }
+            t[block + i + n] = m_addRow(t + block + i + rest, a + rest, n - rest, a[block + i], carry);
         }
-        t[i + n] = m_addRow(t + i + rest, a + rest, n - rest, a[i], carry);
     }
     uint64_t carry = 0, shifted = 0;
     for (int i = 0; i < n; ++i) {
@@ -171,15 +186,16 @@ void Montgomery::multiplyAdd(uint64_t* r, const uint64_t* a, const uint64_t* b, 
 }
 
 bool Montgomery::isReduced(const uint64_t* a) const {
-    uint64_t borrow = 0;
+    unsigned char borrow = 0;
     for (int i = 0; i < m_limbs; ++i) subLimb(a[i], modulus()[i], borrow);
     return borrow;
 }
 
 void Montgomery::sub(uint64_t* r, const uint64_t* a, const uint64_t* b) const {
-    uint64_t borrow = 0, carry = 0;
+    unsigned char borrow = 0;
+    uint64_t carry = 0;
     for (int i = 0; i < m_limbs; ++i) r[i] = subLimb(a[i], b[i], borrow);
-    const uint64_t add = opaqueMask(0 - borrow);
+    const uint64_t add = opaqueMask(0 - static_cast<uint64_t>(borrow));
     for (int i = 0; i < m_limbs; ++i) {
         const Wide x = static_cast<Wide>(r[i]) + (modulus()[i] & add) + carry;
         r[i] = static_cast<uint64_t>(x);
@@ -224,6 +240,23 @@ bool Montgomery::power(const Power* powers, int count, int exponentBits) {
     return true;
 }
 
+// entry = table[digit]: all entries are read, and one is kept.
+static void lookUp(uint64_t* entry, const uint64_t* table, int n, uint64_t digit) {
+    typedef uint64_t Pair __attribute__((vector_size(16), may_alias));
+    uint64_t masks[kExponentEntries];
+    for (int e = 0; e < kExponentEntries; ++e) masks[e] = equalMask(digit, static_cast<uint64_t>(e));
+    for (int i = 0; i < n; i += 8) {
+        Pair sum[4] = {};
+        for (int e = 0; e < kExponentEntries; ++e) {
+            const Pair mask = {masks[e], masks[e]};
+            const auto* from = reinterpret_cast<const Pair*>(table + e * n + i);
+#pragma GCC unroll 4
+            for (int j = 0; j < 4; ++j) sum[j] |= from[j] & mask;
+        }
+        memcpy(entry + i, sum, sizeof sum);
+    }
+}
+
 bool Montgomery::powerByLimbs(const Power& p, int exponentBits) {
     Montgomery& m = *p.modulus;
     const int n = m.limbs();
@@ -237,12 +270,7 @@ bool Montgomery::powerByLimbs(const Power& p, int exponentBits) {
     memcpy(r, m.one(), size);
     for (int i = top; i >= 0; --i) {
         for (int j = 0; j < kExponentWindow && i < top; ++j) m.sqr(r, r);
-        const uint64_t digit = exponentDigit(p.exponent, exponentBits, i);
-        memset(entry, 0, size);
-        for (int e = 0; e < kExponentEntries; ++e) {
-            const uint64_t mask = equalMask(digit, static_cast<uint64_t>(e));
-            for (int j = 0; j < n; ++j) entry[j] |= table[e * n + j] & mask;
-        }
+        lookUp(entry, table, n, exponentDigit(p.exponent, exponentBits, i));
         m.mul(r, r, entry);
     }
     memcpy(p.result, r, size);
