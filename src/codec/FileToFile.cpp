@@ -1,0 +1,23 @@
+#include "codec/FileToFile.h"
+
+#include "core/files/FileSys.h"
+#include "core/log/LogBase.h"
+#include "core/progress/ProgressMonitor.h"
+
+bool FileToFile::open(const char* inPath, const char* outPath, ProgressMonitor* monitor, LogBase& log) {
+    if (FileSys::isSameFile(inPath, outPath)) {
+        log.LogError("The input file and the output file are the same.");
+        return false;
+    }
+    if (!m_source.openDataSourceFileUtf8(inPath, log)) return false;
+    if (monitor) {
+        monitor->progressReset(m_source.getFileSize64(&log), log);
+        m_source.m_consumeProgress = true;
+    }
+    return m_output.createFileUtf8_CAREFUL(outPath, log);
+}
+
+bool FileToFile::close(bool ok, LogBase& log) {
+    m_source.closeFileDataSource();
+    return m_output.closeHandle(&log) && ok && !m_output.m_failed;
+}
