@@ -30,6 +30,16 @@ TreeInfo* TreeInfo::create() {
     return info;
 }
 
+// A thread that waited for the lock of an earlier document may still have it, and wait for another lock that this
+// thread holds; so such a document is passed over.
+TreeInfo* TreeInfo::createLocked() {
+    TreeInfo* info = create();
+    if (!info || info->tryEnterCriticalSection()) return info;
+    TreeInfo* other = createLocked();
+    info->destroy();
+    return other;
+}
+
 void TreeInfo::destroy() {
     if (!isAlive()) {
         Psdk::badObjectFound(nullptr);
@@ -73,6 +83,20 @@ void TreeInfo::appendStyleInfoToString(StringBuffer& out) const {
     }
 }
 
+// ---- Handing over ----
+
+bool TreeInfo::handOver(TreeNode* node, TreeInfo* to) {
+    forgetChunks();
+    int numHandles = node->moveSubtreeTo(to);
+    if (to) {
+        to->forgetChunks();
+        to->m_handleCount += numHandles;
+    }
+    if (m_index) m_index->subtreeLeft(this);
+    m_handleCount -= numHandles;
+    return numHandles > 0 && m_handleCount == 0;
+}
+
 // ---- What lookups remember ----
 
 TreeIndex* TreeInfo::index() {
@@ -114,10 +138,6 @@ void TreeInfo::childRenamed(const TreeNode* child) {
 void TreeInfo::childrenReordered(const TreeNode* parent) {
     if (m_index) m_index->forget(parent);
     forgetWalk(parent);
-}
-
-void TreeInfo::subtreeLeft() {
-    if (m_index) m_index->subtreeLeft(this);
 }
 
 void TreeInfo::forgetLookups() {

@@ -61,6 +61,11 @@ class TreeInfo : public ZelvaneCritSec {
     ~TreeInfo() override = default;
     static TreeInfo* create();  // null when memory is short
 
+    static TreeInfo* createLocked();
+    // Makes a node that stands in no list here, with all below it, another document's; null: nobody's. Answers whether
+    // the last handle went with it.
+    bool handOver(TreeNode* node, TreeInfo* to);
+
     // From now on the nodes are released one by one.
     void forgetChunks() { m_chunks = nullptr; }
 
@@ -71,7 +76,6 @@ class TreeInfo : public ZelvaneCritSec {
     void childCame(const TreeNode* child);    // after it did
     void childRenamed(const TreeNode* child);
     void childrenReordered(const TreeNode* parent);
-    void subtreeLeft();  // after its nodes belong to another document
     void forgetLookups();
 
     volatile uint8_t m_validity = kDead;

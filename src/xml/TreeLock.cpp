@@ -8,8 +8,8 @@
 TreeLock::TreeLock(const TreeNode* a, const TreeNode* b) {
     if (!a || !b) return;
     for (;;) {
-        m_first = a->info();
-        m_second = b->info();
+        m_first = a->m_info.load(std::memory_order_acquire);
+        m_second = b->m_info.load(std::memory_order_acquire);
         if (m_first == m_second) m_second = nullptr;
         if (m_second && std::less<TreeInfo*>()(m_second, m_first)) std::swap(m_first, m_second);
         if (m_first) m_first->enterCriticalSection();

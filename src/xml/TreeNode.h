@@ -185,14 +185,15 @@ class TreeNode {
     bool sortRecordsByContentInt(const char* tag, bool ascending);
     bool sortRecordsByAttribute(const char* tag, const char* name, bool ascending, bool ignoreCase);
 
-    // ---- Moving. A detached node is the root of a new document, which has no prolog. ----
-    // Answers the old document; null when it went, because its last handle left with the node (which happens on request
-    // only), when the node is a root, and when memory is short.
+    // ---- Moving. The caller holds the locks of both documents. A detached node is the root of a new document without
+    // a prolog, whose lock nobody holds: to go on with it, have a handle on it from before, and take a TreeLock. ----
+    // Answers the old document; null when it went, because its last handle left with the node (only on request), when
+    // the node is a root, and when memory is short.
     TreeInfo* removeFromTree(bool freeOld);
     // Takes a node, with all below it, from wherever it is. False for this node itself and for its ancestors. The other
     // document goes when no handle is left in it. An index outside the children means that end.
     bool moveHere(int index, TreeNode* node);
-    // Takes the root of another document, which is gone then.
+    // Take the root of another document, which is gone then.
     bool insertChildTree(int index, TreeInfo* document);
     bool appendChildTree(TreeInfo* document);
     // These delete what no handle points into; the rest lives on in documents of its own.

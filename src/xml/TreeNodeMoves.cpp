@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <utility>
 
 #include "core/platform/Psdk.h"
@@ -42,28 +43,30 @@ bool TreeNode::verifyRefCounts() const { return getRoot()->localRefcountSum() ==
 
 // ---- Detaching ----
 
+// Other threads may have handles below, and take the new document's lock as soon as the first node belongs to it.
 TreeInfo* TreeNode::removeFromTree(bool freeOld) {
     TreeInfo* old = info();
-    TreeInfo* created = m_parent ? TreeInfo::create() : nullptr;
+    TreeInfo* created = m_parent ? TreeInfo::createLocked() : nullptr;
     if (!created) return nullptr;
-    unlink();
-    old->forgetChunks();
     created->m_root = this;
-    created->m_handleCount = moveSubtreeTo(created);
-    old->subtreeLeft();
-
-    bool hadHandles = old->m_handleCount > 0;
-    old->m_handleCount -= created->m_handleCount;
-    if (!freeOld || !hadHandles || old->m_handleCount > 0) return old;
+    unlink();
+    bool lostLastHandle = old->handOver(this, created);
+    created->leaveCriticalSection();
+    if (!freeOld || !lostLastHandle) return old;
     old->destroy();
     return nullptr;
 }
 
 bool TreeNode::removeAndDrop() {
     if (!m_parent) return true;
-    removeFromTree(false);
-    if (m_parent) return false;
-    if (info()->m_handleCount == 0) info()->destroy();
+    if (localRefcountSum() > 0) {
+        removeFromTree(false);
+        return m_parent == nullptr;
+    }
+    TreeInfo* document = info();
+    unlink();
+    document->handOver(this, nullptr);
+    destroyAll(this);
     return true;
 }
 
@@ -118,31 +121,23 @@ bool TreeNode::isPredecessor(const TreeNode* node) const {
 
 bool TreeNode::moveHere(int index, TreeNode* node) {
     if (!node || node == this || node->isPredecessor(this)) return false;
-    if (index < 0) index = 0;
-    if (node->info() == info()) {
-        node->unlink();
-        node->link(this, getChild(index));
-        return true;
+    TreeInfo* old = node->info();
+    if (node->m_parent) node->unlink();
+    if (old != info()) {
+        bool isWhole = old->m_root == node;
+        if (isWhole) old->m_root = nullptr;
+        if (old->handOver(node, info()) || isWhole) old->destroy();
     }
-    if (node->m_parent) {
-        node->removeFromTree(true);
-        if (node->m_parent) return false;
-    }
-    return insertChildTree(index, node->info());
+    node->link(this, getChild(std::max(index, 0)));
+    return true;
 }
 
 bool TreeNode::insertChildTree(int index, TreeInfo* document) {
-    if (!document || !document->isAlive() || !document->m_root || document == info()) {
-        Psdk::badObjectFound(nullptr);
-        return false;
+    if (document && document->isAlive() && document != info() && document->m_root) {
+        return moveHere(index, document->m_root);
     }
-    TreeNode* root = std::exchange(document->m_root, nullptr);
-    info()->m_handleCount += root->moveSubtreeTo(info());
-    info()->forgetChunks();
-    document->forgetChunks();
-    document->destroy();
-    root->link(this, getChild(index < 0 ? 0 : index));
-    return true;
+    Psdk::badObjectFound(nullptr);
+    return false;
 }
 
 bool TreeNode::appendChildTree(TreeInfo* document) { return insertChildTree(getNumChildren(), document); }

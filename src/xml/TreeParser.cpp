@@ -43,7 +43,7 @@ static const char* endOf(const char* p, const char* end, const char* what) {
 // ---- The document ----
 
 TreeParser::TreeParser(const char* text, size_t size, const TreeNode::ParseOptions& options)
-    : m_options(options), m_p(text), m_end(text + strnlen(text, size)) {}
+    : m_options(options), m_begin(text), m_end(text + strnlen(text, size)), m_p(text) {}
 
 TreeParser::~TreeParser() { free(m_attributes); }
 
@@ -264,8 +264,9 @@ void TreeParser::addAttribute(const Text& name, const Text& value) {
         void* grown = capacity < UINT32_MAX ? realloc(m_attributes, sizeof(TreeAttributes) + capacity) : nullptr;
         m_failed = !grown;
         if (m_failed) return;
-        uint32_t count = m_attributes ? m_attributes->count : 0;
-        m_attributes = new (grown) TreeAttributes{static_cast<uint32_t>(capacity), static_cast<uint32_t>(used), count};
+        if (!m_attributes) new (grown) TreeAttributes{0, 0, 0};
+        m_attributes = static_cast<TreeAttributes*>(grown);
+        m_attributes->capacity = static_cast<uint32_t>(capacity);
     }
 
     Item* item = m_attributes->end();
@@ -481,17 +482,23 @@ const char* TreeParser::internTag(const Text& name) {
     return known;
 }
 
+// As large as the rest of the document will need, judging by what came so far.
 bool TreeParser::newChunk(size_t size) {
-    constexpr size_t kChunkSize = 65536 - 64;
-    constexpr size_t kMinChunkSize = 512;
-    size_t usual = m_chunk ? kChunkSize : std::clamp(2 * size_t{m_info->m_textSize}, kMinChunkSize, kChunkSize);
-    size = std::max(size, usual);
+    constexpr size_t kMinChunkSize = 256;
+    constexpr size_t kMaxChunkSize = 65536 - 64;
+    constexpr double kUsualRatio = 3;
+    auto rest = static_cast<double>(m_end - m_p);
+    auto done = static_cast<double>(m_p - m_begin);
+    double expected = rest * 1.1 * (m_chunk ? static_cast<double>(m_memory) / done : kUsualRatio);
+    expected = std::clamp<double>(expected, kMinChunkSize, kMaxChunkSize);
+    size = std::max(size, static_cast<size_t>(expected));
     TreeChunk* chunk = TreeChunk::create(size);
     if (!chunk) return false;
     if (!m_chunk || m_info->m_chunks) {
         chunk->next = m_info->m_chunks;
         m_info->m_chunks = chunk;
     }
+    m_memory += size;
     m_chunk = chunk;
     m_next = chunk->begin();
     m_limit = m_next + size;

@@ -60,8 +60,9 @@ class TreeParser {
     bool newChunk(size_t size);
 
     const TreeNode::ParseOptions m_options;
-    const char* m_p;
+    const char* const m_begin;
     const char* const m_end;
+    const char* m_p;
     bool m_failed = false;          // memory is short
     bool m_instructionsEnd = true;  // a "?>" may follow
 
@@ -79,6 +80,7 @@ class TreeParser {
     TreeChunk* m_chunk = nullptr;
     char* m_next = nullptr;
     char* m_limit = nullptr;
+    size_t m_memory = 0;  // of all chunks
 
     // Tags in the current chunk that further elements may share; those in other chunks don't count.
     static constexpr size_t kNumTags = 256;

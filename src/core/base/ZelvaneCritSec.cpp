@@ -22,7 +22,10 @@ ZelvaneCritSec::~ZelvaneCritSec() {
     m_lockMarker = 0;
 }
 
-bool ZelvaneCritSec::enterCriticalSection() const {
+bool ZelvaneCritSec::enterCriticalSection() const { return enter(pthread_mutex_lock); }
+bool ZelvaneCritSec::tryEnterCriticalSection() const { return enter(pthread_mutex_trylock); }
+
+bool ZelvaneCritSec::enter(int (*lockMutex)(pthread_mutex_t*)) const {
     const void* self = thisThread();
     bool held = m_holder.load(std::memory_order_relaxed) == self;
     if (!held && isSingleThreaded()) return true;
@@ -31,7 +34,7 @@ bool ZelvaneCritSec::enterCriticalSection() const {
         return false;
     }
     if (!held) {
-        pthread_mutex_lock(&m_mutex);
+        if (lockMutex(&m_mutex) != 0) return false;
         m_holder.store(self, std::memory_order_relaxed);
     }
     ++m_depth;

@@ -17,6 +17,8 @@ class ZelvaneCritSec {
     // False when the lock isn't alive. While single-threaded mode is on, it answers true and takes nothing, unless this
     // thread holds the lock already.
     bool enterCriticalSection() const;
+    // The same, but false at once when another thread holds the lock.
+    bool tryEnterCriticalSection() const;
     // Gives back one entry that this thread really took; so the mode may change while locks are held.
     void leaveCriticalSection() const;
 
@@ -29,6 +31,8 @@ class ZelvaneCritSec {
   private:
     static constexpr uint32_t kAlive = 0xCBCB2903;
     static std::atomic<bool> s_singleThreaded;
+
+    bool enter(int (*lockMutex)(pthread_mutex_t*)) const;
 
     volatile uint32_t m_lockMarker;
     mutable uint32_t m_depth = 0;  // entries of the holder

@@ -1,0 +1,173 @@
+// XML documents beside libxml2's tree: read each pair's times as a ratio. "MB" is what the tree holds, "peakMB" the
+// most that was in use on the way, the text aside.
+
+#include <benchmark/benchmark.h>
+#include <libxml/parser.h>
+#include <libxml/tree.h>
+#include <libxml/xmlsave.h>
+#include <malloc.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "core/strings/StringBuffer.h"
+#include "xml/TreeNode.h"
+
+namespace {
+
+enum Corpus { kRecords, kRecordsInLines, kSmall, kNumCorpora };
+
+constexpr size_t kRecordsSize = 100000000;
+constexpr int kNumSmall = 5000;
+
+unsigned int s_seed = 1;
+unsigned int next() { return (s_seed = s_seed * 1103515245 + 12345) >> 8; }
+
+void addRecord(std::string& text, bool lines) {
+    static const char* words[] = {"alpha", "river", "Monday", "invoice", "customer", "x", "quarterly", "Z&#252;rich"};
+    char buffer[600];
+    const char* b = lines ? "\r\n        " : "";
+    snprintf(
+        buffer, sizeof buffer,
+        "%s<record id=\"%u\" type=\"%s\">%s<name>%s %s</name>%s<email>%s.%u@example.com</email>%s<active>%s</active>%s"
+        "<balance currency=\"EUR\">%u.%02u</balance>%s<note>%s &amp; %s %s %s</note>%s</record>",
+        lines ? "\r\n    " : "", next(), words[next() % 7], b, words[next() % 8], words[next() % 8], b,
+        words[next() % 7], next(), b, next() % 2 ? "true" : "false", b, next() % 100000, next() % 100, b,
+        words[next() % 8], words[next() % 8], words[next() % 8], words[next() % 8], lines ? "\r\n    " : "");
+    text += buffer;
+}
+
+std::vector<std::string> makeTexts(int corpus) {
+    std::vector<std::string> texts;
+    s_seed = 1;
+    for (int i = 0; i < (corpus == kSmall ? kNumSmall : 1); ++i) {
+        size_t size = corpus == kSmall ? 500 + next() % 5000 : kRecordsSize;
+        std::string text = "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<records>";
+        while (text.size() < size) addRecord(text, corpus == kRecordsInLines);
+        texts.push_back(text + (corpus == kRecordsInLines ? "\r\n</records>" : "</records>"));
+    }
+    return texts;
+}
+
+const std::vector<std::string>& texts(int corpus) {
+    static std::vector<std::string> made;
+    static int madeCorpus = -1;
+    if (corpus != madeCorpus) made = makeTexts(corpus);
+    madeCorpus = corpus;
+    return made;
+}
+
+double heapMb() {
+    struct mallinfo2 info = mallinfo2();
+    return static_cast<double>(info.uordblks + info.hblkhd) / 1e6;
+}
+
+// Resident memory: the highest since the last reset.
+void resetPeak() {
+    if (FILE* f = fopen("/proc/self/clear_refs", "w")) {
+        fputs("5", f);
+        fclose(f);
+    }
+}
+double peakMb() {
+    char line[200];
+    double mb = 0;
+    FILE* f = fopen("/proc/self/status", "r");
+    while (f && fgets(line, sizeof line, f)) {
+        if (!strncmp(line, "VmHWM:", 6)) mb = atof(line + 6) / 1000;
+    }
+    if (f) fclose(f);
+    return mb;
+}
+
+struct Ours {
+    using Tree = TreeNode*;
+    static Tree parse(const std::string& text) { return TreeNode::customParse(text.data(), text.size(), {}); }
+    static size_t write(Tree tree) {
+        StringBuffer out;
+        tree->createXML(true, out);
+        return out.getSize();
+    }
+    static void free(Tree tree) { tree->getInfo()->destroy(); }
+};
+
+struct Libxml2 {
+    using Tree = xmlDocPtr;
+    static Tree parse(const std::string& text) {
+        return xmlReadMemory(text.data(), static_cast<int>(text.size()), nullptr, nullptr,
+                             XML_PARSE_COMPACT | XML_PARSE_NOBLANKS | XML_PARSE_HUGE);
+    }
+    static size_t write(Tree tree) {
+        xmlChar* text = nullptr;
+        int size = 0;
+        xmlDocDumpMemoryEnc(tree, &text, &size, "UTF-8");
+        xmlFree(text);
+        return static_cast<size_t>(size);
+    }
+    static void free(Tree tree) { xmlFreeDoc(tree); }
+};
+
+template <class Library>
+void parse(benchmark::State& state) {
+    const std::vector<std::string>& sources = texts(static_cast<int>(state.range(0)));
+    std::vector<typename Library::Tree> trees(sources.size());
+    int64_t size = 0;
+    for (const std::string& source : sources) size += static_cast<int64_t>(source.size());
+    double held = 0, peak = 0;
+    for (auto _ : state) {
+        state.PauseTiming();
+        malloc_trim(0);
+        double before = heapMb();
+        resetPeak();
+        double peakBefore = peakMb();
+        state.ResumeTiming();
+        for (size_t i = 0; i < sources.size(); ++i) {
+            trees[i] = Library::parse(sources[i]);
+            if (!trees[i]) state.SkipWithError("not parsed");
+        }
+        state.PauseTiming();
+        held = heapMb() - before;
+        peak = peakMb() - peakBefore;
+        for (auto& tree : trees) Library::free(tree);
+        state.ResumeTiming();
+    }
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations()) * size);
+    state.counters["MB"] = held;
+    state.counters["peakMB"] = peak;
+}
+BENCHMARK_TEMPLATE(parse, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
+BENCHMARK_TEMPLATE(parse, Libxml2)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
+
+// One document after the other, as a server sees them.
+template <class Library>
+void parseAndFree(benchmark::State& state) {
+    const std::vector<std::string>& sources = texts(static_cast<int>(state.range(0)));
+    int64_t size = 0;
+    for (const std::string& source : sources) size += static_cast<int64_t>(source.size());
+    for (auto _ : state) {
+        for (const std::string& source : sources) Library::free(Library::parse(source));
+    }
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations()) * size);
+}
+BENCHMARK_TEMPLATE(parseAndFree, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
+BENCHMARK_TEMPLATE(parseAndFree, Libxml2)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
+
+template <class Library>
+void write(benchmark::State& state) {
+    std::vector<typename Library::Tree> trees;
+    for (const std::string& source : texts(static_cast<int>(state.range(0)))) trees.push_back(Library::parse(source));
+    size_t size = 0;
+    for (auto _ : state) {
+        size = 0;
+        for (auto tree : trees) size += Library::write(tree);
+    }
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * size));
+    for (auto tree : trees) Library::free(tree);
+}
+BENCHMARK_TEMPLATE(write, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
+BENCHMARK_TEMPLATE(write, Libxml2)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
+
+}  // namespace
