@@ -5,6 +5,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
 #include "html/_zvHtmlHelp.h"
 
 namespace {
@@ -30,6 +31,110 @@ TEST(HtmlHelp, DecodesNumericReferences) {
         out.appendStr("old");
         _zvHtmlHelp::DecodeEntities(c.text, out, c.codePage, log);
         EXPECT_EQ(c.decoded, std::string(reinterpret_cast<const char*>(out.getDataSafe4()), out.getSize())) << c.text;
+    }
+}
+
+TEST(HtmlHelp, FindsTheDeclaredCharset) {
+    static const struct {
+        const char* html;
+        const char* charset;
+        bool sawUnicode;
+    } cases[] = {
+        {"<head><META  charset=latin1><meta charset='x'>", "latin1", false},
+        {"<meta name=charset><meta content='text/html; charset=iso-8859-2; x' HTTP-equiv=Content-type>", "iso-8859-2",
+         false},
+        {"<meta charset=\"utf-16\"><meta http-equiv=\"Content-Type\" content=\"text/html; charset=iso-8859-2\">",
+         "iso-8859-2", true},
+        {"<meta charset=\"utf-16\">", "utf-16", true},
+        {"<?xml version=\"1.0\" encoding=\"koi8-r\"?><meta http-equiv=content-type content=text/html>", "", false},
+        {"<?xml version=\"1.0\" encoding=\"koi8-r\"?><html>", "koi8-r", false},
+        {"<?xml version=\"1.0\" encoding=\"UTF-16\"?>", "", true},
+        {"", "", false},
+    };
+    for (const auto& c : cases) {
+        StringBuffer charset("old");
+        bool sawUnicode;
+        _zvHtmlHelp::getCharset2(c.html, charset, sawUnicode, nullptr);
+        EXPECT_STREQ(charset.getString(), c.charset) << c.html;
+        EXPECT_EQ(sawUnicode, c.sawUnicode) << c.html;
+    }
+}
+
+TEST(HtmlHelp, CleansTags) {
+    static const struct {
+        const char* tag;
+        const char* clean;
+    } cases[] = {
+        {"x <br> y", "<br>"},
+        {"<br />", "<br />"},
+        {"< br\n>", "<br>"},
+        {"<a href=x.htm target=_top>", "<a href=\"x.htm\" target=\"_top\">"},
+        {"<img src='a.png'/>", "<img src='a.png' />"},
+        {"<a nowrap t=\"say \\\"hi\\\" \r\nnow\">", "<a nowrap t=\"say &quot;hi&quot;  now\">"},
+        {"<a b=c\"d>", "<a b='c\"d'>"},
+        {"<a b=1", "<a b=\"1\">"},
+        {"<", "<>"},
+        {"none", ""},
+    };
+    for (const auto& c : cases) {
+        StringBuffer out;
+        _zvHtmlHelp::cleanHtmlTag(c.tag, out, nullptr);
+        EXPECT_STREQ(out.getString(), c.clean) << c.tag;
+    }
+}
+
+TEST(HtmlHelp, DeclaresTheCharset) {
+    static const struct {
+        const char* before;
+        const char* after;  // with M for the declaration
+    } cases[] = {
+        {"Hello", "<html><head>M</head><body>Hello</body></html>"},
+        {"<html><head/><body>x</body></html>", "<html><head>M<body>x</body></html>"},
+        {"<HTML lang=en><BODY><header>x", "<html lang=en><head>M</head><body><header>x</body></html>"},
+        {"<head><title>x</title></head>", "<html><head>M<title>x</title></head><body></body></html>"},
+    };
+    LogNull log;
+    for (const auto& c : cases) {
+        StringBuffer html(c.before);
+        EXPECT_TRUE(_zvHtmlHelp::addCharsetMetaTag(html, "utf-8", log));
+        html.replaceFirstOccurance("<META http-equiv=\"Content-Type\" content=\"text/html;charset=utf-8\">", "M",
+                                   false);
+        EXPECT_STREQ(html.getString(), c.after);
+    }
+}
+
+TEST(HtmlHelp, ConvertsDocuments) {
+    static const struct {
+        const char* html;
+        const char* to;
+        const char* defaultFrom;
+        const char* from;
+        const char* body;  // in UTF-8
+    } cases[] = {
+        {"<head><meta http-equiv=content-type content='text/html; charset=windows-1252'></head>\x80", "utf-8", "utf-8",
+         "windows-1252", "\xE2\x82\xAC"},
+        {"<head></head>\xE9", "utf-16", "ISO-8859-1 ", "iso-8859-1", "\xC3\xA9"},
+        {"<head></head>\xC3\xA9", "utf-8", "", "utf-8", "\xC3\xA9"},
+        {"<head><meta charset=utf-16></head>\xC3\xA9", "iso-8859-1", "utf-8", "utf-8", "\xC3\xA9"},
+        {"<head></head>\xC3\xA9", "klingon", "utf-8", "utf-8", "\xC3\xA9"},
+    };
+    LogNull log;
+    for (const auto& c : cases) {
+        DataBuffer html;
+        html.appendStr(c.html);
+        StringBuffer from;
+        EXPECT_TRUE(_zvHtmlHelp::convertHtml(html, c.to, c.defaultFrom, from, log));
+        EXPECT_STREQ(from.getString(), c.from);
+        XString text;
+        text.appendFromEncodingDb(html, c.to);
+        StringBuffer body;
+        EXPECT_TRUE(text.getUtf8Sb().getBetween("<body>", "</body>", body)) << text.getUtf8();
+        EXPECT_STREQ(body.getString(), c.body);
+        EXPECT_EQ(strcmp(c.to, "klingon") ? c.to : "utf-8", [&] {
+            StringBuffer declared;
+            text.getUtf8Sb().getBetween("charset=", "\">", declared);
+            return std::string(declared.getString());
+        }());
     }
 }
 

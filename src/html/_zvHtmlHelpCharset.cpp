@@ -1,0 +1,162 @@
+#include <initializer_list>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogContextExitor.h"
+#include "core/strings/ConvertText.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/ParseEngine.h"
+#include "html/_zvHtmlHelp.h"
+#include "text/_zvCharset.h"
+#include "text/CharsetNaming.h"
+
+static constexpr int kUtf8 = 65001;
+
+// UTF-16 and UTF-32: what can't hold tags that are read byte by byte.
+static bool isWide(int codePage) {
+    return codePage == 1200 || codePage == 1201 || codePage == 12000 || codePage == 12001 || codePage == 65005 ||
+           codePage == 65006;
+}
+
+// Copies the next meta tag and moves behind it; false when there is none.
+static bool nextMetaTag(ParseEngine& engine, unsigned int& start, StringBuffer& tag) {
+    if (!engine.seek("<meta")) return false;
+    start = engine.position();
+    tag.weakClear();
+    engine.captureToEndOfHtmlTag('>', tag);
+    engine.consumeOneChar();
+    return tag.appendChar('>');
+}
+
+// The content of a tag that declares the Content-Type; empty for any other.
+static void contentTypeOf(const StringBuffer& cleanTag, StringBuffer& content) {
+    _zvHtmlHelp::getAttributeValue(cleanTag.getString(), "HTTP-EQUIV", content);
+    if (!content.equalsIgnoreCase("content-type")) return content.clear();
+    _zvHtmlHelp::getAttributeValue(cleanTag.getString(), "content", content);
+}
+
+static void charsetOfContentType(const StringBuffer& content, StringBuffer& charset) {
+    const char* found = stristr(content.getString(), "CHARSET=");
+    if (!found) return;
+    found += 8;
+    size_t n = strlen(found);
+    for (char end : {'"', ';', ' '}) {
+        const char* p = strchr(found, end);
+        if (!p) continue;
+        n = static_cast<size_t>(p - found);
+        break;
+    }
+    charset.appendN(found, static_cast<unsigned int>(n));
+}
+
+void _zvHtmlHelp::getCharset2(const char* html, StringBuffer& charset, bool& sawUnicode, LogBase*) {
+    charset.clear();
+    sawUnicode = false;
+    if (!html) return;
+    auto isUsable = [&] {
+        const bool wide = isWide(CharsetNaming::GetCodePage_p(charset.getString()));
+        sawUnicode = sawUnicode || wide;
+        return !wide;
+    };
+    ParseEngine engine(html);
+    StringBuffer tag, cleanTag, content;
+    unsigned int start;
+    while (nextMetaTag(engine, start, tag)) {
+        cleanTag.weakClear();
+        cleanHtmlTag(tag.getString(), cleanTag, nullptr);
+        getAttributeValue(cleanTag.getString(), "charset", charset);
+        if (charset.getSize() == 0) {
+            contentTypeOf(cleanTag, content);
+            if (content.getSize() == 0) continue;
+            charsetOfContentType(content, charset);
+        }
+        if (isUsable()) return;
+    }
+
+    const char* encoding = strstr(html, "<?xml ") ? strstr(html, "encoding=\"") : nullptr;
+    if (!encoding) return;
+    encoding += 10;
+    charset.clear();
+    charset.appendN(encoding, static_cast<unsigned int>(strcspn(encoding, "\"")));
+    if (!isUsable()) charset.clear();
+}
+
+void _zvHtmlHelp::getCharset(const StringBuffer& html, StringBuffer& charset, LogBase* log) {
+    bool sawUnicode;
+    getCharset2(html.getString(), charset, sawUnicode, log);
+}
+
+void _zvHtmlHelp::removeCharsetMetaTag(StringBuffer& html, LogBase&) {
+    ParseEngine engine(html.getString());
+    StringBuffer kept, tag, cleanTag, content;
+    unsigned int start, copied = 0;
+    while (nextMetaTag(engine, start, tag)) {
+        cleanTag.weakClear();
+        cleanHtmlTag(tag.getString(), cleanTag, nullptr);
+        contentTypeOf(cleanTag, content);
+        if (content.getSize() == 0) continue;
+        kept.appendN(html.pCharAt(copied), start - copied);
+        copied = engine.position();
+    }
+    if (copied == 0) return;
+    kept.appendN(html.pCharAt(copied), html.getSize() - copied);
+    html.takeSb(kept);
+}
+
+bool _zvHtmlHelp::addCharsetMetaTag(StringBuffer& html, const char* charset, LogBase& log) {
+    LogContextExitor context(log, "addCharsetMetaTag");
+    if (log.m_verboseLogging) log.LogData("charset", charset);
+    ensureStructure(html);
+    StringBuffer declaration("<META http-equiv=\"Content-Type\" content=\"text/html;charset=");
+    declaration.append2(charset, "\">");
+    if (insertIntoHead(html, declaration.getString())) return true;
+    if (log.m_verboseLogging) log.LogError("Failed to replace HTML head tag.");
+    return false;
+}
+
+bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const char* defaultFromCharset,
+                              StringBuffer& fromCharset, LogBase& log) {
+    LogContextExitor context(log, "convertHtml");
+    StringBuffer text;
+    text.append(html);
+    text.replaceNullsWithSpaces();
+    bool sawUnicode;
+    getCharset2(text.getString(), fromCharset, sawUnicode, &log);
+    // A declaration that could be read is wrong when it says UTF-16.
+    if (sawUnicode && isWide(CharsetNaming::GetCodePage_p(fromCharset.getString()))) fromCharset.clear();
+    if (fromCharset.getSize()) {
+        log.LogDataSb("charsetIndicatedInHtml", fromCharset);
+    } else if (defaultFromCharset && *defaultFromCharset) {
+        fromCharset.setString(defaultFromCharset);
+        log.LogData("defaultFromCharset", defaultFromCharset);
+    } else {
+        fromCharset.setString("utf-8");
+        log.LogInfo("Assuming the from charset is utf-8");
+    }
+    fromCharset.trim2();
+    fromCharset.toLowerCase();
+
+    _zvCharset from, to;
+    from.setByName(fromCharset.getString());
+    if (!to.setByName(toCharset)) {
+        log.LogError("ToCharset is not valid.");
+        log.LogData("ToCharset", toCharset);
+    }
+    // The tags are edited in UTF-8 when the target can't hold them byte by byte.
+    const int target = to.getCodePage() ? to.getCodePage() : kUtf8;
+    const int edited = isWide(target) ? kUtf8 : target;
+    if (from.getCodePage() && from.getCodePage() != edited) {
+        DataBuffer converted;
+        convertText(from.getCodePage(), edited, html.getData2(), html.getSize(), converted, &log);
+        text.takeFromDb(converted);
+        text.replaceNullsWithSpaces();
+    }
+    removeCharsetMetaTag(text, log);
+    addCharsetMetaTag(text, to.getCodePage() ? toCharset : "utf-8", log);
+    html.clear();
+    if (edited == target) {
+        html.append(text);
+    } else {
+        convertText(edited, target, text.getString(), text.getSize(), html, &log);
+    }
+    return true;
+}
