@@ -88,6 +88,8 @@ class AsnItem : public NonRefCountedObj {
     // ---- The XML form ----
     // Contents above 256 octets go to new DataBuffers in extData, when that isn't null, and the text has their index.
     bool toXmlUtf8(StringBuffer& out, ExtPtrArray* extData) const;
+    // The same for logs: of every content but identifiers it tells the length alone, since keys may be among them.
+    void outlineToXml(StringBuffer& out) const;
 
     // ---- For the decoder ----
     // The octets stay the caller's, who keeps them until own() has copied them.

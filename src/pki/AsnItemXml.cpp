@@ -173,3 +173,27 @@ bool AsnItem::toXmlUtf8(StringBuffer& out, ExtPtrArray* extData) const {
                moveOut(octets, n, *extData, out) && out.append("</octets>");
     return out.append3("<", name, ">") && contentToXml(out, extData) && out.append3("</", name, ">");
 }
+
+void AsnItem::outlineToXml(StringBuffer& out) const {
+    const char* name = m_class ? nullptr : elementName(m_tag);
+    StringBuffer tag(name ? name : "element");
+    out.append2("<", tag.getString());
+    if (!name) {
+        out.append(" tag=\"");
+        out.append(m_tag);
+        out.append("\"");
+    }
+    if (!m_constructed && (name && m_tag == Asn1::kOid)) {
+        out.append(">");
+        oidOctetsToText(m_octets, m_size, false, out);
+    } else if (!m_constructed) {
+        out.append(" length=\"");
+        out.append(m_size);
+        out.append("\" />");
+        return;
+    } else {
+        out.append(">");
+        for (int i = 0; i < m_parts->getSize(); ++i) getSubItem_doNotDelete(i)->outlineToXml(out);
+    }
+    out.append3("</", tag.getString(), ">");
+}

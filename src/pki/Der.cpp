@@ -330,3 +330,15 @@ bool Der::der_to_xml(const DataBuffer& der, bool failOnBadHeader, bool firstOnly
     for (int i = 0; ok && i < count; ++i) ok = static_cast<AsnItem*>(items.elementAt(i))->toXmlUtf8(out, extData);
     return ok && (count == 1 || out.append("</sequence>"));
 }
+
+bool Der::logDerAsXml(const DataBuffer& der, LogBase& log) {
+    if (log.isDiscarding()) return true;
+    ItemArray items;
+    Decoding state{log, true, true};
+    unsigned int consumed;
+    StringBuffer xml;
+    if (!decode_sequence_flexi(der.getData2(), der.getSize(), 1, false, consumed, items, state)) return false;
+    for (int i = 0; i < items.getSize(); ++i) static_cast<AsnItem*>(items.elementAt(i))->outlineToXml(xml);
+    log.LogDataSb("der_xml", xml);
+    return true;
+}

@@ -41,6 +41,8 @@ class Der {
     // Contents above 256 octets go to extData as new DataBuffers, unless that is null.
     static bool der_to_xml(const DataBuffer& der, bool failOnBadHeader, bool firstOnly, StringBuffer& out,
                            ExtPtrArray* extData, LogBase& log);
+    // Shows the structure of DER that can't be used, without its contents.
+    static bool logDerAsXml(const DataBuffer& der, LogBase& log);
 
   private:
     struct Decoding;

@@ -1,0 +1,113 @@
+#pragma once
+
+#include "core/base/NonRefCountedObj.h"
+
+class Asn1;
+class DataBuffer;
+class JwkMembers;
+class LogBase;
+class StringBuffer;
+class _zvEccKey;
+class _zvEd25519Key;
+class dsa_key;
+class rsa_key;
+
+// One key of any algorithm, public or private, or none; a private key always has its public part. It reads and writes
+// the forms that keys are stored in.
+//
+// - Every load empties the container first, so a load that fails leaves it empty.
+// - DER and JWK writers replace `out`, PEM writers append to it. Private forms go into buffers that are marked
+//   secure.
+// - Nothing is computed on first use: threads may share a key that nobody changes.
+class _zvPublicKey : public NonRefCountedObj {
+  public:
+    enum KeyType { kNone = 0, kRsa = 1, kDsa = 2, kEcc = 3, kEd25519 = 5 };
+
+    _zvPublicKey() = default;
+    ~_zvPublicKey() override { clearPublicKey(); }
+    static _zvPublicKey* createNewObject();  // null when memory is short
+
+    void clearPublicKey();
+    bool initNewKey(int type);  // an empty key of that type, to be filled in
+    bool copyFromPubKey(const _zvPublicKey& other, LogBase& log);
+
+    // ---- What it holds ----
+    bool isEmpty() const { return getKeyType() == kNone; }
+    bool isPrivateKey() const;
+    bool isRsa() const { return m_rsa != nullptr; }
+    bool isDsa() const { return m_dsa != nullptr; }
+    bool isEcc() const { return m_ecc != nullptr; }
+    bool isEd25519() const { return m_ed25519 != nullptr; }
+    int getKeyType() const;
+    const char* keyTypeStr() const;  // "rsa", "dsa", "ecc", "ed25519" or "empty"
+    void logKeyType(LogBase& log) const;
+    unsigned int getBitLength() const;  // 521 for P-521, 256 for Ed25519, 0 for none
+    // The key itself, or null when it is of another type. It stays the container's.
+    rsa_key* getRsaKey_careful() const { return m_rsa; }
+    dsa_key* getDsaKey_careful() const { return m_dsa; }
+    _zvEccKey* getEccKey_careful() const { return m_ecc; }
+    _zvEd25519Key* getEd25519Key_careful() const { return m_ed25519; }
+    bool toEccKey(_zvEccKey& out) const;  // copies; false for another type
+    bool toEd25519Key(_zvEd25519Key& out) const;
+    // Short texts that are the same for a private key and for the certificate of its public one.
+    bool getZelvaneKeyId64(StringBuffer& out, LogBase& log) const;
+    bool calc_fingerprint(StringBuffer& out, LogBase& log) const;  // "ssh-rsa 2048 " and the MD5 of the SSH blob
+
+    // ---- Loading ----
+    // Any DER form of a key: PKCS #1, PKCS #8, SEC 1, SubjectPublicKeyInfo and those of DSA. Bare bytes aren't taken.
+    bool loadAnyDer(const DataBuffer& der, LogBase& log);
+    bool loadAnyAsn(const Asn1& root, LogBase& log);
+    bool loadAnyJwk(const StringBuffer& json, LogBase& log);
+    // 04 ‖ X ‖ Y of P-256, P-384 or P-521.
+    bool loadEccPublicRaw(const DataBuffer& point, LogBase& log);
+    // The private value of a curve as bare big-endian bytes.
+    bool loadEccPrivateRaw(const char* curve, const DataBuffer& k, LogBase& log);
+    // The public half is kept as it is given.
+    bool loadEd25519(const unsigned char* public32, const unsigned char* seed32);
+    bool loadEd25519Public(const unsigned char* public32);
+
+    // ---- Writing ----
+    // pkcs1: RSAPublicKey for RSA, the named curve for EC. Otherwise SubjectPublicKeyInfo, which spells out the
+    // parameters of the NIST curves and of secp256k1.
+    bool toPubKeyDer(bool pkcs1, DataBuffer& out, LogBase& log) const;
+    // traditional: PKCS #1, SEC 1 and the form of DSA; otherwise PKCS #8, which Ed25519 always has.
+    bool toPrivKeyDer(bool traditional, DataBuffer& out, LogBase& log) const;
+    bool toDer(bool traditional, DataBuffer& out, LogBase& log) const;  // the private form, if there is one
+    bool toPublicKeyPem(bool pkcs1, StringBuffer& out, LogBase& log) const;
+    bool toPrivateKeyPem(bool traditional, StringBuffer& out, LogBase& log) const;
+    bool toPem(bool traditional, StringBuffer& out, LogBase& log) const;
+    // On a line of its own: CR LF first, when `out` doesn't end with it.
+    static bool derToPem(const char* label, const DataBuffer& der, StringBuffer& out, LogBase& log);
+    // thumbprint: the required members only, in the order that RFC 7638 hashes.
+    bool toPubKeyJwk(bool thumbprint, StringBuffer& out, LogBase& log) const;
+    bool toPrivKeyJwk(StringBuffer& out, LogBase& log) const;
+    // EC and Ed25519 only.
+    bool toRawHex(StringBuffer& privateHex, StringBuffer& publicHex, LogBase& log) const;
+    // As SSH sends public keys; appends.
+    bool toSshPublicBlob(DataBuffer& out, LogBase& log) const;
+
+    // ---- TLS ----
+    // The digest in a signature's payload, if that is exactly what a signer of a known hash writes. Appends.
+    static bool unpackCertVerifyAsn(const DataBuffer& digestInfo, DataBuffer& digest, LogBase& log);
+    // False when the check can't be made; a wrong signature is true with valid false.
+    bool verifyTls13Signature(int padding, int hashId, const DataBuffer& content, const DataBuffer& sig, bool& valid,
+                              LogBase& log) const;
+
+  private:
+    bool readAnyForm(const Asn1& root, LogBase& log);
+    bool readPublicKeyInfo(const Asn1& sequence, LogBase& log);
+    bool readPkcs8(const Asn1& sequence, LogBase& log);
+    bool readRsaPublic(const Asn1& sequence);
+    bool readRsaPrivate(const Asn1& sequence, LogBase& log);
+    bool readEccPrivate(const Asn1& sequence, const Asn1* outerParams, LogBase& log);
+    bool readDsaParams(const Asn1* params);
+    bool readOkp(const JwkMembers& members, LogBase& log);
+    bool writeJwk(bool thumbprint, bool withPrivate, StringBuffer& out, LogBase& log) const;
+    bool isPublicOrLog(LogBase& log) const;   // "No public key." when it is empty
+    bool isPrivateOrLog(LogBase& log) const;  // "No private key." when there is none
+
+    rsa_key* m_rsa = nullptr;  // at most one of them is there
+    dsa_key* m_dsa = nullptr;
+    _zvEccKey* m_ecc = nullptr;
+    _zvEd25519Key* m_ed25519 = nullptr;
+};
