@@ -1,0 +1,305 @@
+#include "objects/ClsCharset.h"
+
+#include <initializer_list>
+#include <new>
+
+#include "core/codings/_zvUrlEncode.h"
+#include "core/codings/ContentCoding.h"
+#include "core/strings/XString.h"
+#include "text/_zvUtf.h"
+#include "text/CharsetNaming.h"
+#include "text/EncodingConvert.h"
+
+static constexpr int kUtf8 = 65001;
+static constexpr int kUtf16 = 1200;
+
+ClsCharset* ClsCharset::createNewCls() { return new (std::nothrow) ClsCharset; }
+
+// ---- Properties ----
+
+bool ClsCharset::Charset::set(const XString& name) {
+    const int codePage = CharsetToCodePage(name);
+    if (codePage == 0) return false;
+    m_codePage = codePage;
+    return m_name.setString(name.getUtf8Sb());
+}
+
+void ClsCharset::get_FromCharset(XString& out) const {
+    CritSecExitor lock(this);
+    out.setFromSbUtf8(m_from.m_name);
+}
+
+bool ClsCharset::put_FromCharset(const XString& name) {
+    CritSecExitor lock(this);
+    return m_from.set(name);
+}
+
+void ClsCharset::get_ToCharset(XString& out) const {
+    CritSecExitor lock(this);
+    out.setFromSbUtf8(m_to.m_name);
+}
+
+bool ClsCharset::put_ToCharset(const XString& name) {
+    CritSecExitor lock(this);
+    return m_to.set(name);
+}
+
+bool ClsCharset::get_AltToCharset(XString& out) const {
+    out.clear();
+    return m_altToCodePage != 0 && CodePageToCharset(m_altToCodePage, out);
+}
+
+bool ClsCharset::put_AltToCharset(const XString& name) {
+    const int codePage = CharsetToCodePage(name);
+    if (codePage) m_altToCodePage = codePage;
+    return codePage != 0;
+}
+
+bool ClsCharset::SetErrorBytes(const DataBuffer& bytes) {
+    CritSecExitor lock(this);
+    m_errorBytes.clear();
+    return m_errorBytes.append(bytes);
+}
+
+bool ClsCharset::SetErrorBytes(const unsigned char* bytes, int n) {
+    DataBuffer data;
+    if (n > 0) data.borrowData(bytes, static_cast<unsigned int>(n));
+    return SetErrorBytes(data);
+}
+
+void ClsCharset::SetErrorString(const XString& text, const XString& charset) {
+    CritSecExitor lock(this);
+    m_errorBytes.clear();
+    text.getConverted(charset.getUtf8(), m_errorBytes);
+}
+
+bool ClsCharset::get_DefaultBytes(DataBuffer& out) const {
+    CritSecExitor lock(this);
+    out.clear();
+    return !m_errorBytes.empty() && out.append(m_errorBytes);
+}
+
+// ---- The last input and output ----
+
+static void asHex(const DataBuffer& data, XString& out) {
+    out.clear();
+    out.appendHexData(data.getData2(), static_cast<int>(data.getSize()));
+}
+
+static void asQuotedPrintable(const DataBuffer& data, XString& out) {
+    constexpr unsigned int kOneLine = 9999999;
+    ContentCoding coding;
+    StringBuffer text;
+    coding.setLineLength(kOneLine);
+    coding.encodeQuotedPrintable(data.getData2(), data.getSize(), text);
+    out.takeFromUtf8Sb(text);
+}
+
+void ClsCharset::get_LastInputAsHex(XString& out) const {
+    CritSecExitor lock(this);
+    asHex(m_lastInput, out);
+}
+
+void ClsCharset::get_LastOutputAsHex(XString& out) const {
+    CritSecExitor lock(this);
+    asHex(m_lastOutput, out);
+}
+
+void ClsCharset::get_LastInputAsQP(XString& out) const {
+    CritSecExitor lock(this);
+    asQuotedPrintable(m_lastInput, out);
+}
+
+void ClsCharset::get_LastOutputAsQP(XString& out) const {
+    CritSecExitor lock(this);
+    asQuotedPrintable(m_lastOutput, out);
+}
+
+void ClsCharset::keepInput(const DataBuffer& in) {
+    m_lastInput.clear();
+    m_lastOutput.clear();
+    if (m_saveLast) m_lastInput.append(in);
+}
+
+void ClsCharset::keepOutput(const DataBuffer& out) {
+    if (m_saveLast) m_lastOutput.append(out);
+}
+
+// ---- Converting ----
+
+bool ClsCharset::needsBstrCheck() const {
+    for (const char* name : {"utf-8", "ascii", "us-ascii"}) {
+        if (m_from.m_name.equals(name)) return true;
+    }
+    return m_from.m_name.beginsWith("iso-2022-") || m_from.m_name.beginsWith("iso-8859-") ||
+           m_from.m_name.beginsWith("windows-");
+}
+
+void ClsCharset::narrow(DataBuffer& text) const {
+    if (needsBstrCheck() && text.altBytesNull()) text.dropNullBytes();
+}
+
+void ClsCharset::setUp(EncodingConvert& converter) const {
+    converter.setErrorAction(m_errorAction);
+    converter.setAltDestCodepage(m_altToCodePage);
+    converter.setDefBytes(m_errorBytes.getData2(), static_cast<int>(m_errorBytes.getSize()));
+}
+
+bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out, const char* lossMessage) {
+    EncodingConvert converter;
+    setUp(converter);
+    if (m_log.m_verboseLogging) m_log.LogDataQP2("incomingBytesQP", in.getData2(), in.getSize());
+    const bool ok = converter.EncConvert(from, to, in.getData2(), in.getSize(), out, m_log);
+    if (m_log.m_verboseLogging) m_log.LogDataQP2("outputBytesQP", out.getData2(), out.getSize());
+    if (!ok) {
+        m_log.LogDataSb("from_charset", m_from.m_name);
+        m_log.LogDataSb("to_charset", m_to.m_name);
+        m_log.LogError(lossMessage);
+    }
+    return ok;
+}
+
+bool ClsCharset::ConvertData(const DataBuffer& in, DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ConvertData");
+    m_log.LogDataLong("fromCodePage", m_from.m_codePage);
+    m_log.LogDataLong("toCodePage", m_to.m_codePage);
+    DataBuffer text(in);
+    narrow(text);
+    keepInput(text);
+    out.clear();
+
+    m_log.LogDataUint32("numBytes", text.getSize());
+    m_log.LogDataLong("errorAction", m_errorAction);
+    m_log.LogDataLong("altToCodePage", m_altToCodePage);
+    if (m_errorBytes.empty()) {
+        m_log.LogInfo("No default bytes");
+    } else {
+        m_log.LogDataQP2("defaultBytesQP", m_errorBytes.getData2(), m_errorBytes.getSize());
+    }
+    const bool ok = convert(m_from.m_codePage, m_to.m_codePage, text, out,
+                            "Non-convertable characters may have been dropped or substituted (1)");
+    m_log.LogDataUint32("outSizeInBytes", out.getSize());
+    keepOutput(out);
+    return ok;
+}
+
+bool ClsCharset::toUtf16(const DataBuffer& in, DataBuffer& out) {
+    keepInput(in);
+    out.clear();
+    DataBuffer text;
+    const bool hasMark = m_from.m_codePage == kUtf16 && in.beginsWith("\xFF\xFE", 2);
+    text.borrowData(in.getData2() + (hasMark ? 2 : 0), in.getSize() - (hasMark ? 2 : 0));
+    const bool ok = convert(m_from.m_codePage, kUtf16, text, out,
+                            "Non-convertable characters may have been dropped or substituted (3)");
+    keepOutput(out);
+    return ok;
+}
+
+bool ClsCharset::ConvertToUnicode(const DataBuffer& in, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ConvertToUnicode");
+    DataBuffer units;
+    const bool ok = toUtf16(in, units);
+    out.clear();
+    out.appendUtf16N_le(units.getData2(), units.getSize() / 2);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCharset::ConvertToUtf16(const DataBuffer& in, DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ConvertToUtf16");
+    const bool ok = toUtf16(in, out);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCharset::fromUtf16(const DataBuffer& in, DataBuffer& out) {
+    keepInput(in);
+    out.clear();
+    const bool ok = convert(kUtf16, m_to.m_codePage, in, out,
+                            "Non-convertable characters may have been dropped or substituted (4)");
+    keepOutput(out);
+    return ok;
+}
+
+bool ClsCharset::ConvertFromUnicode(const XString& in, DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ConvertFromUnicode");
+    DataBuffer units;
+    const bool ok = in.getUtf16_le(false, units) && fromUtf16(units, out);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCharset::ConvertFromUtf16(const DataBuffer& in, DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ConvertFromUtf16");
+    const bool ok = fromUtf16(in, out);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCharset::conforms(int codePage, const DataBuffer& data) {
+    EncodingConvert converter;
+    setUp(converter);
+    converter.m_copyPdf = false;
+    DataBuffer units;
+    // Between equal code pages nothing would be looked at.
+    const int other = codePage == kUtf16 ? kUtf8 : kUtf16;
+    return converter.EncConvert(codePage, other, data.getData2(), data.getSize(), units, m_log) &&
+           !converter.m_hadErrors;
+}
+
+bool ClsCharset::VerifyData(const XString& charset, const DataBuffer& data) {
+    constexpr unsigned int kSample = 16;
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "VerifyData");
+    m_log.LogDataX("charset", charset);
+    keepInput(data);
+    if (!data.empty()) m_log.LogBinary("hexSample", data.getData2(), data.calcSegmentSize(0, kSample));
+    const int codePage = CharsetToCodePage(charset);
+    if (codePage == 0) {
+        m_log.LogError("Invalid charset name");
+        return false;
+    }
+    if (!conforms(codePage, data)) {
+        m_log.LogError("Data does not conform to charset");
+        return false;
+    }
+    m_log.LogInfo("Success.");
+    return true;
+}
+
+// ---- Helpers ----
+
+int ClsCharset::CharsetToCodePage(const XString& name) {
+    StringBuffer trimmed(name.getUtf8Sb());
+    trimmed.trim2();
+    return CharsetNaming::GetCodePage(trimmed);
+}
+
+bool ClsCharset::CodePageToCharset(int codePage, XString& out) {
+    StringBuffer name;
+    const bool known = CharsetNaming::GetCharsetName(codePage, name);
+    return out.takeFromUtf8Sb(name) && known;
+}
+
+bool ClsCharset::UrlDecodeStr(const XString& in, XString& out) {
+    StringBuffer text(in.getAnsiSb());
+    _zvUrlEncode::urlDecodeSb(text);
+    return out.setFromAnsiN(text.getString(), static_cast<int>(text.getSize()));
+}
+
+bool ClsCharset::LowerCase(const XString& in, XString& out) {
+    out.copyFromX(in);
+    out.toLowerCase();
+    return true;
+}
+
+bool ClsCharset::UpperCase(const XString& in, XString& out) {
+    out.copyFromX(in);
+    out.toUpperCase();
+    return true;
+}

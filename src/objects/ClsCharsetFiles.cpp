@@ -1,0 +1,276 @@
+// Files: converting, checking, reading and writing.
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+#include "core/files/_zvFilePath.h"
+#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogNull.h"
+#include "core/strings/XString.h"
+#include "objects/ClsCharset.h"
+#include "text/EncodingConvert.h"
+
+static constexpr int kUtf8 = 65001;
+
+// ---- Byte-order marks ----
+
+namespace {
+
+struct Mark {
+    int codePage;
+    unsigned int unit;  // bytes
+    const char* bytes;
+    unsigned int size;
+};
+constexpr Mark kMarks[] = {
+    {kUtf8, 1, "\xEF\xBB\xBF", 3}, {12000, 4, "\xFF\xFE\0\0", 4}, {12001, 4, "\0\0\xFE\xFF", 4},
+    {65005, 4, "\xFF\xFE\0\0", 4}, {65006, 4, "\0\0\xFE\xFF", 4}, {1200, 2, "\xFF\xFE", 2},
+    {1201, 2, "\xFE\xFF", 2},
+};
+
+// Null for code pages without one: all but those of Unicode.
+const Mark* markOf(int codePage) {
+    for (const Mark& mark : kMarks) {
+        if (mark.codePage == codePage) return &mark;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+void ClsCharset::appendMark(DataBuffer& out) const {
+    if (const Mark* mark = markOf(m_to.m_codePage)) out.append(mark->bytes, mark->size);
+}
+
+unsigned int ClsCharset::takeMark(const DataBuffer& text, int& codePage) {
+    const Mark* expected = markOf(codePage);
+    for (const Mark& mark : kMarks) {
+        if (!expected || mark.unit != expected->unit || !text.beginsWith(mark.bytes, static_cast<int>(mark.size)))
+            continue;
+        codePage = mark.codePage;
+        return mark.size;
+    }
+    return 0;
+}
+
+// ---- Converting ----
+
+bool ClsCharset::writeOutput(const XString& path, const DataBuffer& data) {
+    if (data.saveToFileUtf8(path.getUtf8(), &m_log)) return true;
+    m_log.LogDataX("filename", path);
+    m_log.LogError("Failed to write output file");
+    return false;
+}
+
+void ClsCharset::logFileLoss(const XString& path) {
+    m_log.LogDataSb("from_charset", m_from.m_name);
+    m_log.LogDataSb("to_charset", m_to.m_name);
+    m_log.LogDataX("filename", path);
+    m_log.LogError("Non-convertable characters may have been dropped or substituted (2)");
+}
+
+bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, bool withMark) {
+    DataBuffer in, text, out;
+    if (!in.loadFileX(inPath, m_log)) {
+        m_log.LogError("Failed to load input file");
+        return false;
+    }
+    keepInput(in);
+    int codePage = m_from.m_codePage;
+    const unsigned int mark = takeMark(in, codePage);
+    EncodingConvert converter;
+    setUp(converter);
+    if (!converter.EncConvert(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, text, m_log)) {
+        logFileLoss(inPath);
+    }
+    keepOutput(text);
+    if (withMark) appendMark(out);
+    return out.append(text) && writeOutput(outPath, out);
+}
+
+// How much of a text that goes on can be converted by itself; 0 when that can't be told.
+static unsigned int wholeLength(const DataBuffer& text, int codePage) {
+    const unsigned char* p = text.getData2();
+    unsigned int n = text.getSize();
+    const Mark* unicode = markOf(codePage);
+    if (codePage == kUtf8) {
+        unsigned int last = n;  // where the last character begins
+        while (last > 0 && n - last < 4 && (p[--last] & 0xC0) == 0x80) {
+        }
+        return last > 0 && p[last] >= 0xC0 ? last : n;
+    }
+    if (unicode) {
+        n -= n % unicode->unit;
+        const bool endsInHalf = unicode->unit == 2 && n >= 2 && (p[codePage == 1200 ? n - 1 : n - 2] & 0xFC) == 0xD8;
+        return endsInHalf ? n - 2 : n;
+    }
+    if (const void* lineEnd = memrchr(p, '\n', n)) {
+        return static_cast<unsigned int>(static_cast<const unsigned char*>(lineEnd) - p) + 1;
+    }
+    // Elsewhere blanks and the like are characters of their own, but not where shifts change what bytes mean.
+    const bool hasShifts = codePage == 65000 || codePage == 52936 || (codePage >= 50220 && codePage <= 50229);
+    if (hasShifts) return 0;
+    while (n > 0 && (p[n - 1] < 0x20 || p[n - 1] >= 0x30)) --n;
+    return n;
+}
+
+bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XString& inPath) {
+    constexpr unsigned int kPiece = 128000;
+    LogNull noLog;
+    EncodingConvert converter;
+    setUp(converter);
+    DataBuffer text, converted;
+    int codePage = m_from.m_codePage;
+    long long left = in.fileSize64(&m_log);
+    bool isStart = true, lossy = false;
+    for (unsigned int step = kPiece; left > 0;) {
+        const auto n = static_cast<unsigned int>(std::min<long long>(step, left));
+        unsigned int got = 0;
+        bool eof = false;
+        unsigned char* to = text.getAppendPtr(n);
+        if (!to || !in.readBytesToBuf32(to, n, got, eof, &m_log) || got != n) {
+            m_log.LogError("Failed to read complete file");
+            return false;
+        }
+        text.addToSize(n);
+        left -= n;
+        if (isStart) text.removeHead(takeMark(text, codePage));
+        isStart = false;
+
+        const unsigned int ready = left > 0 ? wholeLength(text, codePage) : text.getSize();
+        step = ready ? kPiece : std::min(step, UINT32_MAX / 4) * 2;
+        if (ready == 0) continue;
+        converted.clear();
+        if (!converter.EncConvert(codePage, m_to.m_codePage, text.getData2(), ready, converted, noLog)) lossy = true;
+        text.removeHead(ready);
+        if (!out.writeFile64(converted.getData2(), converted.getSize(), nullptr, &m_log)) {
+            m_log.LogError("Failed to write output file");
+            return false;
+        }
+    }
+    if (lossy) logFileLoss(inPath);
+    return true;
+}
+
+// A new file beside the one at path, which it is to replace: links are followed, and the rights stay.
+static ZelvaneHandle* createBeside(XString& path, XString& temporary, LogBase& log) {
+    XString dir, name;
+    int code = 0;
+    bool ok = false;
+    _zvFilePath::GetFullPathname(path, path, &log);
+    dir.copyFromX(path);
+    _zvFilePath::RemoveFilenamePart(dir);
+    _zvFilePath::GetFinalFilenamePart(path, name);
+    const int rights = FileSys::getUnixPerms(path, &log, ok) & 07777;
+    if (!ok || !FileSys::GetTempFilename3(name, dir, temporary, log)) return nullptr;
+    ZelvaneHandle* file = FileSys::createExclusive(temporary, code, &log);
+    if (file) FileSys::setPerm(temporary.getUtf8(), static_cast<unsigned int>(rights), &log);
+    return file;
+}
+
+bool ClsCharset::convertLarge(const XString& inPath, const XString& outPath, bool withMark) {
+    m_log.LogInfo("Streaming file...");
+    ZelvaneHandle in;
+    std::unique_ptr<ZelvaneHandle> out;
+    int code = 0;
+    if (!FileSys::OpenForRead3(in, inPath, code, &m_log)) {
+        m_log.LogError("Failed to open input file");
+        return false;
+    }
+    XString target, temporary;
+    target.copyFromX(outPath);
+    const bool inPlace = FileSys::isSameFile(inPath.getUtf8(), outPath.getUtf8());
+    out.reset(inPlace ? createBeside(target, temporary, m_log) : FileSys::openForWriteOnly(outPath, code, &m_log));
+    if (!out) {
+        m_log.LogError("Failed to create output file");
+        return false;
+    }
+    DataBuffer mark;
+    if (withMark) appendMark(mark);
+    bool ok = out->writeFile64(mark.getData2(), mark.getSize(), nullptr, &m_log) && convertInPieces(in, *out, inPath);
+    ok = out->closeHandle() && ok;
+    if (!inPlace) return ok;
+    ok = ok && FileSys::moveFileX(temporary, target, &m_log);
+    if (!ok) FileSys::deleteFileX(temporary, nullptr);
+    return ok;
+}
+
+bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool withMark) {
+    constexpr long long kMaxInMemory = 9999999;
+    m_log.LogDataLong("FromCodePage", m_from.m_codePage);
+    m_log.LogDataLong("ToCodePage", m_to.m_codePage);
+    bool ok = false;
+    const long long size = FileSys::fileSizeX_64(inPath, &m_log, ok);
+    if (ok) {
+        m_log.LogDataInt64("FileSize", size);
+        ok = size > kMaxInMemory ? convertLarge(inPath, outPath, withMark) : convertWhole(inPath, outPath, withMark);
+    } else {
+        m_log.LogError("Failed to get file size.");
+    }
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCharset::ConvertFile(const XString& inPath, const XString& outPath) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ConvertFile");
+    return convertFile(inPath, outPath, true);
+}
+
+bool ClsCharset::ConvertFileNoPreamble(const XString& inPath, const XString& outPath) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ConvertFileNoPreamble");
+    return convertFile(inPath, outPath, false);
+}
+
+// ---- Checking, reading and writing ----
+
+bool ClsCharset::VerifyFile(const XString& charset, const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "VerifyFile");
+    const int codePage = CharsetToCodePage(charset);
+    DataBuffer data;
+    const char* problem = codePage == 0 ? "Invalid charset name" : nullptr;
+    if (!problem) {
+        if (!data.loadFileX(path, m_log)) return false;
+        keepInput(data);
+        if (!conforms(codePage, data)) problem = "Data does not conform to charset";
+    }
+    if (!problem) return true;
+    m_log.LogError(problem);
+    m_log.LogDataX("charset", charset);
+    return false;
+}
+
+bool ClsCharset::ReadFile(const XString& path, DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReadFile");
+    if (out.loadFileX(path, m_log)) return true;
+    m_log.LogError("Failed to read file");
+    return false;
+}
+
+bool ClsCharset::WriteFile(const XString& path, const DataBuffer& data) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "WriteFile");
+    return data.saveToFileUtf8(path.getUtf8(), &m_log);
+}
+
+bool ClsCharset::ReadFileToString(const XString& path, const XString& charset, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReadFileToString");
+    const bool ok = out.readFile(path.getUtf8(), charset.getUtf8(), &m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCharset::WriteStringToFile(const XString& text, const XString& path, const XString& charset) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "WriteStringToFile");
+    m_log.LogDataX("path", path);
+    m_log.LogDataX("charset", charset);
+    const bool ok = text.writeToFile(path, charset, &m_log);
+    logSuccessFailure(ok);
+    return ok;
+}

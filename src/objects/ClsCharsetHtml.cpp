@@ -1,0 +1,177 @@
+// HTML documents and character references.
+#include "core/files/FileSys.h"
+#include "core/strings/ConvertText.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/XString.h"
+#include "html/_zvHtmlHelp.h"
+#include "objects/ClsCharset.h"
+
+static constexpr int kUtf8 = 65001;
+
+// ---- The declared charset ----
+
+static bool declaredCharset(const DataBuffer& html, StringBuffer& charset) {
+    StringBuffer text;
+    text.append(html);
+    text.replaceNullsWithSpaces();
+    _zvHtmlHelp::getCharset(text, charset, nullptr);
+    return charset.getSize() != 0;
+}
+
+bool ClsCharset::GetHtmlCharset(const DataBuffer& html, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetHtmlCharset");
+    StringBuffer charset;
+    const bool found = declaredCharset(html, charset);
+    return out.takeFromUtf8Sb(charset) && found;
+}
+
+bool ClsCharset::GetHtmlFileCharset(const XString& path, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetHtmlFileCharset");
+    DataBuffer html;
+    StringBuffer charset;
+    const bool found = html.loadFileX(path, m_log) && declaredCharset(html, charset);
+    m_log.LogDataSb("charset", charset);
+    return out.takeFromUtf8Sb(charset) && found;
+}
+
+// ---- Documents ----
+
+void ClsCharset::convertDocument(const DataBuffer& in, DataBuffer& out) {
+    DataBuffer html(in);
+    if (html.altBytesNull()) html.dropNullBytes();
+    keepInput(html);
+    StringBuffer fromCharset;
+    _zvHtmlHelp::convertHtml(html, m_to.m_name.getString(), m_from.m_name.getString(), fromCharset, m_log);
+    m_log.LogDataSb("fromCharset", fromCharset);
+    keepOutput(html);
+    out.takeData(html);
+}
+
+bool ClsCharset::ConvertHtml(const DataBuffer& in, DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ConvertHtml");
+    m_log.LogDataSb("toCharset", m_to.m_name);
+    convertDocument(in, out);
+    logSuccessFailure(true);
+    return true;
+}
+
+bool ClsCharset::ConvertHtmlFile(const XString& inPath, const XString& outPath) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ConvertHtmlFile");
+    m_log.LogDataX("inFilename", inPath);
+    m_log.LogDataX("outFilename", outPath);
+    DataBuffer html;
+    bool ok = html.loadFileX(inPath, m_log);
+    if (!ok) {
+        m_log.LogError("Failed to load input file");
+    } else if (html.empty()) {
+        m_log.LogError("HTML file is empty.");
+        m_log.LogDataX("html_file", inPath);
+        ok = false;
+    } else {
+        m_log.LogDataSb("toCharset", m_to.m_name);
+        convertDocument(html, html);
+        ok = writeOutput(outPath, html);
+    }
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// ---- Character references to characters ----
+
+void ClsCharset::decodeReferences(StringBuffer& utf8, DataBuffer& out) {
+    utf8.decodeAllXmlSpecialUtf8();
+    _zvHtmlHelp::DecodeEntities(utf8, out, m_to.m_codePage, m_log);
+    keepOutput(out);
+}
+
+bool ClsCharset::HtmlEntityDecode(const DataBuffer& in, DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "HtmlEntityDecode");
+    DataBuffer html(in), utf8;
+    narrow(html);
+    keepInput(html);
+    StringBuffer text;
+    if (conforms(m_from.m_codePage, html)) {
+        convertText(m_from.m_codePage, kUtf8, html.getData2(), html.getSize(), utf8);
+        text.takeFromDb(utf8);
+    } else {
+        text.takeFromDb(html);
+        text.decodeAllXmlSpecialIso();
+        text.cvAnsiToUtf8(m_log);
+    }
+    decodeReferences(text, out);
+    logSuccessFailure(true);
+    return true;
+}
+
+bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outPath) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "HtmlEntityDecodeFile");
+    m_log.LogDataLong("toCodePage", m_to.m_codePage);
+    DataBuffer html, utf8, decoded, out;
+    bool ok = html.loadFileX(inPath, m_log);
+    if (ok) {
+        keepInput(html);
+        StringBuffer charset;
+        int codePage = m_from.m_codePage;
+        if (declaredCharset(html, charset)) {
+            m_log.LogDataSb("HtmlCharset", charset);
+            XString name;
+            name.takeFromUtf8Sb(charset);
+            if (const int declared = CharsetToCodePage(name)) codePage = declared;
+        } else {
+            m_log.LogInfo("No charset META tag found in HTML. Using FromCharset");
+            m_log.LogDataLong("fromCodePage", codePage);
+        }
+        const unsigned int mark = takeMark(html, codePage);
+        convertText(codePage, kUtf8, html.getData2() + mark, html.getSize() - mark, utf8, &m_log);
+        StringBuffer text;
+        text.takeFromDb(utf8);
+        decodeReferences(text, decoded);
+        appendMark(out);
+        ok = out.append(decoded) && writeOutput(outPath, out);
+    } else {
+        m_log.LogError("Failed to load input file");
+    }
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCharset::HtmlDecodeToStr(const XString& in, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "HtmlDecodeToStr");
+    out.copyFromX(in);
+    out.entityDecode();
+    logSuccessFailure(true);
+    return true;
+}
+
+// ---- And back ----
+
+static bool encodeReferences(const XString& in, const char* opening, void (*write)(unsigned int, char*), XString& out) {
+    StringBuffer text;
+    DataBuffer characters;
+    convertText(kUtf8, 12000, in.getUtf8(), in.getSizeUtf8(), characters);
+    for (unsigned int i = 0; i < characters.getSize(); i += 4) {
+        const unsigned int character = zvGetUnaligned32(true, characters.getDataAt2(i));
+        if (character < 0x80) {
+            text.appendChar(static_cast<char>(character));
+            continue;
+        }
+        char digits[12];
+        write(character, digits);
+        text.append3(opening, digits, ";");
+    }
+    return out.takeFromUtf8Sb(text);
+}
+
+bool ClsCharset::EntityEncodeDec(const XString& in, XString& out) {
+    return encodeReferences(
+        in, "&#", [](unsigned int c, char* digits) { zv_uint32_to_str(c, digits); }, out);
+}
+
+bool ClsCharset::EntityEncodeHex(const XString& in, XString& out) { return encodeReferences(in, "&#x", zv_x, out); }
