@@ -65,6 +65,7 @@ AVX2_INLINE Words secondAndNext(Words x, Words next) {
 }
 
 AVX2_INLINE void addState(uint64_t* state, uint64_t v[8]) {
+#pragma GCC unroll 8
     for (int i = 0; i < 8; ++i) state[i] = v[i] += state[i];
 }
 
@@ -75,6 +76,7 @@ AVX2_INLINE void pairsOfBlocks(uint64_t* state, const unsigned char* blocks, siz
     while (count) {
         const unsigned char* second = count > 1 ? blocks + 128 : blocks;
         Words w[8];
+#pragma GCC unroll 8
         for (int i = 0; i < 8; ++i) {
             const __m128i one = _mm_loadu_si128(reinterpret_cast<const __m128i*>(blocks + 16 * i));
             const __m128i other = _mm_loadu_si128(reinterpret_cast<const __m128i*>(second + 16 * i));
@@ -83,6 +85,7 @@ AVX2_INLINE void pairsOfBlocks(uint64_t* state, const unsigned char* blocks, siz
         }
 
         uint64_t v[8];
+#pragma GCC unroll 8
         for (int i = 0; i < 8; ++i) v[i] = state[i];
         uint64_t bc = v[1] ^ v[2];
         for (int start = 0; start < 64; start += 16) {

@@ -28,6 +28,7 @@ SHA_TARGET void sha1BlocksNi(uint32_t* state, const unsigned char* blocks, size_
     for (; count; --count, blocks += 64) {
         const __m128i abcdBefore = abcd, eBefore = e;
         __m128i w[4];
+#pragma GCC unroll 4
         for (int i = 0; i < 4; ++i) w[i] = _mm_shuffle_epi8(_mm_loadu_si128(at(blocks + 16 * i)), reversed);
         __m128i previous = abcd;
 #pragma GCC unroll 20
@@ -55,6 +56,7 @@ SHA_TARGET void sha256BlocksNi(uint32_t* state, const unsigned char* blocks, siz
     for (; count; --count, blocks += 64) {
         const __m128i abefBefore = abef, cdghBefore = cdgh;
         __m128i w[4];
+#pragma GCC unroll 4
         for (int i = 0; i < 4; ++i) w[i] = _mm_shuffle_epi8(_mm_loadu_si128(at(blocks + 16 * i)), bigEndian);
 #pragma GCC unroll 16
         for (int i = 0; i < 16; ++i) {
