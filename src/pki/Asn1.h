@@ -5,6 +5,7 @@
 class DataBuffer;
 class LogBase;
 class StringBuffer;
+class TreeNode;
 class mp_int;
 
 // One element of an ASN.1 structure: a primitive one with its content octets, or a constructed one with its parts. What
@@ -152,6 +153,10 @@ class Asn1 : public RefCountedObject {
     // no defaults are assumed.
     static bool parseRsaSsaPssParams(const Asn1& algId, int& hashAlg, int& maskGenHashAlg, unsigned int& saltLength,
                                      LogBase& log);
+
+    // ---- From the XML form that Der writes. Elements that aren't known there are left out. ----
+    static Asn1* xml_to_asn(const TreeNode& element, LogBase& log);
+    static Asn1* xmlStr_to_asn(const StringBuffer& xml, LogBase& log);
 
   private:
     struct Decoding;

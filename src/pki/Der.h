@@ -1,11 +1,11 @@
 #pragma once
 
 class AsnItem;
-class ClsXml;
 class DataBuffer;
 class ExtPtrArray;
 class LogBase;
 class StringBuffer;
+class TreeNode;
 struct BerHeader;
 
 // DER to and from trees of AsnItem, and the XML form of ASN.1 in which certificates, messages and key stores are read:
@@ -41,6 +41,11 @@ class Der {
     // Contents above 256 octets go to extData as new DataBuffers, unless that is null.
     static bool der_to_xml(const DataBuffer& der, bool failOnBadHeader, bool firstOnly, StringBuffer& out,
                            ExtPtrArray* extData, LogBase& log);
+    // The way back; `out` is replaced.
+    static bool xml_to_der(const TreeNode& element, DataBuffer& out, LogBase& log);
+    static bool xmlStrToDer(const StringBuffer& xml, DataBuffer& out, LogBase& log);
+    // The text of a BMPString element; replaces `out`. False for any other element.
+    static bool getBmpString(const TreeNode& element, StringBuffer& out);
     // Shows the structure of DER that can't be used, without its contents.
     static bool logDerAsXml(const DataBuffer& der, LogBase& log);
 

@@ -100,6 +100,46 @@ TEST(Der, NestsToALimit) {
     EXPECT_EQ(toXml(open + open), "none");
 }
 
+std::string fromXml(const char* xml) {
+    DataBuffer der;
+    LogNull log;
+    return Der::xmlStrToDer(xml, der, log) ? toHex(der) : "none";
+}
+
+TEST(Der, FromXml) {
+    const AnsiCodePage western(1252);
+    struct Case {
+        const char *xml, *der;
+    };
+    for (const Case& c : {
+             Case{"<int>FF</int>", "020200ff"},
+             {"<int></int>", "none"},
+             {"<bits n=\"1\">80</bits>", "03020780"},
+             {"<bits n=\"0\" />", "030100"},
+             {"<bits n=\"5\">8080</bits>", "0303008080"},
+             {"<bits>AA</bits>", "none"},
+             {"<bits n=\"-1\">AA</bits>", "none"},
+             {"<sequence>\r\n <bool>1</bool><bool>0</bool> <null /> </sequence>", "30080101ff0101000500"},
+             {"<sequence><application tag=\"1\" constructed=\"0\">AQ==</application><x/></sequence>", "3000"},
+             {"<set><oid>2.999.3</oid><oid>1</oid></set>", "31050603883703"},
+             {"<ia5> a&amp;b </ia5>", "16052061266220"},
+             {"<printable>Zo\xC3\xAB</printable>", "13025a6f"},
+             {"<numeric>12-3 4</numeric>", "12053132332034"},
+             {"<utf8>Zo\xC3\xAB</utf8>", "0c045a6fc3ab"},
+             {"<contextSpecific tag=\"2\" constructed=\"1\"><null/></contextSpecific>", "a2020500"},
+             {"<contextSpecific tag=\"2\">AQ==</contextSpecific>", "820101"},
+             {"<universal tag=\"24\" constructed=\"0\">AQ==</universal>", "180101"},
+             {"<universal tag=\"8\" constructed=\"1\"><null/></universal>", "28020500"},
+         })
+        EXPECT_EQ(fromXml(c.xml), c.der) << c.xml;
+    EXPECT_EQ(fromXml("<utctime>1</utctime>").substr(0, 4), "170d");
+
+    std::string deep;
+    for (int i = 0; i < 101; ++i) deep += "<set>";
+    EXPECT_EQ(fromXml(deep.c_str()), "none");
+    EXPECT_NE(fromXml(deep.substr(5).c_str()), "none");
+}
+
 std::string encoded(const AsnItem& item) {
     DataBuffer out;
     return Der::EncodeAsn(item, out) ? toHex(out) : "none";

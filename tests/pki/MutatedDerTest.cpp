@@ -37,6 +37,7 @@ TEST(DerInput, CertificatesComeOutAsTheyWentIn) {
     LogNull log;
     const std::vector<std::string> all = certificates();
     ASSERT_GT(all.size(), 50u);
+    size_t identical = 0;
     for (const std::string& der : all) {
         const auto n = static_cast<unsigned int>(der.size());
         unsigned int consumed = 0;
@@ -53,7 +54,12 @@ TEST(DerInput, CertificatesComeOutAsTheyWentIn) {
         ASSERT_TRUE(Der::der_to_xml(given, true, false, xml, nullptr, log));
         EXPECT_TRUE(xml.beginsWith("<sequence><sequence>"));
         EXPECT_TRUE(xml.endsWith("</bits></sequence>")) << "the signature is the last element";
+        DataBuffer back;
+        EXPECT_TRUE(Der::xmlStrToDer(xml, back, log));
+        identical += back.equals2(der.data(), n);
     }
+    // What the XML form can't tell apart is rare: T61 texts in another code page, booleans other than FF.
+    EXPECT_GE(identical, all.size() * 9 / 10);
 }
 
 // Counts what would be written.

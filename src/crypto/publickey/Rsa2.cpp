@@ -6,6 +6,7 @@
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
+#include "crypto/publickey/_zvPublicKey.h"
 #include "crypto/publickey/Pkcs1.h"
 #include "crypto/publickey/rsa_key.h"
 #include "crypto/publickey/RsaExponent.h"
@@ -68,6 +69,34 @@ bool Rsa2::decryptAndUnpad(const unsigned char* data, unsigned int n, const unsi
     }
     log.LogError("OAEP decoding failed.");
     return false;
+}
+
+bool Rsa2::simpleRsaEncrypt(const DataBuffer& publicDer, int oaepHash, int mgfHash, bool useV15, const DataBuffer& in,
+                            DataBuffer& out, LogBase& log) {
+    _zvPublicKey key;
+    if (!key.loadAnyDer(publicDer, log)) {
+        log.LogError("Invalid public key.");
+        return false;
+    }
+    if (!key.isRsa()) {
+        log.LogError("Not an RSA key.");
+        return false;
+    }
+    if (log.m_verboseLogging && !useV15) {
+        log.LogDataLong("oaepHashAlg", oaepHash);
+        log.LogDataLong("oaepMgfHashAlg", mgfHash);
+    }
+    return padAndEncrypt(in.getData2(), in.getSize(), nullptr, 0, oaepHash, mgfHash, useV15 ? kPkcs15 : kOaep,
+                         *key.getRsaKey_careful(), RsaExponent::kPublic, true, out, log);
+}
+
+bool Rsa2::simpleRsaDecrypt(const DataBuffer& privateDer, bool oaep, int oaepHash, int mgfHash,
+                            const unsigned char* label, unsigned int labelLen, const DataBuffer& in, DataBuffer& out,
+                            LogBase& log) {
+    rsa_key key;
+    return key.loadRsaDer(privateDer, log) &&
+           decryptAndUnpad(in.getData2(), in.getSize(), label, labelLen, oaepHash, mgfHash, oaep ? kOaep : kPkcs15,
+                           false, key, RsaExponent::kPrivate, true, out, log);
 }
 
 // ---- Signing ----

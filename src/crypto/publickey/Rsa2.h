@@ -18,6 +18,8 @@ class Rsa2 {
     static bool make_key(unsigned int modulusBytes, unsigned int exponent, rsa_key& key, LogBase& log);
     // Whether the numbers of a private key are what they should be. There is nothing to check in a public one.
     static bool verify_key(const rsa_key& key, LogBase& log);
+    // The key in a strong-name file (.snk) as RSAKeyValue; replaces `out`.
+    static bool snkToXml(const XString& path, StringBuffer& out, LogBase& log);
 
     // ---- Encryption, one block at a time ----
     // When not bigEndian, the bytes of every group of four are reversed, those of a shorter last group too.
@@ -28,6 +30,13 @@ class Rsa2 {
     static bool decryptAndUnpad(const unsigned char* data, unsigned int n, const unsigned char* label,
                                 unsigned int labelLen, int oaepHash, int mgfHash, int padding, bool noUnpad,
                                 const rsa_key& key, int keyUse, bool bigEndian, DataBuffer& out, LogBase& log);
+
+    // A short message at once, with a key in any DER form. An encrypted one has an empty label.
+    static bool simpleRsaEncrypt(const DataBuffer& publicDer, int oaepHash, int mgfHash, bool useV15,
+                                 const DataBuffer& in, DataBuffer& out, LogBase& log);
+    static bool simpleRsaDecrypt(const DataBuffer& privateDer, bool oaep, int oaepHash, int mgfHash,
+                                 const unsigned char* label, unsigned int labelLen, const DataBuffer& in,
+                                 DataBuffer& out, LogBase& log);
 
     // ---- Signatures of hashes ----
     // The hash is taken as it is, whatever length its id would have. A negative salt length means the hash's.

@@ -1,5 +1,9 @@
+#include <cstring>
+
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
 #include "crypto/bigint/PrimeNumbers.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/publickey/Rsa2.h"
@@ -87,4 +91,52 @@ bool Rsa2::verify_key(const rsa_key& key, LogBase& log) {
         return true;
     log.LogError("RSA key verification failed (2)");
     return false;
+}
+
+// ---- Strong-name files: a header, "RSA2" or "RSA1", the length in bits, the exponent, the modulus and, in a private
+// key, P, Q, DP, DQ, InverseQ and D; all little-endian ----
+
+bool Rsa2::snkToXml(const XString& path, StringBuffer& out, LogBase& log) {
+    constexpr unsigned int kMagicAt = 8, kModulusAt = 20, kMostBits = 16384;
+    out.clear();
+    if (path.endsWithUtf8(".pem", true)) {
+        log.LogError("This is a PEM file, not a .snk file.");
+        return false;
+    }
+    DataBuffer file;
+    file.m_secure = true;
+    if (!file.loadFileX(path, log)) {
+        log.LogError("Failed to get data from file");
+        return false;
+    }
+    unsigned int pos = kMagicAt, bits = 0, exponent = 0;
+    const unsigned char* magic = file.getDataAt2(pos);
+    const bool isPrivate = file.getSize() >= kModulusAt && !memcmp(magic, "RSA2", 4);
+    if (file.getSize() < kModulusAt || (!isPrivate && memcmp(magic, "RSA1", 4) != 0)) {
+        log.LogError("failed to get magic");
+        return false;
+    }
+    pos += 4;
+    file.parseUint32(pos, true, bits);
+    file.parseUint32(pos, true, exponent);
+    if (bits > kMostBits || bits % 16) {
+        log.LogError("Invalid key length in .snk file.");
+        return false;
+    }
+    rsa_key key;
+    auto read = [&](mp_int& number, unsigned int n) {
+        DataBuffer bytes;
+        bytes.m_secure = true;
+        if (n > file.getSize() - pos || !file.parseData(pos, n, bytes)) return false;
+        bytes.reverseBytes();
+        return ZelvaneMp::mpint_from_bytes(number, bytes.getData2(), static_cast<int>(n));
+    };
+    const unsigned int length = bits / 8, half = length / 2;
+    key.isPrivate = isPrivate;
+    bool ok = ZelvaneMp::mp_set_int(key.e, exponent) && read(key.n, length);
+    if (isPrivate)
+        ok = ok && read(key.p, half) && read(key.q, half) && read(key.dP, half) && read(key.dQ, half) &&
+             read(key.qInv, half) && read(key.d, length);
+    if (!ok) log.LogError("The .snk file is too short.");
+    return ok && (isPrivate ? key.toRsaPrivateKeyXml(out, log) : key.toRsaPublicKeyXml(out, log));
 }

@@ -7,6 +7,7 @@ class DataBuffer;
 class JwkMembers;
 class LogBase;
 class StringBuffer;
+class TreeNode;
 class _zvEccKey;
 class _zvEd25519Key;
 class dsa_key;
@@ -16,7 +17,7 @@ class rsa_key;
 // the forms that keys are stored in.
 //
 // - Every load empties the container first, so a load that fails leaves it empty.
-// - DER and JWK writers replace `out`, PEM writers append to it. Private forms go into buffers that are marked
+// - DER, XML and JWK writers replace `out`, PEM writers append to it. Private forms go into buffers that are marked
 //   secure.
 // - Nothing is computed on first use: threads may share a key that nobody changes.
 class _zvPublicKey : public NonRefCountedObj {
@@ -57,6 +58,7 @@ class _zvPublicKey : public NonRefCountedObj {
     // Any DER form of a key: PKCS #1, PKCS #8, SEC 1, SubjectPublicKeyInfo and those of DSA. Bare bytes aren't taken.
     bool loadAnyDer(const DataBuffer& der, LogBase& log);
     bool loadAnyAsn(const Asn1& root, LogBase& log);
+    bool loadAnyXml(const StringBuffer& xml, LogBase& log);
     bool loadAnyJwk(const StringBuffer& json, LogBase& log);
     // 04 ‖ X ‖ Y of P-256, P-384 or P-521.
     bool loadEccPublicRaw(const DataBuffer& point, LogBase& log);
@@ -78,6 +80,9 @@ class _zvPublicKey : public NonRefCountedObj {
     bool toPem(bool traditional, StringBuffer& out, LogBase& log) const;
     // On a line of its own: CR LF first, when `out` doesn't end with it.
     static bool derToPem(const char* label, const DataBuffer& der, StringBuffer& out, LogBase& log);
+    bool toPubKeyXml(StringBuffer& out, LogBase& log) const;
+    bool toPrivKeyXml(StringBuffer& out, LogBase& log) const;
+    bool toXml(StringBuffer& out, LogBase& log) const;
     // thumbprint: the required members only, in the order that RFC 7638 hashes.
     bool toPubKeyJwk(bool thumbprint, StringBuffer& out, LogBase& log) const;
     bool toPrivKeyJwk(StringBuffer& out, LogBase& log) const;
@@ -101,6 +106,7 @@ class _zvPublicKey : public NonRefCountedObj {
     bool readRsaPrivate(const Asn1& sequence, LogBase& log);
     bool readEccPrivate(const Asn1& sequence, const Asn1* outerParams, LogBase& log);
     bool readDsaParams(const Asn1* params);
+    bool readXml(const TreeNode& root, LogBase& log);
     bool readOkp(const JwkMembers& members, LogBase& log);
     bool writeJwk(bool thumbprint, bool withPrivate, StringBuffer& out, LogBase& log) const;
     bool isPublicOrLog(LogBase& log) const;   // "No public key." when it is empty

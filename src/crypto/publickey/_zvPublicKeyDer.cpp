@@ -218,6 +218,12 @@ bool _zvPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
     return false;
 }
 
+bool rsa_key::loadRsaDer(const DataBuffer& der, LogBase& log) {
+    clearRsaKey();
+    _zvPublicKey key;
+    return key.loadAnyDer(der, log) && key.isRsa() && copyFromRsaKey(*key.getRsaKey_careful());
+}
+
 bool _zvPublicKey::loadEccPublicRaw(const DataBuffer& point, LogBase& log) {
     if (initNewKey(kEcc) && m_ecc->loadEccPublicRaw(point, log)) return true;
     clearPublicKey();

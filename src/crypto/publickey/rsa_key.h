@@ -19,9 +19,15 @@ class rsa_key : public ZelvaneObject {
     unsigned int get_ModulusBitLen() const { return static_cast<unsigned int>(n.bitLength()); }
     unsigned int getModulusByteLen() const { return static_cast<unsigned int>(n.byteLength()); }
 
-    // ---- DER: RSAPublicKey and RSAPrivateKey of PKCS#1. What writes replaces `out`. ----
+    // ---- DER. Any form is read; RSAPublicKey and RSAPrivateKey of PKCS #1 are written. What writes replaces `out`.
+    // ----
+    bool loadRsaDer(const DataBuffer& der, LogBase& log);
     bool toRsaPkcs1PublicKeyDer(DataBuffer& out, LogBase& log) const;
     bool toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const;
+
+    // RSAKeyValue, also for the public key
+    bool toRsaPublicKeyXml(StringBuffer& out, LogBase& log) const;
+    bool toRsaPrivateKeyXml(StringBuffer& out, LogBase& log) const;
 
     // What follows from the other numbers, where it is missing: the primes from n, e and d, the rest from the primes.
     // False when they don't fit together.

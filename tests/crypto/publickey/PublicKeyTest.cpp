@@ -2,9 +2,11 @@
 
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/publickey/_zvDsa.h"
+#include "crypto/publickey/_zvEccKey.h"
 #include "crypto/publickey/_zvEd25519Key.h"
 #include "crypto/publickey/_zvPublicKey.h"
 #include "crypto/publickey/dsa_key.h"
@@ -122,17 +124,22 @@ TEST(PublicKey, FormsOfPeer) {
     }
 }
 
-TEST(PublicKey, JwkAndBack) {
+TEST(PublicKey, JwkAndXmlAndBack) {
     LogNull log;
     for (const KeyKind& kind : kKinds) {
         Peer peer;
         peer.run(std::string(kind.generate) + " && openssl pkcs8 -topk8 -nocrypt -in key.pem -outform DER -out pkcs8");
         _zvPublicKey key, again;
-        DataBuffer der;
-        StringBuffer jwk;
+        DataBuffer der, der2;
+        StringBuffer jwk, xml;
         ASSERT_TRUE(key.loadAnyDer(peer.read("pkcs8"), log) && key.toPrivKeyJwk(jwk, log) && again.loadAnyJwk(jwk, log))
             << kind.generate;
         EXPECT_TRUE(again.toPrivKeyDer(false, der, log) && der.equals(peer.read("pkcs8"))) << kind.generate;
+        ASSERT_TRUE(key.toXml(xml, log) && again.loadAnyXml(xml, log)) << kind.generate;
+        EXPECT_TRUE(again.toPrivKeyDer(false, der, log) && der.equals(peer.read("pkcs8"))) << kind.generate;
+        ASSERT_TRUE(key.toPubKeyXml(xml, log) && again.loadAnyXml(xml, log)) << kind.generate;
+        ASSERT_TRUE(key.toPubKeyDer(true, der, log) && again.toPubKeyDer(true, der2, log));
+        EXPECT_TRUE(der.equals(der2)) << kind.generate;
         ASSERT_TRUE(key.toPubKeyJwk(false, jwk, log) && again.loadAnyJwk(jwk, log)) << jwk.getString();
         EXPECT_FALSE(again.isPrivateKey());
         StringBuffer id, same;
@@ -175,6 +182,64 @@ TEST(PublicKey, RefusedJwks) {
         EXPECT_FALSE(key.loadAnyJwk(jwk, log)) << jwk;
         EXPECT_TRUE(key.isEmpty());
     }
+}
+
+TEST(PublicKey, XmlOfSignatures) {
+    LogNull log;
+    _zvPublicKey key, same;
+    StringBuffer xml, id, sameId;
+    ASSERT_TRUE(
+        key.loadAnyXml("<ds:ECKeyValue xmlns:ds='x'><ds:NamedCurve URI='urn:oid:1.2.840.10045.3.1.7'/>"
+                       "<ds:PublicKey>BGD+1LolWp0xyWHrdMY1bWjASbiSO2H6bOZpYi5g8p+2\n"
+                       "eQP+EAi4vJmkGunpVii8ZPLxsgwtfp9Rd6PClNRGIpk=</ds:PublicKey></ds:ECKeyValue>",
+                       log));
+    EXPECT_TRUE(key.getEccKey_careful()->toEccPublicKeyXmlDSig(xml, log) && same.loadAnyXml(xml, log));
+    EXPECT_TRUE(key.getZelvaneKeyId64(id, log) && same.getZelvaneKeyId64(sameId, log) && id.equals(sameId));
+
+    ASSERT_TRUE(key.loadAnyXml(
+        "<x:RSAKeyValue><x:Modulus> A\r\nQAB</x:Modulus><x:Exponent>Aw==</x:Exponent></x:RSAKeyValue>", log));
+    EXPECT_TRUE(key.toXml(xml, log));
+    EXPECT_STREQ(xml.getString(), "<RSAPublicKey><Modulus>AQAB</Modulus><Exponent>Aw==</Exponent></RSAPublicKey>");
+    for (const char* bad : {"", "<KeyValue/>", "<RSAKeyValue><Modulus>AQAB</Modulus></RSAKeyValue>",
+                            "<Ed25519PublicKey>AQAB</Ed25519PublicKey>", "<ECCKeyValue>AQAB</ECCKeyValue>"}) {
+        EXPECT_FALSE(key.loadAnyXml(bad, log)) << bad;
+        EXPECT_TRUE(key.isEmpty());
+    }
+}
+
+// openssl's key blobs have the layout of strong-name files.
+TEST(PublicKey, StrongNameFiles) {
+    LogNull log;
+    const TempDir dir;
+    std::string output;
+    ASSERT_EQ(runCommand("cd " + dir.dir() +
+                             " && (openssl genrsa -traditional -out key.pem 1024 && "
+                             "openssl rsa -in key.pem -outform DER -traditional -out der && "
+                             "openssl rsa -in key.pem -outform MSBLOB -out key.snk && "
+                             "openssl rsa -in key.pem -pubout -outform MSBLOB -out public.snk) 2>&1",
+                         &output),
+              0)
+        << output;
+    _zvPublicKey key, expected;
+    DataBuffer der;
+    StringBuffer xml, expectedXml;
+    put(der, TempDir::read(dir.path("der")));
+    ASSERT_TRUE(expected.loadAnyDer(der, log) && expected.toXml(expectedXml, log));
+    XString path(dir.path("key.snk").c_str()), publicPath(dir.path("public.snk").c_str()), pem("/nowhere.PEM");
+    ASSERT_TRUE(Rsa2::snkToXml(path, xml, log));
+    EXPECT_STREQ(xml.getString(), expectedXml.getString());
+    ASSERT_TRUE(Rsa2::snkToXml(publicPath, xml, log) &&
+                expected.getRsaKey_careful()->toRsaPublicKeyXml(expectedXml, log));
+    EXPECT_STREQ(xml.getString(), expectedXml.getString());
+    EXPECT_FALSE(Rsa2::snkToXml(pem, xml, log));
+    dir.write("key.snk", TempDir::read(dir.path("key.snk")).substr(0, 300));
+    EXPECT_FALSE(Rsa2::snkToXml(path, xml, log));
+
+    DataBuffer message, sent, received;
+    put(message, "hello");
+    ASSERT_TRUE(Rsa2::simpleRsaEncrypt(der, _zvHash::idSha256, _zvHash::idSha1, false, message, sent, log));
+    ASSERT_TRUE(Rsa2::simpleRsaDecrypt(der, true, _zvHash::idSha256, _zvHash::idSha1, nullptr, 0, sent, received, log));
+    EXPECT_EQ(text(received), "hello");
 }
 
 TEST(PublicKey, RefusedDer) {
