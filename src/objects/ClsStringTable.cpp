@@ -69,7 +69,7 @@ bool ClsStringTable::AppendFromFile(int maxLineLength, const XString& charset, c
 bool ClsStringTable::appendHashMapKeys(const _zvHashMap& map, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "appendHashMapKeys");
-    return map.keysToStringTable(m_table, log);
+    return map.keysToStringTable(m_table, log) && !map.hashContains("");
 }
 
 void ClsStringTable::Clear() {

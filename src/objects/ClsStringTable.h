@@ -39,7 +39,7 @@ class ClsStringTable : public ClsBase {
 
     // ---- For other objects ----
     bool appendUtf8(const char* s, LogBase& log);                 // false for null
-    bool appendHashMapKeys(const _zvHashMap& map, LogBase& log);  // ends with false at the empty key
+    bool appendHashMapKeys(const _zvHashMap& map, LogBase& log);  // all but the empty one, which makes it false
 
   private:
     _zvStringTable m_table;

@@ -1,0 +1,202 @@
+#include "objects/ClsHashtable.h"
+
+#include <new>
+
+#include "core/codings/_zvUrlEncode.h"
+#include "core/containers/_zvHashMap.h"
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/HtmlEntities.h"
+#include "core/strings/Utf8Char.h"
+#include "core/strings/Windows1252.h"
+#include "core/strings/XString.h"
+#include "objects/ClsStringBuilder.h"
+#include "objects/ClsStringTable.h"
+#include "xml/TreeNode.h"
+#include "xml/XmlText.h"
+
+ClsHashtable* ClsHashtable::createNewCls() { return new (std::nothrow) ClsHashtable; }
+
+ClsHashtable::~ClsHashtable() { delete m_map; }
+
+_zvHashMap* ClsHashtable::map() {
+    if (!m_map) m_map = _zvHashMap::createNewObject(m_capacity);
+    return m_map;
+}
+
+// ---- Adding ----
+
+bool ClsHashtable::addStr(const char* key, const char* value) {
+    CritSecExitor lock(this);
+    return key && map() && m_map->hashInsertString(key, value);
+}
+
+bool ClsHashtable::AddStr(const XString& key, const XString& value) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AddStr");
+    return addStr(key.getUtf8(), value.getUtf8());
+}
+
+bool ClsHashtable::AddInt(const XString& key, int value) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AddInt");
+    char digits[12];
+    zv_int_to_str(value, digits);
+    return addStr(key.getUtf8(), digits);
+}
+
+bool ClsHashtable::AddQueryParams(const XString& query) {
+    constexpr unsigned int kLogged = 120;
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AddQueryParams");
+    ExtPtrArraySb params;
+    params.m_ownsObjects = true;
+    if (!query.getUtf8Sb().split(params, '&', true, true)) {
+        m_log.LogError("Failed to split query params.");
+        return false;
+    }
+    for (int i = 0; i < params.getSize(); ++i) {
+        StringBuffer key, value;
+        if (!params.sbAt(i)->separate('=', key, value)) key.setString(*params.sbAt(i));
+        _zvUrlEncode::urlDecodeSb(key);
+        _zvUrlEncode::urlDecodeSb(value);
+        if (addStr(key.getString(), value.getString())) continue;
+        m_log.LogError(value.getSize() ? "Failed to insert key with non-empty value"
+                                       : "Failed to insert key with empty value");
+        m_log.LogDataSb("key", key);
+        if (value.getSize()) m_log.LogDataSbN("value", value, kLogged);
+        return false;
+    }
+    return true;
+}
+
+// ---- XML ----
+
+// Named references stand for characters, or for bytes: tables were once written with a name for each byte beyond ASCII,
+// so that "&Atilde;&copy;" is one letter.
+static void decodeReferences(const StringBuffer& stored, bool asBytes, StringBuffer& out) {
+    const char* p = stored.getString();
+    const char* const end = p + stored.getSize();
+    while (const char* next = zvStrChr(p, '&')) {
+        out.appendN(p, static_cast<unsigned int>(next - p));
+        uint32_t character = 0;
+        const int byte = htmlEntityByte(next + 1);
+        if (byte >= 0) {
+            if (asBytes) {
+                out.appendUChar(static_cast<unsigned char>(byte));
+            } else {
+                appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(byte)));
+            }
+            p = strchr(next, ';') + 1;
+        } else if (const char* after = xmlReference(next, end, XmlReferences::kAll, character)) {
+            appendUtf8Char(out, character);
+            p = after;
+        } else {
+            out.appendChar('&');
+            p = next + 1;
+        }
+    }
+    out.append(p);
+}
+
+static void readText(const TreeNode& element, StringBuffer& out) {
+    StringBuffer stored;
+    element.copyExactContent(stored);
+    if (element.getCdata()) return out.takeSb(stored);
+    decodeReferences(stored, true, out);
+    if (out.isValidUtf8()) return;
+    out.clear();
+    decodeReferences(stored, false, out);
+}
+
+bool ClsHashtable::AddFromXmlSb(const ClsStringBuilder& xml) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AddFromXmlSb");
+    TreeNode::ParseOptions options;
+    options.trim = false;
+    TreeNode* root = TreeNode::customParseString(xml.m_str.getUtf8Sb(), options);
+    if (!root) return true;
+    TreeOwner document(root);
+    for (const TreeNode* entry = root->getFirstChild(); entry; entry = entry->getNextSibling()) {
+        const TreeNode* first = entry->getFirstChild();
+        StringBuffer key, value;
+        if (first) readText(*first, key);
+        if (key.getSize() == 0) continue;
+        if (const TreeNode* second = first->getNextSibling()) readText(*second, value);
+        addStr(key.getString(), value.getString());
+    }
+    return true;
+}
+
+bool ClsHashtable::ToXmlSb(ClsStringBuilder& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ToXmlSb");
+    return map() && m_map->toXmlSb(out.m_str, m_log);
+}
+
+// ---- Reading ----
+
+bool ClsHashtable::lookupStr(const char* key, StringBuffer& out) const {
+    CritSecExitor lock(this);
+    out.clear();
+    return m_map && m_map->hashLookupString(key, out);
+}
+
+bool ClsHashtable::LookupStr(const XString& key, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LookupStr");
+    StringBuffer value;
+    const bool found = lookupStr(key.getUtf8(), value);
+    return out.takeFromUtf8Sb(value) && found;
+}
+
+int ClsHashtable::LookupInt(const XString& key) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LookupInt");
+    StringBuffer value;
+    return lookupStr(key.getUtf8(), value) ? value.intValue() : 0;
+}
+
+bool ClsHashtable::Contains(const XString& key) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Contains");
+    return m_map && m_map->hashContains(key.getUtf8());
+}
+
+bool ClsHashtable::ContainsIntKey(int key) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ContainsIntKey");
+    char digits[12];
+    zv_int_to_str(key, digits);
+    return m_map && m_map->hashContains(digits);
+}
+
+bool ClsHashtable::GetKeys(ClsStringTable& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetKeys");
+    return m_map && out.appendHashMapKeys(*m_map, m_log);
+}
+
+// ---- Removing ----
+
+bool ClsHashtable::Remove(const XString& key) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Remove");
+    return m_map && m_map->hashDelete(key.getUtf8());
+}
+
+void ClsHashtable::Clear() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Clear");
+    if (m_map) m_map->hashClear();
+}
+
+bool ClsHashtable::ClearWithNewCapacity(int capacity) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ClearWithNewCapacity");
+    constexpr int kDefault = 521, kSmallest = 101;
+    m_capacity = capacity == 0 ? kDefault : capacity < kSmallest ? kSmallest : capacity;
+    delete m_map;
+    m_map = nullptr;
+    return map() != nullptr;
+}
