@@ -1,6 +1,7 @@
 #pragma once
 
 class AsnItem;
+class ClsJsonObject;
 class DataBuffer;
 class ExtPtrArray;
 class LogBase;
@@ -48,6 +49,12 @@ class Der {
     static bool getBmpString(const TreeNode& element, StringBuffer& out);
     // Shows the structure of DER that can't be used, without its contents.
     static bool logDerAsXml(const DataBuffer& der, LogBase& log);
+
+    // ---- OCSP ----
+    // A responder's reply as JSON: "responseStatus", and for each certificate "response.cert[i].status" (0 good, 1
+    // revoked, 2 unknown) with hashes, serial number and times. Answers the response status, 0 when all went well, or
+    // -1 for what can't be read. The signature isn't checked.
+    static int parseOcspReply(const DataBuffer& reply, ClsJsonObject& json, LogBase& log);
 
   private:
     struct Decoding;
