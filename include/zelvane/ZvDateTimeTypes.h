@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include <stdint.h>
 
 // A calendar time as applications exchange it with the library. The names are those that Windows programs know.
 struct _SYSTEMTIME {

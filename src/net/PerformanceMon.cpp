@@ -1,11 +1,11 @@
 #include "net/PerformanceMon.h"
 
-#include "core/base/ZvSettings.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressEvent.h"
 #include "core/progress/ProgressMonitor.h"
+#include "zelvane/ZvSettings.h"
 
 static ProgressEvent* listener(ProgressMonitor* monitor) { return monitor ? monitor->getProgEvent_CAREFUL() : nullptr; }
 

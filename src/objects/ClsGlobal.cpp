@@ -2,12 +2,12 @@
 
 #include <new>
 
-#include "core/base/ZvSettings.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/XString.h"
 #include "core/threads/_zvThreadPool.h"
 #include "core/threads/_zvThreadPoolLogFile.h"
 #include "net/DnsCache.h"
+#include "zelvane/ZvSettings.h"
 
 ClsGlobal* ClsGlobal::createNewCls() { return new (std::nothrow) ClsGlobal; }
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/base/ZvSettings.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "text/tables/CharsetNames.h"
+#include "zelvane/ZvSettings.h"
 
 // ---- Names to code pages ----
 

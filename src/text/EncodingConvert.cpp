@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/base/ZvSettings.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/StringBuffer.h"
@@ -13,6 +12,7 @@
 #include "text/Japanese.h"
 #include "text/Korean.h"
 #include "text/MacArabic.h"
+#include "zelvane/ZvSettings.h"
 
 static constexpr int kEbcdicUsCanada = 37;
 static constexpr int kAscii = 20127;

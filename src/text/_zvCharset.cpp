@@ -4,8 +4,8 @@
 
 #include <cstring>
 
-#include "core/base/ZvSettings.h"
 #include "text/CharsetNaming.h"
+#include "zelvane/ZvSettings.h"
 
 static bool skipPrefix(const char*& name, const char* prefix) {
     const size_t n = strlen(prefix);

@@ -2,10 +2,10 @@
 
 #include <string>
 
-#include "core/base/ZvSettings.h"
 #include "core/strings/StringBuffer.h"
 #include "text/_zvCharset.h"
 #include "text/CharsetNaming.h"
+#include "zelvane/ZvSettings.h"
 
 namespace {
 

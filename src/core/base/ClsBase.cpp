@@ -4,11 +4,11 @@
 
 #include "core/base/_clsBaseHolder.h"
 #include "core/base/BuildInfo.h"
-#include "core/base/ZvSettings.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "zelvane/ZvSettings.h"
 
 int ClsBase::m_progLang = 0;
 
@@ -47,10 +47,6 @@ void ClsBase::deleteSelf() {
 bool ClsBase::_toString(XString& out) const {
     out.clear();
     return false;
-}
-
-void ClsBase::put_LastMethodSuccess(bool ok) {
-    if (isIntact()) m_lastMethodSuccess = ok;
 }
 
 bool ClsBase::get_VerboseLogging() const {

@@ -38,8 +38,8 @@ class ClsBase : public RefCountedObject {
     virtual void put_DebugLogFilePath(const XString& path);
 
     void get_UncommonOptions(XString& out) const;
-    bool get_LastMethodSuccess() const { return m_lastMethodSuccess; }
-    void put_LastMethodSuccess(bool ok);
+    bool get_LastMethodSuccess() const { return m_lastMethodSuccess.load(std::memory_order_relaxed); }
+    void put_LastMethodSuccess(bool ok) { m_lastMethodSuccess.store(ok, std::memory_order_relaxed); }
     // Without the lock, so that another thread can stop a running call.
     bool get_AbortCurrent() const;
     void put_AbortCurrent(bool abort);
@@ -96,7 +96,6 @@ class ClsBase : public RefCountedObject {
 
     static int m_progLang;  // the environment that calls: a number that the exported layer sets
 
-    bool m_lastMethodSuccess = true;
     int m_clsType = 0;  // set by classes whose objects can be the caller or the result of a background task
 
   protected:
@@ -111,4 +110,5 @@ class ClsBase : public RefCountedObject {
 
     static constexpr uint32_t kAlive = 0x991144AA;
     volatile uint32_t m_clsMarker = kAlive;
+    std::atomic<bool> m_lastMethodSuccess{true};  // a background task reads what the application's thread writes
 };

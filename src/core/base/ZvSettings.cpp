@@ -1,4 +1,4 @@
-#include "core/base/ZvSettings.h"
+#include "zelvane/ZvSettings.h"
 
 #include "core/platform/Psdk.h"
 

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <new>
 
-#include "core/base/ZvSettings.h"
+#include "zelvane/ZvSettings.h"
 
 LogBase::LogBase()
     : m_verboseTls(ZvSettings::m_verboseSsl),

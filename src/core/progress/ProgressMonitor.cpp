@@ -2,11 +2,11 @@
 
 #include <new>
 
-#include "core/base/ZvSettings.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/RaiseEvent.h"
 #include "core/threads/_zvThreadPool.h"
+#include "zelvane/ZvSettings.h"
 
 static constexpr unsigned int kDefaultScale = 100;
 static constexpr int64_t kDefaultTotal = 100;

@@ -8,8 +8,8 @@
 #include "core/base/_clsBaseHolder.h"
 #include "core/base/_clsOwner.h"
 #include "core/base/ClsBase.h"
-#include "core/base/ZvSettings.h"
 #include "core/strings/XString.h"
+#include "zelvane/ZvSettings.h"
 
 namespace {
 

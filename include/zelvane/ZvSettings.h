@@ -1,8 +1,10 @@
 #pragma once
 
+#include "zelvane/ZvExport.h"
+
 // Process-wide options and the two ends of the library's life. An application sets the values before it starts work:
 // they have no lock.
-class ZvSettings {
+class ZV_API ZvSettings {
   public:
     ZvSettings();
     virtual ~ZvSettings();

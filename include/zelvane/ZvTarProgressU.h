@@ -1,0 +1,10 @@
+#pragma once
+
+#include "zelvane/ZvBaseProgressU.h"
+
+// The events of TAR archives, beside those of every operation.
+class ZV_API ZvTarProgressU : public ZvBaseProgressU {
+  public:
+    // An entry is about to be written or extracted.
+    virtual void NextTarFile(const uint16_t* /*path*/, int64_t /*size*/, bool /*isDirectory*/, bool* /*skip*/) {}
+};

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "zelvane/ZvMultiByteBase.h"
+
+class ZvByteData;
+class ZvString;
+
+// A call that runs in the background, for callback objects with char texts. <zelvane/ZvTaskU.h> describes the members.
+class ZV_API ZvTask : public ZvMultiByteBase {
+  public:
+    ZvTask();
+    ~ZvTask() override;
+    static ZvTask* createNew();
+
+    bool get_Finished() const;
+    int get_HeartbeatMs() const;
+    void put_HeartbeatMs(int ms);
+    bool get_Inert() const;
+    bool get_KeepProgressLog() const;
+    void put_KeepProgressLog(bool keep);
+    bool get_Live() const;
+    int get_PercentDone() const;
+    int get_ProgressLogSize() const;
+    int get_StatusInt() const;
+    int get_TaskId() const;
+    bool get_TaskSuccess() const;
+    void get_ResultErrorText(ZvString& out) const;
+    void get_ResultType(ZvString& out) const;
+    void get_Status(ZvString& out) const;
+    void get_UserData(ZvString& out) const;
+    void put_UserData(const char* text);
+    const char* resultErrorText();
+    const char* resultType();
+    const char* status();
+    const char* userData();
+
+    bool Cancel();
+    void ClearProgressLog();
+    bool CopyResultBytes(ZvByteData& out);
+    bool GetResultBool();
+    bool GetResultBytes(ZvByteData& out);
+    int GetResultInt();
+    bool GetResultString(ZvString& out);
+    const char* getResultString();
+    const char* resultString() { return getResultString(); }
+    bool ProgressInfoName(int index, ZvString& out);
+    const char* progressInfoName(int index);
+    bool ProgressInfoValue(int index, ZvString& out);
+    const char* progressInfoValue(int index);
+    void RemoveProgressInfo(int index);
+    bool Run();
+    bool RunSynchronously();
+    void SleepMs(int ms);
+    bool Wait(int maxWaitMs);
+
+    // For the library itself: takes over a reference on the implementation object.
+    explicit ZvTask(ClsBase& impl) : ZvMultiByteBase(&impl) {}
+
+  private:
+    using TextGetter = void (ZvTask::*)(ZvString&) const;
+    const char* resultOf(TextGetter getter);
+};

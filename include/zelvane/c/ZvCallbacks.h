@@ -1,0 +1,60 @@
+#pragma once
+
+#include "zelvane/c/ZvTypes.h"
+
+// The functions that a C program can set for the events of an object: what each receives. They run on the thread that
+// does the work. Texts are valid during the call only. To answer yes, write a 1 to the int that the last argument
+// points to; it is 0 before.
+
+// ---- Every class with events ----
+typedef void (*ZvAbortCheckFn)(int* abort);
+typedef void (*ZvPercentDoneFn)(int percentDone, int* abort);
+typedef void (*ZvProgressInfoFn)(const uint16_t* name, const uint16_t* value);
+typedef void (*ZvTaskIdCompletedFn)(int taskId);
+typedef void (*ZvTextDataFn)(const uint16_t* text);
+
+// ---- Transfers ----
+typedef void (*ZvUploadRateFn)(int64_t byteCount, uint32_t bytesPerSec);
+typedef void (*ZvDownloadRateFn)(int64_t byteCount, uint32_t bytesPerSec);
+typedef void (*ZvSendRateFn)(int64_t byteCount, uint32_t bytesPerSec);
+typedef void (*ZvReceiveRateFn)(int64_t byteCount, uint32_t bytesPerSec);
+
+// ---- FTP ----
+typedef void (*ZvBeginDownloadFileFn)(const uint16_t* remotePath, int* skip);
+typedef void (*ZvEndDownloadFileFn)(const uint16_t* remotePath, int64_t byteCount);
+typedef void (*ZvVerifyDownloadDirFn)(const uint16_t* remotePath, int* skip);
+typedef void (*ZvBeginUploadFileFn)(const uint16_t* localPath, int* skip);
+typedef void (*ZvEndUploadFileFn)(const uint16_t* localPath, int64_t byteCount);
+typedef void (*ZvVerifyUploadDirFn)(const uint16_t* localPath, int* skip);
+typedef void (*ZvVerifyDeleteDirFn)(const uint16_t* remotePath, int* skip);
+typedef void (*ZvVerifyDeleteFileFn)(const uint16_t* remotePath, int* skip);
+
+// ---- HTTP ----
+typedef void (*ZvHttpRedirectFn)(const uint16_t* oldUrl, const uint16_t* newUrl, int* abort);
+typedef void (*ZvHttpChunkedFn)(void);
+typedef void (*ZvHttpBeginReceiveFn)(void);
+typedef void (*ZvHttpEndReceiveFn)(int success);
+typedef void (*ZvHttpBeginSendFn)(void);
+typedef void (*ZvHttpEndSendFn)(int success);
+
+// ---- Mail ----
+typedef void (*ZvEmailReceivedFn)(const uint16_t* subject, const uint16_t* fromAddr, const uint16_t* fromName,
+                                  const uint16_t* returnPath, const uint16_t* date, const uint16_t* uidl,
+                                  int sizeInBytes);
+
+// ---- TAR and ZIP archives ----
+typedef void (*ZvNextTarFileFn)(const uint16_t* path, int64_t size, int isDirectory, int* skip);
+typedef void (*ZvToBeAddedFn)(const uint16_t* path, int64_t fileSize, int* exclude);
+typedef void (*ZvDirToBeAddedFn)(const uint16_t* path, int* exclude);
+typedef void (*ZvFileAddedFn)(const uint16_t* path, int64_t fileSize, int* abort);
+typedef void (*ZvToBeZippedFn)(const uint16_t* path, int64_t fileSize, int* exclude);
+typedef void (*ZvFileZippedFn)(const uint16_t* path, int64_t fileSize, int64_t compressedSize, int* abort);
+typedef void (*ZvToBeUnzippedFn)(const uint16_t* path, int64_t compressedSize, int64_t fileSize, int* exclude);
+typedef void (*ZvFileUnzippedFn)(const uint16_t* path, int64_t compressedSize, int64_t fileSize, int* abort);
+typedef void (*ZvSkippedForUnzipFn)(const uint16_t* path, int64_t compressedSize, int64_t fileSize, int isDirectory);
+typedef void (*ZvAddFilesBeginFn)(void);
+typedef void (*ZvAddFilesEndFn)(void);
+typedef void (*ZvWriteZipBeginFn)(void);
+typedef void (*ZvWriteZipEndFn)(void);
+typedef void (*ZvUnzipBeginFn)(void);
+typedef void (*ZvUnzipEndFn)(void);

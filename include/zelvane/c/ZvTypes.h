@@ -1,0 +1,31 @@
+#pragma once
+
+// What the C functions of all classes have in common.
+//
+// - Each function takes the object first. Objects come from a Create function or are returned by other functions; the
+//   class's Dispose function destroys them, and ignores null.
+// - A null object, or a null pointer where an object is expected, makes a function answer 0, -1 or null at once. Null
+//   texts count as empty.
+// - An int that stands for yes or no: any value but 0 is yes, and results are exactly 0 or 1.
+// - Texts are UTF-16, in the machine's byte order and ended by a zero unit: u"text" in C11. ZvString and ZvByteData,
+// the
+//   helpers for texts and bytes, take char and wchar_t texts instead.
+// - A text returned by a function whose name goes on with a small letter belongs to the object. It stays valid through
+//   the next nine such calls on the same object.
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include "zelvane/ZvDateTimeTypes.h"
+#include "zelvane/ZvExport.h"
+
+// Names a class whose objects programs know by pointer only.
+#ifdef __cplusplus
+#define ZV_CLASS(name) class name
+#else
+#define ZV_CLASS(name) typedef struct name name
+#endif
+
+ZV_CLASS(ZvByteData);
+ZV_CLASS(ZvString);
+ZV_CLASS(ZvStringArray);

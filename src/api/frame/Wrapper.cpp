@@ -1,0 +1,81 @@
+#include "api/frame/Wrapper.h"
+
+#include "core/base/_zvWeakPtr.h"
+#include "zelvane/ZvDateTimeTypes.h"
+#include "zelvane/ZvTaskU.h"
+
+// ---- Arguments ----
+
+BytesArg::BytesArg(const void* data, uint32_t size) { borrowData(data, size); }
+
+DateArg::DateArg(const _SYSTEMTIME& date, bool isLocal) { fromSYSTEMTIME(date, isLocal); }
+
+DateOut::~DateOut() {
+    toLocalSysTime();
+    toSYSTEMTIME(m_out);
+}
+
+FileTimeOut::~FileTimeOut() { toFILETIME(m_out); }
+
+XString* emptied(ZvString& out) {
+    XString* text = out.getImpl();
+    if (text) text->clear();
+    return text;
+}
+
+// ---- Members that return a task ----
+
+TaskBuilder::TaskBuilder(const ZvClassWithCallbacksU& object) : m_caller(object.getImpl()) {
+    if (!m_caller || !m_caller->checkObjectValidity()) return;
+    m_task = ClsTask::createNewCls();
+    if (!m_task) return;
+    m_caller->put_LastMethodSuccess(false);
+    m_task->setAppProgressEvent(PevCallbackRouter::createNewObject(
+        static_cast<_zvWeakPtr*>(object._getEventCallbackObj()), object.callbackKind()));
+    m_ok = true;
+}
+
+TaskBuilder::~TaskBuilder() {
+    if (m_task) m_task->deleteSelf();
+}
+
+void TaskBuilder::push(const uint16_t* text) { m_ok = m_ok && m_task->pushStringArgU(text); }
+void TaskBuilder::push(int value) { m_ok = m_ok && m_task->pushIntArg(value); }
+void TaskBuilder::push(bool value) { m_ok = m_ok && m_task->pushBoolArg(value); }
+void TaskBuilder::push(uint32_t value) { m_ok = m_ok && m_task->pushULongArg(value); }
+void TaskBuilder::push(ZvByteData& data) { m_ok = m_ok && data.getImpl() && m_task->pushBinaryArg(*data.getImpl()); }
+void TaskBuilder::push(const ZvHandle& object) { m_ok = m_ok && m_task->pushObjectArg(object.getImpl()); }
+
+ZvTaskU* TaskBuilder::finish(ClsTask::TaskFunction function, const char* memberName) {
+    if (!m_ok) return nullptr;
+    m_task->setTaskFunction(m_caller, function);
+    auto* handle = new (std::nothrow) ZvTaskU(*m_task);
+    if (!handle) return nullptr;
+    m_task = nullptr;
+    m_caller->injectStatus(memberName, true);
+    m_caller->put_LastMethodSuccess(true);
+    return handle;
+}
+
+// ---- Objects out of tasks ----
+
+static bool share(ZvHandle& object, ClsBase* impl) {
+    if (!impl) return false;
+    impl->incRefCount();
+    object.inject(impl);
+    return true;
+}
+
+bool loadTaskCaller(ZvHandle& object, const ZvHandle& task, unsigned int classId) {
+    auto* impl = implOf<ClsTask>(task);
+    return impl && share(object, impl->GetCallerObject(classId));
+}
+
+bool loadTaskResult(ZvHandle& object, const ZvHandle& task, unsigned int classId) {
+    auto* impl = implOf<ClsTask>(task);
+    return impl && share(object, impl->GetResultObject(classId));
+}
+
+bool isRunnable(const ClsBase* caller, const ClsTask* task) {
+    return caller && task && task->checkObjectValidity() && caller->checkObjectValidity();
+}

@@ -1,0 +1,162 @@
+#pragma once
+
+#include <new>
+
+#include "api/frame/PevCallbackRouter.h"
+#include "api/frame/TextArgs.h"
+#include "core/base/ClsBase.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/time/ZelvaneFileTime.h"
+#include "core/time/ZelvaneSysTime.h"
+#include "objects/ClsTask.h"
+#include "zelvane/ZvByteData.h"
+#include "zelvane/ZvClassWithCallbacksU.h"
+#include "zelvane/ZvString.h"
+
+class ZvTaskU;
+struct _FILETIME;
+struct _SYSTEMTIME;
+
+// What the members of exported classes are made of. Such a member finds its implementation object, converts its
+// arguments, makes one call and converts the result:
+//
+//     bool ZvHttpU::QuickGetStr(const uint16_t* url, ZvString& out) {
+//         ClsHttp* impl = startCall<ClsHttp>(*this);
+//         XString* outText = out.getImpl();
+//         if (!impl || !outText) return false;
+//         PevCallbackRouter events(*this);
+//         return endCall(*impl, impl->QuickGetStr(TextArg(url), *outText, events.ifAttached()));
+//     }
+//
+// Nothing here throws, and application code is kept from throwing into it; so these files are compiled without
+// exceptions.
+
+// ---- The call ----
+
+// The implementation object; null for an empty handle, whose members answer with their failure value.
+template <class Cls>
+Cls* implOf(const ZvHandle& object) {
+    return static_cast<Cls*>(object.getImpl());
+}
+
+// The same for a member that reports success: LastMethodSuccess is as given until endCall.
+template <class Cls>
+Cls* startCall(const ZvHandle& object, bool success = false) {
+    Cls* impl = implOf<Cls>(object);
+    if (impl) impl->put_LastMethodSuccess(success);
+    return impl;
+}
+
+// Each sets LastMethodSuccess by the result, and returns the result.
+inline bool endCall(ClsBase& impl, bool success) {
+    impl.put_LastMethodSuccess(success);
+    return success;
+}
+inline int endCount(ClsBase& impl, int count) {  // negative: failure
+    impl.put_LastMethodSuccess(count >= 0);
+    return count;
+}
+
+// For an object that the call has made, with a reference for us: a new exported object around it. Null when there is
+// none, or no memory; then LastMethodSuccess stays false.
+template <class Exported>
+Exported* wrapResult(ClsBase& impl, ClsBase* result) {
+    Exported* wrapper = result ? new (std::nothrow) Exported(*result) : nullptr;
+    if (result && !wrapper) result->deleteSelf();
+    impl.put_LastMethodSuccess(wrapper != nullptr);
+    return wrapper;
+}
+
+// ---- Arguments; those for texts are in TextArgs.h ----
+
+// The caller's bytes, not copied.
+class BytesArg : public DataBuffer {
+  public:
+    BytesArg(const void* data, uint32_t size);
+};
+
+class DateArg : public ZelvaneSysTime {
+  public:
+    DateArg(const _SYSTEMTIME& date, bool isLocal);
+};
+
+// Filled by the call, and written to the caller's record, as local time, when the call is over.
+class DateOut : public ZelvaneSysTime {
+  public:
+    explicit DateOut(_SYSTEMTIME& out) : m_out(out) {}
+    ~DateOut() override;
+
+  private:
+    _SYSTEMTIME& m_out;
+};
+
+class FileTimeOut : public ZelvaneFileTime {
+  public:
+    explicit FileTimeOut(_FILETIME& out) : m_out(out) {}
+    ~FileTimeOut();
+
+  private:
+    _FILETIME& m_out;
+};
+
+// The text that a property's getter replaces, empty already in case there is no getter to call. Null when the string
+// has none.
+XString* emptied(ZvString& out);
+
+// ---- Members that return a task ----
+//
+//     ZvTaskU* ZvHttpU::QuickGetStrAsync(const uint16_t* url) {
+//         TaskBuilder task(*this);
+//         task.push(url);
+//         return task.finish(fn_http_quickgetstr, "QuickGetStrAsync");
+//     }
+class TaskBuilder {
+  public:
+    explicit TaskBuilder(const ZvClassWithCallbacksU& object);
+    ~TaskBuilder();
+    TaskBuilder(const TaskBuilder&) = delete;
+    TaskBuilder& operator=(const TaskBuilder&) = delete;
+
+    // The arguments, in order. Bytes move into the task: the caller's object is empty afterwards.
+    void push(const uint16_t* text);
+    void push(int value);
+    void push(bool value);
+    void push(uint32_t value);
+    void push(ZvByteData& data);
+    void push(const ZvHandle& object);
+
+    // Null when anything failed on the way.
+    ZvTaskU* finish(ClsTask::TaskFunction function, const char* memberName);
+
+  private:
+    ClsBase* m_caller;
+    ClsTask* m_task = nullptr;  // owned until finish hands it over
+    bool m_ok = false;
+};
+
+// Make the object share the one on which a task ran, or the one that it returned. False when that is of another class.
+bool loadTaskCaller(ZvHandle& object, const ZvHandle& task, unsigned int classId);
+bool loadTaskResult(ZvHandle& object, const ZvHandle& task, unsigned int classId);
+
+// ---- Thunks: what runs in a task ----
+//
+//     static bool fn_http_quickgetstr(ClsBase* caller, ClsTask* task) {
+//         if (!isRunnable(caller, task)) return false;
+//         XString out;
+//         bool ok = static_cast<ClsHttp*>(caller)->QuickGetStr(TaskText(*task, 0), out, task->getTaskProgressEvent());
+//         task->setStringResult(ok, out);
+//         return true;
+//     }
+//
+// An object argument is task->getObjectArg(i); the thunk returns false when it is null.
+bool isRunnable(const ClsBase* caller, const ClsTask* task);
+
+class TaskText : public XString {
+  public:
+    TaskText(const ClsTask& task, unsigned int index) { task.getStringArg(index, *this); }
+};
+
+class TaskBytes : public DataBuffer {
+  public:
+    TaskBytes(const ClsTask& task, unsigned int index) { task.getBinaryArg(index, *this); }
+};
