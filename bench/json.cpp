@@ -1,19 +1,24 @@
 // JSON documents beside RapidJSON's DOM: read each pair's times as a ratio. "MB" is what a text and its tree hold
 // together, "peakMB" the most that was in use on the way.
 
+#define RAPIDJSON_SSE2
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 #include <rapidjson/document.h>
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
 
+#include <charconv>
 #include <cstdio>
 #include <cstring>
 #include <string>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
+#include "json/ClsJsonObject.h"
 
 namespace {
 
@@ -22,13 +27,13 @@ constexpr size_t kTextSize = 100000000;
 enum Corpus { kRecords, kNumbers, kTexts, kNumCorpora };
 
 // Records as web services send them; lists of coordinates; articles with escapes.
-std::string makeText(int corpus) {
+std::string makeText(int corpus, size_t size) {
     static const char* words[] = {"alpha", "river", "Monday", "invoice", "customer", "x", "quarterly", "Zürich"};
     std::string text = "{\"items\":[";
     unsigned int seed = 1;
     auto next = [&seed] { return (seed = seed * 1103515245 + 12345) >> 8; };
     char buffer[400];
-    while (text.size() < kTextSize) {
+    while (text.size() < size) {
         if (text.back() != '[') text += ',';
         if (corpus == kRecords) {
             snprintf(buffer, sizeof buffer,
@@ -39,9 +44,12 @@ std::string makeText(int corpus) {
                      next() % 1000, words[next() % 8], next() % 100000);
             text += buffer;
         } else if (corpus == kNumbers) {
-            snprintf(buffer, sizeof buffer, "[%d.%06u%09u,%u.%06u%09u]", static_cast<int>(next() % 360) - 180,
-                     next() % 1000000, next(), next() % 90, next() % 1000000, next());
-            text += buffer;
+            for (double range : {360.0, 180.0}) {
+                double coordinate = range * (next() + next() / 16777216.0) / 16777216.0 - range / 2;
+                text += range == 360 ? '[' : ',';
+                text.append(buffer, std::to_chars(buffer, buffer + sizeof buffer, coordinate).ptr);
+            }
+            text += ']';
         } else {
             text += "{\"title\":\"";
             for (unsigned int i = next() % 6; i < 8; ++i) text.append(words[next() % 8]).append(" ");
@@ -56,34 +64,29 @@ std::string makeText(int corpus) {
 const std::string& text(int corpus) {
     static std::string made;
     static int madeCorpus = -1;
-    if (corpus != madeCorpus) made = makeText(corpus);
+    if (corpus != madeCorpus) made = makeText(corpus, kTextSize);
     madeCorpus = corpus;
     return made;
 }
 
-double heapMb() {
-    struct mallinfo2 info = mallinfo2();
-    return static_cast<double>(info.uordblks + info.hblkhd) / 1e6;
+// Resident memory, now and the highest since the last reset.
+double memoryMb(const char* name) {
+    char line[200];
+    double mb = 0;
+    FILE* f = fopen("/proc/self/status", "r");
+    while (f && fgets(line, sizeof line, f)) {
+        if (!strncmp(line, name, strlen(name))) mb = atof(line + strlen(name)) / 1000;
+    }
+    if (f) fclose(f);
+    return mb;
 }
 
-// Resident memory: the highest since the last reset.
 void resetPeak() {
     if (FILE* f = fopen("/proc/self/clear_refs", "w")) {
         fputs("5", f);
         fclose(f);
     }
 }
-double peakMb() {
-    char line[200];
-    double mb = 0;
-    FILE* f = fopen("/proc/self/status", "r");
-    while (f && fgets(line, sizeof line, f)) {
-        if (!strncmp(line, "VmHWM:", 6)) mb = atof(line + 6) / 1000;
-    }
-    if (f) fclose(f);
-    return mb;
-}
-
 struct Ours {
     explicit Ours(const std::string& text) { m_text.append(text.data(), static_cast<unsigned int>(text.size())); }
     ~Ours() {
@@ -118,6 +121,15 @@ struct RapidInSitu {
     rapidjson::Document m_doc;
 };
 
+// From a text that stays with the caller
+struct OursCopying : Ours {
+    using Ours::Ours;
+    bool parse() {
+        m_doc = _zvJsonDoc::createNewObject();
+        return m_doc->parse(m_text, false, m_doc->root(), _zvJsonDoc::ParseOptions()) == _zvJsonDoc::kParsed;
+    }
+};
+
 struct Rapid : RapidInSitu {
     using RapidInSitu::RapidInSitu;
     bool parse() { return !m_doc.Parse(m_text).HasParseError(); }
@@ -130,16 +142,15 @@ void parse(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
         malloc_trim(0);
-        double before = heapMb();
+        double before = memoryMb("VmRSS:");
         resetPeak();
-        double peakBefore = peakMb();
         {
             Dom dom(source);
             state.ResumeTiming();
             if (!dom.parse()) state.SkipWithError("not parsed");
             state.PauseTiming();
-            held = heapMb() - before;
-            peak = peakMb() - peakBefore;
+            held = memoryMb("VmRSS:") - before;
+            peak = memoryMb("VmHWM:") - before;
         }
         state.ResumeTiming();
     }
@@ -147,9 +158,16 @@ void parse(benchmark::State& state) {
     state.counters["MB"] = held;
     state.counters["peakMB"] = peak;
 }
-BENCHMARK_TEMPLATE(parse, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
-BENCHMARK_TEMPLATE(parse, RapidInSitu)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
-BENCHMARK_TEMPLATE(parse, Rapid)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
+BENCHMARK_TEMPLATE(parse, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond)->MinWarmUpTime(0.3);
+BENCHMARK_TEMPLATE(parse, RapidInSitu)
+    ->DenseRange(0, kNumCorpora - 1)
+    ->Unit(benchmark::kMillisecond)
+    ->MinWarmUpTime(0.3);
+BENCHMARK_TEMPLATE(parse, OursCopying)
+    ->DenseRange(0, kNumCorpora - 1)
+    ->Unit(benchmark::kMillisecond)
+    ->MinWarmUpTime(0.3);
+BENCHMARK_TEMPLATE(parse, Rapid)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond)->MinWarmUpTime(0.3);
 
 template <class Dom>
 void emit(benchmark::State& state) {
@@ -160,7 +178,120 @@ void emit(benchmark::State& state) {
     for (auto _ : state) size = dom.emit();
     state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * size));
 }
-BENCHMARK_TEMPLATE(emit, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
-BENCHMARK_TEMPLATE(emit, RapidInSitu)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
+BENCHMARK_TEMPLATE(emit, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond)->MinWarmUpTime(0.3);
+BENCHMARK_TEMPLATE(emit, RapidInSitu)
+    ->DenseRange(0, kNumCorpora - 1)
+    ->Unit(benchmark::kMillisecond)
+    ->MinWarmUpTime(0.3);
+
+// ---- A log's tiny document: what a call records, and its release ----
+
+void tinyDocument(benchmark::State& state) {
+    LogNull log;
+    for (auto _ : state) {
+        log.updateLastJsonData("hostKeyAlg", "ssh-ed25519");
+        log.updateLastJsonInt("auth.tries", 2);
+        log.clearLastJsonData();
+    }
+}
+BENCHMARK(tinyDocument);
+
+void tinyDocumentRapid(benchmark::State& state) {
+    for (auto _ : state) {
+        rapidjson::Document json(rapidjson::kObjectType);
+        json.AddMember("hostKeyAlg", "ssh-ed25519", json.GetAllocator());
+        rapidjson::Value auth(rapidjson::kObjectType);
+        auth.AddMember("tries", 2, json.GetAllocator());
+        json.AddMember("auth", auth, json.GetAllocator());
+        benchmark::DoNotOptimize(json);
+    }
+}
+BENCHMARK(tinyDocumentRapid);
+
+// ---- Many members: the time for one must not depend on their number ----
+
+ClsJsonObject* withMembers(int64_t n) {
+    LogNull log;
+    ClsJsonObject* json = ClsJsonObject::createNewCls();
+    for (int64_t i = 0; i < n; ++i) {
+        json->updateInt(("member number " + std::to_string(i)).c_str(), static_cast<int>(i), log);
+    }
+    return json;
+}
+
+void buildMembers(benchmark::State& state) {
+    for (auto _ : state) withMembers(state.range(0))->deleteSelf();
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(buildMembers)->RangeMultiplier(10)->Range(1000, 1000000);
+
+void readMembers(benchmark::State& state) {
+    LogNull log;
+    ClsJsonObject* json = withMembers(state.range(0));
+    for (auto _ : state) {
+        for (int64_t i = 0; i < state.range(0); ++i) {
+            benchmark::DoNotOptimize(json->intOf(("member number " + std::to_string(i)).c_str(), log));
+        }
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+    json->deleteSelf();
+}
+BENCHMARK(readMembers)->RangeMultiplier(10)->Range(1000, 1000000);
+
+// ---- Ten megabytes of records: loading them again, copying them, deleting half of them ----
+
+ClsJsonObject* loadRecords() {
+    static const std::string source = makeText(kRecords, 10000000);
+    LogNull log;
+    ClsJsonObject* json = ClsJsonObject::createNewCls();
+    json->load(source.data(), static_cast<unsigned int>(source.size()), log);
+    return json;
+}
+
+void firstLoad(benchmark::State& state) {
+    for (auto _ : state) loadRecords()->deleteSelf();
+}
+BENCHMARK(firstLoad)->Unit(benchmark::kMillisecond);
+
+void nextLoad(benchmark::State& state) {
+    LogNull log;
+    ClsJsonObject* json = loadRecords();
+    StringBuffer source;
+    json->emitToSb(source, log);
+    for (auto _ : state) json->load(source.getString(), source.getSize(), log);
+    json->deleteSelf();
+}
+BENCHMARK(nextLoad)->Unit(benchmark::kMillisecond);
+
+void clone(benchmark::State& state) {
+    ClsJsonObject* json = loadRecords();
+    for (auto _ : state) json->Clone()->deleteSelf();
+    json->deleteSelf();
+}
+BENCHMARK(clone)->Unit(benchmark::kMillisecond);
+
+void copyIntoAnother(benchmark::State& state) {
+    ClsJsonObject* json = loadRecords();
+    for (auto _ : state) {
+        ClsJsonObject* target = ClsJsonObject::createNewCls();
+        target->AppendObjectCopy(XString("copy"), *json);
+        target->deleteSelf();
+    }
+    json->deleteSelf();
+}
+BENCHMARK(copyIntoAnother)->Unit(benchmark::kMillisecond);
+
+void deleteHalf(benchmark::State& state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        ClsJsonObject* json = loadRecords();
+        state.ResumeTiming();
+        state.counters["deleted"] = json->DeleteRecords(XString("items"), XString("active"), XString("true"), true);
+        state.PauseTiming();
+        json->deleteSelf();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(deleteHalf)->Unit(benchmark::kMillisecond);
 
 }  // namespace

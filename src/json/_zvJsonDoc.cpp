@@ -92,6 +92,10 @@ bool _zvJsonDoc::appendText(const _zvJsonValue& value, StringBuffer& out) const 
         if (value.node()) return emit(value.node(), _zvJsonEmitParams(), out);
         return out.append(value.kind() == _zvJsonValue::kObject ? "{}" : "[]");
     }
+    if (value.isDecimal()) {
+        char number[kDecimalRoom];
+        return out.appendN(number, value.writeDecimal(number));
+    }
     _zvJsonText text = storedText(value);
     return StringBuffer::jsonDecode(text.p, text.n, out);
 }
@@ -101,6 +105,7 @@ int _zvJsonDoc::typeOf(const _zvJsonValue& value) const {
     if (value.kind() == _zvJsonValue::kObject) return kJsonObject;
     if (value.kind() == _zvJsonValue::kArray) return kJsonArray;
     if (value.isString()) return kJsonString;
+    if (value.isDecimal()) return kJsonNumber;
 
     auto is = [](const _zvJsonText& text, const char* word) {
         return text.n == strlen(word) && !memcmp(text.p, word, text.n);
@@ -142,6 +147,7 @@ static bool storeText(_zvJsonPool& pool, const char* p, unsigned int n, bool isS
         out = _zvJsonValue::shortText(p, n, isString);
         return true;
     }
+    if (!isString && _zvJsonValue::decimal(p, n, out)) return true;
     auto* own = static_cast<_zvJsonOwnText*>(pool.allocate(_zvJsonOwnText::bytes(n)));
     if (!own) return false;
     own->length = n;
@@ -522,7 +528,10 @@ void _zvJsonDoc::removeAll(_zvJsonNode* node) {
         for (size_t i = 0, n = node->numSlots(); i < n; ++i) release(node->slots()[i]);
         releaseSlots(node);
     }
-    if (node == &m_root) m_text.clearWithDeallocate();
+    if (node == &m_root) {
+        m_text.clearWithDeallocate();
+        m_parsedSize = 0;
+    }
 }
 
 void _zvJsonDoc::releaseSlots(_zvJsonNode* node) {
@@ -573,6 +582,10 @@ void _zvJsonDoc::release(_zvJsonValue value) {
 // Strings are stored as if their text had been given anew; names and bare texts as they are.
 bool _zvJsonDoc::copyValue(const _zvJsonDoc& from, const _zvJsonValue& value, _zvJsonPool& pool, _zvJsonValue& out) {
     auto copyText = [&](const _zvJsonValue& source, bool isName, _zvJsonValue& copy) {
+        if (source.kind() == _zvJsonValue::kShort && (!source.isString() || isName)) {
+            copy = source;
+            return true;
+        }
         _zvJsonText text = from.storedText(source);
         if (!source.isString() || isName || isPlain(text.p, text.n)) {
             return storeText(pool, text.p, text.n, source.isString(), copy);

@@ -48,7 +48,7 @@ class _zvJsonDoc : public RefCountedObject {
     bool emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const;
 
     // ---- Reading ----
-    _zvJsonText storedText(const _zvJsonValue& value) const;  // of a name, a string or a bare text
+    _zvJsonText storedText(const _zvJsonValue& value) const;  // of a name, a string or a bare text but a decimal
     // Appends a name or value as text: decoded, or the compact JSON of an object or array.
     bool appendText(const _zvJsonValue& value, StringBuffer& out) const;
     int typeOf(const _zvJsonValue& value) const;
@@ -111,6 +111,7 @@ class _zvJsonDoc : public RefCountedObject {
     void dropIndex(_zvJsonNode* node) const;
 
     DataBuffer m_text;
+    unsigned int m_parsedSize = 0;  // of the text that it comes from
     mutable _zvJsonPool m_pool;
     _zvJsonNode m_root;
     _zvJsonAnchor m_rootAnchor{};

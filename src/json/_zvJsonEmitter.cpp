@@ -18,6 +18,7 @@ class Writer {
         memcpy(m_next, p, n);
         m_next += n;
     }
+    void putDecimal(const _zvJsonValue& value) { m_next += value.writeDecimal(m_next); }
     void fill(char c, size_t n) {
         memset(m_next, c, n);
         m_next += n;
@@ -140,6 +141,11 @@ bool Emitter::run(const _zvJsonNode* node, size_t expectedSize) {
 
 bool Emitter::emitText(const _zvJsonValue& value) {
     if (m_params.m_vars && value.isString()) return emitSubstituted(value);
+    if (value.isDecimal()) {
+        if (!m_writer.reserve(kDecimalRoom)) return false;
+        m_writer.putDecimal(value);
+        return true;
+    }
     _zvJsonText text = m_doc.storedText(value);
     if (!m_writer.reserve(size_t{text.n} + 2)) return false;
     bool quoted = value.isString();
@@ -189,5 +195,5 @@ bool Emitter::isOmitted(const _zvJsonValue& value) const {
 
 bool _zvJsonDoc::emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const {
     Emitter emitter(*this, params, out);
-    return emitter.run(node, node == &m_root ? m_text.getSize() : 0);
+    return emitter.run(node, node == &m_root ? m_parsedSize : 0);
 }

@@ -1,3 +1,5 @@
+#include <sys/mman.h>
+
 #include <climits>
 
 #ifdef __SSE2__
@@ -13,56 +15,85 @@
 // they move to memory of exactly their size.
 class _zvJsonParser {
   public:
-    _zvJsonParser(_zvJsonDoc& doc, char* text, unsigned int n, bool spans, const _zvJsonDoc::ParseOptions& options)
-        : m_doc(doc), m_options(options), m_text(text), m_end(text + n), m_spans(spans) {}
+    // Texts that don't fit into values move to `keep`, where there is room for all of the input. It may be the input
+    // itself, or null: then they get memory of the pool.
+    _zvJsonParser(_zvJsonDoc& doc, const DataBuffer& input, char* keep, const _zvJsonDoc::ParseOptions& options)
+        : m_doc(doc),
+          m_options(options),
+          m_text(reinterpret_cast<const char*>(input.getData2())),
+          m_end(m_text + input.getSize()),
+          m_keep(keep),
+          m_nextKept(keep),
+          m_inPlace(keep == m_text) {}
 
     _zvJsonDoc::ParseResult run(_zvJsonNode* target);
+    unsigned int numKept() const { return static_cast<unsigned int>(m_nextKept - m_keep); }
 
   private:
     bool store(const char* p, const char* end, bool isString, uint64_t& out);
-    bool storeName(char* p, char* end, uint64_t& out);
-    char* readVariable(char* p, const uint64_t& name, uint64_t& out);
+    bool storeLowerCase(const char* p, const char* end, uint64_t& out);
+    const char* readVariable(const char* p, const uint64_t& name, uint64_t& out);
     bool fill(_zvJsonNode* node, const uint64_t* words, size_t numWords);
     bool makeNode(const uint64_t* words, size_t numWords, bool isObject, uint64_t& out);
 
     _zvJsonDoc& m_doc;
     const _zvJsonDoc::ParseOptions& m_options;
-    char* m_text;
-    char* m_end;
-    bool m_spans;
+    const char* m_text;
+    const char* m_end;
+    char* m_keep;
+    char* m_nextKept;
+    bool m_inPlace;
     _zvJsonStack m_stack;
 };
 
 namespace {
 
 bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
+bool endsBareText(char c) { return isBlank(c) || c == ',' || c == ']' || c == '}'; }
 
-// What ends a bare text.
-struct EndOfBareText {
-    constexpr EndOfBareText() {
-        for (const char* c = " \t\n\r,]}"; *c; ++c) is[static_cast<unsigned char>(*c)] = true;
-    }
-    bool is[256] = {};
-};
-constexpr EndOfBareText kEnd;
+#ifdef __SSE2__
+
+constexpr ptrdiff_t kStep = 16;
+
+__m128i load(const char* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); }
+
+// One bit for each of the next bytes that is a quote or a backslash, or that may end a bare text.
+inline unsigned int quotesAndBackslashes(const char* p) {
+    __m128i bytes = load(p);
+    __m128i quotes = _mm_cmpeq_epi8(bytes, _mm_set1_epi8('"'));
+    return static_cast<unsigned int>(
+        _mm_movemask_epi8(_mm_or_si128(quotes, _mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\')))));
+}
+inline unsigned int possibleEnds(const char* p) {
+    __m128i bytes = load(p);
+    __m128i blank = _mm_set1_epi8(' ');
+    __m128i controls = _mm_cmpeq_epi8(_mm_min_epu8(bytes, blank), bytes);
+    __m128i brackets = _mm_cmpeq_epi8(_mm_or_si128(bytes, blank), _mm_set1_epi8('}'));
+    __m128i commas = _mm_cmpeq_epi8(bytes, _mm_set1_epi8(','));
+    return static_cast<unsigned int>(_mm_movemask_epi8(_mm_or_si128(_mm_or_si128(controls, brackets), commas)));
+}
+
+#else
+
+constexpr ptrdiff_t kStep = 1;
+
+inline unsigned int quotesAndBackslashes(const char* p) { return *p == '"' || *p == '\\'; }
+inline unsigned int possibleEnds(const char* p) { return endsBareText(*p); }
+
+#endif
 
 // The quote that ends a text, or null. A backslash takes the next byte with it.
-char* closingQuote(char* p, char* end) {
-#ifdef __SSE2__
-    const __m128i quote = _mm_set1_epi8('"');
-    const __m128i backslash = _mm_set1_epi8('\\');
-    while (end - p >= 16) {
-        __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
-        int found = _mm_movemask_epi8(_mm_or_si128(_mm_cmpeq_epi8(bytes, quote), _mm_cmpeq_epi8(bytes, backslash)));
+inline const char* closingQuote(const char* p, const char* end) {
+    while (end - p >= kStep) {
+        unsigned int found = quotesAndBackslashes(p);
         if (found == 0) {
-            p += 16;
+            p += kStep;
             continue;
         }
-        p += __builtin_ctz(static_cast<unsigned int>(found));
+        p += __builtin_ctz(found);
         if (*p == '"') return p;
         p += 2;
     }
-#endif
     while (p < end) {
         if (*p == '"') return p;
         p += *p == '\\' ? 2 : 1;
@@ -70,17 +101,40 @@ char* closingQuote(char* p, char* end) {
     return nullptr;
 }
 
-char* findByte(char* p, char* end, char c) { return static_cast<char*>(memchr(p, c, static_cast<size_t>(end - p))); }
+// The end of a bare text, or that of the whole.
+inline const char* bareTextEnd(const char* p, const char* end) {
+    while (end - p >= kStep) {
+        unsigned int found = possibleEnds(p);
+        p += found ? __builtin_ctz(found) : kStep;
+        if (found && endsBareText(*p)) return p;
+        if (found) ++p;
+    }
+    while (p < end && !endsBareText(*p)) ++p;
+    return p;
+}
+
+const char* findByte(const char* p, const char* end, char c) {
+    return static_cast<const char*>(memchr(p, c, static_cast<size_t>(end - p)));
+}
 
 }  // namespace
 
-bool _zvJsonParser::store(const char* p, const char* end, bool isString, uint64_t& out) {
+inline bool _zvJsonParser::store(const char* p, const char* end, bool isString, uint64_t& out) {
+    static constexpr unsigned int kLong = 256;  // from here on moving costs more than the gap is worth
     auto n = static_cast<unsigned int>(end - p);
     _zvJsonValue value;
     if (n <= _zvJsonValue::kMaxShort) {
         value = _zvJsonValue::shortText(p, n, isString);
-    } else if (m_spans && n <= _zvJsonValue::kMaxSpan) {
-        value = _zvJsonValue::span(static_cast<unsigned int>(p - m_text), n, isString);
+    } else if (!isString && _zvJsonValue::decimal(p, n, value)) {
+        // Nothing else is needed.
+    } else if (m_keep && n <= _zvJsonValue::kMaxSpan) {
+        if (m_inPlace && n >= kLong) {
+            m_nextKept = m_keep + (p - m_text);
+        } else {
+            memmove(m_nextKept, p, n);
+        }
+        value = _zvJsonValue::span(numKept(), n, isString);
+        m_nextKept += n;
     } else if (!m_doc.makeStored(p, n, isString, value)) {
         return false;
     }
@@ -88,18 +142,19 @@ bool _zvJsonParser::store(const char* p, const char* end, bool isString, uint64_
     return true;
 }
 
-bool _zvJsonParser::storeName(char* p, char* end, uint64_t& out) {
-    if (!m_options.lowerCaseNames) return store(p, end, true, out);
+bool _zvJsonParser::storeLowerCase(const char* p, const char* end, uint64_t& out) {
     XString name;
     auto n = static_cast<unsigned int>(end - p);
     if (!name.setFromUtf8N(p, static_cast<int>(n))) return false;
     name.toLowerCase();
     const StringBuffer& lower = name.getUtf8Sb();
-    // Documents that keep their text have no room for a longer name.
-    if (m_spans && lower.getSize() > n) return store(p, end, true, out);
-    if (!m_spans) return store(lower.getString(), lower.getString() + lower.getSize(), true, out);
-    memcpy(p, lower.getString(), lower.getSize());
-    return store(p, p + lower.getSize(), true, out);
+    if (m_keep && lower.getSize() > n) return store(p, end, true, out);  // there is no room for a longer name
+    if (m_inPlace) {
+        char* place = m_keep + (p - m_text);
+        memcpy(place, lower.getString(), lower.getSize());
+        return store(place, place + lower.getSize(), true, out);
+    }
+    return store(lower.getString(), lower.getString() + lower.getSize(), true, out);
 }
 
 bool _zvJsonParser::fill(_zvJsonNode* node, const uint64_t* words, size_t numWords) {
@@ -114,11 +169,23 @@ bool _zvJsonParser::fill(_zvJsonNode* node, const uint64_t* words, size_t numWor
     return true;
 }
 
-bool _zvJsonParser::makeNode(const uint64_t* words, size_t numWords, bool isObject, uint64_t& out) {
+inline bool _zvJsonParser::makeNode(const uint64_t* words, size_t numWords, bool isObject, uint64_t& out) {
+    static constexpr size_t kFewWords = 16;
     _zvJsonValue value = _zvJsonDoc::makeEmpty(isObject);
-    if (numWords) {
+    if (numWords > kFewWords) {
         _zvJsonNode* node = m_doc.nodeOf(value);
         if (!node || !fill(node, words, numWords)) return false;
+    } else if (numWords) {
+        // The node and its slots are two blocks of the pool that come together.
+        auto* node = static_cast<_zvJsonNode*>(m_doc.m_pool.allocate(sizeof(_zvJsonNode) + numWords * sizeof *words));
+        if (!node) return false;
+        auto* slots = reinterpret_cast<uint64_t*>(node + 1);
+        auto count = static_cast<uint32_t>(isObject ? numWords / 2 : numWords);
+        *node = {
+            reinterpret_cast<uintptr_t>(slots) | (isObject ? _zvJsonNode::kIsObject : 0u) | _zvJsonNode::kHadMembers,
+            count, count};
+        for (size_t i = 0; i < numWords; ++i) slots[i] = words[i];
+        value = _zvJsonValue::pointer(value.kind(), node);
     }
     out = value.m_bits;
     return true;
@@ -126,7 +193,7 @@ bool _zvJsonParser::makeNode(const uint64_t* words, size_t numWords, bool isObje
 
 // A template's variable in place of a value: "{{" and whatever follows until "}}". It becomes a value that fits the
 // member's name.
-char* _zvJsonParser::readVariable(char* p, const uint64_t& name, uint64_t& out) {
+const char* _zvJsonParser::readVariable(const char* p, const uint64_t& name, uint64_t& out) {
     const _zvJsonValue& storedName = reinterpret_cast<const _zvJsonValue&>(name);
     StringBuffer value;
     m_doc.appendText(storedName, value);
@@ -148,8 +215,8 @@ char* _zvJsonParser::readVariable(char* p, const uint64_t& name, uint64_t& out) 
 }
 
 _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
-    char* const end = m_end;
-    char* p = findByte(m_text, end, '{');
+    const char* const end = m_end;
+    const char* p = findByte(m_text, end, '{');
     if (!p) return _zvJsonDoc::kNoObject;
     ++p;
 
@@ -161,6 +228,7 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
     size_t current = 0;
     bool inObject = true;
     *top++ = 1;
+    const bool lowerCase = m_options.lowerCaseNames;
 
     for (;;) {
         if (limit - top < 4) {
@@ -175,10 +243,11 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
         if (inObject) {
             while (p < end && *p != '"' && *p != '}') ++p;
             if (p < end && *p == '"') {
-                char* name = ++p;
+                const char* name = ++p;
                 p = closingQuote(p, end);
                 if (!p) break;
-                if (!storeName(name, p, *top)) return _zvJsonDoc::kNoMemory;
+                if (!(lowerCase ? storeLowerCase(name, p, *top) : store(name, p, true, *top)))
+                    return _zvJsonDoc::kNoMemory;
                 top[1] = 0;
                 top += 2;
                 ++p;
@@ -208,7 +277,7 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
         }
 
         uint64_t* place = inObject ? top - 1 : top;
-        char* start = p;
+        const char* start = p;
         bool stored = true;
         if (*p == '"') {
             p = closingQuote(p + 1, end);
@@ -230,7 +299,7 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
             if (end - p < 2) break;
             stored = store(start, ++p, true, *place);
         } else {
-            while (p < end && !kEnd.is[static_cast<unsigned char>(*p)]) ++p;
+            p = bareTextEnd(p, end);
             if (p == end) break;
             stored = store(start, p, false, *place);
         }
@@ -249,19 +318,43 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
     return fill(target, words + 1, static_cast<size_t>(top - words - 1)) ? _zvJsonDoc::kParsed : _zvJsonDoc::kNoMemory;
 }
 
+// Gives back the memory behind a text that turned out shorter than its buffer: pages where there are many, else by a
+// copy to a smaller block.
+static void giveBack(DataBuffer& text) {
+    static constexpr unsigned int kLarge = 1 << 20;
+    unsigned int spare = text.getBufSize() - text.getSize();
+    if (spare <= text.getSize() / 4) return;
+    if (spare < kLarge) {
+        text.minimizeMemoryUsage();
+        return;
+    }
+#ifdef MADV_DONTNEED
+    static constexpr uintptr_t kPage = 1 << 16;  // at least that of any system
+    uintptr_t first = (reinterpret_cast<uintptr_t>(text.getData2()) + text.getSize() + kPage - 1) & ~(kPage - 1);
+    uintptr_t last = (reinterpret_cast<uintptr_t>(text.getData2()) + text.getBufSize()) & ~(kPage - 1);
+    if (first < last) madvise(reinterpret_cast<void*>(first), last - first, MADV_DONTNEED);
+#endif
+}
+
 _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJsonNode* target,
                                           const ParseOptions& options) {
     if (text.getSize() == 0) return kNoObject;
-    bool keepsText = target == &m_root;
-    if (keepsText && takeText) {
-        m_text.takeData(text);
-    } else if (keepsText) {
-        m_text.copy(text);
-        if (m_text.getSize() != text.getSize()) return kNoMemory;
+    if (target != &m_root) {  // other nodes refer to the document's text
+        _zvJsonParser parser(*this, text, nullptr, options);
+        return parser.run(target);
     }
-    DataBuffer& source = keepsText ? m_text : text;
-    _zvJsonParser parser(*this, reinterpret_cast<char*>(source.getData2()), source.getSize(), keepsText, options);
-    return parser.run(target);
+    m_parsedSize = text.getSize();
+    bool taken = takeText && !text.isBorrowed();
+    if (taken) {
+        m_text.takeData(text);
+    } else if (!m_text.ensureBuffer(text.getSize())) {
+        return kNoMemory;
+    }
+    _zvJsonParser parser(*this, taken ? m_text : text, reinterpret_cast<char*>(m_text.getData2()), options);
+    ParseResult result = parser.run(target);
+    m_text.setDataSize_CAUTION(parser.numKept());
+    giveBack(m_text);
+    return result;
 }
 
 bool _zvJsonDoc::parseValue(const StringBuffer& text, bool object, _zvJsonValue& out) {

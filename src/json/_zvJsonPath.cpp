@@ -6,6 +6,8 @@
 #include "core/strings/StringBuffer.h"
 #include "json/_zvJsonDoc.h"
 
+static bool endsBareName(char c) { return c == 0 || c == '[' || c == '\t' || c == '\n' || c == '\r'; }
+
 static const char* skipBlanks(const char* p) { return p + strspn(p, " \t\r\n"); }
 
 bool _zvJsonPath::fail(const char* message, const char* message2, const char* dataName, const char* path) const {
@@ -48,7 +50,7 @@ bool _zvJsonPath::memberStep(const char*& path, Create create, Place& place) con
         }
         path = *end ? end + 1 : end;
     } else {
-        for (end = name; *end && *end != m_delimiter && !strchr("[\t\n\r", *end);) ++end;
+        for (end = name; !endsBareName(*end) && *end != m_delimiter;) ++end;
         path = end;
     }
 

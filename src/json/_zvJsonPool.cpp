@@ -1,5 +1,7 @@
 #include "json/_zvJsonPool.h"
 
+#include <sys/mman.h>
+
 #include <cstdlib>
 #include <cstring>
 
@@ -39,15 +41,31 @@ void* _zvJsonPool::allocateSlow(size_t size) {
     return block;
 }
 
+// Huge pages take a good part of the time off large documents.
+static void* allocateHuge(size_t size) {
+#ifdef MADV_HUGEPAGE
+    static constexpr size_t kHugePage = 2 << 20;
+    void* block = aligned_alloc(kHugePage, size);
+    if (block) madvise(block, size, MADV_HUGEPAGE);
+    return block;
+#else
+    return malloc(size);
+#endif
+}
+
 bool _zvJsonPool::addChunk() {
-    static constexpr size_t kMaxChunk = 1 << 20;
-    auto* chunk = static_cast<Chunk*>(malloc(m_chunkSize));
+    static constexpr size_t kMaxSize = 1 << 20;
+    static constexpr size_t kHugeSize = 4 << 20;
+    static constexpr unsigned int kFirstHuge = 24;  // so that a huge one is a small part of all
+    bool huge = m_numChunks >= kFirstHuge;
+    size_t size = huge ? kHugeSize : m_numChunks < 9 ? size_t{2048} << m_numChunks : kMaxSize;
+    auto* chunk = static_cast<Chunk*>(huge ? allocateHuge(size) : malloc(size));
     if (!chunk) return false;
+    ++m_numChunks;
     chunk->next = m_chunks;
     m_chunks = chunk;
     m_next = reinterpret_cast<char*>(chunk + 1);
-    m_end = reinterpret_cast<char*>(chunk) + m_chunkSize;
-    if (m_chunkSize < kMaxChunk) m_chunkSize *= 2;
+    m_end = reinterpret_cast<char*>(chunk) + size;
     return true;
 }
 
@@ -115,6 +133,7 @@ void _zvJsonPool::releaseAll() {
 void _zvJsonPool::clear() {
     releaseAll();
     m_free = nullptr;
+    m_numChunks = 0;
     useFirst();
 }
 
@@ -125,7 +144,7 @@ void _zvJsonPool::absorb(_zvJsonPool& other) {
         m_chunks = other.m_chunks;
         // Of the two current chunks the emptier one is used on.
         if (other.m_end - other.m_next > m_end - m_next) m_next = other.m_next, m_end = other.m_end;
-        if (other.m_chunkSize > m_chunkSize) m_chunkSize = other.m_chunkSize;
+        m_numChunks += other.m_numChunks;
     }
     if (Large* last = other.m_large) {
         while (last->next) last = last->next;

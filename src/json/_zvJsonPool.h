@@ -48,7 +48,7 @@ class _zvJsonPool {
     Chunk* m_chunks = nullptr;
     Large* m_large = nullptr;
     Free** m_free = nullptr;  // lists by size; created by the first release
-    size_t m_chunkSize = 2048;
+    unsigned int m_numChunks = 0;
     char* m_first = nullptr;
     size_t m_firstSize = 0;
 };

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "core/strings/CStrings.h"
+#include "json/_zvJsonDecimal.h"
 
 struct _zvJsonNode;
 
@@ -23,12 +24,13 @@ struct _zvJsonText {
     unsigned int n;
 };
 
-// A value of a JSON document, or a member's name, in 8 bytes. Texts of up to 7 bytes stand inside, and only there;
-// longer ones and nodes belong to the document. Names and strings are kept escaped, as they stand between the quotes.
+// A value of a JSON document, or a member's name, in 8 bytes. Texts of up to 7 bytes stand inside, and only there; so
+// do longer decimal numbers. Other texts and nodes belong to the document. Names and strings are kept escaped, as they
+// stand between the quotes.
 struct _zvJsonValue {
     enum Kind : unsigned int {
         kNone,        // a member that was cut off behind its name
-        kShort,       // a length and a flag for strings beside it in the first byte, then the text
+        kShort,       // in the first byte a length and a flag for strings, then the text; or a decimal number
         kBareSpan,    // a length and an offset into the document's text
         kStringSpan,  //
         kBareOwn,     // a pointer to a _zvJsonOwnText
@@ -48,6 +50,13 @@ struct _zvJsonValue {
         }
         return {text << 8 | n << 4 | (isString ? kStringFlag : 0u) | kShort};
     }
+    // Of at least 8 bytes; false when it isn't of the kind that fits.
+    static bool decimal(const char* p, unsigned int n, _zvJsonValue& out) {
+        uint64_t code;
+        if (!zvPackDecimal(p, n, code)) return false;
+        out.m_bits = code << (64 - kDecimalBits) | kDecimalFlag | kShort;
+        return true;
+    }
     static _zvJsonValue span(unsigned int offset, unsigned int n, bool isString) {
         return {uint64_t{offset} << 32 | n << 3 | (isString ? kStringSpan : kBareSpan)};
     }
@@ -56,8 +65,11 @@ struct _zvJsonValue {
     Kind kind() const { return static_cast<Kind>(m_bits & 7); }
     bool isContainer() const { return kind() >= kObject; }
     bool isString() const {
-        return kind() == kStringSpan || kind() == kStringOwn || (kind() == kShort && (m_bits & kStringFlag));
+        return kind() == kStringSpan || kind() == kStringOwn ||
+               (kind() == kShort && (m_bits & (kStringFlag | kDecimalFlag)) == kStringFlag);
     }
+    bool isDecimal() const { return (m_bits & (7 | kDecimalFlag)) == (kShort | kDecimalFlag); }
+    unsigned int writeDecimal(char* out) const { return zvUnpackDecimal(m_bits >> (64 - kDecimalBits), out); }
     _zvJsonNode* node() const { return static_cast<_zvJsonNode*>(pointee()); }
     void* pointee() const { return reinterpret_cast<void*>(m_bits & ~uint64_t{7}); }
     unsigned int shortLength() const { return m_bits >> 4 & 7; }
@@ -68,7 +80,8 @@ struct _zvJsonValue {
 
   private:
     static_assert(zvIsLittleEndian(), "short texts are read where they stand");
-    static constexpr unsigned int kStringFlag = 8;
+    static constexpr unsigned int kDecimalFlag = 8;
+    static constexpr unsigned int kStringFlag = 128;
     static uint64_t load32(const char* p) { return zvGetUnaligned32(true, p); }
     static uint64_t byteAt(const char* p, unsigned int i) {
         return uint64_t{static_cast<unsigned char>(p[i])} << 8 * i;
