@@ -31,10 +31,9 @@ HmacState::~HmacState() {
 
 void HmacState::finish(unsigned char* mac) {
     const HashAlgorithm& algorithm = m_state.algorithm();
-    unsigned char inner[HashState::kMaxDigest];
-    m_state.finish(inner);
+    m_state.finish(mac);
     m_state.resume(m_outer, algorithm.blockSize);
-    m_state.add(inner, algorithm.digestSize);
+    m_state.add(mac, algorithm.digestSize);
     m_state.finish(mac);
     startMessage();
 }

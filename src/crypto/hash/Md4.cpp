@@ -1,3 +1,4 @@
+#include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/XString.h"
 #include "crypto/ByteOrder.h"
@@ -11,8 +12,8 @@ static void compressMd4(HashWords& words, const unsigned char* blocks, size_t co
     static constexpr uint32_t kConstants[3] = {0, 0x5A827999, 0x6ED9EBA1};
 
     uint32_t* h = words.w32;
+    uint32_t x[16];
     for (; count; --count, blocks += 64) {
-        uint32_t x[16];
         for (int i = 0; i < 16; ++i) x[i] = loadLe32(blocks + 4 * i);
         uint32_t a = h[0], b = h[1], c = h[2], d = h[3];
 #pragma GCC unroll 48
@@ -31,6 +32,7 @@ static void compressMd4(HashWords& words, const unsigned char* blocks, size_t co
         h[2] += c;
         h[3] += d;
     }
+    wipeMemory(x, sizeof x);
 }
 
 static const uint32_t kInitial[4] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476};

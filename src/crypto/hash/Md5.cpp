@@ -1,3 +1,4 @@
+#include "core/base/Wipe.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/hash/_zvMd5.h"
@@ -17,8 +18,8 @@ static void compressMd5(HashWords& words, const unsigned char* blocks, size_t co
     static constexpr unsigned char kShifts[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
 
     uint32_t* h = words.w32;
+    uint32_t x[16];
     for (; count; --count, blocks += 64) {
-        uint32_t x[16];
         for (int i = 0; i < 16; ++i) x[i] = loadLe32(blocks + 4 * i);
         uint32_t a = h[0], b = h[1], c = h[2], d = h[3];
 #pragma GCC unroll 64
@@ -50,6 +51,7 @@ static void compressMd5(HashWords& words, const unsigned char* blocks, size_t co
         h[2] += c;
         h[3] += d;
     }
+    wipeMemory(x, sizeof x);
 }
 
 static const uint32_t kInitial[4] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476};

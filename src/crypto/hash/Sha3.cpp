@@ -1,3 +1,4 @@
+#include "core/base/Wipe.h"
 #include "core/platform/CpuFeatures.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/hash/HashState.h"
@@ -47,6 +48,8 @@ static ALWAYS_INLINE void absorbLanes(uint64_t* state, const unsigned char* bloc
         }
     }
     for (int i = 0; i < 25; ++i) state[i] = a[i];
+    wipeMemory(a, sizeof a);
+    wipeMemory(b, sizeof b);
 }
 
 #if defined(__x86_64__)

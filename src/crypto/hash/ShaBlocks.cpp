@@ -1,5 +1,6 @@
 #include "crypto/hash/ShaBlocks.h"
 
+#include "core/base/Wipe.h"
 #include "core/platform/CpuFeatures.h"
 #include "crypto/ByteOrder.h"
 
@@ -40,8 +41,8 @@ static inline Word majority(Word x, Word y, Word z) {
 
 static void sha1Portable(uint32_t* h, const unsigned char* blocks, size_t count) {
     static constexpr uint32_t kConstants[4] = {0x5A827999, 0x6ED9EBA1, 0x8F1BBCDC, 0xCA62C1D6};
+    uint32_t w[16];
     for (; count; --count, blocks += 64) {
-        uint32_t w[16];
         for (int i = 0; i < 16; ++i) w[i] = loadBe32(blocks + 4 * i);
         uint32_t a = h[0], b = h[1], c = h[2], d = h[3], e = h[4];
 #pragma GCC unroll 80
@@ -63,11 +64,13 @@ static void sha1Portable(uint32_t* h, const unsigned char* blocks, size_t count)
         h[3] += d;
         h[4] += e;
     }
+    wipeMemory(w, sizeof w);
 }
 
 static void sha256Portable(uint32_t* h, const unsigned char* blocks, size_t count) {
+    uint32_t w[16];
     for (; count; --count, blocks += 64) {
-        uint32_t w[16], v[8];
+        uint32_t v[8];
         for (int i = 0; i < 16; ++i) w[i] = loadBe32(blocks + 4 * i);
         for (int i = 0; i < 8; ++i) v[i] = h[i];
         for (int start = 0; start < 64; start += 16) {
@@ -90,11 +93,13 @@ static void sha256Portable(uint32_t* h, const unsigned char* blocks, size_t coun
         }
         for (int i = 0; i < 8; ++i) h[i] += v[i];
     }
+    wipeMemory(w, sizeof w);
 }
 
 static void sha512Portable(uint64_t* h, const unsigned char* blocks, size_t count) {
+    uint64_t w[16];
     for (; count; --count, blocks += 128) {
-        uint64_t w[16], v[8];
+        uint64_t v[8];
         for (int i = 0; i < 16; ++i) w[i] = loadBe64(blocks + 8 * i);
         for (int i = 0; i < 8; ++i) v[i] = h[i];
         for (int start = 0; start < 80; start += 16) {
@@ -117,6 +122,7 @@ static void sha512Portable(uint64_t* h, const unsigned char* blocks, size_t coun
         }
         for (int i = 0; i < 8; ++i) h[i] += v[i];
     }
+    wipeMemory(w, sizeof w);
 }
 
 void sha1Blocks(uint32_t* state, const unsigned char* blocks, size_t count) {

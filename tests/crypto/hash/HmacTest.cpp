@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstring>
+#include <new>
 #include <string>
 
 #include "core/buffers/_zvBufferSet.h"
@@ -7,6 +10,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/Hmac.h"
+#include "crypto/hash/HmacState.h"
 
 namespace {
 
@@ -61,6 +65,17 @@ TEST(Hmac, TakesPiecesAsOneMessage) {
     EXPECT_TRUE(Hmac::doHMAC_bs(pieces, "Jefe", 4, 5, out, log));
     out.toHexString(hex);
     EXPECT_STREQ("750C783E6AB0B503EAA86E310A5DB738", hex.getString());
+}
+
+// In a release build too.
+TEST(Hmac, LeavesNothingOfTheKeyBehind) {
+    alignas(HmacState) unsigned char place[sizeof(HmacState)];
+    memset(place, 0, sizeof place);
+    HmacState* hmac = new (place) HmacState(kSha256, "key", 3);
+    hmac->add("The quick brown fox", 19);
+    hmac->~HmacState();
+    const auto left = sizeof place - std::count(place, place + sizeof place, 0);
+    EXPECT_LE(left, 16u);  // a pointer and counts
 }
 
 }  // namespace
