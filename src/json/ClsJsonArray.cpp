@@ -10,6 +10,8 @@
 #include "json/_clsPairLock.h"
 #include "json/_zvJsonDoc.h"
 #include "json/ClsJsonObject.h"
+#include "objects/ClsDateTime.h"
+#include "objects/ClsStringBuilder.h"
 
 ClsJsonArray* ClsJsonArray::createNewCls() { return new (std::nothrow) ClsJsonArray; }
 
@@ -76,6 +78,15 @@ bool ClsJsonArray::Load(const XString& textOrPath) {
     return loadJsonArray(bytes, m_log);
 }
 
+bool ClsJsonArray::LoadSb(const ClsStringBuilder& text) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadSb");
+    DataBuffer bytes;
+    const StringBuffer& utf8 = text.m_str.getUtf8Sb();
+    bytes.borrowData(utf8.getString(), utf8.getSize());
+    return loadJsonArray(bytes, m_log);
+}
+
 void ClsJsonArray::Clear() {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Clear");
@@ -103,6 +114,13 @@ bool ClsJsonArray::Emit(XString& out) {
     out.clear();
     StringBuffer text;
     return emitTo(text, m_log) && out.takeFromUtf8Sb(text);
+}
+
+bool ClsJsonArray::EmitSb(ClsStringBuilder& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "EmitSb");
+    StringBuffer text;
+    return emitTo(text, m_log) && out.m_str.appendSbUtf8(text);
 }
 
 bool ClsJsonArray::_toString(XString& out) const {
@@ -161,6 +179,23 @@ bool ClsJsonArray::IsNullAt(int index) {
     LogContextExitor context(*this, "IsNullAt");
     StringBuffer text;
     return sbAt(index, text) && text.equalsIgnoreCase("null");
+}
+
+bool ClsJsonArray::DateAt(int index, ClsDateTime& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "DateAt");
+    StringBuffer text;
+    return sbAt(index, text) && out.loadAnyFormat(true, text);
+}
+
+bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "DtAt");
+    StringBuffer text;
+    ZelvaneSysTime time;
+    if (!sbAt(index, text) || !time.loadAnyFormat(local, text)) return false;
+    ClsDateTime::sysTimeToDtObj(time, local, out);
+    return true;
 }
 
 ClsJsonObject* ClsJsonArray::ObjectAt(int index) {

@@ -9,6 +9,9 @@
 #include "json/_clsPairLock.h"
 #include "json/_zvJsonDoc.h"
 #include "json/PredefinedJson.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsHashtable.h"
+#include "objects/ClsStringBuilder.h"
 
 ClsJsonObject* ClsJsonObject::createNewCls() { return new (std::nothrow) ClsJsonObject; }
 
@@ -94,7 +97,18 @@ bool ClsJsonObject::load(const void* text, unsigned int length, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "loadJson");
     DataBuffer bytes;
-    return bytes.append(text, length) && loadJson(bytes, log);
+    bytes.borrowData(text, length);
+    return loadJson(bytes, log);
+}
+
+bool ClsJsonObject::loadBorrowed(const char* method, const void* text, unsigned int length) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, method);
+    DataBuffer bytes;
+    bytes.borrowData(text, length);
+    bool ok = loadJson(bytes, m_log);
+    logSuccessFailure(ok);
+    return ok;
 }
 
 bool ClsJsonObject::Load(const XString& textOrPath) {
@@ -105,11 +119,16 @@ bool ClsJsonObject::Load(const XString& textOrPath) {
         FileSys::fileExistsUtf8(text.getString(), nullptr, nullptr)) {
         return LoadFile(textOrPath);
     }
-    LogContextExitor context(*this, "Load");
-    DataBuffer bytes;
-    bool ok = bytes.append(text) && loadJson(bytes, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return loadBorrowed("Load", text.getString(), text.getSize());
+}
+
+bool ClsJsonObject::LoadSb(const ClsStringBuilder& text) {
+    const StringBuffer& utf8 = text.m_str.getUtf8Sb();
+    return loadBorrowed("LoadSb", utf8.getString(), utf8.getSize());
+}
+
+bool ClsJsonObject::LoadBd(const ClsBinData& bytes) {
+    return loadBorrowed("LoadBd", bytes.m_data.getData2(), bytes.m_data.getSize());
 }
 
 bool ClsJsonObject::LoadFile(const XString& path) {
@@ -197,6 +216,32 @@ bool ClsJsonObject::Emit(XString& out) {
     bool ok = emitToSb(text, m_log) && out.takeFromUtf8Sb(text);
     logSuccessFailure(ok);
     return ok;
+}
+
+bool ClsJsonObject::EmitSb(ClsStringBuilder& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "EmitSb");
+    StringBuffer text;
+    bool ok = emitToSb(text, m_log) && out.m_str.appendSbUtf8(text);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsJsonObject::EmitBd(ClsBinData& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "EmitBd");
+    StringBuffer text;
+    bool ok = emitToSb(text, m_log) && out.m_data.append(text);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsJsonObject::EmitWithSubs(ClsHashtable& vars, bool omitEmpty, XString& out) {
+    _clsPairLock lock(*this, vars);
+    LogContextExitor context(*this, "EmitWithSubs");
+    out.clear();
+    StringBuffer text;
+    return vars.map() && emitToSbWithSubs(text, *vars.map(), omitEmpty, m_log) && out.takeFromUtf8Sb(text);
 }
 
 bool ClsJsonObject::_toString(XString& out) const {

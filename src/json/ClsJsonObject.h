@@ -70,7 +70,7 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
     bool EmitBd(ClsBinData& out);
     bool WriteFile(const XString& path);
     // Replaces "{$name}" in strings by the table's entries. "{$i.name}" and "{$b.name}" give bare numbers and booleans.
-    bool EmitWithSubs(const ClsHashtable& vars, bool omitEmpty, XString& out);
+    bool EmitWithSubs(ClsHashtable& vars, bool omitEmpty, XString& out);
     bool Predefine(const XString& name);  // for LoadPredefined, in the whole process
     bool _toString(XString& out) const override;
 
@@ -215,6 +215,8 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
     bool addMember(const char* method, int index, const char* name, const char* text, bool isString);
     bool setMember(const char* method, int index, const char* text, bool isString);
     bool updateMember(const char* method, const XString& path, const char* text, bool isString);
+
+    bool loadBorrowed(const char* method, const void* text, unsigned int length);
 
     // These take the document's lock; the object's own is held.
     bool needDoc() const;

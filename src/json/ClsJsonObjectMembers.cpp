@@ -3,6 +3,7 @@
 #include "json/_zvJsonDoc.h"
 #include "json/ClsJsonArray.h"
 #include "json/ClsJsonObject.h"
+#include "objects/ClsStringTable.h"
 
 // Members by index and by name, and copies into them.
 
@@ -285,6 +286,24 @@ ClsJsonArray* ClsJsonObject::appendArray(const char* name) {
     if (!needDoc()) return nullptr;
     _zvJsonLock json(*this);
     return insertContainer(-1, name, false, m_log) ? arrayAt(-1) : nullptr;
+}
+
+bool ClsJsonObject::AppendStringArray(const XString& name, const ClsStringTable& strings) {
+    _clsPairLock lock(*this, strings);
+    LogContextExitor context(*this, "AppendStringArray");
+    if (!needDoc()) return false;
+    _zvJsonLock json(*this);
+    if (!insertContainer(-1, name.getUtf8(), false, m_log)) return false;
+    _zvJsonNode* array = json.m_doc->nodeOf(json.m_node->valueAt(json.m_node->m_count - 1));
+    StringBuffer text;
+    for (int i = 0, n = strings.get_Count(); i < n; ++i) {
+        _zvJsonValue value;
+        text.weakClear();
+        if (!array || !strings.getStringUtf8(i, text)) return false;
+        if (!json.m_doc->makeString(text.getString(), text.getSize(), value)) return false;
+        if (!json.m_doc->insertElement(array, -1, value)) return false;
+    }
+    return true;
 }
 
 // ---- Copies ----

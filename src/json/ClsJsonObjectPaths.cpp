@@ -5,6 +5,9 @@
 #include "json/ClsJsonArray.h"
 #include "json/ClsJsonObject.h"
 #include "json/FullPath.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsDateTime.h"
+#include "objects/ClsStringBuilder.h"
 
 // Values by path.
 
@@ -126,6 +129,13 @@ bool ClsJsonObject::StringOf(const XString& path, XString& out) {
     return found && out.takeFromUtf8Sb(text);
 }
 
+bool ClsJsonObject::StringOfSb(const XString& path, ClsStringBuilder& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "StringOfSb");
+    StringBuffer text;
+    return sbOfPath(path, text, m_log) && out.m_str.appendSbUtf8(text);
+}
+
 int ClsJsonObject::IntOf(const XString& path) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "IntOf");
@@ -171,6 +181,34 @@ ClsJsonArray* ClsJsonObject::ArrayOf(const XString& path) {
     }
     logSuccessFailure(array != nullptr);
     return array;
+}
+
+bool ClsJsonObject::DateOf(const XString& path, ClsDateTime& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "DateOf");
+    StringBuffer text;
+    if (sbOfPath(path, text, m_log)) return out.loadAnyFormat(true, text);
+    m_log.LogError("Invalid path.");
+    return false;
+}
+
+bool ClsJsonObject::DtOf(const XString& path, bool local, ClsDtObj& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "DtOf");
+    StringBuffer text;
+    ZelvaneSysTime time;
+    if (!sbOfPath(path, text, m_log) || !time.loadAnyFormat(local, text)) return false;
+    ClsDateTime::sysTimeToDtObj(time, local, out);
+    return true;
+}
+
+bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBinData& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "BytesOf");
+    StringBuffer text, name(encoding.getUtf8());
+    name.trim2();
+    if (!sbOfPath(path, text, m_log)) return false;
+    return name.getSize() ? out.m_data.appendEncoded(text.getString(), name.getString()) : out.m_data.append(text);
 }
 
 // ---- Writing ----
@@ -266,6 +304,18 @@ bool ClsJsonObject::SetBoolOf(const XString& path, bool value) {
 bool ClsJsonObject::UpdateNull(const XString& path) { return updateMember("UpdateNull", path, "null", false); }
 
 bool ClsJsonObject::SetNullOf(const XString& path) { return updateMember("SetNullOf", path, "null", false); }
+
+bool ClsJsonObject::UpdateSb(const XString& path, const ClsStringBuilder& value) {
+    return updateMember("UpdateSb", path, value.m_str.getUtf8(), true);
+}
+
+bool ClsJsonObject::UpdateBd(const XString& path, const XString& encoding, const ClsBinData& value) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "UpdateBd");
+    StringBuffer text;
+    return value.m_data.encodeDB(encoding.getUtf8(), text) &&
+           setOf(FullPath(*this, path), text.getString(), true, m_log);
+}
 
 bool ClsJsonObject::UpdateNewArray(const XString& path) {
     CritSecExitor lock(this);

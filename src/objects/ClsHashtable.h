@@ -40,10 +40,10 @@ class ClsHashtable : public ClsBase {
     // ---- For other objects; they write no log. The text is replaced ----
     bool addStr(const char* key, const char* value);
     bool lookupStr(const char* key, StringBuffer& out) const;
-
-  private:
+    // The entries themselves, for whoever holds the lock. Null when memory is short.
     _zvHashMap* map();
 
+  private:
     int m_capacity = 521;
     _zvHashMap* m_map = nullptr;  // made for the first entry
 };

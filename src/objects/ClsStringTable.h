@@ -38,6 +38,9 @@ class ClsStringTable : public ClsBase {
     bool SaveToFile(const XString& charset, bool unused, const XString& path);
 
     // ---- For other objects ----
+    bool getStringUtf8(int index, StringBuffer& out) const {  // appends; false when there is no such string
+        return m_table.getStringUtf8(static_cast<unsigned int>(index), out);
+    }
     bool appendUtf8(const char* s, LogBase& log);                 // false for null
     bool appendHashMapKeys(const _zvHashMap& map, LogBase& log);  // all but the empty one, which makes it false
 
