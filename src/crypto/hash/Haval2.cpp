@@ -124,14 +124,15 @@ static void finish(HashState& state, unsigned char* digest) {
     for (unsigned int i = 0; i < bits / 32; ++i) storeLe32(digest + 4 * i, h[i]);
 }
 
-#define HAVAL(bytes, compress) \
-    { 128, bytes, 32, kPiWords, compress, finish, "HAVAL aborted by application" }
-#define HAVAL_SIZES(compress) \
-    { HAVAL(16, compress), HAVAL(20, compress), HAVAL(24, compress), HAVAL(28, compress), HAVAL(32, compress) }
+static constexpr HashAlgorithm haval(unsigned int digestSize, decltype(HashAlgorithm::compress) compress) {
+    return {128, digestSize, 32, kPiWords, compress, finish, "HAVAL aborted by application"};
+}
 
 const HashAlgorithm& Haval2::algorithm(int rounds, int bits) {
-    static const HashAlgorithm kAlgorithms[3][5] = {HAVAL_SIZES(compress3), HAVAL_SIZES(compress4),
-                                                    HAVAL_SIZES(compress5)};
+    static constexpr HashAlgorithm kAlgorithms[3][5] = {
+        {haval(16, compress3), haval(20, compress3), haval(24, compress3), haval(28, compress3), haval(32, compress3)},
+        {haval(16, compress4), haval(20, compress4), haval(24, compress4), haval(28, compress4), haval(32, compress4)},
+        {haval(16, compress5), haval(20, compress5), haval(24, compress5), haval(28, compress5), haval(32, compress5)}};
     const int size = bits >= 256 ? 4 : bits < 160 ? 0 : (bits - 128) / 32;
     return kAlgorithms[rounds >= 5 ? 2 : rounds <= 3 ? 0 : 1][size];
 }
