@@ -117,14 +117,18 @@ static bool signHash(const unsigned char* hash, unsigned int n, const dsa_key& k
         return false;
     }
     SignatureNonce nonces(key.q.bitLength(), xBytes.getData2(), zBytes.getData2(), random);
-    do {
+    // Half of the draws at worst are above q; so many in a row come of a key with which nothing can be signed.
+    constexpr int kMostDraws = 200;
+    for (int i = 0; i < kMostDraws; ++i) {
         mp_int k;
         nonces.next(nonce.getData2());
-        if (!ZelvaneMp::mpint_from_bytes(k, nonce.getData2(), static_cast<int>(length))) return false;
+        if (!ZelvaneMp::mpint_from_bytes(k, nonce.getData2(), static_cast<int>(length))) break;
         if (k.isZero() || ZelvaneMp::mp_cmp(k, key.q) >= 0) continue;
-        if (!signWith(key, k, z, r, s)) return false;
-    } while (r.isZero() || s.isZero());
-    return true;
+        if (!signWith(key, k, z, r, s)) break;
+        if (!r.isZero() && !s.isZero()) return true;
+    }
+    log.LogError("Failed to create DSA signature.");
+    return false;
 }
 
 bool _zvDsa::sign_hash(const unsigned char* hash, unsigned int n, const dsa_key& key, DataBuffer& sig, LogBase& log) {

@@ -123,6 +123,12 @@ static bool exponentOf(const mp_int& d, const mp_int& prime, mp_int& r) {
 }
 
 bool rsa_key::completePrivateKey(LogBase& log) {
+    constexpr int kMostBits = 16384;  // whoever sends more wants to keep us busy
+    for (const mp_int* number : {&n, &e, &d, &p, &q}) {
+        if (number->bitLength() <= kMostBits) continue;
+        log.LogError("The RSA key is too large.");
+        return false;
+    }
     if (p.isZero() || q.isZero()) {
         if (!recoverPrimes(log)) {
             log.LogError("The numbers of the RSA private key don't fit together.");

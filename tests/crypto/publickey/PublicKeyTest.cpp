@@ -421,6 +421,9 @@ TEST_F(SmallDsa, KeysFromGivenGroups) {
     EXPECT_FALSE(_zvDsa::set_key_hex(20, "17", "b", "5", "7", key, m_log)) << "5 generates all 22";
     EXPECT_FALSE(_zvDsa::set_key_hex(20, "17", "9", "2", "7", key, m_log));
     EXPECT_TRUE(_zvDsa::set_pubkey_hex(20, "17", "b", "2", "d", key, m_log));
+    key.copyFromDsaKey(m_key);
+    key.g.clear();
+    EXPECT_FALSE(_zvDsa::sign_hash(bytesOf(m_hash), 20, key, der, m_log)) << "a group without a generator";
     EXPECT_FALSE(_zvDsa::make_dsa_key(1024, 20, 32, key, m_log));
     EXPECT_FALSE(_zvDsa::make_dsa_key(1024, 20, 15, key, m_log));
 
