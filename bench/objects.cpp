@@ -1,0 +1,128 @@
+// The hot paths of the utility objects: what applications call a million times in a row.
+#include <benchmark/benchmark.h>
+
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "core/strings/XString.h"
+#include "objects/ClsHashtable.h"
+#include "objects/ClsStringArray.h"
+#include "objects/ClsStringBuilder.h"
+
+static const std::vector<std::string>& millionKeys() {
+    static const std::vector<std::string> keys = [] {
+        std::vector<std::string> made;
+        for (unsigned int i = 0; i < 1000000; ++i) made.push_back("key-" + std::to_string(i * 2654435761u));
+        return made;
+    }();
+    return keys;
+}
+
+// As many strings one by one, without repeats, and each of them looked up. The argument counts the strings.
+static void uniqueStrings(benchmark::State& state) {
+    const auto& keys = millionKeys();
+    const auto n = static_cast<size_t>(state.range(0));
+    XString text;
+    for (auto _ : state) {
+        ClsStringArray strings;
+        strings.put_Unique(true);
+        for (size_t i = 0; i < n; ++i) {
+            text.setFromUtf8(keys[i].c_str());
+            strings.Append(text);
+        }
+        for (size_t i = 0; i < n; ++i) {
+            text.setFromUtf8(keys[i].c_str());
+            benchmark::DoNotOptimize(strings.Contains(text));
+        }
+    }
+}
+BENCHMARK(uniqueStrings)->Arg(100000)->Arg(1000000)->Unit(benchmark::kMillisecond);
+
+static void uniqueStringsFromEngines(benchmark::State& state) {
+    const auto& keys = millionKeys();
+    for (auto _ : state) {
+        ClsStringArray strings;
+        strings.put_Unique(true);
+        for (const auto& key : keys) strings.appendUtf8(key.c_str());
+        for (const auto& key : keys) benchmark::DoNotOptimize(strings.containsUtf8(key.c_str()));
+    }
+}
+BENCHMARK(uniqueStringsFromEngines)->Unit(benchmark::kMillisecond);
+
+static void uniqueStringsBesideUnorderedSet(benchmark::State& state) {
+    const auto& keys = millionKeys();
+    for (auto _ : state) {
+        std::unordered_set<std::string> set;
+        std::vector<std::string> list;
+        for (const auto& key : keys) {
+            if (set.insert(key.c_str()).second) list.emplace_back(key.c_str());
+        }
+        for (const auto& key : keys) benchmark::DoNotOptimize(set.count(key.c_str()));
+    }
+}
+BENCHMARK(uniqueStringsBesideUnorderedSet)->Unit(benchmark::kMillisecond);
+
+static void appendedStrings(benchmark::State& state) {
+    const auto& keys = millionKeys();
+    for (auto _ : state) {
+        ClsStringArray strings;
+        for (const auto& key : keys) strings.appendUtf8(key.c_str());
+    }
+}
+BENCHMARK(appendedStrings)->Unit(benchmark::kMillisecond);
+
+static void hashtable(benchmark::State& state) {
+    const auto& keys = millionKeys();
+    StringBuffer value;
+    for (auto _ : state) {
+        ClsHashtable table;
+        for (const auto& key : keys) table.addStr(key.c_str(), "1");
+        for (const auto& key : keys) benchmark::DoNotOptimize(table.lookupStr(key.c_str(), value));
+    }
+}
+BENCHMARK(hashtable)->Unit(benchmark::kMillisecond);
+
+static void hashtableBesideUnorderedMap(benchmark::State& state) {
+    const auto& keys = millionKeys();
+    std::string value;
+    for (auto _ : state) {
+        std::unordered_map<std::string, std::string> map;
+        for (const auto& key : keys) map[key.c_str()] = "1";
+        for (const auto& key : keys) value = map.find(key.c_str())->second;
+    }
+}
+BENCHMARK(hashtableBesideUnorderedMap)->Unit(benchmark::kMillisecond);
+
+// A query string of 100,000 keys that all fall into one bucket: "ab" and "bA" have the same hash there.
+static void hostileQuery(benchmark::State& state) {
+    std::string query;
+    for (unsigned int i = 0; i < 100000; ++i) {
+        for (int bit = 0; bit < 17; ++bit) query += i >> bit & 1 ? "ab" : "bA";
+        query += "=1&";
+    }
+    const XString text(query.c_str());
+    for (auto _ : state) {
+        ClsHashtable table;
+        table.AddQueryParams(text);
+    }
+}
+BENCHMARK(hostileQuery)->Unit(benchmark::kMillisecond);
+
+// A length after each append; the argument counts the rounds.
+static void appendAndLength(benchmark::State& state, const char* piece) {
+    const XString text(piece);
+    for (auto _ : state) {
+        ClsStringBuilder sb;
+        for (int64_t i = 0; i < state.range(0); ++i) {
+            sb.Append(text);
+            benchmark::DoNotOptimize(sb.get_Length());
+        }
+    }
+}
+BENCHMARK_CAPTURE(appendAndLength, ascii, "0123456789")->Arg(100000)->Arg(1000000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(appendAndLength, accents, "\xC3\xA9t\xC3\xA9")
+    ->Arg(100000)
+    ->Arg(1000000)
+    ->Unit(benchmark::kMillisecond);
