@@ -162,9 +162,11 @@ void ClsDateTime::GetAsTmStruct(bool local, tm& out) {
     convertTo(local);
     m_sysTime.toTmStruct(out);
     if (local) return;
-    // Read as local time, the hour that a change to summer time skips has become another one.
-    out.tm_hour = m_sysTime.m_hour;
-    out.tm_min = m_sysTime.m_minute;
+    // Read as local time, an hour that a change to summer time skips has become another one.
+    const int isDst = out.tm_isdst;
+    const time_t seconds = m_sysTime.toUnixTime_gmt64();
+    gmtime_r(&seconds, &out);
+    out.tm_isdst = isDst;
 }
 
 bool ClsDateTime::SetFromOleDate(bool local, double date) {
@@ -220,15 +222,18 @@ int ClsDateTime::GetDosDateLow(bool local) {
 }
 
 bool ClsDateTime::SetFromDtObj(const ClsDtObj& record) {
-    tm t{};
-    t.tm_year = record.m_year - 1900;
-    t.tm_mon = record.m_month - 1;
-    t.tm_mday = record.m_day;
-    t.tm_hour = record.m_hour;
-    t.tm_min = record.m_minute;
-    t.tm_sec = record.m_second;
-    t.tm_wday = _zvDateParser::DayOfWeek(record.m_year, record.m_month, record.m_day);
-    return SetFromTmStruct(!record.m_utc, t);
+    CritSecExitor lock(this);
+    m_sysTime.clear();
+    m_sysTime.m_year = static_cast<uint16_t>(record.m_year);
+    m_sysTime.m_month = static_cast<uint16_t>(record.m_month);
+    m_sysTime.m_day = static_cast<uint16_t>(record.m_day);
+    m_sysTime.m_hour = static_cast<uint16_t>(record.m_hour);
+    m_sysTime.m_minute = static_cast<uint16_t>(record.m_minute);
+    m_sysTime.m_second = static_cast<uint16_t>(record.m_second);
+    m_sysTime.m_dayOfWeek =
+        static_cast<uint16_t>(_zvDateParser::DayOfWeek(m_sysTime.m_year, m_sysTime.m_month, m_sysTime.m_day));
+    m_sysTime.m_local = !record.m_utc;
+    return true;
 }
 
 void ClsDateTime::sysTimeToDtObj(ZelvaneSysTime& t, bool local, ClsDtObj& out) {

@@ -57,11 +57,12 @@ unsigned int ZelvaneFileTime::getHighDateTime() const {
     return static_cast<unsigned int>(windowsTicks(m_seconds) >> 32);
 }
 
-long long ZelvaneFileTime::getDateTimeTicks() const { return (m_seconds + kSecondsFromYear1) * kTicksPerSecond; }
-
-void ZelvaneFileTime::fromDateTimeTicks(long long ticks) {
-    m_seconds = ticks / kTicksPerSecond - kSecondsFromYear1;
+long long ZelvaneFileTime::getDateTimeTicks() const {
+    // In unsigned arithmetic, since dates in a far future don't fit.
+    return static_cast<long long>(static_cast<unsigned long long>(m_seconds + kSecondsFromYear1) * kTicksPerSecond);
 }
+
+void ZelvaneFileTime::fromDateTimeTicks(long long ticks) { m_seconds = ticks / kTicksPerSecond - kSecondsFromYear1; }
 
 static int order(long long a, long long b) { return a < b ? -1 : a > b; }
 
