@@ -6,7 +6,7 @@
 #include <chrono>
 #include <vector>
 
-// Measures us beside libcrypto. The two run in turn, so that a busy machine slows both alike: "Time" is ours, and
+// Measures us beside another library. The two run in turn, so that a busy machine slows both alike: "Time" is ours, and
 // "ratio" is ours by theirs, below 1 when we are faster. Each is a function that answers whether it worked.
 
 inline double seconds(const std::chrono::steady_clock::duration& d) { return std::chrono::duration<double>(d).count(); }
@@ -23,13 +23,13 @@ void beside(benchmark::State& state, Ours ours, Theirs theirs) {
         const auto start = std::chrono::steady_clock::now();
         if (!ours()) state.SkipWithError("ours failed");
         const auto middle = std::chrono::steady_clock::now();
-        if (!theirs()) state.SkipWithError("libcrypto failed");
+        if (!theirs()) state.SkipWithError("the peer failed");
         const auto end = std::chrono::steady_clock::now();
         a.push_back(seconds(middle - start));
         b.push_back(seconds(end - middle));
         state.SetIterationTime(a.back());
     }
     if (a.empty()) return;
-    state.counters["libcrypto_us"] = median(b) * 1e6;
+    state.counters["peer_us"] = median(b) * 1e6;
     state.counters["ratio"] = median(a) / median(b);
 }

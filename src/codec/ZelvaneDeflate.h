@@ -37,9 +37,12 @@ class ZelvaneDeflate {
     static bool inflateFromSourcePM(bool zlib, _zvDataSource& source, _zvOutput& output, bool deflate64,
                                     ProgressMonitor* monitor, LogBase& log);
     static bool inflateDb(bool zlib, const DataBuffer& input, DataBuffer& output, bool deflate64, _zvIoParams& params,
-                          unsigned int timeoutMs, LogBase& log);
+                          LogBase& log);
     static bool inflateDbPM(bool zlib, const DataBuffer& input, DataBuffer& output, bool deflate64,
                             ProgressMonitor* monitor, LogBase& log);
+    // Tells also how many bytes are left behind the deflate data.
+    static bool inflateMemory(bool zlib, const void* data, unsigned int n, unsigned int& bytesLeft, DataBuffer& output,
+                              bool deflate64, _zvIoParams& params, LogBase& log);
     static bool inflateFile(bool zlib, const char* inPath, const char* outPath, bool deflate64,
                             ProgressMonitor* monitor, LogBase& log);
 
@@ -59,7 +62,7 @@ class ZelvaneDeflate {
     // With storedOnly the bytes are passed on uncompressed.
     bool zlibMoreCompress(const DataBuffer& input, bool storedOnly, DataBuffer& output, LogBase& log,
                           ProgressMonitor* monitor);
-    bool endCompressZlib(DataBuffer& output, LogBase& log, ProgressMonitor* monitor);
+    bool endCompressZlib(DataBuffer& output, LogBase& log);
 
     // ---- Decompression in pieces. Neither the end of the stream nor its checksum is required; bytes behind the end
     // are ignored. ----
@@ -69,7 +72,7 @@ class ZelvaneDeflate {
                           ProgressMonitor* monitor);
     bool MoreDecompress(const DataBuffer& input, DataBuffer& output, LogBase& log, ProgressMonitor* monitor);
     bool moreDecompress2(const void* data, unsigned int n, DataBuffer& output, LogBase& log, ProgressMonitor* monitor);
-    bool EndDecompress(DataBuffer& output, LogBase& log, ProgressMonitor* monitor);
+    void EndDecompress();
 
     int m_level = 6;
 
