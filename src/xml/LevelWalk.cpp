@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "xml/GrowArray.h"
 #include "xml/TreeNode.h"
 
 LevelWalk::~LevelWalk() { free(m_parents); }
@@ -23,19 +24,12 @@ TreeNode* LevelWalk::next() {
 }
 
 bool LevelWalk::pushParent(TreeNode* node) {
-    constexpr size_t kFirstCapacity = 32;
     if (m_tail == m_capacity && m_head > m_capacity / 2) {
         memmove(m_parents, m_parents + m_head, (m_tail - m_head) * sizeof(TreeNode*));
         m_tail -= m_head;
         m_head = 0;
     }
-    if (m_tail == m_capacity) {
-        size_t capacity = m_capacity ? 2 * m_capacity : kFirstCapacity;
-        void* grown = realloc(m_parents, capacity * sizeof(TreeNode*));
-        if (!grown) return false;
-        m_parents = static_cast<TreeNode**>(grown);
-        m_capacity = capacity;
-    }
+    if (!growArray(m_parents, m_tail, m_capacity)) return false;
     m_parents[m_tail++] = node;
     return true;
 }

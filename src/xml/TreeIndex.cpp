@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 
+#include "xml/GrowArray.h"
 #include "xml/TreeNode.h"
 
 struct TreeIndex::Entry {
@@ -16,7 +17,7 @@ struct TreeIndex::Entry {
     // The children that fit, from the first up to `scanned`, which is the last one looked at (null: none yet).
     TreeNode** nodes = nullptr;
     uint32_t count = 0;
-    uint32_t capacity = 0;
+    size_t capacity = 0;
     const TreeNode* scanned = nullptr;
 
     // The child whose number was asked for last.
@@ -41,13 +42,7 @@ struct TreeIndex::Entry {
     }
 
     bool append(TreeNode* child) {
-        if (count == capacity) {
-            uint32_t grownCapacity = capacity ? 2 * capacity : 64;
-            void* grown = realloc(nodes, grownCapacity * sizeof(TreeNode*));
-            if (!grown) return false;
-            nodes = static_cast<TreeNode**>(grown);
-            capacity = grownCapacity;
-        }
+        if (!growArray(nodes, count, capacity)) return false;
         nodes[count++] = child;
         return true;
     }

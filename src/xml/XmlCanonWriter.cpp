@@ -1,0 +1,212 @@
+#include "xml/XmlCanonWriter.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "core/log/LogBase.h"
+#include "xml/GrowArray.h"
+
+struct XmlCanonWriter::SortedAttribute {
+    const _zvXmlTag::Attribute* attribute;
+    XmlSlice uri;  // the first key
+    XmlSlice name;
+
+    bool operator<(const SortedAttribute& other) const {
+        int order = uri.compare(other.uri);
+        if (order == 0) order = name.compare(other.name);
+        return order < 0 || (order == 0 && attribute < other.attribute);
+    }
+};
+
+XmlCanonWriter::XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlReferences& references, StringBuffer& out,
+                               LogBase& log)
+    : m_settings(settings), m_dtd(dtd), m_references(references), m_out(out), m_log(log) {
+    if (settings.m_method != XmlCanon::kExclusive) return;
+    for (int i = 0; i < settings.m_inclusivePrefixes.getSize(); ++i) {
+        XmlNamespaces::Prefix* prefix = m_names.prefix(settings.m_inclusivePrefixes.strAt(i));
+        if (prefix) prefix->isInclusive = true;
+        m_complete = m_complete && prefix;
+    }
+}
+
+XmlCanonWriter::~XmlCanonWriter() {
+    free(m_chosen);
+    free(m_sorted);
+}
+
+bool XmlCanonWriter::outOfMemory() {
+    m_log.LogError("Out of memory.");
+    return false;
+}
+
+// ---- Elements ----
+
+bool XmlCanonWriter::openElement(_zvXmlTag& tag) {
+    size_t numGiven = tag.m_attributes.size();
+    if (!m_names.openElement() || !m_dtd.addDefaults(tag)) return outOfMemory();
+    for (size_t i = numGiven; i < tag.m_attributes.size(); ++i) {
+        const _zvXmlTag::Attribute& added = tag.m_attributes.begin()[i];
+        if (!m_references.count(added.name.size() + added.value.size())) return false;
+    }
+    for (const _zvXmlTag::Attribute& declaration : tag.m_declarations) {
+        XmlNamespaces::Prefix* prefix = m_names.prefix(declaration.name);
+        bool ok = prefix && (m_names.isDeclaredHere(*prefix) ||
+                             m_names.bind(XmlNamespaces::kDeclared, *prefix, declaration.value));
+        if (!ok) return outOfMemory();
+    }
+    return true;
+}
+
+bool XmlCanonWriter::startTag(const _zvXmlTag& tag) {
+    put("<", 1);
+    put(tag.m_name);
+    if (!chooseNamespaces(tag) || !writeNamespaces() || !sortAttributes(tag)) return false;
+    for (size_t i = 0; i < m_numSorted; ++i) {
+        if (!writeAttribute(tag, *m_sorted[i].attribute)) return false;
+    }
+    put(">", 1);
+    return true;
+}
+
+// ---- Namespaces ----
+
+bool XmlCanonWriter::chooseNamespaces(const _zvXmlTag& tag) {
+    ++m_elementNumber;
+    m_numChosen = 0;
+    bool isExclusive = m_settings.m_method == XmlCanon::kExclusive;
+    if (isExclusive) {
+        if (!chooseNamespace(tag.m_name.prefix())) return false;
+        for (const _zvXmlTag::Attribute& attribute : tag.m_attributes) {
+            if (attribute.name.colon() && !chooseNamespace(attribute.name.prefix())) return false;
+        }
+    }
+    for (uint32_t i = m_names.firstDeclared(); m_settings.m_emitNsDecls && i < m_names.endDeclared(); ++i) {
+        XmlNamespaces::Prefix& prefix = m_names.declaredPrefix(i);
+        if ((!isExclusive || prefix.isInclusive) && !chooseNamespace(prefix)) return false;
+    }
+    return true;
+}
+
+bool XmlCanonWriter::chooseNamespace(const XmlSlice& prefix) {
+    XmlNamespaces::Prefix* known = m_names.prefix(prefix);
+    return known ? chooseNamespace(*known) : outOfMemory();
+}
+
+// Only what the output around the element doesn't say already.
+bool XmlCanonWriter::chooseNamespace(XmlNamespaces::Prefix& prefix) {
+    if (prefix.lastChosen == m_elementNumber) return true;
+    const XmlSlice* declared = m_names.uri(XmlNamespaces::kDeclared, prefix);
+    const XmlSlice* written = m_names.uri(XmlNamespaces::kWritten, prefix);
+    const XmlSlice uri = declared ? *declared : XmlSlice();
+    if (prefix.name.empty() && uri.empty()) {
+        bool isOfDocument = m_names.depth() == 1 && m_names.isDeclaredHere(prefix);
+        if (!isOfDocument && (!written || written->empty())) return true;
+    } else {
+        bool isXml = prefix.name.equals("xml") && uri.equals("http://www.w3.org/XML/1998/namespace");
+        if (!declared || isXml || (written && written->equals(uri))) return true;
+    }
+    prefix.lastChosen = m_elementNumber;
+    if (!growArray(m_chosen, m_numChosen, m_chosenCapacity)) return outOfMemory();
+    m_chosen[m_numChosen++] = &prefix;
+    return m_names.bind(XmlNamespaces::kWritten, prefix, uri) || outOfMemory();
+}
+
+bool XmlCanonWriter::writeNamespaces() {
+    std::sort(m_chosen, m_chosen + m_numChosen, [](const XmlNamespaces::Prefix* a, const XmlNamespaces::Prefix* b) {
+        return a->name.compare(b->name) < 0;
+    });
+    for (size_t i = 0; i < m_numChosen; ++i) {
+        const XmlNamespaces::Prefix& prefix = *m_chosen[i];
+        put(prefix.name.empty() ? " xmlns" : " xmlns:");
+        put(prefix.name);
+        put("=\"", 2);
+        if (!writeValue(*m_names.uri(XmlNamespaces::kWritten, prefix))) return false;
+        put("\"", 1);
+    }
+    return true;
+}
+
+// ---- Attributes ----
+
+bool XmlCanonWriter::sortAttributes(const _zvXmlTag& tag) {
+    m_numSorted = 0;
+    bool isSorted = tag.m_attributes.size() < 2;
+    for (const _zvXmlTag::Attribute& attribute : tag.m_attributes) {
+        if (!growArray(m_sorted, m_numSorted, m_sortedCapacity)) return outOfMemory();
+        SortedAttribute& sorted = m_sorted[m_numSorted++];
+        sorted = {&attribute, {}, attribute.name};
+        if (isSorted || m_settings.m_attrSortingBug) continue;
+        const XmlNamespaces::Prefix* prefix = m_names.prefix(attribute.name.prefix());
+        if (!prefix) return outOfMemory();
+        const XmlSlice* uri = m_names.uri(XmlNamespaces::kDeclared, *prefix);
+        if (uri) sorted.uri = *uri;
+        sorted.name = attribute.name.localName();
+    }
+    std::sort(m_sorted, m_sorted + m_numSorted);
+    return true;
+}
+
+bool XmlCanonWriter::writeAttribute(const _zvXmlTag& tag, const _zvXmlTag::Attribute& attribute) {
+    XmlSlice value = attribute.value;
+    StringBuffer tokens;
+    if (m_dtd.isTokenized(tag.m_name, attribute.name)) {
+        value.appendTo(tokens);
+        tokens.replaceAllOccurances("&#32;", " ");
+        tokens.replaceAllOccurances("&#x20;", " ");
+        tokens.trim2();
+        tokens.trimInsideSpaces();
+        value = tokens.getString();
+    }
+    put(" ", 1);
+    put(attribute.name);
+    put("=\"", 2);
+    if (!writeValue(value)) return false;
+    put("\"", 1);
+    return true;
+}
+
+static const char* escapeInValue(uint32_t c) {
+    switch (c) {
+        case '&':
+            return "&amp;";
+        case '<':
+            return "&lt;";
+        case '"':
+            return "&quot;";
+        case '\t':
+            return "&#x9;";
+        case '\n':
+            return "&#xA;";
+        case '\r':
+            return "&#xD;";
+        default:
+            return nullptr;
+    }
+}
+
+bool XmlCanonWriter::writeValue(const XmlSlice& value) {
+    for (const char* p = value.begin; p != value.end;) {
+        const char* plain = p;
+        while (p != value.end && (*p == '<' || !escapeInValue(static_cast<unsigned char>(*p)))) ++p;
+        put(plain, static_cast<size_t>(p - plain));
+        if (p == value.end) break;
+        if (*p != '&') {
+            put(escapeInValue(static_cast<unsigned char>(*p++)));
+            continue;
+        }
+        XmlReferences::Result reference;
+        if (!m_references.read(p, value.end, reference)) return false;
+        p = reference.end;
+        const char* escaped = escapeInValue(reference.character);
+        if (reference.text) {
+            m_references.enterEntity();
+            if (!writeValue(reference.text->getString())) return false;
+            m_references.leaveEntity();
+        } else if (escaped) {
+            put(escaped);
+        } else {
+            putCharacter(reference.character);
+        }
+    }
+    return true;
+}

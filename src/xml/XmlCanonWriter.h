@@ -1,0 +1,63 @@
+#pragma once
+
+#include "core/strings/Utf8Char.h"
+#include "xml/XmlCanon.h"
+#include "xml/XmlNamespaces.h"
+#include "xml/XmlReferences.h"
+
+// Writes canonical tags, and knows the namespaces that are in force. Results of type bool are false after an error,
+// whose reason is in the log.
+class XmlCanonWriter {
+  public:
+    XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlReferences& references, StringBuffer& out,
+                   LogBase& log);
+    ~XmlCanonWriter();
+    XmlCanonWriter(const XmlCanonWriter&) = delete;
+    XmlCanonWriter& operator=(const XmlCanonWriter&) = delete;
+
+    // ---- Elements, whether they are written or not. The tag gets what the DTD adds to it. ----
+    bool openElement(_zvXmlTag& tag);
+    void closeElement() { m_names.closeElement(); }
+    size_t depth() const { return m_names.depth(); }
+    // The open element will be written, and nothing around it.
+    void beginHere() {
+        if (depth() > 1) m_names.moveDeclarationsHere();
+    }
+    bool startTag(const _zvXmlTag& tag);  // of the open element
+
+    // ---- Output ----
+    void put(const char* text, size_t size) {
+        m_complete = m_out.appendN(text, static_cast<unsigned int>(size)) && m_complete;
+    }
+    void put(const XmlSlice& text) { put(text.begin, text.size()); }
+    void putCharacter(uint32_t codePoint) { m_complete = appendUtf8Char(m_out, codePoint) && m_complete; }
+    bool isComplete() const { return m_complete; }  // false when memory was short
+
+  private:
+    struct SortedAttribute;
+
+    bool chooseNamespaces(const _zvXmlTag& tag);
+    bool chooseNamespace(const XmlSlice& prefix);
+    bool chooseNamespace(XmlNamespaces::Prefix& prefix);
+    bool writeNamespaces();
+    bool sortAttributes(const _zvXmlTag& tag);
+    bool writeAttribute(const _zvXmlTag& tag, const _zvXmlTag::Attribute& attribute);
+    bool writeValue(const XmlSlice& value);
+    bool outOfMemory();
+
+    const XmlCanon& m_settings;
+    _zvXmlDtd& m_dtd;
+    XmlReferences& m_references;
+    StringBuffer& m_out;
+    LogBase& m_log;
+    bool m_complete = true;
+
+    XmlNamespaces m_names;
+    unsigned int m_elementNumber = 0;
+    XmlNamespaces::Prefix** m_chosen = nullptr;  // to be declared in the tag that is being written
+    size_t m_numChosen = 0;
+    size_t m_chosenCapacity = 0;
+    SortedAttribute* m_sorted = nullptr;
+    size_t m_numSorted = 0;
+    size_t m_sortedCapacity = 0;
+};

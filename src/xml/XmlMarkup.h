@@ -1,0 +1,18 @@
+#pragma once
+
+#include "xml/XmlSlice.h"
+
+class LogBase;
+
+// What the readers of raw text have in common. `end` is the end of the text.
+
+bool xmlIsAt(const char* p, const char* end, const char* what);
+// Behind the next occurrence; null when there is none.
+const char* xmlSkipPast(const char* p, const char* end, const char* what);
+// Behind a byte-order mark, even a broken one.
+const char* xmlSkipBom(const char* p, const char* end);
+// An XML declaration, which stands at the beginning of a document or of one that was put into another.
+bool xmlIsDeclaration(const char* p, const char* end);
+// Behind the comment or processing instruction that begins at p; null, and the reason in the log, when it has no end or
+// is neither.
+const char* xmlSkipMisc(const char* p, const char* end, LogBase& log);

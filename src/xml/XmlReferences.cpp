@@ -1,0 +1,44 @@
+#include "xml/XmlReferences.h"
+
+#include "core/log/LogBase.h"
+
+bool XmlReferences::read(const char* p, const char* end, Result& result) {
+    result = {nullptr, 0, nullptr};
+    result.end = xmlReference(p, end, XmlReferenceKinds::kAll, result.character);
+    if (result.end) return true;
+
+    XmlSlice name{p + 1, p + 1};
+    while (name.end != end && isXmlNameByte(*name.end)) ++name.end;
+    if (name.empty() || name.end == end || *name.end != ';') {
+        m_log.LogError("Non-terminated entity.");
+        return false;
+    }
+    if (m_depth == 0) m_expansion = m_dtd.newExpansion();
+    _zvXmlDtd::Entity* entity = m_dtd.entity(name);
+    const char* problem = nullptr;
+    if (!entity) {
+        problem = "No entity definition found";
+    } else if (entity->m_expansion == m_expansion) {
+        problem = "Recursive entity reference.";
+    } else if (m_depth >= kMaxDepth) {
+        problem = "Entities nest too deep.";
+    }
+    if (problem) {
+        StringBuffer text;
+        name.appendTo(text);
+        m_log.LogError(problem);
+        m_log.LogDataSb("entityName", text);
+        return false;
+    }
+    entity->m_expansion = m_expansion;
+    result.end = name.end + 1;
+    result.text = &entity->m_text;
+    return count(entity->m_text.getSize());
+}
+
+bool XmlReferences::count(size_t size) {
+    m_size += size;
+    if (m_size <= kMaxSize) return true;
+    m_log.LogError("The DTD adds too much text.");
+    return false;
+}

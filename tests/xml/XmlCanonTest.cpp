@@ -1,0 +1,190 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "core/log/LogNull.h"
+#include "core/strings/StringBuffer.h"
+#include "support/Command.h"
+#include "support/TempDir.h"
+#include "xml/XmlCanon.h"
+
+namespace {
+
+std::string canonical(const std::string& text, XmlCanon& canon, const char* id = nullptr, unsigned int offset = 0) {
+    StringBuffer xml, out;
+    xml.appendN(text.data(), static_cast<unsigned int>(text.size()));
+    LogNull log;
+    return canon.xmlCanonicalize(xml, id, offset, out, log) ? out.getString() : "(failed)";
+}
+
+TEST(XmlCanon, AgreesWithXmllint) {
+    const struct {
+        XmlCanon::Method method;
+        const char* option;
+    } methods[] = {
+        {XmlCanon::kInclusive, "--c14n"}, {XmlCanon::kInclusive11, "--c14n11"}, {XmlCanon::kExclusive, "--exc-c14n"}};
+    for (const char* name : {"saml", "soap", "invoice"}) {
+        std::string path = std::string(TEST_DATA_DIR "/xml/") + name + ".xml";
+        for (const auto& method : methods) {
+            XmlCanon canon;
+            canon.m_method = method.method;
+            canon.m_withComments = true;
+            std::string expected;
+            ASSERT_EQ(
+                runCommand("xmllint --nonet --noent --dtdattr " + std::string(method.option) + " " + path, &expected),
+                0);
+            EXPECT_TRUE(canonical(TempDir::read(path), canon) == expected) << name << " " << method.option;
+        }
+    }
+}
+
+struct Case {
+    const char* text;
+    const char* expected;
+};
+
+void check(XmlCanon& canon, const Case& c, const char* id = nullptr, unsigned int offset = 0) {
+    EXPECT_EQ(canonical(c.text, canon, id, offset), c.expected) << c.text;
+}
+
+TEST(XmlCanon, Inclusive) {
+    XmlCanon canon;
+    canon.m_method = XmlCanon::kInclusive;
+    const Case cases[] = {
+        {"\xEF\xBB\xBF<?xml version='1.0'?> <?pi  x?>\n<a b='1' a='2'/>\n<!-- c -->\n",
+         "<?pi x?>\n<a a=\"2\" b=\"1\"></a>"},
+        {"<a>x\r\ny&#13;&#60;&apos;&quot;></a >", "<a>x\ny&#xD;&lt;'\"&gt;</a >"},
+        {"<a b=\"'\r\n\t&#9;&gt;\"/>", "<a b=\"'&#xD;&#xA;&#x9;&#x9;>\"></a>"},
+        {"<a><![CDATA[<&>\r]]>]]></a>", "<a>&lt;&amp;&gt;]]&gt;</a>"},
+        {"<a\rb='1'/>", "<a b=\"1\"></a>"},
+        // Attributes go by their namespaces; without a prefix they count as in the default one.
+        {"<e xmlns:z='urn:a' xmlns:b='urn:b' z:x='1' b:y='2'/>",
+         "<e xmlns:b=\"urn:b\" xmlns:z=\"urn:a\" z:x=\"1\" b:y=\"2\"></e>"},
+        {"<e xmlns='z' xmlns:b='a' x='1' b:y='2'/>", "<e xmlns=\"z\" xmlns:b=\"a\" b:y=\"2\" x=\"1\"></e>"},
+        {"<e xmlns=''><f xmlns=''/></e>", "<e xmlns=\"\"><f></f></e>"},
+        // A document inside another
+        {"<a><?xml version='1.0'?>\r\n<b/>x</a>", "<a><b></b>x</a>"},
+        // The DTD
+        {"<!DOCTYPE a SYSTEM 'x>' [<!ENTITY f \"z\"><!ENTITY e 'x&f;y'><!-- ]> --><!ATTLIST a d (u|v) 'u' xmlns:p "
+         "CDATA 'p'>]><a b='&e;'>&e;&f;</a>",
+         "<a xmlns:p=\"p\" b=\"xzy\" d=\"u\">xzyz</a>"},
+        {"<!DOCTYPE a [<!ATTLIST a i ID #IMPLIED>]><a i=' x&#32;  y '/>", "<a i=\"x y\"></a>"},
+        {"no markup", ""},
+        // What another reader would take differently, or not at all
+        {"<a>&x;</a>", "(failed)"},
+        {"<a b='x&x;'/>", "(failed)"},
+        {"<a>& <b>;</b></a>", "(failed)"},
+        {"<a>&#0;</a>", "(failed)"},
+        {"<a>&#1114112;</a>", "(failed)"},
+        {"<a>&#x1G;</a>", "(failed)"},
+        {"<a <b='1'/>", "(failed)"},
+        {"<a><b></b>", "(failed)"},
+        {"<a/><!x>", "(failed)"},
+        {"<!DOCTYPE a [<!ENTITY e '&f;'><!ENTITY f '&e;'>]><a>&e;</a>", "(failed)"},
+        {"<!DOCTYPE a [<!ENTITY e '<b>'>]><a>&e;</b></a>", "(failed)"},
+        {"<!DOCTYPE a [<!ENTITY e '</a>'>]><a>&e;", "(failed)"},
+    };
+    for (const Case& c : cases) check(canon, c);
+    canon.m_attrSortingBug = true;
+    check(canon, {"<e xmlns:z='urn:a' xmlns:b='urn:b' z:x='1' b:y='2'/>",
+                  "<e xmlns:b=\"urn:b\" xmlns:z=\"urn:a\" b:y=\"2\" z:x=\"1\"></e>"});
+}
+
+TEST(XmlCanon, Exclusive) {
+    XmlCanon canon;
+    check(canon, {"<r xmlns:a='u'><a:x/><a:y/></r>", "<r><a:x xmlns:a=\"u\"></a:x><a:y xmlns:a=\"u\"></a:y></r>"});
+    // The nearest declaration counts, not the nearest that was written.
+    check(canon, {"<a:r xmlns:a='u'><b xmlns:a='v'><a:x/></b></a:r>",
+                  "<a:r xmlns:a=\"u\"><b><a:x xmlns:a=\"v\"></a:x></b></a:r>"});
+    check(canon, {"<r xmlns='u'><p:a xmlns='' xmlns:p='v'><b/></p:a></r>",
+                  "<r xmlns=\"u\"><p:a xmlns:p=\"v\"><b xmlns=\"\"></b></p:a></r>"});
+    canon.m_inclusivePrefixes.appendString("i");
+    check(canon, {"<r xmlns:i='u' xmlns:j='v'><i:x/></r>", "<r xmlns:i=\"u\"><i:x></i:x></r>"});
+    canon.m_emitNsDecls = false;
+    check(canon, {"<r xmlns:i='u'><i:x/></r>", "<r><i:x xmlns:i=\"u\"></i:x></r>"});
+}
+
+TEST(XmlCanon, SelectsElements) {
+    const std::string text =
+        "<r xmlns:a='u' xmlns:b='v' xmlns:c='w'><a:x b:ID='1'><y/></a:x>&#65;<z AssertionID='2'/><z ID='1'/><!x></r>";
+    const char* xExclusive = "<a:x xmlns:a=\"u\" xmlns:b=\"v\" b:ID=\"1\"><y></y></a:x>";
+    XmlCanon canon;
+    auto offset = static_cast<unsigned int>(text.find("<a:x"));
+    EXPECT_EQ(canonical(text, canon, " ", offset), xExclusive);
+    EXPECT_EQ(canonical(text, canon, "", offset - 3), xExclusive);
+    EXPECT_EQ(canonical(text, canon, "", 500), "(failed)");
+    EXPECT_EQ(canonical(text, canon, "2"), "<z AssertionID=\"2\"></z>");
+    EXPECT_EQ(canonical(text, canon, "3"), "(failed)");
+    EXPECT_EQ(canonical(text, canon), "(failed)");
+    // The declarations around the first element go with it.
+    canon.m_method = XmlCanon::kInclusive;
+    EXPECT_EQ(canonical(text, canon, "1"),
+              "<a:x xmlns:a=\"u\" xmlns:b=\"v\" xmlns:c=\"w\" b:ID=\"1\"><y></y></a:x><z ID=\"1\"></z>");
+    EXPECT_EQ(canonical("<r><x id='1'>&e;</x></r>", canon, "1"), "(failed)");
+
+    canon.m_authenticateMode = true;
+    // An element inside another has a number of its own.
+    const char* const expected[] = {"<x authenticate=\"true\"></x>",
+                                    "<y authenticate=\"true\"><z authenticate=\"true\"></z></y>",
+                                    "<z authenticate=\"true\"></z>", "(failed)"};
+    for (int i = 0; i < 4; ++i) {
+        canon.m_authenticateIndex = i;
+        canon.m_authenticateCount = 0;
+        const char* document =
+            "<r><x authenticate='true'/><x authenticate='false'/><y authenticate='true'><z "
+            "authenticate='true'/></y></r>";
+        EXPECT_EQ(canonical(document, canon, "x"), expected[i]);
+    }
+}
+
+TEST(XmlCanon, StaysFastWhateverTheTextIs) {
+    constexpr int kCount = 200000;
+    const std::string filler(20000, 'x');
+    std::string deep, ends, chain, references, elements;
+    for (int i = 0; i < kCount; ++i) {
+        std::string n = std::to_string(i);
+        deep += "<a xmlns:p" + n + "='u'>";
+        ends += "</a>";
+        chain += "<!ENTITY e" + n + " '&e" + std::to_string(i + 1) + ";'>";
+        references += "&e;";
+        elements += "<b/>";
+    }
+    XmlCanon inclusive, exclusive;
+    inclusive.m_method = XmlCanon::kInclusive;
+    EXPECT_EQ(canonical(deep + ends, inclusive).size(), deep.size() + ends.size());
+    EXPECT_EQ(canonical(deep + ends, exclusive).size(), size_t{7 * kCount});
+    EXPECT_EQ(canonical(deep, exclusive), "(failed)");
+    // What a DTD multiplies
+    EXPECT_EQ(canonical("<!DOCTYPE a [" + chain + "]><a>&e0;</a>", inclusive), "(failed)");
+    EXPECT_EQ(canonical("<!DOCTYPE a [<!ENTITY e '" + filler + "'>]><a>" + references + "</a>", inclusive), "(failed)");
+    EXPECT_EQ(canonical("<!DOCTYPE a [<!ATTLIST b c CDATA '" + filler + "'>]><a>" + elements + "</a>", inclusive),
+              "(failed)");
+}
+
+TEST(XmlCanon, SurvivesDamagedText) {
+    const std::string good =
+        "<?xml version='1.0'?><!DOCTYPE r [<!ENTITY e 'x<i/>&#38;#60;'><!ATTLIST b d ID 'v' xmlns:q CDATA 'u'>]><r "
+        "xmlns='u' xmlns:p='v'>t &e;&#65;<![CDATA[<]]><p:a Id='1' p:c=\"&lt;\"/><?p q?><b><!-- c --></b ></r>";
+    const char* count = getenv("ZELVANE_MUTATIONS");
+    std::mt19937 random(3);
+    for (int i = count ? atoi(count) : 30000; i > 0; --i) {
+        std::string text = good;
+        for (unsigned int k = random() % 4; k > 0; --k) {
+            size_t at = random() % text.size();
+            if (random() % 2) {
+                text[at] = "<>/!?&;='\" -[]\0x#:"[random() % 18];
+            } else {
+                text.erase(at, random() % 5);
+            }
+        }
+        XmlCanon canon;
+        bool isInclusive = random() % 2;
+        canon.m_method = isInclusive ? XmlCanon::kInclusive : XmlCanon::kExclusive;
+        std::string once = canonical(text, canon, random() % 4 ? nullptr : "1");
+        if (isInclusive && once != "(failed)") {
+            ASSERT_EQ(canonical(once, canon), once) << text;
+        }
+    }
+}
+
+}  // namespace
