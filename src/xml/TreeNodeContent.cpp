@@ -102,7 +102,7 @@ bool TreeNode::setCdata(bool on) {
     if (on == getCdata()) return true;
     if (m_contentSize && !on && !storeContent(m_content, m_contentSize, false, true)) return false;
     if (m_contentSize && on) {
-        char* end = xmlDecode(m_content, m_contentSize, XmlReferenceKinds::kAll, m_content);
+        char* end = xmlDecode(m_content, m_contentSize, XmlReferences::kAll, m_content);
         *end = 0;
         m_contentSize = static_cast<uint32_t>(end - m_content);
     }
@@ -125,7 +125,7 @@ bool TreeNode::copyDecodeContent(StringBuffer& out) const {
     if (getCdata() || !m_contentSize) return copyExactContent(out);
     char* to = out.getAppendPtr(m_contentSize);
     if (!to) return false;
-    char* end = xmlDecode(m_content, m_contentSize, XmlReferenceKinds::kNamed, to);
+    char* end = xmlDecode(m_content, m_contentSize, XmlReferences::kNamed, to);
     out.addToSize(static_cast<unsigned int>(end - to));
     return true;
 }

@@ -282,7 +282,7 @@ void TreeParser::addAttribute(const Text& name, const Text& value) {
     if (m_options.lowercaseAttributeNames) xmlToLower(to, item->nameSize);
 
     to = nameEnd + 1;
-    char* valueEnd = xmlDecode(value.begin, value.size(), XmlReferenceKinds::kAll, to);
+    char* valueEnd = xmlDecode(value.begin, value.size(), XmlReferences::kAll, to);
     *valueEnd = 0;
     item->valueSize = static_cast<uint32_t>(valueEnd - to);
     m_attributes->used += static_cast<uint32_t>(item->size());
@@ -398,7 +398,7 @@ void TreeParser::addDecoded(const Text& text) {
     char* to = decoded.getAppendPtr(static_cast<unsigned int>(text.size()));
     m_failed = !to;
     if (!m_failed)
-        addContent(to, static_cast<size_t>(xmlDecode(text.begin, text.size(), XmlReferenceKinds::kAll, to) - to));
+        addContent(to, static_cast<size_t>(xmlDecode(text.begin, text.size(), XmlReferences::kAll, to) - to));
 }
 
 // Into the chunk where the element lies, if it can be.

@@ -77,7 +77,7 @@ class Canonicalizer {
     const unsigned int m_sizeBefore;
     LogBase& m_log;
     _zvXmlDtd m_dtd;
-    XmlReferences m_references;
+    XmlExpander m_expander;
     XmlCanonWriter m_writer;
 
     const char* const m_begin;
@@ -102,8 +102,8 @@ Canonicalizer::Canonicalizer(XmlCanon& settings, const StringBuffer& xml, const 
       m_out(out),
       m_sizeBefore(out.getSize()),
       m_log(log),
-      m_references(m_dtd, log),
-      m_writer(settings, m_dtd, m_references, out, log),
+      m_expander(m_dtd, log),
+      m_writer(settings, m_dtd, m_expander, out, log),
       m_begin(xml.getString()),
       m_source{m_begin, m_begin + strlen(m_begin), 0},
       m_byOffset(m_id.trimmed().empty() && fragmentOffset > 0),
@@ -207,7 +207,7 @@ bool Canonicalizer::endSource() {
     if (m_numOuter == 0) return failed("The text ends inside an element.");
     if (m_source.depth != m_writer.depth()) return failed("An element begins in an entity and ends elsewhere.");
     m_source = m_outerSources[--m_numOuter];
-    m_references.leaveEntity();
+    m_expander.leaveEntity();
     return true;
 }
 
@@ -316,15 +316,15 @@ void Canonicalizer::readCdata() {
 
 // The text of an entity is read in its place, since it may hold elements.
 bool Canonicalizer::readReference() {
-    XmlReferences::Result reference;
-    if (!m_references.read(m_source.p, m_source.end, reference)) return false;
+    XmlExpander::Result reference;
+    if (!m_expander.read(m_source.p, m_source.end, reference)) return false;
     m_source.p = reference.end;
     if (reference.text) {
         if (!growArray(m_outerSources, m_numOuter, m_outerCapacity)) return failed("Out of memory.");
         m_outerSources[m_numOuter++] = m_source;
         const char* text = reference.text->getString();
         m_source = {text, text + reference.text->getSize(), m_writer.depth()};
-        m_references.enterEntity();
+        m_expander.enterEntity();
         return true;
     }
     const char* escaped = escapeInText(reference.character);

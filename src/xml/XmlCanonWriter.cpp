@@ -18,9 +18,9 @@ struct XmlCanonWriter::SortedAttribute {
     }
 };
 
-XmlCanonWriter::XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlReferences& references, StringBuffer& out,
+XmlCanonWriter::XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlExpander& expander, StringBuffer& out,
                                LogBase& log)
-    : m_settings(settings), m_dtd(dtd), m_references(references), m_out(out), m_log(log) {
+    : m_settings(settings), m_dtd(dtd), m_expander(expander), m_out(out), m_log(log) {
     if (settings.m_method != XmlCanon::kExclusive) return;
     for (int i = 0; i < settings.m_inclusivePrefixes.getSize(); ++i) {
         XmlNamespaces::Prefix* prefix = m_names.prefix(settings.m_inclusivePrefixes.strAt(i));
@@ -46,7 +46,7 @@ bool XmlCanonWriter::openElement(_zvXmlTag& tag) {
     if (!m_names.openElement() || !m_dtd.addDefaults(tag)) return outOfMemory();
     for (size_t i = numGiven; i < tag.m_attributes.size(); ++i) {
         const _zvXmlTag::Attribute& added = tag.m_attributes.begin()[i];
-        if (!m_references.count(added.name.size() + added.value.size())) return false;
+        if (!m_expander.count(added.name.size() + added.value.size())) return false;
     }
     for (const _zvXmlTag::Attribute& declaration : tag.m_declarations) {
         XmlNamespaces::Prefix* prefix = m_names.prefix(declaration.name);
@@ -194,14 +194,14 @@ bool XmlCanonWriter::writeValue(const XmlSlice& value) {
             put(escapeInValue(static_cast<unsigned char>(*p++)));
             continue;
         }
-        XmlReferences::Result reference;
-        if (!m_references.read(p, value.end, reference)) return false;
+        XmlExpander::Result reference;
+        if (!m_expander.read(p, value.end, reference)) return false;
         p = reference.end;
         const char* escaped = escapeInValue(reference.character);
         if (reference.text) {
-            m_references.enterEntity();
+            m_expander.enterEntity();
             if (!writeValue(reference.text->getString())) return false;
-            m_references.leaveEntity();
+            m_expander.leaveEntity();
         } else if (escaped) {
             put(escaped);
         } else {

@@ -2,15 +2,14 @@
 
 #include "core/strings/Utf8Char.h"
 #include "xml/XmlCanon.h"
+#include "xml/XmlExpander.h"
 #include "xml/XmlNamespaces.h"
-#include "xml/XmlReferences.h"
 
 // Writes canonical tags, and knows the namespaces that are in force. Results of type bool are false after an error,
 // whose reason is in the log.
 class XmlCanonWriter {
   public:
-    XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlReferences& references, StringBuffer& out,
-                   LogBase& log);
+    XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlExpander& expander, StringBuffer& out, LogBase& log);
     ~XmlCanonWriter();
     XmlCanonWriter(const XmlCanonWriter&) = delete;
     XmlCanonWriter& operator=(const XmlCanonWriter&) = delete;
@@ -47,7 +46,7 @@ class XmlCanonWriter {
 
     const XmlCanon& m_settings;
     _zvXmlDtd& m_dtd;
-    XmlReferences& m_references;
+    XmlExpander& m_expander;
     StringBuffer& m_out;
     LogBase& m_log;
     bool m_complete = true;

@@ -74,7 +74,7 @@ static const char* numericReference(const char* p, const char* end, uint32_t& co
     return p + 1;
 }
 
-const char* xmlReference(const char* p, const char* end, XmlReferenceKinds which, uint32_t& codePoint) {
+const char* xmlReference(const char* p, const char* end, XmlReferences which, uint32_t& codePoint) {
     static const struct {
         char text[7];
         unsigned char size;
@@ -82,7 +82,7 @@ const char* xmlReference(const char* p, const char* end, XmlReferenceKinds which
     } kNamed[] = {{"&amp;", 5, '&'}, {"&lt;", 4, '<'}, {"&gt;", 4, '>'}, {"&quot;", 6, '"'}, {"&apos;", 6, '\''}};
 
     if (end - p > 2 && p[1] == '#')
-        return which == XmlReferenceKinds::kAll ? numericReference(p + 2, end, codePoint) : nullptr;
+        return which == XmlReferences::kAll ? numericReference(p + 2, end, codePoint) : nullptr;
     for (const auto& entity : kNamed) {
         if (end - p < entity.size || memcmp(p, entity.text, entity.size) != 0) continue;
         codePoint = static_cast<unsigned char>(entity.character);
@@ -92,7 +92,7 @@ const char* xmlReference(const char* p, const char* end, XmlReferenceKinds which
 }
 
 // A reference is never shorter than its character, so a text can be decoded in place.
-char* xmlDecode(const char* p, size_t n, XmlReferenceKinds which, char* dst) {
+char* xmlDecode(const char* p, size_t n, XmlReferences which, char* dst) {
     const char* end = p + n;
     while (p != end) {
         const char* reference = static_cast<const char*>(memchr(p, '&', static_cast<size_t>(end - p)));

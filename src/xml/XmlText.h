@@ -30,8 +30,8 @@ void xmlToLower(char* p, size_t n);  // ASCII letters only: the text is UTF-8
 size_t xmlEscapedSize(const char* p, size_t n);
 char* xmlEscape(const char* p, size_t n, char* dst);
 
-enum class XmlReferenceKinds { kNamed, kAll };
+enum class XmlReferences { kNamed, kAll };
 // The five named references by their characters, and numeric ones too when it's all; others stay. dst may be p.
-char* xmlDecode(const char* p, size_t n, XmlReferenceKinds which, char* dst);
+char* xmlDecode(const char* p, size_t n, XmlReferences which, char* dst);
 // Reads the reference that begins at p. Answers its end, or null when it stands for no character.
-const char* xmlReference(const char* p, const char* end, XmlReferenceKinds which, uint32_t& codePoint);
+const char* xmlReference(const char* p, const char* end, XmlReferences which, uint32_t& codePoint);

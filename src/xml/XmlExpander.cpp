@@ -1,10 +1,10 @@
-#include "xml/XmlReferences.h"
+#include "xml/XmlExpander.h"
 
 #include "core/log/LogBase.h"
 
-bool XmlReferences::read(const char* p, const char* end, Result& result) {
+bool XmlExpander::read(const char* p, const char* end, Result& result) {
     result = {nullptr, 0, nullptr};
-    result.end = xmlReference(p, end, XmlReferenceKinds::kAll, result.character);
+    result.end = xmlReference(p, end, XmlReferences::kAll, result.character);
     if (result.end) return true;
 
     XmlSlice name{p + 1, p + 1};
@@ -36,7 +36,7 @@ bool XmlReferences::read(const char* p, const char* end, Result& result) {
     return count(entity->m_text.getSize());
 }
 
-bool XmlReferences::count(size_t size) {
+bool XmlExpander::count(size_t size) {
     m_size += size;
     if (m_size <= kMaxSize) return true;
     m_log.LogError("The DTD adds too much text.");

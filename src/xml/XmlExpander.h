@@ -7,9 +7,9 @@ class LogBase;
 // Resolves the references of one text: characters and the entities of its DTD. Entities can multiply, so their depth
 // and the total size of what is put in their place are limited, and each takes part in an outermost reference only
 // once.
-class XmlReferences {
+class XmlExpander {
   public:
-    XmlReferences(_zvXmlDtd& dtd, LogBase& log) : m_dtd(dtd), m_log(log) {}
+    XmlExpander(_zvXmlDtd& dtd, LogBase& log) : m_dtd(dtd), m_log(log) {}
 
     struct Result {
         const char* end;           // of the reference
