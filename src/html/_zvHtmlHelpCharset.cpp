@@ -8,14 +8,12 @@
 #include "html/_zvHtmlHelp.h"
 #include "text/_zvCharset.h"
 #include "text/CharsetNaming.h"
+#include "text/CodeUnitSize.h"
 
 static constexpr int kUtf8 = 65001;
 
-// UTF-16 and UTF-32: what can't hold tags that are read byte by byte.
-static bool isWide(int codePage) {
-    return codePage == 1200 || codePage == 1201 || codePage == 12000 || codePage == 12001 || codePage == 65005 ||
-           codePage == 65006;
-}
+// UTF-16 and UTF-32 can't hold tags that are read byte by byte.
+static bool isWide(int codePage) { return codeUnitSize(codePage) > 1; }
 
 // Copies the next meta tag and moves behind it; false when there is none.
 static bool nextMetaTag(ParseEngine& engine, unsigned int& start, StringBuffer& tag) {

@@ -9,6 +9,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "objects/ClsCharset.h"
+#include "text/CodeUnitSize.h"
 #include "text/EncodingConvert.h"
 
 static constexpr int kUtf8 = 65001;
@@ -19,14 +20,12 @@ namespace {
 
 struct Mark {
     int codePage;
-    unsigned int unit;  // bytes
     const char* bytes;
     unsigned int size;
 };
 constexpr Mark kMarks[] = {
-    {kUtf8, 1, "\xEF\xBB\xBF", 3}, {12000, 4, "\xFF\xFE\0\0", 4}, {12001, 4, "\0\0\xFE\xFF", 4},
-    {65005, 4, "\xFF\xFE\0\0", 4}, {65006, 4, "\0\0\xFE\xFF", 4}, {1200, 2, "\xFF\xFE", 2},
-    {1201, 2, "\xFE\xFF", 2},
+    {kUtf8, "\xEF\xBB\xBF", 3}, {12000, "\xFF\xFE\0\0", 4}, {12001, "\0\0\xFE\xFF", 4}, {65005, "\xFF\xFE\0\0", 4},
+    {65006, "\0\0\xFE\xFF", 4}, {1200, "\xFF\xFE", 2},      {1201, "\xFE\xFF", 2},
 };
 
 // Null for code pages without one: all but those of Unicode.
@@ -44,10 +43,10 @@ void ClsCharset::appendMark(DataBuffer& out) const {
 }
 
 unsigned int ClsCharset::takeMark(const DataBuffer& text, int& codePage) {
-    const Mark* expected = markOf(codePage);
+    if (!markOf(codePage)) return 0;
     for (const Mark& mark : kMarks) {
-        if (!expected || mark.unit != expected->unit || !text.beginsWith(mark.bytes, static_cast<int>(mark.size)))
-            continue;
+        if (codeUnitSize(mark.codePage) != codeUnitSize(codePage)) continue;
+        if (!text.beginsWith(mark.bytes, static_cast<int>(mark.size))) continue;
         codePage = mark.codePage;
         return mark.size;
     }
@@ -93,16 +92,16 @@ bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, boo
 static unsigned int wholeLength(const DataBuffer& text, int codePage) {
     const unsigned char* p = text.getData2();
     unsigned int n = text.getSize();
-    const Mark* unicode = markOf(codePage);
+    const unsigned int unit = codeUnitSize(codePage);
     if (codePage == kUtf8) {
         unsigned int last = n;  // where the last character begins
         while (last > 0 && n - last < 4 && (p[--last] & 0xC0) == 0x80) {
         }
         return last > 0 && p[last] >= 0xC0 ? last : n;
     }
-    if (unicode) {
-        n -= n % unicode->unit;
-        const bool endsInHalf = unicode->unit == 2 && n >= 2 && (p[codePage == 1200 ? n - 1 : n - 2] & 0xFC) == 0xD8;
+    if (unit > 1) {
+        n -= n % unit;
+        const bool endsInHalf = unit == 2 && n >= 2 && (p[codePage == 1200 ? n - 1 : n - 2] & 0xFC) == 0xD8;
         return endsInHalf ? n - 2 : n;
     }
     if (const void* lineEnd = memrchr(p, '\n', n)) {

@@ -8,6 +8,7 @@
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "text/_zvCharset.h"
+#include "text/CodeUnitSize.h"
 
 static constexpr int kUtf8 = 65001;
 
@@ -28,15 +29,10 @@ static size_t pieceLength(const char* p, size_t most) {
     return n > 0 && (p[n] & 0xC0) != 0x80 ? n : most;
 }
 
-static unsigned int unitSize(int codePage) {
-    const bool is32 = codePage == 12000 || codePage == 12001 || codePage == 65005 || codePage == 65006;
-    return is32 ? 4 : codePage == 1200 || codePage == 1201 ? 2 : 1;
-}
-
 // In UTF-16 a byte that looks like a line end may be half a character. So the text is converted as a whole, unless it
 // is a file of ours: those have the bytes 0D 0A behind each line, whatever the charset.
 static void toUtf8(int codePage, const DataBuffer& in, DataBuffer& out, LogBase& log) {
-    const unsigned int unit = unitSize(codePage);
+    const unsigned int unit = codeUnitSize(codePage);
     const unsigned char* line = in.getData2();
     const unsigned char* end = line + in.getSize();
     if (unit > 1 && in.endsWithStr("\r\n")) {

@@ -6,6 +6,7 @@
 #include "core/strings/XString.h"
 #include "objects/_clsEncode.h"
 #include "text/_zvCharset.h"
+#include "text/CodeUnitSize.h"
 #include "text/EncodingConvert.h"
 
 namespace {
@@ -25,17 +26,12 @@ int codePageOrAnsi(const char* charsetName) { return codePageOf(charsetName, Psd
 // The numbers up to 99 stand for base64, hex and the like, but for one old code page.
 bool isBinaryEncoding(int codePage) { return codePage > 0 && codePage < 100 && codePage != kEbcdic; }
 
-bool isWide(int codePage) {
-    return codePage == 1200 || codePage == 1201 || codePage == 12000 || codePage == 12001 || codePage == 65005 ||
-           codePage == 65006;
-}
-
 // A PDF file that somebody keeps in a string passes through charsets unharmed; only the wide ones must be what they
 // say.
 bool convert(int from, int to, const void* data, unsigned int n, DataBuffer& out, LogBase* log,
              bool withPreamble = false) {
     EncodingConvert converter;
-    converter.m_copyPdf = !isWide(to);
+    converter.m_copyPdf = codeUnitSize(to) == 1;
     LogNull discard;
     LogBase& messages = log ? *log : discard;
     const auto* bytes = static_cast<const unsigned char*>(data);
