@@ -76,7 +76,7 @@ bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int m
                 state.fail("ASN.1 length cannot be more than 4 bytes in definite long-form.");
                 BerHeader::explainLengthTooLong(state.log);
             }
-            return state.fail(header.error);
+            return state.fail(data[consumed] ? header.error : "error in BER encoding: tag is zero but length is not.");
         }
         const unsigned int start = consumed + header.headerLength;
         if (header.endOfContents) {

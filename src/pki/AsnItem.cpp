@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "core/base/ByteArrayOwner.h"
 #include "core/buffers/DataBuffer.h"
@@ -73,6 +74,19 @@ bool AsnItem::own() {
     m_octets = copy;
     m_borrowed = false;
     return true;
+}
+
+void AsnItem::take(AsnItem& other) {
+    clearData();
+    std::swap(m_constructed, other.m_constructed);
+    std::swap(m_fromConstructed, other.m_fromConstructed);
+    std::swap(m_borrowed, other.m_borrowed);
+    std::swap(m_unusedBits, other.m_unusedBits);
+    std::swap(m_class, other.m_class);
+    std::swap(m_tag, other.m_tag);
+    std::swap(m_size, other.m_size);
+    std::swap(m_octets, other.m_octets);
+    std::swap(m_wide, other.m_wide);
 }
 
 void AsnItem::set_null() { takeOctets(Asn1::kNull, nullptr, 0); }

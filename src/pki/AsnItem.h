@@ -88,6 +88,11 @@ class AsnItem : public NonRefCountedObj {
     // ---- The XML form ----
     // Contents above 256 octets go to new DataBuffers in extData, when that isn't null, and the text has their index.
     bool toXmlUtf8(StringBuffer& out, ExtPtrArray* extData) const;
+    // The tags around the parts of a constructed item.
+    static bool openXml(StringBuffer& out, int asnClass, unsigned int tag);
+    static bool closeXml(StringBuffer& out, int asnClass, unsigned int tag);
+    // Whether a constructed item of that type keeps its parts there. Strings in pieces don't.
+    static bool hasXmlParts(int asnClass, unsigned int tag);
     // The same for logs: of every content but identifiers it tells the length alone, since keys may be among them.
     void outlineToXml(StringBuffer& out) const;
 
@@ -98,6 +103,7 @@ class AsnItem : public NonRefCountedObj {
     bool borrowBits(const unsigned char* content, unsigned int n);
     bool borrowUtf8(const unsigned char* content, unsigned int n);
     bool own();
+    void take(AsnItem& other);  // which is left empty
     // Makes one octet string of an item whose parts are all octet strings, and leaves others as they are.
     bool joinPieces();
 
@@ -107,8 +113,7 @@ class AsnItem : public NonRefCountedObj {
     bool setArcs(unsigned int tag, const uint32_t* arcs, unsigned int count);
     bool appendNumber(const mp_int& number, bool signOctet, LogBase& log);
     bool generalToXml(StringBuffer& out, ExtPtrArray* extData) const;
-    bool contentToXml(StringBuffer& out, ExtPtrArray* extData) const;
-    bool partsToXml(StringBuffer& out, ExtPtrArray* extData) const;
+    bool contentToXml(StringBuffer& out) const;
 
     bool m_constructed = false;
     bool m_fromConstructed = false;  // an octet string that came in pieces

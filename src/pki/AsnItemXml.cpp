@@ -67,31 +67,6 @@ static bool moveOut(const unsigned char* octets, unsigned int n, ExtPtrArray& ex
     return false;
 }
 
-bool AsnItem::partsToXml(StringBuffer& out, ExtPtrArray* extData) const {
-    for (int i = 0; i < m_parts->getSize(); ++i) {
-        if (!getSubItem_doNotDelete(i)->toXmlUtf8(out, extData)) return false;
-    }
-    return true;
-}
-
-// <contextSpecific tag="0" constructed="1">…</contextSpecific>
-bool AsnItem::generalToXml(StringBuffer& out, ExtPtrArray* extData) const {
-    static const char* const kClasses[] = {"universal", "application", "contextSpecific", "private"};
-    const char* name = kClasses[m_class];
-    if (!out.appendChar('<') || !out.append2(name, " tag=\"") || !out.append(m_tag) ||
-        !out.append2("\" constructed=\"", m_constructed ? "1\"" : "0\""))
-        return false;
-    if (!m_constructed && !m_size) return out.append(" />");
-    if (m_constructed) {
-        if (!out.appendChar('>') || !partsToXml(out, extData)) return false;
-    } else if (extData && m_size > kLargest) {
-        if (!out.append(" src=\"ext\">") || !moveOut(m_octets, m_size, *extData, out)) return false;
-    } else if (!out.appendChar('>') || !appendBase64Lines(out, m_octets, m_size, 80) || !out.append("\r\n")) {
-        return false;
-    }
-    return out.append3("</", name, ">");
-}
-
 // Null for types that have no element of their own.
 static const char* elementName(unsigned int tag) {
     switch (tag) {
@@ -128,13 +103,49 @@ static const char* elementName(unsigned int tag) {
     }
 }
 
-bool AsnItem::contentToXml(StringBuffer& out, ExtPtrArray* extData) const {
+// ---- Constructed items ----
+
+static const char* const kClasses[] = {"universal", "application", "contextSpecific", "private"};
+
+// <contextSpecific tag="0" constructed="1"
+static bool openGeneral(StringBuffer& out, int asnClass, unsigned int tag, bool constructed) {
+    return out.appendChar('<') && out.append2(kClasses[asnClass], " tag=\"") && out.append(tag) &&
+           out.append2("\" constructed=\"", constructed ? "1\"" : "0\"");
+}
+
+bool AsnItem::hasXmlParts(int asnClass, unsigned int tag) {
+    return asnClass || !elementName(tag) || tag == Asn1::kSequence || tag == Asn1::kSet;
+}
+
+bool AsnItem::openXml(StringBuffer& out, int asnClass, unsigned int tag) {
+    if (!asnClass && tag == Asn1::kSequence) return out.append("<sequence>");
+    if (!asnClass && tag == Asn1::kSet) return out.append("<set>");
+    return openGeneral(out, asnClass, tag, true) && out.appendChar('>');
+}
+
+bool AsnItem::closeXml(StringBuffer& out, int asnClass, unsigned int tag) {
+    if (!asnClass && tag == Asn1::kSequence) return out.append("</sequence>");
+    if (!asnClass && tag == Asn1::kSet) return out.append("</set>");
+    return out.append3("</", kClasses[asnClass], ">");
+}
+
+// ---- Primitive items ----
+
+bool AsnItem::generalToXml(StringBuffer& out, ExtPtrArray* extData) const {
+    if (!openGeneral(out, m_class, m_tag, false)) return false;
+    if (!m_size) return out.append(" />");
+    if (extData && m_size > kLargest) {
+        if (!out.append(" src=\"ext\">") || !moveOut(m_octets, m_size, *extData, out)) return false;
+    } else if (!out.appendChar('>') || !appendBase64Lines(out, m_octets, m_size, 80) || !out.append("\r\n")) {
+        return false;
+    }
+    return out.append3("</", kClasses[m_class], ">");
+}
+
+bool AsnItem::contentToXml(StringBuffer& out) const {
     const unsigned char* octets = get_uc();
     const unsigned int n = getOctetCount();
     switch (m_tag) {
-        case Asn1::kSequence:
-        case Asn1::kSet:
-            return !m_constructed || partsToXml(out, extData);
         case Asn1::kBoolean:
             return out.appendChar(get_boolVal() ? '1' : '0');
         case Asn1::kInteger:
@@ -160,8 +171,12 @@ static bool appendBitsElement(StringBuffer& out, const unsigned char* octets, un
     return out.append("\">") && appendHex(out, octets, n - 1) && appendHex(out, &last, 1) && out.append("</bits>");
 }
 
-// The type alone decides the element: of a string in pieces that Der didn't join, nothing but its type is left.
 bool AsnItem::toXmlUtf8(StringBuffer& out, ExtPtrArray* extData) const {
+    if (m_constructed && hasXmlParts(m_class, m_tag)) {
+        bool ok = openXml(out, m_class, m_tag);
+        for (int i = 0; ok && i < m_parts->getSize(); ++i) ok = getSubItem_doNotDelete(i)->toXmlUtf8(out, extData);
+        return ok && closeXml(out, m_class, m_tag);
+    }
     const char* name = m_class ? nullptr : elementName(m_tag);
     if (!name) return generalToXml(out, extData);
     const unsigned char* octets = get_uc();
@@ -171,7 +186,7 @@ bool AsnItem::toXmlUtf8(StringBuffer& out, ExtPtrArray* extData) const {
     if (m_tag == Asn1::kOctetString && extData && n > kLargest)
         return out.append2("<octets src=\"ext\"", m_fromConstructed ? " fromConstructed=\"1\">" : ">") &&
                moveOut(octets, n, *extData, out) && out.append("</octets>");
-    return out.append3("<", name, ">") && contentToXml(out, extData) && out.append3("</", name, ">");
+    return out.append3("<", name, ">") && contentToXml(out) && out.append3("</", name, ">");
 }
 
 void AsnItem::outlineToXml(StringBuffer& out) const {

@@ -8,15 +8,13 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/ExtPtrArray.h"
 #include "core/log/LogBase.h"
-#include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/_zvHash.h"
 #include "pki/Asn1.h"
 #include "pki/AsnItem.h"
-#include "pki/BerHeader.h"
+#include "pki/DerReader.h"
 #include "pki/Oid.h"
-#include "pki/OidText.h"
 
 // ---- Decoding ----
 
@@ -25,139 +23,10 @@ struct ItemArray : ExtPtrArray {
     ItemArray() { m_ownsObjects = true; }
 };
 
-// What the levels of one decoding share.
-struct Der::Decoding {
-    LogBase& log;
-    const bool failOnBadHeader;
-    const bool borrow;                  // the items may point into the data
-    bool abort = false;                 // a length runs past the end: nothing behind it can be trusted
-    bool reportedPrimitiveSet = false;  // once is enough
-};
-
-static bool isOid(const AsnItem& item) { return item.getDataCount() && item.getOctetCount() <= kMostOidOctets; }
-
-// Content that can't be of that type gives a message.
-static const char* readContent(AsnItem& item, unsigned int tag, const unsigned char* data, unsigned int length) {
-    switch (tag) {
-        case Asn1::kBoolean:
-            return length == 1 ? nullptr : "Invalid ASN.1 - cannot decode boolean.";
-        case Asn1::kInteger:
-            return length ? nullptr : "Invalid ASN.1 - cannot decode integer.";
-        case Asn1::kBitString:
-            return item.borrowBits(data, length) ? nullptr : "Invalid ASN.1 - cannot decode bit string.";
-        case Asn1::kNull:
-            item.set_null();
-            return nullptr;
-        case Asn1::kOid:
-            return isOid(item) ? nullptr : "Invalid ASN.1 - cannot decode OID.";
-        case Asn1::kRelativeOid:
-            return isOid(item) ? nullptr : "Invalid ASN.1 - cannot decode Relative OID.";
-        case Asn1::kUtf8String:
-            return item.borrowUtf8(data, length) ? nullptr : "Invalid ASN.1 - cannot decode UTF-8 string.";
-        default:
-            return nullptr;
-    }
-}
-
-bool Der::decodePrimitive(AsnItem& item, const BerHeader& header, const unsigned char* data, unsigned int left,
-                          Decoding& state) {
-    const unsigned int length = header.contentLength;
-    if (length > left) {
-        state.abort = true;
-        state.log.LogError(header.asnClass ? "ASN.1 data length exceeds remaining number of bytes available."
-                                           : "Data length exceeds remaining amount of ASN.1 data.");
-        state.log.LogError(header.asnClass ? "This is probably not ASN.1..." : "This is probably not ASN.1..");
-        return false;
-    }
-    unsigned int tag = header.tag;
-    if (tag == Asn1::kSequence || tag == Asn1::kSet) {
-        if (!state.reportedPrimitiveSet) state.log.LogError("Found primitive SEQUENCE or SETOF in ASN.1!");
-        state.reportedPrimitiveSet = true;
-        tag = Asn1::kOctetString;
-    }
-    item.borrow(tag, header.asnClass, data, length);
-    if (const char* error = header.asnClass ? nullptr : readContent(item, tag, data, length)) {
-        state.log.LogError(error);
-        return false;
-    }
-    return state.borrow || item.own();
-}
-
-// Null when the element is damaged, or when something inside it is in a way that fails the whole.
-bool Der::decodeConstructed(AsnItem& item, const BerHeader& header, const unsigned char* data, unsigned int left,
-                            int depth, unsigned int& consumed, bool& failed, Decoding& state) {
-    const unsigned int length = header.indefinite ? left : header.contentLength;
-    if (length > left) {
-        state.abort = true;
-        state.log.LogError("ASN data length exceeds remaining number of bytes available.");
-        state.log.LogDataUint32("tag", header.tag);
-        state.log.LogDataUint32("idClass", header.asnClass);
-        state.log.LogDataBool("bConstructed", header.constructed);
-        state.log.LogDataUint32("headerLen", header.headerLength);
-        state.log.LogDataUint32("dataLen", header.contentLength);
-        state.log.LogDataUint32("inlen", left);
-        return false;
-    }
-    ExtPtrArray* parts = item.set_constructed(header.tag, header.asnClass, nullptr);
-    consumed = 0;
-    if (!parts || (length && !decode_sequence_flexi(data, length, depth + 1, false, consumed, *parts, state))) {
-        state.log.LogError("Failed to decode ASN.1 contructed.");
-        failed = true;
-        return false;
-    }
-    if (state.abort) {
-        state.log.LogError("Abort ASN.1 processing...");
-        state.log.LogDataLong("recursiveDepth", depth);
-    }
-    return header.tag != Asn1::kOctetString || item.joinPieces();
-}
-
-// Appends the elements of one level to `items`; `consumed` tells how far that went. Damage ends the level, and those
-// around it too, since they go on where it stopped; false only when all is to fail.
-bool Der::decode_sequence_flexi(const unsigned char* data, unsigned int length, int depth, bool firstOnly,
-                                unsigned int& consumed, ExtPtrArray& items, Decoding& state) {
-    consumed = 0;
-    if (depth > Asn1::kMostLevels) {
-        state.log.LogError("ASN.1 is nested too deeply.");
-        return false;
-    }
-    while (consumed < length) {
-        BerHeader header;
-        if (!header.read(data + consumed, length - consumed)) {
-            state.log.LogError(header.error);
-            if (header.error == BerHeader::kLengthTooLong) BerHeader::explainLengthTooLong(state.log);
-            state.log.LogError("Failed to parse ASN.1 header.");
-            return !state.failOnBadHeader;
-        }
-        const unsigned int start = consumed + header.headerLength;
-        if (header.endOfContents) {
-            consumed = start;
-            return true;
-        }
-        ObjectOwner owner;
-        AsnItem* item = AsnItem::createNewObject();
-        owner.m_object = item;
-        if (!item) return false;
-        unsigned int used = header.contentLength;
-        if (header.constructed) {
-            bool failed = false;
-            if (!decodeConstructed(*item, header, data + start, length - start, depth, used, failed, state))
-                return !failed;
-        } else if (!decodePrimitive(*item, header, data + start, length - start, state)) {
-            return true;
-        }
-        if (!items.appendPtr(item)) return false;
-        owner.m_object = nullptr;
-        consumed = start + used;
-        if (state.abort || (firstOnly && header.constructed)) return true;
-    }
-    return true;
-}
-
 AsnItem* Der::DecodeAsn(const unsigned char* data, unsigned int length, unsigned int& consumed, LogBase& log) {
     ItemArray items;
-    Decoding state{log, false, false};
-    if (!data || !decode_sequence_flexi(data, length, 1, true, consumed, items, state)) return nullptr;
+    DerItemBuilder builder(items, false);
+    if (!data || !DerReader(builder, false, log).read(data, length, true, consumed)) return nullptr;
     return static_cast<AsnItem*>(items.removeAt(0));
 }
 
@@ -307,37 +176,13 @@ bool Der::readDigestInfo(const unsigned char* data, unsigned int n, int& hashId,
     return false;
 }
 
-// ---- The XML form ----
-
-bool Der::der_to_xml(const DataBuffer& der, bool failOnBadHeader, bool firstOnly, StringBuffer& out,
-                     ExtPtrArray* extData, LogBase& log) {
-    LogContextExitor context(log, "der_to_xml");
-    out.clear();
-    if (der.empty()) {
-        log.LogError("Failed to decode DER -- number of bytes in DER is zero.");
-        return false;
-    }
-    ItemArray items;
-    Decoding state{log, failOnBadHeader, true};
-    unsigned int consumed;
-    if (!decode_sequence_flexi(der.getData2(), der.getSize(), 1, firstOnly, consumed, items, state)) return false;
-    const int count = items.getSize();
-    if (count == 0) {
-        log.LogError("DER contains no ASN.1 nodes.");
-        return false;
-    }
-    bool ok = count == 1 || out.append("<sequence>");
-    for (int i = 0; ok && i < count; ++i) ok = static_cast<AsnItem*>(items.elementAt(i))->toXmlUtf8(out, extData);
-    return ok && (count == 1 || out.append("</sequence>"));
-}
-
 bool Der::logDerAsXml(const DataBuffer& der, LogBase& log) {
     if (log.isDiscarding()) return true;
     ItemArray items;
-    Decoding state{log, true, true};
+    DerItemBuilder builder(items, true);
     unsigned int consumed;
     StringBuffer xml;
-    if (!decode_sequence_flexi(der.getData2(), der.getSize(), 1, false, consumed, items, state)) return false;
+    if (!DerReader(builder, true, log).read(der.getData2(), der.getSize(), false, consumed)) return false;
     for (int i = 0; i < items.getSize(); ++i) static_cast<AsnItem*>(items.elementAt(i))->outlineToXml(xml);
     log.LogDataSb("der_xml", xml);
     return true;

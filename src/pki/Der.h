@@ -7,7 +7,6 @@ class ExtPtrArray;
 class LogBase;
 class StringBuffer;
 class TreeNode;
-struct BerHeader;
 
 // DER to and from trees of AsnItem, and the XML form of ASN.1 in which certificates, messages and key stores are read:
 //
@@ -57,14 +56,6 @@ class Der {
     static int parseOcspReply(const DataBuffer& reply, ClsJsonObject& json, LogBase& log);
 
   private:
-    struct Decoding;
-
-    static bool decode_sequence_flexi(const unsigned char* data, unsigned int length, int depth, bool firstOnly,
-                                      unsigned int& consumed, ExtPtrArray& items, Decoding& state);
-    static bool decodePrimitive(AsnItem& item, const BerHeader& header, const unsigned char* data, unsigned int left,
-                                Decoding& state);
-    static bool decodeConstructed(AsnItem& item, const BerHeader& header, const unsigned char* data, unsigned int left,
-                                  int depth, unsigned int& consumed, bool& failed, Decoding& state);
     static bool encodeItem(const AsnItem& item, DataBuffer& out, int level);
     static bool encodeParts(const ExtPtrArray& items, unsigned char identifier, DataBuffer& out, int level);
     static bool encodeSorted(const ExtPtrArray& items, DataBuffer& out, int level);

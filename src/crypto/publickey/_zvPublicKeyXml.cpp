@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
@@ -27,11 +28,14 @@ static const TreeNode* childOf(const TreeNode& element, const char* name) {
     return nullptr;
 }
 
+// The document is ours and goes after this: nothing of a private key may stay in its memory.
 static bool readBytes(const TreeNode* element, DataBuffer& out) {
     out.m_secure = true;
     out.secureClear();
-    return element && ContentCoding::decodeBase64ToDb(element->getContentPtr(), element->getContentSize(), out) &&
-           !out.empty();
+    if (!element || !element->hasContent()) return false;
+    const bool ok = ContentCoding::decodeBase64ToDb(element->getContentPtr(), element->getContentSize(), out);
+    wipeMemory(const_cast<char*>(element->getContentPtr()), element->getContentSize());
+    return ok && !out.empty();
 }
 
 static bool readNumber(const TreeNode& parent, const char* name, mp_int& out) {
