@@ -2,19 +2,23 @@
 // most that was in use on the way, the text aside.
 
 #include <benchmark/benchmark.h>
+#include <libxml/c14n.h>
 #include <libxml/parser.h>
 #include <libxml/tree.h>
 #include <libxml/xmlsave.h>
 #include <malloc.h>
 
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 #include <vector>
 
+#include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "xml/TreeNode.h"
+#include "xml/XmlCanon.h"
 
 namespace {
 
@@ -169,5 +173,89 @@ void write(benchmark::State& state) {
 }
 BENCHMARK_TEMPLATE(write, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
 BENCHMARK_TEMPLATE(write, Libxml2)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
+
+// ---- Canonical forms; libxml2's time has no parsing in it ----
+
+enum Shape { kFlat, kDeep, kNumShapes };
+
+std::string makeShape(int shape) {
+    std::string text;
+    s_seed = 1;
+    if (shape == kFlat) {
+        text = "<r xmlns:a='urn:a' xmlns:b='urn:b'>";
+        while (text.size() < 50000000) {
+            std::string n = std::to_string(next());
+            text +=
+                "<a:item b:id='" + n + "' kind='x'><name>Some text &amp; more</name><b:n>" + n + "</b:n></a:item>\n";
+        }
+        return text + "</r>";
+    }
+    constexpr int kDepth = 100000;
+    for (int i = 0; i < kDepth; ++i)
+        text += "<p" + std::to_string(i % 10) + ":a xmlns:p" + std::to_string(i % 10) + "='u'>";
+    for (int i = kDepth - 1; i >= 0; --i) text += "</p" + std::to_string(i % 10) + ":a>";
+    return text;
+}
+
+void canonical(benchmark::State& state) {
+    std::string text = makeShape(static_cast<int>(state.range(0)));
+    StringBuffer xml;
+    xml.appendN(text.data(), static_cast<unsigned int>(text.size()));
+    LogNull log;
+    for (auto _ : state) {
+        XmlCanon canon;
+        canon.m_method = static_cast<int>(state.range(1));
+        StringBuffer out;
+        if (!canon.xmlCanonicalize(xml, nullptr, 0, out, log)) state.SkipWithError("failed");
+    }
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * text.size()));
+}
+BENCHMARK(canonical)->ArgsProduct({{kFlat, kDeep}, {1, 2}})->Unit(benchmark::kMillisecond);
+
+void canonicalLibxml2(benchmark::State& state) {
+    std::string text = makeShape(static_cast<int>(state.range(0)));
+    xmlDocPtr doc = Libxml2::parse(text);
+    for (auto _ : state) {
+        xmlChar* out = nullptr;
+        int mode = state.range(1) == 1 ? XML_C14N_1_0 : XML_C14N_EXCLUSIVE_1_0;
+        if (xmlC14NDocDumpMemory(doc, nullptr, mode, nullptr, 0, &out) < 0) state.SkipWithError("failed");
+        xmlFree(out);
+    }
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * text.size()));
+    xmlFreeDoc(doc);
+}
+BENCHMARK(canonicalLibxml2)->ArgsProduct({{kFlat}, {1, 2}})->Unit(benchmark::kMillisecond);
+
+// ---- Work on many siblings: the time for each must stay the same ----
+
+void siblings(benchmark::State& state) {
+    auto count = static_cast<int>(state.range(0));
+    std::string text = "<r>";
+    for (int i = 0; i < count; ++i) text += "<x>" + std::to_string(int64_t{i} * 7919 % count) + "</x>";
+    double index = 0, search = 0, sort = 0, remove = 0;
+    auto seconds = [](auto work) {
+        auto start = std::chrono::steady_clock::now();
+        work();
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    };
+    for (auto _ : state) {
+        TreeNode* root = Ours::parse(text);
+        index += seconds([=] {
+            for (int i = 0; i < count; ++i) benchmark::DoNotOptimize(root->getNthChildWithTag(i, "x"));
+        });
+        search += seconds([=] {
+            for (TreeNode* x = nullptr; (x = root->searchForTag(x, "x"));) benchmark::DoNotOptimize(x);
+        });
+        sort += seconds([=] { root->sortByContent(true, false); });
+        remove += seconds([=] { root->removeAllChildren(); });
+        Ours::free(root);
+    }
+    double per = 1e9 / count / static_cast<double>(state.iterations());
+    state.counters["index_ns"] = index * per;
+    state.counters["search_ns"] = search * per;
+    state.counters["sort_ns"] = sort * per;
+    state.counters["remove_ns"] = remove * per;
+}
+BENCHMARK(siblings)->Arg(1000)->Arg(100000)->Arg(1000000)->Unit(benchmark::kMillisecond);
 
 }  // namespace
