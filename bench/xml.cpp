@@ -17,8 +17,8 @@
 
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
+#include "xml/text/XmlCanon.h"
 #include "xml/TreeNode.h"
-#include "xml/XmlCanon.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "xml/_zvXmlTag.h"
+#include "xml/text/_zvXmlTag.h"
 
 #include <cstdlib>
 

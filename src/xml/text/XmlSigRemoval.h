@@ -1,6 +1,6 @@
 #pragma once
 
-#include "xml/_zvXmlSax.h"
+#include "xml/text/_zvXmlSax.h"
 
 // Copies a document's text without its XML signatures: elements named Signature or ds:Signature, and those of that name
 // with another prefix that declare a namespace with "xmldsig" in it themselves. Everything else stays byte for byte.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/containers/_zvHashMap.h"
-#include "xml/_zvXmlTag.h"
+#include "xml/text/_zvXmlTag.h"
 
 // What the internal subset of a document type declaration says about entities and attributes. External subsets and
 // parameter entities aren't read. A later declaration of the same thing wins, also one of a second DOCTYPE.

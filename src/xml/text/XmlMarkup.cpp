@@ -1,4 +1,4 @@
-#include "xml/XmlMarkup.h"
+#include "xml/text/XmlMarkup.h"
 
 #include "core/log/LogBase.h"
 

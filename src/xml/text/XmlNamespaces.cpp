@@ -1,4 +1,4 @@
-#include "xml/XmlNamespaces.h"
+#include "xml/text/XmlNamespaces.h"
 
 #include <cstdlib>
 #include <initializer_list>

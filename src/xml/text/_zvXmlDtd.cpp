@@ -1,11 +1,11 @@
-#include "xml/_zvXmlDtd.h"
+#include "xml/text/_zvXmlDtd.h"
 
 #include <initializer_list>
 #include <new>
 
 #include "core/containers/ExtPtrArray.h"
 #include "core/log/LogContextExitor.h"
-#include "xml/XmlMarkup.h"
+#include "xml/text/XmlMarkup.h"
 
 class _zvXmlDtd::Default : public NonRefCountedObj {
   public:

@@ -1,4 +1,4 @@
-#include "xml/XmlExpander.h"
+#include "xml/text/XmlExpander.h"
 
 #include "core/log/LogBase.h"
 

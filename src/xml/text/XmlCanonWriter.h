@@ -1,9 +1,9 @@
 #pragma once
 
 #include "core/strings/Utf8Char.h"
-#include "xml/XmlCanon.h"
-#include "xml/XmlExpander.h"
-#include "xml/XmlNamespaces.h"
+#include "xml/text/XmlCanon.h"
+#include "xml/text/XmlExpander.h"
+#include "xml/text/XmlNamespaces.h"
 
 // Writes canonical tags, and knows the namespaces that are in force. Results of type bool are false after an error,
 // whose reason is in the log.

@@ -1,12 +1,12 @@
-#include "xml/XmlCanon.h"
+#include "xml/text/XmlCanon.h"
 
 #include <cstdlib>
 
 #include "core/log/LogContextExitor.h"
 #include "core/strings/Utf8Char.h"
 #include "xml/GrowArray.h"
-#include "xml/XmlCanonWriter.h"
-#include "xml/XmlMarkup.h"
+#include "xml/text/XmlCanonWriter.h"
+#include "xml/text/XmlMarkup.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
-#include "xml/XmlSigLocate.h"
+#include "xml/text/XmlSigLocate.h"
 
 #include <new>
 
-#include "xml/_zvXmlDtd.h"
+#include "xml/text/_zvXmlDtd.h"
 
 // What is known of an open signature.
 class XmlSigLocate::Signature : public ZelvaneObject {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/containers/ExtPtrArray.h"
-#include "xml/_zvXmlSax.h"
+#include "xml/text/_zvXmlSax.h"
 
 // Where a signature and its parts lie in a document's text: bytes from the first one, a byte-order mark included. Of
 // what isn't there, all is 0.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "xml/_zvXmlDtd.h"
+#include "xml/text/_zvXmlDtd.h"
 
 class LogBase;
 

@@ -1,6 +1,6 @@
-#include "xml/XmlSigRemoval.h"
+#include "xml/text/XmlSigRemoval.h"
 
-#include "xml/_zvXmlDtd.h"
+#include "xml/text/_zvXmlDtd.h"
 
 static bool isSignature(const _zvXmlTag& tag) {
     if (!tag.isNamed("Signature")) return false;

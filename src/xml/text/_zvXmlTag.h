@@ -1,6 +1,6 @@
 #pragma once
 
-#include "xml/XmlSlice.h"
+#include "xml/text/XmlSlice.h"
 
 class LogBase;
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "xml/XmlSlice.h"
+#include "xml/text/XmlSlice.h"
 
 // What prefixes stand for while elements open and close: once as the document declares it, and once as its canonical
 // form does. The time that anything takes doesn't grow with the depth of the document or the number of its prefixes.

@@ -6,7 +6,7 @@
 #include "core/strings/StringBuffer.h"
 #include "support/Command.h"
 #include "support/TempDir.h"
-#include "xml/XmlCanon.h"
+#include "xml/text/XmlCanon.h"
 
 namespace {
 

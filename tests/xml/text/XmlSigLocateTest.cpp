@@ -2,9 +2,9 @@
 
 #include "core/log/LogNull.h"
 #include "support/TempDir.h"
-#include "xml/_zvXmlDtd.h"
-#include "xml/XmlSigLocate.h"
-#include "xml/XmlSigRemoval.h"
+#include "xml/text/_zvXmlDtd.h"
+#include "xml/text/XmlSigLocate.h"
+#include "xml/text/XmlSigRemoval.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "xml/_zvXmlTag.h"
+#include "xml/text/_zvXmlTag.h"
 
 class LogBase;
 class _zvXmlDtd;

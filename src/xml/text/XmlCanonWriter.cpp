@@ -1,4 +1,4 @@
-#include "xml/XmlCanonWriter.h"
+#include "xml/text/XmlCanonWriter.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,8 +1,8 @@
-#include "xml/_zvXmlSax.h"
+#include "xml/text/_zvXmlSax.h"
 
 #include "core/log/LogContextExitor.h"
-#include "xml/_zvXmlDtd.h"
-#include "xml/XmlMarkup.h"
+#include "xml/text/_zvXmlDtd.h"
+#include "xml/text/XmlMarkup.h"
 
 static const char* findByte(const char* p, const char* end, char c) {
     const void* found = memchr(p, c, static_cast<size_t>(end - p));
