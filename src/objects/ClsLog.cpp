@@ -4,6 +4,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/XString.h"
+#include "crypto/hash/_zvHash.h"
 
 ClsLog* ClsLog::createNewCls() { return new (std::nothrow) ClsLog; }
 
@@ -71,4 +72,10 @@ void ClsLog::LogTimestamp(const XString& tag) {
 void ClsLog::LogDateTime(const XString& tag, bool gmt) {
     CritSecExitor lock(this);
     m_log.LogDateTime(tag.getUtf8(), gmt);
+}
+
+void ClsLog::LogHash2(const XString& tag, const XString& hashAlg, const DataBuffer& data) {
+    DataBuffer digest;
+    _zvHash::doHash(data.getData2(), data.getSize(), _zvHash::hashId(hashAlg.getUtf8()), digest);
+    LogDataHex(tag, digest);
 }

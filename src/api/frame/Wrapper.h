@@ -58,11 +58,16 @@ inline int endCount(ClsBase& impl, int count) {  // negative: failure
 }
 
 // For an object that the call has made, with a reference for us: a new exported object around it. Null when there is
-// none, or no memory; then LastMethodSuccess stays false.
+// none, or no memory.
 template <class Exported>
-Exported* wrapResult(ClsBase& impl, ClsBase* result) {
+Exported* wrapped(ClsBase* result) {
     Exported* wrapper = result ? new (std::nothrow) Exported(*result) : nullptr;
     if (result && !wrapper) result->deleteSelf();
+    return wrapper;
+}
+template <class Exported>
+Exported* wrapResult(ClsBase& impl, ClsBase* result) {  // and sets LastMethodSuccess
+    Exported* wrapper = wrapped<Exported>(result);
     impl.put_LastMethodSuccess(wrapper != nullptr);
     return wrapper;
 }
