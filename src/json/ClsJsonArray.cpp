@@ -40,6 +40,10 @@ int ClsJsonArray::get_Size() const {
 bool ClsJsonArray::loadJsonArray(const DataBuffer& bytes, LogBase& log) {
     CritSecExitor lock(this);
     static constexpr char kBefore[] = "{\"array\":";
+    static constexpr unsigned int kMaxPath = 199;
+    if (bytes.getSize() <= kMaxPath && !bytes.containsChar('[')) {
+        log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
+    }
     DataBuffer text;
     if (bytes.getSize() > UINT32_MAX - sizeof kBefore || !text.ensureBuffer(bytes.getSize() + sizeof kBefore)) {
         return false;
@@ -304,9 +308,12 @@ bool ClsJsonArray::AddObjectCopyAt(int index, ClsJsonObject& source) {
     _zvJsonValue copy;
     if (!source.copyNode(true, pool, copy)) return false;
     _zvJsonLock json(*this);
-    if (!json.m_node) return false;
-    json.m_doc->adopt(pool);
-    return json.m_doc->insertElement(json.m_node, index, copy);
+    if (json.m_node) {
+        json.m_doc->adopt(pool);
+        if (json.m_doc->insertElement(json.m_node, index, copy)) return true;
+    }
+    m_log.LogError("Failed to add object at the given index.");
+    return false;
 }
 
 bool ClsJsonArray::AppendArrayItems(ClsJsonArray& source) {

@@ -120,10 +120,10 @@ bool ClsJsonObject::IsNullAt(int index) {
 bool ClsJsonObject::nameValueAtUtf8(int index, StringBuffer& name, StringBuffer& value) {
     name.clear();
     value.clear();
+    CritSecExitor lock(this);
     _zvJsonLock json(*this);
-    const _zvJsonValue* found = valueAt(json, index);
-    return found && json.m_doc->appendText(json.m_node->nameAt(static_cast<unsigned int>(index)), name) &&
-           json.m_doc->appendText(*found, value);
+    return valueAt(json, index) &&
+           json.m_doc->appendText(json.m_node->nameAt(static_cast<unsigned int>(index)), name) && sbAt(index, value);
 }
 
 int ClsJsonObject::indexOfName(const char* name) const {

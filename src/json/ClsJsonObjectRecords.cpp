@@ -171,6 +171,7 @@ bool ClsJsonObject::firebasePut(const char* path, const char* value, int dataTyp
     bool found = json.m_node && pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kString, place);
     if (type == kJsonNull) {
         if (found && place.node->isObject()) {
+            if (log.m_verboseLogging) log.LogDataUint32("removingMemberAt", place.index);
             json.m_doc->remove(place.node, place.index);
         } else if (found) {  // the elements behind it keep their places
             json.m_doc->replace(place.value(), _zvJsonValue::shortText("null", 4, false));
@@ -256,6 +257,9 @@ bool ClsJsonObject::firebasePatch(const char* path, const char* jsonText, int da
             json.m_doc->appendText(patch.node()->nameAt(i), name);
             log.LogData("patchMemberType", typeName(json.m_doc->typeOf(patch.node()->valueAt(i))));
             log.LogDataSb("patchMemberName", name);
+            bool exists = json.m_doc->find(target, name.getString(), name.getSize()) >= 0;
+            log.LogInfo(exists ? "patch member already exists, replacing member..."
+                               : "patch member does not yet exist, adding new member...");
         }
     }
     return json.m_doc->mergeMembers(target, patch);

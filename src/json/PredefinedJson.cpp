@@ -10,6 +10,12 @@ struct Templates {
     ZelvaneCritSec m_lock;
     _zvHashMap* m_texts = nullptr;
     bool m_finalized = false;
+
+    // Created on first use; null after the clean-up.
+    _zvHashMap* texts() {
+        if (!m_texts && !m_finalized) m_texts = _zvHashMap::createNewObject(0);
+        return m_texts;
+    }
 };
 
 // Lives until the process ends, so that a late caller still finds the lock.
@@ -24,15 +30,13 @@ bool PredefinedJson::getPredefinedJson(const char* name, StringBuffer& out) {
     Templates& all = templates();
     CritSecExitor lock(&all.m_lock);
     out.clear();
-    return all.m_texts && all.m_texts->hashLookupString(name, out);
+    return all.texts() && all.texts()->hashLookupString(name, out);
 }
 
 bool PredefinedJson::addPredefinedJson(const char* name, const StringBuffer& text) {
     Templates& all = templates();
     CritSecExitor lock(&all.m_lock);
-    if (all.m_finalized) return false;
-    if (!all.m_texts) all.m_texts = _zvHashMap::createNewObject(0);
-    return all.m_texts && all.m_texts->hashInsertString(name, text.getString());
+    return all.texts() && all.texts()->hashInsertString(name, text.getString());
 }
 
 void PredefinedJson::cleanupMemory() {

@@ -56,7 +56,12 @@ _zvJsonAnchor* _zvJsonDoc::addHandle(_zvJsonNode* node) {
 void _zvJsonDoc::dropHandle(_zvJsonAnchor* held) {
     if (!held || --held->handles > 0 || held == &m_rootAnchor) return;
     --m_numHeld;
-    if (!held->node) m_pool.release(held, sizeof *held);
+    if (held->node && (held->index || held->searched)) return;
+    if (held->node) {  // it does without an anchor again
+        held->node->m_bits &= ~uint64_t{_zvJsonNode::kAnchored};
+        held->node->setPointee(held->slots);
+    }
+    m_pool.release(held, sizeof *held);
 }
 
 void _zvJsonDoc::setSlots(_zvJsonNode* node, _zvJsonValue* slots, unsigned int count) const {
@@ -354,7 +359,7 @@ _zvJsonNode* _zvJsonDoc::findObjectWithMember(_zvJsonNode* node, const char* nam
         }
         if (open.m_size == 0) return nullptr;
         next = static_cast<unsigned int>(open.pop());
-        node = open.popPointer<_zvJsonNode>();
+        node = static_cast<_zvJsonNode*>(open.popPointer());
     }
 }
 
@@ -605,8 +610,8 @@ bool _zvJsonDoc::copyValue(const _zvJsonDoc& from, const _zvJsonValue& value, _z
 
     if (!copyOne(value, out)) return false;
     while (open.m_size) {
-        auto* place = open.popPointer<_zvJsonValue>();
-        auto* source = open.popPointer<_zvJsonNode>();
+        auto* place = static_cast<_zvJsonValue*>(open.popPointer());
+        auto* source = static_cast<_zvJsonNode*>(open.popPointer());
         auto* node = static_cast<_zvJsonNode*>(pool.allocate(sizeof(_zvJsonNode)));
         auto* slots = static_cast<_zvJsonValue*>(pool.allocate(source->numSlots() * sizeof(_zvJsonValue)));
         if (!node || !slots) return false;

@@ -16,8 +16,8 @@ struct _zvJsonEmitParams {
     _zvHashMap* m_vars = nullptr;  // texts for "{$name}" in strings; null: no substitution. Not owned.
 };
 
-// A JSON document: a tree of nodes whose root is an object. The text of a parse stays, and the tree refers to it; what
-// is stored later lies in the pool.
+// A JSON document: a tree of nodes whose root is an object. Of a parsed text the document keeps what doesn't fit into
+// values; what is stored later lies in the pool.
 //
 // Every handle has one reference on the document. Whoever reads or changes it holds its lock, and never that of a
 // second document. A pointer to a value is good until the node that holds it changes.
@@ -41,8 +41,8 @@ class _zvJsonDoc : public RefCountedObject {
         bool lowerCaseNames = false;
         bool postmanVariables = false;  // {{name}} and (name) stand for values
     };
-    // Fills an object without members from the first object in the text. Syntax errors are skipped. For the root the
-    // document keeps the text: a copy, or the buffer's own bytes.
+    // Fills an object without members from the first object in the text. Syntax errors are skipped. With `takeText` the
+    // root takes the buffer's bytes over.
     ParseResult parse(DataBuffer& text, bool takeText, _zvJsonNode* target, const ParseOptions& options);
     // Appends. False also when an output of 4 GiB doesn't do.
     bool emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const;

@@ -99,7 +99,7 @@ bool Emitter::run(const _zvJsonNode* node, size_t expectedSize) {
             m_writer.put(node->isObject() ? '}' : ']');
             if (open.m_size == 0) break;
             next = static_cast<unsigned int>(open.pop());
-            node = open.popPointer<const _zvJsonNode>();
+            node = static_cast<const _zvJsonNode*>(open.popPointer());
             first = false;
             continue;
         }
@@ -194,6 +194,13 @@ bool Emitter::isOmitted(const _zvJsonValue& value) const {
 }  // namespace
 
 bool _zvJsonDoc::emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const {
-    Emitter emitter(*this, params, out);
-    return emitter.run(node, node == &m_root ? m_parsedSize : 0);
+    static constexpr unsigned int kLarge = 4096;
+    unsigned int expected = node == &m_root ? m_parsedSize : 0;
+    bool ok;
+    {
+        Emitter emitter(*this, params, out);
+        ok = emitter.run(node, expected);
+    }
+    if (expected > kLarge && out.getSize() < expected / 2) out.minimizeMemoryUsage();
+    return ok;
 }

@@ -321,9 +321,9 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
 // Gives back the memory behind a text that turned out shorter than its buffer: pages where there are many, else by a
 // copy to a smaller block.
 static void giveBack(DataBuffer& text) {
-    static constexpr unsigned int kLarge = 1 << 20;
+    static constexpr unsigned int kSmall = 256, kLarge = 1 << 20;
     unsigned int spare = text.getBufSize() - text.getSize();
-    if (spare <= text.getSize() / 4) return;
+    if (spare <= kSmall || spare <= text.getSize() / 4) return;
     if (spare < kLarge) {
         text.minimizeMemoryUsage();
         return;

@@ -36,10 +36,7 @@ class _zvJsonStack {
     }
     bool push(const void* a, uint64_t b) { return push(reinterpret_cast<uintptr_t>(a), b); }
     uint64_t pop() { return m_words[--m_size]; }
-    template <class T>
-    T* popPointer() {
-        return reinterpret_cast<T*>(static_cast<uintptr_t>(pop()));
-    }
+    void* popPointer() { return reinterpret_cast<void*>(static_cast<uintptr_t>(pop())); }
 
     uint64_t* m_words = m_first;
     size_t m_size = 0;

@@ -1,0 +1,144 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <utility>
+#include <vector>
+
+#include "Json.h"
+
+namespace {
+
+std::mt19937 random32(1);
+unsigned int below(unsigned int n) { return random32() % n; }
+
+int numRounds(int usual) {
+    const char* count = getenv("MUTATIONS");
+    return count ? atoi(count) : usual;
+}
+
+std::string randomString() {
+    static const char* const pieces[] = {"a",        "name", "\\\"", "\\\\", "\\n", "\\u00e4",
+                                         "\xC3\xA4", "{",    "]",    ":",    ", "};
+    std::string text = "\"";
+    for (unsigned int n = below(8); n; --n) text += pieces[below(11)];
+    return text + "\"";
+}
+
+std::string randomValue(unsigned int depth) {
+    static const char* const words[] = {"true",
+                                        "false",
+                                        "null",
+                                        "0",
+                                        "-1",
+                                        "1.50",
+                                        "1e400",
+                                        "-0.000001234567",
+                                        "12345678901234567890",
+                                        "3.141592653589793",
+                                        "1700000000000"};
+    unsigned int kind = below(depth > 5 ? 2 : 5);
+    if (kind == 0) return randomString();
+    if (kind == 1) return words[below(11)];
+    std::string text = kind == 2 ? "[" : "{";
+    for (unsigned int n = below(6); n; --n) {
+        if (text.size() > 1) text += ',';
+        if (kind > 2) text += randomString() + ":";
+        text += randomValue(depth + 1);
+    }
+    return text + (kind == 2 ? "]" : "}");
+}
+
+std::string randomObject() { return "{\"first\":" + randomValue(0) + ",\"second member\":" + randomValue(0) + "}"; }
+
+TEST(JsonRandom, ValidDocumentsComeBackEqual) {
+    for (int i = 0; i < 3000; ++i) {
+        std::string text = randomObject();
+        JsonObject json = jsonObject(text);
+        ASSERT_EQ(emitted(json), text);
+        json->put_EmitCompact(false);
+        std::string indented = emitted(json);
+        // Into a document that has others, where texts are copied.
+        JsonObject outer = jsonObject(R"({"x":{}})");
+        JsonObject inner(outer->ObjectAt(0));
+        LogNull log;
+        ASSERT_TRUE(inner->load(indented.data(), static_cast<unsigned int>(indented.size()), log));
+        ASSERT_EQ(emitted(outer), "{\"x\":" + text + "}");
+    }
+}
+
+TEST(JsonRandom, MutatedTextIsHarmless) {
+    for (int i = 0, n = numRounds(20000); i < n; ++i) {
+        std::string text = randomObject();
+        for (unsigned int changes = below(5) + 1; changes; --changes) {
+            size_t at = below(static_cast<unsigned int>(text.size()));
+            if (below(3) == 0) text.resize(at + 1);
+            text[at] = below(2) ? "\"\\{}[]:,"[below(8)] : static_cast<char>(below(255) + 1);
+        }
+        JsonObject json = jsonObject(text);
+        std::string once = emitted(json);
+        ASSERT_TRUE(emitted(jsonObject(once)) == once);
+        JsonObject copy = jsonObject("");
+        ASSERT_TRUE(copy->AppendObjectCopy(XString("copy"), *json));
+        JsonObject part(json->FindObjectWithMember(XString("name")));
+        if (part) part->Clear();
+        ASSERT_NE(emitted(json), "(failed)");
+    }
+}
+
+// The same changes to an object and to a plain list of its members.
+TEST(JsonRandom, ChangesAreKept) {
+    using Member = std::pair<std::string, std::string>;
+    std::vector<Member> members;
+    JsonObject json = jsonObject("");
+    auto nameOf = [](unsigned int i) { return (i % 2 ? "n" : "a longer name ") + std::to_string(i); };
+    auto find = [&members](const std::string& name) {
+        auto found = std::find_if(members.begin(), members.end(), [&name](const Member& m) { return m.first == name; });
+        return found == members.end() ? -1 : static_cast<int>(found - members.begin());
+    };
+    for (int i = 0; i < 40000; ++i) {
+        std::string name = nameOf(below(300)), value(below(40), 'v');
+        XString xname(name.c_str()), xvalue(value.c_str());
+        auto size = static_cast<unsigned int>(members.size());
+        int at = size ? static_cast<int>(below(size)) : 0;
+        switch (below(i % 2000 < 1000 ? 6 : 9)) {
+            case 0:
+            case 1:
+                json->AddStringAt(-1, xname, xvalue);
+                members.emplace_back(name, value);
+                break;
+            case 2:
+                json->AddStringAt(at, xname, xvalue);
+                members.insert(members.begin() + at, {name, value});
+                break;
+            case 3:
+            case 4:
+                ASSERT_EQ(json->IndexOf(xname), find(name));
+                break;
+            case 5:
+                if (size == 0) break;
+                json->RenameAt(at, xname);
+                members[static_cast<size_t>(at)].first = name;
+                break;
+            case 6:
+            case 7:
+                if (size == 0) break;
+                json->DeleteAt(at);
+                members.erase(members.begin() + at);
+                break;
+            default:
+                if (size == 0) break;
+                json->MoveMember(at, 0);
+                std::rotate(members.begin(), members.begin() + at, members.begin() + at + 1);
+                break;
+        }
+    }
+    std::string expected = "{";
+    for (const Member& m : members) {
+        expected += (expected.size() > 1 ? ",\"" : "\"") + m.first + "\":\"" + m.second + "\"";
+    }
+    ASSERT_GT(members.size(), 100u);
+    EXPECT_TRUE(emitted(json) == expected + "}");
+}
+
+}  // namespace
