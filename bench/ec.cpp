@@ -9,9 +9,9 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
-#include "crypto/publickey/_zvCurve25519b.h"
-#include "crypto/publickey/_zvEccKey.h"
-#include "crypto/publickey/_zvSignEd25519.h"
+#include "crypto/publickey/curve25519/_zvCurve25519b.h"
+#include "crypto/publickey/curve25519/_zvSignEd25519.h"
+#include "crypto/publickey/ec/_zvEccKey.h"
 #include "crypto/random/_zvPrng.h"
 #include "crypto/random/ZelvaneRand.h"
 

@@ -56,18 +56,18 @@ bool ZelvaneMp::mpint_from_bytes(mp_int& v, const unsigned char* data, int n) {
     return true;
 }
 
+// Its steps depend on the length alone, so that leading zeros of a secret don't show.
 bool ZelvaneMp::mpint_to_db_fixed(const mp_int& v, unsigned int length, DataBuffer& out) {
-    const auto needed = static_cast<unsigned int>(v.byteLength());
-    if (needed > length) return false;
+    if (static_cast<unsigned int>(v.byteLength()) > length) return false;
     unsigned char* p = length ? out.getAppendPtr(length) : nullptr;
     if (!p) return length == 0;
     out.addToSize(length);
-    memset(p, 0, length - needed);
     unsigned __int128 pending = 0;
     int bits = 0, next = 0;
-    for (unsigned int i = 0; i < needed; ++i) {
-        if (bits < 8 && next < v.used) {
-            pending |= static_cast<unsigned __int128>(v.dp[next++]) << bits;
+    for (unsigned int i = 0; i < length; ++i) {
+        if (bits < 8) {
+            pending |= static_cast<unsigned __int128>(next < v.used ? v.dp[next] : 0) << bits;
+            ++next;
             bits += kDigitBits;
         }
         p[length - 1 - i] = static_cast<unsigned char>(pending);

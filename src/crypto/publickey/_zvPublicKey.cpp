@@ -9,11 +9,11 @@
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/_zvHash.h"
-#include "crypto/publickey/_zvEccKey.h"
-#include "crypto/publickey/_zvEd25519Key.h"
-#include "crypto/publickey/dsa_key.h"
-#include "crypto/publickey/Rsa2.h"
-#include "crypto/publickey/rsa_key.h"
+#include "crypto/publickey/curve25519/_zvEd25519Key.h"
+#include "crypto/publickey/dsa/dsa_key.h"
+#include "crypto/publickey/ec/_zvEccKey.h"
+#include "crypto/publickey/rsa/Rsa2.h"
+#include "crypto/publickey/rsa/rsa_key.h"
 #include "pki/Der.h"
 
 _zvPublicKey* _zvPublicKey::createNewObject() { return new (std::nothrow) _zvPublicKey; }

@@ -5,12 +5,12 @@
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/bigint/ZelvaneMp.h"
-#include "crypto/publickey/_zvCurve25519b.h"
-#include "crypto/publickey/_zvEccKey.h"
-#include "crypto/publickey/_zvEd25519Key.h"
 #include "crypto/publickey/_zvPublicKey.h"
-#include "crypto/publickey/dsa_key.h"
-#include "crypto/publickey/rsa_key.h"
+#include "crypto/publickey/curve25519/_zvCurve25519b.h"
+#include "crypto/publickey/curve25519/_zvEd25519Key.h"
+#include "crypto/publickey/dsa/dsa_key.h"
+#include "crypto/publickey/ec/_zvEccKey.h"
+#include "crypto/publickey/rsa/rsa_key.h"
 #include "json/ClsJsonObject.h"
 
 // ---- Reading ----

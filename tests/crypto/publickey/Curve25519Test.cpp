@@ -6,8 +6,8 @@
 
 #include "core/log/LogNull.h"
 #include "core/platform/CpuFeatures.h"
-#include "crypto/publickey/_zvCurve25519b.h"
-#include "crypto/publickey/_zvSignEd25519.h"
+#include "crypto/publickey/curve25519/_zvCurve25519b.h"
+#include "crypto/publickey/curve25519/_zvSignEd25519.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "crypto/bigint/PrimeNumbers.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/hash/_zvHash.h"
-#include "crypto/publickey/ZelvaneDh.h"
+#include "crypto/publickey/dh/ZelvaneDh.h"
 #include "support/Hex.h"
 
 namespace {

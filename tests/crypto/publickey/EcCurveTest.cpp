@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/platform/CpuFeatures.h"
-#include "crypto/publickey/EcCurve.h"
+#include "crypto/publickey/ec/EcCurve.h"
 
 namespace {
 

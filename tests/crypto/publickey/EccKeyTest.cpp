@@ -6,7 +6,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/_zvSha2.h"
-#include "crypto/publickey/_zvEccKey.h"
+#include "crypto/publickey/ec/_zvEccKey.h"
 #include "crypto/publickey/SignatureNonce.h"
 #include "crypto/random/_zvPrng.h"
 #include "support/Command.h"

@@ -8,11 +8,11 @@
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/_zvHash.h"
-#include "crypto/publickey/_zvDsa.h"
 #include "crypto/publickey/_zvPublicKey.h"
-#include "crypto/publickey/dsa_key.h"
-#include "crypto/publickey/Rsa2.h"
-#include "crypto/publickey/rsa_key.h"
+#include "crypto/publickey/dsa/_zvDsa.h"
+#include "crypto/publickey/dsa/dsa_key.h"
+#include "crypto/publickey/rsa/Rsa2.h"
+#include "crypto/publickey/rsa/rsa_key.h"
 
 namespace {
 
