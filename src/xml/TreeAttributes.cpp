@@ -148,9 +148,10 @@ void TreeNode::setAttributeFlags(bool noDuplicates, bool lowercaseNames) {
 bool TreeNode::copyAttributes(const TreeNode& other) {
     if (&other == this) return true;
     removeAllAttributes();
+    setAttributeFlags(false, false);
     if (!other.m_attributes) return true;
     for (const Item* item = other.m_attributes->begin(); item != other.m_attributes->end(); item = item->next()) {
-        if (!addAttribute2(item->name(), item->nameSize, item->value(), item->valueSize)) return false;
+        if (!addAttribute(item->name(), item->value(), item->valueSize)) return false;
     }
     return true;
 }

@@ -7,10 +7,19 @@ static bool addDeclared(AttributeSet& declaration, const char* name, const char*
     return declaration.addAttribute2(name, zvStrLen(name), value, zvStrLen(value));
 }
 
+// It has to be the first one there.
 bool TreeNode::ensureDocVersion() {
     TreeProlog* prolog = info()->prolog();
-    return prolog &&
-           (prolog->m_declaration.hasAttribute("version") || addDeclared(prolog->m_declaration, "version", "1.0"));
+    if (!prolog) return false;
+    AttributeSet& declaration = prolog->m_declaration;
+    if (declaration.hasAttribute("version")) return true;
+    if (!addDeclared(declaration, "version", "1.0")) return false;
+    StringBuffer name, value;
+    while (declaration.getAttribute(0, name, value) && !name.equals("version")) {
+        declaration.removeAttribute(name.getString());
+        if (!addDeclared(declaration, name.getString(), value.getString())) return false;
+    }
+    return true;
 }
 
 bool TreeNode::setDeclared(const char* name, const char* value) {

@@ -302,7 +302,7 @@ TEST(TreeNode, WritesTheProlog) {
     Document doc(
         "<?xml standalone='yes' version='1.0'?><?xml-stylesheet href='a'?><?p?><!DOCTYPE r><r><a>x</a>y<b/></r>");
     EXPECT_TRUE(doc->checkSetDocEncoding("utf-8") && doc->addStyleSheet(" <?xml-stylesheet href=\"b\"?>\n"));
-    StringBuffer lines, compact;
+    StringBuffer lines, compact, unversionedText;
     EXPECT_TRUE(doc->createXML(false, lines));
     EXPECT_STREQ(lines.getString(),
                  "<?xml version=\"1.0\" encoding=\"utf-8\" standalone=\"yes\"?>\r\n<?xml-stylesheet href='a'?>\r\n"
@@ -315,6 +315,10 @@ TEST(TreeNode, WritesTheProlog) {
     EXPECT_EQ(written(doc->getChild(0), false), "\r\n<a>x</a>\r\n");
     EXPECT_EQ(doc->removeStyleSheet("href", "b"), 1);
     EXPECT_EQ(doc->removeStyleSheet("*", "*"), 1);
+
+    Document unversioned("<?xml encoding='x' standalone='no'?><r/>");
+    EXPECT_TRUE(unversioned->setDocEncoding("y") && unversioned->createXML(true, unversionedText));
+    EXPECT_STREQ(unversionedText.getString(), "<?xml version=\"1.0\" encoding=\"y\" standalone=\"no\"?>\r\n<r/>");
 
     Document nested("<r/>");
     TreeNode* node = nested.root();

@@ -213,7 +213,7 @@ bool Canonicalizer::endSource() {
 
 bool Canonicalizer::readStartTag() {
     const char* begin = m_source.p;
-    m_source.p = m_tag.capture(begin, m_source.end, m_log);
+    m_source.p = m_tag.captureElementTag(begin, m_source.end, m_log);
     if (!m_source.p) {
         return failed(m_writer.depth() ? "Failed to capture inner element node.."
                                        : "Failed to capture initial doc node..");

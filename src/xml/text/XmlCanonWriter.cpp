@@ -43,7 +43,7 @@ bool XmlCanonWriter::outOfMemory() {
 
 bool XmlCanonWriter::openElement(_zvXmlTag& tag) {
     size_t numGiven = tag.m_attributes.size();
-    if (!m_names.openElement() || !m_dtd.addDefaults(tag)) return outOfMemory();
+    if (!m_names.openElement() || !m_dtd.getDefaultAttrs(tag)) return outOfMemory();
     for (size_t i = numGiven; i < tag.m_attributes.size(); ++i) {
         const _zvXmlTag::Attribute& added = tag.m_attributes.begin()[i];
         if (!m_expander.count(added.name.size() + added.value.size())) return false;

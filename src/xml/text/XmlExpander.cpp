@@ -14,7 +14,7 @@ bool XmlExpander::read(const char* p, const char* end, Result& result) {
         return false;
     }
     if (m_depth == 0) m_expansion = m_dtd.newExpansion();
-    _zvXmlDtd::Entity* entity = m_dtd.entity(name);
+    _zvXmlDtd::Entity* entity = m_dtd.lookupEntity(name);
     const char* problem = nullptr;
     if (!entity) {
         problem = "No entity definition found";

@@ -151,7 +151,7 @@ const char* _zvXmlDtd::consumeEntity(const char* p, const char* end) {
     return scanForClosingGt(p, end);
 }
 
-_zvXmlDtd::Entity* _zvXmlDtd::entity(const XmlSlice& name) const {
+_zvXmlDtd::Entity* _zvXmlDtd::lookupEntity(const XmlSlice& name) const {
     if (m_entities.getNumEntries() == 0) return nullptr;
     StringBuffer key;
     name.appendTo(key);
@@ -202,7 +202,7 @@ void _zvXmlDtd::markGiven(const XmlSlice& element, const char* kind, const XmlSl
     if (found) found->m_givenIn = m_tagNumber;
 }
 
-bool _zvXmlDtd::addDefaults(_zvXmlTag& tag) {
+bool _zvXmlDtd::getDefaultAttrs(_zvXmlTag& tag) {
     if (m_defaults.getNumEntries() == 0) return true;
     StringBuffer elementKey;
     tag.m_name.appendTo(elementKey);

@@ -16,13 +16,13 @@ class _zvXmlDtd {
     // has no end.
     const char* loadDtd(const char* p, const char* end, LogBase& log);
 
-    Entity* entity(const XmlSlice& name) const;  // a general one; null when none was declared
+    Entity* lookupEntity(const XmlSlice& name) const;  // a general one; null when none was declared
     unsigned int newExpansion() { return ++m_numExpansions; }
     // Whether values of this attribute are lists of tokens, in which white space is normalised.
     bool isTokenized(const XmlSlice& element, const XmlSlice& attribute) const;
     // Adds the attributes and namespace declarations that the element has by default and the tag leaves out. They refer
     // to texts in here. False when memory is short.
-    bool addDefaults(_zvXmlTag& tag);
+    bool getDefaultAttrs(_zvXmlTag& tag);
 
   private:
     class Default;

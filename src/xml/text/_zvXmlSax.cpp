@@ -61,7 +61,7 @@ _zvXmlSax::Outcome _zvXmlSax::parseElement(LogBase& log) {
 
 _zvXmlSax::Outcome _zvXmlSax::parseStartTag(LogBase& log) {
     const char* tag = m_p;
-    const char* behind = m_tag.capture(tag, m_end, log);
+    const char* behind = m_tag.captureElementTag(tag, m_end, log);
     if (!behind) {
         log.LogError(m_depth ? "Failed to capture inner element node." : "Failed to capture initial doc node.");
         return Outcome::kFailed;

@@ -29,7 +29,7 @@ static const char* failed(LogBase& log, const char* reason) {
     return nullptr;
 }
 
-const char* _zvXmlTag::capture(const char* p, const char* end, LogBase& log) {
+const char* _zvXmlTag::captureElementTag(const char* p, const char* end, LogBase& log) {
     m_name = {};
     m_isEmpty = false;
     m_attributes.clear();

@@ -38,7 +38,7 @@ class _zvXmlTag {
 
     // Reads the tag whose "<" is at p. Answers where it ends; null, and the reason in the log, when it is no tag or the
     // text ends first.
-    const char* capture(const char* p, const char* end, LogBase& log);
+    const char* captureElementTag(const char* p, const char* end, LogBase& log);
 
     // An attribute or a namespace declaration, by its whole name. False when memory is short.
     bool add(XmlSlice name, const XmlSlice& value);

@@ -98,6 +98,8 @@ TEST(XmlCanon, Exclusive) {
                   "<a:r xmlns:a=\"u\"><b><a:x xmlns:a=\"v\"></a:x></b></a:r>"});
     check(canon, {"<r xmlns='u'><p:a xmlns='' xmlns:p='v'><b/></p:a></r>",
                   "<r xmlns=\"u\"><p:a xmlns:p=\"v\"><b xmlns=\"\"></b></p:a></r>"});
+    check(canon, {"<e xmlns=''/>", "<e xmlns=\"\"></e>"});
+    check(canon, {"<p:e xmlns='' xmlns:p='u'/>", "<p:e xmlns:p=\"u\"></p:e>"});
     canon.m_inclusivePrefixes.appendString("i");
     check(canon, {"<r xmlns:i='u' xmlns:j='v'><i:x/></r>", "<r xmlns:i=\"u\"><i:x></i:x></r>"});
     canon.m_emitNsDecls = false;
