@@ -9,7 +9,7 @@ class ZvByteData;
 class ZV_API ZvBigFileAccess : public ZvObject {
   public:
     ZvBigFileAccess();
-    ZvBigFileAccess(const ZvBigFileAccess&) {}  // a copy has no file and can't open one
+    ZvBigFileAccess(const ZvBigFileAccess& other) : ZvObject(other) {}  // a copy has no file and can't open one
     ZvBigFileAccess& operator=(const ZvBigFileAccess&) { return *this; }
     ~ZvBigFileAccess() override;
 

@@ -108,8 +108,10 @@ class ZV_API ZvByteData : public ZvObject {
     void setImpl(DataBuffer* data);  // takes it over
 
   private:
-    bool ready();
+    DataBuffer* forAppending();
+    DataBuffer* forEditing();
     DataBuffer* emptyResult() const;
+    const char* endResult() const;
 
     DataBuffer* m_data;  // owned
     bool m_utf8;

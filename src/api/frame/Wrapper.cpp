@@ -19,7 +19,7 @@ FileTimeOut::~FileTimeOut() { toFILETIME(m_out); }
 
 XString* emptied(ZvString& out) {
     XString* text = out.getImpl();
-    if (text) text->clear();
+    if (text) text->strongClear();
     return text;
 }
 
@@ -52,7 +52,11 @@ ZvTaskU* TaskBuilder::finish(ClsTask::TaskFunction function, const char* memberN
     auto* handle = new (std::nothrow) ZvTaskU(*m_task);
     if (!handle) return nullptr;
     m_task = nullptr;
-    m_caller->injectStatus(memberName, true);
+    // While another call runs on the object, the log is that one's, and waiting for it would defeat the purpose.
+    if (m_caller->enterIfFree()) {
+        m_caller->injectStatus(memberName, true);
+        m_caller->leaveCriticalSection();
+    }
     m_caller->put_LastMethodSuccess(true);
     return handle;
 }

@@ -41,6 +41,16 @@ bool ZelvaneCritSec::enter(int (*lockMutex)(pthread_mutex_t*)) const {
     return true;
 }
 
+bool ZelvaneCritSec::enterIfFree() const {
+    const void* self = thisThread();
+    if (m_holder.load(std::memory_order_relaxed) == self) return false;
+    if (isSingleThreaded()) return true;
+    if (m_lockMarker != kAlive || pthread_mutex_trylock(&m_mutex) != 0) return false;
+    m_holder.store(self, std::memory_order_relaxed);
+    ++m_depth;
+    return true;
+}
+
 void ZelvaneCritSec::leaveCriticalSection() const {
     if (m_holder.load(std::memory_order_relaxed) != thisThread()) {
         if (!isSingleThreaded() && m_lockMarker != kAlive) Psdk::badObjectFound(nullptr);

@@ -17,6 +17,8 @@ class ZelvaneCritSec {
     // False when the lock isn't alive. While single-threaded mode is on, it answers true and takes nothing, unless this
     // thread holds the lock already.
     bool enterCriticalSection() const;
+    // The same, but false at once while anybody holds the lock, this thread included.
+    bool enterIfFree() const;
     // The same, but false at once when another thread holds the lock.
     bool tryEnterCriticalSection() const;
     // Gives back one entry that this thread really took; so the mode may change while locks are held.

@@ -14,8 +14,9 @@ _zvWeakPtr* _zvWeakPtr::createNewObject(void* target) {
 
 void* _zvWeakPtr::lockPointer() {
     if (!enterCriticalSection()) return nullptr;
-    if (!m_target) leaveCriticalSection();
-    return m_target;
+    void* target = m_target;
+    if (!target) leaveCriticalSection();
+    return target;
 }
 
 void _zvWeakPtr::setPointer(void* target) {

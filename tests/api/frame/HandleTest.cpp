@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <set>
 #include <string>
 
 #include "core/base/ClsBase.h"
@@ -13,15 +14,16 @@ static std::u16string text(const uint16_t* s) { return reinterpret_cast<const ch
 
 TEST(Handle, TextsStayThroughNineFurtherCalls) {
     ZvTaskU task;
+    std::set<const uint16_t*> distinct;
     task.put_UserData(zvText(u"first"));
     const uint16_t* first = task.userData();
-    const uint16_t* second = task.status();
-    task.put_UserData(zvText(u"later"));
-    for (int i = 0; i < 8; i++) task.userData();
+    task.put_UserData(zvText(u"a later text"));
+    for (int i = 0; i < 9; i++) distinct.insert(i % 2 ? task.userData() : task.status());
     EXPECT_TRUE(text(first) == u"first");
-    EXPECT_EQ(task.userData(), first);
-    EXPECT_TRUE(text(first) == u"later");
-    EXPECT_TRUE(text(second) == u"empty");
+    EXPECT_EQ(distinct.size(), 9u);
+    EXPECT_EQ(distinct.count(first), 0u);
+    task.clearResultStrings();
+    EXPECT_TRUE(text(task.userData()) == u"a later text");
 }
 
 TEST(Handle, CopyIsEmptyAndFails) {

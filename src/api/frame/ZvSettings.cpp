@@ -1,0 +1,28 @@
+#include "zelvane/ZvSettings.h"
+
+#include "core/buffers/DataBuffer.h"
+#include "core/threads/_zvThreadPool.h"
+#include "crypto/random/ZelvaneRand.h"
+#include "json/PredefinedJson.h"
+#include "net/DnsCache.h"
+#include "text/EncodingConvert.h"
+
+void ZvSettings::initializeMultithreaded() {
+    getAnsiCodePage();  // reads LANG
+    constexpr unsigned int kEnoughToSeed = 10;
+    DataBuffer discarded;
+    ZelvaneRand::randomBytes(kEnoughToSeed, discarded);
+}
+
+// Whatever keeps something for the life of the process has its line here. The order matters: what stands further down
+// serves what stands above.
+void ZvSettings::cleanupMemory() {
+    // A task that doesn't stop may still use everything else.
+    if (_zvThreadPool::finalizeThreadPool()) {
+        DnsCache::cleanupMemory();
+        PredefinedJson::cleanupMemory();
+        EncodingConvert::cleanupMemory();
+        ZelvaneRand::cleanupMemory();
+    }
+    m_calledCleanupMemory = true;
+}
