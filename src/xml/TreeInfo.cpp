@@ -67,7 +67,7 @@ void TreeInfo::destroy() {
 }
 
 TreeOwner::~TreeOwner() {
-    if (m_root && m_root->getTreeRefCount() == 0) m_root->getInfo()->destroy();
+    if (m_root && !m_root->getParent() && m_root->getTreeRefCount() == 0) m_root->getInfo()->destroy();
 }
 
 // ---- Prolog ----

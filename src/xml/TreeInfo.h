@@ -90,7 +90,7 @@ class TreeInfo : public ZelvaneCritSec {
     TreeInfo* m_nextFree = nullptr;
 };
 
-// Destroys a document at the end of a scope, unless a handle points into it by then.
+// Destroys a document at the end of a scope, unless a handle points into it by then or its root stands in another one.
 class TreeOwner {
   public:
     explicit TreeOwner(TreeNode* root) : m_root(root) {}

@@ -7,6 +7,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/CStrings.h"
+#include "xml/text/XmlMarkup.h"
 #include "xml/TreeChunk.h"
 #include "xml/XmlText.h"
 
@@ -19,11 +20,6 @@ static const char* skipSpaces(const char* p, const char* end) {
     return p;
 }
 
-static const char* findByte(const char* p, const char* end, char c) {
-    const void* found = memchr(p, c, static_cast<size_t>(end - p));
-    return found ? static_cast<const char*>(found) : end;
-}
-
 static const char* findAny(const char* p, const char* end, const char* set) {
     while (p != end && !strchr(set, *p)) ++p;
     return p;
@@ -31,13 +27,6 @@ static const char* findAny(const char* p, const char* end, const char* set) {
 
 static bool isAt(const char* p, const char* end, const char* text, size_t size) {
     return static_cast<size_t>(end - p) >= size && zvStrNICmp(p, text, size) == 0;
-}
-
-// Where the text ends that `what` closes; null when nothing does.
-static const char* endOf(const char* p, const char* end, const char* what) {
-    size_t size = strlen(what);
-    const void* found = memmem(p, static_cast<size_t>(end - p), what, size);
-    return found ? static_cast<const char*>(found) + size : nullptr;
 }
 
 // ---- The document ----
@@ -49,12 +38,11 @@ TreeParser::~TreeParser() { free(m_attributes); }
 
 TreeNode* TreeParser::parse() {
     m_info = TreeInfo::create();
-    static const char kNoElement[] = "empty";
     if (!m_info) return nullptr;
     m_info->m_textSize = static_cast<unsigned int>(std::min<size_t>(m_end - m_p, UINT32_MAX / 2));
     while (!m_failed && readText() && readMarkup()) {
     }
-    if (!m_info->m_root && !m_failed) addElement({kNoElement, kNoElement + 5}, {m_end, m_end});
+    if (!m_info->m_root && !m_failed) addElement("empty", {});
     if (!m_failed) return m_info->m_root;
     m_info->destroy();
     return nullptr;
@@ -65,7 +53,7 @@ bool TreeParser::readText() {
     if (m_open) {
         readContent();
     } else {
-        m_p = findByte(m_p, m_end, '<');
+        m_p = xmlFind(m_p, m_end, '<');
     }
     return m_p != m_end && ++m_p != m_end;
 }
@@ -84,11 +72,11 @@ bool TreeParser::readMarkup() {
 
 bool TreeParser::readDeclaration() {
     if (isAt(m_p, m_end, "!--", 3)) {
-        m_p = endOf(m_p + 3, m_end, "-->");
+        m_p = xmlSkipPast(m_p + 3, m_end, "-->");
         return m_p != nullptr;
     }
     if (!isAt(m_p, m_end, "!DOCTYPE", 8)) {
-        m_p = findByte(m_p, m_end, '>');
+        m_p = xmlFind(m_p, m_end, '>');
         if (m_p == m_end) return false;
         ++m_p;
         return true;
@@ -115,7 +103,7 @@ bool TreeParser::readInstruction() {
         return readXmlDeclaration(prolog->m_declaration);
     }
     if (isAt(m_p, m_end, "?xml-stylesheet", 15)) {
-        m_p = findByte(m_p, m_end, '>');
+        m_p = xmlFind(m_p, m_end, '>');
         if (m_p == m_end) return false;
         ++m_p;
         StringBuffer instruction;
@@ -124,7 +112,7 @@ bool TreeParser::readInstruction() {
         return true;
     }
     ++m_p;
-    const char* end = m_instructionsEnd ? endOf(m_p, m_end, "?>") : nullptr;
+    const char* end = m_instructionsEnd ? xmlSkipPast(m_p, m_end, "?>") : nullptr;
     m_instructionsEnd = end != nullptr;
     if (!end) return true;
     m_p = end;
@@ -170,7 +158,7 @@ bool TreeParser::readXmlDeclaration(AttributeSet& declaration) {
 // ---- Tags ----
 
 bool TreeParser::readStartTag() {
-    Text name{m_p, m_p};
+    XmlSlice name{m_p, m_p};
     while (name.end != m_end && isXmlNameByte(*name.end)) ++name.end;
     m_p = name.end;
     while (m_p != m_end && !isXmlSpace(*m_p) && *m_p != '/' && *m_p != '>') ++m_p;
@@ -183,7 +171,7 @@ bool TreeParser::readStartTag() {
         name = {to, cleanXmlName(name.begin, static_cast<size_t>(m_p - name.begin), to)};
     }
     bool isEmpty = readAttributes();
-    Text content{m_end, m_end};
+    XmlSlice content{};
     forgetText();
     if (!isEmpty) content = readFirstText();
     addElement(name, content);
@@ -202,7 +190,7 @@ bool TreeParser::readEndTag() {
 bool TreeParser::closeElement() {
     TreeNode* closed = m_open;
     if (!m_options.trim && closed->m_firstChild && closed->m_contentSize) {
-        Text rest{closed->m_content, closed->m_content + closed->m_contentSize};
+        XmlSlice rest{closed->m_content, closed->m_content + closed->m_contentSize};
         rest.begin = skipSpaces(rest.begin, rest.end);
         while (rest.end != rest.begin && isXmlSpace(rest.end[-1])) --rest.end;
         if (rest.size() == 0) {
@@ -239,23 +227,23 @@ bool TreeParser::readAttributes() {
 }
 
 void TreeParser::readAttribute() {
-    Text name{m_p, m_p};
+    XmlSlice name{m_p, m_p};
     while (m_p != m_end && !isXmlSpace(*m_p) && *m_p != '=' && *m_p != '/' && *m_p != '>') ++m_p;
     name.end = m_p;
-    Text value{m_end, m_end};
+    XmlSlice value{};
     m_p = skipSpaces(m_p, m_end);
     if (m_p != m_end && *m_p == '=') {
         m_p = skipSpaces(m_p + 1, m_end);
         char quote = m_p != m_end && (*m_p == '"' || *m_p == '\'') ? *m_p++ : 0;
         value.begin = m_p;
-        m_p = quote ? findByte(m_p, m_end, quote) : findAny(m_p, m_end, "\"'");
+        m_p = quote ? xmlFind(m_p, m_end, quote) : findAny(m_p, m_end, "\"'");
         value.end = m_p;
         if (m_p != m_end) ++m_p;
     }
     addAttribute(name, value);
 }
 
-void TreeParser::addAttribute(const Text& name, const Text& value) {
+void TreeParser::addAttribute(const XmlSlice& name, const XmlSlice& value) {
     constexpr size_t kFirstCapacity = 1000;
     size_t used = m_attributes ? m_attributes->used : 0;
     size_t needed = used + TreeAttributes::itemSize(name.size() + 1, value.size());
@@ -319,25 +307,28 @@ void TreeParser::dropDuplicates() {
 
 // ---- Text ----
 
-bool TreeParser::isAtCdata() const { return m_end - m_p >= 9 && memcmp(m_p, "<![CDATA[", 9) == 0; }
+static const char kCdataBegin[] = "<![CDATA[";
+static const char kCdataEnd[] = "]]>";
+
+bool TreeParser::isAtCdata() const { return xmlIsAt(m_p, m_end, kCdataBegin); }
 
 // The cursor goes to the markup behind the text.
 TreeParser::Run TreeParser::nextRun() {
     Run run{m_p, {m_p, m_p}, m_p};
     run.text.begin = skipSpaces(m_p, m_end);
-    run.end = m_p = findByte(run.text.begin, m_end, '<');
+    run.end = m_p = xmlFind(run.text.begin, m_end, '<');
     run.text.end = run.end;
     while (run.text.end != run.text.begin && isXmlSpace(run.text.end[-1])) --run.text.end;
     return run;
 }
 
 // What an element begins with; so its content mostly lies beside it.
-TreeParser::Text TreeParser::readFirstText() {
+XmlSlice TreeParser::readFirstText() {
     Run run = nextRun();
     bool isBlank = run.text.size() == 0;
     if (isBlank && (m_options.trim || m_p == m_end || isAtCdata())) {
         m_spacePassed = run.begin != run.end;
-        return {m_end, m_end};
+        return {};
     }
     m_afterText = true;
     if (!m_options.trim) return {run.begin, run.end};
@@ -365,10 +356,10 @@ void TreeParser::addRun(const Run& run) {
         }
         return;
     }
-    bool needsSpace = !m_afterText || m_spacePassed || (m_options.trim && spaceBefore);
-    if (!m_options.trim && spaceBefore) needsSpace = false;
-    if (needsSpace && m_open->m_contentSize) addSpace();
-    Text text = m_options.trim ? run.text : Text{run.begin, run.end};
+    bool bringsItsSpace = !m_options.trim && spaceBefore;
+    bool needsSpace = !m_afterText || m_spacePassed || spaceBefore;
+    if (needsSpace && !bringsItsSpace && m_open->m_contentSize) addSpace();
+    XmlSlice text = m_options.trim ? run.text : XmlSlice{run.begin, run.end};
     if (m_open->getCdata()) {
         addDecoded(text);
     } else {
@@ -381,24 +372,25 @@ void TreeParser::addRun(const Run& run) {
 
 // Sections with at most white space between them are one.
 void TreeParser::readCdata() {
-    m_p += 9;
-    const char* begin = m_p;
-    const char* end = endOf(m_p, m_end, "]]>");
-    m_p = end ? end : m_end;
+    const char* begin = m_p + strlen(kCdataBegin);
+    const char* behind = xmlSkipPast(begin, m_end, kCdataEnd);
+    const char* end = behind ? behind - strlen(kCdataEnd) : m_end;
+    m_p = behind ? behind : m_end;
     m_failed = !m_open->setCdata(true);
     if (m_failed) return;
     if (m_afterText && !m_afterCdata && m_spacePassed && m_open->m_contentSize) addSpace();
-    addContent(begin, static_cast<size_t>((end ? end - 3 : m_end) - begin));
+    addContent(begin, static_cast<size_t>(end - begin));
     m_afterText = m_afterCdata = true;
     m_spacePassed = false;
 }
 
-void TreeParser::addDecoded(const Text& text) {
+void TreeParser::addDecoded(const XmlSlice& text) {
     StringBuffer decoded;
     char* to = decoded.getAppendPtr(static_cast<unsigned int>(text.size()));
     m_failed = !to;
-    if (!m_failed)
-        addContent(to, static_cast<size_t>(xmlDecode(text.begin, text.size(), XmlReferences::kAll, to) - to));
+    if (m_failed) return;
+    const char* end = xmlDecode(text.begin, text.size(), XmlReferences::kAll, to);
+    addContent(to, static_cast<size_t>(end - to));
 }
 
 // Into the chunk where the element lies, if it can be.
@@ -421,7 +413,7 @@ void TreeParser::addContent(const char* text, size_t size) {
 
 // ---- Memory ----
 
-void TreeParser::addElement(const Text& name, const Text& content) {
+void TreeParser::addElement(const XmlSlice& name, const XmlSlice& content) {
     size_t attributesSize = m_attributes && m_attributes->count ? sizeof(TreeAttributes) + m_attributes->used : 0;
     size_t size =
         kTagHeader + name.size() + 1 + TreeChunk::kAlign + sizeof(TreeNode) + attributesSize + content.size() + 1;
@@ -462,7 +454,7 @@ void TreeParser::addElement(const Text& name, const Text& content) {
 }
 
 // Documents use few tags; so each stands once in a chunk, most of the time.
-const char* TreeParser::internTag(const Text& name) {
+const char* TreeParser::internTag(const XmlSlice& name) {
     size_t size = name.size();
     size_t hash = size;
     if (size)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "xml/text/XmlSlice.h"
 #include "xml/TreeNode.h"
 
 // Turns a text into a tree in one pass. It takes everything for markup that may be meant so, and goes on until the
@@ -17,15 +18,10 @@ class TreeParser {
     TreeNode* parse();  // the root of a new document; null when memory is short
 
   private:
-    struct Text {
-        const char* begin;
-        const char* end;
-        size_t size() const { return static_cast<size_t>(end - begin); }
-    };
     // The text up to the next markup, with the white space around it.
     struct Run {
         const char* begin;
-        Text text;
+        XmlSlice text;
         const char* end;
     };
 
@@ -41,22 +37,22 @@ class TreeParser {
 
     bool readAttributes();  // answers whether the tag ends the element, too
     void readAttribute();
-    void addAttribute(const Text& name, const Text& value);
+    void addAttribute(const XmlSlice& name, const XmlSlice& value);
     void dropDuplicates();
 
     Run nextRun();
-    Text readFirstText();
+    XmlSlice readFirstText();
     void readContent();
     void addRun(const Run& run);
     void readCdata();
     void addContent(const char* text, size_t size);
-    void addDecoded(const Text& text);
+    void addDecoded(const XmlSlice& text);
     void addSpace() { addContent(" ", 1); }
     bool isAtCdata() const;
     void forgetText() { m_afterText = m_afterCdata = m_spacePassed = false; }
 
-    void addElement(const Text& name, const Text& content);
-    const char* internTag(const Text& name);
+    void addElement(const XmlSlice& name, const XmlSlice& content);
+    const char* internTag(const XmlSlice& name);
     bool newChunk(size_t size);
 
     const TreeNode::ParseOptions m_options;

@@ -132,9 +132,8 @@ bool Canonicalizer::run() {
 
 bool Canonicalizer::readDocument() {
     while (!isDone()) {
-        const void* next = memchr(m_source.p, '<', static_cast<size_t>(m_source.end - m_source.p));
-        if (!next) return true;
-        m_source.p = static_cast<const char*>(next);
+        m_source.p = xmlFind(m_source.p, m_source.end, '<');
+        if (m_source.p == m_source.end) return true;
         if (xmlIsAt(m_source.p, m_source.end, "<!DOCTYPE")) {
             m_source.p = m_dtd.loadDtd(m_source.p, m_source.end, m_log);
             if (!m_source.p) return false;
@@ -235,14 +234,13 @@ bool Canonicalizer::readStartTag() {
 }
 
 bool Canonicalizer::readEndTag() {
-    const void* last = memchr(m_source.p, '>', static_cast<size_t>(m_source.end - m_source.p));
-    if (!last) return failed("Unterminated end tag.");
+    const char* last = xmlFind(m_source.p, m_source.end, '>');
+    if (last == m_source.end) return failed("Unterminated end tag.");
     if (m_numOuter > 0 && m_writer.depth() == m_source.depth) {
         return failed("An element begins in an entity and ends elsewhere.");
     }
-    const char* end = static_cast<const char*>(last) + 1;
-    put({m_source.p, end});
-    m_source.p = end;
+    put({m_source.p, last + 1});
+    m_source.p = last + 1;
     closeElement();
     return true;
 }

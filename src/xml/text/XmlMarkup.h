@@ -7,6 +7,10 @@ class LogBase;
 // What the readers of raw text have in common. `end` is the end of the text.
 
 bool xmlIsAt(const char* p, const char* end, const char* what);
+inline const char* xmlFind(const char* p, const char* end, char c) {  // the end when there is none
+    const void* found = memchr(p, c, static_cast<size_t>(end - p));
+    return found ? static_cast<const char*>(found) : end;
+}
 // Behind the next occurrence; null when there is none.
 const char* xmlSkipPast(const char* p, const char* end, const char* what);
 // Behind a byte-order mark, even a broken one.

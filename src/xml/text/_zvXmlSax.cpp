@@ -4,11 +4,6 @@
 #include "xml/text/_zvXmlDtd.h"
 #include "xml/text/XmlMarkup.h"
 
-static const char* findByte(const char* p, const char* end, char c) {
-    const void* found = memchr(p, c, static_cast<size_t>(end - p));
-    return found ? static_cast<const char*>(found) : end;
-}
-
 void _zvXmlSax::moveTo(const char* p) {
     if (m_copyThrough && m_copyOut) m_copyOut->appendN(m_p, static_cast<unsigned int>(p - m_p));
     m_p = p;
@@ -21,7 +16,7 @@ bool _zvXmlSax::saxParse(const StringBuffer& text, _zvXmlDtd& dtd, LogBase& log)
     m_depth = 0;
     moveTo(xmlSkipBom(m_begin, m_end));
     while (true) {
-        moveTo(findByte(m_p, m_end, '<'));
+        moveTo(xmlFind(m_p, m_end, '<'));
         if (m_p == m_end) return true;
         bool isElement = m_end - m_p > 1 && m_p[1] != '?' && m_p[1] != '!';
         Outcome outcome = isElement ? parseElement(log) : parseMarkup(dtd, log);
@@ -77,7 +72,7 @@ _zvXmlSax::Outcome _zvXmlSax::parseStartTag(LogBase& log) {
 
 _zvXmlSax::Outcome _zvXmlSax::parseEndTag(LogBase& log) {
     const char* tag = m_p;
-    const char* last = findByte(tag, m_end, '>');
+    const char* last = xmlFind(tag, m_end, '>');
     if (last == m_end) return Outcome::kFailed;
     moveTo(last + 1);
     --m_depth;
@@ -87,10 +82,10 @@ _zvXmlSax::Outcome _zvXmlSax::parseEndTag(LogBase& log) {
 // Up to the next markup, which isn't a CDATA section.
 _zvXmlSax::Outcome _zvXmlSax::parseText(LogBase& log) {
     const char* text = m_p;
-    const char* p = findByte(text, m_end, '<');
+    const char* p = xmlFind(text, m_end, '<');
     while (xmlIsAt(p, m_end, "<![CDATA[")) {
         const char* behind = xmlSkipPast(p, m_end, "]]>");
-        p = behind ? findByte(behind, m_end, '<') : m_end;
+        p = behind ? xmlFind(behind, m_end, '<') : m_end;
     }
     if (!characters(offsetOf(text), text, static_cast<unsigned int>(p - text), log)) return Outcome::kStopped;
     moveTo(p);
