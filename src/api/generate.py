@@ -354,6 +354,10 @@ def function(head, body):
     return wrap(head + ' {') + textwrap.indent(body, '    ') + '\n}\n'
 
 
+def function_name(head):
+    return re.search(r'(\w+)\(', head)[1]
+
+
 def forward_declarations(cls, parts, text):
     """Of the classes whose names the text uses, in C or C++."""
     used = sorted(set(re.findall(r'\bZv\w+U\b|\bZvString\b|\bZvByteData\b', text)) - {cls.name, cls.base})
@@ -441,7 +445,8 @@ class Writer:
         includes |= {f'zelvane/c/{name}.h', 'api/frame/Wrapper.h'}
         includes |= {'api/frame/CallbackAdapters.h'} if cls.adapter else set()
         includes |= {'zelvane/ZvTaskU.h'} if any('async' in m.flags for m in cls.members()) else set()
-        return ''.join(f'#include "{i}"\n' for i in sorted(includes)) + '\n' + text
+        return (f'// Generated from src/api/interface/{name}.api.\n\n' +
+                ''.join(f'#include "{i}"\n' for i in sorted(includes)) + '\n' + text)
 
 
 def export_list(headers):
@@ -465,18 +470,22 @@ def main(source, output):
     classes = [Reader(path).read() for path in sorted(interface.glob('*.api'))]
     there = {c.name for c in classes if c.implementation in headers and c.name not in held_back}
 
-    files, waiting = {}, []
+    files, waiting = {}, ''
     for cls in classes:
         if cls.name not in there:
             continue
         for members in cls.properties, cls.methods:
-            waiting += [f'{cls.name} {m.name} {" ".join(m.classes() - there)}\n' for m in members if m.classes() - there]
-            members[:] = [m for m in members if m.classes() <= there and m.options.get('build') != 'windows']
+            members[:] = [m for m in members if m.options.get('build') != 'windows']
+            for m in [m for m in members if not m.classes() <= there]:
+                members.remove(m)
+                functions = property_functions if isinstance(m, Property) else method_functions
+                for head, _ in c_functions(cls, list(functions(cls, m)), m):
+                    waiting += f'{function_name(head)} {min(m.classes() - there)}\n'
         writer = Writer(cls, headers)
         files[f'include/zelvane/{cls.name}.h'] = writer.header()
         files[f'include/zelvane/c/{cls.name}.h'] = writer.c_header()
         files[f'source/{cls.name}.cpp'] = writer.source()
-    files['waiting.txt'] = ''.join(waiting)
+    files['waiting.txt'] = waiting  # the missing C functions, each with a class that it needs
 
     # Untouched files keep their time, so that only what changed is compiled again.
     for name, text in files.items():

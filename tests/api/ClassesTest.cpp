@@ -1,0 +1,148 @@
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <ctime>
+#include <fstream>
+#include <string>
+
+#include "support/TempDir.h"
+#include "zelvane/c/ZvBz2U.h"
+#include "zelvane/c/ZvDateTimeU.h"
+#include "zelvane/c/ZvStringBuilderU.h"
+#include "zelvane/c/ZvTaskU.h"
+#include "zelvane/c/ZvZipCrcU.h"
+#include "zelvane/ZvByteData.h"
+#include "zelvane/ZvDateTimeU.h"
+#include "zelvane/ZvString.h"
+#include "zelvane/ZvStringBuilderU.h"
+#include "zelvane/ZvTaskU.h"
+#include "zelvane/ZvText.h"
+#include "zelvane/ZvZipCrcU.h"
+
+namespace {
+
+std::u16string text(const uint16_t* s) { return s ? reinterpret_cast<const char16_t*>(s) : u"(null)"; }
+
+struct Emptied : ZvHandle {
+    using ZvHandle::releaseImpl;
+};
+
+// Every C function takes a null object, and an object that holds nothing, with null for all else.
+TEST(Classes, NothingCrashesWithoutAnObject) {
+    struct More {
+        uintptr_t zeros[10] = {};
+    };  // in place of the arguments that don't fit into registers
+    using Function = uintptr_t(void* self, uintptr_t, uintptr_t, uintptr_t, uintptr_t, uintptr_t, More);
+    const auto find = [](const std::string& name) { return reinterpret_cast<Function*>(dlsym(nullptr, name.c_str())); };
+    std::ifstream list(API_TEST_DIR "/c-functions.txt");
+    std::string current;
+    void* empty = nullptr;
+    int called = 0;
+    for (std::string name; std::getline(list, name);) {
+        const std::string cls = name.substr(0, name.find('_'));
+        Function* function = find(name);
+        if (!function || name.find("_Create") != std::string::npos) continue;
+        if (cls != current) {
+            if (empty) find(current + "_DisposeW")(empty, 0, 0, 0, 0, 0, {});
+            current = cls;
+            Function* create = find(cls + "_CreateW");  // texts and bytes have none
+            empty = create ? reinterpret_cast<void*>(create(nullptr, 0, 0, 0, 0, 0, {})) : nullptr;
+            if (empty) (static_cast<ZvHandle*>(empty)->*&Emptied::releaseImpl)();
+        }
+        function(nullptr, 0, 0, 0, 0, 0, {});
+        if (empty && name != cls + "_DisposeW") function(empty, 0, 0, 0, 0, 0, {});
+        ++called;
+    }
+    if (empty) find(current + "_DisposeW")(empty, 0, 0, 0, 0, 0, {});
+    EXPECT_GT(called, 800);
+}
+
+TEST(Classes, FailureValues) {
+    ZvDateTimeU* none = nullptr;
+    const ZvDateTimeU full;
+    ZvDateTimeU copy(full);  // holds nothing
+    for (ZvDateTimeU* empty : {none, &copy}) {
+        EXPECT_EQ(ZvDateTimeU_getIsDstW(empty), -1);
+        EXPECT_EQ(ZvDateTimeU_GetAsUnixTimeW(empty, 0), empty ? -1 : 0);
+        EXPECT_EQ(ZvDateTimeU_GetAsUnixTime64W(empty, 0), -1);
+        EXPECT_EQ(ZvDateTimeU_GetAsOleDateW(empty, 0), 0.0);
+        EXPECT_EQ(ZvDateTimeU_SetFromCurrentSystemTimeW(empty), 0);
+        EXPECT_EQ(ZvDateTimeU_getAsRfc822W(empty, 0), nullptr);
+        EXPECT_EQ(ZvDateTimeU_GetDtObjW(empty, 0), nullptr);
+    }
+    EXPECT_EQ(ZvZipCrcU_EndStreamW(nullptr), 0u);
+    EXPECT_EQ(ZvZipCrcU_FileCrcAsyncW(nullptr, zvText(u"x")), nullptr);
+}
+
+TEST(Classes, LastMethodSuccess) {
+    ZvStringBuilderU text;
+    ZvString out;
+    EXPECT_FALSE(text.GetBetween(zvText(u"a"), zvText(u"b"), out));
+    EXPECT_FALSE(text.get_LastMethodSuccess());
+    EXPECT_EQ(text.getBetween(zvText(u"a"), zvText(u"b")), nullptr);
+    EXPECT_EQ(text.get_Length(), 0);  // properties leave it alone
+    EXPECT_FALSE(text.get_LastMethodSuccess());
+    text.Clear();
+    EXPECT_TRUE(text.get_LastMethodSuccess());
+    text.put_LastMethodSuccess(false);
+    EXPECT_TRUE(text.Append(zvText(u"x")));
+    EXPECT_TRUE(text.get_LastMethodSuccess());
+
+    ZvDateTimeU date;
+    date.OlderThan(1, zvText(u"days"));
+    EXPECT_FALSE(date.get_LastMethodSuccess());
+}
+
+TEST(Classes, DatesAsTheirRecords) {
+    ZvDateTimeU date;
+    struct tm parts = {};
+    EXPECT_TRUE(date.SetFromUnixTime(false, 86400));
+    EXPECT_TRUE(date.GetAsTmStruct(false, parts));
+    EXPECT_EQ(parts.tm_mday, 2);
+    EXPECT_TRUE(text(date.getAsIso8601(zvText(u"YYYY-MM-DD"), false)) == u"1970-01-02");
+}
+
+int lastPercent, completed;
+
+// From C, in the background, with events and bytes in both directions.
+TEST(Classes, Background) {
+    const TempDir dir;
+    std::string plain;
+    while (plain.size() < 2000000) plain += std::to_string(plain.size());
+    const std::string path = dir.write("plain", plain);
+    const std::u16string path16(path.begin(), path.end());
+    ZvByteData packed, unpacked;
+
+    ZvBz2U* bz2 = ZvBz2U_Create2W(1);
+    ZvBz2U_setFnPercentDoneW(bz2, [](int percent, int*) { lastPercent = percent; });
+    ZvBz2U_setFnTaskIdCompletedW(bz2, [](int id) { completed = id; });
+    ZvTaskU* task = ZvBz2U_CompressFileToMemAsyncW(bz2, zvText(path16.c_str()));
+    EXPECT_TRUE(ZvBz2U_getLastMethodSuccessW(bz2));
+    EXPECT_TRUE(ZvTaskU_RunW(task) && ZvTaskU_WaitW(task, 60000) && ZvTaskU_getTaskSuccessW(task));
+    EXPECT_EQ(lastPercent, 100);
+    EXPECT_TRUE(text(ZvTaskU_resultTypeW(task)) == u"bytes");
+    EXPECT_TRUE(ZvTaskU_GetResultBytesW(task, &packed));
+
+    ZvTaskU* back = ZvBz2U_UncompressMemoryAsyncW(bz2, &packed);
+    EXPECT_EQ(packed.getSize(), 0u);
+    EXPECT_TRUE(ZvTaskU_RunSynchronouslyW(back) && ZvTaskU_GetResultBytesW(back, &unpacked));
+    EXPECT_TRUE(unpacked.equals2(plain.data(), static_cast<uint32_t>(plain.size())));
+    EXPECT_EQ(completed, ZvTaskU_getTaskIdW(back));
+    ZvTaskU_DisposeW(back);
+
+    ZvBz2U* sharing = ZvBz2U_CreateW();
+    EXPECT_TRUE(ZvBz2U_LoadTaskCallerW(sharing, task));
+    ZvZipCrcU* other = ZvZipCrcU_CreateW();
+    EXPECT_FALSE(ZvZipCrcU_LoadTaskCallerW(other, task));
+    ZvTaskU_DisposeW(task);
+
+    task = ZvZipCrcU_FileCrcAsyncW(other, zvText(u"/dev/null"));
+    EXPECT_TRUE(ZvTaskU_RunSynchronouslyW(task));
+    EXPECT_TRUE(text(ZvTaskU_resultTypeW(task)) == u"ulong");
+    ZvTaskU_DisposeW(task);
+    ZvZipCrcU_DisposeW(other);
+    ZvBz2U_DisposeW(sharing);
+    ZvBz2U_DisposeW(bz2);
+}
+
+}  // namespace

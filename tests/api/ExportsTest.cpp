@@ -1,0 +1,62 @@
+#include <cxxabi.h>
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <map>
+#include <set>
+#include <sstream>
+#include <string>
+
+namespace {
+
+std::string classOf(const std::string& function) { return function.substr(0, function.find('_')); }
+
+std::set<std::string> exportedSymbols() {
+    std::set<std::string> names;
+    FILE* nm = popen("nm -D --defined-only -P " LIBRARY, "r");
+    for (char line[4096]; nm && fgets(line, sizeof line, nm);) names.insert(std::string(line, strcspn(line, " ")));
+    if (nm) pclose(nm);
+    return names;
+}
+
+// Whether a C++ symbol is a member, the type or the table of an exported class.
+bool isOfExportedClass(const std::string& symbol) {
+    char* name = abi::__cxa_demangle(symbol.c_str(), nullptr, nullptr, nullptr);
+    const char* table = name ? strstr(name, " for ") : nullptr;
+    const bool isOne = name && strncmp(table ? table + 5 : name, "Zv", 2) == 0;
+    free(name);
+    return isOne;
+}
+
+// The library exports all C functions of the classes that it has, those classes, and nothing else.
+TEST(Exports, AreTheListedOnes) {
+    std::set<std::string> functions, classes;
+    for (const std::string& symbol : exportedSymbols()) {
+        if (symbol.compare(0, 2, "_Z") != 0) {
+            functions.insert(symbol);
+            classes.insert(classOf(symbol));
+        } else {
+            EXPECT_TRUE(isOfExportedClass(symbol)) << symbol;
+        }
+    }
+    ASSERT_TRUE(classes.count("ZvTaskU")) << "no library?";
+
+    std::map<std::string, std::string> waiting;  // each with the class that it needs
+    std::ifstream waitingFile(API_DIR "/waiting.txt");
+    for (std::string function, needed; waitingFile >> function >> needed;) waiting[function] = needed;
+
+    std::ifstream list(API_TEST_DIR "/c-functions.txt");
+    for (std::string line; std::getline(list, line);) {
+        std::string function, build;
+        std::istringstream(line) >> function >> build;
+        if (build == "windows" || !classes.count(classOf(function))) continue;
+        const bool isThere = functions.erase(function);
+        EXPECT_TRUE(isThere || (waiting.count(function) && !classes.count(waiting[function]))) << function;
+    }
+    for (const std::string& function : functions) ADD_FAILURE() << function << " isn't in the list";
+}
+
+}  // namespace
