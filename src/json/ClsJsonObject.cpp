@@ -89,6 +89,7 @@ bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) {
     }
     if (result == _zvJsonDoc::kParsed) return true;
     if (result == _zvJsonDoc::kNoObject) log.LogError("No top JSON object.");
+    if (result == _zvJsonDoc::kTooDeep) log.LogError("The JSON is nested too deeply.");
     clearJson();
     return false;
 }

@@ -36,7 +36,8 @@ class _zvJsonDoc : public RefCountedObject {
     void dropHandle(_zvJsonAnchor* anchor);
 
     // ---- Parsing and emitting ----
-    enum ParseResult { kParsed, kNoObject, kNoMemory };
+    enum ParseResult { kParsed, kNoObject, kTooDeep, kNoMemory };
+    static constexpr unsigned int kMaxDepth = 4000000;  // a long run of brackets would take 30 times its size
     struct ParseOptions {
         bool lowerCaseNames = false;
         bool postmanVariables = false;  // {{name}} and (name) stand for values

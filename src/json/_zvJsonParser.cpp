@@ -220,12 +220,13 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
     if (!p) return _zvJsonDoc::kNoObject;
     ++p;
 
-    // A container's values lie behind a word that says where the one around it begins, and in bit 0 whether this one is
-    // an object. An object has two words a member.
+    // The values of a container that is still open lie behind its own place, which says meanwhile where the container
+    // around it has its place, and in bit 0 whether this one is an object. An object has two words a member.
     uint64_t* words = m_stack.m_words;
     uint64_t* limit = words + m_stack.m_capacity;
     uint64_t* top = words;
     size_t current = 0;
+    unsigned int depth = 0;
     bool inObject = true;
     *top++ = 1;
     const bool lowerCase = m_options.lowerCaseNames;
@@ -266,12 +267,14 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
 
         if (closes) {
             ++p;
-            uint64_t* first = words + current + 1;
-            auto numWords = static_cast<size_t>(top - first);
-            if (current == 0) return fill(target, first, numWords) ? _zvJsonDoc::kParsed : _zvJsonDoc::kNoMemory;
-            top = words + current;
-            current = *top >> 1;
-            if (!makeNode(first, numWords, inObject, top[-1])) return _zvJsonDoc::kNoMemory;
+            if (current == 0) break;
+            --depth;
+            uint64_t* place = words + current;
+            current = *place >> 1;
+            if (!makeNode(place + 1, static_cast<size_t>(top - place - 1), inObject, *place)) {
+                return _zvJsonDoc::kNoMemory;
+            }
+            top = place + 1;
             inObject = words[current] & 1;
             continue;
         }
@@ -288,11 +291,11 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
             p = readVariable(p, top[-2], *place);
             stored = p != nullptr;
         } else if (*p == '{' || *p == '[') {
-            top = place + 1;
+            if (++depth > _zvJsonDoc::kMaxDepth) return _zvJsonDoc::kTooDeep;
             inObject = *p++ == '{';
-            *top = current << 1 | (inObject ? 1 : 0);
-            current = static_cast<size_t>(top - words);
-            ++top;
+            *place = current << 1 | (inObject ? 1 : 0);
+            current = static_cast<size_t>(place - words);
+            top = place + 1;
             continue;
         } else if (m_options.postmanVariables && inObject && *p == '(') {
             while (p < end && *p != ')' && *p != '\n' && *p != '\r') ++p;
@@ -307,13 +310,14 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
         top = place + 1;
     }
 
-    // The text has ended too early: what is still open ends here.
+    // What a text that has ended too early left open ends here.
     while (current != 0) {
-        uint64_t* first = words + current + 1;
-        auto numWords = static_cast<size_t>(top - first);
-        top = words + current;
-        current = *top >> 1;
-        if (!makeNode(first, numWords, *top & 1, top[-1])) return _zvJsonDoc::kNoMemory;
+        uint64_t* place = words + current;
+        current = *place >> 1;
+        if (!makeNode(place + 1, static_cast<size_t>(top - place - 1), *place & 1, *place)) {
+            return _zvJsonDoc::kNoMemory;
+        }
+        top = place + 1;
     }
     return fill(target, words + 1, static_cast<size_t>(top - words - 1)) ? _zvJsonDoc::kParsed : _zvJsonDoc::kNoMemory;
 }

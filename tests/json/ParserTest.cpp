@@ -85,6 +85,12 @@ TEST(JsonParser, ReadsTemplatesWithVariables) {
     }
 }
 
+TEST(JsonParser, RefusesEndlessNesting) {
+    JsonObject json = jsonObject(R"({"a":1})");
+    EXPECT_FALSE(json->Load(XString(("{\"a\":" + std::string(5000000, '[')).c_str())));
+    EXPECT_EQ(json->get_Size(), 0);
+}
+
 // Nothing may recurse: neither parsing nor what is done with the tree.
 TEST(JsonParser, BearsAnyDepth) {
     static constexpr unsigned int kDepth = 1000000;
