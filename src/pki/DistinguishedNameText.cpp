@@ -69,11 +69,16 @@ static void appendValue(const TreeNode& value, bool asHex, StringBuffer& out, Lo
         Der::xml_to_der(value, der, log);
         der.encodeDB("hex_lower", hex);
         out.append2("#", hex.getString());
-    } else if (!strcmp(value.getTag(), "universal")) {
-        appendOctetsAsText(value, out);
     } else {
-        value.copyDecodeContent(out);
+        DistinguishedName::appendText(value, out);
     }
+}
+
+void DistinguishedName::appendText(const TreeNode& value, StringBuffer& out) {
+    if (!strcmp(value.getTag(), "universal"))
+        appendOctetsAsText(value, out);
+    else
+        value.copyDecodeContent(out);
 }
 
 enum DnMode { kUsual = 0, kBareOids = 1, kPrefixedOids = 2, kShortTitle = 3 };

@@ -105,4 +105,73 @@ TEST(DistinguishedName, ToText) {
               "\"C\":\"US\",\"O\":\"Example, \\\"Inc\\\"\",\"E\":\"a&b\",\"OID.1.2.3\":\"x\",\"Title\":\"Dr\"");
 }
 
+class NameFields : public testing::Test {
+  protected:
+    std::string text() {
+        StringBuffer out;
+        m_name.toDnString(out, m_log);
+        return out.getString();
+    }
+    std::string field(const char* oid) {
+        StringBuffer out;
+        return m_name.getDnField(oid, out, m_log) ? out.getString() : "none";
+    }
+    LogNull m_log;
+    DistinguishedName m_name;
+};
+
+TEST_F(NameFields, ReadAndChanged) {
+    DataBuffer der;
+    EXPECT_EQ(text(), "");
+    EXPECT_TRUE(m_name.setDnField("2.5.4.10", nullptr, " Org ", m_log));
+    ASSERT_TRUE(DistinguishedName::stringToDer("CN=Test,O=Example & Org,C=US", der, m_log));
+    ASSERT_TRUE(m_name.loadDnDer(der, m_log));
+    EXPECT_EQ(text(), "CN=Test, O=Example & Org, C=US");
+    EXPECT_EQ(field("2.5.4.10"), "Example & Org");
+    EXPECT_EQ(field("2.5.4.11"), "none");
+
+    EXPECT_TRUE(m_name.setDnField("2.5.4.3", "printable", " <new> ", m_log));
+    EXPECT_TRUE(m_name.setDnField("2.5.4.11", nullptr, "Unit", m_log));
+    EXPECT_TRUE(m_name.setDnField("2.5.4.10", nullptr, " \t", m_log));
+    EXPECT_TRUE(m_name.removeDnField("2.5.4.10", m_log));
+    EXPECT_FALSE(m_name.setDnField(nullptr, nullptr, "x", m_log));
+    EXPECT_EQ(text(), "CN= <new> , C=US, OU=Unit");
+    StringBuffer xml;
+    ASSERT_TRUE(m_name.toDnXml(xml));
+    EXPECT_EQ(xml.getString(), "<sequence>" + rdn("2.5.4.3", "<printable> &lt;new&gt; </printable>") +
+                                   rdn("2.5.4.6", "<printable>US</printable>") + rdn("2.5.4.11", "<utf8>Unit</utf8>") +
+                                   "</sequence>");
+    der.clear();
+    EXPECT_FALSE(m_name.loadDnDer(der, m_log));
+    EXPECT_EQ(text(), "");
+}
+
+TEST_F(NameFields, OfOtherStringTypes) {
+    // A BMPString without a zero byte, and one with them
+    const std::string der =
+        fromHex("3022 310f 300d 0603550403 1e06 65e5672c8a9e 310f 300d 060355040a 1e06 004100420000");
+    DataBuffer bytes;
+    bytes.append(der.data(), static_cast<unsigned int>(der.size()));
+    ASSERT_TRUE(m_name.loadDnDer(bytes, m_log));
+    EXPECT_EQ(field("2.5.4.3"), "\xE6\x97\xA5\xE6\x9C\xAC\xE8\xAA\x9E");
+    EXPECT_EQ(field("2.5.4.10"), "AB");
+}
+
+// A certificate request keeps its subject in this way.
+TEST(DistinguishedName, InsideDocument) {
+    LogNull log;
+    TreeNode* root =
+        TreeNode::customParseString("<request><int>00</int><sequence/></request>", TreeNode::ParseOptions());
+    root->incTreeRefCount();
+    {
+        DistinguishedName subject(root->getChild(1));
+        EXPECT_TRUE(subject.setDnField("2.5.4.3", nullptr, "x", log));
+    }
+    StringBuffer xml;
+    root->createXML(true, xml, true);
+    EXPECT_EQ(xml.getString(),
+              "<request><int>00</int><sequence>" + rdn("2.5.4.3", "<utf8>x</utf8>") + "</sequence></request>");
+    root->releaseHandle();
+}
+
 }  // namespace
