@@ -4,6 +4,7 @@
 
 #include "codec/InflateCodes.h"
 #include "core/platform/CpuFeatures.h"
+#include "crypto/ByteOrder.h"
 
 #define INLINED inline __attribute__((always_inline))
 
@@ -26,9 +27,7 @@ struct Bits {
 
     // Makes them 56 or more. What is read beyond the count belongs to the next byte, which is simply read again.
     INLINED void refill() {
-        uint64_t next;
-        memcpy(&next, in, sizeof next);
-        bits |= next << (count & 63);
+        bits |= loadLe64(in) << (count & 63);
         in += 7 - (count >> 3 & 7);
         count |= 56;
     }

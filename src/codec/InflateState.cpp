@@ -34,14 +34,18 @@ void InflateState::finishPiece(InflateDecoder::Result result, unsigned int& byte
     if (m_finished) bytesLeft = m_decoder.bytesLeft();
 }
 
-void InflateState::addToAdler(const unsigned char* data, unsigned int n) {
-    if (m_computeAdler) m_adler = Adler32::update_adler32(m_adler, data, n);
+void InflateState::account(const unsigned char* data, unsigned int n) {
+    m_size += n;
+    if (m_checksum == kAdler32) m_adler = Adler32::update_adler32(m_adler, data, n);
+    if (m_checksum == kCrc32) m_crc.moreData(data, n);
 }
 
-void InflateState::logDamage(LogBase& log) const {
+bool InflateState::reportDamage(LogBase& log) {
+    m_damaged = true;
     if (m_decoder.damage() == InflateDecoder::kBadHeader) log.LogHex("zlib_header", m_decoder.zlibHeader());
     log.LogDataLong("decodeErrNum", m_decoder.damage());
     log.LogError("inflate decode error.");
+    return false;
 }
 
 // ---- Through the window ----
@@ -65,7 +69,7 @@ void InflateState::slideWindow() {
 
 bool InflateState::flush(_zvOutput& output, _zvIoParams& params, LogBase& log) {
     const auto n = static_cast<unsigned int>(m_decoder.run.out - m_flushed);
-    addToAdler(m_flushed, n);
+    account(m_flushed, n);
     const bool ok = output.writeUBytes(m_flushed, n, params, log);
     m_flushed = m_decoder.run.out;
     return ok;
@@ -79,14 +83,11 @@ bool InflateState::inflateBlock(const void* input, unsigned int n, unsigned int&
     for (;;) {
         const InflateDecoder::Result result = m_decoder.decode();
         const bool written = flush(output, params, log);
-        if (result == InflateDecoder::kDamaged) {
-            logDamage(log);
-            return false;
-        }
         if (!written) {
             log.LogError("Failed to flush to output.");
             return false;
         }
+        if (result == InflateDecoder::kDamaged) return reportDamage(log);
         if (result != InflateDecoder::kNeedsRoom) {
             finishPiece(result, bytesLeft);
             return true;
@@ -155,12 +156,9 @@ bool InflateState::inflateMemory(const void* input, unsigned int n, unsigned int
         const InflateDecoder::Result result = m_decoder.decode();
         const unsigned char* decoded = output.getData2() + output.getSize();
         const auto size = static_cast<unsigned int>(run.out - decoded);
-        addToAdler(decoded, size);
+        account(decoded, size);
         output.addToSize(size);
-        if (result == InflateDecoder::kDamaged) {
-            logDamage(log);
-            return false;
-        }
+        if (result == InflateDecoder::kDamaged) return reportDamage(log);
         if (result != InflateDecoder::kNeedsRoom) {
             finishPiece(result, bytesLeft);
             return true;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "codec/InflateDecoder.h"
+#include "core/streams/ZipCRC.h"
 
 class DataBuffer;
 class LogBase;
@@ -32,9 +33,15 @@ class InflateState {
                        _zvIoParams& params, LogBase& log);
 
     bool isFinished() const { return m_finished; }
-    // Set before the first call by whoever asks for the next.
-    bool m_computeAdler = false;
+    // Whether it was the data that made a call fail.
+    bool isDamaged() const { return m_damaged; }
+
+    // What is kept over the decoded bytes; set before the first call.
+    enum Checksum { kNoChecksum, kAdler32, kCrc32 };
+    Checksum m_checksum = kNoChecksum;
     bool isAdlerRight() const { return m_finished && m_adler == m_decoder.trailerAdler(); }
+    unsigned int crc32() const { return m_crc.endStream(); }
+    uint64_t size() const { return m_size; }
 
   private:
     bool prepareWindow();
@@ -43,12 +50,15 @@ class InflateState {
     bool reserve(DataBuffer& output, unsigned int inputSize, LogBase& log);
     void setInput(const void* input, unsigned int n);
     void finishPiece(InflateDecoder::Result result, unsigned int& bytesLeft);
-    void addToAdler(const unsigned char* data, unsigned int n);
-    void logDamage(LogBase& log) const;
+    void account(const unsigned char* data, unsigned int n);
+    bool reportDamage(LogBase& log);
 
     InflateDecoder m_decoder;
     bool m_finished = false;
+    bool m_damaged = false;
     unsigned int m_adler = 1;
+    ZipCRC m_crc;
+    uint64_t m_size = 0;
 
     // What inflateBlock decodes into: the window, and room behind it. Owned.
     unsigned char* m_block = nullptr;

@@ -13,6 +13,7 @@
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/strings/StringBuffer.h"
+#include "crypto/ByteOrder.h"
 
 static const unsigned char kZlibHeader[] = {0x78, 0x9C};
 
@@ -26,8 +27,9 @@ ZelvaneDeflate* ZelvaneDeflate::createZelvaneDeflate() { return new (std::nothro
 // ---- Whole streams ----
 
 static bool writeAdler(unsigned int adler, _zvOutput& output, _zvIoParams& params, LogBase& log) {
-    const unsigned int bigEndian = __builtin_bswap32(adler);
-    if (output.writeBytes(reinterpret_cast<const char*>(&bigEndian), sizeof bigEndian, params, log)) return true;
+    unsigned char trailer[4];
+    storeBe32(trailer, adler);
+    if (output.writeUBytes(trailer, sizeof trailer, params, log)) return true;
     log.LogError("Failed to write adler checksum.");
     return false;
 }
@@ -105,7 +107,11 @@ static bool concludeInflate(bool ok, const InflateState& decoder, LogBase& log) 
         log.LogError("Inflate from source failed.");
         return false;
     }
-    if (!decoder.m_computeAdler || decoder.isAdlerRight()) return true;
+    if (decoder.m_checksum != InflateState::kAdler32) {
+        if (!decoder.isFinished()) log.LogInfo("The deflate data end early.");
+        return true;
+    }
+    if (decoder.isAdlerRight()) return true;
     log.LogError("Computed and received Adler checksums do NOT match.");
     return false;
 }
@@ -114,7 +120,7 @@ bool ZelvaneDeflate::inflateFromSource(bool zlib, _zvDataSource& source, _zvOutp
                                        _zvIoParams& params, unsigned int timeoutMs, LogBase& log) {
     LogContextExitor context(log, "inflateFromSource");
     InflateState decoder(formatOf(zlib, deflate64));
-    decoder.m_computeAdler = zlib;
+    if (zlib) decoder.m_checksum = InflateState::kAdler32;
     return concludeInflate(decoder.inflateSource(source, output, params, timeoutMs, log), decoder, log);
 }
 
@@ -128,7 +134,7 @@ bool ZelvaneDeflate::inflateMemory(bool zlib, const void* data, unsigned int n, 
                                    DataBuffer& output, bool deflate64, _zvIoParams& params, LogBase& log) {
     LogContextExitor context(log, "inflateFromSource");
     InflateState decoder(formatOf(zlib, deflate64));
-    decoder.m_computeAdler = zlib;
+    if (zlib) decoder.m_checksum = InflateState::kAdler32;
     return concludeInflate(decoder.inflateMemory(data, n, bytesLeft, output, params, log), decoder, log);
 }
 
