@@ -57,7 +57,7 @@ class ZV_API ZvHandle : public ZvObject {
     static constexpr int kResults = 10;
     static constexpr uint32_t kAlive = 0x81F0CA3B;
 
-    ClsBase* m_impl;  // one reference
+    ClsBase* volatile m_impl;  // one reference; volatile, so that a destroyed object reads as empty
     volatile uint32_t m_signature = kAlive;
     uint32_t m_resultIdx = 0;
     ZvString* m_results[kResults] = {};  // owned, each made on first use

@@ -232,11 +232,13 @@ class ZV_API ZvString : public ZvObject {
 
     // For the library itself: the text, to be changed; null when there was no memory for it.
     XString* getImpl() {
-        m_unicodeReady = false;
+        if (m_unicodeReady) dropUnicode();
         return m_str;
     }
 
   private:
+    void dropUnicode();
+
     XString* m_str;  // owned, as the next two
     bool m_utf8;
     mutable bool m_unicodeReady = false;

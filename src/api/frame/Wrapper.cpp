@@ -18,9 +18,8 @@ DateOut::~DateOut() {
 FileTimeOut::~FileTimeOut() { toFILETIME(m_out); }
 
 XString* emptied(ZvString& out) {
-    XString* text = out.getImpl();
-    if (text) text->strongClear();
-    return text;
+    out.clear();
+    return out.getImpl();
 }
 
 // ---- Members that return a task ----

@@ -13,6 +13,8 @@ static constexpr int kUtf8 = 65001;
 static constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
 static constexpr char kTerminator[4] = {};  // of text in any charset
 
+static constexpr unsigned int kShortText = 1024;
+
 // ---- Life ----
 
 ZvString::ZvString() : m_str(XString::createNewObject()), m_utf8(isUtf8Default()) {}
@@ -100,8 +102,14 @@ void ZvString::setStr(const ZvString& other) {
     if (&other != this && m_str && other.m_str) getImpl()->copyFromX(*other.m_str);
 }
 
+// The storage of a short text serves the next one.
 void ZvString::clear() {
-    if (XString* s = getImpl()) s->strongClear();
+    XString* s = getImpl();
+    if (!s) return;
+    if (s->getSizeAny() <= kShortText)
+        s->strongClear();
+    else
+        s->clear();
 }
 
 // ---- Appending ----
@@ -208,6 +216,11 @@ const wchar_t* ZvString::getUnicode() const {
         m_unicodeReady = m_unicode->append(kTerminator, sizeof kTerminator);
     }
     return m_unicodeReady ? reinterpret_cast<const wchar_t*>(m_unicode->getData2()) : L"";
+}
+
+void ZvString::dropUnicode() {
+    m_unicodeReady = false;
+    if (get_SecureClear() || m_unicode->getSize() > kShortText) m_unicode->clearWithDeallocate();
 }
 
 const char* ZvString::getEnc(const char* charset) const {

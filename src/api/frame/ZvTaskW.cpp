@@ -69,13 +69,15 @@ bool ZvTaskW::get_TaskSuccess() const {
     return task && task->get_TaskSuccess();
 }
 
+// The task; without one, the text says so.
+static ClsTask* taskOf(const ZvTaskW& self, ZvString& out) {
+    ClsTask* task = out.getImpl() ? implOf<ClsTask>(self) : nullptr;
+    if (!task) out.setStringUtf8("Invalid task object");
+    return task;
+}
+
 static void getText(const ZvTaskW& self, void (ClsTask::*getter)(XString&) const, ZvString& out) {
-    XString* text = out.getImpl();
-    if (!text) return;
-    if (ClsTask* task = implOf<ClsTask>(self))
-        (task->*getter)(*text);
-    else
-        text->setFromUtf8("Invalid task object");
+    if (ClsTask* task = taskOf(self, out)) (task->*getter)(*out.getImpl());
 }
 
 void ZvTaskW::get_ResultErrorText(ZvString& out) const { getText(*this, &ClsTask::get_ResultErrorText, out); }
@@ -145,7 +147,7 @@ bool ZvTaskW::CopyResultBytes(ZvByteData& out) {
 }
 
 bool ZvTaskW::GetResultString(ZvString& out) {
-    ClsTask* task = out.getImpl() ? startCall<ClsTask>(*this) : nullptr;
+    ClsTask* task = taskOf(*this, out);
     return task && endCall(*task, task->GetResultString(*out.getImpl()));
 }
 
@@ -157,7 +159,7 @@ const wchar_t* ZvTaskW::getResultString() {
 // ---- Recorded progress infos ----
 
 bool ZvTaskW::ProgressInfoName(int index, ZvString& out) {
-    ClsTask* task = out.getImpl() ? startCall<ClsTask>(*this) : nullptr;
+    ClsTask* task = taskOf(*this, out);
     return task && endCall(*task, task->ProgressInfoName(index, *out.getImpl()));
 }
 
@@ -167,7 +169,7 @@ const wchar_t* ZvTaskW::progressInfoName(int index) {
 }
 
 bool ZvTaskW::ProgressInfoValue(int index, ZvString& out) {
-    ClsTask* task = out.getImpl() ? startCall<ClsTask>(*this) : nullptr;
+    ClsTask* task = taskOf(*this, out);
     return task && endCall(*task, task->ProgressInfoValue(index, *out.getImpl()));
 }
 
