@@ -5,7 +5,7 @@ from dataclasses import dataclass, field
 
 SUCCESS_WORDS = {'set', 'nonneg', 'object', 'true', 'cleared', 'untouched'}
 FLAGS = {'events', 'async', 'frame', 'extra-true', 'always-true', 'one-twin', 'twin-always', 'no-c', 'c-void'}
-OPTIONS = {'impl', 'twin', 'c-null', 'build'}
+OPTIONS = {'impl', 'twin', 'c-null', 'build', 'needs'}
 RESERVED = set('''and asm auto bool break case catch char class compl const constexpr continue default delete do double else
     enum explicit export extern false float for friend goto if inline int long mutable namespace new not operator or
     private protected public register return self short signed sizeof static struct switch template this throw true try
@@ -40,6 +40,11 @@ class Member:
         """The implementation's member. A base that is named with it is for the reader: the call finds it anyway."""
         return self.options.get('impl', self.name).split('::')[-1]
 
+    def classes(self):
+        """The exported classes that must be there, too."""
+        used = {self.type} if self.type.startswith('Zv') and 'frame' not in self.flags else set()
+        return used | {self.options['needs']} if 'needs' in self.options else used
+
     @property
     def twin(self):
         """The member that returns the text as a pointer."""
@@ -54,9 +59,6 @@ class Member:
 class Property(Member):
     writable: bool = False
 
-    def classes(self):
-        return {self.type} if self.type.startswith('Zv') and 'frame' not in self.flags else set()
-
 
 @dataclass
 class Method(Member):
@@ -64,8 +66,7 @@ class Method(Member):
     success: str = 'untouched'
 
     def classes(self):
-        used = {a.exported_class for a in self.arguments if a.exported_class}
-        return used | {self.type} if self.type.startswith('Zv') else used
+        return super().classes() | {a.exported_class for a in self.arguments if a.exported_class}
 
     @property
     def output(self):
