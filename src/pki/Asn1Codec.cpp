@@ -71,7 +71,7 @@ bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int m
     }
     for (int count = 1;; ++count) {
         BerHeader header;
-        if (!header.read(data + consumed, length - consumed)) {
+        if (!header.parseAsnHeader(data + consumed, length - consumed)) {
             if (!state.reported && header.error == BerHeader::kLengthTooLong) {
                 state.fail("ASN.1 length cannot be more than 4 bytes in definite long-form.");
                 BerHeader::explainLengthTooLong(state.log);

@@ -11,7 +11,7 @@ void BerHeader::explainLengthTooLong(LogBase& log) {
     log.LogError("as ASN.1, and this error occurs...");
 }
 
-bool BerHeader::read(const unsigned char* data, unsigned int n) {
+bool BerHeader::parseAsnHeader(const unsigned char* data, unsigned int n) {
     constexpr unsigned char kLongTag = 0x1F, kMore = 0x80, kConstructed = 0x20;
     constexpr unsigned int kMostTagOctets = 4, kMostLengthOctets = 4;
     *this = BerHeader();

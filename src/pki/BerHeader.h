@@ -4,8 +4,8 @@ class LogBase;
 
 // Identifier and length of one element, as DER and BER write them.
 struct BerHeader {
-    // The most that data may begin with here is n octets, at least one. False with `error` set when they are no header.
-    bool read(const unsigned char* data, unsigned int n);
+    // From the beginning of the n octets that there are, one at least. False, with `error` set, when that is no header.
+    bool parseAsnHeader(const unsigned char* data, unsigned int n);
     // What a reader should know who gets kLengthTooLong, below the error itself.
     static void explainLengthTooLong(LogBase& log);
 

@@ -26,7 +26,7 @@ struct ItemArray : ExtPtrArray {
 AsnItem* Der::DecodeAsn(const unsigned char* data, unsigned int length, unsigned int& consumed, LogBase& log) {
     ItemArray items;
     DerItemBuilder builder(items, false);
-    if (!data || !DerReader(builder, false, log).read(data, length, true, consumed)) return nullptr;
+    if (!data || !DerReader(builder, false, log).decode_sequence_flexi(data, length, true, consumed)) return nullptr;
     return static_cast<AsnItem*>(items.removeAt(0));
 }
 
@@ -182,7 +182,8 @@ bool Der::logDerAsXml(const DataBuffer& der, LogBase& log) {
     DerItemBuilder builder(items, true);
     unsigned int consumed;
     StringBuffer xml;
-    if (!DerReader(builder, true, log).read(der.getData2(), der.getSize(), false, consumed)) return false;
+    if (!DerReader(builder, true, log).decode_sequence_flexi(der.getData2(), der.getSize(), false, consumed))
+        return false;
     for (int i = 0; i < items.getSize(); ++i) static_cast<AsnItem*>(items.elementAt(i))->outlineToXml(xml);
     log.LogDataSb("der_xml", xml);
     return true;

@@ -93,7 +93,7 @@ bool DerReader::readLevel(const unsigned char* data, unsigned int length, int de
             return false;
         }
         BerHeader header;
-        if (!header.read(data + consumed, length - consumed)) {
+        if (!header.parseAsnHeader(data + consumed, length - consumed)) {
             m_log.LogError(header.error);
             if (header.error == BerHeader::kLengthTooLong) BerHeader::explainLengthTooLong(m_log);
             m_log.LogError("Failed to parse ASN.1 header.");

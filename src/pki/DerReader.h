@@ -23,7 +23,7 @@ class DerReader {
 
     // Consecutive elements, with firstOnly up to the first constructed one. `consumed` tells how far it came. False
     // when elements nest too deeply, when memory is short and, with failOnBadHeader, when a header is broken.
-    bool read(const unsigned char* data, unsigned int length, bool firstOnly, unsigned int& consumed) {
+    bool decode_sequence_flexi(const unsigned char* data, unsigned int length, bool firstOnly, unsigned int& consumed) {
         return readLevel(data, length, 1, firstOnly, consumed);
     }
 

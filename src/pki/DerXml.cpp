@@ -76,7 +76,8 @@ bool Der::der_to_xml(const DataBuffer& der, bool failOnBadHeader, bool firstOnly
     if (!extData && der.getSize() < UINT32_MAX / 2) out.expectNumBytes(2 * der.getSize());
     DerXmlWriter writer(out, extData);
     unsigned int consumed;
-    if (!DerReader(writer, failOnBadHeader, log).read(der.getData2(), der.getSize(), firstOnly, consumed)) {
+    if (!DerReader(writer, failOnBadHeader, log)
+             .decode_sequence_flexi(der.getData2(), der.getSize(), firstOnly, consumed)) {
         out.clear();
         return false;
     }

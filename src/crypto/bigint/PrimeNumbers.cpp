@@ -121,6 +121,7 @@ class Sieve {
     static constexpr unsigned int kWindow = 1 << 14;
 
     Sieve(const mp_int& start, const mp_int& step, int bits, bool withDouble);
+    ~Sieve() { wipeMemory(m_marks.data(), m_marks.size() * sizeof m_marks[0]); }  // they tell where the search began
     // False when a small prime divides all of them.
     bool isOpen() const { return m_open; }
     // Moves on to the next window; the first call opens the first.

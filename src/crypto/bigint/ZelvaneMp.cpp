@@ -287,8 +287,22 @@ bool ZelvaneMp::mp_sub(const mp_int& a, const mp_int& b, mp_int& difference) {
 }
 
 bool ZelvaneMp::mp_mul(const mp_int& a, const mp_int& b, mp_int& product) {
-    ltm_int* r = result(product, a.used + b.used + 1);
-    return r && ::mp_mul(in(a), in(b), r) == MP_OKAY;
+    mp_int r;
+    if (!r.reserve(a.used + b.used)) return false;
+    for (int i = 0; i < a.used; ++i) {
+        unsigned __int128 carry = 0;
+        for (int j = 0; j < b.used; ++j) {
+            carry += static_cast<unsigned __int128>(a.dp[i]) * b.dp[j] + r.dp[i + j];
+            r.dp[i + j] = static_cast<uint64_t>(carry) & mp_int::kDigitMask;
+            carry >>= kDigitBits;
+        }
+        r.dp[i + b.used] = static_cast<uint64_t>(carry);
+    }
+    r.used = a.used + b.used;
+    r.sign = a.sign ^ b.sign;
+    r.trim();
+    product.swap(r);
+    return true;
 }
 
 bool ZelvaneMp::mp_div(const mp_int& a, const mp_int& b, mp_int* quotient, mp_int* remainder) {
@@ -336,14 +350,31 @@ bool ZelvaneMp::mp_shift_left(const mp_int& a, int bits, mp_int& product) {
     return r && ::mp_mul_2d(in(a), bits, r) == MP_OKAY;
 }
 
+// Halving what is even and subtracting the smaller odd number from the larger one.
 bool ZelvaneMp::mp_gcd(const mp_int& a, const mp_int& b, mp_int& divisor) {
-    ltm_int* r = result(divisor, larger(a, b) + 1);
-    return r && ::mp_gcd(in(a), in(b), r) == MP_OKAY;
-}
-
-bool ZelvaneMp::mp_lcm(const mp_int& a, const mp_int& b, mp_int& multiple) {
-    ltm_int* r = result(multiple, a.used + b.used + 1);
-    return r && ::mp_lcm(in(a), in(b), r) == MP_OKAY;
+    mp_int x, y;
+    if (!x.copyFrom(a) || !y.copyFrom(b)) return false;
+    x.sign = y.sign = 0;
+    auto dropZeros = [](mp_int& v) {
+        int zeros = 0;
+        while (!v.bitAt(zeros)) ++zeros;
+        return mp_shift_right(v, zeros, v) ? zeros : -1;
+    };
+    int common = 0;
+    if (!x.isZero() && !y.isZero()) {
+        const int zerosX = dropZeros(x), zerosY = dropZeros(y);
+        if (zerosX < 0 || zerosY < 0) return false;
+        common = zerosX < zerosY ? zerosX : zerosY;
+        while (!y.isZero()) {
+            if (dropZeros(y) < 0) return false;
+            if (mp_cmp(x, y) > 0) x.swap(y);
+            if (!mp_sub(y, x, y)) return false;
+        }
+    } else if (x.isZero()) {
+        x.swap(y);
+    }
+    divisor.swap(x);
+    return mp_shift_left(divisor, common, divisor);
 }
 
 bool ZelvaneMp::mp_invmod(const mp_int& a, const mp_int& modulus, mp_int& inverse) {

@@ -7,8 +7,9 @@
 class DataBuffer;
 class StringBuffer;
 
-// Big integers as bytes and as text, and the arithmetic that needs no secrecy: its time depends on the numbers.
-// ModularPower is for private exponents.
+// Big integers as bytes and as text, and arithmetic whose time depends on the numbers; powers with private exponents
+// are Montgomery's. Divisions, inverses and powers are for public numbers only: the library under them leaves copies in
+// freed memory.
 //
 // Results of type bool are false when memory is short or the operation has no result; a result may be one of the
 // operands.
@@ -59,7 +60,6 @@ class ZelvaneMp {
     static bool mp_shift_right(const mp_int& a, int bits, mp_int& quotient);
     static bool mp_shift_left(const mp_int& a, int bits, mp_int& product);
     static bool mp_gcd(const mp_int& a, const mp_int& b, mp_int& divisor);
-    static bool mp_lcm(const mp_int& a, const mp_int& b, mp_int& multiple);
     static bool mp_invmod(const mp_int& a, const mp_int& modulus, mp_int& inverse);
     static bool mp_exptmod(const mp_int& base, const mp_int& exponent, const mp_int& modulus, mp_int& power);
 };

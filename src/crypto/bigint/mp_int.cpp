@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "core/base/Wipe.h"
 
@@ -35,6 +36,13 @@ bool mp_int::copyFrom(const mp_int& other) {
     used = other.used;
     sign = other.sign;
     return true;
+}
+
+void mp_int::swap(mp_int& other) {
+    std::swap(used, other.used);
+    std::swap(alloc, other.alloc);
+    std::swap(sign, other.sign);
+    std::swap(dp, other.dp);
 }
 
 void mp_int::trim() {

@@ -21,6 +21,7 @@ class mp_int {
     ~mp_int() { clear(); }
 
     bool copyFrom(const mp_int& other);
+    void swap(mp_int& other);
     void clear();  // wipes and frees
     // Room for so many digits. The digits there stay, and nothing of them is left elsewhere.
     bool reserve(int digits);

@@ -103,7 +103,9 @@ bool _zvPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
     _clsOwner owner;
     ClsJsonObject* json = ClsJsonObject::createNewCls();
     owner.m_object = json;
-    if (!json || !json->load(text.getString(), text.getSize(), log)) {
+    DataBuffer bytes;
+    bytes.m_secure = true;
+    if (!json || !bytes.append(text) || !json->loadJson(bytes, log)) {
         log.LogError("Failed to load JSON.");
         return false;
     }

@@ -50,13 +50,9 @@ bool Rsa2::make_key(unsigned int modulusBytes, unsigned int exponent, rsa_key& k
         if (!PrimeNumbers::randomPrime(half, exponent, key.p, log) ||
             !PrimeNumbers::randomPrime(bits - half, exponent, key.q, log))
             break;
-        const int order2 = ZelvaneMp::mp_cmp(key.p, key.q);
-        if (order2 == 0 || !orderOf(key.p, key.q, order)) continue;
-        if (order2 < 0) {
-            const mp_int larger = key.q;
-            key.q = key.p;
-            key.p = larger;
-        }
+        const int compared = ZelvaneMp::mp_cmp(key.p, key.q);
+        if (compared == 0 || !orderOf(key.p, key.q, order)) continue;
+        if (compared < 0) key.p.swap(key.q);
         key.isPrivate = true;
         if (ZelvaneMp::mp_set_int(key.e, exponent) && ZelvaneMp::mp_mul(key.p, key.q, key.n) &&
             privateExponent(exponent, order, key.d) && key.completePrivateKey(log))

@@ -3,7 +3,6 @@
 #include <cstring>
 #include <initializer_list>
 #include <new>
-#include <utility>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
@@ -59,7 +58,8 @@ bool rsa_key::toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
 // ---- Completing a private key ----
 
 // e·d − 1 is a multiple of the order of every number modulo n. So g to that power is 1, and on the way there, halving
-// the exponent, half of all numbers pass a root of 1 that is neither 1 nor −1: less 1, it shares one prime with n.
+// the exponent, half of all numbers pass a root of 1 that is neither 1 nor −1: less 1, it shares one prime with n, and
+// plus 1 the other.
 bool rsa_key::recoverPrimes(LogBase& log) {
     constexpr int kMostTries = 100;
     mp_int order, odd;
@@ -90,10 +90,10 @@ bool rsa_key::recoverPrimes(LogBase& log) {
         m.leave(x, x);
         mp_int root;
         if (!ZelvaneMp::mpint_from_limbs(root, x, limbs) || !ZelvaneMp::mp_sub_d(root, 1, root) ||
-            !ZelvaneMp::mp_gcd(root, n, p) || !ZelvaneMp::mp_div(n, p, &q, nullptr))
+            !ZelvaneMp::mp_gcd(root, n, p) || !ZelvaneMp::mp_add_d(root, 2, root) || !ZelvaneMp::mp_gcd(root, n, q))
             return false;
         if (p.bitLength() > 1 && q.bitLength() > 1) {
-            if (ZelvaneMp::mp_cmp(p, q) < 0) std::swap(p, q);
+            if (ZelvaneMp::mp_cmp(p, q) < 0) p.swap(q);
             return true;
         }
     }
