@@ -1,0 +1,23 @@
+#pragma once
+
+#include "core/streams/_zvFileDataSource.h"
+
+// The file that a stream reads, or one of its parts of equal size. One thread may ask for the size while another reads.
+class StreamSourceFile {
+  public:
+    // Parts count from 0; without a part size it is the whole file. An open file stays as it is.
+    bool open(const XString& path, int part, int partSize, LogBase& log);
+    void close();
+
+    long long getRemaining() const;  // 0 from the end on, and without a file
+    // Appends at most max bytes. A file that got shorter ends early, with success.
+    bool read(unsigned int max, DataBuffer& out, _zvIoParams& params, LogBase& log);
+
+  private:
+    long long seekToPart(int part, int partSize, LogBase& log);
+
+    ZelvaneCritSec m_lock;
+    _zvFileDataSource m_file;
+    bool m_isOpen = false;  // stays true at the end, when the file itself is closed
+    long long m_remaining = 0;
+};

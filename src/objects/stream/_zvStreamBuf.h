@@ -1,0 +1,109 @@
+#pragma once
+
+#include "core/base/RefCountedObject.h"
+
+class DataBuffer;
+class LogBase;
+class _zvIoParams;
+class _zvSemaphore;
+
+// A queue of bytes between one writing and one reading thread. Whole blocks change hands without a copy where they can.
+//
+// Above 4 MiB a deposit pauses until the reader catches up, for two seconds at most. A reader that took nothing during
+// such a pause is taken to come later, and no deposit waits for it again before it does.
+class _zvStreamBuf : public RefCountedObject {
+  public:
+    // With one reference, which is the caller's; null when memory is short.
+    static _zvStreamBuf* createNewStreamBuf();
+    ~_zvStreamBuf() override;
+
+    // A reader can wait only once this has succeeded.
+    bool initStreamBufSem(LogBase& log);
+    void setFlowControl(bool on) { m_flowControl.store(on, std::memory_order_relaxed); }
+
+    // With mayTake the buffer itself may join the queue, and is then left empty. False when memory is short, or when
+    // the application aborts during a pause: then the bytes are in the queue all the same.
+    bool depositDb(DataBuffer& bytes, bool mayTake, _zvIoParams& params, LogBase& log);
+    bool depositData(const void* data, unsigned int n, _zvIoParams& params, LogBase& log);
+    // Nothing may follow.
+    void setEndOfStream(LogBase& log);
+
+    // Appends what there is, at most maxBytes unless that is 0, and waits for it when there is nothing. True with
+    // nothing when the wait ran out or the stream ended during it; false when it had ended before, or with timedOut
+    // when there was no time to wait.
+    bool waitAndWithdraw(unsigned int timeoutMs, bool& timedOut, unsigned int maxBytes, DataBuffer& out, LogBase& log);
+    void withdrawAvailable(DataBuffer& out);
+
+    bool getStreamHasEnded() const;  // and all has been read
+    bool dataAvailable() const;
+    unsigned int numBytesAvailable() const;
+
+    // How many streams hold the queue as their source or sink.
+    void countHolder(int change) { m_holders.fetch_add(change); }
+    bool isShared() const { return m_holders.load() > 1; }
+
+  private:
+    struct Block;
+
+    _zvStreamBuf() = default;
+    bool append(const void* data, unsigned int n);
+    bool addBlock();
+    void linkBlock(Block* block);
+    void dropFirstBlock();
+    bool withdraw(unsigned int maxBytes, DataBuffer& out);
+    // After a deposit, with the lock.
+    void wakeReader(LogBase& log);
+    void noticeDeposit(LogBase& log);
+    bool pauseWhileFull(_zvIoParams& params, LogBase& log);
+
+    Block* m_first = nullptr;
+    Block* m_last = nullptr;
+    Block* m_spare = nullptr;  // emptied, for later deposits
+    int m_numSpare = 0;
+    unsigned int m_offset = 0;  // of the first unread byte in the first block
+    uint64_t m_unread = 0;
+    uint64_t m_withdrawals = 0;
+
+    bool m_ended = false;
+    bool m_waiting = false;  // a reader is
+    _zvSemaphore* m_semaphore = nullptr;
+    bool m_readerAway = false;  // it took nothing during the last pause
+    std::atomic<bool> m_full{false};
+    std::atomic<bool> m_flowControl{true};
+    std::atomic<int> m_holders{0};
+};
+
+// Where a stream keeps one of its two queues. Two streams that hold the same queue are connected.
+class _zvStreamBufHolder : public ZelvaneCritSec {
+  public:
+    ~_zvStreamBufHolder() override { delStreamBuf(); }
+
+    // These answer the queue with one more reference, which the caller gives back with releaseStreamBuf; or null.
+    _zvStreamBuf* lockStreamBuf();
+    _zvStreamBuf* newStreamBuf();  // a new one takes the place of the old one
+    static void releaseStreamBuf(_zvStreamBuf* queue);
+
+    bool shareStreamBuf(_zvStreamBuf* queue);  // takes a reference of its own
+    void delStreamBuf();
+
+  private:
+    _zvStreamBuf* m_queue = nullptr;
+};
+
+// A holder's queue for the length of a scope.
+class LockedStreamBuf {
+  public:
+    explicit LockedStreamBuf(_zvStreamBufHolder& holder) : LockedStreamBuf(holder.lockStreamBuf()) {}
+    explicit LockedStreamBuf(_zvStreamBuf* locked) : m_queue(locked) {}
+    ~LockedStreamBuf() { _zvStreamBufHolder::releaseStreamBuf(m_queue); }
+
+    LockedStreamBuf(const LockedStreamBuf&) = delete;
+    LockedStreamBuf& operator=(const LockedStreamBuf&) = delete;
+
+    explicit operator bool() const { return m_queue != nullptr; }
+    _zvStreamBuf* operator->() const { return m_queue; }
+    _zvStreamBuf* get() const { return m_queue; }
+
+  private:
+    _zvStreamBuf* m_queue;
+};
