@@ -23,7 +23,7 @@ class ZvStringArrayW;
 class ZV_API ZvString : public ZvObject {
   public:
     ZvString();
-    explicit ZvString(const char* ansi);       // in the ANSI code page, whatever Utf8 says
+    ZvString(const char* ansi);                // in the ANSI code page, whatever Utf8 says
     ZvString(const char* utf8, bool /*any*/);  // in UTF-8
     ZvString(const ZvString& other);
     ~ZvString() override;

@@ -6,7 +6,7 @@
 #include "zelvane/ZvTask.h"
 
 // In a process of its own: it ends the library's life.
-TEST(Settings, CleanUpIsTheLastCall) {
+TEST(SettingsDeathTest, CleanUpIsTheLastCall) {
     auto run = [] {
         ZvSettings::initializeMultithreaded();
         ZvTask task;
