@@ -3,11 +3,11 @@
 #include <cstdint>
 #include <new>
 
+#include "core/base/_clsPairLock.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
-#include "json/_clsPairLock.h"
 #include "json/_zvJsonDoc.h"
 #include "json/ClsJsonObject.h"
 #include "objects/ClsDateTime.h"

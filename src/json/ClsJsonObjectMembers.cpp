@@ -1,5 +1,5 @@
+#include "core/base/_clsPairLock.h"
 #include "core/strings/XString.h"
-#include "json/_clsPairLock.h"
 #include "json/_zvJsonDoc.h"
 #include "json/ClsJsonArray.h"
 #include "json/ClsJsonObject.h"

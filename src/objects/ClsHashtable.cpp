@@ -6,14 +6,9 @@
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/CStrings.h"
-#include "core/strings/HtmlEntities.h"
-#include "core/strings/Utf8Char.h"
-#include "core/strings/Windows1252.h"
 #include "core/strings/XString.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/ClsStringTable.h"
-#include "xml/TreeNode.h"
-#include "xml/XmlText.h"
 
 ClsHashtable* ClsHashtable::createNewCls() { return new (std::nothrow) ClsHashtable; }
 
@@ -72,60 +67,10 @@ bool ClsHashtable::AddQueryParams(const XString& query) {
 
 // ---- XML ----
 
-// Named references stand for characters, or for bytes: tables were once written with a name for each byte beyond ASCII,
-// so that "&Atilde;&copy;" is one letter.
-static void decodeReferences(const StringBuffer& stored, bool asBytes, StringBuffer& out) {
-    const char* p = stored.getString();
-    const char* const end = p + stored.getSize();
-    while (const char* next = zvStrChr(p, '&')) {
-        out.appendN(p, static_cast<unsigned int>(next - p));
-        uint32_t character = 0;
-        const int byte = htmlEntityByte(next + 1);
-        if (byte >= 0) {
-            if (asBytes) {
-                out.appendUChar(static_cast<unsigned char>(byte));
-            } else {
-                appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(byte)));
-            }
-            p = strchr(next, ';') + 1;
-        } else if (const char* after = xmlReference(next, end, XmlReferences::kAll, character)) {
-            appendUtf8Char(out, character);
-            p = after;
-        } else {
-            out.appendChar('&');
-            p = next + 1;
-        }
-    }
-    out.append(p);
-}
-
-static void readText(const TreeNode& element, StringBuffer& out) {
-    StringBuffer stored;
-    element.copyExactContent(stored);
-    if (element.getCdata()) return out.takeSb(stored);
-    decodeReferences(stored, true, out);
-    if (out.isValidUtf8()) return;
-    out.clear();
-    decodeReferences(stored, false, out);
-}
-
 bool ClsHashtable::AddFromXmlSb(const ClsStringBuilder& xml) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "AddFromXmlSb");
-    TreeNode::ParseOptions options;
-    options.trim = false;
-    TreeNode* root = TreeNode::customParseString(xml.m_str.getUtf8Sb(), options);
-    if (!root) return true;
-    TreeOwner document(root);
-    for (const TreeNode* entry = root->getFirstChild(); entry; entry = entry->getNextSibling()) {
-        const TreeNode* first = entry->getFirstChild();
-        StringBuffer key, value;
-        if (first) readText(*first, key);
-        if (key.getSize() == 0) continue;
-        if (const TreeNode* second = first->getNextSibling()) readText(*second, value);
-        addStr(key.getString(), value.getString());
-    }
-    return true;
+    return map() && m_map->fromXmlSb(xml.m_str);
 }
 
 bool ClsHashtable::ToXmlSb(ClsStringBuilder& out) {

@@ -53,8 +53,10 @@ class _zvHashMap : public NonRefCountedObj {
     bool toStringPairArray(ExtPtrArray& out) const;
     bool toParallelArrays(ExtPtrArraySb& keys, ExtPtrArraySb& values) const;
     bool keysToStringTable(_zvStringTable& table, LogBase& log) const;  // all keys but the empty one
-    // The XML of a hashtable: <hashtable><e><k>key</k><v>text</v></e>…</hashtable>. Writing appends.
+    // The XML of a hashtable: <hashtable><e><k>key</k><v>text</v></e>…</hashtable>. Writing appends. Reading adds to
+    // the entries, whatever the names of the elements; a text that isn't XML has none.
     bool toXmlSb(XString& out, LogBase& log) const;
+    bool fromXmlSb(const XString& xml);
 
   private:
     static constexpr uint32_t kAlive = 0x6119A407;

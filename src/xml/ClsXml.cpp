@@ -1,0 +1,244 @@
+#include "xml/ClsXml.h"
+
+#include <new>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/files/FileSys.h"
+#include "core/log/LogNull.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsStringBuilder.h"
+#include "text/_zvUtf.h"
+#include "xml/ClsXmlCall.h"
+#include "xml/XmlCharset.h"
+
+// ---- Life ----
+
+static constexpr int kClassId = 25;
+
+ClsXml::ClsXml() : m_tree(TreeNode::createRoot("unnamed")) {
+    m_clsType = kClassId;
+    if (m_tree) m_tree->incTreeRefCount();
+}
+
+ClsXml::ClsXml(TreeNode& node, const ClsXml& settings)
+    : m_tree(&node), m_emitXmlDecl(settings.m_emitXmlDecl), m_sortCaseInsensitive(settings.m_sortCaseInsensitive) {
+    m_clsType = kClassId;
+    m_tree->incTreeRefCount();
+}
+
+ClsXml::~ClsXml() { removeTree(); }
+
+ClsXml* ClsXml::createNewCls() {
+    auto* xml = new (std::nothrow) ClsXml;
+    if (!xml || xml->m_tree) return xml;
+    xml->deleteSelf();
+    return nullptr;
+}
+
+ClsXml* ClsXml::createFromTn(TreeNode* node) const { return node ? new (std::nothrow) ClsXml(*node, *this) : nullptr; }
+
+void ClsXml::removeTree() {
+    if (!m_tree) return;
+    TreeLock lock(m_tree);
+    m_tree->releaseHandle();
+    m_tree = nullptr;
+}
+
+bool ClsXml::moveTo(TreeNode* node) {
+    if (!node) return false;
+    node->incTreeRefCount();
+    m_tree->releaseHandle();
+    m_tree = node;
+    return true;
+}
+
+void ClsXml::takeXml(ClsXml& other) {
+    if (&other == this) return;
+    _clsPairLock lock(*this, other);
+    if (!m_tree || !other.m_tree) return;
+    removeTree();
+    m_tree = other.m_tree;
+    other.m_tree = nullptr;
+    m_emitXmlDecl = other.m_emitXmlDecl;
+    m_sortCaseInsensitive = other.m_sortCaseInsensitive;
+}
+
+void ClsXml::CopyRef(const ClsXml& other) {
+    PairCall call(*this, &other, "CopyRef");
+    if (call) moveTo(call.other());
+}
+
+bool ClsXml::Clear() {
+    Frame frame(*this, "Clear");
+    TreeNode* root = frame ? TreeNode::createRoot("unnamed") : nullptr;
+    if (!root) return false;
+    root->incTreeRefCount();
+    removeTree();
+    m_tree = root;
+    return true;
+}
+
+// ---- How methods begin ----
+
+// Lighter than that of other objects: programs call these members by the million.
+LogBase& ClsXml::clearedLog() {
+    m_log.ClearLog();
+    return m_log;
+}
+
+bool ClsXml::beginMethod() {
+    logZelvaneVersion(m_log);
+    return assert_m_tree(&m_log);
+}
+
+bool ClsXml::assert_m_tree(LogBase* log) const {
+    if (!m_tree && log) log->LogError("m_tree is null.");
+    return m_tree != nullptr;
+}
+
+// ---- Loading ----
+
+bool ClsXml::replaceDocument(TreeNode* root) {
+    if (!root) return false;
+    root->incTreeRefCount();
+    {
+        TreeLock lock(m_tree);
+        root->setEmitBom(m_tree->getEmitBom());
+        root->setEmitCompact(m_tree->getEmitCompact());
+    }
+    removeTree();
+    m_tree = root;
+    return true;
+}
+
+static TreeNode::ParseOptions parseOptions(bool trim) {
+    TreeNode::ParseOptions options;
+    options.trim = trim;
+    return options;
+}
+
+bool ClsXml::loadXml(const StringBuffer& text, bool trim) {
+    Frame frame(*this);
+    return frame && replaceDocument(TreeNode::customParseString(text, parseOptions(trim)));
+}
+
+bool ClsXml::loadXmlFile(const char* path, bool trim, LogBase& log) {
+    Frame frame(*this);
+    StringBuffer trimmedPath(path);
+    trimmedPath.trim2();
+    return frame && replaceDocument(TreeNode::customParseFile(trimmedPath.getString(), parseOptions(trim), log));
+}
+
+bool ClsXml::loadBytes(const DataBuffer& bytes, bool trim, LogBase& log) {
+    const unsigned char* data = bytes.getData2();
+    unsigned int size = bytes.getSize();
+    bool isUtf8 = size == 0 || (_zvUtf::isValidUtf8(data, size, size) && !memchr(data, 0, size));
+    if (isUtf8) return replaceDocument(TreeNode::customParseDb(bytes, parseOptions(trim)));
+    DataBuffer utf8;
+    return utf8.append(bytes) && utf8.convertXmlToUtf8(log) &&
+           replaceDocument(TreeNode::customParseDb(utf8, parseOptions(trim)));
+}
+
+bool ClsXml::loadDb(const DataBuffer& bytes, LogBase& log) {
+    Frame frame(*this);
+    return frame && loadBytes(bytes, true, log);
+}
+
+bool ClsXml::LoadBd(const ClsBinData& bytes, bool trim) {
+    Frame frame(*this, "LoadBd");
+    return frame && loadBytes(bytes.m_data, trim, m_log);
+}
+
+bool ClsXml::loadTextOrFile(const char* methodName, const XString& text, bool trim) {
+    constexpr unsigned int kMaxPath = 99;
+    Frame frame(*this, methodName);
+    if (!frame) return false;
+    const StringBuffer& utf8 = text.getUtf8Sb();
+    bool isPath = utf8.getSize() <= kMaxPath && !utf8.containsChar('<') && utf8.endsWithIgnoreCase(".xml");
+    return isPath ? loadXmlFile(utf8.getString(), trim, m_log) : loadXml(utf8, trim);
+}
+
+bool ClsXml::LoadXml(const XString& textOrPath) { return loadTextOrFile("LoadXml", textOrPath, true); }
+bool ClsXml::LoadXml2(const XString& textOrPath, bool trim) { return loadTextOrFile("LoadXml2", textOrPath, trim); }
+bool ClsXml::LoadSb(const ClsStringBuilder& textOrPath, bool trim) {
+    return loadTextOrFile("LoadSb", textOrPath.m_str, trim);
+}
+
+bool ClsXml::loadFile(const char* methodName, const XString& path, bool trim) {
+    Frame frame(*this, methodName);
+    if (!frame) return false;
+    m_log.LogDataX("path", path);
+    bool ok = loadXmlFile(path.getUtf8(), trim, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsXml::LoadXmlFile(const XString& path) { return loadFile("LoadXmlFile", path, true); }
+bool ClsXml::LoadXmlFile2(const XString& path, bool trim) { return loadFile("LoadXmlFile2", path, trim); }
+
+// ---- Writing ----
+
+bool ClsXml::getXml(bool compact, StringBuffer& out) const {
+    Call call(*this);
+    if (!call || (!call->getParent() && !call->checkSetDocEncoding("utf-8"))) return false;
+    return call->createXML(compact, out, !m_emitXmlDecl);
+}
+
+bool ClsXml::getXml2(StringBuffer& out) const {
+    Call call(*this);
+    return call && call->createXML(call->getEmitCompact(), out, true);
+}
+
+bool ClsXml::emitXml(StringBuffer& out) const {
+    Call call(*this);
+    return call && getXml(call->getEmitCompact(), out);
+}
+
+bool ClsXml::GetXml(XString& out) {
+    Frame frame(*this, "GetXml");
+    out.clear();
+    StringBuffer text;
+    return frame && emitXml(text) && out.takeFromUtf8Sb(text);
+}
+
+bool ClsXml::_toString(XString& out) const {
+    out.clear();
+    StringBuffer text;
+    return emitXml(text) && out.takeFromUtf8Sb(text);
+}
+
+bool ClsXml::GetXmlSb(ClsStringBuilder& out) {
+    Frame frame(*this, "GetXmlSb");
+    StringBuffer text;
+    return frame && emitXml(text) && out.m_str.appendSbUtf8(text);
+}
+
+bool ClsXml::toBytes(DataBuffer& out, LogBase& log) const {
+    Call call(*this);
+    StringBuffer encoding, text;
+    bool found = false;
+    if (!call || !call->checkSetDocEncoding("utf-8") || !call->getDocEncoding(encoding, found)) return false;
+    bool isUtf8 = encoding.equalsIgnoreCase("utf-8");
+    bool withBom = call->getEmitBom();
+    if (isUtf8 && withBom) text.append("\xEF\xBB\xBF");
+    if (!call->createXML(call->getEmitCompact(), text, !m_emitXmlDecl)) return false;
+    return isUtf8 ? out.append(text) : xmlToCharset(text, encoding.getString(), withBom, out, log);
+}
+
+bool ClsXml::GetXmlBd(ClsBinData& out) {
+    Frame frame(*this, "GetXmlBd");
+    return frame && toBytes(out.m_data, m_log);
+}
+
+bool ClsXml::saveXml(const char* path, LogBase& log) const {
+    Frame frame(*this);
+    StringBuffer trimmedPath(path);
+    trimmedPath.trim2();
+    DataBuffer bytes;
+    return frame && toBytes(bytes, log) && FileSys::writeFileUtf8(trimmedPath.getString(), bytes, &log);
+}
+
+bool ClsXml::SaveXml(const XString& path) {
+    Frame frame(*this, "SaveXml");
+    return frame && saveXml(path.getUtf8(), m_log);
+}

@@ -1,0 +1,161 @@
+#include "core/strings/CStrings.h"
+#include "xml/ClsXmlCall.h"
+
+// Attributes of the element that the handle points at.
+
+static bool add(TreeNode& node, const char* name, const char* value) {
+    return node.addAttribute2(name, zvStrLen(name), value, zvStrLen(value));
+}
+
+static bool update(TreeNode& node, const char* name, const char* value) {
+    return node.updateAttribute2(name, zvStrLen(name), value, zvStrLen(value));
+}
+
+// ---- Writing ----
+
+bool ClsXml::addAttribute(const char* name, const char* value) {
+    Call call(*this);
+    return call && add(*call.node(), name, value);
+}
+
+bool ClsXml::AddAttribute(const XString& name, const XString& value) {
+    Call call(*this, "AddAttribute");
+    return call && add(*call.node(), trimmed(name).getString(), value.getUtf8());
+}
+
+bool ClsXml::AddAttributeInt(const XString& name, int value) {
+    Call call(*this, "AddAttributeInt");
+    return call && add(*call.node(), trimmed(name).getString(), decimal(value).getString());
+}
+
+bool ClsXml::updateAttribute(const char* name, const char* value) {
+    Call call(*this);
+    return call && name && update(*call.node(), name, value);
+}
+
+bool ClsXml::updateAttributeInt(const char* name, int value) {
+    return updateAttribute(name, decimal(value).getString());
+}
+
+bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
+    Call call(*this, "UpdateAttribute");
+    return call && update(*call.node(), name.getUtf8(), value.getUtf8());
+}
+
+bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
+    Call call(*this, "UpdateAttributeInt");
+    return call && !name.isEmpty() && update(*call.node(), name.getUtf8(), decimal(value).getString());
+}
+
+static bool addOrUpdate(TreeNode& node, const XString& name, const char* value) {
+    auto write = node.hasAttribute(name.getUtf8()) ? update : add;
+    return write(node, name.getUtf8(), value);
+}
+
+bool ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
+    Call call(*this, "AddOrUpdateAttribute");
+    return call && addOrUpdate(*call.node(), name, value.getUtf8());
+}
+
+bool ClsXml::AddOrUpdateAttributeI(const XString& name, int value) {
+    Call call(*this, "AddOrUpdateAttributeI");
+    return call && addOrUpdate(*call.node(), name, decimal(value).getString());
+}
+
+bool ClsXml::AddToAttribute(const XString& name, int value) {
+    Call call(*this, "AddToAttribute");
+    if (!call) return false;
+    const char* number = call->attributeValue(name.getUtf8());
+    return addOrUpdate(*call.node(), name, sumOf(number, value).getString());
+}
+
+bool ClsXml::removeAttribute(const char* name) {
+    Call call(*this);
+    if (call) call->removeAttribute(name);
+    return static_cast<bool>(call);
+}
+
+bool ClsXml::RemoveAttribute(const XString& name) {
+    Frame frame(*this, "RemoveAttribute");
+    return frame && removeAttribute(trimmed(name).getString());
+}
+
+bool ClsXml::RemoveAllAttributes() {
+    Call call(*this, "RemoveAllAttributes");
+    if (call) call->removeAllAttributes();
+    return static_cast<bool>(call);
+}
+
+// ---- Reading ----
+
+int ClsXml::get_NumAttributes() const {
+    Call call(*this);
+    return call ? call->getNumAttributes() : 0;
+}
+
+bool ClsXml::hasAttribute(const char* name) const {
+    Call call(*this);
+    return call && call->hasAttribute(name);
+}
+
+bool ClsXml::HasAttribute(const XString& name) {
+    Call call(*this, "HasAttribute");
+    return call && call->hasAttribute(name.getUtf8());
+}
+
+bool ClsXml::hasAttrWithValue(const char* name, const char* value) const {
+    Call call(*this);
+    return call && call->hasAttributeWithValue(name, value);
+}
+
+bool ClsXml::HasAttrWithValue(const XString& name, const XString& value) {
+    Call call(*this, "HasAttrWithValue");
+    return call && call->hasAttributeWithValue(name.getUtf8(), value.getUtf8());
+}
+
+bool ClsXml::getAttrValue(const char* name, StringBuffer& out) const {
+    Call call(*this);
+    const char* value = call ? call->attributeValue(name) : nullptr;
+    return value && out.append(value);
+}
+
+int ClsXml::getAttrValueInt(const char* name) const {
+    Call call(*this);
+    return call ? zvIntValue(call->attributeValue(name)) : 0;
+}
+
+bool ClsXml::GetAttrValue(const XString& name, XString& out) {
+    Call call(*this, "GetAttrValue");
+    const char* value = call ? call->attributeValue(trimmed(name).getString()) : nullptr;
+    return out.setFromUtf8(value) && value;
+}
+
+int ClsXml::GetAttrValueInt(const XString& name) {
+    Call call(*this, "GetAttrValueInt");
+    return call ? zvIntValue(call->attributeValue(trimmed(name).getString())) : 0;
+}
+
+bool ClsXml::getAttributeName(int index, StringBuffer& out) const {
+    Call call(*this);
+    return call && call->getAttributeName(index, out);
+}
+
+bool ClsXml::GetAttributeName(int index, XString& out) {
+    Call call(*this, "GetAttributeName");
+    StringBuffer name;
+    if (call) call->getAttributeName(index, name);
+    return out.takeFromUtf8Sb(name) && call;
+}
+
+bool ClsXml::GetAttributeValue(int index, XString& out) {
+    Call call(*this, "GetAttributeValue");
+    StringBuffer value;
+    bool found = call && call->getAttributeValue(index, value);
+    return out.takeFromUtf8Sb(value) && found;
+}
+
+int ClsXml::GetAttributeValueInt(int index) {
+    Call call(*this, "GetAttributeValueInt");
+    StringBuffer value;
+    return call && call->getAttributeValue(index, value) ? value.intValue() : 0;
+}

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "core/base/_clsPairLock.h"
+#include "core/strings/XString.h"
+#include "xml/ClsXml.h"
+#include "xml/TreeLock.h"
+#include "xml/TreeNode.h"
+
+// How members of an XML object begin: they take the lock of the handle, open their log context when they are public
+// methods, and look whether the handle has an element. All of these are false when it has none; the member then fails.
+class ClsXml::Frame {
+  public:
+    explicit Frame(const ClsXml& xml) : m_lock(&xml), m_isUsable(xml.assert_m_tree(nullptr)) {}
+    Frame(ClsXml& xml, const char* methodName)
+        : m_lock(&xml), m_context(xml.clearedLog(), methodName), m_isUsable(xml.beginMethod()) {}
+
+    explicit operator bool() const { return m_isUsable; }
+
+  private:
+    CritSecExitor m_lock;
+    LogContextExitor m_context;
+    bool m_isUsable;
+};
+
+// With the document's lock, too.
+class ClsXml::Call {
+  public:
+    explicit Call(const ClsXml& xml) : m_frame(xml), m_node(m_frame ? xml.m_tree : nullptr), m_lock(m_node) {}
+    Call(ClsXml& xml, const char* methodName)
+        : m_frame(xml, methodName), m_node(m_frame ? xml.m_tree : nullptr), m_lock(m_node) {}
+
+    explicit operator bool() const { return m_node != nullptr; }
+    TreeNode* operator->() const { return m_node; }
+    TreeNode* node() const { return m_node; }
+
+  private:
+    Frame m_frame;
+    TreeNode* m_node;
+    TreeLock m_lock;
+};
+
+// For members that take elements out, perhaps the handle's own: a document that has no handle then goes at the end.
+class ClsXml::RemovingCall : public Call {
+  public:
+    RemovingCall(ClsXml& xml, const char* methodName)
+        : Call(xml, methodName), m_document(node() ? node()->getInfo() : nullptr) {}
+    ~RemovingCall() {
+        if (m_document && m_document->getHandleCount() == 0) m_document->destroy();
+    }
+
+  private:
+    TreeInfo* m_document;
+};
+
+// With the locks of a second handle and its document. Both pairs are always taken in the same order, whichever handle
+// the member belongs to. The other handle may be null; then there is no other element.
+class ClsXml::PairCall {
+  public:
+    PairCall(const ClsXml& xml, const ClsXml* other)
+        : m_handles(xml, other ? *other : xml),
+          m_frame(xml),
+          m_other(other ? other->m_tree : nullptr),
+          m_node(m_frame && (!other || m_other) ? xml.m_tree : nullptr),
+          m_documents(m_node, m_other ? m_other : m_node) {}
+    PairCall(ClsXml& xml, const ClsXml* other, const char* methodName)
+        : m_handles(xml, other ? *other : xml),
+          m_frame(xml, methodName),
+          m_other(other ? other->m_tree : nullptr),
+          m_node(m_frame && (!other || other->assert_m_tree(&xml.m_log)) ? xml.m_tree : nullptr),
+          m_documents(m_node, m_other ? m_other : m_node) {}
+
+    explicit operator bool() const { return m_node != nullptr; }
+    TreeNode* operator->() const { return m_node; }
+    TreeNode* node() const { return m_node; }
+    TreeNode* other() const { return m_other; }
+
+  private:
+    _clsPairLock m_handles;
+    Frame m_frame;
+    TreeNode* m_other;
+    TreeNode* m_node;
+    TreeLock m_documents;
+};
+
+// Where the steps of a tag path lead but for the last one, and the tag there. A path that ends with "]" leads to the
+// element itself, and there is no tag.
+struct ClsXml::PathEnd {
+    TreeNode* node = nullptr;
+    bool isIndexed = false;
+    StringBuffer tag;
+};
+
+// ---- Texts that several members need ----
+
+inline StringBuffer trimmed(const XString& text) {
+    StringBuffer result(text.getUtf8());
+    result.trim2();
+    return result;
+}
+
+inline StringBuffer decimal(long long value) {
+    StringBuffer digits;
+    digits.appendInt64(value);
+    return digits;
+}
+
+// The number that the text begins with, plus another one.
+inline StringBuffer sumOf(const char* text, int value) {
+    auto number = static_cast<uint64_t>(StringBuffer(text).int64Value());
+    return decimal(static_cast<long long>(number + static_cast<uint64_t>(value)));
+}

@@ -1,0 +1,221 @@
+#include <algorithm>
+#include <climits>
+
+#include "core/log/LogNull.h"
+#include "core/strings/CStrings.h"
+#include "xml/ClsXmlCall.h"
+
+// New children, and elements that go or move.
+
+// ---- New children ----
+
+ClsXml* ClsXml::newChild(const char* tagPath, const char* content) {
+    Call call(*this);
+    LogNull log;
+    return call ? createFromTn(appendAtTagPath(tagPath, content, log)) : nullptr;
+}
+
+ClsXml* ClsXml::NewChild(const XString& tagPath, const XString& content) {
+    Call call(*this, "NewChild");
+    return call ? createFromTn(appendAtTagPath(tagPath.getUtf8(), content.getUtf8(), m_log)) : nullptr;
+}
+
+bool ClsXml::appendNewChild2(const char* tagPath, const char* content) {
+    Call call(*this);
+    LogNull log;
+    return call && appendAtTagPath(tagPath, content, log);
+}
+
+bool ClsXml::NewChild2(const XString& tagPath, const XString& content) {
+    Call call(*this, "NewChild2");
+    return call && appendAtTagPath(tagPath.getUtf8(), content.getUtf8(), m_log);
+}
+
+bool ClsXml::NewChildInt2(const XString& tagPath, int value) {
+    Call call(*this, "NewChildInt2");
+    return call && appendAtTagPath(tagPath.getUtf8(), decimal(value).getString(), m_log);
+}
+
+// Beyond the children the tag is a tag path.
+TreeNode* ClsXml::insertChild(int index, const char* tag, const char* content, LogBase& log) {
+    if (index > m_tree->getNumChildren()) return appendAtTagPath(tag, content, log);
+    StringBuffer name(tag);
+    name.trim2();
+    name.replaceCharAnsi(' ', '_');
+    return TreeNode::createNode2i(m_tree, index, name.getString(), content);
+}
+
+ClsXml* ClsXml::createChildAtUtf8(int index, const char* tag, const char* content) {
+    Call call(*this);
+    LogNull log;
+    return call ? createFromTn(insertChild(index, tag, content, log)) : nullptr;
+}
+
+ClsXml* ClsXml::NewChildBefore(int index, const XString& tag, const XString& content) {
+    Call call(*this, "NewChildBefore");
+    return call ? createFromTn(insertChild(index, tag.getUtf8(), content.getUtf8(), m_log)) : nullptr;
+}
+
+ClsXml* ClsXml::NewChildAfter(int index, const XString& tag, const XString& content) {
+    Call call(*this, "NewChildAfter");
+    if (!call) return nullptr;
+    bool isInside = index < call->getNumChildren() - 1;
+    int position = isInside ? std::max(index, 0) + 1 : INT_MAX;
+    return createFromTn(insertChild(position, tag.getUtf8(), content.getUtf8(), m_log));
+}
+
+void ClsXml::AddToChildContent(const XString& tag, int value) {
+    Call call(*this, "AddToChildContent");
+    if (!call) return;
+    TreeNode* child = call->getChild(tag.getUtf8());
+    if (child) {
+        child->setTnContentUtf8(sumOf(child->getContentPtr(), value).getString());
+    } else {
+        appendAtTagPath(tag.getUtf8(), decimal(value).getString(), m_log);
+    }
+}
+
+// ---- Removing ----
+
+bool ClsXml::removeChild(const char* tag) {
+    Call call(*this);
+    return call && call->removeChild(tag);
+}
+
+void ClsXml::RemoveChild(const XString& tagPath) {
+    RemovingCall call(*this, "RemoveChild");
+    PathEnd end;
+    if (!call) return;
+    if (!dereferenceTagPath(tagPath.getUtf8(), end, m_log)) {
+        m_log.LogDataX("tagPath", tagPath);
+        m_log.LogError("No element found at tagPath");
+    } else if (end.isIndexed) {
+        end.node->removeAndDrop();
+    } else {
+        end.node->removeChild(end.tag.getString());
+    }
+}
+
+void ClsXml::RemoveChildByIndex(int index) {
+    Call call(*this, "RemoveChildByIndex");
+    if (call) call->removeChildByIndex(index);
+}
+
+void ClsXml::RemoveChildWithContent(const XString& content) {
+    Call call(*this, "RemoveChildWithContent");
+    if (call) call->removeChildWithContent(content.getUtf8());
+}
+
+bool ClsXml::removeAllChildren() {
+    Call call(*this);
+    return call && call->removeAllChildren();
+}
+
+void ClsXml::RemoveAllChildren() {
+    Call call(*this, "RemoveAllChildren");
+    if (call) call->removeAllChildren();
+}
+
+void ClsXml::RemoveFromTree() {
+    RemovingCall call(*this, "RemoveFromTree");
+    if (call) call->removeFromTree(false);
+}
+
+// The new handle comes first: it keeps the element alive.
+ClsXml* ClsXml::extract(TreeNode* node) const {
+    ClsXml* xml = createFromTn(node);
+    if (!xml) return nullptr;
+    node->removeFromTree(false);
+    if (!node->getParent()) return xml;
+    xml->deleteSelf();
+    return nullptr;
+}
+
+ClsXml* ClsXml::ExtractChildByIndex(int index) {
+    RemovingCall call(*this, "ExtractChildByIndex");
+    return call ? extract(call->getChild(index)) : nullptr;
+}
+
+ClsXml* ClsXml::ExtractChildByName(const XString& tagPath, const XString& name, const XString& pattern) {
+    RemovingCall call(*this, "ExtractChildByName");
+    PathEnd end;
+    if (!call || !dereferenceTagPath(tagPath.getUtf8(), end, m_log)) return nullptr;
+    const StringBuffer attribute = trimmed(name);
+    bool anyAttribute = attribute.getSize() == 0;
+    if (end.isIndexed) {
+        bool fits = anyAttribute || end.node->hasAttribute(attribute.getString());
+        return fits ? extract(end.node) : nullptr;
+    }
+    const char* tag = end.tag.getString();
+    if (anyAttribute) return extract(end.node->getChild(tag));
+    return extract(end.node->searchForAttribute(nullptr, tag, attribute.getString(), true, pattern.getUtf8()));
+}
+
+// ---- Moving ----
+
+bool ClsXml::moveHere(const char* methodName, int index, ClsXml& tree) {
+    if (&tree == this) return false;
+    PairCall call(*this, &tree, methodName);
+    return call && call->moveHere(index < 0 ? call->getNumChildren() : index, call.other());
+}
+
+bool ClsXml::AddChildTree(ClsXml& tree) { return moveHere("AddChildTree", -1, tree); }
+bool ClsXml::InsertChildTreeBefore(int index, ClsXml& tree) { return moveHere("InsertChildTreeBefore", index, tree); }
+bool ClsXml::InsertChildTreeAfter(int index, ClsXml& tree) {
+    return moveHere("InsertChildTreeAfter", index < INT_MAX ? index + 1 : index, tree);
+}
+
+bool ClsXml::SwapNode(ClsXml& other) {
+    PairCall call(*this, &other, "SwapNode");
+    return call && call->swapNode(*call.other());
+}
+
+bool ClsXml::SwapTree(ClsXml& other) {
+    PairCall call(*this, &other, "SwapTree");
+    return call && call->swapTree(*call.other());
+}
+
+void ClsXml::Copy(const ClsXml& other) {
+    PairCall call(*this, &other, "Copy");
+    if (!call || call.other() == call.node()) return;
+    call->setTnTag(call.other()->getTag());
+    call->cloneContent(*call.other());
+    call->copyAttributes(*call.other());
+}
+
+// ---- Sorting ----
+
+void ClsXml::SortByTag(bool ascending) {
+    Call call(*this, "SortByTag");
+    if (call) call->sortByTag(ascending, m_sortCaseInsensitive);
+}
+
+void ClsXml::SortByContent(bool ascending) {
+    Call call(*this, "SortByContent");
+    if (call) call->sortByContent(ascending, m_sortCaseInsensitive);
+}
+
+void ClsXml::SortByAttribute(const XString& name, bool ascending) {
+    Call call(*this, "SortByAttribute");
+    if (call) call->sortByAttribute(name.getUtf8(), ascending, m_sortCaseInsensitive);
+}
+
+void ClsXml::SortByAttributeInt(const XString& name, bool ascending) {
+    Call call(*this, "SortByAttributeInt");
+    if (call) call->sortByAttributeInt(name.getUtf8(), ascending);
+}
+
+void ClsXml::SortRecordsByContent(const XString& recordTag, bool ascending) {
+    Call call(*this, "SortRecordsByContent");
+    if (call) call->sortRecordsByContent(recordTag.getUtf8(), ascending, m_sortCaseInsensitive);
+}
+
+void ClsXml::SortRecordsByContentInt(const XString& recordTag, bool ascending) {
+    Call call(*this, "SortRecordsByContentInt");
+    if (call) call->sortRecordsByContentInt(recordTag.getUtf8(), ascending);
+}
+
+void ClsXml::SortRecordsByAttribute(const XString& recordTag, const XString& name, bool ascending) {
+    Call call(*this, "SortRecordsByAttribute");
+    if (call) call->sortRecordsByAttribute(recordTag.getUtf8(), name.getUtf8(), ascending, m_sortCaseInsensitive);
+}

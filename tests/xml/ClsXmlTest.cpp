@@ -1,0 +1,326 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "core/containers/ExtPtrArrayRc.h"
+#include "core/log/LogNull.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsStringBuilder.h"
+#include "support/TempDir.h"
+#include "xml/XmlObjects.h"
+
+namespace {
+
+// ---- Handles and documents ----
+
+TEST(ClsXml, BeginsWithAnEmptyDocument) {
+    XmlHandle xml(ClsXml::createNewCls());
+    XString text;
+    EXPECT_TRUE(xml->GetXml(text));
+    EXPECT_STREQ(text.getUtf8(), "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<unnamed/>\r\n");
+    int id = xml->get_TreeId();
+    XmlHandle self(xml->GetSelf());
+    EXPECT_EQ(self->get_TreeId(), id);
+    EXPECT_TRUE(xml->Clear());
+    EXPECT_NE(xml->get_TreeId(), id);
+}
+
+TEST(ClsXml, HandlesKeepTheirElements) {
+    XmlHandle xml = load("<r><a><b>1</b></a><c/></r>");
+    xml->put_EmitCompact(true);
+    xml->put_EmitXmlDecl(false);
+    XmlHandle b(xml->findChild("a|b"));
+    EXPECT_FALSE(b->get_EmitXmlDecl());
+    b->put_EmitXmlDecl(true);
+
+    // What is removed becomes a document, without the settings of the old one.
+    xml->RemoveChild(X("a"));
+    EXPECT_EQ(written(xml), "<r><c/></r>");
+    XString text;
+    EXPECT_FALSE(b->get_EmitCompact());
+    EXPECT_TRUE(b->GetParent2() && b->GetXml(text));
+    EXPECT_STREQ(text.getUtf8(), "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<a>\r\n    <b>1</b>\r\n</a>\r\n");
+    EXPECT_FALSE(b->GetParent2());
+
+    // A load moves one handle to a new document and leaves the others.
+    XmlHandle c(xml->FirstChild());
+    EXPECT_TRUE(c->LoadXml(X("<new/>")));
+    EXPECT_TRUE(c->get_EmitCompact());
+    EXPECT_EQ(written(xml), "<r><c/></r>");
+    EXPECT_FALSE(c->LoadXml(X("")));
+    EXPECT_EQ(written(c), "<new/>");
+
+    c->CopyRef(*xml);
+    EXPECT_EQ(c->get_TreeId(), xml->get_TreeId());
+    b->takeXml(*xml);
+    b->takeXml(*b);
+    EXPECT_EQ(written(b), "<r><c/></r>");
+    EXPECT_FALSE(xml->Clear() || xml->LoadXml(X("<x/>")) || xml->FirstChild2() || xml->AddChildTree(*b));
+    EXPECT_FALSE(b->AddChildTree(*xml) || b->SearchForTag2(xml.get(), X("c")));
+    EXPECT_NE(errorText(*b).find("m_tree is null."), std::string::npos);
+    b->CopyRef(*xml);
+    EXPECT_EQ(written(b), "<r><c/></r>");
+}
+
+// The last handle may leave its document by taking its own element out.
+TEST(ClsXml, TakesItselfOut) {
+    void (*const ways[])(ClsXml&) = {
+        [](ClsXml& b) { b.RemoveFromTree(); },
+        [](ClsXml& b) { b.RemoveChild(X("..|b[0]")); },
+        [](ClsXml& b) { b.RemoveChild(X("..|..|a[0]")); },
+        [](ClsXml& b) { EXPECT_EQ(b.PruneTag(X("b")), 1); },
+        [](ClsXml& b) { EXPECT_EQ(written(b.ExtractChildByName(X("b"), X("n"), X("1"))), "<b n=\"1\"><c/></b>"); },
+    };
+    for (auto way : ways) {
+        XmlHandle xml = load("<r><a><b n='1'><c/></b><d/></a></r>");
+        ASSERT_TRUE(xml->findChild2("a|b"));
+        way(*xml);
+        EXPECT_EQ(written(xml), "<b n=\"1\"><c/></b>");
+    }
+}
+
+TEST(ClsXml, SharesADocumentBetweenThreads) {
+    XmlHandle xml = load("<r><a/><b/></r>");
+    XmlHandle a(xml->GetChild(0)), b(xml->GetChild(1));
+    auto move = [](ClsXml& into, ClsXml& what) {
+        for (int i = 0; i < 3000; ++i) {
+            into.AddChildTree(what);
+            into.NewChild2(X("x"), X("text"));
+            what.RemoveFromTree();
+        }
+    };
+    std::thread other(move, std::ref(*b), std::ref(*a));
+    move(*a, *b);
+    other.join();
+    EXPECT_EQ(a->NumChildrenHavingTag(X("x")) + b->NumChildrenHavingTag(X("x")), 6000);
+}
+
+// ---- Elements ----
+
+// What members do to <r p:a='1' b='2'><x>1</x><y/><x>2</x>text</r>, or to its first child.
+TEST(ClsXml, Edits) {
+    static const struct {
+        void (*edit)(ClsXml& r, ClsXml& x);
+        const char* result;
+    } cases[] = {
+        {[](ClsXml& r, ClsXml&) { r.NewChild2(X(" new tag|s,t "), X("<")); },
+         "<r><x>1</x><y/><x>2</x><new_tag><t>&lt;</t></new_tag></r>"},
+        {[](ClsXml& r, ClsXml&) { r.NewChildInt2(X("y,z"), -1); }, "<r><x>1</x><y/><z>-1</z><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml&) { written(r.NewChildBefore(-5, X("a b"), X(""))); },
+         "<r><a_b/><x>1</x><y/><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml&) { written(r.NewChildBefore(3, X("a|b"), X(""))); }, "<r><x>1</x><y/><x>2</x><ab/></r>"},
+        {[](ClsXml& r, ClsXml&) { written(r.NewChildBefore(4, X("a|b"), X(""))); },
+         "<r><x>1</x><y/><x>2</x><a><b/></a></r>"},
+        {[](ClsXml& r, ClsXml&) { written(r.NewChildAfter(-1, X("a"), X(""))); }, "<r><x>1</x><a/><y/><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml&) { written(r.NewChildAfter(2, X("a|b"), X(""))); },
+         "<r><x>1</x><y/><x>2</x><a><b/></a></r>"},
+        {[](ClsXml& r, ClsXml&) { written(r.FindOrAddNewChild(X("x[1]"))); }, "<r><x>1</x><y/><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml&) { written(r.FindOrAddNewChild(X("y|a"))); }, "<r><x>1</x><y><a/></y><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml&) { r.AddToChildContent(X("x"), 2147483647), r.AddToChildContent(X("n"), 5); },
+         "<r><x>2147483648</x><y/><x>2</x><n>5</n></r>"},
+        {[](ClsXml& r, ClsXml&) { r.RemoveChild(X("x")); }, "<r><y/></r>"},
+        {[](ClsXml& r, ClsXml&) { r.RemoveChild(X("x[1]")), r.RemoveChild(X("a|b")); }, "<r><x>1</x><y/></r>"},
+        {[](ClsXml& r, ClsXml&) { r.RemoveChildByIndex(0), r.RemoveChildByIndex(7); }, "<r><y/><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml&) { r.RemoveChildWithContent(X("1")); }, "<r><y/><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml&) { r.RemoveAllChildren(); }, "<r/>"},
+        {[](ClsXml& r, ClsXml&) { EXPECT_EQ(written(r.ExtractChildByIndex(2)), "<x>2</x>"); }, "<r><x>1</x><y/></r>"},
+        {[](ClsXml& r, ClsXml&) { EXPECT_EQ(written(r.ExtractChildByName(X("x[1]"), X(""), X(""))), "<x>2</x>"); },
+         "<r><x>1</x><y/></r>"},
+        {[](ClsXml& r, ClsXml& x) { EXPECT_FALSE(x.AddChildTree(r) || r.AddChildTree(r)); },
+         "<r><x>1</x><y/><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml& x) { EXPECT_TRUE(r.AddChildTree(x)); }, "<r><y/><x>2</x><x>1</x></r>"},
+        {[](ClsXml& r, ClsXml& x) { EXPECT_TRUE(r.InsertChildTreeAfter(0, x)); }, "<r><y/><x>1</x><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml& x) { EXPECT_TRUE(r.InsertChildTreeBefore(-1, x)); }, "<r><y/><x>2</x><x>1</x></r>"},
+        {[](ClsXml& r, ClsXml& x) { EXPECT_TRUE(r.InsertChildTreeAfter(-1, x)); }, "<r><x>1</x><y/><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml& x) { EXPECT_TRUE(r.AddChildTree(*load("<n><m/></n>")) && x.NextSibling2()); },
+         "<r><x>1</x><y/><x>2</x><n><m/></n></r>"},
+        {[](ClsXml& r, ClsXml& x) { EXPECT_TRUE(x.SwapNode(r) && x.SwapNode(x)); }, "<x>1<r/><y/><x>2</x></x>"},
+        {[](ClsXml& r, ClsXml& x) { EXPECT_FALSE(x.SwapTree(r) || r.SwapTree(x)); }, "<r><x>1</x><y/><x>2</x></r>"},
+        {[](ClsXml&, ClsXml& x) { EXPECT_TRUE(x.SwapTree(*load("<n><m/></n>"))); }, "<r><n><m/></n><y/><x>2</x></r>"},
+        {[](ClsXml&, ClsXml& x) { x.Copy(*load("<n a='1'>t<m/></n>")), x.Copy(x), x.Copy(*XmlHandle(x.GetSelf())); },
+         "<r><n a=\"1\">t</n><y/><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml&) { r.SortByContent(false); }, "<r><x>2</x><x>1</x><y/></r>"},
+        {[](ClsXml&, ClsXml& x) { x.AddToContent(4), x.AppendToContent(X("&")); }, "<r><x>5&amp;</x><y/><x>2</x></r>"},
+    };
+    for (const auto& c : cases) {
+        XmlHandle r = load("<r><x>1</x><y/><x>2</x></r>");
+        XmlHandle x(r->FirstChild());
+        c.edit(*r, *x);
+        EXPECT_EQ(written(r), c.result);
+    }
+}
+
+TEST(ClsXml, TagsHavePrefixes) {
+    static const struct {
+        const char* tag;
+        void (*put)(ClsXml&);
+        const char* result;
+    } cases[] = {
+        {"p:item", [](ClsXml& xml) { xml.put_TagNsPrefix(X("q")); }, "q:item"},
+        {"p:item", [](ClsXml& xml) { xml.put_TagNsPrefix(X("")); }, "item"},
+        {"p:item", [](ClsXml& xml) { xml.put_TagUnprefixed(X("x")); }, "p:x"},
+        {"item", [](ClsXml& xml) { xml.put_TagNsPrefix(X("q")); }, "q:item"},
+        {"item", [](ClsXml& xml) { xml.put_TagUnprefixed(X("x")); }, "x"},
+    };
+    XmlHandle xml = load("<r/>");
+    for (const auto& c : cases) {
+        xml->put_TagUtf8(c.tag);
+        bool hasPrefix = c.tag[1] == ':';
+        EXPECT_TRUE(xml->TagNsEquals(X(hasPrefix ? "p" : "")) && xml->TagUnpEquals(X("item")));
+        EXPECT_TRUE(xml->tagMatches("*:ITEM", true) && !xml->tagMatches("*:ITEM", false));
+        c.put(*xml);
+        EXPECT_TRUE(xml->TagEquals(X(c.result))) << written(xml);
+    }
+}
+
+TEST(ClsXml, Attributes) {
+    XmlHandle xml = load("<r/>");
+    EXPECT_TRUE(xml->AddAttribute(X(" 1a "), X("<\">")) && xml->AddAttributeInt(X("b"), 1));
+    EXPECT_TRUE(xml->AddAttribute(X("b"), X("7x")) && xml->UpdateAttribute(X("\"><A1a"), X("2")));
+    EXPECT_EQ(written(xml), "<r b=\"1\" b=\"7x\" A1a=\"2\"/>");
+    EXPECT_TRUE(xml->AddToAttribute(X("b"), 2) && xml->AddToAttribute(X("c"), -3));
+    EXPECT_TRUE(xml->AddOrUpdateAttribute(X("c"), X("z")) && xml->AddOrUpdateAttributeI(X("d"), 4));
+    EXPECT_EQ(written(xml), "<r A1a=\"2\" b=\"3\" c=\"z\" d=\"4\"/>");
+    XString text("old");
+    EXPECT_TRUE(xml->GetAttributeName(9, text) && text.isEmpty());
+    EXPECT_FALSE(xml->GetAttributeValue(-1, text) || xml->GetAttrValue(X("x"), text));
+    EXPECT_TRUE(xml->GetAttrValue(X(" c\n"), text) && text.equalsUtf8("z"));
+    EXPECT_EQ(xml->GetAttributeValueInt(1) + xml->GetAttrValueInt(X("d")) + xml->GetAttrValueInt(X("x")), 7);
+    EXPECT_TRUE(xml->RemoveAttribute(X("none")) && xml->RemoveAttribute(X(" b")));
+    EXPECT_FALSE(xml->HasAttribute(X("b")) || xml->UpdateAttributeInt(X(""), 1));
+    EXPECT_TRUE(xml->HasAttrWithValue(X("d"), X("4")) && xml->RemoveAllAttributes());
+    EXPECT_EQ(written(xml), "<r/>");
+}
+
+TEST(ClsXml, Contents) {
+    XmlHandle xml = load("<r>12abc<a> 1 </a><b>no<a>2</a></b><a>3\n4</a><t>TRUE</t><u>False</u><v>2</v><w/></r>");
+    EXPECT_EQ(xml->get_ContentInt(), 12);
+    for (const char* path : {"t", "v"}) EXPECT_TRUE(xml->GetChildBoolValue(X(path)));
+    for (const char* path : {"u", "w", "x"}) EXPECT_FALSE(xml->GetChildBoolValue(X(path)));
+    XString text;
+    EXPECT_TRUE(xml->AccumulateTagContent(X("a"), X(""), text));
+    EXPECT_STREQ(text.getUtf8(), "1 2 3 4");
+    xml->put_UncommonOptions(X("AccumBreadthFirst"));
+    EXPECT_TRUE(xml->AccumulateTagContent(X("a"), X("b"), text));
+    EXPECT_STREQ(text.getUtf8(), "1 3 4");
+    EXPECT_TRUE(xml->TagContent(X("u"), text) && text.equalsUtf8("False"));
+    EXPECT_TRUE(xml->DecodeEntities(X("&lt;&eacute;&#65;"), text) && text.equalsUtf8("<\xC3\xA9"
+                                                                                     "A"));
+
+    xml->put_Content(X("<&"));
+    EXPECT_TRUE(xml->ContentMatches(X("<*"), true) && xml->contentEquals("<&"));
+    EXPECT_STREQ(xml->getContentPtr_careful(), "&lt;&amp;");
+    xml->put_Cdata(true);
+    EXPECT_STREQ(xml->getContentPtr_careful(), "<&");
+    xml->get_Content(text);
+    EXPECT_STREQ(text.getUtf8(), "<&");
+}
+
+TEST(ClsXml, SearchesFromWhereItWas) {
+    XmlHandle xml = load("<r><a i='1'><x>1</x></a><b><x i='2'>2</x><w:x>3</w:x></b></r>");
+    std::string found;
+    XmlHandle x(xml->SearchForTag(nullptr, X(" *:x ")));
+    for (; x; x.reset(xml->SearchForTag(x.get(), X("*:x")))) found += written(x);
+    EXPECT_EQ(found, "<x>1</x><x i=\"2\">2</x><w:x>3</w:x>");
+    found.clear();
+    x.reset(xml->SearchForAttribute(nullptr, X("*"), X("i"), X("*")));
+    for (; x; x.reset(xml->SearchForAttribute(x.get(), X(""), X("i"), X("*")))) found += x->getChildTagPtr(0);
+    EXPECT_EQ(found, "x");
+    EXPECT_EQ(written(xml->SearchForContent(nullptr, X("x"), X("2"))), "<x i=\"2\">2</x>");
+    EXPECT_FALSE(xml->SearchForContent2(nullptr, X("*"), X("2")) || xml->SearchForTag2(xml.get(), X("r")));
+    EXPECT_TRUE(xml->SearchAllForContent2(nullptr, X("3")));
+    EXPECT_EQ(written(xml), "<w:x>3</w:x>");
+
+    XmlHandle other = load("<a><Signature><SignedInfo/><SignatureValue/></Signature><Signature/></a>");
+    ExtPtrArrayRc signatures;
+    LogNull log;
+    EXPECT_TRUE(other->findSignatures(signatures, log));
+    EXPECT_EQ(signatures.getSize(), 1);
+}
+
+// ---- Texts, bytes and files ----
+
+TEST(ClsXml, ReadsOnlyNamedFiles) {
+    TempDir dir;
+    std::string path = dir.write("a.XML", "<?xml version='1.0' encoding='iso-8859-1'?><r>\xE9 </r>");
+    ASSERT_LT(path.size(), 100u);
+    XmlHandle xml = load("<old/>");
+    EXPECT_TRUE(xml->LoadXml(X(path.c_str())));
+    EXPECT_TRUE(xml->contentEquals("\xC3\xA9"));
+    EXPECT_TRUE(xml->LoadXmlFile2(X(path.c_str()), false));
+    EXPECT_TRUE(xml->contentEquals("\xC3\xA9 "));
+    EXPECT_FALSE(xml->LoadXml(X("/no/such/file.xml")) || xml->LoadXmlFile(X("/no/such/file.xml")));
+    EXPECT_TRUE(xml->contentEquals("\xC3\xA9 "));
+    // Text from outside is text, whatever it looks like.
+    EXPECT_TRUE(xml->loadXml(path.c_str(), true));
+    EXPECT_FALSE(xml->contentEquals("\xC3\xA9"));
+    EXPECT_TRUE(xml->LoadXml(X((path + std::string(100, ' ') + ".xml").c_str())));
+    EXPECT_FALSE(xml->contentEquals("\xC3\xA9"));
+}
+
+// Every charset comes back; what it lacks is written as a reference, where there may be one.
+TEST(ClsXml, PassesThroughCharsets) {
+    const char* text = "<r a=\"\xC3\xA9\xE2\x82\xAC'>\">\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80</r>";
+    static const struct {
+        const char* encoding;
+        bool bom;
+        std::string begin;
+        const char* content;
+    } cases[] = {
+        {" <UTF-8/>", false, "<?xml", "\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80"},
+        {"utf-8", true, "\xEF\xBB\xBF<?xml", "\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80"},
+        {"utf-16", true, std::string("\xFF\xFE<\0", 4), "\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80"},
+        {"utf-16", false, std::string("<\0?\0", 4), "\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80"},
+        {"iso-8859-1", true, "<?xml", "\xC3\xA9&#8364;&#128512;"},
+        {"us-ascii", false, "<?xml", "&#233;&#8364;&#128512;"},
+    };
+    TempDir dir;
+    std::string path = dir.path("a.xml");
+    for (const auto& c : cases) {
+        XmlHandle xml = load(text);
+        xml->put_Encoding(X(c.encoding));
+        xml->put_EmitBom(c.bom);
+        ClsBinData bytes;
+        bytes.m_data.appendStr("!");
+        EXPECT_TRUE(xml->GetXmlBd(bytes));
+        bytes.m_data.removeHead(1);
+        EXPECT_EQ(std::string(reinterpret_cast<const char*>(bytes.m_data.getData2()), c.begin.size()), c.begin);
+        EXPECT_TRUE(xml->SaveXml(X(path.c_str())) && xml->LoadXmlFile(X(path.c_str())));
+        EXPECT_STREQ(xml->getContentPtr_careful(), c.content) << c.encoding;
+        EXPECT_TRUE(xml->LoadBd(bytes, true));
+        EXPECT_STREQ(xml->getContentPtr_careful(), c.content) << c.encoding;
+        EXPECT_TRUE(xml->hasAttrWithValue("a", "\xC3\xA9\xE2\x82\xAC'>")) << c.encoding;
+    }
+    // Elsewhere there can't be one: then nothing is written.
+    for (const char* bad : {"<\xC3\xA9/>", "<r \xC3\xA9='1'/>", "<r><![CDATA[\xC3\xA9]]></r>", "<?x \xC3\xA9?><r/>",
+                            "<!DOCTYPE r [<!ENTITY e '\xC3\xA9'>]><r/>"}) {
+        XmlHandle xml = load(bad);
+        xml->put_Encoding(X("us-ascii"));
+        ClsBinData bytes;
+        std::string before = TempDir::read(path);
+        EXPECT_FALSE(xml->GetXmlBd(bytes) || xml->SaveXml(X(path.c_str()))) << bad;
+        EXPECT_TRUE(bytes.m_data.empty() && TempDir::read(path) == before) << bad;
+    }
+}
+
+TEST(ClsXml, Prolog) {
+    XmlHandle xml = load("<?xml standalone='YES' version='1.0'?><r><a/></r>");
+    xml->put_EmitCompact(true);
+    EXPECT_TRUE(xml->get_Standalone());
+    xml->put_Standalone(false);
+    xml->put_DocType(X("<!DOCTYPE r>"));
+    xml->AddStyleSheet(X(" <?xml-stylesheet href=\"a\"?> "));
+    xml->AddStyleSheet(X("<?xml-stylesheet href=\"b\"?>"));
+    EXPECT_EQ(xml->RemoveStyleSheet(X("href"), X("b")), 1);
+    XString text;
+    EXPECT_TRUE(xml->GetXml(text));
+    EXPECT_STREQ(text.getUtf8(),
+                 "<?xml version=\"1.0\" encoding=\"utf-8\" standalone=\"no\"?>\r\n<?xml-stylesheet href=\"a\"?>\r\n"
+                 "<!DOCTYPE r><r><a/></r>");
+    XmlHandle a(xml->FirstChild());
+    EXPECT_TRUE(a->GetXml(text));
+    EXPECT_STREQ(text.getUtf8(), "<a/>");
+    EXPECT_EQ(a->RemoveStyleSheet(X("*"), X("*")), 1);
+}
+
+}  // namespace
