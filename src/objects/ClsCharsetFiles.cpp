@@ -1,6 +1,5 @@
 // Files: converting, checking, reading and writing.
 #include <algorithm>
-#include <cstring>
 #include <memory>
 
 #include "core/files/_zvFilePath.h"
@@ -11,6 +10,7 @@
 #include "objects/ClsCharset.h"
 #include "text/CodeUnitSize.h"
 #include "text/EncodingConvert.h"
+#include "text/WholeCharacters.h"
 
 static constexpr int kUtf8 = 65001;
 
@@ -88,32 +88,6 @@ bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, boo
     return out.append(text) && writeOutput(outPath, out);
 }
 
-// How much of a text that goes on can be converted by itself; 0 when that can't be told.
-static unsigned int wholeLength(const DataBuffer& text, int codePage) {
-    const unsigned char* p = text.getData2();
-    unsigned int n = text.getSize();
-    const unsigned int unit = codeUnitSize(codePage);
-    if (codePage == kUtf8) {
-        unsigned int last = n;  // where the last character begins
-        while (last > 0 && n - last < 4 && (p[--last] & 0xC0) == 0x80) {
-        }
-        return last > 0 && p[last] >= 0xC0 ? last : n;
-    }
-    if (unit > 1) {
-        n -= n % unit;
-        const bool endsInHalf = unit == 2 && n >= 2 && (p[codePage == 1200 ? n - 1 : n - 2] & 0xFC) == 0xD8;
-        return endsInHalf ? n - 2 : n;
-    }
-    if (const void* lineEnd = memrchr(p, '\n', n)) {
-        return static_cast<unsigned int>(static_cast<const unsigned char*>(lineEnd) - p) + 1;
-    }
-    // Elsewhere blanks and the like are characters of their own, but not where shifts change what bytes mean.
-    const bool hasShifts = codePage == 65000 || codePage == 52936 || (codePage >= 50220 && codePage <= 50229);
-    if (hasShifts) return 0;
-    while (n > 0 && (p[n - 1] < 0x20 || p[n - 1] >= 0x30)) --n;
-    return n;
-}
-
 bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XString& inPath) {
     constexpr unsigned int kPiece = 128000;
     LogNull noLog;
@@ -137,7 +111,8 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
         if (isStart) text.removeHead(takeMark(text, codePage));
         isStart = false;
 
-        const unsigned int ready = left > 0 ? wholeLength(text, codePage) : text.getSize();
+        const unsigned int ready =
+            left > 0 ? wholeCharacters(text.getData2(), text.getSize(), codePage) : text.getSize();
         step = ready ? kPiece : std::min(step, UINT32_MAX / 4) * 2;
         if (ready == 0) continue;
         converted.clear();

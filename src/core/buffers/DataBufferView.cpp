@@ -26,6 +26,17 @@ bool DataBufferView::append(const DataBuffer& data) {
     return m_bytes.append(data);
 }
 
+bool DataBufferView::appendTaking(DataBuffer& data) {
+    CritSecExitor lock(this);
+    if (unread() > 0 && !m_bytes.append(data)) return false;
+    if (unread() == 0) {
+        m_index = 0;
+        m_bytes.takeData_kb(data);
+    }
+    data.clear();
+    return true;
+}
+
 bool DataBufferView::takeNBytes(unsigned int n, DataBuffer& out) {
     CritSecExitor lock(this);
     if (n > unread() || !out.append(m_bytes.getDataAt2(m_index), n)) return false;

@@ -17,6 +17,7 @@ class DataBufferView : public ZelvaneCritSec {
 
     bool append(const void* p, unsigned int n);
     bool append(const DataBuffer& data);
+    bool appendTaking(DataBuffer& data);  // without a copy when there are no unread bytes; leaves `data` empty
     // All n bytes or none. They are appended to `out`.
     bool takeNBytes(unsigned int n, DataBuffer& out);
     bool takeNBytesP(unsigned int n, void* dst);

@@ -11,6 +11,7 @@
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvStreamIo.h"
 #include "core/strings/StringBuffer.h"
+#include "objects/stream/ClsStream.h"
 
 bool _zvStreamIo::sio_writeBytes(const unsigned char*, unsigned int, unsigned int, _zvIoParams&, LogBase&) {
     return false;
@@ -96,6 +97,64 @@ bool ReadUntilMatchSrc::rumReceiveToEnd(ReadUntilMatchSrc& src, DataBuffer& out,
     }
     return true;
 }
+
+// ---- Into a stream ----
+
+// A failed write is a hole in what the stream gets, so it always ends the call.
+static bool passOn(const DataBuffer& bytes, ClsStream& stream, _zvIoParams& params, LogBase& log) {
+    return stream.cls_writeBytes(bytes.getData2(), bytes.getSize(), params, log);
+}
+
+bool ReadUntilMatchSrc::rumRcvToStreamN(ReadUntilMatchSrc& src, long long n, ClsStream& stream, unsigned int maxBytes,
+                                        unsigned int waitMs, _zvIoParams& params, LogBase& log) {
+    DataBufferView* buffer = bufferOf(src, "No buffer for reading N bytes.", log);
+    if (!buffer) return false;
+    DataBuffer bytes;
+    const auto held = static_cast<unsigned int>(std::min<long long>(n, buffer->getViewSize()));
+    if (held > 0 && !(buffer->takeNBytes(held, bytes) && passOn(bytes, stream, params, log))) return false;
+    n -= held;
+    if (n <= 0) {
+        if (held) reportProgress(held, params, log);
+        return true;
+    }
+
+    for (bool eof = false; !eof;) {
+        bytes.clear();
+        if (!src.rumReceiveBytes(bytes, maxBytes, toWaitMs(waitMs), eof, params, log)) return false;
+        if (bytes.empty()) {
+            log.LogError("num bytes received = 0");
+            return false;
+        }
+        if (bytes.getSize() > n) {
+            const auto surplus = static_cast<unsigned int>(bytes.getSize() - n);
+            if (!buffer->append(bytes.getDataAt2(static_cast<unsigned int>(n)), surplus)) return false;
+            bytes.shorten(surplus);
+        }
+        if (!passOn(bytes, stream, params, log)) return false;
+        n -= bytes.getSize();
+        if (n == 0) return true;
+    }
+    return false;
+}
+
+bool ReadUntilMatchSrc::rumRcvToStreamToEnd(ReadUntilMatchSrc& src, ClsStream& stream, unsigned int maxBytes,
+                                            unsigned int waitMs, _zvIoParams& params, LogBase& log) {
+    DataBufferView* buffer = bufferOf(src, "No buffer for reading stream to end.", log);
+    DataBuffer bytes;
+    if (!buffer || !takeAll(*buffer, bytes)) return false;
+    if (!bytes.empty() && !passOn(bytes, stream, params, log)) return false;
+
+    for (bool eof = false; !eof;) {
+        bytes.clear();
+        if (!src.rumReceiveBytes(bytes, maxBytes, toWaitMs(waitMs), eof, params, log))
+            return !params.iop_wasAborted(log) && !params.iop_timedOut();
+        if (bytes.empty()) break;
+        if (!passOn(bytes, stream, params, log)) return false;
+    }
+    return true;
+}
+
+// ---- Up to a delimiter ----
 
 namespace {
 

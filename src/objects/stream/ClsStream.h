@@ -6,12 +6,13 @@
 #include "core/streams/ReadUntilMatchSrc.h"
 #include "core/strings/XString.h"
 #include "objects/stream/_zvStreamBuf.h"
+#include "objects/stream/StreamSinkFile.h"
 #include "objects/stream/StreamSourceFile.h"
 
 class ClsBinData;
 class ClsStringBuilder;
-class OutputFile;
 class ProgressEvent;
+class SocketParams;
 class _zvStreamIo;
 
 // A pipe with a source, where bytes come from, and a sink, where they go. Each is a file, another stream, an I/O object
@@ -147,9 +148,50 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
 
   private:
     class Call;
+    class IoInUse;
 
     ClsStream();
     unsigned int chunkSize() const;
+    bool hasPumped();
+    bool isAborted(_zvIoParams& params, LogBase& log);
+    void awaitEndpoint(bool (ClsStream::*isThere)() const, unsigned int waitMs, _zvIoParams& params, LogBase& log);
+
+    void dropSource();
+    void dropSink();
+    _zvStreamBuf* lendSource();
+    _zvStreamBuf* lendSink();
+    bool setSourceData(DataBuffer& bytes);
+
+    bool openSourceFile(LogBase& log);
+    void awaitSource(unsigned int waitMs, _zvIoParams& params, LogBase& log);
+    bool readSource(unsigned int waitMs, DataBuffer& out, bool& eof, _zvIoParams& params, LogBase& log);
+    bool readSourceFile(DataBuffer& out, _zvIoParams& params, LogBase& log);
+    bool readSourceIo(_zvStreamIo& io, unsigned int waitMs, DataBuffer& out, _zvIoParams& params, LogBase& log);
+    bool readQueue(_zvStreamBuf& queue, unsigned int maxBytes, unsigned int waitMs, DataBuffer& out, bool& ended,
+                   _zvIoParams& params, LogBase& log);
+    void countRead(unsigned int n);
+
+    bool receive(unsigned int maxBytes, unsigned int waitMs, DataBuffer& out, bool& eof, _zvIoParams& params,
+                 LogBase& log);
+    bool readPumped(unsigned int maxBytes, unsigned int waitMs, DataBuffer& out, bool& eof, _zvIoParams& params,
+                    LogBase& log);
+    bool fillLeftover(_zvIoParams& params, LogBase& log);
+    bool takeLeftover(DataBuffer& out);
+    void decode(const DataBuffer& bytes, XString& out, LogBase& log) const;
+    bool readChunk(DataBuffer& out, Call& call);
+    bool readText(XString& out, Call& call);
+    bool readN(unsigned int n, DataBuffer& out, Call& call);
+    bool readUntil(const DataBuffer& match, XString& out, Call& call);
+
+    bool openSinkFile(LogBase& log);
+    bool writeSinkIo(_zvStreamIo& io, const void* data, unsigned int n, _zvIoParams& params, LogBase& log);
+    void awaitSink(_zvIoParams& params, LogBase& log);
+    bool writeSink(const void* data, unsigned int n, DataBuffer* toTake, _zvIoParams& params, LogBase& log);
+    void countWritten(unsigned int n);
+    bool failWrite(int reason, const char* message, LogBase& log);
+    bool writeText(const XString& text, Call& call);
+
+    bool pump(SocketParams& params, LogBase& log);
 
     ZelvaneCritSec m_runLock;  // held for a whole run; taken before the object's own lock, which is held briefly
 
@@ -160,14 +202,15 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     _zvStreamBufHolder m_source;
     _zvStreamBufHolder m_sink;
     StreamSourceFile m_openSource;
-    OutputFile* m_openSink = nullptr;  // owned
-    ZelvaneCritSec m_openSinkLock;
+    StreamSinkFile m_openSink;
     _zvStreamIo* m_sourceIo = nullptr;  // one reference each
     _zvStreamIo* m_sinkIo = nullptr;
     DataBufferView m_leftover;  // taken from the source and not yet read
 
     XString m_sourceFile;
     XString m_sinkFile;
+    std::atomic<bool> m_hasSourceFile{false};
+    std::atomic<bool> m_hasSinkFile{false};
     XString m_stringCharset{"utf-8"};
     std::atomic<int> m_codePage{65001};
     std::atomic<bool> m_stringBom{false};
@@ -188,4 +231,5 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     std::atomic<int> m_writeFailReason{kNoFailure};
     std::atomic<uint64_t> m_numReceived{0};
     std::atomic<uint64_t> m_numSent{0};
+    std::atomic<uint64_t> m_countedAhead{0};  // of the bytes in the source queue
 };

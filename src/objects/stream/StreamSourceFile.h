@@ -8,6 +8,7 @@ class StreamSourceFile {
     // Parts count from 0; without a part size it is the whole file. An open file stays as it is.
     bool open(const XString& path, int part, int partSize, LogBase& log);
     void close();
+    bool isOpen() const;
 
     long long getRemaining() const;  // 0 from the end on, and without a file
     // Appends at most max bytes. A file that got shorter ends early, with success.

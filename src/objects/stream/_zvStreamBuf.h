@@ -80,11 +80,13 @@ class _zvStreamBufHolder : public ZelvaneCritSec {
 
     // These answer the queue with one more reference, which the caller gives back with releaseStreamBuf; or null.
     _zvStreamBuf* lockStreamBuf();
-    _zvStreamBuf* newStreamBuf();  // a new one takes the place of the old one
+    _zvStreamBuf* newStreamBuf();                 // a new one takes the place of the old one
+    _zvStreamBuf* ensureStreamBuf(LogBase& log);  // the one that is there, or else a new one; its reader can wait
     static void releaseStreamBuf(_zvStreamBuf* queue);
 
     bool shareStreamBuf(_zvStreamBuf* queue);  // takes a reference of its own
     void delStreamBuf();
+    bool isEmpty() const;
 
   private:
     _zvStreamBuf* m_queue = nullptr;
@@ -102,6 +104,7 @@ class LockedStreamBuf {
 
     explicit operator bool() const { return m_queue != nullptr; }
     _zvStreamBuf* operator->() const { return m_queue; }
+    _zvStreamBuf& operator*() const { return *m_queue; }
     _zvStreamBuf* get() const { return m_queue; }
 
   private:

@@ -1,0 +1,305 @@
+#include "objects/stream/ClsStream.h"
+
+#include <climits>
+#include <initializer_list>
+#include <new>
+
+#include "core/log/LogNull.h"
+#include "objects/stream/StreamCall.h"
+#include "text/_zvCharset.h"
+
+ClsStream::ClsStream() {
+    constexpr int kClassId = 35;
+    m_clsType = kClassId;
+}
+
+ClsStream::~ClsStream() {
+    dropSource();
+    dropSink();
+}
+
+ClsStream* ClsStream::createNewCls() { return new (std::nothrow) ClsStream; }
+
+// ---- Properties ----
+
+void ClsStream::get_SourceFile(XString& out) const {
+    CritSecExitor lock(this);
+    out.copyFromX(m_sourceFile);
+}
+
+// Another file is another source.
+void ClsStream::put_SourceFile(const XString& path) {
+    CritSecExitor run(&m_runLock);
+    CritSecExitor lock(this);
+    if (path.equalsX(m_sourceFile)) return;
+    m_sourceFile.copyFromX(path);
+    m_hasSourceFile = !path.isEmpty();
+    m_openSource.close();
+    m_sourceEnded = false;
+}
+
+void ClsStream::get_SinkFile(XString& out) const {
+    CritSecExitor lock(this);
+    out.copyFromX(m_sinkFile);
+}
+
+void ClsStream::put_SinkFile(const XString& path) {
+    CritSecExitor run(&m_runLock);
+    CritSecExitor lock(this);
+    if (path.equalsX(m_sinkFile)) return;
+    LogNull log;
+    m_openSink.close(log);
+    m_sinkFile.copyFromX(path);
+    m_hasSinkFile = !path.isEmpty();
+}
+
+void ClsStream::put_SourceFilePart(int part) {
+    if (part >= 0) m_sourceFilePart = part;
+}
+
+void ClsStream::put_SourceFilePartSize(int size) {
+    if (size >= 0) m_sourceFilePartSize = size;
+}
+
+void ClsStream::get_StringCharset(XString& out) const {
+    CritSecExitor lock(this);
+    out.copyFromX(m_stringCharset);
+}
+
+void ClsStream::put_StringCharset(const XString& name) {
+    constexpr int kUtf8 = 65001;
+    CritSecExitor lock(this);
+    m_stringCharset.copyFromX(name);
+    _zvCharset charset;
+    m_codePage = charset.setByName(name.getUtf8()) && charset.getCodePage() ? charset.getCodePage() : kUtf8;
+}
+
+long long ClsStream::get_Length() {
+    if (m_hasSourceFile) {
+        LogNull log;
+        return openSourceFile(log) ? m_openSource.getRemaining() : m_length.load();
+    }
+    if (m_length >= 0) return m_length;
+    const IoInUse io(*this, m_sourceIo);
+    return io ? io->sio_getSourceSize() : -1;
+}
+
+int ClsStream::get_Length32() {
+    const long long length = get_Length();
+    return length > INT_MAX ? 0 : static_cast<int>(length);
+}
+
+void ClsStream::put_VerboseLogging(bool verbose) {
+    ClsBase::put_VerboseLogging(verbose);
+    for (_zvLogger* log : {&m_readLog, &m_writeLog, &m_runLog}) log->m_verboseLogging = verbose;
+}
+
+void ClsStream::put_DebugLogFilePath(const XString& path) {
+    ClsBase::put_DebugLogFilePath(path);
+    for (_zvLogger* log : {&m_readLog, &m_writeLog, &m_runLog}) log->put_DebugLogFilePath(path);
+}
+
+// ---- The state of source and sink ----
+
+bool ClsStream::hasSource() const {
+    CritSecExitor lock(this);
+    return m_hasSourceFile || m_sourceIo || !m_source.isEmpty();
+}
+
+bool ClsStream::hasSink() const {
+    CritSecExitor lock(this);
+    return m_hasSinkFile || m_sinkIo || !m_sink.isEmpty();
+}
+
+// What a pump wrote into the stream's own queue is for the application to read, also when the pump is done.
+bool ClsStream::hasPumped() {
+    LockedStreamBuf queue(m_sink);
+    return queue && !queue->isShared() && queue->dataAvailable();
+}
+
+bool ClsStream::get_EndOfStream() {
+    const bool closed = m_sinkClosed;  // looked at first: what is written before the close is in the queue by then
+    if (m_outputDriven && hasSink()) return closed;
+    if (m_leftover.getViewSize() > 0) return false;
+    if (m_outputDriven) {
+        LockedStreamBuf queue(m_source);
+        return !queue || queue->getStreamHasEnded();
+    }
+    return (m_running ? closed : m_sourceEnded.load()) && !hasPumped();
+}
+
+bool ClsStream::get_DataAvailable() {
+    if (m_leftover.getViewSize() > 0 || hasPumped()) return true;
+    const bool readsSink = m_running || (m_outputDriven && hasSink());
+    if (!readsSink) {
+        const IoInUse io(*this, m_sourceIo);
+        if (io) return io->sio_dataAvailable();
+    }
+    LockedStreamBuf queue(readsSink ? m_sink : m_source);
+    return queue && queue->dataAvailable();
+}
+
+bool ClsStream::get_CanRead() {
+    const IoInUse io(*this, m_sourceIo);
+    return m_hasSourceFile || (io && io->sio_canRead());
+}
+
+bool ClsStream::get_CanWrite() {
+    const IoInUse io(*this, m_sinkIo);
+    return m_hasSinkFile || (io && io->sio_canWrite());
+}
+
+bool ClsStream::ToDecimalStr(const XString& name, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ToInt32");
+    out.clear();
+    XString wanted;
+    wanted.copyFromX(name);
+    wanted.trim2();
+    const struct {
+        const char* name;
+        long long value;
+    } values[] = {{"Length", get_Length()}, {"NumReceived", get_NumReceived()}, {"NumSent", get_NumSent()}};
+    for (const auto& value : values) {
+        if (wanted.equalsIgnoreCaseUsAscii(value.name)) return out.appendInt64(value.value);
+    }
+    return false;
+}
+
+// ---- Source and sink ----
+
+void ClsStream::dropSource() {
+    CritSecExitor lock(this);
+    m_source.delStreamBuf();
+    if (m_sourceIo) m_sourceIo->decRefCount();
+    m_sourceIo = nullptr;
+    m_openSource.close();
+}
+
+void ClsStream::dropSink() {
+    CritSecExitor lock(this);
+    LogNull log;
+    m_sink.delStreamBuf();
+    if (m_sinkIo) m_sinkIo->decRefCount();
+    m_sinkIo = nullptr;
+    m_openSink.close(log);
+}
+
+void ClsStream::Reset() {
+    CritSecExitor run(&m_runLock);
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Reset");
+    dropSource();
+    dropSink();
+    m_leftover.clear();
+    m_readFailReason = m_writeFailReason = kNoFailure;
+    m_sinkClosed = m_isWriteClosed = m_sourceEnded = m_running = m_outputDriven = false;
+    m_numReceived = m_numSent = m_countedAhead = 0;
+}
+
+bool ClsStream::SetSourceIo(_zvStreamIo* io) {
+    if (!io) return false;
+    CritSecExitor run(&m_runLock);
+    CritSecExitor lock(this);
+    io->incRefCount();
+    dropSource();
+    m_sourceIo = io;
+    return true;
+}
+
+bool ClsStream::SetSinkIo(_zvStreamIo* io) {
+    if (!io) return false;
+    CritSecExitor run(&m_runLock);
+    CritSecExitor lock(this);
+    io->incRefCount();
+    dropSink();
+    m_sinkIo = io;
+    return true;
+}
+
+// The queues of another stream are made before our own lock is taken: two streams that connect to each other at the
+// same time never hold both.
+_zvStreamBuf* ClsStream::lendSource() {
+    CritSecExitor lock(this);
+    LogNull log;
+    if (m_sourceIo) m_sourceIo->decRefCount();
+    m_sourceIo = nullptr;
+    if (!m_running) m_openSource.close();
+    return m_source.ensureStreamBuf(log);
+}
+
+_zvStreamBuf* ClsStream::lendSink() {
+    CritSecExitor lock(this);
+    LogNull log;
+    if (m_sinkIo) m_sinkIo->decRefCount();
+    m_sinkIo = nullptr;
+    if (!m_running) m_openSink.close(log);
+    return m_sink.ensureStreamBuf(log);
+}
+
+bool ClsStream::SetSourceStream(ClsStream& other) {
+    LockedStreamBuf queue(other.lendSink());
+    CritSecExitor run(&m_runLock);
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetSourceStream");
+    if (queue) {
+        dropSource();
+        m_source.shareStreamBuf(queue.get());
+        m_sourceEnded = false;
+    } else {
+        m_log.LogError("Failed to create stream buf.");
+    }
+    logSuccessFailure(bool(queue));
+    return bool(queue);
+}
+
+bool ClsStream::SetSinkStream(ClsStream& other) {
+    LockedStreamBuf queue(other.lendSource());
+    CritSecExitor run(&m_runLock);
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetSinkStream");
+    if (queue) {
+        dropSink();
+        m_sink.shareStreamBuf(queue.get());
+    } else {
+        m_log.LogError("Failed to create stream buf.");
+    }
+    logSuccessFailure(bool(queue));
+    return bool(queue);
+}
+
+bool ClsStream::setSourceData(DataBuffer& bytes) {
+    if (m_sourceIo) m_sourceIo->decRefCount();
+    m_sourceIo = nullptr;
+    m_openSource.close();
+    LockedStreamBuf queue(m_source.ensureStreamBuf(m_log));
+    if (!queue) {
+        m_log.LogError("Failed to create stream buf.");
+        return false;
+    }
+    _zvIoParams params;
+    m_sourceEnded = false;
+    const bool ok = queue->depositDb(bytes, true, params, m_log);
+    queue->setEndOfStream(m_log);
+    return ok;
+}
+
+bool ClsStream::SetSourceBytes(const DataBuffer& bytes) {
+    CritSecExitor run(&m_runLock);
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetSourceBytes");
+    DataBuffer copy;
+    const bool ok = copy.append(bytes) && setSourceData(copy);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
+    CritSecExitor run(&m_runLock);
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetSourceString");
+    DataBuffer bytes;
+    const bool ok = text.toStringBytes(charset.getUtf8(), m_stringBom, bytes) && setSourceData(bytes);
+    logSuccessFailure(ok);
+    return ok;
+}

@@ -1,0 +1,59 @@
+// Pumps: whoever moves the bytes from source to sink while the application writes and reads at the two ends.
+#include <algorithm>
+
+#include "core/progress/ProgressMonitor.h"
+#include "objects/stream/StreamCall.h"
+
+// The mark comes first: a writer that waits for a sink mustn't take the new queue for one of its own.
+bool ClsStream::beginPump(LogBase& log) { return !m_running.exchange(true) && cls_checkCreateSrcSnk(log); }
+
+bool ClsStream::cls_checkCreateSrcSnk(LogBase& log) {
+    CritSecExitor lock(this);
+    if (!m_hasSourceFile && !m_sourceIo) LockedStreamBuf source(m_source.ensureStreamBuf(log));
+    if (!m_hasSinkFile && !m_sinkIo) LockedStreamBuf sink(m_sink.ensureStreamBuf(log));
+    return true;
+}
+
+bool ClsStream::pump(SocketParams& params, LogBase& log) {
+    constexpr unsigned int kLeastWaitMs = 1000;  // with a time-out of 0 the run would spin
+    DataBuffer chunk;
+    for (bool eof = false; !eof;) {
+        chunk.clear();
+        params.initFlags();
+        const bool ok = cls_readBytes(chunk, true, std::max(m_readTimeoutMs.load(), kLeastWaitMs), eof, params, log);
+        const int reason = m_readFailReason;
+        if (!ok && (reason == kAborted || reason == kFailed || reason == kInternal)) return false;
+        const unsigned int n = chunk.getSize();
+        if (n == 0) continue;
+        // After a time-out, too: part of the chunk may have gone out, so that a second try could repeat it.
+        if (!writeSink(chunk.getData2(), n, &chunk, params, log)) return false;
+        if (params.m_progressMonitor) params.m_progressMonitor->consumeProgress(n, log);
+    }
+    if (log.m_verboseLogging) log.LogInfo("endOfStream..");
+    return true;
+}
+
+bool ClsStream::RunStream(ProgressEvent* progress) {
+    CritSecExitor run(&m_runLock);
+    enterContextBase2("RunStream", m_runLog);
+    m_log.m_abortCurrent = false;
+    bool ok = beginPump(m_runLog);
+    if (ok) {
+        ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, get_Length());
+        SocketParams params(monitor.getPm());
+        if (monitor.getPm()) monitor.getPm()->progressInfo("stream", "starting");
+        ok = pump(params, m_runLog);
+        if (!cls_closeSink(m_runLog)) ok = false;
+        m_running = false;
+        if (monitor.getPm()) {
+            monitor.getPm()->progressInfo("stream", "finished");
+            monitor.getPm()->progressInfoInt("success", ok);
+        }
+    } else {
+        m_runLog.LogError("Stream is already running.");
+    }
+    logSuccessFailure2(ok, m_runLog);
+    m_runLog.LeaveContext();
+    m_log.takeLogger(m_runLog);
+    return ok;
+}

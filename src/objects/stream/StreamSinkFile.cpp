@@ -1,0 +1,43 @@
+#include "objects/stream/StreamSinkFile.h"
+
+#include <new>
+
+#include "core/base/CritSecExitor.h"
+#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogNull.h"
+#include "core/streams/OutputFile.h"
+
+StreamSinkFile::~StreamSinkFile() {
+    LogNull log;
+    close(log);
+}
+
+bool StreamSinkFile::open(const XString& path, bool append, LogBase& log) {
+    CritSecExitor lock(&m_lock);
+    if (m_file) return true;
+    ZelvaneHandle file;
+    int code = 0;
+    if (!(append ? FileSys::OpenForAppend3(file, path, code, &log) : FileSys::OpenForWrite3(file, path, code, &log)))
+        return false;
+    m_file = new (std::nothrow) OutputFile(path.getUtf8(), file);
+    return m_file != nullptr;
+}
+
+bool StreamSinkFile::isOpen() const {
+    CritSecExitor lock(&m_lock);
+    return m_file != nullptr;
+}
+
+bool StreamSinkFile::write(const void* data, unsigned int n, _zvIoParams& params, LogBase& log) {
+    CritSecExitor lock(&m_lock);
+    return m_file && m_file->writeBytes(static_cast<const char*>(data), n, params, log);
+}
+
+bool StreamSinkFile::close(LogBase& log) {
+    CritSecExitor lock(&m_lock);
+    const bool ok = !m_file || m_file->closeHandle(&log);
+    delete m_file;
+    m_file = nullptr;
+    return ok;
+}

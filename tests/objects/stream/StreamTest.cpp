@@ -1,0 +1,397 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "core/log/LogNull.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/OutputDataBuffer.h"
+#include "objects/ClsStringBuilder.h"
+#include "objects/stream/ClsStream.h"
+#include "objects/stream/OutputStream.h"
+#include "support/TempDir.h"
+
+namespace {
+
+std::string str(const DataBuffer& b) { return {reinterpret_cast<const char*>(b.getData2()), b.getSize()}; }
+
+struct Bytes : DataBuffer {
+    explicit Bytes(const std::string& s) { append(s.data(), static_cast<unsigned int>(s.size())); }
+};
+
+struct X : XString {
+    explicit X(const std::string& s) : XString(s.c_str()) {}
+};
+
+// Created as applications do, with its one reference.
+class Stream {
+  public:
+    ~Stream() { m_stream->deleteSelf(); }
+    ClsStream* operator->() const { return m_stream; }
+    ClsStream& operator*() const { return *m_stream; }
+
+    std::string read() const {
+        DataBuffer out;
+        EXPECT_TRUE(m_stream->ReadBytes(out, nullptr));
+        return str(out);
+    }
+    std::string readAll() const {
+        std::string all;
+        while (!m_stream->get_EndOfStream()) {
+            DataBuffer out;
+            if (!m_stream->ReadBytes(out, nullptr)) return all + " FAILED";
+            all += str(out);
+        }
+        return all;
+    }
+    bool write(const std::string& s) const { return m_stream->WriteBytes(Bytes(s), nullptr); }
+    std::string log() const {
+        XString text;
+        m_stream->get_LastErrorText(text);
+        return text.getUtf8();
+    }
+
+  private:
+    ClsStream* m_stream = ClsStream::createNewCls();
+};
+
+std::string numbered(int lines) {
+    std::string text;
+    for (int i = 0; i < lines; ++i) text += "line " + std::to_string(i) + "\r\n";
+    return text;
+}
+
+// ---- Sources ----
+
+TEST(Stream, PartsOfAFile) {
+    TempDir dir;
+    const std::string path = dir.write("f", "0123456789");
+    const struct {
+        int part, size;
+        const char* content;
+    } cases[] = {{0, 4, "0123"}, {1, 4, "4567"},       {2, 4, "89"},
+                 {3, 4, ""},     {1, 0, "0123456789"}, {2000000000, 2000000000, ""}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.part);
+        for (bool asksLengthFirst : {true, false}) {
+            Stream s;
+            s->put_SourceFile(X(path));
+            s->put_SourceFilePart(c.part);
+            s->put_SourceFilePartSize(c.size);
+            const auto length = static_cast<long long>(strlen(c.content));
+            if (asksLengthFirst) {
+                EXPECT_EQ(s->get_Length(), length);
+            }
+            s->put_DefaultChunkSize(3);
+            EXPECT_EQ(s.readAll(), c.content);
+            EXPECT_EQ(s->get_Length(), 0);
+            EXPECT_EQ(s->get_NumReceived(), length);
+            EXPECT_EQ(s->get_NumSent(), length);
+            EXPECT_EQ(s.read(), "");
+        }
+    }
+}
+
+TEST(Stream, FailuresTellTheirReason) {
+    TempDir dir;
+    Stream s;
+    s->put_ReadTimeoutMs(0);
+    DataBuffer out;
+    EXPECT_FALSE(s->ReadBytes(out, nullptr));
+    EXPECT_EQ(s->get_ReadFailReason(), ClsStream::kInternal);
+    EXPECT_NE(s.log().find("No stream source."), std::string::npos);
+
+    s->put_SourceFile(X(dir.path("absent")));
+    EXPECT_FALSE(s->ReadBytes(out, nullptr));
+    EXPECT_EQ(s->get_ReadFailReason(), ClsStream::kFailed);
+    EXPECT_FALSE(s->get_EndOfStream());
+
+    s->put_SinkFile(X(dir.path("no/folder")));
+    EXPECT_FALSE(s.write("x"));
+    EXPECT_EQ(s->get_WriteFailReason(), ClsStream::kFailed);
+
+    s->put_SinkFile(X(dir.path("out")));
+    EXPECT_TRUE(s.write("x"));
+    EXPECT_TRUE(s->WriteClose());
+    EXPECT_TRUE(s->get_IsWriteClosed());
+    EXPECT_FALSE(s.write("y"));
+    EXPECT_EQ(s->get_WriteFailReason(), ClsStream::kEnded);
+    EXPECT_EQ(TempDir::read(dir.path("out")), "x");
+}
+
+TEST(Stream, BytesGivenOnceAndAgain) {
+    Stream s;
+    for (const char* text : {"first", "second"}) {
+        ASSERT_TRUE(s->SetSourceBytes(Bytes(text)));
+        EXPECT_FALSE(s->get_EndOfStream());
+        EXPECT_TRUE(s->get_DataAvailable());
+        DataBuffer three;
+        EXPECT_TRUE(s->ReadNBytes(3, three, nullptr));
+        EXPECT_EQ(str(three), std::string(text, 3));
+        EXPECT_EQ(s.read(), text + 3);
+        EXPECT_TRUE(s->get_EndOfStream());
+    }
+    // What was read ahead belongs to the old source.
+    s->Reset();
+    ASSERT_TRUE(s->SetSourceBytes(Bytes("old")));
+    DataBuffer one;
+    EXPECT_TRUE(s->ReadNBytes(1, one, nullptr));
+    s->Reset();
+    ASSERT_TRUE(s->SetSourceBytes(Bytes("new")));
+    EXPECT_EQ(s.readAll(), "new");
+    EXPECT_EQ(s->get_NumReceived(), 3);
+}
+
+// ---- Lines and text ----
+
+TEST(Stream, LinesInEachCharset) {
+    for (const char* charset : {"utf-8", "utf-16", "utf-16be", "shift_jis"}) {
+        SCOPED_TRACE(charset);
+        for (int chunk : {1, 2, 3, 7, 0}) {
+            Stream s;
+            s->put_StringCharset(X(charset));
+            s->put_DefaultChunkSize(chunk);
+            const std::string lines[] = {"\xE3\x83\x86\xE3\x82\xB9\xE3\x83\x88\r\n", "\r\n", "b;c\r\n", "rest"};
+            std::string all;
+            for (const auto& line : lines) all += line;
+            ASSERT_TRUE(s->SetSourceString(X(all), X(charset)));
+            XString out;
+            for (const auto& line : lines) {
+                if (line[0] == 'b') {
+                    EXPECT_TRUE(s->ReadUntilMatch(X(";"), out, nullptr));
+                    EXPECT_STREQ(out.getUtf8(), "b;");
+                }
+                EXPECT_TRUE(s->ReadToCRLF(out, nullptr));
+                EXPECT_EQ(out.getUtf8(), line[0] == 'b' ? "c\r\n" : line);
+            }
+            EXPECT_FALSE(s->ReadToCRLF(out, nullptr));
+            EXPECT_FALSE(s->ReadUntilMatch(X(""), out, nullptr));
+        }
+    }
+}
+
+TEST(Stream, TextReadInChunksKeepsItsCharacters) {
+    std::string text;
+    for (int i = 0; i < 50; ++i) text += "a\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80";
+    for (const char* charset : {"utf-8", "utf-16", "utf-32"}) {
+        for (int chunk : {1, 2, 3, 5, 64}) {
+            SCOPED_TRACE(chunk);
+            Stream s;
+            s->put_StringCharset(X(charset));
+            s->put_DefaultChunkSize(chunk);
+            ASSERT_TRUE(s->SetSourceString(X(text), X(charset)));
+            ClsStringBuilder all;
+            while (!s->get_EndOfStream()) ASSERT_TRUE(s->ReadSb(all, nullptr));
+            EXPECT_EQ(all.m_str.getUtf8(), text);
+        }
+    }
+}
+
+TEST(Stream, AReadThatRunsOutOfTimeLosesNothing) {
+    Stream a, b;
+    ASSERT_TRUE(b->SetSourceStream(*a));
+    ASSERT_TRUE(a.write("half a li"));
+    b->put_ReadTimeoutMs(20);
+    DataBuffer out;
+    XString line;
+    EXPECT_FALSE(b->ReadNBytes(10, out, nullptr));
+    EXPECT_EQ(b->get_ReadFailReason(), ClsStream::kTimedOut);
+    EXPECT_FALSE(b->ReadToCRLF(line, nullptr));
+    EXPECT_EQ(b->get_ReadFailReason(), ClsStream::kTimedOut);
+    ASSERT_TRUE(a.write("ne\r\n"));
+    EXPECT_TRUE(b->ReadToCRLF(line, nullptr));
+    EXPECT_STREQ(line.getUtf8(), "half a line\r\n");
+    // An empty read is a success: the producer may only be slow.
+    EXPECT_EQ(b.read(), "");
+    EXPECT_FALSE(b->get_EndOfStream());
+    EXPECT_TRUE(a->WriteClose());
+    EXPECT_EQ(b.read(), "");
+    EXPECT_TRUE(b->get_EndOfStream());
+}
+
+// ---- Runs ----
+
+TEST(Stream, RunsFromAndToFiles) {
+    TempDir dir;
+    const std::string text = numbered(20000);
+    Stream s;
+    s->put_SourceFile(X(dir.write("in", text)));
+    s->put_SinkFile(X(dir.path("out")));
+    EXPECT_TRUE(s->RunStream(nullptr));
+    EXPECT_TRUE(TempDir::read(dir.path("out")) == text);
+    EXPECT_TRUE(s->get_EndOfStream());
+    EXPECT_EQ(s->get_NumReceived(), s->get_NumSent());
+    EXPECT_EQ(s->get_NumSent(), static_cast<long long>(text.size()));
+
+    s->Reset();
+    s->put_SinkFileAppend(true);
+    EXPECT_TRUE(s->RunStream(nullptr));
+    EXPECT_TRUE(TempDir::read(dir.path("out")) == text + text);
+
+    // A file is never emptied to be copied onto itself, and a full disk is a failure even when it shows at the close.
+    s->Reset();
+    s->put_SinkFileAppend(false);
+    s->put_SinkFile(X(dir.path("in")));
+    EXPECT_FALSE(s->RunStream(nullptr));
+    EXPECT_TRUE(TempDir::read(dir.path("in")) == text);
+    s->Reset();
+    s->put_SourceFile(X(dir.write("small", "x")));
+    s->put_SinkFile(X("/dev/full"));
+    EXPECT_FALSE(s->RunStream(nullptr));
+}
+
+// The application writes, closes and reads while the run goes on, and loses no byte at its end.
+TEST(Stream, TheApplicationAtBothEndsOfARun) {
+    const std::string text = numbered(100000);
+    for (bool readsAfterwards : {false, true}) {
+        Stream s;
+        s->put_ReadTimeoutMs(readsAfterwards ? 0 : 5000);
+        std::thread run([&] { EXPECT_TRUE(s->RunStream(nullptr)); });
+        std::thread writer([&] {
+            for (size_t i = 0; i < text.size(); i += 10000) EXPECT_TRUE(s.write(text.substr(i, 10000)));
+            EXPECT_TRUE(s->WriteClose());
+        });
+        if (readsAfterwards) {
+            writer.join();
+            run.join();
+        }
+        EXPECT_TRUE(s.readAll() == text);
+        EXPECT_EQ(s->get_NumReceived(), static_cast<long long>(text.size()));
+        EXPECT_EQ(s->get_NumSent(), static_cast<long long>(text.size()));
+        if (!readsAfterwards) {
+            writer.join();
+            run.join();
+        }
+        EXPECT_EQ(s.read(), "");
+    }
+}
+
+TEST(Stream, APumpKeepsTheStreamUntilReset) {
+    Stream s;
+    LogNull log;
+    ASSERT_TRUE(s->SetSourceBytes(Bytes("abc")));
+    ASSERT_TRUE(s->beginPump(log));
+    EXPECT_FALSE(s->beginPump(log));
+    EXPECT_FALSE(s->RunStream(nullptr));
+    EXPECT_NE(s.log().find("Stream is already running."), std::string::npos);
+
+    _zvIoParams params;
+    DataBuffer chunk;
+    bool eof = false;
+    ASSERT_TRUE(s->cls_readBytes(chunk, false, 0, eof, params, log));
+    EXPECT_TRUE(eof);
+    ASSERT_TRUE(s->cls_writeBytes("<abc>", 5, params, log));
+    EXPECT_FALSE(s->get_EndOfStream());
+    s->cls_closeSink(log);
+    EXPECT_EQ(s.readAll(), "<abc>");
+    s->Reset();
+    ASSERT_TRUE(s->SetSourceBytes(Bytes("d")));
+    EXPECT_TRUE(s->RunStream(nullptr));
+    EXPECT_EQ(s.readAll(), "d");
+}
+
+TEST(Stream, AbortCurrentEndsAWaitingRead) {
+    Stream s;
+    LogNull log;
+    ASSERT_TRUE(s->setupForOutputDriven(true, log));
+    s->put_ReadTimeoutMs(0);  // six hours
+    std::thread stopper([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        s->put_AbortCurrent(true);
+    });
+    DataBuffer out;
+    EXPECT_FALSE(s->ReadNBytes(1, out, nullptr));
+    EXPECT_EQ(s->get_ReadFailReason(), ClsStream::kAborted);
+    stopper.join();
+}
+
+// ---- Streams and engines together ----
+
+TEST(Stream, BytesBetweenThreads) {
+    Stream from, to;
+    ASSERT_TRUE(from->SetSinkStream(*to));
+    constexpr size_t kTotal = 30000000;
+    auto byteAt = [](size_t i) { return static_cast<char>(i ^ i >> 8 ^ i >> 16); };
+    std::thread writer([&] {
+        std::string piece;
+        for (size_t i = 0, n = 1; i < kTotal; i += piece.size(), n = n * 7 % 90001) {
+            piece.resize(std::min(n, kTotal - i));
+            for (size_t k = 0; k < piece.size(); ++k) piece[k] = byteAt(i + k);
+            if (!from.write(piece)) return;
+        }
+        from->WriteClose();
+    });
+    size_t got = 0, wrong = 0;
+    while (!to->get_EndOfStream()) {
+        DataBuffer out;
+        if (!(got % 3 ? to->ReadBytes(out, nullptr) : to->ReadNBytes(1, out, nullptr))) break;
+        for (unsigned int k = 0; k < out.getSize(); ++k, ++got)
+            wrong += out.getData2()[k] != static_cast<unsigned char>(byteAt(got));
+    }
+    writer.join();
+    EXPECT_EQ(got, kTotal);
+    EXPECT_EQ(wrong, 0u);
+}
+
+TEST(Stream, TwoStreamsConnectedToEachOther) {
+    Stream a, b;
+    std::thread other([&] {
+        for (int i = 0; i < 2000; ++i) a->SetSourceStream(*b);
+    });
+    for (int i = 0; i < 2000; ++i) b->SetSourceStream(*a);
+    other.join();
+    EXPECT_TRUE(a.write("to b") && b.write("to a"));
+    EXPECT_EQ(a.read() + b.read(), "to ato b");
+}
+
+TEST(Stream, AnEngineWritesAndAnotherReads) {
+    Stream s;
+    LogNull log;
+    _zvIoParams params;
+    const std::string text = numbered(3000);
+    ASSERT_TRUE(s->setupForOutputDriven(true, log));
+    {
+        OutputStream out(&*s);
+        for (size_t i = 0; i < text.size(); i += 1000) {
+            const std::string piece = text.substr(i, 1000);
+            ASSERT_TRUE(out.writeBytes(piece.data(), static_cast<unsigned int>(piece.size()), params, log));
+        }
+    }
+    s->finalizeOutputDriven(log);
+    DataBuffer copy;
+    OutputDataBuffer sink(&copy);
+    long long copied = 0;
+    EXPECT_TRUE(s->copyToOutput(sink, copied, params, 0, log));
+    EXPECT_TRUE(str(copy) == text);
+    EXPECT_EQ(copied, static_cast<long long>(text.size()));
+
+    // An empty source is one that ends, not one that fails.
+    s->Reset();
+    TempDir dir;
+    s->put_SourceFile(X(dir.write("empty", "")));
+    EXPECT_TRUE(s->copyToOutput(sink, copied, params, 0, log));
+    EXPECT_EQ(copied, 0);
+}
+
+TEST(Stream, AConnectionReceivesIntoIt) {
+    Stream from, to;
+    LogNull log;
+    _zvIoParams params;
+    ASSERT_TRUE(from->SetSourceBytes(Bytes("0123456789")));
+    from->put_DefaultChunkSize(4);
+    ASSERT_TRUE(from->rumGetBuffer()->append("ab", 2));
+    ASSERT_TRUE(to->setupForOutputDriven(true, log));
+    Stream reader;
+    ASSERT_TRUE(reader->SetSourceStream(*to));
+    EXPECT_TRUE(ReadUntilMatchSrc::rumRcvToStreamN(*from, 7, *to, 100, 0, params, log));
+    EXPECT_EQ(reader.read(), "ab01234");
+    EXPECT_TRUE(ReadUntilMatchSrc::rumRcvToStreamToEnd(*from, *to, 100, 0, params, log));
+    EXPECT_EQ(reader.read(), "56789");
+    EXPECT_FALSE(ReadUntilMatchSrc::rumRcvToStreamN(*from, 1, *to, 100, 0, params, log));
+    to->cls_closeSink(log);
+    ASSERT_TRUE(from->rumGetBuffer()->append("x", 1));
+    EXPECT_FALSE(ReadUntilMatchSrc::rumRcvToStreamToEnd(*from, *to, 100, 0, params, log));
+}
+
+}  // namespace
