@@ -115,6 +115,11 @@ def params(arguments):
     return ', '.join(argument_forms(a)['type'] for a in arguments)
 
 
+def names(arguments):
+    """To pass them on: the last word of each parameter."""
+    return re.findall(r'\w+(?=,|$)', params(arguments))
+
+
 # ---- Members in C++: for each a signature, as it stands in the header, and a body --------------------------------------
 
 
@@ -167,15 +172,15 @@ def method_functions(cls, m):
 
     yield name, method_body(cls, m, null)
     if m.output and m.output.kind == 'text-out':
-        names = ', '.join([a.name for a in m.inputs] + ['*slot'])
+        call = f'{m.name}({", ".join(names(m.inputs) + ["*slot"])})'
         if 'twin-always' in m.flags:
-            body = f'if (!slot) return nullptr;\n{m.name}({names});\nreturn slot->getUtf16();'
+            body = f'if (!slot) return nullptr;\n{call};\nreturn slot->getUtf16();'
         else:
-            body = f'return slot && {m.name}({names}) ? slot->getUtf16() : nullptr;'
+            body = f'return slot && {call} ? slot->getUtf16() : nullptr;'
         yield signature(m.twin, 'const uint16_t*', params(m.inputs)), 'ZvString* slot = nextResult();\n' + body
         if m.short_twin:
-            names = ', '.join(a.name for a in m.inputs)
-            yield signature(m.short_twin, 'const uint16_t*', params(m.inputs)), f'return {m.twin}({names});'
+            yield (signature(m.short_twin, 'const uint16_t*', params(m.inputs)),
+                   f'return {m.twin}({", ".join(names(m.inputs))});')
     if 'async' in m.flags:
         pushes = ''.join(f'task_.push({a.name});\n' for a in m.inputs)
         yield (signature(m.name + 'Async', 'ZvTaskU*', params(m.inputs)),
