@@ -17,6 +17,9 @@
 
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
+#include "objects/ClsStringBuilder.h"
+#include "xml/ClsXml.h"
 #include "xml/text/XmlCanon.h"
 #include "xml/TreeNode.h"
 
@@ -257,5 +260,73 @@ void siblings(benchmark::State& state) {
     state.counters["remove_ns"] = remove * per;
 }
 BENCHMARK(siblings)->Arg(1000)->Arg(100000)->Arg(1000000)->Unit(benchmark::kMillisecond);
+
+// ---- Through handles, as programs do it: the time for each must stay the same, whatever the number ----
+
+void walk(ClsXml& xml, int) {
+    XString tag;
+    xml.FirstChild2();
+    do xml.get_Tag(tag);
+    while (xml.NextSibling2());
+    xml.GetParent2();
+}
+
+void newHandles(ClsXml& xml, int) {
+    for (ClsXml* child = xml.FirstChild(); child;) {
+        ClsXml* next = child->NextSibling();
+        child->deleteSelf();
+        child = next;
+    }
+}
+
+void fieldsByPath(ClsXml& xml, int count) {
+    XString path("record[i]|name"), name;
+    for (int i = 0; i < count; ++i) {
+        xml.put_I(i);
+        xml.GetChildContent(path, name);
+    }
+}
+
+void searches(ClsXml& xml, int) {
+    XString tag("name");
+    for (ClsXml* found = xml.SearchForTag(nullptr, tag); found;) {
+        ClsXml* next = xml.SearchForTag(found, tag);
+        found->deleteSelf();
+        found = next;
+    }
+}
+
+void traversal(ClsXml& xml, int) {
+    ClsStringBuilder walk;
+    while (xml.NextInTraversal2(walk)) {
+    }
+}
+
+void handles(benchmark::State& state) {
+    static const struct {
+        const char* name;
+        void (*work)(ClsXml&, int);
+    } works[] = {{"walk_ns", walk},
+                 {"newHandles_ns", newHandles},
+                 {"fieldsByPath_ns", fieldsByPath},
+                 {"searches_ns", searches},
+                 {"traversal_ns", traversal}};
+    auto count = static_cast<int>(state.range(0));
+    StringBuffer text("<records>");
+    for (int i = 0; i < count; ++i) text.append("<record><id>17</id><name>alpha river</name></record>");
+    text.append("</records>");
+    for (auto _ : state) {
+        ClsXml xml;
+        xml.loadXml(text, true);
+        for (const auto& [name, work] : works) {
+            auto start = std::chrono::steady_clock::now();
+            work(xml, count);
+            std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
+            state.counters[name] += seconds.count() * 1e9 / count;
+        }
+    }
+    for (const auto& item : works) state.counters[item.name].flags = benchmark::Counter::kAvgIterations;
+}
+BENCHMARK(handles)->Arg(1000)->Arg(100000)->Arg(1000000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -78,19 +78,6 @@ bool ClsXml::Clear() {
     return true;
 }
 
-// ---- How methods begin ----
-
-// Lighter than that of other objects: programs call these members by the million.
-LogBase& ClsXml::clearedLog() {
-    m_log.ClearLog();
-    return m_log;
-}
-
-bool ClsXml::beginMethod() {
-    logZelvaneVersion(m_log);
-    return assert_m_tree(&m_log);
-}
-
 bool ClsXml::assert_m_tree(LogBase* log) const {
     if (!m_tree && log) log->LogError("m_tree is null.");
     return m_tree != nullptr;

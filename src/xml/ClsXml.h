@@ -362,8 +362,6 @@ class ClsXml : public ClsBase {
 
     ClsXml(TreeNode& node, const ClsXml& settings);
 
-    LogBase& clearedLog();
-    bool beginMethod();
     bool assert_m_tree(LogBase* log) const;  // false, and the reason in the log, without an element
 
     // For these the caller holds the locks of the handle and of its document, and of the new element's.

@@ -11,14 +11,21 @@
 class ClsXml::Frame {
   public:
     explicit Frame(const ClsXml& xml) : m_lock(&xml), m_isUsable(xml.assert_m_tree(nullptr)) {}
-    Frame(ClsXml& xml, const char* methodName)
-        : m_lock(&xml), m_context(xml.clearedLog(), methodName), m_isUsable(xml.beginMethod()) {}
+    Frame(ClsXml& xml, const char* methodName) : m_lock(&xml), m_log(&xml.m_log) {
+        m_log->beginMethod(methodName);
+        m_isUsable = xml.assert_m_tree(m_log);
+    }
+    ~Frame() {
+        if (m_log) m_log->LeaveContext();
+    }
+    Frame(const Frame&) = delete;
+    Frame& operator=(const Frame&) = delete;
 
     explicit operator bool() const { return m_isUsable; }
 
   private:
     CritSecExitor m_lock;
-    LogContextExitor m_context;
+    _zvLogger* m_log = nullptr;
     bool m_isUsable;
 };
 

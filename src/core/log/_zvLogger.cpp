@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/base/BuildInfo.h"
 #include "core/base/CritSecExitor.h"
 #include "core/files/FileSys.h"
 #include "core/log/_zvErrorLog.h"
@@ -42,6 +43,8 @@ class DataName {
     StringBuffer m_clean;
 };
 
+constexpr char kRootName[] = "ZelvaneLog";
+
 const char* orNull(const char* value) { return value ? value : "(NULL)"; }
 
 }  // namespace
@@ -54,7 +57,16 @@ _zvLogger::~_zvLogger() {
 
 _zvErrorLog* _zvLogger::tree() const {
     if (!m_tree) m_tree = new (std::nothrow) _zvErrorLog;
+    if (m_tree && m_method) writeBeginning();
     return m_tree;
+}
+
+void _zvLogger::writeBeginning() const {
+    m_tree->ClearLog(m_rootName ? m_rootName->getUtf8() : kRootName);
+    m_tree->OpenContext(m_method, false);
+    m_tree->LogData("ZelvaneVersion", zvVersion());
+    if (m_methodEnded) m_tree->CloseContext(false);
+    m_method = nullptr;
 }
 
 // One line: four blanks for each level, then the texts.
@@ -121,10 +133,28 @@ bool _zvLogger::EnterContext(const char* name, bool) {
     return true;
 }
 
+void _zvLogger::beginMethod(const char* name) {
+    if (m_nullLogging || m_verboseLogging || m_debugLogPath) {
+        ClearLog();
+        EnterContext(name, true);
+        LogData("ZelvaneVersion", zvVersion());
+        return;
+    }
+    CritSecExitor lock(this);
+    m_method = name;
+    m_methodEnded = false;
+    m_depth = 1;
+}
+
 bool _zvLogger::LeaveContext() {
     if (m_nullLogging) return true;
-    ErrnoKeeper errnoKeeper;
     CritSecExitor lock(this);
+    if (m_method && !m_methodEnded) {
+        m_methodEnded = true;
+        m_depth = 0;
+        return true;
+    }
+    ErrnoKeeper errnoKeeper;
     if (!tree()) return false;
     unsigned int elapsed = m_tree->CloseContext(m_verboseLogging);
     if (m_debugLogPath) {
@@ -140,8 +170,9 @@ bool _zvLogger::ClearLog() {
     ErrnoKeeper errnoKeeper;
     CritSecExitor lock(this);
     m_depth = 0;
+    m_method = nullptr;
     if (!tree()) return false;
-    m_tree->ClearLog(m_rootName ? m_rootName->getUtf8() : "ZelvaneLog");
+    m_tree->ClearLog(m_rootName ? m_rootName->getUtf8() : kRootName);
     return true;
 }
 
@@ -195,7 +226,8 @@ void _zvLogger::takeLogger(_zvLogger& other) {
     CritSecExitor lock(this);
     CritSecExitor otherLock(&other);
     ZelvaneObject::deleteObject(m_tree);
-    m_tree = other.m_tree;
+    m_method = nullptr;
+    m_tree = other.tree();
     other.m_tree = nullptr;
 }
 

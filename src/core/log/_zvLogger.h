@@ -27,6 +27,9 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     // Timed exactly when verbose logging is on, whatever `timed` says.
     bool EnterContext(const char* name, bool timed) override;
     bool LeaveContext() override;
+    // ClearLog, EnterContext and the version's entry in one, for short methods that mostly have nothing to say: nothing
+    // is written before another entry comes or somebody reads. So the name must be a literal.
+    void beginMethod(const char* name);
     // Blanks inside the name become underscores; false when it has nothing else.
     bool LogData(const char* name, const char* value) override;
 
@@ -46,10 +49,13 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
 
   private:
     _zvErrorLog* tree() const;  // created on first use; null when memory is short
+    void writeBeginning() const;
     void appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const;
 
-    mutable _zvErrorLog* m_tree = nullptr;  // owned
-    XString* m_debugLogPath = nullptr;      // owned; null when no path is set
-    XString* m_rootName = nullptr;          // owned; null for "ZelvaneLog"
-    int m_depth = 0;                        // of nesting in the debug-log file
+    mutable _zvErrorLog* m_tree = nullptr;   // owned
+    XString* m_debugLogPath = nullptr;       // owned; null when no path is set
+    XString* m_rootName = nullptr;           // owned; null for "ZelvaneLog"
+    int m_depth = 0;                         // of nesting in the debug-log file
+    mutable const char* m_method = nullptr;  // whose beginning isn't in the tree yet
+    bool m_methodEnded = false;
 };

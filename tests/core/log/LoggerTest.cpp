@@ -108,6 +108,28 @@ TEST(Logger, OnlyContextsBelowTheRootMayBeEmpty) {
     EXPECT_EQ(text(log), "ZelvaneLog:\n  a:\n  --a\n  x\n--ZelvaneLog\n");
 }
 
+// A method's beginning looks the same, whether it is written at once or when it is needed.
+TEST(Logger, WritesTheBeginningOfAMethodLate) {
+    for (bool atOnce : {false, true}) {
+        _zvLogger log;
+        log.m_verboseLogging = atOnce;
+        log.LogInfo("old");
+        log.beginMethod("Quiet");
+        EXPECT_EQ(text(log).find("ZelvaneLog:\n  Quiet:\n    ZelvaneVersion: "), 0u);
+        log.LeaveContext();
+        log.beginMethod("Loud");
+        log.LogError("problem");
+        log.LeaveContext();
+        log.beginMethod("Next");
+        log.LeaveContext();
+        log.LogInfo("after");
+        const std::string all = text(log);
+        EXPECT_EQ(all.find("ZelvaneLog:\n  Next:\n    ZelvaneVersion: "), 0u);
+        EXPECT_NE(all.find("\n  after\n--ZelvaneLog\n"), std::string::npos);
+        EXPECT_EQ(all.find("Loud"), std::string::npos);
+    }
+}
+
 TEST(Logger, FullContextDropsWhatComesAndStaysOpen) {
     _zvLogger log;
     log.EnterContext("full", true);
