@@ -187,9 +187,12 @@ bool ClsStream::takeLeftover(DataBuffer& out) {
     return n > 0 && m_leftover.takeNBytes(n, out);
 }
 
+// All that a pump has left behind comes at once.
 bool ClsStream::readChunk(DataBuffer& out, Call& call) {
+    constexpr unsigned int kNoLimit = 0;
+    const unsigned int most = m_sinkClosed ? kNoLimit : chunkSize();
     bool eof = false;
-    return takeLeftover(out) || receive(0, m_readTimeoutMs, out, eof, call.params, call.log);
+    return takeLeftover(out) || receive(most, m_readTimeoutMs, out, eof, call.params, call.log);
 }
 
 void ClsStream::decode(const DataBuffer& bytes, XString& out, LogBase& log) const {
