@@ -1,9 +1,8 @@
 #include "text/_zvCharset.h"
 
-#include <strings.h>
-
 #include <cstring>
 
+#include "core/strings/CStrings.h"
 #include "text/CharsetNaming.h"
 #include "zelvane/ZvSettings.h"
 
@@ -24,8 +23,8 @@ bool _zvCharset::setByName(const char* name) {
 
     // Code pages without a name are kept only when a name led to them.
     int codePage = 0;
-    if (!strcasecmp(name, "ansi") || !strcasecmp(name, "oem")) {
-        setByCodePage(strcasecmp(name, "oem") ? ZvSettings::getAnsiCodePage() : ZvSettings::getOemCodePage());
+    if (!zvStrICmp(name, "ansi") || !zvStrICmp(name, "oem")) {
+        setByCodePage(zvStrICmp(name, "oem") ? ZvSettings::getAnsiCodePage() : ZvSettings::getOemCodePage());
         return true;
     }
     const bool none = !strcmp(name, "default") || !strcmp(name, "x-user-defined");

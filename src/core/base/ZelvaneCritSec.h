@@ -38,7 +38,7 @@ class ZelvaneCritSec {
 
     volatile uint32_t m_lockMarker;
     mutable uint32_t m_depth = 0;  // entries of the holder
-    mutable std::atomic<const void*> m_holder{
-        nullptr};  // the holding thread, by the address of one of its own variables
+    // The holding thread, by the address of one of its own variables.
+    mutable std::atomic<const void*> m_holder{nullptr};
     mutable pthread_mutex_t m_mutex;
 };

@@ -1,7 +1,9 @@
 #pragma once
 
-// Gives sorting its comparison. `how` says which order is wanted; a and b point at two slots of the sorted array, so
-// each is the address of an element pointer. Below 0: a comes first.
+class ZelvaneObject;
+
+// Gives sorting its comparison. `how` says which order is wanted; a and b are the addresses of two elements of the
+// sorted array, which are object pointers or numbers. Below 0: a comes first.
 class ZelvaneQSorter {
   public:
     ZelvaneQSorter() = default;
@@ -18,6 +20,7 @@ class ZelvaneQSorter {
     static int compareSbDescending(const void* a, const void* b);
 };
 
-// Sorts `count` elements of `elementSize` bytes in place. Equal elements may end in any order. The time is bounded
-// whatever the data, and a comparison that contradicts itself does no harm.
-void zv_qsort(void* base, int count, int elementSize, int how, ZelvaneQSorter& sorter);
+// Sort in place; equal elements keep their order. The time is bounded whatever the data, and a comparison that
+// contradicts itself does no harm.
+void zv_qsort(ZelvaneObject** elements, int count, int how, ZelvaneQSorter& sorter);
+void zv_qsort(int* numbers, int count, int how, ZelvaneQSorter& sorter);

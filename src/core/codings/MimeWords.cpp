@@ -8,6 +8,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/ConvertText.h"
+#include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "text/CharsetNaming.h"
 
@@ -179,7 +180,7 @@ bool ContentCoding::qbEncodeData(const void* data, unsigned int n, const char* c
         "iso-8859-9",  "windows-1254", "iso-8859-6",  "windows-1256", "cp-1256"};
     const bool useBase64 =
         charset && std::any_of(base64Charsets, base64Charsets + sizeof base64Charsets / sizeof *base64Charsets,
-                               [charset](const char* name) { return !strcasecmp(name, charset); });
+                               [charset](const char* name) { return !zvStrICmp(name, charset); });
     return useBase64 ? bEncodeData2(data, n, charset, out) : qEncodeData2(data, n, charset, out);
 }
 

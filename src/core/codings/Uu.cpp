@@ -14,7 +14,7 @@ static constexpr unsigned int kBytesPerLine = 45;
 
 static bool isBegin(const char* line) { return strncmp(line, "begin", 5) == 0 && (line[5] == ' ' || line[5] == '\t'); }
 static bool isBeginNoCase(const char* line) {
-    return strncasecmp(line, "begin", 5) == 0 && (line[5] == ' ' || line[5] == '\t');
+    return zvStrNICmp(line, "begin", 5) == 0 && (line[5] == ' ' || line[5] == '\t');
 }
 
 // ---- Encoding ----

@@ -1,6 +1,5 @@
 #include "core/containers/AttributeSet.h"
 
-#include <cctype>
 #include <new>
 
 #include "core/containers/ExtIntArray.h"
@@ -118,7 +117,7 @@ void AttributeSet::toLowercaseNames() {
         Part lowered = name(i);
         char* text = m_text->pCharAt(static_cast<unsigned int>(lowered.text - m_text->getString()));
         for (unsigned int k = 0; k < lowered.length; ++k)
-            text[k] = static_cast<char>(tolower(static_cast<unsigned char>(text[k])));
+            text[k] = text[k] >= 'A' && text[k] <= 'Z' ? text[k] + 0x20 : text[k];
     }
 }
 

@@ -153,6 +153,4 @@ void ExtPtrArray::copyTo(ZelvaneObject** dst) const {
     if (dst && m_count) memcpy(dst, m_slots, static_cast<size_t>(m_count) * sizeof *m_slots);
 }
 
-void ExtPtrArray::sortExtArray(int how, ZelvaneQSorter& sorter) {
-    if (m_count > 0) zv_qsort(m_slots, m_count, sizeof *m_slots, how, sorter);
-}
+void ExtPtrArray::sortExtArray(int how, ZelvaneQSorter& sorter) { zv_qsort(m_slots, m_count, how, sorter); }

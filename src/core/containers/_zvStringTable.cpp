@@ -142,7 +142,7 @@ void _zvStringTable::sortStringTable(bool ascending, bool caseSensitive) {
     }
     int how =
         caseSensitive ? (ascending ? kAscending : kDescending) : (ascending ? kAscendingNoCase : kDescendingNoCase);
-    zv_qsort(order.getMemoryPtr_careful(), count, sizeof(int), how, *this);
+    zv_qsort(order.getMemoryPtr_careful(), count, how, *this);
     if (!offsets.copyIntArray(m_offsets) || !lengths.copyIntArray(m_lengths)) return;
     for (int i = 0; i < count; ++i) {
         m_offsets.setAt(i, offsets.elementAt(order.elementAt(i)));

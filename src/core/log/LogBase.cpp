@@ -6,6 +6,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/strings/CStrings.h"
 #include "zelvane/ZvSettings.h"
 
 LogBase::LogBase()
@@ -55,9 +56,7 @@ void LogBase::setUncommonOptions(const char* keywords) {
     m_uncommonOptions = copy;
 }
 
-bool LogBase::hasOption(const char* keyword) const {
-    return m_uncommonOptions && keyword && strcasestr(m_uncommonOptions, keyword);
-}
+bool LogBase::hasOption(const char* keyword) const { return stristr(m_uncommonOptions, keyword) != nullptr; }
 
 // ---- Numbers and short texts ----
 

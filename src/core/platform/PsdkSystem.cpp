@@ -1,4 +1,3 @@
-#include <strings.h>
 #include <sys/time.h>
 #include <unistd.h>
 
@@ -11,6 +10,7 @@
 
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 // ---- Clocks and sleep ----
@@ -71,7 +71,7 @@ void Psdk::getUsername(StringBuffer& out) { out.clear(); }
 
 static bool endsWithNoCase(const char* s, const char* suffix) {
     size_t n = strlen(s), m = strlen(suffix);
-    return n >= m && strcasecmp(s + n - m, suffix) == 0;
+    return n >= m && zvStrICmp(s + n - m, suffix) == 0;
 }
 
 static int ansiCodePageOf(const char* locale) {
@@ -83,12 +83,12 @@ static int ansiCodePageOf(const char* locale) {
     const int last = n ? static_cast<unsigned char>(name[n - 1]) : 0;
 
     if (strcmp(name, "C") == 0) return 1252;
-    if (strcasestr(name, "iso8859")) {
+    if (stristr(name, "iso8859")) {
         if (strstr(name, "885915")) return 28605;
         if (strstr(name, "885913")) return 28603;
         return 28542 + last;
     }
-    if (strcasestr(name, ".cp125")) return 1202 + last;
+    if (stristr(name, ".cp125")) return 1202 + last;
 
     static const struct {
         const char* ending;
@@ -96,7 +96,7 @@ static int ansiCodePageOf(const char* locale) {
     } charsets[] = {{"big5", 950}, {"eucJP", 20932}, {"koi8r", 20866}, {"koi8u", 21866}};
     for (const auto& charset : charsets)
         if (endsWithNoCase(name, charset.ending)) return charset.codePage;
-    if (strcasestr(name, "gbk")) return 936;
+    if (stristr(name, "gbk")) return 936;
 
     // A language decides before ".utf8" does: ANSI texts and names of its users are in that code page.
     static const struct {

@@ -1,8 +1,8 @@
 #include "core/strings/CStrings.h"
 
+#include <locale.h>
 #include <strings.h>
 
-#include <cctype>
 #include <cstdlib>
 #include <cwchar>
 #include <new>
@@ -50,16 +50,21 @@ void c_zvDeleteChar(void* s) { delete[] static_cast<char*>(s); }
 
 // ---- Comparisons ----
 
-int zvStrCmp(const char* a, const char* b) {
-    a = orEmpty(a);
-    b = orEmpty(b);
-    while (*a && *a == *b) ++a, ++b;
-    return static_cast<unsigned char>(*a) - static_cast<unsigned char>(*b);
+int zvStrCmp(const char* a, const char* b) { return strcmp(orEmpty(a), orEmpty(b)); }
+int zvStrNCmp(const char* a, const char* b, size_t n) { return strncmp(orEmpty(a), orEmpty(b), n); }
+
+// What the program that uses the library has set as its locale must not matter: in a Turkish one "I" isn't "i", and in
+// a German one "1.5" is 1.
+static locale_t plainLocale() {
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    return plain;
 }
 
-int zvStrNCmp(const char* a, const char* b, size_t n) { return strncmp(orEmpty(a), orEmpty(b), n); }
-int zvStrICmp(const char* a, const char* b) { return strcasecmp(orEmpty(a), orEmpty(b)); }
-int zvStrNICmp(const char* a, const char* b, size_t n) { return strncasecmp(orEmpty(a), orEmpty(b), n); }
+int zvStrICmp(const char* a, const char* b) { return strcasecmp_l(orEmpty(a), orEmpty(b), plainLocale()); }
+int zvStrNICmp(const char* a, const char* b, size_t n) {
+    return strncasecmp_l(orEmpty(a), orEmpty(b), n, plainLocale());
+}
+double zv_atof(const char* s) { return s ? strtod_l(s, nullptr, plainLocale()) : 0; }
 
 bool zvStrEqualsIgnoreCase(const char* a, const char* b) {
     if (!a || !b) return false;
@@ -124,7 +129,7 @@ bool zv_is7bit(const char* s) {
 bool wildcardMatch(const char* text, const char* pattern, bool caseSensitive) {
     if (!text || !pattern) return false;
     auto same = [caseSensitive](const char* a, const char* b, size_t n) {
-        return (caseSensitive ? strncmp(a, b, n) : strncasecmp(a, b, n)) == 0;
+        return (caseSensitive ? strncmp(a, b, n) : zvStrNICmp(a, b, n)) == 0;
     };
     size_t left = strlen(text);
     size_t segment = strcspn(pattern, "*");
@@ -151,10 +156,7 @@ void zv_toLowerCase(char* s) {
     if (!s) return;
     for (; *s; ++s) {
         unsigned char c = static_cast<unsigned char>(*s);
-        if (c < 0x80)
-            *s = static_cast<char>(tolower(c));
-        else if (c >= 0xC0 && c <= 0xDF)
-            *s = static_cast<char>(c + 0x20);
+        if ((c >= 'A' && c <= 'Z') || (c >= 0xC0 && c <= 0xDF)) *s = static_cast<char>(c + 0x20);
     }
 }
 

@@ -4,8 +4,9 @@
 #include <cstdint>
 #include <cstring>
 
-// Functions over C strings, numbers as text, unaligned memory and raw allocation. They keep no state. A null string
-// counts as empty unless a comment says otherwise; a search in null gives null.
+// Functions over C strings, numbers as text, unaligned memory and raw allocation. They keep no state, and the program's
+// locale doesn't matter to them. A null string counts as empty unless a comment says otherwise; a search in null gives
+// null.
 //
 // "Folded" comparisons treat the bytes a to z and E0 to FE as their upper-case forms 20 below. That is right for ASCII
 // and Latin-1; in UTF-8 it reaches ASCII letters only, or mixes up a few rare characters.
@@ -27,7 +28,7 @@ void c_zvDeleteChar(void* s);
 
 // ---- Comparisons ----
 
-// Below 0, 0 or above 0, by unsigned bytes.
+// Below 0, 0 or above 0, by unsigned bytes. The I forms ignore the case of ASCII letters.
 int zvStrCmp(const char* a, const char* b);
 int zvStrNCmp(const char* a, const char* b, size_t n);
 int zvStrICmp(const char* a, const char* b);

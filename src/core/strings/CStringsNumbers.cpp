@@ -18,7 +18,6 @@ static unsigned int readDigits(const char*& p, unsigned int n) {
 }
 
 int zv_atoi(const char* s) { return static_cast<int>(zv_strtol(s, nullptr, 10)); }
-double zv_atof(const char* s) { return s ? strtod(s, nullptr) : 0; }
 long zv_strtol(const char* s, char** end, int base) { return s ? strtol(s, end, base) : 0; }
 
 int zvIntValue2(const char* s, unsigned int& used) { return zvIntValueN(s, UINT32_MAX, used); }
@@ -140,8 +139,8 @@ const char* zvParseDecimalInt64(const char* p, const char* last, long long& valu
 }
 
 static unsigned int hexDigit(char c) {
-    if (c >= 'a') return static_cast<unsigned int>(c - 'a' + 10);
-    return static_cast<unsigned int>(c >= 'A' ? c - 'A' + 10 : c - '0');
+    if (c >= 'a' && c <= 'f') return static_cast<unsigned int>(c - 'a' + 10);
+    return static_cast<unsigned int>(c > '9' ? c - 'A' + 10 : c - '0');
 }
 
 bool zv_hexStringToBinary(const char* hex, unsigned int n, unsigned char* out) {

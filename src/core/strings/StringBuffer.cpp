@@ -231,26 +231,27 @@ bool StringBuffer::prepareRewrite(StringBuffer& out, uint64_t length) const {
 
 // ---- Setting and appending ----
 
-bool StringBuffer::setString(const char* s) {
-    if (!s || !*s) {
-        weakClear();
-        return true;
-    }
-    if (isOwnText(s)) {
-        size_t n = strlen(s);
-        memmove(m_text, s, n + 1);
-        m_length = static_cast<unsigned int>(n);
-        m_extendSize = kDefaultExtendSize;
-        return true;
-    }
-    weakClear();
-    return append(s);
-}
+bool StringBuffer::setString(const char* s) { return s ? replaceText(s, strlen(s)) : replaceText("", 0); }
 
 bool StringBuffer::setString(const StringBuffer& other) {
-    if (&other == this) return true;
-    weakClear();
-    return appendN(other.m_text, other.m_length);
+    return &other == this || replaceText(other.m_text, other.m_length);
+}
+
+// The bytes may lie in the text that they replace.
+bool StringBuffer::replaceText(const char* p, size_t n) {
+    unsigned int length = m_length;
+    m_length = 0;
+    m_extendSize = kDefaultExtendSize;
+    if (hasRoom(n)) {
+        memmove(m_text, p, n);
+        m_length = static_cast<unsigned int>(n);
+        m_text[n] = 0;
+    } else if (!appendGrowing(p, n)) {
+        m_length = length;
+        return false;
+    }
+    dropTrailingNulls();
+    return true;
 }
 
 StringBuffer& StringBuffer::operator=(const StringBuffer& other) {

@@ -17,7 +17,7 @@ class _zvHashMap;
 //
 // - Results of type bool are true on success; what fails for want of memory leaves the text as it was.
 // - Getters with an `out` argument append to it, unless their comment says that they replace its text.
-// - What is set, appended or inserted may lie in the string's own text.
+// - What is set, appended or inserted as it stands may lie in the string's own text; of several pieces, only the first.
 // - A secure string wipes every block of memory that it leaves.
 // - Searches stop at the first zero byte; so binary data belongs in a DataBuffer.
 // - Threads: one at a time; _tsStringBuffer is the locked variant.
@@ -144,7 +144,7 @@ class StringBuffer : public NonRefCountedObj {
     void removeChunk(unsigned int start, unsigned int n);
 
     // ---- Comparing (IgnoreCase: ASCII letters only) ----
-    bool equals(const char* s) const;
+    bool equals(const char* s) const { return s ? *m_text == *s && strcmp(m_text, s) == 0 : m_length == 0; }
     bool equals(const StringBuffer& other) const;
     bool equalsIgnoreCase(const char* s) const;
     bool equalsIgnoreCase(const StringBuffer& other) const;
@@ -416,6 +416,7 @@ class StringBuffer : public NonRefCountedObj {
         return true;
     }
     bool appendGrowing(const char* p, size_t n);
+    bool replaceText(const char* p, size_t n);
     char* newBlock(size_t n, unsigned int& size) const;
     void moveTo(char* block, unsigned int size);
     void forgetBlock();

@@ -2,7 +2,7 @@
 #include "core/containers/_zvHashMap.h"
 #include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
-#include "core/strings/Utf8Char.h"
+#include "text/_zvUtf.h"
 
 namespace {
 
@@ -105,15 +105,17 @@ bool StringBuffer::jsonEscape() {
 
     StringBuffer out;
     if (!prepareRewrite(out, m_length + extra)) return false;
-    for (unsigned int i = 0; i < m_length; ++i) {
-        char c = m_text[i];
-        if (!needsEscape(c)) {
-            out.appendChar(c);
-        } else if (char letter = escapeLetter(c)) {
+    const char* end = m_text + m_length;
+    for (const char* p = m_text;; ++p) {
+        const char* plain = p;
+        while (p != end && !needsEscape(*p)) ++p;
+        out.appendBytes(plain, p - plain);
+        if (p == end) break;
+        if (char letter = escapeLetter(*p)) {
             out.appendChar2('\\', letter);
         } else {
             out.append("\\u00");
-            out.appendHex(static_cast<unsigned char>(c), false, 2);
+            out.appendHex(static_cast<unsigned char>(*p), false, 2);
         }
     }
     takeSb(out);
@@ -153,8 +155,10 @@ bool StringBuffer::jsonDecode(const char* p, unsigned int n, StringBuffer& out) 
             case 'u':
                 if (end - p >= 4) {
                     unsigned int codePoint = 0;
+                    char utf8[6];
+                    unsigned int size = 0;
                     p = readUnicodeEscape(p, end, codePoint);
-                    ok = appendUtf8Char(out, codePoint);
+                    ok = _zvUtf::oneUtf32ToUtf8(codePoint, utf8, size) && out.appendBytes(utf8, size);
                 }
                 break;
             default:

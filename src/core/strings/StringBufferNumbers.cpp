@@ -201,9 +201,9 @@ bool StringBuffer::append(const DataBuffer& db) {
 
 bool StringBuffer::takeFromDb(DataBuffer& db) {
     clear();
+    if (db.empty()) return true;
     if (!db.prepForSbTake()) return false;
     unsigned int size = db.getSize();
-    if (size <= 1) return true;
     unsigned int capacity = db.getBufSize();
     auto* block = reinterpret_cast<char*>(db.removeData());
     if (!block) return false;

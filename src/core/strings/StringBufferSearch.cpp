@@ -3,8 +3,6 @@
 
 // ---- Comparing ----
 
-bool StringBuffer::equals(const char* s) const { return s ? strcmp(m_text, s) == 0 : m_length == 0; }
-
 bool StringBuffer::equals(const StringBuffer& other) const {
     return m_length == other.m_length && memcmp(m_text, other.m_text, m_length) == 0;
 }
@@ -83,10 +81,7 @@ const char* StringBuffer::findFirstChar(char c) const {
 }
 
 const char* StringBuffer::findLastChar(char c) const {
-    for (const char* p = m_text + m_length; p != m_text;) {
-        if (*--p == c) return p;
-    }
-    return nullptr;
+    return static_cast<const char*>(memrchr(m_text, static_cast<unsigned char>(c), m_length));
 }
 
 bool StringBuffer::containsChar(char c) const { return c != 0 && strchr(m_text, c) != nullptr; }
@@ -124,8 +119,9 @@ bool StringBuffer::getBefore(const char* marker, bool remove, StringBuffer& out)
         if (remove) clear();
         return false;
     }
+    unsigned int size = zvStrLen(marker);
     out.appendN(m_text, offsetOf(found));
-    if (remove) removeChunk(0, offsetOf(found) + zvStrLen(marker));
+    if (remove) removeChunk(0, offsetOf(found) + size);
     return true;
 }
 
@@ -182,8 +178,9 @@ bool StringBuffer::separate(char c, StringBuffer& before, StringBuffer& after) c
     const char* found = findFirstChar(c);
     if (!found) return false;
     unsigned int pos = offsetOf(found);
+    unsigned int rest = m_length - pos - 1;
     before.appendN(m_text, pos);
-    after.appendN(m_text + pos + 1, m_length - pos - 1);
+    after.appendN(m_text + pos + 1, rest);
     return true;
 }
 

@@ -199,6 +199,7 @@ unsigned int StringBuffer::tokenCount(const char* delims) const {
 }
 
 void StringBuffer::splitAttrValue(StringBuffer& name, StringBuffer& value, bool unquote) const {
+    if (&name == this || &value == this) return StringBuffer(*this).splitAttrValue(name, value, unquote);
     name.weakClear();
     value.weakClear();
     const char* p = m_text;
@@ -257,7 +258,8 @@ bool StringBuffer::setNthDelimited(unsigned int n, char delim, bool quotes, bool
     if (m_length == 0 && n == 0 && value.m_length == 0) return appendChar(delim);
     Field field = findField(*this, n, delim, quotes, escapes);
     if (field.missing == 0) return splice(field.start, field.end - field.start, value.m_text, value.m_length);
-    return appendCharN(delim, field.missing) && appendBytes(value.m_text, value.m_length);
+    unsigned int size = value.m_length;  // read before the text grows, which may be the value itself
+    return appendCharN(delim, field.missing) && appendBytes(value.m_text, size);
 }
 
 bool StringBuffer::insertNthDelimited(unsigned int n, char delim, bool quotes, bool escapes) {

@@ -91,11 +91,11 @@ unsigned int StringBuffer::trimInsideSpaces() {
 // ---- Case ----
 
 void StringBuffer::toLowerCase() {
-    for (size_t i = 0, n = strlen(m_text); i < n; ++i) m_text[i] = lowered(m_text[i]);
+    for (char* p = m_text; *p; ++p) *p = lowered(*p);
 }
 
 void StringBuffer::toUpperCase() {
-    for (size_t i = 0, n = strlen(m_text); i < n; ++i) m_text[i] = raised(m_text[i]);
+    for (char* p = m_text; *p; ++p) *p = raised(*p);
 }
 
 void StringBuffer::toLowerFirstChar() { m_text[0] = lowered(m_text[0]); }

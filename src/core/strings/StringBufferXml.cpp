@@ -173,7 +173,9 @@ void decodeEntities(StringBuffer& text, bool toUtf8) {
 
 // ---- Links ----
 
-bool beginsNoCase(const char* p, const char* s) { return zvStrNICmp(p, s, strlen(s)) == 0; }
+bool startsUrl(const char* p) {
+    return (*p | 0x20) == 'h' && (zvStrNICmp(p, "http://", 7) == 0 || zvStrNICmp(p, "https://", 8) == 0);
+}
 
 bool startsTag(const char* p) {
     char c = p[1];
@@ -241,8 +243,9 @@ unsigned int StringBuffer::decodeXMLSpecial() {
 
 unsigned int StringBuffer::decodePreDefinedXmlEntities(unsigned int start) {
     if (start >= m_length) return 0;
+    auto* to = static_cast<char*>(memchr(m_text + start, '&', m_length - start));
+    if (!to) return 0;
     unsigned int count = 0;
-    char* to = m_text + start;
     const char* end = m_text + m_length;
     for (const char* p = to; p != end;) {
         int byte = *p == '&' ? htmlEntityByte(p + 1) : -1;
@@ -346,7 +349,7 @@ void StringBuffer::autoLinkUrls2(StringBuffer& segment) {
             const char* end = strchr(p, '>');
             moreTags = end != nullptr;
             if (end) n = end + 1 - p;
-        } else if (beginsNoCase(p, "http://") || beginsNoCase(p, "https://")) {
+        } else if (startsUrl(p)) {
             n = strcspn(p, " \t\r\n<>()[]{}");
             StringBuffer url;
             url.appendN(p, static_cast<unsigned int>(n));

@@ -1,4 +1,3 @@
-#include <cctype>
 #include <cstring>
 #include <initializer_list>
 
@@ -13,7 +12,7 @@ namespace {
 const char* skipMark(const char* s) { return s && !strncmp(s, "\xEF\xBB\xBF", 3) ? s + 3 : s; }
 
 bool equalsNoCaseAscii(unsigned int a, unsigned int b) {
-    return a == b || tolower(static_cast<int>(a)) == tolower(static_cast<int>(b));
+    return a == b || zv_toupper(static_cast<int>(a)) == zv_toupper(static_cast<int>(b));
 }
 
 bool equalsNoCaseUnit(unsigned int a, unsigned int b) {

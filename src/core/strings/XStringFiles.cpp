@@ -1,6 +1,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
+#include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
 #include "text/_zvCharset.h"
 #include "text/_zvUtf.h"
@@ -63,7 +64,7 @@ bool XString::writeToFile(const XString& path, const XString& charsetName, LogBa
 
 bool XString::fileBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const {
     out.m_secure = m_secure;
-    if (!charsetName || !strcasecmp(charsetName, "ansi")) {
+    if (!charsetName || !zvStrICmp(charsetName, "ansi")) {
         makeAnsi();
         return out.append(m_ansi);
     }

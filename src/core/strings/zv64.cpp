@@ -50,7 +50,8 @@ void zv64::Int64ToString(long long v, StringBuffer& out) {
 long long zv64::fromOctalString(const char* s) {
     if (!s) return 0;
     unsigned long long value = 0;
-    for (s += strspn(s, " \t"); *s && *s != ' ' && *s != '\t'; ++s) value = value * 8 + static_cast<unsigned>(*s - '0');
+    for (s += strspn(s, " \t"); *s && *s != ' ' && *s != '\t'; ++s)
+        value = value * 8 + static_cast<unsigned long long>(*s - '0');
     return static_cast<long long>(value);
 }
 

@@ -1,9 +1,8 @@
 #include "crypto/kdf/OneTimePassword.h"
 
-#include <strings.h>
-
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
+#include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/_zvSha1.h"
 
@@ -25,7 +24,7 @@ static void hashAndFold(const HashAlgorithm& algorithm, const void* data, unsign
 void OneTimePassword::calculateOtp(const char* password, const char* seed, int count, const char* hashName,
                                    StringBuffer& out) {
     const char* name = hashName ? hashName : "";
-    const HashAlgorithm& algorithm = !strcasecmp(name, "md4") ? kMd4 : !strcasecmp(name, "md5") ? kMd5 : kSha1;
+    const HashAlgorithm& algorithm = !zvStrICmp(name, "md4") ? kMd4 : !zvStrICmp(name, "md5") ? kMd5 : kSha1;
     StringBuffer text;
     text.setSecureBuf(true);
     text.append(seed);

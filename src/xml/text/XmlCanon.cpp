@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "core/log/LogContextExitor.h"
+#include "core/strings/CStrings.h"
 #include "core/strings/Utf8Char.h"
 #include "xml/GrowArray.h"
 #include "xml/text/XmlCanonWriter.h"
@@ -268,7 +269,7 @@ bool Canonicalizer::hasAttribute(const char* name, const XmlSlice& value) const 
     size_t size = strlen(name);
     for (const _zvXmlTag::Attribute& attribute : m_tag.m_attributes) {
         XmlSlice local = attribute.name.localName();
-        if (local.size() == size && strncasecmp(local.begin, name, size) == 0 && attribute.value.equals(value))
+        if (local.size() == size && zvStrNICmp(local.begin, name, size) == 0 && attribute.value.equals(value))
             return true;
     }
     return false;

@@ -4,10 +4,10 @@
 #include <thread>
 #include <vector>
 
+#include "core/base/_zvWeakPtr.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/base/UseCountedObject.h"
 #include "core/base/Utf8StringOwner.h"
-#include "core/base/_zvWeakPtr.h"
 #include "core/base/ZelvaneQSorter.h"
 #include "core/strings/StringBuffer.h"
 
@@ -81,11 +81,11 @@ TEST(Sort, EveryShapeInBoundedTime) {
         std::vector<int> expected = values;
         std::sort(expected.begin(), expected.end());
         IntSorter sorter;
-        zv_qsort(values.data(), static_cast<int>(values.size()), sizeof(int), 1, sorter);
+        zv_qsort(values.data(), static_cast<int>(values.size()), 1, sorter);
         EXPECT_EQ(values, expected);
         EXPECT_LE(sorter.m_comparisons, 2000000);
         EXPECT_TRUE(values.size() >= 2 || sorter.m_comparisons == 0);
-        zv_qsort(values.data(), static_cast<int>(values.size()), sizeof(int), 3, sorter);  // contradicts itself
+        zv_qsort(values.data(), static_cast<int>(values.size()), 3, sorter);  // contradicts itself
     }
 }
 

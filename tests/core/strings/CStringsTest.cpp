@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <climits>
+#include <clocale>
+#include <cstdlib>
 #include <string>
 
 #include "core/strings/CStrings.h"
+#include "support/TempDir.h"
 
 namespace {
 
@@ -87,6 +90,23 @@ TEST(CStrings, CopyFillsButAddsNoTerminator) {
     EXPECT_STREQ(buf, "abc--");
     zvStrNCpy(buf, "x", 5);
     EXPECT_EQ(memcmp(buf, "x\0\0\0\0", 6), 0);
+}
+
+// Turkish has another capital of "i", and a decimal comma.
+TEST(CStrings, TheProgramsLocaleDoesNotMatter) {
+    TempDir locales;
+    std::string make = "localedef -i tr_TR -f ISO-8859-9 " + locales.path("tr_TR");
+    setenv("LOCPATH", locales.dir().c_str(), 1);
+    if (system(make.c_str()) != 0 || !setlocale(LC_ALL, "tr_TR")) GTEST_SKIP() << "no Turkish locale";
+    EXPECT_EQ(zvStrICmp("TITLE", "title"), 0);
+    EXPECT_NE(zvStrNICmp("\xC4", "\xE4", 1), 0);
+    EXPECT_TRUE(wildcardMatch("A.GIF", "*.gif", false));
+    EXPECT_EQ(zv_atof("1.5"), 1.5);
+    char lowered[] = "TITLE";
+    zv_toLowerCase(lowered);
+    EXPECT_STREQ(lowered, "title");
+    setlocale(LC_ALL, "C");
+    unsetenv("LOCPATH");
 }
 
 TEST(CStrings, ReadsNumbers) {
