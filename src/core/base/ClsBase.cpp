@@ -118,6 +118,7 @@ void ClsBase::renderLog(Render render, XString& out) const {
     if (!isIntact()) return;
     CritSecExitor lock(this);
     StringBuffer text;
+    writeQuietCall();
     (m_log.*render)(text);
     if (useCrlf()) text.toCRLF();
     out.takeFromUtf8Sb(text);
@@ -137,6 +138,7 @@ bool ClsBase::SaveLastError(const XString& path) const {
     CritSecExitor lock(this);
     StringBuffer trimmed(path.getUtf8());
     trimmed.trim2();
+    writeQuietCall();
     return trimmed.getSize() != 0 && m_log.SaveXML(true, trimmed.getString());
 }
 
@@ -167,6 +169,7 @@ LogContextExitor::LogContextExitor(ClsBase& object, const char* methodName) : m_
 }
 
 void ClsBase::enterContextBase(const char* methodName) {
+    m_quietCall = nullptr;
     enterContextBase2(methodName, m_log);
     if (ZvSettings::m_calledCleanupMemory) {
         m_log.LogError(
@@ -176,14 +179,35 @@ void ClsBase::enterContextBase(const char* methodName) {
 }
 
 void ClsBase::enterContextBase2(const char* methodName, LogBase& log) const {
+    startLog(methodName, log);
+    log.clearLastJsonData();
+    log.m_abortCurrent.store(false, std::memory_order_relaxed);
+}
+
+void ClsBase::startLog(const char* methodName, LogBase& log) {
     log.ClearLog();
     log.EnterContext(methodName, true);
     log.LogData("DllDate", zvBuildDate());
     logZelvaneVersion(log);
     logProgrammingLanguage2(log);
     log.LogData("VerboseLogging", log.m_verboseLogging ? "1" : "0");
-    log.clearLastJsonData();
-    log.m_abortCurrent.store(false, std::memory_order_relaxed);
+}
+
+void ClsBase::enterQuietCall(const char* methodName) {
+    if (m_log.hasDebugLogFile() || ZvSettings::m_calledCleanupMemory) {
+        LogContextExitor context(*this, methodName);
+        return;
+    }
+    m_quietCall = methodName;
+    m_log.clearLastJsonData();
+    m_log.m_abortCurrent.store(false, std::memory_order_relaxed);
+}
+
+void ClsBase::writeQuietCall() const {
+    if (!m_quietCall) return;
+    startLog(m_quietCall, m_log);
+    m_log.LeaveContext();
+    m_quietCall = nullptr;
 }
 
 void ClsBase::logZelvaneVersion(LogBase& log) { log.LogData("ZelvaneVersion", zvVersion()); }

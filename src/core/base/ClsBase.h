@@ -73,6 +73,9 @@ class ClsBase : public RefCountedObject {
     // that of a background operation.
     void enterContextBase(const char* methodName);
     void enterContextBase2(const char* methodName, LogBase& log) const;
+    // In place of the context, for methods that are called a million times in a row and log nothing of their own: the
+    // log shows the call like any other, but is written only when somebody reads it. The name must be a literal.
+    void enterQuietCall(const char* methodName);
     static void logZelvaneVersion(LogBase& log);
     static void logProgrammingLanguage2(LogBase& log);
     static void LogProgLangX2(const char* platform, LogBase& log);
@@ -104,11 +107,14 @@ class ClsBase : public RefCountedObject {
     unsigned int m_percentDoneScale = 100;
 
   private:
+    static void startLog(const char* methodName, LogBase& log);
+    void writeQuietCall() const;
     using Render = void (_zvLogger::*)(StringBuffer&) const;
     void renderLog(Render render, XString& out) const;
     bool isIntact() const;
 
     static constexpr uint32_t kAlive = 0x991144AA;
     volatile uint32_t m_clsMarker = kAlive;
+    mutable const char* m_quietCall = nullptr;    // the last call, while the log doesn't have it yet
     std::atomic<bool> m_lastMethodSuccess{true};  // a background task reads what the application's thread writes
 };

@@ -5,10 +5,11 @@
 
 #include "core/base/Wipe.h"
 #include "core/platform/Psdk.h"
+#include "core/strings/CStrings.h"
 
 static constexpr uint64_t kMaxSize = UINT32_MAX;
 
-static unsigned char* newBlock(uint64_t n) { return n <= kMaxSize ? new (std::nothrow) unsigned char[n] : nullptr; }
+static unsigned char* newBlock(uint64_t n) { return n <= kMaxSize ? zvNewUnsignedChar(n ? n : 1) : nullptr; }
 
 // The capacity of a buffer that grows from `length` to `needed` bytes. Small ones grow by steps. Large ones double, so
 // that a body assembled from small pieces is copied a constant number of times; memory that isn't used yet costs

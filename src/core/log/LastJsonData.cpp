@@ -14,8 +14,8 @@ ClsJsonObject* LogBase::cloneLastJsonData() {
     return json ? json->Clone() : nullptr;
 }
 
-void LogBase::clearLastJsonData() {
-    if (m_lastJsonData) m_lastJsonData->decRefCount();
+void LogBase::releaseLastJsonData() {
+    m_lastJsonData->decRefCount();
     m_lastJsonData = nullptr;
 }
 

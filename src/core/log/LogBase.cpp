@@ -15,7 +15,7 @@ LogBase::LogBase()
       m_verboseMimeFields(ZvSettings::m_verboseMimeFields) {}
 
 LogBase::~LogBase() {
-    if (m_lastJsonData) clearLastJsonData();
+    clearLastJsonData();
     delete[] m_uncommonOptions;
 }
 

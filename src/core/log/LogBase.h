@@ -112,7 +112,9 @@ class LogBase {
     // "method[i]"); members are created as needed. Failures are silent. ----
     ClsJsonObject* getLastJsonData2();   // stays the log's
     ClsJsonObject* cloneLastJsonData();  // the caller's; null when memory is short
-    void clearLastJsonData();
+    void clearLastJsonData() {
+        if (m_lastJsonData) releaseLastJsonData();
+    }
     void setLastJsonI(int index);  // the value of [i] in later paths
     void setLastJsonJ(int index);
     void setLastJsonK(int index);
@@ -141,6 +143,8 @@ class LogBase {
 
   private:
     static constexpr int kMaxSaved = 64;
+
+    void releaseLastJsonData();
 
     ClsJsonObject* m_lastJsonData = nullptr;  // one counted reference
     char* m_uncommonOptions = nullptr;        // owned; null when there are none

@@ -2,6 +2,7 @@
 
 #include <locale.h>
 #include <strings.h>
+#include <sys/mman.h>
 
 #include <cstdlib>
 #include <cwchar>
@@ -162,8 +163,23 @@ void zv_toLowerCase(char* s) {
 
 // ---- Memory ----
 
-char* zvNewChar(size_t n) { return n ? new (std::nothrow) char[n] : nullptr; }
-unsigned char* zvNewUnsignedChar(size_t n) { return n ? new (std::nothrow) unsigned char[n] : nullptr; }
+// A new block of megabytes is touched in a third of the time when its pages are huge.
+template <typename Byte>
+static Byte* newBytes(size_t n) {
+    Byte* block = n ? new (std::nothrow) Byte[n] : nullptr;
+#ifdef MADV_HUGEPAGE
+    constexpr uintptr_t kHugePage = 2 << 20;
+    if (block && n >= 4 * kHugePage) {
+        const uintptr_t first = (reinterpret_cast<uintptr_t>(block) + kHugePage - 1) & ~(kHugePage - 1);
+        const uintptr_t end = (reinterpret_cast<uintptr_t>(block) + n) & ~(kHugePage - 1);
+        madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
+    }
+#endif
+    return block;
+}
+
+char* zvNewChar(size_t n) { return newBytes<char>(n); }
+unsigned char* zvNewUnsignedChar(size_t n) { return newBytes<unsigned char>(n); }
 unsigned char* zvNewZeroedMemory(size_t n) { return n ? new (std::nothrow) unsigned char[n]() : nullptr; }
 uint16_t* zvNewUint16(size_t n) { return n ? new (std::nothrow) uint16_t[n] : nullptr; }
 uint32_t* zvNewUint32(size_t n) { return n ? new (std::nothrow) uint32_t[n] : nullptr; }

@@ -8,11 +8,11 @@ FieldDelimiter::FieldDelimiter(const XString& text) {
     m_character.appendN(p, _zvUtf::NumUtf8Bytes(reinterpret_cast<const unsigned char*>(p), text.getSizeUtf8()));
 }
 
-void FieldDelimiter::mask(StringBuffer& text) const {
-    if (!isPlain()) text.replaceAllWithUchar(m_character.getString(), static_cast<unsigned char>(kStandIn));
+void FieldDelimiter::replaceByStandIn(StringBuffer& text) const {
+    text.replaceAllWithUchar(m_character.getString(), static_cast<unsigned char>(kStandIn));
 }
 
-void FieldDelimiter::unmask(StringBuffer& text) const {
+void FieldDelimiter::replaceStandIn(StringBuffer& text) const {
     const char standIn[] = {kStandIn, 0};
-    if (!isPlain()) text.replaceAllOccurances(standIn, m_character.getString());
+    text.replaceAllOccurances(standIn, m_character.getString());
 }

@@ -9,15 +9,24 @@ class XString;
 class FieldDelimiter {
   public:
     explicit FieldDelimiter(const XString& text);
+    explicit FieldDelimiter(char c) { m_character.appendChar(c); }
 
+    const char* text() const { return m_character.getString(); }
     char byte() const { return isPlain() ? m_character.charAt(0) : kStandIn; }  // 0 without a delimiter
     bool isPlain() const { return m_character.getSize() <= 1; }
     // In a text that is about to be split; and back, in what came of it. They do nothing to a plain one.
-    void mask(StringBuffer& text) const;
-    void unmask(StringBuffer& text) const;
+    void mask(StringBuffer& text) const {
+        if (!isPlain()) replaceByStandIn(text);
+    }
+    void unmask(StringBuffer& text) const {
+        if (!isPlain()) replaceStandIn(text);
+    }
 
   private:
     static constexpr char kStandIn = '\xFF';
+
+    void replaceByStandIn(StringBuffer& text) const;
+    void replaceStandIn(StringBuffer& text) const;
 
     StringBuffer m_character;
 };

@@ -241,6 +241,8 @@ class StringBuffer : public NonRefCountedObj {
     unsigned int countColumns(char delim, bool quotes, bool escapes) const;
     // Replaces `out` by the field without its quoting.
     bool getNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, StringBuffer& out) const;
+    // The same of a field that was found already; it mustn't lie in this string.
+    bool appendFieldValue(const char* field, unsigned int n, bool quotes, bool escapes);
     bool setNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, const StringBuffer& value);
     bool insertNthDelimited(unsigned int n, char delim, bool quotes, bool escapes);
     bool removeNthDelimited(unsigned int n, char delim, bool quotes, bool escapes);

@@ -235,20 +235,29 @@ bool StringBuffer::getNthDelimited(unsigned int n, char delim, bool quotes, bool
     if (n > kMaxField || m_length == 0) return false;
     Field field = findField(*this, n, delim, quotes, escapes);
     if (field.missing != 0) return false;
+    out.appendFieldValue(m_text + field.start, field.end - field.start, quotes, escapes);
+    return true;
+}
+
+bool StringBuffer::appendFieldValue(const char* field, unsigned int n, bool quotes, bool escapes) {
+    char* const value = getAppendPtr(n);
+    if (!value) return false;
+    char* to = value;
     bool quoted = false;
-    for (unsigned int i = field.start; i < field.end; ++i) {
-        char c = m_text[i];
-        if (escapes && c == '\\') {
-            if (++i < field.end) out.appendChar(m_text[i]);
-        } else if (!quotes || c != '"') {
-            out.appendChar(c);
-        } else if (quoted && i + 1 < field.end && m_text[i + 1] == '"') {
-            out.appendChar(c);
+    for (unsigned int i = 0; i < n; ++i) {
+        if (escapes && field[i] == '\\') {
+            if (++i == n) break;
+        } else if (quotes && field[i] == '"') {
+            const bool isLiteral = quoted && i + 1 < n && field[i + 1] == '"';
+            if (!isLiteral) {
+                quoted = !quoted;
+                continue;
+            }
             ++i;
-        } else {
-            quoted = !quoted;
         }
+        *to++ = field[i];
     }
+    addToSize(static_cast<unsigned int>(to - value));
     return true;
 }
 

@@ -69,6 +69,23 @@ TEST(ClsBase, MethodHeader) {
     EXPECT_NE(lastErrorText(object).find("cleanupMemory was previously called.  No"), std::string::npos);
 }
 
+// It shows in the log like any other call, and the one after it takes its place.
+TEST(ClsBase, QuietCall) {
+    Object object;
+    object.injectError("First", "x");
+    object.put_AbortCurrent(true);
+    object.enterQuietCall("Quiet");
+    EXPECT_FALSE(object.get_AbortCurrent());
+    const std::string quiet = lastErrorText(object);
+    Object like;
+    { LogContextExitor context(like, "Quiet"); }
+    EXPECT_EQ(quiet, lastErrorText(like));
+    EXPECT_EQ(quiet, lastErrorText(object));
+    object.enterQuietCall("Quiet");
+    object.quickGetStr();
+    EXPECT_EQ(lastErrorText(object).find("Quiet"), std::string::npos);
+}
+
 TEST(ClsBase, OptionKeywordsSwitchTheProcess) {
     Object object;
     static const struct {

@@ -1,0 +1,312 @@
+#include "objects/csv/ClsCsv.h"
+
+#include <new>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/strings/XString.h"
+
+ClsCsv* ClsCsv::createNewCls() { return new (std::nothrow) ClsCsv; }
+
+// ---- Properties ----
+
+bool ClsCsv::get_AutoTrim() const {
+    CritSecExitor lock(this);
+    return m_grid.m_autoTrim;
+}
+
+void ClsCsv::put_AutoTrim(bool trim) {
+    CritSecExitor lock(this);
+    m_grid.m_autoTrim = trim;
+}
+
+bool ClsCsv::get_Crlf() const {
+    CritSecExitor lock(this);
+    return m_grid.m_crlf;
+}
+
+void ClsCsv::put_Crlf(bool crlf) {
+    CritSecExitor lock(this);
+    m_grid.m_crlf = crlf;
+}
+
+bool ClsCsv::get_EnableQuotes() const {
+    CritSecExitor lock(this);
+    return m_grid.enableQuotes();
+}
+
+void ClsCsv::put_EnableQuotes(bool on) {
+    CritSecExitor lock(this);
+    m_grid.setEnableQuotes(on);
+    m_quotesWereSet = true;
+}
+
+bool ClsCsv::get_EscapeBackslash() const {
+    CritSecExitor lock(this);
+    return m_grid.escapeBackslash();
+}
+
+void ClsCsv::put_EscapeBackslash(bool on) {
+    CritSecExitor lock(this);
+    m_grid.setEscapeBackslash(on);
+}
+
+bool ClsCsv::get_HasColumnNames() const {
+    CritSecExitor lock(this);
+    return m_grid.m_hasColumnNames;
+}
+
+void ClsCsv::put_HasColumnNames(bool has) {
+    CritSecExitor lock(this);
+    m_grid.m_hasColumnNames = has;
+}
+
+void ClsCsv::get_Delimiter(XString& out) const {
+    CritSecExitor lock(this);
+    out.setFromUtf8(m_grid.getDelimiter());
+}
+
+void ClsCsv::put_Delimiter(const XString& delimiter) {
+    CritSecExitor lock(this);
+    m_grid.setDelimiter(FieldDelimiter(delimiter));
+    if (*m_grid.getDelimiter() == '|' && !m_quotesWereSet) m_grid.setEnableQuotes(false);
+}
+
+int ClsCsv::get_NumRows() const {
+    CritSecExitor lock(this);
+    return m_grid.numRows();
+}
+
+int ClsCsv::get_NumColumns() const {
+    CritSecExitor lock(this);
+    const int named = m_grid.m_hasColumnNames ? m_grid.getNumColumnNames() : 0;
+    return named > 0 ? named : m_grid.numColumns(0);
+}
+
+// ---- Cells ----
+
+bool ClsCsv::GetCell(int row, int col, XString& out) {
+    CritSecExitor lock(this);
+    enterQuietCall("GetCell");
+    return m_grid.getCell(row, col, out.getUtf8Sb_rw());
+}
+
+bool ClsCsv::SetCell(int row, int col, const XString& value) {
+    CritSecExitor lock(this);
+    enterQuietCall("SetCell");
+    return m_grid.setCell(row, col, value.getUtf8Sb());
+}
+
+bool ClsCsv::columnOf(const XString& name, int& col) {
+    col = m_grid.indexOfColumnName(name.getUtf8Sb());
+    if (col < 0) m_log.LogError("Column not found.");
+    return col >= 0;
+}
+
+bool ClsCsv::GetCellByName(int row, const XString& columnName, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetCellByName");
+    int col = 0;
+    const bool known = columnOf(columnName, col);  // the name may be in the output's string
+    out.weakClear();
+    const bool ok = known && m_grid.getCell(row, col, out.getUtf8Sb_rw());
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCsv::SetCellByName(int row, const XString& columnName, const XString& value) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetCellByName");
+    int col = 0;
+    return columnOf(columnName, col) && m_grid.setCell(row, col, value.getUtf8Sb());
+}
+
+// ---- Rows and columns ----
+
+bool ClsCsv::GetColumnName(int col, XString& out) {
+    CritSecExitor lock(this);
+    enterQuietCall("GetColumnName");
+    out.weakClear();
+    m_grid.getColumnName(col, out.getUtf8Sb_rw());
+    return true;
+}
+
+bool ClsCsv::SetColumnName(int col, const XString& name) {
+    CritSecExitor lock(this);
+    enterQuietCall("SetColumnName");
+    return m_grid.setColumnName(col, name.getUtf8Sb());
+}
+
+int ClsCsv::GetIndex(const XString& columnName) {
+    CritSecExitor lock(this);
+    enterQuietCall("GetIndex");
+    return m_grid.indexOfColumnName(columnName.getUtf8Sb());
+}
+
+int ClsCsv::GetNumCols(int row) {
+    CritSecExitor lock(this);
+    enterQuietCall("GetNumCols");
+    return m_grid.numColumns(row);
+}
+
+bool ClsCsv::DeleteRow(int row) {
+    CritSecExitor lock(this);
+    enterQuietCall("DeleteRow");
+    return m_grid.deleteRow(row);
+}
+
+bool ClsCsv::InsertColumn(int col) {
+    CritSecExitor lock(this);
+    enterQuietCall("InsertColumn");
+    return m_grid.insertColumn(col);
+}
+
+bool ClsCsv::DeleteColumn(int col) {
+    CritSecExitor lock(this);
+    enterQuietCall("DeleteColumn");
+    return m_grid.deleteColumn(col);
+}
+
+bool ClsCsv::DeleteColumnByName(const XString& columnName) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "DeleteColumnByName");
+    m_log.LogDataX("columnName", columnName);
+    int col = 0;
+    bool ok = columnOf(columnName, col);
+    if (ok) {
+        m_log.LogDataLong("columnIndex", col);
+        ok = m_grid.deleteColumn(col);
+    }
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCsv::RowMatches(int row, const XString& pattern, bool caseSensitive) {
+    CritSecExitor lock(this);
+    enterQuietCall("RowMatches");
+    return m_grid.rowMatches(row, pattern.getUtf8(), caseSensitive);
+}
+
+bool ClsCsv::sortByColumn(int col, bool ascending, bool caseSensitive) {
+    const bool ok = m_grid.sortByColumn(col, ascending, caseSensitive);
+    if (!ok) m_log.LogError("Invalid column index.");
+    return ok;
+}
+
+bool ClsCsv::SortByColumn(const XString& columnName, bool ascending, bool caseSensitive) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SortByColumn");
+    m_log.LogDataX("columnName", columnName);
+    m_log.LogDataBool("bAscending", ascending);
+    m_log.LogDataBool("bCaseSensitive", caseSensitive);
+    int col = 0;
+    bool ok = columnOf(columnName, col);
+    if (ok) {
+        m_log.LogDataLong("columnIndex", col);
+        ok = sortByColumn(col, ascending, caseSensitive);
+    }
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCsv::SortByColumnIndex(int col, bool ascending, bool caseSensitive) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SortByColumnIndex");
+    m_log.LogDataLong("index", col);
+    m_log.LogDataBool("bAscending", ascending);
+    m_log.LogDataBool("bCaseSensitive", caseSensitive);
+    const bool ok = sortByColumn(col, ascending, caseSensitive);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// ---- Text and files ----
+
+bool ClsCsv::LoadFromString(const XString& text) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadFromString");
+    if (m_log.m_verboseLogging) m_log.LogDataX("csvIn", text);
+    m_grid.clear();
+    StringBuffer copy;
+    const bool ok = copy.setString(text.getUtf8Sb()) && m_grid.loadCsvSb(copy, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCsv::loadFile(const XString& path, const char* charset) {
+    m_grid.clear();
+    DataBuffer bytes;
+    if (!bytes.loadFileX(path, m_log)) return false;
+    XString text;
+    const int detected = bytes.detectObviousCodePage();
+    if (detected > 0 ? !text.setFromDb_cp(detected, bytes, &m_log) : !text.setFromDb(charset, bytes, &m_log)) {
+        m_log.LogError(detected > 0 ? "Failed to convert from detected code page." : "Failed to convert from charset.");
+        if (detected <= 0) m_log.LogData("charset", charset);
+        return false;
+    }
+    return m_grid.loadCsvSb(text.getUtf8Sb_rw(), m_log);
+}
+
+bool ClsCsv::LoadFile(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadFile");
+    const bool ok = loadFile(path, "ansi");
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCsv::LoadFile2(const XString& path, const XString& charset) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadFile2");
+    const bool ok = loadFile(path, charset.getUtf8());
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCsv::save(XString& out) {
+    const _zvGrid::Quoting quoting = m_log.hasOption("UnquotedCells") ? _zvGrid::kWhereNeeded
+                                     : m_log.hasOption("QuotedCells") ? _zvGrid::kAllCells
+                                                                      : _zvGrid::kAsStored;
+    StringBuffer text;
+    return m_grid.saveToSb(quoting, text) && out.takeFromUtf8Sb(text);
+}
+
+bool ClsCsv::_toString(XString& out) const {
+    CritSecExitor lock(this);
+    StringBuffer text;
+    return m_grid.saveToSb(_zvGrid::kAsStored, text) && out.takeFromUtf8Sb(text);
+}
+
+bool ClsCsv::SaveToString(XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SaveToString");
+    const bool ok = save(out);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// Without a byte-order mark. Characters that the charset lacks are left out; when it lacks them all, the file stays as
+// it is.
+bool ClsCsv::saveFile(const XString& path, const char* charset) {
+    XString text;
+    DataBuffer bytes;
+    if (!save(text)) return false;
+    const bool isEmpty = text.isEmpty();
+    text.extractToDb(charset, bytes);
+    return (isEmpty || !bytes.empty()) && bytes.saveToFileUtf8(path.getUtf8(), &m_log);
+}
+
+bool ClsCsv::SaveFile(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SaveFile");
+    const bool ok = saveFile(path, "ansi");
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsCsv::SaveFile2(const XString& path, const XString& charset) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SaveFile2");
+    const bool ok = saveFile(path, charset.getUtf8());
+    logSuccessFailure(ok);
+    return ok;
+}

@@ -1,0 +1,427 @@
+#include "objects/csv/_zvGrid.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <new>
+
+#include "core/base/ZelvaneInt.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogContextExitor.h"
+#include "core/strings/CStrings.h"
+#include "objects/csv/Separators.h"
+
+static constexpr int kMaxColumn = 1000000;
+
+// ---- Rows ----
+
+bool _zvGrid::reserveRows(unsigned int n) {
+    if (n <= m_rowCapacity) return true;
+    if (n > INT32_MAX) return false;
+    const size_t capacity = std::max<size_t>(n, m_rowCapacity * size_t(2));
+    void* rows = realloc(m_rows, capacity * sizeof(Row));
+    if (!rows) return false;
+    m_rows = static_cast<Row*>(rows);
+    m_rowCapacity = static_cast<unsigned int>(capacity);
+    return true;
+}
+
+void _zvGrid::dropRows() {
+    for (int i = 0; i < m_numRows; ++i) StringBuffer::deleteSb(m_rows[i].changed);
+    free(m_rows);
+    free(m_cellEnds);
+    m_rows = nullptr;
+    m_cellEnds = nullptr;
+    m_numRows = 0;
+    m_rowCapacity = m_cellCapacity = 0;
+    m_foundRow = -1;
+}
+
+void _zvGrid::clear() {
+    dropRows();
+    m_text.clear();
+    m_columnNames.clear();
+    m_columnIndex.hashClear();
+}
+
+// The row's text for a change, or null.
+StringBuffer* _zvGrid::edit(int i) {
+    Row& row = m_rows[i];
+    if (!row.changed) row.changed = StringBuffer::createNewSB_exact(textOf(row), row.length);
+    if (i == m_foundRow) m_foundRow = -1;
+    return row.changed;
+}
+
+bool _zvGrid::deleteRow(int row) {
+    if (!hasRow(row)) return false;
+    StringBuffer::deleteSb(m_rows[row].changed);
+    std::copy(m_rows + row + 1, m_rows + m_numRows, m_rows + row);
+    --m_numRows;
+    m_foundRow = -1;
+    return true;
+}
+
+// ---- Loading ----
+
+bool _zvGrid::splitIntoRows() {
+    const char* text = m_text.getString();
+    const unsigned int size = m_text.getSize();
+    if (size == 0) return true;
+    constexpr unsigned int kNone = UINT32_MAX;
+    unsigned int start = 0, lastCr = kNone;
+    bool ok = true;
+    auto endRow = [&](size_t position) {
+        const auto end = static_cast<unsigned int>(position);
+        if (text[end] == '\n' && end != 0 && lastCr == end - 1) {  // the second half of a line end
+            start = end + 1;
+            return;
+        }
+        ok = ok && reserveRows(static_cast<unsigned int>(m_numRows) + 1);
+        if (ok) m_rows[m_numRows++] = {nullptr, start, end - start};
+        start = end + 1;
+        if (text[end] == '\r') lastCr = end;
+    };
+    findSeparators(text, size, text + size, '\r', '\n', m_quotes, m_escapes, endRow);
+    endRow(size);
+    return ok;
+}
+
+static bool isBlank(const char* text, unsigned int n) {
+    return std::all_of(text, text + n, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
+}
+
+bool _zvGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
+    LogContextExitor context(log, "loadCsvSb");
+    if (!m_explicitDelimiter) m_delimiter = FieldDelimiter(',');
+    log.LogData("delimiter", m_delimiter.text());
+    log.LogDataBool("explicitDelimiter", m_explicitDelimiter);
+
+    dropRows();
+    m_text.takeSb(text);
+    m_delimiter.mask(m_text);
+    if (!splitIntoRows()) {
+        dropRows();
+        log.LogError("Out of memory.");
+        return false;
+    }
+    log.LogDataLong("lineCount", m_numRows);
+
+    bool isChosen = m_explicitDelimiter;
+    if (m_hasColumnNames && m_numRows > 0) {
+        m_columnNames.weakClear();
+        m_columnNames.appendN(textOf(m_rows[0]), m_rows[0].length);
+        deleteRow(0);
+        if (!isChosen) {
+            const bool isComma = chooseDelimiter(m_columnNames.getString(), m_columnNames.getSize());
+            log.LogInfo(isComma ? "Auto-choosing comma for delimiter." : "Auto-choosing semicolon for delimiter.");
+            isChosen = true;
+        }
+        buildColumnIndex();
+    }
+
+    const int numLines = m_numRows;
+    while (m_numRows > 0 && isBlank(textOf(m_rows[m_numRows - 1]), m_rows[m_numRows - 1].length)) --m_numRows;
+    if (m_numRows != numLines) log.LogDataLong("numTrailingEmptyRows", numLines - m_numRows);
+    log.LogDataLong("numRows", m_numRows);
+    if (m_numRows > 0 && !isChosen) {
+        const bool isComma = chooseDelimiter(textOf(m_rows[0]), m_rows[0].length);
+        log.LogInfo(isComma ? "Auto-choosing comma for delimiter" : "Auto-choosing semi-colon for delimiter");
+    }
+    return true;
+}
+
+// Whichever the line has more of; a semicolon when they are equal. Answers whether it is the comma.
+bool _zvGrid::chooseDelimiter(const char* line, unsigned int length) {
+    const bool isComma = std::count(line, line + length, ',') > std::count(line, line + length, ';');
+    m_delimiter = FieldDelimiter(isComma ? ',' : ';');
+    return isComma;
+}
+
+// ---- Saving ----
+
+bool _zvGrid::saveToSb(Quoting quoting, StringBuffer& out) {
+    const char* lineEnd = m_crlf ? "\r\n" : "\n";
+    if (m_hasColumnNames && !(out.append(m_columnNames) && out.append(lineEnd))) return false;
+    uint64_t size = 0;
+    for (int i = 0; i < m_numRows; ++i) size += lengthOf(m_rows[i]) + 2;
+    if (size > UINT32_MAX || !out.expectNumBytes(static_cast<unsigned int>(size))) return false;
+    for (int i = 0; i < m_numRows; ++i) {
+        const bool ok = quoting == kAsStored ? out.appendN(textOf(m_rows[i]), lengthOf(m_rows[i]))
+                                             : appendQuotedRow(i, quoting == kAllCells, out);
+        if (!ok || !out.append(lineEnd)) return false;
+    }
+    m_delimiter.unmask(out);
+    return true;
+}
+
+// Quotes inside a value get a backslash, which readers of these forms expect.
+bool _zvGrid::appendQuotedRow(int row, bool quoteAll, StringBuffer& out) {
+    const int numCells = numColumns(row);
+    const char special[] = {m_delimiter.byte(), '"', '\r', '\n', 0};
+    StringBuffer value;
+    for (int col = 0; col < numCells; ++col) {
+        if (!getCell(row, col, value)) return false;
+        m_delimiter.mask(value);
+        const bool quote = quoteAll || value.containsAnyOf(special);
+        value.replaceAllOccurances("\"", "\\\"");
+        if (col > 0 && !out.appendChar(m_delimiter.byte())) return false;
+        const bool ok = quote ? out.append3("\"", value.getString(), "\"") : out.append(value);
+        if (!ok) return false;
+    }
+    return true;
+}
+
+// ---- Cells ----
+
+void _zvGrid::setEnableQuotes(bool on) {
+    m_quotes = on;
+    m_foundRow = -1;
+}
+
+void _zvGrid::setEscapeBackslash(bool on) {
+    m_escapes = on;
+    m_foundRow = -1;
+}
+
+bool _zvGrid::findCells(int i) {
+    if (i == m_foundRow) return true;
+    m_foundRow = -1;
+    const Row& row = m_rows[i];
+    const char* text = textOf(row);
+    const unsigned int length = lengthOf(row);
+    const char* end = row.changed ? text + length : m_text.getString() + m_text.getSize();
+    unsigned int n = 0;
+    bool ok = true;
+    auto endCell = [&](size_t position) {
+        if (n == m_cellCapacity) {
+            const size_t capacity = std::max<size_t>(64, m_cellCapacity * size_t(2));
+            void* ends = ok ? realloc(m_cellEnds, capacity * sizeof *m_cellEnds) : nullptr;
+            ok = ends != nullptr;
+            if (!ok) return;
+            m_cellEnds = static_cast<unsigned int*>(ends);
+            m_cellCapacity = static_cast<unsigned int>(capacity);
+        }
+        m_cellEnds[n++] = static_cast<unsigned int>(position);
+    };
+    m_foundSpecial =
+        findSeparators(text, length, end, m_delimiter.byte(), m_delimiter.byte(), m_quotes, m_escapes, endCell);
+    if (length != 0) endCell(length);
+    if (!ok) return false;
+    m_numCells = n;
+    m_foundText = text;
+    m_foundEnd = end;
+    m_foundRow = i;
+    return true;
+}
+
+int _zvGrid::numColumns(int row) { return hasRow(row) && findCells(row) ? static_cast<int>(m_numCells) : 0; }
+
+// Whether there is a quote within the next 16 bytes.
+static bool isQuoteNear(const char* p) {
+    constexpr uint64_t kOnes = 0x0101010101010101, kHighBits = 0x8080808080808080;
+    uint64_t a, b;
+    memcpy(&a, p, sizeof a);
+    memcpy(&b, p + sizeof a, sizeof b);
+    a ^= kOnes * '"';
+    b ^= kOnes * '"';
+    return (((a - kOnes) & ~a) | ((b - kOnes) & ~b)) & kHighBits;
+}
+
+bool _zvGrid::appendCell(const char* cell, unsigned int length, StringBuffer& out) const {
+    // Most cells are short and plain: a copy of a fixed size is much quicker.
+    constexpr unsigned int kShort = 16;
+    if (length <= kShort && m_foundEnd - cell >= kShort && !(m_foundSpecial && (m_escapes || isQuoteNear(cell)))) {
+        char* to = out.getAppendPtr(kShort);
+        if (!to) return false;
+        memcpy(to, cell, kShort);
+        out.addToSize(length);
+        return true;
+    }
+    return m_foundSpecial ? out.appendFieldValue(cell, length, m_quotes, m_escapes) : out.appendN(cell, length);
+}
+
+bool _zvGrid::getCell(int row, int col, StringBuffer& out) {
+    out.weakClear();
+    if (!hasRow(row) || col < 0 || !findCells(row)) return false;
+    if (static_cast<unsigned int>(col) >= m_numCells) return true;
+    const unsigned int start = col == 0 ? 0 : m_cellEnds[col - 1] + 1;
+    const bool ok = appendCell(m_foundText + start, m_cellEnds[col] - start, out);
+    m_delimiter.unmask(out);
+    if (m_autoTrim) out.trim2();
+    return ok;
+}
+
+// Quotes protect what would end the cell, whether they are enabled or not.
+void _zvGrid::prepareCell(const StringBuffer& value, StringBuffer& out) const {
+    const char special[] = {m_delimiter.byte(), '"', '\r', '\n', 0};
+    out.setString(value);
+    m_delimiter.mask(out);
+    if (!out.containsAnyOf(special)) return;
+    out.replaceAllOccurances("\"", "\"\"");
+    out.prepend("\"");
+    out.appendChar('"');
+}
+
+bool _zvGrid::setCell(int row, int col, const StringBuffer& value) {
+    if (row < 0 || col < 0 || col > kMaxColumn || !reserveRows(static_cast<unsigned int>(row) + 1)) return false;
+    while (m_numRows <= row) m_rows[m_numRows++] = {nullptr, 0, 0};
+    StringBuffer cell;
+    prepareCell(value, cell);
+    StringBuffer* text = edit(row);
+    return text && text->setNthDelimited(static_cast<unsigned int>(col), m_delimiter.byte(), m_quotes, m_escapes, cell);
+}
+
+// ---- Columns ----
+
+bool _zvGrid::insertColumn(int col) {
+    if (col < 0) return false;
+    const auto n = static_cast<unsigned int>(col);
+    if (m_hasColumnNames) {
+        m_columnNames.insertNthDelimited(n, m_delimiter.byte(), m_quotes, m_escapes);
+        buildColumnIndex();
+    }
+    for (int i = 0; i < m_numRows; ++i) {
+        if (lengthOf(m_rows[i]) == 0) continue;
+        StringBuffer* row = edit(i);
+        if (!row || !row->insertNthDelimited(n, m_delimiter.byte(), m_quotes, m_escapes)) return false;
+    }
+    return true;
+}
+
+bool _zvGrid::deleteColumn(int col) {
+    if (col < 0) return false;
+    const auto n = static_cast<unsigned int>(col);
+    if (m_hasColumnNames) {
+        m_columnNames.removeNthDelimited(n, m_delimiter.byte(), m_quotes, m_escapes);
+        buildColumnIndex();
+    }
+    for (int i = 0; i < m_numRows; ++i) {
+        if (numColumns(i) <= col) continue;
+        StringBuffer* row = edit(i);
+        if (!row || !row->removeNthDelimited(n, m_delimiter.byte(), m_quotes, m_escapes)) return false;
+    }
+    return true;
+}
+
+void _zvGrid::setDelimiter(const FieldDelimiter& delimiter) {
+    if (delimiter.byte() == 0) return;
+    m_explicitDelimiter = true;
+    if (!strcmp(delimiter.text(), m_delimiter.text())) return;
+    auto rewrite = [&](StringBuffer& line) {
+        constexpr char kBetween = 0x1F;
+        line.changeDelimiter(m_delimiter.byte(), kBetween, m_quotes, m_escapes);
+        m_delimiter.unmask(line);
+        delimiter.mask(line);
+        line.changeDelimiter(kBetween, delimiter.byte(), m_quotes, m_escapes);
+    };
+    rewrite(m_columnNames);
+    const bool inPlace = m_delimiter.isPlain() && delimiter.isPlain();
+    for (int i = 0; i < m_numRows; ++i) {
+        const Row& row = m_rows[i];
+        if (lengthOf(row) == 0) continue;
+        if (!inPlace || memchr(textOf(row), delimiter.byte(), lengthOf(row))) {
+            if (StringBuffer* text = edit(i)) rewrite(*text);
+        } else if (findCells(i)) {
+            char* text = row.changed ? row.changed->pCharAt(0) : m_text.pCharAt(row.start);
+            for (unsigned int cell = 0; cell + 1 < m_numCells; ++cell) text[m_cellEnds[cell]] = delimiter.byte();
+        }
+    }
+    m_delimiter = delimiter;
+    m_foundRow = -1;
+}
+
+// ---- Column names ----
+
+int _zvGrid::getNumColumnNames() const {
+    return static_cast<int>(m_columnNames.countColumns(m_delimiter.byte(), m_quotes, m_escapes));
+}
+
+void _zvGrid::getColumnName(int col, StringBuffer& out) const {
+    out.weakClear();
+    if (col < 0) return;
+    m_columnNames.getNthDelimited(static_cast<unsigned int>(col), m_delimiter.byte(), m_quotes, m_escapes, out);
+    m_delimiter.unmask(out);
+}
+
+bool _zvGrid::enterColumnName(const StringBuffer& name, int col) {
+    ZelvaneInt* number = ZelvaneInt::createNewObject2(col);
+    if (number && m_columnIndex.hashInsertSb(name, number)) return true;
+    delete number;
+    return false;
+}
+
+// Of columns with the same name, the last counts.
+void _zvGrid::buildColumnIndex() {
+    m_columnIndex.hashClear();
+    const char* line = m_columnNames.getString();
+    const unsigned int length = m_columnNames.getSize();
+    StringBuffer name;
+    unsigned int start = 0;
+    int col = 0;
+    auto enter = [&](size_t position) {
+        const auto end = static_cast<unsigned int>(position);
+        name.weakClear();
+        name.appendFieldValue(line + start, end - start, m_quotes, m_escapes);
+        m_delimiter.unmask(name);
+        name.trim2();
+        enterColumnName(name, col++);
+        start = end + 1;
+    };
+    findSeparators(line, length, line + length, m_delimiter.byte(), m_delimiter.byte(), m_quotes, m_escapes, enter);
+    if (length != 0) enter(length);
+}
+
+bool _zvGrid::setColumnName(int col, const StringBuffer& name) {
+    if (col < 0 || col > kMaxColumn) return false;
+    StringBuffer cell;
+    prepareCell(name, cell);
+    const auto n = static_cast<unsigned int>(col);
+    if (!m_columnNames.setNthDelimited(n, m_delimiter.byte(), m_quotes, m_escapes, cell)) return false;
+    m_hasColumnNames = true;
+    buildColumnIndex();
+    return enterColumnName(name, col);  // also when another column has the name
+}
+
+int _zvGrid::indexOfColumnName(const StringBuffer& name) const {
+    const auto* number = static_cast<const ZelvaneInt*>(m_columnIndex.hashLookupSb(name));
+    return number ? number->m_value : -1;
+}
+
+// ---- Matching and sorting ----
+
+bool _zvGrid::rowMatches(int row, const char* pattern, bool caseSensitive) const {
+    if (!hasRow(row)) return false;
+    StringBuffer text;
+    text.appendN(textOf(m_rows[row]), lengthOf(m_rows[row]));
+    m_delimiter.unmask(text);
+    return wildcardMatch(text.getString(), pattern, caseSensitive);
+}
+
+bool _zvGrid::sortByColumn(int col, bool ascending, bool caseSensitive) {
+    if (col < 0 || col > kMaxColumn) return false;
+    struct Key {
+        size_t value;  // its place among the values, each of which ends with a zero byte
+        int row;
+    };
+    const auto n = static_cast<size_t>(m_numRows);
+    std::unique_ptr<Key[]> keys(new (std::nothrow) Key[n]);
+    std::unique_ptr<Row[]> sorted(new (std::nothrow) Row[n]);
+    DataBuffer values;
+    StringBuffer value;
+    if (!keys || !sorted) return false;
+    for (int i = 0; i < m_numRows; ++i) {
+        keys[i] = {values.getSize(), i};
+        if (!getCell(i, col, value) || !values.append(value.getString(), value.getSize() + 1)) return false;
+    }
+
+    const char* texts = reinterpret_cast<const char*>(values.getData2());
+    const auto compare = caseSensitive ? zvStrCmp : zvStrICmp;
+    std::sort(keys.get(), keys.get() + n, [=](const Key& a, const Key& b) {
+        const int order = compare(texts + a.value, texts + b.value);
+        return order == 0 ? a.row < b.row : (order < 0) == ascending;
+    });
+    for (size_t i = 0; i < n; ++i) sorted[i] = m_rows[keys[i].row];
+    std::copy(sorted.get(), sorted.get() + n, m_rows);
+    m_foundRow = -1;
+    return true;
+}
