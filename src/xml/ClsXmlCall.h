@@ -49,6 +49,7 @@ class ClsXml::Call {
 // For members that take elements out, perhaps the handle's own: a document that has no handle then goes at the end.
 class ClsXml::RemovingCall : public Call {
   public:
+    explicit RemovingCall(const ClsXml& xml) : Call(xml), m_document(node() ? node()->getInfo() : nullptr) {}
     RemovingCall(ClsXml& xml, const char* methodName)
         : Call(xml, methodName), m_document(node() ? node()->getInfo() : nullptr) {}
     ~RemovingCall() {

@@ -1,0 +1,132 @@
+#include "xml/xmp/ClsXmp.h"
+
+#include <new>
+
+#include "core/log/LogNull.h"
+#include "core/strings/XString.h"
+#include "core/time/_zvDateParser.h"
+#include "core/time/ZelvaneSysTime.h"
+#include "xml/ClsXml.h"
+
+ClsXmp* ClsXmp::createNewCls() { return new (std::nothrow) ClsXmp; }
+
+// ---- Images ----
+
+bool ClsXmp::LoadAppFile(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadAppFile");
+    m_log.LogDataX("path", path);
+    bool ok = m_container.loadFileUtf8(path.getUtf8(), m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsXmp::LoadFromBuffer(const DataBuffer& bytes, const XString& kind) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadFromBuffer");
+    bool ok = m_container.loadDataBuffer(bytes, kind.getUtf8(), m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsXmp::SaveAppFile(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SaveAppFile");
+    m_log.LogDataX("path", path);
+    bool ok = m_container.writeFileAndClose(path.getUtf8(), m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsXmp::SaveToBuffer(DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SaveToBuffer");
+    bool ok = m_container.writeDataBuffer(out, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// ---- Packets ----
+
+int ClsXmp::get_NumEmbedded() const {
+    CritSecExitor lock(this);
+    return m_container.get_NumXmp();
+}
+
+ClsXml* ClsXmp::GetEmbedded(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetEmbedded");
+    m_log.LogDataLong("index", index);
+    ClsXml* xml = m_container.getXmlObj(index, m_log);
+    logSuccessFailure(xml != nullptr);
+    return xml;
+}
+
+ClsXml* ClsXmp::NewXmp() {
+    ClsXml* xml = ClsXml::createNewCls();
+    if (xml) {
+        xml->loadXml(
+            "<?xml version=\"1.0\" encoding=\"utf-8\"?><x:xmpmeta xmlns:x=\"adobe:ns:meta/\">"
+            "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"/></x:xmpmeta>",
+            true);
+    }
+    return xml;
+}
+
+bool ClsXmp::Append(ClsXml& xml) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Append");
+    StringBuffer text;
+    if (m_log.m_verboseLogging && xml.getXml(true, text)) m_log.LogDataSb("xmpXml", text);
+    bool ok = m_container.appendXml(xml.GetRoot());
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsXmp::RemoveEmbedded(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "RemoveEmbedded");
+    return m_container.markRemoved(index, m_log);
+}
+
+bool ClsXmp::RemoveAllEmbedded() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "RemoveAllEmbedded");
+    m_container.markAllRemoved();
+    return true;
+}
+
+// ---- Namespaces ----
+
+void ClsXmp::AddNsMapping(const XString& prefix, const XString& uri) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AddNsMapping");
+    m_log.LogDataX("ns", prefix);
+    m_log.LogDataX("uri", uri);
+    StringBuffer name(prefix.getUtf8());
+    name.trim2();
+    name.replaceFirstOccurance("xmlns:", "", false);
+    m_namespaces.hashInsertString(name.getString(), uri.getUtf8());
+}
+
+void ClsXmp::RemoveNsMapping(const XString& prefix) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "RemoveNsMapping");
+    m_log.LogDataX("ns", prefix);
+    m_namespaces.hashDelete(prefix.getUtf8());
+}
+
+// ---- Dates ----
+
+bool ClsXmp::DateToString(const ZelvaneSysTime& date, XString& out) {
+    ZelvaneSysTime utc;
+    utc.copyFrom(date);
+    StringBuffer text;
+    _zvDateParser::SysTimeToAtomDate(utc, text, false);
+    return out.takeFromUtf8Sb(text);
+}
+
+bool ClsXmp::StringToDate(const XString& text, ZelvaneSysTime& out) {
+    _zvDateParser::AtomDateToSysTime(text.getUtf8Sb(), out, nullptr);
+    return true;
+}

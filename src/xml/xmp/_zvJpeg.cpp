@@ -1,0 +1,241 @@
+#include "xml/xmp/_zvJpeg.h"
+
+#include <cstdint>
+#include <cstring>
+#include <new>
+
+#include "core/containers/ExtPtrArray.h"
+#include "core/log/LogBase.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/BufferedSource.h"
+#include "xml/text/XmlSlice.h"
+#include "xml/xmp/_zvXmpItem.h"
+
+namespace {
+
+const char kXmpId[] = "http://ns.adobe.com/xap/1.0/";
+
+enum Marker { kStartOfImage = 0xD8, kEndOfImage = 0xD9, kStartOfScan = 0xDA, kApp1 = 0xE1 };
+
+// ---- Reading from marker to marker ----
+
+class SegmentReader {
+  public:
+    SegmentReader(_zvDataSource& source, LogBase& log) : m_log(log) {
+        m_source.put_DataSource(&source);
+        m_source.put_BufSize(kBlock);
+    }
+
+    // Reads the next marker and its segment. False, and the reason in the log, when the file ends before.
+    bool next();
+
+    int marker() const { return m_marker; }
+    bool isPictureNext() const { return m_marker == kStartOfScan || m_marker == kEndOfImage; }
+    bool isCutOff() const { return m_isCutOff; }
+    XmlSlice body() const {
+        const char* begin = reinterpret_cast<const char*>(m_raw.getData2());
+        return {begin + m_bodyAt, begin + m_raw.getSize()};
+    }
+    // As it stands in the file, with the bytes that fill up before the marker.
+    const DataBuffer& raw() const { return m_raw; }
+    bool copyRestTo(DataBuffer& out) {
+        while (read(kBlock, out)) {
+        }
+        return !m_source.hasFailed();
+    }
+
+  private:
+    static constexpr unsigned int kBlock = 65536;
+
+    int nextByte() { return m_source.getChar(m_log, m_params); }
+    unsigned int read(unsigned int n, DataBuffer& out);
+    bool failed(const char* message) {
+        m_log.LogError(message);
+        return false;
+    }
+
+    LogBase& m_log;
+    _zvIoParams m_params;
+    BufferedSource m_source;
+    int m_marker = 0;
+    DataBuffer m_raw;
+    unsigned int m_bodyAt = 0;
+    bool m_isCutOff = false;
+};
+
+bool SegmentReader::next() {
+    m_raw.clear();
+    m_isCutOff = false;
+    int byte = nextByte();
+    if (byte < 0) return failed("JPEG parse error 1");
+    unsigned int numSkipped = 0;
+    for (; byte != 0xFF; ++numSkipped) {
+        byte = nextByte();
+        if (byte < 0) return failed("JPEG parse error 1c");
+    }
+    if (numSkipped) m_log.LogDataUint32("skipCount", numSkipped);
+    for (m_marker = 0xFF; m_marker == 0xFF; m_raw.appendChar(static_cast<unsigned char>(m_marker))) {
+        m_raw.empty() && m_raw.appendChar(0xFF);
+        m_marker = nextByte();
+        if (m_marker < 0) return failed("JPEG parse error 3");
+    }
+    m_bodyAt = m_raw.getSize();
+    if (m_marker == kStartOfImage || isPictureNext()) return true;
+
+    if (read(2, m_raw) < 2) return failed("JPEG parse error 4");
+    unsigned int size = m_raw.byteAt(m_bodyAt) * 256u + m_raw.byteAt(m_bodyAt + 1);
+    m_bodyAt += 2;
+    if (size < 2) {
+        m_log.LogError("Segment size is too small.");
+        return true;
+    }
+    unsigned int numReceived = read(size - 2, m_raw);
+    m_isCutOff = numReceived < size - 2;
+    if (m_isCutOff) {
+        m_log.LogDataUint32("segDataSize", size - 2);
+        m_log.LogDataUint32("numReceived", numReceived);
+    }
+    return true;
+}
+
+// Appends n bytes, or what there is.
+unsigned int SegmentReader::read(unsigned int n, DataBuffer& out) {
+    unsigned int total = 0;
+    while (total < n) {
+        unsigned int got = 0;
+        bool isEnd = false;
+        char* to = reinterpret_cast<char*>(out.getAppendPtr(n - total));
+        if (!to || !m_source.readSource2(to, n - total, got, isEnd, m_params, m_log) || got == 0) break;
+        out.addToSize(got);
+        total += got;
+    }
+    return total;
+}
+
+// ---- What an APP1 segment holds: a name that ends in a zero byte, and data ----
+
+class App1 {
+  public:
+    App1(const XmlSlice& body, LogBase& log) {
+        const void* zero = body.empty() ? nullptr : memchr(body.begin, 0, body.size() - 1);
+        if (!zero) {
+            log.LogError("Did not find null-terminated namespace.");
+            return;
+        }
+        auto* end = static_cast<const char*>(zero);
+        id = {body.begin, end};
+        data = {end + 1, body.end};
+    }
+
+    bool isExif() const { return id.equals("Exif"); }
+    bool isPacket() const { return !isExif() && hasPacketText(); }
+    bool isMetaData() const { return isExif() || id.equals(kXmpId) || hasPacketText(); }
+
+    XmlSlice id;
+    XmlSlice data;  // empty when the segment has no such form
+
+  private:
+    bool hasPacketText() const {
+        const char kBegin[] = "<?xpacket ";
+        return (data.size() >= strlen(kBegin) && memcmp(data.begin, kBegin, strlen(kBegin)) == 0) ||
+               data.contains("x:xmpmeta");
+    }
+};
+
+bool appendPacket(const XmlSlice& id, _zvXmpItem& item, DataBuffer& out, LogBase& log) {
+    if (!item.renderToXmpPacket(log)) return false;
+    uint64_t size = 2 + id.size() + 1 + uint64_t{item.m_packet.getSize()};
+    if (size > 0xFFFF) {
+        log.LogError("New XMP segment is too large.  JPG segments are 64K maximum.");
+        return false;
+    }
+    return out.appendChar2(0xFF, kApp1) && out.appendUint16_be(static_cast<unsigned int>(size)) &&
+           out.append(id.begin, static_cast<unsigned int>(id.size())) && out.appendChar(0) && out.append(item.m_packet);
+}
+
+}  // namespace
+
+// ---- The four jobs ----
+
+bool _zvJpeg::loadJpeg(_zvDataSource& source, ExtPtrArray& items, LogBase& log) {
+    SegmentReader reader(source, log);
+    while (reader.next()) {
+        if (reader.isPictureNext() || reader.isCutOff()) return true;
+        if (reader.marker() != kApp1) continue;
+        const App1 segment(reader.body(), log);
+        if (!segment.isPacket()) continue;
+        auto* item = new (std::nothrow) _zvXmpItem;
+        if (!item || !item->m_packet.append(segment.data.begin, static_cast<unsigned int>(segment.data.size())) ||
+            !items.appendObject(item)) {
+            delete item;
+            return false;
+        }
+        item->m_inImage = true;
+    }
+    return false;
+}
+
+// An incomplete segment is the last one: then `out` has what there is of it.
+bool _zvJpeg::writeJpeg(_zvDataSource& source, DataBuffer& out, const ExtPtrArray& items, LogBase& log) {
+    out.clear();
+    SegmentReader reader(source, log);
+    XmpDealer packets(items);
+    while (reader.next()) {
+        if (reader.marker() == kStartOfScan) {
+            log.LogDataLong("numXmpsRemainingToWrite", packets.numNew());
+            while (_zvXmpItem* item = packets.nextNew()) {
+                if (!appendPacket(kXmpId, *item, out, log)) return false;
+            }
+        }
+        if (reader.marker() == kApp1 && !reader.isCutOff()) {
+            const App1 segment(reader.body(), log);
+            if (segment.isPacket()) {
+                _zvXmpItem* item = packets.nextOld();
+                if (item && !appendPacket(segment.id, *item, out, log)) return false;
+                continue;
+            }
+        }
+        if (!out.append(reader.raw())) return false;
+        if (reader.isPictureNext() || reader.isCutOff()) return reader.copyRestTo(out);
+    }
+    return false;
+}
+
+bool _zvJpeg::writeJpegWithoutMetaData(_zvDataSource& source, DataBuffer& out, LogBase& log) {
+    out.clear();
+    SegmentReader reader(source, log);
+    while (reader.next()) {
+        if (reader.marker() == kApp1 && !reader.isCutOff() && App1(reader.body(), log).isMetaData()) continue;
+        if (!out.append(reader.raw())) return false;
+        if (reader.isPictureNext() || reader.isCutOff()) return reader.copyRestTo(out);
+    }
+    return false;
+}
+
+// Frame headers have the codes C0 to CF, but for those of three tables among them.
+static bool isFrameHeader(int marker) {
+    return marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
+}
+
+bool _zvJpeg::getJpegInfo(_zvDataSource& source, unsigned int& width, unsigned int& height,
+                          unsigned int& bitsPerComponent, unsigned int& numComponents, LogBase& log) {
+    constexpr size_t kHeaderSize = 6;
+    width = height = bitsPerComponent = numComponents = 0;
+    SegmentReader reader(source, log);
+    while (reader.next()) {
+        if (isFrameHeader(reader.marker())) {
+            if (reader.body().size() < kHeaderSize) {
+                log.LogError("Unable to get JPEG info");
+                return false;
+            }
+            auto* header = reinterpret_cast<const unsigned char*>(reader.body().begin);
+            bitsPerComponent = header[0];
+            height = header[1] * 256u + header[2];
+            width = header[3] * 256u + header[4];
+            numComponents = header[5];
+            return true;
+        }
+        if (reader.isPictureNext() || reader.isCutOff()) return true;
+    }
+    return false;
+}

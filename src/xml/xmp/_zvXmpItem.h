@@ -1,0 +1,45 @@
+#pragma once
+
+#include "core/base/ZelvaneObject.h"
+#include "core/buffers/DataBuffer.h"
+
+class ClsXml;
+class ExtPtrArray;
+class LogBase;
+
+// An XMP packet of an image: its bytes as the image holds them, and the XML document in it once somebody asks for that.
+class _zvXmpItem : public ZelvaneObject {
+  public:
+    _zvXmpItem() = default;
+    ~_zvXmpItem() override;
+
+    // Parses the packet. False when there is no XML in it.
+    bool cacheXml(LogBase& log);
+    // Brings the packet up to date with the document, if there is one. Everything around the XML stays, the padding
+    // too. False when the document can't stand in a packet.
+    bool renderToXmpPacket(LogBase& log);
+
+    ClsXml* m_xml = nullptr;  // one reference to a handle on the root; null before it is needed
+    DataBuffer m_packet;      // empty for a new packet
+    bool m_removed = false;
+    bool m_inImage = false;  // the image that the next save begins with has this packet
+};
+
+// Deals packets out to whoever writes an image anew.
+class XmpDealer {
+  public:
+    explicit XmpDealer(const ExtPtrArray& items) : m_items(items) {}
+
+    // For the next packet that the old image has; null when it is to go.
+    _zvXmpItem* nextOld();
+    // The next packet that the old image doesn't have; null at the end.
+    _zvXmpItem* nextNew();
+    int numNew() const;  // how many are still to come
+
+  private:
+    _zvXmpItem* itemAt(int i) const;
+
+    const ExtPtrArray& m_items;
+    int m_nextOld = 0;
+    int m_nextNew = 0;
+};
