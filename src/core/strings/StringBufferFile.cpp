@@ -152,13 +152,10 @@ void StringBuffer::iso2022Replace(ExtPtrArraySb& runs) {
             deleteSb(run);
             return;
         }
-        out.appendBytes(p, start - p);
-        out.append(kRunMarker);
-        out.append(runs.getSize());
+        if (!out.appendBytes(p, start - p) || !out.append(kRunMarker) || !out.append(runs.getSize())) return;
         p = end;
     }
-    out.appendBytes(p, m_text + m_length - p);
-    takeSb(out);
+    if (p != m_text && out.appendBytes(p, m_text + m_length - p)) takeSb(out);
 }
 
 void StringBuffer::iso2022Restore(const ExtPtrArraySb& runs) {

@@ -210,20 +210,18 @@ bool StringBuffer::variableSubstitute(_zvHashMap& vars, int mode) {
     while (const char* start = strstr(p, "{$")) {
         const char* end = strchr(start, '}');
         if (!end) break;
-        out.appendBytes(p, start - p);
+        if (!out.appendBytes(p, start - p)) return false;
         p = end + 1;
 
         start += 2;
         if (end - start >= 2 && start[1] == '.') start += 2;
         name.weakClear();
-        name.appendBytes(start, end - start);
+        if (!name.appendBytes(start, end - start)) return false;
         if (!vars.hashLookupString(name.m_text, value)) continue;
-        if (mode == kJsonEscaped) value.jsonEscape();
+        if (mode == kJsonEscaped && !value.jsonEscape()) return false;
         if (mode == kUrlEncoded) _zvUrlEncode::urlEncodeSb(value);
-        out.append(value);
+        if (!out.append(value)) return false;
     }
-    if (p == m_text) return false;
-    out.appendBytes(p, m_text + m_length - p);
-    takeSb(out);
+    if (p != m_text && out.appendBytes(p, m_text + m_length - p)) takeSb(out);
     return false;
 }

@@ -115,12 +115,11 @@ bool StringBuffer::getBefore(const char* marker, bool remove, StringBuffer& out)
     if (&out == this) return false;
     const char* found = marker && *marker ? findSubstr(marker) : nullptr;
     if (!found) {
-        out.append(*this);
-        if (remove) clear();
+        if (out.append(*this) && remove) clear();
         return false;
     }
     unsigned int size = zvStrLen(marker);
-    out.appendN(m_text, offsetOf(found));
+    if (!out.appendN(m_text, offsetOf(found))) return false;
     if (remove) removeChunk(0, offsetOf(found) + size);
     return true;
 }
@@ -129,12 +128,11 @@ bool StringBuffer::getAfterFinal(const char* marker, bool remove, StringBuffer& 
     if (&out == this) return false;
     const char* found = findFinal(marker);
     if (!found) {
-        out.append(*this);
-        if (remove) clear();
+        if (out.append(*this) && remove) clear();
         return false;
     }
     const char* after = found + strlen(marker);
-    out.appendN(after, m_length - offsetOf(after));
+    if (!out.appendN(after, m_length - offsetOf(after))) return false;
     if (remove) chopAt(offsetOf(found));
     return true;
 }
@@ -179,16 +177,14 @@ bool StringBuffer::separate(char c, StringBuffer& before, StringBuffer& after) c
     if (!found) return false;
     unsigned int pos = offsetOf(found);
     unsigned int rest = m_length - pos - 1;
-    before.appendN(m_text, pos);
-    after.appendN(m_text + pos + 1, rest);
-    return true;
+    return before.appendN(m_text, pos) && after.appendN(m_text + pos + 1, rest);
 }
 
 bool StringBuffer::pop(char c, StringBuffer& out) {
     const char* found = findLastChar(c);
     if (!found) return false;
     unsigned int pos = offsetOf(found);
-    out.appendN(found + 1, m_length - pos - 1);
+    if (!out.appendN(found + 1, m_length - pos - 1)) return false;
     chopAt(pos);
     return true;
 }

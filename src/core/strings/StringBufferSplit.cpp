@@ -234,9 +234,7 @@ bool StringBuffer::getNthDelimited(unsigned int n, char delim, bool quotes, bool
     out.weakClear();
     if (n > kMaxField || m_length == 0) return false;
     Field field = findField(*this, n, delim, quotes, escapes);
-    if (field.missing != 0) return false;
-    out.appendFieldValue(m_text + field.start, field.end - field.start, quotes, escapes);
-    return true;
+    return field.missing == 0 && out.appendFieldValue(m_text + field.start, field.end - field.start, quotes, escapes);
 }
 
 bool StringBuffer::appendFieldValue(const char* field, unsigned int n, bool quotes, bool escapes) {

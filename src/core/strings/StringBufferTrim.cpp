@@ -366,13 +366,10 @@ void StringBuffer::envReplace() {
     while (const char* open = strchr(p, '%')) {
         const char* close = strchr(open + 1, '%');
         if (!close) break;
-        out.appendBytes(p, open - p);
         name.weakClear();
-        name.appendBytes(open + 1, close - open - 1);
+        if (!out.appendBytes(p, open - p) || !name.appendBytes(open + 1, close - open - 1)) return;
         zvGetEnv(name.m_text, out);
         p = close + 1;
     }
-    if (p == m_text) return;
-    out.appendBytes(p, m_text + m_length - p);
-    takeSb(out);
+    if (p != m_text && out.appendBytes(p, m_text + m_length - p)) takeSb(out);
 }

@@ -84,10 +84,10 @@ void appendCharacter(StringBuffer& out, unsigned char byte, bool toUtf8) {
 
 // Decodes the named entities in one pass. The "&" of an "&amp;" may begin a further one, but for "&quot;", "&apos;" and
 // "&amp;" itself.
-void decodeNamed(const StringBuffer& text, bool toUtf8, StringBuffer& out) {
+bool decodeNamed(const StringBuffer& text, bool toUtf8, StringBuffer& out) {
     const char* p = text.getString();
     const char* end = p + text.getSize();
-    out.expectNumBytes(text.getSize());
+    if (!out.expectNumBytes(text.getSize())) return false;  // no character is longer than its entity
     while (const char* next = static_cast<const char*>(memchr(p, '&', end - p))) {
         out.appendN(p, static_cast<unsigned int>(next - p));
         p = next + 1;
@@ -106,7 +106,7 @@ void decodeNamed(const StringBuffer& text, bool toUtf8, StringBuffer& out) {
         }
         appendCharacter(out, static_cast<unsigned char>(byte), toUtf8);
     }
-    out.appendN(p, static_cast<unsigned int>(end - p));
+    return out.appendN(p, static_cast<unsigned int>(end - p));
 }
 
 // A numeric reference: its digits, and where it ends.
@@ -134,10 +134,10 @@ Reference readReference(const char* digits, bool hex) {
 }
 
 // Decodes references to the bytes of Windows-1252, and to UTF-8 also hexadecimal ones of four digits.
-void decodeNumeric(const StringBuffer& text, bool hex, bool toUtf8, StringBuffer& out) {
+bool decodeNumeric(const StringBuffer& text, bool hex, bool toUtf8, StringBuffer& out) {
     const char* p = text.getString();
     const char* end = p + text.getSize();
-    out.expectNumBytes(text.getSize());
+    if (!out.expectNumBytes(text.getSize())) return false;
     const char* prefix = hex ? "&#x" : "&#";
     const unsigned int highest = hex ? 255 : 254;
     while (const char* next = strstr(p, prefix)) {
@@ -153,20 +153,20 @@ void decodeNumeric(const StringBuffer& text, bool hex, bool toUtf8, StringBuffer
             p = next + 1;
         }
     }
-    out.appendN(p, static_cast<unsigned int>(end - p));
+    return out.appendN(p, static_cast<unsigned int>(end - p));
 }
 
 void decodeEntities(StringBuffer& text, bool toUtf8) {
     if (!text.containsChar('&')) return;
     StringBuffer work;
     work.setSecureBuf(text.getSecureBuf());
-    decodeNamed(text, toUtf8, work);
+    if (!decodeNamed(text, toUtf8, work)) return;
     text.takeSb(work);
     text.replaceAllWithUchar("&amp;", '&');
     for (int pass = 0; pass < 2; ++pass) {
         bool hex = pass == 0;
         if (!text.containsSubstring("&#")) return;
-        decodeNumeric(text, hex, toUtf8, work);
+        if (!decodeNumeric(text, hex, toUtf8, work)) return;
         text.takeSb(work);
     }
 }
@@ -180,6 +180,35 @@ bool startsUrl(const char* p) {
 bool startsTag(const char* p) {
     char c = p[1];
     return *p == '<' && ((c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '/' || c == '!');
+}
+
+bool appendLink(StringBuffer& out, const char* p, size_t n) {
+    StringBuffer url;
+    if (!url.appendN(p, static_cast<unsigned int>(n))) return false;
+    StringBuffer attribute(url);
+    attribute.replaceAllOccurances("\"", "&quot;");
+    return out.append3("<a href=\"", attribute.getString(), "\">") && out.append2(url.getString(), "</a>");
+}
+
+// Appends HTML with a link around each URL of its text. Tags stay as they are: the URLs in their attributes are no
+// text.
+bool appendLinked(StringBuffer& out, const char* p, const char* end) {
+    const char* copied = p;
+    bool moreTags = true;
+    while (p != end) {
+        if (moreTags && startsTag(p)) {
+            auto* tagEnd = static_cast<const char*>(memchr(p, '>', end - p));
+            moreTags = tagEnd != nullptr;
+            p = tagEnd ? tagEnd + 1 : p + 1;
+        } else if (startsUrl(p)) {
+            size_t n = strcspn(p, " \t\r\n<>()[]{}");
+            if (!out.appendN(copied, static_cast<unsigned int>(p - copied)) || !appendLink(out, p, n)) return false;
+            copied = p += n;
+        } else {
+            ++p;
+        }
+    }
+    return out.appendN(copied, static_cast<unsigned int>(end - copied));
 }
 
 }  // namespace
@@ -322,45 +351,23 @@ bool StringBuffer::simpleXml(const char* tag, const char* content, int n, const 
 void StringBuffer::autoLinkUrls() {
     StringBuffer out;
     out.m_secure = m_secure;
+    const char* end = m_text + m_length;
     const char* p = stristr(m_text, "<body");
     if (!p) p = m_text;
-    out.appendBytes(m_text, p - m_text);
-    while (*p) {
+    if (!out.appendBytes(m_text, p - m_text)) return;
+    while (p != end) {
         const char* anchor = stristr(p, "<a");
-        StringBuffer segment;
-        segment.appendN(p, anchor ? static_cast<unsigned int>(anchor - p) : zvStrLen(p));
-        autoLinkUrls2(segment);
-        out.append(segment);
+        if (!appendLinked(out, p, anchor ? anchor : end)) return;
         if (!anchor) break;
         p = stristr(anchor, "</a");
-        if (!p) p = m_text + m_length;
-        out.appendBytes(anchor, p - anchor);
+        if (!p) p = end;
+        if (!out.appendBytes(anchor, p - anchor)) return;
     }
     takeSb(out);
 }
 
-// Tags stay as they are: the URLs in their attributes are no text to link.
 void StringBuffer::autoLinkUrls2(StringBuffer& segment) {
     StringBuffer out;
-    bool moreTags = true;
-    for (const char* p = segment.m_text; *p;) {
-        size_t n = 1;
-        if (moreTags && startsTag(p)) {
-            const char* end = strchr(p, '>');
-            moreTags = end != nullptr;
-            if (end) n = end + 1 - p;
-        } else if (startsUrl(p)) {
-            n = strcspn(p, " \t\r\n<>()[]{}");
-            StringBuffer url;
-            url.appendN(p, static_cast<unsigned int>(n));
-            out.append("<a href=\"");
-            for (const char* c = url.m_text; *c; ++c) *c == '"' ? out.append("&quot;") : out.appendChar(*c);
-            out.append3("\">", url.m_text, "</a>");
-            p += n;
-            continue;
-        }
-        out.appendBytes(p, n);
-        p += n;
-    }
-    segment.takeSb(out);
+    out.m_secure = segment.m_secure;
+    if (appendLinked(out, segment.m_text, segment.m_text + segment.m_length)) segment.takeSb(out);
 }
