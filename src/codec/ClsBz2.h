@@ -5,6 +5,7 @@
 class _zvDataSource;
 class _zvOutput;
 class ProgressEvent;
+class ProgressMonitor;
 
 // bzip2 compression for applications, between files and memory. Bytes are appended to the caller's buffer.
 //

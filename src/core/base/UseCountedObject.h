@@ -2,6 +2,7 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/base/NonRefCountedObj.h"
+#include "core/platform/Psdk.h"
 
 // An object that shows how many calls are inside it, so that whoever takes it down can wait for them. The count keeps
 // nothing alive.
