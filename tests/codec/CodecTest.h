@@ -14,7 +14,7 @@
 
 // What the tests of every compression format share.
 class CodecTest : public testing::Test {
-  protected:
+  public:
     static std::string textOf(const DataBuffer& db) {
         return std::string(reinterpret_cast<const char*>(db.getData2()), db.getSize());
     }
@@ -78,6 +78,7 @@ class CodecTest : public testing::Test {
         }
     }
 
+  protected:
     LogNull log;
     _zvIoParams params;
     TempDir temp;

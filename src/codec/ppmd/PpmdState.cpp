@@ -1,0 +1,175 @@
+#include "codec/ppmd/PpmdState.h"
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr unsigned int kOrder = 4, kMegabytes = 10;
+
+static constexpr uint8_t kExpEscape[16] = {51, 43, 18, 12, 11, 9, 8, 7, 6, 5, 4, 3, 3, 2, 2, 2};
+
+namespace {
+
+// What binary contexts of each kind start with. Each bit of the kind chooses one of two summands.
+struct FirstEstimates {
+    uint16_t of[25][64] = {};
+
+    constexpr FirstEstimates() {
+        constexpr int kEscCoef[12] = {16, -10, 1, 51, 14, 89, 23, 35, 64, 26, -42, 43};
+        for (unsigned int row = 0, above = 0; row < 25; ++row) {
+            while (kPpmdTables.qTable[above] <= row) ++above;
+            for (int kind = 0; kind < 64; ++kind) {
+                int sum = 0;
+                for (int bit = 0; bit < 6; ++bit) sum += kEscCoef[2 * bit + (kind >> bit & 1)];
+                sum = sum < 32 ? 32 : sum > 224 ? 224 : sum;
+                of[row][kind] = static_cast<uint16_t>((1 << PpmdRangeCoder::kBinBits) - 128 * sum / (above + 1));
+            }
+        }
+    }
+};
+constexpr FirstEstimates kFirstEstimates;
+
+}  // namespace
+
+static_assert(kFirstEstimates.of[0][0] == 11520 && kFirstEstimates.of[24][63] == 16252, "part of the format");
+
+const PpmdModel::Variant PpmdState::kVariant = {
+    PpmdSubAllocState::kAfterSearch,
+    SuffixKinds(3, 29),
+    16,     // meanRounding
+    false,  // evenIsSuccess
+    3,      // seeOffset
+    10,     // seeFactor
+    256,    // learnBelow
+    124,
+    11,  // gain
+    124,
+    11,  // create
+    121,
+    11,  // reduce
+};
+
+bool PpmdState::start() {
+    if (!m_alloc.start(kMegabytes)) return false;
+    restart();
+    return true;
+}
+
+void PpmdState::restart() {
+    startModel(kOrder, -static_cast<int>(kOrder));
+    memcpy(m_binSumm, kFirstEstimates.of, sizeof m_binSumm);
+    for (unsigned int row = 0; row < 23; ++row) {
+        for (PpmdSee2Context& see : m_see[row]) see = {static_cast<uint16_t>(8 * (8 * row + 5)), 3, 7};
+    }
+}
+
+void PpmdState::outOfMemory(const PpmdContext*, uint32_t) { restart(); }
+
+// Follows the estimate more closely the smaller it is.
+void PpmdState::adaptSee(PpmdSee2Context& see) const {
+    const unsigned int mean = see.summ >> see.shift;
+    const unsigned int wanted = kPeriodBits - (mean > 40) - (mean > 280) - (mean > 1020);
+    if (wanted < see.shift) {
+        see.summ = static_cast<uint16_t>(see.summ >> 1);
+        --see.shift;
+    } else if (wanted > see.shift) {
+        see.summ = static_cast<uint16_t>(see.summ << 1);
+        ++see.shift;
+    }
+    see.count = static_cast<uint8_t>(6 << see.shift);
+}
+
+unsigned int PpmdState::inheritedFreq(unsigned int freq, unsigned int others) const {
+    if (2 * freq > others) return std::min((freq + 2 * others) / others + 1, 7u);
+    return 1 + (12 * freq > others);
+}
+
+bool PpmdState::addSymbol(PpmdContext& context, const STATE& found, unsigned int numStats, unsigned int others) {
+    constexpr unsigned int kMostInBinary = kMaxFreq / 3;
+    const unsigned int known = context.numStats;
+    if (known > 0) {
+        if (known % 2 != 0) {
+            const uint32_t larger = m_alloc.grow(context.stats, (known + 1) / 2);
+            if (larger == 0) return false;
+            context.stats = larger;
+        }
+        context.summFreq = static_cast<uint16_t>(context.summFreq + kPpmdTables.qTable[numStats + 4] / 8);
+    } else {
+        const uint32_t block = m_alloc.allocUnits(0);
+        if (block == 0) return false;
+        STATE& only = *m_alloc.states(block);
+        only = context.oneState();
+        only.freq = static_cast<uint8_t>(only.freq > kMostInBinary ? kMaxFreq - 15 : 2 * only.freq - 1);
+        context.stats = block;
+        context.summFreq =
+            static_cast<uint16_t>(only.freq + (numStats > 1) + kExpEscape[kPpmdTables.qTable[m_lastEstimate >> 8]]);
+    }
+
+    const unsigned int scaled = 2 * found.freq * (context.summFreq + 4u), sum = others + context.summFreq;
+    unsigned int freq, gain;
+    if (scaled > 6 * sum) {
+        freq = 4 + (scaled > 8 * sum) + (scaled > 10 * sum) + (scaled > 13 * sum);
+        gain = freq;
+    } else {
+        freq = 1 + (scaled > sum) + (scaled > 3 * sum);
+        gain = 4;
+    }
+    context.summFreq = static_cast<uint16_t>(context.summFreq + gain);
+    context.flags = static_cast<uint8_t>(context.flags | highFlag(found.symbol));
+    m_alloc.states(context.stats)[known + 1] = {found.symbol, static_cast<uint8_t>(freq), found.successor};
+    context.numStats = static_cast<uint8_t>(known + 1);
+    return true;
+}
+
+void PpmdState::rescale() {
+    PpmdContext& context = *m_minContext;
+    STATE* const first = m_alloc.states(context.stats);
+    std::rotate(first, m_found, m_found + 1);
+
+    const unsigned int adder = m_orderFall != 0;
+    const unsigned int oldStats = context.numStats, oldSum = context.summFreq, oldFreq = first->freq;
+    const bool wasRescaled = context.flags & kRescaled;
+    unsigned int flags = context.flags & (kAfterHigh | kRescaled), escFreq = oldSum - oldFreq;
+    first->freq = static_cast<uint8_t>((oldFreq + adder) / 2);
+    unsigned int sum = first->freq;
+    STATE* state = first;
+    for (unsigned int left = oldStats; left > 0; --left) {
+        escFreq -= (++state)->freq;
+        state->freq = static_cast<uint8_t>((state->freq + adder) / 2);
+        if (state->freq == 0) continue;
+        sum += state->freq;
+        flags |= highFlag(state->symbol);
+        STATE* place = state;
+        while (place != first && place[-1].freq < state->freq) --place;
+        std::rotate(place, state, state + 1);
+    }
+
+    // Those that came to nothing stand at the end now.
+    unsigned int gone = 0;
+    for (; state->freq == 0; --state) ++gone;
+    if (gone > 0) {
+        escFreq += gone;
+        context.numStats = static_cast<uint8_t>(oldStats - gone);
+        const unsigned int oldUnits = (oldStats + 2) / 2;
+        if (context.numStats == 0) {
+            STATE only = *first;
+            only.freq = static_cast<uint8_t>(std::min((2 * only.freq + escFreq - 1) / escFreq, kMaxFreq / 3));
+            m_alloc.free(context.stats, PpmdSubAllocState::classOf(oldUnits));
+            context.flags = static_cast<uint8_t>(flags & (kAfterHigh | kHighSymbols));
+            context.oneState() = only;
+            m_found = &context.oneState();
+            return;
+        }
+        context.stats = m_alloc.shrink(context.stats, oldUnits, (context.numStats + 2u) / 2);
+    }
+
+    m_found = m_alloc.states(context.stats);
+    sum += (escFreq + 1) / 2;
+    unsigned int gain = 2;
+    if (m_orderFall != 0 || !wasRescaled) {
+        const unsigned int known = oldSum - escFreq, others = known - oldFreq;
+        gain = std::clamp((others - 1 - known * m_found->freq + sum * oldFreq) / others, 2u, 44u);
+    }
+    m_found->freq = static_cast<uint8_t>(m_found->freq + gain);
+    context.summFreq = static_cast<uint16_t>(sum + gain);
+    context.flags = static_cast<uint8_t>(flags | kRescaled);
+}
