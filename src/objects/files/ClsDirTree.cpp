@@ -1,0 +1,156 @@
+#include "objects/files/ClsDirTree.h"
+
+#include <new>
+
+#include "core/files/_zvFilePath.h"
+#include "core/files/DirEntryType.h"
+#include "core/log/LogNull.h"
+
+ClsDirTree::ClsDirTree() { _zvFilePath::GetFullPathname(XString("."), m_baseDir, nullptr); }
+
+ClsDirTree::~ClsDirTree() {
+    while (ZelvaneObject* dir = m_pending.pop()) ZelvaneObject::deleteObject(dir);
+}
+
+ClsDirTree* ClsDirTree::createNewCls() { return new (std::nothrow) ClsDirTree; }
+
+void ClsDirTree::get_BaseDir(XString& out) const {
+    CritSecExitor lock(this);
+    out.copyFromX(m_baseDir);
+}
+
+void ClsDirTree::put_BaseDir(const XString& path) {
+    CritSecExitor lock(this);
+    _zvFilePath::GetFullPathname(path, m_baseDir, nullptr);
+}
+
+bool ClsDirTree::get_Recurse() const {
+    CritSecExitor lock(this);
+    return m_recurse;
+}
+
+void ClsDirTree::put_Recurse(bool recurse) {
+    CritSecExitor lock(this);
+    m_recurse = recurse;
+}
+
+bool ClsDirTree::get_DoneIterating() const {
+    CritSecExitor lock(this);
+    return m_done;
+}
+
+// ---- Stepping ----
+
+bool ClsDirTree::BeginIterate() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "BeginIterate");
+    const bool ok = beginIterate(m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsDirTree::AdvancePosition() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AdvancePosition");
+    return advancePosition(m_log);
+}
+
+bool ClsDirTree::beginIterate(LogBase& log) {
+    CritSecExitor lock(this);
+    if (m_baseDir.isEmpty()) _zvFilePath::GetFullPathname(XString("."), m_baseDir, nullptr);
+    log.LogDataX("baseDir", m_baseDir);
+    while (ZelvaneObject* dir = m_pending.pop()) ZelvaneObject::deleteObject(dir);
+    m_reader.closeDirectory();
+    m_rootLength = m_baseDir.getSizeUtf8();
+    StringBuffer* root = StringBuffer::createNewSB(m_baseDir.getUtf8Sb());
+    m_done = !root || !m_pending.push(root);
+    return advancePosition(log);
+}
+
+bool ClsDirTree::advancePosition(LogBase& log) {
+    CritSecExitor lock(this);
+    if (m_done) return false;
+    XString name;
+    do {
+        if (!readNextEntry(log)) return false;
+        m_reader.getFfFilename(name, log);
+    } while (name.equalsUtf8(".") || name.equalsUtf8(".."));
+    if (!m_reader.isDirectory() || !m_recurse) return true;
+    StringBuffer* path = StringBuffer::createNewSB();
+    if (path) getPath(*path);
+    if (path && !m_pending.push(path)) StringBuffer::deleteSb(path);
+    return true;
+}
+
+// Goes on to the next directory when the one that is open has no more; those that can't be read are passed over.
+bool ClsDirTree::readNextEntry(LogBase& log) {
+    if (!m_reader.noMoreDirEntries()) m_reader.advanceToNext(log);
+    while (m_reader.noMoreDirEntries()) {
+        m_reader.closeDirectory();
+        auto* dir = static_cast<StringBuffer*>(m_pending.pop());
+        m_done = !dir;
+        if (m_done) return false;
+        m_dir.takeSb(*dir);
+        StringBuffer::deleteSb(dir);
+        m_reader.openDirectory(XString(m_dir.getString()), log);
+    }
+    return true;
+}
+
+// ---- The current entry ----
+
+bool ClsDirTree::get_IsDirectory() const {
+    CritSecExitor lock(this);
+    return m_reader.isDirectory();
+}
+
+long long ClsDirTree::get_FileSize64() const {
+    CritSecExitor lock(this);
+    return m_reader.getFileSize64();
+}
+
+int ClsDirTree::get_FileSize32() const {
+    const long long size = get_FileSize64();
+    return size > INT32_MAX ? 0 : static_cast<int>(size);
+}
+
+void ClsDirTree::get_FileSizeStr(XString& out) {
+    CritSecExitor lock(this);
+    enterQuietCall("FileSizeStr");
+    out.clear();
+    if (!m_done) out.appendInt64(m_reader.getFileSize64());
+}
+
+void ClsDirTree::getPath(StringBuffer& out) const {
+    LogNull log;
+    XString name;
+    m_reader.getFfFilename(name, log);
+    joinPath(m_dir.getString(), name.getUtf8(), out);
+}
+
+void ClsDirTree::get_FullPath(XString& out) {
+    CritSecExitor lock(this);
+    enterQuietCall("FullPath");
+    out.clear();
+    if (!m_done) getPath(out.getUtf8Sb_rw());
+}
+
+void ClsDirTree::get_FullUncPath(XString& out) {
+    CritSecExitor lock(this);
+    enterQuietCall("FullUncPath");
+    out.clear();
+    if (m_done) return;
+    getPath(out.getUtf8Sb_rw());
+    _zvFilePath::buildLongPath(out, out, nullptr);
+}
+
+void ClsDirTree::get_RelativePath(XString& out) {
+    CritSecExitor lock(this);
+    enterQuietCall("RelativePath");
+    out.clear();
+    if (m_done) return;
+    StringBuffer path;
+    getPath(path);
+    const char* below = path.getString() + m_rootLength;
+    out.setFromUtf8(below + strspn(below, "/"));
+}

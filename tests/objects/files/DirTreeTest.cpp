@@ -1,0 +1,69 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <string>
+
+#include "core/strings/XString.h"
+#include "objects/files/ClsDirTree.h"
+#include "support/TempDir.h"
+
+namespace {
+
+// The relative paths in the order met, directories with a slash behind them.
+std::string walk(ClsDirTree& tree) {
+    std::string all;
+    XString path, full;
+    for (bool more = tree.BeginIterate(); more; more = tree.AdvancePosition()) {
+        tree.get_RelativePath(path);
+        tree.get_FullPath(full);
+        struct stat st;
+        EXPECT_EQ(stat(full.getUtf8(), &st), 0);
+        EXPECT_EQ(tree.get_FileSize64(), st.st_size);
+        all += std::string(path.getUtf8()) + (tree.get_IsDirectory() ? "/ " : " ");
+    }
+    EXPECT_TRUE(tree.get_DoneIterating());
+    return all;
+}
+
+TEST(DirTree, WalksLevelByLevel) {
+    const TempDir dir;
+    ClsDirTree tree;
+    EXPECT_TRUE(tree.get_DoneIterating());
+    tree.put_BaseDir(XString((dir.dir() + "/.").c_str()));
+    EXPECT_EQ(walk(tree), "");
+
+    for (const char* sub : {"d ", "d /e"}) mkdir(dir.path(sub).c_str(), 0700);
+    for (const char* file : {"d /g", "d /e/.h"}) dir.write(file, "x");
+    EXPECT_EQ(symlink(dir.dir().c_str(), dir.path("loop").c_str()), 0);
+    const std::string all = walk(tree);
+    EXPECT_TRUE(all == "d / d /g d /e/ d /e/.h " || all == "d / d /e/ d /g d /e/.h ") << all;
+    tree.put_Recurse(false);
+    EXPECT_EQ(walk(tree), "d / ");
+
+    XString text("old");
+    tree.get_FullPath(text);
+    EXPECT_TRUE(text.isEmpty());
+    tree.get_FileSizeStr(text);
+    EXPECT_TRUE(text.isEmpty());
+    EXPECT_EQ(tree.get_FileSize64(), 0);
+    tree.put_BaseDir(XString(dir.path("missing").c_str()));
+    EXPECT_FALSE(tree.BeginIterate());
+}
+
+TEST(DirTree, TellsLargeSizes) {
+    const TempDir dir;
+    ASSERT_EQ(truncate(dir.write("big", "").c_str(), 3000000000), 0);
+    ClsDirTree tree;
+    tree.put_BaseDir(XString(dir.dir().c_str()));
+    ASSERT_TRUE(tree.BeginIterate());
+    XString text;
+    tree.get_FileSizeStr(text);
+    EXPECT_STREQ(text.getUtf8(), "3000000000");
+    EXPECT_EQ(tree.get_FileSize32(), 0);
+    tree.put_BaseDir(XString("/"));  // counts from the next start on
+    tree.get_RelativePath(text);
+    EXPECT_STREQ(text.getUtf8(), "big");
+}
+
+}  // namespace
