@@ -223,6 +223,8 @@ bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExist
     int reason = 0;
     if (failIfExists && fileExistsUtf8(target.getString(), nullptr, nullptr)) {
         problem = "File copy failed, target file already exists.";
+    } else if (isSameFile(source.getString(), target.getString())) {
+        return true;
     } else if (linuxCopyFile(source.getString(), target.getString()) != 0) {
         problem = "Failed to copy file";
         reason = errno;

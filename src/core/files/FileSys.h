@@ -64,6 +64,7 @@ class FileSys {
     // Also to another file system. An existing target is replaced at once or not at all.
     static bool moveFileX(const XString& from, const XString& to, LogBase* log);
     static bool moveFileUtf8(const char* from, const char* to, LogBase* log);
+    // A file copied onto itself stays as it is.
     static bool copyFileX(const XString& from, const XString& to, bool failIfExists, LogBase* log);
     static bool createDir(const XString& path, LogBase* log);  // one that exists is a success
     static bool deleteDir(const XString& path, LogBase* log);
@@ -120,7 +121,7 @@ class FileSys {
                              ProgressMonitor* monitor, LogBase* log);
 
     // ---- Trees and patterns
-    // Links are removed, never followed. What spec skips stays, and with it the directories above it.
+    // Links are never followed. They stay, as does what spec skips, and with them the directories above.
     static bool deleteTreeUtf8(const char* dir, FileMatchingSpec& spec, LogBase& log);
     static void deleteMatchingUtf8(const char* pathOrPattern, bool listOnly, LogBase& log);
 

@@ -1,0 +1,325 @@
+// Files cut into numbered parts and put together again, fragments between markers, and texts replaced in place.
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+#include "core/files/_zvFilePath.h"
+#include "core/files/FileSys.h"
+#include "core/log/LogNull.h"
+#include "objects/ClsStringBuilder.h"
+#include "objects/files/ClsFileAccess.h"
+#include "text/_zvCharset.h"
+#include "text/CodeUnitSize.h"
+
+// ---- Parts ----
+
+namespace {
+
+// The path of a numbered part: dir/prefix7.ext
+class PartNames {
+  public:
+    PartNames(const XString& dir, const XString& prefix, const XString& extension) : m_prefix(prefix.getUtf8()) {
+        const char* text = extension.getUtf8();
+        m_extension.append(*text == '.' ? text + 1 : text);
+        m_prefix.trim2();
+        m_extension.trim2();
+        m_dir.copyFromX(dir);
+    }
+    void path(unsigned int number, XString& out) const {
+        StringBuffer name(m_prefix);
+        name.append(number);
+        name.appendChar('.');
+        name.append(m_extension);
+        _zvFilePath::CombineDirAndFilename(m_dir, XString(name.getString()), out);
+    }
+
+  private:
+    XString m_dir;
+    StringBuffer m_prefix;
+    StringBuffer m_extension;
+};
+
+}  // namespace
+
+bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const XString& extension, int partSize,
+                              const XString& destDir) {
+    m_log.LogDataX("path", path);
+    m_log.LogDataX("prefix", prefix);
+    m_log.LogDataX("extension", extension);
+    m_log.LogDataLong("partSize", partSize);
+    if (partSize < 1) {
+        m_log.LogError("The part size must be positive.");
+        return false;
+    }
+    ZelvaneHandle source;
+    int code = 0;
+    if (!FileSys::OpenForRead3(source, path, code, &m_log)) {
+        m_log.LogError("Failed to open input file.");
+        return false;
+    }
+    const long long fileSize = source.fileSize64(&m_log);
+    if (fileSize < 0) return false;
+    m_log.LogDataInt64("fileSize", fileSize);
+    const PartNames names(destDir, prefix, extension);
+    unsigned int number = 0;
+    for (long long left = fileSize; left > 0; left -= partSize) {
+        XString partPath;
+        ZelvaneHandle part;
+        names.path(++number, partPath);
+        m_log.LogDataX("outputFile", partPath);
+        if (!FileSys::OpenForWrite3(part, partPath, code, &m_log)) {
+            m_log.LogError("Failed to open output file.");
+            return false;
+        }
+        const long long size = std::min<long long>(partSize, left);
+        const bool copied = FileSys::copyFileData(source, part, size, false, nullptr, &m_log);
+        const long long written = part.ftell64(&m_log);
+        if (!part.closeHandle() || !copied || written != size) {
+            m_log.LogError("Failed to write output file.");
+            return false;
+        }
+        m_log.LogDataInt64("numBytesWritten", size);
+    }
+    return true;
+}
+
+bool ClsFileAccess::SplitFile(const XString& path, const XString& partPrefix, const XString& partExtension,
+                              int partSize, const XString& destDir) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SplitFile");
+    return splitFile(path, partPrefix, partExtension, partSize, destDir);
+}
+
+// The first part that is missing ends the file.
+bool ClsFileAccess::reassemble(const XString& partsDir, const XString& prefix, const XString& extension,
+                               const XString& outPath) {
+    m_log.LogDataX("srcDirPath", partsDir);
+    m_log.LogDataX("prefix", prefix);
+    m_log.LogDataX("splitExtension", extension);
+    m_log.LogDataX("outFilePath", outPath);
+    ZelvaneHandle whole;
+    int code = 0;
+    if (!FileSys::OpenForWrite3(whole, outPath, code, &m_log)) return false;
+    const PartNames names(partsDir, prefix, extension);
+    for (unsigned int number = 1;; ++number) {
+        XString partPath;
+        ZelvaneHandle part;
+        names.path(number, partPath);
+        if (!FileSys::OpenForRead3(part, partPath, code, nullptr)) {
+            if (code == FileSys::kNotFound) return number > 1 && whole.closeHandle();
+            m_log.LogError("Failed to open input file.");
+            m_log.LogDataX("path", partPath);
+            return false;
+        }
+        if (!FileSys::copyFileData(part, whole, part.fileSize64(&m_log), false, nullptr, &m_log)) return false;
+    }
+}
+
+bool ClsFileAccess::ReassembleFile(const XString& partsDir, const XString& partPrefix, const XString& partExtension,
+                                   const XString& outPath) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReassembleFile");
+    return reassemble(partsDir, partPrefix, partExtension, outPath);
+}
+
+bool ClsFileAccess::GenBlockId(int index, int length, const XString& encoding, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GenBlockId");
+    out.clear();
+    StringBuffer digits, id, text;
+    digits.append(index);
+    const auto wanted = static_cast<unsigned int>(std::max(length, 0));
+    if (digits.getSize() <= wanted && id.appendCharN('0', wanted - digits.getSize()) && id.append(digits) &&
+        id.getSize() == wanted && DataBuffer::encodeDB2(encoding.getUtf8(), id.getString(), id.getSize(), text) &&
+        text.getSize() != 0) {
+        return out.takeFromUtf8Sb(text);
+    }
+    m_log.LogDataLong("index", index);
+    m_log.LogDataLong("length", length);
+    m_log.LogDataX("encoding", encoding);
+    logSuccessFailure(false);
+    return false;
+}
+
+// ---- Text in the bytes of a charset ----
+
+namespace {
+
+constexpr unsigned int kAbsent = UINT32_MAX;
+
+// Finds whole characters only: in UTF-16 the second half of one and the first of the next may look like a third.
+unsigned int findText(const DataBuffer& text, unsigned int from, const DataBuffer& wanted, unsigned int unit) {
+    for (bool found = true;; ++from) {
+        from = text.findBytesIdx(wanted.getData2(), wanted.getSize(), found, from);
+        if (!found) return kAbsent;
+        if (from % unit == 0) return from;
+    }
+}
+
+// The markers of a fragment as they stand in the file.
+class FragmentMarkers {
+  public:
+    // Null, or what is wrong.
+    const char* set(const XString& begin, const XString& end, const XString& charsetName) {
+        if (begin.isEmpty() || end.isEmpty()) return "beginMarker and/or endMarker is empty.";
+        _zvCharset charset;
+        charset.setByName(charsetName.getUtf8());
+        m_unit = codeUnitSize(charset.getCodePage());
+        XString stem;
+        stem.copyFromX(begin);
+        if (begin.beginsWithUtf8("<", false) && begin.endsWithUtf8(">", false)) {
+            stem.shortenNumUtf8Bytes(1);
+            XString(">\t\r\n ").getConverted(charset, m_tagEnds);
+        }
+        if (!stem.getConverted(charset, m_begin)) return "Failed to convert beginMarker to desired charset.";
+        if (!end.getConverted(charset, m_end)) return "Failed to convert endMarker to desired charset.";
+        return nullptr;
+    }
+
+    unsigned int findBegin(const DataBuffer& text) const {
+        for (unsigned int at = 0;; at += m_unit) {
+            at = findText(text, at, m_begin, m_unit);
+            if (at == kAbsent || m_tagEnds.empty()) return at;
+            const unsigned int next = at + m_begin.getSize();
+            if (next + m_unit > text.getSize()) return kAbsent;
+            DataBuffer character;
+            character.append(text.getDataAt2(next), m_unit);
+            if (findText(m_tagEnds, 0, character, m_unit) != kAbsent) return at;
+        }
+    }
+    unsigned int findEnd(const DataBuffer& text, unsigned int from) const {
+        return findText(text, from, m_end, m_unit);
+    }
+    // Where the next search starts when the text has no marker but may go on.
+    unsigned int beginOfRest(const DataBuffer& text) const { return restOf(text, m_begin.getSize() + m_unit); }
+    unsigned int endOfRest(const DataBuffer& text) const { return std::max(m_unit, restOf(text, m_end.getSize())); }
+
+    unsigned int unit() const { return m_unit; }
+    unsigned int endSize() const { return m_end.getSize(); }
+
+  private:
+    unsigned int restOf(const DataBuffer& text, unsigned int markerSize) const {
+        const unsigned int size = text.getSize();
+        return size < markerSize ? 0 : (size - markerSize + 1) / m_unit * m_unit;
+    }
+
+    unsigned int m_unit = 1;
+    DataBuffer m_begin;  // of a tag: without its last character
+    DataBuffer m_end;
+    DataBuffer m_tagEnds;  // the characters that may stand there; none when the marker is no tag
+};
+
+}  // namespace
+
+int ClsFileAccess::findFragment(const XString& beginMarker, const XString& endMarker, const XString& charset,
+                                DataBuffer& out) {
+    FragmentMarkers markers;
+    if (const char* problem = markers.set(beginMarker, endMarker, charset)) {
+        m_log.LogError(problem);
+        return -1;
+    }
+    if (!m_file.setFilePointerAbsolute(m_fragmentPos, &m_log)) {
+        m_log.LogError("Unable to set file pointer to scanning start point.");
+        m_log.LogDataInt64("position", m_fragmentPos);
+        return -1;
+    }
+    // Fragments are mostly short and follow each other: little is read at first, and what was too much stays in the
+    // file's buffer.
+    constexpr unsigned int kFirstPiece = 4096, kMaxPiece = 1 << 20;
+    long long pos = m_fragmentPos;  // of the first byte in `out`
+    bool hasBegun = false;
+    unsigned int searched = 0;  // no end marker begins before that
+    m_endOfFile = false;
+    for (unsigned int piece = kFirstPiece; !m_endOfFile; piece = std::min(piece * 2, kMaxPiece)) {
+        if (!readHeld(piece, out)) {
+            m_log.LogError("Failed to read next chunk.");
+            return -1;
+        }
+        if (!hasBegun) {
+            const unsigned int begin = markers.findBegin(out);
+            hasBegun = begin != kAbsent;
+            const unsigned int passed = hasBegun ? begin : markers.beginOfRest(out);
+            out.removeHead(passed);
+            pos += passed;
+            if (!hasBegun) continue;
+            searched = markers.unit();  // the two may overlap
+        }
+        const unsigned int end = markers.findEnd(out, searched);
+        if (end != kAbsent) {
+            out.shorten(out.getSize() - end - markers.endSize());
+            m_fragmentPos = pos + out.getSize();
+            return 1;
+        }
+        searched = markers.endOfRest(out);
+    }
+    m_log.LogInfo(hasBegun ? "Found begin marker, but hit EOF before finding the end marker."
+                           : "Did not find the next begin marker.");
+    return 0;
+}
+
+int ClsFileAccess::ReadNextFragment(bool startAtBeginning, const XString& beginMarker, const XString& endMarker,
+                                    const XString& charset, ClsStringBuilder& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReadNextFragment");
+    if (startAtBeginning) m_fragmentPos = 0;
+    if (m_log.m_verboseLogging) {
+        m_log.LogDataBool("startAtBeginning", startAtBeginning);
+        m_log.LogDataX("beginMarker", beginMarker);
+        m_log.LogDataX("endMarker", endMarker);
+        m_log.LogDataX("charset", charset);
+        m_log.LogDataInt64("startingFileOffset", m_fragmentPos);
+    }
+    DataBuffer fragment;
+    const int found = findFragment(beginMarker, endMarker, charset, fragment);
+    if (found == 1) out.m_str.appendFromEncodingDb(fragment, charset.getUtf8());
+    return found;
+}
+
+// By its byte-order mark; 0 without one.
+static int codePageOfMark(const DataBuffer& text) {
+    static const struct {
+        const char* mark;
+        int size;
+        int codePage;
+    } marks[] = {{"\xEF\xBB\xBF", 3, 65001}, {"\0\0\xFE\xFF", 4, 12001}, {"\xFE\xFF", 2, 1201}, {"\xFF\xFE", 2, 1200}};
+    for (const auto& m : marks) {
+        if (text.beginsWith(m.mark, m.size)) return m.codePage;
+    }
+    return 0;
+}
+
+int ClsFileAccess::replaceStrings(const XString& path, const XString& charsetName, const XString& existing,
+                                  const XString& replacement) {
+    DataBuffer text, from, to, changed;
+    if (!text.loadFileX(path, m_log)) return -1;
+    _zvCharset charset;
+    charset.setByName(charsetName.getUtf8());
+    if (const int codePage = codePageOfMark(text)) charset.setByCodePage(codePage);
+    const char* problem = !existing.getConverted(charset, from)    ? "Unable to get str1 in specified charset."
+                          : from.empty()                           ? "str1 is empty."
+                          : !replacement.getConverted(charset, to) ? "Unable to get str2 in specified charset."
+                                                                   : nullptr;
+    if (problem) {
+        m_log.LogError(problem);
+        return -1;
+    }
+    const unsigned int unit = codeUnitSize(charset.getCodePage());
+    int count = 0;
+    unsigned int start = 0;
+    for (unsigned int at; (at = findText(text, start, from, unit)) != kAbsent; start = at + from.getSize()) {
+        if (!changed.append(text.getDataAt2(start), at - start) || !changed.append(to)) return -1;
+        ++count;
+    }
+    m_log.LogDataLong("n", count);
+    if (count == 0) return 0;
+    const bool ok = changed.append(text.getDataAt2(start), text.getSize() - start) &&
+                    FileSys::writeFileUtf8(path.getUtf8(), changed, &m_log);
+    return ok ? count : -1;
+}
+
+int ClsFileAccess::ReplaceStrings(const XString& path, const XString& charset, const XString& existing,
+                                  const XString& replacement) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReplaceStrings");
+    return replaceStrings(path, charset, existing, replacement);
+}

@@ -1,0 +1,324 @@
+// Whole files, and files and directories by their paths.
+#include <algorithm>
+#include <cstring>
+
+#include "core/containers/FileMatchingSpec.h"
+#include "core/files/_zvFilePath.h"
+#include "core/files/DirAutoCreate.h"
+#include "core/files/FileSys.h"
+#include "core/time/ZelvaneFileTime.h"
+#include "objects/ClsDateTime.h"
+#include "objects/files/ClsFileAccess.h"
+
+// ---- Whole files ----
+
+bool ClsFileAccess::ReadEntireFile(const XString& path, DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReadEntireFile");
+    return out.loadFileX(path, m_log);
+}
+
+bool ClsFileAccess::WriteEntireFile(const XString& path, const DataBuffer& bytes) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "WriteEntireFile");
+    return FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
+}
+
+bool ClsFileAccess::ReadEntireTextFile(const XString& path, const XString& charset, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReadEntireTextFile");
+    const bool ok = out.readFile(path.getUtf8(), charset.getUtf8(), &m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsFileAccess::WriteEntireTextFile(const XString& path, const XString& text, const XString& charset,
+                                        bool includePreamble) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "WriteEntireTextFile");
+    m_log.LogDataX("filename", path);
+    m_log.LogDataX("charset", charset);
+    m_log.LogDataBool("includePreamble", includePreamble);
+    DataBuffer bytes;
+    if (includePreamble) {
+        text.getConvertedWithPreamble(charset.getUtf8(), bytes);
+    } else {
+        text.getConverted(charset.getUtf8(), bytes);
+    }
+    m_log.LogDataUint32("numOutputBytes", bytes.getSize());
+    // A text of which the charset has nothing doesn't cost the file that is there.
+    const bool ok = (text.isEmpty() || !bytes.empty()) && FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsFileAccess::ReadBinaryToEncoded(const XString& path, const XString& encoding, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReadBinaryToEncoded");
+    DataBuffer bytes;
+    StringBuffer text;
+    bool ok = bytes.loadFileX(path, m_log);
+    if (ok) {
+        m_log.LogDataUint32("fileSize", bytes.getSize());
+        ok = bytes.encodeDB(encoding.getUtf8(), text);
+    }
+    ok = out.takeFromUtf8Sb(text) && ok;
+    logSuccessFailure(ok);
+    return ok;
+}
+
+static const char* findDifference(ZelvaneHandle& a, ZelvaneHandle& b, bool& equal, LogBase& log) {
+    constexpr unsigned int kPiece = 65536;
+    DataBuffer pieceA, pieceB;
+    equal = false;
+    do {
+        if (!FileSys::ReadBytes(a, kPiece, pieceA, log)) return "Failed to read more from file 1 source.";
+        if (!FileSys::ReadBytes(b, kPiece, pieceB, log)) return "Failed to read more from file 2 source.";
+        if (pieceA.getSize() != pieceB.getSize()) return "Failed to read equal amounts from each file.";
+        equal = pieceA.equals(pieceB);
+    } while (equal && pieceA.getSize() == kPiece);
+    return nullptr;
+}
+
+bool ClsFileAccess::FileContentsEqual(const XString& path1, const XString& path2) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileContentsEqual");
+    m_log.LogDataX("path1", path1);
+    m_log.LogDataX("path2", path2);
+    bool known1 = false, known2 = false;
+    const long long size1 = FileSys::fileSizeX_64(path1, &m_log, known1);
+    const long long size2 = FileSys::fileSizeX_64(path2, &m_log, known2);
+    if (!known1 || !known2) return false;
+    if (size1 != size2) {
+        m_log.LogInfo("File sizes are different.");
+        return false;
+    }
+    ZelvaneHandle a, b;
+    int code = 0;
+    bool equal = false;
+    if (!FileSys::OpenForRead3(a, path1, code, &m_log) || !FileSys::OpenForRead3(b, path2, code, &m_log)) return false;
+    if (const char* problem = findDifference(a, b, equal, m_log)) m_log.LogError(problem);
+    return equal;
+}
+
+// ---- Files by path ----
+
+bool ClsFileAccess::FileCopy(const XString& from, const XString& to, bool failIfExists) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileCopy");
+    m_log.LogDataX("FromFile", from);
+    m_log.LogDataX("ToFile", to);
+    return FileSys::copyFileX(from, to, failIfExists, &m_log);
+}
+
+bool ClsFileAccess::FileRename(const XString& from, const XString& to) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileRename");
+    return FileSys::moveFileX(from, to, &m_log);
+}
+
+bool ClsFileAccess::FileDelete(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileDelete");
+    return FileSys::deleteFileX(path, &m_log);
+}
+
+bool ClsFileAccess::FileExists(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileExists");
+    bool unable = false;
+    const bool exists = FileSys::fileExistsX(path, unable, &m_log);
+    if (m_log.m_verboseLogging) {
+        m_log.LogDataX("path", path);
+        m_log.LogDataBool("retval", exists);
+        m_log.LogDataBool("unableToCheck", unable);
+    }
+    return exists;
+}
+
+int ClsFileAccess::FileExists3(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileExists3");
+    bool unable = false;
+    const bool exists = FileSys::fileExistsX(path, unable, &m_log);
+    const int answer = unable ? -1 : exists;
+    m_log.LogDataX("path", path);
+    m_log.LogDataLong("retval", answer);
+    return answer;
+}
+
+int ClsFileAccess::FileSize(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileSize");
+    bool ok = false;
+    return static_cast<int>(FileSys::fileSizeX_64(path, &m_log, ok));
+}
+
+long long ClsFileAccess::FileSize64(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileSize64");
+    bool ok = false;
+    return FileSys::fileSizeX_64(path, &m_log, ok);
+}
+
+bool ClsFileAccess::FileSizeStr(const XString& path, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileSizeStr");
+    bool ok = false;
+    const long long size = FileSys::fileSizeX_64(path, &m_log, ok);
+    out.clear();
+    return ok && out.appendInt64(size);
+}
+
+int ClsFileAccess::FileType(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileType");
+    return FileSys::filePathType(path, false, m_log);
+}
+
+bool ClsFileAccess::SymlinkCreate(const XString& target, const XString& linkPath) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SymlinkCreate");
+    return FileSys::symlinkCreate(target, linkPath, m_log);
+}
+
+bool ClsFileAccess::SymlinkTarget(const XString& linkPath, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SymlinkTarget");
+    if (FileSys::filePathType(linkPath, true, m_log) == FileSys::kSymbolicLink) {
+        return FileSys::symlinkTarget(linkPath, out, m_log);
+    }
+    out.clear();
+    m_log.LogError("Not a symbolic link");
+    m_log.LogDataX("linkPath", linkPath);
+    return false;
+}
+
+ClsDateTime* ClsFileAccess::fileTime(const char* method, const XString& path, int which) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, method);
+    constexpr int kLastAccess = 1, kCreation = 2;
+    const auto read = which == kLastAccess ? FileSys::GetFileLastAccessGmt
+                      : which == kCreation ? FileSys::GetFileCreateTimeGmt
+                                           : FileSys::GetFileLastModTimeGmt;
+    ZelvaneFileTime time;
+    ClsDateTime* date = read(path, time, &m_log) ? ClsDateTime::createNewCls() : nullptr;
+    if (date) time.toSystemTime_gmt(*date->getZelvaneSysTime());
+    logSuccessFailure(date);
+    return date;
+}
+
+ClsDateTime* ClsFileAccess::GetFileTime(const XString& path, int which) { return fileTime("GetFileTime", path, which); }
+ClsDateTime* ClsFileAccess::GetLastModified(const XString& path) { return fileTime("GetLastModified", path, 0); }
+
+bool ClsFileAccess::SetFileTimes(const XString& path, const ClsDateTime& create, const ClsDateTime& lastAccess,
+                                 const ClsDateTime& lastModified) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetFileTimes");
+    ZelvaneFileTime created, accessed, modified;
+    create.toZelvaneFileTimeUtc(created);
+    lastAccess.toZelvaneFileTimeUtc(accessed);
+    lastModified.toZelvaneFileTimeUtc(modified);
+    m_log.LogFileTime("createTime", created);
+    m_log.LogFileTime("lastAccessTime", accessed);
+    m_log.LogFileTime("lastModTime", modified);
+    const bool ok = FileSys::setFileTimeGmt_3(path, created, accessed, modified, &m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsFileAccess::SetLastModified(const XString& path, const ClsDateTime& date) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetLastModified");
+    ZelvaneFileTime time;
+    date.toZelvaneFileTimeUtc(time);
+    m_log.LogFileTime("lastModifiedTime", time);
+    const bool ok = FileSys::setFileTimeGmt(path, time, &m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsFileAccess::GetTempFilename(const XString& dir, const XString& prefix, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetTempFilename");
+    return FileSys::GetTempFilename3(prefix, dir, out, m_log);
+}
+
+// ---- Directories ----
+
+void ClsFileAccess::get_CurrentDir(XString& out) const { FileSys::getCurrentDir(out); }
+bool ClsFileAccess::SetCurrentDir(const XString& path) { return FileSys::setCurrentDir(path); }
+
+bool ClsFileAccess::DirCreate(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "DirCreate");
+    return FileSys::createDir(path, &m_log);
+}
+
+bool ClsFileAccess::DirDelete(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "DirDelete");
+    return FileSys::deleteDir(path, &m_log);
+}
+
+bool ClsFileAccess::DirEnsureExists(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "DirEnsureExists");
+    if (m_log.m_verboseLogging) m_log.LogDataX("dirPath", path);
+    const bool ok = ::DirAutoCreate::ensureDirUtf8(path.getUtf8(), m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsFileAccess::DirAutoCreate(const XString& filePath) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "DirAutoCreate");
+    StringBuffer dir;
+    const bool ok = ::DirAutoCreate::ensureFileUtf8(filePath.getUtf8(), dir, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsFileAccess::TreeDelete(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "TreeDelete");
+    FileMatchingSpec everything;
+    const bool ok = FileSys::deleteTreeUtf8(path.getUtf8(), everything, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// ---- Parts of a path ----
+
+bool ClsFileAccess::GetFileName(const XString& path, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetFileName");
+    _zvFilePath::GetFinalFilenamePart(path, out);
+    return true;
+}
+
+bool ClsFileAccess::GetDirectoryName(const XString& path, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetDirectoryName");
+    out.copyFromX(path);
+    _zvFilePath::RemoveFilenamePart(out);
+    return true;
+}
+
+bool ClsFileAccess::GetExtension(const XString& path, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetExtension");
+    XString name;
+    _zvFilePath::GetFinalFilenamePart(path, name);
+    const char* dot = name.findLastCharUtf8('.');
+    out.setFromUtf8(dot ? dot : name.getUtf8());
+    return true;
+}
+
+bool ClsFileAccess::GetFileNameWithoutExtension(const XString& path, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetFileNameWithoutExtension");
+    _zvFilePath::GetFinalFilenamePart(path, out);
+    out.chopAtLastChar('.');
+    return true;
+}
