@@ -36,7 +36,7 @@ TEST_F(Files, CopyNeverDestroysItsSource) {
     std::string a = temp.write("a", "content");
     std::string link = temp.path("link");
     ASSERT_EQ(symlink(a.c_str(), link.c_str()), 0);
-    EXPECT_FALSE(FileSys::copyFileX(XString(a.c_str()), XString(link.c_str()), false, &log));
+    EXPECT_TRUE(FileSys::copyFileX(XString(a.c_str()), XString(link.c_str()), false, &log));  // the same file
     EXPECT_EQ(TempDir::read(a), "content");
     EXPECT_FALSE(FileSys::copyFileX(XString(a.c_str()), XString("/dev/full"), false, &log));
     EXPECT_TRUE(FileSys::copyFileX(XString(a.c_str()), XString(temp.path("b").c_str()), true, &log));
