@@ -381,7 +381,6 @@ class ClsXml : public ClsBase {
     // What several public methods do.
     bool loadTextOrFile(const char* methodName, const XString& text, bool trim);
     bool loadFile(const char* methodName, const XString& path, bool trim);
-    bool moveHere(const char* methodName, int index, ClsXml& tree);
 
     // Tag paths, with the document's lock. They answer null when a path leads nowhere. With a `lastStep`, that one
     // isn't taken but handed over.

@@ -153,16 +153,28 @@ ClsXml* ClsXml::ExtractChildByName(const XString& tagPath, const XString& name, 
 
 // ---- Moving ----
 
-bool ClsXml::moveHere(const char* methodName, int index, ClsXml& tree) {
-    if (&tree == this) return false;
-    PairCall call(*this, &tree, methodName);
-    return call && call->moveHere(index < 0 ? call->getNumChildren() : index, call.other());
+static bool moveInto(TreeNode& parent, int index, TreeNode* node) {
+    return parent.moveHere(index < 0 ? parent.getNumChildren() : index, node);
 }
 
-bool ClsXml::AddChildTree(ClsXml& tree) { return moveHere("AddChildTree", -1, tree); }
-bool ClsXml::InsertChildTreeBefore(int index, ClsXml& tree) { return moveHere("InsertChildTreeBefore", index, tree); }
+bool ClsXml::addChildTree(int index, ClsXml& tree) {
+    PairCall call(*this, &tree);
+    return call && moveInto(*call.node(), index, call.other());
+}
+
+bool ClsXml::AddChildTree(ClsXml& tree) {
+    PairCall call(*this, &tree, "AddChildTree");
+    return call && moveInto(*call.node(), -1, call.other());
+}
+
+bool ClsXml::InsertChildTreeBefore(int index, ClsXml& tree) {
+    PairCall call(*this, &tree, "InsertChildTreeBefore");
+    return call && moveInto(*call.node(), index, call.other());
+}
+
 bool ClsXml::InsertChildTreeAfter(int index, ClsXml& tree) {
-    return moveHere("InsertChildTreeAfter", index < INT_MAX ? index + 1 : index, tree);
+    PairCall call(*this, &tree, "InsertChildTreeAfter");
+    return call && moveInto(*call.node(), index < INT_MAX ? index + 1 : index, call.other());
 }
 
 bool ClsXml::SwapNode(ClsXml& other) {

@@ -95,6 +95,24 @@ TEST(ClsXml, SharesADocumentBetweenThreads) {
     EXPECT_EQ(a->NumChildrenHavingTag(X("x")) + b->NumChildrenHavingTag(X("x")), 6000);
 }
 
+// A million levels, each seen once.
+TEST(ClsXml, WalksThroughDeepDocuments) {
+    constexpr int kDepth = 1000000;
+    std::string text;
+    for (int i = 0; i < kDepth; ++i) text += "<a>";
+    XmlHandle xml = load(text.c_str());
+    ClsStringBuilder state;
+    int count = 0;
+    XString path;
+    while (xml->NextInTraversal2(state)) {
+        if (++count == kDepth - 1) xml->get_TagPath(path);
+    }
+    EXPECT_EQ(count, kDepth - 1);
+    EXPECT_EQ(path.getSizeUtf8(), 2u * (kDepth - 1) - 1);
+    EXPECT_TRUE(xml->FindChild2(path) && xml->get_NumChildren() == 0);
+    EXPECT_FALSE(xml->AddChildTree(*XmlHandle(xml->GetRoot())));
+}
+
 // ---- Elements ----
 
 // What members do to <r p:a='1' b='2'><x>1</x><y/><x>2</x>text</r>, or to its first child.
