@@ -21,7 +21,7 @@
 #include "objects/ClsStringBuilder.h"
 #include "xml/ClsXml.h"
 #include "xml/text/XmlCanon.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "pki/Asn1.h"
-#include "xml/TreeInfo.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeInfo.h"
+#include "xml/tree/TreeNode.h"
 
 static Asn1* release(Asn1* node) {
     if (node) node->decRefCount();

@@ -13,7 +13,7 @@
 #include "pki/Der.h"
 #include "pki/DerReader.h"
 #include "text/EncodingConvert.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 // ---- DER to XML ----
 

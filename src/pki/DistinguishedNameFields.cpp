@@ -6,8 +6,8 @@
 #include "core/strings/StringBuffer.h"
 #include "pki/Der.h"
 #include "pki/DistinguishedName.h"
-#include "xml/TreeLock.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeLock.h"
+#include "xml/tree/TreeNode.h"
 
 // <sequence><set><sequence><oid>2.5.4.3</oid><utf8>Test</utf8></sequence></set> … </sequence>
 

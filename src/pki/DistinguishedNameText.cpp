@@ -11,7 +11,7 @@
 #include "pki/DistinguishedName.h"
 #include "pki/DnAttributes.h"
 #include "text/EncodingConvert.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 // The attribute of an RDN: <set><sequence><oid>2.5.4.3</oid><utf8>Test</utf8></sequence></set>. `value` is null when it
 // has none.

@@ -3,8 +3,8 @@
 #include "core/base/_clsPairLock.h"
 #include "core/strings/XString.h"
 #include "xml/ClsXml.h"
-#include "xml/TreeLock.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeLock.h"
+#include "xml/tree/TreeNode.h"
 
 // How members of an XML object begin: they take the lock of the handle, open their log context when they are public
 // methods, and look whether the handle has an element. All of these are false when it has none; the member then fails.

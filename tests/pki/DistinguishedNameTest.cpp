@@ -5,8 +5,8 @@
 #include "pki/Der.h"
 #include "pki/DistinguishedName.h"
 #include "support/Hex.h"
-#include "xml/TreeInfo.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeInfo.h"
+#include "xml/tree/TreeNode.h"
 
 namespace {
 

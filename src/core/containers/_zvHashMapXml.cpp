@@ -4,7 +4,7 @@
 #include "core/strings/Utf8Char.h"
 #include "core/strings/Windows1252.h"
 #include "core/strings/XString.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 #include "xml/XmlText.h"
 
 // Named references stand for characters, or for bytes: tables were once written with a name for each byte beyond ASCII,

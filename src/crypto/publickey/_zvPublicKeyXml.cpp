@@ -12,8 +12,8 @@
 #include "crypto/publickey/dsa/dsa_key.h"
 #include "crypto/publickey/ec/_zvEccKey.h"
 #include "crypto/publickey/rsa/rsa_key.h"
-#include "xml/TreeInfo.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeInfo.h"
+#include "xml/tree/TreeNode.h"
 
 // ---- Reading: names count without their prefix, since signatures put keys into any namespace ----
 

@@ -1,6 +1,6 @@
 #include "core/strings/StringPair.h"
-#include "xml/TreeIndex.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeIndex.h"
+#include "xml/tree/TreeNode.h"
 
 // ---- By number ----
 

@@ -1,5 +1,5 @@
 #include "core/strings/CStrings.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 // ---- Declaration ----
 

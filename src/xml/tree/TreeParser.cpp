@@ -1,4 +1,4 @@
-#include "xml/TreeParser.h"
+#include "xml/tree/TreeParser.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -8,7 +8,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/CStrings.h"
 #include "xml/text/XmlMarkup.h"
-#include "xml/TreeChunk.h"
+#include "xml/tree/TreeChunk.h"
 #include "xml/XmlText.h"
 
 using Item = TreeAttributes::Item;

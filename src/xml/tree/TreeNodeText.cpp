@@ -3,8 +3,8 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
-#include "xml/LevelWalk.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/LevelWalk.h"
+#include "xml/tree/TreeNode.h"
 #include "xml/XmlText.h"
 
 // ---- Collecting ----

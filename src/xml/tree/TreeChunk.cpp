@@ -1,4 +1,4 @@
-#include "xml/TreeChunk.h"
+#include "xml/tree/TreeChunk.h"
 
 #include <cstdlib>
 #include <new>

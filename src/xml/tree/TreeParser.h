@@ -1,7 +1,7 @@
 #pragma once
 
 #include "xml/text/XmlSlice.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 // Turns a text into a tree in one pass. It takes everything for markup that may be meant so, and goes on until the
 // document element ends: an end tag closes the open element whatever its name is, and what is still open at the end of

@@ -1,4 +1,4 @@
-#include "xml/TreeIndex.h"
+#include "xml/tree/TreeIndex.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -6,7 +6,7 @@
 #include <new>
 
 #include "xml/GrowArray.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 struct TreeIndex::Entry {
     const TreeNode* parent = nullptr;  // null: free

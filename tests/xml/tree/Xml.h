@@ -3,7 +3,7 @@
 #include <string>
 
 #include "core/strings/StringBuffer.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 // A document for the length of a test.
 class Document {

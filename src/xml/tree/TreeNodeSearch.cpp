@@ -1,8 +1,8 @@
 #include <cstring>
 #include <initializer_list>
 
-#include "xml/LevelWalk.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/LevelWalk.h"
+#include "xml/tree/TreeNode.h"
 
 template <class Test>
 static TreeNode* search(TreeInfo& document, TreeNode* start, const TreeNode* after, Test fits) {

@@ -1,4 +1,4 @@
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -7,8 +7,8 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringPair.h"
-#include "xml/TreeChunk.h"
-#include "xml/TreeIndex.h"
+#include "xml/tree/TreeChunk.h"
+#include "xml/tree/TreeIndex.h"
 #include "xml/XmlText.h"
 
 namespace {

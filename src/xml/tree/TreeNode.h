@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <cstring>
 
-#include "xml/TreeAttributes.h"
-#include "xml/TreeInfo.h"
+#include "xml/tree/TreeAttributes.h"
+#include "xml/tree/TreeInfo.h"
 
 class DataBuffer;
 class LogBase;

@@ -1,14 +1,14 @@
-#include "xml/TreeInfo.h"
+#include "xml/tree/TreeInfo.h"
 
 #include <atomic>
 #include <mutex>
 #include <new>
 
 #include "core/platform/Psdk.h"
-#include "xml/LevelWalk.h"
-#include "xml/TreeChunk.h"
-#include "xml/TreeIndex.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/LevelWalk.h"
+#include "xml/tree/TreeChunk.h"
+#include "xml/tree/TreeIndex.h"
+#include "xml/tree/TreeNode.h"
 
 // ---- Life ----
 

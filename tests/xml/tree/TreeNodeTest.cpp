@@ -9,7 +9,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/StringPair.h"
 #include "Xml.h"
-#include "xml/TreeLock.h"
+#include "xml/tree/TreeLock.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "xml/TreeAttributes.h"
+#include "xml/tree/TreeAttributes.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -6,7 +6,7 @@
 
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 #include "xml/XmlText.h"
 
 using Item = TreeAttributes::Item;

@@ -1,10 +1,10 @@
-#include "xml/LevelWalk.h"
+#include "xml/tree/LevelWalk.h"
 
 #include <cstdlib>
 #include <cstring>
 
 #include "xml/GrowArray.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 LevelWalk::~LevelWalk() { free(m_parents); }
 

@@ -6,7 +6,7 @@
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/CStrings.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 #include "xml/XmlText.h"
 
 // A block of its own begins with its capacity; what the parser stored has room for just that text.

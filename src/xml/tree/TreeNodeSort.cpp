@@ -2,7 +2,7 @@
 #include <new>
 
 #include "core/strings/CStrings.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 // Sorts the children of a node by keys that are read once each. Equal ones keep their order.
 class TreeSorter {

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 namespace {
 

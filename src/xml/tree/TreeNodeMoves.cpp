@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "core/platform/Psdk.h"
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 // ---- Handles ----
 

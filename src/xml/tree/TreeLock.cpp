@@ -1,9 +1,9 @@
-#include "xml/TreeLock.h"
+#include "xml/tree/TreeLock.h"
 
 #include <functional>
 #include <utility>
 
-#include "xml/TreeNode.h"
+#include "xml/tree/TreeNode.h"
 
 TreeLock::TreeLock(const TreeNode* a, const TreeNode* b) {
     if (!a || !b) return;
