@@ -20,6 +20,7 @@ void Gzip::writeGzipTrailer(DataBuffer& out, unsigned int crc, uint64_t size) {
 bool Gzip::gzipSource(_zvDataSource& source, int level, _zvOutput& output, const GzipHeader& header,
                       _zvIoParams& params, LogBase& log) {
     LogContextExitor context(log, "gzipSource");
+    if (header.mtime == 0 && log.m_verboseLogging) log.LogInfo("Not including file last-mod time in Gzip");
     DataBuffer frame;
     header.write(frame);
     if (!output.writeDb(frame, params, log)) {

@@ -129,13 +129,12 @@ bool InflateState::inflateSource(_zvDataSource& source, _zvOutput& output, _zvIo
 // Room for the next slice. Data rarely grow to more than four times their size.
 bool InflateState::reserve(DataBuffer& output, unsigned int inputSize, LogBase& log) {
     constexpr unsigned int kMinRoom = 256;
-    constexpr uint64_t kGenerous = 4 << 20;
-    const unsigned int overrun = m_decoder.overrun();
-    if (output.getBufSize() - output.getSize() >= overrun + kMinRoom) return true;
+    constexpr unsigned int kMaxGuess = 256 << 20;
+    const unsigned int needed = m_decoder.overrun() + kMinRoom;
+    if (output.getBufSize() - output.getSize() >= needed) return true;
     const bool first = m_decoder.run.out == nullptr;
-    const uint64_t wanted = first ? std::min<uint64_t>(uint64_t{inputSize} * 4, inputSize + kGenerous) : kSlice;
-    if (output.getAppendPtr(static_cast<unsigned int>(std::min<uint64_t>(wanted, UINT32_MAX / 2)) + overrun + kMinRoom))
-        return true;
+    const unsigned int guess = first ? std::min(inputSize, kMaxGuess) * 4 : kSlice;
+    if (output.getAppendPtr(guess + needed) || output.getAppendPtr(needed)) return true;
     log.LogError("Failed to allocate memory for the decompressed data.");
     return false;
 }

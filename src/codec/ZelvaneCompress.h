@@ -10,7 +10,6 @@ class PpmdDriver;
 class XString;
 class ZelvaneBzip2;
 class ZelvaneDeflate;
-class ZelvaneLzw;
 class _zvIoParams;
 
 // One face for every compression algorithm: whole buffers, file to file, and streams in pieces (Begin, any number of
@@ -45,13 +44,13 @@ class ZelvaneCompress {
     int m_level = 6;          // of whole deflate, zlib and gzip data; streams in pieces always have 6
 
   private:
-    bool prepareCodec();
+    bool prepareCodec(LogBase& log);
+    bool beginGunzip(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
 
     // Made when their algorithm is first used, and kept.
     ZelvaneDeflate* m_deflate = nullptr;
     PpmdDriver* m_ppmd = nullptr;
     ZelvaneBzip2* m_bzip2 = nullptr;
-    ZelvaneLzw* m_lzw = nullptr;
 
     ZipCRC m_crc;  // of the gzip stream that is being written, as is the count
     uint64_t m_inputCount = 0;

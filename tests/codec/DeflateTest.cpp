@@ -251,6 +251,14 @@ TEST_F(Deflate, AnAbortIsNoSuccess) {
     EXPECT_FALSE(ZelvaneDeflate::deflateDb(false, in, out, 6, &monitor, log));
 }
 
+TEST_F(Deflate, AsCode) {
+    const std::string in = temp.write("in", "abc"), out = temp.path("out");
+    EXPECT_TRUE(ZelvaneDeflate::createCodeBinary(in.c_str(), out.c_str()));
+    EXPECT_EQ(TempDir::read(out),
+              "\tstatic unsigned char g_saPayload_0[] = {75,76,74,6,0\t };\nstatic int g_saCount = 1;\n");
+    EXPECT_FALSE(ZelvaneDeflate::createCodeBinary(out.c_str(), temp.path("no/such/folder").c_str()));
+}
+
 // What zlib reads of damaged data, we read the same.
 TEST_F(Deflate, DamagedStreams) {
     const std::string streams[] = {byZlib(words(3000), 6, Z_DEFAULT_STRATEGY), byZlib(noise(500), 6, Z_HUFFMAN_ONLY),
