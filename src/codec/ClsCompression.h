@@ -7,6 +7,7 @@
 #include "text/_zvCharset.h"
 
 class ClsBinData;
+class ClsStream;
 class ClsStringBuilder;
 class ProgressEvent;
 
@@ -46,6 +47,9 @@ class ClsCompression : public _clsEncode, public ClsBase {
     bool DecompressSb(const ClsBinData& in, ClsStringBuilder& out, ProgressEvent* event);
     bool CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* event);
     bool DecompressFile(const XString& inPath, const XString& outPath, ProgressEvent* event);
+    // From the stream's source to its sink. Afterwards the stream needs a Reset before it serves again.
+    bool CompressStream(ClsStream& stream, ProgressEvent* event);
+    bool DecompressStream(ClsStream& stream, ProgressEvent* event);
 
     // ---- Data in pieces ----
     bool BeginCompressBytes(const DataBuffer& in, DataBuffer& out, ProgressEvent* event);
@@ -111,6 +115,9 @@ class ClsCompression : public _clsEncode, public ClsBase {
     using FileCall = bool (ZelvaneCompress::*)(const XString&, const XString&, _zvIoParams&, LogBase&);
     bool convertFile(const char* method, FileCall call, const XString& inPath, const XString& outPath,
                      ProgressEvent* event);
+
+    bool pumpStream(bool compressing, ClsStream& stream, _zvIoParams& params);
+    bool convertStream(const char* method, bool compressing, ClsStream& stream, ProgressEvent* event);
 
     StringBuffer m_algorithm;
     _zvCharset m_charset;

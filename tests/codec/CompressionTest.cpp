@@ -3,6 +3,7 @@
 #include "core/progress/ProgressEvent.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
+#include "objects/stream/ClsStream.h"
 #include "support/AnsiCodePage.h"
 #include "support/Command.h"
 #include "support/Hex.h"
@@ -255,6 +256,32 @@ TEST_F(CompressionObject, Files) {
         EXPECT_FALSE(c->CompressFile(x(temp.path("missing")), back, nullptr)) << name;
     }
     EXPECT_TRUE(TempDir::read(plain.getUtf8()) == data);
+}
+
+TEST_F(CompressionObject, Streams) {
+    ClsStream* const stream = ClsStream::createNewCls();
+    for (const std::string& data : {std::string(), std::string("a"), words(300000)}) {
+        for (const char* name : {"deflate", "zlib", "bz2", "none", "ppmd"}) {
+            c->put_Algorithm(x(name));
+            DataBuffer in, packed, out;
+            fill(in, data);
+            stream->Reset();
+            EXPECT_TRUE(stream->SetSourceBytes(in));
+            EXPECT_TRUE(c->CompressStream(*stream, nullptr)) << name;
+            EXPECT_FALSE(c->CompressStream(*stream, nullptr));
+            for (out.clear(); !stream->get_EndOfStream(); packed.append(out)) stream->ReadBytes(out, nullptr);
+            EXPECT_TRUE(c->DecompressBytes(packed, out, nullptr)) << name;
+            EXPECT_TRUE(textOf(out) == data) << name;
+
+            stream->Reset();
+            EXPECT_TRUE(stream->SetSourceBytes(packed));
+            stream->put_SinkFile(x(temp.path("out")));
+            EXPECT_TRUE(c->DecompressStream(*stream, nullptr)) << name;
+            EXPECT_TRUE(TempDir::read(temp.path("out")) == data) << name;
+            stream->put_SinkFile(x(""));
+        }
+    }
+    stream->deleteSelf();
 }
 
 }  // namespace
