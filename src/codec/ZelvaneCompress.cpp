@@ -5,7 +5,7 @@
 #include "codec/BufferToBuffer.h"
 #include "codec/FileToFile.h"
 #include "codec/Gzip.h"
-#include "codec/PpmdDriver.h"
+#include "codec/ppmd/PpmdDriver.h"
 #include "codec/ZelvaneBzip2.h"
 #include "codec/ZelvaneDeflate.h"
 #include "codec/ZelvaneLzw.h"
