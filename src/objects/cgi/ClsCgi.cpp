@@ -1,0 +1,312 @@
+// The object, its parameters and files, and requests without files.
+#include "objects/cgi/ClsCgi.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+#include "core/codings/_zvUrlEncode.h"
+#include "core/files/_zvFilePath.h"
+#include "core/files/FileSys.h"
+#include "core/platform/Psdk.h"
+#include "objects/cgi/FormPart.h"
+#include "objects/cgi/RequestBodyReader.h"
+#include "objects/cgi/UploadedFile.h"
+
+ClsCgi::ClsCgi() { m_paramNames.m_ownsObjects = m_paramValues.m_ownsObjects = m_uploads.m_ownsObjects = true; }
+
+ClsCgi::~ClsCgi() = default;
+
+ClsCgi* ClsCgi::createNewCls() { return new (std::nothrow) ClsCgi; }
+
+void ClsCgi::get_UploadDir(XString& out) const {
+    CritSecExitor lock(this);
+    out.copyFromX(m_uploadDir);
+}
+
+void ClsCgi::put_UploadDir(const XString& dir) {
+    CritSecExitor lock(this);
+    m_uploadDir.copyFromX(dir);
+}
+
+// ---- The request ----
+
+uint64_t ClsCgi::getContentLength() {
+    StringBuffer text;
+    zvGetEnv("CONTENT_LENGTH", text);
+    text.trim2();
+    const bool isNumber = text.charAt(0) >= '0' && text.charAt(0) <= '9';
+    return isNumber ? strtoull(text.getString(), nullptr, 10) : 0;
+}
+
+bool ClsCgi::hasContentType(const char* type) {
+    StringBuffer text;
+    return zvGetEnv("CONTENT_TYPE", text) && text.containsSubstringNoCase(type);
+}
+
+unsigned int ClsCgi::chunkSize() const {
+    return m_readChunkSize > 0 ? static_cast<unsigned int>(m_readChunkSize) : 1024;
+}
+
+bool ClsCgi::consumeWithoutBody(const StringBuffer& method, LogBase& log) {
+    if (method.equalsIgnoreCase("HEAD")) {
+        m_method = kHead;
+        return true;
+    }
+    if (!method.equalsIgnoreCase("GET")) {
+        log.LogError("Unsupported HTTP method");
+        log.LogDataSb("method", method);
+        return false;
+    }
+    m_method = kGet;
+    StringBuffer query;
+    zvGetEnv("QUERY_STRING", query);
+    log.LogDataUint32("QueryString", query.getSize());
+    if (query.getSize() > 0) return processQueryString(query.getString(), query.getSize(), log);
+    log.LogError("No query string found in GET request.");
+    return false;
+}
+
+bool ClsCgi::consumeRequest(const DataBuffer* aspBody, LogBase& log) {
+    m_abort = false;
+    StringBuffer contentType, method;
+    zvGetEnv("CONTENT_TYPE", contentType);
+    zvGetEnv("REQUEST_METHOD", method);
+    log.LogDataBool("bAsp", aspBody != nullptr);
+    log.LogDataSb("contentType", contentType);
+    log.LogDataSb("requestMethod", method);
+    if (method.getSize() == 0) {
+        log.LogInfo("Assuming this is a POST...");
+        method.append("POST");
+    }
+    if (!method.equalsIgnoreCase("POST")) return consumeWithoutBody(method, log);
+
+    m_method = kPost;
+    if (!aspBody && getContentLength() == 0) {
+        log.LogError("No content length.");
+        return false;
+    }
+    if (!aspBody && !hasContentType("multipart/form-data")) return consumePost(log);
+    const bool ok = aspBody ? doConsumeAspUpload(*aspBody, log) : doConsumeUpload(log);
+    log.LogInfo("Finished consuming upload.");
+    return ok;
+}
+
+bool ClsCgi::consumePost(LogBase& log) {
+    RequestBodyReader body(getContentLength(), chunkSize(), m_abort);
+    DataBuffer chunk;
+    while (!body.isAtEnd()) {
+        chunk.clear();
+        if (!body.readSome(chunk)) {
+            log.LogError("Failed to read post data.");
+            return false;
+        }
+        CritSecExitor lock(this);
+        if (!m_rawPostData.append(chunk)) return false;
+        if (m_asyncInProgress) m_asyncBytesRead += chunk.getSize();
+    }
+    // Only this thread changes the data, so that the others may look at them meanwhile.
+    return !hasContentType("x-www-form-urlencoded") ||
+           processQueryString(reinterpret_cast<const char*>(m_rawPostData.getData2()), m_rawPostData.getSize(), log);
+}
+
+bool ClsCgi::ReadRequest() {
+    LogContextExitor context(*this, "ReadRequest");
+    return consumeRequest(nullptr, m_log);
+}
+
+bool ClsCgi::Consume() {
+    LogContextExitor context(*this, "Consume");
+    return consumeRequest(nullptr, m_log);
+}
+
+bool ClsCgi::ConsumeAsp(const DataBuffer& body) {
+    LogContextExitor context(*this, "Consume");
+    const bool ok = consumeRequest(&body, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// ---- Parameters ----
+
+// Values may be passwords, so the logs tell only their length.
+bool ClsCgi::addParam(const char* name, const char* value, LogBase& log) {
+    constexpr int kMost = 100000;  // each costs much more than its two bytes in the request
+    CritSecExitor lock(this);
+    if (m_paramNames.getSize() >= kMost) {
+        log.LogError("The request has too many parameters.");
+        return false;
+    }
+    const bool isMapped = value ? m_params.hashInsertString(name, value) : m_params.hashAddKey(name);
+    return isMapped && m_paramNames.appendString(name) && m_paramValues.appendString(value ? value : "");
+}
+
+bool ClsCgi::processQueryString(const char* text, unsigned int n, LogBase& log) {
+    const char* const end = text + n;
+    for (const char* piece = text; piece; ++piece) {
+        const auto* next = static_cast<const char*>(memchr(piece, '&', static_cast<size_t>(end - piece)));
+        StringBuffer name, encoded;
+        name.appendN(piece, static_cast<unsigned int>((next ? next : end) - piece));
+        const bool hasValue = name.containsChar('=');
+        if (hasValue) {
+            const unsigned int nameLength = static_cast<unsigned int>(name.findFirstChar('=') - name.getString());
+            encoded.append(name.pCharAt(nameLength + 1));
+            name.chopAt(nameLength);
+        }
+        DataBuffer bytes;
+        _zvUrlEncode::urlDecode(encoded.getString(), bytes);
+        XString nameText, value;
+        nameText.setFromAnsiN(name.getString(), static_cast<int>(name.getSize()));
+        value.setFromAnsiN(reinterpret_cast<const char*>(bytes.getData2()), static_cast<int>(bytes.getSize()));
+        if (hasValue) {
+            log.LogDataQP("hashedParamNameQP", nameText.getUtf8());
+            log.LogDataUint32("hashedParamValueQP", value.getSizeUtf8());
+        }
+        if (!addParam(nameText.getUtf8(), hasValue ? value.getUtf8() : nullptr, log)) return false;
+        if (!next) break;
+        piece = next;
+    }
+    return true;
+}
+
+int ClsCgi::get_NumParams() const {
+    CritSecExitor lock(this);
+    return m_paramNames.getSize();
+}
+
+bool ClsCgi::GetParamName(int index, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetParamName");
+    if (!m_paramNames.getStringX(index, out)) return false;
+    m_log.LogDataQP("paramNameUtf8_QP", out.getUtf8());
+    return true;
+}
+
+bool ClsCgi::GetParamValue(int index, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetParamValue");
+    if (!m_paramValues.getStringX(index, out)) return false;
+    m_log.LogDataUint32("paramValueUtf8_QP", out.getSizeUtf8());
+    return true;
+}
+
+bool ClsCgi::GetParam(const XString& name, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetParam");
+    out.clear();
+    m_log.LogDataX("paramName", name);
+    StringBuffer value;
+    if (!m_params.hashLookupString(name.getUtf8(), value)) {
+        m_log.LogError("Not found.");
+        return false;
+    }
+    m_log.LogDataUint32("paramValueQP", value.getSize());
+    return out.setFromSbUtf8(value);
+}
+
+bool ClsCgi::GetRawPostData(DataBuffer& out) const {
+    CritSecExitor lock(this);
+    out.copy(m_rawPostData);
+    return true;
+}
+
+// ---- Uploaded files ----
+
+UploadedFile* ClsCgi::uploadAt(int index, LogBase& log) const {
+    auto* file = static_cast<UploadedFile*>(m_uploads.elementAt(index));
+    if (!file) log.LogDataLong("invalidIndex", index);
+    return file;
+}
+
+int ClsCgi::get_NumUploadFiles() const {
+    CritSecExitor lock(this);
+    return m_uploads.getSize();
+}
+
+bool ClsCgi::GetUploadFilename(int index, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetUploadFilename");
+    out.clear();
+    const UploadedFile* file = uploadAt(index, m_log);
+    return file && out.setFromSbUtf8(file->m_fileName) && !out.isEmpty();
+}
+
+bool ClsCgi::GetUploadName(int index, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetUploadName");
+    out.clear();
+    const UploadedFile* file = uploadAt(index, m_log);
+    return file && out.setFromSbUtf8(file->m_fieldName) && !out.isEmpty();
+}
+
+bool ClsCgi::SetUploadFilename(int index, const XString& name) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetUploadFilename");
+    m_log.LogDataX("filename", name);
+    m_log.LogDataQP("filenameUtf8QP", name.getUtf8());
+    if (UploadedFile* file = uploadAt(index, m_log)) file->m_fileName.setString(name.getUtf8());
+    logSuccessFailure(true);
+    return true;
+}
+
+int ClsCgi::GetUploadSize(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetUploadSize");
+    const UploadedFile* file = uploadAt(index, m_log);
+    if (!file) return 0;
+    if (file->m_savedPath.isEmpty()) return static_cast<int>(std::min<unsigned int>(file->m_data.getSize(), INT_MAX));
+    bool ok = false;
+    const long long size = FileSys::fileSizeX_64(file->m_savedPath, &m_log, ok);
+    return ok ? static_cast<int>(std::min<long long>(size, INT_MAX)) : 0;
+}
+
+bool ClsCgi::GetUploadData(int index, DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetUploadData");
+    out.clear();
+    const UploadedFile* file = uploadAt(index, m_log);
+    if (!file) return false;
+    return file->m_savedPath.isEmpty() ? out.append(file->m_data) : out.loadFileX(file->m_savedPath, m_log);
+}
+
+// Where a file of that name belongs. False for names that no file in that folder can have.
+bool ClsCgi::getUploadPath(const StringBuffer& fileName, XString& out) const {
+    StringBuffer name(fileName);
+    FormPart::removeDirectory(name);
+    get_UploadDir(out);
+    out.trim2();
+    if (name.getSize() == 0 || name.equals(".") || !_zvFilePath::staysBelow(name.getString())) return false;
+    const bool needsSeparator = !out.isEmpty() && !out.endsWithUtf8("/", false) && !out.endsWithUtf8("\\", false);
+    return (!needsSeparator || out.appendUtf8("/")) && out.appendSbUtf8(name);
+}
+
+bool ClsCgi::SaveNthToUploadDir(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SaveToUploadDir");
+    const UploadedFile* file = uploadAt(index, m_log);
+    if (!file) return false;
+    if (!file->m_savedPath.isEmpty()) {
+        m_log.LogError("Uploaded files were already streamed to files.");
+        return false;
+    }
+    m_log.LogDataSb("path", file->m_fileName);
+    XString path;
+    const bool isValid = getUploadPath(file->m_fileName, path);
+    m_log.LogDataX("saveToFilePath", path);
+    m_log.LogDataQP("saveToFilePathQP", path.getUtf8());
+    return isValid && file->m_data.saveToFileUtf8(path.getUtf8(), &m_log);
+}
+
+// ---- The process ----
+
+bool ClsCgi::GetEnv(const XString& name, XString& out) {
+    CritSecExitor lock(this);
+    m_log.ClearLog();
+    out.clear();
+    StringBuffer value;
+    return zvGetEnv(name.getUtf8(), value) && out.setFromAnsi(value.getString());
+}
+
+void ClsCgi::SleepMs(int ms) { Psdk::sleepMs(ms); }

@@ -1,0 +1,79 @@
+// Reading on a thread of its own.
+#include <pthread.h>
+
+#include <algorithm>
+
+#include "core/platform/Psdk.h"
+#include "objects/cgi/ClsCgi.h"
+
+bool ClsCgi::AsyncReadRequest() {
+    LogContextExitor context(*this, "AsyncReadRequest");
+    if (m_asyncInProgress) {
+        m_log.LogError("Asynchronous read already in progress.");
+        return false;
+    }
+    StringBuffer method;
+    zvGetEnv("REQUEST_METHOD", method);
+    if (method.getSize() == 0) {
+        m_log.LogError("No request method.");
+        return false;
+    }
+    if (!method.equalsIgnoreCase("POST")) return consumeWithoutBody(method, m_log);
+    m_method = kPost;
+    const uint64_t length = getContentLength();
+    if (length == 0) {
+        m_log.LogError("No content length.");
+        return false;
+    }
+    return startThread(length);
+}
+
+bool ClsCgi::startThread(uint64_t length) {
+    if (m_asyncInProgress.exchange(true)) return false;
+    m_asyncPostSize = static_cast<unsigned int>(std::min<uint64_t>(length, UINT32_MAX));
+    m_asyncSuccess = false;
+    m_asyncBytesRead = 0;
+    m_abort = false;
+
+    incRefCount();  // the thread's
+    pthread_t thread;
+    const bool isUpload = hasContentType("multipart/form-data");
+    if (pthread_create(&thread, nullptr, isUpload ? ConsumeUploadThreadProc : ConsumePostThreadProc, this) == 0) {
+        pthread_detach(thread);
+        return true;
+    }
+    m_log.LogError("Failed to start the thread.");
+    m_asyncInProgress = false;
+    decRefCount();
+    return false;
+}
+
+void* ClsCgi::ConsumeUploadThreadProc(void* cgi) {
+    static_cast<ClsCgi*>(cgi)->runInBackground("ConsumeUpload", &ClsCgi::doConsumeUpload);
+    return nullptr;
+}
+
+void* ClsCgi::ConsumePostThreadProc(void* cgi) {
+    static_cast<ClsCgi*>(cgi)->runInBackground("ConsumePost", &ClsCgi::consumePost);
+    return nullptr;
+}
+
+// It has a log of its own, since the application uses the object meanwhile.
+void ClsCgi::runInBackground(const char* name, bool (ClsCgi::*consume)(LogBase&)) {
+    {
+        _zvLogger log;
+        log.m_verboseLogging = get_VerboseLogging();
+        enterContextBase2(name, log);
+        const bool ok = (this->*consume)(log);
+        logSuccessFailure2(ok, log);
+        log.LeaveContext();
+        m_log.takeLogger(log);
+        m_asyncSuccess = ok;
+    }
+    m_asyncInProgress = false;
+    deleteSelf();
+}
+
+void ClsCgi::AbortAsync() {
+    if (m_asyncInProgress) m_abort = true;
+}

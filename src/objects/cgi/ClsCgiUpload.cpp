@@ -1,0 +1,193 @@
+// Forms with files that arrive on standard input.
+#include <cstring>
+#include <initializer_list>
+#include <memory>
+#include <new>
+
+#include "core/files/FileSys.h"
+#include "core/platform/Psdk.h"
+#include "core/streams/OutputDataBuffer.h"
+#include "core/streams/OutputFile.h"
+#include "core/streams/OutputNull.h"
+#include "objects/cgi/ClsCgi.h"
+#include "objects/cgi/FormPart.h"
+#include "objects/cgi/RequestBodyReader.h"
+#include "objects/cgi/UploadedFile.h"
+
+static constexpr uint64_t kMostOfAHeader = 65536;
+static constexpr uint64_t kNoLimit = 0;
+
+// ---- The boundary ----
+
+static void dropTrailing(StringBuffer& s, const char* characters) {
+    while (s.getSize() > 0 && strchr(characters, s.lastChar())) s.shorten(1);
+}
+
+// A ";" behind the value stays in it.
+bool ClsCgi::getBoundary(StringBuffer& out) {
+    out.clear();
+    StringBuffer type;
+    zvGetEnv("CONTENT_TYPE", type);
+    int at = -1;
+    for (const char* name : {"boundary=", "boundary =", "boundary"}) {
+        if (at < 0) at = type.indexOfNoCase(name);
+    }
+    const char* value = at < 0 ? nullptr : strchr(type.pCharAt(static_cast<unsigned int>(at)), '=');
+    if (!value) return false;
+    value += 1 + strspn(value + 1, " \t");
+    value += strspn(value, "\"'");
+
+    out.append(value);
+    for (const char end : {' ', '\t', '\r', '\n'}) {
+        if (!out.containsChar(end)) continue;
+        out.chopAtFirstChar(end);
+        dropTrailing(out, "\"'");
+        out.prepend("--");
+        return true;
+    }
+    dropTrailing(out, "\"");
+    dropTrailing(out, "'");
+    return out.prepend("--");
+}
+
+// ---- A form that arrives on standard input ----
+
+static bool readLineEnd(RequestBodyReader& body, const char* message, LogBase& log) {
+    DataBuffer lineEnd;
+    StringBuffer text(message);
+    if (body.readN(2, lineEnd)) {
+        if (lineEnd.equals2("\r\n", 2)) return true;
+        text.append(".");
+    }
+    log.LogError(text.getString());
+    return false;
+}
+
+bool ClsCgi::doConsumeUpload(LogBase& log) {
+    const bool ok = consumeMultipart(log);
+    m_asyncSuccess = ok;
+    return ok;
+}
+
+bool ClsCgi::consumeMultipart(LogBase& log) {
+    StringBuffer boundary;
+    getBoundary(boundary);
+    if (boundary.containsChar(';')) {
+        boundary.chopAtFirstChar(';');
+        dropTrailing(boundary, "\"'");
+    }
+    constexpr unsigned int kPrefix = 2;  // "--"
+    if (boundary.getSize() <= kPrefix) {
+        log.LogError("Failed to get boundary string");
+        return false;
+    }
+    log.LogDataSb("boundary", boundary);
+    const uint64_t contentLength = getContentLength();
+    log.LogDataInt64("contentLength", static_cast<int64_t>(contentLength));
+    if (contentLength == 0) {
+        log.LogError("Failed to get content length");
+        return false;
+    }
+    if (m_sizeLimitKB != 0 && m_sizeLimitKB < contentLength / 1024) {
+        log.LogDataUint32("sizeLimitKb", m_sizeLimitKB);
+        log.LogError("Upload size exceeds maximum allowed");
+        closeStandardInput();
+        return false;
+    }
+
+    RequestBodyReader body(contentLength, chunkSize(), m_abort);
+    DataBuffer start;
+    if (!body.readN(boundary.getSize(), start)) {
+        log.LogError("Failed to read input to boundary");
+        return false;
+    }
+    if (!start.equals2(boundary.getString(), boundary.getSize())) {
+        log.LogError("Boundary string does not match");
+        return false;
+    }
+    StringBuffer delimiter("\r\n");
+    delimiter.append(boundary);
+    const char* message = "Failed to read CRLF after boundary";
+    for (bool isFinal = false; !isFinal; message = "Failed to read final CRLF") {
+        if (!readLineEnd(body, message, log) || !consumePart(body, delimiter, isFinal, log)) return false;
+    }
+    log.LogInfo("Upload consumed successfully.");
+    return true;
+}
+
+bool ClsCgi::consumePart(RequestBodyReader& body, const StringBuffer& delimiter, bool& isFinal, LogBase& log) {
+    DataBuffer header;
+    OutputDataBuffer headerOut(&header);
+    if (!body.readUntilBoundary(StringBuffer("\r\n\r\n"), headerOut, kMostOfAHeader, log)) {
+        log.LogError("Failed to read HTTP request header.");
+        return false;
+    }
+    if (log.m_verboseLogging) {
+        StringBuffer text;
+        text.append(header);
+        log.LogDataSb("header", text);
+    }
+    FormPart part;
+    part.parse(header, log);
+    const bool isFile = part.m_fileName.getSize() > 0;
+    if (isFile && m_streamToUploadDir) return streamPart(body, delimiter, part, log) && body.peekFinal(isFinal);
+
+    DataBuffer data;
+    OutputDataBuffer dataOut(&data);
+    if (!body.readUntilBoundary(delimiter, dataOut, kNoLimit, log) || !body.peekFinal(isFinal)) {
+        log.LogError(isFile ? "Failed to read file data." : "Failed to read query parameter data.");
+        return false;
+    }
+    if (isFile) return addUpload(part, nullptr, data);
+    if (part.m_fieldName.getSize() == 0) return true;
+    StringBuffer value;
+    value.append(data);
+    return addParam(part.m_fieldName.getString(), value.getString(), log);
+}
+
+// A folder of that name isn't replaced, not even an empty one.
+static OutputFile* createUpload(const XString& path, LogBase& log) {
+    const bool isFolder = FileSys::filePathType(path, true, log) == FileSys::kDirectory;
+    return isFolder ? nullptr : OutputFile::createFileUtf8(path.getUtf8(), log);
+}
+
+bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, const FormPart& part, LogBase& log) {
+    XString folder, path;
+    get_UploadDir(folder);
+    const bool isValid = getUploadPath(part.m_fileName, path);
+    if (log.m_verboseLogging) {
+        log.LogDataX("uploadDir", folder);
+        log.LogDataX("streamingToPath", path);
+    }
+    if (folder.equalsIgnoreCaseUsAscii("<null>")) {
+        OutputNull nowhere;
+        DataBuffer nothing;
+        return body.readUntilBoundary(delimiter, nowhere, kNoLimit, log) && addUpload(part, &path, nothing);
+    }
+    std::unique_ptr<OutputFile> file(isValid ? createUpload(path, log) : nullptr);
+    if (!file) {
+        log.LogDataX("outputFilePath", path);
+        log.LogError("Failed to create output file.");
+        return false;
+    }
+    if (log.m_verboseLogging) log.LogDataSb("streamingToBoundary", delimiter);
+    DataBuffer nothing;
+    if (body.readUntilBoundary(delimiter, *file, kNoLimit, log) && file->closeHandle(&log))
+        return addUpload(part, &path, nothing);
+    log.LogError("Failed to stream to output file.");
+    return false;
+}
+
+bool ClsCgi::addUpload(const FormPart& part, const XString* savedPath, DataBuffer& data) {
+    auto* file = new (std::nothrow) UploadedFile;
+    if (!file) return false;
+    file->m_contentType.setString(part.m_contentType);
+    file->m_fileName.setString(part.m_fileName);
+    file->m_fieldName.setString(part.m_fieldName);
+    file->m_data.takeData(data);
+    if (savedPath) file->m_savedPath.copyFromX(*savedPath);
+    CritSecExitor lock(this);
+    if (m_uploads.appendPtr(file)) return true;
+    delete file;
+    return false;
+}

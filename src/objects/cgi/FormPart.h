@@ -1,0 +1,21 @@
+#pragma once
+
+#include "core/strings/StringBuffer.h"
+
+class DataBuffer;
+
+// What the header of a form's part says, in UTF-8; empty where it says nothing.
+class FormPart {
+  public:
+    void parse(const DataBuffer& header, LogBase& log);
+
+    StringBuffer m_contentType;
+    StringBuffer m_transferEncoding;
+    StringBuffer m_fieldName;
+    StringBuffer m_fileName;  // without directories
+
+    // Gives a parameter of a header value such as: form-data; name="a". Replaces out.
+    static bool getParameter(const StringBuffer& value, const char* name, StringBuffer& out);
+    // Keeps what follows the last separator of either kind.
+    static void removeDirectory(StringBuffer& path);
+};
