@@ -16,7 +16,9 @@ TEST(Encode, NamesSelectModes) {
     for (auto& c : cases) EXPECT_EQ(_clsEncode::parseEncodingName(c.name), c.id) << c.name;
     for (int id = 1; id <= 28; id++) {
         const char* name = _clsEncode::encodingIdToName(id);
-        if (id != 5 && id != 9) EXPECT_EQ(_clsEncode::parseEncodingName(name), id) << name;
+        if (id != 5 && id != 9) {
+            EXPECT_EQ(_clsEncode::parseEncodingName(name), id) << name;
+        }
     }
     _clsEncode encode;
     encode.put_EncodingMode("hex");

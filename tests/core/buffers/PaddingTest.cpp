@@ -21,7 +21,9 @@ TEST(Padding, SchemesPad) {
         b.appendCharN('x', c.size);
         EXPECT_EQ(b.padForEncryption(c.scheme, c.blockSize), c.added);
         EXPECT_EQ(b.getSize(), c.size + c.added);
-        if (c.last >= 0) EXPECT_EQ(b.lastByte(), c.last);
+        if (c.last >= 0) {
+            EXPECT_EQ(b.lastByte(), c.last);
+        }
     }
 }
 

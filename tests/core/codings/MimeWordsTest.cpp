@@ -22,7 +22,7 @@ TEST(MimeWords, DecodesHeaderValues) {
         {"=?8bit?q?caf=C3=A9?=", "caf\xC3\xA9"},
         {"=?shift_jis?B?k/o=?=", "\xE6\x97\xA5"},
         {"=?nosuch?Q?a=00b?=", "ab"},
-        {"=?utf-8?Q??=a=?utf-8?Q?=41?=", "aA"},
+        {"=?utf-8?Q?\?=a=?utf-8?Q?=41?=", "aA"},
         {"a=?b", "a"},
         {"a=?utf-8?Q?b", "a"},
         {"a=?utf-8?QQ?b?=", "a"},

@@ -212,7 +212,9 @@ TEST(CryptDefs, ReadNamesOfCiphers) {
 TEST(CryptDefs, NamesOfHashesReadBack) {
     for (int id = 1; id < 28; ++id) {
         StringBuffer name;
-        if (CryptDefs::hashAlg_intToStr(id, name)) EXPECT_EQ(id, CryptDefs::hashAlg_strToInt(name.getString()));
+        if (CryptDefs::hashAlg_intToStr(id, name)) {
+            EXPECT_EQ(id, CryptDefs::hashAlg_strToInt(name.getString()));
+        }
     }
     const struct {
         const char* name;
