@@ -5,6 +5,7 @@
 #include "crypto/random/ZelvaneRand.h"
 #include "json/PredefinedJson.h"
 #include "net/DnsCache.h"
+#include "objects/files/ClsCache.h"
 #include "text/EncodingConvert.h"
 
 void ZvSettings::initializeMultithreaded() {
@@ -19,6 +20,7 @@ void ZvSettings::initializeMultithreaded() {
 void ZvSettings::cleanupMemory() {
     // A task that doesn't stop may still use everything else.
     if (_zvThreadPool::finalizeThreadPool()) {
+        ClsCache::cleanupMemory();
         DnsCache::cleanupMemory();
         PredefinedJson::cleanupMemory();
         EncodingConvert::cleanupMemory();

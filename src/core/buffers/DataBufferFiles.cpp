@@ -43,6 +43,21 @@ struct InputFile {
         headerSize = zvGetUnaligned32(true, bytes);
         return true;
     }
+
+    // The header behind its size. Other processes change dates in it while it is read, so that a read may catch half a
+    // date: only what two reads have found alike counts.
+    bool readHeader(unsigned char* out, unsigned int n, unsigned int& got, LogBase& log) {
+        constexpr int kMostReads = 1000;
+        if (!read(out, n, got, log)) return false;
+        DataBuffer again;
+        if (!again.ensureBuffer(n)) return false;
+        for (int i = 0; i < kMostReads; ++i) {
+            if (!handle.readAgain(kHeaderSizeBytes, again.getBufAt(0), got)) return false;
+            if (memcmp(out, again.getBufAt(0), got) == 0) return true;
+            memcpy(out, again.getBufAt(0), got);
+        }
+        return false;
+    }
 };
 
 }  // namespace
@@ -139,7 +154,7 @@ bool DataBuffer::loadFileWithHeaderUtf8(const char* path, DataBuffer& header, un
         log.LogError("Out of memory for header.");
         return false;
     }
-    const bool headerOk = file.read(headerBytes.m_data, n, got, log);
+    const bool headerOk = file.readHeader(headerBytes.m_data, n, got, log);
     if (!headerOk || got != n || file.size < headerSize) {
         if (headerOk) log.LogError("Failed to read the entire header");
         log.LogData("path", path);
@@ -189,7 +204,7 @@ bool DataBuffer::loadCacheHeaderUtf8(const char* path, unsigned int maxHeader, L
         log.LogError("Out of memory loading header.");
         return false;
     }
-    const bool ok = file.read(m_data, n, got, log);
+    const bool ok = file.readHeader(m_data, n, got, log);
     if (!ok || got != n) {
         if (ok) {
             log.LogError("Failed to read the entire header");

@@ -84,7 +84,7 @@ class FileSys {
     static ZelvaneHandle* openFileLinuxRandomAccess(const XString& path, int& code, LogBase* log,
                                                     bool* refused = nullptr);
     // Creates a file that nobody else can have prepared; fails with kExists when anything has the name.
-    static ZelvaneHandle* createExclusive(const XString& path, int& code, LogBase* log);
+    static ZelvaneHandle* createExclusive(const XString& path, int& code, LogBase* log, int mode = 0600);
     static ZelvaneHandle* openForReadOnly(const XString& path, int& code, LogBase* log, bool* refused = nullptr);
     static ZelvaneHandle* openForWriteOnly(const XString& path, int& code, LogBase* log, bool* refused = nullptr);
     static ZelvaneHandle* openForReadWrite(const XString& path, int& code, LogBase* log, bool* refused = nullptr);
@@ -104,6 +104,7 @@ class FileSys {
     static bool writeFileX(const XString& path, const char* data, unsigned int n, LogBase* log);
     static bool writeFileUtf8(const char* path, const char* data, unsigned int n, LogBase* log);
     static bool writeFileUtf8(const char* path, const DataBuffer& data, LogBase* log);
+    // Replaces the file at once or not at all, so that nobody ever reads half of it, whatever happens to this process.
     static bool writeFileWithHeaderX(const XString& path, const char* header, unsigned int headerLen, const char* data,
                                      unsigned int n, LogBase* log);
     static bool appendFileX(const XString& path, const char* data, unsigned int n, LogBase* log);

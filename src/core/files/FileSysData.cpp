@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
@@ -40,19 +41,43 @@ bool FileSys::writeFileUtf8(const char* path, const DataBuffer& data, LogBase* l
     return writeFileUtf8(path, reinterpret_cast<const char*>(data.getData2()), data.getSize(), log);
 }
 
+// A new file in the same directory, with the rights that any new file gets.
+static ZelvaneHandle* createBeside(const XString& path, XString& created, LogBase* log) {
+    constexpr int kMaxTaken = 201, kAnybody = 0666;
+    ZelvaneHandle* file = nullptr;
+    int code = FileSys::kExists;
+    for (int taken = 0; !file && code == FileSys::kExists && taken < kMaxTaken; ++taken) {
+        StringBuffer name(path.getUtf8());
+        name.appendChar('_');
+        FileSys::AppendRandomStr(name);
+        name.append(".tmp");
+        created.takeFromUtf8Sb(name);
+        file = FileSys::createExclusive(created, code, log, kAnybody);
+    }
+    return file;
+}
+
 bool FileSys::writeFileWithHeaderX(const XString& path, const char* header, unsigned int headerLen, const char* data,
                                    unsigned int n, LogBase* log) {
     if (path.isEmpty()) return false;
-    ZelvaneHandle h;
-    int code;
-    if (!OpenForWrite3(h, path, code, log)) return false;
-    const char* problem = nullptr;
-    if (header && headerLen && !h.writeFile64(header, headerLen, nullptr, log))
-        problem = "Failed to write header";
-    else if (!writeAndFlush(h, data, n, log) || !h.closeHandle())
-        problem = "Failed to write file data after header.";
-    if (problem && log) log->LogError(problem);
-    return !problem;
+    // Somebody who clears the directory meanwhile may take the new file, too.
+    constexpr int kAttempts = 3;
+    for (int attempt = 1; attempt <= kAttempts; ++attempt) {
+        XString written;
+        std::unique_ptr<ZelvaneHandle> file(createBeside(path, written, log));
+        if (!file) return false;
+        const char* problem = nullptr;
+        if (header && headerLen && !file->writeFile64(header, headerLen, nullptr, log))
+            problem = "Failed to write header";
+        else if (!writeAndFlush(*file, data, n, log) || !file->closeHandle())
+            problem = "Failed to write file data after header.";
+        if (!problem && moveFileX(written, path, attempt < kAttempts ? nullptr : log)) return true;
+        deleteFileX(written, nullptr);
+        if (!problem) continue;
+        if (log) log->LogError(problem);
+        return false;
+    }
+    return false;
 }
 
 bool FileSys::appendFileX(const XString& path, const char* data, unsigned int n, LogBase* log) {

@@ -89,9 +89,8 @@ ZelvaneHandle* FileSys::openFileLinux(const XString& path, const char* mode, int
     return stream ? newHandle(stream) : openFailed(path, "fopen_failed", mode, code, refused, log);
 }
 
-static ZelvaneHandle* openDescriptor(const XString& path, int flags, int& code, LogBase* log, bool* refused) {
-    constexpr int kOwnerOnly = 0600;
-    int fd = Psdk::zv_open(path.getUtf8(), flags, kOwnerOnly);
+static ZelvaneHandle* openDescriptor(const XString& path, int flags, int mode, int& code, LogBase* log, bool* refused) {
+    int fd = Psdk::zv_open(path.getUtf8(), flags, mode);
     if (fd < 0) return openFailed(path, "open_failed", nullptr, code, refused, log);
     if (FILE* stream = fdopen(fd, "r+")) return newHandle(stream);
     openFailed(path, "fdopen_failed", nullptr, code, refused, log);
@@ -100,11 +99,12 @@ static ZelvaneHandle* openDescriptor(const XString& path, int flags, int& code, 
 }
 
 ZelvaneHandle* FileSys::openFileLinuxRandomAccess(const XString& path, int& code, LogBase* log, bool* refused) {
-    return openDescriptor(path, O_RDWR | O_CREAT, code, log, refused);
+    constexpr int kOwnerOnly = 0600;
+    return openDescriptor(path, O_RDWR | O_CREAT, kOwnerOnly, code, log, refused);
 }
 
-ZelvaneHandle* FileSys::createExclusive(const XString& path, int& code, LogBase* log) {
-    return openDescriptor(path, O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW, code, log, nullptr);
+ZelvaneHandle* FileSys::createExclusive(const XString& path, int& code, LogBase* log, int mode) {
+    return openDescriptor(path, O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW, mode, code, log, nullptr);
 }
 
 ZelvaneHandle* FileSys::openForReadOnly(const XString& path, int& code, LogBase* log, bool* refused) {

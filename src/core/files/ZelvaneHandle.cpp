@@ -115,6 +115,10 @@ bool ZelvaneHandle::readBytesToBuf32(void* buf, unsigned int n, unsigned int& go
     return true;
 }
 
+bool ZelvaneHandle::readAgain(long long pos, void* buf, unsigned int n) const {
+    return m_stream && pread(fileno(m_stream), buf, n, pos) == static_cast<ssize_t>(n);
+}
+
 bool ZelvaneHandle::writeFile64(const void* data, long long n, long long* written, LogBase* log) {
     constexpr long long kPiece = 10000000;
     if (!m_stream) {

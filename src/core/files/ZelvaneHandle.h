@@ -37,6 +37,8 @@ class ZelvaneHandle {
 
     // Fewer than n bytes are a success with eof set.
     bool readBytesToBuf32(void* buf, unsigned int n, unsigned int& got, bool& eof, LogBase* log);
+    // All n bytes as the file has them now, past what is buffered; the position stays.
+    bool readAgain(long long pos, void* buf, unsigned int n) const;
     // All n bytes or false. written may be null.
     bool writeFile64(const void* data, long long n, long long* written, LogBase* log);
     // Hands what is buffered to the system; false when it could not take it.
