@@ -52,10 +52,15 @@ inline __m128i widenStep(const char* text, size_t i, void* out) {
     store(out, 2 * i + kStep, _mm_unpackhi_epi8(bytes, _mm_setzero_si128()));
     return bytes;
 }
+// Packing saturates: what lies above 7F becomes FF or, above 7FFF, 0.
 inline bool narrowStep(const void* units, size_t i, char* out) {
-    // Packing saturates: what lies above 7F becomes FF or, above 7FFF, 0.
     const __m128i bytes = _mm_packus_epi16(load(units, 2 * i), load(units, 2 * i + kStep));
     store(out, i, bytes);
+    return isPlain(bytes);
+}
+inline bool narrowHalfStep(const void* units, size_t i, char* out) {
+    const __m128i bytes = _mm_packus_epi16(load(units, 2 * i), load(units, 2 * i));
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(out + i), bytes);
     return isPlain(bytes);
 }
 #endif
@@ -107,6 +112,10 @@ inline bool units16ToAscii(const void* units, size_t n, char* out) {
         }
         return n % asciitext::kStep == 0 || asciitext::narrowStep(units, n - asciitext::kStep, out);
     }
+    constexpr size_t kHalf = asciitext::kStep / 2;
+    if (n >= kHalf) {
+        return asciitext::narrowHalfStep(units, 0, out) && asciitext::narrowHalfStep(units, n - kHalf, out);
+    }
 #endif
     return asciitext::copyPlain<uint16_t, char>(units, n, out);
 }
@@ -117,12 +126,6 @@ inline bool asciiToUnits32(const char* text, size_t n, void* out) {
 inline bool units32ToAscii(const void* units, size_t n, char* out) {
     return asciitext::copyPlain<uint32_t, char>(units, n, out);
 }
-
-// Copy a short text up to its zero unit, in one pass, and answer its length; kNotShort when it has `room` characters or
-// more, a multiple of 16, or when the first meets another character. All of the room may be written to.
-constexpr size_t kNotShort = SIZE_MAX;
-size_t shortUnits16ToAscii(const void* text, char* out, size_t room);
-size_t copyShortText(const char* text, char* out, size_t room);
 
 // The units before the zero unit.
 size_t units16Length(const void* text);

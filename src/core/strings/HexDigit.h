@@ -1,9 +1,14 @@
 #pragma once
 
+struct HexDigitValues {
+    constexpr HexDigitValues() {
+        for (signed char& value : of) value = -1;
+        for (int i = 0; i < 10; ++i) of['0' + i] = static_cast<signed char>(i);
+        for (int i = 10; i < 16; ++i) of['A' + i - 10] = of['a' + i - 10] = static_cast<signed char>(i);
+    }
+    signed char of[256] = {};
+};
+inline constexpr HexDigitValues hexDigitValues;
+
 // The value of a hexadecimal digit of either case; -1 for any other character.
-inline int hexDigitValue(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    return -1;
-}
+inline int hexDigitValue(char c) { return hexDigitValues.of[static_cast<unsigned char>(c)]; }

@@ -128,11 +128,12 @@ bool StringBuffer::appendToFileUtf8(const char* path, LogBase* log) const {
 
 void StringBuffer::replaceCharUtf8(char from, char to) {
     if (from == 0) return;
-    if (is7bit(0)) {
-        if (!(from & 0x80)) replaceCharAnsi(from, to);
+    if (!((from | to) & 0x80)) {
+        replaceCharAnsi(from, to);
         return;
     }
     XString text;
+    text.setSecureX(m_secure);
     text.setFromSbUtf8(*this);
     text.replaceChar(from, to);
     setString(text.getUtf8Sb());
@@ -142,6 +143,7 @@ void StringBuffer::replaceCharUtf8(char from, char to) {
 
 void StringBuffer::iso2022Replace(ExtPtrArraySb& runs) {
     StringBuffer out;
+    out.m_secure = m_secure;
     const char* p = m_text;
     while (const char* start = strstr(p, kShiftIn)) {
         const char* end = strstr(start, kShiftOut);

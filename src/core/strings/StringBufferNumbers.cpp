@@ -106,18 +106,32 @@ void zv_ftoa(double x, int decimals, StringBuffer& out) {
 
 bool StringBuffer::hexStringToBinary(DataBuffer& out) const { return hexStringToBinary2(m_text, m_length, out); }
 
+// Only the digits count: blanks, line ends and colons may stand between them.
 bool StringBuffer::hexStringToBinary2(const char* s, unsigned int n, DataBuffer& out) {
-    if (!s || !*s || n == 0) return true;
+    if (!s) return true;
     n = static_cast<unsigned int>(strnlen(s, n));
     if (n >= 2 && s[0] == '0' && s[1] == 'x') {
         s += 2;
         n -= 2;
     }
-    if (n == 0) return true;
-    unsigned int bytes = n / 2 + n % 2;
+    unsigned int digits = 0;
+    for (unsigned int i = 0; i < n; ++i) digits += hexDigitValue(s[i]) >= 0;
+    if (digits == 0) return true;
+    const unsigned int bytes = digits / 2 + digits % 2;
     unsigned char* to = out.getAppendPtr(bytes);
     if (!to) return false;
-    zv_hexStringToBinary(s, n, to);
+
+    auto nextDigit = [&s] {
+        int value;
+        do value = hexDigitValue(*s++);
+        while (value < 0);
+        return value;
+    };
+    if (digits % 2) *to++ = static_cast<unsigned char>(nextDigit());
+    for (unsigned int pairs = digits / 2; pairs > 0; --pairs) {
+        const int high = nextDigit();
+        *to++ = static_cast<unsigned char>(high << 4 | nextDigit());
+    }
     out.addToSize(bytes);
     return true;
 }
@@ -200,13 +214,16 @@ bool StringBuffer::append(const DataBuffer& db) {
 }
 
 bool StringBuffer::takeFromDb(DataBuffer& db) {
-    clear();
-    if (db.empty()) return true;
+    if (db.empty()) {
+        clear();
+        return true;
+    }
     if (!db.prepForSbTake()) return false;
     unsigned int size = db.getSize();
     unsigned int capacity = db.getBufSize();
     auto* block = reinterpret_cast<char*>(db.removeData());
     if (!block) return false;
+    clear();  // not before: the buffer may have borrowed this very text
     m_text = block;
     m_capacity = capacity;
     m_length = size - 1;

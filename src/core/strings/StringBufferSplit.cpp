@@ -153,15 +153,16 @@ bool StringBuffer::splitIntoLines(ExtPtrArraySb& out, unsigned int) const {
 
 bool StringBuffer::splitUsingBoundary(const StringBuffer& boundary, ExtPtrArraySb& out, int maxCount) const {
     if (m_length == 0) return true;
-    if (boundary.m_length == 0) return addPiece(out, m_text, m_length);
+    const size_t size = strlen(boundary.m_text);  // a zero byte may come before the boundary's end
+    if (size == 0) return addPiece(out, m_text, m_length);
     const char* p = m_text;
     for (int count = 0; maxCount <= 0 || count < maxCount; ++count) {
-        while (strncmp(p, boundary.m_text, boundary.m_length) == 0) p += boundary.m_length;
+        while (strncmp(p, boundary.m_text, size) == 0) p += size;
         if (*p == 0) return true;
         const char* end = strstr(p, boundary.m_text);
         if (!addPiece(out, p, end ? end - p : strlen(p))) return false;
         if (!end) return true;
-        p = end + boundary.m_length;
+        p = end + size;
     }
     return true;
 }

@@ -133,7 +133,10 @@ Reference readReference(const char* digits, bool hex) {
     return ref;
 }
 
-// Decodes references to the bytes of Windows-1252, and to UTF-8 also hexadecimal ones of four digits.
+bool isSurrogate(unsigned int code) { return code >= 0xD800 && code <= 0xDFFF; }
+
+// Decodes references to the bytes of Windows-1252, and to UTF-8 also hexadecimal ones of four digits, but for the
+// halves of surrogate pairs.
 bool decodeNumeric(const StringBuffer& text, bool hex, bool toUtf8, StringBuffer& out) {
     const char* p = text.getString();
     const char* end = p + text.getSize();
@@ -146,7 +149,7 @@ bool decodeNumeric(const StringBuffer& text, bool hex, bool toUtf8, StringBuffer
         p = ref.end;
         if (ref.value >= 1 && ref.value <= highest) {
             appendCharacter(out, static_cast<unsigned char>(ref.value), toUtf8);
-        } else if (toUtf8 && hex && ref.value > highest && ref.digits == 4 && ref.closed) {
+        } else if (toUtf8 && hex && ref.value > highest && ref.digits == 4 && ref.closed && !isSurrogate(ref.value)) {
             appendUtf8Char(out, ref.value);
         } else {
             out.appendChar('&');
@@ -246,6 +249,8 @@ bool StringBuffer::encodePreDefinedXmlEntities(unsigned int start) {
     StringBuffer out;
     out.m_secure = m_secure;
     if (!out.appendBytes(m_text, start) || !appendEscaped(out, m_text + start, Quotes::kPlain)) return false;
+    const char* rest = m_text + start + strlen(m_text + start);
+    if (!out.appendBytes(rest, m_text + m_length - rest)) return false;
     takeSb(out);
     return true;
 }

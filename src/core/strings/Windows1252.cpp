@@ -1,10 +1,10 @@
 #include "core/strings/Windows1252.h"
 
+#include "text/tables/CodePages.h"
+
 unsigned int windows1252ToUnicode(unsigned char byte) {
-    static const unsigned short kFrom80[32] = {
-        0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
-        0x2039, 0x0152, 0x008D, 0x017D, 0x008F, 0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
-        0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178,
-    };
-    return byte >= 0x80 && byte < 0xA0 ? kFrom80[byte - 0x80] : byte;
+    for (const char16_t* run = codePage1252; *run; run += 2 + run[1]) {
+        if (byte >= run[0] && byte < run[0] + run[1]) return run[2 + byte - run[0]];
+    }
+    return byte;
 }

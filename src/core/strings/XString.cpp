@@ -396,18 +396,6 @@ bool XString::setFromUtf8(const char* s) {
         Psdk::badObjectFound(nullptr);
         return false;
     }
-    // What most texts are takes no more than this.
-    if (s && *s && static_cast<unsigned char>(*s) != 0xEF && !heapSize(m_utf8) && !isInside(m_utf8, s)) {
-        m_utf8.weakClear();
-        const size_t n = copyShortText(s, m_utf8.getAppendPtr(kShortText), kShortText);
-        m_utf8.addToSize(n == kNotShort ? 0 : static_cast<unsigned int>(n));
-        if (n != kNotShort) {
-            release(m_ansi);
-            dropWide();
-            changedUtf8();
-            return true;
-        }
-    }
     unsigned int n = 0;
     return (!s || lengthOf(s, n)) && setUtf8(s, n);
 }
@@ -496,17 +484,18 @@ bool XString::takeFromAnsiDb(DataBuffer& bytes) {
 }
 
 bool XString::setFromUtf16_xe(const unsigned char* p) {
-    if (!p) return setWide(p, 0, true);
+    const size_t n = p ? units16Length(p) : 0;
     // What most arguments are takes no more than this.
-    if (m_utf8.getSize()) m_utf8.weakClear();
-    const size_t n = shortUnits16ToAscii(p, m_utf8.getAppendPtr(kShortText), kShortText);
-    if (n != kNotShort) {
-        m_utf8.addToSize(static_cast<unsigned int>(n));
-        changedUtf8();
-        return true;
+    if (n != 0 && n <= kShortText) {
+        m_utf8.weakClear();
+        const bool isPlain = units16ToAscii(p, n, m_utf8.getAppendPtr(kShortText));
+        m_utf8.addToSize(isPlain ? static_cast<unsigned int>(n) : 0);
+        if (isPlain) {
+            changedUtf8();
+            return true;
+        }
     }
-    m_utf8.addToSize(0);
-    return setWide(p, units16Length(p), true);
+    return setWide(p, n, true);
 }
 
 bool XString::setFromUtf16N_xe(const unsigned char* p, int units) {

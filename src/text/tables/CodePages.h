@@ -12,4 +12,5 @@ struct CodePageText {
 // In ascending order of their numbers.
 extern const CodePageText codePageTexts[];
 extern const int numCodePageTexts;
+extern const char16_t codePage1252[];  // the runs of the code page that web pages take for Latin-1
 constexpr int kMaxCodePageTexts = 128;

@@ -42,6 +42,23 @@ TEST(StringBufferConvert, ConvertsFromAndToAnsi) {
     EXPECT_FALSE(sb.isValidUtf8());
 }
 
+TEST(StringBufferConvert, ReplacesAnsiCharactersInUtf8) {
+    AnsiCodePage western(1252);
+    struct {
+        const char* text;
+        char from, to;
+        const char* result;
+    } cases[] = {{"a\xC3\xA9", 'a', 'b', "b\xC3\xA9"},
+                 {"a\xC3\xA9", '\xE9', 'b', "ab"},
+                 {"az", 'a', '\x80', "\xE2\x82\xACz"},
+                 {"ab", '\xC3', 'a', "ab"}};
+    for (auto& c : cases) {
+        StringBuffer sb(c.text);
+        sb.replaceCharUtf8(c.from, c.to);
+        EXPECT_STREQ(sb.getString(), c.result);
+    }
+}
+
 TEST(StringBufferConvert, ConvertsToAndFromUtf16) {
     // Also a text that begins as a PDF file does is text.
     StringBuffer sb("%PDF-1.7\xC3\xA9");

@@ -35,6 +35,10 @@ TEST(StringBufferMarkup, EncodesSpecials) {
     check([](auto& sb) { sb.encodeAllXmlSpecial(); }, {{"\x80\xE9\"\xA0", "&euro;&eacute;&quot;\xA0"}});
     check([](auto& sb) { EXPECT_TRUE(sb.encodePreDefinedXmlEntities(2)); },
           {{"<<<&amp;", "<<&lt;&amp;amp;"}, {"<", "<"}});
+    StringBuffer zero;
+    zero.appendN("<\0b", 3);
+    EXPECT_TRUE(zero.encodePreDefinedXmlEntities(0));
+    EXPECT_EQ(zero.getSize(), 6u);
     check([](auto& sb) { sb.replaceHTMLSpecial(); }, {{"<a b=\"&\">", "&lt;a b=&quot;&amp;&quot;&gt;"}});
 }
 
@@ -49,7 +53,7 @@ TEST(StringBufferMarkup, DecodesEntitiesToUtf8) {
     check([](auto& sb) { sb.decodeAllXmlSpecialUtf8(); },
           {{"&eacute;&#233;&#xE9;&#x00E9;", "\xC3\xA9\xC3\xA9\xC3\xA9\xC3\xA9"},
            {"&euro;&#x263A;&#x20AC;", "\xE2\x82\xAC\xE2\x98\xBA\xE2\x82\xAC"},
-           {"&#1234;&nosuch;&&#;&#x;", "&#1234;&nosuch;&&#;&#x;"},
+           {"&#1234;&nosuch;&&#;&#x;&#xD83D;", "&#1234;&nosuch;&&#;&#x;&#xD83D;"},
            {"&nbsp;&zwnj;&#8201;", "   "},
            // An "&amp;" may open the entity behind it, but no quotes.
            {"&amp;lt; &amp;quot; &amp;amp;lt; &amp;eacute;", "< &quot; &lt; \xC3\xA9"},

@@ -57,7 +57,8 @@ TEST(StringBufferNumbers, ReadsHexText) {
     struct {
         const char* hex;
         std::string bytes;
-    } cases[] = {{"0a0B", "\x0A\x0B"}, {"abc", "\x0A\xBC"}, {"f", "\x0F"}, {"0x", ""}, {"0x41", "A"}, {"", ""}};
+    } cases[] = {{"0a0B", "\x0A\x0B"}, {"abc", "\x0A\xBC"},  {"f", "\x0F"}, {"0x", ""}, {"0x41", "A"}, {"", ""},
+                 {" 41 42\r\n", "AB"}, {"4:14", "\x04\x14"}, {"-", ""}};
     for (auto& c : cases) {
         DataBuffer out;
         EXPECT_TRUE(StringBuffer(c.hex).hexStringToBinary(out));
@@ -102,6 +103,12 @@ TEST(StringBufferNumbers, TakesBytesOver) {
     EXPECT_TRUE(sb.takeFromDb(borrowing));
     EXPECT_NE(sb.getString(), lent);
     EXPECT_STREQ(sb.getString(), "xyz");
+
+    // Even when they are the string's own.
+    sb.append(std::string(100, 'z').c_str());
+    borrowing.borrowData(sb.getString() + 1, 100);
+    EXPECT_TRUE(sb.takeFromDb(borrowing));
+    EXPECT_STREQ(sb.getString(), ("y" + std::string(99, 'z')).c_str());
 }
 
 }  // namespace

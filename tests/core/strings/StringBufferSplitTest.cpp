@@ -62,6 +62,11 @@ TEST(StringBufferSplit, SplitsAtBoundaries) {
     expectPieces("a--b--c", "a|b", 2, split("--", 2));
     expectPieces("ab", "ab", 1, split("", 0));
     expectPieces("", "", 0, split("", 0));
+
+    // What follows a zero byte in the boundary doesn't count.
+    StringBuffer cut;
+    cut.appendN("-\0-", 3);
+    expectPieces("a-b-", "a|b", 2, [&](auto& sb, auto& out) { return sb.splitUsingBoundary(cut, out, 0); });
 }
 
 TEST(StringBufferSplit, Tokenizes) {

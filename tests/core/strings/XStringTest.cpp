@@ -192,34 +192,18 @@ TEST(AsciiText, AgreesWithAByteByByteLoop) {
 }
 
 // At every alignment, and with what follows out of reach.
-TEST(AsciiText, CopiesShortTextsUpToTheirEnd) {
-    constexpr size_t kRoom = 80;
+TEST(AsciiText, FindsTheEndOfWideText) {
     const size_t page = static_cast<size_t>(sysconf(_SC_PAGESIZE));
     char* pages =
         static_cast<char*>(mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
     ASSERT_NE(MAP_FAILED, pages);
     ASSERT_EQ(0, mprotect(pages + page, page, PROT_NONE));
-    char out[kRoom];
-    for (size_t n = 0; n < 90; n++) {
-        for (size_t room : {size_t{0}, size_t{1}, size_t{2}, size_t{7}, size_t{200}}) {
-            const size_t expected = n < kRoom ? n : kNotShort;
-            char* bytes = pages + page - room - n - 1;
-            memset(bytes, 'k', n);
-            bytes[n] = 0;
-            EXPECT_EQ(expected, copyShortText(bytes, out, kRoom));
-            EXPECT_EQ(std::string(expected == n ? n : 0, 'k'), std::string(out, expected == n ? n : 0));
-
+    for (size_t n = 0; n < 40; n++) {
+        for (size_t room = 0; room < 17; room++) {
             char* units = pages + page - room - 2 * n - 2;
-            for (size_t i = 0; i <= n; i++) {
-                units[2 * i] = i < n ? 'u' : 0;
-                units[2 * i + 1] = 0;
-            }
-            EXPECT_EQ(expected, shortUnits16ToAscii(units, out, kRoom));
-            EXPECT_EQ(std::string(expected == n ? n : 0, 'u'), std::string(out, expected == n ? n : 0));
-            EXPECT_EQ(n, units16Length(units));
-            if (n == 0) continue;
-            units[2 * n - 1] = 1;
-            EXPECT_EQ(kNotShort, shortUnits16ToAscii(units, out, kRoom));
+            memset(units, 'u', 2 * n);
+            memset(units + 2 * n, 0, 2);
+            EXPECT_EQ(n, units16Length(units)) << room;
         }
     }
     munmap(pages, 2 * page);
