@@ -64,7 +64,10 @@ bool ClsDateTime::GetAsDateTime(bool local, ZelvaneSysTime& out) const {
     return true;
 }
 
-void ClsDateTime::toZelvaneFileTimeUtc(ZelvaneFileTime& out) const { m_sysTime.toFileTime_gmt(out); }
+void ClsDateTime::toZelvaneFileTimeUtc(ZelvaneFileTime& out) const {
+    CritSecExitor lock(this);
+    m_sysTime.toFileTime_gmt(out);
+}
 
 // ---- Counts of seconds and ticks ----
 

@@ -11,7 +11,7 @@ BytesArg::BytesArg(const void* data, uint32_t size) { borrowData(data, size); }
 DateArg::DateArg(const _SYSTEMTIME& date, bool isLocal) { fromSYSTEMTIME(date, isLocal); }
 
 DateOut::~DateOut() {
-    toLocalSysTime();
+    if (m_year != 0) toLocalSysTime();  // "no date" stays all 0
     toSYSTEMTIME(m_out);
 }
 

@@ -33,6 +33,16 @@ class PartNames {
         _zvFilePath::CombineDirAndFilename(m_dir, XString(name.getString()), out);
     }
 
+    // Whether the file is one of the parts that are there.
+    bool haveFile(const XString& file) const {
+        XString partPath;
+        for (unsigned int number = 1;; ++number) {
+            path(number, partPath);
+            if (FileSys::isSameFile(file.getUtf8(), partPath.getUtf8())) return true;
+            if (!FileSys::fileExistsUtf8(partPath.getUtf8(), nullptr, nullptr)) return false;
+        }
+    }
+
   private:
     XString m_dir;
     StringBuffer m_prefix;
@@ -67,6 +77,10 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
         ZelvaneHandle part;
         names.path(++number, partPath);
         m_log.LogDataX("outputFile", partPath);
+        if (FileSys::isSameFile(path.getUtf8(), partPath.getUtf8())) {
+            m_log.LogError("A part would replace the input file.");
+            return false;
+        }
         if (!FileSys::OpenForWrite3(part, partPath, code, &m_log)) {
             m_log.LogError("Failed to open output file.");
             return false;
@@ -97,10 +111,14 @@ bool ClsFileAccess::reassemble(const XString& partsDir, const XString& prefix, c
     m_log.LogDataX("prefix", prefix);
     m_log.LogDataX("splitExtension", extension);
     m_log.LogDataX("outFilePath", outPath);
+    const PartNames names(partsDir, prefix, extension);
+    if (names.haveFile(outPath)) {
+        m_log.LogError("The output file would replace a part.");
+        return false;
+    }
     ZelvaneHandle whole;
     int code = 0;
     if (!FileSys::OpenForWrite3(whole, outPath, code, &m_log)) return false;
-    const PartNames names(partsDir, prefix, extension);
     for (unsigned int number = 1;; ++number) {
         XString partPath;
         ZelvaneHandle part;

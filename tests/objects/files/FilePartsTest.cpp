@@ -41,6 +41,11 @@ TEST_F(FileParts, SplitAndPutTogether) {
     EXPECT_TRUE(file.ReassembleFile(here, X("part"), X("spl"), path("whole")));
     EXPECT_TRUE(TempDir::read(dir.path("whole")) == text);
 
+    // Neither way may a file be written over before it is read.
+    EXPECT_FALSE(file.SplitFile(path("part2.spl"), X("part"), X("spl"), 100, here));
+    EXPECT_FALSE(file.ReassembleFile(here, X("part"), X("spl"), path("part2.spl")));
+    EXPECT_EQ(TempDir::read(dir.path("part2.spl")), text.substr(1000, 1000));
+
     unlink(dir.path("part1.spl").c_str());
     EXPECT_FALSE(file.ReassembleFile(here, X("part"), X("spl"), path("whole")));
     EXPECT_EQ(TempDir::read(dir.path("whole")), "");
