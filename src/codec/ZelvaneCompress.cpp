@@ -70,6 +70,13 @@ bool ZelvaneCompress::Compress(const DataBuffer& in, DataBuffer& out, _zvIoParam
     }
 }
 
+// Straight from buffer to buffer is quickest, but tells nothing on the way.
+static bool inflate(bool zlib, const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) {
+    if (!params.m_progressMonitor) return ZelvaneDeflate::inflateDb(zlib, in, out, false, params, log);
+    BufferToBuffer ends(in, out);
+    return ZelvaneDeflate::inflateFromSource(zlib, ends.m_source, ends.m_output, false, params, 0, log);
+}
+
 bool ZelvaneCompress::Decompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) {
     if (!prepareCodec(log)) return false;
     switch (m_algorithm) {
@@ -77,7 +84,7 @@ bool ZelvaneCompress::Decompress(const DataBuffer& in, DataBuffer& out, _zvIoPar
             return out.append(in);
         case kDeflate:
         case kZlib:
-            return ZelvaneDeflate::inflateDb(m_algorithm == kZlib, in, out, false, params, log);
+            return inflate(m_algorithm == kZlib, in, out, params, log);
         case kGzip:
             return Gzip::unGzipData(in, out, log, params.m_progressMonitor);
         case kBzip2:
