@@ -198,6 +198,7 @@ bool ClsGzip::CompressStringToFile(const XString& text, const XString& charset, 
 
 bool ClsGzip::CompressBd(ClsBinData& data, ProgressEvent* event) {
     CritSecExitor lock(this);
+    CritSecExitor dataLock(&data);
     LogContextExitor context(*this, "CompressBd");
     m_log.LogDataUint32("inSize", data.m_data.getSize());
     DataBuffer packed;
@@ -231,7 +232,7 @@ bool ClsGzip::UncompressFile(const XString& inPath, const XString& outPath, Prog
     unsigned int mtime = 0;
     const bool named = !m_lastOutputPath.isEmpty();
     bool ok = named ? files.open(inPath.getUtf8(), m_lastOutputPath.getUtf8(), monitor.getPm(), m_log)
-                    : files.m_source.openDataSourceFile(inPath, m_log);
+                    : files.openSource(inPath.getUtf8(), monitor.getPm(), m_log);
     if (ok) {
         _zvIoParams params(monitor.getPm());
         ok = unGzip(files.m_source, named ? &files.m_output : nullptr, mtime, false, params, m_log);
@@ -314,6 +315,7 @@ bool ClsGzip::UncompressMemToFile(const DataBuffer& in, const XString& outPath, 
 
 bool ClsGzip::UncompressBd(ClsBinData& data, ProgressEvent* event) {
     CritSecExitor lock(this);
+    CritSecExitor dataLock(&data);
     LogContextExitor context(*this, "UncompressBd");
     m_log.LogDataUint32("inSize", data.m_data.getSize());
     DataBuffer content;

@@ -8,8 +8,11 @@ class ClsBinData;
 class ClsDateTime;
 class ProgressEvent;
 class ProgressMonitorPtr;
+class SourceReader;
 class ZelvaneSysTime;
 class OutputFile;
+class _zvDataSource;
+class _zvIoParams;
 class _zvOutput;
 
 // gzip files and data for applications.
@@ -93,10 +96,10 @@ class ClsGzip : public ClsBase {
         kGood,
         kGoodAndMore,  // data follow
         kBad,          // the data are
-        kBroken        // reading or writing failed, or was aborted
+        kBroken        // decoding them was aborted, or the output is full
     };
-    Outcome readHeader(_zvDataSource& source, bool first, _zvIoParams& params, LogBase& log);
-    Outcome readBody(_zvDataSource& source, _zvOutput& output, _zvIoParams& params, LogBase& log);
+    Outcome readHeader(_zvDataSource& source, SourceReader& reader, bool first, LogBase& log);
+    Outcome readBody(_zvDataSource& source, SourceReader& reader, _zvOutput& output, _zvIoParams& params, LogBase& log);
     bool createNamedOutput(OutputFile& output, LogBase& log);
 
     bool gzip(_zvDataSource& source, _zvOutput& output, ProgressMonitorPtr& monitor, LogBase& log);

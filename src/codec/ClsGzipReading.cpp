@@ -2,6 +2,7 @@
 #include "codec/ClsGzip.h"
 #include "codec/Gzip.h"
 #include "codec/InflateState.h"
+#include "codec/SourceReader.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/streams/_zvIoParams.h"
@@ -14,14 +15,14 @@ static constexpr unsigned int kTimeoutMs = 30000;
 enum class Signature { kFound, kNone, kZip };
 
 // Moves the source behind the next two bytes that can begin a member.
-static Signature findSignature(_zvDataSource& source, unsigned char signature[2], _zvIoParams& params, LogBase& log) {
+static Signature findSignature(_zvDataSource& source, SourceReader& reader, unsigned char signature[2], LogBase& log) {
     constexpr unsigned char kFirst = 0x1F;
     constexpr unsigned char kSecond = 0x8B;
     unsigned char block[1024];
     bool atStart = true;
     unsigned char last = 0;
     for (;;) {
-        const unsigned int n = GzipHeader::readFully(source, block, sizeof block, params, kTimeoutMs, log);
+        const unsigned int n = reader.read(block, sizeof block);
         if (n == 0) return Signature::kNone;
         if (atStart && n >= 2 && block[0] == 'P' && block[1] == 'K') return Signature::kZip;
         atStart = false;
@@ -38,7 +39,7 @@ static Signature findSignature(_zvDataSource& source, unsigned char signature[2]
     }
 }
 
-ClsGzip::Outcome ClsGzip::readHeader(_zvDataSource& source, bool first, _zvIoParams& params, LogBase& log) {
+ClsGzip::Outcome ClsGzip::readHeader(_zvDataSource& source, SourceReader& reader, bool first, LogBase& log) {
     static const char* const texts[GzipHeader::kNumProblems] = {nullptr,
                                                                 "Failed to get gzip signature",
                                                                 "Invalid GZip ID",
@@ -48,7 +49,7 @@ ClsGzip::Outcome ClsGzip::readHeader(_zvDataSource& source, bool first, _zvIoPar
                                                                 "Failed to get filename",
                                                                 "Failed to get comment",
                                                                 "Failed to get CRC"};
-    switch (findSignature(source, m_header.m_fixed, params, log)) {
+    switch (findSignature(source, reader, m_header.m_fixed, log)) {
         case Signature::kZip:
             log.LogError("This is a zip archive, not a GZIP.");
             return kBad;
@@ -58,7 +59,7 @@ ClsGzip::Outcome ClsGzip::readHeader(_zvDataSource& source, bool first, _zvIoPar
         case Signature::kFound:
             break;
     }
-    const GzipHeader::Problem problem = m_header.read(source, params, kTimeoutMs, log, 2);
+    const GzipHeader::Problem problem = m_header.read(reader, 2);
     if (problem != GzipHeader::kNone) {
         if (first || problem != GzipHeader::kNoFixedPart) log.LogError(texts[problem]);
         if (problem == GzipHeader::kBadId) log.LogDataHex("initialBytes", m_header.m_fixed, 8);
@@ -92,7 +93,8 @@ bool ClsGzip::createNamedOutput(OutputFile& output, LogBase& log) {
     return false;
 }
 
-ClsGzip::Outcome ClsGzip::readBody(_zvDataSource& source, _zvOutput& output, _zvIoParams& params, LogBase& log) {
+ClsGzip::Outcome ClsGzip::readBody(_zvDataSource& source, SourceReader& reader, _zvOutput& output, _zvIoParams& params,
+                                   LogBase& log) {
     InflateState decoder(InflateDecoder::kRaw);
     decoder.m_checksum = InflateState::kCrc32;
     if (!decoder.inflateSource(source, output, params, kTimeoutMs, log)) {
@@ -100,7 +102,7 @@ ClsGzip::Outcome ClsGzip::readBody(_zvDataSource& source, _zvOutput& output, _zv
         return decoder.isDamaged() ? kBad : kBroken;
     }
     unsigned char trailer[Gzip::kTrailerSize];
-    const unsigned int n = GzipHeader::readFully(source, trailer, sizeof trailer, params, kTimeoutMs, log);
+    const unsigned int n = reader.read(trailer, sizeof trailer);
     if (n == 0) {
         log.LogInfo("End of stream encountered prior to CRC32 and ISIZE.");
         return kGood;
@@ -118,15 +120,16 @@ ClsGzip::Outcome ClsGzip::readBody(_zvDataSource& source, _zvOutput& output, _zv
 
 bool ClsGzip::unGzip(_zvDataSource& source, _zvOutput* output, unsigned int& mtime, bool headerOnly,
                      _zvIoParams& params, LogBase& log) {
+    SourceReader reader(source, kTimeoutMs, params, log);
     OutputFile ownOutput;
     bool anyRead = false;
     Outcome outcome = kGoodAndMore;
     for (bool first = true; outcome == kGoodAndMore; first = false) {
-        outcome = readHeader(source, first, params, log);
+        outcome = readHeader(source, reader, first, log);
         if (outcome == kGood && !headerOnly) {
             if (!output && !createNamedOutput(ownOutput, log)) return false;
             if (!output) output = &ownOutput;
-            outcome = readBody(source, *output, params, log);
+            outcome = readBody(source, reader, *output, params, log);
         }
         anyRead = anyRead || outcome == kGood || outcome == kGoodAndMore;
     }
@@ -135,5 +138,5 @@ bool ClsGzip::unGzip(_zvDataSource& source, _zvOutput* output, unsigned int& mti
         m_lastMod.fromUnixTime32(mtime);
     else
         m_lastMod.getCurrentGmt();
-    return ownOutput.closeHandle(&log) && anyRead && outcome != kBroken;
+    return ownOutput.closeHandle(&log) && anyRead && outcome != kBroken && !reader.hasFailed();
 }

@@ -9,12 +9,16 @@ bool FileToFile::open(const char* inPath, const char* outPath, ProgressMonitor* 
         log.LogError("The input file and the output file are the same.");
         return false;
     }
+    return openSource(inPath, monitor, log) && m_output.createFileUtf8_CAREFUL(outPath, log);
+}
+
+bool FileToFile::openSource(const char* inPath, ProgressMonitor* monitor, LogBase& log) {
     if (!m_source.openDataSourceFileUtf8(inPath, log)) return false;
     if (monitor) {
         monitor->progressReset(m_source.getFileSize64(&log), log);
         m_source.m_consumeProgress = true;
     }
-    return m_output.createFileUtf8_CAREFUL(outPath, log);
+    return true;
 }
 
 bool FileToFile::close(bool ok, LogBase& log) {

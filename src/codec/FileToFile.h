@@ -11,6 +11,8 @@ class FileToFile {
   public:
     // The output replaces a file of its name. The monitor, if any, measures the input's size.
     bool open(const char* inPath, const char* outPath, ProgressMonitor* monitor, LogBase& log);
+    // The input alone, for when the output takes care of itself.
+    bool openSource(const char* inPath, ProgressMonitor* monitor, LogBase& log);
     // Ends the output and answers whether all of it, and the work before, went well.
     bool close(bool ok, LogBase& log);
 

@@ -3,6 +3,7 @@
 #include "codec/BufferToBuffer.h"
 #include "codec/FileToFile.h"
 #include "codec/InflateState.h"
+#include "codec/SourceReader.h"
 #include "codec/ZelvaneDeflate.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogContextExitor.h"
@@ -76,7 +77,8 @@ unsigned int Gzip::consumeGzipHeader(_zvDataSource& source, unsigned int timeout
                                                                 "Failed to read CRC"};
     LogContextExitor context(log, "consumeGzipHeader");
     GzipHeader header;
-    const GzipHeader::Problem problem = header.read(source, params, timeoutMs, log);
+    SourceReader reader(source, timeoutMs, params, log);
+    const GzipHeader::Problem problem = header.read(reader);
     if (problem == GzipHeader::kNone) return header.m_size;
     log.LogError(texts[problem]);
     if (problem == GzipHeader::kBadId) log.LogDataHex("initialBytes", header.m_fixed, GzipHeader::kFixedSize);

@@ -4,7 +4,10 @@
 
 #include "codec/GzipHeader.h"
 
+class LogBase;
 class ProgressMonitor;
+class _zvDataSource;
+class _zvIoParams;
 class _zvOutput;
 
 // The gzip container (RFC 1952): single members, from the header to the CRC-32 and length of the data.

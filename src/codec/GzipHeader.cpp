@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/streams/_zvDataSource.h"
+#include "codec/SourceReader.h"
 #include "crypto/ByteOrder.h"
 
 static constexpr unsigned char kHasCrc = 2, kHasExtra = 4, kHasFilename = 8, kHasComment = 16;
@@ -30,28 +30,16 @@ void GzipHeader::write(DataBuffer& out) const {
     appendText(comment, out);
 }
 
-unsigned int GzipHeader::readFully(_zvDataSource& source, void* to, unsigned int n, _zvIoParams& params,
-                                   unsigned int timeoutMs, LogBase& log) {
-    unsigned int got = 0;
-    while (got < n && !source.endOfStream()) {
-        unsigned int more = 0;
-        bool eof = false;
-        if (!source.readSource(static_cast<char*>(to) + got, n - got, more, eof, params, timeoutMs, log)) break;
-        got += more;
-    }
-    return got;
-}
-
-GzipHeader::Problem GzipHeader::read(_zvDataSource& source, _zvIoParams& params, unsigned int timeoutMs, LogBase& log,
-                                     unsigned int known) {
+GzipHeader::Problem GzipHeader::read(SourceReader& source, unsigned int known) {
+    constexpr unsigned int kLongestText = 1 << 20;  // far beyond any path; damaged data may have no end of it
     auto get = [&](void* to, unsigned int n) {
         m_size += n;
-        return readFully(source, to, n, params, timeoutMs, log) == n;
+        return source.read(to, n) == n;
     };
     auto getText = [&](XString& to) {
         StringBuffer text;
         char c;
-        while (get(&c, 1)) {
+        while (text.getSize() < kLongestText && get(&c, 1)) {
             if (!c) return to.setFromAnsi(text.getString());
             text.appendChar(c);
         }

@@ -3,9 +3,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/XString.h"
 
-class LogBase;
-class _zvDataSource;
-class _zvIoParams;
+class SourceReader;
 
 // What the header of a gzip member tells beside the data. Empty fields are left out of it.
 struct GzipHeader {
@@ -31,15 +29,10 @@ struct GzipHeader {
     };
     static constexpr unsigned int kFixedSize = 10;
     // The first `known` bytes have been read to m_fixed already.
-    Problem read(_zvDataSource& source, _zvIoParams& params, unsigned int timeoutMs, LogBase& log,
-                 unsigned int known = 0);
+    Problem read(SourceReader& source, unsigned int known = 0);
 
     unsigned char m_fixed[kFixedSize];
     unsigned int m_size = 0;  // of the header that was read
     bool m_hasCrc = false;    // stated, but never compared
     unsigned short m_crc = 0;
-
-    // All n bytes, however the source divides them. Answers how many there were.
-    static unsigned int readFully(_zvDataSource& source, void* to, unsigned int n, _zvIoParams& params,
-                                  unsigned int timeoutMs, LogBase& log);
 };

@@ -261,15 +261,22 @@ TEST_F(Deflate, AsCode) {
 
 // What zlib reads of damaged data, we read the same.
 TEST_F(Deflate, DamagedStreams) {
-    const std::string streams[] = {byZlib(words(3000), 6, Z_DEFAULT_STRATEGY), byZlib(noise(500), 6, Z_HUFFMAN_ONLY),
-                                   byZlib(words(2000), 9, Z_FIXED),
-                                   byZlib(noise(100) + std::string(100000, 'x') + words(1000), 6, Z_DEFAULT_STRATEGY)};
+    struct {
+        Format format;
+        std::string stream;
+    } const cases[] = {
+        {kRaw, byZlib(words(3000), 6, Z_DEFAULT_STRATEGY)},
+        {kRaw, byZlib(noise(500), 6, Z_HUFFMAN_ONLY)},
+        {kRaw, byZlib(words(2000), 9, Z_FIXED)},
+        {kRaw, byZlib(noise(100) + std::string(100000, 'x') + words(1000), 6, Z_DEFAULT_STRATEGY)},
+        {kZlib, byZlib(words(1000), 6, Z_DEFAULT_STRATEGY, 15)},
+    };
     int accepted = 0;
-    for (const std::string& stream : streams) {
-        mutate(stream, [&](const std::string& damaged) {
+    for (const auto& c : cases) {
+        mutate(c.stream, [&](const std::string& damaged) {
             std::string ours, theirs;
-            const bool ok = expand(damaged, ours);
-            if (!zlibReads(damaged, theirs)) return;
+            const bool ok = expand(damaged, ours, c.format);
+            if (!zlibReads(damaged, theirs, c.format == kZlib ? 15 : -15)) return;
             ++accepted;
             EXPECT_TRUE(ok && ours == theirs) << toHex(damaged);
             expand(damaged, ours, kDeflate64);

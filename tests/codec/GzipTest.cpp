@@ -72,6 +72,7 @@ TEST_F(GzipFormat, Headers) {
     for (size_t n = 0; n < full.size(); ++n) EXPECT_EQ(consume(full.substr(0, n)), 0u) << n;
     EXPECT_EQ(consume(fromHex("1f8b0802000000000003 1234")), 12u);  // with a CRC
     EXPECT_EQ(consume(fromHex("1f8b0700000000000003")), 0u);
+    EXPECT_EQ(consume(fromHex("1f8b0808000000000003") + std::string(3000000, 'x') + '\0'), 0u);  // no name is that long
     EXPECT_EQ(consume(fromHex("1f9d0800000000000003")), 0u);
 }
 
@@ -163,6 +164,24 @@ TEST_F(GzipObject, AFullDiskIsNoSuccess) {
     unsigned int mtime;
     EXPECT_FALSE(gzip->unGzip(source, &output, mtime, false, params, log));
     EXPECT_EQ(textOf(out), "short");
+}
+
+TEST_F(GzipObject, AFailedReadIsNoSuccess) {
+    struct BadDisk : _zvMemoryDataSource {
+        bool _readSource(char* buf, unsigned int max, unsigned int& got, bool& eof, _zvIoParams& p, unsigned int wait,
+                         LogBase& l) override {
+            return _getCurIdx64() < 3000 &&
+                   _zvMemoryDataSource::_readSource(buf, std::min(max, 1000u), got, eof, p, wait, l);
+        }
+    };
+    const std::string data = compress("good") + std::string(5000, '\0') + compress("lost");
+    BadDisk source;
+    source.initializeMemSource(data.data(), static_cast<unsigned int>(data.size()));
+    DataBuffer out;
+    OutputDataBuffer output(&out);
+    unsigned int mtime;
+    EXPECT_FALSE(gzip->unGzip(source, &output, mtime, false, params, log));
+    EXPECT_EQ(textOf(out), "good");
 }
 
 TEST_F(GzipObject, FilesKeepTheirNameAndTime) {
