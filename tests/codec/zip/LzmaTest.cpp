@@ -1,5 +1,5 @@
 #include "codec/CodecTest.h"
-#include "codec/Lzma.h"
+#include "codec/zip/Lzma.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/streams/OutputDataBuffer.h"

@@ -1,4 +1,4 @@
-#include "codec/Lzma.h"
+#include "codec/zip/Lzma.h"
 
 #include <LzmaDec.h>
 #include <LzmaEnc.h>

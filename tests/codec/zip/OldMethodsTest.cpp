@@ -1,0 +1,111 @@
+#include "codec/CodecTest.h"
+#include "codec/zip/Implode.h"
+#include "codec/zip/OldMethods.h"
+#include "codec/zip/Unshrink.h"
+#include "support/Command.h"
+#include "support/Hex.h"
+#include "support/ZipEntry.h"
+
+namespace {
+
+class OldMethods : public CodecTest {
+  protected:
+    bool unshrink(const std::string& stream, std::string& data) {
+        DataBuffer out;
+        const bool ok = Unshrink::unshrink(stream.data(), static_cast<unsigned int>(stream.size()), out);
+        data = textOf(out);
+        return ok;
+    }
+    bool explode(const std::string& stream, bool dict8K, bool literalTree, std::string& data) {
+        Implode implode;
+        implode.SetCompressedData(stream.data(), static_cast<unsigned int>(stream.size()));
+        DataBuffer out;
+        out.append("before", 6);
+        const bool ok = implode.UnImplode2(dict8K, literalTree, log, out);
+        data = textOf(out).substr(6);
+        return ok;
+    }
+    // Makes sure that the streams are what other programs take them for.
+    void peerReads(const ZipEntry& entry) {
+        std::string printed;
+        EXPECT_EQ(runCommand("7z t " + temp.write("old.zip", entry.archive()), &printed), 0) << printed;
+    }
+};
+
+TEST_F(OldMethods, Shrunk) {
+    for (const std::string& data : samples()) {
+        const std::string stream = shrink(data);
+        std::string back;
+        EXPECT_TRUE(unshrink(stream, back));
+        EXPECT_TRUE(back == data) << data.size();
+        peerReads(ZipEntry(1, 0, stream, data));
+    }
+}
+
+TEST_F(OldMethods, Imploded) {
+    for (const std::string& data : samples()) {
+        for (const int flags : {0, 2, 4, 6}) {
+            const std::string stream = implode(data, flags & 2, flags & 4);
+            std::string back;
+            EXPECT_TRUE(explode(stream, flags & 2, flags & 4, back));
+            EXPECT_TRUE(back == data) << data.size() << ' ' << flags;
+            if (!data.empty()) peerReads(ZipEntry(6, flags, stream, data));
+        }
+    }
+}
+
+// 7z and unzip read these alike.
+TEST_F(OldMethods, RareShrunkStreams) {
+    struct {
+        const char* stream;
+        bool ok;
+        const char* text;
+    } const cases[] = {
+        {"", true, ""},
+        {"6100", true, "a"},
+        // After the leaves were freed, a string whose prefix comes into being with the string itself.
+        {"61c48c110850009e80", true, "abcbcxxxx"},
+        {"61c4040428004f40", false, "ababx"},            // one that is its own prefix
+        {"0101", false, ""},                             // begins with a string that nobody entered
+        {"610006002800800400200200200400", false, "a"},  // codes of 14 bits
+    };
+    for (const auto& c : cases) {
+        std::string back;
+        EXPECT_EQ(unshrink(fromHex(c.stream), back), c.ok) << c.stream;
+        EXPECT_EQ(back, c.text) << c.stream;
+    }
+}
+
+TEST_F(OldMethods, RareImplodedStreams) {
+    const std::string even = "03f5f5f5f5", trees = even + even;  // 64 codes of 6 bits
+    struct {
+        std::string stream;
+        bool ok;
+        std::string text;
+    } const cases[] = {
+        {"", true, ""},
+        {trees, true, ""},
+        {trees + "7e8005", true, std::string(52, '\0')},  // repeats what would stand before the beginning
+        {trees + "c38a19fe1d", true, std::string("ab\0\0ab\0\0ab\0\0", 12)},
+        {trees + "c3003f5000", true, std::string(71, 'a')},  // a length with another byte
+        {trees + "c3003f50", true, "a"},                     // that ends early
+        {trees + "c3", true, ""},
+        {"04f5f5f5f5f5" + even + "c300", false, ""},  // more codes than there are lengths
+        {"0000" + even + "80ffffffff", false, ""},    // a code that isn't described
+    };
+    for (const auto& c : cases) {
+        std::string back;
+        EXPECT_EQ(explode(fromHex(c.stream), false, false, back), c.ok) << c.stream;
+        EXPECT_EQ(toHex(back), toHex(c.text)) << c.stream;
+    }
+}
+
+TEST_F(OldMethods, DamagedStreams) {
+    const std::string data = words(3000) + noise(300) + std::string(500, 'a');
+    std::string back;
+    mutate(shrink(data), [&](const std::string& damaged) { unshrink(damaged, back); });
+    for (const bool flag : {false, true})
+        mutate(implode(data, flag, flag), [&](const std::string& damaged) { explode(damaged, flag, flag, back); });
+}
+
+}  // namespace
