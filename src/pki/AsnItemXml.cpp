@@ -43,19 +43,6 @@ static bool appendBase64Lines(StringBuffer& out, const unsigned char* octets, un
     return true;
 }
 
-static bool appendHex(StringBuffer& out, const unsigned char* octets, unsigned int n) {
-    static const char kHex[] = "0123456789ABCDEF";
-    if (n > UINT32_MAX / 2) return false;
-    char* p = out.getAppendPtr(2 * n);
-    if (!p) return false;
-    for (unsigned int i = 0; i < n; ++i) {
-        p[2 * i] = kHex[octets[i] >> 4];
-        p[2 * i + 1] = kHex[octets[i] & 15];
-    }
-    out.addToSize(2 * n);
-    return true;
-}
-
 static constexpr unsigned int kLargest = 256;  // what the text holds when there is a place for larger ones
 
 static bool moveOut(const unsigned char* octets, unsigned int n, ExtPtrArray& extData, StringBuffer& out) {
@@ -149,7 +136,7 @@ bool AsnItem::contentToXml(StringBuffer& out) const {
         case Asn1::kBoolean:
             return out.appendChar(get_boolVal() ? '1' : '0');
         case Asn1::kInteger:
-            return n ? appendHex(out, octets, n) : out.append("00");
+            return n ? out.appendHexDataNoWS(octets, n, false) : out.append("00");
         case Asn1::kOctetString:
             return appendBase64Lines(out, octets, n, 512);
         case Asn1::kOid:
@@ -168,7 +155,8 @@ static bool appendBitsElement(StringBuffer& out, const unsigned char* octets, un
     if (!out.append("<bits n=\"") || !out.append(count)) return false;
     if (!count) return out.append("\" />");
     const auto last = static_cast<unsigned char>(octets[n - 1] & 0xFF << (8 * n - count));
-    return out.append("\">") && appendHex(out, octets, n - 1) && appendHex(out, &last, 1) && out.append("</bits>");
+    return out.append("\">") && out.appendHexDataNoWS(octets, n - 1, false) && out.appendHexDataNoWS(&last, 1, false) &&
+           out.append("</bits>");
 }
 
 bool AsnItem::toXmlUtf8(StringBuffer& out, ExtPtrArray* extData) const {

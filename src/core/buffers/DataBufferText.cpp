@@ -1,7 +1,6 @@
 // Exchange with strings, and hexadecimal text.
-#include <algorithm>
-
 #include "core/buffers/DataBuffer.h"
+#include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
 bool DataBuffer::append(const StringBuffer& src) { return append(src.getString(), src.getSize()); }
@@ -23,25 +22,15 @@ bool DataBuffer::parseString(unsigned int& pos, unsigned int n, StringBuffer& ou
 
 void DataBuffer::toHexString2(const void* p, unsigned int n, bool colons, StringBuffer& out) {
     if (!p || n == 0) return;
-    static const char digits[] = "0123456789ABCDEF";
-    constexpr unsigned int kBytesPerBlock = 166;
-    char block[3 * kBytesPerBlock];
-    const unsigned char* bytes = static_cast<const unsigned char*>(p);
-    const uint64_t total = uint64_t{n} * (colons ? 3 : 2);
-    if (total > UINT32_MAX || !out.expectNumBytes(static_cast<unsigned int>(total))) return;
-    while (n) {
-        const unsigned int count = std::min(n, kBytesPerBlock);
-        char* end = block;
-        for (unsigned int i = 0; i < count; i++) {
-            *end++ = digits[bytes[i] >> 4];
-            *end++ = digits[bytes[i] & 15];
-            if (colons) *end++ = ':';
-        }
-        bytes += count;
-        n -= count;
-        if (colons && n == 0) end--;
-        out.appendN(block, static_cast<unsigned int>(end - block));
+    const auto* bytes = static_cast<const unsigned char*>(p);
+    const uint64_t size = uint64_t{n} * (colons ? 3 : 2) - (colons ? 1 : 0);
+    char* to = size <= UINT32_MAX ? out.getAppendPtr(static_cast<unsigned int>(size)) : nullptr;
+    if (!to) return;
+    for (unsigned int i = 0; i < n; i++) {
+        if (colons && i) *to++ = ':';
+        to = writeHexByte(to, bytes[i]);
     }
+    out.addToSize(static_cast<unsigned int>(size));
 }
 
 void DataBuffer::toHexString(StringBuffer& out) const {

@@ -9,6 +9,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/CStrings.h"
+#include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 #include "text/CharsetNaming.h"
 
@@ -44,8 +45,7 @@ static char* encodeQ(const void* data, unsigned int n, bool escapeCommas, unsign
         } else if (*p == ' ') {
             ok = text.appendChar('_');
         } else {
-            static const char digits[] = "0123456789ABCDEF";
-            ok = text.appendChar3('=', digits[*p >> 4], digits[*p & 15]);
+            ok = text.appendChar('=') && text.appendHexDataNoWS(p, 1, false);
         }
         if (!ok) return nullptr;
     }
@@ -186,12 +186,6 @@ bool ContentCoding::qbEncodeData(const void* data, unsigned int n, const char* c
 
 // ---- Decoding ----
 
-static int hexDigit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 char* ContentCoding::Q_Decode(const char* text, unsigned int n, unsigned int* outLen) {
     if (outLen) *outLen = 0;
     if (!text) return nullptr;
@@ -202,8 +196,8 @@ char* ContentCoding::Q_Decode(const char* text, unsigned int n, unsigned int* ou
     char* to = decoded;
     for (const char* const end = text + n; text < end; text++) {
         const unsigned char c = static_cast<unsigned char>(*text);
-        const int high = c == '=' && end - text >= 3 ? hexDigit(text[1]) : -1;
-        const int low = high >= 0 ? hexDigit(text[2]) : -1;
+        const int high = c == '=' && end - text >= 3 ? hexDigitValue(text[1]) : -1;
+        const int low = high >= 0 ? hexDigitValue(text[2]) : -1;
         if (low >= 0) {
             *to++ = static_cast<char>(high << 4 | low);
             text += 2;

@@ -3,16 +3,10 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/streams/_zvOutput.h"
+#include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
-static constexpr char kDigits[] = "0123456789ABCDEF";
-
-static int hexDigit(unsigned char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    return -1;
-}
+static int hexDigit(unsigned char c) { return hexDigitValue(static_cast<char>(c)); }
 
 // The byte that two digits spell, or -1.
 static int hexByte(const unsigned char* p) {
@@ -40,8 +34,8 @@ class QpWriter {
     }
     void escape(unsigned char c) {
         m_block[m_used++] = '=';
-        m_block[m_used++] = kDigits[c >> 4];
-        m_block[m_used++] = kDigits[c & 15];
+        writeHexByte(m_block + m_used, c);
+        m_used += 2;
         m_column += 3;
     }
     void hardBreak() {

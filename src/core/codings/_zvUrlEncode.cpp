@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
 namespace {
@@ -22,7 +23,6 @@ struct KeptBytes {
 
 static void encode(const void* data, unsigned int n, const KeptBytes& kept, bool spaceAsPlus, StringBuffer& out) {
     if (!data) return;
-    static const char digits[] = "0123456789ABCDEF";
     const unsigned char* p = static_cast<const unsigned char*>(data);
     char block[600];
     unsigned int used = 0;
@@ -33,8 +33,8 @@ static void encode(const void* data, unsigned int n, const KeptBytes& kept, bool
             block[used++] = '+';
         } else {
             block[used++] = '%';
-            block[used++] = digits[*p >> 4];
-            block[used++] = digits[*p & 15];
+            writeHexByte(block + used, *p);
+            used += 2;
         }
         if (used > sizeof block - 3) {
             out.appendN(block, used);

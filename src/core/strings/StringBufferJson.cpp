@@ -84,8 +84,9 @@ bool percentEncode(StringBuffer& text, const char* safe, Space space = kSpaceAsB
         } else if (c == '%' && percent == kKeepPercentEscapes && hexDigitValue(p[1]) >= 0 && hexDigitValue(p[2]) >= 0) {
             out.appendChar('%');
         } else {
-            const char* digits = "0123456789ABCDEF";
-            out.appendChar3('%', digits[c >> 4], digits[c & 15]);
+            char digits[2];
+            writeHexByte(digits, c);
+            out.appendChar3('%', digits[0], digits[1]);
         }
     }
     text.takeSb(out);

@@ -172,8 +172,7 @@ bool StringBuffer::appendHexData(const unsigned char* p, unsigned int n) {
         char line[kBytesPerLine * 5 / 2 + 1];
         char* to = line;
         for (unsigned int k = 0; k < count; ++k) {
-            zv_02X(p[start + k], to);
-            to += 2;
+            to = writeHexByte(to, p[start + k]);
             if (k == kBytesPerLine - 1) {
                 *to++ = '\n';
             } else if (k % 2) {
@@ -188,22 +187,21 @@ bool StringBuffer::appendHexData(const unsigned char* p, unsigned int n) {
 
 bool StringBuffer::appendHexDataNoWS(const unsigned char* p, unsigned int n, bool spaced) {
     if (!p || n == 0) return true;
-    uint64_t size = uint64_t{n} * (spaced ? 3 : 2);
-    if (size > UINT32_MAX || !expectNumBytes(static_cast<unsigned int>(size))) return false;
+    const uint64_t size = uint64_t{n} * (spaced ? 3 : 2);
+    char* to = size <= UINT32_MAX ? getAppendPtr(static_cast<unsigned int>(size)) : nullptr;
+    if (!to) return false;
     for (unsigned int i = 0; i < n; ++i) {
-        char digits[3];
-        zv_02X(p[i], digits);
-        if (spaced) appendChar(' ');
-        appendChar2(digits[0], digits[1]);
+        if (spaced) *to++ = ' ';
+        to = writeHexByte(to, p[i]);
     }
+    addToSize(static_cast<unsigned int>(size));
     return true;
 }
 
 void StringBuffer::appendSmallDataAsSpacedHexString(const unsigned char* p, unsigned int n) {
     for (unsigned int i = 0; p && i < n; ++i) {
-        char digits[3];
-        zv_02X(p[i], digits);
-        appendChar3(digits[0], digits[1], ' ');
+        appendHexDataNoWS(p + i, 1, false);
+        appendChar(' ');
     }
 }
 

@@ -1,4 +1,5 @@
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
 namespace {
@@ -316,8 +317,7 @@ bool StringBuffer::changeDelimiter(char from, char to, bool quotes, bool escapes
 unsigned int StringBuffer::captureDecimal(const char* src) { return captureRun(*this, src, isDigit); }
 
 unsigned int StringBuffer::captureHex(const char* src) {
-    return captureRun(*this, src,
-                      [](char c) { return isDigit(c) || (c >= 'A' && c <= 'F') || (c >= 'a' && c <= 'f'); });
+    return captureRun(*this, src, [](char c) { return hexDigitValue(c) >= 0; });
 }
 
 unsigned int StringBuffer::captureWS(const char* src) { return captureRun(*this, src, isSpace); }

@@ -255,23 +255,26 @@ void StringBuffer::unescape() {
 }
 
 unsigned int StringBuffer::toCRLF() {
+    const char* const end = m_text + m_length;
+    auto next = [end](const char* p, char c) { return static_cast<const char*>(memchr(p, c, end - p)); };
     unsigned int lone = 0;
-    auto isLone = [this](unsigned int i) {
-        if (m_text[i] == '\r') return m_text[i + 1] != '\n';
-        return m_text[i] == '\n' && (i == 0 || m_text[i - 1] != '\r');
-    };
-    for (unsigned int i = 0; i < m_length; ++i) lone += isLone(i);
+    for (const char* p = m_text; (p = next(p, '\n')); ++p) lone += p == m_text || p[-1] != '\r';
+    for (const char* p = m_text; (p = next(p, '\r')); ++p) lone += p[1] != '\n';
     if (lone == 0) return 0;
 
     StringBuffer out;
     if (!prepareRewrite(out, uint64_t{m_length} + lone)) return 0;
-    for (unsigned int i = 0; i < m_length; ++i) {
-        if (isLone(i)) {
-            out.appendChar2('\r', '\n');
-        } else {
-            out.appendChar(m_text[i]);
+    char* to = out.m_text;
+    for (const char* p = m_text; p != end; ++p) {
+        if (!isLineEnd(*p)) {
+            *to++ = *p;
+            continue;
         }
+        if (*p == '\r' && p[1] == '\n') ++p;
+        *to++ = '\r';
+        *to++ = '\n';
     }
+    out.addToSize(m_length + lone);
     takeSb(out);
     return lone;
 }
