@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -197,7 +198,9 @@ struct Form {
 
 // Works on two entries, and answers whether all that it got was whole.
 bool useEntries(const std::string& root, int rounds, int seed) {
-    const HoursFromNow now(0), before(-1), after(1);
+    HoursFromNow now(0);
+    const double today = now.toOleDate(true);
+    const HoursFromNow before(-1), after(1);
     const ZelvaneSysTime* const expiries[] = {&kNever, &before, &after};
     ClsCache cache;
     cache.AddRoot(X(root.c_str()));
@@ -212,24 +215,22 @@ bool useEntries(const std::string& root, int rounds, int seed) {
         }
         if (i % 5 == 1) cache.updateExpiration(key, expiry, log);
         DataBuffer bytes;
-        if (!cache.fetchFromCache(key, bytes, log)) {
-            if (cache.isCachedUtf8(key.getUtf8())) return false;
-            continue;
-        }
+        if (!cache.fetchFromCache(key, bytes, log)) return false;
         const Form form(bytes.firstByte() - 'a');
         X etag;
         ZelvaneSysTime read;
         cache.get_LastEtagFetched(etag);
         cache.get_LastExpirationFetched(read);
-        const long long distance = read.m_year ? std::llabs(read.toUnixTime_gmt64() - now.toUnixTime_gmt64()) : 3600;
+        const double hours = read.m_year ? std::fabs(read.toOleDate(true) - today) * 24 : 1;
         if (!bytes.equals2(form.content.data(), form.content.size()) || form.etag != etag.getUtf8() ||
-            std::llabs(distance - 3600) > 600)
+            std::fabs(hours - 1) > 0.2)
             return false;
     }
     return true;
 }
 
 TEST_F(Cache, EntriesStayWholeWhoeverDies) {
+    for (const char* key : {"one", "two"}) ASSERT_TRUE(cache.SaveTextNoExpire(X(key), X("a"), X("a")));
     // Forks while this process has one thread.
     const pid_t killer = fork();
     if (killer == 0) {
