@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/containers/ExtIntArray.h"
+#include "core/strings/AsciiText.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
@@ -45,7 +46,7 @@ bool AttributeSet::addAttribute2(const char* name, unsigned int nameLen, const c
 
 bool AttributeSet::addAttributeSb(StringBuffer& name, const char* value, unsigned int valueLen) {
     if (name.getSize() == 0 || name.charAt(0) == 0) return true;
-    if (m_lowercaseNames) name.toLowerCase();
+    if (m_lowercaseNames) asciiToLower(name.pCharAt(0), name.getSize());
     return add({name.getString(), name.getSize()}, {value, value ? valueLen : 0});
 }
 
@@ -115,9 +116,7 @@ bool AttributeSet::replaceAttrSmallerValue(int i, const StringBuffer& value) {
 void AttributeSet::toLowercaseNames() {
     for (int i = 0; i < numAttributes(); ++i) {
         Part lowered = name(i);
-        char* text = m_text->pCharAt(static_cast<unsigned int>(lowered.text - m_text->getString()));
-        for (unsigned int k = 0; k < lowered.length; ++k)
-            text[k] = text[k] >= 'A' && text[k] <= 'Z' ? text[k] + 0x20 : text[k];
+        asciiToLower(m_text->pCharAt(static_cast<unsigned int>(lowered.text - m_text->getString())), lowered.length);
     }
 }
 

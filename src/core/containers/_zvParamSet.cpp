@@ -4,6 +4,7 @@
 
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/strings/AsciiText.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringPair.h"
 
@@ -78,7 +79,7 @@ bool _zvParamSet::loadUrlQueryParamString(const StringBuffer& query, bool lowerc
         if (equalSign) name.chopAt(static_cast<unsigned int>(equalSign - piece->getString()));
         _zvUrlEncode::urlDecodeSb(name);
         _zvUrlEncode::urlDecodeSb(value);
-        if (lowercaseNames) name.toLowerCase();
+        if (lowercaseNames) asciiToLower(name.pCharAt(0), name.getSize());
         if (!addParam(name.getString(), value.getString(), true)) return false;
     }
     return true;

@@ -33,3 +33,9 @@ size_t units32Length(const void* text) {
     while (unitAt<uint32_t>(text, i)) i++;
     return i;
 }
+
+void asciiToLower(char* text, size_t n) {
+    for (char* const end = text + n; text < end; text++) {
+        if (*text >= 'A' && *text <= 'Z') *text = static_cast<char>(*text + 0x20);
+    }
+}

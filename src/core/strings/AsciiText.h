@@ -127,6 +127,9 @@ inline bool units32ToAscii(const void* units, size_t n, char* out) {
     return asciitext::copyPlain<uint32_t, char>(units, n, out);
 }
 
+// Changes ASCII letters only, as UTF-8 text wants it.
+void asciiToLower(char* text, size_t n);
+
 // The units before the zero unit.
 size_t units16Length(const void* text);
 size_t units32Length(const void* text);

@@ -10,11 +10,3 @@ bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned in
     return converter.EncConvert(fromCodePage, toCodePage, static_cast<const unsigned char*>(text), n, out,
                                 log ? *log : discard);
 }
-
-bool convertToModifiedUtf8(int fromCodePage, const void* text, unsigned int n, DataBuffer& out) {
-    EncodingConvert converter;
-    converter.m_copyPdf = false;
-    converter.m_allow4ByteUtf8 = false;
-    LogNull discard;
-    return converter.EncConvert(fromCodePage, 65001, static_cast<const unsigned char*>(text), n, out, discard);
-}

@@ -8,5 +8,3 @@ class LogBase;
 // one that begins as a PDF file does.
 bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out,
                  LogBase* log = nullptr);
-// As above, with characters outside the Basic Multilingual Plane as two surrogate halves of three bytes each.
-bool convertToModifiedUtf8(int fromCodePage, const void* text, unsigned int n, DataBuffer& out);

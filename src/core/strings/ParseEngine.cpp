@@ -160,6 +160,9 @@ void ParseEngine::captureToNextUnquotedChar(char c, StringBuffer& out) {
 }
 
 void ParseEngine::captureToEndOfHtmlTag(char c, StringBuffer& out) {
+    // Each of them means to read the text to its end.
+    constexpr int kMostUnclosedTags = 100;
+    if (m_unclosedTags == kMostUnclosedTags) return captureToNextChar(c, out);
     char quote = 0;
     const char* closed = nullptr;  // the byte after the last closing quote; a quote there opens nothing
     bool doubleByte = false;       // in such a run, a byte that looks like a quote is half a character
@@ -176,6 +179,7 @@ void ParseEngine::captureToEndOfHtmlTag(char c, StringBuffer& out) {
             quote = *p;
         }
     }
+    m_unclosedTags++;
     captureToNextChar(c, out);
 }
 

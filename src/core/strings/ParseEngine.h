@@ -83,4 +83,5 @@ class ParseEngine {
 
     StringBuffer m_text;
     unsigned int m_cursor = 0;
+    int m_unclosedTags = 0;  // tags whose quotes didn't end
 };

@@ -74,7 +74,10 @@ bool replaceText(StringBuffer& form, const char* s, unsigned int n) {
     return true;
 }
 
+// Short ones are copied, so that their storage fits.
 bool takeBytes(StringBuffer& form, DataBuffer& bytes) {
+    constexpr unsigned int kWorthTaking = 65536;
+    if (bytes.getSize() >= kWorthTaking && !bytes.isBorrowed()) return form.takeFromDb(bytes);
     bool ok = replaceText(form, reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize());
     bytes.clear();
     return ok;
@@ -468,16 +471,16 @@ bool XString::takeFromUtf8Db(DataBuffer& bytes) {
         bytes.clear();
         return ok;
     }
-    weakClear();
     bool ok = takeBytes(m_utf8, bytes);
+    m_ansi.weakClear();
     dropWide();
     changedUtf8();
     return ok;
 }
 
 bool XString::takeFromAnsiDb(DataBuffer& bytes) {
-    weakClear();
     bool ok = takeBytes(m_ansi, bytes);
+    m_utf8.weakClear();
     dropWide();
     changedAnsi();
     return ok;
@@ -596,22 +599,10 @@ const unsigned char* XString::getUtf32_xe() const {
 const wchar_t* XString::getWideStr() const { return reinterpret_cast<const wchar_t*>(getUtf32_xe()); }
 
 const char* XString::getModifiedUtf8() {
-    if (m_utf8Valid || !m_wideValid) {
-        makeUtf8();
-        bool rewritten = false;
-        DataBuffer converted;
-        convertToModifiedUtf8(kUtf8, m_utf8.getString(), m_utf8.getSize(), converted);
-        rewritten = converted.getSize() != m_utf8.getSize();
-        if (rewritten)
-            replaceText(m_utf8, reinterpret_cast<const char*>(converted.getDataSafe4()), converted.getSize());
-        if (rewritten) changedUtf8();
-    } else {
-        DataBuffer converted;
-        converted.m_secure = m_secure;
-        convertToModifiedUtf8(m_wideIsUtf16 ? kUtf16 : kUtf32, m_wide.getData2(), wideTextSize(), converted);
-        replaceText(m_utf8, reinterpret_cast<const char*>(converted.getDataSafe4()), converted.getSize());
-        m_utf8Valid = true;
-    }
+    makeUtf8();
+    bool rewritten = false;
+    _zvUtf::ensureModifiedUtf8(m_utf8, rewritten);
+    if (rewritten) changedUtf8();
     return m_utf8.getString();
 }
 
@@ -690,7 +681,8 @@ unsigned int XString::getSizeAny() const {
 unsigned int XString::countUtf8() const {
     const unsigned int size = m_utf8.getSize();
     const char* added = m_utf8.getString() + m_countedBytes;
-    if (m_countedBytes == 0 || (*added & 0xC0) == 0x80) {
+    // A mark must not open what is converted: it would be lost.
+    if (m_countedBytes == 0 || (*added & 0xC0) == 0x80 || utf8Mark(added, size - m_countedBytes)) {
         m_countedUnits = m_countedBytes = 0;
         added = m_utf8.getString();
     }

@@ -223,20 +223,16 @@ int XString::indexOfUtf8(const char* s) const {
 
 const char* XString::findLastCharUtf8(char c) const { return getUtf8Sb().findLastChar(c); }
 
+// `out` may be this string, and may hold the markers: it changes last.
 bool XString::getDelimited(const char* after1, const char* after2, const char* before, XString& out) const {
-    if (&out == this) {
-        XString source;
-        return source.copyFromX(*this) && source.getDelimited(after1, after2, before, out);
-    }
-    out.weakClear();
     const char* p = getUtf8();
     for (const char* marker : {after1, after2}) {
-        if (!marker || !*marker) continue;
+        if (!p || !marker || !*marker) continue;
         p = strstr(p, marker);
-        if (!p) return false;
-        p += strlen(marker);
+        if (p) p += strlen(marker);
     }
-    if (!before || !*before) return out.appendUtf8(p);
-    const char* end = strstr(p, before);
-    return end && out.appendUtf8N(p, static_cast<unsigned int>(end - p));
+    const char* end = !p ? nullptr : before && *before ? strstr(p, before) : p + strlen(p);
+    if (end) return out.setUtf8(p, static_cast<unsigned int>(end - p));
+    out.weakClear();
+    return false;
 }

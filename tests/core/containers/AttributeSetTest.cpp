@@ -63,12 +63,12 @@ TEST(AttributeSet, LowercaseNamesAndSmallerValues) {
     AttributeSet set;
     set.setLowercaseNames(true);
     add(set, "ID", "Long");
-    add(set, "b", "2");
+    add(set, "\xC3\x89", "2");
     EXPECT_FALSE(set.hasAttribute("ID"));
     EXPECT_TRUE(set.replaceAttrSmallerValue(0, "longer"));
-    EXPECT_EQ(xml(set), R"( id="Long" b="2")");
+    EXPECT_EQ(xml(set), " id=\"Long\" \xC3\x89=\"2\"");
     EXPECT_TRUE(set.replaceAttrSmallerValue(0, "s"));
-    EXPECT_EQ(xml(set), R"( id="s" b="2")");
+    EXPECT_EQ(xml(set), " id=\"s\" \xC3\x89=\"2\"");
     EXPECT_FALSE(set.replaceAttrSmallerValue(2, ""));
     StringBuffer out("old");
     EXPECT_FALSE(set.getAttributeValue("none", out));

@@ -32,8 +32,8 @@ TEST(ParamSet, QueryString) {
     EXPECT_TRUE(set.loadUrlQueryParamString("a=1&b=%41%42&c&=x&&a=2=3", false, noLog));
     EXPECT_EQ(shown(set), "a=1 b=AB c= a=2=3 ");
     set.clearAllParams();
-    set.loadUrlQueryParamString("NAME%41=X", true, noLog);
-    EXPECT_EQ(shown(set), "namea=X ");
+    set.loadUrlQueryParamString("NAM%C3%89%41=X", true, noLog);
+    EXPECT_EQ(shown(set), "nam\xC3\x89\x61=X ");
 }
 
 TEST(ParamSet, DuplicatesRemovalAndOrder) {

@@ -47,6 +47,20 @@ TEST(ParseEngine, CapturesUpToTheByteThatCounts) {
     }
 }
 
+TEST(ParseEngine, TagsWithOpenQuotesStayFast) {
+    const int count = 200000;
+    std::string text;
+    for (int i = 0; i < count; i++) text += "<a \"\x1B$B>";
+    ParseEngine pe(text.c_str());
+    int tags = 0;
+    for (StringBuffer tag; !pe.atEnd(); tags++) {
+        tag.weakClear();
+        pe.captureToEndOfHtmlTag('>', tag);
+        pe.consumeOneChar();
+    }
+    EXPECT_EQ(count, tags);
+}
+
 TEST(ParseEngine, SkipsAndSeeks) {
     ParseEngine pe("a(b)c)d");
     EXPECT_TRUE(pe.skipUntilCloseParen());
