@@ -134,7 +134,7 @@ void StringBuffer::replaceCharUtf8(char from, char to) {
     }
     XString text;
     text.setSecureX(m_secure);
-    text.setFromSbUtf8(*this);
+    if (!text.setFromSbUtf8(*this)) return;
     text.replaceChar(from, to);
     setString(text.getUtf8Sb());
 }

@@ -174,6 +174,7 @@ bool StringBuffer::jsonDecode(const char* p, unsigned int n, StringBuffer& out) 
 
 bool StringBuffer::appendJsonMember(bool comma, const char* name, const char* value) {
     StringBuffer escaped(value);
+    escaped.m_secure = m_secure;
     escaped.jsonEscape();
     if (comma) appendChar(',');
     append3("\"", name, "\":\"");

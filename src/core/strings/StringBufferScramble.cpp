@@ -70,6 +70,7 @@ void StringBuffer::unobfus() { decodeObfuscated(*this); }
 
 bool StringBuffer::appendObfus(const char* s) {
     StringBuffer plain(s);
+    plain.m_secure = m_secure;
     decodeObfuscated(plain);
     return append(plain);
 }

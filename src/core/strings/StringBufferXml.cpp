@@ -341,12 +341,14 @@ bool StringBuffer::simpleXml(const char* tag, const char* content, int n, const 
         if (!names[i]) continue;
         // Values may come escaped already.
         StringBuffer value(values[i]);
+        value.m_secure = m_secure;
         value.encodeXMLSpecial();
         value.replaceAllOccurances("\"", "&quot;");
         if (!append3(" ", names[i], "=\"") || !append2(value.m_text, "\"")) return false;
     }
     if (!content || !*content) return append(" />");
     StringBuffer escaped(content);
+    escaped.m_secure = m_secure;
     escaped.encodeXMLSpecial();
     return appendChar('>') && append(escaped) && append3("</", tag, ">");
 }
