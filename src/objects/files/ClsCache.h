@@ -11,8 +11,9 @@ class ZelvaneSysTime;
 // expires. The first directory comes from AddRoot; without one nothing can be saved or found.
 //
 // Any number of objects, threads and processes may share the directories. An entry is replaced at once or not at all,
-// also when a process dies over it, so a reader gets the old one or the new one whole. What such a process leaves behind
-// goes with DeleteAll and DeleteOlder. No key leads out of the directories: a file is named after the key's digest.
+// also when a process dies over it, so a reader gets the old one or the new one whole. What such a process leaves
+// behind goes with DeleteAll and DeleteOlder. No key leads out of the directories: a file is named after the key's
+// digest.
 //
 // A time whose year is 0 means "never expires", as does ...NoExpire.
 class ClsCache : public ClsBase {
