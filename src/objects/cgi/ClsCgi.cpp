@@ -47,7 +47,8 @@ bool ClsCgi::hasContentType(const char* type) {
 }
 
 unsigned int ClsCgi::chunkSize() const {
-    return m_readChunkSize > 0 ? static_cast<unsigned int>(m_readChunkSize) : 1024;
+    const int size = m_readChunkSize;
+    return size > 0 ? static_cast<unsigned int>(size) : 1024;
 }
 
 bool ClsCgi::consumeWithoutBody(const StringBuffer& method, LogBase& log) {
@@ -104,7 +105,10 @@ bool ClsCgi::consumePost(LogBase& log) {
             return false;
         }
         CritSecExitor lock(this);
-        if (!m_rawPostData.append(chunk)) return false;
+        if (!m_rawPostData.append(chunk)) {
+            log.LogError("Failed to allocate memory");
+            return false;
+        }
         if (m_asyncInProgress) m_asyncBytesRead += chunk.getSize();
     }
     // Only this thread changes the data, so that the others may look at them meanwhile.

@@ -90,7 +90,8 @@ class ClsCgi : public ClsBase {
     bool doConsumeUpload(LogBase& log);
     bool consumeMultipart(LogBase& log);
     bool consumePart(RequestBodyReader& body, const StringBuffer& delimiter, bool& isFinal, LogBase& log);
-    bool streamPart(RequestBodyReader& body, const StringBuffer& delimiter, const FormPart& part, LogBase& log);
+    bool streamPart(RequestBodyReader& body, const StringBuffer& delimiter, const FormPart& part, bool& isFinal,
+                    LogBase& log);
     bool doConsumeAspUpload(const DataBuffer& body, LogBase& log);
     bool consumeAspPart(const DataBuffer& header, DataBuffer& content, LogBase& log);
 
@@ -111,10 +112,10 @@ class ClsCgi : public ClsBase {
     DataBuffer m_rawPostData;
     XString m_uploadDir;
 
-    int m_readChunkSize = 2048;
-    int m_idleTimeoutMs = 0;
-    unsigned int m_sizeLimitKB = 0;
-    bool m_streamToUploadDir = false;
+    std::atomic<int> m_readChunkSize{2048};
+    std::atomic<int> m_idleTimeoutMs{0};
+    std::atomic<unsigned int> m_sizeLimitKB{0};
+    std::atomic<bool> m_streamToUploadDir{false};
 
     std::atomic<unsigned int> m_asyncPostSize{0};
     std::atomic<unsigned int> m_asyncBytesRead{0};

@@ -102,10 +102,11 @@ static void decodeContent(const StringBuffer& encoding, DataBuffer& content) {
     }
 }
 
-static void toText(const StringBuffer& contentType, const DataBuffer& content, StringBuffer& out, LogBase& log) {
+static void toText(const StringBuffer& contentType, DataBuffer& content, StringBuffer& out, LogBase& log) {
     StringBuffer charset;
-    out.append(content);
     if (!FormPart::getParameter(contentType, "charset", charset)) {
+        content.replaceChar(0, ' ');
+        out.append(content);
         if (!out.isValidUtf8()) out.cvAnsiToUtf8(log);
         return;
     }
@@ -117,6 +118,10 @@ static void toText(const StringBuffer& contentType, const DataBuffer& content, S
 bool ClsCgi::consumeAspPart(const DataBuffer& header, DataBuffer& content, LogBase& log) {
     FormPart part;
     part.parse(header, log);
+    StringBuffer name;  // some senders give the field's name here
+    FormPart::getParameter(part.m_contentType, "name", name);
+    name.trim2();
+    if (name.getSize() > 0) part.m_fieldName.takeSb(name);
     part.m_fileName.trim2();
     part.m_fieldName.trim2();
     {

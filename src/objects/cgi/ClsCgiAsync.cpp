@@ -67,6 +67,7 @@ void ClsCgi::runInBackground(const char* name, bool (ClsCgi::*consume)(LogBase&)
         const bool ok = (this->*consume)(log);
         logSuccessFailure2(ok, log);
         log.LeaveContext();
+        CritSecExitor lock(this);  // a call of the application's has the log until it ends
         m_log.takeLogger(log);
         m_asyncSuccess = ok;
     }

@@ -64,6 +64,7 @@ static bool readLineEnd(RequestBodyReader& body, const char* message, LogBase& l
 }
 
 bool ClsCgi::doConsumeUpload(LogBase& log) {
+    LogContextExitor context(log, "doConsumeUpload");
     const bool ok = consumeMultipart(log);
     m_asyncSuccess = ok;
     return ok;
@@ -115,6 +116,11 @@ bool ClsCgi::consumeMultipart(LogBase& log) {
     return true;
 }
 
+static bool readContent(RequestBodyReader& body, const StringBuffer& delimiter, _zvOutput& out, bool& isFinal,
+                        LogBase& log) {
+    return body.readUntilBoundary(delimiter, out, kNoLimit, log) && body.peekFinal(isFinal);
+}
+
 bool ClsCgi::consumePart(RequestBodyReader& body, const StringBuffer& delimiter, bool& isFinal, LogBase& log) {
     DataBuffer header;
     OutputDataBuffer headerOut(&header);
@@ -130,11 +136,11 @@ bool ClsCgi::consumePart(RequestBodyReader& body, const StringBuffer& delimiter,
     FormPart part;
     part.parse(header, log);
     const bool isFile = part.m_fileName.getSize() > 0;
-    if (isFile && m_streamToUploadDir) return streamPart(body, delimiter, part, log) && body.peekFinal(isFinal);
+    if (isFile && m_streamToUploadDir) return streamPart(body, delimiter, part, isFinal, log);
 
     DataBuffer data;
     OutputDataBuffer dataOut(&data);
-    if (!body.readUntilBoundary(delimiter, dataOut, kNoLimit, log) || !body.peekFinal(isFinal)) {
+    if (!readContent(body, delimiter, dataOut, isFinal, log)) {
         log.LogError(isFile ? "Failed to read file data." : "Failed to read query parameter data.");
         return false;
     }
@@ -151,7 +157,8 @@ static OutputFile* createUpload(const XString& path, LogBase& log) {
     return isFolder ? nullptr : OutputFile::createFileUtf8(path.getUtf8(), log);
 }
 
-bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, const FormPart& part, LogBase& log) {
+bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, const FormPart& part, bool& isFinal,
+                        LogBase& log) {
     XString folder, path;
     get_UploadDir(folder);
     const bool isValid = getUploadPath(part.m_fileName, path);
@@ -159,20 +166,18 @@ bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, 
         log.LogDataX("uploadDir", folder);
         log.LogDataX("streamingToPath", path);
     }
-    if (folder.equalsIgnoreCaseUsAscii("<null>")) {
-        OutputNull nowhere;
-        DataBuffer nothing;
-        return body.readUntilBoundary(delimiter, nowhere, kNoLimit, log) && addUpload(part, &path, nothing);
-    }
-    std::unique_ptr<OutputFile> file(isValid ? createUpload(path, log) : nullptr);
-    if (!file) {
+    const bool isDropped = folder.equalsIgnoreCaseUsAscii("<null>");
+    std::unique_ptr<OutputFile> file(isValid && !isDropped ? createUpload(path, log) : nullptr);
+    if (!file && !isDropped) {
         log.LogDataX("outputFilePath", path);
         log.LogError("Failed to create output file.");
         return false;
     }
     if (log.m_verboseLogging) log.LogDataSb("streamingToBoundary", delimiter);
+    OutputNull nowhere;
+    _zvOutput& out = file ? static_cast<_zvOutput&>(*file) : nowhere;
     DataBuffer nothing;
-    if (body.readUntilBoundary(delimiter, *file, kNoLimit, log) && file->closeHandle(&log))
+    if (readContent(body, delimiter, out, isFinal, log) && (!file || file->closeHandle(&log)))
         return addUpload(part, &path, nothing);
     log.LogError("Failed to stream to output file.");
     return false;

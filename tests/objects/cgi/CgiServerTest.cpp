@@ -38,17 +38,17 @@ TEST(CgiServer, FilesAndFieldsOfABrowser) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 #define LIMIT_MEMORY ""  // the sanitizers reserve terabytes
 #else
-#define LIMIT_MEMORY "ulimit -v 100000; "
+#define LIMIT_MEMORY "ulimit -v 60000; "
 #endif
 
-TEST(SlowCgiServer, AGibibyteInConstantMemory) {
+TEST(CgiServer, FilesLargerThanTheMemory) {
     TempDir dir;
     const CgiServer server(UPLOAD_PROGRAM, LIMIT_MEMORY "UPLOAD_DIR=" + dir.dir());
     ASSERT_TRUE(server.isRunning());
     // Lines that look like boundaries as well as zeros.
-    runCommand("yes -- '--------------------------' | head -c 100000000 > " + dir.path("in") + " && truncate -s 1G " +
+    runCommand("yes -- '--------------------------' | head -c 10000000 > " + dir.path("in") + " && truncate -s 80M " +
                dir.path("in"));
-    EXPECT_EQ(curl(server, "-F 'f=@" + dir.path("in") + ";filename=out'"), "out, 1073741824 bytes\n");
+    EXPECT_EQ(curl(server, "-F 'f=@" + dir.path("in") + ";filename=out'"), "out, 83886080 bytes\n");
     EXPECT_EQ(runCommand("cmp " + dir.path("in") + " " + dir.path("out")), 0);
 }
 

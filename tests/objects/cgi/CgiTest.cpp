@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <memory>
 #include <random>
 #include <string>
@@ -11,8 +12,9 @@
 
 #include "objects/cgi/ClsCgi.h"
 #include "support/AnsiCodePage.h"
-#include "support/Command.h"
 #include "support/TempDir.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -37,12 +39,14 @@ class Request {
         if (pipe(ends) != 0) return;
         dup2(ends[0], STDIN_FILENO);
         close(ends[0]);
-        m_writer = std::thread([end = ends[1], body, piece] {
+        const auto send = [end = ends[1], body, piece] {
             for (size_t i = 0; i < body.size(); i += piece) {
                 if (write(end, body.data() + i, std::min(piece, body.size() - i)) < 0) break;
             }
             close(end);
-        });
+        };
+        // A pipe takes a short body at once.
+        body.size() <= std::min<size_t>(piece, 4096) ? send() : void(m_writer = std::thread(send));
     }
     explicit Request(const std::string& query) : Request("GET", "", "", 0) { set("QUERY_STRING", query); }
     Request(const std::string& type, const std::string& body, size_t piece = 1000)
@@ -50,7 +54,7 @@ class Request {
     ~Request() {
         dup2(m_stdin, STDIN_FILENO);  // a writer that isn't done sees the end of its pipe
         close(m_stdin);
-        m_writer.join();
+        if (m_writer.joinable()) m_writer.join();
         for (const char* name : {"REQUEST_METHOD", "CONTENT_TYPE", "CONTENT_LENGTH", "QUERY_STRING"}) unsetenv(name);
     }
 
@@ -156,11 +160,16 @@ TEST(Cgi, RequestsThatCantBeRead) {
         {"POST", "multipart/form-data; boundary=b", "--b\r\nx: y\r\n\r\ndata", 17,
          "Failed to read query parameter data."},
         {"POST", "multipart/form-data; boundary=b", "--b\r\nx: y\r\n\r\n\r\n--bx--", 21, "Failed to read final CRLF."},
+        {"POST", "multipart/form-data; boundary=b",
+         "--b\r\nContent-Disposition: form-data; name=f; filename=a\r\n\r\ndata\r\n--b", 68,
+         "Failed to stream to output file."},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.message);
         Request request(c.method, c.type, c.body, c.length);
         Cgi cgi;
+        cgi->put_StreamToUploadDir(true);
+        cgi->put_UploadDir(X("<null>"));
         EXPECT_FALSE(cgi->ReadRequest());
         EXPECT_NE(cgi.log().find(c.message), std::string::npos) << cgi.log();
     }
@@ -238,7 +247,7 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
         for (int road = 0; road < 3; ++road) {
             SCOPED_TRACE(c.name.substr(0, 50) + std::to_string(road));
             TempDir dir;
-            runCommand("mkdir -p " + dir.path("up/folder"));
+            fs::create_directories(dir.path("up/folder"));
             const std::string body = file("f", c.name, "content") + kEnd;
             Request request(kForm, body);
             Cgi cgi;
@@ -251,17 +260,18 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
                 ok = cgi->ReadRequest() && (road == 1 || cgi->SaveNthToUploadDir(0));
             }
             EXPECT_EQ(ok, c.stored != nullptr);
-            std::string found;
-            runCommand("cd " + dir.dir() + " && rm -f body && find . -type f", &found);
-            EXPECT_EQ(found, c.stored ? "./up/" + std::string(c.stored) + "\n" : "");
-            runCommand("test -d " + dir.path("up/folder") + " && echo there", &found);
-            EXPECT_EQ(found, "there\n");
+            fs::remove(dir.path("body"));
+            std::string files;
+            for (const auto& entry : fs::recursive_directory_iterator(dir.dir())) {
+                if (!entry.is_directory()) files += entry.path().string();
+            }
+            EXPECT_EQ(files, c.stored ? dir.path("up/") + c.stored : "");
+            EXPECT_TRUE(fs::is_directory(dir.path("up/folder")));
         }
     }
 }
 
 TEST(Cgi, LimitsAndDiscardedFiles) {
-    const std::string head = file("f", "a", "");
     const std::string body = "--b\r\nContent-Disposition: form-data; name=f; filename=a\r\n\r\n";
     for (size_t size : {2047, 2048}) {
         const std::string whole = body + std::string(size - body.size() - 9, 'x') + "\r\n" + kEnd;
@@ -321,8 +331,8 @@ TEST(Cgi, ReadsInTheBackground) {
         Request request(isForm ? kForm : "application/x-www-form-urlencoded", isForm ? form : pairs);
         Cgi cgi;
         ASSERT_TRUE(cgi->AsyncReadRequest());
-        int seen = 0;
-        while (cgi->get_AsyncInProgress()) seen = std::max(seen, cgi->get_NumParams() + cgi->get_NumUploadFiles());
+        XString name;
+        while (cgi->get_AsyncInProgress()) cgi->GetParamName(cgi->get_NumParams() - 1, name);
         EXPECT_TRUE(cgi->get_AsyncSuccess());
         EXPECT_EQ(cgi->get_NumUploadFiles(), isForm);
         EXPECT_EQ(cgi->get_NumParams(), isForm ? 0 : 75001);
@@ -361,7 +371,6 @@ TEST(Cgi, SurvivesDamagedForms) {
     const std::string pieces[] = {"\r\n",      "--b",     "--", "\r\n\r\n", "\"", ";", "=", std::string(1, '\0'),
                                   "filename=", "boundary"};
     std::mt19937 random(1);
-    TempDir dir;
     for (int i = 0; i < rounds; ++i) {
         std::string body = good;
         for (unsigned int k = random() % 4 + 1; k > 0; --k) {
@@ -370,11 +379,13 @@ TEST(Cgi, SurvivesDamagedForms) {
             random() % 2 ? body.replace(at, random() % 9, piece) : body.insert(at, piece);
         }
         const size_t length = random() % 3 ? body.size() : random() % body.size() + 1;
-        Request request("POST", kForm, body, length, random() % 50 + 1);
+        Request request("POST", kForm, body, length);
         Cgi cgi;
         cgi->put_ReadChunkSize(static_cast<int>(random() % 40));
         cgi->ReadRequest();
-        cgi->TestConsumeAspUpload(X(dir.write("body", body)));
+        DataBuffer whole;
+        whole.append(body.data(), static_cast<unsigned int>(body.size()));
+        cgi->ConsumeAsp(whole);
     }
 }
 
