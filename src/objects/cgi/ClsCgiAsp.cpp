@@ -77,7 +77,7 @@ std::vector<Range> partsOf(Range body, const StringBuffer& boundary) {
 
 bool ClsCgi::doConsumeAspUpload(const DataBuffer& body, LogBase& log) {
     LogContextExitor context(log, "doConsumeAspUpload");
-    const auto* data = reinterpret_cast<const char*>(body.getData2());
+    const char* data = body.getSize() > 0 ? reinterpret_cast<const char*>(body.getData2()) : "";
     const Range whole{data, data + body.getSize()};
     const std::vector<Range> parts = partsOf(whole, boundaryOf(whole, log));
     log.LogDataLong("numParts", static_cast<int>(parts.size()));

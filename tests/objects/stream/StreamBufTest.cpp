@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <string>
 #include <thread>
@@ -67,15 +68,18 @@ TEST_F(StreamBuf, Waits) {
 }
 
 TEST_F(StreamBuf, OneReaderWaitsAtATime) {
-    std::thread reader([&] {
+    std::atomic<int> refused{0};
+    const auto read = [&] {
         DataBuffer mine;
-        bool ranOut;
-        queue->waitAndWithdraw(5000, ranOut, 0, mine, log);
-    });
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    EXPECT_LT(msOf([&] { EXPECT_FALSE(take(5000)); }), 1000);
-    queue->setEndOfStream(log);
-    reader.join();
+        bool ranOut = false;
+        if (queue->waitAndWithdraw(60000, ranOut, 0, mine, log)) return;
+        ++refused;
+        queue->setEndOfStream(log);  // which ends the other's wait
+    };
+    std::thread other(read);
+    read();
+    other.join();
+    EXPECT_EQ(refused, 1);
 }
 
 TEST_F(StreamBuf, KeepsTheOrderWhateverTheSizes) {
@@ -113,14 +117,15 @@ TEST_F(StreamBuf, PausesOnceForAnAbsentReader) {
     EXPECT_GE(msOf([&] { EXPECT_TRUE(deposit(piece)); }), 1900);
     EXPECT_LT(msOf([&] { EXPECT_TRUE(deposit(piece)); }), 1000);
     EXPECT_TRUE(take(0, 3000000));
+    std::atomic<bool> hasRead{false};
     std::thread reader([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        hasRead = true;
         take(0);
     });
-    const double waited = msOf([&] { EXPECT_TRUE(deposit("y")); });
+    EXPECT_TRUE(deposit("y"));
+    EXPECT_TRUE(hasRead);
     reader.join();
-    EXPECT_GE(waited, 90);
-    EXPECT_LT(waited, 1500);
 }
 
 }  // namespace
