@@ -140,10 +140,7 @@ bool DataBuffer::minimizeMemoryUsage2(unsigned int slack) {
 // ---- Clearing ----
 
 void DataBuffer::clear() {
-    if (m_borrowed) {
-        dropData();
-        m_borrowed = false;
-    }
+    if (m_borrowed) dropData();
     m_size = 0;
 }
 
@@ -155,7 +152,6 @@ void DataBuffer::secureClear() {
 void DataBuffer::clearWithDeallocate() {
     releaseBlock();
     dropData();
-    m_borrowed = false;
 }
 
 void DataBuffer::secureClearWithDeallocate() {
@@ -171,6 +167,7 @@ void DataBuffer::dropData() {
     m_data = nullptr;
     m_size = 0;
     m_capacity = 0;
+    m_borrowed = false;
 }
 
 unsigned char* DataBuffer::removeData() {
@@ -178,7 +175,6 @@ unsigned char* DataBuffer::removeData() {
     if (m_borrowed && m_data && !reallocate(std::max(m_capacity, 1u))) return nullptr;
     unsigned char* block = m_data;
     dropData();
-    m_borrowed = false;
     return block;
 }
 
@@ -186,6 +182,10 @@ unsigned char* DataBuffer::removeData() {
 
 void DataBuffer::borrowData(const void* p, unsigned int n) {
     if (!alive()) return;
+    if (!m_borrowed && contains(p)) {
+        copyData(p, n);
+        return;
+    }
     releaseBlock();
     m_data = const_cast<unsigned char*>(static_cast<const unsigned char*>(p));
     m_size = m_capacity = p ? n : 0;
@@ -213,7 +213,6 @@ void DataBuffer::takeData(DataBuffer& src) {
     m_capacity = src.m_capacity;
     m_borrowed = src.m_borrowed;
     src.dropData();
-    src.m_borrowed = false;
 }
 
 void DataBuffer::takeDataPtr(DataBuffer* src) {

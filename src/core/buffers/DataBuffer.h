@@ -58,7 +58,7 @@ class DataBuffer : public ZelvaneObject {
 
     // ---- Reserving ----
     // Room for n bytes in all.
-    bool ensureBuffer(unsigned int n) { return n <= m_capacity || reallocate(n); }
+    bool ensureBuffer(unsigned int n) { return n <= m_capacity || (alive() && reallocate(n)); }
     // Room for n more bytes and a good deal beyond.
     bool expandBuffer(unsigned int n);
     // A block of exactly n bytes; refused when the data wouldn't fit.
@@ -89,6 +89,7 @@ class DataBuffer : public ZelvaneObject {
 
     // ---- Taking, lending and copying ----
     bool isBorrowed() const { return m_borrowed; }
+    // Bytes of this buffer's own block can't be borrowed, so they are copied.
     void borrowData(const void* p, unsigned int n);
     void takeData(void* p, unsigned int n) { takeData2(p, n, n); }
     void setData(void* p, unsigned int n) { takeData2(p, n, n); }
@@ -209,8 +210,8 @@ class DataBuffer : public ZelvaneObject {
     void byteSwap4321();
 
     // ---- Text forms ----
-    // Upper-case hexadecimal; toHexLines ends each line with CRLF.
-    static void toHexString2(const void* p, unsigned int n, bool colons, StringBuffer& out);
+    // Hexadecimal, in upper case unless told otherwise; toHexLines ends each line with CRLF.
+    static bool toHexString2(const void* p, unsigned int n, bool colons, StringBuffer& out, bool lowerCase = false);
     void toHexString(StringBuffer& out) const;
     void toHexLines(StringBuffer& out, unsigned int perLine) const;
     // By the name of an encoding ("base64", "hex", "qp", "url" …). An unknown name clears the output and fails.

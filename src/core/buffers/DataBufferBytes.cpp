@@ -5,49 +5,20 @@
 
 // ---- Fixed-width integers ----
 
-static void storeLittleEndian(uint64_t v, unsigned int n, unsigned char* out) {
-    for (unsigned int i = 0; i < n; i++) out[i] = static_cast<unsigned char>(v >> (8 * i));
-}
-
-static void storeBigEndian(uint64_t v, unsigned int n, unsigned char* out) {
-    for (unsigned int i = 0; i < n; i++) out[i] = static_cast<unsigned char>(v >> (8 * (n - 1 - i)));
-}
-
-bool DataBuffer::appendUint16_le(unsigned int v) {
-    unsigned char bytes[2];
-    storeLittleEndian(v, 2, bytes);
-    return append(bytes, 2);
-}
-
-bool DataBuffer::appendUint16_be(unsigned int v) {
-    unsigned char bytes[2];
-    storeBigEndian(v, 2, bytes);
-    return append(bytes, 2);
-}
-
-bool DataBuffer::appendUint32_le(unsigned int v) {
-    unsigned char bytes[4];
-    storeLittleEndian(v, 4, bytes);
-    return append(bytes, 4);
-}
-
-bool DataBuffer::appendUint32_be(unsigned int v) {
-    unsigned char bytes[4];
-    storeBigEndian(v, 4, bytes);
-    return append(bytes, 4);
-}
-
-bool DataBuffer::appendInt64_le(int64_t v) {
+static bool appendInteger(DataBuffer& out, uint64_t v, unsigned int width, bool littleEndian) {
     unsigned char bytes[8];
-    storeLittleEndian(static_cast<uint64_t>(v), 8, bytes);
-    return append(bytes, 8);
+    for (unsigned int i = 0; i < width; i++) {
+        bytes[i] = static_cast<unsigned char>(v >> 8 * (littleEndian ? i : width - 1 - i));
+    }
+    return out.append(bytes, width);
 }
 
-bool DataBuffer::appendInt64_be(int64_t v) {
-    unsigned char bytes[8];
-    storeBigEndian(static_cast<uint64_t>(v), 8, bytes);
-    return append(bytes, 8);
-}
+bool DataBuffer::appendUint16_le(unsigned int v) { return appendInteger(*this, v, 2, true); }
+bool DataBuffer::appendUint16_be(unsigned int v) { return appendInteger(*this, v, 2, false); }
+bool DataBuffer::appendUint32_le(unsigned int v) { return appendInteger(*this, v, 4, true); }
+bool DataBuffer::appendUint32_be(unsigned int v) { return appendInteger(*this, v, 4, false); }
+bool DataBuffer::appendInt64_le(int64_t v) { return appendInteger(*this, static_cast<uint64_t>(v), 8, true); }
+bool DataBuffer::appendInt64_be(int64_t v) { return appendInteger(*this, static_cast<uint64_t>(v), 8, false); }
 
 bool DataBuffer::appendDouble_le(double v) {
     int64_t bits;

@@ -57,6 +57,12 @@ void DataBuffer::toXString(const char* charsetName, XString& out) const {
 
 // ---- XML ----
 
+static int codePageByMark(const DataBuffer& text) {
+    if (text.beginsWith("\xFF\xFE\0\0", 4)) return kUtf32le;
+    if (text.beginsWith("\xFF\xFE", 2)) return kUtf16le;
+    return text.beginsWith("\xFE\xFF", 2) ? kUtf16be : 0;
+}
+
 // Unicode text without a byte-order mark, by the zero bytes around its first character. 0 when it has none.
 static int codePageByZeros(const unsigned char* p) {
     if (!p[1] && !p[2] && !p[3]) return kUtf32le;
@@ -91,10 +97,12 @@ bool DataBuffer::convertXmlToUtf8(LogBase& log) {
         return true;
     };
 
-    if (beginsWith("\xFF\xFE\0\0", 4)) return convertFrom(kUtf32le) || true;
-    if (beginsWith("\xFF\xFE", 2)) return convertFrom(kUtf16le) || true;
-    if (beginsWith("\xFE\xFF", 2)) return convertFrom(kUtf16be) || true;
     if (beginsWith("\xEF\xBB\xBF", 3)) return removeChunk(0, 3);
+    const int markedCodePage = codePageByMark(*this);
+    if (markedCodePage) {
+        convertFrom(markedCodePage);
+        return true;
+    }
 
     const bool hasZeros = m_size >= 5 && memchr(m_data, 0, std::min(m_size, 200u));
     const int codePage = hasZeros ? codePageByZeros(m_data) : 0;
@@ -125,6 +133,8 @@ int DataBuffer::replaceAllOccurancesUtf16NoCase(const XString& find, const XStri
     find.getUtf16_xe(false, from);
     replacement.getUtf16_xe(false, to);
     result.m_secure = m_secure;
+    // Borrowed text may start at an odd address.
+    if (reinterpret_cast<uintptr_t>(m_data) % alignof(uint16_t) && !reallocate(m_capacity)) return 0;
     auto unitsOf = [](const unsigned char* p) { return reinterpret_cast<const uint16_t*>(p); };
     const uint16_t* rest = unitsOf(m_data);
     unsigned int units = m_size / 2;

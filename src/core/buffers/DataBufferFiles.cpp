@@ -175,6 +175,7 @@ bool DataBuffer::loadFileWithHeaderUtf8(const char* path, DataBuffer& header, un
         clearWithDeallocate();
         return false;
     }
+    memset(m_data + bodySize, 0, m_capacity - bodySize);
     m_size = bodySize;
     return true;
 }

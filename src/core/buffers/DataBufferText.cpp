@@ -20,17 +20,18 @@ bool DataBuffer::parseString(unsigned int& pos, unsigned int n, StringBuffer& ou
     return true;
 }
 
-void DataBuffer::toHexString2(const void* p, unsigned int n, bool colons, StringBuffer& out) {
-    if (!p || n == 0) return;
+bool DataBuffer::toHexString2(const void* p, unsigned int n, bool colons, StringBuffer& out, bool lowerCase) {
+    if (!p || n == 0) return true;
     const auto* bytes = static_cast<const unsigned char*>(p);
     const uint64_t size = uint64_t{n} * (colons ? 3 : 2) - (colons ? 1 : 0);
     char* to = size <= UINT32_MAX ? out.getAppendPtr(static_cast<unsigned int>(size)) : nullptr;
-    if (!to) return;
+    if (!to) return false;
     for (unsigned int i = 0; i < n; i++) {
         if (colons && i) *to++ = ':';
-        to = writeHexByte(to, bytes[i]);
+        to = writeHexByte(to, bytes[i], lowerCase);
     }
     out.addToSize(static_cast<unsigned int>(size));
+    return true;
 }
 
 void DataBuffer::toHexString(StringBuffer& out) const {

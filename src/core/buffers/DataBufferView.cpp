@@ -28,10 +28,10 @@ bool DataBufferView::append(const DataBuffer& data) {
 
 bool DataBufferView::appendTaking(DataBuffer& data) {
     CritSecExitor lock(this);
-    if (unread() > 0 && !m_bytes.append(data)) return false;
-    if (unread() == 0) {
-        m_index = 0;
+    if (m_bytes.empty() && !data.isBorrowed()) {
         m_bytes.takeData_kb(data);
+    } else if (!m_bytes.append(data)) {
+        return false;
     }
     data.clear();
     return true;

@@ -101,7 +101,7 @@ bool ContentCoding::encodeBase64ToOutput(const void* data, unsigned int n, _zvOu
     if (!encodeLines(static_cast<const unsigned char*>(data), n, kBase64Standard, m_lineLength, "\r\n", 2, write)) {
         return false;
     }
-    const unsigned int bytesPerLine = (m_lineLength + 3) / 4 * 3;
+    const size_t bytesPerLine = (size_t{m_lineLength} + 3) / 4 * 3;
     return write("\r\n\r\n", n % bytesPerLine == 0 ? 4 : 2);
 }
 

@@ -53,8 +53,8 @@ bool ContentCoding::decodeBase32(const char* text, DataBuffer& out, LogBase&) {
         for (; *text && count < 8; text++) {
             if (!strchr(" \r\t\n", *text)) group[count++] = *text;
         }
-        if (count == 0) break;
         std::fill(group + count, group + 8, '=');
+        if (group[0] == '=') break;
 
         uint64_t bits = 0;
         for (char c : group) bits = bits << 5 | (c == '=' ? 0 : base32Value(c));
@@ -201,7 +201,7 @@ bool ContentCoding::encodeEda(const void* data, unsigned int n, StringBuffer& ou
         block[used++] = kBase43[value % 1849 / 43];
         block[used++] = kBase43[value % 43];
         if (used > sizeof block - 3) {
-            out.appendN(block, used);
+            if (!out.appendN(block, used)) return false;
             used = 0;
         }
     }
@@ -209,8 +209,7 @@ bool ContentCoding::encodeEda(const void* data, unsigned int n, StringBuffer& ou
         block[used++] = kBase43[*in / 43];
         block[used++] = kBase43[*in % 43];
     }
-    out.appendN(block, used);
-    return true;
+    return out.appendN(block, used);
 }
 
 // Characters outside the alphabet have values too: 0 between "(" and "Z", else that of "(".
@@ -223,8 +222,8 @@ static unsigned int base43Value(char c) {
 bool ContentCoding::decodeEda(const char* text, unsigned int n, DataBuffer& out) {
     if (!text) return true;
     for (; n >= 3; text += 3, n -= 3) {
-        out.appendUint16_be(base43Value(text[0]) * 1849 + base43Value(text[1]) * 43 + base43Value(text[2]));
+        const unsigned int value = base43Value(text[0]) * 1849 + base43Value(text[1]) * 43 + base43Value(text[2]);
+        if (!out.appendUint16_be(value)) return false;
     }
-    if (n == 2) out.appendChar(static_cast<unsigned char>(base43Value(text[0]) * 43 + base43Value(text[1])));
-    return true;
+    return n < 2 || out.appendChar(static_cast<unsigned char>(base43Value(text[0]) * 43 + base43Value(text[1])));
 }

@@ -127,13 +127,6 @@ const char* binaryEncodingName(int encoding) {
 
 // ---- Encoding ----
 
-static bool encodeLowerHex(const void* data, unsigned int n, bool colons, StringBuffer& out) {
-    StringBuffer hex;
-    DataBuffer::toHexString2(data, n, colons, hex);
-    hex.toLowerCase();
-    return out.append(hex);
-}
-
 static bool encodeBase64Url(const void* data, unsigned int n, StringBuffer& out) {
     if (!ContentCoding::encodeModBase64_noCrLf(data, n, out)) return false;
     const unsigned int padding = n % 3 ? 3 - n % 3 : 0;
@@ -150,6 +143,7 @@ static bool encodeDecList(const unsigned char* data, unsigned int n, StringBuffe
 
 static bool encodeJson(const char* data, unsigned int n, StringBuffer& out) {
     StringBuffer text;
+    text.setSecureBuf(out.getSecureBuf());
     return text.appendN(data, n) && text.jsonEscape() && out.append(text);
 }
 
@@ -178,12 +172,9 @@ bool binaryToText(int encoding, const void* data, unsigned int n, StringBuffer& 
         case kEncodingQp:
             return ContentCoding().encodeQuotedPrintable(data, n, out);
         case kEncodingHex:
-            DataBuffer::toHexString2(data, n, false, out);
-            return true;
         case kEncodingHexLower:
-            return encodeLowerHex(data, n, false, out);
         case kEncodingFingerprint:
-            return encodeLowerHex(data, n, true, out);
+            return DataBuffer::toHexString2(data, n, encoding == kEncodingFingerprint, out, encoding != kEncodingHex);
         case kEncodingDecimal:
             return bytesToNumeral(bytes, n, kDecimal, out);
         case kEncodingDecList:
@@ -221,6 +212,7 @@ static bool decodeBase64(const char* text, size_t n, DataBuffer& out) {
 
 static bool decodeJson(const char* text, size_t n, DataBuffer& out) {
     StringBuffer decoded;
+    decoded.setSecureBuf(out.m_secure);
     return StringBuffer::jsonDecode(text, static_cast<unsigned int>(n), decoded) && out.append(decoded);
 }
 
@@ -296,6 +288,7 @@ bool textToBinary(int encoding, const char* text, DataBuffer& out, LogBase& log)
             break;
     }
     StringBuffer copy(text);
+    copy.setSecureBuf(out.m_secure);
     return decodeCopy(encoding, copy, out, log);
 }
 

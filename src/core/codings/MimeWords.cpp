@@ -189,8 +189,9 @@ bool ContentCoding::qbEncodeData(const void* data, unsigned int n, const char* c
 char* ContentCoding::Q_Decode(const char* text, unsigned int n, unsigned int* outLen) {
     if (outLen) *outLen = 0;
     if (!text) return nullptr;
-    if (n == 0) n = static_cast<unsigned int>(std::min<size_t>(strlen(text), UINT32_MAX - 1));
-    if (n == 0) return nullptr;
+    const size_t length = n ? n : strlen(text);
+    if (length == 0 || length >= UINT32_MAX) return nullptr;
+    n = static_cast<unsigned int>(length);
     char* decoded = StringBuffer::allocBuffer(n + 1);
     if (!decoded) return nullptr;
     char* to = decoded;
@@ -350,7 +351,10 @@ bool ContentCoding::decodeStarEncoded(const StringBuffer& value, const char* def
     } else {
         text.setString(value);
     }
-    if (text.containsChar('%')) _zvUrlEncode::urlDecodeSb(text);
+    if (text.containsChar('%')) {
+        text.replaceAllOccurances("+", "%2B");  // a space in URLs, but not here
+        _zvUrlEncode::urlDecodeSb(text);
+    }
     const int codePage = CharsetNaming::GetCodePage(charset);
     if (codePage != 0 && codePage != kUtf8) text.convertEncoding(codePage, kUtf8, log);
     return out.append(text);

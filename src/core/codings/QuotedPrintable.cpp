@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
@@ -6,11 +7,9 @@
 #include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
-static int hexDigit(unsigned char c) { return hexDigitValue(static_cast<char>(c)); }
-
 // The byte that two digits spell, or -1.
 static int hexByte(const unsigned char* p) {
-    const int high = hexDigit(p[0]), low = hexDigit(p[1]);
+    const int high = hexDigitValue(p[0]), low = hexDigitValue(p[1]);
     return high < 0 || low < 0 ? -1 : high << 4 | low;
 }
 
@@ -149,7 +148,7 @@ static const unsigned char* decodeEscape(const unsigned char* p, const unsigned 
     }
     // Some senders write a byte as a sign-extended integer.
     if (rest >= 9 && memcmp(p + 1, "FFFFFF", 6) == 0) {
-        const int high = hexDigit(p[7]), low = hexDigit(p[8]);
+        const int high = hexDigitValue(p[7]), low = hexDigitValue(p[8]);
         out.appendChar(static_cast<unsigned char>((high < 0 ? 0 : high) << 4 | (low < 0 ? 0 : low)));
         return p + 9;
     }
@@ -189,7 +188,11 @@ static const unsigned char* trimmedEnd(const unsigned char* start, const unsigne
 bool ContentCoding::decodeQuotedPrintable(const void* text, unsigned int n, DataBuffer& out) const {
     const unsigned char* p = static_cast<const unsigned char*>(text);
     if (!p || n == 0 || *p == 0) return false;
-    for (const unsigned char* const end = p + strnlen(static_cast<const char*>(text), n); p < end;) {
+    const unsigned char* const end = p + strnlen(static_cast<const char*>(text), n);
+    // Only line ends can become longer. With this room, nothing below fails.
+    const uint64_t room = static_cast<uint64_t>(end - p) + std::count(p, end, '\n');
+    if (room > UINT32_MAX || !out.getAppendPtr(static_cast<unsigned int>(room))) return false;
+    while (p < end) {
         const void* found = memchr(p, '\n', end - p);
         const unsigned char* lineEnd = found ? static_cast<const unsigned char*>(found) : end;
         if (decodeLine(p, trimmedEnd(p, lineEnd), m_entityEscapes, out) && found) out.append("\r\n", 2);

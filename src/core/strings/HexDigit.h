@@ -13,9 +13,9 @@ inline constexpr HexDigitValues hexDigitValues;
 // The value of a hexadecimal digit of either case; -1 for any other character.
 inline int hexDigitValue(char c) { return hexDigitValues.of[static_cast<unsigned char>(c)]; }
 
-// Writes a byte as two upper-case digits and answers the place behind them.
-inline char* writeHexByte(char* to, unsigned char byte) {
-    constexpr char digits[] = "0123456789ABCDEF";
+// Writes a byte as two digits, in upper case unless told otherwise, and answers the place behind them.
+inline char* writeHexByte(char* to, unsigned char byte, bool lowerCase = false) {
+    const char* const digits = lowerCase ? "0123456789abcdef" : "0123456789ABCDEF";
     to[0] = digits[byte >> 4];
     to[1] = digits[byte & 15];
     return to + 2;

@@ -66,6 +66,8 @@ TEST(DataBuffer, SourcesMayLieInsideTheBuffer) {
     b.takeData(b);
     b.copy(b);
     EXPECT_EQ(text(b), "abb");
+    b.borrowData(b.getData2() + 1, 2);
+    EXPECT_EQ(text(b), "bb");
 }
 
 TEST(DataBuffer, BorrowedMemoryIsNeitherFreedNorWrittenWhenItGrows) {

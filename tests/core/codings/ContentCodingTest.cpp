@@ -132,7 +132,8 @@ TEST(Base32, EncodesAndDecodes) {
     }
     DataBuffer loose;
     ContentCoding::decodeBase32("mzxw6 YTB\r\nOI", loose, log);
-    EXPECT_EQ(text(loose), "foobar");
+    ContentCoding::decodeBase32("MY=======", loose, log);  // one "=" too many
+    EXPECT_EQ(text(loose), "foobarf");
 }
 
 TEST(Base58, EncodesAndDecodes) {

@@ -103,6 +103,7 @@ TEST(MimeWords, ParameterValues) {
     const char* const cases[][3] = {
         {"utf-8''%E2%82%AC", "\xE2\x82\xAC", "utf-8"},
         {"ISO-8859-1''%E9", "\xC3\xA9", "iso-8859-1"},
+        {"utf-8''C++%20notes", "C++ notes", "utf-8"},
         {"iso-8859-1'en'%C3%A9", "iso-8859-1'en'\xC3\xA9", ""},
         {"plain", "plain", ""},
     };
