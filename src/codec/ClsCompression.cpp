@@ -135,6 +135,7 @@ bool ClsCompression::decompress(const char* method, Step step, Input in, Output 
     ok = ok && convert(false, step, in.bytes ? *in.bytes : decoded, content, event);
     if (out.text) {
         out.text->clear();
+        m_log.LogDataUint32("OutBytesLen", content.getSize());
         if (ok) bytesToText(step, content, *out.text);
     } else {
         out.bytes->takeData(content);

@@ -280,7 +280,7 @@ bool ZelvaneCompress::EndDecompress(DataBuffer& out, _zvIoParams& params, LogBas
         case kDeflate:
         case kZlib:
         case kGzip:
-            m_deflate->EndDecompress();
+            m_deflate->EndDecompress(log);
             return true;
         case kBzip2:
             return m_bzip2->EndDecompress(out, log, params.m_progressMonitor);

@@ -316,7 +316,8 @@ bool ZelvaneDeflate::MoreDecompress(const DataBuffer& input, DataBuffer& output,
     return moreDecompress2(input.getData2(), input.getSize(), output, log, monitor);
 }
 
-void ZelvaneDeflate::EndDecompress() {
+void ZelvaneDeflate::EndDecompress(LogBase& log) {
+    if (m_decoder && !m_decoder->isFinished()) log.LogInfo("The deflate data end early.");
     delete m_decoder;
     m_decoder = nullptr;
 }

@@ -72,7 +72,7 @@ class ZelvaneDeflate {
                           ProgressMonitor* monitor);
     bool MoreDecompress(const DataBuffer& input, DataBuffer& output, LogBase& log, ProgressMonitor* monitor);
     bool moreDecompress2(const void* data, unsigned int n, DataBuffer& output, LogBase& log, ProgressMonitor* monitor);
-    void EndDecompress();
+    void EndDecompress(LogBase& log);
 
     int m_level = 6;
 

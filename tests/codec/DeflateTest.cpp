@@ -203,7 +203,7 @@ TEST_F(Deflate, InPieces) {
             EXPECT_TRUE(at ? codec.MoreDecompress(piece, out, log, nullptr)
                            : codec.BeginDecompress(false, piece, out, log, nullptr));
         }
-        codec.EndDecompress();
+        codec.EndDecompress(log);
         EXPECT_FALSE(codec.MoreDecompress(piece, out, log, nullptr));
         EXPECT_TRUE(textOf(out) == data) << size;
     }
