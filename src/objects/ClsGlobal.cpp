@@ -31,9 +31,7 @@ void ClsGlobal::get_ThreadPoolLogPath(XString& out) const { _zvThreadPoolLogFile
 void ClsGlobal::put_ThreadPoolLogPath(const XString& path) { _zvThreadPoolLogFile::setPath(path); }
 
 bool ClsGlobal::ThreadPoolLogLine(const XString& line) {
-    if (!_zvThreadPoolLogFile::isOn()) return false;
-    _zvThreadPoolLogFile::logString(0, line.getUtf8());
-    return true;
+    return _zvThreadPoolLogFile::logData(0, "Info", line.getUtf8());
 }
 
 bool ClsGlobal::FinalizeThreadPool() {

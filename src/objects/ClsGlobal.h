@@ -17,7 +17,7 @@ class ClsGlobal : public ClsBase {
     void put_MaxThreads(int n);  // 1 to 500
     void get_ThreadPoolLogPath(XString& out) const;
     void put_ThreadPoolLogPath(const XString& path);  // empty: no log
-    bool ThreadPoolLogLine(const XString& line);      // false without a log
+    bool ThreadPoolLogLine(const XString& line);      // false when it can't be written
     // Ends the pool's threads; to be called before the library is unloaded.
     bool FinalizeThreadPool();
 

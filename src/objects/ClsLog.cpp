@@ -4,7 +4,6 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/XString.h"
-#include "crypto/hash/_zvHash.h"
 
 ClsLog* ClsLog::createNewCls() { return new (std::nothrow) ClsLog; }
 
@@ -75,7 +74,6 @@ void ClsLog::LogDateTime(const XString& tag, bool gmt) {
 }
 
 void ClsLog::LogHash2(const XString& tag, const XString& hashAlg, const DataBuffer& data) {
-    DataBuffer digest;
-    _zvHash::doHash(data.getData2(), data.getSize(), _zvHash::hashId(hashAlg.getUtf8()), digest);
-    LogDataHex(tag, digest);
+    CritSecExitor lock(this);
+    m_log.LogHash(tag.getUtf8(), hashAlg.getUtf8(), "hex", data.getData2(), data.getSize());
 }

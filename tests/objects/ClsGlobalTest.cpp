@@ -31,8 +31,10 @@ TEST(ClsGlobal, PoolLog) {
     std::ifstream file(path);
     std::string line;
     std::getline(file, line);
-    EXPECT_NE(line.find("a line"), std::string::npos);
+    EXPECT_NE(line.find(" ThreadPool: Info: a line"), std::string::npos);
     unlink(path.c_str());
+    global.put_ThreadPoolLogPath(XString("/nowhere/log"));
+    EXPECT_FALSE(global.ThreadPoolLogLine(XString("lost")));
     global.put_ThreadPoolLogPath(XString("  "));
     EXPECT_FALSE(global.ThreadPoolLogLine(XString("nowhere")));
 }

@@ -109,6 +109,7 @@ class FileSys {
                                      unsigned int n, LogBase* log);
     static bool appendFileX(const XString& path, const char* data, unsigned int n, LogBase* log);
     static bool appendStringToFile(const char* path, const char* text, LogBase* log);
+    // By a number of _zvHash. The monitor's total becomes the file's size.
     static bool hashFile(int hashId, const char* path, DataBuffer& digest, ProgressMonitor* monitor, LogBase& log);
 
     // ---- Open files

@@ -8,8 +8,10 @@
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/streams/_zvFileDataSource.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "crypto/hash/_zvHash.h"
 
 // Writes and hands everything to the system, so that a full disk shows now.
 static bool writeAndFlush(ZelvaneHandle& h, const char* data, unsigned int n, LogBase* log) {
@@ -91,6 +93,14 @@ bool FileSys::appendFileX(const XString& path, const char* data, unsigned int n,
 
 bool FileSys::appendStringToFile(const char* path, const char* text, LogBase* log) {
     return !text || appendFileX(XString(path), text, static_cast<unsigned int>(strlen(text)), log);
+}
+
+bool FileSys::hashFile(int hashId, const char* path, DataBuffer& digest, ProgressMonitor* monitor, LogBase& log) {
+    digest.clear();
+    _zvFileDataSource file;
+    if (!file.openDataSourceFileUtf8(path, log)) return false;
+    if (monitor) monitor->progressReset(file.getFileSize64(&log), log);
+    return _zvHash::hashDataSource(file, hashId, nullptr, digest, monitor, log);
 }
 
 bool FileSys::ReadBytes(ZelvaneHandle& h, unsigned int n, DataBuffer& out, LogBase& log) {

@@ -47,7 +47,8 @@ class LogBase {
     virtual bool DbgLogData(const char* /*name*/, const char* /*value*/) { return true; }
     virtual bool DbgLogInt(const char* /*name*/, int /*value*/) { return true; }
 
-    // ---- Typed entries. They build no text when the entry would be discarded. ----
+    // ---- Typed entries. They build no text when the entry would be discarded, and never show a string or buffer that
+    // is marked as secure. ----
     void LogDataSb(const char* name, const StringBuffer& value);
     void LogDataLong(const char* name, int value);
     void LogDataUint32(const char* name, unsigned int value);
@@ -71,6 +72,7 @@ class LogBase {
     void LogDataQP(const char* name, const char* text);
     void LogDataQP_sb(const char* name, const StringBuffer& text);
     void LogDataQP2(const char* name, const void* data, unsigned int size);
+    // The digest of the bytes; both names as applications write them ("sha256", "hex").
     void LogHash(const char* name, const char* hashAlg, const char* encoding, const void* data, unsigned int size);
 
     void LogDateTime(const char* name, bool gmt);  // now

@@ -5,17 +5,25 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "crypto/hash/_zvHash.h"
+
+// True when the value isn't wanted, or when it is a secret, of which the log tells no more than that there was one.
+static bool withholds(LogBase& log, const char* name, bool isSecret) {
+    if (log.isDiscarding()) return true;
+    if (isSecret) log.LogData(name, "(secret)");
+    return isSecret;
+}
 
 // ---- Texts ----
 
 void LogBase::LogDataSb(const char* name, const StringBuffer& value) {
-    if (isDiscarding()) return;
+    if (withholds(*this, name, value.getSecureBuf())) return;
     if (!value.isValidObject()) Psdk::corruptObjectFound(nullptr);
     LogData(name, value.getString());
 }
 
 void LogBase::LogDataX(const char* name, const XString& value) {
-    if (isDiscarding() || !value.isValidObject()) return;
+    if (!value.isValidObject() || withholds(*this, name, value.getSecureX())) return;
     LogData(name, value.getUtf8());
 }
 
@@ -34,14 +42,14 @@ void LogBase::LogBracketed(const char* name, const char* value) {
 }
 
 void LogBase::LogDataSb_copyTrim(const char* name, const StringBuffer& value) {
-    if (isDiscarding()) return;
+    if (withholds(*this, name, value.getSecureBuf())) return;
     StringBuffer text(value);
     text.trim2();
     LogData(name, text.getString());
 }
 
 void LogBase::LogDataTrimmed(const char* name, const StringBuffer& value) {
-    if (isDiscarding() || !name) return;
+    if (!name || withholds(*this, name, value.getSecureBuf())) return;
     if (value.getSize() && strchr("\t\n\r ", value.lastChar())) {
         LogDataSb_copyTrim(name, value);
     } else {
@@ -59,7 +67,7 @@ static void logStart(LogBase& log, const char* name, const char* value, unsigned
 }
 
 void LogBase::LogDataSbN(const char* name, const StringBuffer& value, unsigned int n) {
-    if (isDiscarding()) return;
+    if (withholds(*this, name, value.getSecureBuf())) return;
     if (value.getSize() < n) {
         LogData(name, value.getString());
     } else {
@@ -68,7 +76,7 @@ void LogBase::LogDataSbN(const char* name, const StringBuffer& value, unsigned i
 }
 
 void LogBase::LogStringMax(const char* name, const XString& value, unsigned int maxBytes) {
-    if (isDiscarding()) return;
+    if (withholds(*this, name, value.getSecureX())) return;
     if (value.getSizeUtf8() <= maxBytes) {
         LogData(name, value.getUtf8());
     } else {
@@ -97,7 +105,7 @@ void LogBase::LogDataHex(const char* name, const void* data, unsigned int size) 
 }
 
 void LogBase::LogDataHexDb(const char* name, const DataBuffer& data) {
-    LogDataHex(name, data.getData2(), data.getSize());
+    if (!withholds(*this, name, data.m_secure)) LogDataHex(name, data.getData2(), data.getSize());
 }
 
 void LogBase::LogBinary(const char* name, const void* data, unsigned int size) {
@@ -116,7 +124,7 @@ void LogBase::LogDataQP(const char* name, const char* text) {
 }
 
 void LogBase::LogDataQP_sb(const char* name, const StringBuffer& text) {
-    if (isDiscarding()) return;
+    if (withholds(*this, name, text.getSecureBuf())) return;
     StringBuffer encoded;
     ContentCoding().encodeQuotedPrintable(text.getString(), text.getSize(), encoded);
     LogData(name, encoded.getString());
@@ -139,9 +147,19 @@ void LogBase::LogDataBase64(const char* name, const void* data, unsigned int siz
     LogData(name, encoded.getString());
 }
 
+void LogBase::LogHash(const char* name, const char* hashAlg, const char* encoding, const void* data,
+                      unsigned int size) {
+    if (isDiscarding()) return;
+    DataBuffer digest;
+    _zvHash::doHash(data, size, _zvHash::hashId(hashAlg), digest);
+    StringBuffer text;
+    digest.encodeDB(encoding, text);
+    LogData(name, text.getString());
+}
+
 void StringBuffer::logSbMemUsage(LogBase& log) const {
     LogContextExitor context(log, "sbMemUsage");
     log.LogDataUint32("bufSize", heapSize());
     log.LogDataUint32("dataSize", getSize());
-    log.LogData("str", getString());
+    log.LogDataSb("str", *this);
 }

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "core/base/CritSecExitor.h"
+#include "core/log/ErrnoKeeper.h"
 #include "core/platform/Psdk.h"
 #include "core/time/_zvDateParser.h"
 
@@ -53,6 +54,7 @@ bool ZelvaneLog::appendMessage(const char* text) { return appendEntry(text, "", 
 bool ZelvaneLog::appendNameVal(const char* name, const char* value) { return appendEntry(name, ": ", value); }
 
 bool ZelvaneLog::appendEntry(const char* a, const char* b, const char* c) {
+    ErrnoKeeper errnoKeeper;
     CritSecExitor lock(this);
     if (!m_keepInMemory && m_path.getSize() == 0) return true;
     for (int i = 0; i < m_pending.getSize(); ++i) {

@@ -1,6 +1,5 @@
 #include "core/log/_zvLogger.h"
 
-#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <new>
@@ -9,21 +8,12 @@
 #include "core/base/CritSecExitor.h"
 #include "core/files/FileSys.h"
 #include "core/log/_zvErrorLog.h"
+#include "core/log/ErrnoKeeper.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 
 namespace {
-
-// Callers log between a failed system call and the look at its reason.
-class ErrnoKeeper {
-  public:
-    ErrnoKeeper() : m_saved(errno) {}
-    ~ErrnoKeeper() { errno = m_saved; }
-
-  private:
-    int m_saved;
-};
 
 // A data name without white space at its ends and with underscores for the blanks inside.
 class DataName {

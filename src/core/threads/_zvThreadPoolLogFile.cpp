@@ -4,6 +4,7 @@
 #include <mutex>
 #include <string>
 
+#include "core/log/ErrnoKeeper.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
@@ -50,8 +51,9 @@ void _zvThreadPoolLogFile::setPath(const XString& path) {
     on = !target().path.isEmpty();
 }
 
-void _zvThreadPoolLogFile::logString(int threadNumber, const char* message, const char* extra) {
-    if (!isOn() || !message) return;
+bool _zvThreadPoolLogFile::logString(int threadNumber, const char* message, const char* extra) {
+    if (!isOn() || !message) return false;
+    ErrnoKeeper errnoKeeper;
     StringBuffer line;
     appendLocalTimestamp(line);
     line.append(threadNumber ? " Thread " : " ThreadPool");
@@ -64,16 +66,16 @@ void _zvThreadPoolLogFile::logString(int threadNumber, const char* message, cons
 
     std::lock_guard<std::mutex> lock(target().mutex);
     FILE* file = Psdk::zv_fopen(target().path.getUtf8(), "a");
-    if (!file) return;
-    fwrite(line.getString(), 1, line.getSize(), file);
-    fclose(file);
+    if (!file) return false;
+    const bool written = fwrite(line.getString(), 1, line.getSize(), file) == line.getSize();
+    return fclose(file) == 0 && written;
 }
 
-void _zvThreadPoolLogFile::logData(int threadNumber, const char* name, const char* value) {
-    if (!isOn() || !name || !value) return;
+bool _zvThreadPoolLogFile::logData(int threadNumber, const char* name, const char* value) {
+    if (!isOn() || !name || !value) return false;
     StringBuffer message(name);
     message.append2(": ", value);
-    logString(threadNumber, message.getString());
+    return logString(threadNumber, message.getString());
 }
 
 void _zvThreadPoolLogFile::logDataInt(int threadNumber, const char* name, int value) {

@@ -10,9 +10,9 @@ class _zvThreadPoolLogFile : public LogBase {
     static void getPath(XString& out);
     static void setPath(const XString& path);  // empty: off
 
-    // Thread 0 is the pool itself. extra, which may be null, follows in parentheses.
-    static void logString(int threadNumber, const char* message, const char* extra = nullptr);
-    static void logData(int threadNumber, const char* name, const char* value);
+    // False when nothing was written. Thread 0 is the pool itself. extra, which may be null, follows in parentheses.
+    static bool logString(int threadNumber, const char* message, const char* extra = nullptr);
+    static bool logData(int threadNumber, const char* name, const char* value);
     static void logDataInt(int threadNumber, const char* name, int value);
 
     bool LogError(const char* text) override;

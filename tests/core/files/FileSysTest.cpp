@@ -8,8 +8,10 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
+#include "core/progress/ProgressMonitor.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "crypto/hash/_zvHash.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -30,6 +32,19 @@ TEST_F(Files, WritesAppendsAndReplaces) {
     EXPECT_TRUE(FileSys::writeFileUtf8(path.c_str(), "x", 1, &log));
     EXPECT_EQ(TempDir::read(path), "x");
     EXPECT_FALSE(FileSys::writeFileUtf8("/dev/full", "lost", 4, &log));
+}
+
+TEST_F(Files, Digest) {
+    DataBuffer digest, expected;
+    digest.appendStr("old");
+    std::string path = temp.write("f", std::string(100000, 'x'));
+    ProgressMonitor monitor(nullptr, 0, 100, 1);
+    EXPECT_TRUE(FileSys::hashFile(_zvHash::idSha256, path.c_str(), digest, &monitor, log));
+    _zvHash::doHash(std::string(100000, 'x').data(), 100000, _zvHash::idSha256, expected);
+    EXPECT_TRUE(digest.equals(expected));
+    EXPECT_EQ(monitor.amountConsumed_64(), 100000);
+    EXPECT_FALSE(FileSys::hashFile(_zvHash::idSha256, temp.path("none").c_str(), digest, nullptr, log));
+    EXPECT_TRUE(digest.empty());
 }
 
 TEST_F(Files, CopyNeverDestroysItsSource) {

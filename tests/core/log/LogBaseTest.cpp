@@ -4,6 +4,7 @@
 #include <regex>
 #include <string>
 
+#include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
@@ -78,6 +79,36 @@ TEST(LogBase, TextAndByteEntries) {
     log.LogDataBase64("k", kBytes, 3);
     EXPECT_EQ(log.m_lines,
               "a=0AFF00|b=(empty)|c=0AFF 00|E:No binary data to log|e=12.50|f=[x]|g=x|h= x|i=a=3Db|j=[a=3Db]|k=Cv8A|");
+}
+
+TEST(LogBase, Digests) {
+    Recorder log;
+    log.LogHash("a", "SHA-256", "hex", "abc", 3);
+    log.LogHash("b", "md5", "base64", nullptr, 0);
+    EXPECT_EQ(log.m_lines,
+              "a=BA7816BF8F01CFEA414140DE5DAE2223B00361A396177A9CB410FF61F20015AD|b=1B2M2Y8AsgTpgAmY7PhCfg==|");
+}
+
+TEST(LogBase, SecureValuesAreNotShown) {
+    Recorder log;
+    XString password("abc \n");
+    password.setSecureX(true);
+    StringBuffer text("abc \n");
+    text.setSecureBuf(true);
+    DataBuffer key;
+    key.appendStr("abc");
+    key.m_secure = true;
+    log.LogDataX("1", password);
+    log.LogStringMax("2", password, 2);
+    log.LogDataSb("3", text);
+    log.LogDataSbN("4", text, 2);
+    log.LogDataSb_copyTrim("5", text);
+    log.LogDataTrimmed("6", text);
+    log.LogDataQP_sb("7", text);
+    log.LogDataHexDb("8", key);
+    std::string expected;
+    for (char c = '1'; c <= '8'; ++c) expected += c + std::string("=(secret)|");
+    EXPECT_EQ(log.m_lines, expected);
 }
 
 TEST(LogBase, ScrambledTextsAreRead) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <fstream>
 #include <regex>
 #include <string>
@@ -45,6 +46,11 @@ TEST(ZelvaneLog, WritesContextsWithTheirFirstLine) {
     EXPECT_EQ(withoutTimes(std::string(std::istreambuf_iterator<char>(file), {})),
               "T A:\nT     B:\nT         X\nT     n: 5\nT Y\n");
     unlink(path.c_str());
+
+    log.setLogFilePath("/nowhere/log");
+    errno = EAGAIN;
+    EXPECT_TRUE(log.LogError("Z"));
+    EXPECT_EQ(errno, EAGAIN);
 
     log.EnterContext("C", true);
     log.clearLog(" \n");
