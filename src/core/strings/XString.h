@@ -20,10 +20,9 @@ class ZelvaneSysTime;
 // - Reading converts and caches, so one thread at a time may use a string, also for reading.
 // - Pointers and buffers that it returns stay valid until the next call that changes or converts the text.
 // - Names ending in _xe take or give units in the machine's byte order, _le and _be in a fixed one. On Linux a wchar_t
-// is
-//   a UTF-32 unit.
-// - UTF-8 arguments may begin with a byte-order mark; it is skipped. A null text counts as none, unless stated
-// otherwise.
+//   is a UTF-32 unit.
+// - UTF-8 arguments may begin with a byte-order mark; it is skipped. A null text counts as none, unless a comment says
+//   otherwise.
 // - Results of type bool are true on success, also when there was nothing to do; conversion faults stay silent.
 // - Copies are made with copyFromX or cloneX.
 // Aligned so that a short text lies in whole 16-byte blocks, which the conversions copy.
@@ -287,6 +286,10 @@ class alignas(16) XString : public ZelvaneObject {
     void changedAnsi();
     void changedWide(bool isUtf16);
     void changed(const StringBuffer& form) { &form == &m_ansi ? changedAnsi() : changedUtf8(); }
+    int changed(const StringBuffer& form, unsigned int changes) {  // answers how many there were
+        if (changes) changed(form);
+        return static_cast<int>(changes);
+    }
     // The 8-bit form in which a byte of ANSI text stands for itself; null when only UTF-16 will do.
     StringBuffer* formWithByte(char c);
     void removeUnit(unsigned short unit);

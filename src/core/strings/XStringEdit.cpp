@@ -54,37 +54,27 @@ int XString::replaceAllOccurancesUtf8(const char* from, const char* to, bool ign
 
 bool XString::replaceFirstOccuranceUtf8(const char* from, const char* to, bool ignoreCase) {
     makeUtf8();
-    if (!m_utf8.replaceFirstOccurance(from, to, ignoreCase)) return false;
-    changedUtf8();
-    return true;
+    return changed(m_utf8, m_utf8.replaceFirstOccurance(from, to, ignoreCase));
 }
 
 bool XString::replaceLastOccuranceUtf8(const char* from, const char* to) {
     makeUtf8();
-    if (!m_utf8.replaceLastOccurance(from, to)) return false;
-    changedUtf8();
-    return true;
+    return changed(m_utf8, m_utf8.replaceLastOccurance(from, to));
 }
 
 bool XString::replaceAfterFinalUtf8(const char* marker, const char* text) {
     makeUtf8();
-    if (!m_utf8.replaceAfterFinal(marker, text)) return false;
-    changedUtf8();
-    return true;
+    return changed(m_utf8, m_utf8.replaceAfterFinal(marker, text));
 }
 
 bool XString::replaceAllBetweenUtf8(const char* begin, const char* end, const char* text, bool dropMarkers) {
     makeUtf8();
-    if (!m_utf8.replaceAllBetween(begin, end, text, dropMarkers)) return false;
-    changedUtf8();
-    return true;
+    return changed(m_utf8, m_utf8.replaceAllBetween(begin, end, text, dropMarkers));
 }
 
 int XString::replaceAllOccurancesBetweenUtf8(const char* begin, const char* end, const char* from, const char* to) {
     makeUtf8();
-    unsigned int sections = m_utf8.replaceAllOccurancesBetween(begin, end, from, to);
-    if (sections) changedUtf8();
-    return static_cast<int>(sections);
+    return changed(m_utf8, m_utf8.replaceAllOccurancesBetween(begin, end, from, to));
 }
 
 // Letters and digits of the code page make words. Whatever else is in the text ends them.
@@ -125,9 +115,7 @@ int XString::replaceAllWordOccurances(const char* from, const char* to, int code
 
 bool XString::chopAtSubstrUtf8(const char* s, bool keepSubstr) {
     makeUtf8();
-    if (!m_utf8.chopAtSubstr(s, keepSubstr)) return false;
-    changedUtf8();
-    return true;
+    return changed(m_utf8, m_utf8.chopAtSubstr(s, keepSubstr));
 }
 
 void XString::shortenNumUtf8Bytes(int n) {
@@ -156,51 +144,37 @@ void XString::autoLinkUrls() {
 
 int XString::trim() {
     StringBuffer& text = utf8First();
-    unsigned int removed = text.trim();
-    if (removed) changed(text);
-    return static_cast<int>(removed);
+    return changed(text, text.trim());
 }
 
 int XString::trim2() {
     StringBuffer& text = utf8First();
-    unsigned int removed = text.trim2();
-    if (removed) changed(text);
-    return static_cast<int>(removed);
+    return changed(text, text.trim2());
 }
 
 int XString::trimInsideSpaces() {
     StringBuffer& text = utf8First();
-    unsigned int changes = text.trimInsideSpaces();
-    if (changes) changed(text);
-    return static_cast<int>(changes);
+    return changed(text, text.trimInsideSpaces());
 }
 
 int XString::toCRLF() {
     StringBuffer& text = utf8First();
-    unsigned int changes = text.toCRLF();
-    if (changes) changed(text);
-    return static_cast<int>(changes);
+    return changed(text, text.toCRLF());
 }
 
 int XString::toLF() {
     StringBuffer& text = utf8First();
-    unsigned int changes = text.toLF();
-    if (changes) changed(text);
-    return static_cast<int>(changes);
+    return changed(text, text.toLF());
 }
 
 int XString::encodeXMLSpecial() {
     StringBuffer& text = ansiFirst();
-    unsigned int changes = text.encodeXMLSpecial();
-    if (changes) changed(text);
-    return static_cast<int>(changes);
+    return changed(text, text.encodeXMLSpecial());
 }
 
 int XString::decodeXMLSpecial() {
     StringBuffer& text = ansiFirst();
-    unsigned int changes = text.decodeXMLSpecial();
-    if (changes) changed(text);
-    return static_cast<int>(changes);
+    return changed(text, text.decodeXMLSpecial());
 }
 
 void XString::entityEncode_A() {
@@ -287,17 +261,13 @@ void XString::replaceChar(char from, char to) {
 bool XString::chopAtFirstChar(char c) {
     StringBuffer* text = formWithByte(c);
     if (!text) return chopAtUnit(firstUnit(c), false);
-    if (!text->chopAtFirstChar(c)) return false;
-    changed(*text);
-    return true;
+    return changed(*text, text->chopAtFirstChar(c));
 }
 
 bool XString::chopAtLastChar(char c) {
     StringBuffer* text = formWithByte(c);
     if (!text) return chopAtUnit(firstUnit(c), true);
-    if (!text->chopAtLastChar(c)) return false;
-    changed(*text);
-    return true;
+    return changed(*text, text->chopAtLastChar(c));
 }
 
 void XString::removeWideCharOccurances(wchar_t c) { removeUnit(firstUnit(c)); }

@@ -121,6 +121,19 @@ TEST(XString, ItsOwnTextMayBeTheArgument) {
     EXPECT_EQ(u"\u00E9\u20AC\u00E9", utf16(x));
 }
 
+TEST(XString, TakesLargeTextsOverAndLeavesLentOnesAlone) {
+    const std::string text(100000, 'x');
+    XString x;
+    DataBuffer bytes;
+    bytes.append(text.c_str(), static_cast<unsigned int>(text.size() + 1));
+    EXPECT_TRUE(x.takeFromUtf8Db(bytes));
+    EXPECT_TRUE(bytes.empty());
+    EXPECT_TRUE(text == x.getUtf8());
+    bytes.borrowData(x.getUtf8(), x.getSizeUtf8());
+    EXPECT_TRUE(x.takeFromUtf8Db(bytes));
+    EXPECT_TRUE(text == x.getUtf8());
+}
+
 TEST(XString, ModifiedUtf8ReplacesTheUtf8Form) {
     for (bool fromUtf8 : {true, false}) {
         XString x;
