@@ -3,6 +3,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <thread>
 
 #include "core/base/_zvWeakPtr.h"
 #include "core/log/LogNull.h"
@@ -211,6 +212,23 @@ TEST(ProgressEventPtr, ForwardsWhileTheTargetLives) {
     forwarder.pevZipToBeAdded("x", 1, exclude);
     EXPECT_FALSE(exclude);
     cell->decRefCount();
+}
+
+// Whoever takes the target away waits until its handler has returned.
+TEST(ProgressEventPtr, HoldsTheTargetWhileItHandlesAnEvent) {
+    struct Watcher : ProgressEvent {
+        void pevTextData(const char*) override {
+            std::thread([this] { m_isFree = m_cell->enterIfFree(); }).join();
+        }
+        _zvWeakPtr* m_cell = nullptr;
+        bool m_isFree = true;
+    } watcher;
+    watcher.m_cell = _zvWeakPtr::createNewObject(static_cast<ProgressEvent*>(&watcher));
+    ProgressEventPtr(watcher.m_cell).pevTextData("x");
+    EXPECT_FALSE(watcher.m_isFree);
+    EXPECT_TRUE(watcher.m_cell->enterIfFree());
+    watcher.m_cell->leaveCriticalSection();
+    watcher.m_cell->decRefCount();
 }
 
 }  // namespace
