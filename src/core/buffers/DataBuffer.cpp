@@ -146,7 +146,7 @@ void DataBuffer::clear() {
 
 void DataBuffer::secureClear() {
     wipeMemory(m_data, m_size);
-    m_size = 0;
+    clear();
 }
 
 void DataBuffer::clearWithDeallocate() {
@@ -367,6 +367,12 @@ bool DataBuffer::appendNullTerminatedUtf32_xe(const void* text) {
 
 // ---- Inserting and removing ----
 
+// What is cut off borrowed memory isn't room for other bytes.
+void DataBuffer::cutTo(unsigned int n) {
+    m_size = n;
+    if (m_borrowed) m_capacity = n;
+}
+
 bool DataBuffer::prepend(const void* p, unsigned int n) {
     if (!alive()) return false;
     return !p || n == 0 || insertBytes(0, p, n);
@@ -398,19 +404,19 @@ bool DataBuffer::prepForSbTake() {
     unsigned int end = m_size;
     while (end > 0 && m_data[end - 1] == 0) end--;
     if (end == m_size) return appendChar(0);
-    m_size = end + 1;
+    cutTo(end + 1);
     return true;
 }
 
 bool DataBuffer::resize(unsigned int n) {
     if (!alive()) return false;
     if (n > m_size) return appendCharN(0, n - m_size);
-    m_size = n;
+    cutTo(n);
     return true;
 }
 
 unsigned int DataBuffer::shorten(unsigned int n) {
-    m_size = n < m_size ? m_size - n : 0;
+    cutTo(n < m_size ? m_size - n : 0);
     return m_size;
 }
 
@@ -419,7 +425,7 @@ bool DataBuffer::removeChunk(int64_t start, int64_t n) {
     if (n <= 0 || start >= m_size) return true;
     const unsigned int from = static_cast<unsigned int>(start);
     if (n >= m_size - from) {
-        m_size = from;
+        cutTo(from);
         return true;
     }
     const unsigned int count = static_cast<unsigned int>(n);

@@ -281,6 +281,7 @@ class DataBuffer : public ZelvaneObject {
     bool appendCharGrowing(unsigned char b);
     bool growSmallStep(unsigned int n);
     void releaseBlock();
+    void cutTo(unsigned int n);
     bool parseInteger(unsigned int& pos, unsigned int width, bool littleEndian, uint64_t& out) const;
 
     static constexpr unsigned char kAlive = 0xDB;

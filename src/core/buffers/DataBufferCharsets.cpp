@@ -9,6 +9,7 @@
 #include "core/strings/XString.h"
 #include "text/_zvCharset.h"
 #include "text/CharsetNaming.h"
+#include "text/CodeUnitSize.h"
 #include "text/EncodingConvert.h"
 
 static constexpr int kUtf8 = 65001;
@@ -109,10 +110,11 @@ bool DataBuffer::convertXmlToUtf8(LogBase& log) {
     if (codePage && convertFrom(codePage)) return true;
 
     StringBuffer charset;
-    const bool declared = declaredCharset(reinterpret_cast<const char*>(m_data), m_size, charset);
-    if (!declared || charset.equals("utf-8") || (charset.equals("utf-16") && !hasZeros)) return true;
+    if (!declaredCharset(reinterpret_cast<const char*>(m_data), m_size, charset)) return true;
     const int declaredCodePage = CharsetNaming::GetCodePage(charset);
-    if (declaredCodePage == 0) return true;
+    // A declaration that can be read byte by byte isn't in UTF-16, whatever it says.
+    const bool isWide = codeUnitSize(declaredCodePage) > 1;
+    if (declaredCodePage == 0 || declaredCodePage == kUtf8 || isWide) return true;
     if (log.m_verboseLogging) log.LogDataSb("convertFromCharset", charset);
     convertFrom(declaredCodePage);
     return true;

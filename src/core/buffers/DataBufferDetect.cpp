@@ -118,7 +118,7 @@ void DataBuffer::consumeUtf8CombiningMarks() {
     unsigned int kept = 0;
     for (unsigned int i = 0; i < m_size; i++) {
         const unsigned char c = m_data[i];
-        if (i + 2 < m_size && m_data[i + 1] == 0xCC) {
+        if (m_size - i > 2 && m_data[i + 1] == 0xCC) {
             const unsigned char mark = m_data[i + 2];
             const bool isYDiaeresis = c == 'Y' && mark == 0x88;
             const unsigned char composed = isYDiaeresis ? 0xB8 : composedLetter(static_cast<char>(c), mark);

@@ -39,9 +39,10 @@ bool zvSecureData::getSecData(DataBuffer& key, DataBuffer& out, LogBase& log) co
 void zvSecureData::setFromSecureData(DataBuffer& key, DataBuffer& otherKey, const zvSecureData& other) {
     LogNull log;
     DataBuffer plain;
-    if (other.getSecData(otherKey, plain, log)) {
-        setSecData(key, plain);
-    } else {
+    other.getSecData(otherKey, plain, log);
+    if (plain.empty()) {
         secureClear();
+    } else {
+        setSecData(key, plain);
     }
 }

@@ -264,11 +264,11 @@ bool ContentCoding::decodeBase64ToDb(const void* text, unsigned int n, DataBuffe
 
 bool ContentCoding::appendBase64(StringBuffer& out, const char* text) {
     if (!text || !*text) return true;
-    unsigned int length = 0;
-    unsigned char* bytes = decodeBase64(text, static_cast<unsigned int>(strlen(text)), &length);
-    const bool ok = bytes && out.appendN(reinterpret_cast<const char*>(bytes), length);
-    delete[] bytes;
-    return ok;
+    const size_t length = strlen(text);
+    DataBuffer bytes;
+    bytes.m_secure = out.getSecureBuf();
+    return length <= UINT32_MAX && decodeBase64ToDb(text, static_cast<unsigned int>(length), bytes) &&
+           out.append(bytes);
 }
 
 // ---- Recognising ----

@@ -136,6 +136,22 @@ static const char* ascii85End(const char* p, const char* end) {
     return end;
 }
 
+// Only the last group has less than five digits. It stands for one byte less than it has digits.
+static bool decodeAscii85Group(const char* group, unsigned int digits, DataBuffer& out, LogBase& log) {
+    uint64_t value = 0;
+    for (unsigned int i = 0; i < 5; i++) value = value * 85 + (i < digits ? group[i] - '!' : 84);
+    if (value > UINT32_MAX) {
+        const bool byLastDigit = value - value % 85 <= UINT32_MAX;
+        StringBuffer error(digits < 5 ? "Invalid ascii85 input in final chunk: " : "Invalid ascii85 input: ");
+        error.append(byLastDigit ? "integer overflow.." : "integer overflow.");
+        log.LogError(error.getString());
+        return false;
+    }
+    if (!out.appendUint32_be(static_cast<unsigned int>(value))) return false;
+    out.shorten(5 - digits);
+    return true;
+}
+
 bool ContentCoding::decodeAscii85(const StringBuffer& text, DataBuffer& out, LogBase& log) {
     const char* p = text.getString();
     const char* end = p + text.getSize();
@@ -147,43 +163,23 @@ bool ContentCoding::decodeAscii85(const StringBuffer& text, DataBuffer& out, Log
         return false;
     }
 
-    uint64_t value = 0;
+    char group[5];
     unsigned int digits = 0;
     for (; p < end; p++) {
         if (isBlank(*p)) continue;
-        if (*p == 'z') {
-            if (digits) {
-                log.LogError("Invalid ascii85 input: char not in ascii85 alphabet.");
-                return false;
-            }
-            if (!out.appendCharN(0, 4)) return false;
-            continue;
-        }
-        value = value * 85 + (*p - '!');
-        digits++;
-        if (digits == 4 && value * 85 > UINT32_MAX) {
-            log.LogError("Invalid ascii85 input: integer overflow.");
+        if (*p != 'z') {
+            group[digits++] = *p;
+            if (digits < 5) continue;
+            if (!decodeAscii85Group(group, digits, out, log)) return false;
+            digits = 0;
+        } else if (digits) {
+            log.LogError("Invalid ascii85 input: char not in ascii85 alphabet.");
+            return false;
+        } else if (!out.appendCharN(0, 4)) {
             return false;
         }
-        if (digits < 5) continue;
-        if (value > UINT32_MAX) {
-            log.LogError("Invalid ascii85 input: integer overflow..");
-            return false;
-        }
-        if (!out.appendUint32_be(static_cast<unsigned int>(value))) return false;
-        value = digits = 0;
     }
-    if (digits < 2) return true;
-
-    for (unsigned int i = digits; i < 5; i++) value = value * 85 + 84;
-    if (value > UINT32_MAX) {
-        log.LogError("Invalid ascii85 input in final chunk: integer overflow.");
-        return false;
-    }
-    for (unsigned int i = 0; i + 1 < digits; i++) {
-        if (!out.appendChar(static_cast<unsigned char>(value >> (24 - 8 * i)))) return false;
-    }
-    return true;
+    return digits < 2 || decodeAscii85Group(group, digits, out, log);
 }
 
 // ---- Base 43 ----

@@ -77,6 +77,10 @@ TEST(DataBuffer, BorrowedMemoryIsNeitherFreedNorWrittenWhenItGrows) {
     EXPECT_TRUE(b.append("!", 1));
     EXPECT_EQ(text(b), "borrowed!");
     b.borrowData(memory, 8);
+    b.shorten(5);
+    EXPECT_TRUE(b.appendChar('n'));
+    EXPECT_EQ(text(b), "born");
+    b.borrowData(memory, 8);
     EXPECT_EQ(b.replaceAllOccurances("r", 1, "R", 1), 2);
     EXPECT_EQ(text(b), "boRRowed");
     b.borrowData(memory, 8);

@@ -87,6 +87,7 @@ TEST(DataBufferText, XmlBecomesUtf8) {
         {wide(plain, 4, true), utf8},
         {latin + "\xE9", latin + "\xC3\xA9"},
         {utf16 + "\xC3\xA9", utf16 + "\xC3\xA9"},
+        {"<?xml encoding='utf-16le'?>\xC3\xA9", "<?xml encoding='utf-16le'?>\xC3\xA9"},
         {"<a>\xE9</a>", "<a>\xE9</a>"},
     };
     for (auto& c : cases) {
