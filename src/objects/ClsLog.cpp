@@ -55,7 +55,7 @@ void ClsLog::LogDataHex(const XString& tag, const DataBuffer& data) {
 
 void ClsLog::LogDataBase64(const XString& tag, const DataBuffer& data) {
     CritSecExitor lock(this);
-    m_log.LogDataBase64(tag.getUtf8(), data.getData2(), data.getSize());
+    m_log.LogDataBase64Db(tag.getUtf8(), data);
 }
 
 void ClsLog::LogDataMax(const XString& tag, const XString& message, int maxBytes) {

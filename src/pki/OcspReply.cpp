@@ -35,8 +35,7 @@ const Asn1* findPart(const Asn1* node, int asnClass, unsigned int tag, int from 
 
 void logReply(const char* name, const DataBuffer& reply, LogBase& log) {
     constexpr unsigned int kMostLogged = 7999;
-    if (log.m_verboseLogging && reply.getSize() <= kMostLogged)
-        log.LogDataBase64(name, reply.getData2(), reply.getSize());
+    if (log.m_verboseLogging && reply.getSize() <= kMostLogged) log.LogDataBase64Db(name, reply);
 }
 
 // Writes values into the JSON object; what is missing is empty there.

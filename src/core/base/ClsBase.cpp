@@ -58,6 +58,7 @@ bool ClsBase::get_VerboseLogging() const {
 void ClsBase::put_VerboseLogging(bool verbose) {
     if (!isIntact()) return;
     CritSecExitor lock(this);
+    writeQuietCall();  // it ran before
     m_log.m_verboseLogging = verbose;
 }
 
@@ -108,6 +109,7 @@ void ClsBase::get_DebugLogFilePath(XString& out) const {
 void ClsBase::put_DebugLogFilePath(const XString& path) {
     if (!isIntact()) return;
     CritSecExitor lock(this);
+    writeQuietCall();  // it ran before
     m_log.put_DebugLogFilePath(path);
 }
 

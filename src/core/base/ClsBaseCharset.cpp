@@ -84,6 +84,7 @@ bool ClsBase::dbToXString_cp(int codePage, const DataBuffer& in, XString& out, L
     if (codePage == kUtf8) return out.appendUtf8N(text, in.getSize());
     EncodingConvert converter;
     DataBuffer utf8;
+    utf8.m_secure = in.m_secure;
     bool converted = converter.EncConvert(codePage, kUtf8, in.getData2(), in.getSize(), utf8, log);
     return out.appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize()) && converted;
 }

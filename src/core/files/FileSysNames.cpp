@@ -15,14 +15,9 @@ constexpr int kMaxTaken = 201;  // names that exist already, before the search i
 constexpr int kFirstLogged = 12;
 constexpr unsigned int kMaxTempPath = 255;
 
-const char* finalPart(const char* path) {
-    const char* slash = strrchr(path, '/');
-    return slash ? slash + 1 : path;
-}
-
 // dir/name_XXXX.ext
 void drawName(const XString& baseName, const XString& dir, XString& out) {
-    StringBuffer stem(finalPart(baseName.getUtf8()));
+    StringBuffer stem(_zvFilePath::finalPart(baseName.getUtf8()));
     if (stem.getSize() == 0) stem.append("x");
     StringBuffer extension(".tmp");
     if (const char* dot = stem.findLastChar('.')) {
@@ -40,11 +35,11 @@ void drawName(const XString& baseName, const XString& dir, XString& out) {
 }  // namespace
 
 void FileSys::getFinalFilenamePartLinuxUtf8(const char* path, XString& out) {
-    out.setFromUtf8(path ? finalPart(path) : "");
+    out.setFromUtf8(_zvFilePath::finalPart(path));
 }
 
 void FileSys::getFinalFilenamePartLinuxSb(const char* path, StringBuffer& out) {
-    out.setString(path ? finalPart(path) : "");
+    out.setString(_zvFilePath::finalPart(path));
 }
 
 void FileSys::GetTemporaryPath(XString& out) {

@@ -9,11 +9,6 @@ namespace {
 
 constexpr char kSpaces[] = " \t\r\n";
 
-const char* finalPart(const char* path) {
-    const char* slash = strrchr(path, '/');
-    return slash ? slash + 1 : path;
-}
-
 void appendPart(StringBuffer& path, const char* part) {
     if (path.lastChar() != '/') path.appendChar('/');
     path.append(part);
@@ -26,6 +21,12 @@ void upOneDir(StringBuffer& path) {
 }
 
 }  // namespace
+
+const char* _zvFilePath::finalPart(const char* path) {
+    if (!path) return "";
+    const char* slash = strrchr(path, '/');
+    return slash ? slash + 1 : path;
+}
 
 void _zvFilePath::GetFinalFilenamePart(const XString& path, XString& out) {
     out.setFromUtf8(finalPart(path.getUtf8()));

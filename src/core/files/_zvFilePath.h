@@ -9,9 +9,10 @@ class _zvFilePath {
   public:
     virtual ~_zvFilePath() = default;
 
-    static void GetFinalFilenamePart(const XString& path, XString& out);  // what follows the last separator
-    static void RemoveFilenamePart(XString& path);                        // keeps that separator
-    static bool UpOneDir(XString& path);                                  // a/b/c and a/b/ become a/b/ and a/
+    static const char* finalPart(const char* path);  // what follows the last separator, inside the path
+    static void GetFinalFilenamePart(const XString& path, XString& out);
+    static void RemoveFilenamePart(XString& path);  // keeps that separator
+    static bool UpOneDir(XString& path);            // a/b/c and a/b/ become a/b/ and a/
     static void AbsoluteToRelative(XString& path);
     static bool IsAbsolutePath(const char* path);  // '\' counts, too
 

@@ -69,6 +69,7 @@ class LogBase {
     void LogStringMax(const char* name, const XString& value, unsigned int maxBytes);
     void LogDataAnsi(const char* name, const char* ansiText);
     void LogDataBase64(const char* name, const void* data, unsigned int size);
+    void LogDataBase64Db(const char* name, const DataBuffer& data);
     void LogDataQP(const char* name, const char* text);
     void LogDataQP_sb(const char* name, const StringBuffer& text);
     void LogDataQP2(const char* name, const void* data, unsigned int size);

@@ -147,6 +147,10 @@ void LogBase::LogDataBase64(const char* name, const void* data, unsigned int siz
     LogData(name, encoded.getString());
 }
 
+void LogBase::LogDataBase64Db(const char* name, const DataBuffer& data) {
+    if (!withholds(*this, name, data.m_secure)) LogDataBase64(name, data.getData2(), data.getSize());
+}
+
 void LogBase::LogHash(const char* name, const char* hashAlg, const char* encoding, const void* data,
                       unsigned int size) {
     if (isDiscarding()) return;

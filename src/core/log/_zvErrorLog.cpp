@@ -122,6 +122,13 @@ class _zvErrorLog::Renderer {
 
     void indent() { m_out.appendCharN(' ', 2 * m_depth); }
     void endLine() { m_out.appendChar2('\r', '\n'); }
+    void appendNameAndTime(const Entry& context) {
+        m_out.append(context.name());
+        if (!context.elapsed()) return;
+        m_out.appendChar('(');
+        m_out.append(context.elapsed());
+        m_out.append("ms)");
+    }
 
     StringBuffer& m_out;
 };
@@ -155,12 +162,7 @@ class _zvErrorLog::TextRenderer final : public Renderer {
     using Renderer::Renderer;
     void beginContext(const Entry& context) override {
         indent();
-        m_out.append(context.name());
-        if (context.elapsed()) {
-            m_out.appendChar('(');
-            m_out.append(context.elapsed());
-            m_out.append("ms)");
-        }
+        appendNameAndTime(context);
         m_out.appendChar(':');
         endLine();
     }
@@ -232,12 +234,7 @@ class _zvErrorLog::HtmlRenderer final : public Renderer {
   public:
     using Renderer::Renderer;
     void beginContext(const Entry& context) override {
-        m_out.append(context.name());
-        if (context.elapsed()) {
-            m_out.appendChar('(');
-            m_out.append(context.elapsed());
-            m_out.append("ms)");
-        }
+        appendNameAndTime(context);
         m_out.append(":<blockquote>");
         endLine();
     }

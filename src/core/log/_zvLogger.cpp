@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/base/_clsPairLock.h"
 #include "core/base/BuildInfo.h"
 #include "core/base/CritSecExitor.h"
 #include "core/files/FileSys.h"
@@ -70,34 +71,19 @@ void _zvLogger::appendToDebugFile(int depth, const char* a, const char* b, const
 
 // ---- Entries ----
 
-bool _zvLogger::LogError(const char* text) {
+bool _zvLogger::addText(TextEntry add, const char* text) {
     if (m_nullLogging || !text) return true;
     ErrnoKeeper errnoKeeper;
     CritSecExitor lock(this);
     if (!tree()) return false;
-    m_tree->LogError(text);
-    appendToDebugFile(m_depth, text, "", "", "\n");
+    (m_tree->*add)(text);
+    if (add != &_zvErrorLog::LogXml) appendToDebugFile(m_depth, text, "", "", "\n");
     return true;
 }
 
-bool _zvLogger::LogInfo(const char* text) {
-    if (m_nullLogging || !text) return true;
-    ErrnoKeeper errnoKeeper;
-    CritSecExitor lock(this);
-    if (!tree()) return false;
-    m_tree->LogInfo(text);
-    appendToDebugFile(m_depth, text, "", "", "\n");
-    return true;
-}
-
-bool _zvLogger::LogXml(const char* xml) {
-    if (m_nullLogging || !xml) return true;
-    ErrnoKeeper errnoKeeper;
-    CritSecExitor lock(this);
-    if (!tree()) return false;
-    m_tree->LogXml(xml);
-    return true;
-}
+bool _zvLogger::LogError(const char* text) { return addText(&_zvErrorLog::LogError, text); }
+bool _zvLogger::LogInfo(const char* text) { return addText(&_zvErrorLog::LogInfo, text); }
+bool _zvLogger::LogXml(const char* xml) { return addText(&_zvErrorLog::LogXml, xml); }
 
 bool _zvLogger::LogData(const char* name, const char* value) {
     if (m_nullLogging) return true;
@@ -213,8 +199,7 @@ void _zvLogger::setRootName(const XString& name) {
 
 void _zvLogger::takeLogger(_zvLogger& other) {
     if (&other == this) return;
-    CritSecExitor lock(this);
-    CritSecExitor otherLock(&other);
+    _clsPairLock locks(*this, other);
     ZelvaneObject::deleteObject(m_tree);
     m_method = nullptr;
     m_tree = other.tree();

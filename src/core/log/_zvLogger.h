@@ -49,6 +49,9 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     void takeLogger(_zvLogger& other);
 
   private:
+    using TextEntry = void (_zvErrorLog::*)(const char*);
+
+    bool addText(TextEntry add, const char* text);
     _zvErrorLog* tree() const;  // created on first use; null when memory is short
     void writeBeginning() const;
     void appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const;

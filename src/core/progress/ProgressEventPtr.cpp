@@ -142,8 +142,7 @@ void ProgressEventPtr::pevTarNextFile(const char* path, int64_t size, bool isDir
 
 void ProgressEventPtr::pevEmailReceived(const char* subject, const char* fromAddr, const char* fromName,
                                         const char* returnPath, const char* date, const char* uidl, int size) {
-    if (Target target{m_target})
-        target->pevEmailReceived(subject, fromAddr, fromName, returnPath, date, uidl, size);
+    if (Target target{m_target}) target->pevEmailReceived(subject, fromAddr, fromName, returnPath, date, uidl, size);
 }
 
 void ProgressEventPtr::pevZipToBeAdded(const char* path, int64_t size, bool& exclude) {
@@ -174,20 +173,17 @@ void ProgressEventPtr::pevFileZipped(const char* path, int64_t size, int64_t com
 void ProgressEventPtr::pevToBeUnzipped(const char* path, int64_t compressedSize, int64_t size, bool isDirectory,
                                        bool& exclude) {
     exclude = false;
-    if (Target target{m_target})
-        target->pevToBeUnzipped(path, compressedSize, size, isDirectory, exclude);
+    if (Target target{m_target}) target->pevToBeUnzipped(path, compressedSize, size, isDirectory, exclude);
 }
 
 void ProgressEventPtr::pevSkippedForUnzip(const char* path, int64_t compressedSize, int64_t size, bool isDirectory) {
-    if (Target target{m_target})
-        target->pevSkippedForUnzip(path, compressedSize, size, isDirectory);
+    if (Target target{m_target}) target->pevSkippedForUnzip(path, compressedSize, size, isDirectory);
 }
 
 void ProgressEventPtr::pevFileUnzipped(const char* path, int64_t compressedSize, int64_t size, bool isDirectory,
                                        bool& abort) {
     abort = false;
-    if (Target target{m_target})
-        target->pevFileUnzipped(path, compressedSize, size, isDirectory, abort);
+    if (Target target{m_target}) target->pevFileUnzipped(path, compressedSize, size, isDirectory, abort);
 }
 
 void ProgressEventPtr::pevZipAddFilesBegin() {

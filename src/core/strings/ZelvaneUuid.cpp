@@ -1,5 +1,6 @@
 #include "core/strings/ZelvaneUuid.h"
 
+#include <sys/random.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -31,7 +32,7 @@ bool ZelvaneUuid::appendUuid(StringBuffer& out) {
     DataBuffer random;
     if (ZelvaneRand::randomBytes(sizeof bytes, random)) {
         memcpy(bytes, random.getData2(), sizeof bytes);
-    } else {
+    } else if (getrandom(bytes, sizeof bytes, 0) != sizeof bytes) {
         fillUnlikeOthers(bytes);
     }
     bytes[6] = (bytes[6] & 0x0F) | 0x40;  // version 4

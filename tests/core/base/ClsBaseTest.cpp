@@ -82,6 +82,9 @@ TEST(ClsBase, QuietCall) {
     EXPECT_EQ(quiet, lastErrorText(like));
     EXPECT_EQ(quiet, lastErrorText(object));
     object.enterQuietCall("Quiet");
+    object.put_VerboseLogging(true);
+    EXPECT_EQ(quiet, lastErrorText(object));
+    object.enterQuietCall("Quiet");
     object.quickGetStr();
     EXPECT_EQ(lastErrorText(object).find("Quiet"), std::string::npos);
 }

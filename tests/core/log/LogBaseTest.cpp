@@ -106,8 +106,9 @@ TEST(LogBase, SecureValuesAreNotShown) {
     log.LogDataTrimmed("6", text);
     log.LogDataQP_sb("7", text);
     log.LogDataHexDb("8", key);
+    log.LogDataBase64Db("9", key);
     std::string expected;
-    for (char c = '1'; c <= '8'; ++c) expected += c + std::string("=(secret)|");
+    for (char c = '1'; c <= '9'; ++c) expected += c + std::string("=(secret)|");
     EXPECT_EQ(log.m_lines, expected);
 }
 
