@@ -44,11 +44,10 @@ bool DirAutoCreate::ensureDirUtf8_2(const char* dir, ExtPtrArraySb* created, Log
     StringBuffer path;
     normalise(dir, path);
     if (path.getSize() == 0) return true;
-    LogNull quiet;  // mostly all levels but the last exist
-    if (createAndRecord(path.getString(), created, quiet)) return true;
-
     char* text = path.pCharAt(0);
     char* slash = strchr(text + strspn(text, "/"), '/');
+    LogNull quiet;  // mostly all levels but the last exist; when not, this is no failure yet
+    if (createAndRecord(text, created, slash ? quiet : log)) return true;
     if (!slash) return cannotEnsure("Cannot ensure directory existence (1)", text, log);
     for (; slash; slash = strchr(slash + 1, '/')) {
         *slash = 0;

@@ -61,12 +61,13 @@ bool FileAccess::readAt(long long pos, unsigned int n, DataBuffer& out, bool& eo
     failure = "Failed to set file pointer.";
     if (!setFilePointer64(pos, &log)) return false;
 
-    // Sizes come from archive headers: never reserve more than the file can fill.
-    long long rest = std::max(getSize64() - pos, 0LL);
-    auto room = static_cast<unsigned int>(std::min<long long>(n, rest));
+    // Sizes come from archive headers: never reserve a lot more than the file can fill.
+    constexpr unsigned int kHarmless = 65536;
+    unsigned int room = n;
+    if (n > kHarmless) room = static_cast<unsigned int>(std::clamp<long long>(getSize64() - pos, kHarmless, n));
     out.clear();
     failure = nullptr;
-    if (!out.ensureBuffer(room + 1)) return false;
+    if (!out.ensureBuffer(std::max(room, 1u))) return false;
 
     unsigned int got = 0;
     failure = "Failed to read file bytes to buffer.";

@@ -29,10 +29,8 @@ static void toSystemPath(const XString& path, StringBuffer& out) {
 // One failure with its path; always false.
 static bool fail(LogBase* log, const char* message, const char* name, const char* path) {
     if (!log) return false;
-    const int reason = errno;
     log->LogError(message);
     log->LogData(name, path);
-    errno = reason;
     log->LogLastErrorOS();
     return false;
 }
@@ -82,6 +80,7 @@ long long FileSys::fileSizeUtf8_64(const char* path, LogBase* log, bool& ok) {
     if (log) {
         log->LogLastErrorOS();
         log->LogData("statPath", path);
+        log->LogDataLong("sizeof_off_t", sizeof(off_t));
     }
     return 0;
 }
@@ -200,9 +199,7 @@ bool FileSys::moveFileX(const XString& from, const XString& to, LogBase* log) {
     if (rename(source.getString(), target.getString()) == 0) return true;
     if (errno == EXDEV && moveAcross(source.getString(), target.getString())) return true;
     if (log) {
-        const int reason = errno;
         log->LogError("Failed to rename file");
-        errno = reason;
         log->LogLastErrorOS();
         XString dir;
         getCurrentDir(dir);
@@ -219,23 +216,15 @@ bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExist
     StringBuffer source, target;
     toSystemPath(from, source);
     toSystemPath(to, target);
-    const char* problem = nullptr;
-    int reason = 0;
-    if (failIfExists && fileExistsUtf8(target.getString(), nullptr, nullptr)) {
-        problem = "File copy failed, target file already exists.";
-    } else if (isSameFile(source.getString(), target.getString())) {
+    const bool taken = failIfExists && fileExistsUtf8(target.getString(), nullptr, nullptr);
+    if (!taken && (isSameFile(source.getString(), target.getString()) ||
+                   linuxCopyFile(source.getString(), target.getString()) == 0))
         return true;
-    } else if (linuxCopyFile(source.getString(), target.getString()) != 0) {
-        problem = "Failed to copy file";
-        reason = errno;
-    }
-    if (!problem) return true;
     if (log) {
-        log->LogError(problem);
+        log->LogError(taken ? "File copy failed, target file already exists." : "Failed to copy file");
         log->LogDataX("fromPath", from);
         log->LogDataX("toPath", to);
-        errno = reason;
-        if (reason) log->LogLastErrorOS();
+        if (!taken) log->LogLastErrorOS();
     }
     return false;
 }
@@ -252,8 +241,10 @@ int linuxCopyFile(const char* from, const char* to) {
     target.takeFp(Psdk::zv_fopen(to, "w"));
     if (!target.isHandleOpen()) return -1;
 
-    constexpr unsigned int kBlock = 65536;
-    std::unique_ptr<char[]> block(new (std::nothrow) char[kBlock]);
+    constexpr unsigned int kBlock = 65536, kLargePiece = 1 << 30;
+    while (target.copyWithinSystem(source, kLargePiece) > 0) {
+    }
+    std::unique_ptr<char[]> block(new (std::nothrow) char[kBlock]);  // for what is left
     if (!block) return -1;
     for (bool eof = false; !eof;) {
         unsigned int got = 0;
@@ -270,9 +261,7 @@ bool FileSys::createDir(const XString& path, LogBase* log) {
     toSystemPath(path, name);
     if (mkdir(name.getString(), 0777) == 0 || errno == EEXIST) return true;
     if (log) {
-        const int reason = errno;
         LogContextExitor context(*log, "createDirLinux");
-        errno = reason;
         log->LogLastErrorOS();
         log->LogError("Failed to create directory.");
         log->LogDataX("path", path);
@@ -299,9 +288,7 @@ bool FileSys::setPerm(const char* path, unsigned int mode, LogBase* log) {
 bool FileSys::setFileTimeGmt(const XString& path, const ZelvaneFileTime& t, LogBase* log) {
     if (Psdk::zv_utimes(path.getUtf8(), t.toUnixTime64(), t.toUnixTime64()) == 0) return true;
     if (log) {
-        const int reason = errno;
         LogContextExitor context(*log, "setFileTimeGmt");
-        errno = reason;
         log->LogLastErrorOS();
         log->LogDataX("utimes_path", path);
     }
@@ -312,9 +299,7 @@ bool FileSys::setFileTimeGmt_3(const XString& path, const ZelvaneFileTime&, cons
                                const ZelvaneFileTime& modified, LogBase* log) {
     if (Psdk::zv_utimes(path.getUtf8(), access.toUnixTime64(), modified.toUnixTime64()) == 0) return true;
     if (log) {
-        const int reason = errno;
         LogContextExitor context(*log, "setFileTimeGmt_3");
-        errno = reason;
         log->LogLastErrorOS();
         log->LogError("Failed to set file times.");
         log->LogDataX("path", path);

@@ -51,13 +51,12 @@ int FileSys::openErrorCode(int systemError, bool* refused) {
     }
 }
 
-// Logs a failed open and answers null. Nothing in between may change errno.
+// Logs a failed open and answers null.
 static ZelvaneHandle* openFailed(const XString& path, const char* contextName, const char* mode, int& code,
                                  bool* refused, LogBase* log) {
-    const int reason = errno;
-    code = FileSys::openErrorCode(reason, refused);
+    code = FileSys::openErrorCode(errno, refused);
     if (!log) return nullptr;
-    if (reason == ENOENT) {
+    if (code == FileSys::kNotFound) {
         if (!zv_is7bit(path.getUtf8())) {
             log->LogDataLong("systemAnsiCodePage", Psdk::getAnsiCodePage());
             log->LogDataLong("systemOemCodePage", Psdk::getOemCodePage());
@@ -65,7 +64,6 @@ static ZelvaneHandle* openFailed(const XString& path, const char* contextName, c
         log->LogDataQP("pathQP", path.getUtf8());
     }
     LogContextExitor context(*log, contextName);
-    errno = reason;
     log->LogLastErrorOS();
     log->LogError("Failed to open file.");
     if (mode) log->LogData("mode", mode);
@@ -91,7 +89,14 @@ ZelvaneHandle* FileSys::openFileLinux(const XString& path, const char* mode, int
 
 static ZelvaneHandle* openDescriptor(const XString& path, int flags, int mode, int& code, LogBase* log, bool* refused) {
     int fd = Psdk::zv_open(path.getUtf8(), flags, mode);
-    if (fd < 0) return openFailed(path, "open_failed", nullptr, code, refused, log);
+    if (fd < 0) {
+        code = FileSys::openErrorCode(errno, refused);
+        if (!log) return nullptr;
+        LogContextExitor context(*log, "open_failed");
+        log->LogDataX("pathToOpen", path);
+        log->LogLastErrorOS();
+        return nullptr;
+    }
     if (FILE* stream = fdopen(fd, "r+")) return newHandle(stream);
     openFailed(path, "fdopen_failed", nullptr, code, refused, log);
     close(fd);

@@ -1,5 +1,6 @@
 #include "core/files/ZelvaneHandle.h"
 
+#include <stdio_ext.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -25,6 +26,7 @@ bool ZelvaneHandle::closeHandle() {
     m_stream = nullptr;
     delete[] m_buffer;
     m_buffer = nullptr;
+    m_refusesCopies = false;
     return ok;
 }
 
@@ -140,6 +142,15 @@ bool ZelvaneHandle::writeFile64(const void* data, long long n, long long* writte
     return true;
 }
 
+unsigned int ZelvaneHandle::copyWithinSystem(ZelvaneHandle& from, unsigned int n) {
+    if (!m_stream || !from.m_stream || m_refusesCopies) return 0;
+    // A flush also moves a file that was read ahead back to where its reader stands.
+    if (fflush(m_stream) != 0 || fflush(from.m_stream) != 0) return 0;
+    const ssize_t copied = copy_file_range(fileno(from.m_stream), nullptr, fileno(m_stream), nullptr, n, 0);
+    m_refusesCopies = copied < 0;
+    return copied > 0 ? static_cast<unsigned int>(copied) : 0;
+}
+
 bool ZelvaneHandle::flushHandle(LogBase* log) {
     if (!m_stream) return false;
     if (fflush(m_stream) == 0) return true;
@@ -173,7 +184,7 @@ unsigned int ZelvaneHandle::fileSize32(LogBase* log) {
 }
 
 long long ZelvaneHandle::fileSize64(LogBase* log) {
-    if (m_stream) fflush(m_stream);
+    if (m_stream && __fpending(m_stream) > 0) fflush(m_stream);  // else it would drop what is read ahead
     struct stat st;
     return statusOf(m_stream, st, log) ? st.st_size : -1;
 }

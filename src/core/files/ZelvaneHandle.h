@@ -41,6 +41,9 @@ class ZelvaneHandle {
     bool readAgain(long long pos, void* buf, unsigned int n) const;
     // All n bytes or false. written may be null.
     bool writeFile64(const void* data, long long n, long long* written, LogBase* log);
+    // Lets the system copy up to n bytes from the other file's place to this one's, which costs no memory and on some
+    // disks no time. 0 at the end and where that can't be done: reading tells which.
+    unsigned int copyWithinSystem(ZelvaneHandle& from, unsigned int n);
     // Hands what is buffered to the system; false when it could not take it.
     bool flushHandle(LogBase* log);
     bool truncate(long long size, LogBase* log);
@@ -60,4 +63,5 @@ class ZelvaneHandle {
 
     FILE* m_stream = nullptr;
     char* m_buffer = nullptr;  // the stream's, when it has a large one
+    bool m_refusesCopies = false;
 };

@@ -39,7 +39,7 @@ bool _zvFileList2::isDirExcluded(const ExtPtrArrayXs& excludedDirs, const FileMa
 }
 
 bool _zvFileList2::addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs, ProgressMonitor*, LogBase& log) {
-    LogContextExitor context(log, "addFiles");
+    LogContextExitor context(log, "addFilesMax"), listing(log, "addDirNonRecursive2");
     if (m_pattern.isEmpty()) m_pattern.setFromUtf8("*.*");
     if (!m_baseDirSet) FileSys::getCurrentDir(m_baseDir);
 

@@ -44,13 +44,11 @@ bool zvFileInfo::loadFileInfoX(const XString& path, LogBase* log) {
     clearFileInfo();
     struct stat st;
     if (Psdk::zv_stat(path.getUtf8(), &st) != 0) {
-        const int reason = errno;
-        m_notFound = reason == ENOENT;
+        m_notFound = errno == ENOENT;
         if (log) {
             log->LogError("Failed to get file information (stat)");
             log->LogDataX("path", path);
             log->LogDataQP("pathQP", path.getUtf8());
-            errno = reason;
             log->LogLastErrorOS();
         }
         return false;

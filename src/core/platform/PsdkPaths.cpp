@@ -86,6 +86,13 @@ int Psdk::zv_utimes(const char* path, long long accessTime, long long modTime) {
     return path && tryForms(path, [&](const char* form) { return ::utimes(form, times) == 0; }) ? 0 : -1;
 }
 
+// The bytes of a name on disk, in the code page under which it was found.
+static bool setFromName(const char* name, size_t n, int codePage, XString& out) {
+    if (codePage == 65001) return out.setFromUtf8N(name, static_cast<int>(n));
+    DataBuffer bytes;
+    return bytes.append(name, static_cast<unsigned int>(n)) && out.setFromDb_cp(codePage, bytes, nullptr);
+}
+
 bool Psdk::zv_realpath(const char* path, XString& out) {
     out.clear();
     if (!path) return false;
@@ -93,7 +100,7 @@ bool Psdk::zv_realpath(const char* path, XString& out) {
     int codePage = 0;
     auto call = [&](const char* form) { return (resolved = ::realpath(form, nullptr)) != nullptr; };
     if (!tryForms(path, call, nullptr, &codePage)) return false;
-    bool ok = codePage == 65001 ? out.setFromUtf8(resolved) : out.setFromAnsi(resolved);
+    bool ok = setFromName(resolved, strlen(resolved), codePage, out);
     free(resolved);
     return ok;
 }
@@ -110,9 +117,7 @@ bool Psdk::zv_readlink(const char* path, XString& out, LogBase& log) {
         log.LogLastErrorOS();
         return false;
     }
-    if (codePage == 65001) return out.setFromUtf8N(target, static_cast<int>(n));
-    DataBuffer bytes;
-    return bytes.append(target, static_cast<unsigned int>(n)) && out.setFromDb_cp(codePage, bytes, &log);
+    return setFromName(target, static_cast<size_t>(n), codePage, out);
 }
 
 bool Psdk::zv_symlink(const char* target, const char* linkPath, LogBase& log) {

@@ -1,6 +1,7 @@
 #include "core/streams/MemDataObjSource.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
@@ -10,7 +11,7 @@
 void MemDataObjSource::setSource64(MemoryData& store, long long start, long long length) {
     m_store = &store;
     m_start = start;
-    m_length = m_remaining = length;
+    m_length = m_remaining = std::min(length, LLONG_MAX - std::max(start, 0LL));  // its end must be a number
 }
 
 // Bytes of the store at the current place, moving past them; null with the reason in the log.
@@ -64,7 +65,7 @@ bool MemDataObjSource::_fseekAbsolute64(long long pos, LogBase&) {
 }
 
 bool MemDataObjSource::_fseekRelative64(long long delta, LogBase& log) {
-    return _fseekAbsolute64(_getCurIdx64() + delta, log);
+    return _fseekAbsolute64(_getCurIdx64() + std::min(delta, m_remaining), log);
 }
 
 bool MemDataObjSource::_discard64(long long n, _zvIoParams&, LogBase& log) { return _fseekRelative64(n, log); }

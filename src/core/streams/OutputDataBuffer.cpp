@@ -28,9 +28,12 @@ bool OutputDataBuffer::reroute(_zvIoParams& params, LogBase& log) {
     m_rerouteFailed = !file;
     if (!file) return true;  // it stays in memory
     m_file = file;
-    bool ok = file->_writeBytes(reinterpret_cast<const char*>(m_target->getData2()), m_target->getSize(), params, log);
+    const unsigned int size = m_target->getSize();
+    if (!file->_writeBytes(reinterpret_cast<const char*>(m_target->getData2()), size, params, log)) return false;
+    if (m_index != size && !file->fseekAbsolute64(m_index, log)) return false;
     m_target->clearWithDeallocate();
-    return ok;
+    m_index = 0;
+    return true;
 }
 
 // Room for a write of n bytes at the index. A larger result gets less to spare, so that memory isn't doubled.
@@ -107,6 +110,7 @@ void OutputDataBuffer::setReroute(unsigned int size, const char* pathUtf8) {
 }
 
 void OutputDataBuffer::closeRerouted() {
+    if (m_file && !m_file->closeHandle()) m_failed = true;
     delete m_file;
     m_file = nullptr;
     m_rerouteFailed = false;

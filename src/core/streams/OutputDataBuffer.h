@@ -20,7 +20,7 @@ class OutputDataBuffer : public _zvOutput {
 
     void setReroute(unsigned int size, const char* pathUtf8);
     bool wasRerouted() const { return m_file != nullptr; }
-    void closeRerouted();
+    void closeRerouted();  // sets m_failed when the last bytes could not be written
 
     // Room for a body whose length is known beforehand.
     bool ensureBuffer(unsigned int n);

@@ -1,12 +1,20 @@
 #include "core/streams/OutputFile.h"
 
-#include <cstring>
+#include <sys/stat.h>
+
 #include <new>
 
 #include "core/base/CritSecExitor.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogBase.h"
+#include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
+
+// A new file takes the place of an old one. Devices and pipes stay, and are written to.
+static bool isReplaced(const char* path) {
+    struct stat st;
+    return Psdk::zv_stat(path, &st) == 0 && (S_ISREG(st.st_mode) || S_ISDIR(st.st_mode));
+}
 
 OutputFile::OutputFile(const char* path) : _zvOutput(kFile) { m_path.setFromUtf8(path); }
 
@@ -17,8 +25,8 @@ OutputFile::OutputFile(const char* path, ZelvaneHandle& h) : OutputFile(path) { 
 OutputFile::OutputFile(const char* path, int mode, bool& ok, int& openError, LogBase& log) : OutputFile(path) {
     openError = 0;
     if (mode == kReplace || mode == kReplaceToo) {
-        if (FileSys::fileExistsUtf8(path, &log, nullptr)) FileSys::deleteFileUtf8(path, &log);
-        ok = FileSys::OpenForReadWrite3(m_handle, m_path, openError, &log);
+        const bool stays = isReplaced(path) && !FileSys::deleteFileUtf8(path, &log);
+        ok = FileSys::OpenForReadWrite3(m_handle, m_path, openError, &log) && (!stays || m_handle.truncate(0, &log));
     } else if (mode == kContinue) {
         ok = FileSys::OpenForReadWrite3(m_handle, m_path, openError, &log) && m_handle.setFilePointerToEnd(&log);
     } else {
@@ -53,7 +61,7 @@ bool OutputFile::createFileUtf8_CAREFUL(const char* path, LogBase& log) {
     CritSecExitor lock(this);
     m_path.setFromUtf8(path);
     closeHandle(&log);
-    if (FileSys::fileExistsUtf8(path, nullptr, nullptr) && !FileSys::deleteFileUtf8(path, &log)) return false;
+    if (isReplaced(path) && !FileSys::deleteFileUtf8(path, &log)) return false;
     m_bytesWritten = 0;
     return openNew(log);
 }
@@ -64,7 +72,7 @@ OutputFile* OutputFile::createFileUtf8(const char* path, LogBase& log) {
 }
 
 OutputFile* OutputFile::openForWriteUtf8(const char* path, int& openError, LogBase& log) {
-    if (FileSys::fileExistsUtf8(path, nullptr, nullptr)) FileSys::deleteFileUtf8(path, &log);
+    if (isReplaced(path)) FileSys::deleteFileUtf8(path, &log);
     OutputFile* sink = newSink(path, "OutputFile: out of memory for new object. (1)", log);
     return sink ? keepIf(FileSys::OpenForWrite3(sink->m_handle, sink->m_path, openError, &log), sink) : nullptr;
 }
@@ -88,6 +96,13 @@ bool OutputFile::_writeBytes(const char* data, unsigned int n, _zvIoParams&, Log
     if (!m_handle.writeFile64(data, n, nullptr, &log)) return false;
     m_bytesWritten += n;
     return true;
+}
+
+unsigned int OutputFile::_copyFromFile(ZelvaneHandle& file, unsigned int n) {
+    CritSecExitor lock(this);
+    const unsigned int copied = m_handle.copyWithinSystem(file, n);
+    m_bytesWritten += copied;
+    return copied;
 }
 
 bool OutputFile::seekToEnd(LogBase& log) { return m_handle.setFilePointerToEnd(&log); }

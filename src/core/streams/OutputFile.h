@@ -36,6 +36,7 @@ class OutputFile : public _zvOutput, public ZelvaneCritSec {
     bool fseekAbsolute64(long long pos, LogBase& log) override;
     long long ftell64() override;
     bool resetOutput(LogBase& log) override;  // an empty file again
+    unsigned int _copyFromFile(ZelvaneHandle& file, unsigned int n) override;
 
     bool truncate(long long len, LogBase& log);
     // False, with m_failed set, when the last bytes could not be written.

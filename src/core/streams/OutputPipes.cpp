@@ -55,4 +55,7 @@ bool OutputPipeCrlf::fseekAbsolute64(long long pos, LogBase& log) {
     return !m_downstream || m_downstream->fseekAbsolute64(pos, log);
 }
 long long OutputPipeCrlf::ftell64() { return m_downstream ? m_downstream->ftell64() : 0; }
-bool OutputPipeCrlf::resetOutput(LogBase& log) { return !m_downstream || m_downstream->resetOutput(log); }
+bool OutputPipeCrlf::resetOutput(LogBase& log) {
+    m_lastByte = 0;
+    return !m_downstream || m_downstream->resetOutput(log);
+}

@@ -1,6 +1,7 @@
 #include "core/streams/_zvDataSource.h"
 
 #include <algorithm>
+#include <climits>
 #include <memory>
 #include <new>
 
@@ -47,6 +48,11 @@ bool _zvDataSource::_scanForLong(unsigned int, LogBase&) { return false; }
 const char* _zvDataSource::_takeInPlace(unsigned int, unsigned int& got) {
     got = 0;
     return nullptr;
+}
+
+bool _zvDataSource::_copyFile(_zvOutput&, unsigned int, unsigned int& got, _zvIoParams&, LogBase&) {
+    got = 0;
+    return true;
 }
 
 bool _zvDataSource::_discard64(long long n, _zvIoParams& params, LogBase& log) {
@@ -122,24 +128,63 @@ unsigned int _zvDataSource::readBytesPM(char* buf, unsigned int max, ProgressMon
     return readBytes(buf, max, params, 0, log);
 }
 
-// One read and its write. Bytes that lie in memory and need no decoder go to the sink from where they are.
-bool _zvDataSource::copyStep(_zvOutput& out, char* buf, unsigned int max, unsigned int& got, _zvIoParams& params,
-                             unsigned int waitMs, const char* readFailure, LogBase& log) {
+// How to copy, and what to say when it fails.
+struct _zvDataSource::Copy {
+    _zvOutput& out;
+    char* buf;
+    unsigned int bufSize;
+    _zvIoParams& params;
+    unsigned int waitMs;
+    const char* readFailure;
+    const char* abortion;
+};
+
+static bool writeFailed(LogBase& log) {
+    log.LogError("Failed to write data to output.");
+    return false;
+}
+
+// Moves at most `most` bytes, by the shortest way: from file to file within the system, from memory to the sink without
+// the buffer, or else through it.
+bool _zvDataSource::copyStep(const Copy& copy, long long most, unsigned int& got, LogBase& log) {
+    constexpr long long kFilePiece = 1 << 20;
+    const bool unseen = !m_decoder && !m_computeCrc;
+    if (unseen && !_copyFile(copy.out, static_cast<unsigned int>(std::min(most, kFilePiece)), got, copy.params, log))
+        return writeFailed(log);
+    if (got > 0) {
+        m_byteCount += got;
+        return true;
+    }
+
+    const auto max = static_cast<unsigned int>(std::min<long long>(most, copy.bufSize));
     const char* data = m_decoder ? nullptr : _takeInPlace(max, got);
     if (!data) {
         bool eof = false;
-        if (!_readSource(buf, max, got, eof, params, waitMs, log)) {
-            log.LogError(readFailure);
+        if (!_readSource(copy.buf, max, got, eof, copy.params, copy.waitMs, log)) {
+            log.LogError(copy.readFailure);
             return false;
         }
-        data = buf;
+        data = copy.buf;
     }
     if (got == 0) return true;
     account(data, got);
-    if (m_decoder) m_decoder->_transformDecode(reinterpret_cast<unsigned char*>(buf), got, log);
-    if (out.writeBytes(data, got, params, log)) return true;
-    log.LogError("Failed to write data to output.");
-    return false;
+    if (m_decoder) m_decoder->_transformDecode(reinterpret_cast<unsigned char*>(copy.buf), got, log);
+    return copy.out.writeBytes(data, got, copy.params, log) || writeFailed(log);
+}
+
+// Ends with success where the source does, too.
+bool _zvDataSource::copyUpTo(const Copy& copy, long long n, long long& copied, LogBase& log) {
+    copied = 0;
+    while (copied < n && !_endOfStream()) {
+        unsigned int got = 0;
+        if (!copyStep(copy, n - copied, got, log)) return false;
+        copied += got;
+        if (stopRequested(got, copy.params, log)) {
+            log.LogError(copy.abortion);
+            return false;
+        }
+    }
+    return true;
 }
 
 bool _zvDataSource::copyToOutput(_zvOutput& out, long long& copied, _zvIoParams& params, unsigned int waitMs,
@@ -150,17 +195,14 @@ bool _zvDataSource::copyToOutput(_zvOutput& out, long long& copied, _zvIoParams&
         log.LogError("Failed to allocate temp buffer.");
         return false;
     }
-    while (!_endOfStream()) {
-        unsigned int got = 0;
-        if (!copyStep(out, block.get(), kCopyBlock, got, params, waitMs, "Failed to read more from data source.", log))
-            return false;
-        copied += got;
-        if (stopRequested(got, params, log)) {
-            log.LogError("Copy-to-output aborted in application event callback.");
-            return false;
-        }
-    }
-    return true;
+    const Copy copy{out,
+                    block.get(),
+                    kCopyBlock,
+                    params,
+                    waitMs,
+                    "Failed to read more from data source.",
+                    "Copy-to-output aborted in application event callback."};
+    return copyUpTo(copy, LLONG_MAX, copied, log);
 }
 
 bool _zvDataSource::copyToOutputPM(_zvOutput& out, long long& copied, ProgressMonitor* monitor, LogBase& log) {
@@ -172,20 +214,12 @@ bool _zvDataSource::copyNToOutput2(_zvOutput& out, long long n, char* buf, unsig
                                    unsigned int waitMs, LogBase& log) {
     const char* const shortSource = "Data source did not contain the full amount expected.";
     if (n < 0) return false;
-    if (n == 0 || bufSize == 0) return true;
-    while (!_endOfStream()) {
-        auto wanted = static_cast<unsigned int>(std::min<long long>(n, bufSize));
-        unsigned int got = 0;
-        if (!copyStep(out, buf, wanted, got, params, waitMs, shortSource, log)) return false;
-        n -= got;
-        if (stopRequested(got, params, log)) {
-            log.LogError("Input aborted by application callback.");
-            return false;
-        }
-        if (n == 0) return true;
-    }
-    log.LogError(shortSource);
-    return false;
+    if (bufSize == 0) return true;
+    long long copied = 0;
+    const Copy copy{out, buf, bufSize, params, waitMs, shortSource, "Input aborted by application callback."};
+    if (!copyUpTo(copy, n, copied, log)) return false;
+    if (copied < n) log.LogError(shortSource);
+    return copied == n;
 }
 
 bool _zvDataSource::copyNToOutput2PM(_zvOutput& out, long long n, char* buf, unsigned int bufSize,
@@ -215,7 +249,7 @@ bool _zvDataSource::scanForCrc(unsigned int& crc, long long& count, ProgressMoni
         unsigned int got = 0;
         bool eof = false;
         if (!_readSource(block.get(), kCopyBlock, got, eof, params, 0, log)) return false;
-        if (monitor && monitor->get_Aborted(log)) break;
+        if (monitor && monitor->abortCheck(log)) break;
         count += got;
         running.moreData(block.get(), got);
     }

@@ -41,6 +41,8 @@ class _zvDataSource {
     virtual bool _discard64(long long n, _zvIoParams& params, LogBase& log);
     // A kind that holds its bytes in memory hands out up to max of them in place, and moves past them; null otherwise.
     virtual const char* _takeInPlace(unsigned int max, unsigned int& got);
+    // A kind that reads a file offers it to the sink, which may copy up to max bytes by itself; see _zvOutput.
+    virtual bool _copyFile(_zvOutput& out, unsigned int max, unsigned int& got, _zvIoParams& params, LogBase& log);
 
     void disposeSrc() { _disposeSrc(); }
     bool endOfStream() { return _endOfStream(); }
@@ -89,8 +91,9 @@ class _zvDataSource {
   private:
     void account(const char* data, unsigned int n);
     bool stopRequested(unsigned int n, _zvIoParams& params, LogBase& log) const;
-    bool copyStep(_zvOutput& out, char* buf, unsigned int max, unsigned int& got, _zvIoParams& params,
-                  unsigned int waitMs, const char* readFailure, LogBase& log);
+    struct Copy;
+    bool copyStep(const Copy& copy, long long most, unsigned int& got, LogBase& log);
+    bool copyUpTo(const Copy& copy, long long n, long long& copied, LogBase& log);
 
     ZipCRC m_crc;
     DataTransform* m_decoder = nullptr;

@@ -10,6 +10,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
+#include "core/streams/_zvOutput.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
 
@@ -114,6 +115,12 @@ void _zvFileDataSource::_rewindDataSource() {
 }
 
 bool _zvFileDataSource::_discard64(long long n, _zvIoParams&, LogBase& log) { return _fseekRelative64(n, log); }
+
+bool _zvFileDataSource::_copyFile(_zvOutput& out, unsigned int max, unsigned int& got, _zvIoParams& params,
+                                  LogBase& log) {
+    CritSecExitor lock(this);
+    return out.copyFromFile(m_handle, max, got, params, log);
+}
 
 bool _zvFileDataSource::_scanForLong(unsigned int value, LogBase& log) {
     constexpr unsigned int kBlock = 65536, kValueBytes = 4, kOverlap = kValueBytes - 1;

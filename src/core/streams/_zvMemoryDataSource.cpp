@@ -65,7 +65,8 @@ bool _zvMemoryDataSource::_fseekAbsolute64(long long pos, LogBase&) {
 }
 
 bool _zvMemoryDataSource::_fseekRelative64(long long delta, LogBase& log) {
-    return _fseekAbsolute64(static_cast<long long>(m_position) + delta, log);
+    const auto position = static_cast<long long>(m_position);
+    return _fseekAbsolute64(position + std::min(delta, static_cast<long long>(m_size) - position), log);
 }
 
 bool _zvMemoryDataSource::_discard64(long long n, _zvIoParams&, LogBase& log) { return _fseekRelative64(n, log); }

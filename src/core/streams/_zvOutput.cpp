@@ -19,6 +19,7 @@ bool _zvOutput::_writeBytes(const char*, unsigned int, _zvIoParams&, LogBase&) {
 bool _zvOutput::seekToEnd(LogBase&) { return true; }
 bool _zvOutput::fseekAbsolute64(long long, LogBase&) { return true; }
 bool _zvOutput::resetOutput(LogBase&) { return true; }
+unsigned int _zvOutput::_copyFromFile(ZelvaneHandle&, unsigned int) { return 0; }
 
 void _zvOutput::setEncoder(DataTransform* encoder) {
     if (encoder == m_encoder) return;
@@ -28,14 +29,19 @@ void _zvOutput::setEncoder(DataTransform* encoder) {
 
 // The step that all bytes take once they are encoded.
 bool _zvOutput::writeDirect(const char* data, unsigned int n, bool quiet, _zvIoParams& params, LogBase& log) {
-    ProgressMonitor* monitor = params.m_progressMonitor;
-    rtPerfMonUpdate(n, monitor, log);
+    rtPerfMonUpdate(n, params.m_progressMonitor, log);
     if (m_computeAdler) m_adler32 = Adler32::update_adler32(m_adler32, reinterpret_cast<const unsigned char*>(data), n);
     if (!_writeBytes(data, n, params, log)) {
         if (!quiet) log.LogError("Failed to write bytes.");
         m_failed = true;
         return false;
     }
+    return countWritten(n, params, log);
+}
+
+// Also asks whether to go on.
+bool _zvOutput::countWritten(unsigned int n, _zvIoParams& params, LogBase& log) {
+    ProgressMonitor* monitor = params.m_progressMonitor;
     m_byteCount += n;
     if (monitor && (m_consumeProgress ? monitor->consumeProgress(n, log) : monitor->abortCheck(log))) {
         log.LogError("Output aborted by application callback.");
@@ -43,6 +49,14 @@ bool _zvOutput::writeDirect(const char* data, unsigned int n, bool quiet, _zvIoP
         return false;
     }
     return true;
+}
+
+bool _zvOutput::copyFromFile(ZelvaneHandle& file, unsigned int n, unsigned int& copied, _zvIoParams& params,
+                             LogBase& log) {
+    copied = m_encoder || m_computeAdler ? 0 : _copyFromFile(file, n);
+    if (copied == 0) return true;
+    rtPerfMonUpdate(copied, params.m_progressMonitor, log);
+    return countWritten(copied, params, log);
 }
 
 bool _zvOutput::writeEncodedBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) {
@@ -178,11 +192,11 @@ void _zvOutput::rtPerfMonUpdate(unsigned int n, ProgressMonitor* monitor, LogBas
     if (m_byteCountTarget) *m_byteCountTarget += n;
     if (m_performanceMon && monitor) m_performanceMon->updatePerformance32(n, monitor, log);
     if (!m_byteCountTarget || !m_bytesPerSecTarget) return;
-    unsigned int now = Psdk::getTickCount();
-    if (now <= m_rateStartTick) return;
+    const unsigned int elapsedMs = Psdk::getTickCount() - m_rateStartTick;
+    if (elapsedMs == 0) return;
 
     uint64_t count = *m_byteCountTarget;
-    double rate = static_cast<double>(count) / (now - m_rateStartTick) * 1000.0;
+    double rate = static_cast<double>(count) / elapsedMs * 1000.0;
     *m_bytesPerSecTarget = rate < 4294967295.0 ? static_cast<unsigned int>(rate) : 0xFFFFFFFFu;
 
     if (!m_percentDoneTarget) return;

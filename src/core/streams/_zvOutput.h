@@ -8,6 +8,7 @@ class LogBase;
 class PerformanceMon;
 class ProgressMonitor;
 class StringBuffer;
+class ZelvaneHandle;
 class _zvIoParams;
 
 // Where everything that is produced as a stream of bytes goes. A kind overrides the five virtual operations; callers
@@ -28,6 +29,8 @@ class _zvOutput {
     virtual bool fseekAbsolute64(long long pos, LogBase& log);
     virtual long long ftell64() { return 0; }
     virtual bool resetOutput(LogBase& log);  // starts over, empty
+    // A kind that writes a file may let the system copy up to n bytes from another one; see ZelvaneHandle.
+    virtual unsigned int _copyFromFile(ZelvaneHandle& file, unsigned int n);
 
     // ---- Writing. Nothing to write is a success.
     bool writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log);
@@ -38,6 +41,8 @@ class _zvOutput {
     bool writeDb(const DataBuffer& db, _zvIoParams& params, LogBase& log);
     bool writeSbPM(const StringBuffer& sb, _zvIoParams& params, LogBase& log) { return writeSb(sb, params, log); }
     bool writeDbPM(const DataBuffer& db, _zvIoParams& params, LogBase& log) { return writeDb(db, params, log); }
+    // Bytes of a file that nobody needs to see on their way. None is a success: they are to be read and written then.
+    bool copyFromFile(ZelvaneHandle& file, unsigned int n, unsigned int& copied, _zvIoParams& params, LogBase& log);
     // Past the encoder: for bytes that are encoded already.
     bool writeEncodedBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log);
     // Past the encoder and without asking for an abort.
@@ -84,6 +89,7 @@ class _zvOutput {
 
   private:
     bool writeDirect(const char* data, unsigned int n, bool quiet, _zvIoParams& params, LogBase& log);
+    bool countWritten(unsigned int n, _zvIoParams& params, LogBase& log);
     bool writeInteger(unsigned long long value, unsigned int n, _zvIoParams& params, LogBase& log);
 
     DataTransform* m_encoder = nullptr;

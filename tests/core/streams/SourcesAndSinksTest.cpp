@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
+#include <climits>
+#include <memory>
 #include <string>
 
 #include "core/buffers/DataBuffer.h"
@@ -157,12 +160,57 @@ TEST_F(Streams, MemorySinkMovesToAFileOnceItIsTooLarge) {
     EXPECT_TRUE(TempDir::read(temp.path("big")) == data.substr(0, 900) + data.substr(1000));
 }
 
+TEST_F(Streams, MemorySinkKeepsItsPlaceWhenItMovesToAFile) {
+    DataBuffer result;
+    OutputDataBuffer sink(&result);
+    sink.setReroute(100, temp.path("big").c_str());
+    ASSERT_TRUE(sink.writeString(std::string(50, 'a').c_str(), params, log));
+    ASSERT_TRUE(sink.fseekAbsolute64(10, log));
+    ASSERT_TRUE(sink.writeString(std::string(90, 'b').c_str(), params, log));
+    sink.closeRerouted();
+    EXPECT_EQ(TempDir::read(temp.path("big")), std::string(10, 'a') + std::string(90, 'b'));
+}
+
+TEST_F(Streams, FromFileToFileEachGoesOnWhereItStands) {
+    const std::string data = pattern(300000);
+    _zvFileDataSource source;
+    ASSERT_TRUE(source.openDataSourceFileUtf8(temp.write("from", data).c_str(), log));
+    int error = 0;
+    std::unique_ptr<OutputFile> sink(OutputFile::openForWriteUtf8(temp.path("to").c_str(), error, log));
+    ASSERT_TRUE(sink);
+    // Both hold something in their buffers at each step.
+    char head[10];
+    ASSERT_EQ(source.readBytes(head, 10, params, 0, log), 10u);
+    ASSERT_TRUE(sink->writeBytes(head, 10, params, log));
+    ASSERT_TRUE(source.copyNToOutput(*sink, 100000, params, 0, log));
+    EXPECT_EQ(source._getCurIdx64(), 100010);
+    EXPECT_EQ(sink->ftell64(), 100010);
+    ASSERT_TRUE(source.fseekRelative64(-10, log));
+    ASSERT_TRUE(sink->writeString("middle", params, log));
+    long long copied = 0;
+    ASSERT_TRUE(source.copyToOutput(*sink, copied, params, 0, log));
+    EXPECT_EQ(copied, 200000);
+    EXPECT_EQ(source.getByteCount64(), 300010u);
+    EXPECT_EQ(sink->getByteCount64(), 300016u);
+    ASSERT_TRUE(sink->closeHandle());
+    EXPECT_TRUE(TempDir::read(temp.path("to")) == data.substr(0, 100010) + "middle" + data.substr(100000));
+}
+
+TEST_F(Streams, FileSinkWritesIntoAPipeInsteadOfReplacingIt) {
+    const std::string path = temp.path("pipe");
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    std::unique_ptr<OutputFile> sink(OutputFile::createFileUtf8(path.c_str(), log));
+    ASSERT_TRUE(sink);
+    struct stat st;
+    ASSERT_EQ(stat(path.c_str(), &st), 0);
+    EXPECT_TRUE(S_ISFIFO(st.st_mode));
+}
+
 TEST_F(Streams, FileSinkReportsAFullDisk) {
     bool ok = false;
     int code = 0;
     OutputFile sink("/dev/full", OutputFile::kContinue, ok, code, log);
-    if (!ok) sink.createFileUtf8_CAREFUL("/dev/full", log);
-    ASSERT_TRUE(sink.isHandleOpen());
+    ASSERT_TRUE(ok);
     sink.writeString("lost", params, log);
     EXPECT_FALSE(sink.closeHandle());
     EXPECT_TRUE(sink.m_failed);
@@ -215,6 +263,11 @@ TEST_F(Streams, WindowOfAStoreInMemoryAndInAFile) {
         long long copied;
         EXPECT_TRUE(window.copyToOutput(sink, copied, params, 0, log));
         EXPECT_TRUE(textOf(result) == data.substr(10, 10));
+        window.rewindDataSource();
+        char first;
+        EXPECT_EQ(window.readBytes(&first, 1, params, 0, log), 1u);
+        EXPECT_TRUE(window.discard64(LLONG_MAX, params, log));  // a length that a header made up
+        EXPECT_TRUE(window.endOfStream());
         window.rewindDataSource();
         unsigned int value;
         memcpy(&value, data.data() + 18, 4);
