@@ -68,11 +68,11 @@ TEST(Hashtable, PassesThroughXml) {
 
     // As it was once written, and as others may write it.
     xml.SetString(
-        X("<a><b><c>old</c><d>&Atilde;&copy;&lt;</d></b>\n <b><c>other</c><c>&eacute;&#x416;</c></b>"
+        X("<a><b><c>old</c><d>&Atilde;&copy;&lt;</d></b>\n <b><c>other</c><c>&eacute;&#x416;&#8205;</c></b>"
           "<b><c/><c>no key</c></b><b>text</b><b><c>half</c></b></a>"));
     EXPECT_TRUE(back.AddFromXmlSb(xml));
     EXPECT_EQ(valueOf(back, "old"), "\xC3\xA9<");
-    EXPECT_EQ(valueOf(back, "other"), "\xC3\xA9\xD0\x96");
+    EXPECT_EQ(valueOf(back, "other"), "\xC3\xA9\xD0\x96\xE2\x80\x8D");
     EXPECT_EQ(valueOf(back, "half"), "");
     EXPECT_EQ(valueOf(back, ""), "(absent)");
     xml.SetString(X("no xml"));

@@ -75,6 +75,7 @@ void _zvUrlEncode::urlEncode(const DataBuffer& bytes, StringBuffer& out) {
 
 void _zvUrlEncode::urlEncodeSb(StringBuffer& s) {
     StringBuffer encoded;
+    encoded.setSecureBuf(s.getSecureBuf());
     urlEncodeRfc3986(s.getString(), s.getSize(), encoded);
     s.takeSb(encoded);
 }

@@ -54,8 +54,11 @@ bool AttributeSet::add(const Part& name, const Part& value) {
     constexpr unsigned int kTextStep = 50;
     if (m_preventDuplicates) remove(name);
     if (!m_text) m_text = StringBuffer::createNewSB(kTextStep);
-    if (!m_ends) m_ends = ExtIntArray::createNewObject();
-    if (m_text && m_ends && m_ends->initAfterConstruct(6, 15)) {
+    if (!m_ends) {
+        m_ends = ExtIntArray::createNewObject();
+        if (m_ends) m_ends->initAfterConstruct(6, 15);
+    }
+    if (m_text && m_ends) {
         unsigned int size = m_text->getSize();
         int numEnds = m_ends->getSize();
         if (appendPart(name) && appendPart(value)) return true;

@@ -15,20 +15,19 @@ static void decodeReferences(const StringBuffer& stored, bool asBytes, StringBuf
     while (const char* next = zvStrChr(p, '&')) {
         out.appendN(p, static_cast<unsigned int>(next - p));
         uint32_t character = 0;
-        const int byte = htmlEntityByte(next + 1);
-        if (byte >= 0) {
-            if (asBytes) {
-                out.appendUChar(static_cast<unsigned char>(byte));
-            } else {
-                appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(byte)));
-            }
-            p = strchr(next, ';') + 1;
-        } else if (const char* after = xmlReference(next, end, XmlReferences::kAll, character)) {
+        if (const char* after = xmlReference(next, end, XmlReferences::kAll, character)) {
             appendUtf8Char(out, character);
             p = after;
-        } else {
+            continue;
+        }
+        const int byte = htmlEntityByte(next + 1);
+        p = byte < 0 ? next + 1 : strchr(next, ';') + 1;
+        if (byte < 0) {
             out.appendChar('&');
-            p = next + 1;
+        } else if (asBytes) {
+            out.appendUChar(static_cast<unsigned char>(byte));
+        } else {
+            appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(byte)));
         }
     }
     out.append(p);

@@ -51,8 +51,8 @@ bool equalsNoCase(const char* text, const char* other) {
             uint32_t unitsA = _zvUtf::utf16FromUtf8(a, at);
             at = 0;
             uint32_t unitsB = _zvUtf::utf16FromUtf8(b, at);
-            // Characters of two units have no case.
-            if ((unitsA | unitsB) > 0xFFFF || !equalsNoCaseUnit(unitsA, unitsB)) return false;
+            // Characters of two units have no case, and malformed bytes may all give 0.
+            if ((unitsA | unitsB) > 0xFFFF || unitsA == 0 || !equalsNoCaseUnit(unitsA, unitsB)) return false;
         }
         a += lengthA;
         b += lengthB;

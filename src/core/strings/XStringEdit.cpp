@@ -186,6 +186,8 @@ void XString::entityEncode_A() {
     // The code page lacks some of the characters: those become numeric references.
     const int ansi = Psdk::getAnsiCodePage();
     StringBuffer encoded, run;
+    encoded.setSecureBuf(m_secure);
+    run.setSecureBuf(m_secure);
     makeWide(false);
     for (unsigned int i = 0; i < wideTextSize(); i += 4) {
         const unsigned char* character = m_wide.getData2() + i;

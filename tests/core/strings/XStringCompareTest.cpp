@@ -92,6 +92,7 @@ TEST(XStringCompare, IgnoresCaseInEveryScript) {
         EXPECT_EQ(c.equal, a.equalsIgnoreCaseUtf16_xe(b.getUtf16_xe())) << c.a;
         EXPECT_EQ(c.equal, a.endsWithUtf8(c.b, true) && a.beginsWithUtf8(c.b, true)) << c.a;
     }
+    EXPECT_FALSE(XString("a\x80").equalsIgnoreCaseUtf8("a\x81"));  // neither byte makes a character
 }
 
 TEST(XStringCompare, FindsWithoutCaseAlsoWhatTheCodePageLacks) {
