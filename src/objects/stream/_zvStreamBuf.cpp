@@ -5,7 +5,7 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
@@ -13,7 +13,9 @@
 
 static constexpr unsigned int kBlockSize = 65536;  // as large as a stream's chunk, so that blocks leave as they came
 static constexpr unsigned int kBlockCapacity = kBlockSize + 1;  // what getAppendPtr wants for a chunk
+static constexpr unsigned int kWorthABlock = kBlockSize / 4;    // shorter pieces share one
 static constexpr uint64_t kFull = 4194304;
+static constexpr uint64_t kRoomAgain = kFull / 2;  // so that a paused writer is back before the reader runs dry
 
 struct _zvStreamBuf::Block {
     DataBuffer bytes;
@@ -27,12 +29,8 @@ _zvStreamBuf* _zvStreamBuf::createNewStreamBuf() {
 }
 
 _zvStreamBuf::~_zvStreamBuf() {
-    while (m_first) dropFirstBlock();
-    while (Block* block = m_spare) {
-        m_spare = block->next;
-        delete block;
-    }
     delete m_semaphore;
+    delete m_room;
 }
 
 bool _zvStreamBuf::initStreamBufSem(LogBase& log) {
@@ -43,59 +41,72 @@ bool _zvStreamBuf::initStreamBufSem(LogBase& log) {
 
 // ---- Blocks ----
 
-void _zvStreamBuf::linkBlock(Block* block) {
-    (m_last ? m_last->next : m_first) = block;
-    m_last = block;
+_zvStreamBuf::Chain::~Chain() {
+    while (first) delete pop();
 }
 
-bool _zvStreamBuf::addBlock() {
-    Block* block = m_spare;
-    if (block) {
-        m_spare = block->next;
-        block->next = nullptr;
-        --m_numSpare;
-    } else {
-        block = new (std::nothrow) Block;
+void _zvStreamBuf::Chain::push(Block* block) {
+    (last ? last->next : first) = block;
+    last = block;
+}
+
+_zvStreamBuf::Block* _zvStreamBuf::Chain::pop() {
+    Block* const block = first;
+    if (!block) return nullptr;
+    first = block->next;
+    if (!first) last = nullptr;
+    block->next = nullptr;
+    return block;
+}
+
+void _zvStreamBuf::Chain::take(Chain& other) {
+    if (!other.first) return;
+    push(other.first);
+    last = other.last;
+    other.first = other.last = nullptr;
+}
+
+_zvStreamBuf::Block* _zvStreamBuf::newBlock() {
+    Block* block;
+    {
+        CritSecExitor lock(this);
+        block = m_spare.pop();
+        if (block) --m_numSpare;
     }
-    if (!block || !block->bytes.ensureBuffer(kBlockCapacity)) {
-        delete block;
-        return false;
-    }
-    linkBlock(block);
-    return true;
+    if (!block) block = new (std::nothrow) Block;
+    if (block && block->bytes.ensureBuffer(kBlockCapacity)) return block;
+    delete block;
+    return nullptr;
 }
 
 void _zvStreamBuf::dropFirstBlock() {
     constexpr int kMostSpare = 8;
-    Block* block = m_first;
-    m_first = block->next;
-    if (!m_first) m_last = nullptr;
+    Block* block = m_blocks.pop();
     m_offset = 0;
     if (m_numSpare == kMostSpare || block->bytes.getBufSize() > kBlockCapacity) {
         delete block;
         return;
     }
     block->bytes.clear();
-    block->next = m_spare;
-    m_spare = block;
+    m_spare.push(block);
     ++m_numSpare;
 }
 
-bool _zvStreamBuf::append(const void* data, unsigned int n) {
+bool _zvStreamBuf::fill(Chain& blocks, const void* data, unsigned int n) {
     const auto* from = static_cast<const unsigned char*>(data);
-    while (n > 0) {
-        const unsigned int used = m_last ? m_last->bytes.getSize() : kBlockSize;
-        if (used >= kBlockSize) {
-            if (!addBlock()) return false;
-            continue;
-        }
-        const unsigned int piece = std::min(n, kBlockSize - used);
-        if (!m_last->bytes.append(from, piece)) return false;
-        m_unread += piece;
-        from += piece;
-        n -= piece;
+    for (unsigned int piece; n > 0; n -= piece, from += piece) {
+        piece = std::min(n, kBlockSize);
+        Block* block = newBlock();
+        if (!block) return false;
+        blocks.push(block);
+        if (!block->bytes.append(from, piece)) return false;
     }
     return true;
+}
+
+bool _zvStreamBuf::append(const void* data, unsigned int n) {
+    const bool hasRoom = m_blocks.last && m_blocks.last->bytes.getSize() + n <= kBlockSize;
+    return hasRoom ? m_blocks.last->bytes.append(data, n) : fill(m_blocks, data, n);
 }
 
 // ---- Depositing ----
@@ -104,65 +115,74 @@ void _zvStreamBuf::wakeReader(LogBase& log) {
     if (m_waiting && m_semaphore && m_semaphore->numPending() == 0) m_semaphore->giveGreenLight(log);
 }
 
-void _zvStreamBuf::noticeDeposit(LogBase& log) {
-    if (m_waiting) {
-        wakeReader(log);
-    } else if (m_flowControl && !m_readerAway && m_unread > kFull) {
-        m_full = true;
-    }
+bool _zvStreamBuf::noticeDeposit(unsigned int n, LogBase& log) {
+    m_unread += n;
+    wakeReader(log);
+    return m_unread > kFull && m_flowControl && !isReaderAway();
 }
 
+// Large pieces are copied before the lock is taken, so that the reader can go on meanwhile.
 bool _zvStreamBuf::depositData(const void* data, unsigned int n, _zvIoParams& params, LogBase& log) {
     if (!data || n == 0) return true;
+    Chain blocks;
+    const bool isLarge = n >= kWorthABlock;
+    if (isLarge && !fill(blocks, data, n)) return false;
+    bool isFull;
     {
         CritSecExitor lock(this);
-        if (!append(data, n)) return false;
-        noticeDeposit(log);
+        if (!isLarge && !append(data, n)) return false;
+        m_blocks.take(blocks);
+        isFull = noticeDeposit(n, log);
     }
-    return pauseWhileFull(params, log);
+    return !isFull || awaitRoom(params, log);
 }
 
 bool _zvStreamBuf::depositDb(DataBuffer& bytes, bool mayTake, _zvIoParams& params, LogBase& log) {
-    constexpr unsigned int kWorthTaking = kBlockSize / 4;  // below that, a copy leaves fuller blocks
-    if (bytes.empty()) return true;
+    const unsigned int n = bytes.getSize();
+    const bool isWorthIt = n >= kWorthABlock || !dataAvailable();
+    if (!mayTake || !isWorthIt || bytes.isBorrowed()) return depositData(bytes.getData2(), n, params, log);
+    if (n == 0) return true;
+    Block* block = newBlock();
+    if (!block) return false;
+    block->bytes.takeData_kb(bytes);
+    bool isFull;
     {
         CritSecExitor lock(this);
         const bool wasEmpty = m_unread == 0;
-        if (!mayTake || bytes.isBorrowed() || (!wasEmpty && bytes.getSize() < kWorthTaking)) {
-            if (!append(bytes.getData2(), bytes.getSize())) return false;
-            noticeDeposit(log);
-        } else {
-            if (!addBlock()) return false;
-            m_unread += bytes.getSize();
-            m_last->bytes.takeData_kb(bytes);
-            if (wasEmpty) {
-                wakeReader(log);
-                return true;
-            }
-            noticeDeposit(log);
-        }
+        m_blocks.push(block);
+        isFull = noticeDeposit(n, log) && !wasEmpty;
     }
-    return pauseWhileFull(params, log);
+    return !isFull || awaitRoom(params, log);
 }
 
-bool _zvStreamBuf::pauseWhileFull(_zvIoParams& params, LogBase& log) {
-    constexpr int kMostRounds = 2001;
-    if (!m_full || !m_flowControl) return true;
+// A reader that has come before may be held up by a slow network, so it gets more time.
+bool _zvStreamBuf::isReaderAway() const {
+    constexpr int kMostPauses = 30;
+    return m_vainPauses >= (m_withdrawals > 0 ? kMostPauses : 1);
+}
+
+bool _zvStreamBuf::awaitRoom(_zvIoParams& params, LogBase& log) {
+    constexpr unsigned int kMostMs = 2000;
+    constexpr unsigned int kStepMs = 50;
     uint64_t withdrawalsBefore;
     {
         CritSecExitor lock(this);
+        if (!m_room) m_room = _zvSemaphore::createNewSemaphore(0, log);
+        if (!m_room || m_unread <= kRoomAgain) return true;
         withdrawalsBefore = m_withdrawals;
+        m_needsRoom = true;
     }
-    for (int round = 0; round < kMostRounds && m_full; ++round) {
-        Psdk::sleepMsPm(1, params.m_progressMonitor, log);
-        if (params.m_progressMonitor && params.m_progressMonitor->get_Aborted(log)) return false;
+    const unsigned int start = Psdk::getTickCount();
+    bool aborted = false;
+    while (m_needsRoom && !aborted && Psdk::getTickCount() - start < kMostMs) {
+        bool ranOut;
+        m_room->waitForGreenLight(kStepMs, ranOut, log);
+        aborted = params.m_progressMonitor && params.m_progressMonitor->abortCheck(log);
     }
     CritSecExitor lock(this);
-    if (m_full && m_withdrawals == withdrawalsBefore) {
-        m_readerAway = true;
-        m_full = false;
-    }
-    return true;
+    if (m_needsRoom && m_withdrawals == withdrawalsBefore) ++m_vainPauses;
+    m_needsRoom = false;
+    return !aborted;
 }
 
 void _zvStreamBuf::setEndOfStream(LogBase& log) {
@@ -173,15 +193,15 @@ void _zvStreamBuf::setEndOfStream(LogBase& log) {
 
 // ---- Withdrawing ----
 
-bool _zvStreamBuf::withdraw(unsigned int maxBytes, DataBuffer& out) {
+bool _zvStreamBuf::withdraw(unsigned int maxBytes, DataBuffer& out, LogBase& log) {
     const unsigned int before = out.getSize();
     constexpr uint64_t kMostAtOnce = 1u << 30;  // a buffer can't hold everything that a queue can
     auto wanted = static_cast<unsigned int>(std::min(m_unread, maxBytes ? maxBytes : kMostAtOnce));
     ++m_withdrawals;
-    m_readerAway = false;
+    m_vainPauses = 0;
 
     if (out.empty() && wanted > 0 && m_offset == 0) {
-        DataBuffer& first = m_first->bytes;
+        DataBuffer& first = m_blocks.first->bytes;
         const unsigned int n = first.getSize();
         const bool mostlyFull = n >= first.getBufSize() / 4;  // or else the reader would hold a large block for little
         if (n <= wanted && mostlyFull) {
@@ -193,7 +213,7 @@ bool _zvStreamBuf::withdraw(unsigned int maxBytes, DataBuffer& out) {
     }
     if (wanted > 0 && !out.getAppendPtr(wanted)) return out.getSize() > before;
     while (wanted > 0) {
-        DataBuffer& first = m_first->bytes;
+        DataBuffer& first = m_blocks.first->bytes;
         const unsigned int n = std::min(wanted, first.getSize() - m_offset);
         out.append(first.getDataAt2(m_offset), n);
         m_offset += n;
@@ -201,7 +221,10 @@ bool _zvStreamBuf::withdraw(unsigned int maxBytes, DataBuffer& out) {
         m_unread -= n;
         if (m_offset == first.getSize()) dropFirstBlock();
     }
-    if (m_unread <= kFull) m_full = false;
+    if (m_needsRoom && m_unread <= kRoomAgain) {
+        m_needsRoom = false;
+        m_room->giveGreenLight(log);
+    }
     return true;
 }
 
@@ -214,7 +237,7 @@ bool _zvStreamBuf::waitAndWithdraw(unsigned int timeoutMs, bool& timedOut, unsig
             log.LogError("Error: Another thread is waiting on the same stream data.");
             return false;
         }
-        if (m_unread > 0) return withdraw(maxBytes, out);
+        if (m_unread > 0) return withdraw(maxBytes, out, log);
         if (timeoutMs == 0) {
             timedOut = true;
             return false;
@@ -236,15 +259,16 @@ bool _zvStreamBuf::waitAndWithdraw(unsigned int timeoutMs, bool& timedOut, unsig
         CritSecExitor lock(this);
         if (ok && m_unread == 0 && !m_ended && !ranOut && waited < timeoutMs) continue;
         m_waiting = false;
-        if (ok) return withdraw(maxBytes, out);
+        if (ok) return withdraw(maxBytes, out, log);
         timedOut = true;
         return false;
     }
 }
 
 void _zvStreamBuf::withdrawAvailable(DataBuffer& out) {
+    LogNull log;
     CritSecExitor lock(this);
-    withdraw(0, out);
+    withdraw(0, out, log);
 }
 
 // ---- Questions ----

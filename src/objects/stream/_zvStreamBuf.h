@@ -9,8 +9,8 @@ class _zvSemaphore;
 
 // A queue of bytes between one writing and one reading thread. Whole blocks change hands without a copy where they can.
 //
-// Above 4 MiB a deposit pauses until the reader catches up, for two seconds at most. A reader that took nothing during
-// such a pause is taken to come later, and no deposit waits for it again before it does.
+// Above 4 MiB a deposit pauses until the reader catches up, for two seconds at most. A reader that hasn't come during
+// such a pause is taken to come later, as is one that stays away for a minute; no deposit waits for it before it does.
 class _zvStreamBuf : public RefCountedObject {
   public:
     // With one reference, which is the caller's; null when memory is short.
@@ -44,31 +44,41 @@ class _zvStreamBuf : public RefCountedObject {
 
   private:
     struct Block;
+    struct Chain {
+        ~Chain();
+        void push(Block* block);
+        Block* pop();  // null at the end
+        void take(Chain& other);
+
+        Block* first = nullptr;
+        Block* last = nullptr;
+    };
 
     _zvStreamBuf() = default;
-    bool append(const void* data, unsigned int n);
-    bool addBlock();
-    void linkBlock(Block* block);
+    Block* newBlock();
     void dropFirstBlock();
-    bool withdraw(unsigned int maxBytes, DataBuffer& out);
+    bool fill(Chain& blocks, const void* data, unsigned int n);
+    bool append(const void* data, unsigned int n);
+    bool withdraw(unsigned int maxBytes, DataBuffer& out, LogBase& log);
     // After a deposit, with the lock.
     void wakeReader(LogBase& log);
-    void noticeDeposit(LogBase& log);
-    bool pauseWhileFull(_zvIoParams& params, LogBase& log);
+    bool noticeDeposit(unsigned int n, LogBase& log);  // whether the writer has to pause
+    bool isReaderAway() const;
+    bool awaitRoom(_zvIoParams& params, LogBase& log);
 
-    Block* m_first = nullptr;
-    Block* m_last = nullptr;
-    Block* m_spare = nullptr;  // emptied, for later deposits
+    Chain m_blocks;
+    Chain m_spare;  // emptied, for later deposits
     int m_numSpare = 0;
     unsigned int m_offset = 0;  // of the first unread byte in the first block
     uint64_t m_unread = 0;
     uint64_t m_withdrawals = 0;
+    int m_vainPauses = 0;  // since the last withdrawal
 
     bool m_ended = false;
     bool m_waiting = false;  // a reader is
     _zvSemaphore* m_semaphore = nullptr;
-    bool m_readerAway = false;  // it took nothing during the last pause
-    std::atomic<bool> m_full{false};
+    _zvSemaphore* m_room = nullptr;        // wakes a writer that pauses
+    std::atomic<bool> m_needsRoom{false};  // it does
     std::atomic<bool> m_flowControl{true};
     std::atomic<int> m_holders{0};
 };

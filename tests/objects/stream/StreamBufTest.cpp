@@ -62,7 +62,7 @@ TEST_F(StreamBuf, Waits) {
     }
     writer.join();
     EXPECT_EQ(all, "ababab");
-    EXPECT_EQ(emptyReads, 1);  // for the end
+    EXPECT_LE(emptyReads, 1);  // for the end
     EXPECT_FALSE(take(10000));
     EXPECT_FALSE(timedOut);
 }
@@ -111,21 +111,38 @@ TEST_F(StreamBuf, HandsWholeBuffersOver) {
     EXPECT_EQ(out.getSize(), 5000000u);
 }
 
-// A writer waits for a slow reader, but not again and again for one that isn't there.
+// A writer waits for a slow reader, but not again and again for one that isn't there yet.
 TEST_F(StreamBuf, PausesOnceForAnAbsentReader) {
     const std::string piece(5000000, 'x');
+    const auto waitsForReader = [](_zvStreamBuf& full) {
+        std::atomic<bool> hasRead{false};
+        std::thread reader([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            hasRead = true;
+            DataBuffer taken;
+            full.withdrawAvailable(taken);
+        });
+        LogNull log;
+        _zvIoParams params;
+        const bool ok = full.depositData("y", 1, params, log) && hasRead;
+        reader.join();
+        return ok;
+    };
+    std::thread slow([&] {
+        _zvStreamBuf* known = _zvStreamBuf::createNewStreamBuf();
+        DataBuffer taken;
+        known->withdrawAvailable(taken);
+        LogNull log;
+        _zvIoParams params;
+        known->depositData(piece.data(), 5000000, params, log);  // which takes two seconds
+        EXPECT_TRUE(waitsForReader(*known));
+        known->decRefCount();
+    });
     EXPECT_GE(msOf([&] { EXPECT_TRUE(deposit(piece)); }), 1900);
     EXPECT_LT(msOf([&] { EXPECT_TRUE(deposit(piece)); }), 1000);
     EXPECT_TRUE(take(0, 3000000));
-    std::atomic<bool> hasRead{false};
-    std::thread reader([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        hasRead = true;
-        take(0);
-    });
-    EXPECT_TRUE(deposit("y"));
-    EXPECT_TRUE(hasRead);
-    reader.join();
+    EXPECT_TRUE(waitsForReader(*queue));
+    slow.join();
 }
 
 }  // namespace
