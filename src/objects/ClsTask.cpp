@@ -150,46 +150,42 @@ ClsBase* ClsTask::getObjectArg(unsigned int i) const {
 
 // ---- Storing the result ----
 
-void ClsTask::setResultStatus(bool hasStatus, bool ok) {
-    m_resultHasStatus = hasStatus;
-    if (hasStatus) m_resultOk = ok;
+// Somebody may read the result while the task runs.
+void ClsTask::storeNumber(int kind, int64_t value) {
+    if (!isTaskAlive()) return;
+    CritSecExitor lock(&m_resultLock);
+    m_result.setNumber(kind, value);
+    m_resultHasStatus = false;
 }
 
-void ClsTask::setBoolStatusResult(bool ok) {
-    if (!isTaskAlive()) return;
-    m_result.setNumber(_zvTaskArg::kBool, ok);
-    setResultStatus(true, ok);
+void ClsTask::storeOwned(int kind, ZelvaneObject* value) {
+    CritSecExitor lock(&m_resultLock);
+    m_result.setOwned(kind, value);
 }
-void ClsTask::setBoolResult(bool value) {
-    if (!isTaskAlive()) return;
-    m_result.setNumber(_zvTaskArg::kBool, value);
-    setResultStatus(false, false);
+
+void ClsTask::storeStatus(bool ok) {
+    m_resultHasStatus = true;
+    m_resultOk = ok;
+}
+
+void ClsTask::setBoolResult(bool value) { storeNumber(_zvTaskArg::kBool, value); }
+void ClsTask::setIntResult(int value) { storeNumber(_zvTaskArg::kInt, value); }
+void ClsTask::setULongResult(uint32_t value) { storeNumber(_zvTaskArg::kULong, value); }
+void ClsTask::setInt64Result(int64_t value) { storeNumber(_zvTaskArg::kInt64, value); }
+
+void ClsTask::setBoolStatusResult(bool ok) {
+    setBoolResult(ok);
+    storeStatus(ok);
 }
 void ClsTask::setIntStatusResult(int value) {
-    if (!isTaskAlive()) return;
-    m_result.setNumber(_zvTaskArg::kInt, value);
-    setResultStatus(true, value >= 0);
-}
-void ClsTask::setIntResult(int value) {
-    if (!isTaskAlive()) return;
-    m_result.setNumber(_zvTaskArg::kInt, value);
-    setResultStatus(false, false);
-}
-void ClsTask::setULongResult(uint32_t value) {
-    if (!isTaskAlive()) return;
-    m_result.setNumber(_zvTaskArg::kULong, value);
-    setResultStatus(false, false);
-}
-void ClsTask::setInt64Result(int64_t value) {
-    if (!isTaskAlive()) return;
-    m_result.setNumber(_zvTaskArg::kInt64, value);
-    setResultStatus(false, false);
+    setIntResult(value);
+    storeStatus(value >= 0);
 }
 
 void ClsTask::setStringResult(bool ok, const XString& text) {
     if (!isTaskAlive()) return;
-    m_result.setOwned(_zvTaskArg::kString, ok ? text.cloneX() : nullptr);
-    setResultStatus(true, ok);
+    storeOwned(_zvTaskArg::kString, ok ? text.cloneX() : nullptr);
+    storeStatus(ok);
 }
 
 void ClsTask::setBinaryResult(bool ok, DataBuffer& data) {
@@ -199,8 +195,8 @@ void ClsTask::setBinaryResult(bool ok, DataBuffer& data) {
         bytes->m_secure = data.m_secure;
         bytes->takeData(data);
     }
-    m_result.setOwned(_zvTaskArg::kBytes, bytes);
-    setResultStatus(true, ok);
+    storeOwned(_zvTaskArg::kBytes, bytes);
+    storeStatus(ok);
 }
 
 void ClsTask::setObjectResult(ClsBase* object) {
@@ -208,14 +204,18 @@ void ClsTask::setObjectResult(ClsBase* object) {
     _clsBaseHolder* holder = object ? hold(object) : nullptr;
     // The method's own reference and the holder's: nobody else knows the object, so the first one ends here.
     if (holder && object->getRefCount() == 2) object->decRefCount();
-    m_result.setOwned(_zvTaskArg::kObject, holder);
-    setResultStatus(true, holder != nullptr);
+    storeOwned(_zvTaskArg::kObject, holder);
+    storeStatus(holder != nullptr);
 }
 
 // ---- Running ----
 
-bool ClsTask::callTaskFunction(LogBase* log) {
-    if (!isTaskAlive() || !m_caller || !m_caller->checkObjectValidity()) return false;
+bool ClsTask::runTask(LogBase* log) {
+    if (!m_caller->checkObjectValidity() || !m_function) {
+        if (log) log->LogError("Internal error -- missing caller object or async function.");
+        setTaskStatus(kAborted);
+        return false;
+    }
     // Both stay alive until the run is over, whatever the application releases meanwhile.
     _clsOwner self, caller;
     incRefCount();
@@ -224,18 +224,17 @@ bool ClsTask::callTaskFunction(LogBase* log) {
     caller.m_object = m_caller;
 
     m_taskSuccess = false;
-    if (m_canceled) {
-        if (log) log->LogInfo("Task already canceled.");
-        return true;
-    }
-    if (!m_function) {
-        if (log) log->LogError("Internal error -- missing caller object or async function.");
-        return false;
-    }
     if (log && log->m_verboseLogging) log->LogInfo("About to call task function...");
-
-    setTaskStatus(kRunning);
-    const bool ran = m_function(m_caller, this);
+    XString errorText;
+    bool ran;
+    {
+        CallLog callLog(*m_caller, errorText);
+        ran = m_function(m_caller, this);
+    }
+    if (errorText.isEmpty() && m_caller->tryEnterCriticalSection()) {
+        m_caller->get_LastErrorText(errorText);
+        m_caller->leaveCriticalSection();
+    }
     if (!ran)
         m_taskSuccess = false;
     else if (m_result.getKind() == _zvTaskArg::kBool)
@@ -243,16 +242,24 @@ bool ClsTask::callTaskFunction(LogBase* log) {
     else
         m_taskSuccess = m_resultHasStatus ? m_resultOk : m_caller->get_LastMethodSuccess();
     {
-        XString text;
-        m_caller->get_LastErrorText(text);
-        CritSecExitor lock(&m_errorTextLock);
-        m_resultErrorText.copyFromX(text);
+        CritSecExitor lock(&m_resultLock);
+        m_resultErrorText.copyFromX(errorText);
     }
     // Whoever sees the final status sees the result, too.
     setTaskStatus(m_progress.m_abortRequested ? kAborted : kCompleted);
     m_progress.pevTaskCompleted(this);
     return ran;
 }
+
+// The task whose end this thread tells the application.
+static thread_local const ClsTask* completingTask = nullptr;
+
+ClsTask::CompletionCallback::CompletionCallback(const ClsTask& task) : m_outer(completingTask) {
+    completingTask = &task;
+}
+ClsTask::CompletionCallback::~CompletionCallback() { completingTask = m_outer; }
+
+bool ClsTask::isUsable() const { return isTaskAlive() && completingTask != this; }
 
 bool ClsTask::checkLoaded() {
     if (getTaskStatus() == kLoaded) return true;
@@ -267,7 +274,7 @@ bool ClsTask::Run() {
     LogContextExitor context(*this, "Run");
     LogContextExitor nested(m_log, "runTask");
     logTaskStatus("initialTaskStatus", getTaskStatus(), m_log);
-    if (m_canceled) {
+    if (getTaskStatus() == kCanceled) {
         m_log.LogError("This task has already been canceled.");
         return false;
     }
@@ -291,11 +298,7 @@ bool ClsTask::Cancel() {
     if (!isUsable()) return false;
     LogContextExitor context(*this, "Cancel");
     logTaskStatus("currentTaskStatus", getTaskStatus(), m_log);
-    if (leaveQueue(kCanceled)) {
-        m_progress.m_abortRequested = true;
-        return true;
-    }
-    if (getTaskStatus() != kRunning) return false;
+    if (!changeStatus(kQueued, kCanceled) && getTaskStatus() != kRunning) return false;
     m_progress.m_abortRequested = true;
     return true;
 }
@@ -314,12 +317,14 @@ void ClsTask::get_Status(XString& out) const {
 }
 
 void ClsTask::get_ResultType(XString& out) const {
-    if (!invalidText(out)) out.setFromUtf8(_zvTaskArg::kindName(m_result.getKind()));
+    if (invalidText(out)) return;
+    CritSecExitor lock(&m_resultLock);
+    out.setFromUtf8(_zvTaskArg::kindName(m_result.getKind()));
 }
 
 void ClsTask::get_ResultErrorText(XString& out) const {
     if (invalidText(out)) return;
-    CritSecExitor lock(&m_errorTextLock);
+    CritSecExitor lock(&m_resultLock);
     out.copyFromX(m_resultErrorText);
 }
 
@@ -336,33 +341,41 @@ bool ClsTask::ProgressInfoValue(int index, XString& out) const {
 
 // ---- Reading the result ----
 
+// How each of them begins.
+class ClsTask::Reading {
+  public:
+    Reading(const ClsTask& task, const char* name)
+        : m_task(&task), m_context(task, name), m_result(&task.m_resultLock) {}
+
+  private:
+    CritSecExitor m_task;
+    LightContext m_context;
+    CritSecExitor m_result;
+};
+
 bool ClsTask::GetResultBool() {
     if (!isTaskAlive()) return false;
-    CritSecExitor lock(this);
-    LightContext context(*this, "GetResultBool");
+    Reading reading(*this, "GetResultBool");
     const int kind = m_result.getKind();
     return kind != _zvTaskArg::kInt64 && kind != _zvTaskArg::kULong && m_result.isTrue();
 }
 
 int ClsTask::GetResultInt() {
     if (!isTaskAlive()) return 0;
-    CritSecExitor lock(this);
-    LightContext context(*this, "GetResultInt");
+    Reading reading(*this, "GetResultInt");
     return m_result.getKind() == _zvTaskArg::kInt ? static_cast<int>(m_result.getNumber()) : 0;
 }
 
 bool ClsTask::GetResultString(XString& out) {
     if (invalidText(out)) return false;
-    CritSecExitor lock(this);
-    LightContext context(*this, "GetResultString");
+    Reading reading(*this, "GetResultString");
     out.clear();
     return m_result.getText() && out.copyFromX(*m_result.getText());
 }
 
 bool ClsTask::GetResultBytes(DataBuffer& out) {
     if (!isTaskAlive()) return false;
-    CritSecExitor lock(this);
-    LightContext context(*this, "GetResultBytes");
+    Reading reading(*this, "GetResultBytes");
     out.clear();
     if (!m_result.getBytes()) return false;
     out.takeData(*m_result.getBytes());
@@ -371,8 +384,7 @@ bool ClsTask::GetResultBytes(DataBuffer& out) {
 
 bool ClsTask::CopyResultBytes(DataBuffer& out) {
     if (!isTaskAlive()) return false;
-    CritSecExitor lock(this);
-    LightContext context(*this, "CopyResultBytes");
+    Reading reading(*this, "CopyResultBytes");
     out.clear();
     return m_result.getBytes() && out.append(*m_result.getBytes());
 }
@@ -383,14 +395,12 @@ static ClsBase* ifOfType(ClsBase* object, unsigned int classType) {
 
 ClsBase* ClsTask::GetResultObject(unsigned int classType) {
     if (!isTaskAlive()) return nullptr;
-    CritSecExitor lock(this);
-    LightContext context(*this, "GetResultObject");
+    Reading reading(*this, "GetResultObject");
     return ifOfType(m_result.getObject(), classType);
 }
 
 ClsBase* ClsTask::GetCallerObject(unsigned int classType) {
     if (!isTaskAlive()) return nullptr;
-    CritSecExitor lock(this);
-    LightContext context(*this, "GetCallerObject");
+    Reading reading(*this, "GetCallerObject");
     return ifOfType(m_caller, classType);
 }

@@ -57,7 +57,7 @@ class ClsTask : public _clsTaskBase {
     void setObjectResult(ClsBase* object);
 
     // ---- Running
-    bool callTaskFunction(LogBase* log) override;
+    bool runTask(LogBase* log) override;
     bool Run();
     bool RunSynchronously();
     bool Wait(int maxWaitMs);
@@ -92,23 +92,35 @@ class ClsTask : public _clsTaskBase {
     // The thunk's result said that the call failed. For task chains.
     bool hasFailedResult() const { return m_resultHasStatus && !m_resultOk; }
 
-    std::atomic<bool> m_inCompletionCallback{false};  // the task can't be run, waited for or canceled from there
+    // Surrounds the handler that is told of the task's end, which can't run, cancel or wait for the task.
+    class CompletionCallback {
+      public:
+        explicit CompletionCallback(const ClsTask& task);
+        ~CompletionCallback();
+
+      private:
+        const ClsTask* m_outer;
+    };
+
     std::atomic<bool> m_inChain{false};
 
   private:
     bool pushArg(int kind, ZelvaneObject* owned);
     bool pushNumber(int kind, int64_t value);
     const _zvTaskArg* argAt(int index, int kind) const;
-    void setResultStatus(bool hasStatus, bool ok);
+    void storeNumber(int kind, int64_t value);
+    void storeOwned(int kind, ZelvaneObject* value);
+    void storeStatus(bool ok);
+    class Reading;
     bool checkLoaded();
-    bool isUsable() const { return isTaskAlive() && !m_inCompletionCallback; }
+    bool isUsable() const;
     bool invalidText(XString& out) const;
 
     ClsBase* m_caller = nullptr;  // one reference
     TaskFunction m_function = nullptr;
-    ExtPtrArray m_args;  // of _zvTaskArg
+    ExtPtrArray m_args;                   // of _zvTaskArg
+    mutable ZelvaneCritSec m_resultLock;  // of the two below
     _zvTaskArg m_result;
-    mutable ZelvaneCritSec m_errorTextLock;
     XString m_resultErrorText;
     std::atomic<bool> m_taskSuccess{false};
     AsyncProgressEvent m_progress;

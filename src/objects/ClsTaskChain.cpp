@@ -28,7 +28,8 @@ bool ClsTaskChain::Append(ClsTask& task) {
         task.decRefCount();
         return false;
     }
-    setTaskStatus(kLoaded);
+    // One that waits or runs takes the task along; one that was canceled stays so.
+    if (!get_Live() && getTaskStatus() != kCanceled) setTaskStatus(kLoaded);
     return true;
 }
 
@@ -58,7 +59,7 @@ bool ClsTaskChain::checkLoaded() {
 bool ClsTaskChain::Run() {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Run");
-    if (m_canceled) {
+    if (getTaskStatus() == kCanceled) {
         m_log.LogError("This task chain has already been canceled.");
         return false;
     }
@@ -87,15 +88,9 @@ bool ClsTaskChain::Cancel() {
     return canceled;
 }
 
-bool ClsTaskChain::callTaskFunction(LogBase* log) {
+bool ClsTaskChain::runTask(LogBase* log) {
     CritSecExitor lock(this);
-    setTaskStatus(kRunning);
     for (int i = 0; i < m_tasks.getSize(); ++i) {
-        if (m_canceled) {
-            if (log) log->LogInfo("Task chain already canceled.");
-            setTaskStatus(kCanceled);
-            return true;
-        }
         m_currentIndex = i;
         ClsTask* task = takeTask(i);
         const bool ran = task && task->callTaskFunction(log);

@@ -24,7 +24,7 @@ class ClsTaskChain : public _clsTaskBase {
     bool RunSynchronously();
     bool Wait(int maxWaitMs);
     bool Cancel();  // of the task that runs now
-    bool callTaskFunction(LogBase* log) override;
+    bool runTask(LogBase* log) override;
 
   private:
     ClsTask* takeTask(int index);

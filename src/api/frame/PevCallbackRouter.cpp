@@ -103,16 +103,6 @@ class Target {
     void* m_object;
 };
 
-// The task can't be run, waited for or canceled by the handler that is told of its end.
-class CompletionCallback {
-  public:
-    explicit CompletionCallback(ClsTask& task) : m_task(task) { m_task.m_inCompletionCallback = true; }
-    ~CompletionCallback() { m_task.m_inCompletionCallback = false; }
-
-  private:
-    ClsTask& m_task;
-};
-
 // A table of C functions: which word holds what. A null word means that nobody listens.
 class Table {
   public:
@@ -242,12 +232,12 @@ static void tellCompleted(ZvBaseProgressU& to, ClsTask& task) {
 void PevCallbackRouter::pevTaskCompleted(ClsTask* task) {
     if (!task) return;
     deliver<Base>([&](auto& to, auto) {
-        CompletionCallback inside(*task);
+        ClsTask::CompletionCallback inside(*task);
         task->incRefCount();  // the handle's
         tellCompleted(to, *task);
     });
     deliverToTable([&](Table table) {
-        CompletionCallback inside(*task);
+        ClsTask::CompletionCallback inside(*task);
         task->incRefCount();
         ZvTask handle(*task);
         table.call<void>(Table::kTaskCompleted, &handle);

@@ -130,6 +130,18 @@ void ClsBase::get_LastErrorText(XString& out) const { renderLog(&_zvLogger::getT
 void ClsBase::get_LastErrorXml(XString& out) const { renderLog(&_zvLogger::getXml, out); }
 void ClsBase::get_LastErrorHtml(XString& out) const { renderLog(&_zvLogger::getHtml, out); }
 
+static thread_local ClsBase::CallLog* currentCallLog = nullptr;
+
+ClsBase::CallLog::CallLog(const ClsBase& object, XString& text)
+    : m_object(object), m_text(text), m_outer(currentCallLog) {
+    currentCallLog = this;
+}
+ClsBase::CallLog::~CallLog() { currentCallLog = m_outer; }
+
+void ClsBase::CallLog::callEnds(const ClsBase& object) {
+    if (currentCallLog && &currentCallLog->m_object == &object) object.get_LastErrorText(currentCallLog->m_text);
+}
+
 ClsJsonObject* ClsBase::LastJsonData() {
     CritSecExitor lock(this);
     return m_log.cloneLastJsonData();
@@ -166,7 +178,8 @@ void ClsBase::injectError(const char* methodName, const char* text) {
     m_log.LogError(text);
 }
 
-LogContextExitor::LogContextExitor(ClsBase& object, const char* methodName) : m_log(&object.getLogBase()) {
+LogContextExitor::LogContextExitor(ClsBase& object, const char* methodName)
+    : m_log(&object.getLogBase()), m_object(&object) {
     object.enterContextBase(methodName);
 }
 

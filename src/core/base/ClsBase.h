@@ -49,6 +49,20 @@ class ClsBase : public RefCountedObject {
     void put_PercentDoneScale(int scale);  // 10 to 100000; below that 100
     void get_Version(XString& out) const;
 
+    // Keeps the text of the log of a call that this thread makes on the object, as the call ends: a moment later the
+    // log may be that of another thread's call. The text stays as it is when the call writes no log.
+    class CallLog {
+      public:
+        CallLog(const ClsBase& object, XString& text);
+        ~CallLog();
+        static void callEnds(const ClsBase& object);
+
+      private:
+        const ClsBase& m_object;
+        XString& m_text;
+        CallLog* m_outer;
+    };
+
     void get_LastErrorText(XString& out) const;
     void get_LastErrorXml(XString& out) const;
     void get_LastErrorHtml(XString& out) const;

@@ -24,4 +24,5 @@ class LogContextExitor {
     static constexpr uint32_t kAlive = 0xCC38A8B8;
     volatile uint32_t m_marker = kAlive;
     LogBase* m_log = nullptr;
+    const ClsBase* m_object = nullptr;  // whose method it is
 };

@@ -15,13 +15,20 @@ const char* _clsTaskBase::statusWord(int status) {
     return status >= kEmpty && status <= kCompleted ? kWords[status - kEmpty] : "";
 }
 
-bool _clsTaskBase::callTaskFunction(LogBase*) { return false; }
-
-bool _clsTaskBase::leaveQueue(int newStatus) {
-    int queued = kQueued;
-    if (!m_status.compare_exchange_strong(queued, newStatus, std::memory_order_acq_rel)) return false;
-    if (newStatus == kCanceled) m_canceled = true;
-    return true;
+bool _clsTaskBase::callTaskFunction(LogBase* log) {
+    if (!isTaskAlive()) return false;
+    int status = getTaskStatus();
+    do {
+        if (status == kCanceled) {
+            if (log) log->LogInfo("Task already canceled.");
+            return true;
+        }
+        if (status == kEmpty || status == kRunning) {
+            if (log) logTaskStatus("cannotRunTaskInState", status, *log);
+            return false;
+        }
+    } while (!m_status.compare_exchange_weak(status, kRunning, std::memory_order_acq_rel));
+    return runTask(log);
 }
 
 void _clsTaskBase::get_UserData(XString& out) const {

@@ -16,17 +16,21 @@ class _clsTaskBase : public ClsBase {
     _clsTaskBase();
     ~_clsTaskBase() override;
 
-    // Does the work on the calling thread. The log may be null.
-    virtual bool callTaskFunction(LogBase* log);
+    // Does the work on the calling thread, also again, but never on two threads at a time. True for a canceled task, of
+    // which nothing runs. The log may be null.
+    bool callTaskFunction(LogBase* log);
+    // The same for who has set the status to running already; it has a final one afterwards.
+    virtual bool runTask(LogBase* log) = 0;
 
     int getTaskStatus() const { return m_status.load(std::memory_order_acquire); }
     // What was written before is seen by everybody who sees the status.
     void setTaskStatus(int status) { m_status.store(status, std::memory_order_release); }
-    // Only one of those who want to run, cancel or discard a queued task succeeds.
-    bool leaveQueue(int newStatus);
+    // Only one of those who want to run, cancel or discard a task succeeds.
+    bool changeStatus(int from, int to) {
+        return m_status.compare_exchange_strong(from, to, std::memory_order_acq_rel);
+    }
 
     bool isTaskAlive() const { return m_taskMarker == kTaskAlive; }
-    bool isCanceled() const { return m_canceled; }
 
     // A failure value of these properties tells that the object has been destroyed.
     int get_TaskId() const { return isTaskAlive() ? m_taskId : 0; }
@@ -55,8 +59,6 @@ class _clsTaskBase : public ClsBase {
 
     // Queues this object on the worker pool; the messages go to its log.
     bool queueOnPool();
-
-    std::atomic<bool> m_canceled{false};
 
   private:
     static constexpr uint32_t kTaskAlive = 0xB92A11CE;

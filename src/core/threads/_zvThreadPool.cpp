@@ -19,6 +19,9 @@ using PoolLog = _zvThreadPoolLogFile;
 std::atomic<int> _zvThreadPool::s_maxThreads{100};
 std::atomic<bool> _zvThreadPool::s_finalizing{false};
 
+// Of this pool and of earlier ones, whose last tasks may not have stopped yet.
+static std::atomic<int> numWorkersLeft{0};
+
 struct _zvThreadPool::State {
     std::mutex mutex;
     std::condition_variable work;     // a task was queued, or the pool ends
@@ -28,6 +31,21 @@ struct _zvThreadPool::State {
     int numIdle = 0;
     int nextNumber = 1;
     bool stopping = false;
+
+    // Idle workers are woken one at a time, each by the one before when there is more to do, so that a burst of short
+    // tasks doesn't pay for waking somebody with each of them. True when the caller is to notify one.
+    bool wakesNext() {
+        const bool wakes = !waking && numIdle > 0 && !queue.empty();
+        waking = waking || wakes;
+        return wakes;
+    }
+    bool waking = false;  // one was woken and hasn't come yet
+
+    void countWorker(int change) {
+        numWorkers += change;
+        numWorkersLeft += change;
+        if (change < 0) ended.notify_all();
+    }
 };
 
 namespace {
@@ -39,7 +57,14 @@ std::mutex& poolMutex() {
 }
 _zvThreadPool* thePool = nullptr;  // one reference
 
-thread_local bool isWorker = false;
+thread_local const _zvThreadPool* poolOfWorker = nullptr;
+
+void cancelTasks(const std::deque<_clsTaskBase*>& tasks) {
+    for (_clsTaskBase* task : tasks) {
+        task->changeStatus(_clsTaskBase::kQueued, _clsTaskBase::kCanceled);
+        task->decRefCount();
+    }
+}
 
 }  // namespace
 
@@ -71,37 +96,41 @@ _zvThreadPool* _zvThreadPool::checkCreateThreadPool(LogBase& log) {
 bool _zvThreadPool::queueNewTask(_clsTaskBase* task, LogBase* log) {
     if (!task || !task->checkObjectValidity()) return false;
     int newWorker = 0;
+    bool wake;
     {
         std::lock_guard<std::mutex> lock(m_state->mutex);
         if (m_state->stopping) {
             if (log) log->LogError("The thread pool is being shut down.");
             return false;
         }
+        if (!task->changeStatus(_clsTaskBase::kLoaded, _clsTaskBase::kQueued)) {
+            if (log) log->LogError("The task already runs.");
+            return false;
+        }
         task->incRefCount();
-        task->setTaskStatus(_clsTaskBase::kQueued);
         m_state->queue.push_back(task);
         if (static_cast<int>(m_state->queue.size()) > m_state->numIdle && m_state->numWorkers < getMaxThreads()) {
-            ++m_state->numWorkers;
+            m_state->countWorker(1);
             newWorker = m_state->nextNumber++;
         }
+        wake = m_state->wakesNext();
     }
-    if (newWorker == 0) {
-        m_state->work.notify_one();
-        return true;
-    }
-    if (startWorker(newWorker)) return true;
+    if (wake) m_state->work.notify_one();
+    if (newWorker == 0 || startWorker(newWorker)) return true;
 
     // Others will come to the task. When there is nobody, it goes back to the caller.
-    std::lock_guard<std::mutex> lock(m_state->mutex);
-    if (--m_state->numWorkers > 0) return true;
-    auto& queue = m_state->queue;
-    auto at = std::find(queue.begin(), queue.end(), task);
-    if (at == queue.end()) return true;
-    queue.erase(at);
-    task->setTaskStatus(_clsTaskBase::kLoaded);
-    task->decRefCount();
-    if (log) log->LogError("Failed to start worker thread.");
-    return false;
+    std::deque<_clsTaskBase*> stranded;
+    {
+        std::lock_guard<std::mutex> lock(m_state->mutex);
+        m_state->countWorker(-1);
+        if (m_state->numWorkers > 0) return true;
+        stranded.swap(m_state->queue);
+    }
+    const bool returned = std::find(stranded.begin(), stranded.end(), task) != stranded.end() &&
+                          task->changeStatus(_clsTaskBase::kQueued, _clsTaskBase::kLoaded);
+    cancelTasks(stranded);
+    if (returned && log) log->LogError("Failed to start worker thread.");
+    return !returned;
 }
 
 // ---- Workers ----
@@ -134,7 +163,7 @@ bool _zvThreadPool::startWorker(int number) {
 void* _zvThreadPool::workerThread(void* argument) {
     const WorkerStart start = *static_cast<WorkerStart*>(argument);
     delete static_cast<WorkerStart*>(argument);
-    isWorker = true;
+    poolOfWorker = start.pool;
     start.pool->runWorker(start.number);
     start.pool->decRefCount();
     return nullptr;
@@ -149,43 +178,45 @@ void _zvThreadPool::runWorker(int number) {
     while (!s.stopping) {
         if (s.queue.empty()) {
             ++s.numIdle;
-            const bool woken = s.work.wait_for(lock, kLongestIdle, [&] { return s.stopping || !s.queue.empty(); });
+            const bool timedOut = s.work.wait_for(lock, kLongestIdle) == std::cv_status::timeout;
             --s.numIdle;
-            if (woken || s.numWorkers <= kKeptWorkers) continue;
+            s.waking = false;
+            if (!timedOut || s.stopping || !s.queue.empty() || s.numWorkers <= kKeptWorkers) continue;
             PoolLog::logString(0, "Stopping a thread that has been idle for too long...");
             PoolLog::logDataInt(0, "numThreadsLeft", s.numWorkers - 1);
             break;
         }
         _clsTaskBase* task = s.queue.front();
         s.queue.pop_front();
+        const bool wake = s.wakesNext();
         lock.unlock();
+        if (wake) s.work.notify_one();
         runTask(task, number);
         lock.lock();
     }
     PoolLog::logString(number, "Exiting thread procedure.");
-    --s.numWorkers;
-    s.ended.notify_all();
+    s.countWorker(-1);
 }
 
 // Runs a task, unless it was canceled meanwhile, and releases the queue's reference.
 void _zvThreadPool::runTask(_clsTaskBase* task, int number) {
-    XString userData;
-    if (PoolLog::isOn()) task->get_UserData(userData);
-    if (task->leaveQueue(_clsTaskBase::kRunning)) {
-        PoolLog::logString(number, "Calling task function...", userData.getUtf8());
-        task->callTaskFunction(nullptr);
-        // A function that could not even begin must not leave somebody waiting.
-        if (task->getTaskStatus() == _clsTaskBase::kRunning) task->setTaskStatus(_clsTaskBase::kAborted);
+    const bool runs = task->changeStatus(_clsTaskBase::kQueued, _clsTaskBase::kRunning);
+    if (PoolLog::isOn()) {
+        XString userData;
+        task->get_UserData(userData);
+        PoolLog::logString(number, runs ? "Calling task function..." : "Task is already canceled, discarding it.",
+                           userData.getUtf8());
+    }
+    if (runs) {
+        task->runTask(nullptr);
         PoolLog::logData(number, "taskStatus", _clsTaskBase::statusWord(task->getTaskStatus()));
-    } else {
-        PoolLog::logString(number, "Task is already canceled, discarding it.", userData.getUtf8());
     }
     task->decRefCount();
 }
 
 // ---- The end ----
 
-bool _zvThreadPool::shutdown() {
+void _zvThreadPool::shutdown() {
     constexpr auto kLongestWait = std::chrono::seconds(30);
     State& s = *m_state;
     std::deque<_clsTaskBase*> waiting;
@@ -201,31 +232,27 @@ bool _zvThreadPool::shutdown() {
         PoolLog::logString(0, "Canceling waiting tasks...");
         PoolLog::logDataInt(0, "numWaitingTasks", static_cast<int>(waiting.size()));
     }
-    for (_clsTaskBase* task : waiting) {
-        task->leaveQueue(_clsTaskBase::kCanceled);
-        task->decRefCount();
-    }
+    cancelTasks(waiting);
 
     // A task that ends the pool doesn't wait for itself.
-    const int myself = isWorker ? 1 : 0;
+    const int myself = poolOfWorker == this ? 1 : 0;
     std::unique_lock<std::mutex> lock(s.mutex);
-    const bool allEnded = s.ended.wait_for(lock, kLongestWait, [&] { return s.numWorkers <= myself; });
+    s.ended.wait_for(lock, kLongestWait, [&] { return s.numWorkers <= myself; });
     PoolLog::logString(0, "Thread pool shutdown complete.");
-    return allEnded;
 }
 
 bool _zvThreadPool::finalizeThreadPool() {
     _zvThreadPool* pool;
     {
         std::lock_guard<std::mutex> lock(poolMutex());
-        if (!thePool || isFinalizing()) return !isFinalizing();
+        if (!thePool || isFinalizing()) return numWorkersLeft == 0;
         pool = thePool;
         thePool = nullptr;
         s_finalizing = true;
     }
-    const bool allEnded = pool->shutdown();
+    pool->shutdown();
     pool->decRefCount();
     PoolLog::setPath(XString());
     s_finalizing = false;
-    return allEnded;
+    return numWorkersLeft == 0;
 }

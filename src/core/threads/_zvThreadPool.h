@@ -37,7 +37,7 @@ class _zvThreadPool : public RefCountedObject {
     static void* workerThread(void* start);
     void runWorker(int number);
     void runTask(_clsTaskBase* task, int number);
-    bool shutdown();
+    void shutdown();
 
     static std::atomic<int> s_maxThreads;
     static std::atomic<bool> s_finalizing;

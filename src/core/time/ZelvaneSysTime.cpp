@@ -223,7 +223,10 @@ bool ZelvaneSysTime::loadAnyFormat(bool local, const StringBuffer& text) {
         fromUnixTime(local, strtoll(s, nullptr, 10));
         return true;
     }
-    if ((n == 13 || n == 15) && s[n - 1] == 'Z' && colons == 0 && dashes == 0) return fromX509(s, n == 15, discard);
+    if ((n == 13 || n == 15) && s[n - 1] == 'Z' && colons == 0 && dashes == 0) {
+        clear();
+        return fromX509(s, n == 15, discard);
+    }
     return setFromRfc822String(s, discard);
 }
 

@@ -171,11 +171,12 @@ void _zvDateParser::generateDateRFC822(ZelvaneSysTime& t, StringBuffer& out) {
 }
 
 void _zvDateParser::SysTimeToAtomDate(ZelvaneSysTime& t, StringBuffer& out, bool withMs) {
+    const int milliseconds = t.m_milliseconds;  // the conversion drops them
     t.toGmtSysTime();
     char text[64];
     int n = snprintf(text, sizeof text, "%d-%02d-%02dT%02d:%02d:%02d", t.m_year, t.m_month, t.m_day, t.m_hour,
                      t.m_minute, t.m_second);
-    if (withMs) snprintf(text + n, sizeof text - n, ".%03d", t.m_milliseconds);
+    if (withMs) snprintf(text + n, sizeof text - n, ".%03d", milliseconds);
     out.setString(text);
     out.appendChar('Z');
 }
@@ -185,7 +186,7 @@ void _zvDateParser::SysTimeToRfc3339(ZelvaneSysTime& t, bool local, bool withMs,
         SysTimeToAtomDate(t, out, withMs);
         return;
     }
-    const int milliseconds = t.m_milliseconds;  // the conversion drops them
+    const int milliseconds = t.m_milliseconds;
     t.toLocalSysTime();
     char text[64];
     int n = snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d", t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute);
@@ -398,7 +399,7 @@ const char* readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
     p = skipAny(p, " \t");
     if (!*p) return "";
     if (indexOfWord(p, "sunmontuewedthufrisat") >= 0) {
-        p = skipAny(p + strcspn(p, " \t"), " \t");
+        p = skipAny(p + strcspn(p, " \t,"), " \t");
         if (*p == ',') ++p;
         p = skipAny(p, " \t");
         if (!*p) return "";

@@ -189,7 +189,6 @@ TEST(Callback, CharAndWideObjects) {
         EXPECT_EQ(charObject.heard, "empty");
         EXPECT_TRUE(wideObject.heard == L"empty");
         EXPECT_EQ(task->getRefCount(), 1);
-        EXPECT_FALSE(task->m_inCompletionCallback);
     }
     task->deleteSelf();
     charLink->decRefCount();

@@ -48,6 +48,7 @@ TEST_F(Dates, ReadsMailAndHttpDates) {
     } cases[] = {
         {"Tue, 05 Mar 2024 14:03:09 +0100", "2024-03-05T13:03:09Z"},
         {"Tuesday, 05-Mar-24 13:03:09 GMT", "2024-03-05T13:03:09Z"},
+        {"Tue,05 Mar 2024 13:03:09 GMT", "2024-03-05T13:03:09Z"},
         {"Sun Nov  6 1994", nullptr},
         {"\"6 Nov 1994 08:49\"", "1994-11-06T08:49:00Z"},
         {"Mar 5 2024 12:05:00 am EST", "2024-03-05T05:05:00Z"},
@@ -87,6 +88,7 @@ TEST_F(Dates, LoadsEveryForm) {
     };
     for (const auto& c : cases) {
         ZelvaneSysTime t;
+        t.getCurrentLocal();  // nothing of it stays
         ASSERT_TRUE(t.loadAnyFormat(false, StringBuffer(c.text))) << c.text;
         EXPECT_EQ(atom(t), c.expected) << c.text;
     }
