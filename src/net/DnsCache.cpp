@@ -36,9 +36,12 @@ struct Generations {
     }
 };
 
+std::atomic<bool> used{false};
+
 // Lives until the process ends, so that a late caller still finds the lock.
 Generations& generations() {
     static auto* all = new Generations;
+    used = true;
     return *all;
 }
 
@@ -97,6 +100,7 @@ bool DnsCache::isDnsCachingReady() {
 }
 
 void DnsCache::cleanupMemory() {
+    if (!used) return;
     Generations& all = generations();
     CritSecExitor lock(&all.m_lock);
     all.m_finalized = true;

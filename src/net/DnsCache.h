@@ -16,7 +16,7 @@ class DnsCache {
     static bool dnsCacheLookup(const StringBuffer& host, StringBuffer& ipAddress);
     static void dnsCacheClear();
 
-    // False once cleanupMemory has run, which ends the cache for good.
+    // False once cleanupMemory has run, which ends a cache that was used for good.
     static bool isDnsCachingReady();
     static void cleanupMemory();
 

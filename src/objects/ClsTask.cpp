@@ -231,10 +231,6 @@ bool ClsTask::runTask(LogBase* log) {
         CallLog callLog(*m_caller, errorText);
         ran = m_function(m_caller, this);
     }
-    if (errorText.isEmpty() && m_caller->tryEnterCriticalSection()) {
-        m_caller->get_LastErrorText(errorText);
-        m_caller->leaveCriticalSection();
-    }
     if (!ran)
         m_taskSuccess = false;
     else if (m_result.getKind() == _zvTaskArg::kBool)

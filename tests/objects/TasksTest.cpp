@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstring>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -32,6 +34,15 @@ bool count(ClsBase* caller, ClsTask* task) {
 bool inOrder(ClsBase* caller, ClsTask* task) {
     static_cast<Worker*>(caller)->order.push_back(task->getIntArg(0));
     task->setBoolStatusResult(task->getIntArg(0) >= 0);
+    return true;
+}
+
+bool logNumber(ClsBase* caller, ClsTask* task) {
+    CritSecExitor lock(caller);
+    LogContextExitor context(*caller, "logNumber");
+    caller->mlog().LogDataLong("number", task->getIntArg(0));
+    Psdk::sleepMs(task->getIntArg(0) % 2);
+    task->setBoolStatusResult(false);
     return true;
 }
 
@@ -79,6 +90,28 @@ TEST_F(Tasks, OneWorkerKeepsTheOrder) {
     ASSERT_TRUE(static_cast<ClsTask*>(made.back())->Wait(10000));
     ASSERT_EQ(worker->order.size(), 200u);
     for (int i = 0; i < 200; ++i) ASSERT_EQ(worker->order[i], i);
+}
+
+TEST_F(Tasks, EachKeepsTheErrorTextOfItsOwnCall) {
+    _zvThreadPool::setMaxThreads(4);
+    for (int i = 0; i < 200; ++i) ASSERT_TRUE(task(logNumber, i).Run());
+    for (int i = 0; i < 200; ++i) {
+        auto* t = static_cast<ClsTask*>(made[i]);
+        ASSERT_TRUE(t->Wait(10000));
+        XString text;
+        t->get_ResultErrorText(text);
+        ASSERT_NE(strstr(text.getUtf8(), ("number: " + std::to_string(i) + "\n").c_str()), nullptr) << text.getUtf8();
+    }
+}
+
+TEST_F(Tasks, AHigherMaximumHelpsWhatWaits) {
+    _zvThreadPool::setMaxThreads(1);
+    worker->hold = true;
+    for (int i = 0; i < 3; ++i) ASSERT_TRUE(task(untilStopped).Run());
+    waitForCalls(1);
+    _zvThreadPool::setMaxThreads(3);
+    waitForCalls(3);
+    worker->hold = false;
 }
 
 TEST_F(Tasks, CancelWhileQueuedAndWhileRunning) {

@@ -136,10 +136,20 @@ ClsBase::CallLog::CallLog(const ClsBase& object, XString& text)
     : m_object(object), m_text(text), m_outer(currentCallLog) {
     currentCallLog = this;
 }
-ClsBase::CallLog::~CallLog() { currentCallLog = m_outer; }
+ClsBase::CallLog::~CallLog() {
+    currentCallLog = m_outer;
+    if (m_text.isEmpty()) keep();  // the call has no context of its own
+}
 
 void ClsBase::CallLog::callEnds(const ClsBase& object) {
-    if (currentCallLog && &currentCallLog->m_object == &object) object.get_LastErrorText(currentCallLog->m_text);
+    if (currentCallLog && &currentCallLog->m_object == &object) currentCallLog->keep();
+}
+
+// While another call runs on the object, the log is that one's, and it may take long.
+void ClsBase::CallLog::keep() {
+    if (!m_object.tryEnterCriticalSection()) return;
+    m_object.get_LastErrorText(m_text);
+    m_object.leaveCriticalSection();
 }
 
 ClsJsonObject* ClsBase::LastJsonData() {

@@ -49,8 +49,8 @@ class ClsBase : public RefCountedObject {
     void put_PercentDoneScale(int scale);  // 10 to 100000; below that 100
     void get_Version(XString& out) const;
 
-    // Keeps the text of the log of a call that this thread makes on the object, as the call ends: a moment later the
-    // log may be that of another thread's call. The text stays as it is when the call writes no log.
+    // Around a call that this thread makes on the object: keeps the LastErrorText as it is when the call ends. A moment
+    // later the log may be that of another thread's call.
     class CallLog {
       public:
         CallLog(const ClsBase& object, XString& text);
@@ -58,6 +58,8 @@ class ClsBase : public RefCountedObject {
         static void callEnds(const ClsBase& object);
 
       private:
+        void keep();
+
         const ClsBase& m_object;
         XString& m_text;
         CallLog* m_outer;

@@ -41,6 +41,17 @@ struct _zvThreadPool::State {
     }
     bool waking = false;  // one was woken and hasn't come yet
 
+    // The number of a new worker, to be started, or 0 when there are enough for what waits.
+    int hireWorker() {
+        if (static_cast<int>(queue.size()) <= numIdle) return 0;
+        if (numWorkers >= getMaxThreads()) {
+            PoolLog::logString(0, "max number of thread already running.");
+            PoolLog::logDataInt(0, "threadPoolSize", getMaxThreads());
+            return 0;
+        }
+        countWorker(1);
+        return nextNumber++;
+    }
     void countWorker(int change) {
         numWorkers += change;
         numWorkersLeft += change;
@@ -70,8 +81,6 @@ void cancelTasks(const std::deque<_clsTaskBase*>& tasks) {
 
 _zvThreadPool::~_zvThreadPool() { delete m_state; }
 
-void _zvThreadPool::setMaxThreads(int n) { s_maxThreads = std::clamp(n, 1, 500); }
-
 _zvThreadPool* _zvThreadPool::checkCreateThreadPool(LogBase& log) {
     std::lock_guard<std::mutex> lock(poolMutex());
     if (isFinalizing()) {
@@ -86,7 +95,7 @@ _zvThreadPool* _zvThreadPool::checkCreateThreadPool(LogBase& log) {
             return nullptr;
         }
         thePool->incRefCount();
-        PoolLog::logString(0, "---- Starting threadPool ----");
+        PoolLog::logString(0, "---- Starting threadPool thread ----");
         PoolLog::logDataInt(0, "threadPoolSize", getMaxThreads());
     }
     thePool->incRefCount();
@@ -95,7 +104,7 @@ _zvThreadPool* _zvThreadPool::checkCreateThreadPool(LogBase& log) {
 
 bool _zvThreadPool::queueNewTask(_clsTaskBase* task, LogBase* log) {
     if (!task || !task->checkObjectValidity()) return false;
-    int newWorker = 0;
+    int newWorker;
     bool wake;
     {
         std::lock_guard<std::mutex> lock(m_state->mutex);
@@ -109,10 +118,7 @@ bool _zvThreadPool::queueNewTask(_clsTaskBase* task, LogBase* log) {
         }
         task->incRefCount();
         m_state->queue.push_back(task);
-        if (static_cast<int>(m_state->queue.size()) > m_state->numIdle && m_state->numWorkers < getMaxThreads()) {
-            m_state->countWorker(1);
-            newWorker = m_state->nextNumber++;
-        }
+        newWorker = m_state->hireWorker();
         wake = m_state->wakesNext();
     }
     if (wake) m_state->work.notify_one();
@@ -131,6 +137,34 @@ bool _zvThreadPool::queueNewTask(_clsTaskBase* task, LogBase* log) {
     cancelTasks(stranded);
     if (returned && log) log->LogError("Failed to start worker thread.");
     return !returned;
+}
+
+void _zvThreadPool::setMaxThreads(int n) {
+    s_maxThreads = std::clamp(n, 1, 500);
+    _zvThreadPool* pool;
+    {
+        std::lock_guard<std::mutex> lock(poolMutex());
+        pool = thePool;
+        if (!pool) return;
+        pool->incRefCount();
+    }
+    pool->serveBacklog();
+    pool->decRefCount();
+}
+
+// Starts workers for tasks that wait since there could be no more of them.
+void _zvThreadPool::serveBacklog() {
+    std::unique_lock<std::mutex> lock(m_state->mutex);
+    for (size_t n = m_state->queue.size(); n > 0; --n) {
+        const int newWorker = m_state->hireWorker();
+        if (newWorker == 0) return;
+        lock.unlock();
+        const bool started = startWorker(newWorker);
+        lock.lock();
+        if (started) continue;
+        m_state->countWorker(-1);
+        return;
+    }
 }
 
 // ---- Workers ----
@@ -209,7 +243,7 @@ void _zvThreadPool::runTask(_clsTaskBase* task, int number) {
     }
     if (runs) {
         task->runTask(nullptr);
-        PoolLog::logData(number, "taskStatus", _clsTaskBase::statusWord(task->getTaskStatus()));
+        PoolLog::logData(0, "taskStatus", _clsTaskBase::statusWord(task->getTaskStatus()));
     }
     task->decRefCount();
 }

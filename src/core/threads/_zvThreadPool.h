@@ -23,7 +23,7 @@ class _zvThreadPool : public RefCountedObject {
     static bool finalizeThreadPool();
 
     static int getMaxThreads() { return s_maxThreads.load(std::memory_order_relaxed); }
-    static void setMaxThreads(int n);  // 1 to 500
+    static void setMaxThreads(int n);  // 1 to 500; tasks that wait get their workers at once
     // Running tasks are asked to stop.
     static bool isFinalizing() { return s_finalizing.load(std::memory_order_relaxed); }
 
@@ -33,6 +33,7 @@ class _zvThreadPool : public RefCountedObject {
     explicit _zvThreadPool(State* state) : m_state(state) {}
     ~_zvThreadPool() override;
 
+    void serveBacklog();
     bool startWorker(int number);
     static void* workerThread(void* start);
     void runWorker(int number);

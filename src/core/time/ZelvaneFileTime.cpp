@@ -47,9 +47,15 @@ void ZelvaneFileTime::toFILETIME(_FILETIME& out) const {
     out.dwHighDateTime = getHighDateTime();
 }
 
+// Whole seconds towards 1970. In unsigned arithmetic, since senseless values don't fit.
+static long long secondsFromTicks(unsigned long long ticks, long long secondsBefore1970) {
+    return static_cast<long long>(ticks - static_cast<unsigned long long>(secondsBefore1970 * kTicksPerSecond)) /
+           kTicksPerSecond;
+}
+
 void ZelvaneFileTime::fromFILETIME(const _FILETIME& in) {
-    auto ticks = static_cast<long long>(static_cast<unsigned long long>(in.dwHighDateTime) << 32 | in.dwLowDateTime);
-    m_seconds = ticks / kTicksPerSecond - kSecondsFrom1601;
+    m_seconds =
+        secondsFromTicks(static_cast<unsigned long long>(in.dwHighDateTime) << 32 | in.dwLowDateTime, kSecondsFrom1601);
 }
 
 unsigned int ZelvaneFileTime::getLowDateTime() const { return static_cast<unsigned int>(windowsTicks(m_seconds)); }
@@ -62,7 +68,9 @@ long long ZelvaneFileTime::getDateTimeTicks() const {
     return static_cast<long long>(static_cast<unsigned long long>(m_seconds + kSecondsFromYear1) * kTicksPerSecond);
 }
 
-void ZelvaneFileTime::fromDateTimeTicks(long long ticks) { m_seconds = ticks / kTicksPerSecond - kSecondsFromYear1; }
+void ZelvaneFileTime::fromDateTimeTicks(long long ticks) {
+    m_seconds = secondsFromTicks(static_cast<unsigned long long>(ticks), kSecondsFromYear1);
+}
 
 static int order(long long a, long long b) { return a < b ? -1 : a > b; }
 

@@ -394,15 +394,21 @@ std::string nextZoneWord(const char*& p) {
     return std::string(p, strcspn(p, " \t"));
 }
 
-// Reads a lower-case text into t and answers null, "" after a failure without a message, or the message.
-const char* readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
+enum Outcome { kRead, kNothingThere, kNoDate };
+
+// Reads a lower-case text. A reason is logged for what is no date.
+Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
+    auto noDate = [&log](const char* reason) {
+        log.LogError(reason);
+        return kNoDate;
+    };
     p = skipAny(p, " \t");
-    if (!*p) return "";
+    if (!*p) return kNothingThere;
     if (indexOfWord(p, "sunmontuewedthufrisat") >= 0) {
         p = skipAny(p + strcspn(p, " \t,"), " \t");
         if (*p == ',') ++p;
         p = skipAny(p, " \t");
-        if (!*p) return "";
+        if (!*p) return kNothingThere;
     }
 
     auto readDay = [&p](int& day) {
@@ -419,29 +425,30 @@ const char* readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
     int day = 0;
     std::string monthWord;
     if (isDigit(*p)) {
-        if (!readDay(day)) return badDay;
-        if (day < 1 || day > 31) return "parseRfc822Date: day out of range (1-31)";
+        if (!readDay(day)) return noDate(badDay);
+        if (day < 1 || day > 31) return noDate("parseRfc822Date: day out of range (1-31)");
         p = skipAny(p, " \t-");
-        if (!readMonth(monthWord)) return badMonth;
+        if (!readMonth(monthWord)) return noDate(badMonth);
     } else {
-        if (!readMonth(monthWord)) return badMonth;
+        if (!readMonth(monthWord)) return noDate(badMonth);
         p = skipAny(p, " \t-");
-        if (!readDay(day)) return badDay;
+        if (!readDay(day)) return noDate(badDay);
     }
 
     p = skipAny(p, " \t-");
     int year = readNumber(p, 6);
-    if (isDigit(*p)) return "parseRfc822Date: year string is too long";
+    if (isDigit(*p)) return noDate("parseRfc822Date: year string is too long");
     if (year <= 1899) year += year > 49 ? 1900 : 2000;
     p = skipAny(p, " \t");
     int month = monthOf(monthWord.c_str());
     if (month < 0) {
+        log.LogError("parseRfc822Date: invalid month abbreviation");
         log.LogData("monthAbbrev", monthWord.c_str());
-        return "parseRfc822Date: invalid month abbreviation";
+        return kNoDate;
     }
 
     int hour = 0, minute = 0, second = 0;
-    if (sscanf(p, "%6d:%6d:%6d", &hour, &minute, &second) < 2) return "parseRfc822Date: HH:MM:SS not found";
+    if (sscanf(p, "%6d:%6d:%6d", &hour, &minute, &second) < 2) return noDate("parseRfc822Date: HH:MM:SS not found");
 
     std::string zone = nextZoneWord(p);
     if (log.m_verboseLogging) log.LogData("zoneStr", zone.c_str());
@@ -455,7 +462,7 @@ const char* readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
         const char* digits = zone.c_str();
         const bool west = *digits == '-';
         if (west) ++digits;
-        if (!isDigit(*digits)) return "parseRfc822Date: invalid timezone";
+        if (!isDigit(*digits)) return noDate("parseRfc822Date: invalid timezone");
         int hours = readNumber(digits, 2);
         if (*digits == ':') ++digits;
         offset = hours * 60 + readNumber(digits, 2);
@@ -467,14 +474,13 @@ const char* readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
     long long seconds = _zvDateParser::daysSince1970(year, month + 1, day) * kSecondsPerDay + hour * 3600LL +
                         minute * 60LL + second - offset * 60LL;
     t.fromUnixTime(false, seconds);
-    return nullptr;
+    return kRead;
 }
 
 }  // namespace
 
 bool _zvDateParser::parseRFC822Date(const char* text, ZelvaneSysTime& t, LogBase& log) {
     constexpr size_t kLookedAt = 199;
-    const char* problem = "parseRfc822Date: empty string";
     if (text) {
         if (log.m_verboseLogging) log.LogData("parseRfc822Date", text);
         char copy[kLookedAt + 1];
@@ -488,11 +494,11 @@ bool _zvDateParser::parseRFC822Date(const char* text, ZelvaneSysTime& t, LogBase
             return AtomDateToSysTime(StringBuffer(copy), t, nullptr);
         for (char* p = copy; *p; ++p)
             if (*p >= 'A' && *p <= 'Z') *p += 'a' - 'A';
-        problem = readRfc822(copy, t, log);
-        if (!problem) return true;
-        if (!*problem) return false;
+        const Outcome outcome = readRfc822(copy, t, log);
+        if (outcome != kNoDate) return outcome == kRead;
+    } else {
+        log.LogError("parseRfc822Date: empty string");
     }
-    log.LogError(problem);
     log.LogError("Returning current date/time");
     t.getCurrentLocal();
     return false;
