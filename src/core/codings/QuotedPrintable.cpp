@@ -4,6 +4,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/streams/_zvOutput.h"
+#include "core/strings/CStrings.h"
 #include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
@@ -137,38 +138,40 @@ bool ContentCoding::encodeDkimQuotedPrintable(const void* data, unsigned int n, 
 
 // ---- Decoding ----
 
+// Decoders write behind `out`, where there is room, and move it along.
+
 // One escape, p at its "=". Answers where the text goes on.
 static const unsigned char* decodeEscape(const unsigned char* p, const unsigned char* end, bool entities,
-                                         DataBuffer& out) {
+                                         unsigned char*& out) {
     const size_t rest = end - p;
     const int value = rest >= 3 ? hexByte(p + 1) : -1;
     if (value < 0) {
-        out.appendChar('=');
+        *out++ = '=';
         return p + 1;
     }
     // Some senders write a byte as a sign-extended integer.
-    if (rest >= 9 && memcmp(p + 1, "FFFFFF", 6) == 0) {
+    if (value == 0xFF && rest >= 9 && memcmp(p + 1, "FFFFFF", 6) == 0) {
         const int high = hexDigitValue(p[7]), low = hexDigitValue(p[8]);
-        out.appendChar(static_cast<unsigned char>((high < 0 ? 0 : high) << 4 | (low < 0 ? 0 : low)));
+        *out++ = static_cast<unsigned char>((high < 0 ? 0 : high) << 4 | (low < 0 ? 0 : low));
         return p + 9;
     }
     if (entities && value == 0 && rest >= 8 && p[7] == ';' && hexByte(p + 3) >= 0 && hexByte(p + 5) >= 0) {
-        StringBuffer reference("&#");
-        reference.append(hexByte(p + 3) << 8 | hexByte(p + 5));
-        reference.appendChar(';');
-        out.append(reference);
+        char reference[16] = "&#";
+        zv_uint32_to_str(static_cast<unsigned int>(hexByte(p + 3) << 8 | hexByte(p + 5)), reference + 2);
+        strcat(reference, ";");
+        out = std::copy(reference, reference + strlen(reference), out);
         return p + 8;
     }
-    out.appendChar(static_cast<unsigned char>(value));
+    *out++ = static_cast<unsigned char>(value);
     return p + 3;
 }
 
 // False when the line ends in a soft break.
-static bool decodeLine(const unsigned char* p, const unsigned char* end, bool entities, DataBuffer& out) {
+static bool decodeLine(const unsigned char* p, const unsigned char* end, bool entities, unsigned char*& out) {
     while (p < end) {
-        const void* found = memchr(p, '=', end - p);
+        const void* found = *p == '=' ? p : memchr(p, '=', end - p);
         const unsigned char* escape = found ? static_cast<const unsigned char*>(found) : end;
-        out.append(p, static_cast<unsigned int>(escape - p));
+        out = std::copy(p, escape, out);
         if (escape == end) break;
         if (escape + 1 == end) return false;
         p = decodeEscape(escape, end, entities, out);
@@ -189,15 +192,21 @@ bool ContentCoding::decodeQuotedPrintable(const void* text, unsigned int n, Data
     const unsigned char* p = static_cast<const unsigned char*>(text);
     if (!p || n == 0 || *p == 0) return false;
     const unsigned char* const end = p + strnlen(static_cast<const char*>(text), n);
-    // Only line ends can become longer. With this room, nothing below fails.
+    // Only line ends can become longer.
     const uint64_t room = static_cast<uint64_t>(end - p) + std::count(p, end, '\n');
-    if (room > UINT32_MAX || !out.getAppendPtr(static_cast<unsigned int>(room))) return false;
+    unsigned char* const start = room <= UINT32_MAX ? out.getAppendPtr(static_cast<unsigned int>(room)) : nullptr;
+    if (!start) return false;
+    unsigned char* to = start;
     while (p < end) {
         const void* found = memchr(p, '\n', end - p);
         const unsigned char* lineEnd = found ? static_cast<const unsigned char*>(found) : end;
-        if (decodeLine(p, trimmedEnd(p, lineEnd), m_entityEscapes, out) && found) out.append("\r\n", 2);
+        if (decodeLine(p, trimmedEnd(p, lineEnd), m_entityEscapes, to) && found) {
+            *to++ = '\r';
+            *to++ = '\n';
+        }
         p = found ? lineEnd + 1 : end;
     }
+    out.addToSize(static_cast<unsigned int>(to - start));
     return true;
 }
 
