@@ -128,6 +128,7 @@ void _clsEncode::appendEscaped(const XString& text, StringBuffer& out) const {
 bool _clsEncode::encodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log) const {
     if (m_encodingMode == kEncodingUnicodeEscape || m_encodingMode == kEncodingUnicodeEscapeAll) {
         StringBuffer escaped;
+        escaped.setSecureBuf(text.getSecureX());
         appendEscaped(text, escaped);
         if (!append) out.clear();
         return out.appendSbUtf8(escaped);

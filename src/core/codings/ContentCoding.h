@@ -9,8 +9,9 @@ class _zvOutput;
 // Binary data as text and back: base64, quoted-printable, MIME encoded words, base32, base58, Ascii85 and base 43.
 //
 // A small value for the stack; only the settings below are kept in it, so what doesn't depend on them is static.
-// Encoders append, and fail only when the output can't grow. Null data or no bytes give nothing, successfully. New
-// strings and arrays are the caller's, to be freed with delete[]. Decoders skip what they can't read unless noted.
+// Encoders append, and fail only when the output can't grow. Null data or no bytes give nothing, successfully. The
+// input must not lie inside the output. New strings and arrays are the caller's, to be freed with delete[]. Decoders
+// skip what they can't read unless noted.
 class ContentCoding {
   public:
     ContentCoding() = default;
