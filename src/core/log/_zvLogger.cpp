@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstring>
 #include <new>
+#include <optional>
 
 #include "core/base/_clsPairLock.h"
 #include "core/base/BuildInfo.h"
@@ -21,17 +22,17 @@ class DataName {
   public:
     explicit DataName(const char* name) : m_text(name ? name : "") {
         if (!strpbrk(m_text, " \t\r\n")) return;
-        m_clean.append(name);
-        m_clean.trim2();
-        m_clean.replaceCharAnsi(' ', '_');
-        m_text = m_clean.getString();
+        m_clean.emplace(name);
+        m_clean->trim2();
+        m_clean->replaceCharAnsi(' ', '_');
+        m_text = m_clean->getString();
     }
     const char* text() const { return m_text; }
     bool isEmpty() const { return !*m_text; }
 
   private:
     const char* m_text;
-    StringBuffer m_clean;
+    std::optional<StringBuffer> m_clean;  // most names need none
 };
 
 constexpr char kRootName[] = "ZelvaneLog";
