@@ -22,6 +22,7 @@ bool areValid(const DataBuffer& bytes, const char* charsetName, LogBase& log) {
     if (charset.getCodePage() <= 0) return true;
     EncodingConvert converter;
     DataBuffer trial;
+    trial.m_secure = bytes.m_secure;
     LogNull discard;
     if (converter.EncConvert(charset.getCodePage(), 12000, bytes.getData2(), bytes.getSize(), trial, discard) &&
         !converter.m_hadErrors)
