@@ -1,4 +1,4 @@
-// Files copied through a source and a sink, beside cp: one of 1 GiB, and many small ones.
+// Files copied through a source and a sink, beside cp: one of 1 GiB, and many small ones. Results gathered in memory.
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/stat.h>
@@ -11,9 +11,11 @@
 #include <vector>
 
 #include "Beside.h"
+#include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"
+#include "core/streams/OutputDataBuffer.h"
 #include "core/streams/OutputFile.h"
 
 extern char** environ;
@@ -87,5 +89,29 @@ BENCHMARK(copy)
     ->Iterations(9)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
+
+// A large result that arrives in small pieces, beside a vector.
+void gather(benchmark::State& state) {
+    constexpr unsigned int kPiece = 16384;
+    const std::vector<char> piece(kPiece, 'x');
+    const long long pieces = state.range(0) / kPiece;
+    LogNull log;
+    _zvIoParams params;
+    beside(
+        state,
+        [&] {
+            DataBuffer result;
+            OutputDataBuffer sink(&result);
+            for (long long i = 0; i < pieces; ++i)
+                if (!sink.writeBytes(piece.data(), kPiece, params, log)) return false;
+            return true;
+        },
+        [&] {
+            std::vector<char> result;
+            for (long long i = 0; i < pieces; ++i) result.insert(result.end(), piece.begin(), piece.end());
+            return !result.empty();
+        });
+}
+BENCHMARK(gather)->Arg(1 << 20)->Arg(500 << 20)->Iterations(9)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -1,16 +1,12 @@
 #include "core/files/FileAccess.h"
 
 #include <algorithm>
-#include <cstring>
-#include <memory>
-#include <new>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/files/CF.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
 
 FILE* CF::cffopen(const char* path, const char* mode, LogBase* log) {
@@ -111,37 +107,13 @@ bool FileAccess::scanForLong_64(long long& pos, unsigned int value, DataBuffer& 
 }
 
 bool FileAccess::scanFor2Longs_64(long long& pos, unsigned int value1, unsigned int value2, DataBuffer& found) {
-    constexpr unsigned int kBlock = 65536;
-    constexpr unsigned int kValueBytes = 4;
     if (!isOpen() || !setFilePointer64(pos, nullptr)) return false;
     found.clear();
-    std::unique_ptr<unsigned char[]> block(new (std::nothrow) unsigned char[kBlock]);
-    if (!block) return false;
-
-    unsigned char first[kValueBytes], other[kValueBytes];
-    zvWriteLittleEndian32(true, value1, first);
-    zvWriteLittleEndian32(true, value2, other);
-
-    for (unsigned int held = 0;;) {
-        unsigned int got = 0;
-        bool eof = false;
-        if (!m_handle.readBytesToBuf32(block.get() + held, kBlock - held, got, eof, nullptr)) return false;
-        m_position += got;
-        held += got;
-        if (got == 0 || held < kValueBytes) return false;
-
-        auto* begin = reinterpret_cast<const char*>(block.get());
-        auto* at = static_cast<const char*>(memmem(begin, held, first, kValueBytes));
-        size_t searched = at ? static_cast<size_t>(at - begin) + kValueBytes - 1 : held;
-        if (value2 != value1)
-            if (void* earlier = memmem(begin, searched, other, kValueBytes)) at = static_cast<const char*>(earlier);
-        if (at) {
-            pos = m_position - held + (at - begin);
-            return found.append(at, kValueBytes);
-        }
-        // A value may straddle two blocks.
-        constexpr unsigned int kOverlap = kValueBytes - 1;
-        memmove(block.get(), block.get() + held - kOverlap, kOverlap);
-        held = kOverlap;
-    }
+    unsigned char match[4];
+    long long offset = 0, got = 0;
+    const bool ok = m_handle.scanFor2Longs(value1, value2, match, offset, got, nullptr);
+    m_position += got;
+    if (!ok) return false;
+    pos += offset;
+    return found.append(match, sizeof match);
 }

@@ -5,11 +5,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstring>
+#include <memory>
 #include <new>
 #include <utility>
 
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
+#include "core/strings/CStrings.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"
 
@@ -119,6 +122,46 @@ bool ZelvaneHandle::readBytesToBuf32(void* buf, unsigned int n, unsigned int& go
 
 bool ZelvaneHandle::readAgain(long long pos, void* buf, unsigned int n) const {
     return m_stream && pread(fileno(m_stream), buf, n, pos) == static_cast<ssize_t>(n);
+}
+
+static constexpr unsigned int kLongBytes = 4;
+
+const unsigned char* findEitherLong(const void* data, size_t n, unsigned int value1, unsigned int value2) {
+    auto find = [data](unsigned int value, size_t length) {
+        unsigned char bytes[kLongBytes];
+        zvWriteLittleEndian32(true, value, bytes);
+        return static_cast<const unsigned char*>(memmem(data, length, bytes, kLongBytes));
+    };
+    const unsigned char* at = find(value1, n);
+    if (value2 == value1) return at;
+    // The other one counts when it begins earlier.
+    const unsigned char* earlier =
+        find(value2, at ? static_cast<size_t>(at - static_cast<const unsigned char*>(data)) + kLongBytes - 1 : n);
+    return earlier ? earlier : at;
+}
+
+bool ZelvaneHandle::scanFor2Longs(unsigned int value1, unsigned int value2, unsigned char* match, long long& offset,
+                                  long long& got, LogBase* log) {
+    constexpr unsigned int kBlock = 65536, kOverlap = kLongBytes - 1;
+    got = 0;
+    std::unique_ptr<unsigned char[]> block(new (std::nothrow) unsigned char[kBlock]);
+    if (!block) return false;
+    for (unsigned int held = 0;;) {
+        unsigned int n = 0;
+        bool eof = false;
+        if (!readBytesToBuf32(block.get() + held, kBlock - held, n, eof, log) || n == 0) return false;
+        got += n;
+        held += n;
+        if (const unsigned char* at = findEitherLong(block.get(), held, value1, value2)) {
+            memcpy(match, at, kLongBytes);
+            offset = got - held + (at - block.get());
+            return true;
+        }
+        // The value may straddle two blocks.
+        const unsigned int kept = std::min(held, kOverlap);
+        memmove(block.get(), block.get() + held - kept, kept);
+        held = kept;
+    }
 }
 
 bool ZelvaneHandle::writeFile64(const void* data, long long n, long long* written, LogBase* log) {

@@ -39,6 +39,10 @@ class ZelvaneHandle {
     bool readBytesToBuf32(void* buf, unsigned int n, unsigned int& got, bool& eof, LogBase* log);
     // All n bytes as the file has them now, past what is buffered; the position stays.
     bool readAgain(long long pos, void* buf, unsigned int n) const;
+    // Reads on until one of the values stands there in little-endian order, and copies its four bytes to match. offset
+    // tells where it is and got how far the reading went, both from where it began.
+    bool scanFor2Longs(unsigned int value1, unsigned int value2, unsigned char* match, long long& offset,
+                       long long& got, LogBase* log);
     // All n bytes or false. written may be null.
     bool writeFile64(const void* data, long long n, long long* written, LogBase* log);
     // Lets the system copy up to n bytes from the other file's place to this one's, which costs no memory and on some
@@ -65,3 +69,6 @@ class ZelvaneHandle {
     char* m_buffer = nullptr;  // the stream's, when it has a large one
     bool m_refusesCopies = false;
 };
+
+// The first place where one of the values stands in little-endian order; null when there is none.
+const unsigned char* findEitherLong(const void* data, size_t n, unsigned int value1, unsigned int value2);

@@ -5,7 +5,6 @@
 #include <new>
 
 #include "core/log/LogBase.h"
-#include "core/strings/CStrings.h"
 
 MemoryData::~MemoryData() { clearMemoryData(); }
 
@@ -111,16 +110,7 @@ const unsigned char* MemoryData::scanFor2Longs_64(long long& pos, unsigned int v
         return m_cache.getData2();
     }
     if (pos < 0 || pos >= m_blockSize) return nullptr;
-    const unsigned char* begin = m_block + pos;
-    size_t length = static_cast<size_t>(m_blockSize - pos);
-    unsigned char first[4], other[4];
-    zvWriteLittleEndian32(true, value1, first);
-    zvWriteLittleEndian32(true, value2, other);
-    auto* at = static_cast<const unsigned char*>(memmem(begin, length, first, sizeof first));
-    if (value2 != value1) {
-        size_t searched = at ? static_cast<size_t>(at - begin) + 3 : length;
-        if (void* earlier = memmem(begin, searched, other, sizeof other)) at = static_cast<unsigned char*>(earlier);
-    }
+    const unsigned char* at = findEitherLong(m_block + pos, static_cast<size_t>(m_blockSize - pos), value1, value2);
     if (at) pos = at - m_block;
     return at;
 }

@@ -1,6 +1,5 @@
 #include "core/streams/OutputDataBuffer.h"
 
-#include <algorithm>
 #include <cstdint>
 #include <cstring>
 
@@ -36,24 +35,14 @@ bool OutputDataBuffer::reroute(_zvIoParams& params, LogBase& log) {
     return true;
 }
 
-// Room for a write of n bytes at the index. A larger result gets less to spare, so that memory isn't doubled.
 bool OutputDataBuffer::grow(unsigned int n, LogBase& log) {
     const uint64_t need = static_cast<uint64_t>(m_index) + n + 8;
     if (m_target->getBufSize() >= need) return true;
-    const unsigned int share = need > 99000000   ? 32
-                               : need > 50000000 ? 16
-                               : need > 25000000 ? 8
-                               : need > 12000000 ? 4
-                                                 : 2;
-    const uint64_t roomy = std::min(need + need / share, kLargest);
     if (m_target->empty()) m_target->clearWithDeallocate();
-    if (need <= kLargest && (m_target->ensureBuffer(static_cast<unsigned int>(roomy)) ||
-                             m_target->ensureBuffer(static_cast<unsigned int>(need))))
-        return true;
+    if (need <= kLargest && m_target->expandBuffer(static_cast<unsigned int>(need) - m_target->getSize())) return true;
 
     log.LogError("Failed to allocate memory for output data buffer.");
     log.LogDataInt64("ensureSz0", static_cast<long long>(need));
-    log.LogDataInt64("ensureSz", static_cast<long long>(roomy));
     log.LogDataUint32("m_idx", m_index);
     log.LogDataUint32("size", n);
     m_allocationFailed = true;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/buffers/DataBufferView.h"
 #include "core/log/LogBase.h"
@@ -168,12 +169,33 @@ struct Delimiters {
     unsigned int findEnd(const unsigned char* data, unsigned int n, unsigned int start) const {
         for (int i = 0; i < 2; ++i) {
             if (!text[i] || length[i] == 0 || start >= n) continue;
-            auto* at = static_cast<const unsigned char*>(memmem(data + start, n - start, text[i], length[i]));
+            auto* at = find(data + start, n - start, text[i], length[i]);
             if (at) return static_cast<unsigned int>(at - data) + length[i];
         }
         return 0;
     }
+
+  private:
+    static const unsigned char* find(const unsigned char* data, size_t n, const char* what, size_t length) {
+        if (length != 2) return static_cast<const unsigned char*>(memmem(data, n, what, length));
+        // Most delimiters are line ends, which this finds faster.
+        const unsigned char* const last = data + n - 1;
+        while (data < last) {
+            data = static_cast<const unsigned char*>(memchr(data, what[0], static_cast<size_t>(last - data)));
+            if (!data || data[1] == static_cast<unsigned char>(what[1])) return data;
+            ++data;
+        }
+        return nullptr;
+    }
 };
+
+// Takes what has arrived, up to the first delimiter when there is one.
+bool takeThrough(DataBufferView& buffer, const Delimiters& delimiters, DataBuffer& out, bool& found) {
+    CritSecExitor lock(&buffer);
+    const unsigned int end = delimiters.findEnd(buffer.getViewData(), buffer.getViewSize(), 0);
+    found = end > 0;
+    return found ? buffer.takeNBytes(end, out) : takeAll(buffer, out);
+}
 
 }  // namespace
 
@@ -189,13 +211,12 @@ bool ReadUntilMatchSrc::rumReceiveUntilMatchDb(ReadUntilMatchSrc& src, const cha
     const Delimiters delimiters{{match, match2}, {matchLen, match2 ? match2Len : 0}};
 
     // A line is mostly there already.
-    const unsigned int end = delimiters.findEnd(buffer->getViewData(), buffer->getViewSize(), 0);
-    if (end > 0 ? buffer->takeNBytes(end, out) : takeAll(*buffer, out)) {
-        if (end > 0) return true;
-    } else {
+    bool found = false;
+    if (!takeThrough(*buffer, delimiters, out, found)) {
         log.LogError("dbReceived.append failed.");
         return false;
     }
+    if (found) return true;
 
     // What was received and not returned comes first at the next call; the caller sees a copy.
     auto putBack = [&] {
@@ -225,9 +246,9 @@ bool ReadUntilMatchSrc::rumReceiveUntilMatchDb(ReadUntilMatchSrc& src, const cha
             return putBack();
         }
         const unsigned int overlap = std::min(before, delimiters.longest());
-        if (unsigned int found = delimiters.findEnd(out.getData2(), out.getSize(), before - overlap)) {
-            const unsigned int rest = out.getSize() - found;
-            if (rest && !buffer->append(out.getDataAt2(found), rest)) return false;
+        if (unsigned int end = delimiters.findEnd(out.getData2(), out.getSize(), before - overlap)) {
+            const unsigned int rest = out.getSize() - end;
+            if (rest && !buffer->append(out.getDataAt2(end), rest)) return false;
             out.shorten(rest);
             return true;
         }

@@ -1,9 +1,6 @@
 #include "core/streams/_zvFileDataSource.h"
 
 #include <algorithm>
-#include <cstring>
-#include <memory>
-#include <new>
 
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
@@ -11,7 +8,6 @@
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvOutput.h"
-#include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
 
 _zvFileDataSource::~_zvFileDataSource() = default;
@@ -123,26 +119,9 @@ bool _zvFileDataSource::_copyFile(_zvOutput& out, unsigned int max, unsigned int
 }
 
 bool _zvFileDataSource::_scanForLong(unsigned int value, LogBase& log) {
-    constexpr unsigned int kBlock = 65536, kValueBytes = 4, kOverlap = kValueBytes - 1;
     CritSecExitor lock(this);
-    if (!m_handle.isHandleOpen()) return false;
-    std::unique_ptr<char[]> block(new (std::nothrow) char[kBlock]);
-    if (!block) return false;
-    char wanted[kValueBytes];
-    zvWriteLittleEndian32(true, value, wanted);
-
-    for (unsigned int held = 0;;) {
-        unsigned int got = 0;
-        bool eof = false;
-        if (!m_handle.readBytesToBuf32(block.get() + held, kBlock - held, got, eof, &log) || got == 0) return false;
-        held += got;
-        if (held < kValueBytes) return false;
-        if (auto* at = static_cast<char*>(memmem(block.get(), held, wanted, kValueBytes))) {
-            long long behind = block.get() + held - (at + kValueBytes);
-            return _fseekRelative64(-behind, log);
-        }
-        // The value may straddle two blocks.
-        memmove(block.get(), block.get() + held - kOverlap, kOverlap);
-        held = kOverlap;
-    }
+    unsigned char match[4];
+    long long offset = 0, got = 0;
+    return m_handle.isHandleOpen() && m_handle.scanFor2Longs(value, value, match, offset, got, &log) &&
+           _fseekRelative64(offset + static_cast<long long>(sizeof match) - got, log);
 }

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/strings/CStrings.h"
+#include "core/files/ZelvaneHandle.h"
 #include "core/strings/StringBuffer.h"
 
 _zvMemoryDataSource::~_zvMemoryDataSource() { clearMemSource(); }
@@ -73,9 +73,8 @@ bool _zvMemoryDataSource::_discard64(long long n, _zvIoParams&, LogBase& log) { 
 
 bool _zvMemoryDataSource::_scanForLong(unsigned int value, LogBase&) {
     if (!m_data) return false;
-    char wanted[4];
-    zvWriteLittleEndian32(true, value, wanted);
-    auto* at = static_cast<const char*>(memmem(m_data + m_position, m_size - m_position, wanted, sizeof wanted));
-    m_position = at ? static_cast<uint64_t>(at - m_data) + sizeof wanted : m_size;
+    constexpr uint64_t kValueBytes = 4;
+    const unsigned char* at = findEitherLong(m_data + m_position, m_size - m_position, value, value);
+    m_position = at ? static_cast<uint64_t>(reinterpret_cast<const char*>(at) - m_data) + kValueBytes : m_size;
     return at != nullptr;
 }

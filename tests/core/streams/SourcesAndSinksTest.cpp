@@ -256,6 +256,15 @@ TEST_F(Streams, WindowOfAStoreInMemoryAndInAFile) {
         EXPECT_NE(store.getMemDataZ64(97, 4, got, log), nullptr);
         EXPECT_EQ(got, 3u);
 
+        unsigned int at20, at50;
+        memcpy(&at20, data.data() + 20, 4);
+        memcpy(&at50, data.data() + 50, 4);
+        for (bool swapped : {false, true}) {
+            long long pos = 5;
+            EXPECT_NE(store.scanFor2Longs_64(pos, swapped ? at50 : at20, swapped ? at20 : at50), nullptr);
+            EXPECT_EQ(pos, 20);
+        }
+
         MemDataObjSource window;
         window.setSource64(store, 10, 10);
         DataBuffer result;
