@@ -10,14 +10,16 @@ void HashConvert::finishToUnicode() {
     for (unsigned int code = 0x100; code < 0x10000; ++code) {
         if (m_values[code]) isLead[code & 0xFF] = true;
     }
-    Range& first = m_leadBytes[0];
-    Range& second = m_leadBytes[1];
-    for (int lead = 0; lead < 0x100; ++lead) {
-        if (!isLead[lead]) continue;
-        const bool continuesFirst = !second.high && (!first.high || first.high + 1 == lead);
-        Range& range = continuesFirst ? first : second;
-        if (!range.high) range.low = static_cast<unsigned char>(lead);
-        range.high = static_cast<unsigned char>(lead);
+    // Unused bytes don't end a range, but codes of one byte do.
+    Range* range = nullptr;
+    for (int b = 0; b < 0x100; ++b) {
+        if (isLead[b]) {
+            if (!range) range = m_leadBytes[0].high ? &m_leadBytes[1] : &m_leadBytes[0];
+            if (!range->high) range->low = static_cast<unsigned char>(b);
+            range->high = static_cast<unsigned char>(b);
+        } else if (m_values[b]) {
+            range = nullptr;
+        }
     }
     if (!isDoubleByte()) return;
     for (unsigned int code = 0x100; code < 0x10000; ++code) {

@@ -238,21 +238,31 @@ TEST(EncodingConvert, FastAndPortableWaysAgree) {
 }
 
 // A text as a whole is its characters one by one, wherever the blocks of the fast way begin and end.
-TEST(EncodingConvert, BlocksDontSplitCharacters) {
-    for (int codePage : {932, 936, 949, 950, 1361, 10001, 51932, 20261}) {
+TEST(EncodingConvert, ReadsATextAsItReadsItsCharacters) {
+    Random random;
+    for (int codePage : {932, 936, 949, 950, 1361, 10001, 20261, 51932, 51936, 51949}) {
+        std::vector<std::pair<std::string, std::string>> singles, pairs;
+        auto add = [codePage](const std::string& code, auto& characters) {
+            const Result one = convert(codePage, 1200, code);
+            if (one.hadErrors || one.bytes.size() != 2) return false;
+            characters.emplace_back(code, one.bytes);
+            return true;
+        };
+        for (int lead = 0; lead < 0x100; ++lead) {
+            const std::string first(1, static_cast<char>(lead));
+            if (add(first, singles)) continue;
+            for (int trail = ' '; trail < 0x100; ++trail) add(first + static_cast<char>(trail), pairs);
+        }
         std::string text, expected;
-        for (char lead = '\x81'; lead; ++lead) {
-            for (char trail = ' '; trail; ++trail) {
-                const std::string code = {lead, trail};
-                const Result one = convert(codePage, 1200, code);
-                if (one.hadErrors || one.bytes.size() != 2) continue;
-                const std::string plain(static_cast<size_t>(text.size() % 3 ? 0 : text.size() % 7), 'A');
-                text += plain + code;
-                for (char c : plain) expected += {c, '\0'};
-                expected += one.bytes;
+        for (int run = 0; run < 3000; ++run) {
+            const auto& characters = run % 2 ? singles : pairs;
+            for (unsigned int n = random.below(20); n; --n) {
+                const auto& [code, unit] = characters[random.below(static_cast<unsigned int>(characters.size()))];
+                text += code;
+                expected += unit;
             }
         }
-        EXPECT_EQ(convert(codePage, 1200, text).bytes, expected) << codePage;
+        EXPECT_TRUE(convert(codePage, 1200, text).bytes == expected) << codePage;
     }
 }
 
