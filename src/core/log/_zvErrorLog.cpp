@@ -39,7 +39,7 @@ void _zvErrorLog::ClearLog(const char* rootName) {
 }
 
 bool _zvErrorLog::reserve(size_t size) {
-    static constexpr size_t kFirstBlock = 1024;
+    static constexpr size_t kFirstBlock = 512;
     if (size <= m_capacity - m_size) return true;
     size_t capacity = m_capacity ? m_capacity : kFirstBlock;
     while (capacity - m_size < size) capacity *= 2;

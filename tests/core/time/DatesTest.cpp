@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 #include <ctime>
+#include <random>
+#include <string>
 
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
@@ -96,6 +98,38 @@ TEST_F(Dates, LoadsEveryForm) {
     cut.fromX509("2401", false, log);
     EXPECT_EQ(cut.m_month, 1);
     EXPECT_EQ(cut.m_day, 0);
+}
+
+TEST_F(Dates, SurviveMutatedInput) {
+    const char* const texts[] = {"Tue, 05 Mar 2024 14:03:09 +0100",
+                                 "\"5 Mar 24 1:05:00 PM Pacific Standard Time\"",
+                                 "2024-03-05T14:03:09.25+01:00",
+                                 "/Date(7200000+0100)/",
+                                 "20240102030405.123Z",
+                                 "240102030405Z"};
+    std::mt19937 random(1);
+    auto below = [&random](size_t n) { return random() % n; };
+    const char* const count = getenv("MUTATIONS");
+    for (int round = count ? atoi(count) : 20000; round > 0; --round) {
+        std::string text = texts[below(6)];
+        for (size_t i = below(5); i > 0 && !text.empty(); --i) {
+            const size_t at = below(text.size());
+            if (below(3)) {
+                text[at] = "0199+-:TZ /,(\""[below(14)];
+            } else if (below(2)) {
+                text.erase(at, below(10));
+            } else {
+                text.insert(at, text.substr(0, below(10)));
+            }
+        }
+        ZelvaneSysTime t;
+        StringBuffer out;
+        t.loadAnyFormat(false, StringBuffer(text.c_str()));
+        t.toLocalSysTime();
+        t.getRfc822String(out);
+        t.fromX509(text.c_str(), below(2), log);
+        t.getRfc822String(out);
+    }
 }
 
 TEST_F(Dates, LocalTimeFollowsTheZoneOnBothSidesOfAChange) {
