@@ -174,6 +174,8 @@ void ClsStream::dropSource() {
     if (m_sourceIo) m_sourceIo->decRefCount();
     m_sourceIo = nullptr;
     m_openSource.close();
+    m_sourceEnded = false;
+    m_countedAhead = 0;
 }
 
 void ClsStream::dropSink() {
@@ -193,8 +195,8 @@ void ClsStream::Reset() {
     dropSink();
     m_leftover.clear();
     m_readFailReason = m_writeFailReason = kNoFailure;
-    m_sinkClosed = m_isWriteClosed = m_sourceEnded = m_running = m_outputDriven = false;
-    m_numReceived = m_numSent = m_countedAhead = 0;
+    m_sinkClosed = m_isWriteClosed = m_running = m_outputDriven = false;
+    m_numReceived = m_numSent = 0;
 }
 
 bool ClsStream::SetSourceIo(_zvStreamIo* io) {
@@ -225,6 +227,7 @@ _zvStreamBuf* ClsStream::lendSource() {
     if (m_sourceIo) m_sourceIo->decRefCount();
     m_sourceIo = nullptr;
     if (!m_running) m_openSource.close();
+    m_sourceEnded = false;
     return m_source.ensureStreamBuf(log);
 }
 
@@ -245,7 +248,6 @@ bool ClsStream::SetSourceStream(ClsStream& other) {
     if (queue) {
         dropSource();
         m_source.shareStreamBuf(queue.get());
-        m_sourceEnded = false;
     } else {
         m_log.LogError("Failed to create stream buf.");
     }
@@ -261,6 +263,7 @@ bool ClsStream::SetSinkStream(ClsStream& other) {
     if (queue) {
         dropSink();
         m_sink.shareStreamBuf(queue.get());
+        if (!m_sinkClosed) queue->reopen();  // an earlier writer may have ended it
     } else {
         m_log.LogError("Failed to create stream buf.");
     }

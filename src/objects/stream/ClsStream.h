@@ -101,7 +101,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
 
     // ---- Writing ----
     bool WriteBytes(const DataBuffer& bytes, ProgressEvent* progress);
-    bool WriteBytes2(const DataBuffer& bytes) { return WriteBytes(bytes, nullptr); }
+    bool WriteBytes2(const DataBuffer& bytes);
     bool WriteBd(const ClsBinData& bytes, ProgressEvent* progress);
     bool WriteByte(int value, ProgressEvent* progress);
     bool WriteString(const XString& text, ProgressEvent* progress);

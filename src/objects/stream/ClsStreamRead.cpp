@@ -56,11 +56,13 @@ bool ClsStream::readSourceFile(DataBuffer& out, _zvIoParams& params, LogBase& lo
         m_readFailReason = kAborted;
         return false;
     }
+    const unsigned int before = out.getSize();
     if (!openSourceFile(log) || !m_openSource.read(chunkSize(), out, params, log)) {
         m_readFailReason = kFailed;
         return false;
     }
     m_sourceEnded = m_openSource.getRemaining() == 0;
+    if (out.getSize() == before) m_readFailReason = kEnded;
     return true;
 }
 

@@ -9,8 +9,14 @@ bool ClsStream::beginPump(LogBase& log) { return !m_running.exchange(true) && cl
 
 bool ClsStream::cls_checkCreateSrcSnk(LogBase& log) {
     CritSecExitor lock(this);
-    if (!m_hasSourceFile && !m_sourceIo) LockedStreamBuf source(m_source.ensureStreamBuf(log));
-    if (!m_hasSinkFile && !m_sinkIo) LockedStreamBuf sink(m_sink.ensureStreamBuf(log));
+    if (!hasSource()) {
+        LockedStreamBuf source(m_source.ensureStreamBuf(log));
+        if (source && m_isWriteClosed) source->setEndOfStream(log);  // the application had nothing to write
+    }
+    if (!hasSink()) {
+        LockedStreamBuf sink(m_sink.ensureStreamBuf(log));
+        m_sinkClosed = false;
+    }
     return true;
 }
 

@@ -110,6 +110,11 @@ bool ClsStream::WriteBytes(const DataBuffer& bytes, ProgressEvent* progress) {
     return call.end(appWriteBytes(bytes.getData2(), bytes.getSize(), call.params, call.log));
 }
 
+bool ClsStream::WriteBytes2(const DataBuffer& bytes) {
+    Call call(*this, m_writeLog, "WriteBytes2", nullptr);
+    return call.end(appWriteBytes(bytes.getData2(), bytes.getSize(), call.params, call.log));
+}
+
 bool ClsStream::WriteBd(const ClsBinData& bytes, ProgressEvent* progress) {
     Call call(*this, m_writeLog, "WriteBd", progress);
     return call.end(appWriteBytes(bytes.m_data.getData2(), bytes.m_data.getSize(), call.params, call.log));
@@ -161,6 +166,7 @@ bool ClsStream::WriteBytesENC(const XString& text, const XString& encoding, Prog
 bool ClsStream::WriteClose() {
     Call call(*this, m_writeLog, "WriteClose", nullptr);
     bool ok = true;
+    CritSecExitor lock(this);  // a pump that starts now makes its queues before this or after it
     if (m_running) {
         LockedStreamBuf queue(m_source.ensureStreamBuf(call.log));
         if (queue) queue->setEndOfStream(call.log);

@@ -191,6 +191,11 @@ void _zvStreamBuf::setEndOfStream(LogBase& log) {
     wakeReader(log);
 }
 
+void _zvStreamBuf::reopen() {
+    CritSecExitor lock(this);
+    m_ended = false;
+}
+
 // ---- Withdrawing ----
 
 bool _zvStreamBuf::withdraw(unsigned int maxBytes, DataBuffer& out, LogBase& log) {

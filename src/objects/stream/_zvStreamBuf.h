@@ -25,8 +25,9 @@ class _zvStreamBuf : public RefCountedObject {
     // the application aborts during a pause: then the bytes are in the queue all the same.
     bool depositDb(DataBuffer& bytes, bool mayTake, _zvIoParams& params, LogBase& log);
     bool depositData(const void* data, unsigned int n, _zvIoParams& params, LogBase& log);
-    // Nothing may follow.
+    // Nothing may follow, unless another writer takes over and reopens it.
     void setEndOfStream(LogBase& log);
+    void reopen();
 
     // Appends what there is, at most maxBytes unless that is 0, and waits for it when there is nothing. True with
     // nothing when the wait ran out or the stream ended during it; false when it had ended before, or with timedOut

@@ -88,6 +88,7 @@ TEST(Stream, PartsOfAFile) {
             EXPECT_EQ(s->get_Length(), 0);
             EXPECT_EQ(s->get_NumReceived(), length);
             EXPECT_EQ(s->get_NumSent(), length);
+            EXPECT_EQ(s->get_ReadFailReason(), length == 0 ? ClsStream::kEnded : ClsStream::kNoFailure);
             EXPECT_EQ(s.read(), "");
         }
     }
@@ -267,6 +268,16 @@ TEST(Stream, TheApplicationAtBothEndsOfARun) {
     }
 }
 
+// Who writes nothing may be done before the run begins.
+TEST(Stream, ARunWithoutInput) {
+    Stream s;
+    EXPECT_TRUE(s->WriteClose());
+    EXPECT_FALSE(s.write("late"));
+    EXPECT_TRUE(s->RunStream(nullptr));
+    EXPECT_EQ(s.read(), "");
+    EXPECT_TRUE(s->get_EndOfStream());
+}
+
 TEST(Stream, APumpKeepsTheStreamUntilReset) {
     Stream s;
     LogNull log;
@@ -332,6 +343,17 @@ TEST(Stream, BytesBetweenThreads) {
     writer.join();
     EXPECT_EQ(got, kTotal);
     EXPECT_EQ(wrong, 0u);
+}
+
+TEST(Stream, OneWriterAfterAnother) {
+    Stream reader;
+    for (const char* text : {"first", "second"}) {
+        Stream writer;
+        ASSERT_TRUE(writer->SetSinkStream(*reader));
+        EXPECT_FALSE(reader->get_EndOfStream());
+        EXPECT_TRUE(writer.write(text) && writer->WriteClose());
+        EXPECT_EQ(reader.readAll(), text);
+    }
 }
 
 TEST(Stream, TwoStreamsConnectedToEachOther) {
