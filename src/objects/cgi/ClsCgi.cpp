@@ -75,7 +75,7 @@ bool ClsCgi::consumeRequest(const DataBuffer* aspBody, LogBase& log) {
     StringBuffer contentType, method;
     zvGetEnv("CONTENT_TYPE", contentType);
     zvGetEnv("REQUEST_METHOD", method);
-    log.LogDataBool("bAsp", aspBody != nullptr);
+    log.LogDataLong("bAsp", aspBody != nullptr);
     log.LogDataSb("contentType", contentType);
     log.LogDataSb("requestMethod", method);
     if (method.getSize() == 0) {
@@ -137,9 +137,8 @@ bool ClsCgi::ConsumeAsp(const DataBuffer& body) {
 
 // Values may be passwords, so the logs tell only their length.
 bool ClsCgi::addParam(const char* name, const char* value, LogBase& log) {
-    constexpr int kMost = 100000;  // each costs much more than its two bytes in the request
     CritSecExitor lock(this);
-    if (m_paramNames.getSize() >= kMost) {
+    if (m_paramNames.getSize() >= kMostEntries) {
         log.LogError("The request has too many parameters.");
         return false;
     }

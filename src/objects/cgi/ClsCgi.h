@@ -76,6 +76,7 @@ class ClsCgi : public ClsBase {
     ClsCgi();
 
     enum Method { kGet = 0, kPost = 1, kHead = 2, kNone = 3 };
+    static constexpr int kMostEntries = 100000;  // each costs much more memory than its few bytes in the request
 
     static uint64_t getContentLength();
     static bool hasContentType(const char* type);
@@ -96,7 +97,7 @@ class ClsCgi : public ClsBase {
     bool consumeAspPart(const DataBuffer& header, DataBuffer& content, LogBase& log);
 
     UploadedFile* uploadAt(int index, LogBase& log) const;
-    bool addUpload(const FormPart& part, const XString* savedPath, DataBuffer& data);
+    bool addUpload(const FormPart& part, const XString* savedPath, DataBuffer& data, LogBase& log);
     bool getUploadPath(const StringBuffer& fileName, XString& out) const;
 
     bool startThread(uint64_t length);

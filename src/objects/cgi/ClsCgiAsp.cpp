@@ -143,7 +143,7 @@ bool ClsCgi::consumeAspPart(const DataBuffer& header, DataBuffer& content, LogBa
     log.LogDataSb("filename", part.m_fileName);
     if (!m_streamToUploadDir) {
         log.LogInfo("Uploading to memory.");
-        return addUpload(part, nullptr, content);
+        return addUpload(part, nullptr, content, log);
     }
     XString path;
     const bool isValid = getUploadPath(part.m_fileName, path);
@@ -153,5 +153,5 @@ bool ClsCgi::consumeAspPart(const DataBuffer& header, DataBuffer& content, LogBa
         return false;
     }
     DataBuffer nothing;
-    return addUpload(part, &path, nothing);
+    return addUpload(part, &path, nothing, log);
 }

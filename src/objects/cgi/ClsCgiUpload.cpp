@@ -144,7 +144,7 @@ bool ClsCgi::consumePart(RequestBodyReader& body, const StringBuffer& delimiter,
         log.LogError(isFile ? "Failed to read file data." : "Failed to read query parameter data.");
         return false;
     }
-    if (isFile) return addUpload(part, nullptr, data);
+    if (isFile) return addUpload(part, nullptr, data, log);
     if (part.m_fieldName.getSize() == 0) return true;
     StringBuffer value;
     value.append(data);
@@ -178,12 +178,17 @@ bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, 
     _zvOutput& out = file ? static_cast<_zvOutput&>(*file) : nowhere;
     DataBuffer nothing;
     if (readContent(body, delimiter, out, isFinal, log) && (!file || file->closeHandle(&log)))
-        return addUpload(part, &path, nothing);
+        return addUpload(part, &path, nothing, log);
     log.LogError("Failed to stream to output file.");
     return false;
 }
 
-bool ClsCgi::addUpload(const FormPart& part, const XString* savedPath, DataBuffer& data) {
+bool ClsCgi::addUpload(const FormPart& part, const XString* savedPath, DataBuffer& data, LogBase& log) {
+    CritSecExitor lock(this);
+    if (m_uploads.getSize() >= kMostEntries) {
+        log.LogError("The request has too many files.");
+        return false;
+    }
     auto* file = new (std::nothrow) UploadedFile;
     if (!file) return false;
     file->m_contentType.setString(part.m_contentType);
@@ -191,7 +196,6 @@ bool ClsCgi::addUpload(const FormPart& part, const XString* savedPath, DataBuffe
     file->m_fieldName.setString(part.m_fieldName);
     file->m_data.takeData(data);
     if (savedPath) file->m_savedPath.copyFromX(*savedPath);
-    CritSecExitor lock(this);
     if (m_uploads.appendPtr(file)) return true;
     delete file;
     return false;

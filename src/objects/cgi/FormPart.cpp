@@ -20,7 +20,9 @@ bool FormPart::getParameter(const StringBuffer& value, const char* name, StringB
     StringBuffer pieceName;
     for (int i = 0; i < pieces.getSize(); ++i) {
         pieces.sbAt(i)->splitAttrValue(pieceName, out, true);
-        if (pieceName.equalsIgnoreCase(name)) return true;
+        if (!pieceName.equalsIgnoreCase(name)) continue;
+        out.replaceAllOccurances("\\\"", "\"");  // other backslashes are as some browsers send them: parts of a path
+        return true;
     }
     out.clear();
     return false;

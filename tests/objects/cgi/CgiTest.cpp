@@ -236,6 +236,7 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
         {"../../escaped", "escaped"},
         {"/etc/passwd", "passwd"},
         {"..\\../b", "b"},
+        {"a \\\"q\\\"; b", "a \"q\"; b"},
         {longName, "escaped"},
         {"..", nullptr},
         {"a/..", nullptr},
