@@ -34,17 +34,23 @@ struct Corpus {
     std::string zlib;  // the same as a zlib stream
 };
 
-std::string byZlib(const std::string& data, int windowBits, int level = 6) {
+// Fills `out` from its start and answers how much of it was needed.
+size_t packByZlib(const std::string& data, int windowBits, int level, std::string& out) {
     z_stream z{};
     deflateInit2(&z, level, Z_DEFLATED, windowBits, 8, Z_DEFAULT_STRATEGY);
-    std::string out(deflateBound(&z, data.size()), 0);
+    out.resize(deflateBound(&z, data.size()));
     z.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));
     z.avail_in = static_cast<uInt>(data.size());
     z.next_out = reinterpret_cast<Bytef*>(&out[0]);
     z.avail_out = static_cast<uInt>(out.size());
     deflate(&z, Z_FINISH);
-    out.resize(z.total_out);
     deflateEnd(&z);
+    return z.total_out;
+}
+
+std::string byZlib(const std::string& data, int windowBits, int level = 6) {
+    std::string out;
+    out.resize(packByZlib(data, windowBits, level, out));
     return out;
 }
 
@@ -102,16 +108,18 @@ void inflateIt(benchmark::State& state, const Corpus& corpus, bool zlib) {
     rate(state, corpus);
 }
 
-void deflateIt(benchmark::State& state, const Corpus& corpus) {
+// With the same result: no larger than zlib's.
+void deflateIt(benchmark::State& state, const Corpus& corpus, int level) {
     DataBuffer in, out;
     in.borrowData(corpus.data.data(), static_cast<unsigned int>(corpus.data.size()));
+    std::string theirs;
     beside(
         state,
         [&] {
             out.clear();
-            return ZelvaneDeflate::deflateDb(false, in, out, 6, nullptr, noLog);
+            return ZelvaneDeflate::deflateDb(false, in, out, level, nullptr, noLog);
         },
-        [&] { return !byZlib(corpus.data, -15).empty(); });
+        [&] { return packByZlib(corpus.data, -15, level, theirs) >= out.getSize(); });
     rate(state, corpus);
 }
 
@@ -134,13 +142,15 @@ int main(int argc, char** argv) {
         const std::string name = c.name;
         add("inflate " + name, [&c](benchmark::State& s) { inflateIt(s, c, false); });
         add("inflate zlib " + name, [&c](benchmark::State& s) { inflateIt(s, c, true); });
-        add("deflate " + name, [&c](benchmark::State& s) { deflateIt(s, c); });
+        for (int level : {1, 6, 9})
+            add("deflate " + name + " at " + std::to_string(level),
+                [&c, level](benchmark::State& s) { deflateIt(s, c, level); });
     }
     // One message at a time, as in a protocol.
     static const Corpus message{"", corpora[0].data.substr(100000, 1500),
                                 byZlib(corpora[0].data.substr(100000, 1500), -15), ""};
     add("inflate message", [](benchmark::State& s) { inflateIt(s, message, false); });
-    add("deflate message", [](benchmark::State& s) { deflateIt(s, message); });
+    add("deflate message", [](benchmark::State& s) { deflateIt(s, message, 6); });
     add("CRC-32", [](benchmark::State& s) { checksum(s, corpora[1]); });
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();

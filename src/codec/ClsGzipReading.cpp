@@ -114,7 +114,7 @@ ClsGzip::Outcome ClsGzip::readBody(_zvDataSource& source, SourceReader& reader, 
     }
     Gzip::compareTrailer(trailer, decoder.crc32(), decoder.size(), log);
     if (source.endOfStream()) return kGood;
-    log.LogDataInt64("numBytesProcessed", static_cast<long long>(source.getByteCount64()));
+    log.LogDataInt64("numBytesProcessed", source._getCurIdx64());
     return kGoodAndMore;
 }
 

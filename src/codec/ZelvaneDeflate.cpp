@@ -4,7 +4,6 @@
 #include <memory>
 #include <new>
 
-#include "codec/BufferToBuffer.h"
 #include "codec/FileToFile.h"
 #include "codec/InflateState.h"
 #include "codec/ZeeStream.h"
@@ -12,6 +11,7 @@
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
+#include "core/streams/OutputDataBuffer.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/ByteOrder.h"
 
@@ -79,13 +79,45 @@ bool ZelvaneDeflate::deflateFromSource(bool zlib, _zvDataSource& source, _zvOutp
     return !zlib || writeAdler(core.adler(), output, params, log);
 }
 
+// Appends everything that is pending, of which there are about as many bytes as expected.
+static bool drain(ZeeStream& compressor, unsigned int expected, DataBuffer& output, const char* abortText, LogBase& log,
+                  ProgressMonitor* monitor) {
+    constexpr unsigned int kMinRoom = 256;
+    constexpr unsigned int kMaxRoom = 60000;
+    const unsigned int room = std::clamp(expected, kMinRoom, kMaxRoom);
+    while (compressor.isPending()) {
+        unsigned char* const to = output.getAppendPtr(room);
+        if (!to) {
+            log.LogError("No deflate buffer.");
+            return false;
+        }
+        unsigned int produced = 0;
+        if (!compressor.next(to, room, produced)) {
+            log.LogError("Zlib compression stream error (2).");
+            return false;
+        }
+        output.addToSize(produced);
+        if (monitor ? monitor->abortCheck(log) : log.takeAbortRequest()) {
+            log.LogInfo(abortText);
+            return false;
+        }
+    }
+    return true;
+}
+
 bool ZelvaneDeflate::deflateDb(bool zlib, const DataBuffer& input, DataBuffer& output, int level,
                                ProgressMonitor* monitor, LogBase& log) {
+    if (&input == &output) {
+        DataBuffer copy;
+        return copy.append(input) && deflateDb(zlib, copy, output, level, monitor, log);
+    }
     LogContextExitor context(log, "deflateFromSource");
-    BufferToBuffer ends(input, output);
-    ends.m_source.m_consumeProgress = false;  // the monitor of most callers measures something else
-    _zvIoParams params(monitor);
-    return deflateFromSource(zlib, ends.m_source, ends.m_output, level, params, log);
+    ZeeStream core;
+    if (!core.initialize(level, zlib)) return false;
+    if (zlib && !output.append(kZlibHeader, sizeof kZlibHeader)) return false;
+    core.start(input.getData2(), input.getSize(), ZeeStream::kEnded);
+    return drain(core, input.getSize() / 2, output, "Deflate file aborted by application", log, monitor) &&
+           (!zlib || output.appendUint32_be(core.adler()));
 }
 
 bool ZelvaneDeflate::deflateFile(bool zlib, const char* inPath, const char* outPath, int level,
@@ -132,6 +164,11 @@ bool ZelvaneDeflate::inflateFromSourcePM(bool zlib, _zvDataSource& source, _zvOu
 
 bool ZelvaneDeflate::inflateMemory(bool zlib, const void* data, unsigned int n, unsigned int& bytesLeft,
                                    DataBuffer& output, bool deflate64, _zvIoParams& params, LogBase& log) {
+    if (data && data == output.getData2()) {
+        DataBuffer copy;
+        return copy.append(data, n) &&
+               inflateMemory(zlib, copy.getData2(), n, bytesLeft, output, deflate64, params, log);
+    }
     LogContextExitor context(log, "inflateFromSource");
     InflateState decoder(formatOf(zlib, deflate64));
     if (zlib) decoder.m_checksum = InflateState::kAdler32;
@@ -193,32 +230,6 @@ static ZeeStream* newCompressor(int level, bool computeAdler) {
 static bool isStarted(const ZeeStream* compressor, LogBase& log) {
     if (!compressor) log.LogError("Deflate not initialized.");
     return compressor != nullptr;
-}
-
-// Appends everything that is pending, of which there are about as many bytes as expected.
-static bool drain(ZeeStream& compressor, unsigned int expected, DataBuffer& output, const char* abortText, LogBase& log,
-                  ProgressMonitor* monitor) {
-    constexpr unsigned int kMinRoom = 256;
-    constexpr unsigned int kMaxRoom = 60000;
-    const unsigned int room = std::clamp(expected, kMinRoom, kMaxRoom);
-    while (compressor.isPending()) {
-        unsigned char* const to = output.getAppendPtr(room);
-        if (!to) {
-            log.LogError("No deflate buffer.");
-            return false;
-        }
-        unsigned int produced = 0;
-        if (!compressor.next(to, room, produced)) {
-            log.LogError("Zlib compression stream error (2).");
-            return false;
-        }
-        output.addToSize(produced);
-        if (monitor ? monitor->abortCheck(log) : log.takeAbortRequest()) {
-            log.LogInfo(abortText);
-            return false;
-        }
-    }
-    return true;
 }
 
 bool ZelvaneDeflate::BeginCompress(const void* data, unsigned int n, DataBuffer& output, LogBase& log,

@@ -181,6 +181,17 @@ TEST_F(Deflate, WhatIsAccepted) {
     }
 }
 
+TEST_F(Deflate, OneBufferForBoth) {
+    const std::string data = words(200000), packed = compress(data);
+    DataBuffer buffer;
+    fill(buffer, data);
+    EXPECT_TRUE(ZelvaneDeflate::deflateDb(false, buffer, buffer, 6, nullptr, log));
+    EXPECT_TRUE(textOf(buffer) == data + packed);
+    fill(buffer, packed);
+    EXPECT_TRUE(ZelvaneDeflate::inflateDbPM(false, buffer, buffer, false, nullptr, log));
+    EXPECT_TRUE(textOf(buffer) == packed + data);
+}
+
 TEST_F(Deflate, InPieces) {
     const std::string data = words(300000) + noise(50000);
     for (size_t size : {1, 77, 100000}) {
@@ -275,11 +286,11 @@ TEST_F(Deflate, DamagedStreams) {
     for (const auto& c : cases) {
         mutate(c.stream, [&](const std::string& damaged) {
             std::string ours, theirs;
+            expand(damaged, ours, kDeflate64);
             const bool ok = expand(damaged, ours, c.format);
             if (!zlibReads(damaged, theirs, c.format == kZlib ? 15 : -15)) return;
             ++accepted;
             EXPECT_TRUE(ok && ours == theirs) << toHex(damaged);
-            expand(damaged, ours, kDeflate64);
         });
     }
     EXPECT_GT(accepted, 0);
