@@ -59,8 +59,9 @@ bool zvFileInfo::loadFileInfoX(const XString& path, LogBase* log) {
 
     ZelvaneHandle handle;
     int code = 0;
-    if (!FileSys::OpenForRead3(handle, path, code, log)) {
-        m_notAccessible = code == FileSys::kIsDirectory;
+    bool refused = false;
+    if (!FileSys::OpenForRead3(handle, path, code, log, &refused)) {
+        m_notAccessible = refused || code == FileSys::kIsDirectory;
         return false;
     }
     if (!handle.getFileTime(m_created, m_lastAccess, m_lastModified)) return false;

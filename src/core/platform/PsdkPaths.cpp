@@ -53,8 +53,11 @@ static bool tryForms(const char* path, const std::function<bool(const char*)>& c
 }
 
 FILE* Psdk::zv_fopen(const char* path, const char* mode) {
+    if (!path || !mode) return nullptr;
+    StringBuffer closedOnExec(mode);  // as in zv_open: programs that the application starts get no files of ours
+    closedOnExec.appendChar('e');
     FILE* file = nullptr;
-    if (path && mode) tryForms(path, [&](const char* form) { return (file = fopen(form, mode)) != nullptr; });
+    tryForms(path, [&](const char* form) { return (file = fopen(form, closedOnExec.getString())) != nullptr; });
     return file;
 }
 

@@ -22,15 +22,18 @@ OutputFile::OutputFile(const char* path, FILE* stream) : OutputFile(path) { m_ha
 
 OutputFile::OutputFile(const char* path, ZelvaneHandle& h) : OutputFile(path) { m_handle.takeHandle(h); }
 
-OutputFile::OutputFile(const char* path, int mode, bool& ok, int& openError, LogBase& log) : OutputFile(path) {
+OutputFile::OutputFile(const char* path, int mode, bool& ok, int& openError, LogBase& log, bool* refused)
+    : OutputFile(path) {
     openError = 0;
     if (mode == kReplace || mode == kReplaceToo) {
         const bool stays = isReplaced(path) && !FileSys::deleteFileUtf8(path, &log);
-        ok = FileSys::OpenForReadWrite3(m_handle, m_path, openError, &log) && (!stays || m_handle.truncate(0, &log));
+        ok = FileSys::OpenForReadWrite3(m_handle, m_path, openError, &log, refused) &&
+             (!stays || m_handle.truncate(0, &log));
     } else if (mode == kContinue) {
-        ok = FileSys::OpenForReadWrite3(m_handle, m_path, openError, &log) && m_handle.setFilePointerToEnd(&log);
+        ok = FileSys::OpenForReadWrite3(m_handle, m_path, openError, &log, refused) &&
+             m_handle.setFilePointerToEnd(&log);
     } else {
-        ok = FileSys::OpenForAppend3(m_handle, m_path, openError, &log);
+        ok = FileSys::OpenForAppend3(m_handle, m_path, openError, &log, refused);
     }
 }
 
@@ -71,10 +74,11 @@ OutputFile* OutputFile::createFileUtf8(const char* path, LogBase& log) {
     return sink ? keepIf(sink->createFileUtf8_CAREFUL(path, log), sink) : nullptr;
 }
 
-OutputFile* OutputFile::openForWriteUtf8(const char* path, int& openError, LogBase& log) {
+OutputFile* OutputFile::openForWriteUtf8(const char* path, int& openError, LogBase& log, bool* refused) {
     if (isReplaced(path)) FileSys::deleteFileUtf8(path, &log);
     OutputFile* sink = newSink(path, "OutputFile: out of memory for new object. (1)", log);
-    return sink ? keepIf(FileSys::OpenForWrite3(sink->m_handle, sink->m_path, openError, &log), sink) : nullptr;
+    return sink ? keepIf(FileSys::OpenForWrite3(sink->m_handle, sink->m_path, openError, &log, refused), sink)
+                : nullptr;
 }
 
 OutputFile* OutputFile::openForAppendUtf8(const char* path, LogBase& log) {

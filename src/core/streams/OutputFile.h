@@ -20,13 +20,14 @@ class OutputFile : public _zvOutput, public ZelvaneCritSec {
     explicit OutputFile(const char* path);
     OutputFile(const char* path, FILE* stream);      // takes the stream over
     OutputFile(const char* path, ZelvaneHandle& h);  // takes the handle's file over
-    OutputFile(const char* path, int mode, bool& ok, int& openError, LogBase& log);
+    OutputFile(const char* path, int mode, bool& ok, int& openError, LogBase& log, bool* refused = nullptr);
     ~OutputFile() override;
 
-    // Each answers null when the file can't be opened.
+    // Each answers null when the file can't be opened. Then openError is a FileSys::OpenError, as in the constructor,
+    // and refused tells whether rights were missing.
     static OutputFile* createNewObject();
     static OutputFile* createFileUtf8(const char* path, LogBase& log);
-    static OutputFile* openForWriteUtf8(const char* path, int& openError, LogBase& log);
+    static OutputFile* openForWriteUtf8(const char* path, int& openError, LogBase& log, bool* refused = nullptr);
     static OutputFile* openForAppendUtf8(const char* path, LogBase& log);
     static OutputFile* openExistingUtf8(const char* path, LogBase& log);
     bool createFileUtf8_CAREFUL(const char* path, LogBase& log);

@@ -50,10 +50,7 @@ const char* _zvDataSource::_takeInPlace(unsigned int, unsigned int& got) {
     return nullptr;
 }
 
-bool _zvDataSource::_copyFile(_zvOutput&, unsigned int, unsigned int& got, _zvIoParams&, LogBase&) {
-    got = 0;
-    return true;
-}
+unsigned int _zvDataSource::_copyFile(_zvOutput&, unsigned int) { return 0; }
 
 bool _zvDataSource::_discard64(long long n, _zvIoParams& params, LogBase& log) {
     auto block = newCopyBlock();
@@ -148,12 +145,10 @@ static bool writeFailed(LogBase& log) {
 // the buffer, or else through it.
 bool _zvDataSource::copyStep(const Copy& copy, long long most, unsigned int& got, LogBase& log) {
     constexpr long long kFilePiece = 1 << 20;
-    const bool unseen = !m_decoder && !m_computeCrc;
-    if (unseen && !_copyFile(copy.out, static_cast<unsigned int>(std::min(most, kFilePiece)), got, copy.params, log))
-        return writeFailed(log);
+    if (!m_decoder && !m_computeCrc) got = _copyFile(copy.out, static_cast<unsigned int>(std::min(most, kFilePiece)));
     if (got > 0) {
         m_byteCount += got;
-        return true;
+        return copy.out.countCopied(got, copy.params, log) || writeFailed(log);
     }
 
     const auto max = static_cast<unsigned int>(std::min<long long>(most, copy.bufSize));

@@ -42,7 +42,7 @@ class _zvDataSource {
     // A kind that holds its bytes in memory hands out up to max of them in place, and moves past them; null otherwise.
     virtual const char* _takeInPlace(unsigned int max, unsigned int& got);
     // A kind that reads a file offers it to the sink, which may copy up to max bytes by itself; see _zvOutput.
-    virtual bool _copyFile(_zvOutput& out, unsigned int max, unsigned int& got, _zvIoParams& params, LogBase& log);
+    virtual unsigned int _copyFile(_zvOutput& out, unsigned int max);
 
     void disposeSrc() { _disposeSrc(); }
     bool endOfStream() { return _endOfStream(); }

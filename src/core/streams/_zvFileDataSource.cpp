@@ -112,10 +112,9 @@ void _zvFileDataSource::_rewindDataSource() {
 
 bool _zvFileDataSource::_discard64(long long n, _zvIoParams&, LogBase& log) { return _fseekRelative64(n, log); }
 
-bool _zvFileDataSource::_copyFile(_zvOutput& out, unsigned int max, unsigned int& got, _zvIoParams& params,
-                                  LogBase& log) {
+unsigned int _zvFileDataSource::_copyFile(_zvOutput& out, unsigned int max) {
     CritSecExitor lock(this);
-    return out.copyFromFile(m_handle, max, got, params, log);
+    return out.copyFromFile(m_handle, max);
 }
 
 bool _zvFileDataSource::_scanForLong(unsigned int value, LogBase& log) {

@@ -37,7 +37,7 @@ class _zvFileDataSource : public _zvDataSource, public ZelvaneCritSec {
     void _rewindDataSource() override;
     bool _scanForLong(unsigned int value, LogBase& log) override;
     bool _discard64(long long n, _zvIoParams& params, LogBase& log) override;
-    bool _copyFile(_zvOutput& out, unsigned int max, unsigned int& got, _zvIoParams& params, LogBase& log) override;
+    unsigned int _copyFile(_zvOutput& out, unsigned int max) override;
 
     // Why the last open failed: a FileSys::OpenError, and whether rights were missing.
     int m_openError = 0;

@@ -51,12 +51,13 @@ bool _zvOutput::countWritten(unsigned int n, _zvIoParams& params, LogBase& log) 
     return true;
 }
 
-bool _zvOutput::copyFromFile(ZelvaneHandle& file, unsigned int n, unsigned int& copied, _zvIoParams& params,
-                             LogBase& log) {
-    copied = m_encoder || m_computeAdler ? 0 : _copyFromFile(file, n);
-    if (copied == 0) return true;
-    rtPerfMonUpdate(copied, params.m_progressMonitor, log);
-    return countWritten(copied, params, log);
+unsigned int _zvOutput::copyFromFile(ZelvaneHandle& file, unsigned int n) {
+    return m_encoder || m_computeAdler ? 0 : _copyFromFile(file, n);
+}
+
+bool _zvOutput::countCopied(unsigned int n, _zvIoParams& params, LogBase& log) {
+    rtPerfMonUpdate(n, params.m_progressMonitor, log);
+    return countWritten(n, params, log);
 }
 
 bool _zvOutput::writeEncodedBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) {

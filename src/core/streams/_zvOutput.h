@@ -41,8 +41,10 @@ class _zvOutput {
     bool writeDb(const DataBuffer& db, _zvIoParams& params, LogBase& log);
     bool writeSbPM(const StringBuffer& sb, _zvIoParams& params, LogBase& log) { return writeSb(sb, params, log); }
     bool writeDbPM(const DataBuffer& db, _zvIoParams& params, LogBase& log) { return writeDb(db, params, log); }
-    // Bytes of a file that nobody needs to see on their way. None is a success: they are to be read and written then.
-    bool copyFromFile(ZelvaneHandle& file, unsigned int n, unsigned int& copied, _zvIoParams& params, LogBase& log);
+    // Up to n bytes of a file that nobody needs to see on their way; 0 when they are to be read and written. What was
+    // copied is counted separately, since that asks the application whether to go on.
+    unsigned int copyFromFile(ZelvaneHandle& file, unsigned int n);
+    bool countCopied(unsigned int n, _zvIoParams& params, LogBase& log);
     // Past the encoder: for bytes that are encoded already.
     bool writeEncodedBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log);
     // Past the encoder and without asking for an abort.
