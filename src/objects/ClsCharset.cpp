@@ -149,7 +149,10 @@ bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out
     EncodingConvert converter;
     setUp(converter);
     if (m_log.m_verboseLogging) m_log.LogDataQP2("incomingBytesQP", in.getData2(), in.getSize());
-    const bool ok = converter.EncConvert(from, to, in.getData2(), in.getSize(), out, m_log);
+    DataBuffer converted;  // the output may be the input
+    converted.m_secure = out.m_secure;
+    const bool ok = converter.EncConvert(from, to, in.getData2(), in.getSize(), converted, m_log);
+    out.takeData(converted);
     if (m_log.m_verboseLogging) m_log.LogDataQP2("outputBytesQP", out.getData2(), out.getSize());
     if (!ok) {
         m_log.LogDataSb("from_charset", m_from.m_name);
@@ -167,7 +170,6 @@ bool ClsCharset::ConvertData(const DataBuffer& in, DataBuffer& out) {
     DataBuffer text(in);
     narrow(text);
     keepInput(text);
-    out.clear();
 
     m_log.LogDataUint32("numBytes", text.getSize());
     m_log.LogDataLong("errorAction", m_errorAction);
@@ -186,7 +188,6 @@ bool ClsCharset::ConvertData(const DataBuffer& in, DataBuffer& out) {
 
 bool ClsCharset::toUtf16(const DataBuffer& in, DataBuffer& out) {
     keepInput(in);
-    out.clear();
     DataBuffer text;
     const bool hasMark = m_from.m_codePage == kUtf16 && in.beginsWith("\xFF\xFE", 2);
     text.borrowData(in.getData2() + (hasMark ? 2 : 0), in.getSize() - (hasMark ? 2 : 0));
@@ -217,7 +218,6 @@ bool ClsCharset::ConvertToUtf16(const DataBuffer& in, DataBuffer& out) {
 
 bool ClsCharset::fromUtf16(const DataBuffer& in, DataBuffer& out) {
     keepInput(in);
-    out.clear();
     const bool ok = convert(kUtf16, m_to.m_codePage, in, out,
                             "Non-convertable characters may have been dropped or substituted (4)");
     keepOutput(out);

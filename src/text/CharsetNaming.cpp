@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/codings/BinaryEncoding.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "text/tables/CharsetNames.h"
@@ -68,45 +69,13 @@ int CharsetNaming::GetCodePage_p(const char* name) {
 
 // ---- Code pages to names ----
 
-// Content encodings, by the number less one.
-static const char* encodingName(int id) {
-    static const char names[][12] = {"base64",
-                                     "qp",
-                                     "hex",
-                                     "url",
-                                     "",
-                                     "ansi",
-                                     "base32",
-                                     "uu",
-                                     "",
-                                     "modBase64",
-                                     "url_rfc1738",
-                                     "url_rfc2396",
-                                     "url_rfc3986",
-                                     "url_oauth",
-                                     "q",
-                                     "b",
-                                     "base58",
-                                     "fingerprint",
-                                     "decimal",
-                                     "base64url",
-                                     "eda",
-                                     "json",
-                                     "declist",
-                                     "base64_mime",
-                                     "hexlower",
-                                     "ascii85"};
-    const bool known = id <= static_cast<int>(sizeof names / sizeof names[0]) && names[id - 1][0];
-    return known ? names[id - 1] : names[0];
-}
-
 bool CharsetNaming::GetCharsetName(int codePage, StringBuffer& out) {
     out.weakClear();
     const CharsetName* end = charsetNames + numCharsetNames;
     const CharsetName* found = std::lower_bound(
         charsetNames, end, codePage, [](const CharsetName& name, int number) { return name.codePage < number; });
     if (found != end && found->codePage == codePage) return out.append(found->name);
-    return codePage >= 1 && codePage <= 99 && out.append(encodingName(codePage));
+    return codePage >= 1 && codePage <= 99 && out.append(binaryEncodingName(codePage));
 }
 
 bool CharsetNaming::GetAnsiCharset(StringBuffer& out) { return GetCharsetName(ZvSettings::getAnsiCodePage(), out); }

@@ -5,6 +5,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
+#include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "text/_zvUtf.h"
 #include "text/CharsetNaming.h"
@@ -127,6 +128,7 @@ bool EncodingConvert::EncConvert(int from, int to, const unsigned char* data, un
     const bool splitsPairs = from == 65001 && !m_allow4ByteUtf8;
     if (from == 0 || to == 0 || (from == to && !splitsPairs)) return out.append(data, n);
     if (!isCodePage(from) || !isCodePage(to)) return false;
+    m_fromCodePage = from;
 
     if (isIso2022Jp(from) || from == 50225) return convertFromIso2022(from, to, data, n, out, log);
     if (from == 10004) {
@@ -173,23 +175,10 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
                                         LogBase& log) {
     DataBuffer text;
     text.m_secure = out.m_secure;
-    int before = codePageBefore(to);
-    // What stands for a bad byte is text, which has no place among units.
-    const bool hasSubstitutes = before == 1200 && m_errorAction != kSkip && from != 1200 && from != 1201;
-    if (hasSubstitutes) before = 65001;
-
-    bool ok = true;
-    if (from == 65001 && before == 65001) {
-        ok = text.append(data, n);
-    } else {
-        ok = convert_a(from, before, data, n, text, log);
-    }
-    if (hasSubstitutes) {
-        DataBuffer utf8;
-        utf8.m_secure = out.m_secure;
-        utf8.takeData(text);
-        ok = EncodingConvert().convert_a(65001, 1200, utf8.getData2(), utf8.getSize(), text, log) && ok;
-    }
+    m_halfwayCodePage = codePageBefore(to);
+    bool ok = from == 65001 && m_halfwayCodePage == 65001 ? text.append(data, n)
+                                                          : convert_a(from, m_halfwayCodePage, data, n, text, log);
+    m_halfwayCodePage = 0;
 
     if (isIso2022Jp(to)) {
         Japanese().ShiftJisToIso2022(text.getData2(), text.getSize(), out, log);
@@ -252,12 +241,22 @@ bool EncodingConvert::convert_a(int from, int to, const unsigned char* data, uns
 // The alphabet of text messages, by way of UTF-8.
 bool EncodingConvert::convertGsm(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
                                  LogBase& log) {
-    if (from == 65001) return _zvUtf::utf8_to_gsm(data, n, out, log);
-    if (to == 65001) return _zvUtf::gsm_to_utf8(data, n, out, log);
+    if (from == 65001 || to == 65001) {
+        auto* convert = from == 65001 ? _zvUtf::utf8_to_gsm : _zvUtf::gsm_to_utf8;
+        if (!convert(data, n, out, log)) m_hadErrors = true;
+        return true;
+    }
     DataBuffer utf8;
     utf8.m_secure = out.m_secure;
     return convert_a(from, 65001, data, n, utf8, log) &&
            convert_a(65001, to, utf8.getData2(), utf8.getSize(), out, log);
+}
+
+static bool holdsCodePoints(const DataBuffer& utf32) {
+    for (unsigned int i = 0; i < utf32.getSize(); i += 4) {
+        if (zvGetUnaligned32(true, utf32.getDataAt2(i)) > 0x10FFFF) return false;
+    }
+    return true;
 }
 
 // The Unicode forms that are made UTF-8 or UTF-16LE first.
@@ -273,6 +272,7 @@ bool EncodingConvert::convertUnicode(int from, bool bigEndian, int to, const uns
         if (!_zvUtf::Utf7ToUtf16_xe(source, native)) m_hadErrors = true;
     } else if (isUtf32(from)) {
         if (bigEndian) source.byteSwap4321();
+        if (!holdsCodePoints(source)) m_hadErrors = true;
         _zvUtf::Utf32ToUtf8(source, native);
     } else {
         source.byteSwap21();

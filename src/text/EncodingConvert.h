@@ -91,7 +91,10 @@ class EncodingConvert {
     unsigned int handleBadUnit(const Side& from, const Side& to, const unsigned char* p, const unsigned char* end,
                                DataBuffer& out);
     void writeSubstitute(int codePage, int target, const unsigned char* p, unsigned int n, DataBuffer& out);
+    void appendSubstitute(int codePage, int target, const unsigned char* p, unsigned int n, DataBuffer& out);
 
+    int m_fromCodePage = 0;     // of the conversion that runs
+    int m_halfwayCodePage = 0;  // of the text that the target's form is made from afterwards; else 0
     int m_errorAction = kSkip;
     int m_altDestCodePage = 0;
     int m_numDefBytes = 0;

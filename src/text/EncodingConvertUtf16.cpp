@@ -173,23 +173,36 @@ unsigned int EncodingConvert::handleBadBytes(const Side& from, const Side& to, c
 unsigned int EncodingConvert::handleBadUnit(const Side& from, const Side& to, const unsigned char* p,
                                             const unsigned char* end, DataBuffer& out) {
     m_hadErrors = true;
-    if (from.codePage == 1200 || (m_errorAction != kHexEscape && m_errorAction != kPassThrough)) {
-        writeSubstitute(1200, to.codePage, p, 2, out);
-        return 2;
+    const bool isPair = end - p >= 4 && (loadUnit(p) & 0xFC00) == 0xD800 && (loadUnit(p + 2) & 0xFC00) == 0xDC00;
+    const bool wantsInput = m_errorAction == kHexEscape || m_errorAction == kPassThrough;
+    if (from.codePage == 1200 || !wantsInput) {
+        const unsigned int n = isPair && m_errorAction == kAlternate ? 4 : 2;
+        writeSubstitute(1200, to.codePage, p, n, out);
+        return n;
     }
     // The bytes that the character had in the source.
-    const bool isPair = end - p >= 4 && (loadUnit(p) & 0xFC00) == 0xD800 && (loadUnit(p + 2) & 0xFC00) == 0xDC00;
     const unsigned int n = isPair ? 4 : 2;
     DataBuffer source;
     LogNull log;
-    EncodingConvert().EncConvert(1200, from.codePage, p, n, source, log);
+    EncodingConvert().EncConvert(1200, m_fromCodePage, p, n, source, log);
     if (!source.empty()) writeSubstitute(from.codePage, to.codePage, source.getData2(), source.getSize(), out);
     return n;
 }
 
-// Appends what the error action puts in the place of n bytes of a code page.
+// On the way to a form that is made from other text, a substitute is text, too: raw bytes would spoil what follows
+// them.
 void EncodingConvert::writeSubstitute(int codePage, int target, const unsigned char* p, unsigned int n,
                                       DataBuffer& out) {
+    if (!m_halfwayCodePage) return appendSubstitute(codePage, target, p, n, out);
+    DataBuffer utf8;
+    LogNull log;
+    appendSubstitute(codePage, target, p, n, utf8);
+    EncodingConvert().convertByUtf16(65001, m_halfwayCodePage, utf8.getData2(), utf8.getSize(), out, log);
+}
+
+// Appends what the error action puts in the place of n bytes of a code page.
+void EncodingConvert::appendSubstitute(int codePage, int target, const unsigned char* p, unsigned int n,
+                                       DataBuffer& out) {
     switch (m_errorAction) {
         case kSubstitute:
             out.append(m_defBytes, static_cast<unsigned int>(m_numDefBytes));

@@ -173,8 +173,11 @@ void UnicodeInfo::suggestCharset(_zvCharset& out, const char* preferred, const D
         out.clear();
         return;
     }
+    const int western = m_counts[kAscii] + m_counts[kLatin1];
+    if (western == m_numUnits) return out.setByCodePage(28591);
+    if (western + m_counts[kCentralEuropean] == m_numUnits) return out.setByCodePage(28592);
     if (log.m_verboseLogging) logCounts(log);
-    out.setByCodePage(suggestCodePage());
+    out.setByCodePage(suggestByScript());
 }
 
 void UnicodeInfo::logCounts(LogBase& log) const {
@@ -191,12 +194,8 @@ void UnicodeInfo::logCounts(LogBase& log) const {
     }
 }
 
-int UnicodeInfo::suggestCodePage() const {
-    const int western = m_counts[kAscii] + m_counts[kLatin1];
-    if (western == m_numUnits) return 28591;
-    if (western + m_counts[kCentralEuropean] == m_numUnits) return 28592;
-
-    // A charset of one script, when there is only one beside ASCII. Japanese and Korean texts have ideographs, too.
+// A charset of one script, when there is only one beside ASCII. Japanese and Korean texts have ideographs, too.
+int UnicodeInfo::suggestByScript() const {
     static constexpr struct {
         int category, codePage;
     } choices[] = {{kJapanese, 932}, {kKorean, 949},     {kChinese, 936}, {kHebrew, 28598},

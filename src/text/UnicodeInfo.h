@@ -63,7 +63,7 @@ class UnicodeInfo {
     static constexpr int kNotCounted = kNumCategories;  // marks and symbols that any text may have
 
     void logCounts(LogBase& log) const;
-    int suggestCodePage() const;
+    int suggestByScript() const;
 
     int m_numUnits = 0;
     int m_counts[kNumCategories + 1] = {};

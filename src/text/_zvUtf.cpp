@@ -178,11 +178,7 @@ bool _zvUtf::utf8toUtf32(bool bigEndian, const unsigned char* data, unsigned int
     unsigned int count = 0;
     while (data < end) {
         const unsigned int length = announcedLength(*data);
-        if (end - data < static_cast<ptrdiff_t>(length)) {
-            ok = false;
-            break;
-        }
-        if (!isLegalUtf8(data, length)) {
+        if (end - data < static_cast<ptrdiff_t>(length) || !isLegalUtf8(data, length)) {
             ok = false;
             ++data;
             continue;

@@ -43,7 +43,7 @@ class _zvUtf {
     static void toObjcSafeUtf8(const unsigned char* data, unsigned int n, unsigned char* out);
 
     // ---- UTF-32: all append ----
-    // False when bytes had to be skipped or the input ends inside a sequence.
+    // False when bytes had to be skipped, since they begin no character.
     static bool utf8toUtf32(bool bigEndian, const unsigned char* data, unsigned int n, DataBuffer& out);
     static bool Utf8toUtf32(bool bigEndian, const DataBuffer& in, DataBuffer& out);
     // From little-endian units.
@@ -57,7 +57,8 @@ class _zvUtf {
     static bool ImapUtf16XEToUtf7(const DataBuffer& in, DataBuffer& out, LogBase& log);
     static bool ImapUtf7ToUtf16_xe(const DataBuffer& in, DataBuffer& out);
 
-    // ---- GSM 03.38, a septet a byte. What the alphabet lacks is replaced by its nearest letter or dropped. ----
+    // ---- GSM 03.38, a septet a byte. What the alphabet lacks is replaced by its nearest letter; false when there was
+    // none, so that something is missing. ----
     static bool utf8_to_gsm(const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
     static bool gsm_to_utf8(const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
 };

@@ -85,6 +85,8 @@ TEST(Charset, ConvertsBytes) {
     EXPECT_STREQ(text.getUtf8(), "1604 ");
     EXPECT_TRUE(c.ConvertToUtf16(lent("a\0"s), out));
     EXPECT_EQ(bytesIn(out), "a\0"s);
+    EXPECT_TRUE(c.ConvertFromUtf16(out, out) && c.put_FromCharset(X("ascii")) && c.ConvertToUtf16(out, out));
+    EXPECT_EQ(bytesIn(out), "a\0"s);
 }
 
 TEST(Charset, ChecksBytes) {

@@ -96,6 +96,10 @@ TEST(EncodingConvert, ConvertsBetweenAllKindsOfPages) {
              {65001, 50225, "가\xEA\xB0\x82", {"\x1B$)C\x0E\x30\x21", kFailed, kErrors}},
              {65001, 1201, "a\xFF", {"\0a"_s, kOk, kErrors}},
              {20127, 65001, "a\xE9\0b"_s, {"ab", kOk, kErrors}},
+             {65001, 55000, "日a\uFFFF", {"a", kOk, kErrors}},
+             {55000, 65001, "a\x80", {"a", kOk, kErrors}},
+             {65001, 12000, "\xFFz", {"z\0\0\0"_s, kFailed, kErrors}},
+             {12000, 65001, "\xFF\xFF\xFF\xFF", {"\uFFFD", kOk, kErrors}},
              {20127, 1252, "a\xE9", {"a\xE9", kOk, kClean}},
 
              // Ill-formed UTF-8 costs its own bytes only.
@@ -139,6 +143,7 @@ TEST(EncodingConvert, ErrorActionsReplaceWhatHasNoCounterpart) {
     struct Case {
         int action, from, to;
         std::string text, expected;
+        int alternate = 936;
     };
     const std::string longText(2000, 'x');
     for (const Case& c : std::vector<Case>{
@@ -149,6 +154,7 @@ TEST(EncodingConvert, ErrorActionsReplaceWhatHasNoCounterpart) {
              {Action::kWidenByte, 1252, 65001, "a\x81", "a\xC2\x81"},
              {Action::kHexEscape, 1252, 1201, "a\x81", "\0a&#x81;"_s},
              {Action::kHexEscape, 1252, 65000, "a\x81", "a+ACYAIw-x81+ADs-"},
+             {Action::kHexEscape, 65001, 65000, "\xFFz", "+ACYAIw-xFF+ADs-z"},
              {99, 1252, 65001, "a\x81", "a"},
              {Action::kSubstitute, 932, 1251, "\x81\xAD.", "<gone>."},
              {Action::kHexEscape, 932, 65001, "\x81\xAD.", "&#x81AD;."},
@@ -162,7 +168,11 @@ TEST(EncodingConvert, ErrorActionsReplaceWhatHasNoCounterpart) {
              {Action::kHexEscape, 65001, 28591, "😀", "&#xF09F9880;"},
              {Action::kHexEscape, 1200, 28591, utf16(u"€"), "&#xAC20;"},
              {Action::kPassThrough, 65001, 1252, "日", "日"},
+             {Action::kPassThrough, 65001, 50220, "한z", "z"},  // raw bytes would take the next one along
              {Action::kAlternate, 65001, 1252, "日", "\xC8\xD5"},
+             {Action::kAlternate, 65001, 1252, "😀", "😀", 65001},
+             {Action::kHexEscape, 55000, 1252, "\x10", "&#x10;"},
+             {Action::kHexEscape, 12001, 1252, "\0\x01\xF6\0"_s, "&#x0001F600;"},
 
              // A character that looks like a marker is text
              {Action::kSubstitute, 1200, 65001, utf16(u"\uEFFD\u0102"), "\xEE\xBF\xBD\xC4\x82"},
@@ -170,7 +180,7 @@ TEST(EncodingConvert, ErrorActionsReplaceWhatHasNoCounterpart) {
         EncodingConvert converter;
         converter.setErrorAction(c.action);
         converter.setDefBytes(reinterpret_cast<const unsigned char*>("<gone>"), 6);
-        converter.setAltDestCodepage(936);
+        converter.setAltDestCodepage(c.alternate);
         EXPECT_EQ(convert(converter, c.from, c.to, c.text).bytes, c.expected)
             << "action " << c.action << ", " << c.from << " to " << c.to;
     }

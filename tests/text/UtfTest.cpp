@@ -47,6 +47,9 @@ TEST(Utf, ConvertsToUtf32AndBack) {
                            "A",
                            "A\0\0\0"_s, false},
                           {"A\xC3", "A\0\0\0"_s, false},
+                          {"\xFF"
+                           "A",
+                           "A\0\0\0"_s, false},
                           {"\xF4\x90\x80\x80", "", false}}) {
         DataBuffer out;
         EXPECT_EQ(_zvUtf::utf8toUtf32(false, bytes(c.text), size(c.text), out), c.ok);
