@@ -1,5 +1,5 @@
-// Deflate data beside zlib, on C++ headers (text), a shared library (binary), and both of them
-// compressed (packed). "MB/s" is ours, of uncompressed data.
+// Deflate data beside zlib, on C++ headers (text), a shared library (binary), both of them compressed (packed), and
+// short pieces of the text, each a stream of its own (messages). "MB/s" is ours, of uncompressed data.
 #include <benchmark/benchmark.h>
 #include <link.h>
 #include <zlib.h>
@@ -26,13 +26,6 @@ void addFile(std::string& to, const std::filesystem::path& path) {
     std::ifstream file(path, std::ios::binary);
     to.append(std::istreambuf_iterator<char>(file), {});
 }
-
-struct Corpus {
-    const char* name;
-    std::string data;
-    std::string raw;   // deflated by zlib at level 6
-    std::string zlib;  // the same as a zlib stream
-};
 
 // Fills `out` from its start and answers how much of it was needed.
 size_t packByZlib(const std::string& data, int windowBits, int level, std::string& out) {
@@ -66,66 +59,100 @@ bool unpackByZlib(const std::string& packed, int windowBits, std::string& out) {
     return ok;
 }
 
+struct Stream {
+    explicit Stream(std::string content) : data(std::move(content)), raw(byZlib(data, -15)), zlib(byZlib(data, 15)) {}
+    std::string data;
+    std::string raw;   // deflated by zlib at level 6
+    std::string zlib;  // the same as a zlib stream
+};
+
+struct Corpus {
+    const char* name;
+    std::vector<Stream> streams;
+};
+
 std::vector<Corpus> makeCorpora() {
-    std::vector<Corpus> all(3);
-    all[0].name = "text";
-    all[1].name = "binary";
-    all[2].name = "packed";
+    std::string text, binary, packed;
     for (const auto& entry : std::filesystem::recursive_directory_iterator("/usr/include/c++"))
-        if (entry.is_regular_file() && all[0].data.size() < kSize) addFile(all[0].data, entry.path());
+        if (entry.is_regular_file() && text.size() < kSize) addFile(text, entry.path());
     dl_iterate_phdr(
         [](dl_phdr_info* info, size_t, void* to) {
             if (strstr(info->dlpi_name, "libstdc++")) addFile(*static_cast<std::string*>(to), info->dlpi_name);
             return 0;
         },
-        &all[1].data);
+        &binary);
     for (int level : {1, 6, 9})
-        for (int i : {0, 1}) all[2].data += byZlib(all[i].data, 31, level);
-    for (Corpus& c : all) {
-        if (c.data.size() > kSize) c.data.resize(kSize);
-        c.raw = byZlib(c.data, -15);
-        c.zlib = byZlib(c.data, 15);
-    }
-    return all;
+        for (const std::string* data : {&text, &binary}) packed += byZlib(*data, 31, level);
+
+    constexpr size_t kMessageSize = 1500;
+    std::vector<Stream> messages;
+    for (size_t i = 0; i < 1000; ++i) messages.emplace_back(text.substr(i * 2 * kMessageSize, kMessageSize));
+    return {{"text", {Stream(text.substr(0, kSize))}},
+            {"binary", {Stream(binary.substr(0, kSize))}},
+            {"packed", {Stream(packed.substr(0, kSize))}},
+            {"messages", messages}};
 }
 
 void rate(benchmark::State& state, const Corpus& corpus) {
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * corpus.data.size()));
+    size_t size = 0;
+    for (const Stream& s : corpus.streams) size += s.data.size();
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * size));
 }
 
 void inflateIt(benchmark::State& state, const Corpus& corpus, bool zlib) {
-    const std::string& packed = zlib ? corpus.zlib : corpus.raw;
     DataBuffer in, out;
-    in.borrowData(packed.data(), static_cast<unsigned int>(packed.size()));
-    std::string theirs(corpus.data.size(), 0);
+    std::string theirs;
     beside(
         state,
         [&] {
-            out.clear();
-            return ZelvaneDeflate::inflateDb(zlib, in, out, false, noParams, noLog) && out.getSize() == theirs.size();
+            for (const Stream& s : corpus.streams) {
+                const std::string& packed = zlib ? s.zlib : s.raw;
+                in.borrowData(packed.data(), static_cast<unsigned int>(packed.size()));
+                out.clear();
+                if (!ZelvaneDeflate::inflateDb(zlib, in, out, false, noParams, noLog)) return false;
+                if (out.getSize() != s.data.size()) return false;
+            }
+            return true;
         },
-        [&] { return unpackByZlib(packed, zlib ? 15 : -15, theirs); });
+        [&] {
+            for (const Stream& s : corpus.streams) {
+                theirs.resize(s.data.size());
+                if (!unpackByZlib(zlib ? s.zlib : s.raw, zlib ? 15 : -15, theirs)) return false;
+            }
+            return true;
+        });
     rate(state, corpus);
 }
 
 // With the same result: no larger than zlib's.
 void deflateIt(benchmark::State& state, const Corpus& corpus, int level) {
     DataBuffer in, out;
-    in.borrowData(corpus.data.data(), static_cast<unsigned int>(corpus.data.size()));
     std::string theirs;
+    size_t size = 0;
     beside(
         state,
         [&] {
-            out.clear();
-            return ZelvaneDeflate::deflateDb(false, in, out, level, nullptr, noLog);
+            size = 0;
+            for (const Stream& s : corpus.streams) {
+                in.borrowData(s.data.data(), static_cast<unsigned int>(s.data.size()));
+                out.clear();
+                if (!ZelvaneDeflate::deflateDb(false, in, out, level, nullptr, noLog)) return false;
+                size += out.getSize();
+            }
+            return true;
         },
-        [&] { return packByZlib(corpus.data, -15, level, theirs) >= out.getSize(); });
+        [&] {
+            size_t theirSize = 0;
+            for (const Stream& s : corpus.streams) theirSize += packByZlib(s.data, -15, level, theirs);
+            return size <= theirSize;
+        });
     rate(state, corpus);
 }
 
 void checksum(benchmark::State& state, const Corpus& corpus) {
-    const auto* data = reinterpret_cast<const Bytef*>(corpus.data.data());
-    const auto n = static_cast<unsigned int>(corpus.data.size());
+    const std::string& bytes = corpus.streams[0].data;
+    const auto* data = reinterpret_cast<const Bytef*>(bytes.data());
+    const auto n = static_cast<unsigned int>(bytes.size());
     beside(
         state, [&] { return ZipCRC::getCRC(data, n) != 0; }, [&] { return crc32_z(0, data, n) != 0; });
     rate(state, corpus);
@@ -146,11 +173,6 @@ int main(int argc, char** argv) {
             add("deflate " + name + " at " + std::to_string(level),
                 [&c, level](benchmark::State& s) { deflateIt(s, c, level); });
     }
-    // One message at a time, as in a protocol.
-    static const Corpus message{"", corpora[0].data.substr(100000, 1500),
-                                byZlib(corpora[0].data.substr(100000, 1500), -15), ""};
-    add("inflate message", [](benchmark::State& s) { inflateIt(s, message, false); });
-    add("deflate message", [](benchmark::State& s) { deflateIt(s, message, 6); });
     add("CRC-32", [](benchmark::State& s) { checksum(s, corpora[1]); });
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();
