@@ -134,6 +134,20 @@ TEST_F(Tasks, CancelWhileQueuedAndWhileRunning) {
     EXPECT_EQ(worker->calls, 1);
 }
 
+TEST_F(Tasks, RunsOnceOrIsCanceled) {
+    int ran = 0;
+    for (int i = 0; i < 300; ++i) {
+        ClsTask& t = task(count);
+        std::thread other([&t] { t.RunSynchronously(); });
+        t.Run();
+        t.Cancel();
+        other.join();
+        ASSERT_TRUE(t.Wait(10000));
+        if (t.get_StatusInt() != _clsTaskBase::kCanceled) ++ran;
+    }
+    EXPECT_EQ(worker->calls, ran);
+}
+
 TEST_F(Tasks, TheEndOfThePoolStopsEverything) {
     _zvThreadPool::setMaxThreads(2);
     worker->hold = true;

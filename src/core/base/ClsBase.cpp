@@ -194,7 +194,7 @@ LogContextExitor::LogContextExitor(ClsBase& object, const char* methodName)
 }
 
 void ClsBase::enterContextBase(const char* methodName) {
-    m_quietCall = nullptr;
+    m_quietCall.store(nullptr, std::memory_order_relaxed);
     enterContextBase2(methodName, m_log);
     if (ZvSettings::m_calledCleanupMemory) {
         m_log.LogError(
@@ -223,16 +223,16 @@ void ClsBase::enterQuietCall(const char* methodName) {
         LogContextExitor context(*this, methodName);
         return;
     }
-    m_quietCall = methodName;
+    m_quietCall.store(methodName, std::memory_order_relaxed);
     m_log.clearLastJsonData();
     m_log.m_abortCurrent.store(false, std::memory_order_relaxed);
 }
 
 void ClsBase::writeQuietCall() const {
-    if (!m_quietCall) return;
-    startLog(m_quietCall, m_log);
+    const char* methodName = m_quietCall.exchange(nullptr, std::memory_order_relaxed);
+    if (!methodName) return;
+    startLog(methodName, m_log);
     m_log.LeaveContext();
-    m_quietCall = nullptr;
 }
 
 void ClsBase::logZelvaneVersion(LogBase& log) { log.LogData("ZelvaneVersion", zvVersion()); }

@@ -131,6 +131,7 @@ class ClsBase : public RefCountedObject {
 
     static constexpr uint32_t kAlive = 0x991144AA;
     volatile uint32_t m_clsMarker = kAlive;
-    mutable const char* m_quietCall = nullptr;    // the last call, while the log doesn't have it yet
-    std::atomic<bool> m_lastMethodSuccess{true};  // a background task reads what the application's thread writes
+    // Calls that don't take the lock write these, too.
+    mutable std::atomic<const char*> m_quietCall{nullptr};  // the last call, while the log doesn't have it yet
+    std::atomic<bool> m_lastMethodSuccess{true};
 };
