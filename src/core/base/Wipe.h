@@ -8,3 +8,9 @@
 inline void wipeMemory(void* memory, size_t length) {
     if (memory && length) explicit_bzero(memory, length);
 }
+
+// Zeroes what functions that have returned left below the caller's part of the stack: the compiler's own copies, too.
+__attribute__((noinline)) inline void wipeStack() {
+    unsigned char below[2048];
+    wipeMemory(below, sizeof below);
+}

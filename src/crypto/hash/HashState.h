@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "core/base/Wipe.h"
+
 class DataBuffer;
 class LogBase;
 class ProgressMonitor;
@@ -83,6 +85,14 @@ class HashState {
     unsigned int m_fill;  // bytes in the incomplete block, always fewer than a whole one
     HashWords m_words;
     unsigned char m_block[kMaxBlock];
+};
+
+// Room for the digest of any algorithm. Many serve as keys, so it is wiped when it goes.
+struct Digest {
+    ~Digest() { wipeMemory(bytes, sizeof bytes); }
+    operator unsigned char*() { return bytes; }
+
+    unsigned char bytes[HashState::kMaxDigest] = {};
 };
 
 // One-shot digests. False, and nothing done, without a place for the digest.

@@ -1,5 +1,6 @@
 #include "crypto/hash/Haval2.h"
 
+#include "core/base/Wipe.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/PiWords.h"
 
@@ -42,8 +43,9 @@ static inline uint32_t mix(int round, uint32_t x6, uint32_t x5, uint32_t x4, uin
 
 static inline __attribute__((always_inline)) void compress(uint32_t* h, const unsigned char* blocks, size_t count,
                                                            int numRounds) {
+    uint32_t w[32];
     for (; count; --count, blocks += 128) {
-        uint32_t w[32], t[8];
+        uint32_t t[8];
         for (int i = 0; i < 32; ++i) w[i] = loadLe32(blocks + 4 * i);
         for (int i = 0; i < 8; ++i) t[i] = h[i];
 #pragma GCC unroll 5
@@ -66,6 +68,7 @@ static inline __attribute__((always_inline)) void compress(uint32_t* h, const un
         }
         for (int i = 0; i < 8; ++i) h[i] += t[i];
     }
+    wipeMemory(w, sizeof w);
 }
 
 static void compress3(HashWords& words, const unsigned char* blocks, size_t count) {

@@ -16,14 +16,14 @@ static void mac(const HashAlgorithm& algorithm, const void* data, unsigned int n
 
 void Hmac::doHMAC(const void* data, unsigned int n, const void* key, unsigned int keyLength, int hashId,
                   unsigned char* out) {
-    unsigned char whole[HashState::kMaxDigest] = {};
+    Digest whole;
     mac(_zvHash::algorithmOfPieces(hashId), data, n, key, keyLength, whole);
     if (out) memcpy(out, whole, _zvHash::hashLen(hashId));
 }
 
 bool Hmac::doHMAC(const void* data, unsigned int n, const void* key, unsigned int keyLength, int hashId,
                   DataBuffer& out, LogBase&) {
-    unsigned char whole[HashState::kMaxDigest];
+    Digest whole;
     doHMAC(data, n, key, keyLength, hashId, whole);
     return out.append(whole, _zvHash::hashLen(hashId));
 }
@@ -31,7 +31,7 @@ bool Hmac::doHMAC(const void* data, unsigned int n, const void* key, unsigned in
 bool Hmac::doHMAC_bs(const _zvBufferSet& pieces, const void* key, unsigned int keyLength, int hashId, DataBuffer& out,
                      LogBase&) {
     HmacState state(_zvHash::algorithmOfPieces(hashId), key, keyLength);
-    unsigned char whole[HashState::kMaxDigest] = {};
+    Digest whole;
     state.addSet(pieces);
     state.finish(whole);
     return out.append(whole, _zvHash::hashLen(hashId));

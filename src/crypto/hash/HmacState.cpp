@@ -27,6 +27,7 @@ HmacState::HmacState(const HashAlgorithm& algorithm, const void* key, size_t key
 HmacState::~HmacState() {
     wipeMemory(&m_inner, sizeof m_inner);
     wipeMemory(&m_outer, sizeof m_outer);
+    wipeStack();
 }
 
 void HmacState::finish(unsigned char* mac) {

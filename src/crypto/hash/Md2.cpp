@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "core/base/Wipe.h"
 #include "crypto/hash/HashState.h"
 
 // A permutation made from the decimal digits of pi.
@@ -32,6 +33,7 @@ static void mixBlock(unsigned char* state, const unsigned char* block) {
         t = static_cast<unsigned char>(t + pass);
     }
     memcpy(state, x, 16);
+    wipeMemory(x, sizeof x);
 }
 
 static void compressMd2(HashWords& words, const unsigned char* blocks, size_t count) {

@@ -44,10 +44,11 @@ void _zvMd4::hashUtf16_le(XString& text, DataBuffer& out) {
     units.m_secure = true;
     text.getUtf16_le(false, units);
     md4_db(units, out);
+    wipeStack();
 }
 
 bool _zvMd4::md4_db(const DataBuffer& data, DataBuffer& out) {
-    unsigned char digest[16];
+    Digest digest;
     digestOf(kMd4, data, digest);
-    return out.append(digest, sizeof digest);
+    return out.append(digest, kMd4.digestSize);
 }

@@ -1,3 +1,4 @@
+#include "core/base/Wipe.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/hash/HashState.h"
 
@@ -87,8 +88,9 @@ static inline void exchange(uint32_t& a, uint32_t& b) {
 
 static void compress128(HashWords& words, const unsigned char* blocks, size_t count) {
     uint32_t* h = words.w32;
+    uint32_t x[16];
     for (; count; --count, blocks += 64) {
-        uint32_t x[16], a[4], b[4];
+        uint32_t a[4], b[4];
         loadBlock(x, blocks);
         for (int i = 0; i < 4; ++i) a[i] = b[i] = h[i];
 #pragma GCC unroll 4
@@ -102,12 +104,14 @@ static void compress128(HashWords& words, const unsigned char* blocks, size_t co
         h[3] = h[0] + a[1] + b[2];
         h[0] = t;
     }
+    wipeMemory(x, sizeof x);
 }
 
 static void compress160(HashWords& words, const unsigned char* blocks, size_t count) {
     uint32_t* h = words.w32;
+    uint32_t x[16];
     for (; count; --count, blocks += 64) {
-        uint32_t x[16], a[5], b[5];
+        uint32_t a[5], b[5];
         loadBlock(x, blocks);
         for (int i = 0; i < 5; ++i) a[i] = b[i] = h[i];
 #pragma GCC unroll 5
@@ -122,12 +126,14 @@ static void compress160(HashWords& words, const unsigned char* blocks, size_t co
         h[4] = h[0] + a[1] + b[2];
         h[0] = t;
     }
+    wipeMemory(x, sizeof x);
 }
 
 static void compress256(HashWords& words, const unsigned char* blocks, size_t count) {
     uint32_t* h = words.w32;
+    uint32_t x[16];
     for (; count; --count, blocks += 64) {
-        uint32_t x[16], a[4], b[4];
+        uint32_t a[4], b[4];
         loadBlock(x, blocks);
         for (int i = 0; i < 4; ++i) a[i] = h[i], b[i] = h[4 + i];
 #pragma GCC unroll 4
@@ -138,13 +144,15 @@ static void compress256(HashWords& words, const unsigned char* blocks, size_t co
         }
         for (int i = 0; i < 4; ++i) h[i] += a[i], h[4 + i] += b[i];
     }
+    wipeMemory(x, sizeof x);
 }
 
 static void compress320(HashWords& words, const unsigned char* blocks, size_t count) {
     static constexpr unsigned char kExchanged[5] = {1, 3, 0, 2, 4};
     uint32_t* h = words.w32;
+    uint32_t x[16];
     for (; count; --count, blocks += 64) {
-        uint32_t x[16], a[5], b[5];
+        uint32_t a[5], b[5];
         loadBlock(x, blocks);
         for (int i = 0; i < 5; ++i) a[i] = h[i], b[i] = h[5 + i];
 #pragma GCC unroll 5
@@ -155,6 +163,7 @@ static void compress320(HashWords& words, const unsigned char* blocks, size_t co
         }
         for (int i = 0; i < 5; ++i) h[i] += a[i], h[5 + i] += b[i];
     }
+    wipeMemory(x, sizeof x);
 }
 
 static const uint32_t kInitial160[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};

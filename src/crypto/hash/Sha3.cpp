@@ -87,7 +87,7 @@ static void finishSha3(HashState& state, unsigned char* digest) {
     block[state.fill()] = 0x06;
     block[algorithm.blockSize - 1] |= 0x80;
     state.compressBlock();
-    unsigned char lanes[HashState::kMaxDigest];
+    Digest lanes;
     for (int i = 0; i < 8; ++i) storeLe64(lanes + 8 * i, state.words().w64[i]);
     memcpy(digest, lanes, algorithm.digestSize);
 }

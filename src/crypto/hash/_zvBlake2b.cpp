@@ -62,6 +62,7 @@ void _zvBlake2b::compress(const unsigned char* block, unsigned int newBytes, boo
 _zvBlake2b::~_zvBlake2b() {
     wipeMemory(m_block, sizeof m_block);
     wipeMemory(m_h, sizeof m_h);
+    wipeStack();
 }
 
 _zvBlake2b* _zvBlake2b::createNewObject() { return new (std::nothrow) _zvBlake2b; }

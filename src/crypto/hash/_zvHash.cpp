@@ -140,7 +140,7 @@ void _zvHash::doHash(const void* data, unsigned int length, int id, unsigned cha
 }
 
 void _zvHash::doHash(const void* data, unsigned int length, int id, DataBuffer& out) {
-    unsigned char digest[HashState::kMaxDigest] = {};
+    Digest digest;
     doHash(data, length, id, digest);
     out.append(digest, hashLen(id));
 }
@@ -163,7 +163,7 @@ bool _zvHash::hashDataSource(_zvDataSource& source, int id, DataBuffer* copy, Da
         log.LogDataLong("hashAlg", id);
         return false;
     }
-    unsigned char digest[HashState::kMaxDigest];
+    Digest digest;
     const bool complete = algorithm ? digestOfSource(*algorithm, source, monitor, log, copy, digest)
                                     : _zvSha2::calcGlacierTreeHashDataSource(source, digest, monitor, log, copy);
     return complete && out.append(digest, hashLen(id));

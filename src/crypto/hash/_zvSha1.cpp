@@ -15,7 +15,7 @@ const HashAlgorithm kSha1 = {
 void _zvSha1::finalize(unsigned char* out, bool fold) {
     if (!out) return;
     if (!fold) return finalize(out);
-    unsigned char digest[20];
+    Digest digest;
     finalize(digest);
     const uint32_t* h = m_state.words().w32;
     storeLe32(out, h[0] ^ h[2] ^ h[4]);
@@ -23,7 +23,7 @@ void _zvSha1::finalize(unsigned char* out, bool fold) {
 }
 
 void _zvSha1::sha1_db(const DataBuffer& data, DataBuffer& out) {
-    unsigned char digest[20];
+    Digest digest;
     digestOf(kSha1, data, digest);
-    out.append(digest, sizeof digest);
+    out.append(digest, kSha1.digestSize);
 }

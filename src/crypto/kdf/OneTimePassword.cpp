@@ -15,10 +15,9 @@ static void hashAndFold(const HashAlgorithm& algorithm, const void* data, unsign
         sha1.finalize(out, true);
         return;
     }
-    unsigned char digest[HashState::kMaxDigest];
+    Digest digest;
     digestOf(algorithm, data, n, digest);
-    for (unsigned int i = 0; i < kSize; ++i) out[i] = digest[i] ^ digest[kSize + i];
-    wipeMemory(digest, sizeof digest);
+    for (unsigned int i = 0; i < kSize; ++i) out[i] = digest.bytes[i] ^ digest.bytes[kSize + i];
 }
 
 void OneTimePassword::calculateOtp(const char* password, const char* seed, int count, const char* hashName,
@@ -37,4 +36,5 @@ void OneTimePassword::calculateOtp(const char* password, const char* seed, int c
     out.clear();
     DataBuffer::toHexString2(value, kSize, false, out);
     wipeMemory(value, sizeof value);
+    wipeStack();
 }

@@ -19,6 +19,7 @@ static void makeKey(const void* bytes, size_t n, DataBuffer& out) {
     out.secureClear();
     out.append(key, sizeof key);
     wipeMemory(key, sizeof key);
+    wipeStack();
 }
 
 void PassPhrase::str2Key(const char* text, DataBuffer& out) { makeKey(text, text ? strlen(text) : 0, out); }

@@ -17,16 +17,15 @@ bool Pkcs5::Pbkdf1(const char* password, const char* hashName, const DataBuffer&
     input.m_secure = true;
     if (!input.appendStr(password) || !input.append(salt)) return false;
 
-    unsigned char digest[HashState::kMaxDigest] = {};
+    Digest digest;
     _zvHash::doHash(input.getData2(), input.getSize(), hashId, digest);
     for (int i = 1; i < iterations; ++i) _zvHash::doHash(digest, digestSize, hashId, digest);
 
     const unsigned int wanted = length > 0 ? static_cast<unsigned int>(length) : 0;
     out.m_secure = true;
     out.secureClear();
-    const bool appended = out.append(digest, wanted < digestSize ? wanted : digestSize);
-    wipeMemory(digest, sizeof digest);
-    return appended;
+    wipeStack();
+    return out.append(digest, wanted < digestSize ? wanted : digestSize);
 }
 
 static bool deriveKey(const void* password, size_t passwordLength, const char* hashName, const DataBuffer& salt,
@@ -36,7 +35,7 @@ static bool deriveKey(const void* password, size_t passwordLength, const char* h
     HmacState hmac(algorithm, password, passwordLength);
     DataBuffer key;
     key.m_secure = true;
-    unsigned char u[HashState::kMaxDigest], sum[HashState::kMaxDigest];
+    Digest u, sum;
     bool complete = true;
     for (unsigned int left = length > 0 ? length : 0, block = 1; left && complete; ++block) {
         unsigned char number[4];
@@ -48,14 +47,12 @@ static bool deriveKey(const void* password, size_t passwordLength, const char* h
         for (int i = 1; i < iterations; ++i) {
             hmac.add(u, digestSize);
             hmac.finish(u);
-            for (unsigned int j = 0; j < digestSize; ++j) sum[j] ^= u[j];
+            for (unsigned int j = 0; j < digestSize; ++j) sum.bytes[j] ^= u.bytes[j];
         }
         const unsigned int n = left < digestSize ? left : digestSize;
         complete = key.append(sum, n);
         left -= n;
     }
-    wipeMemory(u, sizeof u);
-    wipeMemory(sum, sizeof sum);
     out.m_secure = true;
     out.takeData(key);
     return complete;

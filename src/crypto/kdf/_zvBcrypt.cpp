@@ -58,6 +58,7 @@ static void hashPassword(const char* password, int cost, const unsigned char* sa
     for (int i = 0; i < 64; ++i) cipher.encryptBlocks(text, text, 3);
     memcpy(hash, text, kHashSize);
     wipeMemory(key, sizeof key);
+    wipeStack();
 }
 
 static void writeHash(const char* password, const char* version, int cost, const unsigned char* salt,
@@ -134,6 +135,7 @@ static void hashDigests(const unsigned char* passwordDigest, const unsigned char
     for (int i = 0; i < 64; ++i) cipher.encryptBlocks(text, text, kPbkdfBlock / 8);
     for (unsigned int i = 0; i < kPbkdfBlock; i += 4) storeLe32(out + i, loadBe32(text + i));
     wipeMemory(password, sizeof password);
+    wipeMemory(salt, sizeof salt);
     wipeMemory(text, sizeof text);
 }
 
@@ -143,7 +145,8 @@ bool _zvBcrypt::pbkdf(const void* password, size_t passwordLength, const void* s
     if (!password || !salt || !out || passwordLength == 0 || saltLength == 0 || rounds == 0) return false;
     if (length == 0 || length > kMaxLength) return false;
 
-    unsigned char passwordDigest[64], saltDigest[64], block[kPbkdfBlock], sum[kPbkdfBlock];
+    Digest passwordDigest, saltDigest;
+    unsigned char block[kPbkdfBlock], sum[kPbkdfBlock];
     digestOf(kSha512, password, passwordLength, passwordDigest);
     // The bytes of each block are spread over the whole output.
     const size_t numBlocks = (length + kPbkdfBlock - 1) / kPbkdfBlock;
@@ -164,8 +167,8 @@ bool _zvBcrypt::pbkdf(const void* password, size_t passwordLength, const void* s
         for (size_t i = 0; i < kPbkdfBlock && i * numBlocks + number < length; ++i)
             out[i * numBlocks + number] = sum[i];
     }
-    wipeMemory(passwordDigest, sizeof passwordDigest);
     wipeMemory(block, sizeof block);
     wipeMemory(sum, sizeof sum);
+    wipeStack();
     return true;
 }

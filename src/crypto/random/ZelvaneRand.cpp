@@ -81,6 +81,7 @@ void keyStream(const unsigned char* key, unsigned char* out, size_t n) {
         wipeMemory(last, sizeof last);
     }
     wipeMemory(&cipher, sizeof cipher);
+    wipeStack();
 }
 
 bool Generator::seed() {

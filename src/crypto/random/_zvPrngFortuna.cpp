@@ -4,8 +4,12 @@
 #include <new>
 
 #include "core/base/CritSecExitor.h"
+#include "core/base/Wipe.h"
+#include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogContextExitor.h"
+#include "core/strings/StringBuffer.h"
+#include "crypto/ByteOrder.h"
 #include "crypto/hash/_zvSha2.h"
 #include "crypto/random/_zvEntropy.h"
 
@@ -18,6 +22,7 @@ _zvPrngFortuna::~_zvPrngFortuna() {
     CritSecExitor lock(this);
     deletePools();
     wipeMemory(m_key, sizeof m_key);
+    wipeMemory(&m_expandedKey, sizeof m_expandedKey);
     wipeMemory(m_counter, sizeof m_counter);
 }
 
@@ -30,21 +35,20 @@ void _zvPrngFortuna::deletePools() {
     }
 }
 
-bool _zvPrngFortuna::prng_start(LogBase& log) {
+bool _zvPrngFortuna::prng_start(LogBase&) {
     CritSecExitor lock(this);
     deletePools();
     m_nextPool = m_pool0Bytes = m_readsSinceReseed = 0;
     m_reseedCount = 0;
     memset(m_key, 0, sizeof m_key);
     memset(m_counter, 0, sizeof m_counter);
-    return keyCipher(log);
+    keyCipher();
+    return true;
 }
 
-bool _zvPrngFortuna::keyCipher(LogBase& log) {
-    _zvSymSettings settings;
-    settings.m_cipherMode = _zvSymSettings::kEcb;
-    settings.m_secretKey.append(m_key, sizeof m_key);
-    return m_aes._initCrypt(true, settings, nullptr, log);
+void _zvPrngFortuna::keyCipher() {
+    m_aes = &aesCode();
+    m_aes->expandKey(m_expandedKey, m_key, sizeof m_key);
 }
 
 // ---- Entropy ----
@@ -103,21 +107,31 @@ bool _zvPrngFortuna::reseed(LogBase& log) {
     }
     wipeMemory(digest, sizeof digest);
     hash.FinalDigest(m_key);
+    wipeStack();
     countUp();
     m_pool0Bytes = m_readsSinceReseed = 0;
-    return keyCipher(log);
+    keyCipher();
+    return true;
 }
 
 // ---- Output ----
 
 void _zvPrngFortuna::countUp() {
-    for (unsigned int i = 0; i < kBlock && ++m_counter[i] == 0; i++) {
-    }
+    if (++m_counter[0] == 0) ++m_counter[1];
 }
 
-void _zvPrngFortuna::nextBlock(unsigned char* out) {
-    m_aes.encryptOneBlock(m_counter, out);
-    countUp();
+// The counters are encrypted where they stand, some at a time.
+void _zvPrngFortuna::nextBlocks(unsigned char* out, unsigned int count) {
+    constexpr unsigned int kAtOnce = 64;
+    for (unsigned int n; count; count -= n, out += kBlock * n) {
+        n = std::min(count, kAtOnce);
+        for (unsigned int i = 0; i < n; i++) {
+            storeLe64(out + kBlock * i, m_counter[0]);
+            storeLe64(out + kBlock * i + 8, m_counter[1]);
+            countUp();
+        }
+        m_aes->encrypt(m_expandedKey, out, out, n);
+    }
 }
 
 bool _zvPrngFortuna::prng_read(unsigned int n, DataBuffer& out, LogBase& log) {
@@ -131,21 +145,19 @@ bool _zvPrngFortuna::prng_read(unsigned int n, DataBuffer& out, LogBase& log) {
     }
     unsigned char* to = out.getAppendPtr(n);
     if (!to) return false;
-    unsigned int done = 0;
-    for (; n - done >= kBlock; done += kBlock) nextBlock(to + done);
-    unsigned char block[kBlock];
-    if (done < n) {
-        nextBlock(block);
-        memcpy(to + done, block, n - done);
+    const unsigned int rest = n % kBlock;
+    nextBlocks(to, n / kBlock);
+    if (rest) {
+        unsigned char block[kBlock];
+        nextBlocks(block, 1);
+        memcpy(to + n - rest, block, rest);
+        wipeMemory(block, sizeof block);
     }
     out.addToSize(n);
 
-    nextBlock(block);
-    memcpy(m_key, block, kBlock);
-    nextBlock(block);
-    memcpy(m_key + kBlock, block, kBlock);
-    wipeMemory(block, sizeof block);
-    return keyCipher(log);
+    nextBlocks(m_key, sizeof m_key / kBlock);
+    keyCipher();
+    return true;
 }
 
 // ---- Entropy for another generator ----

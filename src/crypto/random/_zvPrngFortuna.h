@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "crypto/cipher/_zvCryptAes2.h"
+#include "crypto/cipher/aes/Aes.h"
 #include "crypto/random/_zvPrng.h"
 
 class _zvSha2;
@@ -31,19 +31,20 @@ class _zvPrngFortuna : public _zvPrng {
     static constexpr unsigned int kNumPools = 32;
 
     void deletePools();
-    bool keyCipher(LogBase& log);
+    void keyCipher();
     bool addToPool(unsigned int i, const unsigned char* data, unsigned int n);
     bool addSystemEntropy(LogBase& log);
     bool reseed(LogBase& log);
     void countUp();
-    void nextBlock(unsigned char* out);
+    void nextBlocks(unsigned char* out, unsigned int count);
 
     _zvSha2* m_pools[kNumPools] = {};  // owned; null until the pool receives something
-    _zvCryptAes2 m_aes;
+    const AesCode* m_aes = nullptr;    // that expanded the key
+    AesKey m_expandedKey = {};
     unsigned char m_key[32] = {};
-    unsigned char m_counter[16] = {};  // little-endian
-    unsigned int m_nextPool = 0;       // that receives the next event
-    unsigned int m_pool0Bytes = 0;     // since the last reseed
+    uint64_t m_counter[2] = {};     // low word first
+    unsigned int m_nextPool = 0;    // that receives the next event
+    unsigned int m_pool0Bytes = 0;  // since the last reseed
     unsigned int m_readsSinceReseed = 0;
     uint64_t m_reseedCount = 0;
 };

@@ -9,7 +9,10 @@
 #include "core/streams/_zvDataSource.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/_zvHash.h"
+#include "crypto/hash/Hmac.h"
 #include "pki/Oid.h"
+#include "support/Command.h"
+#include "support/TempDir.h"
 
 namespace {
 
@@ -131,6 +134,33 @@ TEST(HashRegistry, StopsWhenTheMonitorAsks) {
     EXPECT_EQ("SHA-256 aborted by application\n", log.m_errors);
     EXPECT_TRUE(out.empty());
     EXPECT_EQ(4099u, copy.getSize());
+}
+
+TEST(HashPeer, OpensslComputesTheSame) {
+    if (runCommand("openssl version") != 0) GTEST_SKIP() << "no openssl command";
+    TempDir dir;
+    std::string data;
+    for (unsigned int i = 0; i < 70001; ++i) data += static_cast<char>(i * i >> 9);
+    const std::string file = dir.write("data", data);
+    for (const char* name : {"md4", "md5", "ripemd160", "sha1", "sha256", "sha384", "sha512", "sha3-224", "sha3-256",
+                             "sha3-384", "sha3-512"}) {
+        std::string printed;
+        const std::string command = std::string("openssl dgst -provider legacy -provider default -r -") + name;
+        ASSERT_EQ(0, runCommand(command + " " + file, &printed)) << printed;
+        StringBuffer theirs(printed.substr(0, printed.find(' ')).c_str());
+        theirs.toUpperCase();
+        EXPECT_EQ(digest(data, _zvHash::hashId(name)), theirs.getString()) << name;
+    }
+    // HMAC under a key longer than a block.
+    const std::string key(150, 'k');
+    std::string printed;
+    ASSERT_EQ(0, runCommand("openssl dgst -r -sha3-256 -hmac " + key + " " + file, &printed)) << printed;
+    DataBuffer mac;
+    LogNull log;
+    Hmac::doHMAC(data.data(), 70001, key.data(), 150, _zvHash::idSha3_256, mac, log);
+    StringBuffer hex;
+    mac.encodeDB("hexlower", hex);
+    EXPECT_EQ(hex.getString(), printed.substr(0, printed.find(' ')));
 }
 
 }  // namespace
