@@ -1,12 +1,13 @@
 // Text between code pages beside iconv, and long ASCII text beside memcpy. Both sides write into memory that they have
 // written before.
-#include <benchmark/benchmark.h>
 #include <iconv.h>
 
 #include <cstring>
+#include <iterator>
 #include <string>
 #include <vector>
 
+#include "Beside.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "text/CharsetNaming.h"
@@ -18,9 +19,9 @@ static const unsigned char* bytesOf(const std::string& text) {
     return reinterpret_cast<const unsigned char*>(text.data());
 }
 
-static void convert(int from, int to, const std::string& text, DataBuffer& out) {
+static bool convert(int from, int to, const std::string& text, DataBuffer& out) {
     LogNull log;
-    EncodingConvert().EncConvert(from, to, bytesOf(text), static_cast<unsigned int>(text.size()), out, log);
+    return EncodingConvert().EncConvert(from, to, bytesOf(text), static_cast<unsigned int>(text.size()), out, log);
 }
 
 static std::string converted(int from, int to, const std::string& text) {
@@ -76,60 +77,65 @@ static const std::vector<Sample>& samples() {
 
 // ---- Long texts ----
 
-static void ours(benchmark::State& state, int from, int to, const std::string& text) {
+struct Way {
+    int from, to;
+    const char *fromName, *toName;
+};
+
+static void besideIconv(benchmark::State& state, const Way& way, const std::string& text) {
+    iconv_t descriptor = iconv_open(way.toName, way.fromName);
     DataBuffer out;
-    for (auto _ : state) {
+    std::vector<char> theirs(text.size() * 3 + 16);
+    auto convertOurs = [&] {
         out.clear();
-        convert(from, to, text, out);
-        benchmark::DoNotOptimize(out.getData2());
-    }
-    state.SetBytesProcessed(state.iterations() * text.size());
-}
-
-static void iconvs(benchmark::State& state, const char* from, const char* to, const std::string& text) {
-    iconv_t descriptor = iconv_open(to, from);
-    std::vector<char> out(text.size() * 3 + 16);
-    for (auto _ : state) {
-        char* in = const_cast<char*>(text.data());
-        char* end = out.data();
-        size_t left = text.size(), room = out.size();
-        if (iconv(descriptor, &in, &left, &end, &room) == static_cast<size_t>(-1)) state.SkipWithError("iconv failed");
-        benchmark::DoNotOptimize(end);
-    }
+        return convert(way.from, way.to, text, out);
+    };
+    auto convertTheirs = [&] {
+        char *in = const_cast<char*>(text.data()), *end = theirs.data();
+        size_t left = text.size(), room = theirs.size();
+        return iconv(descriptor, &in, &left, &end, &room) != static_cast<size_t>(-1);
+    };
+    beside(state, convertOurs, convertTheirs);
     iconv_close(descriptor);
-    state.SetBytesProcessed(state.iterations() * text.size());
 }
 
-static void copy(benchmark::State& state, const std::string& text) {
-    std::vector<char> out(text.size());
-    for (auto _ : state) {
-        memcpy(out.data(), text.data(), text.size());
-        benchmark::DoNotOptimize(out.data());
+static void besideMemcpy(benchmark::State& state, int from, int to, const std::string& text) {
+    DataBuffer out;
+    std::vector<char> copy(text.size());
+    auto convertOurs = [&] {
+        out.clear();
+        return convert(from, to, text, out);
+    };
+    auto copyText = [&] {
+        memcpy(copy.data(), text.data(), text.size());
+        benchmark::DoNotOptimize(copy.data());
         benchmark::ClobberMemory();
-    }
-    state.SetBytesProcessed(state.iterations() * text.size());
+        return true;
+    };
+    beside(state, convertOurs, copyText);
 }
 
-static void registerPair(const std::string& name, int from, int to, const char* fromName, const char* toName,
-                         const std::string& text) {
-    benchmark::RegisterBenchmark((name + "/ours").c_str(), ours, from, to, text)->Unit(benchmark::kMillisecond);
-    benchmark::RegisterBenchmark((name + "/iconv").c_str(), iconvs, fromName, toName, text)
-        ->Unit(benchmark::kMillisecond);
+template <typename Measure, typename... What>
+static void add(const std::string& name, Measure measure, const What&... what) {
+    benchmark::RegisterBenchmark(name.c_str(), measure, what...)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 
 static const bool registered = [] {
     for (const Sample& sample : samples()) {
-        const std::string name = sample.name, utf8 = makeText(sample.words, kLong);
+        const std::string name = sample.name + std::string("/"), utf8 = makeText(sample.words, kLong);
         const std::string utf16 = converted(65001, 1200, utf8), bytes = converted(65001, sample.codePage, utf8);
-        if (name == "Ascii") {
-            benchmark::RegisterBenchmark("Ascii/memcpy", copy, utf8)->Unit(benchmark::kMillisecond);
+        if (name == "Ascii/") {
+            add("Ascii/Utf8ToUtf16/memcpy", besideMemcpy, 65001, 1200, utf8);
+            add("Ascii/Utf16ToUtf8/memcpy", besideMemcpy, 1200, 65001, utf16);
         }
-        registerPair(name + "/Utf8ToUtf16", 65001, 1200, "UTF-8", "UTF-16LE", utf8);
-        registerPair(name + "/Utf16ToUtf8", 1200, 65001, "UTF-16LE", "UTF-8", utf16);
-        registerPair(name + "/Utf8To" + sample.charset, 65001, sample.codePage, "UTF-8", sample.charset, utf8);
-        registerPair(name + "/" + sample.charset + "ToUtf8", sample.codePage, 65001, sample.charset, "UTF-8", bytes);
-        registerPair(name + "/Utf16To" + sample.charset, 1200, sample.codePage, "UTF-16LE", sample.charset, utf16);
-        registerPair(name + "/" + sample.charset + "ToUtf16", sample.codePage, 1200, sample.charset, "UTF-16LE", bytes);
+        const std::string page = sample.charset;
+        const char* const charset = sample.charset;
+        add(name + "Utf8ToUtf16", besideIconv, Way{65001, 1200, "UTF-8", "UTF-16LE"}, utf8);
+        add(name + "Utf16ToUtf8", besideIconv, Way{1200, 65001, "UTF-16LE", "UTF-8"}, utf16);
+        add(name + "Utf8To" + page, besideIconv, Way{65001, sample.codePage, "UTF-8", charset}, utf8);
+        add(name + page + "ToUtf8", besideIconv, Way{sample.codePage, 65001, charset, "UTF-8"}, bytes);
+        add(name + "Utf16To" + page, besideIconv, Way{1200, sample.codePage, "UTF-16LE", charset}, utf16);
+        add(name + page + "ToUtf16", besideIconv, Way{sample.codePage, 1200, charset, "UTF-16LE"}, bytes);
     }
     return true;
 }();

@@ -74,18 +74,21 @@ unsigned char* codePageToUtf16(const HashConvert& table, const unsigned char*& i
     if (!table.isDoubleByte()) return singleByteToUtf16(table, in, limit, out);
     while (in < limit) {
         out = doubleByteBlocks(table, in, limit, out);
-        if (in == limit) break;
-        unsigned int unit = 0;
-        int length = 2;
-        if (end - in >= 2 && table.isLeadByte(*in)) unit = table.hcLookup(loadUnit(in));
-        if (!unit) {
-            unit = table.hcLookup(*in);
-            length = 1;
-            if (!unit && *in) break;
+        if (table.get_IsLowerAscii()) widenAscii(in, limit, out);
+        const unsigned char* const next = limit - in > kBlock ? in + kBlock : limit;
+        while (in < next) {
+            unsigned int unit = 0;
+            int length = 2;
+            if (end - in >= 2 && table.isLeadByte(*in)) unit = table.hcLookup(loadUnit(in));
+            if (!unit) {
+                unit = table.hcLookup(*in);
+                length = 1;
+                if (!unit && *in) return out;
+            }
+            storeUnit(out, unit);
+            in += length;
+            out += 2;
         }
-        storeUnit(out, unit);
-        in += length;
-        out += 2;
     }
     return out;
 }

@@ -10,6 +10,7 @@
 #include "core/platform/CpuFeatures.h"
 #include "core/strings/StringBuffer.h"
 #include "text/EncodingConvert.h"
+#include "text/tables/CodePages.h"
 
 namespace {
 
@@ -277,11 +278,12 @@ TEST(EncodingConvert, ReadsATextAsItReadsItsCharacters) {
 }
 
 TEST(EncodingConvert, AnyBytesConvertFromAnyPageToAnyOther) {
-    static const int codePages[] = {37,    437,   864,   932,   936,   949,   950,   1200,  1201,
-                                    1252,  1255,  1258,  1361,  10001, 10004, 12000, 12001, 20127,
-                                    20261, 50220, 50225, 51932, 52936, 55000, 65000, 65001};
-    const char* rounds = getenv("ZELVANE_FUZZ_ROUNDS");
+    std::vector<int> codePages = {1200,  1201,  12000, 12001, 50220, 50221, 50222, 50225,
+                                  52936, 55000, 65000, 65001, 65005, 65006, 20000};
+    for (int i = 0; i < numCodePageTexts; ++i) codePages.push_back(codePageTexts[i].codePage);
     Random random;
+    auto anyPage = [&] { return codePages[random.below(static_cast<unsigned int>(codePages.size()))]; };
+    const char* rounds = getenv("ZELVANE_FUZZ_ROUNDS");
     for (int round = rounds ? atoi(rounds) : 20000; round; --round) {
         std::string text(random.below(200), '\0');
         const unsigned int lowest = random.below(3) * 64;
@@ -289,9 +291,14 @@ TEST(EncodingConvert, AnyBytesConvertFromAnyPageToAnyOther) {
         EncodingConvert converter;
         converter.setErrorAction(static_cast<int>(random.below(9)));
         converter.setDefBytes(reinterpret_cast<const unsigned char*>("substitute"), static_cast<int>(random.below(11)));
-        const int from = codePages[random.below(std::size(codePages))],
-                  to = codePages[random.below(std::size(codePages))];
+        converter.setAltDestCodepage(random.below(2) ? anyPage() : 0);
+        const int from = anyPage(), to = anyPage();
         convert(converter, from, to, text);
+
+        // What a page reads without errors, it can write; but ISO-2022-KR reads codes beyond the standard's.
+        const Result utf8 = convert(from, 65001, text);
+        const bool isClean = utf8.ok && !utf8.hadErrors && from != 50225;
+        EXPECT_TRUE(!isClean || convert(65001, from, utf8.bytes).ok) << from;
     }
 }
 
