@@ -13,6 +13,8 @@
 #include "text/WholeCharacters.h"
 
 static constexpr int kUtf8 = 65001;
+static constexpr int kIso2022Kr = 50225;
+static constexpr unsigned char kShiftIn = 0x0F;
 
 // ---- Byte-order marks ----
 
@@ -118,6 +120,8 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
         converted.clear();
         if (!converter.EncConvert(codePage, m_to.m_codePage, text.getData2(), ready, converted, noLog)) lossy = true;
         text.removeHead(ready);
+        // The next piece doesn't know that this one ended among Korean characters.
+        if (left > 0 && m_to.m_codePage == kIso2022Kr) converted.appendChar(kShiftIn);
         if (!out.writeFile64(converted.getData2(), converted.getSize(), nullptr, &m_log)) {
             m_log.LogError("Failed to write output file");
             return false;

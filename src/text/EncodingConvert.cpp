@@ -265,6 +265,7 @@ bool EncodingConvert::convertUnicode(int from, bool bigEndian, int to, const uns
     DataBuffer source, native;
     source.m_secure = native.m_secure = out.m_secure;
     const unsigned int unitSize = from == 65000 ? 1 : isUtf32(from) ? 4 : 2;
+    if (n % unitSize) m_hadErrors = true;
     if (n < unitSize) return true;
     if (!source.append(data, n - n % unitSize)) return false;
 

@@ -40,6 +40,7 @@ bool EncodingConvert::convertByUtf16(int fromCodePage, int toCodePage, const uns
     if (log.m_verboseLogging) log.LogInfo(describeWay(fromCodePage, toCodePage));
 
     if (fromCodePage != 1200) return readBytes(from, to, data, data + n, out, log);
+    if (n % 2) m_hadErrors = true;
     if (n == 1) return false;
     return writeUnits(from, to, data, data + n, out) && (toCodePage != 65001 || n % 2 == 0);
 }

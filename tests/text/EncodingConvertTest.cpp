@@ -109,7 +109,8 @@ TEST(EncodingConvert, ConvertsBetweenAllKindsOfPages) {
 
              // Zero units vanish in UTF-8, half units and lone surrogates don't.
              {1200, 65001, "a\0\0\0b\0"_s, {"ab", kOk, kClean}},
-             {1200, 65001, "a\0b"_s, {"a", kFailed, kClean}},
+             {1200, 65001, "a\0b"_s, {"a", kFailed, kErrors}},
+             {1201, 65001, "\0ab"_s, {"a", kOk, kErrors}},
              {1200,
               65001,
               "\0\xD8"
