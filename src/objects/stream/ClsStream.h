@@ -191,6 +191,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     bool failWrite(int reason, const char* message, LogBase& log);
     bool writeText(const XString& text, Call& call);
 
+    unsigned int copyFile();
+    bool moveChunk(DataBuffer& chunk, unsigned int& moved, SocketParams& params, LogBase& log);
     bool pump(SocketParams& params, LogBase& log);
 
     ZelvaneCritSec m_runLock;  // held for a whole run; taken before the object's own lock, which is held briefly

@@ -20,20 +20,40 @@ bool ClsStream::cls_checkCreateSrcSnk(LogBase& log) {
     return true;
 }
 
-bool ClsStream::pump(SocketParams& params, LogBase& log) {
+// Once both files are open, the system can copy the rest by itself. Copies nothing where it can't.
+unsigned int ClsStream::copyFile() {
+    constexpr unsigned int kPiece = 1 << 20;
+    if (!m_hasSourceFile || !m_hasSinkFile || !m_openSource.isOpen() || !m_openSink.isOpen()) return 0;
+    const unsigned int copied = m_openSource.copyTo(m_openSink, kPiece);
+    countRead(copied);
+    countWritten(copied);
+    m_sourceEnded = m_openSource.getRemaining() == 0;
+    return copied;
+}
+
+bool ClsStream::moveChunk(DataBuffer& chunk, unsigned int& moved, SocketParams& params, LogBase& log) {
     constexpr unsigned int kLeastWaitMs = 1000;  // with a time-out of 0 the run would spin
+    bool eof = false;
+    chunk.clear();
+    const bool ok = cls_readBytes(chunk, true, std::max(m_readTimeoutMs.load(), kLeastWaitMs), eof, params, log);
+    const int reason = m_readFailReason;
+    if (!ok && (reason == kAborted || reason == kFailed || reason == kInternal)) return false;
+    moved = chunk.getSize();
+    // After a time-out, too: part of the chunk may have gone out, so that a second try could repeat it.
+    return moved == 0 || writeSink(chunk.getData2(), moved, &chunk, params, log);
+}
+
+bool ClsStream::pump(SocketParams& params, LogBase& log) {
     DataBuffer chunk;
-    for (bool eof = false; !eof;) {
-        chunk.clear();
+    while (!m_sourceEnded) {
+        if (isAborted(params, log)) {
+            m_readFailReason = kAborted;
+            return false;
+        }
         params.initFlags();
-        const bool ok = cls_readBytes(chunk, true, std::max(m_readTimeoutMs.load(), kLeastWaitMs), eof, params, log);
-        const int reason = m_readFailReason;
-        if (!ok && (reason == kAborted || reason == kFailed || reason == kInternal)) return false;
-        const unsigned int n = chunk.getSize();
-        if (n == 0) continue;
-        // After a time-out, too: part of the chunk may have gone out, so that a second try could repeat it.
-        if (!writeSink(chunk.getData2(), n, &chunk, params, log)) return false;
-        if (params.m_progressMonitor) params.m_progressMonitor->consumeProgress(n, log);
+        unsigned int moved = copyFile();
+        if (moved == 0 && !moveChunk(chunk, moved, params, log)) return false;
+        if (moved > 0 && params.m_progressMonitor) params.m_progressMonitor->consumeProgress(moved, log);
     }
     if (log.m_verboseLogging) log.LogInfo("endOfStream..");
     return true;

@@ -6,6 +6,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
+#include "core/streams/_zvFileDataSource.h"
 #include "core/streams/OutputFile.h"
 
 StreamSinkFile::~StreamSinkFile() {
@@ -32,6 +33,11 @@ bool StreamSinkFile::isOpen() const {
 bool StreamSinkFile::write(const void* data, unsigned int n, _zvIoParams& params, LogBase& log) {
     CritSecExitor lock(&m_lock);
     return m_file && m_file->writeBytes(static_cast<const char*>(data), n, params, log);
+}
+
+unsigned int StreamSinkFile::copyFrom(_zvFileDataSource& file, unsigned int max) {
+    CritSecExitor lock(&m_lock);
+    return m_file ? file._copyFile(*m_file, max) : 0;
 }
 
 bool StreamSinkFile::close(LogBase& log) {

@@ -5,6 +5,7 @@
 class LogBase;
 class OutputFile;
 class XString;
+class _zvFileDataSource;
 class _zvIoParams;
 
 // The file that a stream writes.
@@ -21,6 +22,8 @@ class StreamSinkFile {
     bool open(const XString& path, bool append, LogBase& log);
     bool isOpen() const;
     bool write(const void* data, unsigned int n, _zvIoParams& params, LogBase& log);
+    // Lets the system copy up to max bytes of an open file, and answers how many; 0 where it can't.
+    unsigned int copyFrom(_zvFileDataSource& file, unsigned int max);
     bool close(LogBase& log);  // false when the last bytes could not be written
 
   private:

@@ -5,6 +5,7 @@
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
+#include "objects/stream/StreamSinkFile.h"
 
 // Answers the size of the part; 0 when the file ends before it.
 long long StreamSourceFile::seekToPart(int part, int partSize, LogBase& log) {
@@ -55,7 +56,20 @@ bool StreamSourceFile::read(unsigned int max, DataBuffer& out, _zvIoParams& para
     bool eof = false;
     if (!to || !m_file._readSource(to, n, got, eof, params, 0, log)) return false;
     out.addToSize(got);
-    m_remaining = eof ? 0 : m_remaining - got;
-    if (m_remaining == 0) m_file.closeFileDataSource();
+    if (eof) m_remaining = got;  // the file got shorter
+    countRead(got);
     return true;
+}
+
+unsigned int StreamSourceFile::copyTo(StreamSinkFile& sink, unsigned int max) {
+    CritSecExitor lock(&m_lock);
+    if (m_remaining == 0) return 0;
+    const unsigned int copied = sink.copyFrom(m_file, static_cast<unsigned int>(std::min<long long>(max, m_remaining)));
+    countRead(copied);
+    return copied;
+}
+
+void StreamSourceFile::countRead(unsigned int n) {
+    m_remaining -= n;
+    if (m_remaining == 0) m_file.closeFileDataSource();
 }

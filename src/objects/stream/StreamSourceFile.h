@@ -2,6 +2,8 @@
 
 #include "core/streams/_zvFileDataSource.h"
 
+class StreamSinkFile;
+
 // The file that a stream reads, or one of its parts of equal size. One thread may ask for the size while another reads.
 class StreamSourceFile {
   public:
@@ -13,9 +15,12 @@ class StreamSourceFile {
     long long getRemaining() const;  // 0 from the end on, and without a file
     // Appends at most max bytes. A file that got shorter ends early, with success.
     bool read(unsigned int max, DataBuffer& out, _zvIoParams& params, LogBase& log);
+    // Lets the system copy up to max bytes, which is faster, and answers how many; 0 where it can't.
+    unsigned int copyTo(StreamSinkFile& sink, unsigned int max);
 
   private:
     long long seekToPart(int part, int partSize, LogBase& log);
+    void countRead(unsigned int n);
 
     ZelvaneCritSec m_lock;
     _zvFileDataSource m_file;
