@@ -13,7 +13,8 @@ class StringBuffer;
 // don't make it false: they only set m_hadErrors.
 class EncodingConvert {
   public:
-    // What is written for input that has no counterpart. Any other value writes nothing.
+    // What is written for input that has no counterpart. Any other value writes nothing. The bytes reach the output as
+    // they are, but for UTF-7, UTF-32 and ISO-2022, where they are taken for UTF-8 text.
     enum ErrorAction {
         kSkip = 0,
         kSubstitute = 1,   // the bytes given to setDefBytes
