@@ -174,7 +174,10 @@ void Asn1::setAsnBoolValue(bool value) {
 
 bool Asn1::AppendPart(Asn1* part) {
     CritSecExitor lock(this);
-    if (!part || m_primitive) return false;
+    return part && !m_primitive && addPart(part);
+}
+
+bool Asn1::addPart(Asn1* part) {
     const bool full = (m_numParts & (m_numParts - 1)) == 0;
     if (full) {
         Asn1** grown = new (std::nothrow) Asn1*[m_numParts ? size_t{2} * m_numParts : 1];

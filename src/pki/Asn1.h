@@ -167,6 +167,7 @@ class Asn1 : public RefCountedObject {
     static Asn1* newPrimitive(int asnClass, unsigned int tag, const unsigned char* bytes, unsigned int length);
 
     void asnClear();
+    bool addPart(Asn1* part);
     void clearContent();
     bool setContent(const unsigned char* bytes, unsigned int length);
     const unsigned char* content() const { return m_length <= sizeof m_inline ? m_inline : m_octets; }

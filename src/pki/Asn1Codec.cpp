@@ -59,7 +59,7 @@ bool Asn1::DecodeInner(bool decodeNested, LogBase& log) {
 }
 
 // Appends the elements in the data to this node, all of them when maxCount is 0. `consumed` tells how far it came, also
-// on failure.
+// on failure. Even a primitive node gets parts when its length is indefinite; they aren't written again.
 bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int maxCount, bool decodeNested,
                            unsigned int& consumed, Decoding& state) {
     consumed = 0;
@@ -91,7 +91,7 @@ bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int m
             return false;
         }
         Asn1* part = create(header.asnClass, header.tag, !header.constructed);
-        if (!part || !AppendPart(part)) {
+        if (!part || !addPart(part)) {
             if (part) part->decRefCount();
             return state.fail("Out of memory");
         }

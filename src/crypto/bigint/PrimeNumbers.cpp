@@ -181,7 +181,7 @@ bool PrimeNumbers::nextPrime(const mp_int& start, const mp_int& step, int bits, 
     if (!sieve.isOpen()) return false;
     mp_int windowStart = start, windowStep, offset, twice;
     if (!ZelvaneMp::mp_set_int(offset, Sieve::kWindow) || !ZelvaneMp::mp_mul(step, offset, windowStep)) return false;
-    for (; windowStart.bitLength() <= bits; ZelvaneMp::mp_add(windowStart, windowStep, windowStart)) {
+    do {
         sieve.next();
         for (unsigned int i = 0; i < Sieve::kWindow; ++i) {
             if (sieve.isMarked(i)) continue;
@@ -200,7 +200,7 @@ bool PrimeNumbers::nextPrime(const mp_int& start, const mp_int& step, int bits, 
                 continue;
             if (passesRandomBases(prime, rounds, log)) return true;
         }
-    }
+    } while (ZelvaneMp::mp_add(windowStart, windowStep, windowStart) && windowStart.bitLength() <= bits);
     return false;
 }
 
@@ -235,8 +235,8 @@ bool PrimeNumbers::randomPrime(int bits, unsigned int coprime, mp_int& prime, Lo
         if (!start.isOdd() && !ZelvaneMp::mp_add_d(start, 1, start)) return false;
         if (!ZelvaneMp::mp_add(start, high, start)) return false;
         if (!nextPrime(start, two, bits, false, prime, nullptr, log)) continue;
-        if (!coprime || commonFactor(coprime, (ZelvaneMp::mp_mod_i(prime, coprime) + coprime - 1) % coprime) == 1)
-            return true;
+        const unsigned int rest = coprime ? ZelvaneMp::mp_mod_i(prime, coprime) : 0;
+        if (!coprime || commonFactor(coprime, rest ? rest - 1 : coprime - 1) == 1) return true;
     }
     return false;
 }

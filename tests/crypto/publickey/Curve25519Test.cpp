@@ -8,6 +8,9 @@
 #include "core/platform/CpuFeatures.h"
 #include "crypto/publickey/curve25519/_zvCurve25519b.h"
 #include "crypto/publickey/curve25519/_zvSignEd25519.h"
+#include "support/Command.h"
+#include "support/Hex.h"
+#include "support/TempDir.h"
 
 namespace {
 
@@ -111,6 +114,33 @@ TEST_P(Curve25519, Signatures) {
         msg.push_back(0);
         EXPECT_FALSE(_zvSignEd25519::ed25519_verify_signature(sig.data(), msg.data(), n + 1, publicKey.data()));
     }
+}
+
+TEST_P(Curve25519, PeerAgrees) {
+    const TempDir dir;
+    auto write = [&](const char* name, const char* head, const Bytes& key) {
+        dir.write(name, fromHex(head) + std::string(key.begin(), key.end()));
+    };
+    const Bytes seed(32, 0x5A), message(100, 'm');
+    Bytes own(32), ownPublic(32), peer(32), peerPublic(32), secret(32), sig(64);
+    _zvCurve25519b::genKeyAgreePair(seed.data(), ownPublic.data(), own.data(), log);
+    _zvCurve25519b::genKeyAgreePair(Bytes(32, 0x77).data(), peerPublic.data(), peer.data(), log);
+    write("own", "302e020100300506032b656e04220420", own);
+    write("peer", "302a300506032b656e032100", peerPublic);
+    write("signer", "302e020100300506032b657004220420", seed);
+    write("message", "", message);
+    _zvSignEd25519::ed25519_sign_2(sig.data(), message.data(), 100, seed.data(), nullptr);
+    write("ours", "", sig);
+    std::string output;
+    EXPECT_EQ(runCommand("cd " + dir.dir() +
+                             " && (openssl pkeyutl -derive -keyform DER -inkey own -peerform DER -peerkey peer "
+                             "-out secret && openssl pkeyutl -sign -rawin -keyform DER -inkey signer -in message "
+                             "-out theirs && cmp ours theirs) 2>&1",
+                         &output),
+              0)
+        << output;
+    ASSERT_TRUE(_zvCurve25519b::genSharedSecret(own.data(), peerPublic.data(), secret.data(), log));
+    EXPECT_EQ(std::string(secret.begin(), secret.end()), TempDir::read(dir.path("secret")));
 }
 
 TEST_P(Curve25519, RefusesSecondSpellings) {

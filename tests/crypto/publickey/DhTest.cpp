@@ -5,7 +5,10 @@
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/publickey/dh/ZelvaneDh.h"
+#include "pki/Asn1.h"
+#include "support/Command.h"
 #include "support/Hex.h"
+#include "support/TempDir.h"
 
 namespace {
 
@@ -70,6 +73,43 @@ TEST(Dh, BothSidesFindTheSameSecret) {
     ZelvaneDh dh;
     EXPECT_FALSE(dh.create_E(0, log));
     EXPECT_FALSE(dh.create_E(60001, log));
+}
+
+TEST(Dh, PeerFindsTheSameSecret) {
+    LogNull log;
+    const TempDir dir;
+    const std::string in = "cd " + dir.dir() + " && ";
+    std::string output;
+    ASSERT_EQ(runCommand(in + "(openssl genpkey -algorithm DH -pkeyopt group:modp_2048 -out key.pem && "
+                              "openssl pkey -in key.pem -pubout -outform DER -out theirs) 2>&1",
+                         &output),
+              0)
+        << output;
+    // Their public key, in which our number takes the place of theirs.
+    const std::string theirs = TempDir::read(dir.path("theirs"));
+    unsigned int consumed;
+    Asn1* key = Asn1::DecodeToAsn(bytesOf(theirs), static_cast<unsigned int>(theirs.size()), consumed, log);
+    ASSERT_TRUE(key && key->getAsnPart(1));
+    ZelvaneBignum f;
+    ZelvaneDh dh;
+    ASSERT_TRUE(key->getAsnPart(1)->GetMpIntFromBitstr(f.m_number, log));
+    ASSERT_TRUE(dh.useOakleyGroup(14) && dh.create_E(256, log) && dh.find_K(f));
+    Asn1* number = Asn1::newMpInt(dh.getE().m_number);
+    DataBuffer bits, ours, secret;
+    bits.appendChar(0);
+    EXPECT_TRUE(number->EncodeToDer(bits, false, log));
+    key->getAsnPart(1)->replaceAsnContent(bits.getData2(), bits.getSize());
+    EXPECT_TRUE(key->EncodeToDer(ours, false, log));
+    number->decRefCount();
+    key->decRefCount();
+
+    dir.write("ours", std::string(reinterpret_cast<const char*>(ours.getData2()), ours.getSize()));
+    EXPECT_EQ(
+        runCommand(in + "openssl pkeyutl -derive -inkey key.pem -peerkey ours -peerform DER -out secret 2>&1", &output),
+        0)
+        << output;
+    EXPECT_TRUE(dh.getK().bignum_to_bytes(secret));
+    EXPECT_EQ(toHex(secret), toHex(TempDir::read(dir.path("secret"))));
 }
 
 TEST(Dh, GroupsThatApplicationsAndPeersSet) {

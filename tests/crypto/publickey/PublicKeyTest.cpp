@@ -426,6 +426,10 @@ TEST_F(SmallDsa, KeysFromGivenGroups) {
     EXPECT_FALSE(_zvDsa::sign_hash(bytesOf(m_hash), 20, key, der, m_log)) << "a group without a generator";
     EXPECT_FALSE(_zvDsa::make_dsa_key(1024, 20, 32, key, m_log));
     EXPECT_FALSE(_zvDsa::make_dsa_key(1024, 20, 15, key, m_log));
+    EXPECT_FALSE(_zvDsa::make_dsa_key(8192, 256, 20, key, m_log));
+    key.copyFromDsaKey(m_key);
+    ZelvaneMp::mp_shift_left(key.x, 100000000, key.x);
+    EXPECT_FALSE(_zvDsa::computePublic(key, m_log)) << "a private value that takes minutes";
 
     StringBuffer xml;
     EXPECT_TRUE(_zvDsa::set_key_hex(20, "17", "b", "2", "7", key, m_log) && _zvDsa::keyToXml(key, false, xml, m_log));

@@ -100,6 +100,14 @@ TEST(Rsa, PeerAgrees) {
     }
 }
 
+TEST(Rsa, LargestExponent) {
+    LogNull log;
+    rsa_key key;
+    // It has five small factors, and the primes less 1 must have none of them.
+    ASSERT_TRUE(Rsa2::make_key(64, 4294967295, key, log));
+    EXPECT_TRUE(Rsa2::verify_key(key, log));
+}
+
 TEST(Rsa, CompletesKeys) {
     LogNull log;
     rsa_key key;
@@ -127,6 +135,23 @@ TEST(Rsa, CompletesKeys) {
     key.p.clear();
     ZelvaneMp::mp_add_d(key.d, 2, key.d);
     EXPECT_FALSE(key.completePrivateKey(log));
+
+    // Nothing is found in a prime or its square, and soon, though every number to the power of e·d is itself there.
+    for (const bool square : {false, true}) {
+        rsa_key single;
+        mp_int prime;
+        ZelvaneMp::mp_set_int(prime, 1);
+        ZelvaneMp::mp_shift_left(prime, 2203, prime);
+        ZelvaneMp::mp_sub_d(prime, 1, prime);
+        ZelvaneMp::mp_sub_d(prime, 1, single.d);
+        if (square) ZelvaneMp::mp_mul(single.d, prime, single.d);
+        if (square) ZelvaneMp::mp_mul(prime, prime, prime);
+        ZelvaneMp::mp_add_d(single.d, 1, single.d);
+        ZelvaneMp::mp_set_int(single.e, 1);
+        single.n = prime;
+        single.isPrivate = true;
+        EXPECT_FALSE(single.completePrivateKey(log));
+    }
 }
 
 TEST(Rsa, RefusesWhatOnlyAnAttackerSends) {

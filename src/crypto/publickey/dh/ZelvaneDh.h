@@ -39,7 +39,6 @@ class ZelvaneDh {
 
   private:
     void clear();
-    bool useModpGroup(int bits);
     bool power(const mp_int& base, mp_int& result) const;
 
     ZelvaneBignum m_p, m_g, m_q;  // q = (p − 1)/2

@@ -13,14 +13,18 @@
 #include "pki/AsnItem.h"
 #include "pki/Der.h"
 
-static constexpr int kMostBits = 16384;
-
 static int limbsOf(int bits) { return (bits + 63) / 64; }
+
+bool _zvDsa::isTooLarge(uint64_t pBits, uint64_t qBits) {
+    constexpr uint64_t kMostBits = 16384, kLong = 4096, kMostBitsOfQForLong = 1024;
+    return pBits > kMostBits || qBits > (pBits > kLong ? kMostBitsOfQForLong : kLong);
+}
 
 // Whether the key's numbers are such that something can be calculated with them; peers choose them.
 static bool isUsable(const dsa_key& key) {
-    return key.p.isOdd() && key.q.isOdd() && key.p.bitLength() <= kMostBits && key.q.bitLength() < key.p.bitLength() &&
-           key.q.bitLength() > 1 && !key.g.isNegative();
+    const int pBits = key.p.bitLength(), qBits = key.q.bitLength();
+    return key.p.isOdd() && key.q.isOdd() && qBits < pBits && qBits > 1 && !_zvDsa::isTooLarge(pBits, qBits) &&
+           !key.g.isNegative();
 }
 
 // r = (base1^exponent1)·(base2^exponent2) mod p; the second pair may be null. Exponents are secret but for their
@@ -50,7 +54,9 @@ static bool powers(const mp_int& p, const mp_int& base1, const mp_int& exponent1
 
 bool _zvDsa::computePublic(dsa_key& key, LogBase& log) {
     const int bits = key.x.bitLength() > key.q.bitLength() ? key.x.bitLength() : key.q.bitLength();
-    if (isUsable(key) && powers(key.p, key.g, key.x, nullptr, nullptr, bits, key.y)) return true;
+    if (isUsable(key) && !isTooLarge(key.p.bitLength(), bits) &&
+        powers(key.p, key.g, key.x, nullptr, nullptr, bits, key.y))
+        return true;
     log.LogError("Invalid DSA parameters.");
     return false;
 }

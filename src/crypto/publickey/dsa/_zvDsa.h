@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 class DataBuffer;
 class LogBase;
 class StringBuffer;
@@ -24,6 +26,9 @@ class _zvDsa {
                                dsa_key& key, LogBase& log);
     // Whether p, q and g make a group. True at once for a public key.
     static bool verify_key(const dsa_key& key, LogBase& log);
+    // Whether a calculation with p and q of so many bits would take seconds: nobody has such keys, but peers could send
+    // them.
+    static bool isTooLarge(uint64_t pBits, uint64_t qBits);
     // y = g^x mod p
     static bool computePublic(dsa_key& key, LogBase& log);
 

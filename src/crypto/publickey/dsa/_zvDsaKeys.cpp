@@ -71,10 +71,9 @@ static bool findG(const mp_int& p, const mp_int& q, mp_int& g) {
 
 bool _zvDsa::make_dsa_key(unsigned int modulusBits, unsigned int qBytes, unsigned int groupBytes, dsa_key& key,
                           LogBase& log) {
-    constexpr unsigned int kMostBits = 16384;
     key.clearDsaKey();
     if (!checkSizes(groupBytes, qBytes, log)) return false;
-    if (modulusBits > kMostBits || modulusBits < 8 * qBytes + 32) {
+    if (isTooLarge(modulusBits, uint64_t{8} * qBytes) || modulusBits < 8 * qBytes + 32) {
         log.LogError("Invalid DSA key size.");
         log.LogDataUint32("modulusBits", modulusBits);
         return false;
@@ -146,6 +145,10 @@ bool _zvDsa::set_pubkey_hex(unsigned int groupBytes, const char* p, const char* 
 bool _zvDsa::verify_key(const dsa_key& key, LogBase& log) {
     constexpr int kRounds = 8;
     if (!key.isPrivate) return true;
+    if (isTooLarge(key.p.bitLength(), key.q.bitLength())) {
+        log.LogError("The DSA key is too large.");
+        return false;
+    }
     if (!PrimeNumbers::isPrime(key.q, kRounds, log)) {
         log.LogError("q is not prime");
         return false;

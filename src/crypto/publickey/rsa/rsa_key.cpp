@@ -57,11 +57,29 @@ bool rsa_key::toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
 
 // ---- Completing a private key ----
 
+// Modulo a prime, a number doesn't change when the prime is its exponent, however often. So g^n − g shares a factor
+// with a prime's power, and with no product of two large primes.
+static bool isPrimePower(Montgomery& m, const mp_int& n, const uint64_t* g) {
+    const int limbs = m.limbs();
+    LimbArray exponent(limbs), x(limbs);
+    mp_int difference, common;
+    if (!exponent || !x) return true;
+    ZelvaneMp::mpint_to_limbs(n, exponent, limbs);
+    const Montgomery::Power power = {&m, x, g, exponent};
+    if (!Montgomery::power(&power, 1, n.bitLength())) return true;
+    m.sub(x, x, g);
+    m.leave(x, x);
+    return !ZelvaneMp::mpint_from_limbs(difference, x, limbs) || !ZelvaneMp::mp_gcd(difference, n, common) ||
+           common.bitLength() > 1;
+}
+
 // e·d − 1 is a multiple of the order of every number modulo n. So g to that power is 1, and on the way there, halving
 // the exponent, half of all numbers pass a root of 1 that is neither 1 nor −1: less 1, it shares one prime with n, and
 // plus 1 the other.
+//
+// If n is a prime or the power of one, there are no other roots.
 bool rsa_key::recoverPrimes(LogBase& log) {
-    constexpr int kMostTries = 100;
+    constexpr int kMostTries = 100, kDoubtful = 2;
     mp_int order, odd;
     if (!ZelvaneMp::mp_mul(e, d, order) || !ZelvaneMp::mp_sub_d(order, 1, order) || order.isZero() || order.isOdd())
         return false;
@@ -79,6 +97,7 @@ bool rsa_key::recoverPrimes(LogBase& log) {
         mp_int g;
         if (!PrimeNumbers::randomNumber(n.bitLength() - 1, g, log)) return false;
         ZelvaneMp::mpint_to_limbs(g, x, limbs);
+        if (i == kDoubtful && isPrimePower(m, n, x)) return false;
         const Montgomery::Power power = {&m, x, x, exponent};
         if (!Montgomery::power(&power, 1, odd.bitLength())) return false;
         int j = 0;
@@ -123,13 +142,14 @@ static bool exponentOf(const mp_int& d, const mp_int& prime, mp_int& r) {
 }
 
 bool rsa_key::completePrivateKey(LogBase& log) {
-    constexpr int kMostBits = 16384;  // whoever sends more wants to keep us busy
+    constexpr int kMostBits = 16384, kMostBitsWithoutPrimes = 8192;  // whoever sends more wants to keep us busy
+    const bool lacksPrimes = p.isZero() || q.isZero();
     for (const mp_int* number : {&n, &e, &d, &p, &q}) {
-        if (number->bitLength() <= kMostBits) continue;
+        if (number->bitLength() <= (lacksPrimes ? kMostBitsWithoutPrimes : kMostBits)) continue;
         log.LogError("The RSA key is too large.");
         return false;
     }
-    if (p.isZero() || q.isZero()) {
+    if (lacksPrimes) {
         if (!recoverPrimes(log)) {
             log.LogError("The numbers of the RSA private key don't fit together.");
             return false;
