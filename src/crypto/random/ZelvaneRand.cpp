@@ -3,8 +3,6 @@
 // from the system and with a pool that all threads share.
 #include "crypto/random/ZelvaneRand.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
@@ -25,17 +23,8 @@ constexpr unsigned int kBufferSize = 1024;
 constexpr unsigned int kRefillsPerSeed = 1024;
 
 std::atomic<bool> finished{false};
-// Counts the reasons for all threads to take a new key: a seed from outside, a fork.
-std::atomic<uint64_t> generation{1};
+std::atomic<uint64_t> generation{1};  // counts the seeds from outside, which all threads take
 std::atomic<uint64_t> pool[kKeySize / 8];
-
-void seedAgain() { generation.fetch_add(1); }
-
-// Registered before the first bytes are handed out, so that a child never repeats its parent's.
-void watchForks() {
-    static const int registered = pthread_atfork(nullptr, nullptr, seedAgain);
-    static_cast<void>(registered);
-}
 
 void mixIntoPool(const unsigned char* digest) {
     for (unsigned int i = 0; i < kKeySize / 8; i++) {
@@ -51,8 +40,10 @@ struct Generator {
     unsigned char buffer[kBufferSize];
     unsigned int left;     // bytes at the buffer's end that were not handed out yet
     unsigned int refills;  // with this seed
+    unsigned int forks;    // at this seed
     uint64_t generation;   // 0: never seeded
 
+    bool isStale() const;
     bool seed();
     bool refill();
     bool read(unsigned char* out, size_t n);
@@ -84,8 +75,11 @@ void keyStream(const unsigned char* key, unsigned char* out, size_t n) {
     wipeStack();
 }
 
+bool Generator::isStale() const {
+    return generation != ::generation.load(std::memory_order_relaxed) || forks != _zvEntropy::numForks();
+}
+
 bool Generator::seed() {
-    watchForks();
     wiper.active = true;  // its first use has it destroyed with the thread
     const uint64_t current = ::generation.load();
     LogNull log;
@@ -101,6 +95,7 @@ bool Generator::seed() {
     wipeMemory(entropy, sizeof entropy);
     wipeMemory(shared, sizeof shared);
     left = refills = 0;
+    forks = _zvEntropy::numForks();
     generation = current;
     return true;
 }
@@ -117,7 +112,7 @@ bool Generator::refill() {
 
 bool Generator::read(unsigned char* out, size_t n) {
     if (finished.load(std::memory_order_relaxed)) return false;
-    if (generation != ::generation.load(std::memory_order_relaxed) && !seed()) return false;
+    if (isStale() && !seed()) return false;
     if (n > kBufferSize) {
         // A key stream of its own, straight to its place.
         unsigned char ownKey[kKeySize];
@@ -200,7 +195,7 @@ bool ZelvaneRand::prngReseed(const DataBuffer& seed) {
     mixIntoPool(digest);
     wipeMemory(entropy, sizeof entropy);
     wipeMemory(digest, sizeof digest);
-    seedAgain();
+    generation.fetch_add(1);
     return true;
 }
 

@@ -1,11 +1,15 @@
 #include "crypto/random/_zvEntropy.h"
 
+#include <pthread.h>
 #include <sys/random.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstddef>
 
 #include "core/log/LogBase.h"
+
+static std::atomic<unsigned int> forks{0};
 
 bool _zvEntropy::getEntropy(int n, unsigned char* out, LogBase& log) {
     if (n < 0) return false;
@@ -22,4 +26,10 @@ bool _zvEntropy::getEntropy(int n, unsigned char* out, LogBase& log) {
         left -= static_cast<size_t>(got);
     }
     return true;
+}
+
+unsigned int _zvEntropy::numForks() {
+    static const int registered = pthread_atfork(nullptr, nullptr, [] { forks++; });
+    static_cast<void>(registered);
+    return forks.load(std::memory_order_relaxed);
 }

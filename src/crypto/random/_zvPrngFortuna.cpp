@@ -72,7 +72,7 @@ bool _zvPrngFortuna::addToPool(unsigned int i, const unsigned char* data, unsign
     return true;
 }
 
-// For a generator that nobody seeded: what it gives would be the same in every process.
+// For a generator that nobody seeded, or that has a twin: another process gives the same bytes.
 bool _zvPrngFortuna::addSystemEntropy(LogBase& log) {
     unsigned char entropy[kDigest];
     const bool ok = _zvEntropy::getEntropy(kDigest, entropy, log) && addToPool(0, entropy, kDigest);
@@ -110,6 +110,7 @@ bool _zvPrngFortuna::reseed(LogBase& log) {
     wipeStack();
     countUp();
     m_pool0Bytes = m_readsSinceReseed = 0;
+    m_forks = _zvEntropy::numForks();
     keyCipher();
     return true;
 }
@@ -137,7 +138,8 @@ void _zvPrngFortuna::nextBlocks(unsigned char* out, unsigned int count) {
 bool _zvPrngFortuna::prng_read(unsigned int n, DataBuffer& out, LogBase& log) {
     if (n == 0) return true;
     CritSecExitor lock(this);
-    if (m_reseedCount == 0 && !(addSystemEntropy(log) && reseed(log))) return false;
+    const bool isOwn = m_reseedCount > 0 && m_forks == _zvEntropy::numForks();
+    if (!isOwn && !(addSystemEntropy(log) && reseed(log))) return false;
     m_readsSinceReseed++;
     if ((m_readsSinceReseed >= kMaxReads || m_pool0Bytes >= kEnoughBytes) && !reseed(log)) {
         log.LogError("Reseed failed.");

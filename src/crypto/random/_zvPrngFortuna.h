@@ -12,7 +12,8 @@ class _zvSha2;
 //
 // It differs from the published design where exported entropy and its readers rely on it: single SHA-256, at most 32
 // bytes an event, pools that go on from their own digest, and a reseed at every tenth read. A generator that nobody
-// seeded seeds itself from the system before it gives anything.
+// seeded seeds itself from the system before it gives anything, and so does one in a forked child, lest it repeat its
+// parent's.
 class _zvPrngFortuna : public _zvPrng {
   public:
     _zvPrngFortuna() = default;
@@ -46,5 +47,6 @@ class _zvPrngFortuna : public _zvPrng {
     unsigned int m_nextPool = 0;    // that receives the next event
     unsigned int m_pool0Bytes = 0;  // since the last reseed
     unsigned int m_readsSinceReseed = 0;
+    unsigned int m_forks = 0;  // at the last reseed
     uint64_t m_reseedCount = 0;
 };

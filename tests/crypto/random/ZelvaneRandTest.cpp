@@ -11,6 +11,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
+#include "crypto/random/_zvPrngFortuna.h"
 #include "crypto/random/ZelvaneRand.h"
 
 namespace {
@@ -81,6 +82,22 @@ TEST(ZelvaneRand, ChildrenDrawOtherBytes) {
     draw(1);
     auto child = [](std::string& result) { result = draw(16); };
     const std::string first = inChild(child), second = inChild(child), own = draw(16);
+    EXPECT_EQ(16u, first.size());
+    EXPECT_TRUE(first != second && first != own && second != own);
+}
+
+TEST(Fortuna, DrawsOtherBytesInChildren) {
+    static LogNull log;
+    static _zvPrngFortuna prng;
+    auto draw16 = [](std::string& result) {
+        DataBuffer bytes;
+        prng.prng_read(16, bytes, log);
+        result.assign(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
+    };
+    std::string own;
+    draw16(own);
+    const std::string first = inChild(draw16), second = inChild(draw16);
+    draw16(own);
     EXPECT_EQ(16u, first.size());
     EXPECT_TRUE(first != second && first != own && second != own);
 }
