@@ -70,14 +70,11 @@ static bool differsFromLast(const unsigned char* last, unsigned int count, unsig
 
 bool DataBuffer::unpadAfterDecryption(int scheme, unsigned int blockSize, LogBase&) {
     if (!alive()) return false;
-    const unsigned int length = lastByte(), longest = blockSizeFor(blockSize);
-    if ((scheme != kPkcs7 && scheme != kFips81) || length == 0 || length > longest) return true;
-    if (scheme == kPkcs7) {
-        const unsigned int span = std::min(m_size, longest) - 1;
-        const bool wrong = differsFromLast(m_data + m_size - 1, length - 1, span);
-        if (length > m_size || wrong) return true;
-    }
-    shorten(length);
+    if (m_size == 0 || (scheme != kPkcs7 && scheme != kFips81)) return true;
+    const unsigned int length = lastByte(), longest = blockSizeFor(blockSize), span = std::min(m_size, longest) - 1;
+    const bool wrong =
+        scheme == kPkcs7 && (differsFromLast(m_data + m_size - 1, length - 1, span) || length > m_size);
+    if (length >= 1 && length <= longest && !wrong) shorten(length);
     return true;
 }
 

@@ -7,6 +7,14 @@
 static constexpr unsigned int kHalf = 8;  // of a block
 static const unsigned char kWrapIv[kHalf] = {0xA6, 0xA6, 0xA6, 0xA6, 0xA6, 0xA6, 0xA6, 0xA6};
 
+// What a call reads may be the buffer that it clears for its output; then `own` takes the bytes.
+static const DataBuffer& keep(const DataBuffer& in, DataBuffer& out, DataBuffer& own) {
+    if (&in != &out) return in;
+    own.m_secure = true;
+    own.takeData(out);
+    return own;
+}
+
 static void useKey(const DataBuffer& key, _zvSymSettings& settings) {
     settings.m_secretKey.append(key);
     settings.m_keyLength = static_cast<int>(key.getSize() > 32 ? 256 : 8 * key.getSize());
@@ -36,11 +44,13 @@ static bool startWrap(bool wrap, const DataBuffer& kek, unsigned int size, unsig
 static void addStep(unsigned char* half, uint64_t step) { storeBe64(half, loadBe64(half) ^ step); }
 
 bool _zvCrypt::aesKeyWrap(const DataBuffer& kek, const DataBuffer& keyData, DataBuffer& out, LogBase& log) {
+    DataBuffer own;
+    const DataBuffer& plain = keep(keyData, out, own);
     out.clear();
-    const unsigned int size = keyData.getSize();
+    const unsigned int size = plain.getSize();
     _zvCryptAes2 aes;
     if (!startWrap(true, kek, size, kHalf, aes, log)) return false;
-    if (!out.append(kWrapIv, kHalf) || !out.append(keyData)) return failed("Output is not the expected size.", log);
+    if (!out.append(kWrapIv, kHalf) || !out.append(plain)) return failed("Output is not the expected size.", log);
 
     unsigned char block[2 * kHalf];
     memcpy(block, out.getData2(), kHalf);
@@ -59,14 +69,16 @@ bool _zvCrypt::aesKeyWrap(const DataBuffer& kek, const DataBuffer& keyData, Data
 }
 
 bool _zvCrypt::aesKeyUnwrap(const DataBuffer& kek, const DataBuffer& wrapped, DataBuffer& out, LogBase& log) {
+    DataBuffer own;
+    const DataBuffer& in = keep(wrapped, out, own);
     out.secureClear();
     _zvCryptAes2 aes;
-    if (!startWrap(false, kek, wrapped.getSize(), 2 * kHalf, aes, log)) return false;
-    const unsigned int size = wrapped.getSize() - kHalf;
-    if (!out.append(wrapped.getData2() + kHalf, size)) return failed("Output is not the expected size.", log);
+    if (!startWrap(false, kek, in.getSize(), 2 * kHalf, aes, log)) return false;
+    const unsigned int size = in.getSize() - kHalf;
+    if (!out.append(in.getData2() + kHalf, size)) return failed("Output is not the expected size.", log);
 
     unsigned char block[2 * kHalf];
-    memcpy(block, wrapped.getData2(), kHalf);
+    memcpy(block, in.getData2(), kHalf);
     uint64_t step = uint64_t{6} * (size / kHalf);
     for (int round = 0; round < 6; round++) {
         for (unsigned int i = size; i; i -= kHalf) {
@@ -95,6 +107,8 @@ static void gcmSettings(const DataBuffer& key, const DataBuffer& iv, const DataB
 
 bool _zvCrypt::aesGcmEncrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer& aad,
                              const DataBuffer& plain, DataBuffer& out, DataBuffer& tag, LogBase& log) {
+    DataBuffer own;
+    const DataBuffer& in = keep(plain, out, own);
     out.clear();
     tag.clear();
     _zvSymSettings settings;
@@ -103,7 +117,7 @@ bool _zvCrypt::aesGcmEncrypt(const DataBuffer& key, const DataBuffer& iv, const 
     _zvCryptContext context;
     if (!aes._initCrypt(true, settings, &context, log)) return false;
     if (!aes.gcm_encrypt_setup(context, settings, log)) return failed("gcm_encrypt_setup failed.", log);
-    if (!aes.encryptSegment(&context, settings, plain.getData2(), plain.getSize(), out, log)) {
+    if (!aes.encryptSegment(&context, settings, in.getData2(), in.getSize(), out, log)) {
         return failed("AES GCM encryption failed.", log);
     }
     if (!aes.gcm_encrypt_finalize(context, settings, log)) return failed("AES GCM key wrap finalize failed.", log);
@@ -114,6 +128,8 @@ bool _zvCrypt::aesGcmEncrypt(const DataBuffer& key, const DataBuffer& iv, const 
 bool _zvCrypt::aesGcmDecrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer& aad,
                              const DataBuffer& cipherText, const DataBuffer& tag, DataBuffer& out, LogBase& log) {
     LogContextExitor logContext(log, "aesGcmDecrypt");
+    DataBuffer own;
+    const DataBuffer& in = keep(cipherText, out, own);
     out.secureClear();
     if (tag.empty()) return failed("Expected auth tag is empty.", log);
     _zvSymSettings settings;
@@ -123,11 +139,11 @@ bool _zvCrypt::aesGcmDecrypt(const DataBuffer& key, const DataBuffer& iv, const 
     _zvCryptContext context;
     if (!aes._initCrypt(false, settings, &context, log)) return false;
     if (!aes.gcm_decrypt_setup(context, settings, log)) return failed("gcm_decrypt_setup failed.", log);
-    if (!aes.decryptSegment(&context, settings, cipherText.getData2(), cipherText.getSize(), out, log)) {
-        settle(false, 0, out);
+    if (!aes.decryptSegment(&context, settings, in.getData2(), in.getSize(), out, log)) {
+        out.secureClear();
         return failed("AES GCM decryption failed.", log);
     }
     if (aes.gcm_decrypt_finalize(context, settings, log)) return true;
-    settle(false, 0, out);
+    out.secureClear();
     return failed("AES GCM decrypt finalize failed.", log);
 }

@@ -8,6 +8,7 @@
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
 #include "crypto/cipher/_zvCrypt.h"
+#include "crypto/cipher/AppendedOutput.h"
 
 static constexpr unsigned int kTagSize = 16;
 static constexpr unsigned int kChunkSize = 64000, kSmallChunkSize = 6400;  // from sources
@@ -32,14 +33,14 @@ bool _zvCrypt::beginAuthentication(bool encrypt, _zvCryptContext& context, _zvSy
 
 bool _zvCrypt::encryptChunk(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
                             DataBuffer& out, LogBase& log) {
-    const unsigned int start = out.getSize();
-    return settle(encryptPiece(context, settings, last, in, out, log), start, out);
+    AppendedOutput result(in, out);
+    return result.settle(encryptPiece(context, settings, last, result.input(), out, log));
 }
 
 bool _zvCrypt::encryptFinalChunk(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in,
                                  DataBuffer& out, LogBase& log) {
-    const unsigned int start = out.getSize();
-    return settle(encryptLastPiece(context, settings, in, out, log), start, out);
+    AppendedOutput result(in, out);
+    return result.settle(encryptLastPiece(context, settings, result.input(), out, log));
 }
 
 bool _zvCrypt::encryptPiece(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
@@ -95,14 +96,14 @@ bool _zvCrypt::encryptLastPiece(_zvCryptContext& context, _zvSymSettings& settin
 bool _zvCrypt::decryptChunk(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
                             DataBuffer& out, LogBase& log) {
     LogContextExitor logContext(log, "decryptChunk", log.m_verboseLogging);
-    const unsigned int start = out.getSize();
-    return settle(decryptPiece(context, settings, last, in, out, log), start, out);
+    AppendedOutput result(in, out);
+    return result.settle(decryptPiece(context, settings, last, result.input(), out, log));
 }
 
 bool _zvCrypt::decryptFinalChunk(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in,
                                  DataBuffer& out, LogBase& log) {
-    const unsigned int start = out.getSize();
-    return settle(decryptLastPiece(context, settings, in, out, log), start, out);
+    AppendedOutput result(in, out);
+    return result.settle(decryptLastPiece(context, settings, result.input(), out, log));
 }
 
 bool _zvCrypt::decryptPiece(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,

@@ -167,12 +167,13 @@ bool _zvCrypt::sshCtrEncryptOrDecrypt(_zvCryptContext& context, const unsigned c
 }
 
 void _zvCrypt::ctrBlocks(unsigned char* counter, const unsigned char* in, unsigned char* out, unsigned int numBlocks) {
+    unsigned char keyStream[kMaxBlockSize];
     for (; numBlocks; numBlocks--, in += m_blockSize, out += m_blockSize) {
-        unsigned char keyStream[kMaxBlockSize];
         encryptOneBlock(counter, keyStream);
         increment(counter, m_blockSize);
         xorBytes(in, keyStream, out, m_blockSize);
     }
+    wipeMemory(keyStream, sizeof keyStream);
 }
 
 void _zvCrypt::inPlaceZipCtrEncryptOrDecrypt(unsigned char* data, unsigned int n, unsigned char* counter,

@@ -44,7 +44,7 @@ bool EasyAes::aesEncryptString(int keyBits, const char* keyText, StringBuffer& t
     const bool ok =
         keyText && encryptData(keyBits, keyText, noKey, reinterpret_cast<const unsigned char*>(text.getString()),
                                text.getSize(), encrypted, log);
-    text.clear();
+    text.secureClear();
     return ok && ContentCoding::encodeBase64_noCrLf(encrypted.getData2(), encrypted.getSize(), text);
 }
 

@@ -5,6 +5,7 @@
 #include "crypto/cipher/_zvCryptChaCha.h"
 #include "crypto/cipher/_zvCryptNone.h"
 #include "crypto/cipher/_zvCryptTwofish.h"
+#include "crypto/cipher/AppendedOutput.h"
 #include "crypto/cipher/legacy/_zvCryptArc4.h"
 #include "crypto/cipher/legacy/_zvCryptBlowfish.h"
 #include "crypto/cipher/legacy/_zvCryptDes.h"
@@ -167,25 +168,17 @@ static bool failed(const char* message, LogBase& log) {
     return false;
 }
 
-bool _zvCrypt::settle(bool ok, unsigned int start, DataBuffer& out) {
-    if (!ok && out.getSize() > start) {
-        wipeMemory(out.getData2() + start, out.getSize() - start);
-        out.shorten(out.getSize() - start);
-    }
-    return ok;
-}
-
 bool _zvCrypt::encryptAll(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log) {
     if (m_cryptAlgorithm == kNone) return out.append(in);
-    const unsigned int start = out.getSize();
-    return settle(encryptWhole(settings, in, out, log), start, out);
+    AppendedOutput result(in, out);
+    return result.settle(encryptWhole(settings, result.input(), out, log));
 }
 
 bool _zvCrypt::decryptAll(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log) {
     if (in.empty() && !settings.isAeadMode()) return true;
     if (m_cryptAlgorithm == kNone) return out.append(in);
-    const unsigned int start = out.getSize();
-    return settle(decryptWhole(settings, in, out, log), start, out);
+    AppendedOutput result(in, out);
+    return result.settle(decryptWhole(settings, result.input(), out, log));
 }
 
 bool _zvCrypt::encryptWhole(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log) {

@@ -151,8 +151,6 @@ class _zvCrypt : public NonRefCountedObj {
                            unsigned int numBlocks);
 
   private:
-    // What a failed call appended, from `start` on, must not be taken for a result: it is wiped. Answers `ok`.
-    static bool settle(bool ok, unsigned int start, DataBuffer& out);
     bool encryptMessage(_zvCryptContext& context, const _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
                         LogBase& log);
     bool decryptMessage(_zvCryptContext& context, const _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,

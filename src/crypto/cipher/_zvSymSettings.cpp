@@ -35,12 +35,13 @@ void _zvSymSettings::setKeyByNullTerminated(const char* text) { PassPhrase::str2
 void _zvSymSettings::setIV(const DataBuffer& iv) { setIV2(iv.getDataSafe4(), iv.getSize()); }
 
 void _zvSymSettings::setIV2(const unsigned char* iv, unsigned int length) {
+    unsigned char stored[kStoredIvSize] = {};  // a copy, as the bytes may be those of m_iv
+    if (iv) memcpy(stored, iv, std::min(length, kStoredIvSize));
     m_iv.secureClear();
     m_longIv.clear();
     if (!iv) return;
     m_ivLength = length;
-    m_iv.append(iv, std::min(length, kStoredIvSize));
-    m_iv.appendCharN(0, kStoredIvSize - m_iv.getSize());
+    m_iv.append(stored, kStoredIvSize);
     if (length > kStoredIvSize) m_longIv.append(iv, length);
 }
 
