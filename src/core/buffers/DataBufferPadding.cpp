@@ -72,8 +72,7 @@ bool DataBuffer::unpadAfterDecryption(int scheme, unsigned int blockSize, LogBas
     if (!alive()) return false;
     if (m_size == 0 || (scheme != kPkcs7 && scheme != kFips81)) return true;
     const unsigned int length = lastByte(), longest = blockSizeFor(blockSize), span = std::min(m_size, longest) - 1;
-    const bool wrong =
-        scheme == kPkcs7 && (differsFromLast(m_data + m_size - 1, length - 1, span) || length > m_size);
+    const bool wrong = scheme == kPkcs7 && (differsFromLast(m_data + m_size - 1, length - 1, span) || length > m_size);
     if (length >= 1 && length <= longest && !wrong) shorten(length);
     return true;
 }

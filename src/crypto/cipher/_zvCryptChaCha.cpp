@@ -89,6 +89,7 @@ bool _zvCryptChaCha::stream(bool encrypt, _zvCryptContext* context, const unsign
     if (!authenticates) {
         crypt(context->m_ctr, data, to, n);
         out.addToSize(n);
+        wipeStack();  // of words that the compiler had no registers for
         return true;
     }
     m_textBytes += n;
@@ -150,6 +151,7 @@ void _zvCryptChaCha::finishTag(_zvCryptContext& context, unsigned char* tag) {
     m_mac.add(lengths, sizeof lengths);
     m_mac.finish(tag);
     context.m_authStarted = false;
+    wipeStack();
 }
 
 bool _zvCryptChaCha::aead_encrypt_finalize(_zvCryptContext& context, _zvSymSettings& settings, LogBase&) {

@@ -4,6 +4,7 @@
 #include "core/log/LogNull.h"
 #include "core/platform/CpuFeatures.h"
 #include "crypto/cipher/_zvCrypt.h"
+#include "support/Hex.h"
 
 namespace {
 
@@ -14,6 +15,7 @@ const char kKey128[] = "2b7e151628aed2a6abf7158809cf4f3c";
 const char kKey192[] = "8e73b0f7da0e6452c810f32b809079e562f8ead2522c6b7b";
 const char kKey256[] = "603deb1015ca71be2b73aef0857d77811f352c073b6108d72d9810a30914dff4";
 const char kIv[] = "000102030405060708090a0b0c0d0e0f";
+const char kBlowfishPlain[] = "37363534333231204e6f77206973207468652074696d6520666f722000";
 const char kCounter[] = "f0f1f2f3f4f5f6f7f8f9fafbfcfdfeff";
 
 struct Vector {
@@ -53,26 +55,39 @@ const Vector kVectors[] = {
     {2, 3, 256, kKey256, kCounter, kPlain,
      "601ec313775789a5b7a7f504bbf3d228f443e3ca4d62b59aca84e990cacaf5c52b0930daa23de94ce87017ba2d84988ddfc9c58db67aada61"
      "3c2dd08457941a6"},
-    // FIPS 81, and the keys of NIST SP 800-67 in one, two and three parts
+    // FIPS 81, and NIST SP 800-67
     {7, 0, 56, "0123456789abcdef", "1234567890abcdef", "4e6f77206973207468652074696d6520666f7220616c6c20",
      "e5c7cdde872bf27c43e934008c389c0f683788499a7c05f6"},
-    {777, 1, 168, "0123456789abcdef23456789abcdef01456789abcdef0123", "", "5468652071756663", "a826fd8ce53b855f"},
+    {7, 2, 56, "0123456789abcdef", "1234567890abcdef", "4e6f77206973207468652074696d6520666f7220616c6c20",
+     "f3096249c7f46e51a69e839b1a92f78403467133898ea622"},
+    {777, 1, 168, "0123456789abcdef23456789abcdef01456789abcdef0123", "",
+     "54686520717566636b2062726f776e20666f78206a756d70", "a826fd8ce53b855fcce21c8112256fe668d5c05dd9b6b900"},
     // RFC 2268
     {8, 1, 56, "88bca90e90875a", "", "0000000000000000", "6ccf4308974c267f"},
+    {8, 1, 128, "88bca90e90875a7f0f79c384627bafb2", "", "0000000000000000", "1a807d272bbe5db1"},
     // RFC 6229
     {9, 0, 40, "0102030405", "", "00000000000000000000000000000000", "b2396305f03dc027ccc3524a0a1118a8"},
-    // The last of the 49 steps in the submission's table
+    {9, 0, 128, "0102030405060708090a0b0c0d0e0f10", "", "00000000000000000000000000000000",
+     "9ac7cc9a609d1ef7b2932899cde41b97"},
+    // The last of the 49 steps in the submission's tables
     {4, 1, 128, "bca724a54533c6987e14aa827952f921", "", "6b459286f3ffd28d49f15b1581b08e42",
      "5d9d4eeffa9151575524f115815a12e0"},
-    // The authors' table
+    {4, 1, 192, "fb66522c332fcc4c042abe32fa9e902fdea4f3da75ec7a8e", "", "f0ab73301125fa21ef70be5385fb76b6",
+     "e75449212beef9f4a390bd860a640941"},
+    {4, 1, 256, "248a7f3528b168acfdd1386e3f51e30c2e2158bc3e5fc714c1eeeca0ea696d48", "",
+     "431058f4dbc7f734da4f02f04cc4f459", "37fe26ff1cf66175f5ddf4c33b97a205"},
+    // The authors' tables
     {6, 1, 64, "0123456789abcdef", "", "1111111111111111", "61f9c3802281b096"},
+    {6, 2, 128, "0123456789abcdeff0e1d2c3b4a59687", "fedcba9876543210", kBlowfishPlain,
+     "e73214a2822139caf26ecf6d2eb9e76e3da3de04d1517200519d57a6c3"},
+    {6, 5, 128, "0123456789abcdeff0e1d2c3b4a59687", "fedcba9876543210", kBlowfishPlain,
+     "e73214a2822139ca62b343cc5b65587310dd908d0c241b2263c2cf80da"},
+    // RFC 8439, and a key of half the length
+    {12, 0, 256, "0000000000000000000000000000000000000000000000000000000000000000", "000000000000000000000000",
+     "00000000000000000000000000000000", "76b8e0ada0f13d90405d6ae55386bd28"},
+    {12, 0, 128, "00000000000000000000000000000000", "000000000000000000000000", "00000000000000000000000000000000",
+     "89670952608364fd00b2f90936f031c8"},
 };
-
-std::string hex(const DataBuffer& bytes) {
-    StringBuffer text;
-    bytes.encodeDB("hexlower", text);
-    return text.getString();
-}
 
 class Ciphers : public testing::TestWithParam<bool> {
   protected:
@@ -99,9 +114,9 @@ TEST_P(Ciphers, GiveThePublishedValues) {
         settings.setIV(iv);
         plain.appendEncoded(v.plain, "hex");
         EXPECT_TRUE(crypt->encryptAll(settings, plain, encrypted, log));
-        EXPECT_EQ(v.cipher, hex(encrypted));
+        EXPECT_EQ(v.cipher, toHex(encrypted));
         EXPECT_TRUE(crypt->decryptAll(settings, encrypted, decrypted, log));
-        EXPECT_EQ(v.plain, hex(decrypted));
+        EXPECT_EQ(v.plain, toHex(decrypted));
     }
 }
 

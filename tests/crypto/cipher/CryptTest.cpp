@@ -11,6 +11,8 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "support/Command.h"
+#include "support/Hex.h"
+#include "support/OwnStack.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -29,12 +31,6 @@ std::string text(const DataBuffer& b) {
 void put(DataBuffer& b, const std::string& s) {
     b.clear();
     b.append(s.data(), static_cast<unsigned int>(s.size()));
-}
-
-std::string fromHex(const char* hex) {
-    DataBuffer b;
-    b.appendEncoded(hex, "hex");
-    return text(b);
 }
 
 using Settings = _zvSymSettings;
@@ -137,6 +133,19 @@ TEST(CryptPadding, LegacyBlowfishKnowsNoStreamModes) {
     EXPECT_TRUE("12345678" == box.decrypt(box.encrypt("12345678")));
 }
 
+TEST(CryptAll, AppendsToItsInput) {
+    for (const auto& [algorithm, mode] : kAll) {
+        SCOPED_TRACE(testing::Message() << algorithm << ' ' << mode);
+        Box box(algorithm, mode);
+        const std::string plain = sample(100), encrypted = box.encrypt(plain);
+        DataBuffer buffer;
+        buffer.reallocate(100);
+        put(buffer, plain);
+        EXPECT_TRUE(box.crypt->encryptAll(box.settings, buffer, buffer, box.log));
+        EXPECT_TRUE(plain + encrypted == text(buffer));
+    }
+}
+
 // ---- Authentication ----
 
 const char kGcmKey[] = "feffe9928665731c6d6a8f9467308308";
@@ -190,6 +199,8 @@ TEST_P(Crypt, SealsWithGcm) {
         EXPECT_TRUE(fromHex(v.tag) == text(tag));
         EXPECT_TRUE(_zvCrypt::aesGcmDecrypt(key, iv, aad, cipher, tag, back, log));
         EXPECT_TRUE(back.equals(plain));
+        EXPECT_TRUE(_zvCrypt::aesGcmEncrypt(key, iv, aad, plain, plain, tag, log));
+        EXPECT_TRUE(plain.equals(cipher));
         tag.shorten(4);
         EXPECT_TRUE(_zvCrypt::aesGcmDecrypt(key, iv, aad, cipher, tag, back, log));
         tag.shorten(1);
@@ -420,6 +431,12 @@ TEST(SymSettings, KeepSixteenBytesOfTheIv) {
     }
 }
 
+TEST(SymSettings, DropTheFirstBytesOfRc4) {
+    Box box(9, Settings::kCbc), dropping(9, Settings::kCbc);
+    dropping.settings.m_rc4Drop1536 = true;
+    EXPECT_TRUE(box.encrypt(std::string(1536, 'x') + "text").substr(1536) == dropping.encrypt("text"));
+}
+
 // ---- Key wrap ----
 
 TEST(KeyWrap, WrapsThePublishedKeys) {
@@ -439,6 +456,8 @@ TEST(KeyWrap, WrapsThePublishedKeys) {
         EXPECT_TRUE(_zvCrypt::aesKeyWrap(key, plain, wrapped, log));
         EXPECT_TRUE(fromHex(c.wrapped) == text(wrapped));
         EXPECT_TRUE(_zvCrypt::aesKeyUnwrap(key, wrapped, back, log));
+        EXPECT_TRUE(back.equals(plain));
+        EXPECT_TRUE(_zvCrypt::aesKeyWrap(key, back, back, log) && _zvCrypt::aesKeyUnwrap(key, back, back, log));
         EXPECT_TRUE(back.equals(plain));
         wrapped.getData2()[9] ^= 1;
         EXPECT_FALSE(_zvCrypt::aesKeyUnwrap(key, wrapped, back, log));
@@ -483,6 +502,34 @@ TEST_P(Crypt, CountsInLittleEndianForZip) {
     EXPECT_TRUE(expected == data);
 }
 
+// ---- Secrets ----
+
+// Neither the key nor the text, nor the key stream, which is as good as the text.
+TEST_P(Crypt, LeavesNoSecretsOnTheStack) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "the sanitizers spread the stack";
+#endif
+    const std::string plain = sample(2003), key = sample(32);
+    for (const auto& [algorithm, mode] : kAll) {
+        if (algorithm == 5) continue;
+        SCOPED_TRACE(testing::Message() << algorithm << ' ' << mode);
+        DataBuffer in, encrypted;
+        put(in, plain);
+        for (int i = 0; i < 2; i++) {  // the dynamic linker saves registers at a function's first call
+            encrypted.clear();
+            runOnOwnStack([&, id = algorithm, m = mode] {
+                Box box(id, m);
+                EXPECT_TRUE(box.crypt->encryptAll(box.settings, in, encrypted, box.log));
+            });
+        }
+        std::string keyStream = plain;
+        for (size_t i = 0; i < plain.size(); i++) keyStream[i] ^= encrypted.byteAt(static_cast<unsigned int>(i));
+        EXPECT_FALSE(isOnOwnStack(key.data(), key.size()));
+        EXPECT_FALSE(isOnOwnStack(plain.data(), plain.size()));
+        EXPECT_FALSE(isOnOwnStack(keyStream.data(), keyStream.size()));
+    }
+}
+
 // ---- A peer ----
 
 TEST(CryptPeer, OpensslReadsAndWritesTheSame) {
@@ -493,7 +540,7 @@ TEST(CryptPeer, OpensslReadsAndWritesTheSame) {
     } cases[] = {{2, 0, 192, "aes-192-cbc"}, {2, 1, 128, "aes-128-ecb"},  {2, 2, 256, "aes-256-cfb"},
                  {2, 3, 256, "aes-256-ctr"}, {7, 0, 168, "des-ede3-cbc"}, {7, 5, 112, "des-ede-ofb"},
                  {7, 0, 56, "des-cbc"},      {8, 0, 128, "rc2-cbc"},      {9, 0, 128, "rc4"},
-                 {6, 0, 128, "bf-cbc"}};
+                 {6, 0, 128, "bf-cbc"},      {12, 0, 256, "chacha20"}};
     TempDir dir;
     const std::string plain = sample(70001), in = dir.write("plain", plain), encrypted = dir.path("encrypted");
     for (const auto& c : cases) {
@@ -502,7 +549,8 @@ TEST(CryptPeer, OpensslReadsAndWritesTheSame) {
         const size_t keySize = static_cast<size_t>(c.algorithm == 7 ? c.keyBits / 7 : c.keyBits / 8);
         StringBuffer key, iv;
         box.settings.m_secretKey.getEncodedRange("hex", 0, static_cast<unsigned int>(keySize), key);
-        box.settings.m_iv.getEncodedRange("hex", 0, box.crypt->m_blockSize, iv);
+        if (c.algorithm == 12) iv.append("00000000");  // the counter
+        box.settings.m_iv.getEncodedRange("hex", 0, c.algorithm == 12 ? 12 : box.crypt->m_blockSize, iv);
         std::string command = std::string("openssl enc -provider legacy -provider default -") + c.name + " -K " +
                               key.getString() + " -in " + in + " -out " + encrypted;
         if (c.mode != Settings::kEcb && c.algorithm != 9) command += std::string(" -iv ") + iv.getString();

@@ -1,8 +1,4 @@
 #include <gtest/gtest.h>
-#include <pthread.h>
-
-#include <cstring>
-#include <string>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
@@ -17,46 +13,12 @@
 #include "crypto/kdf/Pkcs5.h"
 #include "crypto/random/_zvPrngFortuna.h"
 #include "crypto/random/ZelvaneRand.h"
+#include "support/OwnStack.h"
 
 namespace {
 
 const char kPassword[] = "CorrectHorseBatteryStaple";
 constexpr unsigned int kLength = sizeof kPassword - 1;
-constexpr size_t kStackSize = 1 << 18;
-alignas(4096) unsigned char stack[kStackSize];
-
-using Work = void (*)(DataBuffer& out);
-
-struct Job {
-    Work work;
-    DataBuffer& out;
-};
-
-void* run(void* job) {
-    static_cast<Job*>(job)->work(static_cast<Job*>(job)->out);
-    return nullptr;
-}
-
-void runOnStack(Work work, DataBuffer& out) {
-    Job job = {work, out};
-    memset(stack, 0, kStackSize);
-    pthread_attr_t attributes;
-    pthread_t thread;
-    pthread_attr_init(&attributes);
-    ASSERT_EQ(0, pthread_attr_setstack(&attributes, stack, kStackSize));
-    ASSERT_EQ(0, pthread_create(&thread, &attributes, run, &job));
-    pthread_join(thread, nullptr);
-    pthread_attr_destroy(&attributes);
-}
-
-// Any eight bytes of it.
-bool isOnStack(const void* secret, unsigned int n) {
-    const unsigned char* p = static_cast<const unsigned char*>(secret);
-    for (unsigned int at = 0; at + 8 <= n; at += 4) {
-        if (memmem(stack, kStackSize, p + at, 8)) return true;
-    }
-    return false;
-}
 
 DataBuffer& salt() {
     static DataBuffer bytes;
@@ -74,7 +36,7 @@ TEST(Leftovers, NoSecretsStayOnTheStack) {
     text.setFromUtf8(kPassword);
     const struct {
         const char* name;
-        Work work;
+        void (*work)(DataBuffer& out);
     } cases[] = {
         {"HMAC", [](DataBuffer& out) { Hmac::doHMAC("data", 4, kPassword, kLength, _zvHash::idSha256, out, log); }},
         {"HMAC of SHA-384",
@@ -108,11 +70,11 @@ TEST(Leftovers, NoSecretsStayOnTheStack) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         DataBuffer first, out;
-        runOnStack(c.work, first);  // the dynamic linker saves registers at a function's first call
-        runOnStack(c.work, out);
+        runOnOwnStack([&] { c.work(first); });  // the dynamic linker saves registers at a function's first call
+        runOnOwnStack([&] { c.work(out); });
         EXPECT_GE(out.getSize(), 8u);
-        EXPECT_FALSE(isOnStack(out.getData2(), out.getSize()));
-        EXPECT_FALSE(isOnStack(kPassword, kLength));
+        EXPECT_FALSE(isOnOwnStack(out.getData2(), out.getSize()));
+        EXPECT_FALSE(isOnOwnStack(kPassword, kLength));
     }
 }
 
