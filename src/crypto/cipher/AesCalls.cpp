@@ -20,11 +20,6 @@ static void useKey(const DataBuffer& key, _zvSymSettings& settings) {
     settings.m_keyLength = static_cast<int>(key.getSize() > 32 ? 256 : 8 * key.getSize());
 }
 
-static bool failed(const char* message, LogBase& log) {
-    log.LogError(message);
-    return false;
-}
-
 // ---- Key wrap ----
 
 static bool startWrap(bool wrap, const DataBuffer& kek, unsigned int size, unsigned int minSize, _zvCryptAes2& aes,

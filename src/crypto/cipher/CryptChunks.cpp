@@ -13,11 +13,6 @@
 static constexpr unsigned int kTagSize = 16;
 static constexpr unsigned int kChunkSize = 64000, kSmallChunkSize = 6400;  // from sources
 
-static bool failed(const char* message, LogBase& log) {
-    log.LogError(message);
-    return false;
-}
-
 // With the first piece.
 bool _zvCrypt::beginAuthentication(bool encrypt, _zvCryptContext& context, _zvSymSettings& settings, LogBase& log) {
     if (!settings.isAeadMode() || context.m_authStarted) return true;
@@ -29,50 +24,61 @@ bool _zvCrypt::beginAuthentication(bool encrypt, _zvCryptContext& context, _zvSy
     return aead_encrypt_setup(context, settings, log) || failed("aead_encrypt_setup failed.", log);
 }
 
-// ---- Encryption ----
+// ---- Both ways ----
 
-bool _zvCrypt::encryptChunk(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
-                            DataBuffer& out, LogBase& log) {
-    AppendedOutput result(in, out);
-    return result.settle(encryptPiece(context, settings, last, result.input(), out, log));
-}
-
-bool _zvCrypt::encryptFinalChunk(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in,
-                                 DataBuffer& out, LogBase& log) {
-    AppendedOutput result(in, out);
-    return result.settle(encryptLastPiece(context, settings, result.input(), out, log));
-}
-
-bool _zvCrypt::encryptPiece(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
-                            DataBuffer& out, LogBase& log) {
+bool _zvCrypt::cryptPiece(bool encrypt, _zvCryptContext& context, _zvSymSettings& settings, bool last,
+                          const DataBuffer& in, DataBuffer& out, LogBase& log) {
     DataBuffer& carry = context.m_carry;
     if (in.empty() && !settings.isAeadMode() && !(last && !carry.empty())) return true;
     if (m_cryptAlgorithm == kNone) return out.append(in);
-    if (!beginAuthentication(true, context, settings, log)) return false;
+    if (!beginAuthentication(encrypt, context, settings, log)) return false;
+    if (!encrypt && settings.m_cipherMode == _zvSymSettings::kAead) {
+        return decryptAeadPiece(context, settings, last, in, out, log);
+    }
     if (last) {
-        if (carry.empty()) return encryptLastPiece(context, settings, in, out, log);
-        const bool ok = carry.append(in) && encryptLastPiece(context, settings, carry, out, log);
+        const auto finish = encrypt ? &_zvCrypt::encryptLastPiece : &_zvCrypt::decryptLastPiece;
+        if (carry.empty()) return (this->*finish)(context, settings, in, out, log);
+        const bool ok = carry.append(in) && (this->*finish)(context, settings, carry, out, log);
         carry.secureClear();
         return ok;
     }
     if (carry.getSize() >= m_chunkUnit) {
-        return failed("Internal error: Saved data larger than a single encryption block.", log);
+        return failed(encrypt ? "Internal error: Saved data larger than a single encryption block."
+                              : "Internal error: Saved data larger than a single decryption block.",
+                      log);
     }
 
     const unsigned char* data = in.getData2();
     unsigned int n = in.getSize();
-    if (n < m_chunkUnit - carry.getSize()) return carry.append(in);
+    if (n < m_chunkUnit - carry.getSize()) {
+        if (!encrypt && log.m_verboseLogging) log.LogInfo("Not enough accumulated input for a single block...");
+        return carry.append(in);
+    }
     if (!carry.empty()) {
         const unsigned int missing = m_chunkUnit - carry.getSize();
         if (!carry.append(data, missing)) return false;
-        const bool ok = encryptSegment(&context, settings, carry.getData2(), carry.getSize(), out, log);
+        const bool ok = cryptSegment(encrypt, &context, settings, carry.getData2(), carry.getSize(), out, log);
         carry.secureClear();
         if (!ok) return false;
         data += missing;
         n -= missing;
     }
     const unsigned int rest = n % m_chunkUnit;
-    return encryptSegment(&context, settings, data, n - rest, out, log) && carry.append(data + n - rest, rest);
+    return cryptSegment(encrypt, &context, settings, data, n - rest, out, log) && carry.append(data + n - rest, rest);
+}
+
+// ---- Encryption ----
+
+bool _zvCrypt::encryptChunk(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
+                            DataBuffer& out, LogBase& log) {
+    AppendedOutput result(in, out);
+    return result.settle(cryptPiece(true, context, settings, last, result.input(), out, log));
+}
+
+bool _zvCrypt::encryptFinalChunk(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in,
+                                 DataBuffer& out, LogBase& log) {
+    AppendedOutput result(in, out);
+    return result.settle(encryptLastPiece(context, settings, result.input(), out, log));
 }
 
 bool _zvCrypt::encryptLastPiece(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in,
@@ -97,49 +103,13 @@ bool _zvCrypt::decryptChunk(_zvCryptContext& context, _zvSymSettings& settings, 
                             DataBuffer& out, LogBase& log) {
     LogContextExitor logContext(log, "decryptChunk", log.m_verboseLogging);
     AppendedOutput result(in, out);
-    return result.settle(decryptPiece(context, settings, last, result.input(), out, log));
+    return result.settle(cryptPiece(false, context, settings, last, result.input(), out, log));
 }
 
 bool _zvCrypt::decryptFinalChunk(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in,
                                  DataBuffer& out, LogBase& log) {
     AppendedOutput result(in, out);
     return result.settle(decryptLastPiece(context, settings, result.input(), out, log));
-}
-
-bool _zvCrypt::decryptPiece(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
-                            DataBuffer& out, LogBase& log) {
-    DataBuffer& carry = context.m_carry;
-    if (in.empty() && !settings.isAeadMode() && !(last && !carry.empty())) return true;
-    if (m_cryptAlgorithm == kNone) return out.append(in);
-    if (!beginAuthentication(false, context, settings, log)) return false;
-    if (settings.m_cipherMode == _zvSymSettings::kAead) return decryptAeadPiece(context, settings, last, in, out, log);
-    if (last) {
-        if (carry.empty()) return decryptLastPiece(context, settings, in, out, log);
-        const bool ok = carry.append(in) && decryptLastPiece(context, settings, carry, out, log);
-        carry.secureClear();
-        return ok;
-    }
-    if (carry.getSize() >= m_chunkUnit) {
-        return failed("Internal error: Saved data larger than a single decryption block.", log);
-    }
-
-    const unsigned char* data = in.getData2();
-    unsigned int n = in.getSize();
-    if (n < m_chunkUnit - carry.getSize()) {
-        if (log.m_verboseLogging) log.LogInfo("Not enough accumulated input for a single block...");
-        return carry.append(in);
-    }
-    if (!carry.empty()) {
-        const unsigned int missing = m_chunkUnit - carry.getSize();
-        if (!carry.append(data, missing)) return false;
-        const bool ok = decryptSegment(&context, settings, carry.getData2(), carry.getSize(), out, log);
-        carry.secureClear();
-        if (!ok) return false;
-        data += missing;
-        n -= missing;
-    }
-    const unsigned int rest = n % m_chunkUnit;
-    return decryptSegment(&context, settings, data, n - rest, out, log) && carry.append(data + n - rest, rest);
 }
 
 bool _zvCrypt::decryptLastPiece(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in,

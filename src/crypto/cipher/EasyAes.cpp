@@ -5,37 +5,32 @@
 #include "crypto/cipher/_zvCryptAes2.h"
 #include "crypto/kdf/PassPhrase.h"
 
-static void setKey(int keyBits, const char* keyText, const DataBuffer& key, _zvSymSettings& settings) {
+static bool crypt(bool encrypt, int keyBits, const char* keyText, const DataBuffer& key, const unsigned char* data,
+                  unsigned int n, DataBuffer& out, LogBase& log) {
+    out.clear();
+    if (n == 0) return true;
+    if (!data) return false;
+    _zvSymSettings settings;
     settings.setKeyLength(keyBits, _zvCrypt::kAes);
     if (keyText) {
         PassPhrase::str2Key(keyText, settings.m_secretKey);
     } else {
         settings.m_secretKey.append(key);
     }
+    DataBuffer in;
+    in.borrowData(data, n);
+    _zvCryptAes2 aes;
+    return encrypt ? aes.encryptAll(settings, in, out, log) : aes.decryptAll(settings, in, out, log);
 }
 
 bool EasyAes::encryptData(int keyBits, const char* keyText, const DataBuffer& key, const unsigned char* data,
                           unsigned int n, DataBuffer& out, LogBase& log) {
-    out.clear();
-    if (n == 0) return true;
-    if (!data) return false;
-    _zvSymSettings settings;
-    setKey(keyBits, keyText, key, settings);
-    DataBuffer in;
-    in.borrowData(data, n);
-    return _zvCryptAes2().encryptAll(settings, in, out, log);
+    return crypt(true, keyBits, keyText, key, data, n, out, log);
 }
 
 bool EasyAes::decryptData(int keyBits, const char* keyText, const DataBuffer& key, const unsigned char* data,
                           unsigned int n, DataBuffer& out, LogBase& log) {
-    out.clear();
-    if (n == 0) return true;
-    if (!data) return false;
-    _zvSymSettings settings;
-    setKey(keyBits, keyText, key, settings);
-    DataBuffer in;
-    in.borrowData(data, n);
-    return _zvCryptAes2().decryptAll(settings, in, out, log);
+    return crypt(false, keyBits, keyText, key, data, n, out, log);
 }
 
 bool EasyAes::aesEncryptString(int keyBits, const char* keyText, StringBuffer& text, LogBase& log) {

@@ -163,7 +163,7 @@ bool _zvCrypt::decryptMessage(_zvCryptContext& context, const _zvSymSettings& se
 
 // ---- Whole messages ----
 
-static bool failed(const char* message, LogBase& log) {
+bool _zvCrypt::failed(const char* message, LogBase& log) {
     log.LogError(message);
     return false;
 }
@@ -240,60 +240,45 @@ static bool lacksSetup(const _zvSymSettings& settings, const _zvCryptContext& co
 
 bool _zvCrypt::encryptSegment(_zvCryptContext* context, const _zvSymSettings& settings, const unsigned char* data,
                               unsigned int n, DataBuffer& out, LogBase& log) {
-    if (!data) n = 0;
-    if (n == 0 && !settings.isAeadMode()) return true;
-    if (m_cryptAlgorithm == kNone) return out.append(data, n);
-    if (m_blockSize <= 1) {
-        if (!context) return failed("Context missing for stream encryption.", log);
-        if (lacksSetup(settings, *context)) return failed("No set-up of the AEAD mode.", log);
-        return streamEncrypt(context, data, n, out, log);
-    }
-    if (settings.m_cipherMode == _zvSymSettings::kEcb || m_cryptAlgorithm == kOldBlowfish) {
-        return ecb_encrypt(data, n, out, log);
-    }
-    if (!context) return failed("No context for cipher mode", log);
-    switch (settings.m_cipherMode) {
-        case _zvSymSettings::kCbc:
-            return cbc_encrypt(*context, data, n, out, log);
-        case _zvSymSettings::kCfb:
-            return cfb_encrypt(*context, data, n, out, log);
-        case _zvSymSettings::kCtr:
-            return sshCtrEncryptOrDecrypt(*context, data, n, out, log);
-        case _zvSymSettings::kOfb:
-            return ofb_encrypt(*context, data, n, out, log);
-        case _zvSymSettings::kGcm:
-            return gcm_process(true, *context, data, n, out, log);
-        default:
-            return failed("No valid cipher mode found for encryption.", log);
-    }
+    return cryptSegment(true, context, settings, data, n, out, log);
 }
 
 bool _zvCrypt::decryptSegment(_zvCryptContext* context, const _zvSymSettings& settings, const unsigned char* data,
                               unsigned int n, DataBuffer& out, LogBase& log) {
+    return cryptSegment(false, context, settings, data, n, out, log);
+}
+
+bool _zvCrypt::cryptSegment(bool encrypt, _zvCryptContext* context, const _zvSymSettings& settings,
+                            const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log) {
     if (!data) n = 0;
     if (n == 0 && !settings.isAeadMode()) return true;
     if (m_cryptAlgorithm == kNone) return out.append(data, n);
     if (m_blockSize <= 1) {
-        if (!context) return failed("Context missing for stream decryption.", log);
+        if (!context) {
+            return failed(encrypt ? "Context missing for stream encryption." : "Context missing for stream decryption.",
+                          log);
+        }
         if (lacksSetup(settings, *context)) return failed("No set-up of the AEAD mode.", log);
-        return streamDecrypt(context, data, n, out, log);
+        return encrypt ? streamEncrypt(context, data, n, out, log) : streamDecrypt(context, data, n, out, log);
     }
     if (settings.m_cipherMode == _zvSymSettings::kEcb || m_cryptAlgorithm == kOldBlowfish) {
-        return ecb_decrypt(data, n, out, log);
+        return encrypt ? ecb_encrypt(data, n, out, log) : ecb_decrypt(data, n, out, log);
     }
     if (!context) return failed("No context for cipher mode", log);
     switch (settings.m_cipherMode) {
         case _zvSymSettings::kCbc:
-            return cbc_decrypt(*context, data, n, out, log);
+            return encrypt ? cbc_encrypt(*context, data, n, out, log) : cbc_decrypt(*context, data, n, out, log);
         case _zvSymSettings::kCfb:
-            return cfb_decrypt(*context, data, n, out, log);
+            return encrypt ? cfb_encrypt(*context, data, n, out, log) : cfb_decrypt(*context, data, n, out, log);
         case _zvSymSettings::kCtr:
             return sshCtrEncryptOrDecrypt(*context, data, n, out, log);
         case _zvSymSettings::kOfb:
-            return ofb_decrypt(*context, data, n, out, log);
+            return encrypt ? ofb_encrypt(*context, data, n, out, log) : ofb_decrypt(*context, data, n, out, log);
         case _zvSymSettings::kGcm:
-            return gcm_process(false, *context, data, n, out, log);
+            return gcm_process(encrypt, *context, data, n, out, log);
         default:
-            return failed("No valid cipher mode found for decryption.", log);
+            return failed(
+                encrypt ? "No valid cipher mode found for encryption." : "No valid cipher mode found for decryption.",
+                log);
     }
 }

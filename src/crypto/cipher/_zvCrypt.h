@@ -151,6 +151,9 @@ class _zvCrypt : public NonRefCountedObj {
                            unsigned int numBlocks);
 
   private:
+    static bool failed(const char* message, LogBase& log);  // logs, and answers false
+    bool cryptSegment(bool encrypt, _zvCryptContext* context, const _zvSymSettings& settings, const unsigned char* data,
+                      unsigned int n, DataBuffer& out, LogBase& log);
     bool encryptMessage(_zvCryptContext& context, const _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
                         LogBase& log);
     bool decryptMessage(_zvCryptContext& context, const _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
@@ -158,10 +161,8 @@ class _zvCrypt : public NonRefCountedObj {
     bool encryptWhole(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log);
     bool decryptWhole(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log);
     bool beginAuthentication(bool encrypt, _zvCryptContext& context, _zvSymSettings& settings, LogBase& log);
-    bool encryptPiece(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
-                      DataBuffer& out, LogBase& log);
-    bool decryptPiece(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
-                      DataBuffer& out, LogBase& log);
+    bool cryptPiece(bool encrypt, _zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
+                    DataBuffer& out, LogBase& log);
     bool encryptLastPiece(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
                           LogBase& log);
     bool decryptLastPiece(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
