@@ -6,23 +6,13 @@
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/_zvHash.h"
 #include "json/ClsJsonObject.h"
-#include "pki/Asn1.h"
+#include "pki/Asn1Owner.h"
 #include "pki/Der.h"
 
 // OCSPResponse ::= SEQUENCE { status ENUMERATED, [0] SEQUENCE { type OBJECT IDENTIFIER, response OCTET STRING } }
 // The response of the one type that is in use is a BasicOCSPResponse (RFC 6960).
 
 namespace {
-
-// Releases a node at the end of the scope.
-struct Holder {
-    ~Holder() {
-        if (node) node->decRefCount();
-    }
-    Asn1* node = nullptr;
-};
-
-const Asn1* partOf(const Asn1* node, int index) { return node ? node->getAsnPart(index) : nullptr; }
 
 // The first part of a class and tag, from an index on.
 const Asn1* findPart(const Asn1* node, int asnClass, unsigned int tag, int from = 0) {
@@ -69,13 +59,13 @@ void writeSingleResponse(const Asn1& response, ReplyWriter& out, LogBase& log) {
     LogContextExitor context(log, "SingleResponse");
     const Asn1* id = response.getAsnPart(0);
     StringBuffer oid, hashName;
-    if (const Asn1* algorithm = partOf(partOf(id, 0), 0)) algorithm->GetOid(oid);
+    if (const Asn1* algorithm = asnPartOf(asnPartOf(id, 0), 0)) algorithm->GetOid(oid);
     out.text("response.cert[i].hashOid", oid.getString());
     const int hashId = _zvHash::oidToHashAlg(oid);
     if (hashId && _zvHash::hashName(hashId, hashName)) out.text("response.cert[i].hashAlg", hashName.getString());
-    out.encoded("response.cert[i].issuerNameHash", partOf(id, 1), "base64", &log);
-    out.encoded("response.cert[i].issuerKeyHash", partOf(id, 2), "base64", &log);
-    out.encoded("response.cert[i].serialNumber", partOf(id, 3), "hex", &log);
+    out.encoded("response.cert[i].issuerNameHash", asnPartOf(id, 1), "base64", &log);
+    out.encoded("response.cert[i].issuerKeyHash", asnPartOf(id, 2), "base64", &log);
+    out.encoded("response.cert[i].serialNumber", asnPartOf(id, 3), "hex", &log);
 
     constexpr unsigned int kRevoked = 1;
     const Asn1* status = response.getAsnPart(1);
@@ -85,12 +75,12 @@ void writeSingleResponse(const Asn1& response, ReplyWriter& out, LogBase& log) {
         if (status->getTag() == kRevoked) {
             out.time("response.cert[i].revocationTime", status->getAsnPart(0));
             StringBuffer reason;
-            if (const Asn1* code = partOf(status->getAsnPart(1), 0)) reason.append(code->asnIntValue());
+            if (const Asn1* code = asnPartOf(status->getAsnPart(1), 0)) reason.append(code->asnIntValue());
             out.text("response.cert[i].revocationReason", reason.getString());
         }
     }
     out.time("response.cert[i].thisUpdate", response.getAsnPart(2));
-    out.time("response.cert[i].nextUpdate", partOf(findPart(&response, Asn1::kContextSpecific, 0, 3), 0));
+    out.time("response.cert[i].nextUpdate", asnPartOf(findPart(&response, Asn1::kContextSpecific, 0, 3), 0));
 }
 
 // { { [0] version, responder, producedAt, SEQUENCE OF responses }, signature algorithm, signature, [0] certificates }
@@ -98,7 +88,7 @@ void writeBasicResponse(const Asn1& basic, ClsJsonObject& json, ReplyWriter& out
     const Asn1* data = basic.getAsnPart(0);
     if (const Asn1* keyHash = findPart(data, Asn1::kContextSpecific, 2)) {
         out.text("response.responderIdChoice", "KeyHash");
-        out.encoded("response.responderKeyHash", partOf(keyHash, 0), "base64");
+        out.encoded("response.responderKeyHash", asnPartOf(keyHash, 0), "base64");
     } else if (findPart(data, Asn1::kContextSpecific, 1)) {
         out.text("response.responderIdChoice", "Name");
     }
@@ -122,12 +112,11 @@ int Der::parseOcspReply(const DataBuffer& reply, ClsJsonObject& json, LogBase& l
     json.clear(log);
     if (reply.empty()) return fail("Invalid OCSP reply (empty)");
     logReply("ocspReply", reply, log);
-    Holder outer, inner;
     unsigned int consumed;
-    outer.node = Asn1::DecodeToAsn(reply.getData2(), reply.getSize(), consumed, log);
-    if (!outer.node) return fail("Invalid OCSP reply (invalid ASN.1)");
+    const Asn1Owner outer(Asn1::DecodeToAsn(reply.getData2(), reply.getSize(), consumed, log));
+    if (!outer) return fail("Invalid OCSP reply (invalid ASN.1)");
 
-    const Asn1* status = findPart(outer.node, Asn1::kUniversal, Asn1::kEnumerated);
+    const Asn1* status = findPart(outer.get(), Asn1::kUniversal, Asn1::kEnumerated);
     if (!status) return fail("Failed to parse outer ASN.1");
     if (status->getContentSize() != 1) return fail("Invalid OCSPResponseStatus");
     ReplyWriter out(json);
@@ -135,8 +124,8 @@ int Der::parseOcspReply(const DataBuffer& reply, ClsJsonObject& json, LogBase& l
     out.number("responseStatus", value);
     if (value == kUnauthorized) return value;
 
-    const Asn1* response = partOf(findPart(outer.node, Asn1::kContextSpecific, 0), 0);
-    const Asn1 *type = partOf(response, 0), *bytes = partOf(response, 1);
+    const Asn1* response = asnPartOf(findPart(outer.get(), Asn1::kContextSpecific, 0), 0);
+    const Asn1 *type = asnPartOf(response, 0), *bytes = asnPartOf(response, 1);
     StringBuffer typeOid;
     DataBuffer basic;
     if (!type || !bytes || !type->GetOid(typeOid) || !bytes->getAsnContent(basic))
@@ -144,9 +133,9 @@ int Der::parseOcspReply(const DataBuffer& reply, ClsJsonObject& json, LogBase& l
     out.text("responseTypeOid", typeOid.getString());
     if (typeOid.equals("1.3.6.1.5.5.7.48.1.1")) out.text("responseTypeName", "ocspBasic");
     logReply("innerResponse", basic, log);
-    inner.node = Asn1::DecodeToAsn(basic.getData2(), basic.getSize(), consumed, log);
-    if (!inner.node) return fail("Invalid inner OCSP reply (invalid ASN.1)");
-    writeBasicResponse(*inner.node, json, out, log);
+    const Asn1Owner inner(Asn1::DecodeToAsn(basic.getData2(), basic.getSize(), consumed, log));
+    if (!inner) return fail("Invalid inner OCSP reply (invalid ASN.1)");
+    writeBasicResponse(*inner, json, out, log);
     log.LogDataLong("retval", value);
     return value;
 }

@@ -13,32 +13,17 @@
 #include "crypto/publickey/dsa/dsa_key.h"
 #include "crypto/publickey/ec/_zvEccKey.h"
 #include "crypto/publickey/rsa/rsa_key.h"
-#include "pki/Asn1.h"
+#include "pki/Asn1Owner.h"
 #include "pki/Der.h"
 
 static const char kRsaOid[] = "1.2.840.113549.1.1.1", kRsaPssOid[] = "1.2.840.113549.1.1.10",
                   kDsaOid[] = "1.2.840.10040.4.1", kEcOid[] = "1.2.840.10045.2.1", kEd25519Oid[] = "1.3.101.112",
                   kPrimeFieldOid[] = "1.2.840.10045.1.1";
 
-// Releases a node at the end of the scope.
-struct AsnHolder {
-    explicit AsnHolder(Asn1* n) : node(n) {}
-    ~AsnHolder() {
-        if (node) node->decRefCount();
-    }
-    AsnHolder(const AsnHolder&) = delete;
-    AsnHolder& operator=(const AsnHolder&) = delete;
-    explicit operator bool() const { return node; }
-    Asn1* operator->() const { return node; }
-    Asn1* node;
-};
-
 // ---- Reading: the shape of the outermost elements tells the form ----
 
-static const Asn1* partOf(const Asn1* node, int index) { return node ? node->getAsnPart(index) : nullptr; }
-
 static bool isIntegerAt(const Asn1& node, int index) {
-    const Asn1* part = partOf(&node, index);
+    const Asn1* part = asnPartOf(&node, index);
     return part && part->isInteger() && !part->getClass();
 }
 
@@ -50,7 +35,7 @@ static bool oidIs(const Asn1* node, const char* oid) {
 // Consecutive integers. Some makers forget the octet that keeps a number positive, so all are taken as unsigned.
 static bool readNumbers(const Asn1& sequence, int from, std::initializer_list<mp_int*> numbers) {
     for (mp_int* number : numbers) {
-        if (!isIntegerAt(sequence, from) || !partOf(&sequence, from++)->GetMpInt(*number)) return false;
+        if (!isIntegerAt(sequence, from) || !asnPartOf(&sequence, from++)->GetMpInt(*number)) return false;
     }
     return true;
 }
@@ -77,8 +62,8 @@ static const EcCurve* curveOfExplicit(const Asn1& params, LogBase& log) {
     const Asn1 *field = params.getAsnPart(1), *coefficients = params.getAsnPart(2), *base = params.getAsnPart(3);
     mp_int p, a, b, n;
     DataBuffer point;
-    if (!base || !oidIs(partOf(field, 0), kPrimeFieldOid) || !readNumbers(*field, 1, {&p}) ||
-        !readNumbers(params, 4, {&n}) || !partOf(coefficients, 1) ||
+    if (!base || !oidIs(asnPartOf(field, 0), kPrimeFieldOid) || !readNumbers(*field, 1, {&p}) ||
+        !readNumbers(params, 4, {&n}) || !asnPartOf(coefficients, 1) ||
         !coefficients->getAsnPart(0)->GetMpIntFromOctetStr(a, log) ||
         !coefficients->getAsnPart(1)->GetMpIntFromOctetStr(b, log) || !base->getAsnContent(point))
         return nullptr;
@@ -117,7 +102,7 @@ bool _zvPublicKey::readRsaPrivate(const Asn1& sequence, LogBase& log) {
     if (!initNewKey(kRsa)) return false;
     m_rsa->isPrivate = true;
     // A version above 0 has more than two primes.
-    return partOf(&sequence, 0)->asnIntValue() == 0 &&
+    return asnPartOf(&sequence, 0)->asnIntValue() == 0 &&
            readNumbers(sequence, 1,
                        {&m_rsa->n, &m_rsa->e, &m_rsa->d, &m_rsa->p, &m_rsa->q, &m_rsa->dP, &m_rsa->dQ, &m_rsa->qInv}) &&
            m_rsa->completePrivateKey(log);
@@ -140,15 +125,15 @@ bool _zvPublicKey::readDsaParams(const Asn1* params) {
 // { version, { algorithm, parameters }, OCTET STRING }, and perhaps attributes and the public key.
 bool _zvPublicKey::readPkcs8(const Asn1& sequence, LogBase& log) {
     const Asn1* algorithm = sequence.getAsnPart(1);
-    const Asn1 *id = partOf(algorithm, 0), *params = partOf(algorithm, 1);
+    const Asn1 *id = asnPartOf(algorithm, 0), *params = asnPartOf(algorithm, 1);
     DataBuffer content;
     content.m_secure = true;
     unsigned int consumed;
     if (!sequence.getAsnChildContent(2, content)) return false;
-    const AsnHolder key(Asn1::DecodeToAsn(content.getData2(), content.getSize(), consumed, log));
+    const Asn1Owner key(Asn1::DecodeToAsn(content.getData2(), content.getSize(), consumed, log));
     if (!key) return false;
-    if (oidIs(id, kRsaOid) || oidIs(id, kRsaPssOid)) return isIntegerAt(*key.node, 0) && readRsaPrivate(*key.node, log);
-    if (oidIs(id, kEcOid)) return readEccPrivate(*key.node, params, log);
+    if (oidIs(id, kRsaOid) || oidIs(id, kRsaPssOid)) return isIntegerAt(*key, 0) && readRsaPrivate(*key, log);
+    if (oidIs(id, kEcOid)) return readEccPrivate(*key, params, log);
     if (oidIs(id, kDsaOid)) {
         if (!readDsaParams(params)) return false;
         m_dsa->isPrivate = true;
@@ -171,7 +156,7 @@ bool _zvPublicKey::readRsaPublic(const Asn1& sequence) {
 // { { algorithm, parameters }, BIT STRING }
 bool _zvPublicKey::readPublicKeyInfo(const Asn1& sequence, LogBase& log) {
     const Asn1* algorithm = sequence.getAsnPart(0);
-    const Asn1 *id = partOf(algorithm, 0), *params = partOf(algorithm, 1), *bits = sequence.getAsnPart(1);
+    const Asn1 *id = asnPartOf(algorithm, 0), *params = asnPartOf(algorithm, 1), *bits = sequence.getAsnPart(1);
     DataBuffer content;
     if (!bits || !bits->getBitString(content)) return false;
     if (oidIs(id, kEd25519Oid)) return content.getSize() == 32 && loadEd25519Public(content.getData2());
@@ -180,9 +165,9 @@ bool _zvPublicKey::readPublicKeyInfo(const Asn1& sequence, LogBase& log) {
         return curve && initNewKey(kEcc) && m_ecc->loadPublicPoint(*curve, content.getData2(), content.getSize(), log);
     }
     unsigned int consumed;
-    const AsnHolder key(Asn1::DecodeToAsn(content.getData2(), content.getSize(), consumed, log));
+    const Asn1Owner key(Asn1::DecodeToAsn(content.getData2(), content.getSize(), consumed, log));
     if (!key) return false;
-    if (oidIs(id, kRsaOid) || oidIs(id, kRsaPssOid)) return readRsaPublic(*key.node);
+    if (oidIs(id, kRsaOid) || oidIs(id, kRsaPssOid)) return readRsaPublic(*key);
     return oidIs(id, kDsaOid) && readDsaParams(params) && key->GetMpInt(m_dsa->y);
 }
 
@@ -211,8 +196,8 @@ bool _zvPublicKey::loadAnyAsn(const Asn1& root, LogBase& log) {
 bool _zvPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
     clearPublicKey();
     unsigned int consumed;
-    const AsnHolder root(Asn1::DecodeToAsn(der.getData2(), der.getSize(), consumed, log));
-    if (root && loadAnyAsn(*root.node, log)) return true;
+    const Asn1Owner root(Asn1::DecodeToAsn(der.getData2(), der.getSize(), consumed, log));
+    if (root && loadAnyAsn(*root, log)) return true;
     log.LogError("Invalid DER key.");
     Der::logDerAsXml(der, log);
     return false;
