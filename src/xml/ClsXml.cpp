@@ -119,7 +119,9 @@ bool ClsXml::loadXmlFile(const char* path, bool trim, LogBase& log) {
 bool ClsXml::loadBytes(const DataBuffer& bytes, bool trim, LogBase& log) {
     const unsigned char* data = bytes.getData2();
     unsigned int size = bytes.getSize();
-    bool isUtf8 = size == 0 || (_zvUtf::isValidUtf8(data, size, size) && !memchr(data, 0, size));
+    constexpr char kEscape = 0x1B;  // where the charset changes in ISO-2022 texts
+    bool isUtf8 =
+        size == 0 || (_zvUtf::isValidUtf8(data, size, size) && !memchr(data, 0, size) && !memchr(data, kEscape, size));
     if (isUtf8) return replaceDocument(TreeNode::customParseDb(bytes, parseOptions(trim)));
     DataBuffer utf8;
     return utf8.append(bytes) && utf8.convertXmlToUtf8(log) &&

@@ -90,11 +90,11 @@ class ClsXml::PairCall {
     TreeLock m_documents;
 };
 
-// Where the steps of a tag path lead but for the last one, and the tag there. A path that ends with "]" leads to the
-// element itself, and there is no tag.
+// Where the steps of a tag path lead but for the last one, and the tag there. A path that ends with "]" or "|" leads
+// to the element itself, and there is no tag.
 struct ClsXml::PathEnd {
     TreeNode* node = nullptr;
-    bool isIndexed = false;
+    bool isElement = false;
     StringBuffer tag;
 };
 

@@ -89,7 +89,7 @@ void ClsXml::RemoveChild(const XString& tagPath) {
     if (!dereferenceTagPath(tagPath.getUtf8(), end, m_log)) {
         m_log.LogDataX("tagPath", tagPath);
         m_log.LogError("No element found at tagPath");
-    } else if (end.isIndexed) {
+    } else if (end.isElement) {
         end.node->removeAndDrop();
     } else {
         end.node->removeChild(end.tag.getString());
@@ -142,7 +142,7 @@ ClsXml* ClsXml::ExtractChildByName(const XString& tagPath, const XString& name, 
     if (!call || !dereferenceTagPath(tagPath.getUtf8(), end, m_log)) return nullptr;
     const StringBuffer attribute = trimmed(name);
     bool anyAttribute = attribute.getSize() == 0;
-    if (end.isIndexed) {
+    if (end.isElement) {
         bool fits = anyAttribute || end.node->hasAttribute(attribute.getString());
         return fits ? extract(end.node) : nullptr;
     }

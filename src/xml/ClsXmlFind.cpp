@@ -51,7 +51,7 @@ bool ClsXml::ChildContentMatches(const XString& tagPath, const XString& pattern,
 TreeNode* ClsXml::nthChildWithTag(const char* tagPath, int index, LogBase& log) const {
     if (StringBuffer(tagPath).allWhitespace()) return m_tree;
     PathEnd end;
-    return dereferenceTagPath(tagPath, end, log) && !end.isIndexed
+    return dereferenceTagPath(tagPath, end, log) && !end.isElement
                ? end.node->getNthChildWithTag(index, end.tag.getString())
                : nullptr;
 }
@@ -76,7 +76,7 @@ int ClsXml::numChildrenHavingTag(const char* tagPath, LogBase& log) const {
     Call call(*this);
     PathEnd end;
     if (!call || !dereferenceTagPath(tagPath, end, log)) return 0;
-    return end.isIndexed ? 1 : end.node->numChildrenHavingTag(end.tag.getString());
+    return end.isElement ? 1 : end.node->numChildrenHavingTag(end.tag.getString());
 }
 
 int ClsXml::numChildrenHavingTagUtf8(const char* tagPath) const {
@@ -98,7 +98,7 @@ bool ClsXml::HasChildWithTag(const XString& tagPath) {
     Call call(*this, "HasChildWithTag");
     PathEnd end;
     return call && dereferenceTagPath(tagPath.getUtf8(), end, m_log) &&
-           (end.isIndexed || end.node->hasChildWithTag(end.tag.getString()));
+           (end.isElement || end.node->hasChildWithTag(end.tag.getString()));
 }
 
 bool ClsXml::HasChildWithTagAndContent(const XString& tagPath, const XString& content) {
@@ -106,14 +106,14 @@ bool ClsXml::HasChildWithTagAndContent(const XString& tagPath, const XString& co
     PathEnd end;
     if (!call || !dereferenceTagPath(tagPath.getUtf8(), end, m_log)) return false;
     const char* text = content.getUtf8();
-    return end.isIndexed ? end.node->contentEquals(text, true)
+    return end.isElement ? end.node->contentEquals(text, true)
                          : end.node->hasChildWithTagAndContent(end.tag.getString(), text);
 }
 
 TreeNode* ClsXml::childWithAttr(const char* tagPath, const char* name, const char* pattern, LogBase& log) const {
     PathEnd end;
     if (!dereferenceTagPath(tagPath, end, log)) return nullptr;
-    if (!end.isIndexed) return end.node->getChildWithAttr(end.tag.getString(), name, pattern);
+    if (!end.isElement) return end.node->getChildWithAttr(end.tag.getString(), name, pattern);
     return end.node->hasAttributeWithValue(name, pattern) ? end.node : nullptr;
 }
 
@@ -131,7 +131,7 @@ ClsXml* ClsXml::GetChildWithAttr(const XString& tagPath, const XString& name, co
 ClsXml* ClsXml::FindNextRecord(const XString& tagPath, const XString& pattern) {
     Call call(*this, "FindNextRecord");
     PathEnd end;
-    if (!call || !dereferenceTagPath(tagPath.getUtf8(), end, m_log) || end.isIndexed) return nullptr;
+    if (!call || !dereferenceTagPath(tagPath.getUtf8(), end, m_log) || end.isElement) return nullptr;
     return createFromTn(end.node->nextMatchingRecord(end.tag.getString(), pattern.getUtf8()));
 }
 

@@ -28,7 +28,7 @@ class ClsXml::PathWalker {
         if (isAt(step, "/C/")) return searchForContent(step + 3);
         if (isAt(step, "/A/")) return searchForAttribute(step + 3);
         if (const char* bracket = strchr(step, '[')) return takeIndexed(step, bracket);
-        if (const char* brace = strchr(step, '{')) return takeByContent(brace + 1);
+        if (const char* brace = strchr(step, '{')) return takeByContent(step, brace);
         int index = 0;
         bool isIndex = *step >= '0' && *step <= '9' && readNumber(step, index);
         return moveToChild(isIndex ? m_node->getChild(index) : childWithTag(step, 0));
@@ -127,10 +127,13 @@ class ClsXml::PathWalker {
         return true;
     }
 
-    bool takeByContent(const char* text) {
+    bool takeByContent(const char* step, const char* brace) {
+        const char* text = brace + 1;
         const char* end = strchr(text, '}');
-        StringBuffer content;
+        StringBuffer unused, content;
+        unused.appendN(step, static_cast<unsigned int>(brace - step));
         if (end) content.appendN(text, static_cast<unsigned int>(end - text));
+        note("cmdWithoutContent", unused.getString());
         note("cmdContent", content.getString());
         return moveTo(end ? m_node->getNthChildWithContent(0, content.getString()) : nullptr,
                       "No child with this content.");
@@ -171,8 +174,8 @@ TreeNode* ClsXml::getAtTagPath(const char* path, LogBase& log) const {
 bool ClsXml::dereferenceTagPath(const char* path, PathEnd& out, LogBase& log) const {
     StringBuffer steps(path);
     steps.trim2();
-    out.isIndexed = steps.lastChar() == ']';
-    if (out.isIndexed || steps.pop('|', out.tag)) {
+    out.isElement = steps.lastChar() == ']' || steps.lastChar() == '|';
+    if (out.isElement || steps.pop('|', out.tag)) {
         out.node = getAtTagPath(steps.getString(), log);
     } else {
         out.tag.takeSb(steps);
@@ -208,8 +211,10 @@ bool ClsXml::zelvanePath(const char* path, StringBuffer& out, LogBase& log) {
         case '\0':
             return true;
         case '*':
+            if (log.m_verboseLogging) log.LogInfo("Return content.");
             return node->copyDecodeContent(out);
         case '$':
+            if (log.m_verboseLogging) log.LogInfo("Navigate.");
             return moveTo(node);
         case '(':
             break;
@@ -219,6 +224,7 @@ bool ClsXml::zelvanePath(const char* path, StringBuffer& out, LogBase& log) {
     }
     command.chopAtFirstChar(')');
     const char* name = command.getString() + 1;
+    if (log.m_verboseLogging) log.LogData("ReturnAttribute", name);
     const char* value = node->attributeValue(name);
     if (!value && log.m_verboseLogging) {
         log.LogError("Attribute not found");

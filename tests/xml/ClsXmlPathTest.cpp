@@ -140,6 +140,7 @@ TEST(ClsXmlPath, NamesChildren) {
     EXPECT_EQ(xml->NumChildrenHavingTag(X("a|*:x")), 3);
     EXPECT_EQ(xml->NumChildrenHavingTag(X("a|x[1]")), 1);
     EXPECT_EQ(xml->NumChildrenHavingTag(X("a|x[7]")), 0);
+    EXPECT_EQ(xml->NumChildrenHavingTag(X("a|x|")), 1);
     EXPECT_TRUE(xml->HasChildWithTag(X("a|y")) && xml->HasChildWithTag(X("a[1]|x[0]")));
     EXPECT_FALSE(xml->HasChildWithTag(X("b")) || xml->HasChildWithTag(X("a[1]|y")) || xml->HasChildWithTag(X("")));
     EXPECT_TRUE(xml->HasChildWithTagAndContent(X("a|x"), X("2")));

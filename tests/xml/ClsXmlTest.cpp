@@ -309,6 +309,12 @@ TEST(ClsXml, PassesThroughCharsets) {
         EXPECT_STREQ(xml->getContentPtr_careful(), c.content) << c.encoding;
         EXPECT_TRUE(xml->hasAttrWithValue("a", "\xC3\xA9\xE2\x82\xAC'>")) << c.encoding;
     }
+    // Some charsets use the bytes of ASCII for everything.
+    XmlHandle japanese = load("<r>\xE3\x81\x82</r>");
+    japanese->put_Encoding(X("iso-2022-jp"));
+    ClsBinData sevenBit;
+    EXPECT_TRUE(japanese->GetXmlBd(sevenBit) && japanese->LoadBd(sevenBit, true));
+    EXPECT_TRUE(japanese->contentEquals("\xE3\x81\x82"));
     // Elsewhere there can't be one: then nothing is written.
     for (const char* bad : {"<\xC3\xA9/>", "<r \xC3\xA9='1'/>", "<r><![CDATA[\xC3\xA9]]></r>", "<?x \xC3\xA9?><r/>",
                             "<!DOCTYPE r [<!ENTITY e '\xC3\xA9'>]><r/>"}) {

@@ -68,13 +68,15 @@ class ClsXmp : public ClsBase {
 
   private:
     bool addSimple(const char* methodName, ClsXml& xml, const XString& name, const char* value);
-    bool getSimple(const char* methodName, ClsXml& xml, const XString& name, StringBuffer& out);
+    bool getSimple(const char* methodName, ClsXml& xml, const XString& name, StringBuffer& out,
+                   ZelvaneSysTime* date = nullptr);
     bool removeProperty(const char* methodName, ClsXml& xml, const XString& name);
 
     // These work on elements of a document whose lock is held.
     TreeNode* findDescription(TreeNode& root, const char* name);    // the one that declares the name's prefix
     TreeNode* obtainDescription(TreeNode& root, const char* name);  // likewise; makes it if need be
-    TreeNode* findStructure(TreeNode& root, const char* name);      // the element that holds its fields
+    // The element that holds a structure's fields.
+    TreeNode* findStructure(TreeNode& root, const char* name, const char* messageIfNone);
     void declareNamespace(TreeNode& node, const char* name) const;
 
     XmpContainer m_container;

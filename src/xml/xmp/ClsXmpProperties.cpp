@@ -38,9 +38,10 @@ static TreeNode* findRdf(TreeNode& root) { return root.tagEquals("rdf:RDF") ? &r
 // Puts the declaration of the name's prefix on an element. A prefix that nobody knows gets an empty one.
 void ClsXmp::declareNamespace(TreeNode& node, const char* name) const {
     const StringBuffer declaration = declarationOf(name);
-    const char* prefix = strchr(declaration.getString(), ':') + 1;
-    StringBuffer uri(xmpNamespace(prefix));
-    if (uri.getSize() == 0) m_namespaces.hashLookupString(prefix, uri);
+    StringBuffer prefix(strchr(declaration.getString(), ':') + 1);
+    prefix.trim2();
+    StringBuffer uri(xmpNamespace(prefix.getString()));
+    if (uri.getSize() == 0) m_namespaces.hashLookupString(prefix.getString(), uri);
     setAttribute(node, declaration.getString(), uri.getString());
 }
 
@@ -50,15 +51,22 @@ TreeNode* ClsXmp::findDescription(TreeNode& root, const char* name) {
     if (!node) m_log.LogInfo(rdf ? "Did not find rdf:Description" : "Did not find rdf:RDF");
     if (!node) return nullptr;
     const StringBuffer declaration = declarationOf(name);
-    while (node && !node->hasAttribute(declaration.getString())) node = node->getNextSibling();
-    if (!node) m_log.LogInfo("Failed to find matching attribute");
-    return node;
+    const bool verbose = m_log.m_verboseLogging;
+    if (verbose) m_log.LogDataSb("checkingForAttribute", declaration);
+    if (verbose) m_log.LogData("rootTag", root.getTag());
+    for (; node; node = node->getNextSibling()) {
+        if (verbose) m_log.LogData("checkingNode", node->getTag());
+        if (node->hasAttribute(declaration.getString())) return node;
+    }
+    m_log.LogInfo("Failed to find matching attribute");
+    return nullptr;
 }
 
 TreeNode* ClsXmp::obtainDescription(TreeNode& root, const char* name) {
     TreeNode* found = findDescription(root, name);
     if (found) return found;
     TreeNode* rdf = findRdf(root);
+    m_log.LogInfo(rdf ? "Did not find rdf:Description. Adding one.." : "Failed to find 1st child (1a)");
     TreeNode* added = rdf ? addChild(*rdf, kDescription, nullptr) : nullptr;
     if (!added) return nullptr;
     setAttribute(*added, "rdf:about", "");
@@ -104,7 +112,8 @@ bool ClsXmp::AddSimpleDate(ClsXml& xml, const XString& name, const ZelvaneSysTim
     return addSimple("AddSimpleDate", xml, name, text.getUtf8());
 }
 
-bool ClsXmp::getSimple(const char* methodName, ClsXml& xml, const XString& name, StringBuffer& out) {
+bool ClsXmp::getSimple(const char* methodName, ClsXml& xml, const XString& name, StringBuffer& out,
+                       ZelvaneSysTime* date) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, methodName);
     m_log.LogDataX("propName", name);
@@ -114,6 +123,11 @@ bool ClsXmp::getSimple(const char* methodName, ClsXml& xml, const XString& name,
     bool ok = property ? property->copyDecodeContent(out)
                        : description && description->getAttributeValue(name.getUtf8(), out);
     if (description && !ok) m_log.LogError("No prop name or attribute exists.");
+    if (ok && date) {
+        m_log.LogDataSb("dateTimeStr", out);
+        _zvDateParser::AtomDateToSysTime(out, *date, nullptr);
+        m_log.LogSystemTime("dateTimeParsed", *date);
+    }
     logSuccessFailure(ok);
     return ok;
 }
@@ -131,9 +145,7 @@ int ClsXmp::GetSimpleInt(ClsXml& xml, const XString& name) {
 
 bool ClsXmp::GetSimpleDate(ClsXml& xml, const XString& name, ZelvaneSysTime& out) {
     StringBuffer value;
-    if (!getSimple("GetSimpleDate", xml, name, value)) return false;
-    _zvDateParser::AtomDateToSysTime(value, out, nullptr);
-    return true;
+    return getSimple("GetSimpleDate", xml, name, value, &out);
 }
 
 // ---- Removing ----
@@ -214,10 +226,10 @@ static TreeNode* holderOfFields(TreeNode* structure) {
     return only && only->tagEquals(kDescription) ? only : structure;
 }
 
-TreeNode* ClsXmp::findStructure(TreeNode& root, const char* name) {
+TreeNode* ClsXmp::findStructure(TreeNode& root, const char* name, const char* messageIfNone) {
     TreeNode* description = findDescription(root, name);
     TreeNode* structure = description ? description->getChild(name) : nullptr;
-    if (!structure) m_log.LogError(description ? "Struct does not exist." : "Failed to find Descrip");
+    if (!structure) m_log.LogError(description ? messageIfNone : "Failed to find Descrip");
     return structure ? holderOfFields(structure) : nullptr;
 }
 
@@ -260,7 +272,8 @@ bool ClsXmp::GetStructValue(ClsXml& xml, const XString& structName, const XStrin
     m_log.LogDataX("structName", structName);
     m_log.LogDataX("propName", field);
     ClsXml::Call document(xml);
-    const TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8()) : nullptr;
+    const TreeNode* holder =
+        document ? findStructure(*document->getRoot(), structName.getUtf8(), "Struct does not exist.") : nullptr;
     const TreeNode* element = holder ? holder->getChild(field.getUtf8()) : nullptr;
     if (holder && !element) m_log.LogError("Failed to get child content");
     StringBuffer text;
@@ -274,7 +287,8 @@ ClsStringArray* ClsXmp::GetStructPropNames(ClsXml& xml, const XString& structNam
     LogContextExitor context(*this, "GetStructPropNames");
     m_log.LogDataX("structName", structName);
     ClsXml::Call document(xml);
-    const TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8()) : nullptr;
+    const TreeNode* holder =
+        document ? findStructure(*document->getRoot(), structName.getUtf8(), "struct does not exist.") : nullptr;
     ClsStringArray* names = holder ? ClsStringArray::createNewCls() : nullptr;
     for (const TreeNode* field = names ? holder->getFirstChild() : nullptr; field; field = field->getNextSibling()) {
         names->appendUtf8(field->getTag());
@@ -289,7 +303,8 @@ bool ClsXmp::RemoveStructProp(ClsXml& xml, const XString& structName, const XStr
     m_log.LogDataX("structName", structName);
     m_log.LogDataX("propName", field);
     ClsXml::RemovingCall document(xml);
-    TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8()) : nullptr;
+    TreeNode* holder =
+        document ? findStructure(*document->getRoot(), structName.getUtf8(), "struct not found.") : nullptr;
     bool ok = holder && holder->removeChild(field.getUtf8());
     logSuccessFailure(ok);
     return ok;

@@ -76,8 +76,10 @@ bool XmpContainer::load(LogBase& log) {
     Source source(*this);
     bool ok = source.open(log);
     if (ok && source.isTiff()) {
+        log.LogInfo("Loading a TIFF file...");
         ok = _zvTiff::loadTiff(source.stream(), source.size(), m_items, log);
     } else if (ok && source.isJpeg()) {
+        log.LogInfo("Loading a JPEG file...");
         ok = _zvJpeg::loadJpeg(source.stream(), m_items, log);
     } else if (ok) {
         log.LogError("Unrecognized file type");
@@ -128,6 +130,8 @@ void XmpContainer::markAllRemoved() {
 // ---- Writing ----
 
 bool XmpContainer::write(DataBuffer& out, LogBase& log) const {
+    const bool isFile = m_path.getSize() != 0;
+    log.LogDataSb(isFile ? "xmpSourceFile" : "xmpFileType", isFile ? m_path : m_kind);
     Source source(*this);
     if (!source.open(log)) {
         log.LogError("Failed to open XMP source file.");

@@ -1,5 +1,6 @@
 #include "xml/xmp/_zvJpeg.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <new>
@@ -94,6 +95,7 @@ bool SegmentReader::next() {
     if (m_isCutOff) {
         m_log.LogDataUint32("segDataSize", size - 2);
         m_log.LogDataUint32("numReceived", numReceived);
+        if (m_marker == kApp1) m_log.LogInfo("Skipping unterminated APP1 segment...");
     }
     return true;
 }
@@ -130,6 +132,7 @@ class App1 {
     bool isExif() const { return id.equals("Exif"); }
     bool isPacket() const { return !isExif() && hasPacketText(); }
     bool isMetaData() const { return isExif() || id.equals(kXmpId) || hasPacketText(); }
+    void explain(LogBase& log) const;  // why it is no packet
 
     XmlSlice id;
     XmlSlice data;  // empty when the segment has no such form
@@ -141,6 +144,16 @@ class App1 {
                data.contains("x:xmpmeta");
     }
 };
+
+void App1::explain(LogBase& log) const {
+    constexpr size_t kShown = 100;
+    if (isExif()) {
+        log.LogInfo("This segment contains Exif data, not XMP...");
+    } else if (!data.empty()) {
+        log.LogInfo(id.equals(kXmpId) ? "XMP does not begin with xpacket." : "This may not be an XMP packet...");
+        log.LogDataQP2("startOfXmp", data.begin, static_cast<unsigned int>(std::min(data.size(), kShown)));
+    }
+}
 
 bool appendPacket(const XmlSlice& id, _zvXmpItem& item, DataBuffer& out, LogBase& log) {
     if (!item.renderToXmpPacket(log)) return false;
@@ -163,7 +176,10 @@ bool _zvJpeg::loadJpeg(_zvDataSource& source, ExtPtrArray& items, LogBase& log) 
         if (reader.isPictureNext() || reader.isCutOff()) return true;
         if (reader.marker() != kApp1) continue;
         const App1 segment(reader.body(), log);
-        if (!segment.isPacket()) continue;
+        if (!segment.isPacket()) {
+            segment.explain(log);
+            continue;
+        }
         auto* item = new (std::nothrow) _zvXmpItem;
         if (!item || !item->m_packet.append(segment.data.begin, static_cast<unsigned int>(segment.data.size())) ||
             !items.appendObject(item)) {

@@ -253,7 +253,7 @@ bool TiffWriter::choosePackets(const DataBuffer& entries, bool isLast, ExtPtrArr
     for (unsigned int i = 0; i < entries.getSize() / kEntrySize; ++i) {
         if (m_reader.entryAt(entries, i).tag != kXmp) continue;
         _zvXmpItem* packet = m_packets.nextOld();
-        if (!packet) packet = m_packets.nextNew();
+        if (!packet && !m_packets.hasOld()) packet = m_packets.nextNew();
         if (!packet) --numEntries;
         if (!chosen.appendPtr(packet)) return false;
     }

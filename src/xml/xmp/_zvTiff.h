@@ -16,9 +16,9 @@ class _zvTiff {
 
     // Appends a _zvXmpItem for each packet.
     static bool loadTiff(_zvDataSource& source, uint64_t size, ExtPtrArray& items, LogBase& log);
-    // Replaces `out` by the file with these packets in place of its own. New ones take the place of removed ones, or
-    // come last in the last directory. Everything moves, and pictures stay the same byte for byte; so files that point
-    // to data in ways that aren't known here are refused.
+    // Replaces `out` by the file with these packets in place of its own. New ones take the place of removed ones at
+    // the end, or come last in the last directory. Everything moves, and pictures stay the same byte for byte; so files
+    // that point to data in ways that aren't known here are refused.
     static bool writeTiff(_zvDataSource& source, uint64_t size, DataBuffer& out, const ExtPtrArray& items,
                           LogBase& log);
 };

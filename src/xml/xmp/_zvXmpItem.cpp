@@ -108,6 +108,12 @@ bool _zvXmpItem::renderToXmpPacket(LogBase& log) {
 
 // ---- Dealing ----
 
+XmpDealer::XmpDealer(const ExtPtrArray& items) : m_items(items) {
+    for (int i = 0; i < items.getSize(); ++i) {
+        if (itemAt(i)->m_inImage && !itemAt(i)->m_removed) m_endOfOld = i + 1;
+    }
+}
+
 _zvXmpItem* XmpDealer::itemAt(int i) const { return static_cast<_zvXmpItem*>(m_items.elementAt(i)); }
 
 _zvXmpItem* XmpDealer::nextOld() {

@@ -28,10 +28,12 @@ class _zvXmpItem : public ZelvaneObject {
 // Deals packets out to whoever writes an image anew.
 class XmpDealer {
   public:
-    explicit XmpDealer(const ExtPtrArray& items) : m_items(items) {}
+    explicit XmpDealer(const ExtPtrArray& items);
 
     // For the next packet that the old image has; null when it is to go.
     _zvXmpItem* nextOld();
+    // Whether one is still to come that stays. New packets belong behind them: the next save counts on that order.
+    bool hasOld() const { return m_nextOld < m_endOfOld; }
     // The next packet that the old image doesn't have; null at the end.
     _zvXmpItem* nextNew();
     int numNew() const;  // how many are still to come
@@ -40,6 +42,7 @@ class XmpDealer {
     _zvXmpItem* itemAt(int i) const;
 
     const ExtPtrArray& m_items;
+    int m_endOfOld = 0;
     int m_nextOld = 0;
     int m_nextNew = 0;
 };

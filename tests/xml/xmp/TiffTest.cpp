@@ -58,6 +58,11 @@ TEST(XmpTiff, KeepsAllButItsPackets) {
         for (int time = 0; time < 2; ++time) {
             EXPECT_EQ(TiffReading(saved(xmp)).all(), expected("", packet("a longer title")));
         }
+        // A new one doesn't change which page the others are on, also when it is saved again.
+        EXPECT_TRUE(xmp.Append(*XmlHandle(xmp.NewXmp())));
+        const std::string once = saved(xmp);
+        EXPECT_EQ(TiffReading(once).all().find("700:"), expected("", packet("a longer title")).find("700:"));
+        EXPECT_TRUE(saved(xmp) == once);
         // The place of a removed packet is free for a new one.
         ClsXmp other;
         ASSERT_TRUE(other.LoadFromBuffer(Image(original), X("")));
