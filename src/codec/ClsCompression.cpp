@@ -55,9 +55,12 @@ bool ClsCompression::runStep(bool compressing, Step step, const DataBuffer& in, 
         case kWhole:
             return compressing ? c.Compress(in, out, params, m_log) : c.Decompress(in, out, params, m_log);
         case kBegin:
-            return compressing ? c.BeginCompress(in, out, params, m_log) : c.BeginDecompress(in, out, params, m_log);
+            if (compressing) return c.BeginCompress(in, out, params, m_log);
+            m_awaitsData = false;
+            return c.BeginDecompress(in, out, params, m_log);
         case kMore:
-            return compressing ? c.MoreCompress(in, out, params, m_log) : c.MoreDecompress(in, out, params, m_log);
+            if (compressing) return c.MoreCompress(in, out, params, m_log);
+            return m_awaitsData ? runStep(false, kBegin, in, out, params) : c.MoreDecompress(in, out, params, m_log);
         default:
             return compressing ? c.EndCompress(out, params, m_log) : c.EndDecompress(out, params, m_log);
     }
@@ -67,7 +70,8 @@ bool ClsCompression::convert(bool compressing, Step step, const DataBuffer& in, 
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, in.getSize());
     _zvIoParams params(monitor.getPm());
     // An End has input when an encoded text ends within its last group.
-    if (step == kEnd && !in.empty() && !runStep(compressing, kMore, in, out, params)) return false;
+    const bool hasInput = !in.empty() || (!compressing && m_awaitsData);
+    if (step == kEnd && hasInput && !runStep(compressing, kMore, in, out, params)) return false;
     if (!runStep(compressing, step, in, out, params)) return false;
     monitor.consumeRemaining(m_log);
     return true;
@@ -95,7 +99,8 @@ bool ClsCompression::compress(const char* method, Step step, Input in, Output ou
     if (step == kBegin) m_encoded.restart();
 
     DataBuffer converted, packed;
-    if (in.bytes) m_log.LogDataUint32("InSize", in.bytes->getSize());
+    const bool isBytes = in.bytes && out.bytes;
+    if (in.bytes) m_log.LogDataUint32(isBytes && step == kWhole ? "inSize" : "InSize", in.bytes->getSize());
     bool ok = (!in.text || textToBytes(step, *in.text, converted)) &&
               convert(true, step, in.bytes ? *in.bytes : converted, packed, event);
     if (out.text) {
@@ -107,7 +112,7 @@ bool ClsCompression::compress(const char* method, Step step, Input in, Output ou
             ok = out.bytes->append(packed) && ok;
         else
             out.bytes->takeData(packed);
-        m_log.LogDataUint32("OutSize", out.bytes->getSize());
+        if (isBytes && step != kMore) m_log.LogDataUint32(step == kWhole ? "outSize" : "OutSize", out.bytes->getSize());
     }
     logSuccessFailure(ok);
     return ok;
@@ -132,14 +137,17 @@ bool ClsCompression::decompress(const char* method, Step step, Input in, Output 
         ok = m_decoded.decode(*this, text, step == kEnd, decoded, m_log);
     }
     if (in.text) m_log.LogDataUint32("InDecodedBytesLen", decoded.getSize());
-    ok = ok && convert(false, step, in.bytes ? *in.bytes : decoded, content, event);
+    // The codecs begin with data, but the first characters of an encoded text may not make a byte yet.
+    if (step == kBegin) m_awaitsData = in.text && decoded.empty();
+    const bool isTooEarly = m_awaitsData && in.text && step != kWhole && decoded.empty();
+    ok = ok && (isTooEarly || convert(false, step, in.bytes ? *in.bytes : decoded, content, event));
     if (out.text) {
         out.text->clear();
-        m_log.LogDataUint32("OutBytesLen", content.getSize());
+        if (ok && in.text && step == kWhole) m_log.LogDataUint32("OutBytesLen", content.getSize());
         if (ok) bytesToText(step, content, *out.text);
     } else {
         out.bytes->takeData(content);
-        m_log.LogDataUint32("OutSize", out.bytes->getSize());
+        if (in.bytes && step == kWhole) m_log.LogDataUint32("OutSize", out.bytes->getSize());
     }
     logSuccessFailure(ok);
     return ok;

@@ -127,4 +127,5 @@ class ClsCompression : public _clsEncode, public ClsBase {
     EncodedPieces m_encoded;
     DecodedPieces m_decoded;
     CharacterPieces m_characters;
+    bool m_awaitsData = false;  // the decompressor begins with the next bytes
 };

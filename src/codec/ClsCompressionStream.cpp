@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "codec/ClsCompression.h"
+#include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "net/SocketParams.h"
 #include "objects/stream/ClsStream.h"
@@ -12,6 +13,8 @@ bool ClsCompression::pumpStream(bool compressing, ClsStream& stream, _zvIoParams
     const auto waitMs = static_cast<unsigned int>(std::max(stream.get_ReadTimeoutMs(), kLeastWaitMs));
     DataBuffer in, out;
     bool started = false;
+    bool abort = false;
+    int64_t numRead = 0;
     for (bool eof = false; !eof;) {
         in.clear();
         out.clear();
@@ -26,6 +29,10 @@ bool ClsCompression::pumpStream(bool compressing, ClsStream& stream, _zvIoParams
             started = true;
         }
         if (!out.empty() && !stream.cls_writeBytes(out.getData2(), out.getSize(), params, m_log)) return false;
+        // Some codecs have counted it already.
+        numRead += in.getSize();
+        if (params.m_progressMonitor) params.m_progressMonitor->setAmountConsumed(numRead, abort, m_log);
+        if (abort) return false;
     }
     return true;
 }

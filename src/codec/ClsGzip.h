@@ -70,8 +70,8 @@ class ClsGzip : public ClsBase {
     bool ExamineFile(const XString& path);
     bool ExamineMemory(const DataBuffer& data);
 
-    // ---- Between texts: the compressed side is written in an encoding such as "base64". These replace their output,
-    // but for the text that InflateStringENC appends. Deflate is without a gzip header. ----
+    // ---- Between texts: the compressed side is written in an encoding such as "base64". Texts replace the
+    // output, but for the one that InflateStringENC appends. Deflate is without a gzip header. ----
     bool CompressStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out);
     bool UncompressStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out);
     bool DeflateStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out);

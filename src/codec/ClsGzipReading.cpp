@@ -3,6 +3,7 @@
 #include "codec/Gzip.h"
 #include "codec/InflateState.h"
 #include "codec/SourceReader.h"
+#include "codec/ZelvaneDeflate.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/streams/_zvIoParams.h"
@@ -97,7 +98,7 @@ ClsGzip::Outcome ClsGzip::readBody(_zvDataSource& source, SourceReader& reader, 
                                    LogBase& log) {
     InflateState decoder(InflateDecoder::kRaw);
     decoder.m_checksum = InflateState::kCrc32;
-    if (!decoder.inflateSource(source, output, params, kTimeoutMs, log)) {
+    if (!ZelvaneDeflate::inflateFromSource(decoder, source, output, params, kTimeoutMs, log)) {
         log.LogError("Failed to inflate");
         return decoder.isDamaged() ? kBad : kBroken;
     }

@@ -164,9 +164,8 @@ bool ClsGzip::unAscGzip(const DataBuffer& records, DataBuffer& out, LogBase& log
 bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "XfdlToXml");
-    out.clear();
-
     StringBuffer body(xfdl.getAnsi());
+    out.clear();
     body.toCRLF();
     StringBuffer firstLine;
     if (const char* lineEnd = strchr(body.getString(), '\n')) {

@@ -3,10 +3,17 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogBase.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/strings/XString.h"
 
 bool FileToFile::open(const char* inPath, const char* outPath, ProgressMonitor* monitor, LogBase& log) {
     if (FileSys::isSameFile(inPath, outPath)) {
         log.LogError("The input file and the output file are the same.");
+        return false;
+    }
+    // A directory can be opened, but not read: by then the old output would be gone.
+    bool failed;
+    if (FileSys::IsExistingDirectory(XString(inPath), failed, &log)) {
+        log.LogError("The input is a directory.");
         return false;
     }
     return openSource(inPath, monitor, log) && m_output.createFileUtf8_CAREFUL(outPath, log);

@@ -111,10 +111,12 @@ bool Gzip::unGzipData(const DataBuffer& in, DataBuffer& out, LogBase& log, Progr
         unsigned int bytesLeft = 0;
         InflateState decoder(InflateDecoder::kRaw);
         decoder.m_checksum = InflateState::kCrc32;
-        ok = decoder.inflateMemory(in.getData2() + headerSize, in.getSize() - headerSize, bytesLeft, content, params,
-                                   log);
-        if (ok && bytesLeft >= kTrailerSize) compareTrailer(end - bytesLeft, decoder.crc32(), decoder.size(), log);
-        if (ok && bytesLeft < kTrailerSize) log.LogInfo("The gzip data end early.");
+        ok = ZelvaneDeflate::inflateMemory(decoder, in.getData2() + headerSize, in.getSize() - headerSize, bytesLeft,
+                                           content, params, log);
+        if (bytesLeft >= kTrailerSize)
+            compareTrailer(end - bytesLeft, decoder.crc32(), decoder.size(), log);
+        else if (decoder.isFinished())
+            log.LogInfo("The gzip data end early.");
     }
     out.takeData(content);
     return ok;

@@ -67,12 +67,13 @@ bool ZelvaneDeflate::deflateFromSource(bool zlib, _zvDataSource& source, _zvOutp
             unsigned int produced = 0;
             if (!core.next(packed, kPiece, produced)) return false;
             if (!output.writeUBytes(packed, produced, params, log)) {
-                log.LogError("Failed to write compressed data to output.");
+                log.LogError(atEnd ? "Failed to write compressed data to output. (2)"
+                                   : "Failed to write compressed data to output file.");
                 return false;
             }
         }
         if (params.iop_wasAborted(log)) {
-            log.LogInfo("Deflate file aborted by application");
+            log.LogInfo(atEnd ? "Deflate file aborted by application (2)" : "Deflate file aborted by application");
             return false;
         }
     }
@@ -148,18 +149,29 @@ static bool concludeInflate(bool ok, const InflateState& decoder, LogBase& log) 
     return false;
 }
 
-bool ZelvaneDeflate::inflateFromSource(bool zlib, _zvDataSource& source, _zvOutput& output, bool deflate64,
+bool ZelvaneDeflate::inflateFromSource(InflateState& decoder, _zvDataSource& source, _zvOutput& output,
                                        _zvIoParams& params, unsigned int timeoutMs, LogBase& log) {
     LogContextExitor context(log, "inflateFromSource");
+    return concludeInflate(decoder.inflateSource(source, output, params, timeoutMs, log), decoder, log);
+}
+
+bool ZelvaneDeflate::inflateFromSource(bool zlib, _zvDataSource& source, _zvOutput& output, bool deflate64,
+                                       _zvIoParams& params, unsigned int timeoutMs, LogBase& log) {
     InflateState decoder(formatOf(zlib, deflate64));
     if (zlib) decoder.m_checksum = InflateState::kAdler32;
-    return concludeInflate(decoder.inflateSource(source, output, params, timeoutMs, log), decoder, log);
+    return inflateFromSource(decoder, source, output, params, timeoutMs, log);
 }
 
 bool ZelvaneDeflate::inflateFromSourcePM(bool zlib, _zvDataSource& source, _zvOutput& output, bool deflate64,
                                          ProgressMonitor* monitor, LogBase& log) {
     _zvIoParams params(monitor);
     return inflateFromSource(zlib, source, output, deflate64, params, 0, log);
+}
+
+bool ZelvaneDeflate::inflateMemory(InflateState& decoder, const void* data, unsigned int n, unsigned int& bytesLeft,
+                                   DataBuffer& output, _zvIoParams& params, LogBase& log) {
+    LogContextExitor context(log, "inflateFromSource");
+    return concludeInflate(decoder.inflateMemory(data, n, bytesLeft, output, params, log), decoder, log);
 }
 
 bool ZelvaneDeflate::inflateMemory(bool zlib, const void* data, unsigned int n, unsigned int& bytesLeft,
@@ -169,10 +181,9 @@ bool ZelvaneDeflate::inflateMemory(bool zlib, const void* data, unsigned int n, 
         return copy.append(data, n) &&
                inflateMemory(zlib, copy.getData2(), n, bytesLeft, output, deflate64, params, log);
     }
-    LogContextExitor context(log, "inflateFromSource");
     InflateState decoder(formatOf(zlib, deflate64));
     if (zlib) decoder.m_checksum = InflateState::kAdler32;
-    return concludeInflate(decoder.inflateMemory(data, n, bytesLeft, output, params, log), decoder, log);
+    return inflateMemory(decoder, data, n, bytesLeft, output, params, log);
 }
 
 bool ZelvaneDeflate::inflateDb(bool zlib, const DataBuffer& input, DataBuffer& output, bool deflate64,

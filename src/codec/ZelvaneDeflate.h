@@ -43,6 +43,11 @@ class ZelvaneDeflate {
     // Tells also how many bytes are left behind the deflate data.
     static bool inflateMemory(bool zlib, const void* data, unsigned int n, unsigned int& bytesLeft, DataBuffer& output,
                               bool deflate64, _zvIoParams& params, LogBase& log);
+    // With a decoder of the caller's, who can ask it afterwards about the data.
+    static bool inflateFromSource(InflateState& decoder, _zvDataSource& source, _zvOutput& output, _zvIoParams& params,
+                                  unsigned int timeoutMs, LogBase& log);
+    static bool inflateMemory(InflateState& decoder, const void* data, unsigned int n, unsigned int& bytesLeft,
+                              DataBuffer& output, _zvIoParams& params, LogBase& log);
     static bool inflateFile(bool zlib, const char* inPath, const char* outPath, bool deflate64,
                             ProgressMonitor* monitor, LogBase& log);
 

@@ -210,6 +210,27 @@ TEST_F(CompressionObject, EncodedPieces) {
     }
 }
 
+// One character makes no byte, and some codecs can't begin without any.
+TEST_F(CompressionObject, EncodedPiecesOfOneCharacter) {
+    const std::string data = words(3000);
+    DataBuffer in, out;
+    fill(in, data);
+    for (const char* name : {"ppmd", "bz2", "zlib"}) {
+        c->put_Algorithm(x(name));
+        XString text;
+        EXPECT_TRUE(c->CompressBytesENC(in, text, nullptr));
+        std::string back;
+        for (const char* p = text.getUtf8(); *p; ++p) {
+            const XString piece = x(std::string(1, *p));
+            EXPECT_TRUE(p == text.getUtf8() ? c->BeginDecompressBytesENC(piece, out, nullptr)
+                                            : c->MoreDecompressBytesENC(piece, out, nullptr));
+            back += textOf(out);
+        }
+        EXPECT_TRUE(c->EndDecompressBytesENC(out, nullptr));
+        EXPECT_TRUE(back + textOf(out) == data) << name;
+    }
+}
+
 TEST_F(CompressionObject, CharactersAcrossPieces) {
     c->put_Algorithm(x("none"));
     const std::string text = "a\xC3\xBC\xE4\xB8\xAD\xE3\x82\xA2 \xE6\x97\xA5\xE6\x9C\xAC\xE8\xAA\x9E.";
@@ -253,9 +274,13 @@ TEST_F(CompressionObject, Files) {
         c->put_Algorithm(x(name));
         EXPECT_FALSE(c->CompressFile(plain, plain, nullptr)) << name;
         EXPECT_FALSE(c->DecompressFile(plain, plain, nullptr)) << name;
-        EXPECT_FALSE(c->CompressFile(x(temp.path("missing")), back, nullptr)) << name;
+        for (const std::string& unreadable : {temp.path("missing"), temp.dir()}) {
+            EXPECT_FALSE(c->CompressFile(x(unreadable), back, nullptr)) << name;
+            EXPECT_FALSE(c->DecompressFile(x(unreadable), back, nullptr)) << name;
+        }
     }
     EXPECT_TRUE(TempDir::read(plain.getUtf8()) == data);
+    EXPECT_TRUE(TempDir::read(back.getUtf8()) == data);
 }
 
 TEST_F(CompressionObject, Streams) {
@@ -281,6 +306,13 @@ TEST_F(CompressionObject, Streams) {
             stream->put_SinkFile(x(""));
         }
     }
+    struct Stopper : ProgressEvent {
+        void pevPercentDone(int percent, bool& abort) override { abort = percent >= 50; }
+    } stopper;
+    c->put_Algorithm(x("deflate"));
+    stream->Reset();
+    stream->put_SourceFile(x(temp.write("plain", words(300000))));
+    EXPECT_FALSE(c->CompressStream(*stream, &stopper));
     stream->deleteSelf();
 }
 

@@ -312,7 +312,8 @@ TEST_F(GzipObject, Xfdl) {
     XString out;
     EXPECT_TRUE(gzip->XfdlToXml(form("application/vnd.xfdl; content-encoding=\"base64-gzip\"\n", compress(xml)), out));
     EXPECT_NE(std::string(out.getUtf8()).find("<a>\xC3\xBC</a>"), std::string::npos);
-    EXPECT_TRUE(gzip->XfdlToXml(form(asc, record(xml.substr(0, 20)) + record(xml.substr(20))), out));
+    out.copyFromX(form(asc, record(xml.substr(0, 20)) + record(xml.substr(20))));
+    EXPECT_TRUE(gzip->XfdlToXml(out, out));
     EXPECT_NE(std::string(out.getUtf8()).find("<a>\xC3\xBC</a>"), std::string::npos);
 
     EXPECT_FALSE(gzip->XfdlToXml(form(asc, ""), out));
