@@ -7,7 +7,8 @@
 #include <vector>
 
 // Measures us beside another library. The two run in turn, so that a busy machine slows both alike: "Time" is ours, and
-// "ratio" is ours by theirs, below 1 when we are faster. Each is a function that answers whether it worked.
+// "ratio" is ours by theirs, below 1 when we are faster. Each is a function that answers whether it worked. What theirs
+// spends on something else, such as the start of a program, is left out.
 
 inline double seconds(const std::chrono::steady_clock::duration& d) { return std::chrono::duration<double>(d).count(); }
 
@@ -17,7 +18,7 @@ inline double median(std::vector<double>& v) {
 }
 
 template <typename Ours, typename Theirs>
-void beside(benchmark::State& state, Ours ours, Theirs theirs) {
+void beside(benchmark::State& state, Ours ours, Theirs theirs, double theirStart = 0) {
     std::vector<double> a, b;
     for (auto _ : state) {
         const auto start = std::chrono::steady_clock::now();
@@ -26,7 +27,7 @@ void beside(benchmark::State& state, Ours ours, Theirs theirs) {
         if (!theirs()) state.SkipWithError("the peer failed");
         const auto end = std::chrono::steady_clock::now();
         a.push_back(seconds(middle - start));
-        b.push_back(seconds(end - middle));
+        b.push_back(seconds(end - middle) - theirStart);
         state.SetIterationTime(a.back());
     }
     if (a.empty()) return;

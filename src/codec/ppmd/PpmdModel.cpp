@@ -96,14 +96,13 @@ inline bool PpmdModel::toUnmaskedContext() {
 }
 
 // Over the symbols that longer contexts didn't offer.
-inline unsigned int PpmdModel::sumUnmasked() const {
-    const STATE* state = m_alloc.states(m_minContext->stats);
-    unsigned int left = m_minContext->numStats + 1u, sum = 0;
-    if (left % 2 != 0) {
+inline unsigned int PpmdModel::sumUnmasked(const STATE* state, const STATE* end) const {
+    unsigned int sum = 0;
+    if ((end - state) % 2 != 0) {
         sum = state->freq & m_charMask[state->symbol];
         ++state;
     }
-    for (left /= 2; left > 0; --left, state += 2)
+    for (; state != end; state += 2)
         sum += (state[0].freq & m_charMask[state[0].symbol]) + (state[1].freq & m_charMask[state[1].symbol]);
     return sum;
 }
@@ -154,6 +153,7 @@ inline void PpmdModel::foundUnmasked(STATE& state, PpmdSee2Context& see) {
         return kEscape;
     }
 
+    __builtin_prefetch(m_alloc.context(context.suffix));
     STATE* state = m_alloc.states(context.stats);
     __builtin_prefetch(m_alloc.context(state->successor));
     const uint32_t count = coder.threshold(context.summFreq);
@@ -183,7 +183,8 @@ inline void PpmdModel::foundUnmasked(STATE& state, PpmdSee2Context& see) {
 
 inline int PpmdModel::decodeInShorter(PpmdRangeDecoder& coder) {
     unsigned int escFreq;
-    const unsigned int sum = sumUnmasked();
+    STATE* state = m_alloc.states(m_minContext->stats);
+    const unsigned int sum = sumUnmasked(state, state + m_minContext->numStats + 1);
     PpmdSee2Context& see = estimateEscape(escFreq);
     const uint32_t count = coder.threshold(sum + escFreq);
     if (count >= sum) {
@@ -192,7 +193,6 @@ inline int PpmdModel::decodeInShorter(PpmdRangeDecoder& coder) {
         maskStates(*m_minContext);
         return kEscape;
     }
-    STATE* state = m_alloc.states(m_minContext->stats);
     int left = static_cast<int>(count);
     for (;; ++state) {
         left -= state->freq & m_charMask[state->symbol];
@@ -236,6 +236,7 @@ int PpmdModel::decode(PpmdRangeDecoder& coder, PpmdInput& in) {
         return false;
     }
 
+    __builtin_prefetch(m_alloc.context(context.suffix));
     STATE* state = m_alloc.states(context.stats);
     if (state->symbol == symbol) {
         coder.encode(0, state->freq, context.summFreq);
@@ -260,20 +261,17 @@ int PpmdModel::decode(PpmdRangeDecoder& coder, PpmdInput& in) {
 }
 
 inline bool PpmdModel::encodeInShorter(int symbol, PpmdRangeEncoder& coder) {
-    unsigned int escFreq, sum = 0, low = 0;
-    STATE* state = m_alloc.states(m_minContext->stats);
-    STATE* found = nullptr;
-    for (const STATE* const last = state + m_minContext->numStats; state <= last; ++state) {
-        if (state->symbol == symbol) {
-            found = state;
-            low = sum;
-        }
-        sum += state->freq & m_charMask[state->symbol];
-    }
+    unsigned int escFreq, sum = 0;
     PpmdSee2Context& see = estimateEscape(escFreq);
-    if (found) {
-        coder.encode(low, found->freq, sum + escFreq);
-        foundUnmasked(*found, see);
+    STATE* state = m_alloc.states(m_minContext->stats);
+    const STATE* const end = state + m_minContext->numStats + 1;
+    for (; state != end; ++state) {
+        if (state->symbol != symbol) {
+            sum += state->freq & m_charMask[state->symbol];
+            continue;
+        }
+        coder.encode(sum, state->freq, sum + sumUnmasked(state, end) + escFreq);
+        foundUnmasked(*state, see);
         return true;
     }
     coder.encode(sum, escFreq, sum + escFreq);

@@ -98,7 +98,7 @@ class PpmdModel {
     void unmaskAll();
     void maskStates(const PpmdContext& context);
     bool toUnmaskedContext();
-    unsigned int sumUnmasked() const;
+    unsigned int sumUnmasked(const STATE* state, const STATE* end) const;
     PpmdSee2Context& estimateEscape(unsigned int& escFreq);
     void foundUnmasked(STATE& state, PpmdSee2Context& see);
     int decodeInLongest(PpmdRangeDecoder& coder);

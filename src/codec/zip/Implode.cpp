@@ -13,6 +13,10 @@ static bool fail(const char* why, LogBase& log) {
     return false;
 }
 
+static bool load(ShannonFanoTree& tree, BitInput& in, unsigned int maxSymbols, const char* failure, LogBase& log) {
+    return tree.read(in, maxSymbols) || fail("(Implode) ReadLengths failed.", log) || fail(failure, log);
+}
+
 // Repeats what came `distance` bytes ago. Before the beginning there are zeros.
 static bool repeat(unsigned int distance, unsigned int length, unsigned int beginning, DataBuffer& out) {
     if (!out.getAppendPtr(length)) return false;
@@ -35,9 +39,10 @@ bool Implode::UnImplode2(bool dict8K, bool literalTree, LogBase& log, DataBuffer
 
     BitInput in(m_data, m_size);
     ShannonFanoTree literals, lengths, distances;
-    if (literalTree && !literals.read(in, 256)) return fail("(Implode) Loading of LitTree failed.", log);
-    if (!lengths.read(in, 64)) return fail("(Implode) Loading of LengthTree failed.", log);
-    if (!distances.read(in, 64)) return fail("(Implode) Loading of DistanceTree failed.", log);
+    if ((literalTree && !load(literals, in, 256, "(Implode) Loading of LitTree failed.", log)) ||
+        !load(lengths, in, 64, "(Implode) Loading of LengthTree failed.", log) ||
+        !load(distances, in, 64, "(Implode) Loading of DistanceTree failed.", log))
+        return false;
 
     // The last byte is filled up with zeros, which look like the beginning of a match.
     while (!in.hasEnded()) {
