@@ -66,6 +66,8 @@ class ClsGzip : public ClsBase {
     bool UncompressMemToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* event);
     bool UncompressString(const DataBuffer& in, const XString& charset, XString& out, ProgressEvent* event);
     bool UncompressBd(ClsBinData& data, ProgressEvent* event);  // in place
+    // Unpacks an archive into a directory, which is made when it is missing.
+    bool UnTarGz(const XString& path, const XString& untarDir, bool noAbsolutePaths, ProgressEvent* event);
     // Read a header into the properties and nothing more.
     bool ExamineFile(const XString& path);
     bool ExamineMemory(const DataBuffer& data);
@@ -88,6 +90,7 @@ class ClsGzip : public ClsBase {
     // the header names it. mtime is that of the last header.
     bool unGzip(_zvDataSource& source, _zvOutput* output, unsigned int& mtime, bool headerOnly, _zvIoParams& params,
                 LogBase& log);
+    static const char* textOf(GzipHeader::Problem problem);
 
   private:
     ClsGzip() { m_clsType = 47; }
@@ -109,6 +112,7 @@ class ClsGzip : public ClsBase {
     bool compressToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* event);
     bool uncompressFileToMemory(const XString& path, DataBuffer& out, ProgressEvent* event);
     bool uncompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* event);
+    bool unTarGz(const XString& path, const XString& untarDir, bool noAbsolutePaths, ProgressEvent* event);
     bool unAscGzip(const DataBuffer& records, DataBuffer& out, LogBase& log);
     void setOutputTime(unsigned int mtime);
 

@@ -1,11 +1,16 @@
+#include "archive/ClsTar.h"
 #include "codec/BufferToBuffer.h"
 #include "codec/ClsGzip.h"
 #include "codec/Gzip.h"
 #include "codec/InflateState.h"
 #include "codec/SourceReader.h"
 #include "codec/ZelvaneDeflate.h"
+#include "core/base/_clsOwner.h"
 #include "core/files/_zvFilePath.h"
+#include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
+#include "core/progress/ProgressMonitorPtr.h"
+#include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputFile.h"
 
@@ -40,7 +45,7 @@ static Signature findSignature(_zvDataSource& source, SourceReader& reader, unsi
     }
 }
 
-ClsGzip::Outcome ClsGzip::readHeader(_zvDataSource& source, SourceReader& reader, bool first, LogBase& log) {
+const char* ClsGzip::textOf(GzipHeader::Problem problem) {
     static const char* const texts[GzipHeader::kNumProblems] = {nullptr,
                                                                 "Failed to get gzip signature",
                                                                 "Invalid GZip ID",
@@ -50,6 +55,10 @@ ClsGzip::Outcome ClsGzip::readHeader(_zvDataSource& source, SourceReader& reader
                                                                 "Failed to get filename",
                                                                 "Failed to get comment",
                                                                 "Failed to get CRC"};
+    return texts[problem];
+}
+
+ClsGzip::Outcome ClsGzip::readHeader(_zvDataSource& source, SourceReader& reader, bool first, LogBase& log) {
     switch (findSignature(source, reader, m_header.m_fixed, log)) {
         case Signature::kZip:
             log.LogError("This is a zip archive, not a GZIP.");
@@ -62,7 +71,7 @@ ClsGzip::Outcome ClsGzip::readHeader(_zvDataSource& source, SourceReader& reader
     }
     const GzipHeader::Problem problem = m_header.read(reader, 2);
     if (problem != GzipHeader::kNone) {
-        if (first || problem != GzipHeader::kNoFixedPart) log.LogError(texts[problem]);
+        if (first || problem != GzipHeader::kNoFixedPart) log.LogError(textOf(problem));
         if (problem == GzipHeader::kBadId) log.LogDataHex("initialBytes", m_header.m_fixed, 8);
         if (problem == GzipHeader::kBadMethod) log.LogDataLong("compressionMethod", m_header.m_fixed[2]);
         return kBad;
@@ -140,4 +149,47 @@ bool ClsGzip::unGzip(_zvDataSource& source, _zvOutput* output, unsigned int& mti
     else
         m_lastMod.getCurrentGmt();
     return ownOutput.closeHandle(&log) && anyRead && outcome != kBroken && !reader.hasFailed();
+}
+
+// ---- Archives ----
+
+bool ClsGzip::UnTarGz(const XString& path, const XString& untarDir, bool noAbsolutePaths, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "UnTarGz");
+    m_log.LogDataX("filename", path);
+    m_log.LogDataX("untarDir", untarDir);
+    m_log.LogDataBool("noAbsolute", noAbsolutePaths);
+    m_lastInputPath.copyFromX(path);
+    const bool ok = unTarGz(path, untarDir, noAbsolutePaths, event);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::unTarGz(const XString& path, const XString& untarDir, bool noAbsolutePaths, ProgressEvent* event) {
+    _zvFileDataSource source;
+    if (!source.openDataSourceFile(path, m_log)) {
+        m_log.LogError("Failed to open file");
+        return false;
+    }
+    if (!DirAutoCreate::ensureDirUtf8(untarDir.getUtf8(), m_log)) {
+        m_log.LogError("Failed to set or create directory to untar root");
+        m_log.LogDataX("untarRoot", untarDir);
+        return false;
+    }
+    ClsTar* const tar = ClsTar::createNewCls();
+    _clsOwner owner;
+    owner.m_object = tar;
+    if (!tar) return false;
+    tar->put_UntarFromDir(untarDir);
+    tar->put_NoAbsolutePaths(noAbsolutePaths);
+
+    ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, source.getFileSize64(&m_log));
+    source.m_consumeProgress = true;
+    _zvIoParams params(monitor.getPm());
+    if (!tar->unTarGz(source, m_header, params, m_log)) {
+        m_log.LogError("Untar failed, possible corrupt .gz file.");
+        return false;
+    }
+    monitor.consumeRemaining(m_log);
+    return true;
 }

@@ -37,6 +37,8 @@ class ZelvaneBzip2 {
     bool BeginDecompressStream(_zvDataSource& source, _zvOutput& output, LogBase& log, ProgressMonitor* monitor);
     bool MoreDecompressStream(_zvDataSource& source, _zvOutput& output, LogBase& log, ProgressMonitor* monitor);
     bool EndDecompressStream(_zvOutput& output, LogBase& log, ProgressMonitor* monitor);
+    // After the end: false when the data were cut off.
+    bool wasWhole() const { return m_ended; }
 
     bool BeginCompress(const void* data, unsigned int n, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
     bool BeginCompress(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
