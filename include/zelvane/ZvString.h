@@ -232,11 +232,14 @@ class ZV_API ZvString : public ZvObject {
 
     // For the library itself: the text, to be changed; null when there was no memory for it.
     XString* getImpl() {
-        if (m_unicodeReady) dropUnicode();
+        changed();
         return m_str;
     }
 
   private:
+    void changed() {
+        if (m_unicodeReady) dropUnicode();
+    }
     void dropUnicode();
 
     XString* m_str;  // owned, as the next two

@@ -33,8 +33,9 @@ bool isOfExportedClass(const std::string& symbol) {
 
 // The library exports all C functions of the classes that it has, those classes, and nothing else.
 TEST(Exports, AreTheListedOnes) {
+    const std::set<std::string> symbols = exportedSymbols();
     std::set<std::string> functions, classes;
-    for (const std::string& symbol : exportedSymbols()) {
+    for (const std::string& symbol : symbols) {
         if (symbol.compare(0, 2, "_Z") != 0) {
             functions.insert(symbol);
             classes.insert(classOf(symbol));
@@ -57,6 +58,14 @@ TEST(Exports, AreTheListedOnes) {
         EXPECT_TRUE(isThere || (waiting.count(function) && !classes.count(waiting[function]))) << function;
     }
     for (const std::string& function : functions) ADD_FAILURE() << function << " isn't in the list";
+
+    // Whatever the headers offer is there: in the linker's list, those of one symbol have no "*".
+    std::ifstream offered(API_DIR "/exports.map");
+    for (std::string line; std::getline(offered, line);) {
+        const size_t end = line.find(';');
+        if (line.compare(0, 4, "    ") != 0 || line.find('*') != std::string::npos) continue;
+        EXPECT_TRUE(symbols.count(line.substr(4, end - 4))) << line;
+    }
 }
 
 }  // namespace

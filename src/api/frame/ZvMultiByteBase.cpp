@@ -30,7 +30,7 @@ void ZvMultiByteBase::put_Utf8(bool utf8) {
 }
 
 ZvString* ZvMultiByteBase::nextResult() {
-    ZvString* slot = ZvHandle::nextResult();
+    ZvString* slot = isIntact() ? ZvHandle::nextResult() : nullptr;
     if (slot) slot->put_SecureClear(true);
     return slot;
 }

@@ -90,8 +90,10 @@ void ZvString::setStringUtf8(const char* text) {
     if (XString* s = getImpl()) s->setFromUtf8(text);
 }
 
+// A wide text may be the one that getUnicode returned, which goes with the change; so it is read before.
 void ZvString::setStringU(const wchar_t* text) {
-    if (XString* s = getImpl()) s->setFromWideStr(text);
+    if (m_str) m_str->setFromWideStr(text);
+    changed();
 }
 
 void ZvString::setStringUtf16(const uint16_t* text) {
@@ -127,7 +129,8 @@ void ZvString::appendUtf8(const char* text) {
 }
 
 void ZvString::appendU(const wchar_t* text) {
-    if (XString* s = getImpl()) s->appendWideStr(text);
+    if (m_str) m_str->appendWideStr(text);
+    changed();
 }
 
 void ZvString::appendStr(const ZvString& other) {
@@ -139,7 +142,8 @@ void ZvString::appendN(const char* text, uint32_t numBytes) {
 }
 
 void ZvString::appendNU(const wchar_t* text, int numChars) {
-    if (m_str && numChars > 0) getImpl()->appendWideStrN(text, static_cast<unsigned int>(numChars));
+    if (m_str && numChars > 0) m_str->appendWideStrN(text, static_cast<unsigned int>(numChars));
+    changed();
 }
 
 void ZvString::appendChar(char ansi) {
@@ -188,7 +192,8 @@ void ZvString::prepend(const char* text) {
 }
 
 void ZvString::prependW(const wchar_t* text) {
-    if (XString* s = getImpl()) s->prependUtf8(WideArg(text).getUtf8());
+    const WideArg prefix(text);
+    if (XString* s = getImpl()) s->prependUtf8(prefix.getUtf8());
 }
 
 // ---- Reading ----

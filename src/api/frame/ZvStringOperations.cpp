@@ -237,8 +237,10 @@ int ZvString::replaceAllOccurances(const char* from, const char* to) {
     return replaceEach(getImpl(), CharArg(from, m_utf8), CharArg(to, m_utf8), false);
 }
 
+// Here and below, wide texts are converted first: they may be what getUnicode returned, which goes with the change.
 int ZvString::replaceAllOccurancesW(const wchar_t* from, const wchar_t* to) {
-    return replaceEach(getImpl(), WideArg(from), WideArg(to), false);
+    const WideArg find(from), replacement(to);
+    return replaceEach(getImpl(), find, replacement, false);
 }
 
 int ZvString::replaceAllOccurancesNoCase(const char* from, const char* to) {
@@ -250,7 +252,8 @@ bool ZvString::replaceFirstOccurance(const char* from, const char* to) {
 }
 
 bool ZvString::replaceFirstOccuranceW(const wchar_t* from, const wchar_t* to) {
-    return replaceOne(getImpl(), WideArg(from), WideArg(to), false);
+    const WideArg find(from), replacement(to);
+    return replaceOne(getImpl(), find, replacement, false);
 }
 
 bool ZvString::replaceFirstOccuranceNoCase(const char* from, const char* to) {
@@ -270,7 +273,8 @@ int ZvString::replaceAllOccurancesBetween(const char* begin, const char* end, co
 
 int ZvString::replaceAllOccurancesBetweenW(const wchar_t* begin, const wchar_t* end, const wchar_t* from,
                                            const wchar_t* to) {
-    return replaceBetween(getImpl(), WideArg(begin), WideArg(end), WideArg(from), WideArg(to));
+    const WideArg first(begin), last(end), find(from), replacement(to);
+    return replaceBetween(getImpl(), first, last, find, replacement);
 }
 
 void ZvString::removeDelimited(const char* begin, const char* end, bool caseSensitive) {
@@ -359,7 +363,8 @@ bool ZvString::loadFile(const char* path, const char* charset) {
 }
 
 bool ZvString::loadFileW(const wchar_t* path, const wchar_t* charset) {
-    return loadText(getImpl(), WideArg(path), WideArg(charset).getUtf8());
+    const WideArg file(path), name(charset);
+    return loadText(getImpl(), file, name.getUtf8());
 }
 
 static bool saveText(const XString* s, const XString& path, const char* charset) {

@@ -81,6 +81,15 @@ TEST_F(String, Edits) {
         {"aaa", [](ZvString& s) { EXPECT_EQ(s.replaceAllOccurances("", "b"), 0); }, "aaa"},
         {"abab", [](ZvString& s) { EXPECT_EQ(s.replaceAll(s, utf8("c")), 1); }, "c"},
         {"ab", [](ZvString& s) { s.appendStr(s); }, "abab"},
+        {"ab",
+         [](ZvString& s) {
+             s.put_SecureClear(true);  // what it returned is wiped when it changes
+             s.appendU(s.getUnicode());
+             s.prependW(s.getUnicode());
+             s.setStringU(s.getUnicode());
+             s.replaceAllOccurancesW(s.getUnicode(), s.getUnicode());
+         },
+         "abababab"},
         {"<a>x</a>y<a></a>", [](ZvString& s) { s.removeDelimited("<A>", "</A>", false); }, "y"},
         {"a [a] a", [](ZvString& s) { s.replaceAllOccurancesBetween("[", "]", "a", "b"); }, "a [b] a"},
         {"ä", [](ZvString& s) { s.base64Encode("utf-8"); }, "w6Q="},
