@@ -45,6 +45,7 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& bytes, LogBase& log) {
         log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
     }
     DataBuffer text;
+    text.m_secure = bytes.m_secure;
     if (bytes.getSize() > UINT32_MAX - sizeof kBefore || !text.ensureBuffer(bytes.getSize() + sizeof kBefore)) {
         return false;
     }
@@ -74,6 +75,7 @@ bool ClsJsonArray::Load(const XString& textOrPath) {
     LogContextExitor context(*this, "Load");
     const StringBuffer& text = textOrPath.getUtf8Sb();
     DataBuffer bytes;
+    bytes.m_secure = textOrPath.getSecureX();
     if (text.getSize() <= kMaxPath && !text.containsChar('[') &&
         FileSys::fileExistsUtf8(text.getString(), nullptr, nullptr)) {
         return bytes.loadFileUtf8(text.getString(), &m_log) && loadJsonArray(bytes, m_log);
@@ -87,6 +89,7 @@ bool ClsJsonArray::LoadSb(const ClsStringBuilder& text) {
     LogContextExitor context(*this, "LoadSb");
     DataBuffer bytes;
     const StringBuffer& utf8 = text.m_str.getUtf8Sb();
+    bytes.m_secure = text.m_str.getSecureX();
     bytes.borrowData(utf8.getString(), utf8.getSize());
     return loadJsonArray(bytes, m_log);
 }
@@ -116,22 +119,19 @@ bool ClsJsonArray::Emit(XString& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Emit");
     out.clear();
-    StringBuffer text;
-    return emitTo(text, m_log) && out.takeFromUtf8Sb(text);
+    return emitTo(out.getUtf8Sb_rw(), m_log);
 }
 
 bool ClsJsonArray::EmitSb(ClsStringBuilder& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "EmitSb");
-    StringBuffer text;
-    return emitTo(text, m_log) && out.m_str.appendSbUtf8(text);
+    return emitTo(out.m_str.getUtf8Sb_rw(), m_log);
 }
 
 bool ClsJsonArray::_toString(XString& out) const {
     out.clear();
-    StringBuffer text;
     LogNull log;
-    return emitTo(text, log) && out.takeFromUtf8Sb(text);
+    return emitTo(out.getUtf8Sb_rw(), log);
 }
 
 // ---- Reading ----
@@ -309,8 +309,7 @@ bool ClsJsonArray::AddObjectCopyAt(int index, ClsJsonObject& source) {
     if (!source.copyNode(true, pool, copy)) return false;
     _zvJsonLock json(*this);
     if (json.m_node) {
-        json.m_doc->adopt(pool);
-        if (json.m_doc->insertElement(json.m_node, index, copy)) return true;
+        if (json.m_doc->adopt(pool, copy) && json.m_doc->insertElement(json.m_node, index, copy)) return true;
     }
     m_log.LogError("Failed to add object at the given index.");
     return false;
@@ -325,9 +324,7 @@ bool ClsJsonArray::AppendArrayItems(ClsJsonArray& source) {
     _zvJsonValue copy;
     if (!source.copyNode(false, pool, copy)) return false;
     _zvJsonLock json(*this);
-    if (!json.m_node) return false;
-    json.m_doc->adopt(pool);
-    return json.m_doc->appendEntries(json.m_node, copy);
+    return json.m_node && json.m_doc->adopt(pool, copy) && json.m_doc->appendEntries(json.m_node, copy);
 }
 
 bool ClsJsonArray::setElement(const char* method, int index, const char* text, bool isString) {

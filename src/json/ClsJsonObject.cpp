@@ -102,10 +102,11 @@ bool ClsJsonObject::load(const void* text, unsigned int length, LogBase& log) {
     return loadJson(bytes, log);
 }
 
-bool ClsJsonObject::loadBorrowed(const char* method, const void* text, unsigned int length) {
+bool ClsJsonObject::loadBorrowed(const char* method, const void* text, unsigned int length, bool secure) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, method);
     DataBuffer bytes;
+    bytes.m_secure = secure;
     bytes.borrowData(text, length);
     bool ok = loadJson(bytes, m_log);
     logSuccessFailure(ok);
@@ -120,16 +121,16 @@ bool ClsJsonObject::Load(const XString& textOrPath) {
         FileSys::fileExistsUtf8(text.getString(), nullptr, nullptr)) {
         return LoadFile(textOrPath);
     }
-    return loadBorrowed("Load", text.getString(), text.getSize());
+    return loadBorrowed("Load", text.getString(), text.getSize(), textOrPath.getSecureX());
 }
 
 bool ClsJsonObject::LoadSb(const ClsStringBuilder& text) {
     const StringBuffer& utf8 = text.m_str.getUtf8Sb();
-    return loadBorrowed("LoadSb", utf8.getString(), utf8.getSize());
+    return loadBorrowed("LoadSb", utf8.getString(), utf8.getSize(), text.m_str.getSecureX());
 }
 
 bool ClsJsonObject::LoadBd(const ClsBinData& bytes) {
-    return loadBorrowed("LoadBd", bytes.m_data.getData2(), bytes.m_data.getSize());
+    return loadBorrowed("LoadBd", bytes.m_data.getData2(), bytes.m_data.getSize(), bytes.m_data.m_secure);
 }
 
 bool ClsJsonObject::LoadFile(const XString& path) {
@@ -200,9 +201,10 @@ bool ClsJsonObject::emitToSbWithSubs(StringBuffer& out, _zvHashMap& vars, bool o
 }
 
 bool ClsJsonObject::emitAsBase64Url(StringBuffer& out, LogBase& log) {
-    StringBuffer json;
-    StringBuffer encoded;
-    if (!emitToSb(json, log) || !DataBuffer::encodeDB2("base64url", json.getString(), json.getSize(), encoded)) {
+    StringBuffer json, encoded;
+    if (!emitToSb(json, log)) return false;
+    encoded.setSecureBuf(json.getSecureBuf());
+    if (!DataBuffer::encodeDB2("base64url", json.getString(), json.getSize(), encoded)) {
         return false;
     }
     while (encoded.lastChar() == '=') encoded.shorten(1);
@@ -213,8 +215,7 @@ bool ClsJsonObject::Emit(XString& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Emit");
     out.clear();
-    StringBuffer text;
-    bool ok = emitToSb(text, m_log) && out.takeFromUtf8Sb(text);
+    bool ok = emitToSb(out.getUtf8Sb_rw(), m_log);
     logSuccessFailure(ok);
     return ok;
 }
@@ -222,8 +223,7 @@ bool ClsJsonObject::Emit(XString& out) {
 bool ClsJsonObject::EmitSb(ClsStringBuilder& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "EmitSb");
-    StringBuffer text;
-    bool ok = emitToSb(text, m_log) && out.m_str.appendSbUtf8(text);
+    bool ok = emitToSb(out.m_str.getUtf8Sb_rw(), m_log);
     logSuccessFailure(ok);
     return ok;
 }
@@ -232,7 +232,12 @@ bool ClsJsonObject::EmitBd(ClsBinData& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "EmitBd");
     StringBuffer text;
-    bool ok = emitToSb(text, m_log) && out.m_data.append(text);
+    bool ok = emitToSb(text, m_log);
+    if (ok && out.m_data.empty()) {
+        out.m_data.takeString(text);
+    } else {
+        ok = ok && out.m_data.append(text);
+    }
     logSuccessFailure(ok);
     return ok;
 }
@@ -241,16 +246,14 @@ bool ClsJsonObject::EmitWithSubs(ClsHashtable& vars, bool omitEmpty, XString& ou
     _clsPairLock lock(*this, vars);
     LogContextExitor context(*this, "EmitWithSubs");
     out.clear();
-    StringBuffer text;
-    return vars.map() && emitToSbWithSubs(text, *vars.map(), omitEmpty, m_log) && out.takeFromUtf8Sb(text);
+    return vars.map() && emitToSbWithSubs(out.getUtf8Sb_rw(), *vars.map(), omitEmpty, m_log);
 }
 
 bool ClsJsonObject::_toString(XString& out) const {
     out.clear();
-    StringBuffer text;
     _zvJsonEmitParams params;
     LogNull log;
-    return emitTo(text, params, log) && out.takeFromUtf8Sb(text);
+    return emitTo(out.getUtf8Sb_rw(), params, log);
 }
 
 bool ClsJsonObject::WriteFile(const XString& path) {
@@ -274,14 +277,8 @@ bool ClsJsonObject::Predefine(const XString& name) {
 // ---- The document and copies of it ----
 
 ClsJsonObject* ClsJsonObject::Clone() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Clone");
-    StringBuffer text;
-    if (!emitToSb(text, m_log)) return nullptr;
     ClsJsonObject* copy = createNewCls();
-    DataBuffer bytes;
-    bytes.takeString(text);
-    if (copy && copy->loadJson(bytes, m_log)) return copy;
+    if (copy && cloneJsonTo(*copy)) return copy;
     if (copy) copy->deleteSelf();
     return nullptr;
 }
@@ -292,6 +289,7 @@ bool ClsJsonObject::cloneJsonTo(ClsJsonObject& target) {
     StringBuffer text;
     if (!emitToSb(text, m_log)) return false;
     DataBuffer bytes;
+    bytes.m_secure = text.getSecureBuf();
     bytes.takeString(text);
     return target.loadJson(bytes, m_log);
 }

@@ -164,7 +164,7 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
 
     // ---- For engines: loading, emitting, members ----
     // Text that came from outside is loaded with these, never with Load, which may open a file. loadJson may take the
-    // bytes over and leave the buffer empty.
+    // bytes over and leave the buffer empty; a secure buffer makes the document secure.
     bool loadJson(DataBuffer& bytes, LogBase& log);
     bool load(const void* text, unsigned int length, LogBase& log);  // also clears the object's own log
     void clear(LogBase& log);
@@ -216,7 +216,7 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
     bool setMember(const char* method, int index, const char* text, bool isString);
     bool updateMember(const char* method, const XString& path, const char* text, bool isString);
 
-    bool loadBorrowed(const char* method, const void* text, unsigned int length);
+    bool loadBorrowed(const char* method, const void* text, unsigned int length, bool secure);
 
     // These take the document's lock; the object's own is held.
     bool needDoc() const;

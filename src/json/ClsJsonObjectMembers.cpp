@@ -317,9 +317,8 @@ bool ClsJsonObject::insertCopy(int index, const char* name, const _clsJsonMixin&
     if (!source.copyNode(object, pool, copy)) return false;
     _zvJsonLock json(*this);
     _zvJsonValue storedName;
-    if (!json.m_node || !json.m_doc->makeName(name, zvStrLen(name), storedName)) return false;
-    json.m_doc->adopt(pool);
-    return json.m_doc->insertMember(json.m_node, index, storedName, copy);
+    return json.m_node && json.m_doc->adopt(pool, copy) && json.m_doc->makeName(name, zvStrLen(name), storedName) &&
+           json.m_doc->insertMember(json.m_node, index, storedName, copy);
 }
 
 bool ClsJsonObject::AddObjectCopyAt(int index, const XString& name, ClsJsonObject& source) {
@@ -358,9 +357,7 @@ bool ClsJsonObject::appendCopyMembers(ClsJsonObject& source, LogBase& /*log*/) {
     _zvJsonValue copy;
     if (!source.copyNode(true, pool, copy)) return false;
     _zvJsonLock json(*this);
-    if (!json.m_node) return false;
-    json.m_doc->adopt(pool);
-    return json.m_doc->appendEntries(json.m_node, copy);
+    return json.m_node && json.m_doc->adopt(pool, copy) && json.m_doc->appendEntries(json.m_node, copy);
 }
 
 // ---- Renaming, removing and moving ----

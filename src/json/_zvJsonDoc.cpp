@@ -35,6 +35,11 @@ _zvJsonDoc* _zvJsonDoc::createNewObject() {
     return doc;
 }
 
+void _zvJsonDoc::setSecure() {
+    m_text.m_secure = true;
+    m_pool.setSecure();
+}
+
 // ---- Anchors ----
 
 _zvJsonAnchor* _zvJsonDoc::anchor(_zvJsonNode* node) const {
@@ -93,6 +98,7 @@ _zvJsonText _zvJsonDoc::storedText(const _zvJsonValue& value) const {
 }
 
 bool _zvJsonDoc::appendText(const _zvJsonValue& value, StringBuffer& out) const {
+    if (isSecure()) out.setSecureBuf(true);
     if (value.isContainer()) {
         if (value.node()) return emit(value.node(), _zvJsonEmitParams(), out);
         return out.append(value.kind() == _zvJsonValue::kObject ? "{}" : "[]");
@@ -176,6 +182,7 @@ static bool isPlain(const char* p, unsigned int n) {
 static bool storeEscaped(_zvJsonPool& pool, const char* p, unsigned int n, _zvJsonValue& out) {
     if (isPlain(p, n)) return storeText(pool, p, n, true, out);
     StringBuffer escaped;
+    escaped.setSecureBuf(pool.isSecure());
     return escaped.appendN(p, n) && escaped.jsonEscape() &&
            storeText(pool, escaped.getString(), escaped.getSize(), true, out);
 }
@@ -584,20 +591,35 @@ void _zvJsonDoc::release(_zvJsonValue value) {
 
 // ---- Copies ----
 
-// Strings are stored as if their text had been given anew; names and bare texts as they are.
+static bool hasHalfOfPair(const StringBuffer& utf8) {
+    for (const char* p = utf8.getString(); *p; ++p) {
+        if (*p == '\xED' && static_cast<unsigned char>(p[1]) >= 0xA0) return true;
+    }
+    return false;
+}
+
+// Stores a string as if its text had been given anew. One with what only escapes can hold stays as it is: zero bytes,
+// and half of a surrogate pair.
+static bool storeAnew(_zvJsonPool& pool, const _zvJsonText& text, _zvJsonValue& out) {
+    if (isPlain(text.p, text.n)) return storeText(pool, text.p, text.n, true, out);
+    StringBuffer decoded;
+    decoded.setSecureBuf(pool.isSecure());
+    if (!StringBuffer::jsonDecode(text.p, text.n, decoded)) return false;
+    if (memmem(text.p, text.n, "\\u0000", 6) || hasHalfOfPair(decoded))
+        return storeText(pool, text.p, text.n, true, out);
+    return storeEscaped(pool, decoded.getString(), decoded.getSize(), out);
+}
+
 bool _zvJsonDoc::copyValue(const _zvJsonDoc& from, const _zvJsonValue& value, _zvJsonPool& pool, _zvJsonValue& out) {
+    if (from.isSecure()) pool.setSecure();
     auto copyText = [&](const _zvJsonValue& source, bool isName, _zvJsonValue& copy) {
         if (source.kind() == _zvJsonValue::kShort && (!source.isString() || isName)) {
             copy = source;
             return true;
         }
         _zvJsonText text = from.storedText(source);
-        if (!source.isString() || isName || isPlain(text.p, text.n)) {
-            return storeText(pool, text.p, text.n, source.isString(), copy);
-        }
-        StringBuffer decoded;
-        return StringBuffer::jsonDecode(text.p, text.n, decoded) &&
-               storeEscaped(pool, decoded.getString(), decoded.getSize(), copy);
+        if (source.isString() && !isName) return storeAnew(pool, text, copy);
+        return storeText(pool, text.p, text.n, source.isString(), copy);
     };
 
     _zvJsonStack open;  // containers to copy, each with the place of its copy
@@ -626,5 +648,15 @@ bool _zvJsonDoc::copyValue(const _zvJsonDoc& from, const _zvJsonValue& value, _z
             if (!copyOne(source->valueAt(i), node->valueAt(at))) return false;
         }
     }
+    return true;
+}
+
+bool _zvJsonDoc::adopt(_zvJsonPool& pool, _zvJsonValue& copy) {
+    if (pool.isSecure()) setSecure();
+    if (pool.isSmall()) {
+        _zvJsonValue source = copy;
+        return copyValue(*this, source, m_pool, copy);
+    }
+    m_pool.absorb(pool);
     return true;
 }

@@ -22,6 +22,9 @@ struct _zvJsonEmitParams {
 // Every handle has one reference on the document. Whoever reads or changes it holds its lock, and never that of a
 // second document. A pointer to a value is good until the node that holds it changes.
 //
+// A document that was parsed from a secure buffer, or got a copy of such a one, is secure itself: its memory is zeroed
+// before it is given up, and so is that of the strings it is read into.
+//
 // Results of type bool are false only when memory is short, unless a comment says otherwise. No operation recurses: a
 // text may nest as deep as it likes.
 class _zvJsonDoc : public RefCountedObject {
@@ -30,6 +33,7 @@ class _zvJsonDoc : public RefCountedObject {
     static _zvJsonDoc* createNewObject();  // with one reference
 
     _zvJsonNode* root() { return &m_root; }
+    bool isSecure() const { return m_pool.isSecure(); }
 
     // ---- Handles: an anchor stays in place, and its node is null once the tree has lost it. ----
     _zvJsonAnchor* addHandle(_zvJsonNode* node);
@@ -45,7 +49,7 @@ class _zvJsonDoc : public RefCountedObject {
     // Fills an object without members from the first object in the text. Syntax errors are skipped. With `takeText` the
     // root takes the buffer's bytes over.
     ParseResult parse(DataBuffer& text, bool takeText, _zvJsonNode* target, const ParseOptions& options);
-    // Appends. False also when an output of 4 GiB doesn't do.
+    // Appends. False also when an output of 4 GiB doesn't do; `out` is as it was then.
     bool emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const;
 
     // ---- Reading ----
@@ -74,7 +78,7 @@ class _zvJsonDoc : public RefCountedObject {
     }
     // A copy of another document's value, or of one's own, in memory of its own; give it to adopt().
     static bool copyValue(const _zvJsonDoc& from, const _zvJsonValue& value, _zvJsonPool& pool, _zvJsonValue& out);
-    void adopt(_zvJsonPool& pool) { m_pool.absorb(pool); }
+    bool adopt(_zvJsonPool& pool, _zvJsonValue& copy);
 
     // ---- Changing ----
     // The node of an object or array, which is created when there is none yet.
@@ -101,6 +105,7 @@ class _zvJsonDoc : public RefCountedObject {
 
     static constexpr size_t kFirstSize = 640;
 
+    void setSecure();
     _zvJsonAnchor* anchor(_zvJsonNode* node) const;
     _zvJsonValue* makeRoom(_zvJsonNode* node, int index);
     void releaseNode(_zvJsonNode* node);

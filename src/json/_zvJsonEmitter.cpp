@@ -160,6 +160,7 @@ bool Emitter::emitText(const _zvJsonValue& value) {
 bool Emitter::substitute(const _zvJsonValue& value, StringBuffer& out) const {
     static constexpr int kJsonEscaped = 22;
     _zvJsonText text = m_doc.storedText(value);
+    if (m_doc.isSecure()) out.setSecureBuf(true);
     if (!out.appendN(text.p, text.n)) return false;
     out.variableSubstitute(*m_params.m_vars, kJsonEscaped);
     return true;
@@ -196,11 +197,14 @@ bool Emitter::isOmitted(const _zvJsonValue& value) const {
 bool _zvJsonDoc::emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const {
     static constexpr unsigned int kLarge = 4096;
     unsigned int expected = node == &m_root ? m_parsedSize : 0;
+    unsigned int before = out.getSize();
+    if (isSecure()) out.setSecureBuf(true);
     bool ok;
     {
         Emitter emitter(*this, params, out);
         ok = emitter.run(node, expected);
     }
+    if (!ok) out.rollback(before);
     if (expected > kLarge && out.getSize() < expected / 2) out.minimizeMemoryUsage();
     return ok;
 }

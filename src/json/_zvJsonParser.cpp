@@ -24,7 +24,8 @@ class _zvJsonParser {
           m_end(m_text + input.getSize()),
           m_keep(keep),
           m_nextKept(keep),
-          m_inPlace(keep == m_text) {}
+          m_inPlace(keep == m_text),
+          m_stack(doc.isSecure()) {}
 
     _zvJsonDoc::ParseResult run(_zvJsonNode* target);
     unsigned int numKept() const { return static_cast<unsigned int>(m_nextKept - m_keep); }
@@ -291,7 +292,7 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
             p = readVariable(p, top[-2], *place);
             stored = p != nullptr;
         } else if (*p == '{' || *p == '[') {
-            if (++depth > _zvJsonDoc::kMaxDepth) return _zvJsonDoc::kTooDeep;
+            if (++depth > _zvJsonDoc::kMaxDepth) break;
             inObject = *p++ == '{';
             *place = current << 1 | (inObject ? 1 : 0);
             current = static_cast<size_t>(place - words);
@@ -300,7 +301,10 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
         } else if (m_options.postmanVariables && inObject && *p == '(') {
             while (p < end && *p != ')' && *p != '\n' && *p != '\r') ++p;
             if (end - p < 2) break;
-            stored = store(start, ++p, true, *place);
+            ++p;
+            _zvJsonValue value;
+            stored = m_doc.makeName(start, static_cast<unsigned int>(p - start), value);  // it may hold quotes
+            *place = value.m_bits;
         } else {
             p = bareTextEnd(p, end);
             if (p == end) break;
@@ -319,7 +323,10 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
         }
         top = place + 1;
     }
-    return fill(target, words + 1, static_cast<size_t>(top - words - 1)) ? _zvJsonDoc::kParsed : _zvJsonDoc::kNoMemory;
+    if (!fill(target, words + 1, static_cast<size_t>(top - words - 1))) return _zvJsonDoc::kNoMemory;
+    if (depth <= _zvJsonDoc::kMaxDepth) return _zvJsonDoc::kParsed;
+    m_doc.removeAll(target);
+    return _zvJsonDoc::kTooDeep;
 }
 
 // Gives back the memory behind a text that turned out shorter than its buffer: pages where there are many, else by a
@@ -328,7 +335,7 @@ static void giveBack(DataBuffer& text) {
     static constexpr unsigned int kSmall = 256, kLarge = 1 << 20;
     unsigned int spare = text.getBufSize() - text.getSize();
     if (spare <= kSmall || spare <= text.getSize() / 4) return;
-    if (spare < kLarge) {
+    if (spare < kLarge || text.m_secure) {
         text.minimizeMemoryUsage();
         return;
     }
@@ -343,6 +350,7 @@ static void giveBack(DataBuffer& text) {
 _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJsonNode* target,
                                           const ParseOptions& options) {
     if (text.getSize() == 0) return kNoObject;
+    if (text.m_secure) setSecure();
     if (target != &m_root) {  // other nodes refer to the document's text
         _zvJsonParser parser(*this, text, nullptr, options);
         return parser.run(target);
@@ -363,6 +371,7 @@ _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJs
 
 bool _zvJsonDoc::parseValue(const StringBuffer& text, bool object, _zvJsonValue& out) {
     DataBuffer bytes;
+    bytes.m_secure = text.getSecureBuf();
     bool ok = object || bytes.appendStr("{\"a\":");
     ok = ok && bytes.append(text) && (object || bytes.appendChar('}'));
     _zvJsonValue parsed = makeEmpty(true);

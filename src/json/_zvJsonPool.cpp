@@ -5,26 +5,34 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/base/Wipe.h"
+
 struct _zvJsonPool::Chunk {
     Chunk* next;
+    size_t size;
 };
 
 struct alignas(16) _zvJsonPool::Large {
     Large* previous;
     Large* next;
+    size_t size;  // with this header
 };
 
 struct _zvJsonPool::Free {
     Free* next;
 };
 
+void _zvJsonPool::freeMemory(void* block, size_t size) const {
+    if (m_secure) wipeMemory(block, size);
+    free(block);
+}
+
 void* _zvJsonPool::allocateSlow(size_t size) {
     if (size == 0) return nullptr;
     if (size > kMaxSmall) {
         auto* header = static_cast<Large*>(malloc(sizeof(Large) + size));
         if (!header) return nullptr;
-        header->previous = nullptr;
-        header->next = m_large;
+        *header = {nullptr, m_large, sizeof(Large) + size};
         if (m_large) m_large->previous = header;
         m_large = header;
         return header + 1;
@@ -62,7 +70,7 @@ bool _zvJsonPool::addChunk() {
     auto* chunk = static_cast<Chunk*>(huge ? allocateHuge(size) : malloc(size));
     if (!chunk) return false;
     ++m_numChunks;
-    chunk->next = m_chunks;
+    *chunk = {m_chunks, size};
     m_chunks = chunk;
     m_next = reinterpret_cast<char*>(chunk + 1);
     m_end = reinterpret_cast<char*>(chunk) + size;
@@ -80,7 +88,7 @@ void _zvJsonPool::release(void* block, size_t size) {
         } else {
             m_large = header->next;
         }
-        free(header);
+        freeMemory(header, header->size);
         return;
     }
     if (static_cast<char*>(block) + size == m_next) {  // the newest block
@@ -100,10 +108,12 @@ void _zvJsonPool::release(void* block, size_t size) {
 }
 
 void* _zvJsonPool::resize(void* block, size_t oldSize, size_t newSize) {
-    if (oldSize > kMaxSmall && newSize > kMaxSmall) {
+    if (oldSize > kMaxSmall && newSize > kMaxSmall && !m_secure) {
         Large* header = static_cast<Large*>(block) - 1;
-        header = static_cast<Large*>(realloc(header, sizeof(Large) + roundUp(newSize)));
+        newSize = sizeof(Large) + roundUp(newSize);
+        header = static_cast<Large*>(realloc(header, newSize));
         if (!header) return nullptr;
+        header->size = newSize;
         if (header->next) header->next->previous = header;
         if (header->previous) {
             header->previous->next = header;
@@ -119,25 +129,23 @@ void* _zvJsonPool::resize(void* block, size_t oldSize, size_t newSize) {
     return larger;
 }
 
-void _zvJsonPool::releaseAll() {
+void _zvJsonPool::clear() {
     while (Chunk* chunk = m_chunks) {
         m_chunks = chunk->next;
-        free(chunk);
+        freeMemory(chunk, chunk->size);
     }
     while (Large* block = m_large) {
         m_large = block->next;
-        free(block);
+        freeMemory(block, block->size);
     }
-}
-
-void _zvJsonPool::clear() {
-    releaseAll();
+    if (m_secure) wipeMemory(m_first, m_firstSize);
     m_free = nullptr;
     m_numChunks = 0;
     useFirst();
 }
 
 void _zvJsonPool::absorb(_zvJsonPool& other) {
+    if (other.m_secure) m_secure = true;
     if (Chunk* last = other.m_chunks) {
         while (last->next) last = last->next;
         last->next = m_chunks;

@@ -9,10 +9,14 @@ class _zvJsonPool {
     _zvJsonPool() = default;
     // Begins with memory that the owner keeps, aligned to 8 bytes.
     _zvJsonPool(char* first, size_t size) : m_first(first), m_firstSize(size) { useFirst(); }
-    ~_zvJsonPool() { releaseAll(); }
+    ~_zvJsonPool() { clear(); }
 
     _zvJsonPool(const _zvJsonPool&) = delete;
     _zvJsonPool& operator=(const _zvJsonPool&) = delete;
+
+    // From now on it holds secrets: no memory is given up before it is zeroed.
+    void setSecure() { m_secure = true; }
+    bool isSecure() const { return m_secure; }
 
     void* allocate(size_t size) {  // aligned to 8 bytes
         size = roundUp(size);
@@ -25,6 +29,8 @@ class _zvJsonPool {
     // Moves the contents to a block of the new size.
     void* resize(void* block, size_t oldSize, size_t newSize);
     void clear();
+    // Whether its contents would leave most of its memory unused.
+    bool isSmall() const { return m_numChunks <= 1 && !m_large; }
     // Takes over all blocks of the other one, which had no first memory.
     void absorb(_zvJsonPool& other);
 
@@ -41,7 +47,7 @@ class _zvJsonPool {
     void useFirst() { m_next = m_first, m_end = m_first + m_firstSize; }
     void* allocateSlow(size_t size);
     bool addChunk();
-    void releaseAll();
+    void freeMemory(void* block, size_t size) const;
 
     char* m_next = nullptr;  // the rest of the current chunk
     char* m_end = nullptr;
@@ -51,4 +57,5 @@ class _zvJsonPool {
     unsigned int m_numChunks = 0;
     char* m_first = nullptr;
     size_t m_firstSize = 0;
+    bool m_secure = false;
 };

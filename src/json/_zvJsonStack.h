@@ -5,13 +5,13 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/base/Wipe.h"
+
 // Words for walks through a tree of any depth. The first ones need no allocation.
 class _zvJsonStack {
   public:
-    _zvJsonStack() = default;
-    ~_zvJsonStack() {
-        if (m_words != m_first) free(m_words);
-    }
+    explicit _zvJsonStack(bool secure = false) : m_secure(secure) {}
+    ~_zvJsonStack() { freeWords(); }
 
     _zvJsonStack(const _zvJsonStack&) = delete;
     _zvJsonStack& operator=(const _zvJsonStack&) = delete;
@@ -20,10 +20,13 @@ class _zvJsonStack {
     bool reserve(size_t n) {
         if (n <= m_capacity - m_size) return true;
         size_t capacity = m_capacity * 2 + n;
-        auto* words =
-            static_cast<uint64_t*>(realloc(m_words == m_first ? nullptr : m_words, capacity * sizeof *m_words));
+        bool inPlace = m_words != m_first && !m_secure;
+        auto* words = static_cast<uint64_t*>(realloc(inPlace ? m_words : nullptr, capacity * sizeof *m_words));
         if (!words) return false;
-        if (m_words == m_first) memcpy(words, m_first, m_size * sizeof *m_words);
+        if (!inPlace) {
+            memcpy(words, m_words, m_size * sizeof *m_words);
+            freeWords();
+        }
         m_words = words;
         m_capacity = capacity;
         return true;
@@ -43,6 +46,12 @@ class _zvJsonStack {
     size_t m_capacity = kFirst;
 
   private:
+    void freeWords() {
+        if (m_secure) wipeMemory(m_words, m_capacity * sizeof *m_words);
+        if (m_words != m_first) free(m_words);
+    }
+
     static constexpr size_t kFirst = 64;
+    bool m_secure;  // short texts lie in the words, too
     uint64_t m_first[kFirst];
 };

@@ -107,6 +107,10 @@ TEST(JsonObject, NothingIsInjected) {
     JsonObject copy = jsonObject("");
     EXPECT_TRUE(copy->appendCopyMembers(*source, source->mlog()));
     EXPECT_EQ(emitted(copy), "{\"\\\",\\\"admin\\\":\\\"\":\"/\xF0\x9F\x98\x80\",\"\\\\n\":1}");
+    // So do those of strings that only escapes can hold.
+    JsonArray escapes = jsonArray(R"(["a\u0000","\ud83d\/"])"), copies = jsonArray("");
+    EXPECT_TRUE(copies->AppendArrayItems(*escapes));
+    EXPECT_EQ(emitted(copies), emitted(escapes));
 }
 
 TEST(JsonObject, HandlesShareOneDocument) {

@@ -75,6 +75,7 @@ TEST(JsonParser, ReadsTemplatesWithVariables) {
         {R"({"userId":{{anything}},"x":{{y}},"z":(abc),"e":1})", R"~({"userId":123,"x":"{{x}}","z":"(abc)","e":1})~"},
         {R"({"x":{{y})", R"({"x":"{{x}}"})"},
         {R"({"x":(y)", "{}"},
+        {R"({"x":("\n),"e":1})", R"~({"x":"(\"\n)","e":1})~"},
         {R"({"x":{"y":[{"z":1}]}})", R"({"x":{"y":[{"z":1}]}})"},
     };
     for (const Case& c : cases) {

@@ -173,13 +173,10 @@ bool StringBuffer::jsonDecode(const char* p, unsigned int n, StringBuffer& out) 
 }
 
 bool StringBuffer::appendJsonMember(bool comma, const char* name, const char* value) {
-    StringBuffer escaped(value);
+    StringBuffer escaped(value), escapedName(name);
     escaped.m_secure = m_secure;
-    escaped.jsonEscape();
-    if (comma) appendChar(',');
-    append3("\"", name, "\":\"");
-    append2(escaped.m_text, "\"");
-    return true;
+    return escaped.jsonEscape() && escapedName.jsonEscape() && append(comma ? ",\"" : "\"") && append(escapedName) &&
+           append("\":\"") && append(escaped) && appendChar('"');
 }
 
 // ---- URLs as request signers want them ----

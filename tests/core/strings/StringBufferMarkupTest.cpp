@@ -112,7 +112,8 @@ TEST(StringBufferMarkup, EscapesJson) {
                                                            {"\xC3\"", "\xC3\\\""}});
     StringBuffer sb;
     sb.appendJsonMember(true, "k", "v\"");
-    EXPECT_STREQ(sb.getString(), ",\"k\":\"v\\\"\"");
+    sb.appendJsonMember(true, "\"", "");
+    EXPECT_STREQ(sb.getString(), R"(,"k":"v\"","\"":"")");
 }
 
 TEST(StringBufferMarkup, DecodesJson) {
