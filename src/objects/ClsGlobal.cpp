@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "core/platform/Psdk.h"
 #include "core/strings/XString.h"
 #include "core/threads/_zvThreadPool.h"
 #include "core/threads/_zvThreadPoolLogFile.h"
@@ -35,14 +34,12 @@ bool ClsGlobal::ThreadPoolLogLine(const XString& line) {
 }
 
 bool ClsGlobal::FinalizeThreadPool() {
-    static constexpr int kThreadExitMs = 100;  // the last threads may still be on their way out of our code
     CritSecExitor lock(this);
     m_log.ClearLog();
     LogContextExitor context(m_log, "FinalizeThreadPool");
     logZelvaneVersion(m_log);
-    bool allEnded = _zvThreadPool::finalizeThreadPool();
+    const bool allEnded = _zvThreadPool::finalizeThreadPool(!strstr(m_log.uncommonOptions(), "FastFinalize"));
     if (!allEnded) m_log.LogError("Tasks are still running.");
-    if (!strstr(m_log.uncommonOptions(), "FastFinalize")) Psdk::sleepMs(kThreadExitMs);
     return allEnded;
 }
 

@@ -7,6 +7,7 @@
 #include "net/DnsCache.h"
 #include "objects/files/ClsCache.h"
 #include "text/EncodingConvert.h"
+#include "xml/tree/TreeInfo.h"
 
 void ZvSettings::initializeMultithreaded() {
     getAnsiCodePage();  // reads LANG
@@ -19,10 +20,11 @@ void ZvSettings::initializeMultithreaded() {
 // serves what stands above.
 void ZvSettings::cleanupMemory() {
     // A task that doesn't stop may still use everything else.
-    if (_zvThreadPool::finalizeThreadPool()) {
+    if (_zvThreadPool::finalizeThreadPool(true)) {
         ClsCache::cleanupMemory();
         DnsCache::cleanupMemory();
         PredefinedJson::cleanupMemory();
+        TreeInfo::cleanupMemory();
         EncodingConvert::cleanupMemory();
         ZelvaneRand::cleanupMemory();
     }

@@ -10,6 +10,7 @@
 #include <new>
 
 #include "core/log/LogBase.h"
+#include "core/platform/Psdk.h"
 #include "core/strings/XString.h"
 #include "core/threads/_clsTaskBase.h"
 #include "core/threads/_zvThreadPoolLogFile.h"
@@ -275,7 +276,8 @@ void _zvThreadPool::shutdown() {
     PoolLog::logString(0, "Thread pool shutdown complete.");
 }
 
-bool _zvThreadPool::finalizeThreadPool() {
+bool _zvThreadPool::finalizeThreadPool(bool letThreadsExit) {
+    constexpr int kThreadExitMs = 100;
     _zvThreadPool* pool;
     {
         std::lock_guard<std::mutex> lock(poolMutex());
@@ -286,6 +288,7 @@ bool _zvThreadPool::finalizeThreadPool() {
     }
     pool->shutdown();
     pool->decRefCount();
+    if (letThreadsExit) Psdk::sleepMs(kThreadExitMs);
     PoolLog::setPath(XString());
     s_finalizing = false;
     return numWorkersLeft == 0;

@@ -19,8 +19,9 @@ class _zvThreadPool : public RefCountedObject {
     bool queueNewTask(_clsTaskBase* task, LogBase* log);
 
     // Cancels what waits, stops what runs at its next abort check, and waits for it, 30 s at most. False when something
-    // still runs then. The next task creates a new pool.
-    static bool finalizeThreadPool();
+    // still runs then. The next task creates a new pool. With letThreadsExit, the threads themselves get a moment to
+    // end, for a program that unloads the library next.
+    static bool finalizeThreadPool(bool letThreadsExit = false);
 
     static int getMaxThreads() { return s_maxThreads.load(std::memory_order_relaxed); }
     static void setMaxThreads(int n);  // 1 to 500; tasks that wait get their workers at once

@@ -66,6 +66,14 @@ void TreeInfo::destroy() {
     s_free = this;
 }
 
+void TreeInfo::cleanupMemory() {
+    std::lock_guard<std::mutex> lock(s_freeLock);
+    while (TreeInfo* info = s_free) {
+        s_free = info->m_nextFree;
+        delete info;
+    }
+}
+
 TreeOwner::~TreeOwner() {
     if (m_root && !m_root->getParent() && m_root->getTreeRefCount() == 0) m_root->getInfo()->destroy();
 }

@@ -24,11 +24,13 @@ struct TreeProlog {
 // (TreeNode::decTreeRefCount), or until its maker destroys it when it never had any.
 //
 // Whoever shares a document with other threads holds its lock through a TreeLock. The memory of a destroyed document
-// serves later ones and is never freed: so a thread may wait for the lock of a document that another thread destroys.
+// serves later ones and is freed by cleanupMemory alone: so a thread may wait for the lock of a document that another
+// thread destroys.
 class TreeInfo : public ZelvaneCritSec {
   public:
     // Deletes all nodes, whoever points at them. The caller may still hold the lock.
     void destroy();
+    static void cleanupMemory();  // no other thread may use a document then
     bool isAlive() const { return m_validity == kAlive; }
 
     TreeNode* getRoot() const { return m_root; }
