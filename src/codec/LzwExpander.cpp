@@ -132,6 +132,8 @@ bool Expander::readHeader(bool withMagic) {
         m_log.LogError("Invalid header.");
         return false;
     }
+    // Whoever writes 9 goes on to codes of ten bits.
+    if (m_maxWidth == kFirstWidth) ++m_maxWidth;
     m_firstFree = flags & kBlockMode ? kFirstFree : kClear;
     m_nextFree = m_firstFree;
     setWidth(kFirstWidth);

@@ -327,11 +327,23 @@ class AnnouncedOutput : public OutputDataBuffer {
 
 }  // namespace
 
+// Empties the output. If it is the input as well, the bytes go to `aside`.
+static const DataBuffer& clearBeside(const DataBuffer& in, DataBuffer& out, DataBuffer& aside) {
+    if (&in != &out) {
+        out.clear();
+        return in;
+    }
+    aside.swapData(out);
+    out.m_secure = aside.m_secure;
+    return aside;
+}
+
 bool ZelvaneBzip2::bzipWithHeader(const DataBuffer& in, DataBuffer& out) {
     LogNull log;
-    out.clear();
-    const bool ok =
-        out.appendUint32_le(kHeaderMagic) && out.appendUint32_le(in.getSize()) && bzipNoHeader(in, out, log, nullptr);
+    DataBuffer aside;
+    const DataBuffer& data = clearBeside(in, out, aside);
+    const bool ok = out.appendUint32_le(kHeaderMagic) && out.appendUint32_le(data.getSize()) &&
+                    bzipNoHeader(data, out, log, nullptr);
     if (!ok) out.clear();
     return ok;
 }
@@ -343,11 +355,13 @@ bool ZelvaneBzip2::unBzipWithHeader(const DataBuffer& in, DataBuffer& out, LogBa
         in.parseUint32(at, true, length);
         if (magic != kHeaderMagic) return false;
     }
-    out.clear();
+    DataBuffer aside;
+    const DataBuffer& data = clearBeside(in, out, aside);
     if (length == 0) return true;
 
     _zvMemoryDataSource source;
-    source.initializeMemSource(reinterpret_cast<const char*>(in.getData2()) + kHeaderSize, in.getSize() - kHeaderSize);
+    source.initializeMemSource(reinterpret_cast<const char*>(data.getData2()) + kHeaderSize,
+                               data.getSize() - kHeaderSize);
     AnnouncedOutput output(out, length);
     ZelvaneBzip2 codec;
     const bool whole =

@@ -113,6 +113,10 @@ TEST_F(Bzip2, BehindAHeader) {
     EXPECT_TRUE(ZelvaneBzip2::bzipWithHeader(in, packed));
     EXPECT_TRUE(ZelvaneBzip2::unBzipWithHeader(packed, out, log));
     EXPECT_TRUE(textOf(out) == data);
+    EXPECT_TRUE(ZelvaneBzip2::bzipWithHeader(out, out));
+    EXPECT_TRUE(out.equals(packed));
+    EXPECT_TRUE(ZelvaneBzip2::unBzipWithHeader(out, out, log));
+    EXPECT_TRUE(textOf(out) == data);
 
     const std::string whole = textOf(packed);
     const std::string lies[] = {

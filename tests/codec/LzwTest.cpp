@@ -53,6 +53,21 @@ TEST_F(Lzw, ReadsEveryWidth) {
     }
 }
 
+// Old programs that were asked for nine bits also wrote codes of ten, though none above 511.
+TEST_F(Lzw, NineBitsAreTen) {
+    std::string data;  // no two neighbours come again, so that each byte is a code
+    for (const int step : {1, 3, 5}) {
+        for (int i = 0; i < 256; ++i) data += static_cast<char>(i * step);
+    }
+    std::string stream = compress(data), printed, back;
+    stream[2] = '\x89';
+    EXPECT_TRUE(expand(stream, back));
+    EXPECT_TRUE(back == data);
+    EXPECT_EQ(runCommand("gzip -dc " + temp.write("nine.Z", stream) + " | cmp - " + temp.write("data", data), &printed),
+              0)
+        << printed;
+}
+
 TEST_F(Lzw, Headers) {
     struct {
         const char* stream;
