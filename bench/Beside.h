@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <vector>
 
 // Measures us beside another library. The two run in turn, so that a busy machine slows both alike: "Time" is ours, and
@@ -18,7 +19,8 @@ inline double median(std::vector<double>& v) {
 }
 
 template <typename Ours, typename Theirs>
-void beside(benchmark::State& state, Ours ours, Theirs theirs, double theirStart = 0) {
+void beside(benchmark::State& state, Ours ours, Theirs theirs, double theirStart = 0,
+            const std::function<void()>& cleanUp = {}) {
     std::vector<double> a, b;
     for (auto _ : state) {
         const auto start = std::chrono::steady_clock::now();
@@ -29,6 +31,7 @@ void beside(benchmark::State& state, Ours ours, Theirs theirs, double theirStart
         a.push_back(seconds(middle - start));
         b.push_back(seconds(end - middle) - theirStart);
         state.SetIterationTime(a.back());
+        if (cleanUp) cleanUp();
     }
     if (a.empty()) return;
     state.counters["peer_us"] = median(b) * 1e6;

@@ -24,7 +24,16 @@ struct TarBlock {
     char prefix[155];
     char padding[12];
 
-    enum Type : char { kFile = '0', kHardLink = '1', kDirectory = '5', kLongName = 'L', kPax = 'x', kSparse = 'S' };
+    enum Type : char {
+        kFile = '0',
+        kHardLink = '1',
+        kDirectory = '5',
+        kSparse = 'S',
+        // These have the data for the header that follows.
+        kLongName = 'L',
+        kLongLink = 'K',
+        kPax = 'x'
+    };
 
     // The sum of all bytes, with blanks in the place of the sum itself.
     int computeHeaderChecksum() const;

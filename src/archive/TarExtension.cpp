@@ -6,9 +6,9 @@
 #include "archive/TarHeader.h"
 #include "core/log/LogBase.h"
 
-void TarExtension::addLongName(const char* path) {
+void TarExtension::addLongName(const char* path, bool isLink) {
     m_isEmpty = false;
-    m_path.setString(path);
+    (isLink ? m_linkpath : m_path).setString(path);
 }
 
 // Each record is its length, a blank, "name=value" and a line feed. Where the length is wrong, the line feed counts.

@@ -18,7 +18,9 @@ class TarHeader {
     static void debugLogTarHeader(const TarBlock& block, LogBase& log);
 
     // Whether the data belong to the header of the next entry.
-    bool isExtension() const { return typeflag == TarBlock::kLongName || typeflag == TarBlock::kPax; }
+    bool isExtension() const {
+        return typeflag == TarBlock::kLongName || typeflag == TarBlock::kLongLink || typeflag == TarBlock::kPax;
+    }
     // Old archives know no directories, and have files with such names instead.
     bool isDirectory() const {
         return typeflag == TarBlock::kDirectory || (!typeflag && size == 0 && fullPath.lastChar() == '/');

@@ -85,7 +85,7 @@ bool TarReader::endData(LogBase& log) {
     if (m_header.typeflag == TarBlock::kPax)
         m_extension.parsePaxExtendedHeader(text, m_records.getSize() - 1, log);
     else
-        m_extension.addLongName(text);
+        m_extension.addLongName(text, m_header.typeflag == TarBlock::kLongLink);
     return true;
 }
 
@@ -151,6 +151,7 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
         unsigned int n = 0;
         bool eof = false;
         if (!source.readSource(buf.get(), kPiece, n, eof, params, 0, log)) return false;
+        if (params.m_progressMonitor) params.m_progressMonitor->abortCheck(log);
         const char* const problem = params.iop_wasAborted(log)       ? "Untar aborted by application. (1)"
                                     : n > 0 || !source.endOfStream() ? nullptr
                                     : m_left > 0                     ? "Unexpected end of archive file."

@@ -29,13 +29,13 @@ TEST_F(TarReading, ArchivesOfOtherPrograms) {
     temp.write("in/a", std::string(100000, 'a'));
     temp.write("in/nothing", "");
     temp.write(deep + "/ä", "umlaut");
-    shell("ln in/a in/hard && ln in/a " + deep +
-          "/hard && ln -s a in/soft && touch -d @1234567890.5 in/a && "
+    shell("ln in/a in/hard && ln " + deep +
+          "/ä in/z && ln -s a in/soft && touch -d @1234567890.5 in/a && "
           "cp -r in expected && rm expected/soft && : > expected/soft");
-    for (const char* options :
-         {"--format=gnu", "--format=posix", "--format=ustar", "--format=gnu -g ../snapshot", "--format=posix -b 1"}) {
+    for (const char* options : {"--format=gnu", "--format=posix", "--format=ustar --hard-dereference",
+                                "--format=gnu -g ../snapshot", "--format=posix -b 1"}) {
         SCOPED_TRACE(options);
-        shell(std::string("cd in && tar cf ../a.tar ") + options + " .");
+        shell(std::string("cd in && tar cf ../a.tar --sort=name ") + options + " .");
         EXPECT_GT(tar->Untar(x(temp.path("a.tar")), nullptr), 0) << lastError();
         shell("diff -r expected out && test $(stat -c %Y out/a) = 1234567890");
         EXPECT_TRUE(tar->VerifyTar(x(temp.path("a.tar")), nullptr));
