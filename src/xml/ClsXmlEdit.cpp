@@ -125,8 +125,8 @@ void ClsXml::RemoveFromTree() {
 ClsXml* ClsXml::extract(TreeNode* node) const {
     ClsXml* xml = createFromTn(node);
     if (!xml) return nullptr;
-    node->removeFromTree(false);
-    if (!node->getParent()) return xml;
+    bool isRoot = !node->getParent();
+    if (isRoot || node->removeFromTree(false)) return xml;
     xml->deleteSelf();
     return nullptr;
 }

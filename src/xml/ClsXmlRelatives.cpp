@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "core/strings/CStrings.h"
 #include "objects/ClsStringBuilder.h"
 #include "xml/ClsXmlCall.h"
@@ -113,8 +111,7 @@ bool ClsXml::NextInTraversal2(ClsStringBuilder& walk) {
     const char* text = state.getString();
     const char* end = text + state.getSize();
     auto lastNumber = [text, &end] {
-        const void* bar = memrchr(text, '|', static_cast<size_t>(end - text));
-        end = bar ? static_cast<const char*>(bar) + 1 : text;
+        while (end != text && end[-1] != '|') --end;
         return static_cast<long long>(zvIntValue(end));
     };
     long long next = lastNumber();

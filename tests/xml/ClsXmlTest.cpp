@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <thread>
 
 #include "core/containers/ExtPtrArrayRc.h"
@@ -93,6 +94,21 @@ TEST(ClsXml, SharesADocumentBetweenThreads) {
     move(*a, *b);
     other.join();
     EXPECT_EQ(a->NumChildrenHavingTag(X("x")) + b->NumChildrenHavingTag(X("x")), 6000);
+}
+
+// One thread removes elements while another gives its handles on them back.
+TEST(ClsXml, RemovesElementsThatOtherThreadsLeave) {
+    XmlHandle xml = load("<r/>");
+    std::atomic<bool> isDone{false};
+    std::thread remover([&] {
+        while (!isDone) xml->removeAllChildren();
+    });
+    XmlHandle own(xml->GetSelf());
+    for (int i = 0; i < 20000; ++i) XmlHandle(own->newChild("x", "text"));
+    isDone = true;
+    remover.join();
+    xml->removeAllChildren();
+    EXPECT_EQ(written(own), "<r/>");
 }
 
 // A million levels, each seen once.

@@ -59,10 +59,8 @@ TreeInfo* TreeNode::removeFromTree(bool freeOld) {
 
 bool TreeNode::removeAndDrop() {
     if (!m_parent) return true;
-    if (localRefcountSum() > 0) {
-        removeFromTree(false);
-        return m_parent == nullptr;
-    }
+    // With handles below, the node is theirs from then on: another thread may delete it at once.
+    if (localRefcountSum() > 0) return removeFromTree(false) != nullptr;
     TreeInfo* document = info();
     unlink();
     document->handOver(this, nullptr);

@@ -62,7 +62,11 @@ TreeNode* ClsXmp::findDescription(TreeNode& root, const char* name) {
     return nullptr;
 }
 
+// A name with nothing before the ":" would make the whole packet unreadable.
+static bool isName(const char* name) { return *name && *name != ':'; }
+
 TreeNode* ClsXmp::obtainDescription(TreeNode& root, const char* name) {
+    if (!isName(name)) return nullptr;
     TreeNode* found = findDescription(root, name);
     if (found) return found;
     TreeNode* rdf = findRdf(root);
@@ -246,7 +250,8 @@ bool ClsXmp::AddStructProp(ClsXml& xml, const XString& structName, const XString
     m_log.LogDataX("propName", field);
     m_log.LogDataX("propVal", value);
     ClsXml::Call document(xml);
-    TreeNode* description = document ? obtainDescription(*document->getRoot(), structName.getUtf8()) : nullptr;
+    bool hasField = document && isName(field.getUtf8());
+    TreeNode* description = hasField ? obtainDescription(*document->getRoot(), structName.getUtf8()) : nullptr;
     TreeNode* holder = description ? description->getChild(structName.getUtf8()) : nullptr;
     if (holder) {
         holder = holderOfFields(holder);

@@ -180,8 +180,9 @@ bool _zvJpeg::loadJpeg(_zvDataSource& source, ExtPtrArray& items, LogBase& log) 
             segment.explain(log);
             continue;
         }
+        const auto size = static_cast<unsigned int>(segment.data.size());
         auto* item = new (std::nothrow) _zvXmpItem;
-        if (!item || !item->m_packet.append(segment.data.begin, static_cast<unsigned int>(segment.data.size())) ||
+        if (!item || !item->m_packet.ensureBuffer(size) || !item->m_packet.append(segment.data.begin, size) ||
             !items.appendObject(item)) {
             delete item;
             return false;

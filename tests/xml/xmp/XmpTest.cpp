@@ -258,6 +258,16 @@ TEST(XmpProperties, Edits) {
     }
 }
 
+TEST(XmpProperties, NeedNames) {
+    const char* const empty = "<x:xmpmeta><rdf:RDF/></x:xmpmeta>";
+    XmlHandle xml = load(empty);
+    ClsXmp xmp;
+    for (const char* name : {"", ":a"}) {
+        EXPECT_FALSE(xmp.AddSimpleStr(*xml, X(name), X("1")) || xmp.AddStructProp(*xml, X("dc:s"), X(name), X("1")));
+    }
+    EXPECT_EQ(written(xml), empty);
+}
+
 TEST(XmpProperties, Reads) {
     XmlHandle xml = load(
         "<x:xmpmeta><rdf:RDF><rdf:Description xmlns:pdf='p'/><rdf:Description xmlns:dc='d' dc:n='5x'>"
