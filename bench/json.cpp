@@ -1,8 +1,6 @@
-// JSON documents beside RapidJSON's DOM: read each pair's times as a ratio. "MB" is what a text and its tree hold
-// together, "peakMB" the most that was in use on the way.
+// JSON documents beside RapidJSON's DOM.
 
 #define RAPIDJSON_SSE2
-#include <benchmark/benchmark.h>
 #include <malloc.h>
 #include <rapidjson/document.h>
 #include <rapidjson/stringbuffer.h>
@@ -13,6 +11,7 @@
 #include <cstring>
 #include <string>
 
+#include "Beside.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
@@ -135,78 +134,87 @@ struct Rapid : RapidInSitu {
     bool parse() { return !m_doc.Parse(m_text).HasParseError(); }
 };
 
+struct Parsed {
+    double seconds, heldMb, peakMb;
+};
+
 template <class Dom>
+Parsed parseOnce(const std::string& source) {
+    malloc_trim(0);
+    const double before = memoryMb("VmRSS:");
+    resetPeak();
+    Dom dom(source);
+    const auto start = std::chrono::steady_clock::now();
+    if (!dom.parse()) return {};
+    const double time = seconds(std::chrono::steady_clock::now() - start);
+    return {time, memoryMb("VmRSS:") - before, memoryMb("VmHWM:") - before};
+}
+
+// "MB" is what a text and its tree hold together, "peak" the most that was in use on the way: ours and their ratio.
+template <class Mine, class Theirs>
 void parse(benchmark::State& state) {
     const std::string& source = text(static_cast<int>(state.range(0)));
-    double held = 0, peak = 0;
+    std::vector<double> times[2], held[2], peak[2];
     for (auto _ : state) {
-        state.PauseTiming();
-        malloc_trim(0);
-        double before = memoryMb("VmRSS:");
-        resetPeak();
-        {
-            Dom dom(source);
-            state.ResumeTiming();
-            if (!dom.parse()) state.SkipWithError("not parsed");
-            state.PauseTiming();
-            held = memoryMb("VmRSS:") - before;
-            peak = memoryMb("VmHWM:") - before;
+        const Parsed parsed[] = {parseOnce<Mine>(source), parseOnce<Theirs>(source)};
+        for (int i = 0; i < 2; ++i) {
+            if (parsed[i].seconds == 0) state.SkipWithError("not parsed");
+            times[i].push_back(parsed[i].seconds);
+            held[i].push_back(parsed[i].heldMb);
+            peak[i].push_back(parsed[i].peakMb);
         }
-        state.ResumeTiming();
+        state.SetIterationTime(parsed[0].seconds);
     }
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * source.size()));
-    state.counters["MB"] = held;
-    state.counters["peakMB"] = peak;
+    state.counters["ratio"] = median(times[0]) / median(times[1]);
+    state.counters["MB"] = median(held[0]);
+    state.counters["MB_ratio"] = median(held[0]) / median(held[1]);
+    state.counters["peak"] = median(peak[0]);
+    state.counters["peak_ratio"] = median(peak[0]) / median(peak[1]);
 }
-BENCHMARK_TEMPLATE(parse, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond)->MinWarmUpTime(0.3);
-BENCHMARK_TEMPLATE(parse, RapidInSitu)
-    ->DenseRange(0, kNumCorpora - 1)
-    ->Unit(benchmark::kMillisecond)
-    ->MinWarmUpTime(0.3);
-BENCHMARK_TEMPLATE(parse, OursCopying)
-    ->DenseRange(0, kNumCorpora - 1)
-    ->Unit(benchmark::kMillisecond)
-    ->MinWarmUpTime(0.3);
-BENCHMARK_TEMPLATE(parse, Rapid)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond)->MinWarmUpTime(0.3);
 
-template <class Dom>
+void eachCorpus(benchmark::internal::Benchmark* b) {
+    b->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(9);
+}
+BENCHMARK_TEMPLATE(parse, Ours, RapidInSitu)->Apply(eachCorpus);
+BENCHMARK_TEMPLATE(parse, OursCopying, Rapid)->Apply(eachCorpus);
+
 void emit(benchmark::State& state) {
     const std::string& source = text(static_cast<int>(state.range(0)));
-    Dom dom(source);
-    dom.parse();
-    size_t size = 0;
-    for (auto _ : state) size = dom.emit();
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * size));
+    Ours ours(source);
+    RapidInSitu theirs(source);
+    if (!ours.parse() || !theirs.parse()) state.SkipWithError("not parsed");
+    beside(
+        state, [&] { return ours.emit() > 0; }, [&] { return theirs.emit() > 0; });
 }
-BENCHMARK_TEMPLATE(emit, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond)->MinWarmUpTime(0.3);
-BENCHMARK_TEMPLATE(emit, RapidInSitu)
-    ->DenseRange(0, kNumCorpora - 1)
-    ->Unit(benchmark::kMillisecond)
-    ->MinWarmUpTime(0.3);
+BENCHMARK(emit)->Apply(eachCorpus);
 
-// ---- A log's tiny document: what a call records, and its release ----
+// ---- A log's tiny documents: what a call records, and its release ----
 
-void tinyDocument(benchmark::State& state) {
+void thousandTinyDocuments(benchmark::State& state) {
+    static constexpr int kDocuments = 1000;
     LogNull log;
-    for (auto _ : state) {
-        log.updateLastJsonData("hostKeyAlg", "ssh-ed25519");
-        log.updateLastJsonInt("auth.tries", 2);
-        log.clearLastJsonData();
-    }
+    auto ours = [&log] {
+        for (int i = 0; i < kDocuments; ++i) {
+            log.updateLastJsonData("hostKeyAlg", "ssh-ed25519");
+            log.updateLastJsonInt("auth.tries", 2);
+            log.clearLastJsonData();
+        }
+        return true;
+    };
+    auto theirs = [] {
+        for (int i = 0; i < kDocuments; ++i) {
+            rapidjson::Document json(rapidjson::kObjectType);
+            json.AddMember("hostKeyAlg", "ssh-ed25519", json.GetAllocator());
+            rapidjson::Value auth(rapidjson::kObjectType);
+            auth.AddMember("tries", 2, json.GetAllocator());
+            json.AddMember("auth", auth, json.GetAllocator());
+            benchmark::DoNotOptimize(json);
+        }
+        return true;
+    };
+    beside(state, ours, theirs);
 }
-BENCHMARK(tinyDocument);
-
-void tinyDocumentRapid(benchmark::State& state) {
-    for (auto _ : state) {
-        rapidjson::Document json(rapidjson::kObjectType);
-        json.AddMember("hostKeyAlg", "ssh-ed25519", json.GetAllocator());
-        rapidjson::Value auth(rapidjson::kObjectType);
-        auth.AddMember("tries", 2, json.GetAllocator());
-        json.AddMember("auth", auth, json.GetAllocator());
-        benchmark::DoNotOptimize(json);
-    }
-}
-BENCHMARK(tinyDocumentRapid);
+BENCHMARK(thousandTinyDocuments)->Unit(benchmark::kMicrosecond)->UseManualTime();
 
 // ---- Many members: the time for one must not depend on their number ----
 

@@ -215,6 +215,7 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
     bool addMember(const char* method, int index, const char* name, const char* text, bool isString);
     bool setMember(const char* method, int index, const char* text, bool isString);
     bool updateMember(const char* method, const XString& path, const char* text, bool isString);
+    bool updateContainer(const char* method, const XString& path, bool object);
 
     bool loadBorrowed(const char* method, const void* text, unsigned int length, bool secure);
 

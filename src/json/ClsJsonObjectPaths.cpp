@@ -317,41 +317,29 @@ bool ClsJsonObject::UpdateBd(const XString& path, const XString& encoding, const
            setOf(FullPath(*this, path), text.getString(), true, m_log);
 }
 
-bool ClsJsonObject::UpdateNewArray(const XString& path) {
+bool ClsJsonObject::updateContainer(const char* method, const XString& path, bool object) {
     CritSecExitor lock(this);
-    LogContextExitor context(*this, "UpdateNewArray");
+    LogContextExitor context(*this, method);
     if (!needDoc()) return false;
     _zvJsonLock json(*this);
     if (!json.m_node) {
         m_log.LogError("Unable to lock my JSON object.");
         return false;
     }
+    _zvJsonPath::Create kind = object ? _zvJsonPath::kObject : _zvJsonPath::kArray;
     _zvJsonPath::Place place;
-    if (!pathFinder(*json.m_doc, m_log).navigate(json.m_node, FullPath(*this, path), _zvJsonPath::kArray, place)) {
+    if (!pathFinder(*json.m_doc, m_log).navigate(json.m_node, FullPath(*this, path), kind, place)) {
+        if (object) m_log.LogError("Path did not end at a JSON object (5)");
         return false;
     }
-    if (place.value().kind() == _zvJsonValue::kObject) {
-        m_log.LogError("Path did not end at a JSON value (4)");
-        return false;
+    if (place.value().kind() != _zvJsonValue::kObject) {
+        json.m_doc->replace(place.value(), _zvJsonDoc::makeEmpty(object));
+        return true;
     }
-    json.m_doc->replace(place.value(), _zvJsonDoc::makeEmpty(false));
-    return true;
+    if (!object) m_log.LogError("Path did not end at a JSON value (4)");
+    return object;
 }
 
-bool ClsJsonObject::UpdateNewObject(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UpdateNewObject");
-    if (!needDoc()) return false;
-    _zvJsonLock json(*this);
-    if (!json.m_node) {
-        m_log.LogError("Unable to lock my JSON object.");
-        return false;
-    }
-    _zvJsonPath::Place place;
-    if (!pathFinder(*json.m_doc, m_log).navigate(json.m_node, FullPath(*this, path), _zvJsonPath::kObject, place)) {
-        m_log.LogError("Path did not end at a JSON object (5)");
-        return false;
-    }
-    if (place.value().kind() != _zvJsonValue::kObject) json.m_doc->replace(place.value(), _zvJsonDoc::makeEmpty(true));
-    return true;
-}
+bool ClsJsonObject::UpdateNewArray(const XString& path) { return updateContainer("UpdateNewArray", path, false); }
+
+bool ClsJsonObject::UpdateNewObject(const XString& path) { return updateContainer("UpdateNewObject", path, true); }

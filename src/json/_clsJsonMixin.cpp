@@ -1,7 +1,5 @@
 #include "json/_clsJsonMixin.h"
 
-#include <utility>
-
 #include "json/_zvJsonDoc.h"
 
 void _clsJsonMixin::clearJson() {
@@ -20,11 +18,6 @@ bool _clsJsonMixin::attach(_zvJsonDoc* doc, _zvJsonNode* node) const {
     doc->incRefCount();
     m_doc = doc;
     return true;
-}
-
-void _clsJsonMixin::swapInternals(_clsJsonMixin& other) {
-    std::swap(m_doc, other.m_doc);
-    std::swap(m_node, other.m_node);
 }
 
 bool _clsJsonMixin::copyNode(bool object, _zvJsonPool& pool, _zvJsonValue& out) const {

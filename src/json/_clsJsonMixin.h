@@ -29,7 +29,6 @@ class _clsJsonMixin {
 
     // Makes a new handle designate a node of a document whose lock is held. False when memory is short.
     bool attach(_zvJsonDoc* doc, _zvJsonNode* node) const;
-    void swapInternals(_clsJsonMixin& other);
 
     mutable _zvJsonDoc* m_doc = nullptr;      // one reference
     mutable _zvJsonAnchor* m_node = nullptr;  // counted in the document; its contents are under the document's lock

@@ -31,6 +31,9 @@ TEST(JsonWithObjects, TextsAndBytes) {
     EXPECT_TRUE(json->EmitSb(*sb) && json->EmitBd(*bd));
     EXPECT_EQ(sb->m_str.getUtf8(), std::string(text) + text);
     EXPECT_EQ(bd->m_data.getSize(), 2 * strlen(text));
+    bd->Clear();
+    EXPECT_TRUE(json->EmitBd(*bd));
+    EXPECT_TRUE(bd->m_data.equals2(text, strlen(text)));
 
     bd->Clear();
     sb->m_str.clear();
