@@ -225,12 +225,11 @@ bool ClsTar::Writing::writeSources(TarWriter& writer) {
 }
 
 bool ClsTar::Writing::writeFile(TarWriter& writer, const Source& file) {
-    StringBuffer pathInTar;
-    if (file.hasName)
-        pathInTar.setString(file.name.getUtf8Sb());
-    else
-        joinTarPath(m_tar.m_dirPrefix, _zvFilePath::finalPart(file.path.getUtf8()), pathInTar);
-    if (pathInTar.getSize() == 0) return fail("pathInTar is empty.");
+    const char* const name = file.hasName ? file.name.getUtf8() : _zvFilePath::finalPart(file.path.getUtf8());
+    if (!*name) return fail("pathInTar is empty.");
+    if (m_tar.m_filter.excludeByMatch(file.path)) return true;
+    StringBuffer pathInTar(name);
+    if (!file.hasName) joinTarPath(m_tar.m_dirPrefix, name, pathInTar);
     // Opening a pipe would wait for its other end.
     const int type = FileSys::filePathType(file.path, false, m_log);
     if (type == FileSys::kRegularFile || type == FileSys::kDirectory)

@@ -11,7 +11,9 @@ class TarExtension {
   public:
     static constexpr int64_t kMaxSize = 100000;  // of such a block's data
 
-    void clear() { *this = TarExtension(); }
+    void clear() {
+        if (!m_isEmpty) *this = TarExtension();
+    }
     void addLongName(const char* path, bool isLink);
     void parsePaxExtendedHeader(const char* records, unsigned int n, LogBase& log);
     // What is told here goes before what the header says itself.
