@@ -10,15 +10,7 @@
 #include "core/base/ZelvaneInt.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/strings/CStrings.h"
-
-static const std::vector<std::string>& millionKeys() {
-    static const std::vector<std::string> keys = [] {
-        std::vector<std::string> made;
-        for (unsigned int i = 0; i < 1000000; ++i) made.push_back("key-" + std::to_string(i * 2654435761u));
-        return made;
-    }();
-    return keys;
-}
+#include "Keys.h"
 
 // One million keys in, each looked up, all of them out.
 static void hashMap(benchmark::State& state) {

@@ -7,18 +7,10 @@
 #include <vector>
 
 #include "core/strings/XString.h"
+#include "Keys.h"
 #include "objects/ClsHashtable.h"
 #include "objects/ClsStringArray.h"
 #include "objects/ClsStringBuilder.h"
-
-static const std::vector<std::string>& millionKeys() {
-    static const std::vector<std::string> keys = [] {
-        std::vector<std::string> made;
-        for (unsigned int i = 0; i < 1000000; ++i) made.push_back("key-" + std::to_string(i * 2654435761u));
-        return made;
-    }();
-    return keys;
-}
 
 // As many strings one by one, without repeats, and each of them looked up. The argument counts the strings.
 static void uniqueStrings(benchmark::State& state) {

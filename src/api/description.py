@@ -4,7 +4,7 @@ import re
 from dataclasses import dataclass, field
 
 SUCCESS_WORDS = {'set', 'nonneg', 'object', 'true', 'cleared', 'untouched'}
-FLAGS = {'events', 'async', 'frame', 'extra-true', 'always-true', 'one-twin', 'twin-always', 'no-c', 'c-void'}
+FLAGS = {'events', 'async', 'calls-back', 'frame', 'extra-true', 'always-true', 'one-twin', 'twin-always', 'no-c', 'c-void'}
 OPTIONS = {'impl', 'twin', 'c-null', 'build', 'needs'}
 RESERVED = set('''and asm auto bool break case catch char class compl const constexpr continue default delete do double else
     enum explicit export extern false float for friend goto if inline int long mutable namespace new not operator or

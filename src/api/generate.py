@@ -197,6 +197,8 @@ def method_body(cls, m, null):
     lines.append(f'if ({" || ".join("!" + name for name in ["impl"] + [h.split()[1] for h in held])}) return {null};'
                  .replace(' ;', ';'))
     lines += [f['local'] for f in forms if 'local' in f]
+    if m.flags & {'events', 'calls-back'}:
+        lines.append('RefCountedObjectOwner kept(impl);')
     if 'events' in m.flags:
         lines.append('PevCallbackRouter events(*this);')
 

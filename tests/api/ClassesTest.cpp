@@ -1,9 +1,11 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <ctime>
 #include <fstream>
 #include <string>
+#include <thread>
 
 #include "support/TempDir.h"
 #include "zelvane/c/ZvBz2U.h"
@@ -143,6 +145,33 @@ TEST(Classes, Background) {
     ZvZipCrcU_DisposeW(other);
     ZvBz2U_DisposeW(sharing);
     ZvBz2U_DisposeW(bz2);
+}
+
+ZvBz2U* disposable;
+ZvTaskU* disposableTask;
+std::atomic<int> disposed{0};
+
+// The application needn't keep what it doesn't need any more until a call is over.
+TEST(Classes, HandlersMayDisposeOfTheObjects) {
+    const TempDir dir;
+    const std::string path = dir.write("plain", std::string(3000000, 'x'));
+    ZvByteData packed;
+    disposable = ZvBz2U_Create2W(1);
+    ZvBz2U_setFnPercentDoneW(disposable, [](int, int*) { ZvBz2U_DisposeW(disposable); });
+    EXPECT_TRUE(
+        ZvBz2U_CompressFileToMemW(disposable, zvText(std::u16string(path.begin(), path.end()).c_str()), &packed));
+
+    for (int round = 0; round < 50; ++round) {
+        disposable = ZvBz2U_Create2W(1);
+        ZvBz2U_setFnTaskIdCompletedW(disposable, [](int) {
+            ZvTaskU_DisposeW(disposableTask);
+            ZvBz2U_DisposeW(disposable);
+            ++disposed;
+        });
+        disposableTask = ZvBz2U_CompressMemoryAsyncW(disposable, &packed);
+        EXPECT_TRUE(ZvTaskU_RunW(disposableTask));
+        while (disposed <= round) std::this_thread::yield();
+    }
 }
 
 }  // namespace

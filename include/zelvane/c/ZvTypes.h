@@ -7,9 +7,8 @@
 // - A null object, or a null pointer where an object is expected, makes a function answer 0, -1 or null at once. Null
 //   texts count as empty.
 // - An int that stands for yes or no: any value but 0 is yes, and results are exactly 0 or 1.
-// - Texts are UTF-16, in the machine's byte order and ended by a zero unit: u"text" in C11. ZvString and ZvByteData,
-// the
-//   helpers for texts and bytes, take char and wchar_t texts instead.
+// - Texts are UTF-16, in the machine's byte order and ended by a zero unit: u"text" in C11. The helpers for texts and
+//   bytes, ZvString and ZvByteData, take char and wchar_t texts instead.
 // - A text returned by a function whose name goes on with a small letter belongs to the object. It stays valid through
 //   the next nine such calls on the same object.
 

@@ -5,6 +5,7 @@
 #include "api/frame/PevCallbackRouter.h"
 #include "api/frame/TextArgs.h"
 #include "core/base/ClsBase.h"
+#include "core/base/RefCountedObjectOwner.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"
@@ -24,6 +25,7 @@ struct _SYSTEMTIME;
 //         ClsHttp* impl = startCall<ClsHttp>(*this);
 //         XString* outText = out.getImpl();
 //         if (!impl || !outText) return false;
+//         RefCountedObjectOwner kept(impl);  // a handler may delete the exported object
 //         PevCallbackRouter events(*this);
 //         return endCall(*impl, impl->QuickGetStr(TextArg(url), *outText, events.ifAttached()));
 //     }

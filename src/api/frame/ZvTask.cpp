@@ -103,11 +103,13 @@ bool ZvTask::Cancel() {
 
 bool ZvTask::Run() {
     ClsTask* task = startCall<ClsTask>(*this);
+    RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
     return task && endCall(*task, task->Run());
 }
 
 bool ZvTask::RunSynchronously() {
     ClsTask* task = startCall<ClsTask>(*this);
+    RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
     return task && endCall(*task, task->RunSynchronously());
 }
 

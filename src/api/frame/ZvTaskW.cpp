@@ -109,11 +109,13 @@ bool ZvTaskW::Cancel() {
 
 bool ZvTaskW::Run() {
     ClsTask* task = startCall<ClsTask>(*this);
+    RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
     return task && endCall(*task, task->Run());
 }
 
 bool ZvTaskW::RunSynchronously() {
     ClsTask* task = startCall<ClsTask>(*this);
+    RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
     return task && endCall(*task, task->RunSynchronously());
 }
 
