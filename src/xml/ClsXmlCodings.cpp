@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "codec/ZelvaneDeflate.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
@@ -215,7 +217,9 @@ bool ClsXml::getBinaryContent(bool doDecompress, bool doDecrypt, const char* pas
     Call call(*this);
     out.clear();
     if (!call) return false;
-    if (!call->hasContent()) return true;
+    const char* text = call->getContentPtr();
+    bool isBlank = text[strspn(text, " \t\r\n")] == '\0';
+    if (isBlank) return true;
     DataBuffer bytes;
     if (!getBase64(*call.node(), bytes) || (doDecrypt && !decrypt(bytes, password, log)) ||
         (doDecompress && !decompress(bytes, log))) {

@@ -59,6 +59,7 @@ TEST(ClsXmlCodings, BytesComeBack) {
     for (int flags = 0; flags < 4; ++flags) {
         bool compress = flags & 1, encrypt = flags & 2;
         XmlHandle xml = load("<r/>");
+        xml->put_ContentUtf8(compress ? "\r\n " : "");
         Bytes out("old");
         EXPECT_TRUE(xml->GetBinaryContent(compress, encrypt, X("pw"), out) && out.empty());
         EXPECT_TRUE(xml->SetBinaryContentFromFile(X(path.c_str()), compress, encrypt, X("pw")));

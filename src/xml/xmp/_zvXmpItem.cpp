@@ -1,7 +1,5 @@
 #include "xml/xmp/_zvXmpItem.h"
 
-#include <initializer_list>
-
 #include "core/containers/ExtPtrArray.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
@@ -14,6 +12,16 @@ _zvXmpItem::~_zvXmpItem() {
 }
 
 // ---- Elements in a packet ----
+
+// Null when there is none. What looks like one in a CDATA section or a comment is text.
+static const char* skipPastEndTag(const char* p, const char* end, const StringBuffer& tag) {
+    while (p && (p = xmlFind(p, end, '<')) != end) {
+        if (xmlIsAt(p, end, tag.getString())) return p + tag.getSize();
+        const char* textEnd = xmlIsAt(p, end, "<![CDATA[") ? "]]>" : xmlIsAt(p, end, "<!--") ? "-->" : nullptr;
+        p = textEnd ? xmlSkipPast(p, end, textEnd) : p + 1;
+    }
+    return nullptr;
+}
 
 // From the start tag to behind the end tag. `end` is null when there is no end, and `begin` too without such an
 // element.
@@ -33,19 +41,15 @@ static XmlSlice findElement(const DataBuffer& packet, const char* tag) {
     LogNull log;
     _zvXmlTag startTag;
     p = startTag.captureElementTag(begin, end, log);
-    return {begin, !p || startTag.m_isEmpty ? p : xmlSkipPast(p, end, closing.getString())};
-}
-
-// The first of these that is there.
-static XmlSlice findElement(const DataBuffer& packet, std::initializer_list<const char*> tags) {
-    for (const char* tag : tags) {
-        XmlSlice found = findElement(packet, tag);
-        if (found.begin) return found;
-    }
-    return {nullptr, nullptr};
+    return {begin, !p || startTag.m_isEmpty ? p : skipPastEndTag(p, end, closing)};
 }
 
 // ---- Packet and document ----
+
+void _zvXmpItem::setPlace(const XmlSlice& element) {
+    m_xmlAt = static_cast<unsigned int>(element.begin - reinterpret_cast<const char*>(m_packet.getData2()));
+    m_xmlSize = static_cast<unsigned int>(element.size());
+}
 
 bool _zvXmpItem::cacheXml(LogBase& log) {
     if (m_xml) return true;
@@ -60,6 +64,7 @@ bool _zvXmpItem::cacheXml(LogBase& log) {
         log.LogError(problem);
         return false;
     }
+    setPlace(element);
     StringBuffer text;
     m_xml = element.appendTo(text) ? ClsXml::createNewCls() : nullptr;
     return m_xml && m_xml->loadXml(text, true);
@@ -72,7 +77,9 @@ static bool setEmptyPacket(DataBuffer& packet) {
         "<?xpacket begin='' id='W5M0MpCehiHzreSzNTczkc9d'?><x:xmpmeta xmlns:x=\"adobe:ns:meta/\">"
         "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"></rdf:RDF></x:xmpmeta>");
     for (int i = 0; ok && i < kPaddingLines; ++i) ok = packet.appendCharN(' ', kLineLength) && packet.appendChar('\n');
-    return ok && packet.appendStr("<?xpacket end='w'?>");
+    if (ok && packet.appendStr("<?xpacket end='w'?>")) return true;
+    packet.clear();
+    return false;
 }
 
 bool _zvXmpItem::renderToXmpPacket(LogBase& log) {
@@ -88,21 +95,19 @@ bool _zvXmpItem::renderToXmpPacket(LogBase& log) {
     tag.prepend("<");
     text.removeBefore(tag.getString(), false);
 
-    if (m_packet.empty() && !setEmptyPacket(m_packet)) return false;
-    XmlSlice old = isMeta ? findElement(m_packet, {"x:xmpmeta", "xmp:xmpmeta", "x:xapmeta", "rdf:RDF"})
-                          : findElement(m_packet, "rdf:RDF");
-    if (!old.end) {
-        log.LogError(old.begin ? "Cannot render XMP packet, old XML is missing /x:xmpmeta"
-                               : "Cannot render XMP packet, old XML is missing x:xmpmeta");
-        return false;
+    if (m_packet.empty()) {
+        if (!setEmptyPacket(m_packet)) return false;
+        setPlace(findElement(m_packet, isMeta ? "x:xmpmeta" : "rdf:RDF"));
     }
     const char* packet = reinterpret_cast<const char*>(m_packet.getData2());
+    const unsigned int behind = m_xmlAt + m_xmlSize;
     DataBuffer updated;
-    if (!updated.append(packet, static_cast<unsigned int>(old.begin - packet)) || !updated.append(text) ||
-        !updated.append(old.end, static_cast<unsigned int>(packet + m_packet.getSize() - old.end))) {
+    if (!updated.append(packet, m_xmlAt) || !updated.append(text) ||
+        !updated.append(packet + behind, m_packet.getSize() - behind)) {
         return false;
     }
     m_packet.takeData(updated);
+    m_xmlSize = text.getSize();
     return true;
 }
 

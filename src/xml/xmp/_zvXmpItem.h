@@ -6,6 +6,7 @@
 class ClsXml;
 class ExtPtrArray;
 class LogBase;
+struct XmlSlice;
 
 // An XMP packet of an image: its bytes as the image holds them, and the XML document in it once somebody asks for that.
 class _zvXmpItem : public ZelvaneObject {
@@ -23,6 +24,12 @@ class _zvXmpItem : public ZelvaneObject {
     DataBuffer m_packet;      // empty for a new packet
     bool m_removed = false;
     bool m_inImage = false;  // the image that the next save begins with has this packet
+
+  private:
+    void setPlace(const XmlSlice& element);
+
+    unsigned int m_xmlAt = 0;  // where the document stands in the packet
+    unsigned int m_xmlSize = 0;
 };
 
 // Deals packets out to whoever writes an image anew.

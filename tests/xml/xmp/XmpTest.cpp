@@ -147,6 +147,21 @@ TEST(XmpPacket, KeepsWhatIsAroundTheXml) {
     }
 }
 
+TEST(XmpPacket, TextMayLookLikeItsEnd) {
+    ClsXmp xmp;
+    ASSERT_TRUE(xmp.LoadFromBuffer(Image(kJpegStart + app1(kXmpId, packet("one")) + kPicture), X("jpg")));
+    XmlHandle title(xmp.GetEmbedded(0));
+    ASSERT_TRUE(title->findChild2("rdf:RDF|rdf:Description|dc:title"));
+    title->put_Cdata(true);
+    title->put_Content(X("</x:xmpmeta>"));
+    const std::string once = saved(xmp);
+    EXPECT_TRUE(saved(xmp) == once);
+    ASSERT_TRUE(xmp.LoadFromBuffer(Image(once), X("jpg")));
+    XString text;
+    EXPECT_TRUE(xmp.GetSimpleStr(*XmlHandle(xmp.GetEmbedded(0)), X("dc:title"), text));
+    EXPECT_STREQ(text.getUtf8(), "</x:xmpmeta>");
+}
+
 // Documents that can't stand in a packet aren't lost silently.
 TEST(XmpPacket, RefusesOtherDocuments) {
     ClsXmp xmp;
