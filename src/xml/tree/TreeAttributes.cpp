@@ -22,9 +22,18 @@ const Item* TreeAttributes::find(const char* name, size_t size) const {
 
 const Item* TreeAttributes::at(int i) const {
     if (i < 0 || static_cast<uint32_t>(i) >= count) return nullptr;
-    const Item* item = begin();
-    while (i-- > 0) item = item->next();
+    auto number = static_cast<uint32_t>(i);
+    if (number < lastNumber) lastNumber = lastOffset = 0;
+    const char* first = reinterpret_cast<const char*>(begin());
+    auto* item = reinterpret_cast<const Item*>(first + lastOffset);
+    for (; lastNumber < number; ++lastNumber) item = item->next();
+    lastOffset = static_cast<uint32_t>(reinterpret_cast<const char*>(item) - first);
     return item;
+}
+
+void TreeAttributes::setEnd(const void* newEnd) {
+    used = static_cast<uint32_t>(static_cast<const char*>(newEnd) - reinterpret_cast<const char*>(begin()));
+    lastNumber = lastOffset = 0;
 }
 
 bool TreeAttributes::remove(const char* name, size_t size) {
@@ -43,7 +52,7 @@ bool TreeAttributes::remove(const char* name, size_t size) {
         }
         item = next;
     }
-    used = static_cast<uint32_t>(to - reinterpret_cast<char*>(begin()));
+    setEnd(to);
     return true;
 }
 
@@ -68,7 +77,8 @@ Item* TreeNode::appendAttribute(size_t nameSize, size_t valueSize) {
         uint32_t count = m_attributes ? m_attributes->count : 0;
         if (used) memcpy(static_cast<TreeAttributes*>(block) + 1, m_attributes->begin(), used);
         if (m_flags & kOwnsAttributes) free(m_attributes);
-        m_attributes = new (block) TreeAttributes{static_cast<uint32_t>(capacity), static_cast<uint32_t>(used), count};
+        m_attributes =
+            new (block) TreeAttributes{static_cast<uint32_t>(capacity), static_cast<uint32_t>(used), count, 0, 0};
         m_flags |= kOwnsAttributes;
         info()->forgetChunks();
     }

@@ -21,6 +21,9 @@ struct TreeAttributes {
     uint32_t capacity;  // bytes behind this header
     uint32_t used;
     uint32_t count;
+    // Of the item that was asked for by its number last, since callers go from one to the next.
+    mutable uint32_t lastNumber;
+    mutable uint32_t lastOffset;
 
     static size_t itemSize(size_t nameSize, size_t valueSize) {
         return (sizeof(Item) + nameSize + 1 + valueSize + 1 + 3) & ~size_t{3};
@@ -37,4 +40,5 @@ struct TreeAttributes {
     const Item* at(int i) const;                            // likewise
     bool remove(const char* name, size_t size);             // all of that name
     void lowercaseNames();
+    void setEnd(const void* newEnd);  // after items before it were moved
 };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 #include <new>
 
 #include "xml/GrowArray.h"
@@ -11,7 +10,7 @@
 struct TreeIndex::Entry {
     const TreeNode* parent = nullptr;  // null: free
     bool anyTag = false;
-    char tag[kMaxTag + 1] = "";
+    StringBuffer tag;
     uint32_t lastUse = 0;
 
     // The children that fit, from the first up to `scanned`, which is the last one looked at (null: none yet).
@@ -27,9 +26,9 @@ struct TreeIndex::Entry {
     ~Entry() { free(nodes); }
 
     bool isFor(const TreeNode* wantedParent, const char* wantedTag) const {
-        return parent == wantedParent && anyTag == !wantedTag && (anyTag || strcmp(tag, wantedTag) == 0);
+        return parent == wantedParent && anyTag == !wantedTag && (anyTag || tag.equals(wantedTag));
     }
-    bool fits(const TreeNode* child) const { return anyTag || child->tagMatches(tag, false); }
+    bool fits(const TreeNode* child) const { return anyTag || child->tagMatches(tag.getString(), false); }
 
     void reset(const TreeNode* newParent) {
         parent = newParent;
@@ -79,7 +78,6 @@ TreeIndex::Entry* TreeIndex::find(const TreeNode* parent, const char* tag) {
 
 // Takes the place of the one that nobody has used for longest.
 TreeIndex::Entry* TreeIndex::obtain(const TreeNode* parent, const char* tag) {
-    if (tag && strlen(tag) > kMaxTag) return nullptr;
     if (!m_entries) m_entries = new (std::nothrow) Entry[kNumEntries];
     if (!m_entries) return nullptr;
     Entry* entry = find(parent, tag);
@@ -88,9 +86,10 @@ TreeIndex::Entry* TreeIndex::obtain(const TreeNode* parent, const char* tag) {
         for (int i = 1; i < kNumEntries; ++i) {
             if (m_entries[i].lastUse < entry->lastUse) entry = &m_entries[i];
         }
-        entry->reset(parent);
+        entry->reset(nullptr);
+        if (!entry->tag.setString(tag)) return nullptr;
         entry->anyTag = !tag;
-        strcpy(entry->tag, tag ? tag : "");
+        entry->parent = parent;
     }
     entry->lastUse = ++m_clock;
     return entry;
@@ -139,6 +138,7 @@ void TreeIndex::childLeaves(const TreeNode* child) {
         Entry& entry = m_entries[i];
         if (entry.parent != child->getParent()) continue;
         entry.numbered = nullptr;
+        if (!child->getNextSibling() && entry.scanned != child) continue;
         if (entry.fits(child)) {
             entry.cutBefore(child, child->getPrevSibling());
         } else if (entry.scanned == child) {

@@ -31,7 +31,6 @@ class TreeIndex {
     struct Entry;
 
     static constexpr int kNumEntries = 8;
-    static constexpr uint32_t kMaxTag = 47;
 
     Entry* find(const TreeNode* parent, const char* tag);
     Entry* obtain(const TreeNode* parent, const char* tag);

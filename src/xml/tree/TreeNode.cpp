@@ -101,8 +101,9 @@ TreeNode* TreeNode::checkInsertAscending(const char* tag, const StringPair& attr
     child = insertAscending(tag, nullptr);
     const char* name = attribute.getKey();
     const char* value = attribute.getValue();
-    if (child) child->addAttribute2(name, zvStrLen(name), value, zvStrLen(value));
-    return child;
+    if (!child || child->addAttribute2(name, zvStrLen(name), value, zvStrLen(value))) return child;
+    child->removeAndDrop();
+    return nullptr;
 }
 
 void TreeNode::releaseTexts() {

@@ -73,7 +73,7 @@ class TreeNode {
     // ---- Content ----
     bool setTnContentUtf8(const char* text);
     bool setTnContentN(const char* text, unsigned int size);
-    bool setTnContentUtf8Data(const DataBuffer& text);
+    bool setTnContentUtf8Data(const DataBuffer& text);  // false, too, when it isn't text
     bool appendTnContent(const char* text);
     bool appendTnContentN(const char* text, unsigned int size);
     bool ensureContentObj();  // empty content differs from none in searches

@@ -74,8 +74,12 @@ bool TreeNode::setTnContentN(const char* text, unsigned int size) {
     return true;
 }
 
+// No document can hold a zero byte, but some texts end with one.
 bool TreeNode::setTnContentUtf8Data(const DataBuffer& text) {
-    return setTnContentN(reinterpret_cast<const char*>(text.getData2()), text.getSize());
+    auto* bytes = reinterpret_cast<const char*>(text.getData2());
+    unsigned int size = text.getSize();
+    while (size && bytes[size - 1] == 0) --size;
+    return !(size && memchr(bytes, 0, size)) && setTnContentN(bytes, size);
 }
 
 bool TreeNode::appendTnContent(const char* text) { return appendTnContentN(text, zvStrLen(text)); }

@@ -7,19 +7,25 @@ static bool addDeclared(AttributeSet& declaration, const char* name, const char*
     return declaration.addAttribute2(name, zvStrLen(name), value, zvStrLen(value));
 }
 
+static bool appendDeclared(const AttributeSet& from, AttributeSet& to) {
+    StringBuffer name, value;
+    for (int i = 0; i < from.numAttributes(); ++i) {
+        from.getAttribute(i, name, value);
+        if (!to.addAttributeSb(name, value.getString(), value.getSize())) return false;
+    }
+    return true;
+}
+
 // It has to be the first one there.
 bool TreeNode::ensureDocVersion() {
     TreeProlog* prolog = info()->prolog();
     if (!prolog) return false;
     AttributeSet& declaration = prolog->m_declaration;
     if (declaration.hasAttribute("version")) return true;
-    if (!addDeclared(declaration, "version", "1.0")) return false;
-    StringBuffer name, value;
-    while (declaration.getAttribute(0, name, value) && !name.equals("version")) {
-        declaration.removeAttribute(name.getString());
-        if (!addDeclared(declaration, name.getString(), value.getString())) return false;
-    }
-    return true;
+    AttributeSet others;
+    if (!appendDeclared(declaration, others)) return false;
+    declaration.clear();
+    return addDeclared(declaration, "version", "1.0") && appendDeclared(others, declaration);
 }
 
 bool TreeNode::setDeclared(const char* name, const char* value) {

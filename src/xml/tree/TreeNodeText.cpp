@@ -81,8 +81,8 @@ bool TreeNode::accumulateBase64Content(DataBuffer& out, const ExtPtrArray* parts
             continue;
         }
         DataBuffer decoded;
-        bool ok = ContentCoding::decodeBase64ToDb(node->m_content, node->m_contentSize, decoded) && out.append(decoded);
-        if (!ok && isShort) return false;
+        bool isBase64 = ContentCoding::decodeBase64ToDb(node->m_content, node->m_contentSize, decoded);
+        if (isBase64 ? !out.append(decoded) : isShort) return false;
     }
     return true;
 }
@@ -115,8 +115,7 @@ struct Scrubbing {
 
 // Values change only when they become shorter.
 void scrubValues(const Scrubbing& scrubbing, TreeAttributes& attributes) {
-    char* begin = reinterpret_cast<char*>(attributes.begin());
-    char* to = begin;
+    char* to = reinterpret_cast<char*>(attributes.begin());
     StringBuffer value;
     for (TreeAttributes::Item *item = attributes.begin(), *end = attributes.end(), *next; item != end; item = next) {
         next = item->next();
@@ -131,7 +130,7 @@ void scrubValues(const Scrubbing& scrubbing, TreeAttributes& attributes) {
         }
         to += moved->size();
     }
-    attributes.used = static_cast<uint32_t>(to - begin);
+    attributes.setEnd(to);
 }
 
 }  // namespace

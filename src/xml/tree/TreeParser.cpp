@@ -72,8 +72,9 @@ bool TreeParser::readMarkup() {
 
 bool TreeParser::readDeclaration() {
     if (isAt(m_p, m_end, "!--", 3)) {
-        m_p = xmlSkipPast(m_p + 3, m_end, "-->");
-        return m_p != nullptr;
+        const char* behind = xmlSkipPast(m_p + 3, m_end, "-->");
+        m_p = behind ? behind : m_end;
+        return behind != nullptr;
     }
     if (!isAt(m_p, m_end, "!DOCTYPE", 8)) {
         m_p = xmlFind(m_p, m_end, '>');
@@ -93,6 +94,14 @@ bool TreeParser::readDeclaration() {
     return true;
 }
 
+// Some lack the "?" before their ">".
+static const char* skipStyleSheet(const char* p, const char* end) {
+    const char* behind = xmlSkipPast(p, xmlFind(p, end, '<'), "?>");
+    if (behind) return behind;
+    p = xmlFind(p, end, '>');
+    return p == end ? nullptr : p + 1;
+}
+
 bool TreeParser::readInstruction() {
     const char* begin = m_p - 1;
     TreeProlog* prolog = m_info->prolog();
@@ -103,11 +112,11 @@ bool TreeParser::readInstruction() {
         return readXmlDeclaration(prolog->m_declaration);
     }
     if (isAt(m_p, m_end, "?xml-stylesheet", 15)) {
-        m_p = xmlFind(m_p, m_end, '>');
-        if (m_p == m_end) return false;
-        ++m_p;
+        const char* end = skipStyleSheet(m_p, m_end);
+        if (!end) return false;
+        m_p = end;
         StringBuffer instruction;
-        m_failed = !instruction.appendN(begin, static_cast<unsigned int>(m_p - begin)) ||
+        m_failed = !instruction.appendN(begin, static_cast<unsigned int>(end - begin)) ||
                    !prolog->m_styleSheets.appendString(instruction.getString());
         return true;
     }
@@ -252,7 +261,7 @@ void TreeParser::addAttribute(const XmlSlice& name, const XmlSlice& value) {
         void* grown = capacity < UINT32_MAX ? realloc(m_attributes, sizeof(TreeAttributes) + capacity) : nullptr;
         m_failed = !grown;
         if (m_failed) return;
-        if (!m_attributes) new (grown) TreeAttributes{0, 0, 0};
+        if (!m_attributes) new (grown) TreeAttributes{};
         m_attributes = static_cast<TreeAttributes*>(grown);
         m_attributes->capacity = static_cast<uint32_t>(capacity);
     }
@@ -300,7 +309,7 @@ void TreeParser::dropDuplicates() {
         memmove(to, *kept, size);
         to += size;
     }
-    m_attributes->used = static_cast<uint32_t>(to - reinterpret_cast<char*>(m_attributes->begin()));
+    m_attributes->setEnd(to);
     m_attributes->count = static_cast<uint32_t>(last - items);
     free(items);
 }
@@ -432,6 +441,7 @@ void TreeParser::addElement(const XmlSlice& name, const XmlSlice& content) {
     node->m_chunkOffset = static_cast<uint16_t>(offset / TreeChunk::kAlign);
     m_chunk->numNodes.store(m_chunk->numNodes.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
     if (attributesSize) {
+        node->setAttributeFlags(m_options.noDuplicateAttributes, m_options.lowercaseAttributeNames);
         memcpy(to, m_attributes, attributesSize);
         node->m_attributes = reinterpret_cast<TreeAttributes*>(to);
         node->m_attributes->capacity = node->m_attributes->used;

@@ -64,9 +64,9 @@ class Appender {
 
   private:
     bool makeRoom(uint64_t size) {
-        constexpr uint64_t kStep = 65536;
+        constexpr uint64_t kMinStep = 256, kMaxStep = 65536;
         flush();
-        size = std::max(size, kStep);
+        size = std::max(size, std::clamp<uint64_t>(m_out.getSize(), kMinStep, kMaxStep));
         m_begin = size < UINT32_MAX ? m_out.getAppendPtr(static_cast<unsigned int>(size)) : nullptr;
         m_to = m_begin;
         m_end = m_begin ? m_begin + size : nullptr;

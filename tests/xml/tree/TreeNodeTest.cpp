@@ -36,6 +36,9 @@ TEST(TreeNode, KeepsContentInItsStoredForm) {
     EXPECT_TRUE(doc->appendTnContent(doc->getContentPtr()));
     EXPECT_STREQ(doc->getContentPtr(), "gt;gt;");
 
+    // A zero byte would be the end of the whole document.
+    DataBuffer bytes;
+    EXPECT_TRUE(bytes.append("x\0y", 3) && !doc->setTnContentUtf8Data(bytes));
     StringBuffer moved;
     EXPECT_TRUE(doc->transferTnContent_sc(moved));
     EXPECT_STREQ(moved.getString(), "gt;gt;");
@@ -77,7 +80,8 @@ TEST(TreeNode, EditsAttributes) {
     EXPECT_EQ(copy->getNumAttributes(), 2);
 
     Document unique("<r a='1' B='2' A='3' b='4' c='5'/>", {true, true, true});
-    EXPECT_EQ(written(unique), R"(<r a="3" b="4" c="5"/>)");
+    EXPECT_TRUE(unique->addAttribute2("B", 1, "6", 1));
+    EXPECT_EQ(written(unique), R"(<r a="3" c="5" b="6"/>)");
 }
 
 TEST(TreeNode, PutsChildrenWhereTheyBelong) {
@@ -316,9 +320,10 @@ TEST(TreeNode, WritesTheProlog) {
     EXPECT_EQ(doc->removeStyleSheet("href", "b"), 1);
     EXPECT_EQ(doc->removeStyleSheet("*", "*"), 1);
 
-    Document unversioned("<?xml encoding='x' standalone='no'?><r/>");
+    Document unversioned("<?xml a='1' encoding='x' standalone='no' a='2'?><r/>");
     EXPECT_TRUE(unversioned->setDocEncoding("y") && unversioned->createXML(true, unversionedText));
-    EXPECT_STREQ(unversionedText.getString(), "<?xml version=\"1.0\" encoding=\"y\" standalone=\"no\"?>\r\n<r/>");
+    EXPECT_STREQ(unversionedText.getString(),
+                 "<?xml version=\"1.0\" a=\"1\" a=\"2\" encoding=\"y\" standalone=\"no\"?>\r\n<r/>");
 
     Document nested("<r/>");
     TreeNode* node = nested.root();
@@ -356,6 +361,10 @@ TEST(TreeNode, StaysFastWhateverTheTextIs) {
         EXPECT_NE(Document(text, {false, true, true}).root(), nullptr);
         EXPECT_NE(Document(text).root(), nullptr);
     }
+    Document declared("<?xml " + repeated("a='1' ") + "?><r " + repeated("b='2' ") + "/>");
+    StringBuffer value;
+    EXPECT_TRUE(declared->setDocEncoding("utf-8"));
+    for (int i = 0; i < kCount; ++i) EXPECT_TRUE(declared->getAttributeValue(i, value));
     // By number, in any order, while other parts of the document change.
     Document doc("<r>" + repeated("<x/>") + "</r>");
     for (int i = 0; i < kCount; ++i) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "support/Command.h"
+#include "support/TempDir.h"
 #include "Xml.h"
 
 namespace {
@@ -47,6 +49,9 @@ TEST(TreeParser, TakesWhatItCan) {
         {"<r>x<!-- ", "<r>x</r>"},
         {"<r>x<?p", "<r>xp</r>"},
         {"hello", "<empty/>"},
+        {"<!-- <a/>", "<empty/>"},
+        {"<?xml-stylesheet t='a>b'?><r/>", "<?xml-stylesheet t='a>b'?>\r\n<r/>"},
+        {"<?xml-stylesheet t><r/><?p?>", "<?xml-stylesheet t>\r\n<r/>"},
         {"<!DOCTYPE r [<!ENTITY a '<b>'>]><r/>", "<!DOCTYPE r [<!ENTITY a '<b>'>]>\n<r/>"},
     };
     for (const auto& c : cases) {
@@ -54,6 +59,21 @@ TEST(TreeParser, TakesWhatItCan) {
         EXPECT_EQ(written(Document(c.text, kKeepSpace)), c.kept ? c.kept : c.trimmed) << c.text;
     }
     EXPECT_EQ(TreeNode::customParseString(StringBuffer(), {}), nullptr);
+}
+
+TEST(TreeParser, ReadsWhatXmllintReads) {
+    TempDir dir;
+    for (const char* name : {"saml", "soap"}) {
+        std::string path = std::string(TEST_DATA_DIR "/xml/") + name + ".xml";
+        Document doc(TempDir::read(path), kKeepSpace);
+        std::string expected;
+        ASSERT_EQ(runCommand("xmllint --nonet --noblanks --c14n " + path, &expected), 0);
+        for (bool compact : {true, false}) {
+            std::string ours = dir.write("ours.xml", written(doc.root(), compact)), found;
+            EXPECT_EQ(runCommand("xmllint --nonet --noblanks --c14n " + ours, &found), 0);
+            EXPECT_TRUE(found == expected) << name;
+        }
+    }
 }
 
 }  // namespace
