@@ -104,7 +104,7 @@ Canonicalizer::Canonicalizer(XmlCanon& settings, const StringBuffer& xml, const 
       m_sizeBefore(out.getSize()),
       m_log(log),
       m_expander(m_dtd, log),
-      m_writer(settings, m_dtd, m_expander, out, log),
+      m_writer(settings, m_dtd, m_expander, xml.getSize(), out, log),
       m_begin(xml.getString()),
       m_source{m_begin, m_begin + strlen(m_begin), 0},
       m_byOffset(m_id.trimmed().empty() && fragmentOffset > 0),

@@ -18,9 +18,17 @@ struct XmlCanonWriter::SortedAttribute {
     }
 };
 
-XmlCanonWriter::XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlExpander& expander, StringBuffer& out,
-                               LogBase& log)
-    : m_settings(settings), m_dtd(dtd), m_expander(expander), m_out(out), m_log(log) {
+static constexpr uint64_t kRoomForRepeats = 100000000;
+static constexpr uint64_t kRepeatsPerByte = 32;
+
+XmlCanonWriter::XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlExpander& expander, size_t textSize,
+                               StringBuffer& out, LogBase& log)
+    : m_settings(settings),
+      m_dtd(dtd),
+      m_expander(expander),
+      m_out(out),
+      m_log(log),
+      m_roomForRepeats(kRoomForRepeats + kRepeatsPerByte * textSize) {
     if (settings.m_method != XmlCanon::kExclusive) return;
     for (int i = 0; i < settings.m_inclusivePrefixes.getSize(); ++i) {
         XmlNamespaces::Prefix* prefix = m_names.prefix(settings.m_inclusivePrefixes.strAt(i));
@@ -34,21 +42,31 @@ XmlCanonWriter::~XmlCanonWriter() {
     free(m_sorted);
 }
 
-bool XmlCanonWriter::outOfMemory() {
-    m_log.LogError("Out of memory.");
+bool XmlCanonWriter::failed(const char* reason) {
+    m_log.LogError(reason);
     return false;
 }
 
 // ---- Elements ----
 
-bool XmlCanonWriter::openElement(_zvXmlTag& tag) {
-    size_t numGiven = tag.m_attributes.size();
-    if (!m_names.openElement() || !m_dtd.getDefaultAttrs(tag)) return outOfMemory();
-    for (size_t i = numGiven; i < tag.m_attributes.size(); ++i) {
-        const _zvXmlTag::Attribute& added = tag.m_attributes.begin()[i];
-        if (!m_expander.count(added.name.size() + added.value.size())) return false;
+// What the items from that one on take.
+static size_t sizeFrom(size_t first, const _zvXmlTag::List& list) {
+    size_t size = 0;
+    for (auto* item = list.begin() + first; item != list.end(); ++item) {
+        size += sizeof *item + item->name.size() + item->value.size();
     }
+    return size;
+}
+
+bool XmlCanonWriter::openElement(_zvXmlTag& tag) {
+    constexpr size_t kMaxNamespace = 2000;  // they are compared often
+    size_t numAttributes = tag.m_attributes.size();
+    size_t numDeclarations = tag.m_declarations.size();
+    if (!m_names.openElement() || !m_dtd.getDefaultAttrs(tag)) return outOfMemory();
+    size_t added = sizeFrom(numAttributes, tag.m_attributes) + sizeFrom(numDeclarations, tag.m_declarations);
+    if (!m_expander.count(added)) return false;
     for (const _zvXmlTag::Attribute& declaration : tag.m_declarations) {
+        if (declaration.value.size() > kMaxNamespace) return failed("The name of a namespace is too long.");
         XmlNamespaces::Prefix* prefix = m_names.prefix(declaration.name);
         bool ok = prefix && (m_names.isDeclaredHere(*prefix) ||
                              m_names.bind(XmlNamespaces::kDeclared, *prefix, declaration.value));
@@ -62,7 +80,7 @@ bool XmlCanonWriter::startTag(const _zvXmlTag& tag) {
     put(tag.m_name);
     if (!chooseNamespaces(tag) || !writeNamespaces() || !sortAttributes(tag)) return false;
     for (size_t i = 0; i < m_numSorted; ++i) {
-        if (!writeAttribute(tag, *m_sorted[i].attribute)) return false;
+        if (!writeAttribute(*m_sorted[i].attribute)) return false;
     }
     put(">", 1);
     return true;
@@ -117,10 +135,15 @@ bool XmlCanonWriter::writeNamespaces() {
     });
     for (size_t i = 0; i < m_numChosen; ++i) {
         const XmlNamespaces::Prefix& prefix = *m_chosen[i];
+        const XmlSlice& uri = *m_names.uri(XmlNamespaces::kWritten, prefix);
+        if (!m_names.isDeclaredHere(prefix)) {
+            if (uri.size() > m_roomForRepeats) return failed("The namespaces take too much room.");
+            m_roomForRepeats -= uri.size();
+        }
         put(prefix.name.empty() ? " xmlns" : " xmlns:");
         put(prefix.name);
         put("=\"", 2);
-        if (!writeValue(*m_names.uri(XmlNamespaces::kWritten, prefix))) return false;
+        if (!writeValue(uri)) return false;
         put("\"", 1);
     }
     return true;
@@ -146,10 +169,10 @@ bool XmlCanonWriter::sortAttributes(const _zvXmlTag& tag) {
     return true;
 }
 
-bool XmlCanonWriter::writeAttribute(const _zvXmlTag& tag, const _zvXmlTag::Attribute& attribute) {
+bool XmlCanonWriter::writeAttribute(const _zvXmlTag::Attribute& attribute) {
     XmlSlice value = attribute.value;
     StringBuffer tokens;
-    if (m_dtd.isTokenized(tag.m_name, attribute.name)) {
+    if (attribute.isTokenized) {
         value.appendTo(tokens);
         tokens.replaceAllOccurances("&#32;", " ");
         tokens.replaceAllOccurances("&#x20;", " ");

@@ -9,7 +9,8 @@
 // whose reason is in the log.
 class XmlCanonWriter {
   public:
-    XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlExpander& expander, StringBuffer& out, LogBase& log);
+    XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlExpander& expander, size_t textSize, StringBuffer& out,
+                   LogBase& log);
     ~XmlCanonWriter();
     XmlCanonWriter(const XmlCanonWriter&) = delete;
     XmlCanonWriter& operator=(const XmlCanonWriter&) = delete;
@@ -40,9 +41,10 @@ class XmlCanonWriter {
     bool chooseNamespace(XmlNamespaces::Prefix& prefix);
     bool writeNamespaces();
     bool sortAttributes(const _zvXmlTag& tag);
-    bool writeAttribute(const _zvXmlTag& tag, const _zvXmlTag::Attribute& attribute);
+    bool writeAttribute(const _zvXmlTag::Attribute& attribute);
     bool writeValue(const XmlSlice& value);
-    bool outOfMemory();
+    bool failed(const char* reason);
+    bool outOfMemory() { return failed("Out of memory."); }
 
     const XmlCanon& m_settings;
     _zvXmlDtd& m_dtd;
@@ -50,6 +52,7 @@ class XmlCanonWriter {
     StringBuffer& m_out;
     LogBase& m_log;
     bool m_complete = true;
+    uint64_t m_roomForRepeats;  // of namespaces that the text declares once and many elements need
 
     XmlNamespaces m_names;
     unsigned int m_elementNumber = 0;

@@ -4,6 +4,7 @@
 #include <initializer_list>
 #include <new>
 
+#include "core/containers/KeyedHash.h"
 #include "xml/GrowArray.h"
 
 XmlNamespaces::~XmlNamespaces() {
@@ -15,15 +16,9 @@ XmlNamespaces::~XmlNamespaces() {
 
 // ---- Prefixes ----
 
-static uint32_t hashOf(const XmlSlice& name) {
-    uint32_t hash = 2166136261u;
-    for (const char* p = name.begin; p != name.end; ++p) hash = (hash ^ static_cast<unsigned char>(*p)) * 16777619u;
-    return hash;
-}
-
 XmlNamespaces::Prefix* XmlNamespaces::prefix(const XmlSlice& name) {
     if (2 * m_numPrefixes >= m_tableSize && !resizeTable()) return nullptr;
-    uint32_t hash = hashOf(name);
+    auto hash = static_cast<uint32_t>(zvKeyedHash(name.begin, name.size()));
     size_t slot = hash & (m_tableSize - 1);
     while (m_table[slot] && !(m_table[slot]->hash == hash && m_table[slot]->name.equals(name))) {
         slot = (slot + 1) & (m_tableSize - 1);

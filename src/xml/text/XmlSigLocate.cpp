@@ -40,7 +40,7 @@ class XmlSigLocate::Signature : public ZelvaneObject {
             *m_childLength = last - m_childLoc + 1;
             m_childLength = nullptr;
         }
-        if (depth == m_signedPropertiesDepth) {
+        if (m_signedPropertiesDepth && depth == m_signedPropertiesDepth) {
             m_parts.m_signedPropertiesLen = last - m_parts.m_signedPropertiesLoc + 1;
             m_signedPropertiesDepth = 0;
         }

@@ -16,7 +16,7 @@ bool XmlSigRemoval::removeSignatures(const StringBuffer& xml, _zvXmlDtd& dtd, St
     m_depthInSignature = 0;
     m_copyOut = &out;
     m_copyThrough = true;
-    bool ok = saxParse(xml, dtd, log) && !stoppedAtError();
+    bool ok = saxParse(xml, dtd, log) && !stoppedAtError() && copyIsComplete();
     m_copyOut = nullptr;
     return ok;
 }

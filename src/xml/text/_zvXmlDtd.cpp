@@ -5,18 +5,21 @@
 
 #include "core/containers/ExtPtrArray.h"
 #include "core/log/LogContextExitor.h"
+#include "core/strings/Utf8Char.h"
 #include "xml/text/XmlMarkup.h"
 
-class _zvXmlDtd::Default : public NonRefCountedObj {
+class _zvXmlDtd::Attribute : public NonRefCountedObj {
   public:
-    StringBuffer m_name;
+    bool m_isTokenized = false;
+    StringBuffer m_name;  // of one with a default, as the next ones are
     StringBuffer m_value;
     unsigned int m_givenIn = 0;  // the number of the last tag that had the attribute
 };
 
-class _zvXmlDtd::Defaults : public NonRefCountedObj {
+class _zvXmlDtd::Element : public NonRefCountedObj {
   public:
-    ExtPtrArray m_list;  // of Default; m_defaults owns them
+    int m_number = 0;
+    ExtPtrArray m_defaults;  // attributes; m_attributes owns them
 };
 
 // ---- Scanning ----
@@ -53,12 +56,6 @@ static const char* scanForClosingGt(const char* p, const char* end) {
     return p == end ? end : p + 1;
 }
 
-static void makeKey(const XmlSlice& element, const XmlSlice& attribute, StringBuffer& key) {
-    element.appendTo(key);
-    key.appendChar(' ');
-    attribute.appendTo(key);
-}
-
 // ---- The declaration ----
 
 static const char* failed(LogBase& log, const char* reason) {
@@ -69,7 +66,7 @@ static const char* failed(LogBase& log, const char* reason) {
 const char* _zvXmlDtd::loadDtd(const char* p, const char* end, LogBase& log) {
     LogContextExitor context(log, "loadDtd");
     if (!xmlIsAt(p, end, "<!DOCTYPE")) return failed(log, "Did not find <!DOCTYPE");
-    p = nextWord(p + 9, end).end;
+    p += strlen("<!DOCTYPE");
     while (p != end && *p != '[' && *p != '>') {
         const char* before = p;
         nextLiteral(p, end);  // of an external identifier
@@ -80,12 +77,16 @@ const char* _zvXmlDtd::loadDtd(const char* p, const char* end, LogBase& log) {
 }
 
 const char* _zvXmlDtd::loadSubset(const char* p, const char* end, LogBase& log) {
+    bool counts = true;
     while (true) {
-        while (p != end && *p != '<' && *p != ']') ++p;
+        while (p != end && *p != '<' && *p != ']' && *p != '%') ++p;
         if (p == end) return failed(log, "No closing ']>'");
         if (*p == ']') {
             const char* close = skipWs(p + 1, end);
             if (close != end && *close == '>') return close + 1;
+            ++p;
+        } else if (*p == '%') {
+            counts = false;  // what comes now may have been declared there
             ++p;
         } else if (xmlIsAt(p, end, "<!--")) {
             p = xmlSkipPast(p + 4, end, "-->");
@@ -93,9 +94,9 @@ const char* _zvXmlDtd::loadSubset(const char* p, const char* end, LogBase& log) 
         } else if (xmlIsAt(p, end, "<?")) {
             p = xmlSkipPast(p + 2, end, "?>");
             if (!p) return failed(log, "Unclosed processing instruction.");
-        } else if (xmlIsAt(p, end, "<!ATTLIST")) {
+        } else if (counts && xmlIsAt(p, end, "<!ATTLIST")) {
             p = consumeAttList(p + 9, end);
-        } else if (xmlIsAt(p, end, "<!ENTITY")) {
+        } else if (counts && xmlIsAt(p, end, "<!ENTITY")) {
             p = consumeEntity(p + 8, end);
         } else {
             p = xmlIsAt(p, end, "<!") ? scanForClosingGt(p, end) : p + 1;
@@ -103,49 +104,145 @@ const char* _zvXmlDtd::loadSubset(const char* p, const char* end, LogBase& log) 
     }
 }
 
-const char* _zvXmlDtd::consumeAttList(const char* p, const char* end) {
-    const XmlSlice element = nextWord(p, end);
-    p = skipWs(element.end, end);
-    while (p != end && *p != '>') {
-        const XmlSlice attribute = nextWord(p, end);
-        XmlSlice type = nextWord(attribute.end, end);
-        p = type.end;
-        if (type.equals("NOTATION")) type = nextWord(p, end);
-        if (!type.empty() && *type.begin == '(') {
-            const char* close = xmlSkipPast(type.begin, end, ")");
-            p = close ? close : end;
-        }
-        for (const char* tokenized : {"ID", "IDREF", "IDREFS", "NMTOKEN", "NMTOKENS"}) {
-            if (!type.equals(tokenized)) continue;
-            StringBuffer key;
-            makeKey(element, attribute, key);
-            m_attrTypes.hashAddKey(key.getString());
-        }
+// ---- Attributes ----
 
-        p = skipWs(p, end);
-        if (xmlIsAt(p, end, "#"))
-            p = skipWs(nextWord(p, end).end, end);  // of the kinds of defaults, #FIXED has a value
-        const char* before = p;
-        XmlSlice value = nextLiteral(p, end);
-        if (p != before && attribute.isName()) insertDefaultAttr(element, attribute, value);
-        p = skipWs(p, end);
-    }
+const char* _zvXmlDtd::consumeAttList(const char* p, const char* end) {
+    const XmlSlice name = nextWord(p, end);
+    Element* element = findElement(name);
+    if (!element) element = insertElement(name);
+    if (!element) return end;
+    p = skipWs(name.end, end);
+    while (p != end && *p != '>') p = skipWs(consumeAttribute(*element, p, end), end);
     return scanForClosingGt(p, end);
+}
+
+const char* _zvXmlDtd::consumeAttribute(Element& element, const char* p, const char* end) {
+    const XmlSlice name = nextWord(p, end);
+    XmlSlice type = nextWord(name.end, end);
+    p = type.end;
+    if (type.equals("NOTATION")) type = nextWord(p, end);
+    if (!type.empty() && *type.begin == '(') {
+        const char* close = xmlSkipPast(type.begin, end, ")");
+        p = close ? close : end;
+    }
+    p = skipWs(p, end);
+    if (xmlIsAt(p, end, "#")) p = skipWs(nextWord(p, end).end, end);  // of the kinds of defaults, #FIXED has a value
+    const char* before = p;
+    const XmlSlice value = nextLiteral(p, end);
+    if (name.isName()) insertAttribute(element, name, type, p != before ? &value : nullptr);
+    return p;
+}
+
+_zvXmlDtd::Element* _zvXmlDtd::findElement(const XmlSlice& name) const {
+    if (m_elements.getNumEntries() == 0) return nullptr;
+    StringBuffer key;
+    name.appendTo(key);
+    return static_cast<Element*>(m_elements.hashLookupSb(key));
+}
+
+_zvXmlDtd::Element* _zvXmlDtd::insertElement(const XmlSlice& name) {
+    StringBuffer key;
+    auto* element = new (std::nothrow) Element;
+    if (element && name.appendTo(key) && m_elements.hashInsertSb(key, element)) {
+        element->m_number = m_elements.getNumEntries();
+        return element;
+    }
+    delete element;
+    return nullptr;
+}
+
+static bool isTokenized(const XmlSlice& type) {
+    for (const char* tokenized : {"ID", "IDREF", "IDREFS", "NMTOKEN", "NMTOKENS"}) {
+        if (type.equals(tokenized)) return true;
+    }
+    return false;
+}
+
+static void makeKey(int element, const char* prefix, const XmlSlice& attribute, StringBuffer& key) {
+    key.append(element);
+    key.append2(" ", prefix);
+    attribute.appendTo(key);
+}
+
+// Unless it was declared before. False when memory is short.
+bool _zvXmlDtd::insertAttribute(Element& element, const XmlSlice& name, const XmlSlice& type, const XmlSlice* value) {
+    StringBuffer key;
+    makeKey(element.m_number, "", name, key);
+    if (m_attributes.hashContainsSb(key)) return true;
+    if (!isTokenized(type) && !value) return m_attributes.hashAddKey(key.getString());
+    auto* attribute = new (std::nothrow) Attribute;
+    if (!attribute || !m_attributes.hashInsertSb(key, attribute)) {
+        delete attribute;
+        return false;
+    }
+    attribute->m_isTokenized = isTokenized(type);
+    return !value || (name.appendTo(attribute->m_name) && value->appendTo(attribute->m_value) &&
+                      element.m_defaults.appendPtr(attribute));
+}
+
+// Null for one without a default whose type doesn't matter.
+_zvXmlDtd::Attribute* _zvXmlDtd::findAttribute(const Element& element, const char* prefix, const XmlSlice& name) const {
+    StringBuffer key;
+    makeKey(element.m_number, prefix, name, key);
+    return static_cast<Attribute*>(m_attributes.hashLookupSb(key));
+}
+
+bool _zvXmlDtd::getDefaultAttrs(_zvXmlTag& tag) {
+    const Element* element = findElement(tag.m_name);
+    if (!element) return true;
+    ++m_tagNumber;
+    for (_zvXmlTag::Attribute& given : tag.m_attributes) {
+        Attribute* declared = findAttribute(*element, "", given.name);
+        if (!declared) continue;
+        declared->m_givenIn = m_tagNumber;
+        given.isTokenized = declared->m_isTokenized;
+    }
+    for (const _zvXmlTag::Attribute& given : tag.m_declarations) {
+        Attribute* declared = findAttribute(*element, given.name.empty() ? "xmlns" : "xmlns:", given.name);
+        if (declared) declared->m_givenIn = m_tagNumber;
+    }
+    for (int i = 0; i < element->m_defaults.getSize(); ++i) {
+        auto* declared = static_cast<const Attribute*>(element->m_defaults.elementAt(i));
+        if (declared->m_givenIn == m_tagNumber) continue;
+        if (!tag.add(declared->m_name.getString(), declared->m_value.getString(), declared->m_isTokenized))
+            return false;
+    }
+    return true;
+}
+
+// ---- Entities ----
+
+// References to characters count when the entity is declared; so they may make up its markup. Carriage returns stay
+// references, because plain ones are ends of lines.
+static bool appendEntityText(const XmlSlice& text, StringBuffer& out) {
+    for (const char* p = text.begin; p != text.end;) {
+        const char* reference = xmlFind(p, text.end, '&');
+        if (!XmlSlice{p, reference}.appendTo(out)) return false;
+        p = reference;
+        if (p == text.end) break;
+        uint32_t character = 0;
+        const char* behind = p[1] == '#' ? xmlReference(p, text.end, XmlReferences::kAll, character) : nullptr;
+        bool isDecoded = behind && character != '\r';
+        if (!(isDecoded ? appendUtf8Char(out, character) : out.appendChar('&'))) return false;
+        p = isDecoded ? behind : p + 1;
+    }
+    return true;
 }
 
 const char* _zvXmlDtd::consumeEntity(const char* p, const char* end) {
     const XmlSlice name = nextWord(p, end);
     p = skipWs(name.end, end);
     const char* before = p;
-    XmlSlice text = nextLiteral(p, end);
-    if (p != before) {
-        auto* entity = new (std::nothrow) Entity;
-        if (!entity || !text.appendTo(entity->m_text)) return end;
-        // A reference to "&" that begins another reference counts when the entity is declared.
-        entity->m_text.replaceAllOccurances("&#38;#", "&#");
-        entity->m_text.replaceAllOccurances("&#x26;#", "&#");
-        StringBuffer key;
-        name.appendTo(key);
+    const XmlSlice text = nextLiteral(p, end);
+    bool isInternal = p != before;
+    StringBuffer key;
+    name.appendTo(key);
+    if (!m_entities.hashContainsSb(key)) {
+        auto* entity = isInternal ? new (std::nothrow) Entity : nullptr;
+        if (isInternal && !(entity && appendEntityText(text, entity->m_text))) {
+            delete entity;
+            entity = nullptr;
+        }
         if (!m_entities.hashInsertSb(key, entity)) delete entity;
     }
     return scanForClosingGt(p, end);
@@ -156,68 +253,4 @@ _zvXmlDtd::Entity* _zvXmlDtd::lookupEntity(const XmlSlice& name) const {
     StringBuffer key;
     name.appendTo(key);
     return static_cast<Entity*>(m_entities.hashLookupSb(key));
-}
-
-bool _zvXmlDtd::isTokenized(const XmlSlice& element, const XmlSlice& attribute) const {
-    if (m_attrTypes.getNumEntries() == 0) return false;
-    StringBuffer key;
-    makeKey(element, attribute, key);
-    return m_attrTypes.hashContainsSb(key);
-}
-
-// ---- Default attributes ----
-
-bool _zvXmlDtd::insertDefaultAttr(const XmlSlice& element, const XmlSlice& attribute, const XmlSlice& value) {
-    StringBuffer key;
-    makeKey(element, attribute, key);
-    auto* found = static_cast<Default*>(m_defaults.hashLookupSb(key));
-    if (found) {
-        found->m_value.weakClear();
-        return value.appendTo(found->m_value);
-    }
-    StringBuffer elementKey;
-    element.appendTo(elementKey);
-    auto* ofElement = static_cast<Defaults*>(m_defaultsOfElement.hashLookupSb(elementKey));
-    if (!ofElement) {
-        ofElement = new (std::nothrow) Defaults;
-        if (!ofElement || !m_defaultsOfElement.hashInsertSb(elementKey, ofElement)) {
-            delete ofElement;
-            return false;
-        }
-    }
-    auto* created = new (std::nothrow) Default;
-    if (!created || !m_defaults.hashInsertSb(key, created)) {
-        delete created;
-        return false;
-    }
-    return attribute.appendTo(created->m_name) && value.appendTo(created->m_value) &&
-           ofElement->m_list.appendPtr(created);
-}
-
-void _zvXmlDtd::markGiven(const XmlSlice& element, const char* kind, const XmlSlice& name) {
-    StringBuffer key;
-    makeKey(element, kind, key);
-    name.appendTo(key);
-    auto* found = static_cast<Default*>(m_defaults.hashLookupSb(key));
-    if (found) found->m_givenIn = m_tagNumber;
-}
-
-bool _zvXmlDtd::getDefaultAttrs(_zvXmlTag& tag) {
-    if (m_defaults.getNumEntries() == 0) return true;
-    StringBuffer elementKey;
-    tag.m_name.appendTo(elementKey);
-    auto* ofElement = static_cast<Defaults*>(m_defaultsOfElement.hashLookupSb(elementKey));
-    if (!ofElement) return true;
-
-    ++m_tagNumber;
-    for (const auto& attribute : tag.m_attributes) markGiven(tag.m_name, "", attribute.name);
-    for (const auto& declaration : tag.m_declarations) {
-        markGiven(tag.m_name, declaration.name.empty() ? "xmlns" : "xmlns:", declaration.name);
-    }
-    for (int i = 0; i < ofElement->m_list.getSize(); ++i) {
-        auto* given = static_cast<const Default*>(ofElement->m_list.elementAt(i));
-        if (given->m_givenIn == m_tagNumber) continue;
-        if (!tag.add(given->m_name.getString(), given->m_value.getString())) return false;
-    }
-    return true;
 }

@@ -3,8 +3,9 @@
 #include "core/containers/_zvHashMap.h"
 #include "xml/text/_zvXmlTag.h"
 
-// What the internal subset of a document type declaration says about entities and attributes. External subsets and
-// parameter entities aren't read. A later declaration of the same thing wins, also one of a second DOCTYPE.
+// What the internal subset of a document type declaration says about entities and attributes. Of several declarations
+// of the same thing the first one counts, as for every reader of XML; so a signature covers what others will see.
+// External subsets and parameter entities aren't read, nor are the declarations behind a reference to such an entity.
 class _zvXmlDtd {
   public:
     struct Entity : public NonRefCountedObj {
@@ -18,26 +19,26 @@ class _zvXmlDtd {
 
     Entity* lookupEntity(const XmlSlice& name) const;  // a general one; null when none was declared
     unsigned int newExpansion() { return ++m_numExpansions; }
-    // Whether values of this attribute are lists of tokens, in which white space is normalised.
-    bool isTokenized(const XmlSlice& element, const XmlSlice& attribute) const;
-    // Adds the attributes and namespace declarations that the element has by default and the tag leaves out. They refer
-    // to texts in here. False when memory is short.
+    // Adds the attributes and namespace declarations that the element has by default and the tag leaves out, and marks
+    // those that are lists of tokens. What it adds refers to texts in here. False when memory is short.
     bool getDefaultAttrs(_zvXmlTag& tag);
 
   private:
-    class Default;
-    class Defaults;
+    class Attribute;
+    class Element;
 
     const char* loadSubset(const char* p, const char* end, LogBase& log);
     const char* consumeAttList(const char* p, const char* end);
+    const char* consumeAttribute(Element& element, const char* p, const char* end);
     const char* consumeEntity(const char* p, const char* end);
-    bool insertDefaultAttr(const XmlSlice& element, const XmlSlice& attribute, const XmlSlice& value);
-    void markGiven(const XmlSlice& element, const char* kind, const XmlSlice& name);
+    Element* findElement(const XmlSlice& name) const;
+    Element* insertElement(const XmlSlice& name);
+    Attribute* findAttribute(const Element& element, const char* prefix, const XmlSlice& name) const;
+    bool insertAttribute(Element& element, const XmlSlice& name, const XmlSlice& type, const XmlSlice* value);
 
-    _zvHashMap m_entities;   // by name
-    _zvHashMap m_attrTypes;  // the tokenized ones, by element and attribute
-    _zvHashMap m_defaults;   // by element and attribute
-    _zvHashMap m_defaultsOfElement;
+    _zvHashMap m_entities;    // by name; null: an external one
+    _zvHashMap m_elements;    // by name
+    _zvHashMap m_attributes;  // by number of element and name; null: without a default, and not tokenized
     unsigned int m_numExpansions = 0;
     unsigned int m_tagNumber = 0;  // tells the marks of one tag from those of others
 };

@@ -5,7 +5,8 @@
 #include "xml/text/XmlMarkup.h"
 
 void _zvXmlSax::moveTo(const char* p) {
-    if (m_copyThrough && m_copyOut) m_copyOut->appendN(m_p, static_cast<unsigned int>(p - m_p));
+    bool copies = m_copyThrough && m_copyOut;
+    if (copies && !m_copyOut->appendN(m_p, static_cast<unsigned int>(p - m_p))) m_copyIsComplete = false;
     m_p = p;
 }
 
@@ -14,11 +15,13 @@ bool _zvXmlSax::saxParse(const StringBuffer& text, _zvXmlDtd& dtd, LogBase& log)
     m_begin = m_p = text.getString();
     m_end = m_begin + strlen(m_begin);
     m_depth = 0;
+    m_stoppedAtError = false;
+    m_copyIsComplete = true;
     moveTo(xmlSkipBom(m_begin, m_end));
     while (true) {
         moveTo(xmlFind(m_p, m_end, '<'));
         if (m_p == m_end) return true;
-        bool isElement = m_end - m_p > 1 && m_p[1] != '?' && m_p[1] != '!';
+        bool isElement = m_p[1] != '?' && m_p[1] != '!';
         Outcome outcome = isElement ? parseElement(log) : parseMarkup(dtd, log);
         m_stoppedAtError = outcome == Outcome::kFailed;
         if (outcome != Outcome::kGoOn) return isElement;

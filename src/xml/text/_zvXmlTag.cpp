@@ -80,12 +80,12 @@ const char* _zvXmlTag::captureAttribute(const char* p, const char* end, LogBase&
     return add(attribute.name, attribute.value) ? p : failed(log, "Out of memory.");
 }
 
-bool _zvXmlTag::add(XmlSlice name, const XmlSlice& value) {
+bool _zvXmlTag::add(XmlSlice name, const XmlSlice& value, bool isTokenized) {
     static const char kPrefix[] = "xmlns:";
     constexpr size_t kPrefixSize = sizeof kPrefix - 1;
     if (name.equals("xmlns")) return m_declarations.append({{}, value});
     if (name.size() <= kPrefixSize || memcmp(name.begin, kPrefix, kPrefixSize) != 0) {
-        return m_attributes.append({name, value});
+        return m_attributes.append({name, value, isTokenized});
     }
     name.begin += kPrefixSize;
     return m_declarations.append({name, value});

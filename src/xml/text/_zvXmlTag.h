@@ -11,6 +11,7 @@ class _zvXmlTag {
     struct Attribute {
         XmlSlice name;  // of a namespace declaration: the prefix, or nothing
         XmlSlice value;
+        bool isTokenized = false;  // a list of tokens, in which white space is normalised: the DTD says so
     };
 
     // In order of appearance.
@@ -41,7 +42,7 @@ class _zvXmlTag {
     const char* captureElementTag(const char* p, const char* end, LogBase& log);
 
     // An attribute or a namespace declaration, by its whole name. False when memory is short.
-    bool add(XmlSlice name, const XmlSlice& value);
+    bool add(XmlSlice name, const XmlSlice& value, bool isTokenized = false);
 
     // Whether the name is that one, with any prefix or none.
     bool isNamed(const char* localName) const { return m_name.isNamed(localName); }

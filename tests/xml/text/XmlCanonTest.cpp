@@ -69,6 +69,12 @@ TEST(XmlCanon, Inclusive) {
          "CDATA 'p'>]><a b='&e;'>&e;&f;</a>",
          "<a xmlns:p=\"p\" b=\"xzy\" d=\"u\">xzyz</a>"},
         {"<!DOCTYPE a [<!ATTLIST a i ID #IMPLIED>]><a i=' x&#32;  y '/>", "<a i=\"x y\"></a>"},
+        // A signature has to cover what other readers see: the first declaration, and markup that references make up.
+        {"<!DOCTYPE a[<!ENTITY e 'x'><!ENTITY e 'y'><!ATTLIST a b CDATA ' 1'><!ATTLIST a b ID '2'>]><a>&e;</a>",
+         "<a b=\" 1\">x</a>"},
+        {"<!DOCTYPE a [<!ENTITY e '&#60;b/>&#38;#60;&#13;'>]><a>&e;</a>", "<a><b></b>&lt;&#xD;</a>"},
+        {"<!DOCTYPE a [<!ENTITY % p \"<!ENTITY e 'x'>\"> %p; <!ENTITY e 'y'>]><a>&e;</a>", "(failed)"},
+        {"<!DOCTYPE a [<!ENTITY e SYSTEM 'x'><!ENTITY e 'y'>]><a>&e;</a>", "(failed)"},
         {"no markup", ""},
         // What another reader would take differently, or not at all
         {"<a>&x;</a>", "(failed)"},
@@ -159,8 +165,16 @@ TEST(XmlCanon, StaysFastWhateverTheTextIs) {
     // What a DTD multiplies
     EXPECT_EQ(canonical("<!DOCTYPE a [" + chain + "]><a>&e0;</a>", inclusive), "(failed)");
     EXPECT_EQ(canonical("<!DOCTYPE a [<!ENTITY e '" + filler + "'>]><a>" + references + "</a>", inclusive), "(failed)");
-    EXPECT_EQ(canonical("<!DOCTYPE a [<!ATTLIST b c CDATA '" + filler + "'>]><a>" + elements + "</a>", inclusive),
-              "(failed)");
+    for (const char* name : {"c", "xmlns:c"}) {
+        std::string dtd =
+            "<!DOCTYPE a [<!ATTLIST b " + std::string(name) + " CDATA '" + filler.substr(0, 2000) + "'>]>";
+        EXPECT_EQ(canonical(dtd + "<a>" + elements + "</a>", inclusive), "(failed)");
+    }
+    // What the exclusive rules multiply
+    std::string prefixed;
+    for (int i = 0; i < kCount; ++i) prefixed += "<p:b/>";
+    EXPECT_EQ(canonical("<a xmlns:p='" + filler.substr(0, 2000) + "'>" + prefixed + "</a>", exclusive), "(failed)");
+    EXPECT_EQ(canonical("<a xmlns:p='" + filler + "'/>", exclusive), "(failed)");
 }
 
 TEST(XmlCanon, SurvivesDamagedText) {

@@ -61,6 +61,16 @@ TEST_F(XmlSigLocateTest, FindsXadesParts) {
     EXPECT_EQ(part(m_locate.m_objectLoc, m_locate.m_objectLen).substr(0, 11), "<ds:Object>");
 }
 
+TEST_F(XmlSigLocateTest, FindsPartsOfASignatureThatIsTheDocument) {
+    m_locate.m_recordXadesParts = true;
+    EXPECT_TRUE(
+        find("<Signature "
+             "Id='a'><SignedInfo>1</SignedInfo><Object><SignedProperties>2</SignedProperties></Object></Signature>",
+             "a"));
+    EXPECT_EQ(part(m_locate.m_signedPropertiesLoc, m_locate.m_signedPropertiesLen),
+              "<SignedProperties>2</SignedProperties>");
+}
+
 TEST(XmlSigRemoval, CutsSignaturesOut) {
     const struct {
         const char* text;
