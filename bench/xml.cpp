@@ -1,5 +1,5 @@
-// XML documents beside libxml2's tree: read each pair's times as a ratio. "MB" is what the tree holds, "peakMB" the
-// most that was in use on the way, the text aside.
+// XML documents beside libxml2's tree. "MB" is what the tree holds, "peakMB" the most that was in use on the way, the
+// text aside; "peer_" stands before libxml2's.
 
 #include <benchmark/benchmark.h>
 #include <libxml/c14n.h>
@@ -15,6 +15,7 @@
 #include <string>
 #include <vector>
 
+#include "Beside.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
@@ -118,68 +119,70 @@ struct Libxml2 {
 };
 
 template <class Library>
-void parse(benchmark::State& state) {
-    const std::vector<std::string>& sources = texts(static_cast<int>(state.range(0)));
+void measureMemory(benchmark::State& state, const std::vector<std::string>& sources, const std::string& prefix) {
     std::vector<typename Library::Tree> trees(sources.size());
-    int64_t size = 0;
-    for (const std::string& source : sources) size += static_cast<int64_t>(source.size());
-    double held = 0, peak = 0;
-    for (auto _ : state) {
-        state.PauseTiming();
-        malloc_trim(0);
-        double before = heapMb();
-        resetPeak();
-        double peakBefore = peakMb();
-        state.ResumeTiming();
-        for (size_t i = 0; i < sources.size(); ++i) {
-            trees[i] = Library::parse(sources[i]);
-            if (!trees[i]) state.SkipWithError("not parsed");
-        }
-        state.PauseTiming();
-        held = heapMb() - before;
-        peak = peakMb() - peakBefore;
-        for (auto& tree : trees) Library::free(tree);
-        state.ResumeTiming();
-    }
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations()) * size);
-    state.counters["MB"] = held;
-    state.counters["peakMB"] = peak;
+    malloc_trim(0);
+    double before = heapMb();
+    resetPeak();
+    double peakBefore = peakMb();
+    for (size_t i = 0; i < sources.size(); ++i) trees[i] = Library::parse(sources[i]);
+    state.counters[prefix + "MB"] = heapMb() - before;
+    state.counters[prefix + "peakMB"] = peakMb() - peakBefore;
+    for (auto tree : trees) Library::free(tree);
 }
-BENCHMARK_TEMPLATE(parse, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
-BENCHMARK_TEMPLATE(parse, Libxml2)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
 
 // One document after the other, as a server sees them.
 template <class Library>
-void parseAndFree(benchmark::State& state) {
-    const std::vector<std::string>& sources = texts(static_cast<int>(state.range(0)));
-    int64_t size = 0;
-    for (const std::string& source : sources) size += static_cast<int64_t>(source.size());
-    for (auto _ : state) {
-        for (const std::string& source : sources) Library::free(Library::parse(source));
+bool parseAndFree(const std::vector<std::string>& sources) {
+    for (const std::string& source : sources) {
+        typename Library::Tree tree = Library::parse(source);
+        if (!tree) return false;
+        Library::free(tree);
     }
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations()) * size);
+    return true;
 }
-BENCHMARK_TEMPLATE(parseAndFree, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
-BENCHMARK_TEMPLATE(parseAndFree, Libxml2)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
+
+void parse(benchmark::State& state) {
+    const std::vector<std::string>& sources = texts(static_cast<int>(state.range(0)));
+    beside(
+        state, [&] { return parseAndFree<Ours>(sources); }, [&] { return parseAndFree<Libxml2>(sources); });
+    measureMemory<Ours>(state, sources, "");
+    measureMemory<Libxml2>(state, sources, "peer_");
+}
+BENCHMARK(parse)->DenseRange(0, kNumCorpora - 1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 template <class Library>
-void write(benchmark::State& state) {
-    std::vector<typename Library::Tree> trees;
-    for (const std::string& source : texts(static_cast<int>(state.range(0)))) trees.push_back(Library::parse(source));
-    size_t size = 0;
-    for (auto _ : state) {
-        size = 0;
-        for (auto tree : trees) size += Library::write(tree);
+class Trees {
+  public:
+    explicit Trees(const std::vector<std::string>& sources) {
+        for (const std::string& source : sources) m_trees.push_back(Library::parse(source));
     }
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * size));
-    for (auto tree : trees) Library::free(tree);
+    ~Trees() {
+        for (auto tree : m_trees) Library::free(tree);
+    }
+    bool write() const {
+        for (auto tree : m_trees) {
+            if (Library::write(tree) == 0) return false;
+        }
+        return true;
+    }
+
+  private:
+    std::vector<typename Library::Tree> m_trees;
+};
+
+void write(benchmark::State& state) {
+    const std::vector<std::string>& sources = texts(static_cast<int>(state.range(0)));
+    Trees<Ours> ours(sources);
+    Trees<Libxml2> theirs(sources);
+    beside(
+        state, [&] { return ours.write(); }, [&] { return theirs.write(); });
 }
-BENCHMARK_TEMPLATE(write, Ours)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
-BENCHMARK_TEMPLATE(write, Libxml2)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMillisecond);
+BENCHMARK(write)->DenseRange(0, kNumCorpora - 1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 // ---- Canonical forms; libxml2's time has no parsing in it ----
 
-enum Shape { kFlat, kDeep, kNumShapes };
+enum Shape { kFlat, kDeep };
 
 std::string makeShape(int shape) {
     std::string text;
@@ -200,34 +203,46 @@ std::string makeShape(int shape) {
     return text;
 }
 
-void canonical(benchmark::State& state) {
-    std::string text = makeShape(static_cast<int>(state.range(0)));
-    StringBuffer xml;
-    xml.appendN(text.data(), static_cast<unsigned int>(text.size()));
+bool canonicalize(const StringBuffer& xml, int method) {
+    XmlCanon canon;
+    canon.m_method = method;
+    StringBuffer out;
     LogNull log;
-    for (auto _ : state) {
-        XmlCanon canon;
-        canon.m_method = static_cast<int>(state.range(1));
-        StringBuffer out;
-        if (!canon.xmlCanonicalize(xml, nullptr, 0, out, log)) state.SkipWithError("failed");
-    }
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * text.size()));
+    return canon.xmlCanonicalize(xml, nullptr, 0, out, log);
 }
-BENCHMARK(canonical)->ArgsProduct({{kFlat, kDeep}, {1, 2}})->Unit(benchmark::kMillisecond);
 
-void canonicalLibxml2(benchmark::State& state) {
-    std::string text = makeShape(static_cast<int>(state.range(0)));
+bool canonicalizeByLibxml2(xmlDocPtr doc, int method) {
+    xmlChar* out = nullptr;
+    int mode = method == XmlCanon::kInclusive ? XML_C14N_1_0 : XML_C14N_EXCLUSIVE_1_0;
+    int size = xmlC14NDocDumpMemory(doc, nullptr, mode, nullptr, 0, &out);
+    xmlFree(out);
+    return size > 0;
+}
+
+void canonical(benchmark::State& state) {
+    std::string text = makeShape(kFlat);
+    StringBuffer xml(text.c_str());
+    auto method = static_cast<int>(state.range(0));
     xmlDocPtr doc = Libxml2::parse(text);
-    for (auto _ : state) {
-        xmlChar* out = nullptr;
-        int mode = state.range(1) == 1 ? XML_C14N_1_0 : XML_C14N_EXCLUSIVE_1_0;
-        if (xmlC14NDocDumpMemory(doc, nullptr, mode, nullptr, 0, &out) < 0) state.SkipWithError("failed");
-        xmlFree(out);
-    }
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * text.size()));
+    beside(
+        state, [&] { return canonicalize(xml, method); }, [&] { return canonicalizeByLibxml2(doc, method); });
     xmlFreeDoc(doc);
 }
-BENCHMARK(canonicalLibxml2)->ArgsProduct({{kFlat}, {1, 2}})->Unit(benchmark::kMillisecond);
+BENCHMARK(canonical)
+    ->Arg(XmlCanon::kInclusive)
+    ->Arg(XmlCanon::kExclusive)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+// The peer refuses such a document.
+void canonicalDeep(benchmark::State& state) {
+    StringBuffer xml(makeShape(kDeep).c_str());
+    for (auto _ : state) {
+        if (!canonicalize(xml, static_cast<int>(state.range(0)))) state.SkipWithError("failed");
+    }
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations()) * xml.getSize());
+}
+BENCHMARK(canonicalDeep)->Arg(XmlCanon::kInclusive)->Arg(XmlCanon::kExclusive)->Unit(benchmark::kMillisecond);
 
 // ---- Work on many siblings: the time for each must stay the same ----
 
