@@ -1,6 +1,8 @@
 // The hot paths of the utility objects: what applications call a million times in a row.
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
+#include <climits>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -56,14 +58,20 @@ static void uniqueStringsBesideUnorderedSet(benchmark::State& state) {
 }
 BENCHMARK(uniqueStringsBesideUnorderedSet)->Unit(benchmark::kMillisecond);
 
+// The argument counts the strings: ten times as many take ten times as long. The heap keeps its memory, since what the
+// system takes for new pages depends on everything else that runs.
 static void appendedStrings(benchmark::State& state) {
     const auto& keys = millionKeys();
-    for (auto _ : state) {
+    mallopt(M_TRIM_THRESHOLD, INT_MAX);
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    auto append = [&] {
         ClsStringArray strings;
-        for (const auto& key : keys) strings.appendUtf8(key.c_str());
-    }
+        for (int64_t i = 0; i < state.range(0); ++i) strings.appendUtf8(keys[static_cast<size_t>(i)].c_str());
+    };
+    append();
+    for (auto _ : state) append();
 }
-BENCHMARK(appendedStrings)->Unit(benchmark::kMillisecond);
+BENCHMARK(appendedStrings)->RangeMultiplier(10)->Range(10000, 1000000)->Unit(benchmark::kMillisecond);
 
 static void hashtable(benchmark::State& state) {
     const auto& keys = millionKeys();

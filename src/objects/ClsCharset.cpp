@@ -145,7 +145,17 @@ void ClsCharset::setUp(EncodingConvert& converter) const {
     converter.setDefBytes(m_errorBytes.getData2(), static_cast<int>(m_errorBytes.getSize()));
 }
 
-bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out, const char* lossMessage) {
+void ClsCharset::logLoss(int kind, const XString* path) {
+    StringBuffer message("Non-convertable characters may have been dropped or substituted (");
+    message.append(kind);
+    message.appendChar(')');
+    m_log.LogDataSb("from_charset", m_from.m_name);
+    m_log.LogDataSb("to_charset", m_to.m_name);
+    if (path) m_log.LogDataX("filename", *path);
+    m_log.LogError(message.getString());
+}
+
+bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out) {
     EncodingConvert converter;
     setUp(converter);
     if (m_log.m_verboseLogging) m_log.LogDataQP2("incomingBytesQP", in.getData2(), in.getSize());
@@ -154,11 +164,6 @@ bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out
     const bool ok = converter.EncConvert(from, to, in.getData2(), in.getSize(), converted, m_log);
     out.takeData(converted);
     if (m_log.m_verboseLogging) m_log.LogDataQP2("outputBytesQP", out.getData2(), out.getSize());
-    if (!ok) {
-        m_log.LogDataSb("from_charset", m_from.m_name);
-        m_log.LogDataSb("to_charset", m_to.m_name);
-        m_log.LogError(lossMessage);
-    }
     return ok;
 }
 
@@ -179,9 +184,9 @@ bool ClsCharset::ConvertData(const DataBuffer& in, DataBuffer& out) {
     } else {
         m_log.LogDataQP2("defaultBytesQP", m_errorBytes.getData2(), m_errorBytes.getSize());
     }
-    const bool ok = convert(m_from.m_codePage, m_to.m_codePage, text, out,
-                            "Non-convertable characters may have been dropped or substituted (1)");
+    const bool ok = convert(m_from.m_codePage, m_to.m_codePage, text, out);
     m_log.LogDataUint32("outSizeInBytes", out.getSize());
+    if (!ok) logLoss(1);
     keepOutput(out);
     return ok;
 }
@@ -191,8 +196,8 @@ bool ClsCharset::toUtf16(const DataBuffer& in, DataBuffer& out) {
     DataBuffer text;
     const bool hasMark = m_from.m_codePage == kUtf16 && in.beginsWith("\xFF\xFE", 2);
     text.borrowData(in.getData2() + (hasMark ? 2 : 0), in.getSize() - (hasMark ? 2 : 0));
-    const bool ok = convert(m_from.m_codePage, kUtf16, text, out,
-                            "Non-convertable characters may have been dropped or substituted (3)");
+    const bool ok = convert(m_from.m_codePage, kUtf16, text, out);
+    if (!ok) logLoss(3);
     keepOutput(out);
     return ok;
 }
@@ -218,8 +223,8 @@ bool ClsCharset::ConvertToUtf16(const DataBuffer& in, DataBuffer& out) {
 
 bool ClsCharset::fromUtf16(const DataBuffer& in, DataBuffer& out) {
     keepInput(in);
-    const bool ok = convert(kUtf16, m_to.m_codePage, in, out,
-                            "Non-convertable characters may have been dropped or substituted (4)");
+    const bool ok = convert(kUtf16, m_to.m_codePage, in, out);
+    if (!ok) logLoss(4);
     keepOutput(out);
     return ok;
 }

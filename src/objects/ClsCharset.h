@@ -91,13 +91,15 @@ class ClsCharset : public ClsBase {
     void keepInput(const DataBuffer& in);
     void keepOutput(const DataBuffer& out);
     void setUp(EncodingConvert& converter) const;
-    // Converts as the object is set, and explains a loss in the log.
-    bool convert(int from, int to, const DataBuffer& in, DataBuffer& out, const char* lossMessage);
+    bool convert(int from, int to, const DataBuffer& in, DataBuffer& out);
+    // The number in the message tells the kinds of conversion apart.
+    void logLoss(int kind, const XString* path = nullptr);
     bool toUtf16(const DataBuffer& in, DataBuffer& out);
     bool fromUtf16(const DataBuffer& in, DataBuffer& out);
     bool conforms(int codePage, const DataBuffer& data);
     void convertDocument(const DataBuffer& in, DataBuffer& out);
     void decodeReferences(StringBuffer& utf8, DataBuffer& out);
+    bool decodeFile(const XString& inPath, const XString& outPath);
 
     // The length of the byte-order mark that the text begins with. It may change the byte order of the code page.
     static unsigned int takeMark(const DataBuffer& text, int& codePage);
@@ -107,7 +109,6 @@ class ClsCharset : public ClsBase {
     bool convertWhole(const XString& inPath, const XString& outPath, bool withMark);
     bool convertLarge(const XString& inPath, const XString& outPath, bool withMark);
     bool convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XString& inPath);
-    void logFileLoss(const XString& path);
 
     bool m_saveLast = false;
     DataBuffer m_lastInput;

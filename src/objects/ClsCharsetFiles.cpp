@@ -14,6 +14,7 @@
 
 static constexpr int kUtf8 = 65001;
 static constexpr int kIso2022Kr = 50225;
+static constexpr int kOfFile = 2;  // the kind of loss
 static constexpr unsigned char kShiftIn = 0x0F;
 
 // ---- Byte-order marks ----
@@ -64,13 +65,6 @@ bool ClsCharset::writeOutput(const XString& path, const DataBuffer& data) {
     return false;
 }
 
-void ClsCharset::logFileLoss(const XString& path) {
-    m_log.LogDataSb("from_charset", m_from.m_name);
-    m_log.LogDataSb("to_charset", m_to.m_name);
-    m_log.LogDataX("filename", path);
-    m_log.LogError("Non-convertable characters may have been dropped or substituted (2)");
-}
-
 bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, bool withMark) {
     DataBuffer in, text, out;
     if (!in.loadFileX(inPath, m_log)) {
@@ -83,7 +77,7 @@ bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, boo
     EncodingConvert converter;
     setUp(converter);
     if (!converter.EncConvert(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, text, m_log)) {
-        logFileLoss(inPath);
+        logLoss(kOfFile, &inPath);
     }
     keepOutput(text);
     if (withMark) appendMark(out);
@@ -110,7 +104,12 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
         }
         text.addToSize(n);
         left -= n;
-        if (isStart) text.removeHead(takeMark(text, codePage));
+        if (isStart) {
+            text.removeHead(takeMark(text, codePage));
+            // The converter copies PDF files, but knows them by their start alone.
+            if (text.beginsWith("%PDF-1", 6)) codePage = m_to.m_codePage;
+            converter.m_copyPdf = false;
+        }
         isStart = false;
 
         const unsigned int ready =
@@ -121,13 +120,13 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
         if (!converter.EncConvert(codePage, m_to.m_codePage, text.getData2(), ready, converted, noLog)) lossy = true;
         text.removeHead(ready);
         // The next piece doesn't know that this one ended among Korean characters.
-        if (left > 0 && m_to.m_codePage == kIso2022Kr) converted.appendChar(kShiftIn);
+        if (left > 0 && m_to.m_codePage == kIso2022Kr && codePage != kIso2022Kr) converted.appendChar(kShiftIn);
         if (!out.writeFile64(converted.getData2(), converted.getSize(), nullptr, &m_log)) {
             m_log.LogError("Failed to write output file");
             return false;
         }
     }
-    if (lossy) logFileLoss(inPath);
+    if (lossy) logLoss(kOfFile, &inPath);
     return true;
 }
 

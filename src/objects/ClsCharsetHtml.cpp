@@ -108,35 +108,44 @@ bool ClsCharset::HtmlEntityDecode(const DataBuffer& in, DataBuffer& out) {
     return true;
 }
 
+bool ClsCharset::decodeFile(const XString& inPath, const XString& outPath) {
+    bool exists = false;
+    FileSys::fileSizeX_64(inPath, &m_log, exists);
+    if (!exists) {
+        m_log.LogError("Failed to get file size.");
+        return false;
+    }
+    m_log.LogDataLong("toCodePage", m_to.m_codePage);
+    DataBuffer html, utf8, decoded, out;
+    if (!html.loadFileX(inPath, m_log)) {
+        m_log.LogError("Failed to load input file");
+        return false;
+    }
+    keepInput(html);
+    StringBuffer charset;
+    int codePage = m_from.m_codePage;
+    if (declaredCharset(html, charset)) {
+        m_log.LogDataSb("HtmlCharset", charset);
+        XString name;
+        name.takeFromUtf8Sb(charset);
+        if (const int declared = CharsetToCodePage(name)) codePage = declared;
+    } else {
+        m_log.LogInfo("No charset META tag found in HTML. Using FromCharset");
+        m_log.LogDataLong("fromCodePage", codePage);
+    }
+    const unsigned int mark = takeMark(html, codePage);
+    convertText(codePage, kUtf8, html.getData2() + mark, html.getSize() - mark, utf8, &m_log);
+    StringBuffer text;
+    text.takeFromDb(utf8);
+    decodeReferences(text, decoded);
+    appendMark(out);
+    return out.append(decoded) && writeOutput(outPath, out);
+}
+
 bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outPath) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "HtmlEntityDecodeFile");
-    m_log.LogDataLong("toCodePage", m_to.m_codePage);
-    DataBuffer html, utf8, decoded, out;
-    bool ok = html.loadFileX(inPath, m_log);
-    if (ok) {
-        keepInput(html);
-        StringBuffer charset;
-        int codePage = m_from.m_codePage;
-        if (declaredCharset(html, charset)) {
-            m_log.LogDataSb("HtmlCharset", charset);
-            XString name;
-            name.takeFromUtf8Sb(charset);
-            if (const int declared = CharsetToCodePage(name)) codePage = declared;
-        } else {
-            m_log.LogInfo("No charset META tag found in HTML. Using FromCharset");
-            m_log.LogDataLong("fromCodePage", codePage);
-        }
-        const unsigned int mark = takeMark(html, codePage);
-        convertText(codePage, kUtf8, html.getData2() + mark, html.getSize() - mark, utf8, &m_log);
-        StringBuffer text;
-        text.takeFromDb(utf8);
-        decodeReferences(text, decoded);
-        appendMark(out);
-        ok = out.append(decoded) && writeOutput(outPath, out);
-    } else {
-        m_log.LogError("Failed to load input file");
-    }
+    const bool ok = decodeFile(inPath, outPath);
     logSuccessFailure(ok);
     return ok;
 }

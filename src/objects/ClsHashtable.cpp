@@ -41,7 +41,6 @@ bool ClsHashtable::AddInt(const XString& key, int value) {
 }
 
 bool ClsHashtable::AddQueryParams(const XString& query) {
-    constexpr unsigned int kLogged = 120;
     CritSecExitor lock(this);
     LogContextExitor context(*this, "AddQueryParams");
     ExtPtrArraySb params;
@@ -58,8 +57,7 @@ bool ClsHashtable::AddQueryParams(const XString& query) {
         if (addStr(key.getString(), value.getString())) continue;
         m_log.LogError(value.getSize() ? "Failed to insert key with non-empty value"
                                        : "Failed to insert key with empty value");
-        m_log.LogDataSb("key", key);
-        if (value.getSize()) m_log.LogDataSbN("value", value, kLogged);
+        m_log.LogDataSb("key", key);  // without the value, which may be a password
         return false;
     }
     return true;

@@ -189,6 +189,28 @@ TEST(SlowCharset, ConvertsLargeFiles) {
     }
 }
 
+TEST(SlowCharset, CopiesLargeFilesThatNeedNoConversion) {
+    static const struct {
+        const char* from;
+        const char* to;
+        const char* start;
+        const char* line;
+    } cases[] = {{"iso-2022-kr", "iso-2022-kr", "\x1B$)C",
+                  "\x0E"
+                  "0!\x0F\n"},
+                 {"windows-1252", "utf-8", "%PDF-1.4\n", "\xE9\n"}};
+    TempDir dir;
+    for (const auto& t : cases) {
+        std::string bytes = t.start;
+        while (bytes.size() < 10000000) bytes += t.line;
+        X path(dir.write("x", bytes).c_str());
+        ClsCharset c;
+        setCharsets(c, t.from, t.to);
+        EXPECT_TRUE(c.ConvertFileNoPreamble(path, path));
+        EXPECT_TRUE(TempDir::read(dir.path("x")) == bytes) << t.from;
+    }
+}
+
 TEST(Charset, ConvertsHtml) {
     ClsCharset c;
     setCharsets(c, "utf-8", "utf-8");

@@ -14,18 +14,22 @@ namespace separators {
 
 constexpr size_t kStep = 64;
 
-// Bit i of the answer: whether p[i] is the byte. Reads 64 bytes.
+// Bit i of the answer: whether p[i] is the byte. Reads 16 bytes.
+inline unsigned int placesIn16(const char* p, char byte) {
+#ifdef __SSE2__
+    const __m128i text = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+    return static_cast<unsigned int>(_mm_movemask_epi8(_mm_cmpeq_epi8(text, _mm_set1_epi8(byte))));
+#else
+    unsigned int mask = 0;
+    for (int i = 0; i < 16; ++i) mask |= static_cast<unsigned int>(p[i] == byte) << i;
+    return mask;
+#endif
+}
+
+// The same for 64 bytes.
 inline uint64_t places(const char* p, char byte) {
     uint64_t mask = 0;
-#ifdef __SSE2__
-    const __m128i wanted = _mm_set1_epi8(byte);
-    for (int i = 0; i < 4; ++i) {
-        const __m128i same = _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 16 * i)), wanted);
-        mask |= uint64_t(static_cast<unsigned int>(_mm_movemask_epi8(same))) << (16 * i);
-    }
-#else
-    for (size_t i = 0; i < kStep; ++i) mask |= uint64_t(p[i] == byte) << i;
-#endif
+    for (int i = 0; i < 4; ++i) mask |= uint64_t(placesIn16(p + 16 * i, byte)) << (16 * i);
     return mask;
 }
 
@@ -80,4 +84,11 @@ inline bool findSeparators(const char* text, size_t n, const char* readable, cha
         for (; hits != 0; hits &= hits - 1) found(i + static_cast<size_t>(__builtin_ctzll(hits)));
     }
     return special;
+}
+
+// Whether the field has a double quote. The memory must be readable up to `readable`.
+inline bool hasQuote(const char* field, unsigned int n, const char* readable) {
+    constexpr unsigned int kShort = 16;
+    if (n > kShort || readable - field < kShort) return n != 0 && memchr(field, '"', n) != nullptr;
+    return separators::placesIn16(field, '"') & ((1U << n) - 1);
 }

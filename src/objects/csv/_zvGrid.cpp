@@ -216,36 +216,33 @@ bool _zvGrid::findCells(int i) {
 
 int _zvGrid::numColumns(int row) { return hasRow(row) && findCells(row) ? static_cast<int>(m_numCells) : 0; }
 
-// Whether there is a quote within the next 16 bytes.
-static bool isQuoteNear(const char* p) {
-    constexpr uint64_t kOnes = 0x0101010101010101, kHighBits = 0x8080808080808080;
-    uint64_t a, b;
-    memcpy(&a, p, sizeof a);
-    memcpy(&b, p + sizeof a, sizeof b);
-    a ^= kOnes * '"';
-    b ^= kOnes * '"';
-    return (((a - kOnes) & ~a) | ((b - kOnes) & ~b)) & kHighBits;
+// Most cells are short: a copy of a fixed size is much quicker.
+inline bool _zvGrid::appendPlainCell(const char* cell, unsigned int length, StringBuffer& out) const {
+    constexpr unsigned int kShort = 16;
+    if (length > kShort || m_foundEnd - cell < kShort) return out.appendN(cell, length);
+    char* to = out.getAppendPtr(kShort);
+    if (!to) return false;
+    memcpy(to, cell, kShort);
+    out.addToSize(length);
+    return true;
 }
 
-bool _zvGrid::appendCell(const char* cell, unsigned int length, StringBuffer& out) const {
-    // Most cells are short and plain: a copy of a fixed size is much quicker.
-    constexpr unsigned int kShort = 16;
-    if (length <= kShort && m_foundEnd - cell >= kShort && !(m_foundSpecial && (m_escapes || isQuoteNear(cell)))) {
-        char* to = out.getAppendPtr(kShort);
-        if (!to) return false;
-        memcpy(to, cell, kShort);
-        out.addToSize(length);
-        return true;
+bool _zvGrid::appendSpecialCell(const char* cell, unsigned int length, StringBuffer& out) const {
+    const unsigned int quotes = length >= 2 && cell[0] == '"' && cell[length - 1] == '"';
+    if (m_escapes || hasQuote(cell + quotes, length - 2 * quotes, m_foundEnd)) {
+        return out.appendFieldValue(cell, length, m_quotes, m_escapes);
     }
-    return m_foundSpecial ? out.appendFieldValue(cell, length, m_quotes, m_escapes) : out.appendN(cell, length);
+    return appendPlainCell(cell + quotes, length - 2 * quotes, out);
 }
 
 bool _zvGrid::getCell(int row, int col, StringBuffer& out) {
     out.weakClear();
-    if (!hasRow(row) || col < 0 || !findCells(row)) return false;
+    if (!hasRow(row) || col < 0 || (row != m_foundRow && !findCells(row))) return false;
     if (static_cast<unsigned int>(col) >= m_numCells) return true;
     const unsigned int start = col == 0 ? 0 : m_cellEnds[col - 1] + 1;
-    const bool ok = appendCell(m_foundText + start, m_cellEnds[col] - start, out);
+    const char* cell = m_foundText + start;
+    const unsigned int length = m_cellEnds[col] - start;
+    const bool ok = m_foundSpecial ? appendSpecialCell(cell, length, out) : appendPlainCell(cell, length, out);
     m_delimiter.unmask(out);
     if (m_autoTrim) out.trim2();
     return ok;

@@ -83,7 +83,8 @@ class _zvGrid {
     void dropRows();
     StringBuffer* edit(int row);
     bool findCells(int row);
-    bool appendCell(const char* cell, unsigned int length, StringBuffer& out) const;
+    bool appendPlainCell(const char* cell, unsigned int length, StringBuffer& out) const;
+    bool appendSpecialCell(const char* cell, unsigned int length, StringBuffer& out) const;
 
     bool chooseDelimiter(const char* line, unsigned int length);
     bool appendQuotedRow(int row, bool quoteAll, StringBuffer& out);
