@@ -21,7 +21,7 @@ TEST_F(TarWriting, OtherProgramsReadEachFormat) {
     shell("mkdir -p in/sub/empty " + longDir);
     temp.write("in/sub/a.txt", "hello");
     temp.write("in/sub/é", "x");
-    temp.write("in/nothing", "");
+    temp.write("in/\xEF\xBB\xBFnothing", "");
     temp.write("in/block", std::string(512, 'b'));
     temp.write("in/big", std::string(3000001, 'c'));
     temp.write(longDir + "/" + std::string(90, 'n'), "y");

@@ -64,7 +64,7 @@ bool _zvFileList2::addDirectory(const char* dir, FileMatchingSpec& spec, ExtPtrA
     }
     bool ok = true;
     while (dirent* entry = ok ? readdir(stream) : nullptr) {
-        const char* name = dirEntryName(*entry);
+        const char* const name = entry->d_name;
         if (strcmp(name, ".") == 0 || strcmp(name, "..") == 0) continue;
         if (*name == '.' && !m_includeHidden) continue;
         const DirEntryType type = dirEntryType(*entry, dir);
@@ -101,7 +101,7 @@ void _zvFileList2::getFullFilenameUtf8(XString& out) const {
 
 void _zvFileList2::getFilenameUtf8(XString& out) const {
     out.clear();
-    if (const char* path = currentPath()) FileSys::getFinalFilenamePartLinuxUtf8(path, out);
+    if (const char* path = currentPath()) FileSys::getFinalFilenamePartLinuxSb(path, out.getUtf8Sb_rw());
 }
 
 void _zvFileList2::getRelativeFilenameUtf8(XString& out) const {
@@ -113,7 +113,7 @@ void _zvFileList2::getRelativeFilenameUtf8(XString& out) const {
         path += base.getSize();
         if (*path == '/') ++path;
     }
-    out.setFromUtf8(path);
+    out.getUtf8Sb_rw().setString(path);
 }
 
 long long _zvFileList2::getFileSize64() const {

@@ -2,7 +2,6 @@
 
 #include <sys/stat.h>
 
-#include <cstring>
 #include <new>
 
 #include "core/files/_zvFileIterator.h"
@@ -11,10 +10,6 @@
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
-
-const char* dirEntryName(const dirent& entry) {
-    return entry.d_name + (strncmp(entry.d_name, "\xEF\xBB\xBF", 3) == 0 ? 3 : 0);
-}
 
 void joinPath(const char* dir, const char* name, StringBuffer& out) {
     out.setString(dir);
@@ -79,7 +74,8 @@ bool _zvFindFile::ffNextDirEntry2(LogBase& log) {
 
 void _zvFindFile::getFfFilename(XString& out, LogBase&) const {
     out.clear();
-    if (m_hasEntry) out.setFromUtf8(dirEntryName(*m_entry));
+    // As it is: without a byte-order mark in front it would be another file's.
+    if (m_hasEntry) out.getUtf8Sb_rw().setString(m_entry->d_name);
 }
 
 unsigned int _zvFindFile::getAttributes() const { return isDirectory() ? zvFileInfo::kDirectory : 0; }

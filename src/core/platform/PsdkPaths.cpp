@@ -42,14 +42,17 @@ static bool tryForms(const char* path, const std::function<bool(const char*)>& c
     while (i < n && static_cast<signed char>(path[i]) >= 0) ++i;
     if (i == n) return false;  // a 7-bit name has no other form
 
-    XString name(path);
-    if (attempt(name.getAnsi(), Psdk::getAnsiCodePage())) return true;
-    if (errno != ENOENT) return false;
-
-    DataBuffer oem;
-    name.getConverted_cp(Psdk::getOemCodePage(), oem);
-    oem.appendChar(0);
-    return attempt(reinterpret_cast<const char*>(oem.getData2()), Psdk::getOemCodePage());
+    // A character that a code page lacks is left out there, and what remains is another name, if not "..".
+    const XString name(path);
+    auto attemptIn = [&](int codePage) {
+        DataBuffer bytes;
+        XString back;
+        const bool isWhole = name.getConverted_cp(codePage, bytes) && back.setFromDb_cp(codePage, bytes, nullptr) &&
+                             back.equalsUtf8(path) && bytes.appendChar(0);
+        errno = ENOENT;
+        return isWhole && attempt(reinterpret_cast<const char*>(bytes.getData2()), codePage);
+    };
+    return attemptIn(Psdk::getAnsiCodePage()) || (errno == ENOENT && attemptIn(Psdk::getOemCodePage()));
 }
 
 FILE* Psdk::zv_fopen(const char* path, const char* mode) {

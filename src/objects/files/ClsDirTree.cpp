@@ -152,5 +152,5 @@ void ClsDirTree::get_RelativePath(XString& out) {
     StringBuffer path;
     getPath(path);
     const char* below = path.getString() + m_rootLength;
-    out.setFromUtf8(below + strspn(below, "/"));
+    out.getUtf8Sb_rw().setString(below + strspn(below, "/"));
 }

@@ -99,6 +99,8 @@ TEST_F(Files, FindsNamesWrittenInTheAnsiCodePage) {
     ASSERT_EQ(Psdk::zv_lstat(utf8.c_str(), &st, found, codePage), 0);
     EXPECT_EQ(codePage, 1252);
     EXPECT_STREQ(found.getString(), temp.path("caf\xE9").c_str());
+    // What the code page lacks is no reason to take another file.
+    EXPECT_FALSE(FileSys::fileExistsUtf8(temp.path("caf\xC3\xA9\xE6\x97\xA5").c_str(), &log, nullptr));
 }
 
 TEST_F(Files, TruncateDropsWhatIsStillBuffered) {

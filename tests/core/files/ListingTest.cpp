@@ -24,8 +24,8 @@ class Listing : public testing::Test {
         ASSERT_TRUE(DirAutoCreate::ensureDirUtf8((tree + "\\sub/deeper").c_str(), log));
         mkdir(outside.c_str(), 0777);
         temp.write("outside/precious", "x");
-        for (const char* name :
-             {"tree/a.txt", "tree/README", "tree/.hidden", "tree/sub/b.txt", "tree/sub/deeper/c.txt"})
+        for (const char* name : {"tree/a.txt", "tree/README", "tree/.hidden", "tree/sub/b.txt", "tree/sub/deeper/c.txt",
+                                 "tree/\xEF\xBB\xBFmark"})
             temp.write(name, "x");
         ASSERT_EQ(symlink(outside.c_str(), temp.path("tree/sub/link").c_str()), 0);
     }
