@@ -6,12 +6,9 @@
 
 #include "archive/PathFilter.h"
 #include "core/files/_zvFilePath.h"
-#include "core/files/DirAutoCreate.h"
-#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
-#include "core/log/LogNull.h"
 #include "core/progress/RaiseEvent.h"
-#include "core/streams/_zvFileDataSource.h"
 #include "core/streams/OutputFile.h"
 #include "core/time/ZelvaneFileTime.h"
 
@@ -26,28 +23,20 @@ TarExtractor::~TarExtractor() { delete m_file; }
 
 // ---- Where entries go ----
 
-// Blanks around the dots count as nothing, since some systems drop them.
-static bool leadsUp(const char* path) {
-    for (const char* part = path; *part;) {
-        const size_t n = strcspn(part, "/");
-        const char* const dots = part + strspn(part, " \t\r\n");
-        if (!strncmp(dots, "..", 2) && dots + 2 + strspn(dots + 2, " \t\r\n") == part + n) return true;
-        part += n + (part[n] == '/');
-    }
-    return false;
+static bool leadsUp(const XString& path) {
+    StringBuffer text("/");
+    text.append2(path.getUtf8(), "/");
+    return text.containsSubstring("/../");
 }
 
-// Tells the name without what the settings drop of it, and the path below the directory. False when it would lead out.
-bool TarExtractor::place(const StringBuffer& name, XString& relative, XString& path) const {
+// Tells the name without what the settings drop of it. False when it would lead out.
+bool TarExtractor::place(const StringBuffer& name, XString& relative) const {
     getPath(name, relative);
-    if (m_settings.discardPaths) _zvFilePath::GetFinalFilenamePart(relative, relative);
-    if (m_settings.noAbsolutePaths) _zvFilePath::AbsoluteToRelative(relative);
-    if (leadsUp(relative.getUtf8())) return false;
-    if (m_settings.untarFromDir.isEmpty())
-        path.copyFromX(relative);
-    else
-        _zvFilePath::CombineDirAndFilepath(m_settings.untarFromDir, relative, path);
-    return true;
+    const char* text = relative.getUtf8();
+    if (m_settings.discardPaths) text = _zvFilePath::finalPart(text);
+    if (m_settings.noAbsolutePaths) text += strspn(text, "/");
+    relative.getUtf8Sb_rw().setString(text);
+    return !leadsUp(relative);
 }
 
 static bool namesFile(const XString& relative) {
@@ -56,29 +45,21 @@ static bool namesFile(const XString& relative) {
 }
 
 bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) {
-    XString relative, path;
-    m_counts = place(header.fullPath, relative, path) && !m_filter.excludeByMatch(relative);
-    if (!m_counts || !m_extracts) {
-        if (m_settings.debugLog) log.LogDataX(m_counts ? "entry" : "skipping", relative);
-        return true;
+    m_counts = place(header.fullPath, m_name) && !m_filter.excludeByMatch(m_name);
+    const bool isDirectory = header.isDirectory() || !namesFile(m_name);
+    bool skip = !m_counts || !m_extracts;
+    XString path;
+    if (!skip) {
+        _zvFilePath::CombineDirAndFilepath(m_settings.untarFromDir, m_name, path);
+        raiseEvent(m_event, [&](ProgressEvent& event) {
+            event.pevTarNextFile(path.getUtf8(), isDirectory ? 0 : header.size, isDirectory, skip);
+        });
+        m_counts = !skip;
     }
-    const bool isDirectory = header.isDirectory() || !namesFile(relative);
-    bool skip = false;
-    raiseEvent(m_event, [&](ProgressEvent& event) {
-        event.pevTarNextFile(path.getUtf8(), isDirectory ? 0 : header.size, isDirectory, skip);
-    });
-    m_counts = !skip;
+    if (m_settings.debugLog) log.LogDataX(skip ? "skipping" : isDirectory ? "dir" : "file", m_name);
     if (skip) return true;
-    if (m_settings.debugLog) log.LogDataX(isDirectory ? "dir" : "file", relative);
-
-    if (isDirectory) {
-        if (m_settings.discardPaths || DirAutoCreate::ensureDirUtf8(path.getUtf8(), log)) return true;
-        log.LogError("Unable to create directory");
-        log.LogDataX("dirPath", path);
-        return false;
-    }
-    if (header.typeflag == TarBlock::kHardLink && header.size == 0) return copyLinked(header, path, log);
-    if (!createFile(path, log)) return false;
+    if (isDirectory) return m_settings.discardPaths || createDir(path, log);
+    if (!createFile(header, path, log)) return false;
     sink = m_file;
     return true;
 }
@@ -89,7 +70,7 @@ bool TarExtractor::endEntry(const TarHeader& header, LogBase& log) {
         ok = m_file->closeHandle(&log);
         ZelvaneFileTime time;
         time.fromUnixTime64(header.mtime);
-        if (ok) m_file->setFileTimeUtc(time, &log);
+        if (ok) m_dir.setFileTime(m_name.getUtf8(), time, log);
         delete m_file;
         m_file = nullptr;
     }
@@ -102,51 +83,40 @@ bool TarExtractor::endEntry(const TarHeader& header, LogBase& log) {
     return ok;
 }
 
-// ---- Files ----
+// ---- Files and directories ----
 
-// Most files lie where the one before did.
-bool TarExtractor::ensureParent(const XString& path, LogBase& log) {
-    const char* const text = path.getUtf8();
-    const auto n = static_cast<unsigned int>(_zvFilePath::finalPart(text) - text);
-    if (n == m_parent.getSize() && !memcmp(m_parent.getString(), text, n)) return true;
-    m_parent.weakClear();
-    m_parent.appendN(text, n);
-    if (DirAutoCreate::ensureDirUtf8(m_parent.getString(), log)) return true;
-    m_parent.clear();
-    log.LogError("Failed to ensure directory exists.");
-    log.LogDataX("filePath", path);
+// Without a directory an absolute name counts from the root.
+bool TarExtractor::openDir(LogBase& log) {
+    const XString& dir = m_settings.untarFromDir;
+    const char* const top = *m_name.getUtf8() == '/' ? "/" : ".";
+    return m_dir.open(dir.isEmpty() ? top : dir.getUtf8(), log);
+}
+
+static bool fail(const char* message, const char* kind, const XString& path, LogBase& log) {
+    log.LogError(message);
+    log.LogDataX(kind, path);
     return false;
 }
 
-// An old file is replaced. So is a link, wherever it leads.
-static OutputFile* createNewFile(const XString& path, LogBase& log) {
-    int code = 0;
-    const std::unique_ptr<ZelvaneHandle> handle(FileSys::createExclusive(path, code, nullptr));
-    if (handle) return new (std::nothrow) OutputFile(path.getUtf8(), *handle);
-    LogNull quiet;
-    if (FileSys::filePathType(path, true, quiet) == FileSys::kSymbolicLink && !FileSys::deleteFileX(path, &log))
-        return nullptr;
-    return OutputFile::createFileUtf8(path.getUtf8(), log);
-}
-
-bool TarExtractor::createFile(const XString& path, LogBase& log) {
-    if (!ensureParent(path, log)) return false;
-    m_file = createNewFile(path, log);
-    if (m_file) return true;
-    log.LogError("Failed to extract to file.");
-    log.LogDataX("filePath", path);
-    return false;
+bool TarExtractor::createDir(const XString& path, LogBase& log) {
+    return (openDir(log) && m_dir.createDir(m_name.getUtf8(), log)) ||
+           fail("Unable to create directory", "dirPath", path, log);
 }
 
 // The archive has the content only once, with the first of the names that the file had.
-bool TarExtractor::copyLinked(const TarHeader& header, const XString& path, LogBase& log) {
-    XString relative, first;
-    LogNull quiet;
-    const bool found =
-        place(header.linkname, relative, first) && FileSys::filePathType(first, true, quiet) == FileSys::kRegularFile;
-    if (found && FileSys::isSameFile(first.getUtf8(), path.getUtf8())) return true;
-    if (!createFile(path, log)) return false;
-    _zvFileDataSource source;
-    long long copied;
-    return !found || (source.openDataSourceFile(first, log) && source.copyToOutputPM(*m_file, copied, nullptr, log));
+bool TarExtractor::createFile(const TarHeader& header, const XString& path, LogBase& log) {
+    const char* const name = m_name.getUtf8();
+    if (!openDir(log) || !m_dir.createDirOf(name, log))
+        return fail("Failed to ensure directory exists.", "filePath", path, log);
+
+    XString first;
+    if (header.typeflag == TarBlock::kHardLink && header.size == 0 && place(header.linkname, first) &&
+        m_dir.isFile(first.getUtf8(), log)) {
+        if (m_dir.createLink(name, first.getUtf8(), log)) return true;
+    } else {
+        ZelvaneHandle handle;
+        if (m_dir.createFile(name, handle, log)) m_file = new (std::nothrow) OutputFile(path.getUtf8(), handle);
+        if (m_file) return true;
+    }
+    return fail("Failed to extract to file.", "filePath", path, log);
 }

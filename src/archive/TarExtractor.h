@@ -1,6 +1,7 @@
 #pragma once
 
 #include "archive/TarReader.h"
+#include "core/files/EnclosedDir.h"
 #include "core/strings/XString.h"
 
 class OutputFile;
@@ -9,8 +10,8 @@ class ProgressEvent;
 
 // Unpacks an archive into a directory, with the times of the files but without owners and permissions.
 //
-// Nothing gets out of that directory: names that lead up are left out, and links aren't made. A symbolic link becomes
-// an empty file, a hard link a copy of the file that it names.
+// Nothing gets out of that directory: names that lead up are left out, and a symbolic link becomes an empty file. A
+// hard link becomes a second name of the file that it names.
 class TarExtractor : public TarReader {
   public:
     struct Settings {
@@ -33,15 +34,16 @@ class TarExtractor : public TarReader {
     bool beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) override;
     bool endEntry(const TarHeader& header, LogBase& log) override;
 
-    bool place(const StringBuffer& name, XString& relative, XString& path) const;
-    bool ensureParent(const XString& path, LogBase& log);
-    bool createFile(const XString& path, LogBase& log);
-    bool copyLinked(const TarHeader& header, const XString& path, LogBase& log);
+    bool place(const StringBuffer& name, XString& relative) const;
+    bool openDir(LogBase& log);
+    bool createDir(const XString& path, LogBase& log);
+    bool createFile(const TarHeader& header, const XString& path, LogBase& log);
 
     const Settings& m_settings;
     const PathFilter& m_filter;
     ProgressEvent* const m_event;
+    EnclosedDir m_dir;
+    XString m_name;                // of the present entry, below the directory
+    bool m_counts = false;         // the entry does
     OutputFile* m_file = nullptr;  // the one that is being written; owned
-    StringBuffer m_parent;         // a directory that exists
-    bool m_counts = false;         // the present entry
 };

@@ -12,7 +12,11 @@
 
 void TarReader::getPath(const StringBuffer& name, XString& out) const {
     out.clear();
-    out.appendFromEncoding(name.getString(), m_charset.getString());
+    // The converter would drop a byte-order mark, which may be part of a name.
+    if (m_charset.equalsIgnoreCase("utf-8"))
+        out.getUtf8Sb_rw().setString(name);
+    else
+        out.appendFromEncoding(name.getString(), m_charset.getString());
     out.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
 }
 

@@ -7,6 +7,7 @@
 #include "core/progress/ProgressEvent.h"
 #include "core/streams/_zvIoParams.h"
 #include "objects/ClsBinData.h"
+#include "support/AnsiCodePage.h"
 
 namespace {
 
@@ -60,7 +61,7 @@ TEST_F(TarReading, Entries) {
         {"names that lead up",
          entry("../evil", "1") + entry("a/../../b", "2") + entry("a/..", "3") + entry("..\\c", "4") +
              entry("a/.. /d", "5") + entry("a/..b", "6"),
-         1, "a/ a/..b=6 "},
+         2, "a/ a/.. / a/.. /d=5 a/..b=6 "},
         {"absolute names", entry("/abs/x", "1") + entry("//y", "2") + entry("\\z", "3"), 3, "abs/ abs/x=1 y=2 z=3 "},
         {"links out",
          entry("link", "", '2', temp.dir()) + entry("copy", "", '1', "../outside") + entry("copy2", "", '1', outside),
@@ -91,6 +92,31 @@ TEST_F(TarReading, Entries) {
         EXPECT_EQ(unpacked(), c.unpacked);
     }
     EXPECT_EQ(shell("ls"), "outside\n");
+}
+
+// What lies in the directory may lead out of it, too.
+TEST_F(TarReading, OverLinks) {
+    const AnsiCodePage latin(1252);
+    shell("mkdir -p away out/sub && echo secret > away/f");
+    shell("cd out && ln -s ../away up && ln -s sub in && ln -s ../gone no && ln -s ../away/f soft");
+    shell("cd out && ln ../away/f hard && mkfifo pipe");
+    const struct {
+        std::string archive;
+        int count;
+    } cases[] = {
+        {entry("up/f", "1"), -1},
+        {entry("up/new/", "", '5'), -1},
+        {entry("no/new/f", "1"), -1},
+        {entry("no", "", '5'), -1},
+        {entry("copy", "", '1', "up/f") + entry("copy2", "", '1', "soft"), 2},
+        {entry("in/f", "1") + entry("soft", "2") + entry("hard", "3") + entry("pipe", "4"), 4},
+        {entry("same", "", '1', "in/f"), 1},
+        {entry(".\xE6\x97\xA5./f", "5"), 1},  // the code page has two dots for it
+    };
+    for (const auto& c : cases) EXPECT_EQ(untar(c.archive + end()), c.count) << lastError();
+    EXPECT_EQ(shell("ls . away && cat away/f"), ".:\naway\nout\n\naway:\nf\nsecret\n");
+    EXPECT_EQ(shell("cd out && cat copy copy2 sub/f soft hard pipe .?*./f"), "12345");
+    shell("test out/same -ef out/sub/f");  // however many links there are, the disk isn't full
 }
 
 // Whatever is missing, nobody is told that all is well while a file isn't whole.

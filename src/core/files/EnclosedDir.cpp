@@ -1,0 +1,168 @@
+#include "core/files/EnclosedDir.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstring>
+
+#include "core/files/_zvFilePath.h"
+#include "core/files/DirAutoCreate.h"
+#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogBase.h"
+#include "core/platform/Psdk.h"
+#include "core/time/ZelvaneFileTime.h"
+
+static constexpr int kDirectory = O_PATH | O_DIRECTORY | O_CLOEXEC;
+
+static bool fail(const char* message, const char* name, LogBase& log) {
+    log.LogLastErrorOS();
+    log.LogError(message);
+    log.LogData("name", name);
+    return false;
+}
+
+void EnclosedDir::Descriptor::take(int other) {
+    if (fd >= 0) close(fd);
+    fd = other;
+}
+
+bool EnclosedDir::open(const char* dir, LogBase& log) {
+    StringBuffer path(dir);
+    path.replaceCharAnsi('\\', '/');
+    path.trim2();
+    if (m_top.fd >= 0 && path.equals(m_path)) return true;
+    m_dir.take(-1);
+    m_path.setString(path);
+    m_top.take(DirAutoCreate::ensureDirUtf8(path.getString(), log) ? Psdk::zv_open(path.getString(), kDirectory, 0)
+                                                                   : -1);
+    return m_top.fd >= 0 || fail("Failed to open directory.", path.getString(), log);
+}
+
+// ---- The way to a name ----
+
+static bool isSame(const struct stat& a, const struct stat& b) { return a.st_ino == b.st_ino && a.st_dev == b.st_dev; }
+
+// Goes up until it meets the other one, or the root of all.
+bool EnclosedDir::liesIn(int dir, int top) {
+    struct stat wanted, here, above;
+    Descriptor at;
+    if (fstat(top, &wanted) != 0 || fstat(dir, &here) != 0) return false;
+    for (; !isSame(here, wanted); here = above) {
+        at.take(openat(at.fd < 0 ? dir : at.fd, "..", kDirectory));
+        if (at.fd < 0 || fstat(at.fd, &above) != 0 || isSame(here, above)) return false;
+    }
+    return true;
+}
+
+int EnclosedDir::step(int from, const char* part, bool make, LogBase& log) const {
+    int to = openat(from, part, kDirectory | O_NOFOLLOW);
+    if (to < 0 && errno == ENOENT && make && (mkdirat(from, part, 0777) == 0 || errno == EEXIST))
+        to = openat(from, part, kDirectory | O_NOFOLLOW);
+    if (to >= 0 || errno != ENOTDIR) return to;
+    to = openat(from, part, kDirectory);
+    if (to < 0 || liesIn(to, m_top.fd)) return to;
+    close(to);
+    log.LogError("A link leads out of the directory.");
+    errno = EPERM;
+    return -1;
+}
+
+bool EnclosedDir::enter(const char* name, bool make, Descriptor& at, LogBase& log) const {
+    const char* const last = _zvFilePath::finalPart(name);
+    StringBuffer part;
+    // What is deeper could be made, but nobody could name it.
+    const bool isTooLong = strlen(name) + m_path.getSize() >= PATH_MAX;
+    errno = ENAMETOOLONG;
+    at.take(isTooLong ? -1 : fcntl(m_top.fd, F_DUPFD_CLOEXEC, 0));
+    for (const char* next = name; at.fd >= 0 && next < last; ++next) {
+        const size_t n = strcspn(next, "/");
+        part.weakClear();
+        part.appendN(next, static_cast<unsigned int>(n));
+        next += n;
+        if (n == 0 || part.equals(".")) continue;
+        errno = EPERM;
+        at.take(part.equals("..") ? -1 : step(at.fd, part.getString(), make, log));
+    }
+    return at.fd >= 0;
+}
+
+bool EnclosedDir::createDirOf(const char* name, LogBase& log) {
+    const auto n = static_cast<unsigned int>(_zvFilePath::finalPart(name) - name);
+    if (m_dir.fd >= 0 && n == m_nameOfDir.getSize() && !memcmp(m_nameOfDir.getString(), name, n)) return true;
+    m_nameOfDir.weakClear();
+    m_nameOfDir.appendN(name, n);
+    return enter(name, true, m_dir, log) || fail("Failed to create directory.", name, log);
+}
+
+bool EnclosedDir::createDir(const char* name, LogBase& log) {
+    StringBuffer dir(name);
+    dir.appendChar('/');
+    return createDirOf(dir.getString(), log);
+}
+
+// ---- Files ----
+
+static bool namesFile(const char* last) { return *last && strcmp(last, ".") != 0 && strcmp(last, "..") != 0; }
+
+static bool removeEntry(int dir, const char* name) {
+    return unlinkat(dir, name, 0) == 0 || (errno == EISDIR && unlinkat(dir, name, AT_REMOVEDIR) == 0);
+}
+
+bool EnclosedDir::createFile(const char* name, ZelvaneHandle& file, LogBase& log) {
+    constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, kOwnerOnly = 0600;
+    const char* const last = _zvFilePath::finalPart(name);
+    if (!namesFile(last) || !createDirOf(name, log)) return false;
+    int fd = openat(m_dir.fd, last, kNew, kOwnerOnly);
+    if (fd < 0 && errno == EEXIST && removeEntry(m_dir.fd, last)) fd = openat(m_dir.fd, last, kNew, kOwnerOnly);
+    FILE* const stream = fd >= 0 ? fdopen(fd, "w") : nullptr;
+    if (!stream) {
+        fail("Failed to create file.", name, log);
+        if (fd >= 0) close(fd);
+        return false;
+    }
+    file.takeFp(stream);
+    file.useLargeBuffer();
+    return true;
+}
+
+bool EnclosedDir::find(const char* name, Descriptor& dir, struct stat& st, LogBase& log) const {
+    return enter(name, false, dir, log) && fstatat(dir.fd, _zvFilePath::finalPart(name), &st, AT_SYMLINK_NOFOLLOW) == 0;
+}
+
+bool EnclosedDir::isFile(const char* name, LogBase& log) const {
+    struct stat st;
+    Descriptor dir;
+    return find(name, dir, st, log) && S_ISREG(st.st_mode);
+}
+
+bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
+    const char* const last = _zvFilePath::finalPart(name);
+    const char* const lastOfFile = _zvFilePath::finalPart(file);
+    struct stat is, was;
+    Descriptor dir, oldDir;
+    if (!namesFile(last) || !find(file, dir, is, log) || !createDirOf(name, log)) return false;
+    if (find(name, oldDir, was, log)) {
+        if (isSame(is, was)) return true;
+        removeEntry(oldDir.fd, last);
+    }
+    if (linkat(dir.fd, lastOfFile, m_dir.fd, last, 0) == 0) return true;
+    if (errno != EPERM && errno != EOPNOTSUPP) return fail("Failed to create link.", name, log);
+
+    ZelvaneHandle from, to;
+    const int fd = openat(dir.fd, lastOfFile, O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
+    if (fd >= 0) from.takeFp(fdopen(fd, "r"));
+    return createFile(name, to, log) && FileSys::copyFileData(from, to, is.st_size, false, nullptr, &log) &&
+           to.closeHandle();
+}
+
+bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log) {
+    const timespec seconds = {time.toUnixTime64(), 0};
+    const timespec times[2] = {seconds, seconds};
+    return (createDirOf(name, log) &&
+            utimensat(m_dir.fd, _zvFilePath::finalPart(name), times, AT_SYMLINK_NOFOLLOW) == 0) ||
+           fail("Failed to set file times.", name, log);
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "core/strings/StringBuffer.h"
+
+class LogBase;
+class ZelvaneFileTime;
+class ZelvaneHandle;
+struct stat;
+
+// A directory for files whose names come from outside, as from an archive. Nothing is written anywhere else, whatever
+// the names say: ".." is refused, and so is a link that lies in the directory and leads out of it.
+//
+// Names have '/' between their parts; one in front means nothing. The directories that a name needs are made.
+class EnclosedDir {
+  public:
+    EnclosedDir() = default;
+    EnclosedDir(const EnclosedDir&) = delete;
+    EnclosedDir& operator=(const EnclosedDir&) = delete;
+
+    // Comes first. Makes the directory when it is missing; the same one again costs nothing.
+    bool open(const char* dir, LogBase& log);
+
+    bool createDir(const char* name, LogBase& log);    // one that exists is a success
+    bool createDirOf(const char* name, LogBase& log);  // all but the last part
+    // Takes the place of what has the name, but for a directory with something in it.
+    bool createFile(const char* name, ZelvaneHandle& file, LogBase& log);
+    bool isFile(const char* name, LogBase& log) const;  // a link is none
+    // Gives a file a second name; the name gets a copy where the file system allows only one.
+    bool createLink(const char* name, const char* file, LogBase& log);
+    bool setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log);
+
+  private:
+    struct Descriptor {
+        Descriptor() = default;
+        Descriptor(const Descriptor&) = delete;
+        Descriptor& operator=(const Descriptor&) = delete;
+        ~Descriptor() { take(-1); }
+        void take(int other);
+
+        int fd = -1;
+    };
+    static bool liesIn(int dir, int top);
+    int step(int from, const char* part, bool make, LogBase& log) const;
+    bool enter(const char* name, bool make, Descriptor& at, LogBase& log) const;
+    bool find(const char* name, Descriptor& dir, struct stat& st, LogBase& log) const;
+
+    StringBuffer m_path;
+    Descriptor m_top;
+    StringBuffer m_nameOfDir;
+    Descriptor m_dir;  // most files lie where the one before did
+};
