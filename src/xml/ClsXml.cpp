@@ -38,9 +38,10 @@ ClsXml* ClsXml::createNewCls() {
 ClsXml* ClsXml::createFromTn(TreeNode* node) const { return node ? new (std::nothrow) ClsXml(*node, *this) : nullptr; }
 
 void ClsXml::removeTree() {
-    if (!m_tree) return;
-    TreeLock lock(m_tree);
-    m_tree->releaseHandle();
+    if (m_tree && m_tree->checkTreeNodeValidity()) {
+        TreeLock lock(m_tree);
+        m_tree->releaseHandle();
+    }
     m_tree = nullptr;
 }
 
@@ -55,7 +56,7 @@ bool ClsXml::moveTo(TreeNode* node) {
 void ClsXml::takeXml(ClsXml& other) {
     if (&other == this) return;
     _clsPairLock lock(*this, other);
-    if (!m_tree || !other.m_tree) return;
+    if (!assert_m_tree(nullptr) || !other.assert_m_tree(nullptr)) return;
     removeTree();
     m_tree = other.m_tree;
     other.m_tree = nullptr;
@@ -78,9 +79,14 @@ bool ClsXml::Clear() {
     return true;
 }
 
+// An element that went although a handle pointed at it is a fault of this library. The call fails; the next ones have
+// an empty document, whose root tells from which kind of call it comes.
 bool ClsXml::assert_m_tree(LogBase* log) const {
-    if (!m_tree && log) log->LogError("m_tree is null.");
-    return m_tree != nullptr;
+    if (m_tree && m_tree->checkTreeNodeValidity()) return true;
+    if (log) log->LogError(m_tree ? "m_tree is invalid." : "m_tree is null.");
+    if (m_tree) m_tree = TreeNode::createRoot(log ? "rroot" : "rRoot");
+    if (m_tree) m_tree->incTreeRefCount();
+    return false;
 }
 
 // ---- Loading ----

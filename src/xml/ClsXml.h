@@ -364,7 +364,8 @@ class ClsXml : public ClsBase {
 
     ClsXml(TreeNode& node, const ClsXml& settings);
 
-    bool assert_m_tree(LogBase* log) const;  // false, and the reason in the log, without an element
+    // False, and the reason in the log, without an element. One that is dead gives way to a new document.
+    bool assert_m_tree(LogBase* log) const;
 
     // For these the caller holds the locks of the handle and of its document, and of the new element's.
     ClsXml* createFromTn(TreeNode* node) const;  // null for null

@@ -68,7 +68,7 @@ class ClsXml::PairCall {
         : m_handles(xml, other ? *other : xml),
           m_frame(xml),
           m_other(other ? other->m_tree : nullptr),
-          m_node(m_frame && (!other || m_other) ? xml.m_tree : nullptr),
+          m_node(m_frame && (!other || other->assert_m_tree(nullptr)) ? xml.m_tree : nullptr),
           m_documents(m_node, m_other ? m_other : m_node) {}
     PairCall(ClsXml& xml, const ClsXml* other, const char* methodName)
         : m_handles(xml, other ? *other : xml),

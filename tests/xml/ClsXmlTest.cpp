@@ -8,7 +8,16 @@
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "support/TempDir.h"
+#include "xml/tree/TreeNode.h"
 #include "xml/XmlObjects.h"
+
+// Where a handle keeps its element. Explicit instantiation may name private members.
+static TreeNode*& nodeOf(ClsXml& xml);
+template <TreeNode* ClsXml::*member>
+struct Reveal {
+    friend TreeNode*& nodeOf(ClsXml& xml) { return xml.*member; }
+};
+template struct Reveal<&ClsXml::m_tree>;
 
 namespace {
 
@@ -61,6 +70,21 @@ TEST(ClsXml, HandlesKeepTheirElements) {
     EXPECT_NE(errorText(*b).find("m_tree is null."), std::string::npos);
     b->CopyRef(*xml);
     EXPECT_EQ(written(b), "<r><c/></r>");
+}
+
+// As after a miscount: what a handle points at is no element any more.
+TEST(ClsXml, HandlesSurviveTheirElements) {
+    alignas(TreeNode) static char remains[sizeof(TreeNode)];
+    XmlHandle loud = load("<r/>"), silent = load("<r/>"), unused = load("<r/>");
+    for (const XmlHandle* handle : {&loud, &silent, &unused}) {
+        nodeOf(**handle)->releaseHandle();
+        nodeOf(**handle) = reinterpret_cast<TreeNode*>(remains);
+    }
+    EXPECT_FALSE(loud->Clear());
+    EXPECT_NE(errorText(*loud).find("m_tree is invalid."), std::string::npos);
+    EXPECT_FALSE(silent->hasChildWithTag("r"));
+    EXPECT_TRUE(silent->AddChildTree(*loud));
+    EXPECT_EQ(written(silent), "<rRoot><rroot/></rRoot>");
 }
 
 // The last handle may leave its document by taking its own element out.

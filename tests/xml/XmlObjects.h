@@ -30,8 +30,8 @@ inline std::string written(const ClsXml& xml) {
 inline std::string written(const XmlHandle& xml) { return xml ? written(*xml) : "(none)"; }
 inline std::string written(ClsXml* newHandle) { return written(XmlHandle(newHandle)); }
 
-inline std::string errorText(const ClsXml& xml) {
+inline std::string errorText(const ClsBase& object) {
     XString text;
-    xml.get_LastErrorText(text);
+    object.get_LastErrorText(text);
     return text.getUtf8();
 }

@@ -6,8 +6,9 @@
 
 // ---- Handles ----
 
+// Without a look at the document: another thread may just be moving the node to another one.
 bool TreeNode::checkTreeNodeValidity() const {
-    if (m_validity == kAlive && info() && info()->isAlive()) return true;
+    if (m_validity == kAlive) return true;
     Psdk::badObjectFound(nullptr);
     return false;
 }

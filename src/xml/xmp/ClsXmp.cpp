@@ -106,14 +106,20 @@ void ClsXmp::AddNsMapping(const XString& prefix, const XString& uri) {
     StringBuffer name(prefix.getUtf8());
     name.trim2();
     name.replaceFirstOccurance("xmlns:", "", false);
-    m_namespaces.hashInsertString(name.getString(), uri.getUtf8());
+    m_namespaces.removeAttribute(name.getString());
+    m_namespaces.addAttribute2(name.getString(), name.getSize(), uri.getUtf8(), uri.getSizeUtf8());
 }
 
 void ClsXmp::RemoveNsMapping(const XString& prefix) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "RemoveNsMapping");
     m_log.LogDataX("ns", prefix);
-    m_namespaces.hashDelete(prefix.getUtf8());
+    StringBuffer name;
+    int index = m_namespaces.numAttributes();
+    do m_namespaces.getAttributeName(--index, name);
+    while (index >= 0 && !name.equals(prefix.getUtf8()));
+    m_log.LogDataLong("idx", index);
+    m_namespaces.removeAttribute(prefix.getUtf8());
 }
 
 // ---- Dates ----

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/base/ClsBase.h"
-#include "core/containers/_zvHashMap.h"
+#include "core/containers/AttributeSet.h"
 #include "xml/xmp/XmpContainer.h"
 
 class ClsStringArray;
@@ -67,7 +67,8 @@ class ClsXmp : public ClsBase {
     bool StringToDate(const XString& text, ZelvaneSysTime& out);
 
   private:
-    bool addSimple(const char* methodName, ClsXml& xml, const XString& name, const char* value);
+    bool addSimple(const char* methodName, ClsXml& xml, const XString& name, const char* value,
+                   const ZelvaneSysTime* date = nullptr);
     bool getSimple(const char* methodName, ClsXml& xml, const XString& name, StringBuffer& out,
                    ZelvaneSysTime* date = nullptr);
     bool removeProperty(const char* methodName, ClsXml& xml, const XString& name);
@@ -80,6 +81,6 @@ class ClsXmp : public ClsBase {
     void declareNamespace(TreeNode& node, const char* name) const;
 
     XmpContainer m_container;
-    _zvHashMap m_namespaces;  // of the prefixes that the application added
+    AttributeSet m_namespaces;  // of the prefixes that the application added
     bool m_structInnerDescrip = true;
 };

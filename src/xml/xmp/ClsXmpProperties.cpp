@@ -8,6 +8,7 @@
 #include "objects/ClsStringArray.h"
 #include "xml/ClsXmlCall.h"
 #include "xml/xmp/ClsXmp.h"
+#include "xml/xmp/PartLog.h"
 #include "xml/xmp/XmpNamespaces.h"
 
 // Properties in an XMP document: <x:xmpmeta><rdf:RDF><rdf:Description xmlns:dc="…"><dc:format>…
@@ -41,7 +42,7 @@ void ClsXmp::declareNamespace(TreeNode& node, const char* name) const {
     StringBuffer prefix(strchr(declaration.getString(), ':') + 1);
     prefix.trim2();
     StringBuffer uri(xmpNamespace(prefix.getString()));
-    if (uri.getSize() == 0) m_namespaces.hashLookupString(prefix.getString(), uri);
+    if (uri.getSize() == 0) m_namespaces.getAttributeValue(prefix.getString(), uri);
     setAttribute(node, declaration.getString(), uri.getString());
 }
 
@@ -54,8 +55,9 @@ TreeNode* ClsXmp::findDescription(TreeNode& root, const char* name) {
     const bool verbose = m_log.m_verboseLogging;
     if (verbose) m_log.LogDataSb("checkingForAttribute", declaration);
     if (verbose) m_log.LogData("rootTag", root.getTag());
+    PartLog nodeLog(m_log);
     for (; node; node = node->getNextSibling()) {
-        if (verbose) m_log.LogData("checkingNode", node->getTag());
+        if (verbose) nodeLog.next().LogData("checkingNode", node->getTag());
         if (node->hasAttribute(declaration.getString())) return node;
     }
     m_log.LogInfo("Failed to find matching attribute");
@@ -90,11 +92,13 @@ static bool setSimple(TreeNode& description, const char* name, const char* value
     return property->setTnContentUtf8(value);
 }
 
-bool ClsXmp::addSimple(const char* methodName, ClsXml& xml, const XString& name, const char* value) {
+bool ClsXmp::addSimple(const char* methodName, ClsXml& xml, const XString& name, const char* value,
+                       const ZelvaneSysTime* date) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, methodName);
     m_log.LogDataX("propName", name);
     m_log.LogData("propVal", value);
+    if (date) m_log.LogSystemTime("dateTime", *date);
     ClsXml::Call document(xml);
     TreeNode* description = document ? obtainDescription(*document->getRoot(), name.getUtf8()) : nullptr;
     bool ok = description && setSimple(*description, name.getUtf8(), value);
@@ -113,7 +117,7 @@ bool ClsXmp::AddSimpleInt(ClsXml& xml, const XString& name, int value) {
 bool ClsXmp::AddSimpleDate(ClsXml& xml, const XString& name, const ZelvaneSysTime& value) {
     XString text;
     DateToString(value, text);
-    return addSimple("AddSimpleDate", xml, name, text.getUtf8());
+    return addSimple("AddSimpleDate", xml, name, text.getUtf8(), &value);
 }
 
 bool ClsXmp::getSimple(const char* methodName, ClsXml& xml, const XString& name, StringBuffer& out,
@@ -128,7 +132,8 @@ bool ClsXmp::getSimple(const char* methodName, ClsXml& xml, const XString& name,
                        : description && description->getAttributeValue(name.getUtf8(), out);
     if (description && !ok) m_log.LogError("No prop name or attribute exists.");
     if (ok && date) {
-        m_log.LogDataSb("dateTimeStr", out);
+        constexpr unsigned int kShown = 100;
+        m_log.LogDataSbN("dateTimeStr", out, kShown);
         _zvDateParser::AtomDateToSysTime(out, *date, nullptr);
         m_log.LogSystemTime("dateTimeParsed", *date);
     }

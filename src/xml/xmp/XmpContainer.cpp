@@ -137,6 +137,7 @@ bool XmpContainer::write(DataBuffer& out, LogBase& log) const {
         log.LogError("Failed to open XMP source file.");
         return false;
     }
+    log.LogDataBool("isTiff", source.isTiff());
     if (source.isTiff()) return _zvTiff::writeTiff(source.stream(), source.size(), out, m_items, log);
     if (source.isJpeg()) return _zvJpeg::writeJpeg(source.stream(), out, m_items, log);
     log.LogError("There is no image to write.");

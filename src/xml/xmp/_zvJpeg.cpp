@@ -11,6 +11,7 @@
 #include "core/streams/BufferedSource.h"
 #include "xml/text/XmlSlice.h"
 #include "xml/xmp/_zvXmpItem.h"
+#include "xml/xmp/PartLog.h"
 
 namespace {
 
@@ -22,7 +23,10 @@ enum Marker { kStartOfImage = 0xD8, kEndOfImage = 0xD9, kStartOfScan = 0xDA, kAp
 
 class SegmentReader {
   public:
-    SegmentReader(_zvDataSource& source, LogBase& log) : m_log(log) {
+    enum Purpose { kLook, kCopy };
+
+    SegmentReader(_zvDataSource& source, Purpose purpose, LogBase& log)
+        : m_log(log), m_segmentLog(log), m_isCopying(purpose == kCopy) {
         m_source.put_DataSource(&source);
         m_source.put_BufSize(kBlock);
     }
@@ -39,6 +43,7 @@ class SegmentReader {
     }
     // As it stands in the file, with the bytes that fill up before the marker.
     const DataBuffer& raw() const { return m_raw; }
+    LogBase& nextSegmentLog() { return m_segmentLog.next(); }
     bool copyRestTo(DataBuffer& out) {
         while (read(kBlock, out)) {
         }
@@ -50,12 +55,15 @@ class SegmentReader {
 
     int nextByte() { return m_source.getChar(m_log, m_params); }
     unsigned int read(unsigned int n, DataBuffer& out);
+    void explainCutOff(unsigned int size, unsigned int numReceived);
     bool failed(const char* message) {
         m_log.LogError(message);
         return false;
     }
 
     LogBase& m_log;
+    PartLog m_segmentLog;
+    bool m_isCopying;
     _zvIoParams m_params;
     BufferedSource m_source;
     int m_marker = 0;
@@ -68,17 +76,17 @@ bool SegmentReader::next() {
     m_raw.clear();
     m_isCutOff = false;
     int byte = nextByte();
-    if (byte < 0) return failed("JPEG parse error 1");
+    if (byte < 0) return failed(m_isCopying ? "JPEG parse error 1b" : "JPEG parse error 1");
     unsigned int numSkipped = 0;
     for (; byte != 0xFF; ++numSkipped) {
         byte = nextByte();
         if (byte < 0) return failed("JPEG parse error 1c");
     }
-    if (numSkipped) m_log.LogDataUint32("skipCount", numSkipped);
+    if (numSkipped) nextSegmentLog().LogDataUint32("skipCount", numSkipped);
     for (m_marker = 0xFF; m_marker == 0xFF; m_raw.appendChar(static_cast<unsigned char>(m_marker))) {
         m_raw.empty() && m_raw.appendChar(0xFF);
         m_marker = nextByte();
-        if (m_marker < 0) return failed("JPEG parse error 3");
+        if (m_marker < 0) return failed(m_isCopying ? "JPEG parse error 3b" : "JPEG parse error 3");
     }
     m_bodyAt = m_raw.getSize();
     if (m_marker == kStartOfImage || isPictureNext()) return true;
@@ -87,17 +95,23 @@ bool SegmentReader::next() {
     unsigned int size = m_raw.byteAt(m_bodyAt) * 256u + m_raw.byteAt(m_bodyAt + 1);
     m_bodyAt += 2;
     if (size < 2) {
-        m_log.LogError("Segment size is too small.");
+        if (!m_isCopying) nextSegmentLog().LogError("Segment size is too small.");
         return true;
     }
     unsigned int numReceived = read(size - 2, m_raw);
     m_isCutOff = numReceived < size - 2;
-    if (m_isCutOff) {
-        m_log.LogDataUint32("segDataSize", size - 2);
-        m_log.LogDataUint32("numReceived", numReceived);
-        if (m_marker == kApp1) m_log.LogInfo("Skipping unterminated APP1 segment...");
-    }
+    if (m_isCutOff) explainCutOff(size - 2, numReceived);
     return true;
+}
+
+void SegmentReader::explainCutOff(unsigned int size, unsigned int numReceived) {
+    m_log.LogDataUint32("segDataSize", size);
+    m_log.LogDataUint32("numReceived", numReceived);
+    if (m_isCopying) {
+        m_log.LogError("JPEG parse error 5b");
+    } else if (m_marker == kApp1) {
+        m_log.LogInfo("Skipping unterminated APP1 segment...");
+    }
 }
 
 // Appends n bytes, or what there is.
@@ -127,8 +141,10 @@ class App1 {
         auto* end = static_cast<const char*>(zero);
         id = {body.begin, end};
         data = {end + 1, body.end};
+        if (log.m_verboseLogging) logText("namespace", id, log);
     }
 
+    bool hasForm() const { return !data.empty(); }
     bool isExif() const { return id.equals("Exif"); }
     bool isPacket() const { return !isExif() && hasPacketText(); }
     bool isMetaData() const { return isExif() || id.equals(kXmpId) || hasPacketText(); }
@@ -138,6 +154,10 @@ class App1 {
     XmlSlice data;  // empty when the segment has no such form
 
   private:
+    static void logText(const char* name, const XmlSlice& text, LogBase& log) {
+        constexpr size_t kShown = 100;
+        log.LogDataQP2(name, text.begin, static_cast<unsigned int>(std::min(text.size(), kShown)));
+    }
     bool hasPacketText() const {
         const char kBegin[] = "<?xpacket ";
         return (data.size() >= strlen(kBegin) && memcmp(data.begin, kBegin, strlen(kBegin)) == 0) ||
@@ -146,20 +166,19 @@ class App1 {
 };
 
 void App1::explain(LogBase& log) const {
-    constexpr size_t kShown = 100;
     if (isExif()) {
         log.LogInfo("This segment contains Exif data, not XMP...");
-    } else if (!data.empty()) {
+    } else if (hasForm()) {
         log.LogInfo(id.equals(kXmpId) ? "XMP does not begin with xpacket." : "This may not be an XMP packet...");
-        log.LogDataQP2("startOfXmp", data.begin, static_cast<unsigned int>(std::min(data.size(), kShown)));
+        logText("startOfXmp", data, log);
     }
 }
 
-bool appendPacket(const XmlSlice& id, _zvXmpItem& item, DataBuffer& out, LogBase& log) {
+bool appendPacket(const XmlSlice& id, _zvXmpItem& item, DataBuffer& out, const char* messageIfTooLarge, LogBase& log) {
     if (!item.renderToXmpPacket(log)) return false;
     uint64_t size = 2 + id.size() + 1 + uint64_t{item.m_packet.getSize()};
     if (size > 0xFFFF) {
-        log.LogError("New XMP segment is too large.  JPG segments are 64K maximum.");
+        log.LogError(messageIfTooLarge);
         return false;
     }
     return out.appendChar2(0xFF, kApp1) && out.appendUint16_be(static_cast<unsigned int>(size)) &&
@@ -171,13 +190,16 @@ bool appendPacket(const XmlSlice& id, _zvXmpItem& item, DataBuffer& out, LogBase
 // ---- The four jobs ----
 
 bool _zvJpeg::loadJpeg(_zvDataSource& source, ExtPtrArray& items, LogBase& log) {
-    SegmentReader reader(source, log);
+    SegmentReader reader(source, SegmentReader::kLook, log);
     while (reader.next()) {
         if (reader.isPictureNext() || reader.isCutOff()) return true;
+        if (reader.marker() == kStartOfImage) reader.nextSegmentLog().LogInfo("M_SOI.");
         if (reader.marker() != kApp1) continue;
-        const App1 segment(reader.body(), log);
+        LogBase& segmentLog = reader.nextSegmentLog();
+        segmentLog.LogInfo("Checking APP1 segment for XMP...");
+        const App1 segment(reader.body(), segmentLog);
         if (!segment.isPacket()) {
-            segment.explain(log);
+            segment.explain(segmentLog);
             continue;
         }
         const auto size = static_cast<unsigned int>(segment.data.size());
@@ -195,22 +217,25 @@ bool _zvJpeg::loadJpeg(_zvDataSource& source, ExtPtrArray& items, LogBase& log) 
 // An incomplete segment is the last one: then `out` has what there is of it.
 bool _zvJpeg::writeJpeg(_zvDataSource& source, DataBuffer& out, const ExtPtrArray& items, LogBase& log) {
     out.clear();
-    SegmentReader reader(source, log);
+    SegmentReader reader(source, SegmentReader::kCopy, log);
     XmpDealer packets(items);
     while (reader.next()) {
         if (reader.marker() == kStartOfScan) {
             log.LogDataLong("numXmpsRemainingToWrite", packets.numNew());
             while (_zvXmpItem* item = packets.nextNew()) {
-                if (!appendPacket(kXmpId, *item, out, log)) return false;
+                if (!appendPacket(kXmpId, *item, out, "XMP is too large for a JPG segment.", log)) return false;
             }
         }
         if (reader.marker() == kApp1 && !reader.isCutOff()) {
-            const App1 segment(reader.body(), log);
+            LogBase& segmentLog = reader.nextSegmentLog();
+            const App1 segment(reader.body(), segmentLog);
             if (segment.isPacket()) {
+                const char* tooLarge = "New XMP segment is too large.  JPG segments are 64K maximum.";
                 _zvXmpItem* item = packets.nextOld();
-                if (item && !appendPacket(segment.id, *item, out, log)) return false;
+                if (item && !appendPacket(segment.id, *item, out, tooLarge, log)) return false;
                 continue;
             }
+            if (segment.hasForm() && segmentLog.m_verboseLogging) segmentLog.LogInfo("Not an XMP packet.");
         }
         if (!out.append(reader.raw())) return false;
         if (reader.isPictureNext() || reader.isCutOff()) return reader.copyRestTo(out);
@@ -220,9 +245,10 @@ bool _zvJpeg::writeJpeg(_zvDataSource& source, DataBuffer& out, const ExtPtrArra
 
 bool _zvJpeg::writeJpegWithoutMetaData(_zvDataSource& source, DataBuffer& out, LogBase& log) {
     out.clear();
-    SegmentReader reader(source, log);
+    SegmentReader reader(source, SegmentReader::kCopy, log);
     while (reader.next()) {
-        if (reader.marker() == kApp1 && !reader.isCutOff() && App1(reader.body(), log).isMetaData()) continue;
+        bool isWholeApp1 = reader.marker() == kApp1 && !reader.isCutOff();
+        if (isWholeApp1 && App1(reader.body(), reader.nextSegmentLog()).isMetaData()) continue;
         if (!out.append(reader.raw())) return false;
         if (reader.isPictureNext() || reader.isCutOff()) return reader.copyRestTo(out);
     }
@@ -238,7 +264,7 @@ bool _zvJpeg::getJpegInfo(_zvDataSource& source, unsigned int& width, unsigned i
                           unsigned int& bitsPerComponent, unsigned int& numComponents, LogBase& log) {
     constexpr size_t kHeaderSize = 6;
     width = height = bitsPerComponent = numComponents = 0;
-    SegmentReader reader(source, log);
+    SegmentReader reader(source, SegmentReader::kLook, log);
     while (reader.next()) {
         if (isFrameHeader(reader.marker())) {
             if (reader.body().size() < kHeaderSize) {

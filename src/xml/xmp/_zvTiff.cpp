@@ -12,6 +12,7 @@
 #include "core/streams/_zvIoParams.h"
 #include "core/strings/CStrings.h"
 #include "xml/xmp/_zvXmpItem.h"
+#include "xml/xmp/PartLog.h"
 
 namespace {
 
@@ -27,6 +28,7 @@ enum Tag {
     kJpegDcTables = 520,
     kJpegAcTables = 521,
     kXmp = 700,
+    kIptc = 33723,
     kExifIfd = 34665,
     kGpsIfd = 34853,
     kInteroperabilityIfd = 40965
@@ -68,10 +70,27 @@ struct Entry {
     bool isInline() const { return size() <= 4; }
 };
 
+// What the log says when reading fails. Without a text the caller explains it.
+struct ReadFailures {
+    const char* seek;
+    const char* allocate;
+    const char* read;
+};
+constexpr ReadFailures kPacketFailures = {"Failed to seek to XMP offset", "Failed to allocate XMP buffer",
+                                          "Failed to read XMP data."};
+constexpr ReadFailures kValueFailures = {"TIFF write failure (30)", "TIFF allocate failure (31)",
+                                         "TIFF read failure (29)"};
+constexpr ReadFailures kStripFailures = {"TIFF write failure (14)", "TIFF write failure (14a)",
+                                         "TIFF read failure (13)"};
+
 class TiffReader {
   public:
-    TiffReader(_zvDataSource& source, uint64_t size, LogBase& log) : m_source(source), m_budget(2 * size), m_log(log) {}
+    enum Purpose { kLoad, kRewrite };
 
+    TiffReader(_zvDataSource& source, uint64_t size, Purpose purpose, LogBase& log)
+        : m_source(source), m_budget(2 * size), m_isRewriting(purpose == kRewrite), m_log(log) {}
+
+    bool readByteOrder();  // and whether it's a TIFF file
     bool readHeader();
     bool isLittleEndian() const { return m_littleEndian; }
     unsigned int firstDirectory() const { return m_firstDirectory; }
@@ -80,56 +99,89 @@ class TiffReader {
     bool readDirectory(unsigned int offset, DataBuffer& entries, unsigned int& next);
     Entry entryAt(const DataBuffer& entries, unsigned int i) const;
     // Appends exactly so many bytes. They arrive piece by piece: files claim any size.
-    bool read(unsigned int offset, uint64_t size, DataBuffer& out);
+    bool read(unsigned int offset, uint64_t size, DataBuffer& out, const ReadFailures& failures);
 
   private:
+    bool readNext(uint64_t size, DataBuffer& out, const char* message, const char* messageIfNoMemory = nullptr);
     bool failed(const char* message) {
-        m_log.LogError(message);
+        if (message) m_log.LogError(message);
         return false;
     }
 
     _zvDataSource& m_source;
     uint64_t m_budget;  // bytes that may still be read
+    bool m_isRewriting;
     LogBase& m_log;
     bool m_littleEndian = true;
     unsigned int m_firstDirectory = 0;
 };
 
-bool TiffReader::readHeader() {
-    DataBuffer header;
-    if (!read(0, kHeaderSize, header)) return false;
-    m_littleEndian = header.firstByte() == 'I';
-    unsigned int pos = 2;
-    unsigned short magic = 0;
-    header.parseUint16(pos, m_littleEndian, magic);
-    header.parseUint32(pos, m_littleEndian, m_firstDirectory);
-    bool hasOrder = header.beginsWith("II", 2) || header.beginsWith("MM", 2);
-    return (hasOrder && magic == 42) || failed("Invalid TIFF file.  Did not find 42.");
+bool TiffReader::readByteOrder() {
+    DataBuffer order, number;
+    if (!readNext(1, order, "Failed to input 1st byte of TIFF file") ||
+        !readNext(1, order, "Failed to input 2nd byte of TIFF file") ||
+        !readNext(2, number, "Failed to input 2nd word of TIFF file")) {
+        return false;
+    }
+    m_littleEndian = order.firstByte() == 'I';
+    bool hasOrder = order.beginsWith("II", 2) || order.beginsWith("MM", 2);
+    bool isTiff = hasOrder && zvGetUnaligned16(m_littleEndian, number.getData2()) == 42;
+    return isTiff || failed("Invalid TIFF file.  Did not find 42.");
 }
 
-bool TiffReader::read(unsigned int offset, uint64_t size, DataBuffer& out) {
+bool TiffReader::readHeader() {
+    DataBuffer offset;
+    if (!readByteOrder() || !readNext(4, offset, "Failed to input 1st IFD offset")) return false;
+    m_firstDirectory = zvGetUnaligned32(m_littleEndian, offset.getData2());
+    return true;
+}
+
+bool TiffReader::read(unsigned int offset, uint64_t size, DataBuffer& out, const ReadFailures& failures) {
+    if (!m_source.fseekAbsolute64(offset, m_log)) return failed(failures.seek);
+    return readNext(size, out, failures.read, failures.allocate);
+}
+
+bool TiffReader::readNext(uint64_t size, DataBuffer& out, const char* message, const char* messageIfNoMemory) {
     constexpr uint64_t kBlock = 65536;
-    if (size > m_budget) return failed("The parts of the TIFF file overlap, or lead back to each other.");
-    m_budget -= size;
-    if (!m_source.fseekAbsolute64(offset, m_log)) return failed("Failed to seek in the TIFF file.");
-    while (size > 0) {
-        auto piece = static_cast<unsigned int>(std::min(size, kBlock));
+    for (uint64_t rest = size; rest > 0;) {
+        auto piece = static_cast<unsigned int>(std::min(rest, kBlock));
         char* to = reinterpret_cast<char*>(out.getAppendPtr(piece));
-        unsigned int got = to ? m_source.readBytesPM(to, piece, nullptr, m_log) : 0;
-        if (got == 0) return failed("The TIFF file ends too early.");
+        if (!to) return failed(messageIfNoMemory);
+        unsigned int got = m_source.readBytesPM(to, piece, nullptr, m_log);
+        if (got > m_budget) return failed("The parts of the TIFF file overlap, or lead back to each other.");
+        if (got == 0) {
+            m_log.LogDataInt64("numBytesRead", static_cast<int64_t>(size - rest));
+            return failed(message);
+        }
         out.addToSize(got);
-        size -= got;
+        m_budget -= got;
+        rest -= got;
     }
     return true;
 }
 
+// Where in a directory the file ends.
+static const char* missingField(unsigned int numRead, unsigned int sizeOfEntries) {
+    if (numRead >= sizeOfEntries) return "Failed to input next IFD offset";
+    unsigned int at = numRead % kEntrySize;
+    return at < 2   ? "Failed to read tag in IFD"
+           : at < 4 ? "Failed to field type in IFD"
+           : at < 8 ? "Failed to count in IFD"
+                    : "Failed to offset in IFD";
+}
+
 bool TiffReader::readDirectory(unsigned int offset, DataBuffer& entries, unsigned int& next) {
+    const char* seekFailure = offset == m_firstDirectory ? "Failed to seek to 1st IFD offset"
+                              : m_isRewriting            ? "Failed to seek to next source IFD offset."
+                                                         : "Failed to seek to next IFD offset";
+    const char* countFailure =
+        m_isRewriting ? "Failed to read num entries in IFD." : "Failed to read num entries in IFD";
     DataBuffer count;
-    if (!read(offset, 2, count)) return failed("Failed to read num entries in IFD");
+    if (!read(offset, 2, count, {seekFailure, nullptr, countFailure})) return false;
     unsigned int size = zvGetUnaligned16(m_littleEndian, count.getData2()) * kEntrySize;
     next = 0;
     if (size == 0) return true;
-    if (offset > UINT32_MAX - 2 || !read(offset + 2, size + 4, entries)) return failed("Failed to read the IFD.");
+    if (!readNext(size + 4, entries, nullptr)) return failed(missingField(entries.getSize(), size));
     next = zvGetUnaligned32(m_littleEndian, entries.getDataAt2(size));
     entries.shorten(4);
     return true;
@@ -143,6 +195,8 @@ Entry TiffReader::entryAt(const DataBuffer& entries, unsigned int i) const {
 
 // ---- Writing ----
 
+constexpr char kNoPadding[] = "TIFF write failure (28)";
+
 // Strips or tiles: where they lie, and how long they are.
 struct Pieces {
     ExtIntArray offsets;
@@ -154,7 +208,7 @@ struct Pieces {
 class TiffWriter {
   public:
     TiffWriter(TiffReader& reader, DataBuffer& out, const ExtPtrArray& items, LogBase& log)
-        : m_reader(reader), m_out(out), m_packets(items), m_log(log) {}
+        : m_reader(reader), m_out(out), m_packets(items), m_log(log), m_entryLog(log) {}
 
     bool write();
 
@@ -165,18 +219,20 @@ class TiffWriter {
         ExtIntArray pointersAt;  // the new entries that point to other directories
     };
 
-    // Appends a directory with all that belongs to it, and answers its offset, or 0 after a failure. `next` becomes the
-    // offset of the old one behind it, and nextAt the place for that of the new one.
-    unsigned int writeDirectory(unsigned int oldOffset, int depth, unsigned int& next, unsigned int& nextAt);
+    // Appends a directory with all that belongs to it. `offset` is that of the old one and becomes that of the new one;
+    // `next` becomes the offset of the old one behind it, and nextAt the place for that of the new one.
+    bool writeDirectory(unsigned int& offset, int depth, unsigned int& next, unsigned int& nextAt);
     bool choosePackets(const DataBuffer& entries, bool isLast, ExtPtrArray& chosen, unsigned int& numEntries);
     // These two fill in an entry at its place in the new directory.
     bool writeEntry(const Entry& entry, const unsigned char* raw, unsigned int at, Directory& directory);
-    bool writePacket(_zvXmpItem& packet, unsigned int type, unsigned int at);
+    bool writePacket(_zvXmpItem& packet, unsigned int type, unsigned int at, bool isNew);
     bool readTable(const Entry& entry, const unsigned char* raw, ExtIntArray& out);
     bool movePieces(const Pieces& pieces);
     bool moveDirectories(const ExtIntArray& pointersAt, int depth);
 
-    bool padToEven() { return m_out.getSize() % 2 == 0 || m_out.appendChar(0); }
+    bool padToEven(const char* messageIfNoMemory) {
+        return m_out.getSize() % 2 == 0 || m_out.appendChar(0) || failed(messageIfNoMemory);
+    }
     void put16(unsigned int at, unsigned int value) {
         zvWriteLittleEndian16(m_reader.isLittleEndian(), static_cast<unsigned short>(value), m_out.getDataAt2(at));
     }
@@ -192,39 +248,44 @@ class TiffWriter {
     DataBuffer& m_out;
     XmpDealer m_packets;
     LogBase& m_log;
+    PartLog m_entryLog;
 };
 
 bool TiffWriter::write() {
     m_out.clear();
-    if (!m_out.appendCharN(0, kHeaderSize)) return false;
+    if (!m_out.appendCharN(0, kHeaderSize)) return failed("Failed to write byte-order to TIFF file");
     put16(0, m_reader.isLittleEndian() ? 0x4949 : 0x4D4D);
     put16(2, 42);
     unsigned int linkAt = 4;
-    unsigned int oldOffset = m_reader.firstDirectory();
+    unsigned int offset = m_reader.firstDirectory();
     do {
         unsigned int next = 0, nextAt = 0;
-        unsigned int offset = writeDirectory(oldOffset, 0, next, nextAt);
-        if (offset == 0) return false;
+        if (!writeDirectory(offset, 0, next, nextAt)) return false;
         put32(linkAt, offset);
         linkAt = nextAt;
-        oldOffset = next;
-    } while (oldOffset);
+        offset = next;
+    } while (offset);
     return true;
 }
 
-unsigned int TiffWriter::writeDirectory(unsigned int oldOffset, int depth, unsigned int& next, unsigned int& nextAt) {
+bool TiffWriter::writeDirectory(unsigned int& offset, int depth, unsigned int& next, unsigned int& nextAt) {
+    const bool isMain = depth == 0;
     constexpr int kMaxDepth = 2;  // the picture's directory, Exif, interoperability
     DataBuffer entries;
-    if (depth > kMaxDepth || !m_reader.readDirectory(oldOffset, entries, next)) return 0;
+    if (depth > kMaxDepth || !m_reader.readDirectory(offset, entries, next)) {
+        return !isMain && failed("Failed to read EXIF IFD entries.");
+    }
     const unsigned int numOld = entries.getSize() / kEntrySize;
     unsigned int numNew = numOld;
     ExtPtrArray packets;
-    bool isMain = depth == 0;
-    if (isMain && !choosePackets(entries, next == 0, packets, numNew)) return 0;
-    if ((isMain && numNew == 0) || numNew > 0xFFFF || !padToEven()) return 0;
+    if (isMain && !choosePackets(entries, next == 0, packets, numNew)) return false;
+    if ((isMain && numNew == 0) || numNew > 0xFFFF) return failed("A TIFF directory has 1 to 65535 entries.");
+    if (!padToEven(isMain ? "TIFF write failure (36)" : "TIFF write failure (36a)")) return false;
 
-    const unsigned int offset = m_out.getSize();
-    if (!m_out.appendCharN(0, 2 + numNew * kEntrySize + 4) || !padToEven()) return 0;
+    offset = m_out.getSize();
+    const char* const noRoom = "TIFF write failure (24)";
+    if (!m_out.appendCharN(0, 2 + numNew * kEntrySize + 4)) return failed(noRoom);
+    if (!padToEven(noRoom)) return false;
     put16(offset, numNew);
     unsigned int at = offset + 2;
     Directory directory;
@@ -233,19 +294,18 @@ unsigned int TiffWriter::writeDirectory(unsigned int oldOffset, int depth, unsig
         const Entry entry = m_reader.entryAt(entries, i);
         bool isPacket = isMain && entry.tag == kXmp;
         auto* packet = isPacket ? static_cast<_zvXmpItem*>(packets.elementAt(numPackets++)) : nullptr;
+        if (isPacket) m_entryLog.next().LogInfo(packet ? "Writing XMP IFD entry." : "Skipping XMP IFD entry.");
         if (isPacket && !packet) continue;
-        bool ok = packet ? writePacket(*packet, entry.type == kUndefined ? kUndefined : kByte, at)
+        bool ok = packet ? writePacket(*packet, entry.type == kUndefined ? kUndefined : kByte, at, false)
                          : writeEntry(entry, entries.getDataAt2(i * kEntrySize), at, directory);
-        if (!ok) return 0;
+        if (!ok) return false;
         at += kEntrySize;
     }
     for (; numPackets < packets.getSize(); at += kEntrySize) {
-        if (!writePacket(*static_cast<_zvXmpItem*>(packets.elementAt(numPackets++)), kByte, at)) return 0;
+        if (!writePacket(*static_cast<_zvXmpItem*>(packets.elementAt(numPackets++)), kByte, at, true)) return false;
     }
     nextAt = at;
-    bool ok =
-        movePieces(directory.strips) && movePieces(directory.tiles) && moveDirectories(directory.pointersAt, depth);
-    return ok ? offset : 0;
+    return movePieces(directory.strips) && movePieces(directory.tiles) && moveDirectories(directory.pointersAt, depth);
 }
 
 // One for each XMP entry, or null where the entry goes; and behind them those that get a new entry.
@@ -254,7 +314,10 @@ bool TiffWriter::choosePackets(const DataBuffer& entries, bool isLast, ExtPtrArr
         if (m_reader.entryAt(entries, i).tag != kXmp) continue;
         _zvXmpItem* packet = m_packets.nextOld();
         if (!packet && !m_packets.hasOld()) packet = m_packets.nextNew();
-        if (!packet) --numEntries;
+        if (!packet) {
+            m_entryLog.next().LogInfo("This IFD will be skipped because the XMP no longer exists.");
+            --numEntries;
+        }
         if (!chosen.appendPtr(packet)) return false;
     }
     while (_zvXmpItem* packet = isLast ? m_packets.nextNew() : nullptr) {
@@ -264,13 +327,14 @@ bool TiffWriter::choosePackets(const DataBuffer& entries, bool isLast, ExtPtrArr
     return true;
 }
 
-bool TiffWriter::writePacket(_zvXmpItem& packet, unsigned int type, unsigned int at) {
+bool TiffWriter::writePacket(_zvXmpItem& packet, unsigned int type, unsigned int at, bool isNew) {
     if (!packet.renderToXmpPacket(m_log)) return false;
     put16(at, kXmp);
     put16(at + 2, type);
     put32(at + 4, packet.m_packet.getSize());
     put32(at + 8, m_out.getSize());
-    return m_out.append(packet.m_packet) && padToEven();
+    if (!m_out.append(packet.m_packet)) return failed(isNew ? "TIFF write failure (27)" : "TIFF write failure (32)");
+    return padToEven(isNew ? "TIFF write failure (26)" : kNoPadding);
 }
 
 bool TiffWriter::writeEntry(const Entry& entry, const unsigned char* raw, unsigned int at, Directory& directory) {
@@ -303,14 +367,15 @@ bool TiffWriter::writeEntry(const Entry& entry, const unsigned char* raw, unsign
             if (entry.count == 1) return true;
             pieces.newOffsetsAt = m_out.getSize();
             put32(at + 8, m_out.getSize());
-            return m_out.appendCharN(0, 4 * static_cast<unsigned int>(pieces.offsets.getSize()));
+            return m_out.appendCharN(0, 4 * static_cast<unsigned int>(pieces.offsets.getSize())) ||
+                   failed("TIFF write failure (10)");
         }
         default:
             break;
     }
     if (entry.isInline()) return true;
     put32(at + 8, m_out.getSize());
-    return m_reader.read(entry.offset, entry.size(), m_out) && padToEven();
+    return m_reader.read(entry.offset, entry.size(), m_out, kValueFailures) && padToEven(kNoPadding);
 }
 
 bool TiffWriter::readTable(const Entry& entry, const unsigned char* raw, ExtIntArray& out) {
@@ -318,7 +383,7 @@ bool TiffWriter::readTable(const Entry& entry, const unsigned char* raw, ExtIntA
     DataBuffer table;
     if (entry.isInline()) {
         table.append(raw + 8, static_cast<unsigned int>(entry.size()));
-    } else if (!m_reader.read(entry.offset, entry.size(), table)) {
+    } else if (!m_reader.read(entry.offset, entry.size(), table, kValueFailures)) {
         return false;
     }
     const unsigned int width = sizeOfType(entry.type);
@@ -339,9 +404,9 @@ bool TiffWriter::movePieces(const Pieces& pieces) {
     for (int i = 0; i < pieces.offsets.getSize(); ++i) {
         auto offset = static_cast<unsigned int>(pieces.offsets.elementAt(i));
         auto size = static_cast<unsigned int>(pieces.sizes.elementAt(i));
-        if (!padToEven()) return false;
+        if (!padToEven("TIFF write failure (12)")) return false;
         put32(pieces.newOffsetsAt + 4 * static_cast<unsigned int>(i), size ? m_out.getSize() : offset);
-        if (size && !m_reader.read(offset, size, m_out)) return false;
+        if (size && !m_reader.read(offset, size, m_out, kStripFailures)) return false;
     }
     return true;
 }
@@ -349,10 +414,9 @@ bool TiffWriter::movePieces(const Pieces& pieces) {
 bool TiffWriter::moveDirectories(const ExtIntArray& pointersAt, int depth) {
     for (int i = 0; i < pointersAt.getSize(); ++i) {
         unsigned int at = static_cast<unsigned int>(pointersAt.elementAt(i)) + 8;
-        unsigned int oldOffset = zvGetUnaligned32(m_reader.isLittleEndian(), m_out.getDataAt2(at));
+        unsigned int offset = zvGetUnaligned32(m_reader.isLittleEndian(), m_out.getDataAt2(at));
         unsigned int next = 0, nextAt = 0;
-        unsigned int offset = writeDirectory(oldOffset, depth + 1, next, nextAt);
-        if (offset == 0) return false;
+        if (!writeDirectory(offset, depth + 1, next, nextAt)) return failed("Failed to write EXIF IFD.");
         put32(at, offset);
     }
     return true;
@@ -363,26 +427,28 @@ bool TiffWriter::moveDirectories(const ExtIntArray& pointersAt, int depth) {
 // ---- The jobs ----
 
 bool _zvTiff::isTiffSrc(_zvDataSource& source, LogBase& log) {
-    return TiffReader(source, kHeaderSize, log).readHeader();
+    return TiffReader(source, kHeaderSize, TiffReader::kLoad, log).readByteOrder();
 }
 
 bool _zvTiff::loadTiff(_zvDataSource& source, uint64_t size, ExtPtrArray& items, LogBase& log) {
     constexpr unsigned int kMaxPacket = 5000000;
-    TiffReader reader(source, size, log);
+    TiffReader reader(source, size, TiffReader::kLoad, log);
     if (!reader.readHeader()) return false;
+    PartLog entryLog(log);
     for (unsigned int offset = reader.firstDirectory(); offset;) {
         DataBuffer entries;
         if (!reader.readDirectory(offset, entries, offset)) return false;
         for (unsigned int i = 0; i < entries.getSize() / kEntrySize; ++i) {
             const Entry entry = reader.entryAt(entries, i);
+            if (entry.tag == kIptc && log.m_verboseLogging) entryLog.next().LogInfo("The TIFF file has IPTC data.");
             if (entry.tag != kXmp) continue;
             if (entry.count > kMaxPacket) {
                 log.LogError("Invalid XMP byte count");
                 return false;
             }
             auto* item = new (std::nothrow) _zvXmpItem;
-            if (!item || !reader.read(entry.offset, entry.count, item->m_packet) || !items.appendObject(item)) {
-                log.LogError("Failed to read XMP data.");
+            if (!item || !reader.read(entry.offset, entry.count, item->m_packet, kPacketFailures) ||
+                !items.appendObject(item)) {
                 delete item;
                 return false;
             }
@@ -393,6 +459,14 @@ bool _zvTiff::loadTiff(_zvDataSource& source, uint64_t size, ExtPtrArray& items,
 }
 
 bool _zvTiff::writeTiff(_zvDataSource& source, uint64_t size, DataBuffer& out, const ExtPtrArray& items, LogBase& log) {
-    TiffReader reader(source, size, log);
+    log.LogDataLong("numXmpItems", items.getSize());
+    PartLog itemLog(log);
+    for (int i = 0; i < items.getSize(); ++i) {
+        const auto* item = static_cast<_zvXmpItem*>(items.elementAt(i));
+        LogBase& about = itemLog.next();
+        about.LogDataUint32("xmpItemSize", item->m_packet.getSize());
+        about.LogDataBool("xmpItemRemoved", item->m_removed);
+    }
+    TiffReader reader(source, size, TiffReader::kRewrite, log);
     return reader.readHeader() && TiffWriter(reader, out, items, log).write();
 }

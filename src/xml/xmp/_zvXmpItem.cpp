@@ -1,5 +1,7 @@
 #include "xml/xmp/_zvXmpItem.h"
 
+#include <algorithm>
+
 #include "core/containers/ExtPtrArray.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
@@ -61,7 +63,9 @@ bool _zvXmpItem::cacheXml(LogBase& log) {
         problem = element.begin ? "Failed to find </rdf:RDF>" : "Failed to find start of XMP document";
     }
     if (!element.end) {
+        constexpr unsigned int kShown = 2000;
         log.LogError(problem);
+        if (log.m_verboseLogging) log.LogDataQP2("packet", m_packet.getData2(), std::min(m_packet.getSize(), kShown));
         return false;
     }
     setPlace(element);
@@ -96,6 +100,7 @@ bool _zvXmpItem::renderToXmpPacket(LogBase& log) {
     text.removeBefore(tag.getString(), false);
 
     if (m_packet.empty()) {
+        log.LogInfo("Inserting a new XMP packet...");
         if (!setEmptyPacket(m_packet)) return false;
         setPlace(findElement(m_packet, isMeta ? "x:xmpmeta" : "rdf:RDF"));
     }

@@ -89,38 +89,48 @@ TEST(XmpTiff, RefusesWhatItCannotKeep) {
     static const struct {
         const char* name;
         bool loads;
+        const char* reason;  // in the log of the load, or else of the save
         std::string (*make)(TiffMaker&);
     } cases[] = {
-        {"a chain that comes back", false,
+        {"a chain that comes back", false, "overlap, or lead back",
          [](TiffMaker& tiff) { return tiff.finish(tiff.directory({tiff.field(256, kShort, {1})}, 8)); }},
-        {"a huge packet", false,
+        {"a huge packet", false, "Invalid XMP byte count",
          [](TiffMaker& tiff) {
              return tiff.finish(tiff.directory({{700, kByte, 5000001, tiff.number(8, 4)}}));
          }},
-        {"a packet beyond the end", false,
+        {"a packet beyond the end", false, "Failed to read XMP data.",
          [](TiffMaker& tiff) {
              return tiff.finish(tiff.directory({{700, kByte, 4000, tiff.number(8, 4)}}));
          }},
-        {"a huge value", true,
+        {"a huge value", true, "TIFF read failure (29)",
          [](TiffMaker& tiff) {
              return tiff.finish(tiff.directory({{270, 12, 0xFFFFFFFF, tiff.number(8, 4)}}));
          }},
-        {"strips without sizes", true,
+        {"a strip beyond the end", true, "TIFF read failure (13)",
+         [](TiffMaker& tiff) {
+             return tiff.finish(tiff.directory({tiff.field(273, kLong, {20}), tiff.field(279, kLong, {1000})}));
+         }},
+        {"a directory that is cut off", false, "Failed to count in IFD",
+         [](TiffMaker& tiff) {
+             const std::string file = tiff.finish(tiff.directory({tiff.field(256, kShort, {1})}));
+             return file.substr(0, file.size() - 10);
+         }},
+        {"strips without sizes", true, "TIFF strip counts do not match!",
          [](TiffMaker& tiff) { return tiff.finish(tiff.directory({tiff.field(273, kLong, {8})})); }},
-        {"too few sizes", true,
+        {"too few sizes", true, "TIFF strip counts do not match!",
          [](TiffMaker& tiff) {
              return tiff.finish(tiff.directory({tiff.field(273, kLong, {8, 8}), tiff.field(279, kLong, {1})}));
          }},
-        {"strips that overlap", true,
+        {"strips that overlap", true, "overlap, or lead back",
          [](TiffMaker& tiff) {
              return tiff.finish(tiff.directory({tiff.field(273, kLong, std::vector<uint32_t>(50, 8)),
                                                 tiff.field(279, kLong, std::vector<uint32_t>(50, 100))}));
          }},
-        {"an Exif directory in itself", true,
+        {"an Exif directory in itself", true, "Failed to write EXIF IFD.",
          [](TiffMaker& tiff) { return tiff.finish(tiff.directory({tiff.field(34665, kLong, {8})})); }},
-        {"other pictures", true,
+        {"other pictures", true, "cannot be moved",
          [](TiffMaker& tiff) { return tiff.finish(tiff.directory({tiff.field(330, kLong, {8})})); }},
-        {"an old JPEG stream", true,
+        {"an old JPEG stream", true, "cannot be moved",
          [](TiffMaker& tiff) { return tiff.finish(tiff.directory({tiff.field(513, kLong, {8})})); }},
     };
     for (const auto& c : cases) {
@@ -128,8 +138,31 @@ TEST(XmpTiff, RefusesWhatItCannotKeep) {
             TiffMaker tiff(littleEndian);
             ClsXmp xmp;
             EXPECT_EQ(xmp.LoadFromBuffer(Image(c.make(tiff)), X("tif")), c.loads) << c.name;
+            std::string log = errorText(xmp);
             EXPECT_EQ(saved(xmp), "(failed)") << c.name;
+            if (c.loads) log = errorText(xmp);
+            EXPECT_NE(log.find(c.reason), std::string::npos) << c.name << "\n" << log;
         }
+    }
+}
+
+// However many parts a file has, the log stays short.
+TEST(XmpImages, ManyPartsLeaveAShortLog) {
+    constexpr int kMany = 5000;
+    std::string jpeg = kJpegStart;
+    for (int i = 0; i < kMany; ++i)
+        jpeg += "junk" + app1("a", "b") + segment(0xE1, "") + std::string("\xFF\xE0\0\0", 4);
+    TiffMaker tiff(true);
+    const TiffMaker::Field xmp = tiff.text(700, packet("1"));
+    const std::string pages = tiff.finish(tiff.directory(std::vector<TiffMaker::Field>(kMany, xmp)));
+    for (const std::string& file : {jpeg + kPicture, pages + std::string(kMany * packet("1").size(), ' ')}) {
+        ClsXmp image;
+        image.put_VerboseLogging(true);
+        EXPECT_TRUE(image.LoadFromBuffer(Image(file), X("jpg")));
+        EXPECT_LT(errorText(image).size(), 30000u);
+        image.RemoveEmbedded(1);
+        EXPECT_NE(saved(image), "(failed)");
+        EXPECT_LT(errorText(image).size(), 30000u);
     }
 }
 

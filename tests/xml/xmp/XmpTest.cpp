@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "core/log/_zvLogger.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/time/ZelvaneSysTime.h"
@@ -63,25 +64,38 @@ TEST(XmpJpeg, RewritesOnlyItsPackets) {
 }
 
 TEST(XmpJpeg, DamagedFiles) {
-    static const struct {
+    const std::string cutOff = kJpegStart + segment(0xE0, "a long body").substr(0, 8);
+    const std::string noSize = kJpegStart + std::string("\xFF\xE0\0\1", 4) + kPicture;
+    const struct {
         std::string file;
         bool loads;
         std::string saved;
+        const char* loadLog;  // lines
+        const char* copyLog;
     } cases[] = {
-        {"", false, ""},
-        {"\xFF", false, ""},
-        {kJpegStart + segment(0xE0, "a"), false, ""},
-        {kJpegStart + "junk" + segment(0xE0, "a") + kPicture, true, kJpegStart + segment(0xE0, "a") + kPicture},
-        {kJpegStart + segment(0xE0, "a long body").substr(0, 8), true,
-         kJpegStart + segment(0xE0, "a long body").substr(0, 8)},
-        {kJpegStart + std::string("\xFF\xE0\0\1", 4) + kPicture, true,
-         kJpegStart + std::string("\xFF\xE0\0\1", 4) + kPicture},
-        {kJpegStart + "\xFF\xD9 behind", true, kJpegStart + "\xFF\xD9 behind"},
+        {"", false, "", "JPEG parse error 1", "JPEG parse error 1b"},
+        {"\xFF", false, "", "JPEG parse error 3", "JPEG parse error 3b"},
+        {kJpegStart + segment(0xE0, "a"), false, "", "JPEG parse error 1", "JPEG parse error 1b"},
+        {kJpegStart + "junk" + segment(0xE0, "a") + kPicture, true, kJpegStart + segment(0xE0, "a") + kPicture,
+         "skipCount: 4", "skipCount: 4"},
+        {cutOff, true, cutOff, "numReceived: 4", "JPEG parse error 5b"},
+        {noSize, true, noSize, "Segment size is too small.", ""},
+        {kJpegStart + "\xFF\xD9 behind", true, kJpegStart + "\xFF\xD9 behind", "M_SOI.", ""},
     };
     for (const auto& c : cases) {
         ClsXmp xmp;
         EXPECT_EQ(xmp.LoadFromBuffer(Image(c.file), X("jpg")), c.loads) << c.file.size();
+        EXPECT_NE(errorText(xmp).find(c.loadLog + std::string("\n")), std::string::npos) << errorText(xmp);
         EXPECT_TRUE(saved(xmp) == (c.loads ? c.saved : "(failed)")) << c.file.size();
+
+        _zvMemoryDataSource source;
+        source.initializeMemSource(c.file.data(), static_cast<unsigned int>(c.file.size()));
+        _zvLogger log;
+        StringBuffer text;
+        Image out;
+        EXPECT_EQ(_zvJpeg::writeJpegWithoutMetaData(source, out, log), c.loads);
+        log.getText(text);
+        EXPECT_TRUE(text.containsSubstring((c.copyLog + std::string("\n")).c_str())) << text.getString();
     }
 }
 
@@ -271,6 +285,22 @@ TEST(XmpProperties, Edits) {
             EXPECT_EQ(written(xml), expected);
         }
     }
+}
+
+TEST(XmpProperties, ForgetsNamespaces) {
+    static const struct {
+        const char* prefix;
+        const char* logged;  // where it stood among the others: the newest are the last
+    } cases[] = {{"xmlns:a", "idx: -1"}, {"a", "idx: 1"}, {"b", "idx: 0"}, {"b", "idx: -1"}};
+    ClsXmp xmp;
+    for (const char* prefix : {"a", "b", "xmlns:a"}) xmp.AddNsMapping(X(prefix), X("urn:x"));
+    for (const auto& c : cases) {
+        xmp.RemoveNsMapping(X(c.prefix));
+        EXPECT_NE(errorText(xmp).find(c.logged), std::string::npos) << c.prefix << errorText(xmp);
+    }
+    XmlHandle xml(xmp.NewXmp());
+    EXPECT_TRUE(xmp.AddSimpleStr(*xml, X("a:x"), X("1")));
+    EXPECT_NE(written(xml).find("xmlns:a=\"\""), std::string::npos);
 }
 
 TEST(XmpProperties, NeedNames) {
