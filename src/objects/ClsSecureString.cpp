@@ -125,6 +125,8 @@ void ClsSecureString::put_MaintainHash(const XString& name) {
 bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "HashVal");
+    out.clear();
+    if (m_hash.empty()) return true;
     _clsEncode encoder;
     encoder.put_EncodingMode(encoding);
     return encoder.encodeBinary(m_hash, out, false, m_log);

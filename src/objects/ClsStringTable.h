@@ -23,7 +23,7 @@ class ClsStringTable : public ClsBase {
     bool SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped);
     // The lines, empty ones too.
     bool AppendFromSb(const ClsStringBuilder& text);
-    // A line of maxLineLength bytes or more becomes several strings.
+    // A line that has maxLineLength bytes or more with its line end becomes several strings.
     bool AppendFromFile(int maxLineLength, const XString& charset, const XString& path);
     void Clear();
 

@@ -70,7 +70,7 @@ TEST(StringTable, KeepsFiles) {
     ClsStringTable table;
     X path(dir.write("x", "abcdef\n").c_str());
     EXPECT_TRUE(table.AppendFromFile(4, X("utf-8"), path));
-    EXPECT_EQ(linesOf(table).substr(0, 8), "abc\ndef\n");
+    EXPECT_EQ(linesOf(table), "abc\ndef\n\n");
     EXPECT_FALSE(table.AppendFromFile(1, X("utf-8"), path) || table.AppendFromFile(-1, X("utf-8"), path));
     EXPECT_FALSE(table.AppendFromFile(100, X("klingon"), path));
 

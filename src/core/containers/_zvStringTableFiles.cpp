@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/_zvStringTable.h"
@@ -66,17 +68,15 @@ bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* chars
     const char* end = p + bytes.getSize();
     if (bytes.beginsWith("\xEF\xBB\xBF", 3)) p += 3;
     while (p < end) {
-        const auto* newLine = static_cast<const char*>(memchr(p, '\n', static_cast<size_t>(end - p)));
-        const char* next = newLine ? newLine + 1 : end;
-        const char* lineEnd = newLine ? newLine : end;
-        while (lineEnd > p && lineEnd[-1] == '\r') --lineEnd;
-        while (static_cast<size_t>(lineEnd - p) >= maxLineLen) {
-            size_t n = pieceLength(p, maxLineLen - 1);
-            if (!append(p, n)) return false;
-            p += n;
-        }
-        if (!append(p, static_cast<size_t>(lineEnd - p))) return false;
-        p = next;
+        const auto left = static_cast<size_t>(end - p);
+        const size_t most = std::min<size_t>(left, maxLineLen - 1);
+        const auto* newLine = static_cast<const char*>(memchr(p, '\n', most));
+        const size_t n = newLine ? static_cast<size_t>(newLine + 1 - p) : most < left ? pieceLength(p, most) : left;
+        // A line end alone in the last piece of a long line makes a string, too: an empty one.
+        size_t kept = n;
+        while (kept > 0 && (p[kept - 1] == '\n' || p[kept - 1] == '\r')) --kept;
+        if (!append(p, kept)) return false;
+        p += n;
     }
     return true;
 }

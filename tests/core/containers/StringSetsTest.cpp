@@ -185,7 +185,7 @@ TEST(StringTable, FilesInAnyCharset) {
     EXPECT_TRUE(bytes.saveToFileUtf8(name.c_str(), nullptr));
     _zvStringTable pieces;
     EXPECT_TRUE(pieces.appendStFromFile(6, "utf-8", path, noLog));
-    EXPECT_EQ(shown(pieces), "abcde|fg|12345||12\xC3\xA4|\xC3\xA4z|");
+    EXPECT_EQ(shown(pieces), "abcde|fg|12345|||12\xC3\xA4|\xC3\xA4z|");
     remove(name.c_str());
     EXPECT_FALSE(pieces.appendStFromFile(6, "utf-8", path, noLog));
 }
