@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "core/base/ClsBase.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/StringBuffer.h"
@@ -110,12 +112,13 @@ class ClsCharset : public ClsBase {
     bool convertLarge(const XString& inPath, const XString& outPath, bool withMark);
     bool convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XString& inPath);
 
-    bool m_saveLast = false;
+    // Atomic: read and set without the lock, also while another thread converts.
+    std::atomic<bool> m_saveLast{false};
+    std::atomic<int> m_errorAction{0};
+    std::atomic<int> m_altToCodePage{0};
     DataBuffer m_lastInput;
     DataBuffer m_lastOutput;
     Charset m_to;
     Charset m_from;
-    int m_errorAction = 0;
-    int m_altToCodePage = 0;
     DataBuffer m_errorBytes;
 };

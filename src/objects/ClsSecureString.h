@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "core/base/ClsBase.h"
 #include "core/buffers/zvSecureString.h"
 #include "core/strings/XString.h"
@@ -45,7 +47,7 @@ class ClsSecureString : public ClsBase {
     mutable DataBuffer m_key;  // used by nobody else
     zvSecureString m_text;
     StringBuffer m_hashName;
-    int m_hashId = 0;   // 0: none is maintained
-    DataBuffer m_hash;  // of the text in UTF-8
-    bool m_readOnly = false;
+    int m_hashId = 0;                     // 0: none is maintained
+    DataBuffer m_hash;                    // of the text in UTF-8
+    std::atomic<bool> m_readOnly{false};  // read and set without the lock
 };

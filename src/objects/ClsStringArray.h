@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "core/base/ClsBase.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/StringConsumer.h"
@@ -112,9 +114,9 @@ class ClsStringArray : public StringConsumer, public ClsBase {
     void forgetSeen() const;
 
     bool m_raw = false;
-    bool m_unique = false;
-    bool m_trim = false;
-    bool m_crlf = true;
+    std::atomic<bool> m_unique{false};  // atomic: read without the lock, as the next two
+    std::atomic<bool> m_trim{false};
+    std::atomic<bool> m_crlf{true};
     ExtPtrArraySb m_strings;
     mutable StringSeen* m_seen = nullptr;  // made when somebody first asks for it
 };
