@@ -9,6 +9,7 @@
 #include "codec/ZelvaneBzip2.h"
 #include "codec/ZelvaneLzw.h"
 #include "core/files/_zvFilePath.h"
+#include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"
@@ -34,7 +35,10 @@ int ClsTar::untar(_zvDataSource& source, bool extract, ProgressMonitorPtr& monit
     source.m_consumeProgress = true;
     _zvIoParams params(monitor.getPm());
     m_log.LogDataX("UntarFromDir", m_reading.untarFromDir);
+    if (extractor.m_extracts && !m_filter.m_mustMatch.isEmpty()) m_log.LogDataX("matchPattern", m_filter.m_mustMatch);
+    const unsigned int start = Psdk::getTickCount();
     const bool ok = extractor.readSource(source, params, m_log);
+    m_log.LogElapsedMs("untar", start);
     if (extractor.m_listing) m_xmlListing.append(kListingEnd);
     if (!ok) return -1;
     monitor.consumeRemaining(m_log);
@@ -85,7 +89,7 @@ class FirstMatch : public TarReader {
   public:
     FirstMatch(const TarExtractor::Settings& settings, const XString& pattern, bool caseSensitive, DataBuffer& out)
         : TarReader(settings.charset.getUtf8()),
-          m_noAbsolutePaths(settings.noAbsolutePaths),
+          m_settings(settings),
           m_pattern(pattern),
           m_caseSensitive(caseSensitive),
           m_output(&out) {}
@@ -96,7 +100,8 @@ class FirstMatch : public TarReader {
     bool beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) override {
         XString path;
         getPath(header.fullPath, path);
-        if (m_noAbsolutePaths) _zvFilePath::AbsoluteToRelative(path);
+        if (m_settings.noAbsolutePaths) _zvFilePath::AbsoluteToRelative(path);
+        if (m_settings.debugLog) log.LogDataX("entry", path);
         m_found = m_pattern.isEmpty() || path.matchesUtf8(m_pattern.getUtf8(), m_caseSensitive);
         if (!m_found) return true;
         log.LogDataX("extractingFilename", path);
@@ -108,7 +113,7 @@ class FirstMatch : public TarReader {
         return true;
     }
 
-    const bool m_noAbsolutePaths;
+    const TarExtractor::Settings& m_settings;
     const XString& m_pattern;
     const bool m_caseSensitive;
     OutputDataBuffer m_output;
@@ -209,7 +214,9 @@ bool ClsTar::untarCompressed(const char* methodName, Unpacker unpack, const XStr
     CritSecExitor lock(this);
     LogContextExitor context(*this, methodName);
     _zvFileDataSource source;
-    bool ok = source.openDataSourceFile(path, m_log);
+    // A handler that the application has for the events of one call may make another.
+    if (m_stream) m_log.LogError("Another archive is being unpacked.");
+    bool ok = !m_stream && source.openDataSourceFile(path, m_log);
     if (ok) {
         ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, source.getFileSize64(&m_log));
         source.m_consumeProgress = true;

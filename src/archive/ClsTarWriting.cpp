@@ -5,6 +5,7 @@
 #include "core/base/_clsOwner.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
+#include "core/files/zvFileInfo.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/RaiseEvent.h"
@@ -49,10 +50,10 @@ bool ClsTar::AddFile2(const XString& path, const XString& pathInTar) {
 bool ClsTar::addDirRoot(const XString& dirPath, const XString* pathPrefix) {
     if (pathPrefix) m_log.LogDataX("pathPrefix", *pathPrefix);
     m_log.LogDataX("dirPath", dirPath);
-    bool missing;
-    const bool isDirectory = FileSys::IsExistingDirectory(dirPath, missing, &m_log);
-    if (!isDirectory) m_log.LogError("Not a directory.");
-    const bool ok = isDirectory && addSource(m_dirRoots, dirPath, pathPrefix);
+    zvFileInfo info;
+    const bool isThere = info.loadFileInfoX(dirPath, &m_log);
+    if (isThere && !info.m_isDirectory) m_log.LogError("Not a directory.");
+    const bool ok = info.m_isDirectory && addSource(m_dirRoots, dirPath, pathPrefix);
     logSuccessFailure(ok);
     return ok;
 }
@@ -178,7 +179,8 @@ bool ClsTar::Writing::run(Packing packing, const XString& archivePath) {
     XString format;
     m_tar.get_WriteFormat(format);
     m_log.LogDataX("tarFormat", format);
-    m_log.LogDataX("outputFile", archivePath);
+    static const char* const kNames[] = {"outputFile", "tarGzFilePath", "tarBz2FilePath"};  // as in Packing
+    m_log.LogDataX(kNames[packing], archivePath);
     for (int i = 0; i < m_tar.m_files.getSize(); ++i) {
         const XString& path = static_cast<Source*>(m_tar.m_files.elementAt(i))->path;
         if (FileSys::isSameFile(archivePath.getUtf8(), path.getUtf8()))
@@ -211,11 +213,12 @@ bool ClsTar::Writing::writeSources(TarWriter& writer) {
     }
     for (int i = 0; i < m_tar.m_dirRoots.getSize(); ++i) {
         const Source& root = *static_cast<Source*>(m_tar.m_dirRoots.elementAt(i));
-        XString relative;
+        XString prefix, relative;
+        prefix.copyFromX(root.name);  // the application's handlers may clear the list
         StringBuffer withPrefix, pathInTar;
         const bool ok = walk(root, [&](ClsDirTree& tree, const XString& path) {
             tree.get_RelativePath(relative);
-            joinTarPath(root.name, relative.getUtf8(), withPrefix);
+            joinTarPath(prefix, relative.getUtf8(), withPrefix);
             joinTarPath(m_tar.m_dirPrefix, withPrefix.getString(), pathInTar);
             return writeEntry(writer, path, pathInTar, tree.get_IsDirectory());
         });
@@ -225,16 +228,18 @@ bool ClsTar::Writing::writeSources(TarWriter& writer) {
 }
 
 bool ClsTar::Writing::writeFile(TarWriter& writer, const Source& file) {
-    const char* const name = file.hasName ? file.name.getUtf8() : _zvFilePath::finalPart(file.path.getUtf8());
+    XString path;
+    path.copyFromX(file.path);
+    const char* const name = file.hasName ? file.name.getUtf8() : _zvFilePath::finalPart(path.getUtf8());
     if (!*name) return fail("pathInTar is empty.");
-    if (m_tar.m_filter.excludeByMatch(file.path)) return true;
+    if (m_tar.m_filter.excludeByMatch(path)) return true;
     StringBuffer pathInTar(name);
     if (!file.hasName) joinTarPath(m_tar.m_dirPrefix, name, pathInTar);
     // Opening a pipe would wait for its other end.
-    const int type = FileSys::filePathType(file.path, false, m_log);
+    const int type = FileSys::filePathType(path, false, m_log);
     if (type == FileSys::kRegularFile || type == FileSys::kDirectory)
-        return writeEntry(writer, file.path, pathInTar, type == FileSys::kDirectory);
-    m_log.LogDataX("path", file.path);
+        return writeEntry(writer, path, pathInTar, type == FileSys::kDirectory);
+    m_log.LogDataX("path", path);
     return fail("Not a file or directory.");
 }
 

@@ -1,6 +1,7 @@
 #include "archive/CompressedOutput.h"
 
 #include "codec/Gzip.h"
+#include "core/log/LogBase.h"
 #include "core/streams/_zvIoParams.h"
 
 bool CompressedOutput::flush(_zvIoParams& params, LogBase& log) {
@@ -31,6 +32,7 @@ bool CompressedOutput::end(_zvIoParams& params, LogBase& log) {
     ProgressMonitor* const monitor = params.m_progressMonitor;
     if (m_format == kBzip2) return m_bzip2.EndCompress(m_packed, log, monitor) && flush(params, log);
     if (!m_deflate.EndCompress(m_packed, log, monitor)) return false;
+    log.LogDataInt64("originalDataSize", static_cast<int64_t>(m_size));
     Gzip::writeGzipTrailer(m_packed, m_crc.endStream(), m_size);
     return flush(params, log);
 }

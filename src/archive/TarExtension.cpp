@@ -17,11 +17,11 @@ void TarExtension::parsePaxExtendedHeader(const char* records, unsigned int n, L
     const char* const end = records + n;
     StringBuffer name, value;
     for (const char *record = records, *next; record < end; record = next) {
-        auto find = [end](const char* from, char c) {
-            auto* found = static_cast<const char*>(memchr(from, c, static_cast<size_t>(end - from)));
-            return found ? found : end;
+        auto find = [](const char* from, const char* limit, char c) {
+            auto* found = static_cast<const char*>(memchr(from, c, static_cast<size_t>(limit - from)));
+            return found ? found : limit;
         };
-        const char* const lineEnd = find(record, '\n');
+        const char* const lineEnd = find(record, end, '\n');
         const char* blank = record;
         int64_t length = 0;
         for (; blank < lineEnd && *blank >= '0' && *blank <= '9' && length < n; ++blank)
@@ -30,9 +30,9 @@ void TarExtension::parsePaxExtendedHeader(const char* records, unsigned int n, L
         const char* const valueEnd = isRight ? record + length - 1 : lineEnd;
         next = valueEnd + 1;
 
-        const char* const nameStart = std::min(find(blank, ' ') + 1, valueEnd);
-        const char* const equals = find(nameStart, '=');
-        if (equals >= valueEnd) continue;
+        const char* const nameStart = std::min(find(blank, valueEnd, ' ') + 1, valueEnd);
+        const char* const equals = find(nameStart, valueEnd, '=');
+        if (equals == valueEnd) continue;
         name.weakClear();
         value.weakClear();
         name.appendN(nameStart, static_cast<unsigned int>(equals - nameStart));

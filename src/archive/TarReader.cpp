@@ -22,10 +22,16 @@ void TarReader::getPath(const StringBuffer& name, XString& out) const {
 
 // ---- Headers ----
 
+const char* TarReader::whatIsWrong() const {
+    const bool isExtended = !m_extension.m_isEmpty;
+    if (!m_fromSource) return isExtended ? "Failed to parse TAR header.." : "Failed to parse tar header";
+    return isExtended ? "Failed to parse header from data source (1)" : "Failed to parse header from data source (2)";
+}
+
 bool TarReader::takeHeader(LogBase& log) {
     bool endOfArchive = false;
     if (!m_header.parseFromMemory(m_block, endOfArchive, log)) {
-        log.LogError("Failed to parse TAR header.");
+        log.LogError(whatIsWrong());
         TarHeader::debugLogTarHeader(m_block, log);
         return false;
     }
@@ -40,8 +46,14 @@ bool TarReader::takeHeader(LogBase& log) {
     return m_left > 0 || endData(log);
 }
 
-void TarReader::list(const char* content, LogBase& log) {
-    if (!m_listing) return;
+// A small compressed archive can have more entries than there is memory for.
+bool TarReader::list(const char* content, LogBase& log) {
+    constexpr unsigned int kMaxSize = 1 << 30;
+    if (!m_listing) return true;
+    if (m_listing->getSize() > kMaxSize) {
+        log.LogError("The archive has too many entries for a listing.");
+        return false;
+    }
     if (log.m_verboseLogging && m_listed == kAsTheyStand) {
         StringBuffer fields;
         TarHeader::getFieldsQP(m_block, fields);
@@ -49,13 +61,16 @@ void TarReader::list(const char* content, LogBase& log) {
         m_listing->append3("\t\t<qp><![CDATA[", fields.getString(), "]]></qp>\r\n");
     }
     m_header.toXmlEntry(*m_listing, content, m_charset.getString());
+    return true;
 }
 
 bool TarReader::beginExtension(LogBase& log) {
-    if (m_listed == kExtensionsToo) list(nullptr, log);
+    const bool fits = m_header.size > 0 && m_header.size <= TarExtension::kMaxSize;
+    const bool isListedNow = m_listed == kExtensionsToo || (m_listed == kAsTheyStand && !fits);
+    if (isListedNow && !list(nullptr, log)) return false;
     m_recordsSink.resetOutput(log);
-    m_sink = &m_recordsSink;
-    if (m_header.size > 0 && m_header.size <= TarExtension::kMaxSize) return true;
+    if (fits) m_sink = &m_recordsSink;
+    if (fits || m_listed == kAsTheyStand) return true;
     log.LogError(m_header.typeflag == TarBlock::kPax ? "Invalid size in PAX extended header."
                                                      : "Invalid size in long filename header.");
     log.LogDataInt64("size", m_header.size);
@@ -63,11 +78,11 @@ bool TarReader::beginExtension(LogBase& log) {
 }
 
 bool TarReader::beginFile(LogBase& log) {
-    if (m_listed == kAsTheyStand) list(nullptr, log);
+    if (m_listed == kAsTheyStand && !list(nullptr, log)) return false;
     m_extension.complete(m_header);
     const bool isSparse = m_header.typeflag == TarBlock::kSparse || m_extension.m_isSparse;
     m_extension.clear();
-    if (m_listed != kAsTheyStand) list(nullptr, log);
+    if (m_listed != kAsTheyStand && !list(nullptr, log)) return false;
     if (log.m_verboseLogging) {
         log.LogDataSb("name", m_header.fullPath);
         log.LogDataInt64("size", m_header.size);
@@ -83,9 +98,10 @@ bool TarReader::beginFile(LogBase& log) {
 
 bool TarReader::endData(LogBase& log) {
     if (!m_header.isExtension()) return endEntry(m_header, log);
+    if (!m_sink) return true;
     m_records.appendChar(0);
     const auto* const text = reinterpret_cast<const char*>(m_records.getData2());
-    if (m_listed == kAsTheyStand) list(text, log);
+    if (m_listed == kAsTheyStand && !list(text, log)) return false;
     if (m_header.typeflag == TarBlock::kPax)
         m_extension.parsePaxExtendedHeader(text, m_records.getSize() - 1, log);
     else
@@ -98,7 +114,7 @@ bool TarReader::takeSome(const char* data, unsigned int n, unsigned int& used, _
     if (m_left > 0) {
         used = static_cast<unsigned int>(std::min<int64_t>(n, m_left));
         if (m_sink && !m_sink->writeBytes(data, used, params, log)) {
-            log.LogError("Failed to write tar data to output.");
+            log.LogError(m_fromSource ? "Failed to extract to file." : "Failed to write tar data to output. (1)");
             return false;
         }
         m_left -= used;
@@ -146,10 +162,19 @@ bool TarReader::takeLongData(_zvDataSource& source, char* buf, unsigned int bufS
     return source.discard64(n, params, log) && !(monitor && monitor->consumeProgress(n, log)) && endData(log);
 }
 
+const char* TarReader::whatIsMissing() const {
+    if (m_left == 0) return "Failed to read TAR header.";
+    if (!m_header.isExtension()) return "Unexpected end of archive file.";
+    if (m_listed == kAsTheyStand) return "Failed to read long filename after TAR header.";
+    return m_header.typeflag == TarBlock::kPax ? "Failed to read PAX extended header."
+                                               : "Failed to read long filename header.";
+}
+
 bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& log) {
     constexpr unsigned int kPiece = 65536;
     std::unique_ptr<char[]> buf(new (std::nothrow) char[kPiece]);
     if (!buf) return false;
+    m_fromSource = true;
     while (!m_ended) {
         if (m_left >= kPiece && !takeLongData(source, buf.get(), kPiece, params, log)) return false;
         unsigned int n = 0;
@@ -158,8 +183,7 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
         if (params.m_progressMonitor) params.m_progressMonitor->abortCheck(log);
         const char* const problem = params.iop_wasAborted(log)       ? "Untar aborted by application. (1)"
                                     : n > 0 || !source.endOfStream() ? nullptr
-                                    : m_left > 0                     ? "Unexpected end of archive file."
-                                                                     : "Failed to read TAR header.";
+                                                                     : whatIsMissing();
         if (problem) {
             log.LogError(problem);
             return false;

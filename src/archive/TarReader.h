@@ -50,7 +50,9 @@ class TarReader {
     bool beginExtension(LogBase& log);
     bool beginFile(LogBase& log);
     bool endData(LogBase& log);
-    void list(const char* content, LogBase& log);
+    bool list(const char* content, LogBase& log);
+    const char* whatIsWrong() const;
+    const char* whatIsMissing() const;
 
     const StringBuffer m_charset;
     TarBlock m_block;         // the header that is coming in
@@ -64,6 +66,7 @@ class TarReader {
     DataBuffer m_records;      // what it is made from
     OutputDataBuffer m_recordsSink{&m_records};
 
+    bool m_fromSource = false;
     bool m_ended = false;
     bool m_failed = false;
 };

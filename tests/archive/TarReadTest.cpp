@@ -265,6 +265,10 @@ TEST_F(TarReading, Listings) {
     EXPECT_EQ(tar->Untar(x(path), nullptr), 1);
     tar->get_XmlListing(xml);
     EXPECT_EQ(xml.getUtf8(), head + element("l&lt;ng", "", '0', 2) + close + tail);
+    // What is no use to a reader can be listed.
+    const std::string useless = entry("a", "", 'L') + entry("b", std::string(100001, 'x'), 'x') + end();
+    EXPECT_TRUE(tar->ListXml(x(temp.write("b.tar", useless)), xml, nullptr));
+    EXPECT_EQ(xml.getUtf8(), head + element("a", "a", 'L', 0) + close + element("b", "b", 'x', 100001) + close + tail);
     EXPECT_FALSE(tar->ListXml(x(temp.write("cut", entry("f"))), xml, nullptr));
     EXPECT_EQ(xml.getUtf8(), head + element("f", "f", '0', 0) + close + tail);
 }

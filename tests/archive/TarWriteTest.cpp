@@ -142,6 +142,12 @@ TEST_F(TarWriting, Events) {
     EXPECT_EQ(listener.percent, 100);
     EXPECT_EQ(shell("tar tf a.tar"), "b\n");
 
+    listener.onFile = [this](const char*, bool&) { tar->ClearDirRootsAndFiles(); };
+    EXPECT_TRUE(write(&listener));
+    EXPECT_EQ(shell("tar tf a.tar"), "a\n");
+    tar->AddFile(x(a));
+    tar->AddFile(x(b));
+
     Listener stopping;
     stopping.stopsAt = 40;
     EXPECT_FALSE(write(&stopping));
