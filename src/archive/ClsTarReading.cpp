@@ -194,7 +194,10 @@ bool ClsTar::inflateMembers(_zvDataSource& source, GzipHeader& header, _zvIoPara
     do {
         InflateState decoder(InflateDecoder::kRaw);
         decoder.m_checksum = InflateState::kCrc32;
-        if (!decoder.inflateSource(source, *this, params, kTimeoutMs, log)) return false;
+        if (!decoder.inflateSource(source, *this, params, kTimeoutMs, log)) {
+            log.LogError("unTarGz inflate failed (2)");
+            return false;
+        }
         if (!decoder.isFinished()) return cutOff(log);
         unsigned char trailer[Gzip::kTrailerSize];
         if (reader.read(trailer, sizeof trailer) < sizeof trailer) break;
@@ -207,7 +210,9 @@ bool ClsTar::unTarGz(_zvDataSource& source, GzipHeader& header, _zvIoParams& par
     LogContextExitor context(log, "unTarGz");
     if (!BeginStreamingUntar(log)) return false;
     const bool ok = inflateMembers(source, header, params, log);
-    return FinishStreamingUntar(log) && ok;
+    if (FinishStreamingUntar(log)) return ok;
+    log.LogError("unTarGz failed.");
+    return false;
 }
 
 bool ClsTar::untarCompressed(const char* methodName, Unpacker unpack, const XString& path, ProgressEvent* event) {

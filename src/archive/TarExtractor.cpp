@@ -56,9 +56,9 @@ bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase
         });
         m_counts = !skip;
     }
-    if (m_settings.debugLog) log.LogDataX(skip ? "skipping" : isDirectory ? "dir" : "file", m_name);
+    if (m_settings.debugLog || log.m_verboseLogging)
+        log.LogDataX(skip ? "skipping" : isDirectory ? "dir" : "file", m_name);
     if (skip) return true;
-    if (log.m_verboseLogging) log.LogDataX(isDirectory ? "createDir" : "outputFile", path);
     if (isDirectory) return m_settings.discardPaths || createDir(path, log);
     if (!createFile(header, path, log)) return false;
     sink = m_file;

@@ -1,4 +1,5 @@
 #include <cstddef>
+#include <cstring>
 #include <string>
 
 #include "archive/TarHeader.h"
@@ -8,6 +9,7 @@
 #include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/time/ZelvaneSysTime.h"
+#include "text/_zvUtf.h"
 
 // A header in words: for the XML listing and the log.
 
@@ -16,6 +18,21 @@ static void rfc822Date(unsigned int mtime, StringBuffer& out) {
     time.fromUnixTime(false, mtime);
     time.toLocalSysTime();
     time.getRfc822String(out);
+}
+
+// XML can't hold stray bytes and control characters, which names may have.
+static void appendLegalXml(const char* text, StringBuffer& out) {
+    constexpr unsigned int kLongest = 6;  // the zero byte behind the text ends a character that is cut off
+    StringBuffer legal;
+    for (unsigned int n; *text; text += n) {
+        n = _zvUtf::NumUtf8Bytes(reinterpret_cast<const unsigned char*>(text), kLongest);
+        const auto lead = static_cast<unsigned char>(*text);
+        if (n > 1 || (lead >= ' ' && lead < 0x80) || strchr("\t\r\n", *text))
+            legal.appendN(text, n);
+        else
+            legal.appendChar('?');
+    }
+    out.appendXmlNoCdata(legal.getString());
 }
 
 void TarHeader::toXmlEntry(StringBuffer& out, const char* content, const char* charset) const {
@@ -29,7 +46,7 @@ void TarHeader::toXmlEntry(StringBuffer& out, const char* content, const char* c
         XString unicode;
         unicode.appendFromEncoding(value, charset);
         begin(tag, nullptr, nullptr);
-        out.appendXmlNoCdata(unicode.getUtf8());
+        appendLegalXml(unicode.getUtf8(), out);
         end(tag);
     };
     auto number = [&](const char* tag, int64_t value, const char* attribute = nullptr, const char* other = nullptr) {

@@ -269,8 +269,9 @@ TEST_F(TarReading, Listings) {
     const std::string useless = entry("a", "", 'L') + entry("b", std::string(100001, 'x'), 'x') + end();
     EXPECT_TRUE(tar->ListXml(x(temp.write("b.tar", useless)), xml, nullptr));
     EXPECT_EQ(xml.getUtf8(), head + element("a", "a", 'L', 0) + close + element("b", "b", 'x', 100001) + close + tail);
-    EXPECT_FALSE(tar->ListXml(x(temp.write("cut", entry("f"))), xml, nullptr));
-    EXPECT_EQ(xml.getUtf8(), head + element("f", "f", '0', 0) + close + tail);
+    tar->put_Charset(x("utf-8"));
+    EXPECT_FALSE(tar->ListXml(x(temp.write("cut", entry("f\1\xE4\xC3\xA4"))), xml, nullptr));
+    EXPECT_EQ(xml.getUtf8(), head + element("f??ä", "f??ä", '0', 0) + close + tail);
 }
 
 TEST_F(TarReading, DamagedArchives) {
