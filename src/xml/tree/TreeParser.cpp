@@ -422,22 +422,21 @@ void TreeParser::addContent(const char* text, size_t size) {
 
 // ---- Memory ----
 
+// The node comes first, since it has to lie near the beginning of its chunk, and the content last, since it may grow.
 void TreeParser::addElement(const XmlSlice& name, const XmlSlice& content) {
     size_t attributesSize = m_attributes && m_attributes->count ? sizeof(TreeAttributes) + m_attributes->used : 0;
     size_t size =
-        kTagHeader + name.size() + 1 + TreeChunk::kAlign + sizeof(TreeNode) + attributesSize + content.size() + 1;
+        TreeChunk::kAlign + sizeof(TreeNode) + attributesSize + kTagHeader + name.size() + 1 + content.size() + 1;
     if (size > static_cast<size_t>(m_limit - m_next) && !newChunk(size)) {
         m_failed = true;
         return;
     }
-    const char* tag = internTag(name);
     size_t offset = static_cast<size_t>(m_next - reinterpret_cast<char*>(m_chunk)) + TreeChunk::kAlign - 1;
     offset -= offset % TreeChunk::kAlign;
     char* to = reinterpret_cast<char*>(m_chunk) + offset;
     auto* node = new (to) TreeNode;
     to += sizeof(TreeNode);
     node->m_info.store(m_info, std::memory_order_relaxed);
-    node->m_tag = tag;
     node->m_chunkOffset = static_cast<uint16_t>(offset / TreeChunk::kAlign);
     m_chunk->numNodes.store(m_chunk->numNodes.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
     if (attributesSize) {
@@ -447,14 +446,15 @@ void TreeParser::addElement(const XmlSlice& name, const XmlSlice& content) {
         node->m_attributes->capacity = node->m_attributes->used;
         to += attributesSize;
     }
-    if (content.size()) {
-        memcpy(to, content.begin, content.size());
-        node->m_content = to;
-        node->m_contentSize = static_cast<uint32_t>(content.size());
-        to += content.size();
-        *to++ = 0;
-    }
     m_next = to;
+    node->m_tag = internTag(name);
+    if (content.size()) {
+        memcpy(m_next, content.begin, content.size());
+        node->m_content = m_next;
+        node->m_contentSize = static_cast<uint32_t>(content.size());
+        m_next += content.size();
+        *m_next++ = 0;
+    }
     if (m_open) {
         node->link(m_open, nullptr);
     } else {

@@ -365,6 +365,8 @@ TEST(TreeNode, StaysFastWhateverTheTextIs) {
     StringBuffer value;
     EXPECT_TRUE(declared->setDocEncoding("utf-8"));
     for (int i = 0; i < kCount; ++i) EXPECT_TRUE(declared->getAttributeValue(i, value));
+    Document longTag("<r><" + std::string(1000000, 'x') + "/><b/></r>");
+    EXPECT_TRUE(longTag->setTnTag("s"));  // from now on its nodes are freed one by one
     // By number, in any order, while other parts of the document change.
     Document doc("<r>" + repeated("<x/>") + "</r>");
     for (int i = 0; i < kCount; ++i) {
