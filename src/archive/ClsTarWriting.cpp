@@ -141,6 +141,8 @@ bool ClsTar::Writing::walk(const Source& root, Visit visit) {
         m_log.LogDataX("dirRoot", root.path);
         return fail("Not a directory.");
     }
+    _zvFileDataSource readable;  // the walk would take a directory that can't be read for an empty one
+    if (!readable.openDataSourceFile(root.path, m_log)) return false;
     ClsDirTree* const tree = ClsDirTree::createNewCls();
     _clsOwner owner;
     owner.m_object = tree;

@@ -1,3 +1,4 @@
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -199,6 +200,16 @@ TEST_F(TarWriting, WhatCannotBeWritten) {
         EXPECT_NE(lastError().find(c.message), std::string::npos) << c.what << '\n' << lastError();
     }
     EXPECT_EQ(TempDir::read(archive), "precious");
+
+    tar->ClearDirRootsAndFiles();
+    ASSERT_EQ(mkdir(dir.c_str(), 0), 0);
+    tar->AddDirRoot(x(dir));
+    chmod(temp.dir().c_str(), 0777);
+    setfsuid(65534);  // for this thread's files only; root may read all
+    EXPECT_FALSE(tar->WriteTar(x(temp.path("b.tar")), nullptr)) << "a directory that can't be read";
+    setfsuid(geteuid());
+    EXPECT_NE(lastError().find("Permission denied"), std::string::npos) << lastError();
+
     // A full disk shows at the end at the latest.
     tar->ClearDirRootsAndFiles();
     tar->AddFile(x(file));

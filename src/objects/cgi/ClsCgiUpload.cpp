@@ -5,6 +5,7 @@
 #include <new>
 
 #include "core/files/FileSys.h"
+#include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/streams/OutputFile.h"
@@ -153,7 +154,8 @@ bool ClsCgi::consumePart(RequestBodyReader& body, const StringBuffer& delimiter,
 
 // A folder of that name isn't replaced, not even an empty one.
 static OutputFile* createUpload(const XString& path, LogBase& log) {
-    const bool isFolder = FileSys::filePathType(path, true, log) == FileSys::kDirectory;
+    LogNull unlogged;  // mostly there is nothing of that name
+    const bool isFolder = FileSys::filePathType(path, true, unlogged) == FileSys::kDirectory;
     return isFolder ? nullptr : OutputFile::createFileUtf8(path.getUtf8(), log);
 }
 
@@ -179,6 +181,9 @@ bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, 
     DataBuffer nothing;
     if (readContent(body, delimiter, out, isFinal, log) && (!file || file->closeHandle(&log)))
         return addUpload(part, &path, nothing, log);
+    // The application doesn't learn the name, so it couldn't remove the part of the file that came.
+    file.reset();
+    if (!isDropped) FileSys::deleteFileX(path, nullptr);
     log.LogError("Failed to stream to output file.");
     return false;
 }

@@ -262,7 +262,10 @@ bool ClsStream::ReadBytesENC(const XString& encoding, XString& out, ProgressEven
 bool ClsStream::readN(unsigned int n, DataBuffer& out, Call& call) {
     if (rumReceiveN(*this, n, out, chunkSize(), m_readTimeoutMs, call.params, call.log)) return true;
     // While the stream goes on, a later call finds what has come so far.
-    if (get_EndOfStream()) return false;
+    if (get_EndOfStream()) {
+        m_readFailReason = kEnded;
+        return false;
+    }
     if (call.params.iop_timedOut()) m_readFailReason = kTimedOut;
     m_leftover.append(out);
     out.clear();
@@ -293,6 +296,7 @@ bool ClsStream::readUntil(const DataBuffer& match, XString& out, Call& call) {
         if (call.params.iop_timedOut()) m_readFailReason = kTimedOut;
         return false;
     }
+    if (received.empty()) m_readFailReason = kEnded;
     decode(received, out, call.log);
     return !received.empty();
 }

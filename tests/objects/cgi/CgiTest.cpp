@@ -272,6 +272,20 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
     }
 }
 
+TEST(Cgi, OnlyWholeFilesStayInTheUploadFolder) {
+    const TempDir dir;
+    const std::string body = file("f", "a", "content") + kEnd;
+    for (size_t missing : {0, 10}) {
+        Request request("POST", kForm, body.substr(0, body.size() - missing), body.size());
+        Cgi cgi;
+        cgi->put_UploadDir(X(dir.dir()));
+        cgi->put_StreamToUploadDir(true);
+        EXPECT_EQ(cgi->ReadRequest(), missing == 0);
+        EXPECT_EQ(fs::exists(dir.path("a")), missing == 0);
+        EXPECT_EQ(cgi.log().find("errno"), std::string::npos) << cgi.log();
+    }
+}
+
 TEST(Cgi, LimitsAndDiscardedFiles) {
     const std::string body = "--b\r\nContent-Disposition: form-data; name=f; filename=a\r\n\r\n";
     for (size_t size : {2047, 2048}) {

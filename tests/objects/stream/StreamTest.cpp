@@ -108,6 +108,16 @@ TEST(Stream, FailuresTellTheirReason) {
     EXPECT_EQ(s->get_ReadFailReason(), ClsStream::kFailed);
     EXPECT_FALSE(s->get_EndOfStream());
 
+    s->put_SourceFile(X(dir.write("in", "ab")));
+    XString line;
+    EXPECT_FALSE(s->ReadNBytes(3, out, nullptr));
+    EXPECT_EQ(s->get_ReadFailReason(), ClsStream::kEnded);
+    s->Reset();
+    EXPECT_TRUE(s->ReadToCRLF(line, nullptr));
+    EXPECT_EQ(s->get_ReadFailReason(), ClsStream::kNoFailure);
+    EXPECT_FALSE(s->ReadToCRLF(line, nullptr));
+    EXPECT_EQ(s->get_ReadFailReason(), ClsStream::kEnded);
+
     s->put_SinkFile(X(dir.path("no/folder")));
     EXPECT_FALSE(s.write("x"));
     EXPECT_EQ(s->get_WriteFailReason(), ClsStream::kFailed);
