@@ -27,11 +27,12 @@ void tell(Function function, Args... args) {
     if (function) function(args...);
 }
 
-class DsoBaseProgressU : public ZvBaseProgressU {
+// What they have in common.
+template <class Interface, int Kind>
+class CallbackAdapter : public Interface {
   public:
-    static constexpr int kKind = 21;
-    DsoBaseProgressU() { m_adapterKind = kKind; }
-    ~DsoBaseProgressU() override;
+    static constexpr int kKind = Kind;
+    CallbackAdapter() { this->m_adapterKind = Kind; }
 
     void AbortCheck(bool* abort) override { ask(m_abortCheck, abort); }
     void PercentDone(int percentDone, bool* abort) override { ask(m_percentDone, abort, percentDone); }
@@ -46,13 +47,15 @@ class DsoBaseProgressU : public ZvBaseProgressU {
     ZvTextDataFn m_textData = nullptr;
 };
 
-class DsoFtp2ProgressU : public ZvFtp2ProgressU {
+class DsoBaseProgressU : public CallbackAdapter<ZvBaseProgressU, 21> {
   public:
-    static constexpr int kKind = 22;
-    DsoFtp2ProgressU() { m_adapterKind = kKind; }
+    ~DsoBaseProgressU() override;
+};
+
+class DsoFtp2ProgressU : public CallbackAdapter<ZvFtp2ProgressU, 22> {
+  public:
     ~DsoFtp2ProgressU() override;
 
-    void AbortCheck(bool* abort) override { ask(m_abortCheck, abort); }
     void BeginDownloadFile(const uint16_t* path, bool* skip) override { ask(m_beginDownloadFile, skip, path); }
     void BeginUploadFile(const uint16_t* path, bool* skip) override { ask(m_beginUploadFile, skip, path); }
     void DownloadRate(int64_t byteCount, uint32_t bytesPerSec) override {
@@ -60,26 +63,17 @@ class DsoFtp2ProgressU : public ZvFtp2ProgressU {
     }
     void EndDownloadFile(const uint16_t* path, int64_t byteCount) override { tell(m_endDownloadFile, path, byteCount); }
     void EndUploadFile(const uint16_t* path, int64_t byteCount) override { tell(m_endUploadFile, path, byteCount); }
-    void PercentDone(int percentDone, bool* abort) override { ask(m_percentDone, abort, percentDone); }
-    void ProgressInfo(const uint16_t* name, const uint16_t* value) override { tell(m_progressInfo, name, value); }
-    void TaskIdCompleted(int taskId) override { tell(m_taskIdCompleted, taskId); }
-    void TextData(const uint16_t* text) override { tell(m_textData, text); }
     void UploadRate(int64_t byteCount, uint32_t bytesPerSec) override { tell(m_uploadRate, byteCount, bytesPerSec); }
     void VerifyDeleteDir(const uint16_t* path, bool* skip) override { ask(m_verifyDeleteDir, skip, path); }
     void VerifyDeleteFile(const uint16_t* path, bool* skip) override { ask(m_verifyDeleteFile, skip, path); }
     void VerifyDownloadDir(const uint16_t* path, bool* skip) override { ask(m_verifyDownloadDir, skip, path); }
     void VerifyUploadDir(const uint16_t* path, bool* skip) override { ask(m_verifyUploadDir, skip, path); }
 
-    ZvAbortCheckFn m_abortCheck = nullptr;
     ZvBeginDownloadFileFn m_beginDownloadFile = nullptr;
     ZvBeginUploadFileFn m_beginUploadFile = nullptr;
     ZvDownloadRateFn m_downloadRate = nullptr;
     ZvEndDownloadFileFn m_endDownloadFile = nullptr;
     ZvEndUploadFileFn m_endUploadFile = nullptr;
-    ZvPercentDoneFn m_percentDone = nullptr;
-    ZvProgressInfoFn m_progressInfo = nullptr;
-    ZvTaskIdCompletedFn m_taskIdCompleted = nullptr;
-    ZvTextDataFn m_textData = nullptr;
     ZvUploadRateFn m_uploadRate = nullptr;
     ZvVerifyDeleteDirFn m_verifyDeleteDir = nullptr;
     ZvVerifyDeleteFileFn m_verifyDeleteFile = nullptr;
@@ -87,13 +81,10 @@ class DsoFtp2ProgressU : public ZvFtp2ProgressU {
     ZvVerifyUploadDirFn m_verifyUploadDir = nullptr;
 };
 
-class DsoHttpProgressU : public ZvHttpProgressU {
+class DsoHttpProgressU : public CallbackAdapter<ZvHttpProgressU, 23> {
   public:
-    static constexpr int kKind = 23;
-    DsoHttpProgressU() { m_adapterKind = kKind; }
     ~DsoHttpProgressU() override;
 
-    void AbortCheck(bool* abort) override { ask(m_abortCheck, abort); }
     void HttpBeginReceive() override { tell(m_httpBeginReceive); }
     void HttpBeginSend() override { tell(m_httpBeginSend); }
     void HttpChunked() override { tell(m_httpChunked); }
@@ -102,35 +93,23 @@ class DsoHttpProgressU : public ZvHttpProgressU {
     void HttpRedirect(const uint16_t* oldUrl, const uint16_t* newUrl, bool* abort) override {
         ask(m_httpRedirect, abort, oldUrl, newUrl);
     }
-    void PercentDone(int percentDone, bool* abort) override { ask(m_percentDone, abort, percentDone); }
-    void ProgressInfo(const uint16_t* name, const uint16_t* value) override { tell(m_progressInfo, name, value); }
     void ReceiveRate(int64_t byteCount, uint32_t bytesPerSec) override { tell(m_receiveRate, byteCount, bytesPerSec); }
     void SendRate(int64_t byteCount, uint32_t bytesPerSec) override { tell(m_sendRate, byteCount, bytesPerSec); }
-    void TaskIdCompleted(int taskId) override { tell(m_taskIdCompleted, taskId); }
-    void TextData(const uint16_t* text) override { tell(m_textData, text); }
 
-    ZvAbortCheckFn m_abortCheck = nullptr;
     ZvHttpBeginReceiveFn m_httpBeginReceive = nullptr;
     ZvHttpBeginSendFn m_httpBeginSend = nullptr;
     ZvHttpChunkedFn m_httpChunked = nullptr;
     ZvHttpEndReceiveFn m_httpEndReceive = nullptr;
     ZvHttpEndSendFn m_httpEndSend = nullptr;
     ZvHttpRedirectFn m_httpRedirect = nullptr;
-    ZvPercentDoneFn m_percentDone = nullptr;
-    ZvProgressInfoFn m_progressInfo = nullptr;
     ZvReceiveRateFn m_receiveRate = nullptr;
     ZvSendRateFn m_sendRate = nullptr;
-    ZvTaskIdCompletedFn m_taskIdCompleted = nullptr;
-    ZvTextDataFn m_textData = nullptr;
 };
 
-class DsoZipProgressU : public ZvZipProgressU {
+class DsoZipProgressU : public CallbackAdapter<ZvZipProgressU, 24> {
   public:
-    static constexpr int kKind = 24;
-    DsoZipProgressU() { m_adapterKind = kKind; }
     ~DsoZipProgressU() override;
 
-    void AbortCheck(bool* abort) override { ask(m_abortCheck, abort); }
     void AddFilesBegin() override { tell(m_addFilesBegin); }
     void AddFilesEnd() override { tell(m_addFilesEnd); }
     void DirToBeAdded(const uint16_t* path, bool* exclude) override { ask(m_dirToBeAdded, exclude, path); }
@@ -144,13 +123,9 @@ class DsoZipProgressU : public ZvZipProgressU {
     void FileZipped(const uint16_t* path, int64_t fileSize, int64_t compressedSize, bool* abort) override {
         ask(m_fileZipped, abort, path, fileSize, compressedSize);
     }
-    void PercentDone(int percentDone, bool* abort) override { ask(m_percentDone, abort, percentDone); }
-    void ProgressInfo(const uint16_t* name, const uint16_t* value) override { tell(m_progressInfo, name, value); }
     void SkippedForUnzip(const uint16_t* path, int64_t compressedSize, int64_t fileSize, bool isDirectory) override {
         tell(m_skippedForUnzip, path, compressedSize, fileSize, isDirectory);
     }
-    void TaskIdCompleted(int taskId) override { tell(m_taskIdCompleted, taskId); }
-    void TextData(const uint16_t* text) override { tell(m_textData, text); }
     void ToBeAdded(const uint16_t* path, int64_t fileSize, bool* exclude) override {
         ask(m_toBeAdded, exclude, path, fileSize);
     }
@@ -166,18 +141,13 @@ class DsoZipProgressU : public ZvZipProgressU {
     void WriteZipBegin() override { tell(m_writeZipBegin); }
     void WriteZipEnd() override { tell(m_writeZipEnd); }
 
-    ZvAbortCheckFn m_abortCheck = nullptr;
     ZvAddFilesBeginFn m_addFilesBegin = nullptr;
     ZvAddFilesEndFn m_addFilesEnd = nullptr;
     ZvDirToBeAddedFn m_dirToBeAdded = nullptr;
     ZvFileAddedFn m_fileAdded = nullptr;
     ZvFileUnzippedFn m_fileUnzipped = nullptr;
     ZvFileZippedFn m_fileZipped = nullptr;
-    ZvPercentDoneFn m_percentDone = nullptr;
-    ZvProgressInfoFn m_progressInfo = nullptr;
     ZvSkippedForUnzipFn m_skippedForUnzip = nullptr;
-    ZvTaskIdCompletedFn m_taskIdCompleted = nullptr;
-    ZvTextDataFn m_textData = nullptr;
     ZvToBeAddedFn m_toBeAdded = nullptr;
     ZvToBeUnzippedFn m_toBeUnzipped = nullptr;
     ZvToBeZippedFn m_toBeZipped = nullptr;
@@ -187,76 +157,40 @@ class DsoZipProgressU : public ZvZipProgressU {
     ZvWriteZipEndFn m_writeZipEnd = nullptr;
 };
 
-class DsoTarProgressU : public ZvTarProgressU {
+class DsoTarProgressU : public CallbackAdapter<ZvTarProgressU, 25> {
   public:
-    static constexpr int kKind = 25;
-    DsoTarProgressU() { m_adapterKind = kKind; }
     ~DsoTarProgressU() override;
 
-    void AbortCheck(bool* abort) override { ask(m_abortCheck, abort); }
     void NextTarFile(const uint16_t* path, int64_t size, bool isDirectory, bool* skip) override {
         ask(m_nextTarFile, skip, path, size, isDirectory);
     }
-    void PercentDone(int percentDone, bool* abort) override { ask(m_percentDone, abort, percentDone); }
-    void ProgressInfo(const uint16_t* name, const uint16_t* value) override { tell(m_progressInfo, name, value); }
-    void TaskIdCompleted(int taskId) override { tell(m_taskIdCompleted, taskId); }
-    void TextData(const uint16_t* text) override { tell(m_textData, text); }
 
-    ZvAbortCheckFn m_abortCheck = nullptr;
     ZvNextTarFileFn m_nextTarFile = nullptr;
-    ZvPercentDoneFn m_percentDone = nullptr;
-    ZvProgressInfoFn m_progressInfo = nullptr;
-    ZvTaskIdCompletedFn m_taskIdCompleted = nullptr;
-    ZvTextDataFn m_textData = nullptr;
 };
 
-class DsoRadiZivProgressU : public ZvRadiZivProgressU {
+class DsoRadiZivProgressU : public CallbackAdapter<ZvRadiZivProgressU, 26> {
   public:
-    static constexpr int kKind = 26;
-    DsoRadiZivProgressU() { m_adapterKind = kKind; }
     ~DsoRadiZivProgressU() override;
 
-    void AbortCheck(bool* abort) override { ask(m_abortCheck, abort); }
     void EmailReceived(const uint16_t* subject, const uint16_t* fromAddr, const uint16_t* fromName,
                        const uint16_t* returnPath, const uint16_t* date, const uint16_t* uidl,
                        int sizeInBytes) override {
         tell(m_emailReceived, subject, fromAddr, fromName, returnPath, date, uidl, sizeInBytes);
     }
-    void PercentDone(int percentDone, bool* abort) override { ask(m_percentDone, abort, percentDone); }
-    void ProgressInfo(const uint16_t* name, const uint16_t* value) override { tell(m_progressInfo, name, value); }
-    void TaskIdCompleted(int taskId) override { tell(m_taskIdCompleted, taskId); }
-    void TextData(const uint16_t* text) override { tell(m_textData, text); }
 
-    ZvAbortCheckFn m_abortCheck = nullptr;
     ZvEmailReceivedFn m_emailReceived = nullptr;
-    ZvPercentDoneFn m_percentDone = nullptr;
-    ZvProgressInfoFn m_progressInfo = nullptr;
-    ZvTaskIdCompletedFn m_taskIdCompleted = nullptr;
-    ZvTextDataFn m_textData = nullptr;
 };
 
-class DsoSFtpProgressU : public ZvSFtpProgressU {
+class DsoSFtpProgressU : public CallbackAdapter<ZvSFtpProgressU, 27> {
   public:
-    static constexpr int kKind = 27;
-    DsoSFtpProgressU() { m_adapterKind = kKind; }
     ~DsoSFtpProgressU() override;
 
-    void AbortCheck(bool* abort) override { ask(m_abortCheck, abort); }
     void DownloadRate(int64_t byteCount, uint32_t bytesPerSec) override {
         tell(m_downloadRate, byteCount, bytesPerSec);
     }
-    void PercentDone(int percentDone, bool* abort) override { ask(m_percentDone, abort, percentDone); }
-    void ProgressInfo(const uint16_t* name, const uint16_t* value) override { tell(m_progressInfo, name, value); }
-    void TaskIdCompleted(int taskId) override { tell(m_taskIdCompleted, taskId); }
-    void TextData(const uint16_t* text) override { tell(m_textData, text); }
     void UploadRate(int64_t byteCount, uint32_t bytesPerSec) override { tell(m_uploadRate, byteCount, bytesPerSec); }
 
-    ZvAbortCheckFn m_abortCheck = nullptr;
     ZvDownloadRateFn m_downloadRate = nullptr;
-    ZvPercentDoneFn m_percentDone = nullptr;
-    ZvProgressInfoFn m_progressInfo = nullptr;
-    ZvTaskIdCompletedFn m_taskIdCompleted = nullptr;
-    ZvTextDataFn m_textData = nullptr;
     ZvUploadRateFn m_uploadRate = nullptr;
 };
 

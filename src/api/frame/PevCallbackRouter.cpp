@@ -24,48 +24,21 @@
 //   21 to 27  UTF-16 texts
 namespace {
 
-struct Base {  // which every object implements
-    using Char = CharProgress;
-    using Wide = WideProgress;
-    using Utf16 = ZvBaseProgressU;
-    static constexpr int kDigit = 0;
+// An interface as each family has it, and the last digit of its kinds.
+template <int Digit, class CharForm, class WideForm, class Utf16Form>
+struct Forms {
+    using Char = CharForm;
+    using Wide = WideForm;
+    using Utf16 = Utf16Form;
+    static constexpr int kDigit = Digit;
 };
-struct Ftp {
-    using Char = CharFtp2Progress;
-    using Wide = WideFtp2Progress;
-    using Utf16 = ZvFtp2ProgressU;
-    static constexpr int kDigit = 2;
-};
-struct Http {
-    using Char = CharHttpProgress;
-    using Wide = WideHttpProgress;
-    using Utf16 = ZvHttpProgressU;
-    static constexpr int kDigit = 3;
-};
-struct Zip {
-    using Char = CharZipProgress;
-    using Wide = WideZipProgress;
-    using Utf16 = ZvZipProgressU;
-    static constexpr int kDigit = 4;
-};
-struct Tar {
-    using Char = CharTarProgress;
-    using Wide = WideTarProgress;
-    using Utf16 = ZvTarProgressU;
-    static constexpr int kDigit = 5;
-};
-struct Mail {
-    using Char = CharRadiZivProgress;
-    using Wide = WideRadiZivProgress;
-    using Utf16 = ZvRadiZivProgressU;
-    static constexpr int kDigit = 6;
-};
-struct SFtp {
-    using Char = CharSFtpProgress;
-    using Wide = WideSFtpProgress;
-    using Utf16 = ZvSFtpProgressU;
-    static constexpr int kDigit = 7;
-};
+using Base = Forms<0, CharProgress, WideProgress, ZvBaseProgressU>;  // which every object implements
+using Ftp = Forms<2, CharFtp2Progress, WideFtp2Progress, ZvFtp2ProgressU>;
+using Http = Forms<3, CharHttpProgress, WideHttpProgress, ZvHttpProgressU>;
+using Zip = Forms<4, CharZipProgress, WideZipProgress, ZvZipProgressU>;
+using Tar = Forms<5, CharTarProgress, WideTarProgress, ZvTarProgressU>;
+using Mail = Forms<6, CharRadiZivProgress, WideRadiZivProgress, ZvRadiZivProgressU>;
+using SFtp = Forms<7, CharSFtpProgress, WideSFtpProgress, ZvSFtpProgressU>;
 
 // ---- Texts as the families take them, made for the length of one call ----
 
@@ -85,22 +58,6 @@ class Utf16Text {
 
   private:
     XString m_text;
-};
-
-// ---- Reaching the application's object ----
-
-// Keeps it alive while it handles an event, also when the handler throws.
-class Target {
-  public:
-    explicit Target(_zvWeakPtr* link) : m_link(link), m_object(link->lockPointer()) {}
-    ~Target() {
-        if (m_object) m_link->unlockPointer();
-    }
-    void* get() const { return m_object; }
-
-  private:
-    _zvWeakPtr* m_link;
-    void* m_object;
 };
 
 // A table of C functions: which word holds what. A null word means that nobody listens.
@@ -127,38 +84,41 @@ class Table {
 
 }  // namespace
 
-// Calls the application's object with the function that makes texts of its family. What it throws ends here.
+// Keeps the application's object alive while it handles an event. What it throws ends here.
+template <class Call>
+void PevCallbackRouter::withObject(Call call) {
+    void* object = m_callbackObj->lockPointer();
+    if (!object) return;
+    try {
+        call(object);
+    } catch (...) {
+    }
+    m_callbackObj->unlockPointer();
+}
+
+// Calls an object that implements the interface, with the function that makes texts of its family.
 template <class Interface, class Call>
 void PevCallbackRouter::deliver(Call call) {
     enum { kChar, kWide, kUtf16 };
     const int family = m_callbackKind / 10, digit = m_callbackKind % 10;
     if (!m_callbackObj || family > kUtf16 || digit < 1 || digit > SFtp::kDigit) return;
     if (Interface::kDigit != Base::kDigit && Interface::kDigit != digit) return;
-    Target target(m_callbackObj);
-    if (!target.get()) return;
-    try {
+    withObject([&](void* object) {
         if (family == kChar) {
-            call(*static_cast<typename Interface::Char*>(target.get()), [](const char* text) { return text; });
+            call(*static_cast<typename Interface::Char*>(object), [](const char* text) { return text; });
         } else if (family == kWide) {
-            call(*static_cast<typename Interface::Wide*>(target.get()),
-                 [](const char* text) { return WideText(text); });
+            call(*static_cast<typename Interface::Wide*>(object), [](const char* text) { return WideText(text); });
         } else {
-            auto* object = static_cast<ZvBaseProgressU*>(target.get());
-            call(*static_cast<typename Interface::Utf16*>(object), [](const char* text) { return Utf16Text(text); });
+            auto* base = static_cast<ZvBaseProgressU*>(object);
+            call(*static_cast<typename Interface::Utf16*>(base), [](const char* text) { return Utf16Text(text); });
         }
-    } catch (...) {
-    }
+    });
 }
 
 template <class Call>
 void PevCallbackRouter::deliverToTable(Call call) {
     if (!m_callbackObj || (m_callbackKind != Table::kKindWithContext && m_callbackKind != Table::kKind)) return;
-    Target target(m_callbackObj);
-    if (!target.get()) return;
-    try {
-        call(Table(target.get(), m_callbackKind));
-    } catch (...) {
-    }
+    withObject([&](void* words) { call(Table(words, m_callbackKind)); });
 }
 
 PevCallbackRouter::PevCallbackRouter(_zvWeakPtr* callback, int kind) : m_callbackKind(kind), m_callbackObj(callback) {

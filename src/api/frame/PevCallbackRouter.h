@@ -63,6 +63,8 @@ class PevCallbackRouter : public ProgressEvent {
     void pevUnzipEnd() override;
 
   private:
+    template <class Call>
+    void withObject(Call call);
     template <class Interface, class Call>
     void deliver(Call call);
     template <class Call>

@@ -2,7 +2,7 @@
 
 #include "core/base/ZelvaneCritSec.h"
 #include "core/containers/ExtPtrArray.h"
-#include "core/progress/ProgressEvent.h"
+#include "core/progress/EventForwarder.h"
 
 class StringBuffer;
 
@@ -24,7 +24,7 @@ class EventHistory : public ZelvaneCritSec {
 
 // For objects that run an operation of their own in the background: records its progress when asked to, and passes the
 // events on to the application's, when there is one. Events of ZIP archives are ignored.
-class EventHistorian : public ProgressEvent {
+class EventHistorian : public EventForwarder {
   public:
     int numEvents() const { return m_history.numEvents(); }
     void getEventName(int index, StringBuffer& out) const { m_history.getEventName(index, out); }
@@ -39,28 +39,26 @@ class EventHistorian : public ProgressEvent {
     void pevBinaryData(const unsigned char* data, unsigned int size) override;
     void pevSendRate(int64_t byteCount, unsigned int bytesPerSec) override;
     void pevReceiveRate(int64_t byteCount, unsigned int bytesPerSec) override;
-    void pevFtpBeginDownload(const char* remotePath, bool& skip) override;
-    void pevFtpEndDownload(const char* remotePath, int64_t byteCount) override;
-    void pevFtpVerifyDownloadDir(const char* remotePath, bool& skip) override;
-    void pevFtpBeginUpload(const char* localPath, bool& skip) override;
-    void pevFtpEndUpload(const char* localPath, int64_t byteCount) override;
-    void pevFtpVerifyUploadDir(const char* localPath, bool& skip) override;
-    void pevFtpVerifyDeleteDir(const char* remotePath, bool& skip) override;
-    void pevFtpVerifyDeleteFile(const char* remotePath, bool& skip) override;
-    void pevHttpChunked() override;
-    void pevHttpBeginReceive() override;
-    void pevHttpEndReceive(bool success) override;
-    void pevHttpBeginSend() override;
-    void pevHttpEndSend(bool success) override;
-    void pevHttpRedirect(const char* oldUrl, const char* newUrl, bool& abort) override;
-    void pevTarNextFile(const char* path, int64_t size, bool isDirectory, bool& skip) override;
-    void pevEmailReceived(const char* subject, const char* fromAddr, const char* fromName, const char* returnPath,
-                          const char* date, const char* uidl, int size) override;
+
+    void pevZipToBeAdded(const char*, int64_t, bool&) override {}
+    void pevZipDirToBeAdded(const char*, bool&) override {}
+    void pevZipFileAdded(const char*, int64_t, bool&) override {}
+    void pevToBeZipped(const char*, int64_t, bool&) override {}
+    void pevFileZipped(const char*, int64_t, int64_t, bool&) override {}
+    void pevToBeUnzipped(const char*, int64_t, int64_t, bool, bool&) override {}
+    void pevSkippedForUnzip(const char*, int64_t, int64_t, bool) override {}
+    void pevFileUnzipped(const char*, int64_t, int64_t, bool, bool&) override {}
+    void pevZipAddFilesBegin() override {}
+    void pevZipAddFilesEnd() override {}
+    void pevWriteZipBegin() override {}
+    void pevWriteZipEnd() override {}
+    void pevUnzipBegin() override {}
+    void pevUnzipEnd() override {}
 
     std::atomic<bool> m_keepEventLog{false};
     std::atomic<bool> m_abort{false};  // the answer to abort checks while nobody else is asked
     std::atomic<int> m_percentDone{0};
-    ProgressEvent* m_appEvent = nullptr;  // not owned
+    using EventForwarder::m_appEvent;  // not owned
 
   private:
     void record(const char* name, int64_t value);

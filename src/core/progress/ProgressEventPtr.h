@@ -1,59 +1,20 @@
 #pragma once
 
-#include "core/progress/ProgressEvent.h"
+#include "core/progress/EventForwarder.h"
 
 class _zvWeakPtr;
 
 // Passes every event on to another one that may die first: the weak cell says whether it still lives, and stays locked
 // while the event is handled. Without a target, every answer is false.
-class ProgressEventPtr : public ProgressEvent {
+class ProgressEventPtr : public EventForwarder {
   public:
     explicit ProgressEventPtr(_zvWeakPtr* target);  // takes a reference on the cell; null is fine
     ~ProgressEventPtr() override;
     static ProgressEventPtr* createNewObject(_zvWeakPtr* target);
 
-    void pevPercentDone(int percent, bool& abort) override;
-    void pevAbortCheck(bool& abort) override;
-    void pevProgressInfo(const char* name, const char* value) override;
-    void pevTaskCompleted(ClsTask* task) override;
-    void pevTextData(const char* text) override;
-    void pevBinaryData(const unsigned char* data, unsigned int size) override;
-    void pevSendRate(int64_t byteCount, unsigned int bytesPerSec) override;
-    void pevReceiveRate(int64_t byteCount, unsigned int bytesPerSec) override;
-    void pevFtpBeginDownload(const char* remotePath, bool& skip) override;
-    void pevFtpEndDownload(const char* remotePath, int64_t byteCount) override;
-    void pevFtpVerifyDownloadDir(const char* remotePath, bool& skip) override;
-    void pevFtpBeginUpload(const char* localPath, bool& skip) override;
-    void pevFtpEndUpload(const char* localPath, int64_t byteCount) override;
-    void pevFtpVerifyUploadDir(const char* localPath, bool& skip) override;
-    void pevFtpVerifyDeleteDir(const char* remotePath, bool& skip) override;
-    void pevFtpVerifyDeleteFile(const char* remotePath, bool& skip) override;
-    void pevHttpChunked() override;
-    void pevHttpBeginReceive() override;
-    void pevHttpEndReceive(bool success) override;
-    void pevHttpBeginSend() override;
-    void pevHttpEndSend(bool success) override;
-    void pevHttpRedirect(const char* oldUrl, const char* newUrl, bool& abort) override;
-    void pevTarNextFile(const char* path, int64_t size, bool isDirectory, bool& skip) override;
-    void pevEmailReceived(const char* subject, const char* fromAddr, const char* fromName, const char* returnPath,
-                          const char* date, const char* uidl, int size) override;
-    void pevZipToBeAdded(const char* path, int64_t size, bool& exclude) override;
-    void pevZipDirToBeAdded(const char* path, bool& exclude) override;
-    void pevZipFileAdded(const char* path, int64_t size, bool& abort) override;
-    void pevToBeZipped(const char* path, int64_t size, bool& exclude) override;
-    void pevFileZipped(const char* path, int64_t size, int64_t compressedSize, bool& abort) override;
-    void pevToBeUnzipped(const char* path, int64_t compressedSize, int64_t size, bool isDirectory,
-                         bool& exclude) override;
-    void pevSkippedForUnzip(const char* path, int64_t compressedSize, int64_t size, bool isDirectory) override;
-    void pevFileUnzipped(const char* path, int64_t compressedSize, int64_t size, bool isDirectory,
-                         bool& abort) override;
-    void pevZipAddFilesBegin() override;
-    void pevZipAddFilesEnd() override;
-    void pevWriteZipBegin() override;
-    void pevWriteZipEnd() override;
-    void pevUnzipBegin() override;
-    void pevUnzipEnd() override;
-
   private:
+    ProgressEvent* beginEvent(bool* answer) override;
+    void endEvent() override;
+
     _zvWeakPtr* m_target;
 };

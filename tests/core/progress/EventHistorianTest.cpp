@@ -22,6 +22,7 @@ TEST(EventHistorian, RecordsAndPassesOn) {
         void pevHttpRedirect(const char*, const char*, bool& abort) override { abort = ++redirects != 0; }
         void pevAbortCheck(bool& abort) override { abort = false; }
         void pevHttpBeginSend() override { throw 1; }
+        void pevZipDirToBeAdded(const char*, bool& exclude) override { exclude = true; }
     } app;
     EventHistorian historian;
     bool abort = false;
@@ -44,6 +45,9 @@ TEST(EventHistorian, RecordsAndPassesOn) {
     historian.pevHttpRedirect("a", "b", abort);
     EXPECT_TRUE(abort);
     historian.pevHttpBeginSend();
+    bool exclude = false;
+    historian.pevZipDirToBeAdded("a", exclude);
+    EXPECT_FALSE(exclude);
     historian.clearEvents();
     StringBuffer name("old");
     historian.getEventName(0, name);

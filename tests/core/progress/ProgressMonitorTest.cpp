@@ -206,6 +206,7 @@ TEST(ProgressEventPtr, ForwardsWhileTheTargetLives) {
     bool exclude = false;
     forwarder.pevZipToBeAdded("x", 1, exclude);
     EXPECT_TRUE(exclude);
+    listener.m_throws = true;
     forwarder._progressInfoUInt32("n", 4294967295u);
     EXPECT_EQ(listener.take(), "n=4294967295 ");
     cell->setPointer(nullptr);
