@@ -29,12 +29,6 @@ bool ClsJsonArray::needDoc() const {
     return ok;
 }
 
-int ClsJsonArray::get_Size() const {
-    CritSecExitor lock(this);
-    _zvJsonLock json(*this);
-    return json.m_node ? static_cast<int>(json.m_node->m_count) : 0;
-}
-
 // ---- Loading ----
 
 bool ClsJsonArray::loadJsonArray(const DataBuffer& bytes, LogBase& log) {
@@ -136,53 +130,12 @@ bool ClsJsonArray::_toString(XString& out) const {
 
 // ---- Reading ----
 
-// Null when there is no such element.
-static _zvJsonValue* valueAt(const _zvJsonLock& json, int index) {
-    if (!json.m_node || index < 0 || static_cast<unsigned int>(index) >= json.m_node->m_count) return nullptr;
-    return &json.m_node->valueAt(static_cast<unsigned int>(index));
-}
-
-bool ClsJsonArray::sbAt(int index, StringBuffer& out) const {
-    _zvJsonLock json(*this);
-    const _zvJsonValue* value = valueAt(json, index);
-    return value && json.m_doc->appendText(*value, out);
-}
-
 int ClsJsonArray::TypeAt(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "TypeAt");
     _zvJsonLock json(*this);
-    const _zvJsonValue* value = valueAt(json, index);
+    const _zvJsonValue* value = json.valueAt(index);
     return value ? json.m_doc->typeOf(*value) : kJsonNone;
-}
-
-bool ClsJsonArray::StringAt(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "StringAt");
-    out.clear();
-    StringBuffer text;
-    return sbAt(index, text) && out.takeFromUtf8Sb(text);
-}
-
-int ClsJsonArray::IntAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "IntAt");
-    StringBuffer text;
-    return sbAt(index, text) ? text.intValue() : 0;
-}
-
-bool ClsJsonArray::BoolAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "BoolAt");
-    StringBuffer text;
-    return sbAt(index, text) && text.equalsIgnoreCase("true");
-}
-
-bool ClsJsonArray::IsNullAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "IsNullAt");
-    StringBuffer text;
-    return sbAt(index, text) && text.equalsIgnoreCase("null");
 }
 
 bool ClsJsonArray::DateAt(int index, ClsDateTime& out) {
@@ -206,7 +159,7 @@ ClsJsonObject* ClsJsonArray::ObjectAt(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ObjectAt");
     _zvJsonLock json(*this);
-    _zvJsonValue* value = valueAt(json, index);
+    _zvJsonValue* value = json.valueAt(index);
     if (!value || value->kind() != _zvJsonValue::kObject) return nullptr;
     ClsJsonObject* object = ClsJsonObject::createNewCls();
     if (!object || object->attach(json.m_doc, json.m_doc->nodeOf(*value))) return object;
@@ -218,7 +171,7 @@ ClsJsonArray* ClsJsonArray::ArrayAt(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ArrayAt");
     _zvJsonLock json(*this);
-    _zvJsonValue* value = valueAt(json, index);
+    _zvJsonValue* value = json.valueAt(index);
     if (!value || value->kind() != _zvJsonValue::kArray) return nullptr;
     ClsJsonArray* array = createNewCls();
     if (!array || array->attach(json.m_doc, json.m_doc->nodeOf(*value))) return array;
@@ -231,7 +184,7 @@ int ClsJsonArray::FindString(const XString& pattern, bool caseSensitive) {
     LogContextExitor context(*this, "FindString");
     _zvJsonLock json(*this);
     StringBuffer text;
-    for (int i = 0; valueAt(json, i); ++i) {
+    for (int i = 0; json.valueAt(i); ++i) {
         text.weakClear();
         if (sbAt(i, text) && text.matches(pattern.getUtf8(), caseSensitive)) return i;
     }
@@ -243,7 +196,7 @@ int ClsJsonArray::FindObject(const XString& name, const XString& pattern, bool c
     LogContextExitor context(*this, "FindObject");
     _zvJsonLock json(*this);
     StringBuffer text;
-    for (int i = 0; const _zvJsonValue* value = valueAt(json, i); ++i) {
+    for (int i = 0; const _zvJsonValue* value = json.valueAt(i); ++i) {
         if (value->kind() != _zvJsonValue::kObject || !value->node()) continue;
         const _zvJsonValue* member = json.m_doc->findDecoded(value->node(), name.getUtf8());
         text.weakClear();
@@ -332,7 +285,7 @@ bool ClsJsonArray::setElement(const char* method, int index, const char* text, b
     LogContextExitor context(*this, method);
     if (!needDoc()) return false;
     _zvJsonLock json(*this);
-    _zvJsonValue* place = valueAt(json, index);
+    _zvJsonValue* place = json.valueAt(index);
     _zvJsonValue value;
     if (!place || place->kind() == _zvJsonValue::kObject || !json.m_doc->makeText(text, isString, value)) return false;
     json.m_doc->replace(*place, value);
@@ -363,7 +316,7 @@ bool ClsJsonArray::DeleteAt(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "DeleteAt");
     _zvJsonLock json(*this);
-    if (!valueAt(json, index)) return false;
+    if (!json.valueAt(index)) return false;
     json.m_doc->remove(json.m_node, static_cast<unsigned int>(index));
     return true;
 }
@@ -373,7 +326,7 @@ bool ClsJsonArray::Swap(int index1, int index2) {
     LogContextExitor context(*this, "Swap");
     _zvJsonLock json(*this);
     if (!json.m_node) return false;
-    if (valueAt(json, index1) && valueAt(json, index2)) {
+    if (json.valueAt(index1) && json.valueAt(index2)) {
         json.m_doc->swap(json.m_node, static_cast<unsigned int>(index1), static_cast<unsigned int>(index2));
     }
     return true;

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "core/base/ClsBase.h"
-#include "json/_clsJsonMixin.h"
+#include "json/JsonHandle.h"
 
 class ClsDateTime;
 class ClsDtObj;
@@ -10,14 +9,11 @@ class ClsStringBuilder;
 
 // A JSON array: a handle on one array of a JSON document; ClsJsonObject's header tells about documents, types and
 // parsing. A new array has no document. Whatever writes into it or emits it gives it an empty one.
-class ClsJsonArray : public ClsBase, public _clsJsonMixin {
+class ClsJsonArray : public JsonHandle {
   public:
     static ClsJsonArray* createNewCls();
 
     // ---- Properties ----
-    int get_Size() const;
-    bool get_EmitCompact() const { return m_emitCompact; }
-    void put_EmitCompact(bool compact) { m_emitCompact = compact; }
     bool get_EmitCrlf() const { return m_emitCrLf; }
     void put_EmitCrlf(bool crLf) { m_emitCrLf = crLf; }
 
@@ -29,12 +25,8 @@ class ClsJsonArray : public ClsBase, public _clsJsonMixin {
     bool EmitSb(ClsStringBuilder& out);  // appends
     bool _toString(XString& out) const override;
 
-    // ---- Reading ----
+    // ---- Reading, besides what JsonHandle does ----
     int TypeAt(int index);
-    bool StringAt(int index, XString& out);  // the text of any value
-    int IntAt(int index);
-    bool BoolAt(int index);
-    bool IsNullAt(int index);
     bool DateAt(int index, ClsDateTime& out);
     bool DtAt(int index, bool local, ClsDtObj& out);
     // New handles into the same document, the caller's; null when the element is of another type.
@@ -77,8 +69,4 @@ class ClsJsonArray : public ClsBase, public _clsJsonMixin {
     bool setElement(const char* method, int index, const char* text, bool isString);
     bool needDoc() const;
     bool emitTo(StringBuffer& out, LogBase& log) const;
-    bool sbAt(int index, StringBuffer& out) const;
-
-    bool m_emitCompact = true;
-    bool m_emitCrLf = true;
 };

@@ -59,12 +59,6 @@ void ClsJsonObject::setPathPrefix(const char* prefix) {
     m_pathPrefix = trimmed;
 }
 
-int ClsJsonObject::get_Size() const {
-    CritSecExitor lock(this);
-    _zvJsonLock json(*this);
-    return json.m_node ? static_cast<int>(json.m_node->m_count) : 0;
-}
-
 // ---- Loading ----
 
 bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) {

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "core/base/ClsBase.h"
-#include "json/_clsJsonMixin.h"
+#include "json/JsonHandle.h"
 
 class ClsBinData;
 class ClsDateTime;
@@ -30,7 +29,7 @@ struct _zvJsonEmitParams;
 //
 // Engines use the members with small initials. They report to the caller's log and leave the object's own alone, unless
 // their comment says otherwise.
-class ClsJsonObject : public ClsBase, public _clsJsonMixin {
+class ClsJsonObject : public JsonHandle {
   public:
     static ClsJsonObject* createNewCls();
     ~ClsJsonObject() override;
@@ -44,8 +43,6 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
     void put_K(int k) { m_k = k; }
     void get_DelimiterChar(XString& out) const;
     void put_DelimiterChar(const XString& text);  // its first character; an empty text changes nothing
-    bool get_EmitCompact() const { return m_emitCompact; }
-    void put_EmitCompact(bool compact) { m_emitCompact = compact; }
     bool get_EmitCrLf() const { return m_emitCrLf; }
     void put_EmitCrLf(bool crLf) { m_emitCrLf = crLf; }
     bool get_LowerCaseNames() const { return m_lowerCaseNames; }
@@ -54,7 +51,6 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
     void get_PathPrefix(XString& out) const;
     void put_PathPrefix(const XString& prefix);
     void setPathPrefix(const char* prefix);
-    int get_Size() const;
 
     // ---- Loading and emitting ----
     // A load replaces the members of the handle's object and leaves the rest of its document alone. After a failure the
@@ -74,13 +70,9 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
     bool Predefine(const XString& name);  // for LoadPredefined, in the whole process
     bool _toString(XString& out) const override;
 
-    // ---- Members by index ----
+    // ---- Members by index. JsonHandle reads their values. ----
     int TypeAt(int index);
     bool NameAt(int index, XString& out);
-    bool StringAt(int index, XString& out);  // the text of any value
-    int IntAt(int index);
-    bool BoolAt(int index);
-    bool IsNullAt(int index);
     ClsJsonObject* ObjectAt(int index);  // a negative index means the last member
     ClsJsonArray* ArrayAt(int index);
     int IndexOf(const XString& name);
@@ -222,7 +214,6 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
     // These take the document's lock; the object's own is held.
     bool needDoc() const;
     bool emitTo(StringBuffer& out, _zvJsonEmitParams& params, LogBase& log) const;
-    bool sbAt(int index, StringBuffer& out) const;
     int indexOfName(const char* name) const;
     bool insertAt(int index, const char* name, const char* text, bool isString);
     bool insertContainer(int index, const char* name, bool object, LogBase& log);
@@ -243,7 +234,5 @@ class ClsJsonObject : public ClsBase, public _clsJsonMixin {
     int m_k = 0;
     char m_delimiter = '.';
     bool m_lowerCaseNames = false;
-    bool m_emitCompact = true;
-    bool m_emitCrLf = true;
     StringBuffer* m_pathPrefix = nullptr;  // owned; null when there is none
 };

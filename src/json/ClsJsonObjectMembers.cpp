@@ -7,12 +7,6 @@
 
 // Members by index and by name, and copies into them.
 
-// Null when there is no such member.
-static _zvJsonValue* valueAt(const _zvJsonLock& json, int index) {
-    if (!json.m_node || index < 0 || static_cast<unsigned int>(index) >= json.m_node->m_count) return nullptr;
-    return &json.m_node->valueAt(static_cast<unsigned int>(index));
-}
-
 // ---- Handles into the same document, whose lock is held ----
 
 ClsJsonObject* ClsJsonObject::newObject(_zvJsonDoc* doc, _zvJsonNode* node) const {
@@ -35,7 +29,7 @@ ClsJsonArray* ClsJsonObject::newArray(_zvJsonDoc* doc, _zvJsonNode* node) const 
 ClsJsonObject* ClsJsonObject::objectAt(int index) const {
     _zvJsonLock json(*this);
     if (json.m_node && index < 0) index = static_cast<int>(json.m_node->m_count) - 1;
-    _zvJsonValue* value = valueAt(json, index);
+    _zvJsonValue* value = json.valueAt(index);
     if (!value || value->kind() != _zvJsonValue::kObject) return nullptr;
     return newObject(json.m_doc, json.m_doc->nodeOf(*value));
 }
@@ -43,7 +37,7 @@ ClsJsonObject* ClsJsonObject::objectAt(int index) const {
 ClsJsonArray* ClsJsonObject::arrayAt(int index) const {
     _zvJsonLock json(*this);
     if (json.m_node && index < 0) index = static_cast<int>(json.m_node->m_count) - 1;
-    _zvJsonValue* value = valueAt(json, index);
+    _zvJsonValue* value = json.valueAt(index);
     if (!value || value->kind() != _zvJsonValue::kArray) return nullptr;
     return newArray(json.m_doc, json.m_doc->nodeOf(*value));
 }
@@ -67,7 +61,7 @@ int ClsJsonObject::TypeAt(int index) {
     LogContextExitor context(*this, "TypeAt");
     _zvJsonLock json(*this);
     if (!json.m_node) return 0;
-    const _zvJsonValue* value = valueAt(json, index);
+    const _zvJsonValue* value = json.valueAt(index);
     return value ? json.m_doc->typeOf(*value) : kJsonNone;
 }
 
@@ -76,45 +70,10 @@ bool ClsJsonObject::NameAt(int index, XString& out) {
     LogContextExitor context(*this, "NameAt");
     out.clear();
     _zvJsonLock json(*this);
-    if (!valueAt(json, index)) return false;
+    if (!json.valueAt(index)) return false;
     StringBuffer name;
     return json.m_doc->appendText(json.m_node->nameAt(static_cast<unsigned int>(index)), name) &&
            out.takeFromUtf8Sb(name);
-}
-
-bool ClsJsonObject::sbAt(int index, StringBuffer& out) const {
-    _zvJsonLock json(*this);
-    const _zvJsonValue* value = valueAt(json, index);
-    return value && value->kind() != _zvJsonValue::kNone && json.m_doc->appendText(*value, out);
-}
-
-bool ClsJsonObject::StringAt(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "StringAt");
-    out.clear();
-    StringBuffer text;
-    return sbAt(index, text) && out.takeFromUtf8Sb(text);
-}
-
-int ClsJsonObject::IntAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "IntAt");
-    StringBuffer text;
-    return sbAt(index, text) ? text.intValue() : 0;
-}
-
-bool ClsJsonObject::BoolAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "BoolAt");
-    StringBuffer text;
-    return sbAt(index, text) && text.equalsIgnoreCase("true");
-}
-
-bool ClsJsonObject::IsNullAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "IsNullAt");
-    StringBuffer text;
-    return sbAt(index, text) && text.equalsIgnoreCase("null");
 }
 
 bool ClsJsonObject::nameValueAtUtf8(int index, StringBuffer& name, StringBuffer& value) {
@@ -122,8 +81,8 @@ bool ClsJsonObject::nameValueAtUtf8(int index, StringBuffer& name, StringBuffer&
     value.clear();
     CritSecExitor lock(this);
     _zvJsonLock json(*this);
-    return valueAt(json, index) &&
-           json.m_doc->appendText(json.m_node->nameAt(static_cast<unsigned int>(index)), name) && sbAt(index, value);
+    return json.valueAt(index) && json.m_doc->appendText(json.m_node->nameAt(static_cast<unsigned int>(index)), name) &&
+           sbAt(index, value);
 }
 
 int ClsJsonObject::indexOfName(const char* name) const {
@@ -143,7 +102,7 @@ bool ClsJsonObject::setMember(const char* method, int index, const char* text, b
     CritSecExitor lock(this);
     LogContextExitor context(*this, method);
     _zvJsonLock json(*this);
-    _zvJsonValue* place = valueAt(json, index);
+    _zvJsonValue* place = json.valueAt(index);
     _zvJsonValue value;
     if (!place || !json.m_doc->makeText(text, isString, value)) return false;
     json.m_doc->replace(*place, value);
@@ -365,7 +324,7 @@ bool ClsJsonObject::appendCopyMembers(ClsJsonObject& source, LogBase& /*log*/) {
 bool ClsJsonObject::renameAt(int index, const char* name) {
     _zvJsonLock json(*this);
     _zvJsonValue storedName;
-    if (!valueAt(json, index) || !json.m_doc->makeName(name, zvStrLen(name), storedName)) return false;
+    if (!json.valueAt(index) || !json.m_doc->makeName(name, zvStrLen(name), storedName)) return false;
     json.m_doc->rename(json.m_node, static_cast<unsigned int>(index), storedName);
     return true;
 }
@@ -403,7 +362,7 @@ bool ClsJsonObject::DeleteAt(int index) {
     LogContextExitor context(*this, "DeleteAt");
     _zvJsonLock json(*this);
     if (!json.m_node) return false;
-    if (valueAt(json, index)) json.m_doc->remove(json.m_node, static_cast<unsigned int>(index));
+    if (json.valueAt(index)) json.m_doc->remove(json.m_node, static_cast<unsigned int>(index));
     return true;
 }
 
@@ -412,7 +371,7 @@ bool ClsJsonObject::MoveMember(int from, int to) {
     LogContextExitor context(*this, "MoveMember");
     _zvJsonLock json(*this);
     if (json.m_node && to < 0) to = static_cast<int>(json.m_node->m_count) - 1;
-    if (!valueAt(json, from) || !valueAt(json, to)) return false;
+    if (!json.valueAt(from) || !json.valueAt(to)) return false;
     json.m_doc->move(json.m_node, static_cast<unsigned int>(from), static_cast<unsigned int>(to));
     return true;
 }
@@ -423,7 +382,7 @@ bool ClsJsonObject::Swap(int index1, int index2) {
     _zvJsonLock json(*this);
     if (!json.m_node || !(json.m_node->m_bits & _zvJsonNode::kHadMembers) || index1 < 0 || index2 < 0) return false;
     if (index1 == index2) return true;
-    if (!valueAt(json, index1) || !valueAt(json, index2)) return false;
+    if (!json.valueAt(index1) || !json.valueAt(index2)) return false;
     json.m_doc->swap(json.m_node, static_cast<unsigned int>(index1), static_cast<unsigned int>(index2));
     return true;
 }

@@ -36,3 +36,8 @@ _zvJsonLock::_zvJsonLock(const _clsJsonMixin& handle) : m_doc(handle.m_doc), m_n
 _zvJsonLock::~_zvJsonLock() {
     if (m_doc) m_doc->leaveCriticalSection();
 }
+
+_zvJsonValue* _zvJsonLock::valueAt(int index) const {
+    if (!m_node || index < 0 || static_cast<unsigned int>(index) >= m_node->m_count) return nullptr;
+    return &m_node->valueAt(static_cast<unsigned int>(index));
+}

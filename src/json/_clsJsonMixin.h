@@ -43,6 +43,8 @@ class _zvJsonLock {
     _zvJsonLock(const _zvJsonLock&) = delete;
     _zvJsonLock& operator=(const _zvJsonLock&) = delete;
 
+    _zvJsonValue* valueAt(int index) const;  // null when there is none
+
     _zvJsonDoc* m_doc;    // null when the handle has none
     _zvJsonNode* m_node;  // null, too, when the node was removed
 };

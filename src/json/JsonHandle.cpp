@@ -1,0 +1,45 @@
+#include "json/JsonHandle.h"
+
+#include "core/strings/XString.h"
+#include "json/_zvJsonDoc.h"
+
+int JsonHandle::get_Size() const {
+    CritSecExitor lock(this);
+    _zvJsonLock json(*this);
+    return json.m_node ? static_cast<int>(json.m_node->m_count) : 0;
+}
+
+bool JsonHandle::sbAt(int index, StringBuffer& out) const {
+    _zvJsonLock json(*this);
+    const _zvJsonValue* value = json.valueAt(index);
+    return value && value->kind() != _zvJsonValue::kNone && json.m_doc->appendText(*value, out);
+}
+
+bool JsonHandle::StringAt(int index, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "StringAt");
+    out.clear();
+    StringBuffer text;
+    return sbAt(index, text) && out.takeFromUtf8Sb(text);
+}
+
+int JsonHandle::IntAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "IntAt");
+    StringBuffer text;
+    return sbAt(index, text) ? text.intValue() : 0;
+}
+
+bool JsonHandle::BoolAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "BoolAt");
+    StringBuffer text;
+    return sbAt(index, text) && text.equalsIgnoreCase("true");
+}
+
+bool JsonHandle::IsNullAt(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "IsNullAt");
+    StringBuffer text;
+    return sbAt(index, text) && text.equalsIgnoreCase("null");
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "core/base/ClsBase.h"
+#include "json/_clsJsonMixin.h"
+
+// What applications read alike from JSON objects and JSON arrays: the values by index, whatever their type.
+class JsonHandle : public ClsBase, public _clsJsonMixin {
+  public:
+    int get_Size() const;
+    bool get_EmitCompact() const { return m_emitCompact; }
+    void put_EmitCompact(bool compact) { m_emitCompact = compact; }
+
+    bool StringAt(int index, XString& out);  // the text of any value
+    int IntAt(int index);
+    bool BoolAt(int index);
+    bool IsNullAt(int index);
+
+  protected:
+    bool sbAt(int index, StringBuffer& out) const;  // takes the document's lock; the object's own is held
+
+    bool m_emitCompact = true;
+    bool m_emitCrLf = true;
+};
