@@ -35,45 +35,61 @@ static ltm_int* result(mp_int& v, int digits) {
 
 static int larger(const mp_int& a, const mp_int& b) { return a.used > b.used ? a.used : b.used; }
 
-// ---- Bytes ----
+// ---- Bytes and limbs: numbers in pieces of other widths, the lowest first ----
 
-bool ZelvaneMp::mpint_from_bytes(mp_int& v, const unsigned char* data, int n) {
-    if (n < 0 || (n && !data)) return false;
-    mp_zero(v);
-    if (!v.reserve(static_cast<int>((int64_t{n} * 8 + kDigitBits - 1) / kDigitBits))) return false;
+template <class Piece>
+static bool fromPieces(mp_int& v, int count, int width, Piece piece) {
+    ZelvaneMp::mp_zero(v);
+    if (!v.reserve(static_cast<int>((int64_t{count} * width + kDigitBits - 1) / kDigitBits))) return false;
     unsigned __int128 pending = 0;
     int bits = 0;
-    for (int i = n - 1; i >= 0; --i) {
-        pending |= static_cast<unsigned __int128>(data[i]) << bits;
-        bits += 8;
-        if (bits < kDigitBits) continue;
-        v.dp[v.used++] = static_cast<uint64_t>(pending) & mp_int::kDigitMask;
-        pending >>= kDigitBits;
-        bits -= kDigitBits;
+    for (int i = 0; i < count; ++i) {
+        pending |= static_cast<unsigned __int128>(piece(i)) << bits;
+        for (bits += width; bits >= kDigitBits; bits -= kDigitBits) {
+            v.dp[v.used++] = static_cast<uint64_t>(pending) & mp_int::kDigitMask;
+            pending >>= kDigitBits;
+        }
     }
     if (bits) v.dp[v.used++] = static_cast<uint64_t>(pending);
     v.trim();
     return true;
 }
 
-// Its steps depend on the length alone, so that leading zeros of a secret don't show.
+// Its steps depend on the count alone, so that leading zeros of a secret don't show.
+template <class Put>
+static void toPieces(const mp_int& v, unsigned int count, int width, Put put) {
+    unsigned __int128 pending = 0;
+    int bits = 0, next = 0;
+    for (unsigned int i = 0; i < count; ++i) {
+        for (; bits < width; bits += kDigitBits, ++next) {
+            pending |= static_cast<unsigned __int128>(next < v.used ? v.dp[next] : 0) << bits;
+        }
+        put(i, static_cast<uint64_t>(pending));
+        pending >>= width;
+        bits -= width;
+    }
+}
+
+bool ZelvaneMp::mpint_from_limbs(mp_int& v, const uint64_t* limbs, int count) {
+    return fromPieces(v, count, 64, [&](int i) { return limbs[i]; });
+}
+
+void ZelvaneMp::mpint_to_limbs(const mp_int& v, uint64_t* limbs, int count) {
+    toPieces(v, static_cast<unsigned int>(count), 64, [&](unsigned int i, uint64_t limb) { limbs[i] = limb; });
+}
+
+bool ZelvaneMp::mpint_from_bytes(mp_int& v, const unsigned char* data, int n) {
+    if (n < 0 || (n && !data)) return false;
+    return fromPieces(v, n, 8, [&](int i) { return data[n - 1 - i]; });
+}
+
 bool ZelvaneMp::mpint_to_db_fixed(const mp_int& v, unsigned int length, DataBuffer& out) {
     if (static_cast<unsigned int>(v.byteLength()) > length) return false;
     unsigned char* p = length ? out.getAppendPtr(length) : nullptr;
     if (!p) return length == 0;
     out.addToSize(length);
-    unsigned __int128 pending = 0;
-    int bits = 0, next = 0;
-    for (unsigned int i = 0; i < length; ++i) {
-        if (bits < 8) {
-            pending |= static_cast<unsigned __int128>(next < v.used ? v.dp[next] : 0) << bits;
-            ++next;
-            bits += kDigitBits;
-        }
-        p[length - 1 - i] = static_cast<unsigned char>(pending);
-        pending >>= 8;
-        bits -= 8;
-    }
+    toPieces(v, length, 8,
+             [&](unsigned int i, uint64_t byte) { p[length - 1 - i] = static_cast<unsigned char>(byte); });
     return true;
 }
 
@@ -183,43 +199,6 @@ int ZelvaneMp::mpint_from_radix(mp_int& v, const char* text, int radix) {
     }
     v.sign = negative && v.used;
     return 0;
-}
-
-// ---- Limbs ----
-
-void ZelvaneMp::mpint_to_limbs(const mp_int& v, uint64_t* limbs, int count) {
-    unsigned __int128 pending = 0;
-    int bits = 0, next = 0;
-    for (int i = 0; i < count; ++i) {
-        while (bits < 64) {
-            const uint64_t digit = next < v.used ? v.dp[next] : 0;
-            pending |= static_cast<unsigned __int128>(digit) << bits;
-            ++next;
-            bits += kDigitBits;
-        }
-        limbs[i] = static_cast<uint64_t>(pending);
-        pending >>= 64;
-        bits -= 64;
-    }
-}
-
-bool ZelvaneMp::mpint_from_limbs(mp_int& v, const uint64_t* limbs, int count) {
-    mp_zero(v);
-    if (!v.reserve(static_cast<int>((int64_t{count} * 64 + kDigitBits - 1) / kDigitBits))) return false;
-    unsigned __int128 pending = 0;
-    int bits = 0;
-    for (int i = 0; i < count; ++i) {
-        pending |= static_cast<unsigned __int128>(limbs[i]) << bits;
-        bits += 64;
-        while (bits >= kDigitBits) {
-            v.dp[v.used++] = static_cast<uint64_t>(pending) & mp_int::kDigitMask;
-            pending >>= kDigitBits;
-            bits -= kDigitBits;
-        }
-    }
-    if (bits) v.dp[v.used++] = static_cast<uint64_t>(pending);
-    v.trim();
-    return true;
 }
 
 // ---- Small numbers ----
