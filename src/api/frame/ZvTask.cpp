@@ -1,6 +1,6 @@
 #include "zelvane/ZvTask.h"
 
-#include "api/frame/Wrapper.h"
+#include "api/frame/HandleCalls.h"
 
 // A missing task reads as one that was aborted.
 static constexpr int kAborted = _clsTaskBase::kAborted;
@@ -11,63 +11,18 @@ ZvTask* ZvTask::createNew() { return new (std::nothrow) ZvTask; }
 
 // ---- Properties ----
 
-bool ZvTask::get_Finished() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return !task || task->get_Finished();
-}
-
-int ZvTask::get_HeartbeatMs() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->get_HeartbeatMs() : 0;
-}
-
-void ZvTask::put_HeartbeatMs(int ms) {
-    if (ClsTask* task = implOf<ClsTask>(*this)) task->put_HeartbeatMs(ms);
-}
-
-bool ZvTask::get_Inert() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->get_Inert();
-}
-
-bool ZvTask::get_KeepProgressLog() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->get_KeepProgressLog();
-}
-
-void ZvTask::put_KeepProgressLog(bool keep) {
-    if (ClsTask* task = implOf<ClsTask>(*this)) task->put_KeepProgressLog(keep);
-}
-
-bool ZvTask::get_Live() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->get_Live();
-}
-
-int ZvTask::get_PercentDone() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->get_PercentDone() : 0;
-}
-
-int ZvTask::get_ProgressLogSize() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->get_ProgressLogSize() : 0;
-}
-
-int ZvTask::get_StatusInt() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->get_StatusInt() : kAborted;
-}
-
-int ZvTask::get_TaskId() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->get_TaskId() : 0;
-}
-
-bool ZvTask::get_TaskSuccess() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->get_TaskSuccess();
-}
+bool ZvTask::get_Finished() const { return valueOf(*this, &ClsTask::get_Finished, true); }
+int ZvTask::get_HeartbeatMs() const { return valueOf(*this, &ClsTask::get_HeartbeatMs, 0); }
+void ZvTask::put_HeartbeatMs(int ms) { putValue(*this, &ClsTask::put_HeartbeatMs, ms); }
+bool ZvTask::get_Inert() const { return valueOf(*this, &ClsTask::get_Inert, false); }
+bool ZvTask::get_KeepProgressLog() const { return valueOf(*this, &ClsTask::get_KeepProgressLog, false); }
+void ZvTask::put_KeepProgressLog(bool keep) { putValue(*this, &ClsTask::put_KeepProgressLog, keep); }
+bool ZvTask::get_Live() const { return valueOf(*this, &ClsTask::get_Live, false); }
+int ZvTask::get_PercentDone() const { return valueOf(*this, &ClsTask::get_PercentDone, 0); }
+int ZvTask::get_ProgressLogSize() const { return valueOf(*this, &ClsTask::get_ProgressLogSize, 0); }
+int ZvTask::get_StatusInt() const { return valueOf(*this, &ClsTask::get_StatusInt, kAborted); }
+int ZvTask::get_TaskId() const { return valueOf(*this, &ClsTask::get_TaskId, 0); }
+bool ZvTask::get_TaskSuccess() const { return valueOf(*this, &ClsTask::get_TaskSuccess, false); }
 
 static void getText(const ZvTask& self, void (ClsTask::*getter)(XString&) const, ZvString& out) {
     ClsTask* task = out.getImpl() ? implOf<ClsTask>(self) : nullptr;
@@ -78,10 +33,7 @@ void ZvTask::get_ResultErrorText(ZvString& out) const { getText(*this, &ClsTask:
 void ZvTask::get_ResultType(ZvString& out) const { getText(*this, &ClsTask::get_ResultType, out); }
 void ZvTask::get_Status(ZvString& out) const { getText(*this, &ClsTask::get_Status, out); }
 void ZvTask::get_UserData(ZvString& out) const { getText(*this, &ClsTask::get_UserData, out); }
-
-void ZvTask::put_UserData(const char* text) {
-    if (ClsTask* task = implOf<ClsTask>(*this)) task->put_UserData(CharArg(text, get_Utf8()));
-}
+void ZvTask::put_UserData(const char* text) { putValue(*this, &ClsTask::put_UserData, CharArg(text, get_Utf8())); }
 
 const char* ZvTask::resultOf(TextGetter getter) {
     ZvString* slot = nextResult();
@@ -96,10 +48,7 @@ const char* ZvTask::userData() { return resultOf(&ZvTask::get_UserData); }
 
 // ---- Methods ----
 
-bool ZvTask::Cancel() {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->Cancel();
-}
+bool ZvTask::Cancel() { return valueOf(*this, &ClsTask::Cancel, false); }
 
 bool ZvTask::Run() {
     ClsTask* task = startCall<ClsTask>(*this);
@@ -113,39 +62,13 @@ bool ZvTask::RunSynchronously() {
     return task && endCall(*task, task->RunSynchronously());
 }
 
-bool ZvTask::Wait(int maxWaitMs) {
-    ClsTask* task = startCall<ClsTask>(*this);
-    return task && endCall(*task, task->Wait(maxWaitMs));
-}
-
-void ZvTask::SleepMs(int ms) {
-    if (ClsTask* task = startCall<ClsTask>(*this, true)) task->SleepMs(ms);
-}
-
-bool ZvTask::GetResultBool() {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->GetResultBool();
-}
-
-int ZvTask::GetResultInt() {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->GetResultInt() : -1;
-}
-
-bool ZvTask::GetResultBytes(ZvByteData& out) {
-    ClsTask* task = out.getImpl() ? startCall<ClsTask>(*this) : nullptr;
-    return task && endCall(*task, task->GetResultBytes(*out.getImpl()));
-}
-
-bool ZvTask::CopyResultBytes(ZvByteData& out) {
-    ClsTask* task = out.getImpl() ? startCall<ClsTask>(*this) : nullptr;
-    return task && endCall(*task, task->CopyResultBytes(*out.getImpl()));
-}
-
-bool ZvTask::GetResultString(ZvString& out) {
-    ClsTask* task = out.getImpl() ? startCall<ClsTask>(*this) : nullptr;
-    return task && endCall(*task, task->GetResultString(*out.getImpl()));
-}
+bool ZvTask::Wait(int maxWaitMs) { return attempt(*this, &ClsTask::Wait, maxWaitMs); }
+void ZvTask::SleepMs(int ms) { perform(*this, &ClsTask::SleepMs, ms); }
+bool ZvTask::GetResultBool() { return valueOf(*this, &ClsTask::GetResultBool, false); }
+int ZvTask::GetResultInt() { return valueOf(*this, &ClsTask::GetResultInt, -1); }
+bool ZvTask::GetResultBytes(ZvByteData& out) { return fill(out, *this, &ClsTask::GetResultBytes); }
+bool ZvTask::CopyResultBytes(ZvByteData& out) { return fill(out, *this, &ClsTask::CopyResultBytes); }
+bool ZvTask::GetResultString(ZvString& out) { return fill(out, *this, &ClsTask::GetResultString); }
 
 const char* ZvTask::getResultString() {
     ZvString* slot = nextResult();
@@ -154,10 +77,7 @@ const char* ZvTask::getResultString() {
 
 // ---- Recorded progress infos ----
 
-bool ZvTask::ProgressInfoName(int index, ZvString& out) {
-    ClsTask* task = out.getImpl() ? startCall<ClsTask>(*this) : nullptr;
-    return task && endCall(*task, task->ProgressInfoName(index, *out.getImpl()));
-}
+bool ZvTask::ProgressInfoName(int index, ZvString& out) { return fill(out, *this, &ClsTask::ProgressInfoName, index); }
 
 const char* ZvTask::progressInfoName(int index) {
     ZvString* slot = nextResult();
@@ -165,8 +85,7 @@ const char* ZvTask::progressInfoName(int index) {
 }
 
 bool ZvTask::ProgressInfoValue(int index, ZvString& out) {
-    ClsTask* task = out.getImpl() ? startCall<ClsTask>(*this) : nullptr;
-    return task && endCall(*task, task->ProgressInfoValue(index, *out.getImpl()));
+    return fill(out, *this, &ClsTask::ProgressInfoValue, index);
 }
 
 const char* ZvTask::progressInfoValue(int index) {
@@ -174,10 +93,5 @@ const char* ZvTask::progressInfoValue(int index) {
     return slot && ProgressInfoValue(index, *slot) ? rtnMbString(slot) : nullptr;
 }
 
-void ZvTask::ClearProgressLog() {
-    if (ClsTask* task = startCall<ClsTask>(*this, true)) task->ClearProgressLog();
-}
-
-void ZvTask::RemoveProgressInfo(int index) {
-    if (ClsTask* task = startCall<ClsTask>(*this, true)) task->RemoveProgressInfo(index);
-}
+void ZvTask::ClearProgressLog() { perform(*this, &ClsTask::ClearProgressLog); }
+void ZvTask::RemoveProgressInfo(int index) { perform(*this, &ClsTask::RemoveProgressInfo, index); }

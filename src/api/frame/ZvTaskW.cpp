@@ -1,6 +1,6 @@
 #include "zelvane/ZvTaskW.h"
 
-#include "api/frame/Wrapper.h"
+#include "api/frame/HandleCalls.h"
 
 // A missing task reads as one that was aborted.
 static constexpr int kAborted = _clsTaskBase::kAborted;
@@ -11,63 +11,18 @@ ZvTaskW* ZvTaskW::createNew() { return new (std::nothrow) ZvTaskW; }
 
 // ---- Properties ----
 
-bool ZvTaskW::get_Finished() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return !task || task->get_Finished();
-}
-
-int ZvTaskW::get_HeartbeatMs() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->get_HeartbeatMs() : 0;
-}
-
-void ZvTaskW::put_HeartbeatMs(int ms) {
-    if (ClsTask* task = implOf<ClsTask>(*this)) task->put_HeartbeatMs(ms);
-}
-
-bool ZvTaskW::get_Inert() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->get_Inert();
-}
-
-bool ZvTaskW::get_KeepProgressLog() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->get_KeepProgressLog();
-}
-
-void ZvTaskW::put_KeepProgressLog(bool keep) {
-    if (ClsTask* task = implOf<ClsTask>(*this)) task->put_KeepProgressLog(keep);
-}
-
-bool ZvTaskW::get_Live() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->get_Live();
-}
-
-int ZvTaskW::get_PercentDone() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->get_PercentDone() : 0;
-}
-
-int ZvTaskW::get_ProgressLogSize() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->get_ProgressLogSize() : 0;
-}
-
-int ZvTaskW::get_StatusInt() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->get_StatusInt() : kAborted;
-}
-
-int ZvTaskW::get_TaskId() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->get_TaskId() : 0;
-}
-
-bool ZvTaskW::get_TaskSuccess() const {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->get_TaskSuccess();
-}
+bool ZvTaskW::get_Finished() const { return valueOf(*this, &ClsTask::get_Finished, true); }
+int ZvTaskW::get_HeartbeatMs() const { return valueOf(*this, &ClsTask::get_HeartbeatMs, 0); }
+void ZvTaskW::put_HeartbeatMs(int ms) { putValue(*this, &ClsTask::put_HeartbeatMs, ms); }
+bool ZvTaskW::get_Inert() const { return valueOf(*this, &ClsTask::get_Inert, false); }
+bool ZvTaskW::get_KeepProgressLog() const { return valueOf(*this, &ClsTask::get_KeepProgressLog, false); }
+void ZvTaskW::put_KeepProgressLog(bool keep) { putValue(*this, &ClsTask::put_KeepProgressLog, keep); }
+bool ZvTaskW::get_Live() const { return valueOf(*this, &ClsTask::get_Live, false); }
+int ZvTaskW::get_PercentDone() const { return valueOf(*this, &ClsTask::get_PercentDone, 0); }
+int ZvTaskW::get_ProgressLogSize() const { return valueOf(*this, &ClsTask::get_ProgressLogSize, 0); }
+int ZvTaskW::get_StatusInt() const { return valueOf(*this, &ClsTask::get_StatusInt, kAborted); }
+int ZvTaskW::get_TaskId() const { return valueOf(*this, &ClsTask::get_TaskId, 0); }
+bool ZvTaskW::get_TaskSuccess() const { return valueOf(*this, &ClsTask::get_TaskSuccess, false); }
 
 // The task; without one, the text says so.
 static ClsTask* taskOf(const ZvTaskW& self, ZvString& out) {
@@ -84,10 +39,7 @@ void ZvTaskW::get_ResultErrorText(ZvString& out) const { getText(*this, &ClsTask
 void ZvTaskW::get_ResultType(ZvString& out) const { getText(*this, &ClsTask::get_ResultType, out); }
 void ZvTaskW::get_Status(ZvString& out) const { getText(*this, &ClsTask::get_Status, out); }
 void ZvTaskW::get_UserData(ZvString& out) const { getText(*this, &ClsTask::get_UserData, out); }
-
-void ZvTaskW::put_UserData(const wchar_t* text) {
-    if (ClsTask* task = implOf<ClsTask>(*this)) task->put_UserData(WideArg(text));
-}
+void ZvTaskW::put_UserData(const wchar_t* text) { putValue(*this, &ClsTask::put_UserData, WideArg(text)); }
 
 const wchar_t* ZvTaskW::resultOf(TextGetter getter) {
     ZvString* slot = nextResult();
@@ -102,10 +54,7 @@ const wchar_t* ZvTaskW::userData() { return resultOf(&ZvTaskW::get_UserData); }
 
 // ---- Methods ----
 
-bool ZvTaskW::Cancel() {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->Cancel();
-}
+bool ZvTaskW::Cancel() { return valueOf(*this, &ClsTask::Cancel, false); }
 
 bool ZvTaskW::Run() {
     ClsTask* task = startCall<ClsTask>(*this);
@@ -119,38 +68,15 @@ bool ZvTaskW::RunSynchronously() {
     return task && endCall(*task, task->RunSynchronously());
 }
 
-bool ZvTaskW::Wait(int maxWaitMs) {
-    ClsTask* task = startCall<ClsTask>(*this);
-    return task && endCall(*task, task->Wait(maxWaitMs));
-}
-
-void ZvTaskW::SleepMs(int ms) {
-    if (ClsTask* task = startCall<ClsTask>(*this, true)) task->SleepMs(ms);
-}
-
-bool ZvTaskW::GetResultBool() {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task && task->GetResultBool();
-}
-
-int ZvTaskW::GetResultInt() {
-    ClsTask* task = implOf<ClsTask>(*this);
-    return task ? task->GetResultInt() : 0;
-}
-
-bool ZvTaskW::GetResultBytes(ZvByteData& out) {
-    ClsTask* task = out.getImpl() ? startCall<ClsTask>(*this) : nullptr;
-    return task && endCall(*task, task->GetResultBytes(*out.getImpl()));
-}
-
-bool ZvTaskW::CopyResultBytes(ZvByteData& out) {
-    ClsTask* task = out.getImpl() ? startCall<ClsTask>(*this) : nullptr;
-    return task && endCall(*task, task->CopyResultBytes(*out.getImpl()));
-}
+bool ZvTaskW::Wait(int maxWaitMs) { return attempt(*this, &ClsTask::Wait, maxWaitMs); }
+void ZvTaskW::SleepMs(int ms) { perform(*this, &ClsTask::SleepMs, ms); }
+bool ZvTaskW::GetResultBool() { return valueOf(*this, &ClsTask::GetResultBool, false); }
+int ZvTaskW::GetResultInt() { return valueOf(*this, &ClsTask::GetResultInt, 0); }
+bool ZvTaskW::GetResultBytes(ZvByteData& out) { return fill(out, *this, &ClsTask::GetResultBytes); }
+bool ZvTaskW::CopyResultBytes(ZvByteData& out) { return fill(out, *this, &ClsTask::CopyResultBytes); }
 
 bool ZvTaskW::GetResultString(ZvString& out) {
-    ClsTask* task = taskOf(*this, out);
-    return task && endCall(*task, task->GetResultString(*out.getImpl()));
+    return taskOf(*this, out) && fill(out, *this, &ClsTask::GetResultString);
 }
 
 const wchar_t* ZvTaskW::getResultString() {
@@ -161,8 +87,7 @@ const wchar_t* ZvTaskW::getResultString() {
 // ---- Recorded progress infos ----
 
 bool ZvTaskW::ProgressInfoName(int index, ZvString& out) {
-    ClsTask* task = taskOf(*this, out);
-    return task && endCall(*task, task->ProgressInfoName(index, *out.getImpl()));
+    return taskOf(*this, out) && fill(out, *this, &ClsTask::ProgressInfoName, index);
 }
 
 const wchar_t* ZvTaskW::progressInfoName(int index) {
@@ -171,8 +96,7 @@ const wchar_t* ZvTaskW::progressInfoName(int index) {
 }
 
 bool ZvTaskW::ProgressInfoValue(int index, ZvString& out) {
-    ClsTask* task = taskOf(*this, out);
-    return task && endCall(*task, task->ProgressInfoValue(index, *out.getImpl()));
+    return taskOf(*this, out) && fill(out, *this, &ClsTask::ProgressInfoValue, index);
 }
 
 const wchar_t* ZvTaskW::progressInfoValue(int index) {
@@ -180,10 +104,5 @@ const wchar_t* ZvTaskW::progressInfoValue(int index) {
     return slot && ProgressInfoValue(index, *slot) ? rtnWideString(slot) : nullptr;
 }
 
-void ZvTaskW::ClearProgressLog() {
-    if (ClsTask* task = startCall<ClsTask>(*this, true)) task->ClearProgressLog();
-}
-
-void ZvTaskW::RemoveProgressInfo(int index) {
-    if (ClsTask* task = startCall<ClsTask>(*this, true)) task->RemoveProgressInfo(index);
-}
+void ZvTaskW::ClearProgressLog() { perform(*this, &ClsTask::ClearProgressLog); }
+void ZvTaskW::RemoveProgressInfo(int index) { perform(*this, &ClsTask::RemoveProgressInfo, index); }
