@@ -139,6 +139,10 @@ bool parseAndFree(const std::vector<std::string>& sources) {
         if (!tree) return false;
         Library::free(tree);
     }
+    // malloc puts off joining small free blocks until somebody wants a large one; whoever left them pays.
+    void* large = malloc(100000);
+    benchmark::DoNotOptimize(large);
+    free(large);
     return true;
 }
 
@@ -149,7 +153,7 @@ void parse(benchmark::State& state) {
     measureMemory<Ours>(state, sources, "");
     measureMemory<Libxml2>(state, sources, "peer_");
 }
-BENCHMARK(parse)->DenseRange(0, kNumCorpora - 1)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(parse)->DenseRange(0, kNumCorpora - 1)->Iterations(5)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 template <class Library>
 class Trees {
