@@ -59,36 +59,21 @@ unsigned int PpmdI1Model::inheritedFreq(unsigned int freq, unsigned int others) 
 
 bool PpmdI1Model::addSymbol(PpmdContext& context, const STATE& found, unsigned int numStats, unsigned int others) {
     const unsigned int known = context.numStats;
+    STATE* const states = makeRoom(context);
+    if (!states) return false;
     if (known > 0) {
-        if (known % 2 != 0) {
-            const uint32_t larger = m_alloc.grow(context.stats, (known + 1) / 2);
-            if (larger == 0) return false;
-            context.stats = larger;
-        }
         context.summFreq = static_cast<uint16_t>(context.summFreq + (3 * known + 1 < numStats));
     } else {
-        const uint32_t block = m_alloc.allocUnits(0);
-        if (block == 0) return false;
-        STATE& only = *m_alloc.states(block);
-        only = context.oneState();
+        STATE& only = states[0];
         only.freq = static_cast<uint8_t>(only.freq < kMaxFreq / 4 - 1 ? 2 * only.freq : kMaxFreq - 4);
-        context.stats = block;
         context.summFreq = static_cast<uint16_t>(only.freq + kExpEscape[m_lastEscape >> 10] + (numStats > 2));
     }
 
     const unsigned int scaled = 2 * found.freq * (context.summFreq + 6u), sum = others - numStats + context.summFreq;
-    unsigned int freq, gain;
-    if (scaled < 6 * sum) {
-        freq = 1 + (scaled > sum) + (scaled >= 4 * sum);
-        gain = 4;
-    } else {
-        freq = 4 + (scaled > 9 * sum) + (scaled > 12 * sum) + (scaled > 15 * sum);
-        gain = freq;
-    }
-    context.summFreq = static_cast<uint16_t>(context.summFreq + gain);
-    context.flags = static_cast<uint8_t>(context.flags | highFlag(found.symbol));
-    m_alloc.states(context.stats)[known + 1] = {found.symbol, static_cast<uint8_t>(freq), found.successor};
-    context.numStats = static_cast<uint8_t>(known + 1);
+    const bool isRare = scaled < 6 * sum;
+    const unsigned int freq = isRare ? 1 + (scaled > sum) + (scaled >= 4 * sum)
+                                     : 4 + (scaled > 9 * sum) + (scaled > 12 * sum) + (scaled > 15 * sum);
+    append(context, {found.symbol, static_cast<uint8_t>(freq), found.successor}, isRare ? 4 : freq);
     return true;
 }
 
@@ -98,12 +83,11 @@ void PpmdI1Model::rescale() {
     std::rotate(first, m_found, m_found + 1);
 
     const unsigned int adder = m_orderFall != 0 || m_frozen;
-    const unsigned int oldStats = context.numStats;
     unsigned int escFreq = context.summFreq - first->freq;
     first->freq = static_cast<uint8_t>((first->freq + 4 + adder) >> 1);
     unsigned int sum = first->freq;
     STATE* state = first;
-    for (unsigned int left = oldStats; left > 0; --left) {
+    for (unsigned int left = context.numStats; left > 0; --left) {
         escFreq -= (++state)->freq;
         state->freq = static_cast<uint8_t>((state->freq + adder) >> 1);
         sum += state->freq;
@@ -112,26 +96,15 @@ void PpmdI1Model::rescale() {
         if (place != state) std::rotate(place, state, state + 1);
     }
 
-    if (state->freq == 0) {
-        unsigned int gone = 0;
-        for (; state->freq == 0; --state) ++gone;
-        escFreq += gone;
-        context.numStats = static_cast<uint8_t>(oldStats - gone);
-        const unsigned int oldUnits = (oldStats + 2) / 2;
-        if (context.numStats == 0) {
-            STATE only = *first;
-            only.freq = static_cast<uint8_t>(std::min((2 * only.freq + escFreq - 1) / escFreq, kMaxFreq / 3));
-            m_alloc.free(context.stats, PpmdSubAllocState::classOf(oldUnits));
-            context.flags = static_cast<uint8_t>((context.flags & kAfterHigh) + highFlag(only.symbol));
-            context.oneState() = only;
-            m_found = &context.oneState();
-            return;
-        }
-        context.stats = m_alloc.shrink(context.stats, oldUnits, (context.numStats + 2u) / 2);
-        state = m_alloc.states(context.stats);
-        context.flags = static_cast<uint8_t>(context.flags & ~kHighSymbols);
-        for (unsigned int i = 0; i <= context.numStats; ++i)
-            context.flags = static_cast<uint8_t>(context.flags | highFlag(state[i].symbol));
+    unsigned int gone = 0;
+    for (; state->freq == 0; --state) ++gone;
+    if (gone > 0) {
+        const bool severalLeft = dropLast(gone, escFreq);
+        unsigned int flags = context.flags & (severalLeft ? kAfterHigh | kRescaled : kAfterHigh);
+        state = severalLeft ? m_alloc.states(context.stats) : &context.oneState();
+        for (unsigned int i = 0; i <= context.numStats; ++i) flags |= highFlag(state[i].symbol);
+        context.flags = static_cast<uint8_t>(flags);
+        if (!severalLeft) return;
     }
     context.summFreq = static_cast<uint16_t>(sum + escFreq - (escFreq >> 1));
     context.flags |= kRescaled;

@@ -403,6 +403,23 @@ PpmdContext* PpmdModel::reduceOrder(STATE* state, PpmdContext* context) {
     return state->successor ? m_alloc.context(state->successor) : nullptr;
 }
 
+bool PpmdModel::dropLast(unsigned int n, unsigned int& escFreq) {
+    PpmdContext& context = *m_minContext;
+    const unsigned int oldUnits = (context.numStats + 2u) / 2;
+    escFreq += n;
+    context.numStats = static_cast<uint8_t>(context.numStats - n);
+    if (context.numStats > 0) {
+        context.stats = m_alloc.shrink(context.stats, oldUnits, (context.numStats + 2u) / 2);
+        return true;
+    }
+    STATE only = *m_alloc.states(context.stats);
+    only.freq = static_cast<uint8_t>(std::min((2 * only.freq + escFreq - 1) / escFreq, kMaxFreq / 3));
+    m_alloc.free(context.stats, PpmdSubAllocState::classOf(oldUnits));
+    context.oneState() = only;
+    m_found = &context.oneState();
+    return false;
+}
+
 void PpmdModel::updateModel() {
     PpmdContext& shortest = *m_minContext;
     const STATE found = *m_found;

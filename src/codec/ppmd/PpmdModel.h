@@ -63,6 +63,14 @@ class PpmdModel {
         return state;
     }
 
+    // ---- What they do alike ----
+    // The context's symbols, with a place behind the last one; null when the heap is full.
+    STATE* makeRoom(PpmdContext& context);
+    void append(PpmdContext& context, const STATE& state, unsigned int gain);
+    // Takes symbols that have become too rare from the end of the context where the symbol was found. False when that
+    // left a single one and so made the context binary.
+    bool dropLast(unsigned int n, unsigned int& escFreq);
+
     // ---- What the variants do in their own ways ----
     // The heap is full: the update of the longer contexts got as far as `updated`.
     virtual void outOfMemory(const PpmdContext* updated, uint32_t successor) = 0;
@@ -119,3 +127,20 @@ class PpmdModel {
     uint8_t m_charMask[256];     // 0 for symbols that a longer context has offered in vain, else all ones
     PpmdSee2Context m_dummySee;  // of contexts with all 256 symbols
 };
+
+inline PpmdModel::STATE* PpmdModel::makeRoom(PpmdContext& context) {
+    const unsigned int known = context.numStats;
+    if (known % 2 == 0 && known > 0) return m_alloc.states(context.stats);
+    const uint32_t block = known > 0 ? m_alloc.grow(context.stats, (known + 1) / 2) : m_alloc.allocUnits(0);
+    if (block == 0) return nullptr;
+    STATE* const states = m_alloc.states(block);
+    if (known == 0) states[0] = context.oneState();
+    context.stats = block;
+    return states;
+}
+
+inline void PpmdModel::append(PpmdContext& context, const STATE& state, unsigned int gain) {
+    context.summFreq = static_cast<uint16_t>(context.summFreq + gain);
+    context.flags = static_cast<uint8_t>(context.flags | highFlag(state.symbol));
+    m_alloc.states(context.stats)[++context.numStats] = state;
+}

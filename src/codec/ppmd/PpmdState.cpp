@@ -86,37 +86,22 @@ unsigned int PpmdState::inheritedFreq(unsigned int freq, unsigned int others) co
 bool PpmdState::addSymbol(PpmdContext& context, const STATE& found, unsigned int numStats, unsigned int others) {
     constexpr unsigned int kMostInBinary = kMaxFreq / 3;
     const unsigned int known = context.numStats;
+    STATE* const states = makeRoom(context);
+    if (!states) return false;
     if (known > 0) {
-        if (known % 2 != 0) {
-            const uint32_t larger = m_alloc.grow(context.stats, (known + 1) / 2);
-            if (larger == 0) return false;
-            context.stats = larger;
-        }
         context.summFreq = static_cast<uint16_t>(context.summFreq + kPpmdTables.qTable[numStats + 4] / 8);
     } else {
-        const uint32_t block = m_alloc.allocUnits(0);
-        if (block == 0) return false;
-        STATE& only = *m_alloc.states(block);
-        only = context.oneState();
+        STATE& only = states[0];
         only.freq = static_cast<uint8_t>(only.freq > kMostInBinary ? kMaxFreq - 15 : 2 * only.freq - 1);
-        context.stats = block;
         context.summFreq =
             static_cast<uint16_t>(only.freq + (numStats > 1) + kExpEscape[kPpmdTables.qTable[m_lastEstimate >> 8]]);
     }
 
     const unsigned int scaled = 2 * found.freq * (context.summFreq + 4u), sum = others + context.summFreq;
-    unsigned int freq, gain;
-    if (scaled > 6 * sum) {
-        freq = 4 + (scaled > 8 * sum) + (scaled > 10 * sum) + (scaled > 13 * sum);
-        gain = freq;
-    } else {
-        freq = 1 + (scaled > sum) + (scaled > 3 * sum);
-        gain = 4;
-    }
-    context.summFreq = static_cast<uint16_t>(context.summFreq + gain);
-    context.flags = static_cast<uint8_t>(context.flags | highFlag(found.symbol));
-    m_alloc.states(context.stats)[known + 1] = {found.symbol, static_cast<uint8_t>(freq), found.successor};
-    context.numStats = static_cast<uint8_t>(known + 1);
+    const bool isRare = scaled <= 6 * sum;
+    const unsigned int freq = isRare ? 1 + (scaled > sum) + (scaled > 3 * sum)
+                                     : 4 + (scaled > 8 * sum) + (scaled > 10 * sum) + (scaled > 13 * sum);
+    append(context, {found.symbol, static_cast<uint8_t>(freq), found.successor}, isRare ? 4 : freq);
     return true;
 }
 
@@ -126,13 +111,13 @@ void PpmdState::rescale() {
     std::rotate(first, m_found, m_found + 1);
 
     const unsigned int adder = m_orderFall != 0;
-    const unsigned int oldStats = context.numStats, oldSum = context.summFreq, oldFreq = first->freq;
+    const unsigned int oldSum = context.summFreq, oldFreq = first->freq;
     const bool wasRescaled = context.flags & kRescaled;
     unsigned int flags = context.flags & (kAfterHigh | kRescaled), escFreq = oldSum - oldFreq;
     first->freq = static_cast<uint8_t>((oldFreq + adder) / 2);
     unsigned int sum = first->freq;
     STATE* state = first;
-    for (unsigned int left = oldStats; left > 0; --left) {
+    for (unsigned int left = context.numStats; left > 0; --left) {
         escFreq -= (++state)->freq;
         state->freq = static_cast<uint8_t>((state->freq + adder) / 2);
         if (state->freq == 0) continue;
@@ -146,20 +131,9 @@ void PpmdState::rescale() {
     // Those that came to nothing stand at the end now.
     unsigned int gone = 0;
     for (; state->freq == 0; --state) ++gone;
-    if (gone > 0) {
-        escFreq += gone;
-        context.numStats = static_cast<uint8_t>(oldStats - gone);
-        const unsigned int oldUnits = (oldStats + 2) / 2;
-        if (context.numStats == 0) {
-            STATE only = *first;
-            only.freq = static_cast<uint8_t>(std::min((2 * only.freq + escFreq - 1) / escFreq, kMaxFreq / 3));
-            m_alloc.free(context.stats, PpmdSubAllocState::classOf(oldUnits));
-            context.flags = static_cast<uint8_t>(flags & (kAfterHigh | kHighSymbols));
-            context.oneState() = only;
-            m_found = &context.oneState();
-            return;
-        }
-        context.stats = m_alloc.shrink(context.stats, oldUnits, (context.numStats + 2u) / 2);
+    if (gone > 0 && !dropLast(gone, escFreq)) {
+        context.flags = static_cast<uint8_t>(flags & (kAfterHigh | kHighSymbols));
+        return;
     }
 
     m_found = m_alloc.states(context.stats);
