@@ -161,10 +161,7 @@ ClsJsonObject* ClsJsonArray::ObjectAt(int index) {
     _zvJsonLock json(*this);
     _zvJsonValue* value = json.valueAt(index);
     if (!value || value->kind() != _zvJsonValue::kObject) return nullptr;
-    ClsJsonObject* object = ClsJsonObject::createNewCls();
-    if (!object || object->attach(json.m_doc, json.m_doc->nodeOf(*value))) return object;
-    object->deleteSelf();
-    return nullptr;
+    return handleOn<ClsJsonObject>(json.m_doc, json.m_doc->nodeOf(*value));
 }
 
 ClsJsonArray* ClsJsonArray::ArrayAt(int index) {
@@ -173,10 +170,7 @@ ClsJsonArray* ClsJsonArray::ArrayAt(int index) {
     _zvJsonLock json(*this);
     _zvJsonValue* value = json.valueAt(index);
     if (!value || value->kind() != _zvJsonValue::kArray) return nullptr;
-    ClsJsonArray* array = createNewCls();
-    if (!array || array->attach(json.m_doc, json.m_doc->nodeOf(*value))) return array;
-    array->deleteSelf();
-    return nullptr;
+    return handleOn<ClsJsonArray>(json.m_doc, json.m_doc->nodeOf(*value));
 }
 
 int ClsJsonArray::FindString(const XString& pattern, bool caseSensitive) {

@@ -292,7 +292,7 @@ ClsJsonObject* ClsJsonObject::GetDocRoot() {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "GetDocRoot");
     _zvJsonLock json(*this);
-    return json.m_node ? newObject(json.m_doc, json.m_doc->root()) : nullptr;
+    return json.m_node ? handleOn<ClsJsonObject>(json.m_doc, json.m_doc->root()) : nullptr;
 }
 
 ClsJsonObject* ClsJsonObject::FindObjectWithMember(const XString& name) {
@@ -302,5 +302,6 @@ ClsJsonObject* ClsJsonObject::FindObjectWithMember(const XString& name) {
     _zvJsonLock json(*this);
     if (!json.m_node) return nullptr;
     const StringBuffer& text = name.getUtf8Sb();
-    return newObject(json.m_doc, json.m_doc->findObjectWithMember(json.m_node, text.getString(), text.getSize()));
+    return handleOn<ClsJsonObject>(json.m_doc,
+                                   json.m_doc->findObjectWithMember(json.m_node, text.getString(), text.getSize()));
 }

@@ -198,8 +198,6 @@ class ClsJsonObject : public JsonHandle {
     bool firebasePatch(const char* path, const char* json, int dataType, LogBase& log);
 
   private:
-    friend class ClsJsonArray;
-
     class FullPath;
     class RecordMatcher;
 
@@ -224,8 +222,7 @@ class ClsJsonObject : public JsonHandle {
     bool setOf(const char* path, const char* text, bool isString, LogBase& log);
 
     // For these the caller holds the document's lock.
-    ClsJsonObject* newObject(_zvJsonDoc* doc, _zvJsonNode* node) const;
-    ClsJsonArray* newArray(_zvJsonDoc* doc, _zvJsonNode* node) const;
+    ClsJsonArray* newArray(_zvJsonDoc* doc, _zvJsonNode* node) const;  // that emits as this object does
     _zvJsonPath pathFinder(_zvJsonDoc& doc, LogBase& log) const;
     _zvJsonNode* navigateToArray(const _zvJsonLock& json, const char* path, LogBase& log) const;
 

@@ -9,21 +9,12 @@
 
 // ---- Handles into the same document, whose lock is held ----
 
-ClsJsonObject* ClsJsonObject::newObject(_zvJsonDoc* doc, _zvJsonNode* node) const {
-    ClsJsonObject* object = node ? createNewCls() : nullptr;
-    if (!object || object->attach(doc, node)) return object;
-    object->deleteSelf();
-    return nullptr;
-}
-
 ClsJsonArray* ClsJsonObject::newArray(_zvJsonDoc* doc, _zvJsonNode* node) const {
-    ClsJsonArray* array = node ? ClsJsonArray::createNewCls() : nullptr;
+    ClsJsonArray* array = handleOn<ClsJsonArray>(doc, node);
     if (!array) return nullptr;
     array->m_emitCompact = m_emitCompact;
     array->m_emitCrLf = m_emitCrLf;
-    if (array->attach(doc, node)) return array;
-    array->deleteSelf();
-    return nullptr;
+    return array;
 }
 
 ClsJsonObject* ClsJsonObject::objectAt(int index) const {
@@ -31,7 +22,7 @@ ClsJsonObject* ClsJsonObject::objectAt(int index) const {
     if (json.m_node && index < 0) index = static_cast<int>(json.m_node->m_count) - 1;
     _zvJsonValue* value = json.valueAt(index);
     if (!value || value->kind() != _zvJsonValue::kObject) return nullptr;
-    return newObject(json.m_doc, json.m_doc->nodeOf(*value));
+    return handleOn<ClsJsonObject>(json.m_doc, json.m_doc->nodeOf(*value));
 }
 
 ClsJsonArray* ClsJsonObject::arrayAt(int index) const {

@@ -84,7 +84,7 @@ ClsJsonObject* ClsJsonObject::objectOf(const char* path, LogBase& log) {
         return nullptr;
     }
     if (place.value().kind() == _zvJsonValue::kObject) {
-        return newObject(json.m_doc, json.m_doc->nodeOf(place.value()));
+        return handleOn<ClsJsonObject>(json.m_doc, json.m_doc->nodeOf(place.value()));
     }
     log.LogError("Path did not end at a JSON object.");
     return nullptr;

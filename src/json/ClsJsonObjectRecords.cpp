@@ -58,7 +58,7 @@ ClsJsonObject* ClsJsonObject::FindRecord(const XString& arrayPath, const XString
     if (_zvJsonNode* array = navigateToArray(json, FullPath(*this, arrayPath), m_log)) {
         RecordMatcher matcher(*this, *json.m_doc, relPath, pattern, caseSensitive);
         unsigned int found = matcher.next(array, 0);
-        if (found < array->m_count) return newObject(json.m_doc, array->valueAt(found).node());
+        if (found < array->m_count) return handleOn<ClsJsonObject>(json.m_doc, array->valueAt(found).node());
     }
     logSuccessFailure(false);
     return nullptr;

@@ -18,6 +18,15 @@ class JsonHandle : public ClsBase, public _clsJsonMixin {
   protected:
     bool sbAt(int index, StringBuffer& out) const;  // takes the document's lock; the object's own is held
 
+    // A new handle on a node of a document whose lock is held. Null without a node, or when memory is short.
+    template <class Handle>
+    static Handle* handleOn(_zvJsonDoc* doc, _zvJsonNode* node) {
+        Handle* handle = node ? Handle::createNewCls() : nullptr;
+        if (!handle || handle->attach(doc, node)) return handle;
+        handle->deleteSelf();
+        return nullptr;
+    }
+
     bool m_emitCompact = true;
     bool m_emitCrLf = true;
 };
