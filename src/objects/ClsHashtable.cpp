@@ -1,5 +1,6 @@
 #include "objects/ClsHashtable.h"
 
+#include <algorithm>
 #include <new>
 
 #include "core/codings/_zvUrlEncode.h"
@@ -137,8 +138,9 @@ void ClsHashtable::Clear() {
 bool ClsHashtable::ClearWithNewCapacity(int capacity) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ClearWithNewCapacity");
-    constexpr int kDefault = 521, kSmallest = 101;
-    m_capacity = capacity == 0 ? kDefault : capacity < kSmallest ? kSmallest : capacity;
+    // More buckets than that would only cost memory and time.
+    constexpr int kDefault = 521, kSmallest = 101, kLargest = 1 << 24;
+    m_capacity = capacity == 0 ? kDefault : std::clamp(capacity, kSmallest, kLargest);
     delete m_map;
     m_map = nullptr;
     return map() != nullptr;

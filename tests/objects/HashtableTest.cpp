@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <string>
 
 #include "core/strings/XString.h"
@@ -29,7 +30,7 @@ TEST(Hashtable, MapsStrings) {
     EXPECT_TRUE(table.Remove(X("k")) && !table.Remove(X("k")));
     EXPECT_EQ(valueOf(table, "k"), "(absent)");
     EXPECT_TRUE(table.GetKeys(keys) && keys.get_Count() == 2);
-    for (int capacity : {-5, 0, 1000}) {
+    for (int capacity : {-5, 0, 1000, INT_MAX}) {
         EXPECT_TRUE(table.ClearWithNewCapacity(capacity));
         EXPECT_FALSE(table.Contains(X("n")));
         EXPECT_TRUE(table.AddInt(X("n"), 1));

@@ -5,7 +5,9 @@
 #include <new>
 
 #include "core/base/CritSecExitor.h"
+#include "core/strings/AsciiText.h"
 #include "core/strings/CStrings.h"
+#include "core/strings/XString.h"
 
 _zvStringTable* _zvStringTable::createNewObject() { return new (std::nothrow) _zvStringTable; }
 
@@ -28,12 +30,21 @@ bool _zvStringTable::getStringUtf8(unsigned int i, StringBuffer& out) const {
     return out.appendN(textAt(index), lengthAt(index));
 }
 
+// The bytes of a character beyond ASCII have no case of their own.
+static bool containsNoCase(const char* text, unsigned int n, const char* sub) {
+    if (asciiOnly(sub, strlen(sub))) return stristrN(text, n, sub) != nullptr;
+    XString whole;
+    return whole.appendUtf8N(text, n) && whole.containsSubstringNoCaseUtf8(sub);
+}
+
 int _zvStringTable::findSubstring2(int start, const char* sub, bool caseSensitive, LogBase&) const {
     CritSecExitor lock(this);
     if (!sub) return -1;
     for (int i = std::max(start, 0); i < m_lengths.getSize(); ++i) {
         if (lengthAt(i) < strlen(sub)) continue;
-        if (caseSensitive ? zvStrStrN(textAt(i), sub, lengthAt(i)) : stristrN(textAt(i), lengthAt(i), sub)) return i;
+        const bool found = caseSensitive ? zvStrStrN(textAt(i), sub, lengthAt(i)) != nullptr
+                                         : containsNoCase(textAt(i), lengthAt(i), sub);
+        if (found) return i;
     }
     return -1;
 }

@@ -175,10 +175,10 @@ bool XString::tailEqualsUtf8(const char* s) const { return !s || getUtf8Sb().end
 bool XString::containsSubstringUtf8(const char* s) const { return s && strstr(getUtf8(), skipMark(s)); }
 
 bool XString::containsSubstringNoCaseUtf8(const char* s) const {
+    if (!s) return false;
+    if (asciiOnly(s, strlen(s))) return stristr(getUtf8(), s) != nullptr;
     XString wanted;
-    if (!s || !wanted.setFromUtf8(s)) return false;
-    if (makeAnsi() && wanted.makeAnsi()) return stristr(m_ansi.getString(), wanted.m_ansi.getString()) != nullptr;
-    // The code page lacks characters of one of the two.
+    if (!wanted.setFromUtf8(s)) return false;
     makeWide(true);
     wanted.makeWide(true);
     return stristrU(getUtf16i_xe(), wideTextSize() / 2, wanted.getUtf16i_xe(), wanted.wideTextSize() / 2) != nullptr;

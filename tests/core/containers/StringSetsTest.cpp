@@ -200,6 +200,8 @@ TEST(StringTable, SortsAndFinds) {
     EXPECT_EQ(table.findSubstring2(3, "b", true, noLog), 3);
     table.sortStringTable(false, false);
     EXPECT_EQ(shown(table).substr(0, 5), "b|ab|");
+    for (const char* text : {"\xE3\x82\xA2", "x\xC3\xA2"}) table.appendStrToTable(true, text);
+    EXPECT_EQ(table.findSubstring2(0, "\xC3\x82", false, noLog), 5);
 }
 
 }  // namespace

@@ -95,16 +95,15 @@ TEST(XStringCompare, IgnoresCaseInEveryScript) {
     EXPECT_FALSE(XString("a\x80").equalsIgnoreCaseUtf8("a\x81"));  // neither byte makes a character
 }
 
-TEST(XStringCompare, FindsWithoutCaseAlsoWhatTheCodePageLacks) {
-    AnsiCodePage latin(1252);
-    EXPECT_TRUE(XString("caf\xC3\xA9").containsSubstringNoCaseUtf8("F\xC3\x89"));
-    EXPECT_FALSE(XString("caf\xC3\xA9").containsSubstringNoCaseUtf8("e"));
-    EXPECT_TRUE(XString("\xE6\x97\xA5\xE6\x9C\xAC").containsSubstringNoCaseUtf8("\xE6\x9C\xAC"));
-    EXPECT_FALSE(
-        XString("ab").containsSubstringNoCaseUtf8("a\xE6\x97\xA5"
-                                                  "b"));
-    AnsiCodePage utf8(65001);
-    EXPECT_FALSE(XString("caf\xC3\xA9").containsSubstringNoCaseUtf8("F\xC3\x89"));
+TEST(XStringCompare, FindsWithoutCaseInEveryCodePage) {
+    for (int codePage : {1252, 65001}) {
+        AnsiCodePage ansi(codePage);
+        EXPECT_TRUE(XString("caf\xC3\xA9").containsSubstringNoCaseUtf8("F\xC3\x89"));
+        EXPECT_FALSE(XString("caf\xC3\xA9").containsSubstringNoCaseUtf8("e"));
+        EXPECT_TRUE(XString("\xE6\x97\xA5\xE6\x9C\xAC").containsSubstringNoCaseUtf8("\xE6\x9C\xAC"));
+        EXPECT_FALSE(XString("ab").containsSubstringNoCaseUtf8("a\xE6\x97\xA5\x62"));
+        EXPECT_FALSE(XString("\xE3\x82\xA2").containsSubstringNoCaseUtf8("\xC3\x82"));  // half of a character
+    }
 }
 
 }  // namespace
