@@ -2,7 +2,8 @@
 
 #include <stdint.h>
 
-// A calendar time as applications exchange it with the library. The names are those that Windows programs know.
+// A calendar time as applications exchange it with the library: local time, unless a member's lines or the name of its
+// argument say otherwise. The names are those that Windows programs know.
 struct _SYSTEMTIME {
     uint16_t wYear;
     uint16_t wMonth;      // 1 to 12

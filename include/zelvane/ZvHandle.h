@@ -18,6 +18,7 @@ class ZV_API ZvHandle : public ZvObject {
     void LastErrorText(ZvString& out) const;
     void LastErrorXml(ZvString& out) const;
     void LastErrorHtml(ZvString& out) const;
+    // Whether the last call succeeded. Many members leave it as it was, so go by what they return.
     bool get_LastMethodSuccess() const;
     void put_LastMethodSuccess(bool success);
     // More detail in these texts.

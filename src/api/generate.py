@@ -312,7 +312,7 @@ COMMON_FUNCTIONS = [
       ('getLastErrorHtmlW', NOTHING, 'LastErrorHtml', STRING), ('lastErrorHtmlW', TEXT, 'lastErrorHtml')]),
     ('Writes the XML form to a file.',
      [('SaveLastErrorW', YES_NO, 'SaveLastError', ['const uint16_t* path'])]),
-    ('Whether the last call succeeded.',
+    ('Whether the last call succeeded. Many functions leave it as it was, so go by what they return.',
      [('getLastMethodSuccessW', YES_NO, 'get_LastMethodSuccess'),
       ('putLastMethodSuccessW', NOTHING, 'put_LastMethodSuccess', ['bool success'])]),
     ('More detail in these texts.',
@@ -330,12 +330,13 @@ COMMON_FUNCTIONS = [
 def life_functions(cls):
     """Creating, destroying and events."""
     name, adapter = cls.name, cls.adapter
-    yield 'A new object; null when memory is short.', [(f'{name}* {name}_CreateW(void)', f'return {name}::createNew();')]
+    yield ('A new object; null when memory is short.' + ' Only one from Create2W reports events.' * bool(adapter),
+           [(f'{name}* {name}_CreateW(void)', f'return {name}::createNew();')])
     yield '', [(f'void {name}_DisposeW({name}* self)', 'delete self;')]
     if not adapter:
         return
-    yield ('A new object that can report events. With ownsEvents 0 it leaves what receives them to tasks that outlive '
-           'it, for ever.',
+    yield ('A new object that can report events; pass 1. With 0, what receives them is never freed, but tasks that '
+           'outlive the object still report.',
            [(f'{name}* {name}_Create2W(int ownsEvents)',
              f'return withAdapter<{adapter}>({name}::createNew(ownsEvents != 0));')])
     yield ('Lets any other object report events. It forgets those that were set.',

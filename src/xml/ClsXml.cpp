@@ -150,7 +150,10 @@ bool ClsXml::loadTextOrFile(const char* methodName, const XString& text, bool tr
     if (!frame) return false;
     const StringBuffer& utf8 = text.getUtf8Sb();
     bool isPath = utf8.getSize() <= kMaxPath && !utf8.containsChar('<') && utf8.endsWithIgnoreCase(".xml");
-    return isPath ? loadXmlFile(utf8.getString(), trim, m_log) : loadXml(utf8, trim);
+    if (isPath) return loadXmlFile(utf8.getString(), trim, m_log);
+    const bool ok = loadXml(utf8, trim);
+    if (!ok) m_log.LogError("There is no XML to load.");
+    return ok;
 }
 
 bool ClsXml::LoadXml(const XString& textOrPath) { return loadTextOrFile("LoadXml", textOrPath, true); }

@@ -78,7 +78,7 @@ class ClsXmp : public ClsBase {
     TreeNode* obtainDescription(TreeNode& root, const char* name);  // likewise; makes it if need be
     // The element that holds a structure's fields.
     TreeNode* findStructure(TreeNode& root, const char* name, const char* messageIfNone);
-    void declareNamespace(TreeNode& node, const char* name) const;
+    void declareNamespace(TreeNode& node, const char* name);
 
     XmpContainer m_container;
     AttributeSet m_namespaces;  // of the prefixes that the application added

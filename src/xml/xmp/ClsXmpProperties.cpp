@@ -37,12 +37,14 @@ static TreeNode* addChild(TreeNode& parent, const char* tag, const char* text) {
 static TreeNode* findRdf(TreeNode& root) { return root.tagEquals("rdf:RDF") ? &root : root.getFirstChild(); }
 
 // Puts the declaration of the name's prefix on an element. A prefix that nobody knows gets an empty one.
-void ClsXmp::declareNamespace(TreeNode& node, const char* name) const {
+void ClsXmp::declareNamespace(TreeNode& node, const char* name) {
     const StringBuffer declaration = declarationOf(name);
     StringBuffer prefix(strchr(declaration.getString(), ':') + 1);
     prefix.trim2();
     StringBuffer uri(xmpNamespace(prefix.getString()));
     if (uri.getSize() == 0) m_namespaces.getAttributeValue(prefix.getString(), uri);
+    if (uri.getSize() == 0)
+        m_log.LogError("No namespace is known for the prefix, so other programs may refuse the XMP.");
     setAttribute(node, declaration.getString(), uri.getString());
 }
 
