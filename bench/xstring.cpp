@@ -14,7 +14,7 @@ static void textPath(benchmark::State& state) {
     for (auto _ : state) {
         XString argument;
         argument.setFromUtf16_xe(reinterpret_cast<const unsigned char*>(kText));
-        answer.setFromUtf8(argument.getUtf8());
+        answer.setFromSbUtf8(argument.getUtf8Sb());
         benchmark::DoNotOptimize(answer.getUtf16_xe());
     }
 }
