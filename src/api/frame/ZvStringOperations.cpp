@@ -278,7 +278,9 @@ int ZvString::replaceAllOccurancesBetweenW(const wchar_t* begin, const wchar_t* 
 }
 
 void ZvString::removeDelimited(const char* begin, const char* end, bool caseSensitive) {
-    if (XString* s = getImpl()) s->getUtf8Sb_rw().removeDelimited(begin, end, caseSensitive);
+    const CharArg first(begin, m_utf8), last(end, m_utf8);
+    const bool isExact = caseSensitive || !first.is7bit() || !last.is7bit();  // other cases are known of ASCII only
+    if (XString* s = getImpl()) s->getUtf8Sb_rw().removeDelimited(first.getUtf8(), last.getUtf8(), isExact);
 }
 
 // ---- Encodings ----

@@ -295,6 +295,7 @@ class alignas(16) XString : public ZelvaneObject {
     void removeUnit(unsigned short unit);
     void replaceUnit(unsigned short from, unsigned short to);
     bool chopAtUnit(unsigned short unit, bool last);
+    bool replaceFirstNoCase(const XString& from, const XString& to);
     static const char* findWord(const char* text, const char* from, const char* word, int codePage);
     // Makes the UTF-16 form current and cuts a range to it; false when nothing is left.
     bool cutRange(int& index, int& count) const;

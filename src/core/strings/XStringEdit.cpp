@@ -53,8 +53,23 @@ int XString::replaceAllOccurancesUtf8(const char* from, const char* to, bool ign
 }
 
 bool XString::replaceFirstOccuranceUtf8(const char* from, const char* to, bool ignoreCase) {
+    if (ignoreCase && !zv_is7bit(from)) return replaceFirstNoCase(XString(from), XString(to));
     makeUtf8();
     return changed(m_utf8, m_utf8.replaceFirstOccurance(from, to, ignoreCase));
+}
+
+bool XString::replaceFirstNoCase(const XString& from, const XString& to) {
+    makeWide(true);
+    from.makeWide(true);
+    const uint16_t* const text = getUtf16i_xe();
+    const unsigned int size = from.wideTextSize() / 2;
+    const uint16_t* const found = stristrU(text, wideTextSize() / 2, from.getUtf16i_xe(), size);
+    if (!found) return false;
+    const auto start = static_cast<int>(found - text);
+    XString rest;
+    rest.setSecureX(m_secure);
+    return getSubstring(start + static_cast<int>(size), INT_MAX, rest) && removeChunk(start, INT_MAX) && appendX(to) &&
+           appendX(rest);
 }
 
 bool XString::replaceLastOccuranceUtf8(const char* from, const char* to) {

@@ -91,6 +91,8 @@ TEST_F(String, Edits) {
          },
          "abababab"},
         {"<a>x</a>y<a></a>", [](ZvString& s) { s.removeDelimited("<A>", "</A>", false); }, "y"},
+        {"アxア«y»", [](ZvString& s) { s.removeDelimited("Â", "Â", false); }, "アxア«y»"},
+        {"アxア«y»", [](ZvString& s) { s.removeDelimited("«", "»", false); }, "アxア"},
         {"a [a] a", [](ZvString& s) { s.replaceAllOccurancesBetween("[", "]", "a", "b"); }, "a [b] a"},
         {"ä", [](ZvString& s) { s.base64Encode("utf-8"); }, "w6Q="},
         {"ä", [](ZvString& s) { s.hexEncode("no such charset"); }, "E4"},
