@@ -5,6 +5,8 @@
 // The events of FTP transfers, beside those of every operation.
 class ZV_API ZvFtp2ProgressU : public ZvBaseProgressU {
   public:
+    ~ZvFtp2ProgressU() override;
+
     virtual void BeginDownloadFile(const uint16_t* /*remotePath*/, bool* /*skip*/) {}
     virtual void EndDownloadFile(const uint16_t* /*remotePath*/, int64_t /*byteCount*/) {}
     virtual void VerifyDownloadDir(const uint16_t* /*remotePath*/, bool* /*skip*/) {}

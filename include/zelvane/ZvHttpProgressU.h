@@ -5,6 +5,8 @@
 // The events of HTTP requests, beside those of every operation.
 class ZV_API ZvHttpProgressU : public ZvBaseProgressU {
   public:
+    ~ZvHttpProgressU() override;
+
     // Set abort to refuse the redirect.
     virtual void HttpRedirect(const uint16_t* /*oldUrl*/, const uint16_t* /*newUrl*/, bool* /*abort*/) {}
     // The response's length isn't known beforehand.

@@ -6,6 +6,8 @@
 // What a member hands back through out replaces what was there, unless its lines say that it appends.
 class ZV_API ZvUtf16Base : public ZvHandle {
   public:
+    ~ZvUtf16Base() override;
+
     const uint16_t* lastErrorText();
     const uint16_t* lastErrorXml();
     const uint16_t* lastErrorHtml();

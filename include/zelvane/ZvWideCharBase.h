@@ -5,6 +5,8 @@
 // The base of the classes with wchar_t texts. A null text counts as empty.
 class ZV_API ZvWideCharBase : public ZvHandle {
   public:
+    ~ZvWideCharBase() override;
+
     const wchar_t* lastErrorText();
     const wchar_t* lastErrorXml();
     const wchar_t* lastErrorHtml();

@@ -5,6 +5,8 @@
 // The events of ZIP archives, beside those of every operation.
 class ZV_API ZvZipProgressU : public ZvBaseProgressU {
   public:
+    ~ZvZipProgressU() override;
+
     // ---- Adding to the object
     virtual void ToBeAdded(const uint16_t* /*path*/, int64_t /*fileSize*/, bool* /*exclude*/) {}
     virtual void DirToBeAdded(const uint16_t* /*path*/, bool* /*exclude*/) {}

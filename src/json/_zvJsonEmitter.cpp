@@ -135,7 +135,7 @@ bool Emitter::run(const _zvJsonNode* node, size_t expectedSize) {
         m_writer.put(node->isObject() ? '{' : '[');
         ++m_depth;
     }
-    if (!m_params.m_compact) m_writer.put("\r\n" + (m_params.m_crlf ? 0 : 1), m_params.m_crlf ? 2 : 1);
+    if (!m_params.m_compact) m_writer.put(m_params.m_crlf ? "\r\n" : "\n", m_params.m_crlf ? 2 : 1);
     return true;
 }
 

@@ -1,7 +1,13 @@
 #include "zelvane/ZvBaseProgressU.h"
 
 #include "core/base/_zvWeakPtr.h"
+#include "zelvane/ZvFtp2ProgressU.h"
+#include "zelvane/ZvHttpProgressU.h"
+#include "zelvane/ZvRadiZivProgressU.h"
+#include "zelvane/ZvSFtpProgressU.h"
+#include "zelvane/ZvTarProgressU.h"
 #include "zelvane/ZvTaskU.h"
+#include "zelvane/ZvZipProgressU.h"
 
 ZvBaseProgressU::ZvBaseProgressU() : m_progressImpl(_zvWeakPtr::createNewObject(this)) {}
 
@@ -18,3 +24,11 @@ void ZvBaseProgressU::stopEvents() {
 }
 
 void ZvBaseProgressU::TaskCompleted(ZvTaskU& task) { TaskIdCompleted(task.get_TaskId()); }
+
+// Here, so that the library has these classes' virtual tables, and not each program that uses them.
+ZvFtp2ProgressU::~ZvFtp2ProgressU() = default;
+ZvHttpProgressU::~ZvHttpProgressU() = default;
+ZvRadiZivProgressU::~ZvRadiZivProgressU() = default;
+ZvSFtpProgressU::~ZvSFtpProgressU() = default;
+ZvTarProgressU::~ZvTarProgressU() = default;
+ZvZipProgressU::~ZvZipProgressU() = default;

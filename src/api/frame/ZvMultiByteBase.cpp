@@ -59,6 +59,8 @@ void ZvMultiByteBase::setLastErrorProgrammingLanguage(int language) { setLanguag
 
 // ---- wchar_t ----
 
+ZvWideCharBase::~ZvWideCharBase() = default;
+
 const wchar_t* ZvWideCharBase::rtnWideString(const ZvString* text) { return text ? text->getUnicode() : nullptr; }
 
 const wchar_t* ZvWideCharBase::resultOf(TextGetter getter) {

@@ -4,6 +4,8 @@
 #include "core/base/ClsBase.h"
 #include "zelvane/ZvString.h"
 
+ZvUtf16Base::~ZvUtf16Base() = default;
+
 const uint16_t* ZvUtf16Base::resultOf(TextGetter getter) {
     ZvString* slot = nextResult();
     if (!slot) return nullptr;

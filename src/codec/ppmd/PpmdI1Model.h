@@ -3,7 +3,7 @@
 #include "codec/ppmd/PpmdModel.h"
 
 // Variant I, revision 1, as published.
-class PpmdI1Model : public PpmdModel {
+class PpmdI1Model final : public PpmdModel {
   public:
     static constexpr unsigned int kMinOrder = 2, kMaxMegabytes = 256;
 

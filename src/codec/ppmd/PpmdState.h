@@ -4,7 +4,7 @@
 
 // Variant J, as the compressor's "ppmd" has it: with a table of its own, contexts of up to four symbols and a heap of
 // 10 MB, and starting anew when that is full. No other program reads its data.
-class PpmdState : public PpmdModel {
+class PpmdState final : public PpmdModel {
   public:
     PpmdState() : PpmdModel(kVariant) {}
     bool start();  // keeps the heap of the last run

@@ -109,12 +109,15 @@ void _zvBlake2b::final(unsigned char* out) {
     unsigned char digest[64];
     for (int i = 0; i < 8; ++i) storeLe64(digest + 8 * i, m_h[i]);
     memcpy(out, digest, m_outlen);
+    wipeMemory(digest, sizeof digest);
 }
 
 bool _zvBlake2b::final_db(DataBuffer& out) {
     unsigned char digest[64];
     final(digest);
-    return out.append(digest, m_outlen);
+    const bool appended = out.append(digest, m_outlen);
+    wipeMemory(digest, sizeof digest);
+    return appended;
 }
 
 bool _zvBlake2b::blake2_db(const void* data, unsigned int length, const void* key, unsigned int keylen,

@@ -60,7 +60,7 @@ TEST(StringBuffer, TakesItsOwnTextAsArgument) {
 
         std::string before = text(sb);
         EXPECT_FALSE(sb.append(sb));
-        sb = sb;
+        sb = *&sb;
         sb.takeSb(sb);
         EXPECT_TRUE(sb.setString(sb));
         EXPECT_EQ(text(sb), before);
