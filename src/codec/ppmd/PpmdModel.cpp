@@ -12,7 +12,7 @@ PpmdModel::PpmdModel(const Variant& variant) : m_alloc(variant.gluing), m_varian
 void PpmdModel::startModel(unsigned int order, int initRl) {
     m_alloc.reset();
     m_maxOrder = m_orderFall = order;
-    m_runLength = m_initRl = initRl;
+    m_runLength = m_initRl = static_cast<uint32_t>(initRl);
     m_prevSuccess = 0;
     m_escaped = false;
 
@@ -28,7 +28,7 @@ void PpmdModel::startModel(unsigned int order, int initRl) {
 inline uint16_t& PpmdModel::binaryEstimate() {
     const PpmdContext& context = *m_minContext;
     const unsigned int column = m_variant.suffixKinds.of[m_alloc.context(context.suffix)->numStats] + m_prevSuccess +
-                                context.flags + (m_runLength < 0 ? 32 : 0);
+                                context.flags + (m_runLength >> 31) * 32;
     uint16_t& estimate = m_binSumm[kPpmdTables.qTable[context.oneState().freq - 1]][column];
     m_lastEstimate = estimate;
     return estimate;
@@ -59,7 +59,7 @@ inline void PpmdModel::foundFirst(STATE& state) {
     PpmdContext& context = *m_minContext;
     const unsigned int twice = 2u * state.freq;
     m_prevSuccess = twice + m_variant.evenIsSuccess > context.summFreq;
-    if (m_variant.evenIsSuccess) m_runLength += static_cast<int>(m_prevSuccess);
+    if (m_variant.evenIsSuccess) m_runLength += m_prevSuccess;
     m_found = &state;
     context.summFreq = static_cast<uint16_t>(context.summFreq + 4);
     state.freq = static_cast<uint8_t>(state.freq + 4);

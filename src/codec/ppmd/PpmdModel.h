@@ -120,7 +120,7 @@ class PpmdModel {
     PpmdContext* reduceOrder(STATE* state, PpmdContext* context);
 
     const Variant& m_variant;
-    int m_runLength = 0, m_initRl = 0;
+    uint32_t m_runLength = 0, m_initRl = 0;  // negative from 2^31 on, where gigabytes of the same lead, too
     unsigned int m_prevSuccess = 0;
     bool m_escaped = false;  // the symbol under way wasn't in the longest context
     unsigned int m_numMasked = 0;
