@@ -7,10 +7,11 @@
 // - A null object, or a null pointer where an object is expected, makes a function answer 0, -1 or null at once. Null
 //   texts count as empty.
 // - What a function hands back through out replaces what was there, unless its lines say that it appends.
+// - Patterns that ignore case do so for ASCII letters only.
 // - An int that stands for yes or no: any value but 0 is yes, and results are exactly 0 or 1.
 // - Texts are UTF-16, in the machine's byte order and ended by a zero unit: u"text" in C11. The helpers for texts and
-//   bytes, ZvString and ZvByteData, take char and wchar_t texts instead. ZvByteData_to_ws(bytes, "utf-8") makes the
-//   former of the latter, and a function that fills a ZvString the other way round.
+//   bytes, ZvString and ZvByteData, take char and wchar_t texts instead. ZvByteData_to_ws(bytes, "utf-8") turns
+//   UTF-8 into UTF-16, and a result in a ZvString can be read as UTF-8, too.
 // - A text returned by a function whose name goes on with a small letter belongs to the object. It stays valid through
 //   the next nine such calls on the same object.
 
