@@ -201,6 +201,8 @@ bool FileSys::moveFileX(const XString& from, const XString& to, LogBase* log) {
     if (log) {
         log->LogError("Failed to rename file");
         log->LogLastErrorOS();
+        log->LogDataX("fromPath", from);
+        log->LogDataX("toPath", to);
         XString dir;
         getCurrentDir(dir);
         log->LogDataX("currentWorkingDirectory", dir);
