@@ -287,7 +287,7 @@ bool ClsTar::ListXml(const XString& path, XString& out, ProgressEvent* event) {
         lister.m_listing = &xml;
         lister.m_listed = TarReader::kAsTheyStand;
         ok = lister.readSource(source, params, m_log);
-        xml.append(kListingEnd);
+        ok = xml.append(kListingEnd) && ok;
         out.takeFromUtf8Sb(xml);
         if (ok) monitor.consumeRemaining(m_log);
     }

@@ -154,7 +154,7 @@ bool ClsTar::Writing::walk(const Source& root, Visit visit) {
         // An archive in a directory that it is made of doesn't hold itself.
         if (!path.equalsX(m_archivePath) && !visit(*tree, path)) return false;
     }
-    return true;
+    return !tree->ranOutOfMemory();
 }
 
 // For the monitor.

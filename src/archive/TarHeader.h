@@ -12,7 +12,7 @@ class TarHeader {
     bool parseFromMemory(const TarBlock& block, bool& endOfArchive, LogBase& log);
 
     // Appends an element that describes the entry. The content is that of a block which extends the next one, or null.
-    void toXmlEntry(StringBuffer& out, const char* content, const char* charset) const;
+    bool toXmlEntry(StringBuffer& out, const char* content, const char* charset) const;
     // The fields as they stand in the block, in quoted-printable.
     static void getFieldsQP(const TarBlock& block, StringBuffer& out);
     static void debugLogTarHeader(const TarBlock& block, LogBase& log);

@@ -21,7 +21,7 @@ static void rfc822Date(unsigned int mtime, StringBuffer& out) {
 }
 
 // XML can't hold stray bytes and control characters, which names may have.
-static void appendLegalXml(const char* text, StringBuffer& out) {
+static bool appendLegalXml(const char* text, StringBuffer& out) {
     constexpr unsigned int kLongest = 6;  // the zero byte behind the text ends a character that is cut off
     StringBuffer legal;
     for (unsigned int n; *text; text += n) {
@@ -33,9 +33,11 @@ static void appendLegalXml(const char* text, StringBuffer& out) {
             legal.appendChar('?');
     }
     out.appendXmlNoCdata(legal.getString());
+    return !legal.isIncomplete();
 }
 
-void TarHeader::toXmlEntry(StringBuffer& out, const char* content, const char* charset) const {
+bool TarHeader::toXmlEntry(StringBuffer& out, const char* content, const char* charset) const {
+    bool complete = true;
     auto begin = [&](const char* tag, const char* attribute, const char* value) {
         out.append2("\t\t<", tag);
         if (attribute) out.append3(" ", attribute, "=\"") && out.append2(value, "\"");
@@ -44,9 +46,9 @@ void TarHeader::toXmlEntry(StringBuffer& out, const char* content, const char* c
     auto end = [&](const char* tag) { out.append3("</", tag, ">\r\n"); };
     auto text = [&](const char* tag, const char* value) {
         XString unicode;
-        unicode.appendFromEncoding(value, charset);
+        complete = unicode.appendFromEncoding(value, charset) && complete;
         begin(tag, nullptr, nullptr);
-        appendLegalXml(unicode.getUtf8(), out);
+        complete = appendLegalXml(unicode.getUtf8(), out) && complete;
         end(tag);
     };
     auto number = [&](const char* tag, int64_t value, const char* attribute = nullptr, const char* other = nullptr) {
@@ -80,6 +82,7 @@ void TarHeader::toXmlEntry(StringBuffer& out, const char* content, const char* c
     if (content && typeflag == TarBlock::kLongName) text("longFilename", content);
     if (content && typeflag == TarBlock::kPax) text("extendedHeader", content);
     out.append("\t</entry>\r\n");
+    return complete && !out.isIncomplete();
 }
 
 #define FIELD(name) #name, offsetof(TarBlock, name), sizeof(TarBlock::name)

@@ -60,8 +60,7 @@ bool TarReader::list(const char* content, LogBase& log) {
         fields.replaceAllOccurances("]]>", "]]=3E");  // means the same, but doesn't end the section
         m_listing->append3("\t\t<qp><![CDATA[", fields.getString(), "]]></qp>\r\n");
     }
-    m_header.toXmlEntry(*m_listing, content, m_charset.getString());
-    return true;
+    return m_header.toXmlEntry(*m_listing, content, m_charset.getString());
 }
 
 bool TarReader::beginExtension(LogBase& log) {

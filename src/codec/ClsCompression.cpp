@@ -85,12 +85,12 @@ bool ClsCompression::textToBytes(Step step, const XString& text, DataBuffer& out
     return prepInputString(charset, text, out, false, true, false, m_log);
 }
 
-void ClsCompression::bytesToText(Step step, const DataBuffer& bytes, XString& out) {
+bool ClsCompression::bytesToText(Step step, const DataBuffer& bytes, XString& out) {
     constexpr int kUtf8 = 65001;
     if (m_charset.getCodePage() == 0) m_charset.setByCodePage(kUtf8);
     const bool last = step == kWhole || step == kEnd;
     CharacterPieces whole;
-    (step == kWhole ? whole : m_characters).toText(m_charset.getCodePage(), bytes, last, out, m_log);
+    return (step == kWhole ? whole : m_characters).toText(m_charset.getCodePage(), bytes, last, out, m_log);
 }
 
 bool ClsCompression::compress(const char* method, Step step, Input in, Output out, ProgressEvent* event) {
@@ -144,7 +144,7 @@ bool ClsCompression::decompress(const char* method, Step step, Input in, Output 
     if (out.text) {
         out.text->clear();
         if (ok && in.text && step == kWhole) m_log.LogDataUint32("OutBytesLen", content.getSize());
-        if (ok) bytesToText(step, content, *out.text);
+        ok = ok && bytesToText(step, content, *out.text);
     } else {
         out.bytes->takeData(content);
         if (in.bytes && step == kWhole) m_log.LogDataUint32("OutSize", out.bytes->getSize());

@@ -109,7 +109,7 @@ class ClsCompression : public _clsEncode, public ClsBase {
     bool runStep(bool compressing, Step step, const DataBuffer& in, DataBuffer& out, _zvIoParams& params);
     bool convert(bool compressing, Step step, const DataBuffer& in, DataBuffer& out, ProgressEvent* event);
     bool textToBytes(Step step, const XString& text, DataBuffer& out);
-    void bytesToText(Step step, const DataBuffer& bytes, XString& out);  // appends
+    bool bytesToText(Step step, const DataBuffer& bytes, XString& out);  // appends
 
     bool convertBd(const char* method, bool compressing, ClsBinData& data, ProgressEvent* event);
     using FileCall = bool (ZelvaneCompress::*)(const XString&, const XString&, _zvIoParams&, LogBase&);

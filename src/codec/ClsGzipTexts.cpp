@@ -22,9 +22,9 @@ bool ClsGzip::UncompressFileToString(const XString& inPath, const XString& chars
     CritSecExitor lock(this);
     LogContextExitor context(*this, "UncompressFileToString");
     DataBuffer content;
-    const bool ok = uncompressFileToMemory(inPath, content, event);
+    bool ok = uncompressFileToMemory(inPath, content, event);
     if (ok)
-        dbToXString(charset, content, out, m_log);
+        ok = dbToXStringLossy(charset, content, out, m_log);
     else
         m_log.LogError("Invalid compressed data (C)");
     logSuccessFailure(ok);
@@ -35,9 +35,9 @@ bool ClsGzip::UncompressString(const DataBuffer& in, const XString& charset, XSt
     CritSecExitor lock(this);
     LogContextExitor context(*this, "UncompressString");
     DataBuffer content;
-    const bool ok = uncompressMemory(in, content, event);
+    bool ok = uncompressMemory(in, content, event);
     if (ok)
-        dbToXString(charset, content, out, m_log);
+        ok = dbToXStringLossy(charset, content, out, m_log);
     else
         m_log.LogError("Invalid compressed data (B)");
     logSuccessFailure(ok);
@@ -67,10 +67,10 @@ bool ClsGzip::UncompressStringENC(const XString& text, const XString& charset, c
     LogContextExitor context(*this, "UncompressStringENC");
     LogContextExitor inner(m_log, "uncompressStringENC");
     DataBuffer packed, content;
-    const bool ok = decode(text, encoding, packed, m_log) && uncompressMemory(packed, content, nullptr);
+    bool ok = decode(text, encoding, packed, m_log) && uncompressMemory(packed, content, nullptr);
     out.clear();
     if (ok)
-        dbToXString(charset, content, out, m_log);
+        ok = dbToXStringLossy(charset, content, out, m_log);
     else
         m_log.LogError("Invalid compressed data.");
     if (m_log.m_verboseLogging) {
@@ -103,10 +103,10 @@ bool ClsGzip::InflateStringENC(const XString& text, const XString& charset, cons
     CritSecExitor lock(this);
     LogContextExitor context(*this, "InflateStringENC");
     DataBuffer packed, content;
-    const bool ok = decode(text, encoding, packed, m_log) &&
-                    ZelvaneDeflate::inflateDbPM(false, packed, content, false, nullptr, m_log);
+    bool ok = decode(text, encoding, packed, m_log) &&
+              ZelvaneDeflate::inflateDbPM(false, packed, content, false, nullptr, m_log);
     if (ok)
-        dbToXString(charset, content, out, m_log);
+        ok = dbToXStringLossy(charset, content, out, m_log);
     else
         m_log.LogError("Invalid compressed data (A)");
     return ok;
@@ -180,8 +180,8 @@ bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {
     packed.appendEncoded(body.getString(), "base64");
     m_log.LogDataUint32("decodedSize", packed.getSize());
 
-    const bool ok = firstLine.containsSubstringNoCase("asc-gzip") ? unAscGzip(packed, content, m_log)
-                                                                  : uncompressMemory(packed, content, nullptr);
+    bool ok = firstLine.containsSubstringNoCase("asc-gzip") ? unAscGzip(packed, content, m_log)
+                                                            : uncompressMemory(packed, content, nullptr);
     if (ok) {
         StringBuffer charset;
         content.getXmlCharset(charset);
@@ -190,8 +190,9 @@ bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {
         if (charset.getSize() != 0) m_log.LogDataSb("charset", charset);
         m_log.LogDataUint32("ungzippedSize", content.getSize());
         const char* const fallback = "windows-1252";
-        dbToXString(XString(charset.getSize() != 0 ? charset.getString() : fallback), content, out, m_log);
-        if (out.isEmpty()) dbToXString(XString(fallback), content, out, m_log);
+        const XString declared(charset.getSize() != 0 ? charset.getString() : fallback);
+        ok = dbToXStringLossy(declared, content, out, m_log) &&
+             (!out.isEmpty() || dbToXStringLossy(XString(fallback), content, out, m_log));
     }
     logSuccessFailure(ok);
     return ok;

@@ -99,19 +99,18 @@ static unsigned int unfinishedBytes(int codePage, const unsigned char* data, uns
     return table->isDoubleByte() ? doubleByteRest(*table, data, n) : 0;
 }
 
-void CharacterPieces::toText(int codePage, const DataBuffer& bytes, bool last, XString& out, LogBase& log) {
+bool CharacterPieces::toText(int codePage, const DataBuffer& bytes, bool last, XString& out, LogBase& log) {
     DataBuffer ready;
     ready.takeData(m_waiting);
-    ready.append(bytes);
-    if (ready.empty()) return;
+    if (!ready.append(bytes)) return false;
+    if (ready.empty()) return true;
     const unsigned int rest = last ? 0 : unfinishedBytes(codePage, ready.getData2(), ready.getSize());
-    m_waiting.append(ready.getData2() + ready.getSize() - rest, rest);
+    if (!m_waiting.append(ready.getData2() + ready.getSize() - rest, rest)) return false;
     ready.shorten(rest);
-    if (ready.empty()) return;
+    if (ready.empty()) return true;
 
     const unsigned int before = out.getSizeUtf8();
-    ClsBase::dbToXString_cp(codePage, ready, out, log);
-    if (out.getSizeUtf8() != before) return;
-    ready.appendChar(0);
-    out.appendAnsi(reinterpret_cast<const char*>(ready.getData2()));
+    if (!ClsBase::dbToXStringLossy_cp(codePage, ready, out, log)) return false;
+    if (out.getSizeUtf8() != before) return true;
+    return ready.appendChar(0) && out.appendAnsi(reinterpret_cast<const char*>(ready.getData2()));
 }

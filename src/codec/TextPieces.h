@@ -34,7 +34,8 @@ class DecodedPieces {
 class CharacterPieces {
   public:
     void restart() { m_waiting.clear(); }
-    void toText(int codePage, const DataBuffer& bytes, bool last, XString& out, LogBase& log);
+    // False when memory is short.
+    bool toText(int codePage, const DataBuffer& bytes, bool last, XString& out, LogBase& log);
 
   private:
     DataBuffer m_waiting;

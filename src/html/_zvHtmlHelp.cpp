@@ -67,11 +67,13 @@ void _zvHtmlHelp::DecodeEntities(const StringBuffer& utf8Text, DataBuffer& out, 
         }
         if (p == reference && p < end) decoded.append(p++, 1);
         convertText(kUtf16, kUtf8, units.getData2(), units.getSize(), decoded);
+        if (units.isIncomplete()) decoded.fail();
         units.clear();
     }
     if (codePage == kUtf8) {
         out.takeData(decoded);
     } else {
         convertText(kUtf8, codePage, decoded.getData2(), decoded.getSize(), out, &log);
+        if (decoded.isIncomplete()) out.fail();
     }
 }

@@ -115,7 +115,7 @@ bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const cha
                               StringBuffer& fromCharset, LogBase& log) {
     LogContextExitor context(log, "convertHtml");
     StringBuffer text;
-    text.append(html);
+    if (!text.append(html)) return html.fail();
     text.replaceNullsWithSpaces();
     bool sawUnicode;
     getCharset2(text.getString(), fromCharset, sawUnicode, &log);
@@ -151,6 +151,7 @@ bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const cha
     removeCharsetMetaTag(text, log);
     addCharsetMetaTag(text, to.getCodePage() ? toCharset : "utf-8", log);
     html.clear();
+    if (text.isIncomplete()) html.fail();
     if (edited == target) {
         html.append(text);
     } else {

@@ -161,7 +161,7 @@ bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out
     if (m_log.m_verboseLogging) m_log.LogDataQP2("incomingBytesQP", in.getData2(), in.getSize());
     DataBuffer converted;  // the output may be the input
     converted.m_secure = out.m_secure;
-    const bool ok = converter.EncConvert(from, to, in.getData2(), in.getSize(), converted, m_log);
+    const bool ok = !in.isIncomplete() && converter.EncConvert(from, to, in.getData2(), in.getSize(), converted, m_log);
     out.takeData(converted);
     if (m_log.m_verboseLogging) m_log.LogDataQP2("outputBytesQP", out.getData2(), out.getSize());
     return ok;
@@ -173,6 +173,7 @@ bool ClsCharset::ConvertData(const DataBuffer& in, DataBuffer& out) {
     m_log.LogDataLong("fromCodePage", m_from.m_codePage);
     m_log.LogDataLong("toCodePage", m_to.m_codePage);
     DataBuffer text(in);
+    if (text.isIncomplete()) return false;
     narrow(text);
     keepInput(text);
 
@@ -206,9 +207,9 @@ bool ClsCharset::ConvertToUnicode(const DataBuffer& in, XString& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ConvertToUnicode");
     DataBuffer units;
-    const bool ok = toUtf16(in, units);
+    bool ok = toUtf16(in, units);
     out.clear();
-    out.appendUtf16N_le(units.getData2(), units.getSize() / 2);
+    ok = out.appendUtf16N_le(units.getData2(), units.getSize() / 2) && ok;
     logSuccessFailure(ok);
     return ok;
 }
@@ -297,14 +298,6 @@ bool ClsCharset::UrlDecodeStr(const XString& in, XString& out) {
     return out.setFromAnsiN(text.getString(), static_cast<int>(text.getSize()));
 }
 
-bool ClsCharset::LowerCase(const XString& in, XString& out) {
-    out.copyFromX(in);
-    out.toLowerCase();
-    return true;
-}
+bool ClsCharset::LowerCase(const XString& in, XString& out) { return out.copyFromX(in) && out.toLowerCase(); }
 
-bool ClsCharset::UpperCase(const XString& in, XString& out) {
-    out.copyFromX(in);
-    out.toUpperCase();
-    return true;
-}
+bool ClsCharset::UpperCase(const XString& in, XString& out) { return out.copyFromX(in) && out.toUpperCase(); }

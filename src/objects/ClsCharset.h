@@ -99,8 +99,8 @@ class ClsCharset : public ClsBase {
     bool toUtf16(const DataBuffer& in, DataBuffer& out);
     bool fromUtf16(const DataBuffer& in, DataBuffer& out);
     bool conforms(int codePage, const DataBuffer& data);
-    void convertDocument(const DataBuffer& in, DataBuffer& out);
-    void decodeReferences(StringBuffer& utf8, DataBuffer& out);
+    bool convertDocument(const DataBuffer& in, DataBuffer& out);
+    bool decodeReferences(StringBuffer& utf8, DataBuffer& out);
     bool decodeFile(const XString& inPath, const XString& outPath);
 
     // The length of the byte-order mark that the text begins with. It may change the byte order of the code page.

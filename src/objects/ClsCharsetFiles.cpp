@@ -79,6 +79,7 @@ bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, boo
     if (!converter.EncConvert(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, text, m_log)) {
         logLoss(kOfFile, &inPath);
     }
+    if (text.isIncomplete()) return false;
     keepOutput(text);
     if (withMark) appendMark(out);
     return out.append(text) && writeOutput(outPath, out);
@@ -118,6 +119,7 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
         if (ready == 0) continue;
         converted.clear();
         if (!converter.EncConvert(codePage, m_to.m_codePage, text.getData2(), ready, converted, noLog)) lossy = true;
+        if (converted.isIncomplete()) return false;
         text.removeHead(ready);
         // The next piece doesn't know that this one ended among Korean characters.
         if (left > 0 && m_to.m_codePage == kIso2022Kr && codePage != kIso2022Kr) converted.appendChar(kShiftIn);

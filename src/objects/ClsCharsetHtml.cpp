@@ -38,8 +38,10 @@ bool ClsCharset::GetHtmlFileCharset(const XString& path, XString& out) {
 
 // ---- Documents ----
 
-void ClsCharset::convertDocument(const DataBuffer& in, DataBuffer& out) {
+// False only when memory is short.
+bool ClsCharset::convertDocument(const DataBuffer& in, DataBuffer& out) {
     DataBuffer html(in);
+    if (html.isIncomplete()) return false;
     if (html.altBytesNull()) html.dropNullBytes();
     keepInput(html);
     StringBuffer fromCharset;
@@ -47,15 +49,16 @@ void ClsCharset::convertDocument(const DataBuffer& in, DataBuffer& out) {
     m_log.LogDataSb("fromCharset", fromCharset);
     keepOutput(html);
     out.takeData(html);
+    return !out.isIncomplete();
 }
 
 bool ClsCharset::ConvertHtml(const DataBuffer& in, DataBuffer& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ConvertHtml");
     m_log.LogDataSb("toCharset", m_to.m_name);
-    convertDocument(in, out);
-    logSuccessFailure(true);
-    return true;
+    const bool ok = convertDocument(in, out);
+    logSuccessFailure(ok);
+    return ok;
 }
 
 bool ClsCharset::ConvertHtmlFile(const XString& inPath, const XString& outPath) {
@@ -73,8 +76,7 @@ bool ClsCharset::ConvertHtmlFile(const XString& inPath, const XString& outPath) 
         ok = false;
     } else {
         m_log.LogDataSb("toCharset", m_to.m_name);
-        convertDocument(html, html);
-        ok = writeOutput(outPath, html);
+        ok = convertDocument(html, html) && writeOutput(outPath, html);
     }
     logSuccessFailure(ok);
     return ok;
@@ -82,10 +84,13 @@ bool ClsCharset::ConvertHtmlFile(const XString& inPath, const XString& outPath) 
 
 // ---- Character references to characters ----
 
-void ClsCharset::decodeReferences(StringBuffer& utf8, DataBuffer& out) {
+// False only when memory is short.
+bool ClsCharset::decodeReferences(StringBuffer& utf8, DataBuffer& out) {
+    if (utf8.isIncomplete()) return false;
     utf8.decodeAllXmlSpecialUtf8();
     _zvHtmlHelp::DecodeEntities(utf8, out, m_to.m_codePage, m_log);
     keepOutput(out);
+    return !out.isIncomplete();
 }
 
 bool ClsCharset::HtmlEntityDecode(const DataBuffer& in, DataBuffer& out) {
@@ -103,9 +108,9 @@ bool ClsCharset::HtmlEntityDecode(const DataBuffer& in, DataBuffer& out) {
         text.decodeAllXmlSpecialIso();
         text.cvAnsiToUtf8(m_log);
     }
-    decodeReferences(text, out);
-    logSuccessFailure(true);
-    return true;
+    const bool ok = !html.isIncomplete() && decodeReferences(text, out);
+    logSuccessFailure(ok);
+    return ok;
 }
 
 bool ClsCharset::decodeFile(const XString& inPath, const XString& outPath) {
@@ -137,7 +142,7 @@ bool ClsCharset::decodeFile(const XString& inPath, const XString& outPath) {
     convertText(codePage, kUtf8, html.getData2() + mark, html.getSize() - mark, utf8, &m_log);
     StringBuffer text;
     text.takeFromDb(utf8);
-    decodeReferences(text, decoded);
+    if (!decodeReferences(text, decoded)) return false;
     appendMark(out);
     return out.append(decoded) && writeOutput(outPath, out);
 }
@@ -153,10 +158,9 @@ bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outP
 bool ClsCharset::HtmlDecodeToStr(const XString& in, XString& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "HtmlDecodeToStr");
-    out.copyFromX(in);
-    out.entityDecode();
-    logSuccessFailure(true);
-    return true;
+    const bool ok = out.copyFromX(in) && out.entityDecode();
+    logSuccessFailure(ok);
+    return ok;
 }
 
 // ---- And back ----
@@ -175,7 +179,7 @@ static bool encodeReferences(const XString& in, const char* opening, void (*writ
         write(character, digits);
         text.append3(opening, digits, ";");
     }
-    return out.takeFromUtf8Sb(text);
+    return !characters.isIncomplete() && !text.isIncomplete() && out.takeFromUtf8Sb(text);
 }
 
 bool ClsCharset::EntityEncodeDec(const XString& in, XString& out) {

@@ -21,7 +21,8 @@ class ClsHashtable : public ClsBase {
     bool AddInt(const XString& key, int value);
     // "a=1&b=x%20y": an "&" in double quotes or behind a backslash doesn't count, and both stay in the text.
     bool AddQueryParams(const XString& query);
-    // Any document whose root has children with two children each: the key and the value. Always true.
+    // Any document whose root has children with two children each: the key and the value. False only when memory is
+    // short.
     bool AddFromXmlSb(const ClsStringBuilder& xml);
     bool ToXmlSb(ClsStringBuilder& out);  // appends
 

@@ -25,8 +25,7 @@ bool ClsSecureString::getSecBytesUtf8(DataBuffer& out, LogBase& log) const {
 bool ClsSecureString::Access(XString& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Access");
-    getSecStringX(out, m_log);
-    return true;
+    return getSecStringX(out, m_log);
 }
 
 bool ClsSecureString::SecStrEquals(const ClsSecureString& other) {

@@ -17,6 +17,7 @@ static constexpr int kUtf8 = 65001;
 bool ClsStringArray::loadFromSbUtf8(const StringBuffer& text, LogBase& log) {
     CritSecExitor lock(this);
     StringBuffer lines(text);
+    if (lines.isIncomplete()) return false;
     lines.removeCharOccurances('\r');
     if (lines.lastChar() == '\n') lines.shorten(1);
     if (lines.getSize() == 0) return true;
@@ -40,7 +41,7 @@ bool ClsStringArray::loadBytes(const void* text, unsigned int n, int codePage, L
     DataBuffer utf8;
     StringBuffer lines;
     convertText(codePage, kUtf8, text, n, utf8, &log);
-    return lines.takeFromDb(utf8) && loadFromSbUtf8(lines, log);
+    return !utf8.isIncomplete() && lines.takeFromDb(utf8) && loadFromSbUtf8(lines, log);
 }
 
 bool ClsStringArray::loadFromSbAnsi(const StringBuffer& text, LogBase& log) {
@@ -125,7 +126,8 @@ bool ClsStringArray::SaveToFile2(const XString& path, const XString& charsetName
         text.getConverted_cp(codePage, bytes);
     }
     // A charset may lack some of the characters, but not all of them.
-    ok = ok && (text.isEmpty() || !bytes.empty()) && bytes.saveToFileUtf8(path.getUtf8(), &m_log);
+    ok = ok && !bytes.isIncomplete() && (text.isEmpty() || !bytes.empty()) &&
+         bytes.saveToFileUtf8(path.getUtf8(), &m_log);
     logSuccessFailure(ok);
     return ok;
 }

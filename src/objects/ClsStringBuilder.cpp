@@ -77,14 +77,12 @@ bool ClsStringBuilder::ToLF() {
 
 bool ClsStringBuilder::ToLowercase() {
     CritSecExitor lock(this);
-    m_str.toLowerCase();
-    return true;
+    return m_str.toLowerCase();
 }
 
 bool ClsStringBuilder::ToUppercase() {
     CritSecExitor lock(this);
-    m_str.toUpperCase();
-    return true;
+    return m_str.toUpperCase();
 }
 
 bool ClsStringBuilder::Trim() {
@@ -101,8 +99,7 @@ bool ClsStringBuilder::TrimInsideSpaces() {
 
 bool ClsStringBuilder::EntityDecode() {
     CritSecExitor lock(this);
-    m_str.entityDecode();
-    return true;
+    return m_str.entityDecode();
 }
 
 void ClsStringBuilder::Obfuscate() {

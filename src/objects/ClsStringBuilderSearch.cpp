@@ -34,14 +34,14 @@ bool ClsStringBuilder::GetBefore(const XString& marker, bool remove, XString& ou
     CritSecExitor lock(this);
     StringBuffer before;
     m_str.getUtf8Sb_rw().getBefore(marker.getUtf8(), remove, before);
-    return out.takeFromUtf8Sb(before);
+    return !before.isIncomplete() && out.takeFromUtf8Sb(before);
 }
 
 bool ClsStringBuilder::GetAfterFinal(const XString& marker, bool remove, XString& out) {
     CritSecExitor lock(this);
     StringBuffer after;
     m_str.getUtf8Sb_rw().getAfterFinal(marker.getUtf8(), remove, after);
-    return out.takeFromUtf8Sb(after);
+    return !after.isIncomplete() && out.takeFromUtf8Sb(after);
 }
 
 bool ClsStringBuilder::GetBetween(const XString& beginMark, const XString& endMark, XString& out) const {
@@ -128,8 +128,7 @@ bool ClsStringBuilder::RemoveCharsAt(int startIndex, int numChars) {
 bool ClsStringBuilder::Shorten(int numChars) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Shorten");
-    m_str.shortenNumChars(numChars);
-    return true;
+    return m_str.shortenNumChars(numChars);
 }
 
 // ---- Replacing ----

@@ -109,8 +109,7 @@ int ClsStringTable::FindSubstring(int startIndex, const XString& substring, bool
 bool ClsStringTable::Sort(bool ascending, bool caseSensitive) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Sort");
-    m_table.sortStringTable(ascending, caseSensitive);
-    return true;
+    return m_table.sortStringTable(ascending, caseSensitive);
 }
 
 bool ClsStringTable::SaveToFile(const XString& charset, bool unused, const XString& path) {

@@ -136,7 +136,7 @@ bool _clsEncode::encodeString(const XString& text, const char* charset, bool app
     DataBuffer bytes;
     bytes.m_secure = text.getSecureX();
     text.getConverted(charset, bytes);
-    return encodeBinary(bytes, out, append, log);
+    return !bytes.isIncomplete() && encodeBinary(bytes, out, append, log);
 }
 
 bool _clsEncode::decodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log) {

@@ -147,10 +147,12 @@ bool EncodingConvert::convertFromIso2022(int from, int to, const unsigned char* 
     decoded.m_secure = out.m_secure;
     if (from == 50225) {
         Korean().Iso2022ToKsc(data, n, decoded);
+        if (decoded.isIncomplete()) return out.fail();
         return EncConvert(949, to, decoded.getData2(), decoded.getSize(), out, log);
     }
     if (log.m_verboseLogging) log.LogInfo("Converting from iso-2022-*");
     Japanese().Iso2022ToShiftJis(data, n, decoded, log);
+    if (decoded.isIncomplete()) return out.fail();
     return EncConvert(932, to, decoded.getData2(), decoded.getSize(), out, log);
 }
 
@@ -168,7 +170,7 @@ bool EncodingConvert::convertTo(int from, int to, const unsigned char* data, uns
     const bool ok = convert_a(from, to, data, n, out, log);
     if (to != 1201) return ok;
     if (!ok) m_hadErrors = true;
-    return true;  // callers count on it
+    return !out.isIncomplete();  // callers count on success with characters that it lacks
 }
 
 bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
@@ -179,6 +181,7 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
     bool ok = from == 65001 && m_halfwayCodePage == 65001 ? text.append(data, n)
                                                           : convert_a(from, m_halfwayCodePage, data, n, text, log);
     m_halfwayCodePage = 0;
+    if (text.isIncomplete()) return out.fail();
 
     if (isIso2022Jp(to)) {
         Japanese().ShiftJisToIso2022(text.getData2(), text.getSize(), out, log);
@@ -188,7 +191,7 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
         ok = to == 65000 ? _zvUtf::Utf16XEToUtf7(text, out) : _zvUtf::Utf8toUtf32(isBigEndian(to), text, out);
     }
     if (!ok) m_hadErrors = true;
-    return ok;
+    return ok && !out.isIncomplete();
 }
 
 // Skips the byte-order mark of Unicode text. One for the other byte order turns bigEndian round.

@@ -33,9 +33,9 @@ bool EncodingConvert::convertByUtf16(int fromCodePage, int toCodePage, const uns
     Side from{fromCodePage}, to{toCodePage};
     if (!from.isUnicode() && !ensureHashToUnicode(fromCodePage, from.table)) {
         if (log.m_verboseLogging) log.LogError("ensureHashToUnicode failed.");
-        return false;
+        return out.fail();
     }
-    if (!to.isUnicode() && !ensureHashFromUnicode(toCodePage, to.table)) return false;
+    if (!to.isUnicode() && !ensureHashFromUnicode(toCodePage, to.table)) return out.fail();
     if ((!from.isUnicode() && !from.table) || (!to.isUnicode() && !to.table)) return false;
     if (log.m_verboseLogging) log.LogInfo(describeWay(fromCodePage, toCodePage));
 
@@ -45,12 +45,13 @@ bool EncodingConvert::convertByUtf16(int fromCodePage, int toCodePage, const uns
     return writeUnits(from, to, data, data + n, out) && (toCodePage != 65001 || n % 2 == 0);
 }
 
-// Where to write at least `needed` more bytes. What doesn't fit makes the buffer grow by `wanted`.
+// Where to write at least `needed` more bytes. What doesn't fit makes the buffer grow by `wanted`, if it can.
 static unsigned char* reserve(DataBuffer& out, uint64_t needed, uint64_t wanted) {
     if (needed > out.getBufSize() - out.getSize()) {
-        if (needed > UINT32_MAX) return nullptr;
-        const unsigned int n = static_cast<unsigned int>(std::min<uint64_t>(wanted, UINT32_MAX - out.getSize()));
-        if (!(out.empty() ? out.ensureBuffer(n) : out.expandBuffer(n))) return nullptr;
+        const uint64_t most = UINT32_MAX - out.getSize();
+        const auto n = static_cast<unsigned int>(std::min(wanted, most));
+        const bool grown = needed <= most && (out.empty() ? out.ensureBuffer(n) : out.expandBuffer(n));
+        if (!grown) return out.getAppendPtr(static_cast<unsigned int>(std::min<uint64_t>(needed, UINT32_MAX)));
     }
     return out.getData2() + out.getSize();
 }

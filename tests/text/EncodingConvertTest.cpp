@@ -303,6 +303,21 @@ TEST(EncodingConvert, AnyBytesConvertFromAnyPageToAnyOther) {
     }
 }
 
+// The memory isn't touched, so that it costs nothing.
+TEST(EncodingConvert, StopsWhereTheLongestBufferEnds) {
+    constexpr unsigned int kFull = UINT32_MAX - 100;
+    const std::string text(60, 'a');
+    for (const int to : {1200, 1201}) {
+        DataBuffer out;
+        LogNull log;
+        if (!out.ensureBuffer(UINT32_MAX)) GTEST_SKIP() << "no room for 4 GB";
+        out.setDataSize_CAUTION(kFull);
+        EXPECT_FALSE(EncodingConvert().EncConvert(1252, to, reinterpret_cast<const unsigned char*>(text.data()),
+                                                  static_cast<unsigned int>(text.size()), out, log));
+        EXPECT_TRUE(out.isIncomplete());
+    }
+}
+
 TEST(EncodingConvert, ThreadsBuildTablesTogether) {
     for (int round = 0; round < 20; ++round) {
         EncodingConvert::cleanupMemory();

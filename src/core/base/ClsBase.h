@@ -107,6 +107,9 @@ class ClsBase : public RefCountedObject {
     static bool dbToXString(const XString& charsetName, const DataBuffer& in, XString& out, LogBase& log);
     // The code pages 1 to 99 are binary encodings.
     static bool dbToXString_cp(int codePage, const DataBuffer& in, XString& out, LogBase& log);
+    // For those to whom bytes that mean nothing are no failure: false only when memory is short, or the text too long.
+    static bool dbToXStringLossy(const XString& charsetName, const DataBuffer& in, XString& out, LogBase& log);
+    static bool dbToXStringLossy_cp(int codePage, const DataBuffer& in, XString& out, LogBase& log);
     // For a method's secret input: both ends become secure, and a failure is explained in the log.
     static bool prepInputString(const _zvCharset& charset, const XString& in, DataBuffer& out, bool bomRequested,
                                 bool logCharsetHint, bool leaveContextOnFailure, LogBase& log);

@@ -73,8 +73,9 @@ bool ClsBase::prepInputString2(const XString& charsetName, const XString& in, Da
     return prepInputString(charset, in, out, bomRequested, logCharsetHint, leaveContextOnFailure, log);
 }
 
-bool ClsBase::dbToXString_cp(int codePage, const DataBuffer& in, XString& out, LogBase& log) {
+static bool toText(int codePage, const DataBuffer& in, XString& out, bool& exact, LogBase& log) {
     static constexpr int kLastBinaryEncoding = 99, kUtf8 = 65001;
+    exact = true;
     if (codePage >= 1 && codePage <= kLastBinaryEncoding) {
         _clsEncode encoder;
         encoder.put_EncodingModeInt(codePage);
@@ -85,12 +86,28 @@ bool ClsBase::dbToXString_cp(int codePage, const DataBuffer& in, XString& out, L
     EncodingConvert converter;
     DataBuffer utf8;
     utf8.m_secure = in.m_secure;
-    bool converted = converter.EncConvert(codePage, kUtf8, in.getData2(), in.getSize(), utf8, log);
-    return out.appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize()) && converted;
+    exact = converter.EncConvert(codePage, kUtf8, in.getData2(), in.getSize(), utf8, log);
+    return !utf8.isIncomplete() && out.appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
+}
+
+bool ClsBase::dbToXString_cp(int codePage, const DataBuffer& in, XString& out, LogBase& log) {
+    bool exact;
+    return toText(codePage, in, out, exact, log) && exact;
+}
+
+bool ClsBase::dbToXStringLossy_cp(int codePage, const DataBuffer& in, XString& out, LogBase& log) {
+    bool exact;
+    return toText(codePage, in, out, exact, log);
 }
 
 bool ClsBase::dbToXString(const XString& charsetName, const DataBuffer& in, XString& out, LogBase& log) {
     _zvCharset charset;
     parseCharset(charsetName, charset);
     return dbToXString_cp(charset.getCodePage(), in, out, log);
+}
+
+bool ClsBase::dbToXStringLossy(const XString& charsetName, const DataBuffer& in, XString& out, LogBase& log) {
+    _zvCharset charset;
+    parseCharset(charsetName, charset);
+    return dbToXStringLossy_cp(charset.getCodePage(), in, out, log);
 }

@@ -115,19 +115,22 @@ static constexpr unsigned int kLongForSmallSteps = 100000;
 bool DataBuffer::growSmallStep(unsigned int n) {
     if (!alive()) return false;
     if (n <= m_capacity - m_size) return true;
-    if (m_size >= kLongForSmallSteps) return expandBuffer(n);
+    if (m_size >= kLongForSmallSteps) return expandBuffer(n) || fail();
     const unsigned int step = m_size < 64 ? 64 : m_size < 256 ? 256 : m_size < 1024 ? 1024 : 10000;
-    const uint64_t wanted = uint64_t{m_size} + step;
-    return wanted <= kMaxSize && reallocate(static_cast<unsigned int>(wanted));
+    return reallocate(m_size + step) || fail();
 }
 
 unsigned char* DataBuffer::getAppendPtr(unsigned int n) {
     const uint64_t needed = uint64_t{m_size} + n + 1;
-    if (!alive() || needed > kMaxSize) return nullptr;
+    if (!alive()) return nullptr;
     if (needed > m_capacity) {
         const bool grown =
-            m_size < kLongForSmallSteps ? reallocate(static_cast<unsigned int>(needed)) : expandBuffer(n + 1);
-        if (!grown) return nullptr;
+            needed <= kMaxSize &&
+            (m_size < kLongForSmallSteps ? reallocate(static_cast<unsigned int>(needed)) : expandBuffer(n + 1));
+        if (!grown) {
+            fail();
+            return nullptr;
+        }
     }
     return m_data + m_size;
 }
@@ -142,6 +145,7 @@ bool DataBuffer::minimizeMemoryUsage2(unsigned int slack) {
 void DataBuffer::clear() {
     if (m_borrowed) dropData();
     m_size = 0;
+    m_incomplete = false;
 }
 
 void DataBuffer::secureClear() {
@@ -167,6 +171,7 @@ void DataBuffer::dropData() {
     m_data = nullptr;
     m_size = 0;
     m_capacity = 0;
+    m_incomplete = false;
     m_borrowed = false;
 }
 
@@ -199,12 +204,14 @@ void DataBuffer::takeData2(void* p, unsigned int length, unsigned int capacity) 
     m_capacity = p ? capacity : 0;
     m_size = std::min(length, m_capacity);
     m_borrowed = false;
+    m_incomplete = false;
 }
 
 void DataBuffer::takeData(DataBuffer& src) {
     if (&src == this || !alive() || !src.alive()) return;
     if (src.empty()) {
         clear();
+        m_incomplete = src.m_incomplete;
         return;
     }
     releaseBlock();
@@ -212,6 +219,7 @@ void DataBuffer::takeData(DataBuffer& src) {
     m_size = src.m_size;
     m_capacity = src.m_capacity;
     m_borrowed = src.m_borrowed;
+    m_incomplete = src.m_incomplete;
     src.dropData();
 }
 
@@ -230,6 +238,7 @@ void DataBuffer::takeData_kb(DataBuffer& src) {
     std::swap(m_size, src.m_size);
     std::swap(m_capacity, src.m_capacity);
     std::swap(m_borrowed, src.m_borrowed);
+    std::swap(m_incomplete, src.m_incomplete);
     src.clear();
 }
 
@@ -238,6 +247,7 @@ void DataBuffer::swapData(DataBuffer& other) {
     std::swap(m_size, other.m_size);
     std::swap(m_capacity, other.m_capacity);
     std::swap(m_borrowed, other.m_borrowed);
+    std::swap(m_incomplete, other.m_incomplete);
     std::swap(m_secure, other.m_secure);
 }
 
@@ -246,6 +256,7 @@ void DataBuffer::copy(const DataBuffer& src) {
     unsigned char* block = src.m_capacity ? newBlock(src.m_capacity) : nullptr;
     if (block && src.m_size) memcpy(block, src.m_data, src.m_size);
     takeData2(block, src.m_size, src.m_capacity);
+    m_incomplete = m_size < src.m_size;
 }
 
 void DataBuffer::copyData(const void* p, unsigned int n) {
@@ -253,6 +264,7 @@ void DataBuffer::copyData(const void* p, unsigned int n) {
     unsigned char* block = p && n ? newBlock(n) : nullptr;
     if (block) memcpy(block, p, n);
     takeData2(block, n, n);
+    m_incomplete = p && m_size < n;
 }
 
 // ---- Appending ----
@@ -263,7 +275,7 @@ bool DataBuffer::makeRoom(unsigned int n, const unsigned char*& source) {
     if (n <= m_capacity - m_size) return true;
     const bool ownBytes = contains(source);
     const size_t offset = ownBytes ? source - m_data : 0;
-    if (!expandBuffer(n)) return false;
+    if (!expandBuffer(n)) return fail();
     if (ownBytes) source = m_data + offset;
     return true;
 }
@@ -305,7 +317,7 @@ bool DataBuffer::appendCharN(unsigned char b, unsigned int count) {
         const bool grown = m_size < kLongForSmallSteps
                                ? wanted <= kMaxSize && reallocate(static_cast<unsigned int>(wanted))
                                : expandBuffer(count);
-        if (!grown) return false;
+        if (!grown) return fail();
     }
     memset(m_data + m_size, b, count);
     m_size += count;
@@ -314,7 +326,7 @@ bool DataBuffer::appendCharN(unsigned char b, unsigned int count) {
 
 bool DataBuffer::appendStr(const char* text) {
     const size_t n = text ? strlen(text) : 0;
-    return n <= kMaxSize && append(text, static_cast<unsigned int>(n));
+    return n <= kMaxSize ? append(text, static_cast<unsigned int>(n)) : fail();
 }
 
 bool DataBuffer::appendRange(const DataBuffer& src, unsigned int pos, unsigned int n) {
@@ -392,7 +404,7 @@ bool DataBuffer::insertBytes(unsigned int pos, const void* p, unsigned int n) {
         own.m_secure = m_secure;
         return own.append(p, n) && insertBytes(pos, own.m_data, n);
     }
-    if (n > m_capacity - m_size && !expandBuffer(n)) return false;
+    if (n > m_capacity - m_size && !expandBuffer(n)) return fail();
     memmove(m_data + pos + n, m_data + pos, m_size - pos);
     memcpy(m_data + pos, p, n);
     m_size += n;

@@ -34,6 +34,13 @@ class DataBuffer : public ZelvaneObject {
     unsigned int size() const { return m_size; }
     unsigned int getBufSize() const { return m_capacity; }
     bool empty() const { return m_size == 0; }
+    // An append has failed since the buffer last got new contents or was cleared. For those who look once, at the end.
+    bool isIncomplete() const { return m_incomplete; }
+    // Says so of bytes that didn't get as far as an append. Answers false.
+    bool fail() {
+        m_incomplete = true;
+        return false;
+    }
     // Null while there is no block; valid until the buffer changes.
     const unsigned char* getData2() const { return m_data; }
     unsigned char* getData2() { return m_data; }
@@ -290,5 +297,6 @@ class DataBuffer : public ZelvaneObject {
     unsigned int m_capacity = 0;
     volatile unsigned char m_marker = kAlive;
     bool m_borrowed = false;
+    bool m_incomplete = false;
     unsigned char* m_data = nullptr;
 };

@@ -132,8 +132,7 @@ int DataBuffer::replaceUnicodeString(const XString& find, const XString& replace
 int DataBuffer::replaceAllOccurancesUtf16NoCase(const XString& find, const XString& replacement) {
     if (!alive()) return 0;
     DataBuffer from, to, result;
-    find.getUtf16_xe(false, from);
-    replacement.getUtf16_xe(false, to);
+    if (!find.getUtf16_xe(false, from) || !replacement.getUtf16_xe(false, to)) return 0;
     result.m_secure = m_secure;
     // Borrowed text may start at an odd address.
     if (reinterpret_cast<uintptr_t>(m_data) % alignof(uint16_t) && !reallocate(m_capacity)) return 0;

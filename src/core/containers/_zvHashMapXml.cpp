@@ -48,7 +48,7 @@ bool _zvHashMap::fromXmlSb(const XString& xml) {
     TreeNode::ParseOptions options;
     options.trim = false;
     TreeNode* root = TreeNode::customParseString(xml.getUtf8Sb(), options);
-    if (!root) return true;
+    if (!root) return xml.isEmpty();
     TreeOwner document(root);
     for (const TreeNode* entry = root->getFirstChild(); entry; entry = entry->getNextSibling()) {
         const TreeNode* first = entry->getFirstChild();

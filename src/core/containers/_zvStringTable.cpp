@@ -143,22 +143,23 @@ enum Order { kAscending = 10, kDescending = 11, kAscendingNoCase = 12, kDescendi
 }
 
 // Sorts the strings' numbers and then arranges offsets and lengths by them. The text stays where it is.
-void _zvStringTable::sortStringTable(bool ascending, bool caseSensitive) {
+bool _zvStringTable::sortStringTable(bool ascending, bool caseSensitive) {
     CritSecExitor lock(this);
     int count = m_lengths.getSize();
     ExtIntArray order, offsets, lengths;
     order.initAfterConstruct(count, count);
     for (int i = 0; i < count; ++i) {
-        if (!order.append(i)) return;
+        if (!order.append(i)) return false;
     }
     int how =
         caseSensitive ? (ascending ? kAscending : kDescending) : (ascending ? kAscendingNoCase : kDescendingNoCase);
     zv_qsort(order.getMemoryPtr_careful(), count, how, *this);
-    if (!offsets.copyIntArray(m_offsets) || !lengths.copyIntArray(m_lengths)) return;
+    if (!offsets.copyIntArray(m_offsets) || !lengths.copyIntArray(m_lengths)) return false;
     for (int i = 0; i < count; ++i) {
         m_offsets.setAt(i, offsets.elementAt(order.elementAt(i)));
         m_lengths.setAt(i, lengths.elementAt(order.elementAt(i)));
     }
+    return true;
 }
 
 int _zvStringTable::qsortCompare(int how, const void* a, const void* b) {

@@ -30,7 +30,7 @@ class _zvStringTable : public ZelvaneObject, public ZelvaneCritSec, public Zelva
     bool splitToTable(const char* text, char delimiter, bool quotes, bool escapes);
     void preAllocate(unsigned int numBytes, unsigned int growBy);
     void clearStringTable();
-    void sortStringTable(bool ascending, bool caseSensitive);
+    bool sortStringTable(bool ascending, bool caseSensitive);
 
     // A line for each string, appended to `out`. A count of 0 means all from `start` on.
     bool saveStToSbUtf8(StringBuffer& out, bool crlf, LogBase& log) const;

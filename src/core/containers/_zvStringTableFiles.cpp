@@ -61,6 +61,7 @@ bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* chars
     if (codePage != kUtf8) {
         DataBuffer utf8;
         toUtf8(codePage, bytes, utf8, log);
+        if (utf8.isIncomplete()) return false;
         bytes.takeData(utf8);
     }
 
@@ -106,7 +107,7 @@ bool _zvStringTable::saveStToFile(const char* charset, bool, const XString& path
         } else {
             convertText(kUtf8, codePage, line.getString(), line.getSize(), lines, &log);
         }
-        ok = ok && lines.append("\r\n", 2);
+        ok = ok && lines.append("\r\n", 2) && !lines.isIncomplete();
         if (lines.getSize() < kChunk && i + 1 < size) continue;
         ok = ok && file.writeFile64(lines.getData2(), lines.getSize(), nullptr, &log);
         lines.clear();

@@ -69,6 +69,7 @@ void StringBuffer::deleteSb(StringBuffer* sb) { ZelvaneObject::deleteObject(sb);
 void StringBuffer::clear() {
     releaseBuffer();
     m_extendSize = kDefaultExtendSize;
+    m_incomplete = false;
 }
 
 void StringBuffer::secureClear() {
@@ -131,10 +132,18 @@ bool StringBuffer::expectNumBytes(unsigned int n) {
     return true;
 }
 
+// For an append.
+bool StringBuffer::makeRoom(unsigned int n) {
+    if (expectNumBytes(n)) return true;
+    m_incomplete = true;
+    return false;
+}
+
 // The bytes may lie in the block that the text leaves: they are copied before it goes.
 bool StringBuffer::appendGrowing(const char* p, size_t n) {
     unsigned int size = 0;
     char* block = newBlock(n, size);
+    m_incomplete = m_incomplete || !block;
     if (!block) return false;
     memcpy(block, m_text, m_length);
     memcpy(block + m_length, p, n);
@@ -176,8 +185,10 @@ void StringBuffer::takeSb(StringBuffer& other) {
     }
     m_length = other.m_length;
     m_extendSize = other.m_extendSize;
+    m_incomplete = other.m_incomplete;
     other.forgetBlock();
     other.m_extendSize = kDefaultExtendSize;
+    other.m_incomplete = false;
 }
 
 char* StringBuffer::extractString(unsigned int* outLen) {
@@ -242,6 +253,7 @@ bool StringBuffer::replaceText(const char* p, size_t n) {
     unsigned int length = m_length;
     m_length = 0;
     m_extendSize = kDefaultExtendSize;
+    m_incomplete = false;
     if (hasRoom(n)) {
         memmove(m_text, p, n);
         m_length = static_cast<unsigned int>(n);
@@ -289,7 +301,7 @@ bool StringBuffer::appendMinSize(const StringBuffer& other) {
 
 bool StringBuffer::appendCharN(char c, unsigned int n) {
     if (n == 0 || n > kMaxCharRun) return true;
-    if (!expectNumBytes(n)) return false;
+    if (!makeRoom(n)) return false;
     memset(m_text + m_length, c, n);
     m_length += n;
     m_text[m_length] = 0;

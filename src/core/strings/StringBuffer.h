@@ -47,14 +47,17 @@ class StringBuffer : public NonRefCountedObj {
         m_length = 0;
         m_text[0] = 0;
         m_extendSize = kDefaultExtendSize;
+        m_incomplete = false;
     }
+    // An append has failed since the text was last cleared or replaced. For those who look once, at the end.
+    bool isIncomplete() const { return m_incomplete; }
     void setSecureBuf(bool on) { m_secure = on; }
     bool getSecureBuf() const { return m_secure; }
 
     bool expectNumBytes(unsigned int n);  // makes room for n more bytes
     // To write up to n bytes in place, behind the text: they go to the address returned and are then counted by
     // addToSize. Null when memory is short.
-    char* getAppendPtr(unsigned int n) { return hasRoom(n) || expectNumBytes(n) ? m_text + m_length : nullptr; }
+    char* getAppendPtr(unsigned int n) { return hasRoom(n) || makeRoom(n) ? m_text + m_length : nullptr; }
     void addToSize(unsigned int n) {
         if (hasRoom(n)) m_length += n;
         m_text[m_length] = 0;
@@ -116,7 +119,7 @@ class StringBuffer : public NonRefCountedObj {
     bool appendMinSize(const char* s);
     bool appendMinSize(const StringBuffer& other);
     bool appendChar(char c) {
-        if (!hasRoom(1) && !expectNumBytes(1)) return false;
+        if (!hasRoom(1) && !makeRoom(1)) return false;
         char* end = m_text + m_length++;
         end[0] = c;
         end[1] = 0;
@@ -417,6 +420,7 @@ class StringBuffer : public NonRefCountedObj {
         end[n] = 0;
         return true;
     }
+    bool makeRoom(unsigned int n);
     bool appendGrowing(const char* p, size_t n);
     bool replaceText(const char* p, size_t n);
     char* newBlock(size_t n, unsigned int& size) const;
@@ -437,6 +441,7 @@ class StringBuffer : public NonRefCountedObj {
 
     volatile uint8_t m_validity = kValid;
     bool m_secure = false;
+    bool m_incomplete = false;
     char* m_text;  // the inline buffer, or a block of ours
     char m_inline[kInlineSize];
     unsigned int m_capacity = kInlineSize;  // of where the text is, its terminator included

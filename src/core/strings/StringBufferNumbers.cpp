@@ -212,8 +212,10 @@ bool StringBuffer::append(const DataBuffer& db) {
 }
 
 bool StringBuffer::takeFromDb(DataBuffer& db) {
+    const bool incomplete = db.isIncomplete();
     if (db.empty()) {
         clear();
+        m_incomplete = incomplete;
         return true;
     }
     if (!db.prepForSbTake()) return false;
@@ -225,5 +227,6 @@ bool StringBuffer::takeFromDb(DataBuffer& db) {
     m_text = block;
     m_capacity = capacity;
     m_length = size - 1;
+    m_incomplete = incomplete;
     return true;
 }

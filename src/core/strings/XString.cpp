@@ -1,5 +1,6 @@
 #include "core/strings/XString.h"
 
+#include <algorithm>
 #include <new>
 
 #include "core/platform/Psdk.h"
@@ -297,56 +298,61 @@ unsigned int XString::wideTextSize() const {
     return m_wide.getSize() >= unit ? m_wide.getSize() - unit : 0;
 }
 
-bool XString::makeForm(StringBuffer& form, int codePage, const void* text, unsigned int n, int textCodePage) const {
+bool XString::makeForm(StringBuffer& form, int codePage, const void* text, unsigned int n, int textCodePage,
+                       bool& exact) const {
     DataBuffer converted;
     converted.m_secure = m_secure;
     // Most scripts need no more than this, so that the converter needn't grow the buffer in its large steps.
     uint64_t room = static_cast<uint64_t>(n) + n / 2 + 16;
     if (room <= UINT32_MAX) converted.ensureBuffer(static_cast<unsigned int>(room));
-    bool ok = convertText(textCodePage, codePage, text, n, converted);
-    return replaceText(form, reinterpret_cast<const char*>(converted.getDataSafe4()), converted.getSize()) && ok;
+    exact = convertText(textCodePage, codePage, text, n, converted);
+    const auto* bytes = reinterpret_cast<const char*>(converted.getDataSafe4());
+    if (!converted.isIncomplete() && replaceText(form, bytes, converted.getSize())) return true;
+    form.weakClear();
+    return false;
 }
 
-void XString::makeUtf8() const {
-    if (m_utf8Valid) return;
+bool XString::makeUtf8() const {
+    if (m_utf8Valid) return true;
+    bool exact;
+    m_utf8.weakClear();
     if (m_ansiValid) {
         int ansi = Psdk::getAnsiCodePage();
-        if (keepsAscii(ansi) && asciiOnly(m_ansi.getString(), m_ansi.getSize())) {
-            m_utf8.setString(m_ansi);
-        } else {
-            makeForm(m_utf8, kUtf8, m_ansi.getString(), m_ansi.getSize(), ansi);
-        }
+        const bool isPlain = keepsAscii(ansi) && asciiOnly(m_ansi.getString(), m_ansi.getSize());
+        m_utf8Valid = isPlain ? m_utf8.setString(m_ansi)
+                              : makeForm(m_utf8, kUtf8, m_ansi.getString(), m_ansi.getSize(), ansi, exact);
     } else if (m_wideValid && wideTextSize()) {
         unsigned int unit = m_wideIsUtf16 ? 2 : 4;
-        m_utf8.weakClear();
-        if (!appendPlainUnits(m_utf8, m_wide.getData2(), wideTextSize() / unit, unit)) {
-            makeForm(m_utf8, kUtf8, m_wide.getData2(), wideTextSize(), m_wideIsUtf16 ? kUtf16 : kUtf32);
-        }
+        const int codePage = m_wideIsUtf16 ? kUtf16 : kUtf32;
+        m_utf8Valid = appendPlainUnits(m_utf8, m_wide.getData2(), wideTextSize() / unit, unit) ||
+                      makeForm(m_utf8, kUtf8, m_wide.getData2(), wideTextSize(), codePage, exact);
     } else {
-        m_utf8.weakClear();
+        m_utf8Valid = true;
     }
-    m_utf8Valid = true;
+    return m_utf8Valid;
 }
 
 bool XString::makeAnsi() const {
     if (m_ansiValid) return true;
     int ansi = Psdk::getAnsiCodePage();
+    bool exact = true, made;
+    m_ansi.weakClear();
     if (m_utf8Valid || !m_wideValid) {
         makeUtf8();
-        if (keepsAscii(ansi) && asciiOnly(m_utf8.getString(), m_utf8.getSize())) {
-            m_ansiValid = m_ansi.setString(m_utf8);
-        } else {
-            m_ansiValid = makeForm(m_ansi, ansi, m_utf8.getString(), m_utf8.getSize(), kUtf8);
-        }
+        const bool isPlain = keepsAscii(ansi) && asciiOnly(m_utf8.getString(), m_utf8.getSize());
+        made = isPlain ? m_ansi.setString(m_utf8)
+                       : makeForm(m_ansi, ansi, m_utf8.getString(), m_utf8.getSize(), kUtf8, exact);
     } else {
-        m_ansiValid = makeForm(m_ansi, ansi, m_wide.getData2(), wideTextSize(), m_wideIsUtf16 ? kUtf16 : kUtf32);
+        const int codePage = m_wideIsUtf16 ? kUtf16 : kUtf32;
+        made = makeForm(m_ansi, ansi, m_wide.getData2(), wideTextSize(), codePage, exact);
     }
+    m_ansiValid = made && exact;
     return m_ansiValid;
 }
 
-void XString::makeWide(bool isUtf16) const {
-    if (m_wideValid && m_wideIsUtf16 == isUtf16) return;
-    if (!isUtf16 || !m_utf8Valid || !makePlainUtf16()) convertToWide(isUtf16);
+bool XString::makeWide(bool isUtf16) const {
+    if (m_wideValid && m_wideIsUtf16 == isUtf16) return true;
+    return (isUtf16 && m_utf8Valid && makePlainUtf16()) || convertToWide(isUtf16);
 }
 
 // Into the storage that is there.
@@ -361,7 +367,7 @@ bool XString::makePlainUtf16() const {
     return true;
 }
 
-void XString::convertToWide(bool isUtf16) const {
+bool XString::convertToWide(bool isUtf16) const {
     const unsigned int unit = isUtf16 ? 2 : 4;
     const int codePage = isUtf16 ? kUtf16 : kUtf32;
     if (!m_utf8Valid && !m_ansiValid && m_wideValid) {
@@ -371,11 +377,12 @@ void XString::convertToWide(bool isUtf16) const {
         if (room <= UINT32_MAX) other.ensureBuffer(static_cast<unsigned int>(room));
         convertText(m_wideIsUtf16 ? kUtf16 : kUtf32, codePage, m_wide.getData2(), wideTextSize(), other);
         addTerminator(other, unit);
+        if (other.isIncomplete()) return false;
         m_wide.takeData(other);
     } else {
         const StringBuffer& text = utf8First();
         const unsigned int n = text.getSize();
-        m_wide.setDataSize_CAUTION(0);
+        m_wide.clear();
         uint64_t room = (static_cast<uint64_t>(n) + 1) * unit;
         bool roomy = room <= UINT32_MAX && m_wide.ensureBuffer(static_cast<unsigned int>(room));
         int from = &text == &m_utf8 ? kUtf8 : Psdk::getAnsiCodePage();
@@ -387,9 +394,15 @@ void XString::convertToWide(bool isUtf16) const {
             convertText(from, codePage, text.getString(), n, m_wide);
         }
         addTerminator(m_wide, unit);
+        m_wideValid = false;
+        if (m_wide.isIncomplete()) {
+            m_wide.clear();
+            return false;
+        }
     }
     m_wideValid = true;
     m_wideIsUtf16 = isUtf16;
+    return true;
 }
 
 // ---- Setting ----
@@ -571,8 +584,7 @@ bool XString::appendWide(const unsigned char* p, size_t units, bool isUtf16) {
         appendedUtf8();
         return true;
     }
-    makeWide(isUtf16);
-    if (!appendUnits(m_wide, p, static_cast<uint64_t>(units) * unit, unit)) return false;
+    if (!makeWide(isUtf16) || !appendUnits(m_wide, p, static_cast<uint64_t>(units) * unit, unit)) return false;
     changedWide(isUtf16);
     return true;
 }
@@ -585,15 +597,13 @@ const char* XString::getAnsi() const {
 }
 
 const unsigned char* XString::getUtf16_xe() const {
-    makeWide(true);
-    return m_wide.getSize() >= 2 ? m_wide.getData2() : kNoText;
+    return makeWide(true) && m_wide.getSize() >= 2 ? m_wide.getData2() : kNoText;
 }
 
 const uint16_t* XString::getUtf16i_xe() const { return reinterpret_cast<const uint16_t*>(getUtf16_xe()); }
 
 const unsigned char* XString::getUtf32_xe() const {
-    makeWide(false);
-    return m_wide.getSize() >= 4 ? m_wide.getData2() : kNoText;
+    return makeWide(false) && m_wide.getSize() >= 4 ? m_wide.getData2() : kNoText;
 }
 
 const wchar_t* XString::getWideStr() const { return reinterpret_cast<const wchar_t*>(getUtf32_xe()); }
@@ -640,8 +650,8 @@ const DataBuffer& XString::getUtf16Buffer_xe() const {
 }
 
 bool XString::getUtf16_xe(bool withTerminator, DataBuffer& out) const {
-    makeWide(true);
     out.clear();
+    if (!makeWide(true)) return false;
     unsigned int n = withTerminator ? m_wide.getSize() : wideTextSize();
     return out.ensureBuffer(n) && out.append(m_wide.getData2(), n);
 }
@@ -662,26 +672,37 @@ unsigned int XString::getSizeUtf8() const { return getUtf8Sb().getSize(); }
 
 unsigned int XString::getSizeAnsi() const { return getAnsiSb().getSize(); }
 
-unsigned int XString::getSizeUtf16() const {
-    makeWide(true);
-    return wideTextSize();
-}
+unsigned int XString::getSizeUtf16() const { return makeWide(true) ? wideTextSize() : 0; }
 
-unsigned int XString::getSizeWideChar() const {
-    makeWide(false);
-    return wideTextSize();
-}
+unsigned int XString::getSizeWideChar() const { return makeWide(false) ? wideTextSize() : 0; }
 
 unsigned int XString::getSizeAny() const {
     if (m_utf8Valid) return m_utf8.getSize();
     return m_ansiValid ? m_ansi.getSize() : wideTextSize();
 }
 
+// UTF-16 units in UTF-8 text, a piece at a time: a form of all of them may be too long.
+static unsigned int countUnits(const char* p, const char* end, bool secure) {
+    constexpr ptrdiff_t kPiece = 1 << 20;
+    DataBuffer units;
+    units.m_secure = secure;
+    unsigned int count = 0;
+    while (p < end) {
+        const char* next = p + std::min(end - p, kPiece);
+        while (next < end && ((*next & 0xC0) == 0x80 || utf8Mark(next, static_cast<unsigned int>(end - next)))) ++next;
+        units.clear();
+        convertText(kUtf8, kUtf16, p, static_cast<unsigned int>(next - p), units);
+        count += units.getSize() / 2;
+        p = next;
+    }
+    return count;
+}
+
 // Goes on where the last count ended, so that a text may be measured after each of many appends.
 unsigned int XString::countUtf8() const {
     const unsigned int size = m_utf8.getSize();
     const char* added = m_utf8.getString() + m_countedBytes;
-    // A mark must not open what is converted: it would be lost.
+    // A mark must not open what is converted, here or in a piece: it would be lost.
     if (m_countedBytes == 0 || (*added & 0xC0) == 0x80 || utf8Mark(added, size - m_countedBytes)) {
         m_countedUnits = m_countedBytes = 0;
         added = m_utf8.getString();
@@ -689,14 +710,10 @@ unsigned int XString::countUtf8() const {
     const unsigned int n = size - m_countedBytes;
     if (asciiOnly(added, n)) {
         m_countedUnits += n;
-    } else if (m_countedBytes == 0) {
-        makeWide(true);
+    } else if (m_countedBytes == 0 && makeWide(true)) {
         m_countedUnits = wideTextSize() / 2;
     } else {
-        DataBuffer units;
-        units.m_secure = m_secure;
-        convertText(kUtf8, kUtf16, added, n, units);
-        m_countedUnits += units.getSize() / 2;
+        m_countedUnits += countUnits(added, added + n, m_secure);
     }
     m_countedBytes = size;
     return m_countedUnits;
@@ -706,7 +723,7 @@ unsigned int XString::getNumChars() const {
     if (!m_wideValid) {
         if (m_ansiValid && isSingleByteAnsi(Psdk::getAnsiCodePage())) return m_ansi.getSize();
         if (m_utf8Valid) return countUtf8();
-        makeWide(true);
+        if (!makeWide(true)) return 0;
     }
     return wideTextSize() / (m_wideIsUtf16 ? 2 : 4);
 }
@@ -722,7 +739,7 @@ void XString::ansiToUtf8Db(const char* s, DataBuffer& out) {
 void XString::ansiToUtf8DbN(const char* s, unsigned int n, DataBuffer& out) {
     out.clear();
     uint64_t room = static_cast<uint64_t>(n) + n / 16 + 4;
-    if (!s || n == 0 || room > UINT32_MAX || !out.ensureBuffer(static_cast<unsigned int>(room))) return;
+    if (!s || n == 0 || !out.getAppendPtr(static_cast<unsigned int>(std::min<uint64_t>(room, UINT32_MAX)))) return;
     int ansi = Psdk::getAnsiCodePage();
     if (keepsAscii(ansi) && asciiOnly(s, n)) {
         out.append(s, n);

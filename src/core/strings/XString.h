@@ -189,8 +189,8 @@ class alignas(16) XString : public ZelvaneObject {
     int trimInsideSpaces();
     int toCRLF();
     int toLF();
-    void toLowerCase();
-    void toUpperCase();
+    bool toLowerCase();
+    bool toUpperCase();
 
     void removeCharOccurances(char c);
     void replaceChar(char from, char to);
@@ -206,7 +206,7 @@ class alignas(16) XString : public ZelvaneObject {
     bool removeChunk(int index, int count);
     bool extractChunk(int index, int count, XString& out);  // moves the range to the end of out
     bool delSubstring(int index, int count);
-    void shortenNumChars(int n);
+    bool shortenNumChars(int n);
 
     int encodeXMLSpecial();
     int decodeXMLSpecial();
@@ -270,16 +270,19 @@ class alignas(16) XString : public ZelvaneObject {
   private:
     static constexpr uint32_t kAlive = 0xC8E20FF6;
 
-    // Each makes its form current, converting when that must be.
-    void makeUtf8() const;
-    bool makeAnsi() const;  // false when the code page lacks a character
-    void makeWide(bool isUtf16) const;
+    // Each makes its form current, converting when that must be. False when memory is short or the form would be too
+    // long: it is empty then, and the text stays in the form that it has.
+    bool makeUtf8() const;
+    bool makeAnsi() const;  // false also when the code page lacks a character
+    bool makeWide(bool isUtf16) const;
     bool makePlainUtf16() const;
-    void convertToWide(bool isUtf16) const;
-    bool makeForm(StringBuffer& form, int codePage, const void* text, unsigned int n, int textCodePage) const;
+    bool convertToWide(bool isUtf16) const;
+    bool makeForm(StringBuffer& form, int codePage, const void* text, unsigned int n, int textCodePage,
+                  bool& exact) const;
     // The UTF-8 form or else the ANSI form, whichever is current; or the other way round.
     StringBuffer& utf8First() const;
     StringBuffer& ansiFirst() const;
+    bool isCurrent(const StringBuffer& form) const { return &form == &m_ansi ? m_ansiValid : m_utf8Valid; }
     // After a change in one form: the others are stale.
     void changedUtf8();
     void appendedUtf8();

@@ -27,8 +27,7 @@ bool XString::appendUtf8N(const char* s, unsigned int n) {
         s += 3;
         n -= 3;
     }
-    makeUtf8();
-    if (!m_utf8.appendN(s, n)) return false;
+    if (!makeUtf8() || !m_utf8.appendN(s, n)) return false;
     appendedUtf8();
     return true;
 }
@@ -50,13 +49,13 @@ bool XString::appendAnsiN(const char* s, unsigned int n) {
     DataBuffer utf8;
     utf8.m_secure = m_secure;
     ansiToUtf8DbN(s, n, utf8);
-    return appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
+    return !utf8.isIncomplete() && appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }
 
 bool XString::appendUsAscii(const char* s) {
     if (!s || !*s) return true;
     StringBuffer& text = utf8First();
-    if (!text.append(s)) return false;
+    if (!isCurrent(text) || !text.append(s)) return false;
     &text == &m_utf8 ? appendedUtf8() : changedAnsi();
     return true;
 }
@@ -74,8 +73,7 @@ bool XString::appendInt(int n) { return appendInt64(n); }
 bool XString::appendUint32(unsigned int n) { return appendInt64(n); }
 
 bool XString::appendInt64(long long n) {
-    makeUtf8();
-    if (!m_utf8.appendInt64(n)) return false;
+    if (!makeUtf8() || !m_utf8.appendInt64(n)) return false;
     appendedUtf8();
     return true;
 }
@@ -83,7 +81,8 @@ bool XString::appendInt64(long long n) {
 bool XString::appendHexData(const void* data, int n) {
     if (!data || n <= 0) return true;
     StringBuffer& text = utf8First();
-    if (!text.appendHexData(static_cast<const unsigned char*>(data), static_cast<unsigned int>(n))) return false;
+    if (!isCurrent(text) || !text.appendHexData(static_cast<const unsigned char*>(data), static_cast<unsigned int>(n)))
+        return false;
     changed(text);
     return true;
 }
@@ -91,7 +90,8 @@ bool XString::appendHexData(const void* data, int n) {
 bool XString::appendHexDataNoWS(const void* data, int n) {
     if (!data || n <= 0) return true;
     StringBuffer& text = utf8First();
-    if (!text.appendHexDataNoWS(static_cast<const unsigned char*>(data), static_cast<unsigned int>(n), false))
+    if (!isCurrent(text) ||
+        !text.appendHexDataNoWS(static_cast<const unsigned char*>(data), static_cast<unsigned int>(n), false))
         return false;
     changed(text);
     return true;
@@ -101,7 +101,7 @@ bool XString::appendMemoryAddress(const void* p) { return appendHexDataNoWS(&p, 
 
 bool XString::prependUtf8(const char* s) {
     if (!s || !*s) return true;
-    makeUtf8();
+    if (!makeUtf8()) return false;
     if (!m_utf8.prepend(isUtf8Mark(s, static_cast<unsigned int>(strnlen(s, 3))) ? s + 3 : s)) return false;
     changedUtf8();
     return true;
@@ -112,5 +112,5 @@ bool XString::prependAnsi(const char* s) {
     DataBuffer utf8;
     utf8.m_secure = m_secure;
     ansiToUtf8Db(s, utf8);
-    return utf8.appendChar(0) && prependUtf8(reinterpret_cast<const char*>(utf8.getData2()));
+    return !utf8.isIncomplete() && utf8.appendChar(0) && prependUtf8(reinterpret_cast<const char*>(utf8.getData2()));
 }

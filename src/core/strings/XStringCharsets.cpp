@@ -79,7 +79,7 @@ bool XString::takeFromEncodingDb(DataBuffer& bytes, const char* charsetName) {
     utf8.m_secure = m_secure;
     convert(codePageOf(name.getString(), kUtf8), kUtf8, bytes.getData2(), bytes.getSize(), utf8, nullptr);
     bytes.clear();
-    return takeFromUtf8Db(utf8);
+    return !utf8.isIncomplete() && takeFromUtf8Db(utf8);
 }
 
 bool XString::appendFromEncoding(const char* text, const char* charsetName) {
@@ -102,7 +102,7 @@ bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, con
     DataBuffer utf8;
     utf8.m_secure = m_secure;
     convert(codePageOf(name.getString(), kUtf8), kUtf8, data, n, utf8, nullptr);
-    return appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
+    return !utf8.isIncomplete() && appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }
 
 int XString::charsetToCodePage(const XString& charsetName) { return codePageOrAnsi(charsetName.getUtf8()); }
@@ -118,14 +118,14 @@ bool XString::getConverted_cp(int codePage, DataBuffer& out) const {
 
 bool XString::convertTo(int codePage, bool withPreamble, DataBuffer& out) const {
     if (isBinaryEncoding(codePage)) {
-        makeUtf8();
+        if (!makeUtf8()) return out.fail();
         LogNull log;
         return _clsEncode::decodeBinary(codePage, m_utf8, out, true, log);
     }
     if (m_wideValid)
         return convert(m_wideIsUtf16 ? kUtf16 : kUtf32, codePage, m_wide.getData2(), wideTextSize(), out, nullptr,
                        withPreamble);
-    makeUtf8();
+    if (!makeUtf8()) return out.fail();
     return convert(kUtf8, codePage, m_utf8.getString(), m_utf8.getSize(), out, nullptr, withPreamble);
 }
 
@@ -161,6 +161,7 @@ bool XString::extractToDb(const char* charsetName, DataBuffer& out) {
         out.takeString(m_utf8);
     } else {
         getConverted_cp(codePage, out);
+        if (out.isIncomplete()) return false;
     }
     strongClear();
     return true;

@@ -11,7 +11,7 @@
 bool XString::urlEncode(const char* charsetName) {
     DataBuffer bytes;
     bytes.m_secure = m_secure;
-    extractToDb(charsetName, bytes);
+    if (!extractToDb(charsetName, bytes)) return false;
     _zvUrlEncode::urlEncode(bytes, m_utf8);
     changedUtf8();
     return true;
@@ -20,25 +20,25 @@ bool XString::urlEncode(const char* charsetName) {
 bool XString::base64Encode(const char* charsetName) {
     DataBuffer bytes;
     bytes.m_secure = m_secure;
-    extractToDb(charsetName, bytes);
-    ContentCoding::encodeBase64_noCrLf(bytes.getData2(), bytes.getSize(), m_utf8);
+    if (!extractToDb(charsetName, bytes)) return false;
+    const bool ok = ContentCoding::encodeBase64_noCrLf(bytes.getData2(), bytes.getSize(), m_utf8);
     changedUtf8();
-    return true;
+    return ok;
 }
 
 bool XString::qpEncode(const char* charsetName) {
     DataBuffer bytes;
     bytes.m_secure = m_secure;
-    extractToDb(charsetName, bytes);
-    ContentCoding().encodeQuotedPrintable(bytes.getData2(), bytes.getSize(), m_utf8);
+    if (!extractToDb(charsetName, bytes)) return false;
+    const bool ok = ContentCoding().encodeQuotedPrintable(bytes.getData2(), bytes.getSize(), m_utf8);
     changedUtf8();
-    return true;
+    return ok;
 }
 
 bool XString::hexEncode(const char* charsetName) {
     DataBuffer bytes;
     bytes.m_secure = m_secure;
-    extractToDb(charsetName, bytes);
+    if (!extractToDb(charsetName, bytes)) return false;
     bytes.toHexString(m_utf8);
     changedUtf8();
     return true;
@@ -78,20 +78,22 @@ bool XString::hexDecode(const char* charsetName) {
 }
 
 bool XString::qbDecode() {
-    makeUtf8();
+    if (!makeUtf8()) return false;
     changedUtf8();
     LogNull log;
     return ContentCoding::QB_DecodeToUtf8(m_utf8, log);
 }
 
 bool XString::entityDecode() {
-    makeUtf8();
+    if (!makeUtf8()) return false;
     m_utf8.decodeAllXmlSpecialUtf8();
     DataBuffer decoded;
     decoded.m_secure = m_secure;
     LogNull log;
     _zvHtmlHelp::DecodeEntities(m_utf8, decoded, 65001, log);
-    return takeFromUtf8Db(decoded);
+    if (!decoded.isIncomplete()) return takeFromUtf8Db(decoded);
+    changedUtf8();  // what has been decoded so far
+    return false;
 }
 
 bool XString::reencode(const char* fromEncoding, const char* toEncoding) {
@@ -108,13 +110,13 @@ bool XString::reencode(const char* fromEncoding, const char* toEncoding) {
 }
 
 void XString::obfus() {
-    makeUtf8();
+    if (!makeUtf8()) return;
     m_utf8.obfus();
     changedUtf8();
 }
 
 void XString::unobfus() {
-    makeUtf8();
+    if (!makeUtf8()) return;
     m_utf8.unobfus();
     changedUtf8();
 }

@@ -40,13 +40,12 @@ int XString::replaceAllOccurancesUtf8(const char* from, const char* to, bool ign
     } else if (zv_is7bit(from) && zv_is7bit(to)) {
         count = static_cast<int>(m_utf8.replaceAllOccurancesNoCase(from, to));
     } else {
-        XString wanted(from), replacement(to);
-        makeWide(true);
-        count = m_wide.replaceAllOccurancesUtf16NoCase(wanted, replacement);
-        if (count) {
-            changedWide(true);
-            makeUtf8();
-        }
+        XString wanted, replacement;
+        const bool ready = wanted.setFromUtf8(from) && replacement.setFromUtf8(to) && makeWide(true);
+        count = ready ? m_wide.replaceAllOccurancesUtf16NoCase(wanted, replacement) : 0;
+        if (count == 0) return 0;
+        changedWide(true);
+        if (!makeUtf8()) return count;
     }
     if (count) changedUtf8();
     return count;
@@ -59,8 +58,7 @@ bool XString::replaceFirstOccuranceUtf8(const char* from, const char* to, bool i
 }
 
 bool XString::replaceFirstNoCase(const XString& from, const XString& to) {
-    makeWide(true);
-    from.makeWide(true);
+    if (!makeWide(true) || !from.makeWide(true)) return false;
     const uint16_t* const text = getUtf16i_xe();
     const unsigned int size = from.wideTextSize() / 2;
     const uint16_t* const found = stristrU(text, wideTextSize() / 2, from.getUtf16i_xe(), size);
@@ -134,7 +132,7 @@ bool XString::chopAtSubstrUtf8(const char* s, bool keepSubstr) {
 }
 
 void XString::shortenNumUtf8Bytes(int n) {
-    makeUtf8();
+    if (!makeUtf8()) return;
     if (n > 0) m_utf8.shorten(static_cast<unsigned int>(n));
     changedUtf8();
 }
@@ -144,13 +142,13 @@ bool XString::variableSubstitute(_zvHashMap& vars, int mode) {
         Psdk::badObjectFound(nullptr);
         return false;
     }
-    makeUtf8();
+    if (!makeUtf8()) return false;
     changedUtf8();
     return m_utf8.variableSubstitute(vars, mode);
 }
 
 void XString::autoLinkUrls() {
-    makeUtf8();
+    if (!makeUtf8()) return;
     m_utf8.autoLinkUrls();
     changedUtf8();
 }
@@ -203,7 +201,7 @@ void XString::entityEncode_A() {
     StringBuffer encoded, run;
     encoded.setSecureBuf(m_secure);
     run.setSecureBuf(m_secure);
-    makeWide(false);
+    if (!makeWide(false)) return;
     for (unsigned int i = 0; i < wideTextSize(); i += 4) {
         const unsigned char* character = m_wide.getData2() + i;
         DataBuffer byte;
@@ -224,7 +222,7 @@ void XString::entityEncode_A() {
     changedAnsi();
 }
 
-void XString::toLowerCase() {
+bool XString::toLowerCase() {
     if (m_ansiValid && hasLatinCase(Psdk::getAnsiCodePage())) {
         m_ansi.toLowerCase();
         changedAnsi();
@@ -232,13 +230,14 @@ void XString::toLowerCase() {
         m_utf8.toLowerCase();
         changedUtf8();
     } else {
-        makeWide(true);
+        if (!makeWide(true)) return false;
         m_wide.toLowercaseW();
         changedWide(true);
     }
+    return true;
 }
 
-void XString::toUpperCase() {
+bool XString::toUpperCase() {
     if (m_ansiValid && hasLatinCase(Psdk::getAnsiCodePage())) {
         m_ansi.toUpperCase();
         changedAnsi();
@@ -246,19 +245,18 @@ void XString::toUpperCase() {
         m_utf8.toUpperCase();
         changedUtf8();
     } else {
-        makeWide(true);
+        if (!makeWide(true)) return false;
         m_wide.toUppercaseW();
         changedWide(true);
     }
+    return true;
 }
 
 // ---- Single characters: in the ANSI form when it is there, else in UTF-16 ----
 
 StringBuffer* XString::formWithByte(char c) {
     if (m_ansiValid) return &m_ansi;
-    if (!isAsciiChar(c)) return nullptr;
-    makeUtf8();
-    return &m_utf8;
+    return isAsciiChar(c) && makeUtf8() ? &m_utf8 : nullptr;
 }
 
 void XString::removeCharOccurances(char c) {
@@ -294,20 +292,19 @@ void XString::replaceWideChar(wchar_t from, wchar_t to) { replaceUnit(firstUnit(
 bool XString::chopAtFirstWideChar(wchar_t c) { return chopAtUnit(firstUnit(c), false); }
 
 void XString::removeUnit(unsigned short unit) {
-    makeWide(true);
+    if (!makeWide(true)) return;
     m_wide.removeCharOccurancesW(unit);
     changedWide(true);
 }
 
 void XString::replaceUnit(unsigned short from, unsigned short to) {
-    makeWide(true);
+    if (!makeWide(true)) return;
     m_wide.replaceCharW(from, to);
     changedWide(true);
 }
 
 bool XString::chopAtUnit(unsigned short unit, bool last) {
-    makeWide(true);
-    if (!(last ? m_wide.chopAtLastCharW(unit) : m_wide.chopAtFirstCharW(unit))) return false;
+    if (!makeWide(true) || !(last ? m_wide.chopAtLastCharW(unit) : m_wide.chopAtFirstCharW(unit))) return false;
     changedWide(true);
     return true;
 }
@@ -343,8 +340,7 @@ void XString::replaceEuroAccented(wchar_t* text) {
 // ---- Ranges of UTF-16 units ----
 
 bool XString::cutRange(int& index, int& count) const {
-    if (count < 1 || index < 0) return false;
-    makeWide(true);
+    if (count < 1 || index < 0 || !makeWide(true)) return false;
     unsigned int held = wideTextSize() / 2;
     if (static_cast<unsigned int>(index) >= held) return false;
     unsigned int rest = held - static_cast<unsigned int>(index);
@@ -357,33 +353,35 @@ bool XString::getSubstring(int index, int count, XString& out) const {
     if (count < 0) count = INT_MAX;
     if (!cutRange(index, count)) {
         out.weakClear();
-        return true;
+        return makeWide(true);
     }
     return out.setFromUtf16N_xe(m_wide.getData2() + 2 * static_cast<size_t>(index), count);
 }
 
 bool XString::removeChunk(int index, int count) {
-    if (cutRange(index, count)) {
-        m_wide.removeChunk(2 * static_cast<int64_t>(index), 2 * static_cast<int64_t>(count));
-        changedWide(true);
-    }
+    if (!cutRange(index, count)) return makeWide(true);
+    m_wide.removeChunk(2 * static_cast<int64_t>(index), 2 * static_cast<int64_t>(count));
+    changedWide(true);
     return true;
 }
 
 bool XString::extractChunk(int index, int count, XString& out) {
-    if (!cutRange(index, count)) return true;
+    if (!cutRange(index, count)) return makeWide(true);
     const unsigned char* chunk = m_wide.getData2() + 2 * static_cast<size_t>(index);
     return out.appendUtf16N_xe(chunk, static_cast<unsigned int>(count)) && removeChunk(index, count);
 }
 
 bool XString::delSubstring(int index, int count) { return removeChunk(index, count); }
 
-void XString::shortenNumChars(int n) {
-    if (n <= 0) return;
-    makeWide(true);
+bool XString::shortenNumChars(int n) {
+    if (n <= 0) return true;
+    if (!makeWide(true)) return false;
     const unsigned int units = wideTextSize() / 2;
     const auto dropped = static_cast<unsigned int>(n);
-    if (dropped >= units) return weakClear();
+    if (dropped >= units) {
+        weakClear();
+        return true;
+    }
     m_wide.setDataSize_CAUTION((units - dropped) * 2);
     m_wide.appendChar2(0, 0);
     // An 8-bit form of as many bytes as there are units loses the same characters, and may stay.
@@ -392,17 +390,16 @@ void XString::shortenNumChars(int n) {
     if (m_ansiValid) m_ansi.shorten(dropped);
     if (m_utf8Valid) m_utf8.shorten(dropped);
     m_countedBytes = 0;
+    return true;
 }
 
 int XString::utf16CharAt(int i) const {
-    makeWide(true);
-    if (i < 0 || static_cast<unsigned int>(i) >= wideTextSize() / 2) return 0;
+    if (!makeWide(true) || i < 0 || static_cast<unsigned int>(i) >= wideTextSize() / 2) return 0;
     return zvGetUnaligned16(zvIsLittleEndian(), m_wide.getData2() + 2 * static_cast<size_t>(i));
 }
 
 int XString::utf32CharAt(int i) const {
-    makeWide(false);
-    if (i < 0 || static_cast<unsigned int>(i) >= wideTextSize() / 4) return 0;
+    if (!makeWide(false) || i < 0 || static_cast<unsigned int>(i) >= wideTextSize() / 4) return 0;
     return static_cast<int>(zvGetUnaligned32(zvIsLittleEndian(), m_wide.getData2() + 4 * static_cast<size_t>(i)));
 }
 

@@ -60,7 +60,7 @@ bool XString::writeToFile(const XString& path, const XString& charsetName, LogBa
     DataBuffer bytes;
     bytes.m_secure = m_secure;
     getConverted_cp(codePage, bytes);
-    return (!bytes.empty() || isEmpty()) && bytes.saveToFileUtf8(path.getUtf8(), log);
+    return !bytes.isIncomplete() && (!bytes.empty() || isEmpty()) && bytes.saveToFileUtf8(path.getUtf8(), log);
 }
 
 bool XString::fileBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const {
@@ -80,7 +80,7 @@ bool XString::saveToFile(const char* pathUtf8, const char* charsetName) const {
 bool XString::saveToFile2(const char* pathUtf8, const char* charsetName, bool withPreamble) const {
     DataBuffer bytes;
     fileBytes(charsetName, withPreamble, bytes);
-    return (!bytes.empty() || isEmpty()) && FileSys::writeFileUtf8(pathUtf8, bytes, nullptr);
+    return !bytes.isIncomplete() && (!bytes.empty() || isEmpty()) && FileSys::writeFileUtf8(pathUtf8, bytes, nullptr);
 }
 
 bool XString::saveIfModified(const char* pathUtf8, const char* charsetName, bool withPreamble) const {

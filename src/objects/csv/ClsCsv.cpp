@@ -291,8 +291,8 @@ bool ClsCsv::saveFile(const XString& path, const char* charset) {
     DataBuffer bytes;
     if (!save(text)) return false;
     const bool isEmpty = text.isEmpty();
-    text.extractToDb(charset, bytes);
-    return (isEmpty || !bytes.empty()) && bytes.saveToFileUtf8(path.getUtf8(), &m_log);
+    return text.extractToDb(charset, bytes) && (isEmpty || !bytes.empty()) &&
+           bytes.saveToFileUtf8(path.getUtf8(), &m_log);
 }
 
 bool ClsCsv::SaveFile(const XString& path) {

@@ -293,7 +293,8 @@ bool _zvGrid::deleteColumn(int col) {
         buildColumnIndex();
     }
     for (int i = 0; i < m_numRows; ++i) {
-        if (numColumns(i) <= col) continue;
+        if (!findCells(i)) return false;
+        if (m_numCells <= n) continue;
         StringBuffer* row = edit(i);
         if (!row || !row->removeNthDelimited(n, m_delimiter.byte(), m_quotes, m_escapes)) return false;
     }

@@ -62,9 +62,16 @@ bool ClsDirTree::beginIterate(LogBase& log) {
     while (ZelvaneObject* dir = m_pending.pop()) ZelvaneObject::deleteObject(dir);
     m_reader.closeDirectory();
     m_rootLength = m_baseDir.getSizeUtf8();
-    StringBuffer* root = StringBuffer::createNewSB(m_baseDir.getUtf8Sb());
-    m_done = !root || !m_pending.push(root);
-    return advancePosition(log);
+    m_done = m_ranOutOfMemory = false;
+    return push(StringBuffer::createNewSB(m_baseDir.getUtf8Sb())) && advancePosition(log);
+}
+
+// Takes over the path of a directory that is to be read. An iteration that can't keep one ends.
+bool ClsDirTree::push(StringBuffer* dir) {
+    if (dir && m_pending.push(dir)) return true;
+    StringBuffer::deleteSb(dir);
+    m_done = m_ranOutOfMemory = true;
+    return false;
 }
 
 bool ClsDirTree::advancePosition(LogBase& log) {
@@ -76,10 +83,9 @@ bool ClsDirTree::advancePosition(LogBase& log) {
         m_reader.getFfFilename(name, log);
     } while (name.equalsUtf8(".") || name.equalsUtf8(".."));
     if (!m_reader.isDirectory() || !m_recurse) return true;
-    StringBuffer* path = StringBuffer::createNewSB();
-    if (path) getPath(*path);
-    if (path && !m_pending.push(path)) StringBuffer::deleteSb(path);
-    return true;
+    StringBuffer path;
+    getPath(path);
+    return push(path.isIncomplete() ? nullptr : StringBuffer::createNewSB(path));
 }
 
 // Goes on to the next directory when the one that is open has no more; those that can't be read are passed over.

@@ -37,14 +37,17 @@ class ClsDirTree : public ClsBase {
     // ---- For other objects ----
     bool beginIterate(LogBase& log);
     bool advancePosition(LogBase& log);
+    bool ranOutOfMemory() const { return m_ranOutOfMemory; }  // the iteration has ended too early
 
   private:
+    bool push(StringBuffer* dir);
     bool readNextEntry(LogBase& log);
     void getPath(StringBuffer& out) const;
 
     XString m_baseDir;
     bool m_recurse = true;
     bool m_done = true;
+    bool m_ranOutOfMemory = false;
     _zvQueue m_pending;             // of StringBuffers that we own: the directories still to read
     StringBuffer m_dir;             // the one that is being read
     unsigned int m_rootLength = 0;  // of the base directory's path at the start

@@ -246,7 +246,7 @@ bool ClsFileAccess::AppendBd(const ClsBinData& data) {
 bool ClsFileAccess::appendText(const XString& text, const char* charset) {
     DataBuffer bytes;
     text.getConverted(charset, bytes);
-    return (text.isEmpty() || !bytes.empty()) && writeHeld(bytes.getData2(), bytes.getSize());
+    return !bytes.isIncomplete() && (text.isEmpty() || !bytes.empty()) && writeHeld(bytes.getData2(), bytes.getSize());
 }
 
 bool ClsFileAccess::AppendAnsi(const XString& text) {

@@ -47,7 +47,8 @@ bool ClsFileAccess::WriteEntireTextFile(const XString& path, const XString& text
     }
     m_log.LogDataUint32("numOutputBytes", bytes.getSize());
     // A text of which the charset has nothing doesn't cost the file that is there.
-    const bool ok = (text.isEmpty() || !bytes.empty()) && FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
+    const bool ok = !bytes.isIncomplete() && (text.isEmpty() || !bytes.empty()) &&
+                    FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
     logSuccessFailure(ok);
     return ok;
 }

@@ -177,7 +177,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
                     LogBase& log);
     bool fillLeftover(_zvIoParams& params, LogBase& log);
     bool takeLeftover(DataBuffer& out);
-    void decode(const DataBuffer& bytes, XString& out, LogBase& log) const;
+    bool decode(const DataBuffer& bytes, XString& out, LogBase& log) const;
     bool readChunk(DataBuffer& out, Call& call);
     bool readText(XString& out, Call& call);
     bool readN(unsigned int n, DataBuffer& out, Call& call);

@@ -197,8 +197,8 @@ bool ClsStream::readChunk(DataBuffer& out, Call& call) {
     return takeLeftover(out) || receive(most, m_readTimeoutMs, out, eof, call.params, call.log);
 }
 
-void ClsStream::decode(const DataBuffer& bytes, XString& out, LogBase& log) const {
-    dbToXString_cp(m_codePage, bytes, out, log);
+bool ClsStream::decode(const DataBuffer& bytes, XString& out, LogBase& log) const {
+    return dbToXStringLossy_cp(m_codePage, bytes, out, log);
 }
 
 // A character that the end of a chunk cuts in two is left for the next read.
@@ -217,8 +217,7 @@ bool ClsStream::readText(XString& out, Call& call) {
         const unsigned int rest = bytes.getSize() - whole;
         if (rest > 0 && !m_leftover.append(bytes.getDataAt2(whole), rest)) return false;
         bytes.shorten(rest);
-        decode(bytes, out, call.log);
-        return ok;
+        return decode(bytes, out, call.log) && ok;
     }
 }
 
@@ -297,8 +296,7 @@ bool ClsStream::readUntil(const DataBuffer& match, XString& out, Call& call) {
         return false;
     }
     if (received.empty()) m_readFailReason = kEnded;
-    decode(received, out, call.log);
-    return !received.empty();
+    return decode(received, out, call.log) && !received.empty();
 }
 
 bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* progress) {

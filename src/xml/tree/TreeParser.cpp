@@ -153,7 +153,8 @@ bool TreeParser::readXmlDeclaration(AttributeSet& declaration) {
             value.decodePreDefinedXmlEntities(0);
             if (quote && m_p != m_end && *m_p == quote) ++m_p;
         }
-        if (name.getSize()) declaration.addAttributeSb(name, value.getString(), value.getSize());
+        m_failed = name.getSize() && !declaration.addAttributeSb(name, value.getString(), value.getSize());
+        if (m_failed) return false;
 
         m_p = skipSpaces(m_p, m_end);
         if (m_p != m_end && *m_p == '?') m_p = skipSpaces(m_p + 1, m_end);

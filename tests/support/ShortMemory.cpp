@@ -1,0 +1,37 @@
+#include "support/ShortMemory.h"
+
+#include <new>
+
+static thread_local int left = -1;  // allocations that still succeed; below 0 there is no limit
+static thread_local bool refused = false;
+
+ShortMemory::ShortMemory(int n) {
+    left = n;
+    refused = false;
+}
+
+ShortMemory::~ShortMemory() { left = -1; }
+
+bool ShortMemory::wasShort() const { return refused; }
+
+static bool isShort() {
+    if (left == 0) return refused = true;
+    if (left > 0) --left;
+    return false;
+}
+
+void* operator new(std::size_t n, const std::nothrow_t&) noexcept {
+    try {
+        return isShort() ? nullptr : operator new(n);
+    } catch (...) {
+        return nullptr;
+    }
+}
+
+void* operator new[](std::size_t n, const std::nothrow_t&) noexcept {
+    try {
+        return isShort() ? nullptr : operator new[](n);
+    } catch (...) {
+        return nullptr;
+    }
+}
