@@ -69,7 +69,7 @@ bool replaceText(StringBuffer& form, const char* s, unsigned int n) {
     char* to = form.getAppendPtr(n);
     form.setExtendSize(step);
     if (!to) return false;
-    memcpy(to, s, n);
+    if (n) memcpy(to, s, n);
     form.addToSize(n);
     if (heapSize(form) > n) form.minimizeMemoryUsage();
     return true;
