@@ -9,11 +9,11 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
-#include "crypto/publickey/curve25519/_zvCurve25519b.h"
-#include "crypto/publickey/curve25519/_zvSignEd25519.h"
-#include "crypto/publickey/ec/_zvEccKey.h"
 #include "crypto/random/_zvPrng.h"
 #include "crypto/random/ZelvaneRand.h"
+#include "publickey/curve25519/_zvCurve25519b.h"
+#include "publickey/curve25519/_zvSignEd25519.h"
+#include "publickey/ec/_zvEccKey.h"
 
 static LogNull noLog;
 

@@ -13,11 +13,11 @@
 #include "core/log/LogNull.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/hash/_zvHash.h"
-#include "crypto/publickey/dh/ZelvaneDh.h"
-#include "crypto/publickey/dsa/_zvDsa.h"
-#include "crypto/publickey/dsa/dsa_key.h"
-#include "crypto/publickey/rsa/Rsa2.h"
-#include "crypto/publickey/rsa/rsa_key.h"
+#include "publickey/dh/ZelvaneDh.h"
+#include "publickey/dsa/_zvDsa.h"
+#include "publickey/dsa/dsa_key.h"
+#include "publickey/rsa/Rsa2.h"
+#include "publickey/rsa/rsa_key.h"
 
 static LogNull noLog;
 static const unsigned char kHash[32] = {1, 2, 3};

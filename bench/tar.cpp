@@ -6,7 +6,7 @@
 #include <fstream>
 #include <string>
 
-#include "archive/ClsTar.h"
+#include "archive/tar/ClsTar.h"
 #include "Beside.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "Beside.h"
 #include "core/platform/Psdk.h"
 #include "core/threads/_zvThreadPool.h"
-#include "objects/ClsTask.h"
+#include "objects/task/ClsTask.h"
 
 // What it costs to hand work over: 100,000 empty tasks, made, queued, run and released, beside as many of the standard
 // library's with a result each, on the same number of threads behind a plain queue.

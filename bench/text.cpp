@@ -10,8 +10,8 @@
 #include "Beside.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
-#include "text/CharsetNaming.h"
-#include "text/EncodingConvert.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/EncodingConvert.h"
 
 static constexpr size_t kLong = 10'000'000;
 

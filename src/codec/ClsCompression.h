@@ -3,8 +3,8 @@
 #include "codec/TextPieces.h"
 #include "codec/ZelvaneCompress.h"
 #include "core/base/ClsBase.h"
-#include "objects/_clsEncode.h"
-#include "text/_zvCharset.h"
+#include "core/codings/_clsEncode.h"
+#include "core/text/_zvCharset.h"
 
 class ClsBinData;
 class ClsStream;

@@ -3,7 +3,7 @@
 #include "codec/ClsCompression.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
-#include "net/SocketParams.h"
+#include "core/progress/SocketParams.h"
 #include "objects/stream/ClsStream.h"
 
 // A stream object's source, chunk by chunk, to its sink.

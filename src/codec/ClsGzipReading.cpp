@@ -1,4 +1,4 @@
-#include "archive/ClsTar.h"
+#include "archive/tar/ClsTar.h"
 #include "codec/BufferToBuffer.h"
 #include "codec/ClsGzip.h"
 #include "codec/Gzip.h"

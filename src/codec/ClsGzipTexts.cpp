@@ -1,7 +1,7 @@
 #include "codec/ClsGzip.h"
 #include "codec/ZelvaneDeflate.h"
+#include "core/codings/_clsEncode.h"
 #include "core/streams/_zvIoParams.h"
-#include "objects/_clsEncode.h"
 
 // gzip data that are, or come from, texts.
 

@@ -1,11 +1,11 @@
 #include "codec/TextPieces.h"
 
 #include "core/base/ClsBase.h"
+#include "core/codings/_clsEncode.h"
 #include "core/codings/BinaryEncoding.h"
 #include "core/strings/XString.h"
-#include "objects/_clsEncode.h"
-#include "text/CodePageTables.h"
-#include "text/HashConvert.h"
+#include "core/text/CodePageTables.h"
+#include "core/text/HashConvert.h"
 
 // ---- Encodings ----
 

@@ -5,10 +5,10 @@
 #include "core/strings/ConvertText.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/ParseEngine.h"
+#include "core/text/_zvCharset.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/CodeUnitSize.h"
 #include "html/_zvHtmlHelp.h"
-#include "text/_zvCharset.h"
-#include "text/CharsetNaming.h"
-#include "text/CodeUnitSize.h"
 
 static constexpr int kUtf8 = 65001;
 

@@ -4,10 +4,10 @@
 #include <cstdlib>
 #include <new>
 
+#include "core/codings/_clsEncode.h"
 #include "core/strings/XString.h"
-#include "objects/_clsEncode.h"
+#include "core/text/_zvCharset.h"
 #include "objects/ClsStringBuilder.h"
-#include "text/_zvCharset.h"
 
 ClsBinData* ClsBinData::createNewCls() { return new (std::nothrow) ClsBinData; }
 

@@ -6,9 +6,9 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/strings/XString.h"
-#include "text/_zvUtf.h"
-#include "text/CharsetNaming.h"
-#include "text/EncodingConvert.h"
+#include "core/text/_zvUtf.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/EncodingConvert.h"
 
 static constexpr int kUtf8 = 65001;
 static constexpr int kUtf16 = 1200;

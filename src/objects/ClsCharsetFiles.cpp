@@ -7,10 +7,10 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
+#include "core/text/CodeUnitSize.h"
+#include "core/text/EncodingConvert.h"
+#include "core/text/WholeCharacters.h"
 #include "objects/ClsCharset.h"
-#include "text/CodeUnitSize.h"
-#include "text/EncodingConvert.h"
-#include "text/WholeCharacters.h"
 
 static constexpr int kUtf8 = 65001;
 static constexpr int kIso2022Kr = 50225;

@@ -2,10 +2,10 @@
 
 #include <new>
 
+#include "core/codings/_clsEncode.h"
 #include "core/log/LogNull.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/_zvHash.h"
-#include "objects/_clsEncode.h"
 #include "objects/ClsStringBuilder.h"
 
 ClsSecureString* ClsSecureString::createNewCls() { return new (std::nothrow) ClsSecureString; }

@@ -7,8 +7,8 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
+#include "core/text/_zvCharset.h"
 #include "objects/ClsStringArray.h"
-#include "text/_zvCharset.h"
 
 static constexpr int kUtf8 = 65001;
 

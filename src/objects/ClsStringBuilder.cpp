@@ -2,10 +2,10 @@
 
 #include <new>
 
+#include "core/codings/_clsEncode.h"
 #include "core/log/LogNull.h"
-#include "objects/_clsEncode.h"
+#include "core/text/_zvPunyCode.h"
 #include "objects/ClsBinData.h"
-#include "text/_zvPunyCode.h"
 
 ClsStringBuilder* ClsStringBuilder::createNewCls() { return new (std::nothrow) ClsStringBuilder; }
 

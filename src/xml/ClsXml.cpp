@@ -5,9 +5,9 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
+#include "core/text/_zvUtf.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
-#include "text/_zvUtf.h"
 #include "xml/ClsXmlCall.h"
 #include "xml/XmlCharset.h"
 

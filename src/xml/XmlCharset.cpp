@@ -9,9 +9,9 @@
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
-#include "text/_zvUtf.h"
-#include "text/CharsetNaming.h"
-#include "text/EncodingConvert.h"
+#include "core/text/_zvUtf.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/EncodingConvert.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
+#include "core/progress/PerformanceMon.h"
 #include "core/progress/ProgressMonitor.h"
 #include "net/BandwidthThrottle.h"
-#include "net/PerformanceMon.h"
 
 namespace {
 

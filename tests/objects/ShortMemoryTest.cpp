@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "archive/ClsTar.h"
+#include "archive/tar/ClsTar.h"
 #include "codec/ClsCompression.h"
 #include "codec/ClsGzip.h"
 #include "objects/ClsCharset.h"

@@ -5,7 +5,7 @@
 #include "api/frame/ForeignProgress.h"
 #include "core/base/_zvWeakPtr.h"
 #include "core/strings/XString.h"
-#include "objects/ClsTask.h"
+#include "objects/task/ClsTask.h"
 #include "zelvane/ZvClassWithCallbacksU.h"
 #include "zelvane/ZvFtp2ProgressU.h"
 #include "zelvane/ZvHttpProgressU.h"

@@ -9,7 +9,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"
-#include "objects/ClsTask.h"
+#include "objects/task/ClsTask.h"
 #include "zelvane/ZvByteData.h"
 #include "zelvane/ZvClassWithCallbacksU.h"
 #include "zelvane/ZvString.h"

@@ -2,7 +2,7 @@
 
 #include "api/frame/TextArgs.h"
 #include "core/base/ClsBase.h"
-#include "text/_zvUtf.h"
+#include "core/text/_zvUtf.h"
 #include "zelvane/ZvSettings.h"
 #include "zelvane/ZvString.h"
 #include "zelvane/ZvWideCharBase.h"

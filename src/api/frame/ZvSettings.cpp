@@ -1,12 +1,12 @@
 #include "zelvane/ZvSettings.h"
 
 #include "core/buffers/DataBuffer.h"
+#include "core/text/EncodingConvert.h"
 #include "core/threads/_zvThreadPool.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "json/PredefinedJson.h"
 #include "net/DnsCache.h"
 #include "objects/files/ClsCache.h"
-#include "text/EncodingConvert.h"
 #include "xml/tree/TreeInfo.h"
 
 void ZvSettings::initializeMultithreaded() {

@@ -5,9 +5,9 @@
 #include "api/frame/TextArgs.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/CStrings.h"
+#include "core/text/_zvUtf.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "crypto/random/ZelvaneRand.h"
-#include "text/_zvUtf.h"
 
 static constexpr int kUtf8 = 65001;
 static constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;

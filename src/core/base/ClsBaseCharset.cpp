@@ -1,10 +1,10 @@
 #include "core/base/ClsBase.h"
 #include "core/buffers/DataBuffer.h"
+#include "core/codings/_clsEncode.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
-#include "objects/_clsEncode.h"
-#include "text/_zvCharset.h"
-#include "text/EncodingConvert.h"
+#include "core/text/_zvCharset.h"
+#include "core/text/EncodingConvert.h"
 
 // Sets the charset by a name that may begin with "bom:". True when the name asks for a byte-order mark.
 static bool parseCharset(const XString& charsetName, _zvCharset& charset) {

@@ -7,10 +7,10 @@
 #include "core/strings/ConvertText.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
-#include "text/_zvCharset.h"
-#include "text/CharsetNaming.h"
-#include "text/CodeUnitSize.h"
-#include "text/EncodingConvert.h"
+#include "core/text/_zvCharset.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/CodeUnitSize.h"
+#include "core/text/EncodingConvert.h"
 
 static constexpr int kUtf8 = 65001;
 static constexpr int kUtf16le = 1200, kUtf16be = 1201;

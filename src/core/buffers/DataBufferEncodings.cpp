@@ -7,7 +7,7 @@
 #include "core/codings/Uu.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
-#include "text/CharsetNaming.h"
+#include "core/text/CharsetNaming.h"
 
 // Base64 in lines of 76 characters, with the carriage return of each inner line break as an entity of XML.
 static bool encodeWithEntities(const void* p, unsigned int n, const char* entity, StringBuffer& out) {

@@ -1,6 +1,6 @@
 // Text in 16-bit units of the machine's byte order.
 #include "core/buffers/DataBuffer.h"
-#include "text/CaseMapping.h"
+#include "core/text/CaseMapping.h"
 
 // The data may lie anywhere in borrowed memory, so it isn't read as an array of units.
 static uint16_t unitAt(const unsigned char* data, unsigned int i) {

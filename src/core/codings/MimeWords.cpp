@@ -11,7 +11,7 @@
 #include "core/strings/CStrings.h"
 #include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
-#include "text/CharsetNaming.h"
+#include "core/text/CharsetNaming.h"
 
 static constexpr int kUtf8 = 65001;
 static constexpr int kUtf16 = 1200;

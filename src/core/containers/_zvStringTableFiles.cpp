@@ -9,8 +9,8 @@
 #include "core/log/LogContextExitor.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
-#include "text/_zvCharset.h"
-#include "text/CodeUnitSize.h"
+#include "core/text/_zvCharset.h"
+#include "core/text/CodeUnitSize.h"
 
 static constexpr int kUtf8 = 65001;
 

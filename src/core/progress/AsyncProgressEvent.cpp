@@ -3,7 +3,7 @@
 #include "core/base/CritSecExitor.h"
 #include "core/strings/StringPair.h"
 #include "core/strings/XString.h"
-#include "objects/ClsTask.h"
+#include "objects/task/ClsTask.h"
 
 AsyncProgressEvent::AsyncProgressEvent() {
     m_isAsync = true;

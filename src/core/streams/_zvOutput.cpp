@@ -6,12 +6,12 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
+#include "core/progress/PerformanceMon.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/Adler32.h"
 #include "core/streams/DataTransform.h"
 #include "core/strings/StringBuffer.h"
-#include "net/PerformanceMon.h"
 
 _zvOutput::~_zvOutput() { delete m_encoder; }
 

@@ -1,5 +1,5 @@
 #include "core/strings/CStrings.h"
-#include "text/CaseMapping.h"
+#include "core/text/CaseMapping.h"
 
 static unsigned char fold(char c) { return static_cast<unsigned char>(zv_toupper(static_cast<unsigned char>(c))); }
 

@@ -1,7 +1,7 @@
 #include "core/strings/ConvertText.h"
 
 #include "core/log/LogNull.h"
-#include "text/EncodingConvert.h"
+#include "core/text/EncodingConvert.h"
 
 bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out, LogBase* log) {
     EncodingConvert converter;

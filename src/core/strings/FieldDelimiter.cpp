@@ -1,7 +1,7 @@
 #include "core/strings/FieldDelimiter.h"
 
 #include "core/strings/XString.h"
-#include "text/_zvUtf.h"
+#include "core/text/_zvUtf.h"
 
 FieldDelimiter::FieldDelimiter(const XString& text) {
     const char* p = text.getUtf8();

@@ -2,7 +2,7 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
-#include "text/_zvUtf.h"
+#include "core/text/_zvUtf.h"
 
 namespace {
 

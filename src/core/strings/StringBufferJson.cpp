@@ -2,7 +2,7 @@
 #include "core/containers/_zvHashMap.h"
 #include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
-#include "text/_zvUtf.h"
+#include "core/text/_zvUtf.h"
 
 namespace {
 

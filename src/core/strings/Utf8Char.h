@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/strings/StringBuffer.h"
-#include "text/_zvUtf.h"
+#include "core/text/_zvUtf.h"
 
 // Appends a code point in UTF-8; surrogate values too, as three bytes.
 inline bool appendUtf8Char(StringBuffer& out, unsigned int codePoint) {

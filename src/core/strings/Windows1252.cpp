@@ -1,6 +1,6 @@
 #include "core/strings/Windows1252.h"
 
-#include "text/tables/CodePages.h"
+#include "core/text/tables/CodePages.h"
 
 unsigned int windows1252ToUnicode(unsigned char byte) {
     for (const char16_t* run = codePage1252; *run; run += 2 + run[1]) {

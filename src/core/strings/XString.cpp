@@ -7,7 +7,7 @@
 #include "core/strings/AsciiText.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/CStrings.h"
-#include "text/_zvUtf.h"
+#include "core/text/_zvUtf.h"
 
 namespace {
 

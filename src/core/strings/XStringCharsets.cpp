@@ -1,13 +1,13 @@
 #include <cstring>
 
+#include "core/codings/_clsEncode.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
-#include "objects/_clsEncode.h"
-#include "text/_zvCharset.h"
-#include "text/CodeUnitSize.h"
-#include "text/EncodingConvert.h"
+#include "core/text/_zvCharset.h"
+#include "core/text/CodeUnitSize.h"
+#include "core/text/EncodingConvert.h"
 
 namespace {
 

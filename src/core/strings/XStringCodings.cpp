@@ -1,10 +1,10 @@
+#include "core/codings/_clsEncode.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "core/time/_zvDateParser.h"
 #include "html/_zvHtmlHelp.h"
-#include "objects/_clsEncode.h"
 
 // ---- Encoding: the text's bytes in a charset become text in the coding ----
 

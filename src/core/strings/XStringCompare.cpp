@@ -4,8 +4,8 @@
 #include "core/strings/AsciiText.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
-#include "text/_zvUtf.h"
-#include "text/CaseMapping.h"
+#include "core/text/_zvUtf.h"
+#include "core/text/CaseMapping.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
-#include "text/_zvCharset.h"
-#include "text/_zvUtf.h"
-#include "text/EncodingConvert.h"
+#include "core/text/_zvCharset.h"
+#include "core/text/_zvUtf.h"
+#include "core/text/EncodingConvert.h"
 
 namespace {
 

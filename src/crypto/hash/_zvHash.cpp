@@ -2,12 +2,12 @@
 
 #include <cstring>
 
+#include "asn1/Oid.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/_zvSha2.h"
 #include "crypto/hash/HashState.h"
-#include "pki/Oid.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
+#include "core/text/_zvCharset.h"
+#include "core/text/CodeUnitSize.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/files/ClsFileAccess.h"
-#include "text/_zvCharset.h"
-#include "text/CodeUnitSize.h"
 
 // ---- Parts ----
 

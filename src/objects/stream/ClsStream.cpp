@@ -5,8 +5,8 @@
 #include <new>
 
 #include "core/log/LogNull.h"
+#include "core/text/_zvCharset.h"
 #include "objects/stream/StreamCall.h"
-#include "text/_zvCharset.h"
 
 ClsStream::ClsStream() {
     constexpr int kClassId = 35;

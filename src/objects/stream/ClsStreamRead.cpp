@@ -1,13 +1,13 @@
 // Taking bytes from the source, and what applications and engines read from the stream.
 #include <algorithm>
 
+#include "core/codings/_clsEncode.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
-#include "objects/_clsEncode.h"
+#include "core/text/WholeCharacters.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/stream/StreamCall.h"
-#include "text/WholeCharacters.h"
 
 unsigned int ClsStream::chunkSize() const {
     constexpr unsigned int kDefault = 65536;

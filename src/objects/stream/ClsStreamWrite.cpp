@@ -1,8 +1,8 @@
 // Bringing bytes to the sink, and what applications write into the stream.
 #include <algorithm>
 
+#include "core/codings/_clsEncode.h"
 #include "core/files/FileSys.h"
-#include "objects/_clsEncode.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/stream/OutputStream.h"

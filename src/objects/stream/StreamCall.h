@@ -1,8 +1,8 @@
 #pragma once
 
 #include "core/progress/ProgressMonitorPtr.h"
+#include "core/progress/SocketParams.h"
 #include "core/streams/_zvStreamIo.h"
-#include "net/SocketParams.h"
 #include "objects/stream/ClsStream.h"
 
 // A Read or Write member at work. The two sides log apart, so that a reader and a writer don't disturb each other; the

@@ -3,9 +3,9 @@
 #include <string>
 
 #include "core/base/ClsBase.h"
+#include "core/text/_zvUtf.h"
 #include "objects/ClsStringArray.h"
-#include "objects/ClsTask.h"
-#include "text/_zvUtf.h"
+#include "objects/task/ClsTask.h"
 #include "zelvane/ZvSettings.h"
 #include "zelvane/ZvString.h"
 #include "zelvane/ZvStringArray.h"

@@ -4,8 +4,8 @@
 #include <memory>
 #include <string>
 
+#include "core/text/_zvUtf.h"
 #include "support/TempDir.h"
-#include "text/_zvUtf.h"
 #include "zelvane/c/ZvString.h"
 #include "zelvane/ZvSettings.h"
 #include "zelvane/ZvString.h"

@@ -4,10 +4,10 @@
 
 #include "core/base/ClsBase.h"
 #include "core/buffers/DataBuffer.h"
+#include "core/codings/_clsEncode.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
-#include "objects/_clsEncode.h"
 
 namespace {
 

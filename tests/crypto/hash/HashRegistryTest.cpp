@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "asn1/Oid.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
@@ -10,7 +11,6 @@
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/Hmac.h"
-#include "pki/Oid.h"
 #include "support/Command.h"
 #include "support/TempDir.h"
 

@@ -1,0 +1,66 @@
+#include "archive/tar/ClsTar.h"
+
+#include <new>
+
+#include "archive/tar/DebPackage.h"
+
+ClsTar::ClsTar() : _zvOutput(kTar) {
+    m_clsType = 34;
+    m_files.m_ownsObjects = m_dirRoots.m_ownsObjects = true;
+}
+
+ClsTar::~ClsTar() { delete m_stream; }
+
+ClsTar* ClsTar::createNewCls() { return new (std::nothrow) ClsTar; }
+
+// ---- Properties ----
+
+void ClsTar::read(const XString& property, XString& out) const {
+    CritSecExitor lock(this);
+    out.copyFromX(property);
+}
+
+void ClsTar::write(XString& property, const XString& text) {
+    CritSecExitor lock(this);
+    property.copyFromX(text);
+}
+
+static const char* const kFormats[] = {"gnu", "pax", "ustar"};  // as in TarWriter::Settings::Format
+
+void ClsTar::get_WriteFormat(XString& out) const { out.setFromUtf8(kFormats[read(m_writing.format)]); }
+
+void ClsTar::put_WriteFormat(const XString& text) {
+    StringBuffer name(text.getUtf8());
+    name.trim2();
+    const bool isPax = name.equalsIgnoreCase("pax") || name.equalsIgnoreCase("posix");
+    const bool isUstar = name.equalsIgnoreCase("ustar") || name.equalsIgnoreCase("star");
+    write(m_writing.format, isPax     ? TarWriter::Settings::kPax
+                            : isUstar ? TarWriter::Settings::kUstar
+                                      : TarWriter::Settings::kGnu);
+}
+
+void ClsTar::put_DirPrefix(const XString& dir) {
+    StringBuffer path(dir.getUtf8());
+    while (path.lastChar() == '/') path.shorten(1);
+    write(m_dirPrefix, XString(path.getString()));
+}
+
+void ClsTar::get_XmlListing(XString& out) const {
+    CritSecExitor lock(this);
+    out.setFromSbUtf8(m_xmlListing);
+}
+
+void ClsTar::put_XmlListing(const XString& xml) {
+    CritSecExitor lock(this);
+    m_xmlListing.setString(xml.getUtf8Sb());
+}
+
+// ---- Debian packages ----
+
+bool ClsTar::CreateDeb(const XString& controlPath, const XString& dataPath, const XString& debPath) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "CreateDeb");
+    const bool ok = createDebPackage(controlPath, dataPath, debPath, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}

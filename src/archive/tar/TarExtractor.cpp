@@ -1,0 +1,123 @@
+#include "archive/tar/TarExtractor.h"
+
+#include <cstring>
+#include <memory>
+#include <new>
+
+#include "archive/PathFilter.h"
+#include "core/files/_zvFilePath.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogBase.h"
+#include "core/progress/RaiseEvent.h"
+#include "core/streams/OutputFile.h"
+#include "core/time/ZelvaneFileTime.h"
+
+TarExtractor::TarExtractor(const Settings& settings, const PathFilter& filter, ProgressEvent* event)
+    : TarReader(settings.charset.getUtf8()),
+      m_extracts(!settings.suppressOutput),
+      m_settings(settings),
+      m_filter(filter),
+      m_event(event) {}
+
+TarExtractor::~TarExtractor() { delete m_file; }
+
+// ---- Where entries go ----
+
+static bool leadsUp(const XString& path) {
+    StringBuffer text("/");
+    text.append2(path.getUtf8(), "/");
+    return text.containsSubstring("/../");
+}
+
+// Tells the name without what the settings drop of it. False when it would lead out.
+bool TarExtractor::place(const StringBuffer& name, XString& relative) const {
+    getPath(name, relative);
+    const char* text = relative.getUtf8();
+    if (m_settings.discardPaths) text = _zvFilePath::finalPart(text);
+    if (m_settings.noAbsolutePaths) text += strspn(text, "/");
+    relative.getUtf8Sb_rw().setString(text);
+    return !leadsUp(relative);
+}
+
+static bool namesFile(const XString& relative) {
+    const char* const last = _zvFilePath::finalPart(relative.getUtf8());
+    return *last && strcmp(last, ".") != 0;
+}
+
+bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) {
+    m_counts = place(header.fullPath, m_name) && !m_filter.excludeByMatch(m_name);
+    const bool isDirectory = header.isDirectory() || !namesFile(m_name);
+    bool skip = !m_counts || !m_extracts;
+    XString path;
+    if (!skip) {
+        _zvFilePath::CombineDirAndFilepath(m_settings.untarFromDir, m_name, path);
+        raiseEvent(m_event, [&](ProgressEvent& event) {
+            event.pevTarNextFile(path.getUtf8(), isDirectory ? 0 : header.size, isDirectory, skip);
+        });
+        m_counts = !skip;
+    }
+    if (m_settings.debugLog || log.m_verboseLogging)
+        log.LogDataX(skip ? "skipping" : isDirectory ? "dir" : "file", m_name);
+    if (skip) return true;
+    if (isDirectory) return m_settings.discardPaths || createDir(path, log);
+    if (!createFile(header, path, log)) return false;
+    sink = m_file;
+    return true;
+}
+
+bool TarExtractor::endEntry(const TarHeader& header, LogBase& log) {
+    bool ok = true;
+    if (m_file) {
+        ok = m_file->closeHandle(&log);
+        ZelvaneFileTime time;
+        time.fromUnixTime64(header.mtime);
+        if (ok) m_dir.setFileTime(m_name.getUtf8(), time, log);
+        delete m_file;
+        m_file = nullptr;
+    }
+    if (m_counts) ++m_count;
+    if (m_count == m_maxCount && m_maxCount > 0 && m_extracts) {
+        log.LogInfo("Reached untar maximum count");
+        log.LogDataLong("UntarMaxCount", m_maxCount);
+        stop();
+    }
+    return ok;
+}
+
+// ---- Files and directories ----
+
+// Without a directory an absolute name counts from the root.
+bool TarExtractor::openDir(LogBase& log) {
+    const XString& dir = m_settings.untarFromDir;
+    const char* const top = *m_name.getUtf8() == '/' ? "/" : ".";
+    return m_dir.open(dir.isEmpty() ? top : dir.getUtf8(), log);
+}
+
+static bool fail(const char* message, const char* kind, const XString& path, LogBase& log) {
+    log.LogError(message);
+    log.LogDataX(kind, path);
+    return false;
+}
+
+bool TarExtractor::createDir(const XString& path, LogBase& log) {
+    return (openDir(log) && m_dir.createDir(m_name.getUtf8(), log)) ||
+           fail("Unable to create directory", "dirPath", path, log);
+}
+
+// The archive has the content only once, with the first of the names that the file had.
+bool TarExtractor::createFile(const TarHeader& header, const XString& path, LogBase& log) {
+    const char* const name = m_name.getUtf8();
+    if (!openDir(log) || !m_dir.createDirOf(name, log))
+        return fail("Failed to ensure directory exists.", "filePath", path, log);
+
+    XString first;
+    if (header.typeflag == TarBlock::kHardLink && header.size == 0 && place(header.linkname, first) &&
+        m_dir.isFile(first.getUtf8(), log)) {
+        if (m_dir.createLink(name, first.getUtf8(), log)) return true;
+    } else {
+        ZelvaneHandle handle;
+        if (m_dir.createFile(name, handle, log)) m_file = new (std::nothrow) OutputFile(path.getUtf8(), handle);
+        if (m_file) return true;
+    }
+    return fail("Failed to extract to file.", "filePath", path, log);
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "archive/tar/TarReader.h"
+#include "core/files/EnclosedDir.h"
+#include "core/strings/XString.h"
+
+class OutputFile;
+class PathFilter;
+class ProgressEvent;
+
+// Unpacks an archive into a directory, with the times of the files but without owners and permissions.
+//
+// Nothing gets out of that directory: names that lead up are left out, and a symbolic link becomes an empty file. A
+// hard link becomes a second name of the file that it names.
+class TarExtractor : public TarReader {
+  public:
+    struct Settings {
+        XString charset{"utf-8"};
+        XString untarFromDir{"."};
+        bool noAbsolutePaths = true;  // only without a directory absolute names can stay so
+        bool discardPaths = false;
+        bool suppressOutput = false;
+        bool debugLog = false;  // a line for each entry
+    };
+    // All of them have to outlive the object. The event may be null.
+    TarExtractor(const Settings& settings, const PathFilter& filter, ProgressEvent* event);
+    ~TarExtractor() override;
+
+    bool m_extracts;     // otherwise entries are only counted; as the settings say at first
+    int m_count = 0;     // entries that weren't skipped
+    int m_maxCount = 0;  // ends the reading early unless it is 0
+
+  private:
+    bool beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) override;
+    bool endEntry(const TarHeader& header, LogBase& log) override;
+
+    bool place(const StringBuffer& name, XString& relative) const;
+    bool openDir(LogBase& log);
+    bool createDir(const XString& path, LogBase& log);
+    bool createFile(const TarHeader& header, const XString& path, LogBase& log);
+
+    const Settings& m_settings;
+    const PathFilter& m_filter;
+    ProgressEvent* const m_event;
+    EnclosedDir m_dir;
+    XString m_name;                // of the present entry, below the directory
+    bool m_counts = false;         // the entry does
+    OutputFile* m_file = nullptr;  // the one that is being written; owned
+};

@@ -1,0 +1,193 @@
+#include "archive/tar/TarReader.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <new>
+
+#include "core/log/LogBase.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/streams/_zvDataSource.h"
+#include "core/streams/_zvIoParams.h"
+
+void TarReader::getPath(const StringBuffer& name, XString& out) const {
+    out.clear();
+    // The converter would drop a byte-order mark, which may be part of a name.
+    if (m_charset.equalsIgnoreCase("utf-8"))
+        out.getUtf8Sb_rw().setString(name);
+    else
+        out.appendFromEncoding(name.getString(), m_charset.getString());
+    out.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
+}
+
+// ---- Headers ----
+
+const char* TarReader::whatIsWrong() const {
+    const bool isExtended = !m_extension.m_isEmpty;
+    if (!m_fromSource) return isExtended ? "Failed to parse TAR header.." : "Failed to parse tar header";
+    return isExtended ? "Failed to parse header from data source (1)" : "Failed to parse header from data source (2)";
+}
+
+bool TarReader::takeHeader(LogBase& log) {
+    bool endOfArchive = false;
+    if (!m_header.parseFromMemory(m_block, endOfArchive, log)) {
+        log.LogError(whatIsWrong());
+        TarHeader::debugLogTarHeader(m_block, log);
+        return false;
+    }
+    if (endOfArchive) {
+        stop();
+        return true;
+    }
+    m_sink = nullptr;
+    if (m_header.isExtension() ? !beginExtension(log) : !beginFile(log)) return false;
+    m_left = m_header.typeflag == TarBlock::kDirectory ? 0 : m_header.size;
+    m_padding = tarPadding(static_cast<uint64_t>(m_left));
+    return m_left > 0 || endData(log);
+}
+
+// A small compressed archive can have more entries than there is memory for.
+bool TarReader::list(const char* content, LogBase& log) {
+    constexpr unsigned int kMaxSize = 1 << 30;
+    if (!m_listing) return true;
+    if (m_listing->getSize() > kMaxSize) {
+        log.LogError("The archive has too many entries for a listing.");
+        return false;
+    }
+    if (log.m_verboseLogging && m_listed == kAsTheyStand) {
+        StringBuffer fields;
+        TarHeader::getFieldsQP(m_block, fields);
+        fields.replaceAllOccurances("]]>", "]]=3E");  // means the same, but doesn't end the section
+        m_listing->append3("\t\t<qp><![CDATA[", fields.getString(), "]]></qp>\r\n");
+    }
+    return m_header.toXmlEntry(*m_listing, content, m_charset.getString());
+}
+
+bool TarReader::beginExtension(LogBase& log) {
+    const bool fits = m_header.size > 0 && m_header.size <= TarExtension::kMaxSize;
+    const bool isListedNow = m_listed == kExtensionsToo || (m_listed == kAsTheyStand && !fits);
+    if (isListedNow && !list(nullptr, log)) return false;
+    m_recordsSink.resetOutput(log);
+    if (fits) m_sink = &m_recordsSink;
+    if (fits || m_listed == kAsTheyStand) return true;
+    log.LogError(m_header.typeflag == TarBlock::kPax ? "Invalid size in PAX extended header."
+                                                     : "Invalid size in long filename header.");
+    log.LogDataInt64("size", m_header.size);
+    return false;
+}
+
+bool TarReader::beginFile(LogBase& log) {
+    if (m_listed == kAsTheyStand && !list(nullptr, log)) return false;
+    m_extension.complete(m_header);
+    const bool isSparse = m_header.typeflag == TarBlock::kSparse || m_extension.m_isSparse;
+    m_extension.clear();
+    if (m_listed != kAsTheyStand && !list(nullptr, log)) return false;
+    if (log.m_verboseLogging) {
+        log.LogDataSb("name", m_header.fullPath);
+        log.LogDataInt64("size", m_header.size);
+    }
+    if (!beginEntry(m_header, m_sink, log)) return false;
+    if (!m_sink || !isSparse) return true;
+    log.LogError("Sparse files are not supported.");
+    log.LogDataSb("name", m_header.fullPath);
+    return false;
+}
+
+// ---- Data ----
+
+bool TarReader::endData(LogBase& log) {
+    if (!m_header.isExtension()) return endEntry(m_header, log);
+    if (!m_sink) return true;
+    m_records.appendChar(0);
+    const auto* const text = reinterpret_cast<const char*>(m_records.getData2());
+    if (m_listed == kAsTheyStand && !list(text, log)) return false;
+    if (m_header.typeflag == TarBlock::kPax)
+        m_extension.parsePaxExtendedHeader(text, m_records.getSize() - 1, log);
+    else
+        m_extension.addLongName(text, m_header.typeflag == TarBlock::kLongLink);
+    return true;
+}
+
+// One step: as many bytes as belong together.
+bool TarReader::takeSome(const char* data, unsigned int n, unsigned int& used, _zvIoParams& params, LogBase& log) {
+    if (m_left > 0) {
+        used = static_cast<unsigned int>(std::min<int64_t>(n, m_left));
+        if (m_sink && !m_sink->writeBytes(data, used, params, log)) {
+            log.LogError(m_fromSource ? "Failed to extract to file." : "Failed to write tar data to output. (1)");
+            return false;
+        }
+        m_left -= used;
+        return m_left > 0 || endData(log);
+    }
+    if (m_padding > 0) {
+        used = std::min(n, m_padding);
+        m_padding -= used;
+        return true;
+    }
+    used = std::min(n, static_cast<unsigned int>(sizeof m_block) - m_held);
+    memcpy(reinterpret_cast<char*>(&m_block) + m_held, data, used);
+    m_held = (m_held + used) % sizeof m_block;
+    return m_held > 0 || takeHeader(log);
+}
+
+bool TarReader::take(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) {
+    for (unsigned int used = 0; n > 0 && !m_ended; data += used, n -= used) {
+        if (takeSome(data, n, used, params, log)) continue;
+        m_failed = true;
+        stop();
+    }
+    return !m_failed;
+}
+
+bool TarReader::finish(LogBase& log) {
+    if (m_ended) return !m_failed;
+    const bool betweenEntries = m_left == 0 && m_extension.m_isEmpty && (m_held == 0 || !m_block.name[0]);
+    if (betweenEntries)
+        log.LogInfo("Improperly terminated TAR archive.");
+    else
+        log.LogError("Unexpected end of archive file.");
+    return betweenEntries;
+}
+
+// ---- From a source ----
+
+// Large files needn't pass through our hands, and what nobody wants needn't be read.
+bool TarReader::takeLongData(_zvDataSource& source, char* buf, unsigned int bufSize, _zvIoParams& params,
+                             LogBase& log) {
+    const int64_t n = m_left;
+    m_left = 0;
+    if (m_sink) return source.copyNToOutput2(*m_sink, n, buf, bufSize, params, 0, log) && endData(log);
+    ProgressMonitor* const monitor = params.m_progressMonitor;
+    return source.discard64(n, params, log) && !(monitor && monitor->consumeProgress(n, log)) && endData(log);
+}
+
+const char* TarReader::whatIsMissing() const {
+    if (m_left == 0) return "Failed to read TAR header.";
+    if (!m_header.isExtension()) return "Unexpected end of archive file.";
+    if (m_listed == kAsTheyStand) return "Failed to read long filename after TAR header.";
+    return m_header.typeflag == TarBlock::kPax ? "Failed to read PAX extended header."
+                                               : "Failed to read long filename header.";
+}
+
+bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& log) {
+    constexpr unsigned int kPiece = 65536;
+    std::unique_ptr<char[]> buf(new (std::nothrow) char[kPiece]);
+    if (!buf) return false;
+    m_fromSource = true;
+    while (!m_ended) {
+        if (m_left >= kPiece && !takeLongData(source, buf.get(), kPiece, params, log)) return false;
+        unsigned int n = 0;
+        bool eof = false;
+        if (!source.readSource(buf.get(), kPiece, n, eof, params, 0, log)) return false;
+        if (params.m_progressMonitor) params.m_progressMonitor->abortCheck(log);
+        const char* const problem = params.iop_wasAborted(log)       ? "Untar aborted by application. (1)"
+                                    : n > 0 || !source.endOfStream() ? nullptr
+                                                                     : whatIsMissing();
+        if (problem) {
+            log.LogError(problem);
+            return false;
+        }
+        if (!take(buf.get(), n, params, log)) return false;
+    }
+    return true;
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "archive/tar/TarExtension.h"
+#include "archive/tar/TarHeader.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/streams/OutputDataBuffer.h"
+#include "core/strings/XString.h"
+
+class _zvDataSource;
+class _zvIoParams;
+
+// Walks through one archive, whose bytes come from a source or as somebody hands them over. What becomes of the entries
+// is up to the kind of reader.
+//
+// Sparse files are refused when somebody wants their data, since what is stored isn't their content.
+class TarReader {
+  public:
+    explicit TarReader(const char* charset) : m_charset(charset) {}  // of the names
+    virtual ~TarReader() = default;
+    TarReader(const TarReader&) = delete;
+    TarReader& operator=(const TarReader&) = delete;
+
+    // Reads up to the mark that ends an archive. One without it is cut off, and that is a failure.
+    bool readSource(_zvDataSource& source, _zvIoParams& params, LogBase& log);
+
+    // In pieces of any size. Here an archive may also end behind an entry, without a mark.
+    bool take(const char* data, unsigned int n, _zvIoParams& params, LogBase& log);
+    bool finish(LogBase& log);
+
+    // False once the archive has ended or reading has failed: what comes then is ignored.
+    bool wantsMore() const { return !m_ended; }
+
+    // Gets an XML element for each entry, and for the blocks that extend an entry's header if they are listed, too. Or
+    // all blocks are listed as they stand, the data of extensions included. Not owned.
+    StringBuffer* m_listing = nullptr;
+    enum Listed { kEntries, kExtensionsToo, kAsTheyStand } m_listed = kEntries;
+
+  protected:
+    // The data go to the sink, which stays null when nobody wants them. False ends the reading with a failure.
+    virtual bool beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) = 0;
+    virtual bool endEntry(const TarHeader&, LogBase&) { return true; }
+    void stop() { m_ended = true; }
+    // A name as Unicode, with '/' alone between its parts.
+    void getPath(const StringBuffer& name, XString& out) const;
+
+  private:
+    bool takeSome(const char* data, unsigned int n, unsigned int& used, _zvIoParams& params, LogBase& log);
+    bool takeLongData(_zvDataSource& source, char* buf, unsigned int bufSize, _zvIoParams& params, LogBase& log);
+    bool takeHeader(LogBase& log);
+    bool beginExtension(LogBase& log);
+    bool beginFile(LogBase& log);
+    bool endData(LogBase& log);
+    bool list(const char* content, LogBase& log);
+    const char* whatIsWrong() const;
+    const char* whatIsMissing() const;
+
+    const StringBuffer m_charset;
+    TarBlock m_block;         // the header that is coming in
+    unsigned int m_held = 0;  // how much of it is there
+    TarHeader m_header;       // of the present entry
+    int64_t m_left = 0;       // of its data
+    unsigned int m_padding = 0;
+    _zvOutput* m_sink = nullptr;
+
+    TarExtension m_extension;  // of the next header
+    DataBuffer m_records;      // what it is made from
+    OutputDataBuffer m_recordsSink{&m_records};
+
+    bool m_fromSource = false;
+    bool m_ended = false;
+    bool m_failed = false;
+};

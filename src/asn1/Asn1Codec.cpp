@@ -1,0 +1,223 @@
+#include <cstring>
+
+#include "asn1/Asn1.h"
+#include "asn1/BerHeader.h"
+#include "core/base/CritSecExitor.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogBase.h"
+#include "core/log/LogContextExitor.h"
+
+// What the levels of one decoding share.
+struct Asn1::Decoding {
+    explicit Decoding(LogBase& l) : log(l) {}
+
+    // Only the first broken element is reported: damaged data can have as many of them as it has octets.
+    bool fail(const char* message) {
+        if (!reported) log.LogError(message);
+        reported = true;
+        return false;
+    }
+
+    LogBase& log;
+    int level = 0;
+    bool tooDeep = false;
+    bool reported = false;
+};
+
+// ---- Decoding ----
+
+Asn1* Asn1::DecodeToAsn(const unsigned char* data, unsigned int length, unsigned int& consumed, LogBase& log) {
+    LogContextExitor context(log, "DecodeToAsn");
+    return decodeFirst(data, length, true, consumed, log);
+}
+
+Asn1* Asn1::DecodeToAsn_1Step(const unsigned char* data, unsigned int length, LogBase& log) {
+    unsigned int consumed;
+    return decodeFirst(data, length, false, consumed, log);
+}
+
+Asn1* Asn1::decodeFirst(const unsigned char* data, unsigned int length, bool decodeNested, unsigned int& consumed,
+                        LogBase& log) {
+    Decoding state(log);
+    Asn1* holder = newSequence();
+    if (!holder) return nullptr;
+    const bool ok = holder->decodeToAsn_new(data, length, 1, decodeNested, consumed, state) && !state.tooDeep;
+    Asn1* first = ok ? holder->getAsnPart(0) : nullptr;
+    if (first) first->incRefCount();
+    holder->decRefCount();
+    return first;
+}
+
+bool Asn1::DecodeInner(bool decodeNested, LogBase& log) {
+    CritSecExitor lock(this);
+    if (m_primitive || !m_length) return true;
+    Decoding state(log);
+    unsigned int consumed;
+    const bool ok = decodeToAsn_new(content(), m_length, 0, decodeNested, consumed, state) && !state.tooDeep;
+    clearContent();
+    return ok;
+}
+
+// Appends the elements in the data to this node, all of them when maxCount is 0. `consumed` tells how far it came, also
+// on failure. Even a primitive node gets parts when its length is indefinite; they aren't written again.
+bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int maxCount, bool decodeNested,
+                           unsigned int& consumed, Decoding& state) {
+    consumed = 0;
+    if (!data) return state.fail("null reference passed to BER decoder");
+    if (length < 2) return state.fail("invalid length passed to BER decoder");
+    if (state.level == kMostLevels) {
+        state.tooDeep = true;
+        return state.fail("ASN.1 is nested too deeply.");
+    }
+    for (int count = 1;; ++count) {
+        BerHeader header;
+        if (!header.parseAsnHeader(data + consumed, length - consumed)) {
+            if (!state.reported && header.error == BerHeader::kLengthTooLong) {
+                state.fail("ASN.1 length cannot be more than 4 bytes in definite long-form.");
+                BerHeader::explainLengthTooLong(state.log);
+            }
+            return state.fail(data[consumed] ? header.error : "error in BER encoding: tag is zero but length is not.");
+        }
+        const unsigned int start = consumed + header.headerLength;
+        if (header.endOfContents) {
+            consumed = start;
+            return true;
+        }
+        if (header.contentLength > length - start) {
+            if (state.reported) return false;
+            state.fail("premature end of BER encoding (F2)");
+            state.log.LogDataUint32("length", header.contentLength);
+            state.log.LogDataUint32("numBytesLeft", length - start);
+            return false;
+        }
+        Asn1* part = create(header.asnClass, header.tag, !header.constructed);
+        if (!part || !addPart(part)) {
+            if (part) part->decRefCount();
+            return state.fail("Out of memory");
+        }
+        part->m_longForm = header.longForm;
+        part->m_indefinite = header.indefinite && start < length;
+        consumed = start;
+        if (!part->decodeContent(data + start, header.indefinite ? length - start : header.contentLength, decodeNested,
+                                 consumed, state))
+            return false;
+        if (count == maxCount || length - consumed < 2) return true;
+    }
+}
+
+// A broken element inside isn't this one's failure: it keeps the parts before it.
+bool Asn1::decodeContent(const unsigned char* data, unsigned int length, bool decodeNested, unsigned int& consumed,
+                         Decoding& state) {
+    unsigned int used = length;
+    if (m_indefinite || (!m_primitive && decodeNested && length)) {
+        ++state.level;
+        unsigned int decoded;
+        decodeToAsn_new(data, length, 0, decodeNested, decoded, state);
+        --state.level;
+        if (m_indefinite) used = decoded;
+    } else if (!setContent(data, length)) {
+        return state.fail("Out of memory");
+    }
+    consumed += used;
+    return !state.tooDeep;
+}
+
+// ---- Encoding: the length of the whole first, then the octets from the last to the first ----
+
+bool Asn1::EncodeToDer(DataBuffer& out, bool keepIndefinite, LogBase& log) const {
+    CritSecExitor lock(this);
+    uint64_t length = 0;
+    if (!addEncodedLength(keepIndefinite, 1, length)) {
+        log.LogError("ASN.1 is nested too deeply.");
+        return false;
+    }
+    if (length > UINT32_MAX) {
+        log.LogError("ASN.1 is too large.");
+        return false;
+    }
+    const auto size = static_cast<unsigned int>(length);
+    unsigned char* start = out.getAppendPtr(size);
+    // Less room than needed is left only when another thread changes the tree.
+    if (!start || encodeBefore(start + size, start, keepIndefinite) != start) return false;
+    out.addToSize(size);
+    return true;
+}
+
+static constexpr int kMostHeaderOctets = 6;  // of the identifier, and more than of the length
+
+// Identifier octets, for a tag of at most 32 bits.
+int Asn1::identifierOctets(unsigned char* out) const {
+    constexpr unsigned int kLongTag = 0x1F;
+    const unsigned int first = static_cast<unsigned int>(m_class) << 6 | (m_primitive ? 0u : 0x20u);
+    if (m_tag < kLongTag) {
+        *out = static_cast<unsigned char>(first | m_tag);
+        return 1;
+    }
+    *out = static_cast<unsigned char>(first | kLongTag);
+    int groups = 1;
+    while (groups < 5 && m_tag >> 7 * groups) ++groups;
+    for (int i = 1; i <= groups; ++i)
+        out[i] = static_cast<unsigned char>((m_tag >> 7 * (groups - i) & 0x7F) | (i < groups ? 0x80 : 0));
+    return 1 + groups;
+}
+
+// A short length that came in the long form gets it again, in a single octet.
+int Asn1::outputLength(unsigned int length, unsigned char* out) const {
+    if (length < 0x80 && !m_longForm) {
+        *out = static_cast<unsigned char>(length);
+        return 1;
+    }
+    int octets = 1;
+    while (octets < 4 && length >> 8 * octets) ++octets;
+    *out = static_cast<unsigned char>(0x80 | octets);
+    for (int i = 1; i <= octets; ++i) out[i] = static_cast<unsigned char>(length >> 8 * (octets - i));
+    return 1 + octets;
+}
+
+// False when the tree is too deep.
+bool Asn1::addEncodedLength(bool keepIndefinite, int level, uint64_t& total) const {
+    if (level > kMostLevels) return false;
+    CritSecExitor lock(this);
+    uint64_t content = m_length;
+    if (!m_primitive && !m_length) {
+        for (unsigned int i = 0; i < m_numParts; ++i) {
+            if (!m_parts[i]->addEncodedLength(keepIndefinite, level + 1, content)) return false;
+        }
+    }
+    unsigned char header[kMostHeaderOctets];
+    const bool indefinite = m_indefinite && keepIndefinite && !m_primitive;
+    const int lengthOctets = indefinite ? 3 : outputLength(static_cast<unsigned int>(content), header);
+    total += content + static_cast<uint64_t>(identifierOctets(header) + lengthOctets);
+    return true;
+}
+
+// Writes the element so that it ends at `end`, and answers where it begins; null when that is before `start`.
+unsigned char* Asn1::encodeBefore(unsigned char* end, const unsigned char* start, bool keepIndefinite) const {
+    CritSecExitor lock(this);
+    auto prepend = [&](const unsigned char* octets, unsigned int n) {
+        if (!end || static_cast<size_t>(end - start) < n) {
+            end = nullptr;
+            return;
+        }
+        end -= n;
+        if (n) memcpy(end, octets, n);
+    };
+    const bool indefinite = m_indefinite && keepIndefinite && !m_primitive;
+    if (indefinite) prepend(reinterpret_cast<const unsigned char*>("\0\0"), 2);
+    const unsigned char* contentEnd = end;
+    if (m_primitive || m_length) {
+        prepend(content(), m_length);
+    } else {
+        for (unsigned int i = m_numParts; i-- && end;) end = m_parts[i]->encodeBefore(end, start, keepIndefinite);
+    }
+    if (!end) return nullptr;
+
+    unsigned char header[2 * kMostHeaderOctets];
+    int n = identifierOctets(header);
+    if (indefinite)
+        header[n++] = 0x80;
+    else
+        n += outputLength(static_cast<unsigned int>(contentEnd - end), header + n);
+    prepend(header, static_cast<unsigned int>(n));
+    return end;
+}

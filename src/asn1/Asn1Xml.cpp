@@ -1,0 +1,129 @@
+#include <cstring>
+
+#include "asn1/Asn1.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/codings/ContentCoding.h"
+#include "core/log/LogBase.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/StringBuffer.h"
+#include "xml/tree/TreeInfo.h"
+#include "xml/tree/TreeNode.h"
+
+static Asn1* release(Asn1* node) {
+    if (node) node->decRefCount();
+    return nullptr;
+}
+
+static const unsigned char* bytesOf(const StringBuffer& text) {
+    return reinterpret_cast<const unsigned char*>(text.getString());
+}
+
+// The number of bits counts when it ends in the last octet; other numbers have always been passed over.
+static Asn1* bitsOf(const TreeNode& element, const DataBuffer& octets, LogBase& log) {
+    const char* attribute = element.attributeValue("n");
+    const int bits = attribute ? zvIntValue(attribute) : -1;
+    if (bits < 0) {
+        log.LogError("XML is missing the 'n' attribute that specifies the number of bits in an ASN.1 bitstring.");
+        return nullptr;
+    }
+    const unsigned int room = 8 * octets.getSize(), unused = room - static_cast<unsigned int>(bits);
+    DataBuffer content;
+    content.appendChar(static_cast<unsigned char>(unused < 8 ? unused : 0));
+    content.append(octets);
+    return Asn1::newUniversal(Asn1::kBitString, true, content.getData2(), content.getSize());
+}
+
+// Text elements, each prepared as its type may hold it.
+static Asn1* stringOf(const char* tag, const StringBuffer& text) {
+    static const struct {
+        const char* tag;
+        unsigned int type;
+    } kSevenBit[] = {
+        {"ia5", Asn1::kIa5String}, {"visible", Asn1::kVisibleString}, {"printable", Asn1::kPrintableString}};
+    StringBuffer prepared;
+    for (const auto& entry : kSevenBit) {
+        if (strcmp(tag, entry.tag) != 0) continue;
+        Asn1::utf8_to_ia5(text.getString(), prepared);
+        return Asn1::newAsnString(entry.type, prepared.getString());
+    }
+    if (!strcmp(tag, "numeric")) {
+        Asn1::utf8_to_numeric(text.getString(), prepared);
+        return Asn1::newAsnString(Asn1::kNumericString, prepared.getString());
+    }
+    if (!strcmp(tag, "utf8")) return Asn1::newUniversal(Asn1::kUtf8String, true, bytesOf(text), text.getSize());
+    if (strcmp(tag, "t61") != 0) return nullptr;
+    DataBuffer bytes;
+    Asn1::utf8_to_t61(text.getString(), bytes);
+    return Asn1::newUniversal(Asn1::kT61String, true, bytes.getData2(), bytes.getSize());
+}
+
+static Asn1* primitiveOf(const TreeNode& element, LogBase& log) {
+    const char* tag = element.getTag();
+    auto is = [tag](const char* name) { return !strcmp(tag, name); };
+    StringBuffer text;
+    text.setSecureBuf(true);
+    element.copyDecodeContent(text);
+    if (is("null")) return Asn1::newNull();
+    if (is("bool")) return Asn1::newBoolean(text.intValue() != 0);
+    if (is("oid")) return Asn1::newOid(text.getString());
+    if (is("utctime")) return Asn1::newUtcTime2(text.getString());
+
+    DataBuffer octets;
+    octets.m_secure = true;
+    if (is("int") || is("bits")) {
+        text.hexStringToBinary(octets);
+        return is("bits") ? bitsOf(element, octets, log)
+                          : Asn1::newUnsignedInteger2(octets.getData2(), octets.getSize());
+    }
+    const bool isContextSpecific = is("contextSpecific");
+    if (!is("octets") && !isContextSpecific && !is("universal")) return stringOf(tag, text);
+    ContentCoding::decodeBase64ToDb(text.getString(), text.getSize(), octets);
+    if (is("octets")) return Asn1::newOctetString(octets.getData2(), octets.getSize());
+    const auto number = static_cast<unsigned int>(zvIntValue(element.attributeValue("tag")));
+    if (!isContextSpecific) return Asn1::newUniversal(number, true, octets.getData2(), octets.getSize());
+    DataBuffer* content = DataBuffer::createNewObject();
+    if (content) content->takeData(octets);
+    return content ? Asn1::newContextSpecificPrimitive(number, content) : nullptr;
+}
+
+// Null with tooDeep set fails the whole; null without it, only this element.
+static Asn1* convert(const TreeNode& element, int level, bool& tooDeep, LogBase& log) {
+    const char* tag = element.getTag();
+    const char* constructed = element.attributeValue("constructed");
+    const bool isTagged = constructed && !strcmp(constructed, "1");
+    const auto number = static_cast<unsigned int>(zvIntValue(element.attributeValue("tag")));
+    Asn1* node = !strcmp(tag, "sequence")                      ? Asn1::newSequence()
+                 : !strcmp(tag, "set")                         ? Asn1::newSet()
+                 : isTagged && !strcmp(tag, "contextSpecific") ? Asn1::newContextSpecificContructed(number)
+                 : isTagged && !strcmp(tag, "universal")       ? Asn1::newUniversal(number, false, nullptr, 0)
+                                                               : nullptr;
+    if (!node) return primitiveOf(element, log);
+    if (level > Asn1::kMostLevels) {
+        tooDeep = true;
+        return release(node);
+    }
+    for (const TreeNode* child = element.getFirstChild(); child; child = child->getNextSibling()) {
+        Asn1* part = convert(*child, level + 1, tooDeep, log);
+        if (tooDeep) {
+            release(part);
+            return release(node);
+        }
+        if (part && !node->AppendPart(part)) release(part);
+    }
+    return node;
+}
+
+Asn1* Asn1::xml_to_asn(const TreeNode& element, LogBase& log) {
+    bool tooDeep = false;
+    Asn1* node = convert(element, 1, tooDeep, log);
+    if (tooDeep) log.LogError("ASN.1 is nested too deeply.");
+    return node;
+}
+
+Asn1* Asn1::xmlStr_to_asn(const StringBuffer& xml, LogBase& log) {
+    TreeNode::ParseOptions options;
+    options.trim = false;  // blanks at the ends of names count
+    TreeNode* root = TreeNode::customParseString(xml, options);
+    const TreeOwner owner(root);
+    return root ? xml_to_asn(*root, log) : nullptr;
+}

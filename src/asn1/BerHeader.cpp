@@ -1,0 +1,59 @@
+#include "asn1/BerHeader.h"
+
+#include "core/log/LogBase.h"
+
+const char BerHeader::kLengthTooLong[] = "ASN.1 length should not be more than 4 bytes in definite long-form.";
+
+void BerHeader::explainLengthTooLong(LogBase& log) {
+    log.LogError("This error typically occurs when trying to decode data that is not ASN.1");
+    log.LogError("A common cause is when decrypting ASN.1 data with an invalid password,");
+    log.LogError("which results in garbage data. An attempt is made to decode the garbage bytes");
+    log.LogError("as ASN.1, and this error occurs...");
+}
+
+bool BerHeader::parseAsnHeader(const unsigned char* data, unsigned int n) {
+    constexpr unsigned char kLongTag = 0x1F, kMore = 0x80, kConstructed = 0x20;
+    constexpr unsigned int kMostTagOctets = 4, kMostLengthOctets = 4;
+    *this = BerHeader();
+    auto fail = [this](const char* message) {
+        error = message;
+        return false;
+    };
+    if (data[0] == 0) {
+        if (n < 2) return fail("premature end of ASN encoding (A)");
+        if (data[1] != 0) return fail("Error in BER encoding: tag is zero but length is not.");
+        endOfContents = true;
+        headerLength = 2;
+        return true;
+    }
+    asnClass = data[0] >> 6;
+    constructed = data[0] & kConstructed;
+    tag = data[0] & kLongTag;
+    unsigned int at = 1;
+    if (tag == kLongTag) {
+        if (n < 2) return fail("premature end of BER encoding (A)");
+        tag = 0;
+        do {
+            if (at > kMostTagOctets) return fail("cannot parse BER tag > 4 octets");
+            if (at == n) return fail("premature end of BER encoding (B)");
+            tag = tag << 7 | (data[at] & 0x7F);
+        } while (data[at++] & kMore);
+    }
+
+    if (at == n) return fail("premature end of BER encoding (C)");
+    const unsigned char first = data[at++];
+    if (first == kMore) {
+        indefinite = true;
+    } else if (first < kMore) {
+        contentLength = first;
+    } else {
+        const unsigned int octets = first & 0x7Fu;
+        if (octets > kMostLengthOctets) return fail(kLengthTooLong);
+        if (octets > n - at) return fail("premature end of BER encoding (D)");
+        longForm = true;
+        for (unsigned int i = 0; i < octets; ++i) contentLength = contentLength << 8 | data[at++];
+    }
+    if (contentLength && at == n) return fail("premature end of BER encoding (E)");
+    headerLength = at;
+    return true;
+}

@@ -1,0 +1,148 @@
+#include "core/codings/_clsEncode.h"
+
+#include "core/codings/BinaryEncoding.h"
+#include "core/codings/ContentCoding.h"
+#include "core/codings/Uu.h"
+#include "core/log/LogBase.h"
+#include "core/strings/CStrings.h"
+
+_clsEncode::_clsEncode()
+    : m_encodingMode(kEncodingBase64), m_uuMode("644"), m_uuFilename("file.dat"), m_qbCharset("utf-8") {}
+
+// ---- The mode ----
+
+void _clsEncode::get_EncodingMode(XString& out) const { out.setFromUtf8(encodingIdToName(m_encodingMode)); }
+
+void _clsEncode::put_EncodingMode(const char* name) {
+    int escapeStyle;
+    bool escapeUpper;
+    const int mode = parseEncodingName(name, escapeStyle, escapeUpper);
+    if (mode == kEncodingNone) return;
+    m_encodingMode = mode;
+    m_escapeStyle = escapeStyle;
+    m_escapeUpper = escapeUpper;
+}
+
+int _clsEncode::parseEncodingName(const char* name) { return binaryEncodingFromName(name); }
+
+int _clsEncode::parseEncodingName(const char* name, int& escapeStyle, bool& upperCaseEscapes) {
+    return binaryEncodingFromName(name, escapeStyle, upperCaseEscapes);
+}
+
+const char* _clsEncode::encodingIdToName(int id) { return binaryEncodingName(id); }
+
+void _clsEncode::logEncodingMode(LogBase& log) const { log.LogData("EncodingMode", encodingIdToName(m_encodingMode)); }
+
+// ---- Bytes ----
+
+bool _clsEncode::encodeBinary(const DataBuffer& bytes, XString& out, bool append, LogBase&) const {
+    if (!append || m_encodingMode == kEncodingJson || m_encodingMode == kEncodingDecList) out.clear();
+    const unsigned char* data = bytes.getData2();
+    const unsigned int n = bytes.getSize();
+    switch (m_encodingMode) {
+        case kEncodingUu: {
+            StringBuffer text;
+            Uu::uu_encode(bytes, m_uuMode.getString(), m_uuFilename.getAnsi(), text);
+            return out.appendAnsi(text.getString());
+        }
+        case kEncodingQ:
+            return ContentCoding().qEncodeData2(data, n, m_qbCharset.getUtf8(), out.getUtf8Sb_rw());
+        case kEncodingB:
+            return ContentCoding::bEncodeData2(data, n, m_qbCharset.getUtf8(), out.getUtf8Sb_rw());
+        default:
+            return binaryToText(m_encodingMode, data, n, out.getUtf8Sb_rw());
+    }
+}
+
+// Carriage returns that an XML document wrote as character references, all in one of these ways.
+static bool dropCarriageReturnEntities(StringBuffer& text) {
+    return text.replaceAllOccurances("&#xd;", "") || text.replaceAllOccurances("&#13;", "") ||
+           text.replaceAllOccurances("&#xD;", "");
+}
+
+bool _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append, LogBase& log) {
+    if (m_encodingMode == kEncodingUu) {
+        if (!append) out.clear();
+        return decodeUu(text, out, log);
+    }
+    if (m_encodingMode == kEncodingAnsi) return decodeBinary(m_encodingMode, text.getAnsiSb(), out, append, log);
+    const StringBuffer& encoded = text.getUtf8Sb();
+    const bool isBase64 = m_encodingMode == kEncodingBase64 || m_encodingMode == kEncodingBase64Mime;
+    if (isBase64 && encoded.containsSubstring("&#")) {
+        StringBuffer copy(encoded);
+        dropCarriageReturnEntities(copy);
+        return decodeBinary(m_encodingMode, copy, out, append, log);
+    }
+    return decodeBinary(m_encodingMode, encoded, out, append, log);
+}
+
+bool _clsEncode::decodeUu(const XString& text, DataBuffer& out, LogBase& log) {
+    if (text.isEmpty()) return true;
+    StringBuffer mode, filename;
+    if (!Uu::uu_decode2aa(text.getAnsi(), out, mode, filename, log)) return false;
+    m_uuMode.setString(mode);
+    m_uuFilename.setFromAnsi(filename.getString());
+    return true;
+}
+
+static bool canDecode(int id) {
+    return id > kEncodingNone && id <= kEncodingAscii85 && id != kEncodingUu && id != 5 && id != 9;
+}
+
+bool _clsEncode::decodeBinary(int id, const StringBuffer& text, DataBuffer& out, bool append, LogBase& log) {
+    if (!canDecode(id)) return false;
+    if (!append) out.clear();
+    return textToBinary(id, text.getString(), out, log);
+}
+
+// ---- Text ----
+
+// Each 16-bit unit on its own, so a character beyond the Basic Multilingual Plane gives two escapes.
+void _clsEncode::appendEscaped(const XString& text, StringBuffer& out) const {
+    static const struct {
+        const char *open, *close;
+    } styles[] = {{"\\u", ""}, {"\\u{", "}"}, {"u+", ""}, {"&#x", ";"}, {"&#", ";"}, {"<", ">"}};
+    constexpr int kHtmlHex = 3, kHtmlDecimal = 4;
+
+    DataBuffer units;
+    text.getUtf16_xe(false, units);
+    for (unsigned int i = 0; i + 1 < units.getSize(); i += 2) {
+        const unsigned int unit = zvGetUnaligned16(zvIsLittleEndian(), units.getDataAt2(i));
+        const bool isPlain = (unit >= ' ' && unit <= 0x7F) || unit == '\t' || unit == '\n' || unit == '\r';
+        if (isPlain && m_encodingMode == kEncodingUnicodeEscape) {
+            out.appendChar(static_cast<char>(unit));
+            continue;
+        }
+        char digits[12];
+        if (m_escapeStyle == kHtmlDecimal) {
+            zv_uint32_to_str(unit, digits);
+        } else if (m_escapeStyle == kHtmlHex) {
+            m_escapeUpper ? zv_X(unit, digits) : zv_x(unit, digits);
+        } else {
+            m_escapeUpper ? zv_04X(unit, digits) : zv_04x(unit, digits);
+        }
+        out.append3(styles[m_escapeStyle].open, digits, styles[m_escapeStyle].close);
+    }
+}
+
+bool _clsEncode::encodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log) const {
+    if (m_encodingMode == kEncodingUnicodeEscape || m_encodingMode == kEncodingUnicodeEscapeAll) {
+        StringBuffer escaped;
+        escaped.setSecureBuf(text.getSecureX());
+        appendEscaped(text, escaped);
+        if (!append) out.clear();
+        return out.appendSbUtf8(escaped);
+    }
+    DataBuffer bytes;
+    bytes.m_secure = text.getSecureX();
+    text.getConverted(charset, bytes);
+    return !bytes.isIncomplete() && encodeBinary(bytes, out, append, log);
+}
+
+bool _clsEncode::decodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log) {
+    DataBuffer bytes;
+    bytes.m_secure = text.getSecureX() || out.getSecureX();
+    if (!decodeBinary(text, bytes, false, log)) return false;
+    if (!append) out.clear();
+    return bytes.empty() || out.appendFromEncodingDb(bytes, charset && *charset ? charset : "utf-8");
+}

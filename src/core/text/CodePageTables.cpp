@@ -1,0 +1,72 @@
+#include "core/text/CodePageTables.h"
+
+#include <algorithm>
+#include <atomic>
+#include <new>
+
+#include "core/text/HashConvert.h"
+#include "core/text/tables/CodePages.h"
+
+static std::atomic<const HashConvert*> toUnicode[kMaxCodePageTexts];
+static std::atomic<const HashConvert*> fromUnicode[kMaxCodePageTexts];
+
+static int indexOf(int codePage) {
+    if (codePage == 52936) codePage = 936;  // HZ text is taken as plain GB text
+    const CodePageText* end = codePageTexts + numCodePageTexts;
+    const CodePageText* found = std::lower_bound(
+        codePageTexts, end, codePage, [](const CodePageText& text, int number) { return text.codePage < number; });
+    return found != end && found->codePage == codePage ? static_cast<int>(found - codePageTexts) : -1;
+}
+
+// Reads a list of runs and answers where the next one begins.
+static const char16_t* insertRuns(HashConvert& table, const char16_t* run, bool toUnicode) {
+    while (const unsigned int first = *run++) {
+        const unsigned int n = *run++;
+        for (unsigned int i = 0; i < n; ++i) {
+            unsigned int code = first + i;
+            if (code > 0xFF) code = __builtin_bswap16(static_cast<uint16_t>(code));
+            const unsigned int unit = *run++;
+            toUnicode ? table.hcInsert(code, unit) : table.hcInsert(unit, code);
+        }
+    }
+    return run;
+}
+
+static void fill(HashConvert& table, const CodePageText& text, bool toUnicode) {
+    if (text.isLowerAscii) table.put_IsLowerAscii();
+    const char16_t* written = insertRuns(table, text.runs, toUnicode);
+    if (toUnicode) {
+        table.finishToUnicode();
+    } else {
+        insertRuns(table, written, toUnicode);
+    }
+}
+
+// Threads that come first together each build a table; one is published, the others are dropped.
+static bool ensure(std::atomic<const HashConvert*>* slots, int codePage, const HashConvert*& table) {
+    table = nullptr;
+    const int index = indexOf(codePage);
+    if (index < 0) return true;
+    table = slots[index].load(std::memory_order_acquire);
+    if (table) return true;
+
+    HashConvert* fresh = new (std::nothrow) HashConvert;
+    if (!fresh) return false;
+    fill(*fresh, codePageTexts[index], slots == toUnicode);
+    if (slots[index].compare_exchange_strong(table, fresh, std::memory_order_acq_rel)) {
+        table = fresh;
+    } else {
+        delete fresh;
+    }
+    return true;
+}
+
+bool ensureHashToUnicode(int codePage, const HashConvert*& table) { return ensure(toUnicode, codePage, table); }
+bool ensureHashFromUnicode(int codePage, const HashConvert*& table) { return ensure(fromUnicode, codePage, table); }
+
+void releaseCodePageTables() {
+    for (int i = 0; i < kMaxCodePageTexts; ++i) {
+        delete toUnicode[i].exchange(nullptr);
+        delete fromUnicode[i].exchange(nullptr);
+    }
+}

@@ -1,0 +1,233 @@
+// The way by UTF-16, which every conversion between two tables takes.
+#include <algorithm>
+
+#include "core/base/Wipe.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
+#include "core/strings/CStrings.h"
+#include "core/text/_zvUtf.h"
+#include "core/text/CodePageKernels.h"
+#include "core/text/CodePageTables.h"
+#include "core/text/EncodingConvert.h"
+#include "core/text/HashConvert.h"
+#include "core/text/UtfKernels.h"
+
+struct EncodingConvert::Side {
+    int codePage;
+    const HashConvert* table = nullptr;  // null for Unicode
+
+    bool isUnicode() const { return codePage == 65001 || codePage == 1200 || codePage == 1201; }
+};
+
+static const char* describeWay(int from, int to) {
+    if (from == 1200 && to == 65001) return "converting from utf-16 to utf-8";
+    if (from == 65001 && to == 1200) return "converting from utf-8 to utf-16";
+    if (from == 65001) return "Converting from utf-8 using utf-16 as a pivot table...";
+    if (to == 65001) return "Converting to utf-8 using utf-16 as a pivot table...";
+    return "Converting by using utf-16 as a pivot table...";
+}
+
+bool EncodingConvert::convertByUtf16(int fromCodePage, int toCodePage, const unsigned char* data, unsigned int n,
+                                     DataBuffer& out, LogBase& log) {
+    Side from{fromCodePage}, to{toCodePage};
+    if (!from.isUnicode() && !ensureHashToUnicode(fromCodePage, from.table)) {
+        if (log.m_verboseLogging) log.LogError("ensureHashToUnicode failed.");
+        return out.fail();
+    }
+    if (!to.isUnicode() && !ensureHashFromUnicode(toCodePage, to.table)) return out.fail();
+    if ((!from.isUnicode() && !from.table) || (!to.isUnicode() && !to.table)) return false;
+    if (log.m_verboseLogging) log.LogInfo(describeWay(fromCodePage, toCodePage));
+
+    if (fromCodePage != 1200) return readBytes(from, to, data, data + n, out, log);
+    if (n % 2) m_hadErrors = true;
+    if (n == 1) return false;
+    return writeUnits(from, to, data, data + n, out) && (toCodePage != 65001 || n % 2 == 0);
+}
+
+// Where to write at least `needed` more bytes. What doesn't fit makes the buffer grow by `wanted`, if it can.
+static unsigned char* reserve(DataBuffer& out, uint64_t needed, uint64_t wanted) {
+    if (needed > out.getBufSize() - out.getSize()) {
+        const uint64_t most = UINT32_MAX - out.getSize();
+        const auto n = static_cast<unsigned int>(std::min(wanted, most));
+        const bool grown = needed <= most && (out.empty() ? out.ensureBuffer(n) : out.expandBuffer(n));
+        if (!grown) return out.getAppendPtr(static_cast<unsigned int>(std::min<uint64_t>(needed, UINT32_MAX)));
+    }
+    return out.getData2() + out.getSize();
+}
+
+// From UTF-8 or a code page. On the way to another code page the text passes through a small block, so that what stands
+// for a bad byte goes straight to its place in the output.
+bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end,
+                                DataBuffer& out, LogBase& log) {
+    static constexpr ptrdiff_t kBlock = 1024;
+    unsigned char block[2 * kBlock + 2];
+    const bool direct = to.codePage == 1200;
+    bool ok = true, reserved = false;
+    while (in < end) {
+        const unsigned char* limit = end;
+        unsigned char* units = block;
+        if (direct) {
+            // Once something longer has been put in the place of bad bytes, more of it may follow.
+            const uint64_t needed = 2 * uint64_t(end - in) + 2;
+            units = reserve(out, needed, reserved ? 2 * needed : needed);
+            if (!units) return false;
+            reserved = true;
+        } else {
+            limit = in + std::min(end - in, kBlock);
+        }
+        unsigned char* unitsEnd =
+            from.table ? codePageToUtf16(*from.table, in, limit, end, units) : utf8ToUtf16(in, limit, end, units);
+        if (direct) {
+            out.addToSize(static_cast<unsigned int>(unitsEnd - units));
+        } else if (!writeUnits(from, to, units, unitsEnd, out)) {
+            ok = false;
+        }
+        if (in >= limit) continue;
+        if (!m_hadErrors && log.m_verboseLogging) {
+            log.LogError(from.table ? "imperfect conversion in convertToUnicodeHCVar"
+                                    : "Found invalid utf-8 when trying to convert to utf-16.");
+            log.LogDataLong("m_errorAction", m_errorAction);
+        }
+        in += handleBadBytes(from, to, in, end, out);
+    }
+    if (out.m_secure) wipeMemory(block, sizeof block);
+    return ok;
+}
+
+static unsigned char* swapUnits(const unsigned char*& in, const unsigned char* limit, unsigned char* out) {
+    for (; limit - in >= 2; in += 2, out += 2) storeUnit(out, __builtin_bswap16(loadUnit(in)));
+    return out;
+}
+
+// To anything but UTF-16LE, which gets its units as they are.
+bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end,
+                                 DataBuffer& out) {
+    static constexpr uint64_t kShort = 1024;
+    const bool allow4Byte = m_allow4ByteUtf8 && g_allow_4byte_utf8.load(std::memory_order_relaxed);
+    if (to.codePage == 1200) return out.append(in, static_cast<unsigned int>(end - in));
+
+    bool ok = true, reserved = false;
+    while (end - in >= 2) {
+        // Long texts get room for ASCII first, and for the longest output when that turns out to be too little.
+        const uint64_t units = static_cast<uint64_t>(end - in) / 2;
+        const uint64_t longest = 3 * units + 3;
+        const uint64_t asAscii = std::min(units + 16, longest);
+        const uint64_t needed = units <= kShort ? longest : asAscii;
+        if (!reserve(out, needed, reserved ? longest : needed)) return false;
+        reserved = true;
+        const uint64_t room = out.getBufSize() - out.getSize();
+        const unsigned char* limit = in + 2 * std::min(units, (room - 3) / 3);
+
+        unsigned char* start = out.getData2() + out.getSize();
+        unsigned char* stop = to.table              ? utf16ToCodePage(*to.table, in, limit, start)
+                              : to.codePage == 1201 ? swapUnits(in, limit, start)
+                                                    : utf16ToUtf8(in, limit, end, start, allow4Byte);
+        out.addToSize(static_cast<unsigned int>(stop - start));
+        if (in < limit) {
+            in += handleBadUnit(from, to, in, end, out);
+            ok = false;
+        }
+    }
+    return ok;
+}
+
+// ---- What has no counterpart ----
+
+// How many bytes the character is long that stands here and isn't one.
+static unsigned int badLength(int codePage, const unsigned char* p, const unsigned char* end) {
+    const unsigned int available = static_cast<unsigned int>(std::min<ptrdiff_t>(end - p, 8));
+    switch (codePage) {
+        case 65001: {
+            // One that the end of the text cuts off counts as a whole.
+            unsigned int n = 1;
+            while (n < available && (p[n] & 0xC0) == 0x80) ++n;
+            return p[0] >= 0xC2 && n == available && _zvUtf::NumUtf8Bytes(p, available) == n ? n : 1;
+        }
+        case 932:
+        case 936:
+        case 949:
+        case 950:
+        case 51932:
+        case 51936:
+        case 51949:
+            // Control characters, digits and punctuation are never a second byte.
+            return available >= 2 && p[1] >= 0x40 ? 2 : 1;
+        default:
+            return 1;
+    }
+}
+
+unsigned int EncodingConvert::handleBadBytes(const Side& from, const Side& to, const unsigned char* p,
+                                             const unsigned char* end, DataBuffer& out) {
+    m_hadErrors = true;
+    if (m_errorAction == kSkip) return 1;
+    const unsigned int n = badLength(from.codePage, p, end);
+    if (m_errorAction == kWidenByte) {
+        const unsigned char unit[] = {p[0], 0};
+        if (n == 1 && from.table) writeUnits(from, to, unit, unit + 2, out);
+    } else {
+        writeSubstitute(from.codePage, to.codePage, p, n, out);
+    }
+    return n;
+}
+
+unsigned int EncodingConvert::handleBadUnit(const Side& from, const Side& to, const unsigned char* p,
+                                            const unsigned char* end, DataBuffer& out) {
+    m_hadErrors = true;
+    const bool isPair = end - p >= 4 && (loadUnit(p) & 0xFC00) == 0xD800 && (loadUnit(p + 2) & 0xFC00) == 0xDC00;
+    const bool wantsInput = m_errorAction == kHexEscape || m_errorAction == kPassThrough;
+    if (from.codePage == 1200 || !wantsInput) {
+        const unsigned int n = isPair && m_errorAction == kAlternate ? 4 : 2;
+        writeSubstitute(1200, to.codePage, p, n, out);
+        return n;
+    }
+    // The bytes that the character had in the source.
+    const unsigned int n = isPair ? 4 : 2;
+    DataBuffer source;
+    LogNull log;
+    EncodingConvert().EncConvert(1200, m_fromCodePage, p, n, source, log);
+    if (!source.empty()) writeSubstitute(from.codePage, to.codePage, source.getData2(), source.getSize(), out);
+    return n;
+}
+
+// On the way to a form that is made from other text, a substitute is text, too: raw bytes would spoil what follows
+// them.
+void EncodingConvert::writeSubstitute(int codePage, int target, const unsigned char* p, unsigned int n,
+                                      DataBuffer& out) {
+    if (!m_halfwayCodePage) return appendSubstitute(codePage, target, p, n, out);
+    DataBuffer utf8;
+    LogNull log;
+    appendSubstitute(codePage, target, p, n, utf8);
+    EncodingConvert().convertByUtf16(65001, m_halfwayCodePage, utf8.getData2(), utf8.getSize(), out, log);
+}
+
+// Appends what the error action puts in the place of n bytes of a code page.
+void EncodingConvert::appendSubstitute(int codePage, int target, const unsigned char* p, unsigned int n,
+                                       DataBuffer& out) {
+    switch (m_errorAction) {
+        case kSubstitute:
+            out.append(m_defBytes, static_cast<unsigned int>(m_numDefBytes));
+            break;
+        case kHexEscape: {
+            char digits[3];
+            out.append("&#x", 3);
+            for (unsigned int i = 0; i < n; ++i) {
+                zv_02X(p[i], digits);
+                out.append(digits, 2);
+            }
+            out.appendChar(';');
+            break;
+        }
+        case kAlternate: {
+            LogNull log;
+            EncodingConvert().EncConvert(codePage, m_altDestCodePage ? m_altDestCodePage : target, p, n, out, log);
+            break;
+        }
+        case kPassThrough:
+            out.append(p, n);
+            break;
+        default:
+            break;
+    }
+}

@@ -1,0 +1,179 @@
+#include "core/text/UtfKernels.h"
+
+#include <cstddef>
+
+#include "core/platform/CpuFeatures.h"
+
+#if defined(__SSE2__)
+#include <emmintrin.h>
+#endif
+
+static_assert(__BYTE_ORDER__ == __ORDER_LITTLE_ENDIAN__, "native units are taken for UTF-16LE");
+
+#if defined(__SSE2__)
+
+void widenAscii(const unsigned char*& in, const unsigned char* end, unsigned char*& out) {
+    const __m128i zero = _mm_setzero_si128();
+    while (end - in >= 16) {
+        __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(in));
+        if (_mm_movemask_epi8(bytes)) return;
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_unpacklo_epi8(bytes, zero));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 16), _mm_unpackhi_epi8(bytes, zero));
+        in += 16;
+        out += 32;
+    }
+}
+
+void narrowAscii(const unsigned char*& in, const unsigned char* end, unsigned char*& out) {
+    const __m128i one = _mm_set1_epi16(1);
+    const __m128i highest = _mm_set1_epi16(0x7E);
+    while (end - in >= 32) {
+        __m128i low = _mm_loadu_si128(reinterpret_cast<const __m128i*>(in));
+        __m128i high = _mm_loadu_si128(reinterpret_cast<const __m128i*>(in + 16));
+        // unit - 1 is at most 7E, unsigned: a saturated subtraction leaves nothing.
+        __m128i outside = _mm_or_si128(_mm_subs_epu16(_mm_sub_epi16(low, one), highest),
+                                       _mm_subs_epu16(_mm_sub_epi16(high, one), highest));
+        if (_mm_movemask_epi8(_mm_cmpeq_epi16(outside, _mm_setzero_si128())) != 0xFFFF) return;
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_packus_epi16(low, high));
+        in += 32;
+        out += 16;
+    }
+}
+
+#else
+
+void widenAscii(const unsigned char*& in, const unsigned char* end, unsigned char*& out) {
+    while (end - in >= 16) {
+        uint64_t words[2];
+        memcpy(words, in, sizeof words);
+        if ((words[0] | words[1]) & 0x8080808080808080u) return;
+        for (int i = 0; i < 16; ++i) storeUnit(out + 2 * i, in[i]);
+        in += 16;
+        out += 32;
+    }
+}
+
+void narrowAscii(const unsigned char*& in, const unsigned char* end, unsigned char*& out) {
+    while (end - in >= 32) {
+        unsigned int outside = 0;
+        for (int i = 0; i < 16; ++i) outside |= (loadUnit(in + 2 * i) - 1u) & ~0x7Fu;
+        for (int i = 0; i < 16; ++i) outside |= loadUnit(in + 2 * i) == 0x80;
+        if (outside) return;
+        for (int i = 0; i < 16; ++i) out[i] = in[2 * i];
+        in += 32;
+        out += 16;
+    }
+}
+
+#endif
+
+#if defined(__x86_64__)
+static bool hasSsse3() { return CpuFeatures::get().ssse3; }
+#else
+static bool hasSsse3() { return false; }
+static unsigned char* utf8ToUtf16Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
+static unsigned char* utf16ToUtf8Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
+#endif
+
+// Up to four bytes as a little-endian number; those behind the end read as zero, which continues no sequence.
+static inline uint32_t loadSequence(const unsigned char* p, const unsigned char* end) {
+    uint32_t word = 0;
+    if (end - p >= 4) {
+        memcpy(&word, p, 4);
+    } else {
+        memcpy(&word, p, static_cast<size_t>(end - p));
+    }
+    return word;
+}
+
+// Converts one character and moves on. False in front of something that isn't one.
+static inline bool utf8ToUnits(const unsigned char*& in, const unsigned char* end, unsigned char*& out) {
+    if (*in < 0x80) {
+        storeUnit(out, *in++);
+        out += 2;
+        return true;
+    }
+    const uint32_t w = loadSequence(in, end);
+    uint32_t c;
+    int length;
+    if ((w & 0xC0E0) == 0x80C0) {
+        c = (w & 0x1F) << 6 | (w >> 8 & 0x3F);
+        if (c < 0x80) return false;
+        length = 2;
+    } else if ((w & 0xC0C0F0) == 0x8080E0) {
+        c = (w & 0x0F) << 12 | (w >> 2 & 0xFC0) | (w >> 16 & 0x3F);
+        if (c < 0x800) return false;
+        length = 3;
+    } else if ((w & 0xC0C0C0F8) == 0x808080F0) {
+        c = (w & 0x07) << 18 | (w << 4 & 0x3F000) | (w >> 10 & 0xFC0) | (w >> 24 & 0x3F);
+        if (c < 0x10000 || c > 0x10FFFF) return false;
+        length = 4;
+        storeUnit(out, 0xD7C0 + (c >> 10));
+        out += 2;
+        c = 0xDC00 | (c & 0x3FF);
+    } else {
+        return false;
+    }
+    storeUnit(out, c);
+    in += length;
+    out += 2;
+    return true;
+}
+
+unsigned char* utf8ToUtf16(const unsigned char*& in, const unsigned char* limit, const unsigned char* end,
+                           unsigned char* out) {
+    const bool fast = hasSsse3();
+    ptrdiff_t oneByOne = 2;  // what the fast way wants to look back at
+    while (in < limit) {
+        widenAscii(in, limit, out);
+        const unsigned char* next = limit - in > oneByOne ? in + oneByOne : limit;
+        while (in < next) {
+            if (!utf8ToUnits(in, end, out)) return out;
+        }
+        if (fast) out = utf8ToUtf16Ssse3(in, limit, out);
+        oneByOne = 16;  // past what stopped it
+    }
+    return out;
+}
+
+static inline unsigned char* unitToUtf8(const unsigned char*& in, const unsigned char* end, unsigned char* out,
+                                        bool allow4Byte) {
+    unsigned int c = loadUnit(in);
+    in += 2;
+    if (c < 0x80) {
+        *out = static_cast<unsigned char>(c);
+        return out + (c != 0);
+    }
+    if (c < 0x800) {
+        *out++ = static_cast<unsigned char>(0xC0 | c >> 6);
+    } else {
+        if ((c & 0xFC00) == 0xD800 && allow4Byte && end - in >= 2 && (loadUnit(in) & 0xFC00) == 0xDC00) {
+            c = 0x10000 + ((c & 0x3FF) << 10 | (loadUnit(in) & 0x3FF));
+            in += 2;
+            *out++ = static_cast<unsigned char>(0xF0 | c >> 18);
+            *out++ = static_cast<unsigned char>(0x80 | (c >> 12 & 0x3F));
+        } else {
+            *out++ = static_cast<unsigned char>(0xE0 | c >> 12);
+        }
+        *out++ = static_cast<unsigned char>(0x80 | (c >> 6 & 0x3F));
+    }
+    *out++ = static_cast<unsigned char>(0x80 | (c & 0x3F));
+    return out;
+}
+
+unsigned char* utf16ToUtf8(const unsigned char*& in, const unsigned char* limit, const unsigned char* end,
+                           unsigned char* out, bool allow4Byte) {
+    const bool fast = hasSsse3();
+    while (limit - in >= 2) {
+        narrowAscii(in, limit, out);
+        if (fast) {
+            // From time to time it is worth a look whether the text has become plain.
+            const unsigned char* blockEnd = limit - in > 256 ? in + 256 : limit;
+            out = utf16ToUtf8Ssse3(in, blockEnd, out);
+            if (blockEnd < limit && blockEnd - in <= 16) continue;
+        }
+        const unsigned char* next = limit - in > 16 ? in + 16 : limit;
+        while (next - in >= 2) out = unitToUtf8(in, end, out, allow4Byte);
+    }
+    return out;
+}

@@ -1,0 +1,297 @@
+#!/usr/bin/env python3
+"""Writes the mapping tables of the code pages: python3 src/core/text/tables/generate.py
+
+Each page follows the source that PAGES names: the C library's iconv, a codec of Python, or one of Perl's Encode. They
+were taken from glibc 2.36, Python 3.11 and Perl 5.36. The tests hold every table against iconv, and list the differences.
+"""
+import ctypes
+import subprocess
+import unicodedata
+from pathlib import Path
+
+
+class Mapping:
+    """to: the unit of each code. back: the code of each unit, which may have units that no code leads to."""
+
+    def __init__(self, to, back=None):
+        self.to = to
+        self.back = dict(back or {})
+        if back is None:
+            for code in sorted(to):
+                self.back.setdefault(to[code], code)
+
+    def change(self, to=None, back=None):
+        """Changes codes both ways, and adds what is only written."""
+        for code, unit in (to or {}).items():
+            self.back = {u: c for u, c in self.back.items() if c != code}
+            self.to[code] = unit
+            self.back[unit] = code
+        for unit, code in (back or {}).items():
+            self.back.setdefault(unit, code)
+        return self
+
+
+# ---- Sources ----
+
+libc = ctypes.CDLL(None)
+libc.iconv_open.restype = ctypes.c_void_p
+libc.iconv_open.argtypes = [ctypes.c_char_p] * 2
+libc.iconv.restype = ctypes.c_size_t
+libc.iconv.argtypes = [ctypes.c_void_p] * 5
+FAILED = ctypes.c_size_t(-1).value
+
+
+def run_iconv(descriptor, data):
+    source, target = ctypes.create_string_buffer(data, len(data)), ctypes.create_string_buffer(64)
+    read, left = ctypes.c_void_p(ctypes.addressof(source)), ctypes.c_size_t(len(data))
+    write, room = ctypes.c_void_p(ctypes.addressof(target)), ctypes.c_size_t(64)
+    libc.iconv(descriptor, None, None, None, None)
+    if libc.iconv(descriptor, *map(ctypes.byref, (read, left, write, room))) == FAILED:
+        return None
+    libc.iconv(descriptor, None, None, ctypes.byref(write), ctypes.byref(room))
+    return target.raw[:64 - room.value]
+
+
+def iconv(name, double_byte=False):
+    decoder = libc.iconv_open(b"UTF-16LE", name.encode())
+    encoder = libc.iconv_open(name.encode(), b"UTF-16LE")
+    to, back = {}, {}
+
+    def decode(code, data):
+        units = run_iconv(decoder, data)
+        if units and len(units) == 2:
+            to[code] = int.from_bytes(units, "little")
+
+    for code in range(256):
+        decode(code, bytes([code]))
+    for lead in range(0x80, 256) if double_byte else ():
+        for trail in range(0x20, 256) if lead not in to else ():
+            decode(lead << 8 | trail, bytes([lead, trail]))
+    for unit in [*range(0xD800), *range(0xE000, 0x10000)]:
+        data = run_iconv(encoder, unit.to_bytes(2, "little"))
+        if data and len(data) <= 2:
+            back[unit] = int.from_bytes(data, "big")
+    return Mapping(to, back)
+
+
+def python(name):
+    to = {}
+    for code in range(256):
+        text = bytes([code]).decode(name, "replace")
+        if text != "\ufffd":
+            to[code] = ord(text)
+    return Mapping(to)
+
+
+def perl(name, double_byte=False):
+    """Of a code that stands for several units, only the first counts when the others are hints for Apple's fonts."""
+    script = r"""
+        use Encode; my $e = find_encoding($ARGV[0]); my @codes = (0..255);
+        if ($ARGV[1]) { for my $lead (0x81..0x9F, 0xE0..0xFC) { push @codes, map { $lead << 8 | $_ } 0x40..0xFC } }
+        for my $code (@codes) {
+            my $bytes = $code > 255 ? pack("n", $code) : chr $code;
+            my $text = eval { $e->decode($bytes, Encode::FB_CROAK) };
+            print "$code ", join(" ", map { ord } split //, $text), "\n" if length $text;
+        }"""
+    lines = subprocess.run(["perl", "-e", script, name, str(int(double_byte))], capture_output=True, text=True, check=True)
+    to = {}
+    for line in lines.stdout.splitlines():
+        code, first, *others = map(int, line.split())
+        if all(0xF860 <= unit < 0xF880 for unit in others) and not (double_byte and others):
+            to[code] = first
+    return Mapping(to)
+
+
+# ---- The pages ----
+
+def ibm290():
+    """The katakana of a single-byte page are half-width."""
+    half_width = {unicodedata.normalize("NFKC", chr(unit)): unit for unit in range(0xFF61, 0xFFA0)}
+    full = iconv("IBM290").to
+    return Mapping({code: half_width.get(chr(unit), unit) for code, unit in full.items()})
+
+
+def ibm924():
+    """Latin-9's characters in the places of those of Latin-1."""
+    page = iconv("IBM1047")
+    return page.change({page.back[unit]: ord(new) for unit, new in zip(b"\xa4\xa6\xa8\xb4\xb8\xbc\xbd\xbe", "€ŠšŽžŒœŸ")})
+
+
+def without_euro(name):
+    """The older of two pages that differ by one sign."""
+    page = iconv(name)
+    return page.change({page.back[0x20AC]: 0xA4})
+
+
+def mac_japanese():
+    """With a backslash in the yen sign's place, as in Shift-JIS, whose other forms of some signs are written, too."""
+    page = perl("MacJapanese", True)
+    page.change({0x5C: 0x5C, 0x7F: 0x7F}, {0xA5: 0x5C})
+    del page.to[0x80]
+    shift_jis = iconv("CP932", True)
+    return page.change(back={unit: code for unit, code in shift_jis.back.items() if code in page.to})
+
+
+ARABIC_DIGITS = {first + i: 0x30 + i for first in (0x660, 0x6F0) for i in range(10)}
+
+PAGES = {
+    37: ("iconv IBM037", lambda: iconv("IBM037")),
+    **{page: (f"iconv IBM{page}", lambda page=page: iconv(f"IBM{page}"))
+       for page in (437, 500, 850, 852, 855, 857, 860, 861, 862, 863, 865, 866, 869, 1047, *range(1140, 1150))},
+    708: ("iconv ASMO-708", lambda: iconv("ASMO-708")),
+    720: ("Python cp720", lambda: python("cp720")),
+    **{page: (f"iconv CP{page}", lambda page=page: iconv(f"CP{page}"))
+       for page in (737, 775, 858, *range(1250, 1256), 1257, 1258)},
+    864: ("iconv IBM864, and the percent sign is written", lambda: iconv("IBM864").change(back={0x25: 0x25})),
+    870: ("iconv IBM870, with a dot above at B0", lambda: iconv("IBM870").change({0xB0: 0x2D9})),
+    874: ("Python cp874", lambda: python("cp874")),
+    875: ("iconv IBM875, with a bar, a no-break space and an ano teleia",
+          lambda: iconv("IBM875").change({0x6A: 0x7C, 0x74: 0xA0, 0xDD: 0x387})),
+    1026: ("Python cp1026", lambda: python("cp1026")),
+    1256: ("iconv CP1256, and Arabic digits are written as ASCII", lambda: iconv("CP1256").change(back=ARABIC_DIGITS)),
+    10000: ("Python mac_roman", lambda: python("mac_roman")),
+    10004: ("Python mac_arabic", lambda: python("mac_arabic")),
+    10005: ("Perl MacHebrew", lambda: perl("MacHebrew")),
+    10006: ("Python mac_greek", lambda: python("mac_greek")),
+    10007: ("Python mac_cyrillic", lambda: python("mac_cyrillic")),
+    10010: ("Python mac_romanian", lambda: python("mac_romanian")),
+    10017: ("Python mac_cyrillic", lambda: python("mac_cyrillic")),
+    10021: ("Perl MacThai", lambda: perl("MacThai")),
+    10029: ("Python mac_latin2", lambda: python("mac_latin2")),
+    10079: ("Python mac_iceland", lambda: python("mac_iceland")),
+    10081: ("Python mac_turkish", lambda: python("mac_turkish")),
+    10082: ("Python mac_croatian", lambda: python("mac_croatian")),
+    20105: ("ISO 646:1983: ASCII with a currency sign and an overline",
+            lambda: iconv("ASCII").change({0x24: 0xA4, 0x7E: 0x203E})),
+    20106: ("iconv ISO646-DE", lambda: iconv("ISO646-DE")),
+    20107: ("iconv ISO646-SE", lambda: iconv("ISO646-SE")),
+    20108: ("iconv ISO646-NO", lambda: iconv("ISO646-NO")),
+    20127: ("iconv ASCII", lambda: iconv("ASCII")),
+    20261: ("iconv T.61-8BIT", lambda: iconv("T.61-8BIT", True)),
+    20269: ("iconv ISO6937", lambda: iconv("ISO6937", True)),
+    **{20000 + page: (f"iconv IBM{page}", lambda page=page: iconv(f"IBM{page}"))
+       for page in (273, 277, 280, 284, 297, 420, 423, 880, 905)},
+    20278: ("iconv IBM1143, without the euro sign", lambda: without_euro("IBM1143")),
+    20285: ("iconv IBM1146, without the euro sign", lambda: without_euro("IBM1146")),
+    20290: ("iconv IBM290, with half-width katakana", ibm290),
+    20424: ("Python cp424", lambda: python("cp424")),
+    20838: ("iconv IBM9030", lambda: iconv("IBM9030")),
+    20866: ("iconv KOI8-R", lambda: iconv("KOI8-R")),
+    20871: ("iconv IBM1149, without the euro sign", lambda: without_euro("IBM1149")),
+    20924: ("iconv IBM1047, with the characters of ISO-8859-15", ibm924),
+    21025: ("iconv IBM1025", lambda: iconv("IBM1025")),
+    21866: ("iconv KOI8-U", lambda: iconv("KOI8-U")),
+    **{28590 + part: (f"iconv ISO-8859-{part}", lambda part=part: iconv(f"ISO-8859-{part}"))
+       for part in (1, 2, 3, 4, 5, 7, 8, 9, 13, 15)},
+    28596: ("iconv ISO-8859-6, and Arabic digits are written as ASCII",
+            lambda: iconv("ISO-8859-6").change(back=ARABIC_DIGITS)),
+    38598: ("iconv ISO-8859-8", lambda: iconv("ISO-8859-8")),
+
+    932: ("iconv CP932", lambda: iconv("CP932", True)),
+    10001: ("Perl MacJapanese", mac_japanese),
+    51932: ("iconv EUC-JP-MS, without the codes of three bytes", lambda: iconv("EUC-JP-MS", True)),
+    936: ("iconv GBK", lambda: iconv("GBK", True)),
+    950: ("iconv BIG5", lambda: iconv("BIG5", True)),
+    51936: ("iconv EUC-CN, and GBK's forms of two signs are written",
+            lambda: iconv("EUC-CN", True).change(back={0xB7: 0xA1A4, 0x2014: 0xA1AA})),
+    949: ("iconv UHC", lambda: iconv("UHC", True)),
+    1361: ("iconv JOHAB, with a backslash in the won sign's place",
+           lambda: iconv("JOHAB", True).change({0x5C: 0x5C}, {0x20A9: 0x5C})),
+    51949: ("iconv EUC-KR", lambda: iconv("EUC-KR", True)),
+}
+FILES = {"Japanese": (932, 10001, 51932), "Chinese": (936, 950, 51936), "Korean": (949, 1361, 51949)}
+
+
+# ---- The text of a page ----
+
+def is_lower_ascii(page):
+    return all(page.to.get(code) == code for code in range(0x80))
+
+
+def runs(pairs):
+    """Pairs of code and unit as runs: the first code, and the units of it and those behind it."""
+    result = []
+    for code, unit in pairs:
+        if result and code == result[-1][0] + len(result[-1][1]):
+            result[-1][1].append(unit)
+        else:
+            result.append((code, [unit]))
+    return result
+
+
+def mapping_runs(page):
+    """The runs of the mapping, and those of what is only written."""
+    known = set(range(0x80)) if is_lower_ascii(page) else {0}
+    codes = [code for code in sorted(page.to) if code not in known]
+    first = [code for code in codes if page.back.get(page.to[code]) == code]
+    doubles = [code for code in codes if page.back.get(page.to[code]) != code]
+    written = sorted((code, unit) for unit, code in page.back.items() if page.to.get(code) != unit)
+    return runs((code, page.to[code]) for code in first + doubles), runs(written)
+
+
+def check(page, mapping, written):
+    """Builds the two directions as the library does."""
+    ascii_part = {c: c for c in range(1, 0x80)} if is_lower_ascii(page) else {}
+    to, back = dict(ascii_part), dict(ascii_part)
+    for code, units in mapping:
+        for i, unit in enumerate(units):
+            to.setdefault(code + i, unit)
+            back.setdefault(unit, code + i)
+    for code, units in written:
+        for i, unit in enumerate(units):
+            back.setdefault(unit, code + i)
+    wanted = {code: unit for code, unit in page.to.items() if code}, {unit: code for unit, code in page.back.items() if unit}
+    assert (to, {u: c for u, c in back.items() if u in wanted[1]}) == wanted
+    lost = {u: c for u, c in back.items() if u not in wanted[1]}
+    assert not lost, lost
+
+
+def literal(units):
+    """Characters that a reader or an editor may mistake are written as numbers."""
+    text, after_hex = "", False
+    for unit in units:
+        c = chr(unit)
+        plain = (unicodedata.category(c)[0] in "LNPS" and unicodedata.bidirectional(c) not in ("R", "AL", "AN")
+                 and unicodedata.normalize("NFC", c) == c) or c == " "
+        if unit < 0xA0 and not plain:
+            text, after_hex = text + f"\\x{unit:02X}", True
+            continue
+        if after_hex and c in "0123456789abcdefABCDEF":
+            text += '" u"'
+        after_hex = False
+        text += "\\" + c if c in '"\\' else c if plain else f"\\u{unit:04X}"
+    return text
+
+
+def page_text(number, source, page):
+    mapping, written = mapping_runs(page)
+    check(page, mapping, written)
+    lines = [f"// {source}", f"extern const char16_t codePage{number}[];", f"const char16_t codePage{number}[] ="]
+    for part in mapping, written:
+        for code, units in part:
+            lines.append(f'    u"\\x{code:X}\\x{len(units):X}" u"{literal(units[:64])}"')
+            lines += [f'    u"{literal(units[i:i + 64])}"' for i in range(64, len(units), 64)]
+        lines.append('    u"\\0"')
+    return "\n".join(lines) + ";\n"
+
+
+def main():
+    folder = Path(__file__).parent
+    pages = {number: (source, make()) for number, (source, make) in sorted(PAGES.items())}
+    grouped = {number for numbers in FILES.values() for number in numbers}
+    files = {**FILES, "SingleByte": [number for number in pages if number not in grouped]}
+    for name, numbers in files.items():
+        texts = "\n".join(page_text(number, *pages[number]) for number in numbers)
+        (folder / f"{name}CodePages.cpp").write_text("// Written by generate.py.\n\n" + texts)
+    declarations = "".join(f"extern const char16_t codePage{number}[];\n" for number in pages)
+    rows = "".join(f"    {{{number}, {str(is_lower_ascii(page)).lower()}, codePage{number}}},\n"
+                   for number, (_, page) in pages.items())
+    (folder / "CodePages.cpp").write_text(
+        f'// Written by generate.py.\n#include "core/text/tables/CodePages.h"\n\n{declarations}\n'
+        f"const CodePageText codePageTexts[] = {{\n{rows}}};\n"
+        "const int numCodePageTexts = sizeof codePageTexts / sizeof codePageTexts[0];\n"
+        'static_assert(sizeof codePageTexts / sizeof codePageTexts[0] <= kMaxCodePageTexts, "too many");\n')
+
+
+if __name__ == "__main__":
+    main()

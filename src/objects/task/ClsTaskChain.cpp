@@ -1,0 +1,107 @@
+#include "objects/task/ClsTaskChain.h"
+
+#include <new>
+
+#include "objects/task/ClsTask.h"
+
+ClsTaskChain* ClsTaskChain::createNewCls() { return new (std::nothrow) ClsTaskChain; }
+
+// With a reference: the array may change while the task is used.
+ClsTask* ClsTaskChain::takeTask(int index) {
+    m_tasks.tsLock();
+    auto* task = static_cast<ClsTask*>(m_tasks.elementAt(index));
+    if (task) task->incRefCount();
+    m_tasks.tsUnlock();
+    return task;
+}
+
+bool ClsTaskChain::Append(ClsTask& task) {
+    CritSecExitor lock(this);
+    LightContext context(*this, "Append");
+    if (task.m_inChain.exchange(true)) {
+        m_log.LogError("Task is already contained in a task chain.");
+        return false;
+    }
+    task.incRefCount();
+    if (!m_tasks.appendRefCounted(&task)) {
+        task.m_inChain = false;
+        task.decRefCount();
+        return false;
+    }
+    // One that waits or runs takes the task along; one that was canceled stays so.
+    if (!get_Live() && getTaskStatus() != kCanceled) setTaskStatus(kLoaded);
+    return true;
+}
+
+int ClsTaskChain::get_NumTasks() {
+    CritSecExitor lock(this);
+    return m_tasks.getSize();
+}
+
+ClsTask* ClsTaskChain::GetTask(int index) {
+    CritSecExitor lock(this);
+    LightContext context(*this, "GetTask");
+    return takeTask(index);
+}
+
+void ClsTaskChain::get_Status(XString& out) {
+    CritSecExitor lock(this);
+    out.setFromUtf8(statusWord(getTaskStatus()));
+}
+
+bool ClsTaskChain::checkLoaded() {
+    if (getTaskStatus() == kLoaded) return true;
+    m_log.LogError("A task chain can only be run when it is in the loaded state.");
+    m_log.LogData("taskState", statusWord(getTaskStatus()));
+    return false;
+}
+
+bool ClsTaskChain::Run() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Run");
+    if (getTaskStatus() == kCanceled) {
+        m_log.LogError("This task chain has already been canceled.");
+        return false;
+    }
+    return checkLoaded() && queueOnPool();
+}
+
+bool ClsTaskChain::RunSynchronously() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "RunSynchronously");
+    return checkLoaded() && callTaskFunction(&m_log);
+}
+
+bool ClsTaskChain::Wait(int maxWaitMs) {
+    LogContextExitor context(*this, "Wait");
+    return waitForEnd(maxWaitMs, m_log);
+}
+
+bool ClsTaskChain::Cancel() {
+    LogContextExitor context(*this, "Cancel");
+    logTaskStatus("initialTaskStatus", getTaskStatus(), m_log);
+    if (!get_Live()) return false;
+    ClsTask* task = takeTask(m_currentIndex);
+    if (!task) return true;
+    bool canceled = task->Cancel();
+    task->decRefCount();
+    return canceled;
+}
+
+bool ClsTaskChain::runTask(LogBase* log) {
+    CritSecExitor lock(this);
+    for (int i = 0; i < m_tasks.getSize(); ++i) {
+        m_currentIndex = i;
+        ClsTask* task = takeTask(i);
+        const bool ran = task && task->callTaskFunction(log);
+        const bool stop = ran && m_stopOnFailedTask && task->hasFailedResult();
+        if (task) task->decRefCount();
+        if (!ran && log) log->LogInfo("Task chain internal failure.");
+        if (!ran || stop) {
+            setTaskStatus(kAborted);
+            return false;
+        }
+    }
+    setTaskStatus(kCompleted);
+    return true;
+}

@@ -1,0 +1,211 @@
+#include "publickey/_zvPublicKey.h"
+
+#include <new>
+
+#include "asn1/Der.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/codings/ContentCoding.h"
+#include "core/log/LogBase.h"
+#include "core/strings/StringBuffer.h"
+#include "crypto/bigint/ZelvaneMp.h"
+#include "crypto/ConstantTime.h"
+#include "crypto/hash/_zvHash.h"
+#include "publickey/curve25519/_zvEd25519Key.h"
+#include "publickey/dsa/dsa_key.h"
+#include "publickey/ec/_zvEccKey.h"
+#include "publickey/rsa/Rsa2.h"
+#include "publickey/rsa/rsa_key.h"
+
+_zvPublicKey* _zvPublicKey::createNewObject() { return new (std::nothrow) _zvPublicKey; }
+
+void _zvPublicKey::clearPublicKey() {
+    deleteObject(m_rsa);
+    deleteObject(m_dsa);
+    deleteObject(m_ecc);
+    deleteObject(m_ed25519);
+    m_rsa = nullptr;
+    m_dsa = nullptr;
+    m_ecc = nullptr;
+    m_ed25519 = nullptr;
+}
+
+bool _zvPublicKey::initNewKey(int type) {
+    clearPublicKey();
+    if (type == kRsa) m_rsa = rsa_key::createNewObject();
+    if (type == kDsa) m_dsa = dsa_key::createNewObject();
+    if (type == kEcc) m_ecc = _zvEccKey::createNewObject();
+    if (type == kEd25519) m_ed25519 = _zvEd25519Key::createNewObject();
+    return !isEmpty();
+}
+
+bool _zvPublicKey::copyFromPubKey(const _zvPublicKey& other, LogBase&) {
+    if (this == &other) return true;
+    clearPublicKey();
+    if (other.isEmpty()) return true;
+    bool ok = initNewKey(other.getKeyType());
+    if (ok && m_rsa) ok = m_rsa->copyFromRsaKey(*other.m_rsa);
+    if (ok && m_dsa) ok = m_dsa->copyFromDsaKey(*other.m_dsa);
+    if (ok && m_ecc) m_ecc->copyFromEccKey(*other.m_ecc);
+    if (ok && m_ed25519) ok = m_ed25519->copyFrom(*other.m_ed25519);
+    if (!ok) clearPublicKey();
+    return ok;
+}
+
+// ---- What it holds ----
+
+int _zvPublicKey::getKeyType() const {
+    return m_rsa ? kRsa : m_dsa ? kDsa : m_ecc ? kEcc : m_ed25519 ? kEd25519 : kNone;
+}
+
+bool _zvPublicKey::isPrivateKey() const {
+    return (m_rsa && m_rsa->isPrivate) || (m_dsa && m_dsa->isPrivate) || (m_ecc && m_ecc->isPrivate()) ||
+           (m_ed25519 && m_ed25519->isPrivate());
+}
+
+const char* _zvPublicKey::keyTypeStr() const {
+    return m_rsa ? "rsa" : m_dsa ? "dsa" : m_ecc ? "ecc" : m_ed25519 ? "ed25519" : "empty";
+}
+
+void _zvPublicKey::logKeyType(LogBase& log) const { log.LogData("keyType", keyTypeStr()); }
+
+unsigned int _zvPublicKey::getBitLength() const {
+    if (m_rsa) return m_rsa->get_ModulusBitLen();
+    if (m_dsa) return static_cast<unsigned int>(m_dsa->p.bitLength());
+    if (m_ecc) return m_ecc->get_ModulusBitLen();
+    return m_ed25519 ? 256 : 0;
+}
+
+bool _zvPublicKey::toEccKey(_zvEccKey& out) const {
+    if (m_ecc) out.copyFromEccKey(*m_ecc);
+    return m_ecc != nullptr;
+}
+
+bool _zvPublicKey::toEd25519Key(_zvEd25519Key& out) const { return m_ed25519 && out.copyFrom(*m_ed25519); }
+
+bool _zvPublicKey::isPublicOrLog(LogBase& log) const {
+    if (isEmpty()) log.LogError("No public key.");
+    return !isEmpty();
+}
+
+bool _zvPublicKey::isPrivateOrLog(LogBase& log) const {
+    if (isPrivateKey()) return true;
+    if (isEmpty())
+        log.LogError("No private key.");
+    else if (log.m_verboseLogging)
+        log.LogInfo("This is a public key, not a private key...");
+    return false;
+}
+
+// ---- Identifying texts ----
+
+bool _zvPublicKey::getZelvaneKeyId64(StringBuffer& out, LogBase& log) const {
+    out.clear();
+    if (!isPublicOrLog(log)) return false;
+    if (m_dsa) return calc_fingerprint(out, log);
+    auto encode = [&out](const unsigned char* p, unsigned int n) {
+        return ContentCoding::encodeBase64_noCrLf(p, n, out);
+    };
+    DataBuffer bytes;
+    if (m_rsa) return ZelvaneMp::mpint_to_db(m_rsa->n, bytes) && encode(bytes.getData2(), bytes.getSize());
+    if (m_ed25519) return encode(m_ed25519->m_public.getData2(), m_ed25519->m_public.getSize());
+    const unsigned int n = m_ecc->getCurveByteSize();
+    return m_ecc->exportEccPoint(bytes, log) && encode(bytes.getDataAt2(1), n) && out.appendChar(',') &&
+           encode(bytes.getDataAt2(1 + n), n);
+}
+
+static void appendHexDigits(StringBuffer& out, const unsigned char* p, unsigned int n, bool colons) {
+    for (unsigned int i = 0; i < n; ++i) {
+        if (i && colons) out.appendChar(':');
+        out.appendHex(p[i], true, 2);
+    }
+}
+
+bool _zvPublicKey::calc_fingerprint(StringBuffer& out, LogBase& log) const {
+    out.clear();
+    if (!isPublicOrLog(log)) return false;
+    unsigned char digest[64];
+    if (m_ed25519) {
+        _zvHash::doHash(m_ed25519->m_public.getData2(), m_ed25519->m_public.getSize(), _zvHash::idMd5, digest);
+        out.append("ssh-ed25519 ");
+        appendHexDigits(out, digest, 16, false);
+        return true;
+    }
+    DataBuffer blob, name;
+    unsigned int pos = 0, length = 0;
+    if (!toSshPublicBlob(blob, log) || !blob.parseUint32(pos, false, length) || !blob.parseData(pos, length, name))
+        return false;
+    _zvHash::doHash(blob.getData2(), blob.getSize(), _zvHash::idMd5, digest);
+    out.append(name);
+    out.appendChar(' ');
+    out.append(getBitLength());
+    out.appendChar(' ');
+    appendHexDigits(out, digest, 16, true);
+    return true;
+}
+
+// ---- SSH ----
+
+static bool appendSshString(DataBuffer& out, const void* p, unsigned int n) {
+    return out.appendUint32_be(n) && out.append(p, n);
+}
+
+bool _zvPublicKey::toSshPublicBlob(DataBuffer& out, LogBase& log) const {
+    if (!isPublicOrLog(log)) return false;
+    if (m_rsa)
+        return appendSshString(out, "ssh-rsa", 7) && ZelvaneMp::mpint_to_ssh2(m_rsa->e, out) &&
+               ZelvaneMp::mpint_to_ssh2(m_rsa->n, out);
+    if (m_dsa)
+        return appendSshString(out, "ssh-dss", 7) && ZelvaneMp::mpint_to_ssh2(m_dsa->p, out) &&
+               ZelvaneMp::mpint_to_ssh2(m_dsa->q, out) && ZelvaneMp::mpint_to_ssh2(m_dsa->g, out) &&
+               ZelvaneMp::mpint_to_ssh2(m_dsa->y, out);
+    if (m_ed25519)
+        return appendSshString(out, "ssh-ed25519", 11) &&
+               appendSshString(out, m_ed25519->m_public.getData2(), m_ed25519->m_public.getSize());
+    // "ecdsa-sha2-nistp256", "nistp256", the point. Other curves have no such name and get their size too.
+    StringBuffer curve("nistp"), name("ecdsa-sha2-");
+    DataBuffer point;
+    curve.append(m_ecc->get_ModulusBitLen());
+    name.append(curve);
+    return m_ecc->exportEccPoint(point, log) && appendSshString(out, name.getString(), name.getSize()) &&
+           appendSshString(out, curve.getString(), curve.getSize()) &&
+           appendSshString(out, point.getData2(), point.getSize());
+}
+
+// ---- TLS ----
+
+bool _zvPublicKey::unpackCertVerifyAsn(const DataBuffer& digestInfo, DataBuffer& digest, LogBase& log) {
+    int hashId;
+    if (Der::readDigestInfo(digestInfo.getData2(), digestInfo.getSize(), hashId, digest)) return true;
+    log.LogError("Invalid digest info.");
+    return false;
+}
+
+bool _zvPublicKey::verifyTls13Signature(int padding, int hashId, const DataBuffer& content, const DataBuffer& sig,
+                                        bool& valid, LogBase& log) const {
+    valid = false;
+    DataBuffer hash;
+    _zvHash::doHash(content.getData2(), content.getSize(), hashId, hash);
+    if (m_ecc)
+        return m_ecc->eccVerifyHash(sig.getData2(), sig.getSize(), false, hash.getData2(), hash.getSize(), valid, log,
+                                    0);
+    if (!m_rsa) {
+        log.LogError("Need to support non-RSA/EC keys...");
+        return false;
+    }
+    if (padding == Rsa2::kPss) {
+        valid = Rsa2::verifyRsaPss(sig.getData2(), sig.getSize(), hash.getData2(), hash.getSize(), hashId, hashId,
+                                   *m_rsa, log);
+        return true;
+    }
+    DataBuffer info, digest;
+    if (!Rsa2::unsignSslSig(sig.getData2(), sig.getSize(), nullptr, 0, *m_rsa, Rsa2::kPkcs15, hashId, info, log)) {
+        log.LogError("Failed to unsign TLS 1.3 signature.");
+        return false;
+    }
+    if (!unpackCertVerifyAsn(info, digest, log)) {
+        log.LogError("Failed to unpack cert verify ASN.1.");
+        return false;
+    }
+    valid = digest.equals(hash);
+    return true;
+}

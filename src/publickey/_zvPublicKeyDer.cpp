@@ -1,0 +1,432 @@
+#include <cstring>
+#include <initializer_list>
+
+#include "asn1/Asn1Owner.h"
+#include "asn1/Der.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/codings/ContentCoding.h"
+#include "core/log/LogBase.h"
+#include "core/strings/StringBuffer.h"
+#include "crypto/bigint/ZelvaneMp.h"
+#include "publickey/_zvPublicKey.h"
+#include "publickey/curve25519/_zvCurve25519b.h"
+#include "publickey/curve25519/_zvEd25519Key.h"
+#include "publickey/dsa/_zvDsa.h"
+#include "publickey/dsa/dsa_key.h"
+#include "publickey/ec/_zvEccKey.h"
+#include "publickey/rsa/rsa_key.h"
+
+static const char kRsaOid[] = "1.2.840.113549.1.1.1", kRsaPssOid[] = "1.2.840.113549.1.1.10",
+                  kDsaOid[] = "1.2.840.10040.4.1", kEcOid[] = "1.2.840.10045.2.1", kEd25519Oid[] = "1.3.101.112",
+                  kPrimeFieldOid[] = "1.2.840.10045.1.1";
+
+// ---- Reading: the shape of the outermost elements tells the form ----
+
+static bool isIntegerAt(const Asn1& node, int index) {
+    const Asn1* part = asnPartOf(&node, index);
+    return part && part->isInteger() && !part->getClass();
+}
+
+static bool oidIs(const Asn1* node, const char* oid) {
+    StringBuffer text;
+    return node && node->GetOid(text) && text.equals(oid);
+}
+
+// Consecutive integers. Some makers forget the octet that keeps a number positive, so all are taken as unsigned.
+static bool readNumbers(const Asn1& sequence, int from, std::initializer_list<mp_int*> numbers) {
+    for (mp_int* number : numbers) {
+        if (!isIntegerAt(sequence, from) || !asnPartOf(&sequence, from++)->GetMpInt(*number)) return false;
+    }
+    return true;
+}
+
+// The tagged part of a sequence.
+static const Asn1* findTagged(const Asn1& sequence, unsigned int tag) {
+    for (int i = 0; i < sequence.numAsnParts(); ++i) {
+        const Asn1* part = sequence.getAsnPart(i);
+        if (part->getClass() == Asn1::kContextSpecific && part->getTag() == tag) return part;
+    }
+    return nullptr;
+}
+
+// ---- Curves ----
+
+static bool equalsHex(const mp_int& number, const char* hex) {
+    mp_int expected;
+    return ZelvaneMp::mpint_from_radix(expected, hex, 16) == 0 && ZelvaneMp::mp_cmp(number, expected) == 0;
+}
+
+// Parameters from strangers count only when all of them are those of a curve that we know: with a generator of his own
+// choice, anybody can sign for a known public key.
+static const EcCurve* curveOfExplicit(const Asn1& params, LogBase& log) {
+    const Asn1 *field = params.getAsnPart(1), *coefficients = params.getAsnPart(2), *base = params.getAsnPart(3);
+    mp_int p, a, b, n;
+    DataBuffer point;
+    if (!base || !oidIs(asnPartOf(field, 0), kPrimeFieldOid) || !readNumbers(*field, 1, {&p}) ||
+        !readNumbers(params, 4, {&n}) || !asnPartOf(coefficients, 1) ||
+        !coefficients->getAsnPart(0)->GetMpIntFromOctetStr(a, log) ||
+        !coefficients->getAsnPart(1)->GetMpIntFromOctetStr(b, log) || !base->getAsnContent(point))
+        return nullptr;
+    for (int i = 0; const EcCurve* curve = EcCurve::at(i); ++i) {
+        const EcParameters& known = *curve->parameters;
+        if (!equalsHex(p, known.p) || !equalsHex(a, known.a) || !equalsHex(b, known.b) || !equalsHex(n, known.n))
+            continue;
+        _zvEccPoint given;
+        DataBuffer bytes;
+        StringBuffer hex, expected("04");
+        expected.append2(known.gx, known.gy);
+        if (!given.loadEccPoint(*curve, point.getData2(), point.getSize(), log) || !given.exportEccPoint(bytes, log))
+            return nullptr;
+        bytes.toHexString(hex);
+        return hex.equals(expected) ? curve : nullptr;
+    }
+    return nullptr;
+}
+
+static const EcCurve* readCurve(const Asn1* params, LogBase& log) {
+    StringBuffer oid;
+    const EcCurve* curve = !params                ? nullptr
+                           : params->GetOid(oid)  ? EcCurve::byOid(oid.getString())
+                           : params->isSequence() ? curveOfExplicit(*params, log)
+                                                  : nullptr;
+    if (!curve) {
+        log.LogError("Unsupported ECC curve..");
+        log.LogDataSb("oid", oid);
+    }
+    return curve;
+}
+
+// ---- Private keys ----
+
+bool _zvPublicKey::readRsaPrivate(const Asn1& sequence, LogBase& log) {
+    if (!initNewKey(kRsa)) return false;
+    m_rsa->isPrivate = true;
+    // A version above 0 has more than two primes.
+    return asnPartOf(&sequence, 0)->asnIntValue() == 0 &&
+           readNumbers(sequence, 1,
+                       {&m_rsa->n, &m_rsa->e, &m_rsa->d, &m_rsa->p, &m_rsa->q, &m_rsa->dP, &m_rsa->dQ, &m_rsa->qInv}) &&
+           m_rsa->completePrivateKey(log);
+}
+
+// { 1, OCTET STRING, [0] curve, [1] point }, of which the last two may be missing. The point is computed anyway.
+bool _zvPublicKey::readEccPrivate(const Asn1& sequence, const Asn1* outerParams, LogBase& log) {
+    const Asn1* own = findTagged(sequence, 0);
+    const EcCurve* curve = readCurve(own ? own->getAsnPart(0) : outerParams, log);
+    DataBuffer k;
+    k.m_secure = true;
+    return curve && sequence.getAsnChildContent(1, k) && initNewKey(kEcc) &&
+           m_ecc->loadPrivateValue(*curve, k.getData2(), k.getSize(), log);
+}
+
+bool _zvPublicKey::readDsaParams(const Asn1* params) {
+    return params && initNewKey(kDsa) && readNumbers(*params, 0, {&m_dsa->p, &m_dsa->q, &m_dsa->g});
+}
+
+// { version, { algorithm, parameters }, OCTET STRING }, and perhaps attributes and the public key.
+bool _zvPublicKey::readPkcs8(const Asn1& sequence, LogBase& log) {
+    const Asn1* algorithm = sequence.getAsnPart(1);
+    const Asn1 *id = asnPartOf(algorithm, 0), *params = asnPartOf(algorithm, 1);
+    DataBuffer content;
+    content.m_secure = true;
+    unsigned int consumed;
+    if (!sequence.getAsnChildContent(2, content)) return false;
+    const Asn1Owner key(Asn1::DecodeToAsn(content.getData2(), content.getSize(), consumed, log));
+    if (!key) return false;
+    if (oidIs(id, kRsaOid) || oidIs(id, kRsaPssOid)) return isIntegerAt(*key, 0) && readRsaPrivate(*key, log);
+    if (oidIs(id, kEcOid)) return readEccPrivate(*key, params, log);
+    if (oidIs(id, kDsaOid)) {
+        if (!readDsaParams(params)) return false;
+        m_dsa->isPrivate = true;
+        return key->GetMpInt(m_dsa->x) && _zvDsa::computePublic(*m_dsa, log);
+    }
+    DataBuffer seed;
+    seed.m_secure = true;
+    unsigned char publicKey[32], copy[32];
+    if (!oidIs(id, kEd25519Oid) || !key->getAsnContent(seed) || seed.getSize() != 32) return false;
+    return _zvCurve25519b::genKeyAgreePair2(seed.getData2(), publicKey, copy, log) &&
+           loadEd25519(publicKey, seed.getData2());
+}
+
+// ---- Public keys ----
+
+bool _zvPublicKey::readRsaPublic(const Asn1& sequence) {
+    return initNewKey(kRsa) && readNumbers(sequence, 0, {&m_rsa->n, &m_rsa->e}) && !m_rsa->isEmpty();
+}
+
+// { { algorithm, parameters }, BIT STRING }
+bool _zvPublicKey::readPublicKeyInfo(const Asn1& sequence, LogBase& log) {
+    const Asn1* algorithm = sequence.getAsnPart(0);
+    const Asn1 *id = asnPartOf(algorithm, 0), *params = asnPartOf(algorithm, 1), *bits = sequence.getAsnPart(1);
+    DataBuffer content;
+    if (!bits || !bits->getBitString(content)) return false;
+    if (oidIs(id, kEd25519Oid)) return content.getSize() == 32 && loadEd25519Public(content.getData2());
+    if (oidIs(id, kEcOid)) {
+        const EcCurve* curve = readCurve(params, log);
+        return curve && initNewKey(kEcc) && m_ecc->loadPublicPoint(*curve, content.getData2(), content.getSize(), log);
+    }
+    unsigned int consumed;
+    const Asn1Owner key(Asn1::DecodeToAsn(content.getData2(), content.getSize(), consumed, log));
+    if (!key) return false;
+    if (oidIs(id, kRsaOid) || oidIs(id, kRsaPssOid)) return readRsaPublic(*key);
+    return oidIs(id, kDsaOid) && readDsaParams(params) && key->GetMpInt(m_dsa->y);
+}
+
+bool _zvPublicKey::readAnyForm(const Asn1& root, LogBase& log) {
+    const Asn1 *first = root.getAsnPart(0), *second = root.getAsnPart(1);
+    const int count = root.numAsnParts();
+    if (!root.isSequence() || !second) return false;
+    if (first->isSequence()) return second->isBitString() && readPublicKeyInfo(root, log);
+    if (!first->isInteger()) return false;
+    if (second->isSequence()) return readPkcs8(root, log);
+    if (second->isOctetString()) return readEccPrivate(root, nullptr, log);
+    if (count == 2) return readRsaPublic(root);
+    if (count >= 9) return readRsaPrivate(root, log);
+    if (count != 6 || !initNewKey(kDsa)) return false;
+    m_dsa->isPrivate = true;
+    return readNumbers(root, 1, {&m_dsa->p, &m_dsa->q, &m_dsa->g, &m_dsa->y, &m_dsa->x});
+}
+
+bool _zvPublicKey::loadAnyAsn(const Asn1& root, LogBase& log) {
+    clearPublicKey();
+    if (readAnyForm(root, log)) return true;
+    clearPublicKey();
+    return false;
+}
+
+bool _zvPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
+    clearPublicKey();
+    unsigned int consumed;
+    const Asn1Owner root(Asn1::DecodeToAsn(der.getData2(), der.getSize(), consumed, log));
+    if (root && loadAnyAsn(*root, log)) return true;
+    log.LogError("Invalid DER key.");
+    Der::logDerAsXml(der, log);
+    return false;
+}
+
+bool rsa_key::loadRsaDer(const DataBuffer& der, LogBase& log) {
+    clearRsaKey();
+    _zvPublicKey key;
+    return key.loadAnyDer(der, log) && key.isRsa() && copyFromRsaKey(*key.getRsaKey_careful());
+}
+
+bool _zvPublicKey::loadEccPublicRaw(const DataBuffer& point, LogBase& log) {
+    if (initNewKey(kEcc) && m_ecc->loadEccPublicRaw(point, log)) return true;
+    clearPublicKey();
+    return false;
+}
+
+bool _zvPublicKey::loadEccPrivateRaw(const char* curve, const DataBuffer& k, LogBase& log) {
+    _zvEccCurve named;
+    if (named.loadCurveByName(curve, log) && initNewKey(kEcc) &&
+        m_ecc->loadPrivateValue(*named.m_curve, k.getData2(), k.getSize(), log))
+        return true;
+    clearPublicKey();
+    return false;
+}
+
+bool _zvPublicKey::loadEd25519(const unsigned char* public32, const unsigned char* seed32) {
+    if (initNewKey(kEd25519) && m_ed25519->m_public.append(public32, 32) && m_ed25519->m_private.append(seed32, 32))
+        return true;
+    clearPublicKey();
+    return false;
+}
+
+bool _zvPublicKey::loadEd25519Public(const unsigned char* public32) {
+    if (initNewKey(kEd25519) && m_ed25519->m_public.append(public32, 32)) return true;
+    clearPublicKey();
+    return false;
+}
+
+// ---- Writing ----
+
+// A sequence of the parts, each of which it takes over. Null when one of them is missing.
+static Asn1* sequenceOf(std::initializer_list<Asn1*> parts) {
+    Asn1* sequence = Asn1::newSequence();
+    bool complete = sequence != nullptr;
+    for (Asn1* part : parts) {
+        if (sequence && sequence->AppendPart(part)) continue;
+        complete = false;
+        if (part) part->decRefCount();
+    }
+    if (complete || !sequence) return sequence;
+    sequence->decRefCount();
+    return nullptr;
+}
+
+static Asn1* integerOf(const mp_int& number) { return number.isZero() ? Asn1::newInteger(0) : Asn1::newMpInt(number); }
+
+static Asn1* tagged(unsigned int tag, Asn1* part) {
+    Asn1* node = Asn1::newContextSpecificContructed(tag);
+    if (node && node->AppendPart(part)) return node;
+    if (node) node->decRefCount();
+    if (part) part->decRefCount();
+    return nullptr;
+}
+
+// Replaces `out` by the node's encoding and releases it.
+static bool encodeAndRelease(Asn1* node, DataBuffer& out, LogBase& log) {
+    out.secureClear();
+    if (!node) return false;
+    const bool ok = node->EncodeToDer(out, false, log);
+    node->decRefCount();
+    return ok;
+}
+
+static Asn1* octetsOfHex(const char* hex) {
+    DataBuffer bytes;
+    return bytes.appendEncoded(hex, "hex") ? Asn1::newOctetString(bytes.getData2(), bytes.getSize()) : nullptr;
+}
+
+static Asn1* integerOfHex(const char* hex) {
+    mp_int number;
+    return ZelvaneMp::mpint_from_radix(number, hex, 16) == 0 ? integerOf(number) : nullptr;
+}
+
+// { 1, { prime field, p }, { a, b, seed }, G, n, 1 }
+static Asn1* explicitParameters(const EcParameters& c) {
+    StringBuffer base("04");
+    base.append2(c.gx, c.gy);
+    Asn1* coefficients = sequenceOf({octetsOfHex(c.a), octetsOfHex(c.b)});
+    DataBuffer seed;
+    if (coefficients && c.seed && seed.appendEncoded(c.seed, "hex"))
+        coefficients->AppendPart(Asn1::newBitString(seed.getData2(), seed.getSize()));
+    return sequenceOf({Asn1::newInteger(1), sequenceOf({Asn1::newOid(kPrimeFieldOid), integerOfHex(c.p)}), coefficients,
+                       octetsOfHex(base.getString()), integerOfHex(c.n), Asn1::newInteger(1)});
+}
+
+static Asn1* curveParameters(const _zvEccKey& key, bool named) {
+    StringBuffer oid;
+    key.getCurveOid(oid);
+    const EcCurve* curve = EcCurve::byOid(oid.getString());
+    const char* name = curve ? curve->parameters->name : "";
+    bool spelledOut = false;
+    for (const char* usual : {"secp256r1", "secp384r1", "secp521r1", "secp256k1"})
+        spelledOut = spelledOut || !strcmp(name, usual);
+    return !named && spelledOut ? explicitParameters(*curve->parameters) : Asn1::newOid(oid.getString());
+}
+
+static Asn1* dsaParameters(const dsa_key& key) {
+    return sequenceOf({integerOf(key.p), integerOf(key.q), integerOf(key.g)});
+}
+
+// { { algorithm, parameters }, BIT STRING }
+static bool writePublicKeyInfo(Asn1* algorithm, const DataBuffer& content, DataBuffer& out, LogBase& log) {
+    return encodeAndRelease(sequenceOf({algorithm, Asn1::newBitString(content.getData2(), content.getSize())}), out,
+                            log);
+}
+
+// { 0, { algorithm, parameters }, OCTET STRING }
+static bool writePkcs8(Asn1* algorithm, const DataBuffer& content, DataBuffer& out, LogBase& log) {
+    return encodeAndRelease(
+        sequenceOf({Asn1::newInteger(0), algorithm, Asn1::newOctetString(content.getData2(), content.getSize())}), out,
+        log);
+}
+
+bool _zvPublicKey::toPubKeyDer(bool pkcs1, DataBuffer& out, LogBase& log) const {
+    out.clear();
+    if (!isPublicOrLog(log)) return false;
+    DataBuffer content;
+    if (m_rsa) {
+        if (pkcs1) return m_rsa->toRsaPkcs1PublicKeyDer(out, log);
+        return m_rsa->toRsaPkcs1PublicKeyDer(content, log) &&
+               writePublicKeyInfo(sequenceOf({Asn1::newOid(kRsaOid), Asn1::newNull()}), content, out, log);
+    }
+    if (m_dsa)
+        return encodeAndRelease(integerOf(m_dsa->y), content, log) &&
+               writePublicKeyInfo(sequenceOf({Asn1::newOid(kDsaOid), dsaParameters(*m_dsa)}), content, out, log);
+    if (m_ecc)
+        return m_ecc->exportEccPoint(content, log) &&
+               writePublicKeyInfo(sequenceOf({Asn1::newOid(kEcOid), curveParameters(*m_ecc, pkcs1)}), content, out,
+                                  log);
+    return writePublicKeyInfo(sequenceOf({Asn1::newOid(kEd25519Oid)}), m_ed25519->m_public, out, log);
+}
+
+// { 1, private value, [1] point }: the curve stands outside.
+static bool writeInnerEccKey(const _zvEccKey& key, DataBuffer& out, LogBase& log) {
+    DataBuffer k, point;
+    k.m_secure = true;
+    return key.exportPrivateValue(k, log) && key.exportEccPoint(point, log) &&
+           encodeAndRelease(sequenceOf({Asn1::newInteger(1), Asn1::newOctetString(k.getData2(), k.getSize()),
+                                        tagged(1, Asn1::newBitString(point.getData2(), point.getSize()))}),
+                            out, log);
+}
+
+bool _zvPublicKey::toPrivKeyDer(bool traditional, DataBuffer& out, LogBase& log) const {
+    out.m_secure = true;
+    out.secureClear();
+    if (!isPrivateOrLog(log)) return false;
+    DataBuffer content;
+    content.m_secure = true;
+    if (m_rsa) {
+        if (traditional) return m_rsa->toRsaPkcs1PrivateKeyDer(out, log);
+        return m_rsa->toRsaPkcs1PrivateKeyDer(content, log) &&
+               writePkcs8(sequenceOf({Asn1::newOid(kRsaOid), Asn1::newNull()}), content, out, log);
+    }
+    if (m_dsa) {
+        if (traditional)
+            return encodeAndRelease(sequenceOf({Asn1::newInteger(0), integerOf(m_dsa->p), integerOf(m_dsa->q),
+                                                integerOf(m_dsa->g), integerOf(m_dsa->y), integerOf(m_dsa->x)}),
+                                    out, log);
+        return encodeAndRelease(integerOf(m_dsa->x), content, log) &&
+               writePkcs8(sequenceOf({Asn1::newOid(kDsaOid), dsaParameters(*m_dsa)}), content, out, log);
+    }
+    if (m_ecc) {
+        if (traditional) return m_ecc->toEccPkcs1PrivateKeyDer(out, log);
+        return writeInnerEccKey(*m_ecc, content, log) &&
+               writePkcs8(sequenceOf({Asn1::newOid(kEcOid), curveParameters(*m_ecc, true)}), content, out, log);
+    }
+    return encodeAndRelease(Asn1::newOctetString(m_ed25519->m_private.getData2(), 32), content, log) &&
+           writePkcs8(sequenceOf({Asn1::newOid(kEd25519Oid)}), content, out, log);
+}
+
+bool _zvPublicKey::toDer(bool traditional, DataBuffer& out, LogBase& log) const {
+    return isPrivateKey() ? toPrivKeyDer(traditional, out, log) : toPubKeyDer(traditional, out, log);
+}
+
+// ---- PEM ----
+
+bool _zvPublicKey::derToPem(const char* label, const DataBuffer& der, StringBuffer& out, LogBase&) {
+    constexpr unsigned int kLine = 64;
+    ContentCoding coding;
+    coding.setLineLength(kLine);
+    if (out.getSize() && !out.endsWith("\r\n") && !out.append("\r\n")) return false;
+    return out.append3("-----BEGIN ", label, "-----\r\n") && coding.encodeBase64(der.getData2(), der.getSize(), out) &&
+           out.append3("-----END ", label, "-----\r\n");
+}
+
+bool _zvPublicKey::toPublicKeyPem(bool pkcs1, StringBuffer& out, LogBase& log) const {
+    DataBuffer der;
+    return toPubKeyDer(pkcs1, der, log) && derToPem(m_rsa && pkcs1 ? "RSA PUBLIC KEY" : "PUBLIC KEY", der, out, log);
+}
+
+bool _zvPublicKey::toPrivateKeyPem(bool traditional, StringBuffer& out, LogBase& log) const {
+    DataBuffer der;
+    const char* label = !traditional || m_ed25519 ? "PRIVATE KEY"
+                        : m_rsa                   ? "RSA PRIVATE KEY"
+                        : m_dsa                   ? "DSA PRIVATE KEY"
+                                                  : "EC PRIVATE KEY";
+    out.setSecureBuf(true);
+    return toPrivKeyDer(traditional, der, log) && derToPem(label, der, out, log);
+}
+
+bool _zvPublicKey::toPem(bool traditional, StringBuffer& out, LogBase& log) const {
+    return isPrivateKey() ? toPrivateKeyPem(traditional, out, log) : toPublicKeyPem(traditional, out, log);
+}
+
+bool _zvPublicKey::toRawHex(StringBuffer& privateHex, StringBuffer& publicHex, LogBase& log) const {
+    privateHex.clear();
+    publicHex.clear();
+    if (!m_ecc && !m_ed25519) {
+        log.LogError("Must be an Ed25519 or EC key to get as raw hex.");
+        return false;
+    }
+    privateHex.setSecureBuf(true);
+    DataBuffer secret, point;
+    secret.m_secure = true;
+    if (m_ecc &&
+        (!m_ecc->exportEccPoint(point, log) || (m_ecc->isPrivate() && !m_ecc->exportPrivateValue(secret, log))))
+        return false;
+    const DataBuffer &k = m_ecc ? secret : m_ed25519->m_private, &q = m_ecc ? point : m_ed25519->m_public;
+    return DataBuffer::encodeDB2("hex_lower", k.getData2(), k.getSize(), privateHex) &&
+           DataBuffer::encodeDB2("hex_lower", q.getData2(), q.getSize(), publicHex);
+}

@@ -1,0 +1,222 @@
+#include <cstring>
+
+#include "core/base/_clsOwner.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogBase.h"
+#include "core/strings/StringBuffer.h"
+#include "crypto/bigint/ZelvaneMp.h"
+#include "json/ClsJsonObject.h"
+#include "publickey/_zvPublicKey.h"
+#include "publickey/curve25519/_zvCurve25519b.h"
+#include "publickey/curve25519/_zvEd25519Key.h"
+#include "publickey/dsa/dsa_key.h"
+#include "publickey/ec/_zvEccKey.h"
+#include "publickey/rsa/rsa_key.h"
+
+// ---- Reading ----
+
+// The members of one JSON Web Key.
+class JwkMembers {
+  public:
+    JwkMembers(ClsJsonObject& json, LogBase& log) : m_json(json), m_log(log) {}
+
+    bool text(const char* name, StringBuffer& out) const {
+        out.clear();
+        return m_json.hasMember(name, m_log) && m_json.sbOfPathUtf8(name, out, m_log);
+    }
+    // Both alphabets of base64 are taken, since there are makers who use the wrong one.
+    bool bytes(const char* name, DataBuffer& out) const {
+        StringBuffer encoded;
+        encoded.setSecureBuf(true);
+        out.secureClear();
+        if (!text(name, encoded)) return false;
+        encoded.replaceCharAnsi('-', '+');
+        encoded.replaceCharAnsi('_', '/');
+        return out.appendEncoded(encoded.getString(), "base64") && !out.empty();
+    }
+    bool number(const char* name, mp_int& out) const {
+        DataBuffer value;
+        value.m_secure = true;
+        return bytes(name, value) &&
+               ZelvaneMp::mpint_from_bytes(out, value.getData2(), static_cast<int>(value.getSize()));
+    }
+    // Padded with zeros to a length, or without those that it has too many.
+    bool fixedBytes(const char* name, unsigned int length, DataBuffer& out) const {
+        mp_int value;
+        return number(name, value) && ZelvaneMp::mpint_to_db_fixed(value, length, out);
+    }
+
+  private:
+    ClsJsonObject& m_json;
+    LogBase& m_log;
+};
+
+static bool readRsa(const JwkMembers& members, rsa_key& key, LogBase& log) {
+    if (!members.number("n", key.n) || !members.number("e", key.e)) return false;
+    key.isPrivate = members.number("d", key.d);
+    if (!key.isPrivate) return true;
+    if (members.number("p", key.p) && members.number("q", key.q)) {
+        members.number("dp", key.dP);
+        members.number("dq", key.dQ);
+        members.number("qi", key.qInv);
+    }
+    return key.completePrivateKey(log);
+}
+
+static bool readDsa(const JwkMembers& members, dsa_key& key) {
+    key.isPrivate = members.number("x", key.x);
+    return members.number("p", key.p) && members.number("q", key.q) && members.number("g", key.g) &&
+           members.number("y", key.y);
+}
+
+static bool readEcc(const JwkMembers& members, _zvEccKey& key, LogBase& log) {
+    StringBuffer name;
+    _zvEccCurve curve;
+    DataBuffer value;
+    value.m_secure = true;
+    members.text("crv", name);
+    if (!curve.loadCurveByName(name, log)) return false;
+    if (members.bytes("d", value)) return key.loadPrivateValue(*curve.m_curve, value.getData2(), value.getSize(), log);
+    const auto size = static_cast<unsigned int>(curve.m_curve->bytes());
+    value.clear();
+    return value.appendChar(4) && members.fixedBytes("x", size, value) && members.fixedBytes("y", size, value) &&
+           key.loadPublicPoint(*curve.m_curve, value.getData2(), value.getSize(), log);
+}
+
+bool _zvPublicKey::readOkp(const JwkMembers& members, LogBase& log) {
+    StringBuffer curve;
+    DataBuffer publicKey, seed;
+    seed.m_secure = true;
+    members.text("crv", curve);
+    if (!curve.equals("Ed25519")) {
+        log.LogError("Unsupported OKP curve name");
+        log.LogDataSb("crv", curve);
+        return false;
+    }
+    if (!members.bytes("x", publicKey) || publicKey.getSize() != 32) return false;
+    if (!members.bytes("d", seed)) return loadEd25519Public(publicKey.getData2());
+    return seed.getSize() == 32 && loadEd25519(publicKey.getData2(), seed.getData2());
+}
+
+bool _zvPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
+    clearPublicKey();
+    _clsOwner owner;
+    ClsJsonObject* json = ClsJsonObject::createNewCls();
+    owner.m_object = json;
+    DataBuffer bytes;
+    bytes.m_secure = true;
+    if (!json || !bytes.append(text) || !json->loadJson(bytes, log)) {
+        log.LogError("Failed to load JSON.");
+        return false;
+    }
+    const JwkMembers members(*json, log);
+    StringBuffer type;
+    if (!members.text("kty", type)) {
+        log.LogError("kty member is missing.");
+        return false;
+    }
+    const bool ok = type.equals("RSA")   ? initNewKey(kRsa) && readRsa(members, *m_rsa, log)
+                    : type.equals("EC")  ? initNewKey(kEcc) && readEcc(members, *m_ecc, log)
+                    : type.equals("OKP") ? readOkp(members, log)
+                    : type.equals("DSA") ? initNewKey(kDsa) && readDsa(members, *m_dsa)
+                                         : false;
+    if (ok) return true;
+    clearPublicKey();
+    log.LogError("Invalid JWK.");
+    log.LogDataSb("kty", type);
+    return false;
+}
+
+// ---- Writing ----
+
+namespace {
+
+class JwkWriter {
+  public:
+    explicit JwkWriter(StringBuffer& out) : m_out(out) { m_out.clear(); }
+
+    void text(const char* name, const char* value) {
+        m_out.append(m_out.getSize() ? ",\"" : "{\"");
+        m_out.append3(name, "\":\"", value);
+        m_out.appendChar('"');
+    }
+    void bytes(const char* name, const unsigned char* p, unsigned int n) {
+        StringBuffer encoded;
+        encoded.setSecureBuf(true);
+        m_ok = DataBuffer::encodeDB2("base64url", p, n, encoded) && m_ok;
+        text(name, encoded.getString());
+    }
+    void bytes(const char* name, const DataBuffer& value) { bytes(name, value.getData2(), value.getSize()); }
+    void number(const char* name, const mp_int& value) {
+        DataBuffer octets;
+        octets.m_secure = true;
+        m_ok = ZelvaneMp::mpint_to_db(value, octets) && m_ok;
+        bytes(name, octets);
+    }
+    bool finish() { return m_out.appendChar('}') && m_ok; }
+
+  private:
+    StringBuffer& m_out;
+    bool m_ok = true;
+};
+
+}  // namespace
+
+// The members that a thumbprint hashes stand in alphabetical order there.
+bool _zvPublicKey::writeJwk(bool thumbprint, bool withPrivate, StringBuffer& out, LogBase& log) const {
+    JwkWriter jwk(out);
+    auto type = [&](const char* name) { jwk.text("kty", name); };
+    if (m_rsa) {
+        if (thumbprint) jwk.number("e", m_rsa->e);
+        type("RSA");
+        jwk.number("n", m_rsa->n);
+        if (!thumbprint) jwk.number("e", m_rsa->e);
+        if (!withPrivate) return jwk.finish();
+        jwk.number("d", m_rsa->d);
+        jwk.number("p", m_rsa->p);
+        jwk.number("q", m_rsa->q);
+        jwk.number("dp", m_rsa->dP);
+        jwk.number("dq", m_rsa->dQ);
+        jwk.number("qi", m_rsa->qInv);
+    } else if (m_dsa) {
+        if (thumbprint) jwk.number("g", m_dsa->g);
+        type("DSA");
+        jwk.number("p", m_dsa->p);
+        jwk.number("q", m_dsa->q);
+        if (!thumbprint) jwk.number("g", m_dsa->g);
+        jwk.number("y", m_dsa->y);
+        if (withPrivate) jwk.number("x", m_dsa->x);
+    } else if (m_ecc) {
+        // Coordinates keep their leading zeros (RFC 7518).
+        StringBuffer curve;
+        DataBuffer point, k;
+        k.m_secure = true;
+        m_ecc->getJwkCurveName(curve, log);
+        const unsigned int size = m_ecc->getCurveByteSize();
+        if (!m_ecc->exportEccPoint(point, log) || (withPrivate && !m_ecc->exportPrivateValue(k, log))) return false;
+        if (thumbprint) jwk.text("crv", curve.getString());
+        type("EC");
+        if (!thumbprint) jwk.text("crv", curve.getString());
+        jwk.bytes("x", point.getDataAt2(1), size);
+        jwk.bytes("y", point.getDataAt2(1 + size), size);
+        if (withPrivate) jwk.bytes("d", k);
+    } else {
+        if (thumbprint) jwk.text("crv", "Ed25519");
+        type("OKP");
+        if (!thumbprint) jwk.text("crv", "Ed25519");
+        jwk.bytes("x", m_ed25519->m_public);
+        if (withPrivate) jwk.bytes("d", m_ed25519->m_private);
+    }
+    return jwk.finish();
+}
+
+bool _zvPublicKey::toPubKeyJwk(bool thumbprint, StringBuffer& out, LogBase& log) const {
+    out.clear();
+    return isPublicOrLog(log) && writeJwk(thumbprint, false, out, log);
+}
+
+bool _zvPublicKey::toPrivKeyJwk(StringBuffer& out, LogBase& log) const {
+    out.setSecureBuf(true);
+    out.clear();
+    return isPrivateOrLog(log) && writeJwk(false, true, out, log);
+}

@@ -1,0 +1,30 @@
+#include "publickey/curve25519/_zvCurve25519b.h"
+
+#include <cstring>
+
+#include "publickey/curve25519/_zvSignEd25519.h"
+#include "publickey/curve25519/Ed25519Group.h"
+#include "publickey/curve25519/X25519.h"
+
+bool _zvCurve25519b::genKeyAgreePair(const unsigned char* random32, unsigned char* public32, unsigned char* private32,
+                                     LogBase&) {
+    if (!random32 || !public32 || !private32) return false;
+    memmove(private32, random32, 32);
+    private32[0] &= 248;
+    private32[31] = (unsigned char)((private32[31] & 127) | 64);
+    Ed25519Group::get().x25519Public(public32, private32);
+    return true;
+}
+
+bool _zvCurve25519b::genKeyAgreePair2(const unsigned char* seed32, unsigned char* public32, unsigned char* copy32,
+                                      LogBase&) {
+    if (!seed32 || !public32 || !copy32) return false;
+    memmove(copy32, seed32, 32);
+    _zvSignEd25519::publicKey(copy32, public32);
+    return true;
+}
+
+bool _zvCurve25519b::genSharedSecret(const unsigned char* private32, const unsigned char* peer32, unsigned char* out32,
+                                     LogBase&) {
+    return private32 && peer32 && out32 && x25519(out32, private32, peer32);
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "publickey/ec/EcCurve.h"
+
+class DataBuffer;
+
+// ECDSA (FIPS 186-4) on plain numbers modulo the curve's order.
+class Ecdsa {
+  public:
+    // The hash as a number: its first bytes, as many as the curve has.
+    static void fromHash(const EcCurve& c, uint64_t* e, const unsigned char* hash, unsigned int n);
+
+    // With the private key d and the nonce k, both secret and both scalars of the curve. False when another nonce is
+    // needed: r and s must not be 0, and the first of their bytes must be below 128, so that they can be written as DER
+    // integers without a further octet. (r, −s) is as valid as (r, s), so only r costs redraws, every other time.
+    static bool sign(const EcCurve& c, const uint64_t* d, const uint64_t* k, const uint64_t* e, uint64_t* r,
+                     uint64_t* s);
+    static bool verify(const EcCurve& c, const EcPoint& publicKey, const uint64_t* e, const uint64_t* r,
+                       const uint64_t* s);
+
+    // SEQUENCE { INTEGER, INTEGER } of two big-endian numbers of n bytes each. Appends; false when memory is short.
+    static bool appendDer(DataBuffer& out, const unsigned char* r, const unsigned char* s, unsigned int n);
+    // The numbers in such a sequence. Only DER will do: the least number of bytes, none left over, nothing negative.
+    struct Range {
+        const unsigned char* data;
+        unsigned int n;
+    };
+    static bool readDer(const unsigned char* der, unsigned int n, Range& r, Range& s);
+};

@@ -1,0 +1,279 @@
+#include "publickey/ec/_zvEccKey.h"
+
+#include <cstring>
+#include <new>
+
+#include "core/base/Wipe.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/codings/ContentCoding.h"
+#include "core/log/LogBase.h"
+#include "core/strings/StringBuffer.h"
+#include "crypto/random/_zvPrng.h"
+#include "publickey/ec/Ecdsa.h"
+#include "publickey/SignatureNonce.h"
+
+static constexpr unsigned int kMostBytes = 8 * kEcLimbs;
+
+// A big-endian number of any length as a plain number of the curve. False when it has too many bytes.
+static bool readNumber(const EcCurve& c, uint64_t* r, const unsigned char* data, unsigned int n) {
+    while (n && !*data) data++, n--;
+    const unsigned int size = (unsigned int)c.bytes();
+    if (n > size) return false;
+    unsigned char padded[kMostBytes] = {};
+    if (n) memcpy(padded + size - n, data, n);
+    c.order.fromBytes(r, padded);
+    wipeMemory(padded, sizeof padded);
+    return true;
+}
+
+_zvEccKey* _zvEccKey::createNewObject() { return new (std::nothrow) _zvEccKey; }
+
+void _zvEccKey::clearEccKey() {
+    m_curve.m_curve = nullptr;
+    m_pubkey.m_curve = nullptr;
+    m_isPrivate = false;
+    wipeMemory(m_k, sizeof m_k);
+}
+
+void _zvEccKey::copyFromEccKey(const _zvEccKey& other) {
+    m_curve = other.m_curve;
+    m_pubkey = other.m_pubkey;
+    m_isPrivate = other.m_isPrivate;
+    memmove(m_k, other.m_k, sizeof m_k);
+}
+
+// ---- Making and loading ----
+
+bool _zvEccKey::loadPrivateValue(const EcCurve& curve, const unsigned char* k, unsigned int n, LogBase& log) {
+    clearEccKey();
+    if (!readNumber(curve, m_k, k, n) || !curve.isScalar(m_k)) {
+        clearEccKey();
+        log.LogError("The ECC private value is out of range.");
+        return false;
+    }
+    curve.multiplyBase(m_pubkey.m_point, m_k);
+    m_curve.m_curve = m_pubkey.m_curve = &curve;
+    m_isPrivate = true;
+    return true;
+}
+
+bool _zvEccKey::generateNewKey(const StringBuffer& curve, _zvPrng& prng, LogBase& log) {
+    clearEccKey();
+    _zvEccCurve wanted;
+    if (!wanted.loadCurveByName(curve, log)) {
+        log.LogError("Failed to load curve by name.");
+        return false;
+    }
+    // Half of the draws at worst are above the order; so many in a row come from a broken generator only.
+    constexpr int kMostDraws = 200;
+    const EcCurve& c = *wanted.m_curve;
+    const unsigned int size = (unsigned int)c.bytes();
+    DataBuffer random;
+    random.m_secure = true;
+    for (int i = 0; i < kMostDraws; i++) {
+        random.secureClear();
+        if (!prng.prng_read(size, random, log) || random.getSize() != size) break;
+        random.getData2()[0] &= (unsigned char)(0xFF >> (8 * (int)size - c.order.bits));
+        c.order.fromBytes(m_k, random.getData2());
+        if (c.isScalar(m_k)) return loadPrivateValue(c, random.getData2(), size, log);
+    }
+    clearEccKey();
+    log.LogError("Failed to generate random private key.");
+    return false;
+}
+
+bool _zvEccKey::generateNewKey2(const StringBuffer& curve, const char* kText, const char* encoding, LogBase& log) {
+    clearEccKey();
+    _zvEccCurve wanted;
+    if (!wanted.loadCurveByName(curve, log)) {
+        log.LogError("Failed to load curve by name.");
+        return false;
+    }
+    DataBuffer k;
+    k.m_secure = true;
+    if (k.appendEncoded(kText, encoding) && loadPrivateValue(*wanted.m_curve, k.getData2(), k.getSize(), log))
+        return true;
+    log.LogError("Failed to decode K.");
+    return false;
+}
+
+bool _zvEccKey::loadPublicPoint(const EcCurve& curve, const unsigned char* point, unsigned int n, LogBase& log) {
+    clearEccKey();
+    if (!m_pubkey.loadEccPoint(curve, point, n, log)) return false;
+    m_curve.m_curve = &curve;
+    return true;
+}
+
+bool _zvEccKey::loadEccPublicRaw(const DataBuffer& point, LogBase& log) {
+    clearEccKey();
+    if (point.firstByte() != 4) {
+        log.LogError("Not a raw ECC public key.");
+        return false;
+    }
+    const unsigned int n = point.getSize();
+    const char* curve = n == 65 ? "secp256r1" : n == 97 ? "secp384r1" : n == 133 ? "secp521r1" : nullptr;
+    if (!curve) {
+        log.LogError("Invalid ECC public key size.");
+        return false;
+    }
+    return loadSshPubKey(curve, point, log);
+}
+
+bool _zvEccKey::loadSshPubKey(const char* curve, const DataBuffer& point, LogBase& log) {
+    clearEccKey();
+    _zvEccCurve named;
+    return named.loadCurveByName(curve, log) && loadPublicPoint(*named.m_curve, point.getData2(), point.getSize(), log);
+}
+
+// ---- Reading ----
+
+unsigned int _zvEccKey::get_ModulusBitLen() const { return isEmpty() ? 0 : (unsigned int)m_curve.m_curve->field.bits; }
+
+unsigned int _zvEccKey::getCurveByteSize() const { return isEmpty() ? 0 : (unsigned int)m_curve.m_curve->bytes(); }
+
+void _zvEccKey::getCurveOid(StringBuffer& out) const {
+    out.clear();
+    if (!isEmpty()) out.append(m_curve.m_curve->parameters->oid);
+}
+
+void _zvEccKey::getJwkCurveName(StringBuffer& out, LogBase&) const {
+    out.clear();
+    const char* name = m_curve.name();
+    if (!strcmp(name, "secp256r1")) name = "P-256";
+    if (!strcmp(name, "secp384r1")) name = "P-384";
+    if (!strcmp(name, "secp521r1")) name = "P-521";
+    out.append(name);
+}
+
+bool _zvEccKey::exportEccPoint(DataBuffer& out, LogBase& log) const { return m_pubkey.exportEccPoint(out, log); }
+
+bool _zvEccKey::exportPrivateValue(DataBuffer& out, LogBase& log) const {
+    if (!m_isPrivate) {
+        log.LogError("Must be a private key.");
+        return false;
+    }
+    unsigned char k[kMostBytes];
+    m_curve.m_curve->order.toBytes(k, m_k);
+    bool ok = out.append(k, getCurveByteSize());
+    wipeMemory(k, sizeof k);
+    return ok;
+}
+
+bool _zvEccKey::toEccPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
+    out.m_secure = true;
+    out.secureClear();
+    if (!m_isPrivate) {
+        log.LogError("k is empty");
+        return false;
+    }
+    DataBuffer oid;
+    if (!oid.appendEncoded(m_curve.m_curve->parameters->oidDer, "hex")) return false;
+    const unsigned int size = getCurveByteSize(), total = 3 + 2 + size + 2 + oid.getSize();  // below 128 on every curve
+    return out.appendChar2(0x30, (unsigned char)total) && out.append("\x02\x01\x01", 3) &&
+           out.appendChar2(4, (unsigned char)size) && exportPrivateValue(out, log) &&
+           out.appendChar2(0xA0, (unsigned char)oid.getSize()) && out.append(oid);
+}
+
+bool _zvEccKey::toEccPublicKeyXmlDSig(StringBuffer& out, LogBase& log) const {
+    out.clear();
+    DataBuffer point;
+    if (!exportEccPoint(point, log)) return false;
+    return out.append3("<ECKeyValue xmlns=\"http://www.w3.org/2009/xmldsig11#\"><NamedCurve URI=\"urn:oid:",
+                       m_curve.m_curve->parameters->oid, "\" /><PublicKey>") &&
+           ContentCoding::encodeBase64_noCrLf(point.getData2(), point.getSize(), out) &&
+           out.append("</PublicKey></ECKeyValue>");
+}
+
+// ---- Using ----
+
+bool _zvEccKey::sharedSecret(const _zvEccKey& peer, DataBuffer& out, LogBase& log) const {
+    if (!m_isPrivate) {
+        log.LogError("Must be a private key.");
+        return false;
+    }
+    if (m_curve.m_curve != peer.m_curve.m_curve) {
+        log.LogError("ECC curves are different");
+        log.LogData("privKeyCurve", m_curve.name());
+        log.LogData("pubKeyCurve", peer.m_curve.name());
+        return false;
+    }
+    const EcCurve& c = *m_curve.m_curve;
+    EcPoint product;
+    unsigned char xy[2 * kMostBytes];
+    c.multiply(product, m_k, peer.m_pubkey.m_point);
+    c.pointToBytes(xy, product);
+    bool ok = out.append(xy, getCurveByteSize());
+    wipeMemory(&product, sizeof product);
+    wipeMemory(xy, sizeof xy);
+    if (!ok) log.LogError("Point multiply failed.");
+    return ok;
+}
+
+bool _zvEccKey::eccSignHash(const unsigned char* hash, unsigned int n, _zvPrng& prng, bool der, DataBuffer& sig,
+                            LogBase& log) const {
+    if (!m_isPrivate) {
+        log.LogError("Must be a private key.");
+        return false;
+    }
+    const EcCurve& c = *m_curve.m_curve;
+    const unsigned int size = getCurveByteSize();
+    DataBuffer random;
+    random.m_secure = true;
+    if (!prng.prng_read(size, random, log) || random.getSize() != size) {
+        log.LogError("Failed to generate random nonce.");
+        return false;
+    }
+    struct {
+        unsigned char key[kMostBytes], hash[kMostBytes], nonce[kMostBytes];
+        EcNumber e, k;
+    } w;
+    Ecdsa::fromHash(c, w.e, hash, n);
+    c.order.toBytes(w.hash, w.e);
+    c.order.toBytes(w.key, m_k);
+    SignatureNonce nonces(c.order.bits, w.key, w.hash, random);
+    EcNumber r, s;
+    do {
+        nonces.next(w.nonce);
+        c.order.fromBytes(w.k, w.nonce);
+    } while (!c.isScalar(w.k) || !Ecdsa::sign(c, m_k, w.k, w.e, r, s));
+    wipeMemory(&w, sizeof w);
+
+    unsigned char rs[2 * kMostBytes];
+    c.order.toBytes(rs, r);
+    c.order.toBytes(rs + size, s);
+    return der ? Ecdsa::appendDer(sig, rs, rs + size, size) : sig.append(rs, 2 * size);
+}
+
+bool _zvEccKey::eccVerifyHash(const unsigned char* sig, unsigned int n, bool rawForm, const unsigned char* hash,
+                              unsigned int hashLength, bool& valid, LogBase& log, int) const {
+    valid = false;
+    if (isEmpty()) {
+        log.LogError("No ECC public key.");
+        return false;
+    }
+    Ecdsa::Range rBytes, sBytes;
+    if (rawForm || !Ecdsa::readDer(sig, n, rBytes, sBytes)) {
+        if (!sig || (n != 48 && n != 64 && n != 96 && n != 128 && n != 132)) {
+            log.LogError("Unexpected size for R,S signature.");
+            log.LogDataUint32("sigSize", n);
+            return false;
+        }
+        rBytes = {sig, n / 2};
+        sBytes = {sig + n / 2, n / 2};
+    }
+    const EcCurve& c = *m_curve.m_curve;
+    EcNumber e, r, s;
+    Ecdsa::fromHash(c, e, hash, hashLength);
+    valid = readNumber(c, r, rBytes.data, rBytes.n) && readNumber(c, s, sBytes.data, sBytes.n) &&
+            Ecdsa::verify(c, m_pubkey.m_point, e, r, s);
+    return true;
+}
+
+bool _zvEccKey::eccWrapSigAsn_forTls(const DataBuffer& rawRs, unsigned int, DataBuffer& der, LogBase& log) {
+    const unsigned int n = rawRs.getSize() / 2;
+    if (n == 0 || n > kMostBytes || rawRs.getSize() % 2) {
+        log.LogError("Unexpected size for R,S signature.");
+        return false;
+    }
+    return Ecdsa::appendDer(der, rawRs.getData2(), rawRs.getData2() + n, n);
+}

@@ -1,0 +1,261 @@
+#include "publickey/rsa/Rsa2.h"
+
+#include <initializer_list>
+
+#include "asn1/Der.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
+#include "crypto/hash/_zvHash.h"
+#include "publickey/_zvPublicKey.h"
+#include "publickey/rsa/Pkcs1.h"
+#include "publickey/rsa/rsa_key.h"
+#include "publickey/rsa/RsaExponent.h"
+
+// ---- Encryption ----
+
+static void reverseGroupsOfFour(unsigned char* p, unsigned int n) {
+    for (unsigned int i = 0; i < n; i += 4) {
+        unsigned int from = i, to = (i + 4 < n ? i + 4 : n) - 1;
+        for (; from < to; ++from, --to) {
+            const unsigned char byte = p[from];
+            p[from] = p[to];
+            p[to] = byte;
+        }
+    }
+}
+
+bool Rsa2::padAndEncrypt(const unsigned char* data, unsigned int n, const unsigned char* label, unsigned int labelLen,
+                         int oaepHash, int mgfHash, int padding, const rsa_key& key, int keyUse, bool bigEndian,
+                         DataBuffer& out, LogBase& log) {
+    const unsigned int bits = key.get_ModulusBitLen();
+    DataBuffer block, result;
+    block.m_secure = true;
+    const bool padded = padding == kPkcs15
+                            ? Pkcs1::v1_5_encode(data, n, 2, bits, block, log)
+                            : Pkcs1::oaep_encode(data, n, label, labelLen, oaepHash, mgfHash, bits, block, log);
+    if (!padded || !RsaExponent::exptmod(key, keyUse, block.getData2(), block.getSize(), result, log)) return false;
+    if (!bigEndian) reverseGroupsOfFour(result.getData2(), result.getSize());
+    return out.append(result);
+}
+
+bool Rsa2::decryptAndUnpad(const unsigned char* data, unsigned int n, const unsigned char* label, unsigned int labelLen,
+                           int oaepHash, int mgfHash, int padding, bool noUnpad, const rsa_key& key, int keyUse,
+                           bool bigEndian, DataBuffer& out, LogBase& log) {
+    DataBuffer given, block;
+    block.m_secure = true;
+    if (!given.append(data, n)) return false;
+    if (!bigEndian) reverseGroupsOfFour(given.getData2(), n);
+    if (!RsaExponent::exptmod(key, keyUse, given.getData2(), n, block, log)) return false;
+
+    const unsigned char* p = block.getData2();
+    unsigned int size = block.getSize();
+    if (noUnpad) {
+        for (; size && !*p; --size) ++p;
+        return out.append(p, size);
+    }
+    if (padding == kPkcs15) return Pkcs1::v1_5_decode(p, size, 2, out, log);
+    if (padding != kOaep) {
+        log.LogError("Invalid padding selection.");
+        return false;
+    }
+    if (Pkcs1::oaep_decode(p, size, label, labelLen, oaepHash, mgfHash, out)) return true;
+    static const int kUsual[] = {_zvHash::idSha256, _zvHash::idSha1, _zvHash::idSha512, _zvHash::idSha384};
+    for (const int labelHash : kUsual) {
+        for (const int mask : kUsual) {
+            if (labelHash == oaepHash && mask == mgfHash) continue;
+            if (Pkcs1::oaep_decode(p, size, label, labelLen, labelHash, mask, out)) return true;
+        }
+    }
+    log.LogError("OAEP decoding failed.");
+    return false;
+}
+
+bool Rsa2::simpleRsaEncrypt(const DataBuffer& publicDer, int oaepHash, int mgfHash, bool useV15, const DataBuffer& in,
+                            DataBuffer& out, LogBase& log) {
+    _zvPublicKey key;
+    if (!key.loadAnyDer(publicDer, log)) {
+        log.LogError("Invalid public key.");
+        return false;
+    }
+    if (!key.isRsa()) {
+        log.LogError("Not an RSA key.");
+        return false;
+    }
+    if (log.m_verboseLogging && !useV15) {
+        log.LogDataLong("oaepHashAlg", oaepHash);
+        log.LogDataLong("oaepMgfHashAlg", mgfHash);
+    }
+    return padAndEncrypt(in.getData2(), in.getSize(), nullptr, 0, oaepHash, mgfHash, useV15 ? kPkcs15 : kOaep,
+                         *key.getRsaKey_careful(), RsaExponent::kPublic, true, out, log);
+}
+
+bool Rsa2::simpleRsaDecrypt(const DataBuffer& privateDer, bool oaep, int oaepHash, int mgfHash,
+                            const unsigned char* label, unsigned int labelLen, const DataBuffer& in, DataBuffer& out,
+                            LogBase& log) {
+    rsa_key key;
+    return key.loadRsaDer(privateDer, log) &&
+           decryptAndUnpad(in.getData2(), in.getSize(), label, labelLen, oaepHash, mgfHash, oaep ? kOaep : kPkcs15,
+                           false, key, RsaExponent::kPrivate, true, out, log);
+}
+
+// ---- Signing ----
+
+static bool signBlock(const DataBuffer& block, const rsa_key& key, int keyUse, DataBuffer& sig, LogBase& log) {
+    DataBuffer result;
+    return RsaExponent::exptmod(key, keyUse, block.getData2(), block.getSize(), result, log) && sig.append(result);
+}
+
+bool Rsa2::padAndSignHash(const unsigned char* hash, unsigned int n, int padding, int hashId, int saltLen,
+                          const rsa_key& key, int keyUse, DataBuffer& sig, LogBase& log) {
+    if (!hash || !n) {
+        log.LogError("Null or empty input");
+        return false;
+    }
+    DataBuffer block, info;
+    if (padding == kPkcs15) {
+        if (!Der::encodeDigestInfo(hashId, true, hash, n, info)) {
+            log.LogError("No OID available for selected hash algorithm");
+            return false;
+        }
+        if (!Pkcs1::v1_5_encode(info.getData2(), info.getSize(), 1, key.get_ModulusBitLen(), block, log)) return false;
+    } else if (padding == kPss) {
+        if (!Pkcs1::pss_encode(hash, n, hashId, saltLen, key.get_ModulusBitLen(), block, log)) {
+            log.LogError("PSS encoding failed.");
+            return false;
+        }
+    } else {
+        log.LogError("Invalid padding selection");
+        return false;
+    }
+    return signBlock(block, key, keyUse, sig, log);
+}
+
+bool Rsa2::signPss(const unsigned char* hash, unsigned int n, const rsa_key& key, int hashId, int saltLen,
+                   DataBuffer& sig, LogBase& log) {
+    if (!hash || !n) {
+        log.LogError("Null or zero-length input");
+        return false;
+    }
+    return padAndSignHash(hash, n, kPss, hashId, saltLen, key, RsaExponent::kPrivate, sig, log);
+}
+
+bool Rsa2::openSslPadAndSignHash(const unsigned char* data, unsigned int n, const rsa_key& key, int keyUse,
+                                 DataBuffer& sig, LogBase& log) {
+    if (!data || !n) {
+        log.LogError("Null or empty input");
+        return false;
+    }
+    DataBuffer block;
+    return Pkcs1::v1_5_encode(data, n, 1, key.get_ModulusBitLen(), block, log) &&
+           signBlock(block, key, keyUse, sig, log);
+}
+
+bool Rsa2::signSslSig(const unsigned char* data, unsigned int n, const rsa_key& key, DataBuffer& sig, LogBase& log) {
+    return openSslPadAndSignHash(data, n, key, RsaExponent::kPrivate, sig, log);
+}
+
+// ---- Verifying ----
+
+// Whether the block has the shape of the padding; `valid` tells whether it holds the hash.
+static bool checkBlock(const DataBuffer& block, const unsigned char* hash, unsigned int hashLen, int hashId,
+                       int padding, int mgfHash, unsigned int modulusBits, bool& valid) {
+    valid = false;
+    LogNull log;
+    const unsigned char* p = block.getData2();
+    if (padding == Rsa2::kPss) {
+        for (const int mask : {mgfHash, hashId, int{_zvHash::idSha256}, int{_zvHash::idSha1}}) {
+            if (Pkcs1::pss_decode(p, block.getSize(), hash, hashLen, hashId, mask, modulusBits, valid)) return true;
+        }
+        return false;
+    }
+    DataBuffer info, digest;
+    int namedHash = 0;
+    if (!Pkcs1::v1_5_decode(p, block.getSize(), 1, info, log)) return false;
+    // The hash must be the one that was asked for, unless that has no name.
+    DataBuffer expected;
+    if (Der::encodeDigestInfo(hashId, true, hash, hashLen, expected)) {
+        valid = info.equals(expected);
+        expected.clear();
+        valid = valid || (Der::encodeDigestInfo(hashId, false, hash, hashLen, expected) && info.equals(expected));
+    } else if (Der::readDigestInfo(info.getData2(), info.getSize(), namedHash, digest)) {
+        valid = digest.equals2(hash, hashLen);
+    }
+    return true;
+}
+
+bool Rsa2::verifyHashExt(const unsigned char* sig, unsigned int sigLen, const unsigned char* hash, unsigned int hashLen,
+                         int hashId, int padding, int mgfHash, bool& valid, const rsa_key& key, int keyUse,
+                         bool& wrongKey, LogBase& log) {
+    valid = false;
+    wrongKey = true;
+    DataBuffer given;
+    if (!sig || !sigLen || !hash || !hashLen || !given.append(sig, sigLen)) {
+        log.LogError("Null or zero-length input");
+        return false;
+    }
+    for (int order = 0; order < 2; ++order, given.reverseBytes()) {
+        DataBuffer block;
+        LogNull silent;
+        LogBase& l = order ? static_cast<LogBase&>(silent) : log;
+        if (!RsaExponent::exptmod(key, keyUse, given.getData2(), sigLen, block, l)) continue;
+        const unsigned int bits = key.get_ModulusBitLen();
+        if (checkBlock(block, hash, hashLen, hashId, padding, mgfHash, bits, valid)) {
+            wrongKey = false;
+            return true;
+        }
+        const int other = padding == kPss ? kPkcs15 : kPss;
+        bool ignored;
+        if (checkBlock(block, hash, hashLen, hashId, other, mgfHash, bits, ignored)) wrongKey = false;
+    }
+    return false;
+}
+
+bool Rsa2::verifyHash(const unsigned char* sig, unsigned int sigLen, const unsigned char* hash, unsigned int hashLen,
+                      int hashId, int padding, int mgfHash, bool& valid, const rsa_key& key, int keyUse, LogBase& log) {
+    bool wrongKey;
+    return verifyHashExt(sig, sigLen, hash, hashLen, hashId, padding, mgfHash, valid, key, keyUse, wrongKey, log);
+}
+
+bool Rsa2::verifyRsaPss(const unsigned char* sig, unsigned int n, const unsigned char* hash, unsigned int hashLen,
+                        int hashId, int mgfHash, const rsa_key& key, LogBase& log) {
+    bool valid;
+    return verifyHash(sig, n, hash, hashLen, hashId, kPss, mgfHash, valid, key, RsaExponent::kPublic, log) && valid;
+}
+
+bool Rsa2::unsignSslSig(const unsigned char* sig, unsigned int n, const unsigned char* hash, unsigned int hashLen,
+                        const rsa_key& key, int padding, int hashId, DataBuffer& out, LogBase& log) {
+    if (!sig || !n) {
+        log.LogError("Null or zero-length input");
+        return false;
+    }
+    if (padding != kPkcs15) return verifyRsaPss(sig, n, hash, hashLen, hashId, hashId, key, log);
+    DataBuffer block;
+    if (!RsaExponent::exptmod(key, RsaExponent::kPublic, sig, n, block, log)) return false;
+    if (Pkcs1::v1_5_decode(block.getData2(), block.getSize(), 1, out, log)) return true;
+    log.LogError("Failed to PKCS 1.5 decode.");
+    return false;
+}
+
+bool Rsa2::verifySslSig(const unsigned char* sig, unsigned int n, const unsigned char* expected,
+                        unsigned int expectedLen, bool& valid, const rsa_key& key, LogBase& log) {
+    DataBuffer data;
+    valid = false;
+    if (!unsignSslSig(sig, n, nullptr, 0, key, kPkcs15, 0, data, log)) return false;
+    valid = data.equals2(expected, expectedLen);
+    return true;
+}
+
+bool Rsa2::openSslUnsign(const unsigned char* sig, unsigned int n, DataBuffer& out, const rsa_key& key, int keyUse,
+                         LogBase& log) {
+    DataBuffer given;
+    if (!given.append(sig, n)) return false;
+    for (int order = 0; order < 2; ++order, given.reverseBytes()) {
+        DataBuffer block;
+        if (RsaExponent::exptmod(key, keyUse, given.getData2(), given.getSize(), block, log) &&
+            Pkcs1::v1_5_decode(block.getData2(), block.getSize(), 1, out, log))
+            return true;
+    }
+    log.LogError("PKCS v1.5 decode failed");
+    return false;
+}

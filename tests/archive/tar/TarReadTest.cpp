@@ -1,0 +1,293 @@
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "archive/tar/TarTest.h"
+#include "codec/ClsGzip.h"
+#include "codec/CodecTest.h"
+#include "core/progress/ProgressEvent.h"
+#include "core/streams/_zvIoParams.h"
+#include "objects/ClsBinData.h"
+#include "support/AnsiCodePage.h"
+
+namespace {
+
+class TarReading : public TarTest {
+  protected:
+    // As a decompressor hands it over.
+    bool stream(const std::string& archive, unsigned int piece = 1000) {
+        _zvIoParams params;
+        EXPECT_TRUE(tar->BeginStreamingUntar(log));
+        for (size_t i = 0; i < archive.size(); i += piece)
+            tar->writeBytes(archive.data() + i, static_cast<unsigned int>(std::min<size_t>(piece, archive.size() - i)),
+                            params, log);
+        return tar->FinishStreamingUntar(log);
+    }
+};
+
+TEST_F(TarReading, ArchivesOfOtherPrograms) {
+    const std::string deep = "in/" + std::string(90, 'd') + "/" + std::string(90, 'e');
+    shell("mkdir -p " + deep);
+    temp.write("in/a", std::string(100000, 'a'));
+    temp.write("in/nothing", "");
+    temp.write(deep + "/ä", "umlaut");
+    shell("ln in/a in/hard && ln " + deep +
+          "/ä in/z && ln -s a in/soft && touch -d @1234567890.5 in/a && "
+          "cp -r in expected && rm expected/soft && : > expected/soft");
+    for (const char* options : {"--format=gnu", "--format=posix", "--format=ustar --hard-dereference",
+                                "--format=gnu -g ../snapshot", "--format=posix -b 1"}) {
+        SCOPED_TRACE(options);
+        shell(std::string("cd in && tar cf ../a.tar --sort=name ") + options + " .");
+        EXPECT_GT(tar->Untar(x(temp.path("a.tar")), nullptr), 0) << lastError();
+        shell("diff -r expected out && test $(stat -c %Y out/a) = 1234567890");
+        EXPECT_TRUE(tar->VerifyTar(x(temp.path("a.tar")), nullptr));
+        unpacked();
+        EXPECT_TRUE(stream(TempDir::read(temp.path("a.tar"))));
+        shell("diff -r expected out");
+        unpacked();
+    }
+}
+
+// Nothing leaves the directory, and nothing is taken for what it isn't.
+TEST_F(TarReading, Entries) {
+    auto pax = [](const std::string& records) { return entry("pax", records, 'x'); };
+    const std::string outside = temp.write("outside", "secret");
+    const struct {
+        const char* what;
+        std::string archive;
+        int count;
+        std::string unpacked;
+    } cases[] = {
+        {"nothing", "", 0, ""},
+        {"names that lead up",
+         entry("../evil", "1") + entry("a/../../b", "2") + entry("a/..", "3") + entry("..\\c", "4") +
+             entry("a/.. /d", "5") + entry("a/..b", "6"),
+         2, "a/ a/.. / a/.. /d=5 a/..b=6 "},
+        {"absolute names", entry("/abs/x", "1") + entry("//y", "2") + entry("\\z", "3"), 3, "abs/ abs/x=1 y=2 z=3 "},
+        {"links out",
+         entry("link", "", '2', temp.dir()) + entry("copy", "", '1', "../outside") + entry("copy2", "", '1', outside),
+         3, "copy2= copy= link= "},
+        {"a way through a link", entry("link", "", '2', temp.dir()) + entry("link/evil", "1"), -1, "link= "},
+        {"a link to itself", entry("f", "1") + entry("f", "", '1', "f"), 2, "f=1 "},
+        {"directories",
+         entry("d/", "", '5') + entry("old/", "", '\0') + entry("./", "", '5') + entry("", "x") + entry("new/", "12"),
+         5, "d/ new/ old/ "},
+        {"a blank at the end", entry("d /e", "1"), 1, "d / d /e=1 "},
+        {"a line feed in a name", pax("16 path=a\nb/c=d\n30 mtime=1.5\n") + entry("f", "1"), 1, "a\nb/ a\nb/c=d=1 "},
+        {"wrong lengths of records", pax("99 path=a/b\n1 size=2\n") + entry("f", "123"), 1, "a/ a/b=12 "},
+        {"a size elsewhere", pax("10 size=3\n") + entry("f", "123").replace(124, 12, "00000000000\0", 12), 1, "f=123 "},
+        {"too many records", pax(std::string(100001, 'x')) + entry("f"), -1, ""},
+        {"an endless name", entry("", std::string(100001, 'x'), 'L') + entry("f"), -1, ""},
+        {"a file with holes", pax("22 GNU.sparse.major=1\n") + entry("f", "123"), -1, "f= "},
+        {"an old one", entry("f", "123", 'S'), -1, "f= "},
+        {"over old files", entry("f", "1") + entry("f", "2") + entry("g/", "", '5') + entry("g", "3"), 4, "f=2 g=3 "},
+        {"a negative size", entry("f").replace(124, 12, std::string(12, '\xFF')), -1, ""},
+        {"digits that aren't octal", entry("f").replace(100, 7, "0000688"), -1, ""},
+        {"a .zip archive", "PK\3\4" + std::string(600, '\0'), -1, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        EXPECT_EQ(untar(c.archive + end()), c.count) << lastError();
+        EXPECT_EQ(unpacked(), c.unpacked);
+        EXPECT_EQ(stream(c.archive + end()), c.count >= 0);
+        EXPECT_EQ(unpacked(), c.unpacked);
+    }
+    EXPECT_EQ(shell("ls"), "outside\n");
+}
+
+// What lies in the directory may lead out of it, too.
+TEST_F(TarReading, OverLinks) {
+    const AnsiCodePage latin(1252);
+    shell("mkdir -p away out/sub && echo secret > away/f");
+    shell("cd out && ln -s ../away up && ln -s sub in && ln -s ../gone no && ln -s ../away/f soft");
+    shell("cd out && ln ../away/f hard && mkfifo pipe");
+    const struct {
+        std::string archive;
+        int count;
+    } cases[] = {
+        {entry("up/f", "1"), -1},
+        {entry("up/new/", "", '5'), -1},
+        {entry("no/new/f", "1"), -1},
+        {entry("no", "", '5'), -1},
+        {entry("copy", "", '1', "up/f") + entry("copy2", "", '1', "soft"), 2},
+        {entry("in/f", "1") + entry("soft", "2") + entry("hard", "3") + entry("pipe", "4"), 4},
+        {entry("same", "", '1', "in/f"), 1},
+        {entry(".\xE6\x97\xA5./f", "5"), 1},  // the code page has two dots for it
+    };
+    for (const auto& c : cases) EXPECT_EQ(untar(c.archive + end()), c.count) << lastError();
+    EXPECT_EQ(shell("ls . away && cat away/f"), ".:\naway\nout\n\naway:\nf\nsecret\n");
+    EXPECT_EQ(shell("cd out && cat copy copy2 sub/f soft hard pipe .?*./f"), "12345");
+    shell("test out/same -ef out/sub/f");  // however many links there are, the disk isn't full
+}
+
+// Whatever is missing, nobody is told that all is well while a file isn't whole.
+TEST_F(TarReading, CutOffArchives) {
+    const std::string paxPath = "16 path=a/b/c/d\n";
+    const std::string archive = entry("one", std::string(700, '1')) + entry("pax", paxPath, 'x') + entry("two", "2");
+    const std::string whole = "a/ a/b/ a/b/c/ a/b/c/d=2 one=" + std::string(700, '1') + ' ';
+    for (size_t n = 1; n < archive.size(); n += 37) {
+        EXPECT_EQ(untar(archive.substr(0, n)), -1) << n;
+        unpacked();
+        const bool isWhole = (n >= 1212 && n <= 1536) || n > archive.size() - 512;
+        EXPECT_EQ(stream(archive.substr(0, n)), isWhole) << n;
+        const std::string found = unpacked();
+        EXPECT_TRUE(!isWhole || whole.find(found) != std::string::npos) << n;
+    }
+    EXPECT_EQ(untar(archive), -1);  // it has no end
+    EXPECT_EQ(unpacked(), whole);
+    for (const unsigned int piece : {1, 511, 100000}) {
+        EXPECT_TRUE(stream(archive, piece));
+        EXPECT_EQ(unpacked(), whole);
+        EXPECT_TRUE(stream(archive + end() + "whatever follows", piece));
+        EXPECT_EQ(unpacked(), whole);
+    }
+    temp.write("cut.tar", archive.substr(0, 700));
+    EXPECT_FALSE(tar->VerifyTar(x(temp.path("cut.tar")), nullptr));
+    EXPECT_EQ(unpacked(), "");
+}
+
+TEST_F(TarReading, CompressedArchives) {
+    const std::string archive = entry("a", std::string(3000, 'a')) + entry("b", "b") + end();
+    const std::string all = "a=" + std::string(3000, 'a') + " b=b ";
+    temp.write("t", archive);
+    temp.write("t1", archive.substr(0, 2000));
+    temp.write("t2", archive.substr(2000));
+    shell(
+        "gzip -k t && bzip2 -k t && compress -c t > t.Z; { gzip -c t1; gzip -c t2; echo rest; } > parts.gz && "
+        "{ bzip2 -c t1; bzip2 -c t2; } > parts.bz2");
+    const auto gz = &ClsTar::UntarGz, bz2 = &ClsTar::UntarBz2, z = &ClsTar::UntarZ;
+    const struct {
+        const char* name;
+        bool (ClsTar::*member)(const XString&, ProgressEvent*);
+    } cases[] = {{"t.gz", gz}, {"t.bz2", bz2}, {"t.Z", z}, {"parts.gz", gz}, {"parts.bz2", bz2}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        EXPECT_TRUE((tar->*c.member)(x(temp.path(c.name)), nullptr)) << lastError();
+        EXPECT_EQ(unpacked(), all);
+        const std::string packed = TempDir::read(temp.path(c.name));
+        for (const size_t n : {packed.size() / 3, packed.size() / 2, packed.size() - 20}) {
+            if (n > packed.size() / 2 && strcmp(c.name, "t.gz") && strcmp(c.name, "t.bz2")) continue;  // all is there
+            temp.write("cut", packed.substr(0, n));
+            EXPECT_FALSE((tar->*c.member)(x(temp.path("cut")), nullptr)) << n;
+        }
+        unpacked();
+        EXPECT_FALSE((tar->*c.member)(x(temp.path("t")), nullptr));  // isn't compressed
+        EXPECT_EQ(unpacked(), "");
+    }
+
+    ClsGzip* const gzip = ClsGzip::createNewCls();
+    EXPECT_TRUE(gzip->UnTarGz(x(temp.path("t.gz")), x(out + "/new"), true, nullptr));
+    XString name;
+    gzip->get_Filename(name);
+    EXPECT_STREQ(name.getUtf8(), "t");
+    EXPECT_EQ(TempDir::read(out + "/new/b"), "b");
+    EXPECT_FALSE(gzip->UnTarGz(x(temp.path("t")), x(out), true, nullptr));
+    gzip->deleteSelf();
+}
+
+TEST_F(TarReading, ChosenEntries) {
+    const std::string archive = entry("docs/", "", '5') + entry("docs/README", "1") + entry("docs/readme.txt", "2") +
+                                entry("src/A.TXT", "3") + entry("/top", "4") + end();
+    const struct {
+        const char *must, *mustNot;
+        bool caseSensitive;
+        const char* unpacked;
+    } cases[] = {
+        {"", "", false, "docs/ docs/README=1 docs/readme.txt=2 src/ src/A.TXT=3 top=4 "},
+        {"*.txt", "", false, "docs/ docs/readme.txt=2 src/ src/A.TXT=3 "},
+        {"*.txt", "docs/*", false, "src/ src/A.TXT=3 "},
+        {"readme", "", false, "docs/ docs/README=1 "},
+        {"readme", "", true, ""},
+        {"d*s/*e*", "", true, "docs/ docs/readme.txt=2 "},
+        {"", "README", true, "docs/ docs/readme.txt=2 src/ src/A.TXT=3 top=4 "},
+    };
+    for (const auto& c : cases) {
+        tar->put_MustMatch(x(c.must));
+        tar->put_MustNotMatch(x(c.mustNot));
+        tar->put_UntarCaseSensitive(c.caseSensitive);
+        EXPECT_GE(untar(archive), 0);
+        EXPECT_EQ(unpacked(), c.unpacked);
+    }
+    tar->put_MustNotMatch(x(""));
+    tar->put_SuppressOutput(true);
+    EXPECT_EQ(untar(archive), 5);
+    tar->put_SuppressOutput(false);
+    tar->put_UntarMaxCount(2);
+    EXPECT_EQ(untar(archive), 2);
+    EXPECT_EQ(unpacked(), "docs/ docs/README=1 ");
+    tar->put_UntarMaxCount(0);
+    tar->put_UntarDiscardPaths(true);
+    EXPECT_EQ(untar(archive), 5);
+    EXPECT_EQ(unpacked(), "A.TXT=3 README=1 readme.txt=2 top=4 ");
+    tar->put_UntarDiscardPaths(false);
+
+    // Only who wants that gets files elsewhere.
+    const std::string absolute = entry(temp.path("elsewhere"), "5") + end();
+    EXPECT_EQ(untar(absolute), 1);
+    EXPECT_NE(unpacked().find("elsewhere=5 "), std::string::npos);
+    tar->put_NoAbsolutePaths(false);
+    tar->put_UntarFromDir(x(""));
+    EXPECT_EQ(untar(absolute), 1);
+    EXPECT_EQ(TempDir::read(temp.path("elsewhere")), "5");
+
+    DataBuffer data, found;
+    data.append(archive.data(), static_cast<unsigned int>(archive.size()));
+    EXPECT_TRUE(tar->UntarFirstMatchingToMemory(data, x("*.txt"), found));
+    EXPECT_TRUE(tar->UntarFirstMatchingToMemory(data, x("src/*"), found));
+    EXPECT_TRUE(tar->UntarFirstMatchingToMemory(data, x(""), found));  // a directory
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(found.getData2()), found.getSize()), "23");
+    EXPECT_FALSE(tar->UntarFirstMatchingToMemory(data, x("missing"), found));
+    EXPECT_NE(lastError().find("No match found to extract."), std::string::npos);
+}
+
+TEST_F(TarReading, Listings) {
+    setenv("TZ", "UTC", 1);
+    const std::string head = "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\r\n<tar>\r\n";
+    auto element = [](const std::string& name, const std::string& rest, char type, int size) {
+        return "\t<entry>\r\n\t\t<filename>" + name + "</filename>\r\n\t\t<name>" + rest +
+               "</name>\r\n\t\t<prefix></prefix>\r\n\t\t<mode octal=\"644\">420</mode>\r\n\t\t<uid>0</uid>\r\n"
+               "\t\t<gid>0</gid>\r\n\t\t<size>" +
+               std::to_string(size) +
+               "</size>\r\n\t\t<magic></magic>\r\n"
+               "\t\t<version></version>\r\n\t\t<typeFlag>" +
+               type +
+               "</typeFlag>\r\n"
+               "\t\t<mtime t=\"1000000000\">Sun, 09 Sep 2001 01:46:40 GMT</mtime>\r\n";
+    };
+    const std::string close = "\t</entry>\r\n", tail = "</tar>\r\n";
+    const std::string path =
+        temp.write("a.tar", entry("L", std::string("l<ng\0", 5), 'L') + entry("b\xE4&", "xy") + end());
+    tar->put_Charset(x("iso-8859-1"));
+    XString xml;
+    EXPECT_TRUE(tar->ListXml(x(path), xml, nullptr));
+    EXPECT_EQ(xml.getUtf8(), head + element("L", "L", 'L', 5) + "\t\t<longFilename>l&lt;ng</longFilename>\r\n" + close +
+                                 element("bä&amp;", "bä&amp;", '0', 2) + close + tail);
+    tar->put_CaptureXmlListing(true);
+    EXPECT_EQ(tar->Untar(x(path), nullptr), 1);
+    tar->get_XmlListing(xml);
+    EXPECT_EQ(xml.getUtf8(), head + element("l&lt;ng", "", '0', 2) + close + tail);
+    // What is no use to a reader can be listed.
+    const std::string useless = entry("a", "", 'L') + entry("b", std::string(100001, 'x'), 'x') + end();
+    EXPECT_TRUE(tar->ListXml(x(temp.write("b.tar", useless)), xml, nullptr));
+    EXPECT_EQ(xml.getUtf8(), head + element("a", "a", 'L', 0) + close + element("b", "b", 'x', 100001) + close + tail);
+    tar->put_Charset(x("utf-8"));
+    EXPECT_FALSE(tar->ListXml(x(temp.write("cut", entry("f\1\xE4\xC3\xA4"))), xml, nullptr));
+    EXPECT_EQ(xml.getUtf8(), head + element("f??ä", "f??ä", '0', 0) + close + tail);
+}
+
+TEST_F(TarReading, DamagedArchives) {
+    const std::string archive = entry("L", std::string("a/long\0", 7), 'L') + entry("f", "1") +
+                                entry("pax", "14 path=a/../b\n10 size=2\n", 'x') + entry("g", "22") +
+                                entry("h", "", '1', "f") + end();
+    tar->put_CaptureXmlListing(true);
+    CodecTest::mutate(archive, [&](const std::string& damaged) {
+        untar(damaged);
+        stream(damaged);
+        DataBuffer in, found;
+        in.append(damaged.data(), static_cast<unsigned int>(damaged.size()));
+        tar->UntarFirstMatchingToMemory(in, x("g"), found);
+    });
+    unpacked();
+    EXPECT_EQ(shell("ls"), "");  // all of it stayed below
+}
+
+}  // namespace
