@@ -4,6 +4,7 @@
 #include <new>
 
 #include "core/containers/KeyedHash.h"
+#include "core/platform/Portable.h"
 #include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 #include "json/_zvJsonStack.h"
@@ -605,7 +606,7 @@ static bool storeAnew(_zvJsonPool& pool, const _zvJsonText& text, _zvJsonValue& 
     StringBuffer decoded;
     decoded.setSecureBuf(pool.isSecure());
     if (!StringBuffer::jsonDecode(text.p, text.n, decoded)) return false;
-    if (memmem(text.p, text.n, "\\u0000", 6) || hasHalfOfPair(decoded))
+    if (findBytes(text.p, text.n, "\\u0000", 6) || hasHalfOfPair(decoded))
         return storeText(pool, text.p, text.n, true, out);
     return storeEscaped(pool, decoded.getString(), decoded.getSize(), out);
 }

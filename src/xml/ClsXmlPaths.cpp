@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "core/log/LogNull.h"
+#include "core/platform/Portable.h"
 #include "core/strings/CStrings.h"
 #include "objects/ClsStringBuilder.h"
 #include "xml/ClsXmlCall.h"
@@ -151,7 +152,7 @@ TreeNode* ClsXml::navigatePath(const char* path, bool create, StringBuffer* last
     PathWalker walker(*this, create, log);
     StringBuffer step;
     while (path && *path) {
-        const char* end = strchrnul(path, '|');
+        const char* end = findCharOrEnd(path, '|');
         step.weakClear();
         if (!step.appendN(path, static_cast<unsigned int>(end - path))) return nullptr;
         if (lastStep && !*end) {

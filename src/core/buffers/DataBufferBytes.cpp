@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/platform/Portable.h"
 
 // ---- Fixed-width integers ----
 
@@ -95,7 +96,7 @@ const unsigned char* DataBuffer::findBytes2(const void* hay, unsigned int hayLen
                                             unsigned int needleLen) {
     if (needleLen == 0) return static_cast<const unsigned char*>(hay);
     if (!hay || !needle || needleLen > hayLen) return nullptr;
-    return static_cast<const unsigned char*>(memmem(hay, hayLen, needle, needleLen));
+    return static_cast<const unsigned char*>(::findBytes(hay, hayLen, needle, needleLen));
 }
 
 const unsigned char* DataBuffer::findByte(unsigned char b) const {

@@ -12,6 +12,7 @@
 
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
+#include "core/platform/Portable.h"
 #include "core/strings/CStrings.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"
@@ -130,7 +131,7 @@ const unsigned char* findEitherLong(const void* data, size_t n, unsigned int val
     auto find = [data](unsigned int value, size_t length) {
         unsigned char bytes[kLongBytes];
         zvWriteLittleEndian32(true, value, bytes);
-        return static_cast<const unsigned char*>(memmem(data, length, bytes, kLongBytes));
+        return static_cast<const unsigned char*>(findBytes(data, length, bytes, kLongBytes));
     };
     const unsigned char* at = find(value1, n);
     if (value2 == value1) return at;

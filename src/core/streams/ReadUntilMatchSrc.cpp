@@ -8,6 +8,7 @@
 #include "core/buffers/DataBufferView.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
+#include "core/platform/Portable.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvStreamIo.h"
@@ -177,7 +178,7 @@ struct Delimiters {
 
   private:
     static const unsigned char* find(const unsigned char* data, size_t n, const char* what, size_t length) {
-        if (length != 2) return static_cast<const unsigned char*>(memmem(data, n, what, length));
+        if (length != 2) return static_cast<const unsigned char*>(findBytes(data, n, what, length));
         // Most delimiters are line ends, which this finds faster.
         const unsigned char* const last = data + n - 1;
         while (data < last) {

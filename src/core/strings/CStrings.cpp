@@ -8,6 +8,8 @@
 #include <cwchar>
 #include <new>
 
+#include "core/platform/Portable.h"
+
 static const char* orEmpty(const char* s) { return s ? s : ""; }
 
 static unsigned char fold(char c) { return static_cast<unsigned char>(zv_toupper(static_cast<unsigned char>(c))); }
@@ -111,12 +113,12 @@ const char* zvStrStr(const char* s, const char* t) { return s ? strstr(s, orEmpt
 const char* zvStrStrN(const char* s, const char* t, unsigned int max) {
     if (!s) return nullptr;
     t = orEmpty(t);
-    return static_cast<const char*>(memmem(s, max, t, strnlen(t, max)));
+    return static_cast<const char*>(findBytes(s, max, t, strnlen(t, max)));
 }
 
 const char* zv_binstrstr(const char* data, unsigned int len, const char* t) {
     if (!data || !t || len == 0) return nullptr;
-    return static_cast<const char*>(memmem(data, len, t, strlen(t)));
+    return static_cast<const char*>(findBytes(data, len, t, strlen(t)));
 }
 
 bool zvContainsXmlEnt3(const char* s) { return s && s[strcspn(s, "<>&")]; }

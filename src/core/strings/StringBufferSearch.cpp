@@ -1,3 +1,4 @@
+#include "core/platform/Portable.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
@@ -81,7 +82,7 @@ const char* StringBuffer::findFirstChar(char c) const {
 }
 
 const char* StringBuffer::findLastChar(char c) const {
-    return static_cast<const char*>(memrchr(m_text, static_cast<unsigned char>(c), m_length));
+    return static_cast<const char*>(findLastByte(m_text, static_cast<unsigned char>(c), m_length));
 }
 
 bool StringBuffer::containsChar(char c) const { return c != 0 && strchr(m_text, c) != nullptr; }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/codings/ContentCoding.h"
+#include "core/platform/Portable.h"
 #include "objects/cgi/ClsCgi.h"
 #include "objects/cgi/FormPart.h"
 
@@ -23,7 +24,7 @@ struct Range {
 };
 
 const char* find(const char* begin, const char* end, const StringBuffer& text) {
-    const void* at = memmem(begin, static_cast<size_t>(end - begin), text.getString(), text.getSize());
+    const void* at = findBytes(begin, static_cast<size_t>(end - begin), text.getString(), text.getSize());
     return at ? static_cast<const char*>(at) : end;
 }
 

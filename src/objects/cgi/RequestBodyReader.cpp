@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "core/platform/Portable.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
 #include "core/strings/StringBuffer.h"
@@ -73,7 +74,7 @@ bool RequestBodyReader::readUntilBoundary(const StringBuffer& delimiter, _zvOutp
     while (true) {
         const unsigned char* data = m_data.getDataAt2(m_start);
         const auto* found =
-            data ? static_cast<const unsigned char*>(memmem(data, held(), delimiter.getString(), length)) : nullptr;
+            data ? static_cast<const unsigned char*>(findBytes(data, held(), delimiter.getString(), length)) : nullptr;
         // The last bytes may begin a delimiter.
         const unsigned int ready =
             found ? static_cast<unsigned int>(found - data) : held() - std::min(held(), length - 1);

@@ -1,6 +1,7 @@
 #include "xml/text/XmlMarkup.h"
 
 #include "core/log/LogBase.h"
+#include "core/platform/Portable.h"
 
 bool xmlIsAt(const char* p, const char* end, const char* what) {
     size_t size = strlen(what);
@@ -9,7 +10,7 @@ bool xmlIsAt(const char* p, const char* end, const char* what) {
 
 const char* xmlSkipPast(const char* p, const char* end, const char* what) {
     size_t size = strlen(what);
-    const void* found = memmem(p, static_cast<size_t>(end - p), what, size);
+    const void* found = findBytes(p, static_cast<size_t>(end - p), what, size);
     return found ? static_cast<const char*>(found) + size : nullptr;
 }
 

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstring>
 
+#include "core/platform/Portable.h"
 #include "core/strings/StringBuffer.h"
 #include "xml/XmlText.h"
 
@@ -20,7 +21,7 @@ struct XmlSlice {
     bool equals(const XmlSlice& other) const {
         return size() == other.size() && memcmp(begin, other.begin, size()) == 0;
     }
-    bool contains(const char* text) const { return memmem(begin, size(), text, strlen(text)) != nullptr; }
+    bool contains(const char* text) const { return findBytes(begin, size(), text, strlen(text)) != nullptr; }
     int compare(const XmlSlice& other) const {  // by unsigned bytes
         int order = memcmp(begin, other.begin, size() < other.size() ? size() : other.size());
         return order ? order : (size() > other.size()) - (size() < other.size());

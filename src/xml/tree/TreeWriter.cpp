@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/platform/Portable.h"
 #include "xml/tree/TreeNode.h"
 
 namespace {
@@ -177,7 +178,7 @@ class TreeWriter {
         static const char kEnd[] = "]]>";
         const char* end = text + size;
         while (true) {
-            const void* found = memmem(text, static_cast<size_t>(end - text), kEnd, 3);
+            const void* found = findBytes(text, static_cast<size_t>(end - text), kEnd, 3);
             const char* last = found ? static_cast<const char*>(found) + 2 : end;
             size_t pieceSize = static_cast<size_t>(last - text);
             if (!m_out.reserve(uint64_t{pieceSize} + kMaxMarkup)) return false;

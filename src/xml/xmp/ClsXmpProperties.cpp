@@ -1,6 +1,7 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "core/platform/Portable.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/time/_zvDateParser.h"
@@ -20,7 +21,7 @@ static const char kDescription[] = "rdf:Description";
 // "xmlns:" with the prefix of a name.
 static StringBuffer declarationOf(const char* name) {
     StringBuffer result("xmlns:");
-    result.appendN(name, static_cast<unsigned int>(strchrnul(name, ':') - name));
+    result.appendN(name, static_cast<unsigned int>(findCharOrEnd(name, ':') - name));
     return result;
 }
 

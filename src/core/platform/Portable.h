@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstddef>
+#include <cstring>
+
+// Searches that not every C library has.
+
+#ifdef _WIN32
+
+// The first place in data where the wanted bytes stand, in linear time; data itself if there are none; else null.
+const void* findBytes(const void* data, size_t size, const void* wanted, size_t wantedSize);
+// The last place in data where the byte stands, or null.
+const void* findLastByte(const void* data, unsigned char byte, size_t size);
+// The first c in the text, or its closing zero.
+const char* findCharOrEnd(const char* text, char c);
+
+#else
+
+inline const void* findBytes(const void* data, size_t size, const void* wanted, size_t wantedSize) {
+    return memmem(data, size, wanted, wantedSize);
+}
+inline const void* findLastByte(const void* data, unsigned char byte, size_t size) { return memrchr(data, byte, size); }
+inline const char* findCharOrEnd(const char* text, char c) { return strchrnul(text, c); }
+
+#endif
