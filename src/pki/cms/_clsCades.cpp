@@ -1,0 +1,129 @@
+#include "pki/cms/_clsCades.h"
+
+#include <utility>
+
+#include "core/base/CritSecExitor.h"
+#include "core/log/LogNull.h"
+#include "core/strings/XString.h"
+#include "json/ClsJsonObject.h"
+
+namespace {
+
+// No strict JSON: the reader gives signingTime the value behind the next colon.
+const char kDefaultAttributes[] = R"({ "contentType": 1, "signingTime", "messageDigest": 1 })";
+const char kIcpBrasil[] = "icpbrasil";
+
+// Whatever the lenient reader makes of the text.
+ClsJsonObject* parse(const StringBuffer& text) {
+    ClsJsonObject* json = ClsJsonObject::createNewCls();
+    if (!json) return nullptr;
+    LogNull silent;
+    DataBuffer bytes;
+    bytes.m_secure = text.getSecureBuf();
+    if (!bytes.append(text)) {
+        json->decRefCount();
+        return nullptr;
+    }
+    json->loadJson(bytes, silent);
+    return json;
+}
+
+void release(ClsBase* object) {
+    if (object) object->decRefCount();
+}
+
+}  // namespace
+
+_clsCades::_clsCades() : m_signingAttributes(kDefaultAttributes) {
+    m_signingAttributes.setSecureBuf(true);
+    m_ocspResponses.m_ownsObjects = m_crls.m_ownsObjects = true;
+}
+
+_clsCades::~_clsCades() {
+    release(m_parsedAttributes);
+    release(m_cmsOptions);
+    release(m_tsaHttp);
+}
+
+void _clsCades::get(const StringBuffer& property, XString& out) const {
+    CritSecExitor lock(&m_optionsLock);
+    out.setFromSbUtf8(property);
+}
+
+void _clsCades::put(StringBuffer& property, const XString& value) {
+    CritSecExitor lock(&m_optionsLock);
+    property.setString(value.getUtf8());
+}
+
+void _clsCades::get_SigningAttributes(XString& out) const { get(m_signingAttributes, out); }
+
+void _clsCades::put_SigningAttributes(const XString& json) {
+    CritSecExitor lock(&m_optionsLock);
+    put(m_signingAttributes, json);
+    release(std::exchange(m_parsedAttributes, nullptr));
+}
+
+ClsJsonObject* _clsCades::referenceSigningAttributes() const {
+    CritSecExitor lock(&m_optionsLock);
+    if (!m_parsedAttributes) m_parsedAttributes = parse(m_signingAttributes);
+    if (m_parsedAttributes) m_parsedAttributes->incRefCount();
+    return m_parsedAttributes;
+}
+
+void _clsCades::get_CmsOptions(XString& out) const {
+    CritSecExitor lock(&m_optionsLock);
+    out.clear();
+    LogNull silent;
+    if (m_cmsOptions) m_cmsOptions->emitToSb(out.getUtf8Sb_rw(), silent);
+}
+
+void _clsCades::put_CmsOptions(const XString& json) {
+    StringBuffer text(json.getUtf8());
+    text.trim2();
+    ClsJsonObject* options = text.getSize() ? parse(text) : nullptr;
+    if (options) options->put_EmitCompact(false);
+    CritSecExitor lock(&m_optionsLock);
+    release(std::exchange(m_cmsOptions, options));
+}
+
+bool _clsCades::cmsOption(const char* name) const {
+    CritSecExitor lock(&m_optionsLock);
+    if (!m_cmsOptions) return false;
+    LogNull silent;
+    return m_cmsOptions->boolOf(name, silent);
+}
+
+bool _clsCades::get_CadesEpesEnabled() const {
+    CritSecExitor lock(&m_optionsLock);
+    return m_cadesEnabled && m_policyUri.getSize() && m_policyId.getSize();
+}
+
+void _clsCades::setTsaHttpObj(ClsBase& http, LogBase&) {
+    http.incRefCount();
+    ClsBase* old;
+    {
+        CritSecExitor lock(&m_optionsLock);
+        old = std::exchange(m_tsaHttp, &http);
+    }
+    release(old);  // may close connections, which takes its time
+}
+
+ClsBase* _clsCades::referenceTsaHttp() const {
+    CritSecExitor lock(&m_optionsLock);
+    if (m_tsaHttp) m_tsaHttp->incRefCount();
+    return m_tsaHttp;
+}
+
+bool _clsCades::isIcpBrasilPolicy() const {
+    CritSecExitor lock(&m_optionsLock);
+    return m_policyUri.containsSubstring(kIcpBrasil);
+}
+
+bool _clsCades::detectUseConstructedOctets() const {
+    CritSecExitor lock(&m_optionsLock);
+    return m_signingAttributes.containsSubstring(kIcpBrasil);
+}
+
+bool _clsCades::emitAlgorithmIdNull(LogBase& log) const {
+    return !log.hasOption("OmitAlgorithmIdNull") && !cmsOption("OmitAlgorithmIdNull");
+}
