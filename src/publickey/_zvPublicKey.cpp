@@ -27,6 +27,7 @@ void _zvPublicKey::clearPublicKey() {
     m_dsa = nullptr;
     m_ecc = nullptr;
     m_ed25519 = nullptr;
+    clearAttributes();
 }
 
 bool _zvPublicKey::initNewKey(int type) {
@@ -42,7 +43,7 @@ bool _zvPublicKey::copyFromPubKey(const _zvPublicKey& other, LogBase&) {
     if (this == &other) return true;
     clearPublicKey();
     if (other.isEmpty()) return true;
-    bool ok = initNewKey(other.getKeyType());
+    bool ok = initNewKey(other.getKeyType()) && copyAttributes(other);
     if (ok && m_rsa) ok = m_rsa->copyFromRsaKey(*other.m_rsa);
     if (ok && m_dsa) ok = m_dsa->copyFromDsaKey(*other.m_dsa);
     if (ok && m_ecc) m_ecc->copyFromEccKey(*other.m_ecc);

@@ -6,6 +6,7 @@ class Asn1;
 class DataBuffer;
 class JwkMembers;
 class LogBase;
+class SafeBagAttributes;
 class StringBuffer;
 class TreeNode;
 class _zvEccKey;
@@ -30,7 +31,7 @@ class _zvPublicKey : public NonRefCountedObj {
 
     void clearPublicKey();
     bool initNewKey(int type);  // an empty key of that type, to be filled in
-    bool copyFromPubKey(const _zvPublicKey& other, LogBase& log);
+    bool copyFromPubKey(const _zvPublicKey& other, LogBase& log);  // with its attributes
 
     // ---- What it holds ----
     bool isEmpty() const { return getKeyType() == kNone; }
@@ -53,6 +54,15 @@ class _zvPublicKey : public NonRefCountedObj {
     // Short texts that are the same for a private key and for the certificate of its public one.
     bool getZelvaneKeyId64(StringBuffer& out, LogBase& log) const;
     bool calc_fingerprint(StringBuffer& out, LogBase& log) const;  // "ssh-rsa 2048 " and the MD5 of the SSH blob
+
+    // ---- Attributes: they go with the key, so set them after loading it ----
+    const SafeBagAttributes& getBagAttrs() const;  // those of its bag in a PKCS #12 file
+    SafeBagAttributes* editBagAttrs();             // null when memory is short
+    bool setBagAttrs(const SafeBagAttributes& attributes);
+    // The lines under "Key Attributes" before a PEM block, of which the key usage is kept. Null is nothing to read.
+    bool setKeyAttributes(const char* text, LogBase& log);
+    bool exportPemKeyAttributes(StringBuffer& out, LogBase& log) const;  // appends, if there are any
+    void clearAttributes();
 
     // ---- Loading ----
     // Any DER form of a key: PKCS #1, PKCS #8, SEC 1, SubjectPublicKeyInfo and those of DSA. Bare bytes aren't taken.
@@ -99,6 +109,9 @@ class _zvPublicKey : public NonRefCountedObj {
                               LogBase& log) const;
 
   private:
+    static constexpr int kNoKeyUsage = -1;
+
+    bool copyAttributes(const _zvPublicKey& other);
     bool readAnyForm(const Asn1& root, LogBase& log);
     bool readPublicKeyInfo(const Asn1& sequence, LogBase& log);
     bool readPkcs8(const Asn1& sequence, LogBase& log);
@@ -116,4 +129,6 @@ class _zvPublicKey : public NonRefCountedObj {
     dsa_key* m_dsa = nullptr;
     _zvEccKey* m_ecc = nullptr;
     _zvEd25519Key* m_ed25519 = nullptr;
+    SafeBagAttributes* m_bagAttrs = nullptr;  // owned; most keys have none
+    int m_keyUsage = kNoKeyUsage;
 };

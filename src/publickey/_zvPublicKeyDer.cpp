@@ -1,6 +1,7 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "asn1/Asn1Build.h"
 #include "asn1/Asn1Owner.h"
 #include "asn1/Der.h"
 #include "core/buffers/DataBuffer.h"
@@ -38,15 +39,6 @@ static bool readNumbers(const Asn1& sequence, int from, std::initializer_list<mp
         if (!isIntegerAt(sequence, from) || !asnPartOf(&sequence, from++)->GetMpInt(*number)) return false;
     }
     return true;
-}
-
-// The tagged part of a sequence.
-static const Asn1* findTagged(const Asn1& sequence, unsigned int tag) {
-    for (int i = 0; i < sequence.numAsnParts(); ++i) {
-        const Asn1* part = sequence.getAsnPart(i);
-        if (part->getClass() == Asn1::kContextSpecific && part->getTag() == tag) return part;
-    }
-    return nullptr;
 }
 
 // ---- Curves ----
@@ -110,7 +102,7 @@ bool _zvPublicKey::readRsaPrivate(const Asn1& sequence, LogBase& log) {
 
 // { 1, OCTET STRING, [0] curve, [1] point }, of which the last two may be missing. The point is computed anyway.
 bool _zvPublicKey::readEccPrivate(const Asn1& sequence, const Asn1* outerParams, LogBase& log) {
-    const Asn1* own = findTagged(sequence, 0);
+    const Asn1* own = asnTaggedPartOf(&sequence, 0);
     const EcCurve* curve = readCurve(own ? own->getAsnPart(0) : outerParams, log);
     DataBuffer k;
     k.m_secure = true;
@@ -239,38 +231,7 @@ bool _zvPublicKey::loadEd25519Public(const unsigned char* public32) {
 
 // ---- Writing ----
 
-// A sequence of the parts, each of which it takes over. Null when one of them is missing.
-static Asn1* sequenceOf(std::initializer_list<Asn1*> parts) {
-    Asn1* sequence = Asn1::newSequence();
-    bool complete = sequence != nullptr;
-    for (Asn1* part : parts) {
-        if (sequence && sequence->AppendPart(part)) continue;
-        complete = false;
-        if (part) part->decRefCount();
-    }
-    if (complete || !sequence) return sequence;
-    sequence->decRefCount();
-    return nullptr;
-}
-
 static Asn1* integerOf(const mp_int& number) { return number.isZero() ? Asn1::newInteger(0) : Asn1::newMpInt(number); }
-
-static Asn1* tagged(unsigned int tag, Asn1* part) {
-    Asn1* node = Asn1::newContextSpecificContructed(tag);
-    if (node && node->AppendPart(part)) return node;
-    if (node) node->decRefCount();
-    if (part) part->decRefCount();
-    return nullptr;
-}
-
-// Replaces `out` by the node's encoding and releases it.
-static bool encodeAndRelease(Asn1* node, DataBuffer& out, LogBase& log) {
-    out.secureClear();
-    if (!node) return false;
-    const bool ok = node->EncodeToDer(out, false, log);
-    node->decRefCount();
-    return ok;
-}
 
 static Asn1* octetsOfHex(const char* hex) {
     DataBuffer bytes;
@@ -347,7 +308,7 @@ static bool writeInnerEccKey(const _zvEccKey& key, DataBuffer& out, LogBase& log
     k.m_secure = true;
     return key.exportPrivateValue(k, log) && key.exportEccPoint(point, log) &&
            encodeAndRelease(sequenceOf({Asn1::newInteger(1), Asn1::newOctetString(k.getData2(), k.getSize()),
-                                        tagged(1, Asn1::newBitString(point.getData2(), point.getSize()))}),
+                                        taggedOf(1, {Asn1::newBitString(point.getData2(), point.getSize())})}),
                             out, log);
 }
 

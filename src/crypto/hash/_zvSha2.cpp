@@ -11,6 +11,8 @@ static void compressSha512(HashWords& words, const unsigned char* blocks, size_t
     sha512Blocks(words.w64, blocks, count);
 }
 
+static const uint32_t kInitial224[8] = {0xc1059ed8, 0x367cd507, 0x3070dd17, 0xf70e5939,
+                                        0xffc00b31, 0x68581511, 0x64f98fa7, 0xbefa4fa4};
 static const uint32_t kInitial256[8] = {0x6a09e667, 0xbb67ae85, 0x3c6ef372, 0xa54ff53a,
                                         0x510e527f, 0x9b05688c, 0x1f83d9ab, 0x5be0cd19};
 static const uint64_t kInitial384[8] = {0xcbbb9d5dc1059ed8, 0x629a292a367cd507, 0x9159015a3070dd17, 0x152fecd8f70e5939,
@@ -18,6 +20,8 @@ static const uint64_t kInitial384[8] = {0xcbbb9d5dc1059ed8, 0x629a292a367cd507, 
 static const uint64_t kInitial512[8] = {0x6a09e667f3bcc908, 0xbb67ae8584caa73b, 0x3c6ef372fe94f82b, 0xa54ff53a5f1d36f1,
                                         0x510e527fade682d1, 0x9b05688c2b3e6c1f, 0x1f83d9abfb41bd6b, 0x5be0cd19137e2179};
 
+const HashAlgorithm kSha224 = {
+    64, 28, sizeof kInitial224, kInitial224, compressSha256, HashState::finishBe32, "SHA-224 aborted by application"};
 const HashAlgorithm kSha256 = {
     64, 32, sizeof kInitial256, kInitial256, compressSha256, HashState::finishBe32, "SHA-256 aborted by application"};
 const HashAlgorithm kSha384 = {

@@ -28,9 +28,8 @@ bool Pkcs5::Pbkdf1(const char* password, const char* hashName, const DataBuffer&
     return out.append(digest, wanted < digestSize ? wanted : digestSize);
 }
 
-static bool deriveKey(const void* password, size_t passwordLength, const char* hashName, const DataBuffer& salt,
-                      int iterations, int length, DataBuffer& out) {
-    const HashAlgorithm& algorithm = _zvHash::algorithmOfPieces(_zvHash::hashId(hashName));
+static bool deriveKey(const void* password, size_t passwordLength, const HashAlgorithm& algorithm,
+                      const DataBuffer& salt, int iterations, int length, DataBuffer& out) {
     const unsigned int digestSize = algorithm.digestSize;
     HmacState hmac(algorithm, password, passwordLength);
     DataBuffer key;
@@ -58,12 +57,21 @@ static bool deriveKey(const void* password, size_t passwordLength, const char* h
     return complete;
 }
 
+static const HashAlgorithm& named(const char* hashName) {
+    return _zvHash::algorithmOfPieces(_zvHash::hashId(hashName));
+}
+
 bool Pkcs5::Pbkdf2(const char* password, const char* hashName, const DataBuffer& salt, int iterations, int length,
                    DataBuffer& out, LogBase&) {
-    return deriveKey(password, password ? strlen(password) : 0, hashName, salt, iterations, length, out);
+    return deriveKey(password, password ? strlen(password) : 0, named(hashName), salt, iterations, length, out);
 }
 
 bool Pkcs5::Pbkdf2_bin(const DataBuffer& password, const char* hashName, const DataBuffer& salt, int iterations,
                        int length, DataBuffer& out, LogBase&) {
-    return deriveKey(password.getData2(), password.getSize(), hashName, salt, iterations, length, out);
+    return deriveKey(password.getData2(), password.getSize(), named(hashName), salt, iterations, length, out);
+}
+
+bool Pkcs5::Pbkdf2(const char* password, const HashAlgorithm& prf, const DataBuffer& salt, int iterations, int length,
+                   DataBuffer& out) {
+    return deriveKey(password, password ? strlen(password) : 0, prf, salt, iterations, length, out);
 }

@@ -2,6 +2,7 @@
 
 class DataBuffer;
 class LogBase;
+struct HashAlgorithm;
 
 // Keys from passwords, and encryption under them (RFC 8018). Hashes go by the names that _zvHash reads. Outputs are
 // replaced.
@@ -12,6 +13,8 @@ class Pkcs5 {
                        DataBuffer& out);
     static bool Pbkdf2(const char* password, const char* hashName, const DataBuffer& salt, int iterations, int length,
                        DataBuffer& out, LogBase& log);
+    static bool Pbkdf2(const char* password, const HashAlgorithm& prf, const DataBuffer& salt, int iterations,
+                       int length, DataBuffer& out);
     static bool Pbkdf2_bin(const DataBuffer& password, const char* hashName, const DataBuffer& salt, int iterations,
                            int length, DataBuffer& out, LogBase& log);
 
