@@ -44,8 +44,7 @@ bool ClsCompression::convertStream(const char* method, bool compressing, ClsStre
     if (ok) {
         ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, std::max(0LL, stream.getStreamSize()));
         SocketParams params(monitor.getPm());
-        ok = pumpStream(compressing, stream, params);
-        ok = stream.cls_closeSink(m_log) && ok;
+        ok = stream.endPump(pumpStream(compressing, stream, params), m_log);
         if (ok) monitor.consumeRemaining(m_log);
     } else {
         m_log.LogError("Stream already running.");

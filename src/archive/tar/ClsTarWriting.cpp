@@ -1,6 +1,7 @@
 #include <new>
 
 #include "archive/CompressedOutput.h"
+#include "archive/SizedFile.h"
 #include "archive/tar/ClsTar.h"
 #include "core/base/_clsOwner.h"
 #include "core/files/_zvFilePath.h"
@@ -148,11 +149,15 @@ bool ClsTar::Writing::walk(const Source& root, Visit visit) {
     owner.m_object = tree;
     if (!tree) return false;
     tree->put_BaseDir(root.path);
+    tree->logLinksAndDevices(!m_archivePath.isEmpty());  // not while the sizes are added up
     for (bool more = tree->beginIterate(m_log); more; more = tree->advancePosition(m_log)) {
         XString path;
         tree->get_FullPath(path);
         // An archive in a directory that it is made of doesn't hold itself.
-        if (!path.equalsX(m_archivePath) && !visit(*tree, path)) return false;
+        if (path.equalsX(m_archivePath))
+            m_log.LogDataX("skippedArchiveItself", path);
+        else if (!visit(*tree, path))
+            return false;
     }
     return !tree->ranOutOfMemory();
 }
@@ -261,8 +266,10 @@ bool ClsTar::Writing::writeContent(TarWriter& writer, const XString& path, const
     _zvFileDataSource source;
     ZelvaneFileTime created, accessed, modified;
     const bool isOpen = source.openDataSourceFile(path, m_log) && source.getFileTime(created, accessed, modified);
-    const int64_t size = isDirectory ? 0 : source.getFileSize64(&m_log);
-    if (!isOpen || size < 0) return fail("Failed to open source file for TAR archive.");
+    SizedFile content;
+    if (!isOpen || (!isDirectory && !content.measure(source, m_log)))
+        return fail("Failed to open source file for TAR archive.");
+    const int64_t size = content.size();
 
     bool skip = false;
     raiseEvent(m_event, [&](ProgressEvent& event) { event.pevTarNextFile(path.getUtf8(), size, isDirectory, skip); });
@@ -271,8 +278,8 @@ bool ClsTar::Writing::writeContent(TarWriter& writer, const XString& path, const
 
     if (!writer.writeHeader(pathInTar.getString(), isDirectory, size, modified.toUnixTime64(), m_log))
         return fail("Failed to write TAR header.");
-    source.m_consumeProgress = true;
-    return size == 0 || writer.writeData(source, size, m_log) || fail("Failed to copy file contents to TAR.");
+    content.source().m_consumeProgress = true;
+    return size == 0 || writer.writeData(content.source(), size, m_log) || fail("Failed to copy file contents to TAR.");
 }
 
 bool ClsTar::writeArchive(const char* methodName, Packing packing, const XString& path, ProgressEvent* event) {

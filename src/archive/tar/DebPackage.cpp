@@ -5,7 +5,9 @@
 #include <cstring>
 #include <ctime>
 
+#include "archive/SizedFile.h"
 #include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
@@ -26,17 +28,29 @@ static bool writeMember(const char* name, _zvDataSource& source, int64_t size, t
            (size % 2 == 0 || output.writeBytesPM("\n", 1, nullptr, log));
 }
 
+static bool openInput(const XString& path, _zvFileDataSource& file, SizedFile& content, LogBase& log) {
+    if (bool missing; FileSys::IsExistingDirectory(path, missing, &log)) {
+        log.LogError("The input is a directory.");
+        log.LogDataX("path", path);
+        return false;
+    }
+    return file.openDataSourceFile(path, log) && content.measure(file, log);
+}
+
 bool createDebPackage(const XString& controlPath, const XString& dataPath, const XString& debPath, LogBase& log) {
     if (FileSys::isSameFile(debPath.getUtf8(), controlPath.getUtf8()) ||
         FileSys::isSameFile(debPath.getUtf8(), dataPath.getUtf8())) {
         log.LogError("The input file and the output file are the same.");
         return false;
     }
-    _zvFileDataSource control, data;
-    OutputFile output;
-    if (!control.openDataSourceFile(controlPath, log) || !data.openDataSourceFile(dataPath, log) ||
-        !output.createFileUtf8_CAREFUL(debPath.getUtf8(), log))
+    _zvFileDataSource controlFile, dataFile;
+    SizedFile control, data;
+    ZelvaneHandle handle;
+    int code = 0;
+    if (!openInput(controlPath, controlFile, control, log) || !openInput(dataPath, dataFile, data, log) ||
+        !FileSys::OpenForWrite3(handle, debPath, code, &log))
         return false;
+    OutputFile output(debPath.getUtf8(), handle);
 
     static const char kVersion[] = "2.0\n";
     _zvMemoryDataSource version;
@@ -44,11 +58,10 @@ bool createDebPackage(const XString& controlPath, const XString& dataPath, const
     const bool isControlXz = controlPath.endsWithUtf8(".xz", false);
     const bool isDataXz = dataPath.endsWithUtf8(".xz", false);
     const time_t now = time(nullptr);
-    const bool ok =
-        output.writeStringPM("!<arch>\n", nullptr, log) &&
-        writeMember("debian-binary", version, sizeof kVersion - 1, now, output, log) &&
-        writeMember(isControlXz ? "control.tar.xz" : "control.tar.gz", control, control.getFileSize64(&log), now,
-                    output, log) &&
-        writeMember(isDataXz ? "data.tar.xz" : "data.tar.gz", data, data.getFileSize64(&log), now, output, log);
+    const bool ok = output.writeStringPM("!<arch>\n", nullptr, log) &&
+                    writeMember("debian-binary", version, sizeof kVersion - 1, now, output, log) &&
+                    writeMember(isControlXz ? "control.tar.xz" : "control.tar.gz", control.source(), control.size(),
+                                now, output, log) &&
+                    writeMember(isDataXz ? "data.tar.xz" : "data.tar.gz", data.source(), data.size(), now, output, log);
     return output.closeHandle(&log) && ok;
 }

@@ -1,5 +1,6 @@
 #include "archive/tar/TarBlock.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -11,6 +12,16 @@ int TarBlock::computeHeaderChecksum() const {
     for (unsigned int i = 0; i < sizeof *this; ++i) sum += bytes[i];
     for (const char c : chksum) sum += ' ' - static_cast<unsigned char>(c);
     return sum;
+}
+
+bool TarBlock::hasChecksum(unsigned int sum) const {
+    const int ofUnsigned = computeHeaderChecksum();
+    if (sum == static_cast<unsigned int>(ofUnsigned)) return true;
+    const auto isHigh = [](char c) { return (c & 0x80) != 0; };
+    const auto* const bytes = reinterpret_cast<const char*>(this);
+    const auto numHigh =
+        std::count_if(bytes, bytes + sizeof *this, isHigh) - std::count_if(chksum, chksum + sizeof chksum, isHigh);
+    return sum == static_cast<unsigned int>(ofUnsigned - 256 * numHigh);
 }
 
 void TarBlock::setChecksum() {

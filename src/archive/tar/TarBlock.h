@@ -27,7 +27,11 @@ struct TarBlock {
     enum Type : char {
         kFile = '0',
         kHardLink = '1',
+        kSymbolicLink = '2',
+        kCharacterDevice = '3',
+        kBlockDevice = '4',
         kDirectory = '5',
+        kPipe = '6',
         kSparse = 'S',
         // These have the data for the header that follows.
         kLongName = 'L',
@@ -37,6 +41,8 @@ struct TarBlock {
 
     // The sum of all bytes, with blanks in the place of the sum itself.
     int computeHeaderChecksum() const;
+    // Old archivers added the bytes as signed numbers.
+    bool hasChecksum(unsigned int sum) const;
     void setChecksum();
 
     static void putNumber(char* field, unsigned int width, uint64_t value);

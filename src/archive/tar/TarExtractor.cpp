@@ -44,8 +44,17 @@ static bool namesFile(const XString& relative) {
     return *last && strcmp(last, ".") != 0;
 }
 
+// A small compressed archive can have more entries than there is memory for their lines.
+void TarExtractor::logSkipped(const char* reason, LogBase& log) {
+    constexpr int64_t kMostLines = 10000;
+    if (++m_numSkipped <= kMostLines) log.LogDataX(reason, m_name);
+    if (m_numSkipped == kMostLines + 1) log.LogInfo("More entries are skipped than are named here.");
+}
+
 bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) {
-    m_counts = place(header.fullPath, m_name) && !m_filter.excludeByMatch(m_name);
+    const bool staysInside = place(header.fullPath, m_name);
+    if (!staysInside) logSkipped("skippedNameThatLeadsUp", log);
+    m_counts = staysInside && !m_filter.excludeByMatch(m_name);
     const bool isDirectory = header.isDirectory() || !namesFile(m_name);
     bool skip = !m_counts || !m_extracts;
     XString path;
@@ -115,6 +124,10 @@ bool TarExtractor::createFile(const TarHeader& header, const XString& path, LogB
         m_dir.isFile(first.getUtf8(), log)) {
         if (m_dir.createLink(name, first.getUtf8(), log)) return true;
     } else {
+        if (header.isLinkOrDevice() && header.size == 0) {
+            logSkipped("skippedLinkOrDevice", log);
+            if (m_dir.isFile(name, log)) return true;
+        }
         ZelvaneHandle handle;
         if (m_dir.createFile(name, handle, log)) m_file = new (std::nothrow) OutputFile(path.getUtf8(), handle);
         if (m_file) return true;

@@ -10,8 +10,8 @@ class ProgressEvent;
 
 // Unpacks an archive into a directory, with the times of the files but without owners and permissions.
 //
-// Nothing gets out of that directory: names that lead up are left out, and a symbolic link becomes an empty file. A
-// hard link becomes a second name of the file that it names.
+// Nothing gets out of that directory: names that lead up are left out, and a symbolic link becomes an empty file,
+// unless a file has its name already. A hard link becomes a second name of the file that it names.
 class TarExtractor : public TarReader {
   public:
     struct Settings {
@@ -35,6 +35,7 @@ class TarExtractor : public TarReader {
     bool endEntry(const TarHeader& header, LogBase& log) override;
 
     bool place(const StringBuffer& name, XString& relative) const;
+    void logSkipped(const char* reason, LogBase& log);
     bool openDir(LogBase& log);
     bool createDir(const XString& path, LogBase& log);
     bool createFile(const TarHeader& header, const XString& path, LogBase& log);
@@ -46,4 +47,5 @@ class TarExtractor : public TarReader {
     XString m_name;                // of the present entry, below the directory
     bool m_counts = false;         // the entry does
     OutputFile* m_file = nullptr;  // the one that is being written; owned
+    int64_t m_numSkipped = 0;
 };

@@ -72,7 +72,8 @@ bool TarHeader::parseFromMemory(const TarBlock& block, bool& endOfArchive, LogBa
     if (!getNumber32(block.mode, mode) || !getUserId(block.uid, uid) || !getNumber32(block.gid, gid) ||
         !getNumber32(block.mtime, mtime) || !getNumber32(block.chksum, checksum))
         return false;
-    if (checksum != static_cast<unsigned int>(block.computeHeaderChecksum())) {
+    isChecksumRight = block.hasChecksum(checksum);
+    if (!isChecksumRight) {
         log.LogInfo("The header's checksum is wrong.");
         log.LogDataSb("filename", fullPath);
     }

@@ -25,6 +25,10 @@ class TarHeader {
     bool isDirectory() const {
         return typeflag == TarBlock::kDirectory || (!typeflag && size == 0 && fullPath.lastChar() == '/');
     }
+    bool isLinkOrDevice() const {
+        return typeflag == TarBlock::kHardLink || typeflag == TarBlock::kSymbolicLink || typeflag == TarBlock::kPipe ||
+               typeflag == TarBlock::kCharacterDevice || typeflag == TarBlock::kBlockDevice;
+    }
 
     // The name is the end of the path when the rest stands in the prefix; both are empty when the path comes from
     // elsewhere.
@@ -37,6 +41,7 @@ class TarHeader {
     int64_t size = 0;
     unsigned int mtime = 0;  // Unix time
     char typeflag = 0;
+    bool isChecksumRight = true;
     char magic[sizeof(TarBlock::magic) + 1] = "";
     char version[sizeof(TarBlock::version) + 1] = "";
     StringBuffer linkname;

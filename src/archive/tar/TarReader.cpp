@@ -39,6 +39,7 @@ bool TarReader::takeHeader(LogBase& log) {
         stop();
         return true;
     }
+    if (m_needsChecksums && !m_header.isChecksumRight) return false;
     m_sink = nullptr;
     if (m_header.isExtension() ? !beginExtension(log) : !beginFile(log)) return false;
     m_left = m_header.typeflag == TarBlock::kDirectory ? 0 : m_header.size;
@@ -154,6 +155,7 @@ bool TarReader::finish(LogBase& log) {
 // Large files needn't pass through our hands, and what nobody wants needn't be read.
 bool TarReader::takeLongData(_zvDataSource& source, char* buf, unsigned int bufSize, _zvIoParams& params,
                              LogBase& log) {
+    if (m_sink == &m_recordsSink) return true;  // bounded, and the usual way tells when they are cut off
     const int64_t n = m_left;
     m_left = 0;
     if (m_sink) return source.copyNToOutput2(*m_sink, n, buf, bufSize, params, 0, log) && endData(log);
@@ -167,6 +169,11 @@ const char* TarReader::whatIsMissing() const {
     if (m_listed == kAsTheyStand) return "Failed to read long filename after TAR header.";
     return m_header.typeflag == TarBlock::kPax ? "Failed to read PAX extended header."
                                                : "Failed to read long filename header.";
+}
+
+// It would have been listed with its data.
+void TarReader::listCutExtension(LogBase& log) {
+    if (m_listed == kAsTheyStand && m_left > 0 && m_sink == &m_recordsSink) list(nullptr, log);
 }
 
 bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& log) {
@@ -185,6 +192,7 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
                                                                      : whatIsMissing();
         if (problem) {
             log.LogError(problem);
+            listCutExtension(log);
             return false;
         }
         if (!take(buf.get(), n, params, log)) return false;

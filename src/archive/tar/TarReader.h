@@ -34,6 +34,7 @@ class TarReader {
     // all blocks are listed as they stand, the data of extensions included. Not owned.
     StringBuffer* m_listing = nullptr;
     enum Listed { kEntries, kExtensionsToo, kAsTheyStand } m_listed = kEntries;
+    bool m_needsChecksums = false;  // otherwise a header with a wrong one only gets a line in the log
 
   protected:
     // The data go to the sink, which stays null when nobody wants them. False ends the reading with a failure.
@@ -51,6 +52,7 @@ class TarReader {
     bool beginFile(LogBase& log);
     bool endData(LogBase& log);
     bool list(const char* content, LogBase& log);
+    void listCutExtension(LogBase& log);
     const char* whatIsWrong() const;
     const char* whatIsMissing() const;
 

@@ -69,7 +69,7 @@ bool DataBuffer::loadFileX(const XString& path, LogBase& log) {
 
     InputFile file;
     if (!file.open(path, log)) return false;
-    if (file.size == 0) return true;
+    if (file.size == 0) return FileSys::readToEnd(file.handle, *this, log);
     constexpr unsigned int kSpare = 32;
     if (file.size > UINT32_MAX - kSpare) {
         log.LogError("Out of memory for data buffer");

@@ -19,7 +19,8 @@ static void normalise(const char* path, StringBuffer& out) {
 
 bool DirAutoCreate::checkCreateFinalUtf8(const char* dir, bool& created, LogBase& log) {
     created = false;
-    if (!dir || !*dir || strcmp(dir, ".") == 0 || FileSys::fileExistsUtf8(dir, nullptr, nullptr)) return true;
+    if (!dir || !*dir || strcmp(dir, ".") == 0) return true;
+    if (bool missing; FileSys::IsExistingDirectory(XString(dir), missing, nullptr)) return true;
     created = FileSys::createDir(XString(dir), &log);
     return created;
 }

@@ -239,19 +239,17 @@ int linuxCopyFile(const char* from, const char* to) {
     }
     ZelvaneHandle source, target;
     source.takeFp(Psdk::zv_fopen(from, "r"));
-    if (!source.isHandleOpen()) return -1;
-    target.takeFp(Psdk::zv_fopen(to, "w"));
-    if (!target.isHandleOpen()) return -1;
-
     constexpr unsigned int kBlock = 65536, kLargePiece = 1 << 30;
-    while (target.copyWithinSystem(source, kLargePiece) > 0) {
-    }
-    std::unique_ptr<char[]> block(new (std::nothrow) char[kBlock]);  // for what is left
-    if (!block) return -1;
+    std::unique_ptr<char[]> block(new (std::nothrow) char[kBlock]);
+    if (!block || !source.isHandleOpen()) return -1;
     for (bool eof = false; !eof;) {
         unsigned int got = 0;
         if (!source.readBytesToBuf32(block.get(), kBlock, got, eof, nullptr)) return -1;
+        // Only now: a directory can be opened, too.
+        if (!target.isHandleOpen()) target.takeFp(Psdk::zv_fopen(to, "w"));
         if (!target.writeFile64(block.get(), got, nullptr, nullptr)) return -1;
+        while (!eof && target.copyWithinSystem(source, kLargePiece) > 0) {
+        }
     }
     return target.closeHandle() ? 0 : -1;
 }
@@ -261,7 +259,9 @@ int zv_utime(const char* path, unsigned int t) { return Psdk::zv_utimes(path, t,
 bool FileSys::createDir(const XString& path, LogBase* log) {
     StringBuffer name;
     toSystemPath(path, name);
-    if (mkdir(name.getString(), 0777) == 0 || errno == EEXIST) return true;
+    if (mkdir(name.getString(), 0777) == 0) return true;
+    struct stat st;
+    if (errno == EEXIST && stat(name.getString(), &st) == 0 && S_ISDIR(st.st_mode)) return true;
     if (log) {
         LogContextExitor context(*log, "createDirLinux");
         log->LogLastErrorOS();

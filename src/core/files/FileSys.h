@@ -66,7 +66,7 @@ class FileSys {
     static bool moveFileUtf8(const char* from, const char* to, LogBase* log);
     // A file copied onto itself stays as it is.
     static bool copyFileX(const XString& from, const XString& to, bool failIfExists, LogBase* log);
-    static bool createDir(const XString& path, LogBase* log);  // one that exists is a success
+    static bool createDir(const XString& path, LogBase* log);  // a directory that exists is a success
     static bool deleteDir(const XString& path, LogBase* log);
     static bool setCurrentDir(const XString& path);
     static bool setPerm(const char* path, unsigned int mode, LogBase* log);
@@ -114,6 +114,8 @@ class FileSys {
 
     // ---- Open files
     static bool ReadBytes(ZelvaneHandle& h, unsigned int n, DataBuffer& out, LogBase& log);
+    // Appends all that is left, whatever size the file claims: pipes and the files of /proc say 0.
+    static bool readToEnd(ZelvaneHandle& h, DataBuffer& out, LogBase& log);
     static bool WriteBytes(ZelvaneHandle& h, const unsigned char* data, unsigned int n, LogBase& log);
     static bool writeToOpenFile(ZelvaneHandle& h, const char* data, unsigned int n, LogBase* log);
     // A source that ends early ends the copy, with success.
@@ -144,6 +146,7 @@ class FileSys {
                               XString& out, LogBase* log);
 };
 
-// 0, or -1 after any failure to read or write; a file is never copied onto itself.
+// 0, or -1 after any failure to read or write; a file is never copied onto itself. The target stays as it is when the
+// source can't be read.
 int linuxCopyFile(const char* from, const char* to);
 int zv_utime(const char* path, unsigned int t);

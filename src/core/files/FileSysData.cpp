@@ -117,6 +117,22 @@ bool FileSys::ReadBytes(ZelvaneHandle& h, unsigned int n, DataBuffer& out, LogBa
     return ok;
 }
 
+bool FileSys::readToEnd(ZelvaneHandle& h, DataBuffer& out, LogBase& log) {
+    constexpr unsigned int kLeast = 256, kMost = 1 << 24;
+    for (bool eof = false; !eof;) {
+        const unsigned int wanted = std::clamp(out.getSize(), kLeast, kMost);
+        unsigned char* const room = out.getAppendPtr(wanted);
+        if (!room) {
+            log.LogError("Out of memory");
+            return false;
+        }
+        unsigned int got = 0;
+        if (!h.readBytesToBuf32(room, wanted, got, eof, &log)) return false;
+        out.addToSize(got);
+    }
+    return true;
+}
+
 bool FileSys::WriteBytes(ZelvaneHandle& h, const unsigned char* data, unsigned int n, LogBase& log) {
     return n == 0 || (data && h.writeFile64(data, n, nullptr, &log));
 }

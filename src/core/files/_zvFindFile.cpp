@@ -30,6 +30,12 @@ DirEntryType dirEntryType(const dirent& entry, const char* dir) {
                                  : DirEntryType::kOther;
 }
 
+static void logPassedOver(const char* dir, const char* name, LogBase& log) {
+    StringBuffer path;
+    joinPath(dir, name, path);
+    log.LogDataSb("skippedLinkOrDevice", path);
+}
+
 _zvFindFile::~_zvFindFile() { ffCloseDir2(); }
 
 void _zvFindFile::ffCloseDir2() {
@@ -49,15 +55,18 @@ bool _zvFindFile::ffOpenDir2(const XString& dir, LogBase& log) {
         log.LogDataX("path", dir);
         return false;
     }
-    readUsableEntry();
+    readUsableEntry(log);
     return true;
 }
 
-bool _zvFindFile::readUsableEntry() {
+bool _zvFindFile::readUsableEntry(LogBase& log) {
     m_hasEntry = false;
     while ((m_entry = readdir(m_stream)) != nullptr) {
         DirEntryType type = dirEntryType(*m_entry, m_dir.getUtf8());
-        if (type == DirEntryType::kOther) continue;
+        if (type == DirEntryType::kOther) {
+            if (m_logsPassedOver) logPassedOver(m_dir.getUtf8(), m_entry->d_name, log);
+            continue;
+        }
         m_isDirectory = type == DirEntryType::kDirectory;
         m_hasEntry = true;
         break;
@@ -67,7 +76,7 @@ bool _zvFindFile::readUsableEntry() {
 
 bool _zvFindFile::ffNextDirEntry2(LogBase& log) {
     m_hasEntry = false;
-    if (m_stream) return readUsableEntry();
+    if (m_stream) return readUsableEntry(log);
     log.LogError("No directory stream open for readdir.");
     return false;
 }

@@ -28,9 +28,10 @@ class _zvFindFile : public NonRefCountedObj {
     void getCreateTime(ZelvaneFileTime& out) const { getLastWriteTime(out); }
 
     bool m_hasEntry = false;
+    bool m_logsPassedOver = false;
 
   private:
-    bool readUsableEntry();
+    bool readUsableEntry(LogBase& log);
     bool statEntry(struct stat& st) const;
 
     DIR* m_stream = nullptr;

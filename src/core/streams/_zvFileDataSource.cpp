@@ -56,6 +56,12 @@ bool _zvFileDataSource::getFileTime(ZelvaneFileTime& create, ZelvaneFileTime& ac
     return m_handle.getFileTime(create, access, modify);
 }
 
+bool _zvFileDataSource::readRest(DataBuffer& out, LogBase& log) {
+    CritSecExitor lock(this);
+    m_eof = true;
+    return FileSys::readToEnd(m_handle, out, log);
+}
+
 bool _zvFileDataSource::_readSource(char* buf, unsigned int max, unsigned int& got, bool& eof, _zvIoParams&,
                                     unsigned int, LogBase& log) {
     CritSecExitor lock(this);

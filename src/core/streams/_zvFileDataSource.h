@@ -25,6 +25,8 @@ class _zvFileDataSource : public _zvDataSource, public ZelvaneCritSec {
     bool getLastModSysTime(ZelvaneSysTime& out, LogBase* log);
     bool getFileTime(ZelvaneFileTime& create, ZelvaneFileTime& access, ZelvaneFileTime& modify);
 
+    bool readRest(DataBuffer& out, LogBase& log);  // appends
+
     bool _readSource(char* buf, unsigned int max, unsigned int& got, bool& eof, _zvIoParams& params,
                      unsigned int waitMs, LogBase& log) override;
     // 65,536 bytes at most, and one for a maxBytes of 0.

@@ -43,7 +43,15 @@ bool StringBuffer::loadFromFile(const XString& path, LogBase* log) {
     if (!FileSys::OpenForRead3(file, path, code, log)) return false;
 
     long long size = file.fileSize64(log);
-    if (size == 0) return true;
+    if (size == 0) {
+        DataBuffer content;
+        content.m_secure = m_secure;
+        if (!FileSys::readToEnd(file, content, *log)) return false;
+        if (content.empty()) return true;
+        if (!appendBytes(reinterpret_cast<const char*>(content.getData2()), content.getSize())) return false;
+        consumeByteOrderMark(*this, discard);
+        return true;
+    }
     if (size < 0) {
         log->LogDataX("filename", path);
         log->LogError("Failed to get file size when loading string from file");

@@ -35,6 +35,7 @@ class ClsDirTree : public ClsBase {
     void get_RelativePath(XString& out);  // from the base directory
 
     // ---- For other objects ----
+    void logLinksAndDevices(bool on) { m_reader.m_logsPassedOver = on; }  // as they are passed over
     bool beginIterate(LogBase& log);
     bool advancePosition(LogBase& log);
     bool ranOutOfMemory() const { return m_ranOutOfMemory; }  // the iteration has ended too early

@@ -33,13 +33,32 @@ class PartNames {
         _zvFilePath::CombineDirAndFilename(m_dir, XString(name.getString()), out);
     }
 
-    // Whether the file is one of the parts that are there.
-    bool haveFile(const XString& file) const {
+    bool exists(unsigned int number) const {
+        XString partPath;
+        path(number, partPath);
+        return FileSys::fileExistsUtf8(partPath.getUtf8(), nullptr, nullptr);
+    }
+
+    // Counts up to the first one that is missing. 0 when they can't be joined into that file.
+    unsigned int countFor(const XString& outPath, LogBase& log) const {
         XString partPath;
         for (unsigned int number = 1;; ++number) {
             path(number, partPath);
-            if (FileSys::isSameFile(file.getUtf8(), partPath.getUtf8())) return true;
-            if (!FileSys::fileExistsUtf8(partPath.getUtf8(), nullptr, nullptr)) return false;
+            const char* problem = nullptr;
+            bool missing;
+            if (!exists(number)) {
+                if (number > 1 && !exists(number + 1)) return number - 1;
+                problem = "A part is missing.";
+            } else if (FileSys::isSameFile(outPath.getUtf8(), partPath.getUtf8())) {
+                problem = "The output file would replace a part.";
+            } else if (FileSys::IsExistingDirectory(partPath, missing, nullptr) ||
+                       !FileSys::checkOpenForRead(partPath, nullptr)) {
+                problem = "Failed to open input file.";
+            }
+            if (!problem) continue;
+            log.LogError(problem);
+            log.LogDataX("path", partPath);
+            return 0;
         }
     }
 
@@ -72,7 +91,10 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
     m_log.LogDataInt64("fileSize", fileSize);
     const PartNames names(destDir, prefix, extension);
     unsigned int number = 0;
-    for (long long left = fileSize; left > 0; left -= partSize) {
+    // The size doesn't count, since a pipe has none: a part is begun when its first byte has been read.
+    for (DataBuffer first;;) {
+        if (!FileSys::ReadBytes(source, 1, first, m_log)) return false;
+        if (first.empty()) return true;
         XString partPath;
         ZelvaneHandle part;
         names.path(++number, partPath);
@@ -85,16 +107,15 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
             m_log.LogError("Failed to open output file.");
             return false;
         }
-        const long long size = std::min<long long>(partSize, left);
-        const bool copied = FileSys::copyFileData(source, part, size, false, nullptr, &m_log);
+        const bool copied = FileSys::WriteBytes(part, first.getData2(), 1, m_log) &&
+                            FileSys::copyFileData(source, part, partSize - 1, false, nullptr, &m_log);
         const long long written = part.ftell64(&m_log);
-        if (!part.closeHandle() || !copied || written != size) {
+        if (!part.closeHandle() || !copied) {
             m_log.LogError("Failed to write output file.");
             return false;
         }
-        m_log.LogDataInt64("numBytesWritten", size);
+        m_log.LogDataInt64("numBytesWritten", written);
     }
-    return true;
 }
 
 bool ClsFileAccess::SplitFile(const XString& path, const XString& partPrefix, const XString& partExtension,
@@ -104,7 +125,6 @@ bool ClsFileAccess::SplitFile(const XString& path, const XString& partPrefix, co
     return splitFile(path, partPrefix, partExtension, partSize, destDir);
 }
 
-// The first part that is missing ends the file.
 bool ClsFileAccess::reassemble(const XString& partsDir, const XString& prefix, const XString& extension,
                                const XString& outPath) {
     m_log.LogDataX("srcDirPath", partsDir);
@@ -112,25 +132,16 @@ bool ClsFileAccess::reassemble(const XString& partsDir, const XString& prefix, c
     m_log.LogDataX("splitExtension", extension);
     m_log.LogDataX("outFilePath", outPath);
     const PartNames names(partsDir, prefix, extension);
-    if (names.haveFile(outPath)) {
-        m_log.LogError("The output file would replace a part.");
-        return false;
-    }
+    const unsigned int count = names.countFor(outPath, m_log);
     ZelvaneHandle whole;
     int code = 0;
-    if (!FileSys::OpenForWrite3(whole, outPath, code, &m_log)) return false;
-    for (unsigned int number = 1;; ++number) {
+    if (count == 0 || !FileSys::OpenForWrite3(whole, outPath, code, &m_log)) return false;
+    for (unsigned int number = 1; number <= count; ++number) {
         XString partPath;
-        ZelvaneHandle part;
         names.path(number, partPath);
-        if (!FileSys::OpenForRead3(part, partPath, code, nullptr)) {
-            if (code == FileSys::kNotFound) return number > 1 && whole.closeHandle();
-            m_log.LogError("Failed to open input file.");
-            m_log.LogDataX("path", partPath);
-            return false;
-        }
-        if (!FileSys::copyFileData(part, whole, part.fileSize64(&m_log), false, nullptr, &m_log)) return false;
+        if (!FileSys::CopyToHandle(partPath, 0, INT64_MAX, whole, false, nullptr, &m_log)) return false;
     }
+    return whole.closeHandle();
 }
 
 bool ClsFileAccess::ReassembleFile(const XString& partsDir, const XString& partPrefix, const XString& partExtension,

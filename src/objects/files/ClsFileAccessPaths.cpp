@@ -90,7 +90,7 @@ bool ClsFileAccess::FileContentsEqual(const XString& path1, const XString& path2
     const long long size1 = FileSys::fileSizeX_64(path1, &m_log, known1);
     const long long size2 = FileSys::fileSizeX_64(path2, &m_log, known2);
     if (!known1 || !known2) return false;
-    if (size1 != size2) {
+    if (size1 != size2 && size1 != 0 && size2 != 0) {  // a pipe says 0
         m_log.LogInfo("File sizes are different.");
         return false;
     }

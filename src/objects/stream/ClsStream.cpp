@@ -114,7 +114,7 @@ bool ClsStream::hasSink() const {
 // What a pump wrote into the stream's own queue is for the application to read, also when the pump is done.
 bool ClsStream::hasPumped() {
     LockedStreamBuf queue(m_sink);
-    return queue && !queue->isShared() && queue->dataAvailable();
+    return queue && !queue->isShared() && (queue->dataAvailable() || queue->hasBreakAhead());
 }
 
 bool ClsStream::get_EndOfStream() {

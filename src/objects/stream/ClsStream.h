@@ -114,8 +114,11 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     bool ToDecimalStr(const XString& name, XString& out);
 
     // ---- For pumps. One begins with beginPump, which is false when another has the stream, and ends with
-    // cls_closeSink. The stream stays the pump's until Reset, so that the application can still read the output ----
+    // endPump. The stream stays the pump's until Reset, so that the application can still read the output ----
     bool beginPump(LogBase& log);
+    // Closes the sink, and answers whether all went well. After a failure, whoever reads the output gets false behind
+    // its last byte.
+    bool endPump(bool succeeded, LogBase& log);
     bool cls_checkCreateSrcSnk(LogBase& log);  // queues, where there is nothing else
     // Appends a chunk. ReadTimeoutMs holds unless useTimeout. A source that has nothing in time is a success.
     bool cls_readBytes(DataBuffer& out, bool useTimeout, unsigned int timeoutMs, bool& eof, _zvIoParams& params,

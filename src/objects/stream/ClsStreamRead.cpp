@@ -94,6 +94,11 @@ bool ClsStream::readQueue(_zvStreamBuf& queue, unsigned int maxBytes, unsigned i
         if (queue.getStreamHasEnded() || waited >= waitMs) break;
         aborted = isAborted(params, log);
     }
+    if (queue.meetsBreak()) {
+        log.LogError("The stream's writer failed before the end of the data.");
+        m_readFailReason = kFailed;
+        return false;
+    }
     ended = queue.getStreamHasEnded();
     if (ended) {
         m_readFailReason = kEnded;
@@ -262,7 +267,7 @@ bool ClsStream::readN(unsigned int n, DataBuffer& out, Call& call) {
     if (rumReceiveN(*this, n, out, chunkSize(), m_readTimeoutMs, call.params, call.log)) return true;
     // While the stream goes on, a later call finds what has come so far.
     if (get_EndOfStream()) {
-        m_readFailReason = kEnded;
+        if (m_readFailReason != kFailed) m_readFailReason = kEnded;
         return false;
     }
     if (call.params.iop_timedOut()) m_readFailReason = kTimedOut;

@@ -7,6 +7,11 @@
 // The mark comes first: a writer that waits for a sink mustn't take the new queue for one of its own.
 bool ClsStream::beginPump(LogBase& log) { return !m_running.exchange(true) && cls_checkCreateSrcSnk(log); }
 
+bool ClsStream::endPump(bool succeeded, LogBase& log) {
+    if (LockedStreamBuf queue(m_sink); queue && !succeeded) queue->markBroken();
+    return cls_closeSink(log) && succeeded;
+}
+
 bool ClsStream::cls_checkCreateSrcSnk(LogBase& log) {
     CritSecExitor lock(this);
     if (!hasSource()) {
@@ -68,8 +73,7 @@ bool ClsStream::RunStream(ProgressEvent* progress) {
         ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, get_Length());
         SocketParams params(monitor.getPm());
         if (monitor.getPm()) monitor.getPm()->progressInfo("stream", "starting");
-        ok = pump(params, m_runLog);
-        if (!cls_closeSink(m_runLog)) ok = false;
+        ok = endPump(pump(params, m_runLog), m_runLog);
         m_running = false;
         if (monitor.getPm()) {
             monitor.getPm()->progressInfo("stream", "finished");

@@ -194,6 +194,24 @@ void _zvStreamBuf::setEndOfStream(LogBase& log) {
 void _zvStreamBuf::reopen() {
     CritSecExitor lock(this);
     m_ended = false;
+    m_state = kWhole;
+}
+
+void _zvStreamBuf::markBroken() {
+    CritSecExitor lock(this);
+    m_state = kBroken;
+}
+
+bool _zvStreamBuf::hasBreakAhead() const {
+    CritSecExitor lock(this);
+    return m_state == kBroken;
+}
+
+bool _zvStreamBuf::meetsBreak() {
+    CritSecExitor lock(this);
+    if (m_state == kWhole || !m_ended || m_unread > 0) return false;
+    m_state = kBreakMet;
+    return true;
 }
 
 // ---- Withdrawing ----
@@ -280,7 +298,7 @@ void _zvStreamBuf::withdrawAvailable(DataBuffer& out) {
 
 bool _zvStreamBuf::getStreamHasEnded() const {
     CritSecExitor lock(this);
-    return m_ended && m_unread == 0;
+    return m_ended && m_unread == 0 && m_state != kBroken;
 }
 
 bool _zvStreamBuf::dataAvailable() const {

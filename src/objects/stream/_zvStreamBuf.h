@@ -28,6 +28,10 @@ class _zvStreamBuf : public RefCountedObject {
     // Nothing may follow, unless another writer takes over and reopens it.
     void setEndOfStream(LogBase& log);
     void reopen();
+    // The writer has failed, so the end will be no proper one. For the reader it comes only once it has met the break.
+    void markBroken();
+    bool hasBreakAhead() const;
+    bool meetsBreak();  // all has been read of a queue that is broken
 
     // Appends what there is, at most maxBytes unless that is 0, and waits for it when there is nothing. True with
     // nothing when the wait ran out or the stream ended during it; false when it had ended before, or with timedOut
@@ -76,6 +80,7 @@ class _zvStreamBuf : public RefCountedObject {
     int m_vainPauses = 0;  // since the last withdrawal
 
     bool m_ended = false;
+    enum { kWhole, kBroken, kBreakMet } m_state = kWhole;
     bool m_waiting = false;  // a reader is
     _zvSemaphore* m_semaphore = nullptr;
     _zvSemaphore* m_room = nullptr;        // wakes a writer that pauses

@@ -68,6 +68,7 @@ TEST_F(TarReading, Entries) {
          3, "copy2= copy= link= "},
         {"a way through a link", entry("link", "", '2', temp.dir()) + entry("link/evil", "1"), -1, "link= "},
         {"a link to itself", entry("f", "1") + entry("f", "", '1', "f"), 2, "f=1 "},
+        {"links over a file", entry("f", "1") + entry("f", "", '2', "g") + entry("f", "", '1', "missing"), 3, "f=1 "},
         {"directories",
          entry("d/", "", '5') + entry("old/", "", '\0') + entry("./", "", '5') + entry("", "x") + entry("new/", "12"),
          5, "d/ new/ old/ "},
@@ -92,6 +93,28 @@ TEST_F(TarReading, Entries) {
         EXPECT_EQ(unpacked(), c.unpacked);
     }
     EXPECT_EQ(shell("ls"), "outside\n");
+}
+
+TEST_F(TarReading, WhatIsPassedOverIsLogged) {
+    EXPECT_EQ(untar(entry("../up", "1") + entry("soft", "", '2', "f") + end()), 1);
+    for (const char* line : {"skippedNameThatLeadsUp: ../up", "skippedLinkOrDevice: soft"})
+        EXPECT_NE(lastError().find(line), std::string::npos) << lastError();
+}
+
+TEST_F(TarReading, Checksums) {
+    // 0xE4 counts 256 less as a signed number, and "\xE4" stands for "d" + 128.
+    const std::string archive = entry("d", "1") + end();
+    const struct {
+        char first;
+        int more;
+        bool isRight;
+    } cases[] = {{'e', 0, false}, {'\xE4', 128, true}, {'\xE4', -128, true}, {'d', -256, false}};
+    for (const auto& c : cases) {
+        std::string changed = archive;
+        changed[0] = c.first;
+        snprintf(&changed[148], 8, "%06o", std::stoi(archive.substr(148, 6), nullptr, 8) + c.more);
+        EXPECT_EQ(tar->VerifyTar(x(temp.write("a.tar", changed)), nullptr), c.isRight) << c.more;
+    }
 }
 
 // What lies in the directory may lead out of it, too.
@@ -269,6 +292,11 @@ TEST_F(TarReading, Listings) {
     const std::string useless = entry("a", "", 'L') + entry("b", std::string(100001, 'x'), 'x') + end();
     EXPECT_TRUE(tar->ListXml(x(temp.write("b.tar", useless)), xml, nullptr));
     EXPECT_EQ(xml.getUtf8(), head + element("a", "a", 'L', 0) + close + element("b", "b", 'x', 100001) + close + tail);
+    for (const int size : {200, 90000}) {
+        const std::string cut = entry("L", std::string(size, 'n'), 'L').substr(0, 600);
+        EXPECT_FALSE(tar->ListXml(x(temp.write("cut", cut)), xml, nullptr));
+        EXPECT_EQ(xml.getUtf8(), head + element("L", "L", 'L', size) + close + tail);
+    }
     tar->put_Charset(x("utf-8"));
     EXPECT_FALSE(tar->ListXml(x(temp.write("cut", entry("f\1\xE4\xC3\xA4"))), xml, nullptr));
     EXPECT_EQ(xml.getUtf8(), head + element("f??ä", "f??ä", '0', 0) + close + tail);

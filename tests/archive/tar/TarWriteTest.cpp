@@ -218,10 +218,13 @@ TEST_F(TarWriting, WhatCannotBeWritten) {
 
 TEST_F(TarWriting, AnArchiveInItsOwnDirectory) {
     temp.write("f", "x");
+    shell("ln -s f link");
     tar->AddDirRoot(x(temp.dir()));
     EXPECT_TRUE(write());
     EXPECT_TRUE(write());
     EXPECT_EQ(shell("tar tf a.tar"), "f\n");
+    EXPECT_NE(lastError().find("skippedLinkOrDevice: " + temp.path("link")), std::string::npos) << lastError();
+    EXPECT_NE(lastError().find("skippedArchiveItself"), std::string::npos);
 }
 
 TEST_F(TarWriting, DebianPackages) {
@@ -240,7 +243,9 @@ TEST_F(TarWriting, DebianPackages) {
     EXPECT_EQ(shell("dpkg-deb -f hello.deb Package Version && dpkg-deb -x hello.deb x && cat x/usr/share/doc/hello"),
               "Package: hello\nVersion: 1.0\nhi\n");
     EXPECT_FALSE(tar->CreateDeb(x(control), x(temp.path("missing")), x(deb)));
+    EXPECT_FALSE(tar->CreateDeb(x(control), x(temp.path("d")), x(deb)));
     EXPECT_FALSE(tar->CreateDeb(x(control), x(data + ".xz"), x(control)));
+    shell("test $(stat -c %a hello.deb) = $(stat -c %a c/control)");
     EXPECT_EQ(shell("dpkg-deb -f hello.deb Package && gzip -t control.tar.gz"), "hello\n");
 }
 

@@ -125,6 +125,10 @@ TEST_F(FileAccessObject, CopiesComparesAndDeletes) {
     EXPECT_TRUE(file.FileCopy(path("a"), path("b"), false));
     EXPECT_TRUE(file.FileContentsEqual(path("a"), path("b")));
     EXPECT_TRUE(file.FileCopy(path("a"), path("a"), false));
+    EXPECT_FALSE(file.FileCopy(path("."), path("a"), false));
+    EXPECT_FALSE(file.DirCreate(path("a")));
+    EXPECT_FALSE(file.DirEnsureExists(path("a")));
+    EXPECT_TRUE(file.DirCreate(path(".")));
     EXPECT_EQ(file.FileSize64(path("a")), 100001);
 
     EXPECT_TRUE(file.SymlinkCreate(X("a"), path("link")));

@@ -46,9 +46,11 @@ TEST_F(FileParts, SplitAndPutTogether) {
     EXPECT_FALSE(file.ReassembleFile(here, X("part"), X("spl"), path("part2.spl")));
     EXPECT_EQ(TempDir::read(dir.path("part2.spl")), text.substr(1000, 1000));
 
-    unlink(dir.path("part1.spl").c_str());
-    EXPECT_FALSE(file.ReassembleFile(here, X("part"), X("spl"), path("whole")));
-    EXPECT_EQ(TempDir::read(dir.path("whole")), "");
+    for (const char* missing : {"part2.spl", "part1.spl"}) {
+        unlink(dir.path(missing).c_str());
+        EXPECT_FALSE(file.ReassembleFile(here, X("part"), X("spl"), path("whole")));
+        EXPECT_TRUE(TempDir::read(dir.path("whole")) == text);
+    }
     EXPECT_EQ(symlink("part1.spl", dir.path("part1.spl").c_str()), 0);  // is there, but can't be opened
     EXPECT_FALSE(file.ReassembleFile(here, X("part"), X("spl"), path("whole")));
 

@@ -279,6 +279,32 @@ TEST(Stream, TheApplicationAtBothEndsOfARun) {
 }
 
 // Who writes nothing may be done before the run begins.
+TEST(Stream, WhoReadsBehindAFailedPumpIsTold) {
+    LogNull log;
+    _zvIoParams params;
+    for (const char* reader : {"itself", "another", "lines", "a run"}) {
+        SCOPED_TRACE(reader);
+        const Stream first, second;
+        const Stream& last = reader[0] == 'i' ? first : second;
+        if (&last == &second) first->SetSinkStream(*second);
+        ASSERT_TRUE(first->beginPump(log));
+        EXPECT_TRUE(first->cls_writeBytes("half", 4, params, log));
+        EXPECT_FALSE(first->endPump(false, log));
+        XString line;
+        if (reader == std::string("a run"))
+            EXPECT_FALSE(last->RunStream(nullptr));
+        else if (reader == std::string("lines"))
+            EXPECT_FALSE(last->ReadToCRLF(line, nullptr));
+        else
+            EXPECT_EQ(last.readAll(), "half FAILED");
+        EXPECT_EQ(last->get_ReadFailReason(), ClsStream::kFailed);
+    }
+    const Stream missing;
+    missing->put_SourceFile(X("no such file"));
+    EXPECT_FALSE(missing->RunStream(nullptr));
+    EXPECT_EQ(missing.readAll(), " FAILED");
+}
+
 TEST(Stream, ARunWithoutInput) {
     Stream s;
     EXPECT_TRUE(s->WriteClose());
