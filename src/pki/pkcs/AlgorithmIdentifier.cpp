@@ -1,6 +1,5 @@
 #include "pki/pkcs/AlgorithmIdentifier.h"
 
-#include <climits>
 #include <new>
 
 #include "asn1/Asn1Build.h"
@@ -142,14 +141,6 @@ static void readOctets(const Asn1* node, DataBuffer& out) {
     if (node && node->isOctetString()) node->getAsnContent(out);
 }
 
-static int readCount(const Asn1* node, int whenAbsent) {
-    DataBuffer digits;
-    if (!node || !node->isInteger() || !node->getAsnContent(digits)) return whenAbsent;
-    int64_t value = 0;
-    for (unsigned int i = 0; i < digits.getSize() && value <= INT_MAX; ++i) value = value << 8 | digits.byteAt(i);
-    return value > INT_MAX ? INT_MAX : static_cast<int>(value);
-}
-
 static int readHashId(const Asn1* algorithm) {
     StringBuffer oid;
     const Asn1* id = asnPartOf(algorithm, 0);
@@ -189,11 +180,11 @@ bool AlgorithmIdentifier::loadParameters(const Asn1* params, LogBase& log) {
         log.LogDataSb("encryptionAlgorithmOid", m_oid);
     } else if (m_oid.equals(kPbes2Oid)) {
         log.LogInfo("PBES2...");
-        m_iterations = readCount(asnPartOf(asnPartOf(asnPartOf(params, 0), 1), 1), 0);
+        m_iterations = pbeNumberOf(asnPartOf(asnPartOf(asnPartOf(params, 0), 1), 1), 0);
     } else if (m_oid.beginsWith(kPkcs12PbeOidPrefix)) {
         log.LogInfo("PBE encryption.");
         readOctets(asnPartOf(params, 0), m_salt);
-        m_iterations = readCount(asnPartOf(params, 1), 0);
+        m_iterations = pbeNumberOf(asnPartOf(params, 1), 0);
         log.LogDataHexDb("Salt", m_salt);
         log.LogDataLong("Iterations", m_iterations);
     } else if (m_oid.equals(kAes256GcmOid)) {
@@ -218,7 +209,7 @@ bool AlgorithmIdentifier::loadRc2(const Asn1* params, LogBase& log) {
     log.LogInfo("RC2_CBC");
     readOctets(asnPartOf(params, 1), m_iv);
     log.LogDataHexDb("IV", m_iv);
-    const int bits = rc2BitsOfVersion(readCount(asnPartOf(params, 0), 0));
+    const int bits = rc2BitsOfVersion(pbeNumberOf(asnPartOf(params, 0), 0));
     if (bits) m_keyBits = bits;
     log.LogDataLong("KeyLength", m_keyBits);
     return bits != 0;
@@ -228,7 +219,7 @@ void AlgorithmIdentifier::loadGcm(const Asn1* params, LogBase& log) {
     constexpr int kDefaultIcvLength = 12;
     log.LogInfo("AES GCM.");
     readOctets(asnPartOf(params, 0), m_gcmNonce);
-    m_gcmIcvLength = readCount(asnPartOf(params, 1), kDefaultIcvLength);
+    m_gcmIcvLength = pbeNumberOf(asnPartOf(params, 1), kDefaultIcvLength);
     log.LogDataHexDb("nonce", m_gcmNonce);
     log.LogDataUint32("nonce_len", m_gcmNonce.getSize());
     log.LogDataLong("icvLen", m_gcmIcvLength);

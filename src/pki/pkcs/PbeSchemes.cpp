@@ -1,9 +1,14 @@
 #include "pki/pkcs/PbeSchemes.h"
 
+#include <climits>
 #include <cstring>
+#include <memory>
 
+#include "asn1/Asn1.h"
+#include "core/log/LogBase.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/hash/HashState.h"
+#include "crypto/kdf/Pkcs5.h"
 
 static constexpr Pbes2Prf kPrfs[] = {
     {kHmacSha1Oid, "hmacWithSha1", "sha1", &kSha1},
@@ -36,7 +41,7 @@ static constexpr PbeScheme kSchemes[] = {
     {"1.2.840.113549.1.12.1.5", PbeScheme::kPkcs12, "sha1", _zvCrypt::kRc2, 128},
     {"1.2.840.113549.1.12.1.6", PbeScheme::kPkcs12, "sha1", _zvCrypt::kRc2, 40},
     {"1.3.6.1.4.1.42.2.19.1", PbeScheme::kJavaTripleDes, "md5", _zvCrypt::kTripleDes, 192},
-    {"1.3.6.1.4.1.42.2.17.1.1", PbeScheme::kJavaKeyStore, "sha1", _zvCrypt::kNone, 0},
+    {kJksProtectorOid, PbeScheme::kJavaKeyStore, "sha1", _zvCrypt::kNone, 0},
 };
 
 template <typename Row, size_t N>

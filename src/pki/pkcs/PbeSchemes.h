@@ -1,5 +1,8 @@
 #pragma once
 
+class Asn1;
+class DataBuffer;
+class LogBase;
 struct HashAlgorithm;
 
 // What the OIDs of password-based encryption stand for. Each lookup answers null for an OID that we don't have.
@@ -7,6 +10,7 @@ struct HashAlgorithm;
 constexpr char kPbes2Oid[] = "1.2.840.113549.1.5.13";
 constexpr char kPbkdf2Oid[] = "1.2.840.113549.1.5.12";
 constexpr char kPkcs12PbeOidPrefix[] = "1.2.840.113549.1.12.1";
+constexpr char kJksProtectorOid[] = "1.3.6.1.4.1.42.2.17.1.1";
 constexpr char kHmacSha1Oid[] = "1.2.840.113549.2.7";
 constexpr char kAes128CbcOid[] = "2.16.840.1.101.3.4.1.2";
 constexpr char kAes192CbcOid[] = "2.16.840.1.101.3.4.1.22";
@@ -19,6 +23,9 @@ constexpr char kRc2CbcOid[] = "1.2.840.113549.3.2";
 constexpr char kAbsentPassword[] = "..S.X.O.R..";
 // Files name their own counts, and could hold a thread for many minutes.
 constexpr int kMostPbeIterations = 10000000;
+bool checkPbeIterations(int iterations, LogBase& log);
+// An INTEGER of the parameters. What is too large for an int becomes the largest one.
+int pbeNumberOf(const Asn1* node, int whenAbsent);
 
 // The pseudo-random function of PBKDF2.
 struct Pbes2Prf {
@@ -39,6 +46,20 @@ struct Pbes2Cipher {
     unsigned int ivSize;
 
     static const Pbes2Cipher* byOid(const char* oid);
+};
+
+// PBES2 with all that its parameters say. The password is given as bytes; `out` is replaced.
+struct Pbes2 {
+    const Pbes2Prf& prf;
+    const Pbes2Cipher& cipher;
+    const DataBuffer& salt;
+    int iterations;
+    const DataBuffer& iv;
+    int keySize = 0;  // 0: the cipher's own
+    int rc2EffectiveBits = 0;
+
+    bool encrypt(const char* password, const DataBuffer& in, DataBuffer& out, LogBase& log) const;
+    bool decrypt(const char* password, const DataBuffer& in, DataBuffer& out, LogBase& log) const;
 };
 
 // A scheme whose OID says it all, and whose parameters are a salt and a count.
