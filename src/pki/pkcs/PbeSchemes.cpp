@@ -72,3 +72,45 @@ int rc2VersionOfBits(int bits) {
     }
     return bits > kRc2MostBits ? kRc2MostBits : bits >= kRc2FirstPlainVersion ? bits : rc2VersionOfBits(128);
 }
+
+int pbeNumberOf(const Asn1* node, int whenAbsent) {
+    DataBuffer digits;
+    if (!node || !node->isInteger() || !node->getAsnContent(digits)) return whenAbsent;
+    int64_t value = 0;
+    for (unsigned int i = 0; i < digits.getSize() && value <= INT_MAX; ++i) value = value << 8 | digits.byteAt(i);
+    return value > INT_MAX ? INT_MAX : static_cast<int>(value);
+}
+
+bool checkPbeIterations(int iterations, LogBase& log) {
+    if (iterations <= kMostPbeIterations) return true;
+    log.LogError("The iteration count is too high.");
+    log.LogDataLong("iterationCount", iterations);
+    return false;
+}
+
+// The cipher, with its settings; null after a failure.
+static std::unique_ptr<_zvCrypt> prepare(const Pbes2& scheme, const char* password, _zvSymSettings& settings,
+                                         LogBase& log) {
+    const int keySize = scheme.keySize ? scheme.keySize : scheme.cipher.keySize;
+    if (!password || !checkPbeIterations(scheme.iterations, log) ||
+        !Pkcs5::Pbkdf2(password, *scheme.prf.hash, scheme.salt, scheme.iterations, keySize, settings.m_secretKey))
+        return nullptr;
+    settings.setKeyLength(8 * keySize, scheme.cipher.cipherId);
+    settings.m_rc2EffectiveKeyLength = static_cast<unsigned int>(scheme.rc2EffectiveBits);
+    settings.setIV(scheme.iv);
+    return std::unique_ptr<_zvCrypt>(_zvCrypt::createNewCrypt(scheme.cipher.cipherId));
+}
+
+bool Pbes2::encrypt(const char* password, const DataBuffer& in, DataBuffer& out, LogBase& log) const {
+    out.clear();
+    _zvSymSettings settings;
+    const auto crypt = prepare(*this, password, settings, log);
+    return crypt && crypt->encryptAll(settings, in, out, log);
+}
+
+bool Pbes2::decrypt(const char* password, const DataBuffer& in, DataBuffer& out, LogBase& log) const {
+    out.secureClear();
+    _zvSymSettings settings;
+    const auto crypt = prepare(*this, password, settings, log);
+    return crypt && crypt->decryptAll(settings, in, out, log);
+}
