@@ -21,8 +21,9 @@ class ContentCoding {
     void setLineLength(unsigned int n) { m_lineLength = n < 10 ? 10 : n; }
     unsigned int getLineLength() const { return m_lineLength; }
 
-    bool m_encodeCommas = false;   // Q encoding also escapes commas, as address fields need
-    bool m_entityEscapes = false;  // "=00" with four hexadecimal digits and ";" decodes to a character reference
+    bool m_encodeCommas = false;    // Q encoding also escapes commas, as address fields need
+    bool m_encodeSpecials = false;  // it escapes all but letters, digits and ! * + - /, as names in them need
+    bool m_entityEscapes = false;   // "=00" with four hexadecimal digits and ";" decodes to a character reference
 
     // ---- Base64 ----
     // Lines end with CRLF, the last one too.

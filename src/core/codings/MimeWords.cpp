@@ -31,14 +31,19 @@ char* ContentCoding::B_Encode(const void* data, unsigned int n, unsigned int* ou
     return text.extractString(outLen);
 }
 
-static char* encodeQ(const void* data, unsigned int n, bool escapeCommas, unsigned int* outLen) {
+// What Q encoding escapes besides white space, control bytes and 8-bit bytes.
+static constexpr char kEscapedAlways[] = "=?_";
+static constexpr char kEscapedWithCommas[] = "=?_,";
+static constexpr char kEscapedInNames[] = "=?_,\"#$%&'().:;<>@[\\]^`{|}~";
+
+static char* encodeQ(const void* data, unsigned int n, const char* escaped, unsigned int* outLen) {
     if (!outLen) return nullptr;
     *outLen = 0;
     if (!data || n == 0) return nullptr;
     StringBuffer text;
     const unsigned char* p = static_cast<const unsigned char*>(data);
     for (const unsigned char* const end = p + n; p < end; p++) {
-        const bool plain = *p > ' ' && *p < 0x7F && !strchr("=?_", *p) && !(escapeCommas && *p == ',');
+        const bool plain = *p > ' ' && *p < 0x7F && !strchr(escaped, *p);
         bool ok;
         if (plain) {
             ok = text.appendUChar(*p);
@@ -53,11 +58,11 @@ static char* encodeQ(const void* data, unsigned int n, bool escapeCommas, unsign
 }
 
 char* ContentCoding::Q_Encode(const void* data, unsigned int n, unsigned int* outLen) {
-    return encodeQ(data, n, false, outLen);
+    return encodeQ(data, n, kEscapedAlways, outLen);
 }
 
 char* ContentCoding::Q_EncodeCommaToo(const void* data, unsigned int n, unsigned int* outLen) {
-    return encodeQ(data, n, true, outLen);
+    return encodeQ(data, n, kEscapedWithCommas, outLen);
 }
 
 // Takes the encoded text over.
@@ -77,7 +82,8 @@ bool ContentCoding::bEncodeData2(const void* data, unsigned int n, const char* c
 bool ContentCoding::qEncodeData2(const void* data, unsigned int n, const char* charset, StringBuffer& out) const {
     if (!data || n == 0) return true;
     unsigned int length;
-    return appendWord(charset && *charset ? charset : "utf-8", 'Q', encodeQ(data, n, m_encodeCommas, &length), out);
+    const char* escaped = m_encodeSpecials ? kEscapedInNames : m_encodeCommas ? kEscapedWithCommas : kEscapedAlways;
+    return appendWord(charset && *charset ? charset : "utf-8", 'Q', encodeQ(data, n, escaped, &length), out);
 }
 
 // ---- Header values ----
@@ -222,6 +228,7 @@ struct EncodedWord {
     const char* text = nullptr;
     unsigned int length = 0;
     const char* next = nullptr;  // behind the word
+    bool noneCloses = false;     // a search has reached the end: no later word can be complete either
 
     // `start` is at the "=?". False when the word isn't complete.
     bool parse(const char* start, const char* end) {
@@ -235,7 +242,8 @@ struct EncodedWord {
         text = mark + 3;
         const char close[] = {'?', '='};
         const char* const textEnd = std::search(text, end, close, close + 2);
-        if (textEnd == end) return false;
+        noneCloses = textEnd == end;
+        if (noneCloses) return false;
         length = static_cast<unsigned int>(textEnd - text);
         next = textEnd + 2;
         return true;
@@ -264,16 +272,19 @@ static bool isSpacing(const char* p, const char* end) {
     return std::all_of(p, end, isSpace) && !endsField(p, static_cast<unsigned int>(end - p));
 }
 
-// Gives the plain text between the words and the words themselves, in order, to their functions. An incomplete word
-// ends the value.
+// Gives the plain text between the words and the words themselves, in order, to their functions. What is no whole word
+// is text.
 template <typename OnText, typename OnWord>
 static void scanWords(const char* p, const char* end, OnText onText, OnWord onWord) {
     const char open[] = {'=', '?'};
     EncodedWord word;
     while (p < end) {
         const char* start = std::search(p, end, open, open + 2);
+        while (start != end && !word.parse(start, end)) {
+            start = word.noneCloses ? end : std::search(start + 2, end, open, open + 2);
+        }
         if (!isSpacing(p, start)) onText(p, start);
-        if (start == end || !word.parse(start, end)) return;
+        if (start == end) return;
         if (word.length) onWord(word);
         p = word.next;
     }
@@ -335,19 +346,27 @@ bool StringBuffer::qbDecode(LogBase& log) {
     return true;
 }
 
+// The second quote of charset'language'; null when the value doesn't begin like that, as "rock'n'roll" doesn't.
+static const char* findEndOfLanguage(const StringBuffer& value) {
+    const char* first = value.findFirstChar('\'');
+    const char* second = first ? strchr(first + 1, '\'') : nullptr;
+    if (!second || second == first + 1) return second;
+    StringBuffer charset;
+    charset.appendN(value.getString(), static_cast<unsigned int>(first - value.getString()));
+    return charset.getSize() > 2 && CharsetNaming::CharsetValid(charset) ? second : nullptr;
+}
+
 bool ContentCoding::decodeStarEncoded(const StringBuffer& value, const char* defaultCharset, StringBuffer& out,
                                       StringBuffer& charsetOut, LogBase& log) {
     LogContextExitor context(log, "decodeStarEncoded");
     charsetOut.clear();
     StringBuffer charset(defaultCharset ? defaultCharset : "utf-8");
     StringBuffer text;
-    // Only an empty language is recognised: a value that names one is decoded whole.
-    const char* quotes = value.findSubstr("''");
-    if (quotes) {
+    if (const char* quotes = findEndOfLanguage(value)) {
         charsetOut.appendN(value.getString(), static_cast<unsigned int>(value.findFirstChar('\'') - value.getString()));
         charsetOut.toLowerCase();
         charset.setString(charsetOut);
-        text.append(quotes + 2);
+        text.append(quotes + 1);
     } else {
         text.setString(value);
     }

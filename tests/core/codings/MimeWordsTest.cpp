@@ -23,10 +23,11 @@ TEST(MimeWords, DecodesHeaderValues) {
         {"=?shift_jis?B?k/o=?=", "\xE6\x97\xA5"},
         {"=?nosuch?Q?a=00b?=", "ab"},
         {"=?utf-8?Q?\?=a=?utf-8?Q?=41?=", "aA"},
-        {"a=?b", "a"},
-        {"a=?utf-8?Q?b", "a"},
-        {"a=?utf-8?QQ?b?=", "a"},
-        {"a=?utf-8?", "a"},
+        {"a=?b", "a=?b"},
+        {"a=?utf-8?Q?b", "a=?utf-8?Q?b"},
+        {"a=?utf-8?QQ?b?=", "a=?utf-8?QQ?b?="},
+        {"a=?utf-8?", "a=?utf-8?"},
+        {"a=?b =?utf-8?Q?c?=", "a=?b c"},
         {"", ""},
     };
     for (auto& c : cases) EXPECT_EQ(toUtf8(c[0]), c[1]) << c[0];
@@ -104,7 +105,8 @@ TEST(MimeWords, ParameterValues) {
         {"utf-8''%E2%82%AC", "\xE2\x82\xAC", "utf-8"},
         {"ISO-8859-1''%E9", "\xC3\xA9", "iso-8859-1"},
         {"utf-8''C++%20notes", "C++ notes", "utf-8"},
-        {"iso-8859-1'en'%C3%A9", "iso-8859-1'en'\xC3\xA9", ""},
+        {"iso-8859-1'en'%E9", "\xC3\xA9", "iso-8859-1"},
+        {"rock'n'roll", "rock'n'roll", ""},
         {"plain", "plain", ""},
     };
     for (auto& c : cases) {

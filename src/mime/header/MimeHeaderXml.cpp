@@ -1,0 +1,95 @@
+// Headers, fields and addresses as XML elements.
+#include "core/base/_clsOwner.h"
+#include "core/containers/ExtPtrArraySb.h"
+#include "mime/header/_zvEmailAddress.h"
+#include "mime/header/MimeHeader.h"
+#include "mime/header/MimeText.h"
+#include "xml/ClsXml.h"
+
+using namespace mimetext;
+
+// Names come from outside: they must be neither markup nor a path of tags.
+static void makeXmlName(StringBuffer& name) {
+    for (char* p = name.pCharAt(0); *p; p++) {
+        if (!isLetter(*p) && !isDigit(*p) && !(*p & 0x80) && !strchr("-_.", *p)) *p = '-';
+    }
+    if (name.getSize() == 0) name.appendChar('_');
+}
+
+bool _zvEmailAddress::toAddrXml(ClsXml& parent) const {
+    _clsOwner owner;
+    ClsXml* element = parent.newChild("address", "");
+    owner.m_object = element;
+    return element && element->appendNewChild2("addr", m_address.getUtf8()) &&
+           element->appendNewChild2("name", m_friendlyName.getUtf8());
+}
+
+static bool addressesToXml(const ExtPtrArray& addresses, ClsXml& parent) {
+    for (int i = 0; i < addresses.getSize(); i++) {
+        const auto* address = static_cast<const _zvEmailAddress*>(addresses.elementAt(i));
+        if (address && !address->toAddrXml(parent)) return false;
+    }
+    return true;
+}
+
+bool MimeField::mimeFieldAttrsXml(ClsXml& element) const {
+    Text rest = textOf(m_value);
+    size_t end = findUnquoted(rest, ';');
+    StringBuffer name, value;
+    append(value, rest.substr(0, end));
+    if (!element.put_ContentUtf8(value.getString())) return false;
+    while (end != npos) {
+        rest.remove_prefix(end + 1);
+        end = findUnquoted(rest, ';');
+        const Text piece = rest.substr(0, end);
+        const size_t equals = piece.find('=');
+        assign(name, trimmed(piece.substr(0, equals)));
+        if (equals == npos || name.getSize() == 0) continue;
+        name.replaceAllOccurances("*", "__ASTERISK__");
+        makeXmlName(name);
+        value.weakClear();
+        captureAttrValue(piece.substr(equals + 1), value);
+        if (!element.addAttribute(name.getString(), value.getString())) return false;
+    }
+    return true;
+}
+
+bool MimeField::mimeFieldToXml(ClsXml& parent, int codePage, const MimeControl& control, LogBase& log) const {
+    StringBuffer tag;
+    setLowerCase(tag, textOf(m_mfName));
+    makeXmlName(tag);
+    _clsOwner owner;
+    ClsXml* element = parent.createChildAtUtf8(parent.get_NumChildren(), tag.getString(), "");
+    owner.m_object = element;
+    if (!element) return false;
+
+    const Text name = textOf(tag);
+    if (isOneOf(name, {"return-path", "zvx-bounce-address", "from", "sender", "reply-to"})) {
+        _zvEmailAddress address;
+        return !address.loadSingleEmailAddr(getValue(), 0, log) || address.toAddrXml(*element);
+    }
+    if (isOneOf(name, {"to", "cc", "bcc", "x-rcpt-to"})) {
+        ExtPtrArray list;
+        list.m_ownsObjects = true;
+        _zvEmailAddress::parseAndLoadList(getValue(), list, 0, log);
+        return list.getSize() ? addressesToXml(list, *element) : element->appendNewChild2("description", getValue());
+    }
+    if (isOneOf(name, {"content-type", "content-disposition"})) return mimeFieldAttrsXml(*element);
+    StringBuffer value;
+    emitMfEncodedValue(value, codePage, control, log);
+    return element->put_ContentUtf8(value.getString());
+}
+
+bool MimeHeader::mimeHeaderToXml(ClsXml& parent, int codePage, const ExtPtrArray* bccAddresses, LogBase& log) const {
+    _clsOwner headerOwner, bccOwner;
+    ClsXml* header = parent.newChild("header", "");
+    headerOwner.m_object = header;
+    if (!header) return false;
+    for (int i = 0; i < getNumFields(); i++) {
+        if (!fieldAt(i).mimeFieldToXml(*header, emitCodePage(codePage), m_control, log)) return false;
+    }
+    if (!bccAddresses || bccAddresses->getSize() == 0) return true;
+    ClsXml* bcc = header->newChild("bcc", "");
+    bccOwner.m_object = bcc;
+    return bcc && addressesToXml(*bccAddresses, *bcc);
+}

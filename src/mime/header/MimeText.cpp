@@ -1,0 +1,135 @@
+#include "mime/header/MimeText.h"
+
+#include <algorithm>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/codings/BinaryEncoding.h"
+#include "core/log/LogNull.h"
+#include "core/strings/AsciiText.h"
+#include "core/strings/CStrings.h"
+#include "core/text/_zvUtf.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/EncodingConvert.h"
+
+namespace mimetext {
+
+static const unsigned char* bytesOf(Text text) { return reinterpret_cast<const unsigned char*>(text.data()); }
+
+int codePageOf(Text charsetName) {
+    StringBuffer name;
+    append(name, charsetName);
+    const int codePage = name.getSize() ? CharsetNaming::GetCodePage(name) : 0;
+    return codePage > kEncodingUnicodeEscape ? codePage : 0;
+}
+
+Text textOf(const DataBuffer& bytes) {
+    return bytes.empty() ? Text("") : Text(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
+}
+
+bool append(DataBuffer& out, Text text) { return out.append(text.data(), sizeOf(text)); }
+
+size_t findNoCase(Text text, const char* what) {
+    const char* found = stristrN(text.data(), text.size(), what);
+    return found ? static_cast<size_t>(found - text.data()) : npos;
+}
+
+bool is7bit(Text text) {
+    constexpr size_t kBlock = 64;
+    size_t i = 0;
+    for (; i + kBlock <= text.size(); i += kBlock) {
+        uint64_t words[kBlock / 8], all = 0;
+        memcpy(words, text.data() + i, kBlock);
+        for (uint64_t word : words) all |= word;
+        if (all & 0x8080808080808080u) return false;
+    }
+    return std::none_of(text.begin() + i, text.end(), [](char c) { return c & 0x80; });
+}
+
+bool isUtf8(Text text) { return _zvUtf::isValidUtf8(bytesOf(text), sizeOf(text), sizeOf(text)); }
+
+bool convertWhole(int fromCodePage, int toCodePage, Text text, DataBuffer& out) {
+    if (text.empty()) return true;
+    LogNull log;
+    EncodingConvert converter;
+    converter.m_copyPdf = false;
+    return converter.EncConvert(fromCodePage, toCodePage, bytesOf(text), sizeOf(text), out, log) &&
+           !converter.m_hadErrors;
+}
+
+bool hasQBIndicators(Text text) {
+    for (size_t at = text.find('?'); at != npos && at + 2 < text.size(); at = text.find('?', at + 1)) {
+        const char letter = lowered(text[at + 1]);
+        if ((letter == 'q' || letter == 'b') && text[at + 2] == '?') return true;
+    }
+    return false;
+}
+
+size_t closingQuote(Text text, size_t open) {
+    size_t at = text.find('"', open + 1);
+    while (at != npos && text[at - 1] == '\\') at = text.find('"', at + 1);
+    return at;
+}
+
+size_t findUnquoted(Text text, char c, size_t from) {
+    for (size_t at = from; at < text.size(); at++) {
+        if (text[at] == c) return at;
+        if (text[at] == '"' && (at = closingQuote(text, at)) == npos) break;
+    }
+    return npos;
+}
+
+void appendUnescaped(StringBuffer& out, Text content) {
+    for (size_t at; (at = find(content, "\\\"")) != npos; content.remove_prefix(at + 1)) {
+        append(out, content.substr(0, at));
+    }
+    append(out, content);
+}
+
+bool captureAttrValue(Text raw, StringBuffer& value) {
+    raw = trimmed(raw);
+    const bool opens = beginsWith(raw, "\"");
+    if (opens) raw.remove_prefix(1);
+    const bool closes = endsWith(raw, "\"") && !endsWith(raw, "\\\"");
+    if (closes) raw.remove_suffix(1);
+    appendUnescaped(value, raw);
+    return opens || closes;
+}
+
+void appendQuoted(StringBuffer& out, Text content) {
+    out.appendChar('"');
+    for (;;) {
+        const size_t quote = content.find('"');
+        Text run = content.substr(0, quote);
+        while (!run.empty() && run.back() == '\\') run.remove_suffix(1);
+        append(out, run);
+        if (quote == npos) break;
+        out.append("\\\"");
+        content.remove_prefix(quote + 1);
+    }
+    out.appendChar('"');
+}
+
+void appendOneLine(StringBuffer& out, Text text) {
+    for (char c : text) {
+        if (c && !isLineEnd(c)) out.appendChar(c);
+    }
+}
+
+void appendQuotedLine(StringBuffer& out, Text content) {
+    StringBuffer line;
+    appendOneLine(line, content);
+    appendQuoted(out, textOf(line));
+}
+
+void dropControlBytes(StringBuffer& text) {
+    char* const begin = text.pCharAt(0);
+    const char* end = std::remove_if(begin, begin + text.getSize(), [](unsigned char c) { return c < 0x20; });
+    text.rollback(static_cast<unsigned int>(end - begin));
+}
+
+void setLowerCase(StringBuffer& out, Text text) {
+    assign(out, trimmed(text));
+    asciiToLower(out.pCharAt(0), out.getSize());
+}
+
+}  // namespace mimetext

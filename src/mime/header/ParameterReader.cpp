@@ -1,0 +1,63 @@
+#include "mime/header/ParameterReader.h"
+
+#include <algorithm>
+
+#include "core/codings/ContentCoding.h"
+#include "core/strings/HexDigit.h"
+
+using namespace mimetext;
+
+void ParameterReader::readQuoted(StringBuffer& out) {
+    const size_t close = std::min(closingQuote(m_rest, 0), m_rest.size());
+    appendUnescaped(out, m_rest.substr(1, close - 1));
+    m_rest.remove_prefix(std::min(close + 1, m_rest.size()));
+}
+
+void ParameterReader::readUpTo(char stop, StringBuffer& out) {
+    out.weakClear();
+    while (!m_rest.empty()) {
+        const char c = m_rest[0];
+        if (c == '"') {
+            readQuoted(out);
+            continue;
+        }
+        m_rest.remove_prefix(1);
+        if (c == stop) return;
+        if (!isSpace(c)) out.appendChar(c);
+    }
+}
+
+bool ParameterReader::next(StringBuffer& name, StringBuffer& value) {
+    while (!m_rest.empty() && (m_rest[0] == ';' || isSpace(m_rest[0]))) m_rest.remove_prefix(1);
+    if (findUnquoted(m_rest, '=') == npos) return false;
+    readUpTo('=', name);
+    m_rest = trimmedLeft(m_rest);
+    if (!beginsWith(m_rest, "\"")) {
+        readUpTo(';', value);
+        return true;
+    }
+    value.weakClear();
+    readQuoted(value);
+    StringBuffer ignored;
+    readUpTo(';', ignored);
+    return true;
+}
+
+bool ExtendedValue::take(const StringBuffer& name, const StringBuffer& value) {
+    if (!beginsWithNoCase(textOf(name), m_parameter) || name.charAt(sizeOf(m_parameter)) != '*') return false;
+    if (textOf(name).substr(m_parameter.size()) == "*0*") m_encoded.weakClear();
+    for (const char* p = value.getString(); *p; p++) {
+        // Segments without a star at the end of their name hold text as it is, such as "50% off".
+        const bool isBarePercent = *p == '%' && (hexDigitValue(p[1]) < 0 || hexDigitValue(p[2]) < 0);
+        m_encoded.appendChar(*p);
+        if (isBarePercent) m_encoded.append("25");
+    }
+    return true;
+}
+
+void ExtendedValue::decode(StringBuffer& out, LogBase& log) const {
+    if (m_encoded.getSize() == 0) return;
+    StringBuffer charset;
+    out.weakClear();
+    ContentCoding::decodeStarEncoded(m_encoded, nullptr, out, charset, log);
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "mime/header/MimeText.h"
+
+class LogBase;
+
+// Reads the parameters of a Content-Type or Content-Disposition value, one after the other. White space counts only
+// inside quotes.
+class ParameterReader {
+  public:
+    explicit ParameterReader(mimetext::Text parameters) : m_rest(parameters) {}
+
+    // Both replace their arguments.
+    bool next(StringBuffer& name, StringBuffer& value);
+    void readUpTo(char stop, StringBuffer& out);  // and past it
+
+  private:
+    void readQuoted(StringBuffer& out);
+
+    mimetext::Text m_rest;
+};
+
+// The value of one parameter that comes in the form of RFC 2231: name*=, or name*0*=, name*1*= and so on.
+class ExtendedValue {
+  public:
+    explicit ExtendedValue(const char* parameter) : m_parameter(parameter) {}
+
+    // False for a parameter of another name.
+    bool take(const StringBuffer& name, const StringBuffer& value);
+    // Replaces `out` by UTF-8, if there was a value.
+    void decode(StringBuffer& out, LogBase& log) const;
+
+  private:
+    const mimetext::Text m_parameter;
+    StringBuffer m_encoded;
+};

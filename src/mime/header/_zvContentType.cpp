@@ -1,0 +1,130 @@
+#include "mime/header/_zvContentType.h"
+
+#include <algorithm>
+
+#include "core/text/_zvCharset.h"
+#include "mime/header/ParameterReader.h"
+
+using namespace mimetext;
+
+std::atomic<bool> _zvContentType::m_noFormatFlowed{false};
+
+static constexpr StringBuffer _zvContentType::*kTexts[] = {&_zvContentType::m_mediaType, &_zvContentType::m_name,
+                                                           &_zvContentType::m_protocol,  &_zvContentType::m_micalg,
+                                                           &_zvContentType::m_boundary,  &_zvContentType::m_smimeType,
+                                                           &_zvContentType::m_type,      &_zvContentType::m_reportType};
+
+void _zvContentType::clear() {
+    for (auto text : kTexts) (this->*text).weakClear();
+    m_params.clearAllParams();
+    m_formatFlowed = !m_noFormatFlowed;
+}
+
+void _zvContentType::copyFrom(const _zvContentType& other) {
+    if (&other == this) return;
+    for (auto text : kTexts) (this->*text).setString(other.*text);
+    m_params.copyFrom(other.m_params);
+    m_formatFlowed = other.m_formatFlowed;
+}
+
+// ---- Parsing ----
+
+void _zvContentType::setParameter(const StringBuffer& nameBuffer, const StringBuffer& valueBuffer,
+                                  _zvCharset& charset) {
+    const Text name = textOf(nameBuffer), value = textOf(valueBuffer);
+    if (equalsNoCase(name, "charset")) {
+        charset.clear();
+        if (codePageOf(value) || equalsNoCase(value, "ansi")) charset.setByName(valueBuffer.getString());
+    } else if (equalsNoCase(name, "boundary")) {
+        assign(m_boundary, value);
+    } else if (equalsNoCase(name, "name")) {
+        assign(m_name, value);
+    } else if (equalsNoCase(name, "protocol")) {
+        setLowerCase(m_protocol, value);
+    } else if (equalsNoCase(name, "micalg")) {
+        setLowerCase(m_micalg, value);
+    } else if (equalsNoCase(name, "smime-type")) {
+        setLowerCase(m_smimeType, value);
+    } else if (equalsNoCase(name, "type")) {
+        setLowerCase(m_type, value);
+    } else if (equalsNoCase(name, "report-type")) {
+        setLowerCase(m_reportType, value);
+    } else if (!beginsWithNoCase(name, "format") || !beginsWithNoCase(value, "flowed")) {
+        m_params.addParam(nameBuffer.getString(), valueBuffer.getString(), true);
+    }
+}
+
+void _zvContentType::loadFromMimeHeaderValue(const char* value, _zvCharset& charset, LogBase& log) {
+    charset.clear();
+    clear();
+    const Text text = trimmed(textOf(value));
+    const size_t typeEnd = std::min(text.find_first_of("; \t\r\n"), text.size());
+    setLowerCase(m_mediaType, text.substr(0, typeEnd));
+    m_mediaType.removeCharOccurances('"');
+
+    ParameterReader reader(text.substr(typeEnd));
+    ExtendedValue extendedName("name");
+    for (StringBuffer name, content; reader.next(name, content);) {
+        if (!extendedName.take(name, content)) setParameter(name, content, charset);
+    }
+    extendedName.decode(m_name, log);
+    dropControlBytes(m_name);
+    m_name.trim2();
+}
+
+// ---- Building ----
+
+bool _zvContentType::mayNameCharset() const {
+    return m_mediaType.beginsWith("text") || m_mediaType.beginsWith("message") ||
+           m_mediaType.containsSubstring("multipart/signed") || m_type.beginsWith("text");
+}
+
+static void appendQuotedParameter(StringBuffer& out, const char* name, const StringBuffer& value) {
+    out.append3("; ", name, "=");
+    appendQuotedLine(out, textOf(value));
+}
+
+static void appendIfAny(StringBuffer& out, const char* name, const StringBuffer& value) {
+    if (value.getSize()) appendQuotedParameter(out, name, value);
+}
+
+static void appendToken(StringBuffer& out, const char* name, const StringBuffer& value) {
+    if (value.containsAnyOf(";\" \t")) return appendQuotedParameter(out, name, value);
+    if (value.getSize()) out.append3("; ", name, "=") && out.append(value);
+}
+
+void _zvContentType::buildMimeHeaderValue(StringBuffer& out, const _zvCharset& charset, bool usAsciiDefault,
+                                          bool limitCharset) const {
+    out.append(m_mediaType);
+    if (charset.getCodePage() > 0) {
+        if (!limitCharset || mayNameCharset()) out.append2("; charset=", charset.getName());
+    } else if (usAsciiDefault && m_mediaType.beginsWithIgnoreCase("text") &&
+               !m_mediaType.containsSubstringNoCase("rfc822-headers")) {
+        out.append("; charset=us-ascii");
+    }
+
+    if (!m_mediaType.containsSubstring("multipart") || m_mediaType.equalsIgnoreCase("multipart/related")) {
+        appendIfAny(out, "type", m_type);
+    }
+    if (m_mediaType.equalsIgnoreCase("multipart/report")) appendIfAny(out, "report-type", m_reportType);
+    appendIfAny(out, "boundary", m_boundary);
+    appendIfAny(out, "name", m_name);
+    appendIfAny(out, "protocol", m_protocol);
+    appendToken(out, "micalg", m_micalg);
+    appendToken(out, "smime-type", m_smimeType);
+
+    StringBuffer others, name, value;
+    bool namesFormat = false;  // such as format=fixed, which one more format would contradict
+    for (int i = 0; i < m_params.getNumParams(); i++) {
+        name.weakClear();
+        value.weakClear();
+        m_params.getParamByIndex(i, name, value);
+        namesFormat = namesFormat || name.equalsIgnoreCase("format");
+        appendQuotedParameter(others, name.getString(), value);
+    }
+    if (m_formatFlowed && !m_noFormatFlowed && !namesFormat && m_mediaType.equalsIgnoreCase("text/plain") &&
+        !out.containsSubstring("flowed")) {
+        out.append("; format=flowed");
+    }
+    out.append(others);
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <atomic>
+
+#include "core/containers/_zvParamSet.h"
+#include "core/strings/StringBuffer.h"
+
+class _zvCharset;
+class LogBase;
+
+// A Content-Type value taken apart. The charset is kept beside it, by whoever owns this.
+class _zvContentType {
+  public:
+    _zvContentType() = default;
+    virtual ~_zvContentType() = default;
+
+    void clear();
+    void copyFrom(const _zvContentType& other);
+
+    // Replaces all, and the charset too; a name that isn't known leaves none.
+    void loadFromMimeHeaderValue(const char* value, _zvCharset& charset, LogBase& log);
+    // Appends. usAsciiDefault: text without a charset says "us-ascii". limitCharset: only text, messages and signed
+    // parts name theirs.
+    void buildMimeHeaderValue(StringBuffer& out, const _zvCharset& charset, bool usAsciiDefault,
+                              bool limitCharset) const;
+
+    StringBuffer m_mediaType;  // in lower case, as are the parameters but for name and boundary
+    StringBuffer m_name;
+    StringBuffer m_protocol;
+    StringBuffer m_micalg;
+    StringBuffer m_boundary;
+    StringBuffer m_smimeType;
+    StringBuffer m_type;
+    StringBuffer m_reportType;
+    bool m_formatFlowed = true;  // text/plain says format=flowed; also after parsing a value that didn't
+    _zvParamSet m_params;        // all other parameters, in order
+
+    static std::atomic<bool> m_noFormatFlowed;  // for the whole process: format=flowed is never written
+
+  private:
+    void setParameter(const StringBuffer& name, const StringBuffer& value, _zvCharset& charset);
+    bool mayNameCharset() const;
+};

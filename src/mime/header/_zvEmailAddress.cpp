@@ -1,0 +1,128 @@
+#include "mime/header/_zvEmailAddress.h"
+
+#include <new>
+
+#include "core/codings/ContentCoding.h"
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/log/LogContextExitor.h"
+#include "core/text/CharsetNaming.h"
+#include "mime/header/MimeText.h"
+
+using namespace mimetext;
+
+_zvEmailAddress* _zvEmailAddress::createNewObject() { return new (std::nothrow) _zvEmailAddress; }
+
+void _zvEmailAddress::clearEmailAddress() {
+    m_friendlyName.weakClear();
+    m_address.weakClear();
+}
+
+void _zvEmailAddress::copyEmailAddress(const _zvEmailAddress& other) {
+    m_friendlyName.copyFromX(other.m_friendlyName);
+    m_address.copyFromX(other.m_address);
+}
+
+bool _zvEmailAddress::replaceString(const char* pattern, const char* replacement) {
+    const int inAddress = m_address.replaceAllOccurancesUtf8(pattern, replacement, false);
+    return m_friendlyName.replaceAllOccurancesUtf8(pattern, replacement, false) > 0 || inAddress > 0;
+}
+
+void _zvEmailAddress::decodeFriendlyName(LogBase& log) {
+    if (hasQBIndicators(textOf(m_friendlyName.getUtf8Sb()))) {
+        ContentCoding::QB_DecodeToUtf8(m_friendlyName.getUtf8Sb_rw(), log);
+    }
+}
+
+void _zvEmailAddress::toExtPtrArraySb(const ExtPtrArray& list, ExtPtrArraySb& out) {
+    for (int i = 0; i < list.getSize(); i++) {
+        const auto* entry = static_cast<const _zvEmailAddress*>(list.elementAt(i));
+        if (entry) out.appendString(entry->m_address.getUtf8());
+    }
+}
+
+bool _zvEmailToDomain(const char* text, StringBuffer& out, LogBase& log) {
+    out.clear();
+    if (!contains(textOf(text), '@')) return append(out, trimmed(textOf(text)));
+    _zvEmailAddress mailbox;
+    if (!mailbox.loadSingleEmailAddr(text, 0, log)) return false;
+    const Text address = textOf(mailbox.m_address.getUtf8Sb());
+    const size_t at = findUnquoted(address, '@');
+    if (at != npos) return append(out, address.substr(at + 1));
+    log.LogError("Email address not formatted properly");
+    log.LogData("emailAddress", text);
+    return false;
+}
+
+// ---- Writing ----
+
+static constexpr char kSeparators[] = "()<>@,;:\\\"[]";
+
+bool _zvEmailAddress::hasSpecials(const char* name) { return strpbrk(name, kSeparators) || strpbrk(name, " ."); }
+
+static void appendEncodedName(Text name, int codePage, bool useQ, StringBuffer& out) {
+    DataBuffer bytes;
+    StringBuffer charset;
+    if (codePage == 0 || isWideCodePage(codePage) || !CharsetNaming::GetCharsetName(codePage, charset) ||
+        !convertWhole(kUtf8, codePage, name, bytes)) {
+        charset.setString("utf-8");
+        bytes.copyData(name.data(), sizeOf(name));
+    }
+    ContentCoding coding;
+    coding.m_encodeSpecials = true;
+    if (useQ) {
+        coding.qEncodeData2(bytes.getData2(), bytes.getSize(), charset.getString(), out);
+    } else {
+        ContentCoding::bEncodeData2(bytes.getData2(), bytes.getSize(), charset.getString(), out);
+    }
+}
+
+static void appendQuotedName(Text name, StringBuffer& out) {
+    out.appendChar('"');
+    for (char c : name) {
+        if (c == '"' || c == '\\') out.appendChar('\\');
+        if (!isLineEnd(c)) out.appendChar(c);
+    }
+    out.appendChar('"');
+}
+
+// 8-bit names stay bare unless that changes what the list means. So does an encoded word, but not the start of one.
+static bool needsQuotes(const StringBuffer& name) {
+    if (name.containsAnyOf(kSeparators) || (name.containsSubstring("=?") && !name.endsWith("?="))) return true;
+    return name.is7bit(0) && name.containsAnyOf(" .");
+}
+
+bool _zvEmailAddress::emitSelfAsMimeField(int codePage, bool quoteSpecials, bool encodeNames, bool useQ,
+                                          StringBuffer& out, LogBase&) const {
+    const StringBuffer& name = m_friendlyName.getUtf8Sb();
+    const Text address = textOf(m_address.getUtf8Sb());
+    if (encodeNames && (!name.is7bit(0) || name.containsAnyOf("\t\r\n"))) {
+        appendEncodedName(textOf(name), codePage, useQ, out);
+    } else if (quoteSpecials && !address.empty() && needsQuotes(name)) {
+        appendQuotedName(textOf(name), out);
+    } else {
+        appendOneLine(out, textOf(name));
+    }
+    const bool hasBoth = name.getSize() && !address.empty();
+    if (hasBoth) out.append(" <");
+    appendOneLine(out, address);
+    if (hasBoth) out.appendChar('>');
+    return !out.isIncomplete();
+}
+
+void _zvEmailAddress::emitAsMimeField(const ExtPtrArray& list, int codePage, bool quoteSpecials, bool encodeNames,
+                                      bool useQ, StringBuffer& out, LogBase& log) {
+    constexpr size_t kLongestLine = 68;
+    LogContextExitor context(log, "emitAsMimeField", log.m_verboseLogging);
+    StringBuffer item;
+    size_t lineLength = 0;
+    for (int i = 0; i < list.getSize(); i++) {
+        const auto* entry = static_cast<const _zvEmailAddress*>(list.elementAt(i));
+        item.weakClear();
+        if (entry) entry->emitSelfAsMimeField(codePage, quoteSpecials, encodeNames, useQ, item, log);
+        if (item.getSize() == 0) continue;
+        const bool breaks = lineLength + item.getSize() > kLongestLine;
+        if (lineLength) out.append(breaks ? ",\r\n " : ", ");
+        out.append(item);
+        lineLength = (breaks ? 0 : lineLength) + item.getSize() + 2;
+    }
+}
