@@ -1,5 +1,5 @@
 // Digests, MACs and keys from passwords beside libcrypto. Each row runs both in turns, so that a busy machine slows
-// both alike; `ratio` is the speed of ours over libcrypto's, the median of the turns.
+// both alike; `ratio` is our time by libcrypto's, the median of the turns.
 #include <benchmark/benchmark.h>
 #include <openssl/evp.h>
 
@@ -27,7 +27,7 @@ static void inTurns(benchmark::State& state, int timesPerTurn, const std::functi
     for (auto _ : state) {
         const double our = secondsOf(ours, timesPerTurn);
         state.SetIterationTime(our);
-        ratios.push_back(secondsOf(theirs, timesPerTurn) / our);
+        ratios.push_back(our / secondsOf(theirs, timesPerTurn));
     }
     std::nth_element(ratios.begin(), ratios.begin() + ratios.size() / 2, ratios.end());
     state.counters["ratio"] = ratios[ratios.size() / 2];

@@ -17,10 +17,15 @@ struct Asn1::Decoding {
         reported = true;
         return false;
     }
+    // Unlike damage, this is the failure of the elements around it too.
+    bool giveUp(const char* message) {
+        isFatal = true;
+        return fail(message);
+    }
 
     LogBase& log;
     int level = 0;
-    bool tooDeep = false;
+    bool isFatal = false;
     bool reported = false;
 };
 
@@ -41,7 +46,7 @@ Asn1* Asn1::decodeFirst(const unsigned char* data, unsigned int length, bool dec
     Decoding state(log);
     Asn1* holder = newSequence();
     if (!holder) return nullptr;
-    const bool ok = holder->decodeToAsn_new(data, length, 1, decodeNested, consumed, state) && !state.tooDeep;
+    const bool ok = holder->decodeToAsn_new(data, length, 1, decodeNested, consumed, state) && !state.isFatal;
     Asn1* first = ok ? holder->getAsnPart(0) : nullptr;
     if (first) first->incRefCount();
     holder->decRefCount();
@@ -53,7 +58,7 @@ bool Asn1::DecodeInner(bool decodeNested, LogBase& log) {
     if (m_primitive || !m_length) return true;
     Decoding state(log);
     unsigned int consumed;
-    const bool ok = decodeToAsn_new(content(), m_length, 0, decodeNested, consumed, state) && !state.tooDeep;
+    const bool ok = decodeToAsn_new(content(), m_length, 0, decodeNested, consumed, state) && !state.isFatal;
     clearContent();
     return ok;
 }
@@ -65,10 +70,7 @@ bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int m
     consumed = 0;
     if (!data) return state.fail("null reference passed to BER decoder");
     if (length < 2) return state.fail("invalid length passed to BER decoder");
-    if (state.level == kMostLevels) {
-        state.tooDeep = true;
-        return state.fail("ASN.1 is nested too deeply.");
-    }
+    if (state.level == kMostLevels) return state.giveUp("ASN.1 is nested too deeply.");
     for (int count = 1;; ++count) {
         BerHeader header;
         if (!header.parseAsnHeader(data + consumed, length - consumed)) {
@@ -93,7 +95,7 @@ bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int m
         Asn1* part = create(header.asnClass, header.tag, !header.constructed);
         if (!part || !addPart(part)) {
             if (part) part->decRefCount();
-            return state.fail("Out of memory");
+            return state.giveUp("Out of memory");
         }
         part->m_longForm = header.longForm;
         part->m_indefinite = header.indefinite && start < length;
@@ -116,10 +118,10 @@ bool Asn1::decodeContent(const unsigned char* data, unsigned int length, bool de
         --state.level;
         if (m_indefinite) used = decoded;
     } else if (!setContent(data, length)) {
-        return state.fail("Out of memory");
+        return state.giveUp("Out of memory");
     }
     consumed += used;
-    return !state.tooDeep;
+    return !state.isFatal;
 }
 
 // ---- Encoding: the length of the whole first, then the octets from the last to the first ----

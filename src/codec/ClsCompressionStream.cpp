@@ -25,7 +25,8 @@ bool ClsCompression::pumpStream(bool compressing, ClsStream& stream, _zvIoParams
             if (!runStep(compressing, kWhole, in, out, params)) return false;
         } else {
             if (!runStep(compressing, started ? kMore : kBegin, in, out, params)) return false;
-            if (eof && !runStep(compressing, kEnd, in, out, params)) return false;
+            const bool isCutOff = eof && !compressing && m_compressor.lacksZlibEnd();
+            if (eof && (!runStep(compressing, kEnd, in, out, params) || isCutOff)) return false;
             started = true;
         }
         if (!out.empty() && !stream.cls_writeBytes(out.getData2(), out.getSize(), params, m_log)) return false;

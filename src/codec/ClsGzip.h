@@ -8,7 +8,6 @@ class ClsBinData;
 class ClsDateTime;
 class ProgressEvent;
 class ProgressMonitorPtr;
-class SourceReader;
 class ZelvaneSysTime;
 class OutputFile;
 class _zvDataSource;
@@ -18,8 +17,8 @@ class _zvOutput;
 // gzip files and data for applications.
 //
 // The header of what is compressed gets the properties Filename, Comment, ExtraData and, once it was set, LastMod; each
-// header that is read replaces them all. Several members in a row are read as one content. Bad data behind a good
-// member end the content, with success.
+// header that is read replaces them all. Several members in a row are read as one content. Foreign bytes behind a good
+// member end the content, with success; a member that is damaged or cut off is a failure.
 //
 // Outputs that are bytes are appended to, and texts that come out of compressed bytes too. Events may be null.
 class ClsGzip : public ClsBase {
@@ -90,19 +89,10 @@ class ClsGzip : public ClsBase {
     // the header names it. mtime is that of the last header.
     bool unGzip(_zvDataSource& source, _zvOutput* output, unsigned int& mtime, bool headerOnly, _zvIoParams& params,
                 LogBase& log);
-    static const char* textOf(GzipHeader::Problem problem);
 
   private:
     ClsGzip() { m_clsType = 47; }
 
-    enum Outcome {
-        kGood,
-        kGoodAndMore,  // data follow
-        kBad,          // the data are
-        kBroken        // decoding them was aborted, or the output is full
-    };
-    Outcome readHeader(_zvDataSource& source, SourceReader& reader, bool first, LogBase& log);
-    Outcome readBody(_zvDataSource& source, SourceReader& reader, _zvOutput& output, _zvIoParams& params, LogBase& log);
     bool createNamedOutput(OutputFile& output, LogBase& log);
 
     bool gzip(_zvDataSource& source, _zvOutput& output, ProgressMonitorPtr& monitor, LogBase& log);

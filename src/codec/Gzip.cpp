@@ -2,6 +2,7 @@
 
 #include "codec/BufferToBuffer.h"
 #include "codec/FileToFile.h"
+#include "codec/GzipReader.h"
 #include "codec/InflateState.h"
 #include "codec/SourceReader.h"
 #include "codec/ZelvaneDeflate.h"
@@ -85,17 +86,29 @@ unsigned int Gzip::consumeGzipHeader(_zvDataSource& source, unsigned int timeout
     return 0;
 }
 
-void Gzip::compareTrailer(const unsigned char* trailer, unsigned int crc, uint64_t size, LogBase& log) {
-    if (loadLe32(trailer) != crc) log.LogInfo("The CRC-32 of the data isn't the one in the gzip trailer.");
-    if (loadLe32(trailer + 4) != static_cast<unsigned int>(size))
-        log.LogInfo("The length of the data isn't the one in the gzip trailer.");
+bool Gzip::checkEnd(const InflateState& decoder, const unsigned char* trailer, unsigned int n, LogBase& log) {
+    const char* problem = nullptr;
+    if (!decoder.isFinished()) {
+        problem = "The gzip data end early.";
+    } else if (n == 0) {
+        log.LogInfo("End of stream encountered prior to CRC32 and ISIZE.");
+    } else if (n < kTrailerSize) {
+        log.LogDataUint32("nReceived", n);
+        problem = "Failed to get CRC32 and ISIZE";
+    } else if (loadLe32(trailer) != decoder.crc32()) {
+        problem = "The CRC-32 of the data isn't the one in the gzip trailer.";
+    } else if (loadLe32(trailer + 4) != static_cast<unsigned int>(decoder.size())) {
+        problem = "The length of the data isn't the one in the gzip trailer.";
+    }
+    if (problem) log.LogError(problem);
+    return !problem;
 }
 
 bool Gzip::unGzipSource(_zvDataSource& source, _zvOutput& output, _zvIoParams& params, LogBase& log,
                         unsigned int timeoutMs) {
     LogContextExitor context(log, "unGzipSource");
     return consumeGzipHeader(source, timeoutMs, params, log) != 0 &&
-           ZelvaneDeflate::inflateFromSource(false, source, output, false, params, timeoutMs, log);
+           GzipReader(source, timeoutMs, params, log).readBody(output);
 }
 
 bool Gzip::unGzipData(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
@@ -113,10 +126,7 @@ bool Gzip::unGzipData(const DataBuffer& in, DataBuffer& out, LogBase& log, Progr
         decoder.m_checksum = InflateState::kCrc32;
         ok = ZelvaneDeflate::inflateMemory(decoder, in.getData2() + headerSize, in.getSize() - headerSize, bytesLeft,
                                            content, params, log);
-        if (bytesLeft >= kTrailerSize)
-            compareTrailer(end - bytesLeft, decoder.crc32(), decoder.size(), log);
-        else if (decoder.isFinished())
-            log.LogInfo("The gzip data end early.");
+        ok = ok && checkEnd(decoder, end - bytesLeft, bytesLeft, log);
     }
     out.takeData(content);
     return ok;

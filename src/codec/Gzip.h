@@ -4,6 +4,7 @@
 
 #include "codec/GzipHeader.h"
 
+class InflateState;
 class LogBase;
 class ProgressMonitor;
 class _zvDataSource;
@@ -12,7 +13,8 @@ class _zvOutput;
 
 // The gzip container (RFC 1952): single members, from the header to the CRC-32 and length of the data.
 //
-// Reading is lenient: data that end early or differ from their CRC-32 are a success, with a line in the log.
+// Data that end inside the deflate stream, or differ from their trailer, are a failure; the output has what was decoded
+// by then. Only a trailer that is missing as a whole is forgiven.
 class Gzip {
   public:
     // ---- Writing; outputs that are buffers are appended to ----
@@ -31,7 +33,7 @@ class Gzip {
     // Answers the header's length, 0 on failure.
     static unsigned int consumeGzipHeader(_zvDataSource& source, unsigned int timeoutMs, _zvIoParams& params,
                                           LogBase& log);
-    // Leaves the source on the trailer.
+    // May read further in the source than the member goes.
     static bool unGzipSource(_zvDataSource& source, _zvOutput& output, _zvIoParams& params, LogBase& log,
                              unsigned int timeoutMs);
     // These replace the output.
@@ -42,6 +44,6 @@ class Gzip {
     static bool inPlaceUnGzipFile(const char* path, long long gzBeginIndex, LogBase& log, ProgressMonitor* monitor);
 
     static constexpr unsigned int kTrailerSize = 8;
-    // Mentions in the log what the trailer says otherwise.
-    static void compareTrailer(const unsigned char* trailer, unsigned int crc, uint64_t size, LogBase& log);
+    // Whether a member that has no more input was whole, by the n bytes that followed its deflate data.
+    static bool checkEnd(const InflateState& decoder, const unsigned char* trailer, unsigned int n, LogBase& log);
 };

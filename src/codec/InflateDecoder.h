@@ -23,6 +23,8 @@ class InflateDecoder {
     // As the zlib stream states it; 0 while it hasn't been read.
     unsigned int trailerAdler() const { return m_trailerAdler; }
 
+    bool awaitsTrailer() const { return m_step == kTrailer; }
+
     unsigned int windowSize() const { return m_format == kDeflate64 ? 65536 : 32768; }
     unsigned int overrun() const { return m_format == kDeflate64 ? InflateRun::kOverrun64 : InflateRun::kOverrun; }
 

@@ -40,6 +40,7 @@ class InflateState {
     enum Checksum { kNoChecksum, kAdler32, kCrc32 };
     Checksum m_checksum = kNoChecksum;
     bool isAdlerRight() const { return m_finished && m_adler == m_decoder.trailerAdler(); }
+    bool awaitsAdler() const { return m_decoder.awaitsTrailer(); }  // behind the final block
     unsigned int crc32() const { return m_crc.endStream(); }
     uint64_t size() const { return m_size; }
 

@@ -221,9 +221,11 @@ bool ZelvaneBzip2::EndDecompressStream(_zvOutput&, LogBase& log, ProgressMonitor
         log.LogError("Bzip2 decompression stream not initialized.");
         return false;
     }
-    if (!m_stream->between) log.LogInfo("The bzip2 data end early.");
-    m_ended = m_stream->between;
-    return true;
+    constexpr unsigned int kTelling = 3;  // "BZh" behind a stream is no chance
+    const bz_stream& lib = m_stream->lib;
+    m_ended = m_stream->between ? m_stream->startHeld < kTelling : lib.total_in_lo32 == 0 && lib.total_in_hi32 == 0;
+    if (!m_ended) log.LogError("The bzip2 data end early.");
+    return m_ended;
 }
 
 bool ZelvaneBzip2::BeginCompress(const void* data, unsigned int n, DataBuffer& out, LogBase& log,

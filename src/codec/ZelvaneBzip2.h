@@ -10,8 +10,8 @@ struct Bzip2Stream;
 // bzip2 data, whole or in pieces. Outputs that are buffers are appended to.
 //
 // Compressed data of nothing is nothing, but for an empty file. Decompression also reads several streams in a row, as
-// parallel compressors write them; it ignores other bytes behind a stream, and of data that end early the output gets
-// what is there, with success.
+// parallel compressors write them; it ignores other bytes behind a stream. Data that end early are a failure,
+// though the output gets what is there.
 //
 // An object holds one stream in pieces and belongs to one thread at a time.
 class ZelvaneBzip2 {
@@ -37,8 +37,6 @@ class ZelvaneBzip2 {
     bool BeginDecompressStream(_zvDataSource& source, _zvOutput& output, LogBase& log, ProgressMonitor* monitor);
     bool MoreDecompressStream(_zvDataSource& source, _zvOutput& output, LogBase& log, ProgressMonitor* monitor);
     bool EndDecompressStream(_zvOutput& output, LogBase& log, ProgressMonitor* monitor);
-    // After the end: false when the data were cut off.
-    bool wasWhole() const { return m_ended; }
 
     bool BeginCompress(const void* data, unsigned int n, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
     bool BeginCompress(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);

@@ -1,10 +1,13 @@
 #include "codec/ZelvaneCompress.h"
 
+#include <memory>
 #include <new>
+#include <utility>
 
 #include "codec/BufferToBuffer.h"
 #include "codec/FileToFile.h"
 #include "codec/Gzip.h"
+#include "codec/GzipPieces.h"
 #include "codec/ppmd/PpmdDriver.h"
 #include "codec/ZelvaneBzip2.h"
 #include "codec/ZelvaneDeflate.h"
@@ -17,6 +20,7 @@ ZelvaneCompress::~ZelvaneCompress() {
     delete m_deflate;
     delete m_ppmd;
     delete m_bzip2;
+    delete m_gunzip;
 }
 
 template <class Codec>
@@ -231,8 +235,9 @@ bool ZelvaneCompress::beginGunzip(const DataBuffer& in, DataBuffer& out, _zvIoPa
     _zvMemoryDataSource source;
     source.initializeMemSource(reinterpret_cast<const char*>(in.getData2()), in.getSize());
     const unsigned int headerSize = Gzip::consumeGzipHeader(source, kTimeoutMs, params, log);
-    return headerSize != 0 && m_deflate->beginDecompress2(false, in.getData2() + headerSize, in.getSize() - headerSize,
-                                                          out, log, params.m_progressMonitor);
+    delete std::exchange(m_gunzip, nullptr);
+    return headerSize != 0 && makeOnce(m_gunzip) &&
+           m_gunzip->more(in.getData2() + headerSize, in.getSize() - headerSize, out, params, log);
 }
 
 bool ZelvaneCompress::BeginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) {
@@ -261,8 +266,11 @@ bool ZelvaneCompress::MoreDecompress(const DataBuffer& in, DataBuffer& out, _zvI
             return out.append(in);
         case kDeflate:
         case kZlib:
-        case kGzip:
             return m_deflate->MoreDecompress(in, out, log, params.m_progressMonitor);
+        case kGzip:
+            if (m_gunzip) return m_gunzip->more(in.getData2(), in.getSize(), out, params, log);
+            log.LogError("Inflator not initialized.");
+            return false;
         case kBzip2:
             return m_bzip2->MoreDecompress(in, out, log, params.m_progressMonitor);
         case kLzw:
@@ -272,6 +280,8 @@ bool ZelvaneCompress::MoreDecompress(const DataBuffer& in, DataBuffer& out, _zvI
     }
 }
 
+bool ZelvaneCompress::lacksZlibEnd() const { return m_algorithm == kZlib && m_deflate && m_deflate->awaitsInput(); }
+
 bool ZelvaneCompress::EndDecompress(DataBuffer& out, _zvIoParams& params, LogBase& log) {
     if (!prepareCodec(log)) return false;
     switch (m_algorithm) {
@@ -279,9 +289,11 @@ bool ZelvaneCompress::EndDecompress(DataBuffer& out, _zvIoParams& params, LogBas
             return true;
         case kDeflate:
         case kZlib:
-        case kGzip:
-            m_deflate->EndDecompress(log);
-            return true;
+            return m_deflate->EndDecompress(log);
+        case kGzip: {
+            const std::unique_ptr<GzipPieces> gunzip(std::exchange(m_gunzip, nullptr));
+            return !gunzip || gunzip->end(log);
+        }
         case kBzip2:
             return m_bzip2->EndDecompress(out, log, params.m_progressMonitor);
         case kLzw:

@@ -5,6 +5,7 @@
 #include "core/streams/ZipCRC.h"
 
 class DataBuffer;
+class GzipPieces;
 class LogBase;
 class PpmdDriver;
 class XString;
@@ -38,7 +39,10 @@ class ZelvaneCompress {
     // The first piece of gzip data must hold the whole header.
     bool BeginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
     bool MoreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
+    // False when the data have ended early. Deflate and zlib data may lack a final block, since some peers only flush.
     bool EndDecompress(DataBuffer& out, _zvIoParams& params, LogBase& log);
+    // Before the End, for who knows that it has given all of a zlib stream.
+    bool lacksZlibEnd() const;
 
     int m_algorithm = kPpmd;  // any number that isn't listed means PPMd, too
     int m_level = 6;          // of whole deflate, zlib and gzip data; streams in pieces always have 6
@@ -51,6 +55,7 @@ class ZelvaneCompress {
     ZelvaneDeflate* m_deflate = nullptr;
     PpmdDriver* m_ppmd = nullptr;
     ZelvaneBzip2* m_bzip2 = nullptr;
+    GzipPieces* m_gunzip = nullptr;  // from Begin to End
 
     ZipCRC m_crc;  // of the gzip stream that is being written, as is the count
     uint64_t m_inputCount = 0;

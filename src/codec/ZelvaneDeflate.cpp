@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <new>
+#include <utility>
 
 #include "codec/FileToFile.h"
 #include "codec/InflateState.h"
@@ -312,6 +313,7 @@ bool ZelvaneDeflate::beginDecompress2(bool zlib, const void* data, unsigned int 
                                       ProgressMonitor* monitor) {
     delete m_decoder;
     m_decoder = new (std::nothrow) InflateState(formatOf(zlib, false));
+    if (m_decoder && zlib) m_decoder->m_checksum = InflateState::kAdler32;
     return m_decoder && moreDecompress2(data, n, output, log, monitor);
 }
 
@@ -330,7 +332,8 @@ bool ZelvaneDeflate::moreDecompress2(const void* data, unsigned int n, DataBuffe
     _zvIoParams params(monitor);
     OutputDataBuffer sink(&output);
     unsigned int bytesLeft;
-    return m_decoder->inflateBlock(data, n, bytesLeft, sink, params, log);
+    if (!m_decoder->inflateBlock(data, n, bytesLeft, sink, params, log)) return false;
+    return !m_decoder->isFinished() || concludeInflate(true, *m_decoder, log);
 }
 
 bool ZelvaneDeflate::MoreDecompress(const DataBuffer& input, DataBuffer& output, LogBase& log,
@@ -338,8 +341,13 @@ bool ZelvaneDeflate::MoreDecompress(const DataBuffer& input, DataBuffer& output,
     return moreDecompress2(input.getData2(), input.getSize(), output, log, monitor);
 }
 
-void ZelvaneDeflate::EndDecompress(LogBase& log) {
-    if (m_decoder && !m_decoder->isFinished()) log.LogInfo("The deflate data end early.");
-    delete m_decoder;
-    m_decoder = nullptr;
+bool ZelvaneDeflate::awaitsInput() const { return m_decoder && !m_decoder->isFinished(); }
+
+bool ZelvaneDeflate::EndDecompress(LogBase& log) {
+    const std::unique_ptr<InflateState> decoder(std::exchange(m_decoder, nullptr));
+    if (!decoder) return true;
+    if (decoder->isFinished() || decoder->awaitsAdler() || decoder->isDamaged())
+        return concludeInflate(!decoder->isDamaged(), *decoder, log);
+    log.LogInfo("The deflate data end early.");
+    return true;
 }

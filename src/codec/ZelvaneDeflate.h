@@ -69,15 +69,16 @@ class ZelvaneDeflate {
                           ProgressMonitor* monitor);
     bool endCompressZlib(DataBuffer& output, LogBase& log);
 
-    // ---- Decompression in pieces. Neither the end of the stream nor its checksum is required; bytes behind the end
-    // are ignored. ----
+    // ---- Decompression in pieces. A final block isn't required, but behind one a zlib stream must have the right
+    // checksum. Bytes behind the end are ignored. ----
     bool BeginDecompress(bool zlib, const DataBuffer& input, DataBuffer& output, LogBase& log,
                          ProgressMonitor* monitor);
     bool beginDecompress2(bool zlib, const void* data, unsigned int n, DataBuffer& output, LogBase& log,
                           ProgressMonitor* monitor);
     bool MoreDecompress(const DataBuffer& input, DataBuffer& output, LogBase& log, ProgressMonitor* monitor);
     bool moreDecompress2(const void* data, unsigned int n, DataBuffer& output, LogBase& log, ProgressMonitor* monitor);
-    void EndDecompress(LogBase& log);
+    bool awaitsInput() const;  // a stream has begun and not ended
+    bool EndDecompress(LogBase& log);
 
     int m_level = 6;
 

@@ -6,6 +6,7 @@
 #include "json/_zvJsonPath.h"
 #include "json/ClsJsonObject.h"
 #include "json/FullPath.h"
+#include "json/JsonSyntax.h"
 
 // Records in arrays, and changes streamed by a remote database.
 
@@ -133,7 +134,7 @@ bool isRootPath(const char* path) {
 // The type of a value that came without one: what its text looks like.
 int guessType(const StringBuffer& text) {
     if (text.beginsWith("{")) return kJsonObject;
-    if (text.beginsWith("[")) return kJsonArray;
+    if (text.beginsWith("[") && isStrictJson(text.getString())) return kJsonArray;
     if (text.equals("null")) return kJsonNull;
     if (text.equals("true") || text.equals("false")) return kJsonBool;
     bool digits = strspn(text.getString(), "0123456789-.") == text.getSize();

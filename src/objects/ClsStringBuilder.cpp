@@ -65,8 +65,7 @@ bool ClsStringBuilder::ContentsEqualSb(const ClsStringBuilder& other, bool caseS
 
 bool ClsStringBuilder::ToCRLF() {
     CritSecExitor lock(this);
-    m_str.toCRLF();
-    return true;
+    return m_str.toCRLF() >= 0;
 }
 
 bool ClsStringBuilder::ToLF() {

@@ -24,6 +24,12 @@ class JwkMembers {
         out.clear();
         return m_json.hasMember(name, m_log) && m_json.sbOfPathUtf8(name, out, m_log);
     }
+    // One that is there but can't be read counts: a private key mustn't pass for a public one.
+    bool has(const char* name) const {
+        StringBuffer value;
+        value.setSecureBuf(true);
+        return m_json.hasMember(name, m_log) && (!text(name, value) || value.getSize() > 0);
+    }
     // Both alphabets of base64 are taken, since there are makers who use the wrong one.
     bool bytes(const char* name, DataBuffer& out) const {
         StringBuffer encoded;
@@ -53,8 +59,9 @@ class JwkMembers {
 
 static bool readRsa(const JwkMembers& members, rsa_key& key, LogBase& log) {
     if (!members.number("n", key.n) || !members.number("e", key.e)) return false;
-    key.isPrivate = members.number("d", key.d);
+    key.isPrivate = members.has("d");
     if (!key.isPrivate) return true;
+    if (!members.number("d", key.d)) return false;
     if (members.number("p", key.p) && members.number("q", key.q)) {
         members.number("dp", key.dP);
         members.number("dq", key.dQ);
@@ -64,7 +71,8 @@ static bool readRsa(const JwkMembers& members, rsa_key& key, LogBase& log) {
 }
 
 static bool readDsa(const JwkMembers& members, dsa_key& key) {
-    key.isPrivate = members.number("x", key.x);
+    key.isPrivate = members.has("x");
+    if (key.isPrivate && !members.number("x", key.x)) return false;
     return members.number("p", key.p) && members.number("q", key.q) && members.number("g", key.g) &&
            members.number("y", key.y);
 }
@@ -76,7 +84,9 @@ static bool readEcc(const JwkMembers& members, _zvEccKey& key, LogBase& log) {
     value.m_secure = true;
     members.text("crv", name);
     if (!curve.loadCurveByName(name, log)) return false;
-    if (members.bytes("d", value)) return key.loadPrivateValue(*curve.m_curve, value.getData2(), value.getSize(), log);
+    if (members.has("d"))
+        return members.bytes("d", value) &&
+               key.loadPrivateValue(*curve.m_curve, value.getData2(), value.getSize(), log);
     const auto size = static_cast<unsigned int>(curve.m_curve->bytes());
     value.clear();
     return value.appendChar(4) && members.fixedBytes("x", size, value) && members.fixedBytes("y", size, value) &&
@@ -94,8 +104,8 @@ bool _zvPublicKey::readOkp(const JwkMembers& members, LogBase& log) {
         return false;
     }
     if (!members.bytes("x", publicKey) || publicKey.getSize() != 32) return false;
-    if (!members.bytes("d", seed)) return loadEd25519Public(publicKey.getData2());
-    return seed.getSize() == 32 && loadEd25519(publicKey.getData2(), seed.getData2());
+    if (!members.has("d")) return loadEd25519Public(publicKey.getData2());
+    return members.bytes("d", seed) && seed.getSize() == 32 && loadEd25519(publicKey.getData2(), seed.getData2());
 }
 
 bool _zvPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
@@ -153,7 +163,7 @@ class JwkWriter {
         m_ok = ZelvaneMp::mpint_to_db(value, octets) && m_ok;
         bytes(name, octets);
     }
-    bool finish() { return m_out.appendChar('}') && m_ok; }
+    bool finish() { return m_out.appendChar('}') && m_ok && !m_out.isIncomplete(); }
 
   private:
     StringBuffer& m_out;

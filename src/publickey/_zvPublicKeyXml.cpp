@@ -44,10 +44,17 @@ static bool readNumber(const TreeNode& parent, const char* name, mp_int& out) {
            ZelvaneMp::mpint_from_bytes(out, bytes.getData2(), static_cast<int>(bytes.getSize()));
 }
 
+// One that is there but can't be read counts: a private key mustn't pass for a public one.
+static bool hasNumber(const TreeNode& parent, const char* name) {
+    const TreeNode* element = childOf(parent, name);
+    return element && element->hasContent();
+}
+
 static bool readRsa(const TreeNode& root, rsa_key& key, LogBase& log) {
     if (!readNumber(root, "Modulus", key.n) || !readNumber(root, "Exponent", key.e)) return false;
-    key.isPrivate = readNumber(root, "D", key.d);
+    key.isPrivate = hasNumber(root, "D");
     if (!key.isPrivate) return true;
+    if (!readNumber(root, "D", key.d)) return false;
     if (readNumber(root, "P", key.p) && readNumber(root, "Q", key.q)) {
         readNumber(root, "DP", key.dP);
         readNumber(root, "DQ", key.dQ);
@@ -57,7 +64,8 @@ static bool readRsa(const TreeNode& root, rsa_key& key, LogBase& log) {
 }
 
 static bool readDsa(const TreeNode& root, dsa_key& key) {
-    key.isPrivate = readNumber(root, "X", key.x);
+    key.isPrivate = hasNumber(root, "X");
+    if (key.isPrivate && !readNumber(root, "X", key.x)) return false;
     return readNumber(root, "P", key.p) && readNumber(root, "Q", key.q) && readNumber(root, "G", key.g) &&
            readNumber(root, "Y", key.y);
 }

@@ -65,10 +65,11 @@ TEST_F(Bzip2, WhatFollowsAStream) {
         {a + empty + b, true, "one two"},
         {a + "BZh3 is no stream", true, "one "},
         {a + '\0' + b, true, "one "},
-        {a + b.substr(0, 6), true, "one "},
-        {a + b.substr(0, 20), true, "one "},       // ends early
+        {a + b.substr(0, 6), false, "one "},
+        {a + b.substr(0, 20), false, "one "},      // ends early
         {a + b.substr(0, 15) + b, false, "one "},  // is damaged
-        {a.substr(0, a.size() - 1), true, "one "},
+        {a.substr(0, a.size() - 1), false, "one "},
+        {"", true, ""},
         {"no bzip2 data", false, ""},
     };
     for (const auto& c : cases) {

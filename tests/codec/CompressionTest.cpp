@@ -60,6 +60,49 @@ TEST_F(Compressor, EveryAlgorithmAndForm) {
     }
 }
 
+TEST_F(Compressor, DamageIsNoSuccess) {
+    using C = ZelvaneCompress;
+    constexpr int kHalf = 1000;
+    const struct {
+        int algorithm;
+        int cut;      // bytes at the end
+        int flipped;  // a byte, counted from the end
+        bool whole, inPieces;
+    } cases[] = {
+        {C::kBzip2, kHalf, 0, false, false}, {C::kBzip2, 1, 0, false, false},    {C::kPpmd, kHalf, 0, false, false},
+        {C::kZlib, 0, 1, false, false},      {C::kZlib, 2, 0, false, false},     {C::kZlib, kHalf, 0, false, true},
+        {C::kDeflate, kHalf, 0, true, true}, {C::kGzip, kHalf, 0, false, false}, {C::kGzip, 0, 6, false, false},
+        {C::kGzip, 0, 2, false, false},      {C::kGzip, 3, 0, false, false},     {C::kGzip, 8, 0, true, true},
+        {C::kGzip, 0, 0, true, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        C codec;
+        codec.m_algorithm = c.algorithm;
+        DataBuffer in, out;
+        fill(in, words(10000));
+        ASSERT_TRUE(codec.Compress(in, out, params, log));
+        std::string stream = textOf(out).substr(0, out.getSize() - c.cut);
+        if (c.flipped) stream[stream.size() - c.flipped] ^= 1;
+
+        fill(in, stream);
+        EXPECT_EQ(codec.Decompress(in, out, params, log), c.whole);
+        EXPECT_EQ(codec.DecompressFile(x(temp.write("in", stream)), x(temp.path("out")), params, log), c.whole);
+        for (const size_t size : {1, 100000}) {
+            for (size_t at = 0, n = 10; at < stream.size(); at += n, n = size) {
+                fill(in, stream.substr(at, n));
+                at ? codec.MoreDecompress(in, out, params, log) : codec.BeginDecompress(in, out, params, log);
+            }
+            EXPECT_EQ(codec.EndDecompress(out, params, log), c.inPieces) << size;
+        }
+    }
+    for (const int algorithm : {C::kBzip2, C::kPpmd}) {
+        C codec;
+        codec.m_algorithm = algorithm;
+        EXPECT_TRUE(codec.DecompressFile(x(temp.write("in", "")), x(temp.path("out")), params, log));
+    }
+}
+
 TEST_F(Compressor, GzipInPieces) {
     ZelvaneCompress c;
     c.m_algorithm = ZelvaneCompress::kGzip;
@@ -304,6 +347,12 @@ TEST_F(CompressionObject, Streams) {
             EXPECT_TRUE(c->DecompressStream(*stream, nullptr)) << name;
             EXPECT_TRUE(TempDir::read(temp.path("out")) == data) << name;
             stream->put_SinkFile(x(""));
+
+            if (data.size() < 2) continue;
+            stream->Reset();
+            packed.shorten(100);
+            EXPECT_TRUE(stream->SetSourceBytes(packed));
+            EXPECT_EQ(c->DecompressStream(*stream, nullptr), name[0] == 'd' || name[0] == 'n') << name;
         }
     }
     struct Stopper : ProgressEvent {

@@ -1,5 +1,7 @@
 #include <unistd.h>
 
+#include <thread>
+
 #include "codec/ClsGzip.h"
 #include "codec/CodecTest.h"
 #include "codec/Gzip.h"
@@ -130,10 +132,14 @@ TEST_F(GzipObject, MembersInARow) {
         {"zeros between them", one + std::string(3000, '\0') + two, true, "one two", "Success."},
         {"garbage in front", "garbage" + two, true, "two", "Success."},
         {"garbage behind", one + "garbage", true, "one ", "Success."},
-        {"a damaged second one", one + damaged, true, "one ", "Success."},
+        {"a damaged second one", one + damaged, false, "one ", "Failed to inflate"},
+        {"a second one cut in its header", one + two.substr(0, 5), false, "one ", "Failed to get gzip signature"},
+        {"a second one cut in its data", one + two.substr(0, 10), false, "one ", "end early"},
+        {"a signature in garbage", one + "..\x1F\x8B garbage ....", true, "one ", "Success."},
+        {"a wrong length", one.substr(0, one.size() - 1) + "x", false, "one ", "The length of the data isn't"},
         {"no trailer", one.substr(0, one.size() - 8), true, "one ", "prior to CRC32"},
         {"half a trailer", one.substr(0, one.size() - 3), false, "one ", "Failed to get CRC32 and ISIZE"},
-        {"a wrong CRC-32", one.substr(0, one.size() - 8) + "xxxx" + one.substr(one.size() - 4), true, "one ",
+        {"a wrong CRC-32", one.substr(0, one.size() - 8) + "xxxx" + one.substr(one.size() - 4), false, "one ",
          "The CRC-32 of the data isn't"},
         {"nothing", "", false, "", "Failed to get 1st gzip signature bytes"},
         {"an archive", "PK\3\4" + one, false, "", "This is a zip archive, not a GZIP."},
@@ -149,6 +155,20 @@ TEST_F(GzipObject, MembersInARow) {
 }
 
 // Only bad data are forgiven behind a good member.
+TEST_F(GzipObject, PeerSendsThroughAPipe) {
+    const std::string content = noise(100000), packed = compress(content), pipe = temp.path("pipe");
+    for (const bool isWhole : {true, false}) {
+        const std::string file =
+            temp.write("in", packed + packed.substr(0, packed.size() - 1) + (isWhole ? '\0' : 'x'));
+        ASSERT_EQ(runCommand("rm -f " + pipe + " && mkfifo " + pipe), 0);
+        std::thread writer([&] { runCommand("cat " + file + " > " + pipe); });
+        DataBuffer out;
+        EXPECT_EQ(gzip->UncompressFileToMem(x(pipe), out, nullptr), isWhole);
+        EXPECT_TRUE(textOf(out) == content + content);
+        writer.join();
+    }
+}
+
 TEST_F(GzipObject, AFullDiskIsNoSuccess) {
     struct FullDisk : OutputDataBuffer {
         using OutputDataBuffer::OutputDataBuffer;

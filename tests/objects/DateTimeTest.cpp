@@ -165,6 +165,7 @@ TEST(DateTime, Calculates) {
     EXPECT_EQ(timestamp(t, true), "2024-04-01T02:30:00+02:00");
     t.SetFromTimestamp(XString("1899-12-28T18:00:00Z"));
     t.AddDays(5);
+    for (const int days : {3000000, INT32_MAX, INT32_MIN}) EXPECT_FALSE(t.AddDays(days));
     EXPECT_EQ(timestamp(t, false), "1900-01-02T18:00:00Z");
 
     static const struct {

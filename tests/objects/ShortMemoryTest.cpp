@@ -5,8 +5,10 @@
 #include <string>
 
 #include "archive/tar/ClsTar.h"
+#include "asn1/Asn1.h"
 #include "codec/ClsCompression.h"
 #include "codec/ClsGzip.h"
+#include "core/log/LogNull.h"
 #include "objects/ClsCharset.h"
 #include "objects/ClsSecureString.h"
 #include "objects/ClsStringArray.h"
@@ -14,6 +16,7 @@
 #include "objects/ClsStringTable.h"
 #include "objects/csv/ClsCsv.h"
 #include "objects/files/ClsFileAccess.h"
+#include "publickey/_zvPublicKey.h"
 #include "support/ShortMemory.h"
 #include "support/TempDir.h"
 #include "xml/ClsXml.h"
@@ -38,6 +41,11 @@ struct Data {
         }
         text.setFromUtf8(lines.c_str());
         table.setFromUtf8(csv.c_str());
+        // n = 3233, e = 17, and d = 2753 behind so many zeros that it needs memory of its own.
+        const std::string d = std::string(400, 'A') + "AArB";
+        rsaJwk.append3(R"({"kty":"RSA","n":"DKE","e":"EQ","p":"PQ","q":"NQ","d":")", d.c_str(), "\"}");
+        rsaXml.append3("<RSAKeyValue><Modulus>DKE=</Modulus><Exponent>EQ==</Exponent><P>PQ==</P><Q>NQ==</Q><D>",
+                       d.c_str(), "</D></RSAKeyValue>");
         bytes.append(lines.data(), static_cast<unsigned int>(lines.size()));
     }
     std::string result() const {
@@ -48,7 +56,15 @@ struct Data {
         xml{"<?xml version=\"1.0\" encoding=\"utf-8\"?><a b=\"c\">d</a>"};
     XString text, table, out;
     DataBuffer bytes, outBytes;
+    const StringBuffer ecJwk{R"({"kty":"EC","crv":"P-521","d":"ya-p2EW6dRZrXCFXZ7HWk05Qw9s26JsSe4piKxIPZyE"})"};
+    StringBuffer rsaJwk, rsaXml;
 };
+
+bool loadRsa(bool (_zvPublicKey::*load)(const StringBuffer&, LogBase&), const StringBuffer& text, Data& d) {
+    LogNull log;
+    _zvPublicKey key;
+    return (key.*load)(text, log) && d.out.appendUtf8(key.isPrivateKey() ? "private" : "public");
+}
 
 const struct {
     const char* name;
@@ -59,6 +75,31 @@ const struct {
          auto o = make<ClsStringBuilder>();
          return o && o->SetString(d.text) && o->ToUppercase() && o->GetAsString(d.out);
      }},
+    {"line ends",
+     [](Data& d) {
+         auto o = make<ClsStringBuilder>();
+         return o && o->SetString(d.text) && o->ToCRLF() && o->GetAsString(d.out);
+     }},
+    {"ASN.1",
+     [](Data& d) {
+         static const unsigned char der[] = {0x30, 10, 0x30, 6, 2, 1, 1, 2, 1, 2, 5, 0};
+         LogNull log;
+         unsigned int consumed;
+         Asn1* const root = Asn1::DecodeToAsn(der, sizeof der, consumed, log);
+         if (!root) return false;
+         const Asn1* const inner = root->getAsnPart(0);
+         d.out.appendInt(inner ? inner->numAsnParts() * 10 + root->numAsnParts() : 0);
+         root->decRefCount();
+         return true;
+     }},
+    {"an EC key as JWK",
+     [](Data& d) {
+         LogNull log;
+         _zvPublicKey key;
+         return key.loadAnyJwk(d.ecJwk, log) && key.toPrivKeyJwk(d.out.getUtf8Sb_rw(), log);
+     }},
+    {"an RSA key from JWK", [](Data& d) { return loadRsa(&_zvPublicKey::loadAnyJwk, d.rsaJwk, d); }},
+    {"an RSA key from XML", [](Data& d) { return loadRsa(&_zvPublicKey::loadAnyXml, d.rsaXml, d); }},
     {"a range",
      [](Data& d) {
          auto o = make<ClsStringBuilder>();

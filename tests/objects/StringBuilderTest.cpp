@@ -267,6 +267,8 @@ TEST(StringBuilder, KeepsFiles) {
     EXPECT_EQ(TempDir::read(path), std::string("\xFF\xFE"
                                                "a\0\xE9\0",
                                                6));
+    EXPECT_TRUE(sb.WriteFile(file, X(""), true));
+    EXPECT_EQ(TempDir::read(path), "a\xE9");
     EXPECT_TRUE(sb.WriteFile(file, X("ansi"), true));
     EXPECT_EQ(TempDir::read(path), "a\xE9");
     EXPECT_FALSE(sb.LoadFile(file, X("utf-8-verify")));

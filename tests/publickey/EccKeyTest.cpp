@@ -80,6 +80,10 @@ TEST(EccKey, WithOpenssl) {
         EXPECT_TRUE(own.eccVerifyHash((const unsigned char*)theirs.data(), (unsigned int)theirs.size(), false, hash,
                                       sizeof hash, valid, log, 0));
         EXPECT_TRUE(valid);
+        DataBuffer rs;
+        ASSERT_TRUE(own.eccSignHash(hash, sizeof hash, prng, false, rs, log));
+        EXPECT_TRUE(own.eccVerifyHash(rs.getData2(), rs.getSize(), true, hash, sizeof hash, valid, log, 0) && valid);
+        EXPECT_FALSE(own.eccVerifyHash(rs.getData2(), rs.getSize(), true, hash, 0, valid, log, 0));
         EXPECT_TRUE(own.sharedSecret(peer, secret, log));
         EXPECT_EQ(text(secret), TempDir::read(dir.path("secret")));
     }

@@ -371,6 +371,9 @@ TEST_F(SmallDsa, SignaturesThatMustNotPass) {
     EXPECT_EQ(verify(sig + "x"), -1);
     EXPECT_EQ(verify(fromHex("3003020101")), -1);
     EXPECT_EQ(verify(""), -1);
+    bool valid = false;
+    EXPECT_FALSE(_zvDsa::verify_hash(m_sig.getData2(), m_sig.getSize(), bytesOf(m_hash), 0, m_key, valid, m_log));
+    EXPECT_FALSE(_zvDsa::dssVerifySig(m_key, bytesOf(m_hash + m_hash), 40, bytesOf(m_hash), 0, valid, m_log));
     // r + q is as good as r to who doesn't look.
     const unsigned int rLength = static_cast<unsigned char>(sig[3]);
     mp_int r;

@@ -2,10 +2,7 @@
 
 #include "archive/tar/ClsTar.h"
 #include "codec/BufferToBuffer.h"
-#include "codec/ClsGzip.h"
-#include "codec/Gzip.h"
-#include "codec/InflateState.h"
-#include "codec/SourceReader.h"
+#include "codec/GzipReader.h"
 #include "codec/ZelvaneBzip2.h"
 #include "codec/ZelvaneLzw.h"
 #include "core/files/_zvFilePath.h"
@@ -176,35 +173,22 @@ bool ClsTar::FinishStreamingUntar(LogBase& log) {
     return ok;
 }
 
-static bool cutOff(LogBase& log) {
-    log.LogError("Unexpected end of archive file.");
-    return false;
-}
-
 bool ClsTar::inflateMembers(_zvDataSource& source, GzipHeader& header, _zvIoParams& params, LogBase& log) {
     constexpr unsigned int kTimeoutMs = 30000;
-    SourceReader reader(source, kTimeoutMs, params, log);
-    const GzipHeader::Problem problem = header.read(reader);
+    GzipReader reader(source, kTimeoutMs, params, log);
+    const GzipHeader::Problem problem = reader.readHeader(header);
     if (problem != GzipHeader::kNone) {
-        log.LogError(ClsGzip::textOf(problem));
+        log.LogError(GzipReader::textOf(problem));
         return false;
     }
     log.LogInfo("GZip header OK.");
-    // Some compressors divide the data into many members. What follows the archive may be anything.
-    GzipHeader next;
-    do {
-        InflateState decoder(InflateDecoder::kRaw);
-        decoder.m_checksum = InflateState::kCrc32;
-        if (!decoder.inflateSource(source, *this, params, kTimeoutMs, log)) {
-            log.LogError("unTarGz inflate failed (2)");
-            return false;
-        }
-        if (!decoder.isFinished()) return cutOff(log);
-        unsigned char trailer[Gzip::kTrailerSize];
-        if (reader.read(trailer, sizeof trailer) < sizeof trailer) break;
-        Gzip::compareTrailer(trailer, decoder.crc32(), decoder.size(), log);
-    } while (m_stream->wantsMore() && next.read(reader) == GzipHeader::kNone);
-    return !reader.hasFailed();
+    // Some compressors divide the data into many members.
+    for (GzipHeader next; reader.readBody(*this);) {
+        const GzipReader::Search search = reader.findHeader(next);
+        if (search != GzipReader::kFound) return search == GzipReader::kEnd;
+    }
+    log.LogError("unTarGz inflate failed (2)");
+    return false;
 }
 
 bool ClsTar::unTarGz(_zvDataSource& source, GzipHeader& header, _zvIoParams& params, LogBase& log) {
@@ -247,8 +231,7 @@ bool ClsTar::UntarBz2(const XString& path, ProgressEvent* event) {
         ZelvaneBzip2 codec;
         if (!tar.BeginStreamingUntar(log)) return false;
         const bool ok = codec.BeginDecompressStream(source, tar, log, params.m_progressMonitor) &&
-                        codec.EndDecompressStream(tar, log, params.m_progressMonitor) &&
-                        (codec.wasWhole() || cutOff(log));
+                        codec.EndDecompressStream(tar, log, params.m_progressMonitor);
         return tar.FinishStreamingUntar(log) && ok;
     };
     return untarCompressed("UntarBz2", unpack, path, event);

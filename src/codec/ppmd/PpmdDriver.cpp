@@ -143,7 +143,8 @@ bool PpmdDriver::EndDecompress(DataBuffer&, _zvIoParams&, LogBase& log) {
 }
 
 bool PpmdDriver::finishDecoding(LogBase& log) {
-    if (m_run == kDecoding) log.LogInfo("The PPMd data end early.");
+    const bool isCutOff = m_run == kDecoding && m_decoder.hasHadInput();
+    if (isCutOff) log.LogError("The PPMd data end early.");
     m_run = kNone;
-    return true;
+    return !isCutOff;
 }

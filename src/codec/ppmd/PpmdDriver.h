@@ -8,7 +8,7 @@ class _zvDataSource;
 class _zvOutput;
 
 // The "ppmd" data of the compressor: what the coder writes and nothing else, so that only an end marker tells where
-// they stop. Bytes behind it are ignored, and of data that end before it the output gets what is there, with success.
+// they stop. Bytes behind it are ignored. Data that end before it are a failure, though the output gets what is there.
 // Buffers are appended to; an empty input buffer gives nothing.
 //
 // An object holds the memory of its model from the first call on. It runs one stream at a time: each call but More and

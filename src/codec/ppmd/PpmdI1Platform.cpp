@@ -49,6 +49,7 @@ bool PpmdI1Platform::DecodeSourceToOutput(int method, int order, int sizeMb, _zv
         symbol = model->decode(coder, in);
         if (symbol >= 0 && !out.putChar(symbol, params, log)) break;
     }
-    if (symbol == PpmdI1Model::kOutOfInput && !in.hasFailed()) log.LogInfo("The PPMd data end early.");
-    return finish(out.flush(params, log) && !in.hasFailed(), params, log);
+    const bool isCutOff = symbol == PpmdI1Model::kOutOfInput && coder.hasHadInput() && !in.hasFailed();
+    if (isCutOff) log.LogError("The PPMd data end early.");
+    return finish(out.flush(params, log) && !in.hasFailed() && !isCutOff, params, log);
 }

@@ -9,7 +9,7 @@ class _zvOutput;
 // what happens when the model's memory is full (0 start anew, 1 cut off, 2 freeze), the order (2 to 16), and the memory
 // in megabytes (1 to 256).
 //
-// A stream has an end marker. Of data that end before it the output gets what is there, with success.
+// A stream has an end marker. Data that end before it are a failure, though the output gets what is there.
 class PpmdI1Platform {
   public:
     virtual ~PpmdI1Platform() = default;

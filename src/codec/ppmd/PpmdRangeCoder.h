@@ -80,6 +80,7 @@ class PpmdRangeDecoder : public PpmdRangeCoder {
         m_code -= start;
         m_range *= size;
     }
+    bool hasHadInput() const { return m_begun > 0; }
     bool begin(PpmdInput& in) {
         for (; m_begun < 4; ++m_begun) {
             if (!addByte(in)) return false;

@@ -293,6 +293,7 @@ class StringBuffer : public NonRefCountedObj {
     void stripDirectory();
     void unescape();
     unsigned int toCRLF();
+    unsigned int countLoneLineEnds() const;  // those that toCRLF changes
     void indent(char c, unsigned int n);
     void envReplace();  // %NAME% by the environment variable
 

@@ -254,14 +254,20 @@ void StringBuffer::unescape() {
     });
 }
 
-unsigned int StringBuffer::toCRLF() {
+unsigned int StringBuffer::countLoneLineEnds() const {
     const char* const end = m_text + m_length;
     auto next = [end](const char* p, char c) { return static_cast<const char*>(memchr(p, c, end - p)); };
     unsigned int lone = 0;
     for (const char* p = m_text; (p = next(p, '\n')); ++p) lone += p == m_text || p[-1] != '\r';
     for (const char* p = m_text; (p = next(p, '\r')); ++p) lone += p[1] != '\n';
+    return lone;
+}
+
+unsigned int StringBuffer::toCRLF() {
+    const unsigned int lone = countLoneLineEnds();
     if (lone == 0) return 0;
 
+    const char* const end = m_text + m_length;
     StringBuffer out;
     if (!prepareRewrite(out, uint64_t{m_length} + lone)) return 0;
     char* to = out.m_text;

@@ -187,7 +187,7 @@ class alignas(16) XString : public ZelvaneObject {
     int trim();   // spaces and tabs at both ends
     int trim2();  // line ends too
     int trimInsideSpaces();
-    int toCRLF();
+    int toCRLF();  // -1 when memory is short
     int toLF();
     bool toLowerCase();
     bool toUpperCase();

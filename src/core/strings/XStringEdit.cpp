@@ -171,8 +171,10 @@ int XString::trimInsideSpaces() {
 }
 
 int XString::toCRLF() {
+    if (!m_ansiValid && !makeUtf8()) return -1;
     StringBuffer& text = utf8First();
-    return changed(text, text.toCRLF());
+    const unsigned int count = text.toCRLF();
+    return count == 0 && text.countLoneLineEnds() > 0 ? -1 : changed(text, count);
 }
 
 int XString::toLF() {

@@ -65,7 +65,7 @@ bool XString::writeToFile(const XString& path, const XString& charsetName, LogBa
 
 bool XString::fileBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const {
     out.m_secure = m_secure;
-    if (!charsetName || !zvStrICmp(charsetName, "ansi")) {
+    if (!charsetName || !*charsetName || !zvStrICmp(charsetName, "ansi")) {
         makeAnsi();
         return out.append(m_ansi);
     }

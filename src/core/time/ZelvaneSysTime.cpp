@@ -234,10 +234,7 @@ bool ZelvaneSysTime::addDays(int n) {
     toLocalSysTime();
     int year, month, day;
     _zvDateParser::dateFromDays(_zvDateParser::daysSince1970(m_year, m_month, m_day) + n, year, month, day);
-    if (year < 100 || year > 9999) {  // the range of OLE dates
-        getCurrentGmt();
-        return true;
-    }
+    if (year < 100 || year > 9999) return false;  // the range of OLE dates
     m_year = static_cast<uint16_t>(year);
     m_month = static_cast<uint16_t>(month);
     m_day = static_cast<uint16_t>(day);

@@ -33,7 +33,7 @@ class ZelvaneSysTime : public ZelvaneObject {
     void fromDosDateTime(unsigned short date, unsigned short time, LogBase* log);
     bool setFromRfc822String(const char* text, LogBase& log);
     bool loadAnyFormat(bool local, const StringBuffer& text);
-    bool addDays(int n);     // the result is local
+    bool addDays(int n);     // the result is local; false, and the same moment, beyond the calendar
     bool addSeconds(int n);  // the result is UTC
     void addOneSecond();
     int numDaysThisMonth();  // corrects a month outside 1 to 12

@@ -196,9 +196,16 @@ static const char* readSignature(const unsigned char* sig, unsigned int n, mp_in
     return same || r.isZero() || s.isZero() ? nullptr : "ASN.1 structure is invalid (4)";
 }
 
+// Anybody can make a signature for an empty one.
+static bool hasHash(const unsigned char* hash, unsigned int n, LogBase& log) {
+    if (!hash || n == 0) log.LogError("The hash is empty.");
+    return hash && n > 0;
+}
+
 bool _zvDsa::verify_hash(const unsigned char* sig, unsigned int n, const unsigned char* hash, unsigned int hashLen,
                          const dsa_key& key, bool& valid, LogBase& log) {
     valid = false;
+    if (!hasHash(hash, hashLen, log)) return false;
     mp_int r, s;
     if (const char* error = readSignature(sig, n, r, s, log)) {
         log.LogError(error);
@@ -211,6 +218,7 @@ bool _zvDsa::verify_hash(const unsigned char* sig, unsigned int n, const unsigne
 bool _zvDsa::dssVerifySig(const dsa_key& key, const unsigned char* sig, unsigned int n, const unsigned char* hash,
                           unsigned int hashLen, bool& valid, LogBase& log) {
     valid = false;
+    if (!hasHash(hash, hashLen, log)) return false;
     const unsigned int length = sshLength(key);
     DataBuffer blob, name;
     blob.borrowData(sig, n);

@@ -251,9 +251,13 @@ bool _zvEccKey::eccVerifyHash(const unsigned char* sig, unsigned int n, bool raw
         log.LogError("No ECC public key.");
         return false;
     }
+    if (!hash || hashLength == 0) {  // anybody can sign that
+        log.LogError("The hash is empty.");
+        return false;
+    }
     Ecdsa::Range rBytes, sBytes;
     if (rawForm || !Ecdsa::readDer(sig, n, rBytes, sBytes)) {
-        if (!sig || (n != 48 && n != 64 && n != 96 && n != 128 && n != 132)) {
+        if (!sig || (n != 2 * getCurveByteSize() && n != 48 && n != 64 && n != 96 && n != 128 && n != 132)) {
             log.LogError("Unexpected size for R,S signature.");
             log.LogDataUint32("sigSize", n);
             return false;

@@ -175,7 +175,8 @@ TEST_F(TarReading, CompressedArchives) {
     temp.write("t1", archive.substr(0, 2000));
     temp.write("t2", archive.substr(2000));
     shell(
-        "gzip -k t && bzip2 -k t && compress -c t > t.Z; { gzip -c t1; gzip -c t2; echo rest; } > parts.gz && "
+        "gzip -k t && bzip2 -k t && compress -c t > t.Z; { gzip -c t1; head -c 9 /dev/zero; gzip -c t2; echo rest; } > "
+        "parts.gz && "
         "{ bzip2 -c t1; bzip2 -c t2; } > parts.bz2");
     const auto gz = &ClsTar::UntarGz, bz2 = &ClsTar::UntarBz2, z = &ClsTar::UntarZ;
     const struct {
@@ -198,6 +199,12 @@ TEST_F(TarReading, CompressedArchives) {
     }
 
     ClsGzip* const gzip = ClsGzip::createNewCls();
+    const std::string good = TempDir::read(temp.path("t.gz"));
+    const std::string wrongCrc = std::string(good).replace(good.size() - 8, 4, "xxxx");
+    for (const std::string& damaged : {wrongCrc, good + wrongCrc}) {
+        EXPECT_FALSE(tar->UntarGz(x(temp.write("bad", damaged)), nullptr));
+        EXPECT_FALSE(gzip->UnTarGz(x(temp.path("bad")), x(out), true, nullptr));
+    }
     EXPECT_TRUE(gzip->UnTarGz(x(temp.path("t.gz")), x(out + "/new"), true, nullptr));
     XString name;
     gzip->get_Filename(name);

@@ -106,7 +106,11 @@ TEST_F(Ppmd, Files) {
 
 TEST_F(Ppmd, DamagedStreams) {
     const std::string stream = encode(words(3000) + noise(300));
-    mutate(stream, [&](const std::string& damaged) { decode(damaged); });
+    mutate(stream, [&](const std::string& damaged) {
+        DataBuffer in, out;
+        fill(in, damaged);
+        driver.DecodeDb(in, out, params, log);
+    });
 }
 
 }  // namespace

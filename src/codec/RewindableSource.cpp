@@ -1,0 +1,35 @@
+#include "codec/RewindableSource.h"
+
+#include <algorithm>
+#include <cstring>
+
+bool RewindableSource::refill(_zvIoParams& params, unsigned int waitMs, LogBase& log) {
+    constexpr unsigned int kPiece = 32768, kKept = 16;
+    const unsigned int dropped = m_next - std::min(m_next, kKept);
+    m_held.removeHead(dropped);
+    m_dropped += dropped;
+    m_next -= dropped;
+
+    auto* const room = reinterpret_cast<char*>(m_held.getAppendPtr(kPiece));
+    unsigned int got = 0;
+    bool eof = false;
+    if (!room || !m_source.readSource(room, kPiece, got, eof, params, waitMs, log)) return false;
+    m_held.addToSize(got);
+    return true;
+}
+
+bool RewindableSource::_readSource(char* buf, unsigned int max, unsigned int& got, bool& eof, _zvIoParams& params,
+                                   unsigned int waitMs, LogBase& log) {
+    const bool ok = m_next < m_held.getSize() || m_source.endOfStream() || refill(params, waitMs, log);
+    got = std::min(max, m_held.getSize() - m_next);
+    if (got > 0) memcpy(buf, m_held.getData2() + m_next, got);
+    m_next += got;
+    eof = _endOfStream();
+    return ok;
+}
+
+bool RewindableSource::_fseekRelative64(long long delta, LogBase&) {
+    if (delta > 0 || -delta > m_next) return false;
+    m_next -= static_cast<unsigned int>(-delta);
+    return true;
+}

@@ -1,0 +1,80 @@
+#include "json/JsonSyntax.h"
+
+#include <cstring>
+#include <initializer_list>
+
+#include "core/strings/StringBuffer.h"
+
+// Each of these moves p behind what it has recognised.
+
+static bool skipOneOf(const char*& p, const char* characters) {
+    if (!*p || !strchr(characters, *p)) return false;
+    ++p;
+    return true;
+}
+
+static bool skipRun(const char*& p, const char* characters) {
+    const size_t n = strspn(p, characters);
+    p += n;
+    return n > 0;
+}
+
+static void skipBlanks(const char*& p) { skipRun(p, " \t\r\n"); }
+
+static bool skipMark(const char*& p, char mark) {
+    skipBlanks(p);
+    if (*p != mark) return false;
+    ++p;
+    return true;
+}
+
+static bool skipString(const char*& p) {
+    if (!skipMark(p, '"')) return false;
+    while (*p != '"') {
+        if (static_cast<unsigned char>(*p) < ' ') return false;
+        if (*p++ != '\\' || skipOneOf(p, "\"\\/bfnrt")) continue;
+        if (!skipOneOf(p, "u")) return false;
+        for (int digit = 0; digit < 4; ++digit)
+            if (!skipOneOf(p, "0123456789abcdefABCDEF")) return false;
+    }
+    ++p;
+    return true;
+}
+
+static bool skipNumber(const char*& p) {
+    static const char kDigits[] = "0123456789";
+    skipOneOf(p, "-");
+    if (!skipOneOf(p, "0") && !skipRun(p, kDigits)) return false;
+    if (skipOneOf(p, ".") && !skipRun(p, kDigits)) return false;
+    if (!skipOneOf(p, "eE")) return true;
+    skipOneOf(p, "+-");
+    return skipRun(p, kDigits);
+}
+
+static bool skipScalar(const char*& p) {
+    for (const char* word : {"true", "false", "null"}) {
+        if (strncmp(p, word, strlen(word)) != 0) continue;
+        p += strlen(word);
+        return true;
+    }
+    return *p == '"' ? skipString(p) : skipNumber(p);
+}
+
+bool isStrictJson(const char* p) {
+    StringBuffer closers;  // of the objects and arrays that are open
+    for (;;) {
+        if (closers.lastChar() == '}' && !(skipString(p) && skipMark(p, ':'))) return false;
+        if (const char closer = skipMark(p, '{') ? '}' : skipMark(p, '[') ? ']' : '\0') {
+            if (!skipMark(p, closer)) {
+                if (!closers.appendChar(closer)) return false;
+                continue;
+            }
+        } else if (!skipScalar(p)) {
+            return false;
+        }
+        while (closers.getSize() > 0 && skipMark(p, closers.lastChar())) closers.shorten(1);
+        skipBlanks(p);
+        if (closers.getSize() == 0) return !*p;
+        if (!skipMark(p, ',')) return false;
+    }
+}
