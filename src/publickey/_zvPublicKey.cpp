@@ -52,6 +52,12 @@ bool _zvPublicKey::copyFromPubKey(const _zvPublicKey& other, LogBase&) {
     return ok;
 }
 
+bool _zvPublicKey::copyPrivateKey(const _zvPublicKey& other, LogBase& log) {
+    if (!other.isPrivateOrLog(log) || !copyFromPubKey(other, log)) return false;
+    clearAttributes();
+    return true;
+}
+
 // ---- What it holds ----
 
 int _zvPublicKey::getKeyType() const {
@@ -112,6 +118,15 @@ bool _zvPublicKey::getZelvaneKeyId64(StringBuffer& out, LogBase& log) const {
     const unsigned int n = m_ecc->getCurveByteSize();
     return m_ecc->exportEccPoint(bytes, log) && encode(bytes.getDataAt2(1), n) && out.appendChar(',') &&
            encode(bytes.getDataAt2(1 + n), n);
+}
+
+bool _zvPublicKey::getJwkThumbprint(const char* hashName, StringBuffer& out, LogBase& log) const {
+    out.clear();
+    StringBuffer jwk;
+    DataBuffer digest;
+    if (!toPubKeyJwk(true, jwk, log)) return false;
+    _zvHash::doHash(jwk.getString(), jwk.getSize(), _zvHash::hashId(hashName), digest);
+    return digest.encodeDB("base64url", out);
 }
 
 static void appendHexDigits(StringBuffer& out, const unsigned char* p, unsigned int n, bool colons) {

@@ -9,6 +9,7 @@ class LogBase;
 class SafeBagAttributes;
 class StringBuffer;
 class TreeNode;
+class XString;
 class _zvEccKey;
 class _zvEd25519Key;
 class dsa_key;
@@ -30,8 +31,10 @@ class _zvPublicKey : public NonRefCountedObj {
     static _zvPublicKey* createNewObject();  // null when memory is short
 
     void clearPublicKey();
-    bool initNewKey(int type);  // an empty key of that type, to be filled in
+    bool initNewKey(int type);                                     // an empty key of that type, to be filled in
     bool copyFromPubKey(const _zvPublicKey& other, LogBase& log);  // with its attributes
+    bool copyPrivateKey(const _zvPublicKey& other,
+                        LogBase& log);  // without them; false, and nothing done, for a public one
 
     // ---- What it holds ----
     bool isEmpty() const { return getKeyType() == kNone; }
@@ -78,6 +81,23 @@ class _zvPublicKey : public NonRefCountedObj {
     bool loadEd25519(const unsigned char* public32, const unsigned char* seed32);
     bool loadEd25519Public(const unsigned char* public32);
 
+    // ---- Loading with a password, which keys that aren't encrypted don't need ----
+    bool loadDerPw(const DataBuffer& der, const XString& password, LogBase& log);  // also encrypted PKCS #8
+    // The same, but any 32 bytes are a private value of P-256, or of secp256k1 under the password "bitcoin" or
+    // "secp256k1"; 48 or 66 bytes that aren't DER are one of P-384 or P-521.
+    bool loadAnyDerPw(const DataBuffer& bytes, const XString& password, LogBase& log);
+    bool loadOpenSshKeyV1(const DataBuffer& bytes, const XString& password, LogBase& log);
+
+    // ---- Loading what comes: PEM, XML, JWK, the forms of OpenSSH and PuTTY, DER, and DER in base64 ----
+    // wantPrivate picks the first private key of a PEM text; otherwise it is the first public one, if there is one. It
+    // promises nothing about the key that was loaded. With a password, DER is read by loadAnyDerPw.
+    bool loadPem(bool wantPrivate, const XString& text, LogBase& log);
+    bool loadPem2(bool wantPrivate, const XString& password, const XString& text, LogBase& log);
+    bool loadAnyString(bool wantPrivate, const XString& text, LogBase& log);  // also a bare point in base64
+    bool loadAnyStringPw(bool wantPrivate, const XString& text, const XString& password, LogBase& log);
+    bool loadAnyFormat(bool wantPrivate, const DataBuffer& bytes, LogBase& log);
+    bool loadAnyOptionalPw(bool wantPrivate, const DataBuffer& bytes, const XString* password, LogBase& log);
+
     // ---- Writing ----
     // pkcs1: RSAPublicKey for RSA, the named curve for EC. Otherwise SubjectPublicKeyInfo, which spells out the
     // parameters of the NIST curves and of secp256k1.
@@ -88,14 +108,19 @@ class _zvPublicKey : public NonRefCountedObj {
     bool toPublicKeyPem(bool pkcs1, StringBuffer& out, LogBase& log) const;
     bool toPrivateKeyPem(bool traditional, StringBuffer& out, LogBase& log) const;
     bool toPem(bool traditional, StringBuffer& out, LogBase& log) const;
-    // On a line of its own: CR LF first, when `out` doesn't end with it.
-    static bool derToPem(const char* label, const DataBuffer& der, StringBuffer& out, LogBase& log);
+    // Encrypted PKCS #8, with a cipher of _zvCrypt. The traditional form is for RSA and DSA, and always in triple DES.
+    bool toPrivateKeyEncryptedPem(bool traditional, const XString& password, int cipherId, int keyBits,
+                                  StringBuffer& out, LogBase& log) const;
+    // On a line of its own: CR LF first, when `out` doesn't end with it. `headers` stand before the base64.
+    static bool derToPem(const char* label, const DataBuffer& der, StringBuffer& out, LogBase& log,
+                         const char* headers = nullptr);
     bool toPubKeyXml(StringBuffer& out, LogBase& log) const;
     bool toPrivKeyXml(StringBuffer& out, LogBase& log) const;
     bool toXml(StringBuffer& out, LogBase& log) const;
     // thumbprint: the required members only, in the order that RFC 7638 hashes.
     bool toPubKeyJwk(bool thumbprint, StringBuffer& out, LogBase& log) const;
     bool toPrivKeyJwk(StringBuffer& out, LogBase& log) const;
+    bool getJwkThumbprint(const char* hashName, StringBuffer& out, LogBase& log) const;  // in base64url
     // EC and Ed25519 only.
     bool toRawHex(StringBuffer& privateHex, StringBuffer& publicHex, LogBase& log) const;
     // As SSH sends public keys; appends.

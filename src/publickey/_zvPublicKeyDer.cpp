@@ -346,13 +346,14 @@ bool _zvPublicKey::toDer(bool traditional, DataBuffer& out, LogBase& log) const 
 
 // ---- PEM ----
 
-bool _zvPublicKey::derToPem(const char* label, const DataBuffer& der, StringBuffer& out, LogBase&) {
+bool _zvPublicKey::derToPem(const char* label, const DataBuffer& der, StringBuffer& out, LogBase&,
+                            const char* headers) {
     constexpr unsigned int kLine = 64;
     ContentCoding coding;
     coding.setLineLength(kLine);
     if (out.getSize() && !out.endsWith("\r\n") && !out.append("\r\n")) return false;
-    return out.append3("-----BEGIN ", label, "-----\r\n") && coding.encodeBase64(der.getData2(), der.getSize(), out) &&
-           out.append3("-----END ", label, "-----\r\n");
+    return out.append3("-----BEGIN ", label, "-----\r\n") && out.append(headers) &&
+           coding.encodeBase64(der.getData2(), der.getSize(), out) && out.append3("-----END ", label, "-----\r\n");
 }
 
 bool _zvPublicKey::toPublicKeyPem(bool pkcs1, StringBuffer& out, LogBase& log) const {

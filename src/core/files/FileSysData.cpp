@@ -43,6 +43,16 @@ bool FileSys::writeFileUtf8(const char* path, const DataBuffer& data, LogBase* l
     return writeFileUtf8(path, reinterpret_cast<const char*>(data.getData2()), data.getSize(), log);
 }
 
+bool FileSys::writePrivateFile(const XString& path, const void* data, unsigned int n, LogBase* log) {
+    if (!path.isEmpty() && !fileExistsUtf8(path.getUtf8(), nullptr, nullptr)) {
+        int code;
+        const ZelvaneHandle* created = openFileLinuxRandomAccess(path, code, log);
+        if (!created) return writeFailed(path, "Failed to write complete file (7)", log);
+        delete created;
+    }
+    return writeFileX(path, static_cast<const char*>(data), n, log);
+}
+
 // A new file in the same directory, with the rights that any new file gets.
 static ZelvaneHandle* createBeside(const XString& path, XString& created, LogBase* log) {
     constexpr int kMaxTaken = 201, kAnybody = 0666;

@@ -1,0 +1,14 @@
+// PVK files are read with the key services of Windows.
+
+#include "pki/keys/ClsPrivateKey.h"
+#include "pki/keys/MethodCall.h"
+
+static bool refuse(ClsBase& object, const char* method) {
+    MethodCall call(object, method);
+    object.mlog().LogError("This function only exists on Windows.");
+    return call.ends(false);
+}
+
+bool ClsPrivateKey::LoadPvk(const DataBuffer&, const XString&) { return refuse(*this, "LoadPvk"); }
+
+bool ClsPrivateKey::LoadPvkFile(const XString&, const XString&) { return refuse(*this, "LoadPvkFile"); }
