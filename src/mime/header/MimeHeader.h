@@ -80,6 +80,7 @@ class MimeHeader : public ZelvaneObject {
     void removeMimeFieldAtIndex(int i);
     void removeHeadersBeginningWith(const char* prefix);
     void removeHeaderFieldsAfterSig();  // keeps Content-Type, Content-Disposition and Content-Transfer-Encoding
+    static bool describesContent(const MimeField& field);  // is one of those three
     void removeEmpty();
     MimeField* getFirstAndRemoveDuplicates(const char* name);
     void moveToBottom(const char* name);
@@ -125,7 +126,6 @@ class MimeHeader : public ZelvaneObject {
     bool insertField(int index, MimeField* field);
     template <typename Condition>
     void removeIf(int from, Condition goes);
-    static bool describesContent(const MimeField& field);
     int emitCodePage(int codePage) const { return codePage ? codePage : m_detectedCP; }
     void emitLine(const MimeField& field, StringBuffer& out, int codePage, LogBase& log) const;
     template <typename Condition>

@@ -28,6 +28,14 @@ Text textOf(const DataBuffer& bytes) {
 
 bool append(DataBuffer& out, Text text) { return out.append(text.data(), sizeOf(text)); }
 
+bool appendExactly(StringBuffer& out, Text bytes) {
+    char* to = out.getAppendPtr(sizeOf(bytes));
+    if (!to) return false;
+    std::copy(bytes.begin(), bytes.end(), to);
+    out.addToSize(sizeOf(bytes));
+    return true;
+}
+
 size_t findNoCase(Text text, const char* what) {
     const char* found = stristrN(text.data(), text.size(), what);
     return found ? static_cast<size_t>(found - text.data()) : npos;

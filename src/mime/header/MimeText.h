@@ -29,6 +29,10 @@ constexpr int kIso2022Jp = 50220;
 inline bool isWideCodePage(int codePage) {
     return codePage == kUtf16 || codePage == kUtf16BigEndian || codePage == kUtf32 || codePage == kUtf32BigEndian;
 }
+// ASCII itself, and the pages of ISO 8859 and of Windows with one byte a character.
+inline bool extendsAscii(int codePage) {
+    return codePage == kUsAscii || (codePage >= kLatin1 && codePage <= 28605) || (codePage >= 1250 && codePage <= 1258);
+}
 // 0 for a name that isn't a charset's, such as "base64".
 int codePageOf(Text charsetName);
 
@@ -37,6 +41,7 @@ inline Text textOf(const StringBuffer& s) { return {s.getString(), s.getSize()};
 Text textOf(const DataBuffer& bytes);
 inline unsigned int sizeOf(Text text) { return static_cast<unsigned int>(text.size()); }
 inline bool append(StringBuffer& out, Text text) { return out.appendN(text.data(), sizeOf(text)); }
+bool appendExactly(StringBuffer& out, Text bytes);  // also zero bytes at the end, which the other drops
 bool append(DataBuffer& out, Text text);
 // The text mustn't lie in `out`.
 inline bool assign(StringBuffer& out, Text text) {
@@ -94,6 +99,7 @@ inline bool containsNoCase(Text text, const char* what) { return findNoCase(text
 
 bool is7bit(Text text);
 bool isUtf8(Text text);
+inline bool isUnicodeText(Text text) { return isUtf8(text) && !contains(text, '\0'); }
 // Converts, and tells whether every character made it. Appends.
 bool convertWhole(int fromCodePage, int toCodePage, Text text, DataBuffer& out);
 // "?Q?" or "?B?", in either case: the sign of encoded words.

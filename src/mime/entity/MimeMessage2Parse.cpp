@@ -1,0 +1,330 @@
+// MIME text to a tree. Parts are parsed where they stand; text is copied only to repair its line ends.
+#include <algorithm>
+
+#include "core/log/LogBase.h"
+#include "core/platform/Psdk.h"
+#include "html/_zvHtmlHelp.h"
+#include "mime/entity/MimeMessage2.h"
+#include "mime/entity/PartSplitter.h"
+
+using namespace mimetext;
+
+static constexpr size_t kLongestHeader = 20000000;
+static constexpr size_t kShortestPart = 5;
+static constexpr int kMostParts = 250000;  // each takes a hundred times the bytes that it needs in the text
+
+// ---- The end of the header ----
+
+namespace {
+
+struct HeaderEnd {
+    enum Kind { kNone, kProper, kBareLf, kMixed };
+    Kind kind = kNone;
+    size_t at = npos;  // of the line end behind the last field
+};
+
+// The first empty line behind an LF, or at the very start.
+HeaderEnd findEmptyLine(Text text) {
+    if (beginsWith(text, "\r\n")) return {HeaderEnd::kProper, 0};
+    if (beginsWith(text, "\n")) return {HeaderEnd::kBareLf, 0};
+    for (size_t at = text.find('\n'); at != npos; at = text.find('\n', at + 1)) {
+        const bool hasCr = text[at - 1] == '\r';
+        const Text next = text.substr(at + 1, 2);
+        if (next == "\r\n") return {hasCr ? HeaderEnd::kProper : HeaderEnd::kMixed, at - hasCr};
+        if (beginsWith(next, "\n")) return {HeaderEnd::kBareLf, at - hasCr};
+    }
+    return {};
+}
+
+// Much faster than a search for two bytes, since lines are long.
+bool hasLineFeedBefore(Text text, char c) {
+    for (size_t at = text.find('\n'); at != npos && at + 1 < text.size(); at = text.find('\n', at + 1)) {
+        if (text[at + 1] == c) return true;
+    }
+    return false;
+}
+
+// CR CR LF is one line end, which somebody has converted twice.
+bool hasEmptyLineOfCrs(Text text) {
+    for (size_t at = text.find('\r'); at != npos; at = text.find('\r', at + 1)) {
+        if (text.substr(at + 1, 1) == "\r" && text.substr(at + 2, 1) != "\n") return true;
+    }
+    return false;
+}
+
+bool hasBinaryPart(Text text) {
+    constexpr char kField[] = "content-transfer-encoding:";
+    for (size_t at; (at = findNoCase(text, kField)) != npos;) {
+        text = trimmedLeft(text.substr(at + sizeof kField - 1));
+        if (beginsWithNoCase(text, "binary")) return true;
+    }
+    return false;
+}
+
+size_t skipLineEnds(Text text, size_t at, int most) {
+    for (; most > 0 && (text.substr(at, 2) == "\r\n" || text.substr(at, 1) == "\n"); most--)
+        at += text[at] == '\r' ? 2 : 1;
+    return at;
+}
+
+bool copyWithCrLf(Text text, StringBuffer& out) {
+    const size_t most = text.size() + std::count_if(text.begin(), text.end(), isLineEnd);
+    char* const begin = most < UINT32_MAX ? out.getAppendPtr(static_cast<unsigned int>(most)) : nullptr;
+    if (!begin) return false;
+    char* to = begin;
+    size_t cr = text.find('\r'), lf = text.find('\n');
+    for (size_t at = 0;;) {
+        const size_t end = std::min({cr, lf, text.size()});
+        to = std::copy(text.begin() + at, text.begin() + end, to);
+        if (end == text.size()) break;
+        *to++ = '\r';
+        *to++ = '\n';
+        at = end + (end == cr && lf == end + 1 ? 2 : 1);
+        if (cr < at) cr = text.find('\r', at);
+        if (lf < at) lf = text.find('\n', at);
+    }
+    out.addToSize(static_cast<unsigned int>(to - begin));
+    return true;
+}
+
+Text withoutMboxLine(Text text) {
+    if (!beginsWith(text, "From ")) return text;
+    const size_t rest = text.find_first_not_of("\r\n", text.find_first_of("\r\n"));
+    return rest == npos ? text : text.substr(rest);
+}
+
+}  // namespace
+
+const char* MimeMessage2::findEndOfHeader(const char* text) {
+    for (const char* marker : {"\r\n\r\n", "\n\n", "\r\r"}) {
+        if (const char* found = text ? strstr(text, marker) : nullptr) return found;
+    }
+    return nullptr;
+}
+
+class MimeMessage2::Parser {
+  public:
+    Parser(bool sourceIsUtf8, LogBase& log) : m_sourceIsUtf8(sourceIsUtf8), m_log(log) {}
+
+    // Only the whole is ever text: once that is repaired or found sound, its parts are bytes.
+    bool parseEntity(MimeMessage2& entity, Text text, bool isText, int level);
+
+  private:
+    void note(const char* text) const {
+        if (m_log.m_verboseLogging) m_log.LogInfo(text);
+    }
+    static bool needsRepair(Text text, const HeaderEnd& end, bool isText);
+    bool parseMimeBody(MimeMessage2& entity, Text body, int level);
+    bool findParts(MimeMessage2& entity, PartSplitter& splitter);
+    bool findPartsInAnsi(MimeMessage2& entity, PartSplitter& splitter);
+    bool parseParts(MimeMessage2& entity, PartSplitter& splitter, int level);
+    bool parseLeaf(MimeMessage2& entity, Text body);
+    bool decodeBody(MimeMessage2& entity, Text body, bool isText);
+    bool takeCharsetFromHtml(MimeMessage2& entity);
+
+    const bool m_sourceIsUtf8;
+    LogBase& m_log;
+    StringBuffer m_charsetClue;  // the first telling charset of a body, for raw bytes in later headers
+    int m_numParts = 0;
+};
+
+bool MimeMessage2::Parser::needsRepair(Text text, const HeaderEnd& end, bool isText) {
+    const Text header = text.substr(0, end.at);
+    if (isText && hasEmptyLineOfCrs(header)) return true;
+    switch (end.kind) {
+        case HeaderEnd::kNone:
+            return !contains(text, "\r\n\r") && (contains(text, "\r\r") || contains(text, "\n\r"));
+        case HeaderEnd::kProper:  // binary and signed parts don't survive a repair
+            return isText && hasLineFeedBefore(text, '\n') && !containsNoCase(header, "multipart/signed") &&
+                   !hasBinaryPart(text);
+        case HeaderEnd::kMixed:
+            return isText && hasLineFeedBefore(text, '\n');
+        case HeaderEnd::kBareLf:  // an empty line with CR LF further on shows bytes that are to stay as they are
+            return isText || (!hasLineFeedBefore(text, '\r') && !hasBinaryPart(text));
+    }
+    return false;
+}
+
+bool MimeMessage2::Parser::parseEntity(MimeMessage2& entity, Text text, bool isText, int level) {
+    text = withoutMboxLine(text);
+    HeaderEnd end = findEmptyLine(text);
+    StringBuffer repaired;
+    if (needsRepair(text, end, isText)) {
+        note("Converting all line endings to CRLF.");
+        if (!copyWithCrLf(text, repaired)) return false;
+        text = textOf(repaired);
+        end = findEmptyLine(text);
+    }
+    if (end.kind == HeaderEnd::kNone) end.at = find(text, "\r\n\r");
+    if (end.at == npos && text.size() > kLongestHeader) {
+        m_log.LogError("Header larger than 20MB?  This cannot be MIME...");
+        return false;
+    }
+
+    const Text header = text.substr(0, end.at);
+    entity.m_header.loadWholeText(header.data(), sizeOf(header), m_sourceIsUtf8 ? kUtf8 : 0, m_charsetClue.getString(),
+                                  m_log);
+    entity.refreshCaches(m_log);
+    const Text body = text.substr(skipLineEnds(text, header.size(), 2));
+    return body.empty() || parseMimeBody(entity, body, level);
+}
+
+// ---- Multiparts ----
+
+bool MimeMessage2::Parser::parseMimeBody(MimeMessage2& entity, Text body, int level) {
+    if (!entity.isMultipart() || entity.m_contentType.m_boundary.getSize() == 0) return parseLeaf(entity, body);
+    if (level >= kMostLevels) {
+        m_log.LogError("MIME is nested too deeply.  The innermost parts are kept as one body.");
+        return entity.setMimeBodyBinary2(body.data(), sizeOf(body));
+    }
+    PartSplitter splitter(body);
+    if (findParts(entity, splitter)) return parseParts(entity, splitter, level);
+    note("No boundary found -- loading the body with all that follows.");
+    return decodeBody(entity, body, true);
+}
+
+bool MimeMessage2::Parser::findParts(MimeMessage2& entity, PartSplitter& splitter) {
+    StringBuffer& boundary = entity.m_contentType.m_boundary;
+    if (splitter.start(textOf(boundary), PartSplitter::Where::AtLineStarts)) return true;
+    if (splitter.sawDelimiter()) return false;
+    if (splitter.start(textOf(boundary), PartSplitter::Where::Anywhere)) return true;
+    note("Still did not find boundary...");
+
+    // One mailer puts a space into its boundaries, and no quotes around them.
+    StringBuffer spaced(boundary);
+    if (spaced.replaceFirstOccurance("=_alternative", "=_alternative ", false) &&
+        splitter.start(textOf(spaced), PartSplitter::Where::Anywhere)) {
+        entity.setBoundary(spaced.getString(), m_log);
+        return true;
+    }
+    return !boundary.is7bit(0) && findPartsInAnsi(entity, splitter);
+}
+
+// The header was converted to UTF-8, the body wasn't. Such an entity is written with a 7-bit boundary.
+bool MimeMessage2::Parser::findPartsInAnsi(MimeMessage2& entity, PartSplitter& splitter) {
+    note("Still looking for the boundary: Searching using ANSI instead...");
+    const Text boundary = textOf(entity.m_contentType.m_boundary);
+    const auto isFoundIn = [&](int codePage) {
+        DataBuffer bytes;
+        return convertWhole(kUtf8, codePage, boundary, bytes) &&
+               splitter.start(textOf(bytes), PartSplitter::Where::Anywhere);
+    };
+    if (!isFoundIn(Psdk::getAnsiCodePage()) && !isFoundIn(entity.getHeaderDetectedCP())) return false;
+    StringBuffer plain;
+    for (unsigned char c : boundary) plain.appendUChar(c < 0x80 ? c : c < 0xB0 ? '0' : c < 0xFB ? c - 0x80 : 'z');
+    entity.setBoundary(plain.getString(), m_log);
+    return true;
+}
+
+bool MimeMessage2::Parser::parseParts(MimeMessage2& entity, PartSplitter& splitter, int level) {
+    for (Text text; splitter.next(text);) {
+        if (text.size() < kShortestPart) continue;
+        if (++m_numParts > kMostParts) {
+            m_log.LogError("Too many MIME parts.");
+            return false;
+        }
+        MimeMessage2* part = createNewObject();
+        if (!entity.addPart(part) || !parseEntity(*part, text, false, level + 1)) return false;
+        const bool isSigned = entity.getNumParts() == 1 && entity.isMultipartSigned();
+        if (isSigned && !part->setSignedData(text.data(), sizeOf(text))) return false;
+    }
+    return true;
+}
+
+// ---- Leaves ----
+
+static bool isBinaryType(const MimeMessage2& entity) {
+    return entity.typeBeginsWith("image/") || entity.typeBeginsWith("audio/") || entity.typeBeginsWith("video/") ||
+           (entity.typeBeginsWith("application/") && !entity.typeBeginsWith("application/xml"));
+}
+
+// With a charset, the writer would take the bytes for UTF-8 and convert them.
+void MimeMessage2::keepBodyAsBytes() {
+    m_labelCodePage = getCharsetCodePage();
+    m_charset.clear();
+}
+
+bool MimeMessage2::Parser::decodeBody(MimeMessage2& entity, Text body, bool isText) {
+    _zvCharset latin1;  // what claims to be ASCII often isn't
+    const bool claimsAscii = entity.getCharsetCodePage() == kUsAscii;
+    if (claimsAscii) latin1.setByCodePage(kLatin1);
+    bool relabelled = false;
+    if (!entity.setMimeBodyByEncoding(entity.getContentEncoding(), body.data(), sizeOf(body),
+                                      claimsAscii ? latin1 : entity.m_charset, isText, m_sourceIsUtf8, &relabelled,
+                                      m_log)) {
+        return false;
+    }
+    if (relabelled) entity.setCharset("windows-1252", m_log);
+    return true;
+}
+
+// True when the HTML in the body has given the entity a charset.
+bool MimeMessage2::Parser::takeCharsetFromHtml(MimeMessage2& entity) {
+    constexpr size_t kSample = 1000;
+    StringBuffer html, charset;
+    append(html, textOf(entity.m_body));
+    _zvHtmlHelp::getCharset(html, charset, nullptr);
+    if (charset.getSize() == 0) return false;
+    if (m_log.m_verboseLogging) m_log.LogDataSb("charsetFromMetaTag", charset);
+    if (isOneOf(textOf(charset), {"unicode", "utf-16"}) && !contains(textOf(html).substr(0, kSample), '\0')) {
+        note("Must not really be unicode HTML, no zero bytes found...");
+        charset.setString("windows-1252");
+    }
+    return entity.setCharset(charset.getString(), m_log);
+}
+
+bool MimeMessage2::Parser::parseLeaf(MimeMessage2& entity, Text body) {
+    const int codePage = entity.getCharsetCodePage();
+    if (m_charsetClue.getSize() == 0 && codePage != kUsAscii && codePage != kUtf8)
+        m_charsetClue.append(entity.getCharset());
+
+    const bool claimsText = entity.isTextType() || !entity.m_header.hasField("Content-Type");
+    const bool isText = claimsText && !entity.isAttachment() && (isWideCodePage(codePage) || !contains(body, '\0'));
+    if (!isText && (claimsText || entity.isAttachment() || isBinaryType(entity))) entity.keepBodyAsBytes();
+
+    const StringBuffer encoding(entity.m_encoding);
+    if (!decodeBody(entity, body, isText)) return false;
+    if (isText && codePage == 0 && entity.hasType("text/html") && takeCharsetFromHtml(entity) &&
+        entity.m_encoding.equals(encoding) && !decodeBody(entity, body, true)) {
+        return false;
+    }
+    if (beginsWithNoCase(trimmedLeft(textOf(entity.m_body)), "<x-html>"))
+        entity.setContentType("text/html", true, m_log);
+    return true;
+}
+
+// ---- The entity's members ----
+
+bool MimeMessage2::loadMimeComplete2(const char* data, unsigned int length, bool mayNormalise, LogBase& log,
+                                     bool sourceIsUtf8) {
+    clear();
+    return data && Parser(sourceIsUtf8, log).parseEntity(*this, Text(data, length), mayNormalise, 0);
+}
+
+bool MimeMessage2::loadMimeComplete(const StringBuffer& text, LogBase& log, bool sourceIsUtf8) {
+    return loadMimeComplete2(text.getString(), text.getSize(), true, log, sourceIsUtf8);
+}
+
+bool MimeMessage2::loadMimeCompleteDb(const DataBuffer& bytes, LogBase& log) { return loadNested(bytes, 0, log); }
+
+bool MimeMessage2::loadNested(const DataBuffer& bytes, int level, LogBase& log) {
+    clear();
+    return Parser(false, log).parseEntity(*this, textOf(bytes), false, level);
+}
+
+bool MimeMessage2::loadMime(const StringBuffer& headerText, const char* body, unsigned int length,
+                            ExtPtrArray& children, bool bodyIsUtf8, LogBase& log) {
+    clear();
+    m_header.loadMimeHeaderText(headerText.getString(), headerText.getSize(), nullptr, 0, nullptr, log);
+    refreshCaches(log);
+    if (isBinaryType(*this)) clearCharset(log);
+    if (isAttachment()) keepBodyAsBytes();
+
+    _zvCharset charset;
+    charset.copy(m_charset);
+    const bool isEscapedUtf16 = getCharsetCodePage() == kUtf16 && body && contains(Text(body, length), "=00");
+    if (bodyIsUtf8 && !isEscapedUtf16) charset.setByCodePage(kUtf8);
+    const bool isText = isTextType() && !isAttachment();
+    return setMimeBodyByEncoding(getContentEncoding(), body, length, charset, isText, bodyIsUtf8, nullptr, log) &&
+           takePartsFrom(children);
+}
