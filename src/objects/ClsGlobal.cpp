@@ -5,7 +5,7 @@
 #include "core/strings/XString.h"
 #include "core/threads/_zvThreadPool.h"
 #include "core/threads/_zvThreadPoolLogFile.h"
-#include "net/DnsCache.h"
+#include "net/dns/DnsCache.h"
 #include "zelvane/ZvSettings.h"
 
 ClsGlobal* ClsGlobal::createNewCls() { return new (std::nothrow) ClsGlobal; }

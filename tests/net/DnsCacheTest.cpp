@@ -4,7 +4,7 @@
 #include <string>
 
 #include "core/strings/StringBuffer.h"
-#include "net/DnsCache.h"
+#include "net/dns/DnsCache.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "core/platform/Psdk.h"
 #include "core/progress/PerformanceMon.h"
 #include "core/progress/ProgressMonitor.h"
-#include "net/BandwidthThrottle.h"
+#include "net/tcp/BandwidthThrottle.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "core/threads/_zvThreadPool.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "json/PredefinedJson.h"
-#include "net/DnsCache.h"
+#include "net/dns/DnsCache.h"
 #include "objects/files/ClsCache.h"
 #include "xml/tree/TreeInfo.h"
 

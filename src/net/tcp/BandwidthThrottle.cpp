@@ -1,4 +1,4 @@
-#include "net/BandwidthThrottle.h"
+#include "net/tcp/BandwidthThrottle.h"
 
 #include <algorithm>
 

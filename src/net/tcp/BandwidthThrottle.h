@@ -20,6 +20,7 @@ class BandwidthThrottle {
     virtual ~BandwidthThrottle() = default;
 
     void setMaxBytesPerSec(int limit) { m_maxBytesPerSec = limit; }  // 0: no limit
+    long long getMaxBytesPerSec() const { return m_maxBytesPerSec; }
     void clearAll();
     long long getCurrentBytesPerSecond2(long long& totalBytes, unsigned int& oldestStart);
     long long getCurrentBytesPerSecond();

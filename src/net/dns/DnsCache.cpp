@@ -1,4 +1,4 @@
-#include "net/DnsCache.h"
+#include "net/dns/DnsCache.h"
 
 #include <initializer_list>
 #include <new>

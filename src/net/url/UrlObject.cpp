@@ -1,0 +1,57 @@
+#include "net/url/UrlObject.h"
+
+#include <initializer_list>
+
+#include "core/log/LogContextExitor.h"
+#include "net/url/ZelvaneUrl.h"
+
+void UrlObject::clearUrlObj() {
+    for (StringBuffer* text : {&m_host, &m_login, &m_path, &m_query, &m_fragment, &m_url}) text->clear();
+    m_password.secureClear();
+    m_port = 80;
+    m_isTls = m_isIpv6Literal = false;
+}
+
+static void appendEncoded(const StringBuffer& url, StringBuffer& out) {
+    for (const char* p = url.getString(); *p; ++p) {
+        const auto byte = static_cast<unsigned char>(*p);
+        if (byte > ' ' && byte != 0x7F) {
+            out.appendUChar(byte);
+        } else {
+            out.appendChar('%');
+            out.appendHex(byte, false, 2);
+        }
+    }
+}
+
+bool UrlObject::loadUrlUtf8(const char* url, LogBase& log) {
+    LogContextExitor context(log, "urlObject_loadUrl");
+    StringBuffer trimmed(url), encoded;
+    trimmed.trim2();
+    appendEncoded(trimmed, encoded);
+    ZelvaneUrl::crackHttpUrl(encoded.getString(), *this);
+    m_host.removeCharOccurances('\\');
+
+    m_url.takeSb(encoded);
+    if (m_login.getSize() > 0 && m_password.getSize() > 0) {
+        StringBuffer credentials(m_login);
+        credentials.append3(":", m_password.getString(), "@");
+        m_url.replaceFirstOccurance(credentials.getString(), "", false);
+    }
+    if (m_host.getSize() == 0) {
+        log.LogError("No domain in URL");
+        log.LogDataSb("url", m_url);
+        return false;
+    }
+    if (m_path.getSize() == 0) m_path.setString("/");
+    return true;
+}
+
+void UrlObject::getPathWithExtra(StringBuffer& out) const {
+    out.append(m_path);
+    if (m_query.getSize() > 0) out.append2("?", m_query.getString());
+}
+
+void UrlObject::appendHost(StringBuffer& out) const {
+    m_host.containsChar(':') ? out.append3("[", m_host.getString(), "]") : out.append(m_host);
+}

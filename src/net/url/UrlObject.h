@@ -1,0 +1,30 @@
+#pragma once
+
+#include "core/strings/StringBuffer.h"
+
+// A URL in its pieces. Nothing in them is percent-decoded.
+class UrlObject {
+  public:
+    UrlObject() { m_password.setSecureBuf(true); }
+    virtual ~UrlObject() = default;
+
+    // Trims the text and percent-encodes spaces and control characters, so that no piece can break a request's line.
+    // False when there is no host.
+    bool loadUrlUtf8(const char* url, LogBase& log);
+    void clearUrlObj();
+
+    // These append: the path with the query; the host, in brackets when it is an IPv6 address.
+    void getPathWithExtra(StringBuffer& out) const;
+    void appendHost(StringBuffer& out) const;
+
+    StringBuffer m_host;  // in lower case, without brackets
+    int m_port = 80;      // as written, which may be above 65,535; else 443 for https and wss, else 80
+    bool m_isTls = false;  // https only; not wss
+    bool m_isIpv6Literal = false;
+    StringBuffer m_login;  // both only when a colon stands between them
+    StringBuffer m_password;
+    StringBuffer m_path;
+    StringBuffer m_query;
+    StringBuffer m_fragment;
+    StringBuffer m_url;  // as loaded, without login and password
+};
