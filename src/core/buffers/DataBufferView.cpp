@@ -37,6 +37,11 @@ bool DataBufferView::appendTaking(DataBuffer& data) {
     return true;
 }
 
+void DataBufferView::lendBlock(DataBuffer& data) {
+    CritSecExitor lock(this);
+    if (m_bytes.empty() && data.empty()) m_bytes.swapData(data);
+}
+
 bool DataBufferView::takeNBytes(unsigned int n, DataBuffer& out) {
     CritSecExitor lock(this);
     if (n > unread() || !out.append(m_bytes.getDataAt2(m_index), n)) return false;

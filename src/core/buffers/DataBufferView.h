@@ -18,6 +18,8 @@ class DataBufferView : public ZelvaneCritSec {
     bool append(const void* p, unsigned int n);
     bool append(const DataBuffer& data);
     bool appendTaking(DataBuffer& data);  // without a copy when there are no unread bytes; leaves `data` empty
+    // While there are no unread bytes, gives the empty `data` this queue's memory, to be filled for appendTaking.
+    void lendBlock(DataBuffer& data);
     // All n bytes or none. They are appended to `out`.
     bool takeNBytes(unsigned int n, DataBuffer& out);
     bool takeNBytesP(unsigned int n, void* dst);

@@ -42,15 +42,18 @@ struct SourceSend {
 // - Failure, outcome flags and time-outs are as ZelvaneSocket describes them. Only m_connectionClosed without
 //   m_fatalError is the orderly end of the peer's data.
 // - What has arrived and isn't consumed yet waits in the read-ahead ("rum") buffer. Every receive serves that first,
-//   except receiveBytes2a and receiveAtLeastNBytes.
+//   except receiveBytes2a, receiveSome and receiveAtLeastNBytes.
 // - One thread may send while another receives. Connecting and changing the layer need the object for themselves.
 class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc, public _zvStreamIo {
   public:
+    // The first read of a search for a match, in text and in bytes.
+    static constexpr unsigned int kLineRead = 4096, kBlockRead = 65536;
+
     static Socket2* createNewSocket2();  // null when memory is short
     ~Socket2() override;
 
     // ---- Connecting ----
-    // Through the proxy that the options name, else through the tunnel that this object holds, else directly.
+    // Through the options' SOCKS proxy, else the tunnel that this object holds, else their HTTP proxy, else directly.
     // idleTimeoutMs becomes the object's own, and limits each step of the proxy's and of the TLS handshake.
     bool socket2Connect(const StringBuffer& host, int port, bool useTls, _clsTls& options, unsigned int idleTimeoutMs,
                         SocketParams& params, LogBase& log);
@@ -61,6 +64,8 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     const StringBuffer& getLastConnectedHost() const { return m_lastConnectedHost; }
     int getLastConnectedPort() const { return m_lastConnectedPort; }
     bool isConnectedViaProxy() const { return m_connectedViaProxy; }  // SOCKS or CONNECT
+    // Whether a failed connect is worth another on a fresh connection with SslProtocol at TLS 1.2.
+    static bool shouldRetryWithTls12(const _clsTls& options, const SocketParams& params);
 
     // ---- Listening ----
     bool bindAndListen(const _clsTcp& options, int& port, int backlog, SocketParams& params, LogBase& log);
@@ -87,14 +92,17 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     bool s2_sendFewBytes(const void* data, unsigned int n, unsigned int timeoutMs, LogBase& log, SocketParams& params);
     bool s2_sendManyBytes(const void* data, unsigned int n, unsigned int chunkSize, unsigned int timeoutMs,
                           LogBase& log, SocketParams& params);
-    // All that the source has, as it is or as a zlib stream.
+    // All that the source has, as it is, or as a zlib stream with the idle time-out.
     bool SendOnSocketFromSource(_zvDataSource& source, SourceSend& send, LogBase& log, SocketParams& params);
-    bool SendZlibOnSocketFromSource(_zvDataSource& source, unsigned int timeoutMs, LogBase& log, SocketParams& params);
+    bool SendZlibOnSocketFromSource(_zvDataSource& source, LogBase& log, SocketParams& params);
 
     // ---- Receiving ----
     // Appends what one read of the layer brings: perhaps nothing, and from TLS and SSH perhaps more than maxBytes.
     bool receiveBytes2a(DataBuffer& out, unsigned int maxBytes, unsigned int timeoutMs, SocketParams& params,
                         LogBase& log);
+    // The same, but reads on until at least one byte has come, and asks for an abort.
+    bool receiveSome(DataBuffer& out, unsigned int maxBytes, unsigned int timeoutMs, SocketParams& params,
+                     LogBase& log);
     // Reads on until `out` holds n bytes or more.
     bool receiveAtLeastNBytes(DataBuffer& out, unsigned int n, unsigned int maxBytes, unsigned int timeoutMs,
                               SocketParams& params, LogBase& log);
@@ -230,8 +238,8 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     // The server's own certificate; all that it sent are added to `certs`. Both arguments may be null.
     Certificate* getRemoteServerCerts(SystemCerts* certs, LogBase* log);
 
-    // As a server: keyType is 1 for RSA, 2 for DSA, 3 for ECDSA. A client is asked for a certificate once a CA is named.
-    bool InitSslServer(SharedCertChain* chain, int keyType, LogBase& log);
+    // As a server. A client is asked for a certificate once a CA is named.
+    bool InitSslServer(SharedCertChain* chain, LogBase& log);
     Certificate* GetLocalSslServerCert(LogBase& log);
     bool AddSslAcceptableClientCaDn(const char* dn);
     // Those that were added, or on a client those that the server named.
@@ -282,26 +290,35 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     void applyThrottles(const _clsTcp& options);
     void becomePlainTcp(LogBase& log);
 
+    static SocketParams* socketParamsOf(_zvIoParams& params, LogBase& log);
     bool sendOnLayer(const void* data, unsigned int n, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
                      unsigned int& numSent, SocketParams& params, LogBase& log);
     bool sendAndAsk(const void* data, unsigned int n, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
                     unsigned int& numSent, const char* abortText, SocketParams& params, LogBase& log);
     bool sendPatiently(const void* data, unsigned int n, unsigned int chunkSize, unsigned int timeoutMs,
                        SocketParams& params, LogBase& log);
-    bool sendSourceChunks(_zvDataSource& source, SourceSend& send, bool& reported, SocketParams& params, LogBase& log);
+    bool sendSourceChunks(_zvDataSource& source, SourceSend& send, const char*& failureInfo, SocketParams& params,
+                          LogBase& log);
     bool receiveTcp(DataBuffer& out, unsigned int maxBytes, unsigned int timeoutMs, SocketParams& params, LogBase& log);
-    bool receiveSome(DataBuffer& out, unsigned int maxBytes, unsigned int timeoutMs, SocketParams& params,
-                     LogBase& log);
-    bool waitOnLayer(unsigned int timeoutMs, SocketParams& params, LogBase& log);
 
+    class Tunnel;
     bool sendOnChannel(const void* data, unsigned int n, unsigned int timeoutMs, SocketParams& params, LogBase& log);
     bool receiveFromChannel(DataBuffer& out, unsigned int timeoutMs, SocketParams& params, LogBase& log);
-    bool closeOwnChannel(SshReadParams& read, SocketParams& params, LogBase& log);
-    void closeChannelQuietly(ProgressMonitor* monitor, LogBase& log);
+    bool waitOnChannel(unsigned int timeoutMs, SocketParams& params, LogBase& log);
+    bool channelHasBufferedData();
+    bool isTunnelConnected(bool checkChannel, LogBase& log);
+    void closeChannel(ProgressMonitor* monitor, LogBase& log);
+    void releaseChannel();
     bool finishSshLogin(bool ok, const char* failure, const char* loss, const SocketParams& params, LogBase& log);
+    bool startTlsInChannel(const StringBuffer& host, _clsTls& options, const DataBuffer& received,
+                           unsigned int idleTimeoutMs, SocketParams& params, LogBase& log);
+    void takeChannelBackFromTls();
 
-    // Only these, and the public members for TLS, know the TLS layer.
+    // Only these, and the public members that ask about certificates and sessions, know the TLS layer.
+    SChannelZelvane* tlsChannel();
     bool tlsConnect(int port, _clsTls& options, SocketParams& params, LogBase& log);
+    bool tlsStart(const StringBuffer& host, _clsTls& options, const DataBuffer& received, unsigned int idleTimeoutMs,
+                  SocketParams& params, LogBase& log);
     bool tlsAccept(Socket2& listener, _clsTls& options, unsigned int maxWaitMs, SocketParams& params, LogBase& log);
     bool tlsOffers13() const;
     bool tlsSend(const void* data, unsigned int n, unsigned int timeoutMs, unsigned int& numSent, SocketParams& params,
@@ -310,21 +327,24 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     bool tlsWaitForData(unsigned int timeoutMs, SocketParams& params, LogBase& log);
     bool tlsHasBufferedData();
     bool tlsIsConnected(LogBase& log);
-    void tlsClose(bool forceClose, bool sendCloseNotify, unsigned int maxWaitMs, ProgressMonitor* monitor, bool abrupt,
-                  LogBase& log);
+    bool tlsRunRenegotiation(_clsTls& options, unsigned int timeoutMs, SocketParams& params, LogBase& log);
+    bool tlsLeave(DataBuffer& unread, unsigned int timeoutMs, SocketParams& params, LogBase& log);
+    void tlsShutDown(bool forceClose, bool sendCloseNotify, unsigned int maxWaitMs, ProgressMonitor* monitor,
+                     LogBase& log);
+    void tlsCloseSocket(bool skipFin, LogBase& log);
+    void tlsLetGoOfChannel();
     ZelvaneSocket* tlsSocket();
-    Socket2* tlsInnerConnection();  // the channel that TLS runs in, or null
-    void tlsGiveTunnelBack();
     void tlsDestroy();
 
     ZelvaneCritSec m_sendLock;  // taken before the other by who needs both
     ZelvaneCritSec m_receiveLock;
     DataBufferView m_rumBuffer;
     std::atomic<int> m_connType{SocketParams::kTcp};
-    ZelvaneSocket m_tcpSocket;                // idle while TLS or a tunnel carries the connection
-    SChannelZelvane* m_tlsChannel = nullptr;  // owned; made when it is first needed, and kept
+    ZelvaneSocket m_tcpSocket;                              // idle while TLS or a tunnel carries the connection
+    SChannelZelvane* m_tlsChannel = nullptr;                // owned; made when it is first needed, and kept
     std::atomic<TunnelTransport*> m_sshTransport{nullptr};  // one reference
     std::atomic<int> m_sshChannelNum{-1};
+    Socket2* m_innerChannel = nullptr;  // holds those two while TLS runs in the channel; one reference
     std::atomic<unsigned int> m_idleTimeoutMs{30000};
     std::atomic<uint64_t> m_bytesReceived{0};
     bool m_tcpNoDelay = false;

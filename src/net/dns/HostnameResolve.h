@@ -4,8 +4,8 @@
 
 class SocketParams;
 
-// Looks up the addresses of a host name. The system's resolver can't be interrupted, so where the caller must be able to
-// give up, it runs on a thread of its own, which outlives a caller that doesn't wait for it.
+// Looks up the addresses of a host name. The system's resolver can't be interrupted, so where the caller must be able
+// to give up, it runs on a thread of its own, which outlives a caller that doesn't wait for it.
 //
 // Failure sets m_dnsLookupFailed and the connect fail reason, and m_aborted or m_timedOut when that was why.
 class HostnameResolve {

@@ -4,8 +4,8 @@ class LogBase;
 class ScoredStrings;
 class StringBuffer;
 
-// Mail exchangers and text records, from the system's resolver. False when the resolver fails, which includes an unknown
-// domain; an answer without such records is true and adds nothing.
+// Mail exchangers and text records, from the system's resolver. False when the resolver fails, which includes an
+// unknown domain; an answer without such records is true and adds nothing.
 class ZelvaneResolve {
   public:
     // Adds each exchanger with its preference as the score, in the order of the answer.

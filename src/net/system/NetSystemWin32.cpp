@@ -1,4 +1,3 @@
-#ifdef _WIN32
 
 // clang-format off
 #include <winsock2.h>
@@ -176,7 +175,7 @@ class SocketList {
   public:
     // Without entries it stays out of the wait.
     SocketList(const NetWaitEntry* entries, unsigned int count)
-        : m_many(count > FD_SETSIZE ? new(std::nothrow) SOCKET[count + 1] : nullptr),
+        : m_many(count > FD_SETSIZE ? new (std::nothrow) SOCKET[count + 1] : nullptr),
           m_set(count > FD_SETSIZE ? reinterpret_cast<fd_set*>(m_many.get()) : &m_few) {
         if (!m_set) return;
         m_set->fd_count = count;
@@ -327,5 +326,3 @@ bool NetSystem::queryTxt(const char* name, StringBuffer& text, LogBase& log) {
         for (DWORD i = 0; i < record.Data.TXT.dwStringCount; ++i) text.append(strings[i]);
     });
 }
-
-#endif

@@ -26,8 +26,7 @@ class ZelvaneFdSet {
 
     // Waits until a socket is ready; a time-out of 0 only looks. Afterwards the set holds just the ready ones, in their
     // order. A time-out and an abort are true with a count of 0; failure is false with -1. The monitor may be null.
-    bool fdSetSelect(unsigned int timeoutMs, bool forRead, LogBase& log, int& count,
-                     ProgressMonitor* monitor);
+    bool fdSetSelect(unsigned int timeoutMs, bool forRead, LogBase& log, int& count, ProgressMonitor* monitor);
 
   private:
     const NetWaitEntry* find(NetHandle socket) const;

@@ -18,7 +18,8 @@ class ZelvaneFdSet;
 
 // One TCP socket, IPv4 or IPv6, at the bottom of every connection. It can be used for one connection after another.
 //
-// - Failure is false, with text in the log and the outcome in the SocketParams, whose flags each operation clears first.
+// - Failure is false, with text in the log and the outcome in the SocketParams, whose flags each operation clears
+// first.
 //   Only m_connectionClosed without m_fatalError is the orderly end of the peer's data.
 // - Time-outs are milliseconds without progress. 0 waits for hours, kPollOnce not at all. Every wait asks for an abort
 //   at least three times a second, and once a heartbeat.
@@ -132,7 +133,8 @@ class ZelvaneSocket {
 
     // ---- Closing ----
     // Tells the peer that nothing more comes, and drops what it still sends until it closes too, for maxWaitMs at most
-    // (30 s for 0). skipFin closes at once. With the option "AbortiveClose" the peer sees a reset. True when it was clean.
+    // (30 s for 0). skipFin closes at once. With the option "AbortiveClose" the peer sees a reset. True when it was
+    // clean.
     bool terminateConnection(bool skipFin, unsigned int maxWaitMs, ProgressMonitor* monitor, LogBase& log);
     bool sendFinOnly(LogBase& log);
     bool passiveClose(LogBase& log);  // after the peer has closed

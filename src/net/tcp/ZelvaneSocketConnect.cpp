@@ -317,8 +317,8 @@ bool ZelvaneSocket::listenOnPort(const _clsTcp& options, int& port, int backlog,
     LogContextExitor context(log, "listenOnPort");
     if (!createForListening(options, log)) return false;
 
-    const int retryMs = options.m_connectTimeoutMs > 0 ? std::min(options.m_connectTimeoutMs, kLongestRetryMs)
-                                                       : kLongestRetryMs;
+    const int retryMs =
+        options.m_connectTimeoutMs > 0 ? std::min(options.m_connectTimeoutMs, kLongestRetryMs) : kLongestRetryMs;
     const SlicedWait window(static_cast<unsigned int>(retryMs), params.m_progressMonitor);
     NetError error = bindForListening(options, port, log);
     for (LogNull quiet; error.kind == NetError::kAddressInUse && !window.isOver() && !params.spAbortCheck(log);) {

@@ -17,8 +17,8 @@ class UrlObject {
     void getPathWithExtra(StringBuffer& out) const;
     void appendHost(StringBuffer& out) const;
 
-    StringBuffer m_host;  // in lower case, without brackets
-    int m_port = 80;      // as written, which may be above 65,535; else 443 for https and wss, else 80
+    StringBuffer m_host;   // in lower case, without brackets
+    int m_port = 80;       // as written, which may be above 65,535; else 443 for https and wss, else 80
     bool m_isTls = false;  // https only; not wss
     bool m_isIpv6Literal = false;
     StringBuffer m_login;  // both only when a colon stands between them

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "core/log/LogBase.h"
+#include "net/tcp/ZelvaneSocket.h"
+
+// The talk with a proxy before a tunnel is open. It takes exactly the bytes that it asks for, since the destination's
+// own may follow at once; none counts for the call's percentage. Each step logs the text that it is given when it
+// fails.
+class ProxyExchange {
+  public:
+    ProxyExchange(ZelvaneSocket& socket, unsigned int maxWaitMs, SocketParams& params, LogBase& log)
+        : m_socket(socket),
+          m_maxWaitMs(maxWaitMs),
+          m_params(params),
+          m_log(log),
+          m_reportedSends(socket.m_reportSendProgress),
+          m_reportedReceives(socket.m_reportRecvProgress) {
+        socket.m_reportSendProgress = socket.m_reportRecvProgress = false;
+    }
+    ~ProxyExchange() {
+        m_socket.m_reportSendProgress = m_reportedSends;
+        m_socket.m_reportRecvProgress = m_reportedReceives;
+    }
+    ProxyExchange(const ProxyExchange&) = delete;
+    ProxyExchange& operator=(const ProxyExchange&) = delete;
+
+    bool send(const void* data, unsigned int n, const char* failure) {
+        unsigned int numSent = 0;
+        return m_socket.sockSend(data, n, 0, true, false, m_maxWaitMs, numSent, m_log, m_params) || fail(failure);
+    }
+    bool receive(void* buffer, unsigned int n, const char* failure) {
+        return m_socket.sockRecvN_buf(buffer, n, m_maxWaitMs, m_params, m_log) || fail(failure);
+    }
+    // A length byte and so many bytes, which replace the text. A zero byte among them is a failure.
+    bool receiveCounted(StringBuffer& text, const char* lengthFailure, const char* failure);
+
+    bool fail(const char* text) {
+        m_log.LogError(text);
+        return false;
+    }
+    bool fail(const char* text, const char* name, int value) {
+        m_log.LogError(text);
+        m_log.LogDataLong(name, value);
+        return false;
+    }
+    bool fail(const char* text, const char* name, const StringBuffer& value) {
+        m_log.LogError(text);
+        m_log.LogDataSb(name, value);
+        return false;
+    }
+
+    ZelvaneSocket& m_socket;
+    const unsigned int m_maxWaitMs;
+    SocketParams& m_params;
+    LogBase& m_log;
+
+  private:
+    bool m_reportedSends;
+    bool m_reportedReceives;
+};
