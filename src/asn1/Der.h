@@ -4,9 +4,11 @@ class AsnItem;
 class ClsJsonObject;
 class DataBuffer;
 class ExtPtrArray;
+class ExtPtrArrayRc;
 class LogBase;
 class StringBuffer;
 class TreeNode;
+class ZelvaneX509;
 
 // DER to and from trees of AsnItem, and the XML form of ASN.1 in which certificates, messages and key stores are read:
 //
@@ -54,6 +56,13 @@ class Der {
     // revoked, 2 unknown) with hashes, serial number and times. Answers the response status, 0 when all went well, or
     // -1 for what can't be read. The signature isn't checked.
     static int parseOcspReply(const DataBuffer& reply, ClsJsonObject& json, LogBase& log);
+    // The same, and appends a ZelvaneX509 for each certificate that the responder has sent along.
+    static int parseOcspReply(const DataBuffer& reply, ClsJsonObject& json, ExtPtrArrayRc* certs, LogBase& log);
+    // Whether a reply may be believed: the issuer, or a responder whom he has named, has signed it, it is about that
+    // serial number, has no other nonce than ours (if we sent one), and isn't out of date. A bare refusal, which says
+    // nothing about a certificate, passes too.
+    static bool verifyOcspReply(const DataBuffer& reply, const ZelvaneX509& issuer, const char* serialHex,
+                                const DataBuffer& nonce, LogBase& log);
 
   private:
     static bool encodeItem(const AsnItem& item, DataBuffer& out, int level);

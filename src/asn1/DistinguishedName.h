@@ -1,6 +1,7 @@
 #pragma once
 
 class Asn1;
+class BerSlice;
 class DataBuffer;
 class LogBase;
 class StringBuffer;
@@ -54,6 +55,16 @@ class DistinguishedName {
     static bool appendToDnJson(const TreeNode& rdn, int index, int mode, StringBuffer& out, LogBase& log);
     // The text of an attribute's value.
     static void appendText(const TreeNode& value, StringBuffer& out);
+
+    // ---- The same of DER ----
+    static bool appendToDN(const BerSlice& rdn, bool withTags, int mode, StringBuffer& out, LogBase& log);
+    static bool appendToDnJson(const BerSlice& rdn, int index, int mode, StringBuffer& out, LogBase& log);
+    // A whole Name; they replace `out`. Without tags it is the text that certificates are indexed by.
+    static void nameToText(const BerSlice& name, bool withTags, int mode, StringBuffer& out, LogBase& log);
+    static void nameToReversedText(const BerSlice& name, bool withTags, int mode, StringBuffer& out, LogBase& log);
+    static void appendNameJson(const BerSlice& name, int mode, StringBuffer& out, LogBase& log);  // last RDN first
+    // The text of the first attribute with that dotted identifier; replaces `out`.
+    static bool getNameValue(const BerSlice& name, const char* oid, StringBuffer& out);
 
   private:
     void hold(TreeNode* name);

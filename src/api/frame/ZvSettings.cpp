@@ -7,6 +7,7 @@
 #include "json/PredefinedJson.h"
 #include "net/dns/DnsCache.h"
 #include "objects/files/ClsCache.h"
+#include "pki/store/TrustedRoots.h"
 #include "xml/tree/TreeInfo.h"
 
 void ZvSettings::initializeMultithreaded() {
@@ -23,6 +24,8 @@ void ZvSettings::cleanupMemory() {
     if (_zvThreadPool::finalizeThreadPool(true)) {
         ClsCache::cleanupMemory();
         DnsCache::cleanupMemory();
+        TrustedRoots::cleanupMemory();
+        SysTrustedRoots::cleanupMemory();
         PredefinedJson::cleanupMemory();
         TreeInfo::cleanupMemory();
         EncodingConvert::cleanupMemory();

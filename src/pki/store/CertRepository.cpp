@@ -1,0 +1,281 @@
+#include "pki/store/CertRepository.h"
+
+#include <new>
+#include <utility>
+
+#include "asn1/DistinguishedName.h"
+#include "core/base/CritSecExitor.h"
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/log/FailWith.h"
+#include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
+#include "crypto/hash/_zvHash.h"
+#include "pki/x509/Certificate.h"
+#include "pki/x509/CertificateHolder.h"
+#include "pki/x509/ZelvaneX509.h"
+
+// A certificate with the texts that it is indexed by. Those never change, so they are read without the lock.
+struct CertRepository::Entry : NonRefCountedObj {
+    Entry() { addresses.m_ownsObjects = true; }
+    ~Entry() override {
+        if (cert) cert->decRefCount();
+    }
+    bool describe(const Certificate& described, LogBase& log);
+    bool mayDisplace(const Entry& held, bool onATie) const;
+
+    Certificate* cert = nullptr;  // one reference
+    Origin origin = kReceived;
+    StringBuffer digest, serialKey, keyId, subjectDN;
+    ExtPtrArraySb addresses;  // in lower case
+};
+
+struct CertRepository::Link : NonRefCountedObj {
+    Entry* entry = nullptr;
+};
+
+CertRepository::CertRepository() : m_links(1) { m_entries.m_ownsObjects = m_replaced.m_ownsObjects = true; }
+
+// ---- The texts ----
+
+static void getDigest(const Certificate& cert, StringBuffer& out) {
+    unsigned char digest[64];
+    const DataBuffer& der = cert.x509().der();
+    _zvHash::doHash(der.getData2(), der.getSize(), _zvHash::idSha256, digest);
+    out.appendBase64(digest, _zvHash::hashLen(_zvHash::idSha256));
+}
+
+bool CertRepository::constructSerialIssuerHashKey(const Certificate& cert, StringBuffer& key, LogBase& log) {
+    const ZelvaneX509& x509 = cert.x509();
+    key.clear();
+    if (!x509.serialNumber().appendContentHex(key) || !key.getSize())
+        return failWith(log, "Certificate has no serial number.");
+    XString issuer;
+    if ((!x509.get_IssuerCN(issuer, log) || issuer.isEmpty()) && !x509.getDN(false, false, issuer, log))
+        return failWith(log, "No Issuer DN.");
+    return key.append2(":", issuer.getUtf8());
+}
+
+bool CertRepository::Entry::describe(const Certificate& described, LogBase& log) {
+    const ZelvaneX509& x509 = described.x509();
+    if (!x509.subjectName()) return failWith(log, "Failed to get subject DN");
+    DistinguishedName::nameToText(x509.subjectName(), false, 0, subjectDN, log);
+    x509.getSubjectKeyIdentifier(keyId, log);
+    x509.getEmailAddresses(addresses, log);
+    for (int i = 0; i < addresses.getSize(); ++i) {
+        XString address(addresses.strAt(i));
+        address.toLowerCase();
+        addresses.sbAt(i)->setString(address.getUtf8());
+    }
+    return constructSerialIssuerHashKey(described, serialKey, log);
+}
+
+// ---- The indexes ----
+
+static StringBuffer linkKey(char index, const char* text) {
+    StringBuffer key;
+    key.appendChar(index);
+    key.append(text);
+    return key;
+}
+
+CertRepository::Entry* CertRepository::lookUp(Index index, const char* text) const {
+    const auto* link = static_cast<const Link*>(m_links.hashLookupSb(linkKey(index, text)));
+    return link ? link->entry : nullptr;
+}
+
+bool CertRepository::Entry::mayDisplace(const Entry& held, bool onATie) const {
+    LogNull quiet;
+    const bool hasKey = cert->hasPrivateKey(quiet), heldHasKey = held.cert->hasPrivateKey(quiet);
+    if (origin < held.origin || (heldHasKey && !hasKey)) return false;
+    return onATie || origin > held.origin;
+}
+
+// `replaced` has just lost its serial number to this entry, and gives up its names with it.
+bool CertRepository::claim(Index index, const char* text, Entry& entry, const Entry* replaced) {
+    const StringBuffer key = linkKey(index, text);
+    if (auto* link = static_cast<Link*>(m_links.hashLookupSb(key))) {
+        const bool lastWins = index == kBySerial || index == kByKeyId || link->entry == replaced;
+        if (entry.mayDisplace(*link->entry, lastWins)) link->entry = &entry;
+        return true;
+    }
+    auto* link = new (std::nothrow) Link;
+    if (link) link->entry = &entry;
+    if (link && m_links.hashInsertSb(key, link)) return true;
+    ZelvaneObject::deleteObject(link);
+    return false;
+}
+
+bool CertRepository::index(Entry& entry, LogBase& log) {
+    const char* serialKey = entry.serialKey.getString();
+    const Entry* rival = lookUp(kBySerial, serialKey);
+    if (rival && !rival->cert->x509().hasSameKey(entry.cert->x509())) {
+        log.LogError("Warning: Certificates found having the same issuer:serialNum but with a different public keys!");
+        log.LogData("hashKey", serialKey);
+    }
+    if (!claim(kBySerial, serialKey, entry, nullptr)) return failWith(log, "hashInsert-1 failed.");
+    const Entry* replaced = lookUp(kBySerial, serialKey) == &entry ? rival : nullptr;
+    if (entry.keyId.getSize() && !claim(kByKeyId, entry.keyId.getString(), entry, replaced))
+        return failWith(log, "hashInsert-2 failed.");
+    if (!claim(kBySubject, entry.subjectDN.getString(), entry, replaced)) return failWith(log, "hashInsert-3 failed.");
+    for (int i = 0; i < entry.addresses.getSize(); ++i) {
+        if (!claim(kByEmail, entry.addresses.strAt(i), entry, replaced)) return failWith(log, "hashInsert-5 failed.");
+    }
+    return true;
+}
+
+// ---- Adding ----
+
+// The same certificate once more, maybe as another object and with its private key.
+bool CertRepository::update(Entry& entry, Certificate& cert, Origin origin, LogBase& log) {
+    if (origin > entry.origin) entry.origin = origin;
+    if (&cert == entry.cert || entry.cert->hasPrivateKeyDer(log)) return true;
+    if (_zvPublicKey key; cert.getPrivateKey(key, log)) {
+        log.LogInfo("Adding the private key to the cached cert.");
+        return entry.cert->setPrivateKeyFromObj(key, log);
+    }
+    // The link to a token ends with its session, which knows the object: so that object takes the place.
+    if (!cert.hasPrivateKey(log) || entry.cert->hasPrivateKey(log)) return true;
+    if (!CertificateHolder::appendNewCertHolder(entry.cert, m_replaced, log)) return false;
+    cert.incRefCount();
+    std::exchange(entry.cert, &cert)->decRefCount();
+    return true;
+}
+
+bool CertRepository::add(Certificate& cert, const StringBuffer& digest, Origin origin, LogBase& log) {
+    if (Entry* held = lookUp(kByContent, digest.getString()))
+        return update(*held, cert, origin, log) && index(*held, log);
+    auto* entry = new (std::nothrow) Entry;
+    if (!entry || !entry->describe(cert, log) || !entry->digest.append(digest) || !m_entries.appendPtr(entry)) {
+        ZelvaneObject::deleteObject(entry);
+        return false;
+    }
+    cert.incRefCount();
+    entry->cert = &cert;
+    entry->origin = origin;
+    if (log.m_verboseLogging) log.LogDataSb("certHashEntryB", entry->serialKey);
+    if (log.m_verboseLogging && entry->keyId.getSize()) log.LogDataSb("skiHashKey", entry->keyId);
+    return claim(kByContent, digest.getString(), *entry, nullptr) && index(*entry, log);
+}
+
+bool CertRepository::addCertificate(Certificate* cert, Origin origin, LogBase& log) {
+    LogContextExitor context(log, "addCertificate_3");
+    if (!cert) return failWith(log, "no pcert!");
+    StringBuffer digest;
+    getDigest(*cert, digest);
+    CritSecExitor lock(this);
+    return add(*cert, digest, origin, log);
+}
+
+// Never under both locks: two repositories may merge into each other at the same time.
+bool CertRepository::mergeCertRepository(const CertRepository& other, LogBase& log) {
+    for (int i = 0, n = other.getNumCerts(); i < n; ++i) {
+        const Entry* theirs;
+        Certificate* cert;
+        Origin origin;
+        {
+            CritSecExitor lock(&other);
+            theirs = other.entryAt(i);
+            cert = theirs->cert;
+            origin = theirs->origin;
+        }
+        CritSecExitor lock(this);
+        const Entry* ours = lookUp(kByContent, theirs->digest.getString());
+        if (ours && ours->cert == cert && ours->origin >= origin) continue;
+        if (!add(*cert, theirs->digest, origin, log)) return false;
+    }
+    return true;
+}
+
+// ---- Finding ----
+
+CertRepository::Entry* CertRepository::entryAt(int index) const {
+    return static_cast<Entry*>(m_entries.elementAt(index));
+}
+
+int CertRepository::getNumCerts() const {
+    CritSecExitor lock(this);
+    return m_entries.getSize();
+}
+
+Certificate* CertRepository::getNthRepositoryCert(int index) const {
+    CritSecExitor lock(this);
+    const Entry* entry = entryAt(index);
+    return entry ? entry->cert : nullptr;
+}
+
+Certificate* CertRepository::find(Index index, const char* text, Origin* origin) const {
+    CritSecExitor lock(this);
+    const Entry* entry = text && *text ? lookUp(index, text) : nullptr;
+    if (entry && origin) *origin = entry->origin;
+    return entry ? entry->cert : nullptr;
+}
+
+Certificate* CertRepository::crpFindBySubjectDN(const char* subjectDN, Origin* origin) const {
+    return find(kBySubject, subjectDN, origin);
+}
+
+Certificate* CertRepository::crpFindBySubjectKeyId(const char* base64, Origin* origin) const {
+    return find(kByKeyId, base64, origin);
+}
+
+Certificate* CertRepository::crpFindByEmailAddr(const XString& address) const {
+    XString lowerCase;
+    lowerCase.copyFromX(address);
+    lowerCase.toLowerCase();
+    return find(kByEmail, lowerCase.getUtf8(), nullptr);
+}
+
+Certificate* CertRepository::crpFindBySerialIssuerHashKey(const char* key) const {
+    Certificate* cert = find(kBySerial, key, nullptr);
+    return !cert && key && !strncmp(key, "00", 2) ? find(kBySerial, key + 2, nullptr) : cert;
+}
+
+Certificate* CertRepository::crpFindCert(const char* serialHex, const char* issuerCN, const char* issuerDN,
+                                         LogBase& log) const {
+    LogContextExitor context(log, "findCertB");
+    StringBuffer serial(serialHex), dn(issuerDN), cn;
+    serial.toUpperCase();
+    auto findWith = [&](const char* issuer) {
+        StringBuffer key("00");
+        key.append3(serial.getString(), ":", issuer);
+        Certificate* cert = crpFindBySerialIssuerHashKey(key.getString() + 2);
+        return cert ? cert : find(kBySerial, key.getString(), nullptr);
+    };
+    if (Certificate* cert = issuerCN ? findWith(issuerCN) : nullptr) return cert;
+    dn.trim2();
+    if (!dn.getSize()) return nullptr;
+    if (Certificate* cert = findWith(dn.getString())) return cert;
+    if (!DistinguishedName::getDnPart(dn.getString(), "CN", cn)) return nullptr;
+    log.LogDataSb("sbCN", cn);
+    return findWith(cn.getString());
+}
+
+Certificate* CertRepository::crpFindIssuer0(const Certificate& cert, Origin* origin, LogBase& log) const {
+    LogContextExitor context(log, "certReposFindIssuer");
+    XString name;
+    if (cert.isIssuerSelf(log) || !cert.getIssuerDN_noTags(name, log)) return nullptr;
+    if (log.m_verboseLogging) log.LogDataX("issuerN", name);
+    Certificate* issuer = crpFindBySubjectDN(name.getUtf8(), origin);
+    if (!issuer && log.m_verboseLogging) log.LogInfo("Did not find issuer certificate.");
+    return issuer;
+}
+
+// Not by the index, which has one certificate for a name.
+bool CertRepository::hasOwn(const ZelvaneX509& x509, LogBase& log) const {
+    XString subject;
+    if (!x509.getDN(true, false, subject, log)) return false;
+    CritSecExitor lock(this);
+    for (int i = 0; i < m_entries.getSize(); ++i) {
+        const Entry& entry = *entryAt(i);
+        if (entry.origin == kOwn && entry.subjectDN.equals(subject.getUtf8Sb()) && entry.cert->x509().hasSameKey(x509))
+            return true;
+    }
+    return false;
+}
+
+void CertRepository::logCertRepository(LogBase& log) const {
+    LogContextExitor context(log, "certRepository");
+    CritSecExitor lock(this);
+    if (!m_entries.getSize()) log.LogInfo("empty");
+    for (int i = 0; i < m_entries.getSize(); ++i) log.LogDataSb("cert", entryAt(i)->serialKey);
+}

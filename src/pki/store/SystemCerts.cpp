@@ -1,0 +1,217 @@
+#include "pki/store/SystemCerts.h"
+
+#include <new>
+
+#include "core/base/RefCountedObjectOwner.h"
+#include "core/log/FailWith.h"
+#include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
+#include "pki/store/CertMgr.h"
+#include "pki/store/TrustedRoots.h"
+#include "pki/x509/Certificate.h"
+#include "pki/x509/CertificateHolder.h"
+#include "pki/x509/ZelvaneX509.h"
+#include "zelvane/ZvSettings.h"
+
+SystemCerts* SystemCerts::createNewRcObject() { return new (std::nothrow) SystemCerts; }
+
+// ---- Adding ----
+
+bool SystemCerts::addCertificate(Certificate* cert, LogBase& log) {
+    return m_repository.addCertificate(cert, CertRepository::kOwn, log);
+}
+
+bool SystemCerts::addReceivedCert(Certificate* cert, LogBase& log) {
+    return m_repository.addCertificate(cert, CertRepository::kReceived, log);
+}
+
+bool SystemCerts::addDer(const DataBuffer& der, CertRepository::Origin origin, LogBase& log) {
+    Certificate* cert = Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, log);
+    const RefCountedObjectOwner owner(cert);
+    return cert && m_repository.addCertificate(cert, origin, log);
+}
+
+bool SystemCerts::addCertDer(const DataBuffer& der, LogBase& log) {
+    LogContextExitor context(log, "addCertDer");
+    return addDer(der, CertRepository::kOwn, log);
+}
+
+bool SystemCerts::addCertVault(CertMgr& vault, LogBase& log) {
+    LogContextExitor context(log, "addCertVault");
+    for (int i = 0; i < vault.getNumEntries(); ++i) {
+        CertificateHolder* holder = vault.getEntryCert(i, log);
+        if (holder) addCertificate(holder->getCertPtr(log), log);
+        ZelvaneObject::deleteObject(holder);
+    }
+    return true;
+}
+
+bool SystemCerts::mergeSysCerts(const SystemCerts& other, LogBase& log) {
+    if (&other == this) return true;
+    LogContextExitor context(log, "mergeSysCerts");
+    return m_repository.mergeCertRepository(other.m_repository, log);
+}
+
+// ---- Finding ----
+
+Certificate* SystemCerts::findCertificate(const char* serialHex, const char* issuerCN, const char* issuerDN,
+                                          LogBase& log) const {
+    return m_repository.crpFindCert(serialHex, issuerCN, issuerDN, log);
+}
+
+ZelvaneX509* SystemCerts::findX509(const char* serialHex, const char* issuerCN, const char* issuerDN,
+                                   LogBase& log) const {
+    const Certificate* cert = findCertificate(serialHex, issuerCN, issuerDN, log);
+    return cert ? cert->getX509Ptr() : nullptr;
+}
+
+Certificate* SystemCerts::findBySubjectKeyId(const char* base64, LogBase&) const {
+    return m_repository.crpFindBySubjectKeyId(base64);
+}
+
+Certificate* SystemCerts::findByEmailAddr(const char* address, LogBase&) const {
+    return m_repository.crpFindByEmailAddr(XString(address));
+}
+
+Certificate* SystemCerts::findBySubjectOid(const XString&, const XString&, LogBase&) const { return nullptr; }
+
+// What was only received mustn't hide a root of the same name.
+Certificate* SystemCerts::findBySubjectDN2(const XString& subjectDN, LogBase& log) {
+    if (subjectDN.isEmpty()) return nullptr;
+    CertRepository::Origin origin = CertRepository::kReceived;
+    Certificate* cert = m_repository.crpFindBySubjectDN(subjectDN.getUtf8(), &origin);
+    if (origin != CertRepository::kReceived || !addFromTrustedRootsBySubjectDN_noTags(subjectDN.getUtf8(), log))
+        return cert;
+    return m_repository.crpFindBySubjectDN(subjectDN.getUtf8());
+}
+
+ZelvaneX509* SystemCerts::findBySubjectDN_x509(const XString& subjectDN, LogBase& log) {
+    const Certificate* cert = findBySubjectDN2(subjectDN, log);
+    return cert ? cert->getX509Ptr() : nullptr;
+}
+
+static bool getKeyOf(const Certificate* cert, DataBuffer& keyDer, DataBuffer* certDer, bool& onToken, LogBase& log) {
+    keyDer.m_secure = true;
+    keyDer.secureClear();
+    if (certDer) certDer->clear();
+    onToken = false;
+    if (!cert) {
+        if (log.m_verboseLogging) log.LogInfo("Did not find matching certificate here..");
+        return false;
+    }
+    if (cert->getPrivateKeyAsDER(keyDer, onToken, log)) return !certDer || cert->getDEREncodedCert(*certDer);
+    log.LogError("No private key available.");
+    return false;
+}
+
+bool SystemCerts::findPrivateKey(const char* serialHex, const char* issuerCN, const char* issuerDN, DataBuffer& keyDer,
+                                 DataBuffer* certDer, bool& onToken, LogBase& log) const {
+    LogContextExitor context(log, "findPrivateKey");
+    return getKeyOf(findCertificate(serialHex, issuerCN, issuerDN, log), keyDer, certDer, onToken, log);
+}
+
+bool SystemCerts::findPrivateKeyBySubjectKeyId(const char* base64, DataBuffer& keyDer, DataBuffer* certDer,
+                                               bool& onToken, LogBase& log) const {
+    LogContextExitor context(log, "findPrivateKeyBySubjectKeyId");
+    return getKeyOf(findBySubjectKeyId(base64, log), keyDer, certDer, onToken, log);
+}
+
+// ---- Roots ----
+
+void SystemCerts::checkLoadSystemCaCerts(LogBase&) {
+    if (ZvSettings::m_trustSystemCaRoots) SysTrustedRoots::loadOnce("/etc/ssl/certs/ca-certificates.crt");
+}
+
+bool SystemCerts::addFromTrustedRootsBySubjectDN_noTags(const char* subjectDN, LogBase& log) {
+    LogContextExitor context(log, "addFromTrustedRootsBySubjectDN");
+    if (log.m_verboseLogging) log.LogData("subjectDN", subjectDN);
+    DataBuffer der;
+    bool notListed = true;
+    TrustedRoots::isTrustedRoot(subjectDN, der, notListed, log);
+    if (!notListed && addDer(der, CertRepository::kCopiedRoot, log)) return true;
+    checkLoadSystemCaCerts(log);
+    return ZvSettings::m_trustSystemCaRoots && SysTrustedRoots::getTrustedRootDer(subjectDN, der, log) &&
+           addDer(der, CertRepository::kCopiedRoot, log);
+}
+
+bool SystemCerts::isOwnRoot(const ZelvaneX509& x509, LogBase& log) const {
+    if (TrustedRoots::contains(x509, log) || m_repository.hasOwn(x509, log)) return true;
+    checkLoadSystemCaCerts(log);
+    return ZvSettings::m_trustSystemCaRoots && SysTrustedRoots::contains(x509, log);
+}
+
+// ---- Issuers and chains ----
+
+Certificate* SystemCerts::findHeldIssuer(const Certificate& cert, CertRepository::Origin& origin, LogBase& log) const {
+    StringBuffer keyId;
+    cert.x509().authorityKeyId().appendContentBase64(keyId);
+    if (log.m_verboseLogging && keyId.getSize()) log.LogDataSb("dbAuthKeyId_base64", keyId);
+    if (Certificate* issuer = m_repository.crpFindBySubjectKeyId(keyId.getString(), &origin)) {
+        if (log.m_verboseLogging) log.LogInfo("Found issuer using the authority key identifier.");
+        return issuer;
+    }
+    Certificate* issuer = m_repository.crpFindIssuer0(cert, &origin, log);
+    if (issuer && log.m_verboseLogging) log.LogInfo("Found issuer within in-memory cert repository.");
+    return issuer;
+}
+
+Certificate* SystemCerts::sysCertsFindIssuer(const Certificate& cert, LogBase& log) {
+    LogContextExitor context(log, "sysCertsFindIssuer");
+    if (cert.isIssuerSelf(log)) {
+        if (log.m_verboseLogging) log.LogInfo("This is a self-signed cert.");
+        return nullptr;
+    }
+    CertRepository::Origin origin = CertRepository::kReceived;
+    Certificate* issuer = findHeldIssuer(cert, origin, log);
+    XString name;
+    if (origin != CertRepository::kReceived || !cert.getIssuerDN_noTags(name, log)) return issuer;
+    if (log.m_verboseLogging) log.LogDataX("issuerDN", name);
+    if (!addFromTrustedRootsBySubjectDN_noTags(name.getUtf8(), log)) return issuer;
+    if (log.m_verboseLogging) log.LogInfo("Found trusted root issuer after adding root to in-memory cert repository.");
+    return findHeldIssuer(cert, origin, log);
+}
+
+// The details are only of interest when it fails.
+static bool verifyLink(const Certificate& cert, const Certificate* issuer, LogBase& log) {
+    LogNull quiet(log);
+    const bool valid =
+        (!log.m_verboseLogging && cert.verifyCertSignature(issuer, quiet)) || cert.verifyCertSignature(issuer, log);
+    if (!valid) return failWith(log, "Certificate signature verification failed.");
+    log.LogInfo("Certificate signature verified.");
+    return true;
+}
+
+bool SystemCerts::buildCertChain(Certificate& start, bool includeRoot, bool skipSignatureCheck, ExtPtrArray& chain,
+                                 bool& reachedRoot, LogBase& log) {
+    LogContextExitor context(log, "buildCertChain");
+    constexpr int kMostCerts = 32;
+    reachedRoot = false;
+    LogNull quiet(log);
+    XString name;
+    start.getSubjectDN_noTags(name, quiet);
+    log.LogDataX("startCertDN", name);
+    if (log.m_verboseLogging) log.LogDataLong("initialCertChainSize", chain.getSize());
+
+    _zvHashMap visited(1);
+    for (Certificate* current = &start;;) {
+        if (!visited.hashAddKey(name.getUtf8())) return false;
+        const bool isRoot = current->isIssuerSelf(quiet);
+        Certificate* issuer = isRoot ? nullptr : sysCertsFindIssuer(*current, log.m_verboseLogging ? log : quiet);
+        if ((isRoot || issuer) && !skipSignatureCheck && !verifyLink(*current, issuer, log)) return false;
+        if ((!isRoot || includeRoot) && !CertificateHolder::appendNewCertHolder(current, chain, log)) return false;
+        reachedRoot = isRoot;
+        if (!issuer) break;
+        issuer->getSubjectDN_noTags(name, quiet);
+        log.LogDataX("nextCertDN", name);
+        if (visited.hashContains(name.getUtf8())) return failWith(log, "Detected an infinite certificate issuer loop.");
+        if (visited.getNumEntries() == kMostCerts) return failWith(log, "Aborting because cert chain is too long.");
+        current = issuer;
+    }
+    if (log.m_verboseLogging && !reachedRoot) {
+        log.LogInfo("Did not find the issuer.");
+        log.LogDataX("currentCert", name);
+    }
+    if (log.m_verboseLogging) log.LogDataLong("finalCertChainSize", chain.getSize());
+    log.LogInfo(reachedRoot ? "Certificate chain completed to root." : "Unable to build certificate chain to root.");
+    return true;
+}

@@ -1,0 +1,25 @@
+#include "pki/store/SystemCertsHolder.h"
+
+#include <utility>
+
+#include "pki/store/SystemCerts.h"
+
+SystemCertsHolder::~SystemCertsHolder() {
+    if (m_systemCerts) m_systemCerts->decRefCount();
+}
+
+void SystemCertsHolder::setSystemCerts(SystemCerts* repository) {
+    if (!repository) return;
+    repository->incRefCount();
+    if (m_systemCerts) m_systemCerts->decRefCount();
+    m_systemCerts = repository;
+}
+
+void SystemCertsHolder::clearSysCerts() {
+    if (m_systemCerts) std::exchange(m_systemCerts, nullptr)->decRefCount();
+    setSystemCerts(SystemCerts::createNewRcObject());
+}
+
+bool SystemCertsHolder::mergeSysCerts(const SystemCertsHolder& other, LogBase& log) {
+    return !m_systemCerts || !other.m_systemCerts || m_systemCerts->mergeSysCerts(*other.m_systemCerts, log);
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+class LogBase;
+class SystemCerts;
+
+// A base of the objects that work with certificates: their repository, which they may share with others. The owner's
+// lock covers which one that is.
+class SystemCertsHolder {
+  public:
+    SystemCertsHolder() { clearSysCerts(); }
+    virtual ~SystemCertsHolder();
+    SystemCertsHolder(const SystemCertsHolder&) = delete;
+    SystemCertsHolder& operator=(const SystemCertsHolder&) = delete;
+
+    SystemCerts* getSystemCertsPtr() const { return m_systemCerts; }  // lent; null only when memory was short
+    void setSystemCerts(SystemCerts* repository);                     // shares it; null is ignored
+    void clearSysCerts();                                             // goes on with a new, empty one
+    // Adds what the other has. The caller sees to it that the other keeps its repository meanwhile.
+    bool mergeSysCerts(const SystemCertsHolder& other, LogBase& log);
+
+  private:
+    SystemCerts* m_systemCerts = nullptr;  // one reference
+};

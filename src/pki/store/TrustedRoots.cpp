@@ -1,0 +1,157 @@
+#include "pki/store/TrustedRoots.h"
+
+#include <new>
+#include <utility>
+
+#include "core/base/CritSecExitor.h"
+#include "core/base/ObjectOwner.h"
+#include "core/containers/_zvHashMap.h"
+#include "core/containers/ExtPtrArray.h"
+#include "core/files/zvFileInfo.h"
+#include "core/log/LogNull.h"
+#include "pki/store/UnparsedCert.h"
+#include "pki/x509/ZelvaneX509.h"
+#include "pki/x509/ZelvaneX509Holder.h"
+
+namespace {
+
+struct Root : NonRefCountedObj {
+    DataBuffer der;
+};
+
+// Lives until the process ends, so that a late caller still finds the lock.
+class RootSet : public ZelvaneCritSec {
+  public:
+    enum Answer { kListed, kNotListed, kEmpty, kGone };
+
+    Answer lookUp(const char* subjectDN, DataBuffer& der) const;
+    bool contains(const ZelvaneX509& x509, LogBase& log) const;
+    bool replace(const ExtPtrArray& roots);
+    void loadOnce(const char* path);
+    void cleanUp();
+
+  private:
+    static constexpr int kNumBuckets = 400;
+    static bool add(const UnparsedCert& cert, _zvHashMap& roots);
+    bool take(ObjectOwner& roots);
+
+    _zvHashMap* m_roots = nullptr;  // null until it is filled
+    bool m_gone = false;
+    long long m_triedSize = -1, m_triedTime = -1;  // of a file that couldn't be read
+};
+
+RootSet::Answer RootSet::lookUp(const char* subjectDN, DataBuffer& der) const {
+    CritSecExitor lock(this);
+    der.clear();
+    if (m_gone) return kGone;
+    if (!m_roots || !m_roots->getNumEntries()) return kEmpty;
+    const auto* root = static_cast<const Root*>(m_roots->hashLookup(subjectDN));
+    return root && der.append(root->der) ? kListed : kNotListed;
+}
+
+bool RootSet::contains(const ZelvaneX509& x509, LogBase& log) const {
+    XString subject;
+    DataBuffer der;
+    if (!x509.getDN(true, false, subject, log) || lookUp(subject.getUtf8(), der) != kListed) return false;
+    const ZelvaneX509Holder holder;
+    ZelvaneX509* root = holder.getX509Ptr();
+    return root && root->loadX509Der(der, log) && root->hasSameKey(x509);
+}
+
+bool RootSet::add(const UnparsedCert& cert, _zvHashMap& roots) {
+    if (roots.hashContains(cert.m_subjectDN.getUtf8())) return true;
+    auto* root = new (std::nothrow) Root;
+    if (root && root->der.append(cert.m_der) && roots.hashInsert(cert.m_subjectDN.getUtf8(), root)) return true;
+    ZelvaneObject::deleteObject(root);
+    return false;
+}
+
+// All at once, so that nobody meets a set that is empty, and trusts everything, on the way.
+bool RootSet::take(ObjectOwner& roots) {
+    CritSecExitor lock(this);
+    if (m_gone) return false;
+    roots.m_object = std::exchange(m_roots, static_cast<_zvHashMap*>(roots.m_object));
+    return true;
+}
+
+bool RootSet::replace(const ExtPtrArray& roots) {
+    ObjectOwner owner;
+    _zvHashMap* copies = _zvHashMap::createNewObject(kNumBuckets);
+    if (!(owner.m_object = copies)) return false;
+    for (int i = 0; i < roots.getSize(); ++i) {
+        const auto* cert = static_cast<const UnparsedCert*>(roots.elementAt(i));
+        if (cert && !add(*cert, *copies)) return false;
+    }
+    return take(owner);
+}
+
+void RootSet::loadOnce(const char* path) {
+    CritSecExitor lock(this);
+    zvFileInfo file;
+    if (m_roots || m_gone || !file.loadFileInfoUtf8(path, nullptr)) return;
+    if (file.m_size == m_triedSize && file.m_lastModified.toUnixTime64() == m_triedTime) return;
+    StringBuffer bundle;
+    // A file that can't be opened may be readable next time, though it hasn't changed.
+    if (!bundle.loadFromFile(XString(path), nullptr)) return;
+    m_triedSize = file.m_size;
+    m_triedTime = file.m_lastModified.toUnixTime64();
+
+    ObjectOwner owner;
+    _zvHashMap* roots = _zvHashMap::createNewObject(kNumBuckets);
+    if (!(owner.m_object = roots)) return;
+    LogNull quiet;
+    UnparsedCert cert;
+    const char* text = bundle.getString();
+    for (UnparsedCert::Outcome outcome; (outcome = cert.readNextPem(text, quiet)) != UnparsedCert::kNoMore;) {
+        if (outcome == UnparsedCert::kRead) add(cert, *roots);
+    }
+    if (roots->getNumEntries()) take(owner);
+}
+
+void RootSet::cleanUp() {
+    CritSecExitor lock(this);
+    ZelvaneObject::deleteObject(std::exchange(m_roots, nullptr));
+    m_gone = true;
+}
+
+// Not on the heap, so that cleanupMemory leaves nothing there.
+template <class Owner>
+RootSet& setOf() {
+    alignas(RootSet) static unsigned char room[sizeof(RootSet)];
+    static RootSet* const set = new (room) RootSet;
+    return *set;
+}
+
+}  // namespace
+
+// ---- The application's ----
+
+std::atomic<bool> TrustedRoots::m_strongValidation{false};
+
+bool TrustedRoots::isTrustedRoot(const char* subjectDN, DataBuffer& der, bool& notListed, LogBase&) {
+    if (!subjectDN) return false;
+    const RootSet::Answer answer = setOf<TrustedRoots>().lookUp(subjectDN, der);
+    notListed = answer != RootSet::kListed;
+    return !notListed || (answer == RootSet::kEmpty && !m_strongValidation);
+}
+
+bool TrustedRoots::contains(const ZelvaneX509& x509, LogBase& log) { return setOf<TrustedRoots>().contains(x509, log); }
+bool TrustedRoots::setTrustedRoots(const ExtPtrArray& roots, LogBase&) { return setOf<TrustedRoots>().replace(roots); }
+void TrustedRoots::cleanupMemory() { setOf<TrustedRoots>().cleanUp(); }
+
+// ---- The system's ----
+
+bool SysTrustedRoots::getTrustedRootDer(const char* subjectDN, DataBuffer& der, LogBase&) {
+    return subjectDN && setOf<SysTrustedRoots>().lookUp(subjectDN, der) == RootSet::kListed;
+}
+
+bool SysTrustedRoots::contains(const ZelvaneX509& x509, LogBase& log) {
+    return setOf<SysTrustedRoots>().contains(x509, log);
+}
+
+bool SysTrustedRoots::setTrustedRoots(const ExtPtrArray& roots, LogBase&) {
+    return setOf<SysTrustedRoots>().replace(roots);
+}
+
+void SysTrustedRoots::loadOnce(const char* bundlePath) { setOf<SysTrustedRoots>().loadOnce(bundlePath); }
+void SysTrustedRoots::cleanupMemory() { setOf<SysTrustedRoots>().cleanUp(); }

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <atomic>
+
+class DataBuffer;
+class ExtPtrArray;
+class LogBase;
+class ZelvaneX509;
+
+// The two sets of roots that the whole process has, each by subject name without tags; of two with one name the first
+// counts. Any thread may call. After cleanupMemory everything is false.
+
+// Those that the application has activated.
+class TrustedRoots {
+  public:
+    // While the set is empty every name passes, with notListed set and without DER, unless validation is strong. A name
+    // proves nothing: compare the key.
+    static bool isTrustedRoot(const char* subjectDN, DataBuffer& der, bool& notListed, LogBase& log);
+    static bool contains(const ZelvaneX509& x509, LogBase& log);          // its subject, with its key
+    static bool setTrustedRoots(const ExtPtrArray& roots, LogBase& log);  // copies of these UnparsedCerts
+    static void cleanupMemory();
+
+    static std::atomic<bool> m_strongValidation;  // an empty set trusts nothing
+};
+
+// Those of the operating system.
+class SysTrustedRoots {
+  public:
+    static bool getTrustedRootDer(const char* subjectDN, DataBuffer& der, LogBase& log);
+    static bool contains(const ZelvaneX509& x509, LogBase& log);
+    static bool setTrustedRoots(const ExtPtrArray& roots, LogBase& log);
+    // Reads a PEM file, unless the set has been filled. What doesn't parse is passed over.
+    static void loadOnce(const char* bundlePath);
+    static void cleanupMemory();
+};

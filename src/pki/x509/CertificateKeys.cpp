@@ -1,0 +1,177 @@
+#include <utility>
+
+#include "core/base/ClsBase.h"
+#include "pki/x509/Certificate.h"
+#include "pki/x509/ZelvaneX509.h"
+
+// ---- The public key ----
+
+bool Certificate::getPublicKeyAsDER(DataBuffer& out, LogBase& log) const { return m_x509->get_PublicKey(out, log); }
+bool Certificate::getPublicKeyBits(DataBuffer& out, LogBase& log) const { return m_x509->getPublicKeyBits(out, log); }
+
+bool Certificate::getZelvaneKeyId64(StringBuffer& out, LogBase& log) const {
+    return m_x509->getZelvaneKeyId64(out, log);
+}
+
+bool Certificate::getSpkiFingerprint(const char* hashName, const char* encoding, XString& out, LogBase& log) const {
+    return m_x509->getSpkiFingerprint(hashName, encoding, out, log);
+}
+
+bool Certificate::getCertPublicKey(_zvPublicKey& out, LogBase& log) const {
+    LogContextExitor context(log, "getCertPublicKey");
+    out.clearPublicKey();
+    DataBuffer der;
+    if (!getPublicKeyAsDER(der, log)) {
+        log.LogError("Unable to get certificate's public key DER.");
+        return false;
+    }
+    if (out.loadAnyDer(der, log)) return true;
+    log.LogError("Unable to load public key DER.");
+    return false;
+}
+
+int Certificate::getCertKeyType2(int& bits, _zvPublicKey& key, LogBase& log) const {
+    getCertPublicKey(key, log);
+    bits = static_cast<int>(key.getBitLength());
+    return key.getKeyType();
+}
+
+int Certificate::getCertKeyType(int& bits, LogBase& log) const {
+    _zvPublicKey key;
+    return getCertKeyType2(bits, key, log);
+}
+
+bool Certificate::getPublicKeyAsPkcs8DER(DataBuffer& out, LogBase& log) const {
+    out.clear();
+    _zvPublicKey key;
+    return m_x509->loadPublicKey(key, log) && key.toPubKeyDer(false, out, log);
+}
+
+// ---- The private key ----
+
+bool Certificate::setPrivateKeyDer2(DataBuffer& der, LogBase& log) {
+    der.m_secure = true;
+    _zvPublicKey key;
+    if (!der.empty()) key.loadAnyDer(der, log);
+    return setPrivateKeyFromObj(key, log);
+}
+
+bool Certificate::setPrivateKeyFromObj(const _zvPublicKey& key, LogBase& log) {
+    CritSecExitor lock(this);
+    m_privateKey.clearPublicKey();
+    return key.isPrivateKey() && m_privateKey.copyFromPubKey(key, log);
+}
+
+bool Certificate::hasPrivateKeyDer(LogBase&) const {
+    CritSecExitor lock(this);
+    return !m_privateKey.isEmpty();
+}
+
+bool Certificate::hasPrivateKey(LogBase& log) const {
+    CritSecExitor lock(this);
+    if (!m_privateKey.isEmpty()) return true;
+    if (!m_pkcs11) return false;
+    if (log.m_verboseLogging) {
+        log.LogInfo("This certificate is on a smart card or USB token and accessed via PKCS11.");
+        if (m_tokenKey.handle) log.LogInfo("Private key is available on smart card or USB token via PKCS11.");
+    }
+    return m_tokenKey.handle != 0;
+}
+
+bool Certificate::getPrivateKey(_zvPublicKey& out, LogBase& log) const {
+    CritSecExitor lock(this);
+    out.clearPublicKey();
+    return !m_privateKey.isEmpty() && out.copyFromPubKey(m_privateKey, log);
+}
+
+bool Certificate::getPrivateKeyAsDER_noCryptoAPI(DataBuffer& out, LogBase& log) const {
+    CritSecExitor lock(this);
+    out.m_secure = true;
+    out.secureClear();
+    return !m_privateKey.isEmpty() && m_privateKey.toPrivKeyDer(true, out, log);
+}
+
+bool Certificate::getPrivateKeyAsDER(DataBuffer& out, bool& usePkcs11, LogBase& log) const {
+    LogContextExitor context(log, "certGetPrivateKeyAsDER");
+    const bool inMemory = getPrivateKeyAsDER_noCryptoAPI(out, log);
+    usePkcs11 = !inMemory && hasPkcs11Session();
+    if (usePkcs11)
+        log.LogInfo("Will use the existing PKCS11 session for private key operations.");
+    else if (log.m_verboseLogging)
+        log.LogDataBool("status", inMemory);
+    return inMemory;
+}
+
+bool Certificate::getPrivateKeyAsUnencryptedPEM_noCryptoAPI(StringBuffer& out, LogBase& log) const {
+    CritSecExitor lock(this);
+    out.setSecureBuf(true);
+    out.clear();
+    return m_privateKey.toPrivateKeyPem(true, out, log);
+}
+
+// ---- A key on a token ----
+
+// A session that goes may unlink its certificates, so it is released outside the lock.
+void Certificate::linkToPkcs11Session(ClsBase* session, int keyType, int signatureSize, uint64_t keyHandle,
+                                      LogBase& log) {
+    LogContextExitor context(log, "linkToPkcs11Session");
+    if (session) session->incRefCount();
+    {
+        CritSecExitor lock(this);
+        if (keyType) m_tokenKey.keyType = keyType;
+        m_tokenKey.signatureSize = signatureSize;
+        // A key may show only after a login, when the same session links again.
+        if (session != m_pkcs11 || keyHandle) m_tokenKey.handle = keyHandle;
+        std::swap(session, m_pkcs11);
+    }
+    if (session) session->decRefCount();
+}
+
+void Certificate::unlinkFromPkcs11Session() {
+    ClsBase* session = nullptr;
+    {
+        CritSecExitor lock(this);
+        m_tokenKey.handle = 0;
+        std::swap(session, m_pkcs11);
+    }
+    if (session) session->decRefCount();
+}
+
+bool Certificate::hasPkcs11Session() const {
+    CritSecExitor lock(this);
+    return m_pkcs11 != nullptr;
+}
+
+ClsBase* Certificate::getPkcs11Session(TokenKey& key) const {
+    CritSecExitor lock(this);
+    key = m_tokenKey;
+    if (m_pkcs11) m_pkcs11->incRefCount();
+    return m_pkcs11;
+}
+
+void Certificate::setSmartCardPin(const XString& pin, bool noDialog) {
+    CritSecExitor lock(this);
+    m_smartCardPin.copyFromX(pin);
+    m_smartCardNoDialog = noDialog;
+}
+
+bool Certificate::getSmartCardPin(XString& out, LogBase&) const {
+    CritSecExitor lock(this);
+    out.setSecureX(true);
+    return out.copyFromX(m_smartCardPin) && !out.isEmpty();
+}
+
+bool Certificate::getSmartCardNoDialog() const {
+    CritSecExitor lock(this);
+    return m_smartCardNoDialog;
+}
+
+// ---- Where Windows keeps the key ----
+
+bool Certificate::privateKeyNotExportable(LogBase& log) const {
+    LogContextExitor context(log, "privateKeyNotExportable");
+    return false;
+}
+
+void Certificate::setMsPkInfo(MsPkInfo*) {}
+MsPkInfo* Certificate::getMsPkInfo(LogBase&) const { return m_msPkInfo; }
