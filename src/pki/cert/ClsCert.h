@@ -155,10 +155,12 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     bool LoadByThumbprint(const XString& thumbprint, const XString& encoding);
 
     // ---- For the rest of the library: the certificate ----
-    static ClsCert* createFromCert(Certificate* cert, LogBase& log);  // shares it
+    static ClsCert* createFromCert(Certificate* cert, LogBase& log);            // shares it
+    static ClsCert* createFromHolder(CertificateHolder* holder, LogBase& log);  // deletes the holder; null for null
     // With the same certificate and repository. Only one of the two can close a token's session.
     ClsCert* cloneClsCert(bool transferPkcs11, LogBase& log);
     Certificate* getCertificateDoNotDelete() const;             // lent until the next load; null when there is none
+    Certificate* shareCertificate() const;                      // with a reference for the caller
     bool setFromCertificate(Certificate* cert, LogBase& log);   // shares it, and adds it to the repository
     bool injectCert(Certificate* cert, LogBase& log);           // shares it
     bool injectCertH(CertificateHolder* holder, LogBase& log);  // takes the holder over
@@ -201,8 +203,15 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     void dropCachedChain();
     void beginLoad();
     bool finishLoad(Certificate* cert, LogBase& log);
+    bool finishLoadWithPin(Certificate* cert, LogBase& log);
+    bool loadBytes(const char* method, const DataBuffer& data);
+    bool loadPfx(const char* method, const DataBuffer& data, const XString& password);
+    Certificate* parsePem(const XString& pem);
     Certificate* parseEncoded(const XString& encoded);
-    ClsCert* createRelative(Certificate* cert, SystemCerts* repository, LogBase& log) const;
+    ClsCert* createRelative(Certificate* cert, SystemCerts* repository) const;
+    ClsCert* findIssuerIn(SystemCerts* repository, LogBase& log);
+    bool copyPrivateKey(_zvPublicKey& out, LogBase& log) const;
+    bool ask(const char* property, bool (Certificate::*question)(LogBase&) const);
     void getNamePart(const char* property, bool subject, const char* part, XString& out);
     void getValidity(const char* context, bool from, ZelvaneSysTime& out);
     ClsDateTime* newValidityDate(const char* context, bool from);

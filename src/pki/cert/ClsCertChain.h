@@ -51,7 +51,8 @@ class ClsCertChain : public ClsBase {
 
   private:
     Certificate* lastCert(LogBase& log) const { return getCert_doNotDelete(m_holders.getSize() - 1, log); }
-    bool appendX5cElement(ClsJsonObject& json, int index, LogBase& log);
+    Certificate* shareCert(int index, LogBase& log) const;
+    bool appendEncoded(const StringBuffer& base64, LogBase& log);
 
     ExtPtrArray m_holders;
 };

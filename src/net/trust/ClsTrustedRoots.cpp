@@ -1,0 +1,170 @@
+#include "net/trust/ClsTrustedRoots.h"
+
+#include <new>
+
+#include "core/base/ObjectOwner.h"
+#include "core/base/RefCountedObjectOwner.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/progress/ProgressMonitorPtr.h"
+#include "pki/cert/ClsCert.h"
+#include "pki/store/TrustedRoots.h"
+#include "pki/store/UnparsedCert.h"
+#include "pki/x509/Certificate.h"
+#include "pki/x509/CertificateHolder.h"
+#include "pki/x509/ZelvaneX509.h"
+#include "zelvane/ZvSettings.h"
+
+ClsTrustedRoots::ClsTrustedRoots() {
+    m_clsType = 33;
+    m_roots.m_ownsObjects = true;
+}
+
+ClsTrustedRoots* ClsTrustedRoots::createNewCls() { return new (std::nothrow) ClsTrustedRoots; }
+
+bool ClsTrustedRoots::get_TrustSystemCaRoots() const { return ZvSettings::m_trustSystemCaRoots; }
+void ClsTrustedRoots::put_TrustSystemCaRoots(bool on) { ZvSettings::m_trustSystemCaRoots = on; }
+bool ClsTrustedRoots::get_RejectSelfSignedCerts() const { return ZvSettings::m_rejectSelfSignedCerts; }
+void ClsTrustedRoots::put_RejectSelfSignedCerts(bool on) { ZvSettings::m_rejectSelfSignedCerts = on; }
+
+// ---- Adding ----
+
+bool ClsTrustedRoots::addTrustedRoot(const XString& subjectDN, DataBuffer& der, ProgressMonitor* monitor,
+                                     LogBase& log) {
+    CritSecExitor lock(this);
+    if (containsCertWithSubjectDN(subjectDN, log)) return true;
+    LogContextExitor context(log, "addTrustedRoot");
+    log.LogDataX("SubjectDN", subjectDN);
+    UnparsedCert* root = UnparsedCert::createNewObject();
+    if (!root || !root->m_subjectDN.copyFromX(subjectDN) || !m_roots.appendPtr(root)) {
+        ZelvaneObject::deleteObject(root);
+        return false;
+    }
+    root->m_der.takeData(der);
+    if (!m_subjectDnSet.hashAddKey(subjectDN.getUtf8())) return false;
+    if (monitor) monitor->progressInfo("SubjectDN", subjectDN.getUtf8());
+    return true;
+}
+
+bool ClsTrustedRoots::addCert(ClsCert& cert, ProgressMonitor* monitor, LogBase& log) {
+    LogContextExitor context(log, "addCert");
+    RefCountedObjectOwner owner;
+    Certificate* shared = cert.shareCertificate();
+    owner.m_object = shared;
+    XString subject;
+    DataBuffer der;
+    if (!shared || !shared->getSubjectDN_noTags(subject, log) || !shared->getDEREncodedCert(der)) return false;
+    log.LogDataX("subjectDN", subject);
+    return !subject.isEmpty() && addTrustedRoot(subject, der, monitor, log);
+}
+
+bool ClsTrustedRoots::loadCaCertsPem(const XString& path, ProgressMonitor* monitor, LogBase& log) {
+    LogContextExitor context(log, "loadCaCertsPem");
+    StringBuffer bundle;
+    if (!bundle.loadFromFile(path, &log)) return false;
+    UnparsedCert next;
+    for (const char* text = bundle.getString();;) {
+        const UnparsedCert::Outcome outcome = next.readNextPem(text, log);
+        if (outcome != UnparsedCert::kRead) return outcome == UnparsedCert::kNoMore;
+        if (!addTrustedRoot(next.m_subjectDN, next.m_der, monitor, log)) return false;
+    }
+}
+
+bool ClsTrustedRoots::AddCert(ClsCert& cert) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AddCert");
+    const bool ok = addCert(cert, nullptr, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsTrustedRoots::AddJavaKeyStore(ClsJavaKeyStore& keyStore, ProgressEvent* progress) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "AddJavaKeyStore");
+    ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
+    const bool ok = addJavaKeyStore(keyStore, monitor.getPm(), m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsTrustedRoots::LoadCaCertsPem(const XString& path, ProgressEvent* progress) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadCaCertsPem");
+    ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
+    const bool ok = loadCaCertsPem(path, monitor.getPm(), m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// ---- Reading ----
+
+int ClsTrustedRoots::get_NumCerts() const {
+    CritSecExitor lock(this);
+    return m_roots.getSize();
+}
+
+bool ClsTrustedRoots::containsCertWithSubjectDN(const XString& subjectDN, LogBase&) const {
+    CritSecExitor lock(this);
+    return m_subjectDnSet.hashContains(subjectDN.getUtf8());
+}
+
+CertificateHolder* ClsTrustedRoots::getCertificate(int index, LogBase& log) const {
+    CritSecExitor lock(this);
+    const auto* root = static_cast<const UnparsedCert*>(m_roots.elementAt(index));
+    if (!root) return nullptr;
+    return CertificateHolder::createFromCert(
+        Certificate::createFromDer2(root->m_der.getData2(), root->m_der.getSize(), nullptr, log), log);
+}
+
+CertificateHolder* ClsTrustedRoots::getCertificateByDN(const XString& subjectDN, LogBase& log) const {
+    CritSecExitor lock(this);
+    for (int i = 0; i < m_roots.getSize(); ++i) {
+        if (static_cast<const UnparsedCert*>(m_roots.elementAt(i))->m_subjectDN.equalsX(subjectDN))
+            return getCertificate(i, log);
+    }
+    return nullptr;
+}
+
+bool ClsTrustedRoots::containsRoot(const Certificate& cert, LogBase& log) const {
+    XString subject;
+    ObjectOwner owner;
+    CertificateHolder* root = cert.getSubjectDN_noTags(subject, log) ? getCertificateByDN(subject, log) : nullptr;
+    owner.m_object = root;
+    return root && root->getCertPtr(log)->x509().hasSameKey(cert.x509());
+}
+
+ClsCert* ClsTrustedRoots::GetCert(int index) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetCert");
+    ClsCert* cert = ClsCert::createFromHolder(getCertificate(index, m_log), m_log);
+    logSuccessFailure(cert);
+    return cert;
+}
+
+// ---- For the whole process ----
+
+bool ClsTrustedRoots::Activate() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Activate");
+    m_log.LogDataLong("numTrustedRoots", m_roots.getSize());
+    if (!m_roots.getSize()) TrustedRoots::m_strongValidation = true;  // first, or every root would pass for a moment
+    const bool ok = TrustedRoots::setTrustedRoots(m_roots, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsTrustedRoots::Deactivate() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "Deactivate");
+    m_roots.removeAllObjects();
+    m_subjectDnSet.hashClear();
+    const bool ok = TrustedRoots::setTrustedRoots(m_roots, m_log);
+    TrustedRoots::m_strongValidation = false;
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsTrustedRoots::sysActivate(LogBase& log) const {
+    CritSecExitor lock(this);
+    log.LogDataLong("numTrustedRoots", m_roots.getSize());
+    return SysTrustedRoots::setTrustedRoots(m_roots, log);
+}

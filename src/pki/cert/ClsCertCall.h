@@ -1,0 +1,31 @@
+#pragma once
+
+#include "pki/cert/ClsCert.h"
+#include "pki/x509/Certificate.h"
+
+// How a public member of ClsCert begins: the lock, its context in the log, and the certificate. Without one it logs the
+// message, unless that is null, and is false.
+class ClsCert::Call {
+  public:
+    Call(ClsCert& object, const char* name, const char* message = "No certificate")
+        : m_lock(&object), m_context(object, name), m_object(object), m_cert(object.certOrLog(object.m_log, message)) {}
+    // For a member whose result is a text, which is cleared.
+    Call(ClsCert& object, const char* name, XString& out) : Call(object, name) { out.clear(); }
+
+    explicit operator bool() const { return m_cert; }
+    Certificate* operator->() const { return m_cert; }
+    Certificate& operator*() const { return *m_cert; }
+
+    // The last line of a method.
+    template <class Result>
+    Result finish(Result result) const {
+        m_object.logSuccessFailure(bool(result));
+        return result;
+    }
+
+  private:
+    CritSecExitor m_lock;
+    LogContextExitor m_context;
+    ClsCert& m_object;
+    Certificate* const m_cert;
+};

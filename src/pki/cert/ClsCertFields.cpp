@@ -1,0 +1,209 @@
+#include "core/codings/_clsEncode.h"
+#include "core/log/FailWith.h"
+#include "core/time/ZelvaneSysTime.h"
+#include "crypto/hash/_zvHash.h"
+#include "objects/ClsDateTime.h"
+#include "pki/cert/ClsCertCall.h"
+#include "pki/x509/ZelvaneX509.h"
+
+// ---- Names ----
+
+bool ClsCert::getSubjectDn(int mode, bool reversed, XString& out, LogBase& log) const {
+    CritSecExitor lock(this);
+    out.clear();
+    return certOrLog(log) && m_cert->getDN_ordered(reversed, true, true, mode, out, log);
+}
+
+bool ClsCert::getIssuerDn(int mode, bool reversed, XString& out, LogBase& log) const {
+    CritSecExitor lock(this);
+    out.clear();
+    return certOrLog(log) && m_cert->getDN_ordered(reversed, false, true, mode, out, log);
+}
+
+void ClsCert::get_SubjectDN(XString& out) {
+    if (const Call call{*this, "SubjectDN", out}) getSubjectDn(0, false, out, m_log);
+}
+
+void ClsCert::get_SubjectDnRv(XString& out) {
+    if (const Call call{*this, "SubjectDnRv", out}) getSubjectDn(0, true, out, m_log);
+}
+
+void ClsCert::get_IssuerDN(XString& out) {
+    if (const Call call{*this, "IssuerDN", out}) getIssuerDn(0, false, out, m_log);
+}
+
+void ClsCert::get_IssuerDnRv(XString& out) {
+    if (const Call call{*this, "IssuerDnRv", out}) getIssuerDn(0, true, out, m_log);
+}
+
+void ClsCert::getNamePart(const char* property, bool subject, const char* part, XString& out) {
+    if (const Call cert{*this, property, out})
+        subject ? cert->getSubjectPart(part, out, m_log) : cert->getIssuerPart(part, out, m_log);
+}
+
+bool ClsCert::GetSubjectPart(const XString& name, XString& out) {
+    const Call cert(*this, "GetSubjectPart", out);
+    return cert.finish(cert && cert->getSubjectPart(name.getUtf8(), out, m_log));
+}
+
+void ClsCert::get_Rfc822Name(XString& out) {
+    if (const Call cert{*this, "Rfc822Name", out}) cert->getRfc822Name(out, m_log);
+}
+
+void ClsCert::get_SubjectAlternativeName(XString& out) {
+    if (const Call cert{*this, "SubjectAlternativeName", out}) cert->getSubjectAlternativeNameXml(out, m_log);
+}
+
+bool ClsCert::getAlias(XString& out, LogBase& log) const {
+    CritSecExitor lock(this);
+    out.clear();
+    if (!certOrLog(log)) return false;
+    CritSecExitor certLock(m_cert);
+    return out.setFromSbUtf8(m_cert->m_bagAttrs.friendlyName) && !out.isEmpty();
+}
+
+// ---- Numbers, hashes and extensions ----
+
+int ClsCert::get_CertVersion() {
+    const Call cert(*this, "CertVersion");
+    return cert ? cert->getVersion(m_log) : 0;
+}
+
+void ClsCert::get_SerialNumber(XString& out) {
+    if (const Call cert{*this, "SerialNumber", out}) cert->getSerialNumber(out, m_log);
+}
+
+void ClsCert::get_SerialDecimal(XString& out) {
+    if (const Call cert{*this, "SerialDecimal", out}) cert->getSerialDecimal(out, m_log);
+}
+
+void ClsCert::get_Sha1Thumbprint(XString& out) {
+    if (const Call cert{*this, "Sha1Thumbprint", out}) cert->getSha1ThumbprintX(out, m_log);
+}
+
+void ClsCert::get_SubjectKeyId(XString& out) {
+    if (const Call cert{*this, "SubjectKeyId", out}) cert->getSubjectKeyIdentifier(out.getUtf8Sb_rw(), m_log);
+}
+
+void ClsCert::get_AuthorityKeyId(XString& out) {
+    DataBuffer id;
+    if (const Call cert{*this, "AuthorityKeyId", out}) cert->getAuthorityKeyIdentifier(id, &out, m_log);
+}
+
+void ClsCert::get_OcspUrl(XString& out) {
+    if (const Call cert{*this, "OcspUrl", out}) cert->getOcspUrl(out.getUtf8Sb_rw(), m_log);
+}
+
+// An unknown name is base64, as everywhere that an argument names an encoding.
+static bool encodeHash(const unsigned char* data, unsigned int n, const XString& hashAlg, const XString& encoding,
+                       XString& out, LogBase& log) {
+    DataBuffer digest;
+    _zvHash::doHash(data, n, _zvHash::hashId(hashAlg.getUtf8()), digest);
+    _clsEncode encoder;
+    encoder.put_EncodingMode(encoding);
+    return n && encoder.encodeBinary(digest, out, false, log);
+}
+
+bool ClsCert::GetSpkiFingerprint(const XString& hashAlg, const XString& encoding, XString& out) {
+    const Call cert(*this, "GetSpkiFingerprint", out);
+    if (m_log.m_verboseLogging) {
+        m_log.LogDataX("hashAlg", hashAlg);
+        m_log.LogDataX("encoding", encoding);
+    }
+    const BerSlice keyInfo = cert ? cert->x509().publicKeyInfo() : BerSlice();
+    return cert.finish(encodeHash(keyInfo.data(), keyInfo.size(), hashAlg, encoding, out, m_log));
+}
+
+// The parts are those that an OCSP request names a certificate by.
+bool ClsCert::getHashedPart(const XString& part, DataBuffer& out) {
+    if (part.equalsIgnoreCaseUtf8("IssuerDN")) return m_cert->getPartDer(Certificate::kIssuerName, out, m_log);
+    if (part.equalsIgnoreCaseUtf8("SubjectDN")) return m_cert->getPartDer(Certificate::kSubjectName, out, m_log);
+    if (part.equalsIgnoreCaseUtf8("SubjectPublicKey")) return m_cert->getPublicKeyBits(out, m_log);
+    if (!part.equalsIgnoreCaseUtf8("IssuerPublicKey")) return false;
+    const Certificate* issuer = findIssuerCertificate(m_cert, m_log);
+    return issuer ? issuer->getPublicKeyBits(out, m_log) : failWith(m_log, "Failed to get issuer cert.");
+}
+
+bool ClsCert::HashOf(const XString& part, const XString& hashAlg, const XString& encoding, XString& out) {
+    const Call cert(*this, "HashOf", "No cert loaded.");
+    out.clear();
+    DataBuffer hashed;
+    return cert.finish(cert && getHashedPart(part, hashed) &&
+                       encodeHash(hashed.getData2(), hashed.getSize(), hashAlg, encoding, out, m_log));
+}
+
+bool ClsCert::GetExtensionAsXml(const XString& oid, XString& out) {
+    const Call cert(*this, "GetExtensionAsXml", out);
+    m_log.LogDataX("oid", oid);
+    return cert.finish(cert && cert->getExtensionXml(oid.getUtf8(), out.getUtf8Sb_rw(), m_log));
+}
+
+bool ClsCert::GetExtensionAsText(const XString& oid, XString& out) {
+    const Call cert(*this, "GetExtensionAsText", out);
+    m_log.LogDataX("oid", oid);
+    StringBuffer text;
+    return cert.finish(cert && cert->getExtensionText(oid.getUtf8(), text, m_log) && out.setFromUtf8(text.getString()));
+}
+
+// ---- Validity ----
+
+void ClsCert::getValidity(const char* context, bool from, ZelvaneSysTime& out) {
+    const Call cert(*this, context, "No certificate, returning current date/time.");
+    out.getCurrentGmt();
+    if (cert) from ? cert->getValidFrom(out, m_log) : cert->getValidTo(out, m_log);
+}
+
+void ClsCert::get_ValidFrom(ZelvaneSysTime& out) { getValidity("get_ValidFrom", true, out); }
+void ClsCert::get_ValidTo(ZelvaneSysTime& out) { getValidity("ValidTo", false, out); }
+
+void ClsCert::get_ValidFromStr(XString& out) {
+    ZelvaneSysTime time;
+    getValidity("ValidFromStr", true, time);
+    time.getRfc822String(out.getUtf8Sb_rw());
+}
+
+void ClsCert::get_ValidToStr(XString& out) {
+    ZelvaneSysTime time;
+    getValidity("ValidToStr", false, time);
+    time.getRfc822String(out.getUtf8Sb_rw());
+}
+
+ClsDateTime* ClsCert::newValidityDate(const char* context, bool from) {
+    ClsDateTime* date = ClsDateTime::createNewCls();
+    if (date) getValidity(context, from, *date->getZelvaneSysTime());
+    return date;
+}
+
+ClsDateTime* ClsCert::GetValidFromDt() { return newValidityDate("GetValidFromDt", true); }
+ClsDateTime* ClsCert::GetValidToDt() { return newValidityDate("GetValidToDt", false); }
+
+// ---- What it is and is for ----
+
+bool ClsCert::ask(const char* property, bool (Certificate::*question)(LogBase&) const) {
+    const Call cert(*this, property);
+    return cert && ((*cert).*question)(m_log);
+}
+
+bool ClsCert::get_Expired() { return ask("Expired", &Certificate::isCertExpired); }
+bool ClsCert::get_IsRoot() { return ask("IsRoot", &Certificate::isIssuerSelf); }
+bool ClsCert::get_SelfSigned() { return ask("SelfSigned", &Certificate::isIssuerSelf); }
+bool ClsCert::get_ForCodeSigning() { return ask("ForCodeSigning", &Certificate::forCodeSigning); }
+bool ClsCert::get_ForTimeStamping() { return ask("ForTimeStamping", &Certificate::forTimeStamping); }
+bool ClsCert::get_ForSecureEmail() { return ask("ForSecureEmail", &Certificate::forSecureEmail); }
+
+bool ClsCert::get_ForServerAuthentication() {
+    return ask("ForServerAuthentication", &Certificate::forServerAuthentication);
+}
+
+bool ClsCert::get_ForClientAuthentication() {
+    return ask("ForClientAuthentication", &Certificate::forClientAuthentication);
+}
+
+void ClsCert::get_ExtendedKeyUsage(XString& out) {
+    if (const Call cert{*this, "ExtendedKeyUsage", out}) cert->getExtendedKeyUsage(out, m_log);
+}
+
+unsigned int ClsCert::get_IntendedKeyUsage() {
+    const Call cert(*this, "IntendedKeyUsage");
+    return cert ? cert->getIntendedKeyUsage(m_log) : 0;
+}

@@ -1,0 +1,106 @@
+#include "core/base/_clsOwner.h"
+#include "core/log/FailWith.h"
+#include "core/strings/CStrings.h"
+#include "pki/cert/ClsCertCall.h"
+#include "pki/cert/ClsCertChain.h"
+#include "pki/keystore/ClsXmlCertVault.h"
+#include "pki/store/SystemCerts.h"
+
+// ---- The issuer ----
+
+Certificate* ClsCert::findIssuerCertificate(Certificate* cert, LogBase& log) {
+    CritSecExitor lock(this);
+    if (!cert) log.LogError("No certificate");
+    return cert && getSystemCertsPtr() ? cert->findIssuerCertificate(*getSystemCertsPtr(), log) : nullptr;
+}
+
+ClsCert* ClsCert::findIssuerIn(SystemCerts* repository, LogBase& log) {
+    if (m_cert->isIssuerSelf(log)) {
+        incRefCount();
+        return this;
+    }
+    Certificate* issuer = repository ? repository->sysCertsFindIssuer(*m_cert, log) : nullptr;
+    return issuer ? createRelative(issuer, repository) : nullptr;
+}
+
+ClsCert* ClsCert::findClsCertIssuer(LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "findIssuer");
+    return certOrLog(log) ? findIssuerIn(getSystemCertsPtr(), log) : nullptr;
+}
+
+ClsCert* ClsCert::findClsCertIssuer2(SystemCerts* searchedFirst, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "findIssuer2");
+    if (!certOrLog(log)) return nullptr;
+    ClsCert* issuer = findIssuerIn(searchedFirst, log);
+    return issuer || !searchedFirst || searchedFirst == getSystemCertsPtr() ? issuer : findClsCertIssuer(log);
+}
+
+ClsCert* ClsCert::FindIssuer() {
+    const Call cert(*this, "FindIssuer");
+    return cert.finish(cert ? findClsCertIssuer(m_log) : nullptr);
+}
+
+bool ClsCert::UseCertVault(ClsXmlCertVault& vault) {
+    CertMgr* contents = vault.getCertMgr();
+    const Call call(*this, "UseCertVault", nullptr);
+    dropCachedChain();
+    return call.finish(contents && getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(*contents, m_log));
+}
+
+// ---- The chain ----
+
+ClsCertChain* ClsCert::getCertChain(bool mustReachRoot, LogBase& log) {
+    CritSecExitor lock(this);
+    if (!certOrLog(log)) return nullptr;
+    if (getSystemCertsPtr())
+        return ClsCertChain::constructCertChain(m_cert, *getSystemCertsPtr(), mustReachRoot, true, log);
+    log.LogError("No system certs.");
+    return nullptr;
+}
+
+ClsCertChain* ClsCert::GetCertChain() {
+    const Call cert(*this, "GetCertChain");
+    return cert.finish(cert ? getCertChain(false, m_log) : nullptr);
+}
+
+bool ClsCert::constructCertChain(bool mustReachRoot, bool includeRoot, ExtPtrArray& holders, LogBase& log) {
+    CritSecExitor lock(this);
+    if (!certOrLog(log)) return false;
+    if (!getSystemCertsPtr()) return failWith(log, "No sysCerts");
+    log.LogDataBool("bMustReachRoot", mustReachRoot);
+    bool reachedRoot;
+    const bool built = getSystemCertsPtr()->buildCertChain(*m_cert, includeRoot, true, holders, reachedRoot, log);
+    if (reachedRoot || !mustReachRoot) return built;
+    holders.removeAllObjects();
+    return failWith(log, "Did not reach the root CA cert.");
+}
+
+bool ClsCert::VerifySignature() {
+    const Call cert(*this, "VerifySignature");
+    if (!cert) return cert.finish(false);
+    if (m_cachedChain && !zvStrStr(m_log.uncommonOptions(), "NoCachedVerify")) {
+        m_log.LogInfo("Cert chain previously built and signatures previously verified.  Using the cached result.");
+    } else {
+        if (!m_cachedChain) m_cachedChain = getCertChain(true, m_log);
+        m_cachedVerified = m_cachedChain && m_cachedChain->verifyCertSignatures(false, m_log);
+    }
+    m_log.LogDataBool("signaturesVerified", m_cachedVerified);
+    return cert.finish(m_cachedVerified);
+}
+
+bool ClsCert::get_TrustedRoot() {
+    const Call cert(*this, "TrustedRoot");
+    if (!cert) return false;
+    _clsOwner owner;
+    ClsCertChain* chain = getCertChain(true, m_log);
+    owner.m_object = chain;
+    const bool trusted = chain && chain->isRootTrusted(m_log);
+    if (chain)
+        m_log.LogDataBool("bTrustedRoot2", trusted);
+    else
+        m_log.LogInfo("Unable to construct certificate chain.");
+    m_log.LogDataBool("isTrustedRoot", trusted);
+    return trusted;
+}

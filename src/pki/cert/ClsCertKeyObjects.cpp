@@ -1,0 +1,39 @@
+// The members that give or take key objects and PFX files.
+
+#include "core/base/ObjectOwner.h"
+#include "core/log/FailWith.h"
+#include "pki/cert/ClsCertCall.h"
+#include "pki/keys/ClsPrivateKey.h"
+#include "pki/keys/ClsPublicKey.h"
+#include "pki/pkcs/Pkcs12.h"
+#include "pki/pkcs/UnshroudedKey2.h"
+#include "pki/x509/CertificateHolder.h"
+#include "pki/x509/ZelvaneX509.h"
+
+bool ClsCert::copyPrivateKey(_zvPublicKey& out, LogBase& log) const {
+    if (m_cert->getPrivateKey(out, log)) return true;
+    if (m_avoidWindowsPkAccess)
+        return failWith(log, "Avoiding Windows private key access because the AvoidWindowPkAccess property is true.");
+    log.LogError("Failed to export private key.");
+    if (m_cert->hasPkcs11Session()) log.LogError("The private key is not exportable from the Windows protected store.");
+    return false;
+}
+
+ClsPrivateKey* ClsCert::exportPrivateKey(LogBase& log) const {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "exportPrivateKey");
+    _zvPublicKey key;
+    return certOrLog(log) && copyPrivateKey(key, log) ? ClsPrivateKey::createFromKey(key, log) : nullptr;
+}
+
+ClsPublicKey* ClsCert::exportPublicKey(LogBase& log) const {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "exportPublicKey");
+    _zvPublicKey key;
+    return certOrLog(log) && m_cert->x509().loadPublicKey(key, log) ? ClsPublicKey::createFromKey(key, log) : nullptr;
+}
+
+bool ClsCert::setPrivateKey(ClsPrivateKey& key, LogBase& log) {
+    _zvPublicKey copy;
+    return key.toPrivateKey(copy, log) && setPrivateKey(copy, log);
+}

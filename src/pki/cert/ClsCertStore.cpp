@@ -1,0 +1,210 @@
+#include "pki/cert/ClsCertStore.h"
+
+#include <initializer_list>
+#include <new>
+
+#include "core/base/ObjectOwner.h"
+#include "core/log/LogNull.h"
+#include "pki/cert/ClsCert.h"
+#include "pki/store/CertMgr.h"
+#include "pki/x509/Certificate.h"
+#include "pki/x509/CertificateHolder.h"
+
+ClsCertStore* ClsCertStore::createNewCls() { return new (std::nothrow) ClsCertStore; }
+
+template <class Work>
+auto ClsCertStore::run(const char* method, Work work) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, method);
+    const auto result = work();
+    logSuccessFailure(bool(result));
+    return result;
+}
+
+// `search` gets the trimmed value, and is called only when there is a vault.
+template <class Search>
+ClsCert* ClsCertStore::find(const char* method, const char* logName, const XString& value, Search search) {
+    return run(method, [&] {
+        XString trimmed;
+        trimmed.copyFromX(value);
+        trimmed.trim2();
+        m_log.LogDataX(logName, trimmed);
+        return m_vault.getCertMgrPtr() ? search(trimmed) : nullptr;
+    });
+}
+
+void ClsCertStore::get_SmartCardPin(XString& out) const {
+    CritSecExitor lock(this);
+    out.setSecureX(true);
+    out.copyFromX(m_smartCardPin);
+}
+
+void ClsCertStore::put_SmartCardPin(const XString& pin) {
+    CritSecExitor lock(this);
+    m_smartCardPin.copyFromX(pin);
+}
+
+// ---- Loading ----
+
+bool ClsCertStore::loadPfxData(const DataBuffer& data, const XString& password, LogBase& log) {
+    CritSecExitor lock(this);
+    CertMgr* vault = m_vault.getCreateCertMgr();
+    return vault && vault->importPfxData(data, password.getUtf8(), nullptr, log);
+}
+
+bool ClsCertStore::loadPfxFile(const XString& path, const XString& password, LogBase& log) {
+    log.LogDataX("pfxPath", path);
+    DataBuffer data;
+    return data.loadFileX(path, log) && loadPfxData(data, password, log);
+}
+
+bool ClsCertStore::loadPem(const XString& pem, LogBase& log) {
+    CritSecExitor lock(this);
+    CertMgr* vault = m_vault.getCreateCertMgr();
+    return vault && vault->importPemText(pem.getUtf8(), "", nullptr, log);
+}
+
+bool ClsCertStore::loadPemFile(const XString& path, LogBase& log) {
+    log.LogDataX("pemPath", path);
+    XBurnAfterUsing pem;
+    return pem.loadFileUtf8(path.getUtf8(), "utf-8", &log) && loadPem(pem, log);
+}
+
+bool ClsCertStore::LoadPfxData(const DataBuffer& data, const XString& password) {
+    return run("LoadPfxData", [&] { return loadPfxData(data, password, m_log); });
+}
+
+bool ClsCertStore::LoadPfxData2(const DataBuffer& data, const XString& password) {
+    return run("LoadPfxData2", [&] { return loadPfxData(data, password, m_log); });
+}
+
+bool ClsCertStore::LoadPfxFile(const XString& path, const XString& password) {
+    return run("LoadPfxFile", [&] { return loadPfxFile(path, password, m_log); });
+}
+
+bool ClsCertStore::LoadPemFile(const XString& path) {
+    return run("LoadPemFile", [&] { return loadPemFile(path, m_log); });
+}
+
+bool ClsCertStore::LoadPemStr(const XString& pemOrPath) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "LoadPemStr");
+    CertMgr* vault = m_vault.getCreateCertMgr();
+    return vault && vault->importPemFile2(pemOrPath, "", nullptr, m_log);
+}
+
+// ---- Listing ----
+
+int ClsCertStore::get_NumCertificates() const {
+    CritSecExitor lock(this);
+    return m_vault.getCertMgrPtr() ? m_vault.getCertMgrPtr()->getNumEntries() : 0;
+}
+
+ClsCert* ClsCertStore::getCertificate(int index, LogBase& log) {
+    CritSecExitor lock(this);
+    log.LogDataLong("index", index);
+    CertMgr* vault = m_vault.getCertMgrPtr();
+    return vault ? ClsCert::createFromHolder(vault->getEntryCert(index, log), log) : nullptr;
+}
+
+ClsCert* ClsCertStore::GetCertificate(int index) {
+    return run("GetCertificate", [&] { return getCertificate(index, m_log); });
+}
+
+void ClsCertStore::logCertificates(LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "CertificateStore");
+    LogNull quiet(log);
+    for (int i = 0; i < get_NumCertificates(); ++i) {
+        ObjectOwner owner;
+        CertificateHolder* holder = m_vault.getCertMgrPtr()->getEntryCert(i, quiet);
+        if (!(owner.m_object = holder)) continue;
+        const Certificate& cert = *holder->getCertPtr(quiet);
+        LogContextExitor certContext(log, "certificate");
+        XString text;
+        cert.getSubjectPart("CN", text, quiet);
+        log.LogDataX("CN", text);
+        cert.getSubjectDN(text, quiet);
+        log.LogDataX("DN", text);
+        log.LogDataBool("hasPrivateKey", cert.hasPrivateKey(quiet));
+    }
+}
+
+// ---- Finding ----
+
+ClsCert* ClsCertStore::findCertBySubjectPart(const char* part, const XString& value, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "findCertBySubjectPart");
+    log.LogData("part", part);
+    log.LogDataX("value", value);
+    CertMgr* vault = m_vault.getCertMgrPtr();
+    return vault ? ClsCert::createFromHolder(vault->findBySubjectPart_iter(part, value, log), log) : nullptr;
+}
+
+ClsCert* ClsCertStore::findCertByRfc822Name(const XString& emailAddress, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "findCertByRfc822Name");
+    log.LogDataX("rfc822Name", emailAddress);
+    CertMgr* vault = m_vault.getCertMgrPtr();
+    return vault ? ClsCert::createFromHolder(vault->findCertByEmailAddress(emailAddress, log), log) : nullptr;
+}
+
+ClsCert* ClsCertStore::findByEmail(const XString& emailAddress, LogBase& log) {
+    if (ClsCert* cert = findCertBySubjectPart("E", emailAddress, log)) return cert;
+    log.LogInfo("Searching by RFC822 name...");
+    return findCertByRfc822Name(emailAddress, log);
+}
+
+ClsCert* ClsCertStore::FindCertBySha1Thumbprint(const XString& thumbprint) {
+    return find("FindCertBySha1Thumbprint", "thumbprint", thumbprint, [this](XString& value) {
+        return ClsCert::createFromHolder(m_vault.getCertMgrPtr()->findByThumbprint_iter(value, m_log), m_log);
+    });
+}
+
+ClsCert* ClsCertStore::FindCertBySerial(const XString& serialNumber) {
+    return find("FindCertBySerial", "serialNumber", serialNumber, [this](XString& value) {
+        return ClsCert::createFromHolder(m_vault.getCertMgrPtr()->findBySerial_iter(value, m_log), m_log);
+    });
+}
+
+ClsCert* ClsCertStore::FindCertBySubjectCN(const XString& cn) {
+    return find("FindCertBySubjectCN", "subjectCN", cn,
+                [this](XString& value) { return findCertBySubjectPart("CN", value, m_log); });
+}
+
+ClsCert* ClsCertStore::FindCertBySubjectO(const XString& organization) {
+    return find("FindCertBySubjectCN", "subjectO", organization,
+                [this](XString& value) { return findCertBySubjectPart("O", value, m_log); });
+}
+
+ClsCert* ClsCertStore::FindCertBySubjectE(const XString& emailAddress) {
+    return find("FindCertBySubjectE", "subjectE", emailAddress,
+                [this](XString& value) { return findByEmail(value, m_log); });
+}
+
+ClsCert* ClsCertStore::FindCertForEmail(const XString& emailAddress) {
+    return find("FindCertBySubjectE", "emailAddr", emailAddress, [this](XString& value) {
+        value.toLowerCase();
+        return findByEmail(value, m_log);
+    });
+}
+
+ClsCert* ClsCertStore::FindCertByRfc822Name(const XString& emailAddress) {
+    return run("FindCertByRfc822Name", [&] { return findCertByRfc822Name(emailAddress, m_log); });
+}
+
+ClsCert* ClsCertStore::FindCertBySubject(const XString& subject) {
+    return find("FindCertBySubject", "subject", subject, [this](XString& value) {
+        LogNull quiet;
+        ClsCert* cert = findCertBySubjectPart("CN", value, quiet);
+        if (!cert) cert = findByEmail(value, quiet);
+        for (const char* part : {"O", "OU", "L", "ST", "C"}) {
+            if (!cert) cert = findCertBySubjectPart(part, value, quiet);
+        }
+        return cert;
+    });
+}
+
+ClsCert* ClsCertStore::FindCertByKeyContainer(const XString& name) {
+    return find("FindCertByKeyContainer", "keyContainerName", name, [](XString&) -> ClsCert* { return nullptr; });
+}

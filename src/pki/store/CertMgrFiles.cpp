@@ -1,0 +1,50 @@
+// What a vault takes from PFX and PEM files.
+
+#include "core/log/FailWith.h"
+#include "pki/keys/ClsPem.h"
+#include "pki/pkcs/Pkcs12.h"
+#include "pki/store/CertMgrEntry.h"
+#include "pki/x509/Certificate.h"
+#include "pki/x509/CertificateHolder.h"
+#include "pki/x509/PrivateKeysById.h"
+#include "xml/XmlHandle.h"
+
+static const char kImportFailed[] = "Failed to import X.509 certificate...";
+
+// ---- PEM ----
+
+bool CertMgr::importPem(ClsPem& pem, const char* password, CertificateHolder** primary, LogBase& log) {
+    PrivateKeysById keys;
+    if (!keys.addAll(pem, log)) return false;
+    CritSecExitor lock(this);
+    const XmlHandle certs(newSource(password, log));
+    if (!certs) return false;
+    Entry* lastWithKey = nullptr;
+    for (int i = 0; i < pem.get_NumCerts(); ++i) {
+        const Certificate* cert = pem.getCertificate(i, log);
+        if (!cert || !importZelvaneX509(*certs, cert->x509(), keys.keyOf(cert->x509(), log), log))
+            return failWith(log, kImportFailed);
+        Entry* entry = primary ? lookUpCert(cert->x509(), log) : nullptr;
+        if (entry && entry->hasPrivateKey()) lastWithKey = entry;
+    }
+    if (primary) *primary = newHolder(lastWithKey, true, log);
+    return true;
+}
+
+bool CertMgr::importPemText(const char* text, const char* password, CertificateHolder** primary, LogBase& log) {
+    LogContextExitor context(log, "importPemFile");
+    if (primary) *primary = nullptr;
+    XBurnAfterUsing secret;
+    secret.setFromUtf8(password);
+    ClsPem pem;
+    return pem.loadPem(text, secret, nullptr, log) && importPem(pem, password, primary, log);
+}
+
+bool CertMgr::importPemFile2(const XString& pemOrPath, const char* password, CertificateHolder** primary,
+                             LogBase& log) {
+    // Without a log: what is tried as a path may be a key in bare base64.
+    XBurnAfterUsing contents;
+    const bool isFile =
+        !pemOrPath.containsSubstringUtf8("-----BEGIN") && contents.loadFileUtf8(pemOrPath.getUtf8(), "utf-8", nullptr);
+    return importPemText(isFile ? contents.getUtf8() : pemOrPath.getUtf8(), password, primary, log);
+}
