@@ -1,11 +1,10 @@
-#include <initializer_list>
-
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/ParseEngine.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/CodeUnitSize.h"
 #include "html/_zvHtmlHelp.h"
@@ -14,37 +13,6 @@ static constexpr int kUtf8 = 65001;
 
 // UTF-16 and UTF-32 can't hold tags that are read byte by byte.
 static bool isWide(int codePage) { return codeUnitSize(codePage) > 1; }
-
-// Copies the next meta tag and moves behind it; false when there is none.
-static bool nextMetaTag(ParseEngine& engine, unsigned int& start, StringBuffer& tag) {
-    if (!engine.seek("<meta")) return false;
-    start = engine.position();
-    tag.weakClear();
-    engine.captureToEndOfHtmlTag('>', tag);
-    engine.consumeOneChar();
-    return tag.appendChar('>');
-}
-
-// The content of a tag that declares the Content-Type; empty for any other.
-static void contentTypeOf(const StringBuffer& cleanTag, StringBuffer& content) {
-    _zvHtmlHelp::getAttributeValue(cleanTag.getString(), "HTTP-EQUIV", content);
-    if (!content.equalsIgnoreCase("content-type")) return content.clear();
-    _zvHtmlHelp::getAttributeValue(cleanTag.getString(), "content", content);
-}
-
-static void charsetOfContentType(const StringBuffer& content, StringBuffer& charset) {
-    const char* found = stristr(content.getString(), "CHARSET=");
-    if (!found) return;
-    found += 8;
-    size_t n = strlen(found);
-    for (char end : {'"', ';', ' '}) {
-        const char* p = strchr(found, end);
-        if (!p) continue;
-        n = static_cast<size_t>(p - found);
-        break;
-    }
-    charset.appendN(found, static_cast<unsigned int>(n));
-}
 
 void _zvHtmlHelp::getCharset2(const char* html, StringBuffer& charset, bool& sawUnicode, LogBase*) {
     charset.clear();
@@ -56,16 +24,13 @@ void _zvHtmlHelp::getCharset2(const char* html, StringBuffer& charset, bool& saw
         return !wide;
     };
     ParseEngine engine(html);
-    StringBuffer tag, cleanTag, content;
+    StringBuffer cleanTag, content;
     unsigned int start;
-    while (nextMetaTag(engine, start, tag)) {
-        cleanTag.weakClear();
-        cleanHtmlTag(tag.getString(), cleanTag, nullptr);
+    while (nextMetaTag(engine, start, cleanTag)) {
         getAttributeValue(cleanTag.getString(), "charset", charset);
         if (charset.getSize() == 0) {
-            contentTypeOf(cleanTag, content);
-            if (content.getSize() == 0) continue;
-            charsetOfContentType(content, charset);
+            if (!getContent(cleanTag, "HTTP-EQUIV", "content-type", content)) continue;
+            getParameter(content, "CHARSET=", charset);
         }
         if (isUsable()) return;
     }
@@ -85,13 +50,10 @@ void _zvHtmlHelp::getCharset(const StringBuffer& html, StringBuffer& charset, Lo
 
 void _zvHtmlHelp::removeCharsetMetaTag(StringBuffer& html, LogBase&) {
     ParseEngine engine(html.getString());
-    StringBuffer kept, tag, cleanTag, content;
+    StringBuffer kept, cleanTag, content;
     unsigned int start, copied = 0;
-    while (nextMetaTag(engine, start, tag)) {
-        cleanTag.weakClear();
-        cleanHtmlTag(tag.getString(), cleanTag, nullptr);
-        contentTypeOf(cleanTag, content);
-        if (content.getSize() == 0) continue;
+    while (nextMetaTag(engine, start, cleanTag)) {
+        if (!getContent(cleanTag, "HTTP-EQUIV", "content-type", content)) continue;
         kept.appendN(html.pCharAt(copied), start - copied);
         copied = engine.position();
     }
@@ -109,6 +71,14 @@ bool _zvHtmlHelp::addCharsetMetaTag(StringBuffer& html, const char* charset, Log
     if (insertIntoHead(html, declaration.getString())) return true;
     if (log.m_verboseLogging) log.LogError("Failed to replace HTML head tag.");
     return false;
+}
+
+void _zvHtmlHelp::CheckFixIsoToUtf8(StringBuffer& text, LogBase& log) {
+    constexpr int kLatin1 = 28591;
+    const unsigned int size = text.getSize();
+    if (size == 0 || _zvUtf::isValidUtf8(reinterpret_cast<const unsigned char*>(text.getString()), size, size)) return;
+    DataBuffer utf8;
+    if (convertText(kLatin1, kUtf8, text.getString(), size, utf8, &log)) text.takeFromDb(utf8);
 }
 
 bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const char* defaultFromCharset,

@@ -9,10 +9,11 @@ static constexpr char kBlanks[] = " \t\r\n";
 
 // ---- Attributes ----
 
-void _zvHtmlHelp::getAttributeValue(const char* tagText, const char* name, StringBuffer& value) {
+static void getQuotedValue(const char* tagText, const char* before, const char* name, StringBuffer& value) {
     value.clear();
     for (char quote : {'"', '\''}) {
-        StringBuffer opening(name);
+        StringBuffer opening(before);
+        opening.append(name);
         opening.appendChar2('=', quote);
         const char* found = stristr(tagText, opening.getString());
         if (!found) continue;
@@ -20,14 +21,48 @@ void _zvHtmlHelp::getAttributeValue(const char* tagText, const char* name, Strin
         const char* end = strchr(start, quote);
         if (end) value.appendN(start, static_cast<unsigned int>(end - start));
         value.trim2();
-        value.replaceCharAnsi('\\', '/');
         return;
     }
 }
 
-// ---- Well-formed tags ----
+void _zvHtmlHelp::getAttributeValue(const char* tagText, const char* name, StringBuffer& value) {
+    getQuotedValue(tagText, "", name, value);
+    value.replaceCharAnsi('\\', '/');
+}
 
-static bool isLetter(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
+void _zvHtmlHelp::getAttributeValue2(const char* tagText, const char* name, StringBuffer& value) {
+    getQuotedValue(tagText, " ", name, value);
+}
+
+// ---- No tags ----
+
+// Behind the ">" that isn't quoted or escaped, else the end of the text.
+static const char* skipTag(const char* p) {
+    for (char quote = 0; *p; ++p) {
+        if (*p == '\\' && p[1])
+            ++p;
+        else if (quote)
+            quote = *p == quote ? '\0' : quote;
+        else if (*p == '"' || *p == '\'')
+            quote = *p;
+        else if (*p == '>')
+            return p + 1;
+    }
+    return p;
+}
+
+void _zvHtmlHelp::StripHtml(StringBuffer& text) {
+    char* to = text.pCharAt(0);
+    for (const char* p = to; *p;) {
+        if (*p == '<')
+            p = skipTag(p);
+        else
+            *to++ = *p++;
+    }
+    text.rollback(static_cast<unsigned int>(to - text.getString()));
+}
+
+// ---- Well-formed tags ----
 
 // The value behind "=", always in quotes.
 static void copyValue(ParseEngine& engine, StringBuffer& out) {
@@ -61,14 +96,14 @@ static const char* copyAttributes(ParseEngine& engine, StringBuffer& out) {
         engine.captureToNext(" \t\r\n>=", name);
         engine.skipChars(kBlanks);
         const char next = *engine.current();
-        if (next != '=' && next != '>' && !isLetter(next)) {
+        if (!next) {
             out.trim2();
             if (out.lastChar() != '>') out.appendChar('>');
             return "clean_tag_3";
         }
         out.appendChar(' ');
         out.append(name);
-        if (isLetter(next)) continue;
+        if (next != '=' && next != '>') continue;
         out.appendChar(engine.consumeOneChar());
         if (next == '>') return "clean_tag_6";
 
@@ -87,6 +122,8 @@ void _zvHtmlHelp::cleanHtmlTag2(ParseEngine& engine, StringBuffer& out, LogBase*
     const char* ending = "clean_tag_1";
     engine.skipUntilChar('<');
     if (!engine.atEnd()) {
+        const char* const tag = engine.current();
+        const unsigned int sizeBefore = out.getSize();
         out.appendChar(engine.consumeOneChar());
         engine.skipChars(kBlanks);
         engine.captureToNext(kBlanks, out);
@@ -96,7 +133,13 @@ void _zvHtmlHelp::cleanHtmlTag2(ParseEngine& engine, StringBuffer& out, LogBase*
             ending = "clean_tag_2";
         } else {
             ending = copyAttributes(engine, out);
-            if (strcmp(ending, "clean_tag_6") != 0) {
+            if (strcmp(ending, "clean_tag_5") == 0) {
+                out.rollback(sizeBefore);
+                out.appendN(tag, static_cast<unsigned int>(engine.current() - tag));
+                engine.captureToEndOfHtmlTag('>', out);
+                engine.consumeOneChar();
+                out.appendChar('>');
+            } else if (strcmp(ending, "clean_tag_6") != 0) {
                 out.removeCharOccurances('\r');
                 out.replaceCharAnsi('\n', ' ');
             }
@@ -109,6 +152,11 @@ void _zvHtmlHelp::cleanHtmlTag(const char* tagText, StringBuffer& out, LogBase* 
     if (log) log->LogData("cleaning_tag", tagText);
     ParseEngine engine(tagText);
     cleanHtmlTag2(engine, out, log);
+}
+
+void _zvHtmlHelp::mendBareAnchors(StringBuffer& html) {
+    html.replaceAllOccurances("<a>", "</a>");
+    html.replaceAllOccurances("<A>", "</a>");
 }
 
 // ---- The skeleton ----

@@ -354,7 +354,8 @@ class ClsXml : public ClsBase {
     bool unserializeBool(const char* tagPath, bool& flag) const;
 
   private:
-    friend class ClsXmp;  // works on the elements of XMP documents
+    friend class ClsHtmlToXml;  // lists links and forms
+    friend class ClsXmp;        // works on the elements of XMP documents
 
     // How members begin; in ClsXmlCall.h.
     class Frame;

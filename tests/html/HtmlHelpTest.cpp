@@ -72,6 +72,8 @@ TEST(HtmlHelp, CleansTags) {
         {"<img src='a.png'/>", "<img src='a.png' />"},
         {"<a nowrap t=\"say \\\"hi\\\" \r\nnow\">", "<a nowrap t=\"say &quot;hi&quot;  now\">"},
         {"<a b=c\"d>", "<a b='c\"d'>"},
+        {"<img hidden :a=b src=x.png>", "<img hidden :a=\"b\" src=\"x.png\">"},
+        {"<input checked />", "<input checked />"},
         {"<a b=1", "<a b=\"1\">"},
         {"<", "<>"},
         {"none", ""},
@@ -80,6 +82,60 @@ TEST(HtmlHelp, CleansTags) {
         StringBuffer out;
         _zvHtmlHelp::cleanHtmlTag(c.tag, out, nullptr);
         EXPECT_STREQ(out.getString(), c.clean) << c.tag;
+    }
+    StringBuffer crowded("<a"), out;
+    for (int i = 0; i < 110; ++i) crowded.append_d("\na%d=b", i);
+    crowded.append(" z='>'>");
+    _zvHtmlHelp::cleanHtmlTag(crowded.getString(), out, nullptr);
+    EXPECT_STREQ(out.getString(), crowded.getString());
+}
+
+TEST(HtmlHelp, ReadsWhatADocumentSaysOfItself) {
+    const XString html(
+        "<TITLE lang=en> T\xC3\xA9 </title><BASE href='http://a\\b'><meta name=keywords><meta NAME=Keywords content=' "
+        "k '>"
+        "<meta http-equiv=description content=d><meta http-equiv=Refresh content=\"0; url=n\xD0\x96.html;x\">");
+    const auto text = [&](auto get) {
+        XString value("old");
+        get(html, value);
+        return std::string(value.getUtf8());
+    };
+    EXPECT_EQ(text(_zvHtmlHelp::GetTitleX), "T\xC3\xA9");
+    EXPECT_EQ(text(_zvHtmlHelp::GetKeywordsX), "k");
+    EXPECT_EQ(text(_zvHtmlHelp::GetDescriptionX), "d");
+    EXPECT_EQ(text(_zvHtmlHelp::GetMetaRefreshUrl), "n\xD0\x96.html");
+
+    StringBuffer value;
+    EXPECT_TRUE(_zvHtmlHelp::getBase(html.getUtf8Sb(), value));
+    EXPECT_STREQ(value.getString(), "http://a/b");
+    _zvHtmlHelp::getAttributeValue2("<img lowsrc='x' src='a\\b'>", "src", value);
+    EXPECT_STREQ(value.getString(), "a\\b");
+    for (const char* none : {"", "<title>open", "<title"}) {
+        _zvHtmlHelp::getTitle(none, value);
+        EXPECT_STREQ(value.getString(), "");
+    }
+    XString url;
+    EXPECT_FALSE(_zvHtmlHelp::GetMetaRefreshUrl(XString("<meta http-equiv=refresh content=5>"), url));
+}
+
+TEST(HtmlHelp, ChangesTexts) {
+    const auto fix = [](StringBuffer& text) {
+        LogNull log;
+        _zvHtmlHelp::CheckFixIsoToUtf8(text, log);
+    };
+    const struct {
+        void (*change)(StringBuffer&);
+        const char *before, *after;
+    } cases[] = {
+        {_zvHtmlHelp::StripHtml, "a<b title=\"x>y\" \\'>c</b>d<e \\", "acd"},
+        {_zvHtmlHelp::removeBaseTag, "<BASE href='>'>a<basefont size=1><base>", "a<basefont size=1>"},
+        {fix, "caf\xE9", "caf\xC3\xA9"},
+        {fix, "\xD0\x96", "\xD0\x96"},
+    };
+    for (const auto& c : cases) {
+        StringBuffer text(c.before);
+        c.change(text);
+        EXPECT_STREQ(text.getString(), c.after);
     }
 }
 

@@ -122,6 +122,8 @@ class TreeNode {
     TreeNode* getLastChild() const { return m_firstChild ? m_firstChild->m_previous : nullptr; }
     TreeNode* getNextSibling() const { return m_next; }
     TreeNode* getPrevSibling() const { return m_parent && m_parent->m_firstChild != this ? m_previous : nullptr; }
+    // In document order, below `top`; null at the end.
+    TreeNode* nextBelow(const TreeNode* top) const { return m_firstChild ? m_firstChild : nextAfterSubtree(top); }
     int getNumChildren() const { return static_cast<int>(m_numChildren); }
     TreeNode* getChild(int index) const;
     int indexOf(const TreeNode* child) const;
@@ -284,8 +286,6 @@ class TreeNode {
     void link(TreeNode* parent, TreeNode* next);
     void unlink();
     int moveSubtreeTo(TreeInfo* info);  // answers the sum of its handle counts
-    // In document order, below `top`; null at the end.
-    TreeNode* nextBelow(const TreeNode* top) const { return m_firstChild ? m_firstChild : nextAfterSubtree(top); }
     TreeNode* nextAfterSubtree(const TreeNode* top) const;
     int takeOverChildren();
     bool setDeclared(const char* name, const char* value);

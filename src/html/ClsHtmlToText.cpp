@@ -1,0 +1,232 @@
+#include "html/ClsHtmlToText.h"
+
+#include <algorithm>
+#include <new>
+
+#include "core/platform/Psdk.h"
+#include "html/_zvHtmlHelp.h"
+#include "html/_zvHtmlParse.h"
+#include "html/HtmlCharacters.h"
+#include "html/HtmlTag.h"
+#include "html/TextLayout.h"
+#include "xml/tree/TreeNode.h"
+#include "xml/XmlText.h"
+
+namespace {
+
+// Stands for an "&" that has been decoded already, until the end. The parser drops such bytes from its input.
+constexpr char kDecodedAmpersand = '\1';
+
+// What an element means for the text.
+enum class Role { kOther, kHidden, kText, kLink, kBreak, kRule, kPre, kBlock, kQuote, kLines, kItem, kRow, kCell };
+
+Role roleOf(const TreeNode& element) {
+    static constexpr struct {
+        const char* tag;
+        Role role;
+    } kRoles[] = {
+        {"text", Role::kText},     {"a", Role::kLink},        {"p", Role::kBlock},          {"div", Role::kLines},
+        {"li", Role::kItem},       {"td", Role::kCell},       {"th", Role::kCell},          {"tr", Role::kRow},
+        {"br", Role::kBreak},      {"ul", Role::kLines},      {"ol", Role::kLines},         {"dl", Role::kBlock},
+        {"dt", Role::kBlock},      {"dd", Role::kBlock},      {"blockquote", Role::kQuote}, {"pre", Role::kPre},
+        {"hr", Role::kRule},       {"html", Role::kOther},    {"head", Role::kHidden},      {"style", Role::kHidden},
+        {"script", Role::kHidden}, {"comment", Role::kHidden}};
+    const char* const tag = element.getTag();
+    for (const auto& known : kRoles)
+        if (*known.tag == *tag && strcmp(known.tag, tag) == 0) return known.role;
+    return *tag == 'h' ? Role::kBlock : Role::kOther;  // headings, "header" among them
+}
+
+// Walks the tree once, without recursion.
+class Renderer {
+  public:
+    Renderer(int margin, bool showsLinks) : m_layout(margin), m_margin(margin), m_showsLinks(showsLinks) {}
+
+    // Null when memory is short.
+    StringBuffer* render(const TreeNode& root);
+
+  private:
+    static constexpr int kMostDepth = 500;
+    static constexpr unsigned int kIndentStep = 4;
+
+    struct Level {
+        Role role;
+        unsigned int start;  // of its text
+    };
+
+    bool open(const TreeNode& element);
+    void close(const TreeNode& element);
+    void write(const TreeNode& element);
+    void writeTarget(const TreeNode& link, unsigned int start);
+    bool hasWritten(const char* target, unsigned int start);
+
+    TextLayout m_layout;
+    const int m_margin;
+    const bool m_showsLinks;
+    Level m_levels[kMostDepth + 1];
+    int m_depth = 0;
+    unsigned int m_indent = 0;
+    int m_preDepth = 0;
+    bool m_endsInWord = false;  // the last thing met was a text without white space at its end
+    StringBuffer m_text;
+};
+
+StringBuffer* Renderer::render(const TreeNode& root) {
+    for (const TreeNode* node = &root; m_layout.isComplete() && !m_text.isIncomplete();) {
+        if (open(*node)) {
+            if (node->getFirstChild()) {
+                node = node->getFirstChild();
+                continue;
+            }
+            close(*node);
+        }
+        while (node != &root && !node->getNextSibling()) close(*(node = node->getParent()));
+        if (node == &root) return m_layout.isComplete() && !m_text.isIncomplete() ? &m_layout.text() : nullptr;
+        node = node->getNextSibling();
+    }
+    return nullptr;
+}
+
+// False when that is all of the element.
+bool Renderer::open(const TreeNode& element) {
+    if (m_depth > kMostDepth) {
+        m_text.setString("[ERROR: Maximum recursion depth exceeded.]");
+        write(element);
+        return false;
+    }
+    const Role role = roleOf(element);
+    if (role == Role::kText) {
+        m_text.weakClear();
+        if (element.copyDecodeContent(m_text)) write(element);
+    } else if (role != Role::kLink) {
+        m_endsInWord = false;
+    }
+    if (role == Role::kBreak) m_layout.breakLine();
+    if (role == Role::kBreak || role == Role::kHidden) return false;
+
+    m_levels[m_depth++] = {role, m_layout.text().getSize()};
+    if (role == Role::kBlock || role == Role::kQuote) m_layout.ensureBlankLine();
+    if (role == Role::kLines || role == Role::kItem) m_layout.ensureLineEnd();
+    if (role == Role::kItem || role == Role::kQuote) m_indent += kIndentStep;
+    if (role == Role::kPre) ++m_preDepth;
+    return true;
+}
+
+void Renderer::close(const TreeNode& element) {
+    const auto [role, start] = m_levels[--m_depth];
+    if (role == Role::kItem || role == Role::kQuote) m_indent -= kIndentStep;
+    if (role == Role::kPre) --m_preDepth;
+    if (role == Role::kBlock || role == Role::kQuote || role == Role::kRow) m_layout.ensureBlankLine();
+    if (role == Role::kLines || role == Role::kItem || role == Role::kCell) m_layout.ensureLineEnd();
+    if (role == Role::kRule) m_layout.drawRule(m_indent);
+    if (role == Role::kLink && m_showsLinks) writeTarget(element, start);
+    if (role != Role::kText && role != Role::kLink) m_endsInWord = false;
+}
+
+// Elements part words, but for links: at their two ends only the document's own white space does.
+void Renderer::write(const TreeNode& element) {
+    if (m_preDepth > 0) return m_layout.writePreformatted(m_text, m_indent);
+    const TreeNode* const before = element.getPrevSibling() ? element.getPrevSibling() : element.getParent();
+    const bool joins = m_endsInWord && before->tagEquals("a");
+    m_layout.writeRunning(m_text, m_indent, joins ? TextLayout::Join::kDirectly : TextLayout::Join::kAfterBlank);
+    m_endsInWord = !isXmlSpace(m_text.lastChar());
+}
+
+// Whether the text from `start` on is the target itself.
+bool Renderer::hasWritten(const char* target, unsigned int start) {
+    const StringBuffer& out = m_layout.text();
+    if (out.getSize() <= start) return false;
+    const char* p = out.getString() + start;
+    const auto plain = [](char c) { return c == kDecodedAmpersand ? '&' : c; };
+    while (isXmlSpace(*p)) ++p;
+    for (; *target && plain(*target) == plain(*p); ++p) ++target;
+    while (!*target && isXmlSpace(*p)) ++p;
+    return !*target && !*p;
+}
+
+void Renderer::writeTarget(const TreeNode& link, unsigned int start) {
+    static constexpr char kMailto[] = "mailto:";
+    const char* target = link.attributeValue("href");
+    if (!target || !*target) return;
+    if (strncmp(target, kMailto, strlen(kMailto)) == 0) target += strlen(kMailto);
+    if (hasWritten(target, start)) return;
+
+    m_text.weakClear();
+    m_text.append3("<", target, m_margin != 0 ? ">\r\n" : ">");
+    if (m_margin != 0) m_layout.trimAndBreakLine();
+    if (m_preDepth > 0)
+        m_layout.writePreformatted(m_text, m_indent);
+    else
+        m_layout.writeRunning(m_text, m_indent, TextLayout::Join::kAfterBlank, false);
+    if (!link.getFirstChild() || !link.getLastChild()->tagEquals("text")) m_endsInWord = true;
+}
+
+TreeNode* parse(const StringBuffer& html, LogBase& log) {
+    constexpr int kUtf8 = 65001;
+    _zvHtmlParse parser;
+    parser.undropTagType("br");
+    parser.dropTagType("span");
+    parser.put_Nbsp(_zvHtmlParse::kAsWritten);
+    parser.m_ampersand = kDecodedAmpersand;
+
+    // The parser leaves out text in front of the first tag.
+    const char* const first = html.getString() + strspn(html.getString(), " \t\r");
+    StringBuffer whole(*first && !HtmlTag::beginsMarkup(first) ? "<html>" : "");
+    if (!whole.append(html)) return nullptr;
+    _zvHtmlHelp::mendBareAnchors(whole);
+    return parser.parseHtml(whole.getString(), kUtf8, log);
+}
+
+}  // namespace
+
+ClsHtmlToText* ClsHtmlToText::createNewCls() { return new (std::nothrow) ClsHtmlToText; }
+
+bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) const {
+    constexpr unsigned int kMostLogged = 512;
+    const StringBuffer& utf8 = html.getUtf8Sb();
+    if (log.m_verboseLogging) log.LogDataQP2("inQP_utf8", utf8.getString(), std::min(utf8.getSize(), kMostLogged));
+    unsigned int start = Psdk::getTickCount();
+    TreeNode* const root = utf8.getSize() > 0 || html.isEmpty() ? parse(utf8, log) : nullptr;
+    const TreeOwner owner(root);
+    log.LogElapsedMs("toXmlTime", start);
+    out.clear();
+
+    start = Psdk::getTickCount();
+    Renderer renderer(m_rightMargin, !m_suppressLinks);
+    const StringBuffer* const rendered = root ? renderer.render(*root) : nullptr;
+    if (root) log.LogElapsedMs("toTextTime", start);
+
+    HtmlReferences references;
+    references.set = m_decodeHtmlEntities ? HtmlReferences::kAll : HtmlReferences::kXmlNames;
+    StringBuffer text;
+    if (!rendered || !references.decode(rendered->getString(), rendered->getSize(), text)) {
+        log.LogError("HTML to text conversion failed.");
+        return false;
+    }
+    text.replaceCharAnsi(kDecodedAmpersand, '&');
+    return out.takeFromUtf8Sb(text);
+}
+
+bool ClsHtmlToText::ToText(const XString& html, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ToText");
+    m_log.LogDataBool("decodeHtmlEntities", m_decodeHtmlEntities);
+    const bool ok = toText(html, out, m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsHtmlToText::ReadFileToString(const XString& path, const XString& charset, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReadFileToString");
+    out.clear();
+    const bool ok = out.readFile(path.getUtf8(), charset.getUtf8(), &m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsHtmlToText::WriteStringToFile(const XString& text, const XString& path, const XString& charset) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "WriteStringToFile");
+    return text.writeToFile(path, charset, &m_log);
+}

@@ -1,0 +1,281 @@
+#include "html/ClsHtmlToXml.h"
+
+#include <algorithm>
+#include <new>
+
+#include "core/files/FileSys.h"
+#include "core/log/LogNull.h"
+#include "core/strings/ConvertText.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/CodeUnitSize.h"
+#include "html/_zvHtmlHelp.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsStringBuilder.h"
+#include "xml/tree/TreeNode.h"
+#include "xml/XmlCharset.h"
+
+static constexpr int kUtf8 = 65001, kUtf16Le = 1200, kLatin1 = 28591;
+
+ClsHtmlToXml* ClsHtmlToXml::createNewCls() { return new (std::nothrow) ClsHtmlToXml; }
+
+// ---- Settings ----
+
+bool ClsHtmlToXml::get_DropCustomTags() const {
+    CritSecExitor lock(this);
+    return m_parser.get_DropCustomTags();
+}
+
+void ClsHtmlToXml::put_DropCustomTags(bool drop) {
+    CritSecExitor lock(this);
+    m_parser.put_DropCustomTags(drop);
+}
+
+int ClsHtmlToXml::get_Nbsp() const {
+    CritSecExitor lock(this);
+    return m_parser.get_Nbsp();
+}
+
+void ClsHtmlToXml::put_Nbsp(int nbsp) {
+    CritSecExitor lock(this);
+    m_parser.put_Nbsp(nbsp);
+}
+
+void ClsHtmlToXml::get_XmlCharset(XString& out) const {
+    CritSecExitor lock(this);
+    out.setFromSbUtf8(m_xmlCharset);
+}
+
+void ClsHtmlToXml::put_XmlCharset(const XString& name) {
+    CritSecExitor lock(this);
+    m_xmlCharset.setString(name.getUtf8());
+}
+
+void ClsHtmlToXml::DropTagTypeA(const char* name) {
+    CritSecExitor lock(this);
+    m_parser.dropTagType(name);
+}
+
+void ClsHtmlToXml::UndropTagType(const XString& name) {
+    CritSecExitor lock(this);
+    m_parser.undropTagType(name.getUtf8());
+}
+
+void ClsHtmlToXml::DropTextFormattingTags() {
+    CritSecExitor lock(this);
+    m_parser.dropTextFormattingTags();
+}
+
+void ClsHtmlToXml::UndropTextFormattingTags() {
+    CritSecExitor lock(this);
+    m_parser.undropTextFormattingTags();
+}
+
+// ---- Charsets ----
+
+// Of text that could be read byte by byte, so never UTF-16. 0 for an unknown name.
+static int narrowCodePage(const StringBuffer& charset) {
+    const int codePage = charset.getSize() ? CharsetNaming::GetCodePage_p(charset.getString()) : 0;
+    return codeUnitSize(codePage) == 1 ? codePage : 0;
+}
+
+// The code page that the HTML declares, with a name for it that an XML declaration may have; 0 when there is none.
+static int declaredCodePage(const StringBuffer& html, StringBuffer& charset) {
+    static const char kLetters[] = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+    _zvHtmlHelp::getCharset(html, charset, nullptr);
+    const int codePage = narrowCodePage(charset);
+    const auto isAllowed = [](char c) { return strchr(kLetters, c) || strchr("0123456789._-", c); };
+    const char* const name = charset.getString();
+    if (codePage && strchr(kLetters, *name) && std::all_of(name, name + charset.getSize(), isAllowed)) return codePage;
+    charset.clear();
+    if (codePage) CharsetNaming::GetCharsetName(codePage, charset);
+    return codePage;
+}
+
+// Zero bytes would end the text.
+static bool takeAsText(DataBuffer& bytes, StringBuffer& out) {
+    if (bytes.isIncomplete() || !out.takeFromDb(bytes)) return false;
+    out.replaceNullsWithSpaces();
+    return true;
+}
+
+static bool toUtf8(int codePage, const DataBuffer& bytes, StringBuffer& out, LogBase& log) {
+    DataBuffer utf8;
+    if (codePage == kUtf8)
+        utf8.append(bytes);
+    else
+        convertText(codePage, kUtf8, bytes.getData2(), bytes.getSize(), utf8, &log);
+    if (utf8.beginsWith("\xEF\xBB\xBF", 3)) utf8.removeHead(3);
+    return takeAsText(utf8, out);
+}
+
+// ---- The HTML ----
+
+void ClsHtmlToXml::get_Html(XString& out) const {
+    CritSecExitor lock(this);
+    out.setFromSbUtf8(m_html);
+}
+
+void ClsHtmlToXml::put_HtmlUtf8(const char* html) {
+    CritSecExitor lock(this);
+    m_lacksHtml = !m_html.setString(html);
+    _zvHtmlHelp::mendBareAnchors(m_html);
+}
+
+bool ClsHtmlToXml::setHtml(const DataBuffer& bytes) {
+    m_lacksHtml = true;
+    int codePage = bytes.detectObviousCodePage();
+    if (codePage <= 0) {
+        StringBuffer charset;
+        if (!toUtf8(kUtf8, bytes, m_html, m_log)) return false;  // as they are
+        codePage = declaredCodePage(m_html, charset);
+        if (codePage)
+            m_log.LogDataSb("detectedCharset", charset);
+        else
+            m_log.LogInfo("No detected charset, assuming iso-8859-1.");
+    }
+    m_lacksHtml = !toUtf8(codePage ? codePage : kLatin1, bytes, m_html, m_log);
+    return !m_lacksHtml;
+}
+
+bool ClsHtmlToXml::SetHtmlBytes(const DataBuffer& html) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetHtmlBytes");
+    return setHtml(html);
+}
+
+bool ClsHtmlToXml::SetHtmlBd(const ClsBinData& html) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetHtmlBd");
+    return setHtml(html.m_data);
+}
+
+bool ClsHtmlToXml::SetHtmlFromFile(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetHtmlFromFile");
+    m_log.LogDataX("filepath", path);
+    DataBuffer bytes;
+    const bool ok = bytes.loadFileX(path, m_log) && setHtml(bytes);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// ---- Converting ----
+
+static bool failToParse(LogBase& log) {
+    log.LogError("Failed to parse HTML");
+    return false;
+}
+
+static bool writeXml(TreeNode& root, const StringBuffer& charset, StringBuffer& out) {
+    out.clear();
+    return root.ensureDocVersion() && root.setDocEncoding(charset.getString()) && root.createXML(false, out) &&
+           !out.isIncomplete();
+}
+
+bool ClsHtmlToXml::toXml(XString& out, LogBase& log) const {
+    out.clear();
+    log.LogDataLong("HtmlCodePage", kUtf8);
+    TreeNode* const root = m_lacksHtml ? nullptr : m_parser.parseHtml(m_html.getString(), kUtf8, log);
+    const TreeOwner owner(root);
+    if (!root) return failToParse(log);
+
+    StringBuffer charset(m_xmlCharset), xml;
+    const char* const source = charset.getSize()                   ? "charset1"
+                               : declaredCodePage(m_html, charset) ? "charset2"
+                                                                   : "charset3";
+    if (charset.getSize() == 0) charset.setString("utf-8");
+    log.LogDataSb(source, charset);
+    return writeXml(*root, charset, xml) && out.takeFromUtf8Sb(xml);
+}
+
+bool ClsHtmlToXml::convert(const char* method, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, method);
+    return toXml(out, m_log);
+}
+
+bool ClsHtmlToXml::ToXmlSb(ClsStringBuilder& out) { return convert("ToXmlSb", out.m_str); }
+
+// What the first bytes of a file show; 0 when they show nothing.
+static int shownCodePage(const DataBuffer& bytes) {
+    constexpr unsigned int kLookedAt = 16, kMostZeros = 4;
+    if (bytes.beginsWith("\xEF\xBB\xBF", 3) || bytes.beginsWith("\xFF\xFE", 2) || bytes.beginsWith("\xFE\xFF", 2))
+        return bytes.detectObviousCodePage();
+    const unsigned char* const start = bytes.getData2();
+    return std::count(start, start + std::min(bytes.getSize(), kLookedAt), 0) > kMostZeros ? kUtf16Le : 0;
+}
+
+// Within CDATA there is no way to write a character that the charset lacks.
+static bool avoidCdata(TreeNode& root) {
+    for (TreeNode* node = &root; node; node = node->nextBelow(&root))
+        if (!node->setCdata(false)) return false;
+    return true;
+}
+
+static bool xmlBytes(TreeNode& root, const StringBuffer& charset, DataBuffer& out, LogBase& log) {
+    StringBuffer xml;
+    return writeXml(root, charset, xml) && xmlToCharset(xml, charset.getString(), true, out, log);
+}
+
+bool ClsHtmlToXml::convertFile(const XString& htmlPath, const XString& xmlPath) {
+    DataBuffer bytes;
+    StringBuffer html, charset;
+    if (!bytes.loadFileX(htmlPath, m_log)) return false;
+    const int shown = shownCodePage(bytes);
+    if (!(shown ? toUtf8(shown, bytes, html, m_log) : takeAsText(bytes, html))) return false;
+    if (shown && shown != kUtf8) m_xmlCharset.setString("utf-8");
+
+    const int declared = declaredCodePage(html, charset), wanted = narrowCodePage(m_xmlCharset);
+    const int codePage = shown ? kUtf8 : declared ? declared : wanted ? wanted : kLatin1;
+    TreeNode* const root = m_parser.parseHtml(html.getString(), codePage, m_log);
+    const TreeOwner owner(root);
+    if (!root) return failToParse(m_log);
+
+    if (m_xmlCharset.getSize()) charset.setString(m_xmlCharset);
+    if (charset.getSize() == 0) charset.setString("iso-8859-1");
+    LogNull quiet;
+    DataBuffer xml;
+    return (xmlBytes(*root, charset, xml, quiet) || (avoidCdata(*root) && xmlBytes(*root, charset, xml, m_log))) &&
+           FileSys::writeFileUtf8(xmlPath.getUtf8(), xml, &m_log);
+}
+
+bool ClsHtmlToXml::ConvertFile(const XString& htmlPath, const XString& xmlPath) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ConvertFile");
+    m_log.LogDataX("inputFile", htmlPath);
+    m_log.LogDataX("outputFile", xmlPath);
+    const bool ok = convertFile(htmlPath, xmlPath);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// ---- Files ----
+
+bool ClsHtmlToXml::ReadFile(const XString& path, DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReadFile");
+    const bool ok = out.loadFileX(path, m_log);
+    if (!ok) m_log.LogError("Failed to read file");
+    return ok;
+}
+
+bool ClsHtmlToXml::ReadFileToString(const XString& path, const XString& charset, XString& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReadFileToString");
+    out.clear();
+    const bool ok = out.readFile(path.getUtf8(), charset.getUtf8(), &m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsHtmlToXml::WriteFile(const XString& path, const DataBuffer& data) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "WriteFile");
+    return FileSys::writeFileUtf8(path.getUtf8(), data, &m_log);
+}
+
+bool ClsHtmlToXml::WriteStringToFile(const XString& text, const XString& path, const XString& charset) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "WriteStringToFile");
+    return text.writeToFile(path, charset, &m_log);
+}

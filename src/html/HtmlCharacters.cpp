@@ -1,0 +1,170 @@
+#include "html/HtmlCharacters.h"
+
+#include <cstdint>
+#include <initializer_list>
+
+#include "core/strings/HtmlEntities.h"
+#include "core/strings/Utf8Char.h"
+#include "core/strings/Windows1252.h"
+#include "xml/XmlText.h"
+
+namespace {
+
+constexpr uint32_t kLastCharacter = 0x10FFFF, kReplacement = 0xFFFD, kIllFormed = UINT32_MAX;
+
+bool isLeadingHalf(uint32_t c) { return c >> 10 == 0xD800 >> 10; }
+bool isTrailingHalf(uint32_t c) { return c >> 10 == 0xDC00 >> 10; }
+bool isHalf(uint32_t c) { return isLeadingHalf(c) || isTrailingHalf(c); }
+uint32_t joinHalves(uint32_t leading, uint32_t trailing) {
+    return 0x10000 + ((leading & 0x3FF) << 10 | (trailing & 0x3FF));
+}
+
+bool isXmlCharacter(uint32_t c) {
+    if (c < ' ') return isXmlSpace(static_cast<char>(c));
+    return !isHalf(c) && c != 0xFFFE && c != 0xFFFF && c <= kLastCharacter;
+}
+
+// Moves behind one sequence, or one byte of an ill-formed one.
+uint32_t nextCharacter(const char*& p, const char* end) {
+    static constexpr uint32_t kLeast[] = {0, 0x80, 0x800, 0x10000};
+    const auto lead = static_cast<unsigned char>(*p++);
+    if (lead < 0x80) return lead;
+    const int more = lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : 1;
+    if (lead < 0xC0 || lead > 0xF4 || end - p < more) return kIllFormed;
+    uint32_t c = lead & (0x3Fu >> more);
+    for (int i = 0; i < more; ++i) {
+        if ((p[i] & 0xC0) != 0x80) return kIllFormed;
+        c = c << 6 | (p[i] & 0x3F);
+    }
+    if (c < kLeast[more] || c > kLastCharacter) return kIllFormed;
+    p += more;
+    return c;
+}
+
+}  // namespace
+
+// ---- What XML allows ----
+
+bool isXmlText(const char* p, size_t size) {
+    for (const char* const end = p + size; p != end;) {
+        if (static_cast<signed char>(*p) >= ' ')
+            ++p;
+        else if (!isXmlCharacter(nextCharacter(p, end)))
+            return false;
+    }
+    return true;
+}
+
+bool appendAsXmlText(const char* p, size_t size, StringBuffer& out) {
+    for (const char* const end = p + size; p != end;) {
+        uint32_t c = nextCharacter(p, end);
+        if (const char* behind = p; isLeadingHalf(c) && p != end) {
+            const uint32_t trailing = nextCharacter(behind, end);
+            if (isTrailingHalf(trailing)) {
+                c = joinHalves(c, trailing);
+                p = behind;
+            }
+        }
+        if (c == kIllFormed || isHalf(c)) c = kReplacement;
+        if (isXmlCharacter(c) && !appendUtf8Char(out, c)) return false;
+    }
+    return true;
+}
+
+static bool isWideNameStart(uint32_t c) {
+    static constexpr uint32_t kRanges[][2] = {{0xC0, 0xD6},     {0xD8, 0xF6},     {0xF8, 0x2FF},     {0x370, 0x37D},
+                                              {0x37F, 0x1FFF},  {0x2070, 0x218F}, {0x2C00, 0x2FEF},  {0x3001, 0xD7FF},
+                                              {0xF900, 0xFDCF}, {0xFDF0, 0xFFFD}, {0x10000, 0xEFFFF}};
+    for (const auto& range : kRanges)
+        if (c >= range[0] && c <= range[1]) return true;
+    return false;
+}
+
+bool makeXmlName(const char* p, size_t size, StringBuffer& out) {
+    out.weakClear();
+    for (const char* const end = p + size; p != end;) {
+        if (static_cast<unsigned char>(*p) >= 0x80) {
+            const uint32_t c = nextCharacter(p, end);
+            if (isWideNameStart(c)) appendUtf8Char(out, c);
+            continue;
+        }
+        const char c = *p++;
+        if (!isXmlNameByte(c) || c == '!') continue;
+        if (out.getSize() == 0 && needsXmlNamePrefix(c)) out.appendChar('A');
+        out.appendChar(c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c);
+    }
+    return !out.isIncomplete();
+}
+
+// ---- References. Each reader gets the place of the "&", and answers where the reference ends; null when it is none
+// ----
+
+static const char* readNumber(const char* p, bool ofText, uint32_t& value) {
+    if (p[0] != '&' || p[1] != '#') return nullptr;
+    const bool isHex = p[2] == 'x' || (p[2] == 'X' && !ofText);
+    value = 0;
+    for (p += isHex ? 3 : 2;; ++p) {
+        const char letter = static_cast<char>(*p | 0x20);
+        const int digit = *p >= '0' && *p <= '9'                    ? *p - '0'
+                          : isHex && letter >= 'a' && letter <= 'f' ? letter - 'a' + 10
+                                                                    : -1;
+        if (digit < 0) break;
+        value = value * (isHex ? 16 : 10) + static_cast<uint32_t>(digit);
+        if (value > kLastCharacter) return nullptr;
+    }
+    return value == 0 ? nullptr : *p == ';' ? p + 1 : ofText ? p : nullptr;
+}
+
+static const char* readNumbered(const char* p, bool ofText, uint32_t& c) {
+    p = readNumber(p, ofText, c);
+    if (!p || !isHalf(c)) return p;
+    uint32_t trailing = 0;
+    p = readNumber(p, ofText, trailing);
+    if (!p || !isLeadingHalf(c) || !isTrailingHalf(trailing)) return nullptr;
+    c = joinHalves(c, trailing);
+    return p;
+}
+
+static bool hasName(const char* p, const char* name) { return p[1] == *name && !strncmp(p + 1, name, strlen(name)); }
+
+static int byteInText(const char* p) {
+    if (hasName(p, "Aelig;")) return htmlEntityByte("AElig;");
+    if (hasName(p, "aElig;")) return htmlEntityByte("aelig;");
+    for (const char* name :
+         {"apos;", "brvbar;", "hellip;", "lrm;", "nbsp;", "permil;", "rlm;", "Scaron;", "scaron;", "zwj;", "zwnj;"})
+        if (hasName(p, name)) return -1;
+    return htmlEntityByte(p + 1);
+}
+
+static const char* readReference(const char* p, const char* end, HtmlReferences::Set set, uint32_t& c) {
+    if (p[1] == '#')
+        return set == HtmlReferences::kXmlNames ? nullptr : readNumbered(p, set == HtmlReferences::kOfText, c);
+    if (set == HtmlReferences::kXmlNames || set == HtmlReferences::kOfAttribute)
+        return xmlReference(p, end, XmlReferences::kNamed, c);
+    const int byte = set == HtmlReferences::kAll ? htmlEntityByte(p + 1) : byteInText(p);
+    if (byte < 0) return nullptr;
+    c = windows1252ToUnicode(static_cast<unsigned char>(byte));
+    return strchr(p, ';') + 1;
+}
+
+bool HtmlReferences::decode(const char* p, size_t size, StringBuffer& out) const {
+    static constexpr char kNbsp[] = "nbsp;";
+    for (const char* const end = p + size; p < end;) {
+        const auto* const found = static_cast<const char*>(memchr(p, '&', static_cast<size_t>(end - p)));
+        out.appendN(p, static_cast<unsigned int>((found ? found : end) - p));
+        if (!found) break;
+        uint32_t c = 0;
+        if (nbsp && hasName(found, kNbsp)) {
+            out.append(nbsp);
+            p = found + sizeof kNbsp;
+        } else if (!(p = readReference(found, end, set, c))) {
+            out.appendChar('&');
+            p = found + 1;
+        } else if (c == '&') {
+            out.appendChar(ampersand);
+        } else if (isXmlCharacter(c)) {
+            appendUtf8Char(out, c);
+        }
+    }
+    return !out.isIncomplete();
+}

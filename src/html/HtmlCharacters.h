@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstddef>
+
+class StringBuffer;
+
+// The characters of HTML text, in UTF-8, on their way into XML.
+
+// Whether the text is well-formed, and has only characters that XML allows.
+bool isXmlText(const char* text, size_t size);
+// Appends it without the others; U+FFFD stands for what is ill-formed.
+bool appendAsXmlText(const char* text, size_t size, StringBuffer& out);
+// Replaces `out` by a lower-case name that XML allows: empty when nothing is left, and behind an "A" when its first
+// character can't begin one.
+bool makeXmlName(const char* name, size_t size, StringBuffer& out);
+
+// Decodes character references, each once. Those to characters that XML forbids vanish; unknown ones stay.
+struct HtmlReferences {
+    enum Set {
+        kXmlNames,     // the five of XML
+        kOfAttribute,  // those, and numbers
+        kOfText,       // most names of Windows-1252, but not "apos" and "hellip"; numbers, also without their ";"
+        kAll           // all names of Windows-1252, and numbers
+    } set = kOfText;
+    const char* nbsp = nullptr;  // what stands for "&nbsp;" in kOfText; with null it stays
+    char ampersand = '&';  // what a reference to "&" gives: another byte keeps a later pass from decoding it again
+
+    // Appends. The text is followed by a zero byte, or by any other that can't go on with a reference.
+    bool decode(const char* text, size_t size, StringBuffer& out) const;
+};
