@@ -159,6 +159,7 @@ bool ZelvaneDh::create_E(unsigned int bits, LogBase& log) {
 
 bool ZelvaneDh::find_K(const ZelvaneBignum& f) {
     m_k.m_number.clear();
+    if (m_x.m_number.isZero()) return false;  // without a private exponent K would be 1
     if (m_checkPeer) {
         // 0, 1 and −1 would make K known to everybody.
         mp_int last;

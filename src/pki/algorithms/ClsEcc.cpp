@@ -1,0 +1,148 @@
+#include "pki/algorithms/ClsEcc.h"
+
+#include <new>
+
+#include "crypto/hash/_zvHash.h"
+#include "objects/ClsBinData.h"
+#include "pki/keys/ClsPrivateKey.h"
+#include "pki/keys/ClsPrng.h"
+#include "pki/keys/ClsPublicKey.h"
+#include "pki/keys/MethodCall.h"
+#include "publickey/ec/_zvEccKey.h"
+
+ClsEcc* ClsEcc::createNewCls() { return new (std::nothrow) ClsEcc; }
+
+bool ClsEcc::fail(const char* message) {
+    m_log.LogError(message);
+    return false;
+}
+
+bool ClsEcc::encodeResult(const DataBuffer& bytes, const XString& encoding, StringBuffer& out) {
+    return bytes.encodeDB(encoding.getUtf8(), out) || fail("Failed to encode result.");
+}
+
+// A first draw seeds the generator. Its size counts: an application that seeds it gets the same keys again.
+static _zvPrng* readyGenerator(ClsPrng& prng, LogBase& log) {
+    constexpr int kFirstDraw = 8;
+    SecretBytes unused;
+    if (prng.genRandom(kFirstDraw, unused, log)) return prng.getPrng_careful(log);
+    log.LogError("Failed to generate random bytes.");
+    return nullptr;
+}
+
+// ---- Keys ----
+
+ClsPrivateKey* ClsEcc::GenEccKey(const XString& curve, ClsPrng& prng) {
+    MethodCall call(*this, "GenEccKey");
+    if (m_log.m_verboseLogging) m_log.LogDataX("curveName", curve);
+    _zvPrng* generator = readyGenerator(prng, m_log);
+    _zvPublicKey key;
+    const bool made = generator && key.initNewKey(_zvPublicKey::kEcc) &&
+                      key.getEccKey_careful()->generateNewKey(curve.getUtf8Sb(), *generator, m_log);
+    return call.ends(made ? ClsPrivateKey::createFromKey(key, m_log) : nullptr);
+}
+
+ClsPrivateKey* ClsEcc::GenEccKey2(const XString& curve, const XString& privateValue, const XString& encoding) {
+    MethodCall call(*this, "GenEccKey2");
+    if (m_log.m_verboseLogging) {
+        m_log.LogDataX("curveName", curve);
+        m_log.LogDataX("encoding", encoding);
+    }
+    _zvPublicKey key;
+    const bool made = key.initNewKey(_zvPublicKey::kEcc) &&
+                      key.getEccKey_careful()->generateNewKey2(curve.getUtf8Sb(), secret(privateValue).getUtf8(),
+                                                               encoding.getUtf8(), m_log);
+    return call.ends(made ? ClsPrivateKey::createFromKey(key, m_log) : nullptr);
+}
+
+// ---- Signatures ----
+
+// Nothing is left of a text that doesn't decode.
+static void decode(const XString& text, const XString& encoding, DataBuffer& out) {
+    if (!out.appendEncoded(text.getUtf8(), encoding.getUtf8())) out.clear();
+}
+
+static void hashData(const ClsBinData& data, const XString& hashName, DataBuffer& hash) {
+    _zvHash::doHash(data.m_data.getData2(), data.m_data.getSize(), _zvHash::hashId(hashName.getUtf8()), hash);
+}
+
+// An empty hash would count as zero, for which anybody can make a signature.
+bool ClsEcc::signHash(const DataBuffer& hash, const XString& encoding, ClsPrivateKey& source, ClsPrng& prng,
+                      StringBuffer& out) {
+    if (hash.empty()) return fail("Invalid encoded hash.");
+    _zvPrng* generator = readyGenerator(prng, m_log);
+    if (!generator) return false;
+    _zvPublicKey key;
+    if (!source.toPrivateKey(key, m_log) || key.isEmpty()) return fail("Private key is invalid.");
+    if (!key.isEcc()) return fail("The key is not an ECC key.");
+    DataBuffer signature;
+    return key.getEccKey_careful()->eccSignHash(hash.getData2(), hash.getSize(), *generator, true, signature, m_log) &&
+           encodeResult(signature, encoding, out);
+}
+
+bool ClsEcc::SignHashENC(const XString& hash, const XString& encoding, ClsPrivateKey& key, ClsPrng& prng,
+                         XString& out) {
+    MethodCall call(*this, "SignHashENC");
+    DataBuffer bytes;
+    decode(hash, encoding, bytes);
+    return call.ends(signHash(bytes, encoding, key, prng, emptiedText(out)));
+}
+
+bool ClsEcc::SignBd(const ClsBinData& data, const XString& hashName, const XString& encoding, ClsPrivateKey& key,
+                    ClsPrng& prng, XString& out) {
+    MethodCall call(*this, "SignBd");
+    DataBuffer hash;
+    hashData(data, hashName, hash);
+    return call.ends(signHash(hash, encoding, key, prng, emptiedText(out)));
+}
+
+int ClsEcc::verifyHash(const DataBuffer& hash, const XString& signature, const XString& encoding,
+                       ClsPublicKey& source) {
+    auto cannotTell = [this](const char* message) {
+        logSuccessFailure(fail(message));
+        return -1;
+    };
+    _zvPublicKey key;
+    if (!source.copyTo(key, m_log) || key.isEmpty()) return cannotTell("Public key is invalid.");
+    if (!key.isEcc()) return cannotTell("The public key is not an ECC key.");
+    if (hash.empty()) return cannotTell("Invalid encoded hash.");
+    DataBuffer bytes;
+    decode(signature, encoding, bytes);
+    if (bytes.empty()) return cannotTell("Invalid encoded signature.");
+    bool valid = false;
+    if (!key.getEccKey_careful()->eccVerifyHash(bytes.getData2(), bytes.getSize(), false, hash.getData2(),
+                                                hash.getSize(), valid, m_log, 0))
+        return cannotTell("Error in verifying hash.  Perhaps the signature is not a valid ECC signature.");
+    m_log.LogInfo(valid ? "Signature is valid" : "Signature is invalid");
+    return valid ? 1 : 0;
+}
+
+int ClsEcc::VerifyHashENC(const XString& hash, const XString& signature, const XString& encoding, ClsPublicKey& key) {
+    MethodCall call(*this, "VerifyHashENC");
+    DataBuffer bytes;
+    decode(hash, encoding, bytes);
+    return verifyHash(bytes, signature, encoding, key);
+}
+
+int ClsEcc::VerifyBd(const ClsBinData& data, const XString& hashName, const XString& signature, const XString& encoding,
+                     ClsPublicKey& key) {
+    MethodCall call(*this, "VerifyBd");
+    DataBuffer hash;
+    hashData(data, hashName, hash);
+    return verifyHash(hash, signature, encoding, key);
+}
+
+// ---- Shared secrets ----
+
+bool ClsEcc::SharedSecretENC(ClsPrivateKey& privateKey, ClsPublicKey& publicKey, const XString& encoding,
+                             XString& out) {
+    MethodCall call(*this, "SharedSecretENC");
+    StringBuffer& text = emptiedSecret(out);
+    _zvPublicKey ours, theirs;
+    if (!privateKey.toPrivateKey(ours, m_log) || ours.isEmpty()) return call.ends(fail("Private key is invalid."));
+    if (!publicKey.copyTo(theirs, m_log) || theirs.isEmpty()) return call.ends(fail("Public key is invalid."));
+    if (!ours.isEcc() || !theirs.isEcc()) return call.ends(fail("One or both keys are not ECC keys."));
+    SecretBytes shared;
+    return call.ends(ours.getEccKey_careful()->sharedSecret(*theirs.getEccKey_careful(), shared, m_log) &&
+                     encodeResult(shared, encoding, text));
+}
