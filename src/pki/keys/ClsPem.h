@@ -3,6 +3,7 @@
 #include "core/base/ClsBase.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/XString.h"
+#include "pki/store/SystemCertsHolder.h"
 
 class _zvPublicKey;
 class Certificate;
@@ -22,7 +23,7 @@ class ProgressMonitor;
 // - Certificates also go into the object's repository, from which chains are built. Nothing takes them out of that.
 // - Members that return an object give the caller a reference; null means failure.
 // - Members with small initials serve the rest of the library. They take the lock too, and write to the caller's log.
-class ClsPem : public ClsBase {
+class ClsPem : public ClsBase, public SystemCertsHolder {
   public:
     // What toPem writes.
     struct Output {

@@ -1,8 +1,44 @@
+#include "pki/cert/ClsCert.h"
 #include "pki/keys/ClsRsa.h"
 #include "pki/keys/MethodCall.h"
+#include "pki/x509/Certificate.h"
 
-bool ClsRsa::SetX509Cert(ClsCert&, bool) {
+static bool copyPublicKey(ClsCert& cert, _zvPublicKey& out, LogBase& log) {
+    const Certificate* certificate = cert.getCertificateDoNotDelete();
+    if (!certificate) log.LogError("No cert.");
+    return certificate && certificate->getCertPublicKey(out, log);
+}
+
+static bool hasPrivateKey(ClsCert& cert, LogBase& log) {
+    LogContextExitor context(log, "checkIncomingCertForPrivateKey");
+    if (cert.hasPrivateKey(log)) return true;
+    log.LogError("Incoming certificate does not have a private key.");
+    return false;
+}
+
+bool ClsRsa::takePrivateKeyOfCert(ClsCert& cert, LogBase& log) {
+    if (!hasPrivateKey(cert, log)) return false;
+    _zvPublicKey key;
+    if (cert.privateKeyExportable(log)) {
+        if (cert.getCertificateDoNotDelete()->getPrivateKey(key, log)) return takeKey(key, true, log);
+        log.LogError("Cannot export the cert's private key.");
+        return false;
+    }
+    // The public key first: once the clone has the token's session, releasing it would close that.
+    if (!copyPublicKey(cert, key, log) || !takeKey(key, false, log)) return false;
+    m_signingCert = cert.cloneClsCert(true, log);
+    log.LogInfo(
+        "The cert's private key is not exportable.  This is not an error (yet).  Will attempt to use CryptoAPI, "
+        "ScMinidriver, or Pkcs11 to do the signing.");
+    return m_signingCert != nullptr;
+}
+
+bool ClsRsa::SetX509Cert(ClsCert& cert, bool usePrivateKey) {
     MethodCall call(*this, "SetX509Cert");
-    m_log.LogError("Keys of certificates are not available yet.");
-    return call.ends(false);
+    m_log.LogDataBool("usePrivateKey", usePrivateKey);
+    releaseSigningCert();
+    CritSecExitor lock(&cert);
+    if (usePrivateKey) return call.ends(takePrivateKeyOfCert(cert, m_log));
+    _zvPublicKey key;
+    return call.ends(copyPublicKey(cert, key, m_log) && takeKey(key, false, m_log));
 }

@@ -68,6 +68,12 @@ inline const KeyKind kKeyKinds[] = {
     {"ed25519", "openssl genpkey -algorithm ED25519 -out key.pem", 256},
 };
 
+inline std::string pemBlock(const std::string& label, const std::string& bytes) {
+    StringBuffer base64;
+    Bytes(bytes).encodeDB("base64", base64);
+    return "-----BEGIN " + label + "-----\n" + base64.getString() + "\n-----END " + label + "-----\n";
+}
+
 // The key of the first test of RFC 8032.
 inline const std::string kEdSeed = "9d61b19deffd5a60ba844af492ec2cc44449c5697b326919703bac031cae7f60";
 inline const std::string kEdPublic = "d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a";

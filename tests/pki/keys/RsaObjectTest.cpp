@@ -1,5 +1,7 @@
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
+#include "peers/TestCa.h"
+#include "pki/cert/ClsCert.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "pki/keys/ClsRsa.h"
@@ -166,6 +168,19 @@ TEST_F(RsaObject, FailedImportKeepsTheKeyAndAPublicOneReplacesIt) {
     EXPECT_TRUE(rsa.VerifyBytes(Bytes("data"), Text("sha1"), out));
     EXPECT_FALSE(rsa.SignBytes(Bytes("data"), Text("sha1"), out));
     EXPECT_EQ(rsa.ExportPrivateKeyObj(), nullptr);
+}
+
+TEST_F(RsaObject, KeyOfAPeerCertificateReplacesTheOwn) {
+    const TestCert& leaf = TestCa::shared().rsaLeaf();
+    ClsCert cert;
+    ASSERT_TRUE(cert.LoadPem(Text(leaf.pem())));
+    EXPECT_FALSE(rsa.SetX509Cert(cert, true));
+    EXPECT_EQ(rsa.get_NumBits(), 1024);
+    ASSERT_TRUE(cert.SetPrivateKeyPem(Text(leaf.keyPem())) && rsa.SetX509Cert(cert, true));
+    ASSERT_TRUE(rsa.SignBytes(Bytes("data"), Text("sha256"), out) && rsa.SetX509Cert(cert, false));
+    EXPECT_EQ(rsa.get_NumBits(), 2048);
+    EXPECT_TRUE(rsa.VerifyBytes(Bytes("data"), Text("sha256"), out));
+    EXPECT_FALSE(rsa.SignBytes(Bytes("data"), Text("sha256"), out));
 }
 
 }  // namespace
