@@ -14,28 +14,15 @@
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
+#include "support/Certs.h"
 #include "support/Hex.h"
 #include "support/TempDir.h"
 
 namespace {
 
-// The certificates that this machine trusts: DER of many makers.
-std::vector<std::string> certificates() {
-    const std::string pem = TempDir::read("/etc/ssl/certs/ca-certificates.crt"), begin = "-----BEGIN CERTIFICATE-----";
-    std::vector<std::string> all;
-    for (size_t at = pem.find(begin); at != std::string::npos; at = pem.find(begin, at)) {
-        at += begin.size();
-        const size_t end = pem.find("-----END", at);
-        DataBuffer der;
-        ContentCoding::decodeBase64ToDb(pem.data() + at, static_cast<unsigned int>(end - at), der);
-        all.emplace_back(reinterpret_cast<const char*>(der.getData2()), der.getSize());
-    }
-    return all;
-}
-
 TEST(DerInput, CertificatesComeOutAsTheyWentIn) {
     LogNull log;
-    const std::vector<std::string> all = certificates();
+    const std::vector<std::string> all = systemRoots();
     ASSERT_GT(all.size(), 50u);
     size_t identical = 0;
     for (const std::string& der : all) {
@@ -80,7 +67,7 @@ class LogLength : public LogBase {
 TEST(DerInput, SurvivesMutation) {
     const char* const count = getenv("MUTATIONS");
     const int rounds = count ? atoi(count) : 5000;
-    const std::vector<std::string> seeds = certificates();
+    const std::vector<std::string> seeds = systemRoots();
     std::mt19937 random(1);
     auto below = [&random](size_t n) { return random() % n; };
     for (int round = 0; round < rounds; ++round) {

@@ -9,11 +9,12 @@ void ClsCert::beginLoad() {
     clearSysCerts();
 }
 
-// What has no names or no serial number, as a certification request, is refused by the repository.
+// A null certificate is a load that has failed.
 bool ClsCert::finishLoad(Certificate* cert, LogBase& log) {
     hold(cert);
-    if (cert && getSystemCertsPtr() && !getSystemCertsPtr()->addCertificate(cert, log)) hold(nullptr);
-    return m_cert != nullptr;
+    if (!cert) return false;
+    if (SystemCerts* repository = getSystemCertsPtr()) repository->addCertificate(cert, log);
+    return true;
 }
 
 bool ClsCert::finishLoadWithPin(Certificate* cert, LogBase& log) {
@@ -71,7 +72,12 @@ bool ClsCert::LoadPem(const XString& pem) {
 bool ClsCert::LoadFromBase64(const XString& encoded) {
     const Call call(*this, "LoadFromBase64", nullptr);
     beginLoad();
-    return call.finish(finishLoadWithPin(parseEncoded(encoded), m_log));
+    if (encoded.containsSubstringUtf8("BEGIN CERTIFICATE"))
+        return call.finish(finishLoadWithPin(parsePem(encoded), m_log));
+    const bool ok = finishLoadWithPin(parseEncoded(encoded), m_log) && getSystemCertsPtr() &&
+                    getSystemCertsPtr()->addCertificate(m_cert, m_log);
+    if (!ok) hold(nullptr);  // as for a certification request, which no repository takes
+    return call.finish(ok);
 }
 
 bool ClsCert::SetFromEncoded(const XString& encoded) {

@@ -90,11 +90,9 @@ bool CertRepository::Entry::mayDisplace(const Entry& held, bool onATie) const {
     return onATie || origin > held.origin;
 }
 
-// `replaced` has just lost its serial number to this entry, and gives up its names with it.
-bool CertRepository::claim(Index index, const char* text, Entry& entry, const Entry* replaced) {
+bool CertRepository::claim(Index index, const char* text, Entry& entry, bool lastWins) {
     const StringBuffer key = linkKey(index, text);
     if (auto* link = static_cast<Link*>(m_links.hashLookupSb(key))) {
-        const bool lastWins = index == kBySerial || index == kByKeyId || link->entry == replaced;
         if (entry.mayDisplace(*link->entry, lastWins)) link->entry = &entry;
         return true;
     }
@@ -108,17 +106,23 @@ bool CertRepository::claim(Index index, const char* text, Entry& entry, const En
 bool CertRepository::index(Entry& entry, LogBase& log) {
     const char* serialKey = entry.serialKey.getString();
     const Entry* rival = lookUp(kBySerial, serialKey);
-    if (rival && !rival->cert->x509().hasSameKey(entry.cert->x509())) {
+    const bool otherKey = rival && !rival->cert->x509().hasSameKey(entry.cert->x509());
+    if (otherKey) {
         log.LogError("Warning: Certificates found having the same issuer:serialNum but with a different public keys!");
         log.LogData("hashKey", serialKey);
     }
-    if (!claim(kBySerial, serialKey, entry, nullptr)) return failWith(log, "hashInsert-1 failed.");
-    const Entry* replaced = lookUp(kBySerial, serialKey) == &entry ? rival : nullptr;
-    if (entry.keyId.getSize() && !claim(kByKeyId, entry.keyId.getString(), entry, replaced))
+    if (!claim(kBySerial, serialKey, entry, otherKey)) return failWith(log, "hashInsert-1 failed.");
+    if (entry.keyId.getSize() && !claim(kByKeyId, entry.keyId.getString(), entry, true))
         return failWith(log, "hashInsert-2 failed.");
-    if (!claim(kBySubject, entry.subjectDN.getString(), entry, replaced)) return failWith(log, "hashInsert-3 failed.");
+
+    // Who has lost the serial number gives up the names that both have, and so does a root that was copied earlier.
+    const Entry* replaced = lookUp(kBySerial, serialKey) == &entry ? rival : nullptr;
+    auto claimName = [&](Index index, const char* text) {
+        return claim(index, text, entry, entry.origin == kCopiedRoot || lookUp(index, text) == replaced);
+    };
+    if (!claimName(kBySubject, entry.subjectDN.getString())) return failWith(log, "hashInsert-3 failed.");
     for (int i = 0; i < entry.addresses.getSize(); ++i) {
-        if (!claim(kByEmail, entry.addresses.strAt(i), entry, replaced)) return failWith(log, "hashInsert-5 failed.");
+        if (!claimName(kByEmail, entry.addresses.strAt(i))) return failWith(log, "hashInsert-5 failed.");
     }
     return true;
 }
@@ -154,7 +158,7 @@ bool CertRepository::add(Certificate& cert, const StringBuffer& digest, Origin o
     entry->origin = origin;
     if (log.m_verboseLogging) log.LogDataSb("certHashEntryB", entry->serialKey);
     if (log.m_verboseLogging && entry->keyId.getSize()) log.LogDataSb("skiHashKey", entry->keyId);
-    return claim(kByContent, digest.getString(), *entry, nullptr) && index(*entry, log);
+    return claim(kByContent, digest.getString(), *entry, false) && index(*entry, log);
 }
 
 bool CertRepository::addCertificate(Certificate* cert, Origin origin, LogBase& log) {

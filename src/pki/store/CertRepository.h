@@ -55,7 +55,7 @@ class CertRepository : public ZelvaneCritSec {
     bool add(Certificate& cert, const StringBuffer& digest, Origin origin, LogBase& log);
     bool update(Entry& entry, Certificate& cert, Origin origin, LogBase& log);
     bool index(Entry& entry, LogBase& log);
-    bool claim(Index index, const char* text, Entry& entry, const Entry* replaced);
+    bool claim(Index index, const char* text, Entry& entry, bool lastWins);
     Entry* lookUp(Index index, const char* text) const;
     Certificate* find(Index index, const char* text, Origin* origin) const;
     Entry* entryAt(int index) const;

@@ -75,13 +75,12 @@ Certificate* SystemCerts::findByEmailAddr(const char* address, LogBase&) const {
 
 Certificate* SystemCerts::findBySubjectOid(const XString&, const XString&, LogBase&) const { return nullptr; }
 
-// What was only received mustn't hide a root of the same name.
+// Only what the application has given may hide a root of the same name.
 Certificate* SystemCerts::findBySubjectDN2(const XString& subjectDN, LogBase& log) {
     if (subjectDN.isEmpty()) return nullptr;
     CertRepository::Origin origin = CertRepository::kReceived;
     Certificate* cert = m_repository.crpFindBySubjectDN(subjectDN.getUtf8(), &origin);
-    if (origin != CertRepository::kReceived || !addFromTrustedRootsBySubjectDN_noTags(subjectDN.getUtf8(), log))
-        return cert;
+    if (origin == CertRepository::kOwn || !addFromTrustedRootsBySubjectDN_noTags(subjectDN.getUtf8(), log)) return cert;
     return m_repository.crpFindBySubjectDN(subjectDN.getUtf8());
 }
 
@@ -164,7 +163,7 @@ Certificate* SystemCerts::sysCertsFindIssuer(const Certificate& cert, LogBase& l
     CertRepository::Origin origin = CertRepository::kReceived;
     Certificate* issuer = findHeldIssuer(cert, origin, log);
     XString name;
-    if (origin != CertRepository::kReceived || !cert.getIssuerDN_noTags(name, log)) return issuer;
+    if (origin == CertRepository::kOwn || !cert.getIssuerDN_noTags(name, log)) return issuer;
     if (log.m_verboseLogging) log.LogDataX("issuerDN", name);
     if (!addFromTrustedRootsBySubjectDN_noTags(name.getUtf8(), log)) return issuer;
     if (log.m_verboseLogging) log.LogInfo("Found trusted root issuer after adding root to in-memory cert repository.");

@@ -1,0 +1,286 @@
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "core/log/LogNull.h"
+#include "core/time/ZelvaneSysTime.h"
+#include "json/ClsJsonObject.h"
+#include "net/trust/ClsTrustedRoots.h"
+#include "peers/TestCa.h"
+#include "pki/cert/ClsCert.h"
+#include "pki/cert/ClsCertChain.h"
+#include "pki/cert/ClsCertStore.h"
+#include "pki/keys/ClsPrivateKey.h"
+#include "pki/keys/ClsPublicKey.h"
+#include "pki/keystore/ClsXmlCertVault.h"
+#include "support/Certs.h"
+#include "support/Command.h"
+#include "support/Hex.h"
+
+namespace {
+
+using namespace std::string_literals;
+
+struct Text : XString {
+    explicit Text(const std::string& text) : XString(text.c_str()) {}
+};
+struct Bytes : DataBuffer {
+    explicit Bytes(const std::string& bytes) { append(bytes.data(), static_cast<unsigned>(bytes.size())); }
+};
+
+template <class Getter>
+std::string get(ClsCert& cert, Getter getter) {
+    XString text;
+    (cert.*getter)(text);
+    return text.getUtf8();
+}
+
+std::string nameOf(ClsCert* cert) { return cert ? get(*Ref<ClsCert>(cert), &ClsCert::get_SubjectCN) : "none"; }
+
+std::string openssl(const std::string& arguments) {
+    std::string output;
+    EXPECT_EQ(runCommand("openssl " + arguments + " 2>&1", &output), 0) << arguments << "\n" << output;
+    return output;
+}
+
+TestCa& authority() {
+    static TestCa ca("Objects", "P-256");
+    return ca;
+}
+
+// ---- Fields ----
+
+std::string isoDate(const ZelvaneSysTime& t) {
+    char text[40];
+    snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02dZ", t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute,
+             t.m_second);
+    return text;
+}
+
+std::string withColons(const std::string& encoded, const char* encoding) {
+    DataBuffer bytes;
+    StringBuffer hex;
+    bytes.appendEncoded(encoded.c_str(), encoding);
+    DataBuffer::toHexString2(bytes.getData2(), bytes.getSize(), true, hex);
+    return hex.getString();
+}
+
+// The values of a name that `openssl` has printed a line each, as we join them.
+std::string joinValues(const std::string& output, const std::string& heading) {
+    std::istringstream lines(output.substr(output.find(heading + "=\n") + heading.size() + 2));
+    std::string joined;
+    for (std::string line; getline(lines, line) && line[0] == ' ';) {
+        const std::string value = line.substr(line.find('=') + 1);
+        joined += (joined.empty() ? "" : ", ") + (value.find(',') == std::string::npos ? value : '"' + value + '"');
+    }
+    return joined;
+}
+
+TEST(SlowCertPeer, TheSystemsRootsReadAsOpenSslReadsThem) {
+    TempDir dir;
+    LogNull log;
+    const std::vector<std::string> roots = systemRoots();
+    ASSERT_GT(roots.size(), 50u);
+    for (const std::string& der : roots) {
+        ClsCert cert;
+        ASSERT_TRUE(cert.LoadFromBinary(Bytes(der)));
+        SCOPED_TRACE(get(cert, &ClsCert::get_SubjectDN));
+        const std::string theirs = openssl("x509 -inform DER -in " + dir.write("root", der) +
+                                           " -subject -issuer -nameopt sep_multiline,utf8 -serial -fingerprint -dates "
+                                           "-dateopt iso_8601 -pubkey -ext subjectKeyIdentifier,keyUsage");
+        auto has = [&](const std::string& text) { return theirs.find(text) != std::string::npos; };
+        XString text;
+        cert.getCertificateDoNotDelete()->getSubjectDN_noTags(text, log);
+        EXPECT_EQ(text.getUtf8(), joinValues(theirs, "subject"));
+        cert.getCertificateDoNotDelete()->getIssuerDN_noTags(text, log);
+        EXPECT_EQ(text.getUtf8(), joinValues(theirs, "issuer"));
+
+        const std::string serial = get(cert, &ClsCert::get_SerialNumber), cn = get(cert, &ClsCert::get_SubjectCN);
+        ZelvaneSysTime from, to;
+        cert.get_ValidFrom(from);
+        cert.get_ValidTo(to);
+        EXPECT_TRUE(
+            Ref<ClsPublicKey>(cert.ExportPublicKey())->GetPem(has("MFkw") || has("MHYw") || has("MIGbMB"), text));
+        text.toLF();
+        const std::string key = text.getUtf8();
+        cert.ExportCertPem(text);
+        text.toLF();
+        for (const std::string& line :
+             {"serial=" + serial.substr(serial.size() > 2 && serial.find("00") == 0 ? 2 : 0) + "\n",
+              "Fingerprint=" + withColons(get(cert, &ClsCert::get_Sha1Thumbprint), "hex") + "\n",
+              "notBefore=" + isoDate(from), "notAfter=" + isoDate(to), key, std::string(text.getUtf8())})
+            EXPECT_TRUE(has(line)) << line << "\n" << theirs;
+        EXPECT_EQ(has(" CN="), !cn.empty() && has(" CN=" + cn + "\n"));
+        const std::string keyId = withColons(get(cert, &ClsCert::get_SubjectKeyId), "base64");
+        EXPECT_EQ(has("Subject Key Identifier"), !keyId.empty() && has(" " + keyId + "\n"));
+        const unsigned int usage = cert.get_IntendedKeyUsage();
+        EXPECT_EQ(usage, has("Digital Signature") * 128u + has("Non Repudiation") * 64u +
+                             has("Key Encipherment") * 32u + has("Certificate Sign") * 4u + has("CRL Sign") * 2u);
+        EXPECT_TRUE(cert.get_IsRoot() && cert.VerifySignature()) << lastErrorText(cert);
+    }
+}
+
+TEST(CertPeer, FieldsAndHashes) {
+    TestCa& ca = authority();
+    ClsCert cert;
+    XString text("old");
+    cert.get_SubjectCN(text);
+    EXPECT_TRUE(text.isEmpty() && lastErrorText(cert).find("No certificate") != std::string::npos);
+    ASSERT_TRUE(cert.LoadFromFile(Text(ca.ecLeaf().certFile)));
+    EXPECT_EQ(get(cert, &ClsCert::get_SubjectDN), "O=Test, CN=localhost");
+    EXPECT_EQ(get(cert, &ClsCert::get_ValidToStr), "Fri, 31 Dec 2049 00:00:00 GMT");
+    EXPECT_EQ(get(cert, &ClsCert::get_ExtendedKeyUsage), "serverAuth,clientAuth,emailProtection");
+    EXPECT_EQ(get(cert, &ClsCert::get_Rfc822Name), "user@example.test");
+    EXPECT_TRUE(cert.get_ForSecureEmail() && !cert.get_ForCodeSigning() && cert.get_CertVersion() == 3);
+    EXPECT_TRUE(cert.GetExtensionAsXml(XString("2.5.29.15"), text));
+    EXPECT_STREQ(text.getUtf8(), "<bits n=\"5\">C8</bits>");
+
+    // The hashes are those of an OCSP request, once the issuer is known.
+    EXPECT_FALSE(cert.HashOf(XString("IssuerPublicKey"), XString("sha1"), XString("hex"), text));
+    ClsXmlCertVault vault;
+    EXPECT_TRUE(vault.AddCertFile(Text(ca.intermediate().certFile)) && cert.UseCertVault(vault));
+    const std::string request =
+        openssl("ocsp -req_text -issuer " + ca.intermediate().certFile + " -cert " + ca.ecLeaf().certFile);
+    for (const auto& [part, line] : {std::pair{"issuerdn", "Name Hash: "}, {"IssuerPublicKey", "Key Hash: "}}) {
+        EXPECT_TRUE(cert.HashOf(XString(part), XString("sha1"), XString("hex"), text));
+        EXPECT_NE(request.find(line + std::string(text.getUtf8()) + "\n"), std::string::npos) << request;
+    }
+    EXPECT_TRUE(cert.GetSpkiFingerprint(XString("sha256"), XString("base64"), text));
+    EXPECT_EQ(text.getUtf8() + "\n"s, openssl("pkey -pubout -outform DER -in " + ca.ecLeaf().keyFile +
+                                              " | openssl dgst -sha256 -binary | base64"));
+
+    TempDir dir;
+    EXPECT_TRUE(cert.PemFileToDerFile(Text(ca.ecLeaf().chainFile), Text(dir.path("der"))));
+    EXPECT_EQ(TempDir::read(dir.path("der")), ca.ecLeaf().der());
+    EXPECT_FALSE(cert.LoadFromFile(Text(ca.ecLeaf().keyFile)) || cert.getCertificateDoNotDelete());
+}
+
+// ---- Chains ----
+
+// Loads the first, with the others as its only issuers.
+void loadChain(ClsCert& cert, const std::vector<const TestCert*>& chain) {
+    ClsXmlCertVault vault;
+    for (const TestCert* each : chain) EXPECT_TRUE(vault.AddCertString(Text(each->pem())));
+    EXPECT_TRUE(cert.LoadPem(Text(chain[0]->pem())) && cert.UseCertVault(vault));
+}
+
+TEST(SlowCertPeer, VerdictsAgreeWithOpenSsl) {
+    TestCa &ca = TestCa::shared(), lookAlike("Test", "P-256");
+    auto issue = [&](const TestCert& issuer, const char* key, const char* extensions, const char* options) -> auto& {
+        static int count = 0;
+        CertOrder order;
+        order.subject = "/CN=Number " + std::to_string(++count);
+        order.issuer = &issuer;
+        order.key = key ? key : "P-256";
+        order.isCa = key;
+        order.extensions = extensions;
+        order.signOptions = options;
+        return ca.issue(order);
+    };
+    const TestCert& root = ca.root();
+    const TestCert &p384 = issue(root, "P-384", "", "-md sha1"), &p521 = issue(root, "P-521", "", "-md sha512");
+    const TestCert& noCertSign = issue(root, "P-256", "keyUsage = digitalSignature", "-md sha256");
+    const std::pair<const TestCert*, bool> leaves[] = {
+        {&ca.ecLeaf(), true},
+        {&issue(p384, nullptr, "", "-md sha384"), true},
+        {&issue(p521, nullptr, "", "-md sha512"), true},
+        {&issue(root, nullptr, "", "-md sha384 -sigopt rsa_padding_mode:pss"), true},
+        {&issue(root, nullptr, "", "-md sha1 -sigopt rsa_padding_mode:pss"), true},
+        {&issue(root, nullptr, "", "-md sha256 -sigopt rsa_padding_mode:pss -sigopt rsa_mgf1_md:sha1"), true},
+        {&issue(ca.ecLeaf(), nullptr, "", "-md sha256"), false},
+        {&issue(noCertSign, nullptr, "", "-md sha256"), false},
+        {&lookAlike.ecLeaf(), false},
+    };
+    ClsTrustedRoots roots;
+    ASSERT_TRUE(roots.LoadCaCertsPem(Text(root.certFile), nullptr) && roots.Activate());
+    for (const auto& [leaf, valid] : leaves) {
+        SCOPED_TRACE(leaf->pem());
+        std::vector<const TestCert*> certs;
+        for (const TestCert* each = leaf; each; each = each->issuer) certs.push_back(each);
+        ClsCert cert;
+        loadChain(cert, certs);
+        const Ref<ClsCertChain> chain(cert.GetCertChain());
+        ASSERT_EQ(chain->get_NumCerts(), static_cast<int>(certs.size()));
+        EXPECT_EQ(runCommand("openssl verify -CAfile " + root.certFile + " -untrusted " + leaf->chainFile + " " +
+                             leaf->certFile + " >/dev/null 2>&1") == 0,
+                  valid);
+        EXPECT_EQ(cert.VerifySignature(), valid) << lastErrorText(cert);
+        EXPECT_EQ(chain->VerifyCertSignatures(), valid);
+        EXPECT_EQ(cert.get_TrustedRoot(), certs.back() == &root);
+        EXPECT_EQ(chain->IsRootTrusted(roots), certs.back() == &root);
+    }
+    roots.Deactivate();
+}
+
+TEST(SlowCertPeer, DsaSignaturesAndEd25519Keys) {
+    TempDir dir;
+    openssl("dsaparam -out " + dir.path("dsa") + " 1024");
+    for (const std::string& kind : {"dsa:" + dir.path("dsa"), "ed25519"s}) {
+        openssl("req -x509 -subj /CN=x -nodes -newkey " + kind + " -keyout " + dir.path("key") + " -out " +
+                dir.path("cert"));
+        ClsCert cert;
+        ASSERT_TRUE(cert.LoadFromFile(Text(dir.path("cert"))));
+        EXPECT_TRUE(cert.SetPrivateKeyPem(Text(TempDir::read(dir.path("key")))));
+        EXPECT_TRUE(Ref<ClsPublicKey>(cert.ExportPublicKey()));
+        EXPECT_EQ(cert.VerifySignature(), kind != "ed25519");
+    }
+}
+
+TEST(CertPeer, AVerdictIsNeverThatOfAnEarlierCertificate) {
+    TestCa& ca = authority();
+    ClsCert cert;
+    loadChain(cert, {&ca.ecLeaf(), &ca.intermediate(), &ca.root()});
+    EXPECT_TRUE(cert.VerifySignature() && cert.VerifySignature());
+    EXPECT_FALSE(cert.get_TrustedRoot());
+    EXPECT_EQ(derOf(Ref<ClsCert>(cert.FindIssuer())->getCertificateDoNotDelete()), ca.intermediate().der());
+
+    std::string changed = ca.ecLeaf().der();
+    changed[changed.find("localhost")] = 'L';
+    StringBuffer base64;
+    Bytes(changed).encodeDB("base64", base64);
+    EXPECT_TRUE(cert.SetFromEncoded(XString(base64.getString())));
+    EXPECT_EQ(Ref<ClsCertChain>(cert.GetCertChain())->get_NumCerts(), 3);
+    EXPECT_FALSE(cert.VerifySignature());
+    EXPECT_TRUE(cert.LoadFromBase64(Text(ca.ecLeaf().pem())));
+    EXPECT_FALSE(cert.VerifySignature() || cert.FindIssuer());
+}
+
+TEST(CertChain, FromJsonAndAsAPath) {
+    UnsignedCert leaf, root;
+    root.subject = "CA";
+    root.validity = "";
+    StringBuffer first, second, path;
+    Bytes(leaf.der()).encodeDB("base64", first);
+    Bytes(root.der()).encodeDB("base64", second);
+    Bytes(tlv(0x30, leaf.der() + root.der())).encodeDB("base64", path);
+    ClsJsonObject json;
+    ClsCertChain chain;
+    EXPECT_TRUE(chain.LoadX5C(json));
+    EXPECT_FALSE(chain.VerifyCertSignatures() || chain.get_ReachesRoot());
+    json.Load(Text("{\"x5c\":[\""s + first.getString() + "\",\"" + second.getString() + "\",\"QUJD\"]}"));
+    EXPECT_FALSE(chain.LoadX5C(json));
+    EXPECT_TRUE(chain.get_NumCerts() == 2 && chain.get_NumExpiredCerts() == 1 && chain.get_ReachesRoot());
+    EXPECT_EQ(nameOf(chain.GetCert(1)) + nameOf(chain.GetCert(2)), "CAnone");
+    XString text;
+    EXPECT_TRUE(chain.X509PKIPathv1(text));
+    EXPECT_STREQ(text.getUtf8(), path.getString());
+}
+
+// ---- Keys ----
+
+TEST(CertPeer, OnlyItsOwnKeyIsTaken) {
+    TestCa& ca = authority();
+    ClsCert cert;
+    ClsPrivateKey key;
+    ASSERT_TRUE(cert.LoadPem(Text(ca.ecLeaf().pem())) && key.LoadPem(Text(ca.root().keyPem())));
+    EXPECT_FALSE(cert.SetPrivateKey(key) || cert.SetPrivateKeyPem(Text(ca.root().keyPem())));
+    EXPECT_FALSE(cert.HasPrivateKey() || cert.ExportPrivateKey());
+    EXPECT_TRUE(key.LoadPem(Text(ca.ecLeaf().keyPem())) && cert.SetPrivateKey(key));
+    XString pem;
+    TempDir dir;
+    EXPECT_TRUE(cert.GetPrivateKeyPem(pem));
+    EXPECT_EQ(openssl("pkey -pubout -in " + dir.write("key", pem.getUtf8())),
+              openssl("x509 -pubkey -noout -in " + ca.ecLeaf().certFile));
+}
+
+}  // namespace
