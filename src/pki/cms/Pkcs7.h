@@ -42,6 +42,10 @@ class Pkcs7 : public ZelvaneObject {
     // that digest. The certificates of a signature go into the repository, if there is one, as received ones.
     bool loadPkcs7Der(const DataBuffer& der, const char* password, int defaultType, bool& isGost,
                       SystemCerts* repository, LogBase& log);
+    // A time-stamp token, whose findings go to that path in the last-JSON data.
+    bool loadToken(const BerSlice& token, const char* reportPath, SystemCerts& repository, LogBase& log);
+    // The type of a ContentInfo, and where its content lies; kNothing, with a message, for what is none.
+    static Type readContentInfo(const BerSlice& contentInfo, BerSlice& content, LogBase& log);
     Type getType() const { return m_type; }
     void log_pkcs7_type(LogBase& log) const;
     // The content of Data and EncryptedData; nothing for the others.

@@ -1,0 +1,52 @@
+#include "pki/cms/ContentDigests.h"
+
+#include "core/buffers/DataBuffer.h"
+#include "core/streams/_zvDataSource.h"
+#include "core/streams/OutputNull.h"
+#include "crypto/hash/_zvHash.h"
+
+// As a sink it gets what a source holds in memory where that lies.
+class ContentDigests::Sink : public OutputNull {
+  public:
+    explicit Sink(ContentDigests& owner) : m_owner(owner) {}
+
+    bool _writeBytes(const char* data, unsigned int n, _zvIoParams&, LogBase&) override {
+        for (int i = 0; i < m_owner.m_count; ++i) m_owner.m_hashes[i].state->add(data, n);
+        m_owner.m_numBytes += n;
+        return true;
+    }
+
+  private:
+    ContentDigests& m_owner;
+};
+
+bool ContentDigests::choose(int hashId) {
+    if (m_count == kMost || digest(hashId)) return false;
+    Running& hash = m_hashes[m_count++];
+    hash.hashId = hashId;
+    hash.state.emplace(_zvHash::algorithmOfPieces(hashId));
+    return true;
+}
+
+bool ContentDigests::read(_zvDataSource& source, LogBase& log) {
+    Sink sink(*this);
+    long long copied = 0;
+    if (!source.copyToOutputPM(sink, copied, nullptr, log)) {
+        m_count = 0;
+        return false;
+    }
+    for (int i = 0; i < m_count; ++i) m_hashes[i].state->finish(m_hashes[i].digest);
+    return true;
+}
+
+const unsigned char* ContentDigests::digest(int hashId) const {
+    for (int i = 0; i < m_count; ++i) {
+        if (m_hashes[i].hashId == hashId) return m_hashes[i].digest.bytes;
+    }
+    return nullptr;
+}
+
+bool ContentDigests::equals(int hashId, const DataBuffer& other) const {
+    const unsigned char* computed = digest(hashId);
+    return computed && other.equals2(computed, _zvHash::hashLen(hashId));
+}

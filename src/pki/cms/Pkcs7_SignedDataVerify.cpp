@@ -1,0 +1,385 @@
+#include <new>
+
+#include "core/containers/ExtIntArray.h"
+#include "core/log/LogContextExitor.h"
+#include "core/streams/_zvMemoryDataSource.h"
+#include "crypto/hash/_zvHash.h"
+#include "pki/cms/_clsCades.h"
+#include "pki/cms/AttributeReport.h"
+#include "pki/cms/CmsFailure.h"
+#include "pki/cms/CmsOid.h"
+#include "pki/cms/ContentDigests.h"
+#include "pki/cms/JsonReport.h"
+#include "pki/cms/Pkcs7.h"
+#include "pki/cms/Pkcs7_SignedData.h"
+#include "pki/store/SystemCerts.h"
+#include "pki/x509/Certificate.h"
+#include "pki/x509/ZelvaneX509.h"
+#include "pki/x509/ZelvaneX509Holder.h"
+#include "publickey/dsa/_zvDsa.h"
+#include "publickey/ec/_zvEccKey.h"
+#include "publickey/rsa/Rsa2.h"
+
+namespace {
+
+// The hashes that signatures may have.
+struct SignatureHash {
+    int id;
+    const char* name;
+    const char* computing;
+    const char* mismatch;
+    bool stampsTime;  // a time stamp with this hash may stand for the data
+
+    static const SignatureHash* byOid(const StringBuffer& oid);
+};
+
+constexpr SignatureHash kHashes[] = {
+    {_zvHash::idSha1, "sha1", "Computing SHA1 message digest.", "SHA1 message digest does not match.", true},
+    {_zvHash::idMd5, "md5", "Computing MD5 message digest.", "MD5 message digest does not match.", false},
+    {_zvHash::idMd2, "md2", "Computing MD2 message digest.", "MD2 message digest does not match.", false},
+    {_zvHash::idSha256, "sha256", "Computing SHA256 message digest.", "SHA256 message digest does not match.", true},
+    {_zvHash::idSha384, "sha384", "Computing SHA384 message digest.", "SHA384 message digest does not match.", true},
+    {_zvHash::idSha512, "sha512", "Computing SHA512 message digest.", "SHA512 message digest does not match.", true},
+};
+
+const SignatureHash* SignatureHash::byOid(const StringBuffer& oid) {
+    // Some signers name sha1WithRSAEncryption where they mean the hash.
+    const int id = oid.equals("1.2.840.113549.1.1.5") ? _zvHash::idSha1 : _zvHash::oidToHashAlg(oid);
+    for (const SignatureHash& hash : kHashes) {
+        if (hash.id == id) return &hash;
+    }
+    return nullptr;
+}
+
+ZelvaneX509* getSignerInfoCert(const CertificateId& id, SystemCerts& repository, LogBase& log) {
+    LogContextExitor context(log, "getSignerInfoCert");
+    if (id.subjectKeyId.getSize()) {
+        log.LogInfo("Finding cert by the Subject Key Identifier...");
+        log.LogDataSb("subjectKeyIdentifier", id.subjectKeyId);
+        const Certificate* cert = repository.findBySubjectKeyId(id.subjectKeyId.getString(), log);
+        return cert ? cert->getX509Ptr() : nullptr;
+    }
+    const bool hasCN = id.issuerCN.getSize();
+    if (!hasCN) log.LogInfo("Warning: Issuer CN is emtpy.");
+    log.LogDataSb(hasCN ? "issuerCN" : "issuerDN", hasCN ? id.issuerCN : id.issuerDN);
+    if (!id.serialNumber.getSize()) {
+        log.LogInfo("Serial number is emtpy.");
+        return nullptr;
+    }
+    log.LogDataSb("serialNum", id.serialNumber);
+    return repository.findX509(id.serialNumber.getString(), hasCN ? id.issuerCN.getString() : nullptr,
+                               hasCN ? nullptr : id.issuerDN.getString(), log);
+}
+
+// One signature, and the digest that it should be of: that of the signed attributes, or without them the content's.
+struct SignatureCheck {
+    const SignerInfo& signer;
+    const _zvPublicKey& key;
+    int hashId;
+    const unsigned char* digest;
+
+    bool holds(const DataBuffer& unsignedDigest, LogBase& log) const {
+        if (key.isDsa() || key.isEcc()) return holdsForDsaOrEcc(log);
+        return signer.isPss() ? holdsForPss(log) : holdsForV15(unsignedDigest, log);
+    }
+
+    bool holdsForDsaOrEcc(LogBase& log) const {
+        const unsigned char* signature = signer.m_signature.getData2();
+        const unsigned int n = signer.m_signature.getSize(), digestSize = _zvHash::hashLen(hashId);
+        bool valid = false;
+        const bool checked =
+            key.isDsa() ? _zvDsa::verify_hash(signature, n, digest, digestSize, *key.getDsaKey_careful(), valid, log)
+                        : key.getEccKey_careful()->eccVerifyHash(signature, n, false, digest, digestSize, valid, log, 0);
+        StringBuffer message;
+        message.append_s(!checked ? "Failed to verify %s signature."
+                         : valid  ? "%s signature verified."
+                                  : "%s signature is invalid.",
+                         key.isDsa() ? "DSA" : "ECC");
+        if (!signer.m_signedAttrs) message.appendChar('.');
+        if (!checked || !valid) return failWith(message.getString(), log);
+        log.LogInfo(message.getString());
+        return true;
+    }
+
+    bool holdsForPss(LogBase& log) const {
+        if (!Rsa2::verifyRsaPss(signer.m_signature.getData2(), signer.m_signature.getSize(), digest,
+                                _zvHash::hashLen(hashId), hashId, hashId, *key.getRsaKey_careful(), log))
+            return failWith(signer.m_signedAttrs ? "RSASSA-PSS signature of authenticated attributes is invalid."
+                                                 : "RSASSA-PSS signature validation failed.",
+                            log);
+        if (signer.m_signedAttrs) log.LogInfo("RSASSA-PSS signature of authenticated attributes is valid.");
+        return true;
+    }
+
+    bool holdsForV15(const DataBuffer& unsignedDigest, LogBase& log) const {
+        const unsigned int digestSize = _zvHash::hashLen(hashId);
+        const bool equal = unsignedDigest.equals2(digest, digestSize);
+        if (!signer.m_signedAttrs) return equal || failWith("Calculated digest does not match the decrypted digest.", log);
+        if (equal) {
+            log.LogInfo("Digest of authenticated attributes DER matches.");
+            return true;
+        }
+        log.LogError("Authenticated attributes DER digest does not match the decrypted digest.");
+        log.LogDataHex("aaDigest", digest, digestSize);
+        log.LogDataUint32("aaDigestSize", digestSize);
+        log.LogDataHexDb("unsignedSignature", unsignedDigest);
+        log.LogDataUint32("unsignedSignatureSize", unsignedDigest.getSize());
+        return false;
+    }
+};
+
+}  // namespace
+
+// One verification. It goes on after a signer has failed, so that log and report describe them all.
+class Pkcs7_SignedData::Verifier {
+  public:
+    Verifier(Pkcs7_SignedData& message, _clsCades& options, SystemCerts& repository, LogBase& log)
+        : m_message(message),
+          m_options(options),
+          m_repository(repository),
+          m_log(log),
+          m_report(log, message.m_reportPath.getString()) {}
+
+    bool verify(_zvDataSource& data);
+
+  private:
+    bool chooseDigests();
+    void choose(const SignatureHash& hash);
+    bool digestContent(_zvDataSource& data);
+    bool digestMatches(const SignerInfo& signer) const;
+    bool isTimestampOfData(const SignerInfo& signer, const SignatureHash& hash) const;
+    void verifySigner(int index);
+    bool signatureHolds(const SignerInfo& signer, const _zvPublicKey& key, const JsonReport& report) const;
+    bool recordSigner(ZelvaneX509& cert, const SignerInfo& signer, bool verified);
+    void dropUnverifiedSigners();
+
+    Pkcs7_SignedData& m_message;
+    _clsCades& m_options;
+    SystemCerts& m_repository;
+    LogBase& m_log;
+    const JsonReport m_report;
+    ContentDigests m_digests;
+    ExtIntArray m_verified;  // beside the message's signer certificates
+    bool m_anyVerified = false;
+};
+
+bool Pkcs7_SignedData::Verifier::verify(_zvDataSource& data) {
+    m_log.LogDataLong("numSigners", m_message.numSigners());
+    m_log.LogDataLong("numDigestAlgorithms", m_message.m_digestAlgs.getSize());
+    if (m_message.m_constructedOctets) m_report.putBool("useConstructedOctets", true);
+    if (!chooseDigests() || !digestContent(data)) return false;
+
+    bool digestsMatch = true;
+    for (int i = 0; i < m_message.numSigners(); ++i) digestsMatch &= digestMatches(*m_message.signerAt(i));
+    for (int i = 0; i < m_message.numSigners(); ++i) verifySigner(i);
+
+    if (digestsMatch) m_log.LogInfo("All digests verified.");
+    if (!digestsMatch) m_log.LogError("One more more digests did not match.");
+    if (!m_anyVerified) m_log.LogError("Failed to verify signature.");
+    if (!digestsMatch || !m_anyVerified) return false;
+    dropUnverifiedSigners();
+    return true;
+}
+
+void Pkcs7_SignedData::Verifier::choose(const SignatureHash& hash) {
+    if (!m_digests.choose(hash.id)) return;
+    m_log.LogInfo(hash.computing);
+    m_report.put("digestAlgorithms[]", hash.name);
+}
+
+bool Pkcs7_SignedData::Verifier::chooseDigests() {
+    for (int i = 0; i < m_message.m_digestAlgs.getSize(); ++i) {
+        const StringBuffer& oid = *m_message.m_digestAlgs.sbAt(i);
+        if (const SignatureHash* hash = SignatureHash::byOid(oid)) {
+            choose(*hash);
+            continue;
+        }
+        m_report.put("digestAlgorithms[]", oid.getString());
+        m_log.LogError("Unsupported PKCS7 digest algorithm.");
+        m_log.LogDataSb("digestOid", oid);
+    }
+    for (int i = 0; i < m_message.numSigners(); ++i) {
+        const SignerInfo& signer = *m_message.signerAt(i);
+        signer.logSignerInfoToJson(m_report.element("signerInfo", i));
+        if (signer.m_messageDigest.empty()) continue;
+        const SignatureHash* hash = SignatureHash::byOid(signer.m_digestAlgOid);
+        if (!hash) {
+            m_log.LogInfo("Unrecognized sigInfo digest algorithm");
+            m_log.LogDataSb("sigInfoDigestAlgOid", signer.m_digestAlgOid);
+            return false;
+        }
+        choose(*hash);
+    }
+    return true;
+}
+
+bool Pkcs7_SignedData::Verifier::digestContent(_zvDataSource& data) {
+    if (!m_digests.read(data, m_log)) return failWith("Failed to read the signed data.", m_log);
+    m_log.LogDataInt64("numBytesDigested", static_cast<int64_t>(m_digests.numBytes()));
+    for (const SignatureHash& hash : kHashes) {
+        if (!m_log.m_verboseLogging || !m_digests.digest(hash.id)) continue;
+        StringBuffer tag(hash.name);
+        tag.append("_hash");
+        m_log.LogDataHex(tag.getString(), m_digests.digest(hash.id), _zvHash::hashLen(hash.id));
+    }
+    return true;
+}
+
+// A signer without a digest is judged by his signature alone.
+bool Pkcs7_SignedData::Verifier::digestMatches(const SignerInfo& signer) const {
+    m_log.LogDataSb("signerDigestAlgOid", signer.m_digestAlgOid);
+    m_log.LogDataUint32("messageDigestSize", signer.m_messageDigest.getSize());
+    if (signer.m_messageDigest.empty()) {
+        m_log.LogInfo("SignerInfo message digest is empty.");
+        return true;
+    }
+    const SignatureHash& hash = *SignatureHash::byOid(signer.m_digestAlgOid);
+    if (m_digests.equals(hash.id, signer.m_messageDigest) || isTimestampOfData(signer, hash)) return true;
+    m_log.LogDataHex("computedHash", m_digests.digest(hash.id), _zvHash::hashLen(hash.id));
+    m_log.LogDataHexDb("receivedHash", signer.m_messageDigest);
+    return failWith(hash.mismatch, m_log);
+}
+
+// The signer has signed a TSTInfo, and that one names the data.
+bool Pkcs7_SignedData::Verifier::isTimestampOfData(const SignerInfo& signer, const SignatureHash& hash) const {
+    const TstInfo info = m_message.tstInfo();
+    const unsigned int digestSize = _zvHash::hashLen(hash.id);
+    if (!hash.stampsTime || info.imprintHashId() != hash.id ||
+        !info.imprint.contentEquals(m_digests.digest(hash.id), digestSize))
+        return false;
+    Digest ofTstInfo;
+    _zvHash::doHash(m_message.m_content.getData2(), m_message.m_content.getSize(), hash.id, ofTstInfo);
+    return signer.m_messageDigest.equals2(ofTstInfo, digestSize);
+}
+
+void Pkcs7_SignedData::Verifier::verifySigner(int index) {
+    LogContextExitor context(m_log, "Signer");
+    const SignerInfo& signer = *m_message.signerAt(index);
+    ZelvaneX509* cert = getSignerInfoCert(signer.m_cert, m_repository, m_log);
+    if (!cert) {
+        m_log.LogInfo("Cannot find the signing certificate.");
+        return;
+    }
+    _zvPublicKey key;
+    if (!cert->loadPublicKey(key, m_log) || key.isEd25519()) {
+        m_log.LogError("Invalid public key DER.");
+        return;
+    }
+
+    const JsonReport report = m_report.element("signerInfo", index);
+    bool verified = signatureHolds(signer, key, report);
+    const bool needsTimestamps = m_options.validateTimestampTokens();
+    if (signer.m_unsignedAttrs && (signer.m_signedAttrs || needsTimestamps)) {
+        const bool stampsHold = m_message.processUnsignedAttributes(signer, report, m_options, m_repository, m_log);
+        if (needsTimestamps && !stampsHold) verified = m_anyVerified = false;
+    }
+    if (recordSigner(*cert, signer, verified) && verified) m_anyVerified = true;
+}
+
+bool Pkcs7_SignedData::Verifier::signatureHolds(const SignerInfo& signer, const _zvPublicKey& key,
+                                                const JsonReport& report) const {
+    StringBuffer digestOid(signer.m_pssHashAlg);
+    DataBuffer unsignedDigest;
+    if (!signer.isPss() && !signer.unsignSignature(key, digestOid, unsignedDigest, m_log)) {
+        m_log.LogInfo("Failed to unsign digest.");
+        return false;
+    }
+    if (!key.isRsa()) m_log.LogInfo(key.isDsa() ? "Verifying DSA signature..." : "Verifying ECC signature...");
+    m_log.LogDataSb("digestOid", digestOid);
+
+    LogContextExitor context(m_log, signer.m_signedAttrs ? "authenticatedAttributes" : "noAuthenticatedAttributes");
+    for (const BerSlice& element : signer.m_signedAttrs) {
+        const CmsAttribute attribute(element);
+        if (attribute) reportSignedAttribute(attribute, report.below("authAttr").belowOid(attribute.oid));
+    }
+    const SignatureHash* hash = SignatureHash::byOid(digestOid);
+    if (!hash) {
+        m_log.LogError("Unrecognized signature digest OID");
+        m_log.LogDataSb("digestOID", digestOid);
+        return false;
+    }
+    if (!signer.m_signedAttrs) {
+        const unsigned char* digest = m_digests.digest(hash->id);
+        if (!digest) return failWith("The signer's digest algorithm isn't among those of the message.", m_log);
+        return SignatureCheck{signer, key, hash->id, digest}.holds(unsignedDigest, m_log);
+    }
+    // Otherwise nothing, or nothing certain, ties the signature to the content.
+    if (!signer.hasOneDigest()) return failWith("The authenticated attributes must have one message digest.", m_log);
+    Digest digest;
+    signer.hashSignedAttributes(hash->id, digest);
+    return SignatureCheck{signer, key, hash->id, digest}.holds(unsignedDigest, m_log);
+}
+
+bool Pkcs7_SignedData::Verifier::recordSigner(ZelvaneX509& cert, const SignerInfo& signer, bool verified) {
+    ExtPtrArray& certs = m_message.m_signerCerts;
+    ExtPtrArraySb& times = m_message.m_signerTimes;
+    if (!ZelvaneX509Holder::appendNewX509Holder(&cert, certs, m_log)) return false;
+    if (times.appendString(signer.m_signingTime.getString()) && m_verified.append(verified)) return true;
+    ZelvaneObject::deleteObject(certs.pop());
+    if (times.getSize() > certs.getSize()) ZelvaneObject::deleteObject(times.pop());
+    return false;
+}
+
+// Anybody can name somebody else as a signer, beside a good signature of his own.
+void Pkcs7_SignedData::Verifier::dropUnverifiedSigners() {
+    for (int i = m_verified.getSize(); i-- > 0;) {
+        if (m_verified.elementAt(i)) continue;
+        ZelvaneObject::deleteObject(m_message.m_signerCerts.removeAt(i));
+        ZelvaneObject::deleteObject(m_message.m_signerTimes.removeAt(i));
+    }
+}
+
+bool Pkcs7_SignedData::verifyCmsSignature(_zvDataSource& data, _clsCades& options, SystemCerts& repository,
+                                          LogBase& log) {
+    LogContextExitor context(log, "verifySignature");
+    m_signerCerts.removeAllObjects();
+    m_signerTimes.removeAllObjects();
+    forgetTimestamp();
+    return Verifier(*this, options, repository, log).verify(data);
+}
+
+bool Pkcs7_SignedData::verifyCmsSignedData(_clsCades& options, SystemCerts& repository, LogBase& log) {
+    LogContextExitor context(log, "verifyOpaqueSignature");
+    _zvMemoryDataSource source;
+    source.initializeMemSource(reinterpret_cast<const char*>(m_content.getData2()), m_content.getSize());
+    return verifyCmsSignature(source, options, repository, log);
+}
+
+// ---- Time stamps ----
+
+bool Pkcs7_SignedData::processUnsignedAttributes(const SignerInfo& signer, const JsonReport& report, _clsCades& options,
+                                                 SystemCerts& repository, LogBase& log) {
+    LogContextExitor context(log, "unauthenticatedAttributes");
+    bool stampsHold = true;
+    for (const BerSlice& element : signer.m_unsignedAttrs) {
+        const CmsAttribute attribute(element);
+        if (!attribute) continue;
+        const JsonReport place = report.below("unauthAttr").belowOid(attribute.oid);
+        reportUnsignedAttribute(attribute, place);
+        if (attribute.oid.equals(CmsOid::kTimestampToken) && m_reportPath.equals(kReportPath))
+            stampsHold &= validateTimestampToken(attribute.values.first(), signer, place, options, repository, log);
+    }
+    return stampsHold;
+}
+
+bool Pkcs7_SignedData::validateTimestampToken(const BerSlice& token, const SignerInfo& signer, const JsonReport& report,
+                                              _clsCades& options, SystemCerts& repository, LogBase& log) {
+    LogContextExitor context(log, "validateTimestampToken");
+    forgetTimestamp();
+    m_timestampCms = new (std::nothrow) Pkcs7;
+    if (!m_timestampCms || !m_timestampCms->loadToken(token, report.below("verify").path(), repository, log)) {
+        forgetTimestamp();
+        return false;
+    }
+    bool validated = m_timestampCms->verifyOwnContent(options, repository, log);
+    report.putBool("timestampSignatureVerified", validated);
+    if (validated) {
+        const TstInfo info = m_timestampCms->getSignedData()->tstInfo();
+        validated = info.stamps(signer.m_signature);
+        if (info) reportTstInfo(info, validated, report);
+        if (validated) log.LogInfo("imprint hash is correctly equal to the hash of the signature.");
+        if (!validated) log.LogError("imprint hash does not match the hash of the signature.");
+    }
+    log.LogDataBool("timestampTokenValidated", validated);
+    return validated;
+}
