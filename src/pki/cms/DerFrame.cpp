@@ -15,7 +15,8 @@ constexpr unsigned char kConstructedOctets = BerSlice::kOctetString | 0x20;
 
 struct Header {
     Header(unsigned char identifier, unsigned int length) {
-        const unsigned int lengthOctets = length < 0x80 ? 0 : 1 + (length > 0xFF) + (length > 0xFFFF) + (length > 0xFFFFFF);
+        const unsigned int lengthOctets =
+            length < 0x80 ? 0 : 1 + (length > 0xFF) + (length > 0xFFFF) + (length > 0xFFFFFF);
         bytes[size++] = identifier;
         bytes[size++] = static_cast<unsigned char>(lengthOctets ? 0x80 | lengthOctets : length);
         for (unsigned int i = lengthOctets; i-- > 0;) bytes[size++] = static_cast<unsigned char>(length >> 8 * i);
@@ -57,7 +58,8 @@ bool DerFrame::splitIntoPieces() {
     const auto pieceSize = static_cast<unsigned int>(std::clamp(ZvSettings::m_pkcsConstructedChunkSize, 16, 1 << 20));
     unsigned int from = m_body.getSize();
     const unsigned int rest = from % pieceSize;
-    const uint64_t total = from + uint64_t{from / pieceSize} * Header(0, pieceSize).size + (rest ? Header(0, rest).size : 0);
+    const uint64_t total =
+        from + uint64_t{from / pieceSize} * Header(0, pieceSize).size + (rest ? Header(0, rest).size : 0);
     if (total > kLargest || !m_body.ensureBuffer(static_cast<unsigned int>(total))) return false;
     m_body.setDataSize_CAUTION(static_cast<unsigned int>(total));
     unsigned char* const start = m_body.getData2();

@@ -89,9 +89,11 @@ bool Pkcs7::loadContent(Type type, const BerSlice& content, const char* password
         case kEnvelopedData:
             m_envelopedData = new (std::nothrow) Pkcs7_EnvelopedData;
             return m_envelopedData && m_envelopedData->load(content, log);
-        case kEncryptedData:
+        case kEncryptedData: {
+            Pkcs7_EncryptedData::Password opener(password);
             m_encryptedData = new (std::nothrow) Pkcs7_EncryptedData;
-            return m_encryptedData && m_encryptedData->load(content, password, log);
+            return m_encryptedData && m_encryptedData->load(content, opener, log);
+        }
         default:
             return false;
     }

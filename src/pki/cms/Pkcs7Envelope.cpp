@@ -70,8 +70,8 @@ bool buildRecipientInfos(const DataBuffer& contentKey, const ExtPtrArray& certs,
     return frame.wrap(BerSlice::kSet).finish() && (hasAny || failWith("There is no recipient.", log));
 }
 
-bool bulkEncryptData(_zvDataSource& source, long long size, const AlgorithmIdentifier& algorithm,
-                     const DataBuffer& key, DataBuffer& out, LogBase& log) {
+bool bulkEncryptData(_zvDataSource& source, long long size, const AlgorithmIdentifier& algorithm, const DataBuffer& key,
+                     DataBuffer& out, LogBase& log) {
     LogContextExitor context(log, "bulkEncryptData");
     _zvSymSettings settings;
     const std::unique_ptr<_zvCrypt> cipher(algorithm.getByAlgorithmIdentifier(settings, false, log));
@@ -106,8 +106,9 @@ bool Pkcs7::createPkcs7Enveloped(_zvDataSource& source, long long sourceSize, bo
     out.clear();
     AlgorithmIdentifier algorithm;
     const int keyBits = how.cipher == _zvCrypt::kDes && how.keyBits != 40 ? 192 : how.keyBits;
-    const unsigned int keySize =
-        algorithm.fillAlgorithmIdentifier(how.cipher, keyBits, log) ? contentKeySize(how.cipher, algorithm.m_keyBits) : 0;
+    const unsigned int keySize = algorithm.fillAlgorithmIdentifier(how.cipher, keyBits, log)
+                                     ? contentKeySize(how.cipher, algorithm.m_keyBits)
+                                     : 0;
     if (!keySize) return failWith("Unsupported PKCS7 encryption algorithm", log);
     if (log.m_verboseLogging) algorithm.logAlgorithm(log);
 

@@ -129,7 +129,8 @@ bool readContent(_zvDataSource& data, DataBuffer& content, LogBase& log) {
 bool addSigners(const ExtPtrArray& signers, SignerInfoWriter& writer, DataBuffer& set, LogBase& log) {
     log.LogDataLong("numSigningCerts", signers.getSize());
     for (int i = 0; i < signers.getSize(); ++i) {
-        if (const Certificate* signer = CertificateHolder::getNthCert(signers, i, log)) writer.adaptToToken(*signer, log);
+        if (const Certificate* signer = CertificateHolder::getNthCert(signers, i, log))
+            writer.adaptToToken(*signer, log);
     }
     // A token that has refused a PIN isn't tried with it again for the next signer.
     for (int i = 0; i < signers.getSize(); ++i) {
@@ -242,7 +243,8 @@ bool writeSigned(_zvDataSource& data, const DataBuffer& precomputedDigest, const
     if (!detached) log.LogDataUint32("dataContentSize", out.getSize());
 
     DataBuffer signerInfos;
-    if (!addSigners(signers, writer, signerInfos, log)) return failWith("Failed to create one or more SignerInfos...", log);
+    if (!addSigners(signers, writer, signerInfos, log))
+        return failWith("Failed to create one or more SignerInfos...", log);
     CertificateSet certificates(repository, log);
     if (!collectCertificates(signers, how, options, certificates, log)) return false;
 

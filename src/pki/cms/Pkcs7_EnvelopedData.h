@@ -30,7 +30,9 @@ class Pkcs7_EnvelopedData {
     // Recipients of other kinds are passed over.
     bool load(const BerSlice& envelopedData, LogBase& log);
     int getNumRecipients() const { return m_recipients.getSize(); }
-    const RecipientInfo& recipientAt(int index) const { return *static_cast<RecipientInfo*>(m_recipients.elementAt(index)); }
+    const RecipientInfo& recipientAt(int index) const {
+        return *static_cast<RecipientInfo*>(m_recipients.elementAt(index));
+    }
     void logRecipients(LogBase& log) const;
 
     bool unEnvelope_encrypted(SystemCerts& repository, DataBuffer& out, DataBuffer& certDer, bool& keyOnToken,

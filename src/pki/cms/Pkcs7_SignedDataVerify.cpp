@@ -88,8 +88,9 @@ struct SignatureCheck {
         const unsigned int n = signer.m_signature.getSize(), digestSize = _zvHash::hashLen(hashId);
         bool valid = false;
         const bool checked =
-            key.isDsa() ? _zvDsa::verify_hash(signature, n, digest, digestSize, *key.getDsaKey_careful(), valid, log)
-                        : key.getEccKey_careful()->eccVerifyHash(signature, n, false, digest, digestSize, valid, log, 0);
+            key.isDsa()
+                ? _zvDsa::verify_hash(signature, n, digest, digestSize, *key.getDsaKey_careful(), valid, log)
+                : key.getEccKey_careful()->eccVerifyHash(signature, n, false, digest, digestSize, valid, log, 0);
         StringBuffer message;
         message.append_s(!checked ? "Failed to verify %s signature."
                          : valid  ? "%s signature verified."
@@ -114,7 +115,8 @@ struct SignatureCheck {
     bool holdsForV15(const DataBuffer& unsignedDigest, LogBase& log) const {
         const unsigned int digestSize = _zvHash::hashLen(hashId);
         const bool equal = unsignedDigest.equals2(digest, digestSize);
-        if (!signer.m_signedAttrs) return equal || failWith("Calculated digest does not match the decrypted digest.", log);
+        if (!signer.m_signedAttrs)
+            return equal || failWith("Calculated digest does not match the decrypted digest.", log);
         if (equal) {
             log.LogInfo("Digest of authenticated attributes DER matches.");
             return true;

@@ -77,7 +77,8 @@ void SignedAttributes::addChosen() {
         addSigningCertificate();
     }
     if (authAttrEnabled("sMIMECapabilities")) addSmimeCapabilities();
-    if (authAttrEnabled("microsoftRecipientInfo")) add(kRecipientInfoOid, CertificateId::createIssuerAndSerialNumber(cert));
+    if (authAttrEnabled("microsoftRecipientInfo"))
+        add(kRecipientInfoOid, CertificateId::createIssuerAndSerialNumber(cert));
     if (authAttrEnabled("encrypKeyPref"))
         add(kKeyPreferenceOid, taggedOf(0, {asnCopyOf(cert.issuerName()), asnCopyOf(cert.serialNumber())}));
 
@@ -117,9 +118,10 @@ void SignedAttributes::addRevocationInfo() {
         m_log.LogDataLong("numOcspResponses", m_options.m_ocspResponses.getSize());
     }
     DataBuffer value;
-    m_ok &= appendRevocationList(m_options.m_crls, 0, nullptr, value, m_log) &&
-            appendRevocationList(m_options.m_ocspResponses, 1, "Failed to decode OCSP response to ASN.1", value, m_log) &&
-            DerFrame(value).wrap(BerSlice::kSequence).finish();
+    m_ok &=
+        appendRevocationList(m_options.m_crls, 0, nullptr, value, m_log) &&
+        appendRevocationList(m_options.m_ocspResponses, 1, "Failed to decode OCSP response to ASN.1", value, m_log) &&
+        DerFrame(value).wrap(BerSlice::kSequence).finish();
     addEncoded(kRevocationInfoOid, value);
 }
 
@@ -153,7 +155,8 @@ void SignedAttributes::addPolicyId() {
 }
 
 void SignedAttributes::addLegacyPolicyId() {
-    m_log.LogInfo("CAdES-EPES enabled -- adding Signature Policy Identifier authenticated attribute (legacy method)...");
+    m_log.LogInfo(
+        "CAdES-EPES enabled -- adding Signature Policy Identifier authenticated attribute (legacy method)...");
     XString id, hash64, uri;
     m_options.get_CadesSigPolicyId(id);
     m_options.get_CadesSigPolicyHash(hash64);

@@ -20,8 +20,8 @@ class SignedAttributes {
         const DataBuffer& signatureAlgorithm;
     };
 
-    // The SET in DER's order, which some verifiers restore before they hash it; nothing when no attribute is chosen. Any
-    // attribute brings the content's type and digest with it: without them the signature would cover no content.
+    // The SET in DER's order, which some verifiers restore before they hash it; nothing when no attribute is chosen.
+    // Any attribute brings the content's type and digest with it: without them the signature would cover no content.
     static bool createAuthenticatedAttributes(const Subject& subject, ClsJsonObject& choice, const _clsCades& options,
                                               DataBuffer& out, LogBase& log);
     // The IssuerSerial of RFC 5035; the caller's.

@@ -28,7 +28,8 @@ bool SignerInfo::load(const BerSlice& signerInfo, LogBase& log) {
     if (!signerInfo.isWellFormed() || !signerInfo.appendTo(m_der)) return failWith("Failed to decode DER.", log);
     BerSlice at = BerSlice(m_der).as(BerSlice::kSequence).first().as(BerSlice::kInteger).next();
     if (!at) return failWith("Failed to get SignerIdentifier in SignerInfo", log);
-    if (!m_cert.load(at, log)) return failWith("Failed to get signing certificate's serial number from SignerInfo.", log);
+    if (!m_cert.load(at, log))
+        return failWith("Failed to get signing certificate's serial number from SignerInfo.", log);
     if (m_cert.serialNumber.getSize() && !m_cert.issuerCN.getSize()) {
         log.LogInfo("Warning: The IssuerCN is not present in the SignerInfo.");
         log.LogDataSb("issuerDN", m_cert.issuerDN);

@@ -114,7 +114,9 @@ class ReplyCheck {
     }
 
   private:
-    bool load(const BerSlice& token) { return m_cms.loadToken(token, Pkcs7_SignedData::kReportPath, m_repository, m_log); }
+    bool load(const BerSlice& token) {
+        return m_cms.loadToken(token, Pkcs7_SignedData::kReportPath, m_repository, m_log);
+    }
     const DataBuffer& content() const { return m_cms.getSignedData()->content(); }
     bool hasTstInfo() const { return m_cms.getSignedData()->tstInfo() || failWith("The token has no TSTInfo.", m_log); }
 

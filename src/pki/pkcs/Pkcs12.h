@@ -17,10 +17,10 @@ class Pkcs12 {
     Pkcs12();
     void clearPkcs12();  // the settings stay
 
-    // Replaces the contents, and gives each certificate its private key; after a failure it is empty. A file without a
-    // MAC loads with any password, and so does a bare certificate. A null password checks no MAC. The password may be
-    // JSON with "integrity" for the MAC (without it none is checked), "privKeys" for the rest, and "skipPrivateKeys" to
-    // pass over what can't be decrypted.
+    // Replaces the contents, and gives each certificate its private key; a failure leaves what was read before it. A
+    // file without a MAC loads with any password, and so does a bare certificate. A null password checks no MAC. The
+    // password may be JSON with "integrity" for the MAC (without it none is checked), "privKeys" for the rest, and
+    // "skipPrivateKeys" to pass over what can't be decrypted.
     bool pkcs12FromDb(const DataBuffer& pfx, const char* password, LogBase& log);
     // Replaces `out`; needs a certificate. A password of more than 31 characters is cut, which other programs don't
     // know, unless it ends in ".NO_TRUNCATE_64" (which is no part of it) or the file that was loaded had it whole.
@@ -52,7 +52,8 @@ class Pkcs12 {
     bool exportPemBagAttributes(bool ofKey, int index, StringBuffer& out, LogBase& log) const;  // appends
 
     // ---- How it is encrypted when it is written; a load takes them from the file's keys ----
-    StringBuffer m_algorithmId{"pbeWithSHAAnd3_KeyTripleDES_CBC"};  // with "pbes2" in it, the next two count
+    static constexpr char kDefaultAlgorithmId[] = "pbeWithSHAAnd3_KeyTripleDES_CBC";
+    StringBuffer m_algorithmId{kDefaultAlgorithmId};  // with "pbes2" in it, the next two count
     StringBuffer m_pbes2CryptAlg{"aes256-cbc"};
     StringBuffer m_pbes2HmacAlg{"hmacWithSha256"};
 
