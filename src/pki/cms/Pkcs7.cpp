@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "core/log/LogContextExitor.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/Pkcs7_Data.h"
 #include "pki/cms/Pkcs7_EncryptedData.h"
@@ -61,7 +61,7 @@ bool Pkcs7::loadPkcs7Der(const DataBuffer& der, const char* password, int defaul
     clear();
     isGost = false;
     const BerSlice root(der);
-    if (!root) return failWith("Failed to decode DER.", log);
+    if (!root) return failWith(log, "Failed to decode DER.");
 
     BerSlice content = root;
     uint32_t version;
@@ -74,7 +74,7 @@ bool Pkcs7::loadPkcs7Der(const DataBuffer& der, const char* password, int defaul
         return true;
     }
     clear();
-    return failWith(kTypes[type].failure, log);
+    return failWith(log, kTypes[type].failure);
 }
 
 bool Pkcs7::loadContent(Type type, const BerSlice& content, const char* password, bool& isGost, SystemCerts* repository,
@@ -103,7 +103,7 @@ bool Pkcs7::loadToken(const BerSlice& token, const char* reportPath, SystemCerts
     clear();
     BerSlice content;
     const Type type = readContentInfo(token, content, log);
-    if (type != kNothing && type != kSignedData) return failWith("The timestamp token is not a CMS SignedData.", log);
+    if (type != kNothing && type != kSignedData) return failWith(log, "The timestamp token is not a CMS SignedData.");
     bool isGost = false;
     if (type == kSignedData) m_signedData = new (std::nothrow) Pkcs7_SignedData(reportPath);
     if (m_signedData && m_signedData->load(content, isGost, &repository, log)) {
@@ -111,7 +111,7 @@ bool Pkcs7::loadToken(const BerSlice& token, const char* reportPath, SystemCerts
         return true;
     }
     clear();
-    return failWith("Failed to create PKCS7 from DER.", log);
+    return failWith(log, "Failed to create PKCS7 from DER.");
 }
 
 void Pkcs7::log_pkcs7_type(LogBase& log) const { log.LogData("pkcs7_type", kTypes[m_type].name); }
@@ -140,7 +140,7 @@ bool Pkcs7::verifyOwnContent(_clsCades& options, SystemCerts& repository, LogBas
 
 bool Pkcs7::verifyOpaqueSignature(DataBuffer& content, _clsCades& options, SystemCerts& repository, LogBase& log) {
     content.clear();
-    if (m_signedData && !content.append(m_signedData->content())) return failWith("Out of memory.", log);
+    if (m_signedData && !content.append(m_signedData->content())) return failWith(log, "Out of memory.");
     return verifyOwnContent(options, repository, log);
 }
 
@@ -187,20 +187,20 @@ bool Pkcs7::unEnvelopeEncrypted(SystemCerts& repository, DataBuffer& out, DataBu
     LogContextExitor context(log, "unEnvelopeEncrypted");
     out.clear();
     keyOnToken = false;
-    if (!m_envelopedData) return failWith("Not enveloped (encrypted) data.", log);
+    if (!m_envelopedData) return failWith(log, "Not enveloped (encrypted) data.");
     return m_envelopedData->unEnvelope_encrypted(repository, out, recipientCertDer, keyOnToken, log);
 }
 
 bool Pkcs7::unEnvelope1(CertMgr& vault, DataBuffer& out, DataBuffer& recipientCertDer, LogBase& log) {
     out.clear();
-    if (!m_envelopedData) return failWith("Cannot unenvelope (1) -- not a PKCS7 EnvelopedData object.", log);
+    if (!m_envelopedData) return failWith(log, "Cannot unenvelope (1) -- not a PKCS7 EnvelopedData object.");
     return m_envelopedData->unEnvelope1(vault, out, recipientCertDer, log);
 }
 
 bool Pkcs7::unEnvelope2(const StringBuffer& serialHex, const StringBuffer& issuerCN, const DataBuffer& privateKeyDer,
                         DataBuffer& out, LogBase& log) {
     out.clear();
-    if (!m_envelopedData) return failWith("Cannot unenvelope (2) -- not a PKCS7 EnvelopedData object.", log);
+    if (!m_envelopedData) return failWith(log, "Cannot unenvelope (2) -- not a PKCS7 EnvelopedData object.");
     return m_envelopedData->unEnvelope2(serialHex, issuerCN, privateKeyDer, out, log);
 }
 
@@ -208,6 +208,6 @@ bool Pkcs7::decryptNonExportable(SystemCerts& repository, DataBuffer& out, Certi
     LogContextExitor context(log, "decryptNonExportable");
     out.clear();
     if (cert) *cert = nullptr;
-    if (!m_envelopedData) return failWith("Not enveloped (encrypted) data.", log);
+    if (!m_envelopedData) return failWith(log, "Not enveloped (encrypted) data.");
     return m_envelopedData->decrypt_nonExportable(repository, out, cert, log);
 }

@@ -12,7 +12,7 @@
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "pki/cms/CertificateId.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
 #include "pki/cms/Pkcs7.h"
@@ -67,7 +67,7 @@ bool buildRecipientInfos(const DataBuffer& contentKey, const ExtPtrArray& certs,
         frame.append(recipient);
     }
     const bool hasAny = !set.empty();
-    return frame.wrap(BerSlice::kSet).finish() && (hasAny || failWith("There is no recipient.", log));
+    return frame.wrap(BerSlice::kSet).finish() && (hasAny || failWith(log, "There is no recipient."));
 }
 
 bool bulkEncryptData(_zvDataSource& source, long long size, const AlgorithmIdentifier& algorithm, const DataBuffer& key,
@@ -77,7 +77,7 @@ bool bulkEncryptData(_zvDataSource& source, long long size, const AlgorithmIdent
     const std::unique_ptr<_zvCrypt> cipher(algorithm.getByAlgorithmIdentifier(settings, false, log));
     if (!cipher || !settings.m_secretKey.append(key)) return false;
     if (size < 0 || !DerFrame::reserve(static_cast<uint64_t>(size), out))
-        return failWith("The data is too large for an envelope.", log);
+        return failWith(log, "The data is too large for an envelope.");
     if (size == 0) {
         // Nothing is encrypted to nothing, but readers want the padding.
         DataBuffer padding;
@@ -89,7 +89,7 @@ bool bulkEncryptData(_zvDataSource& source, long long size, const AlgorithmIdent
     _zvIoParams params(nullptr);
     const uint64_t before = source.getByteCount64();
     if (!cipher->encryptSourceToOutput(settings, source, size, sink, params, log)) return false;
-    return source.getByteCount64() - before == static_cast<uint64_t>(size) || failWith("The data ends too early.", log);
+    return source.getByteCount64() - before == static_cast<uint64_t>(size) || failWith(log, "The data ends too early.");
 }
 
 unsigned int contentKeySize(int cipher, int keyBits) {
@@ -109,17 +109,17 @@ bool Pkcs7::createPkcs7Enveloped(_zvDataSource& source, long long sourceSize, bo
     const unsigned int keySize = algorithm.fillAlgorithmIdentifier(how.cipher, keyBits, log)
                                      ? contentKeySize(how.cipher, algorithm.m_keyBits)
                                      : 0;
-    if (!keySize) return failWith("Unsupported PKCS7 encryption algorithm", log);
+    if (!keySize) return failWith(log, "Unsupported PKCS7 encryption algorithm");
     if (log.m_verboseLogging) algorithm.logAlgorithm(log);
 
     DataBuffer contentKey, recipients;
     contentKey.m_secure = true;
     if (!ZelvaneRand::randomBytes2(keySize, contentKey, log) ||
         !buildRecipientInfos(contentKey, recipientCerts, how, recipients, log))
-        return failWith("Failed to build PKCS7 enveloped.", log);
+        return failWith(log, "Failed to build PKCS7 enveloped.");
     if (!bulkEncryptData(source, sourceSize, algorithm, contentKey, out, log)) {
         out.clear();
-        return failWith("Symmetric encryption of data failed.", log);
+        return failWith(log, "Symmetric encryption of data failed.");
     }
     log.LogDataUint32("symmetricEncryptedDataSize", out.getSize());
     if (closeSource) source.disposeSrc();
@@ -132,5 +132,5 @@ bool Pkcs7::createPkcs7Enveloped(_zvDataSource& source, long long sourceSize, bo
     }
     frame.prepend(algorithm.generateEncryptAsn(log)).prepend(Asn1::newOid(CmsOid::kData)).wrap(BerSlice::kSequence);
     frame.prepend(recipients.getData2(), recipients.getSize()).prepend(Asn1::newInteger(0)).wrap(BerSlice::kSequence);
-    return frame.wrapContentInfo(CmsOid::kEnvelopedData).finish() || failWith("Failed to build PKCS7 enveloped.", log);
+    return frame.wrapContentInfo(CmsOid::kEnvelopedData).finish() || failWith(log, "Failed to build PKCS7 enveloped.");
 }

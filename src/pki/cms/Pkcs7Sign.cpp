@@ -6,7 +6,7 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "crypto/hash/_zvHash.h"
 #include "pki/cms/_clsCades.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/ContentDigests.h"
 #include "pki/cms/DerFrame.h"
@@ -48,7 +48,7 @@ class CertificateSet {
             return true;
         }
         m_log.LogDataX("addingCert", subject);
-        return cert.getCertDer(m_der) || failWith("Failed to add certificate to ASN", m_log);
+        return cert.getCertDer(m_der) || failWith(m_log, "Failed to add certificate to ASN");
     }
 
     // From the top down to the signer, who is added also when he is a root that isn't wanted.
@@ -57,7 +57,7 @@ class CertificateSet {
         chain.m_ownsObjects = true;
         bool reachedRoot;
         if (!m_repository.buildCertChain(signer, includeRoot, false, chain, reachedRoot, m_log))
-            return failWith(failure, m_log);
+            return failWith(m_log, failure);
         m_log.LogDataLong("numCertsInChain", chain.getSize());
         for (int i = chain.getSize(); i-- > 1;) {
             const Certificate* cert = CertificateHolder::getNthCert(chain, i, m_log);
@@ -97,7 +97,7 @@ bool collectCertificates(const ExtPtrArray& signers, const Pkcs7::Signing& how, 
     }
     for (int i = 0; i < options.m_ocspCerts.getSize(); ++i) {
         const auto* responder = static_cast<const ZelvaneX509*>(options.m_ocspCerts.elementAt(i));
-        if (responder && !set.add(*responder)) ok = failWith("Failed to add OCSP certificate to ASN", log);
+        if (responder && !set.add(*responder)) ok = failWith(log, "Failed to add OCSP certificate to ASN");
     }
     return ok && set.finish();
 }
@@ -107,7 +107,7 @@ bool isCmsHash(int hashId, LogBase& log) {
     _zvHash::hashName(hashId, name);
     log.LogDataSb("hashAlgorithm", name);
     if (AlgorithmIdentifier::getHashAlgorithmOid(hashId, oid) && _zvHash::oidToHashAlg(oid) == hashId) return true;
-    return failWith("This hash algorithm cannot be used in a PKCS7 signature.", log);
+    return failWith(log, "This hash algorithm cannot be used in a PKCS7 signature.");
 }
 
 bool digestSource(_zvDataSource& data, int hashId, DataBuffer& digest, LogBase& log) {
@@ -154,14 +154,14 @@ bool wantsConstructedOctets(const _clsCades& options, LogBase& log) {
 bool readSignedData(const DataBuffer& cms, SignedDataParts& parts, LogBase& log) {
     const BerSlice root = BerSlice(cms).as(BerSlice::kSequence);
     StringBuffer oid;
-    if (!root.first().getOid(oid)) return failWith("No ContentType (Object-Identifier) found in CMS.", log);
+    if (!root.first().getOid(oid)) return failWith(log, "No ContentType (Object-Identifier) found in CMS.");
     if (!oid.equals(CmsOid::kSignedData)) {
         log.LogError("The ContentInfo OID must equal 1.2.840.113549.1.7.2 (SignedData)");
         log.LogDataSb("oid", oid);
         return false;
     }
-    if (!root.part(1)) return failWith("No ContextSpecific found in CMS.", log);
-    if (!root.part(1).first().isWellFormed()) return failWith("No SignedData found in CMS.", log);
+    if (!root.part(1)) return failWith(log, "No ContextSpecific found in CMS.");
+    if (!root.part(1).first().isWellFormed()) return failWith(log, "No SignedData found in CMS.");
     return parts.read(root.part(1).first(), log);
 }
 
@@ -169,23 +169,23 @@ bool readSignedData(const DataBuffer& cms, SignedDataParts& parts, LogBase& log)
 bool contentHasDigest(const SignedDataParts& parts, const SignerInfoWriter& writer, LogBase& log) {
     if (parts.isDetached()) return true;
     DataBuffer content, digest;
-    if (!parts.getContent(content)) return failWith("Unexpected ContentInfo..", log);
+    if (!parts.getContent(content)) return failWith(log, "Unexpected ContentInfo..");
     _zvHash::doHash(content.getData2(), content.getSize(), writer.m_hashAlg, digest);
     return digest.equals(writer.m_contentDigest) ||
-           failWith("The digest of the existing (1st) SignerInfo is not that of the content.", log);
+           failWith(log, "The digest of the existing (1st) SignerInfo is not that of the content.");
 }
 
 bool followFirstSigner(const SignedDataParts& parts, SignerInfoWriter& writer, LogBase& log) {
-    if (!parts.signerInfos.first()) return failWith("Needs one or more existing signatures to CoSign.", log);
+    if (!parts.signerInfos.first()) return failWith(log, "Needs one or more existing signatures to CoSign.");
     SignerInfo first;
     if (!first.load(parts.signerInfos.first(), log)) return false;
     log.LogDataSb("existingOid", first.m_digestAlgOid);
     writer.m_hashAlg = _zvHash::oidToHashAlg(first.m_digestAlgOid);
-    if (!writer.m_hashAlg) return failWith("Existing (1st) SignerInfo has unrecognizable DigestAlgorithm OID", log);
+    if (!writer.m_hashAlg) return failWith(log, "Existing (1st) SignerInfo has unrecognizable DigestAlgorithm OID");
     _zvHash::logHashName(writer.m_hashAlg, log);
-    if (!first.m_signedAttrs) return failWith("Existing (1st) SignerInfo has invalid authenticated attributes", log);
+    if (!first.m_signedAttrs) return failWith(log, "Existing (1st) SignerInfo has invalid authenticated attributes");
     if (!first.hasOneDigest() || first.m_messageDigest.getSize() != _zvHash::hashLen(writer.m_hashAlg))
-        return failWith("MessageDigest authenticated attribute contains no digest.", log);
+        return failWith(log, "MessageDigest authenticated attribute contains no digest.");
     log.LogDataBase64Db("digest", first.m_messageDigest);
     writer.m_nullParams = first.m_digestAlgorithm.part(1).is(BerSlice::kNull);
     writer.m_contentDigest.takeData(first.m_messageDigest);
@@ -234,17 +234,17 @@ bool writeSigned(_zvDataSource& data, const DataBuffer& precomputedDigest, const
     if (!precomputedDigest.empty()) {
         digest.copy(precomputedDigest);
     } else if (detached ? !digestSource(data, how.hashAlg, digest, log) : !readContent(data, out, log)) {
-        return failWith("Failed to digest data for PKCS7 signature.", log);
+        return failWith(log, "Failed to digest data for PKCS7 signature.");
     }
     if (!detached) _zvHash::doHash(out.getData2(), out.getSize(), how.hashAlg, digest);
     if (digest.getSize() != _zvHash::hashLen(how.hashAlg))
-        return failWith("The digest does not have the length of the hash algorithm.", log);
+        return failWith(log, "The digest does not have the length of the hash algorithm.");
     log.LogDataLong("isDetachedSignature", detached);
     if (!detached) log.LogDataUint32("dataContentSize", out.getSize());
 
     DataBuffer signerInfos;
     if (!addSigners(signers, writer, signerInfos, log))
-        return failWith("Failed to create one or more SignerInfos...", log);
+        return failWith(log, "Failed to create one or more SignerInfos...");
     CertificateSet certificates(repository, log);
     if (!collectCertificates(signers, how, options, certificates, log)) return false;
 

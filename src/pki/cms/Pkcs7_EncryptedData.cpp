@@ -3,7 +3,7 @@
 #include "asn1/Asn1Owner.h"
 #include "asn1/BerSlice.h"
 #include "core/log/LogContextExitor.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
 #include "pki/pkcs/AlgorithmIdentifier.h"
@@ -34,7 +34,7 @@ static bool logFailure(const char* what, const StringBuffer& oid, LogBase& log) 
     } else {
         message.append3("SHA1 and ", kCiphers[oid.lastChar() - '1'], ")");
     }
-    return failWith(message.getString(), log);
+    return failWith(log, message.getString());
 }
 
 Pkcs7_EncryptedData::Password::Password(const char* utf8) { text.setFromUtf8(utf8 ? utf8 : kAbsentPassword); }
@@ -42,8 +42,8 @@ Pkcs7_EncryptedData::Password::Password(const char* utf8) { text.setFromUtf8(utf
 bool Pkcs7_EncryptedData::load(const BerSlice& encryptedData, Password& password, LogBase& log) {
     LogContextExitor context(log, "Pkcs7_EncryptedData");
     const BerSlice info = encryptedData.as(BerSlice::kSequence).part(1).as(BerSlice::kSequence);
-    if (!info.part(1)) return failWith("Failed to navigate to AlgorithmIdentifier in PKCS7 EncryptedData.", log);
-    if (!info.part(2)) return failWith("Failed to get encrypted data from PKCS7 EncryptedData", log);
+    if (!info.part(1)) return failWith(log, "Failed to navigate to AlgorithmIdentifier in PKCS7 EncryptedData.");
+    if (!info.part(2)) return failWith(log, "Failed to get encrypted data from PKCS7 EncryptedData");
     Protection protection;
     return passwordDecryptData(info, password, m_content, protection, log);
 }
@@ -67,7 +67,7 @@ bool Pkcs7_EncryptedData::passwordDecryptData(const BerSlice& info, Password& pa
     int exitPoint = 0;
     for (int attempt = 0; attempt < (mayBeCut ? 2 : 1); ++attempt) {
         password.iterationsLeft -= algorithm.m_iterations > 0 ? algorithm.m_iterations : 1;
-        if (password.iterationsLeft < 0) return failWith("Too many password iterations in one file.", log);
+        if (password.iterationsLeft < 0) return failWith(log, "Too many password iterations in one file.");
         if (Pkcs8::pkcs8_decrypt2(*tree, password.text, password.truncateLongPassword != (attempt == 1), out, nullptr,
                                   protection.prfName, protection.cipherName, exitPoint, log))
             return true;
@@ -90,7 +90,7 @@ bool Pkcs7_EncryptedData::passwordEncryptData(const AlgorithmIdentifier& algorit
 bool Pkcs7_EncryptedData::createPkcs7EncryptedData(const Password& password, AlgorithmIdentifier& algorithm,
                                                    const DataBuffer& plaintext, DataBuffer& out, LogBase& log) {
     if (!passwordEncryptData(algorithm, plaintext, password, out, log))
-        return failWith("Failed to PBE encrypt data for PCKS7 EncryptedData.", log);
+        return failWith(log, "Failed to PBE encrypt data for PCKS7 EncryptedData.");
     DerFrame frame(out);
     frame.wrap(BerSlice::primitiveTag(0)).prepend(algorithm.generateEncryptAsn(log));
     frame.prepend(Asn1::newOid(CmsOid::kData)).wrap(BerSlice::kSequence);

@@ -9,7 +9,7 @@
 #include "core/log/LogNull.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/random/ZelvaneRand.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/store/SystemCerts.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/rsa/Rsa2.h"
@@ -19,14 +19,14 @@
 
 bool RecipientInfo::load(const BerSlice& recipientInfo, LogBase& log) {
     LogContextExitor context(log, "RecipientInfo");
-    if (!recipientInfo.part(3).isLast()) return failWith("Expected 4 parts in RecipientInfo", log);
-    if (!m_cert.load(recipientInfo.part(1), log)) return failWith("Failed to load issuer/serial ASN.1", log);
+    if (!recipientInfo.part(3).isLast()) return failWith(log, "Expected 4 parts in RecipientInfo");
+    if (!m_cert.load(recipientInfo.part(1), log)) return failWith(log, "Failed to load issuer/serial ASN.1");
     logCertificate(log);
     const BerSlice algorithm = recipientInfo.part(2);
     if (!m_keyAlgorithm.loadAlgIdDer(algorithm.data(), algorithm.size(), log))
-        return failWith("Failed to load the algorithm identifier.", log);
+        return failWith(log, "Failed to load the algorithm identifier.");
     if (!recipientInfo.part(3).getOctets(m_encryptedKey) || m_encryptedKey.empty())
-        return failWith("The encrypted key is missing.", log);
+        return failWith(log, "The encrypted key is missing.");
     log.LogDataUint32("encryptedKeyNumBytes", m_encryptedKey.getSize());
     return true;
 }
@@ -43,14 +43,14 @@ bool Pkcs7_EnvelopedData::load(const BerSlice& envelopedData, LogBase& log) {
     BerSlice recipients = envelopedData.as(BerSlice::kSequence).part(1);
     if (recipients.is(BerSlice::constructedTag(0))) recipients = recipients.next();  // behind the originator
     const BerSlice info = recipients.as(BerSlice::kSet).next().as(BerSlice::kSequence);
-    if (!info) return failWith("No EncryptedContentInfo found.", log);
+    if (!info) return failWith(log, "No EncryptedContentInfo found.");
     const BerSlice algorithm = info.part(1), content = algorithm.next();
-    if (!content.isLast()) return failWith("EncryptedContentInfo not complete.", log);
+    if (!content.isLast()) return failWith(log, "EncryptedContentInfo not complete.");
     if (!m_contentAlgorithm.loadAlgIdDer(algorithm.data(), algorithm.size(), log))
-        return failWith("Invalid or unsupported AlgorithmIdentifier", log);
+        return failWith(log, "Invalid or unsupported AlgorithmIdentifier");
     if (!(content.isContext(0) || content.tag() == Asn1::kOctetString) || !content.getOctets(m_encryptedContent))
-        return failWith("Unrecognized encrypted content ASN.1", log);
-    return loadRecipients(recipients, log) || failWith("Some RecipientInfos are not valid.", log);
+        return failWith(log, "Unrecognized encrypted content ASN.1");
+    return loadRecipients(recipients, log) || failWith(log, "Some RecipientInfos are not valid.");
 }
 
 bool Pkcs7_EnvelopedData::loadRecipients(const BerSlice& set, LogBase& log) {
@@ -64,7 +64,7 @@ bool Pkcs7_EnvelopedData::loadRecipients(const BerSlice& set, LogBase& log) {
             return false;
         }
     }
-    return !element.isDamaged() && (getNumRecipients() > 0 || failWith("No recipient has an RSA key.", log));
+    return !element.isDamaged() && (getNumRecipients() > 0 || failWith(log, "No recipient has an RSA key."));
 }
 
 void Pkcs7_EnvelopedData::logRecipients(LogBase& log) const {
@@ -154,11 +154,11 @@ bool Pkcs7_EnvelopedData::open(const RecipientInfo& recipient, const DataBuffer&
     if (!isOaep && !algorithm.m_oid.equals(AlgorithmIdentifier::kRsaOid)) {
         StringBuffer message;
         message.append_d("Unsupported public key algorithm (%d)", way);
-        return failWith(message.getString(), log);
+        return failWith(log, message.getString());
     }
     _zvPublicKey key;
     if (!key.loadAnyDer(privateKeyDer, log) || !key.isRsa() || !key.isPrivateKey())
-        return failWith("Failed to decrypt symmetric key.", log);
+        return failWith(log, "Failed to decrypt symmetric key.");
 
     DataBuffer contentKey;
     contentKey.m_secure = true;
@@ -205,7 +205,7 @@ bool Pkcs7_EnvelopedData::symmetricDecrypt(const DataBuffer& contentKey, DataBuf
     out.clear();
     if (!decryptContent(*cipher, settings, out) || !isKey) {
         out.secureClear();
-        return failWith("Symmetric decryption failed.", log);
+        return failWith(log, "Symmetric decryption failed.");
     }
     if (log.m_verboseLogging) {
         log.LogDataUint32("symmetricKeySizeInBytes", contentKey.getSize());

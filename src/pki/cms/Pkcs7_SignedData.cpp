@@ -5,7 +5,7 @@
 #include "asn1/Asn1.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/LogContextExitor.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/JsonReport.h"
 #include "pki/cms/Pkcs7.h"
@@ -17,12 +17,12 @@
 bool SignedDataParts::read(const BerSlice& signedData, LogBase& log) {
     version = signedData.as(BerSlice::kSequence).first().as(BerSlice::kInteger);
     digestAlgorithms = version.next().as(BerSlice::kSet);
-    if (!digestAlgorithms) return failWith("No DigestAlgorithmIdentifiers found.", log);
+    if (!digestAlgorithms) return failWith(log, "No DigestAlgorithmIdentifiers found.");
     encapsulated = digestAlgorithms.next().as(BerSlice::kSequence);
-    if (!encapsulated) return failWith("No ContentInfo found.", log);
+    if (!encapsulated) return failWith(log, "No ContentInfo found.");
     const BerSlice type = encapsulated.first().as(BerSlice::kOid);
     if (!type.isLast() && !type.next().as(BerSlice::constructedTag(0)).isLast())
-        return failWith("Unexpected ContentInfo..", log);
+        return failWith(log, "Unexpected ContentInfo..");
 
     BerSlice at = encapsulated.next();
     certificates = at.as(BerSlice::constructedTag(0));
@@ -30,7 +30,7 @@ bool SignedDataParts::read(const BerSlice& signedData, LogBase& log) {
     crls = at.as(BerSlice::constructedTag(1));
     if (crls) at = at.next();
     signerInfos = at.as(BerSlice::kSet);
-    return signerInfos.isLast() || failWith("No SignerInfos found.", log);
+    return signerInfos.isLast() || failWith(log, "No SignerInfos found.");
 }
 
 // Before CMS a content could be of any type, and its content octets were signed.
@@ -61,17 +61,17 @@ bool Pkcs7_SignedData::load(const BerSlice& signedData, bool& isGost, SystemCert
         !loadContent(parts, log) || !loadSigners(parts.signerInfos, log))
         return false;
     return extractCertsFromSignedData(parts.certificates, repository, log) ||
-           failWith("Failed to extract certs from signed data.", log);
+           failWith(log, "Failed to extract certs from signed data.");
 }
 
 bool Pkcs7_SignedData::loadDigestAlgorithms(const BerSlice& set, bool& isGost, LogBase& log) {
-    if (!set.isWellFormed()) return failWith("Failed to load AlgorithmIdentifier", log);
+    if (!set.isWellFormed()) return failWith(log, "Failed to load AlgorithmIdentifier");
     log.LogDataLong("NumDigestAlgorithmIdentifiers", set.numParts());
     bool anyNull = false;
     for (const BerSlice& algorithm : set) {
         StringBuffer oid;
         if (!algorithm.as(BerSlice::kSequence).first().getOid(oid))
-            return failWith("Failed to load AlgorithmIdentifier", log);
+            return failWith(log, "Failed to load AlgorithmIdentifier");
         if (oid.equals("1.2.643.2.2.9")) {
             log.LogInfo("Reverting to MS Crypto API for GOST...");
             isGost = true;
@@ -97,7 +97,7 @@ bool Pkcs7_SignedData::loadContent(const SignedDataParts& parts, LogBase& log) {
     log.LogInfo("This is an opaque signature.");
     m_constructedOctets = isData && parts.encapsulated.part(1).first().isConstructed();
     if (m_constructedOctets) log.LogInfo("Original data is contained in constructed octets.");
-    if (!parts.getContent(m_content)) return failWith("Unexpected ContentInfo..", log);
+    if (!parts.getContent(m_content)) return failWith(log, "Unexpected ContentInfo..");
     m_isTstInfo = type.equals(CmsOid::kTstInfo);
     log.LogInfo(m_isTstInfo ? "Recovered original TSTINfo content." : "Recovered original content.");
     if (m_isTstInfo) {
@@ -122,7 +122,7 @@ bool Pkcs7_SignedData::loadSigners(const BerSlice& set, LogBase& log) {
             return false;
         }
     }
-    return !element.isDamaged() || failWith("Failed to decode DER.", log);
+    return !element.isDamaged() || failWith(log, "Failed to decode DER.");
 }
 
 static void describeCertificate(const Certificate& cert, const JsonReport& report, LogBase& log) {

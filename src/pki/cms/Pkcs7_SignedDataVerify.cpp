@@ -6,7 +6,7 @@
 #include "crypto/hash/_zvHash.h"
 #include "pki/cms/_clsCades.h"
 #include "pki/cms/AttributeReport.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/ContentDigests.h"
 #include "pki/cms/JsonReport.h"
@@ -97,7 +97,7 @@ struct SignatureCheck {
                                   : "%s signature is invalid.",
                          key.isDsa() ? "DSA" : "ECC");
         if (!signer.m_signedAttrs) message.appendChar('.');
-        if (!checked || !valid) return failWith(message.getString(), log);
+        if (!checked || !valid) return failWith(log, message.getString());
         log.LogInfo(message.getString());
         return true;
     }
@@ -105,9 +105,8 @@ struct SignatureCheck {
     bool holdsForPss(LogBase& log) const {
         if (!Rsa2::verifyRsaPss(signer.m_signature.getData2(), signer.m_signature.getSize(), digest,
                                 _zvHash::hashLen(hashId), hashId, hashId, *key.getRsaKey_careful(), log))
-            return failWith(signer.m_signedAttrs ? "RSASSA-PSS signature of authenticated attributes is invalid."
-                                                 : "RSASSA-PSS signature validation failed.",
-                            log);
+            return failWith(log, signer.m_signedAttrs ? "RSASSA-PSS signature of authenticated attributes is invalid."
+                                                 : "RSASSA-PSS signature validation failed.");
         if (signer.m_signedAttrs) log.LogInfo("RSASSA-PSS signature of authenticated attributes is valid.");
         return true;
     }
@@ -116,7 +115,7 @@ struct SignatureCheck {
         const unsigned int digestSize = _zvHash::hashLen(hashId);
         const bool equal = unsignedDigest.equals2(digest, digestSize);
         if (!signer.m_signedAttrs)
-            return equal || failWith("Calculated digest does not match the decrypted digest.", log);
+            return equal || failWith(log, "Calculated digest does not match the decrypted digest.");
         if (equal) {
             log.LogInfo("Digest of authenticated attributes DER matches.");
             return true;
@@ -216,7 +215,7 @@ bool Pkcs7_SignedData::Verifier::chooseDigests() {
 }
 
 bool Pkcs7_SignedData::Verifier::digestContent(_zvDataSource& data) {
-    if (!m_digests.read(data, m_log)) return failWith("Failed to read the signed data.", m_log);
+    if (!m_digests.read(data, m_log)) return failWith(m_log, "Failed to read the signed data.");
     m_log.LogDataInt64("numBytesDigested", static_cast<int64_t>(m_digests.numBytes()));
     for (const SignatureHash& hash : kHashes) {
         if (!m_log.m_verboseLogging || !m_digests.digest(hash.id)) continue;
@@ -239,7 +238,7 @@ bool Pkcs7_SignedData::Verifier::digestMatches(const SignerInfo& signer) const {
     if (m_digests.equals(hash.id, signer.m_messageDigest) || isTimestampOfData(signer, hash)) return true;
     m_log.LogDataHex("computedHash", m_digests.digest(hash.id), _zvHash::hashLen(hash.id));
     m_log.LogDataHexDb("receivedHash", signer.m_messageDigest);
-    return failWith(hash.mismatch, m_log);
+    return failWith(m_log, hash.mismatch);
 }
 
 // The signer has signed a TSTInfo, and that one names the data.
@@ -302,11 +301,11 @@ bool Pkcs7_SignedData::Verifier::signatureHolds(const SignerInfo& signer, const 
     }
     if (!signer.m_signedAttrs) {
         const unsigned char* digest = m_digests.digest(hash->id);
-        if (!digest) return failWith("The signer's digest algorithm isn't among those of the message.", m_log);
+        if (!digest) return failWith(m_log, "The signer's digest algorithm isn't among those of the message.");
         return SignatureCheck{signer, key, hash->id, digest}.holds(unsignedDigest, m_log);
     }
     // Otherwise nothing, or nothing certain, ties the signature to the content.
-    if (!signer.hasOneDigest()) return failWith("The authenticated attributes must have one message digest.", m_log);
+    if (!signer.hasOneDigest()) return failWith(m_log, "The authenticated attributes must have one message digest.");
     Digest digest;
     signer.hashSignedAttributes(hash->id, digest);
     return SignatureCheck{signer, key, hash->id, digest}.holds(unsignedDigest, m_log);

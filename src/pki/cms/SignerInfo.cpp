@@ -5,7 +5,7 @@
 #include "core/log/LogContextExitor.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HashState.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/JsonReport.h"
 #include "pki/pkcs/AlgorithmIdentifier.h"
@@ -25,11 +25,11 @@ static bool isOctetString(const BerSlice& element) {
 
 bool SignerInfo::load(const BerSlice& signerInfo, LogBase& log) {
     LogContextExitor context(log, "signerInfoLoad");
-    if (!signerInfo.isWellFormed() || !signerInfo.appendTo(m_der)) return failWith("Failed to decode DER.", log);
+    if (!signerInfo.isWellFormed() || !signerInfo.appendTo(m_der)) return failWith(log, "Failed to decode DER.");
     BerSlice at = BerSlice(m_der).as(BerSlice::kSequence).first().as(BerSlice::kInteger).next();
-    if (!at) return failWith("Failed to get SignerIdentifier in SignerInfo", log);
+    if (!at) return failWith(log, "Failed to get SignerIdentifier in SignerInfo");
     if (!m_cert.load(at, log))
-        return failWith("Failed to get signing certificate's serial number from SignerInfo.", log);
+        return failWith(log, "Failed to get signing certificate's serial number from SignerInfo.");
     if (m_cert.serialNumber.getSize() && !m_cert.issuerCN.getSize()) {
         log.LogInfo("Warning: The IssuerCN is not present in the SignerInfo.");
         log.LogDataSb("issuerDN", m_cert.issuerDN);
@@ -37,7 +37,7 @@ bool SignerInfo::load(const BerSlice& signerInfo, LogBase& log) {
 
     m_digestAlgorithm = at = at.next();
     if (!at.as(BerSlice::kSequence).first().getOid(m_digestAlgOid))
-        return failWith("Failed to get digest algorithm identifier in SignerInfo", log);
+        return failWith(log, "Failed to get digest algorithm identifier in SignerInfo");
     at = at.next();
     if (at.is(BerSlice::constructedTag(0))) {
         m_signedAttrs = at;
@@ -45,7 +45,7 @@ bool SignerInfo::load(const BerSlice& signerInfo, LogBase& log) {
         at = at.next();
     }
     if (!at.as(BerSlice::kSequence).first().getOid(m_signerAlgOid))
-        return failWith("Failed to get digest encryption algorithm identifier in SignerInfo", log);
+        return failWith(log, "Failed to get digest encryption algorithm identifier in SignerInfo");
     if (isPss()) readPssParameters(at.part(1), log);
     if (log.m_verboseLogging) {
         log.LogDataSb("serialNumber2", m_cert.serialNumber);
@@ -56,9 +56,9 @@ bool SignerInfo::load(const BerSlice& signerInfo, LogBase& log) {
 
     at = at.next();
     if (!isOctetString(at) || !at.getOctets(m_signature))
-        return failWith("Failed to get encrypted digest bytes in SignerInfo", log);
+        return failWith(log, "Failed to get encrypted digest bytes in SignerInfo");
     if (at.next().is(BerSlice::constructedTag(1))) m_unsignedAttrs = at = at.next();
-    return at.isLast() || failWith("Unexpected element in SignerInfo", log);
+    return at.isLast() || failWith(log, "Unexpected element in SignerInfo");
 }
 
 void SignerInfo::readSignedAttributes(LogBase& log) {
@@ -110,12 +110,12 @@ bool SignerInfo::unsignSignature(const _zvPublicKey& key, StringBuffer& digestOi
     digest.clear();
     digestOid.setString(m_digestAlgOid);
     if (key.isDsa() || key.isEcc()) return true;
-    if (!key.isRsa()) return failWith("Unrecognized key", log);
+    if (!key.isRsa()) return failWith(log, "Unrecognized key");
 
     DataBuffer block;
     if (!Rsa2::unsignSslSig(m_signature.getData2(), m_signature.getSize(), nullptr, 0, *key.getRsaKey_careful(),
                             Rsa2::kPkcs15, 0, block, log))
-        return failWith("Failed to RSA unsign digest.", log);
+        return failWith(log, "Failed to RSA unsign digest.");
     int hashId = 0;
     if (Der::readDigestInfo(block.getData2(), block.getSize(), hashId, digest))
         return AlgorithmIdentifier::getHashAlgorithmOid(hashId, digestOid);

@@ -10,7 +10,7 @@
 #include "json/ClsJsonObject.h"
 #include "pki/cms/_clsCades.h"
 #include "pki/cms/CertificateId.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
 #include "pki/cms/Pkcs7.h"
@@ -56,7 +56,7 @@ bool getSigningKey(const Certificate& signer, _zvPublicKey& key, LogBase& log) {
         return false;
     }
     if (signer.hasPrivateKeyDer(log))
-        return (signer.getPrivateKey(key, log) && key.isPrivateKey()) || failWith("No private key is available.", log);
+        return (signer.getPrivateKey(key, log) && key.isPrivateKey()) || failWith(log, "No private key is available.");
     LogContextExitor context(log, "pkcs11GetPublicKey");
     return signer.getCertPublicKey(key, log);
 }
@@ -99,7 +99,7 @@ bool SignerInfoWriter::addSignerInfo(Certificate& signer, DataBuffer& signerInfo
     DataBuffer digestAlg, signatureAlg;
     if (!encodeAndRelease(digestAlgorithm(log), digestAlg, log) ||
         !encodeAndRelease(getSignatureAlgorithm(key, log), signatureAlg, log))
-        return failWith("Failed to get signerInfo AlgorithmIdentifier.", log);
+        return failWith(log, "Failed to get signerInfo AlgorithmIdentifier.");
 
     const SignedAttributes::Subject subject{signer.x509(), m_contentType.getString(), m_contentDigest, digestAlg,
                                             signatureAlg};
@@ -113,7 +113,7 @@ bool SignerInfoWriter::addSignerInfo(Certificate& signer, DataBuffer& signerInfo
     }
     if (!sign(signer, key, signedAttrs.empty() ? m_contentDigest : attrsDigest, signature, log)) return false;
     if (!createUnauthenticatedAttributes(*choice, signature, unsignedAttrs, log))
-        return failWith("Some or all of the unauthenticated attributes could not be created.", log);
+        return failWith(log, "Some or all of the unauthenticated attributes could not be created.");
 
     DataBuffer der;
     DerFrame frame(der);
@@ -128,16 +128,16 @@ bool SignerInfoWriter::sign(Certificate& signer, const _zvPublicKey& key, const 
     if (!key.isPrivateKey()) return signOnToken(signer, key.getKeyType(), digest, signature, log);
     if (key.isRsa()) {
         if (!signWithRsa(key, digest, signature, log))
-            return failWith("Failed to RSA sign digest of authenticated attributes.", log);
+            return failWith(log, "Failed to RSA sign digest of authenticated attributes.");
         log.LogDataUint32("rsaSigLen", signature.getSize());
     } else if (key.isEcc()) {
         _zvPrngR250 random;
         if (!key.getEccKey_careful()->eccSignHash(digest.getData2(), digest.getSize(), random, true, signature, log))
-            return failWith("Failed to ECC sign digest of authenticated attributes.", log);
+            return failWith(log, "Failed to ECC sign digest of authenticated attributes.");
         log.LogDataUint32("eccSigLen", signature.getSize());
     } else {
         if (!_zvDsa::sign_hash(digest.getData2(), digest.getSize(), *key.getDsaKey_careful(), signature, log))
-            return failWith("Failed to DSA sign digest of authenticated attributes.", log);
+            return failWith(log, "Failed to DSA sign digest of authenticated attributes.");
         log.LogDataUint32("dsaSigLen", signature.getSize());
     }
     return true;

@@ -10,7 +10,7 @@
 #include "crypto/random/ZelvaneRand.h"
 #include "json/ClsJsonObject.h"
 #include "pki/cms/_clsCades.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
 #include "pki/cms/Pkcs7.h"
@@ -36,7 +36,7 @@ static bool writeRequest(int hashId, const DataBuffer& hash, const char* policyO
                          DataBuffer& out, LogBase& log) {
     out.clear();
     AlgorithmIdentifier algorithm;
-    if (!algorithm.setHashAlgorithm(hashId)) return failWith("This hash algorithm cannot be used in a timestamp.", log);
+    if (!algorithm.setHashAlgorithm(hashId)) return failWith(log, "This hash algorithm cannot be used in a timestamp.");
     StringBuffer policy(policyOid);
     policy.trim2();
     DerFrame request(out);
@@ -44,7 +44,7 @@ static bool writeRequest(int hashId, const DataBuffer& hash, const char* policyO
     if (policy.getSize()) request.append(Asn1::newOid(policy.getString()));
     if (addNonce) request.append(newNonce(log));
     request.append(Asn1::newBoolean(reqTsaCert));  // also when it is the default, which authorities take
-    return request.wrap(BerSlice::kSequence).finish() || failWith("Failed to encode the timestamp request.", log);
+    return request.wrap(BerSlice::kSequence).finish() || failWith(log, "Failed to encode the timestamp request.");
 }
 
 bool TimeStampProtocol::createTimestampRequest(const char* hashAlg, const char* hashValueBase64, const char* policyOid,
@@ -118,7 +118,7 @@ class ReplyCheck {
         return m_cms.loadToken(token, Pkcs7_SignedData::kReportPath, m_repository, m_log);
     }
     const DataBuffer& content() const { return m_cms.getSignedData()->content(); }
-    bool hasTstInfo() const { return m_cms.getSignedData()->tstInfo() || failWith("The token has no TSTInfo.", m_log); }
+    bool hasTstInfo() const { return m_cms.getSignedData()->tstInfo() || failWith(m_log, "The token has no TSTInfo."); }
 
     bool verify() {
         _clsCades defaults;
@@ -131,8 +131,8 @@ class ReplyCheck {
         const TstInfo info = m_cms.getSignedData()->tstInfo();
         const BerSlice request(*m_request), imprint = request.part(1), nonce = request.find(BerSlice::kInteger, 1);
         if (!info.imprintAlgorithm.equals(imprint.first().first()) || !info.imprint.equals(imprint.part(1)))
-            return failWith("The timestamp token is for other data than the request.", m_log);
-        return !nonce || info.nonce.equals(nonce) || failWith("The timestamp token lacks the request's nonce.", m_log);
+            return failWith(m_log, "The timestamp token is for other data than the request.");
+        return !nonce || info.nonce.equals(nonce) || failWith(m_log, "The timestamp token lacks the request's nonce.");
     }
 
     bool isFromAuthority() const {
@@ -141,7 +141,7 @@ class ReplyCheck {
             ZelvaneX509* signer = m_cms.getSignerCert_DoNotDelete(i);
             if (signer->hasSameKey(m_authority->x509()) || isCertifiedByAuthority(signer)) return true;
         }
-        return failWith("The timestamp token is not from the given authority.", m_log);
+        return failWith(m_log, "The timestamp token is not from the given authority.");
     }
 
     bool isCertifiedByAuthority(ZelvaneX509* signer) const {
@@ -211,10 +211,8 @@ bool Pkcs7::getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _cls
     StringBuffer url, login, password;
     password.setSecureBuf(true);
     if (!attrs.sbOfPathUtf8("timestampToken.tsaUrl", url, silent))
-        return failWith(
-            "timestampToken.tsaUrl is missing.  (The SigningAttributes property must include a timestampToken.tsaUrl "
-            "member.)",
-            log);
+        return failWith(log, "timestampToken.tsaUrl is missing.  (The SigningAttributes property must include a timestampToken.tsaUrl "
+            "member.)");
     const bool hasLogin = attrs.sbOfPathUtf8("timestampToken.tsaUsername", login, silent) &&
                           attrs.sbOfPathUtf8("timestampToken.tsaPassword", password, silent);
     _clsOwner http;
@@ -232,5 +230,5 @@ bool Pkcs7::getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _cls
     if ((status == TimeStampProtocol::kGranted || status == TimeStampProtocol::kGrantedWithMods) && !token.empty())
         return true;
     token.clear();
-    return failWith("Timestamp server reply does not indicate success.", log);
+    return failWith(log, "Timestamp server reply does not indicate success.");
 }

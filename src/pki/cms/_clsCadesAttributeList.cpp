@@ -1,7 +1,7 @@
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/cms/_clsCades.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/SignerInfo.h"
 
@@ -57,10 +57,10 @@ void appendList(const BerSlice& attributes, StringBuffer& json) {
 bool _clsCades::getSignedAttributes(int signerIndex, const ClsBinData& der, ClsStringBuilder& out, LogBase& log) {
     LogContextExitor context(log, "getSignedAttributes");
     const BerSlice root(der.m_data);
-    if (!root) return failWith("Failed to decode DER.", log);
-    if (!root.is(BerSlice::kSequence)) return failWith("Expected PKCS7 to begin with a sequence tag.", log);
+    if (!root) return failWith(log, "Failed to decode DER.");
+    if (!root.is(BerSlice::kSequence)) return failWith(log, "Expected PKCS7 to begin with a sequence tag.");
     const BerSlice signedData = root.find(BerSlice::constructedTag(0)).find(BerSlice::kSequence);
-    if (!signedData) return failWith("Failed to find XML path to SignedData", log);
+    if (!signedData) return failWith(log, "Failed to find XML path to SignedData");
 
     const BerSlice signers = signedData.part(signedData.numParts() - 1), signer = signers.part(signerIndex);
     log.LogDataLong("numSigners", signers.numParts());

@@ -11,7 +11,7 @@
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/_zvHash.h"
 #include "json/ClsJsonObject.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/JsonReport.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/cms/Pkcs7_Data.h"
@@ -183,7 +183,7 @@ bool Pkcs12::pkcs12FromDb(const DataBuffer& pfx, const char* password, LogBase& 
     clearPkcs12();
     m_truncateLongPassword = true;
     const BerSlice root = BerSlice(pfx).as(BerSlice::kSequence);
-    if (!root.isWellFormed() || !root.first()) return failWith("Not PKCS12...", log);
+    if (!root.isWellFormed() || !root.first()) return failWith(log, "Not PKCS12...");
     Reader reader(*this, log);
     if (root.first().is(BerSlice::kSequence)) {
         log.LogInfo("This is a DER certificate, not PKCS12.");
@@ -233,12 +233,12 @@ bool Pkcs12::Reader::loadPkcs12Inner(const BerSlice& pfx, const char* password) 
     BerSlice content;
     Pkcs7_Data authSafe;
     if (Pkcs7::readContentInfo(pfx.part(1), content, m_log) != Pkcs7::kData || !authSafe.load(content, m_log))
-        return failWith("Failed to get authenticated safe.", m_log);
+        return failWith(m_log, "Failed to get authenticated safe.");
     if (m_checkMac && !verifyHmacIntegrity(pfx.part(2), authSafe.m_content))
-        return failWith("PFX/PKCS12 integrity verification failed.", m_log);
+        return failWith(m_log, "PFX/PKCS12 integrity verification failed.");
 
     const BerSlice contentInfos = BerSlice(authSafe.m_content).as(BerSlice::kSequence);
-    if (!contentInfos.isWellFormed()) return failWith("Failed to get authenticated safe.", m_log);
+    if (!contentInfos.isWellFormed()) return failWith(m_log, "Failed to get authenticated safe.");
     if (m_log.m_verboseLogging) m_log.LogDataLong("nContentInfos", contentInfos.numParts());
     const JsonReport report(m_log, "authenticatedSafe");
     int index = 0;
@@ -263,7 +263,7 @@ bool Pkcs12::Reader::verifyHmacIntegrity(const BerSlice& macData, const DataBuff
     const BerSlice stored = macData.first().part(1).as(BerSlice::kOctetString), count = macData.part(2);
     if (!stored || !macData.first().first().first().getOid(hashOid) || !macData.part(1).getOctets(mac.salt) ||
         (count && !count.getUint32(iterations)))
-        return failWith("Unexpected ASN.1 in the MacData.", m_log);
+        return failWith(m_log, "Unexpected ASN.1 in the MacData.");
     const int named = _zvHash::oidToHashAlg(hashOid);
     if (named == _zvHash::idSha256 || named == _zvHash::idSha384 || named == _zvHash::idSha512) mac.hashId = named;
     mac.iterations = iterations > INT_MAX ? INT_MAX : static_cast<int>(iterations);
@@ -285,7 +285,7 @@ bool Pkcs12::Reader::verifyHmacIntegrity(const BerSlice& macData, const DataBuff
         if (verified && m_password.text.isEmpty()) m_password.text.setFromUtf8(kAbsentPassword);
     }
     if (verified) m_log.LogInfo("Password and HMAC verified.");
-    return verified || failWith("Failed to verify PFX HMAC with password.", m_log);
+    return verified || failWith(m_log, "Failed to verify PFX HMAC with password.");
 }
 
 // What is computed here would be the right MAC for an altered file, so it is never logged.
@@ -355,7 +355,7 @@ bool Pkcs12::Reader::processSafeContents(const DataBuffer& der, const JsonReport
     };
     LogContextExitor context(m_log, "processSafeContents");
     const BerSlice bags = BerSlice(der).as(BerSlice::kSequence);
-    if (!bags.isWellFormed()) return failWith("Failed to decode SafeContents DER", m_log);
+    if (!bags.isWellFormed()) return failWith(m_log, "Failed to decode SafeContents DER");
     bool lastWasRead = true, keysWereRead = true;
     int index = 0;
     for (const BerSlice& bag : bags) {
@@ -367,7 +367,7 @@ bool Pkcs12::Reader::processSafeContents(const DataBuffer& der, const JsonReport
         const auto* kind =
             std::find_if(std::begin(kBags), std::end(kBags), [&](auto& row) { return oid.equals(row.oid); });
         if (kind == std::end(kBags)) {
-            lastWasRead = failWith("Unrecognized SafeBag OID", m_log);
+            lastWasRead = failWith(m_log, "Unrecognized SafeBag OID");
             continue;
         }
         LogContextExitor kindContext(m_log, kind->context);
@@ -401,7 +401,7 @@ bool Pkcs12::Reader::processCertBag(const BerSlice& bag, const JsonReport& repor
 bool Pkcs12::Reader::processKeyBag(const BerSlice& bag, const JsonReport& report) {
     DataBuffer der;
     der.m_secure = true;
-    if (!bag.part(1).first().appendTo(der)) return failWith("Failed to get unencrypted data from KeyBag", m_log);
+    if (!bag.part(1).first().appendTo(der)) return failWith(m_log, "Failed to get unencrypted data from KeyBag");
     m_log.LogDataUint32("numPkcs8Bytes", der.getSize());
     return addKey(der, bag, report);
 }
@@ -409,7 +409,7 @@ bool Pkcs12::Reader::processKeyBag(const BerSlice& bag, const JsonReport& report
 bool Pkcs12::Reader::processPkcs8ShroudedKeyBag(const BerSlice& bag, const JsonReport& report) {
     const BerSlice info = bag.part(1).first();
     if (!info.first().is(BerSlice::kSequence))
-        return failWith("Failed to navigate to AlgorithmIdentifier in Pkcs8ShroudedKeyBag.", m_log);
+        return failWith(m_log, "Failed to navigate to AlgorithmIdentifier in Pkcs8ShroudedKeyBag.");
     DataBuffer der;
     Pkcs7_EncryptedData::Protection protection;
     const bool added =
@@ -425,9 +425,8 @@ bool Pkcs12::Reader::processPkcs8ShroudedKeyBag(const BerSlice& bag, const JsonR
         m_contents.m_pbes2CryptAlg.setString(protection.cipherName);
         m_contents.m_pbes2HmacAlg.setString(protection.prfName);
     }
-    return added || failWith(isPbes2 ? "Decrypted DER is invalid. The PFX password is most likely invalid."
-                                     : "Decrypted DER is invalid.  The PFX password is likely incorrect..",
-                             m_log);
+    return added || failWith(m_log, isPbes2 ? "Decrypted DER is invalid. The PFX password is most likely invalid."
+                                     : "Decrypted DER is invalid.  The PFX password is likely incorrect..");
 }
 
 bool Pkcs12::Reader::addKey(const DataBuffer& der, const BerSlice& bag, const JsonReport& report) {

@@ -2,7 +2,7 @@
 #include "core/base/CritSecExitor.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/random/ZelvaneRand.h"
-#include "pki/cms/CmsFailure.h"
+#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
 #include "pki/cms/Pkcs7_Data.h"
@@ -48,7 +48,7 @@ class Pkcs12::Writer {
 bool Pkcs12::pkcs12ToDb(const XString& password, DataBuffer& out, LogBase& log) const {
     LogContextExitor context(log, "pkcs12ToDb");
     out.clear();
-    if (get_NumCerts() == 0) return failWith("No certificates are contained within this PKCS12.", log);
+    if (get_NumCerts() == 0) return failWith(log, "No certificates are contained within this PKCS12.");
     if (Writer(*this, password, log).write(out)) return true;
     out.clear();
     return false;
@@ -56,7 +56,7 @@ bool Pkcs12::pkcs12ToDb(const XString& password, DataBuffer& out, LogBase& log) 
 
 bool Pkcs12::Writer::write(DataBuffer& out) {
     if (!chooseAlgorithm()) return false;
-    if (!writeAuthenticatedSafe(out)) return failWith("Failed to write AuthenticatedSafe", m_log);
+    if (!writeAuthenticatedSafe(out)) return failWith(m_log, "Failed to write AuthenticatedSafe");
     Asn1* mac = macData(out);
     DerFrame frame(out);
     frame.wrapOctets(false).wrapContentInfo(CmsOid::kData).prepend(Asn1::newInteger(3)).append(mac);
@@ -90,8 +90,8 @@ Asn1* Pkcs12::Writer::macData(const DataBuffer& authSafe) const {
 bool Pkcs12::Writer::writeAuthenticatedSafe(DataBuffer& out) {
     LogContextExitor context(m_log, "writeAuthenticatedSafe");
     DataBuffer certs, keys, encrypted;
-    if (!writeCertSafeContents(certs)) return failWith("Failed to create certificate SafeContents", m_log);
-    if (!writePrivateKeySafeContents(keys)) return failWith("Failed to create private key SafeContents", m_log);
+    if (!writeCertSafeContents(certs)) return failWith(m_log, "Failed to create certificate SafeContents");
+    if (!writePrivateKeySafeContents(keys)) return failWith(m_log, "Failed to create private key SafeContents");
     DataBuffer& plain = m_legacyOrder ? certs : keys;
     const DataBuffer& hidden = m_legacyOrder ? keys : certs;
     return (plain.empty() || Pkcs7_Data::createPkcs7Data(plain)) &&
@@ -106,7 +106,7 @@ bool Pkcs12::Writer::writeCertSafeContents(DataBuffer& out) const {
     const int count = m_contents.get_NumCerts();
     for (int i = 0; i < count; ++i)
         frame.append(makeCertSafeBag(*m_contents.getPkcs12Cert(m_legacyOrder ? count - 1 - i : i, m_log)));
-    return frame.wrap(BerSlice::kSequence).finish() || failWith("Failed to create cert SafeBag", m_log);
+    return frame.wrap(BerSlice::kSequence).finish() || failWith(m_log, "Failed to create cert SafeBag");
 }
 
 bool Pkcs12::Writer::writePrivateKeySafeContents(DataBuffer& out) {
