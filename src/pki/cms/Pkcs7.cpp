@@ -3,8 +3,8 @@
 #include <new>
 #include <utility>
 
-#include "core/log/LogContextExitor.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogContextExitor.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/Pkcs7_Data.h"
 #include "pki/cms/Pkcs7_EncryptedData.h"

@@ -1,12 +1,12 @@
 #include <zelvane/ZvSettings.h>
 
 #include "asn1/Asn1Build.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "crypto/hash/_zvHash.h"
 #include "pki/cms/_clsCades.h"
-#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/ContentDigests.h"
 #include "pki/cms/DerFrame.h"

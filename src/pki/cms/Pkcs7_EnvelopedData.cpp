@@ -5,11 +5,11 @@
 
 #include "asn1/Asn1.h"
 #include "asn1/BerSlice.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/random/ZelvaneRand.h"
-#include "core/log/FailWith.h"
 #include "pki/store/SystemCerts.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/rsa/Rsa2.h"

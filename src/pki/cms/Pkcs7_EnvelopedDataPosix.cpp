@@ -1,5 +1,5 @@
-#include "core/log/LogContextExitor.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogContextExitor.h"
 #include "pki/cms/Pkcs7_EnvelopedData.h"
 
 // This system keeps no keys for us.

@@ -4,8 +4,8 @@
 
 #include "asn1/Asn1.h"
 #include "core/base/RefCountedObjectOwner.h"
-#include "core/log/LogContextExitor.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogContextExitor.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/JsonReport.h"
 #include "pki/cms/Pkcs7.h"

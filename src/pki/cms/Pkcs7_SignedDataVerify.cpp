@@ -1,12 +1,12 @@
 #include <new>
 
 #include "core/containers/ExtIntArray.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "crypto/hash/_zvHash.h"
 #include "pki/cms/_clsCades.h"
 #include "pki/cms/AttributeReport.h"
-#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/ContentDigests.h"
 #include "pki/cms/JsonReport.h"
@@ -106,7 +106,7 @@ struct SignatureCheck {
         if (!Rsa2::verifyRsaPss(signer.m_signature.getData2(), signer.m_signature.getSize(), digest,
                                 _zvHash::hashLen(hashId), hashId, hashId, *key.getRsaKey_careful(), log))
             return failWith(log, signer.m_signedAttrs ? "RSASSA-PSS signature of authenticated attributes is invalid."
-                                                 : "RSASSA-PSS signature validation failed.");
+                                                      : "RSASSA-PSS signature validation failed.");
         if (signer.m_signedAttrs) log.LogInfo("RSASSA-PSS signature of authenticated attributes is valid.");
         return true;
     }

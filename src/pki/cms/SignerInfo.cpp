@@ -1,11 +1,13 @@
 #include "pki/cms/SignerInfo.h"
 
+#include <initializer_list>
+
 #include "asn1/Asn1.h"
 #include "asn1/Der.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HashState.h"
-#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/JsonReport.h"
 #include "pki/pkcs/AlgorithmIdentifier.h"

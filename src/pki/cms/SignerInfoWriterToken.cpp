@@ -1,5 +1,5 @@
-#include "core/log/LogContextExitor.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogContextExitor.h"
 #include "pki/cms/SignerInfoWriter.h"
 #include "pki/x509/Certificate.h"
 

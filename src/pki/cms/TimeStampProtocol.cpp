@@ -5,12 +5,12 @@
 #include "asn1/Asn1Build.h"
 #include "core/base/_clsOwner.h"
 #include "core/base/RefCountedObjectOwner.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "json/ClsJsonObject.h"
 #include "pki/cms/_clsCades.h"
-#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
 #include "pki/cms/Pkcs7.h"
@@ -211,7 +211,9 @@ bool Pkcs7::getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _cls
     StringBuffer url, login, password;
     password.setSecureBuf(true);
     if (!attrs.sbOfPathUtf8("timestampToken.tsaUrl", url, silent))
-        return failWith(log, "timestampToken.tsaUrl is missing.  (The SigningAttributes property must include a timestampToken.tsaUrl "
+        return failWith(
+            log,
+            "timestampToken.tsaUrl is missing.  (The SigningAttributes property must include a timestampToken.tsaUrl "
             "member.)");
     const bool hasLogin = attrs.sbOfPathUtf8("timestampToken.tsaUsername", login, silent) &&
                           attrs.sbOfPathUtf8("timestampToken.tsaPassword", password, silent);

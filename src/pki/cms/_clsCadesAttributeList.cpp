@@ -1,7 +1,7 @@
+#include "core/log/FailWith.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/cms/_clsCades.h"
-#include "core/log/FailWith.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/SignerInfo.h"
 

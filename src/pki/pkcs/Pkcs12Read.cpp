@@ -1,17 +1,18 @@
 #include <algorithm>
 #include <climits>
+#include <iterator>
 
 #include "asn1/Asn1.h"
 #include "asn1/Der.h"
 #include "core/base/_clsOwner.h"
 #include "core/base/ObjectOwner.h"
 #include "core/base/RefCountedObjectOwner.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringPair.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/_zvHash.h"
 #include "json/ClsJsonObject.h"
-#include "core/log/FailWith.h"
 #include "pki/cms/JsonReport.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/cms/Pkcs7_Data.h"
@@ -426,7 +427,7 @@ bool Pkcs12::Reader::processPkcs8ShroudedKeyBag(const BerSlice& bag, const JsonR
         m_contents.m_pbes2HmacAlg.setString(protection.prfName);
     }
     return added || failWith(m_log, isPbes2 ? "Decrypted DER is invalid. The PFX password is most likely invalid."
-                                     : "Decrypted DER is invalid.  The PFX password is likely incorrect..");
+                                            : "Decrypted DER is invalid.  The PFX password is likely incorrect..");
 }
 
 bool Pkcs12::Reader::addKey(const DataBuffer& der, const BerSlice& bag, const JsonReport& report) {

@@ -1,0 +1,317 @@
+#include "pki/keystore/ClsPfx.h"
+
+#include <new>
+
+#include "core/base/_clsOwner.h"
+#include "core/base/ObjectOwner.h"
+#include "core/base/RefCountedObjectOwner.h"
+#include "core/log/FailWith.h"
+#include "pki/cert/ClsCert.h"
+#include "pki/cert/ClsCertChain.h"
+#include "pki/keys/ClsPrivateKey.h"
+#include "pki/keys/MethodCall.h"
+#include "pki/keystore/ClsXmlCertVault.h"
+#include "pki/pkcs/UnshroudedKey2.h"
+#include "pki/store/SystemCerts.h"
+#include "pki/x509/Certificate.h"
+#include "pki/x509/CertificateHolder.h"
+#include "pki/x509/ZelvaneX509.h"
+
+ClsPfx* ClsPfx::createNewCls() { return new (std::nothrow) ClsPfx; }
+
+int ClsPfx::get_NumCerts() const {
+    CritSecExitor lock(this);
+    return m_contents.get_NumCerts();
+}
+
+int ClsPfx::get_NumPrivateKeys() const {
+    CritSecExitor lock(this);
+    return m_contents.get_NumPrivateKeys();
+}
+
+void ClsPfx::getSetting(const StringBuffer& setting, XString& out) const {
+    CritSecExitor lock(this);
+    out.setFromSbUtf8(setting);
+}
+
+void ClsPfx::putSetting(StringBuffer& setting, const XString& value) {
+    CritSecExitor lock(this);
+    setting.setString(value.getUtf8());
+}
+
+void ClsPfx::updateSystemCerts(int first, LogBase& log) {
+    for (int i = first; getSystemCertsPtr() && i < m_contents.get_NumCerts(); ++i)
+        getSystemCertsPtr()->addCertificate(m_contents.getPkcs12Cert(i, log), log);
+}
+
+// ---- Loading ----
+
+bool ClsPfx::loadPfx(const DataBuffer& pfx, const XString& password, LogBase& log) {
+    CritSecExitor lock(this);
+    log.clearLastJsonData();
+    if (!m_contents.pkcs12FromDb(pfx, secret(password).getUtf8(), log)) return false;
+    updateSystemCerts(0, log);
+    return true;
+}
+
+bool ClsPfx::LoadPfxBytes(const DataBuffer& pfx, const XString& password) {
+    MethodCall call(*this, "LoadPfxBytes");
+    return call.ends(loadPfx(secret(pfx), password, m_log));
+}
+
+bool ClsPfx::LoadPfxFile(const XString& path, const XString& password) {
+    MethodCall call(*this, "LoadPfxFile");
+    m_log.LogDataX("pfxPath", path);
+    SecretBytes pfx;
+    return call.ends(pfx.loadFileX(path, m_log) && loadPfx(pfx, password, m_log));
+}
+
+bool ClsPfx::LoadPfxEncoded(const XString& encoded, const XString& encoding, const XString& password) {
+    MethodCall call(*this, "LoadPfxEncoded");
+    SecretBytes pfx;
+    return call.ends(pfx.appendEncoded(encoded.getUtf8(), encoding.getUtf8()) && loadPfx(pfx, password, m_log));
+}
+
+bool ClsPfx::LoadPem(const XString& text, const XString& password) {
+    MethodCall call(*this, "LoadPem");
+    m_contents.clearPkcs12();
+    _clsOwner owner;
+    ClsPem* pem = ClsPem::createNewCls();
+    owner.m_object = pem;
+    return call.ends(pem && pem->loadPem(secret(text).getUtf8(), secret(password), nullptr, m_log) &&
+                     loadClsPem(*pem, m_log));
+}
+
+bool ClsPfx::loadClsPem(ClsPem& pem, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "loadClsPem");
+    m_contents.clearPkcs12();
+    if (pem.get_NumPrivateKeys() == 0)
+        return failWith(log, "At least one private key must be present in the PEM to convert to PKCS12/PFX");
+    for (int i = 0; i < pem.get_NumPrivateKeys(); ++i) {
+        _zvPublicKey key;
+        if (!pem.loadPrivateKey(i, key, log)) return false;
+        _clsOwner owner;
+        ClsCertChain* chain = pem.getPrivateKeyChain(i, log);
+        owner.m_object = chain;
+        if (!chain || !addWithChain(key, *chain, log)) return false;
+    }
+    return true;
+}
+
+ClsPfx* ClsPem::ToPfx() {
+    MethodCall call(*this, "ToPfx");
+    ClsPfx* pfx = ClsPfx::createNewCls();
+    return call.ends(keptIf(pfx && pfx->loadClsPem(*this, m_log), pfx));
+}
+
+// ---- Writing ----
+
+bool ClsPfx::pfxToDb(const XString& password, DataBuffer& out, LogBase& log) const {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "pfxToDb");
+    return m_contents.pkcs12ToDb(secret(password), out, log);
+}
+
+bool ClsPfx::ToBinary(const XString& password, DataBuffer& out) {
+    MethodCall call(*this, "ToBinary");
+    return call.ends(pfxToDb(password, out, m_log));
+}
+
+bool ClsPfx::ToFile(const XString& password, const XString& path) {
+    MethodCall call(*this, "ToFile");
+    m_log.LogDataX("outPath", path);
+    DataBuffer pfx;
+    return call.ends(pfxToDb(password, pfx, m_log) && pfx.saveToFileUtf8(path.getUtf8(), &m_log));
+}
+
+bool ClsPfx::ToEncodedString(const XString& password, const XString& encoding, XString& out) {
+    MethodCall call(*this, "ToEncodedString");
+    m_log.LogDataX("encoding", encoding);
+    StringBuffer& text = emptiedText(out);
+    DataBuffer pfx;
+    return call.ends(pfxToDb(password, pfx, m_log) && pfx.encodeDB(encoding.getUtf8(), text));
+}
+
+bool ClsPfx::toPem(const ClsPem::Output& output, XString& out, LogBase& log) const {
+    CritSecExitor lock(this);
+    const int numKeys = output.noKeys ? 0 : m_contents.get_NumPrivateKeys();
+    StringBuffer& text = numKeys ? emptiedSecret(out) : emptiedText(out);
+    if (!output.noKeys) log.LogDataLong("numKeys", numKeys);
+    for (int i = 0; i < numKeys; ++i) {
+        if (!ClsPem::writePrivateKey(m_contents.getUnshroudedKey_doNotDelete(i)->key, false, output, text, log))
+            return false;
+    }
+    if (output.noCerts) return true;
+    log.LogDataLong("numCerts", m_contents.get_NumCerts());
+    if (output.noCaCerts) log.LogInfo("Only exporting the client cert...");
+    for (int i = 0; i < m_contents.get_NumCerts() && (i == 0 || !output.noCaCerts); ++i) {
+        if (!ClsPem::writeCertificate(*m_contents.getPkcs12Cert(i, log), output.extendedAttrs, text, log)) return false;
+    }
+    return true;
+}
+
+bool ClsPfx::ToPem(XString& out) {
+    MethodCall call(*this, "ToPem");
+    return call.ends(toPem({}, out, m_log));
+}
+
+bool ClsPfx::ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
+                     const XString& password, XString& out) {
+    MethodCall call(*this, "ToPemEx");
+    m_log.LogDataBool("bExtendedAttrs", extendedAttrs);
+    m_log.LogDataBool("bNoKeys", noKeys);
+    m_log.LogDataBool("bNoCerts", noCerts);
+    m_log.LogDataBool("bNoCaCerts", noCaCerts);
+    m_log.LogDataX("encryptAlg", encryptAlg);
+    return call.ends(toPem({extendedAttrs, noKeys, noCerts, noCaCerts, &encryptAlg, &secret(password)}, out, m_log));
+}
+
+// ---- Getting items ----
+
+ClsCert* ClsPfx::wrap(Certificate* cert, LogBase& log) const {
+    ClsCert* object = cert ? ClsCert::createFromCert(cert, log) : nullptr;
+    if (object) object->setSystemCerts(getSystemCertsPtr());
+    return object;
+}
+
+ClsCert* ClsPfx::getCert(int index, LogBase& log) const {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "getCert");
+    log.LogDataLong("index", index);
+    return wrap(m_contents.getPkcs12Cert(index, log), log);
+}
+
+ClsCert* ClsPfx::GetCert(int index) {
+    MethodCall call(*this, "GetCert");
+    return call.ends(getCert(index, m_log));
+}
+
+ClsCert* ClsPfx::FindCertByLocalKeyId(const XString& localKeyId, const XString& encoding) {
+    MethodCall call(*this, "FindCertByLocalKeyId");
+    DataBuffer id;
+    if (!id.appendEncoded(localKeyId.getUtf8(), encoding.getUtf8())) {
+        m_log.LogError("Specified encoding (2nd arg) not valid for the value passed in the 1st arg");
+        id.clear();
+    }
+    return call.ends(wrap(m_contents.findCertByLocalKeyId(id, m_log), m_log));
+}
+
+ClsPrivateKey* ClsPfx::getPrivateKey(int index, LogBase& log) const {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "pfxGetPrivateKey");
+    log.LogDataLong("index", index);
+    const UnshroudedKey2* entry = m_contents.getUnshroudedKey_doNotDelete(index);
+    return entry ? ClsPrivateKey::createFromKey(entry->key, log) : nullptr;
+}
+
+ClsPrivateKey* ClsPfx::GetPrivateKey(int index) {
+    MethodCall call(*this, "GetPrivateKey");
+    return call.ends(getPrivateKey(index, m_log));
+}
+
+bool ClsPfx::GetSafeBagAttr(bool forPrivateKey, int index, const XString& name, XString& out) {
+    MethodCall call(*this, "GetSafeBagAttr");
+    return m_contents.getSafeBagAttribute(forPrivateKey, index, name, out, m_log);
+}
+
+bool ClsPfx::SetSafeBagAttr(bool forPrivateKey, int index, const XString& name, const XString& value,
+                            const XString& encoding) {
+    MethodCall call(*this, "SetSafeBagAttr");
+    return m_contents.setSafeBagAttribute(forPrivateKey, index, name, value, encoding, m_log);
+}
+
+// ---- Adding items ----
+
+// The key's certificate has its key here, as after a load. That is a copy, since the caller's is shared with others.
+static bool pairWithFirst(const _zvPublicKey& key, ExtPtrArray& chain, LogBase& log) {
+    const Certificate* given = CertificateHolder::getNthCert(chain, 0, log);
+    Certificate* own = given ? Certificate::createFromZelvaneX509_2(given->getX509Ptr(), log) : nullptr;
+    const RefCountedObjectOwner owner(own);
+    if (!own || (own->x509().isKeyOf(key, log) && !own->setPrivateKeyFromObj(key, log))) return false;
+    {
+        CritSecExitor lock(given);
+        if (!own->m_bagAttrs.copySafeBagAttrsFrom(given->m_bagAttrs)) return false;
+    }
+    static_cast<CertificateHolder*>(chain.elementAt(0))->setCert(own);
+    return true;
+}
+
+bool ClsPfx::addUnshroudedKey(const _zvPublicKey& key, ExtPtrArray& chain, LogBase& log) {
+    LogContextExitor context(log, "addUnshroudedKey");
+    if (chain.getSize() == 0) return failWith(log, "Certificate chain is empty.");
+    if (!key.isPrivateKey()) return failWith(log, "No private key.");
+    ObjectOwner owner;
+    UnshroudedKey2* entry = UnshroudedKey2::createNewObject();
+    owner.m_object = entry;
+    if (!entry || !entry->key.copyFromPubKey(key, log)) return false;
+    entry->key.clearAttributes();
+    const int firstNew = m_contents.get_NumCerts();
+    if (!entry->generateLocalKeyId(log) || !pairWithFirst(entry->key, chain, log) ||
+        !m_contents.mergeAdditionalCerts(entry, chain, log))
+        return false;
+    owner.m_object = nullptr;
+    if (!m_contents.addUnshroudedKey(entry, log)) return false;
+    updateSystemCerts(firstNew, log);
+    return true;
+}
+
+bool ClsPfx::addWithChain(const _zvPublicKey& key, const ClsCertChain& chain, LogBase& log) {
+    ExtPtrArray holders;
+    holders.m_ownsObjects = true;
+    return chain.copyToChain(holders, log) && addUnshroudedKey(key, holders, log);
+}
+
+bool ClsPfx::addPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "addPfxPrivateKey");
+    _zvPublicKey copy;
+    return key.toPrivateKey(copy, log) && addWithChain(copy, chain, log);
+}
+
+bool ClsPfx::AddPrivateKey(ClsPrivateKey& key, ClsCertChain& chain) {
+    MethodCall call(*this, "AddPrivateKey");
+    return call.ends(addPrivateKey(key, chain, m_log));
+}
+
+bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "addCert");
+    ExtPtrArray chain;
+    chain.m_ownsObjects = true;
+    _zvPublicKey key;
+    {
+        CritSecExitor certLock(&cert);
+        Certificate* own = cert.getCertificateDoNotDelete();
+        if (!own) return failWith(log, "No certificate");
+        if (!own->getPrivateKey(key, log))
+            return failWith(log, "The certificate has no private key that can be exported.");
+        if (includeChain ? !cert.constructCertChain(mustReachRoot, true, chain, log)
+                         : !CertificateHolder::appendNewCertHolder(own, chain, log))
+            return false;
+    }
+    return addUnshroudedKey(key, chain, log);
+}
+
+bool ClsPfx::AddCert(ClsCert& cert, bool includeChain) {
+    MethodCall call(*this, "AddCert");
+    return call.ends(addCert(cert, includeChain, false, m_log));
+}
+
+bool ClsPfx::addCertOnly(Certificate& cert, LogBase& log) {
+    CritSecExitor lock(this);
+    ExtPtrArray list;
+    list.m_ownsObjects = true;
+    const int firstNew = m_contents.get_NumCerts();
+    if (!CertificateHolder::appendNewCertHolder(&cert, list, log) ||
+        !m_contents.mergeAdditionalCerts(nullptr, list, log))
+        return false;
+    updateSystemCerts(firstNew, log);
+    return true;
+}
+
+bool ClsPfx::UseCertVault(ClsXmlCertVault& vault) {
+    CertMgr* contents = vault.getCertMgr();
+    MethodCall call(*this, "UseCertVault");
+    return call.ends(contents && getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(*contents, m_log));
+}

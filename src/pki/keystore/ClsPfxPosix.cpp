@@ -1,0 +1,9 @@
+#include "core/log/FailWith.h"
+#include "pki/keys/MethodCall.h"
+#include "pki/keystore/ClsPfx.h"
+
+bool ClsPfx::ImportToWindows(bool, bool, bool, bool, bool, const XString&, const XString&, const XString&,
+                             const XString&) {
+    MethodCall call(*this, "ImportToWindows");
+    return call.ends(failWith(m_log, "This function only available on Windows."));
+}

@@ -1,0 +1,234 @@
+#include <memory>
+
+#include "objects/ClsStringBuilder.h"
+#include "pki/cert/ClsCert.h"
+#include "pki/cert/ClsCertChain.h"
+#include "pki/cms/CmsTest.h"
+#include "pki/keys/ClsPrivateKey.h"
+#include "pki/keystore/ClsJavaKeyStore.h"
+#include "pki/keystore/ClsPfx.h"
+#include "pki/keystore/ClsXmlCertVault.h"
+
+using namespace cms;
+
+namespace {
+
+struct Release {
+    void operator()(ClsBase* object) const { object->deleteSelf(); }
+};
+template <typename Object>
+std::unique_ptr<Object, Release> own(Object* object) {
+    return std::unique_ptr<Object, Release>(object);
+}
+
+struct X : XString {
+    X(const string& utf8 = "") : XString(utf8.c_str()) {}
+};
+
+TestCa& ca() { return TestCa::shared(); }
+
+string logOf(const ClsBase& object) {
+    XString text;
+    object.get_LastErrorText(text);
+    return text.getUtf8();
+}
+
+string derOf(ClsCert* cert) { return cert ? str(own(cert)->getCertificateDoNotDelete()->x509().der()) : "none"; }
+
+string pemOf(ClsPrivateKey* key) {
+    XString pem;
+    if (key) own(key)->GetPkcs8Pem(pem);
+    return key ? openssl("pkey", pem.getUtf8()) : "none";
+}
+
+auto pfxOf(const TestCert& cert) {
+    auto pfx = own(ClsPfx::createNewCls());
+    EXPECT_TRUE(pfx->LoadPfxBytes(Bytes(cert.pfx("pw")), X("pw")));
+    return pfx;
+}
+
+auto certOf(const TestCert& cert, bool withKey = false) {
+    auto object = own(ClsCert::createNewCls());
+    EXPECT_TRUE(object->LoadFromBinary(Bytes(cert.der())) && (!withKey || object->SetPrivateKeyPem(X(cert.keyPem()))));
+    return object;
+}
+
+// Two keys with their chains and as trusted certificates, and a secret key.
+auto fullStore(bool withSecretKey) {
+    auto store = own(ClsJavaKeyStore::createNewCls());
+    EXPECT_TRUE(store->AddPfx(*pfxOf(ca().rsaLeaf()), X("Alice 😀"), X("keypass"))) << logOf(*store);
+    EXPECT_TRUE(store->AddPfx(*pfxOf(ca().ecLeaf()), X(), X("keypass")));
+    EXPECT_TRUE(!withSecretKey ||
+                store->AddSecretKey(X(string(32, 'a')), X("hex"), X(" AES "), X("Quo\"te"), X("keypass")));
+    return store;
+}
+
+string fileOf(ClsJavaKeyStore& store, const string& password = "storepass") {
+    DataBuffer file;
+    EXPECT_TRUE(store.ToBinary(X(password), file));
+    return str(file);
+}
+
+string keytool(const TempDir& dir, const string& arguments) {
+    string said;
+    EXPECT_EQ(
+        runCommand("cd " + dir.dir() + " && keytool -J-Dfile.encoding=UTF-8 -noprompt " + arguments + " 2>&1", &said),
+        0)
+        << said;
+    return said;
+}
+
+}  // namespace
+
+// ---- PFX ----
+
+TEST(PfxObjectPeer, IsBuiltFromObjectsAndOpensInOpenSsl) {
+    auto source = pfxOf(ca().ecLeaf()), pfx = own(ClsPfx::createNewCls());
+    auto key = own(source->GetPrivateKey(0));
+    EXPECT_FALSE(pfx->AddPrivateKey(*key, *own(ClsCertChain::createNewCls())));
+    EXPECT_FALSE(pfx->AddCert(*certOf(ca().rsaLeaf()), false));
+    EXPECT_EQ(pfx->get_NumCerts(), 0);
+    ASSERT_TRUE(pfx->AddCert(*own(source->GetCert(0)), true)) << logOf(*pfx);
+    ASSERT_TRUE(pfx->AddCert(*own(pfxOf(ca().rsaLeaf())->GetCert(0)), true));
+    EXPECT_EQ(pfx->get_NumCerts(), 4);
+
+    XString id;
+    ASSERT_TRUE(pfx->GetSafeBagAttr(true, 1, X("localKeyId"), id));
+    EXPECT_EQ(derOf(pfx->FindCertByLocalKeyId(id, X("decimal"))), ca().rsaLeaf().der());
+    EXPECT_EQ(derOf(pfx->FindCertByLocalKeyId(X("0102"), X("hex"))), "none");
+    EXPECT_TRUE(pfx->SetSafeBagAttr(true, 0, X("friendlyName"), X("Alice"), X()));
+    EXPECT_FALSE(pfx->SetSafeBagAttr(true, 2, X("friendlyName"), X("Nobody"), X()));
+
+    pfx->put_AlgorithmId(X("PBES2"));
+    pfx->put_Pbes2CryptAlg(X("3des"));
+    DataBuffer file;
+    ASSERT_TRUE(pfx->ToBinary(X("new"), file));
+    const string pem = openssl("pkcs12 -nodes -passin pass:new", str(file));
+    for (const string& part :
+         {ca().ecLeaf().keyPem(), ca().rsaLeaf().keyPem(), ca().root().pem(), string("friendlyName: Alice")})
+        EXPECT_NE(pem.find(part), string::npos) << pem;
+    ASSERT_TRUE(source->LoadPfxBytes(file, X("new")));
+    source->get_Pbes2CryptAlg(id);
+    EXPECT_STREQ(id.getUtf8(), "3des-cbc");
+}
+
+TEST(PfxObjectPeer, GoesToPemAndBack) {
+    auto pfx = pfxOf(ca().rsaLeaf());
+    XString pem;
+    ASSERT_TRUE(pfx->ToPemEx(true, false, false, true, X("aes128"), X("secret"), pem));
+    EXPECT_EQ(openssl("pkey -passin pass:secret", pem.getUtf8()), ca().rsaLeaf().keyPem());
+    ASSERT_TRUE(pfx->LoadPem(pem, X("secret"))) << logOf(*pfx);
+    EXPECT_EQ(pfx->get_NumCerts(), 1);
+    EXPECT_EQ(pemOf(pfx->GetPrivateKey(0)), ca().rsaLeaf().keyPem());
+    EXPECT_FALSE(pfx->LoadPem(X(ca().root().pem()), X()));
+    EXPECT_EQ(pfx->get_NumPrivateKeys(), 0);
+}
+
+// ---- Java key stores ----
+
+TEST(JavaKeyStore, TheDigestDecidesWhetherAFileLoads) {
+    auto store = own(ClsJavaKeyStore::createNewCls());
+    EXPECT_EQ(fileOf(*store).size(), 32u);
+    ASSERT_TRUE(store->AddSecretKey(X("01020304"), X("hex"), X("HmacSHA256"), X("k"), X("пароль")));
+    EXPECT_FALSE(store->AddSecretKey(X("010203"), X("hex"), X("AES"), X("short"), X("pw")));
+    const string file = fileOf(*store, "pw"), cut = file.substr(0, file.size() - 20);
+    const struct {
+        const string& file;
+        const char* password;
+        bool verify, loads;
+    } cases[] = {{file, "pw", true, true},   {file, "other", true, false},  {file, "", true, false},
+                 {cut, "pw", true, false},   {file, "other", false, false}, {file, "", false, true},
+                 {cut, "other", false, true}};
+    for (const auto& c : cases) {
+        store->put_VerifyKeyedDigest(c.verify);
+        EXPECT_EQ(store->LoadBinary(X(c.password), Bytes(c.file)), c.loads) << &c - cases;
+        EXPECT_EQ(store->get_NumSecretKeys(), c.loads ? 1 : 0);
+    }
+    XString key;
+    EXPECT_FALSE(store->GetSecretKey(X(""), 0, X("hex"), key));
+    EXPECT_TRUE(store->GetSecretKey(X("пароль"), 0, X("hex"), key) && key.equalsUtf8("01020304"));
+}
+
+TEST(JavaKeyStorePeer, KeysNeedTheirChainsAndTheirPasswords) {
+    auto store = own(ClsJavaKeyStore::createNewCls());
+    auto alone = certOf(ca().ecLeaf(), true);
+    EXPECT_FALSE(store->AddPrivateKey(*alone, X(), X("pw")));
+    EXPECT_NE(logOf(*store).find("not completed to a root"), string::npos);
+    auto vault = own(ClsXmlCertVault::createNewCls());
+    ASSERT_TRUE(vault->AddCert(*certOf(ca().intermediate())) && vault->AddCert(*certOf(ca().root())) &&
+                store->UseCertVault(*vault));
+    ASSERT_TRUE(store->AddPrivateKey(*alone, X("My='Key"), X("pw")));
+
+    auto chain = own(store->FindCertChain(X("MYKEY"), false));
+    ASSERT_TRUE(chain && chain->get_NumCerts() == 3);
+    EXPECT_FALSE(own(chain->GetCert(0))->HasPrivateKey());
+    EXPECT_FALSE(store->FindCertChain(X("MYKEY"), true));
+    EXPECT_FALSE(store->ChangePassword(0, X("other"), X("new")));
+    ASSERT_TRUE(store->ChangePassword(0, X(" pw "), X("new")));
+    EXPECT_EQ(pemOf(store->GetPrivateKey(X("pw"), 0)), "none");
+    EXPECT_EQ(pemOf(store->FindPrivateKey(X("new"), X("mykey"), true)), ca().ecLeaf().keyPem());
+    EXPECT_FALSE(store->RemoveEntry(3, 0) || store->RemoveEntry(2, 1) || store->SetAlias(2, 0, X(" ")));
+    EXPECT_TRUE(store->RemoveEntry(2, 0) && store->get_NumPrivateKeys() == 0);
+}
+
+TEST(JavaKeyStorePeer, ConvertsToOtherContainers) {
+    auto store = fullStore(true);
+    CertOrder stranger;
+    stranger.selfSigned = true;
+    ASSERT_TRUE(store->AddTrustedCert(*certOf(ca().issue(stranger)), X("stranger")));
+    ASSERT_TRUE(store->ChangePassword(0, X("keypass"), X("other")));
+
+    auto pfx = own(store->ToPfx(X("keypass")));
+    ASSERT_TRUE(pfx);
+    EXPECT_EQ(pfx->get_NumPrivateKeys(), 1);
+    EXPECT_EQ(pfx->get_NumCerts(), 5);
+    EXPECT_EQ(own(pfx->ToJavaKeyStore(X(), X("pw")))->get_NumPrivateKeys(), 1);
+    auto pem = own(store->ToPem(X("other")));
+    ASSERT_TRUE(pem) << logOf(*store);
+    EXPECT_EQ(pemOf(own(pem->ToJks(X("a"), X("pw")))->GetPrivateKey(X("pw"), 0)), ca().rsaLeaf().keyPem());
+
+    ClsStringBuilder text;
+    ASSERT_TRUE(store->ToJwkSet(X("keypass"), text));
+    EXPECT_TRUE(text.m_str.endsWithUtf8(
+        R"(]},{"kty":"oct","alg":"AES","k":"qqqqqqqqqqqqqqqqqqqqqg","kid":"quo\"te"}]})", false))
+        << text.m_str.getUtf8();
+    auto json = own(ClsJsonObject::createNewCls());
+    ASSERT_TRUE(json->LoadSb(text) && store->LoadJwkSet(X("pw"), *json)) << logOf(*store);
+    EXPECT_EQ(pemOf(store->FindPrivateKey(X("pw"), X("localhost"), true)), ca().ecLeaf().keyPem());
+    EXPECT_EQ(store->get_NumTrustedCerts() + store->get_NumSecretKeys(), 2);
+    EXPECT_FALSE(json->Load(X(R"({"keys":[{"kty":"OKP"}]})")) && store->LoadJwkSet(X("pw"), *json));
+}
+
+TEST(SlowJavaKeyStorePeer, KeytoolOpensEveryEntry) {
+    for (const bool jceks : {false, true}) {
+        const TempDir dir;
+        dir.write("ours", fileOf(*fullStore(jceks), "keypass"));
+        const string said = keytool(
+            dir, string("-importkeystore -srckeystore ours -srcstorepass keypass -srcstoretype ") +
+                     (jceks ? "JCEKS" : "JKS") + " -destkeystore copy -deststoretype JCEKS -deststorepass keypass");
+        // The two trusted certificates have the same subject.
+        EXPECT_NE(said.find(string(jceks ? "5" : "4") + " entries successfully imported, 0 entries failed"),
+                  string::npos)
+            << said;
+
+        // And we open what it has written, with its own protection.
+        auto back = own(ClsJavaKeyStore::createNewCls());
+        ASSERT_TRUE(back->LoadFile(X("keypass"), X(dir.path("copy")))) << logOf(*back);
+        EXPECT_EQ(pemOf(back->FindPrivateKey(X("keypass"), X("alice 😀"), true)), ca().rsaLeaf().keyPem());
+        XString key;
+        EXPECT_EQ(
+            back->GetSecretKey(X("keypass"), 0, X("hex"), key) && key.equalsIgnoreCaseUtf8(string(32, 'a').c_str()),
+            jceks);
+        EXPECT_EQ(toHex(fileOf(*back).substr(0, 4)), "cececece");
+    }
+}
+
+TEST(SlowJavaKeyStorePeer, SurvivesMutation) {
+    auto store = fullStore(true);
+    store->put_VerifyKeyedDigest(false);
+    mutate({fileOf(*store)}, 3000, [&store](const string& file) {
+        ClsStringBuilder text;
+        EXPECT_TRUE(store->LoadBinary(X(), Bytes(file)) ? store->ToJwkSet(X("keypass"), text)
+                                                        : store->get_NumTrustedCerts() == 0);
+    });
+}
