@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/base/_clsOwner.h"
+#include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
@@ -10,6 +11,7 @@
 #include "pki/keys/MethodCall.h"
 #include "pki/keystore/ClsPfx.h"
 #include "pki/keystore/JksEntry.h"
+#include "pki/x509/Certificate.h"
 
 ClsJavaKeyStore::ClsJavaKeyStore() {
     m_trustedCerts.m_ownsObjects = m_privateKeys.m_ownsObjects = m_secretKeys.m_ownsObjects = true;
@@ -75,7 +77,9 @@ static bool getAlias(const JksEntry* entry, XString& out) {
 ClsCert* ClsJavaKeyStore::getTrustedCert(int index, LogBase& log) const {
     CritSecExitor lock(this);
     const JksTrustedCert* entry = trustedCertAt(index);
-    ClsCert* cert = entry ? ClsCert::createFromCert(entry->certificate(log), log) : nullptr;
+    Certificate* copy = entry ? entry->newCertificate(log) : nullptr;
+    const RefCountedObjectOwner owner(copy);
+    ClsCert* cert = copy ? ClsCert::createFromCert(copy, log) : nullptr;
     if (cert) cert->setSystemCerts(getSystemCertsPtr());
     return cert;
 }
@@ -222,7 +226,9 @@ bool ClsJavaKeyStore::copyEntries(const XString& password, AddKey addKey, AddCer
         if (!chain || (key && !addKey(*key, *chain))) return false;
     }
     for (int i = 0; i < m_trustedCerts.getSize(); ++i) {
-        if (!addCert(trustedCertAt(i)->certificate(m_log))) return false;
+        Certificate* cert = trustedCertAt(i)->newCertificate(m_log);
+        const RefCountedObjectOwner owner(cert);
+        if (!cert || !addCert(cert)) return false;
     }
     return true;
 }

@@ -13,7 +13,6 @@
 #include "pki/keystore/JksEntry.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/x509/Certificate.h"
-#include "pki/x509/CertificateHolder.h"
 #include "pki/x509/ZelvaneX509.h"
 
 namespace {
@@ -56,9 +55,7 @@ bool ClsJavaKeyStore::addTrustedCertificate(Certificate* cert, const XString& al
     CritSecExitor lock(this);
     if (!cert) return failWith(log, "no certificate.");
     auto* entry = new (std::nothrow) JksTrustedCert;
-    if (entry && entry->m_alias.append(alias.getUtf8()) &&
-        CertificateHolder::appendNewCertHolder(cert, entry->m_cert, log))
-        return keep(entry);
+    if (entry && entry->m_alias.append(alias.getUtf8()) && entry->setCertificate(*cert, log)) return keep(entry);
     delete entry;
     return false;
 }

@@ -20,6 +20,14 @@ JksEntry* JksEntry::createByTag(unsigned int tag) {
     return tag == kSecretKey ? new (std::nothrow) JksSecretKey : nullptr;
 }
 
+// Of the certificate alone, without what came with it.
+static bool appendCopy(const Certificate* cert, ExtPtrArray& holders, LogBase& log) {
+    CertificateHolder* copy = cert ? CertificateHolder::createFromZelvaneX509(cert->getX509Ptr(), log) : nullptr;
+    if (copy && holders.appendObject(copy)) return true;
+    ZelvaneObject::deleteObject(copy);
+    return false;
+}
+
 // `type` is null where the file has none.
 static bool readCertificate(const DataBuffer& file, unsigned int& pos, StringBuffer* type, ExtPtrArray& holders,
                             LogBase& log) {
@@ -37,7 +45,14 @@ static bool writeCertificate(const Certificate* cert, bool withType, const Strin
            JavaData::appendArray(cert->x509().der(), file);
 }
 
-Certificate* JksTrustedCert::certificate(LogBase& log) const { return CertificateHolder::getNthCert(m_cert, 0, log); }
+bool JksTrustedCert::setCertificate(const Certificate& cert, LogBase& log) {
+    m_cert.removeAllObjects();
+    return appendCopy(&cert, m_cert, log);
+}
+
+Certificate* JksTrustedCert::newCertificate(LogBase& log) const {
+    return Certificate::createFromZelvaneX509_2(CertificateHolder::getNthCert(m_cert, 0, log)->getX509Ptr(), log);
+}
 
 bool JksTrustedCert::read(const DataBuffer& file, unsigned int& pos, bool withTypes, LogBase& log) {
     LogContextExitor context(log, "trustedCertEntry");
@@ -46,7 +61,7 @@ bool JksTrustedCert::read(const DataBuffer& file, unsigned int& pos, bool withTy
 }
 
 bool JksTrustedCert::write(bool withTypes, DataBuffer& file, LogBase& log) const {
-    return writeCertificate(certificate(log), withTypes, m_type, file) ||
+    return writeCertificate(CertificateHolder::getNthCert(m_cert, 0, log), withTypes, m_type, file) ||
            failWith(log, "Failed to append trusted cert.");
 }
 
@@ -76,11 +91,7 @@ bool JksPrivateKey::write(bool withTypes, DataBuffer& file, LogBase& log) const 
 
 static bool appendCopies(const ExtPtrArray& from, ExtPtrArray& to, LogBase& log) {
     for (int i = 0; i < from.getSize(); ++i) {
-        const Certificate* cert = CertificateHolder::getNthCert(from, i, log);
-        CertificateHolder* copy = cert ? CertificateHolder::createFromZelvaneX509(cert->getX509Ptr(), log) : nullptr;
-        if (copy && to.appendObject(copy)) continue;
-        ZelvaneObject::deleteObject(copy);
-        return false;
+        if (!appendCopy(CertificateHolder::getNthCert(from, i, log), to, log)) return false;
     }
     return true;
 }

@@ -33,7 +33,9 @@ class JksTrustedCert : public JksEntry {
     Tag tag() const override { return kTrustedCert; }
     bool read(const DataBuffer& file, unsigned int& pos, bool withTypes, LogBase& log) override;
     bool write(bool withTypes, DataBuffer& file, LogBase& log) const override;
-    Certificate* certificate(LogBase& log) const;
+    // Both copy it, for the reason given with the chain below. A new certificate has a count of 0.
+    bool setCertificate(const Certificate& cert, LogBase& log);
+    Certificate* newCertificate(LogBase& log) const;
 
     ExtPtrArray m_cert;   // one CertificateHolder
     StringBuffer m_type;  // empty: "X.509"

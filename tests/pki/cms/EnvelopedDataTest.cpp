@@ -64,7 +64,6 @@ TEST(EnvelopedDataPeer, OpenSslOpensOurs) {
         {{_zvCrypt::kDes, 56}, "sixteen bytes ..", false},
         {{_zvCrypt::kDes, 40}, "text", false},
         {{_zvCrypt::kRc2, 100}, "text", false},
-        {{_zvCrypt::kArc4, 128}, "text", false},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -79,6 +78,9 @@ TEST(EnvelopedDataPeer, OpenSslOpensOurs) {
         EXPECT_TRUE(opener.open(partAt(message, {1, 0}), certs)) << opener.log.text();  // also without its wrapping
         EXPECT_EQ(str(opener.content), c.content);
     }
+    // OpenSSL doesn't take RC4 with the NULL that the standard gives it.
+    Opener rc4;
+    EXPECT_TRUE(rc4.open(envelope("text", {_zvCrypt::kArc4, 56}, certs), certs) && str(rc4.content) == "text");
     EXPECT_EQ(envelope(kText, {}, Certs()), "");
     EXPECT_EQ(envelope(kText, {}, Certs({&recipient(), &TestCa::shared().ecLeaf()})), "");
     EXPECT_EQ(envelope(kText, {_zvCrypt::kTwofish}, certs), "");
@@ -98,6 +100,7 @@ TEST(EnvelopedDataPeer, WeOpenOpenSsls) {
              "-des3 -keyid" + us,
              "-aes256" + us + " -keyopt rsa_padding_mode:oaep -keyopt rsa_oaep_md:sha384 -keyopt rsa_oaep_label:0102",
              "-rc2-40" + us + kLegacy,
+             "-rc4" + us + kLegacy,
          }) {
         SCOPED_TRACE(options);
         const string message = openssl("cms -encrypt -binary -outform DER " + options, kText);

@@ -181,10 +181,10 @@ TEST(SignedDataPeer, WeVerifyOpenSsls) {
 
 TEST(SlowSignedDataPeer, DsaGoesBothWays) {
     const TempDir dir;
-    TestCert dsa{dir.path("c.pem"), dir.path("k.pem"), "", "", nullptr};
+    TestCert dsa{dir.path("cert.pem"), dir.path("k.pem"), "", "", nullptr};
     ASSERT_EQ(runCommand("cd " + dir.dir() +
                          " && openssl dsaparam -out p.pem 1024 2>&1 && openssl req -x509 -newkey dsa:p.pem -nodes "
-                         "-subj /O=NoCommonName -keyout k.pem -out c.pem 2>&1"),
+                         "-subj /O=NoCommonName -keyout k.pem -out cert.pem 2>&1"),
               0);
     Signer signer({&dsa});
     EXPECT_EQ(opensslVerifies(signer.sign(kText), "-noverify"), kText);
