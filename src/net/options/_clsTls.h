@@ -1,13 +1,14 @@
 #pragma once
 
 #include "net/options/_clsTcp.h"
+#include "pki/store/SystemCertsHolder.h"
 
 class ClsCert;
 class SharedCertChain;
 
 // The base of every network object that can speak TLS: its settings, which the TLS engine reads at each handshake, its
 // client certificate, and what the last handshake agreed on.
-class _clsTls : public _clsTcp {
+class _clsTls : public _clsTcp, public SystemCertsHolder {
   public:
     static constexpr int kTls12Exactly = 33;  // a value of m_sslProtocol
 
@@ -64,6 +65,7 @@ class _clsTls : public _clsTcp {
     void copyLocked(const XString& from, XString& to) const;
     // Takes a reference of its own and releases the old one. Null is fine.
     void setClientCertChain(SharedCertChain* chain);
+    bool installClientCertChain(SharedCertChain* built);  // takes the reference over; null is a failure
 
     SharedCertChain* m_clientCertChain = nullptr;
 };

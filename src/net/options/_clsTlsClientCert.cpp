@@ -1,16 +1,50 @@
-// The client certificate. Until there are certificate chains none can be set, so there is never one to hold.
+// The client certificate.
 #include "net/options/_clsTls.h"
+#include "net/trust/SslCerts.h"
+#include "pki/cert/ClsCert.h"
+#include "pki/cert/SharedCertChain.h"
 
-void _clsTls::setClientCertChain(SharedCertChain* chain) { m_clientCertChain = chain; }
-
-static bool refuse(_clsTls& object, const char* method) {
-    CritSecExitor lock(&object);
-    LogContextExitor context(object, method);
-    object.mlog().LogError("Client certificates are not available yet.");
-    object.logSuccessFailure(false);
-    return false;
+void _clsTls::setClientCertChain(SharedCertChain* chain) {
+    if (chain) chain->incRefCount();
+    if (m_clientCertChain) m_clientCertChain->decRefCount();
+    m_clientCertChain = chain;
 }
 
-bool _clsTls::SetSslClientCert(ClsCert&) { return refuse(*this, "SetSslClientCert"); }
-bool _clsTls::SetSslClientCertPem(const XString&, XString&) { return refuse(*this, "SetSslClientCertPem"); }
-bool _clsTls::SetSslClientCertPfx(const XString&, XString&) { return refuse(*this, "SetSslClientCertPfx"); }
+bool _clsTls::installClientCertChain(SharedCertChain* built) {
+    setClientCertChain(built);
+    if (built) {
+        built->decRefCount();
+        afterInstallNewClientCert(mlog());
+    }
+    logSuccessFailure(built != nullptr);
+    return built != nullptr;
+}
+
+bool _clsTls::SetSslClientCert(ClsCert& cert) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetSslClientCert");
+    {
+        CritSecExitor certLock(&cert);
+        mergeSysCerts(cert, mlog());
+    }
+    SystemCerts* repository = getSystemCertsPtr();
+    return installClientCertChain(repository ? SslCerts::buildSslClientCertChain(cert, *repository, mlog()) : nullptr);
+}
+
+bool _clsTls::SetSslClientCertPem(const XString& pemPath, XString& password) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetSslClientCertPem");
+    password.setSecureX(true);
+    SystemCerts* repository = getSystemCertsPtr();
+    return installClientCertChain(
+        repository ? SslCerts::buildSslClientCertChainPem(pemPath, password, *repository, mlog()) : nullptr);
+}
+
+bool _clsTls::SetSslClientCertPfx(const XString& pfxPath, XString& password) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetSslClientCertPfx");
+    password.setSecureX(true);
+    SystemCerts* repository = getSystemCertsPtr();
+    return installClientCertChain(
+        repository ? SslCerts::buildSslClientCertChainPfx(pfxPath, password, *repository, mlog()) : nullptr);
+}

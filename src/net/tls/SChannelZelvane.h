@@ -1,33 +1,24 @@
 #pragma once
 
 #include <atomic>
-#include <cstdint>
 
 #include "core/base/ZelvaneObject.h"
 #include "net/tls/TlsEndpoint.h"
+#include "net/tls/TlsProtocol.h"
 
 class Certificate;
-class PerformanceMon;
-class SharedCertChain;
-class StringBuffer;
-class SystemCerts;
-class TlsProtocol;
-class TlsSessionInfo;
 class ZelvaneX509;
-class _clsTcp;
 class _clsTls;
-class _zvOutput;
 
 // The TLS layer of a connection: a byte pipe, the protocol engine over it, and the checks of the server's certificate.
-// Every start closes what the channel held, so it serves one connection after another; until the first it allocates
-// nothing.
+// Every start closes what the channel held, so it serves one connection after another.
 //
 // Failure is false, with the outcome flags and the fail reason in the call's SocketParams. Whatever breaks the protocol
 // sets m_fatalError and closes the connection; a time-out while receiving loses nothing. One thread may send while
 // another receives. Socket options, names, throttles and measurements are those of getUnderlyingZelvaneSocket2.
 class SChannelZelvane : public ZelvaneObject {
   public:
-    SChannelZelvane() = default;
+    SChannelZelvane();
     ~SChannelZelvane() override;
 
     // ---- Starting TLS. The host is sent as the server's name and, with RequireSslCertVerify, must be in its
@@ -74,10 +65,6 @@ class SChannelZelvane : public ZelvaneObject {
     // (m_tlsCloseNotifyReceived), and on request after a renegotiation (m_tlsRenegotiated).
     bool scReceiveBytes(DataBuffer& out, unsigned int idleTimeoutMs, SocketParams& params, LogBase& log,
                         bool stopAfterRenegotiation = false);
-    // Until the connection ends or fails, or maxBytes (0: no limit) are reached; the last record is written whole.
-    void scReceiveToOutput(_zvOutput& sink, int64_t maxBytes, unsigned int idleTimeoutMs, PerformanceMon* rateMonitor,
-                           bool& sinkFailed, unsigned int& bytesPerSec, int64_t& totalBytes, SocketParams& params,
-                           LogBase& log);
     // Bytes that wait in the channel count in all four.
     bool hasBufferedData() const;
     bool scIsConnected(LogBase& log);
@@ -124,9 +111,18 @@ class SChannelZelvane : public ZelvaneObject {
     bool sshCloseTunnel(SocketParams& params, LogBase& log);
 
   private:
-    struct Engine;
+    void startAnew(SocketParams& params, LogBase& log, bool asServer = false);
+    bool runClient(const StringBuffer& host, _clsTls& options, int way, const TlsCall& call);
+    bool checkServerCert(const StringBuffer& host, const TlsCertificates& certs, LogBase& log);
+    TlsRef<SharedCertChain> ownServerCertChain() const;
 
     TlsEndpoint m_endpoint;
-    std::atomic<Engine*> m_engine{nullptr};  // made on first use
+    TlsProtocol m_tls{m_endpoint};
+    StringBuffer m_certHostName;
     std::atomic<bool> m_serverCertVerified{false};
+
+    ZelvaneCritSec m_certsLock;
+    TlsRef<SharedCertChain> m_ownServerCertChain;
+    TlsRef<TlsCertificates> m_remoteServerCerts;
+    TlsRef<Certificate> m_remoteServerCert;  // the first of them
 };

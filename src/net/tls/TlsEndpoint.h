@@ -44,7 +44,8 @@ class TlsEndpoint {
     void setSshTransport(TunnelTransport* transport);  // takes over the caller's reference; no channel is open yet
     Socket2* takeSshTunnel();                          // hands over the reference; null without a channel
     TunnelTransport* getSshTunnel();
-    bool isInsideSshTunnel() const;
+    Socket2* sshChannel() const;  // no new reference
+    bool isInsideSshTunnel() const { return sshChannel() != nullptr; }
     int getSshChannelNum();  // 0 outside a tunnel
     void setSshChannelNum(int channelNum);
     bool sshOpenChannel(const char* host, int port, SshReadParams& readParams, SocketParams& params, LogBase& log);
@@ -79,6 +80,7 @@ class TlsEndpoint {
     unsigned int numReadAhead() const { return m_dropReadAhead ? 0 : m_numUnread.load(); }
     bool pollDataAvailable(SocketParams& params, LogBase& log);
     bool waitForDataHB(unsigned int maxWaitMs, SocketParams& params, LogBase& log);
+    bool waitForMoreData(unsigned int maxWaitMs, SocketParams& params, LogBase& log);  // here they don't
 
   private:
     class Carrier;

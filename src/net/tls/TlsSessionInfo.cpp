@@ -1,0 +1,30 @@
+#include "net/tls/TlsSessionInfo.h"
+
+#include "net/tls/certs/TlsCertificates.h"
+
+void TlsSessionInfo::clearSessionInfo() {
+    m_sessionId.secureClear();
+    m_masterSecret.secureClear();
+    m_clientCertDigest.clear();
+    m_version = m_cipherSuiteId = 0;
+    m_extendedMasterSecret = false;
+    setServerCerts(nullptr);
+}
+
+void TlsSessionInfo::copySessionInfo(const TlsSessionInfo& other) {
+    if (this == &other) return;
+    clearSessionInfo();
+    m_sessionId.append(other.m_sessionId);
+    m_masterSecret.append(other.m_masterSecret);
+    m_clientCertDigest.append(other.m_clientCertDigest);
+    m_version = other.m_version;
+    m_cipherSuiteId = other.m_cipherSuiteId;
+    m_extendedMasterSecret = other.m_extendedMasterSecret;
+    setServerCerts(other.m_serverCerts);
+}
+
+void TlsSessionInfo::setServerCerts(TlsCertificates* certs) {
+    if (certs) certs->incRefCount();
+    if (m_serverCerts) m_serverCerts->decRefCount();
+    m_serverCerts = certs;
+}

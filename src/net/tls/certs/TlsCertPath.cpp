@@ -1,0 +1,261 @@
+#include "net/tls/certs/TlsCertPath.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "core/containers/_zvStringTable.h"
+#include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
+#include "net/tls/certs/TlsCertificates.h"
+#include "net/tls/certs/TlsCertNames.h"
+#include "net/tls/TlsRef.h"
+#include "pki/store/SystemCerts.h"
+#include "pki/store/TrustedRoots.h"
+#include "pki/x509/Certificate.h"
+#include "pki/x509/X509Oids.h"
+#include "pki/x509/ZelvaneX509.h"
+#include "zelvane/ZvSettings.h"
+
+namespace {
+
+constexpr size_t kMostLinks = 20;
+constexpr int kMostSignatureChecks = 100;
+
+bool isSignedWithBrokenHash(const ZelvaneX509& cert) {
+    XString algorithm;
+    if (!cert.get_SignatureAlgorithm(algorithm)) return true;
+    // MD2, MD4 and MD5 with RSA, by the identifiers of PKCS #1 and of OIW.
+    for (const char* broken : {"1.2.840.113549.1.1.2", "1.2.840.113549.1.1.3", "1.2.840.113549.1.1.4", "1.3.14.3.2.2",
+                               "1.3.14.3.2.3", "1.3.14.3.2.4", "1.3.14.3.2.24", "1.3.14.3.2.25"}) {
+        if (!strcmp(algorithm.getUtf8(), broken)) return true;
+    }
+    return false;
+}
+
+bool allowsAuthoritiesBelow(const ZelvaneX509& authority, size_t count) {
+    const BerSlice limit = authority.extension(X509Oids::kBasicConstraints).find(BerSlice::kInteger);
+    uint32_t most = 0;
+    return !limit || (limit.getUint32(most) && count <= most);
+}
+
+// Searches depth first, from the peer's own certificate up.
+class PathSearch {
+  public:
+    // Without acceptable names, the peer is a server.
+    PathSearch(const TlsCertificates& received, SystemCerts* repository, const _zvStringTable* acceptableCaDns,
+               LogBase& log)
+        : m_received(received),
+          m_repository(repository),
+          m_acceptableCaDns(acceptableCaDns),
+          m_log(log),
+          m_quiet(log) {}
+
+    bool run();
+
+  private:
+    struct Link {
+        TlsRef<ZelvaneX509> cert;
+        bool isStoredRoot;  // these very bytes are in one of the sets of roots
+    };
+
+    bool fitsItsRole(const ZelvaneX509& leaf);
+    bool reachesRoot(const Link& link);
+    bool continuesUpwards(const ZelvaneX509& cert);
+    std::vector<Link> findIssuers(const ZelvaneX509& cert, const XString& issuerDN);
+    bool isOnPath(const ZelvaneX509& cert) const;
+    bool isSignedBy(const ZelvaneX509& cert, const ZelvaneX509& issuer);
+    bool endsThePath(const Link& root);
+    bool isTrusted(const ZelvaneX509& root);
+    bool isAcceptable(const ZelvaneX509& root);
+    bool obeysConstraints();
+    bool deadEnd(const char* error, const char* tag, const ZelvaneX509& cert);
+
+    const TlsCertificates& m_received;
+    SystemCerts* const m_repository;
+    const _zvStringTable* const m_acceptableCaDns;
+    LogBase& m_log;
+    LogNull m_quiet;
+    std::vector<const ZelvaneX509*> m_path;
+    int m_numSignatureChecks = 0;
+
+    // Why the first way that was tried failed. It is logged only when no other leads on.
+    const char* m_error = nullptr;
+    const char* m_errorTag = nullptr;
+    XString m_errorName;
+};
+
+bool PathSearch::deadEnd(const char* error, const char* tag, const ZelvaneX509& cert) {
+    if (m_error) return false;
+    m_error = error;
+    m_errorTag = tag;
+    cert.getDN(strcmp(tag, "issuerDN_notFound") != 0, !strcmp(tag, "ClientCert_Root_CA_DN"), m_errorName, m_quiet);
+    return false;
+}
+
+bool PathSearch::run() {
+    LogContextExitor context(m_log, "validateCerts");
+    ZelvaneX509* leaf = m_received.getCertificate(0);
+    if (!leaf) {
+        m_log.LogError(m_acceptableCaDns
+                           ? "The server requires a valid client certificate, but the client provided none."
+                           : "There are no server certificates to validate.");
+        return false;
+    }
+    if (m_log.m_verboseLogging) m_received.logCerts(m_log);
+    if (fitsItsRole(*leaf) && reachesRoot({leaf, false})) {
+        if (m_log.m_verboseLogging) m_log.LogInfo("All certificate signatures verified.");
+        return true;
+    }
+    m_log.LogDataX(m_errorTag, m_errorName);
+    m_log.LogError(m_error);
+    return false;
+}
+
+bool PathSearch::fitsItsRole(const ZelvaneX509& leaf) {
+    if (ZvSettings::m_rejectSelfSignedCerts && leaf.isIssuerSelf(m_quiet)) {
+        return deadEnd("Rejecting self-signed TLS server certificate because TrustedRoots.RejectSelfSigned is true.",
+                       "subjectDN", leaf);
+    }
+    const char* const role = m_acceptableCaDns ? X509Oids::kClientAuth : X509Oids::kServerAuth;
+    const char* const anyRole = "2.5.29.37.0";
+    return !leaf.hasExtension(X509Oids::kExtendedKeyUsage) || leaf.hasExtendedKeyUsage(role) ||
+           leaf.hasExtendedKeyUsage(anyRole) ||
+           deadEnd("The certificate's extended key usage does not allow this use.", "subjectDN", leaf);
+}
+
+bool PathSearch::reachesRoot(const Link& link) {
+    const ZelvaneX509& cert = *link.cert;
+    const bool isRoot = cert.isIssuerSelf(m_quiet);
+    const bool mayExpire = m_path.empty() || !isRoot || m_log.hasOption("CheckTrustAnchorExpiration");
+    if (mayExpire && cert.isCertExpired(m_quiet)) return deadEnd("Certificate is expired.", "expiredCert", cert);
+    m_path.push_back(&cert);
+    const bool reached = isRoot ? endsThePath(link) : continuesUpwards(cert);
+    m_path.pop_back();
+    return reached;
+}
+
+bool PathSearch::continuesUpwards(const ZelvaneX509& cert) {
+    if (m_path.size() > kMostLinks) {
+        return deadEnd("The chain of authentication is too long.  This is likely an infinite loop..", "subjectDN",
+                       cert);
+    }
+    if (isSignedWithBrokenHash(cert))
+        return deadEnd("The certificate is signed with a broken hash.", "subjectDN", cert);
+    XString issuerDN;
+    cert.getDN(false, false, issuerDN, m_quiet);
+    for (const Link& issuer : findIssuers(cert, issuerDN)) {
+        if (isOnPath(*issuer.cert)) continue;
+        if (!issuer.cert->mayIssueCertificates(m_quiet)) {
+            deadEnd("The issuer may not issue certificates.", "subjectDN", *issuer.cert);
+        } else if (isSignedBy(cert, *issuer.cert) && reachesRoot(issuer)) {
+            return true;
+        }
+    }
+    return deadEnd("Unable to build certificate chain to root..", "issuerDN_notFound", cert);
+}
+
+// All that have the issuer's name: our roots first, then what the peer sent, then what else is known.
+std::vector<PathSearch::Link> PathSearch::findIssuers(const ZelvaneX509& cert, const XString& issuerDN) {
+    std::vector<Link> issuers;
+    auto add = [&](ZelvaneX509* candidate, bool isStoredRoot) {
+        auto isSame = [&](const Link& link) { return link.cert->der().equals(candidate->der()); };
+        XString subjectDN;
+        if (candidate && candidate->getDN(true, false, subjectDN, m_quiet) && subjectDN.equalsX(issuerDN) &&
+            cert.isIssuedBy(*candidate, m_quiet) && std::none_of(issuers.begin(), issuers.end(), isSame)) {
+            issuers.push_back({candidate, isStoredRoot});
+        }
+    };
+    DataBuffer der;
+    auto addStoredRoot = [&] {
+        const TlsRef<ZelvaneX509> root(der.empty() ? nullptr : ZelvaneX509::createNewX509());
+        if (root && root->loadX509Der(der, m_quiet)) add(root.get(), true);
+        der.clear();
+    };
+    bool notListed = false;
+    if (TrustedRoots::isTrustedRoot(issuerDN.getUtf8(), der, notListed, m_quiet)) addStoredRoot();
+    if (ZvSettings::m_trustSystemCaRoots) {
+        SystemCerts::checkLoadSystemCaCerts(m_quiet);
+        if (SysTrustedRoots::getTrustedRootDer(issuerDN.getUtf8(), der, m_quiet)) addStoredRoot();
+    }
+    for (int i = 1; i < m_received.getNumCertificates(); ++i) add(m_received.getCertificate(i), false);
+    if (!m_repository) return issuers;
+    StringBuffer keyId;
+    if (cert.getAuthorityKeyIdentifier(keyId, m_quiet)) {
+        if (Certificate* known = m_repository->findBySubjectKeyId(keyId.getString(), m_quiet))
+            add(known->getX509Ptr(), false);
+    }
+    add(m_repository->findBySubjectDN_x509(issuerDN, m_quiet), false);
+    std::stable_partition(issuers.begin(), issuers.end(),
+                          [&](const Link& link) { return link.cert->isIssuerSelf(m_quiet); });
+    return issuers;
+}
+
+bool PathSearch::isOnPath(const ZelvaneX509& cert) const {
+    return std::any_of(m_path.begin(), m_path.end(),
+                       [&](const ZelvaneX509* used) { return used->der().equals(cert.der()); });
+}
+
+bool PathSearch::isSignedBy(const ZelvaneX509& cert, const ZelvaneX509& issuer) {
+    if (++m_numSignatureChecks > kMostSignatureChecks)
+        return deadEnd("Too many certificates to try.", "subjectDN", cert);
+    return cert.isSignedBy(issuer, m_quiet) ||
+           deadEnd("Certificate signature verification failed...", "subjectDN", cert);
+}
+
+// Anybody can copy a root's name and key; its own signature shows that the rest is the root's too.
+bool PathSearch::endsThePath(const Link& link) {
+    const ZelvaneX509& root = *link.cert;
+    return isTrusted(root) && (link.isStoredRoot || isSignedBy(root, root)) && isAcceptable(root) && obeysConstraints();
+}
+
+// Once the application has activated roots, no others count.
+bool PathSearch::isTrusted(const ZelvaneX509& root) {
+    if (TrustedRoots::contains(root, m_quiet)) return true;
+    if (!ZvSettings::m_trustSystemCaRoots || !m_repository || !m_repository->isOwnRoot(root, m_quiet)) {
+        return deadEnd("Unable to build certificate chain to root..", "issuerDN_notFound", root);
+    }
+    XString subjectDN;
+    DataBuffer der;
+    bool noneAreListed = false;
+    root.getDN(true, false, subjectDN, m_quiet);
+    return (TrustedRoots::isTrustedRoot(subjectDN.getUtf8(), der, noneAreListed, m_quiet) && noneAreListed) ||
+           deadEnd("This is not a trusted root certificate.", "subjectDN", root);
+}
+
+bool PathSearch::isAcceptable(const ZelvaneX509& root) {
+    if (!m_acceptableCaDns) return true;
+    XString subjectDN;
+    root.getDN(true, true, subjectDN, m_quiet);
+    for (unsigned int i = 0; i < m_acceptableCaDns->numStrings(); ++i) {
+        StringBuffer acceptable;
+        if (m_acceptableCaDns->getStringUtf8(i, acceptable) && acceptable.equals(subjectDN.getUtf8())) return true;
+    }
+    return deadEnd("Client's root CA DN does not match any acceptable CA DN.", "ClientCert_Root_CA_DN", root);
+}
+
+bool PathSearch::obeysConstraints() {
+    for (size_t above = 1; above < m_path.size(); ++above) {
+        const ZelvaneX509& authority = *m_path[above];
+        if (!allowsAuthoritiesBelow(authority, above - 1)) {
+            return deadEnd("The chain is longer than its authority allows.", "subjectDN", authority);
+        }
+        for (size_t i = 0; i < above; ++i) {
+            if (!certObeysNameConstraints(*m_path[i], authority, i == 0 && !m_acceptableCaDns, m_quiet)) {
+                return deadEnd("The certificate has a name that its authority may not certify.", "subjectDN",
+                               *m_path[i]);
+            }
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+bool validateServerCerts(const TlsCertificates& certs, SystemCerts* repository, LogBase& log) {
+    return PathSearch(certs, repository, nullptr, log).run();
+}
+
+bool validateClientCerts(const TlsCertificates& certs, SystemCerts* repository, const _zvStringTable& acceptableCaDns,
+                         LogBase& log) {
+    return PathSearch(certs, repository, &acceptableCaDns, log).run();
+}

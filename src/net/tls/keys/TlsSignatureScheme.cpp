@@ -1,0 +1,98 @@
+#include "net/tls/keys/TlsSignatureScheme.h"
+
+#include "crypto/hash/_zvHash.h"
+#include "crypto/random/_zvPrngR250.h"
+#include "net/tls/keys/Tls12KeySchedule.h"
+#include "publickey/_zvPublicKey.h"
+#include "publickey/ec/_zvEccKey.h"
+#include "publickey/rsa/Rsa2.h"
+#include "publickey/rsa/RsaExponent.h"
+
+static constexpr int kRsa = _zvPublicKey::kRsa, kEcc = _zvPublicKey::kEcc;
+
+static const TlsSignatureScheme kSchemes[] = {
+    {0x0401, kRsa, _zvHash::idSha256, false, 0},   {0x0501, kRsa, _zvHash::idSha384, false, 0},
+    {0x0601, kRsa, _zvHash::idSha512, false, 0},   {0x0804, kRsa, _zvHash::idSha256, true, 0},
+    {0x0805, kRsa, _zvHash::idSha384, true, 0},    {0x0806, kRsa, _zvHash::idSha512, true, 0},
+    {0x0201, kRsa, _zvHash::idSha1, false, 0},     {0x0403, kEcc, _zvHash::idSha256, false, 256},
+    {0x0503, kEcc, _zvHash::idSha384, false, 384}, {0x0603, kEcc, _zvHash::idSha512, false, 521},
+    {0x0203, kEcc, _zvHash::idSha1, false, 0}};
+
+void TlsSignatureScheme::writeOffer(TlsWriter& writer) {
+    writer.nested(2, [&] {
+        for (const TlsSignatureScheme& scheme : kSchemes) writer.number(2, scheme.code);
+    });
+}
+
+const TlsSignatureScheme* TlsSignatureScheme::find(unsigned int code) {
+    for (const TlsSignatureScheme& scheme : kSchemes) {
+        if (scheme.code == code) return &scheme;
+    }
+    return nullptr;
+}
+
+const TlsSignatureScheme& TlsSignatureScheme::impliedBy(int keyType) {
+    static const TlsSignatureScheme kOldRsa = {0, kRsa, _zvHash::idTlsShaMd5, false, 0},
+                                    kOldEcdsa = {0, kEcc, _zvHash::idSha1, false, 0};
+    return keyType == kEcc ? kOldEcdsa : kOldRsa;
+}
+
+bool TlsSignatureScheme::fits(const _zvPublicKey& key, unsigned int version) const {
+    if (key.getKeyType() != keyType) return false;
+    return version < kTls13 || (keyType == kRsa ? isPss : key.getBitLength() == curveBits);
+}
+
+bool TlsSignatureScheme::digest(TlsBytes data, DataBuffer& out) const {
+    unsigned char bytes[64];
+    if (hashId == _zvHash::idTlsShaMd5) {
+        md5AndSha1(data, bytes);
+        return out.append(bytes, kMd5Sha1Size);
+    }
+    _zvHash::doHash(data.data, data.size, hashId, bytes);
+    return out.append(bytes, _zvHash::hashLen(hashId));
+}
+
+bool TlsSignatureScheme::sign(const _zvPublicKey& key, TlsBytes digest, DataBuffer& signature, LogBase& log) const {
+    if (key.getKeyType() != keyType) return false;
+    if (keyType == kEcc) {
+        _zvPrngR250 prng;
+        return key.getEccKey_careful()->eccSignHash(digest.data, digest.size, prng, true, signature, log);
+    }
+    const rsa_key& rsa = *key.getRsaKey_careful();
+    if (hashId == _zvHash::idTlsShaMd5) return Rsa2::signSslSig(digest.data, digest.size, rsa, signature, log);
+    return Rsa2::padAndSignHash(digest.data, digest.size, isPss ? Rsa2::kPss : Rsa2::kPkcs15, hashId, -1, rsa,
+                                RsaExponent::kPrivate, signature, log);
+}
+
+bool TlsSignatureScheme::verify(const _zvPublicKey& key, TlsBytes digest, TlsBytes signature, LogBase& log) const {
+    if (key.getKeyType() != keyType || signature.empty()) return false;
+    bool valid = false;
+    if (keyType == kEcc) {
+        return key.getEccKey_careful()->eccVerifyHash(signature.data, signature.size, false, digest.data, digest.size,
+                                                      valid, log, 0) &&
+               valid;
+    }
+    const rsa_key& rsa = *key.getRsaKey_careful();
+    if (hashId == _zvHash::idTlsShaMd5) {
+        return Rsa2::verifySslSig(signature.data, signature.size, digest.data, digest.size, valid, rsa, log) && valid;
+    }
+    return Rsa2::verifyHash(signature.data, signature.size, digest.data, digest.size, hashId,
+                            isPss ? Rsa2::kPss : Rsa2::kPkcs15, hashId, valid, rsa, RsaExponent::kPublic, log) &&
+           valid;
+}
+
+void TlsSignature::read(TlsReader& reader, unsigned int version) {
+    if (version >= kTls12) code = reader.number(2);
+    value = reader.field(2);
+}
+
+void TlsSignature::write(TlsWriter& writer, unsigned int version) const {
+    if (version >= kTls12) writer.number(2, code);
+    writer.field(2, value);
+}
+
+const TlsSignatureScheme* TlsSignature::schemeFor(const _zvPublicKey& key, unsigned int version) const {
+    const TlsSignatureScheme* scheme =
+        version >= kTls12 ? TlsSignatureScheme::find(code) : &TlsSignatureScheme::impliedBy(key.getKeyType());
+    return scheme && scheme->fits(key, version) ? scheme : nullptr;
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "net/tls/TlsWire.h"
+
+class _zvPublicKey;
+
+// A way to sign in a handshake. There is none with MD5 alone.
+struct TlsSignatureScheme {
+    enum Code : unsigned int {
+        kRsaSha1 = 0x0201,
+        kRsaSha256 = 0x0401,
+        kRsaSha384 = 0x0501,
+        kRsaSha512 = 0x0601,
+        kEcdsaSha256 = 0x0403,
+        kEcdsaSha512 = 0x0603
+    };
+
+    // Writes the list that a client offers: all that find knows.
+    static void writeOffer(TlsWriter& writer);
+    static const TlsSignatureScheme* find(unsigned int code);  // null when unknown
+    // What versions before TLS 1.2 use, where the message names none.
+    static const TlsSignatureScheme& impliedBy(int keyType);
+
+    bool fits(const _zvPublicKey& key, unsigned int version) const;
+
+    // These append.
+    bool digest(TlsBytes data, DataBuffer& out) const;
+    bool sign(const _zvPublicKey& key, TlsBytes digest, DataBuffer& signature, LogBase& log) const;
+    bool verify(const _zvPublicKey& key, TlsBytes digest, TlsBytes signature, LogBase& log) const;
+
+    unsigned int code;
+    int keyType;  // of _zvPublicKey
+    int hashId;   // of _zvHash
+    bool isPss;
+    unsigned int curveBits;  // TLS 1.3 ties ECDSA to one curve
+};
+
+// The end of a ServerKeyExchange, and all of a CertificateVerify.
+struct TlsSignature {
+    void read(TlsReader& reader, unsigned int version);
+    void write(TlsWriter& writer, unsigned int version) const;
+    // Null unless it is one that we offer and that goes with the key.
+    const TlsSignatureScheme* schemeFor(const _zvPublicKey& key, unsigned int version) const;
+
+    unsigned int code = 0;  // from TLS 1.2 on
+    TlsBytes value;
+};

@@ -1,0 +1,173 @@
+#include "net/tls/certs/TlsCertNames.h"
+#include "net/tls/certs/TlsCertPath.h"
+#include "net/tls/TlsEnd.h"
+#include "pki/x509/Certificate.h"
+#include "support/Command.h"
+#include "support/Hex.h"
+#include "zelvane/ZvSettings.h"
+
+namespace {
+
+using Chain = std::vector<const TestCert*>;
+
+TestCa& ca() { return TestCa::shared(); }
+
+const TestCert* issue(const std::string& name, const TestCert* issuer, bool isCa, const std::string& extensions = "",
+                      const std::function<void(CertOrder&)>& adjust = nullptr) {
+    CertOrder order;
+    order.subject = "/CN=" + name;
+    order.altNames = isCa ? "" : "DNS:" + name;
+    order.issuer = issuer;
+    order.selfSigned = !issuer;
+    order.isCa = isCa;
+    order.extensions = extensions;
+    if (adjust) adjust(order);
+    return &ca().issue(order);
+}
+
+TlsRef<TlsCertificates> received(const Chain& chain) {
+    DataBuffer body;
+    TlsWriter writer(body);
+    writer.nested(3, [&] {
+        for (const TestCert* cert : chain) {
+            const std::string der = cert->der();
+            writer.field(3, {der.data(), static_cast<unsigned int>(der.size())});
+        }
+    });
+    const TlsRef<TlsCertificates> certs = new TlsCertificates;
+    _zvLogger log;
+    EXPECT_EQ(certs->parse(body, kTls12, log), TlsAlert::kNone);
+    return certs;
+}
+
+bool opensslAccepts(const Chain& chain, const TestCert& root, const std::string& arguments) {
+    std::string command =
+        "openssl verify -no-CApath -no-CAstore -purpose sslserver -auth_level 1 -CAfile " + root.certFile;
+    for (size_t i = 1; i < chain.size(); ++i) command += " -untrusted " + chain[i]->certFile;
+    return runCommand(command + " " + arguments + " " + chain[0]->certFile + " >/dev/null 2>&1") == 0;
+}
+
+bool validates(const Chain& chain, TlsEnd& end) {
+    return validateServerCerts(*received(chain), end.options.getSystemCertsPtr(), end.log);
+}
+
+TEST(SlowTlsCertPathPeer, AgreesWithOpensslOnChains) {
+    const TestCert *root = &ca().root(), *middle = &ca().intermediate(), *leaf = issue("a.test", middle, false);
+    auto expired = [](CertOrder& order) { order.notAfter = "20210101000000Z"; };
+    const TestCert* foreign = issue("Foreign", nullptr, true);
+    const TestCert* lookAlike = issue("x", nullptr, true, "", [&](CertOrder& order) {
+        runCommand(
+            "openssl x509 -noout -subject -nameopt compat -in " + root->certFile + " | cut -d= -f2- | tr -d '\\n'",
+            &order.subject);
+        order.subject = order.subject.substr(order.subject.rfind("/O="));
+    });
+    const TestCert* old = issue("Old", root, true, "", expired);
+    const TestCert* last = issue("Last", root, true, "basicConstraints=critical,CA:true,pathlen:0");
+    const TestCert* beyond = issue("Beyond", last, true);
+    const TestCert* bound = issue("Bound", root, true, "nameConstraints=permitted;DNS:in.test,excluded;DNS:no.in.test");
+    auto below = [](const TestCert* issuer, const char* name, Chain rest) {
+        rest.insert(rest.begin(), issue(name, issuer, false));
+        return rest;
+    };
+    const struct {
+        const char* what;
+        Chain chain;
+        bool isValid;
+    } rows[] = {{"in order", {leaf, middle}, true},
+                {"out of order, with strangers", {leaf, foreign, root, old, middle}, true},
+                {"a link is missing", {leaf}, false},
+                {"a real chain behind a foreign leaf", below(foreign, "a.test", {foreign, leaf, middle}), false},
+                {"a root of the same name", below(lookAlike, "a.test", {lookAlike}), false},
+                {"a leaf as issuer", below(leaf, "a.test", {leaf, middle}), false},
+                {"expired", {issue("a.test", middle, false, "", expired), middle}, false},
+                {"an expired issuer", below(old, "a.test", {old}), false},
+                {"within the path length", below(last, "a.test", {last}), true},
+                {"beyond it", below(beyond, "a.test", {beyond, last}), false},
+                {"a permitted name", below(bound, "a.IN.test", {bound}), true},
+                {"a name that only ends so", below(bound, "main.test", {bound}), false},
+                {"an excluded name", below(bound, "a.no.in.test", {bound}), false},
+                {"a common name outside",
+                 {issue("a.test", bound, false, "", [](CertOrder& o) { o.altNames = ""; }), bound},
+                 false},
+                {"for clients only", {issue("a.test", middle, false, "extendedKeyUsage=clientAuth"), middle}, false},
+                {"signed with MD5",
+                 {issue("a.test", middle, false, "", [](CertOrder& o) { o.signOptions = "-md md5"; }), middle},
+                 false}};
+    for (const auto& row : rows) {
+        TlsEnd end;
+        end.trust(*root);
+        EXPECT_EQ(validates(row.chain, end), row.isValid) << row.what << end.text();
+        EXPECT_EQ(opensslAccepts(row.chain, *root, ""), row.isValid) << row.what;
+    }
+    TlsEnd end;
+    end.trust(*root);
+    EXPECT_FALSE(validates(below(bound, "*.in.test", {bound}), end)) << "it covers an excluded name";
+}
+
+TEST(SlowTlsCertPathPeer, FindsItsWayPastCrossSignaturesAndRings) {
+    // Each is there twice with one key: signed by itself, and by the other.
+    const TestCert *a = issue("A", nullptr, true), *b = issue("B", nullptr, true), *leaf = issue("a.test", a, false);
+    TempDir folders[2];
+    auto crossSign = [&](const TestCert& cert, const TestCert& by) {
+        TestCert cross;
+        cross.certFile = folders[&cert == b].path("cert.pem");
+        EXPECT_EQ(runCommand("openssl x509 -in " + cert.certFile + " -CA " + by.certFile + " -CAkey " + by.keyFile +
+                             " -set_serial 7 -out " + cross.certFile),
+                  0);
+        return cross;
+    };
+    const TestCert aByB = crossSign(*a, *b), bByA = crossSign(*b, *a);
+    for (const TestCert* root : {a, b, &ca().root()}) {
+        TlsEnd end;
+        end.trust(*root);
+        EXPECT_EQ(validates({leaf, a, &aByB, &bByA, &ca().intermediate()}, end), root != &ca().root()) << end.text();
+    }
+}
+
+TEST(TlsCertPathPeer, TrustsOnlyTheApplicationsOwnRoots) {
+    const TestCert* lone = issue("a.test", nullptr, false);
+    TlsEnd end;
+    const TlsRef<Certificate> cert = Certificate::createFromZelvaneX509_2(received({lone})->getCertificate(0), end.log);
+    end.options.getSystemCertsPtr()->addReceivedCert(cert.get(), end.log);
+    EXPECT_FALSE(validates({lone}, end));
+    end.trust(*lone);
+    EXPECT_TRUE(validates({lone}, end)) << end.text();
+    for (bool* setting : {&ZvSettings::m_rejectSelfSignedCerts, &ZvSettings::m_trustSystemCaRoots}) {
+        *setting = !*setting;
+        EXPECT_FALSE(validates({lone}, end));
+        *setting = !*setting;
+    }
+
+    const TestCert* oldRoot =
+        issue("Old Root", nullptr, true, "", [](CertOrder& order) { order.notAfter = "20210101000000Z"; });
+    const Chain chain = {issue("a.test", oldRoot, false)};
+    end.trust(*oldRoot);
+    EXPECT_TRUE(validates(chain, end)) << end.text();
+    end.log.setUncommonOptions("CheckTrustAnchorExpiration");
+    EXPECT_FALSE(validates(chain, end));
+}
+
+TEST(TlsCertPathPeer, MatchesHostNames) {
+    auto with = [](const char* altNames, const char* extensions = "") {
+        return received(
+            {issue("cn.test", nullptr, false, extensions, [&](CertOrder& order) { order.altNames = altNames; })});
+    };
+    const auto many =
+        with("DNS:One.test,DNS:*.wild.test,DNS:*.test,DNS:f*.part.test,DNS:192.0.2.9,IP:192.0.2.1,IP:2001:db8::1");
+    const auto mailOnly = with("email:a@b.test");
+    const auto withZero = with("", "subjectAltName=DER:300b8209612e74657374002e78");  // "a.test\0.x"
+    const struct {
+        const TlsRef<TlsCertificates>& certs;
+        const char* host;
+        bool matches;
+    } rows[] = {{many, "one.TEST.", true},      {many, "a.wild.test", true},    {many, "wild.test", false},
+                {many, ".wild.test", false},    {many, "a.b.wild.test", false}, {many, "other.test", false},
+                {many, "foo.part.test", false}, {many, "cn.test", false},       {many, "", false},
+                {many, "192.0.2.1", true},      {many, "192.0.2.9", false},     {many, "[2001:DB8:0::1]", true},
+                {mailOnly, "cn.test", true},    {withZero, "a.test", false},    {withZero, "cn.test", false}};
+    _zvLogger log;
+    for (const auto& row : rows)
+        EXPECT_EQ(certMatchesHost(*row.certs->getCertificate(0), row.host, log), row.matches) << row.host;
+}
+
+}  // namespace

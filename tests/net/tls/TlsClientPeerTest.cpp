@@ -1,0 +1,261 @@
+// Our client, judged by the servers of OpenSSL and GnuTLS.
+#include "net/tls/TlsEnd.h"
+#include "peers/PeerServer.h"
+#include "pki/x509/Certificate.h"
+#include "support/Command.h"
+
+namespace {
+
+TestCa& ca() { return TestCa::shared(); }
+
+bool startOpenssl(PeerServer& server, const std::string& arguments, const TestCert& cert = ca().ecLeaf()) {
+    return server.start("openssl s_server -accept 127.0.0.1:{port} -cipher ALL:@SECLEVEL=0" + opensslCert(cert) +
+                        arguments);
+}
+
+void trySuites(int port, bool (*serverHas)(const TlsCipherSuite&), const std::function<bool(TlsEnd&)>& talk) {
+    for (const TlsCipherSuite* suite : allSuites()) {
+        for (unsigned int version : {kTls10, kTls11, kTls12, kTls13}) {
+            if (!suite->fitsVersion(version) || !serverHas(*suite)) continue;
+            TlsEnd client(tlsVersionName(version), suite->name);
+            client.trust(ca().root());
+            EXPECT_TRUE(client.connect(port) && talk(client)) << suite->name << client.text();
+            EXPECT_EQ(client.version(), tlsVersionName(version));
+            EXPECT_EQ(client.suite(), suite->name);
+            client.channel.scCloseSocket(client.log, true);
+        }
+    }
+}
+
+TEST(SlowTlsClientPeer, SpeaksEveryVersionAndSuiteOfOpenssl) {
+    PeerServer server;
+    ASSERT_TRUE(startOpenssl(server, "-rev" + opensslCert(ca().rsaLeaf(), "-d")));
+    trySuites(server.port(), opensslHas, &TlsEnd::isReversed);
+}
+
+// gnutls-serv listens on every address, so the test runs once more in a network of its own.
+TEST(SlowTlsClientPeer, SpeaksEveryVersionAndSuiteOfGnutls) {
+    if (!getenv("IN_OWN_NETWORK")) {
+        if (runCommand("unshare -rn true") != 0) GTEST_SKIP() << "This machine allows no network namespace.";
+        std::string output;
+        EXPECT_EQ(runCommand("IN_OWN_NETWORK=1 unshare -rn sh -c 'PATH=$PATH:/usr/sbin:/sbin; ip link set lo up && " +
+                                 testing::internal::GetArgvs()[0] + " --gtest_filter=*SuiteOfGnutls' 2>&1",
+                             &output),
+                  0)
+            << output;
+        fputs(output.c_str(), stdout);
+        return;
+    }
+    PeerServer server;
+    std::string command =
+        "certtool --get-dh-params --bits 2048 > dh.pem && gnutls-serv -p {port} --dhparams dh.pem --echo --crlf "
+        "--priority " +
+        kGnutlsPriority;
+    for (const TestCert* cert : {&ca().rsaLeaf(), &ca().ecLeaf()}) {
+        command += " --x509certfile " + cert->chainFile + " --x509keyfile " + cert->keyFile;
+    }
+    ASSERT_TRUE(server.start(command, "listening on IPv4"));
+    auto talk = [](TlsEnd& client) { return client.isEchoed(someData(700) + "\n"); };
+    trySuites(server.port(), gnutlsHas, talk);
+
+    PeerServer small;
+    ASSERT_TRUE(small.start(command + " --recordsize 512", "listening on IPv4"));
+    for (const char* protocol : {"TLS 1.2", "TLS 1.3"}) {
+        TlsEnd client(protocol);
+        EXPECT_TRUE(client.connect(small.port()) && talk(client)) << client.text();
+    }
+}
+
+TEST(SlowTlsClientPeer, AgreesOnEveryGroupAndSignature) {
+    CertOrder p384, p521;
+    p384.key = "P-384";
+    p521.key = "P-521";
+    const struct {
+        const TestCert& cert;
+        const char* arguments;
+    } rows[] = {{ca().ecLeaf(), "-groups P-256"},  // in TLS 1.3 by a HelloRetryRequest
+                {ca().issue(p384), "-groups P-384"},
+                {ca().issue(p521), "-groups P-521"},
+                {ca().rsaLeaf(), "-sigalgs rsa_pss_rsae_sha384"},
+                {ca().rsaLeaf(), "-sigalgs rsa_pss_rsae_sha512 -record_padding 512"},
+                {ca().rsaLeaf(), "-sigalgs RSA+SHA512:rsa_pss_rsae_sha256 -serverpref -no_middlebox"},
+                {ca().rsaLeaf(), "-verify 1 -alpn h2"}};
+    for (const auto& row : rows) {
+        PeerServer server;
+        ASSERT_TRUE(startOpenssl(server, std::string("-rev ") + row.arguments, row.cert));
+        for (const char* protocol : {"TLS 1.2", "TLS 1.3"}) {
+            TlsEnd client(protocol);
+            client.options.m_alpnProtocol.setFromUtf8("h2");
+            EXPECT_TRUE(client.connect(server.port()) && client.isReversed()) << row.arguments << client.text();
+        }
+    }
+}
+
+TEST(TlsClientPeer, ReturnsTheCookieOfAStatelessServerAndFollowsItsKeyUpdates) {
+    PeerServer server;
+    ASSERT_TRUE(startOpenssl(server, "-stateless -msg"));
+    TlsEnd client;
+    ASSERT_TRUE(client.connect(server.port())) << client.text();
+    EXPECT_EQ(client.version(), "TLS 1.3");
+    ASSERT_TRUE(client.send("before\n") && server.waitForOutput("before"));
+    EXPECT_FALSE(client.channel.tlsRenegotiate(client.options, kPatienceMs, client.log, client.params));
+
+    server.type("K\n");
+    ASSERT_TRUE(server.waitForOutput("KeyUpdate"));
+    server.type("under new keys\n");
+    EXPECT_EQ(client.receive(15), "under new keys\n") << client.text();
+    EXPECT_TRUE(client.send("after\n") && server.waitForOutput("after"));
+    EXPECT_NE(server.output().find("<<< TLS 1.3, Handshake [length 0005], KeyUpdate"), std::string::npos);
+}
+
+TEST(TlsClientPeer, RenegotiatesWhoeverAsks) {
+    PeerServer server;
+    ASSERT_TRUE(startOpenssl(server, "-client_renegotiation -no_tls1_3 -msg"));
+    TlsEnd client;
+    ASSERT_TRUE(client.connect(server.port())) << client.text();
+    client.options.m_sslAllowedCiphers.setFromUtf8("aes256");
+    ASSERT_TRUE(client.channel.tlsRenegotiate(client.options, kPatienceMs, client.log, client.params)) << client.text();
+    EXPECT_EQ(client.suite(), "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA");
+    ASSERT_TRUE(client.send("second\n") && server.waitForOutput("second"));
+
+    server.type("r\n");
+    DataBuffer none;
+    EXPECT_TRUE(client.channel.scReceiveBytes(none, kPatienceMs, client.params, client.log, true)) << client.text();
+    EXPECT_TRUE(client.params.m_tlsRenegotiated);
+    EXPECT_TRUE(client.send("third\n") && server.waitForOutput("third"));
+}
+
+TEST(SlowTlsClientPeer, GoesOnWhenTheServerDeclinesToRenegotiate) {
+    PeerServer server;
+    ASSERT_TRUE(startOpenssl(server, "-rev -no_tls1_3"));
+    TlsEnd client;
+    ASSERT_TRUE(client.connect(server.port()));
+    EXPECT_FALSE(client.channel.tlsRenegotiate(client.options, kPatienceMs, client.log, client.params));
+    EXPECT_TRUE(client.isReversed()) << client.text();
+    EXPECT_TRUE(client.channel.shutdownChannel(true, true, kPatienceMs, client.log, nullptr));
+}
+
+TEST(TlsClientPeer, ResumesASessionAndChecksItsServerAgain) {
+    PeerServer server;
+    ASSERT_TRUE(startOpenssl(server, "-rev -no_tls1_3"));
+    TlsSessionInfo session;
+    auto connectsWith = [&](const std::function<void(TlsEnd&)>& setUp, const char* host, int reason, bool resumed) {
+        TlsEnd client;
+        client.offer(session);
+        setUp(client);
+        EXPECT_EQ(client.connect(server.port(), host), reason == 0) << client.text();
+        EXPECT_EQ(client.reason(), reason);
+        EXPECT_EQ(client.channel.sessionWasReused(), resumed);
+        EXPECT_EQ(client.isReversed(), reason == 0);
+        EXPECT_EQ(client.channel.getSslSessionInfo(session), reason == 0);
+        client.channel.shutdownChannel(true, true, kPatienceMs, client.log, nullptr);
+    };
+    auto plain = [](TlsEnd&) {};
+    auto trusting = [](TlsEnd& client) { client.trust(ca().root()); };
+    const struct {
+        std::function<void(TlsEnd&)> setUp;
+        const char* host;
+        int reason;
+        bool resumed;
+    } rows[] = {
+        {trusting, "localhost", 0, true},
+        {trusting, "other.test", 106, false},
+        {[](TlsEnd& client) { client.options.m_requireSslCertVerify = true; }, "localhost", 106, false},
+        {[](TlsEnd& client) { client.options.m_tlsPinSet.setFromUtf8("sha256, hex, 00"); }, "localhost", 126, false},
+        {[](TlsEnd& client) { client.log.setUncommonOptions("TlsNoReuseSession"); }, "localhost", 0, false},
+        {[](TlsEnd& client) { client.options.m_sslAllowedCiphers.setFromUtf8("aes256"); }, "localhost", 0, false},
+        {[](TlsEnd& client) { client.present(ca().ecLeaf()); }, "localhost", 0, false}};
+    for (const auto& row : rows) {
+        session.clearSessionInfo();
+        connectsWith(plain, "localhost", 0, false);
+        connectsWith(row.setUp, row.host, row.reason, row.resumed);
+    }
+}
+
+TEST(TlsClientPeer, HoldsTheServerToNamesPinsAndRequirements) {
+    PeerServer server;
+    ASSERT_TRUE(startOpenssl(server, "-rev"));
+    std::string pin;
+    runCommand(
+        "openssl pkey -pubout -outform der -in " + ca().ecLeaf().keyFile + " | openssl dgst -sha256 -binary | base64",
+        &pin);
+    const struct {
+        const char *host, *sniHostname, *certHostName;
+        std::string pins;
+        const char *requirement, *pattern;
+        int reason;
+    } rows[] = {{"127.0.0.1", "", "", "sha256, base64, AAAA, " + pin.substr(0, 44), "", "", 0},
+                {"localhost", "", "", "sha256, base64, AAAA", "", "", 126},
+                {"", "", "", "", "", "", 106},
+                {"", "", "localhost", "", "", "", 0},
+                {"localhost", "", "other.test", "", "", "", 106},
+                {"192.0.2.1", "localhost", "", "", "", "", 0},
+                {"other.test", "localhost", "", "", "", "", 106},
+                {"localhost", "", "", "", "subjectcn", "*.localhost", 0},
+                {"localhost", "", "", "", "SubjectCN", "LOCALHOST", 108},
+                {"localhost", "", "", "", "SAN", "*@example.test", 0},
+                {"localhost", "", "", "", "SAN", "localhost", 108},
+                {"localhost", "", "", "", "IssuerDN", "Other*", 108},
+                {"localhost", "", "", "", "Colour", "green", 0}};
+    for (const auto& row : rows) {
+        TlsEnd client;
+        client.trust(ca().root());
+        client.options.m_sniHostname.setFromUtf8(row.sniHostname);
+        client.channel.setCertHostName(row.certHostName);
+        client.options.m_tlsPinSet.setFromUtf8(row.pins.c_str());
+        client.options.m_certReqName.setString(row.requirement);
+        client.options.m_certReqValue.setString(row.pattern);
+        EXPECT_EQ(client.connect(server.port(), row.host), row.reason == 0) << client.text();
+        EXPECT_EQ(client.reason(), row.reason) << client.text();
+        EXPECT_EQ(client.channel.scIsConnected(client.log), row.reason == 0);
+    }
+}
+
+TEST(TlsClientPeer, KeepsToItsVersionsAndKeySizes) {
+    PeerServer server;
+    CertOrder order;
+    order.key = "RSA:1024";
+    ASSERT_TRUE(startOpenssl(server, "-rev", ca().issue(order)));
+    const struct {
+        const char *protocol, *ciphers, *options, *version;
+    } rows[] = {{"", "", "", "TLS 1.3"},
+                {"", "", "DisableTls13", "TLS 1.2"},
+                {"", "aes128-cbc", "Tls13KeyShareSecp256r1", "TLS 1.3"},
+                {"", "TLS_RSA_WITH_AES_128_CBC_SHA", "", "TLS 1.2"},
+                {"TLS 1.1 or lower", "secure-renegotiation", "", "TLS 1.1"},
+                {"TLS 1.3 or higher", "", "DisableTls13", nullptr},
+                {"TLS 1.3", "rsa2048", "", nullptr},
+                {"TLS 1.2", "rsa2048", "", nullptr}};
+    for (const auto& row : rows) {
+        TlsEnd client(row.protocol, row.ciphers);
+        client.log.setUncommonOptions(row.options);
+        EXPECT_EQ(client.connect(server.port()), row.version != nullptr) << client.text();
+        if (row.version) {
+            EXPECT_EQ(client.version(), row.version);
+        } else {
+            EXPECT_TRUE(*row.ciphers ? client.logged("RSA key size is too small.") : client.reason() == 107)
+                << client.text();
+        }
+    }
+}
+
+TEST(SlowTlsClientPeer, PresentsItsCertificate) {
+    PeerServer server;
+    ASSERT_TRUE(startOpenssl(server, "-rev -Verify 5 -verify_return_error -CAfile " + ca().root().certFile));
+    CertOrder p521;
+    p521.key = "P-521";
+    for (const TestCert* cert : {&ca().rsaLeaf(), &ca().ecLeaf(), &ca().issue(p521)}) {
+        for (const char* protocol : {"TLS 1.0", ""}) {
+            TlsEnd client(protocol, "aes");
+            client.present(*cert);
+            EXPECT_TRUE(client.connect(server.port()) && client.isReversed()) << client.text();
+            StringBuffer name, json;
+            EXPECT_TRUE(client.channel.getAcceptedCA(0, name) && client.log.emitLastJsonData(json));
+            EXPECT_TRUE(name.containsSubstring("CN=") && json.containsSubstring(name.getString())) << json.getString();
+        }
+    }
+    TlsEnd without("TLS 1.2");
+    EXPECT_FALSE(without.connect(server.port()));
+}
+
+}  // namespace

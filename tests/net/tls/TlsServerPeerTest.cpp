@@ -1,0 +1,137 @@
+// Our server, judged by the clients of OpenSSL and GnuTLS, and by curl.
+#include <future>
+
+#include "net/tls/TlsEnd.h"
+#include "peers/PeerServer.h"
+#include "pki/x509/ZelvaneX509.h"
+#include "support/Command.h"
+
+namespace {
+
+TestCa& ca() { return TestCa::shared(); }
+
+const std::string kPage = someData(40000);
+
+// Lets the command fetch a page, and answers whether it got all of it.
+bool fetches(TlsEnd& server, const std::string& command) {
+    std::string output;
+    auto client = std::async(std::launch::async, [&] {
+        return runCommand("PORT=" + std::to_string(server.port) + " ROOT=" + ca().root().certFile +
+                              "; printf 'GET / HTTP/1.0\\r\\n\\r\\n' | " + command + " 2>&1",
+                          &output);
+    });
+    if (server.accept() && server.receive(1).substr(0, 3) == "GET") {
+        EXPECT_TRUE(server.send("HTTP/1.0 200 OK\r\n\r\n" + kPage));
+        server.channel.shutdownChannel(false, true, kPatienceMs, server.log, nullptr);
+    }
+    server.channel.endpoint().terminateEndpoint(kPatienceMs, nullptr, server.log);
+    return client.get() == 0 && output.find(kPage) != std::string::npos;
+}
+
+std::string sClient(const std::string& arguments) {
+    return "openssl s_client -connect 127.0.0.1:$PORT -CAfile $ROOT -verify_return_error -quiet -cipher "
+           "ALL:@SECLEVEL=0 " +
+           arguments;
+}
+
+std::string gnutlsCli(const std::string& priority) {
+    return "gnutls-cli -p $PORT 127.0.0.1 --x509cafile $ROOT --priority " + kGnutlsPriority + priority;
+}
+
+TEST(SlowTlsServerPeer, ServesEverySuite) {
+    for (const TlsCipherSuite* each : allSuites()) {
+        const TlsCipherSuite& suite = *each;
+        for (unsigned int version : {kTls10, kTls12}) {
+            if (!suite.fitsVersion(version) || (!gnutlsHas(suite) && !opensslHas(suite))) continue;
+            TlsEnd server(tlsVersionName(version), suite.name);
+            server.serve(suite.keyExchange == TlsCipherSuite::kEcdheEcdsa ? ca().ecLeaf() : ca().rsaLeaf());
+            EXPECT_TRUE(!gnutlsHas(suite) || fetches(server, gnutlsCli(""))) << suite.name << server.text();
+            EXPECT_TRUE(!opensslHas(suite) || fetches(server, sClient(""))) << suite.name << server.text();
+            EXPECT_EQ(server.suite(), suite.name);
+            EXPECT_EQ(server.version(), tlsVersionName(version));
+        }
+    }
+}
+
+TEST(SlowTlsServerPeer, ChoosesWhatCanWork) {
+    const char* const curl = "curl -sS --cacert $ROOT https://127.0.0.1:$PORT/";
+    const struct {
+        bool isEc;
+        const char *protocol, *ciphers;
+        std::string command;
+        const char* suite;
+        int reason;
+    } rows[] = {{false, "", "", curl, "TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256", 0},
+                {true, "TLS 1.3", "", curl, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256", 0},
+                {false, "", "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA, TLS_RSA_WITH_AES_128_CBC_SHA",
+                 sClient("-groups X25519"), "TLS_RSA_WITH_AES_128_CBC_SHA", 0},
+                {false, "", "aes256", sClient("-groups P-521"), "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA", 0},
+                {false, "TLS 1.1 or lower", "", sClient(""), "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA", 0},
+                {true, "", "TLS_RSA_WITH_AES_128_CBC_SHA", sClient(""), "", 118},
+                {false, "", "best-practices", gnutlsCli(":-CIPHER-ALL:+3DES-CBC"), "", 118},
+                {false, "TLS 1.2 or higher", "", sClient("-tls1_1"), "", 117}};
+    for (const auto& row : rows) {
+        TlsEnd server(row.protocol, row.ciphers);
+        server.serve(row.isEc ? ca().ecLeaf() : ca().rsaLeaf());
+        EXPECT_EQ(fetches(server, row.command), row.reason == 0) << row.command << server.text();
+        EXPECT_EQ(server.suite(), row.suite);
+        EXPECT_EQ(server.reason(), row.reason);
+    }
+}
+
+TEST(SlowTlsServerPeer, InsistsOnAClientCertificateOfAnAcceptableRoot) {
+    CertOrder serverOnly, stranger;
+    serverOnly.key = stranger.key = "RSA";
+    serverOnly.extensions = "extendedKeyUsage=serverAuth";
+    stranger.selfSigned = true;
+    std::string rootName;
+    runCommand("openssl x509 -noout -subject -nameopt sep_comma_plus_space -in " + ca().root().certFile, &rootName);
+    rootName = rootName.substr(strlen("subject="));
+    const std::string good = opensslCert(ca().rsaLeaf());
+    const struct {
+        std::string arguments, acceptable;
+        int reason;
+    } rows[] = {{good, rootName, 0},
+                {good + "-tls1", rootName, 0},
+                {good + "-client_sigalgs RSA+SHA1", rootName, 0},
+                {good, "CN=Another Root", 121},
+                {"", rootName, 121},
+                {opensslCert(ca().issue(serverOnly)), rootName, 121},
+                {opensslCert(ca().issue(stranger)), "O=Test, CN=localhost", 121}};
+    for (const auto& row : rows) {
+        TlsEnd server;
+        server.serve(ca().ecLeaf());
+        server.trust(ca().root());
+        server.channel.addAcceptedCA(row.acceptable.c_str());
+        EXPECT_EQ(fetches(server, sClient(row.arguments)), row.reason == 0) << row.arguments << server.text();
+        EXPECT_EQ(server.reason(), row.reason);
+        EXPECT_EQ(server.channel.get_NumReceivedClientCerts(), row.reason ? 0 : 2);
+    }
+}
+
+TEST(TlsServerPeer, RenegotiatesWhoeverAsks) {
+    TlsEnd server;
+    server.serve(ca().ecLeaf());
+    PeerServer client;
+    ASSERT_TRUE(client.start("echo starting; exec openssl s_client -connect 127.0.0.1:" + std::to_string(server.port),
+                             "starting"));
+    ASSERT_TRUE(server.accept()) << server.text();
+    ASSERT_TRUE(server.channel.tlsRenegotiate(server.options, kPatienceMs, server.log, server.params)) << server.text();
+    ASSERT_TRUE(server.send("second\n") && client.waitForOutput("second"));
+
+    client.type("R\n");
+    DataBuffer none;
+    EXPECT_TRUE(server.channel.scReceiveBytes(none, kPatienceMs, server.params, server.log, true)) << server.text();
+    EXPECT_TRUE(server.params.m_tlsRenegotiated);
+    EXPECT_TRUE(server.send("third\n") && client.waitForOutput("third"));
+}
+
+TEST(TlsServerPeer, DoesNotRenegotiateWithAClientThatCannotDoItSafely) {
+    TlsEnd server;
+    server.serve(ca().ecLeaf());
+    EXPECT_TRUE(fetches(server, gnutlsCli(":%DISABLE_SAFE_RENEGOTIATION")));
+    EXPECT_FALSE(fetches(server, gnutlsCli(":%DISABLE_SAFE_RENEGOTIATION --rehandshake")));
+    EXPECT_FALSE(server.params.m_tlsRenegotiated);
+}
+
+}  // namespace
