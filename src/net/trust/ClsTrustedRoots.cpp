@@ -2,11 +2,13 @@
 
 #include <new>
 
+#include "core/base/_clsOwner.h"
 #include "core/base/ObjectOwner.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "pki/cert/ClsCert.h"
+#include "pki/keystore/ClsJavaKeyStore.h"
 #include "pki/store/TrustedRoots.h"
 #include "pki/store/UnparsedCert.h"
 #include "pki/x509/Certificate.h"
@@ -55,6 +57,18 @@ bool ClsTrustedRoots::addCert(ClsCert& cert, ProgressMonitor* monitor, LogBase& 
     if (!shared || !shared->getSubjectDN_noTags(subject, log) || !shared->getDEREncodedCert(der)) return false;
     log.LogDataX("subjectDN", subject);
     return !subject.isEmpty() && addTrustedRoot(subject, der, monitor, log);
+}
+
+bool ClsTrustedRoots::addJavaKeyStore(ClsJavaKeyStore& keyStore, ProgressMonitor* monitor, LogBase& log) {
+    const int count = keyStore.get_NumTrustedCerts();
+    log.LogDataLong("numJksTrustedCerts", count);
+    for (int i = 0; i < count; ++i) {
+        _clsOwner owner;
+        ClsCert* cert = keyStore.getTrustedCert(i, log);
+        owner.m_object = cert;
+        if (!cert || !addCert(*cert, monitor, log)) return false;
+    }
+    return count > 0;
 }
 
 bool ClsTrustedRoots::loadCaCertsPem(const XString& path, ProgressMonitor* monitor, LogBase& log) {

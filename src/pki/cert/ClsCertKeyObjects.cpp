@@ -37,3 +37,25 @@ bool ClsCert::setPrivateKey(ClsPrivateKey& key, LogBase& log) {
     _zvPublicKey copy;
     return key.toPrivateKey(copy, log) && setPrivateKey(copy, log);
 }
+
+bool ClsCert::exportToPfx(DataBuffer& out, const XString& password, bool includeChain, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "exportToPfx");
+    out.clear();
+    if (!certOrLog(log)) return false;
+    ExtPtrArray chain;
+    chain.m_ownsObjects = true;
+    if (includeChain ? !constructCertChain(false, true, chain, log)
+                     : !CertificateHolder::appendNewCertHolder(m_cert, chain, log))
+        return false;
+
+    ObjectOwner owner;
+    UnshroudedKey2* key = UnshroudedKey2::createNewObject();
+    owner.m_object = key;
+    Pkcs12 pkcs12;
+    if (!key || !copyPrivateKey(key->key, log) || !key->generateLocalKeyId(log) ||
+        !pkcs12.mergeAdditionalCerts(key, chain, log))
+        return false;
+    owner.m_object = nullptr;
+    return pkcs12.addUnshroudedKey(key, log) && pkcs12.pkcs12ToDb(password, out, log);
+}

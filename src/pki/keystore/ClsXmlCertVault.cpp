@@ -2,11 +2,13 @@
 
 #include <new>
 
+#include "core/base/_clsPairLock.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
+#include "pki/keystore/ClsPfx.h"
 #include "pki/store/CertMgr.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
@@ -122,8 +124,11 @@ bool ClsXmlCertVault::AddPemFile(const XString& path, const XString& password) {
     });
 }
 
+// The PFX object doesn't keep its password, so the vault notes none.
 bool ClsXmlCertVault::AddPfx(ClsPfx& pfx) {
-    return run("AddPfx", [&](CertMgr& vault) { return importPfxObject(pfx, vault, m_log); });
+    const _clsPairLock lock(*this, pfx);
+    return run("AddPfx",
+               [&](CertMgr& vault) { return vault.importPkcs12(pfx.getPkcs12_careful(), "", nullptr, m_log); });
 }
 
 bool ClsXmlCertVault::AddPfxBinary(const DataBuffer& data, const XString& password) {

@@ -44,7 +44,6 @@ class ClsXmlCertVault : public ClsBase {
     bool run(const char* method, Work work);
     bool addNew(Certificate* cert);
     bool decode(const XString& encoded, const XString& encoding, DataBuffer& out);
-    static bool importPfxObject(ClsPfx& pfx, CertMgr& vault, LogBase& log);
 
     mutable CertMgrHolder m_vault;
 };

@@ -11,6 +11,40 @@
 
 static const char kImportFailed[] = "Failed to import X.509 certificate...";
 
+// ---- PFX ----
+
+bool CertMgr::importPkcs12(Pkcs12& pkcs12, const char* password, CertificateHolder** primary, LogBase& log) {
+    LogContextExitor context(log, "importPkcs12");
+    if (primary) *primary = nullptr;
+    PrivateKeysById keys;
+    if (!keys.addAll(pkcs12, log)) return false;
+    if (log.m_verboseLogging) log.LogDataLong("numPrivateKeys", pkcs12.get_NumPrivateKeys());
+    CritSecExitor lock(this);
+    const XmlHandle certs(newSource(password, log));
+    if (!certs) return false;
+    bool ok = true;
+    for (int i = 0; i < pkcs12.get_NumCerts(); ++i) {
+        const Certificate* cert = pkcs12.getPkcs12Cert(i, log);
+        ok = cert && importZelvaneX509(*certs, cert->x509(), keys.keyOf(cert->x509(), log), log) && ok;
+    }
+    if (!ok) return failWith(log, kImportFailed);
+    if (primary) *primary = CertificateHolder::createFromCert(pkcs12.getPrimaryCert(*this, log), log);
+    log.LogInfo("PFX imported successfully.");
+    return true;
+}
+
+bool CertMgr::importPfxData(const DataBuffer& pfx, const char* password, CertificateHolder** primary, LogBase& log) {
+    if (primary) *primary = nullptr;
+    Pkcs12 pkcs12;
+    return pkcs12.pkcs12FromDb(pfx, password, log) && importPkcs12(pkcs12, password, primary, log);
+}
+
+bool CertMgr::importPfxFile2(const char* path, const char* password, CertificateHolder** primary, LogBase& log) {
+    if (primary) *primary = nullptr;
+    DataBuffer pfx;
+    return pfx.loadFileUtf8(path, &log) && importPfxData(pfx, password, primary, log);
+}
+
 // ---- PEM ----
 
 bool CertMgr::importPem(ClsPem& pem, const char* password, CertificateHolder** primary, LogBase& log) {

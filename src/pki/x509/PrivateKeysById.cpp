@@ -23,6 +23,13 @@ bool PrivateKeysById::addAll(const ClsPem& pem, LogBase& log) {
     return true;
 }
 
+bool PrivateKeysById::addAll(const Pkcs12& pkcs12, LogBase& log) {
+    for (int i = 0; i < pkcs12.get_NumPrivateKeys(); ++i) {
+        if (!add(pkcs12.getUnshroudedKey_doNotDelete(i)->key, log)) return false;
+    }
+    return true;
+}
+
 const _zvPublicKey* PrivateKeysById::keyOf(const ZelvaneX509& x509, LogBase& log) const {
     if (!m_keys.getNumEntries()) return nullptr;
     StringBuffer id;

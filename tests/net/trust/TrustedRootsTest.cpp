@@ -6,6 +6,7 @@
 #include "peers/TestCa.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/SharedCertChain.h"
+#include "pki/keystore/ClsJavaKeyStore.h"
 #include "pki/keystore/ClsXmlCertVault.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/store/TrustedRoots.h"
@@ -40,7 +41,7 @@ TEST(TrustedRootsPeer, ActivatingDecidesWhichRootsPass) {
     EXPECT_TRUE(roots.Deactivate() && !roots.GetCert(0) && root->verifyCertSignature(nullptr, log));
 }
 
-// The system's set is filled once in a process, so no other test here may ask for an issuer that it hasn't got.
+// The system's set is filled once in a process, so no test before this one may ask for an issuer that it hasn't got.
 TEST(TrustedRootsPeer, TheSystemsBundleSurvivesADamagedEntryAndCanBeDistrusted) {
     TestCa& ca = authority();
     TempDir dir;
@@ -73,6 +74,36 @@ TEST(SslCertsPeer, TheChainHasTheIssuersThatCameWithTheCertificate) {
         EXPECT_EQ(chain->get_NumCerts(), count);
         EXPECT_FALSE(connection.getSystemCertsPtr()->repository().hasOwn(parseCert(ca.root().pem())->x509(), log));
     }
+}
+
+TEST(SslCertsPeer, FromFiles) {
+    TestCa& ca = authority();
+    TempDir dir;
+    const XString pfx(dir.write("pfx", ca.ecLeaf().pfx("x")).c_str()), password("x");
+    const std::string certs = ca.root().pem() + TempDir::read(ca.ecLeaf().chainFile);
+    const XString pem(dir.write("pem", certs + ca.ecLeaf().keyPem()).c_str()), keyless(dir.write("c", certs).c_str());
+    LogNull log;
+    for (const bool isPfx : {true, false}) {
+        SystemCertsHolder holder;
+        SystemCerts& repository = *holder.getSystemCertsPtr();
+        const auto build = isPfx ? SslCerts::buildSslClientCertChainPfx : SslCerts::buildSslClientCertChainPem;
+        EXPECT_FALSE(build(isPfx ? pfx : keyless, XString("wrong"), repository, log));
+        const Ref<SharedCertChain> chain(build(isPfx ? pfx : pem, password, repository, log));
+        ASSERT_TRUE(chain);
+        DataBuffer key;
+        EXPECT_TRUE(chain->get_NumCerts() == 3 && chain->getPrivateKey(0, key, log));
+        EXPECT_EQ(derOf(chain->getCert_doNotDelete(0, log)), ca.ecLeaf().der());
+    }
+}
+
+TEST(TrustedRoots, FromAJavaKeyStore) {
+    LogNull log;
+    ClsJavaKeyStore keyStore;
+    ClsTrustedRoots roots;
+    EXPECT_FALSE(roots.AddJavaKeyStore(keyStore, nullptr));
+    ASSERT_TRUE(keyStore.addTrustedCertificate(UnsignedCert().parse().get(), XString("a"), log));
+    EXPECT_TRUE(roots.AddJavaKeyStore(keyStore, nullptr) && roots.AddJavaKeyStore(keyStore, nullptr));
+    EXPECT_EQ(roots.get_NumCerts(), 1);
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "pki/cert/ClsCertStore.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
+#include "pki/keystore/ClsPfx.h"
 #include "pki/keystore/ClsXmlCertVault.h"
 #include "support/Certs.h"
 #include "support/Command.h"
@@ -281,6 +282,86 @@ TEST(CertPeer, OnlyItsOwnKeyIsTaken) {
     EXPECT_TRUE(cert.GetPrivateKeyPem(pem));
     EXPECT_EQ(openssl("pkey -pubout -in " + dir.write("key", pem.getUtf8())),
               openssl("x509 -pubkey -noout -in " + ca.ecLeaf().certFile));
+}
+
+TEST(CertPeer, APemBundleGivesTheOneWithItsKey) {
+    TestCa& ca = authority();
+    const std::string chain = ca.intermediate().pem() + ca.ecLeaf().pem() + ca.root().pem();
+    ClsCert cert;
+    ASSERT_TRUE(cert.LoadFromBinary(Bytes(chain + ca.ecLeaf().keyPem())));
+    EXPECT_EQ(derOf(cert.getCertificateDoNotDelete()), ca.ecLeaf().der());
+    EXPECT_TRUE(cert.HasPrivateKey() && cert.VerifySignature());
+    ASSERT_TRUE(cert.LoadFromBinary(Bytes(chain)));
+    EXPECT_EQ(derOf(cert.getCertificateDoNotDelete()), ca.root().der());
+    EXPECT_FALSE(cert.HasPrivateKey());
+}
+
+TEST(CertPeer, PfxGoesBothWays) {
+    TestCa& ca = authority();
+    const XString password("пароль");
+    const Bytes pfx(ca.ecLeaf().pfx(password.getUtf8()));
+    ClsCert cert;
+    ASSERT_TRUE(cert.LoadPfxData(pfx, password)) << lastErrorText(cert);
+    TempDir dir;
+    for (const bool withChain : {false, true}) {
+        ASSERT_TRUE(cert.ExportToPfxFile(Text(dir.path("pfx")), password, withChain));
+        const std::string read = "pkcs12 -nodes -passin pass:пароль -in " + dir.path("pfx");
+        EXPECT_NE(openssl(read + " -clcerts").find(ca.ecLeaf().pem()), std::string::npos);
+        EXPECT_EQ(openssl(read).find(ca.root().pem()) != std::string::npos, withChain);
+        EXPECT_EQ(openssl(read + " | openssl pkey -pubout"), openssl("pkey -pubout -in " + ca.ecLeaf().keyFile));
+    }
+    EXPECT_FALSE(cert.LoadPfxData(pfx, XString("wrong")) || cert.getCertificateDoNotDelete());
+
+    // Without a key it is loaded, and false.
+    EXPECT_FALSE(cert.LoadPfxData(Bytes(ca.ecLeaf().pfx("x", "-nokeys")), XString("x")));
+    EXPECT_EQ(get(cert, &ClsCert::get_SubjectCN), "localhost");
+    DataBuffer out;
+    EXPECT_FALSE(cert.ExportToPfxData(password, false, out));
+}
+
+// ---- Stores and vaults ----
+
+TEST(CertStorePeer, ListsAndFinds) {
+    TestCa& ca = authority();
+    const TestCert& renewed = ca.issue({});
+    ClsCertStore store;
+    EXPECT_FALSE(store.FindCertBySubject(XString("Test")));
+    EXPECT_TRUE(store.LoadPemStr(Text(ca.ecLeaf().certFile)));
+    EXPECT_TRUE(store.LoadPfxData(Bytes(ca.ecLeaf().pfx("x")), XString("x")));
+    EXPECT_TRUE(store.LoadPemFile(Text(renewed.chainFile)));
+    TempDir dir;
+    EXPECT_FALSE(store.LoadPemFile(Text(dir.write("upload", ca.issue({}).certFile))));
+    EXPECT_FALSE(store.LoadPemStr(Text(dir.path("missing"))));
+    EXPECT_EQ(store.get_NumCertificates(), 4);
+
+    auto found = [](ClsCert* cert) { return cert ? derOf(Ref<ClsCert>(cert)->getCertificateDoNotDelete()) : "none"; };
+    EXPECT_EQ(found(store.GetCertificate(3)), renewed.der());
+    EXPECT_EQ(found(store.FindCertBySerial(Text(" " + renewed.serial))), renewed.der());
+    EXPECT_EQ(found(store.FindCertForEmail(XString("User@example.test "))), renewed.der());
+    EXPECT_EQ(found(store.FindCertBySubject(XString("Test"))), ca.ecLeaf().der());
+    EXPECT_EQ(found(store.FindCertBySubjectCN(XString("Test"))), "none");
+    EXPECT_TRUE(Ref<ClsCert>(store.FindCertBySubjectCN(XString("localhost")))->HasPrivateKey());
+}
+
+TEST(CertVaultPeer, KeysSurviveTheFileAndStayOutOfTheLog) {
+    TestCa& ca = authority();
+    ClsPfx pfx;
+    ClsXmlCertVault vault, loaded;
+    TempDir dir;
+    vault.put_VerboseLogging(true);
+    ASSERT_TRUE(pfx.LoadPfxBytes(Bytes(ca.ecLeaf().pfx("x")), XString("x")) && vault.AddPfx(pfx));
+    EXPECT_TRUE(vault.AddPemFile(Text(ca.root().keyPem() + ca.root().pem()), XString()));
+    EXPECT_EQ(lastErrorText(vault).find(ca.root().keyPem().substr(60, 20)), std::string::npos);
+    EXPECT_FALSE(vault.AddCertEncoded(XString(), XString("base64")));
+    ASSERT_TRUE(vault.SaveXml(Text(dir.path("vault"))) && loaded.LoadXmlFile(Text(dir.path("vault"))));
+    XString before, after;
+    EXPECT_TRUE(vault.GetXml(before) && loaded.GetXml(after));
+    EXPECT_STREQ(before.getUtf8(), after.getUtf8());
+
+    ClsCert cert;
+    ASSERT_TRUE(cert.LoadPem(Text(ca.ecLeaf().pem())) && cert.UseCertVault(loaded));
+    const Ref<ClsCertChain> chain(cert.GetCertChain());
+    for (const int i : {0, 1, 2}) EXPECT_EQ(Ref<ClsCert>(chain->GetCert(i))->HasPrivateKey(), i != 1);
 }
 
 }  // namespace
