@@ -50,6 +50,7 @@ void makeCerts(int count, Take take) {
         all.end());
     for (int i = 0; i < count; ++i) {
         std::string der = all[i % all.size()];
+        der[15] = 1;
         der[16] = static_cast<char>(i >> 8);
         der[17] = static_cast<char>(i);
         Certificate* cert = parse(der);

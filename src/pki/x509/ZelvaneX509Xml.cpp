@@ -132,5 +132,8 @@ bool ZelvaneX509::toXmlInfo(ClsXml& node, LogBase& log) const {
     node.appendNewChild2("certVersion", text.getUtf8());
     if (LogNull quiet; getRfc822Name(text, quiet)) node.appendNewChild2("rfc822Name", text.getUtf8());
     const XmlHandle der(node.newChild("compressedDer", ""));
-    return der && der->setBinaryContent(m_der, true, false, "", log) && hasKey;
+    StringBuffer lines;
+    if (!der || !der->setBinaryContent(m_der, true, false, "", log) || !der->get_Content(lines)) return false;
+    lines.trim2();  // as it is after a load
+    return der->put_ContentUtf8(lines.getString()) && hasKey;
 }
