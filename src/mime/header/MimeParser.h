@@ -36,4 +36,19 @@ class MimeParser {
 
     // The length of the field at the start of the text: through the first LF that no blank follows, or to the end.
     static size_t fieldLength(const char* text, size_t length);
+
+    // ---- The canonical forms of DKIM and DomainKeys. They go by length: a zero byte hides nothing. ----
+    struct Sink {
+        virtual ~Sink() = default;
+        virtual void take(const char* bytes, size_t n) = 0;
+    };
+    // Bodies go to the sink in pieces, without empty lines at their end but with one CR LF, also when they had none.
+    // Only the simple form of an empty body has that.
+    static void dkimSimpleBodyCanon(const char* body, size_t length, Sink& out);
+    static void dkimRelaxedBodyCanon(const char* body, size_t length, Sink& out);
+    static void dkimNoFwsBodyCanon(const char* body, size_t length, Sink& out);
+    static bool dkimHasBody(const char* body, size_t length, bool noFws);  // more than empty lines
+    // One field, without a line end.
+    static void dkimRelaxedHeaderCanon2(const char* field, size_t length, StringBuffer& out);
+    static void dkimNoFws(const char* text, size_t length, StringBuffer& out);
 };
