@@ -184,6 +184,7 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     // Of the first part of multipart/signed: the bytes that were signed. They are written in place of this entity.
     const DataBuffer& getSignedData() const { return m_signedData; }
     bool setSignedData(const void* bytes, unsigned int n);
+    void takeSignedData(DataBuffer& bytes) { m_signedData.takeData(bytes); }
     void setUseMmMessage(bool on) { m_useMmMessage = on; }  // kPreamble goes before the parts
     bool getUseMmMessage() const { return m_useMmMessage; }
 
@@ -214,6 +215,8 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     bool getMimeBodyEncodedUtf8(StringBuffer& out, LogBase& log) const;  // as in getMimeTextUtf8
     // As a file should have it: text in its charset.
     bool getMimeBodyForFile(DataBuffer& out) const;
+    // As it is kept; but an attachment of text that is no UTF-8 is converted from the charset that it names.
+    bool getMimeBodyAsUtf8(DataBuffer& out) const;
     // In a code page of the caller's choice; 0 means as it is kept.
     bool getMimeBody8Bit(DataBuffer& out, int codePage, LogBase& log) const;
     bool getMimeBodyQP(StringBuffer& out, int codePage, LogBase& log) const;

@@ -238,6 +238,12 @@ bool MimeMessage2::getMimeBody8Bit(DataBuffer& out, int codePage, LogBase& log) 
     return !out.isIncomplete();
 }
 
+bool MimeMessage2::getMimeBodyAsUtf8(DataBuffer& out) const {
+    if (!m_labelCodePage || !isTextType() || isUnicodeText(textOf(m_body))) return out.append(m_body);
+    convertText(m_labelCodePage, kUtf8, m_body.getData2(), m_body.getSize(), out);
+    return !out.isIncomplete();
+}
+
 bool MimeMessage2::getMimeBodyQP(StringBuffer& out, int codePage, LogBase& log) const {
     DataBuffer bytes;
     return getMimeBody8Bit(bytes, codePage, log) &&

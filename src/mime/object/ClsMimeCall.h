@@ -1,0 +1,61 @@
+#pragma once
+
+#include "core/strings/XString.h"
+#include "mime/object/ClsMime.h"
+#include "mime/object/SharedMime.h"
+
+// The object's entity, with its tree locked for the length of a scope; the object's lock is held already. The tree
+// lasts that long, also when the object moves to another. False only when memory is short.
+class ClsMime::Entity {
+  public:
+    explicit Entity(ClsMime& object) : Entity(object, object.m_log) {}
+    Entity(ClsMime& object, LogBase& log);
+    ~Entity() { release(); }
+    Entity(const Entity&) = delete;
+    Entity& operator=(const Entity&) = delete;
+
+    explicit operator bool() const { return m_entity != nullptr; }
+    MimeMessage2& operator*() const { return *m_entity; }
+    MimeMessage2* operator->() const { return m_entity; }
+    // For changes that may destroy entities below it.
+    MimeMessage2& reshaped() const {
+        m_tree->entitiesMayGo();
+        return *m_entity;
+    }
+
+  private:
+    bool find(ClsMime& object);
+    void release();
+
+    SharedMime* m_tree = nullptr;  // one reference, and its lock
+    MimeMessage2* m_entity = nullptr;
+};
+
+// The lock and the log context of a public method.
+class ClsMime::Call {
+  public:
+    Call(ClsMime& object, const char* method) : m_object(object), m_lock(&object), m_context(object, method) {}
+
+    bool end(bool ok) {
+        m_object.logSuccessFailure(ok);
+        return ok;
+    }
+    template <typename Object>
+    Object* end(Object* result) {
+        end(result != nullptr);
+        return result;
+    }
+
+  private:
+    ClsMime& m_object;
+    CritSecExitor m_lock;
+    LogContextExitor m_context;
+};
+
+// A whole public method, whose work is all on the entity.
+template <typename Work>
+bool ClsMime::withEntity(const char* method, Work work) {
+    Call call(*this, method);
+    Entity entity(*this);
+    return call.end(entity && work(entity));
+}
