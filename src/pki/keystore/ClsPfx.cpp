@@ -48,7 +48,6 @@ void ClsPfx::updateSystemCerts(int first, LogBase& log) {
 
 bool ClsPfx::loadPfx(const DataBuffer& pfx, const XString& password, LogBase& log) {
     CritSecExitor lock(this);
-    log.clearLastJsonData();
     if (!m_contents.pkcs12FromDb(pfx, secret(password).getUtf8(), log)) return false;
     updateSystemCerts(0, log);
     return true;
