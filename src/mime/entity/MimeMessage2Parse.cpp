@@ -114,6 +114,8 @@ class MimeMessage2::Parser {
         if (m_log.m_verboseLogging) m_log.LogInfo(text);
     }
     static bool needsRepair(Text text, const HeaderEnd& end, bool isText);
+    // Leaves the body in `text`. Not inlined: the frames of the recursion stay small.
+    [[gnu::noinline]] bool parseHeader(MimeMessage2& entity, Text& text, bool isText, StringBuffer& repaired);
     bool parseMimeBody(MimeMessage2& entity, Text body, int level);
     bool findParts(MimeMessage2& entity, PartSplitter& splitter);
     bool findPartsInAnsi(MimeMessage2& entity, PartSplitter& splitter);
@@ -145,10 +147,9 @@ bool MimeMessage2::Parser::needsRepair(Text text, const HeaderEnd& end, bool isT
     return false;
 }
 
-bool MimeMessage2::Parser::parseEntity(MimeMessage2& entity, Text text, bool isText, int level) {
+bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, bool isText, StringBuffer& repaired) {
     text = withoutMboxLine(text);
     HeaderEnd end = findEmptyLine(text);
-    StringBuffer repaired;
     if (needsRepair(text, end, isText)) {
         note("Converting all line endings to CRLF.");
         if (!copyWithCrLf(text, repaired)) return false;
@@ -165,8 +166,13 @@ bool MimeMessage2::Parser::parseEntity(MimeMessage2& entity, Text text, bool isT
     entity.m_header.loadWholeText(header.data(), sizeOf(header), m_sourceIsUtf8 ? kUtf8 : 0, m_charsetClue.getString(),
                                   m_log);
     entity.refreshCaches(m_log);
-    const Text body = text.substr(skipLineEnds(text, header.size(), 2));
-    return body.empty() || parseMimeBody(entity, body, level);
+    text.remove_prefix(skipLineEnds(text, header.size(), 2));
+    return true;
+}
+
+bool MimeMessage2::Parser::parseEntity(MimeMessage2& entity, Text text, bool isText, int level) {
+    StringBuffer repaired;
+    return parseHeader(entity, text, isText, repaired) && (text.empty() || parseMimeBody(entity, text, level));
 }
 
 // ---- Multiparts ----

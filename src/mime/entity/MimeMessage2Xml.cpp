@@ -132,6 +132,8 @@ class XmlReader {
 
   private:
     void readParts(const ClsXml& body, ExtPtrArray& parts, int level);
+    // Not inlined: the frames of the recursion stay small.
+    [[gnu::noinline]] MimeMessage2* build(const ClsXml& header, const ClsXml& body, ExtPtrArray& parts);
 
     const bool m_withPreamble;
     LogBase& m_log;
@@ -160,11 +162,13 @@ MimeMessage2* XmlReader::read(const ClsXml& element, int level) {
     ExtPtrArray parts;
     parts.m_ownsObjects = true;
     readParts(*body, parts, level + 1);
-    if (m_failed) return nullptr;
+    return m_failed ? nullptr : build(*header, *body, parts);
+}
 
+MimeMessage2* XmlReader::build(const ClsXml& header, const ClsXml& body, ExtPtrArray& parts) {
     StringBuffer headerText, bodyText;
-    headerToText(*header, headerText);
-    if (body->get_NumChildren() == 0) body->getContentSb(bodyText);
+    headerToText(header, headerText);
+    if (body.get_NumChildren() == 0) body.getContentSb(bodyText);
     if (parts.getSize() && m_withPreamble) bodyText.append(MimeMessage2::kPreamble);
     std::unique_ptr<MimeMessage2> entity(MimeMessage2::createNewObject());
     m_failed = !entity || !entity->loadMime(headerText, bodyText.getString(), bodyText.getSize(), parts, true, m_log);

@@ -25,6 +25,7 @@ class ExtendedValue {
   public:
     explicit ExtendedValue(const char* parameter) : m_parameter(parameter) {}
 
+    const char* parameter() const { return m_parameter.data(); }
     // False for a parameter of another name.
     bool take(const StringBuffer& name, const StringBuffer& value);
     // Replaces `out` by UTF-8, if there was a value.

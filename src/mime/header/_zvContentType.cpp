@@ -63,11 +63,18 @@ void _zvContentType::loadFromMimeHeaderValue(const char* value, _zvCharset& char
     m_mediaType.removeCharOccurances('"');
 
     ParameterReader reader(text.substr(typeEnd));
-    ExtendedValue extendedName("name");
+    ExtendedValue extended[] = {ExtendedValue("name"), ExtendedValue("boundary"), ExtendedValue("charset"),
+                                ExtendedValue("protocol"), ExtendedValue("micalg")};
     for (StringBuffer name, content; reader.next(name, content);) {
-        if (!extendedName.take(name, content)) setParameter(name, content, charset);
+        const auto takes = [&](ExtendedValue& value) { return value.take(name, content); };
+        if (std::none_of(std::begin(extended), std::end(extended), takes)) setParameter(name, content, charset);
     }
-    extendedName.decode(m_name, log);
+    for (const ExtendedValue& value : extended) {
+        StringBuffer content;
+        value.decode(content, log);
+        dropControlBytes(content);
+        if (content.getSize()) setParameter(value.parameter(), content, charset);
+    }
     dropControlBytes(m_name);
     m_name.trim2();
 }

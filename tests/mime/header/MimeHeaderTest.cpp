@@ -235,6 +235,7 @@ TEST(ContentType, IsTakenApartAndRebuilt) {
         {"a/b; smime-type=S; name=\" x;y=\\\"z \"", "a/b; name=\"x;y=\\\"z\"; smime-type=s"},
         {"a/b; name*0*=iso-8859-1'de'%E4%00%0A; name*1=\"5% x\"", "a/b; name=\"ä5% x\""},
         {"a/b; p=a b; q=<[[0]]>; r=\"s\"", "a/b; p=\"ab\"; q=\"<[[0]]>\"; r=\"s\""},
+        {"a/b; boundary*0*=us-ascii''a%20; boundary*1=b; charset*=''utf-8", "a/b; charset=utf-8; boundary=\"a b\""},
         {"a/b; micalg=\"x; boundary=y\"", "a/b; micalg=\"x; boundary=y\""},
     };
     for (const auto& c : cases) {
