@@ -44,6 +44,7 @@ enum class TlsAlert : int {
     kBadRecordMac = 20,
     kRecordOverflow = 22,
     kHandshakeFailure = 40,
+    kNoCertificate = 41,  // of SSL 3.0
     kBadCertificate = 42,
     kUnsupportedCertificate = 43,
     kCertificateUnknown = 46,

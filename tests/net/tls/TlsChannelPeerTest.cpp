@@ -141,6 +141,14 @@ TEST(TlsChannelPeer, TakesMessagesInPiecesButNothingOutOfTurn) {
     }
 }
 
+TEST(TlsChannelPeer, AnSsl3ClientSaysByAnAlertThatItHasNoCertificate) {
+    Pair pair("SSL 3.0");
+    pair.server.channel.addAcceptedCA("CN=Some Root");
+    EXPECT_FALSE(pair.shakeHands());
+    EXPECT_EQ(pair.server.reason(), 121);
+    EXPECT_TRUE(pair.server.logged("descrip: 41")) << pair.server.text();
+}
+
 TEST(TlsChannelPeer, LeavesTlsWithAllThatCameBeforeAndBehind) {
     Pair pair;
     ASSERT_TRUE(pair.shakeHands());

@@ -66,6 +66,26 @@ TEST(SlowTlsClientPeer, SpeaksEveryVersionAndSuiteOfGnutls) {
     }
 }
 
+TEST(SlowTlsClientPeer, DownloadsFromNginx) {
+    PeerServer server;
+    const std::string file = someData(3000000);
+    server.write("file", file);
+    server.write(
+        "n.conf",
+        "daemon off; master_process off; pid n.pid; events {} http { access_log off; "
+        "client_body_temp_path t; proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t; scgi_temp_path t; "
+        "server { listen 127.0.0.1:{port} ssl; ssl_protocols TLSv1.2 TLSv1.3; root {dir}; ssl_certificate " +
+            ca().rsaLeaf().chainFile + "; ssl_certificate_key " + ca().rsaLeaf().keyFile + "; } }");
+    ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf -e stderr"));
+    for (const char* protocol : {"TLS 1.2", "TLS 1.3"}) {
+        TlsEnd client(protocol);
+        client.trust(ca().root());
+        ASSERT_TRUE(client.connect(server.port()) && client.send("GET /file\r\n")) << client.text();
+        EXPECT_TRUE(client.receive() == file) << client.text();
+        EXPECT_TRUE(client.params.m_tlsCloseNotifyReceived && !client.params.m_fatalError);
+    }
+}
+
 TEST(SlowTlsClientPeer, AgreesOnEveryGroupAndSignature) {
     CertOrder p384, p521;
     p384.key = "P-384";

@@ -41,6 +41,7 @@ class TlsClientHandshake : public TlsHandshake {
     bool verifyServerKeyExchange(const TlsServerKeyExchange& message);
     bool buildClientKeyExchangeRsa();
     bool queueClientFlight();
+    bool queueClientCertificates();
     bool queueCertificateVerify();
     const TlsSignatureScheme* chooseOwnScheme();
     void saveSession();

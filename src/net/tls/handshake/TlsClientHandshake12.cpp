@@ -149,9 +149,16 @@ bool TlsClientHandshake::buildClientKeyExchangeRsa() {
 
 // ---- Our flight ----
 
+// SSL 3.0 knows no empty list.
+bool TlsClientHandshake::queueClientCertificates() {
+    if (m_agreed.version == kSsl30 && m_credentials.isEmpty())
+        return m_records.queueWarning(TlsAlert::kNoCertificate, m_log);
+    return queueMessage(TlsMessage::kCertificate,
+                        [&](TlsWriter& writer) { m_credentials.writeCertificateList(writer, m_log); });
+}
+
 bool TlsClientHandshake::queueClientFlight() {
-    auto writeCertificates = [&](TlsWriter& writer) { m_credentials.writeCertificateList(writer, m_log); };
-    if (m_certRequest && !queueMessage(TlsMessage::kCertificate, writeCertificates)) {
+    if (m_certRequest && !queueClientCertificates()) {
         return fail(TlsAlert::kInternalError, Reason::kSendClientCertificate, "Failed to send client certificate.");
     }
     const bool queued = queueMessage(TlsMessage::kClientKeyExchange, [&](TlsWriter& writer) {

@@ -267,6 +267,11 @@ bool TlsRecordLayer::queue(TlsContent type, TlsBytes content, LogBase& log) {
     return false;
 }
 
+bool TlsRecordLayer::queueWarning(TlsAlert alert, LogBase& log) {
+    const unsigned char content[] = {kWarning, static_cast<unsigned char>(alert)};
+    return queue(TlsContent::kAlert, {content, sizeof content}, log);
+}
+
 bool TlsRecordLayer::write(const DataBuffer& records, const TlsCall& call, unsigned int& numSent) {
     if (m_endpoint.tlsSendBytes(records, call.idleTimeoutMs, numSent, call.log, call.params)) return true;
     if (numSent) {

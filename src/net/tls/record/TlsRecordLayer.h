@@ -59,6 +59,7 @@ class TlsRecordLayer {
 
     // A flight is gathered, and goes out in one write. Its writer holds the write lock until then.
     bool queue(TlsContent type, TlsBytes content, LogBase& log);
+    bool queueWarning(TlsAlert alert, LogBase& log);
     bool flush(const TlsCall& call);
     bool sendData(TlsBytes data, const TlsCall& call);  // in one write
     bool sendWarning(TlsAlert alert, const TlsCall& call);
