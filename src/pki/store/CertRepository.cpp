@@ -6,10 +6,10 @@
 #include "asn1/DistinguishedName.h"
 #include "core/base/CritSecExitor.h"
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/containers/KeyedHash.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
-#include "crypto/hash/_zvHash.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
 #include "pki/x509/ZelvaneX509.h"
@@ -38,10 +38,9 @@ CertRepository::CertRepository() : m_links(1) { m_entries.m_ownsObjects = m_repl
 // ---- The texts ----
 
 static void getDigest(const Certificate& cert, StringBuffer& out) {
-    unsigned char digest[64];
     const DataBuffer& der = cert.x509().der();
-    _zvHash::doHash(der.getData2(), der.getSize(), _zvHash::idSha256, digest);
-    out.appendBase64(digest, _zvHash::hashLen(_zvHash::idSha256));
+    const uint64_t digest = zvKeyedHash(der.getData2(), der.getSize());
+    DataBuffer::toHexString2(&digest, sizeof digest, false, out);
 }
 
 bool CertRepository::constructSerialIssuerHashKey(const Certificate& cert, StringBuffer& key, LogBase& log) {
@@ -147,7 +146,8 @@ bool CertRepository::update(Entry& entry, Certificate& cert, Origin origin, LogB
 
 bool CertRepository::add(Certificate& cert, const StringBuffer& digest, Origin origin, LogBase& log) {
     if (Entry* held = lookUp(kByContent, digest.getString()))
-        return update(*held, cert, origin, log) && index(*held, log);
+        return held->cert->x509().der().equals(cert.x509().der()) && update(*held, cert, origin, log) &&
+               index(*held, log);
     auto* entry = new (std::nothrow) Entry;
     if (!entry || !entry->describe(cert, log) || !entry->digest.append(digest) || !m_entries.appendPtr(entry)) {
         ZelvaneObject::deleteObject(entry);
