@@ -56,7 +56,7 @@ struct Data {
         xml{"<?xml version=\"1.0\" encoding=\"utf-8\"?><a b=\"c\">d</a>"};
     XString text, table, out;
     DataBuffer bytes, outBytes;
-    const StringBuffer ecJwk{R"({"kty":"EC","crv":"P-521","d":"ya-p2EW6dRZrXCFXZ7HWk05Qw9s26JsSe4piKxIPZyE"})"};
+    const StringBuffer ecJwk{R"({"kty":"EC","crv":"P-384","d":"ya-p2EW6dRZrXCFXZ7HWk05Qw9s26JsSe4piKxIPZyE"})"};
     StringBuffer rsaJwk, rsaXml;
 };
 
@@ -78,7 +78,7 @@ const struct {
     {"line ends",
      [](Data& d) {
          auto o = make<ClsStringBuilder>();
-         return o && o->SetString(d.text) && o->ToCRLF() && o->GetAsString(d.out);
+         return o && o->SetString(d.text) && o->ToCRLF() && d.out.appendInt(o->m_str.getSizeUtf8());
      }},
     {"ASN.1",
      [](Data& d) {
