@@ -2,6 +2,11 @@
 
 #include <stdint.h>
 
+#ifdef _WIN32
+// The system's own records, which <windows.h> defines. Its SYSTEMTIME ends before nIsDst.
+typedef struct _SYSTEMTIME SYSTEMTIME;
+typedef struct _FILETIME FILETIME;
+#else
 // A calendar time as applications exchange it with the library: local time, unless a member's lines or the name of its
 // argument say otherwise. The names are those that Windows programs know.
 struct _SYSTEMTIME {
@@ -23,3 +28,4 @@ struct _FILETIME {
     uint32_t dwHighDateTime;
 };
 typedef struct _FILETIME FILETIME;
+#endif

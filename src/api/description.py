@@ -98,6 +98,7 @@ class Class:
     class_id: str = ''
     common: str = 'all'
     thunks: str = ''
+    c_builds: list = field(default_factory=lambda: ['linux', 'windows'])  # that export its C functions
     properties: list = field(default_factory=list)
     methods: list = field(default_factory=list)
 
@@ -146,7 +147,7 @@ class Reader:
         pass  # listed among the methods, too
 
     def read_c_functions(self, rest):
-        pass  # of this build: the class has them
+        self.cls.c_builds = rest.split()
 
     def read_common(self, rest):
         self.cls.common = rest

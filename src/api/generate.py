@@ -1,10 +1,11 @@
 #!/usr/bin/env python3
 """Writes the exported classes: their headers for C++ and C, what runs in background tasks, and the C functions.
 
-    generate.py SOURCE_FOLDER OUTPUT_FOLDER
+    generate.py SOURCE_FOLDER OUTPUT_FOLDER SYSTEM
 
 A class belongs to the library from the day that its implementation's header stands in the source folder, unless
 interface/held-back.txt names it. It is then complete, but for members that need a class which isn't there yet.
+Members that Windows alone has also wait while interface/held-back-windows.txt names their class.
 """
 
 import re
@@ -457,13 +458,18 @@ class Writer:
                 ''.join(f'#include "{i}"\n' for i in sorted(includes)) + '\n' + text)
 
 
-def export_list(headers):
-    """A linker script with what the public headers offer, and nothing else."""
+def offered(headers):
+    """The C functions and the classes of public headers."""
     functions, classes = set(), set()
     for header in headers:
         text = header.read_text(encoding='utf-8')
         functions |= set(re.findall(r'^ZV_API [^(;]*?\b(\w+)\(', text, re.M))
         classes |= set(re.findall(r'^class ZV_API (\w+)', text, re.M))
+    return functions, classes
+
+
+def version_script(functions, classes):
+    """For Linux: what the public headers offer, and nothing else."""
     names = sorted(functions)
     for c in sorted(classes):
         mangled = f'{len(c)}{c}'
@@ -471,10 +477,27 @@ def export_list(headers):
     return '{\n  global:\n' + ''.join(f'    {n};\n' for n in names) + '  local: *;\n};\n'
 
 
-def main(source, output):
+def module_definition(functions, left_out):
+    """For Windows: C functions only, and not those of some classes."""
+    return 'EXPORTS\n' + ''.join(f'    {f}\n' for f in sorted(functions) if f.partition('_')[0] not in left_out)
+
+
+def listed(path):
+    return {line.split('#')[0].strip() for line in path.read_text().splitlines()}
+
+
+def write_if_changed(path, text):
+    """Untouched files keep their time, so that only what changed is compiled again."""
+    path.parent.mkdir(parents=True, exist_ok=True)
+    if not path.exists() or path.read_text(encoding='utf-8') != text:
+        path.write_text(text, encoding='utf-8')
+
+
+def main(source, output, for_windows):
     interface = source / 'api/interface'
-    held_back = {line.split('#')[0].strip() for line in (interface / 'held-back.txt').read_text().splitlines()}
-    headers = {h.stem: str(h.relative_to(source)) for h in source.rglob('Cls*.h')}
+    held_back, without_windows = listed(interface / 'held-back.txt'), listed(interface / 'held-back-windows.txt')
+    headers = {h.stem: str(h.relative_to(source)) for h in source.rglob('Cls*.h')
+               if for_windows or not h.is_relative_to(source / 'windows')}
     classes = [Reader(path).read() for path in sorted(interface.glob('*.api'))]
     there = {c.name for c in classes if c.implementation in headers and c.name not in held_back}
 
@@ -483,31 +506,35 @@ def main(source, output):
         if cls.name not in there:
             continue
         for members in cls.properties, cls.methods:
-            members[:] = [m for m in members if m.options.get('build') != 'windows']
-            for m in [m for m in members if not m.classes() <= there]:
+            members[:] = [m for m in members if for_windows or m.options.get('build') != 'windows']
+            for m in list(members):
+                needed = m.classes() - there
+                if m.options.get('build') == 'windows' and cls.name in without_windows:
+                    needed = {'windows'}
+                if not needed:
+                    continue
                 members.remove(m)
                 functions = property_functions if isinstance(m, Property) else method_functions
                 for head, _ in c_functions(cls, list(functions(cls, m)), m):
-                    waiting += f'{function_name(head)} {min(m.classes() - there)}\n'
+                    waiting += f'{function_name(head)} {min(needed)}\n'
         writer = Writer(cls, headers)
         files[f'include/zelvane/{cls.name}.h'] = writer.header()
         files[f'include/zelvane/c/{cls.name}.h'] = writer.c_header()
         files[f'source/{cls.name}.cpp'] = writer.source()
-    files['waiting.txt'] = waiting  # the missing C functions, each with a class that it needs
+    files['waiting.txt'] = waiting  # the missing C functions, each with a class that it needs, or "windows"
 
-    # Untouched files keep their time, so that only what changed is compiled again.
     for name, text in files.items():
-        path = output / name
-        path.parent.mkdir(parents=True, exist_ok=True)
-        if not path.exists() or path.read_text(encoding='utf-8') != text:
-            path.write_text(text, encoding='utf-8')
+        write_if_changed(output / name, text)
     for path in output.rglob('*.*'):
-        if path.is_file() and str(path.relative_to(output)) not in {*files, 'exports.map'}:
+        if path.is_file() and str(path.relative_to(output)) not in {*files, 'exports.map', 'exports.def'}:
             path.unlink()
-    exports = export_list([*(source.parent / 'include').rglob('*.h'), *(output / 'include').rglob('*.h')])
-    if not (output / 'exports.map').exists() or (output / 'exports.map').read_text() != exports:
-        (output / 'exports.map').write_text(exports)
+    functions, exported = offered([*(source.parent / 'include').rglob('*.h'), *(output / 'include').rglob('*.h')])
+    if for_windows:
+        left_out = {'ZvString'} | {c.name for c in classes if 'windows' not in c.c_builds}
+        write_if_changed(output / 'exports.def', module_definition(functions, left_out))
+    else:
+        write_if_changed(output / 'exports.map', version_script(functions, exported))
 
 
 if __name__ == '__main__':
-    main(Path(sys.argv[1]).resolve(), Path(sys.argv[2]).resolve())
+    main(Path(sys.argv[1]).resolve(), Path(sys.argv[2]).resolve(), sys.argv[3] == 'Windows')

@@ -1,11 +1,10 @@
-#include <sys/mman.h>
-
 #include <climits>
 
 #ifdef __SSE2__
 #include <emmintrin.h>
 #endif
 
+#include "core/platform/Portable.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
@@ -339,12 +338,7 @@ static void giveBack(DataBuffer& text) {
         text.minimizeMemoryUsage();
         return;
     }
-#ifdef MADV_DONTNEED
-    static constexpr uintptr_t kPage = 1 << 16;  // at least that of any system
-    uintptr_t first = (reinterpret_cast<uintptr_t>(text.getData2()) + text.getSize() + kPage - 1) & ~(kPage - 1);
-    uintptr_t last = (reinterpret_cast<uintptr_t>(text.getData2()) + text.getBufSize()) & ~(kPage - 1);
-    if (first < last) madvise(reinterpret_cast<void*>(first), last - first, MADV_DONTNEED);
-#endif
+    discardPages(text.getData2() + text.getSize(), spare);
 }
 
 _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJsonNode* target,

@@ -1,11 +1,10 @@
 #include "json/_zvJsonPool.h"
 
-#include <sys/mman.h>
-
 #include <cstdlib>
 #include <cstring>
 
 #include "core/base/Wipe.h"
+#include "core/platform/Portable.h"
 
 struct _zvJsonPool::Chunk {
     Chunk* next;
@@ -50,24 +49,13 @@ void* _zvJsonPool::allocateSlow(size_t size) {
 }
 
 // Huge pages take a good part of the time off large documents.
-static void* allocateHuge(size_t size) {
-#ifdef MADV_HUGEPAGE
-    static constexpr size_t kHugePage = 2 << 20;
-    void* block = aligned_alloc(kHugePage, size);
-    if (block) madvise(block, size, MADV_HUGEPAGE);
-    return block;
-#else
-    return malloc(size);
-#endif
-}
-
 bool _zvJsonPool::addChunk() {
     static constexpr size_t kMaxSize = 1 << 20;
     static constexpr size_t kHugeSize = 4 << 20;
     static constexpr unsigned int kFirstHuge = 24;  // so that a huge one is a small part of all
     bool huge = m_numChunks >= kFirstHuge;
     size_t size = huge ? kHugeSize : m_numChunks < 9 ? size_t{2048} << m_numChunks : kMaxSize;
-    auto* chunk = static_cast<Chunk*>(huge ? allocateHuge(size) : malloc(size));
+    auto* chunk = static_cast<Chunk*>(huge ? allocateHugePages(size) : malloc(size));
     if (!chunk) return false;
     ++m_numChunks;
     *chunk = {m_chunks, size};

@@ -167,8 +167,7 @@ void ClsDateTime::GetAsTmStruct(bool local, tm& out) {
     if (local) return;
     // Read as local time, an hour that a change to summer time skips has become another one.
     const int isDst = out.tm_isdst;
-    const time_t seconds = m_sysTime.toUnixTime_gmt64();
-    gmtime_r(&seconds, &out);
+    _zvDateParser::secondsToTm(m_sysTime.toUnixTime_gmt64(), out);
     out.tm_isdst = isDst;
 }
 

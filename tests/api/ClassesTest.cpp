@@ -1,4 +1,3 @@
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -21,6 +20,16 @@
 #include "zelvane/ZvText.h"
 #include "zelvane/ZvZipCrcU.h"
 
+#ifdef _WIN32
+#include "support/TimeRecords.h"
+static void* ownFunction(const char* name) {
+    return reinterpret_cast<void*>(GetProcAddress(GetModuleHandleW(nullptr), name));
+}
+#else
+#include <dlfcn.h>
+static void* ownFunction(const char* name) { return dlsym(nullptr, name); }
+#endif
+
 namespace {
 
 std::u16string text(const uint16_t* s) { return s ? reinterpret_cast<const char16_t*>(s) : u"(null)"; }
@@ -31,31 +40,33 @@ struct Emptied : ZvHandle {
 
 // Every C function takes a null object, and an object that holds nothing, with null for all else.
 TEST(Classes, NothingCrashesWithoutAnObject) {
-    struct More {
-        uintptr_t zeros[10] = {};
-    };  // in place of the arguments that don't fit into registers
-    using Function = uintptr_t(void* self, uintptr_t, uintptr_t, uintptr_t, uintptr_t, uintptr_t, More);
-    const auto find = [](const std::string& name) { return reinterpret_cast<Function*>(dlsym(nullptr, name.c_str())); };
+    using Function = uintptr_t(void* self, ...);
+    const auto find = [](const std::string& name) { return reinterpret_cast<Function*>(ownFunction(name.c_str())); };
+    const auto call = [](Function* function, void* self) {
+        constexpr uintptr_t z = 0;
+        return function(self, z, z, z, z, z, z, z, z, z, z, z, z, z, z, z);
+    };
     std::ifstream list(API_TEST_DIR "/c-functions.txt");
     std::string current;
     void* empty = nullptr;
     int called = 0;
     for (std::string name; std::getline(list, name);) {
+        name = name.substr(0, name.find("\twindows"));
         const std::string cls = name.substr(0, name.find('_'));
         Function* function = find(name);
         if (!function || name.find("_Create") != std::string::npos) continue;
         if (cls != current) {
-            if (empty) find(current + "_DisposeW")(empty, 0, 0, 0, 0, 0, {});
+            if (empty) call(find(current + "_DisposeW"), empty);
             current = cls;
             Function* create = find(cls + "_CreateW");  // texts and bytes have none
-            empty = create ? reinterpret_cast<void*>(create(nullptr, 0, 0, 0, 0, 0, {})) : nullptr;
+            empty = create ? reinterpret_cast<void*>(call(create, nullptr)) : nullptr;
             if (empty) (static_cast<ZvHandle*>(empty)->*&Emptied::releaseImpl)();
         }
-        function(nullptr, 0, 0, 0, 0, 0, {});
-        if (empty && name != cls + "_DisposeW") function(empty, 0, 0, 0, 0, 0, {});
+        call(function, nullptr);
+        if (empty && name != cls + "_DisposeW") call(function, empty);
         ++called;
     }
-    if (empty) find(current + "_DisposeW")(empty, 0, 0, 0, 0, 0, {});
+    if (empty) call(find(current + "_DisposeW"), empty);
     EXPECT_GT(called, 800);
 }
 

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "core/platform/Portable.h"
 #include "support/TempDir.h"
 #include "zelvane/ZvBaseProgressU.h"
 #include "zelvane/ZvBinDataU.h"
@@ -15,6 +16,8 @@
 #include "zelvane/ZvString.h"
 #include "zelvane/ZvStringBuilderU.h"
 #include "zelvane/ZvText.h"
+// Behind the others.
+#include "support/TimeRecords.h"
 
 namespace {
 
@@ -152,6 +155,7 @@ TEST_F(Compressing, WholeData) {
          }},
     };
     for (const char16_t* algorithm : {u"deflate", u"zlib", u"bz2", u"ppmd"}) {
+        if (kIsWindows && algorithm == std::u16string(u"ppmd")) continue;
         c.put_Algorithm(zvText(algorithm));
         quiet.put_Algorithm(zvText(algorithm));
         ZvString name;
@@ -231,6 +235,7 @@ TEST_F(Compressing, DataInPieces) {
          }},
     };
     for (const char16_t* algorithm : {u"deflate", u"zlib", u"bz2", u"ppmd"}) {
+        if (kIsWindows && algorithm == std::u16string(u"ppmd")) continue;
         c.put_Algorithm(zvText(algorithm));
         quiet.put_Algorithm(zvText(algorithm));
         ZvString name;

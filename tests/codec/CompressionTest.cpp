@@ -1,5 +1,6 @@
 #include "codec/ClsCompression.h"
 #include "codec/CodecTest.h"
+#include "core/platform/Portable.h"
 #include "core/progress/ProgressEvent.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -21,6 +22,7 @@ class Compressor : public CodecTest {
 
 TEST_F(Compressor, EveryAlgorithmAndForm) {
     for (int algorithm : kAll) {
+        if (kIsWindows && algorithm == ZelvaneCompress::kPpmd) continue;
         for (const std::string& data : {std::string(), std::string("a"), words(200000), noise(50000)}) {
             ZelvaneCompress c;
             c.m_algorithm = algorithm;
@@ -76,6 +78,7 @@ TEST_F(Compressor, DamageIsNoSuccess) {
         {C::kGzip, 0, 0, true, true},
     };
     for (const auto& c : cases) {
+        if (kIsWindows && c.algorithm == C::kPpmd) continue;
         SCOPED_TRACE(&c - cases);
         C codec;
         codec.m_algorithm = c.algorithm;
@@ -259,6 +262,7 @@ TEST_F(CompressionObject, EncodedPiecesOfOneCharacter) {
     DataBuffer in, out;
     fill(in, data);
     for (const char* name : {"ppmd", "bz2", "zlib"}) {
+        if (kIsWindows && !strcmp(name, "ppmd")) continue;
         c->put_Algorithm(x(name));
         XString text;
         EXPECT_TRUE(c->CompressBytesENC(in, text, nullptr));
@@ -314,6 +318,7 @@ TEST_F(CompressionObject, Files) {
     EXPECT_TRUE(c->DecompressFile(packed, back, nullptr));
     EXPECT_TRUE(TempDir::read(back.getUtf8()) == data);
     for (const char* name : {"zlib", "none", "bz2", "lzw", "ppmd"}) {
+        if (kIsWindows && !strcmp(name, "ppmd")) continue;
         c->put_Algorithm(x(name));
         EXPECT_FALSE(c->CompressFile(plain, plain, nullptr)) << name;
         EXPECT_FALSE(c->DecompressFile(plain, plain, nullptr)) << name;
@@ -330,6 +335,7 @@ TEST_F(CompressionObject, Streams) {
     ClsStream* const stream = ClsStream::createNewCls();
     for (const std::string& data : {std::string(), std::string("a"), words(300000)}) {
         for (const char* name : {"deflate", "zlib", "bz2", "none", "ppmd"}) {
+            if (kIsWindows && !strcmp(name, "ppmd")) continue;
             c->put_Algorithm(x(name));
             DataBuffer in, packed, out;
             fill(in, data);

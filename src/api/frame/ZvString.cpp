@@ -10,7 +10,7 @@
 #include "crypto/random/ZelvaneRand.h"
 
 static constexpr int kUtf8 = 65001;
-static constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
+static constexpr int kWide = (sizeof(wchar_t) == 2 ? 1200 : 12000) + !zvIsLittleEndian();
 static constexpr char kTerminator[4] = {};  // of text in any charset
 
 static constexpr unsigned int kShortText = 1024;
@@ -217,7 +217,7 @@ const wchar_t* ZvString::getUnicode() const {
     if (!m_unicodeReady) {
         m_unicode->m_secure = true;
         m_unicode->clear();
-        convertText(kUtf8, kUtf32, m_str->getUtf8(), m_str->getSizeUtf8(), *m_unicode);
+        convertText(kUtf8, kWide, m_str->getUtf8(), m_str->getSizeUtf8(), *m_unicode);
         m_unicodeReady = m_unicode->append(kTerminator, sizeof kTerminator);
     }
     return m_unicodeReady ? reinterpret_cast<const wchar_t*>(m_unicode->getData2()) : L"";

@@ -34,7 +34,7 @@ bool TarExtractor::place(const StringBuffer& name, XString& relative) const {
     getPath(name, relative);
     const char* text = relative.getUtf8();
     if (m_settings.discardPaths) text = _zvFilePath::finalPart(text);
-    if (m_settings.noAbsolutePaths) text += strspn(text, "/");
+    if (m_settings.noAbsolutePaths) text += *text == '/' ? strspn(text, "/") : _zvFilePath::rootLength(text);
     relative.getUtf8Sb_rw().setString(text);
     return !leadsUp(relative);
 }

@@ -92,7 +92,7 @@ static bool parseBegin(const StringBuffer& line, StringBuffer& mode, StringBuffe
     p += strspn(p, " \t");
     if (*p < '0' || *p > '7') return false;
     char octal[12];
-    zv_0o(static_cast<unsigned int>(strtoul(p, nullptr, 8)), 1, octal);
+    zv_0o(static_cast<unsigned int>(strtoull(p, nullptr, 8)), 1, octal);
     p += strcspn(p, " \t");
     p += strspn(p, " \t");
     if (!*p) return false;

@@ -1,9 +1,9 @@
 #include "core/containers/KeyedHash.h"
 
-#include <sys/random.h>
-
 #include <cstring>
 #include <ctime>
+
+#include "core/platform/Psdk.h"
 
 // SipHash with one round a word and three at the end, by Aumasson and Bernstein.
 
@@ -12,7 +12,7 @@ namespace {
 struct Key {
     uint64_t k0 = 0, k1 = 0;
     Key() {
-        if (getrandom(this, sizeof *this, GRND_NONBLOCK) == sizeof *this) return;
+        if (Psdk::getRandomBytes(this, sizeof *this, false)) return;
         // Early at boot there may be no random bytes yet.
         k0 = reinterpret_cast<uintptr_t>(this);
         k1 = static_cast<uint64_t>(time(nullptr)) << 32 ^ static_cast<uint64_t>(clock());

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
@@ -46,7 +47,7 @@ bool DirAutoCreate::ensureDirUtf8_2(const char* dir, ExtPtrArraySb* created, Log
     normalise(dir, path);
     if (path.getSize() == 0) return true;
     char* text = path.pCharAt(0);
-    char* slash = strchr(text + strspn(text, "/"), '/');
+    char* slash = strchr(text + _zvFilePath::rootLength(text), '/');
     LogNull quiet;  // mostly all levels but the last exist; when not, this is no failure yet
     if (createAndRecord(text, created, slash ? quiet : log)) return true;
     if (!slash) return cannotEnsure("Cannot ensure directory existence (1)", text, log);

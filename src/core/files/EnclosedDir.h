@@ -11,6 +11,9 @@ struct stat;
 // the names say: ".." is refused, and so is a link that lies in the directory and leads out of it.
 //
 // Names have '/' between their parts; one in front means nothing. The directories that a name needs are made.
+//
+// On Windows '\' stands between parts too, no link or junction is followed at all, and a part that isn't a plain name
+// there is refused (WindowsNames.h).
 class EnclosedDir {
   public:
     EnclosedDir() = default;
@@ -30,6 +33,10 @@ class EnclosedDir {
     bool setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log);
 
   private:
+#ifdef _WIN32
+    StringBuffer m_path;
+    StringBuffer m_top;  // in the long form
+#else
     struct Descriptor {
         Descriptor() = default;
         Descriptor(const Descriptor&) = delete;
@@ -48,4 +55,5 @@ class EnclosedDir {
     Descriptor m_top;
     StringBuffer m_nameOfDir;
     Descriptor m_dir;  // most files lie where the one before did
+#endif
 };

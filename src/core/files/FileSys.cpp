@@ -1,21 +1,18 @@
 #include "core/files/FileSys.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstdio>
-#include <cstdlib>
 #include <memory>
 #include <new>
 
 #include "core/files/ZelvaneHandle.h"
+#include "core/log/ErrnoKeeper.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
+#include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
+#include "core/platform/SystemFiles.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "core/time/ZelvaneFileTime.h"
@@ -41,7 +38,7 @@ bool FileSys::fileExistsX(const XString& path, bool& unableToCheck, LogBase* log
     unableToCheck = false;
     if (path.isEmpty()) return false;
     const bool verbose = log && log->m_verboseLogging;
-    struct stat st;
+    FileStatus st;
     if (Psdk::zv_stat(path.getUtf8(), &st) == 0) return true;
     if (errno == ENOENT) {
         if (verbose) log->LogError("File not found using utf-8 filepath");
@@ -68,19 +65,19 @@ bool FileSys::fileExistsUtf8(const char* path, LogBase* log, bool* unableToCheck
 }
 
 bool FileSys::IsExistingDirectory(const XString& path, bool& failed, LogBase*) {
-    struct stat st;
+    FileStatus st;
     failed = Psdk::zv_stat(path.getUtf8(), &st) != 0;
-    return !failed && S_ISDIR(st.st_mode);
+    return !failed && st.type == FileStatus::kDirectory;
 }
 
 long long FileSys::fileSizeUtf8_64(const char* path, LogBase* log, bool& ok) {
-    struct stat st;
+    FileStatus st;
     ok = Psdk::zv_stat(path, &st) == 0;
-    if (ok) return st.st_size;
+    if (ok) return st.size;
     if (log) {
         log->LogLastErrorOS();
         log->LogData("statPath", path);
-        log->LogDataLong("sizeof_off_t", sizeof(off_t));
+        log->LogDataLong("sizeof_off_t", sizeof st.size);
     }
     return 0;
 }
@@ -96,7 +93,7 @@ unsigned int FileSys::fileSizeX_32(const XString& path, LogBase* log, bool& ok) 
 }
 
 int FileSys::filePathType(const XString& path, bool noFollow, LogBase& log) {
-    struct stat st;
+    FileStatus st;
     StringBuffer foundPath;
     int foundCodePage;
     const char* name = path.getUtf8();
@@ -105,21 +102,21 @@ int FileSys::filePathType(const XString& path, bool noFollow, LogBase& log) {
         bool unable = false;
         return fileExistsX(path, unable, &log) || unable ? kUnknown : kMissing;
     }
-    if (S_ISREG(st.st_mode)) return kRegularFile;
-    if (S_ISDIR(st.st_mode)) return kDirectory;
-    return S_ISLNK(st.st_mode) ? kSymbolicLink : kSpecial;
+    if (st.type == FileStatus::kFile) return kRegularFile;
+    if (st.type == FileStatus::kDirectory) return kDirectory;
+    return st.type == FileStatus::kLink ? kSymbolicLink : kSpecial;
 }
 
 int FileSys::getUnixPerms(const XString& path, LogBase*, bool& ok) {
-    struct stat st;
+    FileStatus st;
     ok = Psdk::zv_stat(path.getUtf8(), &st) == 0;
-    return ok ? static_cast<int>(st.st_mode) : 0644;
+    return ok ? static_cast<int>(st.mode) : 0644;
 }
 
 void FileSys::getCurrentDir(XString& out) {
-    char dir[PATH_MAX];
-    out.clear();
-    if (getcwd(dir, sizeof dir)) out.setFromUtf8(dir);
+    StringBuffer dir;
+    SystemFiles::appendCurrentDirectory(dir);
+    out.setFromUtf8(dir.getString());
 }
 
 bool FileSys::checkOpenForRead(const XString& path, LogBase* log) {
@@ -129,26 +126,25 @@ bool FileSys::checkOpenForRead(const XString& path, LogBase* log) {
 }
 
 bool FileSys::isSameFile(const char* path1, const char* path2) {
-    struct stat a, b;
-    return Psdk::zv_stat(path1, &a) == 0 && Psdk::zv_stat(path2, &b) == 0 && a.st_dev == b.st_dev &&
-           a.st_ino == b.st_ino;
+    FileStatus a, b;
+    return Psdk::zv_stat(path1, &a) == 0 && Psdk::zv_stat(path2, &b) == 0 && a.isSameFileAs(b);
 }
 
-static bool timesOf(const XString& path, ZelvaneFileTime& modified, ZelvaneFileTime& accessed, LogBase* log) {
+using ReadTime = bool (ZelvaneHandle::*)(ZelvaneFileTime&, LogBase*) const;
+
+static bool timeOf(const XString& path, ReadTime read, ZelvaneFileTime& out, LogBase* log) {
     std::unique_ptr<ZelvaneHandle> handle(FileSys::getReadOnlyFileOrDirHandle(path, log));
-    return handle && handle->getFileLastModTime(modified, log) && handle->getFileLastAccess(accessed, log);
+    return handle && (*handle.*read)(out, log);
 }
 
 bool FileSys::GetFileLastModTimeGmt(const XString& path, ZelvaneFileTime& out, LogBase* log) {
-    ZelvaneFileTime accessed;
-    return timesOf(path, out, accessed, log);
+    return timeOf(path, &ZelvaneHandle::getFileLastModTime, out, log);
 }
 bool FileSys::GetFileCreateTimeGmt(const XString& path, ZelvaneFileTime& out, LogBase* log) {
-    return GetFileLastModTimeGmt(path, out, log);
+    return timeOf(path, &ZelvaneHandle::getFileCreateTime, out, log);
 }
 bool FileSys::GetFileLastAccessGmt(const XString& path, ZelvaneFileTime& out, LogBase* log) {
-    ZelvaneFileTime modified;
-    return timesOf(path, modified, out, log);
+    return timeOf(path, &ZelvaneHandle::getFileLastAccess, out, log);
 }
 unsigned int FileSys::fileLastModUnix32(const XString& path, LogBase* log) {
     ZelvaneFileTime modified;
@@ -160,44 +156,17 @@ unsigned int FileSys::fileLastModUnix32(const XString& path, LogBase* log) {
 bool FileSys::deleteFileX(const XString& path, LogBase* log) {
     StringBuffer name;
     toSystemPath(path, name);
-    return remove(name.getString()) == 0 || fail(log, "Failed to remove file", "filepath", path.getUtf8());
+    return SystemFiles::remove(name.getString()) || fail(log, "Failed to remove file", "filepath", path.getUtf8());
 }
 
 bool FileSys::deleteFileUtf8(const char* path, LogBase* log) { return deleteFileX(XString(path), log); }
-
-// To another file system: a complete copy beside the target takes its place in one step, and only then does the source
-// go.
-static bool moveAcross(const char* from, const char* to) {
-    struct stat st;
-    if (stat(from, &st) != 0) return false;
-    if (!S_ISREG(st.st_mode)) {
-        errno = EXDEV;
-        return false;
-    }
-    StringBuffer name(to);
-    name.append(".XXXXXX");
-    char* beside = name.pCharAt(0);
-    int fd = mkstemp(beside);
-    if (fd < 0) return false;
-    close(fd);
-
-    const timespec times[2] = {st.st_atim, st.st_mtim};
-    if (linuxCopyFile(from, beside) == 0 && chmod(beside, st.st_mode & 07777) == 0 &&
-        utimensat(AT_FDCWD, beside, times, 0) == 0 && rename(beside, to) == 0)
-        return unlink(from) == 0;
-    const int reason = errno;
-    unlink(beside);
-    errno = reason;
-    return false;
-}
 
 bool FileSys::moveFileX(const XString& from, const XString& to, LogBase* log) {
     StringBuffer source, target;
     toSystemPath(from, source);
     toSystemPath(to, target);
     if (source.equals(target)) return true;
-    if (rename(source.getString(), target.getString()) == 0) return true;
-    if (errno == EXDEV && moveAcross(source.getString(), target.getString())) return true;
+    if (SystemFiles::rename(source.getString(), target.getString())) return true;
     if (log) {
         log->LogError("Failed to rename file");
         log->LogLastErrorOS();
@@ -259,9 +228,11 @@ int zv_utime(const char* path, unsigned int t) { return Psdk::zv_utimes(path, t,
 bool FileSys::createDir(const XString& path, LogBase* log) {
     StringBuffer name;
     toSystemPath(path, name);
-    if (mkdir(name.getString(), 0777) == 0) return true;
-    struct stat st;
-    if (errno == EEXIST && stat(name.getString(), &st) == 0 && S_ISDIR(st.st_mode)) return true;
+    if (SystemFiles::makeDirectory(name.getString())) return true;
+    if (errno == EEXIST) {
+        ErrnoKeeper keeper;
+        if (bool missing; IsExistingDirectory(XString(name.getString()), missing, nullptr)) return true;
+    }
     if (log) {
         LogContextExitor context(*log, "createDirLinux");
         log->LogLastErrorOS();
@@ -274,13 +245,14 @@ bool FileSys::createDir(const XString& path, LogBase* log) {
 bool FileSys::deleteDir(const XString& path, LogBase* log) {
     StringBuffer name;
     toSystemPath(path, name);
-    return rmdir(name.getString()) == 0 || fail(log, "Failed to remove directory.", "path", path.getUtf8());
+    return SystemFiles::removeDirectory(name.getString()) ||
+           fail(log, "Failed to remove directory.", "path", path.getUtf8());
 }
 
 bool FileSys::setCurrentDir(const XString& path) {
     StringBuffer name;
     toSystemPath(path, name);
-    return chdir(name.getString()) == 0;
+    return SystemFiles::setCurrentDirectory(name.getString());
 }
 
 bool FileSys::setPerm(const char* path, unsigned int mode, LogBase* log) {
@@ -297,9 +269,10 @@ bool FileSys::setFileTimeGmt(const XString& path, const ZelvaneFileTime& t, LogB
     return false;
 }
 
-bool FileSys::setFileTimeGmt_3(const XString& path, const ZelvaneFileTime&, const ZelvaneFileTime& access,
+bool FileSys::setFileTimeGmt_3(const XString& path, const ZelvaneFileTime& create, const ZelvaneFileTime& access,
                                const ZelvaneFileTime& modified, LogBase* log) {
-    if (Psdk::zv_utimes(path.getUtf8(), access.toUnixTime64(), modified.toUnixTime64()) == 0) return true;
+    const long long created = create.toUnixTime64();
+    if (Psdk::zv_utimes(path.getUtf8(), access.toUnixTime64(), modified.toUnixTime64(), &created) == 0) return true;
     if (log) {
         LogContextExitor context(*log, "setFileTimeGmt_3");
         log->LogLastErrorOS();

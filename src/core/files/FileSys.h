@@ -35,7 +35,7 @@ class FileSys {
         kReadOnlySystem = 15,
         kInUse = 16
     };
-    // From the system's error; refused tells that rights were missing.
+    // From errno; refused tells that rights were missing.
     static int openErrorCode(int systemError, bool* refused = nullptr);
 
     // ---- Questions
@@ -46,7 +46,15 @@ class FileSys {
     static unsigned int fileSizeUtf8_32(const char* path, LogBase* log, bool& ok);
     static long long fileSizeX_64(const XString& path, LogBase* log, bool& ok);
     static long long fileSizeUtf8_64(const char* path, LogBase* log, bool& ok);
-    enum PathType { kUnknown = -1, kMissing = 0, kRegularFile = 1, kDirectory = 2, kSymbolicLink = 3, kSpecial = 99 };
+    enum PathType {
+        kUnknown = -1,
+        kMissing = 0,
+        kRegularFile = 1,
+        kDirectory = 2,
+        kSymbolicLink = 3,
+        kShortcut = 4,
+        kSpecial = 99
+    };
     static int filePathType(const XString& path, bool noFollow, LogBase& log);
     static int getUnixPerms(const XString& path, LogBase* log, bool& ok);  // the whole mode word
     static void getCurrentDir(XString& out);
@@ -135,8 +143,8 @@ class FileSys {
     static void getFinalFilenamePartLinuxUtf8(const char* path, XString& out);
     static void getFinalFilenamePartLinuxSb(const char* path, StringBuffer& out);
 
-    // Temporary files: TMPDIR, else /tmp. A name is free only at the moment of the check, so who writes the file at
-    // once takes WriteTempFile or createExclusive.
+    // Temporary files: TMPDIR, else /tmp; on Windows the user's directory for them. A name is free only at the moment
+    // of the check, so who writes the file at once takes WriteTempFile or createExclusive.
     static void GetTemporaryPath(XString& out);
     static void AppendRandomStr(StringBuffer& sb);
     static bool GetTempFilename3(const XString& baseName, const XString& dir, XString& out, LogBase& log);

@@ -84,6 +84,7 @@ bool FileSys::writeFileWithHeaderX(const XString& path, const char* header, unsi
         else if (!writeAndFlush(*file, data, n, log) || !file->closeHandle())
             problem = "Failed to write file data after header.";
         if (!problem && moveFileX(written, path, attempt < kAttempts ? nullptr : log)) return true;
+        file.reset();
         deleteFileX(written, nullptr);
         if (!problem) continue;
         if (log) log->LogError(problem);

@@ -5,7 +5,7 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
-#include "core/platform/Psdk.h"
+#include "core/platform/SystemFiles.h"
 #include "core/strings/XString.h"
 #include "crypto/random/ZelvaneRand.h"
 
@@ -13,7 +13,6 @@ namespace {
 
 constexpr int kMaxTaken = 201;  // names that exist already, before the search is given up
 constexpr int kFirstLogged = 12;
-constexpr unsigned int kMaxTempPath = 255;
 
 // dir/name_XXXX.ext
 void drawName(const XString& baseName, const XString& dir, XString& out) {
@@ -46,8 +45,7 @@ void FileSys::GetTemporaryPath(XString& out) {
     // Read once, so that a process never has its files in two places.
     static const StringBuffer* const path = [] {
         auto* dir = new StringBuffer;
-        zvGetEnv("TMPDIR", *dir);
-        if (dir->getSize() == 0 || dir->getSize() > kMaxTempPath) dir->setString("/tmp");
+        SystemFiles::appendTemporaryDirectory(*dir);
         return dir;
     }();
     out.setFromSbUtf8(*path);

@@ -1,6 +1,3 @@
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <cerrno>
 #include <memory>
 
@@ -9,6 +6,7 @@
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
+#include "core/platform/SystemFiles.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
@@ -52,8 +50,7 @@ int FileSys::openErrorCode(int systemError, bool* refused) {
 }
 
 // Logs a failed open and answers null.
-static ZelvaneHandle* openFailed(const XString& path, const char* contextName, const char* mode, int& code,
-                                 bool* refused, LogBase* log) {
+static ZelvaneHandle* openFailed(const XString& path, const char* mode, int& code, bool* refused, LogBase* log) {
     code = FileSys::openErrorCode(errno, refused);
     if (!log) return nullptr;
     if (code == FileSys::kNotFound) {
@@ -63,10 +60,10 @@ static ZelvaneHandle* openFailed(const XString& path, const char* contextName, c
         }
         log->LogDataQP("pathQP", path.getUtf8());
     }
-    LogContextExitor context(*log, contextName);
+    LogContextExitor context(*log, "fopen_failed");
     log->LogLastErrorOS();
     log->LogError("Failed to open file.");
-    if (mode) log->LogData("mode", mode);
+    log->LogData("mode", mode);
     log->LogDataX("path", path);
     return nullptr;
 }
@@ -84,32 +81,27 @@ static ZelvaneHandle* newHandle(FILE* stream) {
 
 ZelvaneHandle* FileSys::openFileLinux(const XString& path, const char* mode, int& code, LogBase* log, bool* refused) {
     FILE* stream = Psdk::zv_fopen(path.getUtf8(), mode);
-    return stream ? newHandle(stream) : openFailed(path, "fopen_failed", mode, code, refused, log);
+    return stream ? newHandle(stream) : openFailed(path, mode, code, refused, log);
 }
 
-static ZelvaneHandle* openDescriptor(const XString& path, int flags, int mode, int& code, LogBase* log, bool* refused) {
-    int fd = Psdk::zv_open(path.getUtf8(), flags, mode);
-    if (fd < 0) {
-        code = FileSys::openErrorCode(errno, refused);
-        if (!log) return nullptr;
-        LogContextExitor context(*log, "open_failed");
-        log->LogDataX("pathToOpen", path);
-        log->LogLastErrorOS();
-        return nullptr;
-    }
-    if (FILE* stream = fdopen(fd, "r+")) return newHandle(stream);
-    openFailed(path, "fdopen_failed", nullptr, code, refused, log);
-    close(fd);
+static ZelvaneHandle* openOrCreate(const XString& path, bool mustBeNew, int mode, int& code, LogBase* log,
+                                   bool* refused) {
+    if (FILE* stream = SystemFiles::openOrCreate(path.getUtf8(), mustBeNew, mode)) return newHandle(stream);
+    code = FileSys::openErrorCode(errno, refused);
+    if (!log) return nullptr;
+    LogContextExitor context(*log, "open_failed");
+    log->LogDataX("pathToOpen", path);
+    log->LogLastErrorOS();
     return nullptr;
 }
 
 ZelvaneHandle* FileSys::openFileLinuxRandomAccess(const XString& path, int& code, LogBase* log, bool* refused) {
     constexpr int kOwnerOnly = 0600;
-    return openDescriptor(path, O_RDWR | O_CREAT, kOwnerOnly, code, log, refused);
+    return openOrCreate(path, false, kOwnerOnly, code, log, refused);
 }
 
 ZelvaneHandle* FileSys::createExclusive(const XString& path, int& code, LogBase* log, int mode) {
-    return openDescriptor(path, O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW, mode, code, log, nullptr);
+    return openOrCreate(path, true, mode, code, log, nullptr);
 }
 
 ZelvaneHandle* FileSys::openForReadOnly(const XString& path, int& code, LogBase* log, bool* refused) {

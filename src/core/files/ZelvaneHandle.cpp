@@ -1,9 +1,5 @@
 #include "core/files/ZelvaneHandle.h"
 
-#include <stdio_ext.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstring>
 #include <memory>
@@ -12,7 +8,9 @@
 
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
+#include "core/platform/FileStatus.h"
 #include "core/platform/Portable.h"
+#include "core/platform/SystemFiles.h"
 #include "core/strings/CStrings.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"
@@ -26,10 +24,13 @@ ZelvaneHandle::~ZelvaneHandle() { closeHandle(); }
 ZelvaneHandle* ZelvaneHandle::createNewObject() { return new (std::nothrow) ZelvaneHandle; }
 
 bool ZelvaneHandle::closeHandle() {
-    bool ok = !m_stream || fclose(m_stream) == 0;
+    // Not every C library tells at the close that the last bytes were lost.
+    bool ok = m_use != kWriting || flushHandle(nullptr);
+    ok = (!m_stream || fclose(m_stream) == 0) && ok;
     m_stream = nullptr;
     delete[] m_buffer;
     m_buffer = nullptr;
+    m_use = kUnused;
     m_refusesCopies = false;
     return ok;
 }
@@ -50,6 +51,7 @@ void ZelvaneHandle::takeHandle(ZelvaneHandle& other) {
     closeHandle();
     std::swap(m_stream, other.m_stream);
     std::swap(m_buffer, other.m_buffer);
+    std::swap(m_use, other.m_use);
 }
 
 void ZelvaneHandle::useLargeBuffer() {
@@ -94,6 +96,12 @@ int ZelvaneHandle::ftell32(LogBase* log) const {
 
 // ---- Data ----
 
+// Between reading and writing a stream must be positioned, even where it stands.
+void ZelvaneHandle::turnTo(Use use) {
+    if (m_use != use && m_use != kUnused) fseeko(m_stream, 0, SEEK_CUR);
+    m_use = use;
+}
+
 bool ZelvaneHandle::readBytesToBuf32(void* buf, unsigned int n, unsigned int& got, bool& eof, LogBase* log) {
     constexpr unsigned int kPiece = 65536;
     got = 0;
@@ -107,6 +115,7 @@ bool ZelvaneHandle::readBytesToBuf32(void* buf, unsigned int n, unsigned int& go
             if (log) log->LogError("No file is open.");
             return false;
         }
+        turnTo(kReading);
         unsigned int wanted = std::min(n - got, kPiece);
         auto count = static_cast<unsigned int>(fread(static_cast<char*>(buf) + got, 1, wanted, m_stream));
         got += count;
@@ -122,7 +131,7 @@ bool ZelvaneHandle::readBytesToBuf32(void* buf, unsigned int n, unsigned int& go
 }
 
 bool ZelvaneHandle::readAgain(long long pos, void* buf, unsigned int n) const {
-    return m_stream && pread(fileno(m_stream), buf, n, pos) == static_cast<ssize_t>(n);
+    return m_stream && SystemFiles::readAt(m_stream, pos, buf, n);
 }
 
 static constexpr unsigned int kLongBytes = 4;
@@ -174,6 +183,7 @@ bool ZelvaneHandle::writeFile64(const void* data, long long n, long long* writte
     if (written) *written = 0;
     for (auto* p = static_cast<const char*>(data); n > 0;) {
         auto size = static_cast<size_t>(std::min(n, kPiece));
+        turnTo(kWriting);
         if (fwrite(p, size, 1, m_stream) != 1) {
             logOsError(log);
             if (log) log->LogError("fwrite failed.");
@@ -188,24 +198,21 @@ bool ZelvaneHandle::writeFile64(const void* data, long long n, long long* writte
 
 unsigned int ZelvaneHandle::copyWithinSystem(ZelvaneHandle& from, unsigned int n) {
     if (!m_stream || !from.m_stream || m_refusesCopies) return 0;
-    // A flush also moves a file that was read ahead back to where its reader stands.
-    if (fflush(m_stream) != 0 || fflush(from.m_stream) != 0) return 0;
-    const ssize_t copied = copy_file_range(fileno(from.m_stream), nullptr, fileno(m_stream), nullptr, n, 0);
+    const long long copied = SystemFiles::copyWithin(from.m_stream, m_stream, n);
     m_refusesCopies = copied < 0;
     return copied > 0 ? static_cast<unsigned int>(copied) : 0;
 }
 
 bool ZelvaneHandle::flushHandle(LogBase* log) {
     if (!m_stream) return false;
-    if (fflush(m_stream) == 0) return true;
+    if (m_use == kReading || fflush(m_stream) == 0) return true;  // else it would drop what is read ahead
     logOsError(log);
     return false;
 }
 
 bool ZelvaneHandle::truncate(long long size, LogBase* log) {
     if (!m_stream) return false;
-    // What is still buffered must not reappear behind the new end.
-    if (fflush(m_stream) == 0 && ftruncate(fileno(m_stream), size) == 0) return true;
+    if (SystemFiles::truncate(m_stream, size)) return true;
     if (log) {
         log->LogError("Failed to truncate file");
         log->LogDataInt64("position", size);
@@ -215,49 +222,57 @@ bool ZelvaneHandle::truncate(long long size, LogBase* log) {
 
 // ---- What the system knows of the file ----
 
-static bool statusOf(FILE* stream, struct stat& st, LogBase* log) {
+static bool statusOf(FILE* stream, FileStatus& st, LogBase* log) {
     if (!stream) return false;
-    if (fstat(fileno(stream), &st) == 0) return true;
+    if (SystemFiles::statusOf(stream, st)) return true;
     logOsError(log);
     return false;
 }
 
 unsigned int ZelvaneHandle::fileSize32(LogBase* log) {
-    struct stat st;
-    return statusOf(m_stream, st, log) ? static_cast<unsigned int>(st.st_size) : 0xFFFFFFFFu;
+    FileStatus st;
+    return statusOf(m_stream, st, log) ? static_cast<unsigned int>(st.size) : 0xFFFFFFFFu;
 }
 
 long long ZelvaneHandle::fileSize64(LogBase* log) {
-    if (m_stream && __fpending(m_stream) > 0) fflush(m_stream);  // else it would drop what is read ahead
-    struct stat st;
-    return statusOf(m_stream, st, log) ? st.st_size : -1;
+    flushHandle(nullptr);
+    FileStatus st;
+    return statusOf(m_stream, st, log) ? st.size : -1;
 }
 
-static void setTime(ZelvaneFileTime& out, time_t seconds) { out.fromUnixTime64(seconds); }
+static bool timeOf(FILE* stream, long long FileStatus::*which, ZelvaneFileTime& out, LogBase* log) {
+    FileStatus st;
+    if (!statusOf(stream, st, log)) return false;
+    out.fromUnixTime64(st.*which);
+    return true;
+}
 
 bool ZelvaneHandle::getFileLastModTime(ZelvaneFileTime& out, LogBase* log) const {
-    struct stat st;
-    if (!statusOf(m_stream, st, log)) return false;
-    setTime(out, st.st_mtime);
-    return true;
+    return timeOf(m_stream, &FileStatus::modified, out, log);
 }
-
-bool ZelvaneHandle::getFileCreateTime(ZelvaneFileTime& out, LogBase* log) const { return getFileLastModTime(out, log); }
-
+bool ZelvaneHandle::getFileCreateTime(ZelvaneFileTime& out, LogBase* log) const {
+    return timeOf(m_stream, &FileStatus::created, out, log);
+}
 bool ZelvaneHandle::getFileLastAccess(ZelvaneFileTime& out, LogBase* log) const {
-    struct stat st;
-    if (!statusOf(m_stream, st, log)) return false;
-    setTime(out, st.st_atime);
-    return true;
+    return timeOf(m_stream, &FileStatus::accessed, out, log);
 }
 
 bool ZelvaneHandle::getFileTime(ZelvaneFileTime& create, ZelvaneFileTime& access, ZelvaneFileTime& modified) const {
-    struct stat st;
+    FileStatus st;
     if (!statusOf(m_stream, st, nullptr)) return false;
-    setTime(create, st.st_mtime);
-    setTime(access, st.st_atime);
-    setTime(modified, st.st_mtime);
+    create.fromUnixTime64(st.created);
+    access.fromUnixTime64(st.accessed);
+    modified.fromUnixTime64(st.modified);
     return true;
+}
+
+bool ZelvaneHandle::setFileTime(const ZelvaneFileTime& create, const ZelvaneFileTime& access,
+                                const ZelvaneFileTime& modified, LogBase* log) {
+    if (!m_stream) return false;
+    if (SystemFiles::setTimes(m_stream, access.toUnixTime64(), modified.toUnixTime64(), create.toUnixTime64()))
+        return true;
+    logOsError(log);
+    return false;
 }
 
 bool ZelvaneHandle::getFileLastModSysTime(ZelvaneSysTime& out, LogBase* log) const {
@@ -269,8 +284,8 @@ bool ZelvaneHandle::getFileLastModSysTime(ZelvaneSysTime& out, LogBase* log) con
 
 bool ZelvaneHandle::getUnixMode(unsigned int& mode) const {
     mode = 0644;
-    struct stat st;
+    FileStatus st;
     if (!statusOf(m_stream, st, nullptr)) return false;
-    mode = st.st_mode;
+    mode = st.mode;
     return true;
 }

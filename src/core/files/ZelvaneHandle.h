@@ -56,17 +56,23 @@ class ZelvaneHandle {
     long long fileSize64(LogBase* log);  // -1 when it can't be told
 
     bool getFileLastModTime(ZelvaneFileTime& out, LogBase* log) const;
-    bool getFileCreateTime(ZelvaneFileTime& out, LogBase* log) const;  // the time of the last change, too
+    bool getFileCreateTime(ZelvaneFileTime& out, LogBase* log) const;  // on Linux, of the last change
     bool getFileLastAccess(ZelvaneFileTime& out, LogBase* log) const;
     bool getFileTime(ZelvaneFileTime& create, ZelvaneFileTime& access, ZelvaneFileTime& modified) const;
     bool getFileLastModSysTime(ZelvaneSysTime& out, LogBase* log) const;
     bool getUnixMode(unsigned int& mode) const;  // 0644 when it can't be told
+    bool setFileTime(const ZelvaneFileTime& create, const ZelvaneFileTime& access, const ZelvaneFileTime& modified,
+                     LogBase* log);
 
   private:
+    enum Use : char { kUnused, kReading, kWriting };
+
+    void turnTo(Use use);
     bool seek(long long offset, int whence, const char* failure, LogBase* log);
 
     FILE* m_stream = nullptr;
     char* m_buffer = nullptr;  // the stream's, when it has a large one
+    Use m_use = kUnused;       // by the last transfer
     bool m_refusesCopies = false;
 };
 

@@ -1,13 +1,12 @@
 #include "core/files/_zvFileList2.h"
 
-#include <dirent.h>
-
 #include "core/containers/ExtPtrArrayXs.h"
 #include "core/containers/FileMatchingSpec.h"
-#include "core/files/DirEntryType.h"
+#include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
+#include "core/platform/DirectoryReader.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
@@ -55,32 +54,30 @@ bool _zvFileList2::addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs,
 }
 
 bool _zvFileList2::addDirectory(const char* dir, FileMatchingSpec& spec, ExtPtrArraySb& subdirectories, LogBase& log) {
-    DIR* stream = opendir(dir);
-    if (!stream) {
+    DirectoryReader entry;
+    if (!entry.open(dir)) {
         log.LogLastErrorOS();
         log.LogError("Failed to opendir");
         log.LogData("path", dir);
         return false;
     }
     bool ok = true;
-    while (dirent* entry = ok ? readdir(stream) : nullptr) {
-        const char* const name = entry->d_name;
+    while (ok && entry.next()) {
+        const char* const name = entry.name();
         if (strcmp(name, ".") == 0 || strcmp(name, "..") == 0) continue;
-        if (*name == '.' && !m_includeHidden) continue;
-        const DirEntryType type = dirEntryType(*entry, dir);
-        if (type == DirEntryType::kOther) continue;
-        const bool isDir = type == DirEntryType::kDirectory;
+        if (entry.isHidden() && !m_includeHidden) continue;
+        const bool isDir = entry.type() == FileStatus::kDirectory;
+        if (!isDir && entry.type() != FileStatus::kFile) continue;
         if (m_directoriesOnly ? !isDir : isDir && !m_recurse) continue;
         if (!isDir && (!wildcardMatch(name, m_pattern.getUtf8(), false) || spec.skipFile(StringBuffer(name), log)))
             continue;
 
         StringBuffer path, item(isDir ? "d" : "r");
-        joinPath(dir, name, path);
+        _zvFilePath::join(dir, name, path);
         item.append(path);
         ok = m_entries.appendString(item.getString()) &&
              (!isDir || !m_recurse || subdirectories.appendString(path.getString()));
     }
-    closedir(stream);
     return ok;
 }
 

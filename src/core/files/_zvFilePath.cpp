@@ -2,30 +2,59 @@
 
 #include <cstring>
 
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
+#include "core/platform/SystemFiles.h"
 #include "core/strings/XString.h"
 
 namespace {
 
 constexpr char kSpaces[] = " \t\r\n";
+constexpr const char* kSeparators = kIsWindows ? "/\\" : "/";
 
 void appendPart(StringBuffer& path, const char* part) {
-    if (path.lastChar() != '/') path.appendChar('/');
+    if (!_zvFilePath::isSeparator(path.lastChar())) path.appendChar('/');
     path.append(part);
 }
 
 void upOneDir(StringBuffer& path) {
     path.trim2();
-    if (path.lastChar() == '/') path.shorten(1);
-    if (path.chopAtLastChar('/')) path.appendChar('/');
+    if (_zvFilePath::isSeparator(path.lastChar())) path.shorten(1);
+    const auto dirLength = static_cast<unsigned int>(_zvFilePath::finalPart(path.getString()) - path.getString());
+    if (dirLength > 0) path.chopAt(dirLength);
+}
+
+bool beginsWithDrive(const char* path) {
+    return kIsWindows && (*path | 0x20) >= 'a' && (*path | 0x20) <= 'z' && path[1] == ':';
 }
 
 }  // namespace
 
+bool _zvFilePath::isSeparator(char c) { return c == '/' || c == kNativeSeparator; }
+
+size_t _zvFilePath::rootLength(const char* path) {
+    const char* end = path + (beginsWithDrive(path) ? 2 : 0);
+    if (kIsWindows && strspn(path, kSeparators) == 2) {
+        // A server and its share; in the long form "?" and a drive, or "?" and "UNC" before those two.
+        const bool isLongShare = path[2] == '?' && path[3] && strncmp(path + 4, "UNC", 3) == 0;
+        for (int parts = isLongShare ? 4 : 2; parts > 0; --parts) {
+            end += strspn(end, kSeparators);
+            end += strcspn(end, kSeparators);
+        }
+    }
+    return static_cast<size_t>(end - path) + strspn(end, kSeparators);
+}
+
 const char* _zvFilePath::finalPart(const char* path) {
     if (!path) return "";
     const char* slash = strrchr(path, '/');
+    if (const char* other = kIsWindows ? strrchr(slash ? slash : path, '\\') : nullptr) slash = other;
     return slash ? slash + 1 : path;
+}
+
+void _zvFilePath::join(const char* dir, const char* name, StringBuffer& out) {
+    out.setString(dir);
+    appendPart(out, name);
 }
 
 void _zvFilePath::GetFinalFilenamePart(const XString& path, XString& out) {
@@ -44,13 +73,13 @@ bool _zvFilePath::UpOneDir(XString& path) {
 
 void _zvFilePath::AbsoluteToRelative(XString& path) {
     const char* text = path.getUtf8();
-    path.setFromUtf8(text + strspn(text, "/"));
+    path.setFromUtf8(text + rootLength(text));
 }
 
 bool _zvFilePath::IsAbsolutePath(const char* path) {
     if (!path) return false;
     path += strspn(path, kSpaces);
-    return *path == '/' || *path == '\\';
+    return *path == '/' || *path == '\\' || beginsWithDrive(path);
 }
 
 void _zvFilePath::CombineDirAndFilename(const XString& dir, const XString& name, XString& out) {
@@ -76,7 +105,7 @@ void _zvFilePath::CombineDirAndFilepath(const XString& dir, const XString& relPa
     } else if (isUp) {
         upOneDir(path);
     } else if (!isHere) {
-        appendPart(path, rest + strspn(rest, "/"));
+        appendPart(path, rest + strspn(rest, kSeparators));
     }
     out.takeFromUtf8Sb(path);
 }
@@ -115,4 +144,8 @@ bool _zvFilePath::getFullPathname_x(const XString& path, XString& out, LogBase*)
     return found;
 }
 
-void _zvFilePath::buildLongPath(const XString& path, XString& out, LogBase*) { out.copyFromX(path); }
+void _zvFilePath::buildLongPath(const XString& path, XString& out, LogBase*) {
+    StringBuffer longForm;
+    SystemFiles::appendLongForm(path.getUtf8(), longForm);
+    out.getUtf8Sb_rw().setString(longForm);
+}

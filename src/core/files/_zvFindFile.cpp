@@ -1,55 +1,32 @@
 #include "core/files/_zvFindFile.h"
 
-#include <sys/stat.h>
-
 #include <new>
 
 #include "core/files/_zvFileIterator.h"
-#include "core/files/DirEntryType.h"
+#include "core/files/_zvFilePath.h"
 #include "core/files/zvFileInfo.h"
 #include "core/log/LogBase.h"
+#include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
 
-void joinPath(const char* dir, const char* name, StringBuffer& out) {
-    out.setString(dir);
-    if (out.lastChar() != '/') out.appendChar('/');
-    out.append(name);
-}
-
-DirEntryType dirEntryType(const dirent& entry, const char* dir) {
-    if (entry.d_type == DT_DIR) return DirEntryType::kDirectory;
-    if (entry.d_type == DT_REG) return DirEntryType::kFile;
-    if (entry.d_type != DT_UNKNOWN) return DirEntryType::kOther;
-    StringBuffer path;
-    joinPath(dir, entry.d_name, path);
-    struct stat st;
-    if (lstat(path.getString(), &st) != 0) return DirEntryType::kOther;
-    return S_ISDIR(st.st_mode)   ? DirEntryType::kDirectory
-           : S_ISREG(st.st_mode) ? DirEntryType::kFile
-                                 : DirEntryType::kOther;
-}
-
 static void logPassedOver(const char* dir, const char* name, LogBase& log) {
     StringBuffer path;
-    joinPath(dir, name, path);
+    _zvFilePath::join(dir, name, path);
     log.LogDataSb("skippedLinkOrDevice", path);
 }
 
 _zvFindFile::~_zvFindFile() { ffCloseDir2(); }
 
 void _zvFindFile::ffCloseDir2() {
-    if (m_stream) closedir(m_stream);
-    m_stream = nullptr;
-    m_entry = nullptr;
+    m_reader.close();
     m_hasEntry = false;
 }
 
 bool _zvFindFile::ffOpenDir2(const XString& dir, LogBase& log) {
     ffCloseDir2();
     m_dir.copyFromX(dir);
-    m_stream = opendir(dir.getUtf8());
-    if (!m_stream) {
+    if (!m_reader.open(dir.getUtf8())) {
         log.LogLastErrorOS();
         log.LogError("Failed to opendir");
         log.LogDataX("path", dir);
@@ -61,22 +38,16 @@ bool _zvFindFile::ffOpenDir2(const XString& dir, LogBase& log) {
 
 bool _zvFindFile::readUsableEntry(LogBase& log) {
     m_hasEntry = false;
-    while ((m_entry = readdir(m_stream)) != nullptr) {
-        DirEntryType type = dirEntryType(*m_entry, m_dir.getUtf8());
-        if (type == DirEntryType::kOther) {
-            if (m_logsPassedOver) logPassedOver(m_dir.getUtf8(), m_entry->d_name, log);
-            continue;
-        }
-        m_isDirectory = type == DirEntryType::kDirectory;
-        m_hasEntry = true;
-        break;
+    while (!m_hasEntry && m_reader.next()) {
+        m_hasEntry = m_reader.type() == FileStatus::kFile || m_reader.type() == FileStatus::kDirectory;
+        if (!m_hasEntry && m_logsPassedOver) logPassedOver(m_dir.getUtf8(), m_reader.name(), log);
     }
     return m_hasEntry;
 }
 
 bool _zvFindFile::ffNextDirEntry2(LogBase& log) {
     m_hasEntry = false;
-    if (m_stream) return readUsableEntry(log);
+    if (m_reader.isOpen()) return readUsableEntry(log);
     log.LogError("No directory stream open for readdir.");
     return false;
 }
@@ -84,26 +55,31 @@ bool _zvFindFile::ffNextDirEntry2(LogBase& log) {
 void _zvFindFile::getFfFilename(XString& out, LogBase&) const {
     out.clear();
     // As it is: without a byte-order mark in front it would be another file's.
-    if (m_hasEntry) out.getUtf8Sb_rw().setString(m_entry->d_name);
+    if (m_hasEntry) out.getUtf8Sb_rw().setString(m_reader.name());
 }
 
 unsigned int _zvFindFile::getAttributes() const { return isDirectory() ? zvFileInfo::kDirectory : 0; }
 
-bool _zvFindFile::statEntry(struct stat& st) const {
+bool _zvFindFile::statEntry(FileStatus& st) const {
     if (!m_hasEntry) return false;
     StringBuffer path;
-    joinPath(m_dir.getUtf8(), m_entry->d_name, path);
-    return stat(path.getString(), &st) == 0;
+    _zvFilePath::join(m_dir.getUtf8(), m_reader.name(), path);
+    return Psdk::zv_stat(path.getString(), &st) == 0;
 }
 
 long long _zvFindFile::getFileSize64() const {
-    struct stat st;
-    return statEntry(st) ? st.st_size : 0;
+    FileStatus st;
+    return statEntry(st) ? st.size : 0;
 }
 
 void _zvFindFile::getLastWriteTime(ZelvaneFileTime& out) const {
-    struct stat st;
-    if (statEntry(st)) out.fromUnixTime64(st.st_mtime);
+    FileStatus st;
+    if (statEntry(st)) out.fromUnixTime64(st.modified);
+}
+
+void _zvFindFile::getCreateTime(ZelvaneFileTime& out) const {
+    FileStatus st;
+    if (statEntry(st)) out.fromUnixTime64(st.created);
 }
 
 _zvFileIterator* _zvFileIterator::createNewObject() { return new (std::nothrow) _zvFileIterator; }

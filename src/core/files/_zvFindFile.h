@@ -1,8 +1,7 @@
 #pragma once
 
-#include <dirent.h>
-
 #include "core/base/NonRefCountedObj.h"
+#include "core/platform/DirectoryReader.h"
 #include "core/strings/XString.h"
 
 class LogBase;
@@ -21,21 +20,19 @@ class _zvFindFile : public NonRefCountedObj {
 
     // Of the current entry; nothing or 0 when there is none.
     void getFfFilename(XString& out, LogBase& log) const;
-    bool isDirectory() const { return m_hasEntry && m_isDirectory; }
+    bool isDirectory() const { return m_hasEntry && m_reader.type() == FileStatus::kDirectory; }
     unsigned int getAttributes() const;
     long long getFileSize64() const;
     void getLastWriteTime(ZelvaneFileTime& out) const;
-    void getCreateTime(ZelvaneFileTime& out) const { getLastWriteTime(out); }
+    void getCreateTime(ZelvaneFileTime& out) const;
 
     bool m_hasEntry = false;
     bool m_logsPassedOver = false;
 
   private:
     bool readUsableEntry(LogBase& log);
-    bool statEntry(struct stat& st) const;
+    bool statEntry(FileStatus& st) const;
 
-    DIR* m_stream = nullptr;
-    dirent* m_entry = nullptr;  // the stream's
-    bool m_isDirectory = false;
+    DirectoryReader m_reader;
     XString m_dir;
 };

@@ -1,13 +1,12 @@
 #include "core/files/zvFileInfo.h"
 
-#include <sys/stat.h>
-
 #include <cerrno>
 #include <new>
 
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
+#include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/XString.h"
 #include "core/time/ZelvaneSysTime.h"
@@ -42,7 +41,7 @@ bool zvFileInfo::loadFileInfoAnsi(const char* path, LogBase* log) {
 
 bool zvFileInfo::loadFileInfoX(const XString& path, LogBase* log) {
     clearFileInfo();
-    struct stat st;
+    FileStatus st;
     if (Psdk::zv_stat(path.getUtf8(), &st) != 0) {
         m_notFound = errno == ENOENT;
         if (log) {
@@ -53,7 +52,7 @@ bool zvFileInfo::loadFileInfoX(const XString& path, LogBase* log) {
         }
         return false;
     }
-    m_isDirectory = S_ISDIR(st.st_mode);
+    m_isDirectory = st.type == FileStatus::kDirectory;
     if (m_isDirectory) m_attributes = kDirectory;
     m_filename.setString(path.getUtf8());
 

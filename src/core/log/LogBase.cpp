@@ -1,11 +1,11 @@
 #include "core/log/LogBase.h"
 
-#include <cerrno>
 #include <charconv>
 #include <cstdio>
 #include <cstring>
 #include <new>
 
+#include "core/platform/Psdk.h"
 #include "core/strings/CStrings.h"
 #include "zelvane/ZvSettings.h"
 
@@ -85,12 +85,7 @@ void LogBase::LogHex(const char* name, unsigned int value) {
 // ---- Failures ----
 
 void LogBase::LogLastErrorOS() {
-    int code = errno;
-    if (isDiscarding()) return;
-    LogDataLong("errno", code);
-    char room[256];
-    LogData("osErrorMessage", strerror_r(code, room, sizeof room));
-    errno = code;
+    if (!isDiscarding()) Psdk::logLastError(*this);
 }
 
 void LogBase::MemoryAllocFailed(int failurePoint, int64_t numBytes) {

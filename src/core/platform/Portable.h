@@ -3,9 +3,12 @@
 #include <cstddef>
 #include <cstring>
 
-// Searches that not every C library has.
+// What not every C library has.
 
 #ifdef _WIN32
+
+constexpr bool kIsWindows = true;
+constexpr char kNativeSeparator = '\\';  // of paths; '/' serves everywhere
 
 // The first place in data where the wanted bytes stand, in linear time; data itself if there are none; else null.
 const void* findBytes(const void* data, size_t size, const void* wanted, size_t wantedSize);
@@ -16,6 +19,9 @@ const char* findCharOrEnd(const char* text, char c);
 
 #else
 
+constexpr bool kIsWindows = false;
+constexpr char kNativeSeparator = '/';
+
 inline const void* findBytes(const void* data, size_t size, const void* wanted, size_t wantedSize) {
     return memmem(data, size, wanted, wantedSize);
 }
@@ -23,3 +29,11 @@ inline const void* findLastByte(const void* data, unsigned char byte, size_t siz
 inline const char* findCharOrEnd(const char* text, char c) { return strchrnul(text, c); }
 
 #endif
+
+// ---- Advice on large blocks of memory, which a system may ignore ----
+
+constexpr size_t kHugePageSize = 2 << 20;
+void preferHugePages(void* block, size_t size);
+void* allocateHugePages(size_t size);  // a multiple of their size; for free()
+// The bytes won't be read again.
+void discardPages(const void* unused, size_t size);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 
 #include "core/platform/Portable.h"
 
@@ -80,3 +81,7 @@ const char* findCharOrEnd(const char* text, char c) {
     while (*text && *text != c) ++text;
     return text;
 }
+
+void preferHugePages(void*, size_t) {}
+void* allocateHugePages(size_t size) { return malloc(size); }
+void discardPages(const void*, size_t) {}

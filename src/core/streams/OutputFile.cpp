@@ -1,19 +1,19 @@
 #include "core/streams/OutputFile.h"
 
-#include <sys/stat.h>
-
 #include <new>
 
 #include "core/base/CritSecExitor.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogBase.h"
+#include "core/platform/FileStatus.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 
 // A new file takes the place of an old one. Devices and pipes stay, and are written to.
 static bool isReplaced(const char* path) {
-    struct stat st;
-    return Psdk::zv_stat(path, &st) == 0 && (S_ISREG(st.st_mode) || S_ISDIR(st.st_mode));
+    FileStatus st;
+    return Psdk::zv_stat(path, &st) == 0 && (st.type == FileStatus::kFile || st.type == FileStatus::kDirectory);
 }
 
 OutputFile::OutputFile(const char* path) : _zvOutput(kFile) { m_path.setFromUtf8(path); }
@@ -160,9 +160,14 @@ bool OutputFile::setTime(const ZelvaneFileTime& t, const char* whichCall, LogBas
     return false;
 }
 
-bool OutputFile::setFileTimeUtc(const ZelvaneFileTime& t, LogBase* log) { return setTime(t, "(1)", log); }
+bool OutputFile::setFileTimeUtc(const ZelvaneFileTime& t, LogBase* log) {
+    CritSecExitor lock(this);
+    return kIsWindows && m_handle.isHandleOpen() ? m_handle.setFileTime(t, t, t, log) : setTime(t, "(1)", log);
+}
 
-bool OutputFile::setFileTimeUtc_3(const ZelvaneFileTime&, const ZelvaneFileTime&, const ZelvaneFileTime& modify,
-                                  LogBase* log) {
+bool OutputFile::setFileTimeUtc_3(const ZelvaneFileTime& create, const ZelvaneFileTime& access,
+                                  const ZelvaneFileTime& modify, LogBase* log) {
+    CritSecExitor lock(this);
+    if (kIsWindows && m_handle.isHandleOpen()) return m_handle.setFileTime(create, access, modify, log);
     return setTime(modify, "(2)", log);
 }

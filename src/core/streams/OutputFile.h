@@ -45,7 +45,8 @@ class OutputFile : public _zvOutput, public ZelvaneCritSec {
     bool isHandleOpen();
     long long fileSizeViaHandle64(LogBase* log);
 
-    // Once the file is closed. Only the time of the last change is kept.
+    // Once the file is closed. Only the time of the last change is kept. On Windows also while it is open, and
+    // then all three are.
     bool setFileTimeUtc(const ZelvaneFileTime& t, LogBase* log);
     bool setFileTimeUtc_3(const ZelvaneFileTime& create, const ZelvaneFileTime& access, const ZelvaneFileTime& modify,
                           LogBase* log);

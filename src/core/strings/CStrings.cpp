@@ -1,9 +1,5 @@
 #include "core/strings/CStrings.h"
 
-#include <locale.h>
-#include <strings.h>
-#include <sys/mman.h>
-
 #include <cstdlib>
 #include <cwchar>
 #include <new>
@@ -55,19 +51,6 @@ void c_zvDeleteChar(void* s) { delete[] static_cast<char*>(s); }
 
 int zvStrCmp(const char* a, const char* b) { return strcmp(orEmpty(a), orEmpty(b)); }
 int zvStrNCmp(const char* a, const char* b, size_t n) { return strncmp(orEmpty(a), orEmpty(b), n); }
-
-// What the program that uses the library has set as its locale must not matter: in a Turkish one "I" isn't "i", and in
-// a German one "1.5" is 1.
-static locale_t plainLocale() {
-    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
-    return plain;
-}
-
-int zvStrICmp(const char* a, const char* b) { return strcasecmp_l(orEmpty(a), orEmpty(b), plainLocale()); }
-int zvStrNICmp(const char* a, const char* b, size_t n) {
-    return strncasecmp_l(orEmpty(a), orEmpty(b), n, plainLocale());
-}
-double zv_atof(const char* s) { return s ? strtod_l(s, nullptr, plainLocale()) : 0; }
 
 bool zvStrEqualsIgnoreCase(const char* a, const char* b) {
     if (!a || !b) return false;
@@ -169,14 +152,7 @@ void zv_toLowerCase(char* s) {
 template <typename Byte>
 static Byte* newBytes(size_t n) {
     Byte* block = n ? new (std::nothrow) Byte[n] : nullptr;
-#ifdef MADV_HUGEPAGE
-    constexpr uintptr_t kHugePage = 2 << 20;
-    if (block && n >= 4 * kHugePage) {
-        const uintptr_t first = (reinterpret_cast<uintptr_t>(block) + kHugePage - 1) & ~(kHugePage - 1);
-        const uintptr_t end = (reinterpret_cast<uintptr_t>(block) + n) & ~(kHugePage - 1);
-        madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
-    }
-#endif
+    if (block && n >= 4 * kHugePageSize) preferHugePages(block, n);
     return block;
 }
 

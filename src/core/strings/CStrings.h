@@ -73,7 +73,7 @@ void zv_toLowerCase(char* s);  // in place: ASCII and the Latin-1 letters C0 to 
 
 int zv_atoi(const char* s);
 double zv_atof(const char* s);
-long zv_strtol(const char* s, char** end, int base);
+long long zv_strtol(const char* s, char** end, int base);
 
 int zvIntValue2(const char* s, unsigned int& used);
 int zvIntValue(const char* s);

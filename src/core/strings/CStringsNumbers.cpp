@@ -18,7 +18,7 @@ static unsigned int readDigits(const char*& p, unsigned int n) {
 }
 
 int zv_atoi(const char* s) { return static_cast<int>(zv_strtol(s, nullptr, 10)); }
-long zv_strtol(const char* s, char** end, int base) { return s ? strtol(s, end, base) : 0; }
+long long zv_strtol(const char* s, char** end, int base) { return s ? strtoll(s, end, base) : 0; }
 
 int zvIntValue2(const char* s, unsigned int& used) { return zvIntValueN(s, UINT32_MAX, used); }
 
@@ -66,7 +66,7 @@ static int readWithBase(const char* s, int base, unsigned int& used) {
     used = 0;
     if (!s) return 0;
     char* end;
-    int value = static_cast<int>(strtoul(s, &end, base));
+    int value = static_cast<int>(strtoull(s, &end, base));
     used = static_cast<unsigned int>(end - s);
     return value;
 }

@@ -520,7 +520,12 @@ bool XString::setFromUtf16N_xe(const unsigned char* p, int units) {
 
 bool XString::setFromUtf32_xe(const unsigned char* p) { return setWide(p, p ? units32Length(p) : 0, false); }
 
-bool XString::setFromWideStr(const wchar_t* p) { return setFromUtf32_xe(reinterpret_cast<const unsigned char*>(p)); }
+static constexpr bool kWideIsUtf16 = sizeof(wchar_t) == 2;
+
+bool XString::setFromWideStr(const wchar_t* p) {
+    const auto* units = reinterpret_cast<const unsigned char*>(p);
+    return kWideIsUtf16 ? setFromUtf16_xe(units) : setFromUtf32_xe(units);
+}
 
 bool XString::setWide(const unsigned char* p, size_t units, bool isUtf16) {
     if (units && isInside(m_wide, p)) {
@@ -563,11 +568,12 @@ bool XString::appendWideStr(const wchar_t* p) {
         Psdk::badObjectFound(nullptr);
         return false;
     }
-    return appendUtf32_xe(reinterpret_cast<const unsigned char*>(p));
+    const auto* units = reinterpret_cast<const unsigned char*>(p);
+    return kWideIsUtf16 ? appendUtf16_xe(units) : appendUtf32_xe(units);
 }
 
 bool XString::appendWideStrN(const wchar_t* p, unsigned int units) {
-    return appendUtf32N_xe(reinterpret_cast<const unsigned char*>(p), units);
+    return appendWide(reinterpret_cast<const unsigned char*>(p), p ? units : 0, kWideIsUtf16);
 }
 
 bool XString::appendWide(const unsigned char* p, size_t units, bool isUtf16) {
@@ -606,7 +612,9 @@ const unsigned char* XString::getUtf32_xe() const {
     return makeWide(false) && m_wide.getSize() >= 4 ? m_wide.getData2() : kNoText;
 }
 
-const wchar_t* XString::getWideStr() const { return reinterpret_cast<const wchar_t*>(getUtf32_xe()); }
+const wchar_t* XString::getWideStr() const {
+    return reinterpret_cast<const wchar_t*>(kWideIsUtf16 ? getUtf16_xe() : getUtf32_xe());
+}
 
 const char* XString::getModifiedUtf8() {
     makeUtf8();
@@ -674,7 +682,7 @@ unsigned int XString::getSizeAnsi() const { return getAnsiSb().getSize(); }
 
 unsigned int XString::getSizeUtf16() const { return makeWide(true) ? wideTextSize() : 0; }
 
-unsigned int XString::getSizeWideChar() const { return makeWide(false) ? wideTextSize() : 0; }
+unsigned int XString::getSizeWideChar() const { return makeWide(kWideIsUtf16) ? wideTextSize() : 0; }
 
 unsigned int XString::getSizeAny() const {
     if (m_utf8Valid) return m_utf8.getSize();

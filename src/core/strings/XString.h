@@ -20,7 +20,7 @@ class ZelvaneSysTime;
 // - Reading converts and caches, so one thread at a time may use a string, also for reading.
 // - Pointers and buffers that it returns stay valid until the next call that changes or converts the text.
 // - Names ending in _xe take or give units in the machine's byte order, _le and _be in a fixed one. On Linux a wchar_t
-//   is a UTF-32 unit.
+//   is a UTF-32 unit, on Windows a UTF-16 one.
 // - UTF-8 arguments may begin with a byte-order mark; it is skipped. A null text counts as none, unless a comment says
 //   otherwise.
 // - Results of type bool are true on success, also when there was nothing to do; conversion faults stay silent.

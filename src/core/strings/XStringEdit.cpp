@@ -22,7 +22,9 @@ unsigned short firstUnit(int codePage, const void* character, unsigned int size)
     return units.getSize() < 2 ? 0 : zvGetUnaligned16(zvIsLittleEndian(), units.getData2());
 }
 unsigned short firstUnit(char ansi) { return firstUnit(Psdk::getAnsiCodePage(), &ansi, 1); }
-unsigned short firstUnit(wchar_t c) { return firstUnit(kUtf32, &c, sizeof c); }
+unsigned short firstUnit(wchar_t c) {
+    return sizeof c == 2 ? static_cast<unsigned short>(c) : firstUnit(kUtf32, &c, sizeof c);
+}
 
 bool hasLatinCase(int codePage) {
     return codePage == 1250 || codePage == 1252 || codePage == 28591 || codePage == 28592;

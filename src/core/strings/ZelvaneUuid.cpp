@@ -1,14 +1,12 @@
 #include "core/strings/ZelvaneUuid.h"
 
-#include <sys/random.h>
-#include <unistd.h>
-
 #include <atomic>
 #include <cstdint>
 #include <cstring>
 #include <ctime>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/random/ZelvaneRand.h"
 
@@ -20,7 +18,7 @@ void fillUnlikeOthers(unsigned char (&bytes)[16]) {
     timespec now{};
     clock_gettime(CLOCK_REALTIME, &now);
     const uint32_t parts[] = {static_cast<uint32_t>(now.tv_sec), static_cast<uint32_t>(now.tv_nsec),
-                              static_cast<uint32_t>(getpid()), ++counter};
+                              Psdk::getProcessId(), ++counter};
     static_assert(sizeof parts == sizeof bytes);
     memcpy(bytes, parts, sizeof bytes);
 }
@@ -32,7 +30,7 @@ bool ZelvaneUuid::appendUuid(StringBuffer& out) {
     DataBuffer random;
     if (ZelvaneRand::randomBytes(sizeof bytes, random)) {
         memcpy(bytes, random.getData2(), sizeof bytes);
-    } else if (getrandom(bytes, sizeof bytes, 0) != sizeof bytes) {
+    } else if (!Psdk::getRandomBytes(bytes, sizeof bytes)) {
         fillUnlikeOthers(bytes);
     }
     bytes[6] = (bytes[6] & 0x0F) | 0x40;  // version 4

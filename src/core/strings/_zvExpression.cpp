@@ -200,13 +200,13 @@ class Evaluation {
 }  // namespace
 
 bool _zvExpression::evaluate(ExpressionTermSource& source, LogBase&) const {
-    long open = 0;  // parentheses that lack their partner, quoted ones included
+    int64_t open = 0;  // parentheses that lack their partner, quoted ones included
     for (const char* p = m_text.getString(); *p; p++) open += *p == '(' ? 1 : *p == ')' ? -1 : 0;
 
     Evaluation evaluation(source);
-    for (long i = open; i < 0; i++) evaluation.push({kOpen, {}});
+    for (int64_t i = open; i < 0; i++) evaluation.push({kOpen, {}});
     const char* p = m_text.getString();
     for (p += strspn(p, kBlanks); *p; p += strspn(p, kBlanks)) evaluation.push(readToken(p));
-    for (long i = 0; i < open; i++) evaluation.push({kClose, {}});
+    for (int64_t i = 0; i < open; i++) evaluation.push({kClose, {}});
     return evaluation.result();
 }

@@ -5,6 +5,11 @@
 #include <new>
 
 #include "core/log/LogBase.h"
+#include "core/platform/Portable.h"
+
+// Waits follow a clock that nobody sets, so that a change of the time of day doesn't shorten or stretch them. The POSIX
+// threads of Windows take deadlines by the time of day only.
+static constexpr clockid_t kClock = kIsWindows ? CLOCK_REALTIME : CLOCK_MONOTONIC;
 
 _zvSemaphore::~_zvSemaphore() {
     if (m_marker == kAlive && m_initialized) {
@@ -24,13 +29,12 @@ _zvSemaphore* _zvSemaphore::createNewSemaphore(int initial, LogBase& log) {
 bool _zvSemaphore::initSemaphore(int initial, LogBase& log) {
     if (m_marker != kAlive) return false;
     if (!m_initialized) {
-        // Waits follow a clock that nobody sets, so that a change of the time of day doesn't shorten or stretch them.
-        pthread_condattr_t monotonic;
-        pthread_condattr_init(&monotonic);
-        pthread_condattr_setclock(&monotonic, CLOCK_MONOTONIC);
-        errno = pthread_cond_init(&m_given, &monotonic);
+        pthread_condattr_t attributes;
+        pthread_condattr_init(&attributes);
+        pthread_condattr_setclock(&attributes, kClock);
+        errno = pthread_cond_init(&m_given, &attributes);
         if (errno == 0) errno = pthread_mutex_init(&m_mutex, nullptr);
-        pthread_condattr_destroy(&monotonic);
+        pthread_condattr_destroy(&attributes);
         m_initialized = errno == 0;
         if (!m_initialized) {
             log.LogLastErrorOS();
@@ -50,7 +54,7 @@ bool _zvSemaphore::waitForGreenLight(unsigned int ms, bool& timedOut, LogBase& l
         return false;
     }
     timespec deadline;
-    clock_gettime(CLOCK_MONOTONIC, &deadline);
+    clock_gettime(kClock, &deadline);
     deadline.tv_sec += ms / 1000;
     deadline.tv_nsec += ms % 1000 * 1000000L;
     if (deadline.tv_nsec >= 1000000000L) {

@@ -1,7 +1,5 @@
 #include "core/threads/_zvThreadPool.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
@@ -182,13 +180,7 @@ bool _zvThreadPool::startWorker(int number) {
     auto* start = new (std::nothrow) WorkerStart{this, number};
     if (!start) return false;
     incRefCount();
-    pthread_attr_t detached;
-    pthread_attr_init(&detached);
-    pthread_attr_setdetachstate(&detached, PTHREAD_CREATE_DETACHED);
-    pthread_t thread;
-    const bool started = pthread_create(&thread, &detached, workerThread, start) == 0;
-    pthread_attr_destroy(&detached);
-    if (started) return true;
+    if (Psdk::startThread(workerThread, start)) return true;
     PoolLog::logString(0, "Failed to start worker thread.");
     delete start;
     decRefCount();

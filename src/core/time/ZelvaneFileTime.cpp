@@ -6,7 +6,6 @@
 #include "core/platform/Psdk.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
-#include "zelvane/ZvDateTimeTypes.h"
 
 static constexpr long long kTicksPerSecond = 10000000;  // of 100 ns
 static constexpr long long kSecondsFrom1601 = 11644473600;
@@ -42,20 +41,14 @@ static unsigned long long windowsTicks(long long seconds) {
     return static_cast<unsigned long long>(seconds + kSecondsFrom1601) * kTicksPerSecond;
 }
 
-void ZelvaneFileTime::toFILETIME(_FILETIME& out) const {
-    out.dwLowDateTime = getLowDateTime();
-    out.dwHighDateTime = getHighDateTime();
-}
-
 // Whole seconds towards 1970. In unsigned arithmetic, since senseless values don't fit.
 static long long secondsFromTicks(unsigned long long ticks, long long secondsBefore1970) {
     return static_cast<long long>(ticks - static_cast<unsigned long long>(secondsBefore1970 * kTicksPerSecond)) /
            kTicksPerSecond;
 }
 
-void ZelvaneFileTime::fromFILETIME(const _FILETIME& in) {
-    m_seconds =
-        secondsFromTicks(static_cast<unsigned long long>(in.dwHighDateTime) << 32 | in.dwLowDateTime, kSecondsFrom1601);
+void ZelvaneFileTime::fromWindowsTicks(unsigned long long ticks) {
+    m_seconds = secondsFromTicks(ticks, kSecondsFrom1601);
 }
 
 unsigned int ZelvaneFileTime::getLowDateTime() const { return static_cast<unsigned int>(windowsTicks(m_seconds)); }

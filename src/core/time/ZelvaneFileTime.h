@@ -29,6 +29,7 @@ class ZelvaneFileTime {
     // Windows file times.
     void toFILETIME(_FILETIME& out) const;
     void fromFILETIME(const _FILETIME& in);
+    void fromWindowsTicks(unsigned long long ticks);  // both its halves
     unsigned int getLowDateTime() const;
     unsigned int getHighDateTime() const;
 

@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
@@ -15,35 +14,8 @@
 #include "core/strings/XString.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneFileTime.h"
-#include "zelvane/ZvDateTimeTypes.h"
 
 static constexpr long long kSecondsPerDay = 86400;
-
-// ---- The C library's time zone ----
-
-void zv_tzset() {
-    static std::once_flag done;
-    std::call_once(done, tzset);
-}
-
-void zv_localtime_r(const long* t, tm* out) {
-    if (!t || !out) return;
-    zv_tzset();
-    localtime_r(t, out);
-}
-
-long zv_mktime(tm* t) {
-    zv_tzset();
-    return mktime(t);
-}
-
-static long localOffsetAt(long t) {
-    tm fields{};
-    zv_localtime_r(&t, &fields);
-    return fields.tm_gmtoff;
-}
-
-long gmtUnixToLocalUnix(long t) { return t + localOffsetAt(t); }
 
 // ---- Setting ----
 
@@ -72,22 +44,9 @@ void ZelvaneSysTime::copyFrom(const ZelvaneSysTime& other) {
 
 void ZelvaneSysTime::fromUnixTime(bool local, long long seconds) {
     clear();
-    long long days = seconds / kSecondsPerDay;
-    int rest = static_cast<int>(seconds % kSecondsPerDay);
-    if (rest < 0) {
-        rest += kSecondsPerDay;
-        --days;
-    }
-    int year, month, day;
-    _zvDateParser::dateFromDays(days, year, month, day);
-    m_year = static_cast<uint16_t>(year);
-    m_month = static_cast<uint16_t>(month);
-    m_day = static_cast<uint16_t>(day);
-    m_dayOfWeek = static_cast<uint16_t>(((days + 4) % 7 + 7) % 7);  // the first day was a Thursday
-    m_hour = static_cast<uint16_t>(rest / 3600);
-    m_minute = static_cast<uint16_t>(rest / 60 % 60);
-    m_second = static_cast<uint16_t>(rest % 60);
-    m_local = local;
+    tm fields;
+    _zvDateParser::secondsToTm(seconds, fields);
+    fromTmStruct(local, fields);
 }
 
 void ZelvaneSysTime::getCurrentGmt() { fromUnixTime(false, Psdk::getCurrentUnixTime()); }
@@ -104,23 +63,6 @@ void ZelvaneSysTime::fromTmStruct(bool local, const tm& t) {
     m_milliseconds = 0;
     m_isDst = -1;
     m_local = local;
-}
-
-void ZelvaneSysTime::fromSYSTEMTIME(const _SYSTEMTIME& in, bool local) {
-    m_year = in.wYear;
-    m_month = in.wMonth;
-    m_dayOfWeek = in.wDayOfWeek;
-    m_day = in.wDay;
-    m_hour = in.wHour;
-    m_minute = in.wMinute;
-    m_second = in.wSecond;
-    m_milliseconds = in.wMilliseconds;
-    m_isDst = in.nIsDst;
-    m_local = local;
-}
-
-void ZelvaneSysTime::toSYSTEMTIME(_SYSTEMTIME& out) const {
-    out = {m_year, m_month, m_dayOfWeek, m_day, m_hour, m_minute, m_second, m_milliseconds, m_isDst};
 }
 
 // The next number of at most n digits. A text that ends early gives zeros from there on.
@@ -314,12 +256,10 @@ void ZelvaneSysTime::toLocalSysTime() {
     if (m_local) return;
     ZelvaneFileTime t;
     toFileTime_gmt(t);
-    tm fields{};
-    const long seconds = t.toUnixTime64();
-    zv_localtime_r(&seconds, &fields);
-    t.fromUnixTime64(seconds + fields.tm_gmtoff);
+    const LocalOffset offset = localOffsetAt(t.toUnixTime64());
+    t.fromUnixTime64(t.toUnixTime64() + offset.seconds);
     t.toSystemTime_local(*this);
-    m_isDst = fields.tm_isdst;
+    m_isDst = offset.isDst;
 }
 
 void ZelvaneSysTime::toGmtSysTime() {
@@ -338,7 +278,7 @@ int ZelvaneSysTime::getIsDst() {
     return m_isDst;
 }
 
-int ZelvaneSysTime::getGmtOffsetInSeconds() const { return static_cast<int>(localOffsetAt(toUnixTime_gmt64())); }
+int ZelvaneSysTime::getGmtOffsetInSeconds() const { return localOffsetAt(toUnixTime_gmt64()).seconds; }
 
 double ZelvaneSysTime::toOleDate(bool local) {
     if (local)

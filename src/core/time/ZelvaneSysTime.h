@@ -4,6 +4,7 @@
 #include <ctime>
 
 #include "core/base/ZelvaneObject.h"
+#include "core/time/LocalZone.h"
 
 class LogBase;
 class StringBuffer;
@@ -74,9 +75,3 @@ class ZelvaneSysTime : public ZelvaneObject {
     bool m_unknownZone = false;
     int m_isDst = -1;  // unknown until getIsDst finds out
 };
-
-// The C library's local-time calls, with the time zone read once.
-void zv_tzset();
-void zv_localtime_r(const long* t, tm* out);
-long zv_mktime(tm* t);
-long gmtUnixToLocalUnix(long t);

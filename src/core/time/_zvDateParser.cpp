@@ -1,7 +1,5 @@
 #include "core/time/_zvDateParser.h"
 
-#include <locale.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -135,10 +133,59 @@ void _zvDateParser::checkFixSystemTime(ZelvaneSysTime& t) {
 
 // ---- Writing ----
 
+void _zvDateParser::secondsToTm(long long seconds, tm& out) {
+    constexpr int kSecondsPerDay = 86400;
+    const long long days = seconds / kSecondsPerDay - (seconds % kSecondsPerDay < 0);
+    const int rest = static_cast<int>((seconds % kSecondsPerDay + kSecondsPerDay) % kSecondsPerDay);
+    int year, month, day;
+    dateFromDays(days, year, month, day);
+    out = tm{};
+    out.tm_year = static_cast<int>(year - 1900LL);
+    out.tm_mon = month - 1;
+    out.tm_mday = day;
+    out.tm_wday = static_cast<int>(((days + 4) % 7 + 7) % 7);  // the first day was a Thursday
+    out.tm_yday = static_cast<int>(days - daysSince1970(year, 1, 1));
+    out.tm_hour = rest / 3600;
+    out.tm_min = rest / 60 % 60;
+    out.tm_sec = rest % 60;
+}
+
+// The format with what depends on the program's locale filled in, in English.
+static std::string inEnglish(const char* format, const tm& t) {
+    static const char* const kDayEndings[] = {"day", "day", "sday", "nesday", "rsday", "day", "urday"};
+    static const char* const kMonthEndings[] = {"uary", "ruary", "ch",     "il",   "",      "e",
+                                                "y",    "ust",   "tember", "ober", "ember", "ember"};
+    const int day = std::clamp(t.tm_wday, 0, 6), month = std::clamp(t.tm_mon, 0, 11);
+    std::string out;
+    for (const char* p = format; *p; ++p) {
+        if (*p != '%' || !p[1]) {
+            out += *p;
+            continue;
+        }
+        const char letter = *++p;
+        if (letter == 'a' || letter == 'A')
+            out.append(kDays[day]).append(letter == 'A' ? kDayEndings[day] : "");
+        else if (letter == 'b' || letter == 'B')
+            out.append(kMonths[month]).append(letter == 'B' ? kMonthEndings[month] : "");
+        else if (letter == 'p')
+            out += t.tm_hour < 12 ? "AM" : "PM";
+        else if (letter == 'e')
+            out += (t.tm_mday < 10 ? " " : "") + std::to_string(t.tm_mday);
+        else if (letter == 'c')
+            out += inEnglish("%a %b %e %X %Y", t);
+        else if (letter == 'x')
+            out += "%m/%d/%y";
+        else if (letter == 'X' || letter == 'T')
+            out += "%H:%M:%S";
+        else
+            out.append(p - 1, 2);
+    }
+    return out;
+}
+
 unsigned int _zvDateParser::strFtime(char* buf, unsigned int size, const char* format, const tm* t) {
-    static const locale_t english = newlocale(LC_ALL_MASK, "C", nullptr);
     if (!buf || size == 0 || !t) return 0;
-    return static_cast<unsigned int>(strftime_l(buf, size, format ? format : "%c", t, english));
+    return static_cast<unsigned int>(strftime(buf, size, inEnglish(format ? format : "%c", *t).c_str(), t));
 }
 
 const char* _zvDateParser::monthName(int month) { return kMonths[std::clamp(month, 1, 12) - 1]; }
@@ -221,13 +268,13 @@ void _zvDateParser::generatePdfPropBuildDate(ZelvaneSysTime& t, StringBuffer& ou
 }
 
 static void currentTime(const char* format, StringBuffer& out) {
-    long now = Psdk::getCurrentUnixTime();
+    const int64_t now = Psdk::getCurrentUnixTime();
     tm t{};
     zv_localtime_r(&now, &t);
     char text[64];
     _zvDateParser::strFtime(text, sizeof text, format, &t);
     out.setString(text);
-    _zvDateParser::toBiasStr(static_cast<int>(t.tm_gmtoff / 60), out);
+    _zvDateParser::toBiasStr(localOffsetAt(now).seconds / 60, out);
 }
 
 void _zvDateParser::generateCurrentDateRFC822(StringBuffer& out) { currentTime("%a, %d %b %Y %H:%M:%S ", out); }

@@ -27,6 +27,8 @@ class _zvDateParser {
     static void toBiasStr(int minutes, StringBuffer& out);                         // appends +0100
     static void toRfc3339Offset(int minutes, StringBuffer& out);                   // appends +01:00
     static const char* monthName(int month);                                       // Jan to Dec
+    // As gmtime, for any year.
+    static void secondsToTm(long long seconds, tm& out);
     // As strftime in the C locale; 0 when the text doesn't fit.
     static unsigned int strFtime(char* buf, unsigned int size, const char* format, const tm* t);
 

@@ -11,6 +11,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogNull.h"
+#include "core/platform/ThreadSecret.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/cipher/chacha/ChaCha20.h"
 #include "crypto/hash/_zvSha2.h"
@@ -34,7 +35,6 @@ void mixIntoPool(const unsigned char* digest) {
     }
 }
 
-// Without a destructor, so that it serves until the thread's very end; Wiper sees to its contents.
 struct Generator {
     unsigned char key[kKeySize];
     unsigned char buffer[kBufferSize];
@@ -49,13 +49,10 @@ struct Generator {
     bool read(unsigned char* out, size_t n);
 };
 
-thread_local Generator generator;
-
-struct Wiper {
-    ~Wiper() { wipeMemory(&generator, sizeof generator); }
-    bool active = false;
-};
-thread_local Wiper wiper;
+bool readRandom(unsigned char* out, size_t n) {
+    Generator* const generator = threadSecret<Generator>();
+    return generator && generator->read(out, n);
+}
 
 void keyStream(const unsigned char* key, unsigned char* out, size_t n) {
     static const unsigned char nonce[12] = {};
@@ -80,7 +77,6 @@ bool Generator::isStale() const {
 }
 
 bool Generator::seed() {
-    wiper.active = true;  // its first use has it destroyed with the thread
     const uint64_t current = ::generation.load();
     LogNull log;
     unsigned char entropy[kKeySize];
@@ -139,7 +135,7 @@ bool Generator::read(unsigned char* out, size_t n) {
 bool ZelvaneRand::randomBytes(unsigned int n, DataBuffer& out) {
     if (n == 0) return true;
     unsigned char* to = out.getAppendPtr(n);
-    if (!to || !generator.read(to, n)) return false;
+    if (!to || !readRandom(to, n)) return false;
     out.addToSize(n);
     return true;
 }
@@ -158,7 +154,7 @@ bool ZelvaneRand::randomEncoded(unsigned int n, const char* encodingName, String
 
 unsigned int ZelvaneRand::randomUnsignedLong() {
     unsigned int value = 0;
-    generator.read(reinterpret_cast<unsigned char*>(&value), sizeof value);
+    readRandom(reinterpret_cast<unsigned char*>(&value), sizeof value);
     return value;
 }
 
@@ -169,7 +165,7 @@ int ZelvaneRand::randomInt(int low, int high) {
     const uint64_t whole = (uint64_t{1} << 32) / range * range;
     uint32_t value;
     do {
-        if (!generator.read(reinterpret_cast<unsigned char*>(&value), sizeof value)) return low;
+        if (!readRandom(reinterpret_cast<unsigned char*>(&value), sizeof value)) return low;
     } while (value >= whole);
     return static_cast<int>(low + static_cast<int64_t>(value % range));
 }

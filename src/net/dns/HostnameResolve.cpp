@@ -1,12 +1,11 @@
 #include "net/dns/HostnameResolve.h"
 
-#include <pthread.h>
-
 #include <new>
 
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/SocketParams.h"
 #include "core/threads/_zvSemaphore.h"
@@ -57,13 +56,9 @@ struct Lookup : RefCountedObject {
     bool start(LogBase& log) {
         if (!finished.initSemaphore(0, log)) return false;
         incRefCount();
-        pthread_t thread;
-        if (pthread_create(&thread, nullptr, run, this) != 0) {
-            decRefCount();
-            return false;
-        }
-        pthread_detach(thread);
-        return true;
+        if (Psdk::startThread(run, this)) return true;
+        decRefCount();
+        return false;
     }
 
     static void* run(void* argument) {

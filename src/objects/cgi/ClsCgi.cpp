@@ -10,6 +10,8 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
+#include "core/files/WindowsNames.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "objects/cgi/FormPart.h"
 #include "objects/cgi/RequestBodyReader.h"
@@ -281,6 +283,7 @@ bool ClsCgi::getUploadPath(const StringBuffer& fileName, XString& out) const {
     get_UploadDir(out);
     out.trim2();
     if (name.getSize() == 0 || name.equals(".") || !_zvFilePath::staysBelow(name.getString())) return false;
+    if (kIsWindows && !isPlainWindowsName(name.getString(), name.getSize())) return false;
     const bool needsSeparator = !out.isEmpty() && !out.endsWithUtf8("/", false) && !out.endsWithUtf8("\\", false);
     return (!needsSeparator || out.appendUtf8("/")) && out.appendSbUtf8(name);
 }

@@ -1,5 +1,4 @@
 // Reading on a thread of its own.
-#include <pthread.h>
 
 #include <algorithm>
 
@@ -36,12 +35,8 @@ bool ClsCgi::startThread(uint64_t length) {
     m_abort = false;
 
     incRefCount();  // the thread's
-    pthread_t thread;
     const bool isUpload = hasContentType("multipart/form-data");
-    if (pthread_create(&thread, nullptr, isUpload ? ConsumeUploadThreadProc : ConsumePostThreadProc, this) == 0) {
-        pthread_detach(thread);
-        return true;
-    }
+    if (Psdk::startThread(isUpload ? ConsumeUploadThreadProc : ConsumePostThreadProc, this)) return true;
     m_log.LogError("Failed to start the thread.");
     m_asyncInProgress = false;
     decRefCount();

@@ -7,6 +7,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
+#include "core/platform/SystemFiles.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/streams/OutputFile.h"
 #include "core/streams/OutputNull.h"
@@ -93,7 +94,7 @@ bool ClsCgi::consumeMultipart(LogBase& log) {
     if (m_sizeLimitKB != 0 && m_sizeLimitKB < contentLength / 1024) {
         log.LogDataUint32("sizeLimitKb", m_sizeLimitKB);
         log.LogError("Upload size exceeds maximum allowed");
-        closeStandardInput();
+        SystemFiles::closeStandardInput();
         return false;
     }
 

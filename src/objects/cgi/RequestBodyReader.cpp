@@ -1,13 +1,10 @@
 #include "objects/cgi/RequestBodyReader.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
 
 #include "core/platform/Portable.h"
+#include "core/platform/SystemFiles.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
 #include "core/strings/StringBuffer.h"
@@ -25,13 +22,10 @@ bool RequestBodyReader::receive() {
     const auto wanted = static_cast<unsigned int>(std::min<uint64_t>(m_chunkSize, m_unread));
     unsigned char* to = m_data.getAppendPtr(wanted);
     if (!to) return false;
-    ssize_t got;
-    do {
-        got = read(STDIN_FILENO, to, wanted);
-    } while (got < 0 && errno == EINTR);
-    if (got <= 0) return false;
-    m_data.addToSize(static_cast<unsigned int>(got));
-    m_unread -= static_cast<uint64_t>(got);
+    const unsigned int got = SystemFiles::readStandardInput(to, wanted);
+    if (got == 0) return false;
+    m_data.addToSize(got);
+    m_unread -= got;
     return true;
 }
 
@@ -86,12 +80,4 @@ bool RequestBodyReader::readUntilBoundary(const StringBuffer& delimiter, _zvOutp
         }
         if (!receive()) return false;
     }
-}
-
-// The descriptor stays in use, or the next file that is opened would take its place.
-void closeStandardInput() {
-    const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
-    if (nothing < 0) return;
-    dup2(nothing, STDIN_FILENO);
-    if (nothing != STDIN_FILENO) close(nothing);
 }

@@ -35,6 +35,3 @@ class RequestBodyReader {
     DataBuffer m_data;
     unsigned int m_start = 0;  // of what isn't consumed
 };
-
-// The other end learns that nobody will read on.
-void closeStandardInput();

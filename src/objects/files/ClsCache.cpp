@@ -10,6 +10,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Portable.h"
 #include "core/strings/CStrings.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneFileTime.h"
@@ -131,7 +132,8 @@ void ClsCache::AddRoot(const XString& dir) {
     LogContextExitor context(*this, "AddRoot");
     if (dir.isEmpty()) return;  // never the system's root
     StringBuffer root(dir.getUtf8());
-    if (root.lastChar() != '/') root.appendChar('/');
+    if (kIsWindows) root.replaceCharAnsi('/', kNativeSeparator);
+    if (root.lastChar() != kNativeSeparator) root.appendChar(kNativeSeparator);
     if (!m_roots.containsString(root.getString(), true)) m_roots.appendString(root.getString());
 }
 
@@ -167,7 +169,7 @@ bool ClsCache::getFilenameUtf8(const char* key, XString& out, LogBase& log) cons
     StringBuffer path(m_roots.strAt(digest[0] % m_roots.getSize()));
     for (int level = 1; level <= m_level; ++level) {
         path.append(static_cast<int>(digest[level]));
-        path.appendChar('/');
+        path.appendChar(kNativeSeparator);
     }
     DataBuffer::toHexString2(digest, sizeof digest, false, path);
     path.append(".dat");

@@ -3,7 +3,6 @@
 #include <new>
 
 #include "core/files/_zvFilePath.h"
-#include "core/files/DirEntryType.h"
 #include "core/log/LogNull.h"
 
 ClsDirTree::ClsDirTree() { _zvFilePath::GetFullPathname(XString("."), m_baseDir, nullptr); }
@@ -131,7 +130,7 @@ void ClsDirTree::getPath(StringBuffer& out) const {
     LogNull log;
     XString name;
     m_reader.getFfFilename(name, log);
-    joinPath(m_dir.getString(), name.getUtf8(), out);
+    _zvFilePath::join(m_dir.getString(), name.getUtf8(), out);
 }
 
 void ClsDirTree::get_FullPath(XString& out) {

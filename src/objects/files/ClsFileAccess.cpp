@@ -40,7 +40,6 @@ static const char* openErrorMessage(int code) {
 void ClsFileAccess::forgetFile() {
     m_file.closeHandle();
     m_endOfFile = false;
-    m_wasRead = false;
     m_openError = 0;
     m_openErrorMsg.clear();
     m_fragmentPos = 0;
@@ -50,7 +49,10 @@ bool ClsFileAccess::openFile(const char* method, const XString& path, Open open)
     CritSecExitor lock(this);
     LogContextExitor context(*this, method);
     forgetFile();
-    const bool ok = open(m_file, path, m_openError, &m_log, nullptr);
+    return endOpening(m_lockFileOnOpen ? openUnshared(path, open) : open(m_file, path, m_openError, &m_log, nullptr));
+}
+
+bool ClsFileAccess::endOpening(bool ok) {
     m_openErrorMsg.setFromUtf8(openErrorMessage(m_openError));
     logSuccessFailure(ok);
     return ok;
@@ -63,15 +65,6 @@ bool ClsFileAccess::OpenForReadWrite(const XString& path) {
 }
 bool ClsFileAccess::OpenForAppend(const XString& path) {
     return openFile("OpenForAppend", path, FileSys::OpenForAppend3);
-}
-
-bool ClsFileAccess::FileOpen(const XString&, unsigned int, unsigned int, unsigned int, unsigned int) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileOpen");
-    forgetFile();
-    m_log.LogError("Not implemented for Linux.");
-    logSuccessFailure(false);
-    return false;
 }
 
 void ClsFileAccess::FileClose() {
@@ -112,7 +105,6 @@ void ClsFileAccess::put_LockFileOnOpen(bool lockFile) {
 bool ClsFileAccess::readHeld(unsigned int n, DataBuffer& out) {
     constexpr unsigned int kFirstPiece = 65536;
     m_endOfFile = false;
-    m_wasRead = true;
     for (unsigned int piece = kFirstPiece; n > 0 && !m_endOfFile; piece = std::min(piece, UINT32_MAX / 2) * 2) {
         const unsigned int wanted = std::min(n, piece);
         unsigned char* to = out.getAppendPtr(wanted);
@@ -216,8 +208,6 @@ bool ClsFileAccess::writeHeld(const void* data, unsigned int n) {
         m_log.LogError("File not open");
         return false;
     }
-    if (m_wasRead && !m_file.setFilePointerRelative(0, &m_log, false)) return false;
-    m_wasRead = false;
     return m_file.writeFile64(data, n, nullptr, &m_log) && m_file.flushHandle(&m_log);
 }
 

@@ -112,6 +112,8 @@ class ClsFileAccess : public ClsBase {
   private:
     using Open = bool (*)(ZelvaneHandle& h, const XString& path, int& code, LogBase* log, bool* refused);
     bool openFile(const char* method, const XString& path, Open open);
+    bool openUnshared(const XString& path, Open open);
+    bool endOpening(bool ok);
     void forgetFile();
     bool readHeld(unsigned int n, DataBuffer& out);
     bool writeHeld(const void* data, unsigned int n);
@@ -127,7 +129,6 @@ class ClsFileAccess : public ClsBase {
 
     ZelvaneHandle m_file;
     bool m_endOfFile = false;
-    bool m_wasRead = false;  // by the last transfer: a write must seek first
     bool m_lockFileOnOpen = false;
     int m_openError = 0;
     XString m_openErrorMsg;

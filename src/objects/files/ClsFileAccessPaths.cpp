@@ -6,8 +6,10 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
+#include "core/platform/Portable.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "objects/ClsDateTime.h"
+#include "objects/files/_zvShortcutInfo.h"
 #include "objects/files/ClsFileAccess.h"
 
 // ---- Whole files ----
@@ -171,10 +173,31 @@ bool ClsFileAccess::FileSizeStr(const XString& path, XString& out) {
     return ok && out.appendInt64(size);
 }
 
+// On Windows a shortcut counts as a link, also when it is named without its extension.
+static int pathType(const XString& path, bool noFollow, LogBase& log) {
+    const int type = FileSys::filePathType(path, noFollow, log);
+    const bool isNamedSo = path.endsWithUtf8(".lnk", true);
+    const bool mayBeShortcut = kIsWindows && type == (isNamedSo ? FileSys::kRegularFile : FileSys::kMissing);
+    if (!mayBeShortcut || !_zvShortcutInfo::parseableShortcut(path, log)) return type;
+    if (!isNamedSo) log.LogInfo("Found shortcut by adding .lnk to path");
+    return FileSys::kShortcut;
+}
+
+static bool shortcutTarget(const XString& path, XString& out, LogBase& log) {
+    _zvShortcutInfo shortcut;
+    out.clear();
+    if (!shortcut.readShortcut(path, log)) return false;
+    log.LogDataX("shortcutRelPath", shortcut.m_relativePath);
+    log.LogDataX("shortcutWorkingDir", shortcut.m_workingDir);
+    _zvFilePath::CombineDirAndFilepath(shortcut.m_workingDir, shortcut.m_relativePath, out);
+    _zvFilePath::GetFullPathname(out, out, &log);
+    return !out.isEmpty();
+}
+
 int ClsFileAccess::FileType(const XString& path) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "FileType");
-    return FileSys::filePathType(path, false, m_log);
+    return pathType(path, kIsWindows, m_log);
 }
 
 bool ClsFileAccess::SymlinkCreate(const XString& target, const XString& linkPath) {
@@ -186,9 +209,9 @@ bool ClsFileAccess::SymlinkCreate(const XString& target, const XString& linkPath
 bool ClsFileAccess::SymlinkTarget(const XString& linkPath, XString& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "SymlinkTarget");
-    if (FileSys::filePathType(linkPath, true, m_log) == FileSys::kSymbolicLink) {
-        return FileSys::symlinkTarget(linkPath, out, m_log);
-    }
+    const int type = pathType(linkPath, true, m_log);
+    if (type == FileSys::kSymbolicLink) return FileSys::symlinkTarget(linkPath, out, m_log);
+    if (type == FileSys::kShortcut) return shortcutTarget(linkPath, out, m_log);
     out.clear();
     m_log.LogError("Not a symbolic link");
     m_log.LogDataX("linkPath", linkPath);
@@ -247,7 +270,11 @@ bool ClsFileAccess::GetTempFilename(const XString& dir, const XString& prefix, X
 
 // ---- Directories ----
 
-void ClsFileAccess::get_CurrentDir(XString& out) const { FileSys::getCurrentDir(out); }
+void ClsFileAccess::get_CurrentDir(XString& out) const {
+    FileSys::getCurrentDir(out);
+    if (kIsWindows) out.getUtf8Sb_rw().replaceCharAnsi('/', kNativeSeparator);
+}
+
 bool ClsFileAccess::SetCurrentDir(const XString& path) { return FileSys::setCurrentDir(path); }
 
 bool ClsFileAccess::DirCreate(const XString& path) {

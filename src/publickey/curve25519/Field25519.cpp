@@ -1,16 +1,8 @@
 #include "publickey/curve25519/Field25519.h"
 
 #include "crypto/ByteOrder.h"
+#include "publickey/ec/EcAdx.h"
 #include "publickey/ec/EcField.h"
-
-#if defined(__x86_64__) && defined(__ELF__)
-#define EC_ADX 1
-// EcFieldAdx.S
-extern "C" {
-void ecMul25519Adx(uint64_t* r, const uint64_t* a, const uint64_t* b);
-void ecSqr25519Adx(uint64_t* r, const uint64_t* a);
-}
-#endif
 
 static void mulPortable(uint64_t* r, const uint64_t* a, const uint64_t* b) {
     uint64_t t[8];
@@ -27,7 +19,7 @@ static void sqrPortable(uint64_t* r, const uint64_t* a) {
 const Field25519& Field25519::get() {
     static constexpr Field25519 portable = {mulPortable, sqrPortable};
 #if EC_ADX
-    static constexpr Field25519 adx = {ecMul25519Adx, ecSqr25519Adx};
+    static constexpr Field25519 adx = {ecNative<ecMul25519Adx>, ecNative<ecSqr25519Adx>};
     if (EcField::hasFastProducts()) return adx;
 #endif
     return portable;

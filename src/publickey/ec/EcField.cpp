@@ -3,20 +3,8 @@
 #include <cstring>
 
 #include "core/platform/CpuFeatures.h"
+#include "publickey/ec/EcAdx.h"
 #include "publickey/ec/EcLimbs.h"
-
-#if defined(__x86_64__) && defined(__ELF__)
-#define EC_ADX 1
-// EcFieldAdx.S
-extern "C" {
-void ecMulP256Adx(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f);
-void ecSqrP256Adx(uint64_t* r, const uint64_t* a, const EcField* f);
-void ecMulP521Adx(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f);
-void ecSqrP521Adx(uint64_t* r, const uint64_t* a, const EcField* f);
-void ecMul4Adx(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f);
-void ecMul6Adx(uint64_t* r, const uint64_t* a, const uint64_t* b, const EcField* f);
-}
-#endif
 
 namespace {
 
@@ -165,13 +153,13 @@ void chooseProducts(EcField::Operations& op, const EcField& f) {
 #if EC_ADX
     if (!EcField::hasFastProducts()) return;
     if (isP256(f))
-        op.mul = ecMulP256Adx, op.sqr = ecSqrP256Adx;
+        op.mul = ecNative<ecMulP256Adx>, op.sqr = ecNative<ecSqrP256Adx>;
     else if (isP521(f))
-        op.mul = ecMulP521Adx, op.sqr = ecSqrP521Adx;
+        op.mul = ecNative<ecMulP521Adx>, op.sqr = ecNative<ecSqrP521Adx>;
     else if (f.limbs == 4)
-        op.mul = ecMul4Adx, op.sqr = squareBy<ecMul4Adx>;
+        op.mul = ecNative<ecMul4Adx>, op.sqr = squareBy<ecNative<ecMul4Adx>>;
     else if (f.limbs == 6)
-        op.mul = ecMul6Adx, op.sqr = squareBy<ecMul6Adx>;
+        op.mul = ecNative<ecMul6Adx>, op.sqr = squareBy<ecNative<ecMul6Adx>>;
 #endif
 }
 

@@ -6,38 +6,46 @@
 //   void ecSqr…(uint64_t* r, const uint64_t* a, const EcField* f)
 //
 // The modulus is the first member of EcField, negInverse follows it.
+//
+// The arguments come as on Linux, also on Windows: see EcAdx.h. Nothing below the stack pointer is used.
 
-#if defined(__x86_64__) && defined(__ELF__)
+#if defined(__x86_64__)
+
+#ifdef __ELF__
+#define ELF_ONLY(...) __VA_ARGS__
+#else
+#define ELF_ONLY(...)
+#endif
 
 #define NEG_INVERSE 72
 
 .macro function name
     .globl \name
-    .hidden \name
-    .type \name, @function
+    ELF_ONLY(.hidden \name)
+    ELF_ONLY(.type \name, @function)
     .p2align 5
 \name:
-    .cfi_startproc
+    ELF_ONLY(.cfi_startproc)
 .endm
 
 .macro endFunction name
-    .cfi_endproc
-    .size \name, . - \name
+    ELF_ONLY(.cfi_endproc)
+    ELF_ONLY(.size \name, . - \name)
 .endm
 
 .macro save registers:vararg
     .irp register, \registers
     push \register
-    .cfi_adjust_cfa_offset 8
-    .cfi_rel_offset \register, 0
+    ELF_ONLY(.cfi_adjust_cfa_offset 8)
+    ELF_ONLY(.cfi_rel_offset \register, 0)
     .endr
 .endm
 
 .macro restore registers:vararg
     .irp register, \registers
     pop \register
-    .cfi_adjust_cfa_offset -8
-    .cfi_restore \register
+    ELF_ONLY(.cfi_adjust_cfa_offset -8)
+    ELF_ONLY(.cfi_restore \register)
     .endr
 .endm
 
@@ -424,13 +432,13 @@ endFunction ecMul6Adx
     sbbq $0, %rax
     movq %rax, 64(%rcx)
     addq $72, %rsp
-    .cfi_adjust_cfa_offset -72
+    ELF_ONLY(.cfi_adjust_cfa_offset -72)
 .endm
 
 function ecMulP521Adx
     save %rbx, %rbp, %r12, %r13, %r14, %r15, %rdi
     subq $72, %rsp
-    .cfi_adjust_cfa_offset 72
+    ELF_ONLY(.cfi_adjust_cfa_offset 72)
     movq %rdx, %rcx
     movq (%rcx), %rdx
     xorl %eax, %eax
@@ -479,7 +487,7 @@ endFunction ecMulP521Adx
 function ecSqrP521Adx
     save %rbx, %rbp, %r12, %r13, %r14, %r15, %rdi
     subq $72, %rsp
-    .cfi_adjust_cfa_offset 72
+    ELF_ONLY(.cfi_adjust_cfa_offset 72)
     movq (%rsi), %rdx
     xorl %eax, %eax
     mulx 8(%rsi), %r8, %r9

@@ -256,7 +256,7 @@ void Canonicalizer::closeElement() {
 // ---- Selection ----
 
 bool Canonicalizer::isSelected(const char* tag) {
-    if (m_byOffset) return m_numOuter == 0 && tag - m_begin >= static_cast<long>(m_offset);
+    if (m_byOffset) return m_numOuter == 0 && tag - m_begin >= static_cast<ptrdiff_t>(m_offset);
     if (!m_settings.m_authenticateMode) return hasAttribute("id", m_id) || hasAttribute("AssertionID", m_id);
     if (!hasAttribute("authenticate", "true")) return false;
     if (m_settings.m_authenticateIndex <= m_settings.m_authenticateCount) return true;

@@ -45,7 +45,7 @@ struct XmlSlice {
     // Whether it is that name, with any prefix or none.
     bool isNamed(const XmlSlice& local) const {
         return size() >= local.size() && memcmp(end - local.size(), local.begin, local.size()) == 0 &&
-               (size() == local.size() || end[-1 - static_cast<long>(local.size())] == ':');
+               (size() == local.size() || end[-1 - static_cast<ptrdiff_t>(local.size())] == ':');
     }
 
     bool appendTo(StringBuffer& out) const { return out.appendN(begin, static_cast<unsigned int>(size())); }

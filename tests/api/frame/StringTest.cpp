@@ -41,7 +41,7 @@ TEST_F(String, Edits) {
          [](ZvString& s) {
              s.append("ö");
              s.prepend("ü");
-             s.appendCharU(0x1F600);
+             for (wchar_t unit : std::wstring(L"\U0001F600")) s.appendCharU(unit);
          },
          "üäö\U0001F600"},
         {"x",
@@ -75,7 +75,9 @@ TEST_F(String, Edits) {
              s.removeChunk(3, 99);
          },
          "hel"},
+#if WCHAR_MAX > 0xFFFF
         {"a\U0001F600b\U0001F601", [](ZvString& s) { s.removeCharOccurancesU(0x1F600); }, "ab\U0001F601"},
+#endif
         {"a-b-", [](ZvString& s) { s.replaceCharU(L'-', L'→'); }, "a→b→"},
         {"aaa", [](ZvString& s) { EXPECT_EQ(s.replaceAllOccurances("a", "bb"), 3); }, "bbbbbb"},
         {"aaa", [](ZvString& s) { EXPECT_EQ(s.replaceAllOccurances("", "b"), 0); }, "aaa"},
@@ -147,8 +149,8 @@ TEST_F(String, ReturnedTextsStayUntilItChanges) {
     const char* text = s.getUtf8();
     const uint16_t* units = s.getUtf16();
     const wchar_t* wide = s.getUnicode();
-    EXPECT_EQ(s.charAtU(1), 0x1F600);
-    EXPECT_EQ(s.charAtU(2), 0);
+    EXPECT_EQ(s.charAtU(1), L"\U0001F600"[0]);
+    EXPECT_EQ(s.charAtU(2), L"\U0001F600"[1]);
     EXPECT_TRUE(s.equalsW(L"a\U0001F600"));
     ZvString other;
     other.setStringU(L"a\U0001F600");

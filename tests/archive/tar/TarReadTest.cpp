@@ -4,10 +4,12 @@
 #include "archive/tar/TarTest.h"
 #include "codec/ClsGzip.h"
 #include "codec/CodecTest.h"
+#include "core/platform/Portable.h"
 #include "core/progress/ProgressEvent.h"
 #include "core/streams/_zvIoParams.h"
 #include "objects/ClsBinData.h"
 #include "support/AnsiCodePage.h"
+#include "support/Skip.h"
 
 namespace {
 
@@ -60,8 +62,10 @@ TEST_F(TarReading, Entries) {
         {"nothing", "", 0, ""},
         {"names that lead up",
          entry("../evil", "1") + entry("a/../../b", "2") + entry("a/..", "3") + entry("..\\c", "4") +
-             entry("a/.. /d", "5") + entry("a/..b", "6"),
-         2, "a/ a/.. / a/.. /d=5 a/..b=6 "},
+             entry("a/..b", "6"),
+         1, "a/ a/..b=6 "},
+        {"a name that leads up on Windows only", entry("a/.. /d", "5"), kIsWindows ? -1 : 1,
+         kIsWindows ? "a/ " : "a/ a/.. / a/.. /d=5 "},
         {"absolute names", entry("/abs/x", "1") + entry("//y", "2") + entry("\\z", "3"), 3, "abs/ abs/x=1 y=2 z=3 "},
         {"links out",
          entry("link", "", '2', temp.dir()) + entry("copy", "", '1', "../outside") + entry("copy2", "", '1', outside),
@@ -256,8 +260,8 @@ TEST_F(TarReading, ChosenEntries) {
     EXPECT_NE(unpacked().find("elsewhere=5 "), std::string::npos);
     tar->put_NoAbsolutePaths(false);
     tar->put_UntarFromDir(x(""));
-    EXPECT_EQ(untar(absolute), 1);
-    EXPECT_EQ(TempDir::read(temp.path("elsewhere")), "5");
+    EXPECT_EQ(untar(absolute), kIsWindows ? -1 : 1);  // a drive is refused even then
+    EXPECT_EQ(TempDir::read(temp.path("elsewhere")), kIsWindows ? "" : "5");
 
     DataBuffer data, found;
     data.append(archive.data(), static_cast<unsigned int>(archive.size()));
@@ -291,6 +295,7 @@ TEST_F(TarReading, Listings) {
     EXPECT_TRUE(tar->ListXml(x(path), xml, nullptr));
     EXPECT_EQ(xml.getUtf8(), head + element("L", "L", 'L', 5) + "\t\t<longFilename>l&lt;ng</longFilename>\r\n" + close +
                                  element("bä&amp;", "bä&amp;", '0', 2) + close + tail);
+    skipOnWindows("No file has such a name.");
     tar->put_CaptureXmlListing(true);
     EXPECT_EQ(tar->Untar(x(path), nullptr), 1);
     tar->get_XmlListing(xml);

@@ -1,4 +1,6 @@
+#ifndef _WIN32
 #include <sys/fsuid.h>
+#endif
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -201,6 +203,7 @@ TEST_F(TarWriting, WhatCannotBeWritten) {
     }
     EXPECT_EQ(TempDir::read(archive), "precious");
 
+#ifndef _WIN32
     tar->ClearDirRootsAndFiles();
     ASSERT_EQ(mkdir(dir.c_str(), 0), 0);
     tar->AddDirRoot(x(dir));
@@ -209,6 +212,7 @@ TEST_F(TarWriting, WhatCannotBeWritten) {
     EXPECT_FALSE(tar->WriteTar(x(temp.path("b.tar")), nullptr)) << "a directory that can't be read";
     setfsuid(geteuid());
     EXPECT_NE(lastError().find("Permission denied"), std::string::npos) << lastError();
+#endif
 
     // A full disk shows at the end at the latest.
     tar->ClearDirRootsAndFiles();

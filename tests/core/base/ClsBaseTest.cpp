@@ -8,6 +8,7 @@
 #include "core/base/_clsBaseHolder.h"
 #include "core/base/_clsOwner.h"
 #include "core/base/ClsBase.h"
+#include "core/platform/Portable.h"
 #include "core/strings/XString.h"
 #include "zelvane/ZvSettings.h"
 
@@ -48,7 +49,9 @@ TEST(ClsBase, MethodHeader) {
         "    DllDate: [A-Z][a-z]{2} [0-9]{1,2} [0-9]{4}\n"
         "    ZelvaneVersion: [0-9]+(\\.[0-9]+){3}\n"
         "    Architecture: Little Endian; 64-bit\n"
+#ifndef _WIN32
         "    Language: Linux C/C\\+\\+\n"
+#endif
         "    VerboseLogging: 0\n"
         "    Failed.\n"
         "  --QuickGetStr\n"
@@ -59,7 +62,8 @@ TEST(ClsBase, MethodHeader) {
     EXPECT_EQ(lastErrorText(object).substr(0, 13), "ZelvaneLog:\r\n");
     ClsBase::m_progLang = 15;
     object.injectError("M", "why");
-    EXPECT_NE(lastErrorText(object).find("Language: Linux Python 3.*\n    VerboseLogging: 0\n    why\n  --M"),
+    const std::string language = kIsWindows ? "Language: Windows" : "Language: Linux";
+    EXPECT_NE(lastErrorText(object).find(language + " Python 3.*\n    VerboseLogging: 0\n    why\n  --M"),
               std::string::npos);
     ClsBase::m_progLang = 0;
 

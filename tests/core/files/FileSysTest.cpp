@@ -7,11 +7,15 @@
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
+#include "core/platform/FileStatus.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "crypto/hash/_zvHash.h"
+#include "support/AnsiCodePage.h"
+#include "support/Skip.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -77,7 +81,7 @@ TEST_F(Files, OpenFailuresHaveTheirCodes) {
         std::string path;
         const char* mode;
         int code;
-    } cases[] = {{temp.path("none"), "r", 2}, {temp.path("file/x"), "r", 13}, {temp.dir(), "w", 5}};
+    } cases[] = {{temp.path("none"), "r", 2}, {temp.path("file/x"), "r", kIsWindows ? 2 : 13}, {temp.dir(), "w", 5}};
     for (const auto& c : cases) {
         int code = 0;
         EXPECT_EQ(FileSys::openFileLinux(XString(c.path.c_str()), c.mode, code, &log), nullptr);
@@ -89,11 +93,12 @@ TEST_F(Files, OpenFailuresHaveTheirCodes) {
 }
 
 TEST_F(Files, FindsNamesWrittenInTheAnsiCodePage) {
-    Psdk::setAnsiCodePage(1252);
+    skipOnWindows("Names have one encoding.");
+    AnsiCodePage latin(1252);
     temp.write("caf\xE9", "latin");
     std::string utf8 = temp.path("caf\xC3\xA9");
     EXPECT_TRUE(FileSys::fileExistsUtf8(utf8.c_str(), &log, nullptr));
-    struct stat st;
+    FileStatus st;
     StringBuffer found;
     int codePage = 0;
     ASSERT_EQ(Psdk::zv_lstat(utf8.c_str(), &st, found, codePage), 0);
@@ -114,7 +119,7 @@ TEST_F(Files, TruncateDropsWhatIsStillBuffered) {
     EXPECT_EQ(TempDir::read(path), "0123");
     struct stat st;
     stat(path.c_str(), &st);
-    EXPECT_EQ(st.st_mode & 0777, 0600u);
+    EXPECT_TRUE(kIsWindows || (st.st_mode & 0777) == 0600);
 }
 
 TEST_F(Files, RandomAccessBoundsWhatItReserves) {

@@ -7,6 +7,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
@@ -157,9 +158,10 @@ TEST(LogBase, Times) {
 
 TEST(LogBase, LastSystemErrorIsThatOfTheCaller) {
     Recorder log;
-    errno = ENOENT;
+    ASSERT_EQ(Psdk::zv_fopen("no such file", "r"), nullptr);
     log.LogLastErrorOS();
-    EXPECT_EQ(log.m_lines, "errno=2|osErrorMessage=No such file or directory|");
+    EXPECT_EQ(log.m_lines, kIsWindows ? "WindowsError=File not found.|WindowsErrorCode=0x2|"
+                                      : "errno=2|osErrorMessage=No such file or directory|");
     EXPECT_EQ(errno, ENOENT);
 }
 

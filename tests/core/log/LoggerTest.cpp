@@ -210,7 +210,7 @@ TEST(Logger, DebugLogFile) {
     log.LogError("no file");
 
     std::stringstream written;
-    written << std::ifstream(path).rdbuf();
+    written << std::ifstream(path, std::ios::binary).rdbuf();
     EXPECT_EQ(written.str(),
               "(leaveContext)\n"
               "call:\n"

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "core/strings/CStrings.h"
+#include "support/Command.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -94,10 +95,16 @@ TEST(CStrings, CopyFillsButAddsNoTerminator) {
 
 // Turkish has another capital of "i", and a decimal comma.
 TEST(CStrings, TheProgramsLocaleDoesNotMatter) {
+#ifdef _WIN32
+    const char* const turkish = "Turkish";
+#else
+    const char* const turkish = "tr_TR";
     TempDir locales;
     std::string make = "localedef -i tr_TR -f ISO-8859-9 " + locales.path("tr_TR");
     setenv("LOCPATH", locales.dir().c_str(), 1);
-    if (system(make.c_str()) != 0 || !setlocale(LC_ALL, "tr_TR")) GTEST_SKIP() << "no Turkish locale";
+    runCommand(make);
+#endif
+    if (!setlocale(LC_ALL, turkish)) GTEST_SKIP() << "no Turkish locale";
     EXPECT_EQ(zvStrICmp("TITLE", "title"), 0);
     EXPECT_NE(zvStrNICmp("\xC4", "\xE4", 1), 0);
     EXPECT_TRUE(wildcardMatch("A.GIF", "*.gif", false));

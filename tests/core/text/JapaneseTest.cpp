@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#ifndef _WIN32
 #include <iconv.h>
+#endif
 
 #include <string>
 
@@ -125,6 +127,7 @@ TEST(Korean, ShiftsBetweenSevenBitSets) {
     EXPECT_EQ(toString(out), "\x1B$)Ca");
 }
 
+#ifndef _WIN32
 // iconv reads what we write, and we read what it writes.
 TEST(StatefulEncodings, AgreeWithIconv) {
     struct Case {
@@ -161,5 +164,6 @@ TEST(StatefulEncodings, AgreeWithIconv) {
         EXPECT_EQ(toString(back), c.text);
     }
 }
+#endif
 
 }  // namespace

@@ -10,7 +10,7 @@
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"
-#include "zelvane/ZvDateTimeTypes.h"
+#include "support/TimeRecords.h"
 
 namespace {
 
@@ -28,6 +28,7 @@ class Dates : public testing::Test {
     LogNull log;
 };
 
+#ifndef _WIN32
 TEST_F(Dates, CalendarAgreesWithTheCLibrary) {
     for (long long t = -62135596800LL; t < 253402300799LL; t += 86400LL * 97 + 12345) {
         time_t seconds = t;
@@ -42,6 +43,7 @@ TEST_F(Dates, CalendarAgreesWithTheCLibrary) {
         ASSERT_EQ(s.toUnixTime_gmt64(), t);
     }
 }
+#endif
 
 TEST_F(Dates, ReadsMailAndHttpDates) {
     const struct {

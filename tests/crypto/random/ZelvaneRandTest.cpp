@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#ifndef _WIN32
 #include <sys/wait.h>
+#endif
 #include <unistd.h>
 
 #include <climits>
@@ -62,6 +64,10 @@ TEST(ZelvaneRand, NeverRepeatsItself) {
 }
 
 std::string inChild(void (*action)(std::string& result)) {
+#ifdef _WIN32
+    static_cast<void>(action);
+    skipTest("No process is a copy of another.");
+#else
     int ends[2];
     if (pipe(ends) != 0) return "no pipe";
     const pid_t child = fork();
@@ -76,6 +82,7 @@ std::string inChild(void (*action)(std::string& result)) {
     close(ends[0]);
     waitpid(child, nullptr, 0);
     return std::string(buffer, n > 0 ? static_cast<size_t>(n) : 0);
+#endif
 }
 
 TEST(ZelvaneRand, ChildrenDrawOtherBytes) {

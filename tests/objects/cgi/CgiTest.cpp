@@ -10,6 +10,7 @@
 #include <string>
 #include <thread>
 
+#include "core/platform/Portable.h"
 #include "objects/cgi/ClsCgi.h"
 #include "support/AnsiCodePage.h"
 #include "support/TempDir.h"
@@ -34,7 +35,9 @@ class Request {
         set("REQUEST_METHOD", method);
         set("CONTENT_TYPE", type);
         set("CONTENT_LENGTH", length ? std::to_string(length) : "");
+#ifndef _WIN32
         signal(SIGPIPE, SIG_IGN);
+#endif
         int ends[2];
         if (pipe(ends) != 0) return;
         dup2(ends[0], STDIN_FILENO);
@@ -236,7 +239,7 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
         {"../../escaped", "escaped"},
         {"/etc/passwd", "passwd"},
         {"..\\../b", "b"},
-        {"a \\\"q\\\"; b", "a \"q\"; b"},
+        {"a \\\"q\\\"; b", kIsWindows ? nullptr : "a \"q\"; b"},
         {longName, "escaped"},
         {"..", nullptr},
         {"a/..", nullptr},
@@ -264,7 +267,7 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
             fs::remove(dir.path("body"));
             std::string files;
             for (const auto& entry : fs::recursive_directory_iterator(dir.dir())) {
-                if (!entry.is_directory()) files += entry.path().string();
+                if (!entry.is_directory()) files += entry.path().generic_u8string();
             }
             EXPECT_EQ(files, c.stored ? dir.path("up/") + c.stored : "");
             EXPECT_TRUE(fs::is_directory(dir.path("up/folder")));

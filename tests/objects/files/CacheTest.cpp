@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/stat.h>
+#ifndef _WIN32
 #include <sys/wait.h>
+#endif
 #include <unistd.h>
 
 #include <cmath>
@@ -168,7 +170,7 @@ TEST_F(Cache, DeletesByAge) {
         cache.put_Level(level);
         fill();
         // Looks expired, but is somebody else's.
-        const std::string other = std::filesystem::path(fileOf("ever")).parent_path() / "other";
+        const std::string other = (std::filesystem::path(fileOf("ever")).parent_path() / "other").generic_u8string();
         std::ofstream(other) << fromHex("18000000 01000000 0000 0000000000000440 0000 000000000000");
         EXPECT_EQ(cache.DeleteAllExpired(), 1);
         EXPECT_FALSE(cache.IsCached(X("old")));
@@ -197,7 +199,7 @@ struct Form {
 };
 
 // Works on two entries, and answers whether all that it got was whole.
-bool useEntries(const std::string& root, int rounds, int seed) {
+[[maybe_unused]] bool useEntries(const std::string& root, int rounds, int seed) {
     HoursFromNow now(0);
     const double today = now.toOleDate(true);
     const HoursFromNow before(-1), after(1);
@@ -229,6 +231,7 @@ bool useEntries(const std::string& root, int rounds, int seed) {
     return true;
 }
 
+#ifndef _WIN32
 TEST_F(Cache, EntriesStayWholeWhoeverDies) {
     for (const char* key : {"one", "two"}) ASSERT_TRUE(cache.SaveTextNoExpire(X(key), X("a"), X("a")));
     // Forks while this process has one thread.
@@ -261,6 +264,7 @@ TEST_F(Cache, EntriesStayWholeWhoeverDies) {
     EXPECT_EQ(status, 0);
     EXPECT_TRUE(useEntries(dir.dir(), 10, 0));
 }
+#endif
 
 TEST(CacheDeathTest, EndsWithTheProcess) {
     auto run = [] {

@@ -1,5 +1,3 @@
-#include "core/files/EnclosedDir.h"
-
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -10,6 +8,7 @@
 
 #include "core/files/_zvFilePath.h"
 #include "core/files/DirAutoCreate.h"
+#include "core/files/EnclosedDir.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"

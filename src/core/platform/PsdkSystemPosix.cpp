@@ -1,3 +1,5 @@
+#include <pthread.h>
+#include <sys/random.h>
 #include <sys/time.h>
 #include <unistd.h>
 
@@ -8,8 +10,8 @@
 #include <ctime>
 #include <mutex>
 
+#include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
-#include "core/progress/ProgressMonitor.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
@@ -34,18 +36,6 @@ void Psdk::sleepMs(int ms) {
     if (ms <= 0) return;
     timespec left{ms / 1000, ms % 1000 * 1000000L};
     while (clock_nanosleep(CLOCK_MONOTONIC, 0, &left, &left) == EINTR) {
-    }
-}
-
-void Psdk::sleepMsPm(int ms, ProgressMonitor* monitor, LogBase& log) {
-    constexpr int kSliceMs = 50;
-    if (!monitor) {
-        sleepMs(ms);
-        return;
-    }
-    for (; ms > 0; ms -= kSliceMs) {
-        sleepMs(ms < kSliceMs ? ms : kSliceMs);
-        if (monitor->abortCheck(log)) return;
     }
 }
 
@@ -135,19 +125,45 @@ void Psdk::setAnsiCodePage(int codePage) { ansiCodePage = codePage; }
 int Psdk::getOemCodePage() { return oemCodePage; }
 void Psdk::setOemCodePage(int codePage) { oemCodePage = codePage; }
 
-// ---- SSH strings ----
+// ---- Random bytes ----
 
-void Psdk::getSshString(const unsigned char** cursor, unsigned int* remaining, const unsigned char** out,
-                        unsigned int* outLen) {
-    constexpr unsigned int kLengthBytes = 4;
-    *out = nullptr;
-    if (*remaining < kLengthBytes) return;
-    const unsigned char* p = *cursor;
-    *outLen = static_cast<unsigned int>(p[0]) << 24 | p[1] << 16 | p[2] << 8 | p[3];
-    *cursor += kLengthBytes;
-    *remaining -= kLengthBytes;
-    if (*remaining < *outLen) return;
-    *out = *cursor;
-    *cursor += *outLen;
-    *remaining -= *outLen;
+bool Psdk::getRandomBytes(void* out, unsigned int n, bool mayWait) {
+    for (unsigned int done = 0; done < n;) {
+        const ssize_t got = getrandom(static_cast<char*>(out) + done, n - done, mayWait ? 0 : GRND_NONBLOCK);
+        if (got < 0 && errno == EINTR) continue;
+        if (got <= 0) return false;
+        done += static_cast<unsigned int>(got);
+    }
+    return true;
+}
+
+// ---- Processes and threads ----
+
+unsigned int Psdk::getProcessId() { return static_cast<unsigned int>(getpid()); }
+
+unsigned int Psdk::numForks() {
+    static std::atomic<unsigned int> forks{0};
+    static const int registered = pthread_atfork(nullptr, nullptr, [] { forks++; });
+    static_cast<void>(registered);
+    return forks.load(std::memory_order_relaxed);
+}
+
+bool Psdk::startThread(void* (*run)(void*), void* argument) {
+    pthread_attr_t detached;
+    pthread_attr_init(&detached);
+    pthread_attr_setdetachstate(&detached, PTHREAD_CREATE_DETACHED);
+    pthread_t thread;
+    const bool started = pthread_create(&thread, &detached, run, argument) == 0;
+    pthread_attr_destroy(&detached);
+    return started;
+}
+
+// ---- Failures ----
+
+void Psdk::logLastError(LogBase& log) {
+    const int code = errno;
+    char room[256];
+    log.LogDataLong("errno", code);
+    log.LogData("osErrorMessage", strerror_r(code, room, sizeof room));
+    errno = code;
 }

@@ -1,8 +1,8 @@
-#include "support/Command.h"
-
 #include <sys/wait.h>
 
 #include <cstdio>
+
+#include "support/Command.h"
 
 int runCommand(const std::string& command, std::string* output) {
     FILE* pipe = popen((command + " 2>&1").c_str(), "r");

@@ -11,6 +11,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
+#include "core/platform/FileStatusPosix.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
@@ -64,17 +65,21 @@ FILE* Psdk::zv_fopen(const char* path, const char* mode) {
     return file;
 }
 
-int Psdk::zv_stat(const char* path, struct stat* st) {
-    if (!path || !st) return -1;
-    return tryForms(path, [&](const char* form) { return ::stat(form, st) == 0; }) ? 0 : -1;
+int Psdk::zv_stat(const char* path, FileStatus* status) {
+    struct stat st;
+    if (!path || !status || !tryForms(path, [&](const char* form) { return ::stat(form, &st) == 0; })) return -1;
+    *status = toFileStatus(st);
+    return 0;
 }
 
-int Psdk::zv_lstat(const char* path, struct stat* st, StringBuffer& foundPath, int& foundCodePage) {
+int Psdk::zv_lstat(const char* path, FileStatus* status, StringBuffer& foundPath, int& foundCodePage) {
     foundPath.clear();
     foundCodePage = 0;
-    if (!path || !st) return -1;
-    auto call = [&](const char* form) { return ::lstat(form, st) == 0; };
-    return tryForms(path, call, &foundPath, &foundCodePage) ? 0 : -1;
+    struct stat st;
+    auto call = [&](const char* form) { return ::lstat(form, &st) == 0; };
+    if (!path || !status || !tryForms(path, call, &foundPath, &foundCodePage)) return -1;
+    *status = toFileStatus(st);
+    return 0;
 }
 
 int Psdk::zv_open(const char* path, int flags, int mode) {
@@ -87,7 +92,7 @@ int Psdk::zv_chmod(const char* path, unsigned int mode) {
     return path && tryForms(path, [&](const char* form) { return ::chmod(form, mode) == 0; }) ? 0 : -1;
 }
 
-int Psdk::zv_utimes(const char* path, long long accessTime, long long modTime) {
+int Psdk::zv_utimes(const char* path, long long accessTime, long long modTime, const long long*) {
     timeval times[2] = {{accessTime, 0}, {modTime, 0}};
     return path && tryForms(path, [&](const char* form) { return ::utimes(form, times) == 0; }) ? 0 : -1;
 }
@@ -113,7 +118,7 @@ bool Psdk::zv_realpath(const char* path, XString& out) {
 
 bool Psdk::zv_readlink(const char* path, XString& out, LogBase& log) {
     out.clear();
-    struct stat st;
+    FileStatus st;
     StringBuffer found;
     int codePage = 0;
     char target[PATH_MAX];

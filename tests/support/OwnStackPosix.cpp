@@ -1,9 +1,9 @@
-#include "support/OwnStack.h"
-
 #include <gtest/gtest.h>
 #include <pthread.h>
 
 #include <cstring>
+
+#include "support/OwnStack.h"
 
 static constexpr size_t kStackSize = 1 << 18;
 alignas(4096) static unsigned char stack[kStackSize];

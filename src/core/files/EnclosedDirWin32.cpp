@@ -1,0 +1,132 @@
+#include <cstring>
+
+#include "core/files/_zvFilePath.h"
+#include "core/files/DirAutoCreate.h"
+#include "core/files/EnclosedDir.h"
+#include "core/files/WindowsNames.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogBase.h"
+#include "core/platform/FileStatus.h"
+#include "core/time/ZelvaneFileTime.h"
+// The system's header comes last.
+#include "core/platform/Win32.h"
+
+using Win32::File;
+using Win32::statusOfName;
+
+static constexpr DWORD kNameItself = FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT;
+
+static bool fail(const char* message, const char* name, LogBase& log) {
+    log.LogLastErrorOS();
+    log.LogError(message);
+    log.LogData("name", name);
+    return false;
+}
+
+bool EnclosedDir::open(const char* dir, LogBase& log) {
+    StringBuffer path(dir);
+    path.trim2();
+    if (m_top.getSize() > 0 && path.equals(m_path)) return true;
+    m_path.setString(path);
+    m_top.clear();
+    const std::wstring top = Win32::longForm(Win32::systemPath(path.getString()));
+    const bool isThere =
+        DirAutoCreate::ensureDirUtf8(path.getString(), log) &&
+        File(top + (top.empty() || top.back() == L'\\' ? L"" : L"\\"), 0, OPEN_EXISTING, kNameItself).isOpen();
+    return (isThere && Win32::appendUtf8(top, m_top)) || fail("Failed to open directory.", path.getString(), log);
+}
+
+// ---- The way to a name ----
+
+// In the long form, in which the system reads no meaning into a part.
+static bool appendPart(const char* part, size_t length, std::wstring& path, LogBase& log) {
+    const std::wstring wide = Win32::toWide(std::string(part, length).c_str());
+    if (wide.empty() || !isPlainWindowsName(part, length)) {
+        log.LogError("Not a plain name of a file.");
+        return Win32::fail(ERROR_INVALID_NAME);
+    }
+    if (path.back() != L'\\') path += L'\\';
+    path += wide;
+    return true;
+}
+
+static bool enterDirectory(const std::wstring& path, bool make, LogBase& log) {
+    FileStatus status;
+    if (!statusOfName(path, status)) {
+        if (!make || !Win32::check(CreateDirectoryW(path.c_str(), nullptr) || GetLastError() == ERROR_ALREADY_EXISTS) ||
+            !statusOfName(path, status))
+            return false;
+    }
+    if (status.type == FileStatus::kLink) log.LogError("A link may lead out of the directory.");
+    return status.type == FileStatus::kDirectory || Win32::fail(ERROR_DIRECTORY);
+}
+
+// The path of the directory that a name lies in; empty when the way there isn't sound.
+static std::wstring dirOf(const StringBuffer& top, const char* name, bool make, LogBase& log) {
+    std::wstring path = Win32::toWide(top.getString());
+    const char* const last = _zvFilePath::finalPart(name);
+    for (const char* next = name; !path.empty() && next < last; ++next) {
+        const size_t n = strcspn(next, "/\\");
+        const bool staysHere = n == 0 || (n == 1 && *next == '.');
+        if (!staysHere && !(appendPart(next, n, path, log) && enterDirectory(path, make, log))) path.clear();
+        next += n;
+    }
+    return path;
+}
+
+static std::wstring pathOf(const StringBuffer& top, const char* name, bool make, LogBase& log) {
+    std::wstring path = dirOf(top, name, make, log);
+    const char* const last = _zvFilePath::finalPart(name);
+    return !path.empty() && appendPart(last, strlen(last), path, log) ? path : L"";
+}
+
+bool EnclosedDir::createDirOf(const char* name, LogBase& log) {
+    return !dirOf(m_top, name, true, log).empty() || fail("Failed to create directory.", name, log);
+}
+
+bool EnclosedDir::createDir(const char* name, LogBase& log) {
+    StringBuffer dir(name);
+    dir.appendChar('/');
+    return createDirOf(dir.getString(), log);
+}
+
+// ---- Files ----
+
+static FILE* createNew(const std::wstring& path) {
+    return File(path, GENERIC_WRITE, CREATE_NEW, FILE_ATTRIBUTE_NORMAL | FILE_FLAG_OPEN_REPARSE_POINT).toStream();
+}
+
+bool EnclosedDir::createFile(const char* name, ZelvaneHandle& file, LogBase& log) {
+    const std::wstring path = pathOf(m_top, name, true, log);
+    FILE* stream = path.empty() ? nullptr : createNew(path);
+    if (!stream && !path.empty() && Win32::removeName(path)) stream = createNew(path);
+    if (!stream) return fail("Failed to create file.", name, log);
+    file.takeFp(stream);
+    file.useLargeBuffer();
+    return true;
+}
+
+bool EnclosedDir::isFile(const char* name, LogBase& log) const {
+    FileStatus status;
+    return statusOfName(pathOf(m_top, name, false, log), status) && status.type == FileStatus::kFile;
+}
+
+bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
+    const std::wstring first = pathOf(m_top, file, false, log);
+    FileStatus is, was;
+    if (!statusOfName(first, is) || is.type != FileStatus::kFile) return false;
+    const std::wstring second = pathOf(m_top, name, true, log);
+    if (statusOfName(second, was)) {
+        if (is.isSameFileAs(was)) return true;
+        Win32::removeName(second);
+    }
+    return (!second.empty() && (CreateHardLinkW(second.c_str(), first.c_str(), nullptr) ||
+                                CopyFileW(first.c_str(), second.c_str(), TRUE))) ||
+           fail("Failed to create link.", name, log);
+}
+
+bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log) {
+    const File file(pathOf(m_top, name, true, log), FILE_WRITE_ATTRIBUTES, OPEN_EXISTING, kNameItself);
+    return (file.isOpen() && Win32::setTimes(file.handle(), time.toUnixTime64(), time.toUnixTime64(), nullptr)) ||
+           fail("Failed to set file times.", name, log);
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdio>
+
+class StringBuffer;
+struct FileStatus;
+
+// The system's calls beneath FileSys and ZelvaneHandle, which everybody else uses. Paths are UTF-8. Nothing is logged:
+// a failure leaves its reason in errno, and for LogLastErrorOS.
+namespace SystemFiles {
+
+// ---- By path
+
+// For reading and writing. A missing file is created with that mode; with mustBeNew, whatever has the name is a
+// failure.
+FILE* openOrCreate(const char* path, bool mustBeNew, int mode);
+bool remove(const char* path);  // an empty directory, too
+// Also to another file system. An existing target is replaced at once or not at all.
+bool rename(const char* from, const char* to);
+bool makeDirectory(const char* path);
+bool removeDirectory(const char* path);
+bool setCurrentDirectory(const char* path);
+bool appendCurrentDirectory(StringBuffer& out);
+void appendTemporaryDirectory(StringBuffer& out);
+// The form in which the system takes paths of any length.
+bool appendLongForm(const char* path, StringBuffer& out);
+
+// ---- Open files
+
+bool statusOf(FILE* stream, FileStatus& status);
+// All n bytes as the file has them now, past what is buffered; the position stays.
+bool readAt(FILE* stream, long long position, void* to, unsigned int n);
+// Up to n bytes from one place to the other, without passing through memory: how many, or -1 where that can't be done.
+long long copyWithin(FILE* from, FILE* to, unsigned int n);
+bool truncate(FILE* stream, long long size);
+// With what is buffered written first, so that closing the file doesn't change them again.
+bool setTimes(FILE* stream, long long accessed, long long modified, long long created);
+
+// ---- Standard input, as bytes and unbuffered
+
+// As many as have come, at least one; 0 at the end and after a failure.
+unsigned int readStandardInput(void* to, unsigned int n);
+// The other end learns that nobody will read on.
+void closeStandardInput();
+
+}  // namespace SystemFiles

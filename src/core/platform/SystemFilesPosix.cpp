@@ -1,0 +1,122 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+
+#include "core/files/FileSys.h"
+#include "core/log/ErrnoKeeper.h"
+#include "core/platform/FileStatusPosix.h"
+#include "core/platform/Psdk.h"
+#include "core/platform/SystemFiles.h"
+#include "core/strings/StringBuffer.h"
+
+// ---- By path ----
+
+FILE* SystemFiles::openOrCreate(const char* path, bool mustBeNew, int mode) {
+    const int fd = Psdk::zv_open(path, O_RDWR | O_CREAT | (mustBeNew ? O_EXCL | O_NOFOLLOW : 0), mode);
+    if (fd < 0) return nullptr;
+    if (FILE* stream = fdopen(fd, "r+")) return stream;
+    ErrnoKeeper keeper;
+    close(fd);
+    return nullptr;
+}
+
+bool SystemFiles::remove(const char* path) { return ::remove(path) == 0; }
+
+// To another file system: a complete copy beside the target takes its place in one step, and only then does the source
+// go.
+static bool moveAcross(const char* from, const char* to) {
+    struct stat st;
+    if (stat(from, &st) != 0) return false;
+    if (!S_ISREG(st.st_mode)) {
+        errno = EXDEV;
+        return false;
+    }
+    StringBuffer name(to);
+    name.append(".XXXXXX");
+    char* beside = name.pCharAt(0);
+    int fd = mkstemp(beside);
+    if (fd < 0) return false;
+    close(fd);
+
+    const timespec times[2] = {st.st_atim, st.st_mtim};
+    if (linuxCopyFile(from, beside) == 0 && chmod(beside, st.st_mode & 07777) == 0 &&
+        utimensat(AT_FDCWD, beside, times, 0) == 0 && rename(beside, to) == 0)
+        return unlink(from) == 0;
+    const int reason = errno;
+    unlink(beside);
+    errno = reason;
+    return false;
+}
+
+bool SystemFiles::rename(const char* from, const char* to) {
+    return ::rename(from, to) == 0 || (errno == EXDEV && moveAcross(from, to));
+}
+
+bool SystemFiles::makeDirectory(const char* path) { return mkdir(path, 0777) == 0; }
+bool SystemFiles::removeDirectory(const char* path) { return rmdir(path) == 0; }
+bool SystemFiles::setCurrentDirectory(const char* path) { return chdir(path) == 0; }
+
+bool SystemFiles::appendCurrentDirectory(StringBuffer& out) {
+    char dir[PATH_MAX];
+    return getcwd(dir, sizeof dir) && out.append(dir);
+}
+
+void SystemFiles::appendTemporaryDirectory(StringBuffer& out) {
+    constexpr unsigned int kLongest = 255;
+    StringBuffer dir;
+    zvGetEnv("TMPDIR", dir);
+    out.append(dir.getSize() == 0 || dir.getSize() > kLongest ? "/tmp" : dir.getString());
+}
+
+bool SystemFiles::appendLongForm(const char* path, StringBuffer& out) { return out.append(path); }
+
+// ---- Open files ----
+
+bool SystemFiles::statusOf(FILE* stream, FileStatus& status) {
+    struct stat st;
+    if (fstat(fileno(stream), &st) != 0) return false;
+    status = toFileStatus(st);
+    return true;
+}
+
+bool SystemFiles::readAt(FILE* stream, long long position, void* to, unsigned int n) {
+    return pread(fileno(stream), to, n, position) == static_cast<ssize_t>(n);
+}
+
+long long SystemFiles::copyWithin(FILE* from, FILE* to, unsigned int n) {
+    // A flush also moves a file that was read ahead back to where its reader stands.
+    if (fflush(to) != 0 || fflush(from) != 0) return 0;
+    return copy_file_range(fileno(from), nullptr, fileno(to), nullptr, n, 0);
+}
+
+// What is still buffered must not reappear behind the new end.
+bool SystemFiles::truncate(FILE* stream, long long size) {
+    return fflush(stream) == 0 && ftruncate(fileno(stream), size) == 0;
+}
+
+bool SystemFiles::setTimes(FILE* stream, long long accessed, long long modified, long long) {
+    const timespec times[2] = {{accessed, 0}, {modified, 0}};
+    return fflush(stream) == 0 && futimens(fileno(stream), times) == 0;
+}
+
+// ---- Standard input ----
+
+unsigned int SystemFiles::readStandardInput(void* to, unsigned int n) {
+    ssize_t got;
+    do {
+        got = read(STDIN_FILENO, to, n);
+    } while (got < 0 && errno == EINTR);
+    return got > 0 ? static_cast<unsigned int>(got) : 0;
+}
+
+// The descriptor stays in use, or the next file that is opened would take its place.
+void SystemFiles::closeStandardInput() {
+    const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    if (nothing < 0) return;
+    dup2(nothing, STDIN_FILENO);
+    if (nothing != STDIN_FILENO) close(nothing);
+}

@@ -1,0 +1,115 @@
+#include <fcntl.h>
+#include <io.h>
+
+#include "core/log/ErrnoKeeper.h"
+#include "core/platform/SystemFiles.h"
+#include "core/strings/StringBuffer.h"
+// The system's header comes last.
+#include "core/platform/Win32.h"
+
+using namespace Win32;
+
+// ---- By path ----
+
+// A new file has the rights that its directory hands down.
+FILE* SystemFiles::openOrCreate(const char* path, bool mustBeNew, int) {
+    const DWORD flags = FILE_ATTRIBUTE_NORMAL | (mustBeNew ? FILE_FLAG_OPEN_REPARSE_POINT : 0);
+    return File(systemPath(path), GENERIC_READ | GENERIC_WRITE, mustBeNew ? CREATE_NEW : OPEN_ALWAYS, flags).toStream();
+}
+
+bool SystemFiles::remove(const char* path) { return removeName(systemPath(path)); }
+
+// A complete copy beside the target takes its place in one step, and only then does the source go.
+static bool moveAcross(const std::wstring& from, const std::wstring& to) {
+    const std::wstring beside =
+        longForm(to) + L'.' + std::to_wstring(GetCurrentThreadId()) + L'-' + std::to_wstring(GetTickCount());
+    if (!check(CopyFileW(from.c_str(), beside.c_str(), TRUE))) return false;
+    if (check(MoveFileExW(beside.c_str(), to.c_str(), MOVEFILE_REPLACE_EXISTING))) return removeName(from);
+    ErrnoKeeper keeper;
+    DeleteFileW(beside.c_str());
+    return false;
+}
+
+bool SystemFiles::rename(const char* from, const char* to) {
+    const std::wstring source = systemPath(from), target = systemPath(to);
+    return check(MoveFileExW(source.c_str(), target.c_str(), MOVEFILE_REPLACE_EXISTING)) ||
+           (GetLastError() == ERROR_NOT_SAME_DEVICE && moveAcross(source, target));
+}
+
+bool SystemFiles::makeDirectory(const char* path) {
+    const std::wstring name = systemPath(path);
+    if (CreateDirectoryW(name.c_str(), nullptr)) return true;
+    // Of a drive's root the system says that it is forbidden.
+    const DWORD error = GetLastError();
+    return fail(GetFileAttributesW(name.c_str()) != INVALID_FILE_ATTRIBUTES ? ERROR_ALREADY_EXISTS : error);
+}
+
+bool SystemFiles::removeDirectory(const char* path) { return check(RemoveDirectoryW(systemPath(path).c_str())); }
+
+bool SystemFiles::setCurrentDirectory(const char* path) {
+    return check(SetCurrentDirectoryW(systemPath(path).c_str()));
+}
+
+bool SystemFiles::appendCurrentDirectory(StringBuffer& out) {
+    return appendPath(textFrom([](wchar_t* to, DWORD room) { return GetCurrentDirectoryW(room, to); }), out);
+}
+
+void SystemFiles::appendTemporaryDirectory(StringBuffer& out) {
+    std::wstring path = textFrom([](wchar_t* to, DWORD room) { return GetTempPathW(room, to); });
+    if (path.size() > sizeof "C:" && path.back() == L'\\') path.pop_back();
+    appendPath(path, out);
+}
+
+bool SystemFiles::appendLongForm(const char* path, StringBuffer& out) {
+    return appendUtf8(longForm(systemPath(path)), out);
+}
+
+// ---- Open files ----
+
+bool SystemFiles::statusOf(FILE* stream, FileStatus& status) { return Win32::statusOf(handleOf(stream), status); }
+
+bool SystemFiles::readAt(FILE* stream, long long position, void* to, unsigned int n) {
+    const HANDLE file = handleOf(stream);
+    LARGE_INTEGER before;
+    if (!check(SetFilePointerEx(file, {}, &before, FILE_CURRENT))) return false;
+    OVERLAPPED at{};
+    at.Offset = static_cast<DWORD>(position);
+    at.OffsetHigh = static_cast<DWORD>(position >> 32);
+    DWORD got = 0;
+    const bool isWhole = check(ReadFile(file, to, n, &got, &at)) && got == n;
+    return check(SetFilePointerEx(file, before, nullptr, FILE_BEGIN)) && isWhole;
+}
+
+long long SystemFiles::copyWithin(FILE*, FILE*, unsigned int) { return -1; }
+
+// Writes what is buffered and forgets what was read ahead. A flush would lose the place of a stream that was read.
+static bool settle(FILE* stream) {
+    const long long position = _ftelli64(stream);
+    return position >= 0 && fflush(stream) == 0 && _fseeki64(stream, position, SEEK_SET) == 0;
+}
+
+bool SystemFiles::truncate(FILE* stream, long long size) {
+    FILE_END_OF_FILE_INFO end;
+    end.EndOfFile.QuadPart = size;
+    return settle(stream) && check(SetFileInformationByHandle(handleOf(stream), FileEndOfFileInfo, &end, sizeof end));
+}
+
+bool SystemFiles::setTimes(FILE* stream, long long accessed, long long modified, long long created) {
+    return settle(stream) && Win32::setTimes(handleOf(stream), accessed, modified, &created);
+}
+
+// ---- Standard input ----
+
+unsigned int SystemFiles::readStandardInput(void* to, unsigned int n) {
+    DWORD got = 0;
+    return ReadFile(GetStdHandle(STD_INPUT_HANDLE), to, n, &got, nullptr) ? got : 0;
+}
+
+// The descriptor stays in use, or the next file that is opened would take its place.
+void SystemFiles::closeStandardInput() {
+    const int nothing = _open("NUL", _O_RDONLY | _O_NOINHERIT);
+    if (nothing < 0) return;
+    _dup2(nothing, 0);
+    if (nothing != 0) _close(nothing);
+    SetStdHandle(STD_INPUT_HANDLE, reinterpret_cast<HANDLE>(_get_osfhandle(0)));
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+
+// The process's time zone, which is read once. Times are seconds since 1970, also before it.
+void zv_tzset();
+// As the C library's functions.
+void zv_localtime_r(const int64_t* t, tm* out);
+int64_t zv_mktime(tm* t);
+
+struct LocalOffset {
+    int seconds;  // east of Greenwich
+    int isDst;
+};
+LocalOffset localOffsetAt(int64_t t);
+inline int64_t gmtUnixToLocalUnix(int64_t t) { return t + localOffsetAt(t).seconds; }

@@ -1,0 +1,45 @@
+// The C library knows no time before 1970 here, so the system is asked for offsets and the calendar is ours.
+#include <algorithm>
+
+#include "core/time/_zvDateParser.h"
+#include "core/time/LocalZone.h"
+// The system's header comes last.
+#include "core/platform/Win32.h"
+
+static constexpr int64_t kDay = 86400;
+
+void zv_tzset() {}
+
+LocalOffset localOffsetAt(int64_t t) {
+    constexpr int64_t kEarliest = -11000000000, kLatest = 900000000000;  // within the years that the system has
+    t = std::clamp(t, kEarliest, kLatest);
+    FILETIME time = Win32::toFileTime(t);
+    SYSTEMTIME utc, local;
+    TIME_ZONE_INFORMATION rules;
+    if (!FileTimeToSystemTime(&time, &utc) || !GetTimeZoneInformationForYear(utc.wYear, nullptr, &rules) ||
+        !SystemTimeToTzSpecificLocalTime(&rules, &utc, &local) || !SystemTimeToFileTime(&local, &time))
+        return {0, 0};
+    const int offset = static_cast<int>(Win32::toSeconds(time) - t);
+    return {offset, offset != -60 * (rules.Bias + rules.StandardBias)};
+}
+
+void zv_localtime_r(const int64_t* t, tm* out) {
+    if (!t || !out) return;
+    const LocalOffset offset = localOffsetAt(*t);
+    _zvDateParser::secondsToTm(*t + offset.seconds, *out);
+    out->tm_isdst = offset.isDst;
+}
+
+int64_t zv_mktime(tm* t) {
+    const int years = t->tm_mon / 12 - (t->tm_mon % 12 < 0);
+    const int64_t days = _zvDateParser::daysSince1970(t->tm_year + 1900 + years, t->tm_mon - 12 * years + 1, 1);
+    const int64_t wall = (days + t->tm_mday - 1) * kDay + t->tm_hour * 3600LL + t->tm_min * 60LL + t->tm_sec;
+    // Near a change there are two offsets. In an hour that is skipped or comes twice the earlier one counts, unless the
+    // fields ask for the other.
+    const LocalOffset before = localOffsetAt(wall - kDay), after = localOffsetAt(wall + kDay);
+    auto holds = [wall](const LocalOffset& offset) { return gmtUnixToLocalUnix(wall - offset.seconds) == wall; };
+    const bool isAskedFor = t->tm_isdst >= 0 && (t->tm_isdst > 0) == after.isDst;
+    const int64_t seconds = wall - (holds(after) && (isAskedFor || !holds(before)) ? after : before).seconds;
+    zv_localtime_r(&seconds, t);
+    return seconds;
+}

@@ -1,0 +1,15 @@
+#include "objects/files/ClsFileAccess.h"
+
+// Nothing keeps others from a file here.
+bool ClsFileAccess::openUnshared(const XString& path, Open open) {
+    return open(m_file, path, m_openError, &m_log, nullptr);
+}
+
+bool ClsFileAccess::FileOpen(const XString&, unsigned int, unsigned int, unsigned int, unsigned int) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileOpen");
+    forgetFile();
+    m_log.LogError("Not implemented for Linux.");
+    logSuccessFailure(false);
+    return false;
+}

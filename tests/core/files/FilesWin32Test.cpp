@@ -1,0 +1,123 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <string>
+
+#include "core/containers/FileMatchingSpec.h"
+#include "core/files/_zvFileList2.h"
+#include "core/files/_zvFilePath.h"
+#include "core/files/DirAutoCreate.h"
+#include "core/files/EnclosedDir.h"
+#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogNull.h"
+#include "objects/files/ClsFileAccess.h"
+#include "support/Hex.h"
+#include "support/TempDir.h"
+
+namespace {
+
+class WindowsFiles : public testing::Test {
+  protected:
+    static XString x(const std::string& text) { return XString(text.c_str()); }
+
+    const TempDir temp;
+    LogNull log;
+};
+
+TEST_F(WindowsFiles, PathsOfAnyScriptAndLength) {
+    std::string dir = temp.dir();
+    for (int i = 0; i < 12; ++i) dir += (i % 2 ? "/" : "\\") + std::string("папка-文字-😀-and-a-good-deal-more");
+    const std::string first = dir + "/один.txt", second = dir + "\\два.txt";
+    ASSERT_TRUE(DirAutoCreate::ensureDirUtf8(dir.c_str(), log));
+    ASSERT_TRUE(FileSys::writeFileUtf8(first.c_str(), "1\n\x1A.", 4, &log));
+    ASSERT_TRUE(FileSys::writeFileUtf8(second.c_str(), "old", 3, &log));
+    ASSERT_TRUE(FileSys::moveFileUtf8(first.c_str(), second.c_str(), &log));
+    EXPECT_EQ(TempDir::read(second), "1\n\x1A.");
+
+    FileMatchingSpec all;
+    ExtPtrArraySb files;
+    files.m_ownsObjects = true;
+    ASSERT_TRUE(_zvFileList2::getFilesInDirectory(x(dir), x("*"), all, files, log));
+    ASSERT_EQ(files.getSize(), 1);
+    EXPECT_STREQ(_zvFilePath::finalPart(files.strAt(0)), "два.txt");
+
+    XString longForm;
+    _zvFilePath::buildLongPath(x(second), longForm, &log);
+    EXPECT_TRUE(longForm.beginsWithUtf8("\\\\?\\", false) && !longForm.containsSubstringUtf8("/"));
+    EXPECT_TRUE(FileSys::isSameFile(longForm.getUtf8(), second.c_str()));
+    EXPECT_TRUE(FileSys::deleteTreeUtf8(temp.dir().c_str(), all, log));
+    EXPECT_FALSE(std::filesystem::exists(temp.dir()));
+}
+
+TEST_F(WindowsFiles, RootsAreDrivesAndShares) {
+    const char* const cases[][2] = {{"C:\\a\\b", "a\\b"},
+                                    {"c:/a", "a"},
+                                    {"\\a", "a"},
+                                    {"a/b", "a/b"},
+                                    {"\\\\server\\share\\a", "a"},
+                                    {"//?/C:/a", "a"},
+                                    {"\\\\?\\UNC\\server\\share\\a", "a"}};
+    for (const auto& [path, rest] : cases) {
+        EXPECT_STREQ(path + _zvFilePath::rootLength(path), rest);
+        EXPECT_EQ(_zvFilePath::IsAbsolutePath(path), *path != 'a') << path;
+    }
+}
+
+TEST_F(WindowsFiles, NothingLeavesAnEnclosedDirectory) {
+    EnclosedDir dir;
+    ASSERT_TRUE(dir.open(temp.path("in").c_str(), log));
+    ASSERT_EQ(mkdir(temp.path("out").c_str(), 0), 0);
+    ASSERT_EQ(symlink(temp.path("out").c_str(), temp.path("in/link").c_str()), 0);
+    ZelvaneHandle file;
+    for (const std::string& name : std::initializer_list<std::string>{
+             temp.path("out/f"), "C:f", "..\\out\\f", "a\\..\\..\\out\\f", "a/.. /f", "f:stream", "NUL", "a\\com1.txt",
+             "con/f", "f.", "f ", "link/f", "link\\sub\\f"}) {
+        EXPECT_FALSE(dir.createFile(name.c_str(), file, log)) << name;
+        EXPECT_FALSE(dir.createDir(name.c_str(), log)) << name;
+    }
+    EXPECT_TRUE(std::filesystem::is_empty(temp.path("out")));
+
+    for (const char* content : {"old and long", "new"}) {
+        ASSERT_TRUE(dir.createFile("\\a\\b/f", file, log));
+        ASSERT_TRUE(file.writeFile64(content, strlen(content), nullptr, &log) && file.closeHandle());
+    }
+    EXPECT_TRUE(dir.createLink("second", "a/b\\f", log));
+    EXPECT_EQ(TempDir::read(temp.path("in/second")), "new");
+}
+
+TEST_F(WindowsFiles, OpensAsToldAndKeepsOthersOut) {
+    constexpr unsigned int kRead = 0x80000000, kShareRead = 1, kExisting = 3;
+    const std::string path = temp.write("f", "text");
+    ClsFileAccess holder, other;
+    holder.put_LockFileOnOpen(true);
+    ASSERT_TRUE(holder.OpenForReadWrite(x(path)));
+    EXPECT_FALSE(other.OpenForRead(x(path)));
+    holder.FileClose();
+
+    EXPECT_FALSE(holder.FileOpen(x(temp.path("missing")), kRead, kShareRead, kExisting, 0));
+    EXPECT_EQ(holder.get_FileOpenError(), 2);
+    ASSERT_TRUE(holder.FileOpen(x(path), kRead, kShareRead, kExisting, 0));
+    EXPECT_FALSE(other.OpenForWrite(x(path)));
+    DataBuffer data;
+    EXPECT_TRUE(holder.FileRead(10, data) && data.equals2("text", 4));
+}
+
+TEST_F(WindowsFiles, ShortcutsCountAsLinks) {
+    // A header with the flags for a relative path and a working directory, and these two.
+    std::string shortcut = fromHex("4C0000000114020000000000C00000000000004618000000");
+    shortcut.resize(0x4C);
+    for (const std::string& text : {std::string("target"), temp.dir()})
+        shortcut += std::string{static_cast<char>(text.size()), 0} + text;
+    temp.write("a.lnk", shortcut + std::string(4, 0));
+    ClsFileAccess files;
+    XString target;
+    for (const char* name : {"a", "a.lnk"}) {
+        EXPECT_EQ(files.FileType(x(temp.path(name))), 4);
+        EXPECT_TRUE(files.SymlinkTarget(x(temp.path(name)), target));
+        EXPECT_EQ(target.getUtf8(), temp.path("target"));
+    }
+    EXPECT_EQ(files.FileType(x(temp.write("b.lnk", "none"))), 1);
+}
+
+}  // namespace

@@ -1,0 +1,3 @@
+#include "support/AnsiCodePage.h"
+
+void AnsiCodePage::set(int codePage) { Psdk::setAnsiCodePage(codePage); }
