@@ -65,10 +65,10 @@ class ClsBase : public RefCountedObject {
         CallLog* m_outer;
     };
 
-    void get_LastErrorText(XString& out) const;
-    void get_LastErrorXml(XString& out) const;
-    void get_LastErrorHtml(XString& out) const;
-    bool SaveLastError(const XString& path) const;  // the XML form
+    virtual void get_LastErrorText(XString& out) const;
+    virtual void get_LastErrorXml(XString& out) const;
+    virtual void get_LastErrorHtml(XString& out) const;
+    virtual bool SaveLastError(const XString& path) const;  // the XML form
     // A copy of what the last call recorded; the caller's.
     ClsJsonObject* LastJsonData();
 

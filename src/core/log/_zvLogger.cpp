@@ -53,10 +53,13 @@ _zvErrorLog* _zvLogger::tree() const {
     return m_tree;
 }
 
+static constexpr char kSuccess[] = "Success.";
+
 void _zvLogger::writeBeginning() const {
     m_tree->ClearLog(m_rootName ? m_rootName->getUtf8() : kRootName);
     m_tree->OpenContext(m_method, false);
     m_tree->LogData("ZelvaneVersion", zvVersion());
+    if (m_methodSucceeded) m_tree->LogInfo(kSuccess);
     if (m_methodEnded) m_tree->CloseContext(false);
     m_method = nullptr;
 }
@@ -119,8 +122,17 @@ void _zvLogger::beginMethod(const char* name) {
     }
     CritSecExitor lock(this);
     m_method = name;
-    m_methodEnded = false;
+    m_methodSucceeded = m_methodEnded = false;
     m_depth = 1;
+}
+
+void _zvLogger::logMethodSuccess() {
+    CritSecExitor lock(this);
+    if (m_method) {
+        m_methodSucceeded = true;
+    } else {
+        LogInfo(kSuccess);
+    }
 }
 
 bool _zvLogger::LeaveContext() {

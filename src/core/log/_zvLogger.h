@@ -30,6 +30,8 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     // ClearLog, EnterContext and the version's entry in one, for short methods that mostly have nothing to say: nothing
     // is written before another entry comes or somebody reads. So the name must be a literal.
     void beginMethod(const char* name);
+    // The entry "Success.", which doesn't make such a method's log be written either.
+    void logMethodSuccess();
     // Blanks inside the name become underscores; false when it has nothing else.
     bool LogData(const char* name, const char* value) override;
 
@@ -61,5 +63,6 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     XString* m_rootName = nullptr;           // owned; null for "ZelvaneLog"
     int m_depth = 0;                         // of nesting in the debug-log file
     mutable const char* m_method = nullptr;  // whose beginning isn't in the tree yet
+    bool m_methodSucceeded = false;
     bool m_methodEnded = false;
 };

@@ -53,7 +53,7 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     ~Socket2() override;
 
     // ---- Connecting ----
-    // Through the options' SOCKS proxy, else the tunnel that this object holds, else their HTTP proxy, else directly.
+    // Through the tunnel that this object holds, else the options' SOCKS proxy, else their HTTP proxy, else directly.
     // idleTimeoutMs becomes the object's own, and limits each step of the proxy's and of the TLS handshake.
     bool socket2Connect(const StringBuffer& host, int port, bool useTls, _clsTls& options, unsigned int idleTimeoutMs,
                         SocketParams& params, LogBase& log);

@@ -33,9 +33,10 @@ bool Socket2::socket2Connect(const StringBuffer& host, int port, bool useTls, _c
 
 bool Socket2::connectByRoute(const StringBuffer& host, int port, bool useTls, _clsTls& options, SocketParams& params,
                              LogBase& log) {
+    // A proxy was the way to the tunnel's server; to use it again would go round the tunnel.
+    if (isSsh()) return connect2(host, port, useTls, options, params, log);
     if (options.get_SocksVersion() != 0) return socksConnect(host, port, useTls, options, params, log);
-    // The proxy was the way to the tunnel's server; to use it again would go round the tunnel.
-    if (!options.hasHttpProxy() || isSsh()) return connect2(host, port, useTls, options, params, log);
+    if (!options.hasHttpProxy()) return connect2(host, port, useTls, options, params, log);
 
     const bool needsConnect = useTls || !options.m_httpProxyForHttp || options.httpProxyAuthRequiresConnectTunnel() ||
                               log.hasOption("UseHttpProxyConnect");
@@ -50,12 +51,6 @@ bool Socket2::connectByRoute(const StringBuffer& host, int port, bool useTls, _c
 bool Socket2::socksConnect(const StringBuffer& host, int port, bool useTls, _clsTls& options, SocketParams& params,
                            LogBase& log) {
     const bool isVersion4 = options.get_SocksVersion() == 4;
-    if (isSsh()) {
-        log.LogError(isVersion4 ? "Found existing SSH Tunnel when trying to connect via SOCKS4 proxy."
-                                : "Found existing SSH Tunnel when trying to connect via SOCKS5 proxy.");
-        log.LogError("discarding the SSH tunnel...");
-        sshCloseTunnel(params, log);
-    }
     becomePlainTcp(log);
     params.m_proxiedDestHost.clear();
 

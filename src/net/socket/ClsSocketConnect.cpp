@@ -1,0 +1,271 @@
+// Connecting, listening, accepting and closing.
+#include <initializer_list>
+
+#include "core/base/BusyFlag.h"
+#include "net/socket/ClsSocketCall.h"
+#include "net/socket/SocketReader.h"
+#include "net/url/UrlObject.h"
+
+// ---- Connecting ----
+
+// Leaves what isn't a URL as it is.
+static bool extractHost(StringBuffer& host, LogBase& log) {
+    if (!host.beginsWith("https://") && !host.beginsWith("http://") && !host.beginsWith("wss://") &&
+        !host.beginsWith("ws://"))
+        return true;
+    log.LogError("The 1st arg SHOULD be a hostname (i.e. a domain name or IP address).  It should NOT be a URL.");
+    UrlObject url;
+    if (!url.loadUrlUtf8(host.getString(), log)) {
+        log.LogError("Sorry, unable to parse the malformed URL that was passed in arg1.");
+        return false;
+    }
+    log.LogDataSb("arg1", url.m_url);
+    log.LogDataSb("extractedHostname", url.m_host);
+    return host.setString(url.m_host);
+}
+
+bool ClsSocket::Connect(const XString& host, int port, bool ssl, int maxWaitMs, ProgressEvent* event) {
+    constexpr int kShortestWaitMs = 100;
+    Call call(*this, "Connect_Socket", event);
+    if (port == 0) {
+        call.log.LogError(
+            "Warning: Trying to connect to port 0 will likely cause the error: WSAEADDRNOTAVAIL Cannot assign "
+            "requested address");
+    }
+    if (maxWaitMs > 0 && maxWaitMs < kShortestWaitMs) maxWaitMs = kShortestWaitMs;
+    return call.finish(call->clsSocketConnect(host, port, ssl, maxWaitMs, call.params, call.log));
+}
+
+bool ClsSocket::clsSocketConnect(const XString& host, int port, bool ssl, int maxWaitMs, SocketParams& params,
+                                 LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "clsSocketConnect");
+    const BusyFlag connecting(m_connectInProgress);
+    StringBuffer name(host.getUtf8());
+    m_connectFailReason = !checkAsyncInProgress(kBothWays, log) ? kConnectAsyncInProgress
+                          : !extractHost(name, log)             ? kConnectMalformedUrl
+                                                                : 0;
+    m_lastMethodFailed = m_connectFailReason != 0;
+    if (m_lastMethodFailed) return false;
+
+    log.LogDataSb("hostname", name);
+    log.LogDataLong("port", port);
+    log.LogDataBool("tls", ssl);
+    log.LogDataLong("maxWaitMs", maxWaitMs);
+    m_connectTimeoutMs = maxWaitMs;
+    m_lastMethodFailed = !connectToHost(name, port, ssl, params, log);
+    if (!m_lastMethodFailed) return true;
+    m_connectFailReason = params.m_connectFailReason;
+    if (const Held<Socket2> held = connection(); held && !held->isSsh()) setConnection(nullptr);
+    return false;
+}
+
+bool ClsSocket::connectToHost(const StringBuffer& host, int port, bool ssl, SocketParams& params, LogBase& log) {
+    const bool resumes = m_tlsSessionInfo.containsValidSessionInfo() && host.equalsIgnoreCase(m_tlsSessionHost);
+    params.m_resumeTlsSession = resumes;
+    params.m_tlsSessionToResume = resumes ? &m_tlsSessionInfo : nullptr;
+    bool ok = connectOnce(host, port, ssl, params, log);
+    if (!ok && Socket2::shouldRetryWithTls12(*this, params)) {
+        const int protocol = m_sslProtocol;
+        m_sslProtocol = kTls12Exactly;
+        ok = connectOnce(host, port, ssl, params, log);
+        m_sslProtocol = protocol;
+    }
+    params.m_resumeTlsSession = false;
+    params.m_tlsSessionToResume = nullptr;
+    return ok;
+}
+
+bool ClsSocket::connectOnce(const StringBuffer& host, int port, bool ssl, SocketParams& params, LogBase& log) {
+    const bool renewed = checkRecreate(true, params.m_progressMonitor, log);
+    const Held<Socket2> held = connection();
+    if (!renewed || !held) {
+        params.m_connectFailReason = kConnectInternalError;
+        return false;
+    }
+    if (log.m_verboseLogging) log.LogDataLong("maxReadIdleMs", m_settings.maxReadIdleMs);
+    held->put_IdleTimeoutMs(readIdleMs());
+    if (!held->socket2Connect(host, port, ssl, *this, readIdleMs(), params, log)) return false;
+    applyOptions(*held, log);
+    held->put_EnablePerf(true);
+    if (ssl) {
+        held->getSslSessionInfo(m_tlsSessionInfo);
+        m_tlsSessionHost.setString(host);
+    }
+    return true;
+}
+
+// ---- Listening ----
+
+bool ClsSocket::BindAndListen(int port, int backlog, ProgressEvent* event) {
+    Call call(*this, "BindAndListen");
+    return call.finish(call->bindAndListen(port, backlog, event, call.log));
+}
+
+int ClsSocket::BindAndListenPortRange(int first, int last, int backlog, ProgressEvent* event) {
+    Call call(*this, "BindAndListenPortRange");
+    const int port = call->bindAndListenPortRange(first, last, backlog, event, call.log);
+    call.finish(port >= 0);
+    return port;
+}
+
+ClsSocket::Held<Socket2> ClsSocket::prepareListening(LogBase& log) {
+    m_listenPort = 0;
+    const bool keepsCertificate = m_settings.isSslServer && connection();
+    if (!checkAsyncInProgress(kBothWays, log) || !(keepsCertificate || checkRecreate(false, nullptr, log)))
+        return Held<Socket2>(nullptr);
+    if (const Held<Socket2> held = connection()) {
+        held->put_SoReuseAddr(m_soReuseAddr);
+        held->SetKeepAlive(m_keepAlive, log);
+    }
+    return connection();
+}
+
+bool ClsSocket::bindAndListen(int port, int backlog, ProgressEvent* event, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "bindAndListen");
+    log.LogDataLong("port", port);
+    log.LogDataLong("backlog", backlog);
+    ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
+    SocketParams params(monitor.getPm());
+    const Held<Socket2> listener = prepareListening(log);
+    m_lastMethodFailed = !listener || !listener->bindAndListen(*this, port, backlog, params, log);
+    if (m_lastMethodFailed) return false;
+    log.LogDataLong("listenPort", port);
+    m_listenPort = port;
+    return true;
+}
+
+int ClsSocket::bindAndListenPortRange(int first, int last, int backlog, ProgressEvent*, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "bindAndListenPortRange");
+    log.LogDataLong("startPort", first);
+    log.LogDataLong("endPort", last);
+    log.LogDataLong("backlog", backlog);
+    int port = 0;
+    const Held<Socket2> listener = prepareListening(log);
+    m_lastMethodFailed = !listener || !listener->NewSocketAndListenAtPortRange(*this, first, last, backlog, port, log);
+    m_listenPort = port;
+    if (m_lastMethodFailed) port = -1;
+    log.LogDataLong("retval", port);
+    return port;
+}
+
+// ---- Accepting ----
+
+ClsSocket* ClsSocket::AcceptNextConnection(int maxWaitMs, ProgressEvent* event) {
+    const Selected socket(*this);
+    const BusyFlag exclusive(socket->m_inExclusiveCall);
+    if (!exclusive) return nullptr;
+    Call call(*socket, "AcceptNextConnection", event, Call::kOnItself);
+    socket->m_acceptFailReason = kAsyncInProgress;
+    if (!socket->checkAsyncInProgress(kBothWays, call.log)) return call.finish<ClsSocket>(nullptr);
+
+    Socket2* const accepted = socket->accept(maxWaitMs, call.params, call.log);
+    ClsSocket* const client = accepted ? socket->wrapAccepted(accepted, call.log) : nullptr;
+    const int handshakeReason = call.params.m_connectFailReason;
+    socket->m_acceptFailReason =
+        client                      ? kNoFailure
+        : socket->m_listenPort == 0 ? kNotListening
+                                    : failReasonOf(call.params, handshakeReason != 0 ? handshakeReason : kOtherFailure);
+    return call.finish(client);
+}
+
+Socket2* ClsSocket::accept(int maxWaitMs, SocketParams& params, LogBase& log) {
+    log.LogDataLong("listenPort", m_listenPort);
+    const Held<Socket2> listener = connection();
+    if (!listener || m_listenPort == 0) {
+        log.LogError("Need to first Listen on a port");
+        return nullptr;
+    }
+    listener->put_IdleTimeoutMs(readIdleMs());
+    return listener->acceptNextConnectionHB(m_settings.ssl, *this, true, static_cast<unsigned int>(maxWaitMs), params,
+                                            log);
+}
+
+// Takes the caller's reference over.
+ClsSocket* ClsSocket::wrapAccepted(Socket2* accepted, LogBase& log) {
+    ClsSocket* const client = createNewCls();
+    if (client) {
+        client->setConnection(accepted);
+        client->m_sessionLogEncoding.clear();
+        client->_clsTcp::put_SoSndBuf(m_soSndBuf);
+        client->_clsTcp::put_SoRcvBuf(m_soRcvBuf);
+        client->m_tcpNoDelay = m_tcpNoDelay;
+        client->m_keepAlive = m_keepAlive;
+        client->m_preferIpv6 = m_preferIpv6;
+        client->m_tlsVersion.setString(m_tlsVersion);
+        client->m_tlsCipherSuite.setString(m_tlsCipherSuite);
+        client->put_SslAllowedCiphers(m_sslAllowedCiphers);
+        client->m_sslProtocol = m_sslProtocol;
+        client->applyOptions(*accepted, log);
+        accepted->put_EnablePerf(true);
+    }
+    accepted->decRefCount();
+    return client;
+}
+
+// ---- Asking ----
+
+int ClsSocket::CheckWriteable(int maxWaitMs, ProgressEvent* event) {
+    Call call(*this, "CheckWriteable", event);
+    const Held<Socket2> held = call->connection();
+    if (!held) return -1;
+    return held->getUnderlyingZelvaneSocket2()->waitWriteableMsHB(static_cast<unsigned int>(maxWaitMs), false, false,
+                                                                  call.params, call.log);
+}
+
+bool ClsSocket::PollDataAvailable(ProgressEvent* event) {
+    Call call(*this, "PollDataAvailable", event, Call::kTransfer);
+    const Held<Socket2> held = call->connection();
+    if (!held) return false;
+    if (held->isListening()) return held->pollDataAvailable(call.params, call.log);
+    if (!call->checkAsyncInProgress(kReading, call.log)) return false;
+    if (call->readerOf(*held, call.params, call.log).prefetch()) return true;
+    if (call.params.hasNonTimeoutError()) call.params.logSocketResults("pollSocketForReading", call.log);
+    return false;
+}
+
+// ---- Closing ----
+
+bool ClsSocket::Close(int maxWaitMs, ProgressEvent* event) {
+    const Selected socket(*this);
+    const bool closed = socket->closeOwnConnection(maxWaitMs, event);
+    if (!socket.isMember()) return closed;
+    CritSecExitor lock(this);
+    deleteSocketInSet(findSocketWithObjectId(socket->m_objectId));
+    return true;
+}
+
+bool ClsSocket::closeOwnConnection(int maxWaitMs, ProgressEvent* event) {
+    const BusyFlag exclusive(m_inExclusiveCall);
+    if (!exclusive) return false;
+    Call call(*this, "Close", event, Call::kOnItself);
+    m_lastMethodFailed = false;
+    for (const AsyncKind kind : {kAsyncConnect, kAsyncAccept, kAsyncSend, kAsyncReceive}) abortOwnAsync(kind);
+
+    const Held<Socket2> held = connection();
+    if (!held) {
+        call.log.LogError("No connection to close");
+        return true;
+    }
+    // The layers of a connection that a background connect is still building are that thread's.
+    if (!isAsyncRunning(kAsyncConnect))
+        held->sockClose(true, true, static_cast<unsigned int>(maxWaitMs), call.log, call.params.m_progressMonitor,
+                        false);
+    m_listenPort = 0;
+    if (held->isSsh()) {
+        call.log.LogInfo("The SSH tunnel remains open for new tunneled connections...");
+    } else {
+        setConnection(nullptr);
+    }
+    return true;
+}
+
+bool ClsSocket::forceClose(int maxWaitMs, LogBase& log) {
+    CritSecExitor lock(this);
+    if (const Held<Socket2> held = connection())
+        held->sockClose(true, true, static_cast<unsigned int>(maxWaitMs), log, nullptr, false);
+    m_listenPort = 0;
+    return true;
+}
