@@ -23,6 +23,7 @@ class _clsSocksClient {
         password.setSecureX(true);
         m_socksPassword.copyFromX(password);
     }
+    void put_SocksPassword(XString&& password) { put_SocksPassword(password); }
     // 4 or 5; everything else is 0, for no SOCKS proxy.
     int get_SocksVersion() const { return m_socksVersion; }
     void put_SocksVersion(int version) { m_socksVersion = version == 4 || version == 5 ? version : 0; }

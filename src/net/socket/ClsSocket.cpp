@@ -53,6 +53,7 @@ ClsSocket* ClsSocket::createNewCls() { return new (std::nothrow) ClsSocket; }
 
 ClsSocket::~ClsSocket() {
     deleteAsync();
+    hurryMembersClosing();
     setConnection(nullptr);
     delete m_sessionLog;
 }

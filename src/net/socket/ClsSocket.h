@@ -13,6 +13,7 @@ class ClsBinData;
 class ClsStringBuilder;
 class DataLog;
 class ProgressEvent;
+class ProgressMonitor;
 class Socket2;
 class SocketParams;
 class SocketReader;
@@ -321,6 +322,7 @@ class ClsSocket : public _clsTls {
     ClsSocket* memberAt(int index) const { return static_cast<ClsSocket*>(m_childSockets.elementAt(index)); }
     int findSocketWithObjectId(int objectId) const;
     void deleteSocketInSet(int index);
+    void hurryMembersClosing();
     int selectorIndex(Selector selector) const;
     void setSelector(Selector selector, int index);
     int select(Selector selector, const char* method, int maxWaitMs, ProgressEvent* event);

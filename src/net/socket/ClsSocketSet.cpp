@@ -39,6 +39,20 @@ void ClsSocket::deleteSocketInSet(int index) {
     --m_numMembers;
 }
 
+// A connection that is let go of waits a moment for its peer to close too, which in a large set adds up to a minute.
+// Those with nothing unread can close without that, and still not reset the connection.
+void ClsSocket::hurryMembersClosing() {
+    constexpr int kMemberAndWe = 2;
+    LogNull quiet;
+    SocketParams params(nullptr);
+    for (int i = 0; i < m_childSockets.getSize(); ++i) {
+        const Held<Socket2> held = memberAt(i)->connection();
+        if (!held || held->getRefCount() > kMemberAndWe || held->isSsh()) continue;
+        ZelvaneSocket& socket = *held->getUnderlyingZelvaneSocket2();
+        if (socket.isMarkedConnected() && !socket.pollDataAvailable(params, quiet)) socket.sendFinOnly(quiet);
+    }
+}
+
 // ---- The selected one ----
 
 int ClsSocket::selectorIndex(Selector selector) const {

@@ -112,7 +112,7 @@ TEST_F(ConnectionPeer, SourcesAreSentAsTheyAreOrDeflated) {
     EXPECT_EQ(text(last), "xxxxxxxxxxxxxend");
     DataBuffer packed;
     packed.append(server.receivedInAll(1).data(), static_cast<unsigned int>(server.receivedInAll(1).size()));
-    EXPECT_TRUE(ZelvaneDeflate::inflateDb(true, packed, received, nullptr, log));
+    EXPECT_TRUE(ZelvaneDeflate::inflateDb(true, packed, received, false, params, log));
     EXPECT_EQ(text(received), data);
 }
 

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <string>
 
+#include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "net/dns/DnsCache.h"
 
@@ -53,7 +53,7 @@ TEST_F(DnsCacheTest, EntriesExpire) {
     DnsCache::dnsCacheInsert("a", "1.1.1.1");
     DnsCache::m_timeToLiveMs = 60000;
     EXPECT_EQ(lookup("a"), "1.1.1.1");
-    usleep(5000);
+    Psdk::sleepMs(5);
     DnsCache::m_timeToLiveMs = 1;
     EXPECT_EQ(lookup("a"), "");
     DnsCache::m_timeToLiveMs = 0;

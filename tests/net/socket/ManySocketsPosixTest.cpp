@@ -11,8 +11,8 @@ TEST_F(SlowManySockets, AThousandInOneSet) {
     files.rlim_cur = 3 * kCount;
     if (setrlimit(RLIMIT_NOFILE, &files) != 0) GTEST_SKIP() << "This machine allows too few open files.";
 
-    const Ref<ClsSocket> set = newSocket();
     std::vector<Ref<ClsSocket>> peers;
+    const Ref<ClsSocket> set = newSocket();
     for (int i = 0; i < kCount; ++i) {
         connectPlain();
         ASSERT_TRUE(set->TakeSocket(*ours));

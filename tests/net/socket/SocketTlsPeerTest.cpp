@@ -97,7 +97,12 @@ TEST_F(SocketTlsPeer, LinesBehindTheAnswerToStartTlsAreNotBelieved) {
 
 TEST_F(SocketTlsPeer, AServerThatNamesAnAuthorityGetsTheClientsCertificate) {
     EXPECT_FALSE(listener->AddSslAcceptableClientCaDn(XString("  ")));
-    EXPECT_TRUE(listener->AddSslAcceptableClientCaDn(XString(" CN=Some CA ")));
+    const Ref<ClsCert> root(ClsCert::createNewCls());
+    XString rootName;
+    ASSERT_TRUE(root->LoadFromFile(XString(ca().root().certFile.c_str())));
+    root->get_SubjectDN(rootName);
+    listener->mergeSysCerts(*root, listener->mlog());
+    EXPECT_TRUE(listener->AddSslAcceptableClientCaDn(rootName));
     listenTls();
     CertOrder order;
     order.subject = "/CN=Joe";
