@@ -1,12 +1,11 @@
 // The older background operations. Their threads hold a reference to the object and not its lock; what an operation
 // writes is its own until it has finished.
-#include <pthread.h>
-
 #include <memory>
 #include <new>
 #include <utility>
 
 #include "core/base/RefCountedObjectOwner.h"
+#include "core/platform/Psdk.h"
 #include "net/socket/ClsSocketCall.h"
 #include "net/socket/SocketReader.h"
 
@@ -34,8 +33,7 @@ static bool runDetached(Work work) {
         (*std::unique_ptr<Work>(static_cast<Work*>(argument)))();
         return nullptr;
     };
-    pthread_t thread;
-    if (own && pthread_create(&thread, nullptr, run, own) == 0) return pthread_detach(thread) == 0;
+    if (own && Psdk::startThread(run, own)) return true;
     delete own;
     return false;
 }
