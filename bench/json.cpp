@@ -18,6 +18,7 @@
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/ClsJsonObject.h"
+#include "Memory.h"
 
 namespace {
 
@@ -68,24 +69,6 @@ const std::string& text(int corpus) {
     return made;
 }
 
-// Resident memory, now and the highest since the last reset.
-double memoryMb(const char* name) {
-    char line[200];
-    double mb = 0;
-    FILE* f = fopen("/proc/self/status", "r");
-    while (f && fgets(line, sizeof line, f)) {
-        if (!strncmp(line, name, strlen(name))) mb = atof(line + strlen(name)) / 1000;
-    }
-    if (f) fclose(f);
-    return mb;
-}
-
-void resetPeak() {
-    if (FILE* f = fopen("/proc/self/clear_refs", "w")) {
-        fputs("5", f);
-        fclose(f);
-    }
-}
 struct Ours {
     explicit Ours(const std::string& text) { m_text.append(text.data(), static_cast<unsigned int>(text.size())); }
     ~Ours() {

@@ -19,6 +19,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "Memory.h"
 #include "objects/ClsStringBuilder.h"
 #include "xml/ClsXml.h"
 #include "xml/text/XmlCanon.h"
@@ -73,24 +74,6 @@ double heapMb() {
     return static_cast<double>(info.uordblks + info.hblkhd) / 1e6;
 }
 
-// Resident memory: the highest since the last reset.
-void resetPeak() {
-    if (FILE* f = fopen("/proc/self/clear_refs", "w")) {
-        fputs("5", f);
-        fclose(f);
-    }
-}
-double peakMb() {
-    char line[200];
-    double mb = 0;
-    FILE* f = fopen("/proc/self/status", "r");
-    while (f && fgets(line, sizeof line, f)) {
-        if (!strncmp(line, "VmHWM:", 6)) mb = atof(line + 6) / 1000;
-    }
-    if (f) fclose(f);
-    return mb;
-}
-
 struct Ours {
     using Tree = TreeNode*;
     static Tree parse(const std::string& text) { return TreeNode::customParse(text.data(), text.size(), {}); }
@@ -124,10 +107,10 @@ void measureMemory(benchmark::State& state, const std::vector<std::string>& sour
     malloc_trim(0);
     double before = heapMb();
     resetPeak();
-    double peakBefore = peakMb();
+    double peakBefore = memoryMb("VmHWM:");
     for (size_t i = 0; i < sources.size(); ++i) trees[i] = Library::parse(sources[i]);
     state.counters[prefix + "MB"] = heapMb() - before;
-    state.counters[prefix + "peakMB"] = peakMb() - peakBefore;
+    state.counters[prefix + "peakMB"] = memoryMb("VmHWM:") - peakBefore;
     for (auto tree : trees) Library::free(tree);
 }
 

@@ -7,6 +7,7 @@
 #include "codec/ZelvaneBzip2.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
+#include "core/streams/ReplacingOutput.h"
 #include "core/strings/XString.h"
 
 ClsBz2* ClsBz2::createNewCls() { return new (std::nothrow) ClsBz2; }
@@ -80,10 +81,10 @@ bool ClsBz2::memoryToFile(const char* method, Codec* codec, const DataBuffer& in
     _zvMemoryDataSource source;
     source.initializeMemSource(reinterpret_cast<const char*>(in.getData2()), in.getSize());
     source.m_consumeProgress = true;
-    OutputFile output;
-    if (!output.createFileUtf8_CAREFUL(outPath.getUtf8(), m_log)) return false;
+    ReplacingOutput output;
+    if (!output.create(outPath.getUtf8(), m_log)) return false;
     const bool done = codec(source, output, m_log, monitor.getPm());
-    const bool ok = output.closeHandle(&m_log) && done;
+    const bool ok = output.close(done, m_log);
     if (ok) monitor.consumeRemaining(m_log);
     return ok;
 }

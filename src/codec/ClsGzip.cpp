@@ -10,6 +10,7 @@
 #include "core/files/FileSys.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/_zvIoParams.h"
+#include "core/streams/ReplacingOutput.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "objects/ClsBinData.h"
@@ -152,10 +153,10 @@ bool ClsGzip::compressToFile(const DataBuffer& in, const XString& outPath, Progr
     _zvMemoryDataSource source;
     source.initializeMemSource(reinterpret_cast<const char*>(in.getData2()), in.getSize());
     source.m_consumeProgress = true;
-    OutputFile output;
-    if (!output.createFileUtf8_CAREFUL(outPath.getUtf8(), m_log)) return false;
+    ReplacingOutput output;
+    if (!output.create(outPath.getUtf8(), m_log)) return false;
     const bool ok = gzip(source, output, monitor, m_log);
-    return output.closeHandle(&m_log) && ok;
+    return output.close(ok, m_log);
 }
 
 bool ClsGzip::CompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* event) {
@@ -295,15 +296,15 @@ bool ClsGzip::UncompressMemToFile(const DataBuffer& in, const XString& outPath, 
     source.initializeMemSource(reinterpret_cast<const char*>(in.getData2()), in.getSize());
     source.m_consumeProgress = true;
 
-    OutputFile output;
+    ReplacingOutput output;
     unsigned int mtime = 0;
     const bool named = !outPath.isEmpty();
     m_lastOutputPath.copyFromX(outPath);
-    bool ok = !named || output.createFileUtf8_CAREFUL(outPath.getUtf8(), m_log);
+    bool ok = !named || output.create(outPath.getUtf8(), m_log);
     if (ok) {
         _zvIoParams params(monitor.getPm());
         ok = unGzip(source, named ? &output : nullptr, mtime, false, params, m_log);
-        ok = output.closeHandle(&m_log) && ok;
+        ok = output.close(ok, m_log);
     }
     if (ok) {
         monitor.consumeRemaining(m_log);

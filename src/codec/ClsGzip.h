@@ -9,7 +9,7 @@ class ClsDateTime;
 class ProgressEvent;
 class ProgressMonitorPtr;
 class ZelvaneSysTime;
-class OutputFile;
+class ReplacingOutput;
 class _zvDataSource;
 class _zvIoParams;
 class _zvOutput;
@@ -93,7 +93,7 @@ class ClsGzip : public ClsBase {
   private:
     ClsGzip() { m_clsType = 47; }
 
-    bool createNamedOutput(OutputFile& output, LogBase& log);
+    bool createNamedOutput(ReplacingOutput& output, LogBase& log);
 
     bool gzip(_zvDataSource& source, _zvOutput& output, ProgressMonitorPtr& monitor, LogBase& log);
     bool takeFileTime(const XString& path);

@@ -9,7 +9,7 @@
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"
-#include "core/streams/OutputFile.h"
+#include "core/streams/ReplacingOutput.h"
 
 // One gzip member after the other.
 
@@ -22,7 +22,7 @@ static void logHeader(const GzipHeader& header, LogBase& log) {
 }
 
 // A name in the header never chooses a directory.
-bool ClsGzip::createNamedOutput(OutputFile& output, LogBase& log) {
+bool ClsGzip::createNamedOutput(ReplacingOutput& output, LogBase& log) {
     XString path;
     _zvFilePath::GetFinalFilenamePart(m_header.filename, path);
     if (path.isEmpty()) {
@@ -37,7 +37,7 @@ bool ClsGzip::createNamedOutput(OutputFile& output, LogBase& log) {
     }
     m_lastOutputPath.copyFromX(path);
     const bool isInput = FileSys::isSameFile(path.getUtf8(), m_lastInputPath.getUtf8());
-    if (!isInput && output.createFileUtf8_CAREFUL(path.getUtf8(), log)) return true;
+    if (!isInput && output.create(path.getUtf8(), log)) return true;
     log.LogError("Failed to open output file.");
     return false;
 }
@@ -45,7 +45,7 @@ bool ClsGzip::createNamedOutput(OutputFile& output, LogBase& log) {
 bool ClsGzip::unGzip(_zvDataSource& source, _zvOutput* output, unsigned int& mtime, bool headerOnly,
                      _zvIoParams& params, LogBase& log) {
     GzipReader reader(source, kTimeoutMs, params, log);
-    OutputFile ownOutput;
+    ReplacingOutput ownOutput;
     bool anyRead = false;
     GzipReader::Search search;
     while ((search = reader.findHeader(m_header)) == GzipReader::kFound) {
@@ -63,7 +63,7 @@ bool ClsGzip::unGzip(_zvDataSource& source, _zvOutput* output, unsigned int& mti
         m_lastMod.fromUnixTime32(mtime);
     else
         m_lastMod.getCurrentGmt();
-    return ownOutput.closeHandle(&log) && (headerOnly ? anyRead : search == GzipReader::kEnd);
+    return ownOutput.close(headerOnly ? anyRead : search == GzipReader::kEnd, log);
 }
 
 // ---- Archives ----

@@ -10,13 +10,13 @@ bool FileToFile::open(const char* inPath, const char* outPath, ProgressMonitor* 
         log.LogError("The input file and the output file are the same.");
         return false;
     }
-    // A directory can be opened, but not read: by then the old output would be gone.
+    // A directory can be opened, but not read.
     bool failed;
     if (FileSys::IsExistingDirectory(XString(inPath), failed, &log)) {
         log.LogError("The input is a directory.");
         return false;
     }
-    return openSource(inPath, monitor, log) && m_output.createFileUtf8_CAREFUL(outPath, log);
+    return openSource(inPath, monitor, log) && m_output.create(outPath, log);
 }
 
 bool FileToFile::openSource(const char* inPath, ProgressMonitor* monitor, LogBase& log) {
@@ -30,5 +30,5 @@ bool FileToFile::openSource(const char* inPath, ProgressMonitor* monitor, LogBas
 
 bool FileToFile::close(bool ok, LogBase& log) {
     m_source.closeFileDataSource();
-    return m_output.closeHandle(&log) && ok && !m_output.m_failed;
+    return m_output.close(ok, log);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/streams/_zvFileDataSource.h"
-#include "core/streams/OutputFile.h"
+#include "core/streams/ReplacingOutput.h"
 
 class ProgressMonitor;
 
@@ -9,7 +9,7 @@ class ProgressMonitor;
 // since that would destroy it.
 class FileToFile {
   public:
-    // The output replaces a file of its name. The monitor, if any, measures the input's size.
+    // The output replaces a file of its name, if all goes well. The monitor, if any, measures the input's size.
     bool open(const char* inPath, const char* outPath, ProgressMonitor* monitor, LogBase& log);
     // The input alone, for when the output takes care of itself.
     bool openSource(const char* inPath, ProgressMonitor* monitor, LogBase& log);
@@ -17,5 +17,5 @@ class FileToFile {
     bool close(bool ok, LogBase& log);
 
     _zvFileDataSource m_source;
-    OutputFile m_output;
+    ReplacingOutput m_output;
 };

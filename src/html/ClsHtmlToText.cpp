@@ -177,6 +177,12 @@ TreeNode* parse(const StringBuffer& html, LogBase& log) {
     return parser.parseHtml(whole.getString(), kUtf8, log);
 }
 
+const StringBuffer* render(Renderer& renderer, const TreeNode& root, LogBase& log) {
+    LogContextExitor outer(log, "xmlToText");
+    LogContextExitor inner(log, "recursiveToText");
+    return renderer.render(root);
+}
+
 }  // namespace
 
 ClsHtmlToText* ClsHtmlToText::createNewCls() { return new (std::nothrow) ClsHtmlToText; }
@@ -193,7 +199,7 @@ bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) cons
 
     start = Psdk::getTickCount();
     Renderer renderer(m_rightMargin, !m_suppressLinks);
-    const StringBuffer* const rendered = root ? renderer.render(*root) : nullptr;
+    const StringBuffer* const rendered = root ? render(renderer, *root, log) : nullptr;
     if (root) log.LogElapsedMs("toTextTime", start);
 
     HtmlReferences references;

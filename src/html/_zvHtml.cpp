@@ -119,7 +119,7 @@ void _zvHtml::getHyperlinkUrls2(ExtPtrArraySb& out) const {
             const bool isQuoted = p != lower.getString() && p[-1] == '"';
             p += strlen(scheme);
             if (isQuoted) {
-                takeAddress(p, "\">/?", "+&%)\\", host);  // an "@" in the path or query doesn't name a user
+                takeAddress(p, "\">/\\?#", "+&%)", host);  // an "@" behind the host doesn't name a user
             } else {
                 host.weakClear();
                 host.appendN(p, static_cast<unsigned int>(strcspn(p, "\"'><) \t\n\r,;/+]")));

@@ -38,6 +38,7 @@ TEST(HtmlText, Links) {
     } cases[] = {
         {sites, "<a href=\"HTTP://bank.com@Evil.Org/p?q\">", "http://evil.org "},
         {sites, "<a href=\"https://a.b/@user.name\">", "https://a.b "},
+        {sites, R"("http://evil.org#@bank.com" "http://evil.net\@bank.com")", "http://evil.org http://evil.net "},
         {sites, "https://c.d/x see http://%61.b, http://localhost/ http://", "http://a.b https://c.d "},
         {[](_zvHtml& h, ExtPtrArraySb& out) { h.getHrefs(out); },
          "<a HREF=\"mailto:u@a.b?s\"><a href=\"\"><a href=\"/x+y", "a.b /x "},

@@ -12,7 +12,7 @@
 #include "core/progress/RaiseEvent.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"
-#include "core/streams/OutputFile.h"
+#include "core/streams/ReplacingOutput.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "objects/files/ClsDirTree.h"
 
@@ -132,6 +132,7 @@ class ClsTar::Writing {
     ProgressMonitorPtr m_monitor;
     _zvIoParams m_params;
     XString m_archivePath;
+    XString m_pathMeanwhile;  // the same, unless an old archive is still there
 };
 
 // Calls visit for all that lies below a directory, until that answers false.
@@ -156,7 +157,7 @@ bool ClsTar::Writing::walk(const Source& root, Visit visit) {
         // An archive in a directory that it is made of doesn't hold itself.
         if (path.equalsX(m_archivePath))
             m_log.LogDataX("skippedArchiveItself", path);
-        else if (!visit(*tree, path))
+        else if (!path.equalsX(m_pathMeanwhile) && !visit(*tree, path))
             return false;
     }
     return !tree->ranOutOfMemory();
@@ -195,14 +196,15 @@ bool ClsTar::Writing::run(Packing packing, const XString& archivePath) {
     }
     if (m_event && !addUpSizes()) return false;
 
-    OutputFile file;
-    if (!file.createFileUtf8_CAREFUL(archivePath.getUtf8(), m_log)) return false;
+    ReplacingOutput file;
+    if (!file.create(archivePath.getUtf8(), m_log)) return false;
     _zvFilePath::GetFullPathname(archivePath, m_archivePath, &m_log);
+    _zvFilePath::GetFullPathname(file.pathMeanwhile(), m_pathMeanwhile, &m_log);
     CompressedOutput packed(packing == kBzip2 ? CompressedOutput::kBzip2 : CompressedOutput::kGzip, file);
     TarWriter writer(m_tar.m_writing, packing == kPlain ? static_cast<_zvOutput&>(file) : packed, m_params);
     const bool ok =
         writeSources(writer) && writer.writeEnd(m_log) && (packing == kPlain || packed.end(m_params, m_log));
-    if (!file.closeHandle(&m_log) || !ok) return false;
+    if (!file.close(ok, m_log)) return false;
     m_monitor.consumeRemaining(m_log);
     return true;
 }

@@ -7,6 +7,7 @@
 
 #include "archive/SizedFile.h"
 #include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/streams/_zvFileDataSource.h"
@@ -45,10 +46,11 @@ bool createDebPackage(const XString& controlPath, const XString& dataPath, const
     }
     _zvFileDataSource controlFile, dataFile;
     SizedFile control, data;
+    StandIn target(StandIn::kSameFile);
     ZelvaneHandle handle;
     int code = 0;
     if (!openInput(controlPath, controlFile, control, log) || !openInput(dataPath, dataFile, data, log) ||
-        !FileSys::OpenForWrite3(handle, debPath, code, &log))
+        !target.begin(debPath.getUtf8(), &log) || !FileSys::OpenForWrite3(handle, target.path(), code, &log))
         return false;
     OutputFile output(debPath.getUtf8(), handle);
 
@@ -63,5 +65,5 @@ bool createDebPackage(const XString& controlPath, const XString& dataPath, const
                     writeMember(isControlXz ? "control.tar.xz" : "control.tar.gz", control.source(), control.size(),
                                 now, output, log) &&
                     writeMember(isDataXz ? "data.tar.xz" : "data.tar.gz", data.source(), data.size(), now, output, log);
-    return output.closeHandle(&log) && ok;
+    return output.closeHandle(&log) && ok && target.finish(&log);
 }

@@ -75,7 +75,7 @@ bool PpmdDriver::DecodeFileNoHeader(const char* inPath, const char* outPath, _zv
     CritSecExitor lock(this);
     FileToFile files;
     return files.open(inPath, outPath, params.m_progressMonitor, log) && start(kDecoding, log) &&
-           files.close(decode(files.m_source, files.m_output, params, log), log) && finishDecoding(log);
+           files.close(decode(files.m_source, files.m_output, params, log) && finishDecoding(log), log);
 }
 
 // ---- In pieces ----

@@ -6,6 +6,7 @@
 #include <memory>
 #include <new>
 
+#include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/ErrnoKeeper.h"
 #include "core/log/LogBase.h"
@@ -183,13 +184,18 @@ bool FileSys::moveFileUtf8(const char* from, const char* to, LogBase* log) {
     return moveFileX(XString(from), XString(to), log);
 }
 
+static bool copyOver(const char* from, const char* to) {
+    StandIn target(StandIn::kSameFile);
+    return target.begin(to, nullptr) && linuxCopyFile(from, target.path().getUtf8()) == 0 && target.finish(nullptr);
+}
+
 bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExists, LogBase* log) {
     StringBuffer source, target;
     toSystemPath(from, source);
     toSystemPath(to, target);
     const bool taken = failIfExists && fileExistsUtf8(target.getString(), nullptr, nullptr);
-    if (!taken && (isSameFile(source.getString(), target.getString()) ||
-                   linuxCopyFile(source.getString(), target.getString()) == 0))
+    if (!taken &&
+        (isSameFile(source.getString(), target.getString()) || copyOver(source.getString(), target.getString())))
         return true;
     if (log) {
         log->LogError(taken ? "File copy failed, target file already exists." : "Failed to copy file");

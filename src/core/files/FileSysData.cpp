@@ -4,6 +4,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
@@ -53,30 +54,14 @@ bool FileSys::writePrivateFile(const XString& path, const void* data, unsigned i
     return writeFileX(path, static_cast<const char*>(data), n, log);
 }
 
-// A new file in the same directory, with the rights that any new file gets.
-static ZelvaneHandle* createBeside(const XString& path, XString& created, LogBase* log) {
-    constexpr int kMaxTaken = 201, kAnybody = 0666;
-    ZelvaneHandle* file = nullptr;
-    int code = FileSys::kExists;
-    for (int taken = 0; !file && code == FileSys::kExists && taken < kMaxTaken; ++taken) {
-        StringBuffer name(path.getUtf8());
-        name.appendChar('_');
-        FileSys::AppendRandomStr(name);
-        name.append(".tmp");
-        created.takeFromUtf8Sb(name);
-        file = FileSys::createExclusive(created, code, log, kAnybody);
-    }
-    return file;
-}
-
 bool FileSys::writeFileWithHeaderX(const XString& path, const char* header, unsigned int headerLen, const char* data,
                                    unsigned int n, LogBase* log) {
     if (path.isEmpty()) return false;
     // Somebody who clears the directory meanwhile may take the new file, too.
-    constexpr int kAttempts = 3;
+    constexpr int kAttempts = 3, kAnybody = 0666;
     for (int attempt = 1; attempt <= kAttempts; ++attempt) {
         XString written;
-        std::unique_ptr<ZelvaneHandle> file(createBeside(path, written, log));
+        std::unique_ptr<ZelvaneHandle> file(StandIn::createBeside(path, kAnybody, written, log));
         if (!file) return false;
         const char* problem = nullptr;
         if (header && headerLen && !file->writeFile64(header, headerLen, nullptr, log))

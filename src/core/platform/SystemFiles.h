@@ -17,6 +17,9 @@ FILE* openOrCreate(const char* path, bool mustBeNew, int mode);
 bool remove(const char* path);  // an empty directory, too
 // Also to another file system. An existing target is replaced at once or not at all.
 bool rename(const char* from, const char* to);
+// Gives a new file the owner and rights of an old one. False when it still couldn't take that one's place unnoticed:
+// the old one is a link, has other names or attributes, or may not be written.
+bool imitate(const char* old, const char* successor);
 bool makeDirectory(const char* path);
 bool removeDirectory(const char* path);
 bool setCurrentDirectory(const char* path);

@@ -1,10 +1,12 @@
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
+#include <cstring>
 
 #include "core/files/FileSys.h"
 #include "core/log/ErrnoKeeper.h"
@@ -54,6 +56,26 @@ static bool moveAcross(const char* from, const char* to) {
 
 bool SystemFiles::rename(const char* from, const char* to) {
     return ::rename(from, to) == 0 || (errno == EXDEV && moveAcross(from, to));
+}
+
+// Access lists are among them. A label of SELinux, which every file has there, doesn't count.
+static bool hasAttributes(int fd) {
+    char names[sizeof "security.selinux"] = "";
+    const ssize_t n = flistxattr(fd, names, sizeof names);
+    return n < 0 ? errno != ENOTSUP : n > 0 && strcmp(names, "security.selinux") != 0;
+}
+
+bool SystemFiles::imitate(const char* old, const char* successor) {
+    constexpr mode_t kRights = 0777, kSpecialBits = 07000;
+    constexpr int kFlags = O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+    const int from = open(old, kFlags), to = open(successor, kFlags);
+    struct stat st, own;
+    const bool ok = from >= 0 && to >= 0 && fstat(from, &st) == 0 && fstat(to, &own) == 0 && st.st_nlink == 1 &&
+                    own.st_nlink == 1 && !(st.st_mode & kSpecialBits) && !hasAttributes(from) && !hasAttributes(to) &&
+                    fchown(to, st.st_uid, st.st_gid) == 0 && fchmod(to, st.st_mode & kRights) == 0;
+    if (from >= 0) close(from);
+    if (to >= 0) close(to);
+    return ok;
 }
 
 bool SystemFiles::makeDirectory(const char* path) { return mkdir(path, 0777) == 0; }

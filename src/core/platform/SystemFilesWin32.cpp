@@ -36,6 +36,21 @@ bool SystemFiles::rename(const char* from, const char* to) {
            (GetLastError() == ERROR_NOT_SAME_DEVICE && moveAcross(source, target));
 }
 
+bool SystemFiles::imitate(const char* old, const char* successor) {
+    constexpr DWORD kPlain = FILE_ATTRIBUTE_NORMAL | FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_NOT_CONTENT_INDEXED;
+    constexpr SECURITY_INFORMATION kRights = DACL_SECURITY_INFORMATION;
+    const File file(systemPath(old), GENERIC_READ | GENERIC_WRITE | DELETE, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT,
+                    0);
+    BY_HANDLE_FILE_INFORMATION info;
+    if (!file.isOpen() || !GetFileInformationByHandle(file.handle(), &info)) return false;
+    if (info.nNumberOfLinks != 1 || (info.dwFileAttributes & ~kPlain)) return false;
+    DWORD size = 0;
+    GetKernelObjectSecurity(file.handle(), kRights, nullptr, 0, &size);
+    std::string rights(size, 0);
+    return size > 0 && GetKernelObjectSecurity(file.handle(), kRights, rights.data(), size, &size) &&
+           SetFileSecurityW(systemPath(successor).c_str(), kRights, rights.data());
+}
+
 bool SystemFiles::makeDirectory(const char* path) {
     const std::wstring name = systemPath(path);
     if (CreateDirectoryW(name.c_str(), nullptr)) return true;

@@ -5,6 +5,7 @@
 
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CodeUnitSize.h"
@@ -133,15 +134,18 @@ bool ClsFileAccess::reassemble(const XString& partsDir, const XString& prefix, c
     m_log.LogDataX("outFilePath", outPath);
     const PartNames names(partsDir, prefix, extension);
     const unsigned int count = names.countFor(outPath, m_log);
+    StandIn target(StandIn::kSameFile);
     ZelvaneHandle whole;
     int code = 0;
-    if (count == 0 || !FileSys::OpenForWrite3(whole, outPath, code, &m_log)) return false;
+    if (count == 0 || !target.begin(outPath.getUtf8(), &m_log) ||
+        !FileSys::OpenForWrite3(whole, target.path(), code, &m_log))
+        return false;
     for (unsigned int number = 1; number <= count; ++number) {
         XString partPath;
         names.path(number, partPath);
         if (!FileSys::CopyToHandle(partPath, 0, INT64_MAX, whole, false, nullptr, &m_log)) return false;
     }
-    return whole.closeHandle();
+    return whole.closeHandle() && target.finish(&m_log);
 }
 
 bool ClsFileAccess::ReassembleFile(const XString& partsDir, const XString& partPrefix, const XString& partExtension,

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "core/files/StandIn.h"
+#include "core/streams/OutputFile.h"
+
+// A new file for its owner alone. An old one of its name stays whole until all has gone well; without one, a failure
+// leaves what was written.
+class ReplacingOutput : public OutputFile {
+  public:
+    ~ReplacingOutput() override { closeHandle(); }
+
+    bool create(const char* path, LogBase& log) {
+        return m_standIn.begin(path, &log) && createFileUtf8_CAREFUL(pathMeanwhile().getUtf8(), log);
+    }
+    const XString& pathMeanwhile() const { return m_standIn.path(); }
+    // Answers whether all of the output, and the work before, went well.
+    bool close(bool ok, LogBase& log) { return closeHandle(&log) && ok && !m_failed && m_standIn.finish(&log); }
+
+  private:
+    StandIn m_standIn{StandIn::kNewFile};
+};

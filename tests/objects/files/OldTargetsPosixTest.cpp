@@ -1,0 +1,108 @@
+// What becomes of a file that a call is to replace.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <functional>
+
+#include "archive/tar/ClsTar.h"
+#include "codec/ClsGzip.h"
+#include "objects/files/ClsFileAccess.h"
+#include "support/TempDir.h"
+
+namespace {
+
+// No file grows beyond 1,000 bytes.
+class FullDisk {
+  public:
+    FullDisk() : m_handler(signal(SIGXFSZ, SIG_IGN)) {
+        getrlimit(RLIMIT_FSIZE, &m_before);
+        const rlimit small{1000, m_before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &small);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &m_before);
+        signal(SIGXFSZ, m_handler);
+    }
+
+  private:
+    void (*m_handler)(int);
+    rlimit m_before;
+};
+
+class OldTargets : public testing::Test {
+  protected:
+    ~OldTargets() override {
+        tar->deleteSelf();
+        gzip->deleteSelf();
+    }
+    XString path(const char* name) const { return XString(dir.path(name).c_str()); }
+    auto numFiles() const { return std::distance(std::filesystem::directory_iterator(dir.dir()), {}); }
+
+    const TempDir dir;
+    const std::string content = std::string(200000, 'n');
+    const XString in{dir.write("p1.x", content).c_str()}, out = path("out");
+    ClsFileAccess file;
+    ClsTar* const tar = ClsTar::createNewCls();
+    ClsGzip* const gzip = ClsGzip::createNewCls();
+};
+
+TEST_F(OldTargets, StayWholeWhenTheDiskFillsUp) {
+    ASSERT_TRUE(gzip->CompressFile(in, path("gz"), nullptr));
+    tar->AddFile(in);
+    const struct {
+        std::function<bool()> call;
+        mode_t mode;
+    } cases[] = {
+        {[&] { return file.FileCopy(in, out, false); }, 0654},
+        {[&] { return file.ReassembleFile(path("."), XString("p"), XString("x"), out); }, 0654},
+        {[&] { return tar->CreateDeb(in, in, out); }, 0654},
+        {[&] { return tar->WriteTar(out, nullptr); }, 0600},
+        {[&] { return gzip->UncompressFile(path("gz"), out, nullptr); }, 0600},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        chmod(dir.write("out", "old").c_str(), 0654);
+        EXPECT_FALSE((FullDisk(), c.call()));
+        EXPECT_TRUE(TempDir::read(out.getUtf8()) == "old");
+        EXPECT_EQ(numFiles(), 3);
+
+        EXPECT_TRUE(c.call());
+        EXPECT_NE(TempDir::read(out.getUtf8()).find(content), std::string::npos);
+        struct stat st;
+        ASSERT_EQ(stat(out.getUtf8(), &st), 0);
+        EXPECT_EQ(st.st_mode & 0777, c.mode);
+        EXPECT_EQ(numFiles(), 3);
+    }
+}
+
+TEST_F(OldTargets, StayWholeWhenTheInputIsDamaged) {
+    ASSERT_TRUE(gzip->CompressFile(in, path("gz"), nullptr));
+    std::filesystem::resize_file(dir.path("gz"), 100);
+    dir.write("out", "old");
+    EXPECT_FALSE(gzip->UncompressFile(path("gz"), out, nullptr));
+    EXPECT_TRUE(TempDir::read(out.getUtf8()) == "old");
+}
+
+TEST_F(OldTargets, ACopyGoesThroughLinks) {
+    for (const auto makeLink : {symlink, link}) {
+        const std::string other = dir.write("other", "old");
+        ASSERT_EQ(makeLink(other.c_str(), out.getUtf8()), 0);
+        EXPECT_TRUE(file.FileCopy(in, out, false));
+        EXPECT_TRUE(TempDir::read(other) == content);
+        unlink(out.getUtf8());
+    }
+}
+
+TEST_F(OldTargets, AnArchiveHoldsNeitherItselfNorTheOldOne) {
+    dir.write("out", "old");
+    tar->AddDirRoot(XString(dir.dir().c_str()));
+    ASSERT_TRUE(tar->WriteTar(out, nullptr));
+    tar->put_UntarFromDir(path("unpacked"));
+    EXPECT_EQ(tar->Untar(out, nullptr), 1);
+}
+
+}  // namespace
