@@ -1,0 +1,30 @@
+#pragma once
+
+class LogBase;
+class StringBuffer;
+
+// What keeps outside text from changing a request, and secrets out of logs.
+
+// ---- Checks. Those that take a log say there what is wrong. ----
+bool isHttpToken(const char* text);  // as verbs and field names must be
+// Drops white space from the value's end; false when a line end or a zero byte remains.
+bool checkFieldValue(const char* what, StringBuffer& value, LogBase& log);
+bool checkHostName(const StringBuffer& host, LogBase& log);
+
+// ---- Percent-encoding; these append ----
+// Control bytes, space and bytes above 126.
+void appendTargetSafe(const char* text, StringBuffer& out);
+// A parameter's name: & = # control bytes and bytes above 126; a space becomes "+". Brackets and "%" stay.
+void appendParamName(const void* name, unsigned int n, StringBuffer& out);
+
+// ---- Header text: lines that end with CR LF ----
+bool hasHeaderLine(const StringBuffer& header, const char* name);
+void removeHeaderLines(StringBuffer& header, const char* namePattern);  // "*" stands for any run of bytes
+// The path and query of a request target, which may be a whole URL; points into the argument.
+const char* originFormOf(const char* target);
+
+// ---- Masking. MimeField::appendMaskedValue does it for one field. ----
+void appendMaskedUrl(const char* url, StringBuffer& out);  // "***" for the password
+void logMaskedUrl(const char* label, const char* url, LogBase& log);
+void logMaskedHeader(const char* label, const StringBuffer& header, LogBase& log);
+void logSecretLength(const char* label, unsigned int numBytes, LogBase& log);

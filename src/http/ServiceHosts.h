@@ -1,0 +1,15 @@
+#pragma once
+
+class StringBuffer;
+
+// The hosts of services that get a treatment of their own. Safe from any thread.
+class ServiceHosts {
+  public:
+    enum Service { kPayment, kTwoFactor, kShortIdleLimit, kIdentityProvider, kNumServices };
+
+    // Whether the host is one of the service's names, or ends with a dot and one of them; in any case.
+    static bool isOf(Service service, const char* host);
+    static void getFirst(Service service, StringBuffer& out);  // replaces `out`
+    // For tests: names with spaces between them, which must outlive their use. Null brings the real ones back.
+    static void replace(Service service, const char* names);
+};

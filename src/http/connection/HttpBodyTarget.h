@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstdint>
+
+#include "core/streams/OutputDataBuffer.h"
+#include "core/streams/OutputFile.h"
+
+class GunzipOutput;
+class HttpControl;
+class HttpResult;
+
+// Where the body of a response goes; decided when its header has arrived. One call may bring several responses.
+class HttpBodyTarget {
+  public:
+    HttpBodyTarget() = default;
+    virtual ~HttpBodyTarget();
+    HttpBodyTarget(const HttpBodyTarget&) = delete;
+
+    // Null is a failure. The sink stays the target's.
+    virtual _zvOutput* open(const HttpResult& result, const HttpControl& control, LogBase& log) = 0;
+    // After each open that succeeded; `whole` tells whether all of the body has come.
+    virtual bool close(bool whole, _zvIoParams& params, LogBase& log) = 0;
+    // The buffer, when that is where the last body went, still packed.
+    virtual DataBuffer* memory() { return nullptr; }
+
+  protected:
+    // The sink itself, or one in front of it that unpacks when the Content-Encoding is gzip.
+    _zvOutput* unpackingInto(_zvOutput& sink, const HttpResult& result, const HttpControl& control);
+    bool finishUnpacking(bool whole, _zvIoParams& params, LogBase& log);
+
+  private:
+    GunzipOutput* m_gunzip = nullptr;  // owned
+};
+
+// Into a buffer; or, with a path, unpacked into a file that is made anew for each response.
+class HttpMemoryTarget : public HttpBodyTarget {
+  public:
+    explicit HttpMemoryTarget(DataBuffer& body, const char* path = "") : m_body(body), m_path(path) {}
+    ~HttpMemoryTarget() override { delete m_sink; }
+
+    _zvOutput* open(const HttpResult& result, const HttpControl& control, LogBase& log) override;
+    bool close(bool whole, _zvIoParams& params, LogBase& log) override;
+    DataBuffer* memory() override { return *m_path ? nullptr : &m_body; }
+
+  private:
+    DataBuffer& m_body;
+    const char* m_path;
+    _zvOutput* m_sink = nullptr;  // owned
+};
+
+// For downloads: only the body of a 2xx response is content, and it is unpacked on its way. Of other bodies the first
+// 8,191 bytes go to errorBody. When the settings have a ResumePoint, a partial response must begin there.
+class HttpDownloadTarget : public HttpBodyTarget {
+  public:
+    _zvOutput* open(const HttpResult& result, const HttpControl& control, LogBase& log) final;
+    bool close(bool whole, _zvIoParams& params, LogBase& log) final;
+
+    DataBuffer errorBody;
+
+  protected:
+    // `continues`: the content goes on at the ResumePoint; otherwise it is the whole. Null is a failure.
+    virtual _zvOutput* openContent(bool continues, LogBase& log) = 0;
+    virtual bool closeContent(bool /*whole*/, LogBase&) { return true; }
+
+    bool m_keepsPacked = false;
+
+  private:
+    class ErrorSink : public _zvOutput {
+      public:
+        explicit ErrorSink(DataBuffer& kept) : m_kept(kept) {}
+        bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override;
+
+      private:
+        DataBuffer& m_kept;
+    };
+
+    ErrorSink m_errorSink{errorBody};
+    bool m_isContent = false;
+};

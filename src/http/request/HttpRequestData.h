@@ -1,0 +1,86 @@
+#pragma once
+
+#include "http/request/HttpRequestItem.h"
+
+class _zvParamSet;
+
+// What the body of a request is made from.
+enum RqdType {
+    kRqdNone = 0,
+    kRqdFormData = 1,   // the items as multipart/form-data
+    kRqdEncoded = 2,    // encodedBody
+    kRqdFile = 3,       // the body file
+    kRqdAltBody = 4,    // altBody
+    kRqdMultipart = 5,  // the items as another multipart type
+};
+
+// Steers and follows the sending of a body, piece by piece.
+class BodyWatcher {
+  public:
+    virtual ~BodyWatcher() = default;
+    virtual unsigned int pieceSize() = 0;
+    virtual int bytesPerSecond() = 0;       // 0: no limit
+    virtual void sent(uint64_t soFar) = 0;  // every pass counts from 0
+};
+
+// The parameters, upload parts and body of a request, and their encodings. Files are streamed, never loaded. Header
+// generation fixes the sizes; the body that is written afterwards has exactly that many bytes, or fails. No lock.
+class HttpRequestData {
+  public:
+    HttpRequestData() { m_items.m_ownsObjects = true; }
+    virtual ~HttpRequestData() = default;
+    void copyFrom(const HttpRequestData& other);  // not the charset, the boundary and the sub-headers
+
+    // ---- Items. Getters replace their outputs. ----
+    bool addRequestItem(HttpRequestItem* item);  // takes it over, also when it fails; null is false
+    void addRequestParamUtf8(const char* name, const char* value, bool noEquals = false);
+    void removeRequestParamUtf8(const char* name);  // the first of exactly that name
+    void removeAllParams() { m_items.removeAllObjects(); }
+    int getNumParams() const { return m_items.getSize(); }
+    HttpRequestItem* getHttpRequestItem(int i) const { return static_cast<HttpRequestItem*>(m_items.elementAt(i)); }
+    bool getParamNameUtf8(int i, StringBuffer& out) const;   // false also for an empty one
+    bool getParamValueUtf8(int i, StringBuffer& out) const;  // of a streamed item, the file's content
+    bool getParamUtf8(int i, StringBuffer& nameOut, StringBuffer& valueOut) const;
+    bool getParamByNameUtf8(const char* name, StringBuffer& out) const;  // in any case
+    bool setSubHeaderFieldUtf8(int i, const char* name, const char* value, bool allowEmpty, LogBase& log);
+    bool copyToParamSet(_zvParamSet& set, LogBase& log) const;
+
+    // ---- The items as text. These append, and encodedBody becomes all of `out`. A null charset is UTF-8. ----
+    void getEncodedData2(StringBuffer& out, const char* charsetName);
+    void getNameValueData(StringBuffer& out, const char* charsetName);
+
+    // ---- Sizes and bodies ----
+    // Writes the multipart body, or without an output only counts it, into multipartSize. A null charset or boundary
+    // is that of the last run.
+    bool genMultipartFormData(const char* charsetName, const char* boundaryText, _zvOutput* output, _zvIoParams& params,
+                              LogBase& log);
+    // Fixes how many bytes of the body file are sent. False when it can't be read or lacks the range.
+    bool measureBodyFile(int64_t& size, LogBase& log);
+    int64_t computeMultipartFormDataSize(LogBase& log);
+    int64_t computeRequestDataSize(int rqdType, LogBase& log);
+    bool genRequestBody(int rqdType, DataBuffer& out, _zvIoParams& params, LogBase& log);  // appends
+    bool genRequestBodyOut(int rqdType, _zvOutput& output, _zvIoParams& params, LogBase& log);
+
+    void logRequestData(LogBase& log) const;
+    void reqDataToXml(ClsXml& element) const;
+    void reqDataFromXml(const ClsXml& element);  // adds to the items
+
+    DataBuffer altBody;
+    StringBuffer bodyFilePath;
+    int64_t fileOffset = 0;
+    int64_t fileChunkSize = 0;       // 0, with offset 0: the whole file
+    BodyWatcher* watcher = nullptr;  // not owned
+
+    // Of the last generation.
+    StringBuffer charset;
+    StringBuffer boundary;
+    StringBuffer encodedBody;
+    int64_t multipartSize = 0;
+
+  private:
+    void appendPairs(StringBuffer& out, const char* charsetName, bool urlEncoded);
+    bool writeBodyFile(_zvOutput& output, _zvIoParams& params, LogBase& log);
+
+    ExtPtrArray m_items;
+    int64_t m_measuredFileSize = -1;
+};

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+
+#include "core/buffers/DataBuffer.h"
+#include "mime/header/MimeHeader.h"
+
+class _zvIoParams;
+class _zvOutput;
+
+// A form parameter or an upload part of a request. Texts are UTF-8.
+class HttpRequestItem : public ZelvaneObject {
+  public:
+    static HttpRequestItem* createNewObject();  // null when memory is short, as for the next
+    HttpRequestItem* cloneRequestItem() const;  // without the sub-header
+
+    bool isFile() const { return stream && filename.getSize() > 0; }
+    int64_t getDataSize64(bool& ok) const;
+    bool loadDataFromFileIfNecessary(LogBase& log);
+    // Appends a text parameter's value in the charset; empty or "ansi" is the ANSI code page.
+    bool getHttpItemTextBody(const char* charsetLower, DataBuffer& out, LogBase& log);
+    // Exactly `size` bytes, as they were counted: a file that has shrunk since is a failure.
+    bool sendDataToOutput(_zvOutput& output, int64_t size, _zvIoParams& params, LogBase& log) const;
+    void addContentTypeHeader(StringBuffer& out) const;
+
+    void logRequestItem(LogBase& log) const;  // the value by its length
+    void reqItemToXml(ClsXml& element) const;
+    void reqItemFromXml(const ClsXml& element);
+
+    DataBuffer data;
+    StringBuffer name;
+    StringBuffer contentType;
+    bool stream = false;  // the value is the content of the file `filename`, read when the body is sent
+    StringBuffer filename;
+    MimeHeader subHeader;
+    bool strUtf8 = false;      // a text parameter, which is converted to the request's charset
+    bool noEquals = false;     // written without "=" while its value is empty
+    int64_t countedSize = -1;  // what the last counting run found
+};

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "core/buffers/DataBuffer.h"
+#include "core/streams/_zvOutput.h"
+
+class InflateState;
+
+// Unpacks gzip data on their way to another sink, member after member; other bytes behind the last one are dropped.
+// Data that don't begin as gzip does pass unchanged. Only finish tells whether all is well.
+class GunzipOutput : public _zvOutput {
+  public:
+    GunzipOutput(_zvOutput& sink, uint64_t maxSize);  // of what is unpacked; 0: no limit
+    ~GunzipOutput() override;
+
+    static bool hasMagic(const DataBuffer& bytes);
+    bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override;
+    // False when the last member is cut off.
+    bool finish(_zvIoParams& params, LogBase& log);
+
+  private:
+    enum State { kStart, kPlain, kHeader, kData, kTrailer, kBetween, kRest };
+    enum Step { kGoOn, kNeedsMore, kFailed };
+
+    class Limiter : public _zvOutput {
+      public:
+        Limiter(_zvOutput& sink, uint64_t maxSize) : m_sink(sink), m_maxSize(maxSize) {}
+        bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override;
+
+      private:
+        _zvOutput& m_sink;
+        const uint64_t m_maxSize;
+    };
+
+    Step step(_zvIoParams& params, LogBase& log);
+    Step readHeader(LogBase& log);
+    Step inflate(_zvIoParams& params, LogBase& log);
+    const unsigned char* next() const { return m_pending.getData2() + m_used; }
+    unsigned int available() const { return m_pending.getSize() - m_used; }
+
+    Limiter m_sink;
+    State m_state = kStart;
+    DataBuffer m_pending;
+    unsigned int m_used = 0;           // of those bytes
+    InflateState* m_member = nullptr;  // owned
+};
