@@ -1,0 +1,183 @@
+// Encrypting and decrypting what is in memory.
+#include "core/base/ObjectOwner.h"
+#include "crypto/cipher/_zvCrypt.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsSecureString.h"
+#include "objects/ClsStringBuilder.h"
+#include "pki/crypt/ClsCrypt2Ends.h"
+
+bool ClsCrypt2::needsWholeMessage() const { return get_BlockSize() == 0; }
+
+// A stream cipher would ignore a mode that it doesn't have, and nothing would be authenticated.
+bool ClsCrypt2::checkCipherAndMode() {
+    if (m_cryptAlgorithm == kRetiredBlowfish) {
+        m_log.LogError("Update your application's source code to use \"blowfish2\" instead of \"blowfish\"");
+        return failWith(m_log, "See the release notes about Blowfish.");
+    }
+    const int mode = m_symSettings.m_cipherMode;
+    const bool fits = (mode != _zvSymSettings::kGcm || m_cryptAlgorithm == _zvCrypt::kAes) &&
+                      (mode != _zvSymSettings::kAead || m_cryptAlgorithm == _zvCrypt::kChaCha);
+    return fits || failWith(m_log, "Incompatible encryption algorithm");
+}
+
+bool ClsCrypt2::checkSecretKey() {
+    if (m_cryptAlgorithm == _zvCrypt::kNone || !m_symSettings.m_secretKey.empty()) return true;
+    return failWith(m_log, "No secret key has been set.  Need a secret key for symmetric encryption algorithms");
+}
+
+void ClsCrypt2::logEncryptParams(const DataBuffer& data) {
+    LogContextExitor context(m_log, "cryptDetails");
+    XString mode;
+    get_CipherMode(mode);
+    m_log.LogDataSb("algorithm", m_cryptAlgorithmName);
+    m_log.LogDataLong("keyLength", get_KeyLength());
+    m_log.LogDataLong("paddingScheme", get_PaddingScheme());
+    m_log.LogDataX("cipherMode", mode);
+    m_log.LogData("encodingMode", encodingIdToName(get_EncodingModeInt()));
+    m_log.LogData("charset", m_charset.getName());
+    m_log.LogDataUint32("secretKeyLen", m_symSettings.m_secretKey.getSize());
+    m_log.LogDataHex("iv", m_symSettings.m_iv.getData2(), m_symSettings.m_iv.getSize());
+    m_log.LogDataUint32("dataNumBytes", data.getSize());
+}
+
+bool ClsCrypt2::beginChunks(bool encrypt) {
+    _zvCrypt* cipher = m_chunkCtx.m_ownedCrypt = _zvCrypt::createNewCrypt(m_cryptAlgorithm);
+    if (!cipher || !cipher->_initCrypt(encrypt, m_symSettings, &m_chunkCtx, m_log)) {
+        m_chunkCtx.resetContext();  // or the next piece would go through a cipher without a key
+        return false;
+    }
+    m_chunkCtx.loadInitialIv(cipher->m_blockSize, m_symSettings);
+    return true;
+}
+
+bool ClsCrypt2::cryptSymmetric(bool encrypt, Piece piece, const DataBuffer& in, DataBuffer& out) {
+    if (piece.first && m_chunkCtx.m_ownedCrypt) m_chunkCtx.resetContext();
+    if (m_log.m_verboseLogging) logEncryptParams(in);
+
+    // Of no input comes a block of padding, what was held back, or a tag; otherwise nothing.
+    const bool hasEnding = piece.last && (piece.first ? encrypt : !m_chunkCtx.m_carry.empty());
+    if (in.empty() && !hasEnding && !m_symSettings.isAeadMode()) return true;
+    if (m_cryptAlgorithm == _zvCrypt::kNone) return out.append(in);
+    if (!checkSecretKey()) return false;
+
+    if (piece.first && piece.last) {
+        _zvCrypt* cipher = _zvCrypt::createNewCrypt(m_cryptAlgorithm);
+        ObjectOwner owner;
+        owner.m_object = cipher;
+        if (!cipher) return false;
+        return encrypt ? cipher->encryptAll(m_symSettings, in, out, m_log)
+                       : cipher->decryptAll(m_symSettings, in, out, m_log);
+    }
+    if (!m_chunkCtx.m_ownedCrypt && !beginChunks(encrypt)) return false;
+    _zvCrypt& cipher = *m_chunkCtx.m_ownedCrypt;
+    return encrypt ? cipher.encryptChunk(m_chunkCtx, m_symSettings, piece.last, in, out, m_log)
+                   : cipher.decryptChunk(m_chunkCtx, m_symSettings, piece.last, in, out, m_log);
+}
+
+bool ClsCrypt2::crypt(bool encrypt, Piece piece, const DataBuffer& in, DataBuffer& out) {
+    if (!encrypt) out.m_secure = true;
+    if (m_cryptAlgorithm == kPki) return encrypt ? encryptPki(in, out) : decryptPki(in, out);
+    if (needsWholeMessage()) return cryptPbes(encrypt, in, out);
+
+    LogContextExitor context(m_log, encrypt ? "encryptBytesNew" : "decryptBytesNew");
+    if (!checkCipherAndMode()) return false;
+    if (encrypt || !piece.first || !m_keyIsFromPassword) return cryptSymmetric(encrypt, piece, in, out);
+
+    DataBuffer cipherText;
+    cipherText.borrowData(in.getData2(), in.getSize());
+    if (checkOpenSslEnc(cipherText)) return cryptSymmetric(false, piece, cipherText, out);
+    return failWith(m_log, "Unable to decrypt OpenSSL enc encrypted data.");
+}
+
+bool ClsCrypt2::encryptBytesNew(const DataBuffer& in, DataBuffer& out) {
+    m_log.clearLastJsonData();
+    return crypt(true, {m_firstChunk, m_lastChunk}, in, out);
+}
+
+bool ClsCrypt2::decryptBytesNew(const DataBuffer& in, DataBuffer& out) {
+    m_log.clearLastJsonData();
+    return crypt(false, {m_firstChunk, m_lastChunk}, in, out);
+}
+
+// ---- The members ----
+
+bool ClsCrypt2::EncryptSecureENC(const ClsSecureString& text, XString& out) {
+    MethodCall call(*this, "EncryptSecureENC");
+    XBurnAfterUsing plain;
+    DataBuffer bytes, result;
+    const bool ok =
+        text.getSecStringX(plain, m_log) && read(From::text(plain), bytes) && encryptBytesNew(bytes, result);
+    return call.ends(deliver(ok, result, To::encoded(out)));
+}
+
+bool ClsCrypt2::DecryptSecureENC(const XString& encoded, ClsSecureString& out) {
+    MethodCall call(*this, "DecryptSecureENC");
+    XBurnAfterUsing plain;
+    DataBuffer bytes, result;
+    const bool ok = read(From::encoded(encoded), bytes) && decryptBytesNew(bytes, result);
+    return call.ends(deliver(ok, result, To::text(plain)) && out.appendX(plain, m_log));
+}
+
+bool ClsCrypt2::EncryptBytes(const DataBuffer& data, DataBuffer& out) {
+    return run("EncryptBytes", &ClsCrypt2::encryptBytesNew, From::bytes(data), To::bytes(out));
+}
+
+bool ClsCrypt2::EncryptBytes2(const DataBuffer& data, DataBuffer& out) {
+    return run("EncryptBytes2", &ClsCrypt2::encryptBytesNew, From::bytes(data), To::bytes(out));
+}
+
+bool ClsCrypt2::EncryptBytesENC(const DataBuffer& data, XString& out) {
+    return run("EncryptBytesENC", &ClsCrypt2::encryptBytesNew, From::bytes(data), To::encoded(out));
+}
+
+bool ClsCrypt2::EncryptString(const XString& text, DataBuffer& out) {
+    return run("EncryptString", &ClsCrypt2::encryptBytesNew, From::text(text), To::bytes(out));
+}
+
+bool ClsCrypt2::EncryptStringENC(const XString& text, XString& out) {
+    return run("EncryptStringENC", &ClsCrypt2::encryptBytesNew, From::text(text), To::encoded(out));
+}
+
+bool ClsCrypt2::EncryptEncoded(const XString& encoded, XString& out) {
+    return run("EncryptEncoded", &ClsCrypt2::encryptBytesNew, From::encoded(encoded), To::encoded(out));
+}
+
+bool ClsCrypt2::EncryptBd(ClsBinData& data) {
+    return run("EncryptBd", &ClsCrypt2::encryptBytesNew, From::bytes(data.m_data), To::inPlace(data.m_data));
+}
+
+bool ClsCrypt2::EncryptSb(const ClsStringBuilder& text, ClsBinData& out) {
+    return run("EncryptSb", &ClsCrypt2::encryptBytesNew, From::text(text.m_str), To::bytes(out.m_data));
+}
+
+bool ClsCrypt2::DecryptBytes(const DataBuffer& data, DataBuffer& out) {
+    return run("DecryptBytes", &ClsCrypt2::decryptBytesNew, From::bytes(data), To::bytes(out));
+}
+
+bool ClsCrypt2::DecryptBytes2(const DataBuffer& data, DataBuffer& out) {
+    return run("DecryptBytes2", &ClsCrypt2::decryptBytesNew, From::bytes(data), To::bytes(out));
+}
+
+bool ClsCrypt2::DecryptBytesENC(const XString& encoded, DataBuffer& out) {
+    return run("DecryptBytesENC", &ClsCrypt2::decryptBytesNew, From::encoded(encoded), To::bytes(out));
+}
+
+bool ClsCrypt2::DecryptString(const DataBuffer& data, XString& out) {
+    return run("DecryptString", &ClsCrypt2::decryptBytesNew, From::bytes(data), To::text(out));
+}
+
+bool ClsCrypt2::DecryptStringENC(const XString& encoded, XString& out) {
+    return run("DecryptStringENC", &ClsCrypt2::decryptBytesNew, From::encoded(encoded), To::text(out));
+}
+
+bool ClsCrypt2::DecryptEncoded(const XString& encoded, XString& out) {
+    return run("DecryptEncoded", &ClsCrypt2::decryptBytesNew, From::encoded(encoded), To::encoded(out));
+}
+
+bool ClsCrypt2::DecryptBd(ClsBinData& data) {
+    return run("DecryptBd", &ClsCrypt2::decryptBytesNew, From::bytes(data.m_data), To::inPlace(data.m_data));
+}
+
+bool ClsCrypt2::DecryptSb(const ClsBinData& data, ClsStringBuilder& out) {
+    return run("DecryptSb", &ClsCrypt2::decryptBytesNew, From::bytes(data.m_data), To::endOfText(out.m_str));
+}

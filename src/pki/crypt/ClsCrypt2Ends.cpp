@@ -1,0 +1,96 @@
+// Arguments to bytes, and bytes to results.
+#include "pki/crypt/ClsCrypt2Ends.h"
+
+#include <cstring>
+
+#include "core/text/CodeUnitSize.h"
+
+bool ClsCrypt2::run(const char* method, Operation operation, const From& from, const To& to, ProgressEvent* event) {
+    MethodCall call(*this, method);
+    DataBuffer converted, result;
+    const DataBuffer* in = read(from, converted);
+    m_progressEvent = event;
+    const bool ok = in && (this->*operation)(*in, result);
+    m_progressEvent = nullptr;
+    return call.ends(deliver(ok, result, to));
+}
+
+const DataBuffer* ClsCrypt2::read(const From& from, DataBuffer& converted) {
+    if (from.form == From::kBytes) return from.buffer;
+    if (from.form == From::kText)
+        return prepInputString(m_charset, *from.string, converted, false, true, false, m_log) ? &converted : nullptr;
+
+    if (from.form == From::kArmoured && from.string->containsSubstringUtf8(kBeginPkcs7)) {
+        XString inner;
+        inner.copyFromX(*from.string);
+        inner.replaceFirstOccuranceUtf8(kBeginPkcs7, "", false);
+        inner.chopAtSubstrUtf8(kEndPkcs7, false);
+        return read(From::encoded(inner), converted);
+    }
+    converted.m_secure = true;
+    if (from.string->isEmpty() || (decodeBinary(*from.string, converted, false, m_log) && !converted.empty()))
+        return &converted;
+    m_log.LogError("Input string does not conform to EncodingMode");
+    logEncodingMode(m_log);
+    return nullptr;
+}
+
+bool ClsCrypt2::deliver(bool ok, DataBuffer& result, const To& to) {
+    if (to.buffer) {
+        if (result.m_secure) to.buffer->m_secure = true;
+        if (ok) to.buffer->takeData(result);
+        if (!ok && to.form == To::kBytes) to.buffer->clear();
+        return ok;
+    }
+    if (to.form != To::kEndOfText) to.string->clear();
+    if (!ok) return false;
+    if (result.m_secure) to.string->setSecureX(true);
+    return to.form == To::kEncoded ? encodeBinary(result, *to.string, false, m_log) : appendText(result, *to.string);
+}
+
+// Bytes that are to be written in an encoding stay whole.
+void ClsCrypt2::cutAtZeroCharacter(int codePage, DataBuffer& text) {
+    if (codePage > 0 && codePage <= kLastBinaryEncoding) return;
+    const unsigned int unit = codeUnitSize(codePage), zero = 0;
+    for (unsigned int at = 0; unit <= text.getSize() - at; at += unit) {
+        if (memcmp(text.getData2() + at, &zero, unit) != 0) continue;
+        text.shorten(text.getSize() - at);
+        return;
+    }
+}
+
+// Bytes that mean nothing at all in Charset are taken as ANSI.
+bool ClsCrypt2::appendText(const DataBuffer& bytes, XString& out) {
+    const unsigned int before = out.getSizeUtf8();
+    if (!dbToXStringLossy_cp(m_charset.getCodePage(), bytes, out, m_log)) return false;
+    if (bytes.empty() || out.getSizeUtf8() > before) return true;
+    return out.appendAnsiN(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
+}
+
+// ---- By an encoding that an argument names; an unknown one is base64 ----
+
+bool ClsCrypt2::decodeBy(const XString& encoding, const XString& encoded, DataBuffer& out) {
+    _clsEncode decoder;
+    decoder.put_EncodingMode(encoding);
+    if (m_log.m_verboseLogging) m_log.LogDataX("encoding", encoding);
+    out.clear();
+    return encoded.isEmpty() || decoder.decodeBinary(encoded, out, false, m_log);
+}
+
+bool ClsCrypt2::encodeBy(const XString& encoding, const DataBuffer& bytes, XString& out) {
+    _clsEncode encoder;
+    encoder.put_EncodingMode(encoding);
+    if (bytes.m_secure) out.setSecureX(true);
+    return encoder.encodeBinary(bytes, out, false, m_log);
+}
+
+bool ClsCrypt2::setEncoded(const char* method, const XString& encoded, const XString& encoding, DataBuffer& field) {
+    MethodCall call(*this, method);
+    if (m_log.m_verboseLogging) m_log.LogDataX("inStr", encoded);
+    return call.ends(decodeBy(encoding, encoded, field));
+}
+
+bool ClsCrypt2::getEncoded(const char* method, const DataBuffer& field, const XString& encoding, XString& out) {
+    MethodCall call(*this, method);
+    return call.ends(encodeBy(encoding, field, out));
+}

@@ -1,0 +1,327 @@
+// Keys from passwords, key wrapping, password hashes and one-time passwords.
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "core/platform/Psdk.h"
+#include "crypto/cipher/_zvCryptAes2.h"
+#include "crypto/ConstantTime.h"
+#include "crypto/CryptDefs.h"
+#include "crypto/hash/_zvHash.h"
+#include "crypto/kdf/_zvBcrypt.h"
+#include "crypto/kdf/Hotp.h"
+#include "crypto/kdf/PassPhrase.h"
+#include "crypto/kdf/Pkcs5.h"
+#include "pki/crypt/ClsCrypt2Ends.h"
+
+// A conversion drops what the charset lacks, which may be the whole password.
+bool ClsCrypt2::passwordBytes(const XString& password, const _zvCharset& charset, DataBuffer& out) {
+    out.m_secure = true;
+    out.secureClear();
+    if (secret(password).getConverted(charset, out)) return true;
+    out.secureClear();
+    return out.append(password.getUtf8Sb());
+}
+
+// For the schemes that end a password at a zero byte, where of UTF-16 only one character would count. Bytes that were
+// given in an encoding do end there.
+static const char* terminated(const XString& password, const _zvCharset& charset, DataBuffer& bytes) {
+    if (charset.getCodePage() > kLastBinaryEncoding && bytes.containsChar(0)) return password.getUtf8();
+    return bytes.appendChar(0) ? reinterpret_cast<const char*>(bytes.getData2()) : nullptr;
+}
+
+// ---- PBKDF1 and PBKDF2 ----
+
+static void setCharset(const XString& name, _zvCharset& charset) {
+    StringBuffer trimmed(name.getUtf8());
+    trimmed.trim2();
+    trimmed.toLowerCase();
+    if (!charset.setByName(trimmed.getString())) charset.setByName("utf-8");
+}
+
+bool ClsCrypt2::Pbkdf1(const XString& password, const XString& charsetName, const XString& hashAlg, const XString& salt,
+                       int iterations, int numBits, const XString& encoding, XString& out) {
+    MethodCall call(*this, "Pbkdf1");
+    out.clear();
+    _zvCharset charset;
+    setCharset(charsetName, charset);
+    SecretBytes bytes, saltBytes, key;
+    if (!passwordBytes(password, charset, bytes) || !decodeBy(encoding, salt, saltBytes)) return call.ends(false);
+    const char* text = terminated(password, charset, bytes);
+    const bool ok = text && Pkcs5::Pbkdf1(text, hashAlg.getUtf8(), saltBytes, iterations, numBits / 8, key);
+    if (m_log.m_verboseLogging) m_log.LogDataUint32("numDerivedBytes", key.getSize());
+    return call.ends(ok && encodeBy(encoding, key, out));
+}
+
+bool ClsCrypt2::Pbkdf2(const XString& password, const XString& charsetName, const XString& hashAlg, const XString& salt,
+                       int iterations, int numBits, const XString& encoding, XString& out) {
+    MethodCall call(*this, "Pbkdf2");
+    out.clear();
+    m_log.LogDataX("charset", charsetName);
+    m_log.LogDataX("hashAlg", hashAlg);
+    m_log.LogDataX("salt", salt);
+    m_log.LogDataLong("iterationCount", iterations);
+    m_log.LogDataLong("outputKeyBitLen", numBits);
+    m_log.LogDataX("encoding", encoding);
+    _zvCharset charset;
+    setCharset(charsetName, charset);
+    SecretBytes bytes, saltBytes, key;
+    if (!passwordBytes(password, charset, bytes) || !decodeBy(encoding, salt, saltBytes)) return call.ends(false);
+    m_log.LogDataUint32("numBytesSalt", saltBytes.getSize());
+    const bool ok = Pkcs5::Pbkdf2_bin(bytes, hashAlg.getUtf8(), saltBytes, iterations, numBits / 8, key, m_log);
+    m_log.LogDataUint32("pbkdf2ResultLen", key.getSize());
+    return call.ends(ok && encodeBy(encoding, key, out));
+}
+
+// ---- PBES1 and PBES2 ----
+
+bool ClsCrypt2::cryptPbes(bool encrypt, const DataBuffer& in, DataBuffer& out) {
+    const bool isPbes1 = m_cryptAlgorithm == kPbes1;
+    LogContextExitor context(
+        m_log, isPbes1 ? (encrypt ? "encryptPbes1" : "decryptPbes1") : (encrypt ? "encryptPbes2" : "decryptPbes2"));
+    m_lastAlgorithm = isPbes1 ? "pbes1" : "pbes2";
+    if (m_log.m_verboseLogging) {
+        m_log.LogData("algorithm", m_lastAlgorithm);
+        m_log.LogDataX("pbesAlgorithm", m_pbesAlgorithm);
+    }
+    SecretBytes bytes;
+    const char* password =
+        passwordBytes(m_pbesPassword, m_charset, bytes) ? terminated(m_pbesPassword, m_charset, bytes) : nullptr;
+    if (!password) return false;
+    StringBuffer hashName;
+    CryptDefs::hashAlg_intToStr(m_hashAlgorithm, hashName);
+    int cipher = CryptDefs::encryptAlg_strToInt(m_pbesAlgorithm.getUtf8());
+
+    if (!isPbes1) {
+        const auto pbes2 = encrypt ? Pkcs5::Pbes2Encrypt : Pkcs5::Pbes2Decrypt;
+        return pbes2(password, hashName.getString(), cipher, get_KeyLength(), get_Rc2EffectiveKeyLength(), m_salt,
+                     m_iterationCount, m_symSettings.m_iv, in, out, m_log);
+    }
+    if (cipher != _zvCrypt::kDes && cipher != _zvCrypt::kRc2) {
+        m_log.LogInfo("Using RC2.  Underlying decryption algorithm for PBES1 must be either DES or RC2.");
+        cipher = _zvCrypt::kRc2;
+    }
+    const auto pbes1 = encrypt ? Pkcs5::Pbes1Encrypt : Pkcs5::Pbes1Decrypt;
+    return pbes1(password, hashName.getString(), cipher, m_salt, m_iterationCount, in, out, m_log);
+}
+
+// ---- The secret key of a password ----
+
+bool ClsCrypt2::generateSecretKey(const XString& password, DataBuffer& out) {
+    LogContextExitor context(m_log, "generateSecretKey");
+    m_log.LogDataLong("charsetCodePage", m_charset.getCodePage());
+    out.m_secure = true;
+    out.secureClear();
+    SecretBytes bytes;
+    if (!passwordBytes(password, m_charset, bytes)) return false;
+    PassPhrase::db2Key(bytes, out);
+    m_log.LogDataUint32("numKeyMaterialBytes", out.getSize());
+    m_log.LogDataLong("desiredKeyLengthInBits", get_KeyLength());
+    return out.resize(std::min(out.getSize(), static_cast<unsigned int>(std::max(get_KeyLength(), 0) / 8)));
+}
+
+bool ClsCrypt2::GenerateSecretKey(const XString& password, DataBuffer& out) {
+    MethodCall call(*this, "GenerateSecretKey");
+    return call.ends(generateSecretKey(password, out));
+}
+
+bool ClsCrypt2::GenEncodedSecretKey(const XString& password, const XString& encoding, XString& out) {
+    MethodCall call(*this, "GenEncodedSecretKey");
+    out.clear();
+    StringBuffer name(encoding.getUtf8());
+    name.trim2();
+    if (name.equalsIgnoreCase("ansi") || name.equalsIgnoreCase("ascii")) {
+        m_log.LogError("Cannot use ansi/ascii for encoding binary bytes.");
+        m_log.LogInfo(
+            "Choose a different encoding, such as base64 or hex, that is capable of encoding all byte values as "
+            "printable chars.");
+        return call.ends(false);
+    }
+    SecretBytes key;
+    return call.ends(generateSecretKey(password, key) && encodeBy(encoding, key, out));
+}
+
+bool ClsCrypt2::SetSecretKeyViaPassword(const XString& password) {
+    MethodCall call(*this, "SetSecretKeyViaPassword");
+    SecretBytes key;
+    const bool made = generateSecretKey(password, key);
+    put_SecretKey(key);
+    m_keyIsFromPassword = made && m_viaPassword.setSecString(m_secureKey, password.getUtf8(), m_log);
+    return call.ends(m_keyIsFromPassword);
+}
+
+// The derivation of `openssl enc` without -pbkdf2: each digest is of the one before, the password and the salt.
+static bool zvevp_bytesToKey(int hashId, const DataBuffer& passwordAndSalt, unsigned int size, DataBuffer& out) {
+    SecretBytes digest, message;
+    while (out.getSize() < size) {
+        message.copy(digest);
+        if (!message.append(passwordAndSalt)) return false;
+        digest.clear();
+        _zvHash::doHash(message.getData2(), message.getSize(), hashId, digest);
+        if (digest.empty() || !out.append(digest)) return false;
+    }
+    return true;
+}
+
+// Behind a header of `openssl enc`, sets key and IV from its salt and leaves the rest in `borrowed`.
+bool ClsCrypt2::checkOpenSslEnc(DataBuffer& borrowed) {
+    constexpr unsigned int kMagicSize = 8, kSaltSize = 8, kHeaderSize = kMagicSize + kSaltSize;
+    if (!borrowed.beginsWith("Salted__", kMagicSize)) return true;
+    LogContextExitor context(m_log, "checkOpenSslEnc");
+    if (m_log.m_verboseLogging) m_log.LogInfo("Detected openssl Salted__ header.");
+    if (borrowed.getSize() < kHeaderSize) return failWith(m_log, "Not enough bytes for the salt.");
+
+    const unsigned char* data = borrowed.getData2();
+    const unsigned int keySize = m_symSettings.m_secretKey.getSize(), blockSize = get_BlockSize();
+    SecretBytes seed, derived;
+    if (!m_viaPassword.getSecBytesUtf8(m_secureKey, seed, m_log) || !seed.append(data + kMagicSize, kSaltSize) ||
+        !zvevp_bytesToKey(m_hashAlgorithm, seed, keySize + blockSize, derived))
+        return false;
+    if (m_log.m_verboseLogging) m_log.LogInfo("Generated openssl key/iv from password and salt.");
+    m_symSettings.m_secretKey.copyData(derived.getData2(), keySize);
+    m_symSettings.setIV2(derived.getData2() + keySize, blockSize);
+    borrowed.borrowData(data + kHeaderSize, borrowed.getSize() - kHeaderSize);
+    return true;
+}
+
+// ---- AES key wrap ----
+
+bool ClsCrypt2::wrapKey(const char* method, bool wrap, const XString& wrappingKey, const XString& key,
+                        const XString& encoding, XString& out) {
+    MethodCall call(*this, method);
+    const char* name = encoding.getUtf8();
+    SecretBytes kek, in, result;
+    const bool decoded =
+        kek.appendEncoded(secret(wrappingKey).getUtf8(), name) && in.appendEncoded(secret(key).getUtf8(), name);
+    StringBuffer& text = emptiedSecret(out);
+    if (!decoded || kek.empty()) return call.ends(failWith(m_log, "Failed to decode input."));
+    const auto work = wrap ? _zvCrypt::aesKeyWrap : _zvCrypt::aesKeyUnwrap;
+    return call.ends(work(kek, in, result, m_log) && result.encodeDB(name, text));
+}
+
+bool ClsCrypt2::AesKeyWrap(const XString& wrappingKey, const XString& key, const XString& encoding, XString& out) {
+    return wrapKey("AesKeyWrap", true, wrappingKey, key, encoding, out);
+}
+
+bool ClsCrypt2::AesKeyUnwrap(const XString& wrappingKey, const XString& wrapped, const XString& encoding,
+                             XString& out) {
+    return wrapKey("AesKeyUnwrap", false, wrappingKey, wrapped, encoding, out);
+}
+
+// ---- As MySQL's AES_ENCRYPT and AES_DECRYPT ----
+
+static bool mysqlKeyTransform(const DataBuffer& password, DataBuffer& key) {
+    constexpr unsigned int kKeySize = 16;
+    if (!key.resize(kKeySize)) return false;
+    for (unsigned int i = 0; i < password.getSize(); ++i) key.getData2()[i % kKeySize] ^= password.byteAt(i);
+    return true;
+}
+
+bool ClsCrypt2::cryptMySql(bool encrypt, const XString& password, const DataBuffer& in, DataBuffer& out) {
+    _zvCharset ansi;
+    ansi.setByName("ansi");
+    _zvSymSettings settings;
+    settings.m_cipherMode = _zvSymSettings::kEcb;
+    settings.m_keyLength = 128;
+    SecretBytes bytes;
+    if (!passwordBytes(password, ansi, bytes) || !mysqlKeyTransform(bytes, settings.m_secretKey)) return false;
+    _zvCryptAes2 aes;
+    return encrypt ? aes.encryptAll(settings, in, out, m_log) : aes.decryptAll(settings, in, out, m_log);
+}
+
+bool ClsCrypt2::MySqlAesEncrypt(const XString& text, const XString& password, XString& out) {
+    MethodCall call(*this, "MySqlAesEncrypt");
+    DataBuffer bytes, result;
+    const bool ok = read(From::text(text), bytes) && cryptMySql(true, password, bytes, result);
+    result.toHexString(emptiedText(out));
+    return call.ends(ok);
+}
+
+static bool isHex(const StringBuffer& text) {
+    return strspn(text.getString(), "0123456789abcdefABCDEF") == text.getSize();
+}
+
+// The digits of a number in hex as people write it.
+static void hexDigitsOf(const XString& text, StringBuffer& digits) {
+    digits.setString(text.getUtf8());
+    for (const char blank : {' ', '\t', '\r', '\n'}) digits.removeCharOccurances(blank);
+    if (digits.beginsWithIgnoreCase("0x")) digits.replaceFirstOccurance("0x", "", true);
+}
+
+bool ClsCrypt2::MySqlAesDecrypt(const XString& hex, const XString& password, XString& out) {
+    MethodCall call(*this, "MySqlAesDecrypt");
+    StringBuffer digits;
+    hexDigitsOf(hex, digits);
+    SecretBytes bytes, result;
+    const bool decoded = digits.getSize() == 0 || (isHex(digits) && digits.hexStringToBinary(bytes));
+    if (!decoded) {
+        m_log.LogError("Hex input invalid.");
+        m_log.LogDataUint32("hexInputLength", digits.getSize());
+    }
+    return call.ends(deliver(decoded && cryptMySql(false, password, bytes, result), result, To::text(out)));
+}
+
+// ---- bcrypt ----
+
+// A password that begins with "$2b$" asks for that version, and doesn't include it.
+bool ClsCrypt2::BCryptHash(const XString& password, XString& out) {
+    MethodCall call(*this, "BCryptHash");
+    constexpr char kVersion2b[] = "$2b$";
+    _zvBcrypt hasher;
+    hasher.m_version2b = secret(password).getUtf8Sb().beginsWith(kVersion2b);
+    const char* text = password.getUtf8() + (hasher.m_version2b ? strlen(kVersion2b) : 0);
+    return call.ends(hasher.bcrypt(text, m_bcryptWorkFactor, emptiedText(out), m_log));
+}
+
+bool ClsCrypt2::BCryptVerify(const XString& password, const XString& hash) {
+    MethodCall call(*this, "BCryptVerify");
+    StringBuffer computed;
+    computed.setSecureBuf(true);
+    return call.ends(_zvBcrypt::bcrypt2(secret(password).getUtf8(), hash.getUtf8(), computed, m_log) &&
+                     computed.getSize() == hash.getSizeUtf8() &&
+                     equalInConstantTime(computed.getString(), hash.getUtf8(), computed.getSize()));
+}
+
+// ---- One-time passwords ----
+
+bool ClsCrypt2::hotp(const XString& key, const XString& encoding, uint64_t counter, int numDigits, int truncOffset,
+                     const XString& hashAlg, XString& out) {
+    SecretBytes bytes;
+    if (!bytes.appendEncoded(secret(key).getUtf8(), encoding.getUtf8()) || (bytes.empty() && !key.isEmpty())) {
+        m_log.LogError("Failed to properly decode the secret.");
+        m_log.LogDataX("secretEnc", encoding);
+        return false;
+    }
+    const int hashId = _zvHash::hashId(hashAlg.getUtf8());
+    if (m_log.m_verboseLogging) m_log.LogDataLong("hashAlgId", hashId);
+    return appendHotp(bytes, counter, hashId, numDigits, truncOffset, emptiedSecret(out));
+}
+
+bool ClsCrypt2::Hotp(const XString& key, const XString& encoding, const XString& counterHex, int numDigits,
+                     int truncOffset, const XString& hashAlg, XString& out) {
+    MethodCall call(*this, "Hotp");
+    out.clear();
+    StringBuffer digits;
+    hexDigitsOf(counterHex, digits);
+    if (!isHex(digits) || digits.getSize() > 2 * sizeof(uint64_t))
+        return call.ends(failWith(m_log, "counterHex must be 8 bytes in size, such as 000000001234"));
+    return call.ends(
+        hotp(key, encoding, strtoull(digits.getString(), nullptr, 16), numDigits, truncOffset, hashAlg, out));
+}
+
+bool ClsCrypt2::Totp(const XString& key, const XString& encoding, const XString& startTime, const XString& currentTime,
+                     int timeStep, int numDigits, int truncOffset, const XString& hashAlg, XString& out) {
+    MethodCall call(*this, "Totp");
+    out.clear();
+    constexpr long long kEarliestStart = -99999999, kStartInstead = -30;
+    long long start = startTime.getUtf8Sb().int64Value();
+    if (start < kEarliestStart) start = kStartInstead;
+    StringBuffer given(currentTime.getUtf8());
+    given.trim2();
+    const long long now = std::max({given.getSize() ? given.int64Value() : Psdk::getCurrentUnixTime(), 0LL, start});
+    const uint64_t counter = (static_cast<uint64_t>(now) - static_cast<uint64_t>(start)) / std::max(timeStep, 1);
+    DataBuffer counterBytes;
+    counterBytes.appendInt64_be(static_cast<int64_t>(counter));
+    m_log.LogDataHexDb("counterHex", counterBytes);
+    return call.ends(hotp(key, encoding, counter, numDigits, truncOffset, hashAlg, out));
+}

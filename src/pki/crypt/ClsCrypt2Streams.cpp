@@ -1,0 +1,123 @@
+// Encrypting and decrypting streams and files.
+#include <algorithm>
+#include <climits>
+
+#include "codec/FileToFile.h"
+#include "core/base/ObjectOwner.h"
+#include "core/files/FileSys.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/progress/ProgressMonitorPtr.h"
+#include "core/progress/SocketParams.h"
+#include "crypto/cipher/_zvCrypt.h"
+#include "objects/stream/ClsStream.h"
+#include "pki/crypt/ClsCrypt2Ends.h"
+
+// The result must not depend on how the source cuts its data. So one byte always waits, which gives the last piece
+// something to pad, and the first piece waits for more.
+bool ClsCrypt2::pumpStream(bool encrypt, ClsStream& stream, _zvIoParams& params) {
+    constexpr int kLeastWaitMs = 1000;  // with a time-out of 0 the loop would spin
+    constexpr unsigned int kSaltedHeader = 16;
+    constexpr unsigned int kLongestWithoutTag = 64000;  // as in files, the AEAD tag follows only longer data
+    const auto waitMs = static_cast<unsigned int>(std::max(stream.get_ReadTimeoutMs(), kLeastWaitMs));
+    unsigned int mayWait = m_symSettings.m_cipherMode == _zvSymSettings::kAead ? kLongestWithoutTag : kSaltedHeader;
+    if (needsWholeMessage()) mayWait = UINT_MAX;
+
+    SecretBytes waiting, out;
+    bool first = true;
+    const auto pass = [&](unsigned int n, bool last) {
+        DataBuffer piece;
+        piece.borrowData(waiting.getData2(), n);
+        out.clear();
+        m_log.pushNullLogging(!first && !last);  // or the log would grow with the stream
+        const bool ok = crypt(encrypt, {first, last}, piece, out);
+        m_log.popNullLogging();
+        first = false;
+        mayWait = 1;
+        waiting.removeHead(n);
+        return ok && (out.empty() || stream.cls_writeBytes(out.getData2(), out.getSize(), params, m_log));
+    };
+
+    int64_t numRead = 0;
+    for (bool eof = false, abort = false; !eof;) {
+        const unsigned int before = waiting.getSize();
+        if (!stream.cls_readBytes(waiting, true, waitMs, eof, params, m_log) || params.iop_wasAborted(m_log))
+            return false;
+        numRead += waiting.getSize() - before;
+        if (waiting.getSize() > mayWait && !pass(waiting.getSize() - 1, false)) return false;
+        if (params.m_progressMonitor) params.m_progressMonitor->setAmountConsumed(numRead, abort, m_log);
+        if (abort) return false;
+    }
+    // An empty stream stays empty, but has its tag.
+    return (waiting.empty() && !m_symSettings.isAeadMode()) || pass(waiting.getSize(), true);
+}
+
+bool ClsCrypt2::cryptStream(const char* method, bool encrypt, ClsStream& stream, ProgressEvent* event) {
+    MethodCall call(*this, method);
+    m_log.clearLastJsonData();
+    if (!stream.beginPump(m_log)) return call.ends(failWith(m_log, "Stream already running."));
+    m_chunkCtx.resetContext();
+    const long long size = std::max(0LL, stream.getStreamSize());
+    m_log.LogDataInt64("streamSize", size);
+    ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, size);
+    SocketParams params(monitor.getPm());
+    const bool ok = stream.endPump(pumpStream(encrypt, stream, params), m_log);
+    if (ok) monitor.consumeRemaining(m_log);
+    return call.ends(ok);
+}
+
+bool ClsCrypt2::EncryptStream(ClsStream& stream, ProgressEvent* event) {
+    return cryptStream("EncryptStream", true, stream, event);
+}
+
+bool ClsCrypt2::DecryptStream(ClsStream& stream, ProgressEvent* event) {
+    return cryptStream("DecryptStream", false, stream, event);
+}
+
+// ---- Files ----
+
+bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor) {
+    LogContextExitor context(m_log, "zvEncDecFile");
+    m_log.LogBracketed("inputFile", inPath);
+    m_log.LogBracketed("outputFile", outPath);
+    m_log.LogDataSb("encryptionMethod", m_cryptAlgorithmName);
+    if (needsWholeMessage()) {
+        SecretBytes in, out;
+        return in.loadFileUtf8(inPath, &m_log) && crypt(encrypt, {true, true}, in, out) &&
+               out.saveToFileUtf8(outPath, &m_log);
+    }
+
+    // Decryption goes on without a key: files have been written under one of zeros.
+    if (!checkCipherAndMode() || (encrypt && !checkSecretKey())) return false;
+    _zvCrypt* cipher = _zvCrypt::createNewCrypt(m_cryptAlgorithm);
+    ObjectOwner owner;
+    owner.m_object = cipher;
+    if (!cipher) return failWith(m_log, "Cannot use the current encryption method.");
+    FileToFile files;
+    if (!files.open(inPath, outPath, monitor, m_log)) return false;
+    m_log.LogDataInt64("inFileSize", files.m_source.getFileSize64(&m_log));
+
+    _zvIoParams params(monitor);
+    const auto work = encrypt ? &_zvCrypt::encryptSourceToOutput : &_zvCrypt::decryptSourceToOutput;
+    if (files.close((cipher->*work)(m_symSettings, files.m_source, LLONG_MAX, files.m_output, params, m_log), m_log))
+        return true;
+    FileSys::deleteFileUtf8(outPath, &m_log);  // it may hold text that nothing has authenticated
+    return false;
+}
+
+bool ClsCrypt2::cryptFile(const char* method, bool encrypt, const XString& inPath, const XString& outPath,
+                          ProgressEvent* event) {
+    MethodCall call(*this, method);
+    m_log.clearLastJsonData();
+    ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
+    const bool ok = zvEncDecFile(encrypt, inPath.getUtf8(), outPath.getUtf8(), monitor.getPm());
+    if (ok) monitor.consumeRemaining(m_log);
+    return call.ends(ok);
+}
+
+bool ClsCrypt2::ZvEncryptFile(const XString& inPath, const XString& outPath, ProgressEvent* event) {
+    return cryptFile("ZvEncryptFile", true, inPath, outPath, event);
+}
+
+bool ClsCrypt2::ZvDecryptFile(const XString& inPath, const XString& outPath, ProgressEvent* event) {
+    return cryptFile("ZvDecryptFile", false, inPath, outPath, event);
+}

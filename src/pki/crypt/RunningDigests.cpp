@@ -1,0 +1,91 @@
+#include "pki/crypt/RunningDigests.h"
+
+#include <new>
+#include <utility>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/FailWith.h"
+#include "crypto/hash/_zvBlake2b.h"
+#include "crypto/hash/_zvHash.h"
+#include "crypto/hash/Haval2.h"
+
+bool RunningDigests::Choice::isBlake2b() const {
+    return hashId >= _zvHash::idBlake2b128 && hashId <= _zvHash::idBlake2b512;
+}
+
+static int familyOf(int id) {
+    if (id == _zvHash::idSha384 || id == _zvHash::idSha512) return _zvHash::idSha256;
+    return id >= _zvHash::idSha3_224 ? _zvHash::idSha3_224 : id;
+}
+
+static const HashAlgorithm* algorithmOf(const RunningDigests::Choice& choice) {
+    switch (choice.hashId) {
+        case _zvHash::idHaval:
+            return &Haval2::algorithm(choice.havalRounds, choice.havalBits);
+        case _zvHash::idMd4:
+            return &kMd4;
+        case _zvHash::idRipemd128:
+            return &kRipemd128;
+        case _zvHash::idRipemd160:
+            return &kRipemd160;
+        case _zvHash::idRipemd256:
+            return &kRipemd256;
+        case _zvHash::idRipemd320:
+            return &kRipemd320;
+        case _zvHash::idGost:
+        case _zvHash::idTreeHash:
+        case _zvHash::idTreeCombine:
+            return nullptr;
+        default:
+            return &_zvHash::algorithmOfPieces(choice.hashId);
+    }
+}
+
+RunningDigests::~RunningDigests() {
+    for (HashState* state : m_states) delete state;
+    delete m_blake2b;
+}
+
+void RunningDigests::discard(const Choice& choice) {
+    if (choice.isBlake2b()) {
+        delete std::exchange(m_blake2b, nullptr);
+    } else {
+        delete std::exchange(m_states[familyOf(choice.hashId)], nullptr);
+    }
+}
+
+bool RunningDigests::add(const Choice& choice, const DataBuffer& data, LogBase& log) {
+    if (choice.isBlake2b()) {
+        if (!m_blake2b) {
+            m_blake2b = _zvBlake2b::createNewObject();
+            const DataBuffer& key = choice.blake2bKey;
+            if (!m_blake2b || !m_blake2b->initialize(_zvHash::hashLen(choice.hashId), key.getData2(), key.getSize())) {
+                discard(choice);
+                return failWith(log, "The key of BLAKE2b has at most 64 bytes.");
+            }
+        }
+        m_blake2b->update(data.getData2(), data.getSize());
+        return true;
+    }
+    const HashAlgorithm* algorithm = algorithmOf(choice);
+    if (!algorithm) return failWith(log, "This hash algorithm can't work in pieces.");
+    HashState*& state = m_states[familyOf(choice.hashId)];
+    if (!state) state = new (std::nothrow) HashState(*algorithm);
+    if (state) state->add(data.getData2(), data.getSize());
+    return state != nullptr;
+}
+
+bool RunningDigests::finish(const Choice& choice, DataBuffer& out, LogBase& log) {
+    if (!add(choice, DataBuffer(), log)) return false;
+    bool ok;
+    if (choice.isBlake2b()) {
+        ok = m_blake2b->final_db(out);
+    } else {
+        HashState& state = *m_states[familyOf(choice.hashId)];
+        Digest digest;
+        state.finish(digest);
+        ok = out.append(digest, state.algorithm().digestSize);
+    }
+    discard(choice);
+    return ok;
+}

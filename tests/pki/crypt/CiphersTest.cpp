@@ -1,0 +1,292 @@
+#include "objects/ClsBinData.h"
+#include "objects/ClsSecureString.h"
+#include "objects/ClsStringBuilder.h"
+#include "objects/stream/ClsStream.h"
+#include "pki/crypt/CryptTest.h"
+
+namespace {
+
+const string kKey = "000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f";
+const string kIv = "f0f1f2f3f4f5f6f7f8f9fafbfcfdfeff";
+const string kLegacy = " -provider legacy -provider default";
+
+string sample(size_t n) {
+    string data(n, 0);
+    for (size_t i = 0; i < n; ++i) data[i] = static_cast<char>(i * 7 + i / 251);
+    return data;
+}
+
+void set(const Crypt& crypt, const string& cipher, const string& mode, size_t keySize = 32, size_t ivSize = 16) {
+    crypt->put_CryptAlgorithm(Text(cipher));
+    crypt->put_CipherMode(Text(mode));
+    crypt->SetEncodedKey(Text(kKey.substr(0, 2 * keySize)), "hex"_x);
+    crypt->SetEncodedIV(Text(kIv.substr(0, 2 * ivSize)), "hex"_x);
+}
+
+string inPieces(const Crypt& crypt, bool encrypt, const string& in, size_t size) {
+    string out;
+    for (size_t at = 0; at < in.size(); at += size) {
+        crypt->put_FirstChunk(at == 0);
+        crypt->put_LastChunk(at + size >= in.size());
+        out += encrypt ? crypt.encrypt(in.substr(at, size)) : crypt.decrypt(in.substr(at, size));
+    }
+    crypt->put_FirstChunk(true);
+    return out;
+}
+
+string asFile(const Crypt& crypt, bool encrypt, const string& in) {
+    const TempDir dir;
+    const Text from(dir.write("in", in)), to(dir.path("out"));
+    const bool ok = encrypt ? crypt->ZvEncryptFile(from, to, nullptr) : crypt->ZvDecryptFile(from, to, nullptr);
+    DataBuffer out;
+    const bool exists = out.loadFileUtf8(to.getUtf8(), nullptr);
+    return ok ? str(out) : exists ? "failed, and left a file" : "failed";
+}
+
+string asStream(const Crypt& crypt, bool encrypt, const string& in, int chunkSize) {
+    const TempDir dir;
+    Held<ClsStream> stream;
+    stream->put_DefaultChunkSize(chunkSize);
+    stream->put_SourceFile(Text(dir.write("in", in)));
+    stream->put_SinkFile(Text(dir.path("out")));
+    const bool ok = encrypt ? crypt->EncryptStream(*stream, nullptr) : crypt->DecryptStream(*stream, nullptr);
+    return ok ? TempDir::read(dir.path("out")) : "failed";
+}
+
+}  // namespace
+
+TEST(CryptCiphers, EveryWayAgreesWithThePeer) {
+    const struct {
+        const char *cipher, *mode, *peer;
+        size_t keySize, ivSize;
+    } cases[] = {{"aes", "cbc", "aes-256-cbc", 32, 16},  {"Rijndael", "xts", "aes-128-ecb", 16, 0},
+                 {"aes", "CTR", "aes-192-ctr", 24, 16},  {"aes", "cfb", "aes-128-cfb", 16, 16},
+                 {"aes", "ofb", "aes-128-ofb", 16, 16},  {"Triple-DES", "c b", "des-ede3-cbc", 24, 8},
+                 {"des", "cbc", "des-cbc", 8, 8},        {"blowfish2", "cbc", "bf-cbc", 16, 8},
+                 {"rc2", "cbc", "rc2-cbc", 16, 8},       {"arc4", "cbc", "rc4", 16, 0},
+                 {"chacha20", "cbc", "chacha20", 32, 12}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.peer);
+        Crypt crypt;
+        set(crypt, c.cipher, c.mode, c.keySize, c.ivSize);
+        const string iv = (c.ivSize == 12 ? "00000000" : "") + kIv.substr(0, 2 * c.ivSize), plain = sample(96);
+        const string expected = openssl(string("enc -") + c.peer + " -K " + kKey.substr(0, 2 * c.keySize) +
+                                            (c.ivSize ? " -iv " + iv : "") + kLegacy,
+                                        plain);
+        for (const bool encrypt : {true, false}) {
+            const string &in = encrypt ? plain : expected, &out = encrypt ? expected : plain;
+            EXPECT_EQ(inPieces(crypt, encrypt, in, 1000), out);
+            EXPECT_EQ(inPieces(crypt, encrypt, in, 7), out);
+            EXPECT_EQ(asFile(crypt, encrypt, in), out);
+            EXPECT_EQ(asStream(crypt, encrypt, in, 16), out);
+        }
+    }
+}
+
+TEST(CryptCiphers, EmptyInput) {
+    Crypt crypt;
+    set(crypt, "aes", "cbc");
+    EXPECT_EQ(crypt.encrypt("").size(), 16u);
+    EXPECT_EQ(crypt.decrypt(""), "");
+    EXPECT_EQ(asFile(crypt, true, ""), "");
+    EXPECT_EQ(asStream(crypt, true, "", 16), "");
+}
+
+TEST(CryptCiphers, GcmVectorAndItsNonce) {
+    Crypt crypt;
+    crypt->put_CipherMode("gcm"_x);
+    crypt->SetEncodedKey(Text(string(32, '0')), "hex"_x);
+    crypt->SetEncodedIV(Text(string(24, '0')), "hex"_x);
+    EXPECT_EQ(toHex(crypt.encrypt(string(16, 0))), "0388dace60b6a392f328c2b971b2fe78");
+    XString out;
+    crypt->GetEncodedAuthTag("hexlower"_x, out);
+    EXPECT_STREQ(out.getUtf8(), "ab6e47d42cec13bdf53a67b21257bddf");
+    crypt->GetEncodedIV("hex"_x, out);
+    EXPECT_EQ(out.getUtf8(), string(24, '0'));
+    crypt->put_CryptAlgorithm("chacha"_x);
+    crypt->put_CipherMode("aead"_x);
+    crypt->RandomizeIV();
+    crypt->GetEncodedIV("hex"_x, out);
+    EXPECT_EQ(out.getSizeUtf8(), 24u);
+    EXPECT_NE(string(out.getUtf8()).substr(2), string(22, '0'));
+}
+
+TEST(CryptCiphers, ForgedDataLeavesNothing) {
+    for (const auto& [cipher, mode] : {std::pair{"aes", "gcm"}, {"chacha", "aead"}}) {
+        for (const size_t size : {100, 64000, 64001}) {
+            SCOPED_TRACE(mode + std::to_string(size));
+            Crypt crypt;
+            set(crypt, cipher, mode, 32, 12);
+            crypt->SetEncodedAad("0102"_x, "hex"_x);
+            const string plain = sample(size);
+            string sealed = asFile(crypt, true, plain);
+            EXPECT_TRUE(asStream(crypt, true, plain, 4000) == sealed);
+            EXPECT_TRUE(asStream(crypt, false, sealed, 4000) == plain);
+            EXPECT_TRUE(asFile(crypt, false, sealed) == plain);
+            EXPECT_EQ(asStream(crypt, false, "", 4000), "failed");
+            sealed[5] ^= 1;
+            EXPECT_EQ(asFile(crypt, false, sealed), "failed");
+            EXPECT_EQ(asStream(crypt, false, sealed, 4000), "failed");
+            EXPECT_EQ(crypt.decrypt(sealed), "failed");
+        }
+    }
+}
+
+TEST(CryptCiphers, RefusesWhatWouldBeUnsafe) {
+    Crypt crypt;
+    EXPECT_EQ(crypt.encrypt("a"), "failed");
+    EXPECT_EQ(asFile(crypt, true, "a"), "failed");
+    EXPECT_TRUE(crypt.logged("No secret key has been set."));
+    for (const auto& [cipher, mode] : {std::pair{"chacha", "gcm"}, {"arc4", "aead"}, {"blowfish", "cbc"}}) {
+        set(crypt, cipher, mode);
+        EXPECT_EQ(crypt.decrypt(sample(16)), "failed") << cipher;
+        EXPECT_EQ(asFile(crypt, false, sample(16)), "failed") << cipher;
+    }
+    set(crypt, "aes", "cbc");
+    const TempDir dir;
+    const Text path(dir.write("file", "data"));
+    EXPECT_FALSE(crypt->ZvEncryptFile(path, path, nullptr));
+    EXPECT_EQ(TempDir::read(path.getUtf8()), "data");
+    XString out("old");
+    crypt->put_EncodingMode("base64");
+    EXPECT_FALSE(crypt->DecryptStringENC("!!!"_x, out));
+    EXPECT_TRUE(out.isEmpty());
+}
+
+TEST(CryptCiphers, TextsAndObjectsStayOutOfTheLog) {
+    Crypt crypt;
+    set(crypt, "aes", "cbc");
+    crypt->put_VerboseLogging(true);
+    crypt->put_Charset("windows-1252"_x);
+    XString sealed, out;
+    ASSERT_TRUE(crypt->EncryptStringENC("caf\xC3\xA9"_x, sealed));
+    EXPECT_FALSE(crypt.logged("caf") || crypt.logged("00010203"));
+    EXPECT_EQ(sealed.getUtf8(), toHex(crypt.encrypt("caf\xE9")));
+    EXPECT_FALSE(crypt->EncryptStringENC("\xD0\x96"_x, out));
+
+    Held<ClsSecureString> secure;
+    ASSERT_TRUE(crypt->DecryptSecureENC(sealed, *secure) && crypt->EncryptSecureENC(*secure, out));
+    EXPECT_STREQ(out.getUtf8(), sealed.getUtf8());
+    Held<ClsBinData> data;
+    Held<ClsStringBuilder> text;
+    text->m_str.appendUtf8("ab");
+    ASSERT_TRUE(crypt->EncryptSb(*text, *data) && crypt->DecryptSb(*data, *text) && crypt->DecryptBd(*data));
+    EXPECT_STREQ(text->m_str.getUtf8(), "abab");
+    crypt->put_CipherMode("gcm"_x);
+    EXPECT_FALSE(crypt->DecryptBd(*data));
+    EXPECT_EQ(str(data->m_data), "ab");
+}
+
+TEST(CryptPasswords, SaltedDataOfThePeerNeedsAPassword) {
+    const string plain = sample(50), salted = openssl("enc -aes-256-cbc -md sha256 -pass pass:secret", plain);
+    Crypt crypt;
+    crypt->put_HashAlgorithm("sha256"_x);
+    crypt->SetSecretKeyViaPassword("secret"_x);
+    EXPECT_EQ(crypt.decrypt(salted), plain);
+    EXPECT_EQ(asStream(crypt, false, salted, 5), plain);
+    EXPECT_EQ(crypt.decrypt(salted.substr(0, 12)), "failed");
+
+    set(crypt, "aes", "cbc");
+    crypt.decrypt(salted);
+    DataBuffer key;
+    crypt->get_SecretKey(key);
+    EXPECT_EQ(toHex(key), kKey);
+}
+
+TEST(CryptPasswords, KnownAnswers) {
+    Crypt crypt;
+    XString out;
+    const auto got = [&](bool ok) { return ok ? string(out.getUtf8()) : "failed"; };
+    for (const auto& [password, charset] : {std::pair{"password", "utf-8"}, {"70617373776f7264", " HEX "}}) {
+        EXPECT_EQ(got(crypt->Pbkdf2(Text(password), Text(charset), "sha1"_x, "73616c74"_x, 2, 160, "hex"_x, out)),
+                  "EA6C014DC72D6F8CCD1ED92ACE1D41F0D8DE8957");
+        EXPECT_EQ(
+            got(crypt->Pbkdf1(Text(password), Text(charset), "sha1"_x, "78578E5A5D63CB06"_x, 1000, 128, "hex"_x, out)),
+            "DC19847E05C64D2FAF10EBFB4A3D2A20");
+    }
+    const Text kek(kKey.substr(0, 32)), wrapped("1FA68B0A8112B447AEF34BD8FB5A7B829D3E862371D2CFE5");
+    EXPECT_EQ(got(crypt->AesKeyWrap(kek, "00112233445566778899AABBCCDDEEFF"_x, "hex"_x, out)), wrapped.getUtf8());
+    EXPECT_EQ(got(crypt->AesKeyUnwrap(kek, wrapped, "hex"_x, out)), "00112233445566778899AABBCCDDEEFF");
+    EXPECT_EQ(got(crypt->AesKeyUnwrap(Text(kIv), wrapped, "hex"_x, out)), "failed");
+    crypt->put_KeyLength(128);
+    EXPECT_EQ(got(crypt->GenEncodedSecretKey("abc"_x, "hexlower"_x, out)), "900150983cd24fb0d6963f7d28e17f72");
+    EXPECT_EQ(got(crypt->GenEncodedSecretKey("abc"_x, "ASCII"_x, out)), "failed");
+}
+
+TEST(CryptPasswords, PbesAndMySqlAgreeWithThePeer) {
+    Crypt crypt;
+    crypt->put_PbesPassword("password"_x);
+    crypt->put_CryptAlgorithm("pbes1"_x);
+    crypt->SetEncodedSalt("78578E5A5D63CB06"_x, "hex"_x);
+    crypt->put_IterationCount(1000);
+    const string plain = sample(40);
+    EXPECT_EQ(crypt.encrypt(plain), openssl("enc -des-cbc -K DC19847E05C64D2F -iv AF10EBFB4A3D2A20" + kLegacy, plain));
+
+    set(crypt, "pbes2", "cbc", 16);
+    crypt->put_PbesAlgorithm("aes"_x);
+    crypt->put_Salt(Bytes("salt"));
+    crypt->put_IterationCount(2);
+    const string sealed = openssl("enc -aes-128-cbc -K EA6C014DC72D6F8CCD1ED92ACE1D41F0 -iv " + kIv, plain);
+    EXPECT_EQ(asStream(crypt, true, plain, 5), sealed);
+    EXPECT_EQ(asFile(crypt, false, sealed), plain);
+    crypt->put_Charset("utf-16"_x);
+    EXPECT_EQ(crypt.decrypt(sealed), plain);
+
+    crypt->put_Charset("utf-8"_x);
+    XString hex, text;
+    const Text password(string(16, 'a') + "b");
+    ASSERT_TRUE(crypt->MySqlAesEncrypt("text"_x, password, hex) && crypt->MySqlAesDecrypt(hex, password, text));
+    EXPECT_EQ(fromHex(hex.getUtf8()), openssl("enc -aes-128-ecb -K 03" + toHex(string(15, 'a')), "text"));
+    EXPECT_STREQ(text.getUtf8(), "text");
+    EXPECT_FALSE(crypt->MySqlAesDecrypt("xyz"_x, password, text));
+}
+
+TEST(CryptPasswords, WhatTheCharsetLacksStillCounts) {
+    const AnsiCodePage western(1252);
+    const Text password("\xD0\x96\xD0\xB8");
+    const auto keysUnder = [&](const char* charset) {
+        Crypt crypt;
+        crypt->put_Charset(Text(charset));
+        XString a, b, c;
+        EXPECT_TRUE(crypt->GenEncodedSecretKey(password, "hex"_x, a) && crypt->SetMacKeyString(password) &&
+                    crypt->HmacStringENC("a"_x, b) &&
+                    crypt->Pbkdf2(password, Text(charset), "sha1"_x, ""_x, 1, 64, "hex"_x, c));
+        return string(a.getUtf8()) + b.getUtf8() + c.getUtf8();
+    };
+    EXPECT_EQ(keysUnder("ansi"), keysUnder("utf-8"));
+    EXPECT_NE(keysUnder("windows-1251"), keysUnder("utf-8"));
+}
+
+TEST(CryptPasswords, Bcrypt) {
+    Crypt crypt;
+    EXPECT_TRUE(crypt->BCryptVerify("U*U"_x, "$2a$05$CCCCCCCCCCCCCCCCCCCCC.E5YPO9kmyuRGyh0XouQYb4YMJKvyOeW"_x));
+    EXPECT_FALSE(crypt->BCryptVerify("U*U"_x, "$2a$05$CCCCCCCCCCCCCCCCCCCCC."_x));
+    crypt->put_BCryptWorkFactor(2);
+    XString hash;
+    ASSERT_TRUE(crypt->BCryptHash("$2b$word"_x, hash));
+    EXPECT_EQ(string(hash.getUtf8()).substr(0, 7), "$2b$04$");
+    EXPECT_TRUE(crypt->BCryptVerify("word"_x, hash));
+    EXPECT_FALSE(crypt->BCryptVerify("Word"_x, hash));
+}
+
+TEST(CryptPasswords, OneTimePasswords) {
+    Crypt crypt;
+    const Text key(toHex("12345678901234567890")), longKey(toHex("12345678901234567890123456789012"));
+    XString out;
+    const auto hotp = [&](const char* counter, int digits, int offset) {
+        return crypt->Hotp(key, "hex"_x, Text(counter), digits, offset, "sha1"_x, out) ? string(out.getUtf8())
+                                                                                       : "failed";
+    };
+    EXPECT_EQ(hotp("00", 6, -1), "755224");
+    EXPECT_EQ(hotp("9", 6, 16), "520489");
+    EXPECT_EQ(hotp("01", 10, 0), "73717529");  // 0x75a48a19
+    EXPECT_EQ(hotp("zz", 6, -1), "failed");
+    EXPECT_EQ(hotp("000000000000000001", 6, -1), "failed");
+    const auto totp = [&](const Text& secret, const char* now, int step, const char* hash) {
+        return crypt->Totp(secret, "hex"_x, "0"_x, Text(now), step, 8, -1, Text(hash), out) ? string(out.getUtf8())
+                                                                                            : "failed";
+    };
+    EXPECT_EQ(totp(key, "1111111109", 30, "sha1"), "07081804");
+    EXPECT_EQ(totp(longKey, "20000000000", 30, "sha256"), "77737706");
+    EXPECT_EQ(totp(key, "4294967297", 0, "sha1"), hotp("0100000001", 8, -1));
+}

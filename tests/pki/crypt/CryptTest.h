@@ -1,0 +1,49 @@
+#pragma once
+
+#include "pki/cms/CmsTest.h"
+#include "pki/crypt/ClsCrypt2.h"
+#include "support/AnsiCodePage.h"
+
+using cms::Bytes;
+using cms::openssl;
+using cms::str;
+using std::string;
+
+struct Text : XString {
+    Text(const string& s) : XString(s.c_str()) {}
+};
+inline Text operator""_x(const char* s, size_t) { return Text(s); }
+
+// A new implementation object, released at the end of the scope.
+template <typename Object>
+struct Held {
+    Held(Object* adopted = Object::createNewCls()) : object(adopted) {}
+    Held(const Held&) = delete;
+    ~Held() {
+        if (object) object->deleteSelf();
+    }
+    Object* operator->() const { return object; }
+    Object& operator*() const { return *object; }
+    bool logged(const string& part) const {
+        XString log;
+        object->get_LastErrorText(log);
+        return string(log.getUtf8()).find(part) != string::npos;
+    }
+
+    Object* object;
+};
+
+struct Crypt : Held<ClsCrypt2> {
+    Crypt() {
+        object->put_Charset("utf-8"_x);
+        object->put_EncodingMode("hexlower");
+    }
+    string encrypt(const string& in) const {
+        DataBuffer out;
+        return object->EncryptBytes(Bytes(in), out) ? str(out) : "failed" + str(out);
+    }
+    string decrypt(const string& in) const {
+        DataBuffer out;
+        return object->DecryptBytes(Bytes(in), out) ? str(out) : "failed" + str(out);
+    }
+};
