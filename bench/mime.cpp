@@ -73,13 +73,12 @@ bool ours(const std::string& text, Form form) {
            message.getNumParts() >= 3;
 }
 
-// GMime decodes a body only when it is asked for.
-void decode(GMimeObject*, GMimeObject* part, gpointer count) {
+// GMime decodes a body only when it is asked for. The bodies are kept as long as ours are.
+void decode(GMimeObject*, GMimeObject* part, gpointer bodies) {
     if (!GMIME_IS_PART(part)) return;
     GMimeStream* const body = g_mime_stream_mem_new();
-    *static_cast<int*>(count) +=
-        g_mime_data_wrapper_write_to_stream(g_mime_part_get_content(GMIME_PART(part)), body) > 0;
-    g_object_unref(body);
+    g_mime_data_wrapper_write_to_stream(g_mime_part_get_content(GMIME_PART(part)), body);
+    static_cast<std::vector<GMimeStream*>*>(bodies)->push_back(body);
 }
 
 bool theirs(const std::string& text) {
@@ -87,14 +86,15 @@ bool theirs(const std::string& text) {
     GMimeStream* const stream = g_mime_stream_mem_new_with_byte_array(&bytes);
     g_mime_stream_mem_set_owner(GMIME_STREAM_MEM(stream), FALSE);
     GMimeParser* const parser = g_mime_parser_new_with_stream(stream);
-    int count = 0;
+    std::vector<GMimeStream*> bodies;
     if (GMimeMessage* const message = g_mime_parser_construct_message(parser, nullptr)) {
-        g_mime_message_foreach(message, decode, &count);
+        g_mime_message_foreach(message, decode, &bodies);
         g_object_unref(message);
     }
     g_object_unref(parser);
     g_object_unref(stream);
-    return count >= 2;
+    for (GMimeStream* body : bodies) g_object_unref(body);
+    return bodies.size() >= 2;
 }
 
 void measure(benchmark::State& state, const std::string& text, Form form) {

@@ -107,19 +107,22 @@ class MimeMessage2::Parser {
     Parser(bool sourceIsUtf8, LogBase& log) : m_sourceIsUtf8(sourceIsUtf8), m_log(log) {}
 
     // Only the whole is ever text: once that is repaired or found sound, its parts are bytes.
-    bool parseEntity(MimeMessage2& entity, Text text, bool isText, int level);
+    // What has no line ends but LF is repaired piece by piece, which spares a copy of its base64 bodies.
+    enum Form { kBytes, kText, kLfToRepair };
+    bool parseEntity(MimeMessage2& entity, Text text, Form form, int level);
 
   private:
     void note(const char* text) const {
         if (m_log.m_verboseLogging) m_log.LogInfo(text);
     }
     static bool needsRepair(Text text, const HeaderEnd& end, bool isText);
-    // Leaves the body in `text`. Not inlined: the frames of the recursion stay small.
-    [[gnu::noinline]] bool parseHeader(MimeMessage2& entity, Text& text, bool isText, StringBuffer& repaired);
+    // Leaves the body in `text`, and `form` as that is. Not inlined: the frames of the recursion stay small.
+    [[gnu::noinline]] bool parseHeader(MimeMessage2& entity, Text& text, Form& form, StringBuffer& repaired);
+    bool parseBodyToRepair(MimeMessage2& entity, Text body, int level);
     bool parseMimeBody(MimeMessage2& entity, Text body, int level);
     bool findParts(MimeMessage2& entity, PartSplitter& splitter);
     bool findPartsInAnsi(MimeMessage2& entity, PartSplitter& splitter);
-    bool parseParts(MimeMessage2& entity, PartSplitter& splitter, int level);
+    bool parseParts(MimeMessage2& entity, PartSplitter& splitter, Form form, int level);
     bool parseLeaf(MimeMessage2& entity, Text body);
     bool decodeBody(MimeMessage2& entity, Text body, bool isText);
     bool takeCharsetFromHtml(MimeMessage2& entity);
@@ -142,17 +145,21 @@ bool MimeMessage2::Parser::needsRepair(Text text, const HeaderEnd& end, bool isT
         case HeaderEnd::kMixed:
             return isText && hasLineFeedBefore(text, '\n');
         case HeaderEnd::kBareLf:  // an empty line with CR LF further on shows bytes that are to stay as they are
-            return isText || (!hasLineFeedBefore(text, '\r') && !hasBinaryPart(text));
+            return isText || (!(contains(text, '\r') && hasLineFeedBefore(text, '\r')) && !hasBinaryPart(text));
     }
     return false;
 }
 
-bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, bool isText, StringBuffer& repaired) {
+bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& form, StringBuffer& repaired) {
     text = withoutMboxLine(text);
     HeaderEnd end = findEmptyLine(text);
-    if (needsRepair(text, end, isText)) {
-        note("Converting all line endings to CRLF.");
-        if (!copyWithCrLf(text, repaired)) return false;
+    const bool repairs = form == kLfToRepair || needsRepair(text, end, form == kText);
+    if (repairs && form != kLfToRepair) note("Converting all line endings to CRLF.");
+    const bool bodyWaits = repairs && end.kind == HeaderEnd::kBareLf && (form == kLfToRepair || !contains(text, '\r'));
+    const Text waiting = text.substr(bodyWaits ? skipLineEnds(text, end.at, 2) : text.size());
+    form = bodyWaits ? kLfToRepair : kBytes;
+    if (repairs) {
+        if (!copyWithCrLf(text.substr(0, text.size() - waiting.size()), repaired)) return false;
         text = textOf(repaired);
         end = findEmptyLine(text);
     }
@@ -166,13 +173,27 @@ bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, bool is
     entity.m_header.loadWholeText(header.data(), sizeOf(header), m_sourceIsUtf8 ? kUtf8 : 0, m_charsetClue.getString(),
                                   m_log);
     entity.refreshCaches(m_log);
-    text.remove_prefix(skipLineEnds(text, header.size(), 2));
+    text = bodyWaits ? waiting : text.substr(skipLineEnds(text, header.size(), 2));
     return true;
 }
 
-bool MimeMessage2::Parser::parseEntity(MimeMessage2& entity, Text text, bool isText, int level) {
+bool MimeMessage2::Parser::parseEntity(MimeMessage2& entity, Text text, Form form, int level) {
     StringBuffer repaired;
-    return parseHeader(entity, text, isText, repaired) && (text.empty() || parseMimeBody(entity, text, level));
+    if (!parseHeader(entity, text, form, repaired)) return false;
+    if (text.empty()) return true;
+    return form == kLfToRepair ? parseBodyToRepair(entity, text, level) : parseMimeBody(entity, text, level);
+}
+
+bool MimeMessage2::Parser::parseBodyToRepair(MimeMessage2& entity, Text body, int level) {
+    if (!entity.isMultipart() && entity.m_encoding.equalsIgnoreCase("base64")) return parseLeaf(entity, body);
+    const Text boundary = textOf(entity.m_contentType.m_boundary);
+    if (entity.isMultipart() && !entity.isMultipartSigned() && !boundary.empty() && level < kMostLevels) {
+        PartSplitter splitter(body);
+        if (splitter.start(boundary, PartSplitter::Where::AtLineStarts))
+            return parseParts(entity, splitter, kLfToRepair, level);
+    }
+    StringBuffer repaired;
+    return copyWithCrLf(body, repaired) && parseMimeBody(entity, textOf(repaired), level);
 }
 
 // ---- Multiparts ----
@@ -184,7 +205,7 @@ bool MimeMessage2::Parser::parseMimeBody(MimeMessage2& entity, Text body, int le
         return entity.setMimeBodyBinary2(body.data(), sizeOf(body));
     }
     PartSplitter splitter(body);
-    if (findParts(entity, splitter)) return parseParts(entity, splitter, level);
+    if (findParts(entity, splitter)) return parseParts(entity, splitter, kBytes, level);
     note("No boundary found -- loading the body with all that follows.");
     return decodeBody(entity, body, true);
 }
@@ -222,15 +243,17 @@ bool MimeMessage2::Parser::findPartsInAnsi(MimeMessage2& entity, PartSplitter& s
     return true;
 }
 
-bool MimeMessage2::Parser::parseParts(MimeMessage2& entity, PartSplitter& splitter, int level) {
+bool MimeMessage2::Parser::parseParts(MimeMessage2& entity, PartSplitter& splitter, Form form, int level) {
     for (Text text; splitter.next(text);) {
-        if (text.size() < kShortestPart) continue;
+        const Text start = text.substr(0, kShortestPart);
+        const size_t missingCrs = form == kLfToRepair ? std::count(start.begin(), start.end(), '\n') : 0;
+        if (text.size() + missingCrs < kShortestPart) continue;
         if (++m_numParts > kMostParts) {
             m_log.LogError("Too many MIME parts.");
             return false;
         }
         MimeMessage2* part = createNewObject();
-        if (!entity.addPart(part) || !parseEntity(*part, text, false, level + 1)) return false;
+        if (!entity.addPart(part) || !parseEntity(*part, text, form, level + 1)) return false;
         const bool isSigned = entity.getNumParts() == 1 && entity.isMultipartSigned();
         if (isSigned && !part->setSignedData(text.data(), sizeOf(text))) return false;
     }
@@ -304,7 +327,8 @@ bool MimeMessage2::Parser::parseLeaf(MimeMessage2& entity, Text body) {
 bool MimeMessage2::loadMimeComplete2(const char* data, unsigned int length, bool mayNormalise, LogBase& log,
                                      bool sourceIsUtf8) {
     clear();
-    return data && Parser(sourceIsUtf8, log).parseEntity(*this, Text(data, length), mayNormalise, 0);
+    const Parser::Form form = mayNormalise ? Parser::kText : Parser::kBytes;
+    return data && Parser(sourceIsUtf8, log).parseEntity(*this, Text(data, length), form, 0);
 }
 
 bool MimeMessage2::loadMimeComplete(const StringBuffer& text, LogBase& log, bool sourceIsUtf8) {
@@ -315,7 +339,7 @@ bool MimeMessage2::loadMimeCompleteDb(const DataBuffer& bytes, LogBase& log) { r
 
 bool MimeMessage2::loadNested(const DataBuffer& bytes, int level, LogBase& log) {
     clear();
-    return Parser(false, log).parseEntity(*this, textOf(bytes), false, level);
+    return Parser(false, log).parseEntity(*this, textOf(bytes), Parser::kBytes, level);
 }
 
 bool MimeMessage2::loadMime(const StringBuffer& headerText, const char* body, unsigned int length,

@@ -31,6 +31,26 @@ TEST(MimeParse, LineEndsOfAnyKind) {
     }
 }
 
+TEST(MimeParse, BareLineFeedsGiveTheSameTree) {
+    const std::string mime = lines(kMixed + "--B||a||--B|Content-Transfer-Encoding: base64||YWJj|ZA==|--B|A: 1|--B|" +
+                                       "Content-Type: multipart/signed; boundary=C||--C|B: 2||a|b|--C||sig|--C--|--B|" +
+                                       "Content-Type: multipart/a; boundary=D||no|parts|--B--|",
+                                   "\n");
+    forMutationsOf(mime, [](const std::string& damaged) {
+        const std::string text = replaced(damaged, "\r", "");
+        if (text.find("\n\n") == std::string::npos || text[0] == '\n') return;
+        const Entity bare(text), proper(replaced(text, "\n", "\r\n"));
+        EXPECT_EQ(outlineOf(bare), outlineOf(proper)) << text;
+        const auto signedPart = [](const MimeMessage2& root) {
+            for (int i = 0; i < root.getNumParts(); ++i)
+                if (root.getPart(i)->isMultipartSigned() && root.getPart(i)->getNumParts() > 0)
+                    return bytesOf(root.getPart(i)->getPart(0)->getSignedData());
+            return std::string();
+        };
+        EXPECT_EQ(signedPart(bare), signedPart(proper)) << text;
+    });
+}
+
 TEST(MimeParse, Delimiters) {
     const std::string cases[][2] = {
         {"--B||one x--B|--B-1|--B||two", "([one x--B|--B-1], [two])"},
