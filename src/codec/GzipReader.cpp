@@ -25,9 +25,24 @@ const char* GzipReader::textOf(GzipHeader::Problem problem) {
     return texts[problem];
 }
 
+static constexpr unsigned char kFirst = 0x1F, kSecond = 0x8B;
+
+// Whether a member stands here that has lost one byte of its signature. It mustn't be passed over as foreign bytes.
+bool GzipReader::meetsDamagedSignature() {
+    constexpr unsigned char kDeflate = 8, kReservedFlags = 0xE0;
+    unsigned char start[4];
+    const unsigned int n = m_reader.read(start, sizeof start);
+    if (n == 0) return false;
+    m_source.fseekRelative64(-static_cast<long long>(n), m_log);
+    if (n < sizeof start) return n == 1 && start[0] == kFirst && !m_isFirst;
+    if ((start[0] == kFirst) == (start[1] == kSecond) || start[2] != kDeflate || (start[3] & kReservedFlags))
+        return false;
+    m_log.LogDataHex("initialBytes", start, n);
+    return true;
+}
+
 // Moves the source behind the next two bytes that can begin a member.
 GzipReader::Signature GzipReader::findSignature(unsigned char signature[2]) {
-    constexpr unsigned char kFirst = 0x1F, kSecond = 0x8B;
     if (m_reader.read(signature, 2) < 2) return Signature::kNone;
     if (signature[0] == 'P' && signature[1] == 'K') return Signature::kZip;
     for (Signature found = Signature::kHere;; found = Signature::kFurtherOn) {
@@ -40,6 +55,10 @@ GzipReader::Signature GzipReader::findSignature(unsigned char signature[2]) {
 
 GzipReader::Search GzipReader::findHeader(GzipHeader& header) {
     if (!m_isFirst && !m_source.endOfStream()) m_log.LogDataInt64("numBytesProcessed", m_source._getCurIdx64());
+    if (meetsDamagedSignature()) {
+        m_log.LogError(textOf(GzipHeader::kBadId));
+        return kFailed;
+    }
     const Signature signature = findSignature(header.m_fixed);
     if (signature == Signature::kZip) {
         m_log.LogError("This is a zip archive, not a GZIP.");

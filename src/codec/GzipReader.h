@@ -23,6 +23,7 @@ class GzipReader {
 
   private:
     enum class Signature { kHere, kFurtherOn, kNone, kZip };
+    bool meetsDamagedSignature();
     Signature findSignature(unsigned char signature[2]);
 
     RewindableSource m_source;
