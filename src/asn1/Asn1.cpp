@@ -91,12 +91,29 @@ void Asn1::clearContent() {
     m_length = 0;
 }
 
+// A tree that an application has built may have any depth. So parts that nobody else holds wait in a list, linked where
+// their content was, and go only when they have no parts left.
 void Asn1::asnClear() {
     clearContent();
-    for (unsigned int i = 0; i < m_numParts; ++i) m_parts[i]->decRefCount();
-    delete[] m_parts;
-    m_parts = nullptr;
-    m_numParts = 0;
+    Asn1* waiting = nullptr;
+    for (Asn1* node = this; node;) {
+        for (unsigned int i = 0; i < node->m_numParts; ++i) {
+            Asn1* part = node->m_parts[i];
+            if (part->getRefCount() > 1 || part->m_numParts == 0) {
+                part->decRefCount();
+                continue;
+            }
+            part->clearContent();
+            part->m_octets = reinterpret_cast<unsigned char*>(waiting);
+            waiting = part;
+        }
+        delete[] node->m_parts;
+        node->m_parts = nullptr;
+        node->m_numParts = 0;
+        if (node != this) node->decRefCount();
+        node = waiting;
+        if (node) waiting = reinterpret_cast<Asn1*>(node->m_octets);
+    }
 }
 
 // The bytes may be the node's own.

@@ -126,7 +126,7 @@ unsigned int Pkcs1::pss_selectSaltLen(int hashId, unsigned int modulusBits) {
 }
 
 bool Pkcs1::pss_encode(const unsigned char* hash, unsigned int n, int hashId, int saltLen, unsigned int modulusBits,
-                       DataBuffer& out, LogBase& log) {
+                       DataBuffer& out, LogBase& log, int mgfHash) {
     if (!hash || !n) {
         log.LogError("Null or zero-length input to PSS encoder");
         return false;
@@ -149,7 +149,7 @@ bool Pkcs1::pss_encode(const unsigned char* hash, unsigned int n, int hashId, in
     if (!p) return false;
     p[maskedLen - saltSize - 1] = 1;
     if (saltSize) memcpy(p + maskedLen - saltSize, salt.getData2(), saltSize);
-    applyMask(digest, hashLen, hashId, p, maskedLen);
+    applyMask(digest, hashLen, mgfHash ? paddingHash(mgfHash) : hashId, p, maskedLen);
     p[0] &= static_cast<unsigned char>(0xFF >> (8 * length - (modulusBits - 1)));
     memcpy(p + maskedLen, digest, hashLen);
     p[length - 1] = kTrailer;

@@ -14,9 +14,9 @@ class Pkcs1 {
     static bool v1_5_decode(const unsigned char* block, unsigned int n, int blockType, DataBuffer& out, LogBase& log);
 
     // ---- PSS ----
-    // A negative salt length means the hash's; each is cut to what fits.
+    // A negative salt length means the hash's; each is cut to what fits. An mgfHash of 0 is hashId.
     static bool pss_encode(const unsigned char* hash, unsigned int n, int hashId, int saltLen, unsigned int modulusBits,
-                           DataBuffer& out, LogBase& log);
+                           DataBuffer& out, LogBase& log, int mgfHash = 0);
     // The salt length that pss_encode uses for a negative one.
     static unsigned int pss_selectSaltLen(int hashId, unsigned int modulusBits);
     // False when the block isn't of this padding. The salt length is taken from the block.

@@ -1,0 +1,321 @@
+#include "pki/cert/ClsCsr.h"
+
+#include <new>
+
+#include "asn1/Asn1.h"
+#include "asn1/Asn1Build.h"
+#include "asn1/BerSlice.h"
+#include "asn1/DistinguishedName.h"
+#include "asn1/OidText.h"
+#include "core/base/_clsOwner.h"
+#include "core/log/FailWith.h"
+#include "crypto/hash/_zvHash.h"
+#include "objects/ClsBinData.h"
+#include "pki/cert/CsrSigner.h"
+#include "pki/cms/DerFrame.h"
+#include "pki/keys/ClsPem.h"
+#include "pki/keys/ClsPrivateKey.h"
+#include "pki/keys/ClsPublicKey.h"
+#include "pki/keys/MethodCall.h"
+#include "pki/x509/X509Oids.h"
+#include "pki/x509/X509Signature.h"
+#include "publickey/_zvPublicKey.h"
+
+namespace {
+
+constexpr char kExtensionRequest[] = "1.2.840.113549.1.9.14";
+constexpr char kRsaEncryption[] = "1.2.840.113549.1.1.1", kEcPublicKey[] = "1.2.840.10045.2.1";
+constexpr unsigned char kAttributes = BerSlice::constructedTag(0);
+
+// SEQUENCE { SEQUENCE { version, subject, key, [0] attributes }, algorithm, signature }
+BerSlice subjectOf(const DataBuffer& request) { return BerSlice(request).first().find(BerSlice::kSequence); }
+BerSlice keyInfoOf(const DataBuffer& request) { return BerSlice(request).first().find(BerSlice::kSequence, 1); }
+BerSlice attributesOf(const DataBuffer& request) { return BerSlice(request).first().find(kAttributes); }
+
+// The first part of a list that begins with the identifier.
+BerSlice findByOid(const BerSlice& list, const char* oid) {
+    for (const BerSlice& part : list) {
+        if (part.first().isOid(oid)) return part;
+    }
+    return {};
+}
+
+// Makes `der` the list in which it takes the place of `old`, or stands last when that is none. The list may be none.
+bool putInto(const BerSlice& list, unsigned char identifier, const BerSlice& old, DataBuffer& der) {
+    DataBuffer content;
+    for (const BerSlice& part : list) {
+        if (!(old && part.data() == old.data() ? content.append(der) : part.appendTo(content))) return false;
+    }
+    if (!old && !content.append(der)) return false;
+    der.swapData(content);
+    return DerFrame(der).wrap(identifier).finish();
+}
+
+bool parseIpv4(const char* text, DataBuffer& out) {
+    for (const char end : {'.', '.', '.', '\0'}) {
+        const char* start = text;
+        unsigned int number = 0;
+        for (; *text >= '0' && *text <= '9' && number <= 255; ++text) number = number * 10 + (*text - '0');
+        if (text == start || number > 255 || *text++ != end || !out.appendChar(static_cast<unsigned char>(number)))
+            return false;
+    }
+    return true;
+}
+
+// Appends a GeneralName; an unknown type is a DNS name.
+bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, DataBuffer& out, LogBase& log) {
+    enum : unsigned char {
+        kRfc822Name = 1,
+        kDnsName = 2,
+        kDirectoryName = 4,
+        kUri = 6,
+        kIpAddress = 7,
+        kRegisteredId = 8
+    };
+    DataBuffer name;
+    unsigned char identifier;
+    if (type.equals("othername") || type.equals("x400address") || type.equals("edipartyname")) {
+        log.LogDataSb("sanType", type);
+        return failWith(log, "A SAN of this type can't be made from a text.");
+    } else if (type.equals("ipaddress")) {
+        identifier = BerSlice::primitiveTag(kIpAddress);
+        if (!parseIpv4(value.getString(), name)) {
+            log.LogDataSb("IPAddress", value);
+            return failWith(log, "Invalid IPv4 SAN address");
+        }
+    } else if (type.equals("registeredid")) {
+        identifier = BerSlice::primitiveTag(kRegisteredId);
+        if (!oidTextToOctets(value.getString(), name)) return failWith(log, "Invalid OID in SAN.");
+    } else if (type.equals("directoryname")) {
+        identifier = BerSlice::constructedTag(kDirectoryName);
+        if (!DistinguishedName::stringToDer(value.getString(), name, log) || !BerSlice(name).first())
+            return failWith(log, "Invalid directory name in SAN.");
+    } else {
+        const bool isUri = type.equals("uniformresourceidentifier") || type.equals("uniformresourceindicator");
+        identifier = BerSlice::primitiveTag(isUri ? kUri : type.equals("rfc822name") ? kRfc822Name : kDnsName);
+        if (!name.append(value)) return false;
+    }
+    return DerFrame(name).wrap(identifier).finish() && out.append(name);
+}
+
+// An RSA key is read from its bits, whatever the parameters say; an EC key needs its curve.
+bool loadKey(const BerSlice& keyInfo, _zvPublicKey& key, LogBase& log) {
+    const BerSlice oid = keyInfo.first().first();
+    DataBuffer der;
+    if (oid.isOid(kEcPublicKey)) return keyInfo.appendTo(der) && key.loadAnyDer(der, log) && key.isEcc();
+    return (oid.isOid(kRsaEncryption) || oid.isOid(X509Oids::kRsaPss)) && keyInfo.part(1).getBits(der) &&
+           key.loadAnyDer(der, log) && key.isRsa();
+}
+
+}  // namespace
+
+ClsCsr* ClsCsr::createNewCls() { return new (std::nothrow) ClsCsr; }
+
+void ClsCsr::copy(const XString& from, XString& to) const {
+    CritSecExitor lock(this);
+    to.copyFromX(from);
+}
+
+// ---- The subject ----
+
+bool ClsCsr::getField(const char* oid, XString& out) const {
+    CritSecExitor lock(this);
+    return DistinguishedName::getNameValue(BerSlice(m_subject), oid, emptiedText(out));
+}
+
+bool ClsCsr::setField(const char* oid, const XString& value, const char* typeName) {
+    CritSecExitor lock(this);
+    const BerSlice name(m_subject);
+    BerSlice rdn = name.first();
+    while (rdn && !findByOid(rdn, oid)) rdn = rdn.next();
+
+    DataBuffer der;
+    StringBuffer text(value.getUtf8());
+    text.trim2();
+    if (text.getSize() != 0) {
+        const StringBuffer type(typeName);
+        const unsigned int tag = type.containsSubstringNoCase("IA5")         ? Asn1::kIa5String
+                                 : type.containsSubstringNoCase("Printable") ? Asn1::kPrintableString
+                                                                             : Asn1::kUtf8String;
+        const bool converted =
+            tag == Asn1::kUtf8String ? text.setString(value.getUtf8()) : Asn1::utf8_to_ia5(value.getUtf8(), text);
+        if (!converted ||
+            !DerFrame(der)
+                 .append(sequenceOf({Asn1::newOid(oid), Asn1::newAsnString(tag, text.getString())}))
+                 .finish() ||
+            !putInto(rdn, BerSlice::kSet, findByOid(rdn, oid), der))
+            return false;
+    }
+    if (!putInto(name, BerSlice::kSequence, rdn, der)) return false;
+    m_subject.swapData(der);
+    return true;
+}
+
+bool ClsCsr::SetSubjectField(const XString& oid, const XString& value, const XString& asn1Type) {
+    MethodCall call(*this, "SetSubjectField");
+    return setField(oid.getUtf8(), value, asn1Type.getUtf8());
+}
+
+bool ClsCsr::getExtensionNames(const char* oid, XString& out) {
+    if (m_loadedExtensions.empty()) return false;
+    m_log.LogInfo("Did not find the OID in the typical location.  Checking PKCS9 extensions...");
+    const BerSlice extensions(m_loadedExtensions);
+    m_log.LogDataLong("numExt", extensions.numParts());
+    const BerSlice names = findByOid(extensions, oid).find(BerSlice::kOctetString).encapsulated();
+    const char* separator = "";
+    for (const BerSlice& name : names) {
+        if (name.asnClass() != Asn1::kContextSpecific || name.isConstructed()) continue;
+        out.appendUtf8(separator);
+        out.appendUtf8N(reinterpret_cast<const char*>(name.content()), name.contentSize());
+        separator = ",";
+    }
+    return static_cast<bool>(names.first());
+}
+
+bool ClsCsr::GetSubjectField(const XString& oid, XString& out) {
+    MethodCall call(*this, "GetSubjectField");
+    return getField(oid.getUtf8(), out) || getExtensionNames(oid.getUtf8(), out);
+}
+
+bool ClsCsr::AddSan(const XString& type, const XString& value) {
+    MethodCall call(*this, "AddSan");
+    StringBuffer keyword(type.getUtf8());
+    keyword.trim2();
+    keyword.toLowerCase();
+    return m_sanTypes.appendString(keyword.getString()) && m_sanValues.appendString(value.getUtf8());
+}
+
+// ---- Generating ----
+
+// Those of the last request, with the alternative names in place of any that it had.
+bool ClsCsr::writeAttributes(DataBuffer& out) {
+    const BerSlice attributes = attributesOf(m_request);
+    if (m_sanTypes.getSize() == 0) return putInto(attributes, kAttributes, {}, out);
+    if (m_sanTypes.getSize() != m_sanValues.getSize()) return false;
+    for (int i = 0; i < m_sanTypes.getSize(); ++i) {
+        if (!appendGeneralName(*m_sanTypes.sbAt(i), *m_sanValues.sbAt(i), out, m_log)) return false;
+    }
+    const BerSlice attribute = findByOid(attributes, kExtensionRequest), extensions = attribute.part(1).first();
+    return DerFrame(out)
+               .wrap(BerSlice::kSequence)
+               .wrap(BerSlice::kOctetString)
+               .prepend(Asn1::newOid(X509Oids::kSubjectAltName))
+               .wrap(BerSlice::kSequence)
+               .finish() &&
+           putInto(extensions, BerSlice::kSequence, findByOid(extensions, X509Oids::kSubjectAltName), out) &&
+           DerFrame(out)
+               .wrap(BerSlice::kSet)
+               .prepend(Asn1::newOid(kExtensionRequest))
+               .wrap(BerSlice::kSequence)
+               .finish() &&
+           putInto(attributes, kAttributes, attribute, out);
+}
+
+bool ClsCsr::generate(ClsPrivateKey& source) {
+    _zvPublicKey key;
+    if (!source.toPrivateKey(key, m_log) || !(key.isRsa() || key.isEcc() || key.isEd25519()))
+        return failWith(m_log, "Private key must be an RSA, ECC, or EdDSA private key.");
+    if (!key.isPrivateKey())
+        return failWith(m_log, key.isEd25519() ? "No Ed25519 private key.." : "Failed to sign certificateRequestInfo.");
+    const CsrSigner signer(key, _zvHash::hashId(m_hashAlgorithm.getUtf8()), m_pssPadding,
+                           _zvHash::hashId(m_mgfHashAlg.getUtf8()));
+
+    DataBuffer attributes, request, signature;
+    if (!writeAttributes(attributes) || (m_subject.empty() && !DerFrame(m_subject).wrap(BerSlice::kSequence).finish()))
+        return false;
+    if (!DerFrame(request)
+             .append(Asn1::newInteger(0))
+             .append(m_subject)
+             .append(signer.publicKeyInfo(m_log))
+             .append(attributes)
+             .wrap(BerSlice::kSequence)
+             .finish())
+        return failWith(m_log, "Failed to get DER to sign.");
+    if (!signer.sign(request, signature, m_log)) return failWith(m_log, "Failed to sign certificateRequestInfo.");
+    if (!DerFrame(request)
+             .append(signer.signatureAlgorithm())
+             .append(Asn1::newBitString(signature.getData2(), signature.getSize()))
+             .wrap(BerSlice::kSequence)
+             .finish())
+        return false;
+    m_request.swapData(request);
+    return true;
+}
+
+bool ClsCsr::GenCsrPem(ClsPrivateKey& key, XString& out) {
+    MethodCall call(*this, "GenCsrPem");
+    StringBuffer& pem = emptiedText(out);
+    return call.ends(generate(key) && _zvPublicKey::derToPem("CERTIFICATE REQUEST", m_request, pem, m_log));
+}
+
+bool ClsCsr::GenCsrBd(ClsPrivateKey& key, ClsBinData& out) {
+    MethodCall call(*this, "GenCsrBd");
+    out.m_data.clear();
+    return call.ends(generate(key) && out.m_data.append(m_request));
+}
+
+// ---- Reading ----
+
+bool ClsCsr::LoadCsrPem(const XString& text) {
+    MethodCall call(*this, "LoadCsrPem");
+    ClsPem* pem = ClsPem::createNewCls();
+    _clsOwner owner;
+    owner.m_object = pem;
+    XString base64;
+    if (!pem || !pem->loadPem(text.getUtf8(), XString(), nullptr, m_log) ||
+        !pem->getEncodedItem(XString("csr"), XString(), XString("base64"), 0, base64, m_log))
+        return false;
+    DataBuffer request, subject;
+    if (!request.appendEncoded(base64.getUtf8(), "base64")) return failWith(m_log, "Failed to decode base64.");
+    if (!BerSlice(request).as(BerSlice::kSequence).isWellFormed() || !subjectOf(request).appendTo(subject))
+        return failWith(m_log, "Failed to decode DER.");
+
+    m_request.swapData(request);
+    m_subject.swapData(subject);
+    m_loadedExtensions.clear();
+    const BerSlice attribute = attributesOf(m_request).first();
+    if (attribute.first().isOid(kExtensionRequest) && attribute.part(1).first().appendTo(m_loadedExtensions))
+        m_log.LogInfo("Found PKCS9 extensions..");
+    return true;
+}
+
+bool ClsCsr::verify() {
+    if (m_request.empty()) return failWith(m_log, "No CSR has been loaded.");
+    const BerSlice request(m_request);
+    if (request.numParts() < 3) return failWith(m_log, "Invalid CSR ASN.1. Must have 3 SEQUENCE children.");
+    StringBuffer algorithm;
+    if (!request.part(1).first().getOid(algorithm))
+        return failWith(m_log, "Invalid CSR.  No signatureAlgorithm OID found.");
+    m_log.LogDataSb("signatureAlgorithmOid", algorithm);
+    const BerSlice keyInfo = keyInfoOf(m_request);
+    if (!keyInfo.part(1).is(BerSlice::kBitString)) return failWith(m_log, "Invalid CSR. No public key bits found.");
+
+    const bool isRsa = algorithm.beginsWith("1.2.840.113549.1.1.");
+    if (!isRsa && !algorithm.beginsWith("1.2.840.10045.4.3."))
+        return failWith(m_log, "Public key is not RSA or ECDSA.");
+    _zvPublicKey key;
+    if (!loadKey(keyInfo, key, m_log) || key.isRsa() != isRsa)
+        return failWith(
+            m_log, isRsa ? "Invalid RSA public key contained in CSR." : "Invalid ECDSA public key contained in CSR.");
+    if (!subjectOf(m_request).equals(BerSlice(m_subject)) || !verifyX509Signature(request, key, m_log))
+        return failWith(m_log, isRsa ? "RSA signature does not match." : "ECDSA signature does not match.");
+    m_log.LogInfo(isRsa ? "RSA signature verified." : "ECDSA signature verified.");
+    return true;
+}
+
+bool ClsCsr::VerifyCsr() {
+    MethodCall call(*this, "VerifyCsr");
+    return call.ends(verify());
+}
+
+bool ClsCsr::GetPublicKey(ClsPublicKey& out) {
+    MethodCall call(*this, "GetPublicKey");
+    if (m_request.empty()) return failWith(m_log, "No CSR is loaded.");
+    const BerSlice keyInfo = keyInfoOf(m_request), oid = keyInfo.first().first();
+    if (StringBuffer text; oid.getOid(text)) m_log.LogDataSb("key_type_oid", text);
+    if (keyInfo.part(1).contentSize() <= 1) return failWith(m_log, "Failed to get the public key bits.");
+    DataBuffer der;
+    return ((oid.isOid(kRsaEncryption) || oid.isOid(kEcPublicKey)) && keyInfo.appendTo(der) &&
+            out.loadAnyDer(der, m_log)) ||
+           failWith(m_log, "Failed to load DER.");
+}

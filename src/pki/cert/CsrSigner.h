@@ -1,0 +1,28 @@
+#pragma once
+
+class _zvPublicKey;
+class Asn1;
+class DataBuffer;
+class LogBase;
+
+// All of a certificate request that depends on the kind of its key: RSA, ECDSA or Ed25519. Nodes come with one
+// reference for the caller, and are null after a failure.
+class CsrSigner {
+  public:
+    // Hashes are ids of _zvHash; one that requests don't have for this key is SHA-256. The key must outlive the signer.
+    CsrSigner(const _zvPublicKey& privateKey, int hashId, bool usePss, int mgfHashId);
+
+    Asn1* publicKeyInfo(LogBase& log) const;
+    Asn1* signatureAlgorithm() const;
+    bool sign(const DataBuffer& requestInfo, DataBuffer& signature, LogBase& log) const;
+
+  private:
+    struct Hash;
+    static const Hash& hashOf(int id);
+    int saltLength() const;
+
+    const _zvPublicKey& m_key;
+    const Hash& m_hash;
+    const Hash& m_mgfHash;
+    const bool m_usePss;
+};

@@ -1,0 +1,95 @@
+#include "pki/algorithms/ClsAsn.h"
+#include "pki/crypt/CryptTest.h"
+
+using Asn = Held<ClsAsn>;
+
+static string hexOf(const Asn& asn) {
+    XString out;
+    return asn->GetEncodedDer("hexlower"_x, out) ? out.getUtf8() : "failed";
+}
+
+static string textOf(const Asn& asn) {
+    XString out;
+    asn->get_ContentStr(out);
+    return out.getUtf8();
+}
+
+TEST(AsnObject, AppendsEachKind) {
+    const Asn asn;
+    EXPECT_EQ(hexOf(asn), "failed");
+    EXPECT_TRUE(asn->AppendInt(128) && asn->AppendBigInt("80"_x, "hex"_x) && asn->AppendBits("FF"_x, "hex"_x) &&
+                asn->AppendOctets(""_x, "hex"_x) && asn->AppendBool(true) && asn->AppendNull() &&
+                asn->AppendOid("1.2.3"_x) && asn->AppendContextConstructed(0) &&
+                asn->AppendContextPrimitive(31, "0102"_x, "hex"_x) && asn->AppendSet() &&
+                asn->AppendTime("utc"_x, " 240305090703Z"_x));
+    EXPECT_FALSE(asn->AppendOid("x"_x) || asn->AppendOctets("300"_x, "declist"_x) ||
+                 asn->AppendContextConstructed(-1) || asn->AppendString("utf-8"_x, "a"_x) ||
+                 asn->AppendTime("Generalized"_x, ""_x));
+    const string expected =
+        toHex(cms::der(0x30, fromHex("02020080 02020080 030200ff 0400 0101ff 0500 06022a03 a000 9f1f020102 3100 170d") +
+                                 "240305090703Z"));
+    EXPECT_EQ(hexOf(asn), expected);
+    XString xml;
+    const Asn copy;
+    EXPECT_TRUE(asn->AsnToXml(xml) && copy->LoadAsnXml(xml));
+    EXPECT_EQ(hexOf(copy), expected);
+}
+
+TEST(AsnObject, Strings) {
+    const struct {
+        const char *type, *der, *text;
+    } cases[] = {{"IA5 ", "160131", "1"},
+                 {"numeric", "120131", "1"},
+                 {"utf8", "0c0331c3a9", "1\xC3\xA9"},
+                 {"t61", "140331c265", "1\xC3\xA9"},
+                 {"bmp", "1e04003100e9", "1\xC3\xA9"},
+                 {"universal", "1c0800000031000000e9", "1\xC3\xA9"}};
+    for (const auto& c : cases) {
+        const Asn list;
+        ASSERT_TRUE(list->AppendString(Text(c.type), "1\xC3\xA9"_x)) << c.type;
+        const Asn item(list->GetLastSubItem());
+        EXPECT_EQ(hexOf(item), c.der);
+        EXPECT_EQ(textOf(item), c.text) << c.type;
+        item->put_ContentStr("2"_x);
+        EXPECT_EQ(textOf(Asn(list->GetSubItem(0))), "2") << c.type;
+    }
+}
+
+TEST(AsnObject, Contents) {
+    const Asn asn;
+    for (const auto& [der, value] : {std::pair{"0201ff", -1},
+                                     {"020480000000", INT32_MIN},
+                                     {"02050080000000", 0},
+                                     {"020105ff", 5},
+                                     {"820105", 0}}) {
+        ASSERT_TRUE(asn->LoadEncoded(Text(der), "hex"_x));
+        EXPECT_EQ(asn->get_IntValue(), value) << der;
+    }
+    EXPECT_FALSE(asn->AppendNull());
+    for (const auto& [before, after] : {std::pair{"030100", "030200ab"}, {"8300", "8301ab"}}) {
+        XString content;
+        EXPECT_TRUE(asn->LoadEncoded(Text(before), "hex"_x) && asn->SetEncodedContent("ab"_x, "hex"_x) &&
+                    asn->GetEncodedContent("hex"_x, content));
+        EXPECT_EQ(hexOf(asn), after);
+        EXPECT_STREQ(content.getUtf8(), "AB");
+    }
+    asn->LoadEncoded("06022a03"_x, "hex"_x);
+    asn->put_ContentStr("no identifier"_x);
+    EXPECT_EQ(textOf(asn), "1.2.3");
+    asn->LoadEncoded("30020500"_x, "hex"_x);
+    asn->put_IntValue(7);
+    EXPECT_EQ(hexOf(asn), "020107");
+    EXPECT_FALSE(asn->LoadEncoded("3005"_x, "hex"_x));
+    EXPECT_EQ(hexOf(asn), "failed");
+}
+
+TEST(AsnObject, PartsOutliveATreeOfAnyDepth) {
+    const Asn root;
+    const Asn cursor(root->AppendSequenceR());
+    for (int i = 0; i < 200000; ++i) ASSERT_TRUE(cursor->AppendSet2());
+    EXPECT_EQ(hexOf(root), "failed");
+    EXPECT_TRUE(cursor->AppendNull() && root->DeleteSubItem(0));
+    EXPECT_EQ(hexOf(root), "3000");
+    EXPECT_EQ(hexOf(cursor), "31020500");
+    EXPECT_EQ(root->GetLastSubItem(), nullptr);
+}

@@ -1,0 +1,137 @@
+#include "pki/cert/ClsCsr.h"
+#include "pki/crypt/CryptTest.h"
+#include "pki/keys/ClsPrivateKey.h"
+#include "pki/keys/ClsPublicKey.h"
+
+namespace {
+
+using Csr = Held<ClsCsr>;
+
+string peerSays(const string& arguments) {
+    string said;
+    runCommand("openssl " + arguments + " 2>&1", &said);
+    return said;
+}
+
+string newKey(const string& algorithm) { return peerSays("genpkey -algorithm " + algorithm); }
+string newEcKey(const string& curve) { return newKey("EC -pkeyopt ec_paramgen_curve:" + curve); }
+
+string generate(const Csr& csr, const string& keyPem) {
+    const Held<ClsPrivateKey> key;
+    XString pem;
+    return key->LoadPem(Text(keyPem)) && csr->GenCsrPem(*key, pem) ? pem.getUtf8() : "failed";
+}
+
+void expectPeerReads(const string& pem, std::initializer_list<const char*> parts) {
+    const TempDir dir;
+    const string said = peerSays("req -verify -text -noout -in " + dir.write("csr", pem));
+    EXPECT_NE(said.find("verify OK"), string::npos) << said;
+    for (const char* part : parts) EXPECT_NE(said.find(part), string::npos) << part << " in " << said;
+}
+
+}  // namespace
+
+TEST(RequestPeer, VerifiesEachKindOfSignature) {
+    const string rsa = TestCa::shared().rsaLeaf().keyPem();
+    const struct {
+        string key;
+        const char* hash;
+        bool pss;
+        const char* shown;
+        bool verifiesHere;
+    } cases[] = {{rsa, "md5", false, "sha256WithRSA", true},
+                 {rsa, "SHA1", false, "sha1WithRSA", true},
+                 {rsa, "SHA256", true, "Salt Length: 0xDE", true},
+                 {rsa, "SHA384", true, "Salt Length: 0xCE", true},
+                 {newEcKey("secp256k1"), "SHA1", true, "ecdsa-with-SHA256", true},
+                 {newEcKey("P-384"), "SHA512", false, "ecdsa-with-SHA512", true},
+                 {newKey("ED25519"), "SHA256", false, "ED25519", false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.shown);
+        const Csr csr;
+        csr->put_CommonName("a"_x);
+        csr->put_HashAlgorithm(Text(c.hash));
+        csr->put_PssPadding(c.pss);
+        const string pem = generate(csr, c.key);
+        EXPECT_EQ(pem.find("-----BEGIN CERTIFICATE REQUEST-----\r\n"), 0u);
+        expectPeerReads(pem, {c.shown});
+        EXPECT_EQ(csr->VerifyCsr(), c.verifiesHere);
+        csr->put_CommonName("b"_x);
+        EXPECT_FALSE(csr->VerifyCsr());
+    }
+}
+
+TEST(RequestPeer, ReadsSubjectAndNames) {
+    const string key = newEcKey("P-256");
+    const Csr csr;
+    csr->put_CommonName("old"_x);
+    csr->put_Company("gone"_x);
+    csr->put_Country("US"_x);
+    csr->put_CommonName("a&b"_x);
+    csr->put_Company("  "_x);
+    EXPECT_FALSE(csr->SetSubjectField("no identifier"_x, "a"_x, ""_x));
+    for (const auto& [type, value] : {std::pair{" DNSName ", "a.test"},
+                                      {"ipAddress", "10.0.0.01"},
+                                      {"rfc822Name", "u@a.test"},
+                                      {"uniformResourceIdentifier", "urn:a"},
+                                      {"registeredId", "1.2.3.4"},
+                                      {"directoryName", "CN=d"}})
+        csr->AddSan(Text(type), Text(value));
+    expectPeerReads(
+        generate(csr, key),
+        {"Subject: CN = a&b, C = US\n",
+         "DNS:a.test, IP Address:10.0.0.1, email:u@a.test, URI:urn:a, Registered ID:1.2.3.4, DirName:/CN=d"});
+
+    for (const auto& [type, value] : {std::pair{"ipaddress", "10.0.0"},
+                                      {"ipaddress", "10.0.0.256"},
+                                      {"ipaddress", "1.2.3.4.5"},
+                                      {"othername", "a"}}) {
+        const Csr bad;
+        bad->AddSan(Text(type), Text(value));
+        EXPECT_EQ(generate(bad, key), "failed") << value;
+    }
+}
+
+TEST(RequestPeer, ItsRequestKeepsWhatIsNotChanged) {
+    const TempDir dir;
+    const string key = newEcKey("brainpoolP256r1"),
+                 request = "req -new -key " + dir.write("key", key) +
+                           " -addext keyUsage=digitalSignature -addext subjectAltName=critical,DNS:a.test,DNS:b.test";
+    const Csr csr;
+    XString text;
+    ASSERT_TRUE(csr->LoadCsrPem(Text(peerSays(request + " -subj /CN=a"))));
+    EXPECT_TRUE(csr->GetSubjectField("2.5.29.17"_x, text));
+    EXPECT_STREQ(text.getUtf8(), "a.test,b.test");
+
+    const string config = dir.write("config",
+                                    "[req]\nprompt=no\nstring_mask=nombstr\ndistinguished_name=dn\nattributes=a\n[dn]"
+                                    "\nCN=a_b\n[a]\nchallengePassword=word\n");
+    const string pem = peerSays(request + " -config " + config);
+    ASSERT_TRUE(csr->LoadCsrPem(Text(pem)));
+    EXPECT_FALSE(csr->LoadCsrPem(Text(key)));
+    csr->get_CommonName(text);
+    EXPECT_STREQ(text.getUtf8(), "a_b");
+    EXPECT_TRUE(csr->VerifyCsr() && csr->GetPublicKey(*Held<ClsPublicKey>()));
+    csr->AddSan("dnsName"_x, "c.test"_x);
+    expectPeerReads(generate(csr, key), {":word", "Digital Signature", "  DNS:c.test\n"});
+
+    const auto asPem = [](const string& der) {
+        StringBuffer base64;
+        Bytes(der).encodeDB("base64_mime", base64);
+        return Text("-----BEGIN CERTIFICATE REQUEST-----\n" + string(base64.getString()) +
+                    "\n-----END CERTIFICATE REQUEST-----\n");
+    };
+    const string der = openssl("req -outform DER", pem);
+    string forged = der;
+    forged[forged.find("a_b")] = 'b';
+    ASSERT_TRUE(csr->LoadCsrPem(asPem(forged)));
+    EXPECT_FALSE(csr->VerifyCsr());
+    const string signedPart = cms::partAt(der, {0});
+    cms::mutate({der}, 200, [&](const string& damaged) {
+        if (!csr->LoadCsrPem(asPem(damaged))) return;
+        EXPECT_TRUE(!csr->VerifyCsr() || damaged.find(signedPart) != string::npos);
+        csr->GetSubjectField("2.5.29.17"_x, text);
+        csr->put_CommonName("b"_x);
+        generate(csr, key);
+    });
+}
