@@ -20,6 +20,8 @@ class SharedLibrary {
     bool loadFromSystem(const char* name, StringBuffer& reason);
     // What was found in the library must not be called afterwards.
     void unload();
+    // Lets go of the library but leaves it in the process for good: for one that may have started threads.
+    void abandon() { m_handle = nullptr; }
     bool isLoaded() const { return m_handle != nullptr; }
 
     // Null when nothing is loaded or the library lacks the name.

@@ -1,9 +1,21 @@
 // Signing with a key that isn't in memory.
 
+#include "core/base/RefCountedObjectOwner.h"
+#include "core/log/FailWith.h"
+#include "pki/cert/ClsCert.h"
 #include "pki/keys/ClsRsa.h"
+#include "pki/token/ClsPkcs11.h"
+#include "pki/x509/Certificate.h"
 
-bool ClsRsa::signOnToken(const DataBuffer&, int, TokenPadding, DataBuffer&, LogBase& log) {
+bool ClsRsa::signOnToken(const DataBuffer& digest, int hashId, TokenPadding padding, DataBuffer& out, LogBase& log) {
+    Certificate* cert = static_cast<ClsCert*>(m_signingCert)->shareCertificate();
+    RefCountedObjectOwner owner;
+    owner.m_object = cert;
+    if (!cert) return failWith(log, "No cert.");
+    if (log.hasOption("NoPkcs11")) return false;
     LogContextExitor context(log, "rsa_pkcs11_sign");
-    log.LogError("Signing on a token is not available yet.");
-    return false;
+    const ClsPkcs11::Padding onToken = padding == kPss    ? ClsPkcs11::kPss
+                                       : padding == kBare ? ClsPkcs11::kBare
+                                                          : ClsPkcs11::kDigestInfo;
+    return ClsPkcs11::signWithCert(*cert, {onToken, hashId}, digest, out, log);
 }

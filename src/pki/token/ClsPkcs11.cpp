@@ -1,0 +1,244 @@
+#include "pki/token/ClsPkcs11.h"
+
+#include <new>
+
+#include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
+
+using namespace cryptoki;
+
+namespace {
+
+const struct {
+    Ulong value;
+    const char* name;
+} kReturnValues[] = {
+#include "pki/token/ReturnValueNames.inc"
+};
+
+void bindAll(const SharedLibrary& library, Functions& f) {
+    const auto bind = [&](auto&... functions) { (library.bind(functions.name, functions.call), ...); };
+    bind(f.initialize, f.getInfo, f.getSlotList, f.getSlotInfo, f.getTokenInfo, f.getMechanismList, f.getMechanismInfo,
+         f.openSession, f.closeSession, f.login, f.logout, f.setPin, f.initPin, f.initToken, f.findObjectsInit,
+         f.findObjects, f.findObjectsFinal, f.getAttributeValue, f.signInit, f.sign);
+}
+
+}  // namespace
+
+void Pkcs11CkInfo::loadCkInfo(const Info& info, LogBase& log) {
+    m_cryptoki = info.cryptokiVersion;
+    m_library = info.libraryVersion;
+    m_manufacturerId = unpadded(info.manufacturerId);
+    m_libraryDescription = unpadded(info.libraryDescription);
+    log.LogDataLong("cryptoki_version_major", m_cryptoki.majorNumber);
+    log.LogDataLong("cryptoki_version_minor", m_cryptoki.minorNumber);
+    log.LogDataSb("manufactureID", m_manufacturerId);
+    log.LogDataSb("libraryDescrip", m_libraryDescription);
+    log.LogDataLong("library_version_major", m_library.majorNumber);
+    log.LogDataLong("library_version_minor", m_library.minorNumber);
+    log.LogDataLong("cryptoki_version", m_cryptoki.majorNumber * 100 + m_cryptoki.minorNumber);
+}
+
+ClsPkcs11::ClsPkcs11() { m_certs.m_ownsObjects = m_replacedCerts.m_ownsObjects = m_rsaKeys.m_ownsObjects = true; }
+
+ClsPkcs11::~ClsPkcs11() {
+    LogNull quiet;
+    releaseModule(quiet);
+}
+
+ClsPkcs11* ClsPkcs11::createNewCls() { return new (std::nothrow) ClsPkcs11; }
+
+// ---- Failures ----
+
+bool ClsPkcs11::noFunc(const char* name, LogBase& log) const {
+    log.LogError("Function not found");
+    log.LogData("functionName", name);
+    log.LogDataSb("sharedLibPath", m_loadedLibPath);
+    return false;
+}
+
+bool ClsPkcs11::check(Ulong rv, const char* failure, LogBase& log) {
+    m_lastRv = rv;
+    if (rv == kOk) return true;
+    if (failure) log.LogError(failure);
+    log_pkcs11_error(rv, log);
+    return false;
+}
+
+void ClsPkcs11::log_pkcs11_error(Ulong rv, LogBase& log) {
+    if (rv == kUserNotLoggedIn) m_userLoggedIn = false;
+    for (const auto& known : kReturnValues) {
+        if (known.value != rv) continue;
+        log.LogData("pkcs11_error_code", known.name);
+        if (rv == kTokenNotPresent) log.LogError("(There is no smart card in the reader)");
+        return;
+    }
+    log.LogHex("pkcs11_error_code", static_cast<unsigned int>(rv));
+}
+
+// ---- The module ----
+
+void ClsPkcs11::get_SharedLibPath(XString& out) {
+    CritSecExitor lock(this);
+    out.copyFromX(m_sharedLibPath);
+}
+
+void ClsPkcs11::put_SharedLibPath(const XString& path) {
+    CritSecExitor lock(this);
+    m_sharedLibPath.copyFromX(path);
+}
+
+void ClsPkcs11::releaseModule(LogBase& log) {
+    if (m_hSession) C_CloseSession(log);
+    m_hSession = 0;
+    forgetLogin();
+    m_initialized = false;
+    m_module = {};
+    m_library.abandon();
+    m_loadedLibPath.clear();
+}
+
+bool ClsPkcs11::loadPkcs11Dll(bool stripDirectory, LogBase& log) {
+    CritSecExitor lock(this);
+    if (m_library.isLoaded() && m_loadedFor.equalsX(m_sharedLibPath)) return true;
+    LogContextExitor context(log, "loadPkcs11Dll_nonWindows");
+    StringBuffer path(m_sharedLibPath.getUtf8());
+    if (stripDirectory && path.containsAnyOf("/\\")) {
+        path.stripDirectory();
+        log.LogDataSb("filename", path);
+    }
+    log.LogDataX("sharedLib", m_sharedLibPath);
+    releaseModule(log);
+    if (path.getSize() == 0) return failWith(log, "The SharedLibPath property is not yet set.");
+    if (path.containsAnyOf("/\\") && !FileSys::fileExistsUtf8(path.getString(), nullptr, nullptr)) return false;
+
+    StringBuffer reason;
+    if (!m_library.load(path.getString(), reason)) {
+        log.LogError("Failed to load PKCS11 shared library.");
+        log.LogDataSb("dlerror", reason);
+        return false;
+    }
+    m_loadedFor.copyFromX(m_sharedLibPath);
+    m_loadedLibPath = path;
+    bindAll(m_library, m_module);
+    return true;
+}
+
+bool ClsPkcs11::loadPkcs11Dll_2(LogBase& log) { return loadPkcs11Dll(false, log) || loadPkcs11Dll(true, log); }
+
+bool ClsPkcs11::readModuleInfo(Pkcs11CkInfo& out, LogBase& log) {
+    Info info{};
+    if (!has(log, m_module.getInfo) || !check(m_module.getInfo.call(&info), nullptr, log)) return false;
+    out.loadCkInfo(info, log);
+    return true;
+}
+
+bool ClsPkcs11::pkcs11_initialize(LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "pkcs11_initialize");
+    if (!loadPkcs11Dll_2(log) || !has(log, m_module.initialize)) return false;
+    InitializeArgs threaded{{}, kOsLockingOk, nullptr};
+    Ulong rv = m_module.initialize.call(&threaded);
+    if (rv == kCantLock) rv = m_module.initialize.call(nullptr);
+    m_initialized = (rv == kAlreadyInitialized || check(rv, nullptr, log)) && readModuleInfo(m_moduleInfo, log);
+    logSuccessFailure2(m_initialized, log);
+    return m_initialized;
+}
+
+bool ClsPkcs11::Initialize() {
+    return runMethod("Initialize", [&] {
+        if (m_initialized && m_loadedFor.equalsX(m_sharedLibPath)) {
+            m_log.LogInfo("Already initialized.");
+            return true;
+        }
+        put_VerboseLogging(true);
+        return pkcs11_initialize(m_log);
+    });
+}
+
+// ---- The session ----
+
+bool ClsPkcs11::hasOpenSession() const {
+    CritSecExitor lock(this);
+    return m_hSession != 0;
+}
+
+void ClsPkcs11::setAtr(const XString& atr) {
+    CritSecExitor lock(this);
+    m_atr.copyFromX(atr);
+}
+
+// A change of module ends the session, so it is looked at again after the load.
+bool ClsPkcs11::requireSession(LogBase& log) {
+    if (m_hSession && !loadPkcs11Dll_2(log)) return false;
+    return m_hSession || failWith(log, "No PKCS11 session is open.");
+}
+
+bool ClsPkcs11::getFirstSlotIdWithTokenPresent(Ulong& slot, LogBase& log) {
+    constexpr Ulong kMaxSlots = 1000;
+    LogContextExitor context(log, "getFirstSlotIdWithTokenPresent");
+    if (!loadPkcs11Dll_2(log) || !has(log, m_module.getSlotList)) return false;
+    Ulong slots[kMaxSlots], count = 0;
+    if (!check(m_module.getSlotList.call(true, nullptr, &count), "C_GetSlotList failed.", log)) return false;
+    log.LogDataInt64("slotCount", count);
+    if (count == 0 || count > kMaxSlots) return failWith(log, "Unexpected slot count.");
+    if (!check(m_module.getSlotList.call(true, slots, &count), "C_GetSlotList failed (2)", log)) return false;
+    if (count == 0) return failWith(log, "Unexpected slot count.");
+    slot = slots[0];
+    log.LogDataInt64("slotId", slot);
+    return true;
+}
+
+bool ClsPkcs11::C_OpenSession(Ulong slot, bool readWrite, LogBase& log) {
+    LogContextExitor context(log, "openPkcs11Session");
+    if (!loadPkcs11Dll_2(log)) return false;
+    if (m_hSession) return failWith(log, "PKCS11 session is already open.");
+    clearPrivateKeyCaches();
+    log.LogDataInt64("slotId", slot);
+    log.LogDataBool("exclusive", false);
+    log.LogDataBool("readWrite", readWrite);
+    if (!has(log, m_module.openSession)) return false;
+    Ulong session = 0;
+    const Ulong flags = kSerialSession | (readWrite ? kRwSession : 0);
+    if (!check(m_module.openSession.call(slot, flags, nullptr, nullptr, &session), "C_OpenSession failed.", log))
+        return false;
+    m_hSession = session;
+    return true;
+}
+
+bool ClsPkcs11::openSession(int slotId, bool readWrite, LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "openSession");
+    Ulong slot = static_cast<unsigned int>(slotId);
+    if (slotId == -1 && !getFirstSlotIdWithTokenPresent(slot, log))
+        return failWith(log, "Failed to get the first slot ID");
+    return C_OpenSession(slot, readWrite, log);
+}
+
+bool ClsPkcs11::C_CloseSession(LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "closePkcs11Session");
+    clearPrivateKeyCaches();
+    clearCertCache(log);
+    if (!m_hSession) return failWith(log, "No PKCS11 session is open.");
+    if (!has(log, m_module.closeSession)) return false;
+    const bool closed = check(m_module.closeSession.call(m_hSession), "C_CloseSession failed.", log);
+    // A session that went with its card can't be closed, and must not stand in the way of a new one.
+    const bool gone = m_lastRv == kDeviceRemoved || m_lastRv == kSessionClosed || m_lastRv == kSessionHandleInvalid;
+    if (closed || gone) {
+        m_hSession = 0;
+        forgetLogin();
+    }
+    return closed;
+}
+
+bool ClsPkcs11::OpenSession(int slotId, bool readWrite) {
+    return runMethod("OpenSession", [&] { return openSession(slotId, readWrite, m_log); });
+}
+
+bool ClsPkcs11::CloseSession() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "CloseSession");
+    return C_CloseSession(m_log);
+}

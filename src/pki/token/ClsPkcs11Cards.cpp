@@ -1,0 +1,100 @@
+// Which module serves a card.
+#include <string>
+
+#include "core/base/_clsOwner.h"
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
+#include "json/ClsJsonObject.h"
+#include "pki/token/ClsPkcs11.h"
+
+namespace {
+
+// Under "file" a system has a path, a list of them, or an object with either for "x86" and "x64".
+constexpr char kCardData[] = R"({
+"cards": [
+  {"atr": "3B7F960000006A444E4965200101550410039000", "name": "National Identity Document: Spanish eID",
+   "readOnly": true, "driver": "00000000000000000000000000000001"},
+  {"atr": "3b9813400aa503010101ad1311", "name": "National Identity Document: Belgian eID",
+   "driver": "00000000000000000000000000000002"},
+  {"atr": "3BD595FF8091FE1FC38073C8211385", "name": "Athena IDProtect - Cryptographic Java Card",
+   "driver": "00000000000000000000000000000003"}],
+"drivers": [
+  {"id": "00000000000000000000000000000001", "name": "OpenSC driver", "file": {"linux": [
+    "/usr/lib/opensc-pkcs11.so", "/usr/local/lib/opensc-pkcs11.so", "/usr/lib/x86_64-linux-gnu/opensc-pkcs11.so"]}},
+  {"id": "00000000000000000000000000000002", "name": "Belgian eID Middleware",
+   "file": {"linux": "/usr/lib/libbeidpkcs11.so"}},
+  {"id": "00000000000000000000000000000003", "name": "Athena IDProtect",
+   "file": {"linux": {"x86": "/usr/lib/x86-athena/libASEP11.so", "x64": "/usr/lib/x64-athena/libASEP11.so"}}}]
+})";
+
+#ifdef _WIN32
+constexpr char kSystem[] = "windows";
+#else
+constexpr char kSystem[] = "linux";
+#endif
+
+StringBuffer normalizedAtr(const char* text) {
+    StringBuffer atr(text);
+    atr.toUpperCase();
+    atr.trim2();
+    // One record stands for this whole family of cards.
+    if (atr.beginsWith("3B9F958131FE9F0066465305") && atr.containsSubstring("71DF0000460000"))
+        atr = "3B9F958131FE9F006646530540081871DF000046000015";
+    return atr;
+}
+
+ClsJsonObject* findRecord(ClsJsonObject& json, const char* array, const char* member, const StringBuffer& value) {
+    XString arrayPath, memberPath, pattern;
+    arrayPath.setFromUtf8(array);
+    memberPath.setFromUtf8(member);
+    pattern.setFromUtf8(value.getString());
+    return json.FindRecord(arrayPath, memberPath, pattern, false);
+}
+
+bool getPkcs11DriverPaths(ClsJsonObject& driver, const char* system, ExtPtrArraySb& paths, LogBase& log) {
+    LogContextExitor context(log, "getPkcs11DriverPaths");
+    LogNull quiet;
+    const auto add = [&](const std::string& place) {
+        StringBuffer path;
+        if (!driver.sbOfPathUtf8_nonEmpty(place.c_str(), path, quiet)) return;
+        log.LogDataSb("path", path);
+        paths.appendString(path.getString());
+    };
+    std::string place = std::string("file.") + system;
+    const std::string forProcessor = place + (sizeof(void*) == 8 ? ".x64" : ".x86");
+    if (driver.hasMember(forProcessor.c_str(), quiet)) place = forProcessor;
+    const int count = driver.sizeOfArray(place.c_str(), quiet);
+    if (count < 0) add(place);
+    for (int i = 0; i < count; i++) add(place + "[" + std::to_string(i) + "]");
+    return paths.getSize() > 0;
+}
+
+}  // namespace
+
+bool ClsPkcs11::GetCardDataJson(ClsJsonObject& cards, LogBase& log) {
+    return cards.load(kCardData, sizeof kCardData - 1, log);
+}
+
+bool ClsPkcs11::CardDataLookupAtr(ClsJsonObject& cards, const char* atr, StringBuffer& name, bool& readOnly,
+                                  ExtPtrArraySb& paths, LogBase& log) {
+    LogContextExitor context(log, "cardDataLookupAtr");
+    name.clear();
+    readOnly = false;
+    paths.removeAllSbs();
+    paths.m_ownsObjects = true;
+
+    _clsOwner cardOwner, driverOwner;
+    ClsJsonObject* card = findRecord(cards, "cards", "atr", normalizedAtr(atr));
+    cardOwner.m_object = card;
+    if (!card) return false;
+    StringBuffer id;
+    if (!card->sbOfPathUtf8("driver", id, log)) return failWith(log, "Did not find driver member.");
+    ClsJsonObject* driver = findRecord(cards, "drivers", "id", id);
+    driverOwner.m_object = driver;
+    if (!driver) return failWith(log, "Did not find driver record.");
+    if (!getPkcs11DriverPaths(*driver, kSystem, paths, log)) return failWith(log, "Failed to find driver paths.");
+    LogNull quiet;
+    readOnly = card->boolOf("readOnly", quiet);
+    return card->sbOfPathUtf8("name", name, log);
+}

@@ -1,0 +1,232 @@
+#include <thread>
+#include <vector>
+
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/log/LogNull.h"
+#include "json/ClsJsonObject.h"
+#include "peers/TestCa.h"
+#include "pki/cert/ClsCert.h"
+#include "pki/keys/ClsRsa.h"
+#include "pki/keys/KeyTest.h"
+#include "pki/token/ClsPkcs11.h"
+#include "pki/x509/Certificate.h"
+
+using std::string;
+
+namespace {
+
+const string kModule = "/usr/lib/softhsm/libsofthsm2.so";
+
+// One token for the whole program, since a module reads its settings once. It has two certificates with one subject.
+struct SoftToken {
+    SoftToken() {
+        const string settings = folder.write("softhsm2.conf", "directories.tokendir = " + folder.dir() + "\n");
+        setenv("SOFTHSM2_CONF", settings.c_str(), 1);
+        run("softhsm2-util --init-token --free --label test --pin pin:1234 --so-pin 567890");
+        CertOrder order;
+        order.key = "RSA";
+        for (const string id : {"01", "02"}) {
+            certs.push_back(&TestCa::shared().issue(order));
+            run("softhsm2-util --import " + certs.back()->keyFile + " --token test --label k --pin pin:1234 --id " +
+                id);
+            tool("--write-object " + folder.write("cert.der", certs.back()->der()) + " --type cert --id " + id);
+        }
+    }
+    static SoftToken& get() {
+        static SoftToken token;
+        return token;
+    }
+    static string run(const string& command) {
+        string output;
+        EXPECT_EQ(runCommand(command + " 2>&1", &output), 0) << command << "\n" << output;
+        return output;
+    }
+    static string tool(const string& options) { return run("pkcs11-tool --module " + kModule + " " + options); }
+
+    TempDir folder;
+    std::vector<const TestCert*> certs;
+};
+
+int count(const string& text, const string& part) {
+    int n = 0;
+    for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) n++;
+    return n;
+}
+
+class SlowPkcs11Peer : public testing::Test {
+  protected:
+    void SetUp() override {
+        token->put_SharedLibPath(Text(kModule));
+        ASSERT_TRUE(token->Initialize()) << logOf(*token);
+        ASSERT_TRUE(token->OpenSession(-1, true)) << logOf(*token);
+    }
+    void TearDown() override { token->CloseSession(); }
+
+    void useCert(const TestCert& wanted) {
+        ASSERT_TRUE(token->FindCert(Text(" Serial"), Text(wanted.serial), *cert)) << logOf(*token);
+        ASSERT_TRUE(rsa->SetX509Cert(*cert, true)) << logOf(*rsa);
+        rsa->put_LittleEndian(false);
+    }
+    bool opensslVerifies(const TestCert& signer, const string& options, const Bytes& signature) {
+        TempDir dir;
+        string output;
+        return runCommand("openssl dgst " + options + " -prverify " + signer.keyFile + " -signature " +
+                              dir.write("sig", signature.str()) + " " + dir.write("data", "data") + " 2>&1",
+                          &output) == 0;
+    }
+
+    SoftToken& soft = SoftToken::get();
+    const Text pin{"pin:1234"};
+    Owned<ClsPkcs11> token{ClsPkcs11::createNewCls()};
+    Owned<ClsCert> cert{ClsCert::createNewCls()};
+    Owned<ClsRsa> rsa{ClsRsa::createNewCls()};
+    LogNull log;
+};
+
+TEST_F(SlowPkcs11Peer, DiscoveryAgreesWithPkcs11Tool) {
+    Owned<ClsJsonObject> json(ClsJsonObject::createNewCls());
+    ASSERT_TRUE(token->Discover(true, *json)) << logOf(*token);
+    const auto at = [&](const string& path) {
+        Text value;
+        EXPECT_TRUE(json->StringOf(Text(path), value)) << path;
+        return value.str();
+    };
+    const string theirs = SoftToken::tool("-I -L"), ours = "slot[0].token.";
+    for (const string& line :
+         {at("libraryDescription") + " (ver " + at("libraryVersion.major") + "." + at("libraryVersion.minor") + ")",
+          ": " + at("slot[0].slotDescription") + "\n", ": " + at(ours + "serialNumber") + "\n",
+          ": " + at(ours + "minPinLen") + "/" + at(ours + "maxPinLen") + "\n"})
+        EXPECT_TRUE(contains(theirs, line)) << line << theirs;
+    EXPECT_EQ(at(ours + "label"), "test");
+    EXPECT_EQ(at(ours + "freePublicMemory"), "-1");
+    EXPECT_EQ(at(ours + "flags[1]"), "CKF_LOGIN_REQUIRED");
+    EXPECT_TRUE(contains(at(ours + "mechanism"), "\"CKM_SHA256_RSA_PKCS_PSS\""));
+    const string mechanisms = SoftToken::tool("-M");
+    EXPECT_EQ(json->SizeOfArray(Text(ours + "mechanism")), count(mechanisms, "\n  "));
+    EXPECT_TRUE(
+        contains(mechanisms, " RSA-PKCS, keySize={" + at(ours + "rsa.minKeySize") + "," + at(ours + "rsa.maxKeySize")));
+}
+
+TEST_F(SlowPkcs11Peer, EachCertificateSignsWithItsOwnKeyUntilTheSessionCloses) {
+    ASSERT_TRUE(token->FindAllCerts());
+    EXPECT_EQ(token->get_NumCerts(), 2);
+    EXPECT_FALSE(token->FindCert(Text("privateKey"), Text(), *cert));  // keys show only after the login
+    ASSERT_TRUE(token->Login(1, pin)) << logOf(*token);
+    ASSERT_TRUE(token->FindAllCerts());
+    EXPECT_FALSE(token->GetCert(2, *cert));
+    EXPECT_FALSE(token->FindCert(Text("subjectCN"), Text("LOCALHOST"), *cert));
+    EXPECT_TRUE(token->FindCert(Text("subjectCN"), Text("localhost"), *cert));
+
+    Bytes signature;
+    for (const TestCert* signer : soft.certs) {
+        useCert(*signer);
+        for (const bool pss : {false, true}) {
+            for (const string hash : {"sha1", "sha256", "sha384", "sha512"}) {
+                rsa->put_OaepPadding(pss);
+                ASSERT_TRUE(rsa->SignBytes(Bytes("data"), Text(hash), signature)) << logOf(*rsa);
+                const string padding = pss ? " -sigopt rsa_padding_mode:pss -sigopt rsa_pss_saltlen:digest" : "";
+                EXPECT_TRUE(opensslVerifies(*signer, "-" + hash + padding, signature)) << hash << padding;
+            }
+        }
+    }
+    ASSERT_TRUE(token->FindAllCerts());  // the signer's certificate is no longer in the list
+    ASSERT_TRUE(token->CloseSession());
+    EXPECT_FALSE(cert->HasPrivateKey());
+    EXPECT_FALSE(rsa->SignBytes(Bytes("data"), Text("sha256"), signature));
+}
+
+TEST_F(SlowPkcs11Peer, LogsInOnlyWithTheRightPin) {
+    const struct {
+        int userType;
+        const char* pin;
+        bool ok;
+    } cases[] = {{1, "wrong:", false},
+                 {1, "{}", false},
+                 {1, R"({"so":"567890"})", false},
+                 {1, R"({"user":"wrong"})", false},
+                 {1, R"({"so":"x","user":"pin:1234"})", true},
+                 {0, R"({"SO":"567890","user":"x"})", true},
+                 {5, "pin:1234", true}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(token->Login(c.userType, Text(c.pin)), c.ok) << c.pin;
+        EXPECT_FALSE(contains(logOf(*token), "pin:1234") || contains(logOf(*token), "567890"));
+        EXPECT_EQ(token->Logout(), c.ok) << c.pin;
+    }
+}
+
+TEST_F(SlowPkcs11Peer, PinsChange) {
+    ASSERT_TRUE(token->Login(1, pin));
+    ASSERT_TRUE(token->SetPin(pin, Text("other")));
+    ASSERT_TRUE(token->Logout());
+    EXPECT_FALSE(token->Login(1, pin));
+    EXPECT_TRUE(contains(logOf(*token), "CKR_PIN_INCORRECT"));
+    ASSERT_TRUE(token->Login(0, Text("567890")));
+    ASSERT_TRUE(token->InitPin(pin));
+    ASSERT_TRUE(token->Logout());
+    EXPECT_TRUE(token->Login(1, pin));
+}
+
+TEST_F(SlowPkcs11Peer, SigningWithAWrongPinCostsOneLogin) {
+    ASSERT_TRUE(token->Login(1, pin));
+    useCert(*soft.certs[0]);
+    ASSERT_TRUE(token->Logout());
+    cert->put_SmartCardPin(Text("wrong"));
+    Bytes signature;
+    EXPECT_FALSE(rsa->SignBytes(Bytes("data"), Text("sha256"), signature));
+    EXPECT_EQ(count(logOf(*rsa), "C_Login failed."), 1) << logOf(*rsa);
+    EXPECT_FALSE(contains(logOf(*rsa), "C_SignInit"));
+}
+
+TEST_F(SlowPkcs11Peer, ASecondObjectSharesTheLogin) {
+    ASSERT_TRUE(token->Login(1, pin));
+    Owned<ClsPkcs11> second(ClsPkcs11::createNewCls());
+    second->put_SharedLibPath(Text(kModule));
+    ASSERT_TRUE(second->Initialize() && second->OpenSession(-1, false) && second->Login(1, pin));
+    EXPECT_TRUE(second->FindCert(Text(), Text(), *cert));
+    EXPECT_TRUE(second->CloseSession());
+}
+
+TEST_F(SlowPkcs11Peer, EightThreadsSignAtOnce) {
+    ASSERT_TRUE(token->Login(1, pin));
+    useCert(*soft.certs[0]);
+    const auto sign = [&](char filler) {
+        LogNull quiet;
+        Bytes signature;
+        EXPECT_TRUE(ClsPkcs11::signWithCert(*cert->getCertificateDoNotDelete(), {ClsPkcs11::kBare, 1},
+                                            Bytes(string(32, filler)), signature, quiet));
+        return signature.str();
+    };
+    std::vector<std::thread> threads;
+    for (char filler = 'a'; filler < 'a' + 8; filler++) {
+        threads.emplace_back([&, filler, expected = sign(filler)] {
+            for (int i = 0; i < 10; i++) EXPECT_EQ(sign(filler), expected);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+}
+
+TEST(CardDataPeer, NamesTheModulesOfACard) {
+    const struct {
+        const char* atr;
+        int numPaths;
+        const char* firstPath;
+        bool readOnly;
+    } cases[] = {{" 3b7f960000006a444e4965200101550410039000 ", 3, "/usr/lib/opensc-pkcs11.so", true},
+                 {"3B9813400AA503010101AD1311", 1, "/usr/lib/libbeidpkcs11.so", false},
+                 {"3BD595FF8091FE1FC38073C8211385", 1, "/usr/lib/x64-athena/libASEP11.so", false},
+                 {"3B00", 0, nullptr, false}};
+    LogNull log;
+    Owned<ClsJsonObject> cards(ClsJsonObject::createNewCls());
+    ASSERT_TRUE(ClsPkcs11::GetCardDataJson(*cards, log));
+    for (const auto& c : cases) {
+        StringBuffer name;
+        bool readOnly;
+        ExtPtrArraySb paths;
+        EXPECT_EQ(ClsPkcs11::CardDataLookupAtr(*cards, c.atr, name, readOnly, paths, log), c.numPaths > 0) << c.atr;
+        EXPECT_EQ(paths.getSize(), c.numPaths);
+        EXPECT_STREQ(paths.strAt(0), c.firstPath);
+        EXPECT_EQ(readOnly, c.readOnly);
+    }
+}
+
+}  // namespace
