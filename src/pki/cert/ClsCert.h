@@ -16,6 +16,7 @@ class ClsPrivateKey;
 class ClsPublicKey;
 class ClsXmlCertVault;
 class ExtPtrArray;
+class ExtPtrArraySb;
 class ZelvaneSysTime;
 
 // The certificate object: one Certificate or none, and the repository in which its issuers are looked for.
@@ -136,6 +137,9 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     void put_SmartCardNoDialog(bool on);
     int CheckSmartCardPin();
     bool LoadFromSmartcard(const XString& selector);
+    // Tries the modules in turn, then their bare file names, until one has a token that answers to the PIN.
+    enum TokenSearch { kFound, kNoToken, kPinRefused, kCertNotPresent };
+    TokenSearch loadFromPkcs11Lib2(const ExtPtrArraySb& paths, const char* part, const char* value, LogBase& log);
 
     // ---- What only Windows can answer ----
     bool get_AvoidWindowsPkAccess() const { return m_avoidWindowsPkAccess; }
@@ -216,6 +220,8 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     void getValidity(const char* context, bool from, ZelvaneSysTime& out);
     ClsDateTime* newValidityDate(const char* context, bool from);
     bool getHashedPart(const XString& part, DataBuffer& out);
+    bool findLoadCertFromSmartcard(const XString& selector, LogBase& log);
+    TokenSearch loadFromPkcs11Lib2a(const char* path, const char* part, const char* value, LogBase& log);
     void closePkcs11Session(LogBase& log);
 
     Certificate* m_cert = nullptr;          // one reference

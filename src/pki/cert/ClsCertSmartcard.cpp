@@ -1,12 +1,174 @@
+// Certificates from smart cards: the reader gives an ATR, the ATR names PKCS #11 modules, and a module finds the card.
+#include <initializer_list>
+
+#include "core/base/_clsOwner.h"
+#include "core/containers/ExtPtrArraySb.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
+#include "json/ClsJsonObject.h"
 #include "pki/cert/ClsCertCall.h"
+#include "pki/smartcard/ClsSCard.h"
+#include "pki/token/ClsPkcs11.h"
 
-static const char kNotYet[] = "Certificates on smart cards are not available yet.";
+namespace {
 
-bool ClsCert::LoadFromSmartcard(const XString&) {
-    const Call call(*this, "LoadFromSmartcard", nullptr);
-    return call.finish(failWith(m_log, kNotYet));
+template <typename Object>
+Object* createFor(_clsOwner& owner) {
+    Object* object = Object::createNewCls();
+    owner.m_object = object;
+    return object;
 }
 
-// Only LoadFromSmartcard opens one.
-void ClsCert::closePkcs11Session(LogBase& log) { log.LogError(kNotYet); }
+// False for a selector that leaves the choice open.
+bool parseSelector(const StringBuffer& selector, const char*& part, const char*& value, LogBase& log) {
+    static const struct {
+        const char *prefix, *part, *logName;
+    } kSelectors[] = {{"cn=", "subjectCN", "lookingForSubjectCN"},
+                      {"serial=", "serial", "lookingForSerial"},
+                      {"policyoid=", "policyOid", "lookingForPolicyOid"}};
+    part = "privateKey";
+    value = "";
+    for (const auto& known : kSelectors) {
+        if (!selector.beginsWithIgnoreCase(known.prefix)) continue;
+        part = known.part;
+        value = selector.getString() + strlen(known.prefix);
+        log.LogDataSb("certSpec", selector);
+        log.LogData(known.logName, value);
+        return true;
+    }
+    return false;
+}
+
+// Of the reader at the list's index I; false when it has no card that answers.
+bool readAtr(ClsJsonObject& readers, StringBuffer& atr, LogBase& log) {
+    LogNull quiet;
+    StringBuffer name, state;
+    readers.sbOfPathUtf8("reader[i].name", name, quiet);
+    readers.sbOfPathUtf8("reader[i].state", state, quiet);
+    log.LogDataSb("name", name);
+    log.LogDataSb("state", state);
+    if (state.containsSubstring("mute")) {
+        log.LogInfo(
+            "The card in this reader is mute, meaning that it is in an unresponsive state.  Try removing and "
+            "re-inserting the card.");
+    }
+    if (!readers.sbOfPathUtf8("reader[i].card.atr", atr, quiet)) return false;
+    log.LogDataSb("cardAtr", atr);
+    return true;
+}
+
+bool findModules(ClsJsonObject& cards, const StringBuffer& atr, ExtPtrArraySb& paths, LogBase& log) {
+    StringBuffer name;
+    bool readOnly;
+    if (!ClsPkcs11::CardDataLookupAtr(cards, atr.getString(), name, readOnly, paths, log)) {
+        log.LogInfo("ATR not found in the JSON card data.");
+        log.LogInfo("This means the card vendor likely does not support PKCS11.");
+        log.LogInfo("If the card has a PKCS11 library, load it with the Pkcs11 object.");
+        return false;
+    }
+    log.LogInfo("Found ATR in known cards...");
+    log.LogDataSb("name", name);
+    log.LogDataBool("readOnly", readOnly);
+    paths.logStrings(log, "libPaths");
+    return true;
+}
+
+}  // namespace
+
+void ClsCert::closePkcs11Session(LogBase& log) { static_cast<ClsPkcs11*>(m_pkcs11)->C_CloseSession(log); }
+
+ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2a(const char* path, const char* part, const char* value, LogBase& log) {
+    LogContextExitor context(log, "loadFromPkcs11Lib2a");
+    log.LogData("sharedLibPath", path);
+    _clsOwner owner;  // whose end closes a session that no certificate holds
+    ClsPkcs11* token = createFor<ClsPkcs11>(owner);
+    if (!token) return kNoToken;
+    token->put_SharedLibPath(XString(path));
+    if (!token->loadPkcs11Dll(false, log) || !token->pkcs11_initialize(log) || !token->openSession(-1, true, log))
+        return kNoToken;
+    log.LogInfo("Trying to PKCS11 login with smart card PIN...");
+    if (!token->login(cryptoki::kUser, m_smartCardPin.getUtf8(), log))
+        return token->pinWasRefused() ? kPinRefused : kNoToken;
+    if (!token->findCert(part, value, *this, log)) {
+        // No logout: it would hold for the token's other sessions too, and closing the last one logs out.
+        token->C_CloseSession(log);
+        return kCertNotPresent;
+    }
+    token->setAtr(m_cardAtr);
+    checkPropagateSmartCardPin(log);
+    m_pkcs11 = owner.m_object;
+    owner.m_object = nullptr;
+    return kFound;
+}
+
+ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2(const ExtPtrArraySb& paths, const char* part, const char* value,
+                                                 LogBase& log) {
+    CritSecExitor lock(this);
+    if (m_smartCardPin.isEmpty()) {
+        log.LogError("SmartCardPin must be set prior to calling LoadFromSmartcard.");
+        log.LogError("Failed because not smart card PIN has been set.");
+        return kNoToken;
+    }
+    log.LogData("certPart", part);
+    log.LogData("partValue", value);
+    ExtPtrArraySb tried;
+    tried.m_ownsObjects = true;
+    for (const bool bareNames : {false, true}) {
+        StringBuffer path;
+        if (bareNames && zvGetEnv("LD_LIBRARY_PATH", path))
+            log.LogDataSb("LD_LIBRARY_PATH", path);
+        else if (bareNames)
+            log.LogInfo("Informational: LD_LIBRARY_PATH not defined (this is not an error)");
+        for (int i = 0; paths.getStringSb(i, path); i++) {
+            if (bareNames) path.stripDirectory();
+            if (path.getSize() == 0 || tried.containsString(path.getString())) continue;
+            const TokenSearch result = loadFromPkcs11Lib2a(path.getString(), part, value, log);
+            if (result != kNoToken) return result;
+            tried.appendString(path.getString());
+        }
+    }
+    return kNoToken;
+}
+
+bool ClsCert::findLoadCertFromSmartcard(const XString& selector, LogBase& log) {
+    const char *part, *value;
+    const bool selected = parseSelector(selector.getUtf8Sb(), part, value, log);
+    _clsOwner owners[3];
+    ClsSCard* service = createFor<ClsSCard>(owners[0]);
+    ClsJsonObject* readers = createFor<ClsJsonObject>(owners[1]);
+    ClsJsonObject* cards = createFor<ClsJsonObject>(owners[2]);
+    if (!service || !readers || !cards || !ClsPkcs11::GetCardDataJson(*cards, log)) return false;
+    {
+        LogContextExitor context(log, "findingSmartcards");
+        if (!service->findSmartcards(*readers, false, log)) return false;
+    }
+    LogContextExitor context(log, "choosingSmartcardReader");
+    for (int i = 0, count = readers->sizeOfArray("reader", log); i < count; i++) {
+        LogContextExitor readerContext(log, "reader");
+        readers->put_I(i);
+        StringBuffer atr;
+        ExtPtrArraySb paths;
+        if (!readAtr(*readers, atr, log) || log.hasOption("NoPkcs11")) continue;
+        LogContextExitor tokenContext(log, "check_pkcs11");
+        if (!findModules(*cards, atr, paths, log)) continue;
+        m_cardAtr.setFromUtf8(atr.getString());
+        const TokenSearch result = loadFromPkcs11Lib2(paths, part, value, log);
+        if (result == kFound) return true;
+        m_cardAtr.clear();
+        if (result == kPinRefused) return failWith(log, "The card refused the PIN.");
+        if (result == kCertNotPresent && !selected) return failWith(log, "The desired certificate is not present.");
+        if (result == kNoToken) log.LogInfo("Failed to load PKCS11 lib.");
+    }
+    log.LogInfo(selected ? "Did not find the certificate yet..." : "Did not find a reader with a smart card present.");
+    return false;
+}
+
+bool ClsCert::LoadFromSmartcard(const XString& selector) {
+    put_VerboseLogging(true);
+    const Call call(*this, "LoadFromSmartcard", nullptr);
+    m_cardAtr.clear();
+    if (m_log.hasOption("NoScMinidriver")) m_log.LogInfo("NoScminidriver present in UncommonOptions");
+    if (m_log.hasOption("NoPkcs11")) m_log.LogInfo("NoPkcs11 present in UncommonOptions");
+    return findLoadCertFromSmartcard(selector, m_log);
+}

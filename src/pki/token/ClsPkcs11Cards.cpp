@@ -40,7 +40,7 @@ StringBuffer normalizedAtr(const char* text) {
     atr.trim2();
     // One record stands for this whole family of cards.
     if (atr.beginsWith("3B9F958131FE9F0066465305") && atr.containsSubstring("71DF0000460000"))
-        atr = "3B9F958131FE9F006646530540081871DF000046000015";
+        atr.setString("3B9F958131FE9F006646530540081871DF000046000015");
     return atr;
 }
 

@@ -3,13 +3,19 @@
 
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogNull.h"
+#include "core/streams/_zvMemoryDataSource.h"
+#include "crypto/hash/_zvHash.h"
 #include "json/ClsJsonObject.h"
+#include "peers/PeerServer.h"
 #include "peers/TestCa.h"
 #include "pki/cert/ClsCert.h"
+#include "pki/cms/_clsCades.h"
+#include "pki/cms/Pkcs7.h"
 #include "pki/keys/ClsRsa.h"
 #include "pki/keys/KeyTest.h"
 #include "pki/token/ClsPkcs11.h"
 #include "pki/x509/Certificate.h"
+#include "pki/x509/CertificateHolder.h"
 
 using std::string;
 
@@ -41,7 +47,11 @@ struct SoftToken {
         EXPECT_EQ(runCommand(command + " 2>&1", &output), 0) << command << "\n" << output;
         return output;
     }
-    static string tool(const string& options) { return run("pkcs11-tool --module " + kModule + " " + options); }
+    static string tool(const string& options) {
+        const string root = PeerServer::unpacked();
+        return run("LD_LIBRARY_PATH=$(echo " + root + "/usr/lib/*-linux-gnu) " + root +
+                   "/usr/bin/pkcs11-tool --module " + kModule + " " + options);
+    }
 
     TempDir folder;
     std::vector<const TestCert*> certs;
@@ -205,6 +215,45 @@ TEST_F(SlowPkcs11Peer, EightThreadsSignAtOnce) {
     for (std::thread& thread : threads) thread.join();
 }
 
+TEST_F(SlowPkcs11Peer, ACertificateObjectSearchesModulesAndStopsAtAWrongPin) {
+    ExtPtrArraySb paths;
+    paths.m_ownsObjects = true;
+    paths.splitAndAppend(("/nowhere/module.so|" + kModule + "|/usr/lib/softhsm/./libsofthsm2.so").c_str(), "|");
+    _zvLogger lines;
+    cert->put_SmartCardPin(Text("wrong"));
+    EXPECT_EQ(cert->loadFromPkcs11Lib2(paths, "privateKey", "", lines), ClsCert::kPinRefused);
+    StringBuffer text;
+    lines.getText(text);
+    EXPECT_EQ(count(text.getString(), "C_Login failed."), 1);
+
+    cert->put_SmartCardPin(pin);
+    EXPECT_EQ(cert->loadFromPkcs11Lib2(paths, "subjectCN", "nobody", log), ClsCert::kCertNotPresent);
+    ASSERT_EQ(cert->loadFromPkcs11Lib2(paths, "serial", soft.certs[1]->serial.c_str(), log), ClsCert::kFound);
+    EXPECT_FALSE(cert->get_PrivateKeyExportable());
+    Bytes signature;
+    ASSERT_TRUE(rsa->SetX509Cert(*cert, true));
+    rsa->put_LittleEndian(false);
+    ASSERT_TRUE(rsa->SignBytes(Bytes("data"), Text("sha256"), signature));
+    EXPECT_TRUE(opensslVerifies(*soft.certs[1], "-sha256", signature));
+}
+
+TEST_F(SlowPkcs11Peer, SignsCmsThatOpensslVerifies) {
+    ASSERT_TRUE(token->Login(1, pin));
+    useCert(*soft.certs[1]);
+    ExtPtrArray signers;
+    signers.m_ownsObjects = true;
+    ASSERT_TRUE(CertificateHolder::appendNewCertHolder(cert->getCertificateDoNotDelete(), signers, log));
+    for (const bool pss : {false, true}) {
+        _zvMemoryDataSource source;
+        source.initializeMemSource("data", 4);
+        _clsCades options;
+        Bytes message;
+        ASSERT_TRUE(Pkcs7::createPkcs7Signature(source, Bytes(), {_zvHash::idSha256, false, pss, false, false}, options,
+                                                signers, *cert->getSystemCertsPtr(), message, log));
+        SoftToken::run("openssl cms -verify -noverify -inform DER -in " + soft.folder.write("cms", message.str()));
+    }
+}
+
 TEST(CardDataPeer, NamesTheModulesOfACard) {
     const struct {
         const char* atr;
@@ -227,6 +276,13 @@ TEST(CardDataPeer, NamesTheModulesOfACard) {
         EXPECT_STREQ(paths.strAt(0), c.firstPath);
         EXPECT_EQ(readOnly, c.readOnly);
     }
+
+    StringBuffer name;
+    bool readOnly;
+    ExtPtrArraySb paths;
+    cards->UpdateString(Text("cards[0].atr"), Text("3B9F958131FE9F006646530540081871DF000046000015"));
+    EXPECT_TRUE(ClsPkcs11::CardDataLookupAtr(*cards, "3B9F958131FE9F006646530501001171DF000046000055", name, readOnly,
+                                             paths, log));  // of the same family
 }
 
 }  // namespace
