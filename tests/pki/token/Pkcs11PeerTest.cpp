@@ -6,9 +6,11 @@
 #include "core/streams/_zvMemoryDataSource.h"
 #include "crypto/hash/_zvHash.h"
 #include "json/ClsJsonObject.h"
+#include "net/tls/certs/TlsCredentials.h"
 #include "peers/PeerServer.h"
 #include "peers/TestCa.h"
 #include "pki/cert/ClsCert.h"
+#include "pki/cert/SharedCertChain.h"
 #include "pki/cms/_clsCades.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/keys/ClsRsa.h"
@@ -252,6 +254,24 @@ TEST_F(SlowPkcs11Peer, SignsCmsThatOpensslVerifies) {
                                                 signers, *cert->getSystemCertsPtr(), message, log));
         SoftToken::run("openssl cms -verify -noverify -inform DER -in " + soft.folder.write("cms", message.str()));
     }
+}
+
+TEST_F(SlowPkcs11Peer, SignsForTlsWhatAPeerWouldVerify) {
+    ASSERT_TRUE(token->Login(1, pin));
+    useCert(*soft.certs[0]);
+    SharedCertChain* chain = SharedCertChain::createWithRefcount1(cert->getCertChain(false, log), log);
+    ASSERT_TRUE(chain);
+    TlsCredentials credentials(chain, log);
+    EXPECT_TRUE(credentials.loadKey(log));
+    for (const TlsSignatureScheme* scheme : {&TlsSignatureScheme::impliedBy(_zvPublicKey::kRsa),
+                                             TlsSignatureScheme::find(0x0401), TlsSignatureScheme::find(0x0805)}) {
+        DataBuffer digest, signature;
+        EXPECT_TRUE(scheme->digest(TlsBytes::ofText("data"), digest) &&
+                    credentials.sign(*scheme, digest, signature, log) &&
+                    scheme->verify(credentials.key(), digest, signature, log))
+            << scheme->code;
+    }
+    chain->decRefCount();
 }
 
 TEST(CardDataPeer, NamesTheModulesOfACard) {
