@@ -33,7 +33,7 @@ void Implode::SetCompressedData(const void* data, unsigned int n) {
     m_size = n;
 }
 
-bool Implode::UnImplode2(bool dict8K, bool literalTree, LogBase& log, DataBuffer& out) const {
+bool Implode::UnImplode2(bool dict8K, bool literalTree, LogBase& log, DataBuffer& out, unsigned int enough) const {
     constexpr unsigned int kLongest = 63;  // from here on another byte is added to a length
     const unsigned int lowBits = dict8K ? 7 : 6, shortest = literalTree ? 3 : 2, beginning = out.getSize();
 
@@ -45,7 +45,7 @@ bool Implode::UnImplode2(bool dict8K, bool literalTree, LogBase& log, DataBuffer
         return false;
 
     // The last byte is filled up with zeros, which look like the beginning of a match.
-    while (!in.hasEnded()) {
+    while (!in.hasEnded() && out.getSize() - beginning < enough) {
         if (in.take(1)) {
             const int literal = literalTree ? literals.decode(in) : static_cast<int>(in.take(8));
             if (in.hasEnded()) break;

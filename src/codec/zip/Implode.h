@@ -12,8 +12,8 @@ class Implode {
     // Not copied.
     void SetCompressedData(const void* data, unsigned int n);
     // Appends. The two options are bits 1 and 2 of the entry's flags: a window of 8 KB in place of 4 KB, and codes for
-    // literals, too. What was decoded before a failure is in the output.
-    bool UnImplode2(bool dict8K, bool literalTree, LogBase& log, DataBuffer& out) const;
+    // literals, too. What was decoded before a failure is in the output. It stops once it has `enough` bytes.
+    bool UnImplode2(bool dict8K, bool literalTree, LogBase& log, DataBuffer& out, unsigned int enough = ~0u) const;
 
   private:
     const unsigned char* m_data = nullptr;

@@ -70,12 +70,13 @@ void Expander::freeLeaves() {
 
 }  // namespace
 
-bool Unshrink::unshrink(const void* data, unsigned int n, DataBuffer& out) {
+bool Unshrink::unshrink(const void* data, unsigned int n, DataBuffer& out, unsigned int enough) {
+    const unsigned int beginning = out.getSize();
     BitInput in(static_cast<const unsigned char*>(data), n);
     Expander expander;
     for (unsigned int width = kFirstWidth;;) {
         const unsigned int code = in.take(width), command = code == kEscape ? in.take(width) : 0;
-        if (in.hasEnded()) return true;
+        if (in.hasEnded() || out.getSize() - beginning >= enough) return true;
         if (code != kEscape) {
             if (!expander.expand(code, out)) return false;
         } else if (command == kWiden) {

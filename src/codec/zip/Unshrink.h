@@ -6,6 +6,6 @@ class DataBuffer;
 class Unshrink {
   public:
     virtual ~Unshrink() = default;
-    // Appends. What was decoded before a failure is in the output.
-    static bool unshrink(const void* data, unsigned int n, DataBuffer& out);
+    // Appends. What was decoded before a failure is in the output. It stops once it has `enough` bytes.
+    static bool unshrink(const void* data, unsigned int n, DataBuffer& out, unsigned int enough = ~0u);
 };

@@ -5,6 +5,7 @@
 class LogBase;
 class ZelvaneFileTime;
 class ZelvaneHandle;
+struct FileStatus;
 struct stat;
 
 // A directory for files whose names come from outside, as from an archive. Nothing is written anywhere else, whatever
@@ -32,7 +33,23 @@ class EnclosedDir {
     bool createLink(const char* name, const char* file, LogBase& log);
     bool setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log);
 
+    // Of a file, a directory or a link itself. False when nothing has the name; no directory is made.
+    bool getStatus(const char* name, FileStatus& status, LogBase& log) const;
+
+    // ---- A file that may turn out bad. What has the name stays until the new one is closed and known to be good.
+    // `draft` gets the name that is written: the wanted one when that is free, else a temporary one beside it.
+    bool createDraft(const char* name, StringBuffer& draft, ZelvaneHandle& file, LogBase& log);
+    bool replace(const char* draft, const char* name, LogBase& log);  // never a directory
+    void discard(const char* draft, LogBase& log);
+    // Whether the last createDraft failed because the system denied the file. A name that isn't allowed here is not
+    // that.
+    bool refused() const { return m_refused; }
+
   private:
+    enum Creation { kCreated, kNameTaken, kDenied, kFailed };
+    Creation createIfFree(const char* name, ZelvaneHandle& file, LogBase& log);
+
+    bool m_refused = false;
 #ifdef _WIN32
     StringBuffer m_path;
     StringBuffer m_top;  // in the long form

@@ -12,6 +12,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
+#include "core/platform/FileStatusPosix.h"
 #include "core/platform/Psdk.h"
 #include "core/time/ZelvaneFileTime.h"
 
@@ -111,8 +112,9 @@ static bool removeEntry(int dir, const char* name) {
     return unlinkat(dir, name, 0) == 0 || (errno == EISDIR && unlinkat(dir, name, AT_REMOVEDIR) == 0);
 }
 
+static constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, kOwnerOnly = 0600;
+
 bool EnclosedDir::createFile(const char* name, ZelvaneHandle& file, LogBase& log) {
-    constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, kOwnerOnly = 0600;
     const char* const last = _zvFilePath::finalPart(name);
     if (!namesFile(last) || !createDirOf(name, log)) return false;
     int fd = openat(m_dir.fd, last, kNew, kOwnerOnly);
@@ -164,4 +166,36 @@ bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, Log
     return (createDirOf(name, log) &&
             utimensat(m_dir.fd, _zvFilePath::finalPart(name), times, AT_SYMLINK_NOFOLLOW) == 0) ||
            fail("Failed to set file times.", name, log);
+}
+
+bool EnclosedDir::getStatus(const char* name, FileStatus& status, LogBase& log) const {
+    struct stat st;
+    Descriptor dir;
+    if (!find(name, dir, st, log)) return false;
+    status = toFileStatus(st);
+    return true;
+}
+
+// ---- Drafts ----
+
+EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle& file, LogBase& log) {
+    const char* const last = _zvFilePath::finalPart(name);
+    if (!namesFile(last) || !createDirOf(name, log)) return kFailed;
+    const int fd = openat(m_dir.fd, last, kNew, kOwnerOnly);
+    if (fd < 0) return errno == EEXIST ? kNameTaken : errno == EACCES ? kDenied : kFailed;
+    file.takeFp(fdopen(fd, "w"));
+    if (file.isHandleOpen()) return kCreated;
+    close(fd);
+    return kFailed;
+}
+
+bool EnclosedDir::replace(const char* draft, const char* name, LogBase& log) {
+    return !strcmp(draft, name) ||
+           (createDirOf(name, log) &&
+            renameat(m_dir.fd, _zvFilePath::finalPart(draft), m_dir.fd, _zvFilePath::finalPart(name)) == 0) ||
+           fail("Failed to replace file.", name, log);
+}
+
+void EnclosedDir::discard(const char* draft, LogBase& log) {
+    if (createDirOf(draft, log)) unlinkat(m_dir.fd, _zvFilePath::finalPart(draft), 0);
 }

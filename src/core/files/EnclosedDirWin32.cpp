@@ -130,3 +130,28 @@ bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, Log
     return (file.isOpen() && Win32::setTimes(file.handle(), time.toUnixTime64(), time.toUnixTime64(), nullptr)) ||
            fail("Failed to set file times.", name, log);
 }
+
+bool EnclosedDir::getStatus(const char* name, FileStatus& status, LogBase& log) const {
+    return statusOfName(pathOf(m_top, name, false, log), status);
+}
+
+// ---- Drafts ----
+
+EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle& file, LogBase& log) {
+    const std::wstring path = pathOf(m_top, name, true, log);
+    if (path.empty()) return kFailed;
+    file.takeFp(createNew(path));
+    if (file.isHandleOpen()) return kCreated;
+    const bool isDenied = GetLastError() == ERROR_ACCESS_DENIED;  // also the answer for a directory of that name
+    FileStatus status;
+    return statusOfName(path, status) ? kNameTaken : isDenied ? kDenied : kFailed;
+}
+
+bool EnclosedDir::replace(const char* draft, const char* name, LogBase& log) {
+    return !strcmp(draft, name) ||
+           Win32::check(MoveFileExW(pathOf(m_top, draft, false, log).c_str(), pathOf(m_top, name, false, log).c_str(),
+                                    MOVEFILE_REPLACE_EXISTING)) ||
+           fail("Failed to replace file.", name, log);
+}
+
+void EnclosedDir::discard(const char* draft, LogBase& log) { Win32::removeName(pathOf(m_top, draft, false, log)); }

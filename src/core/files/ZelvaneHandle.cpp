@@ -210,6 +210,8 @@ bool ZelvaneHandle::flushHandle(LogBase* log) {
     return false;
 }
 
+bool ZelvaneHandle::syncToDisk(LogBase* log) { return flushHandle(log) && SystemFiles::sync(m_stream); }
+
 bool ZelvaneHandle::truncate(long long size, LogBase* log) {
     if (!m_stream) return false;
     if (SystemFiles::truncate(m_stream, size)) return true;

@@ -50,6 +50,7 @@ class ZelvaneHandle {
     unsigned int copyWithinSystem(ZelvaneHandle& from, unsigned int n);
     // Hands what is buffered to the system; false when it could not take it.
     bool flushHandle(LogBase* log);
+    bool syncToDisk(LogBase* log);  // the same, and waits until the disk has it
     bool truncate(long long size, LogBase* log);
 
     unsigned int fileSize32(LogBase* log);

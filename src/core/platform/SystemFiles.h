@@ -35,6 +35,7 @@ bool statusOf(FILE* stream, FileStatus& status);
 bool readAt(FILE* stream, long long position, void* to, unsigned int n);
 // Up to n bytes from one place to the other, without passing through memory: how many, or -1 where that can't be done.
 long long copyWithin(FILE* from, FILE* to, unsigned int n);
+bool sync(FILE* stream);  // returns when what the system has is on the disk
 bool truncate(FILE* stream, long long size);
 // With what is buffered written first, so that closing the file doesn't change them again.
 bool setTimes(FILE* stream, long long accessed, long long modified, long long created);

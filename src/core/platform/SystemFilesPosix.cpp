@@ -116,6 +116,8 @@ long long SystemFiles::copyWithin(FILE* from, FILE* to, unsigned int n) {
 }
 
 // What is still buffered must not reappear behind the new end.
+bool SystemFiles::sync(FILE* stream) { return fsync(fileno(stream)) == 0; }
+
 bool SystemFiles::truncate(FILE* stream, long long size) {
     return fflush(stream) == 0 && ftruncate(fileno(stream), size) == 0;
 }

@@ -103,6 +103,8 @@ static bool settle(FILE* stream) {
     return position >= 0 && fflush(stream) == 0 && _fseeki64(stream, position, SEEK_SET) == 0;
 }
 
+bool SystemFiles::sync(FILE* stream) { return _commit(_fileno(stream)) == 0; }
+
 bool SystemFiles::truncate(FILE* stream, long long size) {
     FILE_END_OF_FILE_INFO end;
     end.EndOfFile.QuadPart = size;

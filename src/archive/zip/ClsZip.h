@@ -1,0 +1,211 @@
+#pragma once
+
+#include "archive/zip/ZipSystem.h"
+#include "core/base/ClsBase.h"
+#include "core/base/CritSecExitor.h"
+#include "core/containers/ExtPtrArrayXs.h"
+#include "core/log/LogContextExitor.h"
+
+class ClsBinData;
+class ClsStringArray;
+class ClsZipEntry;
+class ProgressEvent;
+class ProgressMonitor;
+class ZipExtractor;
+
+// A ZIP archive for applications: opened, changed, written and extracted. Nothing changes on the disk before a write.
+// Entry objects that it returns are the caller's, and null after a failure. Events may be null.
+class ClsZip : public ClsBase {
+  public:
+    static ClsZip* createNewCls();
+    ~ClsZip() override;
+    ZipSystem* getZipSystem() { return m_system; }
+
+    // ---- Properties ----
+    bool get_CaseSensitive() const { return read(m_system->caseSensitive); }
+    void put_CaseSensitive(bool on) { write(m_system->caseSensitive, on); }
+    bool get_ClearArchiveAttribute() const { return read(m_system->clearArchiveAttribute); }
+    void put_ClearArchiveAttribute(bool on) { write(m_system->clearArchiveAttribute, on); }
+    bool get_ClearReadOnlyAttr() const { return read(m_system->clearReadOnlyAttr); }
+    void put_ClearReadOnlyAttr(bool on) { write(m_system->clearReadOnlyAttr, on); }
+    bool get_DiscardPaths() const { return read(m_system->discardPaths); }
+    void put_DiscardPaths(bool on) { write(m_system->discardPaths, on); }
+    bool get_IgnoreAccessDenied() const { return read(m_system->ignoreAccessDenied); }
+    void put_IgnoreAccessDenied(bool on) { write(m_system->ignoreAccessDenied, on); }
+    bool get_OverwriteExisting() const { return read(m_system->overwriteExisting); }
+    void put_OverwriteExisting(bool on) { write(m_system->overwriteExisting, on); }
+    bool get_TextFlag() const { return read(m_system->textFlag); }
+    void put_TextFlag(bool on) { write(m_system->textFlag, on); }
+    bool get_Zipx() const { return read(m_system->zipx); }
+    void put_Zipx(bool on) { write(m_system->zipx, on); }
+    int get_EncryptKeyLength() const { return read(m_system->keyLength); }
+    void put_EncryptKeyLength(int value) { write(m_system->keyLength, value); }
+    int get_OemCodePage() const { return read(m_system->oemCodePage); }
+    void put_OemCodePage(int value) { write(m_system->oemCodePage, value); }
+    void get_AppendFromDir(XString& out) const { read(m_appendFromDir, out); }
+    void put_AppendFromDir(const XString& text) { write(m_appendFromDir, text); }
+    void get_FileName(XString& out) const { read(m_fileName, out); }
+    void put_FileName(const XString& text) { write(m_fileName, text); }
+    void get_Comment(XString& out) const { read(m_comment, out); }
+    void put_Comment(const XString& text) { write(m_comment, text); }
+    void get_DecryptPassword(XString& out) const { read(m_system->decryptPassword, out); }
+    void put_DecryptPassword(const XString& text) { write(m_system->decryptPassword, text); }
+    void get_EncryptPassword(XString& out) const { read(m_system->encryptPassword, out); }
+    void put_EncryptPassword(const XString& text) { write(m_system->encryptPassword, text); }
+    void get_TempDir(XString& out) const { read(m_system->tempDir, out); }
+    void put_TempDir(const XString& text) { write(m_system->tempDir, text); }
+    void get_PathPrefix(XString& out) const { read(m_system->pathPrefix, out); }
+    void put_PathPrefix(const XString& text);
+    void get_PwdProtCharset(XString& out) const { read(m_system->pwdProtCharset, out); }
+    void put_PwdProtCharset(const XString& text);
+    void get_ZipxDefaultAlg(XString& out) const { read(m_system->zipxDefaultAlg, out); }
+    void put_ZipxDefaultAlg(const XString& text);
+    int get_Encryption() const;
+    void put_Encryption(int kind) { write(m_system->encryption, kind); }
+    bool get_PasswordProtect() const { return read(m_system->encryption) == Zip::kTraditional; }
+    void put_PasswordProtect(bool on);
+    int get_NumEntries() const;
+    int get_FileCount() const;
+    bool get_HasZipFormatErrors() const { return false; }
+    void SetPassword(const XString& password);
+    void SetCompressionLevel(int level);
+    void AddNoCompressExtension(const XString& extension);
+    void RemoveNoCompressExtension(const XString& extension);
+    bool IsNoCompressExtension(const XString& extension);
+
+    // ---- Opening ----
+    bool NewZip(const XString& path);
+    void CloseZip();
+    bool OpenZip(const XString& path, ProgressEvent* event);
+    bool OpenFromMemory(const DataBuffer& data) { return openBytes("OpenFromMemory", data); }
+    bool OpenFromByteData(const DataBuffer& data) { return openBytes("OpenFromByteData", data); }
+    bool OpenBd(ClsBinData& data);
+    bool AppendZip(const XString& path);
+    bool VerifyPassword();
+    bool IsPasswordProtected(const XString& path);
+
+    // ---- Finding entries ----
+    ClsZipEntry* FirstEntry();
+    ClsZipEntry* FirstMatchingEntry(const XString& pattern);
+    ClsZipEntry* GetEntryByID(unsigned int id);
+    ClsZipEntry* GetEntryByIndex(int index);
+    ClsZipEntry* GetEntryByName(const XString& name);
+    bool GetDirectoryAsXML(XString& out);
+
+    // ---- Adding and removing ----
+    bool AppendFiles(const XString& pattern, bool recurse, ProgressEvent* event);
+    bool AppendFilesEx(const XString& pattern, bool recurse, bool saveExtraPath, bool archiveOnly, bool includeHidden,
+                       bool includeSystem, ProgressEvent* event);
+    bool AppendMultiple(ClsStringArray& patterns, bool recurse, ProgressEvent* event);
+    bool AppendOneFileOrDir(const XString& path, bool saveExtraPath, ProgressEvent* event);
+    void SetExclusions(ClsStringArray& patterns);
+    ClsStringArray* GetExclusions();
+    void ExcludeDir(const XString& name);
+    ClsZipEntry* AppendData(const XString& name, const DataBuffer& data);
+    ClsZipEntry* AppendBd(const XString& name, ClsBinData& data);
+    ClsZipEntry* AppendString(const XString& name, const XString& text);
+    ClsZipEntry* AppendString2(const XString& name, const XString& text, const XString& charset);
+    ClsZipEntry* AppendDataEncoded(const XString& name, const XString& encoding, const XString& encoded);
+    ClsZipEntry* AppendCompressed(const XString& name, const DataBuffer& deflated);
+    ClsZipEntry* AppendHex(const XString& name, const XString& deflated);
+    ClsZipEntry* AppendBase64(const XString& name, const XString& deflated);
+    ClsZipEntry* AppendNew(const XString& name);
+    ClsZipEntry* InsertNew(const XString& name, int index);  // at the end, whatever the index
+    ClsZipEntry* AppendNewDir(const XString& name);
+    bool DeleteEntry(ClsZipEntry& entry);
+
+    // ---- Writing ----
+    bool WriteZip(ProgressEvent* event);
+    bool WriteZipAndClose(ProgressEvent* event);
+    bool WriteToMemory(DataBuffer& out, ProgressEvent* event);
+    bool WriteBd(ClsBinData& out, ProgressEvent* event);
+    bool QuickAppend(const XString& path, ProgressEvent* event);
+
+    // ---- Extracting. A number is that of the files, or -1. ----
+    int Unzip(const XString& dir, ProgressEvent* event) { return UnzipCommon("Unzip", dir, kAll, nullptr, event); }
+    int UnzipInto(const XString& dir, ProgressEvent* event) {
+        return UnzipCommon("UnzipInto", dir, kFlat, nullptr, event);
+    }
+    int UnzipNewer(const XString& dir, ProgressEvent* event) {
+        return UnzipCommon("UnzipNewer", dir, kNewer, nullptr, event);
+    }
+    int UnzipMatching(const XString& dir, const XString& pattern, bool, ProgressEvent* event) {
+        return UnzipCommon("UnzipMatching", dir, kAll, &pattern, event);
+    }
+    int UnzipMatchingInto(const XString& dir, const XString& pattern, bool, ProgressEvent* event) {
+        return UnzipCommon("UnzipMatchingInto", dir, kFlat, &pattern, event);
+    }
+    bool Extract(const XString& dir, ProgressEvent* event) {
+        return UnzipCommon("Extract", dir, kAll, nullptr, event) >= 0;
+    }
+    bool ExtractInto(const XString& dir, ProgressEvent* event) {
+        return UnzipCommon("ExtractInto", dir, kFlat, nullptr, event) >= 0;
+    }
+    bool ExtractNewer(const XString& dir, ProgressEvent* event) {
+        return UnzipCommon("ExtractNewer", dir, kNewer, nullptr, event) >= 0;
+    }
+    bool ExtractMatching(const XString& dir, const XString& pattern, ProgressEvent* event) {
+        return UnzipCommon("ExtractMatching", dir, kAll, &pattern, event) >= 0;
+    }
+    bool ExtractOne(ClsZipEntry& entry, const XString& dir, ProgressEvent* event);
+
+    // ---- For other objects, which hold the ZipSystem's lock ----
+    bool newZip(const XString& path, LogBase& log);
+    bool openZip(const XString& path, bool keepEntries, LogBase& log);
+    bool openFromMemory(const void* data, unsigned int n, LogBase& log);
+    bool appendData2(const XString& name, const void* data, unsigned int n, LogBase& log);
+    bool writeZip(ProgressEvent* event, LogBase& log);
+    bool writeToMemory(DataBuffer& out, ProgressEvent* event, LogBase& log);
+
+  private:
+    // The frame of a public method.
+    class Call {
+      public:
+        Call(ClsZip& zip, const char* name)
+            : m_zip(zip), m_lock(&zip), m_systemLock(zip.m_system), m_context(zip, name) {}
+        bool result(bool ok);
+        ClsZipEntry* entryAt(unsigned int index);
+        ClsZipEntry* addedEntry(bool ok) { return entryAt(m_zip.m_system->numZipEntries() - (ok ? 1 : 0)); }
+
+      private:
+        ClsZip& m_zip;
+        CritSecExitor m_lock, m_systemLock;
+        LogContextExitor m_context;
+    };
+    class Adding;
+    class Writing;
+    enum Extraction { kAll, kFlat, kNewer };
+
+    explicit ClsZip(ZipSystem* system);
+    template <class T>
+    T read(const T& field) const {
+        CritSecExitor lock(m_system);
+        return field;
+    }
+    template <class T>
+    void write(T& field, T value) {
+        CritSecExitor lock(m_system);
+        field = value;
+    }
+    void read(const XString& field, XString& out) const;
+    void write(XString& field, const XString& text);
+
+    bool openBytes(const char* method, const DataBuffer& data);
+    bool openFromMemData(std::unique_ptr<ZipArchive> archive, LogBase& log);
+    bool takeData(const XString& name, DataBuffer& data, LogBase& log);
+    bool appendText(const XString& name, const XString& text, const char* charset);
+    bool appendCompressed(const XString& name, const DataBuffer& deflated);
+    int UnzipCommon(const char* method, const XString& dir, Extraction how, const XString* pattern,
+                    ProgressEvent* event);
+    bool selectForUnzip(ZipExtractor& extractor, bool onlyNewer, const XString* pattern, ProgressMonitor& monitor,
+                        ProgressEvent* event, std::vector<ZipEntryBase*>& selected);
+    int unzipSelected(ZipExtractor& extractor, const std::vector<ZipEntryBase*>& selected, ProgressMonitor& monitor,
+                      ProgressEvent* event);
+
+    ZipSystem* const m_system;  // one counted reference; its lock guards what follows, too
+    XString m_fileName{"unnamed.zip"}, m_appendFromDir{"."}, m_comment;
+    std::string m_storedComment;  // as it was read
+    bool m_sawZip64 = false;
+    std::vector<std::string> m_exclusions;
+    ExtPtrArrayXs m_excludedDirs;
+};

@@ -1,0 +1,310 @@
+#include <algorithm>
+
+#include "archive/zip/ClsZip.h"
+#include "archive/zip/entries/ZipEntryWriter.h"
+#include "archive/zip/format/ZipArchive.h"
+#include "archive/zip/ZipEvents.h"
+#include "core/files/_zvFilePath.h"
+#include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/OutputDataBuffer.h"
+#include "core/streams/OutputFile.h"
+#include "objects/ClsBinData.h"
+
+// One write of an archive. Its methods are true when the archive is sound, which it may be without some files.
+class ClsZip::Writing {
+  public:
+    Writing(ClsZip& zip, ProgressEvent* event, LogBase& log)
+        : m_zip(zip),
+          m_system(*zip.m_system),
+          m_log(log),
+          m_event(event),
+          m_monitor(event, zip.m_heartbeatMs, zip.m_percentDoneScale, 0),
+          m_params(&m_monitor) {}
+
+    bool toFile(const XString& path);
+    bool toMemory(DataBuffer& out);
+    bool appendTo(const XString& path);
+    bool isComplete(const char* otherwise) { return m_allIncluded || failWith(m_log, otherwise); }
+
+  private:
+    // What ends the archive, beside the records of the entries that are written.
+    struct Ending {
+        std::string olderRecords, comment;
+        uint64_t numOlderEntries = 0;
+        bool forceZip64 = false;
+    };
+    bool checkEncryption();
+    bool prepare(Ending& ending);
+    bool writeZipToOutput(_zvOutput& output, const Ending& ending);
+    bool writeWithEvents(_zvOutput& output, const Ending& ending);
+    bool writeEntry(ZipEntryBase& entry, ZipEntryWriter& writer, _zvOutput& output);
+    void noteFailure(ZipEntryBase::Outcome outcome, const char* name);
+    bool cutAndClose(OutputFile& file, bool ok);
+    bool replaceFile(const XString& path, const Ending& ending);
+    bool moveFromTempPathToTarget(const XString& temp, const XString& path);
+
+    ClsZip& m_zip;
+    ZipSystem& m_system;
+    LogBase& m_log;
+    ProgressEvent* const m_event;
+    ProgressMonitor m_monitor;
+    _zvIoParams m_params;
+    bool m_allIncluded = true;
+};
+
+// ---- Before anything is written ----
+
+bool ClsZip::Writing::checkEncryption() {
+    m_log.LogDataLong("encryption", m_zip.get_Encryption());
+    m_log.LogDataLong("passwordProtected", m_zip.get_PasswordProtect());
+    if (m_system.encryption == Zip::kNoEncryption) return true;
+    if (m_system.encryption != Zip::kAes && m_system.encryption != Zip::kTraditional)
+        return failWith(m_log, "This encryption kind cannot be written.");
+    if (!m_system.encryptPassword.isEmpty()) return true;
+    if (m_system.decryptPassword.isEmpty()) return failWith(m_log, "Cannot create encrypted zip without a password.");
+    m_log.LogInfo("No encrypt password, using decrypt password for encryption.");
+    return m_system.encryptPassword.copyFromX(m_system.decryptPassword);
+}
+
+bool ClsZip::Writing::prepare(Ending& ending) {
+    ending.forceZip64 =
+        m_zip.m_sawZip64 || StringBuffer(m_zip.m_log.uncommonOptions()).containsSubstringNoCase("ForceZip64");
+    m_log.LogDataLong("forceZip64", ending.forceZip64);
+    const std::string& stored = m_zip.m_storedComment;
+    const XString& comment = m_zip.m_comment;
+    const bool isAsRead = !comment.isEmpty() && comment.equalsUtf8(stored.c_str());
+    ending.comment = isAsRead ? stored : comment.getAnsi();
+    if (ending.comment.empty() && !comment.isEmpty())
+        m_log.LogError("Zip comment has non-ANSI characters that will be lost.");
+    if (ending.comment.size() > Zip::kAllOnes16) return failWith(m_log, "The comment is too long.");
+    return m_system.mayChange(m_log) && checkEncryption();
+}
+
+// ---- Entries and directory ----
+
+void ClsZip::Writing::noteFailure(ZipEntryBase::Outcome outcome, const char* name) {
+    if (outcome == ZipEntryBase::kAccessDenied) {
+        m_allIncluded &= m_system.ignoreAccessDenied;
+        raiseInfo(m_event, "fileAccessDenied", name);
+    } else if (outcome == ZipEntryBase::kNotFound) {
+        m_allIncluded &= strstr(m_zip.m_log.uncommonOptions(), "ZipAllowFileNotFound") != nullptr;
+        raiseInfo(m_event, "fileNotFound", name);
+    } else {
+        m_allIncluded = false;
+        m_log.LogData("failedEntry", name);
+    }
+}
+
+// False ends the write.
+bool ClsZip::Writing::writeEntry(ZipEntryBase& entry, ZipEntryWriter& writer, _zvOutput& output) {
+    const std::string name = entry._get_FileNameUtf8();
+    ProgressEvent* const event = entry._get_IsDirectory() ? nullptr : m_event;
+    bool skip = m_system.discardPaths && entry._get_IsDirectory(), abort = false;
+    raiseEvent(event,
+               [&](ProgressEvent& e) { e.pevToBeZipped(name.c_str(), entry._get_UncompressedLength64(), skip); });
+    if (skip) return true;
+
+    const long long start = output.ftell64();
+    const ZipEntryBase::Outcome outcome = entry._zipFileHeaderAndData(writer, m_log);
+    if (m_monitor.get_Aborted(m_log)) return false;
+    if (output.m_failed) return failWith(m_log, "Output failed.");
+    if (outcome != ZipEntryBase::kWritten) {
+        noteFailure(outcome, name.c_str());
+        // An entry of an opened archive may be the only copy of its data: no archive without it replaces that one.
+        return entry.kind() != ZipEntryBase::kMapped &&
+               (output.ftell64() == start || output.fseekAbsolute64(start, m_log));
+    }
+    raiseEvent(event, [&](ProgressEvent& e) {
+        e.pevFileZipped(name.c_str(), entry._get_UncompressedLength64(), writer.lastCompressedSize(), abort);
+    });
+    if (!abort) raiseInfo(event, "fileZipped", name.c_str());
+    return !abort;
+}
+
+// The output's position is the archive's end afterwards; what a failed entry left behind it is the caller's to cut.
+bool ClsZip::Writing::writeZipToOutput(_zvOutput& output, const Ending& ending) {
+    LogContextExitor context(m_log, "writeZipToOutput");
+    ZipSystem::Pass pass(m_system);
+    // Events may add entries, which wait for the next write.
+    const unsigned int numEntries = m_system.numZipEntries();
+    uint64_t total = 0;
+    for (unsigned int i = 0; i < numEntries; ++i)
+        total = std::min<uint64_t>(total + m_system.zipEntryAt(i)->_get_UncompressedLength64(), INT64_MAX);
+    m_log.LogDataInt64("totalSize64", total);
+    m_monitor.progressReset(total, m_log);
+
+    ZipEntryWriter writer(m_system, ending.forceZip64, output, m_params, m_log);
+    for (unsigned int i = 0; i < numEntries; ++i)
+        if (!writeEntry(*m_system.zipEntryAt(i), writer, output)) return false;
+
+    ZVZ_EndOfDir2 end = writer.totals();
+    end.numEntries += ending.numOlderEntries;
+    end.directoryOffset = output.ftell64();
+    end.directorySize = writer.directory().size() + ending.olderRecords.size();
+    end.isZip64 = ending.forceZip64;
+    m_log.LogDataInt64("szCentralDir", end.directorySize);
+    m_log.LogDataInt64("numCentralDirRecords", end.numEntries);
+    std::string endRecords;
+    end.PackToDb(endRecords, ending.comment);
+    if (!writer.write(writer.directory()) || !writer.write(ending.olderRecords) || !writer.write(endRecords))
+        return failWith(m_log, "Output error.");
+    if (!m_system.encryptPassword.isEmpty()) m_system.decryptPassword.copyFromX(m_system.encryptPassword);
+    m_monitor.consumeRemaining(m_log);
+    return true;
+}
+
+bool ClsZip::Writing::writeWithEvents(_zvOutput& output, const Ending& ending) {
+    ZipSystem::Pass pass(m_system);
+    raiseStage(m_event, &ProgressEvent::pevWriteZipBegin, "writeZipBegin");
+    const bool ok = writeZipToOutput(output, ending);
+    raiseStage(m_event, &ProgressEvent::pevWriteZipEnd, "writeZipEnd");
+    return ok;
+}
+
+// ---- Targets ----
+
+bool ClsZip::Writing::toMemory(DataBuffer& out) {
+    Ending ending;
+    const unsigned int before = out.getSize();
+    OutputDataBuffer output(&out);
+    const bool ok = prepare(ending) && output.seekToEnd(m_log) && writeWithEvents(output, ending);
+    out.shorten(out.getSize() - (ok ? output.ftell64() : before));
+    return ok;
+}
+
+bool ClsZip::Writing::cutAndClose(OutputFile& file, bool ok) {
+    const long long end = file.ftell64();
+    ok = ok && file.seekToEnd(m_log) && (file.ftell64() == end || file.truncate(end, m_log));
+    return file.closeHandle(&m_log) && ok;
+}
+
+bool ClsZip::Writing::toFile(const XString& path) {
+    m_log.LogDataX("targetZipPath", path);
+    Ending ending;
+    if (!prepare(ending)) return false;
+    bool unknown;
+    const bool exists = FileSys::fileExistsX(path, unknown, nullptr);
+    if (exists && FileSys::filePathType(path, false, m_log) == FileSys::kRegularFile) return replaceFile(path, ending);
+    OutputFile file;
+    if (!file.createFileUtf8_CAREFUL(path.getUtf8(), m_log)) return failWith(m_log, "Failed to create output file.");
+    if (cutAndClose(file, writeWithEvents(file, ending))) return true;
+    if (!exists) FileSys::deleteFileX(path, nullptr);
+    return false;
+}
+
+bool ClsZip::Writing::replaceFile(const XString& path, const Ending& ending) {
+    XString dir(m_system.tempDir.getUtf8()), temp;
+    if (dir.isEmpty() || dir.equalsUtf8(".")) {
+        dir.setFromUtf8N(path.getUtf8(), _zvFilePath::finalPart(path.getUtf8()) - path.getUtf8());
+        if (dir.isEmpty()) dir.setFromUtf8(".");
+    }
+    if (!FileSys::GetTemporaryFilename(dir, XString("zvz"), temp, m_log))
+        return failWith(m_log, "Failed to get temporary filename (A)");
+    m_log.LogDataX("tempZipPath", temp);
+    int code;
+    const std::unique_ptr<ZelvaneHandle> handle(FileSys::createExclusive(temp, code, &m_log));
+    if (!handle) return failWith(m_log, "Failed to create output file.");
+    handle->useLargeBuffer();
+    OutputFile file(temp.getUtf8(), *handle);
+    if (cutAndClose(file, writeWithEvents(file, ending)) && moveFromTempPathToTarget(temp, path)) return true;
+    FileSys::deleteFileX(temp, nullptr);
+    return false;
+}
+
+bool ClsZip::Writing::moveFromTempPathToTarget(const XString& temp, const XString& path) {
+    ZelvaneHandle written;
+    int code;
+    if (!FileSys::OpenForReadWrite3(written, temp, code, &m_log) || !written.syncToDisk(&m_log) ||
+        !written.closeHandle())
+        return false;
+    bool known;
+    const int mode = FileSys::getUnixPerms(path, nullptr, known);
+    if (known) FileSys::setPerm(temp.getUtf8(), mode & 0777, nullptr);
+
+    // Windows can't replace a file that is open.
+    const std::vector<ZipArchive*> readers = m_system.archivesOf(path.getUtf8());
+    for (ZipArchive* archive : readers) archive->bytes().reset();
+    if (FileSys::moveFileX(temp, path, &m_log)) return readers.empty() || m_system.clearZipSystem(m_log);
+    for (ZipArchive* archive : readers) archive->openFile(path.getUtf8(), m_log);
+    return failWith(m_log, "Failed to move temp zip to target.");
+}
+
+// The new entries go over the old directory, which is put back when anything fails.
+bool ClsZip::Writing::appendTo(const XString& path) {
+    m_log.LogDataX("exitingZipPath", path);
+    Ending ending;
+    if (!prepare(ending)) return false;
+    if (!m_system.archivesOf(path.getUtf8()).empty()) return failWith(m_log, "This object has that archive open.");
+    DataBuffer oldEnd;
+    uint64_t start;
+    {
+        ZipArchive old;
+        if (!old.openFile(path.getUtf8(), m_log) || !old.readDirectory(m_log)) return false;
+        if (!old.isDirectoryInPlace())
+            return failWith(m_log, "The central directory is not in front of the end record.");
+        start = old.end().directoryOffset;
+        if (!old.read(start, old.bytes().getSize64() - start, oldEnd, m_log)) return false;
+        ending = {std::string(old.directory()), old.comment(), old.entries().size(), old.end().isZip64};
+    }
+    ZelvaneHandle handle;
+    const auto openAtStart = [&] {
+        int code;
+        return FileSys::OpenForReadWrite3(handle, path, code, &m_log) && handle.setFilePointerAbsolute(start, &m_log);
+    };
+    if (!openAtStart()) return false;
+    OutputFile file(path.getUtf8(), handle);
+    if (cutAndClose(file, writeZipToOutput(file, ending))) return true;
+    const bool isRestored = openAtStart() && handle.writeFile64(oldEnd.getData2(), oldEnd.getSize(), nullptr, &m_log) &&
+                            handle.flushHandle(&m_log) && handle.truncate(start + oldEnd.getSize(), &m_log) &&
+                            handle.closeHandle();
+    return failWith(m_log, isRestored ? "The archive is as it was." : "Failed to restore the archive's directory.");
+}
+
+// ---- The object's methods ----
+
+bool ClsZip::writeZip(ProgressEvent* event, LogBase& log) {
+    Writing writing(*this, event, log);
+    return writing.toFile(XString(m_fileName.getUtf8())) &&
+           writing.isComplete("Some files could not be included in the zip archive...");
+}
+
+bool ClsZip::writeToMemory(DataBuffer& out, ProgressEvent* event, LogBase& log) {
+    Writing writing(*this, event, log);
+    return writing.toMemory(out) && writing.isComplete("Some files could not be included in the zip");
+}
+
+bool ClsZip::WriteZip(ProgressEvent* event) {
+    Call call(*this, "WriteZip");
+    const int encryption = m_system->encryption, keyLength = m_system->keyLength;
+    const bool ok = writeZip(event, m_log) && openZip(m_fileName, false, m_log);
+    if (encryption != Zip::kNoEncryption) {  // later entries are encrypted too, whatever the first one is
+        m_system->encryption = encryption;
+        m_system->keyLength = keyLength;
+    }
+    return call.result(ok);
+}
+
+bool ClsZip::WriteZipAndClose(ProgressEvent* event) {
+    Call call(*this, "WriteZipAndClose");
+    return call.result(writeZip(event, m_log) && m_system->clearZipSystem(m_log));
+}
+
+bool ClsZip::WriteToMemory(DataBuffer& out, ProgressEvent* event) {
+    Call call(*this, "WriteToMemory");
+    return call.result(writeToMemory(out, event, m_log));
+}
+
+bool ClsZip::WriteBd(ClsBinData& out, ProgressEvent* event) {
+    Call call(*this, "WriteBd");
+    return call.result(writeToMemory(out.m_data, event, m_log));
+}
+
+bool ClsZip::QuickAppend(const XString& path, ProgressEvent* event) {
+    Call call(*this, "QuickAppend");
+    Writing writing(*this, event, m_log);
+    return call.result(writing.appendTo(path) &&
+                       writing.isComplete("Some files could not be appended to the zip archive..."));
+}

@@ -1,0 +1,130 @@
+#include "archive/zip/ZipExtractor.h"
+
+#include <algorithm>
+
+#include "archive/zip/format/ZipEntryInfo.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogNull.h"
+#include "core/platform/FileStatus.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/streams/OutputFile.h"
+#include "core/time/ZelvaneFileTime.h"
+#include "core/time/ZelvaneSysTime.h"
+
+ZipExtractor::ZipExtractor(const XString& dir, const Options& options, ProgressMonitor& monitor, LogBase& log)
+    : m_path(dir.getUtf8()), m_options(options), m_params(&monitor), m_log(log) {
+    m_path.trim2();
+    if (m_path.getSize() == 0) m_path.setString(".");
+}
+
+// The name below the directory, without "." and "..". False when it climbs out.
+bool ZipExtractor::place(const ZipEntryBase& entry, std::string& name) const {
+    const std::string full = entry._get_FileNameUtf8();
+    if (full.find('\0') != full.npos) return false;
+    for (size_t at = m_options.discardPaths ? full.rfind('/') + 1 : 0, end; at < full.size(); at = end + 1) {
+        end = std::min(full.find('/', at), full.size());
+        const std::string_view part(&full[at], end - at);
+        if (part == "..") {
+            if (name.empty()) return false;
+            const size_t slash = name.rfind('/');
+            name.erase(slash == name.npos ? 0 : slash);
+        } else if (!part.empty() && part != ".") {
+            name.append(name.empty() ? "" : "/").append(part);
+        }
+    }
+    return true;
+}
+
+// ---- What is there ----
+
+bool ZipExtractor::getStatus(const ZipEntryBase& entry, FileStatus& status) {
+    std::string name;
+    LogNull quiet;
+    return place(entry, name) && m_dir.open(m_path.getString(), quiet) && m_dir.getStatus(name.c_str(), status, quiet);
+}
+
+bool ZipExtractor::existsOnDisk(const ZipEntryBase& entry) {
+    FileStatus status;
+    return getStatus(entry, status);
+}
+
+bool ZipExtractor::isNewer(const ZipEntryBase& entry) {
+    FileStatus status;
+    const ZipEntryInfo* const info = entry.info();
+    return !info || !getStatus(entry, status) || secondsOf({info->record.date, info->record.time}) > status.modified;
+}
+
+long long ZipExtractor::secondsOf(ZipEntryBase::DosTime time) {
+    const uint32_t both = uint32_t{time.date} << 16 | time.time;
+    if (m_lastSeconds < 0 || both != m_lastDosTime) {
+        ZelvaneSysTime local;
+        time.toLocal(local);
+        m_lastDosTime = both;
+        m_lastSeconds = local.toUnixTime_gmt64();
+    }
+    return m_lastSeconds;
+}
+
+// ---- Writing ----
+
+void ZipExtractor::setTime(const ZipEntryBase& entry, const char* name) {
+    const ZipEntryInfo* const info = entry.info();
+    if (!info || !*name) return;
+    ZelvaneFileTime time;
+    time.fromUnixTime64(secondsOf({info->record.date, info->record.time}));
+    m_dir.setFileTime(name, time, m_log);
+}
+
+ZipExtractor::Result ZipExtractor::failedDir(const std::string& name) {
+    if (m_failedDirs.insert(name).second) m_log.LogData("UnzipFailedDir", name.c_str());
+    return kFailed;
+}
+
+ZipExtractor::Result ZipExtractor::extract(ZipEntryBase& entry) {
+    const bool isDirectory = entry._get_IsDirectory();
+    if (isDirectory && m_options.discardPaths) return kDirectory;
+    std::string name;
+    if (!place(entry, name) || (name.empty() && !isDirectory)) {
+        m_log.LogError("The entry's name is none within the directory.");
+        m_log.LogData("UnzipFailedFilename", entry._get_FileNameUtf8().c_str());
+        return kFailed;
+    }
+    if (!m_dir.open(m_path.getString(), m_log)) return kFailed;
+    if (!isDirectory)
+        return m_dir.createDirOf(name.c_str(), m_log) ? extractFile(entry, name)
+                                                      : failedDir(name.substr(0, name.rfind('/')));
+    if (!m_dir.createDir(name.c_str(), m_log)) return failedDir(name);
+    setTime(entry, name.c_str());
+    return kDirectory;
+}
+
+ZipExtractor::Result ZipExtractor::notCreated(const ZipEntryBase& entry, const std::string& name) {
+    m_params.m_progressMonitor->consumeProgressNoAbort(entry._get_UncompressedLength64(), m_log);
+    const bool isTolerated =
+        StringBuffer(name.c_str()).endsWith("Thumbs.db") || (m_dir.refused() && m_options.ignoreAccessDenied);
+    m_log.LogData(isTolerated ? "notExtracted" : "UnzipFailedFilename", name.c_str());
+    return isTolerated ? kLeftOut : kFailed;
+}
+
+ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::string& name) {
+    FileStatus status;
+    const bool isEmpty = entry._get_UncompressedLength64() == 0;
+    if ((isEmpty || !m_options.overwrite) && m_dir.getStatus(name.c_str(), status, m_log) &&
+        (!m_options.overwrite || status.type == FileStatus::kDirectory))
+        return kLeftOut;
+
+    StringBuffer draft;
+    ZelvaneHandle handle;
+    if (!m_dir.createDraft(name.c_str(), draft, handle, m_log)) return notCreated(entry, name);
+    OutputFile file(name.c_str(), handle);
+    file.m_consumeProgress = true;
+    const bool isWhole = entry._inflateToOutput(file, m_params, m_log);
+    if (file.closeHandle(&m_log) && isWhole && m_dir.replace(draft.getString(), name.c_str(), m_log)) {
+        setTime(entry, name.c_str());
+        return kFile;
+    }
+    m_dir.discard(draft.getString(), m_log);
+    m_log.LogError("Unzip failed");
+    m_log.LogData("path", name.c_str());
+    return kFailed;
+}

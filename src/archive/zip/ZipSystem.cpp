@@ -1,0 +1,104 @@
+#include "archive/zip/ZipSystem.h"
+
+#include <algorithm>
+
+#include "archive/zip/entries/ZipEntryMapped.h"
+#include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
+#include "core/strings/CStrings.h"
+
+ZipSystem::ZipSystem() = default;
+ZipSystem::~ZipSystem() = default;
+
+bool ZipSystem::mayChange(LogBase& log) const {
+    return m_numPasses == 0 || failWith(log, "Not possible from within an event: the archive's entries are in use.");
+}
+
+// ---- Finding ----
+
+ZipEntryBase* ZipSystem::getZipEntry2(unsigned int id, unsigned int& index) const {
+    if (index >= m_entries.size() || m_entries[index]->getEntryId() != id) {
+        const auto hasId = [id](const auto& entry) { return entry->getEntryId() == id; };
+        index = std::find_if(m_entries.begin(), m_entries.end(), hasId) - m_entries.begin();
+    }
+    return zipEntryAt(index);
+}
+
+static std::string withoutEndSlashes(std::string name) { return name.erase(name.find_last_not_of('/') + 1); }
+
+static std::string keyOf(const std::string& name) {
+    StringBuffer key(withoutEndSlashes(name).c_str());
+    key.toLowerCase();
+    return key.getString();
+}
+
+unsigned int ZipSystem::findByName(const char* name) {
+    for (size_t i = m_indexOfName.size(); i < m_entries.size(); ++i)
+        m_indexOfName.emplace(keyOf(m_entries[i]->_get_FileNameUtf8()), i);
+    unsigned int first = numZipEntries();
+    for (auto [at, end] = m_indexOfName.equal_range(keyOf(name)); at != end; ++at)
+        if (!caseSensitive || withoutEndSlashes(m_entries[at->second]->_get_FileNameUtf8()) == withoutEndSlashes(name))
+            first = std::min(first, at->second);
+    return first;
+}
+
+unsigned int ZipSystem::findMatching(const char* pattern, unsigned int index) const {
+    while (index < m_entries.size() && !wildcardMatch(m_entries[index]->_get_FileNameUtf8().c_str(), pattern, false))
+        ++index;
+    return index;
+}
+
+ZipEntryBase* ZipSystem::firstFile() const {
+    for (const auto& entry : m_entries)
+        if (!entry->_get_IsDirectory()) return entry.get();
+    return nullptr;
+}
+
+// ---- Changing ----
+
+void ZipSystem::insertZipEntry2(std::unique_ptr<ZipEntryBase> entry) { m_entries.push_back(std::move(entry)); }
+
+void ZipSystem::addArchive(std::unique_ptr<ZipArchive> archive) {
+    for (const ZipEntryInfo& info : archive->entries())
+        insertZipEntry2(std::make_unique<ZipEntryMapped>(*this, *archive, info));
+    m_archives.push_back(std::move(archive));
+}
+
+bool ZipSystem::replaceEntry(unsigned int index, std::unique_ptr<ZipEntryBase> entry, LogBase& log) {
+    if (!mayChange(log)) return false;
+    entry->copyFrom(*m_entries[index]);
+    m_entries[index] = std::move(entry);
+    return true;
+}
+
+bool ZipSystem::removeZipEntry2(unsigned int id, unsigned int index, LogBase& log) {
+    if (!mayChange(log) || !getZipEntry2(id, index)) return false;
+    m_entries.erase(m_entries.begin() + index);
+    namesChanged();
+    return true;
+}
+
+bool ZipSystem::clearZipSystem(LogBase& log) {
+    if (!mayChange(log)) return false;
+    m_entries.clear();
+    m_archives.clear();
+    namesChanged();
+    return true;
+}
+
+void ZipSystem::initializeEncryptionProp() {
+    const ZipEntryBase* const first = firstFile();
+    const ZipEntryInfo* const info = first ? first->info() : nullptr;
+    encryption = !info                                    ? Zip::kNoEncryption
+                 : info->record.method == Zip::kAesMethod ? Zip::kAes
+                 : info->isTraditional()                  ? Zip::kTraditional
+                                                          : Zip::kNoEncryption;
+    if (info && info->isAes()) keyLength = info->keyBits;
+}
+
+std::vector<ZipArchive*> ZipSystem::archivesOf(const char* path) const {
+    std::vector<ZipArchive*> found;
+    for (const auto& archive : m_archives)
+        if (FileSys::isSameFile(archive->bytes().getFilenameUtf8(), path)) found.push_back(archive.get());
+    return found;
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "archive/zip/entries/ZipEntryBase.h"
+#include "archive/zip/ZipSettings.h"
+#include "core/base/RefCountedObject.h"
+
+class ZipArchive;
+
+// One archive that is being read or built: its entries in order, the opened archives that they come from, and the
+// settings. The ZIP object and its entry objects share it, and hold its lock for the whole of a call.
+class ZipSystem : public RefCountedObject, public ZipSettings {
+  public:
+    ZipSystem();
+    ~ZipSystem() override;
+
+    // While one lives, entries are in use and events are raised: calls that would remove or change them fail.
+    class Pass {
+      public:
+        explicit Pass(ZipSystem& system) : m_system(system) { ++m_system.m_numPasses; }
+        ~Pass() { --m_system.m_numPasses; }
+
+      private:
+        ZipSystem& m_system;
+    };
+    bool mayChange(LogBase& log) const;
+
+    unsigned int numZipEntries() const { return m_entries.size(); }
+    ZipEntryBase* zipEntryAt(unsigned int index) const {
+        return index < m_entries.size() ? m_entries[index].get() : nullptr;
+    }
+    // `index` says where to look first, and is told where the entry was found.
+    ZipEntryBase* getZipEntry2(unsigned int id, unsigned int& index) const;
+    // These answer an index, which is past the end when there is no such entry.
+    unsigned int findByName(const char* name);
+    unsigned int findMatching(const char* pattern, unsigned int start) const;
+    ZipEntryBase* firstFile() const;
+
+    void insertZipEntry2(std::unique_ptr<ZipEntryBase> entry);
+    void addArchive(std::unique_ptr<ZipArchive> archive);  // with its entries
+    bool replaceEntry(unsigned int index, std::unique_ptr<ZipEntryBase> entry, LogBase& log);
+    bool removeZipEntry2(unsigned int id, unsigned int index, LogBase& log);
+    bool clearZipSystem(LogBase& log);
+    void namesChanged() { m_indexOfName.clear(); }
+
+    void initializeEncryptionProp();                              // as the first file has it
+    std::vector<ZipArchive*> archivesOf(const char* path) const;  // those that are read from this file
+
+  private:
+    std::vector<std::unique_ptr<ZipArchive>> m_archives;
+    std::vector<std::unique_ptr<ZipEntryBase>> m_entries;
+    std::unordered_multimap<std::string, unsigned int> m_indexOfName;  // of the first entries, in lower case
+    int m_numPasses = 0;
+};

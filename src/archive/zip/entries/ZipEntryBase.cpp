@@ -1,0 +1,77 @@
+#include "archive/zip/entries/ZipEntryBase.h"
+
+#include <algorithm>
+
+#include "archive/zip/format/ZipEntryInfo.h"
+#include "archive/zip/ZipSystem.h"
+#include "core/streams/OutputDataBuffer.h"
+#include "core/time/_zvDateParser.h"
+#include "core/time/ZelvaneSysTime.h"
+#include "crypto/random/ZelvaneRand.h"
+
+ZipEntryBase::DosTime ZipEntryBase::DosTime::of(const ZelvaneSysTime& time) {
+    ZelvaneSysTime local;
+    local.copyFrom(time);
+    DosTime dos;
+    local.toDosDateTime(true, dos.date, dos.time, nullptr);
+    return dos;
+}
+
+ZipEntryBase::DosTime ZipEntryBase::DosTime::now() {
+    ZelvaneSysTime time;
+    time.getCurrentLocal();
+    return of(time);
+}
+
+void ZipEntryBase::DosTime::toLocal(ZelvaneSysTime& out) const {
+    out.fromDosDateTime(date, time, nullptr);
+    _zvDateParser::checkFixSystemTime(out);
+}
+
+ZipEntryBase::ZipEntryBase(ZipSystem& system, Kind kind)
+    : m_system(system), m_kind(kind), m_id(ZelvaneRand::getUniqueCounter32()) {
+    if (m_id == 0) m_id = ZelvaneRand::getUniqueCounter32();
+    if (system.zipx) m_method = system.zipxMethod;
+}
+
+void ZipEntryBase::copyFrom(const ZipEntryBase& other) {
+    m_id = other.m_id;
+    m_name = other.m_name ? *other.m_name : other._get_FileNameUtf8();
+    m_comment = other.m_comment;
+    m_time = other.m_time;
+    m_textFlag = other.m_textFlag;
+    m_level = other.m_level;
+}
+
+std::string ZipEntryBase::_get_FileNameUtf8() const {
+    std::string name = path();
+    name.erase(std::remove_if(name.begin(), name.end(), [](char c) { return c && strchr("<>?|*", c); }), name.end());
+    std::replace(name.begin(), name.end(), '\\', '/');
+    return name;
+}
+
+void ZipEntryBase::put_FileName(const char* name) {
+    m_name = name;
+    m_system.namesChanged();
+}
+
+uint64_t ZipEntryBase::_get_CompressedLength64() const {
+    return info() ? info()->record.compressedSize : _get_UncompressedLength64();
+}
+
+int ZipEntryBase::_get_CompressionLevel() const {
+    return !info() ? m_level : info()->actualMethod == Zip::kStored ? 0 : ZipSettings::kDefaultLevel;
+}
+
+int ZipEntryBase::_get_CompressionMethod() const { return info() ? info()->actualMethod : m_method; }
+
+bool ZipEntryBase::inflateToDb(DataBuffer& out, _zvIoParams& params, LogBase& log) {
+    constexpr uint64_t kMostOnTrust = 64 << 20;
+    const unsigned int before = out.getSize();
+    out.getAppendPtr(std::min(_get_UncompressedLength64(), kMostOnTrust));
+    OutputDataBuffer output(&out);
+    output.m_consumeProgress = true;
+    if (_inflateToOutput(output, params, log)) return true;
+    out.shorten(out.getSize() - before);
+    return false;
+}

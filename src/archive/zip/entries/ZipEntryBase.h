@@ -1,0 +1,77 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "archive/zip/format/ZipRecords.h"
+
+class DataBuffer;
+class LogBase;
+class ZelvaneSysTime;
+class ZipEntryWriter;
+class ZipSystem;
+class _zvIoParams;
+class _zvOutput;
+struct ZipEntryInfo;
+
+// An entry of an archive: one that was read (ZipEntryMapped), a file or directory that is to be added (ZipEntryFile),
+// or bytes in memory (ZipEntryData). Its ZipSystem owns it, and that one's lock guards it.
+class ZipEntryBase {
+  public:
+    enum Kind { kMapped = 0, kFile = 1, kData = 2, kDirectory = 4 };  // applications see these numbers
+    enum Outcome { kWritten, kFailed, kNotFound, kAccessDenied };
+    struct DosTime {
+        static DosTime of(const ZelvaneSysTime& time);
+        static DosTime now();
+        void toLocal(ZelvaneSysTime& out) const;
+        unsigned short date = 0, time = 0;
+    };
+
+    virtual ~ZipEntryBase() = default;
+
+    Kind kind() const { return m_kind; }
+    unsigned int getEntryId() const { return m_id; }
+    void copyFrom(const ZipEntryBase& other);  // its id, its name, and what the application has set
+
+    // With slashes, and without characters that no file can have.
+    std::string _get_FileNameUtf8() const;
+    virtual std::string rawName() const { return m_name.value_or(""); }
+    void put_FileName(const char* name);
+    virtual std::string _get_Comment() const { return m_comment.value_or(""); }
+    void _put_Comment(const char* comment) { m_comment = comment; }
+    DosTime dosTime() const { return m_time ? *m_time : ownTime(); }
+    void _put_LocalFileDateTime(const ZelvaneSysTime& time) { m_time = DosTime::of(time); }
+
+    virtual const ZipEntryInfo* info() const { return nullptr; }
+    virtual DataBuffer* getEntryDataBuffer() { return nullptr; }
+    virtual bool _get_IsDirectory() const { return false; }
+    virtual uint32_t _get_FileAttr() const { return 128; }
+    virtual uint64_t _get_UncompressedLength64() const = 0;
+    uint64_t _get_CompressedLength64() const;
+    int _get_CompressionLevel() const;
+    int _get_CompressionMethod() const;
+
+    // Writes the content. After a failure the output may have had bytes, also wrong ones.
+    virtual bool _inflateToOutput(_zvOutput& output, _zvIoParams& params, LogBase& log) = 0;
+    // Appends the content; after a failure the buffer is as it was.
+    bool inflateToDb(DataBuffer& out, _zvIoParams& params, LogBase& log);
+    virtual Outcome _zipFileHeaderAndData(ZipEntryWriter& writer, LogBase& log) = 0;
+
+    // For new entries; those of an opened archive are copied as they are.
+    int m_level = 6;
+    int m_method = Zip::kDeflated;
+    std::optional<bool> m_textFlag;
+
+  protected:
+    ZipEntryBase(ZipSystem& system, Kind kind);
+    virtual std::string path() const { return rawName(); }
+    virtual DosTime ownTime() const { return DosTime::now(); }
+
+    ZipSystem& m_system;
+    std::optional<std::string> m_name, m_comment;
+    std::optional<DosTime> m_time;
+
+  private:
+    const Kind m_kind;
+    unsigned int m_id;
+};

@@ -1,0 +1,66 @@
+#include "archive/zip/entries/ZipEntryMapped.h"
+
+#include "archive/zip/entries/ZipEntryReader.h"
+#include "archive/zip/entries/ZipEntryWriter.h"
+#include "archive/zip/ZipSystem.h"
+#include "core/streams/MemDataObjSource.h"
+
+using namespace Zip;
+
+std::string ZipEntryMapped::path() const { return m_name ? *m_name : m_info.getPathUtf8(m_system.oemCodePage); }
+
+bool ZipEntryMapped::_get_IsDirectory() const {
+    if (m_info.record.externalAttributes & kDirectoryAttribute) return true;
+    if (m_info.record.size != 0) return false;
+    const std::string name = _get_FileNameUtf8();
+    return !name.empty() && name.back() == '/';
+}
+
+bool ZipEntryMapped::_inflateToOutput(_zvOutput& output, _zvIoParams& params, LogBase& log) {
+    return ZipEntryReader(m_archive, m_info, log).read(m_system, output, params);
+}
+
+bool ZipEntryMapped::verifyPassword(LogBase& log) {
+    return ZipEntryReader(m_archive, m_info, log).verifyPassword(m_system);
+}
+
+bool ZipEntryMapped::copyCompressed(DataBuffer& out, LogBase& log) {
+    ZipArchive::LocalHeader local;
+    return m_archive.loadLocalFileHeader(m_info, local, log) &&
+           m_archive.read(local.dataOffset, m_info.record.compressedSize, out, log);
+}
+
+ZipEntryBase::Outcome ZipEntryMapped::_zipFileHeaderAndData(ZipEntryWriter& writer, LogBase& log) {
+    ZipArchive::LocalHeader local;
+    DataBuffer header;
+    const uint64_t offset = m_info.record.localHeaderOffset;
+    if (!m_archive.loadLocalFileHeader(m_info, local, log) ||
+        !m_archive.read(offset, local.dataOffset - offset, header, log)) {
+        log.LogError("Failed to ensure the local file header is loaded.");
+        return kFailed;
+    }
+    const std::string_view asRead(reinterpret_cast<const char*>(header.getData2()), header.getSize());
+    const std::string_view localExtra = asRead.substr(asRead.size() - local.fields.extraLength);
+
+    ZipWriteInfo copy;
+    copy.record = m_info.record;
+    copy.name = m_name ? *m_name : rawName();
+    copy.comment = _get_Comment();
+    copy.extra = withoutBlock(m_info.extra, kZip64Block);
+    copy.localExtra = withoutBlock(localExtra, kZip64Block);
+    copy.hasLocalZip64 = copy.record.needsZip64();
+    // With traditional encryption the descriptor's flag says that the time checks the password, so both must stay.
+    const bool checksByTime = m_info.isTraditional() && (copy.record.flags & kHasDescriptor);
+    if (!checksByTime) copy.record.flags &= ~kHasDescriptor;
+    if (m_time) copy.record.date = m_time->date;
+    if (m_time && !checksByTime) copy.record.time = m_time->time;
+    if (m_name) {
+        copy.record.flags |= kUtf8;
+        copy.extra = withoutBlock(copy.extra, kUnicodePathBlock);
+        copy.localExtra = withoutBlock(copy.localExtra, kUnicodePathBlock);
+    }
+    const bool isUnchanged = !m_name && !m_time && !((local.fields.flags | m_info.record.flags) & kHasDescriptor);
+    MemDataObjSource data;
+    data.setSource64(m_archive.bytes(), local.dataOffset, m_info.record.compressedSize);
+    return writer.copyEntry(copy, isUnchanged ? asRead : "", data) ? kWritten : kFailed;
+}

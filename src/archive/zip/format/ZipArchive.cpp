@@ -1,0 +1,124 @@
+#include "archive/zip/format/ZipArchive.h"
+
+#include <algorithm>
+
+#include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
+
+using namespace Zip;
+
+bool ZipArchive::openCopyOf(const void* data, unsigned int n, LogBase& log) {
+    if (!m_copy.append(data, n)) return failWith(log, "Failed to copy zip in-memory zip image.");
+    m_bytes.setDataFromMemory2(m_copy.getData2(), n);
+    m_bytes.setOwnership2(false);
+    return true;
+}
+
+bool ZipArchive::read(uint64_t offset, uint64_t n, DataBuffer& out, LogBase& log) {
+    constexpr uint64_t kPiece = 256 << 10;
+    const uint64_t size = m_bytes.getSize64();
+    if (offset > size || n > size - offset || n >= kAllOnes32) return false;
+    for (unsigned int piece; n > 0; offset += piece, n -= piece) {
+        piece = std::min(n, kPiece);
+        const unsigned char* const data = m_bytes.getMemData64(offset, piece, log);
+        if (!data || !out.append(data, piece)) return false;
+    }
+    return true;
+}
+
+// ---- The end records ----
+
+bool ZipArchive::fits(const ZVZ_EndOfDir2& end, uint64_t endOffset) {
+    return end.directoryOffset <= endOffset && end.directorySize <= endOffset - end.directoryOffset;
+}
+
+bool ZipArchive::readEnd(uint64_t offset, const unsigned char* record, LogBase& log) {
+    m_end = {};
+    m_end.UnpackFromMemory(record);
+    m_endOffset = offset;
+    DataBuffer locator, zip64;
+    if (offset <= 2 * m_end.kLocatorSize) return true;
+    if (!read(offset - m_end.kLocatorSize, m_end.kLocatorSize, locator, log))
+        return failWith(log, "Failed to check for Zip64 end-of-central-dir-locator.");
+    if (number(locator.getData2(), 4) != m_end.kLocatorSignature) return true;
+    log.LogInfo("Found Zip64 end-of-central-dir-locator.");
+    m_end.isZip64 = true;
+    if (!read(number(locator.getData2() + 8, 8), m_end.kZip64Size, zip64, log))
+        return failWith(log, "Failed to read the Zip64 end-of-central-dir-record.");
+    if (number(zip64.getData2(), 4) != m_end.kZip64Signature) return true;
+    log.LogInfo("Found Zip64 end-of-central-dir-record.");
+    m_end.takeZip64(zip64.getData2());
+    return true;
+}
+
+// A comment may hold the signature too, so the last record counts that can be true; else the last of all.
+bool ZipArchive::getCentralDirLocations(LogBase& log) {
+    constexpr uint64_t kSmallest = 16, kWindow = 65 << 10;
+    const uint64_t size = std::max(m_bytes.getSize64(), 0LL), start = size - std::min(size, kWindow);
+    if (size < kSmallest) return failWith(log, "Zip to small to be an actual .zip archive.");
+    DataBuffer window;
+    if (!read(start, size - start, window, log)) return failWith(log, "Failed to read end chunk.");
+    const unsigned char* const tail = window.getData2();
+    LogNull quiet;
+    int found = -1;
+    for (int at = static_cast<int>(window.getSize()) - static_cast<int>(m_end.kSize); at >= 0; --at) {
+        if (number(tail + at, 4) != m_end.kSignature) continue;
+        const bool canBeTrue = readEnd(start + at, tail + at, quiet) && isDirectoryInPlace() &&
+                               at + m_end.kSize + m_end.commentLength <= window.getSize();
+        if (found < 0 || canBeTrue) found = at;
+        if (canBeTrue) break;
+    }
+    if (found < 0) return failWith(log, "Failed to find end-of-central-directory-record.");
+    if (!readEnd(start + found, tail + found, log)) return false;
+    if (found + m_end.kSize + m_end.commentLength > window.getSize())
+        return failWith(log, "Failed to read the zip file comment.");
+    m_comment.assign(reinterpret_cast<const char*>(tail) + found + m_end.kSize, m_end.commentLength);
+    log.LogDataInt64("numCentralDirEntries", m_end.numEntries);
+    log.LogDataInt64("szCentralDir", m_end.directorySize);
+    log.LogDataInt64("posCentralDir", m_end.directoryOffset);
+    return true;
+}
+
+// ---- The entries ----
+
+// Writers without zip64 let the count wrap, so the walk goes on while there are records.
+bool ZipArchive::readDirectory(LogBase& log) {
+    if (!getCentralDirLocations(log)) return failWith(log, "Failed to get central dir locations.");
+    if (!read(m_end.directoryOffset, m_end.directorySize, m_directory, log))
+        return failWith(log, "Failed to access Nth central directory header.");
+    const std::string_view all(reinterpret_cast<const char*>(m_directory.getData2()), m_directory.getSize());
+    std::string_view rest = all;
+    for (ZipEntryInfo entry; entry.loadCentralDirInfo(rest); entry = {}) m_entries.push_back(entry);
+    m_records = all.substr(0, all.size() - rest.size());
+    if (m_entries.size() >= m_end.numEntries) return true;
+    log.LogInfo("Did not find central file header signature.");
+    log.LogDataInt64("index", m_entries.size());
+    log.LogDataInt64("filePos", m_end.directoryOffset + m_records.size());
+    return false;
+}
+
+// Where the next thing begins; 0 when two entries have this offset.
+uint64_t ZipArchive::limitOf(uint64_t offset) {
+    if (m_sortedOffsets.empty()) {
+        for (const ZipEntryInfo& entry : m_entries)
+            if (entry.isSound) m_sortedOffsets.push_back(entry.record.localHeaderOffset);
+        std::sort(m_sortedOffsets.begin(), m_sortedOffsets.end());
+    }
+    const auto [first, next] = std::equal_range(m_sortedOffsets.begin(), m_sortedOffsets.end(), offset);
+    if (next - first > 1) return 0;
+    return next == m_sortedOffsets.end() ? m_end.directoryOffset : std::min(*next, m_end.directoryOffset);
+}
+
+bool ZipArchive::loadLocalFileHeader(const ZipEntryInfo& entry, LocalHeader& header, LogBase& log) {
+    if (!entry.isSound) return failWith(log, "The entry's zip64 values are missing or impossible.");
+    const uint64_t offset = entry.record.localHeaderOffset, limit = limitOf(offset);
+    const unsigned char* const fixed = m_bytes.getMemData64(offset, ZVZ_FileHeader2::kSize, log);
+    if (!fixed) {
+        log.LogDataInt64("filePosition", offset);
+        return failWith(log, "Failed to access local file header");
+    }
+    header.fields.UnpackFromMemory(fixed);
+    header.dataOffset = offset + ZVZ_FileHeader2::kSize + header.fields.nameLength + header.fields.extraLength;
+    return (header.dataOffset <= limit && entry.record.compressedSize <= limit - header.dataOffset) ||
+           failWith(log, "The entry overlaps another one, or the central directory.");
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <vector>
+
+#include "archive/zip/format/ZipEntryInfo.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/streams/MemoryData.h"
+
+// An opened archive: its bytes, which stay where they are, and its central directory, which is read once.
+class ZipArchive {
+  public:
+    bool openFile(const char* path, LogBase& log) { return m_bytes.setDataFromFileUtf8(path, log); }
+    bool openCopyOf(const void* data, unsigned int n, LogBase& log);
+    // After a failure, entries() has those in front of the damage.
+    bool readDirectory(LogBase& log);
+
+    const std::vector<ZipEntryInfo>& entries() const { return m_entries; }
+    const ZVZ_EndOfDir2& end() const { return m_end; }
+    const std::string& comment() const { return m_comment; }
+    std::string_view directory() const { return m_records; }
+    bool isDirectoryInPlace() const { return fits(m_end, m_endOffset); }
+    MemoryData& bytes() { return m_bytes; }
+    bool read(uint64_t offset, uint64_t n, DataBuffer& out, LogBase& log);  // appends
+
+    struct LocalHeader {
+        ZVZ_FileHeader2 fields;
+        uint64_t dataOffset = 0;
+    };
+    // Fails for an entry that shares bytes with another one: that is how a small archive unpacks to terabytes.
+    bool loadLocalFileHeader(const ZipEntryInfo& entry, LocalHeader& header, LogBase& log);
+
+  private:
+    static bool fits(const ZVZ_EndOfDir2& end, uint64_t endOffset);
+    bool getCentralDirLocations(LogBase& log);
+    bool readEnd(uint64_t offset, const unsigned char* record, LogBase& log);
+    uint64_t limitOf(uint64_t localHeaderOffset);
+
+    DataBuffer m_copy;
+    MemoryData m_bytes;
+    ZVZ_EndOfDir2 m_end;
+    uint64_t m_endOffset = 0;
+    std::string m_comment;
+    DataBuffer m_directory;
+    std::string_view m_records;
+    std::vector<ZipEntryInfo> m_entries;
+    std::vector<uint64_t> m_sortedOffsets;  // made when the first data are wanted
+};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "archive/zip/format/ZipRecords.h"
+
+// What the central directory says about an entry. Its texts point into the directory's bytes.
+struct ZipEntryInfo {
+    // Takes the first record off the bytes. False when they don't begin with a whole one.
+    bool loadCentralDirInfo(std::string_view& directory);
+    std::string getPathUtf8(int codePage) const;
+    static int checkFixPathCodePage(int codePage, std::string_view name);
+
+    bool isAes() const { return keyBits != 0; }
+    bool isTraditional() const {
+        return (record.flags & (Zip::kEncrypted | Zip::kStrongEncryption)) == Zip::kEncrypted &&
+               record.method != Zip::kAesMethod;
+    }
+
+    ZVZ_DirectoryEntry2 record;
+    std::string_view rawName, extra, comment, unicodePath;
+    uint16_t actualMethod = 0;
+    uint16_t keyBits = 0;
+    bool hasCrc = true;
+    bool isSound = false;  // its sizes and its offset are known
+
+  private:
+    void parseExtraCentralDirFields();
+};
