@@ -9,6 +9,7 @@
 
 class ClsBinData;
 class ProgressMonitorPtr;
+class _zvDataSource;
 struct GzipHeader;
 
 // TAR archives for applications, also compressed ones.
@@ -107,6 +108,8 @@ class ClsTar : public ClsBase, public _zvOutput {
     bool BeginStreamingUntar(LogBase& log);
     bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override;
     bool FinishStreamingUntar(LogBase& log);
+    // All three steps for a .Z stream. The complaint is logged when that is damaged.
+    bool untarLzw(_zvDataSource& source, const char* complaint, _zvIoParams& params, LogBase& log);
     // All of it for a gzip file, whose header is told.
     bool unTarGz(_zvDataSource& source, GzipHeader& header, _zvIoParams& params, LogBase& log);
 

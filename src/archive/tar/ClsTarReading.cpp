@@ -237,14 +237,18 @@ bool ClsTar::UntarBz2(const XString& path, ProgressEvent* event) {
     return untarCompressed("UntarBz2", unpack, path, event);
 }
 
+bool ClsTar::untarLzw(_zvDataSource& source, const char* complaint, _zvIoParams& params, LogBase& log) {
+    if (!BeginStreamingUntar(log)) return false;
+    const bool ok = ZelvaneLzw::decompressLzwSource64(source, *this, true, params, log);
+    if (!ok) log.LogError(complaint);
+    if (FinishStreamingUntar(log)) return ok;
+    log.LogError("Untar failed, possible corrupt .Z file.");
+    return false;
+}
+
 bool ClsTar::UntarZ(const XString& path, ProgressEvent* event) {
     auto unpack = [](ClsTar& tar, _zvDataSource& source, _zvIoParams& params, LogBase& log) {
-        if (!tar.BeginStreamingUntar(log)) return false;
-        const bool ok = ZelvaneLzw::decompressLzwSource64(source, tar, true, params, log);
-        if (!ok) log.LogError("Invalid compressed data (D)");
-        if (tar.FinishStreamingUntar(log)) return ok;
-        log.LogError("Untar failed, possible corrupt .Z file.");
-        return false;
+        return tar.untarLzw(source, "Invalid compressed data (D)", params, log);
     };
     return untarCompressed("UntarZ", unpack, path, event);
 }

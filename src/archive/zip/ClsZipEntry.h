@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/base/ClsBase.h"
+#include "core/strings/XString.h"
 
 class ClsBinData;
 class ClsDateTime;

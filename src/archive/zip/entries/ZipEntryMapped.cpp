@@ -3,6 +3,7 @@
 #include "archive/zip/entries/ZipEntryReader.h"
 #include "archive/zip/entries/ZipEntryWriter.h"
 #include "archive/zip/ZipSystem.h"
+#include "core/log/LogBase.h"
 #include "core/streams/MemDataObjSource.h"
 
 using namespace Zip;

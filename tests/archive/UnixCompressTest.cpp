@@ -1,0 +1,38 @@
+#include <gtest/gtest.h>
+
+#include "archive/ClsUnixCompress.h"
+#include "core/buffers/DataBuffer.h"
+#include "core/strings/XString.h"
+#include "support/Command.h"
+#include "support/TempDir.h"
+
+class UnixCompress : public testing::Test {
+  protected:
+    ~UnixCompress() override { z->deleteSelf(); }
+    XString at(const char* name) { return XString(temp.path(name).c_str()); }
+    int shell(const std::string& command) { return runCommand("cd " + temp.dir() + " && " + command); }
+
+    TempDir temp;
+    ClsUnixCompress* const z = ClsUnixCompress::createNewCls();
+};
+
+TEST_F(UnixCompress, PeersAgreeInBothDirections) {
+    ASSERT_EQ(shell("seq 20000 >a && mkdir d && compress -b 12 <a >b.Z && gzip <a >c.Z && tar cf - a | compress >t.Z"),
+              0);
+    EXPECT_TRUE(z->CompressFile(at("a"), at("d"), nullptr));
+    EXPECT_TRUE(z->UncompressFile(at("b.Z"), at("d"), nullptr));
+    EXPECT_TRUE(z->UncompressFile(at("c.Z"), at("d"), nullptr));
+    EXPECT_TRUE(z->UnTarZ(at("t.Z"), at("e"), true, nullptr));
+    EXPECT_FALSE(z->UnTarZ(at("c.Z"), at("e"), true, nullptr));
+    EXPECT_FALSE(z->CompressFile(at("a"), at("a"), nullptr));
+    EXPECT_EQ(shell("compress -d <d/a.Z | cmp - a && cmp a d/b && cmp a d/c && cmp a e/a"), 0);
+}
+
+TEST_F(UnixCompress, OutputsAreAppendedToAndSurviveAFailure) {
+    DataBuffer packed, out;
+    ASSERT_TRUE(z->CompressString(XString("text"), XString("utf-8"), packed));
+    out.append(">", 1);
+    EXPECT_TRUE(z->UncompressMemory(packed, out));
+    EXPECT_FALSE(z->UncompressMemory(DataBuffer(out), out));
+    EXPECT_TRUE(out.equals2(">\xEF\xBB\xBFtext", 8));
+}

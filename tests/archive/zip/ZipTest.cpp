@@ -1,0 +1,333 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <memory>
+#include <random>
+
+#include "archive/zip/BasicZip.h"
+#include "archive/zip/ClsZip.h"
+#include "archive/zip/ClsZipEntry.h"
+#include "core/log/LogNull.h"
+#include "core/progress/ProgressEvent.h"
+#include "support/Command.h"
+#include "support/TempDir.h"
+
+namespace {
+
+XString x(const std::string& s) { return XString(s.c_str()); }
+std::string str(const DataBuffer& data) { return std::string(data.getData2(), data.getData2() + data.getSize()); }
+DataBuffer bytes(const std::string& s) {
+    DataBuffer data;
+    data.append(s.data(), s.size());
+    return data;
+}
+struct Release {
+    void operator()(ClsBase* object) const { object->deleteSelf(); }
+};
+using Entry = std::unique_ptr<ClsZipEntry, Release>;
+
+std::string text(size_t size) {
+    std::mt19937 random(size);
+    std::string s;
+    while (s.size() < size) s += std::to_string(random() % 1000) + " ";
+    return s;
+}
+
+class Zips : public testing::Test {
+  protected:
+    void renew() { zip.reset(ClsZip::createNewCls()); }
+    std::string log() {
+        XString all;
+        zip->get_LastErrorText(all);
+        return all.getUtf8();
+    }
+    std::string shell(const std::string& command) {
+        std::string printed;
+        EXPECT_EQ(runCommand("cd " + temp.dir() + " && (" + command + ")", &printed), 0) << command << '\n' << printed;
+        return printed;
+    }
+    Entry add(const std::string& name, const std::string& data) { return Entry(zip->AppendData(x(name), bytes(data))); }
+    Entry find(const std::string& name) { return Entry(zip->GetEntryByName(x(name))); }
+    std::string content(const std::string& name) {
+        DataBuffer data;
+        const Entry entry = find(name);
+        return entry && entry->Inflate(data, nullptr) ? str(data) : "(failed)";
+    }
+    std::string image() {
+        DataBuffer data;
+        EXPECT_TRUE(zip->WriteToMemory(data, nullptr)) << log();
+        return str(data);
+    }
+    std::string names() {
+        std::multiset<std::string> sorted;
+        XString name;
+        for (Entry entry(zip->FirstEntry()); entry; entry.reset(entry->NextEntry())) {
+            entry->get_FileName(name);
+            sorted.insert(name.getUtf8());
+        }
+        std::string all;
+        for (const std::string& one : sorted) all += one + " ";
+        return all;
+    }
+    void encrypt(int keyBits) {  // 0: not, 1: traditional
+        zip->SetPassword(x("pw"));
+        zip->put_PasswordProtect(keyBits == 1);
+        if (keyBits <= 1) return;
+        zip->put_Encryption(4);
+        zip->put_EncryptKeyLength(keyBits);
+    }
+    static int numFiles(const std::string& dir) {
+        int n = 0;
+        for (const auto& found : std::filesystem::recursive_directory_iterator(dir)) n += found.is_regular_file();
+        return n;
+    }
+
+    TempDir temp;
+    const std::string path = temp.path("a.zip"), out = temp.path("out");
+    std::unique_ptr<ClsZip, Release> zip{ClsZip::createNewCls()};
+};
+using SlowZips = Zips;
+
+TEST_F(SlowZips, PeersReadEveryMethodAndCipher) {
+    for (int method : {0, 8, 12, 14, 98}) {
+        for (int keyBits : {0, 1, 128, 192, 256}) {
+            SCOPED_TRACE(std::to_string(method) + " " + std::to_string(keyBits));
+            renew();
+            zip->NewZip(x(path));
+            encrypt(keyBits);
+            if (keyBits == 1) zip->put_UncommonOptions(x("ForceZip64"));
+            add("d/large", text(270000))->put_CompressionMethod(method);
+            // unzip reads a UTF-8 name in two ways when only one of the records has an extra field.
+            add(keyBits == 1 ? "small" : "sm\xC3\xA4ll", text(100))->put_CompressionMethod(method);
+            add("empty", "");
+            Entry(zip->AppendNewDir(x("d")));
+            ASSERT_TRUE(zip->WriteZip(nullptr)) << log();
+            EXPECT_TRUE(shell("7z t -ppw a.zip >/dev/null && 7z e -so -ppw a.zip d/large") == text(270000));
+            if (keyBits <= 1 && method <= 12) shell("unzip -P pw -t a.zip");
+            EXPECT_TRUE(content("d/large") == text(270000));
+            EXPECT_EQ(zip->Unzip(x(out), nullptr), 3) << log();
+        }
+    }
+}
+
+TEST_F(SlowZips, PeersArchivesAreReadAndSurviveARewrite) {
+    temp.write("one", text(100000));
+    temp.write("two", text(500));
+    for (const std::string writer :
+         {"zip -q a.zip", "zip -q -P pw a.zip", "zip -q -fz a.zip", "zip -q -fd a.zip", "7z a -mm=Deflate64 a.zip",
+          "7z a -mm=BZip2 -ppw a.zip", "7z a -mm=LZMA -ppw -mem=AES256 a.zip", "7z a -mm=PPMd a.zip",
+          "7z a -ppw -mem=AES128 a.zip"}) {
+        SCOPED_TRACE(writer);
+        shell("rm -f a.zip; " + writer + " one two");
+        ASSERT_TRUE(zip->OpenZip(x(path), nullptr)) << log();
+        zip->SetPassword(x("pw"));
+        EXPECT_TRUE(zip->VerifyPassword());
+        EXPECT_TRUE(content("one") == text(100000));
+        find("two")->put_FileName(x("renamed"));
+        find("renamed")->put_FileDateTimeStr(x("Tue, 02 Jan 2001 03:04:06 GMT"));
+        find("one")->put_Comment(x("a comment"));
+        add("new", "fresh");
+        ASSERT_TRUE(zip->WriteZip(nullptr)) << log();
+        shell(writer[0] == 'z' ? "unzip -P pw -t a.zip" : "7z t -ppw a.zip");
+        EXPECT_EQ(content("renamed"), text(500));
+    }
+}
+
+TEST_F(SlowZips, PeerCountsEntriesAroundTheLimitOf16Bits) {
+    zip->NewZip(x(path));
+    for (int i = 0; i < 65534; ++i) add(std::to_string(i), "");
+    ASSERT_TRUE(zip->WriteZipAndClose(nullptr));
+    for (int count = 65534; count <= 65536; ++count) {
+        EXPECT_EQ(shell("unzip -tqq a.zip && unzip -Z1 a.zip | wc -l"), std::to_string(count) + "\n");
+        ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+        EXPECT_EQ(zip->get_NumEntries(), count);
+        renew();
+        add("more" + std::to_string(count), "x");
+        ASSERT_TRUE(zip->QuickAppend(x(path), nullptr)) << log();
+    }
+}
+
+TEST_F(Zips, NamesStayInsideTheDirectory) {
+    std::filesystem::create_directory(out);
+    std::error_code noLinks;
+    std::filesystem::create_directory_symlink(temp.dir(), out + "/link", noLinks);
+    for (const std::string name : {"../f", "..\\f", ".|./f", "a/../../f", "link/f"}) {
+        if (name == "link/f" && !std::filesystem::is_symlink(out + "/link", noLinks)) continue;
+        renew();
+        add("f", "evil")->put_FileName(x(name));
+        ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+        EXPECT_EQ(zip->Unzip(x(out), nullptr), -1) << name;
+        EXPECT_EQ(numFiles(temp.dir()), 0) << name;
+    }
+    renew();
+    add("/abs/../b", "good");
+    EXPECT_EQ(zip->Unzip(x(out), nullptr), 1);
+    EXPECT_EQ(TempDir::read(out + "/b"), "good");
+}
+
+TEST_F(Zips, DamageAndWrongPasswordsLeaveTheOldFile) {
+    std::filesystem::create_directory(out);
+    temp.write("out/f", "old");
+    for (int keyBits : {0, 1, 256}) {
+        renew();
+        encrypt(keyBits);
+        add("f", text(3000));
+        const std::string good = image();
+        const size_t record = good.rfind("PK\1\2");
+        std::vector<size_t> places = {100, record - 3, record + 21, record + 24,
+                                      record + 25};       // data, their end, sizes
+        if (keyBits <= 1) places.push_back(record + 16);  // the CRC
+        if (keyBits) places.push_back(0);                 // no damage
+        for (size_t at : places) {
+            std::string bad = good;
+            bad[at] ^= at ? 4 : 0;
+            ASSERT_TRUE(zip->OpenFromMemory(bytes(bad)));
+            zip->SetPassword(x(at ? "pw" : "wrong"));
+            EXPECT_FALSE(zip->Extract(x(out), nullptr)) << keyBits << " " << at;
+            EXPECT_EQ(TempDir::read(out + "/f"), "old");
+            EXPECT_EQ(numFiles(out), 1);
+        }
+    }
+}
+
+TEST_F(Zips, EntriesThatShareDataAreRefused) {
+    add("a", "same");
+    add("b", "same");
+    std::string bad = image();
+    bad[bad.rfind("PK\1\2") + 42] = 0;
+    ASSERT_TRUE(zip->OpenFromMemory(bytes(bad)));
+    EXPECT_EQ(content("a") + content("b"), "(failed)(failed)");
+    DataBuffer copy;
+    EXPECT_FALSE(zip->WriteToMemory(copy, nullptr));
+}
+
+TEST_F(Zips, AFalseEndRecordInTheCommentIsPassedOver) {
+    add("a", "data");
+    zip->put_Comment(x("PK\5\6 and then some more bytes"));
+    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    EXPECT_EQ(content("A"), "data");
+}
+
+TEST_F(Zips, PasswordsAndNamesBeyondAscii) {
+    for (int keyBits : {1, 128}) {
+        renew();
+        encrypt(keyBits);
+        zip->put_OemCodePage(437);
+        zip->SetPassword(x("\xD0\xB6\xD1\x83\xD0\xBA"));
+        add("\xD0\xB6.txt", "data");
+        ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+        EXPECT_EQ(content("\xD0\xB6.txt"), "data");
+        zip->SetPassword(x(""));
+        EXPECT_EQ(content("\xD0\xB6.txt"), "(failed)");
+    }
+}
+
+TEST_F(Zips, AnAbortLeavesTheOldArchive) {
+    struct Stop : ProgressEvent {
+        void pevFileZipped(const char*, int64_t, int64_t, bool& abort) override {
+            zip->CloseZip();  // refused: its entries are in use
+            abort = true;
+        }
+        ClsZip* zip;
+    } stop;
+    stop.zip = zip.get();
+    add("old", text(1000));
+    const std::string old = image();
+    temp.write("a.zip", old);
+    zip->NewZip(x(path));
+    add("new", text(2000));
+    EXPECT_FALSE(zip->WriteZip(&stop));
+    EXPECT_FALSE(zip->QuickAppend(x(path), &stop));
+    EXPECT_TRUE(TempDir::read(path) == old);
+    EXPECT_EQ(numFiles(temp.dir()), 1);
+    ASSERT_TRUE(zip->QuickAppend(x(path), nullptr));
+    ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+    EXPECT_EQ(content("old") + content("new"), text(1000) + text(2000));
+}
+
+TEST_F(Zips, PatternsGiveNamesInTheArchive) {
+    std::filesystem::create_directories(temp.path("docs/sub"));
+    temp.write("docs/a.txt", "a");
+    temp.write("docs/sub/b.log", "b");
+    const struct {
+        std::string pattern, prefix;
+        bool recurse, discard;
+        const char* names;
+    } cases[] = {
+        {"docs/*.txt", "", false, false, "docs/a.txt "},    {"docs/*.txt", "/p", false, false, "p/docs/a.txt "},
+        {"docs/*.txt", "p", false, true, "p/a.txt "},       {temp.path("docs/*.txt"), "", false, false, "a.txt "},
+        {"docs", "", true, false, "a.txt sub/ sub/b.log "}, {"docs", "", true, true, "a.txt b.log "},
+        {"docs/a.txt", "", false, false, "docs/a.txt "},    {"*.txt", "", false, false, ""}};
+    for (const auto& c : cases) {
+        renew();
+        zip->put_AppendFromDir(x(temp.dir()));
+        zip->put_PathPrefix(x(c.prefix));
+        zip->put_DiscardPaths(c.discard);
+        EXPECT_TRUE(zip->AppendFiles(x(c.pattern), c.recurse, nullptr)) << log();
+        ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+        EXPECT_EQ(names(), c.names) << c.pattern;
+    }
+    EXPECT_FALSE(zip->AppendFiles(x("missing"), false, nullptr));
+}
+
+TEST_F(Zips, ExtractionChoosesEntries) {
+    add("d/a.txt", "first");
+    add("e/a.txt", "second");
+    add("b.log", "log");
+    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    EXPECT_EQ(zip->UnzipMatching(x(out), x("*.TXT"), false, nullptr), 2);
+    EXPECT_EQ(zip->UnzipNewer(x(out), nullptr), 1);
+    zip->put_OverwriteExisting(false);
+    EXPECT_EQ(zip->UnzipInto(x(out), nullptr), 1);
+    EXPECT_EQ(TempDir::read(out + "/a.txt"), "first");
+}
+
+TEST_F(Zips, EntriesAreEditedListedAndRemoved) {
+    add("b&.txt", "one\r\n");
+    add("docs/z", "");
+    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    XString s;
+    zip->GetDirectoryAsXML(s);
+    EXPECT_STREQ(s.getUtf8(),
+                 "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<zip_contents>\r\n    <dir name=\"docs\">\r\n        "
+                 "<file>z</file>\r\n    </dir>\r\n    <file>b&amp;.txt</file>\r\n</zip_contents>\r\n");
+    const Entry entry = find("b&.txt");
+    ASSERT_TRUE(entry->CopyToBase64(s));
+    EXPECT_TRUE(Entry(zip->AppendBase64(x("twin"), s)));
+    EXPECT_EQ(content("twin"), "one\r\n");
+    ASSERT_TRUE(entry->AppendString(x("\xC3\xA4"), x("iso-8859-1"), nullptr));
+    ASSERT_TRUE(entry->UnzipToString(1, x("iso-8859-1"), s, nullptr));
+    EXPECT_STREQ(s.getUtf8(), "one\n\xC3\xA4");
+    EXPECT_TRUE(zip->DeleteEntry(*entry));
+    EXPECT_FALSE(entry->ReplaceData(bytes("x")));
+    EXPECT_EQ(names(), "docs/z twin ");
+}
+
+TEST_F(Zips, TheFacadeGoesBothWays) {
+    const std::unique_ptr<BasicZip> basic(BasicZip::createNewObject());
+    LogNull quiet;
+    DataBuffer archive, data = bytes(">");
+    ASSERT_TRUE(basic->appendData(x("f"), "abc", 3, quiet) && basic->writeToMemory(archive, nullptr, quiet));
+    ASSERT_TRUE(basic->openFromMemory(archive.getData2(), archive.getSize(), quiet));
+    EXPECT_TRUE(basic->inflateEntryToDb(0, data, nullptr, quiet));
+    EXPECT_EQ(str(data), ">abc");
+    EXPECT_FALSE(basic->inflateEntryToDb(1, data, nullptr, quiet));
+}
+
+TEST_F(SlowZips, MutatedArchivesNeverGiveOtherContent) {
+    for (int method : {0, 8, 12, 14, 98}) add("f" + std::to_string(method), text(200))->put_CompressionMethod(method);
+    const std::string good = image();
+    std::mt19937 random(1);
+    const char* const rounds = getenv("MUTATIONS");
+    for (int n = rounds ? atoi(rounds) : 1500; n > 0; --n) {
+        std::string bad = good;
+        for (int i = 0; i < 3; ++i) bad[random() % bad.size()] = static_cast<char>(random());
+        zip->OpenFromMemory(bytes(bad));
+        DataBuffer data;
+        for (Entry entry(zip->FirstEntry()); entry; entry.reset(entry->NextEntry()))
+            ASSERT_TRUE(!entry->Inflate(data, nullptr) || data.empty() || str(data) == text(200));
+        zip->WriteToMemory(data, nullptr);
+    }
+}
+
+}  // namespace
