@@ -56,6 +56,12 @@ void ClsZip::put_PathPrefix(const XString& text) {
     write(m_system->pathPrefix, XString(text.getUtf8() + strspn(text.getUtf8(), "/\\")));
 }
 
+void ClsZip::put_OemCodePage(int value) {
+    CritSecExitor lock(m_system);
+    m_system->oemCodePage = value;
+    m_system->namesChanged();
+}
+
 void ClsZip::put_PwdProtCharset(const XString& text) {
     write(m_system->pwdProtCharset, text);
     write(m_system->isPwdProtCharsetSet, true);

@@ -41,7 +41,7 @@ class ClsZip : public ClsBase {
     int get_EncryptKeyLength() const { return read(m_system->keyLength); }
     void put_EncryptKeyLength(int value) { write(m_system->keyLength, value); }
     int get_OemCodePage() const { return read(m_system->oemCodePage); }
-    void put_OemCodePage(int value) { write(m_system->oemCodePage, value); }
+    void put_OemCodePage(int value);
     void get_AppendFromDir(XString& out) const { read(m_appendFromDir, out); }
     void put_AppendFromDir(const XString& text) { write(m_appendFromDir, text); }
     void get_FileName(XString& out) const { read(m_fileName, out); }

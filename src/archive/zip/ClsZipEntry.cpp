@@ -284,7 +284,7 @@ bool ClsZipEntry::Call::getCompressedData(DataBuffer& out) {
 
 bool ClsZipEntry::extract(const XString& dir, bool discardPaths, ProgressMonitor& monitor, LogBase& log) {
     const Found entry(this);
-    if (!entry) return false;
+    if (!entry || !m_system->hasArchive()) return false;
     ZipSystem::Pass pass(*m_system);
     monitor.progressReset(entry->_get_UncompressedLength64(), log);
     return ZipExtractor(dir, {discardPaths, true, m_system->ignoreAccessDenied}, monitor, log).extract(*entry) !=

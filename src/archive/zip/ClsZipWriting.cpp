@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "archive/zip/ClsZip.h"
+#include "archive/zip/crypt/ZipCiphers.h"
 #include "archive/zip/entries/ZipEntryWriter.h"
 #include "archive/zip/format/ZipArchive.h"
 #include "archive/zip/ZipEvents.h"
@@ -37,6 +38,7 @@ class ClsZip::Writing {
         bool forceZip64 = false;
     };
     bool checkEncryption();
+    bool takeDecryptPassword();
     bool prepare(Ending& ending);
     bool writeZipToOutput(_zvOutput& output, const Ending& ending);
     bool writeWithEvents(_zvOutput& output, const Ending& ending);
@@ -63,7 +65,14 @@ bool ClsZip::Writing::checkEncryption() {
     if (m_system.encryption == Zip::kNoEncryption) return true;
     if (m_system.encryption != Zip::kAes && m_system.encryption != Zip::kTraditional)
         return failWith(m_log, "This encryption kind cannot be written.");
-    if (!m_system.encryptPassword.isEmpty()) return true;
+    if (m_system.encryptPassword.isEmpty() && !takeDecryptPassword()) return false;
+    DataBuffer password;
+    m_system.getPasswordForWriting(password);
+    return m_system.encryption != Zip::kAes || password.getSize() <= ZipAesCipher::kLongestPassword ||
+           failWith(m_log, "Password too long");
+}
+
+bool ClsZip::Writing::takeDecryptPassword() {
     if (m_system.decryptPassword.isEmpty()) return failWith(m_log, "Cannot create encrypted zip without a password.");
     m_log.LogInfo("No encrypt password, using decrypt password for encryption.");
     return m_system.encryptPassword.copyFromX(m_system.decryptPassword);

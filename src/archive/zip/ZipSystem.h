@@ -46,7 +46,8 @@ class ZipSystem : public RefCountedObject, public ZipSettings {
     bool clearZipSystem(LogBase& log);
     void namesChanged() { m_indexOfName.clear(); }
 
-    void initializeEncryptionProp();                              // as the first file has it
+    void initializeEncryptionProp();  // as the first file has it
+    bool hasArchive() const { return !m_archives.empty(); }
     std::vector<ZipArchive*> archivesOf(const char* path) const;  // those that are read from this file
 
   private:

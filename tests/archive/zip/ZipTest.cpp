@@ -222,7 +222,7 @@ TEST_F(Zips, PasswordsAndNamesBeyondAscii) {
     }
 }
 
-TEST_F(Zips, AnAbortLeavesTheOldArchive) {
+TEST_F(Zips, AFailedWriteLeavesTheOldArchive) {
     struct Stop : ProgressEvent {
         void pevFileZipped(const char*, int64_t, int64_t, bool& abort) override {
             zip->CloseZip();  // refused: its entries are in use
@@ -238,6 +238,12 @@ TEST_F(Zips, AnAbortLeavesTheOldArchive) {
     add("new", text(2000));
     EXPECT_FALSE(zip->WriteZip(&stop));
     EXPECT_FALSE(zip->QuickAppend(x(path), &stop));
+    encrypt(256);
+    for (const std::string& password : {std::string(), std::string(129, 'p')}) {
+        zip->SetPassword(x(password));
+        EXPECT_FALSE(zip->WriteZip(nullptr));
+    }
+    zip->put_Encryption(0);
     EXPECT_TRUE(TempDir::read(path) == old);
     EXPECT_EQ(numFiles(temp.dir()), 1);
     ASSERT_TRUE(zip->QuickAppend(x(path), nullptr));

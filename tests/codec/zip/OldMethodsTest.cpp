@@ -1,3 +1,4 @@
+#include "archive/zip/BasicZip.h"
 #include "codec/CodecTest.h"
 #include "codec/zip/Implode.h"
 #include "codec/zip/OldMethods.h"
@@ -51,6 +52,18 @@ TEST_F(OldMethods, Imploded) {
             EXPECT_TRUE(back == data) << data.size() << ' ' << flags;
             if (!data.empty()) peerReads(ZipEntry(6, flags, stream, data));
         }
+    }
+}
+
+TEST_F(OldMethods, ArchivesGiveThem) {
+    const std::string data = "abcabcabc, and abcabc once more";
+    for (const ZipEntry& entry : {ZipEntry(1, 0, shrink(data), data), ZipEntry(6, 2, implode(data, true, false), data)}) {
+        const std::unique_ptr<BasicZip> zip(BasicZip::createNewObject());
+        const std::string archive = entry.archive();
+        DataBuffer out;
+        ASSERT_TRUE(zip->openFromMemory(archive.data(), static_cast<unsigned int>(archive.size()), log));
+        EXPECT_TRUE(zip->inflateEntryToDb(0, out, nullptr, log));
+        EXPECT_EQ(textOf(out), data);
     }
 }
 

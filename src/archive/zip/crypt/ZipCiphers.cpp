@@ -4,6 +4,7 @@
 #include <new>
 
 #include "core/base/Wipe.h"
+#include "core/log/FailWith.h"
 #include "core/streams/ZipCRC.h"
 #include "crypto/cipher/_zvCryptAes2.h"
 #include "crypto/cipher/_zvCryptContext.h"
@@ -68,6 +69,7 @@ ZipAesCipher::~ZipAesCipher() { wipeMemory(m_keyStream, sizeof m_keyStream); }
 
 bool ZipAesCipher::deriveKeys(const DataBuffer& password, DataBuffer& saltThenVerifier, LogBase& log) {
     constexpr int kIterations = 1000;
+    if (password.getSize() > kLongestPassword) return failWith(log, "Password too long");
     DataBuffer keys;
     keys.m_secure = true;
     if (!Pkcs5::Pbkdf2_bin(password, "sha1", saltThenVerifier, kIterations, 2 * m_keySize + kVerifierSize, keys, log))

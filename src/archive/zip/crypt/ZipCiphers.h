@@ -36,7 +36,7 @@ class ZipTraditionalCipher : public DataTransform {
 // AES in counter mode: a salt and two bytes that check the password, the data, and a code over the encrypted data.
 class ZipAesCipher : public DataTransform {
   public:
-    static constexpr unsigned int kCodeSize = 10;
+    static constexpr unsigned int kCodeSize = 10, kLongestPassword = 128;
     explicit ZipAesCipher(int keyBits);  // 192, 256, or else 128
     ~ZipAesCipher() override;
 

@@ -149,6 +149,10 @@ bool ZipEntryWriter::zipSourceEntry64(const ZipEntryBase& entry, _zvDataSource& 
     Job job(source);
     job.record.size = size;
     describe(entry, job);
+    // An event may have changed the settings since the write began.
+    if (job.encryption != kNoEncryption &&
+        ((job.encryption != kAes && job.encryption != kTraditional) || m_settings.encryptPassword.isEmpty()))
+        return failWith(m_log, "This encryption kind cannot be written, or has no password.");
     m_totals.version = std::max(m_totals.version, job.record.versionNeeded);
     if (size <= kMostInMemory) {
         DataBuffer packed;
