@@ -22,6 +22,7 @@ HttpRoute httpRouteOf(const _clsTcp& options, bool tls, const LogBase& log);
 struct HttpOutgoing {
     HttpOutgoing(const char* verbText, const HttpOrigin& to, MimeHeader& headerFields)
         : verb(verbText), origin(to), fields(headerFields) {}
+    ~HttpOutgoing();
 
     const char* verb;
     const HttpOrigin& origin;
@@ -29,6 +30,7 @@ struct HttpOutgoing {
     StringBuffer target;  // of the start line
     StringBuffer hostValue;
     const char* answer = nullptr;  // the Authorization value that answers a challenge
+    bool addedDate = false;        // for a signature; the field goes again, so that the next request gets its own
 
     _zvHttpRequest* request = nullptr;  // null for a quick request, which has none of the following
     StringBuffer contentType;

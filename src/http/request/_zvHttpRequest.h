@@ -119,7 +119,7 @@ class _zvHttpRequest : public ZelvaneObject {
   private:
     bool isGetOrHead() const { return verb.equalsIgnoreCase("GET") || isHeadRequest(); }
     bool isMultipart() const { return isMultipartFormData() || contentType.beginsWithIgnoreCase("multipart/"); }
-    bool setBody(const DataBuffer& bytes, BodyOptions options, LogBase& log);
+    bool applyBodyOptions(BodyOptions options, LogBase& log);
     void setPathFromUrl(const UrlObject& url);
     bool checkTexts(LogBase& log);
     void getQueryParams(StringBuffer& out, LogBase& log);

@@ -23,12 +23,13 @@ class GunzipOutput : public _zvOutput {
 
     class Limiter : public _zvOutput {
       public:
-        Limiter(_zvOutput& sink, uint64_t maxSize) : m_sink(sink), m_maxSize(maxSize) {}
+        Limiter(_zvOutput& sink, uint64_t maxSize) : m_sink(sink), m_maxSize(maxSize), m_room(maxSize) {}
         bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override;
 
       private:
         _zvOutput& m_sink;
         const uint64_t m_maxSize;
+        uint64_t m_room;
     };
 
     Step step(_zvIoParams& params, LogBase& log);

@@ -10,6 +10,7 @@ class HttpResult : public ZelvaneCritSec {
     void copyHttpResultFrom(const HttpResult& other);
 
     int getStatusCode() const { return responseHeader.getStatusCode(); }
+    bool isInterim() const { return getStatusCode() / 100 == 1 && getStatusCode() != 101; }
     bool hasConnectionClose() const { return responseHeader.listsToken("Connection", "close"); }
 
     void setLastRequestHeader(const char* text);

@@ -32,6 +32,11 @@ void LoggedSocket2::writeDelimiter(Delimiter delimiter) {
     m_lastDelim = delimiter;
 }
 
+void LoggedSocket2::logAsSent(const void* data, unsigned int n) {
+    writeDelimiter(kSending);
+    logSocketData(data, n);
+}
+
 // ---- The connection ----
 
 void LoggedSocket2::adoptSocket(Socket2* connection) {
@@ -179,6 +184,11 @@ bool LoggedSocket2::sendBytes(const void* data, unsigned int n, unsigned int chu
                               const _clsTcp& options, LogBase& log, SocketParams& params) {
     if (n == 0) return true;
     put_BandwidthThrottleUp(options.m_bandwidthThrottleUp);
+    return sendLogged(data, n, chunkSize, timeoutMs, log, params);
+}
+
+bool LoggedSocket2::sendLogged(const void* data, unsigned int n, unsigned int chunkSize, unsigned int timeoutMs,
+                               LogBase& log, SocketParams& params) {
     return m_socket2 &&
            finishSend(m_socket2->s2_sendManyBytes(data, n, chunkSize, timeoutMs, log, params), data, n, log);
 }

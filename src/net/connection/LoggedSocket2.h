@@ -50,6 +50,9 @@ class LoggedSocket2 : public _zvOutput, public ReadUntilMatchSrc {
     bool s2_sendFewBytes(const void* data, unsigned int n, unsigned int timeoutMs, LogBase& log, SocketParams& params);
     bool sendBytes(const void* data, unsigned int n, unsigned int chunkSize, unsigned int timeoutMs,
                    const _clsTcp& options, LogBase& log, SocketParams& params);
+    // At the upload limit that is set.
+    bool sendLogged(const void* data, unsigned int n, unsigned int chunkSize, unsigned int timeoutMs, LogBase& log,
+                    SocketParams& params);
     bool sendString(const StringBuffer& text, unsigned int chunkSize, unsigned int timeoutMs, const _clsTcp& options,
                     LogBase& log, SocketParams& params);
     // numBytes 0: to the end. The contents aren't logged.
@@ -75,6 +78,7 @@ class LoggedSocket2 : public _zvOutput, public ReadUntilMatchSrc {
 
     // ---- The session log. It is appended to; errors are ignored. ----
     void logSocketData(const void* data, unsigned int n);
+    void logAsSent(const void* data, unsigned int n);  // in place of what goes out while the log is paused
 
     bool m_logToFile = false;  // may be cleared for a moment, to keep a secret out of the file
     XString m_sessionLogPath;

@@ -1,0 +1,88 @@
+#include "http/HttpControl.h"
+
+#include <initializer_list>
+
+#include "core/log/LogNull.h"
+#include "crypto/hash/_zvHash.h"
+#include "net/url/UrlObject.h"
+#include "objects/files/ClsCache.h"
+
+void HttpHop::clear() {
+    away = keepsSigning = bodyless = false;
+    login.clear();
+    password.secureClear();
+}
+
+HttpControl::HttpControl() : cache(ClsCache::createNewCls()) {
+    authPrivateKey.m_secure = passwordKey.m_secure = true;
+    AuthToken.setSecureX(true);
+    AuthSignature.setSecureX(true);
+    requestHeaders.m_control.m_httpHeader = true;
+    LogNull quiet;
+    requestHeaders.addMimeField("Accept", "*/*", false, quiet);
+}
+
+HttpControl::~HttpControl() {
+    if (cache) cache->deleteSelf();
+}
+
+bool HttpControl::getPasswordX(XString& out, LogBase& log) { return password.getSecStringX(passwordKey, out, log); }
+bool HttpControl::setPasswordX(const XString& in, LogBase& log) { return setPasswordSb(in.getUtf8Sb(), log); }
+bool HttpControl::setPasswordSb(const StringBuffer& in, LogBase& log) {
+    return password.setSecString(passwordKey, in.getString(), log);
+}
+
+void HttpControl::takeLoginFromUrl(const UrlObject& url, LogBase& log) {
+    if (awayFromHome || (url.m_login.getSize() == 0 && url.m_password.getSize() == 0)) return;
+    Login.setFromSbUtf8(url.m_login);
+    setPasswordSb(url.m_password, log);
+    loginOrigin = HttpOrigin(url);
+}
+
+bool HttpControl::hasLoginFor(const HttpOrigin& origin) const {
+    return hop.login.getSize() > 0 || (!isAway() && (loginOrigin.isEmpty() || loginOrigin.extendsTo(origin)));
+}
+
+void HttpControl::getLoginFor(const HttpOrigin& origin, XString& login, XString& secret, LogBase& log) {
+    secret.setSecureX(true);
+    login.clear();
+    secret.clear();
+    if (hop.login.getSize() > 0) {
+        login.setFromSbUtf8(hop.login);
+        secret.setFromSbUtf8(hop.password);
+    } else if (hasLoginFor(origin)) {
+        login.copyFromX(Login);
+        getPasswordX(secret, log);
+    }
+}
+
+void HttpControl::getLoginDigest(const HttpOrigin& origin, DataBuffer& out, LogBase& log) {
+    XString login, secret;
+    getLoginFor(origin, login, secret, log);
+    DataBuffer all;
+    all.m_secure = out.m_secure = true;
+    for (const XString* text : {&login, &LoginDomain, &secret}) all.append(text->getUtf8(), text->getSizeUtf8() + 1);
+    out.clear();
+    _zvHash::doHash(all.getData2(), all.getSize(), _zvHash::idSha256, out);
+}
+
+void HttpControl::logControlInfo(LogBase& log) const {
+    LogContextExitor context(log, "HttpOptions");
+    log.LogDataLong("AddHostHeader", AddHostHeader);
+    log.LogDataLong("AllowCookieResponseCaching", AllowCookieResponseCaching);
+    log.LogDataLong("AllowGzip", AllowGzip);
+    log.LogDataSb("CookieDir", CookieDir);
+    log.LogDataLong("FollowRedirects", FollowRedirects);
+    log.LogDataX("Login", Login);
+    log.LogDataX("LoginDomain", LoginDomain);
+    log.LogDataSb("AuthMethod", AuthMethod);
+    log.LogDataInt64("MaxResponseSize", static_cast<int64_t>(MaxResponseSize));
+    log.LogDataLong("MaxUrlLen", MaxUrlLen);
+    log.LogDataLong("ReadTimeoutMs", ReadTimeoutMs);
+    log.LogDataSb("RequiredContentType", RequiredContentType);
+    log.LogDataInt64("ResumePoint", ResumePoint);
+    log.LogDataLong("SaveCookies", SaveCookies);
+    log.LogDataLong("SendCookies", SendCookies);
+    log.LogDataLong("UnavailableRetryCount", UnavailableRetryCount);
+    log.LogDataLong("UnavailableRetryWaitMs", UnavailableRetryWaitMs);
+}

@@ -1,0 +1,129 @@
+#include "http/HttpText.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "core/log/FailWith.h"
+#include "core/strings/CStrings.h"
+#include "mime/header/MimeField.h"
+
+namespace {
+
+bool isVisible(unsigned char c) { return c > ' ' && c < 127; }
+
+void appendEscape(unsigned char c, StringBuffer& out) {
+    out.appendChar('%');
+    out.appendHex(c, false, 2);
+}
+
+const char* nextLine(const char* line) {
+    const char* const end = strchr(line, '\n');
+    return end ? end + 1 : line + strlen(line);
+}
+
+}  // namespace
+
+bool isHttpToken(const char* text) {
+    const std::string_view token(text ? text : "");
+    return !token.empty() && std::all_of(token.begin(), token.end(),
+                                         [](char c) { return isVisible(c) && !strchr("\"(),/:;<=>?@[\\]{}", c); });
+}
+
+bool checkFieldValue(const char* what, StringBuffer& value, LogBase& log) {
+    value.trimRight2();
+    if (strcspn(value.getString(), "\r\n") == value.getSize()) return true;
+    log.LogError("A value for the request header has a line end or a zero byte.");
+    log.LogData("valueOf", what);
+    return false;
+}
+
+bool checkHostName(const StringBuffer& host, LogBase& log) {
+    const auto isBad = [](unsigned char c) { return c <= ' ' || c == 127; };
+    return std::none_of(host.getString(), host.getString() + host.getSize(), isBad) ||
+           failWith(log, "The host name has a space or a control character.");
+}
+
+void appendTargetSafe(const char* text, StringBuffer& out) {
+    for (; *text; ++text) {
+        if (isVisible(*text)) {
+            out.appendChar(*text);
+        } else {
+            appendEscape(*text, out);
+        }
+    }
+}
+
+void appendParamName(const void* name, unsigned int n, StringBuffer& out) {
+    for (const char c : std::string_view(static_cast<const char*>(name), n)) {
+        if (c == ' ') {
+            out.appendChar('+');
+        } else if (isVisible(c) && !strchr("&=#", c)) {
+            out.appendChar(c);
+        } else {
+            appendEscape(c, out);
+        }
+    }
+}
+
+bool hasHeaderLine(const StringBuffer& header, const char* name) {
+    const size_t length = strlen(name);
+    for (const char* line = header.getString(); *line; line = nextLine(line)) {
+        if (zvStrNICmp(line, name, length) == 0 && line[length] == ':') return true;
+    }
+    return false;
+}
+
+void removeHeaderLines(StringBuffer& header, const char* namePattern) {
+    StringBuffer kept, name;
+    bool goes = false;
+    for (const char *line = header.getString(), *end; *line; line = end) {
+        end = nextLine(line);
+        if (*line != ' ' && *line != '\t') {
+            name.weakClear();
+            name.appendN(line, static_cast<unsigned int>(strcspn(line, ":\n")));
+            goes = name.matches(namePattern, false);
+        }
+        if (!goes) kept.appendN(line, static_cast<unsigned int>(end - line));
+    }
+    header.takeSb(kept);
+}
+
+const char* originFormOf(const char* target) {
+    const char* const authority = *target == '/' ? nullptr : strstr(target, "://");
+    const char* const path = authority ? strchr(authority + 3, '/') : nullptr;
+    return path ? path : target;
+}
+
+void appendMaskedUrl(const char* url, StringBuffer& out) {
+    const std::string_view text(url ? url : "");
+    const size_t slashes = text.find("//");
+    const size_t begin = slashes != text.npos && slashes == text.find_first_of("/?#@") ? slashes + 2 : 0;
+    const size_t at = text.substr(0, text.find('/', begin)).rfind('@');
+    const size_t colon = text.find(':', begin);
+    if (at == text.npos || colon > at) {
+        out.append(url);
+        return;
+    }
+    out.appendN(url, static_cast<unsigned int>(colon + 1));
+    out.append2("***", url + at);
+}
+
+void logMaskedUrl(const char* label, const char* url, LogBase& log) {
+    StringBuffer shown;
+    appendMaskedUrl(url, shown);
+    log.LogDataSb(label, shown);
+}
+
+void logMaskedHeader(const char* label, const StringBuffer& header, LogBase& log) {
+    StringBuffer shown;
+    MimeField::appendMaskedHeader(header.getString(), shown);
+    shown.trim2();
+    log.LogDataSb(label, shown);
+}
+
+void logSecretLength(const char* label, unsigned int numBytes, LogBase& log) {
+    StringBuffer shown("(");
+    shown.append(numBytes);
+    shown.append(" bytes)");
+    log.LogDataSb(label, shown);
+}

@@ -1,0 +1,73 @@
+#include "http/connection/HttpBodyTarget.h"
+
+#include <algorithm>
+#include <new>
+
+#include "core/log/FailWith.h"
+#include "http/HttpControl.h"
+#include "http/response/GunzipOutput.h"
+#include "http/response/HttpResult.h"
+
+HttpBodyTarget::~HttpBodyTarget() { delete m_gunzip; }
+
+_zvOutput* HttpBodyTarget::unpackingInto(_zvOutput& sink, const HttpResult& result, const HttpControl& control) {
+    if (!result.responseHeader.hasFieldWithValueIgnoreCaseUtf8("Content-Encoding", "gzip")) return &sink;
+    delete m_gunzip;
+    return m_gunzip = new (std::nothrow) GunzipOutput(sink, control.MaxResponseSize);
+}
+
+bool HttpBodyTarget::finishUnpacking(bool whole, _zvIoParams& params, LogBase& log) {
+    const bool ok = !m_gunzip || !whole || m_gunzip->finish(params, log);
+    delete m_gunzip;
+    m_gunzip = nullptr;
+    return ok || failWith(log, "Failed to ungzip response body.");
+}
+
+_zvOutput* HttpMemoryTarget::open(const HttpResult& result, const HttpControl& control, LogBase& log) {
+    m_body.clear();
+    delete m_sink;
+    if (!*m_path) return m_sink = new (std::nothrow) OutputDataBuffer(&m_body);
+    log.LogData("streamResponseBodyPath", m_path);
+    m_sink = OutputFile::createFileUtf8(m_path, log);
+    return m_sink ? unpackingInto(*m_sink, result, control) : nullptr;
+}
+
+bool HttpMemoryTarget::close(bool whole, _zvIoParams& params, LogBase& log) {
+    const bool unpacked = finishUnpacking(whole, params, log);
+    return (!*m_path || static_cast<OutputFile*>(m_sink)->closeHandle(&log)) && unpacked;
+}
+
+bool HttpDownloadTarget::ErrorSink::_writeBytes(const char* data, unsigned int n, _zvIoParams&, LogBase&) {
+    constexpr unsigned int kMostKept = 8191;
+    return m_kept.append(data, std::min(n, kMostKept - m_kept.getSize()));
+}
+
+static bool beginsAt(const HttpResponseHeader& header, int64_t offset) {
+    StringBuffer range, expected("bytes");
+    header.getHeaderFieldUtf8("Content-Range", range);
+    range.removeFws();
+    range.removeCharOccurances('=');
+    expected.appendInt64(offset);
+    expected.appendChar('-');
+    return range.beginsWithIgnoreCase(expected.getString());
+}
+
+_zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl& control, LogBase& log) {
+    errorBody.clear();
+    const int status = result.getStatusCode();
+    m_isContent = status >= 200 && status < 300;
+    if (!m_isContent) return unpackingInto(m_errorSink, result, control);
+    // Only status 200 brings the whole content; no other may take the place of what is there.
+    const bool continues = control.ResumePoint != 0 && status != 200;
+    if (continues && !(status == 206 && beginsAt(result.responseHeader, control.ResumePoint))) {
+        log.LogError("The response doesn't begin where the download is to be resumed.");
+        return nullptr;
+    }
+    _zvOutput* const sink = openContent(continues, log);
+    return sink && !m_keepsPacked ? unpackingInto(*sink, result, control) : sink;
+}
+
+bool HttpDownloadTarget::close(bool whole, _zvIoParams& params, LogBase& log) {
+    const bool unpacked = finishUnpacking(whole, params, log);
+    return !m_isContent || (closeContent(whole && unpacked, log) && unpacked);
+}

@@ -1,0 +1,49 @@
+#include "core/log/LogContextExitor.h"
+#include "core/progress/ProgressMonitor.h"
+#include "http/connection/HttpConnectionRc.h"
+#include "http/cookies/_zvCookie.h"
+#include "http/cookies/CookieMgr.h"
+#include "http/HttpControl.h"
+#include "http/HttpText.h"
+#include "http/response/HttpResult.h"
+
+void HttpRequestBuilder::addCookies(HttpControl& control, const char* host, bool tls, const char* path,
+                                    StringBuffer& cookieLines, LogBase& log, ProgressMonitor* monitor) {
+    if (control.CookieDir.getSize() == 0 || !control.SendCookies) {
+        if (log.m_verboseLogging) log.LogInfo("Not auto-adding cookies.");
+        return;
+    }
+    LogContextExitor context(log, "addCookies");
+    log.LogInfo("Auto-adding any accumulated cookies.");
+    log.LogDataSb("CookieDir", control.CookieDir);
+    log.LogData("CookieDomain", host);
+    log.LogData("CookiePath", path);
+    const _zvCookieJar* const jar = CookieMgr::currentJar(control.CookieDir.getString(), &control.inMemoryCookies, host,
+                                                          control.lastCookieJar, log);
+    if (!jar) {
+        log.LogInfo("No cookie jar found.");
+        return;
+    }
+    StringBuffer value;
+    jar->GetCookieHeaderValue(host, tls, path, value, log);
+    value.trim2();
+    if (value.getSize() == 0) return;
+    logSecretLength("AddingCookie", value.getSize(), log);
+    if (monitor) monitor->progressInfo("CookieToSend", value.getString());
+    cookieLines.append3("Cookie: ", value.getString(), "\r\n");
+}
+
+bool HttpConnectionRc::checkSaveCookies(const HttpResult& result, const char* host, HttpControl& control, LogBase& log,
+                                        ProgressMonitor* monitor) {
+    if (control.CookieDir.getSize() == 0 || !control.SaveCookies || !result.responseHeader.hasHeaderField("Set-Cookie"))
+        return false;
+    LogContextExitor context(log, "checkSaveCookies");
+    log.LogInfo("Saving cookies...");
+    log.LogData("defaultCookieDomain", host);
+    ExtPtrArray cookies;
+    cookies.m_ownsObjects = true;
+    result.responseHeader.getCookies(cookies, host, log);
+    for (int i = 0; i < cookies.getSize(); ++i) static_cast<const _zvCookie*>(cookies.elementAt(i))->LogCookie(log);
+    CookieMgr::saveCookies(control.CookieDir.getString(), &control.inMemoryCookies, host, cookies, log, monitor);
+    return true;
+}

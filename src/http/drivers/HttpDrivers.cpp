@@ -1,0 +1,220 @@
+#include <memory>
+
+#include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
+#include "core/progress/ProgressMonitor.h"
+#include "http/client/_clsHttp.h"
+#include "http/connection/HttpBodyTarget.h"
+#include "http/drivers/HttpPasses.h"
+#include "http/request/_zvHttpRequest.h"
+#include "net/url/UrlObject.h"
+
+// The three kinds of request: quick ones, full ones and downloads.
+
+namespace {
+
+constexpr int kMostQuickRedirects = 16, kMostRedirects = 9;
+
+bool unpack(HttpBodyTarget& target, const HttpCall& call) {
+    DataBuffer* const body = target.memory();
+    return !body || HttpConnectionRc::checkUngzipResponse(call.control, *body, call.result,
+                                                          call.params.m_progressMonitor, call.log);
+}
+
+void logAsText(const char* label, const DataBuffer& body, LogBase& log) {
+    StringBuffer text;
+    text.append(body);
+    if (text.getSize() > 0) log.LogDataSb(label, text);
+}
+
+class QuickPasses : public HttpPasses {
+  public:
+    QuickPasses(const Rules& rules, const UrlObject& url, const char* verbText, HttpBodyTarget& target,
+                HttpConnPool& pool, const HttpCall& call)
+        : HttpPasses(rules, pool, call), m_url(&url), m_verb(verbText), m_target(target) {}
+
+    bool run() {
+        m_call.control.takeLoginFromUrl(*m_url, m_call.log);
+        return HttpPasses::run(HttpOrigin(*m_url));
+    }
+
+  private:
+    bool exchange(HttpConnectionRc& connection, bool) override {
+        if (DataBuffer* body = m_target.memory()) body->clear();
+        if (ProgressMonitor* monitor = m_call.params.m_progressMonitor)
+            monitor->m_resumeAmount = m_call.control.ResumePoint;
+        return connection.quickHttpRequest(*m_url, m_verb, m_target, m_call);
+    }
+    const char* verb() const override { return m_verb; }
+    void getUrl(StringBuffer& out) const override { out = m_url->m_url; }
+    bool moveTo(const StringBuffer& url, const UrlObject&, int) override {
+        m_url = &m_redirected;
+        return m_redirected.loadUrlUtf8(url.getString(), m_call.log);
+    }
+    bool decodeFinalResponse() override { return unpack(m_target, m_call); }
+
+    const UrlObject* m_url;
+    UrlObject m_redirected;
+    const char* const m_verb;
+    HttpBodyTarget& m_target;
+};
+
+class FullPasses : public HttpPasses {
+  public:
+    FullPasses(const Rules& rules, _zvHttpRequest& request, DataBuffer& body, HttpConnPool& pool, const HttpCall& call)
+        : HttpPasses(rules, pool, call),
+          m_request(request),
+          m_ownVerb(request.verb),
+          m_ownPath(request.path),
+          m_body(body),
+          m_target(body, call.control.StreamResponseBodyPath.getString()) {}
+
+    ~FullPasses() override {
+        m_request.verb = m_ownVerb;
+        m_request.path = m_ownPath;
+    }
+
+  private:
+    bool exchange(HttpConnectionRc& connection, bool authOnly) override {
+        m_body.clear();
+        return connection.fullHttpRequest(m_origin, m_request, authOnly, m_target, m_call);
+    }
+    const char* verb() const override { return m_request.verb.getString(); }
+    void getUrl(StringBuffer& out) const override {
+        HttpRequestBuilder::composeUrl(m_origin.host.getString(), m_origin.port, m_origin.tls,
+                                       m_request.path.getString(), out);
+    }
+
+    bool moveTo(const StringBuffer&, const UrlObject& url, int status) override {
+        m_request.path.clear();
+        url.getPathWithExtra(m_request.path);
+        const char* const newVerb = status == 303   ? "GET"
+                                    : status == 302 ? m_call.control.RedirectVerb.getString()
+                                                    : "";
+        if (!*newVerb) return true;
+        m_request.setRequestVerb(newVerb);
+        m_call.control.hop.bodyless |= m_request.verb.equalsIgnoreCase("GET");
+        return true;
+    }
+
+    bool decodeFinalResponse() override {
+        constexpr unsigned int kMostLogged = 8192;
+        if (!unpack(m_target, m_call)) return failWith(m_call.log, "Failed to ungzip response body.");
+        if (m_call.result.getStatusCode() >= 400 && (m_body.getSize() <= kMostLogged || m_call.log.m_verboseLogging))
+            logAsText("errResponseBody3", m_body, m_call.log);
+        return true;
+    }
+
+    _zvHttpRequest& m_request;
+    const StringBuffer m_ownVerb, m_ownPath;
+    DataBuffer& m_body;
+    HttpMemoryTarget m_target;
+};
+
+class FileTarget : public HttpDownloadTarget {
+  public:
+    FileTarget(const char* path, bool appends) : m_path(path), m_appends(appends) {
+        m_keepsPacked = m_path.endsWithIgnoreCase(".gz") || m_path.endsWithIgnoreCase(".tgz");
+    }
+    int64_t bytesAdded() const { return m_file ? static_cast<int64_t>(m_file->getByteCount64()) : 0; }
+
+  private:
+    _zvOutput* openContent(bool continues, LogBase& log) override {
+        if (continues || m_appends) log.LogInfo("opening for append.");
+        m_file.reset(continues || m_appends ? OutputFile::openForAppendUtf8(m_path.getString(), log)
+                                            : OutputFile::createFileUtf8(m_path.getString(), log));
+        return m_file.get();
+    }
+    bool closeContent(bool, LogBase& log) override { return m_file->closeHandle(&log); }
+
+    const StringBuffer m_path;
+    const bool m_appends;
+    std::unique_ptr<OutputFile> m_file;
+};
+
+}  // namespace
+
+// ---- Quick requests ----
+
+bool HttpConnectionRc::quickRequest(const UrlObject& url, const char* verb, HttpConnPool& pool, DataBuffer& body,
+                                    const HttpCall& call) {
+    LogContextExitor context(call.log, "a_quickReq");
+    HttpMemoryTarget target(body);
+    return QuickPasses({kMostQuickRedirects, true, false, "retryAfterLostConnectionDiscovered3"}, url, verb, target,
+                       pool, call)
+        .run();
+}
+
+bool HttpConnectionRc::a_quickReq(_clsHttp&, const char* url, HttpConnPool& pool, const char* verb,
+                                  HttpControl& control, _clsTls& options, DataBuffer& body, HttpResult& result,
+                                  SocketParams& params, LogBase& log) {
+    body.clear();
+    result.clearHttpResult();
+    UrlObject parts;
+    return parts.loadUrlUtf8(url, log) &&
+           quickRequest(parts, verb, pool, body, {control, options, result, params, log});
+}
+
+bool HttpConnectionRc::a_quickReqToUtf8(_clsHttp& http, const char* url, HttpConnPool& pool, const char* verb,
+                                        HttpControl& control, _clsTls& options, XString& text, HttpResult& result,
+                                        SocketParams& params, LogBase& log) {
+    DataBuffer body;
+    const bool ok = a_quickReq(http, url, pool, verb, control, options, body, result, params, log);
+    cvRespBodyToUf8_careful(body, result, text, log);
+    return ok;
+}
+
+// ---- Full requests ----
+
+bool HttpConnectionRc::a_synchronousRequest(HttpConnPool& pool, HttpControl& control, _clsTls& options,
+                                            const char* host, int port, bool tls, _zvHttpRequest& request,
+                                            HttpResult& result, DataBuffer& body, SocketParams& params, LogBase& log) {
+    LogContextExitor context(log, "a_synchronousRequest");
+    const HttpCall call{control, options, result, params, log};
+    const char* const retry =
+        log.hasOption("NoHttpRetryAfterLostConnection") ? nullptr : "retryAfterLostConnectionDiscovered2";
+    const bool ok =
+        FullPasses({kMostRedirects, true, true, retry}, request, body, pool, call).run(HttpOrigin(host, port, tls));
+    log.LogDataBool("success", ok);
+    return ok;
+}
+
+// ---- Downloads ----
+
+bool HttpConnectionRc::downloadTo(const UrlObject& url, int64_t resumePoint, HttpDownloadTarget& target,
+                                  HttpConnPool& pool, const HttpCall& call) {
+    LogContextExitor context(call.log, "a_httpDownload");
+    call.control.ResumePoint = resumePoint;
+    const bool ok = QuickPasses({kMostRedirects, false, false, "retryAfterLostConnectionDiscovered1"}, url, "GET",
+                                target, pool, call)
+                        .run();
+    call.control.ResumePoint = 0;
+    logAsText("errResponseBody2", target.errorBody, call.log);
+    return ok || failWith(call.log, "a_httpDownload failed.");
+}
+
+bool HttpConnectionRc::a_httpDownload(_clsHttp&, const char* url, HttpConnPool& pool, HttpControl& control,
+                                      _clsTls& options, const char* path, DownloadMode mode, HttpResult& result,
+                                      DataBuffer& errorBody, int64_t& bytesAdded, SocketParams& params, LogBase& log) {
+    errorBody.clear();
+    bytesAdded = 0;
+    result.clearHttpResult();
+    const bool exists = FileSys::fileExistsUtf8(path, nullptr, nullptr);
+    log.LogData("localFilePath", path);
+    log.LogDataBool("localFileAlreadyExists", exists);
+    int64_t resumePoint = 0;
+    if (exists && mode == kResumeFile) {
+        bool known = false;
+        resumePoint = FileSys::fileSizeUtf8_64(path, &log, known);
+        if (!known) return failWith(log, "Cannot resume because unable to get size of existing local file.");
+        log.LogDataInt64("resumePoint", resumePoint);
+    }
+    UrlObject parts;
+    FileTarget target(path, mode == kAppendToFile);
+    const bool ok = parts.loadUrlUtf8(url, log) &&
+                    downloadTo(parts, resumePoint, target, pool, {control, options, result, params, log});
+    errorBody.takeData(target.errorBody);
+    bytesAdded = target.bytesAdded();
+    log.LogDataInt64("numOutputBytesWritten", bytesAdded);
+    return ok;
+}

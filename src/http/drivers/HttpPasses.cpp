@@ -1,0 +1,239 @@
+#include "http/drivers/HttpPasses.h"
+
+#include <initializer_list>
+
+#include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
+#include "core/platform/Psdk.h"
+#include "core/progress/ProgressMonitor.h"
+#include "http/connection/HttpConnPool.h"
+#include "http/drivers/HttpNtlm.h"
+#include "http/HttpControl.h"
+#include "http/HttpText.h"
+#include "http/response/HttpResult.h"
+#include "http/signing/HttpDigestMd5.h"
+#include "net/options/_clsTls.h"
+#include "net/url/UrlObject.h"
+
+namespace {
+
+constexpr int kMostPasses = 20;
+constexpr char kChallengeField[] = "WWW-Authenticate";
+
+const char* findDigestChallenge(const MimeHeader& fields) {
+    for (int i = 0; i < fields.getNumFields(); ++i) {
+        const MimeField& field = *fields.getMimeField(i);
+        if (field.nameEquals(kChallengeField) && HttpDigestMd5::isMd5Challenge(field.getValue()))
+            return field.getValue();
+    }
+    return nullptr;
+}
+
+void getSentTarget(const HttpResult& result, StringBuffer& out) {
+    StringBuffer header;
+    result.getLastRequestHeader(header);
+    header.trimBefore(' ', true);
+    header.chopAtFirstChar(' ');
+    out.setString(originFormOf(header.getString()));
+}
+
+}  // namespace
+
+HttpPasses::~HttpPasses() {
+    if (m_connection) m_connection->decRefCount();
+    m_call.control.hop.clear();
+}
+
+bool HttpPasses::run(const HttpOrigin& home) {
+    m_home = m_origin = home;
+    m_call.control.hop.clear();
+    m_call.result.clearHttpResult();
+    if (!takeConnection(false)) return false;
+    for (int pass = 0; pass < kMostPasses; ++pass) {
+        const bool exchanged = exchangeOrRetry();
+        const Next next = judge(exchanged);
+        if (next == kAgain) continue;
+        if (exchanged) m_call.result.complete = next != kFailed && decodeFinalResponse();
+        return next == kDone && m_call.result.complete;
+    }
+    m_call.result.complete = false;
+    return failWith(m_call.log, "The server asks for another request without end.");
+}
+
+bool HttpPasses::takeConnection(bool forceNew) {
+    if (m_connection) m_connection->decRefCount();
+    m_connection = m_pool.findAddHttpConn(m_origin.host.getString(), m_origin.port, m_origin.tls, forceNew,
+                                          m_call.control, m_call.options, m_call.log);
+    return m_connection != nullptr;
+}
+
+bool HttpPasses::exchangeOrRetry() {
+    HttpConnectionRc& connection = *m_connection;
+    connection.lostBeforeResponse = false;
+    bool ok = exchange(connection, m_login == kHandshakeBegun);
+    if (!ok && connection.lostBeforeResponse && !connection.openedNow && !m_retried && m_rules.retryContext) {
+        LogContextExitor context(m_call.log, m_rules.retryContext);
+        m_retried = true;
+        ok = exchange(connection, m_login == kHandshakeBegun);
+    }
+    connection.lastUsedMs = Psdk::getTickCount();
+    if (!connection.authValue.beginsWith("Basic")) connection.authValue.secureClear();
+    return ok;
+}
+
+HttpPasses::Next HttpPasses::judge(bool exchanged) {
+    const int status = m_call.result.getStatusCode();
+    // Only a proxy may ask for its login: one that forwards, or one that has refused the tunnel.
+    const bool isProxyAsking =
+        status == 407 && (exchanged ? m_connection->route == HttpRoute::kForwarded : m_call.result.complete);
+    if (isProxyAsking && learnProxyMethod()) return takeConnection(true) ? kAgain : kFailed;
+    if (status == 407 && m_rules.failsUnanswered) m_call.log.LogError("Proxy authentication failed or not satisfied.");
+    if (!exchanged) return kFailed;
+    if (status == 407) return m_rules.failsUnanswered ? kRefused : kDone;
+    if (status == 401) return answerChallenge();
+    // A server that needs no handshake after all has had the request without its body.
+    if (m_login == kHandshakeBegun && m_rules.failsUnanswered && status < 300) {
+        m_login = kAnswered;
+        return kAgain;
+    }
+    return status == 301 || status == 302 || status == 303 || status == 307 || status == 308 ? followRedirect() : kDone;
+}
+
+// ---- Challenges ----
+
+bool HttpPasses::learnProxyMethod() {
+    StringBuffer method;
+    if (m_askedProxyAgain || !m_call.result.responseHeader.getBestProxyAuthMethod(method)) return false;
+    m_askedProxyAgain = true;
+    m_call.log.LogDataSb(m_rules.failsUnanswered ? "proxyAuthMethodRequired1" : "proxyAuthMethodRequired2", method);
+    method.toLowerCase();
+    method.chopAtFirstChar(' ');
+    m_call.options.put_HttpProxyAuthMethod(XString(method.getString()));
+    m_call.log.LogInfo("Retrying the HTTP request with the indicated proxy authentication method.");
+    m_connection->quickCloseHttpConnection(m_call.params.m_progressMonitor, m_call.log);
+    return true;
+}
+
+// The one place where a login method is chosen.
+bool HttpPasses::computeAuthorization(StringBuffer& value) {
+    LogBase& log = m_call.log;
+    LogContextExitor context(log, "computeAuthorization");
+    const HttpResponseHeader& header = m_call.result.responseHeader;
+    ProgressMonitor* const monitor = m_call.params.m_progressMonitor;
+    XString login, password;
+    m_call.control.getLoginFor(m_origin, login, password, log);
+    if (password.isEmpty()) return false;
+
+    if (const char* const challenge = findDigestChallenge(header.fields())) {
+        if (monitor) monitor->progressInfo("HttpAuth", "Starting Digest Authentication");
+        StringBuffer target, sentVerb;
+        getSentTarget(m_call.result, target);
+        m_call.result.getLastRequestHeader(sentVerb);
+        sentVerb.chopAtFirstChar(' ');
+        return HttpDigestMd5::calculateResponseHdr(login.getAnsi(), password.getUtf8(), sentVerb.getString(),
+                                                   target.getString(), challenge, value, log);
+    }
+    if (header.hasHeaderMatchingUtf8(kChallengeField, "NTLM*")) {
+        StringBuffer challenge;
+        if (login.isEmpty()) log.LogData("notSupported", "NTLM");
+        if (login.isEmpty() || (m_login == kHandshakeBegun && !header.getNtlmChallenge(challenge))) return false;
+        return value.append("NTLM ") && appendNtlmMessage(login, password, m_call.control.LoginDomain,
+                                                          challenge.pCharAt(strlen("NTLM ")), value, log);
+    }
+    if (header.hasHeaderMatchingUtf8(kChallengeField, "Basic*")) {
+        if (monitor) monitor->progressInfo("HttpAuth", "Server requests Basic Authentication");
+        StringBuffer both;
+        both.setSecureBuf(true);
+        both.append3(login.getUtf8(), ":", password.getUtf8());
+        return value.append("Basic ") && ContentCoding::encodeBase64_noCrLf(both.getString(), both.getSize(), value);
+    }
+    for (const char* pattern : {"Negotiate*", "Kerberos*"}) {
+        if (!header.hasHeaderMatchingUtf8(kChallengeField, pattern)) continue;
+        log.LogData("notSupported", *pattern == 'N' ? "Negotiate" : "Kerberos");
+        return false;
+    }
+    return failWith(log, "No useful WWW-Authenticate response header was found.");
+}
+
+HttpPasses::Next HttpPasses::answerChallenge() {
+    StringBuffer& value = m_connection->authValue;
+    value.secureClear();
+    if (m_login == kAnswered) return kDone;
+    if (!computeAuthorization(value)) {
+        value.secureClear();
+        m_call.log.LogError(m_rules.failsUnanswered ? "computeAuthorization failed (2)."
+                            : m_rules.answersBasic  ? "computeAuthorization failed (3)."
+                                                    : "computeAuthorization failed (1).");
+        return m_rules.failsUnanswered ? kRefused : kDone;
+    }
+    if (value.beginsWith("Basic") && !(m_origin.tls && m_rules.answersBasic)) {
+        value.secureClear();
+        if (m_origin.tls) return kDone;
+        m_call.log.LogError(
+            "Cannot automatically choose non-secure Basic authentication for non-SSL/TLS connections...");
+        m_call.log.LogError("Set the BasicAuth property to explicitly request Basic authentication.");
+        return kDone;
+    }
+    m_login = value.beginsWith("NTLM") && m_login == kNotAsked ? kHandshakeBegun : kAnswered;
+    if (!value.beginsWith("Digest")) m_call.control.getLoginDigest(m_origin, m_connection->authOwner, m_call.log);
+    return kAgain;
+}
+
+// ---- Redirects ----
+
+HttpPasses::Next HttpPasses::followRedirect() {
+    LogBase& log = m_call.log;
+    HttpResult& result = m_call.result;
+    const HttpControl& control = m_call.control;
+    const int status = result.getStatusCode();
+    StringBuffer current, location, next;
+    getUrl(current);
+    const bool hasUrl = result.getRedirectUrl(current, location, next, log);
+    if (hasUrl) result.finalRedirectUrl = next;
+    if (!control.FollowRedirects || StringBuffer(verb()).equalsIgnoreCase("HEAD")) return kDone;
+
+    UrlObject url;
+    if (!hasUrl || !url.loadUrlUtf8(next.getString(), log)) {
+        log.LogError(hasUrl ? "Redirect URL is invalid." : "Failed to get redirect URL.");
+        return kRefused;
+    }
+    const bool isS3Move = control.redirectRule != HttpControl::kOrdinaryRedirects && status == 307 &&
+                          m_numRedirects == 0 && (url.m_isTls || !m_origin.tls);
+    if (control.redirectRule == HttpControl::kS3UploadRedirects && !isS3Move) return kDone;
+    if (++m_numRedirects > m_rules.mostRedirects) {
+        StringBuffer message;
+        message.append_d("Redirect count is greater than %d, no longer following redirects.", m_rules.mostRedirects);
+        log.LogError(message.getString());
+        log.LogDataLong("redirectCount", m_numRedirects);
+        return kFailed;
+    }
+    result.wasRedirected = true;
+    if (!HttpConnectionRc::fireHttpRedirect(m_call.params.m_progressMonitor, current.getString(), location.getString(),
+                                            next.getString())) {
+        log.LogError("Redirect aborted by application callback.");
+        return kRefused;
+    }
+    enterHop(url, isS3Move);
+    if (moveTo(next, url, status) && takeConnection(true)) return kAgain;
+    log.LogError("Unable to get a new HTTP connection object for redirection.");
+    return kFailed;
+}
+
+void HttpPasses::enterHop(const UrlObject& url, bool keepsSigning) {
+    HttpControl& control = m_call.control;
+    LogBase& log = m_call.log;
+    const HttpOrigin former = m_origin;
+    m_origin = HttpOrigin(url);
+    m_login = kNotAsked;
+    control.hop.away = !m_home.extendsTo(m_origin);
+    control.hop.keepsSigning = keepsSigning;
+    control.hop.login = url.m_login;
+    control.hop.password.setString(url.m_password);
+    if (!control.hop.away) return;
+    log.LogInfo("Redirecting to a different host...");
+    log.LogDataSb("formerHost", former.host);
+    log.LogDataSb("newHost", m_origin.host);
+    if (!keepsSigning && control.requestHeaders.hasField("Authorization"))
+        log.LogInfo("Removing Authorization header..");
+    if (!control.AuthToken.isEmpty()) log.LogInfo("Clearing Auth Bearer Token..");
+}

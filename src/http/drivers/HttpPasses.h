@@ -1,0 +1,56 @@
+#pragma once
+
+#include "http/connection/HttpConnectionRc.h"
+
+// The passes of one request, of whatever kind: challenges of the server and the proxy, redirects, and one more try when
+// a pooled connection was lost. The origin that the caller named is home; no credentials go anywhere else.
+class HttpPasses {
+  public:
+    // How the kinds of request differ.
+    struct Rules {
+        int mostRedirects;
+        bool answersBasic;
+        bool failsUnanswered;      // a 407, and a 401 without an answer
+        const char* retryContext;  // null: no other try
+    };
+
+    HttpPasses(const Rules& rules, HttpConnPool& pool, const HttpCall& call)
+        : m_call(call), m_rules(rules), m_pool(pool) {}
+    virtual ~HttpPasses();
+    HttpPasses(const HttpPasses&) = delete;
+
+    bool run(const HttpOrigin& home);
+
+  protected:
+    // authOnly: the first leg of a handshake, which needs no body.
+    virtual bool exchange(HttpConnectionRc& connection, bool authOnly) = 0;
+    virtual const char* verb() const = 0;
+    virtual void getUrl(StringBuffer& out) const = 0;
+    virtual bool moveTo(const StringBuffer& url, const UrlObject& parts, int status) = 0;
+    virtual bool decodeFinalResponse() { return true; }
+
+    const HttpCall& m_call;
+    HttpOrigin m_origin;  // of this hop
+
+  private:
+    enum Next { kAgain, kDone, kRefused, kFailed };  // kRefused: false, with a whole response
+    enum Login { kNotAsked, kHandshakeBegun, kAnswered };
+
+    bool takeConnection(bool forceNew);
+    bool exchangeOrRetry();
+    Next judge(bool exchanged);
+    bool learnProxyMethod();
+    Next answerChallenge();
+    bool computeAuthorization(StringBuffer& value);
+    Next followRedirect();
+    void enterHop(const UrlObject& url, bool keepsSigning);
+
+    const Rules m_rules;
+    HttpConnPool& m_pool;
+    HttpOrigin m_home;
+    HttpConnectionRc* m_connection = nullptr;  // one reference
+    Login m_login = kNotAsked;
+    int m_numRedirects = 0;
+    bool m_retried = false;
+    bool m_askedProxyAgain = false;
+};

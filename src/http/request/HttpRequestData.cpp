@@ -1,0 +1,236 @@
+#include "http/request/HttpRequestData.h"
+
+#include "core/base/_clsOwner.h"
+#include "core/codings/_zvUrlEncode.h"
+#include "core/containers/_zvParamSet.h"
+#include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
+#include "core/streams/_zvFileDataSource.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/OutputDataBuffer.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/EncodingConvert.h"
+#include "http/HttpText.h"
+#include "xml/ClsXml.h"
+
+void HttpRequestData::copyFrom(const HttpRequestData& other) {
+    if (&other == this) return;
+    altBody.copy(other.altBody);
+    bodyFilePath = other.bodyFilePath;
+    encodedBody = other.encodedBody;
+    multipartSize = other.multipartSize;
+    fileOffset = other.fileOffset;
+    fileChunkSize = other.fileChunkSize;
+    removeAllParams();
+    for (int i = 0; i < other.getNumParams(); ++i) addRequestItem(other.getHttpRequestItem(i)->cloneRequestItem());
+}
+
+// ---- Items ----
+
+bool HttpRequestData::addRequestItem(HttpRequestItem* item) {
+    if (item && m_items.appendPtr(item)) return true;
+    delete item;
+    return false;
+}
+
+void HttpRequestData::addRequestParamUtf8(const char* name, const char* value, bool noEquals) {
+    HttpRequestItem* const item = HttpRequestItem::createNewObject();
+    if (!item) return;
+    item->name.append(name);
+    item->data.appendStr(value);
+    item->strUtf8 = true;
+    item->noEquals = noEquals;
+    addRequestItem(item);
+}
+
+void HttpRequestData::removeRequestParamUtf8(const char* name) {
+    for (int i = 0; i < getNumParams(); ++i) {
+        if (getHttpRequestItem(i)->name.equals(name)) return ZelvaneObject::deleteObject(m_items.removeAt(i));
+    }
+}
+
+bool HttpRequestData::getParamNameUtf8(int i, StringBuffer& out) const {
+    const HttpRequestItem* const item = getHttpRequestItem(i);
+    out.setString(item ? item->name.getString() : "");
+    return out.getSize() > 0;
+}
+
+bool HttpRequestData::getParamValueUtf8(int i, StringBuffer& out) const {
+    out.clear();
+    const HttpRequestItem* const item = getHttpRequestItem(i);
+    if (!item) return false;
+    DataBuffer content;
+    if (item->isFile() && !content.loadFileUtf8(item->filename.getString(), nullptr)) return false;
+    return out.append(item->isFile() ? content : item->data);
+}
+
+bool HttpRequestData::getParamUtf8(int i, StringBuffer& nameOut, StringBuffer& valueOut) const {
+    getParamValueUtf8(i, valueOut);
+    return getParamNameUtf8(i, nameOut);
+}
+
+bool HttpRequestData::getParamByNameUtf8(const char* name, StringBuffer& out) const {
+    out.clear();
+    for (int i = 0; i < getNumParams(); ++i) {
+        if (getHttpRequestItem(i)->name.equalsIgnoreCase(name)) return getParamValueUtf8(i, out);
+    }
+    return false;
+}
+
+bool HttpRequestData::setSubHeaderFieldUtf8(int i, const char* name, const char* value, bool allowEmpty, LogBase& log) {
+    if (i < 0 || i > 1000 || !name) return false;
+    HttpRequestItem* const item = getHttpRequestItem(i);
+    if (!item) return failWith(log, "No HTTP request part at the specified index.");
+    item->subHeader.replaceMimeFieldUtf8_a(name, value ? value : "", false, allowEmpty, log);
+    return true;
+}
+
+bool HttpRequestData::copyToParamSet(_zvParamSet& set, LogBase& log) const {
+    LogContextExitor context(log, "copyToParamSet");
+    set.clearAllParams();
+    for (int i = 0; i < getNumParams(); ++i) {
+        const HttpRequestItem& item = *getHttpRequestItem(i);
+        StringBuffer value;
+        if (!value.append(item.data) || !set.addParam(item.name.getString(), value.getString(), true)) return false;
+    }
+    return true;
+}
+
+// ---- The items as text ----
+
+void HttpRequestData::appendPairs(StringBuffer& out, const char* charsetName, bool urlEncoded) {
+    const int codePage = charsetName && *charsetName ? CharsetNaming::GetCodePage_p(charsetName) : 0;
+    LogNull quiet;
+    EncodingConvert converter;
+    const char* separator = "";
+    for (int i = 0; i < getNumParams(); ++i) {
+        const HttpRequestItem& item = *getHttpRequestItem(i);
+        if (item.name.getSize() == 0) continue;
+        DataBuffer name, value;
+        converter.EncConvert(65001, codePage, reinterpret_cast<const unsigned char*>(item.name.getString()),
+                             item.name.getSize(), name, quiet);
+        converter.EncConvert(65001, codePage, item.data.getData2(), item.data.getSize(), value, quiet);
+        out.append(separator);
+        separator = "&";
+        if (urlEncoded) {
+            appendParamName(name.getData2(), name.getSize(), out);
+            if (!value.empty() || !item.noEquals) out.appendChar('=');
+            _zvUrlEncode::urlEncode(value, out);
+        } else {
+            out.append(name);
+            out.appendChar('=');
+            out.append(value);
+        }
+    }
+    encodedBody = out;
+}
+
+void HttpRequestData::getEncodedData2(StringBuffer& out, const char* charsetName) {
+    appendPairs(out, charsetName, true);
+}
+void HttpRequestData::getNameValueData(StringBuffer& out, const char* charsetName) {
+    appendPairs(out, charsetName, false);
+}
+
+// ---- Sizes and bodies ----
+
+bool HttpRequestData::measureBodyFile(int64_t& size, LogBase& log) {
+    bool ok = false;
+    const XString path(bodyFilePath.getString());
+    const int64_t fileSize = FileSys::fileSizeX_64(path, &log, ok);
+    size = fileChunkSize != 0 ? fileChunkSize : fileSize;
+    const char* problem = nullptr;
+    if (!ok || FileSys::filePathType(path, false, log) != FileSys::kRegularFile ||
+        !FileSys::checkOpenForRead(path, &log)) {
+        problem = "The file of the request body can't be read.";
+    } else if (fileOffset < 0 || size < 0 || (fileOffset != 0 && fileChunkSize == 0) || size > fileSize - fileOffset) {
+        problem = "The file of the request body lacks the range that is to be sent.";
+    }
+    m_measuredFileSize = problem ? -1 : size;
+    if (problem) log.LogDataSb("filePath", bodyFilePath);
+    return !problem || failWith(log, problem);
+}
+
+bool HttpRequestData::writeBodyFile(_zvOutput& output, _zvIoParams& params, LogBase& log) {
+    int64_t size = m_measuredFileSize;
+    if (size < 0 && !measureBodyFile(size, log)) return false;
+    _zvFileDataSource file;
+    if (!file.openDataSourceFileUtf8(bodyFilePath.getString(), log) ||
+        (fileOffset != 0 && !file.fseekAbsolute64(fileOffset, log)))
+        return false;
+    return size == 0 || file.copyNToOutput(output, size, params, 0, log) ||
+           failWith(log, "Failed to copy file data to output.");
+}
+
+int64_t HttpRequestData::computeMultipartFormDataSize(LogBase& log) {
+    _zvIoParams unwatched;
+    genMultipartFormData(nullptr, nullptr, nullptr, unwatched, log);
+    return multipartSize;
+}
+
+int64_t HttpRequestData::computeRequestDataSize(int rqdType, LogBase& log) {
+    int64_t size = m_measuredFileSize;
+    switch (rqdType) {
+        case kRqdFormData:
+        case kRqdMultipart:
+            return multipartSize > 0 ? multipartSize : computeMultipartFormDataSize(log);
+        case kRqdEncoded:
+            return encodedBody.getSize();
+        case kRqdFile:
+            return size >= 0 || measureBodyFile(size, log) ? size : 0;
+        case kRqdAltBody:
+            return altBody.getSize();
+        default:
+            return 0;
+    }
+}
+
+bool HttpRequestData::genRequestBody(int rqdType, DataBuffer& out, _zvIoParams& params, LogBase& log) {
+    OutputDataBuffer sink(&out);
+    return sink.seekToEnd(log) && genRequestBodyOut(rqdType, sink, params, log);
+}
+
+bool HttpRequestData::genRequestBodyOut(int rqdType, _zvOutput& output, _zvIoParams& params, LogBase& log) {
+    switch (rqdType) {
+        case kRqdFormData:
+        case kRqdMultipart:
+            return getNumParams() > 0 ? genMultipartFormData(nullptr, nullptr, &output, params, log)
+                                      : output.writeDb(altBody, params, log);
+        case kRqdEncoded:
+            return output.writeSb(encodedBody, params, log);
+        case kRqdFile:
+            return writeBodyFile(output, params, log);
+        case kRqdAltBody:
+            return output.writeDb(altBody, params, log);
+        default:
+            return true;
+    }
+}
+
+// ---- The log and XML ----
+
+void HttpRequestData::logRequestData(LogBase& log) const {
+    LogContextExitor context(log, "requestParams");
+    for (int i = 0; i < getNumParams(); ++i) getHttpRequestItem(i)->logRequestItem(log);
+}
+
+void HttpRequestData::reqDataToXml(ClsXml& element) const {
+    for (int i = 0; i < getNumParams(); ++i) {
+        ClsXml* const child = element.newChild("item", "");
+        if (!child) return;
+        getHttpRequestItem(i)->reqItemToXml(*child);
+        child->deleteSelf();
+    }
+}
+
+void HttpRequestData::reqDataFromXml(const ClsXml& element) {
+    for (int i = 0; i < element.get_NumChildren(); ++i) {
+        ClsXml* const child = element.getChild(i);
+        _clsOwner owner;
+        owner.m_object = child;
+        HttpRequestItem* const item = child ? HttpRequestItem::createNewObject() : nullptr;
+        if (item) item->reqItemFromXml(*child);
+        if (!addRequestItem(item)) return;
+    }
+}

@@ -1,0 +1,101 @@
+#include "http/request/HttpRequestItem.h"
+
+#include <new>
+
+#include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
+#include "core/platform/Psdk.h"
+#include "core/streams/_zvFileDataSource.h"
+#include "core/streams/_zvOutput.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/XString.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/EncodingConvert.h"
+#include "http/HttpText.h"
+#include "mime/header/MimeTypes.h"
+#include "xml/ClsXml.h"
+
+HttpRequestItem* HttpRequestItem::createNewObject() { return new (std::nothrow) HttpRequestItem; }
+
+HttpRequestItem* HttpRequestItem::cloneRequestItem() const {
+    HttpRequestItem* const copy = createNewObject();
+    if (!copy) return nullptr;
+    copy->data.copy(data);
+    copy->name = name;
+    copy->contentType = contentType;
+    copy->filename = filename;
+    copy->stream = stream;
+    copy->strUtf8 = strUtf8;
+    copy->noEquals = noEquals;
+    return copy;
+}
+
+int64_t HttpRequestItem::getDataSize64(bool& ok) const {
+    ok = true;
+    return isFile() ? FileSys::fileSizeUtf8_64(filename.getString(), nullptr, ok) : data.getSize();
+}
+
+bool HttpRequestItem::loadDataFromFileIfNecessary(LogBase& log) {
+    if (isFile() && !data.loadFileUtf8(filename.getString(), &log)) return false;
+    stream = false;
+    return true;
+}
+
+bool HttpRequestItem::getHttpItemTextBody(const char* charsetLower, DataBuffer& out, LogBase& log) {
+    if (!strUtf8) return false;
+    if (!loadDataFromFileIfNecessary(log)) return failWith(log, "Failed to load HTTP item data from file.");
+    const bool isAnsi = zvStrLen(charsetLower) == 0 || strcmp(charsetLower, "ansi") == 0;
+    const int codePage = isAnsi ? Psdk::getAnsiCodePage() : CharsetNaming::GetCodePage_p(charsetLower);
+    EncodingConvert().EncConvert(65001, codePage, data.getData2(), data.getSize(), out, log);
+    return !out.isIncomplete();
+}
+
+bool HttpRequestItem::sendDataToOutput(_zvOutput& output, int64_t size, _zvIoParams& params, LogBase& log) const {
+    LogContextExitor context(log, "sendDataToOutput");
+    if (!isFile())
+        return output.writeDb(data, params, log) || failWith(log, "Failed to write in-memory data to output.");
+    _zvFileDataSource file;
+    if (!file.openDataSourceFileUtf8(filename.getString(), log)) {
+        log.LogError("Failed to open source file");
+        log.LogDataSb("filename", filename);
+        return false;
+    }
+    return size == 0 || file.copyNToOutput(output, size, params, 0, log) ||
+           failWith(log, "Failed to copy file data to output.");
+}
+
+void HttpRequestItem::addContentTypeHeader(StringBuffer& out) const {
+    if (contentType.getSize() == 0 && filename.getSize() == 0) return;
+    const char* const dot = filename.findLastChar('.');
+    out.append3("Content-Type: ",
+                contentType.getSize() > 0 ? contentType.getString()
+                : dot                     ? zvExtensionToContentType(dot + 1)
+                                          : "application/octet-stream",
+                "\r\n");
+}
+
+void HttpRequestItem::logRequestItem(LogBase& log) const {
+    LogContextExitor context(log, "requestItem");
+    log.LogDataSb("name", name);
+    if (contentType.getSize() > 0) log.LogDataSb("contentType", contentType);
+    if (filename.getSize() > 0) log.LogDataSb("fileOnDisk", filename);
+    strUtf8 ? logSecretLength("value", data.getSize(), log) : log.LogDataUint32("numValueBytes", data.getSize());
+}
+
+void HttpRequestItem::reqItemToXml(ClsXml& element) const {
+    element.serializeSb("name", name);
+    element.serializeSb("filename", filename);
+    element.serializeSb("contentType", contentType);
+    element.serializeDb("data", data);
+    element.serializeBool("strUtf8", strUtf8);
+    element.serializeBool("stream", stream);
+}
+
+void HttpRequestItem::reqItemFromXml(const ClsXml& element) {
+    element.unserializeSb("name", name);
+    element.unserializeSb("filename", filename);
+    element.unserializeSb("contentType", contentType);
+    element.unserializeDb("data", data);
+    element.unserializeBool("strUtf8", strUtf8);
+    element.unserializeBool("stream", stream);
+}

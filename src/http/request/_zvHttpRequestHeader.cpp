@@ -1,0 +1,140 @@
+#include "core/log/FailWith.h"
+#include "core/progress/SocketParams.h"
+#include "http/HttpControl.h"
+#include "http/HttpText.h"
+#include "http/request/_zvHttpRequest.h"
+#include "http/request/HttpRequestBuilder.h"
+#include "mime/header/BoundaryGen.h"
+#include "net/options/_clsTls.h"
+
+static bool paramsGoInPath(const LogBase& log) { return strstr(log.uncommonOptions(), "SendQueryParamsInPath"); }
+
+void _zvHttpRequest::genContentTypeHdrLine(bool authOnly, StringBuffer& line, StringBuffer& boundaryOut,
+                                           LogBase& log) const {
+    line.clear();
+    boundaryOut.clear();
+    if (contentType.getSize() == 0 || !(explicitContentType || (!authOnly && hasMimeBody()))) return;
+    line.append2("Content-Type: ", contentType.getString());
+    if (const int at = isMultipart() ? contentType.indexOfNoCase("boundary=") : -1; at >= 0) {
+        const char* value = contentType.getString() + at + strlen("boundary=");
+        const bool isQuoted = *value == '"';
+        value += isQuoted;
+        boundaryOut.appendN(value, static_cast<unsigned int>(strcspn(value, isQuoted ? "\"" : "; \t")));
+    } else if (isMultipart()) {
+        boundaryOut = boundary;
+        if (boundaryOut.getSize() == 0) BoundaryGen::generateBoundary(boundaryOut);
+        const char* const quote = log.hasOption("BoundaryQuotes") ? "\"" : "";
+        line.append2("; boundary=", quote);
+        line.append2(boundaryOut.getString(), quote);
+    } else if (sendCharset && charset.getSize() > 0) {
+        line.append2("; charset=", charset.getString());
+    }
+    line.append("\r\n");
+}
+
+void _zvHttpRequest::genHeaderSb(const char* contentTypeLine, const char* contentLengthLine, const char* cookieLines,
+                                 bool expect100, StringBuffer& out, LogBase& log) const {
+    LogContextExitor context(log, "genHeaderSb", log.m_verboseLogging);
+    mimeHeader.getMimeHeaderHttp3(out, 65001, cookieLines, contentTypeLine, contentLengthLine, expect100, log);
+}
+
+void _zvHttpRequest::genHeaderX(bool authOnly, XString& out, LogBase& log) const {
+    StringBuffer line, partBoundary;
+    genContentTypeHdrLine(authOnly, line, partBoundary, log);
+    out.clear();
+    genHeaderSb(line.getString(), nullptr, nullptr, false, out.getUtf8Sb_rw(), log);
+}
+
+bool _zvHttpRequest::checkTexts(LogBase& log) {
+    return checkFieldValue("HttpVersion", httpVersion, log) && checkFieldValue("Host", m_host, log) &&
+           checkFieldValue("Content-Type", contentType, log) && checkFieldValue("Boundary", boundary, log) &&
+           checkFieldValue("Charset", charset, log);
+}
+
+void _zvHttpRequest::getQueryParams(StringBuffer& out, LogBase& log) {
+    if (get_NumParams() == 0) return;
+    if (hasMimeBody() && reqData.altBody.empty() && reqData.bodyFilePath.getSize() == 0 && !paramsGoInPath(log)) return;
+    contentType.containsSubstringNoCase("namevalue") ? reqData.getNameValueData(out, charset.getString())
+                                                     : reqData.getEncodedData2(out, charset.getString());
+}
+
+void _zvHttpRequest::encodeItemsAsBody(HttpOutgoing& request, LogBase& log) {
+    StringBuffer text;
+    reqData.encodedBody.clear();
+    if (contentType.beginsWith("text/") && !contentType.containsSubstringNoCase("urlencoded")) {
+        reqData.altBody.append(reqData.getHttpRequestItem(0)->data);
+        removeAllParams();
+        request.rqdType = kRqdAltBody;
+    } else if (!paramsGoInPath(log)) {
+        const bool isForm = contentType.getSize() == 0 || contentType.containsSubstringNoCase("urlencoded");
+        isForm ? reqData.getEncodedData2(text, charset.getString())
+               : reqData.getNameValueData(text, charset.getString());
+    }
+}
+
+bool _zvHttpRequest::planBody(const StringBuffer& partBoundary, HttpOutgoing& request, SocketParams& params,
+                              LogBase& log) {
+    request.rqdType = getRqdType(false);
+    // Also a file that looks empty, since a missing one must never become an empty body.
+    const bool usesFile = request.rqdType == kRqdFile ||
+                          (request.rqdType == kRqdNone && !isGetOrHead() && reqData.bodyFilePath.getSize() > 0);
+    int64_t fileSize = 0;
+    if (usesFile && !reqData.measureBodyFile(fileSize, log)) return false;
+    if (request.rqdType == kRqdEncoded) encodeItemsAsBody(request, log);
+    if ((request.rqdType == kRqdFormData || request.rqdType == kRqdMultipart) &&
+        !reqData.genMultipartFormData(charset.getString(), partBoundary.getString(), nullptr, params, log))
+        return false;
+    request.contentLength = reqData.computeRequestDataSize(request.rqdType, log);
+    return true;
+}
+
+static void makeLengthLine(const HttpOutgoing& request, StringBuffer& line) {
+    line.append("Content-Length: ");
+    line.appendInt64(request.contentLength);
+    line.append("\r\n");
+}
+
+bool _zvHttpRequest::generateRequestHeader(bool authOnly, const char* host, int port, bool ssl,
+                                           const char* authorizationValue, HttpControl& control, const _clsTls& tls,
+                                           StringBuffer& startLine, StringBuffer& requestTarget, StringBuffer& header,
+                                           int& rqdType, LogBase& log, SocketParams& params) {
+    using Builder = HttpRequestBuilder;
+    header.clear();
+    rqdType = kRqdNone;
+    const HttpOrigin origin(host, port, ssl);
+    HttpOutgoing request(verb.getString(), origin, mimeHeader);
+    request.request = this;
+    request.answer = authorizationValue;
+    if (!checkTexts(log) || !Builder::prepareFields(request, control, log)) return false;
+
+    StringBuffer query, typeLine, partBoundary, lengthLine, cookies, ownLines, fieldLines, ownHost(m_host);
+    if (!control.hop.bodyless) {
+        getQueryParams(query, log);
+        genContentTypeHdrLine(authOnly, typeLine, partBoundary, log);
+        if (!authOnly && !planBody(partBoundary, request, params, log)) return false;
+    }
+    if (!Builder::genStartLine(request.verb, get_HttpVersion(), origin, path.getString(), query.getString(), control,
+                               tls, startLine, request.target, log))
+        return false;
+    if (authOnly ? verb.equalsIgnoreCase("POST") || verb.equalsIgnoreCase("PUT") : !isGetOrHead())
+        makeLengthLine(request, lengthLine);
+    if (typeLine.getSize() > 0) request.contentType.append(typeLine.findFirstChar(' '));
+    request.contentType.trim2();
+
+    if (ownHost.getSize() == 0) mimeHeader.getMimeFieldUtf8("Host", ownHost);
+    Builder::addHostHeader(request, ownHost.getString(), control, header);
+    Builder::addCookies(control, origin.host.getString(), ssl, originFormOf(request.target.getString()), cookies, log,
+                        params.m_progressMonitor);
+    if (!Builder::addAuthorization(request, control, ownLines, log, params.m_progressMonitor)) return false;
+    Builder::addBasicProxyAuth(tls, ssl, control, ownLines, log, params.m_progressMonitor);
+
+    genHeaderSb(typeLine.getString(), lengthLine.getString(), control.isAway() ? nullptr : cookies.getString(), false,
+                fieldLines, log);
+    Builder::withholdFields(fieldLines, ownLines, request, control, tls, log);
+    header.append3(fieldLines.getString(), control.isAway() ? cookies.getString() : nullptr, ownLines.getString());
+    header.append("\r\n");
+    if (log.m_verboseLogging) logMaskedHeader("finalRequestHdr", header, log);
+    requestTarget = request.target;
+    rqdType = request.rqdType;
+    return !header.isIncomplete();
+}

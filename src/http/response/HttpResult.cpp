@@ -1,0 +1,87 @@
+#include "http/response/HttpResult.h"
+
+#include "core/base/CritSecExitor.h"
+#include "core/log/FailWith.h"
+#include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
+#include "http/HttpText.h"
+#include "net/url/ZelvaneUrl.h"
+
+void HttpResult::clearHttpResult() {
+    CritSecExitor lock(this);
+    wasCacheHit = complete = false;
+    responseHeader.clearResponseHeader();
+}
+
+void HttpResult::clearHttpResultAll() {
+    CritSecExitor lock(this);
+    clearHttpResult();
+    wasRedirected = false;
+    finalRedirectUrl.clear();
+}
+
+void HttpResult::copyHttpResultFrom(const HttpResult& other) {
+    CritSecExitor lock(this);
+    copyLastRequestHeader(other);
+    responseHeader.copyFrom(other.responseHeader);
+    wasRedirected = other.wasRedirected;
+    finalRedirectUrl = other.finalRedirectUrl;
+    wasCacheHit = other.wasCacheHit;
+    complete = other.complete;
+}
+
+void HttpResult::setLastRequestHeader(const char* text) {
+    CritSecExitor lock(this);
+    m_lastRequestHeader.setString(text);
+}
+
+void HttpResult::getLastRequestHeader(StringBuffer& out) const {
+    CritSecExitor lock(this);
+    out.append(m_lastRequestHeader);
+}
+
+void HttpResult::copyLastRequestHeader(const HttpResult& from) {
+    StringBuffer text;
+    from.getLastRequestHeader(text);
+    setLastRequestHeader(text.getString());
+}
+
+bool HttpResult::getRedirectUrl(const StringBuffer& currentUrl, StringBuffer& location, StringBuffer& newUrl,
+                                LogBase& log) const {
+    LogContextExitor context(log, "getRedirectUrl");
+    location.clear();
+    newUrl.clear();
+    if (!responseHeader.getHeaderFieldUtf8("Location", location))
+        return failWith(log, "No Location response header field for redirect.");
+    location.trim2();
+    if (location.getSize() == 0) return failWith(log, "Location response header is empty.");
+    logMaskedUrl("Location", location.getString(), log);
+    location.replaceAllOccurances(" ", "%20");
+    if (location.containsSubstringNoCase("PageNotFound")) return failWith(log, "Redirect is a page-not-found error.");
+    newLocationUtf8(currentUrl, location, newUrl, log);
+    if (newUrl.getSize() > 0) return true;
+    log.LogError("Failed to construct new URL");
+    logMaskedUrl("url", currentUrl.getString(), log);
+    return false;
+}
+
+void HttpResult::newLocationUtf8(const StringBuffer& currentUrl, const StringBuffer& location, StringBuffer& out,
+                                 LogBase& log) {
+    LogContextExitor context(log, "newLocation");
+    logMaskedUrl("url", currentUrl.getString(), log);
+    logMaskedUrl("location", location.getString(), log);
+    out.clear();
+    if (location.beginsWith("//")) {
+        out.append2(currentUrl.beginsWithIgnoreCase("https:") ? "https:" : "http:", location.getString());
+    } else if (location.beginsWithIgnoreCase("http://") || location.beginsWithIgnoreCase("https://")) {
+        out.append(location);
+    } else if (location.charAt(0) != '/') {
+        LogNull quiet;
+        ZelvaneUrl::CombineUrl(currentUrl, location, out, quiet);
+    } else if (const char* const slash = currentUrl.findFirstChar('/'); slash && slash[1] == '/') {
+        const char* const end = slash + 2 + strcspn(slash + 2, "/?#");
+        out.appendN(currentUrl.getString(), static_cast<unsigned int>(end - currentUrl.getString()));
+        out.append(location);
+    }
+    logMaskedUrl("newUrlFinal", out.getString(), log);
+}

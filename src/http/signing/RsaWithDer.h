@@ -1,0 +1,26 @@
+#pragma once
+
+#include "crypto/hash/_zvHash.h"
+#include "http/signing/SigningText.h"
+#include "publickey/_zvPublicKey.h"
+#include "publickey/rsa/Rsa2.h"
+
+// Signs texts with an RSA key that the settings hold as DER.
+class RsaWithDer {
+  public:
+    bool load(const DataBuffer& der, LogBase& log) { return m_key.loadAnyDer(der, log) && m_key.isRsa(); }
+
+    // Appends Base64.
+    bool sign(const StringBuffer& text, int hashId, Rsa2::Padding padding, int saltLength, StringBuffer& out,
+              LogBase& log) const {
+        constexpr int kPrivateExponent = 1;
+        DataBuffer hash, signature;
+        _zvHash::doHash(text.getString(), text.getSize(), hashId, hash);
+        return Rsa2::padAndSignHash(hash.getData2(), hash.getSize(), padding, hashId, saltLength,
+                                    *m_key.getRsaKey_careful(), kPrivateExponent, signature, log) &&
+               appendPlainBase64(signature, out);
+    }
+
+  private:
+    _zvPublicKey m_key;
+};
