@@ -63,6 +63,7 @@ struct TestClient : _clsHttp {
     }
 
     HttpControl& control = m_control;
+    HttpConnPool& pool = m_connPool;
     _zvHttpRequest request;
     std::string body;
 };

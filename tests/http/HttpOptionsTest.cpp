@@ -1,0 +1,110 @@
+#include "core/platform/Psdk.h"
+#include "http/signing/_zvAwsS3.h"
+#include "TestClient.h"
+#include "xml/ClsXml.h"
+
+using std::string;
+
+TEST(HttpLoginPeer, AUrlsLoginServesItsOriginAndStaysOutOfLogs) {
+    ScriptedServer own(echo()), other(echo());
+    TempDir dir;
+    TestClient client;
+    client.control.AuthMethod.setString("basic");
+    client.pool.sessionLogFilename.setFromUtf8(dir.path("log").c_str());
+    ASSERT_TRUE(client.get("http://joe:sesame@" + own.address() + "/"));
+    EXPECT_TRUE(has(client.body, "Authorization: Basic am9lOnNlc2FtZQ==\r\n"));
+    EXPECT_TRUE(client.get(other.url()) && !has(client.body, "Authorization"));
+    EXPECT_FALSE(has(client.logText(), "sesame") || has(client.logText(), "am9l"));
+    const string session = TempDir::read(dir.path("log"));
+    const string sent = session.substr(0, session.find("---- Received"));
+    EXPECT_TRUE(has(sent, "Authorization: Basic ***\r\n") && !has(sent, "am9l")) << sent;
+}
+
+TEST(HttpLoginPeer, BasicIsNotOfferedInTheClear) {
+    ScriptedServer server(
+        serving([](const string&) { return response("401 No", "WWW-Authenticate: Basic realm=\"r\"\r\n"); }));
+    TestClient client;
+    client.logIn("joe", "sesame");
+    EXPECT_TRUE(client.get(server.url()) && client.send("PUT", server.url()) && client.status() == 401);
+    EXPECT_FALSE(has(server.received(), "Authorization"));
+}
+
+TEST(HttpRequestPeer, ARefusedExpectationSparesTheBody) {
+    ScriptedServer server([](Conversation& c) {
+        c.readUntil("\r\n\r\n");
+        c.send(response("417 No", "", "why"));
+        c.readToEnd();
+    });
+    TestClient client;
+    client.request.setAltBody("the body");
+    client.request.setHeaderFieldUtf8("Expect", "100-continue", false, client.mlog());
+    EXPECT_TRUE(client.send("PUT", server.url()) && client.status() == 417 && client.body == "why");
+    EXPECT_FALSE(has(server.receivedInAll(), "the body"));
+}
+
+TEST(HttpText, CharsetsOfResponses) {
+    const char* const rows[][3] = {
+        {"text/plain", "\x80", "\xE2\x82\xAC"},
+        {"application/json", "\xC3\xA9", "\xC3\xA9"},
+        {"text/plain; charset=koi8-r", "\xC1", "\xD0\xB0"},
+        {"text/html", "<meta charset=koi8-r>\xC1", "<meta charset=koi8-r>\xD0\xB0"},
+        {"text/plain; charset=koi8-r", "\xEF\xBB\xBF\xC3\xA9", "\xEF\xBB\xBF\xC3\xA9"},
+    };
+    TestClient client;
+    for (const auto& [type, bytes, expected] : rows) {
+        HttpResult result;
+        result.responseHeader.setRhFromStr(response("200 OK", "Content-Type: " + string(type) + "\r\n").c_str(),
+                                           client.mlog());
+        DataBuffer body;
+        body.appendStr(bytes);
+        XString text;
+        HttpConnectionRc::cvRespBodyToUf8_careful(body, result, text, client.mlog());
+        EXPECT_STREQ(text.getUtf8(), expected) << type;
+    }
+}
+
+TEST(HttpRequestModel, SurvivesItsXmlForm) {
+    TestClient client;
+    _zvHttpRequest copy;
+    client.request.setFromFullUrlUtf8("http://h/p?a=%20&b=%3C", false, true, client.mlog());
+    client.request.setHeaderFieldUtf8("X-A", "=?utf-8?Q?kept?=", false, client.mlog());
+    ClsXml xml;
+    client.request.toXml(xml);
+    copy.fromXml(xml, client.mlog());
+    StringBuffer params, field;
+    copy.getUrlEncodedParams(params);
+    copy.getHeaderFieldUtf8("x-a", field);
+    EXPECT_STREQ(params.getString(), "a=%20&b=%3C");
+    EXPECT_STREQ(field.getString(), "=?utf-8?Q?kept?=");
+    EXPECT_STREQ(copy.path.getString(), "/p");
+}
+
+TEST(HttpOptions, MimicryLeavesTheApplicationsFields) {
+    TestClient client;
+    XString value;
+    client.put_UserAgent(XString("mine"));
+    client.put_MimicFireFox(true);
+    client.put_MimicIE(true);
+    EXPECT_FALSE(client.get_MimicFireFox() || client.control.requestHeaders.hasField("Upgrade-Insecure-Requests"));
+    EXPECT_TRUE(client.control.requestHeaders.hasField("Accept-Language"));
+    client.put_MimicIE(false);
+    client.control.requestHeaders.getMimeHeader(value.getUtf8Sb_rw(), nullptr, 0, false, client.mlog());
+    EXPECT_STREQ(value.getUtf8(), "Accept: */*\r\nUser-Agent: mine");
+}
+
+TEST(HttpSigning, ThePublishedVersion4Value) {
+    TestClient client;
+    _zvAwsS3 aws;
+    aws.secretKey = "wJalrXUtnFEMI/K7MDENG/bPxRfiCYEXAMPLEKEY";
+    MimeHeader header;
+    header.addMimeField("Host", "examplebucket.s3.amazonaws.com", false, client.mlog());
+    header.m_control.m_httpHeader = true;
+    StringBuffer hash, value;
+    // The clock may pass a second between the two readings.
+    for (int i = 0; i < 100 && !header.hasFieldWithValueIgnoreCaseUtf8("x-amz-date", "20130524T000000Z"); ++i) {
+        client.mlog().amzClockSkew = static_cast<int>(Psdk::getCurrentUnixTime() - 1369353600);
+        ASSERT_TRUE(
+            aws.awsAuthHeaderV4("get", "/", "prefix=J&max-keys=2", header, nullptr, 0, hash, value, client.mlog()));
+    }
+    EXPECT_TRUE(value.endsWith("=34b48302e7b5fa45bde8084f4b7868a86f0a534bc59db6670ed5711ef69dc6f7"));
+}
