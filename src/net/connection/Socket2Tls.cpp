@@ -6,7 +6,7 @@
 #include "net/connection/Socket2.h"
 #include "net/tls/SChannelZelvane.h"
 #include "net/tls/TlsSessionInfo.h"
-#include "pki/x509/Certificate.h"
+#include "pki/x509/CertificateHolder.h"
 
 // Null when memory is short. While the connection is TLS there is one.
 SChannelZelvane* Socket2::tlsChannel() {
@@ -143,5 +143,5 @@ int Socket2::get_NumReceivedClientCerts(LogBase&) { return isTls() ? m_tlsChanne
 
 Certificate* Socket2::getReceivedClientCert(int index, LogBase& log) {
     ZelvaneX509* const received = isTls() ? m_tlsChannel->getReceivedClientCert(index, log) : nullptr;
-    return received ? Certificate::createFromZelvaneX509_2(received, log) : nullptr;
+    return CertificateHolder::newCertFromX509_refcount1(received, log);
 }
