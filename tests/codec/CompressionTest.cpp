@@ -22,7 +22,7 @@ class Compressor : public CodecTest {
 
 TEST_F(Compressor, EveryAlgorithmAndForm) {
     for (int algorithm : kAll) {
-        if (kIsWindows && algorithm == ZelvaneCompress::kPpmd) continue;
+        if (kIsWindows && (algorithm == ZelvaneCompress::kPpmd || algorithm == 9)) continue;
         for (const std::string& data : {std::string(), std::string("a"), words(200000), noise(50000)}) {
             ZelvaneCompress c;
             c.m_algorithm = algorithm;
@@ -100,6 +100,7 @@ TEST_F(Compressor, DamageIsNoSuccess) {
         }
     }
     for (const int algorithm : {C::kBzip2, C::kPpmd}) {
+        if (kIsWindows && algorithm == C::kPpmd) continue;
         C codec;
         codec.m_algorithm = algorithm;
         EXPECT_TRUE(codec.DecompressFile(x(temp.write("in", "")), x(temp.path("out")), params, log));

@@ -110,7 +110,7 @@ const struct {
      [](Data& d) {
          XString packed;
          auto o = make<ClsCompression>();
-         if (o && kIsWindows) o->put_Algorithm(XString("none"));  // it lacks the first choice
+         if (o && kIsWindows) o->put_Algorithm(XString("bz2"));  // it lacks the first choice
          return o && o->CompressStringENC(d.text, packed, nullptr) && o->DecompressStringENC(packed, d.out, nullptr);
      }},
     {"gzip text",

@@ -407,9 +407,9 @@ int XString::utf32CharAt(int i) const {
     return static_cast<int>(zvGetUnaligned32(zvIsLittleEndian(), m_wide.getData2() + 4 * static_cast<size_t>(i)));
 }
 
-int XString::wideCharAt(int i) const { return utf32CharAt(i); }
+int XString::wideCharAt(int i) const { return sizeof(wchar_t) == 2 ? utf16CharAt(i) : utf32CharAt(i); }
 
-int XString::lastWideChar() const { return utf32CharAt(static_cast<int>(getSizeWideChar() / 4) - 1); }
+int XString::lastWideChar() const { return wideCharAt(static_cast<int>(getSizeWideChar() / sizeof(wchar_t)) - 1); }
 
 char XString::ansiCharAt(int i) const { return i < 0 ? '\0' : getAnsiSb().charAt(static_cast<unsigned int>(i)); }
 

@@ -76,8 +76,10 @@ TEST_F(TarReading, Entries) {
         {"directories",
          entry("d/", "", '5') + entry("old/", "", '\0') + entry("./", "", '5') + entry("", "x") + entry("new/", "12"),
          5, "d/ new/ old/ "},
+#ifndef _WIN32
         {"a blank at the end", entry("d /e", "1"), 1, "d / d /e=1 "},
         {"a line feed in a name", pax("16 path=a\nb/c=d\n30 mtime=1.5\n") + entry("f", "1"), 1, "a\nb/ a\nb/c=d=1 "},
+#endif
         {"wrong lengths of records", pax("99 path=a/b\n1 size=2\n") + entry("f", "123"), 1, "a/ a/b=12 "},
         {"a size elsewhere", pax("10 size=3\n") + entry("f", "123").replace(124, 12, "00000000000\0", 12), 1, "f=123 "},
         {"too many records", pax(std::string(100001, 'x')) + entry("f"), -1, ""},

@@ -6,6 +6,7 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Portable.h"
 #include "core/strings/XString.h"
 #include "support/TempDir.h"
 
@@ -97,7 +98,7 @@ TEST(TempNames, AFileWrittenIsItsOwnersAlone) {
     EXPECT_FALSE(a.equalsX(b));
     struct stat st;
     ASSERT_EQ(0, stat(a.getUtf8(), &st));
-    EXPECT_EQ(0600u, st.st_mode & 0777u);
+    EXPECT_TRUE(kIsWindows || (st.st_mode & 0777) == 0600);
     EXPECT_FALSE(FileSys::WriteTempFile(XString("/no/such/folder"), XString("a"), "text", 4, a, nullptr));
     EXPECT_TRUE(a.isEmpty());
 }

@@ -178,7 +178,7 @@ TEST(XStringEdit, CharactersByPosition) {
     EXPECT_EQ(0xE9, x.utf16CharAt(1));
     EXPECT_EQ(0xDE00, x.utf16CharAt(3));
     EXPECT_EQ(0x1F600, x.utf32CharAt(2));
-    EXPECT_EQ(0x1F600, x.lastWideChar());
+    EXPECT_EQ(sizeof(wchar_t) == 2 ? 0xDE00 : 0x1F600, x.lastWideChar());
     EXPECT_EQ('a', x.ansiCharAt(0));
     for (int outside : {-1, 4, 1 << 30}) {
         EXPECT_EQ(0, x.utf16CharAt(outside));

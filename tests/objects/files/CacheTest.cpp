@@ -57,7 +57,7 @@ class Cache : public testing::Test {
 TEST_F(Cache, FilesKeepTheirFormat) {
     ASSERT_TRUE(cache.SaveTextNoExpire(X("abc"), X("abc"), X("Hi")));
     const std::string path = fileOf("abc");
-    EXPECT_EQ(path, dir.path("900150983CD24FB0D6963F7D28E17F72.dat"));
+    EXPECT_EQ(path, std::filesystem::path(dir.path("900150983CD24FB0D6963F7D28E17F72.dat")).make_preferred().string());
     EXPECT_EQ(toHex(TempDir::read(path)),
               toHex(fromHex("18000000 0100 9AFE 0000 0000000000000000 0300 616263 00 4869")));
 
@@ -80,8 +80,11 @@ TEST_F(Cache, SpreadsFilesByTheDigest) {
     EXPECT_EQ(cache.get_NumRoots(), 2);
     cache.put_Level(7);
     EXPECT_EQ(cache.get_Level(), 2);
-    EXPECT_EQ(fileOf("abc"), dir.path("1/80/900150983CD24FB0D6963F7D28E17F72.dat"));
-    EXPECT_EQ(fileOf("hello"), dir.path("second/65/64/5D41402ABC4B2A76B9719D911017C592.dat"));
+    EXPECT_EQ(fileOf("abc"),
+              std::filesystem::path(dir.path("1/80/900150983CD24FB0D6963F7D28E17F72.dat")).make_preferred().string());
+    EXPECT_EQ(
+        fileOf("hello"),
+        std::filesystem::path(dir.path("second/65/64/5D41402ABC4B2A76B9719D911017C592.dat")).make_preferred().string());
 }
 
 TEST_F(Cache, NoKeyLeadsOut) {

@@ -4,6 +4,9 @@
 
 #include <string>
 
+#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/platform/Portable.h"
 #include "core/strings/XString.h"
 #include "objects/files/ClsDirTree.h"
 #include "support/TempDir.h"
@@ -33,13 +36,14 @@ TEST(DirTree, WalksLevelByLevel) {
     tree.put_BaseDir(XString((dir.dir() + "/.").c_str()));
     EXPECT_EQ(walk(tree), "");
 
-    for (const char* sub : {"d ", "d /e"}) mkdir(dir.path(sub).c_str(), 0700);
-    for (const char* file : {"d /g", "d /e/.h"}) dir.write(file, "x");
+    const std::string d = kIsWindows ? "d" : "d ";  // there a blank at the end is no part of a name
+    for (const char* sub : {"", "/e"}) mkdir(dir.path(d + sub).c_str(), 0700);
+    for (const char* file : {"/g", "/e/.h"}) dir.write(d + file, "x");
     EXPECT_EQ(symlink(dir.dir().c_str(), dir.path("loop").c_str()), 0);
-    const std::string all = walk(tree);
-    EXPECT_TRUE(all == "d / d /g d /e/ d /e/.h " || all == "d / d /e/ d /g d /e/.h ") << all;
+    const std::string all = walk(tree), top = d + "/ ", g = d + "/g ", e = d + "/e/ ", h = d + "/e/.h ";
+    EXPECT_TRUE(all == top + g + e + h || all == top + e + g + h) << all;
     tree.put_Recurse(false);
-    EXPECT_EQ(walk(tree), "d / ");
+    EXPECT_EQ(walk(tree), top);
 
     XString text("old");
     tree.get_FullPath(text);
@@ -53,7 +57,10 @@ TEST(DirTree, WalksLevelByLevel) {
 
 TEST(DirTree, TellsLargeSizes) {
     const TempDir dir;
-    ASSERT_EQ(truncate(dir.write("big", "").c_str(), 3000000000), 0);
+    ZelvaneHandle big;
+    int code;
+    ASSERT_TRUE(FileSys::OpenForWrite3(big, XString(dir.path("big").c_str()), code, nullptr));
+    ASSERT_TRUE(big.truncate(3000000000, nullptr) && big.closeHandle());
     ClsDirTree tree;
     tree.put_BaseDir(XString(dir.dir().c_str()));
     ASSERT_TRUE(tree.BeginIterate());

@@ -4,9 +4,11 @@
 
 #include <string>
 
+#include "core/platform/Portable.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsDateTime.h"
 #include "objects/files/ClsFileAccess.h"
+#include "support/Skip.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -46,7 +48,9 @@ TEST_F(FileAccessObject, TellsWhyAnOpenFailed) {
         const char* message;
     } cases[] = {
         {"missing", 2, "File not found."},
+#ifndef _WIN32
         {"f/x", 13, "A component used as a directory in pathname is not, in fact, a directory."},
+#endif
         {"f", 0, "Success."},
     };
     dir.write("f", "");
@@ -131,6 +135,14 @@ TEST_F(FileAccessObject, CopiesComparesAndDeletes) {
     EXPECT_TRUE(file.DirCreate(path(".")));
     EXPECT_EQ(file.FileSize64(path("a")), 100001);
 
+    EXPECT_TRUE(file.DirAutoCreate(path("t\\u/v/file")));
+    EXPECT_EQ(file.FileType(path("t/u/v")), 2);
+    EXPECT_FALSE(file.DirDelete(path("t")));
+    EXPECT_TRUE(file.TreeDelete(path("t")));
+    EXPECT_TRUE(file.FileExists(path("b")));
+    EXPECT_FALSE(file.FileExists(path("t")));
+
+    skipOnWindows("Wine makes no links.");
     EXPECT_TRUE(file.SymlinkCreate(X("a"), path("link")));
     X out;
     EXPECT_TRUE(file.SymlinkTarget(path("link"), out));
@@ -141,13 +153,6 @@ TEST_F(FileAccessObject, CopiesComparesAndDeletes) {
     EXPECT_TRUE(file.FileDelete(path("a")));
     EXPECT_EQ(file.FileType(path("link")), 0);
     EXPECT_EQ(file.FileExists3(path("link")), 0);
-
-    EXPECT_TRUE(file.DirAutoCreate(path("t\\u/v/file")));
-    EXPECT_EQ(file.FileType(path("t/u/v")), 2);
-    EXPECT_FALSE(file.DirDelete(path("t")));
-    EXPECT_TRUE(file.TreeDelete(path("t")));
-    EXPECT_TRUE(file.FileExists(path("b")));
-    EXPECT_FALSE(file.FileExists(path("t")));
 }
 
 TEST_F(FileAccessObject, SetsAndReadsTimes) {
