@@ -111,6 +111,7 @@ const struct {
          XString packed;
          auto o = make<ClsCompression>();
          if (o && kIsWindows) o->put_Algorithm(XString("bz2"));  // it lacks the first choice
+         if (o && kIsWindows) o->put_Charset(XString("utf-8"));  // and its ANSI code page lacks Greek
          return o && o->CompressStringENC(d.text, packed, nullptr) && o->DecompressStringENC(packed, d.out, nullptr);
      }},
     {"gzip text",

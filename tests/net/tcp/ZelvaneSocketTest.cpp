@@ -122,6 +122,7 @@ TEST_F(TcpTest, AResetNeverIs) {
         [&] { return send(ours, "x"); },
     };
     for (const auto& findsAllWell : finders) {
+        SCOPED_TRACE(&findsAllWell - finders);
         connectAt("127.0.0.1", "127.0.0.1");
         resetTheirs();
         EXPECT_FALSE(findsAllWell());
