@@ -86,10 +86,16 @@ void MimeField::Emitter::emitMfData(StringBuffer& out) {
     }
 }
 
+// A "?b?" alone is ordinary text.
+static bool hasEncodedWord(Text text) {
+    const size_t start = find(text, "=?"), end = text.rfind("?=");
+    return start != npos && end != npos && start < end && hasQBIndicators(text.substr(start, end - start));
+}
+
 // For text that isn't 7-bit.
 bool MimeField::Emitter::needsEncoding(Text text) const {
     if (!m_field.m_allowEncoding) return false;
-    if (!hasQBIndicators(text)) return true;
+    if (!hasEncodedWord(text)) return true;
     if (m_log.m_verboseLogging) m_log.LogInfo("Not encoding because the data is already Q/B encoded.");
     return false;
 }

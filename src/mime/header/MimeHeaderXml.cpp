@@ -32,6 +32,15 @@ static bool addressesToXml(const ExtPtrArray& addresses, ClsXml& parent) {
     return true;
 }
 
+// As opposed to one whose name holds a comma.
+static bool areSeveralMailboxes(const ExtPtrArray& addresses) {
+    for (int i = 0; i < addresses.getSize(); i++) {
+        if (!strchr(static_cast<const _zvEmailAddress*>(addresses.elementAt(i))->m_address.getUtf8(), '@'))
+            return false;
+    }
+    return addresses.getSize() > 1;
+}
+
 bool MimeField::mimeFieldAttrsXml(ClsXml& element) const {
     Text rest = textOf(m_value);
     size_t end = findUnquoted(rest, ';');
@@ -64,14 +73,15 @@ bool MimeField::mimeFieldToXml(ClsXml& parent, int codePage, const MimeControl& 
     if (!element) return false;
 
     const Text name = textOf(tag);
-    if (isOneOf(name, {"return-path", "zvx-bounce-address", "from", "sender", "reply-to"})) {
-        _zvEmailAddress address;
-        return !address.loadSingleEmailAddr(getValue(), 0, log) || address.toAddrXml(*element);
-    }
-    if (isOneOf(name, {"to", "cc", "bcc", "x-rcpt-to"})) {
+    const bool namesSender = isOneOf(name, {"return-path", "zvx-bounce-address", "from", "sender", "reply-to"});
+    if (namesSender || isOneOf(name, {"to", "cc", "bcc", "x-rcpt-to"})) {
         ExtPtrArray list;
         list.m_ownsObjects = true;
         _zvEmailAddress::parseAndLoadList(getValue(), list, 0, log);
+        if (namesSender && !areSeveralMailboxes(list)) {
+            _zvEmailAddress address;
+            return !address.loadSingleEmailAddr(getValue(), 0, log) || address.toAddrXml(*element);
+        }
         return list.getSize() ? addressesToXml(list, *element) : element->appendNewChild2("description", getValue());
     }
     if (isOneOf(name, {"content-type", "content-disposition"})) return mimeFieldAttrsXml(*element);

@@ -204,3 +204,12 @@ TEST(SlowClsMimePeer, PythonAgrees) {
                                    "['From', 'Subject', 'MIME-Version', 'Content-Type', 'To', 'X--Bcc'] "
                                    "[('Jörg \"J\" Lee, Jr.', 'j@x'), ('Ö, <e@e>', 'a@x'), ('', 'b@x')]\n");
 }
+
+TEST(ClsMime, FieldsSurviveAsXml) {
+    Mime mime(lines("Content-Type: text/plain; charset=big5|From: Lee, Ann <a@x>|Reply-To: b@x, Cy <c@x>||text")), copy;
+    mime.SetHeaderField(x("Subject"), x("中文 a?b?c"));
+    ASSERT_TRUE(copy.LoadXml(x(got(mime, &ClsMime::GetXml))));
+    EXPECT_EQ(copy.field("Subject"), "中文 a?b?c");
+    EXPECT_EQ(copy.field("From"), "\"Lee, Ann\" <a@x>");
+    EXPECT_EQ(copy.field("Reply-To"), "<b@x>,\t\"Cy\" <c@x>");
+}

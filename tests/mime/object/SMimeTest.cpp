@@ -6,6 +6,7 @@
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
 #include "pki/keys/ClsPrivateKey.h"
+#include "pki/keystore/ClsXmlCertVault.h"
 #include "support/Command.h"
 #include "support/OwnStack.h"
 
@@ -213,4 +214,22 @@ TEST(SlowSMimePeer, OurSignaturesSurviveAndFailuresChangeNothing) {
     Mime copy(bytesOf(attached));
     EXPECT_TRUE(copy.ContainsSignedParts() && owned(copy.GetPart(copy.get_NumParts() - 1))->Verify() &&
                 !copy.ContainsSignedParts());
+}
+
+TEST(SlowSMimePeer, AVaultBringsKeysAndIssuers) {
+    TempDir dir;
+    ClsXmlCertVault vault;
+    vault.put_MasterPassword(x("master"));
+    ASSERT_TRUE(vault.AddPfxFile(x(dir.write("leaf.pfx", leaf().pfx("pw"))), x("pw")));
+    Cert keyless(leaf(), false);
+    // One mailer labels the signed data inside its envelopes as an envelope, too.
+    const std::string inner = replaced(signedByPeer(kContent, "-nodetach"), "signed-data", "enveloped-data");
+    Mime mime("X-Mailer: GroupWise 7\n" + encryptedByPeer(inner));
+    EXPECT_FALSE(mime.UnwrapSecurity() || owned(mime.FindIssuer(keyless)));
+
+    ASSERT_TRUE(mime.UseCertVault(vault) && mime.UnwrapSecurity()) << mime.log();
+    EXPECT_EQ(mime.field("X-SignaturesValid") + bodyOf(mime), "yesHello\r\n");
+    const auto issuer = owned(mime.FindIssuer(keyless));
+    ASSERT_TRUE(issuer) << mime.log();
+    EXPECT_EQ(got(*issuer, &ClsCert::get_SubjectDN), got(keyless, &ClsCert::get_IssuerDN));
 }
