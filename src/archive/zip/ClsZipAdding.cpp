@@ -141,7 +141,9 @@ bool ClsZip::Adding::appendFilesEx3(bool recurse, bool archiveOnly, bool include
         XString name, path;
         list.getRelativeFilenameUtf8(name);
         list.getFullFilenameUtf8(path);
-        if ((m_system.discardPaths && list.isDirectory()) || isExcluded(name)) continue;
+        if (isExcluded(name)) continue;
+        if (list.isDirectory() && (m_system.discardPaths || list.isDirExcluded(m_zip.m_excludedDirs, all, path, m_log)))
+            continue;
         const XString inZip(m_system.discardPaths ? _zvFilePath::finalPart(name.getUtf8()) : name.getUtf8());
         if (add(inZip, path, list.isDirectory(), m_event && !list.isDirectory() ? list.getFileSize64() : 0)) continue;
         m_log.LogError("Aborted by application callback.");

@@ -55,6 +55,7 @@ class ClsZip::Writing {
     ProgressMonitor m_monitor;
     _zvIoParams m_params;
     bool m_allIncluded = true;
+    const char* m_growingFile = nullptr;  // the archive, while it is written under its own name
 };
 
 // ---- Before anything is written ----
@@ -110,6 +111,10 @@ void ClsZip::Writing::noteFailure(ZipEntryBase::Outcome outcome, const char* nam
 // False ends the write.
 bool ClsZip::Writing::writeEntry(ZipEntryBase& entry, ZipEntryWriter& writer, _zvOutput& output) {
     const std::string name = entry._get_FileNameUtf8();
+    if (m_growingFile && entry.isReadFrom(m_growingFile)) {  // reading it would never come to an end
+        m_log.LogData("leftOutTheArchiveItself", name.c_str());
+        return true;
+    }
     ProgressEvent* const event = entry._get_IsDirectory() ? nullptr : m_event;
     bool skip = m_system.discardPaths && entry._get_IsDirectory(), abort = false;
     raiseEvent(event,
@@ -199,6 +204,7 @@ bool ClsZip::Writing::toFile(const XString& path) {
     if (exists && FileSys::filePathType(path, false, m_log) == FileSys::kRegularFile) return replaceFile(path, ending);
     OutputFile file;
     if (!file.createFileUtf8_CAREFUL(path.getUtf8(), m_log)) return failWith(m_log, "Failed to create output file.");
+    m_growingFile = path.getUtf8();
     if (cutAndClose(file, writeWithEvents(file, ending))) return true;
     if (!exists) FileSys::deleteFileX(path, nullptr);
     return false;
@@ -265,6 +271,7 @@ bool ClsZip::Writing::appendTo(const XString& path) {
     };
     if (!openAtStart()) return false;
     OutputFile file(path.getUtf8(), handle);
+    m_growingFile = path.getUtf8();
     if (cutAndClose(file, writeZipToOutput(file, ending))) return true;
     const bool isRestored = openAtStart() && handle.writeFile64(oldEnd.getData2(), oldEnd.getSize(), nullptr, &m_log) &&
                             handle.flushHandle(&m_log) && handle.truncate(start + oldEnd.getSize(), &m_log) &&

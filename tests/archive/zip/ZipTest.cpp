@@ -9,6 +9,8 @@
 #include "archive/zip/ClsZipEntry.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressEvent.h"
+#include "objects/ClsStringArray.h"
+#include "objects/stream/ClsStream.h"
 #include "support/Command.h"
 #include "support/TempDir.h"
 
@@ -116,7 +118,9 @@ TEST_F(SlowZips, PeersArchivesAreReadAndSurviveARewrite) {
     for (const std::string writer :
          {"zip -q a.zip", "zip -q -P pw a.zip", "zip -q -fz a.zip", "zip -q -fd a.zip", "7z a -mm=Deflate64 a.zip",
           "7z a -mm=BZip2 -ppw a.zip", "7z a -mm=LZMA -ppw -mem=AES256 a.zip", "7z a -mm=PPMd a.zip",
-          "7z a -ppw -mem=AES128 a.zip"}) {
+          "7z a -ppw -mem=AES128 a.zip", "bsdtar --format zip -cf a.zip",
+          "bsdtar --format zip --options zip:encryption=aes256 --passphrase pw -cf a.zip",
+          "python3 -m zipfile -c a.zip"}) {
         SCOPED_TRACE(writer);
         shell("rm -f a.zip; " + writer + " one two");
         ASSERT_TRUE(zip->OpenZip(x(path), nullptr)) << log();
@@ -128,7 +132,10 @@ TEST_F(SlowZips, PeersArchivesAreReadAndSurviveARewrite) {
         find("one")->put_Comment(x("a comment"));
         add("new", "fresh");
         ASSERT_TRUE(zip->WriteZip(nullptr)) << log();
-        shell(writer[0] == 'z' ? "unzip -P pw -t a.zip" : "7z t -ppw a.zip");
+        shell(writer[0] == 'z'   ? "unzip -P pw -t a.zip"
+              : writer[0] == '7' ? "7z t -ppw a.zip"
+              : writer[0] == 'b' ? "cat a.zip | bsdtar --passphrase pw -xOf -"  // which goes by the local headers
+                                 : "python3 -m zipfile -t a.zip");
         EXPECT_EQ(content("renamed"), text(500));
     }
 }
@@ -274,6 +281,69 @@ TEST_F(Zips, PatternsGiveNamesInTheArchive) {
         EXPECT_EQ(names(), c.names) << c.pattern;
     }
     EXPECT_FALSE(zip->AppendFiles(x("missing"), false, nullptr));
+}
+
+TEST_F(Zips, WhatIsExcludedAndTheArchiveItselfStayOut) {
+    std::filesystem::create_directories(temp.path("Cache/below"));
+    temp.write("kept", "k");
+    temp.write("b.LOG", "b");
+    temp.write("a.zip", image());
+    const std::unique_ptr<ClsStringArray, Release> patterns(ClsStringArray::createNewCls());
+    patterns->appendUtf8("*.log");
+    zip->SetExclusions(*patterns);
+    zip->ExcludeDir(x("any/cache"));
+    ASSERT_TRUE(zip->AppendFiles(x(temp.dir()), true, nullptr) && zip->QuickAppend(x(path), nullptr)) << log();
+
+    renew();
+    add("own", "o");
+    EXPECT_FALSE(zip->AppendZip(x(temp.path("kept"))));
+    ASSERT_TRUE(zip->AppendZip(x(path)) && zip->OpenFromMemory(bytes(image())));
+    EXPECT_EQ(names() + content("kept"), "kept own k");
+}
+
+TEST_F(Zips, EventsTellAndSkip) {
+    struct Events : ProgressEvent {
+        void pevToBeZipped(const char* name, int64_t, bool& skip) override { skip = *name == 'a'; }
+        void pevToBeUnzipped(const char* name, int64_t, int64_t, bool, bool& skip) override { skip = *name == 'b'; }
+        void pevProgressInfo(const char* name, const char* value) override {
+            told += std::string(name) + "=" + value + " ";
+        }
+        std::string told;
+    } events;
+    zip->NewZip(x(path));
+    for (const char* name : {"a", "b", "c"}) add(name, name);
+    ASSERT_TRUE(zip->WriteZip(&events));
+    EXPECT_EQ(zip->Unzip(x(out), &events), 1);
+    EXPECT_EQ(events.told,
+              "writeZipBegin=writeZipBegin fileZipped=b fileZipped=c writeZipEnd=writeZipEnd "
+              "unzipBegin=unzipBegin fileUnzipped=c unzipEnd=unzipEnd ");
+}
+
+TEST_F(Zips, AnEntryGoesIntoAStream) {
+    add("f", text(100000));
+    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    const std::unique_ptr<ClsStream, Release> stream(ClsStream::createNewCls());
+    stream->put_SinkFile(x(out));
+    ASSERT_TRUE(find("f")->UnzipToStream(*stream, nullptr) && stream->WriteClose());
+    EXPECT_TRUE(TempDir::read(out) == text(100000));
+}
+
+TEST_F(SlowZips, CutDataFailInEveryMethod) {
+    for (int method : {0, 8, 12, 14, 98}) {
+        for (int keyBits : {0, 1, 128}) {
+            renew();
+            encrypt(keyBits);
+            add("f", text(200))->put_CompressionMethod(method);
+            std::string cut = image();
+            char& packedSize = cut[cut.rfind("PK\1\2") + 20];
+            // The last byte of deflate data may hold nothing but the mark of their end.
+            for (int size = static_cast<unsigned char>(packedSize) - 2; size >= 0; size -= 7) {
+                packedSize = static_cast<char>(size);
+                ASSERT_TRUE(zip->OpenFromMemory(bytes(cut)));
+                EXPECT_EQ(content("f"), "(failed)") << method << " " << keyBits << " " << size;
+            }
+        }
+    }
 }
 
 TEST_F(Zips, ExtractionChoosesEntries) {

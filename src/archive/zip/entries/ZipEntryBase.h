@@ -44,6 +44,7 @@ class ZipEntryBase {
 
     virtual const ZipEntryInfo* info() const { return nullptr; }
     virtual DataBuffer* getEntryDataBuffer() { return nullptr; }
+    virtual bool isReadFrom(const char* /*path*/) const { return false; }  // when it is written
     virtual bool _get_IsDirectory() const { return false; }
     virtual uint32_t _get_FileAttr() const { return 128; }
     virtual uint64_t _get_UncompressedLength64() const = 0;

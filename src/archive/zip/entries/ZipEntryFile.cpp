@@ -23,6 +23,8 @@ ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name)
     std::replace(m_name->begin(), m_name->end(), '\\', '/');
 }
 
+bool ZipEntryFile::isReadFrom(const char* path) const { return FileSys::isSameFile(m_path.c_str(), path); }
+
 bool ZipEntryFile::_inflateToOutput(_zvOutput& output, _zvIoParams& params, LogBase& log) {
     _zvFileDataSource file;
     long long copied;
