@@ -1,0 +1,445 @@
+// How each recipient gets the content's key (RFC 7518, section 4).
+#include <algorithm>
+
+#include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
+#include "crypto/ByteOrder.h"
+#include "crypto/cipher/_zvCrypt.h"
+#include "crypto/hash/_zvHash.h"
+#include "crypto/hash/HashState.h"
+#include "crypto/kdf/Pkcs5.h"
+#include "crypto/random/_zvPrngR250.h"
+#include "crypto/random/ZelvaneRand.h"
+#include "jose/ClsJwe.h"
+#include "jose/JweContent.h"
+#include "json/ClsJsonObject.h"
+#include "pki/keys/MethodCall.h"
+#include "publickey/_zvPublicKey.h"
+#include "publickey/ec/_zvEccKey.h"
+#include "publickey/rsa/Rsa2.h"
+#include "publickey/rsa/RsaExponent.h"
+
+using namespace jose;
+
+namespace {
+
+enum class Family { kPbes2, kRsa, kEcdh, kDirect, kGcmWrap, kKeyWrap, kUnknown };
+
+Family familyOf(const StringBuffer& alg, LogBase& log) {
+    if (alg.beginsWith("PBES2")) return Family::kPbes2;
+    if (alg.beginsWith("RSA")) return Family::kRsa;
+    if (alg.beginsWith("ECDH-ES")) return Family::kEcdh;
+    if (alg.equals("dir")) return Family::kDirect;
+    if (alg.endsWith("GCMKW")) return Family::kGcmWrap;
+    if (alg.beginsWith("A") && alg.endsWith("KW")) return Family::kKeyWrap;
+    log.LogError("Unsupported alg");
+    log.LogDataSb("alg", alg);
+    return Family::kUnknown;
+}
+
+bool failFor(int index, const char* message, LogBase& log) {
+    log.LogError(message);
+    log.LogDataLong("recipientIndex", index);
+    return false;
+}
+
+bool refuseAlg(const StringBuffer& alg, LogBase& log) {
+    log.LogDataSb("unsupportedAlg", alg);
+    return false;
+}
+
+bool alg_to_rsaParams(const StringBuffer& alg, int& padding, int& hashId, LogBase& log) {
+    static constexpr struct {
+        const char* name;
+        int hashId;
+    } kOaep[] = {{"RSA-OAEP", _zvHash::idSha1},
+                 {"RSA-OAEP-256", _zvHash::idSha256},
+                 {"RSA-OAEP-384", _zvHash::idSha384},
+                 {"RSA-OAEP-512", _zvHash::idSha512}};
+    padding = alg.equals("RSA1_5") ? Rsa2::kPkcs15 : Rsa2::kOaep;
+    hashId = _zvHash::idSha1;
+    for (const auto& known : kOaep) {
+        if (!alg.equals(known.name)) continue;
+        hashId = known.hashId;
+        return true;
+    }
+    return padding == Rsa2::kPkcs15 || refuseAlg(alg, log);
+}
+
+// The place of the first of the markers that the name holds; -1 for none.
+int findMarker(const StringBuffer& name, std::initializer_list<const char*> markers) {
+    int place = 0;
+    for (const char* marker : markers) {
+        if (name.containsSubstring(marker)) return place;
+        ++place;
+    }
+    return -1;
+}
+
+constexpr unsigned int kAesKeySizes[] = {16, 24, 32};
+
+unsigned int agreedKeySize(const StringBuffer& alg, ClsJsonObject* header, LogBase& log) {
+    const bool direct = alg.equals("ECDH-ES");
+    StringBuffer enc;
+    readParam(header, "enc", enc);
+    enc.trim2();
+    if (direct && JweContent::keySize(enc) > 16) return JweContent::keySize(enc);
+    const int size = findMarker(direct ? enc : alg, {"128", "192", "256"});
+    if (size >= 0) return kAesKeySizes[size];
+    log.LogError(direct ? "Cannot get keylen from enc name" : "Cannot get keylen from alg name");
+    log.LogDataSb(direct ? "encName" : "algName", direct ? enc : alg);
+    return 32;
+}
+
+bool concatKdf(const DataBuffer& secret, const DataBuffer& otherInfo, unsigned int size, DataBuffer& key) {
+    key.secureClear();
+    for (uint32_t round = 1; key.getSize() < size; ++round) {
+        unsigned char counter[4];
+        storeBe32(counter, round);
+        HashState hash(kSha256);
+        hash.add(counter, sizeof counter);
+        hash.add(secret.getData2(), secret.getSize());
+        hash.add(otherInfo.getData2(), otherInfo.getSize());
+        Digest digest;
+        hash.finish(digest);
+        if (!key.append(digest.bytes, std::min(kSha256.digestSize, size - key.getSize()))) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool ClsJwe::readAlg(Recipient& recipient) {
+    readParam(m_recipientHeaders.at(recipient.index), "alg", recipient.alg);
+    recipient.alg.trim2();
+    if (!recipient.alg.getSize()) getSharedHeaderParam("alg", recipient.alg);
+    return recipient.alg.getSize() || failFor(recipient.index, "No alg specified for recipient", m_log);
+}
+
+bool ClsJwe::getEncryptedCEKs(const StringBuffer& enc, Draft& draft) {
+    StringBuffer sharedAlg;
+    getSharedHeaderParam("alg", sharedAlg);
+    if (sharedAlg.equalsIgnoreCase("dir")) {
+        if (!m_wrappingKeys.at(0)) {
+            return failWith(m_log,
+                            "If using direct AES encryption, the AES content encryption key (CEK) should be set as the "
+                            "1st wrapping key.");
+        }
+        if (!draft.cek.append(*m_wrappingKeys.at(0))) return false;
+    } else if (!ZelvaneRand::randomBytes(JweContent::keySize(enc), draft.cek)) {
+        return failWith(m_log, "Failed to generate random CEK.");
+    }
+    for (int i = 0; i < numRecipientsForCreating(); ++i) {
+        Recipient recipient{i, {}};
+        Secret encrypted(DataBuffer::createNewObject());
+        if (!encrypted || !readAlg(recipient) || !encryptCek(recipient, draft, *encrypted)) return false;
+        draft.encryptedKeys.set(i, std::move(encrypted));
+    }
+    return true;
+}
+
+bool ClsJwe::encryptCek(const Recipient& recipient, Draft& draft, DataBuffer& out) {
+    switch (familyOf(recipient.alg, m_log)) {
+        case Family::kPbes2: {
+            SecretBytes key;
+            return derivePbes2Key(recipient, key) && _zvCrypt::aesKeyWrap(key, draft.cek, out, m_log);
+        }
+        case Family::kRsa:
+            return getRsaEncryptedCEK(recipient, draft.cek, out);
+        case Family::kEcdh:
+            return getEcdhEsEncryptedCEK(recipient, draft, out);
+        case Family::kDirect:
+            return (m_wrappingKeys.at(0) && m_wrappingKeys.at(0)->equals(draft.cek)) ||
+                   failFor(recipient.index,
+                           "The alg dir must stand in a shared header, and no recipient may agree on another key.",
+                           m_log);
+        case Family::kGcmWrap:
+            return getGcmWrappedEncryptedCEK(recipient, draft, out);
+        case Family::kKeyWrap: {
+            const DataBuffer* key = wrappingKeyOf(recipient, true);
+            return key && _zvCrypt::aesKeyWrap(*key, draft.cek, out, m_log);
+        }
+        default:
+            return false;
+    }
+}
+
+bool ClsJwe::getEncryptedCEK(int index, DataBuffer& out) {
+    if (!m_loaded) return failWith(m_log, "No JWE has been loaded.");
+    LogNull quiet;
+    if (!m_loaded->hasMember("recipients", quiet)) {
+        readEncodedParam(m_loaded.get(), "encrypted_key", out);
+        return true;
+    }
+    m_loaded->put_I(index);
+    // Direct key agreement has no encrypted key, and others leave the member out then.
+    return readEncodedParam(m_loaded.get(), "recipients[i].encrypted_key", out) || index < m_numLoadedRecipients ||
+           failFor(index, "No encrypted key for recipient.", m_log);
+}
+
+bool ClsJwe::decryptContentEncryptionKey(int index, const StringBuffer& enc, DataBuffer& cek) {
+    Recipient recipient{index, {}};
+    if (!readAlg(recipient)) return false;
+    DataBuffer encrypted;
+    switch (familyOf(recipient.alg, m_log)) {
+        case Family::kPbes2: {
+            m_log.LogInfo("PBES2 Decrypt CEK...");
+            SecretBytes key;
+            return getEncryptedCEK(index, encrypted) && derivePbes2Key(recipient, key) &&
+                   _zvCrypt::aesKeyUnwrap(key, encrypted, cek, m_log);
+        }
+        case Family::kRsa:
+            m_log.LogInfo("RSA Decrypt CEK...");
+            return getEncryptedCEK(index, encrypted) && decryptRsaCEK(recipient, enc, encrypted, cek);
+        case Family::kEcdh:
+            m_log.LogInfo("ECDH-ES...");
+            return getEncryptedCEK(index, encrypted) && decryptEcdhEsCEK(recipient, encrypted, cek);
+        case Family::kDirect:
+            m_log.LogInfo("Using direct CEK...");
+            return m_wrappingKeys.at(0) ? cek.append(*m_wrappingKeys.at(0))
+                                        : failWith(m_log, "No direct encryption key was set.");
+        case Family::kGcmWrap:
+            m_log.LogInfo("AES GCM Decrypt CEK...");
+            return getEncryptedCEK(index, encrypted) && unwrapGcmCEK(recipient, encrypted, cek);
+        case Family::kKeyWrap: {
+            m_log.LogInfo("AES Key Unwrap CEK...");
+            const DataBuffer* key = wrappingKeyOf(recipient, false);
+            return key && getEncryptedCEK(index, encrypted) && _zvCrypt::aesKeyUnwrap(*key, encrypted, cek, m_log);
+        }
+        default:
+            return false;
+    }
+}
+
+// ---- RSA ----
+
+bool ClsJwe::getRsaEncryptedCEK(const Recipient& recipient, const DataBuffer& cek, DataBuffer& out) {
+    int padding, hashId;
+    if (!alg_to_rsaParams(recipient.alg, padding, hashId, m_log)) return false;
+    const _zvPublicKey* key = m_publicKeys.at(recipient.index);
+    if (!key) return failFor(recipient.index, "RSA public key missing for recipient.", m_log);
+    if (!key->isRsa()) return failWith(m_log, "Not an RSA key.");
+    if (m_log.m_verboseLogging) m_log.LogDataUint32("rsaKeySizeInBits", key->getBitLength());
+    return Rsa2::padAndEncrypt(cek.getData2(), cek.getSize(), nullptr, 0, hashId, hashId, padding,
+                               *key->getRsaKey_careful(), RsaExponent::kPublic, true, out, m_log);
+}
+
+bool ClsJwe::decryptRsaCEK(const Recipient& recipient, const StringBuffer& enc, const DataBuffer& encrypted,
+                           DataBuffer& cek) {
+    int padding, hashId;
+    if (!alg_to_rsaParams(recipient.alg, padding, hashId, m_log)) return false;
+    const _zvPublicKey* key = m_privateKeys.at(recipient.index);
+    if (!key) return failFor(recipient.index, "RSA private key missing for recipient.", m_log);
+    if (!key->isRsa()) return failWith(m_log, "Not an RSA key.");
+    const auto decrypt = [&](DataBuffer& out, LogBase& log) {
+        return Rsa2::decryptAndUnpad(encrypted.getData2(), encrypted.getSize(), nullptr, 0, hashId, hashId, padding,
+                                     false, *key->getRsaKey_careful(), RsaExponent::kPrivate, true, out, log);
+    };
+    if (padding == Rsa2::kOaep) return decrypt(cek, m_log);
+
+    // Whoever learns whether the padding was right can decrypt recorded tokens. So a random key stands in for a bad
+    // one, and the content's tag fails as it does for any other wrong key.
+    SecretBytes unwrapped;
+    LogNull quiet;
+    if (!ZelvaneRand::randomBytes2(JweContent::keySize(enc), cek, m_log)) return false;
+    if (decrypt(unwrapped, quiet) && unwrapped.getSize() == cek.getSize()) cek.swapData(unwrapped);
+    return true;
+}
+
+// ---- AES key wrap, also with GCM ----
+
+const DataBuffer* ClsJwe::wrappingKeyOf(const Recipient& recipient, bool encrypting) {
+    const StringBuffer& alg = recipient.alg;
+    const bool gcm = alg.endsWith("GCMKW");
+    const DataBuffer* key = m_wrappingKeys.at(recipient.index);
+    if (!key && encrypting) {
+        failFor(recipient.index,
+                gcm ? "AES GCM wrap key missing for recipient." : "AES wrap key missing for recipient.", m_log);
+    } else if (!key) {
+        m_log.LogError("No wrap/unwrap key was provided at the given index.");
+        m_log.LogDataLong("index", recipient.index);
+    }
+    const unsigned int size = alg.equals(gcm ? "A256GCMKW" : "A256KW")   ? 32
+                              : alg.equals(gcm ? "A192GCMKW" : "A192KW") ? 24
+                                                                         : 16;
+    if (!key || key->getSize() == size) return key;
+    failFor(recipient.index,
+            gcm ? "Content encryption AES GCM wrap key size does not match the alg."
+                : "Content encryption AES wrap key size does not match the alg.",
+            m_log);
+    m_log.LogDataUint32("wrapKeySize", size * 8);
+    m_log.LogDataSb("alg", alg);
+    return nullptr;
+}
+
+bool ClsJwe::getGcmIv(int index, DataBuffer& iv) {
+    StringBuffer text;
+    if (!getHeaderParam2(index, "iv", text))
+        return failWith(
+            m_log,
+            "The iv header parameter is missing.  (The iv parameter specifies the IV for AES GCM key encryption.)");
+    if (decode(viewOf(text), iv) && iv.getSize() == 12) return true;
+    m_log.LogError("The AES GCM iv header parameter must be exactly 12 bytes (96 bits)");
+    m_log.LogDataUint32("ivLen", iv.getSize());
+    return false;
+}
+
+bool ClsJwe::addRecipientHeaderParam(int index, const char* name, const char* value) {
+    if (!m_recipientHeaders.at(index) && !m_recipientHeaders.set(index, Header(ClsJsonObject::createNewCls())))
+        return false;
+    return m_recipientHeaders.at(index)->updateString(name, value, m_log);
+}
+
+bool ClsJwe::getGcmWrappedEncryptedCEK(const Recipient& recipient, const Draft& draft, DataBuffer& out) {
+    const DataBuffer* key = wrappingKeyOf(recipient, true);
+    DataBuffer iv, tag;
+    if (!key || !getGcmIv(recipient.index, iv)) return false;
+    const DataBuffer* lastIv = m_lastGcmIvs.at(recipient.index);
+    if (lastIv && lastIv->equals(iv))
+        m_log.LogError("Warning: The iv header parameter must be new for each encryption.");
+    m_lastGcmIvs.set(recipient.index, copyOfSecret(iv.getData2(), iv.getSize()));
+
+    StringBuffer tagText;
+    if (!_zvCrypt::aesGcmEncrypt(*key, iv, DataBuffer(), draft.cek, out, tag, m_log) || !appendEncoded(tag, tagText))
+        return false;
+    if (draft.form == Form::kCompact && m_protectedHeader)
+        return m_protectedHeader->updateString("tag", tagText.getString(), m_log);
+    LogNull quiet;
+    if (m_protectedHeader) m_protectedHeader->deleteMember("tag", quiet);  // that of an earlier, compact one
+    return addRecipientHeaderParam(recipient.index, "tag", tagText.getString()) ||
+           failWith(m_log, "Failed to add AES GCM tag to recipient header.");
+}
+
+bool ClsJwe::unwrapGcmCEK(const Recipient& recipient, const DataBuffer& encrypted, DataBuffer& cek) {
+    const DataBuffer* key = wrappingKeyOf(recipient, false);
+    DataBuffer iv, tag;
+    if (!key || !getGcmIv(recipient.index, iv)) return false;
+    StringBuffer tagText;
+    if (!getRecipientHeaderParam(recipient.index, "tag", tagText)) {
+        return failWith(m_log,
+                        "The tag header parameter is missing.  (The tag parameter specifies the authenticated tag for "
+                        "AES GCM key encryption/decryption.)");
+    }
+    return decode(viewOf(tagText), tag) && decryptGcm(*key, iv, DataBuffer(), encrypted, tag, cek, m_log);
+}
+
+// ---- Passwords ----
+
+bool ClsJwe::derivePbes2Key(const Recipient& recipient, DataBuffer& key) {
+    static const char* const kHashes[] = {"sha256", "sha384", "sha512"};
+    constexpr int kMaxIterations = 999000;
+    const int hash = findMarker(recipient.alg, {"HS256", "HS384", "HS512"});
+    const int size = findMarker(recipient.alg, {"A128KW", "A192KW", "A256KW"});
+    if (hash < 0 || size < 0) return refuseAlg(recipient.alg, m_log);
+    const DataBuffer* password = m_passwords.at(recipient.index);
+    if (!password) return failFor(recipient.index, "PBES2 password missing for recipient.", m_log);
+
+    StringBuffer saltText, countText;
+    if (!getHeaderParam2(recipient.index, "p2s", saltText))
+        return failWith(
+            m_log,
+            "The p2s header parameter is missing.  (The p2s parameter specifies the salt for PBES2 key encryption.)");
+    if (!getHeaderParam2(recipient.index, "p2c", countText)) {
+        return failWith(m_log,
+                        "The p2c header parameter is missing.  (The p2c parameter specifies the iteration count for "
+                        "PBES2 key encryption.)");
+    }
+    const double iterations = countText.doubleValue();
+    if (!(iterations >= 1 && iterations <= kMaxIterations)) {
+        m_log.LogError("The iteration count is not a reasonable value.");
+        m_log.LogDataSb("iterationCount", countText);
+        return false;
+    }
+    DataBuffer salt;
+    return decode(viewOf(saltText), salt) && salt.prepend(recipient.alg.getString(), recipient.alg.getSize() + 1) &&
+           Pkcs5::Pbkdf2_bin(*password, kHashes[hash], salt, static_cast<int>(iterations),
+                             static_cast<int>(kAesKeySizes[size]), key, m_log);
+}
+
+// ---- Key agreement ----
+
+// From the protected header alone, wherever else "alg" may stand: stored tokens depend on it.
+bool ClsJwe::concatKdfOtherInfo(unsigned int keySize, DataBuffer& out) {
+    StringBuffer algorithm;
+    readParam(m_protectedHeader.get(), "alg", algorithm);
+    if (algorithm.equals("ECDH-ES")) readParam(m_protectedHeader.get(), "enc", algorithm);
+    if (!out.appendUint32_be(algorithm.getSize()) || !out.append(algorithm)) return false;
+    for (const char* party : {"apu", "apv"}) {
+        DataBuffer info;
+        if (readEncodedParam(m_protectedHeader.get(), party, info)) m_log.LogDataBase64Db(party, info);
+        if (!out.appendUint32_be(info.getSize()) || !out.append(info)) return false;
+    }
+    return out.appendUint32_be(keySize * 8);
+}
+
+bool ClsJwe::agreeOnKey(const StringBuffer& alg, const _zvEccKey& own, const _zvEccKey& peer, DataBuffer& key) {
+    SecretBytes secret;
+    if (!own.sharedSecret(peer, secret, m_log)) return failWith(m_log, "Failed to compute shared secret.");
+    const unsigned int size = agreedKeySize(alg, m_protectedHeader.get(), m_log);
+    DataBuffer otherInfo;
+    return concatKdfOtherInfo(size, otherInfo) && concatKdf(secret, otherInfo, size, key);
+}
+
+bool ClsJwe::writeEphemeralKey(const _zvEccKey& key) {
+    StringBuffer curve;
+    key.getJwkCurveName(curve, m_log);
+    m_log.LogDataSb("publicKeyCurveName", curve);
+    DataBuffer point;
+    if (!key.exportEccPoint(point, m_log) || !m_protectedHeader->updateString("epk.kty", "EC", m_log) ||
+        !m_protectedHeader->updateString("epk.crv", curve.getString(), m_log))
+        return false;
+    const unsigned int size = key.getCurveByteSize();
+    StringBuffer x, y;
+    return point.getEncodedRange("base64url", 1, size, x) && point.getEncodedRange("base64url", 1 + size, size, y) &&
+           m_protectedHeader->updateString("epk.x", x.getString(), m_log) &&
+           m_protectedHeader->updateString("epk.y", y.getString(), m_log);
+}
+
+bool ClsJwe::getEcdhEsEncryptedCEK(const Recipient& recipient, Draft& draft, DataBuffer& out) {
+    if (!m_protectedHeader) return failWith(m_log, "No protected header has yet been set.");
+    const _zvPublicKey* key = m_publicKeys.at(recipient.index);
+    if (!key) return failFor(recipient.index, "EC public key missing for recipient.", m_log);
+    if (!key->isEcc()) return failWith(m_log, "Not an EC key.");
+    const bool direct = recipient.alg.equals("ECDH-ES");
+    if (direct && recipient.index > 0)
+        return failFor(recipient.index, "Only the first recipient can use direct key agreement.", m_log);
+
+    const _zvEccKey& peer = *key->getEccKey_careful();
+    if (!draft.ephemeralKey) {
+        StringBuffer curve;
+        peer.getJwkCurveName(curve, m_log);
+        _zvPrngR250 random;
+        draft.ephemeralKey.reset(_zvPublicKey::createNewObject());
+        if (!draft.ephemeralKey || !draft.ephemeralKey->initNewKey(_zvPublicKey::kEcc) ||
+            !draft.ephemeralKey->getEccKey_careful()->generateNewKey(curve, random, m_log) ||
+            !writeEphemeralKey(*draft.ephemeralKey->getEccKey_careful()))
+            return false;
+    }
+    const _zvEccKey& own = *draft.ephemeralKey->getEccKey_careful();
+    if (direct) return agreeOnKey(recipient.alg, own, peer, draft.cek);
+    SecretBytes agreed;
+    return agreeOnKey(recipient.alg, own, peer, agreed) && _zvCrypt::aesKeyWrap(agreed, draft.cek, out, m_log);
+}
+
+bool ClsJwe::decryptEcdhEsCEK(const Recipient& recipient, const DataBuffer& encrypted, DataBuffer& cek) {
+    const _zvPublicKey* key = m_privateKeys.at(recipient.index);
+    if (!key) return failFor(recipient.index, "ECDH private key missing for recipient.", m_log);
+    if (!key->isEcc()) return failWith(m_log, "Not an EC key.");
+    if (!m_protectedHeader) return failWith(m_log, "No protected header.");
+    const Header epk = copyOfMember(*m_protectedHeader, "epk");
+    if (!epk) return failWith(m_log, "No ephemeral public key (epk) found in the protected header.");
+    StringBuffer jwk;
+    if (!epk->emitToSb(jwk, m_log)) return false;
+    m_log.LogDataSb("epk", jwk);
+    // The loader refuses a point that isn't on its curve, which would give the private key away.
+    _zvPublicKey sender;
+    StringBuffer type;
+    if (readParam(epk.get(), "kty", type) && !type.equalsIgnoreCase("EC"))
+        return failWith(m_log, "One or both keys are not EC keys.");
+    if (!sender.loadAnyJwk(jwk, m_log) || !sender.isEcc()) return failWith(m_log, "Failed to load epk");
+
+    const _zvEccKey &own = *key->getEccKey_careful(), &peer = *sender.getEccKey_careful();
+    if (recipient.alg.equals("ECDH-ES")) return agreeOnKey(recipient.alg, own, peer, cek);
+    SecretBytes agreed;
+    return agreeOnKey(recipient.alg, own, peer, agreed) && _zvCrypt::aesKeyUnwrap(agreed, encrypted, cek, m_log);
+}

@@ -1,0 +1,312 @@
+#include "jose/ClsJwt.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/log/FailWith.h"
+#include "core/platform/Psdk.h"
+#include "crypto/hash/_zvHash.h"
+#include "jose/JoseText.h"
+#include "jose/SigningInput.h"
+#include "json/ClsJsonObject.h"
+#include "pki/keys/ClsPrivateKey.h"
+#include "pki/keys/ClsPublicKey.h"
+#include "pki/keys/MethodCall.h"
+#include "publickey/curve25519/_zvEd25519Key.h"
+#include "publickey/curve25519/_zvSignEd25519.h"
+
+using namespace jose;
+
+// A token before it is signed.
+struct ClsJwt::Draft {
+    StringBuffer header, claims;  // encoded
+    StringBuffer alg;             // in lower case
+
+    SigningInput input() const { return {viewOf(header), viewOf(claims)}; }
+
+    bool write(const DataBuffer& signature, XString& out) const {
+        StringBuffer token;
+        return token.append(header) && token.appendChar('.') && token.append(claims) && token.appendChar('.') &&
+               appendEncoded(signature, token) && out.takeFromUtf8Sb(token);
+    }
+};
+
+struct ClsJwt::Received {
+    SigningInput input;
+    StringBuffer signedText;
+    DataBuffer signature;
+    StringBuffer alg;  // in lower case
+};
+
+namespace {
+
+constexpr struct {
+    const char* bits;
+    int id;
+} kHashes[] = {{"256", _zvHash::idSha256}, {"384", _zvHash::idSha384}, {"512", _zvHash::idSha512}};
+
+// Of a name such as "hs256".
+int hashOfFamily(const StringBuffer& alg, const char* family, bool mayGoOn = false) {
+    if (!alg.beginsWith(family)) return _zvHash::idNone;
+    for (const auto& hash : kHashes) {
+        const std::string_view rest = viewOf(alg).substr(strlen(family));
+        if ((mayGoOn ? rest.substr(0, 3) : rest) == hash.bits) return hash.id;
+    }
+    return _zvHash::idNone;
+}
+
+int hashForKeys(const StringBuffer& alg) {
+    return std::max({hashOfFamily(alg, "rs"), hashOfFamily(alg, "es"), hashOfFamily(alg, "bp", true)});
+}
+
+// Some issuers write such names as the URIs of XML signatures.
+int hashNamedIn(const StringBuffer& alg) {
+    for (const auto& hash : kHashes) {
+        StringBuffer name("sha");
+        name.append(hash.bits);
+        if (alg.containsSubstring(name.getString())) return hash.id;
+    }
+    return _zvHash::idNone;
+}
+
+Scheme schemeOf(const StringBuffer& alg) {
+    return alg.beginsWith("es") || alg.beginsWith("bp") || alg.equals("eddsa") ? Scheme::kEcdsa : Scheme::kRsa;
+}
+
+bool refuseAlg(const StringBuffer& alg, LogBase& log) {
+    log.LogDataSb("invalidAlg", alg);
+    return false;
+}
+
+bool refuseKeyAlg(const StringBuffer& alg, LogBase& log) {
+    log.LogError("The alg in the JOSE header must be for ECC or RSA");
+    return refuseAlg(alg, log);
+}
+
+bool readAlg(ClsJsonObject* header, StringBuffer& alg) {
+    if (!readParam(header, "alg", alg)) return false;
+    alg.trim2();
+    alg.toLowerCase();
+    return true;
+}
+
+bool isShorthand(const StringBuffer& header) {
+    for (const char* family : {"HS", "RS", "ES"}) {
+        if (hashOfFamily(header, family)) return true;
+    }
+    return false;
+}
+
+bool verifyEd25519(const _zvEd25519Key& key, const StringBuffer& text, const DataBuffer& signature, LogBase& log) {
+    if (key.isEmpty()) return failWith(log, "No Ed25519 key available.");
+    if (signature.getSize() != 64) return failWith(log, "Ed25519 signature should be 64 bytes.");
+    const auto* message = reinterpret_cast<const unsigned char*>(text.getString());
+    return _zvSignEd25519::ed25519_verify_signature(signature.getData2(), message, text.getSize(),
+                                                    key.m_public.getData2()) ||
+           failWith(log, "Ed25519 signature does not match.");
+}
+
+}  // namespace
+
+ClsJwt::ClsJwt() = default;
+ClsJwt::~ClsJwt() = default;
+ClsJwt* ClsJwt::createNewCls() { return new (std::nothrow) ClsJwt; }
+
+bool ClsJwt::loadJson(DataBuffer& text) {
+    if (!m_json) m_json.reset(ClsJsonObject::createNewCls());
+    return m_json && m_json->loadJson(text, m_log);
+}
+
+// ---- Making ----
+
+// `alg` is given for the header.
+bool ClsJwt::jsonToDb(const StringBuffer& text, StringBuffer* alg, StringBuffer& encoded) {
+    LogContextExitor context(m_log, "jsonToDb");
+    DataBuffer bytes;
+    if (alg || m_autoCompact) {
+        const bool isNoJson = alg && !text.containsChar('{');
+        if (!(isNoJson ? bytes.appendStr("{}") : bytes.append(text)) || !loadJson(bytes)) return false;
+    }
+    if (alg) {
+        if (m_log.m_verboseLogging) m_log.LogDataSb("joseHeader", text);
+        if (readAlg(m_json.get(), *alg)) {
+            m_log.LogDataSb("jwtSignatureAlg", *alg);
+        } else {
+            m_log.LogError("Did not find alg.");
+            alg->setString("hs256");
+        }
+    }
+    if (m_autoCompact) return m_json->emitAsBase64Url(encoded, m_log);
+    bytes.borrowData(text.getString(), text.getSize());
+    return appendEncoded(bytes, encoded);
+}
+
+bool ClsJwt::prepare(const XString& header, const XString& claims, Draft& draft) {
+    StringBuffer expanded;
+    if (isShorthand(header.getUtf8Sb())) expanded.append3("{\"alg\":\"", header.getUtf8(), "\",\"typ\":\"JWT\"}");
+    return jsonToDb(expanded.getSize() ? expanded : header.getUtf8Sb(), &draft.alg, draft.header) &&
+           jsonToDb(claims.getUtf8Sb(), nullptr, draft.claims);
+}
+
+bool ClsJwt::CreateJwt(const XString& header, const XString& claims, const XString& password, XString& out) {
+    MethodCall call(*this, "CreateJwt");
+    out.clear();
+    DataBuffer key, mac;
+    key.borrowData(secret(password).getUtf8(), password.getSizeUtf8());
+    Draft draft;
+    if (!prepare(header, claims, draft)) return false;
+    const int hashId = hashOfFamily(draft.alg, "hs");
+    if (!hashId) return refuseAlg(draft.alg, m_log);
+    return draft.input().mac(key, hashId, mac) && draft.write(mac, out);
+}
+
+bool ClsJwt::CreateJwtPk(const XString& header, const XString& claims, const ClsPrivateKey& privateKey, XString& out) {
+    MethodCall call(*this, "CreateJwtPk");
+    out.clear();
+    m_log.LogDataX("joseHeader", header);
+    m_log.LogDataX("claims", claims);
+    Draft draft;
+    if (!prepare(header, claims, draft)) return false;
+    const int hashId = hashForKeys(draft.alg);
+    if (!hashId) return refuseKeyAlg(draft.alg, m_log);
+
+    _zvPublicKey key;
+    if (!privateKey.toPrivateKey(key, m_log)) return false;
+    if (!key.isRsa() && !key.isEcc()) return failWith(m_log, "Private key is not RSA or ECC.");
+    const Scheme scheme = schemeOf(draft.alg);
+    DataBuffer signature;
+    return keyFitsScheme(key, scheme, m_log) && draft.input().sign(key, scheme, hashId, signature, m_log) &&
+           draft.write(signature, out);
+}
+
+// ---- Verifying ----
+
+bool ClsJwt::receive(const XString& token, Received& received) {
+    const std::string_view text = viewOf(token.getUtf8Sb());
+    std::string_view parts[3];
+    const bool isWhole = splitAtDots(text, parts, 3);
+
+    // Whoever has the signature has the credential, so that stays out of the log.
+    const size_t firstDot = text.find('.');
+    appendText(text.substr(0, firstDot == text.npos ? 0 : text.find('.', firstDot + 1)), received.signedText);
+    StringBuffer shown(received.signedText);
+    shown.append(isWhole ? "...." : "...");
+    m_log.LogDataSb("jwt", shown);
+    if (!isWhole) m_log.LogDataSb("invalidJwt", shown);
+    if (!isWhole || received.signedText.isIncomplete() || !decode(parts[2], received.signature))
+        return failWith(m_log, "Failed to parse JWT");
+    received.input = {parts[0], parts[1]};
+
+    DataBuffer header;
+    if (!decode(parts[0], header)) return failWith(m_log, "Failed to parse JWT for JOSE header");
+    if (loadJson(header) && readAlg(m_json.get(), received.alg) && received.alg.getSize()) return true;
+    m_log.LogError("Failed to get alg from JOSE header");
+    StringBuffer headerText;
+    if (decode(parts[0], header) && headerText.append(header)) m_log.LogDataSb("joseHeader", headerText);
+    return false;
+}
+
+bool ClsJwt::verifyMac(const Received& token, const XString& password) {
+    const int hashId = hashOfFamily(token.alg, "hs");
+    if (!hashId) return refuseAlg(token.alg, m_log);
+    if (password.isEmpty()) return failWith(m_log, "The secret is empty.");
+    DataBuffer key;
+    key.borrowData(password.getUtf8(), password.getSizeUtf8());
+    if (token.input.hasMac(key, hashId, token.signature)) return true;
+
+    StringBuffer hex;
+    hex.setSecureBuf(true);
+    hex.append(password.getUtf8Sb());
+    hex.trim2();
+    if (hex.beginsWith("0x")) hex.removeChunk(0, 2);
+    SecretBytes decoded;
+    if (hex.isHexidecimal() && hex.hexStringToBinary(decoded) && token.input.hasMac(decoded, hashId, token.signature))
+        return true;
+    m_log.LogDataSb("signedString", token.signedText);
+    return failWith(m_log, "JWT signature verification failed.");
+}
+
+bool ClsJwt::verifySignature(const Received& token, const ClsPublicKey& publicKey) {
+    const bool isEdDsa = token.alg.equals("eddsa");
+    int hashId = hashForKeys(token.alg);
+    if (!hashId) hashId = hashNamedIn(token.alg);
+    if (!hashId && !isEdDsa) return refuseKeyAlg(token.alg, m_log);
+
+    _zvPublicKey key;
+    if (!publicKey.copyTo(key, m_log) || key.isEmpty()) return failWith(m_log, "Public key is empty.");
+    if (key.isDsa()) return failWith(m_log, "Public key is not RSA, ECDSA, or EdDSA.");
+    const Scheme scheme = schemeOf(token.alg);
+    if (!keyFitsScheme(key, scheme, m_log)) return false;
+    if (key.isEd25519()) return verifyEd25519(*key.getEd25519Key_careful(), token.signedText, token.signature, m_log);
+    if (isEdDsa) return failWith(m_log, "No Ed25519 key available.");
+    return token.input.verify(key, scheme, hashId, token.signature, m_log) == kValid;
+}
+
+bool ClsJwt::VerifyJwt(const XString& token, const XString& password) {
+    MethodCall call(*this, "VerifyJwt");
+    secret(password);
+    Received received;
+    return call.ends(receive(token, received) && verifyMac(received, password));
+}
+
+bool ClsJwt::VerifyJwtPk(const XString& token, const ClsPublicKey& key) {
+    MethodCall call(*this, "VerifyJwtPk");
+    Received received;
+    return call.ends(receive(token, received) && verifySignature(received, key));
+}
+
+// ---- Reading ----
+
+bool ClsJwt::decodePart(const XString& token, int part, DataBuffer& out) {
+    std::string_view parts[3];
+    if (!splitAtDots(viewOf(token.getUtf8Sb()), parts, 3))
+        return failWith(m_log, "Failed to split JWT.  The number of parts was incorrect.  (Expected 3 parts)");
+    return decode(parts[part], out) || failWith(m_log, "Failed to base64url decode.");
+}
+
+bool ClsJwt::getPart(const char* method, const XString& token, int part, XString& out) {
+    MethodCall call(*this, method);
+    out.clear();
+    DataBuffer text;
+    return decodePart(token, part, text) && out.takeFromUtf8Db(text);
+}
+
+// False when the claims haven't this one.
+bool ClsJwt::readDate(const char* claim, int64_t& seconds) {
+    if (!m_json->hasMember(claim, m_log)) return false;
+    StringBuffer text;
+    readParam(m_json.get(), claim, text);
+    constexpr double kFar = 1e18;
+    const double value = text.doubleValue();
+    seconds = std::isnan(value) ? 0 : static_cast<int64_t>(std::clamp(value, -kFar, kFar));
+    if (m_log.m_verboseLogging) m_log.LogDataInt64(claim, seconds);
+    return true;
+}
+
+bool ClsJwt::IsTimeValid(const XString& token, int leeway) {
+    MethodCall call(*this, "IsTimeValid");
+    const bool verbose = m_log.m_verboseLogging;
+    const int64_t now = Psdk::getCurrentUnixTime();
+    if (verbose) {
+        m_log.LogDataInt64("currentTime", now);
+        m_log.LogDataLong("leeway", leeway);
+    }
+    DataBuffer claims;
+    if (!decodePart(token, 1, claims)) return failWith(m_log, "Failed to decode/parse claims JSON from JWT");
+    if (!loadJson(claims)) return false;
+    int64_t date = 0;
+    if (readDate("exp", date)) {
+        if (date < now - leeway) return failWith(m_log, "JWT is expired.");
+        if (verbose) m_log.LogInfo("exp is valid.");
+    }
+    if (readDate("nbf", date)) {
+        if (now + leeway < date) return failWith(m_log, "Current system time (with leeway) is before the nbf time.");
+        if (verbose) m_log.LogInfo("nbf is valid.");
+    }
+    return call.ends(true);
+}
+
+int ClsJwt::GenNumericDate(int secondsFromNow) {
+    MethodCall call(*this, "GenNumericDate");
+    return static_cast<int>(std::min<int64_t>(Psdk::getCurrentUnixTime() + secondsFromNow, INT32_MAX));
+}

@@ -1,0 +1,45 @@
+#include "jose/JoseTable.h"
+
+#include "pki/keys/ClsPrivateKey.h"
+#include "pki/keys/ClsPublicKey.h"
+#include "pki/keys/MethodCall.h"
+
+namespace jose {
+
+bool checkIndex(int index, LogBase& log) {
+    if (index >= 0 && index <= kMaxIndex) return true;
+    log.LogError("invalid index");
+    log.LogDataLong("index", index);
+    return false;
+}
+
+Secret copyOfSecret(const void* bytes, unsigned int n) {
+    Secret copy(new (std::nothrow) SecretBytes);
+    if (copy && !copy->append(bytes, n)) copy.reset();
+    return copy;
+}
+
+Secret decodeSecret(const XString& text, const XString& encoding) {
+    Secret bytes(new (std::nothrow) SecretBytes);
+    // Decoders skip what they can't read, and a key of nothing is no key.
+    if (bytes &&
+        (!bytes->appendEncoded(secret(text).getUtf8(), encoding.getUtf8()) || (bytes->empty() && !text.isEmpty())))
+        bytes.reset();
+    return bytes;
+}
+
+Key copyOfKey(const ClsPrivateKey& key, LogBase& log) {
+    Key copy(_zvPublicKey::createNewObject());
+    if (copy && key.toPrivateKey(*copy, log)) return copy;
+    log.LogError("Failed to clone private key");
+    return nullptr;
+}
+
+Key copyOfKey(const ClsPublicKey& key, LogBase& log) {
+    Key copy(_zvPublicKey::createNewObject());
+    if (copy && key.copyTo(*copy, log)) return copy;
+    log.LogError("Failed to clone public key");
+    return nullptr;
+}
+
+}  // namespace jose

@@ -1,0 +1,101 @@
+#include "jose/JoseText.h"
+
+#include "core/codings/Base64.h"
+#include "core/codings/BinaryEncoding.h"
+#include "core/log/LogNull.h"
+#include "json/ClsJsonObject.h"
+
+namespace jose {
+
+std::string_view trimmed(const StringBuffer& text) {
+    constexpr char kBlanks[] = " \t\r\n";
+    const std::string_view all = viewOf(text);
+    const size_t first = all.find_first_not_of(kBlanks);
+    return first == all.npos ? std::string_view() : all.substr(first, all.find_last_not_of(kBlanks) + 1 - first);
+}
+
+bool appendText(std::string_view text, StringBuffer& out) {
+    return out.appendN(text.data(), static_cast<unsigned int>(text.size()));
+}
+
+bool splitAtDots(std::string_view text, std::string_view* parts, unsigned int count) {
+    for (unsigned int i = 0; i + 1 < count; ++i) {
+        const size_t dot = text.find('.');
+        if (dot == text.npos) return false;
+        parts[i] = text.substr(0, dot);
+        text.remove_prefix(dot + 1);
+    }
+    parts[count - 1] = text;
+    return text.find('.') == text.npos;
+}
+
+bool appendEncoded(const DataBuffer& bytes, StringBuffer& out) {
+    return binaryToText(kEncodingBase64Url, bytes.getData2(), bytes.getSize(), out);
+}
+
+bool appendMemberName(const char* name, StringBuffer& out) {
+    return out.append3(out.lastChar() == '{' ? "\"" : ",\"", name, "\":");
+}
+
+bool appendEncodedMember(const char* name, const DataBuffer& bytes, StringBuffer& out) {
+    return appendMemberName(name, out) && out.appendChar('"') && appendEncoded(bytes, out) && out.appendChar('"');
+}
+
+bool appendTextMember(const char* name, const StringBuffer& encoded, StringBuffer& out) {
+    return appendMemberName(name, out) && out.appendChar('"') && out.append(encoded) && out.appendChar('"');
+}
+
+bool appendObjectMember(const char* name, ClsJsonObject& object, StringBuffer& out, LogBase& log) {
+    return appendMemberName(name, out) && object.emitToSb(out, log);
+}
+
+bool decode(std::string_view encoded, DataBuffer& out) {
+    static const Base64Values kBothAlphabets = [] {
+        Base64Values values = kBase64StandardValues;
+        values.of['-'] = values.of['+'];
+        values.of['_'] = values.of['/'];
+        return values;
+    }();
+    out.clear();
+    unsigned char* room = out.getAppendPtr(static_cast<unsigned int>(uint64_t{encoded.size()} * 3 / 4 + 8));
+    if (!room) return false;
+    const auto* text = reinterpret_cast<const unsigned char*>(encoded.data());
+    out.addToSize(static_cast<unsigned int>(base64Decode(text, encoded.size(), kBothAlphabets, room)));
+    return true;
+}
+
+static Header parseBytes(DataBuffer& json, LogBase& log) {
+    Header object(ClsJsonObject::createNewCls());
+    if (object && !object->loadJson(json, log)) object.reset();
+    return object;
+}
+
+Header parse(std::string_view json, LogBase& log) {
+    DataBuffer bytes;
+    return bytes.append(json.data(), static_cast<unsigned int>(json.size())) ? parseBytes(bytes, log) : Header();
+}
+
+Header parseEncoded(std::string_view encoded, LogBase& log) {
+    DataBuffer bytes;
+    return decode(encoded, bytes) ? parseBytes(bytes, log) : Header();
+}
+
+Header copyOfMember(ClsJsonObject& parent, const char* path) {
+    LogNull quiet;
+    const Header member(parent.objectOf(path, quiet));
+    return Header(member ? member->Clone() : nullptr);
+}
+
+bool readParam(ClsJsonObject* header, const char* path, StringBuffer& out) {
+    LogNull quiet;
+    out.clear();
+    return header && header->sbOfPathUtf8(path, out, quiet);
+}
+
+bool readEncodedParam(ClsJsonObject* header, const char* path, DataBuffer& out) {
+    StringBuffer text;
+    out.clear();
+    return readParam(header, path, text) && decode(viewOf(text), out);
+}
+
+}  // namespace jose

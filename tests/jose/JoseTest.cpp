@@ -1,0 +1,247 @@
+#include <random>
+
+#include "Jose.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsStringBuilder.h"
+
+namespace {
+
+// RFC 7515, A.1 and A.3
+const std::string kClaims =
+    "eyJpc3MiOiJqb2UiLA0KICJleHAiOjEzMDA4MTkzODAsDQogImh0dHA6Ly9leGFtcGxlLmNvbS9pc19yb290Ijp0cnVlfQ";
+const std::string kHs256 =
+    "eyJ0eXAiOiJKV1QiLA0KICJhbGciOiJIUzI1NiJ9." + kClaims + ".dBjftJeZ4CVP-mB92K27uhbUJU1p1r_wW1gFWFOEjXk";
+const char kMacKey[] = "AyM1SysPpbyDfgZld3umj1qzKObwVMkoqQ-EstJQLr_T-1qS0gZH75aKtMN3Yj0iPS4hcgUuTwjAzZr1Z9CAow";
+const std::string kEs256 = "eyJhbGciOiJFUzI1NiJ9." + kClaims +
+                           ".DtEhU3ljbEg8L38VWAfUAqOyKAM6-Xx-F4GawxaepmXFCgfTjDxw5djxLa8ISlSApmWQxfKTUJqPP3-Kg6NU1Q";
+const char kEcKey[] =
+    R"({"kty":"EC","crv":"P-256","x":"f83OJ3D2xF1Bg8vub9tLe1gHMzV76e8Tus9uPHvRVEU",)"
+    R"("y":"x_FEzRu9m36HLN_tue659LNpXW6pCyStikYjKIWI5a0","d":"jpsQnnGQmL-YBIffH1136cspYG6-0iY7X1fCE9-E9LI"})";
+// RFC 7516, A.3
+const char kAesKey[] = "GawgguFyGrWKav7AX4VKUg";
+const std::string kA128Kw =
+    "eyJhbGciOiJBMTI4S1ciLCJlbmMiOiJBMTI4Q0JDLUhTMjU2In0.6KB707dM9YTIgHtLvtgWQ8mKwboJW3of9locizkDTHzBC2IlrT1oOQ."
+    "AxY8DCtDaGlsbGljb3RoZQ.KDlTtXchhZTGufMYmOYGS4HffxPSUrfmqCHXaI9wOGY.U0m_YmjN04DJvceFICbCVQ";
+
+std::string hs256(const std::string& header, const std::string& claims, const std::string& secret,
+                  bool compact = true) {
+    ClsJwt jwt;
+    jwt.put_AutoCompact(compact);
+    XString token;
+    EXPECT_TRUE(jwt.CreateJwt(X(header), X(claims), X(secret), token));
+    return token.getUtf8();
+}
+
+struct Jwe : ClsJwe {
+    explicit Jwe(const std::string& header = "{}") {
+        SetProtectedHeader(*json(header));
+        SetWrappingKey(0, X(kAesKey), X("base64url"));
+    }
+    std::string encrypted(const std::string& text = "secret") {
+        XString token;
+        return Encrypt(X(text), X("utf-8"), token) ? token.getUtf8() : "failed";
+    }
+};
+
+TEST(Jose, TheExamplesOfTheRfcs) {
+    const KeyPair key(kEcKey);
+    ClsJws jws;
+    ASSERT_TRUE(jws.SetMacKey(0, X(kMacKey), X("base64url")) && jws.SetPublicKey(0, *key.open));
+    for (const std::string& token : {kHs256, kEs256}) {
+        ASSERT_TRUE(jws.LoadJws(X(" " + token + "\n")));
+        EXPECT_EQ(jws.Validate(0), 1);
+        std::string changed = token;
+        changed[50] ^= 1;
+        ASSERT_TRUE(jws.LoadJws(X(changed)));
+        EXPECT_EQ(jws.Validate(0), 0);
+    }
+    EXPECT_TRUE(ClsJwt().VerifyJwtPk(X(kEs256), *key.open));
+    Jwe jwe;
+    EXPECT_EQ(decrypted(jwe, kA128Kw), "Live long and prosper.");
+}
+
+TEST(Jwt, WritesItsPartsCompactOrAsGiven) {
+    const std::string compact = hs256("HS256", "{ \"a\": 1 }", "k");
+    EXPECT_EQ(compact.substr(0, compact.rfind('.')),
+              base64url(R"({"alg":"HS256","typ":"JWT"})") + "." + base64url(R"({"a":1})"));
+    ClsJwt jwt;
+    XString text;
+    EXPECT_TRUE(jwt.GetPayload(X(hs256("HS384", "{ \"a\": 1 }", "k", false)), text));
+    EXPECT_STREQ(text.getUtf8(), "{ \"a\": 1 }");
+    EXPECT_FALSE(jwt.GetHeader(X("a.b"), text));
+    EXPECT_EQ(hs256("no JSON", "{}", "k").substr(0, 4), "e30.");
+    EXPECT_TRUE(jwt.VerifyJwt(X(hs256("HS512", "{}", "AB")), X(" 0x4142")));
+}
+
+TEST(Jwt, RefusesForgeriesAndKeepsTheSignatureOutOfTheLog) {
+    const KeyPair key(kEcKey);
+    XString pem;
+    key.open->GetPem(true, pem);
+    const std::string good = hs256("HS256", "{}", "k"), signature = good.substr(good.rfind('.') + 1);
+    const std::string x = "f83OJ3D2xF1Bg8vub9tLe1gHMzV76e8Tus9uPHvRVEU";
+    ClsJwt jwt;
+    for (const std::string& token : {base64url(R"({"alg":"none"})") + ".e30.", hs256("HS256", "{}", pem.getUtf8()),
+                                     base64url(R"({"alg":"EdDSA"})") + ".e30." + x + x, good.substr(0, good.size() - 4),
+                                     good + ".", good.substr(0, good.rfind('.') + 1)}) {
+        EXPECT_FALSE(jwt.VerifyJwtPk(X(token), *key.open)) << token;
+        EXPECT_FALSE(jwt.VerifyJwt(X(token), X("k"))) << token;
+        EXPECT_FALSE(logs(jwt, signature.substr(0, 20).c_str()));
+    }
+    for (const char* unset : {"", "0x", " "}) EXPECT_FALSE(jwt.VerifyJwt(X(hs256("HS256", "{}", "")), X(unset)));
+    XString out("old");
+    EXPECT_FALSE(jwt.CreateJwtPk(X("RS256"), X("{}"), *key.secret, out));
+    EXPECT_TRUE(out.isEmpty() && logs(jwt, "ECC key provided, but alg indicates RSA."));
+}
+
+TEST(Jwt, TimesHaveALeewayAndGoBeyond2038) {
+    ClsJwt jwt;
+    const auto at = [&](const char* claim, int offset) {
+        return "{\"" + std::string(claim) + "\":" + std::to_string(jwt.GenNumericDate(offset)) + "}";
+    };
+    const struct {
+        std::string claims;
+        int leeway;
+        bool valid;
+    } cases[] = {{"{}", 0, true},
+                 {at("exp", -1), 0, false},
+                 {at("exp", -1), 1000, true},
+                 {at("exp", 1000), -2000, false},
+                 {at("nbf", 1000), 5, false},
+                 {at("nbf", 1000), 1000, true},
+                 {R"({"exp":4102444800.5})", 0, true},
+                 {R"({"nbf":18446744073709551617})", INT32_MAX, false},
+                 {R"({"exp":"never"})", 0, false},
+                 {R"({"exp":{}})", 0, false}};
+    for (const auto& c : cases)
+        EXPECT_EQ(jwt.IsTimeValid(X(hs256("HS256", c.claims, "k")), c.leeway), c.valid) << c.claims;
+    EXPECT_EQ(jwt.GenNumericDate(INT32_MAX), INT32_MAX);
+}
+
+TEST(Jws, FormsAndFailures) {
+    ClsJws jws;
+    XString out;
+    EXPECT_FALSE(jws.CreateJws(out));
+    jws.SetPayload(X("hi"), X("utf-8"), false);
+    jws.SetUnprotectedHeader(0, *json(R"({"alg":"none"})"));
+    EXPECT_FALSE(jws.CreateJws(out));
+    jws.put_PreferCompact(false);
+    EXPECT_TRUE(jws.CreateJws(out));
+    EXPECT_STREQ(out.getUtf8(), R"({"payload":"aGk","header":{"alg":"none"},"signature":""})");
+    ASSERT_TRUE(jws.LoadJws(out));
+    EXPECT_EQ(jws.Validate(0), -1);
+
+    const KeyPair key(kEcKey);
+    ClsStringBuilder text;
+    text.m_str.setFromUtf8(" ");
+    jws.SetProtectedHeader(1, *json(R"({"alg":"ES384"})"));
+    jws.SetPrivateKey(1, *key.secret);
+    EXPECT_FALSE(jws.CreateJwsSb(text));
+    EXPECT_STREQ(text.m_str.getUtf8(), " ");
+    jws.SetProtectedHeader(1, *json(R"({"alg":"ES256"})"));
+    jws.SetProtectedHeader(0, *json(R"({"alg":"HS256"})"));
+    jws.SetMacKey(0, X(""), X("hex"));
+    ASSERT_TRUE(jws.CreateJwsSb(text) && jws.LoadJwsSb(text) && jws.SetPublicKey(1, *key.open));
+    EXPECT_EQ(jws.get_NumSignatures(), 2);
+    EXPECT_EQ(jws.Validate(0), -1) << "an empty key";
+    EXPECT_EQ(jws.Validate(1), 1);
+    EXPECT_EQ(jws.Validate(1001), -1);
+    for (const char* broken : {"a.b", "e30.b.c.d", R"({"payload":"","signatures":[1]})", R"({"payload":""})"})
+        EXPECT_FALSE(jws.LoadJws(X(broken))) << broken;
+}
+
+TEST(Jwe, SeveralRecipientsShareOneContent) {
+    const KeyPair key(kEcKey);
+    Jwe sender(R"({"enc":"A256GCM","zip":"def"})");
+    sender.SetRecipientHeader(0, *json(R"({"alg":"A128GCMKW","iv":"AAAAAAAAAAAAAAAA"})"));
+    sender.SetRecipientHeader(1, *json(R"({"alg":"ECDH-ES+A192KW","kid":"Bob"})"));
+    sender.SetRecipientHeader(2, *json(R"({"alg":"PBES2-HS256+A128KW","p2s":"c2FsdA","p2c":1})"));
+    sender.SetPublicKey(1, *key.open);
+    sender.SetPassword(2, X("pw"));
+    sender.SetAad(X("seen"), X("utf-8"));
+    std::string token = sender.encrypted();
+    Jwe reader;
+    reader.SetPrivateKey(1, *key.secret);
+    reader.SetPassword(2, X("pw"));
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(decrypted(reader, token, i), "secret") << i;
+    EXPECT_EQ(reader.FindRecipient(X("kid"), X("bob"), false), 1);
+    EXPECT_EQ(reader.FindRecipient(X("kid"), X("bob"), true), -1);
+    EXPECT_EQ(decrypted(reader, token.replace(token.find(base64url("seen")), 1, "d")), "refused");
+    sender.encrypted();
+    EXPECT_TRUE(logs(sender, "must be new for each encryption"));
+
+    for (const char* lockedOut : {R"({"alg":"ECDH-ES"})", R"({"alg":"dir"})"}) {
+        sender.SetRecipientHeader(1, *json(lockedOut));
+        EXPECT_EQ(sender.encrypted(), "failed") << lockedOut;
+    }
+}
+
+TEST(Jwe, IsCompactOnlyWhenThatLosesNothingNeeded) {
+    Jwe jwe(R"({"enc":"A128CBC-HS256"})"), reader;
+    jwe.SetRecipientHeader(0, *json(R"({"alg":"A128KW"})"));
+    EXPECT_EQ(decrypted(reader, jwe.encrypted("")), "");
+    jwe.SetProtectedHeader(*json(R"({"alg":"A128KW","enc":"A128GCM"})"));
+    EXPECT_NE(jwe.encrypted()[0], '{');
+    EXPECT_EQ(decrypted(reader, jwe.encrypted("")), "");
+}
+
+TEST(Jwe, RefusesWhatASenderMayTry) {
+    const KeyPair key(kEcKey);
+    Jwe reader;
+    reader.SetPrivateKey(0, *key.secret);
+    reader.SetPassword(0, X("pw"));
+    const std::string gcm = Jwe(R"({"alg":"dir","enc":"A128GCM"})").encrypted(),
+                      rest = kA128Kw.substr(kA128Kw.find('.'));
+    const std::string x = "f83OJ3D2xF1Bg8vub9tLe1gHMzV76e8Tus9uPHvRVEU";
+    // The first block of the content, moved to the end of the IV: the MAC covers the same bytes.
+    DataBuffer bytes;
+    bytes.appendEncoded("AxY8DCtDaGlsbGljb3RoZQ", "base64url");
+    bytes.appendEncoded("KDlTtXchhZTGufMYmOYGS4HffxPSUrfmqCHXaI9wOGY", "base64url");
+    const std::string joined(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
+    const std::pair<std::string, const char*> cases[] = {
+        {gcm.substr(0, gcm.size() - 6), "must have 16 bytes"},
+        {kA128Kw.substr(0, kA128Kw.size() - 6), "tag does not match"},
+        {kA128Kw.substr(0, kA128Kw.find(".AxY8") + 1) + base64url(joined.substr(0, 32)) + "." +
+             base64url(joined.substr(32)) + kA128Kw.substr(kA128Kw.rfind('.')),
+         "tag does not match"},
+        {base64url(R"({"alg":"PBES2-HS256+A128KW","enc":"A128GCM","p2s":"AA","p2c":4294967297})") + rest,
+         "not a reasonable value"},
+        {base64url(R"({"alg":"ECDH-ES","enc":"A128GCM","epk":{"kty":"EC","crv":"P-256","x":")" + x + R"(","y":")" + x +
+                   "\"}}") +
+             rest,
+         "Failed to load epk"},
+        {kA128Kw + ".", "Invalid JWE compact serialization."}};
+    for (const auto& [token, why] : cases) {
+        EXPECT_EQ(decrypted(reader, token), "refused") << token;
+        EXPECT_TRUE(logs(reader, why)) << lastErrorText(reader);
+    }
+}
+
+TEST(SlowJwe, StopsADeflateBomb) {
+    ClsBinData zeros, out;
+    ASSERT_TRUE(zeros.m_data.resize(257 << 20));
+    Jwe jwe(R"({"alg":"dir","enc":"A128GCM","zip":"DEF"})");
+    ClsStringBuilder token;
+    ASSERT_TRUE(jwe.EncryptBd(zeros, token) && jwe.LoadJweSb(token));
+    EXPECT_FALSE(jwe.DecryptBd(0, out));
+    EXPECT_TRUE(out.m_data.empty() && logs(jwe, "Failed to zip inflate the data."));
+}
+
+TEST(SlowJose, MutatedTokensNeverGiveOtherContent) {
+    Jwe sender(R"({"alg":"A128GCMKW","enc":"A128CBC-HS256","iv":"AAAAAAAAAAAAAAAA","zip":"DEF"})"), reader;
+    sender.put_PreferCompact(false);
+    sender.put_PreferFlattened(false);
+    const std::string tokens[] = {sender.encrypted(), kHs256,
+                                  R"({"payload":"aGk","signatures":[{"header":{"alg":"HS256"},"signature":"AA"}]})"};
+    std::mt19937 random(1);
+    ClsJws jws;
+    jws.SetMacKey(0, X("other"), X("utf-8"));
+    for (int i = getenv("MUTATIONS") ? atoi(getenv("MUTATIONS")) : 6000; i > 0; --i) {
+        std::string token = tokens[i % 3];
+        token.replace(random() % token.size(), random() % 4, random() % 2, "{}[]\",.:A\\"[random() % 10]);
+        const std::string text = decrypted(reader, token);
+        EXPECT_TRUE(text == "refused" || text == "secret") << token;
+        EXPECT_FALSE(jws.LoadJws(X(token)) && jws.Validate(0) == 1) << token;
+    }
+}
+
+}  // namespace
