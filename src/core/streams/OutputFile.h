@@ -39,6 +39,7 @@ class OutputFile : public _zvOutput, public ZelvaneCritSec {
     bool resetOutput(LogBase& log) override;  // an empty file again
     unsigned int _copyFromFile(ZelvaneHandle& file, unsigned int n) override;
 
+    bool flush(LogBase& log) { return m_handle.flushHandle(&log); }
     bool truncate(long long len, LogBase& log);
     // False, with m_failed set, when the last bytes could not be written.
     bool closeHandle(LogBase* log = nullptr);

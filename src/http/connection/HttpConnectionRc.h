@@ -25,6 +25,13 @@ struct HttpCall {
     LogBase& log;
 };
 
+// A request body that isn't an HttpRequestData.
+class HttpBodySource {
+  public:
+    virtual ~HttpBodySource() = default;
+    virtual bool writeBody(_zvOutput& out, SocketParams& params, LogBase& log) = 0;
+};
+
 // A response in the disk cache.
 struct HttpCacheEntry {
     StringBuffer header;  // the fields alone
@@ -120,7 +127,13 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     // What the server says meanwhile is kept for readResponseHeader, also after a failure.
     bool sendRequestBody(int rqdType, HttpRequestData& data, unsigned int idleTimeoutMs, SocketParams& params,
                          const _clsTcp& options, LogBase& log);
-    _zvOutput& bodyOutput() { return socket; }
+    // The same; every piece goes out at once.
+    bool sendRequestBody(HttpBodySource& source, unsigned int idleTimeoutMs, SocketParams& params,
+                         const _clsTcp& options, LogBase& log);
+    // After one of them has failed: the server stopped listening, and has said something that can still be read.
+    bool hasEarlyResponse(const SocketParams& params) const {
+        return numUnread() > 0 && params.hasAnyError() && !params.m_aborted;
+    }
     bool handleReceivedData(const unsigned char* data, unsigned int n, bool& stop, SocketParams& params,
                             LogBase& log) override;
 
@@ -172,6 +185,8 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     void logOpening(const _clsTls& options, LogBase& log) const;
     void returnAfterReceive(SocketParams& params);
     void noteLoss(const SocketParams& params);
+    template <typename Write>
+    bool sendBody(Write write, SocketParams& params, LogBase& log);
 
     bool receiveMore(unsigned int timeoutMs, SocketParams& params, LogBase& log);
     unsigned int numUnread() const { return received.getSize() - m_numRead; }

@@ -332,7 +332,8 @@ bool HttpConnectionRc::readResponseBody(const HttpControl& control, const HttpRe
         ok = reader.readFixed(header.getContentLength());
     } else {
         m_mustClose = true;
-        if (status < 300 || announcesClose(result)) ok = reader.readUntilClose(announcesClose(result));
+        if (status < 300 || announcesClose(result))
+            ok = reader.readUntilClose(announcesClose(result) || header.isEventStream());
     }
     if (!ok) quickCloseHttpConnection(monitor, log, true);
     return ok;

@@ -12,12 +12,13 @@ static constexpr unsigned int kWriteSize = 65536;
 // Gathers a body's small pieces into large writes.
 class HttpConnectionRc::BodySender : public _zvOutput {
   public:
-    BodySender(LoggedSocket2& socket, const HttpRequestData& data, unsigned int timeoutMs, const _clsTcp& options,
+    BodySender(LoggedSocket2& socket, BodyWatcher* watcher, unsigned int timeoutMs, const _clsTcp& options,
                SocketParams& params)
-        : m_socket(socket), m_watcher(data.watcher), m_timeoutMs(timeoutMs), m_options(options), m_params(params) {}
+        : m_socket(socket), m_watcher(watcher), m_timeoutMs(timeoutMs), m_options(options), m_params(params) {}
 
     bool _writeBytes(const char* data, unsigned int n, _zvIoParams&, LogBase& log) override {
-        if (n < kWriteSize / 2) return m_gathered.append(data, n) && (m_gathered.getSize() < kWriteSize || flush(log));
+        if (gathers && n < kWriteSize / 2)
+            return m_gathered.append(data, n) && (m_gathered.getSize() < kWriteSize || flush(log));
         return flush(log) && send(data, n, log);
     }
 
@@ -26,6 +27,8 @@ class HttpConnectionRc::BodySender : public _zvOutput {
         m_gathered.clear();
         return ok;
     }
+
+    bool gathers = true;
 
   private:
     bool send(const char* data, unsigned int n, LogBase& log) {
@@ -96,16 +99,13 @@ bool HttpConnectionRc::sendRequestHeader(const StringBuffer& header, unsigned in
     return false;
 }
 
-bool HttpConnectionRc::sendRequestBody(int rqdType, HttpRequestData& data, unsigned int idleTimeoutMs,
-                                       SocketParams& params, const _clsTcp& options, LogBase& log) {
-    if (rqdType == kRqdNone) return true;
+template <typename Write>
+bool HttpConnectionRc::sendBody(Write write, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, "sendRequestBody");
-    if (log.m_verboseLogging) log.LogDataLong("rqdType", rqdType);
     const unsigned int start = Psdk::getTickCount();
     params.initFlags();
     params.m_dataReceiver = this;
-    BodySender sender(socket, data, idleTimeoutMs, options, params);
-    const bool ok = data.genRequestBodyOut(rqdType, sender, params, log) && sender.flush(log);
+    const bool ok = write();
     params.m_dataReceiver = nullptr;
     log.LogElapsedMs("sendBodyElapsedMs", start);
     returnAfterReceive(params);
@@ -115,6 +115,22 @@ bool HttpConnectionRc::sendRequestBody(int rqdType, HttpRequestData& data, unsig
     log.LogError("Failed to send HTTP request body.");
     quickCloseHttpConnection(params.m_progressMonitor, log, true);
     return false;
+}
+
+bool HttpConnectionRc::sendRequestBody(int rqdType, HttpRequestData& data, unsigned int idleTimeoutMs,
+                                       SocketParams& params, const _clsTcp& options, LogBase& log) {
+    if (rqdType == kRqdNone) return true;
+    if (log.m_verboseLogging) log.LogDataLong("rqdType", rqdType);
+    BodySender sender(socket, data.watcher, idleTimeoutMs, options, params);
+    return sendBody([&] { return data.genRequestBodyOut(rqdType, sender, params, log) && sender.flush(log); }, params,
+                    log);
+}
+
+bool HttpConnectionRc::sendRequestBody(HttpBodySource& source, unsigned int idleTimeoutMs, SocketParams& params,
+                                       const _clsTcp& options, LogBase& log) {
+    BodySender sender(socket, nullptr, idleTimeoutMs, options, params);
+    sender.gathers = false;
+    return sendBody([&] { return source.writeBody(sender, params, log); }, params, log);
 }
 
 bool HttpConnectionRc::handleReceivedData(const unsigned char* data, unsigned int n, bool& stop, SocketParams&,

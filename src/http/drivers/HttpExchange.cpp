@@ -233,7 +233,7 @@ bool HttpConnectionRc::sendFullRequest(const StringBuffer& header, int rqdType, 
     call.log.LogError("sendRequestBody failed.");
     call.log.LogDataUint32("numBytesReceivedWhileSending", numUnread());
     fireHttpEndSend(false, monitor);
-    return numUnread() > 0 && call.params.hasAnyError() && !call.params.m_aborted;
+    return hasEarlyResponse(call.params);
 }
 
 bool HttpConnectionRc::fullHttpRequest(const HttpOrigin& to, _zvHttpRequest& request, bool authOnly,

@@ -49,6 +49,7 @@ class HttpResponseHeader : public ZelvaneCritSec {
     int64_t getContentLength() const { return m_contentLength; }     // 0 without one, or with a bad one
     bool hasBadContentLength() const { return m_badContentLength; }  // no number, or several that differ
     bool isChunked() const;
+    bool isEventStream() const { return hasHeaderMatchingUtf8("Content-Type", "text/event-stream*"); }
 
     // ---- Challenges and cookies ----
     bool hasNtlmAuthenticate() const;

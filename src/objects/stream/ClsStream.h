@@ -130,7 +130,11 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     long long getStreamSize() { return get_Length(); }
     bool hasSource() const;
     bool hasSink() const;
+    bool hasSourceEnded() const { return m_sourceEnded; }
     void closeSourceIfFile(LogBase& log);
+    // For a reader that gives up midway, so that the next one can't take the rest for the whole. A file begins anew.
+    void abandonSource() { m_sourceEnded = !m_hasSourceFile; }
+    bool flushSink(LogBase& log);  // a sink file is created if need be, and gets all that is buffered
     bool setupForOutputDriven(bool flowControl, LogBase& log);
     bool finalizeOutputDriven(LogBase& log);
     bool appWriteBytes(const void* data, unsigned int n, _zvIoParams& params, LogBase& log);

@@ -193,6 +193,10 @@ bool ClsStream::finalizeOutputDriven(LogBase& log) {
     return true;
 }
 
+bool ClsStream::flushSink(LogBase& log) {
+    return !m_hasSinkFile || m_sinkClosed || (openSinkFile(log) && m_openSink.flush(log));
+}
+
 OutputStream::OutputStream(ClsStream* stream) : m_stream(stream) {
     if (m_stream) m_stream->incRefCount();
 }

@@ -40,6 +40,11 @@ unsigned int StreamSinkFile::copyFrom(_zvFileDataSource& file, unsigned int max)
     return m_file ? file._copyFile(*m_file, max) : 0;
 }
 
+bool StreamSinkFile::flush(LogBase& log) {
+    CritSecExitor lock(&m_lock);
+    return m_file && m_file->flush(log);
+}
+
 bool StreamSinkFile::close(LogBase& log) {
     CritSecExitor lock(&m_lock);
     const bool ok = !m_file || m_file->closeHandle(&log);

@@ -24,6 +24,7 @@ class StreamSinkFile {
     bool write(const void* data, unsigned int n, _zvIoParams& params, LogBase& log);
     // Lets the system copy up to max bytes of an open file, and answers how many; 0 where it can't.
     unsigned int copyFrom(_zvFileDataSource& file, unsigned int max);
+    bool flush(LogBase& log);
     bool close(LogBase& log);  // false when the last bytes could not be written
 
   private:

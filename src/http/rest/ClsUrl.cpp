@@ -1,0 +1,61 @@
+#include "http/rest/ClsUrl.h"
+
+#include <new>
+
+#include "core/strings/XString.h"
+#include "net/url/ZelvaneUrl.h"
+
+ClsUrl::ClsUrl() {
+    constexpr int kClassId = 24;
+    m_clsType = kClassId;
+}
+
+ClsUrl* ClsUrl::createNewCls() { return new (std::nothrow) ClsUrl; }
+
+bool ClsUrl::parseUrl(const char* url, LogBase& log) {
+    CritSecExitor lock(this);
+    if (m_url.loadUrlUtf8(url, log)) return true;
+    m_url.clearUrlObj();
+    return false;
+}
+
+bool ClsUrl::ParseUrl(const XString& url) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ParseUrl");
+    const bool ok = parseUrl(url.getUtf8(), m_log);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+void ClsUrl::copyPiece(const StringBuffer& piece, XString& out) const {
+    CritSecExitor lock(this);
+    out.setFromSbUtf8(piece);
+}
+
+void ClsUrl::get_HostType(XString& out) const {
+    CritSecExitor lock(this);
+    out.setFromUtf8(m_url.m_isIpv6Literal                                   ? "ipv6"
+                    : ZelvaneUrl::IsDomainNumeric(m_url.m_host.getString()) ? "ipv4"
+                                                                            : "dns");
+}
+
+int ClsUrl::get_Port() const {
+    CritSecExitor lock(this);
+    return m_url.m_port;
+}
+
+bool ClsUrl::get_Ssl() const {
+    CritSecExitor lock(this);
+    return m_url.m_isTls;
+}
+
+void ClsUrl::get_Password(XString& out) const {
+    out.setSecureX(true);
+    copyPiece(m_url.m_password, out);
+}
+
+void ClsUrl::get_PathWithQueryParams(XString& out) const {
+    CritSecExitor lock(this);
+    out.clear();
+    m_url.getPathWithExtra(out.getUtf8Sb_rw());
+}

@@ -1,0 +1,74 @@
+#include "http/rest/RestRequest.h"
+
+#include "core/codings/_zvUrlEncode.h"
+#include "core/containers/_zvParamSet.h"
+#include "core/log/LogNull.h"
+#include "http/HttpText.h"
+
+static void appendSafely(const char* text, StringBuffer& out) {
+    for (; *text; ++text) {
+        const auto c = static_cast<unsigned char>(*text);
+        if (c > ' ' && c < 127 && !strchr("\"#<>\\^`{|}", c)) {
+            out.appendChar(*text);
+        } else {
+            out.appendChar('%');
+            out.appendHex(c, false, 2);
+        }
+    }
+}
+
+void RestRequest::setTarget(const char* pathAndQuery) {
+    path.setString(*pathAndQuery == '/' ? "" : "/");
+    appendSafely(pathAndQuery, path);
+    const char* const mark = path.findFirstChar('?');
+    query.setString(mark ? mark + 1 : "");
+    path.chopAtFirstChar('?');
+}
+
+void RestRequest::appendEncoded(const _zvParamSet& params, StringBuffer& query) {
+    for (int i = 0; i < params.getNumParams(); ++i) {
+        StringBuffer name, value, encodedName;
+        params.getParamByIndex(i, name, value);
+        if (query.getSize() > 0) query.appendChar('&');
+        appendParamName(name.getString(), name.getSize(), encodedName);
+        appendSafely(encodedName.getString(), query);
+        query.appendChar('=');
+        _zvUrlEncode::urlEncodeOAuth1(value.getString(), value.getSize(), query);
+    }
+}
+
+void RestRequest::appendTarget(StringBuffer& out) const {
+    out.append3(path.getString(), query.getSize() > 0 ? "?" : "", query.getString());
+}
+
+void RestRequest::getField(const char* name, StringBuffer& out) const {
+    LogNull quiet;
+    StringBuffer value;
+    if (const MimeField* const field = fields.getMimeFieldByName(name))
+        field->emitMfEncodedValue(value, 65001, fields.m_control, quiet);
+    out.append(value);
+}
+
+void RestRequest::setFraming(bool prefersChunks, LogBase& log) {
+    fields.removeMimeField("Content-Length", true);
+    fields.removeMimeField("Transfer-Encoding", true);
+    const int64_t size = body.size();
+    body.chunked = size < 0 || (prefersChunks && body.hasStream());
+    if (body.chunked) return fields.addMimeField("Transfer-Encoding", "chunked", false, log);
+    if (!body.isPresent() && !verb.equalsIgnoreCase("POST") && !verb.equalsIgnoreCase("PUT") &&
+        !verb.equalsIgnoreCase("PATCH"))
+        return;
+    StringBuffer length;
+    length.appendInt64(size);
+    fields.addMimeField("Content-Length", length.getString(), false, log);
+}
+
+bool RestRequest::forceLength(SocketParams& params, LogBase& log) {
+    if (body.size() < 0 && !body.loadIntoMemory(params, log)) return false;
+    setFraming(false, log);
+    return true;
+}
+
+void RestRequest::forbidFolding() {
+    for (int i = 0; i < fields.getNumFields(); ++i) fields.getMimeField(i)->m_allowFolding = false;
+}
