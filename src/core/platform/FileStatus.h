@@ -17,5 +17,6 @@ struct FileStatus {
     long long accessed = 0;
     long long created = 0;  // on Linux, the time of the last change
     uint64_t device = 0;
-    uint64_t number = 0;  // on the device; 0 where files have none
+    uint64_t number = 0;          // on the device; 0 where files have none
+    unsigned int attributes = 0;  // as Windows has them; none on Linux
 };

@@ -168,6 +168,7 @@ bool statusOf(HANDLE file, FileStatus& status) {
     const bool isDir = info.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
     status.type = isDir ? FileStatus::kDirectory : FileStatus::kFile;
     status.mode = isDir ? kDirectoryMode : info.dwFileAttributes & FILE_ATTRIBUTE_READONLY ? kReadOnlyMode : kFileMode;
+    status.attributes = info.dwFileAttributes;
     status.size = joined(info.nFileSizeHigh, info.nFileSizeLow);
     status.modified = toSeconds(info.ftLastWriteTime);
     status.accessed = toSeconds(info.ftLastAccessTime);

@@ -28,9 +28,11 @@ class _clsHttpProxyClient {
     // The connection carries HTTP, so that without TLS it can go to the proxy as it is; otherwise always a tunnel.
     bool get_HttpProxyForHttp() const { return m_httpProxyForHttp; }
     void put_HttpProxyForHttp(bool on) { m_httpProxyForHttp = on; }
-    bool get_UseIEProxy() const { return m_useIEProxy; }  // only stored
+    bool get_UseIEProxy() const { return m_useIEProxy; }
     void put_UseIEProxy(bool on) { m_useIEProxy = on; }
 
+    // With UseIEProxy on and no proxy of its own, the object takes that of Windows' settings. Nothing on Linux.
+    void adoptSystemProxy(bool forTls, LogBase& log);
     // From "host:port"; the port is 80 when there is none.
     void setProxyHostnameAndPort(const char* hostAndPort);
     bool hasHttpProxy() const { return !m_httpProxyHostname.isEmpty() && m_httpProxyPort != 0; }

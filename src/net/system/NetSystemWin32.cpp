@@ -1,4 +1,3 @@
-
 // clang-format off
 #include <winsock2.h>
 #include <ws2tcpip.h>
@@ -13,6 +12,7 @@
 #include "core/containers/ScoredStrings.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
+#include "core/platform/SharedLibrary.h"
 #include "net/system/NetSystem.h"
 #include "net/system/SocketAddress.h"
 
@@ -268,34 +268,35 @@ struct DnsApi {
     DNS_STATUS(WINAPI* query)(PCSTR, WORD, DWORD, void*, DNS_RECORDA**, void*) = nullptr;
     void(WINAPI* freeRecords)(DNS_RECORDA*, DNS_FREE_TYPE) = nullptr;
     const char* failure = nullptr;
+    StringBuffer reason;
 
     DnsApi() {
-        const HMODULE module = LoadLibraryExA("dnsapi.dll", nullptr, LOAD_LIBRARY_SEARCH_SYSTEM32);
-        if (!module) {
+        SharedLibrary library;
+        if (!library.loadFromSystem("dnsapi.dll", reason)) {
             failure = "Failed to load dnsapi.dll";
-        } else if (!find(module, "DnsQuery_A", query)) {
+        } else if (!library.bind("DnsQuery_A", query)) {
             failure = "Failed to find DnsQuery function in dnsapi.dll";
-        } else if (!find(module, "DnsRecordListFree", freeRecords)) {
+        } else if (!library.bind("DnsRecordListFree", freeRecords)) {
             failure = "Failed to find DnsRecordListFree function in dnsapi.dll";
         }
-    }
-
-    template <typename Function>
-    static bool find(HMODULE module, const char* name, Function& function) {
-        function = reinterpret_cast<Function>(reinterpret_cast<void*>(GetProcAddress(module, name)));
-        return function != nullptr;
+        library.abandon();
     }
 };
 
+const DnsApi* loadDnsApi(LogBase& log) {
+    static const DnsApi api;
+    if (!api.failure) return &api;
+    if (api.reason.getSize() > 0) log.LogDataSb("WindowsError", api.reason);
+    log.LogError(api.failure);
+    return nullptr;
+}
+
 template <typename Visit>
 bool visitRecords(const char* name, WORD type, const char* failure, LogBase& log, Visit visit) {
-    static const DnsApi api;
-    if (api.failure) {
-        log.LogError(api.failure);
-        return false;
-    }
+    const DnsApi* const api = loadDnsApi(log);
+    if (!api) return false;
     DNS_RECORDA* records = nullptr;
-    if (const DNS_STATUS status = api.query(name, type, DNS_QUERY_STANDARD, nullptr, &records, nullptr)) {
+    if (const DNS_STATUS status = api->query(name, type, DNS_QUERY_STANDARD, nullptr, &records, nullptr)) {
         log.LogError(failure);
         log.LogData("domain", name);
         log.LogHex("dnsQueryError", static_cast<unsigned int>(status));
@@ -305,7 +306,7 @@ bool visitRecords(const char* name, WORD type, const char* failure, LogBase& log
     for (const DNS_RECORDA* record = records; record; record = record->pNext) {
         if (record->wType == type) visit(*record);
     }
-    if (records) api.freeRecords(records, DnsFreeRecordList);
+    if (records) api->freeRecords(records, DnsFreeRecordList);
     return true;
 }
 
@@ -321,8 +322,11 @@ bool NetSystem::queryMx(const char* domain, ScoredStrings& exchangers, LogBase& 
 bool NetSystem::queryTxt(const char* name, StringBuffer& text, LogBase& log) {
     LogContextExitor context(log, "domainKeyDnsLookup");
     log.LogData("domain", name);
-    return visitRecords(name, DNS_TYPE_TEXT, "Failed to lookup DKIM record", log, [&](const DNS_RECORDA& record) {
+    const auto appendStrings = [&](const DNS_RECORDA& record) {
         const PSTR* const strings = record.Data.TXT.pStringArray;
         for (DWORD i = 0; i < record.Data.TXT.dwStringCount; ++i) text.append(strings[i]);
-    });
+    };
+    if (!visitRecords(name, DNS_TYPE_TEXT, "Failed to lookup DKIM record", log, appendStrings)) return false;
+    if (text.getSize() > 0) log.LogDataTrimmed("DnsText", text);
+    return text.getSize() > 0;
 }

@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "core/log/LogNull.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "net/NetTest.h"
 #include "net/tcp/SocketDataReceiver.h"
@@ -127,6 +128,8 @@ TEST_F(TcpTest, AResetNeverIs) {
         resetTheirs();
         EXPECT_FALSE(findsAllWell());
         EXPECT_EQ(receive(), "failed");
+        // Wine's recv answers a reset with 0 and no error, whoever sent it; only its send tells.
+        if (kIsWindows && &findsAllWell != std::end(finders) - 1) continue;
         EXPECT_TRUE(params.m_fatalError && !params.m_connectionClosed);
         EXPECT_EQ(params.m_socketErrorKind, SocketParams::kReset);
     }

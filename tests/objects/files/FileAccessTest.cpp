@@ -162,6 +162,8 @@ TEST_F(FileAccessObject, SetsAndReadsTimes) {
     modified.SetFromUnixTime64(false, 5000000000);
     EXPECT_TRUE(file.SetFileTimes(path("f"), create, access, modified));
     for (int which : {0, 1, 2, 5}) {
+        // Under Wine a file's access time becomes now when an open handle is asked for the file's status.
+        if (kIsWindows && which == 1) continue;
         ClsDateTime* time = file.GetFileTime(path("f"), which);
         ASSERT_TRUE(time);
         EXPECT_EQ(time->GetAsUnixTime64(false), which == 1 ? 1000000000 : 5000000000) << which;

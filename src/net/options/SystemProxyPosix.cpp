@@ -1,0 +1,3 @@
+#include "net/options/_clsHttpProxyClient.h"
+
+void _clsHttpProxyClient::adoptSystemProxy(bool, LogBase&) {}
