@@ -11,10 +11,11 @@ static constexpr uint64_t kMaxSize = UINT32_MAX;
 
 static unsigned char* newBlock(uint64_t n) { return n <= kMaxSize ? zvNewUnsignedChar(n ? n : 1) : nullptr; }
 
-// The capacity of a buffer that grows from `length` to `needed` bytes. Small ones grow by steps. Large ones double, so
-// that a body assembled from small pieces is copied a constant number of times; memory that isn't used yet costs
-// nothing.
+// The capacity of a buffer that grows from `length` to `needed` bytes. Tiny ones stay tiny: a connection or certificate
+// keeps dozens, and a secret's whole block is wiped. Small ones grow by steps. Large ones double, so that a body
+// assembled from small pieces is copied a constant number of times; memory that isn't used yet costs nothing.
 static uint64_t roomyCapacity(uint64_t length, uint64_t needed) {
+    if (needed <= 4096) return 2 * needed + 64;
     struct Step {
         uint64_t below, bytes;
     };
