@@ -12,7 +12,7 @@
 
 bool Socket2::receiveTcp(DataBuffer& out, unsigned int maxBytes, unsigned int timeoutMs, SocketParams& params,
                          LogBase& log) {
-    unsigned int n = std::clamp(maxBytes, 1u, 4 * ZelvaneSocket::kBulkChunk);
+    unsigned int n = std::clamp(maxBytes, 1u, ZelvaneSocket::kLargestChunk);
     unsigned char* const room = out.getAppendPtr(n);
     if (!room) {
         log.LogError("Unable to allocate memory for reading the socket.");

@@ -97,7 +97,7 @@ bool SocketReader::receiveN(unsigned int n, DataBuffer& out) {
         const auto missing = static_cast<unsigned int>(end - before);
         // A short count reads ahead, since more of them mostly follow.
         const unsigned int most =
-            n < m_settings.packetSize ? m_settings.packetSize : std::min(missing, ZelvaneSocket::kBulkChunk);
+            n < m_settings.packetSize ? m_settings.packetSize : std::min(missing, ZelvaneSocket::kLargestChunk);
         if (!m_connection.receiveSome(out, most, m_settings.idleMs, m_params, m_log)) {
             m_log.LogError("Failed status...");
             m_params.logSocketResults("receiveN", m_log);

@@ -30,6 +30,8 @@ class ZelvaneSocket {
     static constexpr unsigned int kPollOnce = 0xABCD0123;
     // What one call of the system is given or asked for when nobody watches the pieces.
     static constexpr unsigned int kBulkChunk = 256 * 1024;
+    // The same where the bytes, or the room for them, are there anyway.
+    static constexpr unsigned int kLargestChunk = 1024 * 1024;
 
     ZelvaneSocket();
     virtual ~ZelvaneSocket();

@@ -134,7 +134,7 @@ bool ZelvaneSocket::sockSend(const void* data, unsigned int n, unsigned int chun
 
     const bool listens = params.m_dataReceiver && params.m_sendConnType == SocketParams::kTcp;
     const bool watched = params.m_dataReceiver || params.m_progressMonitor || m_sendThrottle.getMaxBytesPerSec() > 0;
-    chunkSize = watched ? chunkSizeFor(chunkSize, capChunk) : kBulkChunk;
+    chunkSize = watched ? chunkSizeFor(chunkSize, capChunk) : kLargestChunk;
     Send send{static_cast<const unsigned char*>(data), 0, toSendWaitMs(timeoutMs), noWait, listens, numSent};
     while (numSent < n) {
         send.leftOfChunk = std::min(chunkSize, n - numSent);
@@ -275,11 +275,10 @@ bool ZelvaneSocket::endOfData(const Use& use, const NetError& error, SocketParam
 
 bool ZelvaneSocket::sockRecv_nb(void* buffer, unsigned int& n, bool noWait, unsigned int timeoutMs,
                                 SocketParams& params, LogBase& log) {
-    constexpr unsigned int kLargestRead = 1048576;
     constexpr int kReserved = 4096;
     params.initFlags();
     ProgressMonitor* const monitor = params.m_progressMonitor;
-    n = buffer ? std::min(n, kLargestRead) : 0;
+    n = buffer ? std::min(n, kLargestChunk) : 0;
     if (!buffer) return false;
 
     const long long limit = m_recvThrottle.getMaxBytesPerSec();
