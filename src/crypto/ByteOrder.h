@@ -7,6 +7,11 @@
 
 constexpr bool kLittleEndianMachine = __BYTE_ORDER__ == __ORDER_LITTLE_ENDIAN__;
 
+inline uint16_t loadLe16(const void* p) {
+    uint16_t v;
+    memcpy(&v, p, sizeof v);
+    return kLittleEndianMachine ? v : __builtin_bswap16(v);
+}
 inline uint32_t loadLe32(const void* p) {
     uint32_t v;
     memcpy(&v, p, sizeof v);
@@ -28,6 +33,10 @@ inline uint64_t loadBe64(const void* p) {
     return kLittleEndianMachine ? __builtin_bswap64(v) : v;
 }
 
+inline void storeLe16(void* p, uint16_t v) {
+    if (!kLittleEndianMachine) v = __builtin_bswap16(v);
+    memcpy(p, &v, sizeof v);
+}
 inline void storeLe32(void* p, uint32_t v) {
     if (!kLittleEndianMachine) v = __builtin_bswap32(v);
     memcpy(p, &v, sizeof v);

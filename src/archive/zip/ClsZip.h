@@ -9,8 +9,10 @@
 class ClsBinData;
 class ClsStringArray;
 class ClsZipEntry;
+class ExeImage;
 class ProgressEvent;
 class ProgressMonitor;
+class SfxConfig;
 class ZipExtractor;
 
 // A ZIP archive for applications: opened, changed, written and extracted. Nothing changes on the disk before a write.
@@ -39,7 +41,10 @@ class ClsZip : public ClsBase {
     bool get_Zipx() const { return read(m_system->zipx); }
     void put_Zipx(bool on) { write(m_system->zipx, on); }
     int get_EncryptKeyLength() const { return read(m_system->keyLength); }
-    void put_EncryptKeyLength(int value) { write(m_system->keyLength, value); }
+    void put_EncryptKeyLength(int value) {
+        write(m_system->keyLength, value);
+        setExeNumber("KeyLength", value);
+    }
     int get_OemCodePage() const { return read(m_system->oemCodePage); }
     void put_OemCodePage(int value);
     void get_AppendFromDir(XString& out) const { read(m_appendFromDir, out); }
@@ -61,7 +66,10 @@ class ClsZip : public ClsBase {
     void get_ZipxDefaultAlg(XString& out) const { read(m_system->zipxDefaultAlg, out); }
     void put_ZipxDefaultAlg(const XString& text);
     int get_Encryption() const;
-    void put_Encryption(int kind) { write(m_system->encryption, kind); }
+    void put_Encryption(int kind) {
+        write(m_system->encryption, kind);
+        setExeNumber("Encryption", kind != 0);
+    }
     bool get_PasswordProtect() const { return read(m_system->encryption) == Zip::kTraditional; }
     void put_PasswordProtect(bool on);
     int get_NumEntries() const;
@@ -149,6 +157,51 @@ class ClsZip : public ClsBase {
     }
     bool ExtractOne(ClsZipEntry& entry, const XString& dir, ProgressEvent* event);
 
+#ifdef _WIN32
+    // ---- Self-extracting programs, in windows/zip. Their properties are keys of an SfxConfig. ----
+    void get_AutoRun(XString& out) const { getExeText("SetupExe", out); }
+    void put_AutoRun(const XString& text) { setExeText("SetupExe", text); }
+    void get_AutoRunParams(XString& out) const { getExeText("SetupExeArgs", out); }
+    void put_AutoRunParams(const XString& text) { setExeText("SetupExeArgs", text); }
+    void get_ExeDefaultDir(XString& out) const { getExeText("DefaultDir", out); }
+    void put_ExeDefaultDir(const XString& text) { setExeText("DefaultDir", text); }
+    void get_ExeIconFile(XString& out) const { getExeText("IconFile", out); }
+    void put_ExeIconFile(const XString& text) { setExeText("IconFile", text); }
+    void get_ExeTitle(XString& out) const { getExeText("MainTitle", out); }
+    void put_ExeTitle(const XString& text) { setExeText("MainTitle", text); }
+    void get_ExeUnzipCaption(XString& out) const { getExeText("MainCaption", out); }
+    void put_ExeUnzipCaption(const XString& text) { setExeText("MainCaption", text); }
+    void get_ExeUnzipDir(XString& out) const { getExeText("UnzipDir", out); }
+    void put_ExeUnzipDir(const XString& text) { setExeText("UnzipDir", text); }
+    bool get_AutoTemp() const { return isExeSwitchOn("AutoTemp"); }
+    void put_AutoTemp(bool on) { setExeNumber("AutoTemp", on); }
+    bool get_ExeFinishNotifier() const { return isExeSwitchOn("ShowFin"); }
+    void put_ExeFinishNotifier(bool on) { setExeNumber("ShowFin", on); }
+    bool get_ExeNoInterface() const { return !isExeSwitchOn("ShowMain"); }
+    void put_ExeNoInterface(bool on) { setExeNumber("ShowMain", !on); }
+    bool get_ExeSilentProgress() const { return !isExeSwitchOn("ShowProgress"); }
+    void put_ExeSilentProgress(bool on) { setExeNumber("ShowProgress", !on); }
+    bool get_ExeWaitForSetup() const { return isExeSwitchOn("WaitForSetup"); }
+    void put_ExeWaitForSetup(bool on) { setExeNumber("WaitForSetup", on); }
+    void get_ExeXmlConfig(XString& out) const;
+    void put_ExeXmlConfig(const XString& xml);
+    bool GetExeConfigParam(const XString& key, XString& out) const { return getExeText(key.getUtf8(), out); }
+    void SetExeConfigParam(const XString& key, const XString& text) { setExeText(key.getUtf8(), text); }
+
+    bool WriteExe(const XString& path, ProgressEvent* event);
+    bool WriteExe2(const XString& exePath, const XString& outPath, bool encrypt, int keyLength, const XString& password,
+                   ProgressEvent* event);
+    bool WriteExeToMemory(DataBuffer& out, ProgressEvent* event);
+    bool ExtractExe(const XString& exePath, const XString& dir, ProgressEvent* event);
+
+    // ---- Archives among the resources of a program ----
+    bool AddEmbedded(const XString& exePath, const XString& name, const XString& zipPath);
+    bool ReplaceEmbedded(const XString& exePath, const XString& name, const XString& zipPath);
+    bool RemoveEmbedded(const XString& exePath, const XString& name);
+    bool OpenEmbedded(const XString& exePath, const XString& name);
+    bool OpenMyEmbedded(const XString& name);
+#endif
+
     // ---- For other objects, which hold the ZipSystem's lock ----
     bool newZip(const XString& path, LogBase& log);
     bool openZip(const XString& path, bool keepEntries, LogBase& log);
@@ -201,6 +254,22 @@ class ClsZip : public ClsBase {
                         ProgressEvent* event, std::vector<ZipEntryBase*>& selected);
     int unzipSelected(ZipExtractor& extractor, const std::vector<ZipEntryBase*>& selected, ProgressMonitor& monitor,
                       ProgressEvent* event);
+
+#ifdef _WIN32
+    struct ExeEncryption;
+    SfxConfig& sfxConfig() const;
+    bool getExeText(const char* key, XString& out) const;
+    void setExeText(const char* key, const XString& text);
+    bool isExeSwitchOn(const char* key) const;
+    void setExeNumber(const char* key, int value);
+    bool writeExeToOutput(_zvOutput& output, ProgressEvent* event);
+    bool writeExeToOutput2(DataBuffer& image, _zvOutput& output, const ExeEncryption& encryption, ProgressEvent* event);
+    bool extractExe(const XString& exePath, const XString& dir, ProgressEvent* event);
+    bool openResource(const ExeImage& exe, const XString& name, const char* notFound);
+    mutable std::shared_ptr<SfxConfig> m_sfxConfig;
+#else
+    void setExeNumber(const char*, int) {}
+#endif
 
     ZipSystem* const m_system;  // one counted reference; its lock guards what follows, too
     XString m_fileName{"unnamed.zip"}, m_appendFromDir{"."}, m_comment;

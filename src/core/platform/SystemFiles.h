@@ -20,6 +20,8 @@ bool rename(const char* from, const char* to);
 // Gives a new file the owner and rights of an old one. False when it still couldn't take that one's place unnoticed:
 // the old one is a link, has other names or attributes, or may not be written.
 bool imitate(const char* old, const char* successor);
+// Of the attributes of Windows: read-only, hidden, system and archive. Linux has none.
+bool setAttributes(const char* path, unsigned int attributes);
 bool makeDirectory(const char* path);
 bool removeDirectory(const char* path);
 bool setCurrentDirectory(const char* path);

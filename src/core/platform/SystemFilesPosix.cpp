@@ -78,6 +78,8 @@ bool SystemFiles::imitate(const char* old, const char* successor) {
     return ok;
 }
 
+bool SystemFiles::setAttributes(const char*, unsigned int) { return true; }
+
 bool SystemFiles::makeDirectory(const char* path) { return mkdir(path, 0777) == 0; }
 bool SystemFiles::removeDirectory(const char* path) { return rmdir(path) == 0; }
 bool SystemFiles::setCurrentDirectory(const char* path) { return chdir(path) == 0; }

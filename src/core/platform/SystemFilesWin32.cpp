@@ -51,6 +51,11 @@ bool SystemFiles::imitate(const char* old, const char* successor) {
            SetFileSecurityW(systemPath(successor).c_str(), kRights, rights.data());
 }
 
+bool SystemFiles::setAttributes(const char* path, unsigned int attributes) {
+    attributes &= FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_ARCHIVE;
+    return check(SetFileAttributesW(systemPath(path).c_str(), attributes ? attributes : FILE_ATTRIBUTE_NORMAL));
+}
+
 bool SystemFiles::makeDirectory(const char* path) {
     const std::wstring name = systemPath(path);
     if (CreateDirectoryW(name.c_str(), nullptr)) return true;

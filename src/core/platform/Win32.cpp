@@ -99,6 +99,13 @@ bool appendPath(std::wstring path, StringBuffer& out) {
     return !path.empty() && appendUtf8(path, out);
 }
 
+bool appendProgramPath(StringBuffer& out) {
+    constexpr DWORD kLongestPath = 32768;
+    std::wstring path(kLongestPath, 0);
+    path.resize(GetModuleFileNameW(nullptr, path.data(), kLongestPath));
+    return appendPath(path, out);
+}
+
 // ---- Files ----
 
 File::File(const std::wstring& path, DWORD access, DWORD disposition, DWORD flags, DWORD sharing)

@@ -51,6 +51,8 @@ std::wstring systemPath(const char* path);
 std::wstring longForm(const std::wstring& absolutePath);
 // The way back: without the long form's prefix, and with '/'.
 bool appendPath(std::wstring path, StringBuffer& out);
+// Of the program that is running, in the same form.
+bool appendProgramPath(StringBuffer& out);
 
 // ---- Files
 

@@ -23,6 +23,10 @@ void ZelvaneFileTime::getCurrentLocal() {
 
 void ZelvaneFileTime::toLocalFileTime_careful() { m_seconds = gmtUnixToLocalUnix(m_seconds); }
 
+void ZelvaneFileTime::fromLocalFileTime() {
+    m_seconds -= localOffsetAt(m_seconds - localOffsetAt(m_seconds).seconds).seconds;
+}
+
 void ZelvaneFileTime::fromUnixTime32(unsigned int seconds, unsigned int) { m_seconds = seconds; }
 
 void ZelvaneFileTime::toSystemTime_gmt(ZelvaneSysTime& out) const {

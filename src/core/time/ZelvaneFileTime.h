@@ -16,6 +16,7 @@ class ZelvaneFileTime {
     void getCurrentLocal();
     // Moves the value by the local offset from UTC in force then, so that its UTC fields read as local time.
     void toLocalFileTime_careful();
+    void fromLocalFileTime();  // the way back
 
     void fromUnixTime32(unsigned int seconds, unsigned int unused = 0);
     unsigned int toUnixTime32() const { return static_cast<unsigned int>(m_seconds); }

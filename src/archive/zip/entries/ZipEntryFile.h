@@ -9,6 +9,7 @@ class ZipEntryFile : public ZipEntryBase {
     ZipEntryFile(ZipSystem& system, const char* name);  // a directory that is nowhere on the disk
 
     bool isReadFrom(const char* path) const override;
+    const char* localPath() const { return m_path.c_str(); }
     bool _get_IsDirectory() const override { return m_attributes & Zip::kDirectoryAttribute; }
     uint32_t _get_FileAttr() const override { return m_attributes; }
     uint64_t _get_UncompressedLength64() const override { return m_size; }

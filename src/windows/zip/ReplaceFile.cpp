@@ -1,0 +1,31 @@
+#include "windows/zip/ReplaceFile.h"
+
+#include <memory>
+
+#include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
+#include "core/log/FailWith.h"
+#include "core/platform/SystemFiles.h"
+#include "core/streams/OutputFile.h"
+
+static bool moveIntoPlace(const XString& from, const XString& to, LogBase& log) {
+    SystemFiles::imitate(to.getUtf8(), from.getUtf8());
+    if (FileSys::moveFileX(from, to, &log)) return true;
+    if (FileSys::fileExistsUtf8(to.getUtf8(), nullptr, nullptr)) log.LogError("Failed to delete existing EXE file");
+    log.LogDataX("fromFilename", from);
+    log.LogDataX("toFilename", to);
+    return failWith(log, "Failed to move EXE file");
+}
+
+bool replaceExeFile(const XString& path, const char* cannotCreate, LogBase& log,
+                    const std::function<bool(_zvOutput&)>& write) {
+    constexpr int kMode = 0755;
+    XString beside;
+    const std::unique_ptr<ZelvaneHandle> handle(StandIn::createBeside(path, kMode, beside, &log));
+    if (!handle) return failWith(log, cannotCreate);
+    OutputFile file(beside.getUtf8(), *handle);
+    const bool isWritten = write(file);
+    if (file.closeHandle(&log) && isWritten && moveIntoPlace(beside, path, log)) return true;
+    FileSys::deleteFileX(beside, nullptr);
+    return false;
+}
