@@ -127,6 +127,7 @@ class ClsXml : public ClsBase {
     bool DecodeEntities(const XString& text, XString& out);  // of any text
     bool get_Content(StringBuffer& out) const;               // replaces `out`
     bool getContentSb(StringBuffer& out) const;              // appends
+    bool getContentDecoded(StringBuffer& out) const;         // appends, with numeric references decoded too
     bool put_ContentUtf8(const char* text);
     bool contentEquals(const char* text) const;
     // The stored form; good until the document changes.

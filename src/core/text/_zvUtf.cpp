@@ -21,6 +21,16 @@ static unsigned int announcedLength(unsigned char lead) {
     return lead < 0xF8 ? 4 : lead < 0xFC ? 5 : 6;
 }
 
+bool _zvUtf::isWellFormedUtf8(const unsigned char* data, unsigned int n) {
+    for (unsigned int at = 0, length; at < n; at += length) {
+        const unsigned char lead = data[at];
+        length = lead < 0x80 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+        if (length > 1 && (length > n - at || !isLegalUtf8(data + at, length))) return false;
+        if (lead == 0xED && data[at + 1] >= 0xA0) return false;  // a surrogate
+    }
+    return true;
+}
+
 bool _zvUtf::isLegalUtf8(const unsigned char* p, unsigned int n) {
     if (n < 1 || n > 4 || !p) return false;
     for (unsigned int i = 1; i < n; ++i) {

@@ -85,6 +85,7 @@ class _clsHttp : public _clsTls {
     // Tries once more as a browser when the server refuses other clients; MimicFireFox then stays on.
     bool quickGetRequestStr(const char* verb, XString& url, XString& out, ProgressMonitor* monitor, LogBase& log);
     bool closeAllConnections(ProgressMonitor* monitor, LogBase& log);
+    const HttpResult& lastResult() const { return m_lastResult; }
     void clearLastResult();
     // A default field; an empty value removes it.
     void setQuickHeader(const char* name, const XString& value);

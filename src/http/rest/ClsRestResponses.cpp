@@ -1,9 +1,8 @@
 // Reading the REST object's responses.
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "core/progress/EventForwarder.h"
-#include "core/progress/ProgressMonitor.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "http/AbortWatch.h"
 #include "http/connection/HttpConnectionRc.h"
 #include "http/EventCall.h"
 #include "http/response/GunzipOutput.h"
@@ -18,21 +17,15 @@
 
 namespace {
 
-// Stops the wait for events when their reader closes the stream, or when the application asks for it.
-class StreamWatch : public EventForwarder {
+// Ends the wait for events when their reader closes the stream.
+class StreamWatch : public AbortWatch {
   public:
-    StreamWatch(const ClsStream& stream, ProgressMonitor* outer, LogBase& log)
-        : m_stream(stream), m_outer(outer), m_log(log) {
-        m_appEvent = outer ? outer->getProgressEvent() : nullptr;
-    }
-    void pevAbortCheck(bool& abort) override {
-        abort = m_stream.get_IsWriteClosed() || (m_outer && m_outer->abortCheck(m_log));
-    }
+    StreamWatch(const ClsStream& stream, ProgressMonitor* outer, int percentScale, LogBase& log)
+        : AbortWatch(outer, percentScale, log), m_stream(stream) {}
 
   private:
+    bool wantsToStop() override { return m_stream.get_IsWriteClosed(); }
     const ClsStream& m_stream;
-    ProgressMonitor* const m_outer;
-    LogBase& m_log;
 };
 
 }  // namespace
@@ -135,10 +128,8 @@ bool ClsRest::readText(XString& out, SocketParams& params, LogBase& log) {
 }
 
 bool ClsRest::readEvents(ClsStream& stream, _zvOutput& sink, SocketParams& params, LogBase& log) {
-    constexpr unsigned int kLookEveryMs = 50;
-    StreamWatch watch(stream, params.m_progressMonitor, log);
-    ProgressMonitor monitor(&watch, kLookEveryMs, m_percentDoneScale, 0);
-    SocketParams watched(&monitor);
+    StreamWatch watch(stream, params.m_progressMonitor, get_PercentDoneScale(), log);
+    SocketParams watched(&watch.monitor);
     EventStreamOutput events(sink);
     return readBody(events, watched, log) || stream.get_IsWriteClosed();
 }

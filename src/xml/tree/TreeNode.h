@@ -81,7 +81,7 @@ class TreeNode {
     unsigned int getContentSize() const { return m_contentSize; }
     const char* getContentPtr() const { return m_content ? m_content : ""; }  // the stored form
     bool copyExactContent(StringBuffer& out) const;                           // the stored form
-    bool copyDecodeContent(StringBuffer& out) const;
+    bool copyDecodeContent(StringBuffer& out, bool numericToo = false) const;
     int getContentIntValue() const;
     bool contentIsBase64() const;
     bool transferTnContent_sc(StringBuffer& out);  // moves the stored form, and wipes it here
