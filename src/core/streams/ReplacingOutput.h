@@ -15,6 +15,8 @@ class ReplacingOutput : public OutputFile {
     const XString& pathMeanwhile() const { return m_standIn.path(); }
     // Answers whether all of the output, and the work before, went well.
     bool close(bool ok, LogBase& log) { return closeHandle(&log) && ok && !m_failed && m_standIn.finish(&log); }
+    // After a failed close: removes what was written. An old file, and a device, stay.
+    void remove(LogBase& log);
 
   private:
     StandIn m_standIn{StandIn::kNewFile};

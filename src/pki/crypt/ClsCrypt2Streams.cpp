@@ -4,7 +4,6 @@
 
 #include "codec/FileToFile.h"
 #include "core/base/ObjectOwner.h"
-#include "core/files/FileSys.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"
@@ -100,7 +99,7 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
     const auto work = encrypt ? &_zvCrypt::encryptSourceToOutput : &_zvCrypt::decryptSourceToOutput;
     if (files.close((cipher->*work)(m_symSettings, files.m_source, LLONG_MAX, files.m_output, params, m_log), m_log))
         return true;
-    FileSys::deleteFileUtf8(outPath, &m_log);  // it may hold text that nothing has authenticated
+    files.m_output.remove(m_log);  // it may hold text that nothing has authenticated
     return false;
 }
 

@@ -147,6 +147,10 @@ TEST(CryptCiphers, RefusesWhatWouldBeUnsafe) {
     const Text path(dir.write("file", "data"));
     EXPECT_FALSE(crypt->ZvEncryptFile(path, path, nullptr));
     EXPECT_EQ(TempDir::read(path.getUtf8()), "data");
+    set(crypt, "aes", "gcm");
+    EXPECT_FALSE(crypt->ZvDecryptFile(Text(dir.write("forged", sample(40))), path, nullptr));
+    EXPECT_EQ(TempDir::read(path.getUtf8()), "data");
+    set(crypt, "aes", "cbc");
     XString out("old");
     crypt->put_EncodingMode("base64");
     EXPECT_FALSE(crypt->DecryptStringENC("!!!"_x, out));
