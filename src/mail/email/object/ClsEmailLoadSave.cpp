@@ -1,0 +1,265 @@
+// Whole messages, in and out.
+#include <algorithm>
+
+#include "core/files/FileSys.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/OutputFile.h"
+#include "core/strings/ConvertText.h"
+#include "mail/email/object/ClsEmailCall.h"
+#include "mime/entity/MimeMessage2.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsStringBuilder.h"
+
+using namespace mimetext;
+
+// ---- Loading MIME ----
+
+void ClsEmail::checkFixAltRelatedNesting(LogBase& log) {
+    CritSecExitor lock(this);
+    m_root->checkFixAltRelatedNesting(log);
+}
+
+void ClsEmail::checkFixRelMixNesting(LogBase& log) {
+    CritSecExitor lock(this);
+    m_root->checkFixRelMixNesting(log);
+}
+
+static Email2* withNestingFixed(Email2* tree, LogBase& log) {
+    if (tree) tree->checkFixAltRelatedNesting(log);
+    if (tree) tree->checkFixRelMixNesting(log);
+    return tree;
+}
+
+static void dropByteOrderMark(DataBuffer& bytes) {
+    if (bytes.getSize() > 3 && beginsWith(textOf(bytes), "\xEF\xBB\xBF")) bytes.removeHead(3);
+}
+
+static void checkRemoveHeaderNulls(DataBuffer& bytes, const LogBase& log) {
+    const size_t end = log.hasOption("RemoveHdrNulls") ? find(textOf(bytes), "\r\n\r\n") : npos;
+    if (end != npos) std::replace(bytes.getData2(), bytes.getData2() + end, 0, int{' '});
+}
+
+bool ClsEmail::setFromMimeText(StringBuffer& text, bool clearInput, SystemCerts& certs, bool detect8bit, LogBase& log) {
+    LogContextExitor context(log, "setFromMimeText");
+    const Email2::Loading how{&certs, clearInput, detect8bit && !is7bit(textOf(text))};
+    return replaceTree([&](_zvEmailCommon& common) {
+               return withNestingFixed(Email2::createFromMimeText2(common, text, how, log), log);
+           }) ||
+           failWith(log, "Failed to create email object from MIME text");
+}
+
+bool ClsEmail::loadText(const XString& text) {
+    // Without clearInput it is only read.
+    return getSystemCertsPtr() &&
+           setFromMimeText(const_cast<StringBuffer&>(text.getUtf8Sb()), false, *getSystemCertsPtr(), true, m_log);
+}
+
+bool ClsEmail::setFromMimeBytes(DataBuffer& bytes, const char* charset, SystemCerts* unwrapWith, LogBase& log) {
+    checkRemoveHeaderNulls(bytes, log);
+    if (*charset) log.LogData("mimeBytesCharset", charset);
+    const int codePage = *charset ? codePageOf(charset) : 0;
+    DataBuffer converted;
+    const bool converts = codePage && codePage != kUtf8;
+    if (converts) convertText(codePage, kUtf8, bytes.getData2(), bytes.getSize(), converted, &log);
+    return !converted.isIncomplete() && replaceTree([&](_zvEmailCommon& common) {
+        return withNestingFixed(
+            Email2::createFromMimeDb(common, converts ? converted : bytes, {unwrapWith, true, codePage != 0}, log),
+            log);
+    });
+}
+
+bool ClsEmail::loadDb(DataBuffer& bytes, bool unwrap, SystemCerts& certs, LogBase& log) {
+    LogContextExitor context(log, "loadDb");
+    dropByteOrderMark(bytes);
+    return replaceTree([&](_zvEmailCommon& common) {
+        return Email2::createFromMimeDb(common, bytes, {unwrap ? &certs : nullptr, true}, log);
+    });
+}
+
+bool ClsEmail::loadEml2(const XString& path, bool unwrap, SystemCerts& certs, LogBase& log) {
+    LogContextExitor context(log, "loadEml2");
+    log.LogDataX("emlPath", path);
+    DataBuffer bytes;
+    if (!bytes.loadFileX(path, log)) return false;
+    if (bytes.getSize() > 4 && beginsWith(textOf(bytes), "\xFF\xFE") && bytes.byteAt(3) == 0) {
+        log.LogInfo("Converting from unicode...");
+        DataBuffer utf8;
+        convertText(kUtf16, kUtf8, bytes.getDataAt2(2), bytes.getSize() - 2, utf8, &log);
+        if (utf8.isIncomplete()) return false;
+        bytes.takeData(utf8);
+    }
+    dropByteOrderMark(bytes);
+    return setFromMimeBytes(bytes, "", unwrap ? &certs : nullptr, log);
+}
+
+bool ClsEmail::SetFromMimeText(const XString& mime) {
+    MethodCall call(*this, "SetFromMimeText");
+    return call.ends(loadText(mime));
+}
+
+bool ClsEmail::SetFromMimeSb(ClsStringBuilder& mime) {
+    MethodCall call(*this, "SetFromMimeSb");
+    return call.ends(loadText(mime.m_str));
+}
+
+bool ClsEmail::SetFromMimeBytes(DataBuffer& mime) { return SetFromMimeBytes2(mime, XString()); }
+
+bool ClsEmail::SetFromMimeBytes2(DataBuffer& mime, const XString& charset) {
+    MethodCall call(*this, "SetFromMimeBytes");
+    return call.ends(setFromMimeBytes(mime, charset.getUtf8(), getSystemCertsPtr(), m_log));
+}
+
+bool ClsEmail::SetFromMimeBd(ClsBinData& mime) {
+    MethodCall call(*this, "SetFromMimeBd");
+    return call.ends(setFromMimeBytes(mime.m_data, "", getSystemCertsPtr(), m_log));
+}
+
+bool ClsEmail::LoadEml(const XString& pathOrMime) {
+    constexpr unsigned int kLongestPath = 1000;
+    MethodCall call(*this, "LoadEml");
+    if (pathOrMime.getSizeUtf8() > kLongestPath || containsNoCase(pathOrMime.getUtf8(), "MIME-Version:"))
+        return call.ends(loadText(pathOrMime));
+    return call.ends(getSystemCertsPtr() && loadEml2(pathOrMime, true, *getSystemCertsPtr(), m_log));
+}
+
+// ---- Loading XML ----
+
+// Text is unwrapped and has its nesting fixed; a file is taken as it was saved.
+bool ClsEmail::loadXmlText(const StringBuffer& xml, SystemCerts* unwrapWith, LogBase& log) {
+    const std::unique_ptr<MimeMessage2> entity(MimeMessage2::createMimeFromXml(xml, "mime_message", false, log));
+    return entity && replaceTree([&](_zvEmailCommon& common) {
+               Email2* tree = Email2::createFromMimeObject2(common, *entity, unwrapWith, log);
+               if (tree) tree->clearBccFromHeader();
+               return unwrapWith ? withNestingFixed(tree, log) : tree;
+           });
+}
+
+bool ClsEmail::loadXml(const XString& path, LogBase& log) {
+    LogContextExitor context(log, "loadEmailXml");
+    log.LogDataX("xmlFilePath", path);
+    StringBuffer xml;
+    return xml.loadFromFile(path, &log) && loadXmlText(xml, nullptr, log);
+}
+
+bool ClsEmail::setFromXmlText(const XString& xml, LogBase& log) {
+    CritSecExitor lock(this);
+    return loadXmlText(xml.getUtf8Sb(), getSystemCertsPtr(), log);
+}
+
+bool ClsEmail::LoadXml(const XString& path) {
+    MethodCall call(*this, "LoadXml");
+    return call.ends(loadXml(path, m_log));
+}
+
+bool ClsEmail::LoadXmlString(const XString& xml) {
+    MethodCall call(*this, "LoadXmlString");
+    return call.ends(setFromXmlText(xml, m_log));
+}
+
+bool ClsEmail::SetFromXmlText(const XString& xml) {
+    MethodCall call(*this, "SetFromXmlText");
+    return call.ends(setFromXmlText(xml, m_log));
+}
+
+// ---- Writing MIME ----
+
+bool ClsEmail::getMimeSb3(StringBuffer& out, const char* skipPrefix, LogBase& log) const {
+    CritSecExitor lock(this);
+    m_root->safeguardBodies();
+    return m_root->assembleMimeBody2(out, {skipPrefix}, log);
+}
+
+// Appends. What is still 8-bit, such as an attached message, is taken to be in the e-mail's charset unless it is UTF-8.
+bool ClsEmail::getMimeText(XString& out, LogBase& log) const {
+    CritSecExitor lock(this);
+    StringBuffer mime;
+    if (!getMimeSb3(mime, nullptr, log)) return false;
+    if (!isUtf8(textOf(mime))) {
+        const int codePage = m_root->get_charset_codepage();
+        const bool isTelling = codePage && codePage != kUtf8 && codePage != kUsAscii && !isWideCodePage(codePage);
+        mime.convertEncoding(isTelling ? codePage : kLatin1, kUtf8, log);
+    }
+    log.LogDataUint32("mimeSize", mime.getSize());
+    return out.isEmpty() ? out.takeFromUtf8Sb(mime) : out.appendSbUtf8(mime);
+}
+
+bool ClsEmail::_toString(XString& out) const {
+    LogNull log;
+    out.clear();
+    return getMimeText(out, log);
+}
+
+bool ClsEmail::GetMime(XString& out) {
+    MethodCall call(*this, "GetMime");
+    out.clear();
+    return getMimeText(out, m_log);
+}
+
+bool ClsEmail::GetMimeSb(ClsStringBuilder& out) {
+    MethodCall call(*this, "GetMimeSb");
+    return getMimeText(out.m_str, m_log);
+}
+
+bool ClsEmail::getMimeBinary(DataBuffer& out, LogBase& log) {
+    out.clear();
+    StringBuffer mime;
+    if (!getMimeSb3(mime, Email2::kBounceAddressField, log)) return false;
+    out.takeString(mime);
+    return true;
+}
+
+bool ClsEmail::GetMimeBinary(DataBuffer& out) {
+    MethodCall call(*this, "GetMimeBinary");
+    return call.ends(getMimeBinary(out, m_log));
+}
+
+bool ClsEmail::GetMimeBd(ClsBinData& out) {
+    MethodCall call(*this, "GetMimeBd");
+    return call.ends(getMimeBinary(out.m_data, m_log));
+}
+
+// For the body of another message, whose readers have no business with our notes and the Bcc recipients.
+bool ClsEmail::getMimeToEnclose(StringBuffer& out) const {
+    CritSecExitor lock(this);
+    const OwnedEmail copy(m_root->clone_v3(true));
+    if (!copy) return false;
+    copy->clearBccFromHeader();
+    copy->removePrivateFields();
+    copy->safeguardBodies();
+    LogNull log;
+    return copy->assembleMimeBody2(out, {Email2::kPrivatePrefix}, log);
+}
+
+bool ClsEmail::SaveEml(const XString& path) {
+    MethodCall call(*this, "SaveEml");
+    const StringBuffer filename = trimmedText(path);
+    if (filename.getSize() == 0) return failWith(m_log, "The filename parameter is missing");
+    m_log.LogDataSb("filename", filename);
+    const std::unique_ptr<OutputFile> file(OutputFile::createFileUtf8(filename.getString(), m_log));
+    if (!file) return failWith(m_log, "Failed to create EML file.");
+    _zvIoParams io;
+    const bool written = m_root->assembleMimeBody2(*file, {}, io, m_log) && file->closeHandle(&m_log);
+    m_root->removeHeaderField("X-Unsent");
+    return written || failWith(m_log, "Failed to write EML file.");
+}
+
+// ---- Writing XML ----
+
+bool ClsEmail::getXmlSb(bool withDeclaration, StringBuffer& out, LogBase& log) const {
+    CritSecExitor lock(this);
+    return m_root->getEmailXml(withDeclaration, out, log);
+}
+
+bool ClsEmail::GetXml(XString& out) {
+    MethodCall call(*this, "GetXml");
+    return getXmlSb(true, emptiedText(out), m_log);
+}
+
+bool ClsEmail::SaveXml(const XString& path) {
+    MethodCall call(*this, "SaveXml");
+    const StringBuffer filename = trimmedText(path);
+    if (filename.getSize() == 0) return call.ends(failWith(m_log, "The filename parameter is missing"));
+    StringBuffer xml;
+    return call.ends(getXmlSb(true, xml, m_log) &&
+                     FileSys::writeFileUtf8(filename.getString(), xml.getString(), xml.getSize(), &m_log));
+}

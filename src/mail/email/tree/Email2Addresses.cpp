@@ -1,0 +1,274 @@
+// Sender and recipients, and mail merge.
+#include <algorithm>
+#include <string>
+#include <unordered_set>
+
+#include "core/codings/ContentCoding.h"
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/strings/StringPair.h"
+#include "mail/email/tree/EmailTree.h"
+
+using namespace mimetext;
+
+static bool hasControlByte(Text text) {
+    return std::any_of(text.begin(), text.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; });
+}
+
+static _zvEmailAddress& addressAt(const ExtPtrArray& list, int i) {
+    return *static_cast<_zvEmailAddress*>(list.elementAt(i));
+}
+
+// The Q form, unless nearly every byte of a name would be escaped in it.
+static bool qbChooseForEmailAddrEncoding(int codePage) {
+    for (int other : {874, 932, 936, 949, 950, 1361, 1200, 1201, 1256, 28596, 20866, 21866}) {
+        if (codePage == other) return false;
+    }
+    return codePage <= 50000 || codePage >= kUtf7;
+}
+
+static StringBuffer asFieldValue(const _zvEmailAddress& mailbox, int codePage) {
+    LogNull log;
+    StringBuffer value;
+    mailbox.emitSelfAsMimeField(codePage, true, true, qbChooseForEmailAddrEncoding(codePage), value, log);
+    return value;
+}
+
+static bool appendReadable(const _zvEmailAddress& mailbox, StringBuffer& out) {
+    LogNull log;
+    return mailbox.emitSelfAsMimeField(kUtf8, true, false, false, out, log);
+}
+
+// The name is decoded only after parsing: before, it could pass for the address.
+static bool parseMailbox(const char* text, _zvEmailAddress& out) {
+    LogNull log;
+    if (!text || !out.loadSingleEmailAddr(text, 0, log)) return false;
+    out.decodeFriendlyName(log);
+    return !hasControlByte(out.m_address.getUtf8());
+}
+
+// ---- The sender ----
+
+void Email2::updateFromInHeader() {
+    replaceField("From", asFieldValue(m_from, get_charset_codepage()).getString());
+    if (!hasHeaderField(kBounceAddressField)) replaceField(kBounceAddressField, m_from.m_address.getUtf8());
+}
+
+bool Email2::setFromFullUtf8(const char* text) {
+    _zvEmailAddress mailbox;
+    if (!parseMailbox(text, mailbox)) return false;
+    m_from.copyEmailAddress(mailbox);
+    updateFromInHeader();
+    return true;
+}
+
+void Email2::setFromName(const char* name) {
+    m_from.m_friendlyName.clear();
+    appendOneLine(m_from.m_friendlyName.getUtf8Sb_rw(), textOf(name));
+    if (!m_from.m_friendlyName.isEmpty()) updateFromInHeader();
+}
+
+bool Email2::setFromAddr(const char* address) {
+    if (!contains(textOf(address), '@') || hasControlByte(address)) return false;
+    m_from.m_address.setFromUtf8(address);
+    updateFromInHeader();
+    return true;
+}
+
+void Email2::getFromFullUtf8(StringBuffer& out) const {
+    if (!m_from.m_address.isEmpty()) {
+        appendReadable(m_from, out);
+        return;
+    }
+    LogNull log;
+    StringBuffer field;
+    getHeaderFieldUtf8("From", field);
+    if (hasQBIndicators(textOf(field))) ContentCoding::QB_DecodeToUtf8(field, log);
+    appendOneLine(out, textOf(field));
+}
+
+void Email2::getFromNameUtf8(StringBuffer& out) const {
+    if (!m_from.m_address.isEmpty() || !m_from.m_friendlyName.isEmpty()) {
+        out.append(m_from.m_friendlyName.getUtf8Sb());
+        return;
+    }
+    StringBuffer name;
+    getFromFullUtf8(name);
+    name.chopAtFirstChar('<');
+    name.trim2();
+    name.replaceFirstOccurance("\"", "", false);
+    name.replaceLastOccurance("\"", "");
+    out.append(name);
+}
+
+void Email2::setReplyToUtf8(const char* text) {
+    _zvEmailAddress mailbox;
+    replaceField("Reply-To",
+                 parseMailbox(text, mailbox) ? asFieldValue(mailbox, get_charset_codepage()).getString() : "");
+}
+
+void Email2::getReplyToUtf8(StringBuffer& out) const {
+    StringBuffer field;
+    _zvEmailAddress mailbox;
+    if (getHeaderFieldUtf8("Reply-To", field) && parseMailbox(field.getString(), mailbox)) appendReadable(mailbox, out);
+}
+
+void Email2::getSmtpReversePathUtf8(StringBuffer& out, LogBase& log) const {
+    LogContextExitor context(log, "getSmtpReversePath", log.m_verboseLogging);
+    const auto takes = [&](const char* source, const char* text) {
+        out.setString(text);
+        out.removeCharOccurances('<');
+        out.removeCharOccurances('>');
+        out.trim2();
+        if (out.getSize() && log.m_verboseLogging) log.LogDataSb(source, out);
+        return out.getSize() != 0;
+    };
+    const auto field = [this](const char* name) {
+        const MimeField* found = header().getMimeFieldByName(name);
+        return found ? found->getValue() : "";
+    };
+    // Of 'Jo <jo@example.com>' only the address is a path.
+    const auto takesMailbox = [&](const char* source, const char* text) {
+        _zvEmailAddress mailbox;
+        const bool hasName = contains(text, '<') && !beginsWith(text, "<") && parseMailbox(text, mailbox);
+        return takes(source, hasName ? mailbox.m_address.getUtf8() : text);
+    };
+    _zvEmailAddress from;
+    if (takesMailbox("fromZvxBounceAddr", field(kBounceAddressField)) ||
+        takesMailbox("fromReturnPath", field("Return-Path")) || takes("fromAddr822", m_from.m_address.getUtf8()) ||
+        (parseMailbox(field("From"), from) && takes("fromMimeHeader", from.m_address.getUtf8())) ||
+        takesMailbox("fromReplyTo", field("Reply-To"))) {
+        return;
+    }
+    if (log.m_verboseLogging) log.LogData("fromNothing", "");
+}
+
+// ---- Recipients ----
+
+void Email2::writeRecipientFields() const {
+    LogNull log;
+    for (RecipientKind kind : {kTo, kCc}) {
+        const char*& name = m_dueFields[kind - kTo];
+        if (!name) continue;
+        StringBuffer value;
+        getAllRecipients(kind, value);
+        m_header.replaceMimeFieldUtf8(name, value.getString(), log);
+        name = nullptr;
+    }
+}
+
+// A new field is written at once, so that it has its place among the others.
+void Email2::noteRecipients(RecipientKind kind, const char* fieldName) {
+    if (kind == kBcc) return;
+    m_dueFields[kind - kTo] = fieldName;
+    if (!m_header.hasField(fieldName)) writeRecipientFields();
+}
+
+bool Email2::addRecipient(RecipientKind kind, const char* name, const char* address) {
+    const Text bare = trimmed(textOf(address));
+    if (bare.empty() || hasControlByte(bare)) return false;
+    std::unique_ptr<_zvEmailAddress> mailbox(_zvEmailAddress::createNewObject());
+    if (!mailbox) return false;
+    appendOneLine(mailbox->m_friendlyName.getUtf8Sb_rw(), trimmed(textOf(name)));
+    if (!append(mailbox->m_address.getUtf8Sb_rw(), bare) || !recipients(kind).appendPtr(mailbox.get())) return false;
+    mailbox.release();
+    noteRecipients(kind, kind == kTo ? "To" : "Cc");
+    return true;
+}
+
+int Email2::addMultipleRecip(RecipientKind kind, const char* list) {
+    LogNull log;
+    const int before = getNumRecipients(kind);
+    if (list) _zvEmailAddress::parseAndLoadList(list, recipients(kind), 0, log);
+    for (int i = before; i < getNumRecipients(kind); i++) addressAt(recipients(kind), i).decodeFriendlyName(log);
+    if (getNumRecipients(kind) > before) noteRecipients(kind, kind == kTo ? "To" : "CC");
+    return getNumRecipients(kind) - before;
+}
+
+void Email2::clearRecipients(RecipientKind kind) {
+    editHeader().removeMimeField(kind == kTo ? "To" : kind == kCc ? "Cc" : "Bcc", true);
+    recipients(kind).removeAllObjects();
+}
+
+const _zvEmailAddress* Email2::recipient(RecipientKind kind, int i) const {
+    return static_cast<const _zvEmailAddress*>(recipients(kind).elementAt(i));
+}
+
+bool Email2::getRecipientFullUtf8(RecipientKind kind, int i, StringBuffer& out) const {
+    return recipient(kind, i) && appendReadable(*recipient(kind, i), out);
+}
+
+bool Email2::getRecipientNameUtf8(RecipientKind kind, int i, StringBuffer& out) const {
+    return recipient(kind, i) && out.append(recipient(kind, i)->m_friendlyName.getUtf8Sb());
+}
+
+bool Email2::getRecipientAddrUtf8(RecipientKind kind, int i, StringBuffer& out) const {
+    return recipient(kind, i) && out.append(recipient(kind, i)->m_address.getUtf8Sb());
+}
+
+void Email2::getAllRecipients(RecipientKind kind, StringBuffer& out) const {
+    LogNull log;
+    const int codePage = get_charset_codepage();
+    _zvEmailAddress::emitAsMimeField(recipients(kind), codePage, true, true, qbChooseForEmailAddrEncoding(codePage),
+                                     out, log);
+}
+
+static std::string folded(const StringBuffer& address) {
+    std::string key(textOf(address));
+    std::transform(key.begin(), key.end(), key.begin(), lowered);
+    return key;
+}
+
+bool Email2::addRecipientsForType(RecipientKind kind, ExtPtrArraySb& list, const ExtPtrArray* replacements) const {
+    if (getNumRecipients(kind) == 0) return true;
+    std::unordered_set<std::string> seen;
+    for (int i = 0; i < list.getSize(); i++) seen.insert(folded(*list.sbAt(i)));
+    for (int i = 0; i < getNumRecipients(kind); i++) {
+        StringBuffer address;
+        getRecipientAddrUtf8(kind, i, address);
+        if (replacements) replaceStringsSb(*replacements, address);
+        if (address.getSize() && seen.insert(folded(address)).second && !list.appendString(address.getString()))
+            return false;
+    }
+    return true;
+}
+
+bool Email2::getAllRecipientAddressesA(ExtPtrArraySb& list, const ExtPtrArray* replacements) const {
+    return addRecipientsForType(kTo, list, replacements) && addRecipientsForType(kCc, list, replacements) &&
+           addRecipientsForType(kBcc, list, replacements);
+}
+
+// ---- Mail merge ----
+
+static const StringPair& pairAt(const ExtPtrArray& pairs, int i) {
+    return *static_cast<StringPair*>(pairs.elementAt(i));
+}
+
+void Email2::replaceStringsSb(const ExtPtrArray& replacements, StringBuffer& text) {
+    for (int i = 0; i < replacements.getSize(); i++)
+        text.replaceAllOccurances(pairAt(replacements, i).getKey(), pairAt(replacements, i).getValue());
+}
+
+// A field whose names change is written anew: there they may be encoded, or need quotes now.
+void Email2::replaceInAddresses(const char* pattern, const char* replacement) {
+    const auto changesName = [&](_zvEmailAddress& mailbox) {
+        const bool inName = mailbox.m_friendlyName.containsSubstringUtf8(pattern);
+        return mailbox.replaceString(pattern, replacement) && inName;
+    };
+    if (changesName(m_from)) replaceField("From", asFieldValue(m_from, get_charset_codepage()).getString());
+    for (RecipientKind kind : {kTo, kCc, kBcc}) {
+        for (int i = 0; i < getNumRecipients(kind); i++) {
+            if (changesName(addressAt(recipients(kind), i))) noteRecipients(kind, kind == kTo ? "To" : "Cc");
+        }
+    }
+}
+
+void Email2::replaceStrings(const ExtPtrArray& replacements, LogBase& log) {
+    for (int i = 0; i < replacements.getSize(); i++) {
+        const Text pattern = pairAt(replacements, i).getKey(), value = pairAt(replacements, i).getValue();
+        if (typeBeginsWith("text"))
+            m_body.replaceAllOccurances(pattern.data(), sizeOf(pattern), value.data(), sizeOf(value));
+        editHeader().replacePattern(pattern.data(), value.data(), log);
+        replaceInAddresses(pattern.data(), value.data());
+    }
+    for (int i = 0; i < getNumParts(); i++) getPart(i)->replaceStrings(replacements, log);
+}

@@ -1,0 +1,333 @@
+// The texts of a message: finding them, setting them, and the charset that they need.
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/text/UnicodeInfo.h"
+#include "html/_zvHtml.h"
+#include "html/_zvHtmlHelp.h"
+#include "mail/email/tree/EmailTree.h"
+
+using namespace mimetext;
+
+// ---- Finding ----
+
+bool Email2::isNotAlternativeBody() const {
+    if (typeBeginsWith("multipart/")) return false;
+    if (isMessage()) return isEmailAttachment(false);
+    return hasDisposition("attachment") || (*getName() && m_encoding.equalsIgnoreCase("base64")) ||
+           m_contentType.m_name.endsWithIgnoreCase(".pem") || hasType("application/edifact") ||
+           hasType("application/smil");
+}
+
+Email2& Email2::firstLeaf() { return getNumParts() ? getPart(0)->firstLeaf() : *this; }
+
+const DataBuffer& Email2::getEffectiveBodyData() const {
+    if (getNumParts()) {
+        const bool skipsFirst = getPart(0)->isNotAlternativeBody() && getPart(1) && !getPart(1)->isNotAlternativeBody();
+        return getPart(skipsFirst ? 1 : 0)->getEffectiveBodyData();
+    }
+    static const DataBuffer& nothing = *new DataBuffer;
+    for (const char* type : {"application", "image", "video", "audio"}) {
+        if (typeBeginsWith(type)) return nothing;
+    }
+    return m_body;
+}
+
+static void addUnlessTypeIsListed(Email2& node, ExtPtrArray& list) {
+    constexpr int kMostTypes = 1000;  // or a hostile message would take quadratic time
+    if (!node.typeBeginsWith("text/") || node.isNotAlternativeBody() || list.getSize() >= kMostTypes) return;
+    for (int i = 0; i < list.getSize(); i++) {
+        if (nodeAt(list, i)->equalsContentType(node.getContentType())) return;
+    }
+    list.appendPtr(&node);
+}
+
+void Email2::collectAlternatives(ExtPtrArray& out) {
+    const auto descendInto = [&](Test isWanted) {
+        for (int i = 0; i < getNumParts(); i++) {
+            if ((getPart(i)->*isWanted)()) getPart(i)->collectAlternatives(out);
+        }
+    };
+    if (getNumParts() == 0) {
+        addUnlessTypeIsListed(*this, out);
+    } else if (isMultipartMixed()) {
+        for (Test test : {&Email2::isMultipartRelated, &Email2::isMultipartAlternative, &Email2::isMultipartMixed})
+            descendInto(test);
+        for (int i = 0; i < getNumParts(); i++) addUnlessTypeIsListed(*getPart(i), out);
+    } else if (hasType("multipart/signed")) {
+        int i = 0;
+        while (getPart(i) && contains(getPart(i)->getContentType(), "pkcs7")) i++;
+        if (getPart(i)) getPart(i)->collectAlternatives(out);
+    } else if (isMultipartRelated() || isMultipartAlternative()) {
+        for (int i = 0; i < getNumParts(); i++) {
+            Email2& part = *getPart(i);
+            if (!part.isMultipart() || part.isMultipartAlternative() || part.isMultipartRelated())
+                part.collectAlternatives(out);
+        }
+        if (isMultipartAlternative()) descendInto(&Email2::isMultipartMixed);
+    }
+}
+
+void Email2::enumerateAlternatives(ExtPtrArray& out) {
+    if (!*getContentType() && !*getDisposition()) {
+        out.appendPtr(this);
+    } else {
+        collectAlternatives(out);
+    }
+}
+
+int Email2::getNumAlternatives() {
+    ExtPtrArray list;
+    enumerateAlternatives(list);
+    return list.getSize();
+}
+
+Email2* Email2::getAlternative(int i) {
+    ExtPtrArray list;
+    enumerateAlternatives(list);
+    return nodeAt(list, i);
+}
+
+Email2* Email2::getAlternativeByContentType(const char* type) {
+    ExtPtrArray list;
+    enumerateAlternatives(list);
+    for (int i = 0; i < list.getSize(); i++) {
+        if (nodeAt(list, i)->equalsContentType(type)) return nodeAt(list, i);
+    }
+    return nullptr;
+}
+
+// An attachment that comes first is no body: setting one would overwrite it.
+Email2* Email2::findFirstBody(const char* type) {
+    if (isMultipartAlternative()) return getAlternativeByContentType(type);
+    if (!isMultipart()) return hasType(type) ? this : nullptr;
+    return getNumParts() && !getPart(0)->isStrictAttachment() ? getPart(0)->findFirstBody(type) : nullptr;
+}
+
+bool Email2::getHtmlBodyUtf8(StringBuffer& out) {
+    const Email2* part = hasType("text/html") ? this : getHtmlAlternative();
+    return part && out.append(part->getEffectiveBodyData());
+}
+
+bool Email2::getPlainTextBodyUtf8(StringBuffer& out) {
+    const Email2* part = isMultipartReport() && getNumParts() ? getPart(0)
+                         : hasType("text/plain")              ? this
+                                                              : getPlainTextAlternative();
+    return part && out.append(part->getEffectiveBodyData());
+}
+
+void Email2::captureHyperlinkUrls(ExtPtrArraySb& urls) {
+    for (const Email2* part : {getPlainTextAlternative(), getHtmlAlternative(), this}) {
+        if (!part) continue;
+        _zvHtml document;
+        document.setHtml(stringOf(part->getEffectiveBodyData()));
+        document.unSpam();
+        document.getHyperlinkUrls2(urls);
+    }
+}
+
+// ---- The charset ----
+
+static bool fits(const DataBuffer& utf8, int codePage) {
+    if (is7bit(textOf(utf8)) && extendsAscii(codePage)) return true;
+    DataBuffer converted;
+    return codePage != kUsAscii && convertWhole(kUtf8, codePage, textOf(utf8), converted);
+}
+
+// For 8-bit text in a message that has no charset yet.
+int Email2::chooseFirstCharset(const DataBuffer& utf8, LogBase& log) const {
+    if (const int detected = m_header.getDetectedCP(); detected > 0 && fits(utf8, detected)) return detected;
+    DataBuffer utf16;
+    convertWhole(kUtf8, kUtf16, textOf(utf8), utf16);
+    UnicodeInfo scripts;
+    scripts.ExamineUnicode(utf16.getData2(), static_cast<int>(utf16.getSize() / 2));
+    _zvCharset suggested;
+    const XString& preferred = m_common.m_preferredCharset;
+    scripts.suggestCharset(suggested, preferred.isEmpty() ? nullptr : preferred.getUtf8(), utf8, log);
+    if (suggested.getCodePage()) return suggested.getCodePage();
+    return fits(utf8, kLatin1) ? kLatin1 : fits(utf8, kLatin2) ? kLatin2 : kUtf8;
+}
+
+void Email2::chooseCharsetIfNecessary(const DataBuffer& utf8, LogBase& log) {
+    int codePage = get_charset_codepage();
+    if (codePage == kUtf8 || utf8.empty()) return;
+    const bool isPlain = is7bit(textOf(utf8));
+    if (codePage == 0) return use_codepage(isPlain ? kUsAscii : chooseFirstCharset(utf8, log));
+    if (codePage == kUsAscii && !isPlain) {
+        if (const int preferred = codePageOf(m_common.m_preferredCharset.getUtf8())) codePage = preferred;
+    }
+    if (codePage == kUtf8 || isWideCodePage(codePage) || fits(utf8, codePage)) return use_codepage(codePage);
+    logVerbose(log, "Unable to convert text body to existing code page.  Choosing utf-8 for all text bodies...");
+    use_codepage(kUtf8);
+}
+
+void Email2::chooseCharsetIfNecessaryX(const XString& text, LogBase& log) {
+    DataBuffer utf8;
+    utf8.borrowData(text.getUtf8(), text.getSizeUtf8());
+    chooseCharsetIfNecessary(utf8, log);
+}
+
+bool declareHtmlCharset(StringBuffer& html, const char* charset, LogBase& log) {
+    StringBuffer declared;
+    _zvHtmlHelp::getCharset(html, declared, nullptr);
+    if (declared.equalsIgnoreCase(charset)) return false;
+    _zvHtmlHelp::removeCharsetMetaTag(html, log);
+    _zvHtmlHelp::addCharsetMetaTag(html, charset, log);
+    return true;
+}
+
+void Email2::prepHtmlBody(DataBuffer& body, LogBase& log) {
+    LogContextExitor context(log, "prepHtmlBody", log.m_verboseLogging);
+    if (!get_charset_codepage()) chooseCharsetIfNecessary(body, log);
+    const int codePage = get_charset_codepage();
+    if (codePage == 0 || contains(textOf(body), '\0')) return;
+    StringBuffer html = stringOf(body), declared;
+    bool changed = _zvHtmlHelp::ensureStructure(html);
+    _zvHtmlHelp::getCharset(html, declared, nullptr);
+    const bool needsNoTag =
+        codePage == kUsAscii || (is7bit(textOf(body)) && (extendsAscii(codePage) || codePage == kUtf8));
+    if (declared.getSize() == 0 && needsNoTag) return;
+    if (codePageOf(textOf(declared)) != codePage)
+        changed = declareHtmlCharset(html, get_charset_name(), log) || changed;
+    if (changed && !html.isIncomplete()) body.takeString(html);
+}
+
+bool Email2::updateHtmlMetaCharset(LogBase& log) {
+    Email2* part = get_charset_codepage() ? findHtmlPart() : nullptr;
+    if (part) prepHtmlBody(part->m_body, log);
+    return part != nullptr;
+}
+
+// ---- Setting ----
+
+// An empty type leaves the one that is there.
+void Email2::replaceEmailBody(DataBuffer& body, bool isText, const char* type) {
+    if (*type) setLowerCase(m_contentType.m_mediaType, type);
+    if (!isText) {
+        setContentEncodingNonRecursive("base64");
+    } else if (get_charset_codepage()) {
+        setEncodingViaCodePage(get_charset_codepage());
+    }
+    m_contentType.m_formatFlowed = hasType("text/plain") && !_zvContentType::m_noFormatFlowed;
+    refreshContentTypeHeader();
+    m_body.takeData(body);
+}
+
+Email2* Email2::replaceOrAddNonMultipart(bool htmlFirst, DataBuffer& body, bool isText, const char* type) {
+    Email2* leaf = nullptr;
+    for (int i = 0; i < getNumParts() && !leaf; i++) {
+        if (getPart(i)->equalsContentType(type) && !getPart(i)->isStrictAttachment()) leaf = getPart(i);
+    }
+    if (!leaf) {
+        const bool goesFirst = equalsNoCase(type, "text/plain") || (htmlFirst && equalsNoCase(type, "text/html"));
+        leaf = createNewObject0(m_common);
+        if (!insertSubPartAtIndex(leaf, goesFirst ? 0 : -1)) return nullptr;
+    }
+    leaf->replaceEmailBody(body, isText, type);
+    return leaf;
+}
+
+Email2* Email2::ensureAlternativeEnclosure() {
+    if (Email2* enclosure = findMultipartEnclosure(kAlternative)) return enclosure;
+    if (!isMultipartMixed()) return convertToMultipartX("multipart/alternative") ? this : nullptr;
+    Email2* enclosure = createEmptyMultipart(m_common, "multipart/alternative");
+    if (!insertSubPartAtIndex(enclosure, 0)) return nullptr;
+    // The body that is there already is one of the forms; behind the enclosure it would count as an attachment.
+    const Email2* former = getPart(1);
+    if (former && !former->isEmailAttachment(true) && (former->typeBeginsWith("text/") || former->isMultipartRelated()))
+        enclosure->appendSubPart(extractSubpartByIndex(1));
+    return enclosure;
+}
+
+static const char* asBodyType(const char* type, bool isText, LogBase& log) {
+    if (!beginsWithNoCase(type, "multipart/")) return type;
+    log.LogError("Invalid body content type.");
+    return isText ? "text/plain" : "application/octet-stream";
+}
+
+Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
+    LogContextExitor context(log, "addAlternativeBody", log.m_verboseLogging);
+    type = asBodyType(type, isText, log);
+    if (isText) chooseCharsetIfNecessary(body, log);
+    if (isText && equalsNoCase(type, "text/html")) {
+        prepHtmlBody(body, log);
+        if (Email2* related = findMultipartEnclosure(kRelated))
+            return related->replaceOrAddNonMultipart(true, body, true, type);
+    }
+    Email2* enclosure = ensureAlternativeEnclosure();
+    if (!enclosure) log.LogError("Failed to find alternative enclosure after just adding it.");
+    return enclosure ? enclosure->replaceOrAddNonMultipart(false, body, isText, type) : nullptr;
+}
+
+Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
+    LogContextExitor context(log, "setBody", log.m_verboseLogging);
+    type = asBodyType(type, isText, log);
+    if (isText) chooseCharsetIfNecessary(body, log);
+    const bool isHtml = isText && equalsNoCase(type, "text/html");
+    Email2* leaf = isHtml ? findHtmlPart() : nullptr;
+    if (!leaf) {
+        if (findMultipartEnclosure(kAlternative) || (isHtml && findMultipartEnclosure(kRelated)))
+            return addAlternativeBody(body, isText, type, log);
+        const bool followsText = isHtml && isMultipartMixed() && findPlainTextPart() && !getPart(0)->isMultipart();
+        if (followsText && !getPart(0)->m_body.empty()) return addAlternativeBody(body, isText, type, log);
+        if (isHtml) prepHtmlBody(body, log);
+        if (isMultipart() && !followsText) return replaceOrAddNonMultipart(true, body, isText, type);
+        leaf = followsText ? getPart(0) : this;
+    }
+    leaf->replaceEmailBody(body, isText, type);
+    return leaf;
+}
+
+Email2* Email2::addCalendarAlternative(DataBuffer& body, const char* method, LogBase& log) {
+    chooseCharsetIfNecessary(body, log);
+    OwnedEmail calendar(createNewObject0(m_common));
+    Email2* enclosure = calendar ? ensureAlternativeEnclosure() : nullptr;
+    if (!enclosure) return nullptr;
+    calendar->setContentTypeUtf8("text/calendar", {});
+    calendar->m_contentType.m_params.addParam("method", method, false);
+    calendar->refreshContentTypeHeader();
+    calendar->setContentEncodingNonRecursive("base64");
+    calendar->m_body.takeData(body);
+    enclosure->removeAlternative("text/calendar", log);
+    Email2* added = calendar.release();
+    return enclosure->appendSubPart(added) ? added : nullptr;
+}
+
+void Email2::removeAlternative(const char* type, LogBase& log) {
+    Email2* enclosure = findMultipartEnclosure(kAlternative);
+    if (!enclosure) return logVerbose(log, "No alternative enclosure found.");
+    for (int i = 0; i < enclosure->getNumParts(); i++) {
+        Email2& part = *enclosure->getPart(i);
+        const bool holdsIt = part.isMultipartRelated() && (part.m_contentType.m_type.equalsIgnoreCase(type) ||
+                                                           part.firstLeaf().equalsContentType(type));
+        if (!holdsIt && !part.equalsContentType(type)) continue;
+        delete enclosure->extractSubpartByIndex(i);
+        return;
+    }
+}
+
+void Email2::moveMtMixedPlainTextToAlt() {
+    if (isMultipartMixed() && hasPlainTextBody() && !getPart(0)->isMultipart()) ensureAlternativeEnclosure();
+}
+
+void Email2::unSpamify() {
+    Email2* part = getHtmlAlternative();
+    if (!part || part->m_body.empty()) return;
+    _zvHtml document;
+    if (!document.setHtml(stringOf(part->m_body))) return;
+    document.unSpam();
+    part->m_body.copyData(document.getHtml().getString(), document.getHtml().getSize());
+}
+
+void Email2::safeguardBodies() {
+    for (int i = 0; i < getNumParts(); i++) getPart(i)->safeguardBodies();
+    const Text encoding = textOf(m_encoding), body = textOf(m_body);
+    if (isMultipart() || isOneOf(encoding, {"quoted-printable", "base64"})) return;
+    const int codePage = get_charset_codepage();
+    if (typeBeginsWith("text/") || !*getContentType()) {
+        const bool needsOne = isOneOf(encoding, {"8bit", "binary"}) || !is7bit(body);
+        // For us-ascii that is 7bit, which writing mends where it isn't true.
+        if (needsOne || (hasType("text/html") && codePage != kUsAscii)) setEncodingViaCodePage(codePage);
+    } else if (equalsNoCase(encoding, "binary") ||
+               (!typeBeginsWith("message/") && (!is7bit(body) || contains(body, '\0')))) {
+        setContentEncodingNonRecursive("base64");
+    }
+}

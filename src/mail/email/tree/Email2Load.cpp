@@ -1,0 +1,449 @@
+// From MIME entities to a tree, with the repairs that mail from the wild needs.
+#include <algorithm>
+
+#include "core/codings/Uu.h"
+#include "core/time/_zvDateParser.h"
+#include "mail/email/tree/EmailTree.h"
+#include "mime/entity/MimeMessage2.h"
+#include "mime/entity/UnwrapInfo.h"
+#include "pki/cms/_clsCades.h"
+
+using namespace mimetext;
+
+// ---- Repairs of the entities ----
+
+namespace {
+
+using OwnedEntity = std::unique_ptr<MimeMessage2>;
+
+// A message that is nothing but an attachment gets an empty text before it.
+bool wrapBareAttachment(MimeMessage2& root, LogBase& log) {
+    OwnedEntity text(MimeMessage2::createNewObject()), attachment(MimeMessage2::createNewObject());
+    if (!text || !attachment) return false;
+    text->setContentType("text/plain", true, log);
+    for (const char* name : {"Content-Type", "Content-Disposition", "Content-Transfer-Encoding"}) {
+        const MimeField* field = root.m_header.getMimeFieldByName(name);
+        if (field && !attachment->m_header.appendMimeField(field->cloneMimeField())) return false;
+    }
+    attachment->refreshCaches(log);
+    root.extractMimeBody(attachment->getMimeBodyDb());
+    root.m_header.removeMimeField("Content-Disposition", true);
+    root.m_header.removeMimeField("Content-Transfer-Encoding", true);
+    root.m_header.replaceMimeFieldUtf8("Content-Type", "multipart/mixed", log);
+    root.refreshCaches(log);
+    root.setNewBoundary(log);
+    return root.addPart(text.release()) && root.addPart(attachment.release());
+}
+
+int indexOfBody(const MimeMessage2& mixed, const char* type) {
+    for (int i = 0; i < mixed.getNumParts(); i++) {
+        const MimeMessage2& part = *mixed.getPart(i);
+        if (part.hasType(type) && !part.isAttachment() && !*part.getMimeFilename()) return i;
+    }
+    return -1;
+}
+
+// A plain text and an HTML text side by side are two forms of one.
+bool transformMmToMa(MimeMessage2& mixed, LogBase& log) {
+    const int plain = indexOfBody(mixed, "text/plain"), html = indexOfBody(mixed, "text/html");
+    if (plain < 0 || html < 0) return true;
+    if (mixed.getNumParts() == 2) {
+        mixed.setContentType("multipart/alternative", true, log);
+        return true;
+    }
+    OwnedEntity alternative(MimeMessage2::createNewObject());
+    if (!alternative) return false;
+    alternative->newMultipartAlternative(log);
+    return alternative->addPart(mixed.extractPart(std::max(plain, html))) &&
+           alternative->addPartInFront(mixed.extractPart(std::min(plain, html))) &&
+           mixed.addPartInFront(alternative.release());
+}
+
+bool loadFromMimeTextProcessing(MimeMessage2& root, LogBase& log) {
+    for (const char* name : {"To", "Cc", "Bcc"}) root.collapseMultiple(name, log);
+    const Text type = root.getContentType();
+    if (root.isAttachment() && !root.isMultipart() && !contains(type, "pkcs7") && !contains(type, "edifact"))
+        return wrapBareAttachment(root, log);
+    return !root.isMultipartMixed() || transformMmToMa(root, log);
+}
+
+// ---- Uuencoded files in a text ----
+
+struct UuBlock {
+    size_t start, end;
+};
+
+// The next one that is whole, from its "begin" line through its "end" line.
+bool findUuBlock(Text text, size_t from, UuBlock& block) {
+    for (block.start = from; (block.start = find(text, "begin ", block.start)) != npos; block.start++) {
+        const Text mode = text.substr(block.start + strlen("begin "), 3);
+        if ((block.start == 0 || text[block.start - 1] == '\n') && mode.size() == 3 &&
+            std::all_of(mode.begin(), mode.end(), isDigit))
+            break;
+    }
+    for (block.end = block.start; (block.end = find(text, "\nend", block.end)) != npos;) {
+        const size_t rest = block.end + strlen("\nend");
+        block.end = std::min(text.find('\n', rest), text.size());
+        if (!trimmed(text.substr(rest, block.end - rest)).empty()) continue;
+        block.end = std::min(block.end + 1, text.size());
+        return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+class Email2::Loader {
+  public:
+    Loader(_zvEmailCommon& common, LogBase& log) : m_common(common), m_log(log) {}
+
+    void unwrap(MimeMessage2& root, SystemCerts& certs);
+    Email2* build(MimeMessage2& entity);
+
+  private:
+    void unwrapLayers(MimeMessage2& entity, SystemCerts& certs, UnwrapInfo& info);
+    void logUnwrapping(const UnwrapInfo& info);
+    // Not inlined: the frames of the recursion stay small.
+    [[gnu::noinline]] bool fill(Email2& node, MimeMessage2& entity);
+    bool takeHeader(Email2& node, const MimeMessage2& entity);
+    void takeAddresses(Email2& node, const MimeMessage2& entity);
+    void takeDate(Email2& node);
+    void takeCharset(Email2& node);
+    bool hasUuFiles(const Email2& node) const;
+    bool splitOffUuFiles(Email2& node);
+    bool isBodilessAttachment(const Email2& node, const MimeMessage2& entity) const;
+    bool moveBodyIntoAttachment(Email2& node);
+    void checkFixEmailTextBody(Email2& node);
+    void checkFixUnicodeHtml(Email2& node);
+    void detectAndSetCharset(Email2& node);
+    bool convertBody(Email2& node, int codePage);
+
+    _zvEmailCommon& m_common;
+    LogBase& m_log;
+};
+
+// ---- S/MIME ----
+
+void Email2::Loader::logUnwrapping(const UnwrapInfo& info) {
+    if (!info.m_anyLayer) return;
+    m_log.LogInfo(!info.m_numEncrypted ? "A digitally signed email was received"
+                  : info.m_numSigned   ? "A signed and encrypted email was received"
+                                       : "An encrypted email was received");
+    if (!info.m_allSigsValid) m_log.LogError("Not all signatures were valid");
+    if (info.m_allSigsValid && info.m_numSigned) m_log.LogInfo("All signatures are valid");
+    if (!info.m_allDecrypted) m_log.LogError("Not all data was decrypted");
+    if (info.m_allDecrypted && info.m_numEncrypted) m_log.LogInfo("All data successfully decrypted");
+    if (info.m_numSigned) m_log.LogDataLong("num_parts_signed", info.m_numSigned);
+    if (info.m_numEncrypted) m_log.LogDataLong("num_parts_encrypted", info.m_numEncrypted);
+}
+
+void Email2::Loader::unwrapLayers(MimeMessage2& entity, SystemCerts& certs, UnwrapInfo& info) {
+    if (entity.isMultipartMixed() || entity.hasType("message/rfc822") || entity.typeBeginsWith("text/")) return;
+    LogContextExitor context(m_log, "unwrapSecurity");
+    _clsCades options;
+    if (!entity.unwrapSecurity3(info, options, certs, m_log)) info.m_allSigsValid = info.m_allDecrypted = false;
+    logUnwrapping(info);
+    m_common.m_numSigned += info.m_numSigned;
+    m_common.m_numEncrypted += info.m_numEncrypted;
+    m_common.m_signerCerts.transferPtrs(info.m_signerCerts);
+    m_common.m_encryptedByCerts.transferPtrs(info.m_recipientCerts);
+}
+
+// The parts of a mixed message stay as they are, unless that was inside a layer itself.
+void Email2::Loader::unwrap(MimeMessage2& root, SystemCerts& certs) {
+    UnwrapInfo whole;
+    unwrapLayers(root, certs, whole);
+    for (int i = 0; whole.m_anyLayer && root.isMultipartMixed() && i < root.getNumParts(); i++) {
+        UnwrapInfo part;
+        unwrapLayers(*root.getPart(i), certs, part);
+        whole.m_allSigsValid = whole.m_allSigsValid && part.m_allSigsValid;
+        whole.m_allDecrypted = whole.m_allDecrypted && part.m_allDecrypted;
+    }
+    // Beside a signed part, and into an envelope, anybody can put what he likes.
+    m_common.m_allSignaturesValid = whole.m_rootSigned && whole.m_allSigsValid;
+    m_common.m_allDataDecrypted = m_common.m_numEncrypted > 0 && whole.m_allDecrypted;
+}
+
+// ---- The header ----
+
+bool Email2::Loader::takeHeader(Email2& node, const MimeMessage2& entity) {
+    MimeHeader& header = node.editHeader();
+    if (!header.cloneMimeHeader(entity.m_header)) return false;
+    header.m_control.m_emailHeader = true;
+    for (int i = 0; i < header.getNumFields(); i++) {
+        MimeField& field = *header.getMimeField(i);
+        if (!isOneOf(textOf(field.getNameSb()), {"Received", "DKIM-Signature", "DomainKey-Signature"})) continue;
+        const StringBuffer name(field.getNameSb()), value(field.getValueSb());
+        field.setMfContents(name.getString(), value.getString(), header.m_control, m_log);  // by the rules for mail
+    }
+    node.m_contentType.copyFrom(entity.m_contentType);
+    entity.getDisposition(node.m_disposition);
+    entity.getContentEncoding(node.m_encoding);
+    entity.getContentId(node.m_contentId);
+    node.m_filename.setString(*entity.getMimeFilename() ? entity.getMimeFilename() : node.getName());
+    return true;
+}
+
+void Email2::Loader::takeAddresses(Email2& node, const MimeMessage2& entity) {
+    if (const MimeField* from = node.m_header.getMimeFieldByName("From")) {
+        node.m_from.loadSingleEmailAddr(from->getValue(), 0, m_log);
+        node.m_from.decodeFriendlyName(m_log);
+    }
+    entity.getEmailAddresses("To", node.recipients(kTo), m_log);
+    entity.getEmailAddresses("Cc", node.recipients(kCc), m_log);
+    entity.getEmailAddresses("Bcc", node.recipients(kBcc), m_log);
+}
+
+void Email2::Loader::takeDate(Email2& node) {
+    StringBuffer text;
+    if (node.getHeaderFieldUtf8("Date", text) || node.getHeaderFieldUtf8("Delivery-Date", text))
+        return node.setDate(text.getString(), false);
+    if (!node.getHeaderFieldUtf8("Received", text) || !text.containsChar(';')) return;
+    const StringBuffer date = stringOf(trimmed(text.findLastChar(';') + 1));
+    m_log.LogDataSb("date_from_Received", date);
+    ZelvaneSysTime time;
+    if (_zvDateParser::parseRFC822Date(date.getString(), time, m_log)) node.m_date.copyFrom(time);
+}
+
+void Email2::Loader::takeCharset(Email2& node) {
+    const MimeField* field = node.m_header.getMimeFieldByName("Content-Type");
+    if (!field || !containsNoCase(field->getValue(), "charset")) return;
+    _zvCharset charset;
+    _zvContentType().loadFromMimeHeaderValue(field->getValue(), charset, m_log);
+    if (node.isStrictAttachment()) {
+        node.m_ownCodePage = charset.getCodePage();
+    } else if (!node.get_charset_codepage()) {
+        m_common.m_charset.copy(charset);
+    }
+}
+
+// ---- Files inside a body ----
+
+bool Email2::Loader::hasUuFiles(const Email2& node) const {
+    constexpr size_t kFurthestStart = 50000;
+    const Text start = textOf(node.m_body).substr(0, kFurthestStart);
+    if (containsNoCase(node.getContentEncoding(), "uue")) return !node.isMultipart() && !node.isMessage();
+    if (!isOneOf(node.getContentType(), {"text/plain", ""}) || node.isEmailAttachment(false) ||
+        !contains(start, "begin 6"))
+        return false;
+    if (!*node.getContentType() && node.m_header.hasFieldWithValueIgnoreCaseUtf8("X-MS-Has-Attach", "yes"))
+        return contains(start, "<<");
+    return contains(start, "begin 644") || contains(start, "begin 666") || contains(start, "begin 664") ||
+           contains(start, "begin 600");
+}
+
+// They become attachments; the text around them stays.
+bool Email2::Loader::splitOffUuFiles(Email2& node) {
+    const Text body = textOf(node.m_body);
+    ExtPtrArray files;
+    files.m_ownsObjects = true;
+    DataBuffer text;
+    size_t done = 0;
+    for (UuBlock block; findUuBlock(body, done, block); done = block.end) {
+        DataBuffer data;
+        StringBuffer mode, name;
+        const bool decodes = Uu::uu_decode2aa(stringOf(body.substr(block.start, block.end - block.start)).getString(),
+                                              data, mode, name, m_log);
+        append(text, body.substr(done, (decodes ? block.start : block.end) - done));
+        Email2* file = decodes ? createAttachmentFromDataUtf8(m_common, name.getString(), nullptr, data) : nullptr;
+        if (decodes && (!file || !files.appendPtr(file))) return false;
+    }
+    if (files.getSize() == 0) return true;
+    logVerbose(m_log, "UU decoding MIME body and adding as attachment...");
+    append(text, body.substr(done));
+    const bool isJustTheFile = files.getSize() == 1 && trimmed(textOf(text)).empty();
+    if (isJustTheFile && node.isEmailAttachment(true)) {
+        node.m_body.takeData(nodeAt(files, 0)->m_body);
+        if (node.m_filename.getSize() == 0) node.m_filename = nodeAt(files, 0)->m_filename;
+        node.setContentEncodingNonRecursive("base64");
+        return true;
+    }
+    node.m_body.takeData(text);
+    detectAndSetCharset(node);
+    node.removeHeaderField("Content-Disposition");
+    node.setContentTypeUtf8("text/plain", {});
+    node.setEncodingViaCodePage(node.get_charset_codepage());
+    return node.convertToMultipartX("multipart/mixed") && node.editParts().transferPtrs(files);
+}
+
+bool Email2::Loader::isBodilessAttachment(const Email2& node, const MimeMessage2& entity) const {
+    return node.hasDisposition("attachment") && node.m_filename.getSize() && !node.isMultipart() &&
+           !entity.getNumParts() && !contains(node.getContentType(), "pkcs7-mime") &&
+           node.m_header.hasFieldWithValueIgnoreCaseUtf8("X-MS-Has-Attach", "yes");
+}
+
+bool Email2::Loader::moveBodyIntoAttachment(Email2& node) {
+    m_log.LogInfo("This email has no body and is simply an attachment...");
+    Email2* attachment = createAttachmentFromDataUtf8(m_common, node.getStoredFilename(), nullptr, DataBuffer());
+    if (attachment) attachment->m_body.takeData(node.m_body);
+    node.removeHeaderField("Content-Disposition");
+    node.setContentTypeUtf8("text/plain", {});
+    return node.addAttachment(attachment);
+}
+
+// ---- Texts become UTF-8 ----
+
+bool Email2::Loader::convertBody(Email2& node, int codePage) {
+    DataBuffer utf8;
+    if (!convertWhole(codePage, kUtf8, textOf(node.m_body), utf8)) return false;
+    node.m_body.takeData(utf8);
+    return true;
+}
+
+void Email2::Loader::checkFixEmailTextBody(Email2& node) {
+    if (node.m_body.getSize() > 2 && beginsWith(textOf(node.m_body), "\xFF\xFE")) {
+        m_log.LogInfo("Converting text email body from utf16 to utf-8...");
+        node.m_body.removeHead(2);
+        convertBody(node, kUtf16);
+    } else if (node.get_charset_codepage() == kUtf8 && contains(textOf(node.m_body), '\0')) {
+        node.m_body.replaceChar(0, ' ');
+    }
+}
+
+void Email2::Loader::checkFixUnicodeHtml(Email2& node) {
+    using namespace std::string_view_literals;
+    const Text body = textOf(node.m_body);
+    if (!node.hasType("text/html") || node.get_charset_codepage() || !contains(body, "<\0"sv) ||
+        !contains(body, ">\0"sv))
+        return;
+    StringBuffer filename;
+    node.getFilenameUtf8(filename);
+    if (filename.containsSubstringNoCase(".doc") || filename.containsSubstringNoCase(".pdf")) return;
+    m_log.LogInfo("Converting email body from utf-16 to utf-8...");
+    node.use_codepage(kUtf8);
+    convertBody(node, kUtf16);
+}
+
+// For 8-bit text that names no charset.
+void Email2::Loader::detectAndSetCharset(Email2& node) {
+    const Text body = textOf(node.m_body);
+    StringBuffer named;
+    if (node.m_header.getSubFieldUtf8("Content-Type", "charset", named) || is7bit(body) || contains(body, '\0')) return;
+    int codePage = kUtf8;
+    if (!isUtf8(body)) {
+        const int detected = node.m_header.getDetectedCP();
+        const int guesses[] = {detected > 0 && detected != kUtf8 ? detected : kLatin1, kLatin1, kLatin2};
+        const int* fitting =
+            std::find_if(guesses, std::end(guesses), [&](int guess) { return convertBody(node, guess); });
+        if (fitting != std::end(guesses)) codePage = *fitting;
+    }
+    if (!node.get_charset_codepage()) node.use_codepage(codePage);
+}
+
+// ---- Nodes ----
+
+bool Email2::Loader::fill(Email2& node, MimeMessage2& entity) {
+    if (!takeHeader(node, entity)) return false;
+    takeAddresses(node, entity);
+    takeDate(node);
+    takeCharset(node);
+    if (entity.getNumParts()) return true;
+
+    entity.extractMimeBody(node.m_body);
+    if (hasUuFiles(node) && !splitOffUuFiles(node)) return false;
+    if (isBodilessAttachment(node, entity)) return moveBodyIntoAttachment(node);
+    if (node.hasDisposition("attachment")) {
+        const bool isMislabelled = node.hasType("text/html") && node.m_filename.endsWithIgnoreCase(".pdf");
+        if (isMislabelled) node.m_contentType.m_mediaType.setString("application/pdf");
+    } else if (node.typeBeginsWith("text/") || !*node.getContentType()) {
+        checkFixEmailTextBody(node);
+        checkFixUnicodeHtml(node);
+        detectAndSetCharset(node);
+        // It is written as it is kept.
+        if (node.isEmailAttachment(false) && isUnicodeText(textOf(node.m_body))) node.m_ownCodePage = kUtf8;
+    }
+    return true;
+}
+
+Email2* Email2::Loader::build(MimeMessage2& entity) {
+    OwnedEmail node(createNewObject0(m_common));
+    if (!node || !fill(*node, entity)) return nullptr;
+    for (int i = 0; i < entity.getNumParts(); i++) {
+        MimeMessage2* part = entity.getPart(i);
+        const OwnedEntity dataFork(part->hasType("multipart/appledouble") ? part->getAppleDoubleAttachment() : nullptr);
+        if (dataFork) (part = dataFork.get())->setDisposition("attachment", m_log);
+        if (equalsNoCase(part->getContentEncoding(), "X-UUencode")) part->uuDecodeAttachment(m_log);
+        if (!node->appendSubPart(build(*part))) return nullptr;
+    }
+    return node.release();
+}
+
+// ---- The tree's members ----
+
+Email2* Email2::createFromMimeObject2(_zvEmailCommon& common, MimeMessage2& entity, SystemCerts* unwrapWith,
+                                      LogBase& log) {
+    Loader loader(common, log);
+    if (unwrapWith) loader.unwrap(entity, *unwrapWith);
+    return loader.build(entity);
+}
+
+Email2* Email2::createFromMimeText2(_zvEmailCommon& common, StringBuffer& text, const Loading& how, LogBase& log) {
+    LogContextExitor context(log, "createFromMimeText", log.m_verboseLogging);
+    MimeMessage2 entity;
+    const bool parses = entity.loadMimeComplete(text, log, how.sourceIsUtf8);
+    if (how.clearInput) text.releaseBuffer();
+    return parses && loadFromMimeTextProcessing(entity, log)
+               ? createFromMimeObject2(common, entity, how.unwrapWith, log)
+               : nullptr;
+}
+
+// Some mailers give each related item an enclosure of its own.
+static void mergeRelatedSiblings(Email2& root) {
+    _zvParentEmailPtr place;
+    Email2* kept = root.findMultipartEnclosureV2(Email2::kRelated, place);
+    for (int i = place.m_index + 1; place.m_parent && i < place.m_parent->getNumParts(); i++) {
+        if (!place.m_parent->getPart(i)->isMultipartRelated()) continue;
+        const OwnedEmail sibling(place.m_parent->extractSubpartByIndex(i--));
+        while (sibling->getNumParts()) kept->appendSubPart(sibling->extractSubpartByIndex(0));
+    }
+}
+
+Email2* Email2::createFromMimeDb(_zvEmailCommon& common, DataBuffer& bytes, const Loading& how, LogBase& log) {
+    LogContextExitor context(log, "createFromMimeDb", log.m_verboseLogging);
+    MimeMessage2 entity;
+    const Text text = textOf(bytes);
+    const bool parses =
+        entity.loadMimeComplete2(text.empty() ? "" : text.data(), sizeOf(text), true, log, how.sourceIsUtf8);
+    if (how.clearInput) bytes.clearWithDeallocate();
+    if (!parses || !loadFromMimeTextProcessing(entity, log)) return nullptr;
+    Email2* root = createFromMimeObject2(common, entity, how.unwrapWith, log);
+    if (root) mergeRelatedSiblings(*root);
+    return root;
+}
+
+Email2* Email2::createFromPop3(_zvEmailCommon& common, DataBuffer& bytes, SystemCerts* unwrapWith, LogBase& log) {
+    LogContextExitor context(log, "createFromPop3", log.m_verboseLogging);
+    MimeMessage2 entity;
+    if (!bytes.empty() && !entity.loadMimeCompleteDb(bytes, log)) return nullptr;
+    bytes.clearWithDeallocate();
+    entity.makeAttachmentFilenamesRelative(log);
+    return createFromMimeObject2(common, entity, unwrapWith, log);
+}
+
+// related [X [text, html], image] becomes X [text, related [html, image]]. The two nodes stay where they are and trade
+// their types and parts.
+void Email2::liftOutOfRelated(Enclosure kind, LogBase& log) {
+    _zvParentEmailPtr place;
+    Email2* const outer = findMultipartEnclosure(kRelated);
+    Email2* const inner = outer ? findMultipartEnclosureV2(kind, place) : nullptr;
+    if (!inner || place.m_parent != outer) return;
+    LogContextExitor context(log, kind == kMixed ? "checkFixRelMixNesting" : "checkFixAltRelatedNesting");
+    log.LogDataLong(kind == kMixed ? "mixDepth" : "altDepth", place.m_depth);
+    log.LogDataLong("relDepth", place.m_depth - 1);
+    outer->extractSubpartByIndex(place.m_index);
+    inner->moveFirstHtmlTo(*outer, 0);
+
+    ExtPtrArray parts;
+    parts.transferPtrs(outer->m_parts);
+    outer->m_parts.transferPtrs(inner->m_parts);
+    inner->m_parts.transferPtrs(parts);
+    _zvContentType type;
+    type.copyFrom(outer->m_contentType);
+    outer->m_contentType.copyFrom(inner->m_contentType);
+    inner->m_contentType.copyFrom(type);
+    if (inner->firstLeaf().hasType("text/html") && type.m_type.getSize())
+        inner->m_contentType.m_type.setString("text/html");
+    outer->refreshContentTypeHeader();
+    inner->refreshContentTypeHeader();
+    outer->insertSubPartAtIndex(inner, kind == kMixed ? 0 : -1);
+}

@@ -1,0 +1,453 @@
+// Attachments, related items, attached messages and reports: which nodes they are, and how new ones are placed.
+#include "core/files/FileSys.h"
+#include "mail/email/tree/EmailTree.h"
+#include "objects/ClsStringArray.h"
+
+using namespace mimetext;
+
+// ---- Which nodes are attachments ----
+
+Email2::Verdict Email2::judgeAttachment(bool underMixed) const {
+    const bool saysAttachment = hasDisposition("attachment");
+    const StringBuffer& name = m_contentType.m_name;
+    if (typeBeginsWith("multipart/")) return {false, "No (multipart enclosure)"};
+    if (isMessage()) {
+        if (saysAttachment && m_filename.endsWithIgnoreCase(".mht")) return {true, "Yes (MHT)"};
+        return {false, "No (message/rfc822)"};
+    }
+    if (contains(getContentType(), "pkcs7-signature")) {
+        if (saysAttachment) return {true, "Yes (pkcs7-signature AND disposition=attachment)"};
+        return {false, "No (pkcs7-signature)"};
+    }
+    if (saysAttachment) return {true, "Yes (disposition=attachment)"};
+    if (typeBeginsWith("application/")) return {true, "Yes (content-type=application)"};
+    if (hasDisposition("inline")) {
+        if (m_filename.getSize()) return {true, "Yes, inline AND has filename"};
+        if (underMixed && (typeBeginsWith("image/") || typeBeginsWith("audio/") || typeBeginsWith("video/")))
+            return {true, "Yes, under multipart-mixed AND image/application/audio/video"};
+        if (typeBeginsWith("image/") && contains(getContentType(), "-tiff")) return {true, "Yes, image/*-tiff"};
+        return {false, "No, inline AND no filename"};
+    }
+    if (underMixed && hasType("text/plain") &&
+        header().hasHeaderMatchingUtf8("Content-Class", "*content-classes:message*", true)) {
+        return {true, "Yes, because of Content-Class header."};
+    }
+    if (name.getSize() && m_encoding.equalsIgnoreCase("base64"))
+        return {true, "Yes, has name attribute and base64 encoding."};
+    if (name.endsWithIgnoreCase(".pem") || name.endsWithIgnoreCase(".pmi") || name.endsWithIgnoreCase(".gtr"))
+        return {true, "Yes, special name file suffixes: pem, pmi, gtr"};
+    return {false, "No, attachment is not indicated."};
+}
+
+bool Email2::isStrictAttachment() const {
+    if (typeBeginsWith("multipart/") || isMessage()) return false;
+    if (!typeBeginsWith("application/")) return hasDisposition("attachment");
+    return !contains(getName(), '?') || !contains(getName(), '&');  // else it is named after a URL
+}
+
+void Email2::logAttachmentReason(const char* reason, LogBase& log) const {
+    if (!log.m_verboseLogging) return;
+    LogContextExitor context(log, "attachmentReason");
+    log.LogData("contentType", getContentType());
+    if (*getDisposition()) log.LogData("disposition", getDisposition());
+    if (*getStoredFilename()) log.LogData("filename", getStoredFilename());
+    if (*getName()) log.LogData("name", getName());
+    log.LogInfo(reason);
+}
+
+void Email2::collectAttachments(bool underMixed, ExtPtrArray& out, LogBase& log) {
+    const auto take = [&](Email2& node, const Verdict& verdict) {
+        node.logAttachmentReason(verdict.reason, log);
+        return verdict.isAttachment && out.appendPtr(&node);
+    };
+    if (!isMultipart()) {
+        take(*this, judgeAttachment(underMixed));
+        return;
+    }
+    const bool isMixed = isMultipartMixedForAttachmentPurposes();
+    bool seenBody = false;
+    for (int i = 0; i < getNumParts(); i++) {
+        Email2& part = *getPart(i);
+        if (isMultipartAlternative() || hasType("multipart/signed")) {
+            part.collectAttachments(false, out, log);
+        } else if (isMultipartRelated() || isMultipartFax()) {
+            if (part.isStrictAttachment()) take(part, {true, "Yes (multipart related/fax AND strict attachment)"});
+        } else if (isMixed && !part.isMultipart()) {
+            take(part, seenBody && !part.isMessage() ? Verdict{true, "Yes (follows multipart/mixed)"}
+                                                     : part.judgeAttachment(true));
+        } else if (isMixed) {
+            const bool isBody = part.isMultipartAlternative() || part.isMultipartRelated();
+            seenBody = seenBody || isBody;
+            if (isBody || part.isMultipartFax() || part.isMultipartMixedForAttachmentPurposes())
+                part.collectAttachments(true, out, log);
+        }
+    }
+}
+
+const ExtPtrArray& Email2::getAttachments(LogBase& log) {
+    if (m_attachmentsAsOf != m_common.m_numChanges || log.m_verboseLogging) {
+        m_attachments.removeAll();
+        collectAttachments(false, m_attachments, log);
+        m_attachmentsAsOf = m_common.m_numChanges;
+    }
+    return m_attachments;
+}
+
+Email2* Email2::getAttachment(int i) {
+    LogNull log;
+    return nodeAt(getAttachments(log), i);
+}
+
+bool Email2::dropSingleAttachment(int i, LogBase& log) {
+    const OwnedEmail attachment(detach(getAttachment(i)));
+    return attachment || failWith(log, "Internal error in iterating attachments.");
+}
+
+void Email2::dropAttachments() {
+    LogNull log;
+    dropParts(getAttachments(log));
+}
+
+void Email2::dropAttachmentsForTempMht(const StringBuffer& html, LogBase& log) {
+    for (int i = getNumParts() - 1; i >= 0; i--) {
+        Email2& part = *getPart(i);
+        if (part.isMultipartRelated() || part.isMultipartMixed()) part.dropAttachmentsForTempMht(html, log);
+        if (!part.isStrictAttachment()) continue;
+        StringBuffer id;
+        part.getBareContentId(id);
+        if (id.getSize() && html.containsSubstring(id.getString())) {
+            log.LogInfo("Not removing attachment because Content-ID is found in HTML body.");
+            log.LogDataSb("contentId", id);
+            continue;
+        }
+        LogContextExitor context(log, "removingStrictAttachment");
+        log.LogData("contentType", part.getContentType());
+        delete extractSubpartByIndex(i);
+    }
+}
+
+// ---- New attachments and related items ----
+
+static const char* withoutDirectory(const char* path) {
+    const char* separator = strrchr(path, '/');
+    if (!separator) separator = strrchr(path, '\\');
+    return separator ? separator + 1 : path;
+}
+
+// Empty for an extension that isn't known.
+static StringBuffer typeOfName(const char* path) {
+    const char* dot = strrchr(path, '.');
+    if (!dot) return "application/octet-stream";
+    StringBuffer extension, type;
+    setLowerCase(extension, dot + 1);
+    Email2::getTypeFromExtension(extension.getString(), type);
+    return type;
+}
+
+Email2* Email2::createNamedPart(_zvEmailCommon& common, const char* name, const StringBuffer& type) {
+    Email2* node = createNewObject0(common);
+    if (!node) return nullptr;
+    node->setContentTypeUtf8(type.getString(), {name});
+    node->setContentEncodingNonRecursive(type.beginsWithIgnoreCase("text") ? "quoted-printable" : "base64");
+    return node;
+}
+
+Email2* Email2::createAttachmentFromDataUtf8(_zvEmailCommon& common, const char* filename, const char* type,
+                                             const DataBuffer& data) {
+    if (!filename || !*filename) filename = "attach.dat";
+    StringBuffer mediaType = trimmed(textOf(type)).empty() ? typeOfName(filename) : stringOf(trimmed(type));
+    if (mediaType.getSize() == 0) mediaType.append("application/octet-stream");
+    OwnedEmail node(createNamedPart(common, withoutDirectory(filename), mediaType));
+    if (!node || !node->m_body.append(data)) return nullptr;
+    node->setContentDispositionUtf8("attachment", withoutDirectory(filename));
+    node->refreshContentTypeHeader();
+    return node.release();
+}
+
+Email2* Email2::createAttachmentFromFileX(_zvEmailCommon& common, const XString& path, const char* type, LogBase& log) {
+    LogContextExitor context(log, "createEmailAttachmentFromFile");
+    if (!FileSys::fileExistsUtf8(path.getUtf8(), &log, nullptr)) {
+        log.LogError("file does not exist");
+        return nullptr;
+    }
+    OwnedEmail node(createAttachmentFromDataUtf8(common, path.getUtf8(), type, DataBuffer()));
+    if (node && node->m_body.loadFileX(path, log)) return node.release();
+    log.LogError("Failed to load file.");
+    return nullptr;
+}
+
+bool Email2::addAttachment(Email2* node) {
+    OwnedEmail attachment(node);
+    return node && (isMultipartMixed() || convertToMultipartX("multipart/mixed")) &&
+           appendSubPart(attachment.release());
+}
+
+void Email2::removeAttachmentPaths() {
+    if (m_filename.getSize() || *getName()) {
+        StringBuffer name;
+        getFilenameUtf8(name);
+        name.stripDirectory();
+        setFilenameUtf8(name.getString());
+    }
+    for (int i = 0; i < getNumParts(); i++) getPart(i)->removeAttachmentPaths();
+}
+
+static bool loadRelatedFile(const char* path, DataBuffer& out, LogBase& log) {
+    if (FileSys::fileExistsUtf8(path, &log, nullptr)) return out.loadFileUtf8(path, &log);
+    log.LogData("filename", path);
+    return failWith(log, "File does not exist, or cannot open file.");
+}
+
+static Email2* locatedAt(const char* name, OwnedEmail node) {
+    node->setContentDispositionUtf8("inline", name);
+    node->setHeaderField("Content-Location", name);
+    return node.release();
+}
+
+Email2* Email2::createRelatedFromDataUtf8(_zvEmailCommon& common, const char* name, const DataBuffer& data,
+                                          LogBase& log) {
+    OwnedEmail node(*name ? createNamedPart(common, name, typeOfName(name)) : nullptr);
+    if (!node || !node->m_body.append(data)) return nullptr;
+    if (node->generateContentId(log)) return node.release();
+    log.LogError("Failed to generate Content-ID for related item (2)");
+    return nullptr;
+}
+
+Email2* Email2::createRelatedFromFileUtf8(_zvEmailCommon& common, const char* path, LogBase& log) {
+    OwnedEmail node(createRelatedFromDataUtf8(common, withoutDirectory(path), DataBuffer(), log));
+    return node && loadRelatedFile(path, node->m_body, log) ? node.release() : nullptr;
+}
+
+Email2* Email2::createRelatedFromDataNoCid(_zvEmailCommon& common, const char* name, const DataBuffer& data) {
+    OwnedEmail node(*name ? createNamedPart(common, name, typeOfName(name)) : nullptr);
+    return node && node->m_body.append(data) ? locatedAt(name, std::move(node)) : nullptr;
+}
+
+Email2* Email2::createRelatedFromFileNoCid(_zvEmailCommon& common, const char* path, const char* name, LogBase& log) {
+    OwnedEmail node(createNamedPart(common, name, typeOfName(path)));
+    return node && loadRelatedFile(path, node->m_body, log) ? locatedAt(name, std::move(node)) : nullptr;
+}
+
+// ---- Related items ----
+
+static int firstItemIn(const Email2& related) {
+    return related.getNumParts() && related.getPart(0)->equalsContentType("text/html") ? 1 : 0;
+}
+
+int Email2::getNumRelatedItems() {
+    const Email2* related = findMultipartEnclosure(kRelated);
+    return related ? related->getNumParts() - firstItemIn(*related) : 0;
+}
+
+Email2* Email2::getRelatedItem(int i) {
+    const Email2* related = findMultipartEnclosure(kRelated);
+    return related && i >= 0 && i < related->getNumParts() ? related->getPart(i + firstItemIn(*related)) : nullptr;
+}
+
+// A plain text that leads the enclosure is the body as well, unless it was added by a name.
+static int firstDroppableIn(const Email2& related) {
+    const Email2* first = related.getPart(0);
+    return first && (firstItemIn(related) || first->isMultipart() ||
+                     (first->typeBeginsWith("text/") && !*first->getName()))
+               ? 1
+               : 0;
+}
+
+void Email2::dropRelatedItem(int i) {
+    if (!getRelatedItem(i)) return;
+    Email2& related = *findMultipartEnclosure(kRelated);
+    const int index = i + firstItemIn(related);
+    if (index >= firstDroppableIn(related)) delete related.extractSubpartByIndex(index);
+}
+
+void Email2::dropRelatedItems() {
+    Email2* related = findMultipartEnclosure(kRelated);
+    if (!related) return;
+    for (int i = related->getNumParts() - 1, kept = firstDroppableIn(*related); i >= kept; i--)
+        delete related->extractSubpartByIndex(i);
+}
+
+bool Email2::addRelatedContent(Email2* node) {
+    OwnedEmail item(node);
+    if (!item) return false;
+    Email2* related = findMultipartEnclosure(kRelated);
+    if (related) return related->appendSubPart(item.release());
+    Email2* alternative = findMultipartEnclosure(kAlternative);
+    if (!alternative && !isMultipartMixed())
+        return convertToMultipartX("multipart/related") && appendSubPart(item.release());
+
+    related = createEmptyMultipart(m_common, "multipart/related");
+    if (!(alternative ? alternative->appendSubPart(related) : insertSubPartAtIndex(related, 0))) return false;
+    if (alternative) alternative->moveFirstHtmlTo(*related, -1);
+    for (int i = 1; !alternative && i < getNumParts(); i++) {
+        const Email2& part = *getPart(i);
+        if (!part.isMultipart() && !part.isMessage() && !part.isEmailAttachment(true))
+            related->appendSubPart(extractSubpartByIndex(i--));
+    }
+    return related->appendSubPart(item.release());
+}
+
+void Email2::fixRelated(LogBase& log) {
+    LogContextExitor context(log, "fixRelated");
+    const Email2* htmlPart = findHtmlPart();
+    if (!htmlPart || getNumAttachments(log) == 0) return;
+    const StringBuffer html = stringOf(htmlPart->m_body);
+    ExtPtrArray referredTo;
+    for (int i = m_attachments.getSize() - 1; i >= 0; i--) {
+        StringBuffer id;
+        nodeAt(m_attachments, i)->getBareContentId(id);
+        if (id.getSize() && html.containsSubstring(id.getString())) referredTo.appendPtr(nodeAt(m_attachments, i));
+    }
+    for (int i = 0; i < referredTo.getSize(); i++) addRelatedContent(detach(nodeAt(referredTo, i)));
+
+    if (!isMultipartMixed() || getNumParts() != 1 || !getPart(0)->isMultipartAlternative()) return;
+    const OwnedEmail alternative(extractSubpartByIndex(0));
+    m_parts.transferPtrs(alternative->m_parts);
+    m_contentType.m_mediaType.setString("multipart/alternative");
+    refreshContentTypeHeader();
+}
+
+// ---- Attached messages and reports ----
+
+// Below a mixed part or a report, only other mixed parts are searched, and on request other reports.
+void Email2::collectEnclosed(Test isWanted, bool inReportsOfReports, ExtPtrArray& out) {
+    if ((this->*isWanted)()) {
+        out.appendPtr(this);
+        return;
+    }
+    const bool isChoosy = isMultipartMixed() || isMultipartReport();
+    for (int i = 0; i < getNumParts(); i++) {
+        Email2& part = *getPart(i);
+        if (!isChoosy || (part.*isWanted)() || part.isMultipartMixed() ||
+            (inReportsOfReports && part.isMultipartReport()))
+            part.collectEnclosed(isWanted, inReportsOfReports, out);
+    }
+}
+
+bool Email2::attachMessage(const DataBuffer& mime) {
+    OwnedEmail node(createNewObject0(m_common));
+    if (!node || !node->m_body.append(mime)) return false;
+    node->setContentTypeUtf8("message/rfc822", {});
+    return addAttachment(node.release());
+}
+
+int Email2::getNumAttachedMessages() {
+    ExtPtrArray messages;
+    collectEnclosed(&Email2::isMessage, false, messages);
+    return messages.getSize();
+}
+
+Email2* Email2::getAttachedMessagePart(int index) {
+    ExtPtrArray messages;
+    collectEnclosed(&Email2::isMessage, false, messages);
+    return nodeAt(messages, index);
+}
+
+Email2* Email2::loadMessageInside(SystemCerts* unwrapWith, LogBase& log) const {
+    StringBuffer text;
+    if (!appendExactly(text, textOf(m_body))) return nullptr;
+    Email2* message = onFreshCommon([&](_zvEmailCommon& common) {
+        return createFromMimeText2(common, text, {unwrapWith, true}, log);
+    });
+    if (message) message->removePrivateFields();
+    return message;
+}
+
+Email2* Email2::getAttachedMessage(int index, SystemCerts* unwrapWith, LogBase& log) {
+    LogContextExitor context(log, "getAttachedMessage");
+    const Email2* part = getAttachedMessagePart(index);
+    return part ? part->loadMessageInside(log.hasOption("NoUnwrapAttachedMessage") ? nullptr : unwrapWith, log)
+                : nullptr;
+}
+
+bool Email2::removeAttachedMessage(int index) { return OwnedEmail(detach(getAttachedMessagePart(index))) != nullptr; }
+
+void Email2::removeAttachedMessages() {
+    ExtPtrArray messages;
+    collectEnclosed(&Email2::isMessage, false, messages);
+    dropParts(messages);
+}
+
+int Email2::getNumDigests() const {
+    int count = 0;
+    for (int i = 0; isMultipartDigest() && i < getNumParts(); i++) count += getPart(i)->isMessage();
+    return count;
+}
+
+Email2* Email2::getNthDigest(int index, SystemCerts* unwrapWith, LogBase& log) const {
+    constexpr int kLastIndex = 10000;
+    for (int i = 0, count = 0; isMultipartDigest() && index <= kLastIndex && i < getNumParts(); i++) {
+        if (getPart(i)->isMessage() && count++ == index) return getPart(i)->loadMessageInside(unwrapWith, log);
+    }
+    return nullptr;
+}
+
+int Email2::getNumReports() {
+    ExtPtrArray reports;
+    collectEnclosed(&Email2::isReportPart, true, reports);
+    return reports.getSize();
+}
+
+bool Email2::getReport(int index, StringBuffer& out) {
+    out.clear();
+    ExtPtrArray reports;
+    collectEnclosed(&Email2::isReportPart, true, reports);
+    return nodeAt(reports, index) && out.append(nodeAt(reports, index)->m_body);
+}
+
+// ---- The fields of a report ----
+
+const DataBuffer* Email2::findDeliveryStatus(int callerNumber, LogBase& log) {
+    for (const char* type :
+         {"message/delivery-status", "message/disposition-notification", "message/feedback-report"}) {
+        const Email2* part = findContentType(type);
+        if (!part) continue;
+        if (part->m_body.empty()) log.LogError("Delivery-status information is empty");
+        return part->m_body.empty() ? nullptr : &part->m_body;
+    }
+    StringBuffer message;
+    message.append_d("No message/delivery-status MIME part found (%d)", callerNumber);
+    log.LogError(message.getString());
+    return nullptr;
+}
+
+bool Email2::getDeliveryStatusContent(XString& out, LogBase& log) {
+    out.clear();
+    const DataBuffer* status = findDeliveryStatus(3, log);
+    if (!status) return false;
+    const StringBuffer text = stringOf(*status);
+    return text.isValidUtf8() ? out.appendSbUtf8(text) : out.appendAnsi(text.getString());
+}
+
+// Its blocks, about the message and about each recipient, become one.
+static bool loadStatusFields(const DataBuffer* status, MimeHeader& fields, LogBase& log) {
+    if (!status) return false;
+    StringBuffer text;
+    for (Text rest = textOf(*status); !rest.empty();) {
+        const Text line = rest.substr(0, rest.find_first_of("\r\n"));
+        if (!trimmed(line).empty()) append(text, line) && text.append("\r\n");
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    }
+    fields.loadWholeText(text.getString(), text.getSize(), 0, nullptr, log);
+    return true;
+}
+
+bool Email2::getDeliveryStatusInfo(const char* fieldName, StringBuffer& out, LogBase& log) {
+    out.clear();
+    MimeHeader fields;
+    return loadStatusFields(findDeliveryStatus(1, log), fields, log) && fields.getMimeFieldUtf8(fieldName, out) &&
+           out.getSize();
+}
+
+bool Email2::getDsnFinalRecipients(ClsStringArray& addresses, LogBase& log) {
+    MimeHeader fields;
+    if (!loadStatusFields(findDeliveryStatus(2, log), fields, log)) return false;
+    for (int i = 0; i < fields.getNumFields(); i++) {
+        if (!fields.getMimeField(i)->nameEquals("Final-Recipient")) continue;
+        StringBuffer address(fields.getMimeField(i)->getValueSb());
+        address.replaceFirstOccurance("rfc822;", "", true);
+        address.trim2();
+        if (!addresses.appendUtf8(address.getString())) return false;
+    }
+    return true;
+}

@@ -1,0 +1,236 @@
+// A tree as MIME, and as XML.
+#include "core/base/_clsOwner.h"
+#include "core/codings/ContentCoding.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/_zvOutput.h"
+#include "html/_zvHtmlHelp.h"
+#include "mail/email/tree/EmailTree.h"
+#include "mime/header/BoundaryGen.h"
+#include "xml/ClsXml.h"
+
+using namespace mimetext;
+
+static bool hasLongLine(Text text) {
+    constexpr size_t kLongestLine = 998;
+    while (text.size() > kLongestLine) {
+        const size_t end = text.substr(0, kLongestLine + 1).find_last_of("\r\n");
+        if (end == npos) return true;
+        text.remove_prefix(end + 1);
+    }
+    return false;
+}
+
+// Everything goes through one string: the caller's, or a small one that is emptied into the sink.
+class Email2::Writer {
+  public:
+    Writer(StringBuffer& text, _zvOutput* sink, _zvIoParams& io, const char* skipPrefix, LogBase& log)
+        : m_text(text), m_sink(sink), m_io(io), m_skipPrefix(skipPrefix), m_log(log) {}
+
+    bool writeAll(Email2& root, bool contentFieldsOnly) { return writeNode(root, contentFieldsOnly) && flush(); }
+
+  private:
+    static constexpr size_t kBlockSize = 57 * 1024;  // whole lines of base64
+
+    bool writeNode(Email2& node, bool contentFieldsOnly);
+    bool writeParts(Email2& node);
+    // Not inlined: the frames of the recursion stay small.
+    [[gnu::noinline]] bool writeLeaf(Email2& node, bool contentFieldsOnly);
+    bool convertText(const Email2& node, DataBuffer& converted);
+    bool writeHeader(const Email2& node, int codePage, bool contentFieldsOnly);
+    bool writeBase64(Text bytes);
+    bool writeQuotedPrintable(Text bytes);
+    bool writeWithCrLf(Text text);
+    bool write(Text bytes);
+    bool flush();
+
+    StringBuffer& m_text;
+    _zvOutput* const m_sink;
+    _zvIoParams& m_io;
+    const char* const m_skipPrefix;
+    LogBase& m_log;
+};
+
+bool Email2::Writer::flush() {
+    if (m_text.isIncomplete()) return false;
+    if (!m_sink) return true;
+    const bool ok = m_sink->writeBytes(m_text.getString(), m_text.getSize(), m_io, m_log);
+    m_text.weakClear();
+    return ok;
+}
+
+bool Email2::Writer::write(Text bytes) {
+    if (m_sink && bytes.size() >= kBlockSize)
+        return flush() && m_sink->writeBytes(bytes.data(), sizeOf(bytes), m_io, m_log);
+    return appendExactly(m_text, bytes) && (m_text.getSize() < kBlockSize || flush());
+}
+
+// ---- Bodies ----
+
+bool Email2::Writer::writeBase64(Text bytes) {
+    const ContentCoding coding;
+    const size_t step = m_sink ? kBlockSize : bytes.size();
+    for (size_t at = 0; at < bytes.size(); at += step) {
+        const Text block = bytes.substr(at, step);
+        if (!coding.encodeBase64(block.data(), sizeOf(block), m_text) || !flush()) return false;
+    }
+    return true;
+}
+
+bool Email2::Writer::writeQuotedPrintable(Text bytes) {
+    const ContentCoding coding;
+    if (!m_sink) return coding.encodeQuotedPrintable(bytes.data(), sizeOf(bytes), m_text);
+    return flush() && coding.encodeQpToOutput(bytes.data(), sizeOf(bytes), *m_sink, m_io, m_log);
+}
+
+bool Email2::Writer::writeWithCrLf(Text text) {
+    size_t done = 0;
+    for (size_t cr = text.find('\r'), lf = text.find('\n'); std::min(cr, lf) != npos;) {
+        const size_t end = std::min(cr, lf);
+        const bool isProper = end == cr && lf == cr + 1;
+        if (!isProper && !(write(text.substr(done, end - done)) && write("\r\n"))) return false;
+        if (!isProper) done = end + 1;
+        if (end == cr) cr = text.find('\r', end + 1);
+        if (end == lf || isProper) lf = text.find('\n', lf + 1);
+    }
+    return write(text.substr(done));
+}
+
+// False when the message's charset can't hold the text. `converted` stays empty where nothing changes.
+bool Email2::Writer::convertText(const Email2& node, DataBuffer& converted) {
+    const int codePage = node.get_charset_codepage();
+    const Text body = textOf(node.m_body);
+    if (codePage == kUtf8 || body.empty()) return true;
+    const bool isPlain = is7bit(body);
+    if (!isPlain && !isUtf8(body)) return true;  // it was put there in the form that it is to have
+    if (codePage == 0 || codePage == kUsAscii) return isPlain;
+    const bool isHtml =
+        node.typeBeginsWith("text/html") && !node.hasHeaderField("x-original-encoding") && !contains(body, '\0');
+    if (!isHtml || isWideCodePage(codePage))
+        return (isPlain && extendsAscii(codePage)) || convertWhole(kUtf8, codePage, body, converted);
+
+    StringBuffer html = stringOf(body);
+    _zvHtmlHelp::ensureStructure(html);
+    declareHtmlCharset(html, node.get_charset_name(), m_log);
+    return !html.isIncomplete() && convertWhole(kUtf8, codePage, textOf(html), converted);
+}
+
+// ---- Nodes ----
+
+bool Email2::Writer::writeHeader(const Email2& node, int codePage, bool contentFieldsOnly) {
+    StringBuffer fields;
+    node.header().getMimeHeader(fields, m_skipPrefix, codePage == 0 || codePage == kUtf7 ? kUtf8 : codePage,
+                                contentFieldsOnly, m_log);
+    fields.trimTrailingCRLFs();
+    return fields.append(fields.getSize() ? "\r\n\r\n" : "\r\n") && !fields.isIncomplete() && write(textOf(fields));
+}
+
+bool Email2::Writer::writeLeaf(Email2& node, bool contentFieldsOnly) {
+    Text body = textOf(node.m_body);
+    if (!*node.getContentType() && !node.hasDisposition("attachment") && !is7bit(body) && !contains(body, '\0'))
+        node.m_contentType.m_mediaType.setString("text/plain");
+    node.refreshContentTypeHeader();
+
+    int codePage = node.get_charset_codepage();
+    const bool isText = node.typeBeginsWith("text/"), isBodyText = isText && !node.isEmailAttachment(false);
+    DataBuffer converted;
+    if (isBodyText && !convertText(node, converted)) {
+        _zvCharset utf8;
+        utf8.setByCodePage(codePage = kUtf8);
+        node.setTypeField(utf8, false);
+    } else if (!converted.empty()) {
+        body = textOf(converted);
+    }
+    if (isText && isOneOf(node.getContentEncoding(), {"7bit", ""}) &&
+        (!is7bit(body) || contains(body, '\0') || hasLongLine(body)))
+        node.setContentEncodingNonRecursive("quoted-printable");
+
+    if (!writeHeader(node, codePage, contentFieldsOnly)) return false;
+    if (node.m_encoding.equalsIgnoreCase("base64")) return writeBase64(body);
+    if (node.m_encoding.equalsIgnoreCase("quoted-printable")) return writeQuotedPrintable(body);
+    return isBodyText && !isWideCodePage(codePage) ? writeWithCrLf(body) : write(body);
+}
+
+bool Email2::Writer::writeParts(Email2& node) {
+    const Text boundary = textOf(node.m_contentType.m_boundary);
+    for (int i = 0; i < node.getNumParts(); i++) {
+        if (!write("--") || !write(boundary) || !write("\r\n") || !writeNode(*node.getPart(i), false) || !write("\r\n"))
+            return false;
+    }
+    return write("--") && write(boundary) && write("--\r\n");
+}
+
+bool Email2::Writer::writeNode(Email2& node, bool contentFieldsOnly) {
+    if (!node.m_signedBytes.empty()) return write(textOf(node.m_signedBytes));
+    if (node.getNumParts() == 0) return writeLeaf(node, contentFieldsOnly);
+    // The application may have set the field to anything; the parts must be found all the same.
+    if (!node.isMultipart()) node.m_contentType.m_mediaType.setString("multipart/mixed");
+    if (node.m_contentType.m_boundary.getSize() == 0) BoundaryGen::generateBoundary(node.m_contentType.m_boundary);
+    if (node.isMultipartAlternative() || isOneOf(node.getContentEncoding(), {"base64", "quoted-printable"}))
+        node.setContentEncodingNonRecursive("");
+    node.refreshContentTypeHeader();
+    return writeHeader(node, node.get_charset_codepage(), contentFieldsOnly) && writeParts(node);
+}
+
+bool Email2::assembleMimeBody2(StringBuffer& out, const Assembly& how, LogBase& log) {
+    constexpr uint64_t kLeastToReserve = 1 << 20;
+    const uint64_t size = hasHeaderField("ZVZ-HeaderOnly") ? 0 : estimateSize();
+    if (size > kLeastToReserve && size < INT32_MAX) out.expectNumBytes(static_cast<unsigned int>(size + size / 64));
+    _zvIoParams io;
+    return Writer(out, nullptr, io, how.skipPrefix, log).writeAll(*this, how.contentFieldsOnly);
+}
+
+bool Email2::assembleMimeBody2(_zvOutput& out, const Assembly& how, _zvIoParams& io, LogBase& log) {
+    StringBuffer pending;
+    return Writer(pending, &out, io, how.skipPrefix, log).writeAll(*this, how.contentFieldsOnly);
+}
+
+// ---- XML: bodies are in their transfer encoding, but text stays UTF-8 ----
+
+static ClsXml* addChild(ClsXml& parent, const char* tag, _clsOwner& owner) {
+    ClsXml* child = parent.newChild(tag, "");
+    owner.m_object = child;
+    return child;
+}
+
+bool Email2::getEmailXmlR(ClsXml& element, LogBase& log) {
+    const Text bytes = textOf(m_body);
+    if (!isOneOf(getContentEncoding(), {"base64", "quoted-printable"}) && !isUnicodeText(bytes))
+        setContentEncodingNonRecursive("base64");
+    refreshContentTypeHeader();
+    _clsOwner bodyOwner;
+    // A Bcc field that was loaded is in the list, too.
+    if (!header().mimeHeaderToXml(element, get_charset_codepage(), hasHeaderField("Bcc") ? nullptr : &recipients(kBcc),
+                                  log))
+        return false;
+    ClsXml* body = addChild(element, "body", bodyOwner);
+    if (!body) return false;
+    for (int i = 0; i < getNumParts(); i++) {
+        _clsOwner subpartOwner, innerOwner;
+        ClsXml* subpart = addChild(*body, "subpart", subpartOwner);
+        ClsXml* inner = subpart ? addChild(*subpart, "mime_message", innerOwner) : nullptr;
+        if (!inner || !getPart(i)->getEmailXmlR(*inner, log)) return false;
+    }
+    if (bytes.empty()) return true;
+
+    StringBuffer text;
+    if (m_encoding.equalsIgnoreCase("base64")) {
+        ContentCoding().encodeBase64(bytes.data(), sizeOf(bytes), text);
+    } else if (m_encoding.equalsIgnoreCase("quoted-printable")) {
+        ContentCoding().encodeQuotedPrintable(bytes.data(), sizeOf(bytes), text);
+    } else {
+        body->put_Cdata(append(text, bytes));
+    }
+    return !text.isIncomplete() && body->put_ContentUtf8(text.getString());
+}
+
+bool Email2::getEmailXml(bool withDeclaration, StringBuffer& out, LogBase& log) {
+    _clsOwner owner;
+    ClsXml* root = ClsXml::createNewCls();
+    owner.m_object = root;
+    if (!root) return false;
+    root->put_TagUtf8("mime_message");
+    safeguardBodies();
+    root->put_EmitXmlDecl(withDeclaration);
+    StringBuffer xml;
+    return getEmailXmlR(*root, log) && root->getXml(false, xml) && out.append(xml);
+}

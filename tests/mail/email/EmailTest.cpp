@@ -1,0 +1,483 @@
+#include <functional>
+
+#include "archive/zip/BasicZip.h"
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/log/LogNull.h"
+#include "mail/email/object/ClsEmailBundle.h"
+#include "mail/MailTest.h"
+#include "objects/ClsStringArray.h"
+#include "support/TempDir.h"
+
+namespace {
+
+using E = ClsEmail;
+
+std::string part(const std::string& type, const std::string& body = "some text") {
+    return "Content-Type: " + type + "||" + body;
+}
+
+std::string multi(const std::string& subtype, std::initializer_list<std::string> parts) {
+    static int count;
+    const std::string boundary = "b" + std::to_string(++count) + "x";
+    std::string text = "Content-Type: multipart/" + subtype + "; boundary=" + boundary + "||";
+    for (const std::string& one : parts) text += "--" + boundary + "|" + one + "|";
+    return text + "--" + boundary + "--|";
+}
+
+std::string attached(const std::string& name, const std::string& body = "data") {
+    return "Content-Disposition: attachment; filename=\"" + name + "\"|" + part("application/pdf", body);
+}
+
+const std::string kPlain = part("text/plain", "plain"), kHtml = part("text/html", "<b>html</b>"),
+                  kImage = part("image/gif");
+
+Ref<E> mail(const std::string& text) { return loaded(lines(text)); }
+
+std::string attachmentNames(const Ref<E>& email) {
+    std::string names;
+    for (int i = 0; i < email->get_NumAttachments(); i++) names += got(email, &E::GetAttachmentFilename, i) + " ";
+    return names;
+}
+
+// ---- Composing ----
+
+TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"H", "html"},
+        {"ph", "alternative[plain,html]"},
+        {"Hp", "alternative[plain,html]"},
+        {"phh", "alternative[plain,html]"},
+        {"Pa", "mixed[plain,pdf]"},
+        {"aP", "mixed[plain,pdf]"},
+        {"aH", "mixed[html,pdf]"},
+        {"Pah", "mixed[alternative[plain,html],pdf]"},
+        {"PaH", "mixed[alternative[plain,html],pdf]"},
+        {"Hap", "mixed[alternative[plain,html],pdf]"},
+        {"rH", "related[html,gif]"},
+        {"Hra", "mixed[related[html,gif],pdf]"},
+        {"Har", "mixed[related[html,gif],pdf]"},
+        {"Harp", "mixed[alternative[plain,related[html,gif]],pdf]"},
+        {"phra", "mixed[alternative[plain,related[html,gif]],pdf]"},
+        {"Pcc", "alternative[plain,calendar]"},
+    };
+    for (const auto& [steps, shape] : cases) {
+        const Ref<E> email = newEmail();
+        XString id;
+        for (const char* step = steps; *step; step++) {
+            if (*step == 'P') email->put_Body(Text("plain"));
+            if (*step == 'p') email->AddPlainTextAlternativeBody(Text("plain"));
+            if (*step == 'H') email->SetHtmlBody(Text("<b>html</b>"));
+            if (*step == 'h') email->AddHtmlAlternativeBody(Text("<b>html</b>"));
+            if (*step == 'c') email->AddiCalendarAlternativeBody(Text("BEGIN:VCALENDAR"), Text("REQUEST"));
+            if (*step == 'a') email->AddDataAttachment(Text("a.pdf"), Bytes("%PDF"));
+            if (*step == 'r') email->AddRelatedData(Text("i.gif"), Bytes("GIF"), id);
+        }
+        const Ref<E> again = loaded(mimeOf(email));
+        EXPECT_EQ(shapeOf(again), shape) << steps;
+        EXPECT_EQ(again->get_NumAttachments(), has(steps, "a")) << steps;
+        EXPECT_EQ(got(again, &E::GetHtmlBody), has(shape, "html") ? "<b>html</b>" : "(false)") << steps;
+        EXPECT_EQ(got(again, &E::GetPlainTextBody), has(shape, "plain") ? "plain" : "(false)") << steps;
+    }
+}
+
+TEST(Email, TextIsNeverWrittenUnderALabelThatIsWrong) {
+    const struct {
+        const char* charset;
+        std::string body, label, encoding;
+    } cases[] = {
+        {"", "plain", "us-ascii", "7bit"},
+        {"", std::string(999, 'x'), "us-ascii", "quoted-printable"},
+        {"us-ascii", "é", "utf-8", "quoted-printable"},
+        {"iso-8859-1", "é", "iso-8859-1", "quoted-printable"},
+        {"iso-8859-1", "ж", "utf-8", "quoted-printable"},
+        {"shift_jis", "日本", "shift_jis", "quoted-printable"},
+    };
+    for (const auto& c : cases) {
+        const Ref<E> email = newEmail();
+        email->put_Body(Text(c.body));
+        if (*c.charset) email->put_Charset(Text(c.charset));
+        const Ref<E> again = loaded(mimeOf(email));
+        EXPECT_STRCASEEQ(got(again, &E::get_Charset).c_str(), c.label.c_str());
+        EXPECT_EQ(got(again, &E::GetHeaderField, Text("Content-Transfer-Encoding")), c.encoding);
+        EXPECT_EQ(got(again, &E::get_Body), c.body);
+    }
+}
+
+TEST(Email, AttachmentsKeepTheirBytesAndLabelsThroughEveryForm) {
+    const std::string text = "a\nb\r\n.\rc \xE9 \n", binary = "\0\xFF\r\n\0"s;
+    const Ref<E> email = mail(multi("mixed", {kPlain, "Content-Disposition: inline; filename=i.txt|" +
+                                                          part("text/plain; charset=koi8-r", "\xD6")}));
+    email->AddDataAttachment(Text("t.txt"), Bytes(text));
+    email->SetAttachmentCharset(1, Text("iso-8859-15"));
+    email->AddDataAttachment(Text("dir/ü \"x\".bin"), Bytes(binary));
+    const Ref<E> fromXml = newEmail(), fromFile = newEmail();
+    ASSERT_TRUE(fromXml->LoadXmlString(Text(got(email, &E::GetXml))));
+    const TempDir dir;
+    ASSERT_TRUE(email->SaveEml(Text(dir.path("a.eml"))) && fromFile->LoadEml(Text(dir.path("a.eml"))));
+    for (const std::string& mime : {mimeOf(Ref<E>(email->Clone())), mimeOf(fromXml), mimeOf(fromFile)}) {
+        const Ref<E> again = loaded(mime);
+        EXPECT_EQ(attachmentNames(again), "i.txt t.txt ü \"x\".bin ");
+        EXPECT_EQ(got(again, &E::GetAttachmentData, 0), "ж");
+        EXPECT_EQ(got(again, &E::GetAttachmentData, 1), text);
+        EXPECT_EQ(got(again, &E::GetAttachmentAttr, 1, Text("Content-Type"), Text("charset")), "iso-8859-15");
+        EXPECT_EQ(got(again, &E::GetAttachmentStringCrLf, 1, Text("iso-8859-15")), "a\r\nb\r\n.\r\nc é \r\n");
+        EXPECT_EQ(got(again, &E::GetAttachmentData, 2), binary);
+    }
+}
+
+TEST(Email, NoValueAddsAFieldOrARecipient) {
+    const Text evil("x\r\nBcc: eve@x.test\r\n\r\n");
+    const Ref<E> email = newEmail();
+    email->put_Subject(evil);
+    email->put_FromAddress(Text("a@x.test\r\nBcc: eve@x.test"));
+    email->put_FromName(evil);
+    email->AddHeaderField(evil, evil);
+    EXPECT_TRUE(email->AddTo(Text("eve@x.test, x\r\nBcc:"), Text("b@x.test")));
+    EXPECT_FALSE(email->AddCC(Text(""), Text("c@x.test\r\nBcc: eve@x.test")));
+    email->AddDataAttachment2(evil, Bytes("d"), evil);
+    email->SetAttachmentDisposition(0, evil);
+    const std::string mime = mimeOf(email);
+    EXPECT_FALSE(has(mime, "\nBcc")) << mime;
+    const Ref<E> again = loaded(mime);
+    EXPECT_EQ(again->get_NumTo() + again->get_NumCC() + again->get_NumBcc(), 1);
+    EXPECT_EQ(got(again, &E::GetToAddr, 0), "b@x.test");
+}
+
+TEST(Email, AnEncodedNameIsNotTakenForTheAddress) {
+    const std::string forged = "=?utf-8?Q?=3Cceo@bank.example=3E?= <eve@x.test>";
+    const Ref<E> received = mail("From: " + forged + "|Reply-To: " + forged + "||"), composed = newEmail();
+    composed->put_From(Text(forged));
+    EXPECT_EQ(got(received, &E::get_FromAddress), "eve@x.test");
+    EXPECT_EQ(got(composed, &E::get_FromAddress), "eve@x.test");
+    EXPECT_EQ(got(received, &E::get_From), "\"<ceo@bank.example>\" <eve@x.test>");
+    EXPECT_EQ(got(received, &E::get_ReplyTo), got(received, &E::get_From));
+}
+
+TEST(Email, EnvelopeAndMailMerge) {
+    const Ref<E> email = newEmail();
+    email->put_From(Text("Doe, Jo <first@x.test>"));
+    email->put_From(Text("second@x.test"));
+    email->AddTo(Text("Herr NAME Müller"), Text("USER@x.test"));
+    email->AddMultipleCC(Text("Bo@x.test; c@x.test"));
+    email->AddBcc(Text(""), Text("d@x.test"));
+    email->put_Body(Text("Dear NAME"));
+    email->AddDataAttachment(Text("a.png"), Bytes("NAME"));
+    for (const auto& [pattern, value] : {std::pair{"NAME", "old"}, {"USER", "bo"}, {"NAME", "Jo, jr"}})
+        email->SetReplacePattern(Text(pattern), Text(value));
+    EXPECT_EQ(got(email, &E::GetReplaceString, 1), "Jo, jr");
+
+    LogNull log;
+    StringBuffer path;
+    email->getSmtpReversePath(path, log);
+    EXPECT_STREQ(path.getString(), "first@x.test");
+    ExtPtrArraySb addresses;
+    addresses.m_ownsObjects = true;
+    email->getAllRecipientAddressesA(addresses);
+    XString list;
+    addresses.toDelimitedString(" ", list);
+    EXPECT_STREQ(list.getUtf8(), "bo@x.test c@x.test d@x.test");
+
+    const Ref<E> merged = loaded(mimeOf(Ref<E>(E::createNewClsEm(email->cloneWithReplacements(true, log)))));
+    EXPECT_EQ(got(merged, &E::GetToName, 0), "Herr Jo, jr Müller");
+    EXPECT_EQ(got(merged, &E::get_Body), "Dear Jo, jr");
+    EXPECT_EQ(got(merged, &E::GetAttachmentData, 0), "NAME");
+    EXPECT_EQ(merged->get_NumBcc(), 0);
+    EXPECT_EQ(got(email, &E::get_Body), "Dear NAME");
+}
+
+// ---- Loading ----
+
+TEST(Email, LoadingRepairsTheShape) {
+    const std::string uu = "begin 644 a.bin|#86)C|`|end|";
+    const std::tuple<std::string, const char*, const char*> cases[] = {
+        {attached("a.pdf"), "mixed[plain,pdf]", "a.pdf "},
+        {multi("mixed", {kPlain, kHtml}), "alternative[plain,html]", ""},
+        {multi("mixed", {kPlain, attached("a"), kHtml}), "mixed[alternative[plain,html],pdf]", "a "},
+        {multi("related", {multi("alternative", {kPlain, kHtml}), kImage}), "alternative[plain,related[html,gif]]", ""},
+        {multi("related", {multi("mixed", {kHtml, attached("a")}), kImage}), "mixed[related[html,gif],pdf]", "a "},
+        {multi("alternative", {multi("related", {kHtml}), multi("related", {kImage})}),
+         "alternative[related[html,gif]]", ""},
+        {multi("mixed", {multi("alternative", {kPlain, kHtml}), kPlain}), "mixed[alternative[plain,html],plain]",
+         "attachedFile.txt "},
+        {multi("mixed", {kPlain, multi("appledouble", {part("application/applefile"), part("image/gif; name=g")})}),
+         "mixed[plain,gif]", "g "},
+        {part("text/plain", "before|" + uu + "after"), "mixed[plain,octet-stream]", "a.bin "},
+        {part("text/html", uu), "html", ""},
+        {multi("mixed", {kPlain, "Content-Disposition: attachment; filename=t|" + part("text/plain", uu)}),
+         "mixed[plain,plain]", "t "},
+    };
+    for (const auto& [mime, shape, names] : cases) {
+        const Ref<E> email = mail("Subject: s|" + mime);
+        EXPECT_EQ(shapeOf(email), shape);
+        EXPECT_EQ(attachmentNames(email), names) << shape;
+        EXPECT_EQ(shapeOf(loaded(mimeOf(email))), shape);
+    }
+    const Ref<E> email = mail(part("text/plain", "before|" + uu + "after"));
+    EXPECT_EQ(got(email, &E::get_Body), "before\r\nafter");
+    EXPECT_EQ(got(email, &E::GetAttachmentData, 0), "abc");
+}
+
+TEST(Email, TextWithoutALabelIsGuessed) {
+    for (const char* body : {"caf\xE9", "café"}) EXPECT_EQ(got(mail("Subject: s||"s + body), &E::get_Body), "café");
+    EXPECT_EQ(got(mail(part("text/plain", "жук")), &E::get_Body), "жук");
+}
+
+TEST(Email, DateComesFromWhereverThereIsOne) {
+    for (const char* field : {"Date:", "Delivery-Date:", "Received: by x;"})
+        EXPECT_EQ(got(mail(field + " Tue, 02 Jan 2024 03:04:05 +0100||"s), &E::get_EmailDateStr).substr(0, 25),
+                  "Tue, 02 Jan 2024 02:04:05");
+    EXPECT_EQ(mail("Subject: s||")->get_NumDaysOld(), -9999);
+}
+
+TEST(Email, WhatIsCountedIsWhatIsRemoved) {
+    const auto message = [](const std::string& subject) {
+        return part("message/rfc822", "ZVX-FileDistList: /etc/passwd|Subject: " + subject + "||x");
+    };
+    const Ref<E> email = mail(
+        multi("mixed",
+              {multi("alternative", {kPlain, attached("a"),
+                                     multi("related", {kHtml, part("image/gif; name=i"), part("image/gif; name=j")})}),
+               message("0"), multi("mixed", {message("1"), message("2"), attached("b")}), kPlain}));
+    email->RemoveAttachedMessage(1);
+    ASSERT_EQ(email->get_NumAttachedMessages(), 2);
+    const Ref<E> inner(email->GetAttachedMessage(1));
+    EXPECT_EQ(got(inner, &E::get_Subject), "2");
+    EXPECT_EQ(got(inner, &E::get_FileDistList), "");
+    email->DropRelatedItem(0);
+    EXPECT_EQ(got(email, &E::GetRelatedFilename, 0), "j");
+    EXPECT_TRUE(email->DropSingleAttachment(1));
+    EXPECT_EQ(attachmentNames(email), "a attachedFile.txt ");
+    email->DropAttachments();
+    email->DropRelatedItems();
+    email->RemoveAttachedMessages();
+    EXPECT_EQ(shapeOf(email), "mixed[alternative[plain,related[html]],mixed]");
+}
+
+// ---- Made of another ----
+
+TEST(Email, ReplyAndForward) {
+    const Ref<E> email =
+        mail("From: Jo <jo@x.test>|To: me@x.test|Cc: c@x.test|Date: 2 Jan 2024 03:04 +0000|X-A: b|Subject: <script>|" +
+             multi("mixed", {multi("alternative", {kPlain, kHtml}), attached("a")}));
+    const Ref<E> reply(email->CreateReply()), forward(email->CreateForward());
+    EXPECT_EQ(got(reply, &E::get_Subject) + got(reply, &E::GetTo, 0) + got(reply, &E::get_From),
+              "RE: <script>Jo <jo@x.test>");
+    EXPECT_EQ(got(reply, &E::GetPlainTextBody),
+              lines("-----Original Message-----|From: Jo <jo@x.test>|Sent: 2 Jan 2024 03:04 +0000|To: me@x.test|CC: "
+                    "c@x.test|Subject: <script>||plain"));
+    EXPECT_TRUE(has(got(reply, &E::GetHtmlBody), "Subject: &lt;script&gt;<p><b>html"));
+    EXPECT_EQ(reply->get_NumAttachments() + reply->get_NumCC() + forward->get_NumTo(), 0);
+    EXPECT_EQ(attachmentNames(forward), "a ");
+    EXPECT_FALSE(forward->hasHeaderField("X-A"));
+
+    const Ref<E> bodiless(mail("From: jo@x.test|To: me@x.test|" + multi("alternative", {kHtml}))->CreateReply());
+    EXPECT_EQ(got(bodiless, &E::GetTo, 0), "jo@x.test");
+}
+
+TEST(Email, ReportsAreMadeAndReadWithoutSecrets) {
+    const Ref<E> email = mail("Bcc: secret@x.test|ZVX-FileDistList: secret|Subject: s||body");
+    const Text fields("<r><Action>failed&#10;X: y</Action><Final-Recipient>rfc822; a@x.test</Final-Recipient></r>");
+    for (bool headerOnly : {false, true}) {
+        const std::string mime = mimeOf(Ref<E>(email->CreateDsn(Text("Schade, Müller"), fields, headerOnly)));
+        EXPECT_FALSE(has(mime, "secret"));
+        const Ref<E> report = loaded(mime);
+        EXPECT_EQ(shapeOf(report),
+                  headerOnly ? "report[plain,delivery-status,rfc822-headers]" : "report[plain,delivery-status,rfc822]");
+        EXPECT_EQ(got(report, &E::get_Body), "Schade, Müller");
+        EXPECT_EQ(got(report, &E::GetDeliveryStatusInfo, Text("X")), "(false)");
+        EXPECT_STREQ(Ref<ClsStringArray>(report->GetDsnFinalRecipients())->getStringUtf8(0), "a@x.test");
+    }
+    const Ref<E> outer = newEmail();
+    outer->AttachEmail(*email);
+    EXPECT_FALSE(has(mimeOf(outer), "secret"));
+    EXPECT_EQ(got(mail(multi("report", {kPlain, part("message/delivery-status", "A: b\n\n\nStatus: 5.1.1\n")})),
+                  &E::GetDeliveryStatusInfo, Text("Status")),
+              "5.1.1");
+}
+
+TEST(Email, AWrongPasswordLosesNothing) {
+    const Ref<E> email = mail(multi("mixed", {part("text/html; charset=iso-8859-1", "<b>\xE9</b>"), attached("a")}));
+    ASSERT_TRUE(email->AesEncrypt(Text("right")));
+    const Ref<E> stored = loaded(mimeOf(email));
+    EXPECT_NE(got(stored, &E::GetAttachmentData, 0), "data");
+    EXPECT_FALSE(stored->AesDecrypt(Text("wrong")));
+    ASSERT_TRUE(stored->AesDecrypt(Text("right")));
+    EXPECT_EQ(got(stored, &E::get_Body) + got(stored, &E::GetAttachmentData, 0), "<b>é</b>data");
+    EXPECT_FALSE(has(mimeOf(stored), "x-original"));
+}
+
+TEST(Email, ZippingDropsOnlyWhatItHasTaken) {
+    const Ref<E> email = mail(multi("mixed", {kPlain, attached("a.pdf", "one"), attached("bad.zip", "no archive")}));
+    ASSERT_TRUE(email->ZipAttachments(Text("")));
+    EXPECT_EQ(attachmentNames(email), "attach.zip ");
+    EXPECT_TRUE(email->UnzipAttachments());
+    EXPECT_FALSE(email->UnzipAttachments());
+    EXPECT_EQ(attachmentNames(email), "a.pdf bad.zip ");
+    EXPECT_EQ(got(email, &E::GetAttachmentData, 0), "one");
+}
+
+TEST(Email, InlineImagesBecomeRelatedItems) {
+    const Ref<E> email = newEmail();
+    const std::string image = "<img src=\"data:image/png;base64,UE5H\">";
+    email->SetHtmlBody(Text(image + image + "<img src=\"data:jpg;base64,SlBH\"><a href=\"http://Example.test/x\">"));
+    ASSERT_TRUE(email->ConvertInlineImages());
+    ASSERT_EQ(shapeOf(email), "related[html,png,jpeg]");
+    const std::string tag = "<img src=\"cid:" + got(email, &E::GetRelatedContentID, 0) + "\">";
+    EXPECT_TRUE(has(got(email, &E::GetHtmlBody), tag + tag));
+    EXPECT_EQ(got(email, &E::GetRelatedData, 1), "JPG");
+    EXPECT_EQ(Ref<ClsStringArray>(email->GetLinkedDomains())->get_Count(), 1);
+
+    const Ref<E> loose = mail(multi("mixed", {multi("alternative", {kPlain, part("text/html", "cid:me")}),
+                                              "Content-ID: <me>|" + kImage, "Content-ID: <>|" + kImage}));
+    loose->ApplyFixups(Text("FixRelated"));
+    EXPECT_EQ(shapeOf(loose), "mixed[alternative[plain,related[html,gif]],gif]");
+}
+
+TEST(Email, LanguageAndKeys) {
+    const auto times = [](int n, const std::string& letter) { return replaced(std::string(n, '.'), ".", letter); };
+    const std::tuple<const char*, std::string, std::string, const char*> cases[] = {
+        {"iso-8859-1", "жук", "", "latin1"},
+        {"windows-1251", "ж", "", "russian"},
+        {"windows-1251", "αβ", "", "greek"},
+        {"utf-8", times(30, "ж") + times(40, "α"), "", "russian"},
+        {"utf-8", "", times(35, "α") + times(32, "ж"), "russian"},
+        {"utf-8", "", times(45, "α") + times(32, "ж"), "greek"},
+        {"utf-8", "", "తె", "teluga"},
+        {"utf-8", "hi", "hi", "latin1"},
+    };
+    for (const auto& [charset, subject, body, language] : cases) {
+        const Ref<E> email = newEmail();
+        email->put_Subject(Text(subject));
+        email->put_Body(Text(body));
+        email->put_Charset(Text(charset));
+        EXPECT_EQ(got(email, &E::get_Language), language) << subject << body;
+    }
+    const auto key = [](const std::string& header) {
+        return got(mail(header + "||"), &E::ComputeGlobalKey2, Text("hex"), true);
+    };
+    EXPECT_EQ(key("To: a@x, B@x"), key("To: b@x|Cc: A@x, b@x"));
+    EXPECT_NE(key("To: a@x"), key("To: b@x"));
+    EXPECT_EQ(got(mail("Subject: a|To: bc||"), &E::ComputeGlobalKey, Text("hex"), false),
+              "900150983CD24FB0D6963F7D28E17F72");
+}
+
+// ---- Files ----
+
+TEST(Email, NoNameWritesOutsideTheFolder) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        // As given; as an attachment; as a related item, or null when that is refused
+        {"../up.txt", "up.txt", nullptr},
+        {"..\\..\\up.txt", "up.txt", nullptr},
+        {"/abs/x.txt", "x.txt", "abs/x.txt"},
+        {"img/a|b?.png", "a_b.png", "img/a_b.png"},
+        {"..", "attachment.dat", "attachment.dat"},
+        {"12:\x01"
+         "30",
+         "12_30", "12_30"},
+    };
+    for (const auto& [name, asAttachment, asItem] : cases) {
+        const TempDir dir;
+        const Ref<E> email = newEmail();
+        email->SetHtmlBody(Text("html"));
+        email->AddRelatedData2(Bytes("item"), Text(name));
+        email->AddDataAttachment(Text("x"), Bytes("attachment"));
+        email->SetAttachmentFilename(0, Text(name));
+        EXPECT_TRUE(email->SaveAttachedFile(0, Text(dir.path("a/in")))) << name;
+        EXPECT_EQ(TempDir::read(dir.path("a/in/"s + asAttachment)), "attachment") << name;
+        EXPECT_EQ(email->SaveRelatedItem(0, Text(dir.path("r/in"))), asItem != nullptr) << name;
+        EXPECT_EQ(TempDir::read(dir.path(asItem ? "r/in/"s + asItem : "r/up.txt")), asItem ? "item" : "") << name;
+    }
+}
+
+TEST(Email, NoSavedAttachmentTakesThePlaceOfAnother) {
+    const TempDir dir;
+    dir.write("a.txt", "old");
+    const Ref<E> email = mail(multi("mixed", {kPlain, attached("a.txt", "one"), attached("a.txt", "two")}));
+    const auto content = [&](int i) { return TempDir::read(dir.path(got(email, &E::GetAttachmentFilename, i))); };
+    ASSERT_TRUE(email->SaveAllAttachments(Text(dir.dir())));
+    EXPECT_EQ(TempDir::read(dir.path("a.txt")) + content(0) + content(1), "oneonetwo");
+
+    email->put_OverwriteExisting(false);
+    email->SetAttachmentFilename(1, Text("a.txt"));
+    ASSERT_TRUE(email->SaveAttachedFile(1, Text(dir.dir())) && email->SaveAttachedFile(0, Text(dir.dir())));
+    EXPECT_EQ(got(email, &E::GetAttachmentFilename, 0) + content(0) + content(1), "a.txtonetwo");
+}
+
+TEST(Email, PlainTextIsShownToABrowserAsText) {
+    const Ref<E> email = mail(part("text/plain", "<a@b> &amp;"));
+    const TempDir dir;
+    EXPECT_EQ(got(email, &E::AspUnpack2, Text("p"), Text(dir.dir()), Text(""), false),
+              "<pre>&lt;a@b&gt; &amp;amp;</pre>");
+    const Ref<E> mht = loaded(TempDir::read(got(email, &E::CreateTempMht, Text(dir.path("a.mht")))));
+    EXPECT_TRUE(has(got(mht, &E::GetHtmlBody), "<pre>&lt;a@b&gt; &amp;amp;</pre>"));
+}
+
+// ---- Bundles ----
+
+TEST(EmailBundle, KeepsSortsAndStores) {
+    const Ref<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls()), stored(ClsEmailBundle::createNewCls());
+    const auto subjects = [](const Ref<ClsEmailBundle>& of) {
+        std::string all;
+        for (int i = 0; i < of->get_MessageCount(); i++) all += got(Ref<E>(of->GetEmail(i)), &E::get_Subject);
+        return all;
+    };
+    const Ref<E> email = mail("Subject: b|Date: 1 Jan 2024 12:00 +0500|X-UIDL: u||");
+    email->AddBcc(Text(""), Text("d@x.test"));
+    email->put_SendEncrypted(true);
+    bundle->AddEmail(*email);
+    email->put_Subject(Text("changed"));
+    bundle->InjectMimeSb2(StringBuffer::createNewSB("Subject: c\r\nDate: 1 Jan 2024 09:00 +0000\r\n\r\n"));
+    bundle->AddEmail(*mail("Subject: a|Date: 1 Jan 2024 08:00 +0000||"));
+    EXPECT_TRUE(Ref<E>(bundle->FindByHeader(Text("X-UIDL"), Text("u")))->get_SendEncrypted());
+    bundle->SortByDate(true);
+    EXPECT_EQ(subjects(bundle), "bac");
+    bundle->SortBySubject(false);
+    EXPECT_EQ(subjects(bundle), "cba");
+
+    ASSERT_TRUE(stored->LoadXmlString(Text(got(bundle, &ClsEmailBundle::GetXml))));
+    EXPECT_EQ(subjects(stored), "abc");
+    EXPECT_EQ(Ref<E>(stored->GetEmail(1))->get_NumBcc(), 1);
+    EXPECT_FALSE(has(mimeOf(Ref<E>(stored->GetEmail(1))), "d@x.test"));
+    EXPECT_TRUE(stored->RemoveEmail(*email));
+    EXPECT_FALSE(stored->RemoveEmail(*mail("Subject: a||")));
+    EXPECT_EQ(subjects(stored), "ac");
+}
+
+// ---- Much, and damaged ----
+
+TEST(SlowEmail, ManyRecipientsAndAttachmentsTakeLinearTime) {
+    constexpr int kMany = 30000;  // would take many minutes otherwise
+    const Ref<E> email = newEmail();
+    for (int i = 0; i < kMany; i++) {
+        email->AddTo(Text("Jo"), Text(std::to_string(i) + "@x.test"));
+        email->AddStringAttachment(Text(std::to_string(i)), Text("x"));
+    }
+    const Ref<E> again = loaded(mimeOf(email));
+    EXPECT_EQ(again->get_NumTo(), kMany);
+    for (int i = 0; i < kMany; i++) ASSERT_EQ(got(again, &E::GetAttachmentFilename, i), std::to_string(i));
+}
+
+TEST(SlowEmail, DamagedMessagesDoNoHarm) {
+    const std::string whole = lines(
+        "From: =?utf-8?Q?J?= <j@x>|To: a@b, c|" +
+        multi("mixed", {multi("related", {multi("alternative", {part("text/plain", "begin 644 a|#86)C|`|end|"), kHtml}),
+                                          "Content-ID: <html>|" + kImage}),
+                        attached("a.zip"),
+                        multi("report", {kPlain, part("message/delivery-status", "Final-Recipient: a"),
+                                         part("message/rfc822", kPlain)})}));
+    forMutationsOf(whole, [](const std::string& mime) {
+        const Ref<E> email = newEmail();
+        load(email, mime);
+        for (auto getter : {&E::get_Body, &E::get_Language, &E::get_From}) got(email, getter);
+        got(email, &E::GetXml);
+        Ref<E>(email->GetAttachedMessage(0));
+        Ref<ClsStringArray>(email->GetDsnFinalRecipients());
+        mimeOf(Ref<E>(email->CreateReply()));
+        email->ApplyFixups(Text("FixRelated"));
+        email->UnzipAttachments();
+        email->SetHtmlBody(Text("new"));
+        EXPECT_NE(mimeOf(email), "(false)");
+    });
+}
+
+}  // namespace
