@@ -1,0 +1,15 @@
+#include "mail/common/XOAuth2.h"
+
+#include "core/codings/ContentCoding.h"
+#include "core/strings/StringBuffer.h"
+
+bool appendXOAuth2Response(const char* username, const char* accessToken, StringBuffer& out) {
+    constexpr char kScheme[] = "Bearer ";
+    StringBuffer message;
+    message.setSecureBuf(true);
+    out.setSecureBuf(true);
+    const bool hasScheme = strncmp(accessToken, kScheme, strlen(kScheme)) == 0;
+    return message.append3("user=", username, "\001auth=") &&
+           message.append3(hasScheme ? "" : kScheme, accessToken, "\001\001") &&
+           ContentCoding::encodeBase64_noCrLf(message.getString(), message.getSize(), out);
+}
