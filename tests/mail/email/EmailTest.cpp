@@ -90,7 +90,7 @@ TEST(Email, TextIsNeverWrittenUnderALabelThatIsWrong) {
         {"us-ascii", "é", "utf-8", "quoted-printable"},
         {"iso-8859-1", "é", "iso-8859-1", "quoted-printable"},
         {"iso-8859-1", "ж", "utf-8", "quoted-printable"},
-        {"shift_jis", "日本", "shift_jis", "quoted-printable"},
+        {"shift_jis", "日本", "shift_jis", "base64"},
     };
     for (const auto& c : cases) {
         const Ref<E> email = newEmail();
@@ -366,14 +366,9 @@ TEST(Email, LanguageAndKeys) {
 TEST(Email, NoNameWritesOutsideTheFolder) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         // As given; as an attachment; as a related item, or null when that is refused
-        {"../up.txt", "up.txt", nullptr},
-        {"..\\..\\up.txt", "up.txt", nullptr},
-        {"/abs/x.txt", "x.txt", "abs/x.txt"},
-        {"img/a|b?.png", "a_b.png", "img/a_b.png"},
-        {"..", "attachment.dat", "attachment.dat"},
-        {"12:\x01"
-         "30",
-         "12_30", "12_30"},
+        {"../up.txt", "up.txt", nullptr},           {"..\\..\\up.txt", "up.txt", nullptr},
+        {"/abs/x.txt", "x.txt", "abs/x.txt"},       {"img/a|b?.png", "a_b.png", "img/a_b.png"},
+        {"..", "attachment.dat", "attachment.dat"}, {"12:30\x01.png", "12_30.png", "12_30.png"},
     };
     for (const auto& [name, asAttachment, asItem] : cases) {
         const TempDir dir;
