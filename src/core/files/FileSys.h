@@ -112,7 +112,10 @@ class FileSys {
     static bool writeFileX(const XString& path, const char* data, unsigned int n, LogBase* log);
     static bool writeFileUtf8(const char* path, const char* data, unsigned int n, LogBase* log);
     static bool writeFileUtf8(const char* path, const DataBuffer& data, LogBase* log);
-    // For secrets: a new file is its owner's alone. One that exists keeps its rights.
+    // For what may be somebody's only copy: a file that exists stays whole when the writing fails, and keeps its
+    // rights.
+    static bool replaceFile(const XString& path, const void* data, unsigned int n, LogBase* log);
+    // The same for secrets: a new file is its owner's alone.
     static bool writePrivateFile(const XString& path, const void* data, unsigned int n, LogBase* log);
     // Replaces the file at once or not at all, so that nobody ever reads half of it, whatever happens to this process.
     static bool writeFileWithHeaderX(const XString& path, const char* header, unsigned int headerLen, const char* data,

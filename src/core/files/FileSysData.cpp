@@ -44,6 +44,12 @@ bool FileSys::writeFileUtf8(const char* path, const DataBuffer& data, LogBase* l
     return writeFileUtf8(path, reinterpret_cast<const char*>(data.getData2()), data.getSize(), log);
 }
 
+bool FileSys::replaceFile(const XString& path, const void* data, unsigned int n, LogBase* log) {
+    StandIn file(StandIn::kSameFile);
+    return file.begin(path.getUtf8(), log) && writeFileX(file.path(), static_cast<const char*>(data), n, log) &&
+           file.finish(log);
+}
+
 bool FileSys::writePrivateFile(const XString& path, const void* data, unsigned int n, LogBase* log) {
     if (!path.isEmpty() && !fileExistsUtf8(path.getUtf8(), nullptr, nullptr)) {
         int code;
@@ -51,7 +57,7 @@ bool FileSys::writePrivateFile(const XString& path, const void* data, unsigned i
         if (!created) return writeFailed(path, "Failed to write complete file (7)", log);
         delete created;
     }
-    return writeFileX(path, static_cast<const char*>(data), n, log);
+    return replaceFile(path, data, n, log);
 }
 
 bool FileSys::writeFileWithHeaderX(const XString& path, const char* header, unsigned int headerLen, const char* data,

@@ -1,6 +1,7 @@
 #include <cstring>
 
 #include "core/codings/ContentCoding.h"
+#include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "objects/ClsBinData.h"
 #include "pki/cert/ClsCertCall.h"
@@ -83,7 +84,8 @@ bool ClsCert::ExportToPfxFile(const XString& path, const XString& password, bool
     m_log.LogDataX("pfxFilename", path);
     m_log.LogDataBool("includeCertChain", includeChain);
     DataBuffer pfx;
-    return call.finish(exportToPfx(pfx, password, includeChain, m_log) && pfx.saveToFileUtf8(path.getUtf8(), &m_log));
+    return call.finish(exportToPfx(pfx, password, includeChain, m_log) &&
+                       FileSys::replaceFile(path, pfx.getData2(), pfx.getSize(), &m_log));
 }
 
 // ---- Any PEM file ----

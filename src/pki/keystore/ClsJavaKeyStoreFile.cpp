@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "core/base/ObjectOwner.h"
+#include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/HashState.h"
@@ -91,7 +92,8 @@ bool ClsJavaKeyStore::ToFile(const XString& password, const XString& path) {
     MethodCall call(*this, "ToFile");
     m_log.LogDataX("outPath", path);
     DataBuffer file;
-    return call.ends(jksToDb(password, file, m_log) && file.saveToFileUtf8(path.getUtf8(), &m_log));
+    return call.ends(jksToDb(password, file, m_log) &&
+                     FileSys::replaceFile(path, file.getData2(), file.getSize(), &m_log));
 }
 
 bool ClsJavaKeyStore::ToEncodedString(const XString& password, const XString& encoding, XString& out) {

@@ -5,6 +5,7 @@
 #include "core/base/_clsOwner.h"
 #include "core/base/ObjectOwner.h"
 #include "core/base/RefCountedObjectOwner.h"
+#include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
@@ -121,7 +122,8 @@ bool ClsPfx::ToFile(const XString& password, const XString& path) {
     MethodCall call(*this, "ToFile");
     m_log.LogDataX("outPath", path);
     DataBuffer pfx;
-    return call.ends(pfxToDb(password, pfx, m_log) && pfx.saveToFileUtf8(path.getUtf8(), &m_log));
+    return call.ends(pfxToDb(password, pfx, m_log) &&
+                     FileSys::replaceFile(path, pfx.getData2(), pfx.getSize(), &m_log));
 }
 
 bool ClsPfx::ToEncodedString(const XString& password, const XString& encoding, XString& out) {

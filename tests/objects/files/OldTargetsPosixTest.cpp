@@ -10,6 +10,7 @@
 
 #include "archive/tar/ClsTar.h"
 #include "codec/ClsGzip.h"
+#include "core/files/FileSys.h"
 #include "objects/files/ClsFileAccess.h"
 #include "support/TempDir.h"
 
@@ -59,6 +60,7 @@ TEST_F(OldTargets, StayWholeWhenTheDiskFillsUp) {
     } cases[] = {
         {[&] { return file.FileCopy(in, out, false); }, 0654},
         {[&] { return file.ReassembleFile(path("."), XString("p"), XString("x"), out); }, 0654},
+        {[&] { return FileSys::writePrivateFile(out, content.data(), content.size(), nullptr); }, 0654},
         {[&] { return tar->CreateDeb(in, in, out); }, 0654},
         {[&] { return tar->WriteTar(out, nullptr); }, 0600},
         {[&] { return gzip->UncompressFile(path("gz"), out, nullptr); }, 0600},
