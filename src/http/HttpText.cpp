@@ -127,3 +127,11 @@ void logSecretLength(const char* label, unsigned int numBytes, LogBase& log) {
     shown.append(" bytes)");
     log.LogDataSb(label, shown);
 }
+
+void appendXmlText(const char* text, StringBuffer& out) {
+    StringBuffer escaped;
+    escaped.setSecureBuf(out.getSecureBuf());
+    escaped.appendAndXmlEntityEncode(text, 0);
+    escaped.replaceAllOccurances("\r", "&#13;");
+    out.append(escaped);
+}

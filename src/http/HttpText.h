@@ -17,6 +17,9 @@ void appendTargetSafe(const char* text, StringBuffer& out);
 // A parameter's name: & = # control bytes and bytes above 126; a space becomes "+". Brackets and "%" stay.
 void appendParamName(const void* name, unsigned int n, StringBuffer& out);
 
+// ---- The text of an XML element, which reads back as it is: also a CR, and what looks like an entity ----
+void appendXmlText(const char* text, StringBuffer& out);
+
 // ---- Header text: lines that end with CR LF ----
 bool hasHeaderLine(const StringBuffer& header, const char* name);
 void removeHeaderLines(StringBuffer& header, const char* namePattern);  // "*" stands for any run of bytes

@@ -10,12 +10,17 @@ static constexpr const char* kNames[ServiceHosts::kNumServices] = {
     "duosecurity.com",
     "amazonaws.com",
     "login.microsoftonline.com",
+    "aliyuncs.com",
+    "accounts.google.com",
+    "www.googleapis.com",
+    "google.com",
+    // The remaining rows get a provider only by its published documentation.
 };
 static std::atomic<const char*> replaced[ServiceHosts::kNumServices];
 
 static const char* namesOf(ServiceHosts::Service service) {
     const char* const names = replaced[service];
-    return names ? names : kNames[service];
+    return names ? names : kNames[service] ? kNames[service] : "";
 }
 
 bool ServiceHosts::isOf(Service service, const char* host) {

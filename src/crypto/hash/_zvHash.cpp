@@ -145,6 +145,8 @@ void _zvHash::doHash(const void* data, unsigned int length, int id, DataBuffer& 
     out.append(digest, hashLen(id));
 }
 
+const HashAlgorithm* _zvHash::algorithmOf(int id) { return entryOf(id).algorithm; }
+
 const HashAlgorithm& _zvHash::algorithmOfPieces(int id) {
     const HashAlgorithm* algorithm = entryOf(id).algorithm;
     const bool isSha1 = !algorithm || (id >= idMd4 && id <= idRipemd320);

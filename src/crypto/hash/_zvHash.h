@@ -67,6 +67,7 @@ class _zvHash {
     static bool hashDataSource(_zvDataSource& source, int id, DataBuffer* copy, DataBuffer& out,
                                ProgressMonitor* monitor, LogBase& log);
 
+    static const HashAlgorithm* algorithmOf(int id);  // for a running digest; null when nothing here computes it
     // The algorithm that doHashBs uses.
     static const HashAlgorithm& algorithmOfPieces(int id);
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "core/containers/_zvParamSet.h"
 #include "http/client/_clsBgTask.h"
 #include "http/client/_clsHttp.h"
@@ -15,6 +17,8 @@ class ClsHttpResponse;
 class ClsPrivateKey;
 class ClsStringArray;
 class ClsStringBuilder;
+class HttpDownloadTarget;
+struct S3Request;
 
 // The HTTP client. Every request holds the object's lock from its beginning to its end, and leaves its outcome in the
 // Last… properties.
@@ -287,10 +291,15 @@ class ClsHttp : public _clsHttp, public _clsBgTask {
     };
     bool binaryRequest(const char* verb, const XString& url, const Body& body, HttpResult& result, DataBuffer& out,
                        UrlSource source, ProgressEvent* progress, LogBase& log);
+    // A POST with another login than the object's; Basic, unless the object names a method.
+    bool postAs(const XString& login, const XString& password, const XString& url, const Body& body, DataBuffer& out,
+                ProgressEvent* progress, LogBase& log);
     ClsHttpResponse* quickRequest(const char* verb, const XString& url, ProgressEvent* progress, LogBase& log);
     ClsHttpResponse* postBody(const char* url, const char* body, ProgressEvent* progress, LogBase& log);
     ClsHttpResponse* postUrlEncodedUtf8(const char* url, ClsHttpRequest& request, ProgressEvent* progress,
                                         LogBase& log);
+    // Proxies, TLS, time-outs and the session log; no credentials. For a new object, while the other's lock is held.
+    void copyConnectionSettings(const ClsHttp& from);
     void setRequestHeader(const char* name, const char* value, LogBase& log);
     void removeRequestHeader(const char* name);
     static bool createOcspRequest(ClsJsonObject& description, DataBuffer& out, LogBase& log);
@@ -304,6 +313,90 @@ class ClsHttp : public _clsHttp, public _clsBgTask {
     void putText(const XString& from, StringBuffer& to);
     bool hasAuthMethod(const char* method) const;
     void setAuthMethod(const char* method, bool on);
+    void logCredentials(LogBase& log) const;
+    void logLastResponseHeader();
+    bool getCookieFilename(const XString& domain, StringBuffer& out);
+
+    // ---- Steps of all requests. Each leaves its response's header in the last result. ----
+    enum UrlRule { kAsWritten, kFixSlashes };  // the second mends backslashes behind the scheme
+    static void autoFixUrl(XString& url);
+    void prepareUrl(const XString& given, UrlRule rule, XString& url, LogBase& log);
+    bool loadUrl(const XString& given, UrlRule rule, UrlObject& out, LogBase& log);  // clears the last result
+    bool callEngine(ProgressEvent* progress, LogBase& log, const std::function<bool(SocketParams&)>& exchange);
+    bool checkLastStatus(LogBase& log) const;  // that it is below 400
+    static void decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out);
+    void keepBodyIfText(const DataBuffer& body);                              // as LastResponseBody
+    ClsHttpResponse* makeResponse(DataBuffer& body, const char* host) const;  // takes the bytes over
+
+    // ---- Quick requests ----
+    bool requestText(const char* verb, const XString& url, UrlRule rule, XString& out, ProgressEvent* progress);
+    // True for a response of any status, as are fullRequest and sendBody.
+    bool quickRequestDb(const char* verb, const XString& url, DataBuffer& out, ProgressEvent* progress, LogBase& log);
+    ClsHttpResponse* quickRequestObj(const char* verb, const XString& url, ProgressEvent* progress, LogBase& log);
+
+    // ---- Full requests ----
+    static constexpr int64_t kSmallBody = 8192;  // of a larger one, percent done follows the sending
+    void copyDefaultFields(_zvHttpRequest& request, LogBase& log) const;
+    void finalizeRequestHeader(_zvHttpRequest& request, const HttpOrigin& origin, LogBase& log) const;
+    bool isLargeUpload(_zvHttpRequest& request);
+    bool fullRequest(const HttpOrigin& to, _zvHttpRequest& request, DataBuffer& body, ProgressEvent* progress,
+                     LogBase& log);
+    ClsHttpResponse* fullRequestC(const HttpOrigin& to, _zvHttpRequest& request, ProgressEvent* progress, LogBase& log);
+    bool sendBody(const char* verb, const UrlObject& url, const Body& body, DataBuffer& out, ProgressEvent* progress,
+                  LogBase& log);
+    struct TextBody {
+        const XString& text;
+        const XString& charset;
+        const char* contentType;
+        _zvHttpRequest::BodyOptions options{};
+    };
+    bool fullRequestText(const char* verb, const XString& url, UrlRule rule, const TextBody& body, XString& out,
+                         ProgressEvent* progress);
+    bool xmlRpc(const char* methodName, const char* verb, const XString& url, const XString& xml, XString& out,
+                ProgressEvent* progress);
+    bool binaryRequestX(const char* verb, const XString& url, UrlRule rule, const Body& body, XString& out,
+                        ProgressEvent* progress);
+    ClsHttpResponse* requestWithBody(const XString& verb, const XString& url, const Body& body, int64_t size,
+                                     ProgressEvent* progress);
+    ClsHttpResponse* requestWithText(const XString& verb, const XString& url, const TextBody& body,
+                                     ProgressEvent* progress);
+    ClsHttpResponse* post(const UrlObject& url, const DataBuffer& body, _zvHttpRequest& request,
+                          ProgressEvent* progress, LogBase& log);
+    ClsHttpResponse* postJson(const char* methodName, const XString& url, const char* contentType,
+                              const StringBuffer& json, ProgressEvent* progress);
+    ClsHttpResponse* postUrlEncoded(const UrlObject& url, ClsHttpRequest& form, ProgressEvent* progress, LogBase& log);
+
+    // ---- Downloads ----
+    enum FileMode { kReplace, kAppend, kResume };
+    bool download(const char* methodName, const XString& url, const XString& path, FileMode mode,
+                  ProgressEvent* progress);
+    bool downloadInner(const XString& url, const XString& path, FileMode mode, DataBuffer& errorBody,
+                       ProgressEvent* progress);
+    bool downloadTo(const XString& url, int64_t resumePoint, HttpDownloadTarget& target, ProgressEvent* progress);
+
+    // ---- S3 ----
+    void s3_domain(const StringBuffer& bucket, StringBuffer& out) const;
+    bool s3_authorize(const S3Request& request, const StringBuffer& date, StringBuffer& authorization);
+    // Calls `send` while the default fields hold the request's signature.
+    bool s3_send(const S3Request& request, const std::function<bool(const XString& url)>& send);
+    void checkSetAwsTimeSkew(const DataBuffer& errorBody);
+    void s3_takeErrorBody(const DataBuffer& body);
+    bool s3_requestText(const S3Request& request, XString& out, ProgressEvent* progress);
+    bool s3_delete(const S3Request& request, ProgressEvent* progress);
+    bool s3__downloadData(const char* verb, const XString& bucket, const XString& object, DataBuffer& out,
+                          ProgressEvent* progress);
+    bool s3_hashFile(const char* path, S3Request& request, ProgressEvent* progress);
+    bool s3__uploadData(const char* path, const DataBuffer& bytes, const XString& contentType, const XString& bucket,
+                        const XString& object, ProgressEvent* progress);
+    bool s3_GenerateUrlV2(const XString& bucket, const XString& path, int64_t expiry, StringBuffer& out);
+    bool s3_GenerateUrlV4(const char* verb, bool https, const XString& bucket, const XString& path, int numSeconds,
+                          const XString& service, StringBuffer& out);
+
+    // ---- Certificates and signing in ----
+    Certificate* fetchServerCert(const StringBuffer& host, int port, ProgressEvent* progress);  // with a reference
+    bool fetchOcspReplyFor(Certificate& cert, DataBuffer& reply, ProgressEvent* progress);
+    bool g_SvcOauthAccessToken2(const ClsHashtable& params, int numSeconds, const ClsCert& cert, XString& out,
+                                ProgressEvent* progress);
 
     _zvAwsS3 m_awsS3;
     StringBuffer m_awsSubResources;

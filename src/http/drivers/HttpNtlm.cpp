@@ -1,7 +1,12 @@
 #include "http/drivers/HttpNtlm.h"
 
-#include "core/log/FailWith.h"
+#include "http/ntlm/ClsNtlm.h"
 
-bool appendNtlmMessage(const XString&, const XString&, const XString&, const char*, StringBuffer&, LogBase& log) {
-    return failWith(log, "NTLM is not available yet.");
+bool appendNtlmMessage(const XString& login, const XString& password, const XString& domain, const char* challenge,
+                       StringBuffer& out, LogBase& log) {
+    ClsNtlm ntlm;
+    ntlm.prepareLogin(login, password, domain);
+    XString message;
+    return (challenge ? ntlm.genType3(XString(challenge), message, log) : ntlm.genType1(message, log)) &&
+           out.append(message.getUtf8());
 }

@@ -20,9 +20,9 @@ class ClsNtlm : public _clsAuth, public _clsEncode {
     bool SetFlag(const XString& letter, bool on);
     int get_OemCodePage() const { return m_oemCodePage; }
     void put_OemCodePage(int codePage) { m_oemCodePage = codePage; }
-    bool ParseType1(const XString& message, XString& xml);
-    bool ParseType2(const XString& message, XString& xml);
-    bool ParseType3(const XString& message, XString& xml);
+    bool ParseType1(const XString& message, XString& xml) { return parse("ParseType1", 1, message, xml); }
+    bool ParseType2(const XString& message, XString& xml) { return parse("ParseType2", 2, message, xml); }
+    bool ParseType3(const XString& message, XString& xml) { return parse("ParseType3", 3, message, xml); }
 
     // ---- The client ----
     void get_UserName(XString& out) const { copyText(m_userName, out); }
@@ -72,6 +72,7 @@ class ClsNtlm : public _clsAuth, public _clsEncode {
     bool decodeType1(const XString& text, NtlmMessage& out, LogBase& log);
     bool decodeType2(const XString& text, NtlmMessage& out, LogBase& log);
     bool decodeType3(const XString& text, NtlmMessage& out, LogBase& log);
+    bool parse(const char* methodName, int type, const XString& text, XString& xml);
     bool loadType3(const XString& text, LogBase& log);
     bool compareType3(const XString& first, const XString& second, LogBase& log);
 

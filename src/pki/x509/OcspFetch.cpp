@@ -1,9 +1,15 @@
+// The one place where certificates reach up to HTTP.
 #include "pki/x509/OcspFetch.h"
 
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
+#include "http/client/ClsHttp.h"
 
-bool fetchOcspReply(ClsHttp&, const char*, ClsJsonObject&, DataBuffer&, LogBase& log, ProgressEvent*) {
-    log.LogError("OCSP over HTTP is not available yet.");
-    log.LogError("OCSP POST failed.");
-    return false;
+bool fetchOcspReply(ClsHttp& http, const char* url, ClsJsonObject& request, DataBuffer& reply, LogBase& log,
+                    ProgressEvent* progress) {
+    DataBuffer der;
+    HttpResult result;
+    if (!ClsHttp::createOcspRequest(request, der, log)) return failWith(log, "Failed to create OCSP request.");
+    return http.binaryRequest("POST", XString(url), {der, "application/ocsp-request"}, result, reply,
+                              ClsHttp::kStrangersUrl, progress, log) ||
+           result.complete || failWith(log, "OCSP POST failed.");
 }

@@ -1,0 +1,94 @@
+#include "http/auth/ClsOAuth1.h"
+
+#include <new>
+
+#include "pki/keys/ClsPrivateKey.h"
+#include "pki/keys/MethodCall.h"
+
+ClsOAuth1::ClsOAuth1() {
+    m_params.OauthMethod.setString("GET");
+    m_params.OauthVersion.setString("1.0");
+    m_params.SignatureMethod.setString("HMAC-SHA1");
+}
+
+ClsOAuth1* ClsOAuth1::createNewCls() { return new (std::nothrow) ClsOAuth1; }
+
+void ClsOAuth1::getField(const char* accessor, const StringBuffer& field, XString& out) {
+    MethodCall call(*this, accessor);
+    out.setFromSbUtf8(field);
+}
+
+void ClsOAuth1::putField(const char* accessor, const XString& text, StringBuffer& field) {
+    MethodCall call(*this, accessor);
+    field.setString(text.getUtf8());
+}
+
+void ClsOAuth1::get_Realm(XString& out) const {
+    CritSecExitor lock(this);
+    out.setFromSbUtf8(m_params.Realm);
+}
+
+void ClsOAuth1::put_Realm(const XString& realm) {
+    CritSecExitor lock(this);
+    m_params.Realm.setString(realm.getUtf8());
+}
+
+bool ClsOAuth1::addParam(const char* name, const char* value) {
+    CritSecExitor lock(this);
+    return name && m_extraParams.hashInsertString(name, value);
+}
+
+void ClsOAuth1::clearAllParams() {
+    CritSecExitor lock(this);
+    m_extraParams.hashClear();
+}
+
+bool ClsOAuth1::AddParam(const XString& name, const XString& value) {
+    MethodCall call(*this, "AddParam");
+    return call.ends(addParam(name.getUtf8(), value.getUtf8()));
+}
+
+bool ClsOAuth1::RemoveParam(const XString& name) {
+    MethodCall call(*this, "RemoveParam");
+    return call.ends(m_extraParams.hashDelete(name.getUtf8()));
+}
+
+bool ClsOAuth1::GenNonce(int numBytes) {
+    MethodCall call(*this, "GenNonce");
+    return m_params.genNonce(numBytes);
+}
+
+bool ClsOAuth1::regenNonce(LogBase&) {
+    constexpr int kUsualSize = 32;
+    CritSecExitor lock(this);
+    const auto numBytes = static_cast<int>(m_params.Nonce.getSize() / 2);
+    return m_params.genNonce(numBytes > 0 ? numBytes : kUsualSize);
+}
+
+bool ClsOAuth1::GenTimestamp() {
+    MethodCall call(*this, "GenTimestamp");
+    m_params.genTimestamp();
+    return true;
+}
+
+bool ClsOAuth1::SetRsaKey(ClsPrivateKey& key) {
+    MethodCall call(*this, "SetRsaKey");
+    m_params.rsaKeyDer.secureClear();
+    return call.ends(key.getPrivateKeyDer(m_params.rsaKeyDer, m_log));
+}
+
+bool ClsOAuth1::generate(LogBase& log) {
+    m_params.extraParams.removeAllObjects();
+    return m_extraParams.toStringPairArray(m_params.extraParams) && m_params.oauth1_generate(log);
+}
+
+bool ClsOAuth1::Generate() {
+    MethodCall call(*this, "Generate");
+    return call.ends(generate(m_log));
+}
+
+bool ClsOAuth1::generateOauth1Signature(LogBase& log) {
+    CritSecExitor lock(this);
+    LogContextExitor context(log, "oauth1_generate");
+    return generate(log);
+}

@@ -1,0 +1,33 @@
+#include "http/s3/PresignedUrl.h"
+
+#include "core/log/LogNull.h"
+#include "http/HttpText.h"
+#include "http/signing/_zvAwsS3.h"
+
+void appendPresignedUrl(const PresignedRequest& request, _zvAwsS3& signer, StringBuffer& out, LogBase& log) {
+    StringBuffer path("/"), timestamp, scope, query;
+    path.append(request.path + strspn(request.path, "/"));
+    path.awsNormalizeUriUtf8();
+    _zvAwsS3::appendTimestamp(timestamp, LogNull());
+    signer.appendScope(timestamp, scope);
+    scope.replaceAllOccurances("/", "%2F");
+    query.append3("X-Amz-Algorithm=AWS4-HMAC-SHA256&X-Amz-Credential=", signer.accessKey.getString(), "%2F");
+    query.append3(scope.getString(), "&X-Amz-Date=", timestamp.getString());
+    query.append_d("&X-Amz-Expires=%d&X-Amz-SignedHeaders=host", request.numSeconds);
+
+    StringBuffer canonical(request.verb), signature;
+    canonical.trim2();
+    canonical.append3("\n", path.getString(), "\n");
+    canonical.append3(query.getString(), "\nhost:", request.host);
+    canonical.append("\n\nhost\nUNSIGNED-PAYLOAD");
+    if (log.m_verboseLogging) log.LogDataSb("canonicalRequest", canonical);
+    signer.computeSignatureV4(timestamp, canonical, signature, log);
+
+    out.append3(request.https ? "https://" : "http://", request.host, path.getString());
+    out.append3("?", query.getString(), "&X-Amz-Signature=");
+    if (log.m_verboseLogging) {
+        logSecretLength("signature", signature.getSize(), log);
+        log.LogDataSb("signedUrl", out);
+    }
+    out.append(signature);
+}

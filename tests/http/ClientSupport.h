@@ -1,0 +1,47 @@
+#pragma once
+
+#include "http/client/ClsHttp.h"
+#include "http/client/ClsHttpResponse.h"
+#include "http/TestClient.h"
+#include "support/Certs.h"
+
+// What the tests of the client objects share.
+
+using std::string;
+
+struct X : XString {
+    X(const string& text = "") : XString(text.c_str()) {}
+    X(const char* text) : XString(text) {}
+    string str() const { return getUtf8(); }
+};
+
+struct Bytes : DataBuffer {
+    Bytes(const string& text = "") { append(text.data(), static_cast<unsigned int>(text.size())); }
+};
+
+inline string textOf(const DataBuffer& bytes) {
+    return {reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize()};
+}
+
+// A text property.
+template <class Object, class Getter>
+string get(Object& object, Getter getter) {
+    X text;
+    (object.*getter)(text);
+    return text.str();
+}
+
+// Releases the response.
+inline string bodyOf(ClsHttpResponse* given) {
+    const Ref<ClsHttpResponse> response(given);
+    return response ? textOf(response->getBody()) : "no response";
+}
+
+inline string between(const string& text, const string& before, const string& after) {
+    const size_t at = text.find(before);
+    if (at == text.npos) return "missing";
+    const size_t start = at + before.size();
+    return text.substr(start, after.empty() ? text.npos : text.find(after, start) - start);
+}
+inline string fieldOf(const string& message, const string& name) { return between(message, "\n" + name + ": ", "\r"); }
+inline string payloadOf(const string& message) { return between(message, "\r\n\r\n", ""); }

@@ -1,0 +1,247 @@
+#include "core/time/ZelvaneSysTime.h"
+#include "http/client/ClsHttpRequest.h"
+#include "http/ClientSupport.h"
+#include "json/ClsJsonObject.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsStringBuilder.h"
+#include "support/Hex.h"
+
+namespace {
+
+const string kGzipOfAbc = fromHex("1f8b08000000000000034b4c4a0600c241243503000000");
+
+TEST(HttpClient, WhatEachMethodSends) {
+    ScriptedServer server(echo());
+    TempDir dir;
+    ClsHttp http;
+    http.put_Referer(X("r"));
+    http.SetUrlVar(X("id"), X("a b"));
+    const X url(server.url("/{$id}{$none}"));
+    ClsJsonObject json;
+    json.Load(X(R"({"a b&":"x y","n":5,"o":{},"e":""})"));
+    ClsHttpRequest form;
+    form.AddParam(X("k"), X("v&"));
+    X out;
+    const auto text = [&](bool ok) { return ok ? out.str() : "failed"; };
+    const struct {
+        string request;
+        const char *start, *type, *body;
+        bool hasDefaults = true;
+    } cases[] = {
+        {text(http.QuickGetStr(X(" http:\\\\" + server.address() + "/x "), out, nullptr)), "GET /x ", "missing", ""},
+        {text(http.QuickDeleteStr(url, out, nullptr)), "DELETE /a%20b ", "missing", ""},
+        {bodyOf(http.QuickRequestParams(X("GET"), url, json, nullptr)), "GET /a%20b?a+b%26=x%20y&n=5&e ", "missing",
+         ""},
+        {text(http.PutText(url, X("t"), X("utf-8"), X("a/b"), false, false, out, nullptr)), "PUT /a%20b ", "a/b", "t"},
+        {text(http.XmlRpc(url, X("<a/>"), out, nullptr)), "POST /a%20b ", "text/xml", "<a/>"},
+        {text(http.PostBinary(url, Bytes(), X("a/b"), false, false, out, nullptr)), "POST /a%20b ", "a/b", ""},
+        {bodyOf(http.PText(X("PATCH"), url, X("é"), X("iso-8859-1"), X("a/b"), false, false, nullptr)), "PATCH /",
+         "a/b", "\xe9"},
+        {bodyOf(http.PFile(X("PUT"), url, X(dir.write("f", "file")), X("a/b"), true, true, nullptr)), "PUT /", "a/b",
+         "file"},
+        {bodyOf(http.PostXml(url, X("<é/>"), X("iso-8859-1"), nullptr)), "POST /", "application/xml", "<\xe9/>"},
+        {bodyOf(http.PostJson(url, X(""), nullptr)), "POST /", "application/json", ""},
+        {bodyOf(http.PostUrlEncoded(X(server.url("/?q=1")), form, nullptr)), "POST /?q=1 ",
+         "application/x-www-form-urlencoded", "k=v%26", false},
+        {bodyOf(http.SynchronousRequest(X("127.0.0.1/"), server.port(), false, form, nullptr)), "POST /?q=1 ",
+         "application/x-www-form-urlencoded", "k=v%26", false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.request);
+        EXPECT_EQ(c.request.rfind(c.start, 0), 0u);
+        EXPECT_EQ(fieldOf(c.request, "Host"), server.address());
+        EXPECT_EQ(fieldOf(c.request, "Content-Type"), c.type);
+        EXPECT_EQ(payloadOf(c.request), c.body);
+        EXPECT_EQ(has(c.request, "Referer: r"), c.hasDefaults);
+    }
+    EXPECT_EQ(server.connectionCount(), 1);
+    const string packed = bodyOf(http.PBinary(X("POST"), url, Bytes("abc"), X(""), true, true, nullptr));
+    EXPECT_TRUE(fieldOf(packed, "Content-MD5") == "kAFQmDzST7DWlj99KOF/cg==" && has(packed, "Encoding: gzip\r\n"));
+    EXPECT_TRUE(http.RenderGet(url, out) && out.beginsWithUtf8("GET /a%20b HTTP/1.1\r\n", false));
+    EXPECT_EQ(http.get_LastStatus(), 200);
+    EXPECT_EQ(bodyOf(http.PFile(X("PUT"), url, X(dir.path("no")), X(""), false, false, nullptr)), "no response");
+    EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("!"), X("hex"), X(""), false, false, nullptr)), "no response");
+}
+
+TEST(HttpClient, OutcomeByStatusAndWholeness) {
+    const struct {
+        string answer, body;
+        int status;
+        bool isGood;
+    } cases[] = {
+        {response("200 OK", "Content-Type: text/plain; charset=iso-8859-1\r\n", "\xe9"), "\xe9", 200, true},
+        {response("404 No", "Content-Type: text/plain; charset=utf-8\r\n", "é"), "é", 404, false},
+        {response("401 No", "WWW-Authenticate: Basic\r\nContent-Type: text/plain; charset=utf-8\r\n", "é"), "é", 401,
+         false},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf", "no response", 200, false},
+        {"", "no response", 0, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.answer);
+        ScriptedServer server(ScriptedServer::httpResponses({c.answer}));
+        const X url(server.url());
+        X text, posted;
+        Bytes bytes;
+        EXPECT_EQ(bodyOf(ClsHttp().QuickGetObj(url, nullptr)), c.body);
+        EXPECT_EQ(bodyOf(ClsHttp().PostJson(url, X("{}"), nullptr)), c.body);
+        EXPECT_EQ(ClsHttp().QuickGet(url, bytes, nullptr), c.isGood);
+        EXPECT_EQ(ClsHttp().PostBinary(url, Bytes("b"), X(""), false, false, posted, nullptr), c.isGood);
+        ClsHttp quick, full;
+        EXPECT_EQ(quick.QuickGetStr(url, text, nullptr), c.isGood);
+        EXPECT_EQ(bodyOf(full.PText(X("PUT"), url, X("t"), X("utf-8"), X(""), false, false, nullptr)), c.body);
+        EXPECT_EQ(has(lastErrorText(full), "Success."), c.isGood);
+        EXPECT_TRUE(quick.get_LastStatus() == c.status && full.get_LastStatus() == c.status);
+        if (c.body == "no response") continue;
+        EXPECT_EQ(get(quick, &ClsHttp::get_LastResponseBody), "é");
+        EXPECT_EQ(posted.str(), "é");
+    }
+}
+
+TEST(HttpClient, DownloadsIntoMemory) {
+    const auto resumed = [](const string& answer) {
+        ScriptedServer server(ScriptedServer::httpResponses({answer}));
+        ClsHttp http;
+        ClsBinData data;
+        data.m_data.appendStr("ab");
+        const bool ok = http.ResumeDownloadBd(X(server.url()), data, nullptr);
+        X next;
+        EXPECT_TRUE(has(server.received(), "Range: bytes=2-") && http.RenderGet(X(server.url()), next) &&
+                    !has(next.str(), "Range"));
+        return (ok ? "+" : "-") + textOf(data.m_data);
+    };
+    EXPECT_EQ(resumed(response("206 P", "Content-Range: bytes 2-3/4\r\n", "cd")), "+abcd");
+    EXPECT_EQ(resumed(response("200 OK", "", "wxyz")), "+wxyz");
+    EXPECT_EQ(resumed(response("416 No", "", "error")), "-ab");
+    EXPECT_EQ(resumed("HTTP/1.1 206 P\r\nContent-Range: bytes 2-9/10\r\nContent-Length: 8\r\n\r\ncd"), "-ab");
+    EXPECT_EQ(resumed("HTTP/1.1 200 OK\r\nContent-Length: 8\r\n\r\nwx"), "-ab");
+
+    ScriptedServer server(serving([](const string& request) {
+        return response("200 OK",
+                        has(request, "/coded") ? "Content-Encoding: gzip\r\n" : "Content-Type: application/gzip\r\n",
+                        kGzipOfAbc);
+    }));
+    ClsHttp http;
+    const auto hash = [&](const char* path, const char* algorithm) {
+        X out;
+        return http.DownloadHash(X(server.url(path)), X(algorithm), X(" hex"), out, nullptr) ? out.str().substr(0, 8)
+                                                                                             : "failed";
+    };
+    EXPECT_EQ(hash("/coded", "SHA-256"), "BA7816BF");
+    EXPECT_EQ(hash("/coded", "ripemd160"), "8EB208F7");
+    EXPECT_EQ(hash("/coded", "blake2b512"), "BA80A53F");
+    EXPECT_EQ(hash("/coded", "unknown"), "A9993E36");
+    EXPECT_NE(hash("/a.gz", "SHA-256"), "BA7816BF");
+    ClsStringBuilder builder;
+    builder.Append(X("x"));
+    EXPECT_TRUE(http.DownloadSb(X(server.url("/coded")), X("utf-8"), builder, nullptr) &&
+                builder.m_str.equalsUtf8("xabc"));
+}
+
+TEST(HttpClient, DownloadsIntoFiles) {
+    ScriptedServer server(ScriptedServer::httpResponses({response("404 No", "", "error"), response("200 OK", "", "new"),
+                                                         response("200 OK", "", "+"),
+                                                         response("206 P", "Content-Range: bytes 4-4/5\r\n", "!")}));
+    TempDir dir;
+    ClsHttp http;
+    const X url(server.url()), path(dir.write("f", "old"));
+    EXPECT_TRUE(!http.Download(url, path, nullptr) && TempDir::read(path.str()) == "old");
+    EXPECT_TRUE(http.Download(url, path, nullptr) && http.DownloadAppend(url, path, nullptr) &&
+                http.ResumeDownload(url, path, nullptr));
+    EXPECT_EQ(TempDir::read(path.str()), "new+!");
+}
+
+TEST(HttpClient, AStrangersUrlGetsNoSecrets) {
+    ScriptedServer server(echo());
+    ClsHttp http;
+    http.put_AuthToken(X("secret"));
+    http.SetRequestHeader(X("Cookie"), X("secret"));
+    http.SetUrlVar(X("key"), X("secret"));
+    const X url(server.url("/{$key}"));
+    for (const auto source : {ClsHttp::kStrangersUrl, ClsHttp::kOwnUrl}) {
+        Bytes got, posted;
+        HttpResult result;
+        EXPECT_TRUE(http.quickGet(url, got, source, nullptr, http.mlog()));
+        EXPECT_TRUE(http.binaryRequest("POST", url, {Bytes("b"), "a/b"}, result, posted, source, nullptr, http.mlog()));
+        for (const Bytes* request : {&got, &posted})
+            EXPECT_EQ(has(textOf(*request), "secret"), source == ClsHttp::kOwnUrl);
+    }
+}
+
+TEST(HttpClient, DefaultFieldsAndCookieDocuments) {
+    ScriptedServer server(serving([](const string& request) {
+        return response("200 OK", "Set-Cookie: s=1\r\nLast-Modified: Sun, 06 nov 1994 08:49:37 GMT\r\n", request);
+    }));
+    TempDir dir;
+    ClsHttp first, second;
+    X text, xml;
+    first.put_CookieDir(X("Memory"));
+    first.SetRequestHeader(X("X-A"), X("1"));
+    first.SetRequestHeader(X("HOST"), X("other"));
+    EXPECT_EQ(fieldOf(bodyOf(first.PostJson(X(server.url()), X("1"), nullptr)), "Host"), "other");
+    EXPECT_EQ(get(first, &ClsHttp::get_LastModDate), "1994-11-06");
+    first.ClearHeaders();
+    EXPECT_TRUE(first.get_AutoAddHostHeader() && !first.HasRequestHeader(X("x-a")) &&
+                first.HasRequestHeader(X("accept")));
+
+    second.put_CookieDir(X(dir.dir()));
+    EXPECT_FALSE(second.GetCookieXml(X("127.0.0.1"), xml) || second.SetCookieXml(X(""), xml));
+    EXPECT_TRUE(first.GetCookieXml(X("127.0.0.1"), xml) && second.SetCookieXml(X("127.0.0.1"), xml));
+    EXPECT_TRUE(second.GetCookieXml(X("127.0.0.1"), text) && text.equalsX(xml));
+    EXPECT_TRUE(second.QuickGetStr(X(server.url()), text, nullptr) && fieldOf(text.str(), "Cookie") == "s=1");
+}
+
+TEST(HttpResponseObject, HeaderBodyAndCookies) {
+    ClsHttpResponse r;
+    r.GetResult().responseHeader.setRhFromStr(
+        "HTTP/1.1 201 Made it\r\nContent-Type: text/json; charset=iso-8859-1\r\nDate: Sun, 06 Nov 1994 08:49:37 GMT\r\n"
+        "Set-Cookie: a=1; Path=/p; Expires=Wed, 09 Jun 2021 10:18:14 GMT\r\n\r\n",
+        r.mlog());
+    r.GetResponseDb().appendStr("{\"k\":\n\"\xe9\"}");
+    r.setDomainFromUrl("http://www.example.com:8/", r.mlog());
+    X text;
+    ZelvaneSysTime time;
+    EXPECT_EQ(get(r, &ClsHttpResponse::get_StatusLine), "HTTP/1.1 201 Made it");
+    EXPECT_EQ(payloadOf(get(r, &ClsHttpResponse::get_FullMime)), "{\"k\":\n\"é\"}");
+    EXPECT_TRUE(has(get(r, &ClsHttpResponse::get_DateStr), "06 Nov 1994 08:49:37"));
+    EXPECT_TRUE(r.GetCookieDomain(0, text) && text.str() == ".example.com" && !r.GetCookieName(1, text) &&
+                text.isEmpty());
+    EXPECT_TRUE(r.GetCookieExpires(0, time) && time.m_year == 2021 && r.get_NumCookies() == 1);
+    EXPECT_TRUE(r.UrlEncParamValue(X("a=1&b=x%20y&c"), X("b"), text) && text.str() == "x y");
+    ClsJsonObject json;
+    ClsBinData data;
+    EXPECT_TRUE(r.GetBodyJson(json) && json.HasMember(X("k")));
+    r.put_UncommonOptions(X("takeresponsebody"));
+    EXPECT_TRUE(r.GetBodyBd(data) && data.m_data.getSize() == 10 && r.getBody().empty());
+}
+
+TEST(HttpRequestObject, RendersWhatWouldBeSent) {
+    TempDir dir;
+    ClsHttpRequest request, copy;
+    X text, xml;
+    request.SetFromUrl(X("http://h/p?a=1&b=x%20y"), true);
+    EXPECT_TRUE(request.GenerateRequestText(text));
+    EXPECT_EQ(text.str(), "GET /p?a=1&b=x%20y HTTP/1.1\r\nHost: DOMAIN\r\n\r\n");
+    request.AddHeader(X("Authorization"), X("Bearer secret"));
+    EXPECT_FALSE(has(lastErrorText(request), "secret"));
+    EXPECT_TRUE(request.ToXml(xml) && copy.FromXml(xml) && copy.get_NumParams() == 2 &&
+                copy.get_NumHeaderFields() == 1);
+
+    request.RemoveAllParams();
+    request.UseUpload();
+    request.put_Boundary(X("B"));
+    EXPECT_TRUE(request.AddFileForUpload2(X("f"), X(dir.write("a.txt", string("x\0y", 3))), X("a/b")) &&
+                request.AddSubHeader(0, X("X-S"), X("1")));
+    EXPECT_TRUE(request.GenerateRequestText(text) && request.GenerateRequestFile(X(dir.path("out"))));
+    const string sent = TempDir::read(dir.path("out"));
+    EXPECT_TRUE(has(sent, "X-S: 1\r\n") && has(sent, string("\r\n\r\nx\0y\r\n--B--", 14)) &&
+                has(text.str(), "x y\r\n--B--"));
+    EXPECT_EQ(fieldOf(sent, "Content-Length"), std::to_string(payloadOf(sent).size()));
+
+    copy.UsePut();
+    EXPECT_TRUE(copy.StreamChunkFromFile(X(dir.write("c", "abcdef")), X("2"), X("3")) &&
+                copy.GenerateRequestText(text));
+    EXPECT_EQ(payloadOf(text.str()), "cde");
+    EXPECT_FALSE(copy.StreamChunkFromFile(X("c"), X("0"), X("4294967296")));
+}
+
+}  // namespace

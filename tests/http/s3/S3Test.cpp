@@ -1,0 +1,75 @@
+#include "http/s3/StandIn.h"
+#include "objects/ClsStringArray.h"
+#include "support/Hex.h"
+
+namespace {
+
+TEST(S3, NamesCannotChangeTheRequest) {
+    StandIn s3;
+    X text;
+    EXPECT_FALSE(s3.http.S3_DeleteObject(X("b"), X("//"), nullptr) || s3.http.S3_DeleteBucket(X(""), nullptr));
+    EXPECT_FALSE(s3.http.S3_CreateBucket(X("evil.test/"), nullptr) ||
+                 s3.http.S3_GenerateUrlV4(true, X("a@b"), X("o"), 1, X("s3"), text));
+    EXPECT_TRUE(s3.requests.empty());
+    EXPECT_TRUE(s3.http.S3_DeleteObject(X("B"), X("/a?acl#//{$v}"), nullptr));
+    EXPECT_EQ(between(s3.requests.at(0), " ", " "), "http://b.s3.test:9000/a%3Facl%23//%7B%24v%7D");
+
+    ClsStringArray names;
+    for (const char* name : {"c;x=1&amp;", "a;b;VersionId=\"v2\""}) names.Append(X(name));
+    EXPECT_EQ(bodyOf(s3.http.S3_DeleteMultipleObjects(X("b"), names, nullptr)), "");
+    EXPECT_TRUE(has(s3.requests.at(1), "<Key>c;x=1&amp;amp;</Key>\r\n    </Object>"));
+    EXPECT_TRUE(has(s3.requests.at(1), "<Key>a;b</Key>\r\n        <VersionId>v2</VersionId>"));
+}
+
+TEST(S3, OutcomesAndWhatIsLeftBehind) {
+    StandIn s3;
+    ClsHttp& http = s3.http;
+    http.SetRequestHeader(X("Authorization"), X("own"));
+    http.SetRequestHeader(X("Content-MD5"), X("own"));
+    X before, after, text;
+    Bytes bytes;
+    http.RenderGet(X("http://h/a+b"), before);
+    const string packed = fromHex("1f8b08000000000000034b4c4a0600c241243503000000");
+    s3.willAnswer({response("200 OK", "Content-Type: application/gzip\r\n", packed), response("404 No", "", "<Error/>"),
+                   response("403 No"), response("200 OK"),
+                   "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 9\r\n\r\nhalf"});
+    EXPECT_TRUE(http.S3_DownloadBytes(X("b"), X("o"), bytes, nullptr) && textOf(bytes) == packed);
+    EXPECT_FALSE(has(lastErrorText(http), "Signature=") || has(s3.requests.at(0), "own"));
+    EXPECT_FALSE(http.S3_DownloadString(X("b"), X("o"), X("utf-8"), text, nullptr));
+    EXPECT_TRUE(text.isEmpty() && get(http, &ClsHttp::get_LastResponseBody) == "<Error/>");
+    EXPECT_EQ(http.S3_FileExists(X("b"), X("o"), nullptr), 0);
+    EXPECT_FALSE(http.S3_DeleteObject(X("b"), X("o"), nullptr));
+    EXPECT_FALSE(http.S3_DownloadBytes(X("b"), X("o"), bytes, nullptr));
+    EXPECT_EQ(http.S3_FileExists(X("b"), X("o"), nullptr), 1);
+    EXPECT_EQ(http.S3_FileExists(X("?"), X("o"), nullptr), -1);
+    EXPECT_TRUE(http.RenderGet(X("http://h/a+b"), after) && after.equalsX(before));
+}
+
+TEST(S3, AnUploadFollowsOne307) {
+    StandIn s3;
+    s3.http.put_FollowRedirects(false);
+    const string moved = response("307 There", "Location: http://b.region.test/o\r\n");
+    const auto upload = [&](const std::vector<string>& answers) {
+        s3.willAnswer(answers);
+        return s3.http.S3_UploadString(X("text"), X("utf-8"), X("a/b"), X("b"), X("o"), nullptr);
+    };
+    EXPECT_TRUE(upload({moved}) && payloadOf(s3.requests.at(1)) == "text");
+    for (const char* name : {"Authorization", "Host"})
+        EXPECT_EQ(fieldOf(s3.requests.at(1), name), fieldOf(s3.requests.at(0), name));
+    EXPECT_TRUE(!upload({moved, moved}) && s3.requests.size() == 2);
+    EXPECT_TRUE(!upload({response("302 There", "Location: /p\r\n")}) && s3.requests.size() == 1);
+    EXPECT_FALSE(s3.http.get_FollowRedirects());
+}
+
+TEST(S3, ClockSkewAddsUp) {
+    StandIn s3;
+    const string skewed = response("403 No", "",
+                                   "<Code>RequestTimeTooSkewed</Code><RequestTime>20240305T091203Z</RequestTime>"
+                                   "<ServerTime>2024-03-05T09:07:03Z</ServerTime>");
+    s3.willAnswer({skewed, skewed});
+    EXPECT_FALSE(s3.http.S3_CreateBucket(X("b"), nullptr) ||
+                 s3.http.S3_UploadBytes(Bytes("x"), X(""), X("b"), X("o"), nullptr));
+    EXPECT_EQ(s3.http.mlog().amzClockSkew, 600);
+}
+
+}  // namespace
