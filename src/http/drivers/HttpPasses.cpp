@@ -62,6 +62,7 @@ bool HttpPasses::run(const HttpOrigin& home) {
 
 bool HttpPasses::takeConnection(bool forceNew) {
     if (m_connection) m_connection->decRefCount();
+    m_call.options.adoptSystemProxy(m_origin.tls, m_call.log);
     m_connection = m_pool.findAddHttpConn(m_origin.host.getString(), m_origin.port, m_origin.tls, forceNew,
                                           m_call.control, m_call.options, m_call.log);
     return m_connection != nullptr;
@@ -123,6 +124,7 @@ bool HttpPasses::computeAuthorization(StringBuffer& value) {
     XString login, password;
     m_call.control.getLoginFor(m_origin, login, password, log);
     if (password.isEmpty()) return false;
+    if (m_sspi.isUnderWay()) return m_sspi.goOn(header, value, log);
 
     if (const char* const challenge = findDigestChallenge(header.fields())) {
         if (monitor) monitor->progressInfo("HttpAuth", "Starting Digest Authentication");
@@ -133,6 +135,13 @@ bool HttpPasses::computeAuthorization(StringBuffer& value) {
         return HttpDigestMd5::calculateResponseHdr(login.getAnsi(), password.getUtf8(), sentVerb.getString(),
                                                    target.getString(), challenge, value, log);
     }
+    // The system would answer for the logged-on user: a server can't ask for that by the user information of a
+    // Location.
+    const bool isCallersLogin = !m_call.control.hop.away && m_call.control.hop.login.getSize() == 0;
+    if (const char* const scheme =
+            isCallersLogin && m_login == kNotAsked ? HttpSspi::chooseScheme(header, login) : nullptr)
+        return m_sspi.begin(scheme, m_origin.host.getString(), {m_call.control.LoginDomain, login, password}, value,
+                            log);
     if (header.hasHeaderMatchingUtf8(kChallengeField, "NTLM*")) {
         StringBuffer challenge;
         if (login.isEmpty()) log.LogData("notSupported", "NTLM");
@@ -174,7 +183,10 @@ HttpPasses::Next HttpPasses::answerChallenge() {
         m_call.log.LogError("Set the BasicAuth property to explicitly request Basic authentication.");
         return kDone;
     }
-    m_login = value.beginsWith("NTLM") && m_login == kNotAsked ? kHandshakeBegun : kAnswered;
+    if (value.beginsWith("NTLM"))
+        m_login = m_login == kNotAsked ? kHandshakeBegun : kAnswered;
+    else
+        m_login = m_sspi.isUnderWay() ? kNegotiating : kAnswered;
     if (!value.beginsWith("Digest")) m_call.control.getLoginDigest(m_origin, m_connection->authOwner, m_call.log);
     return kAgain;
 }
@@ -225,6 +237,7 @@ void HttpPasses::enterHop(const UrlObject& url, bool keepsSigning) {
     const HttpOrigin former = m_origin;
     m_origin = HttpOrigin(url);
     m_login = kNotAsked;
+    m_sspi.forget();
     control.hop.away = !m_home.extendsTo(m_origin);
     control.hop.keepsSigning = keepsSigning;
     control.hop.login = url.m_login;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "http/connection/HttpConnectionRc.h"
+#include "http/drivers/HttpSspi.h"
 
 // The passes of one request, of whatever kind: challenges of the server and the proxy, redirects, and one more try when
 // a pooled connection was lost. The origin that the caller named is home; no credentials go anywhere else.
@@ -34,7 +35,8 @@ class HttpPasses {
 
   private:
     enum Next { kAgain, kDone, kRefused, kFailed };  // kRefused: false, with a whole response
-    enum Login { kNotAsked, kHandshakeBegun, kAnswered };
+    // kNegotiating: the server may take the answer or go on asking, so the request has its body.
+    enum Login { kNotAsked, kHandshakeBegun, kNegotiating, kAnswered };
 
     bool takeConnection(bool forceNew);
     bool exchangeOrRetry();
@@ -50,6 +52,7 @@ class HttpPasses {
     HttpOrigin m_home;
     HttpConnectionRc* m_connection = nullptr;  // one reference
     Login m_login = kNotAsked;
+    HttpSspi m_sspi;
     int m_numRedirects = 0;
     bool m_retried = false;
     bool m_askedProxyAgain = false;
