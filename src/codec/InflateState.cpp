@@ -48,6 +48,12 @@ bool InflateState::reportDamage(LogBase& log) {
     return false;
 }
 
+bool InflateState::isWithinLimit(LogBase& log) const {
+    if (m_size <= m_maxOutput) return true;
+    log.LogError("The decompressed data exceed the size limit.");
+    return false;
+}
+
 // ---- Through the window ----
 
 bool InflateState::prepareWindow() {
@@ -88,6 +94,7 @@ bool InflateState::inflateBlock(const void* input, unsigned int n, unsigned int&
             return false;
         }
         if (result == InflateDecoder::kDamaged) return reportDamage(log);
+        if (!isWithinLimit(log)) return false;
         if (result != InflateDecoder::kNeedsRoom) {
             finishPiece(result, bytesLeft);
             return true;
@@ -158,6 +165,7 @@ bool InflateState::inflateMemory(const void* input, unsigned int n, unsigned int
         account(decoded, size);
         output.addToSize(size);
         if (result == InflateDecoder::kDamaged) return reportDamage(log);
+        if (!isWithinLimit(log)) return false;
         if (result != InflateDecoder::kNeedsRoom) {
             finishPiece(result, bytesLeft);
             return true;

@@ -36,6 +36,9 @@ class InflateState {
     // Whether it was the data that made a call fail.
     bool isDamaged() const { return m_damaged; }
 
+    // Calls fail once the stream has yielded more bytes than this. The output may have got some of the excess.
+    uint64_t m_maxOutput = UINT64_MAX;
+
     // What is kept over the decoded bytes; set before the first call.
     enum Checksum { kNoChecksum, kAdler32, kCrc32 };
     Checksum m_checksum = kNoChecksum;
@@ -53,6 +56,7 @@ class InflateState {
     void finishPiece(InflateDecoder::Result result, unsigned int& bytesLeft);
     void account(const unsigned char* data, unsigned int n);
     bool reportDamage(LogBase& log);
+    bool isWithinLimit(LogBase& log) const;
 
     InflateDecoder m_decoder;
     bool m_finished = false;

@@ -44,6 +44,11 @@ void _clsLastSignerCerts::setLastSigningCertInfo(const Pkcs7& verified, LogBase&
     for (int i = 0; i < token->numSignerCerts(); ++i) appendSigner(*token, i, m_tsaCerts, log);
 }
 
+bool _clsLastSignerCerts::setOnlySigner(Certificate& signer, LogBase& log) {
+    forgetSigners();
+    return m_signingTimes.appendString("") && CertificateHolder::appendNewCertHolder(&signer, m_signerCerts, log);
+}
+
 Certificate* _clsLastSignerCerts::getSignerCertificate(int index, LogBase& log) {
     return CertificateHolder::getNthCert(m_signerCerts, index, log);
 }

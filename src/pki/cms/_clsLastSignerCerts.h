@@ -20,6 +20,7 @@ class _clsLastSignerCerts {
 
     void clearLastSigningCertInfo(LogBase& log);
     void setLastSigningCertInfo(const Pkcs7& verified, LogBase& log);
+    bool setOnlySigner(Certificate& signer, LogBase& log);  // of a bare signature, which has no time
 
     int get_NumSignerCerts() const { return m_signerCerts.getSize(); }
     int get_NumTimestampTokenCerts() const { return m_tsaCerts.getSize(); }
