@@ -1,6 +1,7 @@
 #include "pdf/document/PdfWriter.h"
 
 #include <cstdio>
+#include <tuple>
 
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"

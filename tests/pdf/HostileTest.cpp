@@ -1,0 +1,88 @@
+#include <random>
+
+#include "PdfTest.h"
+
+namespace {
+
+void useAll(Pdf& pdf) {
+    Json out;
+    pdf.get_NumPages();
+    pdf.GetDss(out);
+    pdf.GetUnsignedSigFields(out);
+    pdf.sign(R"({"appearance":{"y":"under","text":[]}})");
+}
+
+string ref(int objNum) { return to_string(objNum) + " 0 R "; }
+
+// Each would take years, or all memory, if it were believed.
+TEST(SlowPdfHostile, LoopsAndBombs) {
+    Objects pages, lengths, nested;
+    for (int i = 10; i < 110; ++i) pages[i] = "<</Type/Pages/Kids[" + ref(i + 1) + ref(i + 1) + "]>>";
+    pages[2] = "<</Type/Pages/Kids[10 0 R]>>";
+    EXPECT_EQ(Pdf(document(pages)).get_NumPages(), 0);
+
+    for (int i = 10; i < 20000; ++i) lengths[i] = "<</Length " + ref(i + 1) + ">>stream\n\nendstream";
+    EXPECT_EQ(Pdf(document(lengths)).data(10), "none");
+
+    Pdf selfish(document({{3, "<</Type/Page/Parent 3 0 R>>"}, {5, "[" + repeated(ref(6), 10) + "]"}, {6, "[" + repeated(ref(5), 10) + "]"}},
+                         "/DSS<</VRI 5 0 R>>"));
+    useAll(selfish);
+    Objects shared;
+    for (int i = 10; i < 35; ++i) shared[i] = "[" + repeated(ref(i + 1), 10) + "]";
+    Json store;
+    EXPECT_TRUE(Pdf(document(shared, "/DSS<</VRI 10 0 R>>")).GetDss(store));
+
+    string fields;
+    for (int i = 10; i < 60000; ++i) {
+        nested[i] = "(";
+        fields += ref(i);
+    }
+    Pdf overlapping(document(nested, "/AcroForm<</Fields[" + fields + "]>>"));
+    useAll(overlapping);
+
+    const string bomb = deflated(string(300 << 20, '\0'));
+    Pdf exploding(document({{5, stream("/Filter/FlateDecode", bomb)}}, "/Metadata 5 0 R/DSS<</Certs[" + repeated(ref(5), 1000) + "]>>"));
+    EXPECT_EQ(exploding.data(5), "none");
+    useAll(exploding);
+
+    const string rows = deflated(string(8000000, '\0'));
+    string file = "%PDF-1.5\n", prev;
+    for (int i = 0; i < 100; ++i) {
+        const string at = to_string(file.size());
+        file += "1 0 obj" + stream("/Type/XRef/W[1 0 0]/Size 8000000/Filter/FlateDecode" + prev, rows) + " endobj\nstartxref\n" + at + "\n";
+        prev = "/Prev " + at;
+    }
+    EXPECT_FALSE(exploding.load(file));
+}
+
+TEST(SlowPdfHostile, WhatVerifiesWholeIsUnchanged) {
+    const char* const count = getenv("MUTATIONS");
+    const int rounds = count ? atoi(count) : 1500;
+    const string options = R"({"appearance":{"text":[]}})";
+    const string seeds[] = {Pdf(Pdf(document()).sign(options)).sign(options), Pdf(fixture("pdftex.pdf")).sign(options),
+                            fixture("ghostscript.pdf"), Pdf(fixture("encrypted.pdf")).sign(options)};
+    std::mt19937 random(27);
+    Pdf pdf;
+    int numValid = 0;
+    for (int round = 0; round < rounds; ++round) {
+        const string& seed = seeds[round % std::size(seeds)];
+        string file = seed;
+        for (int changes = 1 + random() % 3; changes--;) {
+            constexpr char kTelling[] = "0129 R<>[]()/\\%-\n";
+            file[random() % file.size()] = random() % 2 ? kTelling[random() % sizeof kTelling] : static_cast<char>(random());
+        }
+        if (random() % 20 == 0) file.erase(random() % file.size(), random() % 20);
+        if (!pdf.load(file)) continue;
+        for (int i = 0; i < pdf.get_NumSignatures(); ++i) {
+            if (!pdf.VerifySignature(i, pdf.findings)) continue;
+            auto range = [&](int n) { return std::stoul(pdf.findings.at("signatureDictionary./ByteRange[" + to_string(n) + "]")); };
+            ASSERT_EQ(file.substr(0, range(1)) + file.substr(range(2), range(3)), seed.substr(0, range(1)) + seed.substr(range(2), range(3)));
+            ++numValid;
+        }
+        useAll(pdf);
+        pdf.info("AllObjectsInfo");
+    }
+    EXPECT_GT(numValid, 0);
+}
+
+}  // namespace

@@ -1,0 +1,216 @@
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "http/client/ClsHttp.h"
+#include "PdfTest.h"
+#include "peers/TestCa.h"
+#include "support/Command.h"
+#include "support/Hex.h"
+
+namespace {
+
+const string kVisible = R"j({"reason":"Checked (twice)","appearance":{"x":300,"y":200,"text":["Signed by cert_cn"]}})j";
+
+size_t countOf(const string& text, const string& part) {
+    size_t count = 0;
+    for (size_t at = text.find(part); at != string::npos; at = text.find(part, at + 1)) ++count;
+    return count;
+}
+
+string pemOf(const TestCert& cert) {
+    return TempDir::read(cert.chainFile) + TestCa::shared().root().pem() + cert.keyPem();
+}
+
+struct Peers : testing::Test {
+    // What the command prints; it must succeed. The file is "in.pdf" to it.
+    string run(const string& command, const string& file) {
+        string output;
+        folder.write("in.pdf", file);
+        EXPECT_EQ(runCommand("cd " + folder.dir() + " && (" + command + ") 2>&1", &output), 0) << command << output;
+        return output;
+    }
+    string converted(const string& command, const string& file) {
+        run("rm -f out.pdf; " + command + " in.pdf out.pdf", file);
+        return TempDir::read(folder.path("out.pdf"));
+    }
+
+    void expectSound(const string& file, size_t numSignatures, bool isEncrypted = false) {
+        run("qpdf --check in.pdf", file);
+        const string report = run("pdfsig -nocert in.pdf", file);
+        EXPECT_EQ(countOf(report, "Signature is Valid"), numSignatures) << report;
+        EXPECT_TRUE(isEncrypted || contains(report, "- Total document signed")) << report;
+        EXPECT_EQ(Pdf(file).verdicts(), string(numSignatures, '1'));
+    }
+
+    // Ink has come inside the last signature's box, and nowhere else.
+    void expectInkOnlyInTheBox(const string& before, const string& after) {
+        auto render = [&](const string& file) {
+            run("pdftoppm -gray -r 72 -singlefile in.pdf page", file);
+            return TempDir::read(folder.path("page.pgm"));
+        };
+        const string old = render(before), now = render(after);
+        int width = 0, height = 0, inside = 0, outside = 0;
+        ASSERT_TRUE(sscanf(old.c_str(), "P5 %d %d", &width, &height) == 2 && old.size() == now.size());
+        Pdf pdf(after);
+        auto edge = [&](int i) { return std::stod(pdf.field(pdf.get_NumSignatures() - 1, "/Rect[" + to_string(i) + "]")); };
+        const double left = edge(0) - 1, top = height - edge(1) - 2, right = edge(2) + 1, bottom = height - edge(3) + 1;
+        const size_t start = old.size() - size_t(width) * height;
+        for (int i = 0; i < width * height; ++i) {
+            const int x = i % width, y = i / width;
+            if (old[start + i] != now[start + i]) ++(x >= left && x <= right && y >= top && y <= bottom ? inside : outside);
+        }
+        EXPECT_GT(inside, 50);
+        EXPECT_EQ(outside, 0);
+    }
+
+    const TempDir folder;
+};
+using PdfPeers = Peers;
+using SlowPdfPeers = Peers;
+
+TEST_F(PdfPeers, TwoSignatures) { expectSound(Pdf(Pdf(document()).sign(kVisible)).sign(), 2); }
+
+TEST_F(PdfPeers, TheFileBehindALinkIsReplacedWithItsRights) {
+    const string path = folder.write("a.pdf", document()), other = folder.path("hard.pdf"), link = folder.path("soft.pdf");
+    ASSERT_TRUE(chmod(path.c_str(), 0640) == 0 && ::link(path.c_str(), other.c_str()) == 0 && symlink("a.pdf", link.c_str()) == 0);
+    Pdf pdf(document());
+    Json options;
+    pdf.signWith(fixture("signer.pem"));
+    ASSERT_TRUE(pdf.SignPdf(options, XString(link.c_str()), nullptr));
+    struct stat status;
+    EXPECT_TRUE(stat(path.c_str(), &status) == 0 && (status.st_mode & 0777) == 0640);
+    EXPECT_EQ(Pdf(TempDir::read(path)).verdicts(), "1");
+    EXPECT_EQ(TempDir::read(other), document());  // it has never been written to
+}
+
+TEST_F(SlowPdfPeers, FilesOfSeveralWriters) {
+    const string plain = fixture("ghostscript.pdf");
+    for (const string& file : {plain, fixture("libreoffice.pdf"), fixture("pdftex.pdf"), fixture("chromium.pdf"),
+                               converted("qpdf --linearize", plain), converted("qpdf --qdf", plain),
+                               converted("qpdf --object-streams=generate", plain),
+                               converted("qpdf --linearize --object-streams=generate", plain)}) {
+        const string once = Pdf(file).sign(kVisible);
+        expectSound(once, 1);
+        expectInkOnlyInTheBox(file, once);
+        expectSound(Pdf(once).sign(), 2);
+        expectSound(Pdf(file + "%/ByteRange\n").sign(), 1);  // as an update of the writer's own sections
+    }
+}
+
+TEST_F(SlowPdfPeers, EncryptedFiles) {
+    const string plain = fixture("ghostscript.pdf"), qpdf = "qpdf --allow-weak-crypto --encrypt '' o ";
+    for (const string& command : {qpdf + "40 --", qpdf + "128 --use-aes=n --", qpdf + "128 --use-aes=y --",
+                                  qpdf + "128 --use-aes=y --cleartext-metadata --", qpdf + "256 --",
+                                  qpdf + "256 -- --object-streams=generate", string("mutool clean -E aes-256 -O o")}) {
+        SCOPED_TRACE(command);
+        const string file = converted(command, plain), once = Pdf(file).sign(kVisible), twice = Pdf(once).sign();
+        expectSound(twice, 2, true);
+        expectInkOnlyInTheBox(file, once);
+        EXPECT_FALSE(contains(twice, "Checked") || contains(twice, "Signature2"));
+        EXPECT_EQ(contains(twice, "xmp:ModifyDate"), contains(command, "cleartext"));
+        const string clear = converted("qpdf --decrypt --qdf", twice);
+        for (const char* text : {"Checked \\(twice\\)", "(Signature3)", "xmp:ModifyDate", "/Producer (GPL Ghostscript"})
+            EXPECT_TRUE(contains(clear, text)) << text;
+        EXPECT_EQ(Pdf(twice).field(0, "/V./Reason"), "Checked (twice)");
+    }
+    for (const char* strength : {"128 --use-aes=y", "256"}) {
+        const string locked = converted("qpdf --encrypt user owner " + string(strength) + " --", plain);
+        Pdf pdf(locked);
+        EXPECT_EQ(pdf.sign(), "");
+        strength[0] == '1' ? pdf.put_LoadUserPassword(XString("user")) : pdf.put_LoadOwnerPassword(XString("owner"));
+        ASSERT_TRUE(pdf.load(locked));
+        EXPECT_TRUE(contains(run("pdftotext -upw user in.pdf -", pdf.sign(kVisible)), "Signed by Ann (Signer)"));
+    }
+}
+
+TEST_F(SlowPdfPeers, Appearances) {
+    const string file = document();
+    run("pdftoppm -jpeg -jpegopt progressive=y -r 72 -x 90 -y 430 -W 80 -H 40 -singlefile in.pdf picture", file);
+    ClsBinData jpeg;
+    ASSERT_TRUE(jpeg.LoadFile(XString(folder.path("picture.jpg").c_str())));
+    for (const char* appearance :
+         {R"("image":"Green-Check-Grey-Circle","width":80,"height":40)", R"("image":"jpeg","width":80,"height":40)",
+          R"("image":"jpeg","imagePlacement":"center","imageOpacity":-40,"width":80,"height":40)",
+          R"("text":["€€€"],"fontScale":20)", R"("text":["Привет"])", R"("text":["αβγδ Ω"])", R"("text":["cert_dn","current_dt"],"width":90)"}) {
+        SCOPED_TRACE(appearance);
+        Pdf pdf(file);
+        pdf.SetSignatureJpeg(jpeg);
+        const string after = pdf.sign("{\"appearance\":{" + string(appearance) + "}}");
+        expectInkOnlyInTheBox(file, after);
+        EXPECT_EQ(contains(after, "JFIF"), contains(appearance, "jpeg"));
+    }
+}
+
+TEST_F(SlowPdfPeers, InTurnWithPdfsig) {
+    TestCa& ca = TestCa::shared();
+    folder.write("key.p12", ca.rsaLeaf().pfx("x", "-name peer"));
+    run("certutil -N -d sql:. --empty-password && pk12util -i key.p12 -d sql:. -W x && certutil -A -d sql:. -n root -t CT,C,C -i " + ca.root().certFile, "");
+    string file = fixture("ghostscript.pdf");
+    for (const char* options : {R"({"signingAlgorithm":"pkcs","signingTime":1,"signingCertificateV2":1})", R"({"hashAlgorithm":"sha384"})"}) {
+        Pdf pdf(converted("pdfsig -nssdir sql:. -add-signature -nick peer", file));
+        pdf.signWith(pemOf(contains(options, "384") ? ca.ecLeaf() : ca.rsaLeaf()));
+        file = pdf.sign(options);
+        ASSERT_NE(file, "") << pdf.log();
+    }
+    const string report = run("pdfsig -nssdir sql:. in.pdf", file);
+    EXPECT_EQ(countOf(report, "Signature is Valid"), 4u) << report;
+    EXPECT_EQ(countOf(report, "Certificate is Trusted"), 4u) << report;
+    EXPECT_EQ(Pdf(file).verdicts(), "1111");
+}
+
+TEST_F(PdfPeers, ADocumentTimeStamp) {
+    Pdf wide(document());
+    wide.put_UncommonOptions(XString("NoDummySig"));
+    string file = wide.sign(R"({"subFilter":"ETSI.RFC3161"})");
+    const size_t from = file.find("/Contents<") + 9, to = file.find('>', from) + 1;
+    for (const bool isOfThisFile : {true, false}) {
+        const string token = toHex(TestCa::shared().timeStampTokenFor(file.substr(0, from) + file.substr(to - !isOfThisFile)));
+        Pdf pdf(file.replace(from + 1, token.size(), token));
+        EXPECT_EQ(pdf.verdicts(), isOfThisFile ? "1" : "0");
+        EXPECT_EQ(pdf.signer(0), isOfThisFile ? commonName(parseCert(TestCa::shared().timeStamper().der()).get()) : "none");
+    }
+}
+
+TEST_F(SlowPdfPeers, TimeStampsAndRevocationData) {
+    TestCa& ca = TestCa::shared();
+    CertOrder order;
+    order.withUrls = order.isCa = true;
+    order.subject = "/CN=Issuer with a list";
+    order.issuer = &ca.root();
+    order.issuer = &ca.issue(order);
+    order.isCa = false;
+    order.key = "RSA";
+    order.subject = "/CN=Signer";
+    const TestCert& signer = ca.issue(order);
+    const string options = R"({"ltvOcsp":true,"timestampToken":{"enabled":true,"requestTsaCert":true,"tsaUrl":")" + ca.url("/tsa") + "\"}}";
+
+    Pdf pdf;
+    pdf.signWith(pemOf(signer));
+    string file = document();
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(pdf.load(file));
+        file = pdf.sign(options);
+        ASSERT_NE(file, "") << pdf.log();
+    }
+    expectSound(file, 3);
+    ASSERT_TRUE(pdf.load(file) && pdf.VerifySignature(0, pdf.findings));
+    EXPECT_TRUE(contains(pdf.findings.text(), R"("timestampSignatureVerified":true)"));
+    const string archive = run("pdfsig -nocert -dump in.pdf >/dev/null && openssl asn1parse -inform der -in in.pdf.sig0", file);
+    for (const char* part : {"1.2.840.113583.1.1.8", "Basic OCSP Response", "CRL Number"}) EXPECT_TRUE(contains(archive, part)) << part;
+
+    // The chain and the authority's certificate, and a reply for the two that name a responder: each once.
+    Json store;
+    ASSERT_TRUE(pdf.GetDss(store));
+    EXPECT_EQ(store.SizeOfArray(XString("/Certs")), 4);
+    EXPECT_EQ(store.SizeOfArray(XString("/OCSPs")), 2);
+    EXPECT_EQ(store.at("/OCSPs[0].response.cert[0].status"), "0");
+
+    ca.revoke(signer);
+    const Ref<ClsHttp> http(ClsHttp::createNewCls());
+    pdf.SetHttpObj(*http);
+    EXPECT_EQ(pdf.sign(R"({"ltvOcsp":true})"), "");
+    EXPECT_TRUE(contains(pdf.log(), "status is Revoked")) << pdf.log();
+    EXPECT_NE(pdf.sign(), "");
+}
+
+}  // namespace

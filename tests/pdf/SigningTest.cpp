@@ -1,0 +1,243 @@
+#include <functional>
+#include <sstream>
+
+#include "core/streams/_zvMemoryDataSource.h"
+#include "crypto/hash/_zvHash.h"
+#include "PdfTest.h"
+#include "pki/cms/Pkcs7.h"
+#include "pki/x509/CertificateHolder.h"
+#include "publickey/rsa/Rsa2.h"
+#include "support/Hex.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+// ---- Signatures made by hand, right for whatever ranges they name ----
+
+constexpr size_t kDigits = 4000;
+const string kField = "/AcroForm<</Fields[5 0 R]>>";
+
+string cmsOf(const string& data) {
+    LogNull quiet;
+    const Ref<Certificate> cert = parseCert(fixture("signer.pem"));
+    ExtPtrArray signers;
+    signers.m_ownsObjects = true;
+    CertificateHolder::appendNewCertHolder(cert.get(), signers, quiet);
+    _zvMemoryDataSource source;
+    source.initializeMemSource(data.data(), static_cast<unsigned int>(data.size()));
+    _clsCades options;
+    SystemCertsHolder holder;
+    DataBuffer cms;
+    Pkcs7::createPkcs7Signature(source, DataBuffer(), {_zvHash::idSha256, true}, options, signers, *holder.getSystemCertsPtr(), cms, quiet);
+    return str(cms);
+}
+
+string bareSignatureOf(const string& data) {
+    LogNull quiet;
+    _zvPublicKey key;
+    parseCert(fixture("signer.pem"))->getPrivateKey(key, quiet);
+    DataBuffer digest, signature;
+    _zvHash::doHash(data.data(), static_cast<unsigned int>(data.size()), _zvHash::idSha1, digest);
+    Rsa2::padAndSignHash(digest.getData2(), 20, Rsa2::kPkcs15, _zvHash::idSha1, -1, *key.getRsaKey_careful(), 1, signature, quiet);
+    return tlv(4, str(signature));
+}
+
+string signatureDictionary(const string& more = "") {
+    return "<</ByteRange[" + string(60, ' ') + "]/Contents<" + string(kDigits, '0') + ">/Reason(good)" + more + ">>";
+}
+
+string unsignedFile(const string& more = "") {
+    return document({{5, "<</FT/Sig/T(s)/V 6 0 R>>"}, {6, signatureDictionary(more)}, {7, "(Pay the bearer)"}}, kField);
+}
+
+// From where the string begins and ends, and the file's size.
+using Ranges = std::function<std::vector<int64_t>(int64_t, int64_t, int64_t)>;
+const Ranges kWhole = [](int64_t a, int64_t b, int64_t n) { return std::vector<int64_t>{0, a, b, n - b}; };
+
+string signedByHand(string file, const Ranges& choose = kWhole, string (*sign)(const string&) = cmsOf) {
+    const size_t start = file.find("/Contents<") + 9;
+    const auto ranges = choose(start, start + kDigits + 2, file.size());
+    string text, data;
+    for (const int64_t number : ranges) text += to_string(number) + ' ';
+    file.replace(file.find("/ByteRange[") + 11, text.size(), text);
+    for (size_t i = 0; i + 1 < ranges.size(); i += 2) data += file.substr(std::abs(ranges[i]), ranges[i + 1]);
+    const string digits = toHex(sign(data));
+    return file.replace(start + 1, digits.size(), digits);
+}
+
+TEST(PdfVerifying, Forgeries) {
+    using V = std::vector<int64_t>;
+    for (const bool isBare : {false, true}) {
+        const string more = isBare ? "/SubFilter/adbe.x509.rsa_sha1/Cert[<" + toHex(derOf(parseCert(fixture("signer.pem")).get())) + ">]" : "";
+        const string blank = unsignedFile(more);
+        auto with = [&](const Ranges& ranges) { return signedByHand(blank, ranges, isBare ? bareSignatureOf : cmsOf); };
+        const string good = with(kWhole), nothing = with([](auto...) { return V{}; });
+        const int64_t mail = blank.find("Pay the bearer");
+        const size_t dictionaryAt = good.find("<</ByteRange");
+        const string dictionary = good.substr(dictionaryAt, good.find("\nendobj", dictionaryAt) - dictionaryAt);
+        const std::pair<const char*, string> forgeries[] = {
+            {"changed page", replaced(good, "100 300", "100 400")},
+            {"no contents", replaced(good, "/Contents<", "/Contentz<")},
+            {"null contents", withSection(good, {{6, "<</ByteRange[0 1 2 3]/Contents null>>"}})},
+            {"empty contents", signedByHand(blank, kWhole, [](const string&) { return ""s; })},
+            {"no range", replaced(nothing, "/ByteRange", "/ByteRangs")},
+            {"null range", replaced(nothing, "[" + string(60, ' ') + "]", " null" + string(57, ' '))},
+            {"empty range", nothing},
+            {"negative", with([](auto a, auto b, auto n) { return V{0, a, -b, n - b}; })},
+            {"overlapping", with([](auto a, auto, auto) { return V{0, a, a - 10, 10}; })},
+            {"third range", with([](auto a, auto b, auto n) { return V{0, a, b, 20, b + 20, n - b - 20}; })},
+            {"late start", with([](auto a, auto b, auto n) { return V{1, a - 1, b, n - b}; })},
+            {"beyond the end", with([](auto a, auto b, auto n) { return V{0, a, b, n - b + 1}; })},
+            {"beyond 32 bits", with([](auto a, auto b, auto n) { return V{0, a, b, n - b + (1LL << 32)}; })},
+            {"hidden mail", with([&](auto...) { return V{mail, 7, mail + 7, 7}; })},
+            {"wide gap", with([](auto a, auto b, auto n) { return V{0, a, b + 13, n - b - 13}; })},
+            {"ends in the dictionary", with([](auto a, auto b, auto) { return V{0, a, b, 2}; })},
+            {"text in the string", replaced(good, "0000>", "(x)0>")},
+            {"redefined", withSection(good, {{6, replaced(dictionary, "(good)", "(evil)")}})},
+        };
+        Pdf pdf;
+        for (const auto& [name, file] : forgeries) {
+            ASSERT_TRUE(pdf.load(file)) << name;
+            EXPECT_EQ(pdf.verdicts() + pdf.signer(0) + pdf.findings.at("validated"), "0nonefalse") << name;
+            EXPECT_EQ(pdf.sign(), "") << name;
+        }
+        const string updated = withSection(good, {{4, stream("", "")}});
+        for (const string& file : {good, with([](auto a, auto b, auto n) { return V{0, a + 1, b - 1, n - b + 1}; }), updated}) {
+            ASSERT_TRUE(pdf.load(file));
+            EXPECT_EQ(pdf.verdicts(), "1") << pdf.log();
+            EXPECT_EQ(contains(pdf.log(), "added to after this signature"), file == updated);
+            EXPECT_EQ(pdf.signer(0) + pdf.findings.at("signatureDictionary./Reason"), "Ann (Signer)good");
+        }
+    }
+}
+
+TEST(PdfSigning, KeepsSignaturesWhereverTheyAre) {
+    const std::pair<string, const char*> cases[] = {
+        {document({{5, "<</FT/Sig/T(a)/Kids[7 0 R 5 0 R]>>"}, {6, signatureDictionary()}, {7, "<</T(b)/V 6 0 R/Kids[8 0 R]>>"}, {8, "<</P 3 0 R>>"}},
+                  "/AcroForm<</Fields[null 5 0 R]>>"), "11"},
+        {document({{5, "<</FT/Sig/T(a)/P 3 0 R/V" + signatureDictionary() + ">>"}}, kField), "11"},
+        {document({{6, signatureDictionary()}}, "/Perms<</UR3 6 0 R>>"), "1"},
+    };
+    for (const auto& [blank, verdicts] : cases) {
+        const string before = signedByHand(blank), after = Pdf(before).sign();
+        EXPECT_EQ(after.substr(0, before.size()), before);
+        Pdf pdf(after);
+        EXPECT_EQ(pdf.verdicts(), verdicts);
+        EXPECT_TRUE(pdf.GetUnsignedSigFields(pdf.findings));
+        EXPECT_EQ(pdf.findings.text(), "{}");
+    }
+}
+
+TEST(PdfSigning, WhatCannotBeReadIsNotLost) {
+    const string damaged = document({{4, "<</Length 3>>stream\n100 300 200 50 re f\nendstream"}});
+    const string after = Pdf(damaged).sign();
+    EXPECT_EQ(after.substr(0, damaged.size()), damaged);
+    EXPECT_EQ(Pdf(after).verdicts(), "1");
+    EXPECT_EQ(Pdf(document({{5, "<</Fields[]"}}, "/AcroForm 5 0 R")).sign(), "");
+
+    const string attached = "1 0 obj 2 endobj ";
+    EXPECT_EQ(Pdf(Pdf(document({{5, stream("", attached)}})).sign()).data(5), attached);
+}
+
+TEST(PdfSigning, AFailureLeavesFileAndDocumentAsTheyWere) {
+    const TempDir folder;
+    const string original = Pdf(document()).sign();
+    const XString path(folder.write("a.pdf", original).c_str());
+    Pdf pdf;
+    ASSERT_TRUE(pdf.LoadFile(path));
+    Json plain, late(R"({"page":2})"), stamped(R"({"timestampToken":{"enabled":true,"tsaUrl":""}})");
+    EXPECT_FALSE(pdf.SignPdf(plain, path, nullptr));
+    pdf.signWith(fixture("signer.pem"));
+    EXPECT_FALSE(pdf.SignPdf(late, path, nullptr));
+    EXPECT_FALSE(pdf.SignPdf(stamped, path, nullptr));
+    EXPECT_EQ(TempDir::read(path.getUtf8()), original);
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_TRUE(pdf.SignPdf(plain, path, nullptr)) << pdf.log();
+        EXPECT_EQ(Pdf(TempDir::read(path.getUtf8())).verdicts(), "11");
+    }
+    EXPECT_EQ(plain.text(), "{}");
+}
+
+TEST(PdfSigning, TextsCannotAddEntries) {
+    const string file = Pdf(document({{5, "<</Title(a)/Title(b)>>"}}, "/Version/2.0", "/Root 1 0 R/Info 5 0 R")).sign(
+        R"j({"reason":"Prüfung)/X(","sigTextLabel":"a)/X(b","subFilter":" a/X b ","lockSigAfterSigning":true,"annotReadOnly":true,
+            "docMDP":{"add":true},"legalAttestation":"é)","info":{"Title":"new","A B":"c","CreationDate":"x","N":1}})j");
+    Pdf pdf(file);
+    EXPECT_EQ(pdf.verdicts(), "1");
+    const char* const expected[][2] = {{"/V./Reason", "Prüfung)/X("}, {"/V./Name", "Ann (Signer)"}, {"/V./SubFilter", "/a#2FX#20b"},
+                                       {"/T", "a)/X(b"}, {"/Lock./Fields[0]", "a)/X(b"}, {"/F", "196"}, {"/X", "none"},
+                                       {"/V./Reference[0]./TransformParams./P", "2"}};
+    for (const auto& [path, value] : expected) EXPECT_EQ(pdf.field(0, path), value);
+    Json catalog(pdf.json(1)), info(pdf.json(5));
+    EXPECT_EQ(catalog.at("/Version") + catalog.at("/Legal./Attestation"), "/2.0é)");
+    EXPECT_EQ(info.at("/Title") + info.at("/A#20B") + info.at("/ModDate").substr(0, 4), "newcD:20");
+    EXPECT_EQ(info.get_Size(), 3);
+}
+
+TEST(PdfSigning, Places) {
+    const string onLandscape = document({{2, "<</Type/Pages/Kids[3 0 R]/MediaBox 5 0 R>>"}, {5, "[100 50 942 645]"}});
+    const string two = R"("text":["AAA","A"],"fontScale":12)", once = Pdf(document()).sign("{\"appearance\":{" + two + "}}");
+    const string hidden = Pdf(once).sign(R"({"invisibleSignature":true})");
+    const string cases[][3] = {
+        {document(), "", "10.0 772.0 11.00 768.00"},
+        {document(), two, "10.0 772.0 36.00 739.2"},
+        {onLandscape, two, "110.0 625.0 136.00 592.2"},
+        {onLandscape, two + R"(,"x":"Right","y":"bottom")", "907.0 101.8 933.00 69.0"},
+        {onLandscape, two + R"(,"x":"middle","y":300)", "508.5 300.0 534.50 267.2"},
+        {document(), two + R"(,"y":"under","width":10,"height":5)", "10.0 772.0 22.00 757.00"},
+        {hidden, two + R"(,"y":"under")", "10.0 739.2 36.00 706.4"},
+        {hidden, two + R"(,"x":"after")", "36.0 772.0 62.00 739.2"},
+    };
+    for (const auto& [file, appearance, rect] : cases) {
+        Pdf pdf(Pdf(file).sign("{\"appearance\":{" + appearance + "}}"));
+        std::istringstream numbers(rect);
+        double expected;
+        for (int i = 0; numbers >> expected; ++i)
+            EXPECT_NEAR(std::stod(pdf.field(pdf.get_NumSignatures() - 1, "/Rect[" + to_string(i) + "]")), expected, 0.11) << appearance;
+    }
+}
+
+TEST(PdfSigning, FormsKeepWhatTheyHave) {
+    const string form = document({{5, "<</FT/Sig/T(Signature2)/P 3 0 R/Rect[50 100 250 300]>>"},
+                                  {6, "<</FT/Sig/T<FEFF0416>/P 3 0 R/Rect[300 100 400 130]>>"},
+                                  {7, "[5 0 R 6 0 R %\n]"}, {8, "<</Type/Font>>"}},
+                                 "/AcroForm<</Fields 7 0 R/DR<</Font<</Helv 8 0 R/F2 8 0 R>>>>>>");
+    Pdf added(Pdf(form).sign(R"({"appearance":{"text":["Привет"]}})"));
+    EXPECT_EQ(added.verdicts() + added.field(0, "/T"), "1Signature3");
+    EXPECT_TRUE(contains(added.json(std::stoi(Json(added.json(1)).at("/AcroForm"))), R"("/Font":{"/Helv":"8 0 R","/F2":"8 0 R"})"));
+
+    Pdf filled(added.sign(R"({"unsignedSignatureField":"Ж","docMDP":{"add":true},"appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));
+    EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11Ж300.00");
+    EXPECT_TRUE(contains(filled.json(1), "/Perms") && contains(filled.json(1), "/DSS"));
+    EXPECT_TRUE(filled.GetUnsignedSigFields(filled.findings));
+    EXPECT_EQ(filled.findings.text(), R"({"unsignedSigField":["Signature2"]})");
+}
+
+TEST(PdfSigning, TheStoreGainsEachCertificateOnce) {
+    for (const char* store : {"", "/DSS<</Certs[]>>", "/DSS 5 0 R", "/DSS 6 0 R"}) {
+        string file = document({{5, "<</Certs[]/VRI<<>>>>"}, {6, "<</Certs 7 0 R/VRI<<>>>>"}, {7, "[]"}}, store);
+        for (int i = 0; i < 3; ++i) file = Pdf(file).sign(R"({"invisibleSignature":true})");
+        Pdf pdf(file);
+        Json dss;
+        EXPECT_TRUE(pdf.verdicts() == "111" && pdf.GetDss(dss)) << store;
+        EXPECT_EQ(dss.at("/Certs[0].subject.CN") + dss.at("/Certs[1].serial"), "Ann (Signer)none") << store;
+        EXPECT_TRUE(contains(dss.text(), "/VRI"));
+    }
+}
+
+TEST(PdfSigning, MetadataKeepTheirForm) {
+    const string dates = "<xmp:ModifyDate>1999-01-01T00:00:00Z</xmp:ModifyDate><xmp:MetadataDate>1999-01-01T00:00+01:00</xmp:MetadataDate>";
+    auto refreshed = [](const string& packed) {
+        return Pdf(Pdf(document({{5, stream("/Filter/FlateDecode", packed)}}, "/Metadata 5 0 R")).sign()).data(5);
+    };
+    for (const string& id : {"uuid:" + string(32, '0'), "urn:uuid:" + string(36, '0'), "xmp.iid:0000000"s}) {
+        const string xmp = dates + "<xmpMM:InstanceID>" + id + "</xmpMM:InstanceID>", after = refreshed(deflated(xmp));
+        EXPECT_EQ(after.size(), xmp.size());
+        EXPECT_FALSE(contains(after, "1999-"));
+        EXPECT_EQ(contains(after, id), id[0] == 'x');
+    }
+    EXPECT_EQ(refreshed("xx\x01\xFF\0\0\xFF"s + dates), dates);  // cut off
+}
+
+}  // namespace
