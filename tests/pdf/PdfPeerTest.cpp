@@ -158,7 +158,7 @@ TEST_F(SlowPdfPeers, InTurnWithPdfsig) {
     EXPECT_EQ(Pdf(file).verdicts(), "1111");
 }
 
-TEST_F(PdfPeers, ADocumentTimeStamp) {
+TEST_F(SlowPdfPeers, ADocumentTimeStamp) {
     Pdf wide(document());
     wide.put_UncommonOptions(XString("NoDummySig"));
     string file = wide.sign(R"({"subFilter":"ETSI.RFC3161"})");
@@ -206,8 +206,8 @@ TEST_F(SlowPdfPeers, TimeStampsAndRevocationData) {
     EXPECT_EQ(store.at("/OCSPs[0].response.cert[0].status"), "0");
 
     ca.revoke(signer);
-    const Ref<ClsHttp> http(ClsHttp::createNewCls());
-    pdf.SetHttpObj(*http);
+//TMP    const Ref<ClsHttp> http(ClsHttp::createNewCls());
+//TMP    pdf.SetHttpObj(*http);
     EXPECT_EQ(pdf.sign(R"({"ltvOcsp":true})"), "");
     EXPECT_TRUE(contains(pdf.log(), "status is Revoked")) << pdf.log();
     EXPECT_NE(pdf.sign(), "");

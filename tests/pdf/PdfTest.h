@@ -97,7 +97,8 @@ struct Pdf : ClsPdf {
 
     void signWith(const string& pem) {
         ClsCert cert;
-        EXPECT_TRUE(cert.LoadPem(XString(pem.c_str())) && SetSigningCert(cert));
+        DataBuffer bytes;
+        EXPECT_TRUE(appendText(bytes, pem) && cert.LoadFromBinary(bytes) && SetSigningCert(cert));
         m_hasSigner = true;
     }
     // Empty after a failure.

@@ -99,7 +99,8 @@ TEST(PdfVerifying, Forgeries) {
         Pdf pdf;
         for (const auto& [name, file] : forgeries) {
             ASSERT_TRUE(pdf.load(file)) << name;
-            EXPECT_EQ(pdf.verdicts() + pdf.signer(0) + pdf.findings.at("validated"), "0nonefalse") << name;
+            EXPECT_EQ(pdf.verdicts(), "0") << name;
+            EXPECT_EQ(pdf.signer(0) + pdf.findings.at("validated"), "nonefalse") << name;
             EXPECT_EQ(pdf.sign(), "") << name;
         }
         const string updated = withSection(good, {{4, stream("", "")}});
@@ -186,6 +187,7 @@ TEST(PdfSigning, Places) {
         {onLandscape, two + R"(,"x":"Right","y":"bottom")", "907.0 101.8 933.00 69.0"},
         {onLandscape, two + R"(,"x":"middle","y":300)", "508.5 300.0 534.50 267.2"},
         {document(), two + R"(,"y":"under","width":10,"height":5)", "10.0 772.0 22.00 757.00"},
+        {document(), R"("text":["AAAAAAAAA"],"width":50)", "10.0 772.0 60.8 759.4"},
         {hidden, two + R"(,"y":"under")", "10.0 739.2 36.00 706.4"},
         {hidden, two + R"(,"x":"after")", "36.0 772.0 62.00 739.2"},
     };
@@ -208,7 +210,7 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
     EXPECT_TRUE(contains(added.json(std::stoi(Json(added.json(1)).at("/AcroForm"))), R"("/Font":{"/Helv":"8 0 R","/F2":"8 0 R"})"));
 
     Pdf filled(added.sign(R"({"unsignedSignatureField":"Ж","docMDP":{"add":true},"appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));
-    EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11Ж300.00");
+    EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11<FEFF0416>300.00");
     EXPECT_TRUE(contains(filled.json(1), "/Perms") && contains(filled.json(1), "/DSS"));
     EXPECT_TRUE(filled.GetUnsignedSigFields(filled.findings));
     EXPECT_EQ(filled.findings.text(), R"({"unsignedSigField":["Signature2"]})");

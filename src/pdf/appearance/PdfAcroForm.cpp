@@ -28,7 +28,9 @@ bool PdfAcroForm::createDocEncoding(PdfId& encoding) {
 }
 
 bool PdfAcroForm::createHelv(PdfText encoding, PdfId& font) {
-    return create(PdfSyntax("<</BaseFont/Helvetica/Encoding ", encoding, "/Name/Helv/Subtype/Type1/Type/Font>>"), 63779, font);
+    PdfSyntax token("<</BaseFont/Helvetica/Encoding ", encoding, "/Name/Helv/Subtype/Type1/Type/Font");
+    m_appearance.appendFontWidths(token);
+    return create(token.add(">>"), 63779, font);
 }
 
 bool PdfAcroForm::createFontAndEncoding(PdfId& font, PdfId& encoding) {

@@ -104,13 +104,18 @@ struct WidthTable {
 constexpr WidthTable arialWidths = {36, 21, {15, 25, 35, 20, 8, 30, 21, 38}};
 constexpr WidthTable myriadProWidths = {30, 20, {15, 19, 26, 15, 7, 26, 16, 23}};
 
-double textLineWidth(const StringBuffer& line, const WidthTable& table) {
+// Some viewers give the letters that Helvetica lacks no width, so a blank follows each.
+bool needsBlanks(int codePage) {
+    return codePage == 1250 || codePage == 1251 || codePage == 1253 || codePage == 1255 || codePage == 1256;
+}
+
+double textLineWidth(const StringBuffer& line, const WidthTable& table, int codePage) {
     const XString text(line.getString());
     double units = 0;
     for (const wchar_t* at = text.getWideStr(); *at; ++at) {
         wchar_t plain[] = {*at, 0};
         XString::replaceEuroAccented(plain);
-        units += table.widthOf(plain[0]);
+        units += table.widthOf(plain[0]) + (*at > 0x7F && needsBlanks(codePage) ? table.widthOf(' ') : 0);
     }
     return units / table.unitsPerFontSize;
 }
@@ -133,12 +138,20 @@ bool _zvPdfN2::doTextSubstitutions(const ZelvaneSysTime& time, const Certificate
     return true;
 }
 
+void _zvPdfN2::appendFontWidths(PdfSyntax& out) const {
+    constexpr int kLetterWidth = 560;
+    if (m_codePage != 1251 && m_codePage != 1253) return;
+    out.add("/FirstChar 32/LastChar 255/Widths[");
+    for (int c = ' '; c <= 0xFF; ++c) out.add(c <= '~' ? kHelveticaWidths[c - ' '] : kLetterWidth, ' ');
+    out.add(']');
+}
+
 // ---- Layout ----
 
 double _zvPdfN2::calcLongestTextWidth(double fontSize) const {
     const WidthTable& table = m_fontKind == kMyriadPro ? myriadProWidths : arialWidths;
     double longest = 0;
-    for (int i = 0; i < m_textLines.getSize(); ++i) longest = std::max(longest, textLineWidth(*m_textLines.sbAt(i), table));
+    for (int i = 0; i < m_textLines.getSize(); ++i) longest = std::max(longest, textLineWidth(*m_textLines.sbAt(i), table, m_codePage));
     return longest * fontSize;
 }
 
@@ -196,6 +209,8 @@ void _zvPdfN2::fitTextToBox() {
         m_fontSize = largest - std::max(k - 2, 0) * coarse - j * fine;
         if (fits(m_fontSize)) break;
     }
+    // In a box as high as the page, even a twentieth may be too large.
+    while (!fits(m_fontSize) && m_fontSize > 1) m_fontSize *= 0.98;
     m_bboxHeight = heightOfText(m_fontSize);
 }
 
@@ -238,8 +253,6 @@ void _zvPdfN2::generateN2Ops(PdfSyntax& out, LogBase& log) const {
 void _zvPdfN2::showLine(const StringBuffer& line, PdfSyntax& out, LogBase& log) const {
     constexpr int kUtf8 = 65001, kVietnamese = 1258;
     constexpr PdfText kToneMarks = "\xCC\xD2\xDE\xEC\xF2", kEscaped = "\t\n\r()\\", kEscapes = "tnr()\\";
-    // Viewers give the letters that Helvetica lacks no width.
-    const bool needsBlanks = m_codePage == 1250 || m_codePage == 1251 || m_codePage == 1253 || m_codePage == 1255 || m_codePage == 1256;
     DataBuffer bytes;
     EncodingConvert converter;
     converter.m_copyPdf = false;
@@ -249,7 +262,7 @@ void _zvPdfN2::showLine(const StringBuffer& line, PdfSyntax& out, LogBase& log) 
     for (const char c : textOf(bytes)) {
         const size_t escape = kEscaped.find(c);
         escape == PdfText::npos ? out.add(c) : out.add('\\', kEscapes[escape]);
-        if (needsBlanks && (c & 0x80)) out.add(' ');
+        if (needsBlanks(m_codePage) && (c & 0x80)) out.add(' ');
         if (m_codePage == kVietnamese && kToneMarks.find(c) != PdfText::npos) out.add(")250.0(");
     }
     out.add(m_codePage == kVietnamese ? ")] TJ\n" : ") Tj\n");

@@ -23,6 +23,8 @@ class _zvPdfN2 {
     // They append.
     void generateN0Ops(PdfSyntax& out) const;
     void generateN2Ops(PdfSyntax& out, LogBase& log) const;
+    // Entries for its font, without which Cyrillic and Greek letters may be drawn over each other.
+    void appendFontWidths(PdfSyntax& out) const;
 
     bool m_sizeAuto = true;  // else both width and height are given
     double m_bboxWidth = 0, m_bboxHeight = 0;
