@@ -18,12 +18,15 @@ struct Folder {
     Folder() {
         char name[] = "/tmp/pdfbenchXXXXXX";
         path = mkdtemp(name);
-        run("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=me -keyout k.pem -out c.pem && cat c.pem k.pem > me.pem && "
+        run("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=me -keyout k.pem -out c.pem && cat c.pem k.pem > "
+            "me.pem && "
             "openssl pkcs12 -export -in me.pem -name me -passout pass:x -out me.p12 && "
             "certutil -N -d sql:. --empty-password && pk12util -i me.p12 -d sql:. -W x");
     }
     ~Folder() { run("rm -r " + path); }
-    bool run(const string& command) const { return system(("cd " + path + " && (" + command + ") >/dev/null 2>&1").c_str()) == 0; }
+    bool run(const string& command) const {
+        return system(("cd " + path + " && (" + command + ") >/dev/null 2>&1").c_str()) == 0;
+    }
     string path;
 };
 
@@ -48,7 +51,9 @@ void writeDocument(const string& path, int numPages, int contentSize) {
         add("<</Length " + to_string(contentSize) + ">>stream\n" + content + "\nendstream");
     }
     const auto start = file.tellp();
-    file << "xref\n0 " << count + 1 << "\n" << table << "trailer<</Root 1 0 R/Size " << count + 1 << ">>\nstartxref\n" << start << "\n%%EOF\n";
+    file << "xref\n0 " << count + 1 << "\n"
+         << table << "trailer<</Root 1 0 R/Size " << count + 1 << ">>\nstartxref\n"
+         << start << "\n%%EOF\n";
 }
 
 bool sign(const string& folder) {
@@ -56,16 +61,18 @@ bool sign(const string& folder) {
     ClsCert cert;
     ClsJsonObject options;
     return cert.LoadFromFile(XString((folder + "/me.pem").c_str())) && pdf.SetSigningCert(cert) &&
-           pdf.LoadFile(XString((folder + "/in.pdf").c_str())) && pdf.SignPdf(options, XString((folder + "/ours.pdf").c_str()), nullptr);
+           pdf.LoadFile(XString((folder + "/in.pdf").c_str())) &&
+           pdf.SignPdf(options, XString((folder + "/ours.pdf").c_str()), nullptr);
 }
 
 void Sign(benchmark::State& state) {
     const Folder folder;
     writeDocument(folder.path + "/in.pdf", state.range(0), state.range(1));
     resetPeak();
-    beside(state, [&] { return sign(folder.path); },
-           [&] { return folder.run("pdfsig -nssdir sql:. -add-signature -nick me in.pdf theirs.pdf"); }, 0,
-           [&] { folder.run("rm ours.pdf theirs.pdf"); });
+    beside(
+        state, [&] { return sign(folder.path); },
+        [&] { return folder.run("pdfsig -nssdir sql:. -add-signature -nick me in.pdf theirs.pdf"); }, 0,
+        [&] { folder.run("rm ours.pdf theirs.pdf"); });
     state.counters["peak_MB"] = memoryMb("VmHWM:");
 }
 

@@ -147,7 +147,9 @@ bool ClsPdf::getSignatureText(const char* method, int index, const char* key, XS
     return call.ends(m_signatures.getSignatureDictString(index, key, emptiedText(out), m_log));
 }
 
-bool ClsPdf::GetSigningReason(int index, XString& out) { return getSignatureText("GetSigningReason", index, "/Reason", out); }
+bool ClsPdf::GetSigningReason(int index, XString& out) {
+    return getSignatureText("GetSigningReason", index, "/Reason", out);
+}
 bool ClsPdf::GetSignerName(int index, XString& out) { return getSignatureText("GetSignerName", index, "/Name", out); }
 
 bool ClsPdf::GetSignaturesJson(ClsJsonObject& out) {
@@ -239,8 +241,9 @@ bool ClsPdf::signPdf(const PdfSigningOptions& options, const XString& outPath, P
         revocation.emplace(static_cast<ClsHttp&>(*http.m_object), *repository, m_log, progress);
         if (!revocation->collectForSigners(m_signingCerts, *this)) return false;
     }
-    const PdfSigner::Job job{m_pdf,          m_signatures, options,     page, m_signatureJpeg,
-                             m_signingCerts, *this,        *repository, revocation ? &*revocation : nullptr};
+    const PdfSigner::Job job{m_pdf, m_signatures,    options,
+                             page,  m_signatureJpeg, m_signingCerts,
+                             *this, *repository,     revocation ? &*revocation : nullptr};
     PdfOutput signedFile;
     return PdfSigner(job, m_log).signPdf(signedFile) && signedFile.saveToFile(outPath.getUtf8(), m_log);
 }

@@ -12,7 +12,8 @@
 
 TEST(Pdf, SignedInTheBackgroundAndVerified) {
     const TempDir dir;
-    const ZvString in(TEST_DATA_DIR "/pdf/pdftex.pdf"), key(TEST_DATA_DIR "/pdf/signer.pem"), out(dir.path("a.pdf").c_str());
+    const ZvString in(TEST_DATA_DIR "/pdf/pdftex.pdf"), key(TEST_DATA_DIR "/pdf/signer.pem"),
+        out(dir.path("a.pdf").c_str());
     ZvPdfU pdf;
     ZvCertU cert, signer;
     ZvJsonObjectU json;

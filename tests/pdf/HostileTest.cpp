@@ -24,7 +24,9 @@ TEST(SlowPdfHostile, LoopsAndBombs) {
     for (int i = 10; i < 20000; ++i) lengths[i] = "<</Length " + ref(i + 1) + ">>stream\n\nendstream";
     EXPECT_EQ(Pdf(document(lengths)).data(10), "none");
 
-    Pdf selfish(document({{3, "<</Type/Page/Parent 3 0 R>>"}, {5, "[" + repeated(ref(6), 10) + "]"}, {6, "[" + repeated(ref(5), 10) + "]"}},
+    Pdf selfish(document({{3, "<</Type/Page/Parent 3 0 R>>"},
+                          {5, "[" + repeated(ref(6), 10) + "]"},
+                          {6, "[" + repeated(ref(5), 10) + "]"}},
                          "/DSS<</VRI 5 0 R>>"));
     useAll(selfish);
     Objects shared;
@@ -41,7 +43,8 @@ TEST(SlowPdfHostile, LoopsAndBombs) {
     useAll(overlapping);
 
     const string bomb = deflated(string(300 << 20, '\0'));
-    Pdf exploding(document({{5, stream("/Filter/FlateDecode", bomb)}}, "/Metadata 5 0 R/DSS<</Certs[" + repeated(ref(5), 1000) + "]>>"));
+    Pdf exploding(document({{5, stream("/Filter/FlateDecode", bomb)}},
+                           "/Metadata 5 0 R/DSS<</Certs[" + repeated(ref(5), 1000) + "]>>"));
     EXPECT_EQ(exploding.data(5), "none");
     useAll(exploding);
 
@@ -49,7 +52,8 @@ TEST(SlowPdfHostile, LoopsAndBombs) {
     string file = "%PDF-1.5\n", prev;
     for (int i = 0; i < 100; ++i) {
         const string at = to_string(file.size());
-        file += "1 0 obj" + stream("/Type/XRef/W[1 0 0]/Size 8000000/Filter/FlateDecode" + prev, rows) + " endobj\nstartxref\n" + at + "\n";
+        file += "1 0 obj" + stream("/Type/XRef/W[1 0 0]/Size 8000000/Filter/FlateDecode" + prev, rows) +
+                " endobj\nstartxref\n" + at + "\n";
         prev = "/Prev " + at;
     }
     EXPECT_FALSE(exploding.load(file));
@@ -69,14 +73,18 @@ TEST(SlowPdfHostile, WhatVerifiesWholeIsUnchanged) {
         string file = seed;
         for (int changes = 1 + random() % 3; changes--;) {
             constexpr char kTelling[] = "0129 R<>[]()/\\%-\n";
-            file[random() % file.size()] = random() % 2 ? kTelling[random() % sizeof kTelling] : static_cast<char>(random());
+            file[random() % file.size()] =
+                random() % 2 ? kTelling[random() % sizeof kTelling] : static_cast<char>(random());
         }
         if (random() % 20 == 0) file.erase(random() % file.size(), random() % 20);
         if (!pdf.load(file)) continue;
         for (int i = 0; i < pdf.get_NumSignatures(); ++i) {
             if (!pdf.VerifySignature(i, pdf.findings)) continue;
-            auto range = [&](int n) { return std::stoul(pdf.findings.at("signatureDictionary./ByteRange[" + to_string(n) + "]")); };
-            ASSERT_EQ(file.substr(0, range(1)) + file.substr(range(2), range(3)), seed.substr(0, range(1)) + seed.substr(range(2), range(3)));
+            auto range = [&](int n) {
+                return std::stoul(pdf.findings.at("signatureDictionary./ByteRange[" + to_string(n) + "]"));
+            };
+            ASSERT_EQ(file.substr(0, range(1)) + file.substr(range(2), range(3)),
+                      seed.substr(0, range(1)) + seed.substr(range(2), range(3)));
             ++numValid;
         }
         useAll(pdf);

@@ -52,12 +52,15 @@ struct Peers : testing::Test {
         int width = 0, height = 0, inside = 0, outside = 0;
         ASSERT_TRUE(sscanf(old.c_str(), "P5 %d %d", &width, &height) == 2 && old.size() == now.size());
         Pdf pdf(after);
-        auto edge = [&](int i) { return std::stod(pdf.field(pdf.get_NumSignatures() - 1, "/Rect[" + to_string(i) + "]")); };
+        auto edge = [&](int i) {
+            return std::stod(pdf.field(pdf.get_NumSignatures() - 1, "/Rect[" + to_string(i) + "]"));
+        };
         const double left = edge(0) - 1, top = height - edge(1) - 2, right = edge(2) + 1, bottom = height - edge(3) + 1;
         const size_t start = old.size() - size_t(width) * height;
         for (int i = 0; i < width * height; ++i) {
             const int x = i % width, y = i / width;
-            if (old[start + i] != now[start + i]) ++(x >= left && x <= right && y >= top && y <= bottom ? inside : outside);
+            if (old[start + i] != now[start + i])
+                ++(x >= left && x <= right && y >= top && y <= bottom ? inside : outside);
         }
         EXPECT_GT(inside, 50);
         EXPECT_EQ(outside, 0);
@@ -71,8 +74,10 @@ using SlowPdfPeers = Peers;
 TEST_F(PdfPeers, TwoSignatures) { expectSound(Pdf(Pdf(document()).sign(kVisible)).sign(), 2); }
 
 TEST_F(PdfPeers, TheFileBehindALinkIsReplacedWithItsRights) {
-    const string path = folder.write("a.pdf", document()), other = folder.path("hard.pdf"), link = folder.path("soft.pdf");
-    ASSERT_TRUE(chmod(path.c_str(), 0640) == 0 && ::link(path.c_str(), other.c_str()) == 0 && symlink("a.pdf", link.c_str()) == 0);
+    const string path = folder.write("a.pdf", document()), other = folder.path("hard.pdf"),
+                 link = folder.path("soft.pdf");
+    ASSERT_TRUE(chmod(path.c_str(), 0640) == 0 && ::link(path.c_str(), other.c_str()) == 0 &&
+                symlink("a.pdf", link.c_str()) == 0);
     Pdf pdf(document());
     Json options;
     pdf.signWith(fixture("signer.pem"));
@@ -131,7 +136,8 @@ TEST_F(SlowPdfPeers, Appearances) {
     for (const char* appearance :
          {R"("image":"Green-Check-Grey-Circle","width":80,"height":40)", R"("image":"jpeg","width":80,"height":40)",
           R"("image":"jpeg","imagePlacement":"center","imageOpacity":-40,"width":80,"height":40)",
-          R"("text":["€€€"],"fontScale":20)", R"("text":["Привет"])", R"("text":["αβγδ Ω"])", R"("text":["cert_dn","current_dt"],"width":90)"}) {
+          R"("text":["€€€"],"fontScale":20)", R"("text":["Привет"])", R"("text":["αβγδ Ω"])",
+          R"("text":["cert_dn","current_dt"],"width":90)"}) {
         SCOPED_TRACE(appearance);
         Pdf pdf(file);
         pdf.SetSignatureJpeg(jpeg);
@@ -144,9 +150,13 @@ TEST_F(SlowPdfPeers, Appearances) {
 TEST_F(SlowPdfPeers, InTurnWithPdfsig) {
     TestCa& ca = TestCa::shared();
     folder.write("key.p12", ca.rsaLeaf().pfx("x", "-name peer"));
-    run("certutil -N -d sql:. --empty-password && pk12util -i key.p12 -d sql:. -W x && certutil -A -d sql:. -n root -t CT,C,C -i " + ca.root().certFile, "");
+    run("certutil -N -d sql:. --empty-password && pk12util -i key.p12 -d sql:. -W x && certutil -A -d sql:. -n root -t "
+        "CT,C,C -i " +
+            ca.root().certFile,
+        "");
     string file = fixture("ghostscript.pdf");
-    for (const char* options : {R"({"signingAlgorithm":"pkcs","signingTime":1,"signingCertificateV2":1})", R"({"hashAlgorithm":"sha384"})"}) {
+    for (const char* options :
+         {R"({"signingAlgorithm":"pkcs","signingTime":1,"signingCertificateV2":1})", R"({"hashAlgorithm":"sha384"})"}) {
         Pdf pdf(converted("pdfsig -nssdir sql:. -add-signature -nick peer", file));
         pdf.signWith(pemOf(contains(options, "384") ? ca.ecLeaf() : ca.rsaLeaf()));
         file = pdf.sign(options);
@@ -164,10 +174,12 @@ TEST_F(SlowPdfPeers, ADocumentTimeStamp) {
     string file = wide.sign(R"({"subFilter":"ETSI.RFC3161"})");
     const size_t from = file.find("/Contents<") + 9, to = file.find('>', from) + 1;
     for (const bool isOfThisFile : {true, false}) {
-        const string token = toHex(TestCa::shared().timeStampTokenFor(file.substr(0, from) + file.substr(to - !isOfThisFile)));
+        const string token =
+            toHex(TestCa::shared().timeStampTokenFor(file.substr(0, from) + file.substr(to - !isOfThisFile)));
         Pdf pdf(file.replace(from + 1, token.size(), token));
         EXPECT_EQ(pdf.verdicts(), isOfThisFile ? "1" : "0");
-        EXPECT_EQ(pdf.signer(0), isOfThisFile ? commonName(parseCert(TestCa::shared().timeStamper().der()).get()) : "none");
+        EXPECT_EQ(pdf.signer(0),
+                  isOfThisFile ? commonName(parseCert(TestCa::shared().timeStamper().der()).get()) : "none");
     }
 }
 
@@ -182,7 +194,8 @@ TEST_F(SlowPdfPeers, TimeStampsAndRevocationData) {
     order.key = "RSA";
     order.subject = "/CN=Signer";
     const TestCert& signer = ca.issue(order);
-    const string options = R"({"ltvOcsp":true,"timestampToken":{"enabled":true,"requestTsaCert":true,"tsaUrl":")" + ca.url("/tsa") + "\"}}";
+    const string options = R"({"ltvOcsp":true,"timestampToken":{"enabled":true,"requestTsaCert":true,"tsaUrl":")" +
+                           ca.url("/tsa") + "\"}}";
 
     Pdf pdf;
     pdf.signWith(pemOf(signer));
@@ -195,8 +208,10 @@ TEST_F(SlowPdfPeers, TimeStampsAndRevocationData) {
     expectSound(file, 3);
     ASSERT_TRUE(pdf.load(file) && pdf.VerifySignature(0, pdf.findings));
     EXPECT_TRUE(contains(pdf.findings.text(), R"("timestampSignatureVerified":true)"));
-    const string archive = run("pdfsig -nocert -dump in.pdf >/dev/null && openssl asn1parse -inform der -in in.pdf.sig0", file);
-    for (const char* part : {"1.2.840.113583.1.1.8", "Basic OCSP Response", "CRL Number"}) EXPECT_TRUE(contains(archive, part)) << part;
+    const string archive =
+        run("pdfsig -nocert -dump in.pdf >/dev/null && openssl asn1parse -inform der -in in.pdf.sig0", file);
+    for (const char* part : {"1.2.840.113583.1.1.8", "Basic OCSP Response", "CRL Number"})
+        EXPECT_TRUE(contains(archive, part)) << part;
 
     // The chain and the authority's certificate, and a reply for the two that name a responder: each once.
     Json store;
@@ -206,8 +221,8 @@ TEST_F(SlowPdfPeers, TimeStampsAndRevocationData) {
     EXPECT_EQ(store.at("/OCSPs[0].response.cert[0].status"), "0");
 
     ca.revoke(signer);
-//TMP    const Ref<ClsHttp> http(ClsHttp::createNewCls());
-//TMP    pdf.SetHttpObj(*http);
+    const Ref<ClsHttp> http(ClsHttp::createNewCls());
+    pdf.SetHttpObj(*http);
     EXPECT_EQ(pdf.sign(R"({"ltvOcsp":true})"), "");
     EXPECT_TRUE(contains(pdf.log(), "status is Revoked")) << pdf.log();
     EXPECT_NE(pdf.sign(), "");

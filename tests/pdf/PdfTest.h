@@ -58,8 +58,8 @@ inline string withSection(string file, const Objects& objects, const string& tra
         if (!text.empty()) file += to_string(number) + " 0 obj\n" + text + "\nendobj\n";
     }
     const string size = to_string(objects.empty() ? 1 : objects.rbegin()->first + 1);
-    return file + table + "trailer\n<<" + trailer + "/Size " + size + prev + ">>\nstartxref\n" + to_string(file.size()) +
-           "\n%%EOF\n";
+    return file + table + "trailer\n<<" + trailer + "/Size " + size + prev + ">>\nstartxref\n" +
+           to_string(file.size()) + "\n%%EOF\n";
 }
 
 // One page in the objects 1 to 4, unless they are given.
@@ -106,7 +106,9 @@ struct Pdf : ClsPdf {
         if (!m_hasSigner) signWith(fixture("signer.pem"));
         const TempDir folder;
         Json json(options);
-        return SignPdf(json, XString(folder.path("signed.pdf").c_str()), nullptr) ? TempDir::read(folder.path("signed.pdf")) : "";
+        return SignPdf(json, XString(folder.path("signed.pdf").c_str()), nullptr)
+                   ? TempDir::read(folder.path("signed.pdf"))
+                   : "";
     }
 
     // A digit for each signature.

@@ -13,12 +13,15 @@ TEST(PdfValues, AsJson) {
         {"[(a(b)c)(a\\)b)(\\101\\60\\q)(a\\\r\nb)]", R"j({"pdfArray":["a(b)c","a)b","A0q","ab"]})j"},
         {"<4 1\n4>", R"({"hexString":"<4140>"})"},
         {"<" + string(258, 'a') + ">", R"({"hexString":"<hex_data>"})"},
-        {"[-3 0.5 007 - 12 0 R 12 0 /LOWER true null]", R"({"pdfArray":[-3,"0.5","007","-","12 0 R",12,0,"/LOWER",true,null]})"},
+        {"[-3 0.5 007 - 12 0 R 12 0 /LOWER true null]",
+         R"({"pdfArray":[-3,"0.5","007","-","12 0 R",12,0,"/LOWER",true,null]})"},
         {"<</A\0 1\f%>>\n/B<</C[1]>>/Cert(abc)>>"s, R"({"/A":1,"/B":{"/C":[1]},"/Cert":"YWJj"})"},
         // Nothing can end a JSON string early: not UTF-16, a key, or an overlong quote.
         {"<</K\"(\xFE\xFF\0\"\0,\x04\x16)/L(\xC0\xA2\x80)>>"s, R"({"/K\"":"\",Ж","/L":"À¢•"})"},
-        {"<</V 5 0 R/W<</V 99 0 R>>>>", R"({"/V":{"/V":"5 0 R","/W":{"/V":"99 0 R nonexist"}},"/W":{"/V":"99 0 R nonexist"}})"},
-        {repeated("[", 52) + repeated("]", 52), "{\"pdfArray\":" + repeated("[", 51) + "null" + repeated("]", 51) + "}"},
+        {"<</V 5 0 R/W<</V 99 0 R>>>>",
+         R"({"/V":{"/V":"5 0 R","/W":{"/V":"99 0 R nonexist"}},"/W":{"/V":"99 0 R nonexist"}})"},
+        {repeated("[", 52) + repeated("]", 52),
+         "{\"pdfArray\":" + repeated("[", 51) + "null" + repeated("]", 51) + "}"},
         {repeated("[", 257) + repeated("]", 257), "none"},
         {"(open", "none"},
         {"[1 2", "none"},
@@ -43,14 +46,17 @@ TEST(PdfStreams, Filters) {
         {"<</Length 2>>stream\nabc\nendstream", "none"},
         {"<</Length 5 0 R>>stream\nabc\nendstream", "none"},
     };
-    for (const auto& [object, data] : cases) EXPECT_EQ(Pdf(document({{5, object}, {6, up}, {7, "8"}})).data(5), data) << object;
+    for (const auto& [object, data] : cases)
+        EXPECT_EQ(Pdf(document({{5, object}, {6, up}, {7, "8"}})).data(5), data) << object;
 }
 
 // Object 6 holds `members`; the stream that lists them is object 7, and its offset is the last "startxref".
 string withObjectStream(string file, const string& header, const string& members, int count) {
     const size_t at = file.size();
     const string prev = "/Prev " + startXref(file);
-    file += "6 0 obj" + stream("/Type/ObjStm/N " + to_string(count) + "/First " + to_string(header.size()), header + members) + " endobj\n";
+    file += "6 0 obj" +
+            stream("/Type/ObjStm/N " + to_string(count) + "/First " + to_string(header.size()), header + members) +
+            " endobj\n";
     const string rows = "\1"s + char(at >> 8) + char(at) + "\0\2\0\6\0\2\0\6\1"s;
     return file + "7 0 obj" + stream("/Type/XRef/Root 1 0 R/Size 10/W[1 2 1]/Index[6 1 8 2]" + prev, rows) +
            " endobj\nstartxref\n" + to_string(file.size()) + "\n%%EOF\n";
@@ -111,11 +117,14 @@ TEST(PdfLoading, WhatIsRefusedAndWhatIsNot) {
 TEST(PdfReports, Structure) {
     Pdf pdf(withSection(document({{5, "<</Type/Page>>"}, {6, "1"}}), {{6, ""}}));
     EXPECT_EQ(pdf.info("FindUnusedObjects"), "5 0, type=dictionary, szEstimate=1\n\n");
-    EXPECT_TRUE(contains(pdf.info("crossreferencesections"), "1 objects, first object number = 1\n1, (n), offset = 9, genNum = 0, type=dictionary"));
+    EXPECT_TRUE(contains(pdf.info("crossreferencesections"),
+                         "1 objects, first object number = 1\n1, (n), offset = 9, genNum = 0, type=dictionary"));
     ClsStringBuilder text;
     ASSERT_TRUE(pdf.ToJsonSb(text));
     Json all(text.m_str.getUtf8());
-    EXPECT_EQ(all.at("pdfVersion") + all.at("objects.5 0./Type") + all.at("crossRef[1][0][2]") + all.at("trailers[1]./Size"), "1.4/Pagef7");
+    EXPECT_EQ(
+        all.at("pdfVersion") + all.at("objects.5 0./Type") + all.at("crossRef[1][0][2]") + all.at("trailers[1]./Size"),
+        "1.4/Pagef7");
 
     ClsBinData rewritten;
     pdf.put_UncommonOptions(XString("WriteStandardXref"));
@@ -138,8 +147,9 @@ TEST(PdfTextExtraction, LinesAndParagraphs) {
     LogNull quiet;
     DataBuffer file, map;
     appendText(file, document({{3, "<</Type/Page/Resources<</Font<</F1 5 0 R>>>>>>"}, {5, "<</ToUnicode 6 0 R>>"}}));
-    map.appendStr("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <01> <D83DDE00> endbfchar\n"
-                  "2 beginbfrange <20> <7E> <0020>\n<02> <02> [<00660069>] endbfrange");
+    map.appendStr(
+        "1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <01> <D83DDE00> endbfchar\n"
+        "2 beginbfrange <20> <7E> <0020>\n<02> <02> [<00660069>] endbfrange");
     _zvPdf doc;
     _zvPdfPage page;
     ASSERT_TRUE(doc.initFromBuffer(file, quiet) && doc.getPage({3, 0}, page, quiet));

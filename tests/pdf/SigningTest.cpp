@@ -29,7 +29,8 @@ string cmsOf(const string& data) {
     _clsCades options;
     SystemCertsHolder holder;
     DataBuffer cms;
-    Pkcs7::createPkcs7Signature(source, DataBuffer(), {_zvHash::idSha256, true}, options, signers, *holder.getSystemCertsPtr(), cms, quiet);
+    Pkcs7::createPkcs7Signature(source, DataBuffer(), {_zvHash::idSha256, true}, options, signers,
+                                *holder.getSystemCertsPtr(), cms, quiet);
     return str(cms);
 }
 
@@ -39,7 +40,8 @@ string bareSignatureOf(const string& data) {
     parseCert(fixture("signer.pem"))->getPrivateKey(key, quiet);
     DataBuffer digest, signature;
     _zvHash::doHash(data.data(), static_cast<unsigned int>(data.size()), _zvHash::idSha1, digest);
-    Rsa2::padAndSignHash(digest.getData2(), 20, Rsa2::kPkcs15, _zvHash::idSha1, -1, *key.getRsaKey_careful(), 1, signature, quiet);
+    Rsa2::padAndSignHash(digest.getData2(), 20, Rsa2::kPkcs15, _zvHash::idSha1, -1, *key.getRsaKey_careful(), 1,
+                         signature, quiet);
     return tlv(4, str(signature));
 }
 
@@ -69,7 +71,9 @@ string signedByHand(string file, const Ranges& choose = kWhole, string (*sign)(c
 TEST(PdfVerifying, Forgeries) {
     using V = std::vector<int64_t>;
     for (const bool isBare : {false, true}) {
-        const string more = isBare ? "/SubFilter/adbe.x509.rsa_sha1/Cert[<" + toHex(derOf(parseCert(fixture("signer.pem")).get())) + ">]" : "";
+        const string more = isBare ? "/SubFilter/adbe.x509.rsa_sha1/Cert[<" +
+                                         toHex(derOf(parseCert(fixture("signer.pem")).get())) + ">]"
+                                   : "";
         const string blank = unsignedFile(more);
         auto with = [&](const Ranges& ranges) { return signedByHand(blank, ranges, isBare ? bareSignatureOf : cmsOf); };
         const string good = with(kWhole), nothing = with([](auto...) { return V{}; });
@@ -84,15 +88,31 @@ TEST(PdfVerifying, Forgeries) {
             {"no range", replaced(nothing, "/ByteRange", "/ByteRangs")},
             {"null range", replaced(nothing, "[" + string(60, ' ') + "]", " null" + string(57, ' '))},
             {"empty range", nothing},
-            {"negative", with([](auto a, auto b, auto n) { return V{0, a, -b, n - b}; })},
-            {"overlapping", with([](auto a, auto, auto) { return V{0, a, a - 10, 10}; })},
+            {"negative", with([](auto a, auto b, auto n) {
+                 return V{0, a, -b, n - b};
+             })},
+            {"overlapping", with([](auto a, auto, auto) {
+                 return V{0, a, a - 10, 10};
+             })},
             {"third range", with([](auto a, auto b, auto n) { return V{0, a, b, 20, b + 20, n - b - 20}; })},
-            {"late start", with([](auto a, auto b, auto n) { return V{1, a - 1, b, n - b}; })},
-            {"beyond the end", with([](auto a, auto b, auto n) { return V{0, a, b, n - b + 1}; })},
-            {"beyond 32 bits", with([](auto a, auto b, auto n) { return V{0, a, b, n - b + (1LL << 32)}; })},
-            {"hidden mail", with([&](auto...) { return V{mail, 7, mail + 7, 7}; })},
-            {"wide gap", with([](auto a, auto b, auto n) { return V{0, a, b + 13, n - b - 13}; })},
-            {"ends in the dictionary", with([](auto a, auto b, auto) { return V{0, a, b, 2}; })},
+            {"late start", with([](auto a, auto b, auto n) {
+                 return V{1, a - 1, b, n - b};
+             })},
+            {"beyond the end", with([](auto a, auto b, auto n) {
+                 return V{0, a, b, n - b + 1};
+             })},
+            {"beyond 32 bits", with([](auto a, auto b, auto n) {
+                 return V{0, a, b, n - b + (1LL << 32)};
+             })},
+            {"hidden mail", with([&](auto...) {
+                 return V{mail, 7, mail + 7, 7};
+             })},
+            {"wide gap", with([](auto a, auto b, auto n) {
+                 return V{0, a, b + 13, n - b - 13};
+             })},
+            {"ends in the dictionary", with([](auto a, auto b, auto) {
+                 return V{0, a, b, 2};
+             })},
             {"text in the string", replaced(good, "0000>", "(x)0>")},
             {"redefined", withSection(good, {{6, replaced(dictionary, "(good)", "(evil)")}})},
         };
@@ -104,7 +124,10 @@ TEST(PdfVerifying, Forgeries) {
             EXPECT_EQ(pdf.sign(), "") << name;
         }
         const string updated = withSection(good, {{4, stream("", "")}});
-        for (const string& file : {good, with([](auto a, auto b, auto n) { return V{0, a + 1, b - 1, n - b + 1}; }), updated}) {
+        for (const string& file : {good, with([](auto a, auto b, auto n) {
+                                       return V{0, a + 1, b - 1, n - b + 1};
+                                   }),
+                                   updated}) {
             ASSERT_TRUE(pdf.load(file));
             EXPECT_EQ(pdf.verdicts(), "1") << pdf.log();
             EXPECT_EQ(contains(pdf.log(), "added to after this signature"), file == updated);
@@ -115,8 +138,12 @@ TEST(PdfVerifying, Forgeries) {
 
 TEST(PdfSigning, KeepsSignaturesWhereverTheyAre) {
     const std::pair<string, const char*> cases[] = {
-        {document({{5, "<</FT/Sig/T(a)/Kids[7 0 R 5 0 R]>>"}, {6, signatureDictionary()}, {7, "<</T(b)/V 6 0 R/Kids[8 0 R]>>"}, {8, "<</P 3 0 R>>"}},
-                  "/AcroForm<</Fields[null 5 0 R]>>"), "11"},
+        {document({{5, "<</FT/Sig/T(a)/Kids[7 0 R 5 0 R]>>"},
+                   {6, signatureDictionary()},
+                   {7, "<</T(b)/V 6 0 R/Kids[8 0 R]>>"},
+                   {8, "<</P 3 0 R>>"}},
+                  "/AcroForm<</Fields[null 5 0 R]>>"),
+         "11"},
         {document({{5, "<</FT/Sig/T(a)/P 3 0 R/V" + signatureDictionary() + ">>"}}, kField), "11"},
         {document({{6, signatureDictionary()}}, "/Perms<</UR3 6 0 R>>"), "1"},
     };
@@ -161,13 +188,20 @@ TEST(PdfSigning, AFailureLeavesFileAndDocumentAsTheyWere) {
 }
 
 TEST(PdfSigning, TextsCannotAddEntries) {
-    const string file = Pdf(document({{5, "<</Title(a)/Title(b)>>"}}, "/Version/2.0", "/Root 1 0 R/Info 5 0 R")).sign(
-        R"j({"reason":"Prüfung)/X(","sigTextLabel":"a)/X(b","subFilter":" a/X b ","lockSigAfterSigning":true,"annotReadOnly":true,
+    const string file =
+        Pdf(document({{5, "<</Title(a)/Title(b)>>"}}, "/Version/2.0", "/Root 1 0 R/Info 5 0 R"))
+            .sign(
+                R"j({"reason":"Prüfung)/X(","sigTextLabel":"a)/X(b","subFilter":" a/X b ","lockSigAfterSigning":true,"annotReadOnly":true,
             "docMDP":{"add":true},"legalAttestation":"é)","info":{"Title":"new","A B":"c","CreationDate":"x","N":1}})j");
     Pdf pdf(file);
     EXPECT_EQ(pdf.verdicts(), "1");
-    const char* const expected[][2] = {{"/V./Reason", "Prüfung)/X("}, {"/V./Name", "Ann (Signer)"}, {"/V./SubFilter", "/a#2FX#20b"},
-                                       {"/T", "a)/X(b"}, {"/Lock./Fields[0]", "a)/X(b"}, {"/F", "196"}, {"/X", "none"},
+    const char* const expected[][2] = {{"/V./Reason", "Prüfung)/X("},
+                                       {"/V./Name", "Ann (Signer)"},
+                                       {"/V./SubFilter", "/a#2FX#20b"},
+                                       {"/T", "a)/X(b"},
+                                       {"/Lock./Fields[0]", "a)/X(b"},
+                                       {"/F", "196"},
+                                       {"/X", "none"},
                                        {"/V./Reference[0]./TransformParams./P", "2"}};
     for (const auto& [path, value] : expected) EXPECT_EQ(pdf.field(0, path), value);
     Json catalog(pdf.json(1)), info(pdf.json(5));
@@ -178,7 +212,8 @@ TEST(PdfSigning, TextsCannotAddEntries) {
 
 TEST(PdfSigning, Places) {
     const string onLandscape = document({{2, "<</Type/Pages/Kids[3 0 R]/MediaBox 5 0 R>>"}, {5, "[100 50 942 645]"}});
-    const string two = R"("text":["AAA","A"],"fontScale":12)", once = Pdf(document()).sign("{\"appearance\":{" + two + "}}");
+    const string two = R"("text":["AAA","A"],"fontScale":12)",
+                 once = Pdf(document()).sign("{\"appearance\":{" + two + "}}");
     const string hidden = Pdf(once).sign(R"({"invisibleSignature":true})");
     const string cases[][3] = {
         {document(), "", "10.0 772.0 11.00 768.00"},
@@ -196,20 +231,25 @@ TEST(PdfSigning, Places) {
         std::istringstream numbers(rect);
         double expected;
         for (int i = 0; numbers >> expected; ++i)
-            EXPECT_NEAR(std::stod(pdf.field(pdf.get_NumSignatures() - 1, "/Rect[" + to_string(i) + "]")), expected, 0.11) << appearance;
+            EXPECT_NEAR(std::stod(pdf.field(pdf.get_NumSignatures() - 1, "/Rect[" + to_string(i) + "]")), expected,
+                        0.11)
+                << appearance;
     }
 }
 
 TEST(PdfSigning, FormsKeepWhatTheyHave) {
     const string form = document({{5, "<</FT/Sig/T(Signature2)/P 3 0 R/Rect[50 100 250 300]>>"},
                                   {6, "<</FT/Sig/T<FEFF0416>/P 3 0 R/Rect[300 100 400 130]>>"},
-                                  {7, "[5 0 R 6 0 R %\n]"}, {8, "<</Type/Font>>"}},
+                                  {7, "[5 0 R 6 0 R %\n]"},
+                                  {8, "<</Type/Font>>"}},
                                  "/AcroForm<</Fields 7 0 R/DR<</Font<</Helv 8 0 R/F2 8 0 R>>>>>>");
     Pdf added(Pdf(form).sign(R"({"appearance":{"text":["Привет"]}})"));
     EXPECT_EQ(added.verdicts() + added.field(0, "/T"), "1Signature3");
-    EXPECT_TRUE(contains(added.json(std::stoi(Json(added.json(1)).at("/AcroForm"))), R"("/Font":{"/Helv":"8 0 R","/F2":"8 0 R"})"));
+    EXPECT_TRUE(contains(added.json(std::stoi(Json(added.json(1)).at("/AcroForm"))),
+                         R"("/Font":{"/Helv":"8 0 R","/F2":"8 0 R"})"));
 
-    Pdf filled(added.sign(R"({"unsignedSignatureField":"Ж","docMDP":{"add":true},"appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));
+    Pdf filled(added.sign(
+        R"({"unsignedSignatureField":"Ж","docMDP":{"add":true},"appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));
     EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11<FEFF0416>300.00");
     EXPECT_TRUE(contains(filled.json(1), "/Perms") && contains(filled.json(1), "/DSS"));
     EXPECT_TRUE(filled.GetUnsignedSigFields(filled.findings));
@@ -229,7 +269,9 @@ TEST(PdfSigning, TheStoreGainsEachCertificateOnce) {
 }
 
 TEST(PdfSigning, MetadataKeepTheirForm) {
-    const string dates = "<xmp:ModifyDate>1999-01-01T00:00:00Z</xmp:ModifyDate><xmp:MetadataDate>1999-01-01T00:00+01:00</xmp:MetadataDate>";
+    const string dates =
+        "<xmp:ModifyDate>1999-01-01T00:00:00Z</xmp:ModifyDate><xmp:MetadataDate>1999-01-01T00:00+01:00</"
+        "xmp:MetadataDate>";
     auto refreshed = [](const string& packed) {
         return Pdf(Pdf(document({{5, stream("/Filter/FlateDecode", packed)}}, "/Metadata 5 0 R")).sign()).data(5);
     };

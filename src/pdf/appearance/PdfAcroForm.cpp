@@ -24,7 +24,8 @@ bool PdfAcroForm::create(PdfText token, int failureCode, PdfId& id) {
 }
 
 bool PdfAcroForm::createDocEncoding(PdfId& encoding) {
-    return create(PdfSyntax("<</Differences[128", pdfGlyphNames(m_appearance.m_codePage), "]/Type/Encoding>>"), 63778, encoding);
+    return create(PdfSyntax("<</Differences[128", pdfGlyphNames(m_appearance.m_codePage), "]/Type/Encoding>>"), 63778,
+                  encoding);
 }
 
 bool PdfAcroForm::createHelv(PdfText encoding, PdfId& font) {
@@ -38,8 +39,9 @@ bool PdfAcroForm::createFontAndEncoding(PdfId& font, PdfId& encoding) {
 }
 
 bool PdfAcroForm::createAddN0(PdfId& blank) {
-    const PdfOwnedObject form = m_doc.newStreamObject(
-        "% DSBlank\n", _zvPdf::kUncompressed, "/BBox[0.0 0.0 100.0 100.0]/Resources<<>>/Subtype/Form/Type/XObject", m_log);
+    const PdfOwnedObject form =
+        m_doc.newStreamObject("% DSBlank\n", _zvPdf::kUncompressed,
+                              "/BBox[0.0 0.0 100.0 100.0]/Resources<<>>/Subtype/Form/Type/XObject", m_log);
     if (!m_doc.addPdfObjectToUpdates(form)) return pdfParseError(63022, m_log);
     blank = form->id();
     return true;
@@ -122,7 +124,8 @@ bool PdfAcroForm::updateBlankForm(_zvPdfDict& resources) {
     if (!getOrEmpty(resources, "/XObject", forms)) return pdfParseError(63813, m_log);
     if (isValidN0(forms.getDictIndirectObjRef(m_doc, "/DSz", m_log))) return true;
     m_resourcesChanged = true;
-    return createAddN0(blank) && forms.addOrUpdateRef("/DSz", blank) && resources.addOrUpdateSubDict("/XObject", forms, m_log);
+    return createAddN0(blank) && forms.addOrUpdateRef("/DSz", blank) &&
+           resources.addOrUpdateSubDict("/XObject", forms, m_log);
 }
 
 bool PdfAcroForm::addField(_zvPdfDict& form, PdfId field) {
@@ -141,6 +144,7 @@ bool PdfAcroForm::getAcroformFontRefForSig(PdfId& font) {
     m_catalog.getSubDictionary(m_doc, "/AcroForm", form, m_log);
     form.getSubDictionary(m_doc, "/DR", resources, m_log);
     resources.getSubDictionary(m_doc, "/Font", fonts, m_log);
-    return (!m_appearance.m_useCodePage && findFont(fonts, {"/MyriadPro-Regular", "/Helv", "/ArialMT", "/CourierStd"}, font)) ||
+    return (!m_appearance.m_useCodePage &&
+            findFont(fonts, {"/MyriadPro-Regular", "/Helv", "/ArialMT", "/CourierStd"}, font)) ||
            createFontAndEncoding(font, encoding);
 }

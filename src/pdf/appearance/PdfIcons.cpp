@@ -31,8 +31,19 @@ class PdfIcon::Pen {
     void bar(const Box& box) { polygon({{0, 0}, {100, 0}, {100, 100}, {0, 100}}, box); }
     void check(const Box& box) { polygon({{0, 58}, {15, 42}, {36, 65}, {84, 0}, {100, 14}, {38, 100}}, box); }
     void cross(const Box& box) {
-        polygon({{0, 16}, {16, 0}, {50, 34}, {84, 0}, {100, 16}, {66, 50},
-                 {100, 84}, {84, 100}, {50, 66}, {16, 100}, {0, 84}, {34, 50}}, box);
+        polygon({{0, 16},
+                 {16, 0},
+                 {50, 34},
+                 {84, 0},
+                 {100, 16},
+                 {66, 50},
+                 {100, 84},
+                 {84, 100},
+                 {50, 66},
+                 {16, 100},
+                 {0, 84},
+                 {34, 50}},
+                box);
     }
     void ring() {
         circle(50, 1);
@@ -52,7 +63,9 @@ class PdfIcon::Pen {
     }
 
   private:
-    void put(Point point) { m_out.add(PdfSyntax::Decimal{point.x * m_unitX}, ' ', PdfSyntax::Decimal{point.y * m_unitY}, ' '); }
+    void put(Point point) {
+        m_out.add(PdfSyntax::Decimal{point.x * m_unitX}, ' ', PdfSyntax::Decimal{point.y * m_unitY}, ' ');
+    }
 
     // Four Bézier curves around the centre.
     void circle(double radius, int direction) {
@@ -140,7 +153,12 @@ constexpr PdfIcon kIcons[] = {
     {"approved", 73.14, 512, 408, "f*", {{"0.227451 0.686275 0.235294", stamp<kCheck>}, {}}},
     {"blue-check-mark", 82.32, 512, 458, "f*", {{"0.203922 0.572549 0.964706", wholeCheck}, {}}},
     {"green-check-mark", 82.32, 512, 458, "f*", {{kGreen, wholeCheck}, {}}},
-    {"green-check-grey-circle", 92.1525, 512, 512, "f", {{"0.223529 0.709804 0.290196", inRing<kCheck>}, {kGrey, ring}}},
+    {"green-check-grey-circle",
+     92.1525,
+     512,
+     512,
+     "f",
+     {{"0.223529 0.709804 0.290196", inRing<kCheck>}, {kGrey, ring}}},
     {"red-x-red-circle", 92.159, 512, 512, "f", {{kLightRed, inRing<kCross>}, {kLightRed, ring}}},
     {"red-x-grey-circle", 92.1525, 512, 512, "f", {{"1 0 0", inRing<kCross>}, {kGrey, ring}}},
     {"rejected", 84.615, 512, 472, "f*", {{"0.937255 0.254902 0.211765", stamp<kCross>}, {}}},

@@ -41,6 +41,7 @@ bool PdfJpegImage::addJpgToPageResources(_zvPdf& doc, _zvPdfDict& page, StringBu
     uint32_t number = 0;
     while (images.hasDictKey(PdfSyntax("/Im", number))) ++number;
     return (PdfSyntax("/Im", number).appendTo(name) && images.addOrUpdateRef(name.getString(), object->id()) &&
-            resources.addOrUpdateSubDict("/XObject", images, log) && page.addOrUpdateSubDict("/Resources", resources, log)) ||
+            resources.addOrUpdateSubDict("/XObject", images, log) &&
+            page.addOrUpdateSubDict("/Resources", resources, log)) ||
            pdfParseError(47605, log);
 }

@@ -118,7 +118,8 @@ StringBuffer PdfSignatureWidget::chooseLabel() const {
     m_job.catalog.getSubDictionary(m_doc, "/AcroForm", form, m_log);
     form.getDictArrayRefValues(m_doc, "/Fields", _zvPdfDict::kSkipOthers, fields, m_log);
     for (const PdfId field : fields) {
-        if (seen.isFirstVisit(field.objNum) && m_job.signatures.getFieldName(field, label, m_log) && label.beginsWith("Signature"))
+        if (seen.isFirstVisit(field.objNum) && m_job.signatures.getFieldName(field, label, m_log) &&
+            label.beginsWith("Signature"))
             taken.emplace(label.getString());
     }
     int number = m_job.signatures.numSignatures() + 2;
@@ -141,8 +142,9 @@ void PdfSignatureWidget::setEntries() {
     const bool locksAll = m_options.isOn("lockAfterSigning");
     if (locksAll || m_options.isOn("lockSigAfterSigning")) {
         m_dict->addOrUpdateKeyValue("/Ff", "1");
-        m_dict->addOrUpdateKeyValue("/Lock", locksAll ? PdfSyntax("<</Action/All/P 1/Type/SigFieldLock>>")
-                                                      : PdfSyntax("<</Action/Include/Fields[", name, "]/Type/SigFieldLock>>"));
+        m_dict->addOrUpdateKeyValue("/Lock",
+                                    locksAll ? PdfSyntax("<</Action/All/P 1/Type/SigFieldLock>>")
+                                             : PdfSyntax("<</Action/Include/Fields[", name, "]/Type/SigFieldLock>>"));
     }
     m_dict->addIfNotExistKeyValueStr("/Subtype", "/Widget");
     m_dict->addIfNotExistKeyValueStr("/T", name);
@@ -156,7 +158,8 @@ bool PdfSignatureWidget::makeInvisible() {
     m_dict->addOrUpdateKeyValue("/Rect", "[0 0 0 0]");
     PdfId font;
     return m_fills ||
-           PdfAcroForm(m_doc, m_job.catalog, m_n2, m_log).addOrUpdateAcroformForSig(m_widget->id(), PdfAcroForm::kInvisible, font) ||
+           PdfAcroForm(m_doc, m_job.catalog, m_n2, m_log)
+               .addOrUpdateAcroformForSig(m_widget->id(), PdfAcroForm::kInvisible, font) ||
            pdfParseError(63027, m_log);
 }
 
@@ -183,7 +186,8 @@ bool PdfSignatureWidget::makeVisible() {
 
     PdfAcroForm form(m_doc, m_job.catalog, m_n2, m_log);
     PdfId font;
-    if (!(m_fills ? form.getAcroformFontRefForSig(font) : form.addOrUpdateAcroformForSig(m_widget->id(), PdfAcroForm::kVisible, font)))
+    if (!(m_fills ? form.getAcroformFontRefForSig(font)
+                  : form.addOrUpdateAcroformForSig(m_widget->id(), PdfAcroForm::kVisible, font)))
         return pdfParseError(m_fills ? 63067 : 63027, m_log);
     if (m_log.m_verboseLogging) logRawPdfBytesQP("fontRef", PdfSyntax(font), 32, m_log);
     m_n2.doN2Calcs();
@@ -206,13 +210,15 @@ bool PdfSignatureWidget::readTextLines() {
 }
 
 bool PdfSignatureWidget::readImage() {
-    const StringBuffer name = m_options.text("appearance.image"), placement = m_options.text("appearance.imagePlacement");
+    const StringBuffer name = m_options.text("appearance.image"),
+                       placement = m_options.text("appearance.imagePlacement");
     m_n2.m_icon = PdfIcon::find(name.getString());
     m_n2.m_hasImage = m_n2.m_icon || (name.getSize() && !m_job.jpeg.empty());
     m_n2.m_imagePlacement = placement.equalsIgnoreCase("right")    ? _zvPdfN2::kRight
                             : placement.equalsIgnoreCase("center") ? _zvPdfN2::kCenter
                                                                    : _zvPdfN2::kLeft;
-    m_n2.m_imageOpacity = static_cast<int>(std::min(std::fabs(decimalOption(m_options, "appearance.imageOpacity", 100)), 100.0));
+    m_n2.m_imageOpacity =
+        static_cast<int>(std::min(std::fabs(decimalOption(m_options, "appearance.imageOpacity", 100)), 100.0));
     // A picture that isn't shown stays out of the document: it is mostly somebody's handwriting.
     if (m_n2.m_hasImage && !m_n2.m_icon &&
         !(m_jpeg.createJpgImageResource(m_doc, m_job.jpeg, PdfJpegImage::kStripMetadata, m_log) &&
@@ -242,14 +248,21 @@ void PdfSignatureWidget::readPlace() {
 // With one size given, the other is as much as the page has; the layout takes what it needs of that.
 void PdfSignatureWidget::readSize() {
     constexpr double kLeastWidth = 20, kLeastHeight = 14;
-    const StringBuffer width = m_options.text("appearance.width", "auto"), height = m_options.text("appearance.height", "auto");
+    const StringBuffer width = m_options.text("appearance.width", "auto"),
+                       height = m_options.text("appearance.height", "auto");
     const bool widthIsAuto = width.equalsIgnoreCase("auto"), heightIsAuto = height.equalsIgnoreCase("auto");
     m_n2.m_sizeAuto = widthIsAuto && heightIsAuto && !m_hasFieldRect;
     m_n2.m_fontSize = decimalOption(m_options, "appearance.fontScale", 12);
     const bool growsLeftward = m_x.equalsIgnoreCase("right") || m_x.equalsIgnoreCase("middle");
     const double room = growsLeftward ? m_cropBox.width() : m_cropBox.right - leftEdge();
-    m_n2.m_bboxWidth = std::max(m_hasFieldRect ? m_fieldRect.width() : widthIsAuto ? room : numberIn(width), kLeastWidth);
-    m_n2.m_bboxHeight = std::max(m_hasFieldRect ? m_fieldRect.height() : heightIsAuto ? m_cropBox.height() : numberIn(height), kLeastHeight);
+    m_n2.m_bboxWidth = std::max(m_hasFieldRect ? m_fieldRect.width()
+                                : widthIsAuto  ? room
+                                               : numberIn(width),
+                                kLeastWidth);
+    m_n2.m_bboxHeight = std::max(m_hasFieldRect ? m_fieldRect.height()
+                                 : heightIsAuto ? m_cropBox.height()
+                                                : numberIn(height),
+                                 kLeastHeight);
 }
 
 double PdfSignatureWidget::leftEdge() const {
@@ -274,8 +287,9 @@ void PdfSignatureWidget::setRect() {
     const double width = m_n2.m_bboxWidth, height = m_n2.m_bboxHeight;
     if (m_hasFieldRect) {
         const double left = m_fieldRect.left, bottom = std::max(m_fieldRect.bottom, m_fieldRect.top - height);
-        m_dict->addOrUpdateKeyValue("/Rect", PdfSyntax('[', Decimal{left}, ' ', Decimal{bottom}, ' ', Decimal{left + width + 1},
-                                                       ' ', Decimal{bottom + height - 1}, ']'));
+        m_dict->addOrUpdateKeyValue(
+            "/Rect", PdfSyntax('[', Decimal{left}, ' ', Decimal{bottom}, ' ', Decimal{left + width + 1}, ' ',
+                               Decimal{bottom + height - 1}, ']'));
         return;
     }
     const double left = toTenths(leftEdge()), top = toTenths(topEdge());
@@ -284,8 +298,8 @@ void PdfSignatureWidget::setRect() {
 }
 
 PdfOwnedObject PdfSignatureWidget::newLayer(const PdfSyntax& operators, const PdfSyntax& resources) {
-    const PdfSyntax entries("/BBox[0 0 ", Decimal{m_n2.m_bboxWidth - 2}, ' ', Decimal{m_n2.m_bboxHeight - 2}, "]/Resources<<",
-                            resources, ">>/Subtype/Form/Type/XObject");
+    const PdfSyntax entries("/BBox[0 0 ", Decimal{m_n2.m_bboxWidth - 2}, ' ', Decimal{m_n2.m_bboxHeight - 2},
+                            "]/Resources<<", resources, ">>/Subtype/Form/Type/XObject");
     if (!operators.isComplete() || !entries.isComplete()) return {};
     return m_doc.newStreamObject(operators, _zvPdf::kFlate, entries, m_log);
 }
@@ -293,7 +307,8 @@ PdfOwnedObject PdfSignatureWidget::newLayer(const PdfSyntax& operators, const Pd
 PdfOwnedObject PdfSignatureWidget::newFrame(PdfText operators, const PdfSyntax& forms) {
     const PdfSyntax entries("/BBox[0 0 ", Decimal{m_n2.m_bboxWidth + 1}, ' ', Decimal{m_n2.m_bboxHeight + 1},
                             "]/Subtype/Form/Type/XObject/Resources<</XObject<<", forms, ">>>>");
-    return entries.isComplete() ? m_doc.newStreamObject(operators, _zvPdf::kUncompressed, entries, m_log) : PdfOwnedObject();
+    return entries.isComplete() ? m_doc.newStreamObject(operators, _zvPdf::kUncompressed, entries, m_log)
+                                : PdfOwnedObject();
 }
 
 bool PdfSignatureWidget::addAppearance(PdfId font) {
@@ -309,8 +324,8 @@ bool PdfSignatureWidget::addAppearance(PdfId font) {
     if (!m_doc.addPdfObjectToUpdates(n0)) return pdfParseError(63063, m_log);
     const PdfOwnedObject n2 = newLayer(text, PdfSyntax("/Font<</T1_0 ", font, ">>/ProcSet[/PDF/Text]"));
     if (!m_doc.addPdfObjectToUpdates(n2)) return pdfParseError(63023, m_log);
-    const PdfOwnedObject frame =
-        newFrame("q 1 0 0 1 0 0 cm /n0 Do Q\nq 1 0 0 1 0 0 cm /n2 Do Q\n", PdfSyntax("/n0 ", n0->id(), "/n2 ", n2->id()));
+    const PdfOwnedObject frame = newFrame("q 1 0 0 1 0 0 cm /n0 Do Q\nq 1 0 0 1 0 0 cm /n2 Do Q\n",
+                                          PdfSyntax("/n0 ", n0->id(), "/n2 ", n2->id()));
     if (!m_doc.addPdfObjectToUpdates(frame)) return pdfParseError(63021, m_log);
     const PdfOwnedObject normal = newFrame("/FRM Do", PdfSyntax("/FRM ", frame->id()));
     if (!m_doc.addPdfObjectToUpdates(normal)) return pdfParseError(63016, m_log);

@@ -28,7 +28,8 @@ void replaceTimes(StringBuffer& line, const ZelvaneSysTime& signingTime) {
         {"current_dt", _zvDateParser::generatePdfVisibleSigDate},
         {"current_datetime", _zvDateParser::generatePdfPropBuildDate},
         {"current_dateTime", _zvDateParser::generatePdfPropBuildDate},
-        {"current_timestamp_local", [](Time& t, StringBuffer& out) { _zvDateParser::SysTimeToRfc3339(t, true, false, out, true); }},
+        {"current_timestamp_local",
+         [](Time& t, StringBuffer& out) { _zvDateParser::SysTimeToRfc3339(t, true, false, out, true); }},
         {"current_rfc822_dt_local", _zvDateParser::generateDateRFC822},
         {"current_rfc822_dt_gmt",
          [](Time& t, StringBuffer& out) {
@@ -58,7 +59,8 @@ void replaceCertificateValues(StringBuffer& line, const Certificate& cert, LogBa
         {"cert_ou", "OU"}, {"cert_state", "S"},         {"cert_country", "C"}, {"cert_locality", "L"}};
     replace("cert_san_rfc822name", [&](XString& out) { cert.getRfc822Name(out, log); });
     replace("cert_dn", [&](XString& out) { cert.getSubjectDN(out, log); });
-    for (const auto& part : kSubjectParts) replace(part[0], [&](XString& out) { cert.getSubjectPart(part[1], out, log); });
+    for (const auto& part : kSubjectParts)
+        replace(part[0], [&](XString& out) { cert.getSubjectPart(part[1], out, log); });
     replace("cert_serial_hex", [&](XString& out) { cert.getSerialNumber(out, log); });
     replace("cert_serial_dec", [&](XString& out) { cert.getSerialDecimal(out, log); });
     replace("cert_thumbprint", [&](XString& out) { cert.getSha1ThumbprintX(out, log); });
@@ -69,9 +71,10 @@ int chooseCodePage(const XString& text) {
     static constexpr struct {
         UnicodeInfo::Category script;
         int codePage;
-    } kPages[] = {{UnicodeInfo::kTurkish, 1254},  {UnicodeInfo::kVietnamese, 1258}, {UnicodeInfo::kCentralEuropean, 1250},
-                  {UnicodeInfo::kCyrillic, 1251}, {UnicodeInfo::kGreek, 1253},      {UnicodeInfo::kHebrew, 1255},
-                  {UnicodeInfo::kArabic, 1256},   {UnicodeInfo::kBaltic, 1257},     {UnicodeInfo::kLatin1, 1252}};
+    } kPages[] = {
+        {UnicodeInfo::kTurkish, 1254},  {UnicodeInfo::kVietnamese, 1258}, {UnicodeInfo::kCentralEuropean, 1250},
+        {UnicodeInfo::kCyrillic, 1251}, {UnicodeInfo::kGreek, 1253},      {UnicodeInfo::kHebrew, 1255},
+        {UnicodeInfo::kArabic, 1256},   {UnicodeInfo::kBaltic, 1257},     {UnicodeInfo::kLatin1, 1252}};
     UnicodeInfo info;
     info.ExamineUnicode(text.getUtf16_xe(), static_cast<int>(text.getSizeUtf16() / 2));
     for (const auto& page : kPages) {
@@ -83,12 +86,12 @@ int chooseCodePage(const XString& text) {
 // ---- Widths ----
 
 // Of the characters 32 to 126, in thousandths of the font size, from Adobe's metrics of Helvetica.
-constexpr short kHelveticaWidths[] = {
-    278, 278, 355, 556, 556, 889, 667, 191, 333, 333, 389, 584, 278, 333,  278, 278, 556, 556, 556,
-    556, 556, 556, 556, 556, 556, 556, 278, 278, 584, 584, 584, 556, 1015, 667, 667, 722, 722, 667,
-    611, 778, 722, 278, 500, 667, 556, 833, 722, 778, 667, 778, 722, 667,  611, 722, 667, 944, 667,
-    667, 611, 278, 278, 278, 469, 556, 333, 556, 556, 500, 556, 556, 278,  556, 556, 222, 222, 500,
-    222, 833, 556, 556, 556, 556, 333, 500, 278, 556, 500, 722, 500, 500,  500, 334, 260, 334, 584};
+constexpr short kHelveticaWidths[] = {278,  278, 355, 556, 556, 889, 667, 191, 333, 333, 389, 584, 278, 333, 278, 278,
+                                      556,  556, 556, 556, 556, 556, 556, 556, 556, 556, 278, 278, 584, 584, 584, 556,
+                                      1015, 667, 667, 722, 722, 667, 611, 778, 722, 278, 500, 667, 556, 833, 722, 778,
+                                      667,  778, 722, 667, 611, 722, 667, 944, 667, 667, 611, 278, 278, 278, 469, 556,
+                                      333,  556, 556, 500, 556, 556, 278, 556, 556, 222, 222, 500, 222, 833, 556, 556,
+                                      556,  556, 333, 500, 278, 556, 500, 722, 500, 500, 500, 334, 260, 334, 584};
 
 // Widths are whole units. Those of the special characters are the table's own; the rest follow from Helvetica's.
 struct WidthTable {
@@ -151,7 +154,8 @@ void _zvPdfN2::appendFontWidths(PdfSyntax& out) const {
 double _zvPdfN2::calcLongestTextWidth(double fontSize) const {
     const WidthTable& table = m_fontKind == kMyriadPro ? myriadProWidths : arialWidths;
     double longest = 0;
-    for (int i = 0; i < m_textLines.getSize(); ++i) longest = std::max(longest, textLineWidth(*m_textLines.sbAt(i), table, m_codePage));
+    for (int i = 0; i < m_textLines.getSize(); ++i)
+        longest = std::max(longest, textLineWidth(*m_textLines.sbAt(i), table, m_codePage));
     return longest * fontSize;
 }
 
@@ -187,7 +191,10 @@ double _zvPdfN2::bboxWidthCalc(double fontSize, double height) {
     const double text = calcLongestTextWidth(std::max(fontSize, 1.0));
     const bool isBeside = m_hasImage && m_imagePlacement != kCenter;
     m_imageWidth = m_hasImage ? imageWidthFor(height) : 0;
-    m_bboxWidth = isBeside ? text + kGap + m_imageWidth : text != 0 ? text : m_hasImage ? m_imageWidth : kWidthOfNothing;
+    m_bboxWidth = isBeside     ? text + kGap + m_imageWidth
+                  : text != 0  ? text
+                  : m_hasImage ? m_imageWidth
+                               : kWidthOfNothing;
     m_textX = isBeside && m_imagePlacement == kLeft ? m_imageWidth + kGap : 0;
     m_textWidth = isBeside && m_imagePlacement == kRight ? text : (isBeside ? text : m_bboxWidth) - kInset;
     return m_bboxWidth;
@@ -223,7 +230,8 @@ void _zvPdfN2::generateN0Ops(PdfSyntax& out) const {
 
 void _zvPdfN2::generateImageOps(PdfSyntax& out) const {
     const double spare = std::max(m_bboxWidth - m_imageWidth, 0.0), height = m_bboxHeight - kInset;
-    const PdfSyntax x = m_imagePlacement == kLeft ? PdfSyntax('0') : PdfSyntax(Decimal{m_imagePlacement == kRight ? spare : spare / 2});
+    const PdfSyntax x =
+        m_imagePlacement == kLeft ? PdfSyntax('0') : PdfSyntax(Decimal{m_imagePlacement == kRight ? spare : spare / 2});
     out.add("q\n", x, " 0 ", Decimal{m_imageWidth}, ' ', Decimal{m_bboxHeight}, " re\nW* n\nq\n");
     if (m_icon) {
         const Decimal scale{height / m_icon->height};
@@ -240,7 +248,8 @@ void _zvPdfN2::generateN2Ops(PdfSyntax& out, LogBase& log) const {
     if (m_textLines.getSize() == 0) return;
     const double leading = kLeading * m_fontSize;
     const PdfSyntax x = m_hasImage ? PdfSyntax(Decimal{m_textX}) : PdfSyntax('0');
-    out.add("q ", x, " 0 ", Decimal{m_hasImage ? m_textWidth : m_bboxWidth}, ' ', Decimal{m_bboxHeight}, " re W n BT\n");
+    out.add("q ", x, " 0 ", Decimal{m_hasImage ? m_textWidth : m_bboxWidth}, ' ', Decimal{m_bboxHeight},
+            " re W n BT\n");
     out.add("/T1_0 ", Decimal{m_fontSize}, " Tf\n0 g\n", x, ' ', Decimal{m_bboxHeight - leading}, " Td\n");
     for (int i = 0; i < m_textLines.getSize(); ++i) {
         if (i) out.add("0 ", Decimal{-leading}, " Td\n");

@@ -7,8 +7,8 @@ class Certificate;
 class ZelvaneSysTime;
 struct PdfIcon;
 
-// What a visible signature shows, in two layers: n0 has the picture, n2 the lines of text. Fill in the fields, then call
-// doTextSubstitutions, doN2Calcs and the generators in this order. Lengths are in points.
+// What a visible signature shows, in two layers: n0 has the picture, n2 the lines of text. Fill in the fields, then
+// call doTextSubstitutions, doN2Calcs and the generators in this order. Lengths are in points.
 class _zvPdfN2 {
   public:
     enum FontKind { kArial, kMyriadPro };  // whose widths count

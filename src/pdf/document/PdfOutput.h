@@ -32,7 +32,8 @@ class PdfOutput {
         };
         uint32_t numNew = 0;
         for (const Stored& stored : m_stored) {
-            if (!offer(textOf(m_new).substr(numNew, stored.numNewBefore - numNew)) || !offer({stored.data, stored.size}))
+            if (!offer(textOf(m_new).substr(numNew, stored.numNewBefore - numNew)) ||
+                !offer({stored.data, stored.size}))
                 return false;
             numNew = stored.numNewBefore;
         }

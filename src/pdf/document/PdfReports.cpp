@@ -50,7 +50,8 @@ void PdfReports::reportContents(_zvPdfIndirectObj& object) {
     json.emitToSb(m_out, m_log);
     DataBuffer data;
     StringBuffer printable;
-    if (object.m_objType == PdfKind::kStream && object.easyGetStreamData(m_doc, data, m_log) && data.encodeDB("qp", printable))
+    if (object.m_objType == PdfKind::kStream && object.easyGetStreamData(m_doc, data, m_log) &&
+        data.encodeDB("qp", printable))
         m_out.append2("\nstream data:\n", printable.getString());
     m_out.appendChar('\n');
 }
@@ -82,7 +83,8 @@ bool PdfReports::findAllAccessibleObjects(PdfMarks& accessible) {
         PdfId id;
         if (beginsWith(token, "[") || beginsWith(token, "<<")) {
             for (PdfElements elements(token); ok && elements.next(token);) ok = waiting.append(token);
-        } else if (PdfScanner::readReference(token, id) && m_doc.xref().exists(id) && accessible.isFirstVisit(id.objNum)) {
+        } else if (PdfScanner::readReference(token, id) && m_doc.xref().exists(id) &&
+                   accessible.isFirstVisit(id.objNum)) {
             const PdfXrefEntry& entry = *m_doc.xref().find(id.objNum);
             if (entry.type == PdfXrefEntry::kCompressed) accessible.set(entry.value, 1);
             const PdfObject object = m_doc.fetchPdfObject(id, m_log);
@@ -139,7 +141,8 @@ void PdfReports::writeCrossRefJson() {
         m_out.append(run.m_firstEntry ? ",\r\n  [" : "\r\n  [");
         for (uint32_t i = 0; i < run.m_count; ++i) {
             const PdfXrefEntry& entry = m_doc.xref().entryAt(run, i);
-            PdfSyntax(i ? "," : "", "\r\n    [ ", run.m_firstObjNum + i, ", ", uint32_t{entry.gen}, ", \"", entry.letter(), "\" ]")
+            PdfSyntax(i ? "," : "", "\r\n    [ ", run.m_firstObjNum + i, ", ", uint32_t{entry.gen}, ", \"",
+                      entry.letter(), "\" ]")
                 .appendTo(m_out);
         }
         m_out.append("\r\n  ]");

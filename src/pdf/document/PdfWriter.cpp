@@ -65,7 +65,8 @@ bool PdfWriter::list(uint32_t objNum, const PdfXrefEntry& entry) {
 }
 
 bool PdfWriter::listHere(PdfId id) {
-    return list(id.objNum, {static_cast<uint32_t>(m_out.size()), static_cast<uint16_t>(id.genNum), PdfXrefEntry::kInUse});
+    return list(id.objNum,
+                {static_cast<uint32_t>(m_out.size()), static_cast<uint16_t>(id.genNum), PdfXrefEntry::kInUse});
 }
 
 bool PdfWriter::writeUpdates() {
@@ -212,7 +213,8 @@ bool PdfWriter::writeXrefStmObj(PdfId id) {
         uintToBytes(listed.m_entry.gen, genWidth, rows);
     }
     PdfSyntax index('[');
-    forEachSubSection([&](uint32_t first, uint32_t count) { index.add(first ? " " : "", m_entries[first].m_objNum, ' ', count); });
+    forEachSubSection(
+        [&](uint32_t first, uint32_t count) { index.add(first ? " " : "", m_entries[first].m_objNum, ' ', count); });
 
     _zvPdfDict trailer;
     if (!makeTrailer(trailer)) return false;

@@ -243,7 +243,8 @@ bool _zvPdfEncrypt::KeyFinder::tryPassword(bool forOwner) {
 }
 
 bool _zvPdfEncrypt::KeyFinder::computeHash_Alg2B(PdfText salt, bool forOwner, DataBuffer& hash) {
-    constexpr int kLeastRounds = 64, kRepeats = 64, kHashes[] = {_zvHash::idSha256, _zvHash::idSha384, _zvHash::idSha512};
+    constexpr int kLeastRounds = 64, kRepeats = 64,
+                  kHashes[] = {_zvHash::idSha256, _zvHash::idSha384, _zvHash::idSha512};
     const PdfText password = (forOwner ? m_handler.m_ownerPassword : m_handler.m_userPassword).getString();
     const PdfText u = forOwner ? textOf(m_u) : PdfText();
     for (const PdfText part : {password, salt, u}) appendText(hash, part);
@@ -256,7 +257,8 @@ bool _zvPdfEncrypt::KeyFinder::computeHash_Alg2B(PdfText salt, bool forOwner, Da
             for (const PdfText part : {password, k, u}) appendText(repeated, part);
         }
         if (k.size() < 32 || repeated.isIncomplete() ||
-            !aesCbc(kEncrypt, _zvSymSettings::kZeros, k.substr(0, 16), k.substr(16), textOf(repeated), encrypted, m_log))
+            !aesCbc(kEncrypt, _zvSymSettings::kZeros, k.substr(0, 16), k.substr(16), textOf(repeated), encrypted,
+                    m_log))
             return false;
         unsigned int sum = 0;  // 256 is 1 modulo 3, so the bytes of a number add up to its remainder
         for (unsigned int i = 0; i < kBlockSize; ++i) sum += encrypted.byteAt(i);
@@ -272,7 +274,8 @@ bool _zvPdfEncrypt::KeyFinder::decryptPermsToValidateFEK() {
     unsigned int at = 0, p = 0;
     if (!aesCbc(kDecrypt, _zvSymSettings::kZeros, textOf(m_fileKey), {}, textOf(m_perms), perms, m_log) ||
         perms.getSize() < 12 || textOf(perms).substr(9, 3) != "adb")
-        return failWith(m_log, "Decrypting /Perms with computed file encryption key did not return the expected results.");
+        return failWith(m_log,
+                        "Decrypting /Perms with computed file encryption key did not return the expected results.");
     if (perms.parseUint32(at, true, p) && p == m_p) return true;
     m_log.LogError("Decrypting /Perms with computed file encryption key did not return the expected results (2).");
     logRawPdfBytesQP("decryptedPermsQP", textOf(perms), kBlockSize, m_log);
@@ -375,7 +378,9 @@ bool _zvPdfEncrypt::treatStrings(PdfText token, DataBuffer& out, Treat treat, Lo
 // What is too short to be encrypted was stored in the clear.
 bool _zvPdfEncrypt::decryptStrings(PdfId id, PdfText token, DataBuffer& out, LogBase& log) const {
     LogNull quiet;
-    auto decrypt = [&](PdfText in, DataBuffer& to) { return pdfDecrypt(id, kStrings, in, to, quiet) || appendText(to, in); };
+    auto decrypt = [&](PdfText in, DataBuffer& to) {
+        return pdfDecrypt(id, kStrings, in, to, quiet) || appendText(to, in);
+    };
     return treatStrings(token, out, decrypt, log);
 }
 

@@ -37,7 +37,7 @@ class _zvPdfEncrypt : public NonRefCountedObj {
 
     bool m_isEncrypted = false;
     bool m_encryptMetadata = true;
-    uint32_t m_r = 0;                               // the revision
+    uint32_t m_r = 0;                              // the revision
     Method m_methods[2] = {kIdentity, kIdentity};  // by use
     DataBuffer m_fileKey;
 };

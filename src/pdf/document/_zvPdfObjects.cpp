@@ -99,9 +99,10 @@ PdfObject _zvPdf::readFromFile(PdfId id, uint32_t offset, LogBase& log) {
     chargeScanning(place.end - offset - place.streamData.size(), log);
     if (!parsed || place.id.objNum != id.objNum) return pdfNoResult<PdfObject>(8841, log);
     place.id = id;
-    const bool isClear = id.objNum == m_encryptObjNum ||
-                         (place.isStream && m_inputEncrypt.m_active && PdfElements::findValue(place.token, "/Type") == "/XRef");
-    return _zvPdfObject2::create(*this, place, isClear ? _zvPdfObject2::kNeverEncrypted : _zvPdfObject2::kAsDocument, log);
+    const bool isClear = id.objNum == m_encryptObjNum || (place.isStream && m_inputEncrypt.m_active &&
+                                                          PdfElements::findValue(place.token, "/Type") == "/XRef");
+    return _zvPdfObject2::create(*this, place, isClear ? _zvPdfObject2::kNeverEncrypted : _zvPdfObject2::kAsDocument,
+                                 log);
 }
 
 PdfObject _zvPdf::readFromObjectStream(PdfId id, const PdfXrefEntry& entry, LogBase& log) {
@@ -123,8 +124,8 @@ PdfObject _zvPdf::fetchPdfObject(PdfId id, LogBase& log) {
     if (exists && m_fetchDepth < kMaxFetchDepth && m_fetchTried.isFirstVisit(id.objNum)) {
         const PdfXrefEntry entry = *m_xref.find(id.objNum);
         ++m_fetchDepth;
-        const PdfObject object =
-            entry.type == PdfXrefEntry::kInUse ? readFromFile(id, entry.value, log) : readFromObjectStream(id, entry, log);
+        const PdfObject object = entry.type == PdfXrefEntry::kInUse ? readFromFile(id, entry.value, log)
+                                                                    : readFromObjectStream(id, entry, log);
         --m_fetchDepth;
         if (object && (id.objNum < m_objCache.size() || m_objCache.resize(id.objNum + 1))) {
             object->incRefCount();

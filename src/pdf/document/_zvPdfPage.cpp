@@ -20,7 +20,8 @@ bool _zvPdfPage::takePage(_zvPdf& doc, const PdfObject& page, LogBase& log) {
     if (!dict) return pdfParseError(8440, log);
     m_pageObj = page;
     _zvPdfDict resources;
-    if (dict->getSubDictionary(doc, "/Resources", resources, log)) resources.getSubDictionary(doc, "/Font", m_fonts, log);
+    if (dict->getSubDictionary(doc, "/Resources", resources, log))
+        resources.getSubDictionary(doc, "/Font", m_fonts, log);
     return true;
 }
 
@@ -44,7 +45,8 @@ template <class Visit>
 void _zvPdfPage::forEachSigAnnotation(_zvPdf& doc, LogBase& log, Visit visit) const {
     PdfList<PdfId> ids;
     PdfMarks seen;
-    if (m_pageObj) m_pageObj->checkCacheDict(log)->getDictArrayRefValues(doc, "/Annots", _zvPdfDict::kSkipOthers, ids, log);
+    if (m_pageObj)
+        m_pageObj->checkCacheDict(log)->getDictArrayRefValues(doc, "/Annots", _zvPdfDict::kSkipOthers, ids, log);
     for (const PdfId id : ids) {
         const PdfObject annotation = seen.isFirstVisit(id.objNum) ? doc.fetchPdfObject(id, log) : PdfObject();
         const _zvPdfDict* dict = annotation ? annotation->checkCacheDict(log) : nullptr;
@@ -73,7 +75,8 @@ bool _zvPdfPage::findFurthestWidget(_zvPdf& doc, Measure measure, PdfRect& furth
 
 bool _zvPdfPage::findUnderSigLocation(_zvPdf& doc, double& x, double& y, LogBase& log) const {
     PdfRect lowest;
-    const bool found = findFurthestWidget(doc, [](const PdfRect& rect) { return -rect.bottom; }, lowest, log);
+    const bool found = findFurthestWidget(
+        doc, [](const PdfRect& rect) { return -rect.bottom; }, lowest, log);
     x = lowest.left;
     y = lowest.bottom;
     return found;
@@ -81,7 +84,8 @@ bool _zvPdfPage::findUnderSigLocation(_zvPdf& doc, double& x, double& y, LogBase
 
 bool _zvPdfPage::findAfterSigLocation(_zvPdf& doc, double& x, double& y, LogBase& log) const {
     PdfRect rightmost;
-    const bool found = findFurthestWidget(doc, [](const PdfRect& rect) { return rect.right; }, rightmost, log);
+    const bool found = findFurthestWidget(
+        doc, [](const PdfRect& rect) { return rect.right; }, rightmost, log);
     x = rightmost.right;
     y = rightmost.top;
     return found;
@@ -122,7 +126,8 @@ bool _zvPdfPage::examinePageFonts(_zvPdf& doc, LogBase& log) const {
     if (log.m_verboseLogging) m_fonts.logDict("font_dictionaries", log);
     PdfMarks shown;
     for (uint32_t i = 0; i < m_fonts.getSize(); ++i) {
-        const PdfObject font = doc.followRefRecursive(_zvPdfIndirectObj3::create({}, m_fonts.getDictRawDataByIndex(i)), log);
+        const PdfObject font =
+            doc.followRefRecursive(_zvPdfIndirectObj3::create({}, m_fonts.getDictRawDataByIndex(i)), log);
         const _zvPdfDict* dict = font ? font->checkCacheDict(log) : nullptr;
         if (!dict) return pdfParseError(58203, log);
         if (log.m_verboseLogging && shown.isFirstVisit(font->id().objNum)) dict->logDict("font", log);

@@ -16,7 +16,7 @@ class _zvPdfPage : public ZelvaneObject {
     PdfRect getCropBox(_zvPdf& doc, LogBase& log) const;
 
     // ---- The signature widgets on it. Corners are the top left ones of a box beside a visible widget. ----
-    PdfObject findExistingSigAnnotation(_zvPdf& doc, LogBase& log) const;                   // the first
+    PdfObject findExistingSigAnnotation(_zvPdf& doc, LogBase& log) const;              // the first
     bool findUnderSigLocation(_zvPdf& doc, double& x, double& y, LogBase& log) const;  // under the lowest
     bool findAfterSigLocation(_zvPdf& doc, double& x, double& y, LogBase& log) const;  // behind the rightmost
 

@@ -141,7 +141,8 @@ bool _zvPdf::XrefReader::readTableEntries(PdfScanner& scanner, uint32_t count) {
             inUse = false;
             gen = kLastGeneration;
         }
-        if (!m_doc.m_xref.append({value, static_cast<uint16_t>(gen), inUse ? PdfXrefEntry::kInUse : PdfXrefEntry::kFree}))
+        if (!m_doc.m_xref.append(
+                {value, static_cast<uint16_t>(gen), inUse ? PdfXrefEntry::kInUse : PdfXrefEntry::kFree}))
             return pdfParseError(9117, m_log);
     }
     return true;

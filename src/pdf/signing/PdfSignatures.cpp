@@ -117,9 +117,10 @@ bool PdfSignatures::verifySignature(int index, StringBuffer& dictionaryJson, Sys
 
     const PdfObject signature = getSignatureObject(index, log);
     if (!signature) log.LogError("No pSigObj!");
-    record.isGood = signature && record.signers &&
-                    PdfJson(m_doc, PdfJson::kNoReferences, dictionaryJson, log).toJson(signature->token(), PdfJson::kWrapped) &&
-                    verifyPdfSignature(m_doc, *signature, repository, *record.signers, log);
+    record.isGood =
+        signature && record.signers &&
+        PdfJson(m_doc, PdfJson::kNoReferences, dictionaryJson, log).toJson(signature->token(), PdfJson::kWrapped) &&
+        verifyPdfSignature(m_doc, *signature, repository, *record.signers, log);
     log.LogDataBool("signatureValid", record.isGood);
     return record.isGood;
 }

@@ -28,7 +28,7 @@ bool PdfSigner::signPdf(PdfOutput& out) {
 
     const _zvPdf::UpdateScope scope(m_doc);
     if (!prepareCatalog() || !reserveRoom(*signer) || !makeSignatureDictionary(*signer)) return false;
-    const PdfSignatureWidget::Job widget{m_doc,          m_job.signatures,  m_options, m_job.page,    m_job.jpeg,
+    const PdfSignatureWidget::Job widget{m_doc,          m_job.signatures,  m_options, m_job.page,   m_job.jpeg,
                                          *m_catalogDict, m_signature->id(), *signer,   m_signingTime};
     if (!PdfSignatureWidget(widget, m_log).addVisualSignature()) return pdfParseError(14644, m_log);
     if ((m_writesCatalog && !m_doc.addPdfObjectToUpdates(m_catalog)) || !updateInfo()) return false;
@@ -51,7 +51,8 @@ bool PdfSigner::prepareCatalog() {
 
     m_log.LogDataBool("ltvOcsp", m_job.revocation);
     uint32_t newStore = 0;
-    if (!_zvPdfDss::addUpdateDss(m_doc, m_job.signatures, m_job.revocation, m_job.repository, *m_catalogDict, newStore, m_log))
+    if (!_zvPdfDss::addUpdateDss(m_doc, m_job.signatures, m_job.revocation, m_job.repository, *m_catalogDict, newStore,
+                                 m_log))
         return failWith(m_log, "Failed to add or update /DSS");
     if (newStore) m_catalogDict->addOrUpdateRef("/DSS", {newStore, 0});
     m_writesCatalog = newStore || !m_options.fillsField();
@@ -63,7 +64,8 @@ bool PdfSigner::signPdf_updateMetadata(const _zvPdfDict& catalog) {
     LogContextExitor context(m_log, "signPdf_updateMetadata");
     const PdfObject metadata = catalog.getDictIndirectObjRef(m_doc, "/Metadata", m_log);
     if (!metadata) return true;
-    const PdfOwnedObject copy = metadata->m_objType == PdfKind::kStream ? metadata->makePdfObjectCopy(m_doc, m_log) : PdfOwnedObject();
+    const PdfOwnedObject copy =
+        metadata->m_objType == PdfKind::kStream ? metadata->makePdfObjectCopy(m_doc, m_log) : PdfOwnedObject();
     if (!copy) {
         m_log.LogInfo("The Metadata cannot be read whole, and are left as they are.");
         return true;
@@ -151,7 +153,8 @@ bool PdfSigner::reserveRoom(const Certificate& signer) {
         return dummy.add("aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa") && doSigning(dummy, kWithoutTimeStamp, cms, log);
     };
     // After a failure once more, for the log to tell why.
-    if ((m_log.m_verboseLogging || !signDummy(quiet)) && !signDummy(m_log)) return failWith(m_log, "Signing (d) failed.");
+    if ((m_log.m_verboseLogging || !signDummy(quiet)) && !signDummy(m_log))
+        return failWith(m_log, "Signing (d) failed.");
     m_log.LogDataUint32("dummySigSize", cms.getSize());
     m_room = cms.getSize() + kMargin + (m_options.isOn(kTimeStampOption) ? kRoomForTimeStamp : 0);
     return true;
@@ -173,8 +176,8 @@ bool PdfSigner::makeSignatureDictionary(const Certificate& signer) {
     constexpr unsigned int kRoomForRanges = 61;
     DataBuffer blanks, zeros;
     if (!blanks.appendCharN(' ', kRoomForRanges) || !zeros.appendCharN('0', 2 * m_room)) return false;
-    m_signature = m_doc.newPdfDataObject(PdfSyntax("<</ByteRange[", textOf(blanks), "]/Contents<", textOf(zeros),
-                                                   ">/Filter/Adobe.PPKLite>>"), m_log);
+    m_signature = m_doc.newPdfDataObject(
+        PdfSyntax("<</ByteRange[", textOf(blanks), "]/Contents<", textOf(zeros), ">/Filter/Adobe.PPKLite>>"), m_log);
     if (!m_signature) return pdfParseError(14740, m_log);
     _zvPdfDict* dict = m_signature->editDict(m_log);
     if (!dict) return pdfParseError(62840, m_log);
@@ -240,8 +243,9 @@ void PdfSigner::addCertification(_zvPdfDict& signature) {
 bool PdfSigner::writeDocument(PdfOutput& out, PdfOutput::Position& signatureAt) {
     // Not every signature is in a field.
     constexpr PdfText kMark = "/ByteRange";
-    const bool mayBeSigned = m_job.signatures.numSignatures() ||
-                             DataBuffer::findBytes2(m_doc.image().data(), sizeOf(m_doc.image()), kMark.data(), sizeOf(kMark));
+    const bool mayBeSigned =
+        m_job.signatures.numSignatures() ||
+        DataBuffer::findBytes2(m_doc.image().data(), sizeOf(m_doc.image()), kMark.data(), sizeOf(kMark));
     PdfWriter writer(m_doc, out, m_log);
     if (mayBeSigned || !writer.writeWithConsolidatedXref(_zvPdf::kXrefStream)) {
         if (!mayBeSigned) m_log.LogInfo("The PDF cannot be rewritten whole, and gets an incremental update.");
@@ -257,9 +261,12 @@ bool PdfSigner::fillSignature(PdfOutput& out, PdfOutput::Position signatureAt) {
     const PdfText ranges = PdfElements::findValue(dictionary, "/ByteRange");
     const PdfText contents = PdfElements::findValue(dictionary, "/Contents");
     if (ranges.empty() || contents.size() != 2 * size_t{m_room} + 2) return pdfParseError(54730, m_log);
-    auto writable = [&](PdfText place) { return out.newBytes().getData2() + (bytesOf(place) - out.newBytes().getData2()); };
+    auto writable = [&](PdfText place) {
+        return out.newBytes().getData2() + (bytesOf(place) - out.newBytes().getData2());
+    };
 
-    const auto gapStart = static_cast<uint32_t>(signatureAt.inFile + static_cast<size_t>(contents.data() - written.data()));
+    const auto gapStart =
+        static_cast<uint32_t>(signatureAt.inFile + static_cast<size_t>(contents.data() - written.data()));
     const uint32_t gapEnd = gapStart + sizeOf(contents);
     const PdfSyntax rangeText("[0 ", gapStart, ' ', gapEnd, ' ', static_cast<uint32_t>(out.size() - gapEnd), ']');
     if (!rangeText.isComplete()) return pdfParseError(54733, m_log);
@@ -268,7 +275,8 @@ bool PdfSigner::fillSignature(PdfOutput& out, PdfOutput::Position signatureAt) {
 
     ByteRangeSource data;
     auto add = [&](PdfText piece) { return data.add(piece); };
-    if (!out.forEachPiece(0, gapStart, add) || !out.forEachPiece(gapEnd, out.size(), add)) return pdfParseError(54735, m_log);
+    if (!out.forEachPiece(0, gapStart, add) || !out.forEachPiece(gapEnd, out.size(), add))
+        return pdfParseError(54735, m_log);
     DataBuffer cms;
     if (!doSigning(data, kAsOptionsSay, cms, m_log)) return failWith(m_log, "Failed to sign byte ranges.");
     if (cms.getSize() > m_room) {
@@ -291,7 +299,8 @@ static bool chooseAttributes(ClsJsonObject& options, bool withoutTimeStamp, _cls
     DataBuffer bytes;
     bytes.m_secure = true;
     ClsJsonObject copy;
-    if (!options.emitToSb(text.getUtf8Sb_rw(), quiet) || !bytes.append(text.getUtf8Sb()) || !copy.loadJson(bytes, quiet))
+    if (!options.emitToSb(text.getUtf8Sb_rw(), quiet) || !bytes.append(text.getUtf8Sb()) ||
+        !copy.loadJson(bytes, quiet))
         return false;
     for (const char* always : {"contentType", "messageDigest"}) {
         if (!copy.hasMember(always, quiet) && !copy.updateInt(always, 1, quiet)) return false;
@@ -314,6 +323,7 @@ bool PdfSigner::doSigning(_zvDataSource& data, Stamp stamp, DataBuffer& cms, Log
     how.includeRoot = m_options.isOn("includeRootCert", true);
     m_job.cades.m_ltvRevocationAllowed = true;
     return (chooseAttributes(m_options.json(), stamp == kWithoutTimeStamp, m_job.cades) &&
-            Pkcs7::createPkcs7Signature(data, DataBuffer(), how, m_job.cades, m_job.signerCerts, m_job.repository, cms, log)) ||
+            Pkcs7::createPkcs7Signature(data, DataBuffer(), how, m_job.cades, m_job.signerCerts, m_job.repository, cms,
+                                        log)) ||
            failWith(log, "Failed to do PDF signature.");
 }

@@ -50,7 +50,8 @@ bool getByteRangeData(PdfText file, _zvPdfIndirectObj& signature, ByteRangeSourc
     const uint64_t end = uint64_t{gapEnd} + static_cast<uint64_t>(range[3]);
     if (end > file.size()) return failWith(log, "/ByteRange exceeded PDF size.");
     if (!leavesOutOnlyItsContents(file, signature.tokenInFile(), gapStart, gapEnd, end))
-        return failWith(log, "/ByteRange does not cover this signature dictionary, with exactly its /Contents left out.");
+        return failWith(log,
+                        "/ByteRange does not cover this signature dictionary, with exactly its /Contents left out.");
 
     PdfScanner behind(file, end);
     behind.skipWs_Only();

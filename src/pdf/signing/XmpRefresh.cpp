@@ -24,9 +24,7 @@ bool overwriteIfItFits(DataBuffer& xmp, PdfText old, const StringBuffer& value) 
 }
 
 bool refreshDate(DataBuffer& xmp, const char* name, const ZelvaneSysTime& now) {
-    constexpr struct {
-        bool withMs, withSeconds;
-    } kForms[] = {{false, true}, {false, false}, {true, true}};
+    constexpr struct { bool withMs, withSeconds; } kForms[] = {{false, true}, {false, false}, {true, true}};
     const PdfText old = findElementText(xmp, name);
     for (const auto& form : kForms) {
         ZelvaneSysTime time;

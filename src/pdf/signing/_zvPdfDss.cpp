@@ -92,7 +92,8 @@ void writeOcspRepliesJson(_zvPdf& doc, const _zvPdfDict& store, StringBuffer& ou
 
 class StoreUpdate {
   public:
-    StoreUpdate(_zvPdf& doc, PdfSignatures& signatures, PdfRevocation* revocation, SystemCerts& repository, LogBase& log)
+    StoreUpdate(_zvPdf& doc, PdfSignatures& signatures, PdfRevocation* revocation, SystemCerts& repository,
+                LogBase& log)
         : m_doc(doc), m_signatures(signatures), m_revocation(revocation), m_repository(repository), m_log(log) {
         m_storedCerts.m_ownsObjects = true;
     }
@@ -143,7 +144,8 @@ bool StoreUpdate::run(const _zvPdfDict& catalog, uint32_t& newDssObjNum) {
     if (!verifySignatures() || !addVri()) return false;
     if (m_revocation && m_storedCerts.getSize()) {
         LogContextExitor context(m_log, "certsAlreadyInDss");
-        for (int i = 0; i < m_storedCerts.getSize(); ++i) checkAddOcsp(*CertificateHolder::getNthCert(m_storedCerts, i, m_log));
+        for (int i = 0; i < m_storedCerts.getSize(); ++i)
+            checkAddOcsp(*CertificateHolder::getNthCert(m_storedCerts, i, m_log));
     }
     for (const int index : m_distinct) addValidationData(*m_signatures.signersOf(index));
     m_failures.trim2();
@@ -223,10 +225,12 @@ bool StoreUpdate::addStream(Array& array, const DataBuffer& der) {
         const PdfObject stored = m_stored.getKeyObj(m_doc, array.key, m_log);
         array.updated = stored ? m_doc.newVersionOf(*stored, m_log) : m_doc.newPdfDataObject("[]", m_log);
         const bool hasMoved = array.updated && !(stored && stored->id().objNum);
-        if (hasMoved && !(editStore() && editStore()->addOrUpdateRef(array.key, array.updated->id()))) array.updated = {};
+        if (hasMoved && !(editStore() && editStore()->addOrUpdateRef(array.key, array.updated->id())))
+            array.updated = {};
     }
     const PdfOwnedObject stream = m_doc.newStreamObject(textOf(der), _zvPdf::kFlate, "", m_log);
-    return (array.updated && m_doc.addPdfObjectToUpdates(stream) && array.updated->addRefToArray(stream->id(), m_log)) ||
+    return (array.updated && m_doc.addPdfObjectToUpdates(stream) &&
+            array.updated->addRefToArray(stream->id(), m_log)) ||
            pdfParseError(array.failureCode, m_log);
 }
 
@@ -247,7 +251,8 @@ void StoreUpdate::addChain(const ClsCertChain& chain) {
     const Certificate* signer = chain.getCert_doNotDelete(0, m_log);
     if (!m_log.hasOption("NO_VERIFY_CERT_SIGNATURES") && !chain.verifyCertSignatures(false, m_log)) {
         m_log.LogError("One or more certificate signatures in the chain could not be verified.");
-        m_log.LogInfo("The keyword \"NO_VERIFY_CERT_SIGNATURES\" in the PDF object's UncommonOptions avoids this error.");
+        m_log.LogInfo(
+            "The keyword \"NO_VERIFY_CERT_SIGNATURES\" in the PDF object's UncommonOptions avoids this error.");
         noteFailure("Certificate signature verification failed", signer);
     }
     if (m_log.hasOption("REQUIRE_EXPLICITLY_TRUSTED_ROOTS") && !chain.isRootTrusted(m_log)) {
@@ -269,7 +274,8 @@ void StoreUpdate::addCertToDss(Certificate& cert) {
 bool StoreUpdate::certHasOcspResponseInDss(const Certificate& cert, const XString& serial) const {
     DataBuffer issuer;
     if (!cert.getPartDer(Certificate::kIssuerName, issuer, m_log)) return false;
-    for (const int hashId : {_zvHash::idSha1, _zvHash::idSha256, _zvHash::idMd5, _zvHash::idSha384, _zvHash::idSha512}) {
+    for (const int hashId :
+         {_zvHash::idSha1, _zvHash::idSha256, _zvHash::idMd5, _zvHash::idSha384, _zvHash::idSha512}) {
         DataBuffer digest;
         StringBuffer base64;
         _zvHash::doHash(issuer.getData2(), issuer.getSize(), hashId, digest);
@@ -291,9 +297,11 @@ void StoreUpdate::checkAddOcsp(Certificate& cert) {
     }
     m_log.LogDataSb("OCSP_url", url);
     const bool isStored = certHasOcspResponseInDss(cert, serial);
-    m_log.LogInfo(isStored ? "This cert has an OCSP response stored in the DSS" : "No OCSP response for this cert in DSS (1)");
+    m_log.LogInfo(isStored ? "This cert has an OCSP response stored in the DSS"
+                           : "No OCSP response for this cert in DSS (1)");
     DataBuffer reply;
-    if (!isStored && !(m_revocation->fetchGoodOcspReply(cert, url.getString(), reply, nullptr) && addStream(m_newOcsps, reply)))
+    if (!isStored &&
+        !(m_revocation->fetchGoodOcspReply(cert, url.getString(), reply, nullptr) && addStream(m_newOcsps, reply)))
         noteFailure("OCSP check for cert", &cert);
 }
 

@@ -53,7 +53,9 @@ void PdfScanner::skipWs() {
     }
 }
 
-bool PdfScanner::skip(PdfText keyword) { return peek() == keyword[0] && beginsWith(rest(), keyword) && advance(keyword.size()); }
+bool PdfScanner::skip(PdfText keyword) {
+    return peek() == keyword[0] && beginsWith(rest(), keyword) && advance(keyword.size());
+}
 
 bool PdfScanner::scanDecimalDigits(uint32_t& value) {
     if (!isDigit(peek())) return false;

@@ -147,7 +147,8 @@ bool _zvPdfIndirectObj3::writeToDb(_zvPdf& doc, DataBuffer& out, LogBase& log) {
     if (!header.isComplete() || !appendText(out, header) ||
         !(encrypt ? doc.m_inputEncrypt.encryptStrings(id(), value, out, log) : appendText(out, value)))
         return false;
-    if (m_objType == PdfKind::kStream && !(out.appendStr("\nstream\n") && out.append(data) && out.appendStr("\nendstream")))
+    if (m_objType == PdfKind::kStream &&
+        !(out.appendStr("\nstream\n") && out.append(data) && out.appendStr("\nendstream")))
         return false;
     return out.appendStr("\nendobj\n");
 }

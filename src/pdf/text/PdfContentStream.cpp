@@ -36,7 +36,8 @@ bool PdfContentStream::stop(const char* message) {
     constexpr size_t kShown = 40;
     const size_t at = m_scanner.position(), from = at - std::min(at, kShown);
     const PdfText rest = m_scanner.rest();
-    const PdfSyntax proximity(m_content.substr(from, at - from), "-->", rest.substr(0, 1), "<--", rest.substr(!rest.empty(), kShown));
+    const PdfSyntax proximity(m_content.substr(from, at - from), "-->", rest.substr(0, 1), "<--",
+                              rest.substr(!rest.empty(), kShown));
     m_log.LogError(message);
     logRawPdfBytesQP("error", proximity, PdfText::npos, m_log);
     return false;
@@ -118,14 +119,15 @@ bool PdfContentStream::runOtherOperator() {
                                                   {"BI", "Need to implement BI"},
                                                   {"BX", "Need to implement BX"}};
     // What only draws, the longer names first.
-    static constexpr const char* kIgnored[] = {"scn", "SCN", "MP", "Do", "d0", "d1", "EX", "ID", "cm", "cs", "CS",
-                                               "rg",  "RG",  "sc", "SC", "sh", "W*", "b*", "f*", "B*"};
+    static constexpr const char* kIgnored[] = {"scn", "SCN", "MP", "Do", "d0", "d1", "EX", "ID", "cm", "cs",
+                                               "CS",  "rg",  "RG", "sc", "SC", "sh", "W*", "b*", "f*", "B*"};
     constexpr PdfText kIgnoredLetters = "nqQJKghijkFGwMSscdWbfBlmvy";
     for (const auto& refused : kRefused) {
         if (beginsWith(m_scanner.rest(), refused[0])) return stop(refused[1]);
     }
     if (m_scanner.skip("BT")) return beginText();
-    if (m_scanner.skip("ET")) return m_textDepth-- == 1 || stop("End-text (ET) marker encountered without being within a BT.");
+    if (m_scanner.skip("ET"))
+        return m_textDepth-- == 1 || stop("End-text (ET) marker encountered without being within a BT.");
     if (m_scanner.skip("BMC")) return ++m_openSections;
     if (m_scanner.skip("EMC")) return m_openSections-- > 0 || stop("EMC without matching BDC or BMC.");
     if (m_scanner.skip("re")) return m_sawRectangle = true;
@@ -155,7 +157,8 @@ void PdfContentStream::setMatrix() {
     constexpr float kMoveForSpace = 8, kSameLine = 0.1f;
     const float x = m_current.m_tm[PdfTextState::kX], y = m_current.m_tm[PdfTextState::kY];
     if (!m_current.setMatrix(m_args)) stop("Invalid num args for text matrix");
-    if (m_current.m_tm[PdfTextState::kX] - x > kMoveForSpace && m_current.m_tm[PdfTextState::kY] - y < kSameLine) injectSpace();
+    if (m_current.m_tm[PdfTextState::kX] - x > kMoveForSpace && m_current.m_tm[PdfTextState::kY] - y < kSameLine)
+        injectSpace();
 }
 
 bool PdfContentStream::moveLine(bool setsLeading) {
@@ -250,7 +253,8 @@ bool PdfContentStream::pushRawToUtf16() {
 
 void PdfContentStream::pushUtf16ToNewParagraph() {
     StringBuffer text;
-    if (!m_accumUtf16.empty()) BerSlice::appendString(Asn1::kBmpString, m_accumUtf16.getData2(), m_accumUtf16.getSize() & ~1u, text);
+    if (!m_accumUtf16.empty())
+        BerSlice::appendString(Asn1::kBmpString, m_accumUtf16.getData2(), m_accumUtf16.getSize() & ~1u, text);
     m_accumUtf16.clear();
     text.trim2();
     if (text.getSize()) m_paragraphs.appendString(text.getString());

@@ -163,7 +163,8 @@ bool _zvPdfCmap::setEncoding(PdfText name, LogBase& log) {
 }
 
 bool _zvPdfCmap::appendMapped(const PdfList<Entry>& table, uint32_t code, DataBuffer& out) const {
-    return code < table.size() && table[code].length && out.appendRange2(m_destinations, table[code].offset, table[code].length);
+    return code < table.size() && table[code].length &&
+           out.appendRange2(m_destinations, table[code].offset, table[code].length);
 }
 
 bool _zvPdfCmap::convertRawToUtf16(PdfText raw, DataBuffer& out, LogBase& log) const {
@@ -178,7 +179,8 @@ bool _zvPdfCmap::convertRawToUtf16(PdfText raw, DataBuffer& out, LogBase& log) c
     const bool oneByte = !m_oneByte.empty();
     for (const unsigned int width = oneByte ? 1 : 2; raw.size() >= width; raw.remove_prefix(width)) {
         const unsigned char* code = bytesOf(raw);
-        if (oneByte ? appendMapped(m_oneByte, code[0], out) : appendMapped(m_twoByte, code[0] << 8 | code[1], out)) continue;
+        if (oneByte ? appendMapped(m_oneByte, code[0], out) : appendMapped(m_twoByte, code[0] << 8 | code[1], out))
+            continue;
         log.LogError(oneByte ? "No one-byte mapping from char code" : "No two-byte mapping from char code");
         log.LogDataHex("charCode", code, width);
         return false;
