@@ -8,7 +8,7 @@
 #include "objects/files/ClsCache.h"
 
 void HttpHop::clear() {
-    away = keepsSigning = bodyless = false;
+    redirected = away = keepsSigning = bodyless = false;
     login.clear();
     password.secureClear();
 }

@@ -18,6 +18,7 @@ struct HttpHop {
     HttpHop() { password.setSecureBuf(true); }
     void clear();
 
+    bool redirected = false;    // the query is the server's, and goes out as it was written
     bool away = false;          // from the caller's origin: no Authorization, Cookie or Host of the application
     bool keepsSigning = false;  // but for the Authorization and Host fields of an S3 request
     bool bodyless = false;      // it has become a GET: no body, parameters or Content-* fields

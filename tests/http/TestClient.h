@@ -20,7 +20,7 @@ struct TestClient : _clsHttp {
 
     bool get(const std::string& url) {
         DataBuffer bytes;
-        SocketParams params(nullptr);
+        SocketParams params(monitor);
         return keep(HttpConnectionRc::a_quickReq(*this, url.c_str(), m_connPool, "GET", m_control, *this, bytes,
                                                  m_lastResult, params, m_log),
                     bytes);
@@ -31,7 +31,7 @@ struct TestClient : _clsHttp {
         request.setRequestVerb(verb);
         request.setFromFullUrlUtf8(url.c_str(), true, false, m_log);
         DataBuffer bytes;
-        SocketParams params(nullptr);
+        SocketParams params(monitor);
         return keep(
             HttpConnectionRc::a_synchronousRequest(m_connPool, m_control, *this, to.m_host.getString(), to.m_port,
                                                    to.m_isTls, request, m_lastResult, bytes, params, m_log),
@@ -41,7 +41,7 @@ struct TestClient : _clsHttp {
                   HttpConnectionRc::DownloadMode mode = HttpConnectionRc::kReplaceFile) {
         DataBuffer bytes;
         int64_t added = 0;
-        SocketParams params(nullptr);
+        SocketParams params(monitor);
         return keep(HttpConnectionRc::a_httpDownload(*this, url.c_str(), m_connPool, m_control, *this, path.c_str(),
                                                      mode, m_lastResult, bytes, added, params, m_log),
                     bytes);
@@ -64,6 +64,7 @@ struct TestClient : _clsHttp {
 
     HttpControl& control = m_control;
     HttpConnPool& pool = m_connPool;
+    ProgressMonitor* monitor = nullptr;
     _zvHttpRequest request;
     std::string body;
 };

@@ -64,6 +64,8 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
         return nullptr;
     }
     _zvOutput* const sink = openContent(continues, log);
+    if (m_keepsPacked && result.responseHeader.hasFieldWithValueIgnoreCaseUtf8("Content-Encoding", "gzip"))
+        log.LogInfo("Skipped ungzip because the file downloaded is a .gz/.tgz");
     return sink && !m_keepsPacked ? unpackingInto(*sink, result, control) : sink;
 }
 

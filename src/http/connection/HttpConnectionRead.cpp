@@ -209,10 +209,11 @@ class HttpConnectionRc::BodyReader {
                 return failWith(m_log, "Failed to get next chunk size.");
             if (m_monitor) m_monitor->progressInfoInt64("ChunkSize", size);
             if (size == 0) return skipTrailers();
-            if (!admit(size)) return failWith(m_log, "Chunked response is too large.");
+            if (!admit(size)) return refuseChunk(size);
             if (!pass(size)) return failWith(m_log, "Failed to read chunk data.");
             if (!readLine(2, line) || !line.empty())
-                return failWith(m_log, "Failed to read trailing CRLF after chunk.");
+                return failWith(m_log, m_params.hasAnyError() ? "Failed to read trailing CRLF after chunk."
+                                                              : "chunk response error 2");
         }
     }
 
@@ -244,6 +245,12 @@ class HttpConnectionRc::BodyReader {
         m_log.LogError("Response body larger than MaxResponseSize property set by application.");
         m_log.LogDataInt64("MaxResponseSize", static_cast<int64_t>(m_control.MaxResponseSize));
         return false;
+    }
+
+    bool refuseChunk(int64_t size) {
+        m_log.LogDataInt64("maxContentLength", static_cast<int64_t>(m_control.MaxResponseSize));
+        m_log.LogDataInt64("receivedSoFar", static_cast<int64_t>(m_admitted - static_cast<uint64_t>(size)));
+        return failWith(m_log, "Chunked response is too large.");
     }
 
     bool reserve(int64_t length) {
@@ -317,6 +324,8 @@ bool HttpConnectionRc::readResponseBody(const HttpControl& control, const HttpRe
     if (status < 200 || status == 204 || status == 304) return true;
     LogContextExitor context(log, "readResponseBody");
     ProgressMonitor* const monitor = params.m_progressMonitor;
+    if (log.m_verboseLogging && !header.hasContentLength())
+        log.LogInfo(header.isChunked() ? "Response is chunked." : "Response has no content-length.");
     if (monitor && header.hasContentLength())
         monitor->progressInfoInt64("ResponseContentLength", header.getContentLength());
     tell(monitor, "Begin reading response body...");

@@ -219,7 +219,7 @@ bool HttpConnectionRc::sendFullRequest(const StringBuffer& header, int rqdType, 
         monitor->progressInfoInt64("StartSendingRequest", header.getSize() + size);
         if (!call.control.percentDoneOnReceive) monitor->progressReset(header.getSize() + size + 512, call.log);
     }
-    const bool expects = header.containsSubstringNoCase("\nExpect: 100-continue");
+    const bool expects = size > 0 && header.containsSubstringNoCase("\nExpect: 100-continue");
     if (!expects && size <= kSmallBody && !data.watcher) {
         DataBuffer body;
         return data.genRequestBody(rqdType, body, call.params, call.log) && sendHeaderOfExchange(header, &body, call);

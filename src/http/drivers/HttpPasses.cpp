@@ -206,7 +206,11 @@ HttpPasses::Next HttpPasses::followRedirect() {
 
     UrlObject url;
     if (!hasUrl || !url.loadUrlUtf8(next.getString(), log)) {
-        log.LogError(hasUrl ? "Redirect URL is invalid." : "Failed to get redirect URL.");
+        if (m_rules.failsUnanswered) {
+            log.LogError(hasUrl ? "Invalid redirect URL." : "Failed to get redirect location.");
+        } else {
+            log.LogError(hasUrl ? "Redirect URL is invalid." : "Failed to get redirect URL.");
+        }
         return kRefused;
     }
     const bool isS3Move = control.redirectRule != HttpControl::kOrdinaryRedirects && status == 307 &&
@@ -238,6 +242,7 @@ void HttpPasses::enterHop(const UrlObject& url, bool keepsSigning) {
     m_origin = HttpOrigin(url);
     m_login = kNotAsked;
     m_sspi.forget();
+    control.hop.redirected = true;
     control.hop.away = !m_home.extendsTo(m_origin);
     control.hop.keepsSigning = keepsSigning;
     control.hop.login = url.m_login;

@@ -17,15 +17,16 @@ namespace {
 
 void appendPath(const char* path, StringBuffer& url) { url.append2(path && *path == '/' ? "" : "/", path); }
 
-void appendNormalized(const char* path, bool forAws, StringBuffer& out) {
+void appendNormalized(const char* path, const HttpControl& control, StringBuffer& out) {
+    const bool forAws = control.awsNormalize, keepsQuery = control.hop.redirected && !forAws;
     StringBuffer before(path);
     const char* const mark = strchr(path, '?');
     before.chopAtFirstChar('?');
-    mark || forAws ? before.awsNormalizeUriUtf8() : before.nonAwsNormalizePath();
+    (mark && !keepsQuery) || forAws ? before.awsNormalizeUriUtf8() : before.nonAwsNormalizePath();
     appendTargetSafe(before.getString(), out);
     if (!mark) return;
     StringBuffer query(mark + 1);
-    forAws ? query.awsNormalizeQueryParams() : query.nonAwsNormalizeAllQueryParams();
+    if (!keepsQuery) forAws ? query.awsNormalizeQueryParams() : query.nonAwsNormalizeAllQueryParams();
     out.appendChar('?');
     appendTargetSafe(query.getString(), out);
 }
@@ -85,7 +86,7 @@ bool HttpRequestBuilder::genStartLine(const char* verb, const char* httpVersion,
     buildStartLineExtraForProxy(origin, control, options, requestTarget, log);
     if (!path || !*path) path = "/";
     if (requestTarget.getSize() > 0 && *path != '/') requestTarget.appendChar('/');
-    appendNormalized(path, control.awsNormalize, requestTarget);
+    appendNormalized(path, control, requestTarget);
     // Parameters may be secrets.
     StringBuffer shown;
     shown.append3(verb, " ", requestTarget.getString());
