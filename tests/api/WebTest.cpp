@@ -5,6 +5,7 @@
 #include "peers/ScriptedServer.h"
 #include "zelvane/ZvAtomU.h"
 #include "zelvane/ZvByteData.h"
+#include "zelvane/ZvRestU.h"
 #include "zelvane/ZvRssU.h"
 #include "zelvane/ZvServerSentEventU.h"
 #include "zelvane/ZvSpiderU.h"
@@ -51,6 +52,17 @@ TEST(WebPeer, FeedsAndPagesAreFetchedByTasks) {
     EXPECT_EQ(narrow(spider.getUnspideredUrl(0)), server.url("/b"));
     EXPECT_EQ(atom.AddElementHtml(zvText(u"title"), zvText(u"<b>")), 0);
     EXPECT_EQ(narrow(atom.getElement(zvText(u"title"), 0)), "<b>");
+}
+
+TEST(WebPeer, RestCalls) {
+    ScriptedServer server(always("Location: /next\r\n", "é"));
+    ZvRestU rest;
+    ASSERT_TRUE(rest.Connect(zvText(u"127.0.0.1"), server.port(), false, true));
+    EXPECT_EQ(narrow(rest.fullRequestString(zvText(u"POST"), zvText(u"/"), zvText(u"a"))), "é");
+    const std::unique_ptr<ZvTaskU> task(rest.FullRequestNoBodyAsync(zvText(u"GET"), zvText(u"/")));
+    ASSERT_TRUE(task->Run() && task->Wait(0));
+    EXPECT_EQ(narrow(task->getResultString()), "é");
+    EXPECT_EQ(narrow(std::unique_ptr<ZvUrlU>(rest.RedirectUrl())->path()), "/next");
 }
 
 TEST(WebPeer, AnUploadOutlivesItsObject) {

@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "core/containers/_zvParamSet.h"
+#include "core/strings/StringPair.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/MethodCall.h"
 
@@ -91,4 +93,26 @@ bool ClsOAuth1::generateOauth1Signature(LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "oauth1_generate");
     return generate(log);
+}
+
+bool ClsOAuth1::signRequest(const char* verb, const char* baseUri, const _zvParamSet& pairs, LogBase& log) {
+    CritSecExitor lock(this);
+    m_params.OauthMethod.setString(verb);
+    m_params.OauthUrl.setString(baseUri);
+    m_params.genTimestamp();
+    ExtPtrArray own;
+    own.m_ownsObjects = true;
+    if (!regenNonce(log) || !m_extraParams.toStringPairArray(own)) return false;
+    m_params.extraParams.removeAllObjects();
+    for (int i = 0; i < own.getSize(); ++i) {
+        const auto& pair = *static_cast<const StringPair*>(own.elementAt(i));
+        if (StringBuffer(pair.getKey()).beginsWith("oauth_") && pairs.hasParam(pair.getKey()) < 0)
+            m_params.addField(pair.getKey(), pair.getValue());
+    }
+    for (int i = 0; i < pairs.getNumParams(); ++i) {
+        StringBuffer name, value;
+        pairs.getParamByIndex(i, name, value);
+        m_params.addField(name.getString(), value.getString());
+    }
+    return m_params.oauth1_generate(log, OAuth1Params::kOfRequest);
 }

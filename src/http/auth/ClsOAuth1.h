@@ -4,6 +4,7 @@
 #include "core/containers/_zvHashMap.h"
 #include "http/signing/OAuth1Params.h"
 
+class _zvParamSet;
 class ClsPrivateKey;
 
 // Signs one request by OAuth 1.0a. Every member takes the lock; the accessors, but for Realm's, also replace the log.
@@ -56,6 +57,9 @@ class ClsOAuth1 : public ClsBase {
 
     // ---- For the REST object ----
     bool generateOauth1Signature(LogBase& log);
+    // With a new time stamp and nonce, over a request's decoded parameters and those of AddParam that begin with
+    // "oauth_".
+    bool signRequest(const char* verb, const char* baseUri, const _zvParamSet& pairs, LogBase& log);
     bool regenNonce(LogBase& log);  // as long as the present one
     void clearAllParams();
     bool addParam(const char* name, const char* value);

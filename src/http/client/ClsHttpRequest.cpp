@@ -1,5 +1,6 @@
 #include "http/client/ClsHttpRequest.h"
 
+#include <initializer_list>
 #include <memory>
 #include <new>
 
@@ -7,12 +8,10 @@
 #include "core/log/FailWith.h"
 #include "core/progress/SocketParams.h"
 #include "core/streams/OutputFile.h"
-#include "core/time/_zvDateParser.h"
-#include "core/time/ZelvaneSysTime.h"
 #include "http/cookies/CookieMgr.h"
 #include "http/HttpControl.h"
 #include "http/HttpText.h"
-#include "http/signing/SigningText.h"
+#include "http/signing/MwsSignature.h"
 #include "net/options/_clsTls.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -259,38 +258,18 @@ bool ClsHttpRequest::GetUrlEncodedParams(XString& out) {
     return true;
 }
 
-static void appendMwsParams(const _zvParamSet& params, StringBuffer& out) {
-    for (int i = 0; i < params.getNumParams(); ++i) {
-        StringBuffer name, value;
-        params.getParamByIndex(i, name, value);
-        name.mwsNormalizeQueryParams();
-        value.mwsNormalizeQueryParams();
-        out.append2(i > 0 ? "&" : "", name.getString());
-        out.append2("=", value.getString());
-    }
-}
-
 bool ClsHttpRequest::AddMwsSignature(const XString& domain, const XString& secretKey) {
     MethodCall call(*this, "AddMwsSignature");
     m_request.removeRequestDataUtf8("Signature");
     m_request.removeRequestDataUtf8("Timestamp");
-    ZelvaneSysTime now;
-    now.getCurrentGmt();
-    StringBuffer timestamp, text, signature;
-    _zvDateParser::SysTimeToRfc3339(now, false, false, timestamp, true);
-    m_log.LogDataSb("timestamp", timestamp);
-    addParam("Timestamp", timestamp.getString());
-
     _zvParamSet params;
-    if (!m_request.reqData.copyToParamSet(params, m_log)) return false;
-    params.sortParams(true);
-    for (const char* line : {m_request.verb.getString(), domain.getUtf8(), m_request.path.getString()})
-        text.append2(line, "\n");
-    m_log.LogDataSb("stringToSign", text);  // without the parameters, which may be secrets
-    appendMwsParams(params, text);
-    appendHmacBase64(text.getString(), text.getSize(), secret(secretKey).getUtf8Sb(), _zvHash::idSha256, signature);
-    logSecretLength("signature", signature.getSize(), m_log);
-    addParam("Signature", signature.getString());
+    MwsSignature made;
+    if (!m_request.reqData.copyToParamSet(params, m_log) ||
+        !made.compute(m_request.verb.getString(), domain.getUtf8(), m_request.path.getString(), secret(secretKey),
+                      params, m_log))
+        return false;
+    addParam("Timestamp", made.timestamp.getString());
+    addParam("Signature", made.signature.getString());
     return call.ends(true);
 }
 

@@ -10,7 +10,6 @@
 #include "http/HttpText.h"
 #include "net/socket/ClsSocket.h"
 #include "objects/ClsBinData.h"
-#include "objects/ClsSecureString.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/stream/ClsStream.h"
 
@@ -336,31 +335,5 @@ bool ClsRest::SetMultipartBodyStream(ClsStream& stream) {
 bool ClsRest::ClearAllParts() {
     EventCall call(*this, "ClearAllParts");
     m_parts.clear();
-    return call.end(true);
-}
-
-// ---- Authorization ----
-
-bool ClsRest::SetAuthBasic(const XString& user, const XString& password) {
-    EventCall call(*this, "SetAuthBasic");
-    return call.end(m_auth.setBasic(user, password, call.log));
-}
-
-bool ClsRest::SetAuthBasicSecure(const ClsSecureString& user, const ClsSecureString& password) {
-    EventCall call(*this, "SetAuthBasicSecure");
-    XBurnAfterUsing plainUser, plainPassword;
-    return call.end(user.getSecStringX(plainUser, call.log) && password.getSecStringX(plainPassword, call.log) &&
-                    m_auth.setBasic(plainUser, plainPassword, call.log));
-}
-
-bool ClsRest::setAuth(const char* methodName, RestAuth::Kind kind, ClsBase& object) {
-    EventCall call(*this, methodName);
-    m_auth.set(kind, object);
-    return call.end(true);
-}
-
-bool ClsRest::ClearAuth() {
-    EventCall call(*this, "ClearAuth");
-    m_auth.clear();
     return call.end(true);
 }

@@ -3,8 +3,16 @@
 #include "core/base/ClsBase.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
+#include "http/auth/ClsAuthAws.h"
+#include "http/auth/ClsAuthAzureAD.h"
+#include "http/auth/ClsAuthAzureSAS.h"
+#include "http/auth/ClsAuthAzureStorage.h"
+#include "http/auth/ClsAuthGoogle.h"
+#include "http/auth/ClsOAuth1.h"
 #include "http/HttpText.h"
+#include "http/oauth2/ClsOAuth2.h"
 #include "http/rest/RestRequest.h"
+#include "http/rest/RestSigners.h"
 
 void RestAuth::clear() {
     if (m_object) m_object->decRefCount();
@@ -30,10 +38,55 @@ void RestAuth::set(Kind kind, ClsBase& object) {
     m_kind = kind;
 }
 
-bool RestAuth::makeValue(RestRequest&, StringBuffer& value, SocketParams&, LogBase& log) {
+bool RestAuth::makeBasic(StringBuffer& value, LogBase& log) {
     XBurnAfterUsing both;
     return m_basic.getSecStringX(m_basicKey, both, log) && value.append("Basic ") &&
            ContentCoding::encodeBase64_noCrLf(both.getUtf8(), both.getSizeUtf8(), value);
+}
+
+template <typename Holder>
+static bool makeBearer(const Holder& holder, const char* type, const char* complaint, StringBuffer& value,
+                       LogBase& log) {
+    XBurnAfterUsing token;
+    holder.get_AccessToken(token);
+    return token.isEmpty() ? failWith(log, complaint) : value.append3(type, " ", token.getUtf8());
+}
+
+static bool makeOAuth2(const ClsOAuth2& oauth, StringBuffer& value, LogBase& log) {
+    XString type;
+    oauth.get_TokenType(type);
+    const bool isBearer = type.isEmpty() || type.equalsIgnoreCaseUtf8("bearer");
+    return makeBearer(oauth, isBearer ? "Bearer" : type.getUtf8(), "No OAuth 2.0 access token.", value, log);
+}
+
+static bool makeSas(ClsAuthAzureSAS& sas, StringBuffer& value, LogBase& log) {
+    log.LogInfo("Using Azure SAS Authorization...");
+    XBurnAfterUsing token;
+    if (!sas.generateSasToken(token, log)) return failWith(log, "Failed to generate SAS token.");
+    return value.append2("SharedAccessSignature ", token.getUtf8());
+}
+
+bool RestAuth::makeValue(RestRequest& request, StringBuffer& value, SocketParams& params, LogBase& log) {
+    if (m_kind == kBasic) return makeBasic(value, log);
+    CritSecExitor lock(m_object);
+    switch (m_kind) {
+        case kAws:
+            return signForAws(*static_cast<ClsAuthAws*>(m_object), request, value, params, log);
+        case kAzureAd:
+            return makeBearer(*static_cast<ClsAuthAzureAD*>(m_object), "Bearer", "No Azure AD access token.", value,
+                              log);
+        case kAzureSas:
+            return makeSas(*static_cast<ClsAuthAzureSAS*>(m_object), value, log);
+        case kAzureStorage:
+            return signForAzureStorage(*static_cast<ClsAuthAzureStorage*>(m_object), request, value, params, log);
+        case kGoogle:
+            return makeBearer(*static_cast<ClsAuthGoogle*>(m_object), "Bearer", "No Google API access token.", value,
+                              log);
+        case kOAuth2:
+            return makeOAuth2(*static_cast<ClsOAuth2*>(m_object), value, log);
+        default:
+            return signByOAuth1(*static_cast<ClsOAuth1*>(m_object), m_kind == kOAuth1InQuery, request, value, log);
+    }
 }
 
 bool RestAuth::sign(RestRequest& request, SocketParams& params, LogBase& log) {

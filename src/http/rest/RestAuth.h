@@ -28,6 +28,7 @@ class RestAuth {
     bool sign(RestRequest& request, SocketParams& params, LogBase& log);
 
   private:
+    bool makeBasic(StringBuffer& value, LogBase& log);
     bool makeValue(RestRequest& request, StringBuffer& value, SocketParams& params, LogBase& log);
 
     Kind m_kind = kNone;

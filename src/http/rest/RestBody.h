@@ -13,6 +13,7 @@ class RestBody : public HttpBodySource {
     explicit RestBody(int idleTimeoutMs);  // how long a stream may give nothing; 0: for ever
 
     // ---- Putting it together ----
+    void clear() { m_segments.removeAllObjects(); }
     bool append(const void* data, unsigned int n);
     bool lend(const void* data, unsigned int n);  // the same, for bytes that outlive the body
     // In the charset that the Content-Type of `fields` names, else in UTF-8. The text must outlive the body.

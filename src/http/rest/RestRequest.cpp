@@ -41,6 +41,12 @@ void RestRequest::appendTarget(StringBuffer& out) const {
     out.append3(path.getString(), query.getSize() > 0 ? "?" : "", query.getString());
 }
 
+HttpOrigin RestRequest::addressee() const {
+    StringBuffer host;
+    getField("Host", host);
+    return {host.getString(), origin.port, origin.tls};
+}
+
 void RestRequest::getField(const char* name, StringBuffer& out) const {
     LogNull quiet;
     StringBuffer value;

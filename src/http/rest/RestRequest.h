@@ -13,6 +13,7 @@ struct RestRequest {
     void setTarget(const char* pathAndQuery);
     static void appendEncoded(const _zvParamSet& params, StringBuffer& query);  // with "&" behind what is there
     void appendTarget(StringBuffer& out) const;
+    HttpOrigin addressee() const;                              // whom the Host field names
     void getField(const char* name, StringBuffer& out) const;  // appends; with encoded words where it is sent so
 
     // Sets Content-Length or Transfer-Encoding, or neither.

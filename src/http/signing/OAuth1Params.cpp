@@ -126,24 +126,30 @@ bool OAuth1Params::sign(const StringBuffer& baseString, StringBuffer& key, const
     return true;
 }
 
-bool OAuth1Params::oauth1_generate(LogBase& log) {
+bool OAuth1Params::oauth1_generate(LogBase& log, Extras extras) {
     LogContextExitor context(log, "oauth1_generate");
     for (StringBuffer* result :
          {&BaseString, &HmacKey, &Signature, &QueryString, &EncodedSignature, &AuthorizationHeader, &GeneratedUrl})
         result->clear();
 
-    SignedPairs pairs;
+    SignedPairs pairs, own;
+    addProtocolPairs(*this, OauthVersion.getString(), own);
+    const auto isLeftOut = [&](const char* name) {
+        const auto hasName = [name](const auto& pair) { return pair.first == name; };
+        return !*name || (extras == kOfRequest && std::any_of(own.begin(), own.end(), hasName));
+    };
     for (int i = 0; i < extraParams.getSize(); ++i) {
         const auto* pair = static_cast<const StringPair*>(extraParams.elementAt(i));
-        if (pair && *pair->getKey()) pairs.emplace_back(encoded(pair->getKey()), encoded(pair->getValue()));
+        if (pair && !isLeftOut(pair->getKey())) pairs.emplace_back(encoded(pair->getKey()), encoded(pair->getValue()));
     }
-    addProtocolPairs(*this, OauthVersion.getString(), pairs);
+    pairs.insert(pairs.end(), own.begin(), own.end());
     const bool withRealm = log.hasOption("INCLUDE_REALM");
     if (withRealm) addIfSet("realm", Realm, pairs);
 
     SignedPairs toSign;
     for (const auto& pair : pairs) {
-        if (withRealm || !StringBuffer(pair.first.c_str()).equalsIgnoreCase("realm")) toSign.push_back(pair);
+        if (withRealm || extras == kOfRequest || !StringBuffer(pair.first.c_str()).equalsIgnoreCase("realm"))
+            toSign.push_back(pair);
     }
     appendSortedQuery(toSign, QueryString);
     makeBaseString(OauthMethod.getString(), OauthUrl, QueryString, BaseString, log);
@@ -152,7 +158,7 @@ bool OAuth1Params::oauth1_generate(LogBase& log) {
     GeneratedUrl.append2(OauthUrl.getString(), "?");
     appendSortedQuery(pairs, GeneratedUrl);
     for (const auto& [name, value] : pairs) {
-        if (name.rfind("oauth_", 0) == 0 || name == "realm")
+        if (name.rfind("oauth_", 0) == 0 || (name == "realm" && (withRealm || extras == kAsAdded)))
             AuthorizationHeader.append((name + "=\"" + value + "\", ").c_str());
     }
     _zvUrlEncode::urlEncodeRfc3986(Signature.getString(), Signature.getSize(), EncodedSignature);

@@ -15,8 +15,10 @@ class OAuth1Params : public ZelvaneQSorter {
     void genTimestamp();
     bool genNonce(int length);  // of so many bytes, at most 2,048, in hex
     void addField(const char* name, const char* value);
-    // Fills the results.
-    bool oauth1_generate(LogBase& log);
+    // Fills the results. Among the extra parameters of a request, "realm" is one like any other, and one that a field
+    // below gives too is left out.
+    enum Extras { kAsAdded, kOfRequest };
+    bool oauth1_generate(LogBase& log, Extras extras = kAsAdded);
     // Signs a request with a new time stamp and nonce, and appends the value of its Authorization field. The URL and
     // the url-encoded body (may be null) are as they are sent.
     bool signRequest(const char* verb, const char* url, const char* formBody, StringBuffer& out, LogBase& log);
