@@ -1,8 +1,5 @@
 // The README's first program as a binding would run it: the DLL is loaded by its name, every function is looked up, and
 // texts are read through the lower-case twins. Packs the files that are named, in the current directory.
-#include <stdio.h>
-#include <stdlib.h>
-#include <windows.h>
 #include <zelvane/c/ZvCsvU.h>
 #include <zelvane/c/ZvGzipU.h>
 #include <zelvane/c/ZvJsonObjectU.h>
@@ -10,16 +7,7 @@
 #include <zelvane/c/ZvTaskU.h>
 #include <zelvane/c/ZvXmlU.h>
 
-static HMODULE library;
-
-static void* find(const char* name) {
-    void* function = (void*)GetProcAddress(library, name);
-    if (function) return function;
-    printf("no %s\n", name);
-    exit(1);
-}
-
-#define ZV(name) ((__typeof__(&name))find(#name))
+#include "library.h"
 
 static void showPercent(int percent, int* abort) {
     (void)abort;

@@ -1,0 +1,36 @@
+// Talks to a server through the DLL's C functions, and prints what it got. client.py has the servers.
+//
+//     client http URL ROOT.pem LOGIN PASSWORD
+#include <zelvane/c/ZvHttpU.h>
+#include <zelvane/c/ZvTrustedRootsU.h>
+
+#include "library.h"
+
+static void trust(const wchar_t* pemFile) {
+    ZvTrustedRootsU* roots = ZV(ZvTrustedRootsU_CreateW)();
+    ZV(ZvTrustedRootsU_LoadCaCertsPemW)(roots, pemFile);
+    ZV(ZvTrustedRootsU_ActivateW)(roots);
+    ZV(ZvTrustedRootsU_DisposeW)(roots);
+}
+
+static int report(const wchar_t* result, const wchar_t* log) {
+    printf("%ls", result ? result : log);
+    return !result;
+}
+
+static int useHttp(wchar_t** argument) {
+    ZvHttpU* http = ZV(ZvHttpU_CreateW)();
+    trust(argument[1]);
+    ZV(ZvHttpU_putRequireSslCertVerifyW)(http, 1);
+    ZV(ZvHttpU_putLoginDomainW)(http, L"DOM");
+    ZV(ZvHttpU_putLoginW)(http, argument[2]);
+    ZV(ZvHttpU_putPasswordW)(http, argument[3]);
+    const wchar_t* body = ZV(ZvHttpU_quickGetStrW)(http, argument[0]);
+    return report(body, ZV(ZvHttpU_lastErrorTextW)(http));
+}
+
+int wmain(int argc, wchar_t** argv) {
+    library = LoadLibraryW(L"zelvaneMono-9_5_0.dll");
+    if (argc == 6 && wcscmp(argv[1], L"http") == 0) return useHttp(argv + 2);
+    return 2;
+}
