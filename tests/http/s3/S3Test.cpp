@@ -1,11 +1,11 @@
-#include "http/s3/StandIn.h"
+#include "http/s3/StandInService.h"
 #include "objects/ClsStringArray.h"
 #include "support/Hex.h"
 
 namespace {
 
 TEST(S3, NamesCannotChangeTheRequest) {
-    StandIn s3;
+    StandInService s3;
     X text;
     EXPECT_FALSE(s3.http.S3_DeleteObject(X("b"), X("//"), nullptr) || s3.http.S3_DeleteBucket(X(""), nullptr));
     EXPECT_FALSE(s3.http.S3_CreateBucket(X("evil.test/"), nullptr) ||
@@ -22,7 +22,7 @@ TEST(S3, NamesCannotChangeTheRequest) {
 }
 
 TEST(S3, OutcomesAndWhatIsLeftBehind) {
-    StandIn s3;
+    StandInService s3;
     ClsHttp& http = s3.http;
     http.SetRequestHeader(X("Authorization"), X("own"));
     http.SetRequestHeader(X("Content-MD5"), X("own"));
@@ -46,7 +46,7 @@ TEST(S3, OutcomesAndWhatIsLeftBehind) {
 }
 
 TEST(S3, AnUploadFollowsOne307) {
-    StandIn s3;
+    StandInService s3;
     s3.http.put_FollowRedirects(false);
     const string moved = response("307 There", "Location: http://b.region.test/o\r\n");
     const auto upload = [&](const std::vector<string>& answers) {
@@ -62,7 +62,7 @@ TEST(S3, AnUploadFollowsOne307) {
 }
 
 TEST(S3, ClockSkewAddsUp) {
-    StandIn s3;
+    StandInService s3;
     const string skewed = response("403 No", "",
                                    "<Code>RequestTimeTooSkewed</Code><RequestTime>20240305T091203Z</RequestTime>"
                                    "<ServerTime>2024-03-05T09:07:03Z</ServerTime>");

@@ -1,5 +1,5 @@
 #include "http/auth/ClsAuthAws.h"
-#include "http/s3/StandIn.h"
+#include "http/s3/StandInService.h"
 #include "objects/ClsDateTime.h"
 #include "objects/ClsStringArray.h"
 #include "support/Command.h"
@@ -18,7 +18,7 @@ const char* const kNames[] = {"plain", "a b+c", "a?acl#x", "d//é/(1)&=;'~*", "%
 
 TEST(SlowS3Peer, BotocoreRecomputesRequests) {
     for (const int version : {2, 4}) {
-        StandIn s3(version);
+        StandInService s3(version);
         ClsHttp& http = s3.http;
         TempDir dir;
         X text;
@@ -46,7 +46,7 @@ TEST(SlowS3Peer, BotocoreRecomputesRequests) {
 }
 
 TEST(SlowS3Peer, BotocoreRecomputesUrls) {
-    StandIn s3;
+    StandInService s3;
     ClsDateTime expiry;
     expiry.SetFromUnixTime64(false, 4102444800);
     ClsAuthAws auth;

@@ -5,8 +5,8 @@
 #include "http/ClientSupport.h"
 
 // A client whose requests for any bucket's host go to a scripted proxy, which keeps them.
-struct StandIn {
-    explicit StandIn(int signatureVersion = 4)
+struct StandInService {
+    explicit StandInService(int signatureVersion = 4)
         : proxy([this](Conversation& c) {
               for (string request; !(request = c.readHttpMessage()).empty();) {
                   const std::lock_guard<std::mutex> lock(mutex);
