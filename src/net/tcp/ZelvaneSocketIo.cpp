@@ -133,7 +133,9 @@ bool ZelvaneSocket::sockSend(const void* data, unsigned int n, unsigned int chun
     }
 
     const bool listens = params.m_dataReceiver && params.m_sendConnType == SocketParams::kTcp;
-    const bool watched = params.m_dataReceiver || params.m_progressMonitor || m_sendThrottle.getMaxBytesPerSec() > 0;
+    // Listening needs no small pieces: it goes on while the send waits.
+    const bool watched =
+        (params.m_dataReceiver && !listens) || params.m_progressMonitor || m_sendThrottle.getMaxBytesPerSec() > 0;
     chunkSize = watched ? chunkSizeFor(chunkSize, capChunk) : kLargestChunk;
     Send send{static_cast<const unsigned char*>(data), 0, toSendWaitMs(timeoutMs), noWait, listens, numSent};
     while (numSent < n) {
@@ -158,6 +160,7 @@ bool ZelvaneSocket::sendChunk(const Use& use, Send& send, SocketParams& params, 
         const NetError error = NetSystem::send(use.handle(), send.next, send.leftOfChunk, sent);
         if (error && error.kind != NetError::kWouldBlock) {
             if (isBeingClosed(use, params, log)) return false;
+            if (send.listens) receiveWhileSending(params, log);  // the peer may have said why it left
             log.LogError("Error sending on socket (1)");
             noteLoss(error, &params, log);
             log.LogDataUint32("send_size", send.leftOfChunk);

@@ -110,6 +110,12 @@ TreeNode* TreeIndex::child(const TreeNode* parent, const char* tag, uint32_t n) 
     return nullptr;
 }
 
+int TreeIndex::count(const TreeNode* parent, const char* tag) {
+    child(parent, tag, UINT32_MAX);
+    const Entry* entry = find(parent, tag);
+    return entry && entry->scanned == parent->getLastChild() ? static_cast<int>(entry->count) : -1;
+}
+
 uint32_t TreeIndex::numberOf(const TreeNode* child) {
     Entry* entry = obtain(child->getParent(), nullptr);
     const TreeNode* known = entry ? entry->numbered : nullptr;

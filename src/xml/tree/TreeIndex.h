@@ -19,6 +19,7 @@ class TreeIndex {
 
     // A null tag stands for any. Null when there is no such child.
     TreeNode* child(const TreeNode* parent, const char* tag, uint32_t n);
+    int count(const TreeNode* parent, const char* tag);  // -1 when memory is short
     uint32_t numberOf(const TreeNode* child);  // among all children of its parent
 
     void childLeaves(const TreeNode* child);  // to be called before it does

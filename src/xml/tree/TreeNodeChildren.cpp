@@ -54,6 +54,9 @@ TreeNode* TreeNode::getChildWithAttr(const char* tag, const char* name, const ch
 }
 
 int TreeNode::numChildrenHavingTag(const char* tag) const {
+    // Loops ask for it in every round.
+    TreeIndex* lookup = tag && m_numChildren > TreeIndex::kMinNumber ? info()->index() : nullptr;
+    if (const int known = lookup ? lookup->count(this, tag) : -1; known >= 0) return known;
     int count = 0;
     for (const TreeNode* child = m_firstChild; child; child = child->m_next) {
         if (child->tagMatches(tag, false)) ++count;
