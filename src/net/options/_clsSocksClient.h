@@ -28,6 +28,14 @@ class _clsSocksClient {
     int get_SocksVersion() const { return m_socksVersion; }
     void put_SocksVersion(int version) { m_socksVersion = version == 4 || version == 5 ? version : 0; }
 
+    void copySocksInfo(const _clsSocksClient& from) {
+        m_socksHostname.copyFromX(from.m_socksHostname);
+        m_socksUsername.copyFromX(from.m_socksUsername);
+        m_socksPassword.copyFromX(from.m_socksPassword);
+        m_socksPort = from.m_socksPort;
+        m_socksVersion = from.m_socksVersion;
+    }
+
     // As they go on the wire.
     const char* getSocksHostnameAnsi() const { return m_socksHostname.getAnsi(); }
     const char* getSocksUsernameAnsi() const { return m_socksUsername.getAnsi(); }

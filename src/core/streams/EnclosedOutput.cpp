@@ -1,0 +1,43 @@
+#include "core/streams/EnclosedOutput.h"
+
+#include <cstring>
+#include <new>
+
+#include "core/log/LogNull.h"
+
+bool isSingleEntryName(const char* name) {
+    if (!*name || strcmp(name, ".") == 0 || strcmp(name, "..") == 0) return false;
+    for (; *name; ++name)
+        if (*name == '/' || *name == '\\' || static_cast<unsigned char>(*name) < ' ' || *name == '\x7F') return false;
+    return true;
+}
+
+EnclosedOutput::~EnclosedOutput() {
+    LogNull quiet;
+    close(false, quiet);
+}
+
+_zvOutput* EnclosedOutput::create(LogBase& log) {
+    close(false, log);
+    ZelvaneHandle handle;
+    if (!m_dir.createDraft(m_name.getString(), m_draft, handle, log)) {
+        m_refused = m_dir.refused();
+        return nullptr;
+    }
+    m_file = new (std::nothrow) OutputFile(m_draft.getString(), handle);
+    if (!m_file) {
+        handle.closeHandle();
+        m_dir.discard(m_draft.getString(), log);
+    }
+    return m_file;
+}
+
+bool EnclosedOutput::close(bool complete, LogBase& log) {
+    if (!m_file) return false;
+    const bool ok = m_file->closeHandle(&log) && complete && !m_file->m_failed &&
+                    m_dir.replace(m_draft.getString(), m_name.getString(), log);
+    delete m_file;
+    m_file = nullptr;
+    if (!ok) m_dir.discard(m_draft.getString(), log);
+    return ok;
+}

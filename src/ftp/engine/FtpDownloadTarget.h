@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+
+#include "core/streams/EnclosedOutput.h"
+#include "core/strings/XString.h"
+
+class DataBuffer;
+
+// Where a download goes. It is opened only once the server has agreed to send, so that a refusal touches nothing.
+class FtpDownloadTarget {
+  public:
+    virtual ~FtpDownloadTarget() = default;
+
+    // The bytes that an earlier download has left, for RestartNext; -1 when there is nothing to go on with.
+    virtual int64_t resumeAt(LogBase&) { return -1; }
+    // Null after a failure. The size is the server's word, or -1.
+    virtual _zvOutput* open(int64_t expectedSize, LogBase& log) = 0;
+    // After every open that succeeded. Answers whether the download, and now the target too, are complete.
+    virtual bool close(bool complete, LogBase&) { return complete; }
+};
+
+// The caller's output. The buffer behind it, if one is named, gets room for what is announced.
+class FtpOutputTarget : public FtpDownloadTarget {
+  public:
+    explicit FtpOutputTarget(_zvOutput& output, DataBuffer* reserveIn = nullptr)
+        : m_output(output), m_reserveIn(reserveIn) {}
+    _zvOutput* open(int64_t expectedSize, LogBase& log) override;
+
+  private:
+    _zvOutput& m_output;
+    DataBuffer* m_reserveIn;
+};
+
+// A file whose path the application has chosen. After a failure it keeps what has come, so that it can be resumed.
+class FtpFileTarget : public FtpDownloadTarget {
+  public:
+    explicit FtpFileTarget(const XString& path) { m_path.copyFromX(path); }
+    ~FtpFileTarget() override { delete m_file; }
+
+    int64_t resumeAt(LogBase& log) override;
+    _zvOutput* open(int64_t expectedSize, LogBase& log) override;
+    bool close(bool complete, LogBase& log) override;
+
+  private:
+    XString m_path;
+    bool m_resumes = false;
+    OutputFile* m_file = nullptr;  // owned
+};
+
+// A file whose name the server has chosen. What has that name stays until the new file is complete.
+class FtpEnclosedTarget : public FtpDownloadTarget {
+  public:
+    FtpEnclosedTarget(EnclosedDir& dir, const char* name) : m_file(dir, name) {}
+
+    _zvOutput* open(int64_t, LogBase& log) override { return m_file.create(log); }
+    bool close(bool complete, LogBase& log) override { return m_file.close(complete, log); }
+    bool wasRefused() const { return m_file.wasRefused(); }
+
+  private:
+    EnclosedOutput m_file;
+};

@@ -1,0 +1,245 @@
+#include "ftp/engine/FtpTexts.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogNull.h"
+#include "core/strings/CStrings.h"
+#include "core/strings/StringBuffer.h"
+#include "core/text/_zvCharset.h"
+#include "core/text/EncodingConvert.h"
+
+namespace {
+
+constexpr char kDigits[] = "0123456789";
+constexpr int kMostPort = 65535;
+constexpr int kUtf8 = 65001;
+
+// Moves behind it.
+bool readNumber(const char*& p, int64_t most, int64_t& number) {
+    constexpr size_t kMostDigits = 18;
+    const size_t length = strspn(p, kDigits);
+    if (length == 0 || length > kMostDigits) return false;
+    for (number = 0; *p >= '0' && *p <= '9'; ++p) number = number * 10 + (*p - '0');
+    return number <= most;
+}
+
+bool malformed(const char* error, const char* name, const StringBuffer& reply, LogBase& log) {
+    log.LogError(error);
+    log.LogDataSb(name, reply);
+    return false;
+}
+
+}  // namespace
+
+// ---- Replies ----
+
+bool parsePasvReply(const StringBuffer& reply, StringBuffer& address, int& port, LogBase& log) {
+    const char* p = reply.findFirstChar('(');
+    if (p) {
+        ++p;
+    } else if ((p = stristr(reply.getString(), "MODE "))) {
+        p += 5;
+    } else if (reply.beginsWith("227 ")) {
+        p = reply.getString() + 4;
+        p += strcspn(p, kDigits);
+    } else {
+        return malformed("Malformed PASV reply (3)", "ReplyText", reply, log);
+    }
+
+    int64_t numbers[6] = {};
+    bool ok = true;
+    for (int i = 0; ok && i < 6; ++i) {
+        p += strspn(p, " ");
+        ok = readNumber(p, 255, numbers[i]) && (i == 5 || *p++ == ',');
+    }
+    port = ok ? static_cast<int>(numbers[4] * 256 + numbers[5]) : 0;
+    if (port == 0) return malformed("Malformed PASV reply (4)", "ReplyText", reply, log);
+    address.clear();
+    for (int i = 0; i < 4; ++i) {
+        address.append(i ? "." : "");
+        address.appendInt64(numbers[i]);
+    }
+    return true;
+}
+
+bool parseEpsvReply(const StringBuffer& reply, int& port, LogBase& log) {
+    const auto fail = [&](const char* error) { return malformed(error, "epsv_reply", reply, log); };
+    const char* const open = reply.findFirstChar('(');
+    if (!open) return fail("Unrecognized EPSV reply.");
+    const char* const close = strchr(open, ')');
+    if (!close || close - open <= 4) return fail("Unrecognized EPSV reply..");
+    const char* p = strchr(open + 2, open[1]);
+    if (!p || !(p = strchr(p + 1, open[1]))) return fail("Unrecognized EPSV reply....");
+    int64_t number = 0;
+    if (!readNumber(++p, kMostPort, number) || number == 0) return fail("Unrecognized EPSV reply...");
+    port = static_cast<int>(number);
+    return true;
+}
+
+bool parsePwdReply(const StringBuffer& reply, StringBuffer& path) {
+    path.clear();
+    const char* p = reply.findFirstChar('"');
+    while (p && *++p) {
+        if (*p == '"' && *++p != '"') return true;
+        path.appendChar(*p);
+    }
+    return false;
+}
+
+// The size of a file whose name has a version is one of blocks.
+static bool namesAVersion(const StringBuffer& reply) {
+    constexpr char kPhrase[] = "Opening data connection for";
+    const char* name = stristr(reply.getString(), kPhrase);
+    if (!name) return false;
+    name += strlen(kPhrase);
+    name += strspn(name, " \t\r\n");
+    return memchr(name, ';', strcspn(name, " ")) != nullptr;
+}
+
+// A name such as "a (0 bytes).txt" mustn't pass for the size.
+static void removeName(StringBuffer& reply, const char* path) {
+    if (!strpbrk(path, "()") && !stristr(path, "bytes")) return;
+    const char* const slash = strrchr(path, '/');
+    if (!reply.replaceFirstOccurance(path, "", false) && slash && slash[1])
+        reply.replaceFirstOccurance(slash + 1, "", false);
+}
+
+// Of "(1234", at the last parenthesis.
+static int64_t numberInParentheses(const StringBuffer& text) {
+    const char* p = text.findLastChar('(');
+    int64_t number = 0;
+    return p && readNumber(++p, INT64_MAX, number) ? number : -1;
+}
+
+AnnouncedSize parseIntermediateRetrReply(const StringBuffer& reply, const char* remotePath) {
+    if (namesAVersion(reply)) return {};
+    StringBuffer text(reply);
+    removeName(text, remotePath);
+    if (text.containsSubstring("_ bytes") || text.containsSubstring("( 0 : ")) return {};
+    const bool isExact = !text.containsSubstring("IMAGE retrieve of");
+
+    const char* unit = nullptr;
+    for (const char* p = text.getString(); (p = stristr(p, "bytes)")); ++p) unit = p;
+    if (unit) {
+        text.chopAt(static_cast<unsigned int>(unit - text.getString()));
+        return {numberInParentheses(text), isExact};
+    }
+    if (text.containsSubstring("kbytes to")) {
+        constexpr double kMostKilobytes = 1e15;
+        text.chopAtSubstr("kbytes", false);
+        text.trim2();
+        const char* const space = text.findLastChar(' ');
+        const double kilobytes = zv_atof(space ? space + 1 : "");
+        return {kilobytes > 0 && kilobytes < kMostKilobytes ? static_cast<int64_t>(kilobytes * 1000) : -1, false};
+    }
+    const char* const open = text.lastChar() == ')' ? text.findLastChar('(') : nullptr;
+    if (!open || strpbrk(open, ".,")) return {};
+    return {numberInParentheses(text), isExact};
+}
+
+// ---- Servers ----
+
+namespace {
+
+enum Case { kExact, kAnyCase };
+struct Sign {
+    const char* text;
+    Case comparison;
+    unsigned int quirks;
+};
+
+constexpr Sign kGreetings[] = {
+    {"SecurePortal2000", kAnyCase, kAnnouncesWrongSizes},
+    {" TANDEM", kExact, kAnnouncesWrongSizes},
+    {"One Communications FTP Server", kAnyCase, kAnnouncesWrongSizes},
+    {"EdiBasic FTP Server", kAnyCase, kAnnouncesWrongSizes},
+    {"Oracle Internet", kAnyCase, kAnnouncesWrongSizes},
+    {" EC/FTP server", kAnyCase, kAnnouncesWrongSizes},
+    {"IDC FTP Gateway", kExact, kAnnouncesWrongZero},
+    {" ProFTPD ", kAnyCase, kAnnouncesRemainder},
+    {"GIS FTP Server (java -1", kAnyCase, kNoTypeAfterLogin},
+    {"EDI-LOB FTP", kExact, kPbszOnlyAfterLogin},
+    {"Global eXchange Services Secure FTP", kExact, kNoPbszAndProt},
+    {"RBCNG FTPS", kExact, kNoPbszAndProt},
+    {"EAS File Service", kExact, kNoPbszAndProt},
+    {"tnftpd", kExact, kListsByDot},
+    {"Wasabi FTP", kExact, kSlowToCloseData},
+    {"WS_FTP", kExact, kWantsRelativePaths},
+    {"Microsoft", kExact, kMayFailWithTls12},
+};
+
+constexpr Sign kSystems[] = {
+    {"UNIX TCPware", kAnyCase, kAnnouncesWrongSizes},
+    {"UNIX Cway", kExact, kAnnouncesWrongZero},
+    {"UNKNOWN", kExact, kAnnouncesWrongZero},
+    {"MVS z/OS", kExact, kNoFeat},
+    {"UNIX Type: L8 Version: BSD-44", kAnyCase, kListsWithoutArgument},
+    {"tnftpd", kExact, kListsByDot},
+    {"UNIX Type: L8", kAnyCase, kListsBareNames},
+    {"Windows", kAnyCase, kListsBareNames},
+};
+
+template <size_t N>
+unsigned int quirksOf(const StringBuffer& text, const Sign (&signs)[N]) {
+    unsigned int quirks = 0;
+    for (const Sign& sign : signs)
+        if (sign.comparison == kExact ? text.containsSubstring(sign.text) : text.containsSubstringNoCase(sign.text))
+            quirks |= sign.quirks;
+    return quirks;
+}
+
+}  // namespace
+
+unsigned int quirksOfGreeting(const StringBuffer& greeting) { return quirksOf(greeting, kGreetings); }
+unsigned int quirksOfSystem(const StringBuffer& systemType) { return quirksOf(systemType, kSystems); }
+
+// ---- Commands ----
+
+bool isSecretCommand(const char* line, StringBuffer& word) {
+    constexpr char kSpace[] = " \t\r\n";
+    line += strspn(line, kSpace);
+    word.clear();
+    word.appendN(line, static_cast<unsigned int>(strcspn(line, kSpace)));
+    return word.equalsIgnoreCase("PASS") || word.equalsIgnoreCase("ACCT");
+}
+
+void logCommand(const char* name, const char* line, LogBase& log) {
+    StringBuffer word;
+    log.LogData(name, isSecretCommand(line, word) && word.append(" *") ? word.getString() : line);
+}
+
+static bool convert(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out) {
+    LogNull quiet;
+    EncodingConvert converter;
+    converter.m_copyPdf = false;
+    return converter.EncConvert(fromCodePage, toCodePage, static_cast<const unsigned char*>(text), n, out, quiet);
+}
+
+static int codePageOf(const char* name) {
+    _zvCharset charset;
+    return charset.setByName(name) ? charset.getCodePage() : 0;
+}
+
+static bool staysAsItIs(const StringBuffer& text, const char* charset) {
+    return zvStrICmp(charset, "utf-8") == 0 || (strcmp(charset, "ansi") == 0 && text.is7bit(0));
+}
+
+bool toSbEncoding(const StringBuffer& utf8, const char* charset, StringBuffer& out) {
+    if (staysAsItIs(utf8, charset)) return out.append(utf8);
+    const int codePage = codePageOf(charset);
+    DataBuffer bytes, back;
+    bytes.m_secure = back.m_secure = utf8.getSecureBuf();
+    convert(kUtf8, codePage, utf8.getString(), utf8.getSize(), bytes);
+    convert(codePage, kUtf8, bytes.getData2(), bytes.getSize(), back);
+    if (back.equals2(utf8.getString(), utf8.getSize()) && !bytes.containsChar(0)) return out.append(bytes);
+    out.append(utf8);
+    return false;
+}
+
+bool fromSbEncoding(const StringBuffer& bytes, const char* charset, StringBuffer& out) {
+    DataBuffer utf8;
+    if (!staysAsItIs(bytes, charset)) convert(codePageOf(charset), kUtf8, bytes.getString(), bytes.getSize(), utf8);
+    return !utf8.isIncomplete() && (utf8.empty() ? out.append(bytes) : out.append(utf8));
+}

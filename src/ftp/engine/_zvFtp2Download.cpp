@@ -1,0 +1,258 @@
+// Downloads.
+
+#include "codec/InflateState.h"
+#include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
+#include "core/streams/OutputPipeCrlf.h"
+#include "core/time/ZelvaneSysTime.h"
+#include "ftp/engine/FtpDataConnection.h"
+#include "ftp/engine/FtpDownloadTarget.h"
+#include "ftp/engine/FtpMeter.h"
+#include "net/connection/Socket2.h"
+
+// One download, over all its attempts.
+struct _zvFtp2::Retrieval {
+    FtpDownload& download;
+    StringBuffer path;
+    int64_t offset = -1;  // for REST
+    bool countsProgress = false;
+
+    bool addressInUse = false;
+    bool distrustsSizes = false;
+    int64_t expected = -1;  // what must come at least; -1 when that isn't known for sure
+    int64_t total = 0;      // of the whole file, by the best guess
+};
+
+// ---- Receiving ----
+
+void _zvFtp2::receiveData(FtpDataConnection& data, _zvOutput& output, Reception& reception, const FtpIo& io) {
+    struct Counter : _zvOutput {
+        Counter(_zvOutput& next, Reception& counted) : output(next), reception(counted) {}
+        bool _writeBytes(const char* bytes, unsigned int n, _zvIoParams& params, LogBase& log) override {
+            if (n > reception.mostBytes - reception.numBytes) return failWith(log, "The server sends too much.");
+            if (!output.writeBytes(bytes, n, params, log)) return false;
+            reception.numBytes += n;
+            return !reception.meter || reception.meter->add(bytes, n);
+        }
+        _zvOutput& output;
+        Reception& reception;
+    } counter(output, reception);
+    InflateState inflater(InflateDecoder::kZlib);
+    inflater.m_checksum = InflateState::kAdler32;
+
+    SocketParams& params = io.params;
+    bool anyCame = false, notified = false;
+    for (DataBuffer chunk; !notified; chunk.clear()) {
+        bool received;
+        {
+            const MutedLog muted(io.log, !io.log.m_verboseLogging);  // the end of the data is no error
+            received = data.socket->receiveSome(chunk, ZelvaneSocket::kBulkChunk, m_receiveTimeoutMs, params, io.log);
+        }
+        notified = data.isProtected && params.m_tlsCloseNotifyReceived && !params.m_fatalError && !params.m_aborted;
+        if (!received && params.m_connectionClosed && !params.m_fatalError) break;
+        if (!received) {
+            io.log.LogError(params.m_aborted    ? "Data read aborted by application"
+                            : params.m_timedOut ? "Timeout while receiving data to output."
+                                                : "Data read fatal error.");
+            return params.logSocketResults("ftpReceiveToOutput", io.log);
+        }
+        anyCame = true;
+        unsigned int bytesLeft = 0;
+        if (!(m_modeZActive ? inflater.inflateBlock(chunk.getData2(), chunk.getSize(), bytesLeft, counter, params, io.log)
+                            : counter.writeDb(chunk, params, io.log))) {
+            io.log.LogError(io.isAborted() ? "Data read aborted by application" : "Failed to send received data to output.");
+            return;
+        }
+        if (!keepAlive(io)) return;
+    }
+    params.initFlags();
+    // For an empty file some servers send no compressed stream at all.
+    reception.ended = !m_modeZActive || !anyCame || inflater.isAdlerRight() ||
+                      failWith(io.log, "The MODE Z data is incomplete or damaged.");
+    reception.endIsSure = m_modeZActive ? anyCame : notified || !data.isProtected;
+}
+
+// A server that has announced 0 bytes may never close the connection, or may send some after all.
+bool _zvFtp2::staysEmpty(FtpDataConnection& data, const FtpIo& io) {
+    constexpr unsigned int kLongestMs = 360000, kGraceMs = 500;
+    bool dataIsReady = false;
+    if (m_repliesDue > 0 &&
+        (!waitBesideControl(*data.socket, m_receiveTimeoutMs ? m_receiveTimeoutMs.load() : kLongestMs, dataIsReady, io) ||
+         dataIsReady || !readFinalReply(data, io)))
+        return false;
+    const MutedLog muted(io.log, true);
+    return !data.socket->waitForDataHB(kGraceMs, io.params, io.log) && io.params.hasOnlyTimeout();
+}
+
+bool _zvFtp2::hasAllBytes(const Retrieval& retrieval, const Reception& reception, const FtpIo& io) {
+    int64_t expected = retrieval.expected;
+    if (expected < 0 && !reception.endIsSure && m_typeIsBinary) {
+        const int64_t size = m_supportsSize && !retrieval.distrustsSizes ? sizeCmd(retrieval.path.getString(), false, io) : -1;
+        if (size < 0) io.log.LogInfo("Nothing shows whether the download is complete.");
+        expected = size - std::max<int64_t>(retrieval.offset, 0);
+    }
+    if (reception.numBytes >= expected) return true;
+    io.log.LogError("Downloaded byte count less than expected byte count.");
+    io.log.LogDataInt64("downloadedByteCount", reception.numBytes);
+    io.log.LogDataInt64("expectedByteCount", expected);
+    return false;
+}
+
+bool _zvFtp2::receiveFile(Retrieval& retrieval, FtpDataConnection& data, _zvOutput& output, const FtpIo& io) {
+    constexpr unsigned int kCloseWaitMs = 1000;
+    OutputPipeCrlf lineEnds;
+    lineEnds.m_downstream = &output;
+    lineEnds.m_mode = m_crlfMode;
+    Reception reception;
+    if (retrieval.expected == 0 && !hasQuirk(kAnnouncesWrongZero) && staysEmpty(data, io)) {
+        reception.ended = true;
+    } else {
+        Meter meter(*this, m_received, std::max<int64_t>(retrieval.offset, 0), retrieval.total, retrieval.countsProgress, io);
+        reception.meter = &meter;
+        receiveData(data, !m_typeIsBinary && lineEnds.m_mode ? lineEnds : output, reception, io);
+        reception.meter = nullptr;
+    }
+    retrieval.download.bytesReceived = reception.numBytes;
+    if (io.showsSteps()) {
+        io.log.LogDataLong("downloadRate", m_received.bytesPerSec);
+        io.log.LogDataInt64("totalNumBytesReceived", reception.numBytes);
+    }
+    reception.ended ? data.close(kCloseWaitMs, io) : data.reset();
+
+    if (!readFinalReply(data, io)) return failWith(io.log, "No final status reply.");
+    if (!data.finalReply.isSuccess()) {
+        io.log.LogError("Reply status code indicates an error.");
+        io.log.LogDataSb("statusReply", data.finalReply.text);
+        return false;
+    }
+    return reception.ended && hasAllBytes(retrieval, reception, io);
+}
+
+// ---- The commands ----
+
+bool _zvFtp2::beginRetrieval(Retrieval& retrieval, FtpDataConnection& data, const FtpIo& io) {
+    if (!ensureCorrectMode(io) || !checkSendPbszProtp(data.isProtected, io) ||
+        !setupDataConnection(data, "Failed to setup data connection for download.", io))
+        return false;
+    m_restartNext = false;
+    m_nextDownloadStartLoc = -1;
+    if (retrieval.offset >= 0) {
+        StringBuffer position;
+        position.appendInt64(retrieval.offset);
+        io.log.LogDataSb("RestartPosition", position);
+        FtpReply reply;
+        if (!exchange("REST", position.getString(), reply, io) || !reply.wantsMore()) return false;
+    }
+    if (!sendCommandUtf8("RETR", retrieval.path.getString(), io)) return false;
+    if (!completeDataConnection(data, io)) return failWith(io.log, "Failed to complete data connection.");
+    if (!readFirstReply(data, io)) return failWith(io.log, "Failed to read RETR intermediate reply");
+    if (data.latestReply().code < 300) return true;
+    io.log.LogError("Failed due to status code.");
+    io.log.LogDataLong("statusCode", data.latestReply().code);
+    io.log.LogDataSb("statusReply", data.latestReply().text);
+    return false;
+}
+
+void _zvFtp2::initDownloadProgress(Retrieval& retrieval, const FtpReply& reply, const FtpIo& io) {
+    const FtpDownload& download = retrieval.download;
+    const int64_t offset = std::max<int64_t>(retrieval.offset, 0);
+    retrieval.distrustsSizes = hasQuirk(kAnnouncesWrongSizes) || m_listingFormat == FtpListing::kOpenVms;
+    AnnouncedSize size;
+    if (!hasQuirk(kAnnouncesWrongSizes) && !m_modeZActive) size = parseIntermediateRetrReply(reply.text, download.remotePath);
+    if (size.bytes >= 0 && hasQuirk(kAnnouncesRemainder)) size.bytes += offset;
+    const bool isSure = size.bytes >= offset && size.isExact && m_typeIsBinary && !retrieval.distrustsSizes;
+    retrieval.expected = isSure ? size.bytes - offset : -1;
+
+    retrieval.total = size.bytes > 0           ? size.bytes
+                      : download.sizeHint >= 0 ? download.sizeHint
+                                               : m_progressMonSize.load();
+    if (retrieval.total <= 0 && size.bytes < 0 && io.log.m_verboseLogging) {
+        LogContextExitor context(io.log, "NoPercentCompleteEventsPossible");
+        io.log.LogInfo("The remote file size is not known.");
+        io.log.LogInfo("If percent progress monitoring events are needed,");
+        io.log.LogInfo("set the AutoGetSizeForProgress property = true");
+        io.log.LogInfo("or explicitly set the ProgressMonSize property");
+    }
+    // A reset would forget a request to stop.
+    if (!download.resetsProgress || !io.monitor() || io.isAborted()) return;
+    io.monitor()->progressReset(retrieval.total, io.log);
+    if (offset > 0) io.monitor()->consumeProgressA(offset, io.log);
+}
+
+bool _zvFtp2::downloadToOutput2(Retrieval& retrieval, const FtpIo& io) {
+    LogContextExitor context(io.log, "downloadToOutput2", io.showsSteps());
+    FtpDownload& download = retrieval.download;
+    FtpDataConnection data;
+    if (!beginRetrieval(retrieval, data, io)) {
+        const FtpReply& reply = data.latestReply();
+        retrieval.addressInUse = reply.code == 425 && reply.says("Address already in use");
+        download.accessDenied = data.portRefused || (reply.code == 550 && reply.says("no access"));
+        return false;
+    }
+    retrieval.addressInUse = false;
+    initDownloadProgress(retrieval, data.firstReply, io);
+    _zvOutput* const output = convertDataConnToSsl(data, io) ? download.target.open(retrieval.expected, io.log) : nullptr;
+    if (!output) {
+        data.reset();
+        return false;
+    }
+    const bool complete = download.target.close(receiveFile(retrieval, data, *output, io), io.log);
+    m_partialTransfer = !complete;
+    return complete;
+}
+
+bool _zvFtp2::downloadToOutput(FtpDownload& download, const FtpIo& io) {
+    constexpr unsigned int kOnlyRetryAfterMs = 50, kRetryAfterMs = 5000;
+    m_partialTransfer = false;
+    if (!checkConnected(io.log)) return false;
+    Retrieval retrieval{download, download.remotePath};
+    retrieval.path.trimTrailingCRLFs();
+    if (retrieval.path.getSize() == 0) return failWith(io.log, "Filename name is empty or NULL");
+    // Before REST, whose offset the server would keep for another file.
+    if (retrieval.path.containsAnyOf("\r\n")) return failWith(io.log, "An FTP command cannot contain a line break.");
+    if (m_restartNext) retrieval.offset = download.target.resumeAt(io.log);
+    if (retrieval.offset < 0) retrieval.offset = m_nextDownloadStartLoc;
+
+    const UncountedTraffic uncounted(io.monitor());
+    retrieval.countsProgress = uncounted.wasCounted();
+    for (int attempt = 1; !downloadToOutput2(retrieval, io); ++attempt) {
+        if (!retrieval.addressInUse || attempt >= download.mostAttempts ||
+            !io.pause(download.mostAttempts == 2 ? kOnlyRetryAfterMs : kRetryAfterMs))
+            return false;
+        io.log.LogInfo("Retrying because problem may be temporary.");
+    }
+    return true;
+}
+
+bool _zvFtp2::downloadToFile(const char* remotePath, const XString& localPath, int64_t sizeHint, int64_t& bytesReceived,
+                             const FtpIo& io) {
+    LogContextExitor context(io.log, "downloadToFile");
+    io.log.LogDataX("localFilePath", localPath);
+    FtpFileTarget target(localPath);
+    FtpDownload download{remotePath, target};
+    download.sizeHint = sizeHint;
+    const bool ok = downloadToOutput(download, io);
+    bytesReceived = download.bytesReceived;
+    if (!ok || io.log.hasOption("NO_SET_LOCAL_FILE_TIME") || io.log.hasOption("NoPreserveFileTime")) return ok;
+
+    if (!m_supportsMdtm) {
+        io.log.LogInfo("MDTM is not supported by this FTP server.");
+        io.log.LogInfo("Cannot maintain the last-modified date/time automatically.");
+    } else if (ZelvaneSysTime utc; getMdtm(remotePath, utc, io)) {
+        ZelvaneFileTime time;
+        utc.toFileTime_gmt(time);
+        if (!FileSys::setFileTimeGmt(localPath, time, &io.log)) io.log.LogError("Unable to set file date/time");
+    }
+    return true;
+}
+
+void _zvFtp2::resetPerformanceMon(LogBase& log) {
+    m_received.events.resetPerformanceMon(log);
+    m_sent.events.resetPerformanceMon(log);
+}
+
+void _zvFtp2::beginCounting(FtpProgress& direction, LogBase& log) {
+    resetPerformanceMon(log);
+    direction.bytes = 0;
+    direction.bytesPerSec = m_percentDone = 0;
+}

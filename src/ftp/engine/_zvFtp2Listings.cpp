@@ -1,0 +1,205 @@
+// Fetching listings, and the one that is held.
+
+#include <cstring>
+
+#include "core/log/FailWith.h"
+#include "core/streams/OutputDataBuffer.h"
+#include "ftp/engine/FtpDataConnection.h"
+#include "ftp/engine/FtpMeter.h"
+#include "ftp/listing/ListingParsers.h"
+#include "ftp/listing/ListingXml.h"
+
+static bool is(const char* command, const char* word) { return strcmp(command, word) == 0; }
+
+// ---- One exchange ----
+
+bool _zvFtp2::readListingText(FtpDataConnection& data, StringBuffer& text, const FtpIo& io) {
+    constexpr unsigned int kMostLogged = 65535, kMostInSessionLog = 511999, kCloseWaitMs = 1000;
+    LogContextExitor context(io.log, "readFtpDataChannel", io.showsSteps());
+    const StringBuffer charset = m_dirListingCharset.copy();
+    DataBuffer bytes;
+    OutputDataBuffer output(&bytes);
+    Reception reception;
+    reception.mostBytes = 512 * 1024 * 1024;
+    receiveData(data, output, reception, io);
+    if (!reception.ended) return failWith(io.log, io.isAborted() ? "LIST aborted by application." : "LIST output failed.");
+    data.close(kCloseWaitMs, io);
+    if (io.showsSteps()) io.log.LogDataUint32("dirListSize", bytes.getSize());
+
+    bytes.replaceChar(0, ' ');
+    if (io.log.m_verboseLogging && bytes.getSize() <= kMostLogged)
+        io.log.LogDataQP2("rawListingQP", bytes.getData2(), bytes.getSize());
+    if (charset.equalsIgnoreCase("utf-8")) bytes.consumeUtf8CombiningMarks();
+    StringBuffer raw, note;
+    if (!raw.takeFromDb(bytes) || !fromSbEncoding(raw, charset.getString(), text)) return false;
+    note.append3("\r\n(DirListingCharset: ", charset.getString(), ")\r\nlisting size = ");
+    note.appendInt64(reception.numBytes);
+    note.append("\r\n");
+    logSession(note.getString());
+    logSession(text.getSize() > kMostInSessionLog ? "RAW DIRECTORY LISTING TOO LARGE FOR THE SESSION LOG...\r\n"
+                                                  : text.getString());
+    return true;
+}
+
+// `reply` gets the last one that came.
+bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBuffer& text, FtpReply& reply,
+                             const FtpIo& io) {
+    FtpDataConnection data;
+    if (!m_typeIsBinary && !setTransferMode(true, true, io)) return failWith(io.log, "Failed to set transfer mode.");
+    if (!checkSendPbszProtp(data.isProtected, io)) return failWith(io.log, "PBSZ/PROTP failed.");
+    if (!setupDataConnection(data, "Failed to setup data connection for dir listing.", io)) return false;
+    if (!sendCommandUtf8(command, argument, io))
+        return failWith(io.log, "Failed to send the command to fetch the directory listing.");
+    const bool connected = completeDataConnection(data, io);
+    if (connected && !readFirstReply(data, io)) return failWith(io.log, "Failed to read the 150 intermediate response.");
+
+    // Servers say "no files" in many ways.
+    reply = data.latestReply();
+    if (reply.code == 550 || (reply.code == 450 && is(command, "LIST") && strchr(argument, '*'))) return true;
+    if (!connected) return failWith(io.log, "Failed to complete the data connection.");
+    if (!data.firstReply.isPreliminary() || reply.code >= 300) {
+        io.log.LogError("Control response indicated failure.");
+        io.log.LogDataLong("statusCode", reply.code);
+        return false;
+    }
+    if (!convertDataConnToSsl(data, io) || !readListingText(data, text, io)) return false;
+    if (!readFinalReply(data, io)) return failWith(io.log, "Failed to read control channel final reply.");
+
+    reply = data.finalReply;
+    if (reply.isSuccess() || (reply.code == 450 && reply.says("No such file")) ||
+        (reply.code == 550 && (reply.says("not exist") || reply.says("cannot find"))))
+        return true;
+    io.log.LogError("Final reply indicates an error.");
+    io.log.LogDataSb("ftpReply", reply.text);
+    io.log.LogDataLong("statusCode2", reply.code);
+    return false;
+}
+
+bool _zvFtp2::parseListing(const char* command, const char* pattern, const StringBuffer& text, const FtpIo& io) {
+    if (is(command, "NLST")) return parseNlstEntries(text, m_listing, io.log);
+    // One server answers MLSD with its usual listing.
+    if (is(command, "MLSD") && !text.containsSubstring("IC Control#")) return parseMlsdEntries(text, m_listing, io.log);
+    const ListingOptions options{pattern, hasQuirk(kListsWithoutArgument), Psdk::getCurrentUnixTime(), io.quiet};
+    const bool ok = populateDirEntries(text, options, m_listing, io.log);
+    if (m_listing.size() > 0) m_listingFormat = m_listing.m_format;
+    return ok;
+}
+
+bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const char* pattern, StringBuffer* textOnly,
+                               FtpReply& reply, const FtpIo& io) {
+    LogContextExitor context(io.log, "fetchDirListing2", io.showsSteps());
+    const UncountedTraffic uncounted(io.monitor());
+    m_dirCacheFresh = false;
+    m_listing.clear();
+    m_listingDir.clear();
+    StringBuffer text;
+    if (!receiveListing(command, argument, text, reply, io)) return false;
+    if (textOnly) {
+        textOnly->takeSb(text);
+        return true;
+    }
+    const bool ok = parseListing(command, pattern, text, io);
+    if (!ok) m_listing.clear();
+    m_dirCacheFresh = ok;
+    return ok;
+}
+
+bool _zvFtp2::listByPattern(const char* given, StringBuffer* textOnly, const FtpIo& io) {
+    LogContextExitor context(io.log, "fetchDirListing", io.showsSteps());
+    if (!checkConnected(io.log)) return false;
+    if (io.showsSteps()) io.log.LogData("pattern", given);
+    StringBuffer pattern(given);
+    pattern.replaceAllOccurances("**", "*");
+    pattern.trim2();
+    if (pattern.beginsWith("/"))
+        io.log.LogInfo("Hint: It may be necessary to omit the leading / character in the pattern...");
+
+    const bool isWhole = pattern.getSize() == 0 || pattern.equals("*") || pattern.equals("*.*");
+    const char* const argument = hasQuirk(kListsWithoutArgument)                 ? ""
+                                 : pattern.equals("*") && hasQuirk(kListsByDot) ? "."
+                                 : isWhole                                       ? ""
+                                                                                 : pattern.getString();
+    FtpReply reply;
+    const bool triesMlsd = isWhole && !textOnly && m_supportsMlsd && m_allowMlsd;
+    if (triesMlsd && fetchDirListing2("MLSD", argument, pattern.getString(), nullptr, reply, io)) return true;
+    if (triesMlsd && reply.code != 500) return false;
+    if (!fetchDirListing2(chooseListCommand(), argument, pattern.getString(), textOnly, reply, io)) return false;
+    if (triesMlsd) m_allowMlsd = false;
+    return true;
+}
+
+// ---- What callers ask for ----
+
+bool _zvFtp2::fetchDirListing(const char* pattern, const FtpIo& io) { return listByPattern(pattern, nullptr, io); }
+
+bool _zvFtp2::checkDirCache(const FtpIo& io) {
+    return m_dirCacheFresh || fetchDirListing(m_listPattern.copy().getString(), io);
+}
+
+bool _zvFtp2::getDirectoryAsTextUtf8(const char* pattern, StringBuffer& text, const FtpIo& io) {
+    return listByPattern(pattern, &text, io);
+}
+
+bool _zvFtp2::getDirectoryAsXml(const char* pattern, StringBuffer& xml, const FtpIo& io) {
+    if (!fetchDirListing(pattern, io) || !settleTypes(io)) return false;
+    appendRemoteDirXml(m_listing, xml);
+    return !xml.isIncomplete();
+}
+
+bool _zvFtp2::nlstXml(const char* pattern, StringBuffer& xml, const FtpIo& io) {
+    FtpReply reply;
+    if (!checkConnected(io.log) || !fetchDirListing2("NLST", pattern, pattern, nullptr, reply, io)) return false;
+    appendNlstXml(m_listing, xml);
+    return !xml.isIncomplete();
+}
+
+bool _zvFtp2::takeDirListing(const char* pattern, FtpListing& out, const FtpIo& io) {
+    const bool ok = fetchDirListing(pattern, io) && settleTypes(io);
+    out.take(m_listing);
+    m_dirCacheFresh = false;
+    return ok;
+}
+
+void _zvFtp2::setListPattern(const char* pattern) {
+    if (m_listPattern.equals(pattern)) return;
+    StringBuffer trimmed(pattern);
+    trimmed.trim2();
+    m_listPattern.setString(trimmed);
+    m_dirCacheFresh = false;
+}
+
+void _zvFtp2::testParse(const char* text, LogBase& log) {
+    m_listing.clear();
+    StringBuffer lines(text);
+    lines.toLF();
+    const StringBuffer pattern = m_listPattern.copy();
+    const ListingOptions options{pattern.getString(), false, Psdk::getCurrentUnixTime(), false, true};
+    m_dirCacheFresh = populateDirEntries(lines, options, m_listing, log);
+    m_listingFormat = m_listing.m_format;
+}
+
+// ---- Probes ----
+
+bool _zvFtp2::settleType(int index, const FtpIo& io) {
+    const FtpEntry* const entry = m_listing.entry(index);
+    if (!entry || entry->typeKnown) return true;
+    const StringBuffer name(m_listing.name(index));
+    bool isDirectory = isDotName(name.getString());
+    if (!isDirectory && !name.containsAnyOf("\r\n")) {
+        if (m_listingDir.getSize() == 0 && !pwd(m_listingDir, io)) return false;
+        const bool wasFresh = m_dirCacheFresh.exchange(false);
+        FtpReply reply;
+        if (!exchange("CWD", name.getString(), reply, io)) return false;
+        isDirectory = reply.isSuccess();
+        if (isDirectory && !returnToDir(StringBuffer(m_listingDir), io)) return false;
+        m_dirCacheFresh = wasFresh;
+    }
+    m_listing.settleType(index, isDirectory);
+    return true;
+}
+
+bool _zvFtp2::settleTypes(const FtpIo& io) {
+    for (int i = 0; i < m_listing.size(); ++i)
+        if (!settleType(i, io.quietly())) return false;
+    return true;
+}

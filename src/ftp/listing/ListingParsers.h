@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+
+class FtpListing;
+class LogBase;
+class StringBuffer;
+
+// From the text of a listing, in UTF-8, to its entries. Lines that make no sense give none. Each adds to the listing
+// and sets its format; false means that there are more lines than a directory has, or that memory is short.
+
+struct ListingOptions {
+    const char* pattern = "";    // that was asked for
+    bool patternIgnored = false;  // the server wasn't told it, so the names of a Unix listing are held against it
+    int64_t now = 0;             // seconds since 1970; for dates without a year
+    bool quiet = false;          // the name of the format isn't logged
+    bool trace = false;          // lines and entries are
+};
+
+// The answer to LIST, whichever format it has. Its times are taken for local ones.
+bool populateDirEntries(const StringBuffer& text, const ListingOptions& options, FtpListing& listing, LogBase& log);
+bool parseMlsdEntries(const StringBuffer& text, FtpListing& listing, LogBase& log);
+bool parseNlstEntries(const StringBuffer& text, FtpListing& listing, LogBase& log);

@@ -1,0 +1,115 @@
+// What the walks share, and the deleting of a tree.
+
+#include "ftp/trees/FtpWalk.h"
+
+#include "core/containers/FileMatchingSpec.h"
+#include "core/log/FailWith.h"
+#include "core/streams/EnclosedOutput.h"
+
+FtpWalk::FtpWalk(_zvFtp2& ftp, const FtpIo& io, ProgressEvent* event, FileMatchingSpec& spec, StringBuffer& syncedFiles)
+    : m_ftp(ftp), m_io(io.quietly()), m_log(io.log), m_event(event), m_spec(spec), m_syncedFiles(syncedFiles) {
+    m_spec.rebuildMustMatchArrays();
+    m_ftp.resetPerformanceMon(m_log);
+    m_ftp.logFtpServerInfo(m_log);
+}
+
+bool FtpWalk::goesOn() const { return !m_io.isAborted() || failWith(m_log, "Aborted by application"); }
+
+void FtpWalk::passOver(const char* reason, const char* name) {
+    m_log.LogError(reason);
+    m_log.LogDataQP("failedPath", name);
+    m_isComplete = false;
+}
+
+bool FtpWalk::isUsableName(const char* name) {
+    if (isSingleEntryName(name)) return true;
+    if (!isDotName(name)) passOver("This name cannot be used in a directory tree.", name);
+    return false;
+}
+
+void FtpWalk::noteSynced(const char* path) {
+    m_syncedFiles.append(path);
+    m_syncedFiles.appendLineEnding();
+}
+
+void FtpWalk::expectBytes(int64_t total) const {
+    if (m_io.monitor() && !m_io.isAborted()) m_io.monitor()->progressReset(total, m_log);
+}
+
+void FtpWalk::reportCompletion() const {
+    if (m_io.monitor()) m_io.monitor()->consumeRemaining(m_log);
+}
+
+FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteName) {
+    constexpr unsigned int kRetryAfterMs = 200;
+    const int64_t before = m_ftp.m_sent.bytes;
+    FtpUpload upload{remoteName};
+    bool ok = m_ftp.uploadFromLocalFile(upload, localPath, m_io);
+    if (!ok && upload.peerReset && m_io.pause(kRetryAfterMs)) {
+        LogContextExitor context(m_log, "retry_upload");
+        m_ftp.m_sent.bytes = before;
+        ok = m_ftp.uploadFromLocalFile(upload, localPath, m_io);
+    }
+    if (ok) {
+        tellDone(m_event, &ProgressEvent::pevFtpEndUpload, localPath, m_ftp.m_sent.bytes - before);
+        return kDone;
+    }
+    passOver("Failed to upload file", localPath);
+    return upload.finalCode == 550 ? kRefused : kFailed;
+}
+
+// `parent` is asked for while it is empty.
+bool FtpWalk::enterSubdirectory(const char* name, StringBuffer& parent, int level) {
+    if (level >= kMostTreeLevels) return failWith(m_log, "The directory tree is too deep.");
+    if (parent.getSize() == 0 && !m_ftp.pwd(parent, m_io)) return failWith(m_log, "Failed to get current remote directory");
+    if (m_ftp.changeWorkingDirUtf8(name, m_io)) return true;
+    m_log.LogError("Failed to set remote directory");
+    m_log.LogData("dir", name);
+    return false;
+}
+
+// ---- Deleting ----
+
+bool FtpWalk::deleteTree() {
+    bool isEmpty = false;
+    return deleteDir("/", 0, isEmpty) && m_isComplete;
+}
+
+bool FtpWalk::deleteDir(const StringBuffer& prefix, int level, bool& isEmpty) {
+    FtpListing listing;
+    if (!m_ftp.takeDirListing("*", listing, m_io)) return failWith(m_log, "Failed to get directory contents");
+    isEmpty = true;
+    for (const bool directories : {false, true}) {
+        for (int i = 0; i < listing.size(); ++i) {
+            const char* const name = listing.name(i);
+            if (listing.entry(i)->isDirectory != directories || isDotName(name)) continue;
+            if (!goesOn()) return false;
+            StringBuffer path(prefix);
+            path.append(name);
+            const auto ask = directories ? &ProgressEvent::pevFtpVerifyDeleteDir : &ProgressEvent::pevFtpVerifyDeleteFile;
+            bool isGone = isUsableName(name) && !skips(ask, path);
+            if (isGone && !(directories ? deleteSubdirectory(name, path, level, isGone) : m_ftp.deleteFileUtf8(name, m_io))) {
+                if (!directories) passOver("Failed to delete file", path.getString());
+                return false;
+            }
+            isEmpty = isEmpty && isGone;
+        }
+    }
+    return true;
+}
+
+bool FtpWalk::deleteSubdirectory(const char* name, const StringBuffer& path, int level, bool& isGone) {
+    StringBuffer parent, reached;
+    if (!enterSubdirectory(name, parent, level) || !m_ftp.pwd(reached, m_io)) return false;
+    StringBuffer expected(parent), prefix(path);
+    expected.append2(parent.endsWith("/") ? "" : "/", name);
+    prefix.append("/");
+
+    // Some servers list a link to a directory as a directory. What it leads to isn't ours to delete.
+    const bool isLink = parent.beginsWith("/") && !reached.equals(expected) && !(expected.append("/") && reached.equals(expected));
+    if ((!isLink && !deleteDir(prefix, level + 1, isGone)) || !m_ftp.returnToDir(parent, m_io)) return false;
+    if (!isGone) return true;
+    isGone = isLink ? m_ftp.deleteFileUtf8(name, m_io) : m_ftp.removeRemoteDirUtf8(name, m_io);
+    if (!isGone) passOver("Failed to remove directory", path.getString());
+    return true;
+}

@@ -1,0 +1,188 @@
+// The walk through the server's tree: to download it, to delete in it what the local one lacks, or to describe it.
+
+#include "core/containers/FileMatchingSpec.h"
+#include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
+#include "core/platform/FileStatus.h"
+#include "core/platform/Psdk.h"
+#include "core/time/ZelvaneSysTime.h"
+#include "ftp/engine/FtpDownloadTarget.h"
+#include "ftp/listing/ListingXml.h"
+#include "ftp/trees/FtpWalk.h"
+
+// Paths are those below the root, with a '/' in front.
+class FtpWalk::Downward {
+  public:
+    Downward(FtpWalk& walk, const char* localRoot, int mode, bool recurse, StringBuffer* xml)
+        : w(walk), m_localRoot(localRoot), m_mode(mode), m_recurse(recurse), m_xml(xml) {}
+
+    bool run() { return openRoot() && downloadDir("/", 0) && w.m_isComplete; }
+
+  private:
+    bool writesFiles() const { return m_mode != kDownNothing && m_mode != kDeleteWhatIsMissing; }
+    bool openRoot();
+    bool downloadDir(const StringBuffer& prefix, int level);
+    bool takesPart(const FtpListing& listing, int index, bool directory);
+    bool visitFile(const char* name, const StringBuffer& path, const FtpEntry& entry);
+    bool visitDirectory(const char* name, const StringBuffer& path, const FtpEntry& entry, StringBuffer& parent, int level);
+    void describeFile(const char* name, const FtpEntry& entry);
+    bool isWanted(const StringBuffer& path, const FtpEntry& entry);
+    bool decide(bool wanted, const char* reason);
+    bool getFile2(const char* name, const StringBuffer& path, const FtpEntry& entry);
+
+    FtpWalk& w;
+    const char* m_localRoot;
+    const int m_mode;
+    const bool m_recurse;
+    StringBuffer* m_xml;
+    EnclosedDir m_root;
+};
+
+bool FtpWalk::syncLocalTree(const char* localRoot, int mode, bool recurse) {
+    m_log.LogData("localDirPath", localRoot);
+    m_log.LogDataLong("mode", mode);
+    return Downward(*this, localRoot, mode, recurse, nullptr).run();
+}
+
+bool FtpWalk::dirTreeXml(StringBuffer& out) {
+    out.setString("<?xml version=\"1.0\" encoding=\"utf-8\"?>\n<dirTree>");
+    return Downward(*this, "", kDownNothing, true, &out).run() && out.append("</dirTree>") && !out.isIncomplete();
+}
+
+bool FtpWalk::Downward::openRoot() {
+    if (m_xml) return true;
+    // A mistyped or unmounted directory lacks everything.
+    bool failed = false;
+    const bool deletes = m_mode == kDeleteWhatIsMissing;
+    if (deletes ? FileSys::IsExistingDirectory(XString(m_localRoot), failed, &w.m_log) : m_root.open(m_localRoot, w.m_log))
+        return true;
+    w.m_log.LogError(deletes ? "The local directory does not exist." : "Failed to create local root");
+    w.m_log.LogData("localRoot", m_localRoot);
+    return false;
+}
+
+bool FtpWalk::Downward::downloadDir(const StringBuffer& prefix, int level) {
+    LogContextExitor context(w.m_log, "downloadDir", level == 0 || w.m_log.m_verboseLogging);
+    FtpListing listing;
+    if (!w.m_ftp.takeDirListing("*", listing, w.m_io)) return failWith(w.m_log, "Failed to download directory listing");
+    StringBuffer here;
+    for (const bool directories : {false, true}) {
+        for (int i = 0; i < listing.size() && (m_recurse || !directories); ++i) {
+            if (!takesPart(listing, i, directories)) continue;
+            const char* const name = listing.name(i);
+            StringBuffer path(prefix);
+            if (!path.append(name) || !w.goesOn()) return false;
+            if (!(directories ? visitDirectory(name, path, *listing.entry(i), here, level)
+                              : visitFile(name, path, *listing.entry(i))))
+                return false;
+        }
+    }
+    return true;
+}
+
+bool FtpWalk::Downward::takesPart(const FtpListing& listing, int index, bool directory) {
+    const FtpEntry& entry = *listing.entry(index);
+    if (entry.isDirectory != directory || entry.isSymlink) return false;
+    const StringBuffer name(listing.name(index));
+    if (directory ? w.m_spec.skipDirectory(name, w.m_log) : w.m_spec.skipFile(name, w.m_log)) return false;
+    return m_mode == kDownNothing ? !isDotName(name.getString()) : w.isUsableName(name.getString());
+}
+
+bool FtpWalk::Downward::visitDirectory(const char* name, const StringBuffer& path, const FtpEntry& entry,
+                                       StringBuffer& parent, int level) {
+    if (m_xml) {
+        m_xml->append("<dir name=\"");
+        appendNameAsXml(name, true, *m_xml);
+        m_xml->append("\">");
+    }
+    if (isSingleEntryName(name) && !w.skips(&ProgressEvent::pevFtpVerifyDownloadDir, path) &&
+        !path.containsSubstring("lost+found")) {
+        if (writesFiles() && w.m_spec.m_createAllLocalDirs && !m_root.createDir(path.getString(), w.m_log)) {
+            w.passOver("Failed to create directory", path.getString());
+            return false;
+        }
+        StringBuffer prefix(path);
+        if (!prefix.append("/") || !w.enterSubdirectory(name, parent, level) || !downloadDir(prefix, level + 1) ||
+            !w.m_ftp.returnToDir(parent, w.m_io))
+            return false;
+        // Only now, since each new file changes it.
+        const MutedLog muted(w.m_log, true);
+        if (FileStatus status; writesFiles() && entry.hasTime && m_root.getStatus(path.getString(), status, w.m_log))
+            m_root.setFileTime(path.getString(), entry.lastModified, w.m_log);
+    }
+    return !m_xml || m_xml->append("</dir>");
+}
+
+void FtpWalk::Downward::describeFile(const char* name, const FtpEntry& entry) {
+    m_xml->append("<file sz=\"");
+    m_xml->appendInt64(entry.size);
+    if (entry.hasTime) {
+        ZelvaneSysTime time;
+        entry.lastModified.toSystemTime_gmt(time);
+        time.toLocalSysTime();
+        StringBuffer text;
+        time.getRfc822String(text);
+        m_xml->append2("\" dt=\"", text.getString());
+    }
+    m_xml->append("\">");
+    appendNameAsXml(name, false, *m_xml);
+    m_xml->append("</file>");
+}
+
+bool FtpWalk::Downward::visitFile(const char* name, const StringBuffer& path, const FtpEntry& entry) {
+    if (m_xml) describeFile(name, entry);
+    if (m_mode == kDownNothing || !isWanted(path, entry)) return true;
+    if (writesFiles()) return w.skips(&ProgressEvent::pevFtpBeginDownload, path) || getFile2(name, path, entry);
+
+    if (w.skips(&ProgressEvent::pevFtpVerifyDeleteFile, path)) return true;
+    w.m_log.LogData("deleting", name);
+    const bool deleted = w.m_ftp.deleteFileUtf8(name, w.m_io);
+    deleted ? w.noteSynced(path.getString() + 1) : w.passOver("Failed to delete file", path.getString());
+    return deleted;
+}
+
+bool FtpWalk::Downward::decide(bool wanted, const char* reason) {
+    w.m_io.logStep(reason);
+    return wanted;
+}
+
+bool FtpWalk::Downward::isWanted(const StringBuffer& path, const FtpEntry& entry) {
+    LogContextExitor context(w.m_log, "decisionLogic", w.m_log.m_verboseLogging);
+    if (w.m_log.m_verboseLogging) w.m_log.LogDataSb("remoteFilename", path);
+    const int64_t remoteTime = entry.hasTime ? entry.lastModified.toUnixTime64() : INT64_MIN;
+    StringBuffer localPath(m_localRoot);
+    localPath.append(path);
+    FileStatus local;
+    bool unableToCheck = false;
+    if (m_mode == kDeleteWhatIsMissing) {
+        if (FileSys::fileExistsUtf8(localPath.getString(), nullptr, &unableToCheck) || unableToCheck)
+            return decide(false, "Not deleting because file exists locally.");
+    } else if (m_mode > kDownAll && Psdk::zv_stat(localPath.getString(), &local) == 0) {
+        const bool bySize = m_mode == kDownMissingOrOtherSize || m_mode == kDownAnyDifference;
+        const bool byTime = m_mode == kDownMissingOrNewer || m_mode == kDownNewer || m_mode == kDownAnyDifference;
+        if (bySize && local.size != entry.size) return decide(true, "File sizes are different.");
+        if (m_mode == kDownMissing || m_mode == kDownMissingOrOtherSize)
+            return decide(false, "Skipping because file exists locally.");
+        if (byTime && remoteTime <= local.modified) return decide(false, "Skipping because file on server is not newer.");
+    } else if (m_mode == kDownNewer) {
+        return decide(false, "Skipping because file does not exist locally.");
+    }
+    return remoteTime >= w.m_oldestDate ||
+           decide(false, "Skipping because remote file on server is too old according to SetOldestDate.");
+}
+
+bool FtpWalk::Downward::getFile2(const char* name, const StringBuffer& path, const FtpEntry& entry) {
+    FtpEnclosedTarget target(m_root, path.getString());
+    FtpDownload download{name, target};
+    if (w.m_sizesFirst) download.sizeHint = entry.size;
+    if (w.m_ftp.downloadToOutput(download, w.m_io)) {
+        w.noteSynced(path.getString() + 1);
+        if (entry.hasTime) m_root.setFileTime(path.getString(), entry.lastModified, w.m_log);
+    } else {
+        w.passOver("Failed to download file", path.getString());
+        if (!download.accessDenied && !target.wasRefused()) return false;
+        w.m_log.LogError("Check access permissions for this file");
+    }
+    tellDone(w.m_event, &ProgressEvent::pevFtpEndDownload, path.getString(), download.bytesReceived);
+    return true;
+}

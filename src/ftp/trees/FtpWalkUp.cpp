@@ -1,0 +1,314 @@
+// The walk through a local tree, to upload it or to write that down as a plan; and the carrying out of a plan.
+
+#include <cstring>
+
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/files/_zvFileList2.h"
+#include "core/files/_zvFilePath.h"
+#include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
+#include "core/platform/FileStatus.h"
+#include "core/platform/Psdk.h"
+#include "ftp/trees/FtpWalk.h"
+#include "objects/files/_zvFileList.h"
+
+namespace {
+
+struct OwnedTexts : ExtPtrArraySb {
+    OwnedTexts() { m_ownsObjects = true; }
+};
+
+StringBuffer replaced(StringBuffer text, const char* from, const char* to) {
+    text.replaceAllOccurances(from, to);
+    return text;
+}
+
+// Keeps the control connection alive while a large tree is sized.
+class KeepAlive : public _zvTreeSizeCb {
+  public:
+    KeepAlive(_zvFtp2& ftp, const FtpIo& io) : m_ftp(ftp), m_io(io) {}
+    bool _treeSize_cb(LogBase&) override {
+        constexpr unsigned int kIntervalMs = 60000;
+        if (Psdk::getTickCount() - m_lastTick < kIntervalMs) return true;
+        m_lastTick = Psdk::getTickCount();
+        return m_ftp.noop(m_io);
+    }
+
+  private:
+    _zvFtp2& m_ftp;
+    const FtpIo& m_io;
+    unsigned int m_lastTick = Psdk::getTickCount();
+};
+
+void logMode(int mode, bool binary, LogBase& log) {
+    static constexpr const char* kLines[] = {
+        "mode 0: Upload all files.",
+        "mode 1: Upload only missing files.",
+        "mode 2: Upload missing and newer files.",
+        "mode 3: Upload only newer (already existing) files.",
+        "mode 4: Upload missing or files with size differences.",
+        "mode 5: Upload missing, newer, or files with size differences.",
+    };
+    if (mode < FtpWalk::kUpAll || mode > FtpWalk::kUpAnyDifference) return;
+    log.LogInfo(kLines[mode]);
+    if (binary || mode < FtpWalk::kUpMissingOrOtherSize) return;
+    log.LogInfo("Warning: The current transfer mode is ASCII.");
+    log.LogInfo(
+        "Synchronized files may still be different in size because of possible line-ending changes caused by this "
+        "transfer mode.");
+}
+
+}  // namespace
+
+// A directory is known by its path below the root, which ends in '/'; the root's is empty.
+class FtpWalk::Upward {
+  public:
+    Upward(FtpWalk& walk, const Upload& upload)
+        : w(walk), m_upload(upload), m_isRelative(walk.m_ftp.hasQuirk(kWantsRelativePaths)) {}
+
+    bool sizeTree(const XString& root);
+    bool run(const XString& root);
+
+  private:
+    StringBuffer localPath(const StringBuffer& below) const;
+    StringBuffer remotePath(const StringBuffer& dir) const;
+    bool addToPlan(const char* step, const StringBuffer& first, const char* second = nullptr);
+    bool visit(const StringBuffer& dir);
+    bool enter(const StringBuffer& dir);
+    bool putFile(const StringBuffer& below, const char* name, FtpListing& remote);
+    bool isWanted(const StringBuffer& path, const char* name, FtpListing& remote) const;
+    bool isNewer(int64_t localTime, const FtpEntry& entry) const;
+    bool makeDirectory(const StringBuffer& dir, const char* name);
+
+    FtpWalk& w;
+    const Upload& m_upload;
+    const bool m_isRelative;
+    StringBuffer m_localRoot;   // ends in '/'
+    StringBuffer m_remoteBase;  // as PWD has said
+    StringBuffer m_current;     // the directory that the connection is in
+    OwnedTexts m_pending;
+};
+
+bool FtpWalk::putTree2(const XString& localRoot, const Upload& upload) {
+    LogContextExitor context(m_log, "putTree2");
+    m_log.LogDataX("localRootDir", localRoot);
+    logMode(upload.mode, m_ftp.m_binaryMode, m_log);
+    Upward walk(*this, upload);
+    if (m_event && m_sizesFirst && !walk.sizeTree(localRoot)) return false;
+    if (!walk.run(localRoot) || !m_isComplete) return false;
+    reportCompletion();
+    return true;
+}
+
+bool FtpWalk::Upward::sizeTree(const XString& root) {
+    KeepAlive keepAlive(w.m_ftp, w.m_io);
+    TreeSize size;
+    if (!_zvFileList::treeSize(root, m_upload.recurse, w.m_spec, size, &keepAlive, w.m_io.monitor(), w.m_log))
+        w.m_log.LogError("Failed to get summed size of directory tree.");
+    w.m_log.LogDataUint32("FileCount", size.numFiles);
+    w.m_log.LogDataUint32("DirCount", size.numDirs);
+    w.m_log.LogDataInt64("TotalSizeInBytes", size.numBytes);
+    w.expectBytes(size.numBytes);
+    return w.goesOn();
+}
+
+bool FtpWalk::Upward::run(const XString& root) {
+    m_localRoot = replaced(root.getUtf8Sb(), "\\", "/");
+    m_localRoot.trim2();
+    if (bool failed = false; !FileSys::IsExistingDirectory(XString(m_localRoot.getString()), failed, nullptr)) {
+        w.m_log.LogError("Directory not accessible. Check to make sure the local directory exists.");
+        w.m_log.LogBracketed("dir", root.getUtf8());
+        return false;
+    }
+    if (!m_localRoot.endsWith("/")) m_localRoot.append("/");
+    if (!w.m_ftp.pwd(m_remoteBase, w.m_io)) return false;
+    w.m_log.LogDataSb("remoteBaseDir", m_remoteBase);
+    m_remoteBase.replaceCharAnsi('\\', '/');
+    if (m_isRelative) w.m_log.LogInfo("Detected WS_FTP server, using relative paths..");
+
+    bool ok = visit(StringBuffer());
+    for (XString dir; ok && m_pending.popX(dir); dir.clear()) ok = visit(dir.getUtf8Sb());
+    if (!m_isRelative && w.m_ftp.isConnected(w.m_log)) w.m_ftp.changeWorkingDirUtf8(m_remoteBase.getString(), w.m_io);
+    return ok;
+}
+
+StringBuffer FtpWalk::Upward::localPath(const StringBuffer& below) const {
+    StringBuffer path(m_localRoot);
+    path.append(below);
+    return path;
+}
+
+StringBuffer FtpWalk::Upward::remotePath(const StringBuffer& dir) const {
+    StringBuffer path(m_remoteBase);
+    path.append2(path.endsWith("/") ? "" : "/", dir.getString());
+    if (path.getSize() > 1) path.shorten(1);
+    return path;
+}
+
+bool FtpWalk::Upward::addToPlan(const char* step, const StringBuffer& first, const char* second) {
+    if (first.containsAnyOf("\r\n")) return failWith(w.m_log, "A path in a plan cannot contain a line break.");
+    StringBuffer& plan = *m_upload.plan;
+    return plan.append2(step, first.getString()) && (!second || plan.append2(",", second)) && plan.append("\r\n");
+}
+
+bool FtpWalk::Upward::visit(const StringBuffer& dir) {
+    if (!w.goesOn()) return false;
+    StringBuffer local = localPath(dir);
+    if (w.skips(&ProgressEvent::pevFtpVerifyUploadDir, m_upload.plan ? local : remotePath(dir))) return true;
+    FtpListing remote;
+    if (m_upload.plan ? !addToPlan("c,", remotePath(dir))
+                      : !enter(dir) || (m_upload.mode != kUpAll && !w.m_ftp.takeDirListing("*", remote, w.m_io)))
+        return false;
+
+    if (local.getSize() > _zvFilePath::rootLength(local.getString())) local.shorten(1);  // its last part is its name
+    const XString place(local.getString()), all("*");
+    OwnedTexts files, subdirectories;
+    if (LogNull quiet; !_zvFileList2::getFilesInDirectory(place, all, w.m_spec, files, quiet) ||
+        (m_upload.recurse && !_zvFileList2::getDirsInDirectory(place, all, w.m_spec, subdirectories, quiet)))
+        w.passOver("Failed to read local directory.", place.getUtf8());
+
+    for (const OwnedTexts* paths : {&files, &subdirectories}) {
+        for (int i = 0; i < paths->getSize(); ++i) {
+            const char* const name = _zvFilePath::finalPart(paths->strAt(i));
+            if (!w.isUsableName(name)) continue;
+            StringBuffer below(dir);
+            below.append2(name, paths == &files ? "" : "/");
+            if (!w.goesOn() || !(paths == &files ? putFile(below, name, remote) : makeDirectory(below, name))) return false;
+        }
+    }
+    return true;
+}
+
+bool FtpWalk::Upward::enter(const StringBuffer& dir) {
+    if (dir.equals(m_current)) return true;
+    const auto fail = [&](const char* error) {
+        w.m_log.LogError(error);
+        w.m_log.LogDataSb("dir", remotePath(dir));
+        return false;
+    };
+    StringBuffer way = remotePath(dir);
+    if (m_isRelative) {
+        const bool isBelow = m_current.getSize() == 0 || dir.beginsWith(m_current.getString());
+        if (!isBelow && !w.m_ftp.changeWorkingDirUtf8(m_remoteBase.getString(), w.m_io))
+            return fail("ChangeRemoteDir failed (1)");
+        way.setString(dir.getString() + (isBelow ? m_current.getSize() : 0));
+        way.shorten(1);
+    }
+    if (!w.m_ftp.changeWorkingDirUtf8(way.getString(), w.m_io)) return fail("ChangeRemoteDir failed (2)");
+    return m_current.setString(dir);
+}
+
+bool FtpWalk::Upward::makeDirectory(const StringBuffer& dir, const char* name) {
+    if (!m_pending.appendString(dir.getString())) return false;
+    const StringBuffer remote = remotePath(dir);
+    if (w.skips(&ProgressEvent::pevFtpVerifyUploadDir, m_upload.plan ? localPath(dir) : remote)) return true;
+    if (m_upload.plan) return addToPlan("d,", remote);
+    // It may be there already. If not, entering it will fail.
+    const MutedLog muted(w.m_log, true);
+    w.m_ftp.createRemoteDirUtf8(m_isRelative ? name : remote.getString(), w.m_io);
+    return true;
+}
+
+bool FtpWalk::Upward::putFile(const StringBuffer& below, const char* name, FtpListing& remote) {
+    const StringBuffer path = localPath(below);
+    if (m_upload.plan) {
+        const StringBuffer escaped = replaced(path, ",", "\\,");
+        return w.skips(&ProgressEvent::pevFtpBeginUpload, escaped) ||
+               addToPlan("p,", escaped, replaced(name, ",", "\\,").getString());
+    }
+    if (!isWanted(path, name, remote) || w.skips(&ProgressEvent::pevFtpBeginUpload, path)) return true;
+    if (m_upload.preview) {
+        tellDone(w.m_event, &ProgressEvent::pevFtpEndUpload, path.getString(), 0);
+        return m_upload.preview->append2(path.getString(), "\r\n");
+    }
+    const Outcome outcome = w.uploadFile(path.getString(), name);
+    if (outcome == kDone) w.noteSynced(below.getString());
+    return outcome != kFailed;
+}
+
+bool FtpWalk::Upward::isWanted(const StringBuffer& path, const char* name, FtpListing& remote) const {
+    const int mode = m_upload.mode;
+    if (mode <= kUpAll || mode > kUpAnyDifference) return true;
+    const FtpEntry* const entry = remote.entry(remote.findFilenameUtf8(name));
+    if (!entry) return mode != kUpNewer;
+    if (mode == kUpMissing) return false;
+    FileStatus local;
+    if (Psdk::zv_stat(path.getString(), &local) != 0) return true;  // the upload will say what is wrong
+    if (mode >= kUpMissingOrOtherSize && local.size != entry->size) return true;
+    return mode != kUpMissingOrOtherSize && isNewer(local.modified, *entry);
+}
+
+// Judged no more finely than the listing is.
+bool FtpWalk::Upward::isNewer(int64_t localTime, const FtpEntry& entry) const {
+    const ZelvaneFileTime& remote = entry.lastModified;
+    localTime -= localTime % (!remote.m_timeOfDayKnown ? 24 * 3600 : !remote.m_secondsKnown ? 60 : 1);
+    if (entry.hasTime && localTime <= remote.toUnixTime64()) {
+        w.m_io.logStep("File is older and will not upload.");
+        return false;
+    }
+    if (localTime >= w.m_oldestDate) return true;
+    w.m_io.logStep("File is tool old to upload.");
+    return false;
+}
+
+// ---- Plans ----
+
+FtpWalk::Outcome FtpWalk::carryOut(const StringBuffer& line) {
+    const char* const path = line.getString() + 2;
+    if (line.beginsWith("c,")) return m_ftp.changeWorkingDirUtf8(path, m_io) ? kDone : kFailed;
+    if (line.beginsWith("d,")) {
+        // It may be there already; but without an answer nobody knows.
+        return m_ftp.createRemoteDirUtf8(path, m_io) || (!m_io.params.hasAnyError() && m_ftp.isConnected(m_log)) ? kDone
+                                                                                                               : kFailed;
+    }
+    OwnedTexts fields;
+    if (!line.split(fields, ',', false, true)) return kFailed;
+    if (fields.getSize() < 3) return kDone;
+    const StringBuffer localPath = replaced(*fields.sbAt(1), "\\,", ",");
+    if (skips(&ProgressEvent::pevFtpBeginUpload, localPath)) return kDone;
+    m_ftp.m_sent.bytes = 0;
+    return uploadFile(localPath.getString(), replaced(*fields.sbAt(2), "\\,", ",").getString());
+}
+
+static void readDoneLines(const XString& path, _zvHashMap& done) {
+    StringBuffer text;
+    OwnedTexts lines;
+    if (!text.loadFromFile(path, nullptr)) return;
+    if (text.beginsWith("\xEF\xBB\xBF")) text.removeChunk(0, 3);
+    text.removeCharOccurances('\r');
+    text.replaceCharAnsi('\\', '/');
+    text.split(lines, '\n', false, false);
+    for (int i = 0; i < lines.getSize(); ++i) done.hashInsertString(lines.strAt(i), "");
+}
+
+bool FtpWalk::putPlan(const StringBuffer& plan, const XString& donePath) {
+    _zvHashMap done;
+    ZelvaneHandle doneFile;
+    if (!donePath.isEmpty()) {
+        readDoneLines(donePath, done);
+        if (int code = 0; !FileSys::OpenForAppend3(doneFile, donePath, code, &m_log))
+            m_log.LogError("Finished steps cannot be recorded.");
+    }
+    OwnedTexts lines;
+    if (plan.getSize() > 0 && !replaced(plan, "\r", "").split(lines, '\n', false, false)) return false;
+    expectBytes(lines.getSize());
+
+    const UncountedTraffic uncounted(m_io.monitor());
+    for (int i = 0; i < lines.getSize(); ++i) {
+        const StringBuffer& line = *lines.sbAt(i);
+        StringBuffer recorded = replaced(line, "\\", "/");
+        // A run that goes on with an earlier one has to enter the same directories.
+        if (line.beginsWith("c,") || ((line.beginsWith("d,") || line.beginsWith("p,")) && !done.hashContainsSb(recorded))) {
+            const Outcome outcome = carryOut(line);
+            if (outcome == kFailed) return false;
+            if (outcome == kDone && doneFile.isHandleOpen() && recorded.append("\r\n") &&
+                doneFile.writeFile64(recorded.getString(), recorded.getSize(), nullptr, &m_log))
+                doneFile.flushHandle(&m_log);
+        }
+        if (m_io.monitor()) m_io.monitor()->consumeProgressA(1, m_log);
+        if (!goesOn()) return false;
+    }
+    return m_isComplete;
+}
