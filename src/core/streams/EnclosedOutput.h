@@ -19,7 +19,7 @@ class EnclosedOutput {
     EnclosedOutput(const EnclosedOutput&) = delete;
     EnclosedOutput& operator=(const EnclosedOutput&) = delete;
 
-    _zvOutput* create(LogBase& log);  // null after a failure
+    _zvOutput* create(LogBase& log);               // null after a failure
     bool wasRefused() const { return m_refused; }  // that failure was one of rights
     // Answers whether the file is complete and has its name.
     bool close(bool complete, LogBase& log);

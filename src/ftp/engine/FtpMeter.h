@@ -48,6 +48,6 @@ struct _zvFtp2::Reception {
     int64_t mostBytes = INT64_MAX;
 
     int64_t numBytes = 0;
-    bool ended = false;      // all that the server has sent is in the output
+    bool ended = false;     // all that the server has sent is in the output
     bool endIsSure = true;  // false where somebody on the way could have cut it off unnoticed
 };

@@ -101,7 +101,8 @@ bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const F
 
     const bool isSecret = isSecretCommand(line.getString(), shown);
     if (io.showsSteps()) logCommand("sendingCommand", line.getString(), io.log);
-    if (io.log.m_verboseLogging && !isSecret && !line.is7bit(0)) io.log.LogDataQP("sendingCommandQP", bytes.getString());
+    if (io.log.m_verboseLogging && !isSecret && !line.is7bit(0))
+        io.log.LogDataQP("sendingCommandQP", bytes.getString());
     shown.append(" ****\r\n");
     line.append("\r\n");
     logSession(isSecret ? shown.getString() : line.getString());

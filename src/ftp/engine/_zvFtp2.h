@@ -249,7 +249,8 @@ class _zvFtp2 : public FtpSettings {
     bool listByPattern(const char* pattern, StringBuffer* textOnly, const FtpIo& io);
     bool fetchDirListing2(const char* command, const char* argument, const char* pattern, StringBuffer* textOnly,
                           FtpReply& reply, const FtpIo& io);
-    bool receiveListing(const char* command, const char* argument, StringBuffer& text, FtpReply& reply, const FtpIo& io);
+    bool receiveListing(const char* command, const char* argument, StringBuffer& text, FtpReply& reply,
+                        const FtpIo& io);
     bool readListingText(FtpDataConnection& data, StringBuffer& text, const FtpIo& io);
     bool parseListing(const char* command, const char* pattern, const StringBuffer& text, const FtpIo& io);
     bool settleTypes(const FtpIo& io);
@@ -281,5 +282,5 @@ class _zvFtp2 : public FtpSettings {
     StringBuffer m_systType;
     StringBuffer m_featReply;
     FtpListing::Format m_listingFormat = FtpListing::kUnix;  // of the last answer to LIST
-    StringBuffer m_listingDir;                                // as PWD has said for the first probe; else empty
+    StringBuffer m_listingDir;                               // as PWD has said for the first probe; else empty
 };

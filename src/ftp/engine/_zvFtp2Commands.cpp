@@ -182,7 +182,8 @@ bool _zvFtp2::getMdtm(const char* path, ZelvaneSysTime& utc, const FtpIo& io) {
     FtpReply reply;
     if (!simpleCommandUtf8("MDTM", path, reply, io)) return false;
     int n[6] = {};
-    if (_zvStdio::_zvSscanf6(reply.afterCode(), "%04d%02d%02d%02d%02d%02d", n, n + 1, n + 2, n + 3, n + 4, n + 5) != 6 ||
+    if (_zvStdio::_zvSscanf6(reply.afterCode(), "%04d%02d%02d%02d%02d%02d", n, n + 1, n + 2, n + 3, n + 4, n + 5) !=
+            6 ||
         n[1] < 1 || n[1] > 12)
         return failWith(io.log, "Failed to parse MDTM successful response.");
     utc.clear();

@@ -148,7 +148,8 @@ bool _zvFtp2::authTls(bool afterLogin, const FtpIo& io) {
     if (!exchange("AUTH", m_authTls ? "TLS" : "SSL", reply, io) || !(reply.isSuccess() || reply.wantsMore()))
         return false;
     const RefCountedObjectOwner held(m_controlSocket);
-    if (!m_controlSocket || !m_controlSocket->convertToTls(StringBuffer(), io.options, m_idleTimeoutMs, io.params, io.log)) {
+    if (!m_controlSocket ||
+        !m_controlSocket->convertToTls(StringBuffer(), io.options, m_idleTimeoutMs, io.params, io.log)) {
         releaseControlSocket();
         return failWith(io.log, "Failed to convert channel to SSL/TLS");
     }

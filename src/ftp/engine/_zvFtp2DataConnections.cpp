@@ -80,12 +80,13 @@ Socket2* _zvFtp2::setupPassiveDataSocket(const FtpIo& io) {
     StringBuffer address;
     int port = 0;
     if (!askForPassivePort(extended, reply, io)) return nullptr;
-    if (extended) return parseEpsvReply(reply.text, port, io.log) ? dataConnect(m_serverAddress, port, false, io) : nullptr;
+    if (extended)
+        return parseEpsvReply(reply.text, port, io.log) ? dataConnect(m_serverAddress, port, false, io) : nullptr;
     if (!parsePasvReply(reply.text, address, port, io.log)) return nullptr;
 
     // A server that names another host could have a file sent there, or fetched from there.
-    Socket2* const socket = m_passiveUseHostAddr ? dataConnect(m_serverAddress, port, false, io)
-                                                 : connectToPasvAddress(address, port, io);
+    Socket2* const socket =
+        m_passiveUseHostAddr ? dataConnect(m_serverAddress, port, false, io) : connectToPasvAddress(address, port, io);
     if (socket) return socket;
     if (!m_passiveUseHostAddr && address.beginsWith("192.168"))
         io.log.LogInfo("Try setting the PassiveUseHostAddr property = true");
@@ -97,7 +98,8 @@ bool _zvFtp2::askForPassivePort(bool& extended, FtpReply& reply, const FtpIo& io
     constexpr unsigned int kPatienceMs = 30000, kPauseMs = 2000;
     const SlicedWait patience(m_idleTimeoutMs ? m_idleTimeoutMs.load() : kPatienceMs, nullptr);
     for (int switchesLeft = 2; exchange(extended ? "EPSV" : "PASV", nullptr, reply, io);) {
-        if (reply.code == 500 && (extended || reply.says("use the EPSV") || reply.says("use EPSV")) && switchesLeft-- > 0)
+        if (reply.code == 500 && (extended || reply.says("use the EPSV") || reply.says("use EPSV")) &&
+            switchesLeft-- > 0)
             m_useEpsv = extended = !extended;
         else if (reply.code != 421 || !reply.says("Could not create socket"))
             return reply.isSuccess();
@@ -170,7 +172,8 @@ bool _zvFtp2::listenForData(bool ipv6, const FtpIo& io) {
     if (m_dataListenSocket) {
         // Whoever waits there came for an earlier file.
         FtpDataConnection late;
-        for (int i = 0; i < kMostLeftOver && (i == 0 || late.socket); ++i) late.adopt(acceptWaiting(*m_dataListenSocket, io));
+        for (int i = 0; i < kMostLeftOver && (i == 0 || late.socket); ++i)
+            late.adopt(acceptWaiting(*m_dataListenSocket, io));
         return true;
     }
     if (!(m_dataListenSocket = Socket2::createNewSocket2())) return false;
@@ -187,9 +190,10 @@ bool _zvFtp2::listenForData(bool ipv6, const FtpIo& io) {
     io.logStep(first ? "Using application defined Active port range."
                      : "Using ephemeral port range for Active data connection.");
     int port = 0;
-    const bool ok = first && last && last != first
-                        ? m_dataListenSocket->NewSocketAndListenAtPortRange(options, first, last, kBacklog, port, io.log)
-                        : m_dataListenSocket->NewSocketAndListenAtPort(options, first, io.log);
+    const bool ok =
+        first && last && last != first
+            ? m_dataListenSocket->NewSocketAndListenAtPortRange(options, first, last, kBacklog, port, io.log)
+            : m_dataListenSocket->NewSocketAndListenAtPort(options, first, io.log);
     if (!ok) releaseListenSocket(true);
     return ok;
 }
@@ -365,7 +369,8 @@ bool _zvFtp2::readFinalReply(FtpDataConnection& data, const FtpIo& io) {
     for (FtpReply reply; m_repliesDue > 0;) {
         if (!readReply(reply, aborted ? idleTimeoutUpTo(kAfterAbortMs) : m_idleTimeoutMs.load(), reading)) return false;
         if (reply.isPreliminary()) continue;
-        if (chosen.code == 0 || (mayAnswerNoop(chosen.code) && (!mayAnswerNoop(reply.code) || reply.code > chosen.code)))
+        if (chosen.code == 0 ||
+            (mayAnswerNoop(chosen.code) && (!mayAnswerNoop(reply.code) || reply.code > chosen.code)))
             chosen = reply;
     }
     return chosen.code != 0;

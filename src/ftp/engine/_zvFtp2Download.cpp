@@ -58,9 +58,11 @@ void _zvFtp2::receiveData(FtpDataConnection& data, _zvOutput& output, Reception&
         }
         anyCame = true;
         unsigned int bytesLeft = 0;
-        if (!(m_modeZActive ? inflater.inflateBlock(chunk.getData2(), chunk.getSize(), bytesLeft, counter, params, io.log)
-                            : counter.writeDb(chunk, params, io.log))) {
-            io.log.LogError(io.isAborted() ? "Data read aborted by application" : "Failed to send received data to output.");
+        if (!(m_modeZActive
+                  ? inflater.inflateBlock(chunk.getData2(), chunk.getSize(), bytesLeft, counter, params, io.log)
+                  : counter.writeDb(chunk, params, io.log))) {
+            io.log.LogError(io.isAborted() ? "Data read aborted by application"
+                                           : "Failed to send received data to output.");
             return;
         }
         if (!keepAlive(io)) return;
@@ -77,7 +79,8 @@ bool _zvFtp2::staysEmpty(FtpDataConnection& data, const FtpIo& io) {
     constexpr unsigned int kLongestMs = 360000, kGraceMs = 500;
     bool dataIsReady = false;
     if (m_repliesDue > 0 &&
-        (!waitBesideControl(*data.socket, m_receiveTimeoutMs ? m_receiveTimeoutMs.load() : kLongestMs, dataIsReady, io) ||
+        (!waitBesideControl(*data.socket, m_receiveTimeoutMs ? m_receiveTimeoutMs.load() : kLongestMs, dataIsReady,
+                            io) ||
          dataIsReady || !readFinalReply(data, io)))
         return false;
     const MutedLog muted(io.log, true);
@@ -87,7 +90,8 @@ bool _zvFtp2::staysEmpty(FtpDataConnection& data, const FtpIo& io) {
 bool _zvFtp2::hasAllBytes(const Retrieval& retrieval, const Reception& reception, const FtpIo& io) {
     int64_t expected = retrieval.expected;
     if (expected < 0 && !reception.endIsSure && m_typeIsBinary) {
-        const int64_t size = m_supportsSize && !retrieval.distrustsSizes ? sizeCmd(retrieval.path.getString(), false, io) : -1;
+        const int64_t size =
+            m_supportsSize && !retrieval.distrustsSizes ? sizeCmd(retrieval.path.getString(), false, io) : -1;
         if (size < 0) io.log.LogInfo("Nothing shows whether the download is complete.");
         expected = size - std::max<int64_t>(retrieval.offset, 0);
     }
@@ -107,7 +111,8 @@ bool _zvFtp2::receiveFile(Retrieval& retrieval, FtpDataConnection& data, _zvOutp
     if (retrieval.expected == 0 && !hasQuirk(kAnnouncesWrongZero) && staysEmpty(data, io)) {
         reception.ended = true;
     } else {
-        Meter meter(*this, m_received, std::max<int64_t>(retrieval.offset, 0), retrieval.total, retrieval.countsProgress, io);
+        Meter meter(*this, m_received, std::max<int64_t>(retrieval.offset, 0), retrieval.total,
+                    retrieval.countsProgress, io);
         reception.meter = &meter;
         receiveData(data, !m_typeIsBinary && lineEnds.m_mode ? lineEnds : output, reception, io);
         reception.meter = nullptr;
@@ -158,7 +163,8 @@ void _zvFtp2::initDownloadProgress(Retrieval& retrieval, const FtpReply& reply, 
     const int64_t offset = std::max<int64_t>(retrieval.offset, 0);
     retrieval.distrustsSizes = hasQuirk(kAnnouncesWrongSizes) || m_listingFormat == FtpListing::kOpenVms;
     AnnouncedSize size;
-    if (!hasQuirk(kAnnouncesWrongSizes) && !m_modeZActive) size = parseIntermediateRetrReply(reply.text, download.remotePath);
+    if (!hasQuirk(kAnnouncesWrongSizes) && !m_modeZActive)
+        size = parseIntermediateRetrReply(reply.text, download.remotePath);
     if (size.bytes >= 0 && hasQuirk(kAnnouncesRemainder)) size.bytes += offset;
     const bool isSure = size.bytes >= offset && size.isExact && m_typeIsBinary && !retrieval.distrustsSizes;
     retrieval.expected = isSure ? size.bytes - offset : -1;
@@ -191,7 +197,8 @@ bool _zvFtp2::downloadToOutput2(Retrieval& retrieval, const FtpIo& io) {
     }
     retrieval.addressInUse = false;
     initDownloadProgress(retrieval, data.firstReply, io);
-    _zvOutput* const output = convertDataConnToSsl(data, io) ? download.target.open(retrieval.expected, io.log) : nullptr;
+    _zvOutput* const output =
+        convertDataConnToSsl(data, io) ? download.target.open(retrieval.expected, io.log) : nullptr;
     if (!output) {
         data.reset();
         return false;

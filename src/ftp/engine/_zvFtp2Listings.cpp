@@ -22,7 +22,8 @@ bool _zvFtp2::readListingText(FtpDataConnection& data, StringBuffer& text, const
     Reception reception;
     reception.mostBytes = 512 * 1024 * 1024;
     receiveData(data, output, reception, io);
-    if (!reception.ended) return failWith(io.log, io.isAborted() ? "LIST aborted by application." : "LIST output failed.");
+    if (!reception.ended)
+        return failWith(io.log, io.isAborted() ? "LIST aborted by application." : "LIST output failed.");
     data.close(kCloseWaitMs, io);
     if (io.showsSteps()) io.log.LogDataUint32("dirListSize", bytes.getSize());
 
@@ -51,7 +52,8 @@ bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBu
     if (!sendCommandUtf8(command, argument, io))
         return failWith(io.log, "Failed to send the command to fetch the directory listing.");
     const bool connected = completeDataConnection(data, io);
-    if (connected && !readFirstReply(data, io)) return failWith(io.log, "Failed to read the 150 intermediate response.");
+    if (connected && !readFirstReply(data, io))
+        return failWith(io.log, "Failed to read the 150 intermediate response.");
 
     // Servers say "no files" in many ways.
     reply = data.latestReply();
@@ -115,10 +117,10 @@ bool _zvFtp2::listByPattern(const char* given, StringBuffer* textOnly, const Ftp
         io.log.LogInfo("Hint: It may be necessary to omit the leading / character in the pattern...");
 
     const bool isWhole = pattern.getSize() == 0 || pattern.equals("*") || pattern.equals("*.*");
-    const char* const argument = hasQuirk(kListsWithoutArgument)                 ? ""
+    const char* const argument = hasQuirk(kListsWithoutArgument)                ? ""
                                  : pattern.equals("*") && hasQuirk(kListsByDot) ? "."
-                                 : isWhole                                       ? ""
-                                                                                 : pattern.getString();
+                                 : isWhole                                      ? ""
+                                                                                : pattern.getString();
     FtpReply reply;
     const bool triesMlsd = isWhole && !textOnly && m_supportsMlsd && m_allowMlsd;
     if (triesMlsd && fetchDirListing2("MLSD", argument, pattern.getString(), nullptr, reply, io)) return true;

@@ -75,7 +75,8 @@ bool _zvFtp2::Login(const FtpIo& io) {
     m_loginVerified = false;
     const StringBuffer user = m_username.copy();
     if (StringBuffer bytes; !toSbEncoding(user, m_commandCharset.copy().getString(), bytes)) {
-        io.log.LogInfo("Auto-setting command charset to utf-8 because username cannot be converted to the command charset.");
+        io.log.LogInfo(
+            "Auto-setting command charset to utf-8 because username cannot be converted to the command charset.");
         m_commandCharset.setString("utf-8");
     }
 
@@ -94,7 +95,8 @@ bool _zvFtp2::sendUserPassUtf8(const char* user, const char* pass, const char* a
     LogContextExitor context(io.log, "sendUserPass");
     m_lastReply.clear();
     FtpReply reply;
-    if (exchange("USER", user, reply, io) && reply.wantsMore() && exchange("PASS", pass, reply, io) && reply.wantsMore())
+    if (exchange("USER", user, reply, io) && reply.wantsMore() && exchange("PASS", pass, reply, io) &&
+        reply.wantsMore())
         exchange("ACCT", acct, reply, io);
     return reply.isSuccess();
 }

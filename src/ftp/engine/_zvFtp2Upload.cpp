@@ -26,7 +26,8 @@ bool skip(_zvDataSource& source, int64_t n, ZipCRC* crc, const FtpIo& io) {
     for (unsigned int got = 0; n > 0; n -= got) {
         bool eof = false;
         const auto most = static_cast<unsigned int>(std::min<int64_t>(n, sizeof chunk));
-        if (!source._readSource(chunk, most, got, eof, io.params, 0, io.log) || got == 0 || io.isAborted()) return false;
+        if (!source._readSource(chunk, most, got, eof, io.params, 0, io.log) || got == 0 || io.isAborted())
+            return false;
         crc->moreData(chunk, got);
     }
     return true;
@@ -50,7 +51,8 @@ bool _zvFtp2::sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& 
         const char* chunk = source._takeInPlace(chunkSize, n);
         if (!chunk) {
             char* const buffer = reinterpret_cast<char*>(room.getAppendPtr(chunkSize));
-            if (!buffer || !source._readSource(buffer, chunkSize, n, eof, io.params, m_idleTimeoutMs, io.log)) return false;
+            if (!buffer || !source._readSource(buffer, chunkSize, n, eof, io.params, m_idleTimeoutMs, io.log))
+                return false;
             chunk = buffer;
         }
         if (m_modeZActive) {
@@ -63,8 +65,8 @@ bool _zvFtp2::sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& 
             return failWith(io.log, "The FTP upload was aborted in an event callback.");
         if (!keepAlive(io)) return false;
     }
-    return !m_modeZActive || (deflater.EndCompress(packed, io.log, nullptr) && deflater.endCompressZlib(packed, io.log) &&
-                              send(packed.getData2(), packed.getSize()));
+    return !m_modeZActive || (deflater.EndCompress(packed, io.log, nullptr) &&
+                              deflater.endCompressZlib(packed, io.log) && send(packed.getData2(), packed.getSize()));
 }
 
 // Answers whether all of the source has gone out.
@@ -121,7 +123,8 @@ bool _zvFtp2::setupResumeUpload(const char* remotePath, int64_t size, int64_t& o
         return true;
     }
     if (offset >= size) return failWith(io.log, "Already at end-of-file");
-    return !io.monitor() || !io.monitor()->consumeProgress(offset, io.log) || failWith(io.log, "Aborted by application");
+    return !io.monitor() || !io.monitor()->consumeProgress(offset, io.log) ||
+           failWith(io.log, "Aborted by application");
 }
 
 bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int64_t size, const FtpIo& io) {
@@ -135,9 +138,9 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
     const Temporarily<const char*> cleanPath(upload.remotePath, path.getString());
     if (!ensureCorrectMode(io)) return false;
 
-    // The server's checksum is that of the whole file as it has stored it.
+    // The server's checksum is that of the whole file as it has stored it. Of an empty one it may refuse to tell it.
     ZipCRC crc;
-    ZipCRC* const checked = m_autoXcrc && m_hasXcrc && m_typeIsBinary && !upload.append ? &crc : nullptr;
+    ZipCRC* const checked = m_autoXcrc && m_hasXcrc && m_typeIsBinary && !upload.append && size > 0 ? &crc : nullptr;
     if (checked) io.logStep("XCRC enabled for this upload.");
     int64_t offset = -1;
     if (m_restartNext && !setupResumeUpload(path.getString(), size, offset, io)) return false;

@@ -114,7 +114,8 @@ void populateFromNetware(Parse& parse) {
         entry.isDirectory = line[0] == 'd';
         entry.size = numberIn(size);
         if (name.empty()) continue;
-        parse.add(entry, {name, "netware", line.substr(3, close - 3), owner, {}}, parse.unixTime(month, day, timeOrYear));
+        parse.add(entry, {name, "netware", line.substr(3, close - 3), owner, {}},
+                  parse.unixTime(month, day, timeOrYear));
     }
 }
 

@@ -10,11 +10,11 @@ class StringBuffer;
 // and sets its format; false means that there are more lines than a directory has, or that memory is short.
 
 struct ListingOptions {
-    const char* pattern = "";    // that was asked for
+    const char* pattern = "";     // that was asked for
     bool patternIgnored = false;  // the server wasn't told it, so the names of a Unix listing are held against it
-    int64_t now = 0;             // seconds since 1970; for dates without a year
-    bool quiet = false;          // the name of the format isn't logged
-    bool trace = false;          // lines and entries are
+    int64_t now = 0;              // seconds since 1970; for dates without a year
+    bool quiet = false;           // the name of the format isn't logged
+    bool trace = false;           // lines and entries are
 };
 
 // The answer to LIST, whichever format it has. Its times are taken for local ones.

@@ -30,7 +30,8 @@ Text takeField(Text& rest, bool quotes) {
 Fields split(Text line, bool quotes) {
     constexpr size_t kMostFields = 100;
     Fields fields;
-    for (Text field; fields.size() < kMostFields && !(field = takeField(line, quotes)).empty();) fields.push_back(field);
+    for (Text field; fields.size() < kMostFields && !(field = takeField(line, quotes)).empty();)
+        fields.push_back(field);
     return fields;
 }
 

@@ -23,7 +23,9 @@ constexpr size_t kLongestShortLine = 11;  // too short for an entry in the forma
 // ---- Texts ----
 
 inline bool begins(Text text, Text start) { return text.substr(0, start.size()) == start; }
-inline bool ends(Text text, Text end) { return text.size() >= end.size() && text.substr(text.size() - end.size()) == end; }
+inline bool ends(Text text, Text end) {
+    return text.size() >= end.size() && text.substr(text.size() - end.size()) == end;
+}
 inline bool has(Text text, Text part) { return text.find(part) != Text::npos; }
 inline bool isDigit(char c) { return c >= '0' && c <= '9'; }
 inline Text from(Text text, size_t position) { return position < text.size() ? text.substr(position) : Text(); }

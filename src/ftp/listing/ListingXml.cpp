@@ -10,12 +10,12 @@ static constexpr char kDeclaration[] = "<?xml version=\"1.0\" encoding=\"utf-8\"
 
 void appendNameAsXml(const char* name, bool inAttribute, StringBuffer& out) {
     for (; *name; ++name) {
-        const char* const other = *name == '&'                                ? "&amp;"
-                                  : *name == '<'                              ? "&lt;"
-                                  : *name == '>'                              ? "&gt;"
-                                  : *name == '"' && inAttribute               ? "&quot;"
+        const char* const other = *name == '&'                              ? "&amp;"
+                                  : *name == '<'                            ? "&lt;"
+                                  : *name == '>'                            ? "&gt;"
+                                  : *name == '"' && inAttribute             ? "&quot;"
                                   : static_cast<unsigned char>(*name) < ' ' ? "\xEF\xBF\xBD"
-                                                                              : nullptr;
+                                                                            : nullptr;
         other ? out.append(other) : out.appendChar(*name);
     }
 }

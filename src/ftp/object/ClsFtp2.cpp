@@ -104,7 +104,8 @@ void ClsFtp2::put_CommandCharset(const XString& text) {
 
 void ClsFtp2::put_DataProtection(const XString& text) {
     const StringBuffer level = keywordOf(text);
-    if (level.equals("control") || level.equals("clear") || level.equals("private")) m_ftp.m_dataProtection.setString(level);
+    if (level.equals("control") || level.equals("clear") || level.equals("private"))
+        m_ftp.m_dataProtection.setString(level);
 }
 
 void ClsFtp2::put_UseEpsv(bool on) {
@@ -118,9 +119,13 @@ void ClsFtp2::put_ForcePortIpAddress(const XString& text) {
     m_ftp.m_bindToForcePortIp = binds;
 }
 
-void ClsFtp2::put_ReadTimeout(int seconds) { m_ftp.m_receiveTimeoutMs = std::clamp(seconds, 0, INT32_MAX / 1000) * 1000; }
+void ClsFtp2::put_ReadTimeout(int seconds) {
+    m_ftp.m_receiveTimeoutMs = std::clamp(seconds, 0, INT32_MAX / 1000) * 1000;
+}
 
-void ClsFtp2::put_SendBufferSize(int size) { m_ftp.m_sendBufferSize = size <= 0 ? 65535 : std::clamp(size, 300, 3000000); }
+void ClsFtp2::put_SendBufferSize(int size) {
+    m_ftp.m_sendBufferSize = size <= 0 ? 65535 : std::clamp(size, 300, 3000000);
+}
 
 int ClsFtp2::get_ProgressMonSize() const {
     const int64_t size = m_ftp.m_progressMonSize;

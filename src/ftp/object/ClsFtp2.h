@@ -173,11 +173,14 @@ class ClsFtp2 : public _clsTls {
     bool PutFile(const XString& localPath, const XString& remotePath, ProgressEvent* event);
     bool PutFileFromBinaryData(const XString& remotePath, const DataBuffer& data, ProgressEvent* event);
     bool PutFileBd(ClsBinData& data, const XString& remotePath, ProgressEvent* event);
-    bool PutFileSb(ClsStringBuilder& text, const XString& charset, bool includeBom, const XString& remotePath, ProgressEvent* event);
-    bool PutFileFromTextData(const XString& remotePath, const XString& text, const XString& charset, ProgressEvent* event);
+    bool PutFileSb(ClsStringBuilder& text, const XString& charset, bool includeBom, const XString& remotePath,
+                   ProgressEvent* event);
+    bool PutFileFromTextData(const XString& remotePath, const XString& text, const XString& charset,
+                             ProgressEvent* event);
     bool AppendFile(const XString& localPath, const XString& remotePath, ProgressEvent* event);
     bool AppendFileFromBinaryData(const XString& remotePath, const DataBuffer& data, ProgressEvent* event);
-    bool AppendFileFromTextData(const XString& remotePath, const XString& text, const XString& charset, ProgressEvent* event);
+    bool AppendFileFromTextData(const XString& remotePath, const XString& text, const XString& charset,
+                                ProgressEvent* event);
     bool LargeFileUpload(const XString& localPath, const XString& remotePath, int chunkSize, ProgressEvent* event);
 
     // ---- One file in the background. The start is true when the thread runs. ----

@@ -94,15 +94,18 @@ bool ClsFtp2::startInBackground(const char* method, Background* given) {
 }
 
 bool ClsFtp2::AsyncGetFileStart(const XString& remotePath, const XString& localPath) {
-    return startInBackground("AsyncGetFileStart", new (std::nothrow) Background(*this, Background::kGet, localPath, remotePath));
+    return startInBackground("AsyncGetFileStart",
+                             new (std::nothrow) Background(*this, Background::kGet, localPath, remotePath));
 }
 
 bool ClsFtp2::AsyncPutFileStart(const XString& localPath, const XString& remotePath) {
-    return startInBackground("AsyncPutFileStart", new (std::nothrow) Background(*this, Background::kPut, localPath, remotePath));
+    return startInBackground("AsyncPutFileStart",
+                             new (std::nothrow) Background(*this, Background::kPut, localPath, remotePath));
 }
 
 bool ClsFtp2::AsyncAppendFileStart(const XString& localPath, const XString& remotePath) {
-    return startInBackground("AsyncAppendFileStart", new (std::nothrow) Background(*this, Background::kAppend, localPath, remotePath));
+    return startInBackground("AsyncAppendFileStart",
+                             new (std::nothrow) Background(*this, Background::kAppend, localPath, remotePath));
 }
 
 void ClsFtp2::get_AsyncLog(XString& out) const {

@@ -45,7 +45,8 @@ bool ClsFtp2::connect(const FtpIo& io) {
     const bool ok = m_ftp.ftpConnect(proxy, io) ||
                     (m_ftp.brokeBeforeGreeting() && io.pause(kRetryAfterMs) && m_ftp.ftpConnect(proxy, io));
     m_connectFailReason = ok ? 0 : io.params.m_connectFailReason;
-    return ok || failWith(io.log, proxy.method ? "Failed to connect to FTP proxy." : "Failed to connect to FTP server.");
+    return ok ||
+           failWith(io.log, proxy.method ? "Failed to connect to FTP proxy." : "Failed to connect to FTP server.");
 }
 
 bool ClsFtp2::logIn(const FtpIo& io) {
@@ -205,7 +206,8 @@ bool ClsFtp2::DetermineSettings(XString& out, ProgressEvent* event) {
     bool anyWorks = false;
     const auto run = [&](const Trial& trial) { return runTrial(trial, report, call.io) && (anyWorks = true); };
     if (!run({"NonSecure_Passive", kPlainPort, kPassive, Trial::kNone}))
-        run({"NonSecure_Passive_UseHostAddr", kPlainPort, kPassive, Trial::kNone, " useHostAddr=\"true\"", Trial::kUseHostAddr});
+        run({"NonSecure_Passive_UseHostAddr", kPlainPort, kPassive, Trial::kNone, " useHostAddr=\"true\"",
+             Trial::kUseHostAddr});
     run({"NonSecure_Active", kPlainPort, kActive, Trial::kNone});
     run({"AuthTls_Passive", kPlainPort, kPassive, Trial::kAuthTls, " ccc=\"false\""});
     run({"AuthTls_Active", kPlainPort, kActive, Trial::kAuthTls, " ccc=\"false\""});
@@ -218,7 +220,8 @@ bool ClsFtp2::DetermineSettings(XString& out, ProgressEvent* event) {
     if (!implicitPassive) run({"ImplicitSSL_Passive_Port21", kPlainPort, kPassive, Trial::kImplicit});
     if (!implicitActive) run({"ImplicitSSL_Active_Port21", kPlainPort, kActive, Trial::kImplicit});
     if (!anyWorks)
-        run({"ImplicitSSL_Passive_Port990_NoEpsv", kImplicitTlsPort, kPassive, Trial::kImplicit, " useEpsv=\"0\"", Trial::kNoEpsv});
+        run({"ImplicitSSL_Passive_Port990_NoEpsv", kImplicitTlsPort, kPassive, Trial::kImplicit, " useEpsv=\"0\"",
+             Trial::kNoEpsv});
     report.append("</FtpSettingsReport>\r\n");
     m_ftp.m_sessionLog.setString(sessionLog);
     return out.setFromSbUtf8(report) && !call.io.isAborted();

@@ -69,15 +69,25 @@ bool ClsFtp2::getEntryText(const char* method, int index, FtpListing::Field fiel
     return call.finish(text != nullptr, text, out);
 }
 
-bool ClsFtp2::GetFilename(int index, XString& out, ProgressEvent* event) { return getEntryText("GetFilename", index, FtpListing::kName, out, event); }
+bool ClsFtp2::GetFilename(int index, XString& out, ProgressEvent* event) {
+    return getEntryText("GetFilename", index, FtpListing::kName, out, event);
+}
 
-bool ClsFtp2::GetPermType(int index, XString& out, ProgressEvent* event) { return getEntryText("GetPermType", index, FtpListing::kPermType, out, event); }
+bool ClsFtp2::GetPermType(int index, XString& out, ProgressEvent* event) {
+    return getEntryText("GetPermType", index, FtpListing::kPermType, out, event);
+}
 
-bool ClsFtp2::GetPermissions(int index, XString& out, ProgressEvent* event) { return getEntryText("GetPermissions", index, FtpListing::kPermissions, out, event); }
+bool ClsFtp2::GetPermissions(int index, XString& out, ProgressEvent* event) {
+    return getEntryText("GetPermissions", index, FtpListing::kPermissions, out, event);
+}
 
-bool ClsFtp2::GetOwner(int index, XString& out, ProgressEvent* event) { return getEntryText("GetOwner", index, FtpListing::kOwner, out, event); }
+bool ClsFtp2::GetOwner(int index, XString& out, ProgressEvent* event) {
+    return getEntryText("GetOwner", index, FtpListing::kOwner, out, event);
+}
 
-bool ClsFtp2::GetGroup(int index, XString& out, ProgressEvent* event) { return getEntryText("GetGroup", index, FtpListing::kGroup, out, event); }
+bool ClsFtp2::GetGroup(int index, XString& out, ProgressEvent* event) {
+    return getEntryText("GetGroup", index, FtpListing::kGroup, out, event);
+}
 
 bool ClsFtp2::GetIsDirectory(int index, ProgressEvent* event) {
     Call call(*this, "GetIsDirectory", event);
@@ -177,7 +187,8 @@ bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneFileTime& out) {
     }
     if (!checkDirCache(call)) return call.finish(false);
     FtpListing& listing = m_ftp.m_listing;
-    const FtpEntry* const entry = listing.entry(query.name ? listing.dirHashLookup(query.name->getUtf8()) : query.index);
+    const FtpEntry* const entry =
+        listing.entry(query.name ? listing.dirHashLookup(query.name->getUtf8()) : query.index);
     if (entry) out = query.kind == kCreated ? entry->created : entry->lastModified;
     return call.finish(entry || failWith(call.log, "Failed to get directory information"));
 }
@@ -206,45 +217,86 @@ ClsDateTime* ClsFtp2::getDt(const TimeQuery& query) {
     return result;
 }
 
-bool ClsFtp2::GetLastModifiedTime(int index, ZelvaneSysTime& out, ProgressEvent* event) { return getTime({"GetLastModifiedTime", event, kModified, index}, out); }
+bool ClsFtp2::GetLastModifiedTime(int index, ZelvaneSysTime& out, ProgressEvent* event) {
+    return getTime({"GetLastModifiedTime", event, kModified, index}, out);
+}
 
-bool ClsFtp2::GetLastModifiedTimeByName(const XString& name, ZelvaneSysTime& out, ProgressEvent* event) { return getTime({"GetLastModifiedTimeByName", event, kModified, -1, &name}, out); }
+bool ClsFtp2::GetLastModifiedTimeByName(const XString& name, ZelvaneSysTime& out, ProgressEvent* event) {
+    return getTime({"GetLastModifiedTimeByName", event, kModified, -1, &name}, out);
+}
 
-bool ClsFtp2::GetLastModifiedFTime(int index, ZelvaneFileTime& out, ProgressEvent* event) { return getTime({"GetLastModifiedFTime", event, kModified, index}, out); }
+bool ClsFtp2::GetLastModifiedFTime(int index, ZelvaneFileTime& out, ProgressEvent* event) {
+    return getTime({"GetLastModifiedFTime", event, kModified, index}, out);
+}
 
-bool ClsFtp2::GetLastModifiedTimeStr(int index, XString& out, ProgressEvent* event) { return getTime({"GetLastModifiedTimeStr", event, kModified, index}, out); }
+bool ClsFtp2::GetLastModifiedTimeStr(int index, XString& out, ProgressEvent* event) {
+    return getTime({"GetLastModifiedTimeStr", event, kModified, index}, out);
+}
 
-bool ClsFtp2::GetLastModifiedTimeByNameStr(const XString& name, XString& out, ProgressEvent* event) { return getTime({"GetLastModifiedTimeByNameStr", event, kModified, -1, &name}, out); }
+bool ClsFtp2::GetLastModifiedTimeByNameStr(const XString& name, XString& out, ProgressEvent* event) {
+    return getTime({"GetLastModifiedTimeByNameStr", event, kModified, -1, &name}, out);
+}
 
-ClsDateTime* ClsFtp2::GetLastModDt(int index, ProgressEvent* event) { return getDt({"GetLastModDt", event, kModified, index}); }
+ClsDateTime* ClsFtp2::GetLastModDt(int index, ProgressEvent* event) {
+    return getDt({"GetLastModDt", event, kModified, index});
+}
 
-ClsDateTime* ClsFtp2::GetLastModDtByName(const XString& name, ProgressEvent* event) { return getDt({"GetLastModDtByName", event, kModified, -1, &name}); }
+ClsDateTime* ClsFtp2::GetLastModDtByName(const XString& name, ProgressEvent* event) {
+    return getDt({"GetLastModDtByName", event, kModified, -1, &name});
+}
 
-bool ClsFtp2::GetLastAccessTime(int index, ZelvaneSysTime& out, ProgressEvent* event) { return getTime({"GetLastAccessTime", event, kAccessed, index}, out); }
+bool ClsFtp2::GetLastAccessTime(int index, ZelvaneSysTime& out, ProgressEvent* event) {
+    return getTime({"GetLastAccessTime", event, kAccessed, index}, out);
+}
 
-bool ClsFtp2::GetLastAccessTimeByName(const XString& name, ZelvaneSysTime& out, ProgressEvent* event) { return getTime({"GetLastAccessTimeByName", event, kAccessed, -1, &name}, out); }
+bool ClsFtp2::GetLastAccessTimeByName(const XString& name, ZelvaneSysTime& out, ProgressEvent* event) {
+    return getTime({"GetLastAccessTimeByName", event, kAccessed, -1, &name}, out);
+}
 
-bool ClsFtp2::GetLastAccessFTime(int index, ZelvaneFileTime& out, ProgressEvent* event) { return getTime({"GetLastAccessFTime", event, kAccessed, index}, out); }
+bool ClsFtp2::GetLastAccessFTime(int index, ZelvaneFileTime& out, ProgressEvent* event) {
+    return getTime({"GetLastAccessFTime", event, kAccessed, index}, out);
+}
 
-bool ClsFtp2::GetLastAccessTimeStr(int index, XString& out, ProgressEvent* event) { return getTime({"GetLastAccessTimeStr", event, kAccessed, index}, out); }
+bool ClsFtp2::GetLastAccessTimeStr(int index, XString& out, ProgressEvent* event) {
+    return getTime({"GetLastAccessTimeStr", event, kAccessed, index}, out);
+}
 
-bool ClsFtp2::GetLastAccessTimeByNameStr(const XString& name, XString& out, ProgressEvent* event) { return getTime({"GetLastAccessTimeByNameStr", event, kAccessed, -1, &name}, out); }
+bool ClsFtp2::GetLastAccessTimeByNameStr(const XString& name, XString& out, ProgressEvent* event) {
+    return getTime({"GetLastAccessTimeByNameStr", event, kAccessed, -1, &name}, out);
+}
 
-ClsDateTime* ClsFtp2::GetLastAccessDt(int index, ProgressEvent* event) { return getDt({"GetLastAccessDt", event, kAccessed, index}); }
+ClsDateTime* ClsFtp2::GetLastAccessDt(int index, ProgressEvent* event) {
+    return getDt({"GetLastAccessDt", event, kAccessed, index});
+}
 
-ClsDateTime* ClsFtp2::GetLastAccessDtByName(const XString& name, ProgressEvent* event) { return getDt({"GetLastAccessDtByName", event, kAccessed, -1, &name}); }
+ClsDateTime* ClsFtp2::GetLastAccessDtByName(const XString& name, ProgressEvent* event) {
+    return getDt({"GetLastAccessDtByName", event, kAccessed, -1, &name});
+}
 
-bool ClsFtp2::GetCreateTime(int index, ZelvaneSysTime& out, ProgressEvent* event) { return getTime({"GetCreateTime", event, kCreated, index}, out); }
+bool ClsFtp2::GetCreateTime(int index, ZelvaneSysTime& out, ProgressEvent* event) {
+    return getTime({"GetCreateTime", event, kCreated, index}, out);
+}
 
-bool ClsFtp2::GetCreateTimeByName(const XString& name, ZelvaneSysTime& out, ProgressEvent* event) { return getTime({"GetCreateTimeByName", event, kCreated, -1, &name}, out); }
+bool ClsFtp2::GetCreateTimeByName(const XString& name, ZelvaneSysTime& out, ProgressEvent* event) {
+    return getTime({"GetCreateTimeByName", event, kCreated, -1, &name}, out);
+}
 
-bool ClsFtp2::GetCreateFTime(int index, ZelvaneFileTime& out, ProgressEvent* event) { return getTime({"GetCreateFTime", event, kCreated, index}, out); }
+bool ClsFtp2::GetCreateFTime(int index, ZelvaneFileTime& out, ProgressEvent* event) {
+    return getTime({"GetCreateFTime", event, kCreated, index}, out);
+}
 
-bool ClsFtp2::GetCreateTimeStr(int index, XString& out, ProgressEvent* event) { return getTime({"GetCreateTimeStr", event, kCreated, index}, out); }
+bool ClsFtp2::GetCreateTimeStr(int index, XString& out, ProgressEvent* event) {
+    return getTime({"GetCreateTimeStr", event, kCreated, index}, out);
+}
 
-bool ClsFtp2::GetCreateTimeByNameStr(const XString& name, XString& out, ProgressEvent* event) { return getTime({"GetCreateTimeByNameStr", event, kCreated, -1, &name}, out); }
+bool ClsFtp2::GetCreateTimeByNameStr(const XString& name, XString& out, ProgressEvent* event) {
+    return getTime({"GetCreateTimeByNameStr", event, kCreated, -1, &name}, out);
+}
 
-ClsDateTime* ClsFtp2::GetCreateDt(int index, ProgressEvent* event) { return getDt({"GetCreateDt", event, kCreated, index}); }
+ClsDateTime* ClsFtp2::GetCreateDt(int index, ProgressEvent* event) {
+    return getDt({"GetCreateDt", event, kCreated, index});
+}
 
-ClsDateTime* ClsFtp2::GetCreateDtByName(const XString& name, ProgressEvent* event) { return getDt({"GetCreateDtByName", event, kCreated, -1, &name}); }
-
+ClsDateTime* ClsFtp2::GetCreateDtByName(const XString& name, ProgressEvent* event) {
+    return getDt({"GetCreateDtByName", event, kCreated, -1, &name});
+}

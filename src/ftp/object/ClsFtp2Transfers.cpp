@@ -66,7 +66,8 @@ bool ClsFtp2::GetFile(const XString& remotePath, const XString& localPath, Progr
     m_ftp.beginCounting(m_ftp.m_received, call.log);
     const int64_t size = autoGetSizeForProgress(remotePath.getUtf8(), call.io);
     int64_t numBytes = 0;
-    const bool ok = !call.io.params.hasAnyError() && m_ftp.downloadToFile(remotePath.getUtf8(), localPath, size, numBytes, call.io);
+    const bool ok =
+        !call.io.params.hasAnyError() && m_ftp.downloadToFile(remotePath.getUtf8(), localPath, size, numBytes, call.io);
     if (ok) tellDone(event, &ProgressEvent::pevFtpEndDownload, localPath.getUtf8(), numBytes);
     return call.finish(call.completeIf(ok));
 }
@@ -103,7 +104,8 @@ bool ClsFtp2::GetFileBd(const XString& remotePath, ClsBinData& out, ProgressEven
     return call.finish(download(call, remotePath, out.m_data));
 }
 
-bool ClsFtp2::GetFileSb(const XString& remotePath, const XString& charset, ClsStringBuilder& out, ProgressEvent* event) {
+bool ClsFtp2::GetFileSb(const XString& remotePath, const XString& charset, ClsStringBuilder& out,
+                        ProgressEvent* event) {
     Call call(*this, "GetFileSb", event);
     DataBuffer bytes;
     if (!download(call, remotePath, bytes)) return call.finish(false);
@@ -118,10 +120,12 @@ bool ClsFtp2::GetRemoteFileTextData(const XString& remotePath, XString& out, Pro
     Call call(*this, "GetRemoteFileTextData", event);
     out.clear();
     DataBuffer bytes;
-    return call.finish(download(call, remotePath, bytes) && (bytes.empty() || (out.takeFromAnsiDb(bytes) && !out.isEmpty())));
+    return call.finish(download(call, remotePath, bytes) &&
+                       (bytes.empty() || (out.takeFromAnsiDb(bytes) && !out.isEmpty())));
 }
 
-bool ClsFtp2::GetRemoteFileTextC(const XString& remotePath, const XString& charset, XString& out, ProgressEvent* event) {
+bool ClsFtp2::GetRemoteFileTextC(const XString& remotePath, const XString& charset, XString& out,
+                                 ProgressEvent* event) {
     constexpr unsigned int kLongestMark = 3;
     Call call(*this, "GetRemoteFileTextC", event);
     out.clear();
@@ -172,7 +176,8 @@ bool ClsFtp2::AppendFile(const XString& localPath, const XString& remotePath, Pr
     return call.finish(call.completeIf(m_ftp.uploadFromLocalFile(job, local.getString(), call.io)));
 }
 
-bool ClsFtp2::uploadChunks(Call& call, const XString& localPath, const XString& remotePath, int64_t size, int chunkSize) {
+bool ClsFtp2::uploadChunks(Call& call, const XString& localPath, const XString& remotePath, int64_t size,
+                           int chunkSize) {
     int64_t offset = -1;
     if (m_ftp.m_restartNext && !m_ftp.setupResumeUpload(remotePath.getUtf8(), size, offset, call.io))
         return failWith(call.log, "Unable to resume upload.");
@@ -198,7 +203,8 @@ bool ClsFtp2::uploadChunks(Call& call, const XString& localPath, const XString& 
     return true;
 }
 
-bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePath, int chunkSize, ProgressEvent* event) {
+bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePath, int chunkSize,
+                              ProgressEvent* event) {
     Call call(*this, "LargeFileUpload", event);
     if (!call.mayRun()) return false;
     if (localPath.isEmpty()) return failWith(call.log, "Local path argument is an empty string!");
@@ -253,14 +259,16 @@ bool ClsFtp2::PutFileSb(ClsStringBuilder& text, const XString& charset, bool inc
         return false;
     }
     DataBuffer bytes;
-    if (includeBom ? text.m_str.getConvertedWithPreamble_cp(codePage, bytes) : text.m_str.getConverted_cp(codePage, bytes))
+    if (includeBom ? text.m_str.getConvertedWithPreamble_cp(codePage, bytes)
+                   : text.m_str.getConverted_cp(codePage, bytes))
         return upload(call, remotePath, bytes, false);
     call.log.LogError("Failed to convert StringBuilder string to the specified charset.");
     call.log.LogDataX("charset", charset);
     return false;
 }
 
-bool ClsFtp2::PutFileFromTextData(const XString& remotePath, const XString& text, const XString& charset, ProgressEvent* event) {
+bool ClsFtp2::PutFileFromTextData(const XString& remotePath, const XString& text, const XString& charset,
+                                  ProgressEvent* event) {
     Call call(*this, "PutFileFromTextData", event);
     DataBuffer bytes;
     return toBytes(text, charset, bytes, call.log) && upload(call, remotePath, bytes, false);
@@ -271,7 +279,8 @@ bool ClsFtp2::AppendFileFromBinaryData(const XString& remotePath, const DataBuff
     return upload(call, remotePath, data, true);
 }
 
-bool ClsFtp2::AppendFileFromTextData(const XString& remotePath, const XString& text, const XString& charset, ProgressEvent* event) {
+bool ClsFtp2::AppendFileFromTextData(const XString& remotePath, const XString& text, const XString& charset,
+                                     ProgressEvent* event) {
     Call call(*this, "AppendFileFromTextData", event);
     DataBuffer bytes;
     return toBytes(text, charset, bytes, call.log) && upload(call, remotePath, bytes, true);

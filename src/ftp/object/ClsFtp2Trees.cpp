@@ -7,7 +7,8 @@
 // A walk with the object's settings.
 class ClsFtp2::Walk : public FtpWalk {
   public:
-    Walk(ClsFtp2& object, Call& call) : FtpWalk(object.m_ftp, call.io, call.event, object.m_syncSpec, object.m_syncedFiles) {
+    Walk(ClsFtp2& object, Call& call)
+        : FtpWalk(object.m_ftp, call.io, call.event, object.m_syncSpec, object.m_syncedFiles) {
         if (object.m_oldestDate.m_day != 0) m_oldestDate = object.m_oldestDate.toUnixTime_gmt64();
         m_sizesFirst = object.m_autoGetSizeForProgress;
     }
@@ -59,7 +60,8 @@ int ClsFtp2::MPutFiles(const XString& pattern, ProgressEvent* event) {
 bool ClsFtp2::putTree(Call& call, const XString& localDir, int mode, bool recurse, bool previewOnly) {
     m_syncedFiles.clear();
     StringBuffer preview;
-    const bool ok = call.mayRun() && Walk(*this, call).putTree2(localDir, {mode, recurse, previewOnly ? &preview : nullptr});
+    const bool ok =
+        call.mayRun() && Walk(*this, call).putTree2(localDir, {mode, recurse, previewOnly ? &preview : nullptr});
     m_syncPreview.setString(preview);
     return call.finish(ok);
 }

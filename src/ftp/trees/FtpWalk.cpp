@@ -61,7 +61,8 @@ FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteNa
 // `parent` is asked for while it is empty.
 bool FtpWalk::enterSubdirectory(const char* name, StringBuffer& parent, int level) {
     if (level >= kMostTreeLevels) return failWith(m_log, "The directory tree is too deep.");
-    if (parent.getSize() == 0 && !m_ftp.pwd(parent, m_io)) return failWith(m_log, "Failed to get current remote directory");
+    if (parent.getSize() == 0 && !m_ftp.pwd(parent, m_io))
+        return failWith(m_log, "Failed to get current remote directory");
     if (m_ftp.changeWorkingDirUtf8(name, m_io)) return true;
     m_log.LogError("Failed to set remote directory");
     m_log.LogData("dir", name);
@@ -86,9 +87,11 @@ bool FtpWalk::deleteDir(const StringBuffer& prefix, int level, bool& isEmpty) {
             if (!goesOn()) return false;
             StringBuffer path(prefix);
             path.append(name);
-            const auto ask = directories ? &ProgressEvent::pevFtpVerifyDeleteDir : &ProgressEvent::pevFtpVerifyDeleteFile;
+            const auto ask =
+                directories ? &ProgressEvent::pevFtpVerifyDeleteDir : &ProgressEvent::pevFtpVerifyDeleteFile;
             bool isGone = isUsableName(name) && !skips(ask, path);
-            if (isGone && !(directories ? deleteSubdirectory(name, path, level, isGone) : m_ftp.deleteFileUtf8(name, m_io))) {
+            if (isGone &&
+                !(directories ? deleteSubdirectory(name, path, level, isGone) : m_ftp.deleteFileUtf8(name, m_io))) {
                 if (!directories) passOver("Failed to delete file", path.getString());
                 return false;
             }
@@ -106,7 +109,8 @@ bool FtpWalk::deleteSubdirectory(const char* name, const StringBuffer& path, int
     prefix.append("/");
 
     // Some servers list a link to a directory as a directory. What it leads to isn't ours to delete.
-    const bool isLink = parent.beginsWith("/") && !reached.equals(expected) && !(expected.append("/") && reached.equals(expected));
+    const bool isLink =
+        parent.beginsWith("/") && !reached.equals(expected) && !(expected.append("/") && reached.equals(expected));
     if ((!isLink && !deleteDir(prefix, level + 1, isGone)) || !m_ftp.returnToDir(parent, m_io)) return false;
     if (!isGone) return true;
     isGone = isLink ? m_ftp.deleteFileUtf8(name, m_io) : m_ftp.removeRemoteDirUtf8(name, m_io);

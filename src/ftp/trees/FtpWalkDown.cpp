@@ -24,7 +24,8 @@ class FtpWalk::Downward {
     bool downloadDir(const StringBuffer& prefix, int level);
     bool takesPart(const FtpListing& listing, int index, bool directory);
     bool visitFile(const char* name, const StringBuffer& path, const FtpEntry& entry);
-    bool visitDirectory(const char* name, const StringBuffer& path, const FtpEntry& entry, StringBuffer& parent, int level);
+    bool visitDirectory(const char* name, const StringBuffer& path, const FtpEntry& entry, StringBuffer& parent,
+                        int level);
     void describeFile(const char* name, const FtpEntry& entry);
     bool isWanted(const StringBuffer& path, const FtpEntry& entry);
     bool decide(bool wanted, const char* reason);
@@ -54,7 +55,8 @@ bool FtpWalk::Downward::openRoot() {
     // A mistyped or unmounted directory lacks everything.
     bool failed = false;
     const bool deletes = m_mode == kDeleteWhatIsMissing;
-    if (deletes ? FileSys::IsExistingDirectory(XString(m_localRoot), failed, &w.m_log) : m_root.open(m_localRoot, w.m_log))
+    if (deletes ? FileSys::IsExistingDirectory(XString(m_localRoot), failed, &w.m_log)
+                : m_root.open(m_localRoot, w.m_log))
         return true;
     w.m_log.LogError(deletes ? "The local directory does not exist." : "Failed to create local root");
     w.m_log.LogData("localRoot", m_localRoot);
@@ -163,7 +165,8 @@ bool FtpWalk::Downward::isWanted(const StringBuffer& path, const FtpEntry& entry
         if (bySize && local.size != entry.size) return decide(true, "File sizes are different.");
         if (m_mode == kDownMissing || m_mode == kDownMissingOrOtherSize)
             return decide(false, "Skipping because file exists locally.");
-        if (byTime && remoteTime <= local.modified) return decide(false, "Skipping because file on server is not newer.");
+        if (byTime && remoteTime <= local.modified)
+            return decide(false, "Skipping because file on server is not newer.");
     } else if (m_mode == kDownNewer) {
         return decide(false, "Skipping because file does not exist locally.");
     }

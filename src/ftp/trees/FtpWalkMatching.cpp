@@ -114,7 +114,8 @@ int FtpWalk::getMatching(const char* pattern, const XString& localDir) {
     const XString place(localDir.isEmpty() ? "." : localDir.getUtf8());
     EnclosedDir root;
     FtpListing files;
-    if (bool failed = false; !FileSys::IsExistingDirectory(place, failed, &m_log) || !root.open(place.getUtf8(), m_log)) {
+    if (bool failed = false;
+        !FileSys::IsExistingDirectory(place, failed, &m_log) || !root.open(place.getUtf8(), m_log)) {
         m_log.LogError("The local directory does not exist.");
         return -1;
     }

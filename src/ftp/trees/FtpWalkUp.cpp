@@ -165,7 +165,8 @@ bool FtpWalk::Upward::visit(const StringBuffer& dir) {
     if (local.getSize() > _zvFilePath::rootLength(local.getString())) local.shorten(1);  // its last part is its name
     const XString place(local.getString()), all("*");
     OwnedTexts files, subdirectories;
-    if (LogNull quiet; !_zvFileList2::getFilesInDirectory(place, all, w.m_spec, files, quiet) ||
+    if (LogNull quiet;
+        !_zvFileList2::getFilesInDirectory(place, all, w.m_spec, files, quiet) ||
         (m_upload.recurse && !_zvFileList2::getDirsInDirectory(place, all, w.m_spec, subdirectories, quiet)))
         w.passOver("Failed to read local directory.", place.getUtf8());
 
@@ -175,7 +176,8 @@ bool FtpWalk::Upward::visit(const StringBuffer& dir) {
             if (!w.isUsableName(name)) continue;
             StringBuffer below(dir);
             below.append2(name, paths == &files ? "" : "/");
-            if (!w.goesOn() || !(paths == &files ? putFile(below, name, remote) : makeDirectory(below, name))) return false;
+            if (!w.goesOn() || !(paths == &files ? putFile(below, name, remote) : makeDirectory(below, name)))
+                return false;
         }
     }
     return true;
@@ -260,8 +262,9 @@ FtpWalk::Outcome FtpWalk::carryOut(const StringBuffer& line) {
     if (line.beginsWith("c,")) return m_ftp.changeWorkingDirUtf8(path, m_io) ? kDone : kFailed;
     if (line.beginsWith("d,")) {
         // It may be there already; but without an answer nobody knows.
-        return m_ftp.createRemoteDirUtf8(path, m_io) || (!m_io.params.hasAnyError() && m_ftp.isConnected(m_log)) ? kDone
-                                                                                                               : kFailed;
+        return m_ftp.createRemoteDirUtf8(path, m_io) || (!m_io.params.hasAnyError() && m_ftp.isConnected(m_log))
+                   ? kDone
+                   : kFailed;
     }
     OwnedTexts fields;
     if (!line.split(fields, ',', false, true)) return kFailed;
@@ -300,7 +303,8 @@ bool FtpWalk::putPlan(const StringBuffer& plan, const XString& donePath) {
         const StringBuffer& line = *lines.sbAt(i);
         StringBuffer recorded = replaced(line, "\\", "/");
         // A run that goes on with an earlier one has to enter the same directories.
-        if (line.beginsWith("c,") || ((line.beginsWith("d,") || line.beginsWith("p,")) && !done.hashContainsSb(recorded))) {
+        if (line.beginsWith("c,") ||
+            ((line.beginsWith("d,") || line.beginsWith("p,")) && !done.hashContainsSb(recorded))) {
             const Outcome outcome = carryOut(line);
             if (outcome == kFailed) return false;
             if (outcome == kDone && doneFile.isHandleOpen() && recorded.append("\r\n") &&

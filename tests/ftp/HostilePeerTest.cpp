@@ -1,0 +1,321 @@
+// Against a server that lies, stalls and breaks off.
+
+#include <arpa/inet.h>
+#include <unistd.h>
+
+#include <condition_variable>
+#include <mutex>
+
+#include "codec/ZelvaneDeflate.h"
+#include "core/log/LogNull.h"
+#include "ftp/FtpClient.h"
+#include "peers/ScriptedServer.h"
+
+namespace {
+
+// Answers what a login and a passive transfer need, but for the commands that a test takes over.
+class FakeServer {
+  public:
+    using Handler = std::function<void(Conversation& control, const std::string& argument)>;
+
+    void on(const std::string& command, Handler handler) { m_handlers[command] = std::move(handler); }
+    void on(const std::string& command, const std::string& reply) {
+        on(command, [reply](Conversation& c, const std::string&) { c.send(reply + "\r\n"); });
+    }
+    // Plays the data connection between the two replies.
+    void onTransfer(const std::string& command, const std::string& first, ScriptedServer::Script play,
+                    const std::string& last = "226 done") {
+        on(command, [=](Conversation& c, const std::string&) {
+            c.send(first + "\r\n");
+            playData(play);
+            c.send(last + "\r\n");
+        });
+    }
+    static ScriptedServer::Script sends(const std::string& bytes) {
+        return [bytes](Conversation& data) { data.send(bytes); };
+    }
+    void playData(const ScriptedServer::Script& play) {
+        std::unique_lock lock(m_mutex);
+        m_script = &play;
+        m_changed.notify_all();
+        m_changed.wait(lock, [this] { return !m_script; });
+    }
+    ~FakeServer() {
+        std::lock_guard lock(m_mutex);
+        m_ends = true;
+        m_changed.notify_all();
+    }
+
+    int port() const { return m_control.port(); }
+    std::string commands(int connection = 0) const { return m_control.received(connection); }
+    std::string greeting = "220 hello\r\n", pasvHost = "127,0,0,1";
+
+  private:
+    void playControl(Conversation& c) {
+        c.send(greeting);
+        for (std::string line; (line = c.readLine()).size() > 2;) {
+            line.resize(line.size() - 2);
+            const std::string command = line.substr(0, line.find(' '));
+            const int port = m_data.port();
+            if (m_handlers.count(command))
+                m_handlers[command](c, line.substr(std::min(line.size(), command.size() + 1)));
+            else if (command == "PASV")
+                c.send("227 (" + pasvHost + "," + std::to_string(port / 256) + "," + std::to_string(port % 256) +
+                       ")\r\n");
+            else
+                c.send(command == "USER" ? "331 more\r\n" : command == "PWD" ? "257 \"/\"\r\n" : "200 fine\r\n");
+        }
+    }
+    void awaitScript(Conversation& data) {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait(lock, [this] { return m_script || m_ends; });
+        if (m_script) (*m_script)(data);
+        m_script = nullptr;
+        m_changed.notify_all();
+    }
+
+    std::map<std::string, Handler> m_handlers;
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    const ScriptedServer::Script* m_script = nullptr;
+    bool m_ends = false;
+    ScriptedServer m_data{[this](Conversation& c) { awaitScript(c); }};
+    ScriptedServer m_control{[this](Conversation& c) { playControl(c); }};
+};
+
+bool has(const std::string& text, const std::string& part) { return text.find(part) != std::string::npos; }
+
+TEST(FtpHostilePeer, NoNameBecomesACommandOrAnotherName) {
+    FakeServer server;
+    server.on("DELE", "550 no");
+    server.on("RNFR", "350 go on");
+    server.on("RNTO", "550 already exists");
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    const XString evil("a\r\nEVIL b");
+    XString out;
+    EXPECT_FALSE(client->ChangeRemoteDir(evil, nullptr) || client->Quote(evil, nullptr) ||
+                 client->Site(evil, nullptr) || client->SendCommand(evil, out, nullptr) ||
+                 client->GetRemoteFileTextData(evil, out, nullptr));
+    EXPECT_FALSE(client->RenameRemoteFile(x("a"), x("b"), nullptr));
+    client->put_CommandCharset(x("windows-1252"));
+    for (const char* name : {"/a", "é", "a文"}) EXPECT_FALSE(client->DeleteRemoteFile(x(name), nullptr));
+    EXPECT_TRUE(has(server.commands(), "FEAT\r\nRNFR a\r\nRNTO b\r\nDELE /a\r\nDELE \xE9\r\nDELE a文\r\n"))
+        << server.commands();
+
+    client->put_VerboseLogging(true);
+    EXPECT_TRUE(client->Quote(x(" pass sécret"), nullptr));
+    EXPECT_FALSE(has(client.log(), "cret") || client.sent("cret"));
+}
+
+TEST(FtpHostilePeer, NoNameLeavesTheFolder) {
+    FakeServer server;
+    std::string listing;
+    for (const char* name : {"../out", "..\\out", "a\rb", "ok"})
+        listing += "-rw-r--r-- 1 a b 2 Jan 1 2020 " + std::string(name) + "\r\n";
+    server.onTransfer("LIST", "150 here", FakeServer::sends(listing));
+    server.onTransfer("RETR", "150 here", FakeServer::sends("hi"));
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    EXPECT_FALSE(client->DownloadTree(x(client.local.path("in")), nullptr));
+    EXPECT_EQ(client->MGetFiles(x("*"), x(client.local.path("in")), nullptr), -1);
+    EXPECT_EQ(readTree(client.local.dir()), (Tree{{"in/", ""}, {"in/ok", "hi"}}));
+
+    // What a walk can't fetch whole doesn't replace what is there.
+    server.onTransfer("RETR", "150 (9 bytes)", FakeServer::sends("cut"));
+    EXPECT_FALSE(client->DownloadTree(x(client.local.path("in")), nullptr));
+    EXPECT_EQ(readTree(client.local.dir()), (Tree{{"in/", ""}, {"in/ok", "hi"}}));
+}
+
+TEST(FtpHostilePeer, ACutDownloadIsNoSuccess) {
+    DataBuffer plain, packed;
+    LogNull log;
+    plain.appendStr("compressed text");
+    ZelvaneDeflate::deflateDb(true, plain, packed, 6, nullptr, log);
+    const std::string z(reinterpret_cast<const char*>(packed.getData2()), packed.getSize());
+    const auto stalls = [](Conversation& data) { data.send("ab") && data.readToEnd().empty(); };
+    const struct {
+        const char* first;
+        ScriptedServer::Script play;
+        const char *last, *result;
+        bool modeZ = false;
+    } cases[] = {
+        {"150 (5 bytes)", FakeServer::sends("abc"), "226 done", "(failed)"},
+        {"150 (2 bytes)", FakeServer::sends("abc"), "226 done", "abc"},
+        {"150 (0 bytes)", FakeServer::sends("abc"), "226 done", "abc"},
+        {"150 here", FakeServer::sends("abc"), "426 broken", "(failed)"},
+        {"150 here", FakeServer::sends("abc"), "110 mark\r\n226 done", "abc"},
+        {"150 here", [](Conversation& data) { data.reset(); }, "226 done", "(failed)"},
+        {"150 stalls", stalls, "226 done", "(failed)"},
+        {"150 here", FakeServer::sends(z), "226 done", "compressed text", true},
+        {"150 here", FakeServer::sends(z.substr(0, z.size() - 1)), "226 done", "(failed)", true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        FakeServer server;
+        server.onTransfer("RETR", c.first, c.play, c.last);
+        FtpClient client(server.port());
+        if (has(c.first, "stalls")) client->put_ReadTimeout(1);
+        ASSERT_TRUE(client->Connect(nullptr) && (!c.modeZ || client->SetModeZ(nullptr)));
+        EXPECT_EQ(client.get("f"), c.result);
+        EXPECT_EQ(client->get_PartialTransfer(), has(c.result, "failed"));
+        EXPECT_TRUE(client->Noop(nullptr) && client.text(&ClsFtp2::get_LastReply) == "200 fine");
+    }
+}
+
+TEST(FtpHostilePeer, AnUploadNeedsAllBytesAndAFinalYes) {
+    const auto reads = [](Conversation& data) { data.readToEnd(); };
+    for (const char* last : {"350 what now", "552 full"}) {
+        FakeServer server;
+        server.onTransfer("STOR", "150 go", reads, last);
+        server.on("APPE", "250 done already");
+        FtpClient client(server.port());
+        ASSERT_TRUE(client->Connect(nullptr));
+        EXPECT_FALSE(client.put("f", "abc"));
+        EXPECT_FALSE(client->AppendFileFromTextData(x("f"), x("abc"), x("utf-8"), nullptr));
+        EXPECT_TRUE(client->AppendFileFromTextData(x("f"), x(""), x("utf-8"), nullptr));
+    }
+}
+
+TEST(FtpHostilePeer, DataGoToTheServerAlone) {
+    FakeServer server;
+    server.pasvHost = "127,0,0,2";
+    server.onTransfer("RETR", "150 here", FakeServer::sends("passive"));
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    EXPECT_EQ(client.get("f"), "passive");
+    EXPECT_FALSE(has(client.log(), "hostname: 127.0.0.2"));
+
+    int port = 0;
+    server.on("PORT", [&](Conversation& c, const std::string& argument) {
+        int high = 0;
+        sscanf(argument.c_str(), "127,0,0,1,%d,%d", &high, &port);
+        port += 256 * high;
+        c.send("200 fine\r\n");
+    });
+    server.on("RETR", [&](Conversation& c, const std::string&) {
+        const int stranger = socket(AF_INET, SOCK_STREAM, 0);
+        const sockaddr_in from{AF_INET, 0, {inet_addr("127.0.0.2")}, {}},
+            to{AF_INET, htons(port), {inet_addr("127.0.0.1")}, {}};
+        EXPECT_EQ(bind(stranger, reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
+        EXPECT_EQ(connect(stranger, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+        send(stranger, "forged", 6, MSG_NOSIGNAL);
+        close(stranger);
+        if (const auto data = Conversation::connectTo(port)) data->send("active");
+        c.send("150 here\r\n226 done\r\n");
+    });
+    client->put_Passive(false);
+    EXPECT_EQ(client.get("f"), "active");
+}
+
+TEST(FtpHostilePeer, ALateReplyAnswersNoOtherCommand) {
+    FakeServer server;
+    std::mutex late;
+    server.on("DELE", "550 no");
+    server.on("NOOP", [&](Conversation& c, const std::string&) {
+        std::lock_guard wait(late);
+        c.send("200 late\r\n");
+    });
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    late.lock();
+    client->put_IdleTimeoutMs(20);
+    EXPECT_FALSE(client->Noop(nullptr));
+    client->put_IdleTimeoutMs(60000);
+    late.unlock();
+    EXPECT_FALSE(client->DeleteRemoteFile(x("a"), nullptr));
+    EXPECT_EQ(client.text(&ClsFtp2::get_LastReply), "550 no");
+}
+
+TEST(FtpHostilePeer, EndlessRepliesEnd) {
+    for (const std::string& piece : {std::string(4000, 'x'), "220-" + std::string(60000, 'x') + "\r\n"}) {
+        ScriptedServer server([&](Conversation& c) {
+            while (c.send(piece)) continue;
+        });
+        FtpClient client(server.port());
+        client->put_KeepSessionLog(false);
+        EXPECT_FALSE(client->Connect(nullptr));
+        EXPECT_EQ(client->get_ConnectFailReason(), 200);
+    }
+    FakeServer server;
+    server.on("NOOP", [](Conversation& c, const std::string&) {
+        while (c.send("150 wait\r\n")) continue;
+    });
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    EXPECT_FALSE(client->Noop(nullptr) || client->Noop(nullptr) || client->get_IsConnected());
+}
+
+TEST(FtpHostilePeer, NothingSecretGoesWithoutTheTlsThatWasAskedFor) {
+    for (const char* answer : {"500 no", "234 go\r\n230 logged in"}) {
+        for (const int proxyMethod : {0, 2}) {
+            FakeServer server;
+            server.on("AUTH", answer);
+            FtpClient client(server.port());
+            client->put_ProxyMethod(proxyMethod);
+            client->put_ProxyHostname(x("127.0.0.1"));
+            client->put_ProxyPort(server.port());
+            client->put_AuthTls(true);
+            EXPECT_FALSE(client->ConnectOnly(nullptr));
+            EXPECT_EQ(client->get_ConnectFailReason(), 201);
+            EXPECT_FALSE(client->LoginAfterConnectOnly(nullptr) || has(server.commands(), "USER"));
+        }
+    }
+    for (const char* answer : {"534 no", "200 Fallback to clear"}) {
+        FakeServer server;
+        server.on("PROT", answer);
+        FtpClient client(server.port());
+        client->put_DataProtection(x(" PRIVATE"));
+        ASSERT_TRUE(client->Connect(nullptr));
+        EXPECT_FALSE(client.put("f", "secret") || client.put("f", "secret") || has(server.commands(), "STOR"));
+    }
+}
+
+TEST(FtpLoginPeer, ProxyMethods) {
+    const char* const dialogues[] = {
+        "USER pu|PASS pp|SITE far|USER u|PASS p|",
+        "USER u@far:2121|PASS p|",
+        "USER pu|PASS pp|USER u@far:2121|PASS p|",
+        "USER u@far:2121 pu|PASS p|ACCT pp|",
+        "USER pu|PASS pp|OPEN far|USER u|PASS p|",
+        "USER pu@far|PASS|USER u|PASS p|",
+        "USER pu|PASS pp|SITE far:2121|USER u|PASS p|",
+        "USER u@pu@far:2121|PASS p@pp|",
+        "USER pu|PASS pp|USER u|PASS p|",
+    };
+    FakeServer proxy;
+    FtpClient client(2121, "u", "p");
+    client->put_Hostname(x(" FTP://Far/path"));
+    client->put_ProxyHostname(x("127.0.0.1"));
+    client->put_ProxyPort(proxy.port());
+    client->put_ProxyUsername(x("pu"));
+    client->put_ProxyPassword(x("pp"));
+    for (int method = 1; method <= 9; ++method) {
+        proxy.on("PASS", method == 4 ? "332 account" : "230 in");
+        client->put_ProxyMethod(method);
+        ASSERT_TRUE(client->Connect(nullptr));
+        StringBuffer seen(proxy.commands(method - 1).c_str());
+        seen.replaceAllOccurances("\r\n", "|");
+        EXPECT_EQ(seen.getString(), dialogues[method - 1] + std::string("TYPE I|SYST|FEAT|"));
+    }
+    proxy.on("USER", [](Conversation& c, const std::string& name) {
+        c.send(name == "u@pu@far:2121" ? "331 ok\r\n" : "530 no\r\n");
+    });
+    EXPECT_EQ(client->DetermineProxyMethod(nullptr), 8);
+    client->put_ProxyMethod(1);
+    EXPECT_FALSE(client->Connect(nullptr));
+    EXPECT_EQ(client->get_ConnectFailReason(), 301);
+}
+
+TEST(FtpLoginPeer, OneTimePasswords) {
+    FakeServer server;
+    FtpClient client(server.port(), "u", "This is a test.");  // the example of RFC 2289
+    server.on("USER", "331 Response to otp-md5 99 TeSt required for skey.");
+    ASSERT_TRUE(client->Connect(nullptr));
+    EXPECT_TRUE(StringBuffer(server.commands().c_str()).containsSubstringNoCase("PASS 50FE1962C4965880\r\n"))
+        << server.commands();
+    server.on("USER", "331 Response to otp-md5 2000000000 TeSt required for skey.");
+    EXPECT_FALSE(client->Connect(nullptr) || has(server.commands(1), "PASS"));
+}
+
+}  // namespace

@@ -1,0 +1,211 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <random>
+#include <string>
+
+#include "core/log/LogNull.h"
+#include "core/strings/StringBuffer.h"
+#include "core/time/ZelvaneSysTime.h"
+#include "ftp/engine/FtpTexts.h"
+#include "ftp/listing/FtpListing.h"
+#include "ftp/listing/ListingParsers.h"
+#include "ftp/listing/ListingXml.h"
+
+namespace {
+
+int64_t localNoon(int year, int month, int day) {
+    ZelvaneSysTime t;
+    t.m_year = year, t.m_month = month, t.m_day = day, t.m_hour = 12, t.m_local = true;
+    return t.toUnixTime_gmt64();
+}
+
+// A line an entry: name|kind|size|time|permissions|owner|group, without the empty fields at its end.
+std::string describe(const FtpListing& listing) {
+    std::string all;
+    for (int i = 0; i < listing.size(); ++i) {
+        const FtpEntry& e = *listing.entry(i);
+        ZelvaneSysTime t;
+        e.lastModified.toSystemTime_gmt(t);
+        if (e.lastModified.m_unknownZone) t.toLocalSysTime();
+        char time[60] = "";
+        snprintf(time, sizeof time, "%d-%02d-%02d %02d:%02d:%02d", t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute,
+                 t.m_second);
+        time[!e.hasTime ? 0 : !e.lastModified.m_timeOfDayKnown ? 10 : !e.lastModified.m_secondsKnown ? 16 : 19] = 0;
+        all += listing.name(i) +
+               std::string(e.isDirectory ? "|d|"
+                           : e.isSymlink ? "|l|"
+                           : e.typeKnown ? "|f|"
+                                         : "|?|") +
+               std::to_string(e.size) + "|" + time;
+        for (auto field : {FtpListing::kPermissions, FtpListing::kOwner, FtpListing::kGroup})
+            all += std::string("|") + listing.text(i, field);
+        all.erase(all.find_last_not_of('|') + 1) += "\n";
+    }
+    return all;
+}
+
+bool parse(int format, const std::string& text, FtpListing& listing, int64_t now = localNoon(2024, 3, 15)) {
+    LogNull log;
+    if (format == FtpListing::kMlsd) return parseMlsdEntries(text.c_str(), listing, log);
+    if (format == FtpListing::kNlst) return parseNlstEntries(text.c_str(), listing, log);
+    return populateDirEntries(text.c_str(), {"*", false, now}, listing, log);
+}
+
+const struct Sample {
+    int format;
+    const char *text, *entries;
+} kSamples[] = {
+    {0,
+     "total 123456789\r\n"
+     "-rw-r--r--+ 1 ann staff 5000000000 Mar 16 14:05 a b.txt\r\n"
+     "drwxr-xr-x  2 ann 4096 Mar 17 09:00 no group\r\n"
+     "lrwxrwxrwx  1 ann staff 3 MAI  1  2019 link -> a\r\n"
+     "drwxr-xr-x folder 0 Okt 2 2020 has three words\r\n",
+     "a b.txt|f|5000000000|2024-03-16 14:05|-rw-r--r--|ann|staff\nno group|d|4096|2023-03-17 09:00|drwxr-xr-x|ann\n"
+     "link|l|3|2019-05-01||ann|staff\nhas three words|d|0|2020-10-02|drwxr-xr-x\n"},
+    {0, "drwxr-xr-x. 2 512 Jan 1 2020 .\n-rw-r--r--. 1 7 Jun 2 2020 two words\n",
+     ".|d|512|2020-01-01|drwxr-xr-x\ntwo words|f|7|2020-06-02|-rw-r--r--\n"},
+    {0, "No such file or directory\r\n", ""},
+    {1, "", ""},
+    {1,
+     "01-05-24  12:15AM  <DIR>  a dir\r\n12-31-1998  01:15PM  42 b\r\n02-03-75  12:00PM 1 c\r\n13-01-20  01:00AM 1 "
+     "d\r\n",
+     "a dir|d|0|2024-01-05 00:15\nb|f|42|1998-12-31 13:15\nc|f|1|1975-02-03 12:00\n"},
+    {2, "d [RWCEAFMS] ann 512 Apr 01 10:00 sub\r\n- [R----F--] bob 12 Jan 02 2001 a b\r\n",
+     "sub|d|512|2023-04-01 10:00|RWCEAFMS|ann\na b|f|12|2001-01-02|R----F--|bob\n"},
+    {3,
+     "Directory DISK:[A]\r\n\r\nA_LONG_NAME.TXT;1\r\n   2/3  5-MAR-2021 14:05:09 [G,O] (RWED,RE,,)\r\n"
+     "SECRET.TXT;1 No privilege for attempted operation\r\nSUB.DIR;1 7 15-DEC-1999 01:02 [O] (RWE,,,)\r\nTotal of 3 "
+     "files\r\n",
+     "A_LONG_NAME.TXT;1|f|1536|2021-03-05 14:05:09|(RWED,RE,,)|[G,O]\nSUB.DIR;1|d|3584|1999-12-15 "
+     "01:02|(RWE,,,)|[O]\n"},
+    {4, "-C--E-----FTP B BOX 18128 41 Feb 12 13:56 my  batch\r\nTotal number of batches listed: 1\r\n",
+     "my batch.18128|f|41|2024-02-12 13:56|-C--E-----|18128\n"},
+    {5, "Control # St Type Sender ID Size Date Name\r\n0012 N X12 ACME 900 1115/1405 order\r\n",
+     "order.0012|f|900|2024-11-15 14:05||ACME\n"},
+    {6, "QSYS 77 06/30/21 14:05:09 *STMF my  file\r\nQSYS 8 30.06.75 01:02:03 *LIB lib/\r\nANN *MEM F.FILE/M.MBR\r\n",
+     "my file|f|77|2021-06-30 14:05:09||QSYS\nlib|d|8|1975-06-30 01:02:03||QSYS\nF.FILE/M.MBR|f|0|2024-03-15||ANN\n"},
+    {7, "Filename (MSGKEY) Sender Class Size Date Time\r\nK1 ACME EDI x 55 991231 235958\r\n250 a b c d e f\r\n",
+     "K1|f|55|1999-12-31 23:59:58||ACME|EDI\n"},
+    {8,
+     "Volume Unit Referred Ext Used Recfm Lrecl BlkSz Dsorg Dsname\r\nV1 3390 2021/06/30 1 15 FB 80 27920 PS A.B\r\n"
+     "Migrated  OLD.SET\r\na b c d e f g\r\n",
+     "A.B|f|27920|2021-06-30\nOLD.SET|f|0|2024-03-15\n"},
+    {9, "-ARTE----- 1 ann 300 0 Dec 24 18:30 gift\r\n226 Transfer complete\r\n",
+     "gift|f|300|2024-12-24 18:30|-ARTE-----|ann\n"},
+    {10,
+     "  size  date  time  name\r\n12 Jun-30-2021 14:05:09 a\r\n13 Jun-30-2021 14:05:09 a\r\n14 Jul-01-2021 00:00:01 "
+     "A\r\n",
+     "a|f|12|2021-06-30 14:05:09\nA|f|14|2021-07-01 00:00:01\n"},
+    {12, "BOX #1 CT=1 BID=FIRST\r\nBOX #2 CT=20 BID=ORDER.210630140509 x\r\n",
+     "ORDER.210630140509|f|0|2021-06-30 14:05:09\n"},
+    {13, "ANN X 99 05.03 2021 14.05.09 doc\r\n", "doc|f|99|2021-03-05 14:05:09||ANN\n"},
+    {14, "File Code EOF Last Modification Owner RWEP\r\nAB 101 16 30-Jun-51 14:05:09 255,255 \"NUNU\"\r\n",
+     "AB|f|0|1951-06-30 14:05:09\n"},
+    {14, "Sender      ILOG\r\nTHE SHOP    0001 0002 30JUN21-14:05 note\r\nshort\r\n",
+     "note|f|0|2021-06-30 14:05:00||THE SHOP\n"},
+    {15, "inbox/a-long-name\r\n\r\nb\r\n", "inbox/a-long-name|?|0|2024-03-15 12:00:00\nb|?|0|2024-03-15 12:00:00\n"},
+    {16, "Type  Name\r\ndir   the folder\r\nfile  a\r\n",
+     "the folder|d|0|2024-03-15 12:00:00\na|f|0|2024-03-15 12:00:00\n"},
+    {FtpListing::kMlsd,
+     "type=cdir;modify=20200101000000; .\r\nPerm=adfr;TYPE=File;size=9;modify=20210630140509.123;UNIX.owner=5;  a \r\n"
+     "type=dir;size=4096;modify=20200101000000; d\r\ntype=OS.unix=slink:/x;size=2; l\r\ntype=file; "
+     "bare\r\ntype=OS.x=y; z\r\n",
+     " a |f|9|2021-06-30 14:05:09|adfr|5\nd|d|0|2020-01-01 00:00:00\nl|l|2\nbare|f|0\n"},
+    {FtpListing::kNlst, "a\r\n\r\nlast", "a|?|0\nlast|?|0\n"},
+};
+
+TEST(FtpListing, ReadsEveryFormat) {
+    for (const Sample& sample : kSamples) {
+        FtpListing listing;
+        EXPECT_TRUE(parse(sample.format, sample.text, listing));
+        EXPECT_EQ(listing.m_format, sample.format) << sample.text;
+        EXPECT_EQ(describe(listing), sample.entries);
+    }
+}
+
+TEST(FtpListing, AServerMayBeInTheNewYearAlready) {
+    FtpListing listing;
+    parse(0, "-rw-r--r-- 1 a b 1 Jan 1 00:30 new\n-rw-r--r-- 1 a b 1 Jan 2 00:30 old\n", listing,
+          localNoon(2023, 12, 31));
+    EXPECT_EQ(describe(listing), "new|f|1|2024-01-01 00:30|-rw-r--r--|a|b\nold|f|1|2023-01-02 00:30|-rw-r--r--|a|b\n");
+}
+
+TEST(FtpListing, FindsNamesAndEscapesThem) {
+    FtpListing listing;
+    parse(FtpListing::kMlsd, "type=file; ABC\ntype=file; abc\ntype=dir; D\ntype=file; <&\x01\n", listing);
+    EXPECT_EQ(listing.dirHashLookup("ABC"), 0);
+    EXPECT_EQ(listing.dirHashLookup("Abc"), 1);
+    EXPECT_EQ(listing.dirHashLookup("d"), 2);
+    EXPECT_EQ(listing.findFilenameUtf8("Abc"), -1);
+    EXPECT_EQ(listing.findFilenameUtf8("D"), -1);
+    StringBuffer xml;
+    appendNlstXml(listing, xml);
+    EXPECT_TRUE(xml.endsWith("<e>&lt;&amp;\xEF\xBF\xBD</e>\r\n</nlst>\r\n")) << xml.getString();
+}
+
+TEST(FtpListing, SurvivesMutations) {
+    const char* const wanted = getenv("MUTATIONS");
+    std::mt19937 random(1);
+    for (int round = wanted ? atoi(wanted) : 8000; round > 0; --round) {
+        const Sample& sample = kSamples[random() % std::size(kSamples)];
+        std::string text = sample.text;
+        for (int changes = 1 + random() % 4; changes > 0; --changes) {
+            const size_t at = random() % (text.size() + 1);
+            text.replace(at, random() % 12, random() % 3, " \n;:-/.9\")[\xFF"[random() % 12]);
+        }
+        FtpListing listing;
+        ASSERT_TRUE(parse(sample.format, text, listing));
+        for (int i = 0; i < listing.size(); ++i) ASSERT_TRUE(*listing.name(i) && listing.entry(i)->size >= 0) << text;
+    }
+}
+
+TEST(FtpReplies, PassiveAddresses) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"227 Entering Passive Mode (192,168,1,10,19,137).", "192.168.1.10:5001"},
+        {"227 Entering Passive Mode 10,0,0,5,4,1", "10.0.0.5:1025"},
+        {"227 =10,0,0,5, 4,1", "10.0.0.5:1025"},
+        {"227 (10,0,0,5,256,1)", ""},
+        {"227 (10,0,0,5,0,0)", ""},
+        {"227 (10,0,0,5,4", ""},
+        {"229 Extended (|||6446|)", ":6446"},
+        {"229 Extended (!2!::1!65535!)", ":65535"},
+        {"229 Extended (|||65536|)", ""},
+        {"229 Extended (|||6446|", ""},
+        {"229 Extended (|abcde)", ""},
+    };
+    for (const auto& [reply, expected] : cases) {
+        LogNull log;
+        StringBuffer address;
+        int port = 0;
+        const bool ok = reply[2] == '7' ? parsePasvReply(reply, address, port, log) : parseEpsvReply(reply, port, log);
+        EXPECT_EQ(ok ? address.getString() + (":" + std::to_string(port)) : "", expected) << reply;
+    }
+}
+
+TEST(FtpReplies, AnnouncedSizes) {
+    const struct {
+        const char *reply, *path;
+        int64_t bytes;
+        bool isExact;
+    } cases[] = {
+        {"150 Opening for big.iso (2147483648 bytes).", "big.iso", 2147483648, true},
+        {"150 Opening (1024 Bytes)", "a", 1024, true},
+        {"150 Opening for a (0 bytes).txt (13 bytes)", "a (0 bytes).txt", 13, true},
+        {"150 Opening for a (0 bytes)", "dir/a (0 bytes)", -1, false},
+        {"150 Opening for copy (2)", "copy (2)", -1, false},
+        {"150 Opening (unknown bytes)", "a", -1, true},
+        {"150 33.5 kbytes to download", "a", 33500, false},
+        {"150 Sending (file.txt)", "a", -1, false},
+        {"150 Sending (77)", "a", 77, true},
+        {"150 Opening data connection for A.TXT;1 (512 bytes)", "a.txt", -1, false},
+    };
+    for (const auto& c : cases) {
+        const AnnouncedSize size = parseIntermediateRetrReply(c.reply, c.path);
+        EXPECT_EQ(size.bytes, c.bytes) << c.reply;
+        EXPECT_TRUE(size.bytes < 0 || size.isExact == c.isExact) << c.reply;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,313 @@
+// Against vsftpd and ProFTPD.
+
+#include <random>
+#include <thread>
+
+#include "ftp/FtpClient.h"
+#include "peers/FtpServer.h"
+#include "pki/cert/ClsCert.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string noise(size_t size) {
+    std::mt19937 random(7);
+    std::string bytes(size, 0);
+    for (char& byte : bytes) byte = static_cast<char>(random() % 23);
+    return bytes;
+}
+
+struct Listener : ProgressEvent {
+    void pevPercentDone(int percent, bool& abort) override {
+        percents.push_back(percent);
+        abort = percent >= abortAt;
+    }
+    void pevFtpVerifyDeleteFile(const char* path, bool& skip) override { skip = spared == path; }
+    std::vector<int> percents;
+    int abortAt = 101;
+    std::string spared;
+};
+
+TEST(FtpPeer, FilesGoBothWaysInEveryMode) {
+    FtpServer server, implicit;
+    ASSERT_TRUE(server.startVsftpd());
+    ASSERT_TRUE(implicit.startVsftpd("implicit_ssl=YES\n"));
+    const std::string large = noise(3000001);
+    for (const std::string tls : {"none", "explicit", "implicit"}) {
+        for (const std::string way : {"PASV", "EPSV", "PORT"}) {
+            SCOPED_TRACE(tls + " " + way);
+            const FtpServer& peer = tls == "implicit" ? implicit : server;
+            FtpClient client(peer.port());
+            client->put_AuthTls(tls == "explicit");
+            client->put_Ssl(tls == "implicit");
+            client->put_Passive(way != "PORT");
+            client->put_UseEpsv(way == "EPSV");
+            ASSERT_TRUE(client->Connect(nullptr));
+            for (const std::string& content : {large, std::string(), std::string("x")}) {
+                ASSERT_TRUE(client.put("f", content));
+                ASSERT_TRUE(TempDir::read(peer.served("f")) == content);
+                ASSERT_TRUE(client->GetFile(x("f"), x(client.local.path("f")), nullptr));
+                ASSERT_TRUE(TempDir::read(client.local.path("f")) == content);
+            }
+            EXPECT_FALSE(client->GetFile(x("missing"), x(client.local.path("f")), nullptr));
+            EXPECT_EQ(TempDir::read(client.local.path("f")), "x");
+            EXPECT_FALSE(client.put("missing/f", "x"));
+            EXPECT_EQ(client->GetDirCount(nullptr), 1);
+            EXPECT_TRUE(client.sent(way));
+            EXPECT_EQ(client.sent("PROT P"), tls != "none");
+            EXPECT_FALSE(client.sent(FtpServer::kPassword));
+            EXPECT_TRUE(client->Disconnect(nullptr) && !client->get_IsConnected());
+        }
+    }
+}
+
+TEST(FtpPeer, ResumesCompressesAndChecks) {
+    const std::string whole = noise(700000);
+    for (const bool isProftpd : {false, true}) {
+        FtpServer server;
+        server.serve("half", whole.substr(0, 300000));
+        ASSERT_TRUE(isProftpd ? server.startProftpd() : server.startVsftpd());
+        FtpClient client(server.port(), server.user());
+        client->put_AutoXcrc(true);
+        ASSERT_TRUE(client->Connect(nullptr));
+
+        client->put_RestartNext(true);
+        ASSERT_TRUE(client.put("half", whole));
+        EXPECT_EQ(client->get_AsyncBytesSent64(), 400000);
+        EXPECT_EQ(client.sent("XCRC half"), isProftpd);
+        client->put_RestartNext(true);
+        EXPECT_FALSE(client.put("half", whole));
+        client->put_RestartNext(true);
+        EXPECT_TRUE(client.put("new", "abc") && client.sent("STOR new"));
+
+        Listener listener;
+        const std::string path = client.local.write("part", whole.substr(0, 350000));
+        client->put_RestartNext(true);
+        ASSERT_TRUE(client->GetFile(x("half"), x(path), &listener));
+        EXPECT_TRUE(TempDir::read(path) == whole);
+        EXPECT_EQ(listener.percents.front(), 50);
+        EXPECT_EQ(listener.percents.back(), 100);
+        XString reply;
+        ASSERT_TRUE(client->SendCommand(x("NextDownloadStartLoc 1"), reply, nullptr));
+        EXPECT_EQ(client.get("new"), "bc");
+
+        ASSERT_TRUE(client->LargeFileUpload(x(path), x("chunks"), 350000, nullptr));
+        EXPECT_TRUE(client.get("chunks") == whole);
+        ASSERT_TRUE(client->LargeFileUpload(x(client.local.write("empty", "")), x("chunks"), 10, nullptr));
+        EXPECT_EQ(client.get("chunks"), "");
+        if (!isProftpd) continue;
+
+        ASSERT_TRUE(client->get_HasModeZ() && client->SetModeZ(nullptr) && client->SetTypeBinary(nullptr));
+        for (const std::string& content : {whole, std::string()}) {
+            ASSERT_TRUE(client.put("z", content));
+            EXPECT_TRUE(TempDir::read(server.served("z")) == content);
+            EXPECT_TRUE(client.get("z") == content);
+        }
+        EXPECT_EQ(client->GetDirCount(nullptr), 4);
+    }
+}
+
+TEST(FtpPeer, CommandsTextsAndTimes) {
+    FtpServer server;
+    ASSERT_TRUE(server.startProftpd("TLSOptions AllowClientRenegotiations\nTLSRequired auth+data\n"));
+    FtpClient client(server.port(), server.user(), "wrong");
+    client->put_AuthTls(true);
+    client->put_RequireSslCertVerify(true);
+    EXPECT_FALSE(client->Connect(nullptr));  // nobody has told it of our authority
+    EXPECT_EQ(client->get_ConnectFailReason(), 201);
+    client->put_RequireSslCertVerify(false);
+    client->put_Password(x(FtpServer::kPassword));
+    ASSERT_TRUE(client->Connect(nullptr));
+    ClsCert* const cert = client->GetSslServerCert();
+    ASSERT_TRUE(cert);
+    cert->deleteSelf();
+    ASSERT_TRUE(client->ClearControlChannel(nullptr));
+
+    XString out;
+    ASSERT_TRUE(client->CreateRemoteDir(x("a \"b\""), nullptr) && client->ChangeRemoteDir(x("a \"b\""), nullptr));
+    EXPECT_TRUE(client->GetCurrentRemoteDir(out, nullptr) && out.endsWithUtf8("/root/a \"b\"", false));
+    ASSERT_TRUE(client->PutFileFromTextData(x("t"), x("é\n"), x("utf-16be"), nullptr));
+    ASSERT_TRUE(client->AppendFileFromTextData(x("t"), x("z"), x("utf-16be"), nullptr));
+    ASSERT_TRUE(client->RenameRemoteFile(x("t"), x("u"), nullptr));
+    EXPECT_TRUE(client->GetRemoteFileTextC(x("u"), x("utf-16be"), out, nullptr) && out.equalsUtf8("é\nz"));
+    EXPECT_EQ(client->GetSizeByName(x("u"), nullptr), 6);
+
+    ASSERT_TRUE(client->SetRemoteFileDateTimeStr(x("Sat, 03 Feb 2001 05:05:06 +0100"), x("u"), nullptr));
+    ZelvaneFileTime time;
+    ZelvaneSysTime local;
+    EXPECT_TRUE(client->GetLastModifiedFTime(0, time, nullptr) && time.toUnixTime64() == 981173106);
+    EXPECT_TRUE(client->GetLastModifiedTimeByName(x("u"), local, nullptr) && local.toUnixTime_gmt64() == 981173106);
+    EXPECT_TRUE(client->GetXmlDirListing(x("*"), out, nullptr) && out.containsSubstringUtf8("<size>6</size>"));
+    EXPECT_FALSE(client->GetFilename(1, out, nullptr));
+
+    ASSERT_TRUE(client.put("lines", "1\n2\n") && client->SetTypeAscii(nullptr));
+    EXPECT_EQ(client.get("lines"), "1\r\n2\r\n");
+    client->put_CrlfMode(3);
+    EXPECT_EQ(client.get("lines"), "1\r2\r");
+}
+
+const Tree kTree = {{"a,b.txt", "1"},  {"empty/", ""},    {"sub/", ""},
+                    {"sub/é x", "22"}, {"sub/deep/", ""}, {"sub/deep/zero", ""}};
+
+TEST(FtpPeer, TreesGoBothWaysAndStayInStep) {
+    for (const std::string kind : {"LIST", "MLSD"}) {
+        SCOPED_TRACE(kind);
+        FtpServer server;
+        ASSERT_TRUE(kind == "LIST" ? server.startVsftpd() : server.startProftpd());
+        FtpClient client(server.port(), server.user());
+        client->put_AuthTls(true);
+        ASSERT_TRUE(client->Connect(nullptr));
+        client->put_CommandCharset(x("utf-8"));
+        client->put_DirListingCharset(x("utf-8"));
+        const std::string up = client.local.path("up"), down = client.local.path("down");
+        const auto synced = [&] { return client.text(&ClsFtp2::get_SyncedFiles); };
+        writeTree(up, kTree);
+        // Whichever zone the times of LIST are taken for, the server's files are newer.
+        for (const auto& entry : kTree)
+            fs::last_write_time(up + "/" + entry.first, fs::file_time_type::clock::now() - std::chrono::hours(48));
+
+        ASSERT_TRUE(client->PutTree(x(up), nullptr));
+        EXPECT_EQ(readTree(server.served()), kTree);
+        ASSERT_TRUE(client->DownloadTree(x(down), nullptr));
+        EXPECT_EQ(readTree(down), kTree);
+        EXPECT_TRUE(client->SyncRemoteTree(x(up), 5, nullptr) && synced().empty()) << synced();
+        EXPECT_TRUE(client->SyncLocalTree(x(down), 6, nullptr) && synced().empty()) << synced();
+
+        writeTree(up, {{"sub/é x", "333"}, {"new.tmp", "4"}, {"cache/c", "5"}});
+        client->put_SyncMustNotMatch(x("*.tmp"));
+        client->put_SyncMustNotMatchDir(x("cache"));
+        ASSERT_TRUE(client->SyncRemoteTree2(x(up), 4, true, true, nullptr));
+        EXPECT_EQ(client.text(&ClsFtp2::get_SyncPreview), up + "/sub/é x\r\n");
+        EXPECT_TRUE(client->SyncRemoteTree(x(up), 4, nullptr) && synced() == "sub/é x");
+        EXPECT_TRUE(client->SyncLocalTree(x(down), 5, nullptr) && synced() == "sub/é x");
+        XString xml;
+        EXPECT_TRUE(client->DirTreeXml(xml, nullptr) &&
+                    xml.matchesUtf8("*<dir name=\"sub\">*<file sz=\"3\" dt=*>é x<*", true))
+            << xml.getUtf8();
+
+        EXPECT_FALSE(client->SyncDeleteRemote(x(down + "typo"), nullptr));
+        fs::remove(down + "/sub/deep/zero");
+        EXPECT_TRUE(client->SyncDeleteRemote(x(down), nullptr) && synced() == "sub/deep/zero");
+        Listener listener;
+        listener.spared = "/sub/é x";
+        EXPECT_TRUE(client->DeleteTree(&listener));
+        EXPECT_EQ(readTree(server.served()), (Tree{{"sub/", ""}, {"sub/é x", "333"}}));
+    }
+}
+
+TEST(FtpPeer, PatternsAndPlans) {
+    FtpServer server;
+    ASSERT_TRUE(server.startVsftpd("deny_file=*.no\n"));
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    const std::string up = client.local.path("up"), down = client.local.path("down"), done = client.local.path("done");
+    writeTree(up, {{"a,1.txt", "1"}, {"b.dat", "2"}, {"sub/a,1.txt", "3"}, {"sub/c:d.txt", "4"}});
+
+    XString plan;
+    ASSERT_TRUE(client->CreatePlan(x(up), plan, nullptr));
+    EXPECT_TRUE(plan.containsSubstringUtf8(("\r\np," + up + "/a\\,1.txt,a\\,1.txt\r\n").c_str()));
+    ASSERT_TRUE(client->PutPlan(plan, x(done), nullptr));
+    EXPECT_EQ(readTree(server.served()), readTree(up));
+    client->ClearSessionLog();
+    EXPECT_TRUE(client->PutPlan(plan, x(done), nullptr) && !client.sent("STOR"));
+    ASSERT_TRUE(client->ChangeRemoteDir(x(".."), nullptr));
+
+    EXPECT_EQ(client->MGetFiles(x("sub/*.txt"), x(down), nullptr), -1);
+    fs::create_directory(down);
+    EXPECT_EQ(client->MGetFiles(x("sub/*.txt"), x(down), nullptr), 2);
+    EXPECT_EQ(readTree(down), (Tree{{"a,1.txt", "3"}, {"c_d.txt", "4"}}));
+    EXPECT_EQ(client->DeleteMatching(x("sub"), nullptr), 0);  // though the server lists what is in it
+    EXPECT_EQ(client->DeleteMatching(x("sub/a*"), nullptr), 1);
+    EXPECT_EQ(readTree(server.served()), (Tree{{"a,1.txt", "1"}, {"b.dat", "2"}, {"sub/", ""}, {"sub/c:d.txt", "4"}}));
+
+    writeTree(up, {{"a.no", "refused"}});
+    EXPECT_EQ(client->MPutFiles(x(up + "/a*"), nullptr), 1);
+    EXPECT_FALSE(client->PutTree(x(up), nullptr));
+    EXPECT_TRUE(fs::exists(server.served("sub/a,1.txt")));
+}
+
+TEST(FtpPeer, ALinkIsDeletedButNotWhatItLeadsTo) {
+    FtpServer server;
+    server.serve("tree/dir/f", "1");
+    server.serve("precious/deep/f", "2");
+    fs::create_directory_symlink("../precious/deep", server.served("tree/link"));
+    ASSERT_TRUE(server.startVsftpd());
+    FtpClient client(server.port());
+    client->put_PreferNlst(true);  // so that only trying tells what a name is
+    ASSERT_TRUE(client->Connect(nullptr) && client->ChangeRemoteDir(x("tree"), nullptr));
+    EXPECT_TRUE(client->DeleteTree(nullptr));
+    EXPECT_EQ(readTree(server.served()),
+              (Tree{{"precious/", ""}, {"precious/deep/", ""}, {"precious/deep/f", "2"}, {"tree/", ""}}));
+}
+
+TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
+    FtpServer server;
+    server.serve("large", noise(8000000));
+    server.serve("small", "s");
+    ASSERT_TRUE(server.startVsftpd());
+    for (const bool tls : {false, true}) {
+        FtpClient client(server.port());
+        client->put_AuthTls(tls);
+        ASSERT_TRUE(client->Connect(nullptr));
+        Listener listener;
+        listener.abortAt = 10;
+        EXPECT_FALSE(client->GetFile(x("large"), x(client.local.path("f")), &listener));
+        EXPECT_TRUE(client->get_PartialTransfer());
+        EXPECT_EQ(client.get("small"), "s");
+        EXPECT_FALSE(client->PutFile(x(server.served("large")), x("copy"), &listener));
+        EXPECT_EQ(client.get("small"), "s");
+        for (const char* name : {"small", "large"}) EXPECT_FALSE(client->GetFile(x(name), x("/dev/full"), nullptr));
+        EXPECT_EQ(client.get("small"), "s");
+    }
+}
+
+TEST(FtpPeer, OneFileInTheBackground) {
+    FtpServer server;
+    server.serve("large", noise(2000000));
+    ASSERT_TRUE(server.startVsftpd());
+    FtpClient client(server.port());
+    client->put_AuthTls(true);
+    ASSERT_TRUE(client->Connect(nullptr) && client->GetDirCount(nullptr) == 1);
+    const auto finishes = [&] {
+        while (!client->get_AsyncFinished()) std::this_thread::yield();
+        return client->get_AsyncSuccess();
+    };
+    const std::string path = client.local.path("f");
+    ASSERT_TRUE(client->AsyncGetFileStart(x("large"), x(path)) && finishes());
+    EXPECT_EQ(client->get_AsyncPercentDone(), 100);
+    ASSERT_TRUE(client->AsyncAppendFileStart(x(path), x("large")) && finishes());
+    EXPECT_EQ(fs::file_size(server.served("large")), 4000000u);
+
+    client->put_BandwidthThrottleDown(20000);
+    ASSERT_TRUE(client->AsyncGetFileStart(x("large"), x(path)));
+    EXPECT_FALSE(client->AsyncPutFileStart(x(path), x("other")));
+    EXPECT_EQ(client.get("large"), "(failed)");
+    EXPECT_TRUE(client->get_IsConnected() && client->GetDirCount(nullptr) == 1);
+    client->put_CommandCharset(x("utf-8"));
+    client->AsyncAbort();
+    EXPECT_FALSE(finishes());
+}
+
+TEST(FtpPeer, ThroughSocksAndHttpProxies) {
+    FtpServer server;
+    PeerServer socks, http;
+    http.write("conf", "Port {port}\nListen 127.0.0.1\n");
+    ASSERT_TRUE(server.startVsftpd() && socks.start("{unpacked}/usr/bin/microsocks -i 127.0.0.1 -p {port}") &&
+                http.start("{unpacked}/usr/bin/tinyproxy -d -c conf"));
+    for (const bool bySocks : {true, false}) {
+        FtpClient client(server.port());
+        client->put_AuthTls(true);
+        client->put_SocksVersion(bySocks ? 5 : 0);
+        client->put_SocksHostname(x("127.0.0.1"));
+        client->put_SocksPort(socks.port());
+        client->put_HttpProxyHostname(x(bySocks ? "" : "127.0.0.1"));
+        client->put_HttpProxyPort(http.port());
+        client->put_Passive(bySocks);  // an HTTP proxy turns it on
+        ASSERT_TRUE(client->Connect(nullptr) && client.put("f", "by proxy"));
+        EXPECT_EQ(client.get("f"), "by proxy");
+        EXPECT_TRUE(client->get_Passive());
+    }
+}
+
+}  // namespace
