@@ -127,7 +127,7 @@ TEST(FtpHostilePeer, NoNameLeavesTheFolder) {
     EXPECT_EQ(readTree(client.local.dir()), (Tree{{"in/", ""}, {"in/ok", "hi"}}));
 }
 
-TEST(FtpHostilePeer, ACutDownloadIsNoSuccess) {
+TEST(SlowFtpHostilePeer, ACutDownloadIsNoSuccess) {
     DataBuffer plain, packed;
     LogNull log;
     plain.appendStr("compressed text");
@@ -227,7 +227,7 @@ TEST(FtpHostilePeer, ALateReplyAnswersNoOtherCommand) {
     EXPECT_EQ(client.text(&ClsFtp2::get_LastReply), "550 no");
 }
 
-TEST(FtpHostilePeer, EndlessRepliesEnd) {
+TEST(SlowFtpHostilePeer, EndlessRepliesEnd) {
     for (const std::string& piece : {std::string(4000, 'x'), "220-" + std::string(60000, 'x') + "\r\n"}) {
         ScriptedServer server([&](Conversation& c) {
             while (c.send(piece)) continue;

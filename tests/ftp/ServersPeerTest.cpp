@@ -29,7 +29,7 @@ struct Listener : ProgressEvent {
     std::string spared;
 };
 
-TEST(FtpPeer, FilesGoBothWaysInEveryMode) {
+TEST(SlowFtpPeer, FilesGoBothWaysInEveryMode) {
     FtpServer server, implicit;
     ASSERT_TRUE(server.startVsftpd());
     ASSERT_TRUE(implicit.startVsftpd("implicit_ssl=YES\n"));
@@ -62,7 +62,7 @@ TEST(FtpPeer, FilesGoBothWaysInEveryMode) {
     }
 }
 
-TEST(FtpPeer, ResumesCompressesAndChecks) {
+TEST(SlowFtpPeer, ResumesCompressesAndChecks) {
     const std::string whole = noise(700000);
     for (const bool isProftpd : {false, true}) {
         FtpServer server;
@@ -99,7 +99,7 @@ TEST(FtpPeer, ResumesCompressesAndChecks) {
         if (!isProftpd) continue;
 
         ASSERT_TRUE(client->get_HasModeZ() && client->SetModeZ(nullptr) && client->SetTypeBinary(nullptr));
-        for (const std::string& content : {whole, std::string()}) {
+        for (const std::string& content : {whole.substr(0, 40000), std::string()}) {  // ProFTPD pauses between reads
             ASSERT_TRUE(client.put("z", content));
             EXPECT_TRUE(TempDir::read(server.served("z")) == content);
             EXPECT_TRUE(client.get("z") == content);
@@ -108,7 +108,7 @@ TEST(FtpPeer, ResumesCompressesAndChecks) {
     }
 }
 
-TEST(FtpPeer, CommandsTextsAndTimes) {
+TEST(SlowFtpPeer, CommandsTextsAndTimes) {
     FtpServer server;
     ASSERT_TRUE(server.startProftpd("TLSOptions AllowClientRenegotiations\nTLSRequired auth+data\n"));
     FtpClient client(server.port(), server.user(), "wrong");
@@ -150,7 +150,7 @@ TEST(FtpPeer, CommandsTextsAndTimes) {
 const Tree kTree = {{"a,b.txt", "1"},  {"empty/", ""},    {"sub/", ""},
                     {"sub/é x", "22"}, {"sub/deep/", ""}, {"sub/deep/zero", ""}};
 
-TEST(FtpPeer, TreesGoBothWaysAndStayInStep) {
+TEST(SlowFtpPeer, TreesGoBothWaysAndStayInStep) {
     for (const std::string kind : {"LIST", "MLSD"}) {
         SCOPED_TRACE(kind);
         FtpServer server;
@@ -289,7 +289,7 @@ TEST(FtpPeer, OneFileInTheBackground) {
     EXPECT_FALSE(finishes());
 }
 
-TEST(FtpPeer, ThroughSocksAndHttpProxies) {
+TEST(SlowFtpPeer, ThroughSocksAndHttpProxies) {
     FtpServer server;
     PeerServer socks, http;
     http.write("conf", "Port {port}\nListen 127.0.0.1\n");

@@ -9,6 +9,7 @@
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/EncodingConvert.h"
+#include "core/text/ExactConversion.h"
 
 namespace {
 
@@ -210,36 +211,25 @@ void logCommand(const char* name, const char* line, LogBase& log) {
     log.LogData(name, isSecretCommand(line, word) && word.append(" *") ? word.getString() : line);
 }
 
-static bool convert(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out) {
-    LogNull quiet;
-    EncodingConvert converter;
-    converter.m_copyPdf = false;
-    return converter.EncConvert(fromCodePage, toCodePage, static_cast<const unsigned char*>(text), n, out, quiet);
-}
-
-static int codePageOf(const char* name) {
-    _zvCharset charset;
-    return charset.setByName(name) ? charset.getCodePage() : 0;
-}
-
 static bool staysAsItIs(const StringBuffer& text, const char* charset) {
     return zvStrICmp(charset, "utf-8") == 0 || (strcmp(charset, "ansi") == 0 && text.is7bit(0));
 }
 
 bool toSbEncoding(const StringBuffer& utf8, const char* charset, StringBuffer& out) {
     if (staysAsItIs(utf8, charset)) return out.append(utf8);
-    const int codePage = codePageOf(charset);
-    DataBuffer bytes, back;
-    bytes.m_secure = back.m_secure = utf8.getSecureBuf();
-    convert(kUtf8, codePage, utf8.getString(), utf8.getSize(), bytes);
-    convert(codePage, kUtf8, bytes.getData2(), bytes.getSize(), back);
-    if (back.equals2(utf8.getString(), utf8.getSize()) && !bytes.containsChar(0)) return out.append(bytes);
+    if (appendExactlyIn(charset, utf8, out)) return true;
     out.append(utf8);
     return false;
 }
 
 bool fromSbEncoding(const StringBuffer& bytes, const char* charset, StringBuffer& out) {
     DataBuffer utf8;
-    if (!staysAsItIs(bytes, charset)) convert(codePageOf(charset), kUtf8, bytes.getString(), bytes.getSize(), utf8);
+    if (_zvCharset named; !staysAsItIs(bytes, charset) && named.setByName(charset)) {
+        LogNull quiet;
+        EncodingConvert converter;
+        converter.m_copyPdf = false;
+        converter.EncConvert(named.getCodePage(), kUtf8, reinterpret_cast<const unsigned char*>(bytes.getString()),
+                             bytes.getSize(), utf8, quiet);
+    }
     return !utf8.isIncomplete() && (utf8.empty() ? out.append(bytes) : out.append(utf8));
 }
