@@ -1,0 +1,317 @@
+// One mail: MAIL, RCPT, DATA and the message.
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+#include "core/log/FailWith.h"
+#include "core/log/LogContextExitor.h"
+#include "core/streams/OutputFile.h"
+#include "core/text/_zvPunyCode.h"
+#include "mail/email/tree/Email2.h"
+#include "mail/smtp/SmtpConnImpl.h"
+#include "mail/smtp/SmtpDataWriter.h"
+#include "mime/header/MimeText.h"
+
+using namespace mimetext;
+
+// ---- Text from the application inside a command ----
+
+namespace {
+
+// Whether it can stand between angle brackets without ending them, or the line.
+bool isPath(Text address) {
+    if (std::any_of(address.begin(), address.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; })) return false;
+    bool inQuotes = false;
+    for (size_t i = 0; i < address.size(); i++) {
+        if (address[i] == '\\' && inQuotes)
+            i++;
+        else if (address[i] == '"')
+            inQuotes = !inQuotes;
+        else if (!inQuotes && (address[i] == '<' || address[i] == '>'))
+            return false;
+    }
+    return !inQuotes;
+}
+
+Text withoutBrackets(Text address) {
+    address = trimmed(address);
+    while (beginsWith(address, "<")) address.remove_prefix(1);
+    while (endsWith(address, ">") || endsWith(address, ";")) address.remove_suffix(1);
+    return address;
+}
+
+// The domain in its ASCII form; the local part has none.
+void appendPath(Text address, StringBuffer& out, LogBase& log) {
+    out.appendChar('<');
+    const size_t at = address.rfind('@');
+    append(out, address.substr(0, at == npos ? npos : at + 1));
+    for (Text rest = at == npos ? Text() : address.substr(at + 1); !rest.empty();) {
+        const Text label = rest.substr(0, rest.find('.'));
+        XString unicode, encoded;
+        const bool encodes = !is7bit(label) && unicode.appendUtf8N(label.data(), sizeOf(label)) &&
+                             unicode.toLowerCase() && _zvPunyCode::punyEncode(unicode, encoded, log);
+        encodes ? out.append2("xn--", encoded.getUtf8()) : append(out, label);
+        append(out, rest.substr(label.size(), 1));
+        rest.remove_prefix(std::min(label.size() + 1, rest.size()));
+    }
+    out.appendChar('>');
+}
+
+void appendKeywords(const char* parameter, const StringBuffer& keywords, StringBuffer& out) {
+    StringBuffer value;
+    for (char c : textOf(keywords)) {
+        if (isLetter(c) || c == ',') value.appendChar(c);
+    }
+    if (value.getSize()) out.append2(parameter, value.getString());
+}
+
+// As "xtext" (RFC 3461).
+void appendEnvelopeId(Text id, StringBuffer& out) {
+    if (!id.empty()) out.append(" ENVID=");
+    for (size_t i = 0; i < id.size(); i++) {
+        const unsigned char c = id[i];
+        const bool isEscape = i + 2 < id.size() && id.substr(i + 1, 2).find_first_not_of("0123456789ABCDEF") == npos;
+        const bool isPlain = c > ' ' && c < 0x7F && c != '=' && (c != '+' || isEscape);
+        isPlain ? out.appendUChar(c) : out.appendChar('+') && out.appendHex(c, false, 2);
+    }
+}
+
+class ConnectionSink : public _zvOutput {
+  public:
+    ConnectionSink(MailConnection& connection, unsigned int chunkSize, SocketParams& params)
+        : m_connection(connection), m_chunkSize(chunkSize), m_params(params) {}
+
+    bool _writeBytes(const char* data, unsigned int n, _zvIoParams&, LogBase& log) override {
+        return m_connection.sendLogged(data, n, m_chunkSize, m_connection.m_readTimeoutMs, log, m_params);
+    }
+
+  private:
+    MailConnection& m_connection;
+    const unsigned int m_chunkSize;
+    SocketParams& m_params;
+};
+
+void logMimeToFile(const StringBuffer& path, const DataBuffer& mime) {
+    LogNull log;
+    const std::unique_ptr<OutputFile> file(path.getSize() ? OutputFile::openForAppendUtf8(path.getString(), log)
+                                                          : nullptr);
+    if (!file) return;
+    _zvIoParams io;
+    SmtpDataWriter writer(*file);
+    file->writeString("--BEGIN SENT ZELVANE EMAIL--\n", io, log) && writer.writeDb(mime, io, log) &&
+        writer.finish("\n--END SENT ZELVANE EMAIL--\n", io, log);
+}
+
+}  // namespace
+
+// ---- The transaction ----
+
+class SmtpConnImpl::Transaction {
+  public:
+    Transaction(SmtpConnImpl& engine, SmtpSend& send, SocketParams& params, LogBase& log)
+        : m_engine(engine), m_send(send), m_params(params), m_log(log) {
+        m_accepted.m_ownsObjects = true;
+    }
+
+    bool run() {
+        if (!converse()) return false;
+        m_send.goodAddresses.transferPtrs(m_accepted);
+        return true;
+    }
+
+  private:
+    bool converse();
+    void sortOutRecipients();
+    void appendCommand(size_t index, StringBuffer& out) const;
+    bool exchangeEnvelope();
+    bool readReply(size_t index);
+    bool fileRecipient(Text address, const SmtpResponse& reply);
+    bool giveUp(const char* reason, const char* error);
+    bool sendMessage();
+    bool readFinalReply();
+
+    // The commands are numbered: MAIL is 0, then come the recipients, then DATA.
+    size_t dataIndex() const { return m_addresses.size() + 1; }
+
+    SmtpConnImpl& m_engine;
+    SmtpSend& m_send;
+    SocketParams& m_params;
+    LogBase& m_log;
+    std::vector<Text> m_addresses;
+    ExtPtrArraySb m_accepted;
+    bool m_anyRefused = false;
+    SmtpResponse m_mailReply, m_dataReply;
+};
+
+void SmtpConnImpl::Transaction::sortOutRecipients() {
+    for (int i = 0; i < m_send.recipients.getSize(); i++) {
+        const Text address = withoutBrackets(textOf(*m_send.recipients.sbAt(i)));
+        if (address.empty()) continue;
+        if (isPath(address)) {
+            m_addresses.push_back(address);
+            continue;
+        }
+        m_log.LogDataQP_sb("bad_address", *m_send.recipients.sbAt(i));
+        m_send.badAddresses.appendString(m_send.recipients.strAt(i));
+        m_anyRefused = true;
+    }
+}
+
+void SmtpConnImpl::Transaction::appendCommand(size_t index, StringBuffer& out) const {
+    const bool withDsn = m_engine.offers(kDsn);
+    if (index == 0) {
+        out.append("MAIL FROM:");
+        appendPath(withoutBrackets(textOf(m_send.reversePath)), out, m_log);
+        if (withDsn) appendKeywords(" RET=", m_engine.m_dsnRet, out);
+        if (withDsn) appendEnvelopeId(trimmed(textOf(m_engine.m_dsnEnvid)), out);
+    } else if (index < dataIndex()) {
+        out.append("RCPT TO:");
+        appendPath(m_addresses[index - 1], out, m_log);
+        if (withDsn) appendKeywords(" NOTIFY=", m_engine.m_dsnNotify, out);
+    } else {
+        out.append("DATA");
+    }
+    out.append("\r\n");
+}
+
+bool SmtpConnImpl::Transaction::fileRecipient(Text address, const SmtpResponse& reply) {
+    StringBuffer text;
+    append(text, address);
+    m_log.LogDataSb(reply.isSuccess() ? "recipient" : "bad_address", text);
+    m_anyRefused = m_anyRefused || !reply.isSuccess();
+    const bool filed = (reply.isSuccess() ? m_accepted : m_send.badAddresses).appendString(text.getString());
+    ProgressMonitor* monitor = m_params.m_progressMonitor;
+    if (filed && !(monitor && monitor->consumeProgress(SmtpSend::kUnitsPerRecipient, m_log))) return true;
+    m_log.LogError("Aborted by application callback after receiving RCPT TO response.");
+    m_params.m_aborted = true;
+    return m_engine.loseConnection(m_params);
+}
+
+bool SmtpConnImpl::Transaction::readReply(size_t index) {
+    SmtpResponse recipientReply;
+    SmtpResponse& reply = index == 0 ? m_mailReply : index == dataIndex() ? m_dataReply : recipientReply;
+    if (!m_engine.readSmtpResponse(reply, m_params, m_log)) {
+        // The server has let a connection go that we have kept.
+        if (index == 0) m_send.retryAdvised = m_engine.failedFor("ConnectionLost");
+        return false;
+    }
+    if (reply.statusCode == 421) m_send.retryAdvised = true;
+    if (reply.statusCode == 354 && index != dataIndex()) {
+        m_engine.closeSmtpConnection();
+        m_log.LogInfo("Try turning off the radiziv.SmtpPipelining property by setting it equal to false/0.");
+        return m_engine.fail("DataFailure", "Strange that a 354 response was already received.", m_log);
+    }
+    return &reply != &recipientReply || !m_mailReply.isSuccess() || fileRecipient(m_addresses[index - 1], reply);
+}
+
+// MAIL and RCPT; DATA too where nothing depends on their replies. False when the connection is gone.
+bool SmtpConnImpl::Transaction::exchangeEnvelope() {
+    constexpr size_t kMostUnanswered = 102;  // or both sides would block on full buffers
+    const bool pipelines = m_send.allowPipelining && m_engine.offers(kPipelining);
+    const bool withData = pipelines && !m_send.verifyOnly && !m_engine.m_allOrNone;
+    const size_t count = dataIndex() + withData, step = pipelines ? kMostUnanswered : 1;
+    for (size_t first = 0; first < count && (first == 0 || m_mailReply.isSuccess()); first += step) {
+        const size_t end = std::min(first + step, count);
+        StringBuffer lines;
+        for (size_t i = first; i < end; i++) appendCommand(i, lines);
+        if (!m_engine.sendLines(lines, lines, m_params, m_log)) {
+            m_send.retryAdvised = m_send.retryAdvised || m_engine.failedFor("ConnectionLost");
+            return false;
+        }
+        for (size_t i = first; i < end; i++) {
+            if (!readReply(i)) return false;
+        }
+    }
+    return true;
+}
+
+bool SmtpConnImpl::Transaction::giveUp(const char* reason, const char* error) {
+    m_engine.fail(reason, error, m_log);
+    // A server that waits for the message would take RSET for its first line.
+    if (m_dataReply.statusCode == 354 || m_send.retryAdvised || !m_engine.m_connection.isConnected()) {
+        m_engine.closeSmtpConnection();
+    } else {
+        m_engine.smtpRset(m_params, m_log);
+    }
+    return false;
+}
+
+bool SmtpConnImpl::Transaction::sendMessage() {
+    LogContextExitor context(m_log, "sendDataToSmtp");
+    if (!m_send.email) logMimeToFile(m_engine.m_logMailSentFilename, m_send.mimeData);
+    m_params.initFlags();
+    ConnectionSink connection(m_engine.m_connection, m_engine.m_sendBufferSize, m_params);
+    SmtpDataWriter writer(connection);
+    const bool sent = (m_send.email ? m_send.email->assembleMimeBody2(writer, {Email2::kPrivatePrefix}, m_params, m_log)
+                                    : writer.writeDb(m_send.mimeData, m_params, m_log)) &&
+                      writer.finish("\r\n.\r\n", m_params, m_log);
+    StringBuffer entry("{");
+    entry.appendInt64(static_cast<long long>(writer.getByteCount64()));
+    entry.append(sent ? " bytes}\n<CRLF>.<CRLF>\n" : " bytes}\n");
+    m_engine.m_connection.record("", entry);
+    m_log.LogDataInt64("numBytesSent", static_cast<int64_t>(writer.getByteCount64()));
+    if (m_params.m_progressMonitor)
+        m_params.m_progressMonitor->progressInfo(sent ? "SmtpDataSent" : "SmtpDataSendFailed", "...");
+    if (sent) return true;
+    m_params.logSocketResults("sendDataToSmtp", m_log);
+    m_log.LogError(isAborted(m_params, m_log) ? "Aborted by application callback while sending MIME data."
+                                              : "Failed when sending MIME body");
+    return m_engine.loseConnection(m_params);
+}
+
+bool SmtpConnImpl::Transaction::readFinalReply() {
+    SmtpResponse reply;
+    if (!m_engine.readSmtpResponse(reply, m_params, m_log)) {
+        return failWith(m_log, m_params.m_aborted ? "Aborted by application callback at DATA terminator."
+                                                  : "SMTP failed when receiving the DATA terminator response.");
+    }
+    if (reply.isSuccess()) return true;
+    m_engine.closeSmtpConnection();
+    return m_engine.fail("DataFailure", "Non-success DATA terminator response.", m_log);
+}
+
+bool SmtpConnImpl::Transaction::converse() {
+    m_log.LogDataSb("mailFrom", m_send.reversePath);
+    const Text from = withoutBrackets(textOf(m_send.reversePath));
+    if (!isPath(from)) return m_engine.fail("FromFailure", "The sender's address is none.", m_log);
+    sortOutRecipients();
+    if (m_addresses.empty() && !(m_send.verifyOnly && m_anyRefused)) {
+        m_log.LogError("No SMTP recipients.");
+        m_log.LogError(
+            "You have not added any TO, CC, or BCC recipients.  Make sure to call email.AddTo, AddCC, or AddBcc at "
+            "least once.");
+        return m_engine.fail("NoValidRecipients",
+                             "There is no point in trying to send an email if there are no recipients.", m_log);
+    }
+    if (!m_send.verifyOnly && !m_send.email && m_send.mimeData.empty())
+        return failWith(m_log, "No MIME to send for this email?");
+    if (from.empty()) m_engine.fail("NoFrom", "Warning: No From Address", m_log);
+
+    const bool isAnswered = exchangeEnvelope();
+    if (!isAnswered && m_mailReply.statusCode < 400) return false;
+    if (!m_mailReply.isSuccess()) {
+        m_engine.m_lastSmtpStatus = m_mailReply.statusCode;  // not that of the commands behind it
+        assign(m_engine.m_lastSmtpStatusMsg, trimmed(textOf(m_mailReply.lines)));
+        return giveUp("FromFailure", "Non-success MAIL FROM response.");
+    }
+    if (m_send.verifyOnly) {
+        m_engine.smtpRset(m_params, m_log);
+        return true;
+    }
+    if (m_accepted.getSize() == 0) return giveUp("NoValidRecipients", "No valid recipients");
+    if (m_anyRefused && m_engine.m_allOrNone)
+        return giveUp("SomeBadRecipients", "Some recipients were refused, and AllOrNone is set.");
+    if (!m_dataReply.statusCode &&
+        !(m_engine.sendCmdToSmtp("DATA\r\n", false, m_params, m_log) && readReply(dataIndex())))
+        return false;
+    if (m_dataReply.statusCode != 354) return giveUp("DataFailure", "Non-success DATA response.");
+    m_send.retryAdvised = false;  // from here on the server may have the message
+    return sendMessage() && readFinalReply();
+}
+
+bool SmtpConnImpl::sendSmtpEmail(SmtpSend& send, SocketParams& params, LogBase& log) {
+    LogContextExitor context(log, "sendSmtpEmail");
+    forgetLastReply();
+    send.retryAdvised = false;
+    return Transaction(*this, send, params, log).run();
+}

@@ -1,0 +1,238 @@
+#include <filesystem>
+
+#include "core/log/LogNull.h"
+#include "mail/manager/ManagerTest.h"
+#include "mime/entity/MimeMessage2.h"
+#include "peers/Dovecot.h"
+#include "support/Command.h"
+
+namespace {
+
+// Python's server. It refuses recipients with "bad" in them, and has TLS from the start on its second port.
+class Aiosmtpd : public PeerServer {
+  public:
+    Aiosmtpd() {
+        const TestCert& cert = TestCa::shared().rsaLeaf();
+        write("server.py", R"(
+import asyncio, itertools, ssl, sys
+from aiosmtpd.smtp import SMTP, AuthResult
+tls, numbers = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER), itertools.count()
+tls.load_cert_chain(*sys.argv[1:])
+class Handler:
+    async def handle_EHLO(self, server, session, envelope, name, replies):
+        session.host_name = name
+        return replies[:1] + ['250-PIPELINING'] + replies[1:]
+    async def handle_RCPT(self, server, session, envelope, address, options):
+        if 'bad' in address: return '550 no'
+        envelope.rcpt_tos.append(address)
+        return '250 ok'
+    async def handle_DATA(self, server, session, envelope):
+        number, secure = next(numbers), server.transport.get_extra_info('ssl_object')
+        open(f'{number}.eml', 'wb').write(envelope.content)
+        print('tls' if secure else 'plain', session.auth_data, envelope.mail_from, *envelope.rcpt_tos, end='',
+              file=open(f'{number}.txt', 'w'))
+        return '250 ok'
+def check(server, session, envelope, mechanism, data):
+    return AuthResult(success=tuple(data) == (b'user', b'secret-pw'), handled=False, auth_data=mechanism)
+def session(**more):
+    return SMTP(Handler(), hostname='peer', authenticator=check, auth_require_tls=False, **more)
+async def main():
+    loop = asyncio.get_running_loop()
+    await loop.create_server(session, '127.0.0.1', {port2}, ssl=tls)
+    await (await loop.create_server(lambda: session(tls_context=tls), '127.0.0.1', {port})).serve_forever()
+asyncio.run(main())
+)");
+        EXPECT_TRUE(start("/usr/bin/python3 server.py " + cert.chainFile + " " + cert.keyFile));
+    }
+
+    // How it came, the kind of login, the sender and the recipients.
+    std::string envelope(int number) const { return TempDir::read(path(std::to_string(number) + ".txt")); }
+    std::string message(int number) const { return TempDir::read(path(std::to_string(number) + ".eml")); }
+};
+
+Ref<ClsEmail> letter() {
+    return loaded(
+        lines("From: A <a@x.test>|To: user@example.test|Bcc: hidden@x.test|Subject: s|"
+              "Content-Type: text/plain; charset=utf-8||.Grüße|"));
+}
+
+std::vector<std::string> addresses(int count) {
+    std::vector<std::string> all;
+    for (int i = 0; i < count; i++) all.push_back((i % 100 == 7 ? "bad" : "r") + std::to_string(i) + "@x.test");
+    return all;
+}
+
+TEST(SmtpPeer, EveryWayInAndTheBytesAsGiven) {
+    const Aiosmtpd server;
+    const std::string mime =
+        lines("Subject: s||.|..|\xFF|") + replaced(std::string(5000, 'x'), "x", ".a line of text\r\n");
+    const struct {
+        int port;
+        bool tlsIfPossible;
+        std::string method, expected;
+    } cases[] = {{1, false, "NONE", "plain None"}, {1, true, "", "tls LOGIN"}, {2, true, "PLAIN", "tls PLAIN"}};
+    int number = 0;
+    for (const auto& c : cases) {
+        const Ref<Manager> manager = managerFor(server.port(c.port), "user", "secret-pw");
+        manager->put_SmtpSsl(c.port == 2);
+        manager->put_StartTLSifPossible(c.tlsIfPossible);
+        manager->put_SmtpAuthMethod(Text(c.method));
+        for (bool pipelining : {true, false}) {
+            manager->put_SmtpPipelining(pipelining);
+            ASSERT_TRUE(sendMime(manager, "B <b@x.test>, bad@x.test", mime)) << lastErrorText(*manager);
+            EXPECT_EQ(has(lastErrorText(*manager), "Using existing"), !pipelining);
+            EXPECT_EQ(joined(manager->GetBadEmailAddrs()), "bad@x.test,");
+            EXPECT_EQ(server.envelope(number), c.expected + " a@x.test b@x.test");
+            EXPECT_TRUE(server.message(number++) == mime + "\r\n");
+        }
+        EXPECT_FALSE(has(allLogsOf(manager), "secret-pw") || has(allLogsOf(manager), "c2VjcmV0"));
+    }
+
+    const Ref<Manager> manager = managerFor(server.port(), "user", "secret-pw");
+    manager->put_AllOrNone(true);
+    EXPECT_FALSE(sendMime(manager, "b@x.test, bad@x.test"));
+    EXPECT_EQ(failReason(manager), "SomeBadRecipients");
+    const Ref<ClsEmail> email = letter();
+    email->AddCC(Text(""), Text("bad@x.test"));
+    const Ref<ClsStringArray> refused = arrayOf({});
+    EXPECT_TRUE(manager->VerifyRecips(*email, *refused, nullptr) && refused->get_Count() == 1);
+    EXPECT_TRUE(manager->VerifySmtpLogin(nullptr));
+    manager->put_SmtpPassword(Text("wrong"));
+    EXPECT_FALSE(manager->VerifySmtpLogin(nullptr) || sendMime(manager));
+    EXPECT_EQ(failReason(manager), "AuthFailure");
+    manager->put_SmtpPassword(Text("secret-pw"));
+    manager->CloseSmtpConnection(nullptr);
+    manager->put_RequireSslCertVerify(true);
+    EXPECT_FALSE(sendMime(manager));
+    EXPECT_EQ(failReason(manager), "StartTlsFailed");
+    EXPECT_FALSE(std::filesystem::exists(server.path(std::to_string(number) + ".eml")));
+}
+
+TEST(SmtpPeer, SignedAndEncryptedForOpenSsl) {
+    const Aiosmtpd server;
+    const TestCert& cert = TestCa::shared().rsaLeaf();
+    const Ref<Manager> manager = managerFor(server.port());
+    const Ref<ClsEmail> email = letter();
+    ASSERT_TRUE(email->SetSigningCert(*certObject(cert)) && email->SetEncryptCert(*certObject(cert)));
+    email->put_SendSigned(true);
+    for (int number : {0, 1}) {
+        email->put_SendEncrypted(number == 1);
+        ASSERT_TRUE(manager->SendEmail(*email, nullptr)) << lastErrorText(*manager);
+        EXPECT_EQ(server.envelope(number), "tls None a@x.test user@example.test hidden@x.test");
+        const std::string open = number ? "openssl cms -decrypt -inkey " + cert.keyFile : "cat";
+        std::string output;
+        EXPECT_EQ(runCommand(open + " <" + server.path(std::to_string(number) + ".eml") +
+                                 " | openssl cms -verify -CAfile " + TestCa::shared().root().certFile,
+                             &output),
+                  0)
+            << output;
+        output += server.message(number);
+        EXPECT_FALSE(has(output, "hidden") || has(output, "ZVX-")) << output;
+    }
+    ASSERT_TRUE(manager->SetDecryptCert(*certObject(cert)));
+    const Ref<ClsEmail> back(manager->LoadEml(Text(server.path("1.eml"))));
+    EXPECT_TRUE(back->get_SignaturesValid() && has(got(back, &ClsEmail::get_Body), ".Grüße"));
+}
+
+TEST(SmtpPeer, ListsInBatchesOrOneByOne) {
+    const Aiosmtpd server;
+    const Ref<Manager> manager = managerFor(server.port());
+    manager->put_SendIndividual(false);
+    ASSERT_TRUE(manager->SendToDistributionList(*letter(), *arrayOf(addresses(201)), nullptr));
+    EXPECT_EQ(joined(manager->GetBadEmailAddrs()), "bad7@x.test,bad107@x.test,");
+    EXPECT_EQ(Ref<ClsStringArray>(manager->GetSentToEmailAddrs())->get_Count(), 199);
+    EXPECT_EQ(server.envelope(2), "tls None a@x.test r200@x.test");
+    EXPECT_FALSE(has(server.message(2), "r200"));
+    manager->put_SendIndividual(true);
+    ASSERT_TRUE(manager->SendToDistributionList(*letter(), *arrayOf({"bad@x.test", "B <b@x.test>"}), nullptr));
+    EXPECT_TRUE(has(server.message(3), "To: B <b@x.test>"));
+}
+
+TEST(SmtpPeer, AQueueFileBringsItsSettings) {
+    const Aiosmtpd server;
+    std::string recipients;
+    for (const std::string& address : addresses(1000)) recipients += address + ",";
+    LogNull log;
+    MimeMessage2 fields;
+    fields.addReplaceHeaderFieldUtf8("x-sendMime", "yes", log);
+    fields.addReplaceHeaderFieldUtf8("x-from", "a@x.test", log);
+    fields.addReplaceHeaderFieldUtf8("x-recipients", recipients.c_str(), log);
+    managerFor(server.port(), "user", "secret-pw")->addSendquayHeadersM(fields, log);
+    StringBuffer block;
+    fields.getMimeHeader(block, log);
+    const std::string message = lines("From: a@x.test|Subject: queued||text"),
+                      file = block.getString() + ("\r\n" + message);
+    EXPECT_FALSE(has(file, "secret-pw"));
+
+    const Ref<Manager> sender = managerFor(1), loader = managerFor(1);
+    ASSERT_TRUE(sender->SendMimeBytes(Text(""), Text(""), Bytes(file), nullptr)) << lastErrorText(*sender);
+    EXPECT_EQ(server.message(0), message + "\r\n");
+    EXPECT_EQ(Ref<ClsStringArray>(sender->GetSentToEmailAddrs())->get_Count(), 990);
+    const Ref<ClsEmail> email(loader->LoadQueuedEmail(Text(server.folder().write("queued", file))));
+    ASSERT_TRUE(email && loader->SendEmail(*email, nullptr)) << lastErrorText(*loader);
+    EXPECT_EQ(server.envelope(1), server.envelope(0));
+    EXPECT_FALSE(has(server.message(1), "x-smtp") || has(server.message(1), "r1@"));
+    EXPECT_FALSE(sender->SendMimeBytes(Text(""), Text(""), Bytes(replaced(file, "Host: ", "Host: AAAA")), nullptr));
+}
+
+// ---- POP3 ----
+
+Ref<Manager> managerFor(const Dovecot& server) {
+    return ::managerFor(server.pop3Port(), server.kUser, server.kPassword);
+}
+
+TEST(Pop3Peer, EveryWayInAndTheBytesAsStored) {
+    Dovecot server;
+    const std::string message =
+        lines("Subject: s||.|..|\xFF|") + replaced(std::string(50000, 'x'), "x", ".a line of text\r\n");
+    server.deliver(message);
+    for (const std::string way : {"PASS", "APOP", "XOAUTH2", "STLS", "TLS"}) {
+        const Ref<Manager> manager = managerFor(server);
+        manager->put_UseApop(way == "APOP");
+        manager->put_Pop3Stls(way == "STLS");
+        manager->put_PopSsl(way == "TLS");
+        if (way == "TLS") manager->put_MailPort(server.pop3TlsPort());
+        if (way == "XOAUTH2") manager->put_OAuth2AccessToken(Text(server.kPassword));
+        ASSERT_TRUE(manager->Pop3BeginSession(nullptr)) << lastErrorText(*manager);
+        EXPECT_TRUE(has(allLogsOf(manager), way) && !has(allLogsOf(manager), server.kPassword)) << way;
+        EXPECT_EQ(bool(Ref<ClsCert>(manager->GetPop3SslServerCert())), has(way, "TLS"));
+        DataBuffer bytes;
+        EXPECT_TRUE(manager->FetchMimeByMsgnum(1, bytes, nullptr) && bytesOf(bytes) == message) << way;
+        EXPECT_EQ(manager->GetMailboxSize(nullptr), message.size());
+    }
+    EXPECT_FALSE(::managerFor(server.pop3Port(), server.kUser, "wrong")->VerifyPopLogin(nullptr));
+}
+
+TEST(Pop3Peer, ChoosingFetchingAndDeleting) {
+    Dovecot server;
+    for (const std::string subject : {"a", "b", "c", "d", "e"}) {
+        server.deliver(lines("Subject: " + subject + "|X-UIDL: forged|ZVX-FileDistList: /etc/passwd||one|two|" +
+                             std::string(subject == "c" ? 900 : 1, 'x') + "|"));
+    }
+    const Ref<Manager> manager = managerFor(server);
+    EXPECT_EQ(subjectsOf(manager->GetHeaders(1, 1, 2, nullptr)), "b,c,");
+    const Ref<ClsEmail> header(manager->FetchSingleHeader(1, 1, nullptr));
+    const Ref<ClsEmail> whole(manager->GetFullEmail(*header, nullptr));
+    EXPECT_EQ(got(header, &ClsEmail::get_Body) + got(whole, &ClsEmail::get_Body), lines("one|one|two|x|"));
+    EXPECT_FALSE(has(mimeOf(whole), "forged") || has(mimeOf(whole), "passwd"));
+    XString text;
+    EXPECT_TRUE(manager->GetMailboxInfoXml(text, nullptr) && has(text.getUtf8(), got(whole, &ClsEmail::get_Uidl)));
+    EXPECT_TRUE(manager->Pop3SendRawCommand(Text("LIST"), Text(""), text, nullptr) && has(text.getUtf8(), "\r\n5 "));
+
+    manager->put_ImmediateDelete(false);
+    ASSERT_TRUE(manager->DeleteEmail(*whole, nullptr));
+    EXPECT_EQ(subjectsOf(manager->CopyMail(nullptr)), "b,c,d,e,");
+    ASSERT_TRUE(manager->Pop3EndSessionNoQuit(nullptr));
+    manager->put_ImmediateDelete(true);
+    manager->put_MaxCount(4);
+    manager->put_SizeLimit(500);
+    manager->put_Filter(Text("subject != \"d\""));
+    EXPECT_EQ(subjectsOf(manager->TransferMail(nullptr)), "b,e,");
+    EXPECT_EQ(server.messages().size(), 3u);
+    const Ref<ClsStringArray> uidls(manager->GetUidls(nullptr));
+    EXPECT_EQ(subjectsOf(manager->FetchMultiple(*uidls, nullptr)), "a,c,d,");
+    EXPECT_TRUE(manager->DeleteMultiple(*uidls, nullptr) && server.messages().empty());
+    EXPECT_EQ(subjectsOf(manager->CopyMail(nullptr)), "");
+}
+
+}  // namespace

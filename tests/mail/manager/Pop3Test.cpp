@@ -1,0 +1,138 @@
+#include <map>
+#include <sstream>
+
+#include "mail/manager/ManagerTest.h"
+#include "peers/ScriptedServer.h"
+
+namespace {
+
+using Answers = std::map<std::string, std::string>;
+
+// Each command gets its answer, or else a plain one. An answer with "…" in it breaks the connection off.
+ScriptedServer::Script answering(Answers answers) {
+    return [answers](Conversation& c) {
+        c.send("+OK hi\r\n");
+        for (std::string line; !(line = c.readLine()).empty();) {
+            const auto found = answers.find(line.substr(0, line.find('\r')));
+            const std::string answer = found != answers.end() ? found->second : has(line, "RETR") ? "-ERR|" : "+OK|";
+            c.send(lines(answer));
+            if (has(answer, "…")) return;
+        }
+    };
+}
+
+// A message for each letter, which is its UIDL and its subject. What `answers` has goes first.
+ScriptedServer::Script mailbox(const std::string& letters, Answers answers = {}) {
+    std::string sizes, uidls;
+    for (size_t i = 0; i < letters.size(); i++) {
+        const std::string number = std::to_string(i + 1);
+        sizes += number + " 20|";
+        uidls += number + " " + letters[i] + "|";
+        answers.insert({"RETR " + number, "+OK|Subject: "s + letters[i] + "||text|.|"});
+    }
+    answers.insert({{"STAT", "+OK " + std::to_string(letters.size()) + " 99|"},
+                    {"LIST", "+OK|" + sizes + ".|"},
+                    {"UIDL", "+OK|" + uidls + ".|"}});
+    return answering(answers);
+}
+
+const std::string kBegin = "USER u|PASS p|STAT|LIST|UIDL|";
+
+TEST(Pop3, TransferGoesOnByUidlInANewSession) {
+    ScriptedServer server({mailbox("abc", {{"RETR 2", "+OK|Subj…"}}), mailbox("xcab")});
+    EXPECT_EQ(subjectsOf(managerFor(server.port(), "u", "p")->TransferMail(nullptr)), "a,b,c,");
+    EXPECT_EQ(server.receivedInAll(0), lines(kBegin + "RETR 1|DELE 1|RETR 2|"));
+    EXPECT_EQ(server.receivedInAll(1), lines("USER u|PASS p|LIST|UIDL|DELE 3|RETR 4|DELE 4|RETR 2|DELE 2|QUIT|"));
+}
+
+TEST(Pop3, OnlyWhatHasComeIsDeleted) {
+    const struct {
+        Answers answers;
+        std::string subjects, sent;
+    } cases[] = {
+        {{{"UIDL", "-ERR|"}}, "a,b,", "RETR 1|DELE 1|RETR 2|DELE 2|QUIT|"},
+        {{{"UIDL", "-ERR|"}, {"RETR 2", "+OK|Subject: b||…|"}}, "a,", "RETR 1|DELE 1|RETR 2|"},
+        {{{"RETR 1", "+OK|Subject: a||…|"}}, "(null)", "RETR 1|"},
+        {{{"RETR 1", "+OK|.|"}, {"QUIT", "…"}}, ",b,", "RETR 1|DELE 1|RETR 2|DELE 2|QUIT|"},
+        {{{"UIDL", "+OK|2000000000 x|-1 y|1 a|2 b|.|"}, {"DELE 1", "-ERR|"}}, "a,", "RETR 1|DELE 1|"},
+    };
+    for (const auto& c : cases) {
+        ScriptedServer server(mailbox("ab", c.answers));
+        EXPECT_EQ(subjectsOf(managerFor(server.port(), "u", "p")->TransferMail(nullptr)), c.subjects);
+        EXPECT_EQ(server.receivedInAll(), lines(kBegin + c.sent));
+    }
+}
+
+TEST(SlowPop3, AStallEndsTheSessionWithoutDeleting) {
+    ScriptedServer server(mailbox("a", {{"RETR 1", "+OK|Subject: a|"}}));
+    const Ref<Manager> manager = managerFor(server.port(), "u", "p");
+    ASSERT_EQ(manager->GetSizeByUidl(Text("x"), nullptr), 0);
+    manager->put_ReadTimeout(1);
+    EXPECT_EQ(joined(manager->TransferMultipleMime(*arrayOf({"a"}), nullptr)), "(null)");
+    EXPECT_FALSE(has(server.receivedInAll(), "DELE") || has(server.receivedInAll(), "QUIT"));
+}
+
+TEST(Pop3, NoPasswordWithoutTheTlsThatWasAskedFor) {
+    for (const char* answer : {"-ERR|", "+OK|…no handshake|", "+OK|+OK…|"}) {
+        ScriptedServer server(answering({{"CAPA", "+OK|IMPLEMENTATION Inc.|.|"}, {"STLS", answer}}));
+        const Ref<Manager> manager = managerFor(server.port(), "u", "p");
+        manager->put_Pop3Stls(true);
+        EXPECT_FALSE(manager->Pop3BeginSession(nullptr));
+        EXPECT_TRUE(has(server.receivedInAll(), "STLS") && !has(server.receivedInAll(), "USER"));
+    }
+}
+
+TEST(Pop3, NoLineEndInANameAndNoSecretInALog) {
+    ScriptedServer server({answering({}), ScriptedServer::lines({
+                                              "+OK\r\n",
+                                              "+ \r\n",
+                                              "+ TlRMTVNTUAACAAAAAAAAACgAAAABggAAU3J2Tm9uY2UAAAAAAAAAAA==\r\n",
+                                              "+OK\r\n",
+                                              "+OK\r\n",
+                                          })});
+    EXPECT_FALSE(managerFor(server.port(), "u\r\nDELE 1", "p")->Pop3BeginSession(nullptr));
+    EXPECT_EQ(server.receivedInAll(), "");
+    const Ref<Manager> manager = managerFor(server.port(), "u", "p");
+    manager->put_Pop3SPA(true);
+    XString answer;
+    EXPECT_TRUE(manager->Pop3SendRawCommand(Text("pass sesame"), Text(""), answer, nullptr));
+    for (const char* secret : {"TlRMTVNTUAADAAAA", "sesame"})
+        EXPECT_TRUE(has(server.received(1), secret) && !has(allLogsOf(manager), secret));
+}
+
+TEST(SlowPop3, DamagedAnswersDoNoHarm) {
+    std::vector<ScriptedServer::Script> scripts;
+    forMutationsOf("2 40/1 20|2 4000000000/1 a|2 b/Subject: a|X-UIDL: b||..|...", [&](const std::string& text) {
+        std::istringstream stream(text);
+        Answers answers;
+        for (const std::string command : {"STAT", "LIST", "UIDL", "RETR 1"}) {
+            std::string answer;
+            std::getline(stream, answer, '/');
+            answers[command] = command == "STAT" ? "+OK " + answer + "|" : "+OK|" + answer + "|.|";
+        }
+        scripts.push_back(mailbox("ab", answers));
+    });
+    ScriptedServer server(scripts);
+    while (server.connectionCount() < static_cast<int>(scripts.size())) {
+        const int before = server.connectionCount();
+        subjectsOf(managerFor(server.port(), "u", "p")->TransferMail(nullptr));
+        ASSERT_GT(server.connectionCount(), before);
+    }
+}
+
+TEST(MailManager, LoadsAnMboxWithAnyLineEnds) {
+    const TempDir dir;
+    const Ref<Manager> manager = managerFor(1);
+    manager->put_Filter(Text("subject != \"b\""));
+    for (const char* end : {"\n", "\r\n", "\r"}) {
+        const std::string path = dir.write(
+            "box",
+            lines("From x|Subject: a|ZVX-Bcc: y@x.test||>From me||From x|Subject: b||From x|From x|Subject: c", end));
+        EXPECT_EQ(subjectsOf(manager->LoadMbx(Text(path))), "a,c,");
+        const Ref<ClsEmailBundle> bundle(manager->LoadMbx(Text(path)));
+        const std::string first = mimeOf(Ref<ClsEmail>(bundle->GetEmail(0)));
+        EXPECT_TRUE(has(first, "\r\n>From me\r\n") && !has(first, "y@x.test")) << first;
+    }
+}
+
+}  // namespace

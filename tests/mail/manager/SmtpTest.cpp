@@ -1,0 +1,196 @@
+#include <sstream>
+
+#include "core/log/LogNull.h"
+#include "core/progress/ProgressEvent.h"
+#include "core/streams/OutputDataBuffer.h"
+#include "mail/manager/ManagerTest.h"
+#include "mail/smtp/SmtpDataWriter.h"
+#include "peers/ScriptedServer.h"
+
+namespace {
+
+// Replies, parted by '/': the first at once, each further one after a command, or after the message that 354 asks for.
+// The connection is closed after the line that the last one leaves unanswered.
+ScriptedServer::Script replies(const std::string& all) {
+    return [all](Conversation& c) {
+        std::istringstream stream(all);
+        for (std::string reply; std::getline(stream, reply, '/');) {
+            c.send(lines(reply + "|"));
+            c.readUntil(reply.rfind("354", 0) == 0 ? "\r\n.\r\n" : "\n");
+        }
+    };
+}
+
+const std::string kAccepts = "250 ok/250 ok/354 go/250 taken";
+const std::string kEnvelope = "MAIL FROM:<a@x.test>|RCPT TO:<b@x.test>|DATA|";
+
+TEST(SmtpData, NothingPassesForItsEndHoweverItIsCut) {
+    const std::string filler(70000, 'x');
+    const std::pair<std::string, std::string> cases[] = {
+        {".a\r\n.\r\n..b.\r\n", "..a\r\n..\r\n...b.\r\n"},
+        {"a\n.\nb", "a\r\n..\nb"},
+        {"a\r.\rb", "a\r\n..\rb"},
+        {"a\n.\r\n.", "a\r\n..\r\n.."},
+        {"a\nb\rc\r\n\n.", "a\nb\rc\r\n\r\n.."},
+        {filler + "\n." + filler + "\r\n.", filler + "\r\n.." + filler + "\r\n.."},
+    };
+    LogNull log;
+    _zvIoParams io;
+    for (const auto& [message, expected] : cases) {
+        for (size_t step : {1, 2, 3, 70001, 1000000}) {
+            DataBuffer out;
+            OutputDataBuffer sink(&out);
+            SmtpDataWriter writer(sink);
+            for (size_t at = 0; at < message.size(); at += step)
+                writer.writeBytes(&message[at], static_cast<unsigned int>(std::min(step, message.size() - at)), io,
+                                  log);
+            ASSERT_TRUE(writer.finish("END", io, log));
+            EXPECT_TRUE(bytesOf(out) == expected + "END") << message.substr(0, 20) << " by " << step;
+        }
+    }
+}
+
+TEST(Smtp, EachReplyHasItsConsequence) {
+    const struct {
+        std::string replies, reason, sent;
+    } cases[] = {
+        {"500 what/250 hi/" + kAccepts, "Success", "HELO me|" + kEnvelope + "hi|.|QUIT|"},
+        {"250-hi|250 STARTTLS/454 no/250 hi/" + kAccepts, "Success", "STARTTLS|EHLO me|" + kEnvelope + "hi|.|QUIT|"},
+        {"250 hi/550 no/250 ok", "FromFailure", "MAIL FROM:<a@x.test>|RSET|QUIT|"},
+        {"250 hi/354 go", "DataFailure", "MAIL FROM:<a@x.test>|"},
+        {"250-hi|250 PIPELINING/250 ok/550 no/354 go", "NoValidRecipients", kEnvelope},
+        {"250 hi/250 ok/250 ok/554 no/250 ok", "DataFailure", kEnvelope + "RSET|QUIT|"},
+        {"250 hi/250 ok/250 ok/354 go/421 bye", "DataFailure", kEnvelope + "hi|.|"},
+        {"250 hi/250 ok/250 ok/354 go", "ConnectionLost", kEnvelope + "hi|.|"},
+        {"250 hi/nonsense", "Failed", "MAIL FROM:<a@x.test>|"},
+        {"250-" + std::string(2000000, 'x'), "ConnectionLost", ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.replies.substr(0, 80));
+        ScriptedServer server(replies("220 hi/" + c.replies));
+        {
+            const Ref<Manager> manager = managerFor(server.port());
+            EXPECT_EQ(sendMime(manager), c.reason == "Success");
+            EXPECT_EQ(failReason(manager), c.reason);
+            EXPECT_EQ(joined(manager->GetSentToEmailAddrs()), c.reason == "Success" ? "b@x.test," : "");
+        }
+        EXPECT_EQ(server.receivedInAll(), lines("EHLO me|" + c.sent));
+        EXPECT_EQ(server.connectionCount(), 1);  // never a second copy
+    }
+}
+
+TEST(SlowSmtp, OneMoreTryBeforeTheMessageHasGone) {
+    const std::string closes = "220 hi/250 hi/250 ok/421 bye";
+    for (const auto& [first, second] : {std::pair{closes, closes},
+                                        {closes, "220 hi/250 hi/" + kAccepts},
+                                        {"220 hi/250 hi", "220 hi/250 hi/" + kAccepts}}) {
+        ScriptedServer server({replies(first), replies(second)});
+        const Ref<Manager> manager = managerFor(server.port());
+        EXPECT_EQ(sendMime(manager), second != closes);
+        EXPECT_EQ(joined(manager->GetBadEmailAddrs()), second != closes ? "" : "b@x.test,");
+        EXPECT_EQ(server.connectionCount(), 2);
+    }
+}
+
+TEST(Smtp, AnAbortedMessageGetsNoEnd) {
+    struct Listener : ProgressEvent {
+        void pevPercentDone(int percent, bool& abort) override { abort = (last = percent) >= abortAt; }
+        int last = 0, abortAt = 0;
+    };
+    for (int abortAt : {50, 101}) {
+        ScriptedServer server(replies("220 hi/250 hi/" + kAccepts));
+        const Ref<Manager> manager = managerFor(server.port());
+        Listener listener;
+        listener.abortAt = abortAt;
+        manager->SendMimeBytes(Text("a@x.test"), Text("b@x.test"), Bytes(std::string(1000000, 'x')), &listener);
+        EXPECT_EQ(failReason(manager), abortAt == 50 ? "Aborted" : "Success");
+        EXPECT_EQ(listener.last == 100, abortAt != 50);
+        manager->CloseSmtpConnection(nullptr);
+        EXPECT_EQ(has(server.receivedInAll(), "\r\n.\r\n"), abortAt != 50);
+    }
+}
+
+TEST(Smtp, NoPasswordWithoutTheTlsThatWasAskedFor) {
+    for (const char* answer : {"502 what", "454 later", "nonsense", "220 go/no handshake", "220 go|250 AUTH LOGIN"}) {
+        ScriptedServer server(ScriptedServer::lines(
+            {"220 hi\r\n", lines("250-hi|250 AUTH LOGIN|"), lines(replaced(answer, "/", "|") + "|")}));
+        const Ref<Manager> manager = managerFor(server.port(), "user", "pw");
+        manager->put_StartTLS(true);
+        EXPECT_FALSE(sendMime(manager)) << answer;
+        EXPECT_FALSE(has(server.receivedInAll(), "AUTH") || has(server.receivedInAll(), "MAIL")) << answer;
+    }
+}
+
+TEST(Smtp, LoginsThatNoPeerOffers) {
+    const struct {
+        std::string replies, token, reason, sent;
+    } cases[] = {
+        {"CRAM-MD5 PLAIN/334 PDE4OTYuNjk3MTcwOTUyQHBvc3RvZmZpY2UucmVzdG9uLm1jaS5uZXQ+/235 ok", "", "Success",
+         "AUTH CRAM-MD5|dGltIGI5MTNhNjAyYzdlZGE3YTQ5NWI0ZTZlNzMzNGQzODkw|"},
+        {"NTLM/334 go/334 TlRMTVNTUAACAAAAAAAAACgAAAABggAAU3J2Tm9uY2UAAAAAAAAAAA==/235 ok", "", "Success",
+         "|TlRMTVNTUAADAAAA"},
+        {"XOAUTH2/334 e30=/535 no", "t", "AuthFailure", "AUTH XOAUTH2 dXNlcj10aW0BYXV0aD1CZWFyZXIgdAEB||"},
+        {"LOGIN/334 name/250 what", "", "AuthFailure", "AUTH LOGIN|dGlt|QUIT"},
+    };
+    for (const auto& c : cases) {
+        ScriptedServer server(replies("220 hi/250-hi|250 AUTH " + c.replies));
+        const Ref<Manager> manager = managerFor(server.port(), "tim", "tanstaaftanstaaf");
+        manager->put_OAuth2AccessToken(Text(c.token));
+        manager->OpenSmtpConnection(nullptr);
+        EXPECT_EQ(failReason(manager), c.reason) << c.replies;
+        for (const char* secret : {"tanstaaf", "dGltIGI5", "TlRMTVNTUAADAAAA", "dXNlcj10"})
+            EXPECT_FALSE(has(allLogsOf(manager), secret));
+        manager->CloseSmtpConnection(nullptr);
+        EXPECT_TRUE(has(server.receivedInAll(), lines(c.sent))) << server.receivedInAll();
+    }
+}
+
+TEST(Smtp, NoSettingOrAddressBecomesACommand) {
+    const TempDir dir;
+    ScriptedServer server(replies("220 hi/250-hi|250 DSN/" + kAccepts));
+    const Ref<Manager> manager = managerFor(server.port());
+    manager->put_DsnRet(Text("HDRS\r\nX"));
+    manager->put_DsnEnvid(Text("a b\r\n="));
+    manager->put_DsnNotify(Text("FAILURE, DELAY\n"));
+    EXPECT_FALSE(manager->SendMime(Text("a@x.test>\r\nRSET"), Text("b@x.test"), Text("hi"), nullptr));
+    const std::string list = dir.write("list", "c@x.test> X=<y\nb@Bücher.test\n");
+    EXPECT_TRUE(manager->SendMimeToList(Text("a@x.test"), Text(list), Text("hi"), nullptr));
+    EXPECT_EQ(joined(manager->GetBadEmailAddrs()), "c@x.test> X=<y,");
+    EXPECT_EQ(server.received(), lines("EHLO me|MAIL FROM:<a@x.test> RET=HDRSX ENVID=a+20b+0D+0A+3D|"
+                                       "RCPT TO:<b@xn--bcher-kva.test> NOTIFY=FAILURE,DELAY|DATA|hi|.|"));
+}
+
+TEST(Smtp, AutoFixNeverTakesTlsAway) {
+    const struct {
+        int port;
+        bool ssl, startTls, sslAfter, startTlsAfter;
+    } cases[] = {{25, true, false, false, true},
+                 {465, false, true, true, false},
+                 {2525, true, true, false, true},
+                 {587, false, false, false, false}};
+    for (const auto& c : cases) {
+        const Ref<Manager> manager = managerFor(c.port);
+        manager->put_SmtpSsl(c.ssl);
+        manager->put_StartTLS(c.startTls);
+        LogNull log;
+        manager->autoFixSmtpSettings(log);
+        manager->chooseOneKindOfSmtpTls();
+        EXPECT_EQ(std::pair(manager->get_SmtpSsl(), manager->get_StartTLS()), std::pair(c.sslAfter, c.startTlsAfter));
+    }
+}
+
+TEST(SlowSmtp, DamagedRepliesDoNoHarm) {
+    std::vector<ScriptedServer::Script> scripts;
+    forMutationsOf(lines("220 hi|250-hi|250-PIPELINING|250-DSN|250 AUTH=CRAM-MD5 NTLM|334 go|"
+                         "334 TlRMTVNTUAACAAAAAAAAACgAAAABggAAU3J2Tm9uY2UAAAAAAAAAAA==|235 ok|"),
+                   [&](const std::string& text) { scripts.push_back(ScriptedServer::lines({text})); });
+    ScriptedServer server(scripts);
+    const Ref<Manager> manager = managerFor(server.port(), "user", "pw");
+    while (server.connectionCount() < static_cast<int>(scripts.size())) {
+        manager->OpenSmtpConnection(nullptr);
+        ASSERT_NE(failReason(manager), "ConnectFailed");
+        manager->dotNetDispose();
+    }
+}
+
+}  // namespace

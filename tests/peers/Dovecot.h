@@ -1,0 +1,30 @@
+#pragma once
+
+#include <vector>
+
+#include "peers/PeerServer.h"
+
+// A real POP3 and IMAP server with one user, until the end of the scope. It offers TLS with TestCa's rsaLeaf, and every
+// kind of login that we have but NTLM; the password serves as the token of XOAUTH2, too.
+//
+// Its programs look for each other below /usr, so it runs in a namespace in which the unpacked packages lie over that.
+// Where the machine allows none, the test is skipped.
+class Dovecot {
+  public:
+    static constexpr char kUser[] = "user", kPassword[] = "secret-pw";
+
+    explicit Dovecot(const std::string& moreSettings = "");  // with the placeholders of PeerServer
+
+    int pop3Port() const { return m_server.port(1); }
+    int pop3TlsPort() const { return m_server.port(2); }
+    int imapPort() const { return m_server.port(3); }
+    int imapTlsPort() const { return m_server.port(4); }
+
+    // Of the inbox, as they are stored, in the order of their delivery.
+    void deliver(const std::string& message);
+    std::vector<std::string> messages() const;
+
+  private:
+    PeerServer m_server;
+    int m_numDelivered = 0;
+};
