@@ -4,6 +4,10 @@
 
 #include "peers/ScriptedServer.h"
 #include "zelvane/ZvAuthAwsU.h"
+#include "zelvane/ZvAuthAzureADU.h"
+#include "zelvane/ZvAuthGoogleU.h"
+#include "zelvane/ZvOAuth2U.h"
+#include "zelvane/ZvSocketU.h"
 #include "zelvane/ZvAuthAzureSASU.h"
 #include "zelvane/ZvAuthAzureStorageU.h"
 #include "zelvane/ZvAuthUtilU.h"
@@ -65,6 +69,16 @@ TEST(Http, ObjectsThatSign) {
     ZvAuthAzureStorageU().get_XMsVersion(text);
     EXPECT_STREQ(text.getAnsi(), "2014-02-14");
     EXPECT_FALSE(ZvAuthUtilU().WalmartSignature(zvText(u"u"), zvText(u"c"), zvText(u"no key"), zvText(u"GET"), text));
+}
+
+TEST(Http, ObjectsThatGetTokens) {
+    ZvOAuth2U oauth;
+    ZvString url;
+    ASSERT_TRUE(oauth.StartAuth(url));
+    const std::unique_ptr<ZvTaskU> task(oauth.MonitorAsync());
+    EXPECT_TRUE(task && task->Run() && oauth.Cancel() && task->Wait(60000) && oauth.get_AuthFlowState() == 5);
+    ZvSocketU socket;
+    EXPECT_FALSE(ZvAuthAzureADU().ObtainAccessToken(socket) || ZvAuthGoogleU().ObtainAccessToken(socket));
 }
 
 }  // namespace

@@ -3,7 +3,10 @@
 #include "core/base/_clsBaseHolder.h"
 #include "core/containers/_zvParamSet.h"
 #include "http/auth/_clsAuth.h"
+#include "http/request/_zvHttpRequest.h"
+#include "http/ServiceHosts.h"
 
+class ClsRest;
 class ClsSocket;
 class OAuth2Flow;
 class ProgressEvent;
@@ -86,6 +89,44 @@ class ClsOAuth2 : public _clsAuth {
     bool RefreshAccessToken(ProgressEvent* progress);
 
   private:
+    static bool isEndpointOf(ServiceHosts::Service service, const XString& endpoint);
+
+    // ---- Starting a flow, under the lock ----
+    void setFlow(OAuth2Flow* flow);
+    OAuth2Flow* referenceRunningFlow() const;  // takes the lock; may be null
+    bool startFlow(XString& url);
+    bool openListener(OAuth2Flow& flow);
+    bool buildAuthorizationUrl(const OAuth2Flow& flow, StringBuffer& url);
+    void appendCodeChallenge(const OAuth2Flow& flow, StringBuffer& url);
+
+    // ---- Its thread. These answer the state that the flow has come to, and hold no lock while they wait. ----
+    static void* OAuth2AcceptThreadProc(void* flow);
+    State acceptAndContinue(OAuth2Flow& flow);
+    State waitForRedirect(OAuth2Flow& flow);
+    bool takeRedirect(const OAuth2Flow& flow, StringBuffer& code, StringBuffer& page);
+    State exchangeCodeForToken(const OAuth2Flow& flow, const StringBuffer& code);
+    bool sendExchange(const OAuth2Flow& flow, const StringBuffer& code, const XString& endpoint, ClsRest& rest,
+                      XString& answer);
+    State failFlow(const OAuth2Flow& flow, const char* text, const char* more = nullptr);
+    State failFlow(const OAuth2Flow& flow, const char* text, int reason);
+
+    // ---- Token requests; all but the first under the lock ----
+    bool restConnect(const XString& endpoint, ClsRest& rest, ProgressEvent* progress, LogBase& log);
+    bool asksForTokensByGet() const;
+    void addExchangeParams(const OAuth2Flow& flow, const StringBuffer& code, ClsRest& rest);
+    void makeExchangeJson(const StringBuffer& code, StringBuffer& out) const;
+    void _logQueryParam(const char* name, const char* value);
+    void addRefreshParams(ClsRest& rest);
+    State judgeExchange(const ClsRest& rest);
+    enum AnswerKind { kTokens, kOtherShape, kNoToken };  // the second is for the application to read
+    AnswerKind setAccessTokenFromResponse(const ClsRest& rest);
+
+    OAuth2Flow* m_flow = nullptr;  // one reference; the last that was started
+    _zvParamSet m_authQueryParams;
+    _zvParamSet m_tokenQueryParams;
+    _zvParamSet m_refreshHeaders;
+    _zvHttpRequest m_redirectRequest;
+    _clsBaseHolder m_tokenConnection;
     XString m_authorizationEndpoint;
     XString m_tokenEndpoint;
     XString m_clientId;

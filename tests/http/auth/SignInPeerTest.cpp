@@ -1,11 +1,17 @@
+#include <utility>
+
+#include "http/auth/ClsAuthAzureAD.h"
+#include "http/auth/ClsAuthGoogle.h"
 #include "http/auth/ClsAuthUtil.h"
 #include "http/client/ClsHttpRequest.h"
 #include "http/ServiceHosts.h"
 #include "http/TlsFront.h"
 #include "json/ClsJsonObject.h"
+#include "net/socket/ClsSocket.h"
 #include "objects/ClsHashtable.h"
 #include "objects/ClsSecureString.h"
 #include "pki/cert/ClsCert.h"
+#include "pki/keystore/ClsPfx.h"
 #include "support/Command.h"
 
 namespace {
@@ -52,6 +58,48 @@ TEST(SlowSignInPeer, ServiceAccountTokenOfTheClient) {
     EXPECT_TRUE(token.str() == "t/k" && !has(lastErrorText(http), "t\\/k"));
     EXPECT_EQ(claimsOf(server.received()), "jwt-bearer 60 me read " + server.url() + R"( x","scope":"all)");
     EXPECT_TRUE(!http.G_SvcOauthAccessToken2(params, 60, cert, token, nullptr) && token.isEmpty());
+}
+
+TEST(SlowSignInPeer, TokenObjects) {
+    const TestCert& account = TestCa::shared().rsaLeaf();
+    const string granted = response("200 OK", "", R"({"access_token":"secret..","expires_in":"900"})");
+    ScriptedServer server(
+        ScriptedServer::httpResponses({granted, granted, granted, response("400 No", "", R"({"access_token":"no"})")}));
+    const Ref<ClsSocket> socket(ClsSocket::createNewCls());
+    ASSERT_TRUE(socket->Connect(X("127.0.0.1"), server.port(), false, 60000, nullptr));
+    size_t numSeen = 0;
+    const auto lastRequest = [&] { return server.received().substr(std::exchange(numSeen, server.received().size())); };
+
+    const Ref<ClsPfx> pfx(ClsPfx::createNewCls());
+    ASSERT_TRUE(pfx->LoadPfxBytes(Bytes(account.pfx("pw")), X("pw")));
+    ClsAuthGoogle google;
+    google.put_VerboseLogging(true);
+    google.put_EmailAddress(X("me"));
+    google.put_ExpireNumSeconds(600);
+    EXPECT_TRUE(google.SetP12(*pfx) && !google.ObtainAccessToken(*socket, nullptr) &&
+                has(lastErrorText(google), "Missing scope"));
+    google.put_Scope(X(" read "));
+    EXPECT_TRUE(google.ObtainAccessToken(*socket, nullptr) && !has(lastErrorText(google), "secret"));
+    EXPECT_TRUE(get(google, &ClsAuthGoogle::get_AccessToken) == "secret" && google.get_NumSecondsRemaining() > 300);
+    EXPECT_EQ(claimsOf(lastRequest()), "jwt-bearer 600 me read https://www.googleapis.com/oauth2/v4/token");
+    StringBuffer key("{\"client_email\":\"other\"");
+    key.appendJsonMember(true, "private_key", account.keyPem().c_str());
+    google.put_JsonKey(X(key.getString() + string("}")));
+    EXPECT_TRUE(google.ObtainAccessToken(*socket, nullptr) && has(claimsOf(lastRequest()), "600 other read"));
+
+    ClsAuthAzureAD azure;
+    azure.put_TenantId(X("t/?"));
+    azure.put_ClientId(X("c"));
+    azure.put_ClientSecret(X("s&"));
+    azure.put_Resource(X("r"));
+    EXPECT_TRUE(azure.ObtainAccessToken(*socket, nullptr) && azure.get_Valid() &&
+                azure.get_NumSecondsRemaining() > 600);
+    const string request = lastRequest();
+    EXPECT_EQ(between(request, " ", " ") + fieldOf(request, "Host"), "/t%2F%3F/oauth2/tokenlogin.microsoftonline.com");
+    EXPECT_EQ(payloadOf(request), "client_id=c&client_secret=s%26&resource=r&grant_type=client_credentials");
+    EXPECT_FALSE(azure.ObtainAccessToken(*socket, nullptr) || azure.get_Valid() ||
+                 azure.get_NumSecondsRemaining() != 0);
+    EXPECT_EQ(get(azure, &ClsAuthAzureAD::get_AccessToken), "");
 }
 
 TEST(SlowSignInPeer, MarketplaceSignatures) {
