@@ -1,0 +1,179 @@
+// Style sheets are written into the document, with what they import. Their background images become parts.
+#include "core/log/LogContextExitor.h"
+#include "http/HttpText.h"
+#include "mail/mht/MhtmlConversion.h"
+#include "mail/mht/MhtText.h"
+#include "net/url/ZelvaneUrl.h"
+
+namespace {
+
+// A string, or else what stands before one of the stops. Answers what follows it; null when the text ends first.
+const char* readReference(const char* p, const char* stops, StringBuffer& out) {
+    const bool isQuoted = *p == '"' || *p == '\'';
+    const char* const end = isQuoted ? strchr(p + 1, *p) : strpbrk(p, stops);
+    if (!end) return nullptr;
+    appendRange(p + isQuoted, end, out);
+    out.trim2();
+    if (out.charAt(0) == '\'' && out.lastChar() == '\'') out.removeCharOccurances('\'');
+    return end + isQuoted;
+}
+
+// Behind the ";" of the rule; null when it has none.
+const char* readImportRule(const char* rule, StringBuffer& reference) {
+    const char* p = skipWhiteSpace(rule + strlen("@import"));
+    if (beginsNoCase(p, "url(")) p = skipWhiteSpace(p + strlen("url("));
+    p = readReference(p, ");", reference);
+    p = p ? strchr(p, ';') : nullptr;
+    return p ? p + 1 : nullptr;
+}
+
+// Where the value of a "background" or "background-image" declaration begins; null for other words.
+const char* valueOfBackground(const char* word) {
+    const char* p = word + strlen("background");
+    if (beginsNoCase(p, "-image")) p += strlen("-image");
+    p = skipWhiteSpace(p);
+    return *p == ':' ? p + 1 : nullptr;
+}
+
+// Some servers send a sheet with HTML's style tags around it.
+void removeStyleTags(StringBuffer& text) {
+    StringBuffer out;
+    const char* p = text.getString();
+    for (const char* next = p; (next = strchr(next, '<'));) {
+        if (!beginsNoCase(next, "<style") && !beginsNoCase(next, "</style")) {
+            ++next;
+            continue;
+        }
+        const MarkupTag tag(next);
+        appendRange(p, tag.isWhole() && tag.is("style") ? next : tag.end(), out);
+        p = next = tag.end();
+    }
+    out.append(p);
+    text.takeSb(out);
+}
+
+}  // namespace
+
+StringBuffer MhtmlConversion::resolveInSheet(const Sheet& sheet, const StringBuffer& reference) {
+    const char* const text = reference.getString();
+    if (sheet.address.getSize() == 0) return buildFullImageUrl(sheet.document, text);
+    if (hasScheme(text) || hasDrive(text) || *text == '#') return reference;
+    StringBuffer url;
+    if (isHttpUrl(sheet.address)) {
+        ZelvaneUrl::CombineUrl(sheet.address, reference, url, m_log);
+    } else {
+        url.append2(*text == '/' ? "" : directoryOf(sheet.address.getString()).getString(), text);
+    }
+    return url;
+}
+
+// From then on the sheet's address and trust are those of what it names.
+bool MhtmlConversion::fetchSheet(Sheet& sheet, StringBuffer& text) {
+    Fetched fetched;
+    if (!getImage(sheet.address, sheet.trust, sheet.document.localDir, fetched)) return false;
+    sheet.trust = sheet.trust.following(sheet.address);
+    if (isHttpUrl(sheet.address)) sheet.address = fetched.location;
+    if (fetched.bytes.beginsWith("\xEF\xBB\xBF", 3)) fetched.bytes.removeHead(3);
+    fetched.bytes.replaceChar(0, ' ');
+    text.takeFromDb(fetched.bytes);
+    const int codePage = sheet.document.charset.getCodePage();
+    if (codePage != 0 && !text.isValidUtf8())
+        text.convertEncoding(codePage == kUtf8CodePage ? 1252 : codePage, kUtf8CodePage, m_log);
+    removeStyleTags(text);
+    return true;
+}
+
+// ---- Imports ----
+
+// False when the rule is to stay. That of a sheet which is there already, or can't be had, goes.
+bool MhtmlConversion::importSheet(const Sheet& importer, const StringBuffer& reference, StringBuffer& out) {
+    Sheet sheet{importer.document, resolveInSheet(importer, reference), importer.trust, importer.level + 1};
+    if (!mayFetch(sheet.trust, sheet.address)) return false;
+    logMaskedUrl("StyleUrlQP", sheet.address.getString(), m_log);
+    if (sheet.document.importedSheets.count(sheet.address.getString())) return true;
+    if (!mayGoOn(sheet.level)) return false;
+    sheet.document.importedSheets.insert(sheet.address.getString());
+    StringBuffer text, rewritten;
+    if (!fetchSheet(sheet, text)) return true;
+    handleStyleImports(sheet, text, rewritten);
+    rewritten.replaceAllOccurances("</", "<\\/");  // it mustn't end the element
+    out.append2(rewritten.getString(), "\n");
+    return true;
+}
+
+void MhtmlConversion::handleStyleImports(const Sheet& sheet, const StringBuffer& text, StringBuffer& out) {
+    const char* p = text.getString();
+    while (const char* const rule = stristr(p, "@import")) {
+        StringBuffer before, reference;
+        const char* const end = readImportRule(rule, reference);
+        if (!end) break;
+        appendRange(p, rule, before);
+        updateStyleBgImages(sheet, before, out);
+        if (!importSheet(sheet, reference, out)) appendRange(rule, end, out);
+        p = end;
+    }
+    updateStyleBgImages(sheet, p, out);
+}
+
+// ---- Background images ----
+
+// Of what follows "url(". Answers where the text goes on; null when nothing closes it.
+const char* MhtmlConversion::updateBackgroundUrl(const Sheet& sheet, const char* argument, StringBuffer& out) {
+    StringBuffer reference;
+    const char* const start = skipWhiteSpace(argument);
+    const char* const end = readReference(start, ")", reference);
+    if (!end) return nullptr;
+    StringBuffer url = resolveInSheet(sheet, reference);
+    if (reference.getSize() == 0 || !mayFetch(sheet.trust, url)) {
+        appendRange(argument, end, out);
+        return end;
+    }
+    logMaskedUrl("combinedBgUrl", url.getString(), m_log);
+    if (toBeEmbedded(url)) url = referenceTo(addUrlToUniqueList(sheet.document, url, sheet.trust));
+    const char* const quote = *start == '\'' && !url.containsChar('\'')    ? "'"
+                              : *start == '"' || url.containsAnyOf(" ()'") ? "\""
+                                                                           : "";
+    url.replaceAllOccurances("\"", "%22");
+    out.append3(quote, url.getString(), quote);
+    return end;
+}
+
+void MhtmlConversion::updateStyleBgImages(const Sheet& sheet, const StringBuffer& text, StringBuffer& out) {
+    const char* written = text.getString();
+    const char* p = written;
+    while (const char* const word = m_call.forMht ? stristr(p, "background") : nullptr) {
+        const char* const value = valueOfBackground(word);
+        p = value ? value : word + 1;
+        while (value && *(p += strcspn(p, ";}(")) == '(') {
+            if (++p - value < 4 || !beginsNoCase(p - 4, "url(")) continue;
+            appendRange(written, p, out);
+            written = p;
+            p = updateBackgroundUrl(sheet, p, out);
+            if (!p) return static_cast<void>(out.append(written));
+            written = p;
+        }
+    }
+    out.append(written);
+}
+
+// ---- Whole sheets ----
+
+bool MhtmlConversion::downloadStyle(Sheet sheet, const StringBuffer& attributes, StringBuffer& out) {
+    LogContextExitor context(m_log, "downloadStyle");
+    logMaskedUrl("urlOrFilepath", sheet.address.getString(), m_log);
+    StringBuffer text, rewritten;
+    if (!mayGoOn(0) || !fetchSheet(sheet, text)) return false;
+    handleStyleImports(sheet, text, rewritten);
+    rewritten.replaceAllOccurances("</", "<\\/");
+    return out.append3("\n<style type=\"text/css\"", attributes.getString(), ">\n<!--\n") &&
+           out.append2(rewritten.getString(), "\n-->\n</style>\n");
+}
+
+// They are the caller's, so they may be files whatever the page is.
+void MhtmlConversion::addExtraStyleSheets(MhtmlContext& document, StringBuffer& out) {
+    const ExtPtrArraySb& addresses = m_builder.m_styleSheets;
+    LogContextExitor context(m_log, "addExtraStyleSheets", addresses.getSize() > 0);
+    for (int i = 0; i < addresses.getSize(); ++i) {
+        if (downloadStyle({document, *addresses.sbAt(i), MhtmlTrust()}, StringBuffer(), out)) out.appendChar('\n');
+    }
+}

@@ -1,0 +1,85 @@
+#include <random>
+
+#include "http/ClientSupport.h"
+#include "mail/bounce/ClsBounce.h"
+
+namespace {
+
+string mail(const string& from, const string& subject, const string& body, const string& fields = "") {
+    return "From: " + from + "\r\nSubject: " + subject + "\r\n" + fields + "\r\n" + body;
+}
+
+string multipart(const string& kind, const string& text, const string& secondType, const string& second,
+                 const string& subject = "Notice") {
+    return mail("MAILER-DAEMON@mx.test", subject,
+                "--B\r\n\r\n" + text + "\r\n--B\r\nContent-Type: " + secondType + "\r\n\r\n" + second + "\r\n--B--\r\n",
+                "Content-Type: multipart/" + kind + "; boundary=B\r\n");
+}
+
+string report(const string& fields, const string& text = "Sorry.") {
+    return multipart("report", text, "message/delivery-status",
+                     "Reporting-MTA: dns; mx.test\r\n\r\nFinal-Recipient: rfc822; <a@b.test>\r\n" + fields + "\r\n");
+}
+
+string notice(const string& body) { return mail("x@mx.test", "SPAM-LOW: Failure notice", body); }
+
+TEST(Bounce, TypesAndAddresses) {
+    const struct {
+        string mime, verdict;
+    } cases[] = {
+        {mail("joe@b.test", "Lunch", "Unknown user: a@b.test", "Auto-Submitted: no\r\n"), "0 "},
+        {mail("joe@b.test", "Fwd: Out of Office", "Unknown user: a@b.test"), "0 "},
+        {mail("postmaster@b.test", "Your invoice", "Unknown user: a@b.test"), "0 "},
+        {report("Action: failed"), "1 a@b.test"},
+        {report("Action: failed\r\nOriginal-Recipient: RFC822;o@b.test"), "1 o@b.test"},
+        {report("Action: failed\r\nDiagnostic-Code: smtp; 552 Over QUOTA"), "2 a@b.test"},
+        {report("Action: failed\r\nDiagnostic-Code: smtp; 554 blocked using a list"), "5 a@b.test"},
+        {report("Action: relayed"), "7 a@b.test"},
+        {report("Disposition: manual-action/MDN-sent-manually; displayed"), "14 a@b.test"},
+        {multipart("report", "x", "message/feedback-report", "Feedback-Type: abuse\r\n"), "15 "},
+        {multipart("report", "x", "text/rfc822-headers", "To: A <a@b.test>\r\n"), "1 a@b.test"},
+        {multipart("report", "x", "message/delivery-status", "Original-Rcpt-To: a@b.test\r\n"), "1 a@b.test"},
+        {multipart("mixed", "x", "message/rfc822", "To: a@b.test\r\n\r\nhi", "A delay"), "7 a@b.test"},
+        {mail("x@mx.test", "DELIVERY FAILURE: User a (a@b.test) not listed", ""), "1 a@b.test"},
+        {notice("Unknown user: \"A B\" <a[AT]b.test>."), "1 a@b.test"},
+        {notice("Unknown user: a+AF8-c@b.testa_c@b.test"), "1 a_c@b.test"},
+        {notice("RCPT To: postmaster@b.test\r\nFailed Recipient: Some One <a@b.test>"), "1 a@b.test"},
+        {notice("To: me@c.test\r\nhere are headers from your email:\r\nto: a@b.test"), "1 a@b.test"},
+        {notice("Unknown user: a@b.test\r\nIt will be retried until noon"), "7 a@b.test"},
+        {notice("Unknown user: a@b.test contains a virus."), "10 a@b.test"},
+        {notice("RCPT To: nobody\r\nMailbox full"), "2 x@mx.test"},
+        {notice("Sorry\r\n<a@b.test>; - no such user here."), "1 a@b.test"},
+        {notice("To learn more about MSN Groups"), "3 "},
+        {notice("Something else"), "11 "},
+        {mail("joe@b.test", "Automatische Antwort: Hallo", "Bin weg"), "6 joe@b.test"},
+        {mail("joe@b.test", "Re: hi", "I am out of the office"), "6 joe@b.test"},
+        {mail("joe@b.test", "Re: hi", "a one-time inconvenience", "Precedence: auto_reply\r\n"), "12 joe@b.test"},
+        {mail("joe@b.test", "unsubscribe me", ""), "9 joe@b.test"},
+    };
+    ClsBounce bounce;
+    for (const auto& c : cases) {
+        EXPECT_TRUE(bounce.ExamineMime(X(c.mime)));
+        EXPECT_EQ(std::to_string(bounce.get_BounceType()) + " " + get(bounce, &ClsBounce::get_BounceAddress), c.verdict)
+            << c.mime;
+    }
+    TempDir dir;
+    EXPECT_TRUE(bounce.ExamineEml(X(dir.write("a.eml", report("Action: failed")))) &&
+                !bounce.ExamineEml(X(dir.path("none"))));
+    EXPECT_TRUE(bounce.get_BounceType() == 1 && get(bounce, &ClsBounce::get_BounceData).rfind("Reporting-MTA", 0) == 0);
+}
+
+TEST(SlowBounce, MutatedInput) {
+    const string seeds[] = {report("Action: x"), notice("Unknown user: \"A\" *<a b<mailto:@> <"),
+                            multipart("mixed", "- no such user here. @", "message/rfc822", "To: a@b.test\r\n\r\n")};
+    std::mt19937 random(1);
+    const char* const rounds = getenv("MUTATIONS");
+    ClsBounce bounce;
+    for (int i = rounds ? atoi(rounds) : 3000; i > 0; --i) {
+        string text = seeds[i % 3];
+        for (int n = 0; n < 3; ++n)
+            text.replace(random() % text.size(), random() % 9, text.substr(random() % text.size(), random() % 9));
+        EXPECT_TRUE(bounce.ExamineMime(X(text)));
+    }
+}
+
+}  // namespace
