@@ -24,14 +24,18 @@ bool _zvXmlSax::saxParse(const StringBuffer& text, _zvXmlDtd& dtd, LogBase& log)
         bool isElement = m_p[1] != '?' && m_p[1] != '!';
         Outcome outcome = isElement ? parseElement(log) : parseMarkup(dtd, log);
         m_stoppedAtError = outcome == Outcome::kFailed;
-        if (outcome != Outcome::kGoOn) return isElement;
+        if (outcome != Outcome::kGoOn) return isElement || !m_stoppedAtError;
     }
 }
 
 _zvXmlSax::Outcome _zvXmlSax::parseMarkup(_zvXmlDtd& dtd, LogBase& log) {
     bool isDocType = xmlIsAt(m_p, m_end, "<!DOCTYPE");
-    const char* behind = isDocType ? dtd.loadDtd(m_p, m_end, log) : xmlSkipMisc(m_p, m_end, log);
+    return passMarkup(isDocType ? dtd.loadDtd(m_p, m_end, log) : xmlSkipMisc(m_p, m_end, log), log);
+}
+
+_zvXmlSax::Outcome _zvXmlSax::passMarkup(const char* behind, LogBase& log) {
     if (!behind) return Outcome::kFailed;
+    if (!otherMarkup({m_p, behind}, log)) return Outcome::kStopped;
     moveTo(behind);
     return Outcome::kGoOn;
 }
@@ -47,9 +51,7 @@ _zvXmlSax::Outcome _zvXmlSax::parseElement(LogBase& log) {
         if (kind == '/') {
             outcome = parseEndTag(log);
         } else if (kind == '?' || kind == '!') {
-            const char* behind = xmlSkipMisc(m_p, m_end, log);
-            if (!behind) return Outcome::kFailed;
-            moveTo(behind);
+            outcome = passMarkup(xmlSkipMisc(m_p, m_end, log), log);
         } else {
             outcome = parseStartTag(log);
         }

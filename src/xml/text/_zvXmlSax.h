@@ -30,6 +30,9 @@ class _zvXmlSax {
         return true;
     }
 
+    // A comment, an instruction or the DOCTYPE.
+    virtual bool otherMarkup(const XmlSlice& /*markup*/, LogBase& /*log*/) { return true; }
+
     // The DOCTYPE goes into `dtd`. False for an error outside the elements; one inside ends the walk only.
     bool saxParse(const StringBuffer& text, _zvXmlDtd& dtd, LogBase& log);
     // Whether the last walk ended before the document did, and no handler wanted that.
@@ -45,6 +48,7 @@ class _zvXmlSax {
     enum class Outcome { kGoOn, kStopped, kFailed };
 
     Outcome parseMarkup(_zvXmlDtd& dtd, LogBase& log);
+    Outcome passMarkup(const char* behind, LogBase& log);
     Outcome parseElement(LogBase& log);
     Outcome parseStartTag(LogBase& log);
     Outcome parseEndTag(LogBase& log);

@@ -6,7 +6,9 @@
 #include <new>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/log/LogNull.h"
 #include "core/strings/CStrings.h"
+#include "xml/text/_zvXmlDtd.h"
 #include "xml/text/XmlMarkup.h"
 #include "xml/tree/TreeChunk.h"
 #include "xml/XmlText.h"
@@ -70,6 +72,26 @@ bool TreeParser::readMarkup() {
 
 // ---- What isn't an element ----
 
+// It ends where it does for the canonicaliser, or a signature would cover another document than the one that is read.
+// Only of a broken one, which no signature covers, the brackets are counted.
+bool TreeParser::skipDocType() {
+    if (m_docTypesEnd && xmlIsAt(m_p, m_end, "!DOCTYPE")) {
+        LogNull quiet;
+        const char* behind = _zvXmlDtd().loadDtd(m_p - 1, m_end, quiet);
+        m_docTypesEnd = behind != nullptr;
+        if (behind) {
+            m_p = behind;
+            return true;
+        }
+    }
+    for (int depth = 1; depth > 0; ++m_p) {
+        if (m_p == m_end) return false;
+        if (*m_p == '<') ++depth;
+        if (*m_p == '>') --depth;
+    }
+    return true;
+}
+
 bool TreeParser::readDeclaration() {
     if (isAt(m_p, m_end, "!--", 3)) {
         const char* behind = xmlSkipPast(m_p + 3, m_end, "-->");
@@ -83,11 +105,7 @@ bool TreeParser::readDeclaration() {
         return true;
     }
     const char* begin = m_p - 1;
-    for (int depth = 1; depth > 0; ++m_p) {
-        if (m_p == m_end) return false;
-        if (*m_p == '<') ++depth;
-        if (*m_p == '>') --depth;
-    }
+    if (!skipDocType()) return false;
     TreeProlog* prolog = m_info->prolog();
     m_failed = !prolog || !prolog->m_docType.appendN(begin, static_cast<unsigned int>(m_p - begin)) ||
                !prolog->m_docType.appendChar('\n');

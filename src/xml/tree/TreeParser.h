@@ -28,6 +28,7 @@ class TreeParser {
     // These answer false at the end of the document.
     bool readText();
     bool readMarkup();
+    bool skipDocType();
     bool readDeclaration();
     bool readInstruction();
     bool readXmlDeclaration(AttributeSet& declaration);
@@ -61,6 +62,7 @@ class TreeParser {
     const char* m_p;
     bool m_failed = false;          // memory is short
     bool m_instructionsEnd = true;  // a "?>" may follow
+    bool m_docTypesEnd = true;      // likewise
 
     TreeInfo* m_info = nullptr;
     TreeNode* m_open = nullptr;              // the innermost open element

@@ -1,0 +1,297 @@
+#include "xmlsig/SignedText.h"
+
+#include <algorithm>
+
+#include "core/log/FailWith.h"
+#include "core/log/LogContextExitor.h"
+#include "xmlsig/_clsXmlDSigBase.h"
+#include "xmlsig/XmlSigHosts.h"
+#include "xmlsig/XPathCuts.h"
+
+using xmlsig::Canonicalization;
+
+namespace {
+
+constexpr int kNone = XmlSigMap::kNone;
+
+// Whatever a decoder would skip could be added to signed data, so there must be none of it.
+bool isOnlyBase64(const StringBuffer& text) {
+    const char* p = text.getString();
+    const size_t digits = strspn(p, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/");
+    const size_t padding = strspn(p + digits, "=");
+    return digits % 4 != 1 && padding <= 2 && digits + padding == text.getSize();
+}
+
+bool decodeContent(const StringBuffer& canonical, DataBuffer& out, LogBase& log) {
+    LogContextExitor context(log, "base64Transform");
+    const XmlSigMap map(canonical, log);
+    if (map.size() != 1) {
+        log.LogError("Expected 0 XML children.");
+        log.LogDataLong("numChildren", map.size() - 1);
+        return false;
+    }
+    StringBuffer text;
+    map.content(0, text);
+    text.removeFws();
+    log.LogDataUint32("base64_string_length", text.getSize());
+    if (!isOnlyBase64(text) || !xmlsig::decodeBase64(text, out)) {
+        log.LogError("base64 decoding failed.  Maybe this was not actually base64?");
+        log.LogDataSbN("base64_string", text, 200);
+        return false;
+    }
+    log.LogDataUint32("decodedSize", out.getSize());
+    return true;
+}
+
+std::string keyOf(std::initializer_list<const StringBuffer*> texts) {
+    std::string key;
+    for (const StringBuffer* text : texts) key.append(text->getString(), text->getSize() + 1);
+    return key;
+}
+
+}  // namespace
+
+bool SignedText::load(const StringBuffer& text, LogBase& log) {
+    m_lastDte = kNone;
+    m_cutsByXPath.clear();
+    m_digests.clear();
+    const bool ok = m_map.scan(text, log);
+    m_doda = m_quirks.m_dodaFragment ? findSingle("doda", '>') : Single();
+    m_cmaDocument = m_quirks.m_cmaStpDocument ? findSingle("Document", ' ') : Single();
+    return ok;
+}
+
+// ---- What a reference names ----
+
+SignedText::Single SignedText::findSingle(const char* name, char behindName) const {
+    const XmlSlice wanted(name);
+    Single single;
+    int count = 0;
+    for (int element = 0; element < m_map.size(); ++element) {
+        if (!m_map.name(element).equals(wanted)) continue;
+        ++count;
+        if (*m_map.name(element).end == behindName) single.element = element;
+    }
+    single.isDoubled = count > 1 && single.element != kNone;
+    return single;
+}
+
+int SignedText::topAround(int element) const {
+    return m_map.contains(m_lastDte, element)        ? m_lastDte
+           : m_map.contains(m_doda.element, element) ? m_doda.element
+                                                     : kNone;
+}
+
+SignedText::Reason SignedText::findTargets(const StringBuffer& fragment, std::vector<Target>& targets, LogBase& log) {
+    const char* id = fragment.getString();
+    if (m_doda.isDoubled || (!*id && m_cmaDocument.isDoubled)) {
+        log.LogError("The element that stands for the document is there more than once.");
+        return kOtherFailure;
+    }
+    if (m_doda.element != kNone) log.LogInfo("Canonicalizing fragment from <doda> to </doda>");
+    const auto topOf = [&](int element) { return m_map.contains(m_doda.element, element) ? m_doda.element : kNone; };
+    if (!*id) {
+        const int top = std::max(m_doda.element, m_cmaDocument.element);
+        targets.push_back({top, top});
+    } else if (strstr(id, "xpointer") && strstr(id, "authenticate") && strstr(id, "true")) {
+        log.LogInfo("Canonicalizeing for EBICS...");
+        for (int element : m_map.authenticated()) targets.push_back({element, topOf(element)});
+    } else {
+        const std::vector<int> found = m_map.withId(id);
+        const int withDtd = m_map.countIdWithDtd(id, log);
+        if (found.size() > 1 || withDtd > 1) {
+            log.LogError("More than one element has the Id.");
+            log.LogData("fragmentId", id);
+            return kOtherFailure;
+        }
+        if (found.empty() || withDtd < 0) {
+            log.LogError("Fragment Id was not found.");
+            log.LogData("fragmentId", id);
+            return kNotCanonical;
+        }
+        const int element = found[0], parent = m_map.parent(element);
+        const bool isInDte = m_quirks.m_dtePreprocess && element == parent + 1 &&
+                             m_map.name(element).equals("Documento") && m_map.name(parent).equals("DTE") &&
+                             !m_map.hasBareStartTag(parent) && m_map.hasAttribute(element, "ID", id);
+        if (isInDte) {
+            log.LogData("dteOfTaxAuthority", XmlSigHosts::table().chileTax);
+            m_lastDte = parent;
+        }
+        targets.push_back({element, isInDte ? parent : topOf(element)});
+    }
+    return targets.empty() ? kNotCanonical : kOk;
+}
+
+// ---- What its transforms leave out ----
+
+// Signatures that were added later, right behind this one, weren't there when it was made.
+std::vector<int> SignedText::signatureAndFollowing(int signature) const {
+    constexpr size_t kMaxFollowing = 100;
+    const std::vector<int>& signatures = m_map.signatures();
+    std::vector<int> cuts;
+    // Siblings stand side by side in that list.
+    for (auto at = std::find(signatures.begin(), signatures.end(), signature);
+         at != signatures.end() && cuts.size() <= kMaxFollowing; ++at) {
+        if (!cuts.empty() && m_map[*at].begin != m_map[cuts.back()].end) break;
+        cuts.push_back(*at);
+    }
+    return cuts;
+}
+
+const std::vector<int>* SignedText::cutsOfXPath(const DSigReference::Transform& transform, LogBase& log) {
+    if (!transform.hasXPath) {
+        log.LogError("No XPath found in transform.");
+        return nullptr;
+    }
+    log.LogDataSb("xPath", transform.xpath);
+    const std::string key =
+        keyOf({&transform.algorithm, &transform.xpath, &transform.firstFilter, &transform.secondXPath});
+    const auto known = m_cutsByXPath.find(key);
+    if (known != m_cutsByXPath.end()) return &known->second;
+    std::vector<int> cuts;
+    const bool ok = transformXPath(m_map, transform, cuts, log);
+    log.LogDataBool("transformXPathSuccess", ok);
+    return ok ? &(m_cutsByXPath[key] = std::move(cuts)) : nullptr;
+}
+
+bool SignedText::plan(const DSigReference& reference, bool isWhole, const Owner& owner, Plan& plan, LogBase& log) {
+    constexpr size_t kMaxTransforms = 30;  // each may cost a pass over the document
+    if (reference.m_transforms.size() > kMaxTransforms) return failWith(log, "Too many transforms.");
+    bool isEnveloped = false;
+    for (const DSigReference::Transform& transform : reference.m_transforms) {
+        const auto is = [&](const char* marker) { return transform.algorithm.containsSubstring(marker); };
+        log.LogDataSb("transformAlgorithm", transform.algorithm);
+        if (is("REC-xpath") || is("2002/06/xmldsig-filter2")) {
+            plan.cuts.push_back({cutsOfXPath(transform, log), !plan.methods.empty()});
+            if (!plan.cuts.back().elements) return false;
+        } else if (is("enveloped-signature")) {
+            isEnveloped = true;
+            plan.cuts.push_back({&plan.ownSignatures, !plan.methods.empty()});
+        } else if (is("xml-c14n") || is("xml-exc-c14n")) {
+            plan.methods.push_back(Canonicalization::ofUri(transform.algorithm));
+            plan.methods.back().prefixList = transform.prefixList;
+        } else if (is("xmldsig#base64")) {
+            plan.base64 = true;
+        } else {
+            log.LogDataSb("unrecognizedTransform", transform.algorithm);
+            return false;
+        }
+    }
+    if (isWhole && !isEnveloped) plan.cuts.push_back({&plan.ownSignatures, true});
+    if ((isWhole || isEnveloped) && owner.signature != kNone)
+        plan.ownSignatures = signatureAndFollowing(owner.signature);
+    if (plan.methods.empty()) plan.methods.emplace_back();
+    for (Canonicalization& method : plan.methods) method.attrSortingBug = m_quirks.sortsByName();
+    return true;
+}
+
+// In document order. False when nothing of the element would be left.
+bool SignedText::cutsInside(int element, const Plan& plan, std::vector<int>& cuts) const {
+    for (const Cuts& list : plan.cuts) {
+        const std::vector<int>& all = *list.elements;
+        auto at = std::upper_bound(all.begin(), all.end(), element);
+        if (at != all.begin() && m_map.contains(at[-1], element) && (!list.afterSelection || at[-1] == element))
+            return false;
+        for (; at != all.end() && m_map.contains(element, *at); ++at) cuts.push_back(*at);
+    }
+    std::sort(cuts.begin(), cuts.end());
+    return true;
+}
+
+// ---- Its canonical form ----
+
+bool SignedText::canonicalize(const Target& target, const std::vector<int>& cuts, const Canonicalization& method,
+                              StringBuffer& out, LogBase& log) const {
+    const bool isWhole = target.element == kNone;
+    unsigned int from = isWhole ? 0 : m_map[target.element].begin;
+    const unsigned int end = isWhole ? m_map.text().getSize() : m_map[target.element].end;
+    if (!out.expectNumBytes(end - from)) return false;
+    // The canonicaliser reads all that stands before the element: no more than the element itself is cheaper than a
+    // copy.
+    if (cuts.empty() && (isWhole || (target.top == kNone && from > 0 && from < end - from)))
+        return method.apply(m_map.text(), nullptr, from, out, log);
+
+    StringBuffer excerpt;
+    if (!isWhole) m_map.appendContext(m_map.parent(target.element), target.top, excerpt);
+    const unsigned int offset = excerpt.getSize();
+    if (!excerpt.expectNumBytes(end - from)) return false;
+    for (int cut : cuts) {
+        if (m_map[cut].begin < from) continue;
+        m_map.slice(from, m_map[cut].begin).appendTo(excerpt);
+        from = m_map[cut].end;
+        // Keeps the texts on both sides from joining into markup: "]]" and ">", "&am" and "p;".
+        if (m_map.parent(cut) != kNone) excerpt.append("<![CDATA[]]>");
+    }
+    m_map.slice(from, end).appendTo(excerpt);
+    return !excerpt.isIncomplete() && method.apply(excerpt, nullptr, offset, out, log);
+}
+
+bool SignedText::transformWithout(const Target& target, const std::vector<int>& cuts, const Plan& plan,
+                                  StringBuffer& out, LogBase& log) const {
+    out.clear();
+    if (!canonicalize(target, cuts, plan.methods[0], out, log)) return false;
+    for (size_t i = 1; i < plan.methods.size(); ++i) {
+        StringBuffer before;
+        before.takeSb(out);
+        if (!plan.methods[i].apply(before, nullptr, 0, out, log)) return false;
+    }
+    return true;
+}
+
+bool SignedText::transform(const Target& target, const Plan& plan, const Owner& owner, StringBuffer& out,
+                           LogBase& log) const {
+    if (m_map.size() == 0) return false;
+    const int element = std::max(target.element, 0);
+    std::vector<int> cuts;
+    if (!cutsInside(element, plan, cuts))
+        return failWith(log, "The transforms leave nothing of the referenced element.");
+
+    // SWIFT messages leave out the whole LAU element that holds their signature.
+    int lau = owner.parent;
+    while (lau > element && !m_map.name(lau).equals("LAU")) lau = m_map.parent(lau);
+    if (lau > element && m_map.contains(element, lau)) {
+        std::vector<int> withLau = cuts;
+        withLau.insert(std::lower_bound(withLau.begin(), withLau.end(), lau), lau);
+        if (transformWithout(target, withLau, plan, out, log) && mentions(out, "urn:swift:saa:xsd:saa.2.0")) {
+            log.LogInfo("Adjusting XML to canonicalized by removing <LAU ... </LAU>");
+            return true;
+        }
+    }
+    return transformWithout(target, cuts, plan, out, log);
+}
+
+SignedText::Reason SignedText::digest(const DSigReference& reference, const Owner& owner, StringBuffer& out,
+                                      LogBase& log) {
+    StringBuffer fragment(reference.m_uri);
+    fragment.trim2();
+    if (fragment.charAt(0) == '#') fragment.removeChunk(0, 1);
+    Plan steps;
+    if (!plan(reference, !fragment.getSize(), owner, steps, log)) return kOtherFailure;
+    std::vector<Target> targets;
+    const Reason found = findTargets(fragment, targets, log);
+    if (found == kNotCanonical) log.LogError("Failed to canonicalize XML fragment.");
+    if (found != kOk) return found;
+
+    const std::string key = keyOf({&fragment, &reference.m_transformsXml, &reference.m_digestMethod}) +
+                            (m_quirks.sortsByName() ? "n" : "u") + std::to_string(owner.signature);
+    const auto known = m_digests.find(key);
+    if (known != m_digests.end()) return out.setString(known->second.c_str()) ? kOk : kOtherFailure;
+
+    // Elements that are selected inside each other are repeated.
+    const uint64_t limit = 100000000 + uint64_t{8} * m_map.text().getSize();
+    StringBuffer canonical, piece;
+    for (const Target& target : targets) {
+        const bool isFirst = !canonical.getSize();
+        if (transform(target, steps, owner, isFirst ? canonical : piece, log) &&
+            (isFirst || (canonical.getSize() < limit && canonical.append(piece))))
+            continue;
+        log.LogError("Failed to canonicalize XML fragment.");
+        return kNotCanonical;
+    }
+    DataBuffer bytes;
+    if (!steps.base64) bytes.borrowData(canonical.getString(), canonical.getSize());
+    if (steps.base64 && !decodeContent(canonical, bytes, log)) return kOtherFailure;
+    if (!xmlsig::digest64(bytes.getData2(), bytes.getSize(), reference.getHashAlg(), out)) return kOtherFailure;
+    m_digests[key] = out.getString();
+    return kOk;
+}

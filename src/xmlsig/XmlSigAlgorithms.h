@@ -1,0 +1,46 @@
+#pragma once
+
+#include "core/strings/StringBuffer.h"
+
+class DataBuffer;
+class LogBase;
+
+// The algorithms of XML signatures and their URIs. Hashes go by their ids in _zvHash.
+namespace xmlsig {
+
+constexpr char kNamespace[] = "http://www.w3.org/2000/09/xmldsig#";
+constexpr char kEnveloped[] = "http://www.w3.org/2000/09/xmldsig#enveloped-signature";
+constexpr char kExclusive[] = "http://www.w3.org/2001/10/xml-exc-c14n#";
+constexpr char kEbicsFragment[] = "xpointer(//*[@authenticate='true'])";
+constexpr char kSortingBugNotice[] = "Will duplicate the XML canonicalization attribute sorting bug...";
+
+enum class KeyKind { kRsa, kRsaPss, kDsa, kEcdsa, kHmac, kUnknown };
+
+// Null for a hash that has none.
+const char* digestUri(int hashId);
+const char* signatureUri(KeyKind kind, int hashId);
+int hashOfDigestUri(const StringBuffer& uri);     // SHA-1 for what it doesn't know
+int hashOfSignatureUri(const StringBuffer& uri);  // 0 for what it doesn't know
+KeyKind kindOfSignatureUri(const StringBuffer& uri);
+
+// All replace `out`.
+bool digest64(const void* data, unsigned int n, int hashId, StringBuffer& out);
+bool digest64OfFile(const XString& path, int hashId, StringBuffer& out, bool& opened, LogBase& log);
+bool hmac(const StringBuffer& text, const DataBuffer& key, int hashId, DataBuffer& out);
+bool decodeBase64(const StringBuffer& text, DataBuffer& out);
+
+// A canonicalisation with its settings.
+struct Canonicalization {
+    bool exclusive = false;
+    bool withComments = false;
+    bool attrSortingBug = false;
+    bool emitNsDecls = true;
+    StringBuffer prefixList;
+
+    static Canonicalization ofUri(const StringBuffer& uri);
+    static Canonicalization ofName(const StringBuffer& name);  // "EXCL_C14N", "C14N_WithComments"
+    // Appends the element with that id, else the one at the offset, else the whole text.
+    bool apply(const StringBuffer& text, const char* id, unsigned int offset, StringBuffer& out, LogBase& log) const;
+};
+
+}  // namespace xmlsig

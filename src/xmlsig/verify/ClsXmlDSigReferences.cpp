@@ -1,0 +1,214 @@
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/log/LogNull.h"
+#include "core/platform/FileStatus.h"
+#include "core/platform/Psdk.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsStringBuilder.h"
+#include "xmlsig/verify/ClsXmlDSigState.h"
+
+namespace {
+
+// The URI is the sender's, and mustn't lead out of a directory, on any system.
+bool staysInside(const StringBuffer& uri) {
+    if (uri.charAt(0) == '/' || uri.charAt(0) == '\\' || uri.containsChar(':')) return false;
+    for (const char* part = uri.getString(); *part; part += strspn(part, "/\\")) {
+        const size_t size = strcspn(part, "/\\");
+        if (size >= 2 && part[0] == '.' && strspn(part, ". ") >= size) return false;
+        part += size;
+    }
+    return true;
+}
+
+bool findInDirs(const XString& dirList, const StringBuffer& uri, XString& out, LogBase& log) {
+    if (dirList.isEmpty()) return false;
+    log.LogDataSb("externalRefFileName", uri);
+    ExtPtrArraySb dirs;
+    dirs.m_ownsObjects = true;
+    if (!staysInside(uri) || !dirList.getUtf8Sb().split(dirs, ';', true, true)) return false;
+    for (int i = 0; i < dirs.getSize(); ++i) {
+        StringBuffer path(dirs.strAt(i));
+        if (!path.getSize()) continue;
+        log.LogDataSb("externalRefDir", path);
+        if (!path.append2(path.lastChar() == '/' ? "" : "/", uri.getString())) return false;
+        log.LogDataSb("pathToCheck", path);
+        FileStatus status;
+        if (Psdk::zv_stat(path.getString(), &status) != 0 || status.type != FileStatus::kFile) continue;
+        log.LogDataSb("usingFile", path);
+        return out.setFromSbUtf8(path);
+    }
+    return false;
+}
+
+}  // namespace
+
+int ClsXmlDSig::get_NumReferences() {
+    CritSecExitor lock(this);
+    LogNull quiet;
+    return static_cast<int>(signedInfo(quiet).references.size());
+}
+
+const DSigReference* ClsXmlDSig::getReference(int index) {
+    if (selected() == XmlSigMap::kNone) {
+        m_log.LogError("No object in dsig array at the current selector index.");
+        m_log.LogDataLong("selectorIndex", m_selector);
+        return nullptr;
+    }
+    const std::vector<DSigReference>& references = signedInfo(m_log).references;
+    if (index >= 0 && static_cast<size_t>(index) < references.size()) return &references[index];
+    m_log.LogError("No Reference element at the requested index.");
+    m_log.LogDataLong("index", index);
+    return nullptr;
+}
+
+bool ClsXmlDSig::ReferenceUri(int index, XString& out) {
+    Call call(*this, "ReferenceUri");
+    out.clear();
+    const DSigReference* reference = getReference(index);
+    return reference && out.appendSbUtf8(reference->m_uri);
+}
+
+bool ClsXmlDSig::IsReferenceExternal(int index) {
+    Call call(*this, "IsReferenceExternal");
+    const DSigReference* reference = getReference(index);
+    return reference && reference->isExternal();
+}
+
+// ---- Data outside the document ----
+
+void ClsXmlDSig::get_ExternalRefDirs(XString& out) const {
+    CritSecExitor lock(this);
+    out.copyFromX(m_externalRefDirs);
+}
+
+void ClsXmlDSig::put_ExternalRefDirs(const XString& dirs) {
+    CritSecExitor lock(this);
+    m_externalRefDirs.copyFromX(dirs);
+}
+
+bool ClsXmlDSig::setExternalData(int index, const DataBuffer* bytes, const XString* path) {
+    constexpr int kMaxIndex = 100;
+    if (index < 0 || index > kMaxIndex) return false;
+    DSigRefExternalData& data = m_state->externalData[{m_selector, index}];
+    data.isFile = path;
+    data.m_data.clear();
+    return path ? data.m_filePath.copyFromX(*path) : data.m_data.append(*bytes);
+}
+
+bool ClsXmlDSig::SetRefDataFile(int index, const XString& path) {
+    Call call(*this, "SetRefDataFile");
+    return setExternalData(index, nullptr, &path);
+}
+
+bool ClsXmlDSig::SetRefDataBd(int index, const ClsBinData& data) {
+    Call call(*this, "SetRefDataBd");
+    return setExternalData(index, &data.m_data, nullptr);
+}
+
+bool ClsXmlDSig::SetRefDataSb(int index, const ClsStringBuilder& text, const XString& charset) {
+    Call call(*this, "SetRefDataSb");
+    DataBuffer bytes;
+    return text.m_str.getConverted(charset.getUtf8(), bytes) && setExternalData(index, &bytes, nullptr);
+}
+
+int ClsXmlDSig::digestExternal(int index, const DSigReference& reference, const StringBuffer& uri, StringBuffer& out,
+                               bool& missing) {
+    m_log.LogDataSb("externalUri", uri);
+    const auto given = m_state->externalData.find({m_selector, index});
+    XString path;
+    if (given != m_state->externalData.end()) {
+        const DSigRefExternalData& data = given->second;
+        if (!data.isFile)
+            return xmlsig::digest64(data.m_data.getData2(), data.m_data.getSize(), reference.getHashAlg(), out)
+                       ? SignedText::kOk
+                       : SignedText::kOtherFailure;
+        path.copyFromX(data.m_filePath);
+    } else if (!findInDirs(m_externalRefDirs, uri, path, m_log)) {
+        m_log.LogError("No external data defined for this reference.");
+        m_log.LogInfo(
+            "Hint 1: Set the IgnoreExternalRefs property to verify without checking digests for external file "
+            "references.");
+        m_log.LogInfo(
+            "Hint 2: Set the ExternalRefDirs property to specify a set of directories to look for the referenced "
+            "file.");
+        missing = true;
+        return SignedText::kNoExternalData;
+    }
+    bool opened = false;
+    if (xmlsig::digest64OfFile(path, reference.getHashAlg(), out, opened, m_log)) return SignedText::kOk;
+    if (!opened) return SignedText::kOtherFailure;
+    m_log.LogError("Failed to hash the external file data.");
+    return SignedText::kNoExternalData;
+}
+
+// ---- Digests ----
+
+// One attempt; answers the reason.
+int ClsXmlDSig::verifyReferenceDigest2(int index, bool& externalMissing) {
+    LogContextExitor context(m_log, "verifyReferenceDigest_inner");
+    m_log.LogDataLong("index", index);
+    const DSigReference* reference = getReference(index);
+    if (!reference) {
+        m_log.LogError("No Reference at index");
+        return SignedText::kNoReference;
+    }
+    StringBuffer uri(reference->m_uri), digest;
+    uri.trim2();
+    int reason;
+    if (uri.getSize() && uri.charAt(0) != '#') {
+        reason = digestExternal(index, *reference, uri, digest, externalMissing);
+    } else {
+        if (uri.getSize()) m_log.LogData("sameDocumentUri", uri.getString() + 1);
+        if (!uri.getSize() && !m_cmaStpDocument) m_log.LogInfo("URI is the entire XML document.");
+        SignedText& document = m_state->document;
+        reason = document.digest(*reference, {selected(), document.map().parent(selected())}, digest, m_log);
+    }
+    if (reason != SignedText::kOk) return reason;
+    m_log.LogDataSb("calculatedDigest", digest);
+    m_log.LogDataSb("storedRefDigest", reference->m_digestValue);
+    return digest.equals(reference->m_digestValue) ? SignedText::kOk : SignedText::kMismatch;
+}
+
+bool ClsXmlDSig::verifyReferenceDigest(int index, bool& externalMissing) {
+    LogContextExitor context(m_log, "verifyReferenceDigest");
+    externalMissing = false;
+    m_refFailReason = verifyReferenceDigest2(index, externalMissing);
+    if (m_refFailReason == SignedText::kOk) return true;
+    m_log.LogDataLong("invalidDigestReason", m_refFailReason);
+    if (m_refFailReason != SignedText::kMismatch || getReference(index)->isExternal() || m_attrSortingBugAlways ||
+        !m_state->document.map().attributeOrdersMayDiffer() || (m_dtePreprocess && !m_attrSortingBug))
+        return false;
+
+    // Some signers sort attributes by their names as written. The order that fits stays for the rest of the document.
+    m_log.LogInfo(m_attrSortingBug ? "Retry without duplication of common XML canonicalization attribute sorting bug..."
+                                   : "Retry with duplication of common XML canonicalization attribute sorting bug...");
+    m_attrSortingBug = !m_attrSortingBug;
+    m_refFailReason = verifyReferenceDigest2(index, externalMissing);
+    if (m_refFailReason != SignedText::kOk) {
+        m_attrSortingBug = !m_attrSortingBug;
+        return false;
+    }
+    if (m_attrSortingBug) m_log.LogInfo("This signature was produced by software having the attribute sorting bug.");
+    return true;
+}
+
+bool ClsXmlDSig::verifyAllReferences() {
+    m_log.LogDataX("externalRefDirs", m_externalRefDirs);
+    int failures = 0;
+    for (int index = 0, count = get_NumReferences(); index < count; ++index) {
+        bool externalMissing = false;
+        if (verifyReferenceDigest(index, externalMissing)) continue;
+        m_log.LogError("Failed to verify reference digest");
+        m_log.LogDataLong("referenceIndex", index);
+        if (!externalMissing || !m_ignoreExternalRefs) ++failures;
+    }
+    if (failures) m_log.LogDataLong("refFailureCount", failures);
+    return failures == 0;
+}
+
+bool ClsXmlDSig::VerifyReferenceDigest(int index) {
+    Call call(*this, "VerifyReferenceDigest");
+    bool externalMissing = false;
+    m_refFailReason = SignedText::kOtherFailure;
+    return call.ends((selected() == XmlSigMap::kNone || checkDocument(m_log)) &&
+                     verifyReferenceDigest(index, externalMissing));
+}

@@ -1,0 +1,69 @@
+#include "xmlsig/verify/SignatureValue.h"
+
+#include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
+#include "crypto/ConstantTime.h"
+#include "crypto/hash/_zvHash.h"
+#include "publickey/_zvPublicKey.h"
+#include "publickey/dsa/_zvDsa.h"
+#include "publickey/ec/_zvEccKey.h"
+#include "publickey/rsa/Rsa2.h"
+#include "publickey/rsa/RsaExponent.h"
+
+using xmlsig::KeyKind;
+
+bool SignatureValue::setMethod(const StringBuffer& uri, LogBase& log) {
+    if (!uri.getSize()) return failWith(log, "Unable to location the SignatureMethod algorithm within the SignedInfo.");
+    log.LogDataSb("SignatureMethod", uri);
+    hashId = xmlsig::hashOfSignatureUri(uri);
+    if (!hashId) return failWith(log, "Hash algorithm not implemented yet by Zelvane.");
+    kind = xmlsig::kindOfSignatureUri(uri);
+    if (kind == KeyKind::kUnknown) return failWith(log, "Key type not implemented yet by Zelvane.");
+    _zvHash::doHash(signedInfo.getString(), signedInfo.getSize(), hashId, digest);
+    return !digest.empty();
+}
+
+bool SignatureValue::isMadeWith(const _zvPublicKey& key, LogBase& log) const {
+    const unsigned char *sig = value.getData2(), *hash = digest.getData2();
+    bool valid = false, wrongKey = false;
+    LogNull quiet;
+    if (kind == KeyKind::kDsa)
+        return key.isDsa() &&
+               _zvDsa::dssVerifySig(*key.getDsaKey_careful(), sig, value.getSize(), hash, digest.getSize(), valid,
+                                    quiet) &&
+               valid;
+    if (kind == KeyKind::kEcdsa)
+        return key.isEcc() &&
+               key.getEccKey_careful()->eccVerifyHash(sig, value.getSize(), false, hash, digest.getSize(), valid, quiet,
+                                                      0) &&
+               valid;
+    if (kind == KeyKind::kHmac) return false;
+    if (!key.isRsa()) return failWith(log, "Public key is not an RSA key.");
+    const int padding = kind == KeyKind::kRsaPss ? Rsa2::kPss : Rsa2::kPkcs15;
+    if (Rsa2::verifyHashExt(sig, value.getSize(), hash, digest.getSize(), hashId, padding, hashId, valid,
+                            *key.getRsaKey_careful(), RsaExponent::kPublic, wrongKey, log)) {
+        if (!valid) return failWith(log, "RSA verify hash found the signature to be invalid.");
+        log.LogInfo("The RSA signature was verified.");
+        return true;
+    }
+    if (!wrongKey) return failWith(log, "RSA verify hash failed.");
+    log.LogInfo("Not the correct key.");
+    return false;
+}
+
+// HMACOutputLength is never read, so a shortened MAC never passes.
+bool SignatureValue::isMacWith(const DataBuffer& key, LogBase& log) const {
+    if (key.empty()) return failWith(log, "No HMAC key available to verify signature.");
+    DataBuffer mac;
+    mac.m_secure = true;
+    if (!xmlsig::hmac(signedInfo, key, hashId, mac)) return failWith(log, "HMAC verify failed.");
+    return (mac.getSize() == value.getSize() && equalInConstantTime(mac.getData2(), value.getData2(), mac.getSize())) ||
+           failWith(log, "HMAC validation failed.");
+}
+
+void SignatureValue::logFailure(LogBase& log) const {
+    if (kind == KeyKind::kDsa) log.LogError("DSA verify hash failed.");
+    if (kind == KeyKind::kEcdsa) log.LogError("ECDSA verify hash found the signature to be invalid.");
+    log.LogDataHexDb("signedInfoHash", digest);
+    log.LogDataSb("canonicalizedSignedInfo", signedInfo);
+}

@@ -1,0 +1,214 @@
+#include <regex>
+
+#include "json/ClsJsonObject.h"
+#include "objects/ClsStringArray.h"
+#include "objects/ClsStringBuilder.h"
+#include "peers/TestCa.h"
+#include "pki/cert/ClsCert.h"
+#include "pki/keystore/ClsXmlCertVault.h"
+#include "Signing.h"
+#include "support/Command.h"
+
+namespace {
+
+const std::string kSaml =
+    R"(<samlp:Response xmlns:samlp="urn:oasis:names:tc:SAML:2.0:protocol" xmlns:xs="urn:xs">)"
+    "\n"
+    R"( <saml:Assertion xmlns:saml="urn:oasis:names:tc:SAML:2.0:assertion" ID="x"><saml:Issuer>good &amp; )"
+    "\xC3\xA9</saml:Issuer></saml:Assertion>\n</samlp:Response>";
+const std::string kSoap =
+    R"(<s:Envelope xmlns:s="urn:soap"><s:Header/><s:Body xmlns:wsu="urn:wsu" wsu:Id="x"><!--c--><![CDATA[good<]]></s:Body></s:Envelope>)";
+const std::string kInvoice =
+    "<?xml version=\"1.0\"?>\r\n<Invoice xmlns=\"urn:invoice\">\r\n<Extensions/><Total "
+    "currency='EUR'>good</Total></Invoice>";
+
+std::string base64(const std::string& bytes) {
+    StringBuffer text;
+    DataBuffer::encodeDB2("base64", bytes.data(), static_cast<unsigned int>(bytes.size()), text);
+    return text.getString();
+}
+
+Ref<ClsCert> certWithKey(const TestCert& cert) {
+    Ref<ClsCert> object(ClsCert::createNewCls());
+    DataBuffer pfx;
+    const std::string bytes = cert.pfx("pw");
+    pfx.append(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    EXPECT_TRUE(object->LoadPfxData(pfx, X("pw")));
+    return object;
+}
+
+class SlowXmlSigPeer : public testing::Test {
+  protected:
+    testing::AssertionResult xmlsec(const std::string& options, const std::string& xml) {
+        std::string output;
+        const int status = runCommand(
+            "xmlsec1 " + options + " --id-attr:ID Assertion --id-attr:Id Body --id-attr:Id SignedProperties --output " +
+                dir.path("out.xml") + " " + dir.write("in.xml", xml) + " 2>&1",
+            &output);
+        return (status == 0 ? testing::AssertionSuccess() : testing::AssertionFailure()) << output << xml;
+    }
+
+    std::string firstCertOf(Verifier& verifier) {
+        ClsStringArray certs;
+        XString first;
+        return verifier.GetCerts(certs) && certs.GetString(0, first) ? first.getUtf8() : "";
+    }
+
+    TempDir dir;
+    TestCa& ca = TestCa::shared();
+};
+
+TEST_F(SlowXmlSigPeer, SignaturesGoBothWays) {
+    ASSERT_EQ(runCommand("cd " + dir.dir() + " && openssl dsaparam -genkey -noout -out dsa.pem 2048 2>&1"), 0);
+    const std::string hmacOption = "--hmackey " + dir.write("secret", "a secret key");
+    const struct {
+        std::string keyFile, hash;
+    } keys[] = {{ca.rsaLeaf().keyFile, "sha1"},  {ca.rsaLeaf().keyFile, "sha512"},
+
+                {ca.ecLeaf().keyFile, "sha384"}, {dir.path("dsa.pem"), "sha256"},  {"", "sha512"}, {"", "ripemd160"}};
+    const struct {
+        std::string xml, location, id, canon, behaviors;
+    } docs[] = {{kSaml, "samlp:Response|saml:Assertion", "x", "EXCL_C14N", "IndentedSignature"},
+                {kSoap, "s:Envelope|s:Header", "x", "EXCL_C14N", "Base64CrEntity"},
+                {kInvoice, "Invoice|Extensions", "", "C14N", "EnvelopedTransformFirst"},
+                {kInvoice, "Invoice", "", "EXCL_C14N", "TransformSubtractSignature"},
+                {kInvoice, "Invoice", "", "EXCL_C14N", "NotAncestorSelfSignature"}};
+    int round = 0;
+    for (const auto& key : keys) {
+        for (const auto& doc : docs) {
+            ClsXmlDSigGen generator;
+            ClsPrivateKey privateKey;
+            ASSERT_TRUE(key.keyFile.empty()
+                            ? generator.SetHmacKey(X("a secret key"), X("ascii"))
+                            : privateKey.LoadPemFile(X(key.keyFile)) && generator.SetPrivateKey(privateKey));
+            const bool isEc = key.keyFile == ca.ecLeaf().keyFile;  // the peer doesn't know ECKeyValue
+            generator.put_KeyInfoType(X(isEc ? "None" : "KeyValue"));
+            generator.put_SigLocation(X(doc.location));
+            generator.put_Behaviors(X(doc.behaviors));
+            generator.put_SignedInfoDigestMethod(X(key.hash));
+            generator.put_SignedInfoCanonAlg(X(doc.canon));
+            if (++round % 2) generator.put_SigNamespacePrefix(X());
+            generator.AddSameDocRef(X(doc.id), X(key.hash), X(doc.canon), X(doc.xml == kSaml ? "xs  other" : ""), X());
+            XString out;
+            ASSERT_TRUE(generator.CreateXmlDSig(X(doc.xml), out)) << lastErrorText(generator);
+            const std::string keyOption = key.keyFile.empty() ? hmacOption : "--privkey-pem " + key.keyFile;
+            EXPECT_TRUE(xmlsec("--verify " + (key.keyFile.empty() || isEc ? keyOption : ""), out.getUtf8()));
+
+            // The same as a template, without its values.
+            std::string blank =
+                std::regex_replace(out.getUtf8(), std::regex("(DigestValue|SignatureValue)>[^<]+</"), "$1></");
+            blank = std::regex_replace(blank, std::regex("<(ds:)?.SAKeyValue>.*SAKeyValue>"), "");
+            ASSERT_TRUE(xmlsec("--sign " + keyOption, blank));
+            const std::string theirs = TempDir::read(dir.path("out.xml"));
+            Verifier verifier(theirs);
+            if (key.keyFile.empty()) verifier.SetHmacKey(X("a secret key"), X("ascii"));
+            if (isEc) verifier.SetPublicKey(*Ref<ClsPublicKey>(privateKey.GetPublicKey()));
+            EXPECT_TRUE(verifier.accepts()) << theirs;
+            verifier.LoadSignature(X(replaced(theirs, "good", "evil")));
+            EXPECT_FALSE(verifier.accepts());
+        }
+    }
+}
+
+TEST_F(SlowXmlSigPeer, TheSignersCertificateIsFoundAndComesFirst) {
+    const std::string leaf = base64(ca.rsaLeaf().der()), other = base64(ca.ecLeaf().der());
+    ClsXmlCertVault vault;
+    vault.AddCertFile(X(ca.rsaLeaf().certFile));
+    Signer signer;
+    signer.put_KeyInfoType(X("X509Data"));
+    signer.put_SigningAlg(X("RSASSA-PSS"));
+    ASSERT_TRUE(signer.cover("").SetX509Cert(*certWithKey(ca.rsaLeaf()), true));
+    for (const char* type : {"IssuerSerial", "SubjectName", "SKI"}) {
+        signer.put_X509Type(X(type));
+        Verifier verifier(signer.sign("<r/>"));
+        EXPECT_FALSE(verifier.accepts());
+        verifier.UseCertVault(vault);
+        EXPECT_TRUE(verifier.accepts()) << type;
+        EXPECT_EQ(firstCertOf(verifier), leaf);
+    }
+
+    signer.put_X509Type(X("CertChain"));
+    const std::string doc = signer.sign("<r/>"), keyInfo = piece(doc, "<ds:KeyInfo>", "</ds:KeyInfo>");
+    EXPECT_TRUE(has(keyInfo, base64(ca.intermediate().der())));
+    std::string thumbprint;
+    runCommand("openssl x509 -outform der -in " + ca.rsaLeaf().certFile + " | openssl sha1 -binary | base64",
+               &thumbprint);
+    const auto token = [](const std::string& id, const std::string& content) {
+        return "<BinarySecurityToken u:Id='" + id + "' ValueType='#X509v3'>" + content + "</BinarySecurityToken>";
+    };
+    const auto byToken = [&](const std::string& reference, const std::string& tokens) {
+        return "<ds:KeyInfo><SecurityTokenReference>" + reference + "</SecurityTokenReference>" + tokens +
+               "</ds:KeyInfo>";
+    };
+    for (const std::string& form :
+         {replaced(keyInfo, "<ds:X509Data>", "<ds:X509Data><ds:X509Certificate>" + other + "</ds:X509Certificate>"),
+          byToken("<Reference URI='#t' ValueType='#X509v3'/>", token("s", other) + token("t", leaf)),
+          byToken("<Reference URI='#t' ValueType='#X509PKIPathv1'/>",
+                  token("t", base64(tlv(0x30, ca.intermediate().der() + ca.rsaLeaf().der())))),
+          byToken("<KeyIdentifier ValueType='#ThumbprintSHA1'>" + thumbprint + "</KeyIdentifier>",
+                  token("s", other) + token("t", leaf))}) {
+        Verifier verifier(replaced(doc, keyInfo, form));
+        EXPECT_TRUE(verifier.accepts());
+        EXPECT_EQ(firstCertOf(verifier), leaf);
+    }
+
+    const std::string forged = Signer().cover("").sign("<r/>");
+    EXPECT_FALSE(Verifier(replaced(forged, "</ds:KeyInfo>", piece(doc, "<ds:X509Data>", "</ds:KeyInfo>"))).accepts())
+        << "a foreign key beside a good certificate";
+    signer.SetPrivateKey(*keyOf('a'));
+    EXPECT_EQ(signer.trySign("<r/>"), "");
+}
+
+const std::string kUnsigned =
+    "<xades:UnsignedProperties><xades:UnsignedSignatureProperties>HERE</xades:UnsignedSignatureProperties></"
+    "xades:UnsignedProperties></xades:QualifyingProperties>";
+
+std::string xadesWith(const std::string& unsignedProperties) {
+    return replaced(kXadesTemplate, "</xades:QualifyingProperties>", replaced(kUnsigned, "HERE", unsignedProperties));
+}
+
+TEST_F(SlowXmlSigPeer, XadesPropertiesNameTheCertificates) {
+    Signer signer("r", "IssuerSerialHex");
+    signer.put_KeyInfoType(X("X509Data"));
+    signer.SetX509Cert(*certWithKey(ca.rsaLeaf()), true);
+    signer.AddObject(X(),
+                     X(xadesWith("<xades:CompleteCertificateRefs><xades:CertRefs><xades:Cert><xades:CertDigest><ds:"
+                                 "DigestMethod Algorithm='#sha256'/>"
+                                 "</xades:CertDigest></xades:Cert></xades:CertRefs></xades:CompleteCertificateRefs>"
+                                 "<xades:CompleteRevocationRefs><xades:OCSPRefs/></xades:CompleteRevocationRefs>")),
+                     X(), X());
+    signer.AddObjectRef(X("props"), X("sha256"), X("EXCL_C14N"), X(), X("http://uri.etsi.org/01903#SignedProperties"));
+    const std::string doc = signer.cover("").sign("<r/>");
+    EXPECT_TRUE(xmlsec("--verify --insecure", doc));
+    for (const TestCert* cert : {&ca.rsaLeaf(), &ca.intermediate(), &ca.root()}) {
+        std::string digest;
+        runCommand("openssl x509 -outform der -in " + cert->certFile + " | openssl sha256 -binary | base64 -w0",
+                   &digest);
+        EXPECT_TRUE(has(doc, "<ds:DigestValue>" + digest + "<")) << doc;
+        EXPECT_TRUE(has(doc, cert->serial + "</ds:X509SerialNumber>")) << cert->serial << doc;
+    }
+    EXPECT_FALSE(has(doc, "OCSPRefs"));
+}
+
+TEST_F(SlowXmlSigPeer, ATimeStampMustBeOfThisSignatureValue) {
+    const std::string doc = Signer().cover("").sign("<r/>");
+    const std::string canonical = replaced(piece(doc, "<ds:SignatureValue", "</ds:SignatureValue>"), ">",
+                                           " xmlns:ds=\"http://www.w3.org/2000/09/xmldsig#\">");
+    const auto accepts = [&](const std::string& token) {
+        Verifier verifier(
+            replaced(doc, "</ds:Signature>",
+                     "<!--EncapsulatedTimeStamp><--><ds:Object><SignatureTimeStamp><EncapsulatedTimeStamp>" +
+                         base64(token) + "</EncapsulatedTimeStamp></SignatureTimeStamp></ds:Object></ds:Signature>"));
+        EXPECT_TRUE(verifier.HasEncapsulatedTimeStamp() && verifier.accepts());
+        verifier.put_UncommonOptions(X("VerifyEncapsulatedTimeStamp"));
+        return verifier.accepts();
+    };
+    std::string token = ca.timeStampTokenFor(canonical);
+    EXPECT_TRUE(accepts(token));
+    token.back() ^= 1;
+    EXPECT_FALSE(accepts(token));
+    EXPECT_FALSE(accepts(ca.timeStampTokenFor("something else")));
+    EXPECT_FALSE(accepts(""));
+}
+
+}  // namespace

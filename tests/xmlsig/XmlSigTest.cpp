@@ -1,0 +1,303 @@
+#include <random>
+#include <regex>
+
+#include "objects/ClsBinData.h"
+#include "objects/ClsStringBuilder.h"
+#include "Signing.h"
+#include "support/TempDir.h"
+#include "xml/ClsXml.h"
+
+namespace {
+
+const std::string kDoc = R"(<r xmlns:p="urn:p"><a Id="x">good</a><b Id="y"/></r>)";
+
+std::string signatureIn(const std::string& xml) { return piece(xml, "<ds:Signature ", "</ds:Signature>"); }
+
+std::string withXPath(const std::string& xml, const std::string& xpath) {
+    ClsXml transforms;
+    transforms.LoadXml(
+        X(R"(<ds:Transforms><ds:Transform Algorithm="http://www.w3.org/TR/1999/REC-xpath-19991116"><ds:XPath>)" +
+          xpath + "</ds:XPath></ds:Transform></ds:Transforms>"));
+    Signer signer;
+    signer.AddSameDocRef2(X(), X("sha256"), transforms, X());
+    return signer.trySign(xml);
+}
+
+TEST(XmlSigning, PutsTheSignatureInItsPlaceAndChangesNothingElse) {
+    const std::string doc = "<?pi?>\n<r  a='1'><!--c--><e/><e>t</e><f Id='x' /></r>\n";
+    const struct {
+        const char* location;
+        int mod;
+        std::string from, to;  // S stands for the signature
+    } cases[] = {{"r", 0, "</r>", "S</r>"}, {"r|e", 0, "t<", "tS<"},        {"r|e", 1, "</e>", "</e>S"},
+                 {"r|e", 2, "<e>", "S<e>"}, {"r|f", 0, "' />", "' >S</f>"}, {"r|f", 1, "' />", "' />S"}};
+    for (const auto& c : cases) {
+        Signer signer(c.location);
+        signer.put_SigLocationMod(c.mod);
+        signer.cover("").cover("x", "C14N").sign("<r><e/><f Id='x'>other offsets</f></r>");
+        const std::string signedDoc = signer.sign(doc);
+        EXPECT_EQ(replaced(signedDoc, signatureIn(signedDoc), "S"), replaced(doc, c.from, c.to));
+        EXPECT_TRUE(Verifier(signedDoc).accepts());
+    }
+}
+
+TEST(XmlSigning, FailsRatherThanWriteWhatNobodyCanVerify) {
+    EXPECT_EQ(Signer("nowhere").cover("").trySign(kDoc), "");
+    EXPECT_EQ(Signer().cover("z").trySign(kDoc), "");
+    EXPECT_EQ(Signer().cover("x").trySign(replaced(kDoc, "\"y\"", "\"x\"")), "");
+    EXPECT_EQ(Signer().cover("sig").trySign(replaced(kDoc, "\"y\"", "\"sig\"")), "");
+    EXPECT_EQ(Signer().cover("x", "C14N", "sha3-256").trySign(kDoc), "");
+    EXPECT_EQ(Signer().cover("").trySign("<r><a></r>"), "");
+    EXPECT_EQ(withXPath(kDoc, "//a"), "");
+    Signer broken;
+    broken.AddObject(X("o"), X("<open>"), X(), X());
+    EXPECT_EQ(broken.cover("").trySign(kDoc), "");
+}
+
+TEST(XmlSigning, EveryBehaviorGivesASignatureThatCoversTheDocument) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"indentedsignature", "\r\n      <ds:Transforms>\r\n        <ds:Transform "},
+        {"CompactSignedXml", "<r xmlns:p=\"urn:p\"><a"},
+        {"NoXmlShorthand,EmptyTypeAttrs", "></ds:SignatureMethod><ds:Reference Type=\"\" URI=\"\">"},
+        {"Base64Cr13Entity", "&#13;\r\n"},
+        {"EnvelopedTransformFirst",
+         "<ds:Transforms><ds:Transform Algorithm=\"http://www.w3.org/2000/09/xmldsig#enveloped"},
+        {"ebXmlTransform", "nextMSH"},
+        {"TransformSubtractSignature", "/descendant::ds:Signature"},
+        {"UBLDocumentSignatures", "here()"},
+        {"TransformSignatureXPath", "not(ancestor-or-self::ds:Signature)"},
+        {"AttributeSortingBug", "<ds:KeyValue><ECKeyValue "}};
+    for (const auto& [behavior, mark] : cases) {
+        Signer signer("r", behavior);
+        signer.put_SignedInfoCanonAlg(X("C14N_11"));
+        const std::string doc = signer.cover("", "C14N", "SHA-512").sign(replaced(kDoc, "<a ", "\r\n<a p:b='' z='' "));
+        EXPECT_TRUE(has(doc, mark)) << doc;
+        EXPECT_TRUE(Verifier(doc).accepts()) << behavior;
+        Verifier changed(replaced(doc, "good", "evil"));
+        EXPECT_FALSE(changed.accepts()) << behavior;
+        EXPECT_EQ(changed.get_RefFailReason(), 1);
+        EXPECT_TRUE(changed.VerifySignature(false) || behavior[0] == 'A');
+    }
+}
+
+TEST(XmlSigning, EnvelopingAndDetached) {
+    TempDir dir;
+    Signer signer;
+    ClsStringBuilder content;
+    content.m_str.setFromUtf8("aGVs\nbG8=");
+    signer.put_KeyInfoId(X("key"));
+    signer.AddEnvelopedRef(X("o"), content, X("sha256"), X("Base64"), X());
+    signer.AddExternalFileRef(X("a&b"), X(dir.write("a&b", "file")), X("sha1"), X());
+    signer.AddExternalBinaryRef(X("empty"), ClsBinData(), X("sha384"), X());
+    const std::string doc = signer.cover("key").sign("");
+    EXPECT_EQ(doc.find("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\r\n<ds:Signature "), 0u);
+    EXPECT_TRUE(has(doc, "LPJNul+wow4m6DsqxbninhsWHlwfp0JecwQzYpOLmCQ=")) << "the SHA-256 of hello";
+
+    Verifier verifier(doc);
+    EXPECT_FALSE(verifier.accepts());
+    verifier.put_IgnoreExternalRefs(true);
+    EXPECT_TRUE(verifier.accepts());
+    verifier.put_IgnoreExternalRefs(false);
+    verifier.put_ExternalRefDirs(X(";/nowhere;" + dir.dir()));
+    verifier.SetRefDataBd(2, ClsBinData());
+    EXPECT_TRUE(verifier.accepts());
+    XString uri;
+    EXPECT_TRUE(verifier.IsReferenceExternal(1) && verifier.ReferenceUri(1, uri) && uri.equalsUtf8("a&b"));
+    EXPECT_FALSE(verifier.VerifyReferenceDigest(4));
+    EXPECT_EQ(verifier.get_RefFailReason(), 3);
+    for (const char* added : {"=ZXZpbA==<", "=<evil/><", "=!<"})
+        EXPECT_FALSE(Verifier(replaced(doc, "bG8=<", std::string("bG8") + added)).VerifyReferenceDigest(0));
+
+    verifier.put_ExternalRefDirs(X(dir.dir()));
+    for (const std::string& path :
+         {"../" + dir.dir().substr(dir.dir().rfind('/') + 1) + "/a&amp;b", std::string("/a&amp;b"), std::string(".")}) {
+        verifier.LoadSignature(X(replaced(doc, "a&amp;b", path)));
+        EXPECT_FALSE(verifier.VerifyReferenceDigest(1));
+        EXPECT_EQ(verifier.get_RefFailReason(), 2) << path;
+    }
+}
+
+TEST(XmlSigning, SignaturesSideBySideAreVerifiedEachForItself) {
+    const std::string doc = Signer().cover("").sign(Signer().cover("").sign(kDoc));  // both have one Id
+    Verifier verifier(doc);
+    EXPECT_EQ(verifier.get_NumSignatures(), 2);
+    EXPECT_TRUE(verifier.accepts(0));
+    EXPECT_TRUE(verifier.accepts(5));
+    EXPECT_EQ(verifier.get_Selector(), 1);
+    EXPECT_TRUE(Ref<ClsXml>(verifier.GetKeyInfo()));
+}
+
+TEST(XmlSigning, AnotherPrefixOrNone) {
+    for (const char* prefix : {"", "x"}) {
+        Signer signer("r", "TransformSubtractSignature");
+        signer.put_SigNamespacePrefix(X(prefix));
+        EXPECT_TRUE(Verifier(signer.cover("").sign(kDoc)).accepts()) << prefix;
+    }
+}
+
+TEST(XmlSigning, EbicsCoversEveryMarkedElement) {
+    std::string marked;
+    for (int i = 0; i < 102; ++i) marked += "<e authenticate=\"true\">" + std::to_string(i) + "</e>";
+    const std::string doc = Signer().cover("EBICS", "C14N").sign("<r>" + marked + "free</r>");
+    EXPECT_TRUE(has(doc, "<AuthSignature "));
+    EXPECT_TRUE(Verifier(replaced(doc, "free", "changed")).accepts());
+    EXPECT_FALSE(Verifier(replaced(doc, ">101<", ">0<")).accepts());
+}
+
+TEST(XmlSigning, OnlyRealElementsAreLeftOut) {
+    const std::string ubl = withXPath("<r><cac:Signature>free</cac:Signature><d><c:ID>QR</c:ID></d>good</r>",
+                                      "not(//ancestor-or-self::cac:Signature)");
+    const std::string qr = withXPath("<r><c:D><c:ID>QR</c:ID>free</c:D><c:D><c:ID>2</c:ID>good</c:D></r>",
+                                     "not(//ancestor-or-self::c:D[c:ID='QR'])");
+    const std::string ebXml =
+        Signer("r", "ebXmlTransform")
+            .cover("")
+            .sign("<r><h s:actor=\"http://schemas.xmlsoap.org/soap/actor/next\">free</h>good</r>");
+    const std::string swift =
+        Signer("r|LAU").cover("").sign("<r xmlns=\"urn:swift:saa:xsd:saa.2.0\">good<LAU>free</LAU></r>");
+    const std::string dte =
+        Signer("r|DTE")
+            .cover("x", "C14N")
+            .sign("<r xmlns:a=\"free\">www.sii.cl<DTE v=\"1\"><Documento ID=\"x\">good</Documento></DTE></r>");
+    const std::string doda = Signer("r|doda").cover("").sign("<r>sat.gob.mx free<doda>good</doda></r>");
+    const std::string cma =
+        Signer("r|Body|AppHdr|Sgntr")
+            .cover("")
+            .sign("<r a=\"urn:cma:stp:xsd:stp\">free<Body><Document a=\"\">good</Document></Body></r>");
+    for (const std::string& doc : {ubl, qr, ebXml, swift, dte, doda, cma}) {
+        EXPECT_TRUE(Verifier(replaced(doc, "free", "changed")).accepts()) << doc;
+        EXPECT_FALSE(Verifier(replaced(doc, "good", "evil")).accepts()) << doc;
+    }
+    const std::string dtePiece = piece(dte, "<DTE", "</Documento>") + "</DTE>";
+    for (const std::string& forged : {replaced(ubl, "good", "good<!--<cac:Signature>-->evil<!--</cac:Signature>-->"),
+                                      replaced(replaced(dte, "good", "evil"), "<DTE", "<!--" + dtePiece + "--><DTE"),
+                                      replaced(doda, "<doda>", "<doda a=\"\">evil</doda><doda>"),
+                                      replaced(cma, "<Body>", "<Document>evil</Document><Body>")})
+        EXPECT_FALSE(Verifier(forged).accepts()) << forged;
+}
+
+TEST(XmlVerifying, RefusesForgeries) {
+    const std::string byId = Signer().cover("x").sign(kDoc), whole = Signer().cover("").sign(kDoc),
+                      two = Signer().cover("y").cover("x").sign(kDoc);
+    const std::string evil = Signer().cover("x").sign(replaced(kDoc, "good", "evil")), endTag = "</ds:Signature>";
+    const std::string evilDigest = piece(evil, "<ds:DigestValue>", "=").substr(16);
+    const std::string reference = piece(two, "<ds:Reference URI=\"#x\"", "</ds:Reference>");
+    const std::pair<const char*, std::string> attacks[] = {
+        {"a twin before", replaced(byId, "<a ", "<a Id=\"x\">evil</a><a ")},
+        {"a twin in the signature", replaced(byId, endTag, "<a Id=\"x\">evil</a>" + endTag)},
+        {"a twin with a reference", replaced(byId, "<a ", "<a Id=\"&#120;\">evil</a><a ")},
+        {"a twin behind an error", replaced(byId, "</r>", "<c d=e/><a Id=\"x\">evil</a></r>")},
+        {"a twin in an end tag", replaced(byId, "<a ", "<c><d></d <a Id=\"x\">evil</c><a ")},
+        {"a twin in an entity", "<!DOCTYPE r [<!ENTITY e '<a Id=\"x\">evil</a>'>]>" + replaced(byId, "<a ", "&e;<a ")},
+        {"a twin by default", "<!DOCTYPE r [<!ATTLIST t Id CDATA 'x'>]>" + replaced(byId, "<a ", "<t>evil</t><a ")},
+        {"a second document", "<r>evil</r>" + byId},
+        {"a document in a declaration", "<?xml a><r>evil</r>?>" + whole},
+        {"a document behind a quote", "<?xml a='?><!-- '?><r>evil</r> -->" + whole},
+        {"a document in a style sheet", "<?xml-stylesheet a><r>evil</r>?>" + byId},
+        {"a second SignedInfo", replaced(byId, "<ds:SignatureValue",
+                                         piece(evil, "<ds:SignedInfo>", "</ds:SignedInfo>") + "<ds:SignatureValue")},
+        {"a Reference in an entity",
+         "<!DOCTYPE r [<!ENTITY e '" + reference + "'>]>" + replaced(replaced(two, reference, "&e;"), "good", "evil")},
+        {"a comment in DigestValue",
+         replaced(replaced(byId, "good", "evil"), "<ds:DigestValue>", "<ds:DigestValue><!--" + evilDigest + "-->")},
+        {"SignatureX", replaced(whole, endTag, endTag + "<SignatureX/>evil<Signature></Signature>")},
+        {"LAU", replaced(whole, "good", "good<LAU>urn:swift:saa:xsd:saa.2.0 evil</LAU>")},
+        {"LAU around the signature",
+         replaced(whole, signatureIn(whole), "<LAU>urn:swift:saa:xsd:saa.2.0 evil" + signatureIn(whole) + "</LAU>")},
+        {"an unknown hash", replaced(byId, "ecdsa-sha256", "ecdsa-sha224")},
+        {"XSLT", replaced(byId, "<ds:Transforms>",
+                          "<ds:Transforms><ds:Transform Algorithm=\"http://www.w3.org/TR/1999/REC-xslt-19991116\"/>")},
+        {"an entity on a file", "<!DOCTYPE r [<!ENTITY e SYSTEM '/dev/null'>]>" + replaced(byId, "good", "good&e;")},
+        {"nested entities",
+         "<!DOCTYPE r [<!ENTITY d ''><!ENTITY e '&d;&d;&e;'>]>" + replaced(byId, "good", "good&e;")}};
+    for (const std::string& good :
+         {byId, whole,
+          "<?xml version='1.0' ?><!DOCTYPE r [<!ENTITY e '" + reference + "'>]>" + replaced(two, reference, "&e;")})
+        EXPECT_TRUE(Verifier(good).accepts());
+    for (const auto& [name, doc] : attacks) EXPECT_FALSE(Verifier(doc).accepts()) << name;
+}
+
+TEST(XmlVerifying, TheTreeReadsTheDocumentThatIsSigned) {
+    for (const char* docType : {"<!DOCTYPE r [<!-- >>><r>evil</r> -->]>", "<!DOCTYPE r [<!ENTITY e '>>><r>evil</r>'>]>",
+                                "<!DOCTYPE r SYSTEM '><r>evil</r>'>", "<!DOCTYPE r [<?p >>><r>evil</r>?>]>"}) {
+        ClsXml tree;
+        tree.LoadXml(X(docType + std::string("<r>good</r>")));
+        EXPECT_TRUE(tree.contentEquals("good")) << docType;
+    }
+}
+
+TEST(XmlVerifying, OnceTheCallerHasAKeyOnlyHisCount) {
+    Signer attacker;
+    attacker.SetPrivateKey(*keyOf('b'));
+    const std::string forged = attacker.cover("x").sign(kDoc);
+    Verifier verifier(forged);
+    EXPECT_TRUE(verifier.accepts());
+    verifier.SetHmacKey(X("6b6579"), X("hex"));
+    EXPECT_FALSE(verifier.accepts());
+
+    ClsXmlDSigGen generator;
+    XString out;
+    generator.put_SigLocation(X("r"));
+    generator.AddSameDocRef(X("x"), X("sha256"), X(), X(), X());
+    EXPECT_FALSE(generator.CreateXmlDSig(X(kDoc), out));
+    ASSERT_TRUE(generator.SetHmacKey(X("key"), X("ascii")) && generator.CreateXmlDSig(X(kDoc), out));
+    verifier.LoadSignature(out);
+    EXPECT_TRUE(verifier.accepts());
+    const std::string value = piece(out.getUtf8(), "<ds:SignatureValue>", "</");
+    verifier.LoadSignature(X(replaced(out.getUtf8(), value, value.substr(0, 19 + 16) + "</")));
+    EXPECT_FALSE(verifier.accepts()) << "a shortened MAC";
+
+    verifier.SetHmacKey(X(), X("hex"));
+    verifier.LoadSignature(X(forged));
+    EXPECT_TRUE(verifier.accepts());
+    verifier.SetPublicKey(*Ref<ClsPublicKey>(keyOf('a')->GetPublicKey()));
+    EXPECT_FALSE(verifier.accepts());
+    verifier.LoadSignature(X(Signer().cover("x").sign(kDoc)));
+    EXPECT_TRUE(verifier.accepts());
+}
+
+TEST(XmlVerifying, AReferenceThatFailsDoesNotSpoilTheNext) {
+    const std::string doc = Signer().cover("x").cover("y").sign(replaced(kDoc, "<b ", "<b p:b='' z='' "));
+    Verifier verifier(replaced(doc, "good", "evil"));
+    EXPECT_FALSE(verifier.VerifyReferenceDigest(0));
+    EXPECT_TRUE(verifier.VerifyReferenceDigest(1));
+    EXPECT_FALSE(has(lastErrorText(verifier), "Retry"));
+}
+
+TEST(Xades, TheSigningTime) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"", R"(>20\d\d-\d\d-\d\dT\d\d:\d\d:\d\dZ<)"},
+        {"NoReplaceSigningTime,FullLocalSigningTime", R"(:\d\d\.\d{3}[+-]\d\d:\d\d<)"},
+        {"LocalSigningTime,SigningTimeAdjust-1500000000", R"(>19\d\d-.*:\d\d[+-]\d\d:\d\d<)"},
+        {"KeepSigningTime", ">TO BE GENERATED<"}};
+    for (const auto& [behaviors, pattern] : cases) {
+        Signer signer("r", behaviors);
+        signer.AddObject(X(), X(kXadesTemplate), X(), X());
+        signer.AddObject(X(), X("about SignatureProperties <b>too</b>"), X(), X());
+        signer.AddObjectRef(X("props"), X("sha256"), X("C14N"), X(), X());
+        const std::string doc = signer.sign(kDoc);
+        EXPECT_TRUE(std::regex_search(piece(doc, "<xades:SigningTime", "</"), std::regex(pattern))) << doc;
+        EXPECT_TRUE(has(doc, ">about SignatureProperties <b>too</b><"));
+        EXPECT_TRUE(Verifier(doc).accepts());
+    }
+}
+
+TEST(SlowXmlVerifying, MutatedDocumentsThatVerifyStillSayTheSame) {
+    const std::string good = Signer("r", "NotAncestorSelfSignature").cover("").cover("x").sign(kDoc);
+    const char* const pieces[] = {"",          "<",   ">",      "/",  "\"",         "&",    "<!--",          "-->",
+                                  "<![CDATA[", "]]>", "<?xml ", "?>", "<a Id='x'>", "</a>", "<!DOCTYPE r [", "]>"};
+    std::mt19937 random(1);
+    for (int i = getenv("MUTATIONS") ? atoi(getenv("MUTATIONS")) : 4000; i > 0; --i) {
+        std::string doc = good;
+        for (int n = 1 + i % 3; n > 0; --n)
+            doc.replace(random() % (i % 2 ? 60 : doc.size()), random() % 3, pieces[random() % 16]);
+        Verifier verifier(doc);
+        const Ref<ClsXml> keyInfo(verifier.GetKeyInfo());
+        if (!verifier.VerifySignature(true)) continue;
+        ClsXml tree;
+        XString content;
+        EXPECT_TRUE(tree.LoadXml(X(doc)) && tree.GetChildContent(X("a"), content) && content.equalsUtf8("good")) << doc;
+    }
+}
+
+}  // namespace
