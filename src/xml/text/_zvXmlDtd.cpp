@@ -98,8 +98,10 @@ const char* _zvXmlDtd::loadSubset(const char* p, const char* end, LogBase& log) 
             p = consumeAttList(p + 9, end);
         } else if (counts && xmlIsAt(p, end, "<!ENTITY")) {
             p = consumeEntity(p + 8, end);
+        } else if (xmlIsAt(p, end, "<!")) {
+            p = scanForClosingGt(p, end);
         } else {
-            p = xmlIsAt(p, end, "<!") ? scanForClosingGt(p, end) : p + 1;
+            return failed(log, "No closing ']>'");  // a tag: the document has begun
         }
     }
 }
