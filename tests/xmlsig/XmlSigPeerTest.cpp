@@ -211,4 +211,68 @@ TEST_F(SlowXmlSigPeer, ATimeStampMustBeOfThisSignatureValue) {
     EXPECT_FALSE(accepts(""));
 }
 
+TEST_F(SlowXmlSigPeer, TimeStampsAreFetchedAndPutInTheirPlace) {
+    ClsJsonObject options;
+    options.UpdateString(X("timestampToken.tsaUrl"), X(ca.url("/tsa")));
+    options.UpdateBool(X("timestampToken.requestTsaCert"), true);
+    const std::string placeholder =
+        xadesWith("<xades:SignatureTimeStamp><xades:EncapsulatedTimeStamp/></xades:SignatureTimeStamp>");
+    for (const std::string& object : {placeholder, kXadesTemplate, std::string("<o Id='props'/>"), std::string()}) {
+        Signer signer;
+        signer.SetX509Cert(*certWithKey(ca.rsaLeaf()), true);
+        signer.SetTsa(options);
+        if (object.empty()) signer.put_SigNamespacePrefix(X());
+        if (!object.empty()) signer.AddObject(X("o"), X(object), X(), X());
+        if (!object.empty())
+            signer.AddObjectRef(X(has(object, "xades") ? "props" : "o"), X("sha256"), X("EXCL_C14N"), X(), X());
+        signer.cover("").sign("<r>first</r>");
+        ClsStringBuilder stamped;
+        stamped.m_str.setFromUtf8(signer.sign("<r/>").c_str());
+        Verifier verifier(stamped.m_str.getUtf8());
+        if (object != placeholder) {
+            ASSERT_TRUE(verifier.AddEncapsulatedTimeStamp(options, stamped) && verifier.LoadSignatureSb(stamped))
+                << lastErrorText(verifier);
+        }
+        const std::string doc = stamped.m_str.getUtf8();
+        verifier.put_UncommonOptions(X("VerifyEncapsulatedTimeStamp"));
+        EXPECT_TRUE(verifier.HasEncapsulatedTimeStamp() && verifier.accepts());
+        EXPECT_FALSE(verifier.AddEncapsulatedTimeStamp(options, stamped));
+        EXPECT_TRUE(xmlsec("--verify", doc));
+        EXPECT_EQ(doc.find("<xades:UnsignedSignatureProperties"), doc.rfind("<xades:UnsignedSignatureProperties"));
+
+        const std::string value = piece(doc, "SignatureValue Id=\"", "SignatureValue>"),
+                          prefix = object.empty() ? "" : "ds:";
+        dir.write("data", "<" + prefix +
+                              replaced(value, " ",
+                                       (object.empty() ? " xmlns" : " xmlns:ds") +
+                                           std::string("=\"http://www.w3.org/2000/09/xmldsig#\" ")));
+        const std::string token = piece(doc, "#DER\">", "<");
+        dir.write("token", token.substr(6, token.size() - 7));
+        std::string output;
+        EXPECT_EQ(runCommand("cd " + dir.dir() +
+                                 " && xmllint --noout in.xml 2>&1 | (! grep .) && base64 -d token > der && openssl ts "
+                                 "-verify -token_in -in der -data data -CAfile " +
+                                 ca.root().certFile + " -untrusted " + ca.intermediate().certFile + " 2>&1",
+                             &output),
+                  0)
+            << output;
+    }
+}
+
+TEST_F(SlowXmlSigPeer, XadesRevocationDataIsFetched) {
+    CertOrder order;
+    order.withUrls = true;
+    const TestCert& cert = ca.issue(order);
+    ca.revoke(cert);
+    Signer signer;
+    signer.SetX509Cert(*certWithKey(cert), true);
+    signer.AddObject(
+        X(),
+        X(xadesWith("<xades:CompleteRevocationRefs><xades:CRLRefs/><xades:OCSPRefs/></xades:CompleteRevocationRefs>")),
+        X(), X());
+    const std::string doc = signer.cover("").sign("<r/>");
+    EXPECT_TRUE(has(piece(doc, "<xades:CRLRef>", "</xades:CRLRef>"), "<xades:IssueTime>20")) << doc;
+    EXPECT_TRUE(has(lastErrorText(signer), "status is Revoked.")) << lastErrorText(signer);
+}
+
 }  // namespace

@@ -98,10 +98,10 @@ const char* _zvXmlDtd::loadSubset(const char* p, const char* end, LogBase& log) 
             p = consumeAttList(p + 9, end);
         } else if (counts && xmlIsAt(p, end, "<!ENTITY")) {
             p = consumeEntity(p + 8, end);
-        } else if (xmlIsAt(p, end, "<!")) {
+        } else if (xmlIsAt(p, end, "<!") && !xmlIsAt(p, end, "<![")) {
             p = scanForClosingGt(p, end);
         } else {
-            return failed(log, "No closing ']>'");  // a tag: the document has begun
+            return failed(log, "No closing ']>'");  // a tag or CDATA: the document has begun
         }
     }
 }
