@@ -141,6 +141,10 @@ TEST(Ntlm, LogsInToServersAndProxies) {
         EXPECT_EQ(bodyOf(direct.PostJson(X(server.url()), X("{}"), nullptr)), isRight ? "in:{}" : "");
         direct.CloseAllConnections(nullptr);
         EXPECT_EQ(direct.QuickGetStr(X(server.url()), text, nullptr), isRight);
+        const int connections = server.connectionCount();
+        direct.put_Password(X("another"));  // who doesn't get the connection that has logged in
+        EXPECT_FALSE(direct.QuickGetStr(X(server.url()), text, nullptr));
+        EXPECT_GT(server.connectionCount(), connections);
         indirect.setProxyHostnameAndPort(proxy.address().c_str());
         indirect.put_ProxyAuthMethod(X("NTLM"));
         indirect.put_ProxyLogin(X("User"));
