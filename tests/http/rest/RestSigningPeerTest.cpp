@@ -138,3 +138,19 @@ TEST(RestSigning, AzureSharedKeys) {
         EXPECT_TRUE(has(rest.post("hi", "/c/a b?comp=list&B=2+3&b=1"), expected.getString())) << test.stringToSign;
     }
 }
+
+TEST(RestSigning, TokensAreReadAtEachRequest) {
+    RestClient rest("h.example");
+    const Own<ClsAuthGoogle> google;
+    const Own<ClsOAuth2> oauth;
+    rest->SetAuthGoogle(*google);
+    EXPECT_EQ(rest.get(), "false");
+    google->put_AccessToken(x("a\r\nX: 1"));
+    EXPECT_EQ(rest.get(), "false");
+    google->put_AccessToken(x("g"));
+    EXPECT_TRUE(has(rest.get(), "Authorization: Bearer g\r\n"));
+    rest->SetAuthOAuth2(*oauth);
+    oauth->put_AccessToken(x("o"));
+    oauth->put_TokenType(x("bearer"));
+    EXPECT_TRUE(has(rest.get(), "Authorization: Bearer o\r\n"));
+}
