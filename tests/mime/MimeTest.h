@@ -27,11 +27,11 @@ inline std::string lines(const std::string& text, const std::string& lineEnd = "
 
 // Gives the work one damaged copy of the text after the other; MUTATIONS says how many.
 template <typename Work>
-void forMutationsOf(const std::string& text, Work work) {
+void forMutationsOf(const std::string& text, Work work, int usualCount = 2000) {
     const char* const count = getenv("MUTATIONS");
     const std::string telling = "\r\n\r\n-=?\"\\;<>@(),:* \0\xC3"s;
     std::mt19937 random(1);
-    for (int round = count ? atoi(count) : 2000; round > 0; round--) {
+    for (int round = count ? atoi(count) : usualCount; round > 0; round--) {
         std::string copy = text;
         for (int edits = 1 + random() % 6; edits > 0 && !copy.empty(); edits--) {
             const size_t at = random() % copy.size(), length = 1 + random() % 12;

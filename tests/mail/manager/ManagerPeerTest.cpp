@@ -62,7 +62,7 @@ std::vector<std::string> addresses(int count) {
     return all;
 }
 
-TEST(SmtpPeer, EveryWayInAndTheBytesAsGiven) {
+TEST(SlowSmtpPeer, EveryWayInAndTheBytesAsGiven) {
     const Aiosmtpd server;
     const std::string mime =
         lines("Subject: s||.|..|\xFF|") + replaced(std::string(5000, 'x'), "x", ".a line of text\r\n");
@@ -108,7 +108,7 @@ TEST(SmtpPeer, EveryWayInAndTheBytesAsGiven) {
     EXPECT_FALSE(std::filesystem::exists(server.path(std::to_string(number) + ".eml")));
 }
 
-TEST(SmtpPeer, SignedAndEncryptedForOpenSsl) {
+TEST(SlowSmtpPeer, SignedAndEncryptedForOpenSsl) {
     const Aiosmtpd server;
     const TestCert& cert = TestCa::shared().rsaLeaf();
     const Ref<Manager> manager = managerFor(server.port());
@@ -134,7 +134,7 @@ TEST(SmtpPeer, SignedAndEncryptedForOpenSsl) {
     EXPECT_TRUE(back->get_SignaturesValid() && has(got(back, &ClsEmail::get_Body), ".Grüße"));
 }
 
-TEST(SmtpPeer, ListsInBatchesOrOneByOne) {
+TEST(SlowSmtpPeer, ListsInBatchesOrOneByOne) {
     const Aiosmtpd server;
     const Ref<Manager> manager = managerFor(server.port());
     manager->put_SendIndividual(false);
@@ -148,7 +148,7 @@ TEST(SmtpPeer, ListsInBatchesOrOneByOne) {
     EXPECT_TRUE(has(server.message(3), "To: B <b@x.test>"));
 }
 
-TEST(SmtpPeer, AQueueFileBringsItsSettings) {
+TEST(SlowSmtpPeer, AQueueFileBringsItsSettings) {
     const Aiosmtpd server;
     std::string recipients;
     for (const std::string& address : addresses(1000)) recipients += address + ",";
@@ -181,7 +181,7 @@ Ref<Manager> managerFor(const Dovecot& server) {
     return ::managerFor(server.pop3Port(), server.kUser, server.kPassword);
 }
 
-TEST(Pop3Peer, EveryWayInAndTheBytesAsStored) {
+TEST(SlowPop3Peer, EveryWayInAndTheBytesAsStored) {
     Dovecot server;
     const std::string message =
         lines("Subject: s||.|..|\xFF|") + replaced(std::string(50000, 'x'), "x", ".a line of text\r\n");
@@ -203,7 +203,7 @@ TEST(Pop3Peer, EveryWayInAndTheBytesAsStored) {
     EXPECT_FALSE(::managerFor(server.pop3Port(), server.kUser, "wrong")->VerifyPopLogin(nullptr));
 }
 
-TEST(Pop3Peer, ChoosingFetchingAndDeleting) {
+TEST(SlowPop3Peer, ChoosingFetchingAndDeleting) {
     Dovecot server;
     for (const std::string subject : {"a", "b", "c", "d", "e"}) {
         server.deliver(lines("Subject: " + subject + "|X-UIDL: forged|ZVX-FileDistList: /etc/passwd||one|two|" +

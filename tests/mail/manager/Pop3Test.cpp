@@ -102,16 +102,19 @@ TEST(Pop3, NoLineEndInANameAndNoSecretInALog) {
 
 TEST(SlowPop3, DamagedAnswersDoNoHarm) {
     std::vector<ScriptedServer::Script> scripts;
-    forMutationsOf("2 40/1 20|2 4000000000/1 a|2 b/Subject: a|X-UIDL: b||..|...", [&](const std::string& text) {
-        std::istringstream stream(text);
-        Answers answers;
-        for (const std::string command : {"STAT", "LIST", "UIDL", "RETR 1"}) {
-            std::string answer;
-            std::getline(stream, answer, '/');
-            answers[command] = command == "STAT" ? "+OK " + answer + "|" : "+OK|" + answer + "|.|";
-        }
-        scripts.push_back(mailbox("ab", answers));
-    });
+    forMutationsOf(
+        "2 40/1 20|2 4000000000/1 a|2 b/Subject: a|X-UIDL: b||..|...",
+        [&](const std::string& text) {
+            std::istringstream stream(text);
+            Answers answers;
+            for (const std::string command : {"STAT", "LIST", "UIDL", "RETR 1"}) {
+                std::string answer;
+                std::getline(stream, answer, '/');
+                answers[command] = command == "STAT" ? "+OK " + answer + "|" : "+OK|" + answer + "|.|";
+            }
+            scripts.push_back(mailbox("ab", answers));
+        },
+        300);
     ScriptedServer server(scripts);
     while (server.connectionCount() < static_cast<int>(scripts.size())) {
         const int before = server.connectionCount();

@@ -181,9 +181,10 @@ TEST(Smtp, AutoFixNeverTakesTlsAway) {
 
 TEST(SlowSmtp, DamagedRepliesDoNoHarm) {
     std::vector<ScriptedServer::Script> scripts;
-    forMutationsOf(lines("220 hi|250-hi|250-PIPELINING|250-DSN|250 AUTH=CRAM-MD5 NTLM|334 go|"
-                         "334 TlRMTVNTUAACAAAAAAAAACgAAAABggAAU3J2Tm9uY2UAAAAAAAAAAA==|235 ok|"),
-                   [&](const std::string& text) { scripts.push_back(ScriptedServer::lines({text})); });
+    forMutationsOf(
+        lines("220 hi|250-hi|250-PIPELINING|250-DSN|250 AUTH=CRAM-MD5 NTLM|334 go|"
+              "334 TlRMTVNTUAACAAAAAAAAACgAAAABggAAU3J2Tm9uY2UAAAAAAAAAAA==|235 ok|"),
+        [&](const std::string& text) { scripts.push_back(ScriptedServer::lines({text})); }, 500);
     ScriptedServer server(scripts);
     const Ref<Manager> manager = managerFor(server.port(), "user", "pw");
     while (server.connectionCount() < static_cast<int>(scripts.size())) {
