@@ -109,6 +109,7 @@ bool ClsZip::writeExeToOutput2(DataBuffer& image, _zvOutput& output, const ExeEn
     LogContextExitor context(m_log, "writeExeToOutput2");
     ZipSystem::Pass pass(*m_system);
     ProgressMonitor monitor(event, m_heartbeatMs, m_percentDoneScale, sumOfSizes(*m_system));
+    monitor.m_holdFinalPercent = true;
     SimpleArchive::Writer writer(output, m_log);
     if (encryption.isOn && !writer.setEncryption(encryption.keyLength, encryption.password.getUtf8()))
         return failWith(m_log, "Need password to write encrypted EXE");
@@ -219,6 +220,7 @@ bool ClsZip::extractExe(const XString& exePath, const XString& dir, ProgressEven
     const long long size = file.getFileSize64(&m_log);
     if (size < 0) return failWith(m_log, "Failed to get exe file size");
     ProgressMonitor monitor(event, m_heartbeatMs, m_percentDoneScale, size);
+    monitor.m_holdFinalPercent = true;
 
     SimpleArchive::Reader reader(file, &monitor, m_log);
     if (!reader.open()) return false;

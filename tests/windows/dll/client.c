@@ -1,6 +1,8 @@
 // Talks to a server through the DLL's C functions, and prints what it got. client.py has the servers.
 //
 //     client http URL ROOT.pem LOGIN PASSWORD
+//     client ftp PORT ROOT.pem         sends the file "here" as "there", and fetches that as "back"
+#include <zelvane/c/ZvFtp2U.h>
 #include <zelvane/c/ZvHttpU.h>
 #include <zelvane/c/ZvTrustedRootsU.h>
 
@@ -29,8 +31,23 @@ static int useHttp(wchar_t** argument) {
     return report(body, ZV(ZvHttpU_lastErrorTextW)(http));
 }
 
+static int useFtp(wchar_t** argument) {
+    ZvFtp2U* ftp = ZV(ZvFtp2U_CreateW)();
+    trust(argument[1]);
+    ZV(ZvFtp2U_putRequireSslCertVerifyW)(ftp, 1);
+    ZV(ZvFtp2U_putAuthTlsW)(ftp, 1);
+    ZV(ZvFtp2U_putHostnameW)(ftp, L"localhost");
+    ZV(ZvFtp2U_putPortW)(ftp, _wtoi(argument[0]));
+    ZV(ZvFtp2U_putUsernameW)(ftp, L"anonymous");
+    ZV(ZvFtp2U_putPasswordW)(ftp, L"none");
+    const int ok = ZV(ZvFtp2U_ConnectW)(ftp) && ZV(ZvFtp2U_PutFileW)(ftp, L"here", L"there") &&
+                   ZV(ZvFtp2U_GetFileW)(ftp, L"there", L"back");
+    return report(ok ? L"" : NULL, ZV(ZvFtp2U_lastErrorTextW)(ftp));
+}
+
 int wmain(int argc, wchar_t** argv) {
     library = LoadLibraryW(L"zelvaneMono-9_5_0.dll");
     if (argc == 6 && wcscmp(argv[1], L"http") == 0) return useHttp(argv + 2);
+    if (argc == 4 && wcscmp(argv[1], L"ftp") == 0) return useFtp(argv + 2);
     return 2;
 }

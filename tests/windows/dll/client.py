@@ -84,6 +84,20 @@ class Servers(unittest.TestCase):
         self.assertTrue(self.client('http', url, 'server.pem', '', '') == page)
         self.client('http', url, 'stranger.pem', '', '', fails=True)
 
+    def there_and_back(self, *arguments):
+        content = os.urandom(1 << 20)
+        (self.dir / 'here').write_bytes(content)
+        self.client(*arguments)
+        self.assertTrue((self.dir / 'there').read_bytes() == content == (self.dir / 'back').read_bytes())
+
+    def test_ftp(self):
+        self.start(f'exec {UNPACKED}/usr/sbin/vsftpd conf', conf='\n'.join(f'''
+            listen=YES listen_address=127.0.0.1 listen_port={self.port} run_as_launching_user=YES ftp_username=nobody
+            seccomp_sandbox=NO isolate=NO isolate_network=NO anonymous_enable=YES anon_root={self.dir} anon_umask=022
+            write_enable=YES anon_upload_enable=YES ssl_enable=YES allow_anon_ssl=YES ssl_ciphers=HIGH
+            strict_ssl_read_eof=YES rsa_cert_file=server.pem rsa_private_key_file=server.key'''.split()))
+        self.there_and_back('ftp', self.port, 'server.pem')
+
     def test_ntlm_by_the_system(self):
         class Handler(http.server.BaseHTTPRequestHandler):
             protocol_version = 'HTTP/1.1'
