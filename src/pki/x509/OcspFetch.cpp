@@ -9,7 +9,11 @@ bool fetchOcspReply(ClsHttp& http, const char* url, ClsJsonObject& request, Data
     DataBuffer der;
     HttpResult result;
     if (!ClsHttp::createOcspRequest(request, der, log)) return failWith(log, "Failed to create OCSP request.");
-    return http.binaryRequest("POST", XString(url), {der, "application/ocsp-request"}, result, reply,
-                              ClsHttp::kStrangersUrl, progress, log) ||
-           result.complete || failWith(log, "OCSP POST failed.");
+    if (!http.binaryRequest("POST", XString(url), {der, "application/ocsp-request"}, result, reply,
+                            ClsHttp::kStrangersUrl, progress, log))
+        log.LogError("OCSP POST failed.");
+    if (!result.complete) return false;
+    log.LogDataLong("ocspResponseStatusCode", result.getStatusCode());
+    log.LogDataBase64Db("ocspResponse", reply);
+    return true;
 }

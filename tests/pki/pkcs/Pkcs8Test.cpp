@@ -130,6 +130,7 @@ TEST(Pkcs8, RefusesWhatWouldTakeTooLong) {
     EXPECT_EQ(Opened(pbes2(Asn1::newInteger(kMostPbeIterations + 1), 24), "x").exitPoint, 29);
     EXPECT_EQ(Opened(pbes2(Asn1::newSignedInteger3(bytesOf(fromHex("0100000001")), 5), 24), "x").exitPoint, 29);
     EXPECT_EQ(Opened(pbes2(Asn1::newInteger(1), 129), "x").exitPoint, 30);
+    for (int keySize = 0; keySize <= 128; ++keySize) EXPECT_FALSE(Opened(pbes2(Asn1::newInteger(1), keySize), "x").ok);
     Asn1* older =
         sequenceOf({Asn1::newOid("1.2.840.113549.1.5.3"), sequenceOf({octetsOf(bytes), Asn1::newInteger(INT32_MAX)})});
     EXPECT_EQ(Opened(encoded(sequenceOf({older, octetsOf(bytes)})), "x").exitPoint, 57);
