@@ -88,7 +88,7 @@ bool Pkcs7::loadContent(Type type, const BerSlice& content, const char* password
             return m_signedData && m_signedData->load(content, isGost, repository, log);
         case kEnvelopedData:
             m_envelopedData = new (std::nothrow) Pkcs7_EnvelopedData;
-            return m_envelopedData && m_envelopedData->load(content, log);
+            return m_envelopedData && m_envelopedData->load(content, m_borrowsEnvelopes, log);
         case kEncryptedData: {
             Pkcs7_EncryptedData::Password opener(password);
             m_encryptedData = new (std::nothrow) Pkcs7_EncryptedData;

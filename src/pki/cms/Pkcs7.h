@@ -42,6 +42,8 @@ class Pkcs7 : public ZelvaneObject {
     // that digest. The certificates of a signature go into the repository, if there is one, as received ones.
     bool loadPkcs7Der(const DataBuffer& der, const char* password, int defaultType, bool& isGost,
                       SystemCerts* repository, LogBase& log);
+    // Before a load: the caller keeps `der` unchanged while the message is used, which saves a copy of an envelope.
+    void borrowEnvelopes() { m_borrowsEnvelopes = true; }
     // A time-stamp token, whose findings go to that path in the last-JSON data.
     bool loadToken(const BerSlice& token, const char* reportPath, SystemCerts& repository, LogBase& log);
     // The type of a ContentInfo, and where its content lies; kNothing, with a message, for what is none.
@@ -126,6 +128,7 @@ class Pkcs7 : public ZelvaneObject {
     bool isSignedOrLog(const char* message, LogBase& log) const;
 
     Type m_type = kNothing;
+    bool m_borrowsEnvelopes = false;
     // Owned; only the one of that type is there.
     Pkcs7_Data* m_data = nullptr;
     Pkcs7_EncryptedData* m_encryptedData = nullptr;

@@ -38,7 +38,7 @@ void RecipientInfo::logCertificate(LogBase& log) const {
     log.LogDataSb("certIssuerDN", m_cert.issuerDN);
 }
 
-bool Pkcs7_EnvelopedData::load(const BerSlice& envelopedData, LogBase& log) {
+bool Pkcs7_EnvelopedData::load(const BerSlice& envelopedData, bool borrow, LogBase& log) {
     LogContextExitor context(log, "Pkcs7_EnvelopedData");
     BerSlice recipients = envelopedData.as(BerSlice::kSequence).part(1);
     if (recipients.is(BerSlice::constructedTag(0))) recipients = recipients.next();  // behind the originator
@@ -48,7 +48,10 @@ bool Pkcs7_EnvelopedData::load(const BerSlice& envelopedData, LogBase& log) {
     if (!content.isLast()) return failWith(log, "EncryptedContentInfo not complete.");
     if (!m_contentAlgorithm.loadAlgIdDer(algorithm.data(), algorithm.size(), log))
         return failWith(log, "Invalid or unsupported AlgorithmIdentifier");
-    if (!(content.isContext(0) || content.tag() == Asn1::kOctetString) || !content.getOctets(m_encryptedContent))
+    const bool inOnePiece = borrow && !content.isConstructed();
+    if (inOnePiece) m_encryptedContent.borrowData(content.content(), content.contentSize());
+    if (!(content.isContext(0) || content.tag() == Asn1::kOctetString) ||
+        !(inOnePiece || content.getOctets(m_encryptedContent)))
         return failWith(log, "Unrecognized encrypted content ASN.1");
     return loadRecipients(recipients, log) || failWith(log, "Some RecipientInfos are not valid.");
 }

@@ -27,8 +27,8 @@ class Pkcs7_EnvelopedData {
   public:
     Pkcs7_EnvelopedData() { m_recipients.m_ownsObjects = true; }
 
-    // Recipients of other kinds are passed over.
-    bool load(const BerSlice& envelopedData, LogBase& log);
+    // Recipients of other kinds are passed over. With `borrow`, the message's bytes must outlast this object.
+    bool load(const BerSlice& envelopedData, bool borrow, LogBase& log);
     int getNumRecipients() const { return m_recipients.getSize(); }
     const RecipientInfo& recipientAt(int index) const {
         return *static_cast<RecipientInfo*>(m_recipients.elementAt(index));

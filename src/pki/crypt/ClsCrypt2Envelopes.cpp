@@ -163,6 +163,7 @@ bool ClsCrypt2::decryptPki(const DataBuffer& in, DataBuffer& out) {
 
     Pkcs7 message;
     bool isGost = false;
+    if (&in != &out) message.borrowEnvelopes();
     if (!message.loadPkcs7Der(in, nullptr, Pkcs7::kEnvelopedData, isGost, repository, m_log))
         return failWith(m_log, "Not PKCS7 DER");
     // Callers rely on getting the content of a signature here. It is not verified.
