@@ -10,6 +10,8 @@
 
 class Certificate;
 class ClsBinData;
+class ClsSsh;
+class ClsSshKey;
 class ClsStringBuilder;
 class DataLog;
 class ProgressEvent;
@@ -131,6 +133,8 @@ class ClsSocket : public _clsTls {
     // ---- SSH. Connect goes through the tunnel from then on, and Close ends only the channel. ----
     bool SshOpenTunnel(const XString& host, int port, ProgressEvent* event);
     bool SshAuthenticatePw(const XString& login, XString& password, ProgressEvent* event);
+    bool SshAuthenticatePk(const XString& login, ClsSshKey& key, ProgressEvent* event);
+    bool UseSsh(ClsSsh& ssh);  // shares that object's connection as the tunnel
     ClsSocket* SshOpenChannel(const XString& host, int port, bool ssl, int maxWaitMs, ProgressEvent* event);
     bool SshCloseTunnel(ProgressEvent* event);
 

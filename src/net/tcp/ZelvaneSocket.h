@@ -106,6 +106,8 @@ class ZelvaneSocket {
     // ---- Waiting ----
     bool waitReadableMsHB(unsigned int timeoutMs, SocketParams& params, LogBase& log);
     bool waitWriteableMsHB(unsigned int timeoutMs, bool noWait, bool forConnect, SocketParams& params, LogBase& log);
+    // Here 0 only looks.
+    bool waitUntilReady(NetSystem::Readiness what, unsigned int ms, SocketParams& params, LogBase& log);
     bool pollDataAvailable(SocketParams& params, LogBase& log);  // "no" is a time-out
 
     // ---- Sending. All bytes or false; numSent tells how many went out. ----

@@ -60,11 +60,15 @@ bool ZelvaneSocket::waitFor(const Use& use, NetSystem::Readiness what, unsigned 
     }
 }
 
-bool ZelvaneSocket::waitReadableMsHB(unsigned int timeoutMs, SocketParams& params, LogBase& log) {
+bool ZelvaneSocket::waitUntilReady(NetSystem::Readiness what, unsigned int ms, SocketParams& params, LogBase& log) {
     params.initFlags();
     const Use use(*this);
     if (!use) return failWithoutSocket("Invalid socket.", params, log);
-    return waitFor(use, NetSystem::kReadable, toReceiveWaitMs(timeoutMs), params, log);
+    return waitFor(use, what, ms, params, log);
+}
+
+bool ZelvaneSocket::waitReadableMsHB(unsigned int timeoutMs, SocketParams& params, LogBase& log) {
+    return waitUntilReady(NetSystem::kReadable, toReceiveWaitMs(timeoutMs), params, log);
 }
 
 bool ZelvaneSocket::pollDataAvailable(SocketParams& params, LogBase& log) {

@@ -2,9 +2,12 @@
 #include "core/strings/XString.h"
 #include "crypto/cipher/_zvSymSettings.h"
 #include "crypto/kdf/_zvBcrypt.h"
+#include "crypto/random/ZelvaneRand.h"
 #include "publickey/_zvPublicKey.h"
+#include "publickey/curve25519/_zvEd25519Key.h"
 #include "publickey/formats/SshKeyFields.h"
 #include "publickey/formats/SshKeyFormats.h"
+#include "publickey/rsa/rsa_key.h"
 
 static constexpr char kMagic[] = "openssh-key-v1";  // with its zero byte
 
@@ -43,7 +46,7 @@ static bool readFile(const DataBuffer& bytes, KeyFile& file) {
            fields.string(file.privatePart);
 }
 
-static bool decrypt(KeyFile& file, const XString& password, LogBase& log) {
+static bool cryptPart(SshKeyFields::Direction direction, KeyFile& file, const XString& password, LogBase& log) {
     constexpr unsigned int kIvSize = 16, kMostRounds = 100000;
     if (file.cipher.equals("none")) return true;
     const Cipher* cipher = nullptr;
@@ -56,7 +59,7 @@ static bool decrypt(KeyFile& file, const XString& password, LogBase& log) {
         return fail("Unsupported encryption of the OpenSSH private key.", log);
     }
     SshKeyFields options(file.kdfOptions);
-    DataBuffer salt, derived, plaintext;
+    DataBuffer salt, derived, result;
     unsigned int rounds;
     if (!options.string(salt) || !options.uint32(rounds) || !rounds || rounds > kMostRounds)
         return fail("The salt or the number of bcrypt rounds is out of range.", log);
@@ -66,10 +69,10 @@ static bool decrypt(KeyFile& file, const XString& password, LogBase& log) {
         !_zvBcrypt::pbkdf(password.getUtf8(), password.getSizeUtf8(), salt.getData2(), salt.getSize(), rounds,
                           derived.getData2(), derived.getSize()))
         return fail("Failed to derive a key from the password.", log);
-    if (!SshKeyFields::decryptAes(cipher->mode, derived.getData2(), cipher->keySize,
-                                  derived.getDataAt2(cipher->keySize), file.privatePart, plaintext, log))
+    if (!SshKeyFields::cryptAes(direction, cipher->mode, derived.getData2(), cipher->keySize,
+                                  derived.getDataAt2(cipher->keySize), file.privatePart, result, log))
         return false;
-    file.privatePart.takeData(plaintext);
+    file.privatePart.takeData(result);
     return true;
 }
 
@@ -91,7 +94,7 @@ static bool readKey(const DataBuffer& bytes, const XString& password, _zvPublicK
                     LogBase& log) {
     KeyFile file;
     if (!readFile(bytes, file)) return fail("Invalid OpenSSH private key.", log);
-    if (!SshKeyFormats::loadPublicBlob(file.publicBlob, key, log) || !decrypt(file, password, log)) return false;
+    if (!SshKeyFormats::loadPublicBlob(file.publicBlob, key, log) || !cryptPart(SshKeyFields::kDecrypt, file, password, log)) return false;
     SshKeyFields fields(file.privatePart);
     unsigned int check, checkAgain;
     if (!fields.uint32(check) || !fields.uint32(checkAgain) || check != checkAgain)
@@ -109,4 +112,57 @@ bool SshKeyFormats::loadOpenSshKeyV1(const DataBuffer& bytes, const XString& pas
     if (readKey(bytes, password, key, comment, log)) return true;
     key.clearPublicKey();
     return false;
+}
+
+// ---- Writing ----
+
+static bool writeKeyValues(const _zvPublicKey& key, const DataBuffer& blob, DataBuffer& out, LogBase& log) {
+    const rsa_key* const rsa = key.getRsaKey_careful();  // whose public values stand in the other order here
+    if (!(rsa ? SshKeyFields::writeText("ssh-rsa", out) && SshKeyFields::writeNumbers({&rsa->n, &rsa->e}, out)
+              : out.append(blob)))
+        return false;
+    const _zvEd25519Key* const ed = key.getEd25519Key_careful();
+    if (!ed) return SshKeyFields::writePrivateValues(key, true, out, log);
+    return out.appendUint32_be(ed->m_private.getSize() + ed->m_public.getSize()) && out.append(ed->m_private) &&
+           out.append(ed->m_public);
+}
+
+static bool makePrivatePart(const _zvPublicKey& key, const char* comment, KeyFile& file, LogBase& log) {
+    const unsigned int blockSize = file.cipher.equals("none") ? 8 : 16;
+    DataBuffer& out = file.privatePart;
+    out.m_secure = true;
+    if (!ZelvaneRand::randomBytes2(4, out, log) || !out.append(out) || !writeKeyValues(key, file.publicBlob, out, log) ||
+        !SshKeyFields::writeText(SshKeyFields::oneLine(comment), out))
+        return false;
+    for (unsigned char filler = 1; out.getSize() % blockSize; ++filler) {
+        if (!out.appendChar(filler)) return false;
+    }
+    return true;
+}
+
+static bool chooseEncryption(bool encrypts, KeyFile& file, LogBase& log) {
+    constexpr unsigned int kSaltSize = 16, kRounds = 16;
+    file.cipher.setString(encrypts ? "aes256-ctr" : "none");
+    file.kdf.setString(encrypts ? "bcrypt" : "none");
+    return !encrypts || (file.kdfOptions.appendUint32_be(kSaltSize) &&
+                         ZelvaneRand::randomBytes2(kSaltSize, file.kdfOptions, log) && file.kdfOptions.appendUint32_be(kRounds));
+}
+
+bool SshKeyFormats::writeOpenSshKeyV1(const _zvPublicKey& key, const char* comment, const XString& password,
+                                      StringBuffer& out, LogBase& log) {
+    constexpr unsigned int kLineWidth = 70;
+    out.clear();
+    KeyFile file;
+    if (!SshKeyFields::checkPrivate(key, log) || !SshKeyFields::writeBlob(key, file.publicBlob, log) ||
+        !chooseEncryption(!password.isEmpty(), file, log) || !makePrivatePart(key, comment, file, log) ||
+        !cryptPart(SshKeyFields::kEncrypt, file, password, log))
+        return false;
+    DataBuffer bytes;
+    bytes.m_secure = true;
+    // ssh-keygen refuses CR LF.
+    return bytes.append(kMagic, sizeof kMagic) && SshKeyFields::writeText(file.cipher, bytes) &&
+           SshKeyFields::writeText(file.kdf, bytes) && SshKeyFields::writeString(file.kdfOptions, bytes) &&
+           bytes.appendUint32_be(1) && SshKeyFields::writeString(file.publicBlob, bytes) &&
+           SshKeyFields::writeString(file.privatePart, bytes) && out.append("-----BEGIN OPENSSH PRIVATE KEY-----\n") &&
+           SshKeyFields::writeBase64Lines(bytes, kLineWidth, "\n", out) && out.append("-----END OPENSSH PRIVATE KEY-----\n");
 }

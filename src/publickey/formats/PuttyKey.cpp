@@ -5,7 +5,9 @@
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/HmacState.h"
 #include "crypto/kdf/Argon2.h"
+#include "crypto/random/ZelvaneRand.h"
 #include "publickey/_zvPublicKey.h"
+#include "publickey/curve25519/_zvEd25519Key.h"
 #include "publickey/formats/SshKeyFields.h"
 #include "publickey/formats/SshKeyFormats.h"
 
@@ -78,8 +80,11 @@ struct PuttyFile {
     bool readArgon2(Lines& lines);
     bool deriveSecrets(const XString& password, LogBase& log);
     bool deriveVersion2Secrets(const DataBuffer& password);
-    bool decrypt(LogBase& log);
+    bool crypt(SshKeyFields::Direction direction, LogBase& log);
+    bool computeMac(DataBuffer& out) const;
     bool hasRightMac() const;
+    bool fill(const _zvPublicKey& key, LogBase& log);
+    bool write(StringBuffer& out) const;
 
     int version = 0;
     bool isEncrypted = false;
@@ -137,34 +142,77 @@ bool PuttyFile::deriveSecrets(const XString& password, LogBase& log) {
     return argon2.derive(bytes, salt, kCipherKeySize + kIvSize + kSha256.digestSize, secrets, log);
 }
 
-bool PuttyFile::decrypt(LogBase& log) {
+bool PuttyFile::crypt(SshKeyFields::Direction direction, LogBase& log) {
     if (!isEncrypted) return true;
-    DataBuffer plaintext;
-    if (!SshKeyFields::decryptAes(_zvSymSettings::kCbc, secrets.getData2(), kCipherKeySize,
-                                  secrets.getDataAt2(kCipherKeySize), privatePart, plaintext, log))
+    DataBuffer result;
+    if (!SshKeyFields::cryptAes(direction, _zvSymSettings::kCbc, secrets.getData2(), kCipherKeySize,
+                                  secrets.getDataAt2(kCipherKeySize), privatePart, result, log))
         return false;
-    privatePart.takeData(plaintext);
+    privatePart.takeData(result);
     return true;
 }
 
-bool PuttyFile::hasRightMac() const {
+bool PuttyFile::computeMac(DataBuffer& out) const {
     constexpr unsigned int kMacKeyAt = kCipherKeySize + kIvSize;
     DataBuffer covered;
     covered.m_secure = true;
-    for (const StringBuffer* text : {&keyName, &encryption, &comment}) {
-        covered.appendUint32_be(text->getSize());
-        covered.append(*text);
-    }
-    for (const DataBuffer* bytes : {&publicBlob, &privatePart}) {
-        covered.appendUint32_be(bytes->getSize());
-        covered.append(*bytes);
-    }
+    for (const StringBuffer* text : {&keyName, &encryption, &comment}) SshKeyFields::writeText(*text, covered);
+    for (const DataBuffer* bytes : {&publicBlob, &privatePart}) SshKeyFields::writeString(*bytes, covered);
     const HashAlgorithm& hash = version == 2 ? kSha1 : kSha256;
     HmacState hmac(hash, secrets.getData2() + kMacKeyAt, secrets.getSize() - kMacKeyAt);
-    Digest expected;
+    Digest digest;
     hmac.add(covered.getData2(), covered.getSize());
-    hmac.finish(expected);
-    return mac.getSize() == hash.digestSize && equalInConstantTime(expected, mac.getData2(), hash.digestSize);
+    hmac.finish(digest);
+    return !covered.isIncomplete() && out.append(digest, hash.digestSize);
+}
+
+bool PuttyFile::hasRightMac() const {
+    DataBuffer expected;
+    return computeMac(expected) && mac.getSize() == expected.getSize() &&
+           equalInConstantTime(expected.getData2(), mac.getData2(), mac.getSize());
+}
+
+bool PuttyFile::fill(const _zvPublicKey& key, LogBase& log) {
+    constexpr unsigned int kSaltSize = 16;
+    if (!SshKeyFields::checkPrivate(key, log) || !SshKeyFields::writeBlob(key, publicBlob, log)) return false;
+    version = 3;
+    keyName.setString(SshKeyFormats::keyName(key, log));
+    encryption.setString(isEncrypted ? "aes256-cbc" : "none");
+    if (!(key.isEd25519() ? SshKeyFields::writeString(key.getEd25519Key_careful()->m_private, privatePart)
+                          : SshKeyFields::writePrivateValues(key, false, privatePart, log)))
+        return false;
+    return !isEncrypted || (ZelvaneRand::randomBytes2(kSaltSize, salt, log) &&
+                            ZelvaneRand::randomBytes2(-privatePart.getSize() % kIvSize, privatePart, log));
+}
+
+bool PuttyFile::write(StringBuffer& out) const {
+    constexpr unsigned int kLineWidth = 64, kBytesInLine = 48;
+    const auto field = [&](const char* name, const char* value) { out.append3(name, ": ", value), out.append("\r\n"); };
+    const auto number = [&](const char* name, unsigned int value) { out.append2(name, ": "), out.append(value), out.append("\r\n"); };
+    const auto hex = [&](const char* name, const DataBuffer& bytes) {
+        StringBuffer digits;
+        DataBuffer::toHexString2(bytes.getData2(), bytes.getSize(), false, digits, true);
+        field(name, digits.getString());
+    };
+    const auto base64 = [&](const char* countName, const DataBuffer& bytes) {
+        number(countName, (bytes.getSize() + kBytesInLine - 1) / kBytesInLine);
+        return SshKeyFields::writeBase64Lines(bytes, kLineWidth, "\r\n", out);
+    };
+    out.append(SshKeyFormats::kPuttyMarker);
+    field("-3", keyName.getString());
+    field("Encryption", encryption.getString());
+    field("Comment", comment.getString());
+    if (!base64("Public-Lines", publicBlob)) return false;
+    if (isEncrypted) {
+        field("Key-Derivation", "Argon2id");
+        number("Argon2-Memory", argon2.memoryKiB);
+        number("Argon2-Passes", argon2.passes);
+        number("Argon2-Parallelism", argon2.lanes);
+        hex("Argon2-Salt", salt);
+    }
+    if (!base64("Private-Lines", privatePart)) return false;
+    hex("Private-MAC", mac);
+    return !out.isIncomplete();
 }
 
 bool readPrivateValues(const DataBuffer& privatePart, _zvPublicKey& key, LogBase& log) {
@@ -192,10 +240,20 @@ bool SshKeyFormats::loadPutty(const char* text, const XString& password, _zvPubl
     comment.clear();
     PuttyFile file;
     if (!file.read(text)) return fail("Invalid PuTTY key file, or one of another version than 2 and 3.");
-    if (!file.deriveSecrets(password, log) || !file.decrypt(log)) return fail("Failed to decrypt the PuTTY key.");
+    if (!file.deriveSecrets(password, log) || !file.crypt(SshKeyFields::kDecrypt, log)) return fail("Failed to decrypt the PuTTY key.");
     if (!file.hasRightMac())
         return fail(file.isEncrypted ? "Password is incorrect, or the file was changed." : "The file was changed.");
     if (!loadPublicBlob(file.publicBlob, key, log) || !readPrivateValues(file.privatePart, key, log))
         return fail("The private key is damaged, or isn't that of the public key.");
     return comment.append(file.comment) || fail("Not enough memory.");
+}
+
+bool SshKeyFormats::writePutty(const _zvPublicKey& key, const char* comment, const XString& password, StringBuffer& out,
+                               LogBase& log) {
+    out.clear();
+    PuttyFile file;
+    file.isEncrypted = !password.isEmpty();
+    return file.comment.setString(SshKeyFields::oneLine(comment)) && file.fill(key, log) &&
+           file.deriveSecrets(password, log) && file.computeMac(file.mac) && file.crypt(SshKeyFields::kEncrypt, log) &&
+           file.write(out);
 }

@@ -1,6 +1,9 @@
 #include "publickey/formats/SshKeyFields.h"
 
-#include "core/log/LogBase.h"
+#include <algorithm>
+
+#include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/cipher/_zvCryptAes2.h"
 #include "publickey/_zvPublicKey.h"
@@ -9,6 +12,7 @@
 #include "publickey/dsa/_zvDsa.h"
 #include "publickey/dsa/dsa_key.h"
 #include "publickey/ec/_zvEccKey.h"
+#include "publickey/formats/SshKeyFormats.h"
 #include "publickey/rsa/rsa_key.h"
 
 bool SshKeyFields::string(DataBuffer& out) {
@@ -66,7 +70,7 @@ bool SshKeyFields::setEd25519Seed(const unsigned char* seed32, _zvPublicKey& key
            key.loadEd25519(computed, seed32);
 }
 
-bool SshKeyFields::decryptAes(int mode, const unsigned char* key, unsigned int keySize, const unsigned char* iv,
+bool SshKeyFields::cryptAes(Direction direction, int mode, const unsigned char* key, unsigned int keySize, const unsigned char* iv,
                               const DataBuffer& in, DataBuffer& out, LogBase& log) {
     constexpr unsigned int kBlockSize = 16;
     out.m_secure = true;
@@ -81,7 +85,62 @@ bool SshKeyFields::decryptAes(int mode, const unsigned char* key, unsigned int k
     settings.setIV2(iv, kBlockSize);
     _zvCryptAes2 aes;
     _zvCryptContext context;
-    if (!settings.m_secretKey.append(key, keySize) || !aes._initCrypt(false, settings, &context, log)) return false;
+    if (!settings.m_secretKey.append(key, keySize) || !aes._initCrypt(direction == kEncrypt, settings, &context, log)) return false;
     context.loadInitialIv(kBlockSize, settings);
+    if (direction == kEncrypt) return aes.encryptSegment(&context, settings, in.getData2(), in.getSize(), out, log);
     return aes.decryptSegment(&context, settings, in.getData2(), in.getSize(), out, log);
+}
+
+// ---- Writing ----
+
+bool SshKeyFields::writeString(const void* bytes, unsigned int n, DataBuffer& out) {
+    return out.appendUint32_be(n) && out.append(bytes, n);
+}
+
+bool SshKeyFields::writeText(const StringBuffer& text, DataBuffer& out) {
+    return writeString(text.getString(), text.getSize(), out);
+}
+
+bool SshKeyFields::writeNumbers(std::initializer_list<const mp_int*> numbers, DataBuffer& out) {
+    return std::all_of(numbers.begin(), numbers.end(), [&](const mp_int* n) { return ZelvaneMp::mpint_to_ssh2(*n, out); });
+}
+
+bool SshKeyFields::writePrivateValues(const _zvPublicKey& key, bool inverseFirst, DataBuffer& out, LogBase& log) {
+    if (const rsa_key* rsa = key.getRsaKey_careful()) {
+        return inverseFirst ? writeNumbers({&rsa->d, &rsa->qInv, &rsa->p, &rsa->q}, out)
+                            : writeNumbers({&rsa->d, &rsa->p, &rsa->q, &rsa->qInv}, out);
+    }
+    if (const dsa_key* dsa = key.getDsaKey_careful()) return writeNumbers({&dsa->x}, out);
+    DataBuffer bytes;
+    bytes.m_secure = true;
+    mp_int value;
+    return key.getEccKey_careful()->exportPrivateValue(bytes, log) &&
+           ZelvaneMp::mpint_from_bytes(value, bytes.getData2(), static_cast<int>(bytes.getSize())) &&
+           writeNumbers({&value}, out);
+}
+
+bool SshKeyFields::writeBase64Lines(const DataBuffer& bytes, unsigned int width, const char* lineEnd, StringBuffer& out) {
+    StringBuffer encoded;
+    encoded.setSecureBuf(true);
+    if (!ContentCoding::encodeBase64_noCrLf(bytes.getData2(), bytes.getSize(), encoded)) return false;
+    for (unsigned int at = 0; at < encoded.getSize(); at += width) {
+        if (!out.appendN(encoded.pCharAt(at), std::min(width, encoded.getSize() - at)) || !out.append(lineEnd)) return false;
+    }
+    return true;
+}
+
+// A line end would add a line to authorized_keys.
+StringBuffer SshKeyFields::oneLine(const char* comment) {
+    StringBuffer line(comment);
+    line.replaceCharAnsi('\r', ' ');
+    line.replaceCharAnsi('\n', ' ');
+    return line;
+}
+
+bool SshKeyFields::writeBlob(const _zvPublicKey& key, DataBuffer& out, LogBase& log) {
+    return SshKeyFormats::keyName(key, log) && key.toSshPublicBlob(out, log);
+}
+
+bool SshKeyFields::checkPrivate(const _zvPublicKey& key, LogBase& log) {
+    return key.isPrivateKey() || failWith(log, "No private key.");
 }

@@ -7,7 +7,7 @@
 class _zvPublicKey;
 class mp_int;
 
-// What the readers of SshKeyFormats share.
+// What the readers and writers of SshKeyFormats share.
 
 // Reads the fields of RFC 4251 one after the other; false when the bytes don't hold them. Outputs are replaced.
 class SshKeyFields {
@@ -27,8 +27,22 @@ class SshKeyFields {
     static bool setEd25519Seed(const unsigned char* seed32, _zvPublicKey& key);
 
     // Replaces `out`. The mode is one of _zvSymSettings; the IV has 16 bytes, and no padding is removed.
-    static bool decryptAes(int mode, const unsigned char* key, unsigned int keySize, const unsigned char* iv,
+    enum Direction { kEncrypt, kDecrypt };
+    static bool cryptAes(Direction direction, int mode, const unsigned char* key, unsigned int keySize, const unsigned char* iv,
                            const DataBuffer& in, DataBuffer& out, LogBase& log);
+
+    // ---- Writing; all append ----
+    static bool writeString(const void* bytes, unsigned int n, DataBuffer& out);
+    static bool writeString(const DataBuffer& bytes, DataBuffer& out) { return writeString(bytes.getData2(), bytes.getSize(), out); }
+    static bool writeText(const StringBuffer& text, DataBuffer& out);
+    static bool writeNumbers(std::initializer_list<const mp_int*> numbers, DataBuffer& out);
+    // What the readers above read, of any key but Ed25519.
+    static bool writePrivateValues(const _zvPublicKey& key, bool inverseFirst, DataBuffer& out, LogBase& log);
+    static bool writeBase64Lines(const DataBuffer& bytes, unsigned int width, const char* lineEnd, StringBuffer& out);
+    static StringBuffer oneLine(const char* comment);
+    // The public blob; false, too, for a key that SSH can't name.
+    static bool writeBlob(const _zvPublicKey& key, DataBuffer& out, LogBase& log);
+    static bool checkPrivate(const _zvPublicKey& key, LogBase& log);
 
   private:
     const DataBuffer& m_bytes;

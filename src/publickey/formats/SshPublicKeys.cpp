@@ -1,6 +1,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
+#include "crypto/hash/HashState.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/dsa/dsa_key.h"
 #include "publickey/ec/_zvEccKey.h"
@@ -106,4 +107,62 @@ bool SshKeyFormats::loadRfc4716(const char* text, _zvPublicKey& key, StringBuffe
     }
     log.LogError("The SSH2 public key has no BEGIN or no END line.");
     return false;
+}
+
+// ---- Writing ----
+
+const char* SshKeyFormats::keyName(const _zvPublicKey& key, LogBase& log) {
+    if (key.isRsa()) return "ssh-rsa";
+    if (key.isDsa()) return "ssh-dss";
+    if (key.isEd25519()) return "ssh-ed25519";
+    StringBuffer curve;
+    if (key.isEcc()) key.getEccKey_careful()->getJwkCurveName(curve, log);
+    if (curve.equals("P-256")) return "ecdsa-sha2-nistp256";
+    if (curve.equals("P-384")) return "ecdsa-sha2-nistp384";
+    if (curve.equals("P-521")) return "ecdsa-sha2-nistp521";
+    log.LogError(key.isEcc() ? "SSH has ECDSA keys only on the curves P-256, P-384 and P-521." : "No public key.");
+    return nullptr;
+}
+
+bool SshKeyFormats::fingerprint(const _zvPublicKey& key, StringBuffer& out, LogBase& log) {
+    DataBuffer blob;
+    Digest digest;
+    out.clear();
+    return SshKeyFields::writeBlob(key, blob, log) && digestOf(kMd5, blob, digest) && out.append2(keyName(key, log), " ") &&
+           out.append(key.getBitLength()) && out.appendChar(' ') &&
+           DataBuffer::toHexString2(digest, kMd5.digestSize, true, out, true);
+}
+
+bool SshKeyFormats::writeOpenSshLine(const _zvPublicKey& key, const char* comment, StringBuffer& out, LogBase& log) {
+    DataBuffer blob;
+    out.clear();
+    return SshKeyFields::writeBlob(key, blob, log) && out.append2(keyName(key, log), " ") &&
+           ContentCoding::encodeBase64_noCrLf(blob.getData2(), blob.getSize(), out) &&
+           (!*comment || out.append2(" ", SshKeyFields::oneLine(comment).getString()));
+}
+
+static void writeCommentHeader(const char* comment, StringBuffer& out) {
+    constexpr size_t kLongestLine = 72;
+    StringBuffer header;
+    header.append3("Comment: \"", SshKeyFields::oneLine(comment).getString(), "\"");
+    const char* rest = header.getString();
+    while (strlen(rest) > kLongestLine) {
+        unsigned int n = kLongestLine - 1;
+        for (int back = 0; back < 3 && (rest[n] & 0xC0) == 0x80; ++back) --n;  // not inside a character
+        out.appendN(rest, n);
+        out.append("\\\r\n");
+        rest += n;
+    }
+    out.append2(rest, "\r\n");
+}
+
+bool SshKeyFormats::writeRfc4716(const _zvPublicKey& key, const char* comment, StringBuffer& out, LogBase& log) {
+    constexpr unsigned int kLineWidth = 64;
+    DataBuffer blob;
+    out.clear();
+    if (!SshKeyFields::writeBlob(key, blob, log)) return false;
+    out.append("---- BEGIN SSH2 PUBLIC KEY ----\r\n");
+    if (*comment) writeCommentHeader(comment, out);
+    return SshKeyFields::writeBase64Lines(blob, kLineWidth, "\r\n", out) &&
+           out.append("---- END SSH2 PUBLIC KEY ----\r\n") && !out.isIncomplete();
 }

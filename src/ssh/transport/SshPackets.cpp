@@ -1,0 +1,186 @@
+#include "ssh/transport/SshPackets.h"
+
+#include "codec/InflateState.h"
+#include "codec/ZelvaneDeflate.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/_zvOutput.h"
+#include "crypto/ByteOrder.h"
+#include "crypto/random/ZelvaneRand.h"
+#include "ssh/kex/SshAlgorithms.h"
+#include "ssh/transport/SshCipherState.h"
+
+static constexpr unsigned int kLengthSize = 4, kLeastPadding = 4, kClearBlockSize = 8;
+
+static unsigned int blockSizeOf(const SshCipherState* cipher) {
+    return cipher ? SshCipherState::kBlockSize : kClearBlockSize;
+}
+
+// What of a packet of that length must be whole blocks.
+static unsigned int alignedPart(const SshCipherState* cipher, unsigned int length) {
+    return !cipher || cipher->hidesLength() ? kLengthSize + length : length;
+}
+
+SshPacketStream::SshPacketStream() = default;
+SshPacketStream::~SshPacketStream() = default;
+
+bool SshPacketStream::useKeys(const SshKeys& keys, bool restartsNumbering) {
+    std::unique_ptr<SshCipherState> cipher = SshCipherState::create(keys);
+    if (!cipher) return false;
+    m_cipher = std::move(cipher);
+    m_compressesAtOnce = keys.suite.compression->begins == SshCompression::kAtOnce;
+    m_compressesAfterLogin = keys.suite.compression->begins == SshCompression::kAfterLogin;
+    endCompression();
+    if (restartsNumbering) m_sequenceNumber = 0;
+    return true;
+}
+
+// ---- Sealing ----
+
+SshPacketWriter::SshPacketWriter() { m_plain.m_secure = m_compressed.m_secure = true; }
+SshPacketWriter::~SshPacketWriter() = default;
+
+void SshPacketWriter::endCompression() { m_deflate.reset(); }
+
+bool SshPacketWriter::seal(SshBytes head, SshBytes body, DataBuffer& out) {
+    if (!isCompressed()) return frame(head, body, out);
+    const bool sealed = compress(head, body) && frame(m_compressed, {}, out);
+    if (head.data[0] != SshMessage::kChannelData) {  // it may have held a password
+        m_plain.secureClear();
+        m_compressed.secureClear();
+    }
+    return sealed;
+}
+
+bool SshPacketWriter::compress(SshBytes head, SshBytes body) {
+    m_plain.clear();
+    m_compressed.clear();
+    if (!m_deflate) {
+        m_deflate.reset(ZelvaneDeflate::createZelvaneDeflate());
+        if (!m_deflate || !m_deflate->zlibStartCompress(m_compressed)) return false;
+    }
+    LogNull quiet;
+    return head.appendTo(m_plain) && body.appendTo(m_plain) &&
+           m_deflate->zlibMoreCompress(m_plain, false, m_compressed, quiet, nullptr);
+}
+
+bool SshPacketWriter::drawPadding(unsigned int n, SshBytes& padding) {
+    constexpr unsigned int kDrawnAtOnce = 512;
+    if (m_random.size() < n && !ZelvaneRand::randomBytes(kDrawnAtOnce, m_random.tail())) return false;
+    padding = {m_random.data(), n};
+    m_random.consume(n);
+    return true;
+}
+
+bool SshPacketWriter::frame(SshBytes head, SshBytes body, DataBuffer& out) {
+    const unsigned int block = blockSizeOf(m_cipher.get()), unpadded = 1 + head.size + body.size;
+    unsigned char numPadding = static_cast<unsigned char>(block - alignedPart(m_cipher.get(), unpadded) % block);
+    if (numPadding < kLeastPadding) numPadding += block;
+    unsigned char length[kLengthSize];
+    storeBe32(length, unpadded + numPadding);
+    SshBytes padding;
+    if (!drawPadding(numPadding, padding)) return false;
+    const unsigned int number = m_sequenceNumber++;
+    if (m_cipher) return m_cipher->seal(number, {length, kLengthSize}, {{&numPadding, 1}, head, body, padding}, out);
+    return out.append(length, kLengthSize) && out.appendChar(numPadding) && head.appendTo(out) && body.appendTo(out) &&
+           padding.appendTo(out);
+}
+
+// ---- Opening ----
+
+SshPacketReader::SshPacketReader() = default;
+SshPacketReader::~SshPacketReader() = default;
+
+void SshPacketReader::endCompression() { m_inflate.reset(); }
+
+SshPacketReader::Result SshPacketReader::fail(const char* text) {
+    m_fault = text;
+    return kFault;
+}
+
+SshPacketReader::Result SshPacketReader::readIdentification(StringBuffer& line) {
+    constexpr unsigned int kMostBytes = 65536;
+    while (!line.beginsWith("SSH-")) {
+        line.clear();
+        const void* const end = m_input.empty() ? nullptr : memchr(m_input.data(), '\n', m_input.size());
+        const auto length = end ? static_cast<unsigned int>(static_cast<const unsigned char*>(end) - m_input.data())
+                                : m_input.size();
+        if (m_numSkipped + length > kMostBytes) return fail("The server sends no SSH identification.");
+        if (!end) return kIncomplete;
+        line.appendN(m_input.bytes().chars(), length);
+        m_input.consume(length + 1);
+        m_numSkipped += length + 1;
+    }
+    if (line.lastChar() == '\r') line.shorten(1);
+    return line.beginsWith("SSH-2.0-") || line.beginsWith("SSH-1.99-") ? kWhole
+                                                                       : fail("The server doesn't speak SSH 2.");
+}
+
+SshPacketReader::Result SshPacketReader::readLength() {
+    const bool isHidden = m_cipher && m_cipher->hidesLength();
+    const SshBytes first(m_input.data(), isHidden ? SshCipherState::kBlockSize : kLengthSize);
+    if (m_input.size() < first.size) return kIncomplete;
+    m_packet.clear();
+    if (!(isHidden ? m_cipher->crypt(first, m_packet) : first.appendTo(m_packet))) return fail("Out of memory.");
+    const unsigned int length = loadBe32(m_packet.getData2());
+    if (length <= kLeastPadding || length > kLongestPacket ||
+        alignedPart(m_cipher.get(), length) % blockSizeOf(m_cipher.get()))
+        return fail("Invalid length of an SSH packet.");
+    m_length = length;
+    return kWhole;
+}
+
+SshPacketReader::Result SshPacketReader::openPacket() {
+    const SshBytes sealed(m_input.data(), kLengthSize + m_length);
+    const unsigned int total = sealed.size + (m_cipher ? m_cipher->tagSize() : 0);
+    if (m_input.size() < total) return kIncomplete;
+    if (!m_packet.ensureBuffer(sealed.size)) return fail("Out of memory.");
+    if (!m_cipher)
+        m_packet.append(sealed.data + kLengthSize, m_length);
+    else if (!m_cipher->open(m_sequenceNumber, sealed, m_packet))
+        return fail("An SSH packet was changed on its way: its MAC is wrong.");
+    m_input.consume(total);
+    m_length = 0;
+    ++m_sequenceNumber;
+    return kWhole;
+}
+
+SshPacketReader::Result SshPacketReader::readPacket(SshBytes& payload) {
+    if (m_fault) return kFault;
+    Result result = m_length ? kWhole : readLength();
+    if (result == kWhole) result = openPacket();
+    if (result != kWhole) return result;
+
+    const unsigned int numPadding = m_packet.byteAt(kLengthSize), rest = m_packet.getSize() - kLengthSize - 1;
+    if (numPadding < kLeastPadding || numPadding > rest) return fail("Invalid padding of an SSH packet.");
+    payload = {m_packet.getData2() + kLengthSize + 1, rest - numPadding};
+    if (isCompressed() && inflate(payload) == kFault) return kFault;
+    return payload.size ? kWhole : fail("An SSH packet is empty.");
+}
+
+namespace {
+
+class PacketOutput : public _zvOutput {
+  public:
+    explicit PacketOutput(DataBuffer& out) : m_out(out) {}
+    bool _writeBytes(const char* data, unsigned int n, _zvIoParams&, LogBase&) override {
+        return n <= SshPacketStream::kLongestPacket - m_out.getSize() && m_out.append(data, n);
+    }
+
+  private:
+    DataBuffer& m_out;
+};
+
+}  // namespace
+
+SshPacketReader::Result SshPacketReader::inflate(SshBytes& payload) {
+    if (!m_inflate) m_inflate.reset(new (std::nothrow) InflateState(InflateDecoder::kZlib));
+    m_inflated.clear();
+    PacketOutput output(m_inflated);
+    _zvIoParams params;
+    LogNull quiet;
+    unsigned int left = 0;
+    if (!m_inflate || !m_inflate->inflateBlock(payload.data, payload.size, left, output, params, quiet))
+        return fail("A compressed SSH packet is damaged or too long.");
+    payload = m_inflated;
+    return kWhole;
+}
