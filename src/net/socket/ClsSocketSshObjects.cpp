@@ -8,7 +8,8 @@ bool ClsSocket::SshAuthenticatePk(const XString& login, ClsSshKey& key, Progress
     Call call(*this, "SshAuthenticatePk", event);
     const Held<Socket2> held = call->connection();
     _zvPublicKey copy;
-    return call.finish(call->checkReady(kBothWays, held, call->m_sendFailReason, call.log) && key.toKey(copy, call.log) &&
+    return call.finish(call->checkReady(kBothWays, held, call->m_sendFailReason, call.log) &&
+                       key.toKey(copy, call.log) &&
                        held->sshAuthenticatePk(login, nullptr, copy, call.log, call.params));
 }
 

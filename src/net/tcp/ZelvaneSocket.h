@@ -177,6 +177,7 @@ class ZelvaneSocket {
     bool m_reportSendProgress = true;  // whether bytes count for the monitor's percentage
     bool m_reportRecvProgress = true;
     bool m_acceptedForTls = false;
+    bool m_sendsAfterPeersEnd = false;  // the end of the peer's data doesn't close the socket
 
   private:
     static constexpr unsigned int kMostOfALine = 16 * 1024 * 1024;

@@ -275,6 +275,10 @@ bool ZelvaneSocket::endOfData(const Use& use, const NetError& error, SocketParam
         noteLoss(error, &params, log);
         return fatal("Failed to receive data on the TCP socket", params, log);
     }
+    if (m_sendsAfterPeersEnd) {
+        params.m_connectionClosed = true;
+        return false;
+    }
     if (log.m_verboseLogging) log.LogError("Connection closed by peer.");
     passiveClose(log);
     return failWithoutSocket("This socket is not connected", params, log);

@@ -70,7 +70,7 @@ static bool cryptPart(SshKeyFields::Direction direction, KeyFile& file, const XS
                           derived.getData2(), derived.getSize()))
         return fail("Failed to derive a key from the password.", log);
     if (!SshKeyFields::cryptAes(direction, cipher->mode, derived.getData2(), cipher->keySize,
-                                  derived.getDataAt2(cipher->keySize), file.privatePart, result, log))
+                                derived.getDataAt2(cipher->keySize), file.privatePart, result, log))
         return false;
     file.privatePart.takeData(result);
     return true;
@@ -94,7 +94,9 @@ static bool readKey(const DataBuffer& bytes, const XString& password, _zvPublicK
                     LogBase& log) {
     KeyFile file;
     if (!readFile(bytes, file)) return fail("Invalid OpenSSH private key.", log);
-    if (!SshKeyFormats::loadPublicBlob(file.publicBlob, key, log) || !cryptPart(SshKeyFields::kDecrypt, file, password, log)) return false;
+    if (!SshKeyFormats::loadPublicBlob(file.publicBlob, key, log) ||
+        !cryptPart(SshKeyFields::kDecrypt, file, password, log))
+        return false;
     SshKeyFields fields(file.privatePart);
     unsigned int check, checkAgain;
     if (!fields.uint32(check) || !fields.uint32(checkAgain) || check != checkAgain)
@@ -131,7 +133,8 @@ static bool makePrivatePart(const _zvPublicKey& key, const char* comment, KeyFil
     const unsigned int blockSize = file.cipher.equals("none") ? 8 : 16;
     DataBuffer& out = file.privatePart;
     out.m_secure = true;
-    if (!ZelvaneRand::randomBytes2(4, out, log) || !out.append(out) || !writeKeyValues(key, file.publicBlob, out, log) ||
+    if (!ZelvaneRand::randomBytes2(4, out, log) || !out.append(out) ||
+        !writeKeyValues(key, file.publicBlob, out, log) ||
         !SshKeyFields::writeText(SshKeyFields::oneLine(comment), out))
         return false;
     for (unsigned char filler = 1; out.getSize() % blockSize; ++filler) {
@@ -144,8 +147,9 @@ static bool chooseEncryption(bool encrypts, KeyFile& file, LogBase& log) {
     constexpr unsigned int kSaltSize = 16, kRounds = 16;
     file.cipher.setString(encrypts ? "aes256-ctr" : "none");
     file.kdf.setString(encrypts ? "bcrypt" : "none");
-    return !encrypts || (file.kdfOptions.appendUint32_be(kSaltSize) &&
-                         ZelvaneRand::randomBytes2(kSaltSize, file.kdfOptions, log) && file.kdfOptions.appendUint32_be(kRounds));
+    return !encrypts ||
+           (file.kdfOptions.appendUint32_be(kSaltSize) && ZelvaneRand::randomBytes2(kSaltSize, file.kdfOptions, log) &&
+            file.kdfOptions.appendUint32_be(kRounds));
 }
 
 bool SshKeyFormats::writeOpenSshKeyV1(const _zvPublicKey& key, const char* comment, const XString& password,
@@ -164,5 +168,6 @@ bool SshKeyFormats::writeOpenSshKeyV1(const _zvPublicKey& key, const char* comme
            SshKeyFields::writeText(file.kdf, bytes) && SshKeyFields::writeString(file.kdfOptions, bytes) &&
            bytes.appendUint32_be(1) && SshKeyFields::writeString(file.publicBlob, bytes) &&
            SshKeyFields::writeString(file.privatePart, bytes) && out.append("-----BEGIN OPENSSH PRIVATE KEY-----\n") &&
-           SshKeyFields::writeBase64Lines(bytes, kLineWidth, "\n", out) && out.append("-----END OPENSSH PRIVATE KEY-----\n");
+           SshKeyFields::writeBase64Lines(bytes, kLineWidth, "\n", out) &&
+           out.append("-----END OPENSSH PRIVATE KEY-----\n");
 }

@@ -146,7 +146,7 @@ bool PuttyFile::crypt(SshKeyFields::Direction direction, LogBase& log) {
     if (!isEncrypted) return true;
     DataBuffer result;
     if (!SshKeyFields::cryptAes(direction, _zvSymSettings::kCbc, secrets.getData2(), kCipherKeySize,
-                                  secrets.getDataAt2(kCipherKeySize), privatePart, result, log))
+                                secrets.getDataAt2(kCipherKeySize), privatePart, result, log))
         return false;
     privatePart.takeData(result);
     return true;
@@ -188,7 +188,9 @@ bool PuttyFile::fill(const _zvPublicKey& key, LogBase& log) {
 bool PuttyFile::write(StringBuffer& out) const {
     constexpr unsigned int kLineWidth = 64, kBytesInLine = 48;
     const auto field = [&](const char* name, const char* value) { out.append3(name, ": ", value), out.append("\r\n"); };
-    const auto number = [&](const char* name, unsigned int value) { out.append2(name, ": "), out.append(value), out.append("\r\n"); };
+    const auto number = [&](const char* name, unsigned int value) {
+        out.append2(name, ": "), out.append(value), out.append("\r\n");
+    };
     const auto hex = [&](const char* name, const DataBuffer& bytes) {
         StringBuffer digits;
         DataBuffer::toHexString2(bytes.getData2(), bytes.getSize(), false, digits, true);
@@ -240,7 +242,8 @@ bool SshKeyFormats::loadPutty(const char* text, const XString& password, _zvPubl
     comment.clear();
     PuttyFile file;
     if (!file.read(text)) return fail("Invalid PuTTY key file, or one of another version than 2 and 3.");
-    if (!file.deriveSecrets(password, log) || !file.crypt(SshKeyFields::kDecrypt, log)) return fail("Failed to decrypt the PuTTY key.");
+    if (!file.deriveSecrets(password, log) || !file.crypt(SshKeyFields::kDecrypt, log))
+        return fail("Failed to decrypt the PuTTY key.");
     if (!file.hasRightMac())
         return fail(file.isEncrypted ? "Password is incorrect, or the file was changed." : "The file was changed.");
     if (!loadPublicBlob(file.publicBlob, key, log) || !readPrivateValues(file.privatePart, key, log))

@@ -70,8 +70,8 @@ bool SshKeyFields::setEd25519Seed(const unsigned char* seed32, _zvPublicKey& key
            key.loadEd25519(computed, seed32);
 }
 
-bool SshKeyFields::cryptAes(Direction direction, int mode, const unsigned char* key, unsigned int keySize, const unsigned char* iv,
-                              const DataBuffer& in, DataBuffer& out, LogBase& log) {
+bool SshKeyFields::cryptAes(Direction direction, int mode, const unsigned char* key, unsigned int keySize,
+                            const unsigned char* iv, const DataBuffer& in, DataBuffer& out, LogBase& log) {
     constexpr unsigned int kBlockSize = 16;
     out.m_secure = true;
     out.secureClear();
@@ -85,7 +85,8 @@ bool SshKeyFields::cryptAes(Direction direction, int mode, const unsigned char* 
     settings.setIV2(iv, kBlockSize);
     _zvCryptAes2 aes;
     _zvCryptContext context;
-    if (!settings.m_secretKey.append(key, keySize) || !aes._initCrypt(direction == kEncrypt, settings, &context, log)) return false;
+    if (!settings.m_secretKey.append(key, keySize) || !aes._initCrypt(direction == kEncrypt, settings, &context, log))
+        return false;
     context.loadInitialIv(kBlockSize, settings);
     if (direction == kEncrypt) return aes.encryptSegment(&context, settings, in.getData2(), in.getSize(), out, log);
     return aes.decryptSegment(&context, settings, in.getData2(), in.getSize(), out, log);
@@ -102,7 +103,8 @@ bool SshKeyFields::writeText(const StringBuffer& text, DataBuffer& out) {
 }
 
 bool SshKeyFields::writeNumbers(std::initializer_list<const mp_int*> numbers, DataBuffer& out) {
-    return std::all_of(numbers.begin(), numbers.end(), [&](const mp_int* n) { return ZelvaneMp::mpint_to_ssh2(*n, out); });
+    return std::all_of(numbers.begin(), numbers.end(),
+                       [&](const mp_int* n) { return ZelvaneMp::mpint_to_ssh2(*n, out); });
 }
 
 bool SshKeyFields::writePrivateValues(const _zvPublicKey& key, bool inverseFirst, DataBuffer& out, LogBase& log) {
@@ -119,12 +121,14 @@ bool SshKeyFields::writePrivateValues(const _zvPublicKey& key, bool inverseFirst
            writeNumbers({&value}, out);
 }
 
-bool SshKeyFields::writeBase64Lines(const DataBuffer& bytes, unsigned int width, const char* lineEnd, StringBuffer& out) {
+bool SshKeyFields::writeBase64Lines(const DataBuffer& bytes, unsigned int width, const char* lineEnd,
+                                    StringBuffer& out) {
     StringBuffer encoded;
     encoded.setSecureBuf(true);
     if (!ContentCoding::encodeBase64_noCrLf(bytes.getData2(), bytes.getSize(), encoded)) return false;
     for (unsigned int at = 0; at < encoded.getSize(); at += width) {
-        if (!out.appendN(encoded.pCharAt(at), std::min(width, encoded.getSize() - at)) || !out.append(lineEnd)) return false;
+        if (!out.appendN(encoded.pCharAt(at), std::min(width, encoded.getSize() - at)) || !out.append(lineEnd))
+            return false;
     }
     return true;
 }

@@ -28,12 +28,14 @@ class SshKeyFields {
 
     // Replaces `out`. The mode is one of _zvSymSettings; the IV has 16 bytes, and no padding is removed.
     enum Direction { kEncrypt, kDecrypt };
-    static bool cryptAes(Direction direction, int mode, const unsigned char* key, unsigned int keySize, const unsigned char* iv,
-                           const DataBuffer& in, DataBuffer& out, LogBase& log);
+    static bool cryptAes(Direction direction, int mode, const unsigned char* key, unsigned int keySize,
+                         const unsigned char* iv, const DataBuffer& in, DataBuffer& out, LogBase& log);
 
     // ---- Writing; all append ----
     static bool writeString(const void* bytes, unsigned int n, DataBuffer& out);
-    static bool writeString(const DataBuffer& bytes, DataBuffer& out) { return writeString(bytes.getData2(), bytes.getSize(), out); }
+    static bool writeString(const DataBuffer& bytes, DataBuffer& out) {
+        return writeString(bytes.getData2(), bytes.getSize(), out);
+    }
     static bool writeText(const StringBuffer& text, DataBuffer& out);
     static bool writeNumbers(std::initializer_list<const mp_int*> numbers, DataBuffer& out);
     // What the readers above read, of any key but Ed25519.

@@ -6,9 +6,9 @@ class StringBuffer;
 class XString;
 class _zvPublicKey;
 
-// The forms in which SSH programs keep keys. Each reader replaces the key and the comment, and leaves the key empty when
-// it fails; a private key must be that of the public one which its file shows. Each writer replaces `out`, and writes
-// line ends in a comment as blanks. Passwords count as UTF-8; a writer encrypts unless the password is empty.
+// The forms in which SSH programs keep keys. Each reader replaces the key and the comment, and leaves the key empty
+// when it fails; a private key must be that of the public one which its file shows. Each writer replaces `out`, and
+// writes line ends in a comment as blanks. Passwords count as UTF-8; a writer encrypts unless the password is empty.
 class SshKeyFormats {
   public:
     // "ssh-rsa" and so on. Null, with the reason in the log, without a key and for a curve that SSH doesn't have.
@@ -32,10 +32,12 @@ class SshKeyFormats {
     static bool loadOpenSshKeyV1(const DataBuffer& bytes, const XString& password, _zvPublicKey& key,
                                  StringBuffer& comment, LogBase& log);
     // The whole block, with bare line feeds.
-    static bool writeOpenSshKeyV1(const _zvPublicKey& key, const char* comment, const XString& password, StringBuffer& out, LogBase& log);
+    static bool writeOpenSshKeyV1(const _zvPublicKey& key, const char* comment, const XString& password,
+                                  StringBuffer& out, LogBase& log);
     // A .ppk file of version 2 or 3; version 3 is written.
     static constexpr char kPuttyMarker[] = "PuTTY-User-Key-File";
     static bool loadPutty(const char* text, const XString& password, _zvPublicKey& key, StringBuffer& comment,
                           LogBase& log);
-    static bool writePutty(const _zvPublicKey& key, const char* comment, const XString& password, StringBuffer& out, LogBase& log);
+    static bool writePutty(const _zvPublicKey& key, const char* comment, const XString& password, StringBuffer& out,
+                           LogBase& log);
 };

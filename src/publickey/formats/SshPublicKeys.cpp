@@ -128,8 +128,8 @@ bool SshKeyFormats::fingerprint(const _zvPublicKey& key, StringBuffer& out, LogB
     DataBuffer blob;
     Digest digest;
     out.clear();
-    return SshKeyFields::writeBlob(key, blob, log) && digestOf(kMd5, blob, digest) && out.append2(keyName(key, log), " ") &&
-           out.append(key.getBitLength()) && out.appendChar(' ') &&
+    return SshKeyFields::writeBlob(key, blob, log) && digestOf(kMd5, blob, digest) &&
+           out.append2(keyName(key, log), " ") && out.append(key.getBitLength()) && out.appendChar(' ') &&
            DataBuffer::toHexString2(digest, kMd5.digestSize, true, out, true);
 }
 

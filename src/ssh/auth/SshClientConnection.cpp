@@ -1,3 +1,5 @@
+#include <zelvane/ZvSettings.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -8,7 +10,6 @@
 #include "ssh/auth/SshCall.h"
 #include "ssh/client/ClsSsh.h"
 #include "ssh/keys/ClsSshKey.h"
-#include "zelvane/ZvSettings.h"
 
 // ---- Properties ----
 
@@ -210,7 +211,8 @@ void SshClientConnection::configure(SshTransport& transport, bool ownsSocket) {
     socket.setBulkSendBehavior(ZvSettings::m_defaultBulkSendBehavior, false);
 }
 
-bool SshClientConnection::connectInner(Call& call, SshTransport* outer, const StringBuffer& host, int port, Retry& retry) {
+bool SshClientConnection::connectInner(Call& call, SshTransport* outer, const StringBuffer& host, int port,
+                                       Retry& retry) {
     LogContextExitor context(call.log, "connectInner");
     const SshTransportRef fresh = SshTransportRef::create();
     if (!fresh || (outer && !fresh->useTransportTunnel(outer)))
@@ -221,7 +223,8 @@ bool SshClientConnection::connectInner(Call& call, SshTransport* outer, const St
 
     const bool isSetUp = fresh->sshConnect(*this, call.params, call.log);
     m_connectFailReason = call.params.m_connectFailReason;
-    const bool ok = isSetUp && (fresh->isConnected(call.log) || failWith(call.log, "Lost connection after sending IGNORE."));
+    const bool ok =
+        isSetUp && (fresh->isConnected(call.log) || failWith(call.log, "Lost connection after sending IGNORE."));
     {
         CritSecExitor lock(&m_fieldLock);
         m_transport = fresh;
@@ -231,12 +234,14 @@ bool SshClientConnection::connectInner(Call& call, SshTransport* outer, const St
         fresh->getUnderlyingZelvaneSocket2()->logSocketOptions(call.log);
         return true;
     }
-    if (!call.params.m_aborted) retry = adviseRetry(*fresh.get(), isSetUp ? SshTransport::kLostAfterIgnore : fresh->getSetupFault());
+    if (!call.params.m_aborted)
+        retry = adviseRetry(*fresh.get(), isSetUp ? SshTransport::kLostAfterIgnore : fresh->getSetupFault());
     dropTransport(kCloseAtOnce);
     return false;
 }
 
-SshClientConnection::Retry SshClientConnection::adviseRetry(const SshTransport& failed, SshTransport::SetupFault fault) {
+SshClientConnection::Retry SshClientConnection::adviseRetry(const SshTransport& failed,
+                                                            SshTransport::SetupFault fault) {
     if (fault == SshTransport::kClosedInExchange && !m_hostKeyRsa.exchange(true)) return kWithOtherSettings;
     if (fault == SshTransport::kLostAfterIgnore && m_enableCompression.exchange(false)) return kWithOtherSettings;
     // These servers sign wrongly now and then. Each attempt is checked in full.
@@ -286,15 +291,16 @@ bool SshClientConnection::finishLogin(Call& call, bool ok) {
 bool SshClientConnection::authenticatePw(Call& call, const XString& login, const XString& password) {
     LogContextExitor context(call.log, "authenticatePw");
     m_passwordChangeRequested = false;
-    if (call.log.m_verboseLogging || call.log.hasOption("SHOW_PASSWORD_IN_LOG")) call.log.LogBracketed("login", login.getUtf8());
+    if (call.log.m_verboseLogging || call.log.hasOption("SHOW_PASSWORD_IN_LOG"))
+        call.log.LogBracketed("login", login.getUtf8());
     if (!beginLogin(call)) {
         m_authFailReason = call.transport ? kAlreadyAuthenticated : kNotConnected;
         return false;
     }
     int reason = 0;
     bool changeRequested = false;
-    const bool ok = call.transport->sshAuthenticatePw(login.getUtf8(), password.getUtf8(), reason, call.params, call.log,
-                                                      changeRequested);
+    const bool ok = call.transport->sshAuthenticatePw(login.getUtf8(), password.getUtf8(), reason, call.params,
+                                                      call.log, changeRequested);
     m_passwordChangeRequested = changeRequested;
     return finishLogin(call, ok);
 }
@@ -314,7 +320,8 @@ bool SshClientConnection::authenticatePk(Call& call, const XString& login, const
         return false;
     }
     int reason = 0;
-    return finishLogin(call, call.transport->sshAuthenticatePk(login.getUtf8(), password, copy, reason, call.params, call.log));
+    return finishLogin(
+        call, call.transport->sshAuthenticatePk(login.getUtf8(), password, copy, reason, call.params, call.log));
 }
 
 bool SshClientConnection::AuthenticatePw(const XString& login, const XString& password, ProgressEvent* event) {

@@ -75,9 +75,9 @@ class SshClientConnection : public _clsTcp {
   protected:
     class Call;
     enum Farewell {
-        kLetGo,            // of the reference alone
-        kDisconnectIfLast, // nobody else may hold the connection
-        kDisconnect,       // for all who share it
+        kLetGo,             // of the reference alone
+        kDisconnectIfLast,  // nobody else may hold the connection
+        kDisconnect,        // for all who share it
         kCloseAtOnce,
     };
 

@@ -110,8 +110,8 @@ SshUserAuth::Result SshUserAuth::tryKey(const char* login, const _zvPublicKey& k
     LogContextExitor context(log, "publicKeyAuth");
     // The server's list of signatures comes before it accepts the service.
     if (!requestService(params, log)) return kNoAnswer;
-    const SshSignatureMethod* const method =
-        SshAlgorithms::findSignatureMethod(key.isRsa() ? m_transport.chooseRsaSignature() : SshKeyFormats::keyName(key, log));
+    const SshSignatureMethod* const method = SshAlgorithms::findSignatureMethod(
+        key.isRsa() ? m_transport.chooseRsaSignature() : SshKeyFormats::keyName(key, log));
     DataBuffer blob, request, covered, signature;
     if (!method || !key.toSshPublicBlob(blob, log)) return kNoAnswer;
     log.LogData("signatureAlg", method->name);

@@ -8,8 +8,8 @@ class _zvPublicKey;
 class SocketParams;
 class SshTransport;
 
-// The login of one connection (RFC 4252 and 4256). Texts are UTF-8. A refusal is false and keeps the connection; so does
-// a partial success, after which the next call goes on. One call runs at a time.
+// The login of one connection (RFC 4252 and 4256). Texts are UTF-8. A refusal is false and keeps the connection; so
+// does a partial success, after which the next call goes on. One call runs at a time.
 class SshUserAuth {
   public:
     explicit SshUserAuth(SshTransport& transport) : m_transport(transport) {}

@@ -285,12 +285,15 @@ static unsigned char ttyOpcodeOf(const XString& name) {
         unsigned char first;
         const char* names[18];
     } kRuns[] = {
-        {1, {"VINTR", "VQUIT", "VERASE", "VKILL", "VEOF", "VEOL", "VEOL2", "VSTART", "VSTOP", "VSUSP", "VDSUSP",
-             "VREPRINT", "VWERASE", "VLNEXT", "VFLUSH", "VSWTCH", "VSTATUS", "VDISCARD"}},
-        {30, {"IGNPAR", "PARMRK", "INPCK", "ISTRIP", "INLCR", "IGNCR", "ICRNL", "IUCLC", "IXON", "IXANY", "IXOFF",
-              "IMAXBEL", "IUTF8"}},
-        {50, {"ISIG", "ICANON", "XCASE", "ECHO", "ECHOE", "ECHOK", "ECHONL", "NOFLSH", "TOSTOP", "IEXTEN", "ECHOCTL",
-              "ECHOKE", "PENDIN"}},
+        {1,
+         {"VINTR", "VQUIT", "VERASE", "VKILL", "VEOF", "VEOL", "VEOL2", "VSTART", "VSTOP", "VSUSP", "VDSUSP",
+          "VREPRINT", "VWERASE", "VLNEXT", "VFLUSH", "VSWTCH", "VSTATUS", "VDISCARD"}},
+        {30,
+         {"IGNPAR", "PARMRK", "INPCK", "ISTRIP", "INLCR", "IGNCR", "ICRNL", "IUCLC", "IXON", "IXANY", "IXOFF",
+          "IMAXBEL", "IUTF8"}},
+        {50,
+         {"ISIG", "ICANON", "XCASE", "ECHO", "ECHOE", "ECHOK", "ECHONL", "NOFLSH", "TOSTOP", "IEXTEN", "ECHOCTL",
+          "ECHOKE", "PENDIN"}},
         {70, {"OPOST", "OLCUC", "ONLCR", "OCRNL", "ONOCR", "ONLRET"}},
         {90, {"CS7", "CS8", "PARENB", "PARODD"}},
         {128, {"TTY_OP_ISPEED", "TTY_OP_OSPEED"}},
@@ -328,7 +331,8 @@ bool ClsSsh::sendData(Call& call, int channel, const DataBuffer& data) {
     SshReadParams read = readParams();
     read.m_target = &output;
     read.m_errorTarget = &errors;
-    const bool sent = call.transport->channelSendData2(channel, data.getData2(), data.getSize(), read, call.params, call.log);
+    const bool sent =
+        call.transport->channelSendData2(channel, data.getData2(), data.getSize(), read, call.params, call.log);
     record->numUnreported += output.getSize() + errors.getSize();
     return record->output.tail().append(output) && record->errors.tail().append(errors) && sent;
 }
@@ -340,7 +344,8 @@ bool ClsSsh::ChannelSendData(int channel, const DataBuffer& data, ProgressEvent*
 
 static void appendWithControls(const char* text, StringBuffer& out) {
     for (; *text; ++text) {
-        const bool isControl = *text == '^' && ((text[1] >= '@' && text[1] <= '_') || (text[1] >= 'a' && text[1] <= 'z'));
+        const bool isControl =
+            *text == '^' && ((text[1] >= '@' && text[1] <= '_') || (text[1] >= 'a' && text[1] <= 'z'));
         out.appendChar(isControl ? static_cast<char>(*++text & 0x1F) : *text);
     }
 }
@@ -390,7 +395,8 @@ bool ClsSsh::QuickCommand(const XString& command, const XString& charset, XStrin
     out.clear();
     const Record record = startCommand(call, command);
     if (!record) return call.ends(false);
-    const bool ok = receiveToClose(call, record) && decode(record->output.bytes(), Msg::codePageOf(charset.getUtf8()), out);
+    const bool ok =
+        receiveToClose(call, record) && decode(record->output.bytes(), Msg::codePageOf(charset.getUtf8()), out);
     if (record->hasExitStatus) call.log.LogDataLong("exitStatus", record->exitStatus);
     forget(record);
     return call.ends(ok);
@@ -408,7 +414,8 @@ int ClsSsh::QuickShell(ProgressEvent* event) {
     const Record record = openChannel(call, SshChannel::kSession);
     if (!record) return call.endsWithNumber(kFailed);
     const bool goesOn = requestPty(call, record->number, "dumb", {80, 24, 0, 0}) || !call.params.hasAnyError();
-    if (goesOn && request(call, record->number, "shell", true, DataBuffer())) return call.endsWithNumber(record->number);
+    if (goesOn && request(call, record->number, "shell", true, DataBuffer()))
+        return call.endsWithNumber(record->number);
     forget(record);
     return call.endsWithNumber(kFailed);
 }

@@ -55,9 +55,9 @@ int ClsSsh::Receiver::readNews(unsigned int idleMs, unsigned int mostBytes) {
         return kFailed;
     }
     if (read.m_channelGone) {
- m_call.log.LogError("Channel no longer exists.");
- return kFailed;
-}
+        m_call.log.LogError("Channel no longer exists.");
+        return kFailed;
+    }
     m_record.receivedEof |= read.m_eof;
     m_record.receivedClose |= read.m_closed;
     m_record.hasExitStatus |= read.m_exitStatusReceived;
@@ -88,7 +88,8 @@ bool ClsSsh::Receiver::readOrFail() {
 int ClsSsh::ChannelRead(int channel, ProgressEvent* event) {
     Call call(*this, "ChannelRead", event);
     const Record record = findRecord(channel);
-    return call.endsWithNumber(record ? Receiver(*this, call, *record).readBytes(readParams().m_idleTimeoutMs) : kFailed);
+    return call.endsWithNumber(record ? Receiver(*this, call, *record).readBytes(readParams().m_idleTimeoutMs)
+                                      : kFailed);
 }
 
 int ClsSsh::readAndPoll(Call& call, int channel, int maxWaitMs, int maxBytes) {
@@ -193,7 +194,8 @@ int ClsSsh::readAnyOf(Call& call, const std::vector<Record>& among, unsigned int
         if (std::exchange(record->numUnreported, 0)) return record->number;
         numbers.push_back(record->number);
     }
-    const int number = call.transport->waitForNews(numbers.data(), static_cast<int>(numbers.size()), ms, call.params, call.log);
+    const int number =
+        call.transport->waitForNews(numbers.data(), static_cast<int>(numbers.size()), ms, call.params, call.log);
     if (number < 0) return call.params.hasOnlyTimeout() ? kTimedOut : kFailed;
     const Record record = findRecord(number);
     return record && Receiver(*this, call, *record).readNews(0) != kFailed ? number : kFailed;
@@ -349,7 +351,8 @@ bool ClsSsh::GetReceivedTextS(int channel, const XString& endMark, const XString
     SshMessage::encodeText(endMark, codePage, mark);
     const SshBytes all = record->output.bytes();
     const unsigned char* const found =
-        mark.empty() || all.size == 0 ? nullptr : DataBuffer::findBytes2(all.data, all.size, mark.getData2(), mark.getSize());
+        mark.empty() || all.size == 0 ? nullptr
+                                      : DataBuffer::findBytes2(all.data, all.size, mark.getData2(), mark.getSize());
     const unsigned int n = found ? static_cast<unsigned int>(found - all.data) + mark.getSize() : 0;
     if (!decode({all.data, n}, codePage, out)) return call.ends(false);
     record->output.consume(n);

@@ -8,7 +8,8 @@ class XString;
 // Looks for patterns in a text that arrives in pieces, and goes on where it stopped. "*" stands for any run.
 class SshTextMatcher {
   public:
-    SshTextMatcher(bool caseSensitive, bool stripsColors) : m_caseSensitive(caseSensitive), m_stripsColors(stripsColors) {}
+    SshTextMatcher(bool caseSensitive, bool stripsColors)
+        : m_caseSensitive(caseSensitive), m_stripsColors(stripsColors) {}
 
     void addPattern(const XString& pattern);
     // Whether the text so far contains one of them.

@@ -31,8 +31,11 @@ static constexpr SshSignatureMethod kSignatureMethods[] = {
     {"ssh-dss", "ssh-dss", _zvHash::idSha1},
 };
 static constexpr SshCipher kCiphers[] = {
-    {"aes128-gcm@openssh.com", 16, true}, {"aes256-gcm@openssh.com", 32, true}, {"aes128-ctr", 16, false},
-    {"aes256-ctr", 32, false},            {"aes192-ctr", 24, false},
+    {"aes128-gcm@openssh.com", 16, true},
+    {"aes256-gcm@openssh.com", 32, true},
+    {"aes128-ctr", 16, false},
+    {"aes256-ctr", 32, false},
+    {"aes192-ctr", 24, false},
 };
 static constexpr SshMac kMacs[] = {
     {"hmac-sha2-256-etm@openssh.com", &kSha256, true},
@@ -87,7 +90,8 @@ bool SshAlgorithms::makeKexInit(const SshPreferences& preferences, const SshSign
         hostKeys.setString(hostKey->name);
     } else {
         methods.append(",ext-info-c,kex-strict-c-v00@openssh.com");
-        if (preferences.prefersDss && hostKeys.replaceFirstOccurance(",ssh-dss", "", false)) hostKeys.prepend("ssh-dss,");
+        if (preferences.prefersDss && hostKeys.replaceFirstOccurance(",ssh-dss", "", false))
+            hostKeys.prepend("ssh-dss,");
     }
     const StringBuffer forced = forcedCipherOf(preferences);
     const StringBuffer ciphers = forced.getSize() ? forced : namesOf(kCiphers), macs = namesOf(kMacs);

@@ -78,7 +78,8 @@ class SshAlgorithms {
     // False for a forced cipher that we don't have.
     static bool check(const SshPreferences& preferences, LogBase& log);
 
-    // Our KEXINIT, which replaces `out`. A later exchange names the host key algorithm of the first, and offers no other.
+    // Our KEXINIT, which replaces `out`. A later exchange names the host key algorithm of the first, and offers no
+    // other.
     static bool makeKexInit(const SshPreferences& preferences, const SshSignatureMethod* hostKey, DataBuffer& out);
     // Of each kind the first of ours that the server lists.
     static bool choose(SshBytes ourKexInit, SshBytes serversKexInit, SshChoice& choice, LogBase& log);

@@ -111,7 +111,8 @@ std::unique_ptr<SshKeyAgreement> SshKeyAgreement::begin(const SshKexMethod& meth
 bool SshKeyAgreement::agree(SshBytes serversValue, DataBuffer& secret, LogBase& log) {
     DataBuffer bytes;
     bytes.m_secure = true;
-    if (!findSecret(serversValue, bytes, log)) return failWith(log, "The server's value for the key exchange is invalid.");
+    if (!findSecret(serversValue, bytes, log))
+        return failWith(log, "The server's value for the key exchange is invalid.");
     mp_int number;
     return ZelvaneMp::mpint_from_bytes(number, bytes.getData2(), static_cast<int>(bytes.getSize())) &&
            ZelvaneMp::mpint_to_ssh2(number, secret);

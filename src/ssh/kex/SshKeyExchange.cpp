@@ -61,7 +61,8 @@ bool SshKeyExchange::onKexInit(SshBytes payload, unsigned int sequenceNumber, Lo
     if (m_step == kIdle && !start(log)) return false;
     m_serversKexInit.clear();
     m_groupFields.clear();
-    if (!payload.appendTo(m_serversKexInit) || !SshAlgorithms::choose(m_ourKexInit, payload, m_choice, log)) return false;
+    if (!payload.appendTo(m_serversKexInit) || !SshAlgorithms::choose(m_ourKexInit, payload, m_choice, log))
+        return false;
     if (m_numCompleted == 0) {
         m_isStrict = m_choice.serverIsStrict;
         if (m_isStrict && sequenceNumber != 0) return failWith(log, "Unexpected message before the key exchange.");

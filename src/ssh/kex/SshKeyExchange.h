@@ -6,8 +6,8 @@
 
 class SshKeyAgreement;
 
-// The key exchanges of one connection (RFC 4253, section 7), from the client's side. Messages in, messages and keys out;
-// no lock. After a failure the connection must end.
+// The key exchanges of one connection (RFC 4253, section 7), from the client's side. Messages in, messages and keys
+// out; no lock. After a failure the connection must end.
 class SshKeyExchange {
   public:
     class Link {

@@ -30,13 +30,15 @@ static bool signEcdsa(const _zvEccKey& key, SshBytes hash, DataBuffer& out, LogB
 
 static bool signValue(int hashId, const _zvPublicKey& key, SshBytes message, DataBuffer& out, LogBase& log) {
     if (const _zvEd25519Key* const ed = key.getEd25519Key_careful()) {
-        return out.resize(kEd25519Size) && _zvSignEd25519::ed25519_sign_2(out.getData2(), message.data, message.size,
-                                                                          ed->m_private.getData2(), ed->m_public.getData2());
+        return out.resize(kEd25519Size) &&
+               _zvSignEd25519::ed25519_sign_2(out.getData2(), message.data, message.size, ed->m_private.getData2(),
+                                              ed->m_public.getData2());
     }
     DataBuffer hash;
     _zvHash::doHash(message.data, message.size, hashId, hash);
     if (const rsa_key* const rsa = key.getRsaKey_careful())
-        return Rsa2::padAndSignHash(hash.getData2(), hash.getSize(), Rsa2::kPkcs15, hashId, 0, *rsa, kPrivateExponent, out, log);
+        return Rsa2::padAndSignHash(hash.getData2(), hash.getSize(), Rsa2::kPkcs15, hashId, 0, *rsa, kPrivateExponent,
+                                    out, log);
     if (const dsa_key* const dsa = key.getDsaKey_careful()) {
         return _zvDsa::sign_hash_for_ssh(hash.getData2(), hash.getSize(), *dsa, out, log) &&
                (out.getSize() == kDsaSize || failWith(log, "SSH takes only DSA keys whose q has 160 bits."));
@@ -79,8 +81,8 @@ static bool verifyEcdsa(const _zvEccKey& key, SshBytes hash, SshBytes value, Log
 
 static bool verifyValue(int hashId, const _zvPublicKey& key, SshBytes message, SshBytes value, LogBase& log) {
     if (const _zvEd25519Key* const ed = key.getEd25519Key_careful()) {
-        return value.size == kEd25519Size &&
-               _zvSignEd25519::ed25519_verify_signature(value.data, message.data, message.size, ed->m_public.getData2());
+        return value.size == kEd25519Size && _zvSignEd25519::ed25519_verify_signature(
+                                                 value.data, message.data, message.size, ed->m_public.getData2());
     }
     DataBuffer hash;
     _zvHash::doHash(message.data, message.size, hashId, hash);
@@ -88,7 +90,8 @@ static bool verifyValue(int hashId, const _zvPublicKey& key, SshBytes message, S
     if (const _zvEccKey* const ecc = key.getEccKey_careful()) return verifyEcdsa(*ecc, hash, value, log);
     bool valid = false;
     return value.size == kDsaSize &&
-           _zvDsa::dssVerifySig(*key.getDsaKey_careful(), value.data, value.size, hash.getData2(), hash.getSize(), valid, log) &&
+           _zvDsa::dssVerifySig(*key.getDsaKey_careful(), value.data, value.size, hash.getData2(), hash.getSize(),
+                                valid, log) &&
            valid;
 }
 

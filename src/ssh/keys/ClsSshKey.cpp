@@ -1,5 +1,8 @@
 #include "ssh/keys/ClsSshKey.h"
 
+#include <initializer_list>
+#include <new>
+
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
@@ -115,7 +118,8 @@ bool ClsSshKey::generateRsa(int numBits, int exponent) {
     if (numBits < 1024 || numBits > 16384 || numBits % 8)
         return failWith(m_log, "An RSA key has 1024 to 16384 bits, a multiple of 8.");
     if (exponent < 3 || exponent % 2 == 0) return failWith(m_log, "The exponent must be odd and at least 3.");
-    return m_key.initNewKey(_zvPublicKey::kRsa) && Rsa2::make_key(numBits / 8, exponent, *m_key.getRsaKey_careful(), m_log);
+    return m_key.initNewKey(_zvPublicKey::kRsa) &&
+           Rsa2::make_key(numBits / 8, exponent, *m_key.getRsaKey_careful(), m_log);
 }
 
 bool ClsSshKey::GenerateRsaKey(int numBits, int exponent) {
@@ -202,7 +206,8 @@ bool ClsSshKey::LoadText(const XString& path, XString& out) {
 }
 
 static bool holdsPrivateKey(const StringBuffer& text) {
-    for (const char* mark : {"PRIVATE KEY", SshKeyFormats::kPuttyMarker, "<D>", "<X>", "ECCKeyValue", "Ed25519KeyValue"}) {
+    for (const char* mark :
+         {"PRIVATE KEY", SshKeyFormats::kPuttyMarker, "<D>", "<X>", "ECCKeyValue", "Ed25519KeyValue"}) {
         if (text.containsSubstring(mark)) return true;
     }
     return false;

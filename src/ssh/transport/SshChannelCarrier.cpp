@@ -39,7 +39,8 @@ SshCarrier::Outcome SshTransport::ChannelCarrier::receive(DataBuffer& out, Progr
     read.m_target = &out;
     SocketParams params(nullptr);
     LogNull quiet;
-    if (!m_outer.readChannelData2(m_channelNum, true, read, params, quiet)) return params.hasOnlyTimeout() ? kFine : kLost;
+    if (!m_outer.readChannelData2(m_channelNum, true, read, params, quiet))
+        return params.hasOnlyTimeout() ? kFine : kLost;
     return read.m_eof || read.m_closed || read.m_channelGone ? kClosed : kFine;
 }
 
@@ -53,7 +54,8 @@ bool SshTransport::ChannelCarrier::wait(NetSystem::Readiness what, unsigned int 
     wait.watch(&channelNum, 1, (reads ? Wait::kInput : 0) | (writes ? Wait::kWindow : 0));
     const auto isReady = [&] {
         const SshChannel* const channel = m_outer.m_channelPool->findOwned(channelNum);
-        if (!channel || channel->isClosed() || (reads && (!channel->m_data.empty() || channel->hasEnded()))) return true;
+        if (!channel || channel->isClosed() || (reads && (!channel->m_data.empty() || channel->hasEnded())))
+            return true;
         if (!writes) return false;
         return m_numHandedOver ? m_outer.hasLeft(m_sentMark, wait) : !m_outer.waitsForRoom(*channel, wait);
     };

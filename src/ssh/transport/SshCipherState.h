@@ -26,8 +26,8 @@ class SshCipherState {
 
     // With hidesLength the first block is decrypted beforehand, into `packet`.
     bool crypt(SshBytes bytes, DataBuffer& out);
-    // `sealed` is a whole packet, and the tag stands behind it. Completes `packet`, which holds the length or that first
-    // block. False when the tag is wrong.
+    // `sealed` is a whole packet, and the tag stands behind it. Completes `packet`, which holds the length or that
+    // first block. False when the tag is wrong.
     bool open(unsigned int sequenceNumber, SshBytes sealed, DataBuffer& packet);
 
   private:

@@ -102,8 +102,8 @@ SshPacketReader::Result SshPacketReader::readIdentification(StringBuffer& line) 
     while (!line.beginsWith("SSH-")) {
         line.clear();
         const void* const end = m_input.empty() ? nullptr : memchr(m_input.data(), '\n', m_input.size());
-        const auto length = end ? static_cast<unsigned int>(static_cast<const unsigned char*>(end) - m_input.data())
-                                : m_input.size();
+        const auto length =
+            end ? static_cast<unsigned int>(static_cast<const unsigned char*>(end) - m_input.data()) : m_input.size();
         if (m_numSkipped + length > kMostBytes) return fail("The server sends no SSH identification.");
         if (!end) return kIncomplete;
         line.appendN(m_input.bytes().chars(), length);

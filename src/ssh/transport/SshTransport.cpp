@@ -41,7 +41,8 @@ SshTransport::SshTransport()
       m_channelPool(new (std::nothrow) ChannelPool) {
     m_heldBack.m_secure = true;
     if (m_exchangeLink)
-        m_exchange.reset(new (std::nothrow) SshKeyExchange(*m_exchangeLink, m_preferences, m_clientVersion, m_serverVersion));
+        m_exchange.reset(new (std::nothrow)
+                             SshKeyExchange(*m_exchangeLink, m_preferences, m_clientVersion, m_serverVersion));
 }
 
 SshTransport::~SshTransport() {
@@ -154,7 +155,8 @@ bool SshTransport::sshConnect(_clsTcp& options, SocketParams& params, LogBase& l
     params.initFlags();
     if (m_state != kNew) return failWith(log, "An SSH transport serves for one connection only.");
     if (!checkIdentification(m_clientVersion, log) || !SshAlgorithms::check(m_preferences, log)) return false;
-    if ((m_outer ? sshOpenChannel(params, log) : connectSocket(options, params, log)) && sshSetupConnection(params, log))
+    if ((m_outer ? sshOpenChannel(params, log) : connectSocket(options, params, log)) &&
+        sshSetupConnection(params, log))
         return true;
     forcefulClose(log);
     return false;

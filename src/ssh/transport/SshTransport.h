@@ -90,7 +90,7 @@ class SshTransport : public TunnelTransport {
     const DataBuffer& getSessionId() const;
 
     // ---- The connection as a whole ----
-    bool isConnected(LogBase& log) override;       // files what has arrived, unless the log says "NoMsgPeek"
+    bool isConnected(LogBase& log) override;      // files what has arrived, unless the log says "NoMsgPeek"
     bool isUp() const { return m_state == kUp; }  // as far as is known
     bool sendIgnoreMsg(const DataBuffer& data, SocketParams& params, LogBase& log) override;
     bool reKey(SocketParams& params, LogBase& log);

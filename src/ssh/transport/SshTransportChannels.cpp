@@ -34,7 +34,8 @@ static void logRefusal(const SshChannel& channel, LogBase& log) {
         "Server says it is an unknown channel type.", "Server says it has a resource shortage."};
     log.LogDataUint32("reasonCode", channel.m_failCode);
     Msg::logPeerText("errorDescrip", channel.m_failReason, log);
-    if (channel.m_failCode - 1 < std::size(kMeanings)) log.LogData("reasonCodeMeaning", kMeanings[channel.m_failCode - 1]);
+    if (channel.m_failCode - 1 < std::size(kMeanings))
+        log.LogData("reasonCodeMeaning", kMeanings[channel.m_failCode - 1]);
 }
 
 bool SshTransport::openChannel(SshChannel* newChannel, OpenResult& result, StringBuffer& failReason,
@@ -251,7 +252,9 @@ struct SshTransport::Taken {
 SshTransport::Taken SshTransport::take(SshChannel& channel, SshReadParams& read) {
     constexpr unsigned int kMostErrorsKept = 65536;
     const unsigned int most = read.m_mostBytes ? read.m_mostBytes : UINT32_MAX;
-    const auto move = [](SshByteQueue& from, DataBuffer* to, unsigned int n) { return to && from.moveTo(*to, n) ? n : 0; };
+    const auto move = [](SshByteQueue& from, DataBuffer* to, unsigned int n) {
+        return to && from.moveTo(*to, n) ? n : 0;
+    };
     Taken taken;
     const unsigned int numData = read.m_target ? std::min(channel.m_data.size(), most) : 0;
     const unsigned int numErrors = read.m_errorTarget ? std::min(channel.m_errors.size(), most - numData) : 0;
@@ -408,7 +411,8 @@ bool SshTransport::channelSendData2(int channelNum, const void* data, unsigned i
 
 bool SshTransport::sendChannelData(int channelNum, const void* data, unsigned int n, SshReadParams& read,
                                    SocketParams& params, LogBase& log) {
-    ProgressMonitor* const monitor = getUnderlyingZelvaneSocket2()->m_reportSendProgress ? params.m_progressMonitor : nullptr;
+    ProgressMonitor* const monitor =
+        getUnderlyingZelvaneSocket2()->m_reportSendProgress ? params.m_progressMonitor : nullptr;
     for (unsigned int done = 0, piece; done < n; done += piece) {
         piece = std::min(n - done, Wait::kMostQueued);
         if (!channelSendData2(channelNum, static_cast<const char*>(data) + done, piece, read, params, log)) {

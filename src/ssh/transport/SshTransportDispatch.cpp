@@ -179,7 +179,8 @@ bool SshTransport::onOpenReply(unsigned char type, SshChannel& channel, Msg::Rea
 bool SshTransport::onData(unsigned char type, SshChannel& channel, Msg::Reader& fields, Wait& wait) {
     SshBytes bytes;
     if ((type == Msg::kChannelExtendedData && !fields.skip(4)) || !fields.parseBytes(bytes)) return false;
-    if (bytes.size > channel.m_window) return end(kFailed, "The SSH server has sent more than a channel's window allows.");
+    if (bytes.size > channel.m_window)
+        return end(kFailed, "The SSH server has sent more than a channel's window allows.");
     channel.m_window -= bytes.size;
     if (channel.m_isReleased || channel.m_receivedEof || bytes.size == 0) return true;
 

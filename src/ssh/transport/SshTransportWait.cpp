@@ -190,7 +190,9 @@ void SshTransport::takeTurn(Wait& wait) {
     if (!reads && !writes) {
         wait.semaphore.waitForGreenLight(ms, timedOut, wait.log);
     } else if (!(received = reads && receive(wait)) && ms > 0 && isUp()) {
-        const auto what = !reads ? NetSystem::kWritable : writes ? NetSystem::kReadableOrWritable : NetSystem::kReadable;
+        const auto what = !reads   ? NetSystem::kWritable
+                          : writes ? NetSystem::kReadableOrWritable
+                                   : NetSystem::kReadable;
         received = m_carrier->wait(what, ms) && reads && receive(wait);
     }
     if (ms == 0) wait.numLooksLeft = received ? wait.numLooksLeft - 1 : 0;

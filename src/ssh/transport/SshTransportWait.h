@@ -47,7 +47,7 @@ struct SshTransport::Wait {
     unsigned int interests = 0;
     bool needsOutput = false;  // it waits until m_numSent is sentMark
     uint64_t sentMark = 0;
-    bool isDue = false;       // something has changed since it last tested
+    bool isDue = false;        // something has changed since it last tested
     bool sawActivity = false;  // and that was its own business
     bool isEnlisted = false, isSleeping = false;
     Wait* next = nullptr;

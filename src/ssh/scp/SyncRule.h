@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+
+class LogBase;
+class StringBuffer;
+
+// Which files the mode of a tree synchronisation copies, by SCP or SFTP. Uploads and downloads number their modes
+// differently.
+struct SyncRule {
+    struct File {
+        int64_t size = 0;
+        int64_t modified = 0;  // seconds since 1970
+    };
+    enum Reason { kSkip, kAll, kMissing, kSizeDiffers, kNewer };
+
+    static SyncRule forUpload(int mode, LogBase& log);  // an unknown mode counts as 1
+    static bool forDownload(int mode, SyncRule& rule, LogBase& log);
+
+    // `target` is null when the file is missing there.
+    Reason decide(const File& source, const File* target) const;
+
+    bool all = false, missing = false, newer = false, otherSize = false;
+};
+
+// Adds a line to the text of a SyncedFiles property.
+void appendSyncedPath(const char* path, StringBuffer& lines);
