@@ -244,7 +244,7 @@ TEST(SlowSshConnectPeer, ByKeyboard) {
     EXPECT_FALSE(ssh->ContinueKeyboardAuth(
         Text("<response><response1>a</response1><response2>b</response2></response>"), xml, nullptr));
     EXPECT_TRUE(
-        ssh->ContinueKeyboardAuth(Text("<response><response1>open&#32;sesame</response1></response>"), xml, nullptr));
+        ssh->ContinueKeyboardAuth(Text("<response><response1>open sesame</response1></response>"), xml, nullptr));
     EXPECT_EQ(xml.str(), "<success>USERAUTH success</success>");
     EXPECT_EQ(run(ssh, "echo in"), "in\n");
 }

@@ -24,4 +24,5 @@ class SshReadParams {
     bool m_channelGone = false;
     bool m_exitStatusReceived = false;
     unsigned int m_exitStatus = 0;
+    unsigned int m_numTaken = 0;  // by a send: these bytes go out even if it has failed
 };

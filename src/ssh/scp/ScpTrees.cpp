@@ -1,11 +1,11 @@
 #include "ssh/scp/ScpTrees.h"
 
+#include <algorithm>
 #include <map>
 #include <string>
 #include <vector>
 
 #include "core/containers/FileMatchingSpec.h"
-#include "core/files/_zvFindFile.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -177,26 +177,17 @@ bool Upload::leaveOut(const char* why, const std::string& path) {
 }
 
 bool Upload::sendContents(const std::string& dir, int depth) {
-    _zvFindFile entries;
-    if (depth > kMostTreeLevels || !entries.ffOpenDir2(localPath(dir), m_job.log))
+    std::vector<LocalEntry> entries;
+    if (depth > kMostTreeLevels ||
+        !listLocalEntries(localPath(dir), m_job.patterns, m_job.recurses, entries, m_job.log))
         return leaveOut("Failed to read the local directory.", dir);
-    for (; entries.m_hasEntry; entries.ffNextDirEntry2(m_job.log)) {
-        XString name;
-        entries.getFfFilename(name, m_job.log);
-        const bool isSkipped = entries.isDirectory()
-                                   ? !m_job.recurses || m_job.patterns.skipDirectory(name.getUtf8Sb(), m_job.log)
-                                   : m_job.patterns.skipFile(name.getUtf8Sb(), m_job.log);
-        if (isSkipped || name.equalsUtf8(".") || name.equalsUtf8("..")) continue;
-        const std::string path = dir + name.getUtf8();
-        ZelvaneFileTime modified;
-        entries.getLastWriteTime(modified);
-        const bool ok = !isSingleEntryName(name.getUtf8()) ? leaveOut("SCP can't send a file of this name.", path)
-                        : entries.isDirectory()
-                            ? sendDirectory(path + "/", name, depth)
-                            : sendFile(path, name, {entries.getFileSize64(), modified.toUnixTime64()});
-        if (!ok) return false;
-    }
-    return true;
+    return std::all_of(entries.begin(), entries.end(), [&](const LocalEntry& entry) {
+        const std::string path = dir + entry.name;
+        const XString name(entry.name.c_str());
+        // The listing of the remote tree wouldn't show it.
+        if (!isSingleEntryName(entry.name.c_str())) return leaveOut("SCP can't send a file of this name.", path);
+        return entry.isDirectory ? sendDirectory(path + "/", name, depth) : sendFile(path, name, entry.facts);
+    });
 }
 
 bool Upload::sendDirectory(const std::string& path, const XString& name, int depth) {

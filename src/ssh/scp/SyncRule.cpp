@@ -1,8 +1,13 @@
 #include "ssh/scp/SyncRule.h"
 
+#include <algorithm>
+
+#include "core/containers/FileMatchingSpec.h"
+#include "core/files/_zvFindFile.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/strings/StringBuffer.h"
+#include "core/time/ZelvaneFileTime.h"
 
 static constexpr struct Mode {
     int ofUpload, ofDownload;
@@ -45,6 +50,24 @@ SyncRule::Reason SyncRule::decide(const File& source, const File* target) const 
     if (!target) return missing ? kMissing : kSkip;
     if (otherSize && source.size != target->size) return kSizeDiffers;
     return newer && source.modified > target->modified ? kNewer : kSkip;
+}
+
+bool listLocalEntries(const XString& dir, const FileMatchingSpec& patterns, bool withDirs,
+                      std::vector<LocalEntry>& entries, LogBase& log) {
+    _zvFindFile found;
+    if (!found.ffOpenDir2(dir, log)) return false;
+    for (XString name; found.m_hasEntry; found.ffNextDirEntry2(log)) {
+        found.getFfFilename(name, log);
+        if (name.equalsUtf8(".") || name.equalsUtf8("..")) continue;
+        if (found.isDirectory() ? !withDirs || patterns.skipDirectory(name.getUtf8Sb(), log)
+                                : patterns.skipFile(name.getUtf8Sb(), log))
+            continue;
+        ZelvaneFileTime modified;
+        found.getLastWriteTime(modified);
+        entries.push_back({name.getUtf8(), found.isDirectory(), {found.getFileSize64(), modified.toUnixTime64()}});
+    }
+    std::sort(entries.begin(), entries.end(), [](const LocalEntry& a, const LocalEntry& b) { return a.name < b.name; });
+    return true;
 }
 
 void appendSyncedPath(const char* path, StringBuffer& lines) { lines.append2(path, kIsWindows ? "\r\n" : "\n"); }

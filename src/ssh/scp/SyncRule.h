@@ -1,9 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <vector>
 
+class FileMatchingSpec;
 class LogBase;
 class StringBuffer;
+class XString;
 
 // Which files the mode of a tree synchronisation copies, by SCP or SFTP. Uploads and downloads number their modes
 // differently.
@@ -22,6 +26,16 @@ struct SyncRule {
 
     bool all = false, missing = false, newer = false, otherSize = false;
 };
+
+struct LocalEntry {
+    std::string name;
+    bool isDirectory = false;
+    SyncRule::File facts;
+};
+
+// What an upload takes from one local directory, by name. Links are left out.
+bool listLocalEntries(const XString& dir, const FileMatchingSpec& patterns, bool withDirs,
+                      std::vector<LocalEntry>& entries, LogBase& log);
 
 // Adds a line to the text of a SyncedFiles property.
 void appendSyncedPath(const char* path, StringBuffer& lines);

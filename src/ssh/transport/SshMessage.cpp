@@ -67,8 +67,6 @@ void SshMessage::pack_string(const char* text, DataBuffer& out) {
 
 void SshMessage::pack_sb(const StringBuffer& text, DataBuffer& out) { pack_db(bytesOf(text), out); }
 
-static constexpr int kUtf8 = 65001;
-
 int SshMessage::codePageOf(const char* charset) {
     _zvCharset named;
     return *charset && named.setByName(charset) && named.getCodePage() ? named.getCodePage() : kUtf8;

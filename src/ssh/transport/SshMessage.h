@@ -73,6 +73,7 @@ class SshMessage {
     static void pack_filename(const XString& name, const StringBuffer& charset, DataBuffer& out);
 
     // ---- Texts in the peer's charset ----
+    static constexpr int kUtf8 = 65001;
     static int codePageOf(const char* charset);  // UTF-8 when the name is empty or unknown
     // Both append. The first is false when the charset lacks a character, the second only when memory is short.
     static bool encodeText(const XString& text, int codePage, DataBuffer& out);

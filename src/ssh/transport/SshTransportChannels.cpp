@@ -405,6 +405,7 @@ bool SshTransport::channelSendData2(int channelNum, const void* data, unsigned i
         waitsForRoom(*channel, wait);
         return false;
     });
+    read.m_numTaken = n - rest.rest().size;
     if (!sent) params.logSocketResults("channelSend", log);
     return sent && isOpen;
 }
