@@ -9,6 +9,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "core/platform/FileStatus.h"
 #include "core/progress/SocketParams.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/EnclosedOutput.h"
