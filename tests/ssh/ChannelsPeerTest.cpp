@@ -2,6 +2,7 @@
 
 #include "core/log/LogNull.h"
 #include "core/progress/SocketParams.h"
+#include "mail/manager/ClsRadiZiv.h"
 #include "net/socket/ClsSocket.h"
 #include "objects/ClsStringArray.h"
 #include "peers/ScriptedServer.h"
@@ -162,6 +163,29 @@ TEST_F(SshChannelsPeer, SocketsUseTheConnection) {
     }
     EXPECT_FALSE(ssh->get_StderrToStdout());
     EXPECT_TRUE(ssh->get_IsConnected());
+}
+
+TEST_F(SlowSshChannelsPeer, TlsAndMailInsideTheConnection) {
+    ASSERT_NO_FATAL_FAILURE(connect());
+    PeerServer tls;
+    ASSERT_TRUE(
+        tls.start("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=x -keyout k -out c\n"
+                  "exec openssl s_server -rev -key k -cert c -accept 127.0.0.1:{port}"));
+    const auto socket = make<ClsSocket>();
+    Text line;
+    ASSERT_TRUE(socket->UseSsh(*ssh) && socket->Connect(Text("127.0.0.1"), tls.port(), true, 60000, nullptr) &&
+                socket->SendString(Text("abc\n"), nullptr) && socket->ReceiveUntilMatch(Text("\n"), line, nullptr))
+        << logOf(socket);
+    EXPECT_EQ(line.str(), "cba\n");
+
+    ScriptedServer pop3(ScriptedServer::lines({"+OK\r\n"}));
+    const auto mail = make<ClsRadiZiv>();
+    mail->put_MailHost(Text("127.0.0.1"));
+    mail->put_MailPort(pop3.port());
+    ASSERT_TRUE(mail->UseSsh(*ssh));
+    ssh->put_KeepSessionLog(true);
+    EXPECT_TRUE(mail->VerifyPopConnection(nullptr)) << logOf(mail);
+    EXPECT_PRED2(has, textOf(ssh, &ClsSsh::get_SessionLog), "CHANNEL_OPEN_CONFIRMATION");
 }
 
 TEST_F(SlowSshChannelsPeer, NewKeysUnderTrafficBothWays) {

@@ -1,0 +1,179 @@
+// Whole files from the server.
+#include <algorithm>
+#include <memory>
+
+#include "core/files/FileSys.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/streams/OutputDataBuffer.h"
+#include "core/streams/OutputFile.h"
+#include "core/time/ZelvaneFileTime.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsStringBuilder.h"
+#include "ssh/sftp/ClsSFtpOperation.h"
+#include "ssh/sftp/SFtpDownload.h"
+#include "ssh/sftp/SFtpMeter.h"
+#include "ssh/sftp/SFtpServerTraits.h"
+
+// Whether the end of the file was met is left in the params, as the end of their stream.
+bool ClsSFtp::sftpDownloadLoop(const XString& handle, Range range, _zvOutput& sink, int64_t& numWritten, SFtpIo io) {
+    const SFtpServerTraits traits = serverTraits();
+    const SftpLastRead* const record = findHandle(handle, nullptr);
+    SFtpDownload::Plan plan;
+    handle.getUtf8Sb().hexStringToBinary(plan.handle);
+    plan.offset = range.offset;
+    plan.numBytes = range.numBytes;
+    plan.offsetsCount = !m_coZServer && !(record && record->isTextMode);
+    // A read of so many bytes never brings more, whatever the server.
+    plan.readsToEnd = range.isRestOfFile && (range.numBytes == 0 || traits.readsFilesToEnd || !plan.offsetsCount);
+    plan.readSize = traits.readSize;
+    plan.firstReads = traits.firstReads;
+    plan.mostReads = traits.mostReads;
+
+    SFtpMeter meter(m_downloadPerf, m_xferByteCount, io);
+    SFtpDownload download(m_channel, plan, sink, meter, io);
+    const bool ok = download.run();
+    numWritten = download.numWritten();
+    io.params.m_sshChannelEof = download.metEnd();
+    return ok;
+}
+
+// ---- The steps of a download ----
+
+bool ClsSFtp::describeDownload(const Target& target, Download& download, SFtpIo io) {
+    if (io.log.hasOption("NoFetchFileAttributes") || (!target.isHandle && serverTraits().tellsNoAttrs)) {
+        io.info("Choosing not to fetch file attributes.  Will download until the EOF is received.");
+        return true;
+    }
+    SFtpFileAttr& attrs = download.attrs;
+    const Answer answer = fetchAttributes(target, m_preserveDate ? kFresh : kSizeOnly, attrs, io);
+    if (answer != kAnswered) {
+        attrs = {};
+        io.info("Remote file size is unknown because attributes could not be retrieved.");
+        return !io.params.hasNonTimeoutError();
+    }
+    if (attrs.m_type == SFtpFileAttr::kDirectory) return failWith(io.log, "The remote path is a directory.");
+    const bool isFile = attrs.m_type == SFtpFileAttr::kRegular || attrs.m_type == SFtpFileAttr::kNoType;
+    if (attrs.hasSize() && isFile && !io.log.hasOption("IgnoreRemoteFileSize")) download.size = attrs.m_size;
+    if (!io.quiet && download.size) io.log.LogDataInt64("remoteFileSize", download.size);
+    return true;
+}
+
+bool ClsSFtp::openForDownload(const XString& remotePath, Download& download, SFtpIo io) {
+    return openRemoteSFtpFile(remotePath, "readOnly", "openExisting", XString(), download.file, io) &&
+           (describeDownload({download.file.path}, download, io) || closeAfter(false, download.file.handle, io));
+}
+
+bool ClsSFtp::runDownload(const Download& download, int64_t offset, _zvOutput& sink, SFtpIo io) {
+    const int64_t expected = download.size ? download.size - offset : 0;
+    if (!expected) io.info("Reading until end of file..");
+    if (io.isAborted()) return false;
+    ProgressMonitor* const monitor = io.params.m_progressMonitor;
+    sink.m_consumeProgress = !io.quiet;
+    if (monitor && !io.quiet) monitor->progressReset(expected, io.log);
+    int64_t numWritten = 0;
+    if (!sftpDownloadLoop(download.file.handle, {offset, expected, true}, sink, numWritten, io)) return false;
+    if (!expected || numWritten == expected || !io.log.hasOption("ValidateExpectedSFtpSize")) return true;
+    io.log.LogError("Num bytes sent to output was not equal to the expected number.");
+    io.log.LogDataInt64("numBytesExpected", expected);
+    io.log.LogDataInt64("numBytesSentToOutput", numWritten);
+    return false;
+}
+
+// Times that are missing are that of the last change.
+static void setLocalTimes(const SFtpFileAttr& attrs, const XString& localPath, LogBase& log) {
+    if (attrs.m_mtime.unixTime() == 0) return;
+    const auto fileTime = [&](const SFtpFileAttr::Time& time) {
+        ZelvaneFileTime result;
+        result.fromUnixTime64(time.unixTime() ? time.unixTime() : attrs.m_mtime.unixTime());
+        return result;
+    };
+    FileSys::setFileTimeGmt_3(localPath, fileTime(attrs.m_createTime), fileTime(attrs.m_atime), fileTime(attrs.m_mtime),
+                              &log);
+}
+
+bool ClsSFtp::downloadToFile(const Download& download, const XString& localPath, bool resume, SFtpIo io) {
+    const std::unique_ptr<OutputFile> file(resume ? OutputFile::openForAppendUtf8(localPath.getUtf8(), io.log)
+                                                  : OutputFile::createFileUtf8(localPath.getUtf8(), io.log));
+    if (!file) return failWith(io.log, "Failed to create output file on local filesystem.");
+    const int64_t offset = resume ? file->fileSizeViaHandle64(&io.log) : 0;
+    if (offset < 0) return failWith(io.log, "Failed to get local file size for resuming download.");
+    if (resume) io.log.LogDataInt64("startingLocalFileSize", offset);
+    if (download.size && offset >= download.size) {
+        io.log.LogInfo("Local file size is already equal or greater than remote file size");
+        return true;
+    }
+    if (!runDownload(download, offset, *file, io) || !file->closeHandle(&io.log)) return false;
+    if (m_preserveDate) setLocalTimes(download.attrs, localPath, io.log);
+    return true;
+}
+
+// With all its bytes here, the file is good whatever the server says to the close.
+bool ClsSFtp::endDownload(bool ok, const Download& download, SFtpIo io) {
+    closeAfter(ok, download.file.handle, io);
+    return ok;
+}
+
+// ---- The members ----
+
+bool ClsSFtp::downloadFileByName(Operation& call, const XString& remotePath, const XString& localPath, bool resume) {
+    LogContextExitor context(call.log, "downloadFileByName");
+    call.log.LogDataX("fromFilePath", remotePath);
+    call.log.LogDataX("toFilePath", localPath);
+    Download download;
+    return call.beginsTransfer() && openForDownload(remotePath, download, call.io()) &&
+           endDownload(downloadToFile(download, localPath, resume, call.io()), download, call.io());
+}
+
+bool ClsSFtp::DownloadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* event) {
+    Operation call(*this, "DownloadFileByName", event);
+    return call.endsTransfer(downloadFileByName(call, remotePath, localPath, false));
+}
+
+bool ClsSFtp::ResumeDownloadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* event) {
+    Operation call(*this, "ResumeDownloadFileByName", event);
+    return call.endsTransfer(downloadFileByName(call, remotePath, localPath, true));
+}
+
+bool ClsSFtp::DownloadFile(const XString& handle, const XString& localPath, ProgressEvent* event) {
+    Operation call(*this, "DownloadFile", event);
+    call.log.LogDataX("toFilename", localPath);
+    Download download;
+    XString& trimmed = download.file.handle;
+    trimmed.copyFromX(handle);
+    trimmed.trim2();
+    if (trimmed.isEmpty()) return call.ends(failWith(call.log, "Handle argument is a zero-length string."));
+    if (!trimmed.isHexidecimal()) {
+        return call.ends(failWith(call.log,
+                                  "IMPORTANT: The DownloadFile method expects a handle, not a filename.  The handle "
+                                  "must have been obtained from a previous call to OpenFile."));
+    }
+    return call.endsTransfer(call.beginsTransfer() && describeDownload({trimmed, true}, download, call.io()) &&
+                             downloadToFile(download, localPath, false, call.io()));
+}
+
+bool ClsSFtp::downloadToDb(Operation& call, const XString& remotePath, DataBuffer& out) {
+    constexpr int64_t kMostOnTrust = 64 << 20;
+    LogContextExitor context(call.log, "downloadToDb");
+    Download download;
+    if (!call.beginsTransfer() || !openForDownload(remotePath, download, call.io())) return false;
+    out.getAppendPtr(static_cast<unsigned int>(std::min(download.size, kMostOnTrust)));
+    OutputDataBuffer sink(&out);
+    return endDownload(runDownload(download, 0, sink, call.io()), download, call.io());
+}
+
+bool ClsSFtp::DownloadBd(const XString& remotePath, ClsBinData& out, ProgressEvent* event) {
+    Operation call(*this, "DownloadBd", event);
+    return call.endsTransfer(downloadToDb(call, remotePath, out.m_data));
+}
+
+bool ClsSFtp::DownloadSb(const XString& remotePath, const XString& charset, ClsStringBuilder& out,
+                         ProgressEvent* event) {
+    Operation call(*this, "DownloadSb", event);
+    DataBuffer bytes;
+    if (!downloadToDb(call, remotePath, bytes)) return call.ends(false);
+    if (bytes.empty() || out.m_str.appendFromEncodingDb(bytes, charset.getUtf8())) return call.endsTransfer(true);
+    call.log.LogInfo("The file was successfully downloaded, but...");
+    call.log.LogError("Failed to append from the specified charset.");
+    call.log.LogDataX("charset", charset);
+    return call.ends(false);
+}

@@ -1,0 +1,344 @@
+// Trees. Their many steps are quiet, so that the log doesn't grow with the tree.
+#include <algorithm>
+
+#include "core/files/FileSys.h"
+#include "core/files/zvFileInfo.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/streams/_zvFileDataSource.h"
+#include "core/streams/EnclosedOutput.h"
+#include "objects/files/_zvFileList.h"
+#include "ssh/scp/SyncRule.h"
+#include "ssh/sftp/ClsSFtpOperation.h"
+
+// What both directions have. Paths are relative to the two bases.
+class ClsSFtp::TreeSync {
+  protected:
+    TreeSync(SshCall& call, const XString& localBase, const XString& remoteBase, bool recurses, XString& syncedFiles)
+        : m_io{call.params, call.log, true},
+          m_localBase(localBase.getUtf8()),
+          m_remoteBase(remoteBase.getUtf8()),
+          m_recurses(recurses),
+          m_syncedFiles(syncedFiles) {
+        m_localBase.replaceChar('\\', '/');
+        if (!m_remoteBase.empty() && m_remoteBase.back() != '/') m_remoteBase += '/';
+        call.log.LogBracketed("localBaseDir", m_localBase.getUtf8());
+        call.log.LogBracketed("remoteBaseDir", m_remoteBase.c_str());
+        call.log.LogDataBool("recursiveDescend", recurses);
+        call.log.pushVerboseLogging(false);
+    }
+    ~TreeSync() { m_io.log.popVerboseLogging(); }
+
+    XString local(const std::string& path) const { return XString((m_localBase.getUtf8() + ("/" + path)).c_str()); }
+    XString remote(const std::string& path) const { return XString((m_remoteBase + path).c_str()); }
+    // Some servers take an empty path for no directory.
+    XString remoteDir(const std::string& path) const {
+        return m_remoteBase.empty() && path.empty() ? XString(".") : remote(path);
+    }
+
+    void report(const char* name, const XString& value) const {
+        if (m_io.params.m_progressMonitor) m_io.params.m_progressMonitor->progressInfo(name, value.getUtf8());
+    }
+    void noteSynced(const std::string& path) { appendSyncedPath(path.c_str(), m_syncedFiles.getUtf8Sb_rw()); }
+    bool fail(const char* text, const std::string& path) const {
+        SshMessage::logPeerText("path", {path.data(), static_cast<unsigned int>(path.size())}, m_io.log);
+        return failWith(m_io.log, text);
+    }
+    bool goesOn() { return !m_io.isAborted() || failWith(m_io.log, "Aborted by application"); }
+
+    SFtpIo m_io;
+    XString m_localBase;
+    std::string m_remoteBase;
+    const bool m_recurses;
+    XString& m_syncedFiles;
+    SyncRule m_rule;
+    std::vector<std::string> m_pendingDirs{""};  // each with its "/"
+};
+
+// ---- Uploading ----
+
+class ClsSFtp::TreeUpload : TreeSync {
+  public:
+    TreeUpload(ClsSFtp& sftp, Operation& call, const XString& localBase, const XString& remoteBase, bool recurses)
+        : TreeSync(call, localBase, remoteBase, recurses, sftp.m_syncedFiles),
+          m_sftp(sftp),
+          m_ignoresOpenFailures(sftp.hasDirective("UploadIgnoreLocalOpenFailures")) {}
+
+    bool run(int mode);
+
+  private:
+    bool checkBases();
+    bool expectTotal();
+    bool syncDir(const std::string& dir);
+    bool syncFile(const std::string& path, const SyncRule::File& facts);
+    bool upload(const std::string& path, const SyncRule::File& facts);
+
+    ClsSFtp& m_sftp;
+    const bool m_ignoresOpenFailures;
+    unsigned int m_numUploaded = 0;
+};
+
+bool ClsSFtp::TreeUpload::run(int mode) {
+    m_rule = SyncRule::forUpload(mode, m_io.log);
+    bool ok = checkBases() && expectTotal();
+    while (ok && !m_pendingDirs.empty()) {
+        const std::string dir = std::move(m_pendingDirs.back());
+        m_pendingDirs.pop_back();
+        ok = syncDir(dir);
+    }
+    m_io.log.LogDataUint32("numFilesUploaded", m_numUploaded);
+    return ok;
+}
+
+bool ClsSFtp::TreeUpload::checkBases() {
+    bool failed = false;
+    if (!FileSys::IsExistingDirectory(m_localBase, failed, &m_io.log))
+        return failWith(m_io.log,
+                        "Local root directory not accessible. Check to make sure the local directory exists.");
+    XString handle;
+    if (!m_sftp.openDir(remoteDir(""), handle, {m_io.params, m_io.log}))
+        return failWith(m_io.log, "The remote base directory does not exist.");
+    return m_sftp.closeHandle(handle, m_io) ||
+           failWith(m_io.log,
+                    "Failed to close directory handle after test to determine remote base directory existence.");
+}
+
+bool ClsSFtp::TreeUpload::expectTotal() {
+    ProgressMonitor* const monitor = m_io.params.m_progressMonitor;
+    if (!monitor) return true;
+    LogContextExitor context(m_io.log, "getDirTreeSize");
+    TreeSize size;
+    if (!_zvFileList::treeSize(m_localBase, m_recurses, m_sftp.m_syncSpec, size, nullptr, monitor, m_io.log) ||
+        m_io.isAborted())
+        return failWith(m_io.log, "Aborted by application");
+    m_io.log.LogDataUint32("fileCount", size.numFiles);
+    m_io.log.LogDataInt64("totalSizeInBytes", size.numBytes);
+    monitor->progressReset(size.numBytes, m_io.log);
+    monitor->m_holdFinalPercent = true;
+    return true;
+}
+
+bool ClsSFtp::TreeUpload::syncDir(const std::string& dir) {
+    std::vector<LocalEntry> entries;
+    if (!listLocalEntries(local(dir), m_sftp.m_syncSpec, m_recurses, entries, m_io.log))
+        return fail("Failed to read the local directory.", dir) || (m_ignoresOpenFailures && !dir.empty());
+    for (const LocalEntry& entry : entries) {
+        const std::string path = dir + entry.name;
+        if (!goesOn()) return false;
+        if (!entry.isDirectory) {
+            if (!syncFile(path, entry.facts)) return false;
+            continue;
+        }
+        m_pendingDirs.push_back(path + "/");
+        // A refusal mostly means that it exists.
+        if (m_sftp.createDir(remote(path), m_io)) {
+            report("createdRemoteDir", remote(path));
+            noteSynced(path);
+        } else if (!m_sftp.m_channel.isOpen() || m_io.params.hasAnyError()) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool ClsSFtp::TreeUpload::syncFile(const std::string& path, const SyncRule::File& facts) {
+    SFtpFileAttr attrs;
+    const Answer answer = m_rule.all ? kRefused : m_sftp.fetchAttributes({remote(path)}, kFresh, attrs, m_io);
+    if (answer == kNoAnswer) return fail("Failed to ask whether the remote file exists.", path);
+    const SyncRule::File there{attrs.hasSize() ? attrs.m_size : -1, attrs.m_mtime.unixTime()};
+    if (m_rule.decide(facts, answer == kAnswered ? &there : nullptr)) return upload(path, facts);
+    if (m_io.params.m_progressMonitor) m_io.params.m_progressMonitor->consumeProgressNoAbort(facts.size, m_io.log);
+    return true;
+}
+
+static void appendAttribute(const char* name, const XString& value, StringBuffer& xml) {
+    StringBuffer escaped(value.getUtf8());
+    escaped.replaceHTMLSpecial();
+    xml.append3(" ", name, "=\"");
+    xml.append2(escaped.getString(), "\"");
+}
+
+bool ClsSFtp::TreeUpload::upload(const std::string& path, const SyncRule::File& facts) {
+    const XString localPath = local(path), remotePath = remote(path);
+    XString xml("<file");
+    appendAttribute("localPath", localPath, xml.getUtf8Sb_rw());
+    appendAttribute("remotePath", remotePath, xml.getUtf8Sb_rw());
+    xml.appendUtf8(" />");
+    report("syncUploadFile", xml);
+
+    _zvFileDataSource source;
+    if (!m_sftp.openLocalFile(localPath, source, m_io)) return m_ignoresOpenFailures;
+    OpenedFile file;
+    if (!m_sftp.createRemoteFile(remotePath, localPath, file, m_io) ||
+        !m_sftp.closeAfter(m_sftp.uploadFileSftp(file.handle, 0, 0, source, m_io), file.handle, m_io))
+        return fail("Failed to upload file.", path);
+    ++m_numUploaded;
+    noteSynced(path);
+    if (m_sftp.changeTime(kModified, {file.path}, facts.modified, m_io)) return true;
+    m_sftp.m_channel.m_lastStatus.logTo("SetLastModifiedTime", m_io.log);
+    return fail("Failed to set the time of the remote file.", path);
+}
+
+bool ClsSFtp::SyncTreeUpload(const XString& localBase, const XString& remoteBase, int mode, bool recurse,
+                             ProgressEvent* event) {
+    Operation call(*this, "SyncTreeUpload", event);
+    return call.endsTransfer(beginSync(call) && TreeUpload(*this, call, localBase, remoteBase, recurse).run(mode));
+}
+
+// ---- Downloading ----
+
+class ClsSFtp::TreeDownload : TreeSync {
+  public:
+    TreeDownload(ClsSFtp& sftp, Operation& call, const XString& localBase, const XString& remoteBase, bool recurses)
+        : TreeSync(call, localBase, remoteBase, recurses, sftp.m_syncedFiles), m_sftp(sftp) {}
+
+    bool run(int mode);
+
+  private:
+    bool prepareLocalBase(int mode);
+    void findRemoteBase();
+    bool syncDirDownload(const std::string& dir);
+    bool syncOneFileOrDir(const std::string& dir, const _zvSFtpFile& entry);
+    bool enterDir(const std::string& path, bool isMissing);
+    bool deleteRemote(const std::string& path);
+    bool download(const std::string& path);
+
+    ClsSFtp& m_sftp;
+    EnclosedDir m_root;
+    bool m_deletes = false;
+    bool m_isComplete = true;
+};
+
+bool ClsSFtp::TreeDownload::run(int mode) {
+    if (!prepareLocalBase(mode)) return false;
+    findRemoteBase();
+    while (!m_pendingDirs.empty()) {
+        const std::string dir = std::move(m_pendingDirs.back());
+        m_pendingDirs.pop_back();
+        if (!syncDirDownload(dir)) return false;
+    }
+    return m_isComplete;
+}
+
+bool ClsSFtp::TreeDownload::prepareLocalBase(int mode) {
+    constexpr int kDeleteRemote = 99;
+    m_deletes = mode == kDeleteRemote;
+    if (!m_deletes) {
+        if (m_localBase.isEmpty()) m_localBase.setFromUtf8(".");
+        return SyncRule::forDownload(mode, m_rule, m_io.log) &&
+               (m_root.open(m_localBase.getUtf8(), m_io.log) ||
+                failWith(m_io.log, "Failed to create local root directory."));
+    }
+    m_io.log.LogInfo("mode 99: Do not download files, but instead delete remote files that do not exist locally.");
+    // A mistyped or unmounted one would empty the server.
+    bool failed = false;
+    return FileSys::IsExistingDirectory(m_localBase, failed, &m_io.log) ||
+           failWith(m_io.log, "Local root directory not accessible. Check to make sure the local directory exists.");
+}
+
+// What isn't found from the root may be meant from home. Nothing is deleted on such a guess.
+void ClsSFtp::TreeDownload::findRemoteBase() {
+    SFtpFileAttr attrs;
+    if (m_deletes || m_remoteBase.size() < 2 || m_remoteBase[0] != '/' ||
+        m_sftp.fetchAttributes({remote("")}, kFresh, attrs, m_io) != kRefused)
+        return;
+    if (m_sftp.fetchAttributes({XString(m_remoteBase.c_str() + 1)}, kFresh, attrs, m_io) == kAnswered)
+        m_remoteBase.erase(0, 1);
+}
+
+bool ClsSFtp::TreeDownload::syncDirDownload(const std::string& dir) {
+    if (std::count(dir.begin(), dir.end(), '/') > kMostTreeLevels) return fail("The remote tree is too deep.", dir);
+    report("syncRemoteDir", remote(dir));
+    XString handle;
+    if (!m_sftp.openDir(remoteDir(dir), handle, m_io)) return fail("Failed to open the remote directory.", dir);
+    if (handle.isEmpty()) return true;
+    std::vector<_zvSFtpFile> entries;
+    if (!m_sftp.closeAfter(m_sftp.readDir(handle, entries, m_io), handle, m_io))
+        return fail("Failed to read the remote directory.", dir);
+    return std::all_of(entries.begin(), entries.end(),
+                       [&](const _zvSFtpFile& entry) { return goesOn() && syncOneFileOrDir(dir, entry); });
+}
+
+bool ClsSFtp::TreeDownload::syncOneFileOrDir(const std::string& dir, const _zvSFtpFile& entry) {
+    static constexpr const char* kEvents[] = {"", "syncDownload.all", "syncDownload.nonExist", "syncDownload.sizeDiff",
+                                              "syncDownload.newer"};
+    const SFtpFileAttr& attrs = entry.m_attrs;
+    const StringBuffer name(entry.m_name.c_str());
+    const std::string path = dir + entry.m_name;
+    if (entry.m_name == "." || entry.m_name == "..") return true;
+    const bool isDir = attrs.m_type == SFtpFileAttr::kDirectory;
+    if ((!isDir && attrs.m_type != SFtpFileAttr::kRegular) || attrs.m_attribBits & SFtpFileAttr::kSparse) {
+        SshMessage::logPeerText("skippedNoPlainFile", StringBuffer(path.c_str()), m_io.log);
+        return true;
+    }
+    if (isDir ? !m_recurses || m_sftp.m_syncSpec.skipDirectory(name, m_io.log)
+              : m_sftp.m_syncSpec.skipFile(name, m_io.log))
+        return true;
+    if (name.getSize() != entry.m_name.size() || !isSingleEntryName(name.getString())) {
+        m_isComplete = fail("A name from the server is refused.", path);
+        return true;
+    }
+
+    zvFileInfo here;
+    const bool exists = here.loadFileInfoX(local(path), nullptr);
+    if (!exists && !here.m_notFound && (isDir || m_deletes || here.m_notAccessible)) {
+        fail("Skipped, since the local one can't be looked at.", path);
+        return true;
+    }
+    if (isDir) return enterDir(path, !exists);
+    if (m_deletes) return exists || deleteRemote(path);
+    if (attrs.hasSize() && attrs.m_size == 0 && m_io.log.hasOption("NoSyncDownloadEmptyFiles")) return true;
+    const SyncRule::File facts{here.m_size, here.m_lastModified.toUnixTime64()};
+    const int64_t modified = attrs.m_mtime.unixTime() ? attrs.m_mtime.unixTime() : INT64_MAX;
+    const SyncRule::Reason reason = m_rule.decide({attrs.m_size, modified}, exists ? &facts : nullptr);
+    if (reason == SyncRule::kSkip) return true;
+    report(kEvents[reason], remote(path));
+    return download(path) || fail("Failed to download file.", path);
+}
+
+bool ClsSFtp::TreeDownload::enterDir(const std::string& path, bool isMissing) {
+    m_pendingDirs.push_back(path + "/");
+    if (!isMissing || m_deletes || !m_sftp.m_syncCreateAllLocalDirs) return true;
+    report("syncCreateLocalDir", local(path));
+    if (!m_root.createDir(path.c_str(), m_io.log)) return fail("Failed to create local directory.", path);
+    noteSynced(path + "/");
+    return true;
+}
+
+bool ClsSFtp::TreeDownload::deleteRemote(const std::string& path) {
+    report("syncDeleteRemoteFile", remote(path));
+    if (!m_sftp.removeFile2(remote(path), m_io)) {
+        m_sftp.m_channel.m_lastStatus.logTo("FXP_REMOVE", m_io.log);
+        return fail("Failed to delete the remote file.", path);
+    }
+    noteSynced(path);
+    return true;
+}
+
+// A part of a file would pass for a good one in the next run, so none is left.
+bool ClsSFtp::TreeDownload::download(const std::string& path) {
+    Download source;
+    if (!m_sftp.openForDownload(remote(path), source, m_io)) return false;
+    EnclosedOutput file(m_root, path.c_str());
+    _zvOutput* const sink = file.create(m_io.log);
+    if (!sink) m_io.log.LogError("Failed to create output file on local filesystem.");
+    if (!m_sftp.endDownload(sink && file.close(m_sftp.runDownload(source, 0, *sink, m_io), m_io.log), source, m_io))
+        return false;
+    noteSynced(path);
+    ZelvaneFileTime modified;
+    modified.fromUnixTime64(source.attrs.m_mtime.unixTime());
+    if (m_sftp.m_preserveDate && modified.toUnixTime64()) m_root.setFileTime(path.c_str(), modified, m_io.log);
+    return true;
+}
+
+bool ClsSFtp::beginSync(Operation& call) {
+    if (!call.isOutermost()) return false;
+    m_syncedFiles.clear();
+    m_syncSpec.rebuildMustMatchArrays();
+    return call.beginsTransfer();
+}
+
+bool ClsSFtp::SyncTreeDownload(const XString& remoteBase, const XString& localBase, int mode, bool recurse,
+                               ProgressEvent* event) {
+    Operation call(*this, "SyncTreeDownload", event);
+    return call.ends(beginSync(call) && TreeDownload(*this, call, localBase, remoteBase, recurse).run(mode));
+}

@@ -1,0 +1,69 @@
+#include "ssh/sftp/entries/_zvSFtpFile.h"
+
+#include <algorithm>
+
+#include "core/log/FailWith.h"
+#include "core/strings/XString.h"
+
+SFtpNameReader::SFtpNameReader(int version, int codePage) : m_version(version), m_codePage(codePage) {
+    m_mustMatch.m_ownsObjects = m_mustNotMatch.m_ownsObjects = true;
+}
+
+static void splitPatterns(const XString& text, ExtPtrArraySb& patterns) {
+    text.getUtf8Sb().splitAndTrim(patterns, ';', true, true);
+    for (int i = patterns.getSize(); i-- > 0;) {
+        if (patterns.sbAt(i)->getSize() == 0) delete patterns.removeAt(i);
+    }
+}
+
+void SFtpNameReader::filter(const XString& mustMatch, const XString& mustNotMatch, bool includeDotDirs) {
+    splitPatterns(mustMatch, m_mustMatch);
+    splitPatterns(mustNotMatch, m_mustNotMatch);
+    m_includeDotDirs = includeDotDirs;
+}
+
+bool SFtpNameReader::passes(SshBytes name) const {
+    if (!m_includeDotDirs && (name.equals(".") || name.equals(".."))) return false;
+    if (m_mustMatch.getSize() == 0 && m_mustNotMatch.getSize() == 0) return true;
+    StringBuffer text;
+    text.appendN(name.chars(), name.size);
+    return (m_mustMatch.getSize() == 0 || zvMatchesAny(text, m_mustMatch, false)) &&
+           !zvMatchesAny(text, m_mustNotMatch, false);
+}
+
+// Bytes that are no UTF-8 stay as they are, so that the name can be sent back.
+std::string SFtpNameReader::toUtf8(SshBytes name) const {
+    XString text;
+    if (m_codePage == SshMessage::kUtf8 || memchr(name.data, 0, name.size) ||
+        !SshMessage::decodeText(name, m_codePage, text))
+        return {name.chars(), name.size};
+    return text.getUtf8();
+}
+
+bool SFtpNameReader::loadSshFxpName(SshBytes reply, std::vector<_zvSFtpFile>& entries, unsigned int& count,
+                                    LogBase& log) const {
+    constexpr unsigned int kMostLogged = 256;
+    SshMessage::Reader fields(reply);
+    if (!fields.parseUint32(count)) return failWith(log, "Failed to parse count in FXP Name message.");
+    for (unsigned int i = 0; i < count; ++i) {
+        SshBytes name, longName;
+        _zvSFtpFile entry;
+        const char* const fault =
+            !fields.parseBytes(name)                         ? "Failed to parse Nth filename in FXP Name message"
+            : m_version <= 3 && !fields.parseBytes(longName) ? "Failed to parse Nth long filename in FXP Name message."
+            : !entry.m_attrs.unpackFileAttr(m_version, fields, log) ? "Failed to unpack Nth ATTRS in FXP Name message."
+                                                                    : nullptr;
+        if (fault) {
+            log.LogError(fault);
+            log.LogDataUint32("index", i);
+            log.LogBinary("msgData", reply.data, std::min(reply.size, kMostLogged));
+            return false;
+        }
+        if (log.m_verboseLogging)
+            SshMessage::logPeerText(longName.size ? "longFilename" : "filename", longName.size ? longName : name, log);
+        if (!passes(name)) continue;
+        entry.m_name = toUtf8(name);
+        entries.push_back(std::move(entry));
+    }
+    return true;
+}
