@@ -77,6 +77,7 @@ StringBuffer readCandidate(const char* p) {
 }
 
 void removePunctuation(const char* characters, StringBuffer& word) {
+    if (word.lastChar() == ',') word.shorten(1);
     if (word.charAt(0) == '\'') word.removeChunk(0, 1);
     if (word.lastChar() == '\'') word.shorten(1);
     for (; *characters; ++characters) word.removeCharOccurances(*characters);

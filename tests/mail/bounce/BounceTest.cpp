@@ -42,6 +42,7 @@ TEST(Bounce, TypesAndAddresses) {
         {multipart("mixed", "x", "message/rfc822", "To: a@b.test\r\n\r\nhi", "A delay"), "7 a@b.test"},
         {mail("x@mx.test", "DELIVERY FAILURE: User a (a@b.test) not listed", ""), "1 a@b.test"},
         {notice("Unknown user: \"A B\" <a[AT]b.test>."), "1 a@b.test"},
+        {notice("The following message, addressed to 'a@b.test',\r\nfailed"), "1 a@b.test"},
         {notice("Unknown user: a+AF8-c@b.testa_c@b.test"), "1 a_c@b.test"},
         {notice("RCPT To: postmaster@b.test\r\nFailed Recipient: Some One <a@b.test>"), "1 a@b.test"},
         {notice("To: me@c.test\r\nhere are headers from your email:\r\nto: a@b.test"), "1 a@b.test"},

@@ -16,7 +16,7 @@ TEST(SlowMhtPeer, NginxServesPythonReadsAndWeUnpack) {
     server.write("j.js", "a = 1; \nb = '\xe9';\r\n");
     server.write("b.svg", "<svg>\n</svg>");
     string image = kPng;
-    for (int i = 0; i < 100000; ++i) image += static_cast<char>(i * i >> 7);
+    for (unsigned int i = 0; i < 100000; ++i) image += static_cast<char>(i * i >> 7);
     server.folder().write("i.png", image);
     ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf -e stderr"));
 
