@@ -368,6 +368,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     bool getAttachmentData(int index, DataBuffer& out, StringBuffer& contentType, LogBase& log) const;
     bool getAttachmentString(int index, const XString& charset, bool crlf, XString& out, LogBase& log) const;
     bool saveAttachedFile(int index, const XString& dirPath, LogBase& log);
+    static void cleanFilename(StringBuffer& name, bool keepsDirectories);  // of what no file's name may hold
 
   private:
     using Kind = Email2::RecipientKind;

@@ -11,7 +11,7 @@
 
 using namespace mimetext;
 
-static void cleanFilename(StringBuffer& name, bool keepsDirectories) {
+void ClsEmail::cleanFilename(StringBuffer& name, bool keepsDirectories) {
     dropControlBytes(name);
     name.replaceCharAnsi('\\', '/');
     name.replaceCharAnsi('|', '_');

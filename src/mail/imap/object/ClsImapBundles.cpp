@@ -1,0 +1,225 @@
+// Fetching many messages. One that fails is logged and left out; but nothing at all, after a refusal or a lost
+// connection, is a failure and no empty mailbox.
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "core/containers/ExtPtrArraySb.h"
+#include "mail/email/object/ClsEmail.h"
+#include "mail/email/object/ClsEmailBundle.h"
+#include "mail/imap/object/ClsImapCall.h"
+#include "mail/imap/object/ClsMessageSet.h"
+#include "mail/imap/object/ImapFields.h"
+#include "objects/ClsStringArray.h"
+
+// The messages of one call, each of which takes a command of its own.
+class ClsImap::Batch {
+  public:
+    Batch(ClsImap& imap, Call& call) : m_imap(imap), m_call(call) {}
+
+    bool prepare(int first, int count);
+    bool prepare(const ClsMessageSet& messages);
+    // In the server's order and by UID, where their structures have come.
+    void followStructures();
+    Made<ClsEmailBundle> fetchEmails();
+    Made<ClsStringArray> fetchMimeTexts(bool stopsAtFailure);
+
+    bool addHeaders(const std::string& set, bool isUid, ClsEmailBundle& bundle);
+
+    ExtIntArray m_fetched, m_failed;
+    bool m_wasRefused = false;  // or the connection was lost
+
+  private:
+    bool prepareFor(const std::string& set);
+    bool fetchMultipleSummaries(const std::string& set, bool isUid, const char* items);
+    template <class Fetch>
+    void forEach(bool stopsAtFailure, Fetch fetch);
+
+    ClsImap& m_imap;
+    Call& m_call;
+    bool m_areUids = false;
+    uint32_t m_first = 0;  // of a range; else 0, and the ids are listed
+    int m_count = 0;
+    ExtIntArray m_ids;
+    std::vector<ImapMsgSummary> m_summaries;
+};
+
+static bool checkRange(int first, int count, LogBase& log) {
+    if (first == 0)
+        return failWith(log, "Invalid starting sequence number.  IMAP sequence numbers begin at 1 (not 0).");
+    log.LogDataLong("fetchCount", count);
+    return count > 0 || failWith(log, "Invalid fetchCount.");
+}
+
+bool ClsImap::Batch::fetchMultipleSummaries(const std::string& set, bool isUid, const char* items) {
+    m_summaries.clear();
+    if (!m_call.heard(m_imap.m_imap.fetch(set, isUid, items, m_call.io))) return false;
+    for (ImapMsgSummary& summary : parseMultipleSummaries(m_call.response, m_call.log)) {
+        summary.sections.clear();
+        if (summary.hasStructure) m_summaries.push_back(std::move(summary));
+    }
+    return m_call.response.isOK(m_call.log) || !m_summaries.empty();
+}
+
+bool ClsImap::Batch::prepareFor(const std::string& set) {
+    return m_imap.expectSizeOf(m_call, set, m_areUids) &&
+           (m_imap.m_imap.m_autoDownloadAttachments || fetchMultipleSummaries(set, m_areUids, "(UID BODYSTRUCTURE)") ||
+            failWith(m_call.log, "Failed to fetch message summary info"));
+}
+
+bool ClsImap::Batch::prepare(int first, int count) {
+    if (!checkRange(first, count, m_call.log)) return false;
+    m_first = static_cast<uint32_t>(first);
+    m_count = static_cast<int>(std::min<uint64_t>(count, uint64_t{UINT32_MAX} - m_first + 1));
+    return prepareFor(rangeText(first, count));
+}
+
+bool ClsImap::Batch::prepare(const ClsMessageSet& messages) {
+    m_areUids = messages.get_HasUids();
+    if (messages.get_Count() == 0) return true;
+    if (!messages.copyIds(m_ids)) return false;
+    m_count = m_ids.getSize();
+    return prepareFor(compactTextOf(messages));
+}
+
+void ClsImap::Batch::followStructures() {
+    const auto hasUid = [](const ImapMsgSummary& summary) { return summary.hasUid; };
+    if (m_summaries.empty() || !std::all_of(m_summaries.begin(), m_summaries.end(), hasUid)) return;
+    m_ids.clear();
+    for (const ImapMsgSummary& summary : m_summaries) m_ids.append(static_cast<int>(summary.uid));
+    m_count = m_ids.getSize();
+    m_areUids = true;
+}
+
+template <class Fetch>
+void ClsImap::Batch::forEach(bool stopsAtFailure, Fetch fetch) {
+    std::unordered_map<uint32_t, ImapMsgSummary*> structures;
+    for (ImapMsgSummary& summary : m_summaries) structures[m_areUids ? summary.uid : summary.seqNum] = &summary;
+    for (int i = 0; i < m_count; ++i) {
+        const ImapMessageRef message{m_first ? m_first + i : static_cast<uint32_t>(m_ids.elementAt(i)), m_areUids};
+        const auto known = structures.find(message.id);
+        ImapMsgSummary unknown;
+        const bool ok = fetch(message, known != structures.end() ? *known->second : unknown);
+        (ok ? m_fetched : m_failed).append(static_cast<int>(message.id));
+        if (ok) continue;
+        m_call.log.LogError("Failed to fetch message.");
+        m_call.log.LogDataUint32("msgId", message.id);
+        m_wasRefused = m_wasRefused || !m_call.response.hasStatus("OK");
+        if (stopsAtFailure || !m_imap.m_imap.isImapConnected(m_call.log)) break;
+    }
+    m_call.log.LogDataLong("SuccessCount", m_fetched.getSize());
+}
+
+Made<ClsEmailBundle> ClsImap::Batch::fetchEmails() {
+    Made<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
+    if (!bundle) return nullptr;
+    forEach(false, [&](ImapMessageRef message, ImapMsgSummary& structure) {
+        return bundle->injectEmail(m_imap.fetchSingleEmailObject_u(m_call, message, structure));
+    });
+    return m_fetched.getSize() == 0 && (m_wasRefused || m_first) ? nullptr : std::move(bundle);
+}
+
+Made<ClsStringArray> ClsImap::Batch::fetchMimeTexts(bool stopsAtFailure) {
+    Made<ClsStringArray> texts(ClsStringArray::createNewCls());
+    if (!texts) return nullptr;
+    forEach(stopsAtFailure, [&](ImapMessageRef message, ImapMsgSummary& structure) {
+        ImapMsgSummary facts;
+        DataBuffer mime;
+        if (!m_call.heard(m_imap.m_imap.fetchComplete_u(message, structure, facts, mime, m_call.io))) return false;
+        mime.replaceChar(0, ' ');  // a zero would end the text
+        std::unique_ptr<StringBuffer> text(StringBuffer::createNewSB());
+        return text && text->takeFromDb(mime) && texts->appendMime(text.release());
+    });
+    return m_fetched.getSize() == 0 && (m_wasRefused || m_first) ? nullptr : std::move(texts);
+}
+
+// The bundle keeps them as text, until somebody looks at one.
+bool ClsImap::Batch::addHeaders(const std::string& set, bool isUid, ClsEmailBundle& bundle) {
+    if (!fetchMultipleSummaries(set, isUid, kHeaderItems))
+        return failWith(m_call.log, "Failed to fetch multiple summaries");
+    for (const ImapMsgSummary& summary : m_summaries) {
+        ImapFields fields;
+        fields.addId({summary.hasUid ? summary.uid : summary.seqNum, summary.hasUid});
+        fields.addFlags(summary.flags);
+        if (summary.totalSize > 0) fields.add("totalSize", std::to_string(summary.totalSize));
+        fields.addAttachments(summary.attachments);
+        std::unique_ptr<StringBuffer> text(StringBuffer::createNewSB());
+        if (!text || !fields.appendToHeader(summary.header, *text) || !bundle.InjectMimeSb2(text.release()))
+            return false;
+    }
+    return true;
+}
+
+// ---- Whole messages ----
+
+ClsEmailBundle* ClsImap::fetchChunk_u(Call& call, int first, int count, ClsMessageSet* failed, ClsMessageSet* fetched) {
+    Batch batch(*this, call);
+    if (!batch.prepare(first, count)) return call.finish(Made<ClsEmailBundle>());
+    Made<ClsEmailBundle> bundle = batch.fetchEmails();
+    if (failed) failed->replaceSet(batch.m_failed, false);
+    if (fetched) fetched->replaceSet(batch.m_fetched, false);
+    return call.finish(std::move(bundle));
+}
+
+ClsEmailBundle* ClsImap::FetchSequence(int first, int count, ProgressEvent* event) {
+    Call call(*this, "FetchSequence", event);
+    return fetchChunk_u(call, first, count, nullptr, nullptr);
+}
+
+ClsEmailBundle* ClsImap::FetchChunk(int first, int count, ClsMessageSet& failed, ClsMessageSet& fetched,
+                                    ProgressEvent* event) {
+    Call call(*this, "FetchChunk", event);
+    return fetchChunk_u(call, first, count, &failed, &fetched);
+}
+
+ClsStringArray* ClsImap::FetchSequenceAsMime(int first, int count, ProgressEvent* event) {
+    Call call(*this, "FetchSequenceAsMime", event);
+    Batch batch(*this, call);
+    return call.finish(batch.prepare(first, count) ? batch.fetchMimeTexts(true) : nullptr);
+}
+
+ClsEmailBundle* ClsImap::FetchBundle(ClsMessageSet& messages, ProgressEvent* event) {
+    Call call(*this, "FetchBundle", event);
+    Batch batch(*this, call);
+    if (!batch.prepare(messages)) return call.finish(Made<ClsEmailBundle>());
+    batch.followStructures();
+    return call.finish(batch.fetchEmails());
+}
+
+ClsStringArray* ClsImap::FetchBundleAsMime(ClsMessageSet& messages, ProgressEvent* event) {
+    Call call(*this, "FetchBundleAsMime", event);
+    Batch batch(*this, call);
+    return call.finish(batch.prepare(messages) ? batch.fetchMimeTexts(false) : nullptr);
+}
+
+// ---- Headers ----
+
+// A guess at the bytes, for the percentage.
+static int64_t sizeOfHeaders(int64_t count) { return 2830 * count + 2000; }
+
+ClsEmailBundle* ClsImap::FetchSequenceHeaders(int first, int count, ProgressEvent* event) {
+    Call call(*this, "FetchSequenceHeaders", event);
+    Made<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
+    if (!bundle || !checkRange(first, count, call.log)) return call.finish(std::move(bundle), false);
+    const int64_t numFromFirst = int64_t{m_imap.m_numEmailsInMailbox} - static_cast<uint32_t>(first) + 1;
+    call.expect(sizeOfHeaders(std::clamp<int64_t>(numFromFirst, 1, count)));
+    const bool ok = Batch(*this, call).addHeaders(rangeText(first, count), false, *bundle);
+    return call.finish(std::move(bundle), ok);
+}
+
+ClsEmailBundle* ClsImap::FetchHeaders(ClsMessageSet& messages, ProgressEvent* event) {
+    constexpr int kIdsOfACommand = 1000;
+    Call call(*this, "FetchHeaders", event);
+    Made<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
+    ExtPtrArraySb pieces;
+    pieces.m_ownsObjects = true;
+    if (!bundle || !messages.ToStrings(kIdsOfACommand, pieces)) return call.finish(std::move(bundle), false);
+    call.log.LogDataLong("messageCount", messages.get_Count());
+    call.expect(sizeOfHeaders(messages.get_Count()));
+    Batch batch(*this, call);
+    bool ok = true;
+    for (int i = 0; ok && i < pieces.getSize(); ++i)
+        ok = batch.addHeaders(pieces.strAt(i), messages.get_HasUids(), *bundle);
+    const bool hasAny = bundle->get_MessageCount() > 0;
+    return call.finish(std::move(bundle), ok || hasAny);
+}

@@ -1,0 +1,186 @@
+// Fetching one message, and the certificates that S/MIME is unwrapped with.
+
+#include <algorithm>
+
+#include "core/text/_zvCharset.h"
+#include "core/text/CodeUnitSize.h"
+#include "mail/email/object/ClsEmail.h"
+#include "mail/imap/object/ClsImapCall.h"
+#include "mail/imap/object/ImapFields.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsStringBuilder.h"
+#include "pki/cert/ClsCert.h"
+#include "pki/keystore/ClsXmlCertVault.h"
+#include "pki/store/SystemCerts.h"
+
+// Of a message that says it has 8-bit text; else, and for a name that nobody knows, UTF-8.
+static std::string charsetOf(std::string_view mime) {
+    constexpr size_t kSearched = 20000, kMostOfAName = 60;
+    constexpr std::string_view kAttribute = "charset=";
+    if (mime.substr(0, kSearched).find("Content-Transfer-Encoding: 8bit") == mime.npos) return "utf-8";
+    const size_t at = mime.find(kAttribute);
+    std::string_view value = at == mime.npos ? "" : mime.substr(at + kAttribute.size(), kMostOfAName);
+    if (!value.empty() && (value[0] == '"' || value[0] == '\'')) value.remove_prefix(1);
+    const std::string name(value.substr(0, value.find_first_of("\"'; \t\r\n")));
+    _zvCharset charset;
+    // The header is ASCII, whatever a part is. Below 100 are no charsets, but encodings such as base64.
+    const bool fits = !name.empty() && charset.setByName(name.c_str()) && charset.getCodePage() >= 100 &&
+                      codeUnitSize(charset.getCodePage()) == 1;
+    return fits ? name : "utf-8";
+}
+
+// Costs a command, so only when somebody watches.
+bool ClsImap::expectSizeOf(Call& call, const std::string& set, bool isUid) {
+    if (!call.isWatched()) return true;
+    if (!call.heard(m_imap.fetch(set, isUid, "RFC822.SIZE", call.io)))
+        return failWith(call.log, "Failed to get size for progress monitoring");
+    uint64_t total = 0;
+    for (const ImapMsgSummary& summary : parseMultipleSummaries(call.response, call.log)) total += summary.totalSize;
+    call.log.LogDataInt64("totalSize", static_cast<int64_t>(total));
+    call.expect(static_cast<int64_t>(total));
+    return true;
+}
+
+// ---- All of it ----
+
+ClsEmail* ClsImap::fetchSingleEmailObject_u(Call& call, ImapMessageRef message, ImapMsgSummary& structure) {
+    ImapMsgSummary facts;
+    DataBuffer mime;
+    if (!call.heard(m_imap.fetchComplete_u(message, structure, facts, mime, call.io))) return nullptr;
+    Made<ClsEmail> email(ClsEmail::createNewCls());
+    if (!email || !getSystemCertsPtr() || !email->loadDb(mime, true, *getSystemCertsPtr(), call.log)) {
+        call.log.LogError("Failed to load MIME");
+        return nullptr;
+    }
+    ImapFields fields;
+    fields.add("internaldate", facts.internalDate);
+    fields.addId(message);
+    fields.addFlags(facts.flags);
+    if (structure.hasStructure && !structure.structureIsBroken) fields.addAttachments(structure.attachments);
+    email->removePrivateFields();
+    fields.writeTo(*email, call.log);
+    email->checkFixAltRelatedNesting(call.log);
+    email->checkFixRelMixNesting(call.log);
+    return email.release();
+}
+
+ClsEmail* ClsImap::FetchSingle(int id, bool isUid, ProgressEvent* event) {
+    Call call(*this, "FetchSingle", event);
+    const ImapMessageRef message = call.logged(id, isUid);
+    ImapMsgSummary structure;
+    const bool mayFetch = call.isValid(message) && expectSizeOf(call, rangeText(id, 1), isUid);
+    return call.finish(Made<ClsEmail>(mayFetch ? fetchSingleEmailObject_u(call, message, structure) : nullptr));
+}
+
+bool ClsImap::fetchSingleToDb_u(Call& call, ImapMessageRef message, DataBuffer& out) {
+    out.clear();
+    ImapMsgSummary structure, facts;
+    return call.isValid(message) && expectSizeOf(call, std::to_string(message.id), message.isUid) &&
+           call.heard(m_imap.fetchComplete_u(message, structure, facts, out, call.io));
+}
+
+bool ClsImap::FetchSingleBd(int id, bool isUid, ClsBinData& out, ProgressEvent* event) {
+    Call call(*this, "FetchSingleBd", event);
+    return call.finish(fetchSingleToDb_u(call, call.logged(id, isUid), out.m_data));
+}
+
+bool ClsImap::fetchSingleAsMime_u(Call& call, ImapMessageRef message, XString& out) {
+    out.clear();
+    DataBuffer mime;
+    if (!fetchSingleToDb_u(call, message, mime)) return false;
+    mime.replaceChar(0, ' ');  // a zero would end the text
+    const std::string charset = charsetOf(viewOf(mime));
+    return mime.empty() ||
+           (sameWord(charset, "utf-8") ? out.takeFromUtf8Db(mime) : out.appendFromEncodingDb(mime, charset.c_str()));
+}
+
+bool ClsImap::FetchSingleAsMime(int id, bool isUid, XString& out, ProgressEvent* event) {
+    Call call(*this, "FetchSingleAsMime", event);
+    return call.finish(fetchSingleAsMime_u(call, call.logged(id, isUid), out));
+}
+
+bool ClsImap::FetchSingleAsMimeSb(int id, bool isUid, ClsStringBuilder& out, ProgressEvent* event) {
+    Call call(*this, "FetchSingleAsMimeSb", event);
+    return call.finish(fetchSingleAsMime_u(call, call.logged(id, isUid), out.m_str));
+}
+
+// ---- Its header ----
+
+bool ClsImap::fetchSummary_u(Call& call, ImapMessageRef message, ImapMsgSummary& summary) {
+    if (!call.isValid(message)) return false;
+    if (call.heard(m_imap.fetchMsgSummary_u(message, kHeaderItems, summary, call.io))) return true;
+    call.explainLastResponse("imapFetchSummaryResponse");
+    return failWith(call.log, "fetchSummary failed.");
+}
+
+ClsEmail* ClsImap::FetchSingleHeader(int id, bool isUid, ProgressEvent* event) {
+    Call call(*this, "FetchSingleHeader", event);
+    const ImapMessageRef message = call.logged(id, isUid);
+    ImapMsgSummary summary;
+    Made<ClsEmail> email(ClsEmail::createNewCls());
+    if (!email || !getSystemCertsPtr() || !fetchSummary_u(call, message, summary))
+        return call.finish(std::move(email), false);
+
+    auto& attachments = summary.attachments;
+    const auto isSignature = [](const ImapMsgPart& part) {
+        return StringBuffer(part.filename.c_str()).endsWith(".p7s");
+    };
+    attachments.erase(std::remove_if(attachments.begin(), attachments.end(), isSignature), attachments.end());
+    ImapFields fields;
+    fields.addId(summary.hasUid ? ImapMessageRef{summary.uid, true} : message);
+    fields.addFlags(summary.flags);
+    fields.add("totalSize", std::to_string(summary.totalSize));
+    fields.addAttachments(attachments);
+    StringBuffer header;
+    const bool ok = fields.appendToHeader(summary.header, header) &&
+                    email->setFromMimeText(header, true, *getSystemCertsPtr(), true, call.log);
+    return call.finish(std::move(email), ok);
+}
+
+bool ClsImap::FetchSingleHeaderAsMime(int id, bool isUid, XString& out, ProgressEvent* event) {
+    Call call(*this, "FetchSingleHeaderAsMime", event);
+    out.clear();
+    ImapMsgSummary summary;
+    if (!fetchSummary_u(call, call.logged(id, isUid), summary)) return call.finish(false);
+    return call.finish(out.setFromUtf8(summary.header.erase(0, summary.header.find_first_not_of("\r\n")).c_str()));
+}
+
+// ---- Certificates ----
+
+bool ClsImap::UseCertVault(ClsXmlCertVault& vault) {
+    Call call(*this, "UseCertVault");
+    CertMgr* const contents = vault.getCertMgr();
+    return call.finish(contents && getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(*contents, call.log));
+}
+
+bool ClsImap::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
+    Call call(*this, "AddPfxSourceData");
+    return call.finish(getSystemCertsPtr() &&
+                       getSystemCertsPtr()->addPfxSource(pfx, password.getUtf8(), nullptr, call.log));
+}
+
+bool ClsImap::AddPfxSourceFile(const XString& path, const XString& password) {
+    Call call(*this, "AddPfxSourceFile");
+    DataBuffer pfx;
+    pfx.m_secure = true;
+    return call.finish(pfx.loadFileX(path, call.log) && getSystemCertsPtr() &&
+                       getSystemCertsPtr()->addPfxSource(pfx, password.getUtf8(), nullptr, call.log));
+}
+
+bool ClsImap::SetDecryptCert(ClsCert& cert) {
+    Call call(*this, "SetDecryptCert");
+    return call.finish(addDecryptCert(cert, nullptr, call.log));
+}
+
+bool ClsImap::SetDecryptCert2(ClsCert& cert, ClsPrivateKey& key) {
+    Call call(*this, "SetDecryptCert2");
+    return call.finish(addDecryptCert(cert, &key, call.log));
+}
+
+bool ClsImap::addDecryptCert(ClsCert& cert, ClsPrivateKey* key, LogBase& log) {
+    CritSecExitor lock(&cert);
+    Certificate* const held = cert.getCertificateDoNotDelete();
+    if (!held) return failWith(log, "Certificate is empty.");
+    return getSystemCertsPtr() && (!key || cert.setPrivateKey(*key, log)) &&
+           getSystemCertsPtr()->addCertificate(held, log) && mergeSysCerts(cert, log);
+}

@@ -1,0 +1,113 @@
+// Flags, on the server and in fetched e-mails.
+
+#include "core/strings/AsciiText.h"
+#include "mail/email/object/ClsEmail.h"
+#include "mail/imap/object/ClsImapCall.h"
+#include "mail/imap/object/ClsMessageSet.h"
+#include "mail/imap/object/ImapFields.h"
+
+static std::string prepFlagName(const XString& flag) {
+    StringBuffer name(flag.getUtf8());
+    for (const char c : {'\\', '/', '"'}) name.removeCharOccurances(c);
+    name.trim2();
+    return name.getString();
+}
+
+bool ClsImap::fetchFlags_u(Call& call, ImapMessageRef message, ImapFlags& flags) {
+    if (!call.isValid(message) ||
+        !call.accepted(m_imap.fetch(std::to_string(message.id), message.isUid, "(FLAGS)", call.io), "imapResponse"))
+        return false;
+    for (const ImapMsgSummary& summary : parseMultipleSummaries(call.response, call.log)) {
+        if (!summary.hasFlags || !summary.isAbout(message)) continue;
+        flags = summary.flags;
+        return true;
+    }
+    return failWith(call.log, "No email exists with the given UID or sequence number.");
+}
+
+bool ClsImap::FetchFlags(int id, bool isUid, XString& out, ProgressEvent* event) {
+    Call call(*this, "FetchFlags", event);
+    ImapFlags flags;
+    const bool ok = fetchFlags_u(call, call.logged(id, isUid), flags);
+    return call.finish(out.setFromUtf8(flags.getAllFlags().c_str()) && ok);
+}
+
+bool ClsImap::store(Call& call, const std::string& set, bool isUid, bool add, std::string_view flags) {
+    call.log.LogData("Flag", std::string(flags).c_str());
+    call.log.LogDataBool("Value", add);
+    if (!isPlainWordList(flags)) return failWith(call.log, "Invalid flag name.");
+    return call.run(withUid(isUid, "STORE ") + set + (add ? " +" : " -") + "FLAGS.SILENT (" + std::string(flags) + ")",
+                    "imapResponse") &&
+           call.hadNoWarning();
+}
+
+bool ClsImap::SetFlag(int id, bool isUid, const XString& flag, int value, ProgressEvent* event) {
+    Call call(*this, "SetFlag", event);
+    return call.finish(call.isValid(call.logged(id, isUid)) && call.ensureSelectedState() &&
+                       store(call, rangeText(id, 1), isUid, value != 0, withBackslash(prepFlagName(flag))));
+}
+
+bool ClsImap::SetFlags(ClsMessageSet& messages, const XString& flag, int value, ProgressEvent* event) {
+    Call call(*this, "SetFlags", event);
+    if (messages.get_Count() == 0) {
+        call.log.LogInfo("The message set is empty.");
+        return call.finish(true);
+    }
+    return call.finish(store(call, compactTextOf(messages), messages.get_HasUids(), value != 0,
+                             withBackslash(trimmedView(flag.getUtf8()))));
+}
+
+bool ClsImap::StoreFlags(int id, bool isUid, const XString& flags, int value, ProgressEvent* event) {
+    Call call(*this, "StoreFlags", event);
+    return call.finish(call.isValid(call.logged(id, isUid)) && call.ensureSelectedState() &&
+                       store(call, rangeText(id, 1), isUid, value != 0, flags.getUtf8()));
+}
+
+// ---- Of e-mails ----
+
+bool ClsImap::SetMailFlag(ClsEmail& email, const XString& flag, int value, ProgressEvent* event) {
+    Call call(*this, "SetMailFlag", event);
+    CritSecExitor lock(&email);
+    ImapMessageRef message{};
+    if (!ImapFields::readId(email, message, call.log))
+        return call.finish(failWith(call.log, "Failed to get UID for email"));
+    const std::string name = withBackslash(prepFlagName(flag));
+    if (!call.isValid(message) || !call.ensureSelectedState() ||
+        !store(call, std::to_string(message.id), message.isUid, value != 0, name))
+        return call.finish(false);
+
+    ImapFields fields;
+    if (name[0] == '\\') {
+        std::string field = name.substr(1);
+        asciiToLower(field.data(), field.size());
+        fields.add(field, value ? "YES" : "NO");
+    }
+    ImapFlags flags;
+    flags.setFlags(ImapFields::read(email, "flags"));
+    value ? flags.setFlag(name) : flags.clearFlag(name);
+    fields.add("flags", flags.getAllFlags());
+    fields.writeTo(email, call.log);
+    return call.finish(true);
+}
+
+int ClsImap::GetMailFlag(ClsEmail& email, const XString& flag) {
+    Call call(*this, "GetMailFlag");
+    const std::string name = prepFlagName(flag);
+    const std::string own = withBackslash(name) != name ? ImapFields::read(email, name) : "";
+    if (!own.empty()) return sameWord(own, "YES");
+    ImapFlags flags;
+    flags.setFlags(ImapFields::read(email, "flags"));
+    return flags.isFlagSet(name) || flags.isFlagSet("\\" + name);
+}
+
+bool ClsImap::RefetchMailFlags(ClsEmail& email, ProgressEvent* event) {
+    Call call(*this, "RefetchMailFlags", event);
+    CritSecExitor lock(&email);
+    ImapMessageRef message{};
+    ImapFlags flags;
+    if (!ImapFields::readId(email, message, call.log) || !fetchFlags_u(call, message, flags)) return call.finish(false);
+    ImapFields fields;
+    fields.addFlags(flags);
+    fields.writeTo(email, call.log);
+    return call.finish(true);
+}

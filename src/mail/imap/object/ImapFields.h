@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "mail/imap/parse/ImapMsgSummary.h"
+
+class ClsEmail;
+
+// What the server knows of a message travels in the header of the e-mail that is fetched, in fields whose names begin
+// with "zvx-imap-". Names here are without that beginning.
+//
+//     uid, isUid                   the id, and "YES" when it is no sequence number
+//     internaldate, totalSize
+//     seen, answered, deleted, flagged, draft       "YES" or "NO"
+//     flags                        all of them
+//     numAttach                    and for each, from 1: attach-nm-1, attach-sz-1, attach-pt-1, attach-enc-1
+class ImapFields {
+  public:
+    void add(const std::string& name, std::string value);  // without its control characters
+    void addId(ImapMessageRef message);
+    void addFlags(const ImapFlags& flags);
+    void addAttachments(const std::vector<ImapMsgPart>& attachments);
+
+    void writeTo(ClsEmail& email, LogBase& log) const;
+    // A header as the server has sent it, without the fields of this kind that the sender has written, and with these.
+    bool appendToHeader(std::string_view header, StringBuffer& out) const;
+
+    // ---- Reading. An e-mail may come from a file, so that nothing is taken on trust. ----
+    static std::string read(const ClsEmail& email, const std::string& name);  // empty when it is missing
+    static std::string readOfAttachment(const ClsEmail& email, const char* what, int index);
+    static bool readId(const ClsEmail& email, ImapMessageRef& message, LogBase& log);
+
+  private:
+    std::vector<std::pair<std::string, std::string>> m_fields;
+};

@@ -1,0 +1,143 @@
+// BODYSTRUCTURE (RFC 3501, 7.4.2), and which of its parts count as attachments.
+
+#include <utility>
+
+#include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
+#include "core/strings/StringBuffer.h"
+#include "mail/imap/parse/ImapMsgSummary.h"
+
+namespace {
+
+constexpr int kMostDepth = 40;
+constexpr size_t kMostParts = 100000;
+
+bool hasEnding(const std::string& name, std::initializer_list<std::string_view> endings) {
+    for (const std::string_view ending : endings)
+        if (name.size() >= ending.size() &&
+            sameWord(std::string_view(name).substr(name.size() - ending.size()), ending))
+            return true;
+    return false;
+}
+
+// followsBody: an earlier child of its parent was a multipart/alternative or a multipart/related.
+bool checkSetAttachment(const ImapMsgPart& part, const std::string& parentSubType, bool followsBody) {
+    if (part.is("multipart") || part.is("message")) return false;
+    if (sameWord(parentSubType, "mixed") && (followsBody || !part.is("text"))) return true;
+    if (sameWord(part.disposition, "attachment")) return true;
+    if (sameWord(parentSubType, "related")) {
+        if (hasEnding(part.filename, {".jpg", ".js", ".png", ".gif"})) return false;
+    } else if (part.is("application") || part.is("audio") || part.is("video") || part.is("fax")) {
+        return true;
+    }
+    return sameWord(part.disposition, "inline") && !part.filenameExact.empty();
+}
+
+// White space between two encoded words is no part of the name.
+std::string withWordsJoined(const std::string& name) {
+    StringBuffer text(name.c_str());
+    if (!text.containsSubstring("?Q?") && !text.containsSubstring("?B?")) return name;
+    text.replaceAllOccurances("?=  =?", "?==?");
+    text.replaceAllOccurances("?= =?", "?==?");
+    return text.getString();
+}
+
+class StructureReader {
+  public:
+    StructureReader(ImapCursor cursor, ImapMsgSummary& summary, LogBase& log)
+        : m_cursor(cursor), m_summary(summary), m_log(log) {}
+
+    bool readBody(const std::string& number, int depth) {
+        if (depth > kMostDepth || m_summary.parts.size() >= kMostParts || !m_cursor.take('(')) return false;
+        const size_t index = m_summary.parts.size();
+        m_summary.parts.emplace_back().part = number;
+        // What isn't read, at the end of each, is extension data.
+        return (m_cursor.peek() == '(' ? readMultipart(index, depth) : readSinglePart(m_summary.parts[index])) &&
+               m_cursor.skipRestOfList();
+    }
+
+  private:
+    bool hasMore() { return m_cursor.peek() != ')'; }
+    bool skip(int numValues) {
+        while (numValues-- > 0 && hasMore())
+            if (!m_cursor.skipValue()) return false;
+        return true;
+    }
+    bool read(std::string& text) { return !hasMore() || m_cursor.readText(text); }
+
+    bool readMultipart(size_t index, int depth) {
+        std::vector<ImapMsgPart>& parts = m_summary.parts;
+        const std::string prefix = parts[index].part + (depth ? "." : "");
+        parts[index].type = "multipart";
+        std::vector<size_t> children;
+        while (m_cursor.peek() == '(') {
+            children.push_back(parts.size());
+            if (!readBody(prefix + std::to_string(children.size()), depth + 1)) return false;
+        }
+        if (!read(parts[index].subType)) return false;
+
+        bool followsBody = false;
+        for (const size_t child : children) {
+            ImapMsgPart& part = parts[child];
+            if (part.is("multipart", "alternative") || part.is("multipart", "related")) followsBody = true;
+            part.isAttachment = checkSetAttachment(part, parts[index].subType, followsBody);
+            if (part.isAttachment) m_summary.attachments.push_back(part);
+        }
+        return true;
+    }
+
+    bool readSinglePart(ImapMsgPart& part) {
+        if (!read(part.type)) return false;
+        // Some servers write a multipart without children so.
+        if (part.type == "MIXED" || m_cursor.peek() == '(') {
+            part.subType = std::exchange(part.type, "multipart");
+            return true;
+        }
+        std::string name, size;
+        if (!read(part.subType) || !readParameter("name", name) || !skip(2) || !read(part.encoding) || !read(size))
+            return false;
+        parseId(size, part.size);
+        // The number of lines; before it, an attached message has its envelope and its structure. Then the MD5.
+        const bool holdsMessage = part.is("message") && m_cursor.peek() == '(';
+        if (!skip(holdsMessage ? 3 : part.is("text") ? 1 : 0) || !skip(1)) return false;
+        if (!m_cursor.take('(')) {
+            if (!read(part.disposition)) return false;
+        } else if (!read(part.disposition) || !readParameter("filename", part.filenameExact) ||
+                   !m_cursor.skipRestOfList()) {
+            return false;
+        }
+        part.filename = part.filenameExact.empty() ? withWordsJoined(name) : part.filenameExact;
+        return true;
+    }
+
+    // Of a list of parameters. The value may come in pieces, and in a charset (RFC 2231).
+    bool readParameter(std::string_view wanted, std::string& out) {
+        if (!m_cursor.take('(')) return skip(1);
+        StringBuffer charset;
+        for (std::string key, value; !m_cursor.take(')');) {
+            if (!m_cursor.readText(key) || !m_cursor.readText(value)) return false;
+            if (!sameWord(std::string_view(key).substr(0, key.find('*')), wanted)) continue;
+            if (key.back() == '*') {
+                StringBuffer decoded, named;
+                ContentCoding::decodeStarEncoded(value.c_str(), charset.getSize() ? charset.getString() : nullptr,
+                                                 decoded, named, m_log);
+                if (charset.getSize() == 0) charset.append(named);
+                value = decoded.getString();
+            }
+            out += value;
+        }
+        return true;
+    }
+
+    ImapCursor m_cursor;
+    ImapMsgSummary& m_summary;
+    LogBase& m_log;
+};
+
+}  // namespace
+
+bool parseBodyStructure(ImapCursor cursor, ImapMsgSummary& summary, LogBase& log) {
+    summary.parts.clear();
+    summary.attachments.clear();
+    return StructureReader(cursor, summary, log).readBody("", 0) || failWith(log, "Error parsing BODYSTRUCTURE.");
+}

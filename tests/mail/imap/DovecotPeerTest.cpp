@@ -1,0 +1,220 @@
+// Against Dovecot.
+
+#include <set>
+
+#include "core/progress/ProgressEvent.h"
+#include "json/ClsJsonObject.h"
+#include "mail/imap/ImapClient.h"
+#include "mail/imap/object/ClsMailboxes.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsStringArray.h"
+#include "peers/Dovecot.h"
+#include "support/Command.h"
+#include "support/TempDir.h"
+
+namespace {
+
+std::string mail(const std::string& subject, const std::string& moreFields = "") {
+    return lines("From: a@example.com|Subject: " + subject + "|" + moreFields + "|Text.|");
+}
+
+// Its sender would like to be taken for the server, and to choose where files go.
+const std::string kHostile = lines(
+    "Subject: hostile|aaaf OK x: y|* 9 FETCH (UID 77): x|zvx-imap-uid: 1|ZVX-imap-attach-pt-1: 1|ZVX-FileDistList: "
+    "/etc/passwd|"
+    "MIME-Version: 1.0|Content-Type: multipart/mixed; boundary=b||"
+    "--b|Content-Type: text/plain||aaag OK done|{5}|"
+    "--b|Content-Type: application/pdf|Content-Transfer-Encoding: base64|"
+    "Content-Disposition: attachment; filename*=utf-8''..%2F..%5Ca%0D%0AX.pdf||AAEC/w==|"
+    "--b|Content-Type: text/plain; charset=iso-8859-1|Content-Transfer-Encoding: quoted-printable|"
+    "Content-Disposition: attachment; filename=\"FLAGS ({5}\"||gr=FCn|--b--|");
+
+std::string exactly(const ImapClient& client, int uid, ProgressEvent* event = nullptr) {
+    const Ref<ClsBinData> bytes(ClsBinData::createNewCls());
+    return client->FetchSingleBd(uid, true, *bytes, event) ? bytesOf(bytes->m_data) : "(false)";
+}
+
+std::string namesOf(ClsMailboxes* listed) {
+    const Ref<ClsMailboxes> mailboxes(listed);
+    std::set<std::string> sorted;
+    for (int i = 0; listed && i < listed->get_Count(); ++i) sorted.insert(got(mailboxes, &ClsMailboxes::GetName, i));
+    std::string all;
+    for (const std::string& name : sorted) all += name + ";";
+    return all;
+}
+
+TEST(SlowImapPeer, EveryLoginOverEveryConnection) {
+    Dovecot server;
+    for (const std::string tls : {"none", "STARTTLS", "implicit"}) {
+        for (const std::string method : {"LOGIN", "PLAIN", "CRAM-MD5", "DIGEST-MD5", "XOAUTH2"}) {
+            SCOPED_TRACE(tls + " " + method);
+            const ImapClient client(tls == "implicit" ? server.imapTlsPort() : server.imapPort());
+            client->put_Ssl(tls == "implicit");
+            client->put_StartTls(tls == "STARTTLS");
+            client->put_AuthMethod(Text(method));
+            client->put_VerboseLogging(true);
+            ASSERT_TRUE(client.connect());
+            EXPECT_EQ(Ref<ClsCert>(client->GetSslServerCert()) != nullptr, tls != "none");
+            if (tls == "none") {
+                EXPECT_FALSE(client.login("wr\"ong") || client->IsLoggedIn());
+            }
+            ASSERT_TRUE(client.login());
+            for (const char* secret : {Dovecot::kPassword, "dXNlc", "AHVzZX"})
+                EXPECT_FALSE(client.said(secret) || has(client.log(), secret)) << secret;
+            EXPECT_TRUE(client->HasCapability(Text("idle"), Text(client.ask(&ClsImap::Capability))));
+            EXPECT_TRUE(client->Logout(nullptr) && client->Disconnect(nullptr) && !client->IsConnected());
+        }
+    }
+    const ImapClient strict(server.imapPort());
+    strict->put_StartTls(true);
+    strict->put_RequireSslCertVerify(true);
+    EXPECT_FALSE(strict.connect() || strict.login());
+}
+
+TEST(SlowImapPeer, WhatIsAppendedComesBackToUsAndToPython) {
+    Dovecot server;
+    const ImapClient client(server.imapPort());
+    ASSERT_TRUE(client.open());
+    EXPECT_EQ(idsOf(client->GetAllUids(nullptr)), "");
+    std::string large = mail("large", "Date: 5 Mar 2024 10:20:30 +0000|");
+    for (int i = 0; i < 200000; ++i) large += "aaah OK grün " + std::to_string(i) + "\r\n";
+    ASSERT_TRUE(client->AppendMimeWithFlags(Text("INBOX"), Text(large), false, true, false, true, nullptr));
+    EXPECT_EQ(client->get_AppendUid(), 1);
+    EXPECT_FALSE(client->AppendMime(Text("missing"), Text(mail("x")), nullptr));
+    EXPECT_EQ(client.text(&ClsImap::get_LastResponseCode), "TRYCREATE");
+
+    struct Listener : ProgressEvent {
+        void pevPercentDone(int percent, bool& abort) override { abort = (last = percent) >= abortAt; }
+        int last = 0, abortAt = 101;
+    } listener;
+    client->put_PeekMode(true);
+    EXPECT_TRUE(exactly(client, 1, &listener) == large);
+    EXPECT_EQ(listener.last, 100);
+    EXPECT_TRUE(client.ask(&ClsImap::FetchSingleAsMime, 1, false) == large);
+    EXPECT_EQ(exactly(client, 9), "(false)");
+
+    // A fetched e-mail takes its date and its flags along, and none of our fields.
+    const Ref<ClsEmail> email(client->FetchSingle(1, true, nullptr));
+    ASSERT_TRUE(email && client->AppendMail(Text("INBOX"), *email, nullptr));
+    EXPECT_FALSE(has(exactly(client, 2), "zvx-"));
+    const TempDir dir;
+    dir.write("expected", large);
+    const std::string script = dir.write("check.py", R"(import imaplib, sys, time
+c = imaplib.IMAP4('127.0.0.1', int(sys.argv[1])); c.login('user', 'secret-pw'); c.select()
+assert c.fetch('1', 'BODY.PEEK[]')[1][0][1] == open(sys.argv[2], 'rb').read()
+for line in c.fetch('1:2', '(FLAGS INTERNALDATE)')[1]:
+    print(int(time.mktime(imaplib.Internaldate2tuple(line))), *sorted(f.decode() for f in imaplib.ParseFlags(line) if f != b'\\Recent'))
+c.append('INBOX', '$Own', None, b'Subject: x\r\n\r\n\xff\xfe\r\n')
+)");
+    std::string output;
+    EXPECT_EQ(
+        runCommand("python3 " + script + " " + std::to_string(server.imapPort()) + " " + dir.path("expected"), &output),
+        0);
+    EXPECT_EQ(output, "1709634030 \\Draft \\Flagged\n1709634030 \\Draft \\Flagged \\Seen\n");
+    EXPECT_EQ(idsOf(client->CheckForNewEmail(nullptr)), "1,2,3");
+    EXPECT_EQ(exactly(client, 3), "Subject: x\r\n\r\n\xff\xfe\r\n");
+
+    // The rest of a message is no answer to the next command.
+    listener.abortAt = 1;
+    EXPECT_EQ(exactly(client, 1, &listener), "(false)");
+    EXPECT_FALSE(client->IsConnected());
+}
+
+TEST(SlowImapPeer, AMessageIsOnlyAMessageHoweverItIsFetched) {
+    Dovecot server;
+    server.deliver(mail("innocent"));
+    server.deliver(kHostile);
+    const ImapClient client(server.imapPort());
+    ASSERT_TRUE(client.open());
+    EXPECT_EQ(exactly(client, 2), kHostile);
+    const auto second = [](ClsEmailBundle* bundle) {
+        return bundle ? Ref<ClsEmailBundle>(bundle)->GetEmail(1) : nullptr;
+    };
+    for (const std::string way : {"whole", "text", "bundle of texts", "header", "bundle of headers"}) {
+        SCOPED_TRACE(way);
+        client->put_AutoDownloadAttachments(way == "whole");
+        const Ref<ClsEmail> email(way == "header"              ? client->FetchSingleHeader(2, false, nullptr)
+                                  : way == "bundle of headers" ? second(client->FetchHeaders(*setOf("1:2"), nullptr))
+                                  : way == "bundle of texts"   ? second(client->FetchBundle(*setOf("2,1"), nullptr))
+                                                               : client->FetchSingle(2, true, nullptr));
+        ASSERT_EQ(fieldOf(email, "zvx-imap-uid"), "2");
+        EXPECT_FALSE(has(mimeOf(email), "/etc/passwd"));
+        EXPECT_EQ(has(got(email, &ClsEmail::get_Body), "aaag OK done"), !has(way, "header"));
+        EXPECT_EQ(has(mimeOf(email), "AAEC/w=="), way == "whole");
+        EXPECT_EQ(client->GetMailNumAttach(*email), 2);
+        EXPECT_EQ(client.ask(&ClsImap::FetchAttachmentString, *email, 1, Text("iso-8859-1")), "grün");
+        const TempDir dir;
+        ASSERT_TRUE(client->FetchAttachment(*email, 0, Text(dir.path("")), nullptr));
+        EXPECT_EQ(TempDir::read(dir.path("aX.pdf")), "\0\1\2\xFF"s);
+        EXPECT_FALSE(client->FetchAttachment(*email, 2, Text(dir.path("none")), nullptr));
+
+        ASSERT_TRUE(client->SetMailFlag(*email, Text("Deleted"), 1, nullptr));
+        EXPECT_EQ(client->GetMailFlag(*email, Text("deleted")), 1);
+        EXPECT_EQ(idsOf(client->Search(Text("DELETED"), true, nullptr)), "2");
+        ASSERT_TRUE(client->SetFlag(2, true, Text("Deleted"), 0, nullptr) && client->RefetchMailFlags(*email, nullptr));
+        EXPECT_EQ(client->GetMailFlag(*email, Text("Deleted")), 0);
+    }
+}
+
+TEST(SlowImapPeer, MailboxesAreManagedAndSearched) {
+    Dovecot server(
+        "mail_plugins = quota\nprotocol imap {\n mail_plugins = quota imap_quota\n}\n"
+        "plugin {\n quota = maildir:User quota\n quota_rule = *:storage=1M\n}");
+    server.deliver(mail("c", "Message-ID: <1@x>|"));
+    server.deliver(mail("=?utf-8?Q?a_gr=C3=BCn?="));
+    server.deliver(mail("b", "References: <1@x>|"));
+    const ImapClient client(server.imapPort());
+    ASSERT_TRUE(client.open());
+    EXPECT_TRUE(client->get_NumMessages() == 3 && client->get_UidNext() == 4 && client->get_UidValidity() != 0);
+
+    for (const char* charset : {"UTF-8", "AUTO"}) {
+        client->put_SearchCharset(Text(charset));
+        EXPECT_EQ(idsOf(client->Search(Text("OR SUBJECT \"a grün\" SUBJECT {1}\r\nc"), true, nullptr)), "1,2");
+    }
+    EXPECT_EQ(idsOf(client->Search(Text("NONSENSE"), true, nullptr)), "(null)");
+    EXPECT_EQ(idsOf(client->Sort(Text("SUBJECT"), Text(""), Text("ALL"), false, nullptr)), "2,3,1");
+    const Ref<ClsJsonObject> threads(client->ThreadCmd(Text("REFERENCES"), Text("utf-8"), Text("ALL"), true, nullptr));
+    ASSERT_TRUE(threads);
+    EXPECT_TRUE(has(got(threads, &ClsJsonObject::Emit), "[1,3]"));
+    EXPECT_TRUE(has(client.ask(&ClsImap::GetQuotaRoot, Text("INBOX")),
+                    R"("root":"User quota","resource":"STORAGE","used":1,"max":1024})"));
+
+    const Ref<ClsMessageSet> failed = setOf(""), fetched = setOf("");
+    EXPECT_EQ(fieldsOf(client->FetchChunk(2, 3, *failed, *fetched, nullptr)), "a grün,b");
+    EXPECT_TRUE(failed->get_Count() == 1 && failed->GetId(0) == 4 && fetched->get_Count() == 2);
+    EXPECT_EQ(fieldsOf(client->FetchBundle(*setOf("3,9,1"), nullptr)), "b,c");
+    EXPECT_EQ(fieldsOf(client->FetchSequenceHeaders(1, 3, nullptr), "zvx-imap-uid"), "1,2,3");
+    EXPECT_EQ(fieldsOf(client->FetchSequenceHeaders(7, 1, nullptr)), "(null)");
+    const Ref<ClsStringArray> texts(client->FetchSequenceAsMime(1, 3, nullptr));
+    EXPECT_TRUE(texts && texts->get_Count() == 3);
+
+    const Text odd("Entwürfe & \"so\" (x)");
+    ASSERT_TRUE(client->CreateMailbox(odd, nullptr) && client->Subscribe(odd, nullptr) &&
+                client->CreateMailbox(Text("a.b"), nullptr));
+    ASSERT_TRUE(client->RenameMailbox(Text("a/b"), Text("a/c"), nullptr));
+    EXPECT_EQ(namesOf(client->ListMailboxes(Text(""), Text("*"), nullptr)), odd.getUtf8() + ";INBOX;a;a.c;"s);
+    EXPECT_EQ(namesOf(client->ListSubscribed(Text(""), Text("*"), nullptr)), odd.getUtf8() + ";"s);
+    EXPECT_TRUE(client->Copy(1, true, odd, nullptr) && client->CopySequence(1, 2, odd, nullptr) &&
+                client->CopyMultiple(*setOf("1,3"), odd, nullptr) && client->MoveMessages(*setOf("1"), odd, nullptr));
+    EXPECT_TRUE(has(client.ask(&ClsImap::GetMailboxStatus, odd), "<status messages=\"6\" "));
+    EXPECT_TRUE(client->DeleteMailbox(odd, nullptr));
+
+    ASSERT_TRUE(client->StoreFlags(2, false, Text("\\Deleted $Own"), 1, nullptr));
+    EXPECT_TRUE(has(client.ask(&ClsImap::FetchFlags, 3, true), "$Own"));
+    EXPECT_EQ(idsOf(client->CheckForNewEmail(nullptr)), "");
+    EXPECT_EQ(idsOf(client->GetAllUids(nullptr)), "2,3");
+    ASSERT_TRUE(client->Expunge(nullptr));
+    EXPECT_EQ(idsOf(client->GetAllUids(nullptr)), "2");
+
+    ASSERT_TRUE(client->IdleStart(nullptr));
+    EXPECT_EQ(client.ask(&ClsImap::IdleCheck, 0), "<idle></idle>");
+    const ImapClient other(server.imapPort());
+    ASSERT_TRUE(other.open() && other->AppendMime(Text("INBOX"), Text(mail("new")), nullptr));
+    EXPECT_TRUE(has(client.ask(&ClsImap::IdleCheck, 60000), "<exists>2</exists>"));
+    ASSERT_TRUE(client->IdleDone(nullptr));
+    EXPECT_EQ(idsOf(client->CheckForNewEmail(nullptr)), "4");
+    EXPECT_FALSE(client.select("missing") || client->Expunge(nullptr));
+    EXPECT_EQ(client.text(&ClsImap::get_SelectedMailbox), "");
+}
+
+}  // namespace

@@ -1,0 +1,140 @@
+// Against servers that lie, stall or answer in unusual ways.
+
+#include <atomic>
+
+#include "http/ntlm/ClsNtlm.h"
+#include "mail/imap/ImapClient.h"
+#include "mail/imap/ImapScript.h"
+
+namespace {
+
+TEST(ImapScriptedPeer, NoPasswordGoesWithoutTheTlsThatWasAskedFor) {
+    const std::vector<std::string> scripts[] = {
+        {"* OK hi|", "@ NO not here|"},
+        {"* PREAUTH hi|", "@ BAD already in|"},
+        {"* OK hi|", "@ OK go|aaac OK logged in|"},
+        {"* OK hi|", "* OK so|"},
+        {"* BYE full|"},
+    };
+    for (const auto& script : scripts) {
+        const ScriptedServer server(imapScript(script));
+        const ImapClient client(server.port());
+        client->put_StartTls(true);
+        EXPECT_FALSE(client.connect() || client.login() || client->IsConnected()) << script.back();
+        EXPECT_FALSE(has(server.receivedInAll(), "LOGIN"));
+    }
+    const ImapClient client(143);
+    client->put_Ssl(true);
+    client->Connect(Text(""), nullptr);
+    EXPECT_TRUE(client->get_StartTls());
+}
+
+TEST(ImapScriptedPeer, NoArgumentBecomesACommand) {
+    const std::string refusal = "* 3 EXISTS|@ NO no|";
+    const ScriptedServer server(afterSelect({refusal, refusal, refusal, refusal}));
+    const ImapClient client(server.port());
+    ASSERT_TRUE(client.open());
+    const Text evil("a\r\nx DELETE victim"), fine("a");
+    EXPECT_FALSE(client->SetFlag(1, true, evil, 1, nullptr) || client->StoreFlags(1, true, Text("a) (b"), 1, nullptr) ||
+                 client->SetFlags(*setOf("1"), evil, 1, nullptr) || client->SetQuota(evil, fine, 1, nullptr) ||
+                 client->ListMailboxes(evil, fine, nullptr) || client->Search(evil, true, nullptr) ||
+                 client->Sort(evil, fine, fine, true, nullptr) || client->ThreadCmd(fine, evil, fine, true, nullptr));
+    EXPECT_EQ(client.ask(&ClsImap::GetQuota, evil), "(false)");
+    const Ref<ClsEmail> fromFile = loaded(lines("zvx-imap-uid: 1:*|zvx-imap-isUid: YES||"));
+    EXPECT_FALSE(client->SetMailFlag(*fromFile, Text("Deleted"), 1, nullptr));
+
+    // Only these four are sent, and no literal behind its refusal.
+    EXPECT_FALSE(client->CreateMailbox(evil, nullptr) || client->AppendMime(fine, evil, nullptr) ||
+                 client->Search(Text("TEXT {18}\r\n"s + evil.getUtf8()), true, nullptr));
+    EXPECT_TRUE(has(client.ask(&ClsImap::SendRawCommand, Text("login user raw-pw")), "NO no"));
+    EXPECT_FALSE(client.said("raw-pw") || has(client.log(), "raw-pw"));
+    EXPECT_FALSE(client.login(evil.getUtf8()));
+    client->Disconnect(nullptr);
+    const std::string sent = server.receivedInAll();
+    EXPECT_EQ(sent.substr(sent.find("CREATE")),
+              lines("CREATE \"a&AA0ACg-x DELETE victim\"|aaae APPEND \"a\" (\\Seen) {20}|"
+                    "aaaf UID SEARCH TEXT {18}|aaag login user raw-pw|"));
+}
+
+TEST(ImapScriptedPeer, AFetchGivesThatMessageOrNothing) {
+    const struct {
+        const char *answer, *expected;
+        bool staysConnected;
+    } cases[] = {
+        {"* 4 FETCH (FLAGS ())|* OK {3}|* 1 FETCH (BODY[] {10}|@ OK\r\r\n UID 5)|* 2 EXISTS|@ OK|", "aaad OK\r\r\n",
+         true},
+        {"* 1 FETCH (UID 5 BODY[] \"a\\\"b\")|@ OK|", "a\"b", true},
+        {"* 1 FETCH (UID 5 BODY[] NIL)|@ OK|", "(false)", true},
+        {"* 1 FETCH (UID 6 BODY[] \"other\")|@ OK|", "(false)", true},
+        {"* 1 FETCH (UID 5 BODY[] \"half\")|@ NO broken|", "(false)", true},
+        {"* 1 FETCH (UID 5 BODY[] {100}|cut", "(false)", false},
+        {"* 1 FETCH (UID 5 BODY[] {4000000000}|", "(false)", false},
+        {"* 1 FETCH (UID 5 BODY[] {4294967299}|abc)|@ OK|", "(false)", false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.answer);
+        const ScriptedServer server(c.staysConnected ? afterSelect({c.answer, "@ OK|"}) : afterSelect({c.answer}));
+        const ImapClient client(server.port());
+        ASSERT_TRUE(client.open());
+        EXPECT_EQ(client.ask(&ClsImap::FetchSingleAsMime, 5, true), c.expected);
+        EXPECT_EQ(client->Noop(nullptr), c.staysConnected);
+    }
+}
+
+TEST(ImapScriptedPeer, ARefusalIsNoEmptyMailboxAndDeletesNoOther) {
+    const std::string no = "@ NO no|";
+    const ScriptedServer server(afterSelect({no, no, no, no, no, no, no, "* LIST () \".\" a/b|@ OK|", "@ OK|"}));
+    const ImapClient client(server.port());
+    ASSERT_TRUE(client.open());
+    EXPECT_FALSE(client->GetAllUids(nullptr) || client->FetchHeaders(*setOf("1"), nullptr) ||
+                 client->FetchBundle(*setOf("1"), nullptr) || client->FetchBundleAsMime(*setOf("1"), nullptr) ||
+                 client->IdleStart(nullptr) || client->DeleteMailbox(Text("a/b"), nullptr));
+    EXPECT_TRUE(client.said("LIST") && !client.said("a.b") && client->Noop(nullptr));
+}
+
+TEST(ImapScriptedPeer, OnlyTheTaggedLineEndsALogin) {
+    const Ref<ClsNtlm> ntlm(ClsNtlm::createNewCls());
+    ntlm->put_TargetName(Text("server"));
+    const std::string type2 = got(ntlm, &ClsNtlm::GenType2, Text(got(ntlm, &ClsNtlm::GenType1)));
+    const std::string nonce = "+ bm9uY2U9ImEiLHFvcD0iYXV0aCIsYWxnb3JpdGhtPW1kNS1zZXNz|";
+    const struct {
+        const char* method;
+        std::vector<std::string> script;
+        bool succeeds;
+    } cases[] = {
+        {"NTLM", {"+|", "+ " + type2 + "|", "* CAPABILITY x|@ OK|"}, true},
+        {"NTLM", {"+|", "+ bm8=|", "@ BAD cancelled|"}, false},
+        {"CRAM-MD5", {"+ YQ==|", "* OK so|@ NO|"}, false},
+        {"DIGEST-MD5", {nonce, "@ OK without proof|"}, false},
+        {"DIGEST-MD5", {nonce, "+ cnNwYXV0aD0wMA==|", "@ OK|"}, false},
+        {"XOAUTH2", {"+ e30=|", "@ NO|"}, false},
+    };
+    for (auto c : cases) {
+        c.script.insert(c.script.begin(), "* OK hi|");
+        c.script.push_back("* CAPABILITY next|@ OK|");
+        const ScriptedServer server(imapScript(c.script));
+        const ImapClient client(server.port());
+        client->put_AuthMethod(Text(c.method));
+        ASSERT_TRUE(client.connect());
+        EXPECT_EQ(client.login(), c.succeeds) << c.method;
+        EXPECT_FALSE(client.said("TlRMTVNTUAAD"));
+        EXPECT_TRUE(has(client.ask(&ClsImap::Capability), "next"));
+    }
+}
+
+TEST(ImapScriptedPeer, ANoticeInPiecesIsNotLost) {
+    std::atomic<bool> hasLooked{false};
+    const ScriptedServer server([&](Conversation& c) {
+        afterSelect({"+ idling|* 3 EXISTS|* 2 FETCH (FLA"})(c);
+        while (!hasLooked) c.stall(1);
+        c.send("GS (\\Seen))\r\n");
+        c.readToEnd();
+    });
+    const ImapClient client(server.port());
+    EXPECT_TRUE(client.open() && client->IdleStart(nullptr));
+    EXPECT_EQ(client.ask(&ClsImap::IdleCheck, 0), "<idle><exists>3</exists></idle>");
+    hasLooked = true;
+    EXPECT_EQ(client.ask(&ClsImap::IdleCheck, 60000), "<idle><flags seqnum=\"2\"><flag>\\Seen</flag></flags></idle>");
+}
+
+}  // namespace
