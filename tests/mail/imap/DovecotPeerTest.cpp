@@ -9,6 +9,8 @@
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringArray.h"
 #include "peers/Dovecot.h"
+#include "peers/SshServer.h"
+#include "ssh/client/ClsSsh.h"
 #include "support/Command.h"
 #include "support/TempDir.h"
 
@@ -215,6 +217,34 @@ TEST(SlowImapPeer, MailboxesAreManagedAndSearched) {
     EXPECT_EQ(idsOf(client->CheckForNewEmail(nullptr)), "4");
     EXPECT_FALSE(client.select("missing") || client->Expunge(nullptr));
     EXPECT_EQ(client.text(&ClsImap::get_SelectedMailbox), "");
+}
+
+TEST(SlowImapPeer, ThroughSshTunnels) {
+    Dovecot server;
+    server.deliver(mail("x"));
+    SshServer gateway;
+    ASSERT_TRUE(gateway.start());
+    const Text host("127.0.0.1"), user(SshServer::kUser), password(SshServer::kPassword);
+    for (const bool isOwn : {true, false}) {
+        const ImapClient client(server.imapPort());
+        client->put_StartTls(true);
+        if (isOwn) {
+            ASSERT_TRUE(client->SshOpenTunnel(host, gateway.port(), nullptr) &&
+                        client->SshAuthenticatePw(user, password, nullptr));
+        } else {
+            const Ref<ClsSsh> ssh(ClsSsh::createNewCls());
+            ASSERT_TRUE(ssh->Connect(host, gateway.port(), nullptr) && ssh->AuthenticatePw(user, password, nullptr) &&
+                        client->UseSsh(*ssh));
+        }
+        for (int connection = 0; connection < 2; ++connection) {
+            ASSERT_TRUE(client.connect());
+            EXPECT_TRUE(has(client.log(), "SSH"));
+            EXPECT_TRUE(client.login() && client.select());
+            EXPECT_EQ(exactly(client, 1), mail("x"));
+            EXPECT_TRUE(client->Disconnect(nullptr));
+        }
+        EXPECT_TRUE(client->SshCloseTunnel(nullptr));
+    }
 }
 
 }  // namespace

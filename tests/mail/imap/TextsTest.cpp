@@ -142,6 +142,7 @@ TEST(ImapTexts, SearchCriteria) {
         {"TEXT {3}\r\na\r\n SEEN", "UTF-8", ": TEXT {3}\r\na\r\n SEEN"},
         {"ALL\r\nx DELETE a", "UTF-8", "refused"},
         {"TEXT \"{1}\r\nx DELETE a\"", "UTF-8", "refused"},
+        {"TEXT {\"{0}\r\n", "UTF-8", "refused"},
         {"TEXT {9}\r\nab", "UTF-8", "refused"},
     };
     for (const auto& c : cases) {

@@ -160,7 +160,8 @@ bool appendSearchCriteria(std::string_view rest, const std::string& charset, Ima
     rest.remove_prefix(std::min(rest.find_first_not_of(kSpace), rest.size()));
     while (rest.find_first_not_of(kSpace) != rest.npos) {
         const std::string_view token = rest.substr(0, std::max<size_t>(tokenLength(rest), 1));
-        const int64_t announced = token[0] == '{' ? announcedLiteralSize(rest.substr(0, token.size() + 2)) : -1;
+        const bool isInBraces = token.rfind('{') == 0 && token.back() == '}';
+        const int64_t announced = isInBraces ? announcedLiteralSize(rest.substr(0, token.size() + 2)) : -1;
         rest.remove_prefix(token.size());
         if (announced >= 0) {
             if (static_cast<uint64_t>(announced) > rest.size() - 2) return false;

@@ -5,11 +5,8 @@
 #include "net/connection/Socket2.h"
 #include "net/connection/TunnelTransport.h"
 #include "net/socket/ClsSocket.h"
-#if __has_include("ssh/client/ClsSsh.h")
-#define HAS_SSH
 #include "ssh/client/ClsSsh.h"
 #include "ssh/keys/ClsSshKey.h"
-#endif
 
 bool ClsImap::SshOpenTunnel(const XString& host, int port, ProgressEvent* event) {
     Call call(*this, "SshOpenTunnel", event);
@@ -26,7 +23,6 @@ bool ClsImap::SshAuthenticatePw(const XString& user, const XString& password, Pr
     return call.finish(m_imap.socket() && m_imap.socket()->sshAuthenticatePw(user, password, call.log, call.params));
 }
 
-#ifdef HAS_SSH
 bool ClsImap::SshAuthenticatePk(const XString& user, ClsSshKey& key, ProgressEvent* event) {
     Call call(*this, "SshAuthenticatePk", event);
     const RefCountedObjectOwner held(m_imap.socket());
@@ -34,7 +30,6 @@ bool ClsImap::SshAuthenticatePk(const XString& user, ClsSshKey& key, ProgressEve
     return call.finish(m_imap.socket() && key.toKey(copy, call.log) &&
                        m_imap.socket()->sshAuthenticatePk(user, nullptr, copy, call.log, call.params));
 }
-#endif
 
 bool ClsImap::SshCloseTunnel(ProgressEvent* event) {
     Call call(*this, "SshCloseTunnel", event);
@@ -58,13 +53,11 @@ bool ClsImap::useSshTunnel(TunnelTransport& tunnel) {
     return true;
 }
 
-#ifdef HAS_SSH
 bool ClsImap::UseSsh(ClsSsh& ssh) {
     Call call(*this, "UseSsh");
     const SshTransportRef transport = ssh.lendTransport(call.log);
     return call.finish(transport && useSshTunnel(*transport.get()));
 }
-#endif
 
 bool ClsImap::UseSshTunnel(ClsSocket& socket) {
     Call call(*this, "UseSshTunnel");
