@@ -59,6 +59,19 @@ TEST(SlowPdfHostile, LoopsAndBombs) {
     EXPECT_FALSE(exploding.load(file));
 }
 
+// Each would take gigabytes as a dictionary and as JSON, if it were a little larger.
+TEST(SlowPdfHostile, ValuesOfTwoBytes) {
+    const string field = document({{5, "<</FT/Sig/V 8 0 R>>"}}, "/AcroForm<</Fields[5 0 R]>>");
+    EXPECT_EQ(Pdf(withObjectStream(field, "8 0 ", "<<" + string(16 << 20, '/') + ">>", 1)).get_NumSignatures(), 0);
+
+    Pdf pdf(document({{5, "<</FT/Sig/V 8 0 R>>"}, {8, "[" + string(5000000, '/') + "]"}},
+                     "/AcroForm<</Fields[5 0 R]>>/DSS<</VRI 8 0 R>>"));
+    EXPECT_EQ(pdf.verdicts(), "0");
+    EXPECT_EQ(pdf.findings.at("validated"), "false");
+    EXPECT_LT(pdf.findings.SizeOfArray(XString("signatureDictionary")), 5000000);
+    EXPECT_FALSE(pdf.GetDss(pdf.findings));
+}
+
 TEST(SlowPdfHostile, WhatVerifiesWholeIsUnchanged) {
     const char* const count = getenv("MUTATIONS");
     const int rounds = count ? atoi(count) : 1500;

@@ -71,6 +71,20 @@ inline string document(Objects objects = {}, const string& inCatalog = "", const
     return withSection("%PDF-1.4\n", objects, trailer);
 }
 
+// Object 6 holds `members`; the stream that lists them is object 7, and its offset is the last "startxref".
+inline string withObjectStream(string file, const string& header, const string& members, int count) {
+    using namespace std::string_literals;
+    const size_t at = file.size();
+    const string prev = "/Prev " + startXref(file);
+    file += "6 0 obj" +
+            stream("/Type/ObjStm/Filter/FlateDecode/N " + to_string(count) + "/First " + to_string(header.size()),
+                   deflated(header + members)) +
+            " endobj\n";
+    const string rows = "\1"s + char(at >> 8) + char(at) + "\0\2\0\6\0\2\0\6\1"s;
+    return file + "7 0 obj" + stream("/Type/XRef/Root 1 0 R/Size 10/W[1 2 1]/Index[6 1 8 2]" + prev, rows) +
+           " endobj\nstartxref\n" + to_string(file.size()) + "\n%%EOF\n";
+}
+
 struct Json : ClsJsonObject {
     explicit Json(const string& text = "{}") { Load(XString(text.c_str())); }
     string at(const string& path) {

@@ -50,18 +50,6 @@ TEST(PdfStreams, Filters) {
         EXPECT_EQ(Pdf(document({{5, object}, {6, up}, {7, "8"}})).data(5), data) << object;
 }
 
-// Object 6 holds `members`; the stream that lists them is object 7, and its offset is the last "startxref".
-string withObjectStream(string file, const string& header, const string& members, int count) {
-    const size_t at = file.size();
-    const string prev = "/Prev " + startXref(file);
-    file += "6 0 obj" +
-            stream("/Type/ObjStm/N " + to_string(count) + "/First " + to_string(header.size()), header + members) +
-            " endobj\n";
-    const string rows = "\1"s + char(at >> 8) + char(at) + "\0\2\0\6\0\2\0\6\1"s;
-    return file + "7 0 obj" + stream("/Type/XRef/Root 1 0 R/Size 10/W[1 2 1]/Index[6 1 8 2]" + prev, rows) +
-           " endobj\nstartxref\n" + to_string(file.size()) + "\n%%EOF\n";
-}
-
 TEST(PdfSections, TheNewestEntryDecides) {
     const string first = document({{5, "(old)"}, {8, "(old)"}});
     EXPECT_EQ(Pdf(withSection(first, {{5, "(new)"}}, "")).json(5), R"({"string":"new"})");

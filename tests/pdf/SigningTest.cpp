@@ -18,7 +18,7 @@ namespace {
 constexpr size_t kDigits = 4000;
 const string kField = "/AcroForm<</Fields[5 0 R]>>";
 
-string cmsOf(const string& data) {
+string cmsOf(const string& data, bool detached) {
     LogNull quiet;
     const Ref<Certificate> cert = parseCert(fixture("signer.pem"));
     ExtPtrArray signers;
@@ -29,10 +29,12 @@ string cmsOf(const string& data) {
     _clsCades options;
     SystemCertsHolder holder;
     DataBuffer cms;
-    Pkcs7::createPkcs7Signature(source, DataBuffer(), {_zvHash::idSha256, true}, options, signers,
+    Pkcs7::createPkcs7Signature(source, DataBuffer(), {_zvHash::idSha256, detached}, options, signers,
                                 *holder.getSystemCertsPtr(), cms, quiet);
     return str(cms);
 }
+
+string detachedCmsOf(const string& data) { return cmsOf(data, true); }
 
 string bareSignatureOf(const string& data) {
     LogNull quiet;
@@ -57,7 +59,7 @@ string unsignedFile(const string& more = "") {
 using Ranges = std::function<std::vector<int64_t>(int64_t, int64_t, int64_t)>;
 const Ranges kWhole = [](int64_t a, int64_t b, int64_t n) { return std::vector<int64_t>{0, a, b, n - b}; };
 
-string signedByHand(string file, const Ranges& choose = kWhole, string (*sign)(const string&) = cmsOf) {
+string signedByHand(string file, const Ranges& choose = kWhole, string (*sign)(const string&) = detachedCmsOf) {
     const size_t start = file.find("/Contents<") + 9;
     const auto ranges = choose(start, start + kDigits + 2, file.size());
     string text, data;
@@ -75,7 +77,9 @@ TEST(PdfVerifying, Forgeries) {
                                          toHex(derOf(parseCert(fixture("signer.pem")).get())) + ">]"
                                    : "";
         const string blank = unsignedFile(more);
-        auto with = [&](const Ranges& ranges) { return signedByHand(blank, ranges, isBare ? bareSignatureOf : cmsOf); };
+        auto with = [&](const Ranges& ranges) {
+            return signedByHand(blank, ranges, isBare ? bareSignatureOf : detachedCmsOf);
+        };
         const string good = with(kWhole), nothing = with([](auto...) { return V{}; });
         const int64_t mail = blank.find("Pay the bearer");
         const size_t dictionaryAt = good.find("<</ByteRange");
@@ -114,6 +118,8 @@ TEST(PdfVerifying, Forgeries) {
                  return V{0, a, b, 2};
              })},
             {"text in the string", replaced(good, "0000>", "(x)0>")},
+            {"encloses what is signed",
+             signedByHand(blank, kWhole, [](const string&) { return cmsOf("a mail", false); })},
             {"redefined", withSection(good, {{6, replaced(dictionary, "(good)", "(evil)")}})},
         };
         Pdf pdf;
@@ -235,6 +241,13 @@ TEST(PdfSigning, Places) {
                         0.11)
                 << appearance;
     }
+}
+
+TEST(PdfSigning, NoLetterIsLeftOut) {
+    Pdf pdf(Pdf(document()).sign(R"({"appearance":{"text":["ğ Łódź 文"]}})"));
+    string streams;
+    for (int objNum = 5; objNum < 30; ++objNum) streams += pdf.data(objNum);
+    EXPECT_TRUE(contains(streams, "(\xF0 ?\xF3\x64? ?) Tj")) << streams;
 }
 
 TEST(PdfSigning, FormsKeepWhatTheyHave) {

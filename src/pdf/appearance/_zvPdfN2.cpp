@@ -265,6 +265,8 @@ void _zvPdfN2::showLine(const StringBuffer& line, PdfSyntax& out, LogBase& log) 
     DataBuffer bytes;
     EncodingConvert converter;
     converter.m_copyPdf = false;
+    converter.setErrorAction(EncodingConvert::kSubstitute);  // a name with letters left out reads as another name
+    converter.setDefBytes(bytesOf("?"), 1);
     converter.EncConvert(kUtf8, m_codePage ? m_codePage : 1252, bytesOf(line.getString()), line.getSize(), bytes, log);
 
     out.add(m_codePage == kVietnamese ? "[(" : "(");

@@ -1,8 +1,12 @@
 #include "pdf/document/PdfJson.h"
 
+#include "core/log/FailWith.h"
 #include "pdf/document/_zvPdf.h"
 #include "pdf/syntax/PdfStrings.h"
 #include "pdf/syntax/PdfSyntax.h"
+
+// Two bytes of a file make a value, and the JSON object that it is loaded into takes dozens for it.
+static constexpr uint32_t kMostValues = 4000000;
 
 static const char* wrapperOf(PdfText token) {
     switch (PdfScanner::kindOf(token)) {
@@ -27,8 +31,10 @@ bool PdfJson::toJson(PdfText token, Form form) {
     if (wrapper) m_out.append3("{\"", wrapper, "\":");
     writeValue(token, {{}, m_follow == kAllReferences, 0});
     if (wrapper) m_out.appendChar('}');
-    return !m_out.isIncomplete();
+    return m_numValues <= kMostValues ? !m_out.isIncomplete() : failWith(m_log, "Too many values to show as JSON.");
 }
+
+bool PdfJson::takeRoomForValue() { return m_numValues <= kMostValues && ++m_numValues <= kMostValues; }
 
 bool PdfJson::toJsonObject(PdfText token) {
     if (!beginsWith(token, "[")) return toJson(token, kWrapped);
@@ -63,7 +69,7 @@ void PdfJson::writeArray(PdfText token, const Place& place) {
     PdfElements elements(token);
     PdfText element;
     m_out.appendChar('[');
-    for (const char* comma = ""; elements.next(element); comma = ",") {
+    for (const char* comma = ""; elements.next(element) && takeRoomForValue(); comma = ",") {
         m_out.append(comma);
         writeValue(element, {{}, place.followRefs, place.depth + 1});
     }
@@ -74,7 +80,7 @@ void PdfJson::writeDictionary(PdfText token, const Place& place) {
     PdfElements elements(token);
     PdfText key, value;
     m_out.appendChar('{');
-    for (const char* comma = ""; elements.next(key); comma = ",") {
+    for (const char* comma = ""; elements.next(key) && takeRoomForValue(); comma = ",") {
         if (key[0] != '/' || !elements.next(value)) {
             pdfParseError(19401, m_log);
             break;

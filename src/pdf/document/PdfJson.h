@@ -12,7 +12,7 @@ class PdfJson {
     PdfJson(_zvPdf& doc, Follow follow, StringBuffer& out, LogBase& log)
         : m_doc(doc), m_follow(follow), m_out(out), m_log(log) {}
 
-    // They append. False when memory is short.
+    // They append. False when memory is short, and beyond a number of values: what was left out then is missing.
     bool toJson(PdfText token, Form form = kBare);
     // Wrapped, and an array as the member "pdfArray".
     bool toJsonObject(PdfText token);
@@ -24,6 +24,7 @@ class PdfJson {
         int depth;
     };
 
+    bool takeRoomForValue();
     void writeValue(PdfText token, const Place& place);
     void writeArray(PdfText token, const Place& place);
     void writeDictionary(PdfText token, const Place& place);
@@ -38,4 +39,5 @@ class PdfJson {
     LogBase& m_log;
     PdfMarks m_marks;
     uint64_t m_repeatedBytes = 0;
+    uint32_t m_numValues = 0;
 };

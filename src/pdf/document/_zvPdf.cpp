@@ -11,6 +11,7 @@
 #include "pdf/syntax/PdfSyntax.h"
 
 static constexpr char kTooLarge[] = "PDF files of 2 GB and more are not supported.";
+static constexpr uint64_t kTimesTheFile = 20;  // what compressed data may yield
 
 void _zvPdf::clearPdf() {
     while (!m_updatedObjs.empty()) m_updatedObjs.pop()->decRefCount();
@@ -31,7 +32,7 @@ void _zvPdf::clearPdf() {
 }
 
 uint64_t _zvPdf::maxDecodedSize() const {
-    constexpr uint64_t kAlways = 256 << 20, kTimesTheFile = 20;
+    constexpr uint64_t kAlways = 256 << 20;
     return std::max(kAlways, kTimesTheFile * m_fileData.getSize());
 }
 
@@ -55,7 +56,9 @@ bool _zvPdf::initFromBuffer(const DataBuffer& bytes, LogBase& log) {
 
 bool _zvPdf::finishLoad(LogBase& log) {
     constexpr uint64_t kScansOfTheFile = 4, kSpareScanning = 1 << 20;
+    constexpr uint64_t kLeastForMembers = 8 << 20;
     m_decodeBudget = maxDecodedSize();
+    m_memberBudget = std::max(kLeastForMembers, kTimesTheFile * m_fileData.getSize());
     m_scanBudget = kScansOfTheFile * m_fileData.getSize() + kSpareScanning;
     if (initialParse(log)) {
         initFileIds(log);

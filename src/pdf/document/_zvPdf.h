@@ -112,6 +112,7 @@ class _zvPdf {
     PdfList<_zvPdfIndirectObj3*> m_updatedObjs;
     PdfMarks m_fetchTried;
     int m_fetchDepth = 0;
-    uint64_t m_scanBudget = 0;  // objects that lie inside each other must not be read again and again
+    uint64_t m_scanBudget = 0;    // objects that lie inside each other must not be read again and again
+    uint64_t m_memberBudget = 0;  // for members of object streams, which take many times their size once parsed
     uint32_t m_encryptObjNum = 0;
 };

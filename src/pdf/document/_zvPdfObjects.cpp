@@ -110,7 +110,8 @@ PdfObject _zvPdf::readFromObjectStream(PdfId id, const PdfXrefEntry& entry, LogB
     if (!stream) return pdfNoResult<PdfObject>(8844, log);
     if (stream->m_objType != PdfKind::kStream) return pdfNoResult<PdfObject>(8845, log);
     const PdfObjectStream* members = stream->checkCacheObjectStream(*this, log);
-    const PdfObject member = members ? members->getCompressedObject(entry.gen, id.objNum, log) : PdfObject();
+    const PdfObject member =
+        members ? members->getCompressedObject(entry.gen, id.objNum, m_memberBudget, log) : PdfObject();
     return member ? member : pdfNoResult<PdfObject>(8846, log);
 }
 

@@ -156,7 +156,7 @@ bool PdfSignatures::getSignaturesJson(StringBuffer& out, LogBase& log) {
     out.append("{ \"signatures\": [");
     for (const SignedField& signature : m_signed) {
         const PdfObject field = m_doc.fetchPdfObject(signature.field, log);
-        if (field && out.append(std::exchange(comma, ","))) json.toJson(field->token());
+        if (field && out.append(std::exchange(comma, ",")) && !json.toJson(field->token())) return false;
     }
     return out.append("]}") && !out.isIncomplete();
 }

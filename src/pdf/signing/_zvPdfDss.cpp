@@ -333,7 +333,7 @@ bool _zvPdfDss::getDssJson(_zvPdf& doc, StringBuffer& out, LogBase& log) {
         return store.hasDictKey(key) && PdfSyntax(std::exchange(comma, ","), '"', key, "\":", opening).appendTo(out);
     };
     out.appendChar('{');
-    if (beginMember("/VRI", "")) json.toJson(store.getDictRawData("/VRI"));
+    if (beginMember("/VRI", "") && !json.toJson(store.getDictRawData("/VRI"))) return false;
     if (beginMember("/Certs", "[")) {
         writeCertificatesJson(doc, store, out, log);
         out.appendChar(']');
@@ -342,6 +342,6 @@ bool _zvPdfDss::getDssJson(_zvPdf& doc, StringBuffer& out, LogBase& log) {
         writeOcspRepliesJson(doc, store, out, log);
         out.appendChar(']');
     }
-    if (beginMember("/CRLs", "")) json.toJson(store.getDictRawData("/CRLs"));
+    if (beginMember("/CRLs", "") && !json.toJson(store.getDictRawData("/CRLs"))) return false;
     return out.appendChar('}') && !out.isIncomplete();
 }

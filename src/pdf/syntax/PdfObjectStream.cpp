@@ -39,7 +39,7 @@ bool PdfObjectStream::readHeader(uint32_t first, uint32_t count, LogBase& log) {
     return true;
 }
 
-PdfObject PdfObjectStream::getCompressedObject(uint32_t index, uint32_t objNum, LogBase& log) const {
+PdfObject PdfObjectStream::getCompressedObject(uint32_t index, uint32_t objNum, uint64_t& budget, LogBase& log) const {
     if (index >= m_members.size() || m_members[index].objNum != objNum) {
         log.LogDataUint32("objIdx", index);
         log.LogDataUint32("szObjectStream", m_members.size());
@@ -50,5 +50,10 @@ PdfObject PdfObjectStream::getCompressedObject(uint32_t index, uint32_t objNum, 
     scanner.skipWs();
     PdfText token;
     if (!scanner.parseDirectObject(token, log)) return pdfNoResult<PdfObject>(3746, log);
+    if (token.size() > budget) {
+        log.LogError("The compressed objects are too large for a PDF of this size.");
+        return {};
+    }
+    budget -= token.size();
     return _zvPdfIndirectObj3::create({objNum, 0}, token);
 }

@@ -6,8 +6,8 @@
 class PdfObjectStream {
   public:
     bool load(_zvPdf& doc, _zvPdfIndirectObj& stream, LogBase& log);
-    // Null unless the member at that index has that number.
-    PdfObject getCompressedObject(uint32_t index, uint32_t objNum, LogBase& log) const;
+    // Null unless the member at that index has that number, and fits the budget, which is made that much less.
+    PdfObject getCompressedObject(uint32_t index, uint32_t objNum, uint64_t& budget, LogBase& log) const;
 
   private:
     struct Member {
