@@ -31,12 +31,12 @@ class ZV_API ZvSettings {
     static bool m_verboseSsl;
     static bool m_verboseMime;
     static bool m_verboseMimeFields;
-    static bool m_verboseXmlDsigVerify;
+    static bool m_verboseXmlDsigVerify;  // has no effect
     static bool m_verboseProgress;
 
     static int m_defaultNtlmVersion;
     static bool m_trustSystemCaRoots;
-    static bool m_autoSearchWinCertStores;  // the system's CA bundle is loaded only when this is on, too
+    static bool m_autoSearchWinCertStores;  // on Windows, a certificate that isn't at hand is looked for in the stores
     static bool m_rejectSelfSignedCerts;
 
     static int m_socketRecvBufSize;

@@ -108,6 +108,9 @@ bool PathSearch::run() {
     }
     m_log.LogDataX(m_errorTag, m_errorName);
     m_log.LogError(m_error);
+    if (m_errorTag && !strcmp(m_errorTag, "issuerDN_notFound"))
+        m_log.LogInfo(
+            "No trusted root leads to it. Activate the root of your own authority with a TrustedRoots object.");
     return false;
 }
 

@@ -1,0 +1,53 @@
+// Puts a signature into the root element of an XML file, with the certificate and key of a PFX file and its PASSWORD
+// from the environment.
+//
+//     c++ sign_xml.cpp -o sign_xml $(pkg-config --cflags --libs zelvane)
+#include <zelvane/ZvCertU.h>
+#include <zelvane/ZvString.h>
+#include <zelvane/ZvStringBuilderU.h>
+#include <zelvane/ZvText.h>
+#include <zelvane/ZvXmlDSigGenU.h>
+#include <zelvane/ZvXmlU.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <vector>
+
+static int fail(const ZvHandle& object) {
+    ZvString log;
+    object.LastErrorText(log);
+    std::fputs(log.getUtf8(), stderr);
+    return 1;
+}
+
+int main(int argc, char** argv) {
+    if (argc != 4) {
+        std::fputs("sign_xml PFX_FILE XML_FILE SIGNED_FILE\n", stderr);
+        return 2;
+    }
+    std::vector<ZvString> arg;  // turns UTF-8 into the library's UTF-16
+    for (int i = 0; i < argc; ++i) arg.emplace_back(argv[i], true);
+    const ZvString password(std::getenv("PASSWORD"), true);
+
+    ZvCertU cert;
+    if (!cert.LoadPfxFile(arg[1].getUtf16(), password.getUtf16())) return fail(cert);
+
+    // What is signed is the text, as it stands; the tree only tells the root's name.
+    ZvStringBuilderU text;
+    if (!text.LoadFile(arg[2].getUtf16(), zvText(u"utf-8"))) {
+        std::fprintf(stderr, "Can't read %s\n", argv[2]);  // a text keeps no log
+        return 1;
+    }
+    ZvXmlU tree;
+    if (!tree.LoadSb(text, true)) return fail(tree);
+
+    ZvXmlDSigGenU signer;
+    signer.put_SigLocation(tree.tag());
+    signer.put_KeyInfoType(zvText(u"X509Data"));
+    if (!signer.AddSameDocRef(nullptr, zvText(u"sha256"), zvText(u"EXCL_C14N"), nullptr, nullptr) ||
+        !signer.SetX509Cert(cert, true) || !signer.CreateXmlDSigSb(text))
+        return fail(signer);
+    if (text.WriteFile(arg[3].getUtf16(), zvText(u"utf-8"), false)) return 0;
+    std::fprintf(stderr, "Can't write %s\n", argv[3]);
+    return 1;
+}
