@@ -119,7 +119,8 @@ bool PdfSigner::updateInfo() {
 // A trial signature would cost a token's user a PIN, or some cards a paid signature.
 bool PdfSigner::needsFixedRoom(const Certificate& signer) const {
     for (int i = 0; i < m_job.signerCerts.getSize(); ++i) {
-        if (CertificateHolder::getNthCert(m_job.signerCerts, i, m_log)->hasPkcs11Session()) return true;
+        const Certificate* cert = CertificateHolder::getNthCert(m_job.signerCerts, i, m_log);
+        if (cert->hasPkcs11Session() || cert->hasScMinidriver()) return true;
     }
     XString issuer;
     signer.getIssuerPart("CN", issuer, m_log);

@@ -15,7 +15,8 @@ bool ClsCert::copyPrivateKey(_zvPublicKey& out, LogBase& log) const {
     if (m_avoidWindowsPkAccess)
         return failWith(log, "Avoiding Windows private key access because the AvoidWindowPkAccess property is true.");
     log.LogError("Failed to export private key.");
-    if (m_cert->hasPkcs11Session()) log.LogError("The private key is not exportable from the Windows protected store.");
+    if (m_cert->hasPkcs11Session() || m_cert->hasScMinidriver())
+        log.LogError("The private key is not exportable from the Windows protected store.");
     return false;
 }
 

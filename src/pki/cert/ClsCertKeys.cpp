@@ -20,7 +20,7 @@ bool ClsCert::HasPrivateKey() {
 
 bool ClsCert::privateKeyExportable(LogBase& log) const {
     CritSecExitor lock(this);
-    return certOrLog(log) && !m_cert->hasPkcs11Session();
+    return certOrLog(log) && !m_cert->hasPkcs11Session() && !m_cert->hasScMinidriver();
 }
 
 bool ClsCert::get_PrivateKeyExportable() {

@@ -4,6 +4,7 @@
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/keys/ClsRsa.h"
+#include "pki/token/CardKey.h"
 #include "pki/token/ClsPkcs11.h"
 #include "pki/x509/Certificate.h"
 
@@ -12,10 +13,11 @@ bool ClsRsa::signOnToken(const DataBuffer& digest, int hashId, TokenPadding padd
     RefCountedObjectOwner owner;
     owner.m_object = cert;
     if (!cert) return failWith(log, "No cert.");
-    if (log.hasOption("NoPkcs11")) return false;
-    LogContextExitor context(log, "rsa_pkcs11_sign");
     const ClsPkcs11::Padding onToken = padding == kPss    ? ClsPkcs11::kPss
                                        : padding == kBare ? ClsPkcs11::kBare
                                                           : ClsPkcs11::kDigestInfo;
+    if (CardKey::serves(*cert, log)) return CardKey::sign(*cert, {onToken, hashId}, CardKey::kDer, digest, out, log);
+    if (log.hasOption("NoPkcs11")) return false;
+    LogContextExitor context(log, "rsa_pkcs11_sign");
     return ClsPkcs11::signWithCert(*cert, {onToken, hashId}, digest, out, log);
 }

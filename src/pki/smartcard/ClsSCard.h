@@ -10,6 +10,7 @@ class ClsBinData;
 class ClsStringTable;
 class ExtPtrArraySb;
 class ProgressEvent;
+struct CardType;
 
 // Card readers and their cards, through the system's PC/SC service: one context, and in it at most one connected card.
 //
@@ -60,6 +61,7 @@ class ClsSCard : public ClsBase {
 
     bool connectToCardInReader(const char* reader, const char* shareMode, const char* protocol, LogBase& log);
     bool disconnectFromReader(const char* disposition, LogBase& log);
+    static bool lookupCardInfoByAtr(const char* atr, CardType& type, LogBase& log);  // only on Windows
     pcsc::Handle contextHandle() const { return m_context; }
     pcsc::Handle cardHandle() const { return m_card; }
 
@@ -98,6 +100,7 @@ class ClsSCard : public ClsBase {
     bool sendControl(unsigned int code, const DataBuffer& data, DataBuffer& out, LogBase& log);
     bool getScardAttribute(const char* name, DataBuffer& out, LogBase& log);
     bool getAttribStr(const char* name, StringBuffer& out, LogBase& log);
+    static void writeSystemDrivers(const char* atr, ClsJsonObject& out, LogBase& log);
     void describeCard(const char* reader, ClsJsonObject& cards, ClsJsonObject& out, LogBase& log);
 
     std::atomic<pcsc::Handle> m_context{0};

@@ -127,6 +127,7 @@ void ClsSCard::describeCard(const char* reader, ClsJsonObject& cards, ClsJsonObj
     if (!getAttribStr("ATR_STRING", atr, log) || atr.getSize() == 0)
         atr = m_cardAtr;  // some readers have no attributes
     out.updateString("reader[i].card.atr", atr.getString(), log);
+    writeSystemDrivers(atr.getString(), out, log);
     if (disconnectFromReader("leave", log))
         writeDrivers(cards, atr, out, log);
     else

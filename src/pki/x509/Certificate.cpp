@@ -19,6 +19,7 @@ Certificate::Certificate(ZelvaneX509& x509) : m_x509(&x509) { x509.incRefCount()
 
 Certificate::~Certificate() {
     unlinkFromPkcs11Session();
+    setScMinidriver(nullptr, 0, false);
     m_x509->decRefCount();
 }
 

@@ -156,6 +156,16 @@ class Certificate : public RefCountedObject {
     bool getSmartCardPin(XString& out, LogBase& log) const;  // true when there is one
     bool getSmartCardNoDialog() const;
 
+    // ---- A key on a card that Windows has a module for ----
+    struct CardPlace {
+        int containerIndex = 0;
+        bool keyExchange = false;
+    };
+    // The card is a ClsScMinidriver, on which a reference is kept; null ends the link.
+    void setScMinidriver(ClsBase* card, int containerIndex, bool keyExchange);
+    bool hasScMinidriver() const;
+    ClsBase* getScMinidriver(CardPlace& place) const;  // with a reference for the caller; null without a link
+
     // ---- Where Windows keeps the key; nothing on other systems ----
     void setMsPkInfo(MsPkInfo* info);
     MsPkInfo* getMsPkInfo(LogBase& log) const;
@@ -175,5 +185,7 @@ class Certificate : public RefCountedObject {
     bool m_smartCardNoDialog = false;
     ClsBase* m_pkcs11 = nullptr;  // one reference
     TokenKey m_tokenKey;
+    ClsBase* m_card = nullptr;  // one reference
+    CardPlace m_cardPlace;
     MsPkInfo* m_msPkInfo = nullptr;
 };

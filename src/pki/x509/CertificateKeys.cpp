@@ -69,7 +69,7 @@ bool Certificate::hasPrivateKeyDer(LogBase&) const {
 
 bool Certificate::hasPrivateKey(LogBase& log) const {
     CritSecExitor lock(this);
-    if (!m_privateKey.isEmpty()) return true;
+    if (!m_privateKey.isEmpty() || m_card) return true;
     if (!m_pkcs11) return false;
     if (log.m_verboseLogging) {
         log.LogInfo("This certificate is on a smart card or USB token and accessed via PKCS11.");
@@ -147,6 +147,28 @@ ClsBase* Certificate::getPkcs11Session(TokenKey& key) const {
     key = m_tokenKey;
     if (m_pkcs11) m_pkcs11->incRefCount();
     return m_pkcs11;
+}
+
+void Certificate::setScMinidriver(ClsBase* card, int containerIndex, bool keyExchange) {
+    if (card) card->incRefCount();
+    {
+        CritSecExitor lock(this);
+        m_cardPlace = {containerIndex, keyExchange};
+        std::swap(card, m_card);
+    }
+    if (card) card->decRefCount();
+}
+
+bool Certificate::hasScMinidriver() const {
+    CritSecExitor lock(this);
+    return m_card != nullptr;
+}
+
+ClsBase* Certificate::getScMinidriver(CardPlace& place) const {
+    CritSecExitor lock(this);
+    place = m_cardPlace;
+    if (m_card) m_card->incRefCount();
+    return m_card;
 }
 
 void Certificate::setSmartCardPin(const XString& pin, bool noDialog) {

@@ -1,15 +1,17 @@
 // Signing with a key that isn't in memory.
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
+#include "pki/token/CardKey.h"
 #include "pki/token/ClsPkcs11.h"
 #include "pki/x509/Certificate.h"
 #include "xmlsig/create/SignatureDraft.h"
 
 bool SignatureDraft::signOnToken(Certificate& cert, const DataBuffer& digest, DataBuffer& signature) {
-    if (!cert.hasPkcs11Session()) return false;
-    LogContextExitor context(m_log, "pkcs11_sign");
     const ClsPkcs11::Signing how{m_kind == xmlsig::KeyKind::kRsaPss ? ClsPkcs11::kPss : ClsPkcs11::kDigestInfo,
                                  m_hashId, false};
+    if (CardKey::serves(cert, m_log)) return CardKey::sign(cert, how, CardKey::kSideBySide, digest, signature, m_log);
+    if (!cert.hasPkcs11Session()) return false;
+    LogContextExitor context(m_log, "pkcs11_sign");
     return ClsPkcs11::signWithCert(cert, how, digest, signature, m_log) ||
            failWith(m_log, "Failed to sign using the PKCS11 session.");
 }
