@@ -4,6 +4,7 @@
 #include "http/TlsFront.h"
 #include "peers/Aiosmtpd.h"
 #include "peers/ScriptedServer.h"
+#include "peers/SshServer.h"
 #include "support/Command.h"
 
 namespace {
@@ -129,6 +130,25 @@ TEST_F(SlowExamplesPeer, SendMail) {
     EXPECT_TRUE(fails(example + "file.txt", "credentials invalid"));
     trusting = false;
     EXPECT_TRUE(fails(example + "file.txt", "trusted"));
+}
+
+TEST_F(SlowExamplesPeer, Sftp) {
+    SshServer server;
+    const string hostKey = server.addHostKey("ed25519");
+    ASSERT_TRUE(server.start());
+    shell("ssh-keygen -l -E md5 -f " + hostKey);
+    const string fingerprint = output.substr(output.find("MD5:") + 4, 47);
+    const string where = "sftp 127.0.0.1 " + std::to_string(server.port()) + " ";
+    const string login = where + fingerprint + " " + SshServer::kUser;
+    dir.write("file", "text");
+    password = SshServer::kPassword;
+    ASSERT_EQ(run(login + " file there"), 0) << output;
+    EXPECT_EQ(server.read("there"), "text");
+
+    EXPECT_TRUE(fails(login + " missing there", "missing"));
+    EXPECT_TRUE(fails(where + "00 tester file there", "another key"));
+    password = "wrong";
+    EXPECT_TRUE(fails(login + " file there", "assword"));
 }
 
 }  // namespace
