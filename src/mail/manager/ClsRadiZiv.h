@@ -245,6 +245,14 @@ class ClsRadiZiv : public _clsCades, public _clsTls {
     ClsEmail* LoadQueuedEmail(const XString& path);
     void get_LastSendQFilename(XString& out) const { getText(m_lastSendQFilename, out); }
 
+#ifdef _WIN32
+    // ---- Handing mail to the queue's service, in windows/mail ----
+    bool SendQ(ClsEmail& email);
+    bool SendQ2(ClsEmail& email, const XString& dir);
+    bool SendMimeQ(const XString& from, const XString& recipients, const XString& mime);
+    bool SendMimeBytesQ(const XString& from, const XString& recipients, const DataBuffer& mime);
+#endif
+
     // ---- For the writer of queue files; the caller holds the lock ----
     bool sendEmail(ClsEmail& email, ProgressEvent* event);  // all of SendEmail
     // As it is sent: merged, signed and encrypted. It is the caller's, and borrows from the e-mail: hold that one's
@@ -259,6 +267,18 @@ class ClsRadiZiv : public _clsCades, public _clsTls {
     class Call;
     class Download;
     class QueueFields;
+
+#ifdef _WIN32
+    // Without a directory it is the one in the registry.
+    struct Envelope;
+    bool sendQ(ClsEmail& email, const XString* dir);
+    bool queueMime(const char* method, const XString& from, const XString& recipients, const DataBuffer& mime);
+    bool sendMimeBytesQ(const Envelope& envelope, const XString* dir, const DataBuffer& mime);
+    bool renderQueueFields(const Envelope& envelope, StringBuffer& out);
+    static bool systemCanPipeline();
+#else
+    static bool systemCanPipeline() { return true; }
+#endif
 
     void getText(const StringBuffer& setting, XString& out) const;
     void getText(const XString& setting, XString& out) const;

@@ -173,7 +173,7 @@ void ClsRadiZiv::ClearBadEmailAddresses() {
 bool ClsRadiZiv::sendMimeInner(SmtpSend& send, SocketParams& params) {
     constexpr int kPauseMs = 500;
     LogContextExitor context(m_log, "sendMimeInner");
-    send.allowPipelining = m_smtpPipelining;
+    send.allowPipelining = m_smtpPipelining && systemCanPipeline();
     const int numBadBefore = send.badAddresses.getSize();
     for (bool isRetry = false;; isRetry = true) {
         if (isAborted(params, m_log)) return m_smtp.fail("Aborted", "SMTP send aborted by application callback", m_log);
@@ -222,7 +222,13 @@ bool ClsRadiZiv::sendEmail(ClsEmail& email, ProgressEvent* event) {
     });
 }
 
-bool ClsRadiZiv::SendEmail(ClsEmail& email, ProgressEvent* event) { return sendEmail(email, event); }
+bool ClsRadiZiv::SendEmail(ClsEmail& email, ProgressEvent* event) {
+#ifdef _WIN32
+    CritSecExitor lock(this);
+    if (StringBuffer(m_log.uncommonOptions()).containsSubstringNoCase("SendQ")) return SendQ(email);
+#endif
+    return sendEmail(email, event);
+}
 
 bool ClsRadiZiv::SendBundle(ClsEmailBundle& bundle, ProgressEvent* event) {
     return smtpCall("SendBundle", event, [&](SocketParams& params) {

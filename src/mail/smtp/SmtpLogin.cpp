@@ -2,6 +2,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "http/drivers/HttpNtlm.h"
 #include "mail/common/_zvCramMD5.h"
@@ -9,6 +10,7 @@
 #include "mail/common/XOAuth2.h"
 #include "mail/smtp/SmtpConnImpl.h"
 #include "mime/header/MimeText.h"
+#include "net/system/ZelvaneSSPI.h"
 #include "zelvane/ZvSettings.h"
 
 using namespace mimetext;
@@ -24,7 +26,7 @@ struct SecretText : StringBuffer {
 
 }  // namespace
 
-class SmtpConnImpl::Login {
+class SmtpConnImpl::Login : private PackageExchange3 {
   public:
     Login(SmtpConnImpl& engine, _clsTls& options, SocketParams& params, LogBase& log);
 
@@ -40,6 +42,13 @@ class SmtpConnImpl::Login {
     bool auth_cram_md5();
     bool auth_xoauth2();
     bool auth_ntlm();
+    bool attemptBySystem(const char* package, Exchange exchange);
+    bool auth_ntlm_sspi();
+    bool auth_msn();
+    bool sspiAuthenticate(const char* package);
+    bool exchangePackage(DataBuffer& serverToken, const DataBuffer& clientToken) override;
+    bool sendFinal(const DataBuffer& clientToken) override;
+    void giveUp() override;
     bool say(const StringBuffer& text, bool hide);
     bool sayInBase64(const char* start, Text bytes, bool hide);
     bool isChallenged(const char* error);
@@ -167,6 +176,59 @@ bool SmtpConnImpl::Login::auth_ntlm() {
     return true;
 }
 
+// ---- Mechanisms of Windows ----
+
+bool SmtpConnImpl::Login::exchangePackage(DataBuffer& serverToken, const DataBuffer& clientToken) {
+    if (!sayInBase64("", textOf(clientToken), true))
+        return failWith(m_log, "exchangePackage: failed to send package on socket");
+    if (!isChallenged("exchangePackage: failed to get success response")) return false;
+    serverToken.appendEncoded(challenge().getString(), "base64");
+    return true;
+}
+
+bool SmtpConnImpl::Login::sendFinal(const DataBuffer& clientToken) {
+    if (!sayInBase64("", textOf(clientToken), true))
+        return failWith(m_log, "sendFinal: failed to send package on socket");
+    if (conclude()) return true;
+    m_log.LogDataTrimmed("response", m_reply.lines);
+    return failWith(m_log, "Logon denied.  Check username, password, and domain");
+}
+
+void SmtpConnImpl::Login::giveUp() {
+    if (say("*", false) && m_reply.statusCode == 334) m_engine.closeSmtpConnection();
+}
+
+bool SmtpConnImpl::Login::sspiAuthenticate(const char* package) {
+    const auto around = [package](const char* before, const char* after) {
+        StringBuffer text;
+        text.append3(before, package, after);
+        return text;
+    };
+    m_log.updateLastJsonData("smtpAuth.domain", m_domain.getUtf8());
+    if (!say(around("AUTH ", ""), false) || !isChallenged(around("AUTH ", " failed").getString())) return false;
+    LogContextExitor context(m_log, "sspiAuthenticate");
+    // As it was given: with blanks around it, "default" is a name like any other.
+    const XString& given = m_engine.m_smtpUsername;
+    const XString& user = trimmed(given.getUtf8()).empty() ? m_user : given;
+    return ZelvaneSSPI::authenticate(package, {m_domain, user, m_password}, *this, m_log) ||
+           m_engine.fail("AuthFailure", around("", " authentication failed").getString(), m_log);
+}
+
+bool SmtpConnImpl::Login::auth_ntlm_sspi() {
+    m_log.LogInfo("Using Microsoft SSPI NTLM.");
+    m_log.updateLastJsonData("smtpAuth.ntlmImpl", "microsoftSspi");
+    return sspiAuthenticate("NTLM");
+}
+
+bool SmtpConnImpl::Login::auth_msn() { return sspiAuthenticate("MSN"); }
+
+bool SmtpConnImpl::Login::attemptBySystem(const char* package, Exchange exchange) {
+    if (ZelvaneSSPI::hasPackage(package)) return attempt(package, exchange);
+    m_log.LogData("alt_login_method", "LOGIN");
+    LogContextExitor context(m_log, "auth_login_3", exchange == &Login::auth_msn);
+    return attempt("LOGIN", &Login::auth_login);
+}
+
 // ---- The choice ----
 
 bool SmtpConnImpl::Login::attempt(const char* name, Exchange exchange) {
@@ -224,7 +286,9 @@ bool SmtpConnImpl::Login::run() {
         return attempt("XOAUTH2", &Login::auth_xoauth2);
     if (!m_password.isEmpty()) {
         if (usable & kLogin) return attempt("LOGIN", &Login::auth_login);
+        if ((usable & kNtlm) && ZelvaneSSPI::isMeantBy(m_user)) return attemptBySystem("NTLM", &Login::auth_ntlm_sspi);
         if (usable & kNtlm) return attempt("NTLM", &Login::auth_ntlm);
+        if ((usable & kMsn) && kIsWindows) return attemptBySystem("MSN", &Login::auth_msn);
         if (usable & kCramMd5) return attempt("CRAM-MD5", &Login::auth_cram_md5);
         if (usable & kPlain) return attempt("PLAIN", &Login::auth_plain);
         if (usable & kDigestMd5) return failWith(m_log, "DIGEST-MD5 login method not supported");

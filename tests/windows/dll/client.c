@@ -2,11 +2,15 @@
 //
 //     client http URL ROOT.pem LOGIN PASSWORD
 //     client ftp PORT ROOT.pem         sends the file "here" as "there", and fetches that as "back"
+//     client smtp PORT ROOT.pem        sends MAIL
 #include <zelvane/c/ZvFtp2U.h>
 #include <zelvane/c/ZvHttpU.h>
+#include <zelvane/c/ZvRadiZivU.h>
 #include <zelvane/c/ZvTrustedRootsU.h>
 
 #include "library.h"
+
+#define MAIL L"Subject: hello\r\n\r\n.a line\r\n"
 
 static void trust(const wchar_t* pemFile) {
     ZvTrustedRootsU* roots = ZV(ZvTrustedRootsU_CreateW)();
@@ -45,9 +49,21 @@ static int useFtp(wchar_t** argument) {
     return report(ok ? L"" : NULL, ZV(ZvFtp2U_lastErrorTextW)(ftp));
 }
 
+static int useSmtp(wchar_t** argument) {
+    ZvRadiZivU* mail = ZV(ZvRadiZivU_CreateW)();
+    trust(argument[1]);
+    ZV(ZvRadiZivU_putRequireSslCertVerifyW)(mail, 1);
+    ZV(ZvRadiZivU_putStartTLSW)(mail, 1);
+    ZV(ZvRadiZivU_putSmtpHostW)(mail, L"localhost");
+    ZV(ZvRadiZivU_putSmtpPortW)(mail, _wtoi(argument[0]));
+    const int ok = ZV(ZvRadiZivU_SendMimeW)(mail, L"a@x.test", L"b@x.test", MAIL);
+    return report(ok ? L"" : NULL, ZV(ZvRadiZivU_lastErrorTextW)(mail));
+}
+
 int wmain(int argc, wchar_t** argv) {
     library = LoadLibraryW(L"zelvaneMono-9_5_0.dll");
     if (argc == 6 && wcscmp(argv[1], L"http") == 0) return useHttp(argv + 2);
     if (argc == 4 && wcscmp(argv[1], L"ftp") == 0) return useFtp(argv + 2);
+    if (argc == 4 && wcscmp(argv[1], L"smtp") == 0) return useSmtp(argv + 2);
     return 2;
 }

@@ -98,6 +98,13 @@ class Servers(unittest.TestCase):
             strict_ssl_read_eof=YES rsa_cert_file=server.pem rsa_private_key_file=server.key'''.split()))
         self.there_and_back('ftp', self.port, 'server.pem')
 
+    def test_smtp(self):
+        self.start(f'exec /usr/bin/python3 -m aiosmtpd -n -l 127.0.0.1:{self.port} --tlscert server.pem '
+                   '--tlskey server.key -c aiosmtpd.handlers.Mailbox mail')
+        self.client('smtp', self.port, 'server.pem')
+        [mail] = self.dir.glob('mail/new/*')
+        self.assertRegex(mail.read_text(), r'(?s)^Subject: hello\n.*X-RcptTo: b@x.test\n\n\.a line\n$')
+
     def test_ntlm_by_the_system(self):
         class Handler(http.server.BaseHTTPRequestHandler):
             protocol_version = 'HTTP/1.1'
