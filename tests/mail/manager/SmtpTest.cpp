@@ -153,7 +153,7 @@ TEST(Smtp, NoSettingOrAddressBecomesACommand) {
     manager->put_DsnEnvid(Text("a b\r\n="));
     manager->put_DsnNotify(Text("FAILURE, DELAY\n"));
     EXPECT_FALSE(manager->SendMime(Text("a@x.test>\r\nRSET"), Text("b@x.test"), Text("hi"), nullptr));
-    const std::string list = dir.write("list", "c@x.test> X=<y\nb@Bücher.test\n");
+    const std::string list = dir.write("list", Text("c@x.test> X=<y\nb@Bücher.test\n").getAnsi());
     EXPECT_TRUE(manager->SendMimeToList(Text("a@x.test"), Text(list), Text("hi"), nullptr));
     EXPECT_EQ(joined(manager->GetBadEmailAddrs()), "c@x.test> X=<y,");
     EXPECT_EQ(server.received(), lines("EHLO me|MAIL FROM:<a@x.test> RET=HDRSX ENVID=a+20b+0D+0A+3D|"

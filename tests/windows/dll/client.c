@@ -2,10 +2,12 @@
 //
 //     client http URL ROOT.pem LOGIN PASSWORD
 //     client ftp PORT ROOT.pem         sends the file "here" as "there", and fetches that as "back"
+//     client sftp PORT                 the same
 //     client smtp PORT ROOT.pem        sends MAIL
 #include <zelvane/c/ZvFtp2U.h>
 #include <zelvane/c/ZvHttpU.h>
 #include <zelvane/c/ZvRadiZivU.h>
+#include <zelvane/c/ZvSFtpU.h>
 #include <zelvane/c/ZvTrustedRootsU.h>
 
 #include "library.h"
@@ -49,6 +51,15 @@ static int useFtp(wchar_t** argument) {
     return report(ok ? L"" : NULL, ZV(ZvFtp2U_lastErrorTextW)(ftp));
 }
 
+static int useSftp(wchar_t** argument) {
+    ZvSFtpU* sftp = ZV(ZvSFtpU_CreateW)();
+    const int ok = ZV(ZvSFtpU_ConnectW)(sftp, L"127.0.0.1", _wtoi(argument[0])) &&
+                   ZV(ZvSFtpU_AuthenticatePwW)(sftp, L"bob", L"secret") && ZV(ZvSFtpU_InitializeSftpW)(sftp) &&
+                   ZV(ZvSFtpU_UploadFileByNameW)(sftp, L"there", L"here") &&
+                   ZV(ZvSFtpU_DownloadFileByNameW)(sftp, L"there", L"back");
+    return report(ok ? L"" : NULL, ZV(ZvSFtpU_lastErrorTextW)(sftp));
+}
+
 static int useSmtp(wchar_t** argument) {
     ZvRadiZivU* mail = ZV(ZvRadiZivU_CreateW)();
     trust(argument[1]);
@@ -65,5 +76,6 @@ int wmain(int argc, wchar_t** argv) {
     if (argc == 6 && wcscmp(argv[1], L"http") == 0) return useHttp(argv + 2);
     if (argc == 4 && wcscmp(argv[1], L"ftp") == 0) return useFtp(argv + 2);
     if (argc == 4 && wcscmp(argv[1], L"smtp") == 0) return useSmtp(argv + 2);
+    if (argc == 3 && wcscmp(argv[1], L"sftp") == 0) return useSftp(argv + 2);
     return 2;
 }

@@ -98,6 +98,19 @@ class Servers(unittest.TestCase):
             strict_ssl_read_eof=YES rsa_cert_file=server.pem rsa_private_key_file=server.key'''.split()))
         self.there_and_back('ftp', self.port, 'server.pem')
 
+    def test_sftp(self):
+        self.shell('openssl genpkey -algorithm rsa -out host.key')
+        self.start('LD_PRELOAD=libnss_wrapper.so NSS_WRAPPER_PASSWD=$PWD/passwd NSS_WRAPPER_GROUP=$PWD/group '
+                   f'exec {UNPACKED}/usr/sbin/sshd -D -e -f {self.dir}/conf',
+                   passwd=f'bob:$1$s$g6MVG540q1A9FJTwmPkOH0:{UID}:{GID}::{self.dir}:/bin/sh\n',  # "secret"
+                   group=f'testers:x:{GID}:\n', conf=f'''
+                       ListenAddress 127.0.0.1:{self.port}
+                       HostKey {self.dir}/host.key
+                       PidFile none
+                       LogLevel QUIET
+                       Subsystem sftp internal-sftp''')
+        self.there_and_back('sftp', self.port)
+
     def test_smtp(self):
         self.start(f'exec /usr/bin/python3 -m aiosmtpd -n -l 127.0.0.1:{self.port} --tlscert server.pem '
                    '--tlskey server.key -c aiosmtpd.handlers.Mailbox mail')

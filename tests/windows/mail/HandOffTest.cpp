@@ -26,7 +26,11 @@ class HandOff : public testing::Test {
         RegOverridePredefKey(HKEY_LOCAL_MACHINE, nullptr);
         RegDeleteTreeW(HKEY_CURRENT_USER, L"Software\\HandOffTest");
     }
-    std::string lastPath() const { return got(manager, &Manager::get_LastSendQFilename); }
+    std::string lastPath() {
+        XString path;
+        manager->get_LastSendQFilename(path);
+        return path.getUtf8();
+    }
     size_t numFiles() const { return std::distance(std::filesystem::directory_iterator(dir.dir()), {}); }
 
     const TempDir dir;
