@@ -7,6 +7,8 @@
 
 #include "Beside.h"
 #include "core/base/ClsRef.h"
+#include "core/log/LogNull.h"
+#include "net/tcp/ZelvaneSocket.h"
 #include "peers/ScriptedServer.h"
 #include "peers/SshServer.h"
 #include "ssh/client/ClsSsh.h"
@@ -118,17 +120,25 @@ void scp(benchmark::State& state) {
 }
 BENCHMARK(scp)->Arg(0)->Arg(1)->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
 
-// Each fetches two megabytes, by SOCKS 4.
-bool aHundredClients(int proxyPort, int port) {
+// Two megabytes, by SOCKS 4.
+bool fetch(int proxyPort, int port) {
     const char request[] = {4, 1, static_cast<char>(port >> 8), static_cast<char>(port), 127, 0, 0, 1, 0};
+    ZelvaneSocket socket;
+    SocketParams params(nullptr);
+    LogNull log;
+    char buffer[65536];
+    unsigned int n = 0, total = 0;
+    if (!socket.connectSocket("127.0.0.1", proxyPort, _clsTcp(), params, log) ||
+        !socket.sockSend(request, sizeof request, 0, false, false, 0, n, log, params))
+        return false;
+    while (socket.sockRecv_nb(buffer, n = sizeof buffer, false, 0, params, log)) total += n;
+    return total > (2 << 20);
+}
+
+bool aHundredClients(int proxyPort, int port) {
     std::atomic<int> numServed{0};
     std::vector<std::thread> threads;
-    for (int i = 0; i < 100; ++i) {
-        threads.emplace_back([&] {
-            const auto client = Conversation::connectTo(proxyPort);
-            numServed += client && client->send({request, sizeof request}) && client->readToEnd().size() > (2 << 20);
-        });
-    }
+    for (int i = 0; i < 100; ++i) threads.emplace_back([&] { numServed += fetch(proxyPort, port); });
     for (std::thread& thread : threads) thread.join();
     return numServed == 100;
 }

@@ -117,6 +117,22 @@ TEST_F(SlowSshChannelsPeer, ShellAndQuickCommands) {
     EXPECT_EQ(ssh->QuickCmdCheck(0, nullptr), -2);
 }
 
+TEST_F(SlowSshChannelsPeer, TerminalAndSignal) {
+    ASSERT_NO_FATAL_FAILURE(connect());
+    EXPECT_FALSE(ssh->SetTtyMode(Text("ECHOO"), 0));
+    ASSERT_TRUE(ssh->SetTtyMode(Text("ECHO"), 1) && ssh->SetTtyMode(Text("echo"), 0));
+    const int channel = ssh->OpenSessionChannel(nullptr);
+    ASSERT_TRUE(ssh->SendReqPty(channel, Text("vt100"), 80, 24, 0, 0, nullptr)) << logOf(ssh);
+    ASSERT_TRUE(ssh->SendReqWindowChange(channel, 99, 33, 0, 0, nullptr) &&
+                ssh->SendReqExec(channel, Text("echo $TERM; stty -a; echo done; exec cat"), nullptr));
+    ASSERT_TRUE(ssh->ChannelReceiveUntilMatch(channel, Text("done"), kUtf8, true, nullptr));
+    const std::string settings = received(channel);
+    for (const char* part : {"vt100", "rows 33; columns 99", "-echo "}) EXPECT_PRED2(has, settings, part);
+    ASSERT_TRUE(ssh->SendReqSignal(channel, Text("SIGTERM"), nullptr) && ssh->ChannelReceiveToClose(channel, nullptr));
+    EXPECT_LOGGED(ssh, "exitSignal: TERM");
+    EXPECT_EQ(ssh->GetChannelExitStatus(channel), -1);
+}
+
 TEST_F(SlowSshChannelsPeer, RefusedChannelsLeaveTheConnection) {
     ASSERT_NO_FATAL_FAILURE(connect());
     EXPECT_EQ(ssh->OpenDirectTcpIpChannel(Text("127.0.0.1"), server.peer().port(2), nullptr), -1);

@@ -21,6 +21,7 @@ struct Text : XString {
 
 struct Bytes : DataBuffer {
     Bytes() = default;
+    explicit Bytes(const DataBuffer& bytes) : DataBuffer(bytes) {}
     Bytes(const std::string& bytes) { append(bytes.data(), static_cast<unsigned int>(bytes.size())); }
     std::string str() const { return {reinterpret_cast<const char*>(getData2()), getSize()}; }
 };
