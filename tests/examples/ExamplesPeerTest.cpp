@@ -3,6 +3,7 @@
 
 #include "http/TlsFront.h"
 #include "peers/Aiosmtpd.h"
+#include "peers/Dovecot.h"
 #include "peers/ScriptedServer.h"
 #include "peers/SshServer.h"
 #include "support/Command.h"
@@ -27,7 +28,6 @@ class SlowExamplesPeer : public testing::Test {
     }
     testing::AssertionResult fails(const string& example, const string& reason) {
         if (run(example) != 1) return testing::AssertionFailure() << "didn't fail: " << output;
-        if (getenv("SHOW_ERRORS")) printf("%s\n%s\n", example.c_str(), output.c_str());
         return printed(reason);
     }
     void writePfx() {
@@ -149,6 +149,22 @@ TEST_F(SlowExamplesPeer, Sftp) {
     EXPECT_TRUE(fails(where + "00 tester file there", "another key"));
     password = "wrong";
     EXPECT_TRUE(fails(login + " file there", "assword"));
+}
+
+TEST_F(SlowExamplesPeer, ReadMail) {
+    Dovecot server;
+    if (IsSkipped()) return;
+    const string example = "read_mail 127.0.0.1 " + std::to_string(server.imapTlsPort()) + " " + Dovecot::kUser;
+    password = Dovecot::kPassword;
+    EXPECT_EQ(run(example), 0) << output;
+    server.deliver("From: Jo <jo@example.test>\r\nSubject: =?utf-8?q?gr=C3=B6=C3=9Fer?=\r\n\r\nHello\r\n");
+    EXPECT_EQ(run(example), 0);
+    EXPECT_EQ(output, "jo@example.test: größer\n");
+
+    password = "wrong";
+    EXPECT_TRUE(fails(example, "Authentication failed"));
+    trusting = false;
+    EXPECT_TRUE(fails(example, "trusted"));
 }
 
 }  // namespace
