@@ -42,6 +42,8 @@ def answer(request):
         return failure
     if (fault, kind) == ('last write fails', WRITE) and len(request) < 30000:
         return failure
+    if (fault, kind) == ('one write fails', WRITE) and offset == 64000:
+        return failure
     if (fault, kind) == ('minds attributes', OPEN) and any(request[-4:]):
         return failure[:8] + bytes([5]) + failure[9:]
     if (fault, kind) == ('dies', READ) and offset > 100000:

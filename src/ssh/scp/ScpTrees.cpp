@@ -184,7 +184,8 @@ bool Upload::sendContents(const std::string& dir, int depth) {
         return leaveOut("Failed to read the local directory.", dir);
     return std::all_of(entries.begin(), entries.end(), [&](const LocalEntry& entry) {
         const std::string path = dir + entry.name;
-        const XString name(entry.name.c_str());
+        XString name;
+        name.getUtf8Sb_rw().setString(entry.name.c_str());  // without a byte-order mark it would be another file's
         // The listing of the remote tree wouldn't show it.
         if (!isSingleEntryName(entry.name.c_str())) return leaveOut("SCP can't send a file of this name.", path);
         return entry.isDirectory ? sendDirectory(path + "/", name, depth) : sendFile(path, name, entry.facts);
@@ -206,9 +207,11 @@ bool Upload::sendFile(const std::string& path, const XString& name, const SyncRu
     if (!source.openDataSourceFile(localPath(path), m_job.log)) return leaveOut("Failed to open the local file.", path);
     unsigned int mode = 0644;
     source.getUnixModePerms(mode, m_job.log);
+    const int64_t size = source.getFileSize64(&m_job.log);  // the directory may have been listed long ago
+    if (size < 0) return leaveOut("Failed to open the local file.", path);
     if (!m_session.sendTime(local.modified)) return false;
     const ScpSession::Outcome outcome =
-        m_session.sendFile(m_job.modeOverride < 0 ? mode & 0777 : m_job.modeOverride, local.size, name, source);
+        m_session.sendFile(m_job.modeOverride < 0 ? mode & 0777 : m_job.modeOverride, size, name, source);
     if (outcome == ScpSession::kDone) appendSyncedPath(path.c_str(), m_job.syncedFiles);
     return goesOn(outcome);
 }

@@ -327,6 +327,9 @@ class ClsSFtp : public SshClientConnection {
     bool writeDataSource(const XString& handle, int64_t offset, _zvDataSource& source, SFtpIo io);
     bool writeMemory(const XString& handle, int64_t offset, const DataBuffer& data, SFtpIo io);
     bool openLocalFile(const XString& localPath, _zvFileDataSource& source, SFtpIo io);
+    // Sends the request that was begun. It keeps the status of the failure before, and waits unless that was silence.
+    void tidyUp(SFtpIo io);
+    bool closeUpload(bool ok, const XString& handle, SFtpIo io);
     bool uploadFileSftp(const XString& handle, int64_t offset, int64_t numThere, _zvFileDataSource& source, SFtpIo io);
     bool createRemoteFile(const XString& remotePath, const XString& localPath, OpenedFile& file, SFtpIo io);
     bool uploadFileByName(const XString& remotePath, const XString& localPath, SFtpIo io);

@@ -3,6 +3,8 @@
 
 #include "core/files/FileSys.h"
 #include "core/files/zvFileInfo.h"
+#include "core/platform/FileStatus.h"
+#include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/EnclosedOutput.h"
@@ -29,7 +31,11 @@ class ClsSFtp::TreeSync {
     ~TreeSync() { m_io.log.popVerboseLogging(); }
 
     XString local(const std::string& path) const { return XString((m_localBase.getUtf8() + ("/" + path)).c_str()); }
-    XString remote(const std::string& path) const { return XString((m_remoteBase + path).c_str()); }
+    // At the start of a text a byte-order mark would be dropped, and the rest name another file.
+    XString remote(const std::string& path) const {
+        const bool beginsWithMark = m_remoteBase.empty() && path.rfind("\xEF\xBB\xBF", 0) == 0;
+        return XString(((beginsWithMark ? "./" : m_remoteBase) + path).c_str());
+    }
     // Some servers take an empty path for no directory.
     XString remoteDir(const std::string& path) const {
         return m_remoteBase.empty() && path.empty() ? XString(".") : remote(path);
@@ -133,7 +139,7 @@ bool ClsSFtp::TreeUpload::syncDir(const std::string& dir) {
         if (m_sftp.createDir(remote(path), m_io)) {
             report("createdRemoteDir", remote(path));
             noteSynced(path);
-        } else if (!m_sftp.m_channel.isOpen() || m_io.params.hasAnyError()) {
+        } else if (!m_sftp.m_channel.isOpen() || m_io.params.hasAnyError() || m_io.params.m_sshChannelClosed) {
             return false;
         }
     }
@@ -168,9 +174,13 @@ bool ClsSFtp::TreeUpload::upload(const std::string& path, const SyncRule::File& 
     _zvFileDataSource source;
     if (!m_sftp.openLocalFile(localPath, source, m_io)) return m_ignoresOpenFailures;
     OpenedFile file;
-    if (!m_sftp.createRemoteFile(remotePath, localPath, file, m_io) ||
-        !m_sftp.closeAfter(m_sftp.uploadFileSftp(file.handle, 0, 0, source, m_io), file.handle, m_io))
+    if (!m_sftp.createRemoteFile(remotePath, localPath, file, m_io)) return fail("Failed to upload file.", path);
+    if (!m_sftp.closeUpload(m_sftp.uploadFileSftp(file.handle, 0, 0, source, m_io), file.handle, m_io)) {
+        // With its fresh time, the part would pass for a good file in the next run.
+        m_sftp.beginRequest(SFtpChannel::kRemove, {file.path});
+        m_sftp.tidyUp(m_io);
         return fail("Failed to upload file.", path);
+    }
     ++m_numUploaded;
     noteSynced(path);
     if (m_sftp.changeTime(kModified, {file.path}, facts.modified, m_io)) return true;
@@ -223,6 +233,7 @@ bool ClsSFtp::TreeDownload::prepareLocalBase(int mode) {
     constexpr int kDeleteRemote = 99;
     m_deletes = mode == kDeleteRemote;
     if (!m_deletes) {
+        m_localBase.trim2();  // as m_root does, or files would be looked for elsewhere than they are written
         if (m_localBase.isEmpty()) m_localBase.setFromUtf8(".");
         return SyncRule::forDownload(mode, m_rule, m_io.log) &&
                (m_root.open(m_localBase.getUtf8(), m_io.log) ||
@@ -258,6 +269,15 @@ bool ClsSFtp::TreeDownload::syncDirDownload(const std::string& dir) {
                        [&](const _zvSFtpFile& entry) { return goesOn() && syncOneFileOrDir(dir, entry); });
 }
 
+// To open a pipe would wait for ever. A link that leads nowhere, as to a disk that isn't mounted, isn't missing.
+static bool isNoFileNorFolder(const XString& path) {
+    FileStatus status;
+    StringBuffer found;
+    int codePage;
+    if (Psdk::zv_stat(path.getUtf8(), &status) == 0) return status.type == FileStatus::kSpecial;
+    return Psdk::zv_lstat(path.getUtf8(), &status, found, codePage) == 0;
+}
+
 bool ClsSFtp::TreeDownload::syncOneFileOrDir(const std::string& dir, const _zvSFtpFile& entry) {
     static constexpr const char* kEvents[] = {"", "syncDownload.all", "syncDownload.nonExist", "syncDownload.sizeDiff",
                                               "syncDownload.newer"};
@@ -278,6 +298,10 @@ bool ClsSFtp::TreeDownload::syncOneFileOrDir(const std::string& dir, const _zvSF
         return true;
     }
 
+    if (isNoFileNorFolder(local(path))) {
+        fail("Skipped, since the local one is no file and no directory.", path);
+        return true;
+    }
     zvFileInfo here;
     const bool exists = here.loadFileInfoX(local(path), nullptr);
     if (!exists && !here.m_notFound && (isDir || m_deletes || here.m_notAccessible)) {

@@ -99,6 +99,28 @@ bool ClsSFtp::createRemoteFile(const XString& remotePath, const XString& localPa
            failWith(io.log, "Failed to open remote file.");
 }
 
+void ClsSFtp::tidyUp(SFtpIo io) {
+    if (io.params.hasAnyError()) return m_channel.sendAndForget();
+    const SFtpChannel::Status failure = m_channel.m_lastStatus;
+    Reply reply;
+    if (m_channel.sendRequests(io)) m_channel.readReply(m_requestId, reply, io);
+    m_channel.m_lastStatus = failure;
+}
+
+// Writes behind one that was refused may have succeeded, and who resumes by the size would keep the hole.
+bool ClsSFtp::closeUpload(bool ok, const XString& handle, SFtpIo io) {
+    const SftpLastRead* const record = findHandle(handle, nullptr);
+    if (record && record->lastReadFailed && m_channel.m_lastStatus.code != SFtpChannel::kOk) {
+        SFtpFileAttr attrs;
+        attrs.m_type = SFtpFileAttr::kUnknown;
+        attrs.m_validFlags = SFtpFileAttr::kSize;
+        attrs.m_size = record->nextWriteOffset;
+        attrs.packFileAttr(m_protocolVersion, beginRequest(SFtpChannel::kFsetStat, {handle, true}));
+        tidyUp(io);
+    }
+    return closeAfter(ok, handle, io);
+}
+
 // Many servers store a file only when it is closed, so the close counts.
 bool ClsSFtp::uploadFileByName(const XString& remotePath, const XString& localPath, SFtpIo io) {
     LogContextExitor context(io.log, "uploadFileByName");
@@ -115,7 +137,7 @@ bool ClsSFtp::uploadFileByName(const XString& remotePath, const XString& localPa
                 "Failed to preserve the last-mod date/time for the uploaded file.  Will retry after closing the "
                 "handle.");
     }
-    if (!closeAfter(isWritten, file.handle, io)) return false;
+    if (!closeUpload(isWritten, file.handle, io)) return false;
     if (owesTime && !changeTime(kModified, {file.path}, modified.toUnixTime64(), io))
         io.log.LogError("Unable to preserve the last-mod date/time for the uploaded file.");
     return true;
@@ -148,7 +170,7 @@ bool ClsSFtp::resumeUpload(const XString& remotePath, const XString& localPath, 
     if (numThere < 0 && !createRemoteFile(remotePath, localPath, file, io)) return false;
     numThere = std::max<int64_t>(numThere, 0);
     io.log.LogDataInt64("existingRemoteFileSize", numThere);
-    return closeAfter(uploadFileSftp(file.handle, numThere, numThere, source, io), file.handle, io);
+    return closeUpload(uploadFileSftp(file.handle, numThere, numThere, source, io), file.handle, io);
 }
 
 bool ClsSFtp::ResumeUploadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* event) {
@@ -178,7 +200,7 @@ bool ClsSFtp::uploadFileFromDb(const XString& remotePath, const DataBuffer& data
     LogContextExitor context(io.log, "uploadFileFromDb");
     OpenedFile file;
     return createRemoteFile(remotePath, XString(), file, io) &&
-           closeAfter(writeMemory(file.handle, 0, data, io), file.handle, io);
+           closeUpload(writeMemory(file.handle, 0, data, io), file.handle, io);
 }
 
 bool ClsSFtp::UploadBd(const ClsBinData& data, const XString& remotePath, ProgressEvent* event) {

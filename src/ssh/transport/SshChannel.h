@@ -64,4 +64,5 @@ class SshChannel : public SshChannelInfo {
     bool m_lastReplyWasSuccess = false;
 
     bool m_reportedEof = false, m_reportedClose = false, m_reportedExitStatus = false;
+    bool m_loggedSignal = false;  // once, or a server could fill the memory through the log
 };

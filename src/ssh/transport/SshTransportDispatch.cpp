@@ -1,5 +1,6 @@
 // What each message from the server does. All runs under the lock, in the thread that reads. False ends the connection.
 #include <algorithm>
+#include <utility>
 
 #include "ssh/kex/SshKeyExchange.h"
 #include "ssh/transport/SshPackets.h"
@@ -206,7 +207,8 @@ bool SshTransport::onChannelRequest(SshChannel& channel, Msg::Reader& fields, Lo
         channel.m_hasExitStatus = true;
         notify(channel, Wait::kInput);
     }
-    if (isSignal && fields.parseBytes(signal)) Msg::logPeerText("exitSignal", signal, log);
+    if (isSignal && !std::exchange(channel.m_loggedSignal, true) && fields.parseBytes(signal))
+        Msg::logPeerText("exitSignal", signal, log);
     if (wantsReply && !channel.m_sentClose)
         queueFor(channel, isStatus || isSignal ? Msg::kChannelSuccess : Msg::kChannelFailure);
     return true;

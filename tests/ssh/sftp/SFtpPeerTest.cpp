@@ -237,6 +237,41 @@ TEST_F(SlowSFtpPeer, TreesByModeAndPattern) {
     EXPECT_TRUE(fs::exists(server.home("tree/a")) && !fs::exists(server.home("tree/sub/c&")));
 }
 
+TEST_F(SlowSFtpPeer, ASynchronisationTouchesOnlyWhatIsReallyMissing) {
+    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    for (const char* name : {"tree/kept", "tree/pipe", "tree/unmounted/f"}) server.write(name, "the server's");
+    fs::create_directories(local.path("in"));
+    local.write("in/kept", "ours");
+    runCommand("cd " + local.path("in") + " && mkfifo pipe && ln -s nowhere unmounted");
+    for (const char* dir : {"in", "in ", "in\r"}) {
+        EXPECT_WORKS(SyncTreeDownload(Text("tree"), here(dir), 1, true, nullptr));
+        EXPECT_EQ(synced(), "") << dir;
+    }
+    EXPECT_WORKS(SyncTreeDownload(Text("tree"), here("in"), 99, true, nullptr));
+    EXPECT_EQ(synced(), "");
+
+    // A byte-order mark is a part of the name.
+    server.write("kept", "the server's");
+    const std::string marked = server.write("\xEF\xBB\xBFkept", "another");
+    sftp->put_SyncMustMatch(Text("*kept"));
+    EXPECT_WORKS(SyncTreeDownload(Text(""), here("in"), 99, false, nullptr));
+    EXPECT_TRUE(fs::exists(server.home("kept")) && !fs::exists(marked));
+}
+
+TEST_F(SlowSFtpPeer, AFullDiskLeavesNothingThatLaterPassesForGood) {
+    const std::string data = noise(1000001);
+    local.write("up", data);
+    ASSERT_TRUE(startBent() && beginWith("one write fails")) << logOf(sftp);
+    EXPECT_FALSE(sftp->UploadFileByName(f, here("up"), nullptr) ||
+                 sftp->ResumeUploadFileByName(f, here("up"), nullptr));
+    EXPECT_EQ(sftp->get_LastStatusCode(), 4);
+    EXPECT_FALSE(sftp->SyncTreeUpload(here(""), Text(""), 1, false, nullptr));
+    EXPECT_EQ(sftp->FileExists(Text("up"), true, nullptr), 0);
+    ASSERT_TRUE(beginWith("none")) << logOf(sftp);
+    EXPECT_WORKS(ResumeUploadFileByName(f, here("up"), nullptr));
+    EXPECT_TRUE(server.read("f") == data);
+}
+
 TEST_F(SlowSFtpPeer, AbortsAndLostConnections) {
     ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
     server.write("f", noise(20000000));
