@@ -1,5 +1,4 @@
 // MIME from memory to a tree with decoded bodies, beside GMime. Built only where libgmime-3.0-dev is installed.
-#include <gmime/gmime.h>
 #include <malloc.h>
 
 #include <random>
@@ -7,6 +6,7 @@
 
 #include "Beside.h"
 #include "core/log/LogNull.h"
+#include "Gmime.h"
 #include "Memory.h"
 #include "mime/entity/MimeMessage2.h"
 
@@ -73,28 +73,11 @@ bool ours(const std::string& text, Form form) {
            message.getNumParts() >= 3;
 }
 
-// GMime decodes a body only when it is asked for. The bodies are kept as long as ours are.
-void decode(GMimeObject*, GMimeObject* part, gpointer bodies) {
-    if (!GMIME_IS_PART(part)) return;
-    GMimeStream* const body = g_mime_stream_mem_new();
-    g_mime_data_wrapper_write_to_stream(g_mime_part_get_content(GMIME_PART(part)), body);
-    static_cast<std::vector<GMimeStream*>*>(bodies)->push_back(body);
-}
-
 bool theirs(const std::string& text) {
     GByteArray bytes{reinterpret_cast<guint8*>(const_cast<char*>(text.data())), static_cast<guint>(text.size())};
     GMimeStream* const stream = g_mime_stream_mem_new_with_byte_array(&bytes);
     g_mime_stream_mem_set_owner(GMIME_STREAM_MEM(stream), FALSE);
-    GMimeParser* const parser = g_mime_parser_new_with_stream(stream);
-    std::vector<GMimeStream*> bodies;
-    if (GMimeMessage* const message = g_mime_parser_construct_message(parser, nullptr)) {
-        g_mime_message_foreach(message, decode, &bodies);
-        g_object_unref(message);
-    }
-    g_object_unref(parser);
-    g_object_unref(stream);
-    for (GMimeStream* body : bodies) g_object_unref(body);
-    return bodies.size() >= 2;
+    return gmimeDecodes(stream);
 }
 
 void measure(benchmark::State& state, const std::string& text, Form form) {

@@ -21,7 +21,9 @@ struct Base64Values {
 extern const Base64Values kBase64StandardValues;
 
 // Decodes to the first ending character, skipping others, and answers the number of bytes. Bits that fill no byte are
-// dropped. `out` has room for n * 3 / 4 + 8 bytes, all of which may be written.
+// dropped. `out` has room for n * 3 / 4 + 8 bytes, all of which may be written. It may run into the text when it
+// begins at least kBase64InPlaceLead bytes before it.
+constexpr size_t kBase64InPlaceLead = 32;
 size_t base64Decode(const unsigned char* text, size_t n, const Base64Values& values, unsigned char* out);
 
 // The variants for processors with AVX2, for the alphabets above. They do what they can of the start: encoding answers

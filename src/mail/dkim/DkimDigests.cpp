@@ -54,6 +54,13 @@ void Hasher::takeBody(Text body, Canon canon) {
     if (canon == Canon::NoFws) MimeParser::dkimNoFwsBodyCanon(body.data(), body.size(), *this);
 }
 
+// What a list of names finds a field by. One with white space inside its name is another field, which no list names:
+// nofws would hash "F rom" like the From that a forger has put in its place.
+std::string listedAs(const DkimMessage::Field& field) {
+    const std::string key = DkimMessage::keyOf(field.name);
+    return key.size() == field.name.size() ? key : "";
+}
+
 }  // namespace
 
 uint64_t computeBodyHash(Text body, Canon canon, int hashId, uint64_t limit, StringBuffer& out) {
@@ -70,9 +77,7 @@ void computeDkimMessageHash(const DkimMessage& message, Canon canon, int hashId,
                             const DkimMessage::Field* own, DataBuffer& out, LogBase& log) {
     std::map<std::string, std::vector<Text>> unused;
     for (const DkimMessage::Field& field : message.fields()) {
-        // A name with white space inside is another name.
-        const std::string key = DkimMessage::keyOf(field.name);
-        if (&field != own && key.size() == field.name.size()) unused[key].push_back(field.whole);
+        if (&field != own) unused[listedAs(field)].push_back(field.whole);
     }
     Hasher hasher(hashId);
     for (const std::string& name : DkimMessage::namesIn(names)) {
@@ -93,7 +98,7 @@ void getDomainKeysHdrFieldOrder(const DkimMessage& message, Text names, StringBu
     const std::set<std::string> wanted(list.begin(), list.end());
     out.clear();
     for (const DkimMessage::Field& field : message.fields()) {
-        const std::string key = DkimMessage::keyOf(field.name);
+        const std::string key = listedAs(field);
         if (wanted.count(key)) out.append2(out.getSize() ? ":" : "", key.c_str());
     }
 }
@@ -105,7 +110,7 @@ void computeDomainKeyMessageHash(const DkimMessage& message, size_t firstField, 
     Hasher hasher(hashId);
     for (size_t i = firstField; i < message.fields().size(); i++) {
         const DkimMessage::Field& field = message.fields()[i];
-        if (wanted.count(DkimMessage::keyOf(field.name))) hasher.takeField(field.whole, canon);
+        if (wanted.count(listedAs(field))) hasher.takeField(field.whole, canon);
     }
     if (MimeParser::dkimHasBody(body.data(), body.size(), canon == Canon::NoFws)) {
         hasher.take("\r\n", 2);

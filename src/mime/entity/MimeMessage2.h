@@ -46,6 +46,8 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     // Bytes, whose line ends are changed only when they are bare throughout.
     bool loadMimeCompleteDb(const DataBuffer& bytes, LogBase& log);
     bool loadMimeComplete2(const char* data, unsigned int length, bool mayNormalise, LogBase& log, bool sourceIsUtf8);
+    // The same, faster for a large attachment. The buffer is empty afterwards.
+    bool takeMimeComplete(DataBuffer& bytes, bool mayNormalise, LogBase& log, bool sourceIsUtf8);
     // From header text, a body in its transfer encoding, and finished entities, which are taken out of the list.
     bool loadMime(const StringBuffer& headerText, const char* body, unsigned int length, ExtPtrArray& children,
                   bool bodyIsUtf8, LogBase& log);

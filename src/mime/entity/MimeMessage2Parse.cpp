@@ -1,7 +1,9 @@
 // MIME text to a tree. Parts are parsed where they stand; text is copied only to repair its line ends.
 #include <algorithm>
 
+#include "core/codings/Base64.h"
 #include "core/log/LogBase.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "html/_zvHtmlHelp.h"
 #include "mime/entity/MimeMessage2.h"
@@ -110,6 +112,9 @@ class MimeMessage2::Parser {
     // What has no line ends but LF is repaired piece by piece, which spares a copy of its base64 bodies.
     enum Form { kBytes, kText, kLfToRepair };
     bool parseEntity(MimeMessage2& entity, Text text, Form form, int level);
+    // A base64 body that is most of the input is decoded last, into the input's own block, which it then takes: fresh
+    // memory of that size costs more than the decoding.
+    bool parseAndReuse(MimeMessage2& entity, DataBuffer& input, Form form);
 
   private:
     void note(const char* text) const {
@@ -126,11 +131,16 @@ class MimeMessage2::Parser {
     bool parseLeaf(MimeMessage2& entity, Text body);
     bool decodeBody(MimeMessage2& entity, Text body, bool isText);
     bool takeCharsetFromHtml(MimeMessage2& entity);
+    bool isMostOfInput(Text body) const;
+    void checkHtmlMarker(MimeMessage2& entity);
 
     const bool m_sourceIsUtf8;
     LogBase& m_log;
     StringBuffer m_charsetClue;  // the first telling charset of a body, for raw bytes in later headers
     int m_numParts = 0;
+    Text m_reusableInput;
+    MimeMessage2* m_largeLeaf = nullptr;  // its body waits
+    Text m_largeBody;
 };
 
 bool MimeMessage2::Parser::needsRepair(Text text, const HeaderEnd& end, bool isText) {
@@ -312,13 +322,46 @@ bool MimeMessage2::Parser::parseLeaf(MimeMessage2& entity, Text body) {
     if (!isText && (claimsText || entity.isAttachment() || isBinaryType(entity))) entity.keepBodyAsBytes();
 
     const StringBuffer encoding(entity.m_encoding);
+    if (!isText && encoding.equalsIgnoreCase("base64") && isMostOfInput(body)) {
+        m_largeLeaf = &entity;
+        m_largeBody = body;
+        return true;
+    }
     if (!decodeBody(entity, body, isText)) return false;
     if (isText && codePage == 0 && entity.hasType("text/html") && takeCharsetFromHtml(entity) &&
         entity.m_encoding.equals(encoding) && !decodeBody(entity, body, true)) {
         return false;
     }
+    checkHtmlMarker(entity);
+    return true;
+}
+
+void MimeMessage2::Parser::checkHtmlMarker(MimeMessage2& entity) {
     if (beginsWithNoCase(trimmedLeft(textOf(entity.m_body)), "<x-html>"))
         entity.setContentType("text/html", true, m_log);
+}
+
+// ---- Reusing the input ----
+
+// Not one that stands in a repaired copy.
+bool MimeMessage2::Parser::isMostOfInput(Text body) const {
+    constexpr size_t kLeastSize = 1 << 20;
+    const uintptr_t offset =
+        reinterpret_cast<uintptr_t>(body.data()) - reinterpret_cast<uintptr_t>(m_reusableInput.data());
+    return body.size() >= kLeastSize && body.size() > m_reusableInput.size() / 2 && offset >= kBase64InPlaceLead &&
+           offset < m_reusableInput.size();
+}
+
+bool MimeMessage2::Parser::parseAndReuse(MimeMessage2& entity, DataBuffer& input, Form form) {
+    if (!input.isBorrowed() && !input.m_secure) m_reusableInput = textOf(input);
+    if (!parseEntity(entity, textOf(input), form, 0)) return false;
+    if (!m_largeLeaf) return true;
+    const size_t size = base64Decode(reinterpret_cast<const unsigned char*>(m_largeBody.data()), m_largeBody.size(),
+                                     kBase64StandardValues, input.getData2());
+    discardPages(input.getData2() + size, input.getSize() - size);
+    input.setDataSize_CAUTION(static_cast<unsigned int>(size));
+    m_largeLeaf->m_body.takeData(input);
+    checkHtmlMarker(*m_largeLeaf);
     return true;
 }
 
@@ -329,6 +372,14 @@ bool MimeMessage2::loadMimeComplete2(const char* data, unsigned int length, bool
     clear();
     const Parser::Form form = mayNormalise ? Parser::kText : Parser::kBytes;
     return data && Parser(sourceIsUtf8, log).parseEntity(*this, Text(data, length), form, 0);
+}
+
+bool MimeMessage2::takeMimeComplete(DataBuffer& bytes, bool mayNormalise, LogBase& log, bool sourceIsUtf8) {
+    clear();
+    const bool ok =
+        Parser(sourceIsUtf8, log).parseAndReuse(*this, bytes, mayNormalise ? Parser::kText : Parser::kBytes);
+    bytes.clearWithDeallocate();
+    return ok;
 }
 
 bool MimeMessage2::loadMimeComplete(const StringBuffer& text, LogBase& log, bool sourceIsUtf8) {

@@ -147,7 +147,8 @@ TEST(Dkim, ForgeriesFail) {
              {"From: e@e\r\n" + good, "from\t: e@e\r\n" + good, "X: 1\rFrom: e@e\r\n" + good, "X: 1\n\nbody\r\n" + good,
               "\r\n" + good, "From x 1:2\r\n From: e@e\r\n" + good, "\x1B(BFrom: e@e\r\n" + good, good + "\0more"s,
               replaced(good, "three", "four"), replaced(good, "To:", "From x\r\n , e@e\r\nTo:"),
-              replaced(good, "Grüße", "Hi"), replaced(good, "; s=s;", "; s=s; d=bank;")}) {
+              "From: e@e\r\n" + replaced(good, "From:", "F rom:"), replaced(good, "Grüße", "Hi"),
+              replaced(good, "; s=s;", "; s=s; d=bank;")}) {
             EXPECT_FALSE(dkim.verifies(forged, domainKeys)) << forged;
         }
     }

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <functional>
 
 #include "archive/zip/BasicZip.h"
@@ -133,7 +134,9 @@ TEST(Email, NoValueAddsAFieldOrARecipient) {
     email->put_FromName(evil);
     email->AddHeaderField(evil, evil);
     EXPECT_TRUE(email->AddTo(Text("eve@x.test, x\r\nBcc:"), Text("b@x.test")));
-    EXPECT_FALSE(email->AddCC(Text(""), Text("c@x.test\r\nBcc: eve@x.test")));
+    for (const char* address : {"c@x.test\r\nBcc: eve@x.test", "c@x.test, eve@x.test", "c@x.test>,<eve@x.test",
+                                "c@x.test eve@x.test", "=?utf-8?Q?c=40x=2C_eve=40x?="})
+        EXPECT_FALSE(email->AddCC(Text("Jo"), Text(address))) << address;
     email->AddDataAttachment2(evil, Bytes("d"), evil);
     email->SetAttachmentDisposition(0, evil);
     const std::string mime = mimeOf(email);
@@ -141,6 +144,33 @@ TEST(Email, NoValueAddsAFieldOrARecipient) {
     const Ref<E> again = loaded(mime);
     EXPECT_EQ(again->get_NumTo() + again->get_NumCC() + again->get_NumBcc(), 1);
     EXPECT_EQ(got(again, &E::GetToAddr, 0), "b@x.test");
+}
+
+TEST(Email, NoMergedValueAddsARecipientOrAPart) {
+    const Ref<E> pattern =
+        mail("To: USER@x.test, b@x.test|Reply-To: NAME <r@x.test>|Content-Type: multipart/mixed; boundary=B||--B|" +
+             part("text/plain", "TEXT") + "|--B--|");
+    const std::string text = lines("x|--B|" + attached("evil"));
+    pattern->SetReplacePattern(Text("USER"), Text("eve@x.test, a"));
+    pattern->SetReplacePattern(Text("NAME"), Text("eve@x.test, Jo"));
+    pattern->SetReplacePattern(Text("TEXT"), Text(text));
+    LogNull log;
+    const Ref<E> merged = loaded(mimeOf(Ref<E>(E::createNewClsEm(pattern->cloneWithReplacements(true, log)))));
+    EXPECT_EQ(got(merged, &E::GetHeaderField, Text("To")), "b@x.test");
+    EXPECT_EQ(got(merged, &E::get_ReplyTo), "\"eve@x.test, Jo\" <r@x.test>");
+    EXPECT_EQ(got(merged, &E::get_Body), text);
+}
+
+TEST(Email, RelatedItemsOfUnknownTypesKeepTheirBytes) {
+    for (const char* charset : {"us-ascii", "utf-8", "shift_jis"}) {
+        for (const std::string& bytes : {"RIFF\xE9\0\0\0"s, "<svg>é"s}) {
+            const Ref<E> email = newEmail();
+            email->put_Charset(Text(charset));
+            email->SetHtmlBody(Text("html"));
+            got(email, &E::AddRelatedData, Text("i.unknown"), Bytes(bytes));
+            EXPECT_EQ(got(loaded(mimeOf(loaded(mimeOf(email)))), &E::GetRelatedData, 0), bytes) << charset;
+        }
+    }
 }
 
 TEST(Email, AnEncodedNameIsNotTakenForTheAddress) {
@@ -217,6 +247,21 @@ TEST(Email, LoadingRepairsTheShape) {
     EXPECT_EQ(got(email, &E::GetAttachmentData, 0), "abc");
 }
 
+TEST(Email, ALargeAttachmentIsDecodedWhereItStands) {
+    std::string large(1000001, 0);
+    std::generate(large.begin(), large.end(), std::minstd_rand());
+    const Ref<E> email = newEmail();
+    for (const std::string& bytes : {"before"s, large, "after"s}) email->AddDataAttachment(Text("a"), Bytes(bytes));
+    const std::string mime = mimeOf(email);
+    std::string bare = mime;
+    bare.erase(std::remove(bare.begin(), bare.end(), '\r'), bare.end());
+    for (const std::string& form : {mime, bare, "Subject: repaired\r\n" + bare}) {
+        const Ref<E> again = loaded(form);
+        EXPECT_TRUE(got(again, &E::GetAttachmentData, 1) == large);
+        EXPECT_EQ(got(again, &E::GetAttachmentData, 0) + got(again, &E::GetAttachmentData, 2), "beforeafter");
+    }
+}
+
 TEST(Email, TextWithoutALabelIsGuessed) {
     for (const char* body : {"caf\xE9", "café"}) EXPECT_EQ(got(mail("Subject: s||"s + body), &E::get_Body), "café");
     EXPECT_EQ(got(mail(part("text/plain", "жук")), &E::get_Body), "жук");
@@ -272,6 +317,10 @@ TEST(Email, ReplyAndForward) {
 
     const Ref<E> bodiless(mail("From: jo@x.test|To: me@x.test|" + multi("alternative", {kHtml}))->CreateReply());
     EXPECT_EQ(got(bodiless, &E::GetTo, 0), "jo@x.test");
+    const Ref<E> untyped = mail(multi("mixed", {"|old text", attached("a")}));
+    EXPECT_TRUE(has(got(Ref<E>(untyped->CreateReply()), &E::get_Body), "\r\nold text"));
+    untyped->put_Body(Text("new text"));
+    EXPECT_EQ(shapeOf(untyped), "mixed[plain,pdf]");
 }
 
 TEST(Email, ReportsAreMadeAndReadWithoutSecrets) {
@@ -307,8 +356,9 @@ TEST(Email, AWrongPasswordLosesNothing) {
 }
 
 TEST(Email, ZippingDropsOnlyWhatItHasTaken) {
-    const Ref<E> email = mail(multi("mixed", {kPlain, attached("a.pdf", "one"), attached("bad.zip", "no archive")}));
+    const Ref<E> email = mail(multi("mixed", {kPlain, attached("../a.pdf", "one"), attached("bad.zip", "no archive")}));
     ASSERT_TRUE(email->ZipAttachments(Text("")));
+    EXPECT_FALSE(has(got(email, &E::GetAttachmentData, 0), "../a"));
     EXPECT_EQ(attachmentNames(email), "attach.zip ");
     EXPECT_TRUE(email->UnzipAttachments());
     EXPECT_FALSE(email->UnzipAttachments());

@@ -9,6 +9,13 @@ static bool makeAttachmentsRemovable(Email2& root) {
     return root.isMultipartMixed() || root.convertToMultipartX("multipart/mixed");
 }
 
+// The name is the sender's: it mustn't lead whoever unpacks the archive out of his folder.
+static void getEntryName(const Email2& attachment, StringBuffer& name) {
+    attachment.getFilenameUtf8(name);
+    name.replaceCharAnsi('\\', '/');
+    if (name.containsSubstring("../") || name.charAt(0) == '/' || name.charAt(1) == ':') name.stripDirectory();
+}
+
 bool ClsEmail::ZipAttachments(const XString& filename) {
     MethodCall call(*this, "ZipAttachments");
     if (getNumAttachments() == 0) return true;
@@ -22,7 +29,7 @@ bool ClsEmail::ZipAttachments(const XString& filename) {
     ExtPtrArray zipped;
     for (int i = 0; Email2* attachment = m_root->getAttachment(i); i++) {
         XString name;
-        attachment->getFilenameUtf8(emptiedText(name));
+        getEntryName(*attachment, emptiedText(name));
         const DataBuffer& bytes = attachment->getNonMultipartBody3();
         const bool added = zip->appendData(name, bytes.getData2(), bytes.getSize(), m_log);
         if (added && !zipped.appendPtr(attachment)) return false;

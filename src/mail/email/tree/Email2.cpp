@@ -97,13 +97,16 @@ void Email2::dropParts(const ExtPtrArray& nodes) {
     std::unordered_set<const Email2*> doomed;
     for (int i = 0; i < nodes.getSize(); i++) doomed.insert(nodeAt(nodes, i));
     const auto sweep = [&doomed](Email2& node, const auto& again) -> void {
-        for (int i = node.getNumParts() - 1; i >= 0; i--) {
-            if (doomed.count(node.getPart(i))) {
-                delete node.extractSubpartByIndex(i);
-            } else {
-                again(*node.getPart(i), again);
+        int numKept = 0;
+        for (int i = 0; Email2* part = node.getPart(i); i++) {
+            if (doomed.count(part)) {
+                delete part;
+                continue;
             }
+            again(*part, again);
+            node.m_parts.setAt(numKept++, part);
         }
+        while (node.getNumParts() > numKept) node.editParts().removeAt(node.getNumParts() - 1);
     };
     sweep(*this, sweep);
 }

@@ -129,6 +129,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool insertSubPartAtIndex(Email2* node, int i);                                      // a negative i appends
     bool appendSubPart(Email2* node) { return insertSubPartAtIndex(node, -1); }
     Email2* extractSubpartByIndex(int i);
+    bool takeSubpartsOf(Email2& other) { return editParts().transferPtrs(other.m_parts); }  // behind its own
     void removeAllSubparts();
     // What the node holds becomes its first part, unless that is an empty plain text.
     bool convertToMultipartX(const char* multipartType);
@@ -210,7 +211,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     void setFilenameUtf8(const char* filename) { setContentDispositionUtf8(getDisposition(), filename); }
     static void getTypeFromExtension(const char* lowerCase, StringBuffer& out);  // nothing when it isn't known
 
-    // ---- Sender and recipients. Names are decoded; an address with a control character is refused. ----
+    // ---- Sender and recipients. Names are decoded; a list or a control character is no address. ----
     bool setFromFullUtf8(const char* text);
     void setFromName(const char* name);
     bool setFromAddr(const char* address);
@@ -353,7 +354,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     void noteRecipients(RecipientKind kind, const char* fieldName);
     void writeRecipientFields() const;
     void updateFromInHeader();
-    void replaceInAddresses(const char* pattern, const char* replacement);
+    void replaceInHeader(const char* pattern, const char* replacement, LogBase& log);
 
     Email2& firstLeaf();
     Email2* findFirstBody(const char* type);

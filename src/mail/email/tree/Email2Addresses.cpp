@@ -14,6 +14,16 @@ static bool hasControlByte(Text text) {
     return std::any_of(text.begin(), text.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; });
 }
 
+// In a field, a reader would find more than one mailbox in it, or the end of the field.
+static bool isMoreThanAnAddress(const char* address) {
+    if (hasControlByte(address)) return true;
+    LogNull log;
+    ExtPtrArray mailboxes;
+    mailboxes.m_ownsObjects = true;
+    _zvEmailAddress::parseAndLoadList(address, mailboxes, 0, log);
+    return mailboxes.getSize() > 1 || findUnquoted(address, '>') < findUnquoted(address, '<');
+}
+
 static _zvEmailAddress& addressAt(const ExtPtrArray& list, int i) {
     return *static_cast<_zvEmailAddress*>(list.elementAt(i));
 }
@@ -30,6 +40,14 @@ static StringBuffer asFieldValue(const _zvEmailAddress& mailbox, int codePage) {
     LogNull log;
     StringBuffer value;
     mailbox.emitSelfAsMimeField(codePage, true, true, qbChooseForEmailAddrEncoding(codePage), value, log);
+    return value;
+}
+
+static StringBuffer asFieldValue(const ExtPtrArray& mailboxes, int codePage) {
+    LogNull log;
+    StringBuffer value;
+    _zvEmailAddress::emitAsMimeField(mailboxes, codePage, true, true, qbChooseForEmailAddrEncoding(codePage), value,
+                                     log);
     return value;
 }
 
@@ -68,7 +86,7 @@ void Email2::setFromName(const char* name) {
 }
 
 bool Email2::setFromAddr(const char* address) {
-    if (!contains(textOf(address), '@') || hasControlByte(address)) return false;
+    if (!contains(textOf(address), '@') || isMoreThanAnAddress(address)) return false;
     m_from.m_address.setFromUtf8(address);
     updateFromInHeader();
     return true;
@@ -165,7 +183,7 @@ void Email2::noteRecipients(RecipientKind kind, const char* fieldName) {
 
 bool Email2::addRecipient(RecipientKind kind, const char* name, const char* address) {
     const Text bare = trimmed(textOf(address));
-    if (bare.empty() || hasControlByte(bare)) return false;
+    if (bare.empty() || isMoreThanAnAddress(stringOf(bare).getString())) return false;
     std::unique_ptr<_zvEmailAddress> mailbox(_zvEmailAddress::createNewObject());
     if (!mailbox) return false;
     appendOneLine(mailbox->m_friendlyName.getUtf8Sb_rw(), trimmed(textOf(name)));
@@ -206,10 +224,7 @@ bool Email2::getRecipientAddrUtf8(RecipientKind kind, int i, StringBuffer& out) 
 }
 
 void Email2::getAllRecipients(RecipientKind kind, StringBuffer& out) const {
-    LogNull log;
-    const int codePage = get_charset_codepage();
-    _zvEmailAddress::emitAsMimeField(recipients(kind), codePage, true, true, qbChooseForEmailAddrEncoding(codePage),
-                                     out, log);
+    out.append(asFieldValue(recipients(kind), get_charset_codepage()));
 }
 
 static std::string folded(const StringBuffer& address) {
@@ -248,17 +263,34 @@ void Email2::replaceStringsSb(const ExtPtrArray& replacements, StringBuffer& tex
         text.replaceAllOccurances(pairAt(replacements, i).getKey(), pairAt(replacements, i).getValue());
 }
 
-// A field whose names change is written anew: there they may be encoded, or need quotes now.
-void Email2::replaceInAddresses(const char* pattern, const char* replacement) {
-    const auto changesName = [&](_zvEmailAddress& mailbox) {
-        const bool inName = mailbox.m_friendlyName.containsSubstringUtf8(pattern);
-        return mailbox.replaceString(pattern, replacement) && inName;
+// True when its field must be written anew: a name may be encoded there, or need quotes now. A mailbox whose address
+// has become several is left out.
+static bool replaceInMailbox(_zvEmailAddress& mailbox, const char* pattern, const char* replacement) {
+    const bool inName = mailbox.m_friendlyName.containsSubstringUtf8(pattern);
+    if (!mailbox.replaceString(pattern, replacement)) return false;
+    if (!isMoreThanAnAddress(mailbox.m_address.getUtf8())) return inName;
+    mailbox.clearEmailAddress();
+    return true;
+}
+
+void Email2::replaceInHeader(const char* pattern, const char* replacement, LogBase& log) {
+    ExtPtrArray replyTo;
+    replyTo.m_ownsObjects = true;
+    if (const MimeField* field = header().getMimeFieldByName("Reply-To"))
+        _zvEmailAddress::parseAndLoadList(field->getValue(), replyTo, 0, log);
+    for (int i = 0; i < replyTo.getSize(); i++) addressAt(replyTo, i).decodeFriendlyName(log);
+    editHeader().replacePattern(pattern, replacement, log);
+
+    const auto changes = [&](const ExtPtrArray& list) {
+        bool any = false;
+        for (int i = 0; i < list.getSize(); i++) any |= replaceInMailbox(addressAt(list, i), pattern, replacement);
+        return any;
     };
-    if (changesName(m_from)) replaceField("From", asFieldValue(m_from, get_charset_codepage()).getString());
+    if (replaceInMailbox(m_from, pattern, replacement))
+        replaceField("From", asFieldValue(m_from, get_charset_codepage()).getString());
+    if (changes(replyTo)) replaceField("Reply-To", asFieldValue(replyTo, get_charset_codepage()).getString());
     for (RecipientKind kind : {kTo, kCc, kBcc}) {
-        for (int i = 0; i < getNumRecipients(kind); i++) {
-            if (changesName(addressAt(recipients(kind), i))) noteRecipients(kind, kind == kTo ? "To" : "Cc");
-        }
+        if (changes(recipients(kind))) noteRecipients(kind, kind == kTo ? "To" : "Cc");
     }
 }
 
@@ -267,8 +299,7 @@ void Email2::replaceStrings(const ExtPtrArray& replacements, LogBase& log) {
         const Text pattern = pairAt(replacements, i).getKey(), value = pairAt(replacements, i).getValue();
         if (typeBeginsWith("text"))
             m_body.replaceAllOccurances(pattern.data(), sizeOf(pattern), value.data(), sizeOf(value));
-        editHeader().replacePattern(pattern.data(), value.data(), log);
-        replaceInAddresses(pattern.data(), value.data());
+        replaceInHeader(pattern.data(), value.data(), log);
     }
     for (int i = 0; i < getNumParts(); i++) getPart(i)->replaceStrings(replacements, log);
 }

@@ -214,7 +214,9 @@ void Email2::replaceEmailBody(DataBuffer& body, bool isText, const char* type) {
 Email2* Email2::replaceOrAddNonMultipart(bool htmlFirst, DataBuffer& body, bool isText, const char* type) {
     Email2* leaf = nullptr;
     for (int i = 0; i < getNumParts() && !leaf; i++) {
-        if (getPart(i)->equalsContentType(type) && !getPart(i)->isStrictAttachment()) leaf = getPart(i);
+        const bool isUntypedBody = i == 0 && !*getPart(i)->getContentType() && equalsNoCase(type, "text/plain");
+        if ((isUntypedBody || getPart(i)->equalsContentType(type)) && !getPart(i)->isStrictAttachment())
+            leaf = getPart(i);
     }
     if (!leaf) {
         const bool goesFirst = equalsNoCase(type, "text/plain") || (htmlFirst && equalsNoCase(type, "text/html"));

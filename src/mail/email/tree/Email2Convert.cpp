@@ -63,7 +63,8 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
     LogContextExitor context(log, isReply ? "convertToReply" : "convertToForward");
     removePrivateFields();
     for (const char* prefix : {"dkim-", "x-"}) editHeader().removeHeadersBeginningWith(prefix);
-    if (!*getContentType() && !isStrictAttachment()) setContentTypeUtf8("text/plain", {});
+    if (Email2& first = firstLeaf(); !*first.getContentType() && !first.isStrictAttachment())
+        first.setContentTypeUtf8("text/plain", {});
     if (!hasPlainTextBody() && !hasHtmlBody()) {
         log.LogInfo("This email has no plain-text or HTML body...");
         DataBuffer nothing;

@@ -185,11 +185,16 @@ void Email2::setTypeField(const _zvCharset& charset, bool usAsciiDefault) {
 }
 
 void Email2::refreshContentTypeHeader() {
-    const bool isAttachedText =
-        typeBeginsWith("text/") && (isStrictAttachment() || (m_ownCodePage && isEmailAttachment(false)));
-    if (!isAttachedText) return setTypeField(m_common.m_charset, true);
+    if (!typeBeginsWith("text/") || !isEmailAttachment(false)) return setTypeField(m_common.m_charset, true);
+    int codePage = m_ownCodePage;
+    // Such as an image whose extension isn't known. It is written as it is, and readers would convert it by its label.
+    if (const Text body = textOf(m_body); !codePage && !isStrictAttachment() && !contains(body, '\0')) {
+        if (is7bit(body) ? !isWideCodePage(get_charset_codepage()) : !isUtf8(body))
+            return setTypeField(m_common.m_charset, true);
+        codePage = kUtf8;
+    }
     _zvCharset own;
-    if (m_ownCodePage) own.setByCodePage(m_ownCodePage);
+    if (codePage) own.setByCodePage(codePage);
     m_contentType.m_formatFlowed = false;
     setTypeField(own, false);
 }

@@ -234,12 +234,13 @@ bool Email2::Loader::hasUuFiles(const Email2& node) const {
 
 // They become attachments; the text around them stays.
 bool Email2::Loader::splitOffUuFiles(Email2& node) {
+    constexpr int kMostFiles = 1000;  // a node takes a hundred times the bytes of a small block
     const Text body = textOf(node.m_body);
     ExtPtrArray files;
     files.m_ownsObjects = true;
     DataBuffer text;
     size_t done = 0;
-    for (UuBlock block; findUuBlock(body, done, block); done = block.end) {
+    for (UuBlock block; files.getSize() < kMostFiles && findUuBlock(body, done, block); done = block.end) {
         DataBuffer data;
         StringBuffer mode, name;
         const bool decodes = Uu::uu_decode2aa(stringOf(body.substr(block.start, block.end - block.start)).getString(),
@@ -291,11 +292,12 @@ bool Email2::Loader::convertBody(Email2& node, int codePage) {
 }
 
 void Email2::Loader::checkFixEmailTextBody(Email2& node) {
+    const bool mayBeBinary = node.isEmailAttachment(false);
     if (node.m_body.getSize() > 2 && beginsWith(textOf(node.m_body), "\xFF\xFE")) {
         m_log.LogInfo("Converting text email body from utf16 to utf-8...");
         node.m_body.removeHead(2);
         convertBody(node, kUtf16);
-    } else if (node.get_charset_codepage() == kUtf8 && contains(textOf(node.m_body), '\0')) {
+    } else if (!mayBeBinary && node.get_charset_codepage() == kUtf8 && contains(textOf(node.m_body), '\0')) {
         node.m_body.replaceChar(0, ' ');
     }
 }
@@ -391,20 +393,21 @@ Email2* Email2::createFromMimeText2(_zvEmailCommon& common, StringBuffer& text, 
 static void mergeRelatedSiblings(Email2& root) {
     _zvParentEmailPtr place;
     Email2* kept = root.findMultipartEnclosureV2(Email2::kRelated, place);
+    ExtPtrArray emptied;
     for (int i = place.m_index + 1; place.m_parent && i < place.m_parent->getNumParts(); i++) {
-        if (!place.m_parent->getPart(i)->isMultipartRelated()) continue;
-        const OwnedEmail sibling(place.m_parent->extractSubpartByIndex(i--));
-        while (sibling->getNumParts()) kept->appendSubPart(sibling->extractSubpartByIndex(0));
+        Email2* sibling = place.m_parent->getPart(i);
+        if (sibling->isMultipartRelated() && kept->takeSubpartsOf(*sibling)) emptied.appendPtr(sibling);
     }
+    if (emptied.getSize()) place.m_parent->dropParts(emptied);
 }
 
 Email2* Email2::createFromMimeDb(_zvEmailCommon& common, DataBuffer& bytes, const Loading& how, LogBase& log) {
     LogContextExitor context(log, "createFromMimeDb", log.m_verboseLogging);
     MimeMessage2 entity;
     const Text text = textOf(bytes);
-    const bool parses =
-        entity.loadMimeComplete2(text.empty() ? "" : text.data(), sizeOf(text), true, log, how.sourceIsUtf8);
-    if (how.clearInput) bytes.clearWithDeallocate();
+    const bool parses = how.clearInput ? entity.takeMimeComplete(bytes, true, log, how.sourceIsUtf8)
+                                       : entity.loadMimeComplete2(text.empty() ? "" : text.data(), sizeOf(text), true,
+                                                                  log, how.sourceIsUtf8);
     if (!parses || !loadFromMimeTextProcessing(entity, log)) return nullptr;
     Email2* root = createFromMimeObject2(common, entity, how.unwrapWith, log);
     if (root) mergeRelatedSiblings(*root);
@@ -414,8 +417,7 @@ Email2* Email2::createFromMimeDb(_zvEmailCommon& common, DataBuffer& bytes, cons
 Email2* Email2::createFromPop3(_zvEmailCommon& common, DataBuffer& bytes, SystemCerts* unwrapWith, LogBase& log) {
     LogContextExitor context(log, "createFromPop3", log.m_verboseLogging);
     MimeMessage2 entity;
-    if (!bytes.empty() && !entity.loadMimeCompleteDb(bytes, log)) return nullptr;
-    bytes.clearWithDeallocate();
+    if (!entity.takeMimeComplete(bytes, false, log, false)) return nullptr;
     entity.makeAttachmentFilenamesRelative(log);
     return createFromMimeObject2(common, entity, unwrapWith, log);
 }

@@ -20,6 +20,15 @@ static bool hasLongLine(Text text) {
     return false;
 }
 
+// In a body at or below the node, wherever: quoted-printable may begin a line there.
+static bool hasDelimiter(const Email2& node, Text delimiter) {
+    for (int i = 0; i < node.getNumParts(); i++) {
+        if (hasDelimiter(*node.getPart(i), delimiter)) return true;
+    }
+    return !equalsNoCase(node.getContentEncoding(), "base64") &&
+           contains(textOf(node.getNonMultipartBody3()), delimiter);
+}
+
 // Everything goes through one string: the caller's, or a small one that is emptied into the sink.
 class Email2::Writer {
   public:
@@ -164,7 +173,12 @@ bool Email2::Writer::writeNode(Email2& node, bool contentFieldsOnly) {
     if (node.getNumParts() == 0) return writeLeaf(node, contentFieldsOnly);
     // The application may have set the field to anything; the parts must be found all the same.
     if (!node.isMultipart()) node.m_contentType.m_mediaType.setString("multipart/mixed");
-    if (node.m_contentType.m_boundary.getSize() == 0) BoundaryGen::generateBoundary(node.m_contentType.m_boundary);
+    // A boundary that was loaded is no secret: a text that is set or merged in could add parts with it.
+    StringBuffer &boundary = node.m_contentType.m_boundary, delimiter("--");
+    if (boundary.getSize() == 0 || (delimiter.append(boundary) && hasDelimiter(node, textOf(delimiter)))) {
+        boundary.clear();
+        BoundaryGen::generateBoundary(boundary);
+    }
     if (node.isMultipartAlternative() || isOneOf(node.getContentEncoding(), {"base64", "quoted-printable"}))
         node.setContentEncodingNonRecursive("");
     node.refreshContentTypeHeader();
