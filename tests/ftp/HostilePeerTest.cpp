@@ -9,7 +9,9 @@
 #include "codec/ZelvaneDeflate.h"
 #include "core/log/LogNull.h"
 #include "ftp/FtpClient.h"
+#include "peers/PeerServer.h"
 #include "peers/ScriptedServer.h"
+#include "peers/TestCa.h"
 
 namespace {
 
@@ -161,6 +163,39 @@ TEST(SlowFtpHostilePeer, ACutDownloadIsNoSuccess) {
         EXPECT_EQ(client->get_PartialTransfer(), has(c.result, "failed"));
         EXPECT_TRUE(client->Noop(nullptr) && client.text(&ClsFtp2::get_LastReply) == "200 fine");
     }
+}
+
+// The server sends the argument of each command as its data, and ends without close_notify.
+TEST(SlowFtpHostilePeer, WhatEndsWithoutTlsFarewellMustShowThatItIsWhole) {
+    PeerServer server;
+    server.folder().write("key.pem", TestCa::shared().ecLeaf().pem() + TestCa::shared().ecLeaf().keyPem());
+    server.write("server.py", R"py(
+import socket, ssl
+tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+tls.load_cert_chain("key.pem")
+listener, passive = (socket.create_server(("127.0.0.1", port)) for port in ({port}, {port2}))
+print("ready")
+control = tls.wrap_socket(listener.accept()[0], server_side=True)
+control.sendall(b"220 hello\r\n")
+for line in control.makefile("rb"):
+    command, _, argument = line.strip().partition(b" ")
+    if command in (b"RETR", b"LIST"):
+        control.sendall(b"150 here\r\n")
+        with tls.wrap_socket(passive.accept()[0], server_side=True) as data:
+            data.sendall(argument.replace(b"|", b"\r\n"))
+    replies = {b"FEAT": b"211 SIZE", b"SIZE": b"213 5", b"EPSV": b"229 (|||{port2}|)"}
+    control.sendall(replies.get(command, b"200 fine") + b"\r\n")
+)py");
+    ASSERT_TRUE(server.start("python3 server.py", "ready"));
+    FtpClient client(server.port());
+    client->put_Ssl(true);
+    client->put_UseEpsv(true);
+    ASSERT_TRUE(client->Connect(nullptr));
+    EXPECT_EQ(client.get("whole"), "whole");
+    EXPECT_EQ(client.get("cut"), "(failed)");
+    XString listing;
+    EXPECT_TRUE(client->GetTextDirListing(x("a|a.bak|"), listing, nullptr));
+    EXPECT_FALSE(client->GetTextDirListing(x("b|a"), listing, nullptr));
 }
 
 TEST(FtpHostilePeer, AnUploadNeedsAllBytesAndAFinalYes) {

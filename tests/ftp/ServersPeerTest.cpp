@@ -88,6 +88,8 @@ TEST(SlowFtpPeer, ResumesCompressesAndChecks) {
         EXPECT_TRUE(TempDir::read(path) == whole);
         EXPECT_EQ(listener.percents.front(), 50);
         EXPECT_EQ(listener.percents.back(), 100);
+        client->put_RestartNext(true);
+        EXPECT_FALSE(client->GetFile(x("new"), x(path), nullptr));  // it is shorter than what we have
         XString reply;
         ASSERT_TRUE(client->SendCommand(x("NextDownloadStartLoc 1"), reply, nullptr));
         EXPECT_EQ(client.get("new"), "bc");
@@ -194,6 +196,49 @@ TEST(SlowFtpPeer, TreesGoBothWaysAndStayInStep) {
         EXPECT_TRUE(client->DeleteTree(&listener));
         EXPECT_EQ(readTree(server.served()), (Tree{{"sub/", ""}, {"sub/é x", "333"}}));
     }
+}
+
+TEST(FtpPeer, NamesThatTheCharsetLacksComeBackAsTheyWent) {
+    const Tree tree = {{"a文", "1"}, {"é", "2"}, {"Ёж/", ""}, {"Ёж/x", "3"}};
+    FtpServer server;
+    ASSERT_TRUE(server.startVsftpd());
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    client->put_CommandCharset(x("windows-1252"));
+    client->put_DirListingCharset(x("windows-1252"));
+    const std::string up = client.local.path("up"), down = client.local.path("down");
+    writeTree(up, tree);
+    ASSERT_TRUE(client->PutTree(x(up), nullptr) && client->DownloadTree(x(down), nullptr));
+    EXPECT_EQ(readTree(down), tree);
+    EXPECT_TRUE(client->SyncRemoteTree(x(up), 1, nullptr) && client.text(&ClsFtp2::get_SyncedFiles).empty());
+    EXPECT_TRUE(client->SyncLocalTree(x(down + " "), 1, nullptr) && client.text(&ClsFtp2::get_SyncedFiles).empty());
+
+    server.serve("x\x81", "no character");
+    XString listing;
+    EXPECT_TRUE(client->GetTextDirListing(x("x*"), listing, nullptr) && listing.containsSubstringUtf8("x\u0081"));
+}
+
+TEST(FtpPeer, AWalkThatIsStoppedEndsWhereItBegan) {
+    struct Stopper : ProgressEvent {
+        void pevFtpBeginUpload(const char*, bool&) override { ftp->put_AbortCurrent(true); }
+        void pevFtpBeginDownload(const char*, bool&) override { ftp->put_AbortCurrent(true); }
+        void pevFtpVerifyDeleteFile(const char*, bool&) override { ftp->put_AbortCurrent(true); }
+        ClsFtp2* ftp = nullptr;
+    } stopper;
+    FtpServer server;
+    server.serve("a/b/1", "1");
+    server.serve("a/b/2", "2");
+    ASSERT_TRUE(server.startVsftpd());
+    FtpClient client(server.port());
+    stopper.ftp = &client.ftp;
+    writeTree(client.local.dir(), {{"a/b/3", "3"}, {"a/b/4", "4"}});
+    const XString local = x(client.local.dir());
+    XString start, now;
+    ASSERT_TRUE(client->Connect(nullptr) && client->GetCurrentRemoteDir(start, nullptr));
+    const auto isAtStart = [&] { return client->GetCurrentRemoteDir(now, nullptr) && now.equalsX(start); };
+    EXPECT_TRUE(!client->PutTree(local, &stopper) && isAtStart());
+    EXPECT_TRUE(!client->DownloadTree(local, &stopper) && isAtStart());
+    EXPECT_TRUE(!client->DeleteTree(&stopper) && isAtStart());
 }
 
 TEST(FtpPeer, PatternsAndPlans) {

@@ -166,8 +166,9 @@ void _zvFtp2::initDownloadProgress(Retrieval& retrieval, const FtpReply& reply, 
     if (!hasQuirk(kAnnouncesWrongSizes) && !m_modeZActive)
         size = parseIntermediateRetrReply(reply.text, download.remotePath);
     if (size.bytes >= 0 && hasQuirk(kAnnouncesRemainder)) size.bytes += offset;
-    const bool isSure = size.bytes >= offset && size.isExact && m_typeIsBinary && !retrieval.distrustsSizes;
-    retrieval.expected = isSure ? size.bytes - offset : -1;
+    // Less than the offset is either the remainder, or the size of a file that ours can't be the beginning of.
+    const bool isSure = size.bytes >= 0 && size.isExact && m_typeIsBinary && !retrieval.distrustsSizes;
+    retrieval.expected = !isSure ? -1 : size.bytes >= offset ? size.bytes - offset : size.bytes;
 
     retrieval.total = size.bytes > 0           ? size.bytes
                       : download.sizeHint >= 0 ? download.sizeHint

@@ -24,6 +24,9 @@ bool _zvFtp2::readListingText(FtpDataConnection& data, StringBuffer& text, const
     receiveData(data, output, reception, io);
     if (!reception.ended)
         return failWith(io.log, io.isAborted() ? "LIST aborted by application." : "LIST output failed.");
+    // Half a name is the name of another file.
+    if (!reception.endIsSure && !bytes.empty() && bytes.lastByte() != '\n')
+        return failWith(io.log, "The directory listing is cut off.");
     data.close(kCloseWaitMs, io);
     if (io.showsSteps()) io.log.LogDataUint32("dirListSize", bytes.getSize());
 

@@ -98,7 +98,8 @@ bool ClsFtp2::PutPlan(const XString& plan, const XString& donePath, ProgressEven
 // ---- Downwards ----
 
 bool ClsFtp2::syncLocalTree(Call& call, const XString& localDir, int mode, bool recurse) {
-    return call.mayRun() && call.finish(Walk(*this, call).syncLocalTree(localDir.getUtf8(), mode, recurse));
+    return call.mayRun() &&
+           call.finish(Walk(*this, call).syncLocalTree(trimmedUtf8(localDir).getString(), mode, recurse));
 }
 
 bool ClsFtp2::DownloadTree(const XString& localDir, ProgressEvent* event) {

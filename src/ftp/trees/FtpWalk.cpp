@@ -2,8 +2,11 @@
 
 #include "ftp/trees/FtpWalk.h"
 
+#include <optional>
+
 #include "core/containers/FileMatchingSpec.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
 #include "core/streams/EnclosedOutput.h"
 
 FtpWalk::FtpWalk(_zvFtp2& ftp, const FtpIo& io, ProgressEvent* event, FileMatchingSpec& spec, StringBuffer& syncedFiles)
@@ -63,17 +66,31 @@ bool FtpWalk::enterSubdirectory(const char* name, StringBuffer& parent, int leve
     if (level >= kMostTreeLevels) return failWith(m_log, "The directory tree is too deep.");
     if (parent.getSize() == 0 && !m_ftp.pwd(parent, m_io))
         return failWith(m_log, "Failed to get current remote directory");
+    if (level == 0) m_startDir.setString(parent);
     if (m_ftp.changeWorkingDirUtf8(name, m_io)) return true;
     m_log.LogError("Failed to set remote directory");
     m_log.LogData("dir", name);
     return false;
 }
 
+// Also after an abort, of which neither these parameters nor this log know.
+void FtpWalk::returnToStart() {
+    constexpr int kAfterAbortMs = 3000;
+    if (m_startDir.getSize() == 0) return;
+    std::optional<Temporarily<int, std::atomic<int>>> brief;
+    if (m_io.isAborted()) brief.emplace(m_ftp.m_idleTimeoutMs, kAfterAbortMs);
+    SocketParams unwatched(nullptr);
+    LogNull quiet;
+    m_ftp.changeWorkingDirUtf8(m_startDir.getString(), {m_io.options, unwatched, quiet, true});
+}
+
 // ---- Deleting ----
 
 bool FtpWalk::deleteTree() {
     bool isEmpty = false;
-    return deleteDir("/", 0, isEmpty) && m_isComplete;
+    if (deleteDir("/", 0, isEmpty)) return m_isComplete;
+    returnToStart();
+    return false;
 }
 
 bool FtpWalk::deleteDir(const StringBuffer& prefix, int level, bool& isEmpty) {

@@ -21,7 +21,8 @@ inline void tellDone(ProgressEvent* event, void (ProgressEvent::*tell)(const cha
 // One operation on many files, in the current directory on the server and below it.
 //
 // What concerns a single file (a refusal, a name that can't be used) is logged and passed over, and makes the
-// operation fail at its end. Everything else ends it at once, wherever it is then.
+// operation fail at its end. Everything else ends it at once. Even then the walk through a tree tries to end where it
+// began: tried again from further down, it would take a subdirectory for the root, and upload or delete there.
 class FtpWalk {
   public:
     FtpWalk(_zvFtp2& ftp, const FtpIo& io, ProgressEvent* event, FileMatchingSpec& spec, StringBuffer& syncedFiles);
@@ -85,6 +86,7 @@ class FtpWalk {
     void reportCompletion() const;
 
     bool enterSubdirectory(const char* name, StringBuffer& parent, int level);
+    void returnToStart();
     bool deleteDir(const StringBuffer& prefix, int level, bool& isEmpty);
     bool deleteSubdirectory(const char* name, const StringBuffer& path, int level, bool& isGone);
     Outcome uploadFile(const char* localPath, const char* remoteName);
@@ -97,5 +99,6 @@ class FtpWalk {
     ProgressEvent* m_event;
     FileMatchingSpec& m_spec;
     StringBuffer& m_syncedFiles;
+    StringBuffer m_startDir;  // on the server; empty until the walk may have left it
     bool m_isComplete = true;
 };

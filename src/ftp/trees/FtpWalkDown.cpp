@@ -16,7 +16,11 @@ class FtpWalk::Downward {
     Downward(FtpWalk& walk, const char* localRoot, int mode, bool recurse, StringBuffer* xml)
         : w(walk), m_localRoot(localRoot), m_mode(mode), m_recurse(recurse), m_xml(xml) {}
 
-    bool run() { return openRoot() && downloadDir("/", 0) && w.m_isComplete; }
+    bool run() {
+        if (openRoot() && downloadDir("/", 0)) return w.m_isComplete;
+        w.returnToStart();
+        return false;
+    }
 
   private:
     bool writesFiles() const { return m_mode != kDownNothing && m_mode != kDeleteWhatIsMissing; }

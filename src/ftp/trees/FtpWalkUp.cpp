@@ -130,7 +130,8 @@ bool FtpWalk::Upward::run(const XString& root) {
 
     bool ok = visit(StringBuffer());
     for (XString dir; ok && m_pending.popX(dir); dir.clear()) ok = visit(dir.getUtf8Sb());
-    if (!m_isRelative && w.m_ftp.isConnected(w.m_log)) w.m_ftp.changeWorkingDirUtf8(m_remoteBase.getString(), w.m_io);
+    if (!m_isRelative) w.m_startDir.setString(m_remoteBase);
+    w.returnToStart();
     return ok;
 }
 
