@@ -266,6 +266,7 @@ TEST_F(Socket, TheOlderBackgroundOperations) {
     ours->asyncLog(ClsSocket::kAsyncReceive, out);
     EXPECT_TRUE(out.containsSubstringUtf8("aborted"));
 
+    waitFor(*theirs, ClsSocket::kAsyncSend);  // its bytes may arrive before it has ended
     send(*theirs, "x");
     ASSERT_TRUE(ours->AsyncReceiveBytes());
     waitFor(*ours, ClsSocket::kAsyncReceive);
