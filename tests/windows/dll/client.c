@@ -4,8 +4,10 @@
 //     client ftp PORT ROOT.pem         sends the file "here" as "there", and fetches that as "back"
 //     client sftp PORT                 the same
 //     client smtp PORT ROOT.pem        sends MAIL
+//     client imap PORT ROOT.pem        stores MAIL, and fetches it
 #include <zelvane/c/ZvFtp2U.h>
 #include <zelvane/c/ZvHttpU.h>
+#include <zelvane/c/ZvImapU.h>
 #include <zelvane/c/ZvRadiZivU.h>
 #include <zelvane/c/ZvSFtpU.h>
 #include <zelvane/c/ZvTrustedRootsU.h>
@@ -71,11 +73,24 @@ static int useSmtp(wchar_t** argument) {
     return report(ok ? L"" : NULL, ZV(ZvRadiZivU_lastErrorTextW)(mail));
 }
 
+static int useImap(wchar_t** argument) {
+    ZvImapU* imap = ZV(ZvImapU_CreateW)();
+    trust(argument[1]);
+    ZV(ZvImapU_putRequireSslCertVerifyW)(imap, 1);
+    ZV(ZvImapU_putSslW)(imap, 1);
+    ZV(ZvImapU_putPortW)(imap, _wtoi(argument[0]));
+    const int ok = ZV(ZvImapU_ConnectW)(imap, L"localhost") && ZV(ZvImapU_LoginW)(imap, L"bob", L"secret") &&
+                   ZV(ZvImapU_AppendMimeW)(imap, L"INBOX", MAIL) && ZV(ZvImapU_SelectMailboxW)(imap, L"INBOX");
+    const wchar_t* mail = ok ? ZV(ZvImapU_fetchSingleAsMimeW)(imap, 1, 0) : NULL;
+    return report(mail && wcscmp(mail, MAIL) == 0 ? L"" : NULL, ZV(ZvImapU_lastErrorTextW)(imap));
+}
+
 int wmain(int argc, wchar_t** argv) {
     library = LoadLibraryW(L"zelvaneMono-9_5_0.dll");
     if (argc == 6 && wcscmp(argv[1], L"http") == 0) return useHttp(argv + 2);
     if (argc == 4 && wcscmp(argv[1], L"ftp") == 0) return useFtp(argv + 2);
     if (argc == 4 && wcscmp(argv[1], L"smtp") == 0) return useSmtp(argv + 2);
     if (argc == 3 && wcscmp(argv[1], L"sftp") == 0) return useSftp(argv + 2);
+    if (argc == 4 && wcscmp(argv[1], L"imap") == 0) return useImap(argv + 2);
     return 2;
 }

@@ -4,8 +4,10 @@
     client.py WINE PROGRAM
 """
 import contextlib
+import grp
 import http.server
 import os
+import pwd
 import shutil
 import signal
 import socket
@@ -21,6 +23,7 @@ CLIENT = sys.argv[1:]
 PATIENT = 120
 # Servers that root starts go on as nobody, who must reach all that they use.
 UID, GID = (65534, 65534) if os.getuid() == 0 else (os.getuid(), os.getgid())
+ACCOUNT = dict(user=UID, group=GID, extra_groups=[]) if os.getuid() == 0 else {}
 TOP = tempfile.TemporaryDirectory()
 UNPACKED = Path(TOP.name, 'unpacked')
 
@@ -55,10 +58,9 @@ class Servers(unittest.TestCase):
         for name, text in files.items():
             (self.dir / name).write_text(text)
         self.shell(f'chown -R {UID}:{GID} .')
-        account = dict(user=UID, group=GID, extra_groups=[]) if os.getuid() == 0 else {}
-        server = subprocess.Popen(command, shell=True, cwd=self.dir, start_new_session=True, **account)
+        server = subprocess.Popen(command, shell=True, cwd=self.dir, start_new_session=True, **ACCOUNT)
         self.addCleanup(server.wait)
-        self.addCleanup(os.killpg, server.pid, signal.SIGKILL)
+        self.addCleanup(os.killpg, server.pid, signal.SIGTERM)
         deadline = time.monotonic() + PATIENT
         while server.poll() is None and time.monotonic() < deadline:
             with contextlib.suppress(OSError), socket.create_connection(('127.0.0.1', self.port)):
@@ -117,6 +119,50 @@ class Servers(unittest.TestCase):
         self.client('smtp', self.port, 'server.pem')
         [mail] = self.dir.glob('mail/new/*')
         self.assertRegex(mail.read_text(), r'(?s)^Subject: hello\n.*X-RcptTo: b@x.test\n\n\.a line\n$')
+
+    def test_imap(self):
+        # Its programs know where they would be installed.
+        overlay = f"unshare -rm sh -c 'mount -t overlay overlay -o lowerdir={UNPACKED}/usr:/usr /usr"
+        if subprocess.run(overlay + "'", shell=True, cwd='/', **ACCOUNT).returncode != 0:
+            self.skipTest('This machine allows no overlay in a user namespace.')
+        user, group = pwd.getpwuid(UID).pw_name, grp.getgrgid(GID).gr_name
+        self.start(f"exec {overlay} && exec unshare --map-user={UID} --map-group={GID} /usr/sbin/dovecot -F -c conf'",
+                   passwd=f'bob:{{PLAIN}}secret:{UID}:{GID}::{self.dir}\n', conf=f'''
+            protocols = imap
+            listen = 127.0.0.1
+            base_dir = {self.dir}/run
+            state_dir = {self.dir}/state
+            log_path = /dev/null
+            default_login_user = {user}
+            default_internal_user = {user}
+            default_internal_group = {group}
+            first_valid_uid = 1
+            mail_location = maildir:{self.dir}/mail
+            ssl_cert = <{self.dir}/server.pem
+            ssl_key = <{self.dir}/server.key
+            passdb {{
+              driver = passwd-file
+              args = {self.dir}/passwd
+            }}
+            userdb {{
+              driver = passwd-file
+              args = {self.dir}/passwd
+            }}
+            service anvil {{
+              chroot =
+            }}
+            service imap-login {{
+              chroot =
+              inet_listener imap {{
+                port = 0
+              }}
+              inet_listener imaps {{
+                port = {self.port}
+              }}
+            }}
+            ''')
+        self.client('imap', self.port, 'server.pem')
+        self.assertEqual(len([*self.dir.glob('mail/cur/*'), *self.dir.glob('mail/new/*')]), 1)
 
     def test_ntlm_by_the_system(self):
         class Handler(http.server.BaseHTTPRequestHandler):

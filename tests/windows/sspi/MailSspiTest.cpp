@@ -1,6 +1,8 @@
 #include <regex>
 
 #include "core/codings/ContentCoding.h"
+#include "mail/imap/ImapClient.h"
+#include "mail/imap/ImapScript.h"
 #include "mail/manager/ManagerTest.h"
 #include "peers/ScriptedServer.h"
 #include "windows/sspi/ScriptedPackage.h"
@@ -77,6 +79,51 @@ TEST(SmtpSspi, OnlyTheServersLastWordMakesALogin) {
         EXPECT_EQ(loginIn(server.received()), c.said);
         EXPECT_EQ(package.user, c.user);
         EXPECT_EQ(allLogsOf(manager).find("TlRMTShBKQ"), std::string::npos);  // the last token
+    }
+}
+
+TEST(ImapSspi, ServesAnEmptyOrDefaultLogin) {
+    const struct {
+        const char *name, *missing;
+        int lastStatus;
+        std::vector<std::string> replies;
+        const char *user, *said, *loggedIn;
+    } cases[] = {
+        {"",
+         "",
+         P::kDone,
+         {"* OK|", "+ |", "+ QQ==|", "* CAPABILITY X|@ OK|"},
+         "logged on",
+         "AUTHENTICATE NTLM|NTLM()|NTLM(A)|",
+         "NTLM_default"},
+        {"Default",
+         "",
+         P::kDone,
+         {"* OK|", "+ |", "+ QQ==|", "* OK not yet|@ NO|"},
+         "\\Default:default",
+         "AUTHENTICATE NTLM|NTLM()|NTLM(A)|",
+         ""},
+        {"",
+         "",
+         P::kInvalidToken,
+         {"* OK|", "+ |", "+ QQ==|", "@ BAD|"},
+         "logged on",
+         "AUTHENTICATE NTLM|NTLM()|*|",
+         ""},
+        {"default", "NTLM", P::kDone, {"* OK|", "@ OK|"}, "", "", "default"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        ScriptedPackage package({P::kGoOn, c.lastStatus});
+        package.missing = c.missing;
+        const ScriptedServer server(imapScript(c.replies));
+        const ImapClient imap(server.port());
+        imap->put_AuthMethod(Text("NTLM"));
+        ASSERT_TRUE(imap.connect());
+        EXPECT_EQ(imap->Login(Text(c.name), Text("default"), nullptr), *c.loggedIn != 0);
+        EXPECT_EQ(imap.text(&ClsImap::get_LoggedInUser), c.loggedIn);
+        EXPECT_EQ(loginIn(server.received()), c.said);
+        EXPECT_EQ(package.user, c.user);
     }
 }
 
