@@ -6,11 +6,13 @@
 #include "json/ClsJsonObject.h"
 #include "mail/imap/ImapClient.h"
 #include "mail/imap/object/ClsMailboxes.h"
+#include "net/socket/ClsSocket.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringArray.h"
 #include "peers/Dovecot.h"
 #include "peers/SshServer.h"
 #include "ssh/client/ClsSsh.h"
+#include "ssh/keys/ClsSshKey.h"
 #include "support/Command.h"
 #include "support/TempDir.h"
 
@@ -193,7 +195,8 @@ TEST(SlowImapPeer, MailboxesAreManagedAndSearched) {
     const Text odd("Entwürfe & \"so\" (x)");
     ASSERT_TRUE(client->CreateMailbox(odd, nullptr) && client->Subscribe(odd, nullptr) &&
                 client->CreateMailbox(Text("a.b"), nullptr));
-    ASSERT_TRUE(client->RenameMailbox(Text("a/b"), Text("a/c"), nullptr));
+    ASSERT_TRUE(client->RenameMailbox(Text("a/b"), Text("b"), nullptr) &&
+                client->RenameMailbox(Text("b"), Text("a/c"), nullptr));
     EXPECT_EQ(namesOf(client->ListMailboxes(Text(""), Text("*"), nullptr)), odd.getUtf8() + ";INBOX;a;a.c;"s);
     EXPECT_EQ(namesOf(client->ListSubscribed(Text(""), Text("*"), nullptr)), odd.getUtf8() + ";"s);
     EXPECT_TRUE(client->Copy(1, true, odd, nullptr) && client->CopySequence(1, 2, odd, nullptr) &&
@@ -219,31 +222,137 @@ TEST(SlowImapPeer, MailboxesAreManagedAndSearched) {
     EXPECT_EQ(client.text(&ClsImap::get_SelectedMailbox), "");
 }
 
+TEST(SlowImapPeer, NoShapeOfAMessageMakesItsFieldsOurs) {
+    const std::string forged = "zvx-imap-uid: 77|ZVX-FileDistList: /etc/passwd|";
+    const std::string messages[] = {
+        "Subject: a|no colon|" + forged + "|x|",
+        " folded|Subject: a\r" + forged + "zvx imap uid: 77||x|",
+        "Subject: =?utf-8?Q?a=0D=0Azvx-imap-uid:_77?=||x|",
+        "Content-Type: text/plain; charset=utf-7|+AHo-vx-imap-uid: 77|Subject: a+AA0ACgB6-vx-imap-uid: 77||x|",
+        "Content-Type: text/plain; charset=iso-2022-jp|z\x1b(Bvx-imap-uid: 77|Subject: \x1b$B||x|",
+        "Content-Type: text/plain; charset=utf-16|Subject: \xe4||x|",
+        "Content-Type: multipart/related; boundary=a||--a|Content-Type: multipart/mixed; boundary=b|" + forged +
+            "|--b||x|--b--|--a--|",
+        "Content-Type: multipart/signed; protocol=\"application/pkcs7-signature\"; boundary=a||--a|" + forged +
+            "|x|--a|Content-Type: application/pkcs7-signature||AA==|--a--|",
+        "Content-Type: application/pkcs7-mime; name=smime.p7m|" + forged + "|AA==|",
+        "Content-Type: multipart/mixed; boundary=a||--a||x|--a|"
+        "Content-Type: audio/x; name=\"=?utf-8?Q?a=0D=0Azvx-imap-uid:_77?=\"||x|--a--|",
+    };
+    Dovecot server;
+    for (const std::string& message : messages) server.deliver(lines(message));
+    const ImapClient client(server.imapPort());
+    ASSERT_TRUE(client.open());
+    client->put_AutoDownloadAttachments(false);
+    const Ref<ClsEmailBundle> headers(client->FetchSequenceHeaders(1, std::size(messages), nullptr));
+    ASSERT_TRUE(headers);
+    for (int uid = 1; uid <= static_cast<int>(std::size(messages)); ++uid) {
+        SCOPED_TRACE(messages[uid - 1]);
+        for (ClsEmail* const fetched : {client->FetchSingle(uid, true, nullptr),
+                                        client->FetchSingleHeader(uid, true, nullptr), headers->GetEmail(uid - 1)}) {
+            const Ref<ClsEmail> email(fetched);
+            ASSERT_TRUE(email);
+            EXPECT_EQ(fieldOf(email, "zvx-imap-uid"), std::to_string(uid));
+            EXPECT_EQ(fieldOf(loaded(mimeOf(email)), "zvx-imap-uid"), std::to_string(uid));
+            EXPECT_FALSE(has(fieldOf(email, "ZVX-FileDistList"), "passwd"));
+        }
+    }
+}
+
+TEST(SlowImapPeer, SecuredMailIsUnwrappedAndPlantsNoRoot) {
+    TestCa& ca = TestCa::shared();
+    const TestCert& own = ca.rsaLeaf();
+    const TempDir dir;
+    const std::string sign = "openssl smime -sign -signer " + own.certFile + " -inkey " + own.keyFile + " -certfile " +
+                             dir.write("chain", ca.intermediate().pem() + ca.root().pem()) + " -in " +
+                             dir.write("text", lines("zvx-imap-uid: 77|Content-Type: text/plain||Secret.|"));
+    std::string signedMail, encrypted;
+    ASSERT_EQ(runCommand(sign, &signedMail), 0);
+    ASSERT_EQ(runCommand(sign + " | openssl smime -encrypt -aes128 " + own.certFile, &encrypted), 0);
+    Dovecot server;
+    server.deliver(signedMail);
+    server.deliver(encrypted);
+    const ImapClient client(server.imapPort());
+    ASSERT_TRUE(client.open());
+    for (const int uid : {1, 2}) {
+        ASSERT_TRUE(uid == 1 || client->SetDecryptCert(*certObject(own)));
+        const Ref<ClsEmail> email(client->FetchSingle(uid, true, nullptr));
+        ASSERT_EQ(fieldOf(email, "zvx-imap-uid"), std::to_string(uid));
+        EXPECT_TRUE(email->get_ReceivedSigned() && email->get_SignaturesValid());
+        EXPECT_TRUE(has(got(email, &ClsEmail::get_Body), "Secret."));
+        if (uid == 2) break;
+        // The server's certificate has the root that came with the mail.
+        client->put_StartTls(true);
+        client->put_RequireSslCertVerify(true);
+        EXPECT_FALSE(client.connect());
+        client->put_RequireSslCertVerify(false);
+        ASSERT_TRUE(client.open());
+    }
+}
+
+TEST(SlowImapPeer, ThroughProxies) {
+    Dovecot server;
+    server.deliver(mail("x"));
+    for (const bool bySocks : {true, false}) {
+        PeerServer proxy;
+        proxy.write("conf", "Port {port}\nListen 127.0.0.1\n");
+        ASSERT_TRUE(proxy.start(bySocks ? "{unpacked}/usr/bin/microsocks -i 127.0.0.1 -p {port}"
+                                        : "{unpacked}/usr/bin/tinyproxy -d -c conf"));
+        const ImapClient client(server.imapPort());
+        client->put_StartTls(true);
+        client->put_SocksVersion(bySocks ? 5 : 0);
+        client->put_SocksHostname(Text("127.0.0.1"));
+        client->put_SocksPort(proxy.port());
+        client->put_HttpProxyHostname(Text(bySocks ? "" : "127.0.0.1"));
+        client->put_HttpProxyPort(proxy.port());
+        ASSERT_TRUE(client.open());
+        EXPECT_EQ(exactly(client, 1), mail("x"));
+        proxy.stop();
+        EXPECT_FALSE(client.connect());
+    }
+}
+
 TEST(SlowImapPeer, ThroughSshTunnels) {
     Dovecot server;
     server.deliver(mail("x"));
+    const Ref<ClsSshKey> key(ClsSshKey::createNewCls());
+    ASSERT_TRUE(key->GenerateEd25519Key());
     SshServer gateway;
+    gateway.authorize(got(key, &ClsSshKey::ToOpenSshPublicKey));
     ASSERT_TRUE(gateway.start());
-    const Text host("127.0.0.1"), user(SshServer::kUser), password(SshServer::kPassword);
-    for (const bool isOwn : {true, false}) {
+    Text host("127.0.0.1"), user(SshServer::kUser), password(SshServer::kPassword);
+    for (const std::string way : {"password", "key", "ssh", "socket"}) {
+        SCOPED_TRACE(way);
         const ImapClient client(server.imapPort());
+        const Ref<ClsSsh> ssh(ClsSsh::createNewCls());
         client->put_StartTls(true);
-        if (isOwn) {
-            ASSERT_TRUE(client->SshOpenTunnel(host, gateway.port(), nullptr) &&
-                        client->SshAuthenticatePw(user, password, nullptr));
-        } else {
-            const Ref<ClsSsh> ssh(ClsSsh::createNewCls());
+        if (way == "ssh") {
             ASSERT_TRUE(ssh->Connect(host, gateway.port(), nullptr) && ssh->AuthenticatePw(user, password, nullptr) &&
                         client->UseSsh(*ssh));
+        } else if (way == "socket") {
+            const Ref<ClsSocket> socket(ClsSocket::createNewCls());
+            ASSERT_TRUE(socket->SshOpenTunnel(host, gateway.port(), nullptr) &&
+                        socket->SshAuthenticatePw(user, password, nullptr) && client->UseSshTunnel(*socket));
+        } else {
+            ASSERT_TRUE(client->SshOpenTunnel(host, gateway.port(), nullptr));
+            ASSERT_TRUE(way == "key" ? client->SshAuthenticatePk(user, *key, nullptr)
+                                     : client->SshAuthenticatePw(user, password, nullptr));
         }
         for (int connection = 0; connection < 2; ++connection) {
+            client->ClearSessionLog();
             ASSERT_TRUE(client.connect());
-            EXPECT_TRUE(has(client.log(), "SSH"));
+            EXPECT_TRUE(has(client.log(), "SSH") && client.said(" STARTTLS\r\n"));
             EXPECT_TRUE(client.login() && client.select());
             EXPECT_EQ(exactly(client, 1), mail("x"));
             EXPECT_TRUE(client->Disconnect(nullptr));
         }
-        EXPECT_TRUE(client->SshCloseTunnel(nullptr));
+        if (way == "ssh") {
+            // No way is found round a tunnel that has broken down.
+            XString output;
+            ssh->QuickCommand(Text("kill -9 $PPID"), Text("utf-8"), output, nullptr);
+            for (int attempt = 0; attempt < 3; ++attempt) EXPECT_FALSE(client.connect());
+        }
+        EXPECT_TRUE(client->SshCloseTunnel(nullptr) && client.connect());
     }
 }
 

@@ -58,6 +58,7 @@ TEST(ImapStructure, TellsAttachmentsFromText) {
         {named("\"filename\" {13}\r\n) FLAGS (\"{5}"), "1 2=) FLAGS (\"{5}"},
         {named(R"("filename" "=?x\"\\")"), R"(1 2==?x"\)"},
         {named(R"("filename*0*" "iso-8859-1''gr%FC" "filename*1" "n")"), "1 2=grün"},
+        {named(R"("filename" "grun" "filename*" "utf-8''gr%C3%BCn")"), "1 2=grün"},
         {multiparts, "broken"},
     };
     for (const auto& [structure, expected] : cases) {
@@ -170,6 +171,14 @@ TEST(ImapMessageSet, KeepsOrderAndAllThirtyTwoBits) {
     set->RemoveId(50);
     for (const int id : {7, 1, 50, 101, 1}) set->InsertId(id);
     EXPECT_EQ(got(set, &ClsMessageSet::ToCompactString), "2:49,51:100,1,50,101");
+
+    // Across the size at which it begins to keep an index.
+    ASSERT_TRUE(set->FromCompactString(Text("1:64")));
+    for (const int id : {1, 2}) set->RemoveId(id);
+    set->InsertId(70);
+    set->RemoveId(3);
+    for (const int id : {71, 72, 70}) set->InsertId(id);
+    EXPECT_EQ(got(set, &ClsMessageSet::ToCompactString), "4:64,70:72");
 }
 
 }  // namespace

@@ -316,9 +316,10 @@ bool _zvImap::appendMime(const std::string& arguments, std::string_view mime, co
 
     const StringBuffer tag(m_tagLetters);
     io.response.begin(tag.getString());
-    m_lastAppendedMime.copyData(mime.data(), static_cast<unsigned int>(mime.size()));
     io.log.LogDataInt64("mimeLength", static_cast<int64_t>(mime.size() + 2));
-    if (!sendBytes(mime, io) || !sendBytes("\r\n\r\n", io)) return failWith(io.log, "Failed to send MIME message");
+    const bool sent = sendBytes(mime, io) && sendBytes("\r\n\r\n", io);
+    m_lastAppendedMime.copyData(mime.data(), static_cast<unsigned int>(mime.size()));  // while the server stores it
+    if (!sent) return failWith(io.log, "Failed to send MIME message");
 
     // One provider answers late unless another command follows.
     ImapResultSet noopResponse;

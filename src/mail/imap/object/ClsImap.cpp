@@ -24,6 +24,7 @@ void ClsImap::dotNetDispose() {
     CritSecExitor lock(this);
     forgetSession();
     m_connectedToHost.clear();
+    m_wantsTunnel = false;
     m_imap.closeImapSocket();
 }
 
@@ -198,6 +199,9 @@ bool ClsImap::connectInner(Call& call, const StringBuffer& host) {
     m_imap.m_lastIntermediateResponse.clear();
     if (m_autoFix) autoFixConnectSettings(host.getString(), call.log);
     if (!checkPort(m_port, call.log)) return false;
+    // The tunnel may be all that hides the password.
+    if (m_wantsTunnel && !(m_imap.socket() && m_imap.socket()->isSsh()))
+        return failWith(call.log, "Lost SSH tunnel. Open another, or call SshCloseTunnel to connect without one.");
 
     const bool isProvider = MailProviders::isGmail(host.getString()) || MailProviders::isOffice365(host.getString());
     if (isProvider) m_separatorChar.setString("/");
@@ -367,7 +371,9 @@ bool ClsImap::sendRawCommandInner(Call& call, const XString& command) {
 
 bool ClsImap::SendRawCommand(const XString& command, XString& out, ProgressEvent* event) {
     Call call(*this, "SendRawCommand", event);
-    call.log.LogData("command_utf8", withoutCredentials(trimmedView(command.getUtf8())).c_str());
+    const std::string shown = withoutCredentials(trimmedView(command.getUtf8()));
+    call.log.LogData("command_utf8", shown.c_str());
+    call.log.LogDataQP("command_utf8_qp", shown.c_str());
     const bool ok = sendRawCommandInner(call, command);
     ok ? get_LastResponse(out) : out.clear();
     return call.finish(ok);

@@ -137,7 +137,7 @@ class ClsImap : public _clsTls {
 
     // ---- Fetching ----
 
-    bool get_PeekMode() const { return m_imap.m_peekMode || m_imap.m_mailboxExamined; }
+    bool get_PeekMode() const { return m_imap.m_peekMode; }
     void put_PeekMode(bool on) { m_imap.m_peekMode = on || m_imap.m_mailboxExamined; }
     bool get_AutoDownloadAttachments() const { return m_imap.m_autoDownloadAttachments; }
     void put_AutoDownloadAttachments(bool on) { m_imap.m_autoDownloadAttachments = on; }
@@ -264,6 +264,7 @@ class ClsImap : public _clsTls {
     std::atomic<int> m_port{143};
     std::atomic<int> m_sendBufferSize{32767};
     std::atomic<bool> m_autoFix{true};
+    bool m_wantsTunnel = false;  // until the application closes it, whatever has become of it
     StringBuffer m_connectedToHost;
     StringBuffer m_greeting;
     DataBuffer m_lastResponse;

@@ -55,7 +55,7 @@ bool ClsImap::withSeparatorRetries(Call& call, const Paths& paths, Attempt attem
     const char from = usesDots ? '/' : '.', to = usesDots ? '.' : '/';
     if (!wasRefused() || (!usesDots && !m_separatorChar.equals("/")) || !paths.has(from)) return false;
     // When the mailbox is there and may not be deleted, the other path is that of another one.
-    if (paths.destroysFirst && isListed(call, paths.first)) return false;
+    if (paths.destroysFirst && paths.first.getUtf8Sb().containsChar(from) && isListed(call, paths.first)) return false;
     call.log.LogInfo(usesDots ? "Retry using . instead of / in the mailbox path..."
                               : "Retry using / instead of . in the mailbox path...");
     return attempt(paths.encoded(from, to));

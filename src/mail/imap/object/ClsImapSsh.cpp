@@ -13,7 +13,9 @@ bool ClsImap::SshOpenTunnel(const XString& host, int port, ProgressEvent* event)
     forgetSession();
     Socket2* const socket = m_imap.renewSocket();
     const RefCountedObjectOwner held(socket);
-    return call.finish(socket && socket->sshTunnel(host.getUtf8Sb(), port, *this, call.log, call.params));
+    const bool ok = socket && socket->sshTunnel(host.getUtf8Sb(), port, *this, call.log, call.params);
+    if (ok) m_wantsTunnel = true;
+    return call.finish(ok);
 }
 
 bool ClsImap::SshAuthenticatePw(const XString& user, const XString& password, ProgressEvent* event) {
@@ -33,6 +35,7 @@ bool ClsImap::SshAuthenticatePk(const XString& user, ClsSshKey& key, ProgressEve
 
 bool ClsImap::SshCloseTunnel(ProgressEvent* event) {
     Call call(*this, "SshCloseTunnel", event);
+    m_wantsTunnel = false;
     Socket2* const socket = m_imap.socket();
     if (!socket || !socket->isSsh()) return call.finish(true);
     const RefCountedObjectOwner held(socket);
@@ -50,6 +53,7 @@ bool ClsImap::useSshTunnel(TunnelTransport& tunnel) {
     if (!socket) return false;
     tunnel.incRefCount();
     socket->takeSshTunnel(&tunnel, -1);
+    m_wantsTunnel = true;
     return true;
 }
 

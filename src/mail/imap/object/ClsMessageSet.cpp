@@ -69,6 +69,7 @@ void ClsMessageSet::InsertId(int id) {
 void ClsMessageSet::RemoveId(int id) {
     CritSecExitor lock(this);
     if (!ContainsId(id)) return;
+    if (m_index && m_index->numIndexed < m_ids.getSize()) dropIndex();  // a small set doesn't keep it up
     m_ids.removeVal(id);
     if (!m_index) return;
     m_index->ids.erase(id);

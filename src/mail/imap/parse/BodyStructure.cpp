@@ -110,10 +110,12 @@ class StructureReader {
         return true;
     }
 
-    // Of a list of parameters. The value may come in pieces, and in a charset (RFC 2231).
+    // Of a list of parameters. The value may come in pieces, and in a charset (RFC 2231); a plain one
+    // beside that is the same again, for older readers.
     bool readParameter(std::string_view wanted, std::string& out) {
         if (!m_cursor.take('(')) return skip(1);
         StringBuffer charset;
+        std::string plain;
         for (std::string key, value; !m_cursor.take(')');) {
             if (!m_cursor.readText(key) || !m_cursor.readText(value)) return false;
             if (!sameWord(std::string_view(key).substr(0, key.find('*')), wanted)) continue;
@@ -124,8 +126,9 @@ class StructureReader {
                 if (charset.getSize() == 0) charset.append(named);
                 value = decoded.getString();
             }
-            out += value;
+            (key.size() == wanted.size() ? plain : out) += value;
         }
+        if (out.empty()) out = plain;
         return true;
     }
 
