@@ -49,6 +49,7 @@ std::string namesOf(ClsMailboxes* listed) {
 
 TEST(SlowImapPeer, EveryLoginOverEveryConnection) {
     Dovecot server;
+    server.deliver(kHostile);
     for (const std::string tls : {"none", "STARTTLS", "implicit"}) {
         for (const std::string method : {"LOGIN", "PLAIN", "CRAM-MD5", "DIGEST-MD5", "XOAUTH2"}) {
             SCOPED_TRACE(tls + " " + method);
@@ -66,6 +67,7 @@ TEST(SlowImapPeer, EveryLoginOverEveryConnection) {
             for (const char* secret : {Dovecot::kPassword, "dXNlc", "AHVzZX"})
                 EXPECT_FALSE(client.said(secret) || has(client.log(), secret)) << secret;
             EXPECT_TRUE(client->HasCapability(Text("idle"), Text(client.ask(&ClsImap::Capability))));
+            EXPECT_TRUE(client.select() && exactly(client, 1) == kHostile);
             EXPECT_TRUE(client->Logout(nullptr) && client->Disconnect(nullptr) && !client->IsConnected());
         }
     }
@@ -177,6 +179,15 @@ TEST(SlowImapPeer, MailboxesAreManagedAndSearched) {
     }
     EXPECT_EQ(idsOf(client->Search(Text("NONSENSE"), true, nullptr)), "(null)");
     EXPECT_EQ(idsOf(client->Sort(Text("SUBJECT"), Text(""), Text("ALL"), false, nullptr)), "2,3,1");
+    const TempDir dir;
+    const std::string script = dir.write("find.py", R"py(import imaplib, sys
+c = imaplib.IMAP4('127.0.0.1', int(sys.argv[1])); c.starttls(); c.login_cram_md5('user', 'secret-pw'); c.select(readonly=True)
+for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8', 'ALL'): print(answer[1][0].decode().replace(' ', ','))
+)py");
+    std::string output;
+    EXPECT_EQ(runCommand("python3 " + script + " " + std::to_string(server.imapPort()), &output), 0);
+    EXPECT_EQ(output, idsOf(client->Search(Text("NOT SUBJECT b"), true, nullptr)) + "\n" +
+                          idsOf(client->Sort(Text("REVERSE SIZE"), Text(""), Text("ALL"), false, nullptr)) + "\n");
     const Ref<ClsJsonObject> threads(client->ThreadCmd(Text("REFERENCES"), Text("utf-8"), Text("ALL"), true, nullptr));
     ASSERT_TRUE(threads);
     EXPECT_TRUE(has(got(threads, &ClsJsonObject::Emit), "[1,3]"));
@@ -222,6 +233,21 @@ TEST(SlowImapPeer, MailboxesAreManagedAndSearched) {
     EXPECT_EQ(client.text(&ClsImap::get_SelectedMailbox), "");
 }
 
+TEST(SlowImapPeer, AttachmentsOfOneNameAreNotMixedUp) {
+    const std::string file = "Content-Type: application/pdf|Content-Disposition: attachment; filename=a.pdf||";
+    Dovecot server;
+    server.deliver(lines("Content-Type: multipart/mixed; boundary=a||--a||Text.|--a|" + file +
+                         "outer|--a|Content-Type: multipart/mixed; boundary=b||--b||More.|--b|" + file +
+                         "in|--b--|--a--|"));
+    const ImapClient client(server.imapPort());
+    ASSERT_TRUE(client.open());
+    client->put_AutoDownloadAttachments(false);
+    const Ref<ClsEmail> email(client->FetchSingle(1, true, nullptr));
+    ASSERT_TRUE(email);
+    EXPECT_EQ(client->GetMailAttachSize(*email, 0), 2);
+    EXPECT_EQ(client.ask(&ClsImap::FetchAttachmentString, *email, 0, Text("utf-8")), "in");
+}
+
 TEST(SlowImapPeer, NoShapeOfAMessageMakesItsFieldsOurs) {
     const std::string forged = "zvx-imap-uid: 77|ZVX-FileDistList: /etc/passwd|";
     const std::string messages[] = {
@@ -230,6 +256,11 @@ TEST(SlowImapPeer, NoShapeOfAMessageMakesItsFieldsOurs) {
         "Subject: =?utf-8?Q?a=0D=0Azvx-imap-uid:_77?=||x|",
         "Content-Type: text/plain; charset=utf-7|+AHo-vx-imap-uid: 77|Subject: a+AA0ACgB6-vx-imap-uid: 77||x|",
         "Content-Type: text/plain; charset=iso-2022-jp|z\x1b(Bvx-imap-uid: 77|Subject: \x1b$B||x|",
+        "Subject: a|z\x1b(Bvx-imap-uid: 77|Z\x1b(BVX-FileDistList: /etc/passwd||x|",
+        "Subject: a|z\xEF\xBB\xBFvx-imap-uid: 77|X: \xe4||x|",
+        "Subject: a|X: \x1b$B||x|",
+        "Subject: a|X: =?utf-7?Q?a?=|+AHo-vx-imap-uid: 77\xe4||x|",
+        "Subject: a|X: gr\xc3\xbcn zvx||x|",
         "Content-Type: text/plain; charset=utf-16|Subject: \xe4||x|",
         "Content-Type: multipart/related; boundary=a||--a|Content-Type: multipart/mixed; boundary=b|" + forged +
             "|--b||x|--b--|--a--|",
@@ -255,6 +286,9 @@ TEST(SlowImapPeer, NoShapeOfAMessageMakesItsFieldsOurs) {
             EXPECT_EQ(fieldOf(email, "zvx-imap-uid"), std::to_string(uid));
             EXPECT_EQ(fieldOf(loaded(mimeOf(email)), "zvx-imap-uid"), std::to_string(uid));
             EXPECT_FALSE(has(fieldOf(email, "ZVX-FileDistList"), "passwd"));
+            if (messages[uid - 1].rfind("Subject: a|", 0) == 0) {
+                EXPECT_EQ(fieldOf(email, "Subject"), "a");
+            }
         }
     }
 }

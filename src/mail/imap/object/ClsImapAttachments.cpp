@@ -19,6 +19,13 @@ int numberOf(const std::string& field) {
     return parseNumber(field, number) ? static_cast<int>(std::min<uint64_t>(number, INT32_MAX)) : -1;
 }
 
+bool hasNamesake(const ClsEmail& email, int index) {
+    const std::string name = ImapFields::readOfAttachment(email, "nm", index);
+    for (int i = 0; i < email.getNumAttachments(); ++i)
+        if (i != index && ImapFields::readOfAttachment(email, "nm", i) == name) return true;
+    return false;
+}
+
 // Whether the e-mail's own attachment of that index is the one that its header describes.
 bool holdsAttachment(const ClsEmail& email, int index, LogBase& log) {
     LogNull quiet;
@@ -28,7 +35,7 @@ bool holdsAttachment(const ClsEmail& email, int index, LogBase& log) {
         XString ownName;
         email.getAttachmentFilename(index, ownName, quiet);
         if (email.getNumAttachments() != numberOf(ImapFields::read(email, "numAttach")) ||
-            ImapFields::readOfAttachment(email, "nm", index) != ownName.getUtf8() ||
+            ImapFields::readOfAttachment(email, "nm", index) != ownName.getUtf8() || hasNamesake(email, index) ||
             email.getAttachmentSize(index, quiet) == 0)
             return false;
     }

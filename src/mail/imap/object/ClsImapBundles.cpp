@@ -144,8 +144,7 @@ bool ClsImap::Batch::addHeaders(const std::string& set, bool isUid, ClsEmailBund
         if (summary.totalSize > 0) fields.add("totalSize", std::to_string(summary.totalSize));
         fields.addAttachments(summary.attachments);
         std::unique_ptr<StringBuffer> text(StringBuffer::createNewSB());
-        if (!text || !fields.appendToHeader(summary.header, *text) || !bundle.InjectMimeSb2(text.release()))
-            return false;
+        if (!text || !fields.joinToHeader(summary.header, *text) || !bundle.InjectMimeSb2(text.release())) return false;
     }
     return true;
 }

@@ -132,7 +132,7 @@ ClsEmail* ClsImap::FetchSingleHeader(int id, bool isUid, ProgressEvent* event) {
     fields.add("totalSize", std::to_string(summary.totalSize));
     fields.addAttachments(attachments);
     StringBuffer header;
-    const bool ok = fields.appendToHeader(summary.header, header) &&
+    const bool ok = fields.joinToHeader(summary.header, header) &&
                     email->setFromMimeText(header, true, *getSystemCertsPtr(), true, call.log);
     return call.finish(std::move(email), ok);
 }

@@ -25,7 +25,7 @@ class ImapFields {
 
     void writeTo(ClsEmail& email, LogBase& log) const;
     // A header as the server has sent it, without the fields of this kind that the sender has written, and with these.
-    bool appendToHeader(std::string_view header, StringBuffer& out) const;
+    bool joinToHeader(std::string_view header, StringBuffer& out) const;  // replaces
 
     // ---- Reading. An e-mail may come from a file, so that nothing is taken on trust. ----
     static std::string read(const ClsEmail& email, const std::string& name);  // empty when it is missing
@@ -33,5 +33,8 @@ class ImapFields {
     static bool readId(const ClsEmail& email, ImapMessageRef& message, LogBase& log);
 
   private:
+    bool write(const std::string& header, StringBuffer& out) const;
+    bool areAloneIn(const StringBuffer& text) const;
+
     std::vector<std::pair<std::string, std::string>> m_fields;
 };
