@@ -99,6 +99,7 @@ void Email2::dropParts(const ExtPtrArray& nodes) {
     const auto sweep = [&doomed](Email2& node, const auto& again) -> void {
         int numKept = 0;
         for (int i = 0; Email2* part = node.getPart(i); i++) {
+            node.m_parts.setAt(i, nullptr);
             if (doomed.count(part)) {
                 delete part;
                 continue;
