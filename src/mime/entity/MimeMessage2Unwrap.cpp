@@ -8,6 +8,7 @@
 #include "mime/entity/UnwrapInfo.h"
 #include "mime/header/MimeText.h"
 #include "pki/cms/Pkcs7.h"
+#include "pki/system/SystemMessages.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
 
@@ -35,10 +36,12 @@ class MimeMessage2::Unwrapper {
     bool giveUp();
     Outcome notVerified(const char* why);
     bool load(const MimeMessage2& entity, Pkcs7::Type expected, Pkcs7& cms);
+    template <typename Verify>
+    bool verifyBySystem(Verify verify);
     bool verifyDetached(const MimeMessage2& signature, const DataBuffer& signedBytes);
     Outcome unwrapSignedData(MimeMessage2& entity, int level);
     bool verifyOpaque(Pkcs7& cms, DataBuffer& content);
-    bool decrypt(Pkcs7& cms, DataBuffer& content);
+    bool decrypt(Pkcs7& cms, const DataBuffer& der, DataBuffer& content);
     void setSignerCerts(const Pkcs7& cms);
     bool replaceWithUnwrapped(MimeMessage2& entity, DataBuffer& content, bool mayBeDocument, int level);
     bool wrapDocument(const MimeMessage2& outer, DataBuffer& content, MimeMessage2& inner);
@@ -48,6 +51,7 @@ class MimeMessage2::Unwrapper {
     _clsCades& m_cades;
     SystemCerts& m_certs;
     LogBase& m_log;
+    bool m_systemVerifies = false;  // what was loaded last
 };
 
 bool MimeMessage2::Unwrapper::giveUp() {
@@ -66,7 +70,18 @@ MimeMessage2::Unwrapper::Outcome MimeMessage2::Unwrapper::notVerified(const char
 
 bool MimeMessage2::Unwrapper::load(const MimeMessage2& entity, Pkcs7::Type expected, Pkcs7& cms) {
     bool isGost = false;
-    return cms.loadPkcs7Der(entity.m_body, nullptr, expected, isGost, &m_certs, m_log);
+    const bool loaded = cms.loadPkcs7Der(entity.m_body, nullptr, expected, isGost, &m_certs, m_log);
+    m_systemVerifies = SystemMessages::takesVerifying(isGost, m_log);
+    return loaded;
+}
+
+// verify(signers) appends to the list. Those signers claim no time.
+template <typename Verify>
+bool MimeMessage2::Unwrapper::verifyBySystem(Verify verify) {
+    const bool verified = verify(m_info.m_signerCerts);
+    for (int i = m_info.m_signingTimes.getSize(); i < m_info.m_signerCerts.getSize(); i++)
+        m_info.m_signingTimes.appendString("");
+    return verified;
 }
 
 void MimeMessage2::Unwrapper::setSignerCerts(const Pkcs7& cms) {
@@ -84,12 +99,17 @@ void MimeMessage2::Unwrapper::setSignerCerts(const Pkcs7& cms) {
 
 bool MimeMessage2::Unwrapper::verifyDetached(const MimeMessage2& signature, const DataBuffer& signedBytes) {
     Pkcs7 cms;
-    if (!load(signature, Pkcs7::kSignedData, cms)) {
+    if (!load(signature, Pkcs7::kSignedData, cms) && !m_systemVerifies) {
         m_log.LogError("Failed to create PKCS7 from DER.");
         return false;
     }
     _zvMemoryDataSource source;
     source.initializeMemSource(textOf(signedBytes).data(), signedBytes.getSize());
+    if (m_systemVerifies) {
+        return verifyBySystem([&](ExtPtrArray& signers) {
+            return SystemMessages::verifyDetached(signature.m_body, source, signers, m_log);
+        });
+    }
     const bool verified = cms.verifyDetachedSignature(source, m_cades, m_certs, m_log);
     setSignerCerts(cms);
     return verified;
@@ -101,10 +121,12 @@ bool MimeMessage2::Unwrapper::verifyOpaque(Pkcs7& cms, DataBuffer& content) {
     return cms.takeOriginalData(content) && verified;
 }
 
-bool MimeMessage2::Unwrapper::decrypt(Pkcs7& cms, DataBuffer& content) {
+bool MimeMessage2::Unwrapper::decrypt(Pkcs7& cms, const DataBuffer& der, DataBuffer& content) {
     DataBuffer recipient;
     bool keyOnToken = false;
-    if (!cms.unEnvelopeEncrypted(m_certs, content, recipient, keyOnToken, m_log)) return false;
+    if (!cms.unEnvelopeEncrypted(m_certs, content, recipient, keyOnToken, m_log))
+        return keyOnToken &&
+               SystemMessages::decrypt(cms, der, m_certs, nullptr, content, m_info.m_recipientCerts, m_log);
     CertificateHolder* holder =
         CertificateHolder::createFromDer(recipient.getData2(), recipient.getSize(), nullptr, m_log);
     const Certificate* cert = holder ? holder->getCertPtr(m_log) : nullptr;
@@ -206,11 +228,14 @@ MimeMessage2::Unwrapper::Outcome MimeMessage2::Unwrapper::unwrapSignedData(MimeM
         return Outcome::NotSigned;
     }
     m_info.m_numSigned++;
-    if (!loaded) return notVerified("Failed to create PKCS7 from DER..");
-    if (cms.getType() != Pkcs7::kSignedData) return notVerified("Do not have PKCS7_SIGNED_DATA.");
+    if (!loaded && !m_systemVerifies) return notVerified("Failed to create PKCS7 from DER..");
+    if (loaded && cms.getType() != Pkcs7::kSignedData) return notVerified("Do not have PKCS7_SIGNED_DATA.");
 
     DataBuffer content;
-    const bool verified = verifyOpaque(cms, content);
+    auto bySystem = [&](ExtPtrArray& signers) {
+        return SystemMessages::verifyOpaque(entity.m_body, content, signers, m_log);
+    };
+    const bool verified = m_systemVerifies ? verifyBySystem(bySystem) : verifyOpaque(cms, content);
     const bool mayBeDocument = endsWith(nameOfLayer(entity), ".p7m");
     const bool replaced = (verified || !content.empty()) && replaceWithUnwrapped(entity, content, mayBeDocument, level);
     if (replaced && level == 0) m_info.m_rootSigned = true;
@@ -240,7 +265,7 @@ MimeMessage2::Unwrapper::Outcome MimeMessage2::Unwrapper::unwrapMime(MimeMessage
     wasSigned = isSigned;
     (isSigned ? m_info.m_numSigned : m_info.m_numEncrypted)++;
     DataBuffer content;
-    const bool opened = isSigned ? verifyOpaque(cms, content) : decrypt(cms, content);
+    const bool opened = isSigned ? verifyOpaque(cms, content) : decrypt(cms, entity.m_body, content);
     cms.clear();
     if (opened) m_log.LogDataUint32("unenvelopedDataSize", content.getSize());
     if (!opened || !replaceWithUnwrapped(entity, content, true, level)) {

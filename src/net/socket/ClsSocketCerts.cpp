@@ -22,7 +22,7 @@ static bool hasPrivateKey(ClsCert& cert, LogBase& log) {
     log.LogDataLong("certKeyType", certificate->getCertKeyType(bits, log));
     DataBuffer key;
     key.m_secure = true;
-    const bool hasKey = certificate->getPrivateKeyAsDER_noCryptoAPI(key, log);
+    const bool hasKey = certificate->fetchPrivateKey(log) && certificate->getPrivateKeyAsDER_noCryptoAPI(key, log);
     log.LogDataLong("bHasPrivKeyInMemory", hasKey);
     if (!hasKey) log.LogError("No private key.");
     return hasKey;

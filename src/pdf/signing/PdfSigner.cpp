@@ -12,6 +12,7 @@
 #include "pdf/syntax/PdfSyntax.h"
 #include "pki/cms/_clsCades.h"
 #include "pki/cms/Pkcs7.h"
+#include "pki/system/SystemKeys.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
 #include "pki/x509/ZelvaneX509.h"
@@ -120,7 +121,7 @@ bool PdfSigner::updateInfo() {
 bool PdfSigner::needsFixedRoom(const Certificate& signer) const {
     for (int i = 0; i < m_job.signerCerts.getSize(); ++i) {
         const Certificate* cert = CertificateHolder::getNthCert(m_job.signerCerts, i, m_log);
-        if (cert->hasPkcs11Session() || cert->hasScMinidriver()) return true;
+        if (cert->hasPkcs11Session() || cert->hasScMinidriver() || SystemKeys::isInHardware(*cert, m_log)) return true;
     }
     XString issuer;
     signer.getIssuerPart("CN", issuer, m_log);

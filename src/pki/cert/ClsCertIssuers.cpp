@@ -5,6 +5,8 @@
 #include "pki/cert/ClsCertChain.h"
 #include "pki/keystore/ClsXmlCertVault.h"
 #include "pki/store/SystemCerts.h"
+#include "pki/system/SystemStores.h"
+#include "zelvane/ZvSettings.h"
 
 // ---- The issuer ----
 
@@ -93,6 +95,7 @@ bool ClsCert::VerifySignature() {
 bool ClsCert::get_TrustedRoot() {
     const Call cert(*this, "TrustedRoot");
     if (!cert) return false;
+    if (ZvSettings::m_trustSystemCaRoots && SystemStores::leadsToRoot(*cert, m_log)) return true;
     _clsOwner owner;
     ClsCertChain* chain = getCertChain(true, m_log);
     owner.m_object = chain;

@@ -11,11 +11,12 @@
 #include "pki/x509/ZelvaneX509.h"
 
 bool ClsCert::copyPrivateKey(_zvPublicKey& out, LogBase& log) const {
+    if (!m_avoidWindowsPkAccess) m_cert->fetchPrivateKey(log);
     if (m_cert->getPrivateKey(out, log)) return true;
     if (m_avoidWindowsPkAccess)
         return failWith(log, "Avoiding Windows private key access because the AvoidWindowPkAccess property is true.");
     log.LogError("Failed to export private key.");
-    if (m_cert->hasPkcs11Session() || m_cert->hasScMinidriver())
+    if (m_cert->hasPkcs11Session() || m_cert->hasKnownPrivateKey(log))
         log.LogError("The private key is not exportable from the Windows protected store.");
     return false;
 }

@@ -20,7 +20,9 @@ bool ClsCert::HasPrivateKey() {
 
 bool ClsCert::privateKeyExportable(LogBase& log) const {
     CritSecExitor lock(this);
-    return certOrLog(log) && !m_cert->hasPkcs11Session() && !m_cert->hasScMinidriver();
+    if (!certOrLog(log) || m_cert->hasPkcs11Session() || m_cert->hasScMinidriver()) return false;
+    if (m_avoidWindowsPkAccess) return m_cert->hasPrivateKeyDer(log) || !m_cert->hasPrivateKey(log);
+    return !m_cert->privateKeyNotExportable(log);
 }
 
 bool ClsCert::get_PrivateKeyExportable() {

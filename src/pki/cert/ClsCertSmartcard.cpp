@@ -83,8 +83,9 @@ ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2a(const char* path, const char* 
     log.LogData("sharedLibPath", path);
     _clsOwner owner;  // whose end closes a session that no certificate holds
     ClsPkcs11* token = createFor<ClsPkcs11>(owner);
-    if (!token) return kNoToken;
-    token->put_SharedLibPath(XString(path));
+    StringBuffer located(path);
+    if (!token || !locateModule(located)) return kNoToken;
+    token->put_SharedLibPath(XString(located.getString()));
     if (!token->loadPkcs11Dll(false, log) || !token->pkcs11_initialize(log) || !token->openSession(-1, true, log))
         return kNoToken;
     log.LogInfo("Trying to PKCS11 login with smart card PIN...");
@@ -131,17 +132,17 @@ ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2(const ExtPtrArraySb& paths, con
     return kNoToken;
 }
 
-bool ClsCert::findLoadCertFromSmartcard(const XString& selector, LogBase& log) {
+ClsCert::TokenSearch ClsCert::findLoadCertFromSmartcard(const XString& selector, LogBase& log) {
     const char *part, *value;
     const bool selected = parseSelector(selector.getUtf8Sb(), part, value, log);
     _clsOwner owners[3];
     ClsSCard* service = createFor<ClsSCard>(owners[0]);
     ClsJsonObject* readers = createFor<ClsJsonObject>(owners[1]);
     ClsJsonObject* cards = createFor<ClsJsonObject>(owners[2]);
-    if (!service || !readers || !cards || !ClsPkcs11::GetCardDataJson(*cards, log)) return false;
+    if (!service || !readers || !cards || !ClsPkcs11::GetCardDataJson(*cards, log)) return kNoToken;
     {
         LogContextExitor context(log, "findingSmartcards");
-        if (!service->findSmartcards(*readers, false, log)) return false;
+        if (!service->findSmartcards(*readers, false, log)) return kNoToken;
     }
     LogContextExitor context(log, "choosingSmartcardReader");
     for (int i = 0, count = readers->sizeOfArray("reader", log); i < count; i++) {
@@ -154,14 +155,17 @@ bool ClsCert::findLoadCertFromSmartcard(const XString& selector, LogBase& log) {
         if (!findModules(*cards, atr, paths, log)) continue;
         m_cardAtr.setFromUtf8(atr.getString());
         const TokenSearch result = loadFromPkcs11Lib2(paths, part, value, log);
-        if (result == kFound) return true;
+        if (result == kFound) return result;
         m_cardAtr.clear();
-        if (result == kPinRefused) return failWith(log, "The card refused the PIN.");
-        if (result == kCertNotPresent && !selected) return failWith(log, "The desired certificate is not present.");
+        if (result == kPinRefused || (result == kCertNotPresent && !selected)) {
+            log.LogError(result == kPinRefused ? "The card refused the PIN."
+                                               : "The desired certificate is not present.");
+            return result;
+        }
         if (result == kNoToken) log.LogInfo("Failed to load PKCS11 lib.");
     }
     log.LogInfo(selected ? "Did not find the certificate yet..." : "Did not find a reader with a smart card present.");
-    return false;
+    return kNoToken;
 }
 
 bool ClsCert::LoadFromSmartcard(const XString& selector) {
@@ -170,5 +174,5 @@ bool ClsCert::LoadFromSmartcard(const XString& selector) {
     m_cardAtr.clear();
     if (m_log.hasOption("NoScMinidriver")) m_log.LogInfo("NoScminidriver present in UncommonOptions");
     if (m_log.hasOption("NoPkcs11")) m_log.LogInfo("NoPkcs11 present in UncommonOptions");
-    return findLoadCertFromSmartcard(selector, m_log);
+    return searchCards(selector, m_log);
 }

@@ -21,7 +21,7 @@ auto ClsCertStore::run(const char* method, Work work) {
     return result;
 }
 
-// `search` gets the trimmed value, and is called only when there is a vault.
+// `search` gets the trimmed value, and is called only when there is something to search.
 template <class Search>
 ClsCert* ClsCertStore::find(const char* method, const char* logName, const XString& value, Search search) {
     return run(method, [&] {
@@ -29,7 +29,7 @@ ClsCert* ClsCertStore::find(const char* method, const char* logName, const XStri
         trimmed.copyFromX(value);
         trimmed.trim2();
         m_log.LogDataX(logName, trimmed);
-        return m_vault.getCertMgrPtr() ? search(trimmed) : nullptr;
+        return m_windowsStore || m_vault.getCertMgrPtr() ? search(trimmed) : nullptr;
     });
 }
 
@@ -97,12 +97,14 @@ bool ClsCertStore::LoadPemStr(const XString& pemOrPath) {
 
 int ClsCertStore::get_NumCertificates() const {
     CritSecExitor lock(this);
+    if (m_windowsStore) return countInWindowsStore();
     return m_vault.getCertMgrPtr() ? m_vault.getCertMgrPtr()->getNumEntries() : 0;
 }
 
 ClsCert* ClsCertStore::getCertificate(int index, LogBase& log) {
     CritSecExitor lock(this);
     log.LogDataLong("index", index);
+    if (m_windowsStore) return getFromWindowsStore(index, log);
     CertMgr* vault = m_vault.getCertMgrPtr();
     return vault ? ClsCert::createFromHolder(vault->getEntryCert(index, log), log) : nullptr;
 }
@@ -115,7 +117,7 @@ void ClsCertStore::logCertificates(LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "CertificateStore");
     LogNull quiet(log);
-    for (int i = 0; i < get_NumCertificates(); ++i) {
+    for (int i = 0; m_vault.getCertMgrPtr() && i < m_vault.getCertMgrPtr()->getNumEntries(); ++i) {
         ObjectOwner owner;
         CertificateHolder* holder = m_vault.getCertMgrPtr()->getEntryCert(i, quiet);
         if (!(owner.m_object = holder)) continue;
@@ -126,7 +128,7 @@ void ClsCertStore::logCertificates(LogBase& log) {
         log.LogDataX("CN", text);
         cert.getSubjectDN(text, quiet);
         log.LogDataX("DN", text);
-        log.LogDataBool("hasPrivateKey", cert.hasPrivateKey(quiet));
+        log.LogDataBool("hasPrivateKey", cert.hasKnownPrivateKey(quiet));
     }
 }
 
@@ -137,6 +139,7 @@ ClsCert* ClsCertStore::findCertBySubjectPart(const char* part, const XString& va
     LogContextExitor context(log, "findCertBySubjectPart");
     log.LogData("part", part);
     log.LogDataX("value", value);
+    if (ClsCert* cert = findInWindowsStore(kBySubjectPart, value, log, part)) return cert;
     CertMgr* vault = m_vault.getCertMgrPtr();
     return vault ? ClsCert::createFromHolder(vault->findBySubjectPart_iter(part, value, log), log) : nullptr;
 }
@@ -145,6 +148,7 @@ ClsCert* ClsCertStore::findCertByRfc822Name(const XString& emailAddress, LogBase
     CritSecExitor lock(this);
     LogContextExitor context(log, "findCertByRfc822Name");
     log.LogDataX("rfc822Name", emailAddress);
+    if (ClsCert* cert = findInWindowsStore(kByRfc822Name, emailAddress, log)) return cert;
     CertMgr* vault = m_vault.getCertMgrPtr();
     return vault ? ClsCert::createFromHolder(vault->findCertByEmailAddress(emailAddress, log), log) : nullptr;
 }
@@ -157,13 +161,17 @@ ClsCert* ClsCertStore::findByEmail(const XString& emailAddress, LogBase& log) {
 
 ClsCert* ClsCertStore::FindCertBySha1Thumbprint(const XString& thumbprint) {
     return find("FindCertBySha1Thumbprint", "thumbprint", thumbprint, [this](XString& value) {
-        return ClsCert::createFromHolder(m_vault.getCertMgrPtr()->findByThumbprint_iter(value, m_log), m_log);
+        ClsCert* cert = findInWindowsStore(kByThumbprint, value, m_log);
+        CertMgr* vault = m_vault.getCertMgrPtr();
+        return cert || !vault ? cert : ClsCert::createFromHolder(vault->findByThumbprint_iter(value, m_log), m_log);
     });
 }
 
 ClsCert* ClsCertStore::FindCertBySerial(const XString& serialNumber) {
     return find("FindCertBySerial", "serialNumber", serialNumber, [this](XString& value) {
-        return ClsCert::createFromHolder(m_vault.getCertMgrPtr()->findBySerial_iter(value, m_log), m_log);
+        ClsCert* cert = findInWindowsStore(kBySerial, value, m_log);
+        CertMgr* vault = m_vault.getCertMgrPtr();
+        return cert || !vault ? cert : ClsCert::createFromHolder(vault->findBySerial_iter(value, m_log), m_log);
     });
 }
 
@@ -185,7 +193,8 @@ ClsCert* ClsCertStore::FindCertBySubjectE(const XString& emailAddress) {
 ClsCert* ClsCertStore::FindCertForEmail(const XString& emailAddress) {
     return find("FindCertBySubjectE", "emailAddr", emailAddress, [this](XString& value) {
         value.toLowerCase();
-        return findByEmail(value, m_log);
+        ClsCert* cert = findInWindowsStore(kForSecureEmail, value, m_log);
+        return cert ? cert : findByEmail(value, m_log);
     });
 }
 
@@ -195,6 +204,7 @@ ClsCert* ClsCertStore::FindCertByRfc822Name(const XString& emailAddress) {
 
 ClsCert* ClsCertStore::FindCertBySubject(const XString& subject) {
     return find("FindCertBySubject", "subject", subject, [this](XString& value) {
+        if (m_windowsStore) return findInWindowsStore(kBySubject, value, m_log);
         LogNull quiet;
         ClsCert* cert = findCertBySubjectPart("CN", value, quiet);
         if (!cert) cert = findByEmail(value, quiet);
@@ -206,5 +216,6 @@ ClsCert* ClsCertStore::FindCertBySubject(const XString& subject) {
 }
 
 ClsCert* ClsCertStore::FindCertByKeyContainer(const XString& name) {
-    return find("FindCertByKeyContainer", "keyContainerName", name, [](XString&) -> ClsCert* { return nullptr; });
+    return find("FindCertByKeyContainer", "keyContainerName", name,
+                [this](XString& value) { return findInWindowsStore(kByKeyContainer, value, m_log); });
 }

@@ -7,15 +7,19 @@
 #include "pki/store/CertMgrHolder.h"
 
 class CertificateHolder;
+class CertificateStore;
 class ClsCert;
 
 // Certificates and their private keys, loaded from PFX and PEM, to be listed and searched. Every load adds to them.
+// On Windows it may have a store of the system open, too: that one is listed in their place, and searched first.
 //
 // Members that return a certificate give a new object, which knows nothing of the others; null when there is none.
 class ClsCertStore : public ClsBase {
   public:
     ClsCertStore() { m_clsType = 5; }
+    ~ClsCertStore() override { ClsCertStore::dotNetDispose(); }
     static ClsCertStore* createNewCls();
+    void dotNetDispose() override;  // closes the store of Windows
 
     // ---- Loading ----
     bool LoadPfxData(const DataBuffer& data, const XString& password);
@@ -67,6 +71,7 @@ class ClsCertStore : public ClsBase {
     ClsCert* findCertBySubjectPart(const char* part, const XString& value, LogBase& log);
     ClsCert* findCertByRfc822Name(const XString& emailAddress, LogBase& log);
     void logCertificates(LogBase& log);
+    bool adoptWindowsStore(CertificateStore* store);  // on Windows only; null changes nothing, and is false
 
   private:
     template <class Work>
@@ -76,7 +81,22 @@ class ClsCertStore : public ClsBase {
     ClsCert* findByEmail(const XString& emailAddress, LogBase& log);
     bool refuse(const char* method);
 
+    // Nothing is found without a store of Windows; the other two need one.
+    enum WindowsSearch {
+        kBySubject,
+        kBySubjectPart,
+        kByRfc822Name,
+        kForSecureEmail,
+        kBySerial,
+        kByThumbprint,
+        kByKeyContainer
+    };
+    ClsCert* findInWindowsStore(WindowsSearch search, const XString& value, LogBase& log, const char* part = nullptr);
+    int countInWindowsStore() const;
+    ClsCert* getFromWindowsStore(int index, LogBase& log);
+
     CertMgrHolder m_vault;
+    CertificateStore* m_windowsStore = nullptr;
     std::atomic<bool> m_avoidWindowsPkAccess{false};
     XBurnAfterUsing m_smartCardPin;
 };

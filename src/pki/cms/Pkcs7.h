@@ -85,6 +85,7 @@ class Pkcs7 : public ZelvaneObject {
     bool unEnvelope2(const StringBuffer& serialHex, const StringBuffer& issuerCN, const DataBuffer& privateKeyDer,
                      DataBuffer& out, LogBase& log);
     // With a key that only the operating system can use; where it keeps none, this logs the recipients and fails.
+    // `cert` gets a new holder of the certificate whose key was tried, also when the envelope didn't open.
     bool decryptNonExportable(SystemCerts& repository, DataBuffer& out, CertificateHolder** cert, LogBase& log);
 
     // ---- Signing ----

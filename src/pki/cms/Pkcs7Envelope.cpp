@@ -17,6 +17,7 @@
 #include "pki/cms/DerFrame.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/pkcs/AlgorithmIdentifier.h"
+#include "pki/system/SystemMessages.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
 #include "publickey/rsa/Rsa2.h"
@@ -104,6 +105,7 @@ bool Pkcs7::createPkcs7Enveloped(_zvDataSource& source, long long sourceSize, bo
                                  const ExtPtrArray& recipientCerts, DataBuffer& out, LogBase& log) {
     LogContextExitor context(log, "createPkcs7Enveloped");
     out.clear();
+    if (SystemMessages::takesEncrypting(log)) return SystemMessages::encrypt(source, recipientCerts, out, log);
     AlgorithmIdentifier algorithm;
     const int keyBits = how.cipher == _zvCrypt::kDes && how.keyBits != 40 ? 192 : how.keyBits;
     const unsigned int keySize = algorithm.fillAlgorithmIdentifier(how.cipher, keyBits, log)

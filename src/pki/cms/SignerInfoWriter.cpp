@@ -55,7 +55,7 @@ bool getSigningKey(const Certificate& signer, _zvPublicKey& key, LogBase& log) {
         log.LogDataX("CertDN", subject);
         return false;
     }
-    if (signer.hasPrivateKeyDer(log))
+    if (signer.fetchPrivateKey(log))
         return (signer.getPrivateKey(key, log) && key.isPrivateKey()) || failWith(log, "No private key is available.");
     LogContextExitor context(log, "pkcs11GetPublicKey");
     return signer.getCertPublicKey(key, log);

@@ -2,6 +2,7 @@
 #include "core/base/_clsOwner.h"
 #include "core/log/FailWith.h"
 #include "pki/cms/SignerInfoWriter.h"
+#include "pki/system/SystemKeys.h"
 #include "pki/token/CardKey.h"
 #include "pki/token/ClsPkcs11.h"
 #include "pki/x509/Certificate.h"
@@ -18,6 +19,7 @@ bool SignerInfoWriter::signOnToken(Certificate& signer, int keyType, const DataB
                                    LogBase& log) const {
     const ClsPkcs11::Signing how{m_usePss ? ClsPkcs11::kPss : ClsPkcs11::kDigestInfo, m_hashAlg};
     if (CardKey::serves(signer, log)) return CardKey::sign(signer, how, CardKey::kDer, digest, signature, log);
+    if (SystemKeys::serves(signer, log)) return SystemKeys::sign(signer, how, digest, signature, log);
     LogContextExitor context(log, "pkcs7_pkcs11_sign");
     if (keyType != _zvPublicKey::kRsa) return failWith(log, "Only RSA keys sign on a token.");
     return ClsPkcs11::signWithCert(signer, how, digest, signature, log);

@@ -20,6 +20,11 @@ class _clsLastSignerCerts {
 
     void clearLastSigningCertInfo(LogBase& log);
     void setLastSigningCertInfo(const Pkcs7& verified, LogBase& log);
+    // The list of holders, emptied, for another verifier to fill. Its signers claim no time.
+    ExtPtrArray& signersFoundElsewhere() {
+        forgetSigners();
+        return m_signerCerts;
+    }
     bool setOnlySigner(Certificate& signer, LogBase& log);  // of a bare signature, which has no time
 
     int get_NumSignerCerts() const { return m_signerCerts.getSize(); }

@@ -372,7 +372,7 @@ class ClsCrypt2 : public ClsBase,
     bool decryptPki(const DataBuffer& in, DataBuffer& out);
     bool getDecryptKey(Certificate& cert, DataBuffer& key);
     bool openWithCert(Pkcs7& message, Certificate& cert, const DataBuffer& key, DataBuffer& out);
-    bool openWithRepository(Pkcs7& message, SystemCerts& repository, DataBuffer& out);
+    bool openWithRepository(Pkcs7& message, const DataBuffer& in, SystemCerts& repository, DataBuffer& out);
     bool addSigningCert(ClsCert& cert);
     bool sign(_zvDataSource& content, const DataBuffer& digest, int hashId, bool detached, DataBuffer& out);
     bool signBytes(const DataBuffer& content, bool detached, DataBuffer& out);
@@ -382,7 +382,8 @@ class ClsCrypt2 : public ClsBase,
     bool createDetachedSignature2(const DataBuffer& in, DataBuffer& out);
     enum class Verdict { kUnreadable, kInvalid, kValid };
     void forgetVerification();
-    bool loadSignature(const DataBuffer& der, Pkcs7& message);
+    // Where bySystem isn't null, a message may be left to the system instead: then this is false, and sets it.
+    bool loadSignature(const DataBuffer& der, Pkcs7& message, bool* bySystem = nullptr);
     Verdict verifyOpaqueSignature(const DataBuffer& signature, DataBuffer& content);
     bool givesContent(Verdict verdict) const;
     bool verifyOpaque(const char* method, const From& signature, const To& to);

@@ -6,6 +6,7 @@
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keystore/ClsXmlCertVault.h"
 #include "pki/store/SystemCerts.h"
+#include "pki/system/SystemMessages.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
 
@@ -112,6 +113,7 @@ ClsCert* ClsCrypt2::GetDecryptCert() {
     return call.ends(cert ? sharingRepository(ClsCert::createFromCert(cert, m_log)) : nullptr);
 }
 
+// It stays empty for a key that the system keeps.
 bool ClsCrypt2::getDecryptKey(Certificate& cert, DataBuffer& key) {
     m_log.LogInfo("Using specific decrypt certificate.");
     if (!m_decryptKey.isEmpty()) {
@@ -122,6 +124,7 @@ bool ClsCrypt2::getDecryptKey(Certificate& cert, DataBuffer& key) {
     bool isOnToken = false;
     if (cert.getPrivateKeyAsDER(key, isOnToken, m_log)) return true;
     if (!isOnToken) return failWith(m_log, "Certificate does not have a private key installed.");
+    if (!cert.hasPkcs11Session()) return true;
     m_log.LogError("A key on a token can't open envelopes.");
     return failWith(m_log, "Failed to unenvelope PKCS7 message");
 }
@@ -137,12 +140,13 @@ bool ClsCrypt2::openWithCert(Pkcs7& message, Certificate& cert, const DataBuffer
     return true;
 }
 
-bool ClsCrypt2::openWithRepository(Pkcs7& message, SystemCerts& repository, DataBuffer& out) {
+bool ClsCrypt2::openWithRepository(Pkcs7& message, const DataBuffer& in, SystemCerts& repository, DataBuffer& out) {
     m_log.LogInfo("Will search for matching PFX and pre-installed certificates for PKCS7 unenvelope.");
     message.log_pkcs7_type(m_log);
     DataBuffer der;
     bool isOnToken = false;
-    if (!message.unEnvelopeEncrypted(repository, out, der, isOnToken, m_log)) return false;
+    if (!message.unEnvelopeEncrypted(repository, out, der, isOnToken, m_log))
+        return isOnToken && SystemMessages::decrypt(message, in, repository, nullptr, out, m_lastDecryptCert, m_log);
     CertificateHolder* used = CertificateHolder::createFromDer(der.getData2(), der.getSize(), nullptr, m_log);
     if (!used || !used->getCertPtr(m_log) || !m_lastDecryptCert.appendPtr(used)) {
         delete used;
@@ -168,6 +172,9 @@ bool ClsCrypt2::decryptPki(const DataBuffer& in, DataBuffer& out) {
         return failWith(m_log, "Not PKCS7 DER");
     // Callers rely on getting the content of a signature here. It is not verified.
     if (message.getType() == Pkcs7::kSignedData) return message.takeOriginalData(out);
-    const bool opened = cert ? openWithCert(message, *cert, key, out) : openWithRepository(message, *repository, out);
+    const bool opened = !cert ? openWithRepository(message, in, *repository, out)
+                        : key.empty()
+                            ? SystemMessages::decrypt(message, in, *repository, cert, out, m_lastDecryptCert, m_log)
+                            : openWithCert(message, *cert, key, out);
     return opened || failWith(m_log, "Failed to unenvelope PKCS7 message");
 }

@@ -6,6 +6,7 @@
 #include "objects/ClsStringBuilder.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/crypt/ClsCrypt2Ends.h"
+#include "pki/system/SystemMessages.h"
 #include "pki/x509/Certificate.h"
 
 // First of all, so that a call which fails early doesn't leave the signers of the one before.
@@ -14,11 +15,13 @@ void ClsCrypt2::forgetVerification() {
     clearLastSigningCertInfo(m_log);
 }
 
-bool ClsCrypt2::loadSignature(const DataBuffer& der, Pkcs7& message) {
+bool ClsCrypt2::loadSignature(const DataBuffer& der, Pkcs7& message, bool* bySystem) {
     SystemCerts* repository = repositoryOrLog();
     if (!repository) return false;
     bool isGost = false;
-    if (message.loadPkcs7Der(der, nullptr, Pkcs7::kSignedData, isGost, repository, m_log)) return true;
+    const bool loaded = message.loadPkcs7Der(der, nullptr, Pkcs7::kSignedData, isGost, repository, m_log);
+    if (bySystem && (*bySystem = SystemMessages::takesVerifying(isGost, m_log))) return false;
+    if (loaded) return true;
     if (!isGost) m_log.LogError("Failed to create PKCS7 from DER.");
     return false;
 }
@@ -48,7 +51,11 @@ ClsCrypt2::Verdict ClsCrypt2::verifyOpaqueSignature(const DataBuffer& signature,
         decodeBase64File(signature, decoded, m_log);
     }
     Pkcs7 message;
-    if (!loadSignature(isText ? decoded : signature, message)) return Verdict::kUnreadable;
+    const DataBuffer& der = isText ? decoded : signature;
+    if (bool bySystem = false; !loadSignature(der, message, &bySystem)) {
+        const bool valid = bySystem && SystemMessages::verifyOpaque(der, content, signersFoundElsewhere(), m_log);
+        return valid ? Verdict::kValid : Verdict::kUnreadable;
+    }
     const bool valid = message.verifyOwnContent(*this, *getSystemCertsPtr(), m_log);
     setLastSigningCertInfo(message, m_log);
     if (!message.takeOriginalData(content)) return Verdict::kUnreadable;
@@ -106,7 +113,8 @@ bool ClsCrypt2::VerifyP7M(const XString& inPath, const XString& outPath) {
 bool ClsCrypt2::verifySignature2(_zvDataSource& content, const DataBuffer& signature) {
     if (signature.empty()) return failWith(m_log, "Signature is empty");
     Pkcs7 message;
-    if (!loadSignature(signature, message)) return false;
+    if (bool bySystem = false; !loadSignature(signature, message, &bySystem))
+        return bySystem && SystemMessages::verifyDetached(signature, content, signersFoundElsewhere(), m_log);
     const bool valid = message.verifyDetachedSignature(content, *this, *getSystemCertsPtr(), m_log);
     setLastSigningCertInfo(message, m_log);
     return valid;

@@ -18,7 +18,7 @@ class ClsStringBuilder;
 class ClsPrivateKey : public ClsBase {
   public:
     // What the caller of loadAnything expects. PEM, XML and JWK are never bare private values.
-    enum Mode { kAny = 0, kJwk = 1, kPkcs1 = 2, kPkcs8 = 3, kPem = 4, kXml = 5, kAnyBytes = 6 };
+    enum Mode { kAny = 0, kJwk = 1, kPkcs1 = 2, kPkcs8 = 3, kPem = 4, kXml = 5, kAnyBytes = 6, kPvk = 7 };
 
     ClsPrivateKey();
     static ClsPrivateKey* createNewCls();
@@ -144,6 +144,7 @@ class ClsPrivateKey : public ClsBase {
     bool savePem(const char* method, Form form, const XString& path);
 
     bool loadText(const char* context, const StringBuffer& text, const XString& password, Mode mode, LogBase& log);
+    bool loadPvk(const DataBuffer& bytes, const XString& password, LogBase& log);  // false but on Windows
     bool readKeyFile(const XString& path, DataBuffer& out);
     bool getPkcs8EncryptedPem(const XString& password, StringBuffer& out);
 

@@ -52,8 +52,9 @@ bool ClsPrivateKey::loadAnything(const DataBuffer& bytes, const XString& passwor
         return m_key.loadAnyXml(text, log);
     if (text.containsSubstringNoCase("\"kty\"")) return m_key.loadAnyJwk(text, log);
     if (containsAnyOf(text, {SshKeyFormats::kPuttyMarker, "Public-Lines"})) return loadPutty();
+    if ((mode == kPvk || text.beginsWith("\x1E\xF1\xB5\xB0")) && loadPvk(bytes, password, log)) return true;
     // Any 32 characters, such as the name of a missing file, would pass for a key that can be guessed.
-    return loadDerOrBase64(bytes, password, mode != kPem && mode != kXml && mode != kJwk, m_key, log);
+    return loadDerOrBase64(bytes, password, mode != kPem && mode != kXml && mode != kJwk && mode != kPvk, m_key, log);
 }
 
 // ---- For the rest of the library ----

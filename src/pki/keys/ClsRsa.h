@@ -125,6 +125,7 @@ class ClsRsa : public _clsEncode, public ClsBase {
     bool rsa_sign(int hashId, const DataBuffer& hash, DataBuffer& out, LogBase& log);
     bool hasSignatureKey(LogBase& log) const;
     bool signOnToken(const DataBuffer& digest, int hashId, TokenPadding padding, DataBuffer& out, LogBase& log);
+    bool decryptOnToken(const unsigned char* block, unsigned int n, DataBuffer& out, LogBase& log) const;  // appends
     bool verifyBytesInner(int hashId, const DataBuffer& data, const DataBuffer& signature, LogBase& log) const;
     bool verifyWithEitherPadding(int hashId, const DataBuffer& hash, const DataBuffer& signature, const char* retryWord,
                                  LogBase& log) const;

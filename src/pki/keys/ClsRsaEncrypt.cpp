@@ -93,8 +93,11 @@ bool ClsRsa::bulkDecrypt(const Blocks& blocks, const DataBuffer& data, DataBuffe
         return false;
     }
     for (unsigned int at = 0; at < in.getSize(); at += blocks.size) {
-        if (!Rsa2::decryptAndUnpad(in.getDataAt2(at), blocks.size, nullptr, 0, blocks.oaepHash, blocks.mgfHash,
-                                   blocks.padding, blocks.noUnpad, m_key, blocks.keyUse, blocks.bigEndian, out, log))
+        if (m_signingCert && blocks.keyUse) {
+            if (!decryptOnToken(in.getDataAt2(at), blocks.size, out, log)) return false;
+        } else if (!Rsa2::decryptAndUnpad(in.getDataAt2(at), blocks.size, nullptr, 0, blocks.oaepHash, blocks.mgfHash,
+                                          blocks.padding, blocks.noUnpad, m_key, blocks.keyUse, blocks.bigEndian, out,
+                                          log))
             return false;
     }
     log.LogDataUint32("OutputSize", out.getSize());

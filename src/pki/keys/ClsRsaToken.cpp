@@ -1,9 +1,11 @@
-// Signing with a key that isn't in memory.
+// Signing and decrypting with a key that isn't in memory.
 
+#include "core/base/ClsRef.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/keys/ClsRsa.h"
+#include "pki/system/SystemKeys.h"
 #include "pki/token/CardKey.h"
 #include "pki/token/ClsPkcs11.h"
 #include "pki/x509/Certificate.h"
@@ -17,7 +19,18 @@ bool ClsRsa::signOnToken(const DataBuffer& digest, int hashId, TokenPadding padd
                                        : padding == kBare ? ClsPkcs11::kBare
                                                           : ClsPkcs11::kDigestInfo;
     if (CardKey::serves(*cert, log)) return CardKey::sign(*cert, {onToken, hashId}, CardKey::kDer, digest, out, log);
+    if (SystemKeys::serves(*cert, log)) return SystemKeys::sign(*cert, {onToken, hashId}, digest, out, log);
     if (log.hasOption("NoPkcs11")) return false;
     LogContextExitor context(log, "rsa_pkcs11_sign");
     return ClsPkcs11::signWithCert(*cert, {onToken, hashId}, digest, out, log);
+}
+
+bool ClsRsa::decryptOnToken(const unsigned char* block, unsigned int n, DataBuffer& out, LogBase& log) const {
+    const ClsRef<Certificate> cert(static_cast<ClsCert*>(m_signingCert)->shareCertificate());
+    if (!cert || !SystemKeys::has(*cert, log)) return failWith(log, "A key on a token can't decrypt.");
+    DataBuffer in, plain;
+    plain.m_secure = true;
+    if (!in.append(block, n)) return false;
+    if (m_littleEndian) in.reverseBytes();
+    return SystemKeys::decrypt(*cert, {m_oaepPadding, m_oaepHash}, in, plain, log) && out.append(plain);
 }

@@ -285,7 +285,7 @@ bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBa
         CritSecExitor certLock(&cert);
         Certificate* own = cert.getCertificateDoNotDelete();
         if (!own) return failWith(log, "No certificate");
-        if (!own->getPrivateKey(key, log))
+        if (!own->fetchPrivateKey(log) || !own->getPrivateKey(key, log))
             return failWith(log, "The certificate has no private key that can be exported.");
         if (includeChain ? !cert.constructCertChain(mustReachRoot, true, chain, log)
                          : !CertificateHolder::appendNewCertHolder(own, chain, log))

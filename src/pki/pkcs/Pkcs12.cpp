@@ -47,8 +47,8 @@ Certificate* Pkcs12::getPrimaryCert(CertMgr& vault, LogBase& log) const {
         log.LogDataX("IssuerCN", issuerCN);
         DataBuffer keyDer;
         const bool hasKey =
-            cert->hasPrivateKey(log) || (vault.findPrivateKey(serial.getUtf8(), issuerCN.getUtf8(), keyDer, log) &&
-                                         cert->setPrivateKeyDer2(keyDer, log));
+            cert->hasKnownPrivateKey(log) || (vault.findPrivateKey(serial.getUtf8(), issuerCN.getUtf8(), keyDer, log) &&
+                                              cert->setPrivateKeyDer2(keyDer, log));
         log.LogDataBool("HasPrivateKey", hasKey);
         if (hasKey) return cert;
     }

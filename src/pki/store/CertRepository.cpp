@@ -84,7 +84,7 @@ CertRepository::Entry* CertRepository::lookUp(Index index, const char* text) con
 
 bool CertRepository::Entry::mayDisplace(const Entry& held, bool onATie) const {
     LogNull quiet;
-    const bool hasKey = cert->hasPrivateKey(quiet), heldHasKey = held.cert->hasPrivateKey(quiet);
+    const bool hasKey = cert->hasKnownPrivateKey(quiet), heldHasKey = held.cert->hasKnownPrivateKey(quiet);
     if (origin < held.origin || (heldHasKey && !hasKey)) return false;
     return onATie || origin > held.origin;
 }
@@ -137,7 +137,7 @@ bool CertRepository::update(Entry& entry, Certificate& cert, Origin origin, LogB
         return entry.cert->setPrivateKeyFromObj(key, log);
     }
     // The link to a token ends with its session, which knows the object: so that object takes the place.
-    if (!cert.hasPrivateKey(log) || entry.cert->hasPrivateKey(log)) return true;
+    if (!cert.hasKnownPrivateKey(log) || entry.cert->hasKnownPrivateKey(log)) return true;
     if (!CertificateHolder::appendNewCertHolder(entry.cert, m_replaced, log)) return false;
     cert.incRefCount();
     std::exchange(entry.cert, &cert)->decRefCount();
@@ -212,6 +212,12 @@ Certificate* CertRepository::find(Index index, const char* text, Origin* origin)
     const Entry* entry = text && *text ? lookUp(index, text) : nullptr;
     if (entry && origin) *origin = entry->origin;
     return entry ? entry->cert : nullptr;
+}
+
+Certificate* CertRepository::crpFindCopy(const Certificate& cert) const {
+    StringBuffer digest;
+    getDigest(cert, digest);
+    return find(kByContent, digest.getString(), nullptr);
 }
 
 Certificate* CertRepository::crpFindBySubjectDN(const char* subjectDN, Origin* origin) const {

@@ -40,6 +40,7 @@ class CertRepository : public ZelvaneCritSec {
     Certificate* crpFindBySubjectKeyId(const char* base64, Origin* origin = nullptr) const;
     Certificate* crpFindByEmailAddr(const XString& address) const;
     Certificate* crpFindIssuer0(const Certificate& cert, Origin* origin, LogBase& log) const;  // by its name
+    Certificate* crpFindCopy(const Certificate& cert) const;  // the object that stands for it here
     // Whether the application has given a certificate with that subject and key.
     bool hasOwn(const ZelvaneX509& x509, LogBase& log) const;
 

@@ -8,12 +8,15 @@
 #include "core/log/LogNull.h"
 #include "pki/store/CertMgr.h"
 #include "pki/store/TrustedRoots.h"
+#include "pki/system/SystemStores.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
 #include "pki/x509/ZelvaneX509.h"
 #include "zelvane/ZvSettings.h"
 
 SystemCerts* SystemCerts::createNewRcObject() { return new (std::nothrow) SystemCerts; }
+
+SystemCerts::~SystemCerts() { SystemStores::release(m_windowsStores); }
 
 // ---- Adding ----
 
@@ -56,7 +59,8 @@ bool SystemCerts::mergeSysCerts(const SystemCerts& other, LogBase& log) {
 
 Certificate* SystemCerts::findCertificate(const char* serialHex, const char* issuerCN, const char* issuerDN,
                                           LogBase& log) const {
-    return m_repository.crpFindCert(serialHex, issuerCN, issuerDN, log);
+    Certificate* cert = m_repository.crpFindCert(serialHex, issuerCN, issuerDN, log);
+    return cert ? cert : SystemStores::addBySerial(*this, serialHex, issuerCN, issuerDN, log);
 }
 
 ZelvaneX509* SystemCerts::findX509(const char* serialHex, const char* issuerCN, const char* issuerDN,
@@ -65,22 +69,27 @@ ZelvaneX509* SystemCerts::findX509(const char* serialHex, const char* issuerCN, 
     return cert ? cert->getX509Ptr() : nullptr;
 }
 
-Certificate* SystemCerts::findBySubjectKeyId(const char* base64, LogBase&) const {
-    return m_repository.crpFindBySubjectKeyId(base64);
+Certificate* SystemCerts::findBySubjectKeyId(const char* base64, LogBase& log) const {
+    Certificate* cert = m_repository.crpFindBySubjectKeyId(base64);
+    return cert ? cert : SystemStores::addByKeyId(*this, base64, log);
 }
 
-Certificate* SystemCerts::findByEmailAddr(const char* address, LogBase&) const {
-    return m_repository.crpFindByEmailAddr(XString(address));
+Certificate* SystemCerts::findByEmailAddr(const char* address, LogBase& log) const {
+    Certificate* cert = m_repository.crpFindByEmailAddr(XString(address));
+    return cert ? cert : SystemStores::addByEmail(*this, address, log);
 }
 
-Certificate* SystemCerts::findBySubjectOid(const XString&, const XString&, LogBase&) const { return nullptr; }
+Certificate* SystemCerts::findBySubjectOid(const XString& oid, const XString& value, LogBase& log) const {
+    return SystemStores::addBySubjectOid(*this, oid, value, log);
+}
 
 // Only what the application has given may hide a root of the same name.
 Certificate* SystemCerts::findBySubjectDN2(const XString& subjectDN, LogBase& log) {
     if (subjectDN.isEmpty()) return nullptr;
     CertRepository::Origin origin = CertRepository::kReceived;
     Certificate* cert = m_repository.crpFindBySubjectDN(subjectDN.getUtf8(), &origin);
-    if (origin == CertRepository::kOwn || !addFromTrustedRootsBySubjectDN_noTags(subjectDN.getUtf8(), log)) return cert;
+    if (origin == CertRepository::kOwn || !addFromTrustedRootsBySubjectDN_noTags(subjectDN.getUtf8(), log))
+        return cert ? cert : SystemStores::addBySubject(*this, subjectDN.getUtf8(), log);
     return m_repository.crpFindBySubjectDN(subjectDN.getUtf8());
 }
 
@@ -118,7 +127,7 @@ bool SystemCerts::findPrivateKeyBySubjectKeyId(const char* base64, DataBuffer& k
 // ---- Roots ----
 
 void SystemCerts::checkLoadSystemCaCerts(LogBase&) {
-    if (ZvSettings::m_trustSystemCaRoots) SysTrustedRoots::loadOnce("/etc/ssl/certs/ca-certificates.crt");
+    if (ZvSettings::m_trustSystemCaRoots) SystemStores::loadRoots();
 }
 
 bool SystemCerts::addFromTrustedRootsBySubjectDN_noTags(const char* subjectDN, LogBase& log) {
@@ -136,7 +145,8 @@ bool SystemCerts::addFromTrustedRootsBySubjectDN_noTags(const char* subjectDN, L
 bool SystemCerts::isOwnRoot(const ZelvaneX509& x509, LogBase& log) const {
     if (TrustedRoots::contains(x509, log) || m_repository.hasOwn(x509, log)) return true;
     checkLoadSystemCaCerts(log);
-    return ZvSettings::m_trustSystemCaRoots && SysTrustedRoots::contains(x509, log);
+    return ZvSettings::m_trustSystemCaRoots &&
+           (SysTrustedRoots::contains(x509, log) || SystemStores::hasRoot(x509, log));
 }
 
 // ---- Issuers and chains ----
@@ -165,7 +175,8 @@ Certificate* SystemCerts::sysCertsFindIssuer(const Certificate& cert, LogBase& l
     XString name;
     if (origin == CertRepository::kOwn || !cert.getIssuerDN_noTags(name, log)) return issuer;
     if (log.m_verboseLogging) log.LogDataX("issuerDN", name);
-    if (!addFromTrustedRootsBySubjectDN_noTags(name.getUtf8(), log)) return issuer;
+    if (!addFromTrustedRootsBySubjectDN_noTags(name.getUtf8(), log))
+        return issuer ? issuer : SystemStores::addIssuerOf(*this, cert, log);
     if (log.m_verboseLogging) log.LogInfo("Found trusted root issuer after adding root to in-memory cert repository.");
     return findHeldIssuer(cert, origin, log);
 }

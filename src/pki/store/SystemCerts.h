@@ -11,7 +11,7 @@ class WindowsCertStores;
 
 // The certificates that one or more objects know of, with their private keys: where signers, recipients and issuers are
 // looked up, and chains are built. Behind it stand the roots that the application has activated and those of the
-// system.
+// system, and on Windows the system's stores.
 //
 // - It shares the certificates that it is given, and lets go of none. What the finders return is lent, and good as long
 //   as the repository lives; null means that there is none.
@@ -66,12 +66,13 @@ class SystemCerts : public RefCountedObject {
 
     void logInMemoryRepository(LogBase& log) const { m_repository.logCertRepository(log); }
 
-    WindowsCertStores* m_windowsStores = nullptr;  // null on other systems
-
   private:
+    friend class WindowsCertStores;
     SystemCerts() = default;
+    ~SystemCerts() override;
     bool addDer(const DataBuffer& der, CertRepository::Origin origin, LogBase& log);
     Certificate* findHeldIssuer(const Certificate& cert, CertRepository::Origin& origin, LogBase& log) const;
 
     CertRepository m_repository;
+    mutable WindowsCertStores* m_windowsStores = nullptr;  // null on other systems
 };

@@ -23,7 +23,7 @@ bool SystemCerts::addPkcs12(Pkcs12& pkcs12, CertificateHolder** primary, LogBase
         Certificate* cert = pkcs12.getPkcs12Cert(i, log);
         if (!cert) continue;
         if (!addCertificate(cert, log)) return failWith(log, "Failed to add certificate.");
-        if (!withKey && cert->hasPrivateKey(log)) withKey = cert;
+        if (!withKey && cert->hasKnownPrivateKey(log)) withKey = cert;
     }
     if (primary) *primary = CertificateHolder::createFromCert(withKey ? withKey : pkcs12.getPkcs12Cert(0, log), log);
     return true;

@@ -153,5 +153,10 @@ bool SysTrustedRoots::setTrustedRoots(const ExtPtrArray& roots, LogBase&) {
     return setOf<SysTrustedRoots>().replace(roots);
 }
 
+bool SysTrustedRoots::isFilled() {
+    DataBuffer der;
+    return setOf<SysTrustedRoots>().lookUp("", der) != RootSet::kEmpty;
+}
+
 void SysTrustedRoots::loadOnce(const char* bundlePath) { setOf<SysTrustedRoots>().loadOnce(bundlePath); }
 void SysTrustedRoots::cleanupMemory() { setOf<SysTrustedRoots>().cleanUp(); }

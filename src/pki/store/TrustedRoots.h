@@ -29,6 +29,7 @@ class SysTrustedRoots {
     static bool getTrustedRootDer(const char* subjectDN, DataBuffer& der, LogBase& log);
     static bool contains(const ZelvaneX509& x509, LogBase& log);
     static bool setTrustedRoots(const ExtPtrArray& roots, LogBase& log);
+    static bool isFilled();
     // Reads a PEM file, unless the set has been filled. What doesn't parse is passed over.
     static void loadOnce(const char* bundlePath);
     static void cleanupMemory();

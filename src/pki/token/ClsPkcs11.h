@@ -83,6 +83,8 @@ class ClsPkcs11 : public ClsBase, public SystemCertsHolder {
                                   ExtPtrArraySb& paths, LogBase& log);
 
   private:
+    static bool scan(ClsJsonObject& out,
+                     LogBase& log);  // for the modules that vendors install; Windows only has a list
     static constexpr Ulong kMaxObjects = 512;
     struct Handles {
         Ulong items[kMaxObjects];

@@ -245,7 +245,7 @@ Certificate* ClsPkcs11::findCertWithKey(LogBase& log) const {
     Certificate* candidate = nullptr;
     for (int i = 0; i < m_certs.getSize(); i++) {
         Certificate* cert = CertificateHolder::getNthCert(m_certs, i, log);
-        if (!cert->hasPrivateKey(log)) continue;
+        if (!cert->hasKnownPrivateKey(log)) continue;
         XString issuer;
         cert->getIssuerPart("CN", issuer, log);
         if (candidate || !issuer.getUtf8Sb().beginsWith("EC de Autentica")) return cert;

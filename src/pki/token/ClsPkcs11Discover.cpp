@@ -85,10 +85,7 @@ void describeSlot(Ulong id, const SlotInfo& info, const Members& slot) {
 bool ClsPkcs11::Discover(bool onlyTokensPresent, ClsJsonObject& out) {
     return runMethod("Discover", [&] {
         out.clear(m_log);
-        if (m_sharedLibPath.isEmpty()) {
-            m_log.LogInfo("SharedLibPath is empty...");
-            return false;
-        }
+        if (m_sharedLibPath.isEmpty()) return scan(out, m_log);
         m_log.LogDataX("sharedLibPath", m_sharedLibPath);
         put_VerboseLogging(true);
         if (!loadPkcs11Dll_2(m_log)) return failWith(m_log, "Failed to load the PKCS11 shared library.");

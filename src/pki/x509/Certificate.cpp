@@ -10,6 +10,7 @@
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "pki/store/SystemCerts.h"
+#include "pki/system/SystemKeys.h"
 #include "pki/x509/PkiPath.h"
 #include "pki/x509/X509Oids.h"
 #include "pki/x509/ZelvaneX509.h"
@@ -20,6 +21,7 @@ Certificate::Certificate(ZelvaneX509& x509) : m_x509(&x509) { x509.incRefCount()
 Certificate::~Certificate() {
     unlinkFromPkcs11Session();
     setScMinidriver(nullptr, 0, false);
+    SystemKeys::release(m_msCert);
     m_x509->decRefCount();
 }
 

@@ -12,7 +12,7 @@ class ClsBase;
 class ClsHttp;
 class ClsJsonObject;
 class ClsPem;
-class MsPkInfo;
+class MsCertificate;
 class ProgressEvent;
 class SystemCerts;
 class ZelvaneSysTime;
@@ -131,11 +131,14 @@ class Certificate : public RefCountedObject {
     bool setPrivateKeyPem(XString& pem, LogBase& log);  // these two mark their input as secret
     bool setPrivateKeyDer2(DataBuffer& der, LogBase& log);
     bool setPrivateKeyFromObj(const _zvPublicKey& key, LogBase& log);
-    bool hasPrivateKey(LogBase& log) const;     // in memory or on a token
-    bool hasPrivateKeyDer(LogBase& log) const;  // in memory
-    bool privateKeyNotExportable(LogBase& log) const;
+    bool hasPrivateKey(LogBase& log) const;            // in memory, on a token, or with the system, which is asked
+    bool hasKnownPrivateKey(LogBase& log) const;       // the same without asking
+    bool hasPrivateKeyDer(LogBase& log) const;         // in memory
+    bool fetchPrivateKey(LogBase& log) const;          // the same, after the system was asked to hand it out
+    bool privateKeyNotExportable(LogBase& log) const;  // the system has it, and keeps it
     bool getPrivateKey(_zvPublicKey& out, LogBase& log) const;  // a copy of the one in memory
-    // In the traditional forms. For a key on a token the first is false, and sets usePkcs11.
+    // In the traditional forms. For a key that stays on a token or with the system the first is false, and sets
+    // usePkcs11.
     bool getPrivateKeyAsDER(DataBuffer& out, bool& usePkcs11, LogBase& log) const;
     bool getPrivateKeyAsDER_noCryptoAPI(DataBuffer& out, LogBase& log) const;
     bool getPrivateKeyAsUnencryptedPEM_noCryptoAPI(StringBuffer& out, LogBase& log) const;
@@ -166,26 +169,23 @@ class Certificate : public RefCountedObject {
     bool hasScMinidriver() const;
     ClsBase* getScMinidriver(CardPlace& place) const;  // with a reference for the caller; null without a link
 
-    // ---- Where Windows keeps the key; nothing on other systems ----
-    void setMsPkInfo(MsPkInfo* info);
-    MsPkInfo* getMsPkInfo(LogBase& log) const;
-
     // Hold the certificate's lock for these, once it is shared.
     SafeBagAttributes m_bagAttrs;
 
   private:
+    friend class MsCertificate;
     explicit Certificate(ZelvaneX509& x509);
     static Certificate* createFromPemBundle(const char* text, unsigned int n, SystemCerts* repository, LogBase& log);
     bool describeOcspRequest(const Certificate& issuer, const DataBuffer& nonce, ClsJsonObject& json,
                              LogBase& log) const;
 
     ZelvaneX509* const m_x509;  // one reference
-    _zvPublicKey m_privateKey;
+    mutable _zvPublicKey m_privateKey;
     XBurnAfterUsing m_smartCardPin;
     bool m_smartCardNoDialog = false;
     ClsBase* m_pkcs11 = nullptr;  // one reference
     TokenKey m_tokenKey;
     ClsBase* m_card = nullptr;  // one reference
     CardPlace m_cardPlace;
-    MsPkInfo* m_msPkInfo = nullptr;
+    mutable MsCertificate* m_msCert = nullptr;  // its Windows half, once that is needed; null on other systems
 };

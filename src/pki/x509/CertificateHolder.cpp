@@ -59,7 +59,8 @@ CertificateHolder* CertificateHolder::deposit(Form form, const void* data, unsig
     return nullptr;
 }
 
-CertificateHolder* CertificateHolder::createFromDer(const unsigned char* data, unsigned int n, MsPkInfo*, LogBase&) {
+CertificateHolder* CertificateHolder::createFromDer(const unsigned char* data, unsigned int n, MsCertificate*,
+                                                    LogBase&) {
     return deposit(kDer, data, n, nullptr);
 }
 

@@ -6,7 +6,7 @@
 class Certificate;
 class ExtPtrArray;
 class LogBase;
-class MsPkInfo;
+class MsCertificate;
 class SystemCerts;
 class ZelvaneX509;
 
@@ -24,8 +24,9 @@ class CertificateHolder : public NonRefCountedObj {
     static CertificateHolder* createFromZelvaneX509(ZelvaneX509* x509, LogBase& log);
     static Certificate* newCertFromX509_refcount1(ZelvaneX509* x509, LogBase& log);  // the caller's, without a holder
 
-    // ---- Parsed later: whether the bytes are a certificate shows in getCertPtr. keyInfo is null but on Windows. ----
-    static CertificateHolder* createFromDer(const unsigned char* data, unsigned int n, MsPkInfo* keyInfo, LogBase& log);
+    // ---- Parsed later: whether the bytes are a certificate shows in getCertPtr. keyInfo is ignored. ----
+    static CertificateHolder* createFromDer(const unsigned char* data, unsigned int n, MsCertificate* keyInfo,
+                                            LogBase& log);
     static CertificateHolder* createFromBase64(const char* text, unsigned int n, SystemCerts* repository, LogBase& log);
     static CertificateHolder* createFromBinary(const unsigned char* data, unsigned int n, SystemCerts* repository,
                                                LogBase& log);

@@ -1,6 +1,7 @@
 #include <utility>
 
 #include "core/base/ClsBase.h"
+#include "pki/system/SystemKeys.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/ZelvaneX509.h"
 
@@ -69,8 +70,13 @@ bool Certificate::hasPrivateKeyDer(LogBase&) const {
 
 bool Certificate::hasPrivateKey(LogBase& log) const {
     CritSecExitor lock(this);
+    return m_privateKey.isEmpty() && !m_pkcs11 && !m_card ? SystemKeys::has(*this, log) : hasKnownPrivateKey(log);
+}
+
+bool Certificate::hasKnownPrivateKey(LogBase& log) const {
+    CritSecExitor lock(this);
     if (!m_privateKey.isEmpty() || m_card) return true;
-    if (!m_pkcs11) return false;
+    if (!m_pkcs11) return SystemKeys::isLinked(*this);
     if (log.m_verboseLogging) {
         log.LogInfo("This certificate is on a smart card or USB token and accessed via PKCS11.");
         if (m_tokenKey.handle) log.LogInfo("Private key is available on smart card or USB token via PKCS11.");
@@ -93,9 +99,10 @@ bool Certificate::getPrivateKeyAsDER_noCryptoAPI(DataBuffer& out, LogBase& log) 
 
 bool Certificate::getPrivateKeyAsDER(DataBuffer& out, bool& usePkcs11, LogBase& log) const {
     LogContextExitor context(log, "certGetPrivateKeyAsDER");
+    const bool staysWithSystem = privateKeyNotExportable(log);
     const bool inMemory = getPrivateKeyAsDER_noCryptoAPI(out, log);
-    usePkcs11 = !inMemory && hasPkcs11Session();
-    if (usePkcs11)
+    usePkcs11 = !inMemory && (staysWithSystem || hasPkcs11Session());
+    if (usePkcs11 && !staysWithSystem)
         log.LogInfo("Will use the existing PKCS11 session for private key operations.");
     else if (log.m_verboseLogging)
         log.LogDataBool("status", inMemory);
@@ -188,12 +195,18 @@ bool Certificate::getSmartCardNoDialog() const {
     return m_smartCardNoDialog;
 }
 
-// ---- Where Windows keeps the key ----
+// ---- A key that the system keeps ----
 
-bool Certificate::privateKeyNotExportable(LogBase& log) const {
-    LogContextExitor context(log, "privateKeyNotExportable");
-    return false;
+bool Certificate::fetchPrivateKey(LogBase& log) const {
+    CritSecExitor lock(this);
+    DataBuffer der;
+    der.m_secure = true;
+    if (m_privateKey.isEmpty() && !m_pkcs11 && !m_card && SystemKeys::exportKey(*this, der, log) &&
+        !(m_privateKey.loadAnyDer(der, log) && m_x509->isKeyOf(m_privateKey, log)))
+        m_privateKey.clearPublicKey();
+    return !m_privateKey.isEmpty();
 }
 
-void Certificate::setMsPkInfo(MsPkInfo*) {}
-MsPkInfo* Certificate::getMsPkInfo(LogBase&) const { return m_msPkInfo; }
+bool Certificate::privateKeyNotExportable(LogBase& log) const {
+    return !fetchPrivateKey(log) && !hasPkcs11Session() && !hasScMinidriver() && SystemKeys::has(*this, log);
+}

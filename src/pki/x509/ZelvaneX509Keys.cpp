@@ -4,10 +4,12 @@
 #include "core/strings/XString.h"
 #include "crypto/hash/_zvHash.h"
 #include "pki/store/TrustedRoots.h"
+#include "pki/system/SystemStores.h"
 #include "pki/x509/X509Oids.h"
 #include "pki/x509/X509Signature.h"
 #include "pki/x509/ZelvaneX509.h"
 #include "publickey/_zvPublicKey.h"
+#include "zelvane/ZvSettings.h"
 
 // SubjectPublicKeyInfo ::= SEQUENCE { SEQUENCE { OBJECT IDENTIFIER, parameters }, BIT STRING }
 
@@ -122,7 +124,8 @@ bool ZelvaneX509::passesAsRoot(const char* subjectDN, LogBase& log) const {
     DataBuffer rootDer;
     bool notListed;
     if (!TrustedRoots::isTrustedRoot(subjectDN, rootDer, notListed, log))
-        return failWith(log, "This is not a trusted root certificate.");
+        return (ZvSettings::m_trustSystemCaRoots && SystemStores::hasRoot(*this, log)) ||
+               failWith(log, "This is not a trusted root certificate.");
     if (log.m_verboseLogging)
         log.LogInfo(notListed ? "This is an implicitly trusted root certificate."
                               : "This is an explicitly trusted root certificate.");

@@ -1,6 +1,5 @@
 #include "windows/platform/VendorLibrary.h"
 
-#include <cstring>
 #include <sstream>
 
 #include "core/platform/SharedLibrary.h"
@@ -27,13 +26,17 @@ bool appendSystemPath(const char* fileName, StringBuffer& out) {
     return !directory.empty() && Win32::appendUtf8(directory, out) && out.append2("\\", fileName);
 }
 
-bool loadVendorLibrary(SharedLibrary& library, const char* name, StringBuffer& reason) {
-    if (strpbrk(name, "/\\")) return library.load(name, reason);
-    const std::wstring places = placesToSearch(), wideName = Win32::toWide(name);
+bool findVendorLibrary(StringBuffer& name) {
+    if (name.containsAnyOf("/\\")) return true;
+    const std::wstring places = placesToSearch(), wideName = Win32::toWide(name.getString());
     const std::wstring found = Win32::textFrom([&](wchar_t* text, DWORD size) {
         return SearchPathW(places.c_str(), wideName.c_str(), L".dll", size, text, nullptr);
     });
-    StringBuffer path;
-    if (found.empty() || !Win32::appendUtf8(found, path)) return library.loadFromSystem(name, reason);
-    return library.load(path.getString(), reason);
+    name.clear();
+    return !found.empty() && Win32::appendUtf8(found, name);
+}
+
+bool loadVendorLibrary(SharedLibrary& library, const char* name, StringBuffer& reason) {
+    StringBuffer path(name);
+    return findVendorLibrary(path) ? library.load(path.getString(), reason) : library.loadFromSystem(name, reason);
 }

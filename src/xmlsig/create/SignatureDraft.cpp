@@ -58,7 +58,7 @@ bool SignatureDraft::chooseMethod() {
         if (!m_settings.privateKey->toPrivateKey(m_key, m_log)) return false;
         keyType = m_key.getKeyType();
     } else if (m_settings.cert) {
-        keyType = m_settings.cert->getCertificateDoNotDelete()->getCertKeyType(bits, m_log);
+        keyType = m_settings.cert->getCertificateDoNotDelete()->getCertKeyType2(bits, m_key, m_log);
     }
     m_kind = !m_settings.privateKey && !m_hmacKey.empty() ? KeyKind::kHmac
              : keyType == _zvPublicKey::kDsa              ? KeyKind::kDsa

@@ -78,7 +78,7 @@ class SignatureDraft {
     const DataBuffer& m_hmacKey;
     LogBase& m_log;
 
-    _zvPublicKey m_key;  // empty unless it is in memory
+    _zvPublicKey m_key;  // only the public one when the private one is not in memory
     xmlsig::KeyKind m_kind = xmlsig::KeyKind::kRsa;
     int m_hashId = 0;
 

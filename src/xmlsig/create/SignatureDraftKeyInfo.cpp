@@ -18,7 +18,7 @@ bool SignatureDraft::buildKeyInfo() {
     LogContextExitor context(m_log, "buildKeyInfo");
     const auto is = [&](const char* type) { return m_settings.keyInfoType.equalsIgnoreCase(type); };
     if (!m_settings.keyInfoType.getSize() || is("None")) return true;
-    if (is("KeyValue") && !m_settings.privateKey) return !m_hmacKey.empty();
+    if (is("KeyValue") && (m_kind == xmlsig::KeyKind::kHmac || m_key.isEmpty())) return !m_hmacKey.empty();
 
     XmlSigWriter writer = writerTo(m_rest);
     writer.line(1).start("KeyInfo").attributeIfSet("Id", m_settings.keyInfoId).open();

@@ -268,6 +268,23 @@ TEST_F(Minidriver, CertificatesAreImportedListedAndFound) {
     for (int none : {0, 2, 11}) EXPECT_FALSE(driver->GetCert(none, x("kex"), *found));
 }
 
+TEST_F(Minidriver, ACertificateObjectFindsTheCardByItself) {
+    const StandInLibrary withoutCng("ncrypt.dll", StandInLibrary::kMissing),
+        module("own.dll", StandInLibrary::kPresent);
+    logIn();
+    import("rsa", 0, "kex");
+    import("ec", 1, "sig");
+    driver->DeleteContext();
+    StandInCard::addType("Own", card.atr, string(card.atr.size(), '\xFF'), L"own.dll");
+    EXPECT_FALSE(found->LoadFromSmartcard(x("cn=nobody")));
+    for (const auto& [selector, name] : {std::pair{"", "rsa holder"}, {"CN=ec holder", "ec holder"}}) {
+        EXPECT_TRUE(found->LoadFromSmartcard(x(selector)) && found->HasPrivateKey()) << lastErrorText(*found);
+        EXPECT_EQ(nameIn(*found), name);
+    }
+    found->put_UncommonOptions(x("NoScMinidriver"));
+    EXPECT_FALSE(found->LoadFromSmartcard(x("")));
+}
+
 TEST_F(Minidriver, DeletingACertificateSparesItsNeighbour) {
     logIn();
     import("rsa", 0, "kex");

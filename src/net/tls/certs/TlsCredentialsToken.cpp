@@ -3,6 +3,7 @@
 #include "core/log/FailWith.h"
 #include "crypto/hash/_zvHash.h"
 #include "net/tls/certs/TlsCredentials.h"
+#include "pki/system/SystemKeys.h"
 #include "pki/token/CardKey.h"
 #include "pki/token/ClsPkcs11.h"
 
@@ -15,6 +16,8 @@ bool TlsCredentials::signOnToken(const TlsSignatureScheme& scheme, TlsBytes dige
     if (!data.append(digest.data, digest.size)) return false;
     if (CardKey::serves(*m_leaf, log))
         return CardKey::sign(*m_leaf, how, CardKey::kDer, data, value, log) && signature.append(value);
+    if (SystemKeys::serves(*m_leaf, log))
+        return SystemKeys::sign(*m_leaf, how, data, value, log) && signature.append(value);
 
     LogContextExitor context(log, "certVerify_pkcs11");
     if (log.hasOption("NoPkcs11")) return failWith(log, "NoPkcs11 present in UncommonOptions");

@@ -13,6 +13,10 @@ bool ClsCertStore::AddCertificate(ClsCert&) { return refuse("AddCertificate"); }
 bool ClsCertStore::RemoveCertificate(ClsCert&) { return refuse("RemoveCertificate"); }
 bool ClsCertStore::OpenSmartcard(const XString&) { return refuse("OpenSmartcard"); }
 
+void ClsCertStore::dotNetDispose() {}
+ClsCert* ClsCertStore::findInWindowsStore(WindowsSearch, const XString&, LogBase&, const char*) { return nullptr; }
+int ClsCertStore::countInWindowsStore() const { return 0; }
+ClsCert* ClsCertStore::getFromWindowsStore(int, LogBase&) { return nullptr; }
 int ClsCertStore::get_NumEmailCerts() { return 0; }
 ClsCert* ClsCertStore::GetEmailCert(int) { return nullptr; }
 

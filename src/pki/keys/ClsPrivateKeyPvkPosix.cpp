@@ -1,4 +1,4 @@
-// PVK files are read with the key services of Windows.
+// PVK files are read on Windows only.
 
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/MethodCall.h"
@@ -12,3 +12,5 @@ static bool refuse(ClsBase& object, const char* method) {
 bool ClsPrivateKey::LoadPvk(const DataBuffer&, const XString&) { return refuse(*this, "LoadPvk"); }
 
 bool ClsPrivateKey::LoadPvkFile(const XString&, const XString&) { return refuse(*this, "LoadPvkFile"); }
+
+bool ClsPrivateKey::loadPvk(const DataBuffer&, const XString&, LogBase&) { return false; }

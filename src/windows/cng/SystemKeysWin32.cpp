@@ -1,0 +1,61 @@
+#include "pki/system/SystemKeys.h"
+#include "pki/x509/Certificate.h"
+#include "publickey/ec/_zvEccKey.h"
+#include "windows/certstore/CardProviders.h"
+#include "windows/cng/HeldKey.h"
+#include "zelvane/ZvSettings.h"
+
+namespace SystemKeys {
+
+static MsCertificate* halfOf(const Certificate& cert, LogBase& log) {
+    return ZvSettings::m_autoSearchWinCertStores ? MsCertificate::of(cert, log) : MsCertificate::ifBuilt(cert);
+}
+
+bool isLinked(const Certificate& cert) {
+    CritSecExitor lock(&cert);
+    const MsCertificate* half = MsCertificate::ifBuilt(cert);
+    DataBuffer info;
+    return half && half->view().getProperty(CERT_KEY_PROV_INFO_PROP_ID, info);
+}
+
+bool has(const Certificate& cert, LogBase& log) {
+    CritSecExitor lock(&cert);
+    MsCertificate* half = halfOf(cert, log);
+    return half && half->hasPrivateKey(MsCertificate::kSilent, log);
+}
+
+bool exportKey(const Certificate& cert, DataBuffer& der, LogBase& log) {
+    CritSecExitor lock(&cert);
+    MsCertificate* half = halfOf(cert, log);
+    return half && half->exportPrivateKey(der, log);
+}
+
+bool isInHardware(const Certificate& cert, LogBase& log) {
+    CritSecExitor lock(&cert);
+    MsCertificate* half = cert.hasPrivateKeyDer(log) ? nullptr : halfOf(cert, log);
+    const KeyProvInfo* info = half ? half->keyProvInfo(log) : nullptr;
+    return info && CardProviders::isHardware(info->address.provider);
+}
+
+bool serves(const Certificate& cert, LogBase& log) { return !cert.hasPkcs11Session() && has(cert, log); }
+
+bool sign(const Certificate& cert, const Signing& how, const DataBuffer& digest, DataBuffer& signature, LogBase& log,
+          EcdsaForm form) {
+    log.LogInfo("The private key is not exportable, will use MS CNG...");
+    DataBuffer raw;
+    signature.clear();
+    if (!HeldKey(cert, log).sign(how, digest, raw)) return false;
+    log.LogInfo("Successfully signed using MS CNG.");
+    int bits;
+    const bool wraps = form == kDer && cert.getCertKeyType(bits, log) != _zvPublicKey::kRsa;
+    return wraps ? _zvEccKey::eccWrapSigAsn_forTls(raw, 0, signature, log) : signature.append(raw);
+}
+
+bool decrypt(const Certificate& cert, const Decrypting& how, const DataBuffer& block, DataBuffer& out, LogBase& log) {
+    HeldKey key(cert, log);
+    return key.openForDecrypting() && key.decrypt(how, block, out, log);
+}
+
+void release(MsCertificate* half) { delete half; }
+
+}  // namespace SystemKeys

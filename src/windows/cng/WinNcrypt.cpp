@@ -1,0 +1,31 @@
+#include "windows/cng/WinNcrypt.h"
+
+#include "core/log/FailWith.h"
+
+namespace WinNcrypt {
+
+template <typename... Functions>
+static bool areThere(LogBase& log, Functions&... functions) {
+    return ((functions.isThere() || failWith(log, (std::string(functions.name()) + " function not found.").c_str())) &&
+            ...);
+}
+
+bool load(LogBase& log) {
+    static const bool loaded =
+        dll.load(log) &&
+        areThere(log, NCryptDecrypt, NCryptOpenKey, NCryptImportKey, NCryptFinalizeKey, NCryptExportKey, NCryptEnumKeys,
+                 NCryptFreeBuffer, NCryptEnumStorageProviders, NCryptOpenStorageProvider, NCryptSignHash,
+                 NCryptFreeObject, NCryptSetProperty, NCryptGetProperty);
+    return loaded;
+}
+
+bool succeeded(SECURITY_STATUS status, const char* message, LogBase& log) {
+    if (status == ERROR_SUCCESS) return true;
+    log.LogError(message);
+    if (status == NTE_FAIL) log.LogError("NTE_FAIL - If this is a smartcard, check to see if it is expired.");
+    if (status == NTE_NOT_SUPPORTED) log.LogError("NTE_NOT_SUPPORTED - The requested operation is not supported.");
+    log.LogHex("secStatus", status);
+    return false;
+}
+
+}  // namespace WinNcrypt

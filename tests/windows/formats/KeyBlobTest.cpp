@@ -1,0 +1,56 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "core/log/LogNull.h"
+#include "core/strings/XString.h"
+#include "publickey/_zvPublicKey.h"
+#include "publickey/rsa/rsa_key.h"
+#include "support/Hex.h"
+#include "support/TempDir.h"
+#include "windows/formats/KeyBlob.h"
+
+namespace {
+
+DataBuffer bufferOf(const std::string& bytes) {
+    DataBuffer buffer;
+    buffer.append(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    return buffer;
+}
+std::string file(const std::string& name) { return TempDir::read(TEST_DATA_DIR "/windows/" + name); }
+
+TEST(KeyBlob, AgreesWithOpenSslBothWays) {
+    LogNull log;
+    DataBuffer der, other, blob;
+    rsa_key key;
+    ASSERT_TRUE(KeyBlob::privateToDer(bufferOf(file("private.blob")), der, log) && key.loadRsaDer(der, log));
+    EXPECT_TRUE(KeyBlob::fromPrivateKey(key, KeyBlob::kExchange, blob));
+    EXPECT_EQ(toHex(blob), toHex(file("private.blob")));
+    EXPECT_TRUE(KeyBlob::fromPublicKey(key, KeyBlob::kExchange, blob));
+    EXPECT_EQ(toHex(blob), toHex(file("public.blob")));
+    EXPECT_FALSE(KeyBlob::privateToDer(blob, other, log));
+
+    for (const char* name : {"plain.pvk", "strong.pvk"}) {
+        EXPECT_TRUE(KeyBlob::pvkToDer(bufferOf(file(name)), XString("secret"), other, log));
+        EXPECT_EQ(toHex(other), toHex(der));
+        EXPECT_EQ(KeyBlob::pvkToDer(bufferOf(file(name)), XString("wrong"), other, log), *name == 'p');
+    }
+}
+
+TEST(KeyBlob, SurvivesDamage) {
+    LogNull log;
+    std::mt19937 random(5);
+    for (const char* name : {"plain.pvk", "strong.pvk"}) {
+        const std::string good = file(name);
+        DataBuffer der;
+        for (size_t size = 0; size < good.size(); size += size < 70 ? 1 : 37)
+            EXPECT_FALSE(KeyBlob::pvkToDer(bufferOf(good.substr(0, size)), XString("secret"), der, log));
+        for (int i = 0; i < 1000; ++i) {
+            std::string bytes = good;
+            for (int k = 0; k < 2; ++k) bytes[random() % 60] = static_cast<char>(random() % 3 ? random() : 0xFF);
+            KeyBlob::pvkToDer(bufferOf(bytes), XString("secret"), der, log);
+        }
+    }
+}
+
+}  // namespace
