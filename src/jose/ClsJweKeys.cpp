@@ -426,7 +426,10 @@ bool ClsJwe::decryptEcdhEsCEK(const Recipient& recipient, const DataBuffer& encr
     if (!key) return failFor(recipient.index, "ECDH private key missing for recipient.", m_log);
     if (!key->isEcc()) return failWith(m_log, "Not an EC key.");
     if (!m_protectedHeader) return failWith(m_log, "No protected header.");
-    const Header epk = copyOfMember(*m_protectedHeader, "epk");
+    Header epk = copyOfMember(*m_protectedHeader, "epk");
+    // Others give each recipient one of his own.
+    if (!epk && m_recipientHeaders.at(recipient.index))
+        epk = copyOfMember(*m_recipientHeaders.at(recipient.index), "epk");
     if (!epk) return failWith(m_log, "No ephemeral public key (epk) found in the protected header.");
     StringBuffer jwk;
     if (!epk->emitToSb(jwk, m_log)) return false;

@@ -61,6 +61,15 @@ bool SignedText::load(const StringBuffer& text, LogBase& log) {
     return ok;
 }
 
+void SignedText::limitWork() {
+    constexpr uint64_t kForAnyDocument = 256 << 20, kPerByte = 64;
+    m_workLimit = m_work + kForAnyDocument + kPerByte * m_map.text().getSize();
+}
+
+bool SignedText::mayGoOn(LogBase& log) const {
+    return m_work < m_workLimit || failWith(log, "The references ask for too much work.");
+}
+
 // ---- What a reference names ----
 
 SignedText::Single SignedText::findSingle(const char* name, char behindName) const {
@@ -68,9 +77,10 @@ SignedText::Single SignedText::findSingle(const char* name, char behindName) con
     Single single;
     int count = 0;
     for (int element = 0; element < m_map.size(); ++element) {
-        if (!m_map.name(element).equals(wanted)) continue;
+        const XmlSlice found = m_map.name(element);
+        if (!found.isNamed(wanted)) continue;
         ++count;
-        if (*m_map.name(element).end == behindName) single.element = element;
+        if (found.equals(wanted) && *found.end == behindName) single.element = element;
     }
     single.isDoubled = count > 1 && single.element != kNone;
     return single;
@@ -82,16 +92,17 @@ int SignedText::topAround(int element) const {
                                                      : kNone;
 }
 
-SignedText::Reason SignedText::findTargets(const StringBuffer& fragment, std::vector<Target>& targets, LogBase& log) {
+SignedText::Reason SignedText::findTargets(const StringBuffer& fragment, const Single& document,
+                                           std::vector<Target>& targets, LogBase& log) {
     const char* id = fragment.getString();
-    if (m_doda.isDoubled || (!*id && m_cmaDocument.isDoubled)) {
+    if (m_doda.isDoubled || (!*id && document.isDoubled)) {
         log.LogError("The element that stands for the document is there more than once.");
         return kOtherFailure;
     }
     if (m_doda.element != kNone) log.LogInfo("Canonicalizing fragment from <doda> to </doda>");
     const auto topOf = [&](int element) { return m_map.contains(m_doda.element, element) ? m_doda.element : kNone; };
     if (!*id) {
-        const int top = std::max(m_doda.element, m_cmaDocument.element);
+        const int top = std::max(m_doda.element, document.element);
         targets.push_back({top, top});
     } else if (strstr(id, "xpointer") && strstr(id, "authenticate") && strstr(id, "true")) {
         log.LogInfo("Canonicalizeing for EBICS...");
@@ -148,6 +159,8 @@ const std::vector<int>* SignedText::cutsOfXPath(const DSigReference::Transform& 
         keyOf({&transform.algorithm, &transform.xpath, &transform.firstFilter, &transform.secondXPath});
     const auto known = m_cutsByXPath.find(key);
     if (known != m_cutsByXPath.end()) return &known->second;
+    if (!mayGoOn(log)) return nullptr;
+    m_work += m_map.text().getSize();
     std::vector<int> cuts;
     const bool ok = transformXPath(m_map, transform, cuts, log);
     log.LogDataBool("transformXPathSuccess", ok);
@@ -177,6 +190,7 @@ bool SignedText::plan(const DSigReference& reference, bool isWhole, const Owner&
             return false;
         }
     }
+    plan.namesCuts = !plan.cuts.empty();
     if (isWhole && !isEnveloped) plan.cuts.push_back({&plan.ownSignatures, true});
     if ((isWhole || isEnveloped) && owner.signature != kNone)
         plan.ownSignatures = signatureAndFollowing(owner.signature);
@@ -205,6 +219,7 @@ bool SignedText::canonicalize(const Target& target, const std::vector<int>& cuts
     const bool isWhole = target.element == kNone;
     unsigned int from = isWhole ? 0 : m_map[target.element].begin;
     const unsigned int end = isWhole ? m_map.text().getSize() : m_map[target.element].end;
+    m_work += end - from;
     if (!out.expectNumBytes(end - from)) return false;
     // The canonicaliser reads all that stands before the element: no more than the element itself is cheaper than a
     // copy.
@@ -214,6 +229,7 @@ bool SignedText::canonicalize(const Target& target, const std::vector<int>& cuts
     StringBuffer excerpt;
     if (!isWhole) m_map.appendContext(m_map.parent(target.element), target.top, excerpt);
     const unsigned int offset = excerpt.getSize();
+    m_work += offset;
     if (!excerpt.expectNumBytes(end - from)) return false;
     for (int cut : cuts) {
         if (m_map[cut].begin < from) continue;
@@ -229,11 +245,13 @@ bool SignedText::canonicalize(const Target& target, const std::vector<int>& cuts
 bool SignedText::transformWithout(const Target& target, const std::vector<int>& cuts, const Plan& plan,
                                   StringBuffer& out, LogBase& log) const {
     out.clear();
-    if (!canonicalize(target, cuts, plan.methods[0], out, log)) return false;
-    for (size_t i = 1; i < plan.methods.size(); ++i) {
+    for (size_t i = 0; i < plan.methods.size(); ++i) {
         StringBuffer before;
-        before.takeSb(out);
-        if (!plan.methods[i].apply(before, nullptr, 0, out, log)) return false;
+        if (i) before.takeSb(out);
+        const bool ok = mayGoOn(log) && (i ? plan.methods[i].apply(before, nullptr, 0, out, log)
+                                           : canonicalize(target, cuts, plan.methods[0], out, log));
+        m_work += out.getSize();
+        if (!ok) return false;
     }
     return true;
 }
@@ -268,12 +286,16 @@ SignedText::Reason SignedText::digest(const DSigReference& reference, const Owne
     Plan steps;
     if (!plan(reference, !fragment.getSize(), owner, steps, log)) return kOtherFailure;
     std::vector<Target> targets;
-    const Reason found = findTargets(fragment, targets, log);
+    // Anybody can put a signed Document into what looks like a CMA message. But the signer of one writes neither a URI
+    // nor a transform that leaves his signature out.
+    const bool isOrdinary = !reference.m_uriOmitted && steps.namesCuts;
+    const Reason found = findTargets(fragment, isOrdinary ? Single() : m_cmaDocument, targets, log);
     if (found == kNotCanonical) log.LogError("Failed to canonicalize XML fragment.");
     if (found != kOk) return found;
 
     const std::string key = keyOf({&fragment, &reference.m_transformsXml, &reference.m_digestMethod}) +
-                            (m_quirks.sortsByName() ? "n" : "u") + std::to_string(owner.signature);
+                            (m_quirks.sortsByName() ? "n" : "u") + (isOrdinary ? "o" : "") +
+                            std::to_string(owner.signature);
     const auto known = m_digests.find(key);
     if (known != m_digests.end()) return out.setString(known->second.c_str()) ? kOk : kOtherFailure;
 

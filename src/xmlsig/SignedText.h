@@ -34,6 +34,10 @@ class SignedText {
     // Of a reference into this document, in base64.
     Reason digest(const DSigReference& reference, const Owner& owner, StringBuffer& out, LogBase& log);
 
+    // A sender can have the same text read over and over, before any key is tried. From here on, digests fail once they
+    // have gone through many times the document.
+    void limitWork();
+
     // The element that stands for the document around one in a SignedInfo; kNone for the document itself. A DTE counts
     // once a reference has led into it.
     int topAround(int element) const;
@@ -57,6 +61,7 @@ class SignedText {
         std::vector<Cuts> cuts;
         std::vector<int> ownSignatures;
         std::vector<xmlsig::Canonicalization> methods;
+        bool namesCuts = false;  // other than the one that goes without saying
         bool base64 = false;
     };
     // An element of which a document may have one at most.
@@ -66,7 +71,9 @@ class SignedText {
     };
 
     Single findSingle(const char* name, char behindName) const;
-    Reason findTargets(const StringBuffer& fragment, std::vector<Target>& targets, LogBase& log);
+    bool mayGoOn(LogBase& log) const;
+    Reason findTargets(const StringBuffer& fragment, const Single& document, std::vector<Target>& targets,
+                       LogBase& log);
     bool plan(const DSigReference& reference, bool isWhole, const Owner& owner, Plan& plan, LogBase& log);
     const std::vector<int>* cutsOfXPath(const DSigReference::Transform& transform, LogBase& log);
     std::vector<int> signatureAndFollowing(int signature) const;
@@ -83,4 +90,6 @@ class SignedText {
     int m_lastDte = XmlSigMap::kNone;
     std::map<std::string, std::vector<int>> m_cutsByXPath;
     std::map<std::string, std::string> m_digests;  // of equal references
+    mutable uint64_t m_work = 0;                   // bytes read and written
+    uint64_t m_workLimit = UINT64_MAX;
 };

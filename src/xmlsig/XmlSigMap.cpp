@@ -58,6 +58,16 @@ bool endsAlikeForAll(const XmlSlice& instruction) {
     return true;
 }
 
+// The canonicaliser would take the first declaration, and the tree the last.
+bool bindsAPrefixTwice(const _zvXmlTag& tag) {
+    if (tag.m_declarations.size() < 2) return false;
+    std::vector<_zvXmlTag::Attribute> all(tag.m_declarations.begin(), tag.m_declarations.end());
+    std::sort(all.begin(), all.end(), [](const auto& a, const auto& b) { return a.name.compare(b.name) < 0; });
+    return std::adjacent_find(all.begin(), all.end(), [](const auto& a, const auto& b) {
+               return a.name.equals(b.name) && !a.value.equals(b.value);
+           }) != all.end();
+}
+
 // A start tag of the text, read again.
 struct StartTag : _zvXmlTag {
     StartTag(const XmlSigMap& map, int element) {
@@ -86,6 +96,7 @@ class XmlSigMap::Scanner : public _zvXmlSax {
     }
 
     bool startElement(unsigned int offset, const _zvXmlTag& tag, LogBase& log) override {
+        if (bindsAPrefixTwice(tag)) return refuse("A namespace prefix is declared twice in one tag.", log);
         if (!growArray(m_map.m_elements, m_map.m_size, m_map.m_capacity)) return refuse("Out of memory.", log);
         m_map.m_elements[m_map.m_size] = {offset, 0, 0, 0, static_cast<unsigned int>(tag.m_name.size()), m_open, 0};
         m_open = static_cast<int>(m_map.m_size++);

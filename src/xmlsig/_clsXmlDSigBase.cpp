@@ -16,7 +16,9 @@ bool _clsXmlDSigBase::SetHmacKey(const XString& key, const XString& encoding) {
     m_hmacKey.secureClear();
     _clsEncode decoder;
     decoder.put_EncodingMode(encoding);
-    return decoder.decodeBinary(secret(key), m_hmacKey, false, m_log);
+    m_wantsHmac = !key.isEmpty();
+    // Decoders skip what they can't read.
+    return decoder.decodeBinary(secret(key), m_hmacKey, false, m_log) && !(m_wantsHmac && m_hmacKey.empty());
 }
 
 void _clsXmlDSigBase::genRandomId(StringBuffer& out) {

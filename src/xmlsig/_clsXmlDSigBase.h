@@ -32,4 +32,5 @@ class _clsXmlDSigBase : public ClsBase, public _clsCades, protected XmlSigQuirks
 
     int m_certDnFormat = 0;  // a mode of DistinguishedName
     DataBuffer m_hmacKey;
+    bool m_wantsHmac = false;  // the caller has given a key, even if it didn't decode
 };

@@ -143,8 +143,7 @@ TEST_F(SlowJosePeer, EncryptionsGoBothWays) {
             if (round % 2) jwe.SetAad(X("seen"), X("utf-8"));
             XString token;
             ASSERT_TRUE(jwe.Encrypt(X("{}"), X("utf-8"), token)) << lastErrorText(jwe);
-            add(job, token,
-                alg[0] == 'E' || round % 2);  // the JSON forms of the judge have "epk" in the recipient's header
+            add(job, token, round % 2);
         }
     }
     judge();

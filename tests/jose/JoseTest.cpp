@@ -1,6 +1,8 @@
 #include <random>
 
+#include "core/log/LogNull.h"
 #include "Jose.h"
+#include "jose/JweContent.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 
@@ -58,6 +60,27 @@ TEST(Jose, TheExamplesOfTheRfcs) {
     EXPECT_TRUE(ClsJwt().VerifyJwtPk(X(kEs256), *key.open));
     Jwe jwe;
     EXPECT_EQ(decrypted(jwe, kA128Kw), "Live long and prosper.");
+}
+
+// RFC 7518, appendix C, gives the key that is agreed on.
+TEST(Jose, TheKeyAgreementOfTheRfc) {
+    const KeyPair bob(
+        R"({"kty":"EC","crv":"P-256","x":"weNJy2HscCSM6AEDTDg04biOvhFhyyWvOHQfeF_PxMQ",)"
+        R"("y":"e8lnCO-AlStT-NJVX-crhB7QRYhiix03illJOVAOyck","d":"VEmDZpDXXK8p8N0Cndsxs924q6nS1RXFASRl6BfUqdw"})");
+    std::string token = base64url(
+        R"({"alg":"ECDH-ES","enc":"A128GCM","apu":"QWxpY2U","apv":"Qm9i","epk":{"kty":"EC","crv":"P-256",)"
+        R"("x":"gI0GAILBdu7T53akrFmMyGcsF3n5dO7MmwNBHKW5SV0","y":"SLW_xSffzlPWrHEVI30DHM_4egVwt3NQqeUD7nMFpps"}})");
+    DataBuffer key, aad, plain;
+    jose::JweContent content;
+    LogNull log;
+    ASSERT_TRUE(key.appendEncoded("VqqN6vgjbSBcIijNcacQGg", "base64url") && aad.appendStr(token.c_str()) &&
+                plain.appendStr("secret") && content.encrypt("A128GCM", key, aad, plain, log));
+    token += ".";
+    for (const DataBuffer* part : {&content.iv, &content.cipherText, &content.tag})
+        token += "." + base64url({reinterpret_cast<const char*>(part->getData2()), part->getSize()});
+    ClsJwe jwe;
+    jwe.SetPrivateKey(0, *bob.secret);
+    EXPECT_EQ(decrypted(jwe, token), "secret");
 }
 
 TEST(Jwt, WritesItsPartsCompactOrAsGiven) {

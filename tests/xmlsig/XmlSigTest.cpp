@@ -172,7 +172,8 @@ TEST(XmlSigning, OnlyRealElementsAreLeftOut) {
     for (const std::string& forged : {replaced(ubl, "good", "good<!--<cac:Signature>-->evil<!--</cac:Signature>-->"),
                                       replaced(replaced(dte, "good", "evil"), "<DTE", "<!--" + dtePiece + "--><DTE"),
                                       replaced(doda, "<doda>", "<doda a=\"\">evil</doda><doda>"),
-                                      replaced(cma, "<Body>", "<Document>evil</Document><Body>")})
+                                      replaced(cma, "<Body>", "<Document>evil</Document><Body>"),
+                                      replaced(cma, "<Body>", "<p:Document>evil</p:Document><Body>")})
         EXPECT_FALSE(Verifier(forged).accepts()) << forged;
 }
 
@@ -204,6 +205,9 @@ TEST(XmlVerifying, RefusesForgeries) {
         {"LAU", replaced(whole, "good", "good<LAU>urn:swift:saa:xsd:saa.2.0 evil</LAU>")},
         {"LAU around the signature",
          replaced(whole, signatureIn(whole), "<LAU>urn:swift:saa:xsd:saa.2.0 evil" + signatureIn(whole) + "</LAU>")},
+        {"a prefix declared twice", replaced(whole, "\"urn:p\"", "\"urn:p\" xmlns:p=\"urn:evil\"")},
+        {"a Document put into another",
+         "<x><!--urn:cma:stp:xsd:stp-->evil" + Signer("Document").cover("").sign("<Document a=''/>") + "</x>"},
         {"an unknown hash", replaced(byId, "ecdsa-sha256", "ecdsa-sha224")},
         {"XSLT", replaced(byId, "<ds:Transforms>",
                           "<ds:Transforms><ds:Transform Algorithm=\"http://www.w3.org/TR/1999/REC-xslt-19991116\"/>")},
@@ -226,12 +230,51 @@ TEST(XmlVerifying, TheTreeReadsTheDocumentThatIsSigned) {
     }
 }
 
+TEST(XmlVerifying, RefusesBytesThatCanBeReadInTwoWays) {
+    const auto declared = [](const std::string& charset) { return "<?xml version='1.0' encoding='" + charset + "'?>"; };
+    const auto acceptsBytes = [](const std::string& text) {
+        ClsBinData bytes;
+        bytes.m_data.append(text.data(), static_cast<unsigned int>(text.size()));
+        ClsXmlDSig verifier;
+        verifier.LoadSignatureBd(bytes);
+        return verifier.VerifySignature(true);
+    };
+    const std::string letter = "\xC3\xA9", doc = Signer().cover("").sign("<r>" + letter + "</r>");
+    EXPECT_TRUE(acceptsBytes("\xEF\xBB\xBF" + declared("utf-8") + doc));
+    EXPECT_TRUE(acceptsBytes(declared("iso-8859-1") + replaced(doc, letter, "\xE9")));
+    for (const char* charset : {"iso-8859-1", "utf-16", "shift_jis", "iso-2022-jp", "euc-kr", "gb18030", "ibm037"})
+        EXPECT_TRUE(Verifier(declared(charset) + doc).accepts()) << charset;
+    // The tree takes what is valid as UTF-8 for that, whatever is declared.
+    EXPECT_FALSE(acceptsBytes(declared("iso-8859-1") +
+                              replaced(Signer().cover("").sign("<r>\xC3\x83\xC2\xA9</r>"), "\x83\xC2", "")));
+
+    // A comment for one reader is a document for the other.
+    const std::string plain = Signer().cover("").sign("<r>good</r>");
+    EXPECT_FALSE(acceptsBytes(declared("utf-7") + "+ADwAIQAtAC0-<r>evil</r>-->" +
+                              std::regex_replace(plain, std::regex("\\+"), "+-")));
+    ClsXmlDSig verifier;
+    verifier.LoadSignature(X(declared("utf-7") + "<!-- +AC0ALQA+-<r>evil</r> -->" + plain));
+    EXPECT_FALSE(verifier.VerifySignature(true));
+}
+
+TEST(SlowXmlVerifying, ASmallDocumentCannotAskForEndlessWork) {
+    std::string marked;
+    for (int i = 0; i < 50000; ++i) marked += "<e authenticate='true'/>";
+    const std::string doc = Signer().cover("EBICS").sign("<r><e authenticate='true'/></r>");
+    Verifier verifier(replaced(doc, "<r>", "<r a='" + std::string(1000000, 'a') + "'>" + marked));
+    EXPECT_FALSE(verifier.accepts());
+    EXPECT_TRUE(has(lastErrorText(verifier), "too much work"));
+    EXPECT_TRUE(verifier.VerifySignature(false));
+}
+
 TEST(XmlVerifying, OnceTheCallerHasAKeyOnlyHisCount) {
     Signer attacker;
     attacker.SetPrivateKey(*keyOf('b'));
     const std::string forged = attacker.cover("x").sign(kDoc);
     Verifier verifier(forged);
     EXPECT_TRUE(verifier.accepts());
+    EXPECT_FALSE(verifier.SetHmacKey(X("???"), X("base64")));
+    EXPECT_FALSE(verifier.accepts()) << "a key that didn't decode";
     verifier.SetHmacKey(X("6b6579"), X("hex"));
     EXPECT_FALSE(verifier.accepts());
 

@@ -136,6 +136,7 @@ bool SignatureDraft::digestExternal(const Reference& reference, Digested& digest
 // From the Transforms as they are written, just as a verifier will.
 bool SignatureDraft::digestInternal(const Reference& reference, SignedText& text, int parent, Digested& digested) {
     DSigReference written;
+    written.m_uriOmitted = reference.m_uriOmitted || m_quirks.m_cmaStpDocument;
     written.m_digestMethod.append(xmlsig::digestUri(digested.hashId));
     xmlAppendDecoded(reference.m_kind == Reference::kEbics ? xmlsig::kEbicsFragment : reference.m_uri.getString(),
                      written.m_uri);

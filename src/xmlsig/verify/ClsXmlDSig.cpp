@@ -3,6 +3,8 @@
 #include "core/containers/ExtPtrArrayRc.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "core/strings/CStrings.h"
+#include "core/text/_zvUtf.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringArray.h"
 #include "objects/ClsStringBuilder.h"
@@ -15,6 +17,7 @@
 
 using xmlsig::Canonicalization;
 static constexpr int kNone = XmlSigMap::kNone;
+static constexpr char kAmbiguousCharset[] = "The XML reads differently in UTF-8 and in the encoding that it declares.";
 
 ClsXmlDSig::ClsXmlDSig() : m_state(new (std::nothrow) State(*this)) {}
 ClsXmlDSig::~ClsXmlDSig() { delete m_state; }
@@ -39,26 +42,55 @@ bool ClsXmlDSig::load(StringBuffer& text, LogBase& log) {
     return isComplete;
 }
 
+// In UTF-7 and its like, plain letters may stand for markup: a comment to one reader is elements to the other.
+static bool declaresShiftingCharset(const char* text, size_t size) {
+    const char* begin = stristrN(text, size, "<?xml");
+    const char* end = begin ? static_cast<const char*>(memchr(begin, '>', text + size - begin)) : nullptr;
+    if (!end) return false;
+    const auto declarationSize = static_cast<unsigned int>(end + 1 - begin);
+    constexpr char kShifts[] = "+ADw-~{ab~}";
+    DataBuffer sample;
+    StringBuffer read;
+    LogNull quiet;
+    if (!sample.append(begin, declarationSize) || !sample.appendStr(kShifts) || !sample.convertXmlToUtf8(quiet) ||
+        !read.append(sample))
+        return true;
+    return read.beginsWithIgnoreCase("<?xml") && !read.endsWith(kShifts);
+}
+
+// What is valid as UTF-8 is taken for that by some readers, ClsXml among them, and for what it declares by others.
+static bool convertIfUnambiguous(const DataBuffer& bytes, DataBuffer& utf8, LogBase& log) {
+    const auto* text = reinterpret_cast<const char*>(bytes.getData2());
+    const unsigned int size = bytes.getSize();
+    if (!utf8.append(bytes) || !utf8.convertXmlToUtf8(log)) return false;
+    constexpr char kEscape = 0x1B;  // of ISO 2022
+    const bool isAmbiguous = !bytes.beginsWith("\xEF\xBB\xBF", 3) && !utf8.equals(bytes) && !memchr(text, 0, size) &&
+                             !memchr(text, kEscape, size) && _zvUtf::isValidUtf8(bytes.getData2(), size, size);
+    return !(isAmbiguous || declaresShiftingCharset(text, size)) || failWith(log, kAmbiguousCharset);
+}
+
+bool ClsXmlDSig::loadText(const StringBuffer& xml) {
+    StringBuffer text;
+    const bool ok = !declaresShiftingCharset(xml.getString(), xml.getSize()) || failWith(m_log, kAmbiguousCharset);
+    if (ok) text.append(xml);
+    return load(text, m_log) && ok;
+}
+
 bool ClsXmlDSig::LoadSignature(const XString& xml) {
     Call call(*this, "LoadSignature");
-    StringBuffer text;
-    text.append(xml.getUtf8Sb());
-    return load(text, m_log);
+    return loadText(xml.getUtf8Sb());
 }
 
 bool ClsXmlDSig::LoadSignatureSb(const ClsStringBuilder& xml) {
     Call call(*this, "LoadSignatureSb");
-    StringBuffer text;
-    text.append(xml.m_str.getUtf8Sb());
-    return load(text, m_log);
+    return loadText(xml.m_str.getUtf8Sb());
 }
 
 bool ClsXmlDSig::LoadSignatureBd(const ClsBinData& data) {
     Call call(*this, "LoadSignatureBd");
-    DataBuffer bytes;
+    DataBuffer utf8;
     StringBuffer text;
-    const bool ok =
-        bytes.append(data.m_data) && (bytes.empty() || (bytes.convertXmlToUtf8(m_log) && text.takeFromDb(bytes)));
+    const bool ok = data.m_data.empty() || (convertIfUnambiguous(data.m_data, utf8, m_log) && text.takeFromDb(utf8));
     return load(text, m_log) && ok;
 }
 
@@ -149,7 +181,7 @@ bool ClsXmlDSig::verifySignatureValue(const SignatureValue& signature) {
     std::vector<const _zvPublicKey*> keys;
     if (own != m_state->explicitKeys.end()) {
         if (own->second->copyTo(ownKey, m_log)) keys.push_back(&ownKey);
-    } else if (m_hmacKey.empty()) {
+    } else if (!m_wantsHmac) {
         reader.read(selected());
         for (const KeyInfoReader::Entry& entry : reader.entries()) keys.push_back(entry.key.get());
     }

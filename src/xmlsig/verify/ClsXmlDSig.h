@@ -21,8 +21,7 @@ struct SignatureValue;
 //   "signed by the key that the document names". GetCerts and GetPublicKey give that one first. No chain and no date is
 //   checked, nor who made a time stamp; a vault adds certificates and restricts nothing.
 // - Which elements are signed is told by ReferenceUri. ClsXml applies neither the entities nor the attribute defaults
-// of
-//   a DTD, and signatures do: read signed data from what CanonicalizeFragment or CanonicalizeXml give.
+//   of a DTD, and signatures do: read signed data from what CanonicalizeFragment or CanonicalizeXml give.
 //
 // Keys and the data of external references outlive a load. No URL is ever fetched for a reference.
 class ClsXmlDSig : public _clsXmlDSigBase, public SystemCertsHolder {
@@ -85,6 +84,7 @@ class ClsXmlDSig : public _clsXmlDSigBase, public SystemCertsHolder {
     struct SignedInfo;
     class Call;
 
+    bool loadText(const StringBuffer& xml);
     int selected() const;  // its element
     bool checkDocument(LogBase& log) const;
     bool canonicalizeSignedInfo(StringBuffer& out, LogBase& log) const;

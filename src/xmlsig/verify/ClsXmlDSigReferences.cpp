@@ -193,6 +193,7 @@ bool ClsXmlDSig::verifyReferenceDigest(int index, bool& externalMissing) {
 
 bool ClsXmlDSig::verifyAllReferences() {
     m_log.LogDataX("externalRefDirs", m_externalRefDirs);
+    m_state->document.limitWork();
     int failures = 0;
     for (int index = 0, count = get_NumReferences(); index < count; ++index) {
         bool externalMissing = false;
@@ -209,6 +210,7 @@ bool ClsXmlDSig::VerifyReferenceDigest(int index) {
     Call call(*this, "VerifyReferenceDigest");
     bool externalMissing = false;
     m_refFailReason = SignedText::kOtherFailure;
+    if (selected() != XmlSigMap::kNone) m_state->document.limitWork();
     return call.ends((selected() == XmlSigMap::kNone || checkDocument(m_log)) &&
                      verifyReferenceDigest(index, externalMissing));
 }

@@ -18,6 +18,8 @@
 #include "pki/token/ClsPkcs11.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
+#include "xmlsig/create/ClsXmlDSigGen.h"
+#include "xmlsig/verify/ClsXmlDSig.h"
 
 using std::string;
 
@@ -145,6 +147,23 @@ TEST_F(SlowPkcs11Peer, EachCertificateSignsWithItsOwnKeyUntilTheSessionCloses) {
     ASSERT_TRUE(token->CloseSession());
     EXPECT_FALSE(cert->HasPrivateKey());
     EXPECT_FALSE(rsa->SignBytes(Bytes("data"), Text("sha256"), signature));
+}
+
+TEST_F(SlowPkcs11Peer, SignsXml) {
+    ASSERT_TRUE(token->Login(1, pin));
+    useCert(*soft.certs[1]);
+    ClsXmlDSigGen generator;
+    generator.put_SigLocation(Text("r"));
+    generator.put_KeyInfoType(Text("X509Data"));
+    generator.AddSameDocRef(Text(), Text("sha256"), Text("EXCL_C14N"), Text(), Text());
+    ASSERT_TRUE(generator.SetX509Cert(*cert, true));
+    for (const char* padding : {"PKCS1-v1_5", "RSASSA-PSS"}) {
+        generator.put_SigningAlg(Text(padding));
+        Text xml;
+        ASSERT_TRUE(generator.CreateXmlDSig(Text("<r/>"), xml)) << logOf(generator);
+        ClsXmlDSig verifier;
+        EXPECT_TRUE(verifier.LoadSignature(xml) && verifier.VerifySignature(true)) << logOf(verifier);
+    }
 }
 
 TEST_F(SlowPkcs11Peer, LogsInOnlyWithTheRightPin) {
