@@ -41,22 +41,25 @@ bool verify(const XString& xml) {
 
 constexpr int kItemsOf50Mb = 540000;
 
-void notePeak(benchmark::State& state, int who) {
+void noteUsage(benchmark::State& state, int who) {
     rusage usage;
     getrusage(who, &usage);
     state.counters["peakMB"] = static_cast<double>(usage.ru_maxrss) / 1024;
+    const auto ms = [](const timeval& t) { return static_cast<double>(t.tv_sec * 1000 + t.tv_usec / 1000); };
+    if (who == RUSAGE_CHILDREN) state.counters["cpuMs"] = ms(usage.ru_utime) + ms(usage.ru_stime);
 }
 
 void signAndVerify(benchmark::State& state) {
     const int references = static_cast<int>(state.range(0));
-    const XString xml(document(references ? references : kItemsOf50Mb).c_str());
     for (auto _ : state) {
-        XString out;
-        if (!sign(xml, references, out) || !verify(out)) state.SkipWithError("failed");
+        state.PauseTiming();
+        XString xml(document(references ? references : kItemsOf50Mb).c_str());
+        state.ResumeTiming();
+        if (!sign(xml, references, xml) || !verify(xml)) state.SkipWithError("failed");
     }
-    notePeak(state, RUSAGE_SELF);
+    noteUsage(state, RUSAGE_SELF);
 }
-BENCHMARK(signAndVerify)->Arg(100)->Arg(1000)->Arg(10000)->Arg(0)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(signAndVerify)->Arg(0)->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void signAndVerifyByXmlsec(benchmark::State& state) {
     const std::string dir = std::filesystem::temp_directory_path() / "bench_xmlsig";
@@ -71,7 +74,7 @@ void signAndVerifyByXmlsec(benchmark::State& state) {
     for (auto _ : state) {
         if (system(command.c_str()) != 0) state.SkipWithError("xmlsec1 failed");
     }
-    notePeak(state, RUSAGE_CHILDREN);
+    noteUsage(state, RUSAGE_CHILDREN);
     std::filesystem::remove_all(dir);
 }
 BENCHMARK(signAndVerifyByXmlsec)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTime();

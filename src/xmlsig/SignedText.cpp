@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
+#include "crypto/hash/HashState.h"
 #include "xmlsig/_clsXmlDSigBase.h"
 #include "xmlsig/XmlSigHosts.h"
 #include "xmlsig/XPathCuts.h"
@@ -42,6 +44,18 @@ bool decodeContent(const StringBuffer& canonical, DataBuffer& out, LogBase& log)
     log.LogDataUint32("decodedSize", out.getSize());
     return true;
 }
+
+// Digests a canonical form while it is written, and counts that as work.
+struct RunningDigest final : XmlCanon::Drain {
+    RunningDigest(int hashId, uint64_t& counter) : state(xmlsig::algorithmOf(hashId)), work(counter) {}
+    void take(const char* text, size_t size) override {
+        state.add(text, size);
+        work += size;
+    }
+
+    HashState state;
+    uint64_t& work;
+};
 
 std::string keyOf(std::initializer_list<const StringBuffer*> texts) {
     std::string key;
@@ -215,49 +229,45 @@ bool SignedText::cutsInside(int element, const Plan& plan, std::vector<int>& cut
 // ---- Its canonical form ----
 
 bool SignedText::canonicalize(const Target& target, const std::vector<int>& cuts, const Canonicalization& method,
-                              StringBuffer& out, LogBase& log) const {
+                              XmlCanon::Drain* drain, StringBuffer& out, LogBase& log) const {
     const bool isWhole = target.element == kNone;
-    unsigned int from = isWhole ? 0 : m_map[target.element].begin;
+    const unsigned int from = isWhole ? 0 : m_map[target.element].begin;
     const unsigned int end = isWhole ? m_map.text().getSize() : m_map[target.element].end;
-    m_work += end - from;
-    if (!out.expectNumBytes(end - from)) return false;
+    if (!drain && !out.expectNumBytes(end - from)) return false;
     // The canonicaliser reads all that stands before the element: no more than the element itself is cheaper than a
     // copy.
-    if (cuts.empty() && (isWhole || (target.top == kNone && from > 0 && from < end - from)))
-        return method.apply(m_map.text(), nullptr, from, out, log);
-
+    const bool inPlace = isWhole || (target.top == kNone && from > 0 && from < end - from);
     StringBuffer excerpt;
-    if (!isWhole) m_map.appendContext(m_map.parent(target.element), target.top, excerpt);
-    const unsigned int offset = excerpt.getSize();
-    m_work += offset;
-    if (!excerpt.expectNumBytes(end - from)) return false;
+    if (!inPlace && !m_map.appendContext(m_map.parent(target.element), target.top, excerpt)) return false;
+    const unsigned int offset = inPlace ? from : excerpt.getSize();
+    m_work += uint64_t{offset} + (end - from);
+    if (!inPlace && !m_map.slice(from, end).appendTo(excerpt)) return false;
+
+    std::vector<XmlCanon::Extent> leftOut;
     for (int cut : cuts) {
-        if (m_map[cut].begin < from) continue;
-        m_map.slice(from, m_map[cut].begin).appendTo(excerpt);
-        from = m_map[cut].end;
-        // Keeps the texts on both sides from joining into markup: "]]" and ">", "&am" and "p;".
-        if (m_map.parent(cut) != kNone) excerpt.append("<![CDATA[]]>");
+        const XmlCanon::Extent extent{m_map[cut].begin - from + offset, m_map[cut].end - from + offset};
+        if (leftOut.empty() || extent.begin >= leftOut.back().end) leftOut.push_back(extent);
     }
-    m_map.slice(from, end).appendTo(excerpt);
-    return !excerpt.isIncomplete() && method.apply(excerpt, nullptr, offset, out, log);
+    return method.apply(inPlace ? m_map.text() : excerpt, nullptr, offset, out, log, leftOut, drain);
 }
 
 bool SignedText::transformWithout(const Target& target, const std::vector<int>& cuts, const Plan& plan,
-                                  StringBuffer& out, LogBase& log) const {
+                                  XmlCanon::Drain* drain, StringBuffer& out, LogBase& log) const {
     out.clear();
     for (size_t i = 0; i < plan.methods.size(); ++i) {
         StringBuffer before;
         if (i) before.takeSb(out);
-        const bool ok = mayGoOn(log) && (i ? plan.methods[i].apply(before, nullptr, 0, out, log)
-                                           : canonicalize(target, cuts, plan.methods[0], out, log));
+        XmlCanon::Drain* ifLast = i + 1 == plan.methods.size() ? drain : nullptr;
+        const bool ok = mayGoOn(log) && (i ? plan.methods[i].apply(before, nullptr, 0, out, log, {}, ifLast)
+                                           : canonicalize(target, cuts, plan.methods[0], ifLast, out, log));
         m_work += out.getSize();
         if (!ok) return false;
     }
     return true;
 }
 
-bool SignedText::transform(const Target& target, const Plan& plan, const Owner& owner, StringBuffer& out,
-                           LogBase& log) const {
+bool SignedText::transform(const Target& target, const Plan& plan, const Owner& owner, XmlCanon::Drain* drain,
+                           StringBuffer& out, LogBase& log) const {
     if (m_map.size() == 0) return false;
     const int element = std::max(target.element, 0);
     std::vector<int> cuts;
@@ -270,12 +280,33 @@ bool SignedText::transform(const Target& target, const Plan& plan, const Owner& 
     if (lau > element && m_map.contains(element, lau)) {
         std::vector<int> withLau = cuts;
         withLau.insert(std::lower_bound(withLau.begin(), withLau.end(), lau), lau);
-        if (transformWithout(target, withLau, plan, out, log) && mentions(out, "urn:swift:saa:xsd:saa.2.0")) {
+        if (transformWithout(target, withLau, plan, nullptr, out, log) && mentions(out, "urn:swift:saa:xsd:saa.2.0")) {
             log.LogInfo("Adjusting XML to canonicalized by removing <LAU ... </LAU>");
             return true;
         }
     }
-    return transformWithout(target, cuts, plan, out, log);
+    return transformWithout(target, cuts, plan, drain, out, log);
+}
+
+SignedText::Reason SignedText::digestTargets(const std::vector<Target>& targets, const Plan& plan, const Owner& owner,
+                                             int hashId, StringBuffer& out, LogBase& log) const {
+    RunningDigest running(hashId, m_work);
+    for (const Target& target : targets) {
+        StringBuffer rest;
+        if (!transform(target, plan, owner, plan.base64 ? nullptr : &running, rest, log)) {
+            log.LogError("Failed to canonicalize XML fragment.");
+            return kNotCanonical;
+        }
+        DataBuffer bytes;
+        if (!plan.base64) bytes.borrowData(rest.getString(), rest.getSize());
+        if (plan.base64 && !decodeContent(rest, bytes, log)) return kOtherFailure;
+        running.state.add(bytes.getData2(), bytes.getSize());
+    }
+    Digest digest;
+    running.state.finish(digest);
+    out.clear();
+    return ContentCoding::encodeBase64_noCrLf(digest.bytes, running.state.algorithm().digestSize, out) ? kOk
+                                                                                                       : kOtherFailure;
 }
 
 SignedText::Reason SignedText::digest(const DSigReference& reference, const Owner& owner, StringBuffer& out,
@@ -299,21 +330,8 @@ SignedText::Reason SignedText::digest(const DSigReference& reference, const Owne
     const auto known = m_digests.find(key);
     if (known != m_digests.end()) return out.setString(known->second.c_str()) ? kOk : kOtherFailure;
 
-    // Elements that are selected inside each other are repeated.
-    const uint64_t limit = 100000000 + uint64_t{8} * m_map.text().getSize();
-    StringBuffer canonical, piece;
-    for (const Target& target : targets) {
-        const bool isFirst = !canonical.getSize();
-        if (transform(target, steps, owner, isFirst ? canonical : piece, log) &&
-            (isFirst || (canonical.getSize() < limit && canonical.append(piece))))
-            continue;
-        log.LogError("Failed to canonicalize XML fragment.");
-        return kNotCanonical;
-    }
-    DataBuffer bytes;
-    if (!steps.base64) bytes.borrowData(canonical.getString(), canonical.getSize());
-    if (steps.base64 && !decodeContent(canonical, bytes, log)) return kOtherFailure;
-    if (!xmlsig::digest64(bytes.getData2(), bytes.getSize(), reference.getHashAlg(), out)) return kOtherFailure;
+    const Reason reason = digestTargets(targets, steps, owner, reference.getHashAlg(), out, log);
+    if (reason != kOk) return reason;
     m_digests[key] = out.getString();
     return kOk;
 }

@@ -44,7 +44,7 @@ class SignedText {
     // Appends the element as if `top` were the document element.
     bool canonicalize(int element, int top, const xmlsig::Canonicalization& method, StringBuffer& out,
                       LogBase& log) const {
-        return canonicalize({element, top}, {}, method, out, log);
+        return canonicalize({element, top}, {}, method, nullptr, out, log);
     }
 
   private:
@@ -78,11 +78,15 @@ class SignedText {
     const std::vector<int>* cutsOfXPath(const DSigReference::Transform& transform, LogBase& log);
     std::vector<int> signatureAndFollowing(int signature) const;
     bool cutsInside(int element, const Plan& plan, std::vector<int>& cuts) const;
-    bool transform(const Target& target, const Plan& plan, const Owner& owner, StringBuffer& out, LogBase& log) const;
-    bool transformWithout(const Target& target, const std::vector<int>& cuts, const Plan& plan, StringBuffer& out,
-                          LogBase& log) const;
+    Reason digestTargets(const std::vector<Target>& targets, const Plan& plan, const Owner& owner, int hashId,
+                         StringBuffer& out, LogBase& log) const;
+    // With a drain, `out` gets only what that hasn't taken.
+    bool transform(const Target& target, const Plan& plan, const Owner& owner, XmlCanon::Drain* drain,
+                   StringBuffer& out, LogBase& log) const;
+    bool transformWithout(const Target& target, const std::vector<int>& cuts, const Plan& plan, XmlCanon::Drain* drain,
+                          StringBuffer& out, LogBase& log) const;
     bool canonicalize(const Target& target, const std::vector<int>& cuts, const xmlsig::Canonicalization& method,
-                      StringBuffer& out, LogBase& log) const;
+                      XmlCanon::Drain* drain, StringBuffer& out, LogBase& log) const;
 
     const XmlSigQuirks& m_quirks;
     XmlSigMap m_map;

@@ -8,7 +8,6 @@
 #include "core/streams/_zvFileDataSource.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HmacState.h"
-#include "xml/text/XmlCanon.h"
 
 namespace xmlsig {
 namespace {
@@ -101,6 +100,8 @@ KeyKind kindOfSignatureUri(const StringBuffer& uri) {
     return has("#hmac-") ? KeyKind::kHmac : has("#ecdsa-") ? KeyKind::kEcdsa : KeyKind::kUnknown;
 }
 
+const HashAlgorithm& algorithmOf(int hashId) { return find(hashId)->algorithm; }
+
 bool digest64(const void* data, unsigned int n, int hashId, StringBuffer& out) {
     Digest digest;
     _zvHash::doHash(data, n, hashId, digest);
@@ -147,13 +148,16 @@ Canonicalization Canonicalization::ofName(const StringBuffer& name) {
 }
 
 bool Canonicalization::apply(const StringBuffer& text, const char* id, unsigned int offset, StringBuffer& out,
-                             LogBase& log) const {
+                             LogBase& log, const std::vector<XmlCanon::Extent>& leftOut, XmlCanon::Drain* drain) const {
     constexpr char kBlanks[] = " \t\r\n";
     XmlCanon canon;
     canon.m_method = exclusive ? XmlCanon::kExclusive : XmlCanon::kInclusive;
     canon.m_withComments = withComments;
     canon.m_attrSortingBug = attrSortingBug;
     canon.m_emitNsDecls = emitNsDecls;
+    canon.m_leftOut = leftOut.data();
+    canon.m_numLeftOut = leftOut.size();
+    canon.m_drain = drain;
     if (attrSortingBug) log.LogInfo(kSortingBugNotice);
     for (const char* p = prefixList.getString(); *(p += strspn(p, kBlanks));) {
         StringBuffer prefix;

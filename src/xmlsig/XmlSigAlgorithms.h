@@ -1,9 +1,13 @@
 #pragma once
 
+#include <vector>
+
 #include "core/strings/StringBuffer.h"
+#include "xml/text/XmlCanon.h"
 
 class DataBuffer;
 class LogBase;
+struct HashAlgorithm;
 
 // The algorithms of XML signatures and their URIs. Hashes go by their ids in _zvHash.
 namespace xmlsig {
@@ -23,6 +27,8 @@ int hashOfDigestUri(const StringBuffer& uri);     // SHA-1 for what it doesn't k
 int hashOfSignatureUri(const StringBuffer& uri);  // 0 for what it doesn't know
 KeyKind kindOfSignatureUri(const StringBuffer& uri);
 
+const HashAlgorithm& algorithmOf(int hashId);  // of an id that a URI has given
+
 // All replace `out`.
 bool digest64(const void* data, unsigned int n, int hashId, StringBuffer& out);
 bool digest64OfFile(const XString& path, int hashId, StringBuffer& out, bool& opened, LogBase& log);
@@ -40,7 +46,8 @@ struct Canonicalization {
     static Canonicalization ofUri(const StringBuffer& uri);
     static Canonicalization ofName(const StringBuffer& name);  // "EXCL_C14N", "C14N_WithComments"
     // Appends the element with that id, else the one at the offset, else the whole text.
-    bool apply(const StringBuffer& text, const char* id, unsigned int offset, StringBuffer& out, LogBase& log) const;
+    bool apply(const StringBuffer& text, const char* id, unsigned int offset, StringBuffer& out, LogBase& log,
+               const std::vector<XmlCanon::Extent>& leftOut = {}, XmlCanon::Drain* drain = nullptr) const;
 };
 
 }  // namespace xmlsig

@@ -61,6 +61,9 @@ class SlowXmlSigPeer : public testing::Test {
 TEST_F(SlowXmlSigPeer, SignaturesGoBothWays) {
     ASSERT_EQ(runCommand("cd " + dir.dir() + " && openssl dsaparam -genkey -noout -out dsa.pem 2048 2>&1"), 0);
     const std::string hmacOption = "--hmackey " + dir.write("secret", "a secret key");
+    std::string lines;  // enough to be digested in pieces
+    for (int i = 0; i < 6000; ++i) lines += "<Line>" + std::to_string(i) + "</Line>\n";
+    const std::string longInvoice = replaced(kInvoice, "<Total ", lines + "<Total ");
     const struct {
         std::string keyFile, hash;
     } keys[] = {{ca.rsaLeaf().keyFile, "sha1"},  {ca.rsaLeaf().keyFile, "sha512"},
@@ -71,7 +74,7 @@ TEST_F(SlowXmlSigPeer, SignaturesGoBothWays) {
     } docs[] = {{kSaml, "samlp:Response|saml:Assertion", "x", "EXCL_C14N", "IndentedSignature"},
                 {kSoap, "s:Envelope|s:Header", "x", "EXCL_C14N", "Base64CrEntity"},
                 {kInvoice, "Invoice|Extensions", "", "C14N", "EnvelopedTransformFirst"},
-                {kInvoice, "Invoice", "", "EXCL_C14N", "TransformSubtractSignature"},
+                {longInvoice, "Invoice|Extensions", "", "EXCL_C14N", "TransformSubtractSignature"},
                 {kInvoice, "Invoice", "", "EXCL_C14N", "NotAncestorSelfSignature"}};
     int round = 0;
     for (const auto& key : keys) {

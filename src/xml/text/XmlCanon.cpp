@@ -58,6 +58,8 @@ class Canonicalizer {
     bool readEndTag();
     void closeElement();
     bool endSource();
+    bool skipLeftOut();
+    void drain();
 
     bool isSelected(const char* tag);
     bool hasAttribute(const char* name, const XmlSlice& value) const;
@@ -88,6 +90,7 @@ class Canonicalizer {
     size_t m_outerCapacity = 0;
 
     _zvXmlTag m_tag;
+    size_t m_numSkipped = 0;
     const bool m_byOffset;
     const bool m_isWhole;
     bool m_emitting = false;
@@ -189,8 +192,29 @@ bool Canonicalizer::readElement() {
     m_emitting = m_isWhole;
     m_depthAround = 0;
     bool ok = readStartTag();
-    while (ok && m_writer.depth() > 0 && !isDone()) ok = readContent();
+    while (ok && m_writer.depth() > 0 && !isDone()) {
+        ok = readContent();
+        if (m_settings.m_drain) drain();
+    }
     return ok;
+}
+
+// The last byte stays, as a sign that something was written.
+void Canonicalizer::drain() {
+    constexpr unsigned int kPieceSize = 32768;
+    const unsigned int size = m_out.getSize() - m_sizeBefore;
+    if (size < kPieceSize || !m_writer.isComplete()) return;
+    m_settings.m_drain->take(m_out.getString() + m_sizeBefore, size - 1);
+    m_out.removeChunk(m_sizeBefore, size - 1);
+}
+
+bool Canonicalizer::skipLeftOut() {
+    if (m_numSkipped == m_settings.m_numLeftOut || m_numOuter > 0) return false;
+    const XmlCanon::Extent& next = m_settings.m_leftOut[m_numSkipped];
+    if (m_source.p != m_begin + next.begin) return false;
+    m_source.p = m_begin + next.end;
+    ++m_numSkipped;
+    return true;
 }
 
 // Text, and the markup behind it.
@@ -199,7 +223,7 @@ bool Canonicalizer::readContent() {
     if (m_source.p == m_source.end) return endSource();
     if (xmlIsAt(m_source.p, m_source.end, "</")) return readEndTag();
     if (xmlIsAt(m_source.p, m_source.end, "<?") || xmlIsAt(m_source.p, m_source.end, "<!")) return readMisc(false);
-    return readStartTag();
+    return skipLeftOut() || readStartTag();
 }
 
 // An entity ends in the element in which it began.

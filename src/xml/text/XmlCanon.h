@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 #include "core/containers/ExtPtrArraySb.h"
 
 class LogBase;
@@ -33,6 +35,23 @@ class XmlCanon {
     bool m_authenticateMode = false;
     int m_authenticateIndex = 0;
     int m_authenticateCount = 0;
+
+    // Elements inside the document element that count as not being there; in order, none inside another.
+    struct Extent {
+        unsigned int begin, end;
+    };
+    const Extent* m_leftOut = nullptr;
+    size_t m_numLeftOut = 0;
+
+    // Takes the output away in pieces while it grows, so that only its end is left there.
+    class Drain {
+      public:
+        virtual void take(const char* text, size_t size) = 0;
+
+      protected:
+        ~Drain() = default;
+    };
+    Drain* m_drain = nullptr;
 
     // Appends. An id that isn't empty selects every element with that value in an attribute named "id" (in any case,
     // with any prefix) or "AssertionID"; in authenticate mode it only switches the selection on. Else an offset other
