@@ -5,7 +5,7 @@ from dataclasses import dataclass, field
 
 SUCCESS_WORDS = {'set', 'nonneg', 'object', 'true', 'cleared', 'untouched'}
 FLAGS = {'events', 'async', 'calls-back', 'frame', 'extra-true', 'always-true', 'one-twin', 'twin-always', 'no-c', 'c-void'}
-OPTIONS = {'impl', 'twin', 'c-null', 'build', 'needs'}
+OPTIONS = {'impl', 'twin', 'c-null', 'build'}
 RESERVED = set('''and asm auto bool break case catch char class compl const constexpr continue default delete do double else
     enum explicit export extern false float for friend goto if inline int long mutable namespace new not operator or
     private protected public register return self short signed sizeof static struct switch template this throw true try
@@ -41,9 +41,8 @@ class Member:
         return self.options.get('impl', self.name).split('::')[-1]
 
     def classes(self):
-        """The exported classes that must be there, too."""
-        used = {self.type} if self.type.startswith('Zv') and 'frame' not in self.flags else set()
-        return used | {self.options['needs']} if 'needs' in self.options else used
+        """The exported classes that it takes or returns."""
+        return {self.type} if self.type.startswith('Zv') and 'frame' not in self.flags else set()
 
     @property
     def twin(self):

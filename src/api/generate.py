@@ -3,9 +3,7 @@
 
     generate.py SOURCE_FOLDER OUTPUT_FOLDER SYSTEM
 
-A class belongs to the library from the day that its implementation's header stands in the source folder, unless
-interface/held-back.txt names it. It is then complete, but for members that need a class which isn't there yet.
-Members that Windows alone has also wait while interface/held-back-windows.txt names their class.
+A class whose implementation stands below windows/ belongs to that system alone.
 """
 
 import re
@@ -363,10 +361,6 @@ def function(head, body):
     return wrap(head + ' {') + textwrap.indent(body, '    ') + '\n}\n'
 
 
-def function_name(head):
-    return re.search(r'(\w+)\(', head)[1]
-
-
 def forward_declarations(cls, parts, text):
     """Of the classes whose names the text uses, in C or C++."""
     used = sorted(set(re.findall(r'\bZv\w+U\b|\bZvString\b|\bZvByteData\b', text)) - {cls.name, cls.base})
@@ -482,10 +476,6 @@ def module_definition(functions, left_out):
     return 'EXPORTS\n' + ''.join(f'    {f}\n' for f in sorted(functions) if f.partition('_')[0] not in left_out)
 
 
-def listed(path):
-    return {line.split('#')[0].strip() for line in path.read_text().splitlines()}
-
-
 def write_if_changed(path, text):
     """Untouched files keep their time, so that only what changed is compiled again."""
     path.parent.mkdir(parents=True, exist_ok=True)
@@ -495,33 +485,20 @@ def write_if_changed(path, text):
 
 def main(source, output, for_windows):
     interface = source / 'api/interface'
-    held_back, without_windows = listed(interface / 'held-back.txt'), listed(interface / 'held-back-windows.txt')
     headers = {h.stem: str(h.relative_to(source)) for h in source.rglob('Cls*.h')
                if for_windows or not h.is_relative_to(source / 'windows')}
     classes = [Reader(path).read() for path in sorted(interface.glob('*.api'))]
-    there = {c.name for c in classes if c.implementation in headers and c.name not in held_back}
 
-    files, waiting = {}, ''
+    files = {}
     for cls in classes:
-        if cls.name not in there:
+        if cls.implementation not in headers:
             continue
         for members in cls.properties, cls.methods:
             members[:] = [m for m in members if for_windows or m.options.get('build') != 'windows']
-            for m in list(members):
-                needed = m.classes() - there
-                if m.options.get('build') == 'windows' and cls.name in without_windows:
-                    needed = {'windows'}
-                if not needed:
-                    continue
-                members.remove(m)
-                functions = property_functions if isinstance(m, Property) else method_functions
-                for head, _ in c_functions(cls, list(functions(cls, m)), m):
-                    waiting += f'{function_name(head)} {min(needed)}\n'
         writer = Writer(cls, headers)
         files[f'include/zelvane/{cls.name}.h'] = writer.header()
         files[f'include/zelvane/c/{cls.name}.h'] = writer.c_header()
         files[f'source/{cls.name}.cpp'] = writer.source()
-    files['waiting.txt'] = waiting  # the missing C functions, each with a class that it needs, or "windows"
 
     for name, text in files.items():
         write_if_changed(output / name, text)

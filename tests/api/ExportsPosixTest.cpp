@@ -5,14 +5,11 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
-#include <map>
 #include <set>
 #include <sstream>
 #include <string>
 
 namespace {
-
-std::string classOf(const std::string& function) { return function.substr(0, function.find('_')); }
 
 std::set<std::string> exportedSymbols() {
     std::set<std::string> names;
@@ -31,31 +28,24 @@ bool isOfExportedClass(const std::string& symbol) {
     return isOne;
 }
 
-// The library exports all C functions of the classes that it has, those classes, and nothing else.
+// The library exports the listed C functions, the classes, and nothing else.
 TEST(Exports, AreTheListedOnes) {
     const std::set<std::string> symbols = exportedSymbols();
-    std::set<std::string> functions, classes;
+    std::set<std::string> functions;
     for (const std::string& symbol : symbols) {
         if (symbol.compare(0, 2, "_Z") != 0) {
             functions.insert(symbol);
-            classes.insert(classOf(symbol));
         } else {
             EXPECT_TRUE(isOfExportedClass(symbol)) << symbol;
         }
     }
-    ASSERT_TRUE(classes.count("ZvTaskU")) << "no library?";
-
-    std::map<std::string, std::string> waiting;  // each with the class that it needs
-    std::ifstream waitingFile(API_DIR "/waiting.txt");
-    for (std::string function, needed; waitingFile >> function >> needed;) waiting[function] = needed;
+    ASSERT_FALSE(functions.empty()) << "no library?";
 
     std::ifstream list(API_TEST_DIR "/c-functions.txt");
     for (std::string line; std::getline(list, line);) {
         std::string function, build;
         std::istringstream(line) >> function >> build;
-        if (build == "windows" || !classes.count(classOf(function))) continue;
-        const bool isThere = functions.erase(function);
-        EXPECT_TRUE(isThere || (waiting.count(function) && !classes.count(waiting[function]))) << function;
+        EXPECT_TRUE(build == "windows" || functions.erase(function)) << function;
     }
     for (const std::string& function : functions) ADD_FAILURE() << function << " isn't in the list";
 

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""The DLL imports only what every Windows has, and exports exactly the listed C functions of its classes.
+"""The DLL imports only what every Windows has, and exports exactly the listed C functions.
 
-    exports.py OBJDUMP DLL GENERATED_FOLDER
+    exports.py OBJDUMP DLL
 """
 import re
 import subprocess
@@ -9,22 +9,18 @@ import sys
 from pathlib import Path
 
 SYSTEM = {'kernel32.dll', 'advapi32.dll', 'ws2_32.dll', 'msvcrt.dll'}
-HANDWRITTEN = {'ZvByteData'}
 RANDOM_ADDRESSES_AND_NX = 0x160
 
-objdump, dll, generated = sys.argv[1], sys.argv[2], Path(sys.argv[3])
+objdump, dll = sys.argv[1:]
 dump = subprocess.run([objdump, '-p', dll], check=True, capture_output=True, text=True).stdout
 imported = {name.lower() for name in re.findall(r'DLL Name: (\S+)', dump)}
 exported = set(re.findall(r'^\t\[ *\d+\](?: \+base\[ *\d+\] +\w+)? (\w+)$', dump.partition('[Ordinal/Name Pointer]')[2], re.M))
 characteristics = int(re.search(r'DllCharacteristics\s+(\w+)', dump)[1], 16)
 
-classes = HANDWRITTEN | {header.stem for header in (generated / 'include/zelvane/c').glob('*.h')}
-waiting = dict(line.split() for line in (generated / 'waiting.txt').read_text().splitlines())
 expected = set()
 for line in (Path(__file__).parents[2] / 'api/c-functions.txt').read_text().splitlines():
     name, _, build = line.partition('\t')
-    waits = name in waiting and (build == 'windows' if waiting[name] == 'windows' else waiting[name] not in classes)
-    if name.partition('_')[0] in classes and build != 'linux' and not waits:
+    if build != 'linux':
         expected.add(name)
 
 faults = [f'imports {name}' for name in imported - SYSTEM]
