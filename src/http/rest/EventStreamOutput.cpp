@@ -12,7 +12,8 @@ void EventStreamOutput::raise(ProgressMonitor* monitor) {
 
 bool EventStreamOutput::_writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) {
     constexpr unsigned int kLargestEvent = 16 << 20;
-    if (!m_sink.writeBytes(data, n, params, log)) return false;
+    // The reader may close the stream the moment that it has these bytes: their events are due all the same.
+    const bool isWritten = m_sink.writeBytes(data, n, params, log);
     for (unsigned int i = 0; i < n; ++i) {
         const char c = data[i];
         const bool isLineEnd = c == '\r' || c == '\n', completesCrLf = c == '\n' && m_isAfterCr;
@@ -28,5 +29,5 @@ bool EventStreamOutput::_writeBytes(const char* data, unsigned int n, _zvIoParam
         }
         m_isAtLineStart = isLineEnd;
     }
-    return true;
+    return isWritten;
 }
