@@ -11,11 +11,12 @@ static constexpr size_t kDosHeaderSize = 64, kNtOffsetAt = 0x3C;
 // From the beginning of the NT headers.
 static constexpr size_t kFileHeaderAt = 4, kNumSectionsAt = 6, kSymbolsAt = 0x0C, kOptionalSizeAt = 0x14;
 static constexpr size_t kOptionalAt = 0x18, kEntryPointAt = 0x28, kSectionAlignmentAt = 0x38, kFileAlignmentAt = 0x3C;
-static constexpr size_t kImageSizeAt = 0x50, kChecksumAt = 0x58, kDirectoriesAt32 = 0x78, kDirectoriesAt64 = 0x88;
+static constexpr size_t kImageSizeAt = 0x50, kHeadersSizeAt = 0x54, kChecksumAt = 0x58;
+static constexpr size_t kDirectoriesAt32 = 0x78, kDirectoriesAt64 = 0x88;
 static constexpr size_t kDirectorySize = 8, kMostDirectories = 16;
 // Of a section's header.
 static constexpr size_t kSectionHeaderSize = 40, kNameSize = 8;
-static constexpr size_t kVirtualSizeAt = 8, kAddressAt = 12, kRawSizeAt = 16, kRawOffsetAt = 20;
+static constexpr size_t kVirtualSizeAt = 8, kAddressAt = 12, kRawSizeAt = 16, kRawOffsetAt = 20, kKindAt = 36;
 
 static uint64_t roundUp(uint64_t n, uint64_t unit) { return (n + unit - 1) / unit * unit; }
 
@@ -105,7 +106,8 @@ bool ExeImage::parseResources(LogBase& log) {
 struct ExeImage::Layout {
     size_t resources = 0;  // among the sections
     uint32_t resourcesSize = 0;
-    std::vector<Section> sections;
+    std::vector<Section> sections;       // the old ones, and perhaps a new one
+    const Section* abandoned = nullptr;  // where the resources were before they moved to that
     uint64_t imageSize = 0;
     // What follows the sections: before a signature and behind it.
     std::string_view overlay[2];
@@ -134,28 +136,53 @@ bool ExeImage::findResourceSection(Layout& layout, LogBase& log) const {
     return true;
 }
 
+// For resources that outgrow their room. False when there is none for one more header, behind which some programs have
+// data.
+bool ExeImage::appendSection(Layout& layout, uint32_t pageUnit, uint32_t fileUnit) const {
+    uint64_t headersRoom = field(m_ntAt + kHeadersSizeAt), address = 0;
+    for (const Section& section : m_sections) {
+        if (section.rawOffset) headersRoom = std::min<uint64_t>(headersRoom, section.rawOffset);
+        address = std::max(address, roundUp(section.end(), pageUnit));
+    }
+    const uint64_t offset = roundUp(layout.oldOverlayAt, fileUnit);
+    if (m_headersEnd + kSectionHeaderSize > headersRoom || std::max(address, offset) > INT32_MAX) return false;
+    const std::string_view room = file().substr(m_headersEnd, kSectionHeaderSize);
+    if (room.find_first_not_of('\0') != room.npos) return false;
+
+    layout.abandoned = &m_sections[layout.resources];
+    layout.resources = m_sections.size();
+    layout.sections.push_back({".rsrc", 0, static_cast<uint32_t>(address), 0, static_cast<uint32_t>(offset)});
+    return true;
+}
+
 bool ExeImage::computeLayout(Layout& layout, LogBase& log) {
     constexpr uint32_t kLargestAlignment = 65536;
     const uint32_t pageUnit = field(m_ntAt + kSectionAlignmentAt), fileUnit = field(m_ntAt + kFileAlignmentAt);
     for (const uint32_t unit : {pageUnit, fileUnit})
         if (unit == 0 || unit & (unit - 1) || unit > kLargestAlignment) return failWith(log, "Invalid alignment.");
     if (!findResourceSection(layout, log) || !m_resources.computeSize(layout.resourcesSize, log)) return false;
+    findOverlay(layout);
 
     layout.sections = m_sections;
+    const bool isLast = layout.resources + 1 == m_sections.size();
+    const bool onlyRelocationsFollow = layout.resources + 2 == m_sections.size() &&
+                                       m_sections.back().name == ".reloc" &&
+                                       m_sections.back().holds(directoryAddress(kRelocations));
+    uint32_t size = layout.resourcesSize;
+    if (!isLast && !onlyRelocationsFollow) {
+        const Section& old = m_sections[layout.resources];
+        const uint32_t room = (&old)[1].address - old.address;
+        if (size > room || room > roundUp(old.rawSize, pageUnit)) {
+            if (!appendSection(layout, pageUnit, fileUnit))
+                return failWith(log, "The sections behind the resources can't be moved.");
+        } else if (roundUp(size, pageUnit) < room) {
+            size = room;  // Windows loads no program that has a gap between its sections
+        }
+    }
     Section* const resources = &layout.sections[layout.resources];
     Section* const last = &layout.sections.back();
-    const bool relocationsFollow =
-        last == resources + 1 && last->name == ".reloc" && last->holds(directoryAddress(kRelocations));
-    resources->virtualSize = layout.resourcesSize;
-    if (relocationsFollow) {
-        last->address = roundUp(uint64_t{resources->address} + resources->virtualSize, pageUnit);
-    } else if (last != resources) {
-        // Windows loads no program that has a gap between its sections.
-        const uint32_t room = resources[1].address - resources->address;
-        if (resources->virtualSize > room || room > roundUp(resources->rawSize, pageUnit))
-            return failWith(log, "The sections behind the resources can't be moved.");
-        if (roundUp(resources->virtualSize, pageUnit) < room) resources->virtualSize = room;
-    }
+    resources->virtualSize = size;
+    if (onlyRelocationsFollow) last->address = roundUp(uint64_t{resources->address} + size, pageUnit);
     resources->rawSize = roundUp(resources->virtualSize, std::max(pageUnit, fileUnit));
 
     uint64_t end = resources->rawEnd();
@@ -166,9 +193,7 @@ bool ExeImage::computeLayout(Layout& layout, LogBase& log) {
         end += next->rawSize;
     }
     layout.newOverlayAt = end;
-    layout.imageSize =
-        roundUp(uint64_t{last->address} + (last->virtualSize ? last->virtualSize : last->rawSize), pageUnit);
-    findOverlay(layout);
+    layout.imageSize = roundUp(last->end(), pageUnit);
     const bool fits = std::max({end, layout.imageSize, uint64_t{resources->address} + resources->rawSize}) <= INT32_MAX;
     return fits || failWith(log, "The program would be too large.");
 }
@@ -185,7 +210,7 @@ void ExeImage::findOverlay(Layout& layout) const {
 }
 
 std::string ExeImage::changedHeaders(const Layout& layout) const {
-    std::string headers(file().substr(0, m_headersEnd));
+    std::string headers(file().substr(0, m_sectionTableAt + layout.sections.size() * kSectionHeaderSize));
     const auto set = [&](size_t at, uint64_t value) { storeLe32(&headers[at], static_cast<uint32_t>(value)); };
     for (size_t i = layout.resources; i < layout.sections.size(); ++i) {
         const Section& section = layout.sections[i];
@@ -197,6 +222,16 @@ std::string ExeImage::changedHeaders(const Layout& layout) const {
         if (i > layout.resources && m_sections[i].holds(directoryAddress(kRelocations)))
             set(directoryAt(kRelocations), directoryAddress(kRelocations) - m_sections[i].address + section.address);
     }
+    if (layout.abandoned) {
+        constexpr uint32_t kReadableData = 0x40000040;
+        constexpr char kUnused[kNameSize] = ".unused";  // other tools look for the resources by their section's name
+        memcpy(&headers[m_sectionTableAt + (layout.abandoned - m_sections.data()) * kSectionHeaderSize], kUnused,
+               kNameSize);
+        layout.sections.back().name.copy(&headers[m_headersEnd], kNameSize);
+        set(m_headersEnd + kKindAt, kReadableData);
+        storeLe16(&headers[m_ntAt + kNumSectionsAt], layout.sections.size());
+    }
+    set(directoryAt(kResources), layout.sections[layout.resources].address);
     set(directoryAt(kResources) + sizeof(uint32_t), layout.resourcesSize);
     if (m_numDirectories > kSignature) storeLe64(&headers[directoryAt(kSignature)], 0);
     if (const uint32_t symbolsAt = field(m_ntAt + kSymbolsAt); symbolsAt >= layout.oldOverlayAt)
@@ -217,6 +252,7 @@ bool ExeImage::writeExe(_zvOutput& output, LogBase& log) {
         written += bytes.size();
         return output.writeBytes(bytes.data(), static_cast<unsigned int>(bytes.size()), params, log);
     };
+    const auto copyTo = [&](uint64_t end) { return write(file().substr(written, end - written)); };
     const auto fillTo = [&](uint64_t end, char filler) { return write(std::string(end - written, filler)); };
 
     const std::string headers = changedHeaders(layout);
@@ -224,12 +260,14 @@ bool ExeImage::writeExe(_zvOutput& output, LogBase& log) {
                                                          {m_ntAt + kFileHeaderAt, "Failed to write Signature"},
                                                          {m_ntAt + kOptionalAt, "Failed to write file header"},
                                                          {m_sectionTableAt, "Failed to write optional header"},
-                                                         {m_headersEnd, "Failed to write section header"}};
+                                                         {headers.size(), "Failed to write section header"}};
     for (const auto& [end, failure] : headerEnds)
         if (!write(std::string_view(headers).substr(written, end - written))) return failWith(log, failure);
 
     const Section& resources = layout.sections[layout.resources];
-    if (!write(file().substr(written, resources.rawOffset - written)) ||
+    const Section* const old = layout.abandoned;
+    if ((old && !(copyTo(old->rawOffset) && fillTo(old->rawEnd(), 0))) ||
+        !copyTo(std::min<uint64_t>(resources.rawOffset, layout.oldOverlayAt)) || !fillTo(resources.rawOffset, 0) ||
         !m_resources.writeSection(output, resources.address, params, log))
         return failWith(log, "Failed to write section data");
     written += layout.resourcesSize;

@@ -7,8 +7,8 @@
 
 // A Windows program or library of 32 or 64 bits, held in memory, whose resources can be read and changed.
 //
-// All that lies before the resources is written as it was. Of what follows them only the relocations can move: a
-// program with other sections there is refused when the resources outgrow their room. A signature is dropped.
+// All that lies before the resources is written as it was. Of what follows them only the relocations can move: with
+// other sections there, resources that outgrow their room get a new section behind all others. A signature is dropped.
 class ExeImage {
   public:
     // Null for what is no such program, or has no resources.
@@ -34,6 +34,7 @@ class ExeImage {
         std::string_view name;
         uint32_t virtualSize, address, rawSize, rawOffset;
         bool holds(uint64_t at) const { return at >= address && at - address < (virtualSize ? virtualSize : rawSize); }
+        uint64_t end() const { return uint64_t{address} + (virtualSize ? virtualSize : rawSize); }
         uint64_t rawEnd() const { return rawOffset ? uint64_t{rawOffset} + rawSize : 0; }
     };
     enum Directory { kResources = 2, kSignature = 4, kRelocations = 5 };
@@ -50,6 +51,7 @@ class ExeImage {
     std::string_view bytesAt(uint32_t address, uint32_t size) const;
 
     bool findResourceSection(Layout& layout, LogBase& log) const;
+    bool appendSection(Layout& layout, uint32_t pageUnit, uint32_t fileUnit) const;
     bool computeLayout(Layout& layout, LogBase& log);
     void findOverlay(Layout& layout) const;
     std::string changedHeaders(const Layout& layout) const;

@@ -72,6 +72,7 @@ struct Sample {
                                         {0x68, 0x1000},
                                         {0x78, 0x1000},
                                         {0x7C, 0x200},
+                                        {0x94, 0x200},
                                         {0x98, 0x1234},
                                         {directories - 4, 16},
                                         {directories + 2 * 8, kResourcesAddress},
@@ -165,11 +166,37 @@ TEST_F(Exe, GrowingResourcesMoveTheRelocationsAndDropTheSignature) {
 
 TEST_F(Exe, OtherSectionsStayWhereTheyAre) {
     const Sample sample(true, ".data");
+    const std::string large(0x1000, 'b');
     const auto image = load(sample.bytes);
     image->addNamedResource("A", dir.write("small", "a").c_str());
     EXPECT_EQ(at32(write(*image), sample.sections + 80 + 12), 0x3000u);
-    image->addNamedResource("B", dir.write("large", std::string(0x1000, 'b')).c_str());
-    EXPECT_EQ(write(*image), "failed");
+
+    // These resources need a section behind all others.
+    image->addNamedResource("B", dir.write("large", large).c_str());
+    const std::string exe = write(*image);
+    const size_t header = sample.sections + 3 * 40;
+    for (const auto& [at, value] : std::map<size_t, uint32_t>{{0x44, 4 << 16},
+                                                              {0x90, 0x6000},
+                                                              {sample.directories + 2 * 8, 0x4000},
+                                                              {sample.sections + 80 + 12, 0x3000},
+                                                              {header + 12, 0x4000},
+                                                              {header + 20, 0x800},
+                                                              {header + 36, 0x40000040}})
+        EXPECT_EQ(at32(exe, at), value) << at;
+    EXPECT_EQ(exe.substr(0x200, 0x600), std::string(0x200, 'c') + std::string(0x200, 0) + std::string(0x200, 'r'));
+    EXPECT_EQ(exe.substr(0x2800), "overlay");
+    EXPECT_EQ(exe.substr(header, 5) + exe.substr(sample.sections + 40, 7), ".rsrc.unused");
+    const auto again = load(exe);
+    std::string_view found;
+    ASSERT_TRUE(again && again->getNamedResource("B", found) && found == large);
+    again->addNamedResource("C", dir.path("large").c_str());
+    EXPECT_EQ(loadLe16(&write(*again)[0x46]), 4);
+
+    std::string full = sample.bytes;
+    full[header + 39] = 'x';
+    const auto other = load(full);
+    other->addNamedResource("B", dir.path("large").c_str());
+    EXPECT_EQ(write(*other), "failed");
 }
 
 TEST_F(Exe, NamesAreSortedAndOnlyRawDataAreRemoved) {
