@@ -112,6 +112,7 @@ class Reader {
     bool readData(_zvOutput& output);  // after each entry that is a file
 
   private:
+    bool skipProgram();
     bool findMarker();
     bool readHeader();
     bool readArgs();

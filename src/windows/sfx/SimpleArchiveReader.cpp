@@ -39,6 +39,32 @@ const DataBuffer* Reader::unsealed(const DataBuffer& stored) {
 
 // ---- Before the entries ----
 
+// What the headers of a Windows program say; 0 for anything else.
+static uint64_t endOfProgram(const DataBuffer& start) {
+    constexpr size_t kNtOffsetAt = 0x3C, kNumSectionsAt = 6, kOptionalSizeAt = 20, kOptionalAt = 24;
+    constexpr size_t kSectionHeaderSize = 40, kRawSizeAt = 16, kRawOffsetAt = 20;
+    const unsigned char* const bytes = start.getData2();
+    if (!start.beginsWith("MZ", 2) || start.getSize() < kNtOffsetAt + sizeof(uint32_t)) return 0;
+    const uint64_t ntAt = loadLe32(bytes + kNtOffsetAt);
+    if (ntAt + kOptionalAt > start.getSize()) return 0;
+    uint64_t at = ntAt + kOptionalAt + loadLe16(bytes + ntAt + kOptionalSizeAt), end = 0;
+    for (int left = loadLe16(bytes + ntAt + kNumSectionsAt); left > 0 && at + kSectionHeaderSize <= start.getSize();
+         --left, at += kSectionHeaderSize)
+        end = std::max(end, uint64_t{loadLe32(bytes + at + kRawSizeAt)} + loadLe32(bytes + at + kRawOffsetAt));
+    return end;
+}
+
+// Among the program's resources there may be another one like it, with its archive.
+bool Reader::skipProgram() {
+    constexpr unsigned int kMostHeaders = 4096;
+    DataBuffer start;
+    unsigned char* const room = start.getAppendPtr(kMostHeaders);
+    if (!room) return false;
+    start.addToSize(SourceReader(m_source, 0, m_params, m_log).read(room, kMostHeaders));
+    LogNull quiet;
+    return m_source.fseekAbsolute64(static_cast<long long>(endOfProgram(start)), quiet);
+}
+
 bool Reader::findMarker() {
     constexpr unsigned int kBlockSize = 65536;
     unsigned char marker[kMarkerSize];
@@ -86,7 +112,8 @@ bool Reader::readArgs() {
 }
 
 bool Reader::open() {
-    if (!findMarker()) return failWith(m_log, "Failed to find marker in exe.");
+    if (!(skipProgram() && findMarker()) && !(m_source.fseekAbsolute64(0, m_log) && findMarker()))
+        return failWith(m_log, "Failed to find marker in exe.");
     return readHeader() && (readArgs() || failWith(m_log, "Failed to read internal exe args."));
 }
 

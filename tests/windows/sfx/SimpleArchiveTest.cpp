@@ -132,6 +132,15 @@ TEST_F(Sfx, FilesAreCutIntoPiecesAndComeBack) {
 TEST_F(Sfx, TheMarkerIsFoundWhereverItBegins) {
     for (const std::string& before : {kMarker.substr(0, 4), kMarker.substr(0, 6), std::string(65531, 'x')})
         EXPECT_TRUE(extract(before + kPlainStart + kEnd)) << before.size();
+
+    // A program with one section, in which there is another archive.
+    const std::string inner = kPlainStart + fileOf("inner", "1") + kEnd;
+    const std::string program = "MZ" + std::string(58, 0) + littleEndian(64, 4) + std::string("PE\0\0\0\0\1", 7) +
+                                std::string(33, 0) + littleEndian(inner.size(), 4) + littleEndian(128, 4) +
+                                std::string(16, 0) + inner;
+    EXPECT_TRUE(extract(program + kPlainStart + fileOf("outer", "1") + kEnd));
+    EXPECT_TRUE(extract(program));
+    EXPECT_EQ(tree(), "in in/inner in/outer ");
 }
 
 TEST_F(Sfx, DirectoriesKeepTheirTimeAndOnlyWhatWasMadeIsRemoved) {
