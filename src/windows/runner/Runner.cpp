@@ -9,8 +9,12 @@
 #include "core/streams/_zvFileDataSource.h"
 #include "windows/sfx/SfxConfig.h"
 #include "windows/sfx/SfxExtractor.h"
-// The system's header comes last.
+// The system's headers come last.
 #include "windows/runner/Dialogs.h"
+// clang-format off
+#include <objbase.h>
+#include <shellapi.h>
+// clang-format on
 
 namespace {
 
@@ -123,28 +127,47 @@ int Runner::extract(SfxExtractor& extractor) {
     return wasCancelled ? kCancelled : ok ? 0 : fail("The files could not be extracted.");
 }
 
+// Null after a failure. Programs that need more rights can be started by the system's shell only, which asks the user.
+HANDLE startProgram(const std::wstring& program, const std::wstring& arguments, const std::wstring& folder) {
+    constexpr DWORD kNeedsElevation = 740;
+    std::wstring command = L'"' + program + L'"';
+    if (!arguments.empty()) command.append(L" ").append(arguments);
+    STARTUPINFOW start{};
+    start.cb = sizeof start;
+    PROCESS_INFORMATION process;
+    if (CreateProcessW(program.c_str(), command.data(), nullptr, nullptr, FALSE, 0, nullptr, folder.c_str(), &start,
+                       &process)) {
+        CloseHandle(process.hThread);
+        return process.hProcess;
+    }
+    if (GetLastError() != kNeedsElevation) return nullptr;
+
+    CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED);
+    SHELLEXECUTEINFOW request{};
+    request.cbSize = sizeof request;
+    request.fMask = SEE_MASK_NOCLOSEPROCESS | SEE_MASK_NOASYNC | SEE_MASK_FLAG_NO_UI;
+    request.lpVerb = L"runas";
+    request.lpFile = program.c_str();
+    request.lpParameters = arguments.c_str();
+    request.lpDirectory = folder.c_str();
+    request.nShow = SW_SHOWNORMAL;
+    return ShellExecuteExW(&request) ? request.hProcess : nullptr;
+}
+
 // By its full path, so that nothing of that name is looked for elsewhere.
 int Runner::startSetup(bool waits) {
     XString path;
     _zvFilePath::CombineDirAndFilepath(m_folder, text(SfxConfig::kSetupExe), path);
     const std::wstring program = Win32::systemPath(path.getUtf8()), folder = Win32::systemPath(m_folder.getUtf8());
-    std::wstring command = L'"' + program + L'"';
-    if (const XString arguments = text(SfxConfig::kSetupExeArgs); !arguments.isEmpty())
-        command.append(L" ").append(arguments.getWideStr());
-
-    STARTUPINFOW start{};
-    start.cb = sizeof start;
-    PROCESS_INFORMATION process;
-    if (!CreateProcessW(program.c_str(), command.data(), nullptr, nullptr, FALSE, 0, nullptr, folder.c_str(), &start,
-                        &process)) {
+    const HANDLE process = startProgram(program, text(SfxConfig::kSetupExeArgs).getWideStr(), folder);
+    if (!process) {
         m_log.LogLastErrorOS();
         return fail("The setup program could not be started.");
     }
     DWORD code = 0;
-    if (waits) WaitForSingleObject(process.hProcess, INFINITE);
-    if (m_config.isOn(SfxConfig::kWaitForSetup) && !GetExitCodeProcess(process.hProcess, &code)) code = kFailed;
-    CloseHandle(process.hThread);
-    CloseHandle(process.hProcess);
+    if (waits) WaitForSingleObject(process, INFINITE);
+    if (m_config.isOn(SfxConfig::kWaitForSetup) && !GetExitCodeProcess(process, &code)) code = kFailed;
+    CloseHandle(process);
     return static_cast<int>(code);
 }
 
