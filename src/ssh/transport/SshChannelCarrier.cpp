@@ -27,11 +27,12 @@ SshCarrier::Outcome SshTransport::ChannelCarrier::send(SshBytes bytes, unsigned 
     }
     SocketParams params(monitor);
     Wait look(0, params, log);
-    m_outer.writeQueued(look);
+    SshTransport& outer = m_outer;  // read again behind the call, it could be null for all that the compiler knows
+    outer.writeQueued(look);
 
-    CritSecExitor lock(&m_outer);
-    if (m_outer.m_numSent >= m_sentMark) numSent = std::exchange(m_numHandedOver, 0);
-    return m_outer.isUp() ? kFine : kLost;
+    CritSecExitor lock(&outer);
+    if (outer.m_numSent >= m_sentMark) numSent = std::exchange(m_numHandedOver, 0);
+    return outer.isUp() ? kFine : kLost;
 }
 
 SshCarrier::Outcome SshTransport::ChannelCarrier::receive(DataBuffer& out, ProgressMonitor*, LogBase&) {
