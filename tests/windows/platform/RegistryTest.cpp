@@ -3,6 +3,7 @@
 #include <string>
 
 #include "core/log/LogNull.h"
+#include "http/TestClient.h"
 #include "net/options/_clsHttpProxyClient.h"
 #include "windows/platform/Registry.h"
 #include "windows/platform/WindowsVersion.h"
@@ -117,6 +118,25 @@ TEST_F(Registry, TheSystemsProxyServesWhoHasNone) {
         client.adoptSystemProxy(c.tls, log);
         EXPECT_EQ(client.m_httpProxyHostname.getUtf8() + (":" + std::to_string(client.m_httpProxyPort)), c.taken);
     }
+}
+
+TEST_F(Registry, RequestsGoThroughTheSystemsProxy) {
+    const char* const path = "Software/Microsoft/Windows/CurrentVersion/Internet Settings";
+    const ScriptedServer proxy(ScriptedServer::httpResponses({response("200 OK", "", "page")}));
+    const ScriptedServer tlsProxy(ScriptedServer::httpResponses({response("502 No")}));
+    const std::wstring servers = Win32::toWide(("https=" + tlsProxy.address() + ";http=" + proxy.address()).c_str());
+    const DWORD on = 1;
+    const RegKeyOwner key(regOpenOrCreateKeyCurrentUser(path));
+    set(key, L"ProxyServer", REG_SZ, servers.c_str(), 2 * servers.size() + 2);
+    set(key, L"ProxyEnable", REG_DWORD, &on, sizeof on);
+    TestClient client, tlsClient;
+    client.put_UseIEProxy(true);
+    tlsClient.put_UseIEProxy(true);
+    EXPECT_TRUE(client.get("http://far.test/a")) << client.logText();
+    EXPECT_EQ(client.body, "page");
+    EXPECT_EQ(proxy.received().rfind("GET http://far.test/a HTTP/1.1\r\n", 0), 0u) << proxy.received();
+    EXPECT_FALSE(tlsClient.get("https://far.test/a"));
+    EXPECT_EQ(tlsProxy.received().rfind("CONNECT far.test:443 HTTP/1.1\r\n", 0), 0u) << tlsProxy.received();
 }
 
 TEST(WindowsVersion, OfTheTestsIsARecentOne) { EXPECT_FALSE(WindowsVersion().isBeforeWindows8()); }

@@ -150,8 +150,9 @@ bool _zvImap::authenticateNtlmSspi(const ImapLogin& login, const ImapIo& io) {
         const ImapIo& io;
     } exchange(*this, io);
     StringBuffer challenge;
-    return beginAuthenticate("NTLM", challenge, io) &&
-           ZelvaneSSPI::authenticate("NTLM", {login.domain, login.user, login.password}, exchange, io.log);
+    if (!beginAuthenticate("NTLM", challenge, io)) return false;
+    return ZelvaneSSPI::authenticate("NTLM", {login.domain, login.user, login.password}, exchange, io.log) ||
+           failWith(io.log, "NTLM authentication failed");
 }
 
 bool _zvImap::xoauth2Imap(const ImapLogin& login, const ImapIo& io) {
