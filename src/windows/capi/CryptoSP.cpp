@@ -117,9 +117,11 @@ std::vector<CryptoAlg> CryptoSP::algorithms() const {
 CryptoAlg CryptoSP::strongestCipher() const {
     static const ALG_ID kFromWeakest[] = {CALG_RC2,  CALG_RC4,     CALG_DES,     CALG_3DES_112,
                                           CALG_3DES, CALG_AES_128, CALG_AES_192, CALG_AES_256};
+    const std::vector<CryptoAlg> all = algorithms();
+    if (GetLastError() != ERROR_NO_MORE_ITEMS) return {};  // the strongest may be missing
     CryptoAlg best;
     ptrdiff_t bestRank = -2;
-    for (const CryptoAlg& algorithm : algorithms()) {
+    for (const CryptoAlg& algorithm : all) {
         const ALG_ID* known = std::find(std::begin(kFromWeakest), std::end(kFromWeakest), algorithm.algId);
         const ptrdiff_t rank = known == std::end(kFromWeakest) ? -1 : known - kFromWeakest;
         if (algorithm.kind() != CryptoAlg::kEncryption || rank <= bestRank) continue;

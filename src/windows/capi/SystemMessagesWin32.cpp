@@ -1,3 +1,4 @@
+#include "asn1/Asn1Build.h"
 #include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
@@ -64,31 +65,25 @@ class ContentCipher {
         const char* oid = cipher.cipherOid();
         if (!oid) return failWith(log, "Unsupported encryption algorithm.");
         log.LogData("encryptOid", oid);
-        CRYPT_ALGORITHM_IDENTIFIER& algorithm = message.ContentEncryptionAlgorithm;
-        algorithm.pszObjId = const_cast<char*>(oid);
+        constexpr BYTE kZeros[11] = {};  // an initialisation vector, or a salt: the key is used once
         if (!strcmp(oid, szOID_RSA_RC4)) {
-            BYTE zeros[11] = {};
-            const CRYPT_DATA_BLOB salt = {sizeof zeros, zeros};
             message.pvEncryptionAuxInfo = &m_rc4;
-            return encode(X509_OCTET_STRING, &salt, algorithm, log);
+            if (!encodeAndRelease(Asn1::newOctetString(kZeros, 11), m_parameters, log)) return false;
+        } else if (!strcmp(oid, szOID_RSA_RC2CBC)) {
+            const int version = cipher.numBits == 128  ? CRYPT_RC2_128BIT_VERSION
+                                : cipher.numBits == 64 ? CRYPT_RC2_64BIT_VERSION
+                                : cipher.numBits == 56 ? CRYPT_RC2_56BIT_VERSION
+                                                       : CRYPT_RC2_40BIT_VERSION;
+            Asn1* const parameters = sequenceOf({Asn1::newInteger(version), Asn1::newOctetString(kZeros, 8)});
+            if (!encodeAndRelease(parameters, m_parameters, log)) return false;
         }
-        if (strcmp(oid, szOID_RSA_RC2CBC)) return true;
-        const DWORD version = cipher.numBits == 128  ? CRYPT_RC2_128BIT_VERSION
-                              : cipher.numBits == 64 ? CRYPT_RC2_64BIT_VERSION
-                              : cipher.numBits == 56 ? CRYPT_RC2_56BIT_VERSION
-                                                     : CRYPT_RC2_40BIT_VERSION;
-        const CRYPT_RC2_CBC_PARAMETERS rc2 = {version, TRUE, {}};
-        return encode(szOID_RSA_RC2CBC, &rc2, algorithm, log);
+        message.ContentEncryptionAlgorithm = {const_cast<char*>(oid),
+                                              {m_parameters.getSize(), const_cast<BYTE*>(m_parameters.getData2())}};
+        return true;
     }
 
   private:
-    bool encode(const char* type, const void* value, CRYPT_ALGORITHM_IDENTIFIER& algorithm, LogBase& log) {
-        algorithm.Parameters = {sizeof m_encoded, m_encoded};
-        return WinCrypt32::CryptEncodeObject(kEncoding, type, value, m_encoded, &algorithm.Parameters.cbData) ||
-               failWithOsError(log, "CryptEncodeObject failed.");
-    }
-
-    BYTE m_encoded[500];
+    DataBuffer m_parameters;
     CMSG_RC4_AUX_INFO m_rc4 = {sizeof(CMSG_RC4_AUX_INFO), 88};
 };
 

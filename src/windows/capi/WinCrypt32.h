@@ -30,7 +30,6 @@ SYSTEM_FUNCTION(CertSetCertificateContextProperty);
 SYSTEM_FUNCTION(CertVerifyRevocation);
 SYSTEM_FUNCTION(CryptAcquireCertificatePrivateKey);
 SYSTEM_FUNCTION(CryptDecryptMessage);
-SYSTEM_FUNCTION(CryptEncodeObject);
 SYSTEM_FUNCTION(CryptEncryptMessage);
 SYSTEM_FUNCTION(CryptMsgClose);
 SYSTEM_FUNCTION(CryptMsgControl);

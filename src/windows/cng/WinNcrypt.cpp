@@ -21,9 +21,15 @@ bool load(LogBase& log) {
 
 bool succeeded(SECURITY_STATUS status, const char* message, LogBase& log) {
     if (status == ERROR_SUCCESS) return true;
+    static const std::pair<SECURITY_STATUS, const char*> kReasons[] = {
+        {NTE_FAIL, "NTE_FAIL - If this is a smartcard, check to see if it is expired."},
+        {NTE_NOT_SUPPORTED, "NTE_NOT_SUPPORTED - The requested operation is not supported."},
+        {NTE_SILENT_CONTEXT,
+         "NTE_SILENT_CONTEXT - Provider could not perform the action since the context was acquired as silent."}};
     log.LogError(message);
-    if (status == NTE_FAIL) log.LogError("NTE_FAIL - If this is a smartcard, check to see if it is expired.");
-    if (status == NTE_NOT_SUPPORTED) log.LogError("NTE_NOT_SUPPORTED - The requested operation is not supported.");
+    for (const auto& [known, reason] : kReasons) {
+        if (known == status) log.LogError(reason);
+    }
     log.LogHex("secStatus", status);
     return false;
 }

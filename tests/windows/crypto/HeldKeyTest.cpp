@@ -1,4 +1,5 @@
 #include "crypto/hash/_zvHash.h"
+#include "crypto/random/_zvPrngR250.h"
 #include "json/ClsJsonObject.h"
 #include "mime/object/ClsMime.h"
 #include "net/tls/certs/TlsCredentials.h"
@@ -10,6 +11,7 @@
 #include "pki/keys/ClsRsa.h"
 #include "pki/system/SystemKeys.h"
 #include "pki/token/ClsPkcs11.h"
+#include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"
 #include "windows/capi/ClsCsp.h"
 #include "windows/capi/ClsKeyContainer.h"
@@ -28,7 +30,8 @@ class WindowsKeys : public WindowsFixture {
         ClsRsa rsa;
         DataBuffer signature;
         rsa.put_OaepPadding(pss);
-        return rsa.SetX509Cert(cert, true) && rsa.SignBytes(kContent, X("sha256"), signature) ? textOf(signature) : "";
+        return rsa.SetX509Cert(cert, true) && rsa.SignBytes(kContent, X("sha256"), signature) ? stringOf(signature)
+                                                                                              : "";
     }
 
     static bool signsCms(ClsCert& cert, const char* scheme = "pkcs1") {
@@ -59,7 +62,7 @@ class WindowsKeys : public WindowsFixture {
         if (cert) crypt.SetDecryptCert(*cert);
         const bool ok = crypt.DecryptBytes(bufferOf(envelope), content);
         if (errors) *errors = lastErrorText(crypt);
-        return ok && Ref<ClsCert>(crypt.GetDecryptCert()) ? textOf(content) : "failed";
+        return ok && Ref<ClsCert>(crypt.GetDecryptCert()) ? stringOf(content) : "failed";
     }
 };
 
@@ -73,6 +76,11 @@ TEST_F(WindowsKeys, KeysOfCngSignWithoutLeavingIt) {
     EXPECT_FALSE(rsa->getCertificateDoNotDelete()->hasPrivateKeyDer(log));
     ksp.knowsPss = false;
     EXPECT_EQ(signedBy(*rsa, true), "");
+
+    // A key that isn't the certificate's.
+    _zvPrngR250 random;
+    ASSERT_TRUE(ksp.keys[L"ec"].key.getEccKey_careful()->generateNewKey("secp256r1", random, log));
+    EXPECT_FALSE(signsCms(*ec));
 }
 
 TEST_F(WindowsKeys, TheyProveATlsClient) {
@@ -109,7 +117,7 @@ TEST_F(WindowsKeys, KeysOfCngDecrypt) {
     DataBuffer encrypted, plain;
     EXPECT_TRUE(rsa.SetX509Cert(*cert, true) && rsa.EncryptBytes(kContent, false, encrypted) &&
                 rsa.DecryptBytes(encrypted, true, plain));
-    EXPECT_EQ(textOf(plain), "content");
+    EXPECT_EQ(stringOf(plain), "content");
 
     ClsMime sender, receiver;
     XString text;
@@ -137,34 +145,23 @@ TEST_F(WindowsKeys, AWrongPinCostsOneTryAndARightOneFollowsTheHandle) {
 }
 
 TEST_F(WindowsKeys, KeysOfCryptoApiSignUnderTheProviderThatKnowsTheHash) {
-    const ContainerAddress address{"Zelvane Held Key Test", MS_ENHANCED_PROV_A};
-    CapiProvider provider;
-    const std::string blob = file("private.blob");
-    address.acquire(CRYPT_DELETEKEYSET, provider);
-    ASSERT_TRUE(address.acquire(CRYPT_NEWKEYSET, provider));
-    ASSERT_TRUE(CryptImportKey(provider, bytesOf(blob), blob.size(), 0, 0, CapiKey().receive()));
-    provider.reset();
-    install("MY", context(file("rsa.pem"), L"Zelvane Held Key Test", PROV_RSA_FULL, MS_ENHANCED_PROV_W));
-    {
-        const Ref<ClsCert> cert = certObject(file("rsa.pem"));
-        EXPECT_FALSE(cert->get_PrivateKeyExportable());
-        EXPECT_EQ(toHex(signedBy(*cert)), toHex(file("sha256.sig")));
-        EXPECT_TRUE(signsCms(*cert));
-        EXPECT_EQ(signedBy(*cert, true), "");
+    const Ref<ClsCert> cert = installWithCapiKey();
+    EXPECT_FALSE(cert->get_PrivateKeyExportable());
+    EXPECT_EQ(toHex(signedBy(*cert)), toHex(file("sha256.sig")));
+    EXPECT_TRUE(signsCms(*cert));
+    EXPECT_EQ(signedBy(*cert, true), "");
 
-        const Certificate& held = *cert->getCertificateDoNotDelete();
-        const DataBuffer pair = bufferOf(std::string(36, 'h'));
-        DataBuffer signature, expected;
-        _zvPublicKey key;
-        keyObject("rsa")->toPrivateKey(key, log);
-        Rsa2::signSslSig(pair.getData2(), pair.getSize(), *key.getRsaKey_careful(), expected, log);
-        EXPECT_TRUE(SystemKeys::sign(held, {ClsPkcs11::kBare, _zvHash::idTlsShaMd5}, pair, signature, log));
-        EXPECT_EQ(toHex(signature), toHex(expected));
-        EXPECT_FALSE(SystemKeys::sign(held, {ClsPkcs11::kDigestInfo, _zvHash::idSha512}, pair, signature, log));
-        EXPECT_FALSE(SystemKeys::sign(held, {ClsPkcs11::kDigestInfo, _zvHash::idSha3_256},
-                                      bufferOf(std::string(32, 'h')), signature, log));
-    }
-    EXPECT_TRUE(address.acquire(CRYPT_DELETEKEYSET, provider));
+    const Certificate& held = *cert->getCertificateDoNotDelete();
+    const DataBuffer pair = bufferOf(std::string(36, 'h'));
+    DataBuffer signature, expected;
+    _zvPublicKey key;
+    keyObject("rsa")->toPrivateKey(key, log);
+    Rsa2::signSslSig(pair.getData2(), pair.getSize(), *key.getRsaKey_careful(), expected, log);
+    EXPECT_TRUE(SystemKeys::sign(held, {ClsPkcs11::kBare, _zvHash::idTlsShaMd5}, pair, signature, log));
+    EXPECT_EQ(toHex(signature), toHex(expected));
+    EXPECT_FALSE(SystemKeys::sign(held, {ClsPkcs11::kDigestInfo, _zvHash::idSha512}, pair, signature, log));
+    EXPECT_FALSE(SystemKeys::sign(held, {ClsPkcs11::kDigestInfo, _zvHash::idSha3_256}, bufferOf(std::string(32, 'h')),
+                                  signature, log));
 }
 
 TEST_F(WindowsKeys, WindowsVerifiesEverySigner) {
@@ -179,20 +176,45 @@ TEST_F(WindowsKeys, WindowsVerifiesEverySigner) {
         EXPECT_FALSE(crypt.VerifyBytes(bufferOf("other"), bufferOf(detached)));
         EXPECT_EQ(crypt.OpaqueVerifyBytes(bufferOf(opaque), content), !isDamaged) << lastErrorText(crypt);
         EXPECT_TRUE(has(lastErrorText(crypt), "msLegacyVerifySignature"));
-        EXPECT_EQ(textOf(content), isDamaged ? "" : "content");
+        EXPECT_EQ(stringOf(content), isDamaged ? "" : "content");
     }
 }
 
-TEST_F(WindowsKeys, WindowsEncryptsWithItsStrongestCipher) {
+TEST_F(WindowsKeys, WindowsOpensTheEnvelopesOfOthers) {
+    const Ref<ClsCert> cert = installWithCapiKey();
+    std::string errors;
+    EXPECT_EQ(opened(file("pkcs1.p7e"), cert.get()), "failed");
+    DataBuffer key;
+    keyObject("rsa")->getPkcs8(key, log);
+    ksp.messageKey = stringOf(key);
+    EXPECT_EQ(opened(file("pkcs1.p7e"), cert.get(), &errors), "content") << errors;
+    EXPECT_EQ(opened(file("oaep.p7e"), nullptr, &errors), "content") << errors;
+}
+
+TEST_F(WindowsKeys, WindowsEncryptsWithItsStrongestCipherAndOpensThat) {
     ClsCrypt2 crypt;
     DataBuffer envelope;
     crypt.put_CryptAlgorithm(X("pki"));
     crypt.put_UncommonOptions(X("MsLegacyEncrypt"));
     EXPECT_FALSE(crypt.SetEncryptCert(*certObject(file("rsa.pem"))) && crypt.EncryptBytes(kContent, envelope));
-    install("MY", context(file("rsa.pem"), L"unused", PROV_RSA_FULL, MS_ENHANCED_PROV_W));
-    EXPECT_TRUE(crypt.SetEncryptCert(*certObject(file("rsa.pem"))) && crypt.EncryptBytes(kContent, envelope))
-        << lastErrorText(crypt);
-    EXPECT_TRUE(has(toHex(envelope), "06082a864886f70d0307"));  // triple DES: Wine writes no envelope with AES
+    const Ref<ClsCert> cert = installWithCapiKey();
+    const struct {
+        unsigned int only;
+        const char* identifier;
+    } kCiphers[] = {{0, "06082a864886f70d0307"},  // triple DES: Wine writes no envelope with AES
+                    {CALG_DES, "06052b0e030207"},
+                    {CALG_RC2, "06082a864886f70d0302300d02013a04080000000000000000"},
+                    {CALG_RC4, "06082a864886f70d0304040b0000000000000000000000"}};
+    for (const auto& cipher : kCiphers) {
+        ksp.onlyCipher = cipher.only;
+        DataBuffer content;
+        EXPECT_TRUE(crypt.SetEncryptCert(*cert) && crypt.EncryptBytes(kContent, envelope)) << lastErrorText(crypt);
+        EXPECT_TRUE(has(toHex(envelope), cipher.identifier)) << toHex(envelope);
+        EXPECT_TRUE(crypt.SetDecryptCert(*cert) && crypt.DecryptBytes(envelope, content)) << lastErrorText(crypt);
+        EXPECT_EQ(stringOf(content), "content");
+    }
+    ksp.onlyCipher = CALG_SHA1;
+    EXPECT_FALSE(crypt.EncryptBytes(kContent, envelope));
 }
 
 TEST_F(WindowsKeys, ContainersTakeAndGiveKeys) {

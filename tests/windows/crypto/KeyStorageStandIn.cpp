@@ -5,6 +5,7 @@
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/_zvPrngR250.h"
+#include "pki/cms/Pkcs7.h"
 #include "pki/pkcs/Pkcs8.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"
@@ -13,6 +14,7 @@
 #include "windows/cng/WinNcrypt.h"
 
 KeyStorageStandIn ksp;
+extern "C" decltype(&::CryptGetProvParam) __imp_CryptGetProvParam;  // what calls go through
 
 namespace {
 
@@ -188,7 +190,23 @@ BOOL verifyDetached(CRYPT_VERIFY_MESSAGE_PARA* how, DWORD index, const BYTE* mes
 }
 
 // Wine's ends the process.
-BOOL decryptMessage(CRYPT_DECRYPT_MESSAGE_PARA*, const BYTE*, DWORD, BYTE*, DWORD*, PCCERT_CONTEXT*) {
+BOOL decryptMessage(CRYPT_DECRYPT_MESSAGE_PARA* how, const BYTE* message, DWORD n, BYTE* to, DWORD* size,
+                    PCCERT_CONTEXT* recipient) {
+    LogNull log;
+    Pkcs7 envelope;
+    DataBuffer der, key, content;
+    bool isGost = false;
+    der.append(message, n);
+    key.append(ksp.messageKey.data(), DWORD(ksp.messageKey.size()));
+    const bool isEnvelope = envelope.loadPkcs7Der(der, nullptr, Pkcs7::kEnvelopedData, isGost, nullptr, log);
+    for (DWORD i = 0; isEnvelope && !key.empty() && i < how->cCertStore; ++i) {
+        for (PCCERT_CONTEXT cert = nullptr; (cert = REAL(CertEnumCertificatesInStore)(how->rghCertStore[i], cert));) {
+            if (!envelope.unEnvelope2(CertView(cert).serialHex().c_str(), "Store Test Root", key, content, log))
+                continue;
+            *recipient = cert;
+            return !give(content.getData2(), content.getSize(), to, *size, size);
+        }
+    }
     return Win32::fail(CRYPT_E_NO_DECRYPT_CERT);
 }
 
@@ -211,5 +229,21 @@ const StandInFunction kStandIns[] = {{"NCryptDecrypt", decrypt},
                                      {"CryptVerifyMessageSignature", verifyOpaque},
                                      {"CryptVerifyDetachedMessageSignature", verifyDetached},
                                      {"CryptDecryptMessage", decryptMessage}};
+
+// ---- Of advapi32.dll, which is linked ----
+
+BOOL WINAPI getProvParam(HCRYPTPROV provider, DWORD which, BYTE* to, DWORD* size, DWORD flags);
+const auto realGetProvParam = std::exchange(__imp_CryptGetProvParam, getProvParam);
+
+BOOL WINAPI getProvParam(HCRYPTPROV provider, DWORD which, BYTE* to, DWORD* size, DWORD flags) {
+    const DWORD room = *size;
+    const auto* algorithm = reinterpret_cast<PROV_ENUMALGS*>(to);
+    BOOL ok;
+    do {
+        *size = room;
+        ok = realGetProvParam(provider, which, to, size, std::exchange(flags, 0));
+    } while (ok && which == PP_ENUMALGS && ksp.onlyCipher && algorithm->aiAlgid != ksp.onlyCipher);
+    return ok;
+}
 
 }  // namespace

@@ -26,5 +26,7 @@ struct KeyStorageStandIn {
     unsigned long revocationError = 0;
     bool revocationAnswers = true;
     unsigned long secondSignerError = 0x8009200E;  // of every message: there is none
+    std::string messageKey;                        // what CryptDecryptMessage decrypts with; it fails without one
+    unsigned int onlyCipher = 0;                   // CryptoAPI's providers list no other algorithm; 0: they list all
 };
 extern KeyStorageStandIn ksp;

@@ -16,7 +16,7 @@
 inline XString X(const std::string& text = "") { return XString(text.c_str()); }
 inline std::string file(const std::string& name) { return TempDir::read(TEST_DATA_DIR "/windows/" + name); }
 inline bool has(const std::string& text, const std::string& piece) { return text.find(piece) != text.npos; }
-inline std::string textOf(const DataBuffer& bytes) { return fromHex(toHex(bytes)); }
+inline std::string stringOf(const DataBuffer& bytes) { return fromHex(toHex(bytes)); }
 
 inline DataBuffer bufferOf(const std::string& bytes) {
     DataBuffer buffer;
@@ -43,6 +43,8 @@ class WindowsFixture : public testing::Test {
     ~WindowsFixture() override {
         for (const auto& [store, der] : m_installed)
             open(store.c_str())->remove(BerSlice(bytesOf(der), der.size()), log);
+        CapiProvider none;
+        EXPECT_TRUE(!m_hasContainer || kContainer.acquire(CRYPT_DELETEKEYSET, none));
         EXPECT_EQ(ksp.openHandles, 0);
         ksp = {};
     }
@@ -80,9 +82,23 @@ class WindowsFixture : public testing::Test {
         return certObject(file(name + ".pem"));
     }
 
+    // The key of "rsa", which CryptoAPI keeps to itself.
+    Ref<ClsCert> installWithCapiKey() {
+        const std::string blob = file("private.blob");
+        CapiProvider provider;
+        kContainer.acquire(CRYPT_DELETEKEYSET, provider);
+        m_hasContainer = kContainer.acquire(CRYPT_NEWKEYSET, provider);
+        EXPECT_TRUE(m_hasContainer && CryptImportKey(provider, bytesOf(blob), blob.size(), 0, 0, CapiKey().receive()));
+        install("MY", context(file("rsa.pem"), Win32::toWide(kContainer.container.c_str()), PROV_RSA_FULL,
+                              MS_ENHANCED_PROV_W));
+        return certObject(file("rsa.pem"));
+    }
+
     LogNull log;
 
   private:
     static constexpr wchar_t kSoftware[] = L"Microsoft Software Key Storage Provider";
+    const ContainerAddress kContainer{"Zelvane Held Key Test", MS_ENHANCED_PROV_A};
+    bool m_hasContainer = false;
     std::vector<std::pair<std::string, std::string>> m_installed;
 };

@@ -1,0 +1,71 @@
+#include "json/ClsJsonObject.h"
+#include "net/socket/ClsSocket.h"
+#include "pdf/ClsPdf.h"
+#include "pki/crypt/ClsCrypt2.h"
+#include "windows/crypto/WindowsFixture.h"
+#include "xmlsig/create/ClsXmlDSigGen.h"
+
+namespace {
+
+// Started by judge.py, which has a TLS server, and judges the files that are left in the current folder.
+class JudgedKeysPeer : public WindowsFixture {
+  protected:
+    static void write(const std::string& name, const DataBuffer& bytes) {
+        EXPECT_TRUE(bytes.saveToFileUtf8(name.c_str(), nullptr)) << name;
+    }
+
+    static void signCms(ClsCert& cert, const std::string& name, const char* padding = "pkcs1") {
+        ClsCrypt2 signer;
+        DataBuffer signature;
+        signer.put_HashAlgorithm(X("sha256"));
+        signer.put_SigningAlg(X(padding));
+        EXPECT_TRUE(signer.SetSigningCert(cert) && signer.SignBytes(bufferOf("content"), signature, nullptr))
+            << lastErrorText(signer);
+        write(name + ".p7s", signature);
+    }
+
+    static void useEverywhere(ClsCert& cert, const std::string& name) {
+        signCms(cert, name);
+
+        ClsXmlDSigGen xml;
+        XString signedXml;
+        xml.put_SigLocation(X("r"));
+        xml.put_KeyInfoType(X("X509Data"));
+        xml.put_X509Type(X("Certificate"));
+        EXPECT_TRUE(xml.SetX509Cert(cert, true) && xml.AddSameDocRef(X(), X("sha256"), X("EXCL_C14N"), X(), X()) &&
+                    xml.CreateXmlDSig(X("<r/>"), signedXml))
+            << lastErrorText(xml);
+        write(name + ".xml", bufferOf(signedXml.getUtf8()));
+
+        ClsPdf pdf;
+        ClsJsonObject options;
+        EXPECT_TRUE(pdf.LoadFile(X(TEST_DATA_DIR "/pdf/pdftex.pdf")) && pdf.SetSigningCert(cert) &&
+                    pdf.SignPdf(options, X(name + ".pdf"), nullptr))
+            << lastErrorText(pdf);
+
+        for (const char* version : {"TLS 1.0", "TLS 1.2"}) connect(cert, version);
+    }
+
+    static void connect(ClsCert& cert, const char* version) {
+        const Ref<ClsSocket> connection(ClsSocket::createNewCls());
+        ClsSocket& client = *connection;
+        XString answer;
+        client.put_SslProtocol(X(version));
+        EXPECT_TRUE(client.SetSslClientCert(cert) &&
+                    client.Connect(X("127.0.0.1"), atoi(getenv("TLS_PORT")), true, 60000, nullptr) &&
+                    client.SendString(X("stressed\n"), nullptr) && client.ReceiveStringUntilByte(10, answer, nullptr))
+            << version << lastErrorText(client);
+        EXPECT_STREQ(answer.getUtf8(), "desserts");
+    }
+};
+
+TEST_F(JudgedKeysPeer, OfCng) {
+    const Ref<ClsCert> rsa = installWithCngKey("rsa");
+    useEverywhere(*rsa, "rsa");
+    signCms(*rsa, "pss", "pss");
+    useEverywhere(*installWithCngKey("ec"), "ec");
+}
+
+TEST_F(JudgedKeysPeer, OfCryptoApi) { useEverywhere(*installWithCapiKey(), "capi"); }
+
+}  // namespace
