@@ -191,10 +191,11 @@ def method_body(cls, m, null):
     forms = [argument_forms(a) for a in m.arguments]
     start = 'implOf' if m.success == 'untouched' else 'startCall'
     held = [f['held'] for f in forms if 'held' in f]
-    lines = [f'{cls.implementation}* impl = {start}<{cls.implementation}>(*this{", true" * (m.success == "true")});']
-    lines += [h + ';' for h in held]
-    lines.append(f'if ({" || ".join("!" + name for name in ["impl"] + [h.split()[1] for h in held])}) return {null};'
-                 .replace(' ;', ';'))
+    taken = [h.split()[1] for h in held]
+    succeeds = ', ' + (' && '.join(f'{name} != nullptr' for name in taken) or 'true') if m.success == 'true' else ''
+    lines = [h + ';' for h in held]
+    lines.append(f'{cls.implementation}* impl = {start}<{cls.implementation}>(*this{succeeds});')
+    lines.append(f'if ({" || ".join("!" + name for name in ["impl"] + taken)}) return {null};'.replace(' ;', ';'))
     lines += [f['local'] for f in forms if 'local' in f]
     if m.flags & {'events', 'calls-back'}:
         lines.append('RefCountedObjectOwner kept(impl);')
@@ -340,7 +341,7 @@ def life_functions(cls):
              f'return withAdapter<{adapter}>({name}::createNew(ownsEvents != 0));')])
     yield ('Lets any other object report events. It forgets those that were set.',
            [(f'void {name}_setupReturnedObjCb({name}* self)',
-             f'if (!self) return;\nself->m_ownsCallbackObject = true;\nwithAdapter<{adapter}>(self);')])
+             f'if (self) giveAdapter<{adapter}>(*self);')])
     yield ('What the object calls while it works; null: nothing. Set them before.',
            [(f'void {name}_setFn{event}W({name}* self, Zv{event}Fn fn)',
              f'auto* adapter = self ? adapterOf<{adapter}>(self->get_EventCallbackObject()) : nullptr;\n'

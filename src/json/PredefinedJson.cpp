@@ -1,6 +1,7 @@
 #include "json/PredefinedJson.h"
 
 #include "core/base/CritSecExitor.h"
+#include "core/base/Lasting.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/strings/StringBuffer.h"
 
@@ -18,29 +19,23 @@ struct Templates {
     }
 };
 
-// Lives until the process ends, so that a late caller still finds the lock.
-Templates& templates() {
-    static auto* all = new Templates;
-    return *all;
-}
-
 }  // namespace
 
 bool PredefinedJson::getPredefinedJson(const char* name, StringBuffer& out) {
-    Templates& all = templates();
+    Templates& all = lasting<Templates>();
     CritSecExitor lock(&all.m_lock);
     out.clear();
     return all.texts() && all.texts()->hashLookupString(name, out);
 }
 
 bool PredefinedJson::addPredefinedJson(const char* name, const StringBuffer& text) {
-    Templates& all = templates();
+    Templates& all = lasting<Templates>();
     CritSecExitor lock(&all.m_lock);
     return all.texts() && all.texts()->hashInsertString(name, text.getString());
 }
 
 void PredefinedJson::cleanupMemory() {
-    Templates& all = templates();
+    Templates& all = lasting<Templates>();
     CritSecExitor lock(&all.m_lock);
     // Before the first use there is nothing to clean up, and the table can still be created.
     if (!all.m_texts) return;

@@ -15,6 +15,7 @@
 #include "zelvane/ZvByteData.h"
 #include "zelvane/ZvDateTimeU.h"
 #include "zelvane/ZvString.h"
+#include "zelvane/ZvStringArrayU.h"
 #include "zelvane/ZvStringBuilderU.h"
 #include "zelvane/ZvTaskU.h"
 #include "zelvane/ZvText.h"
@@ -100,6 +101,12 @@ TEST(Classes, LastMethodSuccess) {
     text.put_LastMethodSuccess(false);
     EXPECT_TRUE(text.Append(zvText(u"x")));
     EXPECT_TRUE(text.get_LastMethodSuccess());
+
+    ZvStringArrayU list, copy(list);  // a copy holds nothing
+    list.Union(list);
+    EXPECT_TRUE(list.get_LastMethodSuccess());
+    list.Union(copy);
+    EXPECT_FALSE(list.get_LastMethodSuccess());
 
     ZvDateTimeU date;
     date.OlderThan(1, zvText(u"days"));

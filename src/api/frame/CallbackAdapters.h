@@ -33,6 +33,7 @@ class CallbackAdapter : public Interface {
   public:
     static constexpr int kKind = Kind;
     CallbackAdapter() { this->m_adapterKind = Kind; }
+    ~CallbackAdapter() override { delete m_replaced; }
 
     void AbortCheck(bool* abort) override { ask(m_abortCheck, abort); }
     void PercentDone(int percentDone, bool* abort) override { ask(m_percentDone, abort, percentDone); }
@@ -45,6 +46,8 @@ class CallbackAdapter : public Interface {
     ZvProgressInfoFn m_progressInfo = nullptr;
     ZvTaskIdCompletedFn m_taskIdCompleted = nullptr;
     ZvTextDataFn m_textData = nullptr;
+
+    ZvBaseProgressU* m_replaced = nullptr;  // owned
 };
 
 class DsoBaseProgressU : public CallbackAdapter<ZvBaseProgressU, 21> {
@@ -206,4 +209,16 @@ Object* withAdapter(Object* object) {
     Adapter* adapter = object ? new (std::nothrow) Adapter : nullptr;
     if (adapter) object->put_EventCallbackObject(adapter);
     return object;
+}
+
+// The same for an object that owns its adapter from now on. The one that it had before stays until its end, since tasks
+// may still report to it.
+template <class Adapter, class Object>
+void giveAdapter(Object& object) {
+    Adapter* const before =
+        object.m_ownsCallbackObject ? adapterOf<Adapter>(object.get_EventCallbackObject()) : nullptr;
+    object.m_ownsCallbackObject = true;
+    withAdapter<Adapter>(&object);
+    Adapter* const now = adapterOf<Adapter>(object.get_EventCallbackObject());
+    if (now && now != before) now->m_replaced = before;
 }

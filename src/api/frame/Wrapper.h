@@ -22,8 +22,8 @@ struct _SYSTEMTIME;
 // arguments, makes one call and converts the result:
 //
 //     bool ZvHttpU::QuickGetStr(const uint16_t* url, ZvString& out) {
-//         ClsHttp* impl = startCall<ClsHttp>(*this);
 //         XString* outText = out.getImpl();
+//         ClsHttp* impl = startCall<ClsHttp>(*this);
 //         if (!impl || !outText) return false;
 //         RefCountedObjectOwner kept(impl);  // a handler may delete the exported object
 //         PevCallbackRouter events(*this);

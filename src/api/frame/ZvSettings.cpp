@@ -8,6 +8,7 @@
 #include "net/dns/DnsCache.h"
 #include "objects/files/ClsCache.h"
 #include "pki/store/TrustedRoots.h"
+#include "publickey/ec/EcCurve.h"
 #include "xml/tree/TreeInfo.h"
 
 void ZvSettings::initializeMultithreaded() {
@@ -29,6 +30,7 @@ void ZvSettings::cleanupMemory() {
         PredefinedJson::cleanupMemory();
         TreeInfo::cleanupMemory();
         EncodingConvert::cleanupMemory();
+        EcCurve::cleanupMemory();
         ZelvaneRand::cleanupMemory();
     }
     m_calledCleanupMemory = true;

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <new>
 
+#include "core/base/Lasting.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/XString.h"
@@ -60,12 +61,9 @@ struct _zvThreadPool::State {
 
 namespace {
 
-// The one pool. Neither is ever destroyed, since workers outlive the end of main.
-std::mutex& poolMutex() {
-    static auto* mutex = new std::mutex;
-    return *mutex;
-}
+// The one pool.
 _zvThreadPool* thePool = nullptr;  // one reference
+std::mutex& poolMutex() { return lasting<std::mutex, _zvThreadPool>(); }
 
 thread_local const _zvThreadPool* poolOfWorker = nullptr;
 

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <string>
 
+#include "core/base/Lasting.h"
 #include "core/log/ErrnoKeeper.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
@@ -15,15 +16,11 @@ namespace {
 
 std::atomic<bool> on{false};
 
-// Never destroyed: workers may write while the process ends.
 struct Target {
     std::mutex mutex;
     XString path;
 };
-Target& target() {
-    static Target* only = new Target;
-    return *only;
-}
+Target& target() { return lasting<Target>(); }
 
 void appendLocalTimestamp(StringBuffer& out) {
     const long long ms = Psdk::getCurrentTimestamp();

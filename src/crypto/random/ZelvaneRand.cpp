@@ -149,7 +149,9 @@ bool ZelvaneRand::randomBytes2(unsigned int n, DataBuffer& out, LogBase& log) {
 bool ZelvaneRand::randomEncoded(unsigned int n, const char* encodingName, StringBuffer& out) {
     DataBuffer bytes;
     bytes.m_secure = true;
-    return randomBytes(n, bytes) && bytes.encodeDB(encodingName, out);
+    StringBuffer text;  // an encoding that isn't known would clear what is there
+    text.setSecureBuf(true);
+    return randomBytes(n, bytes) && bytes.encodeDB(encodingName, text) && out.append(text);
 }
 
 unsigned int ZelvaneRand::randomUnsignedLong() {

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "core/base/CritSecExitor.h"
+#include "core/base/Lasting.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
@@ -38,11 +39,9 @@ struct Generations {
 
 std::atomic<bool> used{false};
 
-// Lives until the process ends, so that a late caller still finds the lock.
 Generations& generations() {
-    static auto* all = new Generations;
     used = true;
-    return *all;
+    return lasting<Generations>();
 }
 
 bool hasExpired(const DnsCacheRecord& record) {

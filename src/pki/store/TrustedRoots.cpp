@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/base/CritSecExitor.h"
+#include "core/base/Lasting.h"
 #include "core/base/ObjectOwner.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArray.h"
@@ -19,7 +20,6 @@ struct Root : NonRefCountedObj {
     DataBuffer der;
 };
 
-// Lives until the process ends, so that a late caller still finds the lock.
 class RootSet : public ZelvaneCritSec {
   public:
     enum Answer { kListed, kNotListed, kEmpty, kGone };
@@ -114,12 +114,9 @@ void RootSet::cleanUp() {
     m_gone = true;
 }
 
-// Not on the heap, so that cleanupMemory leaves nothing there.
 template <class Owner>
 RootSet& setOf() {
-    alignas(RootSet) static unsigned char room[sizeof(RootSet)];
-    static RootSet* const set = new (room) RootSet;
-    return *set;
+    return lasting<RootSet, Owner>();
 }
 
 }  // namespace

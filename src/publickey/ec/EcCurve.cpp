@@ -45,15 +45,21 @@ void EcCurve::setUp(const EcParameters& from) {
     m_points->fillTable(*this, oddBase, 1);
 }
 
+// One set for each way to multiply: the tests ask for both.
+static EcCurve curves[2][EcParameters::kCount];
+
 const EcCurve* EcCurve::at(int index) {
-    // One set for each way to multiply: the tests ask for both.
-    static EcCurve curves[2][EcParameters::kCount];
     static std::once_flag ready[2][EcParameters::kCount];
     const EcParameters* parameters = EcParameters::at(index);
     if (!parameters) return nullptr;
     const int set = EcField::hasFastProducts();
     std::call_once(ready[set][index], [&] { curves[set][index].setUp(*parameters); });
     return &curves[set][index];
+}
+
+void EcCurve::cleanupMemory() {
+    for (auto& set : curves)
+        for (EcCurve& curve : set) delete[] curve.m_baseTable.exchange(nullptr);
 }
 
 const EcCurve* EcCurve::byName(const char* name) {
@@ -182,7 +188,7 @@ const uint64_t* EcCurve::baseTable() const {
     uint64_t* fresh = new (std::nothrow) uint64_t[(size_t)(digits << (width - 1)) * 2 * field.limbs];
     if (!fresh) return nullptr;
     m_points->fillTable(*this, fresh, digits);
-    // Another thread may have been quicker. The table stays for the life of the process.
+    // Another thread may have been quicker. The table stays until cleanupMemory.
     if (m_baseTable.compare_exchange_strong(table, fresh, std::memory_order_acq_rel)) return fresh;
     delete[] fresh;
     return table;

@@ -34,6 +34,7 @@ class EcCurve {
     static const EcCurve* byName(const char* name);  // in any case, between any white space; null when unknown
     static const EcCurve* byOid(const char* oid);
     static const EcCurve* at(int index);  // 0, 1, 2 …; null beyond the last
+    static void cleanupMemory();          // of what the next use makes again; no other thread may use a curve then
 
     const EcParameters* parameters;
     EcField field, order;

@@ -77,6 +77,7 @@ int connect(int socket, const sockaddr* address, socklen_t size) {
 int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** result) {
     addrinfo numeric = hints ? *hints : addrinfo{};
     numeric.ai_flags |= AI_NUMERICHOST;
+    if (host && strcmp(host, "loopback.test") == 0) host = "127.0.0.1";
     return REAL(getaddrinfo)(host, service, &numeric, result);
 }
 

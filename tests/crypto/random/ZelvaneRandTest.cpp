@@ -123,6 +123,7 @@ TEST(ZelvaneRand, EncodesAndCounts) {
     LogNull log;
     StringBuffer text("x");
     EXPECT_TRUE(ZelvaneRand::randomEncoded(10, "hex", text));
+    EXPECT_FALSE(ZelvaneRand::randomEncoded(10, "nonsense", text));
     EXPECT_EQ(21u, text.getSize());
     EXPECT_EQ(strspn(text.getString() + 1, "0123456789ABCDEF"), 20u);
     EXPECT_FALSE(ZelvaneRand::prngImportEntropy(StringBuffer("%"), log));

@@ -1,4 +1,5 @@
 // The texts of a message: finding them, setting them, and the charset that they need.
+#include "core/base/Lasting.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/text/UnicodeInfo.h"
 #include "html/_zvHtml.h"
@@ -24,9 +25,8 @@ const DataBuffer& Email2::getEffectiveBodyData() const {
         const bool skipsFirst = getPart(0)->isNotAlternativeBody() && getPart(1) && !getPart(1)->isNotAlternativeBody();
         return getPart(skipsFirst ? 1 : 0)->getEffectiveBodyData();
     }
-    static const DataBuffer& nothing = *new DataBuffer;
     for (const char* type : {"application", "image", "video", "audio"}) {
-        if (typeBeginsWith(type)) return nothing;
+        if (typeBeginsWith(type)) return lasting<DataBuffer, Email2>();
     }
     return m_body;
 }
