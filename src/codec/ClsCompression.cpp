@@ -132,7 +132,8 @@ bool ClsCompression::decompress(const char* method, Step step, Input in, Output 
     if (in.bytes) {
         m_log.LogDataUint32("InSize", in.bytes->getSize());
     } else if (step == kWhole) {
-        ok = decodeBinary(text, decoded, true, m_log);
+        // Foreign characters are passed over, but a text of nothing else is no compressed data.
+        ok = decodeBinary(text, decoded, true, m_log) && (text.isEmpty() || !decoded.empty());
     } else {
         ok = m_decoded.decode(*this, text, step == kEnd, decoded, m_log);
     }

@@ -180,6 +180,7 @@ TEST_F(CompressionObject, TextsInEveryForm) {
     }
     c->put_Charset(x("windows-1251"));
     EXPECT_FALSE(c->CompressString(x("\xE4\xB8\xAD"), packed, nullptr));
+    EXPECT_FALSE(c->DecompressStringENC(x("!!!"), back, nullptr));
 
     c->put_Algorithm(x("none"));
     c->put_Charset(x("default"));

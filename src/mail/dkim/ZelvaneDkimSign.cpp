@@ -74,7 +74,8 @@ bool ZelvaneDkim::addDkimSig(const DataBuffer& bytes, const Settings& settings, 
                              StringBuffer& field, LogBase& log) {
     logSettings(settings, log);
     log.LogDataUint32("maxBodyLen", settings.bodyLimit);
-    if (settings.domain.getSize() == 0) {
+    const bool hasDomain = settings.domain.getSize() != 0;
+    if (!hasDomain) {
         log.LogError(
             "Warning: The DkimDomain is empty.  Make sure to set the DkimDomain property (not the DomainKeyDomain "
             "property)");
@@ -111,13 +112,14 @@ bool ZelvaneDkim::addDkimSig(const DataBuffer& bytes, const Settings& settings, 
 
     DataBuffer digest;
     dkim::computeDkimMessageHash(message, canon, hashId, textOf(names), textOf(field), nullptr, digest, log);
-    return finishField(hasBody, digest, key, hashId, field, log);
+    return finishField(hasBody, digest, key, hashId, field, log) && hasDomain;
 }
 
 bool ZelvaneDkim::addDomainKeySig(const DataBuffer& bytes, const Settings& settings, const _zvPublicKey& key,
                                   StringBuffer& field, LogBase& log) {
     logSettings(settings, log);
-    if (settings.domain.getSize() == 0) {
+    const bool hasDomain = settings.domain.getSize() != 0;
+    if (!hasDomain) {
         log.LogError(
             "Warning: The DomainKeyDomain is empty.  Make sure to set the DomainKeyDomain property (not the DkimDomain "
             "property)");
@@ -140,5 +142,5 @@ bool ZelvaneDkim::addDomainKeySig(const DataBuffer& bytes, const Settings& setti
     const bool hasBody = message.getBody(body, log);
     dkim::computeDomainKeyMessageHash(message, 0, body, canon, hashId, textOf(names), digest);
     log.LogDataHexDb("messageHash", digest);
-    return finishField(hasBody, digest, key, hashId, field, log);
+    return finishField(hasBody, digest, key, hashId, field, log) && hasDomain;
 }

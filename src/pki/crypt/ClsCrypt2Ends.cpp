@@ -69,12 +69,13 @@ bool ClsCrypt2::appendText(const DataBuffer& bytes, XString& out) {
 
 // ---- By an encoding that an argument names; an unknown one is base64 ----
 
+// Foreign characters are passed over. A text of nothing else is a failure: it would make a key or a salt empty.
 bool ClsCrypt2::decodeBy(const XString& encoding, const XString& encoded, DataBuffer& out) {
     _clsEncode decoder;
     decoder.put_EncodingMode(encoding);
     if (m_log.m_verboseLogging) m_log.LogDataX("encoding", encoding);
     out.clear();
-    return encoded.isEmpty() || decoder.decodeBinary(encoded, out, false, m_log);
+    return encoded.isEmpty() || (decoder.decodeBinary(encoded, out, false, m_log) && !out.empty());
 }
 
 bool ClsCrypt2::encodeBy(const XString& encoding, const DataBuffer& bytes, XString& out) {

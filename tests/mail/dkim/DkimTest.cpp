@@ -136,6 +136,13 @@ TEST(Dkim, SignsAndReports) {
     bare.m_data.appendStr("From: a@x\n\nbody");
     EXPECT_FALSE(dkim.DkimSign(bare));
     EXPECT_EQ(bytesOf(bare.m_data), "From: a@x\n\nbody");
+
+    // Nobody could look up the key.
+    ClsBinData message;
+    message.m_data.append(kMessage.data(), kMessage.size());
+    dkim.put_DkimDomain(XString());
+    dkim.put_DomainKeyDomain(XString());
+    EXPECT_FALSE(dkim.DkimSign(message) || dkim.DomainKeySign(message));
 }
 
 TEST(Dkim, ForgeriesFail) {

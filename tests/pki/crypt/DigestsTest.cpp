@@ -55,6 +55,7 @@ TEST(CryptDigests, MacsAndCrcs) {
     crypt->SetMacKeyEncoded("85d6be7857556d337f4452fe42d506a80103808afb0db2fd4abff6af4149f51b"_x, "hex"_x);
     EXPECT_TRUE(crypt->MacStringENC("Cryptographic Forum Research Group"_x, out));
     EXPECT_STREQ(out.getUtf8(), "a8061dc1305136c6c22b8baf0c0127a9");
+    EXPECT_FALSE(crypt->SetMacKeyEncoded("xyz"_x, "hex"_x));
 
     const TempDir dir;
     const Text path(dir.write("file", "123456789"));
@@ -75,6 +76,7 @@ TEST(CryptEncodings, Conversions) {
     EXPECT_EQ(got(crypt->EncodeInt(5, 0, true, "hex"_x, out)), "failed");
     EXPECT_EQ(got(crypt->ReEncode("414243"_x, "hex"_x, "base64"_x, out)), "QUJD");
     EXPECT_EQ(got(crypt->ReEncode("300"_x, "declist"_x, "hex"_x, out)), "failed");
+    EXPECT_EQ(got(crypt->ReEncode(""_x, "hex"_x, "base64"_x, out)), "");
     EXPECT_EQ(got(crypt->BytesToString(Bytes(string("\xE9\0b", 3)), "iso-8859-1"_x, out)), "\xC3\xA9");
     EXPECT_EQ(got(crypt->TrimEndingWith("abcxyzxyz"_x, "xyz"_x, out)), "abc");
     EXPECT_EQ(got(crypt->TrimEndingWith("abc"_x, ""_x, out)), "abc");
