@@ -198,6 +198,7 @@ bool ClsSFtp::CopyFileAttr(const XString& localPath, const XString& pathOrHandle
     Operation call(*this, "CopyFileAttr", event);
     call.log.LogDataX("localFilenameOrHandle", localPath);
     Attr attrs;
+    if (localPath.isEmpty()) return call.ends(failWith(call.log, "The path of the local file is empty."));
     return call.ends(call.isReady() && localAttrs(localPath, attrs, call.log) &&
                      changeAttributes({pathOrHandle, isHandle}, attrs, "copyFileAttr", call.io()));
 }

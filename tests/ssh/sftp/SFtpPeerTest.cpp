@@ -103,6 +103,12 @@ TEST_F(SFtpPeer, AttributesAndTheirCache) {
     EXPECT_WORKS(SetOwnerAndGroup(f, false, text, Text(server.peer().expand("{gid}")), nullptr));
     EXPECT_FALSE(sftp->SetOwnerAndGroup(f, false, Text("root"), group, nullptr));
 
+    ASSERT_EQ(runCommand("touch -d @1000000000 " + local.path("old")), 0);
+    EXPECT_WORKS(CopyFileAttr(here("old"), f, false, nullptr));
+    EXPECT_EQ(ClsRef<ClsDateTime>(sftp->GetFileLastModifiedDt(f, true, false, nullptr))->GetAsUnixTime64(false),
+              1000000000);
+    for (const Text& nothing : {Text(), here("none")}) EXPECT_FALSE(sftp->CopyFileAttr(nothing, f, false, nullptr));
+
     EXPECT_WORKS(SymLink(f, Text("link"), nullptr));
     EXPECT_EQ(sftp->GetFileSize64(Text("link"), false, false, nullptr), 1);
     EXPECT_EQ(sftp->GetFileSize64(Text("link"), true, false, nullptr), 5);
