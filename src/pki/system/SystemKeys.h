@@ -2,6 +2,7 @@
 
 #include "pki/token/ClsPkcs11.h"
 
+class _zvPublicKey;
 class MsCertificate;
 
 // The private key that the operating system keeps for a certificate, and may refuse to hand out. Only Windows keeps
@@ -12,8 +13,8 @@ namespace SystemKeys {
 bool isLinked(const Certificate& cert);
 // These look for the certificate in the system's stores, once. The first shows no dialog.
 bool has(const Certificate& cert, LogBase& log);
-bool exportKey(const Certificate& cert, DataBuffer& der, LogBase& log);
-bool isInHardware(const Certificate& cert, LogBase& log);  // by the name of its provider
+bool exportKey(const Certificate& cert, _zvPublicKey& out, LogBase& log);  // with the names of where it is kept
+bool isInHardware(const Certificate& cert, LogBase& log);                  // by the name of its provider
 
 // Whether signing falls to the system: it has the key, and no token's session does.
 bool serves(const Certificate& cert, LogBase& log);

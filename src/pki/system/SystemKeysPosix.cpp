@@ -4,7 +4,7 @@ namespace SystemKeys {
 
 bool isLinked(const Certificate&) { return false; }
 bool has(const Certificate&, LogBase&) { return false; }
-bool exportKey(const Certificate&, DataBuffer&, LogBase&) { return false; }
+bool exportKey(const Certificate&, _zvPublicKey&, LogBase&) { return false; }
 bool isInHardware(const Certificate&, LogBase&) { return false; }
 bool serves(const Certificate&, LogBase&) { return false; }
 bool sign(const Certificate&, const Signing&, const DataBuffer&, DataBuffer&, LogBase&, EcdsaForm) { return false; }

@@ -199,10 +199,8 @@ bool Certificate::getSmartCardNoDialog() const {
 
 bool Certificate::fetchPrivateKey(LogBase& log) const {
     CritSecExitor lock(this);
-    DataBuffer der;
-    der.m_secure = true;
-    if (m_privateKey.isEmpty() && !m_pkcs11 && !m_card && SystemKeys::exportKey(*this, der, log) &&
-        !(m_privateKey.loadAnyDer(der, log) && m_x509->isKeyOf(m_privateKey, log)))
+    if (m_privateKey.isEmpty() && !m_pkcs11 && !m_card &&
+        !(SystemKeys::exportKey(*this, m_privateKey, log) && m_x509->isKeyOf(m_privateKey, log)))
         m_privateKey.clearPublicKey();
     return !m_privateKey.isEmpty();
 }

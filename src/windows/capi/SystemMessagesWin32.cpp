@@ -5,7 +5,9 @@
 #include "core/log/LogNull.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "crypto/hash/_zvHash.h"
 #include "pki/cms/Pkcs7.h"
+#include "pki/cms/Pkcs7_SignedData.h"
 #include "pki/system/SystemMessages.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
@@ -33,13 +35,36 @@ void appendCert(PCCERT_CONTEXT context, ExtPtrArray& holders) {
 
 // ---- Verifying ----
 
+// Not every system compares the digest that a signer has signed with that of the content. One under a hash that only
+// the system knows is left to it.
+bool digestsMatch(const SignedDataParts& parts, const DataBuffer& content, LogBase& log) {
+    for (const BerSlice& element : parts.signerInfos) {
+        SignerInfo signer;
+        if (!signer.load(element, log)) return false;
+        const int hashId = _zvHash::oidToHashAlg(signer.m_digestAlgOid);
+        if (!hashId || !signer.m_signedAttrs) continue;
+        DataBuffer digest;
+        _zvHash::doHash(content.getData2(), content.getSize(), hashId, digest);
+        if (!signer.hasOneDigest() || !signer.m_messageDigest.equals(digest))
+            return failWith(log, "A signer's message digest is not that of the content.");
+    }
+    return true;
+}
+
+bool readSignedData(const DataBuffer& message, SignedDataParts& parts, LogBase& log) {
+    BerSlice signedData;
+    return Pkcs7::readContentInfo(BerSlice(message), signedData, log) == Pkcs7::kSignedData &&
+           parts.read(signedData, log);
+}
+
 // verify(parameters, index, &signer) checks one signer. Only running out of them is a good end.
 template <typename Verify>
 bool verifyAllSigners(ExtPtrArray& signers, LogBase& log, Verify verify) {
     CRYPT_VERIFY_MESSAGE_PARA parameters = {};
     parameters.cbSize = offsetof(CRYPT_VERIFY_MESSAGE_PARA, pvGetArg) + sizeof(void*);
     parameters.dwMsgAndCertEncodingType = kEncoding;
-    for (DWORD index = 0; WinCrypt32::dll.load(log); ++index) {
+    constexpr DWORD kMostSigners = 100;  // each costs a walk through the whole message
+    for (DWORD index = 0; index < kMostSigners && WinCrypt32::dll.load(log); ++index) {
         log.LogDataUint32("signerIndex", index);
         PCCERT_CONTEXT signer = nullptr;
         const bool verified = verify(&parameters, index, &signer);
@@ -157,16 +182,24 @@ bool verifyOpaque(const DataBuffer& message, DataBuffer& content, ExtPtrArray& s
     LogContextExitor context(log, "msLegacyVerifySignature");
     content.clear();
     if (message.empty()) return failWith(log, "input message is empty.");
+    SignedDataParts parts;
+    DataBuffer octets, given;
+    if (!readSignedData(message, parts, log) || !parts.getContent(octets)) return false;
     DWORD contentSize = 0;
     auto verify = [&](CRYPT_VERIFY_MESSAGE_PARA* parameters, DWORD index, PCCERT_CONTEXT* signer) {
         DWORD size = message.getSize();  // the content is shorter
         const bool verified = WinCrypt32::CryptVerifyMessageSignature(
-            parameters, index, message.getData2(), message.getSize(), content.getData2(), &size, signer);
+            parameters, index, message.getData2(), message.getSize(), given.getData2(), &size, signer);
         if (verified) contentSize = size;
         return verified;
     };
-    if (!content.ensureBuffer(message.getSize()) || !verifyAllSigners(signers, log, verify)) return false;
-    content.setDataSize_CAUTION(contentSize);
+    if (!given.ensureBuffer(message.getSize()) || !verifyAllSigners(signers, log, verify)) return false;
+    given.setDataSize_CAUTION(contentSize);
+    // What isn't plain data comes with its header.
+    if (!given.equals(octets) && !BerSlice(given).contentEquals(octets.getDataSafe4(), octets.getSize()))
+        return failWith(log, "The verified content is not that of the message.");
+    if (!digestsMatch(parts, octets, log)) return false;
+    content.takeData(octets);
     log.LogInfo("Opaque signature verified.");
     return true;
 }
@@ -179,11 +212,13 @@ bool verifyDetached(const DataBuffer& signature, _zvDataSource& source, ExtPtrAr
     if (signature.empty()) return failWith(log, "signature is empty");
     const BYTE* data = content.getData2();
     DWORD size = content.getSize();
-    return verifyAllSigners(
-        signers, log, [&](CRYPT_VERIFY_MESSAGE_PARA* parameters, DWORD index, PCCERT_CONTEXT* signer) {
-            return WinCrypt32::CryptVerifyDetachedMessageSignature(parameters, index, signature.getData2(),
-                                                                   signature.getSize(), 1, &data, &size, signer);
-        });
+    auto verify = [&](CRYPT_VERIFY_MESSAGE_PARA* parameters, DWORD index, PCCERT_CONTEXT* signer) {
+        return WinCrypt32::CryptVerifyDetachedMessageSignature(parameters, index, signature.getData2(),
+                                                               signature.getSize(), 1, &data, &size, signer);
+    };
+    SignedDataParts parts;
+    return readSignedData(signature, parts, log) && verifyAllSigners(signers, log, verify) &&
+           digestsMatch(parts, content, log);
 }
 
 bool takesEncrypting(const LogBase& log) { return log.hasOption("MsLegacyEncrypt"); }

@@ -65,10 +65,8 @@ std::string CertView::serialHex() const {
 }
 
 bool CertView::hasSerial(const char* hex) const {
-    const std::string own = serialHex();
-    const StringBuffer wanted(hex);
-    return wanted.equalsIgnoreCase(own.c_str()) ||
-           (own.rfind("00", 0) == 0 && wanted.equalsIgnoreCase(own.c_str() + 2));
+    auto withoutSign = [](const char* digits) { return strncmp(digits, "00", 2) || !digits[2] ? digits : digits + 2; };
+    return StringBuffer(withoutSign(hex)).equalsIgnoreCase(withoutSign(serialHex().c_str()));
 }
 
 bool CertView::isCurrent() const {

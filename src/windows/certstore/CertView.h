@@ -24,7 +24,7 @@ class CertView {
     static bool readsWithoutTags(const BerSlice& name, const char* text);
 
     // ---- The rest ----
-    std::string serialHex() const;          // in lower case
+    std::string serialHex() const;          // in lower case; Windows leaves the sign octet out, and Wine doesn't
     bool hasSerial(const char* hex) const;  // in any case, with the sign octet or without
     bool isCurrent() const;
     // Their content counts; none without the extension.

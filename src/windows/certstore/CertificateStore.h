@@ -52,7 +52,6 @@ class CertificateStore {
     Found findByPolicy(const char* oid, LogBase& log) const;
     Found findByHash(const DataBuffer& md5OrSha1) const;
     Found findCopy(const BerSlice& der) const;  // octet for octet
-    Found findIssuerOf(const CertView& cert) const;
 
     // The first of those with the least rank; a rank of 0 ends the walk.
     static constexpr int kNoMatch = INT_MAX;

@@ -76,8 +76,7 @@ Found CertificateStore::findBySerialAndIssuer(const char* serialHex, const char*
 }
 
 Found CertificateStore::findBySerial(const char* serialHex) const {
-    const StringBuffer wanted(serialHex);
-    return findFirst([&](const CertView& cert) { return wanted.equalsIgnoreCase(cert.serialHex().c_str()); });
+    return findFirst([serialHex](const CertView& cert) { return cert.hasSerial(serialHex); });
 }
 
 Found CertificateStore::findByKeyContainer(const char* name) const {
@@ -124,5 +123,3 @@ Found CertificateStore::findCopy(const BerSlice& der) const {
     Found found = findByHash(hash);
     return found && found->view().der().equals(der) ? std::move(found) : nullptr;
 }
-
-Found CertificateStore::findIssuerOf(const CertView& cert) const { return find(CERT_FIND_ISSUER_OF, cert.context()); }

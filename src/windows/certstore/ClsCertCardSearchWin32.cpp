@@ -128,18 +128,19 @@ bool ClsCert::locateModule(StringBuffer& path) { return findVendorLibrary(path);
 bool ClsCert::findLoadCertFromScMinidriver(const XString& selector, LogBase& log) {
     if (log.hasOption("NoScMinidriver")) return false;
     LogContextExitor context(log, "check_scminidriver");
+    bool hasSearched = false;
     for (const Card& card : presentCards(selector, log)) {
         const ClsRef<ClsScMinidriver> driver(card.hasUsableModule() ? ClsScMinidriver::createNewCls() : nullptr);
-        if (!driver || !driver->acquireContext(card.reader.getString(), log) ||
-            !findOnCard(*driver, selector, *this, log))
-            continue;
+        if (!driver || !driver->acquireContext(card.reader.getString(), log)) continue;
+        hasSearched = true;
+        if (!findOnCard(*driver, selector, *this, log)) continue;
         log.LogDataSb("chosenReader", card.reader);
         log.LogInfo("Success. Using ScMinidriver.");
         m_cardAtr.setFromSbUtf8(card.atr);
         checkPropagateSmartCardPin(log);
         return true;
     }
-    return false;
+    return hasSearched && failWith(log, "Checked one or more cards via ScMinidriver, but no desired certs found.");
 }
 
 // A card that has refused the PIN, or has shown that it lacks the certificate, ends the search.
@@ -176,6 +177,8 @@ bool ClsCert::searchCards(const XString& selector, LogBase& log) {
     auto byCapi = [&](const CryptoSP& provider) { return take(loadByCapi(provider, m_smartCardPin, log)); };
     if (selector.isEmpty()) return routes.tryBoth(providerOfPresentCard(log).c_str(), byCng, byCapi, log);
     if (!namesCertificate(selector)) return routes.tryBoth(selector.getUtf8(), byCng, byCapi, log);
-    const std::string provider = CardProviders::chooseForCng("", log);
-    return !provider.empty() && byCng(provider);
+    // The card is one that Windows serves itself, or that of an installed vendor.
+    if (byCng(KeyStorage::kSmartCardProvider)) return true;
+    const std::string vendors = CardProviders::chooseForCng("", log);
+    return !vendors.empty() && vendors != KeyStorage::kSmartCardProvider && byCng(vendors);
 }

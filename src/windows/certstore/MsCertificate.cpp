@@ -64,6 +64,31 @@ Certificate* MsCertificate::toCertificate(Owner found, KeyAccess access, LogBase
 
 // ---- Trust ----
 
+// What speaks against a chain, in the words of Windows.
+static void logTrustErrors(DWORD status, LogBase& log) {
+#define NAMED(error) \
+    { error, #error }
+    static const std::pair<DWORD, const char*> kErrors[] = {NAMED(CERT_TRUST_IS_NOT_TIME_VALID),
+                                                            NAMED(CERT_TRUST_IS_REVOKED),
+                                                            NAMED(CERT_TRUST_IS_NOT_SIGNATURE_VALID),
+                                                            NAMED(CERT_TRUST_IS_NOT_VALID_FOR_USAGE),
+                                                            NAMED(CERT_TRUST_IS_UNTRUSTED_ROOT),
+                                                            NAMED(CERT_TRUST_REVOCATION_STATUS_UNKNOWN),
+                                                            NAMED(CERT_TRUST_IS_CYCLIC),
+                                                            NAMED(CERT_TRUST_INVALID_EXTENSION),
+                                                            NAMED(CERT_TRUST_INVALID_POLICY_CONSTRAINTS),
+                                                            NAMED(CERT_TRUST_INVALID_BASIC_CONSTRAINTS),
+                                                            NAMED(CERT_TRUST_INVALID_NAME_CONSTRAINTS),
+                                                            NAMED(CERT_TRUST_IS_OFFLINE_REVOCATION),
+                                                            NAMED(CERT_TRUST_IS_EXPLICIT_DISTRUST),
+                                                            NAMED(CERT_TRUST_HAS_WEAK_SIGNATURE),
+                                                            NAMED(CERT_TRUST_IS_PARTIAL_CHAIN)};
+#undef NAMED
+    for (const auto& [error, name] : kErrors) {
+        if (status & error) log.LogInfo(name);
+    }
+}
+
 bool MsCertificate::hasTrustedRoot(LogBase& log) {
     LogContextExitor context(log, "msCert_isTrustedRoot");
     if (m_hasTrustedRoot) return *m_hasTrustedRoot;
@@ -78,8 +103,11 @@ bool MsCertificate::hasTrustedRoot(LogBase& log) {
     if (log.m_verboseLogging) {
         log.LogHex("TrustStatus.dwErrorStatus", status.dwErrorStatus);
         log.LogHex("TrustStatus.dwInfoStatus", status.dwInfoStatus);
+        logTrustErrors(status.dwErrorStatus, log);
     }
-    m_hasTrustedRoot = !(status.dwErrorStatus & (CERT_TRUST_IS_UNTRUSTED_ROOT | CERT_TRUST_IS_PARTIAL_CHAIN));
+    // A chain that only names hold together may end in a root that has nothing to do with the certificate.
+    m_hasTrustedRoot = !(status.dwErrorStatus & (CERT_TRUST_IS_UNTRUSTED_ROOT | CERT_TRUST_IS_PARTIAL_CHAIN |
+                                                 CERT_TRUST_IS_NOT_SIGNATURE_VALID | CERT_TRUST_IS_EXPLICIT_DISTRUST));
     return *m_hasTrustedRoot;
 }
 

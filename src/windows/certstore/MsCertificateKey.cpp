@@ -98,8 +98,11 @@ bool MsCertificate::exportPrivateKey(DataBuffer& der, LogBase& log) {
     const KeyProvInfo* info = keyProvInfo(log);
     if (!info || m_notExportable) return false;
     LogContextExitor context(log, "msCertGetPrivateKeyAsDER");
-    if (!hasPrivateKey(kSilent, log) || !m_key) {
-        if (log.m_verboseLogging) log.LogInfo("Unable to acquire private key.");
+    const bool exists = hasPrivateKey(kSilent, log);
+    if (!m_key) {
+        if (log.m_verboseLogging)
+            log.LogInfo(exists ? "The private key isn't exported because Windows would display a UI dialog."
+                               : "Unable to acquire private key.");
         return false;
     }
     return keyIsCng() ? exportFromCng(*info, der, log) : exportFromCapi(der, log);

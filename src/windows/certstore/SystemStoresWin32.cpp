@@ -17,6 +17,12 @@ namespace SystemStores {
 using Stores = WindowsCertStores;
 using Name = Stores::Name;
 
+static ClsRef<Certificate> parse(const CertView& cert) {
+    LogNull quiet;
+    return ClsRef<Certificate>::sharing(
+        Certificate::createFromDer2(cert.der().data(), cert.der().size(), nullptr, quiet));
+}
+
 // ---- Searches ----
 
 Certificate* addBySerial(const SystemCerts& to, const char* serialHex, const char* issuerCN, const char* issuerDN,
@@ -75,7 +81,7 @@ Certificate* addBySubjectOid(const SystemCerts& to, const XString& oid, const XS
     return nullptr;
 }
 
-// First as Windows finds issuers, then by common name and key identifier.
+// Whoever has signed it comes first: authorities change their keys, and anybody can send a certificate with their name.
 Certificate* addIssuerOf(const SystemCerts& to, const Certificate& cert, LogBase& log) {
     static constexpr Stores::Order kOrder = {Stores::kCa,
                                              Stores::kRoot,
@@ -85,22 +91,28 @@ Certificate* addIssuerOf(const SystemCerts& to, const Certificate& cert, LogBase
                                              Stores::kAuthRoot,
                                              Stores::kTrustedPeople,
                                              Stores::kTrustedPublisher};
-    const DataBuffer& der = cert.x509().der();
-    const MsCertificate::Owner child = MsCertificate::adopt(
-        WinCrypt32::CertCreateCertificateContext(X509_ASN_ENCODING, der.getData2(), der.getSize()));
-    if (!child) return nullptr;
-    auto byWindows = [&child](const CertificateStore& store, Name) { return store.findIssuerOf(child->view()); };
-    if (Certificate* issuer = Stores::addTo(to, kOrder, byWindows, log)) return issuer;
+    const ZelvaneX509& x509 = cert.x509();
+    auto bySignature = [&x509](const CertificateStore& store, Name) {
+        return store.findFirst([&x509](const CertView& candidate) {
+            if (!candidate.subject().equals(x509.issuerName())) return false;
+            LogNull quiet;
+            const auto parsed = parse(candidate);
+            return parsed && x509.isSignedBy(parsed->x509(), quiet);
+        });
+    };
+    if (Certificate* issuer = Stores::addTo(to, kOrder, bySignature, log)) return issuer;
 
+    // Not every signature can be checked.
     StringBuffer commonName;
-    if (!DistinguishedName::getNameValue(child->view().issuer(), szOID_COMMON_NAME, commonName)) return nullptr;
-    const BerSlice keyId = child->view().authorityKeyId();
+    const bool hasCN = DistinguishedName::getNameValue(x509.issuerName(), szOID_COMMON_NAME, commonName);
+    const BerSlice keyId = x509.authorityKeyId();
     auto byName = [&](const CertificateStore& store, Name name) {
         return store.findFirst([&](const CertView& candidate) {
             const BerSlice own = candidate.subjectKeyId();
-            return (own && keyId ? own.contentEquals(keyId.content(), keyId.contentSize()) : !own && !keyId) &&
-                   CertView::hasPart(candidate.subject(), "CN", commonName.getString()) &&
-                   (name == Stores::kRoot || name == Stores::kMy || !candidate.isSelfIssued());
+            return candidate.subject().equals(x509.issuerName()) ||
+                   (hasCN && CertView::hasPart(candidate.subject(), "CN", commonName.getString()) &&
+                    (own && keyId ? own.contentEquals(keyId.content(), keyId.contentSize()) : !own && !keyId) &&
+                    (name == Stores::kRoot || name == Stores::kMy || !candidate.isSelfIssued()));
         });
     };
     return Stores::addTo(to, kOrder, byName, log);
@@ -110,6 +122,12 @@ void release(WindowsCertStores* stores) { delete stores; }
 
 // ---- Trust ----
 
+// The user, or his administrator, has put it among the untrusted certificates.
+static bool isWithdrawn(const CertView& root, Stores& stores) {
+    return bool(stores.find({Stores::kDisallowed},
+                            [&root](const CertificateStore& store, Name) { return store.findCopy(root.der()); }));
+}
+
 void loadRoots() {
     static std::once_flag once;
     if (!ZvSettings::m_autoSearchWinCertStores || SysTrustedRoots::isFilled()) return;
@@ -117,9 +135,11 @@ void loadRoots() {
         LogNull quiet;
         ExtPtrArray roots;
         roots.m_ownsObjects = true;
-        Stores().find({Stores::kRoot}, [&](const CertificateStore& store, Name) {
+        Stores stores;
+        stores.find({Stores::kRoot}, [&](const CertificateStore& store, Name) {
             return store.findFirst([&](const CertView& cert) {
-                std::unique_ptr<UnparsedCert> root(UnparsedCert::createNewObject());
+                std::unique_ptr<UnparsedCert> root(isWithdrawn(cert, stores) ? nullptr
+                                                                             : UnparsedCert::createNewObject());
                 if (!root || !cert.der().appendTo(root->m_der)) return false;
                 DistinguishedName::nameToText(cert.subject(), false, 0, root->m_subjectDN.getUtf8Sb_rw(), quiet);
                 if (roots.appendPtr(root.get())) root.release();
@@ -132,14 +152,13 @@ void loadRoots() {
 
 bool hasRoot(const ZelvaneX509& x509, LogBase& log) {
     if (!ZvSettings::m_autoSearchWinCertStores) return false;
-    auto isIt = [&x509](const CertView& root) {
-        LogNull quiet;
+    Stores stores;
+    auto isIt = [&](const CertView& root) {
         if (!root.subject().equals(x509.subjectName())) return false;
-        const auto parsed = ClsRef<Certificate>::sharing(
-            Certificate::createFromDer2(root.der().data(), root.der().size(), nullptr, quiet));
-        return parsed && parsed->x509().hasSameKey(x509);
+        const auto parsed = parse(root);
+        return parsed && parsed->x509().hasSameKey(x509) && !isWithdrawn(root, stores);
     };
-    if (!Stores().find({Stores::kRoot}, [&](const CertificateStore& store, Name) { return store.findFirst(isIt); }))
+    if (!stores.find({Stores::kRoot}, [&](const CertificateStore& store, Name) { return store.findFirst(isIt); }))
         return false;
     if (log.m_verboseLogging) log.LogInfo("This cert was found in a trusted CA roots store on this Windows system.");
     return true;

@@ -11,8 +11,15 @@
 #include "zelvane/ZvSettings.h"
 
 CertificateStore::Found WindowsCertStores::find(Order order, const Search& search, Name* where) {
-    static const char* const kNames[kNumNames] = {
-        "MY", "ADDRESSBOOK", "CA", "ROOT", "CertificationAuthority", "AuthRoot", "TrustedPeople", "TrustedPublisher"};
+    static const char* const kNames[kNumNames] = {"MY",
+                                                  "ADDRESSBOOK",
+                                                  "CA",
+                                                  "ROOT",
+                                                  "CertificationAuthority",
+                                                  "AuthRoot",
+                                                  "TrustedPeople",
+                                                  "TrustedPublisher",
+                                                  "Disallowed"};
     CritSecExitor lock(this);
     LogNull quiet;  // few systems have all of them
     for (const Name name : order) {

@@ -21,6 +21,7 @@ class WindowsCertStores : ZelvaneCritSec {
         kAuthRoot,
         kTrustedPeople,
         kTrustedPublisher,
+        kDisallowed,  // what is there is trusted by nobody
         kNumNames
     };
     using Order = std::initializer_list<Name>;

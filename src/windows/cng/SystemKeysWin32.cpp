@@ -28,10 +28,16 @@ bool has(const Certificate& cert, LogBase& log) {
     return half && half->hasPrivateKey(MsCertificate::kSilent, log);
 }
 
-bool exportKey(const Certificate& cert, DataBuffer& der, LogBase& log) {
+bool exportKey(const Certificate& cert, _zvPublicKey& out, LogBase& log) {
     CritSecExitor lock(&cert);
+    DataBuffer der;
+    der.m_secure = true;
     MsCertificate* half = halfOf(cert, log);
-    return half && half->exportPrivateKey(der, log);
+    if (!half || !half->exportPrivateKey(der, log) || !out.loadAnyDer(der, log)) return false;
+    const ContainerAddress& address = half->keyProvInfo(log)->address;
+    SafeBagAttributes* names = out.editBagAttrs();
+    return names && names->friendlyName.setString(address.container.c_str()) &&
+           names->storageProvider.setString(address.provider.c_str());
 }
 
 bool isInHardware(const Certificate& cert, LogBase& log) {

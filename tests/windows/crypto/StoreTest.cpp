@@ -4,6 +4,7 @@
 #include "pki/cert/ClsCertStore.h"
 #include "pki/keystore/ClsPfx.h"
 #include "pki/store/SystemCerts.h"
+#include "pki/system/SystemStores.h"
 #include "windows/certstore/CardProviders.h"
 #include "windows/certstore/ClsCreateCS.h"
 #include "windows/crypto/WindowsFixture.h"
@@ -44,6 +45,16 @@ std::string serialOf(ClsCert* found) {
     return serial.getUtf8();
 }
 
+// The first test here: Wine reads the roots when the first chain is built, and never again.
+TEST_F(WindowsStores, ARootsNameAloneEarnsNoTrust) {
+    SystemStores::loadRoots();
+    install("ROOT", context(file("copy.pem")));
+    EXPECT_TRUE(certObject(file("copied.pem"))->get_TrustedRoot());
+    for (const Forged& forged :
+         {Forged{"", cn("Forged"), "", "", "copied.pem"}, Forged{"", "", "", "", "copy.pem", "rsa.pem"}})
+        EXPECT_FALSE(certObject(forged.der())->get_TrustedRoot());
+}
+
 TEST_F(WindowsStores, SearchesGoByAttributesAndPreferWhatIsCurrent) {
     const std::string expired = tlv(0x17, "100101000000Z") + tlv(0x17, "110101000000Z");
     const std::string forServers = UnsignedCert::extension("2.5.29.37", tlv(0x30, tlv(6, fromHex("2b06010505070301"))));
@@ -72,7 +83,7 @@ TEST_F(WindowsStores, SearchesGoByAttributesAndPreferWhatIsCurrent) {
                     {&ClsCertStore::FindCertBySubjectE, "ANN@example.com", "06"},
                     {&ClsCertStore::FindCertForEmail, "ann@example.com", "07"},
                     {&ClsCertStore::FindCertByRfc822Name, "ALT@example.com", "08"},
-                    {&ClsCertStore::FindCertBySerial, " 05 ", "05"},
+                    {&ClsCertStore::FindCertBySerial, " 0005 ", "05"},
                     {&ClsCertStore::FindCertByKeyContainer, "", "none"}};
     for (const auto& row : searches) EXPECT_EQ(serialOf((store.*row.find)(X(row.value))), row.serial) << row.value;
 
@@ -147,6 +158,11 @@ TEST_F(WindowsStores, CertificatesAreLoadedFromThem) {
     EXPECT_FALSE(Ref<ClsPrivateKey>(cert->ExportPrivateKey()));
     cert->put_AvoidWindowsPkAccess(false);
     EXPECT_TRUE(Ref<ClsPrivateKey>(cert->ExportPrivateKey())) << lastErrorText(*cert);
+    DataBuffer exported;
+    ClsPfx pfx;
+    EXPECT_TRUE(cert->ExportToPfxData(X("secret"), false, exported) && pfx.LoadPfxBytes(exported, X("secret")) &&
+                pfx.GetSafeBagAttr(true, 0, X("keyContainerName"), name));
+    EXPECT_STREQ(name.getUtf8(), "rsa");
 }
 
 TEST_F(WindowsStores, ALookAlikeGetsNeitherKeyNorTrust) {
@@ -174,8 +190,18 @@ TEST_F(WindowsStores, ALookAlikeGetsNeitherKeyNorTrust) {
     EXPECT_FALSE(isOwnRoot(*root));
     ZvSettings::m_trustSystemCaRoots = true;
 
+    install("Disallowed", context(file("root.pem")));
+    EXPECT_FALSE(isOwnRoot(*root));
+
     const Ref<ClsCert> forged = certObject(Forged{"", cn("Same serial and issuer")}.der());
     EXPECT_FALSE(forged->HasPrivateKey() || forged->get_HasKeyContainer());
+}
+
+TEST_F(WindowsStores, OfTwoIssuersWithOneNameTheSignerIsFound) {
+    install("CA", context(file("root.pem")));
+    install("ADDRESSBOOK", context(file("copy.pem")));
+    EXPECT_TRUE(certObject(file("copied.pem"))->VerifySignature());
+    EXPECT_TRUE(certObject(file("rsa.pem"))->VerifySignature());
 }
 
 TEST_F(WindowsStores, TheSystemsRootsAreThoseOfWindows) {
