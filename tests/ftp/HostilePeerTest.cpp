@@ -110,6 +110,31 @@ TEST(FtpHostilePeer, NoNameBecomesACommandOrAnotherName) {
     EXPECT_FALSE(has(client.log(), "cret") || client.sent("cret"));
 }
 
+TEST(FtpHostilePeer, PatternsWorkWithoutTheServer) {
+    FakeServer server;
+    const auto lists = [&server](const std::string& lines) {
+        return [&server, lines](Conversation& control, const std::string& argument) {
+            const bool knowsIt = argument.empty();
+            if (knowsIt) control.send("150 here\r\n");
+            server.playData(FakeServer::sends(knowsIt ? lines : ""));
+            control.send(knowsIt ? "226 done\r\n" : "550 No such file or directory.\r\n");
+        };
+    };
+    std::string listing;
+    for (const char* name : {"a.txt", "b.bin", "c.txt"})
+        listing += "-rw-r--r-- 1 a b 2 Jan 1 2020 " + std::string(name) + "\r\n";
+    server.on("LIST", lists(listing));
+    server.on("NLST", lists("a.txt\r\nb.bin\r\n"));
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    client->put_ListPattern(x("*.txt"));
+    EXPECT_EQ(client->GetDirCount(nullptr), 2);
+    EXPECT_EQ(client->DeleteMatching(x("b*"), nullptr), 1);
+    EXPECT_TRUE(client.sent("DELE b.bin") && !client.sent("DELE a") && !client.sent("DELE c"));
+    XString names;
+    EXPECT_TRUE(client->NlstXml(x("*"), names, nullptr) && names.containsSubstringUtf8("b.bin")) << names.getUtf8();
+}
+
 TEST(FtpHostilePeer, NoNameLeavesTheFolder) {
     FakeServer server;
     std::string listing;

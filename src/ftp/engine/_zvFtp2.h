@@ -252,7 +252,8 @@ class _zvFtp2 : public FtpSettings {
     bool receiveListing(const char* command, const char* argument, StringBuffer& text, FtpReply& reply,
                         const FtpIo& io);
     bool readListingText(FtpDataConnection& data, StringBuffer& text, const FtpIo& io);
-    bool parseListing(const char* command, const char* pattern, const StringBuffer& text, const FtpIo& io);
+    bool parseListing(const char* command, const char* argument, const char* pattern, const StringBuffer& text,
+                      const FtpIo& io);
     bool settleTypes(const FtpIo& io);
 
     DataBuffer m_secretKey;

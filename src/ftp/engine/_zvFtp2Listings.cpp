@@ -80,11 +80,12 @@ bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBu
     return false;
 }
 
-bool _zvFtp2::parseListing(const char* command, const char* pattern, const StringBuffer& text, const FtpIo& io) {
+bool _zvFtp2::parseListing(const char* command, const char* argument, const char* pattern, const StringBuffer& text,
+                           const FtpIo& io) {
     if (is(command, "NLST")) return parseNlstEntries(text, m_listing, io.log);
     // One server answers MLSD with its usual listing.
     if (is(command, "MLSD") && !text.containsSubstring("IC Control#")) return parseMlsdEntries(text, m_listing, io.log);
-    const ListingOptions options{pattern, hasQuirk(kListsWithoutArgument), Psdk::getCurrentUnixTime(), io.quiet};
+    const ListingOptions options{pattern, *argument == 0, Psdk::getCurrentUnixTime(), io.quiet};
     const bool ok = populateDirEntries(text, options, m_listing, io.log);
     if (m_listing.size() > 0) m_listingFormat = m_listing.m_format;
     return ok;
@@ -103,7 +104,7 @@ bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const 
         textOnly->takeSb(text);
         return true;
     }
-    const bool ok = parseListing(command, pattern, text, io);
+    const bool ok = parseListing(command, argument, pattern, text, io);
     if (!ok) m_listing.clear();
     m_dirCacheFresh = ok;
     return ok;
@@ -128,8 +129,15 @@ bool _zvFtp2::listByPattern(const char* given, StringBuffer* textOnly, const Ftp
     const bool triesMlsd = isWhole && !textOnly && m_supportsMlsd && m_allowMlsd;
     if (triesMlsd && fetchDirListing2("MLSD", argument, pattern.getString(), nullptr, reply, io)) return true;
     if (triesMlsd && reply.code != 500) return false;
-    if (!fetchDirListing2(chooseListCommand(), argument, pattern.getString(), textOnly, reply, io)) return false;
+    const char* const command = chooseListCommand();
+    if (!fetchDirListing2(command, argument, pattern.getString(), textOnly, reply, io)) return false;
     if (triesMlsd) m_allowMlsd = false;
+
+    // A server that knows no patterns says that there is no such file. Then all names are held against it here.
+    const bool isFilter = strpbrk(argument, "*?") && !strpbrk(argument, "/\\[{");
+    if (reply.code != 550 || textOnly || !isFilter || !is(command, "LIST")) return true;
+    if (!fetchDirListing2(command, "", pattern.getString(), nullptr, reply, io)) return false;
+    if (m_listing.m_format != FtpListing::kUnix) m_listing.clear();  // only those can be filtered
     return true;
 }
 
@@ -154,6 +162,8 @@ bool _zvFtp2::getDirectoryAsXml(const char* pattern, StringBuffer& xml, const Ft
 bool _zvFtp2::nlstXml(const char* pattern, StringBuffer& xml, const FtpIo& io) {
     FtpReply reply;
     if (!checkConnected(io.log) || !fetchDirListing2("NLST", pattern, pattern, nullptr, reply, io)) return false;
+    if (reply.code == 550 && is(pattern, "*") && !fetchDirListing2("NLST", "", pattern, nullptr, reply, io))
+        return false;
     appendNlstXml(m_listing, xml);
     return !xml.isIncomplete();
 }
