@@ -200,6 +200,14 @@ for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8'
     EXPECT_EQ(fieldsOf(client->FetchBundle(*setOf("3,9,1"), nullptr)), "b,c");
     EXPECT_EQ(fieldsOf(client->FetchSequenceHeaders(1, 3, nullptr), "zvx-imap-uid"), "1,2,3");
     EXPECT_EQ(fieldsOf(client->FetchSequenceHeaders(7, 1, nullptr)), "(null)");
+    // The server hangs up after some numbers without a message.
+    for (const bool whole : {true, false}) {
+        client->put_AutoDownloadAttachments(whole);
+        EXPECT_EQ(fieldsOf(client->FetchChunk(2, 300, *failed, *fetched, nullptr)), "a grün,b");
+        EXPECT_TRUE(failed->get_Count() == 1 && failed->GetId(0) == 4 && client->IsConnected());
+    }
+    client->put_AutoDownloadAttachments(true);
+    EXPECT_EQ(fieldsOf(client->FetchSequenceHeaders(2, 300, nullptr), "zvx-imap-uid"), "2,3");
     const Ref<ClsStringArray> texts(client->FetchSequenceAsMime(1, 3, nullptr));
     EXPECT_TRUE(texts && texts->get_Count() == 3);
 
@@ -224,6 +232,7 @@ for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8'
 
     ASSERT_TRUE(client->IdleStart(nullptr));
     EXPECT_EQ(client.ask(&ClsImap::IdleCheck, 0), "<idle></idle>");
+    EXPECT_FALSE(client->Noop(nullptr));
     const ImapClient other(server.imapPort());
     ASSERT_TRUE(other.open() && other->AppendMime(Text("INBOX"), Text(mail("new")), nullptr));
     EXPECT_TRUE(has(client.ask(&ClsImap::IdleCheck, 60000), "<exists>2</exists>"));

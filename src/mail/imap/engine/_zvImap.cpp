@@ -149,6 +149,10 @@ bool _zvImap::sendLine(std::string_view text, std::string_view shown, const Imap
 }
 
 bool _zvImap::beginCommand(std::string_view text, std::string_view shown, const ImapIo& io) {
+    if (isIdling()) {  // the server waits for DONE, and would never answer
+        io.response.begin("");
+        return failWith(io.log, "In the IDLE state no other command is possible. Call IdleDone first.");
+    }
     const char* const tag = getNextTag();
     io.response.begin(tag);
     m_lastCommand.setString(tag);

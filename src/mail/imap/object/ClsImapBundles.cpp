@@ -17,6 +17,7 @@ class ClsImap::Batch {
   public:
     Batch(ClsImap& imap, Call& call) : m_imap(imap), m_call(call) {}
 
+    bool setRange(int first, int count);
     bool prepare(int first, int count);
     bool prepare(const ClsMessageSet& messages);
     // In the server's order and by UID, where their structures have come.
@@ -32,6 +33,7 @@ class ClsImap::Batch {
   private:
     bool prepareFor(const std::string& set);
     bool fetchMultipleSummaries(const std::string& set, bool isUid, const char* items);
+    bool wasCut(uint32_t refused);
     template <class Fetch>
     void forEach(bool stopsAtFailure, Fetch fetch);
 
@@ -51,9 +53,29 @@ static bool checkRange(int first, int count, LogBase& log) {
     return count > 0 || failWith(log, "Invalid fetchCount.");
 }
 
+// Many servers refuse a whole command when its range goes on behind the last message, and hang up after some of them.
+// After such a refusal: whether that message is missing. Then the range ends at the last one from now on, and only the
+// number behind it counts as failed.
+bool ClsImap::Batch::wasCut(uint32_t refused) {
+    ImapResultSet answer;
+    if (!m_first || !m_call.response.hasStatus("BAD") ||
+        !m_imap.m_imap.fetch("*", false, "(UID)", {m_call.params, m_call.log, answer}))
+        return false;
+    uint32_t last = 0;
+    for (const ImapMsgSummary& summary : parseMultipleSummaries(answer, m_call.log))
+        last = std::max(last, summary.seqNum);
+    if (last < m_first || last >= refused) return false;
+    m_call.log.LogDataUint32("lastMessage", last);
+    m_count = static_cast<int>(last - m_first + 1);
+    return m_failed.append(static_cast<int>(last + 1));
+}
+
 bool ClsImap::Batch::fetchMultipleSummaries(const std::string& set, bool isUid, const char* items) {
     m_summaries.clear();
     if (!m_call.heard(m_imap.m_imap.fetch(set, isUid, items, m_call.io))) return false;
+    if (wasCut(m_first + m_count - 1) &&
+        !m_call.heard(m_imap.m_imap.fetch(rangeText(static_cast<int>(m_first), m_count), false, items, m_call.io)))
+        return false;
     for (ImapMsgSummary& summary : parseMultipleSummaries(m_call.response, m_call.log)) {
         summary.sections.clear();
         if (summary.hasStructure) m_summaries.push_back(std::move(summary));
@@ -67,11 +89,15 @@ bool ClsImap::Batch::prepareFor(const std::string& set) {
             failWith(m_call.log, "Failed to fetch message summary info"));
 }
 
-bool ClsImap::Batch::prepare(int first, int count) {
+bool ClsImap::Batch::setRange(int first, int count) {
     if (!checkRange(first, count, m_call.log)) return false;
     m_first = static_cast<uint32_t>(first);
     m_count = static_cast<int>(std::min<uint64_t>(count, uint64_t{UINT32_MAX} - m_first + 1));
-    return prepareFor(rangeText(first, count));
+    return true;
+}
+
+bool ClsImap::Batch::prepare(int first, int count) {
+    return setRange(first, count) && prepareFor(rangeText(first, count));
 }
 
 bool ClsImap::Batch::prepare(const ClsMessageSet& messages) {
@@ -100,6 +126,7 @@ void ClsImap::Batch::forEach(bool stopsAtFailure, Fetch fetch) {
         const auto known = structures.find(message.id);
         ImapMsgSummary unknown;
         const bool ok = fetch(message, known != structures.end() ? *known->second : unknown);
+        if (!ok && wasCut(message.id)) break;
         (ok ? m_fetched : m_failed).append(static_cast<int>(message.id));
         if (ok) continue;
         m_call.log.LogError("Failed to fetch message.");
@@ -199,10 +226,11 @@ static int64_t sizeOfHeaders(int64_t count) { return 2830 * count + 2000; }
 ClsEmailBundle* ClsImap::FetchSequenceHeaders(int first, int count, ProgressEvent* event) {
     Call call(*this, "FetchSequenceHeaders", event);
     Made<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
-    if (!bundle || !checkRange(first, count, call.log)) return call.finish(std::move(bundle), false);
+    Batch batch(*this, call);
+    if (!bundle || !batch.setRange(first, count)) return call.finish(std::move(bundle), false);
     const int64_t numFromFirst = int64_t{m_imap.m_numEmailsInMailbox} - static_cast<uint32_t>(first) + 1;
     call.expect(sizeOfHeaders(std::clamp<int64_t>(numFromFirst, 1, count)));
-    const bool ok = Batch(*this, call).addHeaders(rangeText(first, count), false, *bundle);
+    const bool ok = batch.addHeaders(rangeText(first, count), false, *bundle);
     return call.finish(std::move(bundle), ok);
 }
 
