@@ -5,12 +5,21 @@
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/log/FailWith.h"
+#include "core/platform/FileStatus.h"
+#include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 #include "core/streams/OutputFile.h"
 
+// Wine replaces such a file, too.
+static bool isReadOnly(const XString& path) {
+    constexpr unsigned int kReadOnly = 1;
+    FileStatus status;
+    return Psdk::zv_stat(path.getUtf8(), &status) == 0 && status.attributes & kReadOnly;
+}
+
 static bool moveIntoPlace(const XString& from, const XString& to, LogBase& log) {
     SystemFiles::imitate(to.getUtf8(), from.getUtf8());
-    if (FileSys::moveFileX(from, to, &log)) return true;
+    if (!isReadOnly(to) && FileSys::moveFileX(from, to, &log)) return true;
     if (FileSys::fileExistsUtf8(to.getUtf8(), nullptr, nullptr)) log.LogError("Failed to delete existing EXE file");
     log.LogDataX("fromFilename", from);
     log.LogDataX("toFilename", to);

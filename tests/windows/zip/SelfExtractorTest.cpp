@@ -245,6 +245,13 @@ TEST_F(SelfExtractor, AFailedWriteLeavesTheOldProgram) {
          },
          "Failed to move EXE file"},
         {[&] {
+             SetFileAttributesW(wide(exe).c_str(), FILE_ATTRIBUTE_READONLY);
+             const bool ok = zip->RemoveEmbedded(x(exe), x("A"));
+             SetFileAttributesW(wide(exe).c_str(), FILE_ATTRIBUTE_NORMAL);
+             return ok;
+         },
+         "Failed to delete existing EXE file"},
+        {[&] {
              zip->AppendOneFileOrDir(x(dir.write("gone", "")), false, nullptr);
              std::filesystem::remove(dir.path("gone"));
              return zip->WriteExe(x(exe), nullptr);
