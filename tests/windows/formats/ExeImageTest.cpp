@@ -257,17 +257,19 @@ TEST_F(Exe, WhatCannotBeRewrittenSoundlyIsRefused) {
 }
 
 TEST_F(Exe, MutatedProgramsAreRefusedOrCanBeReadAgain) {
-    const std::string icon = dir.write("ico", iconFileOf({"a", "b"}));
+    const std::string icon = dir.write("ico", iconFileOf({"a", "b"})),
+                      large = dir.write("large", std::string(9000, 'l'));
     std::mt19937 random(3);
     // Most changes that move bytes are refused at once, so words of the headers and tables are changed in place, too.
     forMutationsOf(Sample().bytes, 1500, [&](const std::string& mutated) {
-        std::string bytes = random() % 4 ? Sample(random() % 2).bytes : mutated;
+        std::string bytes = random() % 4 ? Sample(random() % 2, random() % 2 ? ".reloc" : ".data").bytes : mutated;
         for (int i = 0; i < 2 && bytes.size() > 0x600; ++i)
             set32(bytes, (random() % 2 ? 0 : kResourcesAt) + random() % 0x80 * 4, random() >> random() % 32);
         log.ClearLog();
         const auto image = load(bytes);
         if (!image) return;
         if (random() % 8 == 0) image->replaceIcon(icon.c_str(), 0, log);
+        if (random() % 8 == 0) image->addNamedResource("L", large.c_str());
         const std::string exe = write(*image);
         ASSERT_TRUE(exe == "failed" || load(exe));
     });
