@@ -122,8 +122,10 @@ void release(WindowsCertStores* stores) { delete stores; }
 
 // ---- Trust ----
 
-// The user, or his administrator, has put it among the untrusted certificates.
+// The user, or his administrator, has disabled it for all purposes or put it among the untrusted certificates.
 static bool isWithdrawn(const CertView& root, Stores& stores) {
+    DataBuffer purposes;
+    if (root.getProperty(CERT_ENHKEY_USAGE_PROP_ID, purposes) && !BerSlice(purposes).first()) return true;
     return bool(stores.find({Stores::kDisallowed},
                             [&root](const CertificateStore& store, Name) { return store.findCopy(root.der()); }));
 }

@@ -183,6 +183,14 @@ TEST_F(WindowsStores, ALookAlikeGetsNeitherKeyNorTrust) {
 
     install("TrustedPeople", context(Forged{"\x09", "", "", "", "root.pem", "ec.pem"}.der()));
     EXPECT_FALSE(isOwnRoot(*root));
+    BYTE noPurposes[] = {0x30, 0};
+    CRYPT_DATA_BLOB property = {sizeof noPurposes, noPurposes};
+    const MsCertificate::Owner disabled = context(file("root.pem"));
+    ASSERT_TRUE(WinCrypt32::CertSetCertificateContextProperty(disabled->view().context(), CERT_ENHKEY_USAGE_PROP_ID, 0,
+                                                              &property));
+    install("ROOT", disabled);
+    EXPECT_FALSE(isOwnRoot(*root));
+    open("ROOT")->remove(disabled->view().der(), log);
     install("ROOT", context(file("root.pem")));
     EXPECT_TRUE(isOwnRoot(*root));
     EXPECT_FALSE(isOwnRoot(*parseCert(Forged{"", "", "", "", "root.pem", "rsa.pem"}.der())));
