@@ -225,7 +225,6 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     TokenSearch searchModules(const XString& selector, LogBase& log);
     bool searchCards(const XString& selector, LogBase& log);  // in all the ways that this system has
     TokenSearch findLoadCertFromSmartcard(const XString& selector, LogBase& log);
-    static bool locateModule(StringBuffer& path);  // makes a bare name a path where the system's own search isn't safe
     TokenSearch loadFromPkcs11Lib2a(const char* path, const char* part, const char* value, LogBase& log);
     void closePkcs11Session(LogBase& log);
 

@@ -1,7 +1,5 @@
 #include "pki/cert/ClsCert.h"
 
-bool ClsCert::locateModule(StringBuffer&) { return true; }
-
 bool ClsCert::searchCards(const XString& selector, LogBase& log) {
     return findLoadCertFromSmartcard(selector, log) == kFound;
 }

@@ -84,7 +84,7 @@ ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2a(const char* path, const char* 
     _clsOwner owner;  // whose end closes a session that no certificate holds
     ClsPkcs11* token = createFor<ClsPkcs11>(owner);
     StringBuffer located(path);
-    if (!token || !locateModule(located)) return kNoToken;
+    if (!token || !ClsPkcs11::locateModule(located)) return kNoToken;
     token->put_SharedLibPath(XString(located.getString()));
     if (!token->loadPkcs11Dll(false, log) || !token->pkcs11_initialize(log) || !token->openSession(-1, true, log))
         return kNoToken;

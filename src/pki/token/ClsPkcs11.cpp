@@ -107,6 +107,7 @@ bool ClsPkcs11::loadPkcs11Dll(bool stripDirectory, LogBase& log) {
     if (stripDirectory && path.containsAnyOf("/\\")) {
         path.stripDirectory();
         log.LogDataSb("filename", path);
+        if (!locateModule(path)) return failWith(log, "There is no PKCS11 shared library of this name.");
     }
     log.LogDataX("sharedLib", m_sharedLibPath);
     releaseModule(log);

@@ -32,6 +32,8 @@ class ClsPkcs11 : public ClsBase, public SystemCertsHolder {
     bool OpenSession(int slotId, bool readWrite);  // -1: the first slot with a token
     bool CloseSession();
 
+    // Makes a bare name a path where the system's own search isn't safe. False when there is no such file.
+    static bool locateModule(StringBuffer& path);
     bool loadPkcs11Dll(bool stripDirectory, LogBase& log);
     bool pkcs11_initialize(LogBase& log);
     bool openSession(int slotId, bool readWrite, LogBase& log);

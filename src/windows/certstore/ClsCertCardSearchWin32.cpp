@@ -14,7 +14,6 @@
 #include "windows/certstore/CardProviders.h"
 #include "windows/certstore/CertificateStore.h"
 #include "windows/cng/KeyStorage.h"
-#include "windows/platform/VendorLibrary.h"
 
 namespace {
 
@@ -122,8 +121,6 @@ std::string providerOfPresentCard(LogBase& log) {
 }
 
 }  // namespace
-
-bool ClsCert::locateModule(StringBuffer& path) { return findVendorLibrary(path); }
 
 bool ClsCert::findLoadCertFromScMinidriver(const XString& selector, LogBase& log) {
     if (log.hasOption("NoScMinidriver")) return false;

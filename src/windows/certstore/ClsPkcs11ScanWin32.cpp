@@ -8,6 +8,7 @@
 #include "pki/token/ClsPkcs11.h"
 #include "windows/capi/CryptoSP.h"
 #include "windows/cng/KeyStorage.h"
+#include "windows/platform/VendorLibrary.h"
 
 namespace {
 
@@ -99,6 +100,8 @@ bool isAvailable(const Module& module, const std::wstring& directory, LogBase& l
 }
 
 }  // namespace
+
+bool ClsPkcs11::locateModule(StringBuffer& path) { return findVendorLibrary(path); }
 
 bool ClsPkcs11::scan(ClsJsonObject& out, LogBase& log) {
     log.LogInfo("SharedLibPath is empty, scanning CSP's...");

@@ -140,6 +140,16 @@ TEST_F(VendorModules, EndTheSearchWhenTheyHaveAnswered) {
     EXPECT_EQ(m_token.logins, 0);
 }
 
+// A path that leads nowhere leaves the name, which isn't looked for where anybody may have left a file.
+TEST_F(VendorModules, AreLoadedFromSafePlacesOnly) {
+    const StandInLibrary planted("planted.dll", StandInLibrary::kPresent);
+    for (const bool isInstalled : {true, false}) {
+        ClsPkcs11 module;
+        module.put_SharedLibPath(X(isInstalled ? "C:\\missing\\asepkcs.dll" : "C:\\missing\\planted.dll"));
+        EXPECT_EQ(module.Initialize(), isInstalled) << lastErrorText(module);
+    }
+}
+
 TEST_F(VendorModules, AreListedOnce) {
     ClsJsonObject list;
     XString text;
