@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -30,6 +31,7 @@ class StandInCard {
     bool tellsVersion = false;
     bool reversesEcdsa = false;
     std::string failingFunction, crashingFunction;  // "writeFile", say
+    std::function<void()> whileSigning;
 
     // ---- What it holds
     std::map<std::string, std::string> files = {{"mscp/cmapfile", ""}};

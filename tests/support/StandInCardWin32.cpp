@@ -152,6 +152,7 @@ string publicBlob(const StandInCard::Slot& slot) {
 
 Dword signData(CardData* data, SigningInfo* info) {
     if (!enter("signData")) return kFailed;
+    if (card->whileSigning) card->whileSigning();
     if (!card->loggedIn.count(kUser)) return kSecurityViolation;
     const Dword keySpec = card->lastKeySpec = info->keySpec;
     const StandInCard::Slot slot{info->containerIndex, keySpec >= kRsaSignature && keySpec < kEcdhP256};

@@ -6,6 +6,7 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
+#include "core/platform/SystemFiles.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/OutputFile.h"
 #include "core/time/ZelvaneFileTime.h"
@@ -75,6 +76,13 @@ void ZipExtractor::setTime(const ZipEntryBase& entry, const char* name) {
     m_dir.setFileTime(name, time, m_log);
 }
 
+void ZipExtractor::hideIfHidden(const ZipEntryBase& entry, const std::string& name) const {
+    const ZipEntryInfo* const info = entry.info();
+    if (info && info->record.externalAttributes & Zip::kHiddenAttribute)
+        SystemFiles::setAttributes((m_path.getString() + ("/" + name)).c_str(),
+                                   Zip::kHiddenAttribute | Zip::kArchiveAttribute);
+}
+
 ZipExtractor::Result ZipExtractor::failedDir(const std::string& name) {
     if (m_failedDirs.insert(name).second) m_log.LogData("UnzipFailedDir", name.c_str());
     return kFailed;
@@ -121,6 +129,7 @@ ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::s
     const bool isWhole = entry._inflateToOutput(file, m_params, m_log);
     if (file.closeHandle(&m_log) && isWhole && m_dir.replace(draft.getString(), name.c_str(), m_log)) {
         setTime(entry, name.c_str());
+        hideIfHidden(entry, name);
         return kFile;
     }
     m_dir.discard(draft.getString(), m_log);

@@ -32,6 +32,7 @@ class ZipExtractor {
     Result notCreated(const ZipEntryBase& entry, const std::string& name);
     Result failedDir(const std::string& name);
     void setTime(const ZipEntryBase& entry, const char* name);
+    void hideIfHidden(const ZipEntryBase& entry, const std::string& name) const;
     long long secondsOf(ZipEntryBase::DosTime time);
 
     StringBuffer m_path;

@@ -65,8 +65,9 @@ bool _zvFileList2::addDirectory(const char* dir, FileMatchingSpec& spec, ExtPtrA
     while (ok && entry.next()) {
         const char* const name = entry.name();
         if (strcmp(name, ".") == 0 || strcmp(name, "..") == 0) continue;
-        if (entry.isHidden() && !m_includeHidden) continue;
+        if ((entry.isHidden() && !m_includeHidden) || (entry.isSystem() && !m_includeSystem)) continue;
         const bool isDir = entry.type() == FileStatus::kDirectory;
+        if (!isDir && entry.isArchived() && m_archiveOnly) continue;
         if (!isDir && entry.type() != FileStatus::kFile) continue;
         if (m_directoriesOnly ? !isDir : isDir && !m_recurse) continue;
         if (!isDir && (!wildcardMatch(name, m_pattern.getUtf8(), false) || spec.skipFile(StringBuffer(name), log)))

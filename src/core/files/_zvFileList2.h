@@ -16,9 +16,10 @@ class _zvFileList2 {
     virtual ~_zvFileList2() = default;
 
     void put_Recurse(bool on) { m_recurse = on; }  // also lists the directories themselves
-    void put_ArchiveOnly(bool) {}                  // no such attributes here
     void put_IncludeHidden(bool on) { m_includeHidden = on; }
-    void put_IncludeSystem(bool) {}
+    // By attributes that only Windows has.
+    void put_ArchiveOnly(bool on) { m_archiveOnly = on; }  // of the files, those with changes to archive
+    void put_IncludeSystem(bool on) { m_includeSystem = on; }
     void setPattern(const XString& pattern) { m_pattern.copyFromX(pattern); }
     void setPatternUtf8(const char* pattern) { m_pattern.setFromUtf8(pattern); }
     void setBaseDir(const XString& dir);
@@ -55,7 +56,9 @@ class _zvFileList2 {
 
     bool m_baseDirSet = false;
     bool m_recurse = false;
+    bool m_archiveOnly = false;
     bool m_includeHidden = true;
+    bool m_includeSystem = true;
     bool m_directoriesOnly = false;
     XString m_pattern;
     XString m_baseDir;

@@ -53,7 +53,7 @@ bool zvFileInfo::loadFileInfoX(const XString& path, LogBase* log) {
         return false;
     }
     m_isDirectory = st.type == FileStatus::kDirectory;
-    if (m_isDirectory) m_attributes = kDirectory;
+    m_attributes = st.attributes | (m_isDirectory ? kDirectory : 0);
     m_filename.setString(path.getUtf8());
 
     ZelvaneHandle handle;

@@ -24,7 +24,7 @@ class zvFileInfo : public ZelvaneObject {
     void clearFileInfo();
     void setIsDirectoryAttr();
 
-    // Only listings set these attributes; a local file has none but kDirectory.
+    // Of a local file only Windows knows these attributes.
     bool isReadOnly() const { return m_attributes & kReadOnly; }
     bool isHidden() const { return m_attributes & kHidden; }
     bool isArchive() const { return m_attributes & kArchive; }

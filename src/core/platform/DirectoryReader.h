@@ -20,6 +20,9 @@ class DirectoryReader {
     const char* name() const { return m_name; }  // until the next move
     FileStatus::Type type() const { return m_type; }
     bool isHidden() const { return m_isHidden; }  // by a dot in front, on Windows also by its attribute
+    // By their attributes, which only Windows has.
+    bool isSystem() const { return m_isSystem; }
+    bool isArchived() const { return m_isArchived; }  // and unchanged since
 
   private:
     struct Listing;  // the system's
@@ -27,5 +30,5 @@ class DirectoryReader {
     Listing* m_listing = nullptr;
     const char* m_name = "";
     FileStatus::Type m_type = FileStatus::kSpecial;
-    bool m_isHidden = false;
+    bool m_isHidden = false, m_isSystem = false, m_isArchived = false;
 };

@@ -45,5 +45,7 @@ bool DirectoryReader::next() {
              : entry.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY      ? FileStatus::kDirectory
                                                                       : FileStatus::kFile;
     m_isHidden = *m_name == '.' || entry.dwFileAttributes & FILE_ATTRIBUTE_HIDDEN;
+    m_isSystem = entry.dwFileAttributes & FILE_ATTRIBUTE_SYSTEM;
+    m_isArchived = !(entry.dwFileAttributes & FILE_ATTRIBUTE_ARCHIVE);
     return true;
 }

@@ -21,9 +21,9 @@ bool CardKey::sign(const Certificate& cert, const ClsPkcs11::Signing& how, Ecdsa
                                               how.padding == ClsPkcs11::kBare ? _zvHash::idNone : how.hashId};
     DataBuffer signature;
     out.clear();
+    const KeyUse use = place.keyExchange ? KeyUse::kExchange : KeyUse::kSignature;
     if (!static_cast<ClsScMinidriver*>(card.m_object)
-             ->loginAndSign(pins, place.containerIndex, place.keyExchange ? KeyUse::kExchange : KeyUse::kSignature,
-                            padding, digest, signature, log))
+             ->loginAndSign(pins, {place.containerIndex, use, &cert}, padding, digest, signature, log))
         return false;
     int bits;
     if (form == kDer && cert.getCertKeyType(bits, log) == _zvPublicKey::kEcc)

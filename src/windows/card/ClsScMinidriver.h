@@ -80,12 +80,17 @@ class ClsScMinidriver : public ClsBase {
         cardmod::Padding scheme;
         int hashId;  // of _zvHash: what the data is a digest of; none for data that is padded as it is
     };
+    struct KeyPlace {
+        int containerIndex;
+        KeyUse use;
+        const Certificate* cert = nullptr;  // whose key it has to be; the container may have got a new one
+    };
     // The signature replaces `out`; that of ECDSA is r ‖ s.
-    bool scSignData(int containerIndex, KeyUse use, const RsaPadding& padding, const DataBuffer& digest,
-                    DataBuffer& out, LogBase& log);
+    bool scSignData(const KeyPlace& place, const RsaPadding& padding, const DataBuffer& digest, DataBuffer& out,
+                    LogBase& log);
     // The same after a login, where one is needed and there are PINs.
-    bool loginAndSign(const XString& pins, int containerIndex, KeyUse use, const RsaPadding& padding,
-                      const DataBuffer& digest, DataBuffer& out, LogBase& log);
+    bool loginAndSign(const XString& pins, const KeyPlace& place, const RsaPadding& padding, const DataBuffer& digest,
+                      DataBuffer& out, LogBase& log);
 
     // ---- Certificates ----
     bool GetCspContainerMap(ClsJsonObject& out);
@@ -160,7 +165,8 @@ class ClsScMinidriver : public ClsBase {
     ClsSCard* m_reader = nullptr;  // owned, as long as there is a context
     StringBuffer m_cardName, m_atr;
     StringBuffer m_rsaPaddingScheme{"PSS"}, m_rsaPaddingHash{"SHA256"};
-    bool m_pinAuthenticated = false, m_pinRefused = false;
+    bool m_pinAuthenticated = false;  // for signing, which the administrator's PIN doesn't allow
+    bool m_pinRefused = false;
 
     std::map<std::wstring, std::string> m_moduleCache;
     ContainerMap m_map;                           // empty until it is read

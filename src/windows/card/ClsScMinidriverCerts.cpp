@@ -61,24 +61,12 @@ bool matches(const Certificate& cert, const StringBuffer& partName, const char* 
     return part.anyCase ? value.getUtf8Sb().equalsIgnoreCase(wanted) : value.getUtf8Sb().equals(wanted);
 }
 
+// As a whole: a new authority of an old one's name counts its certificates from 1 again.
 bool isSameCert(const Certificate& onCard, const Certificate& wanted, LogBase& log) {
-    LogNull quiet;
-    XString issuers[2], serials[2];
-    for (int i = 0; i < 2; ++i) {
-        (i ? onCard : wanted).getIssuerPart("CN", issuers[i], quiet);
-        (i ? onCard : wanted).getSerialNumber(serials[i], quiet);
-    }
-    const bool sameIssuer = issuers[0].equalsX(issuers[1]), sameSerial = serials[0].equalsX(serials[1]);
-    if (log.m_verboseLogging) {
-        log.LogDataX("lookingForIssuerCN", issuers[0]);
-        log.LogDataX("foundIssuerCN", issuers[1]);
-        log.LogDataX("lookingForSerial", serials[0]);
-        log.LogDataX("foundSerial", serials[1]);
-        log.LogInfo(!sameIssuer   ? "IssuerCN does not match"
-                    : !sameSerial ? "Serial number does not match"
-                                  : "Found the matching certificate.");
-    }
-    return sameIssuer && sameSerial;
+    DataBuffer ours, theirs;
+    if (!onCard.getDEREncodedCert(ours) || !wanted.getDEREncodedCert(theirs) || !ours.equals(theirs)) return false;
+    log.LogInfo("Found the matching certificate.");
+    return true;
 }
 
 void describeCert(const Certificate& cert, const std::string& at, ClsJsonObject& out, LogBase& log) {

@@ -10,6 +10,8 @@
 #include "objects/ClsBinData.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
+#include "pki/x509/Certificate.h"
+#include "pki/x509/ZelvaneX509.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Pkcs1.h"
 #include "windows/card/ScMinidriverMethod.h"
@@ -213,7 +215,7 @@ bool ClsScMinidriver::GetContainerKeys(int containerIndex, ClsPublicKey& sigKey,
 
 // ---- Signing ----
 
-bool ClsScMinidriver::scSignData(int containerIndex, KeyUse use, const RsaPadding& padding, const DataBuffer& digest,
+bool ClsScMinidriver::scSignData(const KeyPlace& place, const RsaPadding& padding, const DataBuffer& digest,
                                  DataBuffer& out, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "scSignData");
@@ -221,10 +223,11 @@ bool ClsScMinidriver::scSignData(int containerIndex, KeyUse use, const RsaPaddin
     out.clear();
     if (!isAcquired(m_card.signData, log)) return false;
     _zvPublicKey sigKey, kexKey;
-    if (!getContainerKeys(containerIndex, sigKey, kexKey, log))
+    if (!getContainerKeys(place.containerIndex, sigKey, kexKey, log))
         return failWith(log, "Unable to get information about the key container.");
     if (sigKey.isEmpty() && kexKey.isEmpty())
         return failWith(log, "The key container exists but does not contain any keys.");
+    KeyUse use = place.use;
     if (use == KeyUse::kSignature && sigKey.isEmpty()) {
         log.LogError("Warning: This key container has only a key-exchange key, so it will be used.");
         use = KeyUse::kExchange;
@@ -233,9 +236,11 @@ bool ClsScMinidriver::scSignData(int containerIndex, KeyUse use, const RsaPaddin
         use = KeyUse::kSignature;
     }
     const _zvPublicKey& key = use == KeyUse::kSignature ? sigKey : kexKey;
+    if (place.cert && !place.cert->x509().isKeyOf(key, log))
+        return failWith(log, "The key on the card is no longer that of the certificate.");
 
     SigningInfo info;
-    info.containerIndex = static_cast<Byte>(containerIndex);
+    info.containerIndex = static_cast<Byte>(place.containerIndex);
     info.keySpec = keySpecOf(use, key.isEcc(), static_cast<int>(key.getBitLength()));
     info.data = digest.getData2();
     info.dataSize = digest.getSize();
@@ -282,5 +287,5 @@ bool ClsScMinidriver::SignData(int containerIndex, const XString& keySpec, const
                                                              : kPkcs1,
         m_rsaPaddingHash.equalsIgnoreCase("none") ? _zvHash::idNone : _zvHash::hashId(m_rsaPaddingHash.getString())};
     const KeyUse use = keySpec.getUtf8Sb().containsSubstringNoCase("sig") ? KeyUse::kSignature : KeyUse::kExchange;
-    return method.ends(scSignData(containerIndex, use, padding, digest, out.m_data, m_log));
+    return method.ends(scSignData({containerIndex, use}, padding, digest, out.m_data, m_log));
 }

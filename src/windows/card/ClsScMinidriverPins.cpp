@@ -62,7 +62,7 @@ int ClsScMinidriver::pinAuthenticate(Dword role, const void* pin, unsigned int s
                              ? call(m_card, m_card.authenticateEx, role, 0, bytes, size, nullptr, nullptr, &triesLeft)
                              : call(m_card, m_card.authenticatePin, role == cardmod::kAdmin ? L"admin" : L"user", bytes,
                                     size, &triesLeft);
-    m_pinAuthenticated = status == cardmod::kOk;
+    if (status != cardmod::kOk || role != cardmod::kAdmin) m_pinAuthenticated = status == cardmod::kOk;
     return pinResult(status, triesLeft, log);
 }
 
@@ -130,10 +130,10 @@ bool ClsScMinidriver::cardLoginEveryTime(LogBase& log) const {
 }
 
 // Without PINs the card decides: a login may have outlived an earlier context.
-bool ClsScMinidriver::loginAndSign(const XString& pins, int containerIndex, KeyUse use, const RsaPadding& padding,
+bool ClsScMinidriver::loginAndSign(const XString& pins, const KeyPlace& place, const RsaPadding& padding,
                                    const DataBuffer& digest, DataBuffer& out, LogBase& log) {
     CritSecExitor lock(this);
     log.LogDataBool("pin_authenticated", m_pinAuthenticated);
     const bool logsIn = !pins.isEmpty() && (!m_pinAuthenticated || cardLoginEveryTime(log));
-    return (!logsIn || multiPinAuthenticate(pins, log)) && scSignData(containerIndex, use, padding, digest, out, log);
+    return (!logsIn || multiPinAuthenticate(pins, log)) && scSignData(place, padding, digest, out, log);
 }

@@ -1,21 +1,14 @@
-#include <gtest/gtest.h>
-
 #include <filesystem>
 
-#include "core/log/LogNull.h"
 #include "json/ClsJsonObject.h"
 #include "objects/ClsBinData.h"
-#include "objects/ClsStringTable.h"
-#include "pki/cert/ClsCert.h"
 #include "pki/crypt/ClsCrypt2.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "pki/keys/ClsRsa.h"
 #include "pki/smartcard/ClsSCard.h"
 #include "publickey/ec/_zvEccKey.h"
-#include "support/Certs.h"
-#include "support/StandInCard.h"
-#include "support/TempDir.h"
-#include "windows/card/ClsScMinidriver.h"
+#include "support/Hex.h"
+#include "windows/card/CardTest.h"
 #include "windows/platform/VendorLibrary.h"
 // The system's header comes last.
 #include "windows/card/CardTypes.h"
@@ -40,63 +33,16 @@ static_assert(offsetof(cardmod::ContainerInfo, exchangeKey) == offsetof(CONTAINE
 
 namespace {
 
-using std::string;
-
-template <class Cls>
-Ref<Cls> make() {
-    return Ref<Cls>(Cls::createNewCls());
-}
-XString x(const string& text) { return XString(text.c_str()); }
-
-Ref<ClsCert> holder(const string& kind) {
-    auto cert = make<ClsCert>();
-    EXPECT_TRUE(cert->LoadFromFile(x(TEST_DATA_DIR "/card/" + kind + ".pem")));
-    return cert;
-}
-
-string nameIn(ClsCert& cert) { return commonName(cert.getCertificateDoNotDelete()); }
-
 string textOf(ClsJsonObject& json) {
     XString text;
     json.Emit(text);
     return text.getUtf8();
 }
 
-class Minidriver : public testing::Test {
-  protected:
-    ~Minidriver() override {
-        found.reset();
-        driver.reset();
-        EXPECT_EQ(card.openHandles, 0);
-    }
-    bool acquire() { return driver->AcquireContext(x(StandInCard::kReader)); }
-    void logIn() {
-        ASSERT_TRUE(acquire()) << log();
-        ASSERT_EQ(driver->PinAuthenticate(x("user"), x(StandInCard::kPin)), 0) << log();
-    }
-    void import(const string& kind, int index, const char* keySpec) {
-        ASSERT_TRUE(driver->ImportCert(*holder(kind), index, x(keySpec), x("user"))) << log();
-    }
-    string log() const { return lastErrorText(*driver); }
-    bool logged(const char* text) const { return log().find(text) != string::npos; }
-    string cardName() const {
-        XString name;
-        driver->get_CardName(name);
-        return name.getUtf8();
-    }
-    string certs(const char* part) {
-        const auto table = make<ClsStringTable>();
-        XString lines;
-        if (!driver->ListCerts(x(part), *table)) return "failed";
-        table->GetStrings(0, 0, false, lines);
-        return lines.getUtf8();
-    }
+string nameIn(ClsCert& cert) { return commonName(cert.getCertificateDoNotDelete()); }
 
-    StandInCard card;
-    Ref<ClsScMinidriver> driver = make<ClsScMinidriver>();
-    Ref<ClsCert> found = make<ClsCert>();
+struct Minidriver : CardTest {
     const Ref<ClsJsonObject> json = make<ClsJsonObject>();
-    LogNull quiet;
 };
 
 TEST_F(Minidriver, FindsTheVersionThatTheModuleTakes) {
@@ -164,6 +110,35 @@ TEST(CardTypes, AKnownCardNeedsItsDriver) {
     remove(path.getString());
     EXPECT_STREQ(type.cardName.getString(), "IDPrime MD T=0");
     EXPECT_TRUE(type.dllFilename.equals(path));
+}
+
+// Where the system has no database of cards.
+TEST_F(Minidriver, SomeCardsAreToldByTheirReader) {
+    const struct {
+        const char *driver, *reader, *atr, *name;
+    } cases[] = {{"eps2003csp11.dll", "FS USB Token 0", "3B", "ePass2003"},
+                 {"eps2003csp11.dll", "HYPERSECU USB Token 0", "3B", "ePass2003"},
+                 {"HyperPKICsp11_2003.dll", "HYPERSECU USB Token 0", "3B", "ePass2003"},
+                 {"DNIeCMx64.dll", "FS USB Token 0", "3B7F960000006A444E4965", "DNIeCM"}};
+    for (const auto& c : cases) {
+        CardType type;
+        StringBuffer path;
+        EXPECT_FALSE(checkKnownReaders(c.reader, c.atr, type, quiet)) << c.driver;
+        ASSERT_TRUE(appendSystemPath(c.driver, path));
+        fclose(fopen(path.getString(), "w"));
+        EXPECT_TRUE(checkKnownReaders(c.reader, c.atr, type, quiet)) << c.driver;
+        EXPECT_FALSE(checkKnownReaders("FS USB Token 1", "3B7F", type, quiet));
+        EXPECT_TRUE(type.cardName.equals(c.name) && type.dllFilename.equals(path)) << c.driver;
+        if (&c == std::end(cases) - 1) {
+            const StandInLibrary module(c.driver, StandInLibrary::kPresent);
+            card.atr = fromHex(c.atr);
+            EXPECT_TRUE(acquire() && cardName() != c.name && driver->DeleteContext());
+            RegDeleteTreeA(HKEY_LOCAL_MACHINE, "SOFTWARE");
+            EXPECT_TRUE(acquire()) << log();
+            EXPECT_EQ(cardName(), c.name);
+        }
+        remove(path.getString());
+    }
 }
 
 TEST(VendorLibrary, IsNeverTakenFromTheCurrentDirectory) {

@@ -10,11 +10,14 @@
 
 ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name, const char* path, bool isDirectory)
     : ZipEntryBase(system, kFile), m_path(path) {
+    constexpr uint32_t kKept = Zip::kReadOnlyAttribute | Zip::kHiddenAttribute | Zip::kSystemAttribute |
+                               Zip::kDirectoryAttribute | Zip::kArchiveAttribute;
     m_name = name;
     zvFileInfo info;
     if (info.loadFileInfoUtf8(path, nullptr)) info.getLocalDOSDateTimeForZip(m_fileTime.date, m_fileTime.time, nullptr);
-    m_attributes = info.m_attributes | (isDirectory ? Zip::kDirectoryAttribute : 0);
-    m_size = m_attributes & Zip::kDirectoryAttribute ? 0 : info.m_size;
+    m_attributes = (info.m_attributes & kKept) | (isDirectory ? Zip::kDirectoryAttribute : 0);
+    if (_get_IsDirectory()) m_attributes &= ~Zip::kReadOnlyAttribute;  // on Windows that only marks a special folder
+    m_size = _get_IsDirectory() ? 0 : info.m_size;
 }
 
 ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name)

@@ -32,7 +32,8 @@ enum Flag : uint16_t {
 };
 enum BlockId : uint16_t { kZip64Block = 1, kUnicodePathBlock = 0x7075, kAesBlock = 0x9901 };
 enum Encryption { kNoEncryption = 0, kAes = 4, kTraditional = 5 };
-constexpr uint32_t kDirectoryAttribute = 0x10;
+constexpr uint32_t kReadOnlyAttribute = 0x01, kHiddenAttribute = 0x02, kSystemAttribute = 0x04;
+constexpr uint32_t kDirectoryAttribute = 0x10, kArchiveAttribute = 0x20;
 constexpr uint16_t kZip64Version = 45;
 constexpr int kUtf8CodePage = 65001;
 
