@@ -2,6 +2,8 @@
 #include "net/socket/ClsSocket.h"
 #include "pdf/ClsPdf.h"
 #include "pki/crypt/ClsCrypt2.h"
+#include "support/StandInCard.h"
+#include "windows/card/ClsScMinidriver.h"
 #include "windows/crypto/WindowsFixture.h"
 #include "xmlsig/create/ClsXmlDSigGen.h"
 
@@ -67,5 +69,20 @@ TEST_F(JudgedKeysPeer, OfCng) {
 }
 
 TEST_F(JudgedKeysPeer, OfCryptoApi) { useEverywhere(*installWithCapiKey(), "capi"); }
+
+TEST_F(JudgedKeysPeer, OfACard) {
+    StandInCard card;
+    card.loggedIn = {1};
+    const Ref<ClsScMinidriver> driver(ClsScMinidriver::createNewCls());
+    ASSERT_TRUE(driver->AcquireContext(X(StandInCard::kReader)));
+    for (const char* name : {"rsa", "ec"}) {
+        const Ref<ClsCert> cert = certObject(file(name + std::string(".pem")));
+        ASSERT_TRUE(cert->SetPrivateKey(*keyObject(name)) && driver->ImportCert(*cert, 0, X("sig"), X("user")) &&
+                    driver->GetCert(0, X("sig"), *cert))
+            << lastErrorText(*driver);
+        useEverywhere(*cert, std::string("card-") + name);
+        if (*name == 'r') signCms(*cert, "card-pss", "pss");
+    }
+}
 
 }  // namespace

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Has keys that Windows holds sign, and the programs of others judge what came of it.
+"""Has keys that Windows or a card holds sign, and the programs of others judge what came of it.
 
     judge.py WINE PROGRAM
 """
@@ -45,4 +45,4 @@ with tempfile.TemporaryDirectory() as name:
         server.wait()
     files = sorted(file for file in folder.iterdir() if file.suffix)
     verdicts = [judge(file) for file in files]
-    assert len(files) == 10 and all(verdicts)
+    assert len(files) == 17 and all(verdicts)
