@@ -74,6 +74,11 @@ TEST_F(WindowsKeys, KeysOfCngSignWithoutLeavingIt) {
     EXPECT_TRUE(signsXml(*rsa));
     EXPECT_TRUE(signsXml(*ec));
     EXPECT_FALSE(rsa->getCertificateDoNotDelete()->hasPrivateKeyDer(log));
+    ClsRsa bare;
+    DataBuffer signature, content;
+    EXPECT_TRUE(bare.SetX509Cert(*rsa, true) && bare.OpenSslSignBytes(kContent, signature) &&
+                bare.OpenSslVerifyBytes(signature, content));
+    EXPECT_EQ(stringOf(content), "content");
     ksp.knowsPss = false;
     EXPECT_EQ(signedBy(*rsa, true), "");
 
@@ -138,6 +143,7 @@ TEST_F(WindowsKeys, AWrongPinCostsOneTryAndARightOneFollowsTheHandle) {
 
     cert->put_SmartCardPin(X("1234"));
     EXPECT_TRUE(signsCms(*cert) && signsCms(*cert));
+    EXPECT_EQ(opened(file("pkcs1.p7e"), cert.get()), "content");
     EXPECT_EQ(ksp.pinsSeen, 2);
     ksp.isReset = true;
     EXPECT_TRUE(signsCms(*cert));
