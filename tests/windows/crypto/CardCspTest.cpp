@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr char kName[] = "Zelvane Test Card CSP", kContainer[] = "on the card";
+constexpr char kName[] = "Zelvane Test Card CSP", kKeyName[] = "on the card";
 constexpr char kProviders[] = "SOFTWARE/Microsoft/Cryptography/Defaults/Provider";
 
 // A card that only a provider of CryptoAPI reaches. Windows finds it in the registry and loads the library that is
@@ -52,7 +52,7 @@ BOOL close() { return --card->openHandles, TRUE; }
     EXPORTED name() { return Win32::fail(NTE_BAD_TYPE); }
 
 EXPORTED CPAcquireContext(HCRYPTPROV* provider, const char* container, DWORD, void*) {
-    const bool isThere = !container || !*container || !strcmp(container, kContainer);
+    const bool isThere = !container || !*container || !strcmp(container, kKeyName);
     return isThere ? open(provider) : Win32::fail(NTE_BAD_KEYSET);
 }
 EXPORTED CPReleaseContext(HCRYPTPROV, DWORD) { return close(); }
@@ -145,7 +145,7 @@ TEST_F(CardCspTest, GivesItsCertificatesAndSignsAfterOnePin) {
 
     // Windows copies a card's certificates into the user's store, with the name of the key.
     csp.isLoggedIn = false;
-    install("MY", context(file("rsa.pem"), Win32::toWide(kContainer), PROV_RSA_FULL, Win32::toWide(kName)));
+    install("MY", context(file("rsa.pem"), Win32::toWide(kKeyName), PROV_RSA_FULL, Win32::toWide(kName)));
     const auto sign = [](ClsCert& with) {
         ClsRsa rsa;
         DataBuffer signature;
