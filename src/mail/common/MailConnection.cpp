@@ -4,12 +4,20 @@
 #include "mime/header/MimeText.h"
 #include "net/connection/TunnelTransport.h"
 #include "net/options/_clsTls.h"
+#include "net/tcp/ConnectFailReason.h"
 
 using namespace mimetext;
 
 bool isAborted(SocketParams& params, LogBase& log) {
     if (params.spAbortCheck(log)) params.m_aborted = true;
     return params.m_aborted;
+}
+
+void explainPort(const SocketParams& params, bool usesTls, LogBase& log) {
+    if (usesTls && params.m_connectFailReason == kConnectNoServerHello)
+        log.LogInfo("The server doesn't begin with TLS on this port. Perhaps it wants STARTTLS (STLS for POP3) there.");
+    if (!usesTls && params.m_timedOut && params.m_connectFailReason == 0)
+        log.LogInfo("The server hasn't greeted. Perhaps it wants TLS from the start on this port.");
 }
 
 bool MailConnection::open(const StringBuffer& host, int port, bool useTls, _clsTls& options, SocketParams& params,

@@ -16,6 +16,7 @@ using namespace mimetext;
 
 ClsRadiZiv::ClsRadiZiv() {
     m_clsType = 44;
+    m_httpProxyForHttp = false;
     m_badAddrs.m_ownsObjects = m_sentToAddrs.m_ownsObjects = true;
 }
 

@@ -194,7 +194,8 @@ int ClsRadiZiv::GetSizeByUidl(const XString& uidl, ProgressEvent* event) {
 bool ClsRadiZiv::prepareFetch(int msgNum, SocketParams& params) {
     constexpr int kUnitsOfEmptyMessage = 200;
     m_log.LogDataLong("msgNum", msgNum);
-    if (msgNum < 1 || !requirePopSession()) return false;
+    if (msgNum < 1) return failWith(m_log, "There is no message with that number.");
+    if (!requirePopSession()) return false;
     const int size = m_pop3.lookupSizeWithPossibleRefetch(msgNum, params, m_log);
     resetProgress(params, size > 0 ? size : kUnitsOfEmptyMessage, m_log);
     return m_pop3.inTransactionState() || failWith(m_log, "Failed to get message size.");

@@ -241,13 +241,18 @@ bool Pop3::openPopConnection(_clsTls& options, SocketParams& params, LogBase& lo
     log.LogDataLong("tls", m_implicitTls);
     log.LogDataLong("connectTimeoutMs", options.m_connectTimeoutMs);
     log.LogDataLong("isInSshTunnel", m_connection.getSshTransport() != nullptr);
-    if (!m_connection.open(m_hostname, m_port, m_implicitTls, options, params, log)) return false;
+    if (!m_connection.open(m_hostname, m_port, m_implicitTls, options, params, log)) {
+        explainPort(params, m_implicitTls, log);
+        return false;
+    }
     log.LogInfo("Connected to POP3 server");
     m_connection.m_sessionLog.setString("**** Connected to ");
     m_connection.m_sessionLog.append(m_hostname) && m_connection.m_sessionLog.append_d(":%d\r\n", m_port);
 
-    const bool ok = readStatusLine(m_greeting, params, log) && isSuccess(m_greeting, log) &&
-                    (!m_useStls || m_implicitTls || popStls(options, params, log));
+    const bool isGreeted = readStatusLine(m_greeting, params, log);
+    if (!isGreeted) explainPort(params, m_implicitTls, log);
+    const bool ok =
+        isGreeted && isSuccess(m_greeting, log) && (!m_useStls || m_implicitTls || popStls(options, params, log));
     m_greeting.trim2();
     log.LogDataSb("greeting", m_greeting);
     if (ok) m_connection.getSock2_careful()->logConnectionType(log);
@@ -309,8 +314,10 @@ bool Pop3::pop_xoauth2(StringBuffer& response, SocketParams& params, LogBase& lo
     if (inTwoSteps && !(ask("AUTH XOAUTH2", nullptr, response, params, log) && m_awaitsCredentials)) return false;
     StringBuffer command = secretText(inTwoSteps ? "" : "AUTH XOAUTH2 "), shown(command.getString());
     shown.append("<base64 string in XOAUTH2 format>");
-    return appendXOAuth2Response(m_username.getString(), m_oauth2AccessToken.getUtf8(), command) &&
-           cmdOneLineResponse(command, response, params, log, shown.getString());
+    const bool ok = appendXOAuth2Response(m_username.getString(), m_oauth2AccessToken.getUtf8(), command) &&
+                    cmdOneLineResponse(command, response, params, log, shown.getString());
+    if (m_awaitsCredentials) logXOAuth2Refusal(response.getString() + 1, log);
+    return ok;
 }
 
 bool Pop3::spaLoginUsingZelvane(StringBuffer& response, SocketParams& params, LogBase& log) {

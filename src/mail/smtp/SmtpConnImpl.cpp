@@ -83,6 +83,7 @@ bool SmtpConnImpl::sendLines(const StringBuffer& lines, const StringBuffer& show
         MailConnection::report(sent ? "SmtpCmdSent" : "SmtpCmdSendFailed", entry, params, log);
         rest.remove_prefix(std::min(line.size() + 2, rest.size()));
     }
+    if (!sent) params.logSocketResults("smtpCommand", log);
     if (isAborted(params, log)) log.LogError("Aborted by application callback.");
     return (sent && !params.m_aborted) || loseConnection(params);
 }
@@ -131,6 +132,7 @@ bool SmtpConnImpl::readSmtpResponse(SmtpResponse& reply, SocketParams& params, L
     StringBuffer line;
     do {
         if (!m_connection.readLine(line, kLongestReply, params, log)) {
+            params.logSocketResults("smtpResponse", log);
             if (params.m_timedOut) log.LogDataUint32("idleTimeoutMs", m_connection.m_readTimeoutMs);
             return loseConnection(params);
         }
@@ -352,12 +354,16 @@ bool SmtpConnImpl::connectionIsReady(SocketParams& params, LogBase& log) {
 
 bool SmtpConnImpl::connectAndReadGreeting(_clsTls& options, SocketParams& params, LogBase& log) {
     initSuccess();
-    if (!m_connection.open(m_smtpHost, m_smtpPort, m_smtpSsl, options, params, log))
+    if (!m_connection.open(m_smtpHost, m_smtpPort, m_smtpSsl, options, params, log)) {
+        explainPort(params, m_smtpSsl, log);
         return fail("ConnectFailed", "Failed to connect to SMTP server..", log);
+    }
     LogContextExitor context(log, "smtpGreeting");
     SmtpResponse reply;
-    return readSmtpResponse(reply, params, log) &&
-           (reply.isSuccess() || failWith(log, "Failed SMTP greeting response code."));
+    if (readSmtpResponse(reply, params, log))
+        return reply.isSuccess() || failWith(log, "Failed SMTP greeting response code.");
+    explainPort(params, m_smtpSsl, log);
+    return false;
 }
 
 bool SmtpConnImpl::openSession(_clsTls& options, SocketParams& params, LogBase& log) {

@@ -151,8 +151,9 @@ bool SmtpConnImpl::Login::auth_xoauth2() {
     if (!appendXOAuth2Response(m_user.getUtf8(), m_engine.m_oauth2AccessToken.getUtf8(), command) ||
         !say(command, true))
         return false;
-    // A challenge has the details of a refusal, which comes itself only when that is answered.
-    return (m_reply.statusCode != 334 || say("", false)) && conclude();
+    if (m_reply.statusCode != 334) return conclude();
+    logXOAuth2Refusal(challenge().getString(), m_log);
+    return say("", false) && conclude();  // the refusal itself comes only when the challenge is answered
 }
 
 bool SmtpConnImpl::Login::auth_ntlm() {
@@ -296,6 +297,7 @@ bool SmtpConnImpl::Login::run() {
         if (usable & kKerberosV4) return failWith(m_log, "Kerberos v4 login method not supported");
         if (usable & kAnonymous) return failWith(m_log, "Anonymous login method not supported");
     }
+    if (usable == kXOAuth2) m_log.LogError("XOAUTH2 needs a token. The password isn't taken for it.");
     m_log.LogData("login_method", "NONE or already authenticated");
     return true;
 }

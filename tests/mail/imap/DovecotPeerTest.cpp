@@ -62,6 +62,7 @@ TEST(SlowImapPeer, EveryLoginOverEveryConnection) {
             EXPECT_EQ(Ref<ClsCert>(client->GetSslServerCert()) != nullptr, tls != "none");
             if (tls == "none") {
                 EXPECT_FALSE(client.login("wr\"ong") || client->IsLoggedIn());
+                EXPECT_EQ(has(client.log(), "\"status\":\"401\""), method == "XOAUTH2");
             }
             ASSERT_TRUE(client.login());
             for (const char* secret : {Dovecot::kPassword, "dXNlc", "AHVzZX"})
@@ -238,6 +239,9 @@ for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8'
     EXPECT_TRUE(has(client.ask(&ClsImap::IdleCheck, 60000), "<exists>2</exists>"));
     ASSERT_TRUE(client->IdleDone(nullptr));
     EXPECT_EQ(idsOf(client->CheckForNewEmail(nullptr)), "4");
+    // To these the server says OK, and does nothing.
+    ASSERT_TRUE(client->ExamineMailbox(Text("INBOX"), nullptr));
+    EXPECT_FALSE(client->SetFlag(4, true, Text("Flagged"), 1, nullptr) || client->Expunge(nullptr));
     EXPECT_FALSE(client.select("missing") || client->Expunge(nullptr));
     EXPECT_EQ(client.text(&ClsImap::get_SelectedMailbox), "");
 }

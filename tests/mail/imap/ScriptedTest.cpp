@@ -15,6 +15,7 @@ TEST(ImapScriptedPeer, NoPasswordGoesWithoutTheTlsThatWasAskedFor) {
         {"* OK hi|", "@ OK go|aaac OK logged in|"},
         {"* OK hi|", "* OK so|"},
         {"* BYE full|"},
+        {"+OK mail by another protocol|"},
     };
     for (const auto& script : scripts) {
         const ScriptedServer server(imapScript(script));
@@ -47,6 +48,7 @@ TEST(ImapScriptedPeer, NoArgumentBecomesACommand) {
     EXPECT_FALSE(client->CreateMailbox(evil, nullptr) || client->AppendMime(fine, evil, nullptr) ||
                  client->Search(Text("TEXT {18}\r\n"s + evil.getUtf8()), true, nullptr));
     EXPECT_TRUE(has(client.ask(&ClsImap::SendRawCommand, Text("login user raw-pw")), "NO no"));
+    EXPECT_TRUE(has(client.log(), "Search:") && has(client.log(), "SendRawCommand:"));
     EXPECT_FALSE(client.said("raw-pw") || has(client.log(), "raw-pw"));
     EXPECT_FALSE(client.login(evil.getUtf8()));
     client->Disconnect(nullptr);
@@ -79,6 +81,16 @@ TEST(ImapScriptedPeer, AFetchGivesThatMessageOrNothing) {
         EXPECT_EQ(client.ask(&ClsImap::FetchSingleAsMime, 5, true), c.expected);
         EXPECT_EQ(client->Noop(nullptr), c.staysConnected);
     }
+}
+
+TEST(ImapScriptedPeer, NoHeaderIsNoEmptyHeader) {
+    const std::string cut = "* 1 FETCH (UID 5 BODYSTRUCTURE ((\"TEXT\" \"PLAIN\" BODY[HEADER] {3}|a:b)|@ OK|";
+    const ScriptedServer server(afterSelect({cut, cut}));
+    const ImapClient client(server.port());
+    ASSERT_TRUE(client.open());
+    EXPECT_FALSE(client->FetchSingleHeader(5, true, nullptr));
+    EXPECT_TRUE(has(client.log(), "stoppedBefore"));
+    EXPECT_EQ(fieldsOf(client->FetchHeaders(*setOf("5"), nullptr)), "");
 }
 
 TEST(ImapScriptedPeer, ARefusalIsNoEmptyMailboxAndDeletesNoOther) {

@@ -5,6 +5,7 @@
 #include "mime/entity/MimeMessage2.h"
 #include "peers/Aiosmtpd.h"
 #include "peers/Dovecot.h"
+#include "peers/SshServer.h"
 #include "support/Command.h"
 
 namespace {
@@ -192,6 +193,54 @@ TEST(SlowPop3Peer, ChoosingFetchingAndDeleting) {
     EXPECT_EQ(subjectsOf(manager->FetchMultiple(*uidls, nullptr)), "a,c,d,");
     EXPECT_TRUE(manager->DeleteMultiple(*uidls, nullptr) && server.messages().empty());
     EXPECT_EQ(subjectsOf(manager->CopyMail(nullptr)), "");
+}
+
+// One object speaks both protocols, each over a way of its own to the same proxy or gateway.
+TEST(SlowMailPeer, BothProtocolsThroughProxiesAndTunnels) {
+    const Aiosmtpd smtp;
+    Dovecot pop;
+    pop.deliver("Subject: s\r\n\r\nhi\r\n");
+    PeerServer socks, http;
+    http.write("conf", "Port {port}\nListen 127.0.0.1\nBasicAuth joe sesame\n");
+    SshServer gateway;
+    ASSERT_TRUE(socks.start("{unpacked}/usr/bin/microsocks -i 127.0.0.1 -p {port} -u joe -P sesame") &&
+                http.start("{unpacked}/usr/bin/tinyproxy -d -c conf") && gateway.start());
+    int number = 0;
+    for (const std::string way : {"socks", "http", "ssh"}) {
+        SCOPED_TRACE(way);
+        const Ref<Manager> manager = managerFor(pop);
+        manager->put_SmtpPort(smtp.port());
+        const auto work = [&] {
+            return sendMime(manager) && subjectsOf(manager->CopyMail(nullptr)) == "s," &&
+                   manager->CloseSmtpConnection(nullptr) && manager->Pop3EndSession(nullptr);
+        };
+        const auto useProxy = [&](const char* password) {
+            if (way == "socks") {
+                manager->put_SocksVersion(5);
+                manager->put_SocksHostname(Text("127.0.0.1"));
+                manager->put_SocksPort(socks.port());
+                manager->put_SocksUsername(Text("joe"));
+                manager->put_SocksPassword(Text(password));
+            } else {
+                manager->put_HttpProxyHostname(Text("127.0.0.1"));
+                manager->put_HttpProxyPort(http.port());
+                manager->put_HttpProxyUsername(Text("joe"));
+                manager->put_HttpProxyPassword(Text(password));
+            }
+        };
+        if (way == "ssh") {
+            ASSERT_TRUE(manager->SshOpenTunnel(Text("127.0.0.1"), gateway.port(), nullptr) &&
+                        manager->SshAuthenticatePw(Text(SshServer::kUser), Text(SshServer::kPassword), nullptr));
+        } else {
+            useProxy("wrong");
+            EXPECT_FALSE(sendMime(manager) || manager->Pop3BeginSession(nullptr));
+            useProxy("sesame");
+        }
+        EXPECT_TRUE(work() && work()) << lastErrorText(*manager);
+        EXPECT_EQ(smtp.message(++number), "hi\r\n");
+        ++number;
+        EXPECT_TRUE(manager->SshCloseTunnel(nullptr));
+    }
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
+#include "mail/common/MailConnection.h"
 #include "mail/common/MailProviders.h"
 #include "mail/imap/engine/ImapTexts.h"
 #include "mail/imap/parse/ImapCursor.h"
@@ -96,8 +97,10 @@ bool _zvImap::connectToImapServer(const StringBuffer& host, int port, StringBuff
     Socket2* const socket = m_socket ? m_socket : renewSocket();
     const RefCountedObjectOwner held(socket);
     if (!socket || !socket->socket2Connect(host, port, m_ssl, options, m_readTimeoutMs, io.params, io.log) ||
-        socket != m_socket)
+        socket != m_socket) {
+        explainPort(io.params, m_ssl, io.log);
         return fail("Connect Failed.", io.log);
+    }
     m_seemsConnected = true;
     socket->setTcpNoDelay(true, io.log);
     socket->SetKeepAlive(true, io.log);
@@ -105,10 +108,19 @@ bool _zvImap::connectToImapServer(const StringBuffer& host, int port, StringBuff
 
     DataBuffer line;
     logSession(kResponse, {});
-    if (!getServerResponseLine2(line, m_readTimeoutMs, io)) return fail("Failed to get greeting.", io.log);
+    if (!getServerResponseLine2(line, m_readTimeoutMs, io)) {
+        explainPort(io.params, m_ssl, io.log);
+        return fail("Failed to get greeting.", io.log);
+    }
     showResponse(viewOf(line), io);
     greeting.append(line);
-    if (ImapCursor(viewOf(line)).takeUntagged("BYE")) return fail("The IMAP server refuses the connection.", io.log);
+    const char* const refusal = ImapCursor(viewOf(line)).takeUntagged("BYE") ? "The IMAP server refuses the connection."
+                                : line.firstByte() != '*'                    ? "This seems to be no IMAP server."
+                                                                             : nullptr;
+    if (refusal) {
+        io.log.LogDataSb_copyTrim("greeting", greeting);
+        return fail(refusal, io.log);
+    }
     return !m_startTls || socket->isTls() || negotiateTls(host, options, io) || fail("STARTTLS failed.", io.log);
 }
 
@@ -231,6 +243,9 @@ _zvImap::Answer _zvImap::awaitContinuation(const ImapIo& io) {
     for (DataBuffer line;;) {
         const bool aborted = io.params.spAbortCheck(io.log);
         if (aborted || !getServerResponseLine2(line, m_readTimeoutMs, io) || !readEntry(line, io)) {
+            const std::string_view last = io.response.entry(io.response.size() - 1);
+            if (ImapCursor(last).takeUntagged("BYE"))
+                io.log.LogData("serverResponse", std::string(withoutLineEnd(last)).c_str());
             fail(aborted ? "Aborted when getting response lines from IMAP server."
                          : "Failed to get next response line from IMAP server.",
                  io.log);

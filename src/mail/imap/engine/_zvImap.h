@@ -133,6 +133,7 @@ class _zvImap {
 
     // SASL. Tokens are base64.
     bool beginAuthenticate(const char* mechanism, StringBuffer& challenge, const ImapIo& io);
+    bool refuses(const char* mechanism, const ImapIo& io);
     bool sendToken(const StringBuffer& token, const ImapIo& io);
     bool readToken(StringBuffer& token, const ImapIo& io);  // false for anything but a continuation
     bool endAuthenticate(const ImapIo& io);

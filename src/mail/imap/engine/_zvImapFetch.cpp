@@ -45,13 +45,17 @@ bool _zvImap::fetch(std::string_view set, bool isUid, std::string_view items, co
 bool _zvImap::fetchMsgSummary_u(ImapMessageRef message, const char* items, ImapMsgSummary& summary, const ImapIo& io) {
     if (!fetch(std::to_string(message.id), message.isUid, items, io)) return failWith(io.log, "Fetch summary failed.");
     if (!io.response.isOK(io.log)) return failWith(io.log, "Non-OK response.");
+    bool hasCome = false;
     for (ImapMsgSummary& found : parseMultipleSummaries(io.response, io.log)) {
-        if (!found.hasStructure || !found.isAbout(message)) continue;
+        if (!found.isAbout(message)) continue;
+        hasCome = true;
+        if (!found.isWhole(items)) continue;
         summary = std::move(found);
         summary.sections.clear();
         return true;
     }
-    return failWith(io.log, "Parse summary failed.");
+    return failWith(io.log, hasCome ? "Parse summary failed."
+                                    : "IMAP message not found, check the message ID to make sure it exists");
 }
 
 // `found` has all the sections then, for as long as the response stays.

@@ -3,6 +3,7 @@
 #include "core/base/_clsOwner.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogContextExitor.h"
 #include "http/ntlm/ClsNtlm.h"
 #include "mail/common/_zvCramMD5.h"
 #include "mail/common/_zvDigestMD5.h"
@@ -37,6 +38,7 @@ struct Base64Of : Secret {
 }  // namespace
 
 bool _zvImap::loginImap(const ImapLogin& login, const ImapIo& io) {
+    LogContextExitor context(io.log, "loginImap");
     Secret line;
     line.append("LOGIN ");
     line.appendQuoted(Secret(login.user));
@@ -62,9 +64,14 @@ bool _zvImap::sendToken(const StringBuffer& token, const ImapIo& io) {
 
 bool _zvImap::beginAuthenticate(const char* mechanism, StringBuffer& challenge, const ImapIo& io) {
     const std::string text = std::string("AUTHENTICATE ") + mechanism;
-    if (beginCommand(text, text, io) && readToken(challenge, io)) return true;
-    if (m_seemsConnected) io.log.LogError((std::string(mechanism) + " not implemented by this IMAP server.").c_str());
-    return false;
+    return beginCommand(text, text, io) && (readToken(challenge, io) || refuses(mechanism, io));
+}
+
+// Always false.
+bool _zvImap::refuses(const char* mechanism, const ImapIo& io) {
+    if (!m_seemsConnected) return false;
+    io.response.isOK(io.log);  // logs what it says
+    return failWith(io.log, (std::string(mechanism) + " not implemented by this IMAP server.").c_str());
 }
 
 bool _zvImap::endAuthenticate(const ImapIo& io) {
@@ -80,6 +87,7 @@ bool _zvImap::cancelAuthenticate(const ImapIo& io) {
 // ---- The mechanisms ----
 
 bool _zvImap::authenticatePlain(const ImapLogin& login, const ImapIo& io) {
+    LogContextExitor context(io.log, "authenticatePlain");
     DataBuffer message;
     message.m_secure = true;
     StringBuffer challenge;
@@ -90,6 +98,7 @@ bool _zvImap::authenticatePlain(const ImapLogin& login, const ImapIo& io) {
 }
 
 bool _zvImap::authenticateCramMd5(const ImapLogin& login, const ImapIo& io) {
+    LogContextExitor context(io.log, "authenticateCramMd5");
     StringBuffer challenge;
     if (!beginAuthenticate("CRAM-MD5", challenge, io)) return false;
     DataBuffer decoded;
@@ -100,6 +109,7 @@ bool _zvImap::authenticateCramMd5(const ImapLogin& login, const ImapIo& io) {
 }
 
 bool _zvImap::authenticateDigestMd5(const ImapLogin& login, const ImapIo& io) {
+    LogContextExitor context(io.log, "authenticateDigestMd5");
     StringBuffer challenge;
     if (!beginAuthenticate("DIGEST-MD5", challenge, io)) return false;
     _zvDigestMD5 digest;
@@ -115,6 +125,7 @@ bool _zvImap::authenticateDigestMd5(const ImapLogin& login, const ImapIo& io) {
 }
 
 bool _zvImap::authenticateNTLM(const ImapLogin& login, const ImapIo& io) {
+    LogContextExitor context(io.log, "authenticateNTLM");
     ClsNtlm* const ntlm = ClsNtlm::createNewCls();
     _clsOwner owner;
     owner.m_object = ntlm;
@@ -125,7 +136,7 @@ bool _zvImap::authenticateNTLM(const ImapLogin& login, const ImapIo& io) {
     if (!ntlm->genType1(type1, io.log) || !beginAuthenticate("NTLM", challenge, io) ||
         !sendToken(type1.getUtf8Sb(), io))
         return false;
-    if (!readToken(challenge, io)) return failWith(io.log, "NTLM not implemented by this IMAP server.");
+    if (!readToken(challenge, io)) return refuses("NTLM", io);
     if (!ntlm->genType3(XString(challenge.getString()), type3, io.log)) {
         io.log.LogError("Failed to generate NTLM Type 3 message.");
         return cancelAuthenticate(io);
@@ -156,13 +167,15 @@ bool _zvImap::authenticateNtlmSspi(const ImapLogin& login, const ImapIo& io) {
 }
 
 bool _zvImap::xoauth2Imap(const ImapLogin& login, const ImapIo& io) {
+    LogContextExitor context(io.log, "xoauth2Imap");
     Secret line;
     line.append("AUTHENTICATE XOAUTH2 ");
     if (!appendXOAuth2Response(login.user.getUtf8(), login.password.getUtf8(), line) ||
         !beginCommand(line.view(), "AUTHENTICATE XOAUTH2 <base64_token>", io))
         return false;
-    // A refusal comes as a challenge that says why, and wants an empty answer.
     const Answer answer = awaitContinuation(io);
-    if (answer == kContinuation) return sendLine("", "", io) && endAuthenticate(io);
-    return answer == kTagged && io.response.isOK(io.log);
+    if (answer != kContinuation) return answer == kTagged && io.response.isOK(io.log);
+    // A refusal comes as a challenge, and wants an empty answer.
+    logXOAuth2Refusal(std::string(io.response.entry(io.response.size() - 1).substr(1)).c_str(), io.log);
+    return sendLine("", "", io) && endAuthenticate(io);
 }

@@ -30,6 +30,15 @@ void ClsImap::dotNetDispose() {
 
 // ---- Call ----
 
+LogContextExitor ClsImap::Call::openContext(ClsImap& object, const char* method, bool keepsLog) {
+    constexpr int kMostCallsInLog = 100;
+    object.m_numCallsInLog = keepsLog ? object.m_numCallsInLog + 1 : 0;
+    if (object.m_numCallsInLog % kMostCallsInLog == 0) return LogContextExitor(object, method);
+    object.m_log.clearLastJsonData();
+    object.m_log.m_abortCurrent = false;
+    return LogContextExitor(object.m_log, method);
+}
+
 bool ClsImap::Call::ensureAuthenticatedState() {
     if (!m_object.m_imap.isImapConnected(log))
         log.LogError("Not connected to an IMAP server.");
@@ -63,6 +72,11 @@ bool ClsImap::Call::hadNoWarning() {
     if (!response.hasUntaggedNO()) return true;
     explainLastResponse("imapResponse");
     return false;
+}
+
+bool ClsImap::Call::isWritable() {
+    return !m_object.m_imap.m_mailboxExamined ||
+           failWith(log, "Nothing has changed: ExamineMailbox has opened the mailbox for reading only.");
 }
 
 void ClsImap::Call::explainLastResponse(const char* logName) {
@@ -261,6 +275,7 @@ ClsCert* ClsImap::GetSslServerCert() {
 // ---- The login ----
 
 bool ClsImap::loginX(Call& call, const XString& user, const XString& password) {
+    if (call.log.m_verboseLogging) call.log.LogDataX("login", user);
     call.log.LogDataSb_copyTrim("greeting", m_greeting);
     m_authenticatedWithoutUser = m_authMethod.equalsIgnoreCase("NONE");
     if (m_authenticatedWithoutUser) {
@@ -370,7 +385,7 @@ bool ClsImap::sendRawCommandInner(Call& call, const XString& command) {
 }
 
 bool ClsImap::SendRawCommand(const XString& command, XString& out, ProgressEvent* event) {
-    Call call(*this, "SendRawCommand", event);
+    Call call(*this, "SendRawCommand", event, true);
     const std::string shown = withoutCredentials(trimmedView(command.getUtf8()));
     call.log.LogData("command_utf8", shown.c_str());
     call.log.LogDataQP("command_utf8_qp", shown.c_str());
@@ -380,13 +395,13 @@ bool ClsImap::SendRawCommand(const XString& command, XString& out, ProgressEvent
 }
 
 bool ClsImap::SendRawCommandB(const XString& command, DataBuffer& out, ProgressEvent* event) {
-    Call call(*this, "SendRawCommandB", event);
+    Call call(*this, "SendRawCommandB", event, true);
     out.clear();
     return call.finish(sendRawCommandInner(call, command) && out.append(m_lastResponse));
 }
 
 bool ClsImap::SendRawCommandC(const DataBuffer& command, DataBuffer& out, ProgressEvent* event) {
-    Call call(*this, "SendRawCommandC", event);
+    Call call(*this, "SendRawCommandC", event, true);
     const bool ok = call.heard(!command.empty() && m_imap.sendRawCommand(viewOf(command), call.io));
     out.clear();
     return call.finish(ok && out.append(m_lastResponse));

@@ -260,6 +260,7 @@ class ClsImap : public _clsTls {
     bool appendMimeUtf8(Call& call, const XString& mailbox, const StringBuffer& mime, const AppendFlags& flags,
                         const char* date);
 
+    int m_numCallsInLog = 0;  // that have left there what they found
     _zvImap m_imap;
     std::atomic<int> m_port{143};
     std::atomic<int> m_sendBufferSize{32767};

@@ -111,7 +111,10 @@ bool ClsImap::downloadAttachment(Call& call, ClsEmail& email, int index, DataBuf
     ImapMessageRef message{};
     const std::string part = ImapFields::readOfAttachment(email, "pt", index);
     if (!ImapFields::readId(email, message, call.log)) return false;
-    if (part.empty()) return failWith(call.log, "Header field not found.");
+    if (part.empty())
+        return failWith(call.log,
+                        "Header field not found. The message has no attachment with this index, or was fetched "
+                        "without a list of them.");
     call.log.LogDataUint32("uid", message.id);
     call.log.LogData("attachmentMsgPart", part.c_str());
     call.expect(numberOf(ImapFields::readOfAttachment(email, "sz", index)));

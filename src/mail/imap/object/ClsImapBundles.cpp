@@ -77,8 +77,9 @@ bool ClsImap::Batch::fetchMultipleSummaries(const std::string& set, bool isUid, 
         !m_call.heard(m_imap.m_imap.fetch(rangeText(static_cast<int>(m_first), m_count), false, items, m_call.io)))
         return false;
     for (ImapMsgSummary& summary : parseMultipleSummaries(m_call.response, m_call.log)) {
+        if (!summary.isWhole(items)) continue;
         summary.sections.clear();
-        if (summary.hasStructure) m_summaries.push_back(std::move(summary));
+        m_summaries.push_back(std::move(summary));
     }
     return m_call.response.isOK(m_call.log) || !m_summaries.empty();
 }

@@ -28,11 +28,14 @@ class ClsImap::Call {
     LogContextExitor m_context;
     ProgressMonitorPtr m_monitor;
 
+    static LogContextExitor openContext(ClsImap& object, const char* method, bool keepsLog);
+
   public:
-    Call(ClsImap& object, const char* method, ProgressEvent* event = nullptr)
+    // With `keepsLog`, what earlier calls have logged stays.
+    Call(ClsImap& object, const char* method, ProgressEvent* event = nullptr, bool keepsLog = false)
         : m_object(object),
           m_lock(&object),
-          m_context(object, method),
+          m_context(openContext(object, method, keepsLog)),
           m_monitor(event, object.m_heartbeatMs, object.m_percentDoneScale, 0),
           params(m_monitor.getPm()),
           log(object.m_log),
@@ -59,6 +62,7 @@ class ClsImap::Call {
         return accepted(m_object.m_imap.command(command, io), logName);
     }
     bool hadNoWarning();  // an untagged NO: some of the messages were left as they are
+    bool isWritable();    // servers say OK to changes of a mailbox that is open for reading only, and ignore them
     void explainLastResponse(const char* logName);
 
     // ---- The percentage ----

@@ -38,7 +38,7 @@ bool ClsImap::store(Call& call, const std::string& set, bool isUid, bool add, st
     if (!isPlainWordList(flags)) return failWith(call.log, "Invalid flag name.");
     return call.run(withUid(isUid, "STORE ") + set + (add ? " +" : " -") + "FLAGS.SILENT (" + std::string(flags) + ")",
                     "imapResponse") &&
-           call.hadNoWarning();
+           call.hadNoWarning() && call.isWritable();
 }
 
 bool ClsImap::SetFlag(int id, bool isUid, const XString& flag, int value, ProgressEvent* event) {

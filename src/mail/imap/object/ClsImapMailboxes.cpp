@@ -132,7 +132,7 @@ bool ClsImap::ExpungeAndClose(ProgressEvent* event) {
 
 bool ClsImap::Expunge(ProgressEvent* event) {
     Call call(*this, "Expunge", event);
-    const bool ok = call.ensureSelectedState() && call.run("EXPUNGE", "imapExpungeResponse");
+    const bool ok = call.ensureSelectedState() && call.run("EXPUNGE", "imapExpungeResponse") && call.isWritable();
     if (!ok && StringBuffer(std::string(call.response.statusLine()).c_str()).containsSubstringNoCase("invalid state"))
         call.log.LogError(
             "The 'invalid state' error can happen if no mailbox is selected, or if the mailbox was selected for "

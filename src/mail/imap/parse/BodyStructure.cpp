@@ -56,6 +56,13 @@ class StructureReader {
                m_cursor.skipRestOfList();
     }
 
+    // Which part of the message couldn't be read, and where.
+    bool fail() {
+        m_log.LogData("part", m_summary.parts.empty() ? "" : m_summary.parts.back().part.c_str());
+        m_cursor.logPlace(m_log);
+        return failWith(m_log, "Error parsing BODYSTRUCTURE.");
+    }
+
   private:
     bool hasMore() { return m_cursor.peek() != ')'; }
     bool skip(int numValues) {
@@ -142,5 +149,6 @@ class StructureReader {
 bool parseBodyStructure(ImapCursor cursor, ImapMsgSummary& summary, LogBase& log) {
     summary.parts.clear();
     summary.attachments.clear();
-    return StructureReader(cursor, summary, log).readBody("", 0) || failWith(log, "Error parsing BODYSTRUCTURE.");
+    StructureReader reader(cursor, summary, log);
+    return reader.readBody("", 0) || reader.fail();
 }

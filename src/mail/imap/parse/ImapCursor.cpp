@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/log/LogBase.h"
 #include "core/strings/CStrings.h"
 #include "mail/imap/parse/ImapResultSet.h"
 
@@ -151,4 +152,10 @@ bool ImapCursor::skipRestOfList() {
             return false;
     }
     return true;
+}
+
+void ImapCursor::logPlace(LogBase& log) const {
+    constexpr size_t kMostShown = 200;
+    const std::string_view rest = withoutLineEnd(m_rest);
+    log.LogData("stoppedBefore", rest.empty() ? "(end)" : std::string(rest.substr(0, kMostShown)).c_str());
 }

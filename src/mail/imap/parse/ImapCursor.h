@@ -7,6 +7,7 @@
 #include "core/buffers/DataBuffer.h"
 
 class ImapResultSet;
+class LogBase;
 
 inline std::string_view viewOf(const DataBuffer& bytes) {
     return {reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize()};
@@ -47,6 +48,7 @@ class ImapCursor {
 
     bool skipValue();  // a string, or a list with all that is in it
     bool skipRestOfList();
+    void logPlace(LogBase& log) const;  // for what can't be read: what stands there
 
   private:
     std::string_view readUpTo(size_t end);

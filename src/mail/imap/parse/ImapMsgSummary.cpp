@@ -80,8 +80,10 @@ bool parseFetchItems(ImapCursor& cursor, ImapMsgSummary& summary, LogBase& log) 
     while (!cursor.take(')')) {
         const std::string_view name = cursor.readItemName();
         // One server has a NIL too many behind the last item.
-        if (name.empty() || (!sameWord(name, "NIL") && !parseItem(name, cursor, summary, log)))
-            return failWith(log, "Unexpected end of IMAP response");
+        if (!name.empty() && (sameWord(name, "NIL") || parseItem(name, cursor, summary, log))) continue;
+        log.LogData("parseItem", std::string(name).c_str());
+        cursor.logPlace(log);
+        return failWith(log, "Unexpected end of IMAP response");
     }
     return true;
 }

@@ -33,6 +33,10 @@ class ImapMsgSummary {
         return message.isUid ? hasUid && uid == message.id : seqNum == message.id;
     }
     ImapString* section(std::string_view name);  // such as "BODY[1.MIME]"; null when it didn't come
+    // Whether the structure has come, and the header if it is among the items that were asked for.
+    bool isWhole(std::string_view items) {
+        return hasStructure && (items.find("[HEADER]") == items.npos || section("BODY[HEADER]"));
+    }
 
     const ImapMsgPart* findMsgPart(std::string_view part) const;
     // The part that holds the text, where the message can be put together of its header and that part, and nothing
