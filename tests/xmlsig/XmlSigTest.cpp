@@ -43,6 +43,7 @@ TEST(XmlSigning, PutsTheSignatureInItsPlaceAndChangesNothingElse) {
 
 TEST(XmlSigning, FailsRatherThanWriteWhatNobodyCanVerify) {
     EXPECT_EQ(Signer("nowhere").cover("").trySign(kDoc), "");
+    EXPECT_EQ(Signer().trySign(kDoc), "") << "covers nothing";
     EXPECT_EQ(Signer().cover("z").trySign(kDoc), "");
     EXPECT_EQ(Signer().cover("x").trySign(replaced(kDoc, "\"y\"", "\"x\"")), "");
     EXPECT_EQ(Signer().cover("sig").trySign(replaced(kDoc, "\"y\"", "\"sig\"")), "");

@@ -5,6 +5,7 @@
 
 #include "core/base/ObjectOwner.h"
 #include "core/codings/ContentCoding.h"
+#include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/cipher/EasyAes.h"
@@ -109,7 +110,11 @@ bool CertMgr::loadXmlFile(const char* path, LogBase& log) {
 
 bool CertMgr::saveXmlFile(const XString& path, LogBase& log) const {
     CritSecExitor lock(this);
-    return m_document->saveXml(path.getUtf8(), log);
+    XString target(path.getUtf8());
+    StringBuffer xml;
+    target.trim2();
+    m_document->put_EncodingUtf8("utf-8");
+    return m_document->getXml(false, xml) && FileSys::writePrivateFile(target, xml.getString(), xml.getSize(), &log);
 }
 
 bool CertMgr::getXml(XString& out, LogBase&) const {

@@ -40,7 +40,7 @@ class CertMgr : public RefCountedObject {
     // ---- The document. A load is also false when a part of it can't be used. ----
     bool loadXml(const XString& xml, LogBase& log);
     bool loadXmlFile(const char* path, LogBase& log);
-    bool saveXmlFile(const XString& path, LogBase& log) const;
+    bool saveXmlFile(const XString& path, LogBase& log) const;  // a new file is its owner's alone
     bool getXml(XString& out, LogBase& log) const;
 
     // ---- Adding. Where `primary` isn't null, it gets a certificate of the source that has its private key. ----

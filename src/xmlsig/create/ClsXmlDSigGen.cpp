@@ -317,6 +317,7 @@ bool ClsXmlDSigGen::addTimeStamp(StringBuffer& text, unsigned int signatureOffse
 }
 
 bool ClsXmlDSigGen::createXmlDSig(const StringBuffer& text, bool signedInfoOnly, StringBuffer& out) {
+    if (m_settings.references.empty()) return failWith(m_log, "There are no references, so nothing would be signed.");
     const XmlSigProfile profile = detectProfile(text);
     if (!m_settings.sigId.getSize()) {
         m_settings.sigId.append("signature-");

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <sstream>
 
 #include "core/log/LogNull.h"
@@ -354,6 +355,7 @@ TEST(CertVaultPeer, KeysSurviveTheFileAndStayOutOfTheLog) {
     EXPECT_EQ(lastErrorText(vault).find(ca.root().keyPem().substr(60, 20)), std::string::npos);
     EXPECT_FALSE(vault.AddCertEncoded(XString(), XString("base64")));
     ASSERT_TRUE(vault.SaveXml(Text(dir.path("vault"))) && loaded.LoadXmlFile(Text(dir.path("vault"))));
+    EXPECT_EQ(std::filesystem::status(dir.path("vault")).permissions(), std::filesystem::perms(0600));
     XString before, after;
     EXPECT_TRUE(vault.GetXml(before) && loaded.GetXml(after));
     EXPECT_STREQ(before.getUtf8(), after.getUtf8());
