@@ -120,14 +120,19 @@ Socket2* Socket2::acceptNextConnectionHB(bool useTls, _clsTls& options, bool for
     }
     {
         LogContextExitor waiting(log, "waitForIncoming");
-        if (!m_tcpSocket.waitReadableMsHB(maxWaitMs, params, log)) return nullptr;
+        if (!m_tcpSocket.waitReadableMsHB(maxWaitMs, params, log)) {
+            params.logSocketResults("socketErr", log);
+            return nullptr;
+        }
     }
 
     Socket2* const client = createNewSocket2();
     if (!client) return nullptr;
     client->incRefCount();
     if (useTls) client->m_idleTimeoutMs = m_idleTimeoutMs.load();
-    if (!(useTls ? client->tlsAccept(*this, options, maxWaitMs, params, log)
+    // One may wait for clients without end, but not for the handshake of one that is silent: no other would get in.
+    constexpr unsigned int kHandshakeWaitMs = 30000;
+    if (!(useTls ? client->tlsAccept(*this, options, maxWaitMs ? maxWaitMs : kHandshakeWaitMs, params, log)
                  : m_tcpSocket.acceptNextConnection(client->m_tcpSocket, forTls, maxWaitMs, params, log))) {
         client->decRefCount();
         return nullptr;

@@ -13,6 +13,16 @@ void Socket2::applyThrottles(const _clsTcp& options) {
     if (options.m_bandwidthThrottleUp != 0) setMaxSendBandwidth(options.m_bandwidthThrottleUp);
 }
 
+// To applications no reason means that nothing failed. A proxy or a tunnel may refuse without giving one.
+static bool failedWithReason(SocketParams& params) {
+    if (!params.m_connectFailReason) {
+        params.m_connectFailReason = params.m_aborted    ? kConnectAborted
+                                     : params.m_timedOut ? kConnectTimedOut
+                                                         : kConnectRejected;
+    }
+    return false;
+}
+
 bool Socket2::socket2Connect(const StringBuffer& host, int port, bool useTls, _clsTls& options,
                              unsigned int idleTimeoutMs, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, "socket2Connect");
@@ -24,7 +34,7 @@ bool Socket2::socket2Connect(const StringBuffer& host, int port, bool useTls, _c
     m_idleTimeoutMs = idleTimeoutMs;
     params.initFlags();
 
-    if (!connectByRoute(destination, port, useTls, options, params, log)) return false;
+    if (!connectByRoute(destination, port, useTls, options, params, log)) return failedWithReason(params);
     setBulkSendBehavior(ZvSettings::m_defaultBulkSendBehavior,
                         _zvSockBulkSendBehavior::domainNeedsSlowStart(destination.getString()));
     applyThrottles(options);

@@ -16,8 +16,11 @@
 namespace {
 
 void logLookupError(const char* host, int error, LogBase& log) {
+    StringBuffer text;
+    NetSystem::appendResolveErrorText(error, text);
     log.LogError("Failed to get host address info. (4)");
     log.LogDataLong("gai_error", error);
+    log.LogDataSb("gai_errorText", text);
     log.LogData("hostOrIpAddr", host);
 }
 

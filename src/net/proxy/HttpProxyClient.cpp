@@ -163,7 +163,7 @@ bool ConnectExchange::consumeChunkedResponse() {
 bool ConnectExchange::receiveResponse(const char* failure) {
     m_header.clear();
     m_body.clear();
-    if (!m_socket.ReadToDoubleCRLF(m_header, m_maxWaitMs, m_log, m_params)) return fail(failure);
+    if (!m_socket.ReadToDoubleCRLF(m_header, m_maxWaitMs, m_log, m_params)) return failToTalk(failure);
     logMasked("connectResponseHeader", m_header, kChallengeField, m_log);
 
     StringBuffer value;

@@ -26,14 +26,19 @@ class ProxyExchange {
 
     bool send(const void* data, unsigned int n, const char* failure) {
         unsigned int numSent = 0;
-        return m_socket.sockSend(data, n, 0, true, false, m_maxWaitMs, numSent, m_log, m_params) || fail(failure);
+        return m_socket.sockSend(data, n, 0, true, false, m_maxWaitMs, numSent, m_log, m_params) || failToTalk(failure);
     }
     bool receive(void* buffer, unsigned int n, const char* failure) {
-        return m_socket.sockRecvN_buf(buffer, n, m_maxWaitMs, m_params, m_log) || fail(failure);
+        return m_socket.sockRecvN_buf(buffer, n, m_maxWaitMs, m_params, m_log) || failToTalk(failure);
     }
     // A length byte and so many bytes, which replace the text. A zero byte among them is a failure.
     bool receiveCounted(StringBuffer& text, const char* lengthFailure, const char* failure);
 
+    // Also tells why: the time is over, the proxy has closed, ...
+    bool failToTalk(const char* text) {
+        m_params.logSocketResults("proxy", m_log);
+        return fail(text);
+    }
     bool fail(const char* text) {
         m_log.LogError(text);
         return false;

@@ -1,5 +1,7 @@
 #include "net/proxy/SocksClient.h"
 
+#include <iterator>
+
 #include "core/progress/ProgressMonitor.h"
 #include "core/strings/CStrings.h"
 #include "net/options/_clsTcp.h"
@@ -145,10 +147,26 @@ bool SocksExchange::logIn() {
            (reply[1] == socks::kSucceeded || fail("SOCKS5 server rejected username/password", "username", name));
 }
 
+const char* reasonOf(unsigned char status) {
+    static const char* const kReasons[] = {"",
+                                           "general failure",
+                                           "not allowed by the proxy's rules",
+                                           "network unreachable",
+                                           "host unreachable",
+                                           "connection refused",
+                                           "timeout",
+                                           "command not supported",
+                                           "address type not supported"};
+    return status < std::size(kReasons) ? kReasons[status] : "";
+}
+
 bool SocksExchange::receiveReply5(StringBuffer& boundAddress, int& boundPort) {
     unsigned char head[4], address[16], port[2];
     if (!receive(head, sizeof head, "Failed to receive response from SOCKS5 server..")) return false;
-    if (head[1] != socks::kSucceeded) return fail("SOCKS5 server rejected connection request", "status", head[1]);
+    if (head[1] != socks::kSucceeded) {
+        m_log.LogData("reason", reasonOf(head[1]));
+        return fail("SOCKS5 server rejected connection request", "status", head[1]);
+    }
     if (head[3] == socks::kName) {
         if (!receiveCounted(boundAddress, "Failed to receive domain name length from SOCKS5 server.",
                             "Failed to receive domain name from SOCKS5 server."))

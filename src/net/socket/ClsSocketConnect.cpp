@@ -1,4 +1,5 @@
 // Connecting, listening, accepting and closing.
+#include <algorithm>
 #include <initializer_list>
 
 #include "core/base/BusyFlag.h"
@@ -76,6 +77,13 @@ bool ClsSocket::connectToHost(const StringBuffer& host, int port, bool ssl, Sock
     return ok;
 }
 
+// MaxReadIdleMs is 0 at first, and a peer that accepts and then falls silent mustn't hold a connect for hours.
+unsigned int ClsSocket::answerWaitMs() const {
+    constexpr int kLeastMs = 10000;
+    const bool isLimited = readIdleMs() == 0 && m_connectTimeoutMs > 0;
+    return isLimited ? static_cast<unsigned int>(std::max(m_connectTimeoutMs, kLeastMs)) : readIdleMs();
+}
+
 bool ClsSocket::connectOnce(const StringBuffer& host, int port, bool ssl, SocketParams& params, LogBase& log) {
     const bool renewed = checkRecreate(true, params.m_progressMonitor, log);
     const Held<Socket2> held = connection();
@@ -84,8 +92,10 @@ bool ClsSocket::connectOnce(const StringBuffer& host, int port, bool ssl, Socket
         return false;
     }
     if (log.m_verboseLogging) log.LogDataLong("maxReadIdleMs", m_settings.maxReadIdleMs);
+    held->put_IdleTimeoutMs(answerWaitMs());
+    const bool ok = held->socket2Connect(host, port, ssl, *this, answerWaitMs(), params, log);
     held->put_IdleTimeoutMs(readIdleMs());
-    if (!held->socket2Connect(host, port, ssl, *this, readIdleMs(), params, log)) return false;
+    if (!ok) return false;
     applyOptions(*held, log);
     held->put_EnablePerf(true);
     if (ssl) {

@@ -66,15 +66,17 @@ void SocketReader::countBuffered(unsigned int n) {
     if (m_params.m_progressMonitor) m_params.m_progressMonitor->consumeProgressNoAbort(n, m_log);
 }
 
+bool SocketReader::failToRead() {
+    m_params.logSocketResults("socketErr", m_log);
+    return false;
+}
+
 // ---- Bytes ----
 
 bool SocketReader::receiveAvailable(DataBuffer& out) {
     if (const unsigned int buffered = m_buffer.getViewSize()) return take(buffered, "ReceiveBytes0", out);
     const unsigned int before = out.getSize();
-    if (!m_connection.receiveSome(out, m_settings.packetSize, m_settings.idleMs, m_params, m_log)) {
-        m_params.logSocketResults("socketErr", m_log);
-        return false;
-    }
+    if (!m_connection.receiveSome(out, m_settings.packetSize, m_settings.idleMs, m_params, m_log)) return failToRead();
     if (m_settings.sessionLog) m_settings.sessionLog->append1("ReceiveBytes", out, before);
     return true;
 }
@@ -122,7 +124,7 @@ bool SocketReader::receiveUntilByte(unsigned char last, DataBuffer& out) {
     unsigned int end = 0;
     if (fillUntil(&last, 1, 1, end)) return take(end, end <= buffered ? "ReceiveUntilByte1" : "ReceiveUntilByte3", out);
     take(m_buffer.getViewSize(), "ReceiveUntilByte2", out);
-    return false;
+    return failToRead();
 }
 
 // ---- Text ----
@@ -182,7 +184,7 @@ bool SocketReader::receiveString(XString& out) {
         }
         if (fill(m_settings.packetSize, m_settings.idleMs)) continue;
         m_log.LogError("Received 0 bytes for string.");
-        return false;
+        return failToRead();
     }
 }
 
@@ -192,15 +194,15 @@ bool SocketReader::receiveStringMaxN(unsigned int most, XString& out) {
         countBuffered(most);
         return takeText(most, 0, buffered > most ? "ReceiveMaxN1" : "ReceiveMaxN0", out);
     }
-    return fill(m_settings.packetSize, m_settings.idleMs) &&
-           takeText(std::min(most, m_buffer.getViewSize()), 0, "ReceiveMaxN2", out);
+    if (!fill(m_settings.packetSize, m_settings.idleMs)) return failToRead();
+    return takeText(std::min(most, m_buffer.getViewSize()), 0, "ReceiveMaxN2", out);
 }
 
 bool SocketReader::receiveStringUntilByte(unsigned char last, XString& out) {
     const unsigned int buffered = m_buffer.getViewSize();
     unsigned int end = 0;
-    return fillUntil(&last, 1, 1, end) &&
-           takeText(end, 1, end <= buffered ? "ReceiveUntilByte1" : "ReceiveUntilByte3", out);
+    if (!fillUntil(&last, 1, 1, end)) return failToRead();
+    return takeText(end, 1, end <= buffered ? "ReceiveUntilByte1" : "ReceiveUntilByte3", out);
 }
 
 bool SocketReader::takeThrough(const void* match, unsigned int matchSize, unsigned int unitSize, XString& out) {

@@ -50,6 +50,7 @@ class SocketReader {
     bool takeThrough(const void* match, unsigned int matchSize, unsigned int unitSize, XString& out);
     bool decode(const unsigned char* bytes, unsigned int n, XString& out);
     void countBuffered(unsigned int n);
+    bool failToRead();  // and tells why
     bool badArgument(const char* text);
     bool isUtf8() const { return m_settings.charset.getUtf8Sb().equalsIgnoreCase("utf-8"); }
     bool isAnsi() const { return m_settings.charset.getUtf8Sb().equalsIgnoreCase("ansi"); }

@@ -77,9 +77,11 @@ class NetSystem {
     static NetError peerAddress(NetHandle handle, NetAddress& address);
 
     // ---- Names. These block for as long as the system's resolver likes. ----
-    // 0, or the resolver's error number. The official name is replaced, when one is asked for.
+    // 0, or the resolver's error number, which has texts of its own. The official name is replaced, when one is asked
+    // for.
     static int resolve(const char* host, NetAddress::Family family, NetAddressList& addresses,
                        StringBuffer* officialName);
+    static void appendResolveErrorText(int error, StringBuffer& out);
     static bool hostName(StringBuffer& out);
     // Add the exchangers with their preferences, and the strings of all text records, in the order of the answer.
     static bool queryMx(const char* domain, ScoredStrings& exchangers, LogBase& log);

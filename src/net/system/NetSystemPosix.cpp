@@ -171,6 +171,8 @@ int NetSystem::resolve(const char* host, NetAddress::Family family, NetAddressLi
     return resolveWithAddrInfo(host, family, addresses, officialName);
 }
 
+void NetSystem::appendResolveErrorText(int error, StringBuffer& out) { out.append(gai_strerror(error)); }
+
 bool NetSystem::hostName(StringBuffer& out) {
     char name[500] = {};
     out.clear();

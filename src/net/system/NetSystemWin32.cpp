@@ -254,6 +254,10 @@ int NetSystem::resolve(const char* host, NetAddress::Family family, NetAddressLi
     return resolveWithAddrInfo(host, family, addresses, officialName);
 }
 
+void NetSystem::appendResolveErrorText(int error, StringBuffer& out) {
+    appendErrorText({NetError::kOther, error}, out);
+}
+
 bool NetSystem::hostName(StringBuffer& out) {
     ensureWinsock();
     char name[500] = {};

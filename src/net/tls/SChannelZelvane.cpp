@@ -162,6 +162,7 @@ bool SChannelZelvane::checkServerCert(const StringBuffer& host, const TlsCertifi
         if (!m_serverCertVerified) {
             log.LogError("The server certificate is not for this host.");
             log.LogDataSb("hostname", name);
+            logCertNames(cert, log);
         }
     }
     if (!m_serverCertVerified) {

@@ -81,6 +81,7 @@ void logAlert(unsigned int level, unsigned int description, LogBase& log) {
                      {22, "record overflow"},
                      {30, "decompression failure"},
                      {40, "handshake failure"},
+                     {41, "no certificate"},
                      {42, "bad certificate"},
                      {43, "unsupported certificate"},
                      {44, "certificate revoked"},
@@ -95,9 +96,14 @@ void logAlert(unsigned int level, unsigned int description, LogBase& log) {
                      {70, "protocol version"},
                      {71, "insufficient security"},
                      {80, "internal error"},
+                     {86, "inappropriate fallback"},
                      {90, "user canceled"},
                      {100, "no renegotiation"},
-                     {112, "SNI unrecognized name"}},
+                     {109, "missing extension"},
+                     {110, "unsupported extension"},
+                     {112, "SNI unrecognized name"},
+                     {116, "certificate required"},
+                     {120, "no application protocol"}},
                     log);
 }
 

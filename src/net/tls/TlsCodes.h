@@ -50,6 +50,7 @@ enum class TlsAlert : int {
     kCertificateUnknown = 46,
     kIllegalParameter = 47,
     kDecodeError = 50,
+    kProtocolVersion = 70,
     kInsufficientSecurity = 71,
     kInternalError = 80,
     kUserCanceled = 90,

@@ -78,7 +78,8 @@ bool CertMgr::importPemFile2(const XString& pemOrPath, const char* password, Cer
                              LogBase& log) {
     // Without a log: what is tried as a path may be a key in bare base64.
     XBurnAfterUsing contents;
-    const bool isFile =
-        !pemOrPath.containsSubstringUtf8("-----BEGIN") && contents.loadFileUtf8(pemOrPath.getUtf8(), "utf-8", nullptr);
-    return importPemText(isFile ? contents.getUtf8() : pemOrPath.getUtf8(), password, primary, log);
+    const bool isText = pemOrPath.containsSubstringUtf8("-----BEGIN");
+    const bool isFile = !isText && contents.loadFileUtf8(pemOrPath.getUtf8(), "utf-8", nullptr);
+    if (importPemText(isFile ? contents.getUtf8() : pemOrPath.getUtf8(), password, primary, log)) return true;
+    return isText || isFile ? false : failWith(log, "This is neither PEM text nor a file that can be read.");
 }

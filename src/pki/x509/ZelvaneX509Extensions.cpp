@@ -20,6 +20,15 @@ BerSlice ZelvaneX509::findExtension(const BerSlice& extensions, const char* oid)
     return {};
 }
 
+bool ZelvaneX509::hasCriticalExtensionBeside(const char* const* knownOids) const {
+    for (const BerSlice& extension : m_fields.extensions) {
+        const char* const* known = knownOids;
+        while (*known && !extension.first().isOid(*known)) ++known;
+        if (!*known && extension.part(1).isTrue()) return true;
+    }
+    return false;
+}
+
 bool ZelvaneX509::getExtensionDerDataByOid(const char* oid, DataBuffer& out) const {
     out.clear();
     return extensionOctets(oid).appendContent(out);

@@ -56,6 +56,7 @@ TEST_F(ProxyClientPeer, Microsocks) {
     useSocks(5, proxy.port(), "joe", "sesame");
     EXPECT_EQ(greetingOf("localhost", destination.port()), "220 hi\n");
     EXPECT_EQ(greetingOf("127.0.0.1", proxy.port(2)), "refused");
+    EXPECT_EQ(params.m_connectFailReason, kConnectRejected);
     for (const char* password : {"wrong", ""}) {
         useSocks(5, proxy.port(), "joe", password);
         EXPECT_EQ(greetingOf("127.0.0.1", destination.port()), "refused");

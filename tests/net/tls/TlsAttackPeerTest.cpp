@@ -183,12 +183,12 @@ TEST_F(SlowTlsAttackPeer, OurServer) {
            "exchange=rsa block=short", "exchange=rsa block=version", "exchange=rsa block=zero"}},
          {"22", {"before:Ping:Oversized", "before:ClientKey:Giant"}},
          {"40",
-          {"flip:Finished", "info=wrong", "version=0200", "renegotiate info=none", "renegotiate info=empty",
-           "renegotiate info=wrong"}},
+          {"flip:Finished", "info=wrong", "renegotiate info=none", "renegotiate info=empty", "renegotiate info=wrong",
+           "suite=1301", "suite=c02b", "version=0301", "group=13", "compression=1"}},
          {"47",
           {"point=off", "point=zero", "point=infinity", "point=short", "exchange=dhe y=0", "exchange=dhe y=1",
            "exchange=dhe y=p-1", "exchange=dhe y=p", "before:ClientHello:Huge"}},
-         {"80", {"suite=1301", "suite=c02b", "version=0301", "group=13", "compression=1"}},
+         {"70", {"version=0200"}},
          {"warning 100, ping", {"info=none renegotiate"}},
          {"nothing", {"Ping=cut"}}});
 }

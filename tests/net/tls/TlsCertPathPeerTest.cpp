@@ -65,6 +65,10 @@ TEST(SlowTlsCertPathPeer, AgreesWithOpensslOnChains) {
     const TestCert* last = issue("Last", root, true, "basicConstraints=critical,CA:true,pathlen:0");
     const TestCert* beyond = issue("Beyond", last, true);
     const TestCert* bound = issue("Bound", root, true, "nameConstraints=permitted;DNS:in.test,excluded;DNS:no.in.test");
+    const TestCert* clientsOnly = issue("Clients only", root, true, "extendedKeyUsage=clientAuth");
+    const TestCert* strict = issue("Strict", root, true,
+                                   "certificatePolicies=critical,1.2.3\npolicyConstraints=critical,"
+                                   "inhibitPolicyMapping:0\nextendedKeyUsage=critical,serverAuth");
     auto below = [](const TestCert* issuer, const char* name, Chain rest) {
         rest.insert(rest.begin(), issue(name, issuer, false));
         return rest;
@@ -90,6 +94,12 @@ TEST(SlowTlsCertPathPeer, AgreesWithOpensslOnChains) {
                  {issue("a.test", bound, false, "", [](CertOrder& o) { o.altNames = ""; }), bound},
                  false},
                 {"for clients only", {issue("a.test", middle, false, "extendedKeyUsage=clientAuth"), middle}, false},
+                {"below an authority for clients only", below(clientsOnly, "a.test", {clientsOnly}), false},
+                {"with an unknown critical extension",
+                 {issue("a.test", middle, false, "1.2.3.4=critical,DER:0500"), middle},
+                 false},
+                {"with an unknown extension", {issue("a.test", middle, false, "1.2.3.4=DER:0500"), middle}, true},
+                {"below an authority with critical policies", below(strict, "a.test", {strict}), true},
                 {"signed with MD5",
                  {issue("a.test", middle, false, "", [](CertOrder& o) { o.signOptions = "-md md5"; }), middle},
                  false}};

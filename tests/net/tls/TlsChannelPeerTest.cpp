@@ -146,7 +146,7 @@ TEST(TlsChannelPeer, AnSsl3ClientSaysByAnAlertThatItHasNoCertificate) {
     pair.server.channel.addAcceptedCA("CN=Some Root");
     EXPECT_FALSE(pair.shakeHands());
     EXPECT_EQ(pair.server.reason(), 121);
-    EXPECT_TRUE(pair.server.logged("descrip: 41")) << pair.server.text();
+    EXPECT_TRUE(pair.server.logged("descrip: no certificate")) << pair.server.text();
 }
 
 TEST(TlsChannelPeer, LeavesTlsWithAllThatCameBeforeAndBehind) {

@@ -1,6 +1,7 @@
 // Our client, judged by the servers of OpenSSL and GnuTLS.
 #include "net/tls/TlsEnd.h"
 #include "peers/PeerServer.h"
+#include "peers/ScriptedServer.h"
 #include "pki/x509/Certificate.h"
 #include "support/Command.h"
 
@@ -276,6 +277,28 @@ TEST(SlowTlsClientPeer, PresentsItsCertificate) {
     }
     TlsEnd without("TLS 1.2");
     EXPECT_FALSE(without.connect(server.port()));
+}
+
+TEST(TlsClientPeer, SaysWhatIsWrongWithTheServer) {
+    ScriptedServer mail([](Conversation& c) {
+        c.send("220 mail.test\r\n");
+        c.endSending();
+        c.readToEnd();
+    });
+    PeerServer usual, strict;
+    ASSERT_TRUE(startOpenssl(usual, "-rev") && startOpenssl(strict, "-no_tls1_3 -Verify 1"));
+    const struct {
+        int port;
+        const char *host, *text;
+    } rows[] = {{mail.port(), "localhost", "receivedText: 220 m"},
+                {usual.port(), "other.test", "certificateNames: localhost"},
+                {strict.port(), "localhost", "asked for a client certificate"}};
+    for (const auto& row : rows) {
+        TlsEnd client;
+        client.trust(ca().root());
+        EXPECT_FALSE(client.connect(row.port, row.host));
+        EXPECT_TRUE(client.logged(row.text)) << client.text();
+    }
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
+#include "core/containers/ExtPtrArraySb.h"
+#include "core/log/LogBase.h"
 #include "core/strings/XString.h"
 #include "net/system/NetAddress.h"
 #include "pki/x509/X509Oids.h"
@@ -106,6 +108,19 @@ bool certMatchesHost(const ZelvaneX509& cert, const char* host, LogBase& log) {
     if (wanted.empty() || wanted.find('*') != Name::npos) return false;
     return anyName(cert, true, log,
                    [&](unsigned char kind, Name name) { return kind == kDnsName && matchesName(name, wanted); });
+}
+
+void logCertNames(const ZelvaneX509& cert, LogBase& log) {
+    constexpr unsigned int kMostText = 500;
+    ExtPtrArraySb names;
+    names.m_ownsObjects = true;
+    XString joined;
+    if (cert.getDnsNames(names, log)) {
+        names.toDelimitedString(", ", joined);
+    } else {
+        cert.get_SubjectCN(joined, log);
+    }
+    log.LogStringMax("certificateNames", joined, kMostText);
 }
 
 bool certObeysNameConstraints(const ZelvaneX509& cert, const ZelvaneX509& authority, bool withCommonName,

@@ -13,5 +13,8 @@ bool parseHostAddress(const char* host, NetAddress& address);
 // address matches only an iPAddress entry, and the common name counts only without any dNSName and iPAddress.
 bool certMatchesHost(const ZelvaneX509& cert, const char* host, LogBase& log);
 
+// For an application whose host isn't among them.
+void logCertNames(const ZelvaneX509& cert, LogBase& log);
+
 // Whether those names are within the DNS and IP name constraints of an authority above it, if that has any.
 bool certObeysNameConstraints(const ZelvaneX509& cert, const ZelvaneX509& authority, bool withCommonName, LogBase& log);

@@ -38,6 +38,25 @@ bool allowsAuthoritiesBelow(const ZelvaneX509& authority, size_t count) {
     return !limit || (limit.getUint32(most) && count <= most);
 }
 
+// What the search judges, what only names a key, and what matters only to somebody who insists on a policy.
+bool hasUnknownCriticalExtension(const ZelvaneX509& cert) {
+    static const char* const kKnown[] = {X509Oids::kKeyUsage,
+                                         X509Oids::kSubjectAltName,
+                                         X509Oids::kBasicConstraints,
+                                         X509Oids::kExtendedKeyUsage,
+                                         X509Oids::kCrlDistributionPoints,
+                                         X509Oids::kSubjectKeyId,
+                                         X509Oids::kAuthorityKeyId,
+                                         "2.5.29.30",  // name constraints
+                                         "2.5.29.32",  // policies, their mappings and their constraints
+                                         "2.5.29.33",
+                                         "2.5.29.36",
+                                         "2.5.29.54",
+                                         "2.16.840.1.113730.1.1",  // the old certificate type
+                                         nullptr};
+    return cert.hasCriticalExtensionBeside(kKnown);
+}
+
 // Searches depth first, from the peer's own certificate up.
 class PathSearch {
   public:
@@ -58,7 +77,7 @@ class PathSearch {
         bool isStoredRoot;  // these very bytes are in one of the sets of roots
     };
 
-    bool fitsItsRole(const ZelvaneX509& leaf);
+    bool allowsThisUse(const ZelvaneX509& cert);
     bool reachesRoot(const Link& link);
     bool continuesUpwards(const ZelvaneX509& cert);
     std::vector<Link> findIssuers(const ZelvaneX509& cert, const XString& issuerDN);
@@ -102,7 +121,7 @@ bool PathSearch::run() {
         return false;
     }
     if (m_log.m_verboseLogging) m_received.logCerts(m_log);
-    if (fitsItsRole(*leaf) && reachesRoot({leaf, false})) {
+    if (reachesRoot({leaf, false})) {
         if (m_log.m_verboseLogging) m_log.LogInfo("All certificate signatures verified.");
         return true;
     }
@@ -114,23 +133,28 @@ bool PathSearch::run() {
     return false;
 }
 
-bool PathSearch::fitsItsRole(const ZelvaneX509& leaf) {
-    if (ZvSettings::m_rejectSelfSignedCerts && leaf.isIssuerSelf(m_quiet)) {
-        return deadEnd("Rejecting self-signed TLS server certificate because TrustedRoots.RejectSelfSigned is true.",
-                       "subjectDN", leaf);
-    }
+// An authority whose certificate lists uses can't hand out others.
+bool PathSearch::allowsThisUse(const ZelvaneX509& cert) {
     const char* const role = m_acceptableCaDns ? X509Oids::kClientAuth : X509Oids::kServerAuth;
     const char* const anyRole = "2.5.29.37.0";
-    return !leaf.hasExtension(X509Oids::kExtendedKeyUsage) || leaf.hasExtendedKeyUsage(role) ||
-           leaf.hasExtendedKeyUsage(anyRole) ||
-           deadEnd("The certificate's extended key usage does not allow this use.", "subjectDN", leaf);
+    return !cert.hasExtension(X509Oids::kExtendedKeyUsage) || cert.hasExtendedKeyUsage(role) ||
+           cert.hasExtendedKeyUsage(anyRole) ||
+           deadEnd("The certificate's extended key usage does not allow this use.", "subjectDN", cert);
 }
 
 bool PathSearch::reachesRoot(const Link& link) {
     const ZelvaneX509& cert = *link.cert;
-    const bool isRoot = cert.isIssuerSelf(m_quiet);
-    const bool mayExpire = m_path.empty() || !isRoot || m_log.hasOption("CheckTrustAnchorExpiration");
+    const bool isRoot = cert.isIssuerSelf(m_quiet), isLeaf = m_path.empty();
+    if (isRoot && isLeaf && ZvSettings::m_rejectSelfSignedCerts) {
+        return deadEnd("Rejecting self-signed TLS server certificate because TrustedRoots.RejectSelfSigned is true.",
+                       "subjectDN", cert);
+    }
+    const bool mayExpire = isLeaf || !isRoot || m_log.hasOption("CheckTrustAnchorExpiration");
     if (mayExpire && cert.isCertExpired(m_quiet)) return deadEnd("Certificate is expired.", "expiredCert", cert);
+    // A root is trusted for its key, not for what it says of itself.
+    if ((isLeaf || !isRoot) && !allowsThisUse(cert)) return false;
+    if (!isRoot && hasUnknownCriticalExtension(cert))
+        return deadEnd("The certificate has a critical extension that is not known here.", "subjectDN", cert);
     m_path.push_back(&cert);
     const bool reached = isRoot ? endsThePath(link) : continuesUpwards(cert);
     m_path.pop_back();

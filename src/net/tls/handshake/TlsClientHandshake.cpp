@@ -9,6 +9,8 @@ bool TlsClientHandshake::run() {
     if (!initClientHello()) return fail(TlsAlert::kInternalError, Reason::kInternal, "Failed to build ClientHello");
     if (!sendClientHello("Failed to build ClientHello", "Failed to send ClientHello") ||
         !readServerHello(Reason::kReadServerHello, "Did not receive the ServerHello.")) {
+        m_log.LogData("tlsProtocol", m_settings.versions->text);
+        if (m_settings.allowedCiphers.getSize()) m_log.LogDataSb("allowedTlsCiphers", m_settings.allowedCiphers);
         return false;
     }
     if (m_serverHello.isHelloRetryRequest && !processHelloRetryRequest()) return false;
@@ -19,7 +21,10 @@ bool TlsClientHandshake::run() {
         m_log.LogData("negotiatedCipherSuite", m_agreed.suite->name);
         m_log.LogDataUint32("minAcceptableRsaKeySize", m_settings.minRsaKeyBits);
     }
-    return m_agreed.version == kTls13 ? finishTls13() : finishTls12();
+    if (m_agreed.version == kTls13 ? finishTls13() : finishTls12()) return true;
+    if (m_certRequest && m_credentials.isEmpty())
+        m_log.LogInfo("The server had asked for a client certificate, and none is set.");
+    return false;
 }
 
 // ---- The ClientHello ----

@@ -20,8 +20,7 @@ bool TlsServerHandshake::run() {
         return false;
     }
     if (!svrChooseProtocolVersion()) {
-        return fail(TlsAlert::kHandshakeFailure, Reason::kNoCommonVersion,
-                    "Unable to agree on a TLS protocol version.");
+        return fail(TlsAlert::kProtocolVersion, Reason::kNoCommonVersion, "Unable to agree on a TLS protocol version.");
     }
     if (!checkRenegotiationInfo() || !chooseCipherSuite()) return false;
     if (!compileToServerHelloDone()) return fail(TlsAlert::kInternalError, Reason::kInternal);
@@ -89,11 +88,13 @@ bool TlsServerHandshake::chooseCipherSuite() {
     const TlsSuitePolicy policy(m_settings.allowedCiphers.getString(), m_log);
     m_agreed.suite = policy.pickCipherSuite(
         m_clientHello.cipherSuites, {m_agreed.version, key.getKeyType(), m_clientHello.chooseCurve() != kNoTlsGroup});
-    if (!m_agreed.suite)
-        return fail(TlsAlert::kInternalError, Reason::kNoCommonSuite, "Unable to select suitable cipher suite.");
+    if (!m_agreed.suite) {
+        if (!m_log.m_verboseTls) logCipherSuites(m_clientHello.cipherSuites, m_log);
+        return fail(TlsAlert::kHandshakeFailure, Reason::kNoCommonSuite, "Unable to select suitable cipher suite.");
+    }
     const TlsBytes methods = m_clientHello.compressionMethods;
     return std::count(methods.data, methods.data + methods.size, 0) ||
-           fail(TlsAlert::kInternalError, Reason::kNoCommonSuite, "Unable to select suitable compression method.");
+           fail(TlsAlert::kHandshakeFailure, Reason::kNoCommonSuite, "Unable to select suitable compression method.");
 }
 
 // ---- Our flight ----

@@ -107,6 +107,16 @@ static void logHeader(const unsigned char* header, unsigned int length, LogBase&
     log.LogInfo(text);
 }
 
+// Most often a server whose port has no TLS, or only after a command.
+static void logPlainText(const unsigned char* start, LogBase& log) {
+    auto isText = [](unsigned char c) { return (c >= ' ' && c <= '~') || c == '\r' || c == '\n'; };
+    if (!std::all_of(start, start + kTlsHeaderSize, isText)) return;
+    StringBuffer text;
+    text.appendN(reinterpret_cast<const char*>(start), kTlsHeaderSize);
+    log.LogError("The peer sent plain text and no TLS. Its port may have no TLS, or only after a command.");
+    log.LogDataSb("receivedText", text);
+}
+
 TlsRecordLayer::Arrival TlsRecordLayer::refuse(TlsAlert alert, const char* error, const TlsCall& call) {
     if (error) call.log.LogError(error);
     sendFatalAlert(alert, call);
@@ -137,6 +147,7 @@ bool TlsRecordLayer::receiveRecord(TlsCall& call, TlsBytes& record) {
     const auto type = static_cast<TlsContent>(header[0]);
     if (type < TlsContent::kChangeCipherSpec || type > TlsContent::kApplicationData) {
         call.log.LogError("Invalid TLS record type.");
+        if (!m_readParams) logPlainText(header, call.log);
         return sendFatalAlert(TlsAlert::kUnexpectedMessage, call);
     }
     const unsigned int length = header[3] << 8 | header[4];
