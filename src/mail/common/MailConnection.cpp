@@ -1,5 +1,6 @@
 #include "mail/common/MailConnection.h"
 
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "mime/header/MimeText.h"
 #include "net/connection/TunnelTransport.h"
@@ -23,6 +24,11 @@ void explainPort(const SocketParams& params, bool usesTls, LogBase& log) {
 bool MailConnection::open(const StringBuffer& host, int port, bool useTls, _clsTls& options, SocketParams& params,
                           LogBase& log) {
     close();
+    // The tunnel may be all that hides the password.
+    if (m_wantsTunnel && !getSshTransport()) {
+        params.m_connectFailReason = kConnectTunnelDown;
+        return failWith(log, "Lost SSH tunnel. Open another, or call SshCloseTunnel to connect without one.");
+    }
     if (!socket2Connect(host, port, useTls, options, m_readTimeoutMs, params, log)) return false;
     SetTcpNoDelay(true, log);
     SetKeepAlive(true, log);
@@ -70,9 +76,16 @@ TunnelTransport* MailConnection::getSshTransport() const {
 void MailConnection::useSshTunnel(TunnelTransport& tunnel) {
     tunnel.incRefCount();
     takeSshTunnel(&tunnel, -1);
+    m_wantsTunnel = true;
+}
+
+void MailConnection::useTunnelOf(const MailConnection& other) {
+    if (other.getSshTransport()) useSshTunnel(*other.getSshTransport());
+    m_wantsTunnel = other.m_wantsTunnel;
 }
 
 bool MailConnection::sshCloseTunnel(SocketParams& params, LogBase& log) {
+    m_wantsTunnel = false;
     if (!getSshTransport()) return true;
     const bool ok = getSock2_careful()->sshCloseTunnel(params, log);
     discardSock2();

@@ -26,7 +26,7 @@ class PercentPause {
 };
 
 // The connection of an SMTP or POP3 client, with the transcript of what was said on it. An SSH tunnel, once it has one,
-// outlasts closing, and later connections go through it.
+// outlasts closing, and later connections go through it or fail, until sshCloseTunnel.
 class MailConnection : public LoggedSocket2 {
   public:
     // Drops the one that is there without a word.
@@ -44,6 +44,7 @@ class MailConnection : public LoggedSocket2 {
 
     TunnelTransport* getSshTransport() const;    // lent; null without a tunnel
     void useSshTunnel(TunnelTransport& tunnel);  // takes a reference of its own
+    void useTunnelOf(const MailConnection& other);
     bool sshCloseTunnel(SocketParams& params, LogBase& log);
     bool isEncrypted() const;                                    // by TLS or by a tunnel
     Certificate* getRemoteServerCert(SystemCerts* certs) const;  // lent; null without TLS
@@ -55,6 +56,9 @@ class MailConnection : public LoggedSocket2 {
 
     unsigned int m_readTimeoutMs = 30000;  // for sending, too
     StringBuffer m_sessionLog;
+
+  private:
+    bool m_wantsTunnel = false;  // whatever has become of it
 };
 
 // Asks the application whether to stop, and notes the answer in the parameters.

@@ -283,6 +283,7 @@ bool ClsRadiZiv::SetDecryptCert2(ClsCert& cert, ClsPrivateKey& privateKey) {
 ClsCert* ClsRadiZiv::newServerCert(const char* method, const MailConnection& connection) {
     MethodCall call(*this, method);
     Certificate* cert = connection.getRemoteServerCert(getSystemCertsPtr());
+    if (!cert) m_log.LogError("No SSL server certificate.  Check to make sure the connection was SSL.");
     ClsCert* object = cert ? ClsCert::createFromCert(cert, m_log) : nullptr;
     if (object) object->setSystemCerts(getSystemCertsPtr());
     return call.ends(object);

@@ -1,5 +1,6 @@
 // One message to a list of any length.
 #include <algorithm>
+#include <vector>
 
 #include "core/platform/Psdk.h"
 #include "mail/manager/ClsRadiZivCall.h"
@@ -47,7 +48,10 @@ bool ClsRadiZiv::sendBatches(SmtpSend& send, int numBatches, bool goesOnAfterRef
 bool ClsRadiZiv::sendToDL(const ClsStringArray& list, ClsEmail& email, SocketParams& params) {
     LogContextExitor context(m_log, "sendToDL");
     CritSecExitor lock(&email);
-    const int count = list.get_Count(), step = m_sendIndividual ? 1 : kBatchSize,
+    std::vector<const char*> addresses;
+    for (int i = 0; i < list.get_Count(); i++)
+        if (!trimmed(list.getStringUtf8(i)).empty()) addresses.push_back(list.getStringUtf8(i));
+    const int count = static_cast<int>(addresses.size()), step = m_sendIndividual ? 1 : kBatchSize,
               numBatches = (count + step - 1) / step;
     if (count == 0) m_log.LogError("The distribution list is empty");
     Email2& tree = *email.get_email2_careful();
@@ -56,7 +60,7 @@ bool ClsRadiZiv::sendToDL(const ClsStringArray& list, ClsEmail& email, SocketPar
     return sendBatches(send, numBatches, false, params, [&](int batch) {
         for (auto kind : {Email2::kTo, Email2::kCc, Email2::kBcc}) tree.clearRecipients(kind);
         for (int i = batch * step; i < std::min(count, (batch + 1) * step); i++)
-            tree.addMultipleRecip(m_sendIndividual ? Email2::kTo : Email2::kBcc, list.getStringUtf8(i));
+            tree.addMultipleRecip(m_sendIndividual ? Email2::kTo : Email2::kBcc, addresses[i]);
         if (!email.getAllRecipientAddressesA(send.recipients)) return false;
         if (send.recipients.getSize() == 0) return true;
         m_log.pushNullLogging(batch > 0);

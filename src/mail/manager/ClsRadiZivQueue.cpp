@@ -257,6 +257,10 @@ ClsEmail* ClsRadiZiv::LoadQueuedEmail(const XString& path) {
     DataBuffer file;
     if (!email || !file.loadFileX(path, m_log)) return call.ends(kNoEmail);
     const Text block = textOf(file).substr(0, queueBlockSize(textOf(file)));
+    if (block.empty() && !email->get_email2_careful()->hasHeaderField("x-smtpHost")) {
+        m_log.LogInfo("This file isn't from the mail queue. The SMTP settings stay as they are.");
+        return call.ends(email.release());
+    }
     QueueFields fields;
     if (!(block.empty() ? fields.read(email->get_email2_careful()->header(), m_log) : fields.readBlock(block, m_log)))
         return call.ends(kNoEmail);

@@ -39,7 +39,7 @@ void SmtpConnImpl::copyConnectionSettings(const SmtpConnImpl& other) {
     other.m_smtpPassword.get(password);
     m_smtpPassword.set(password.getUtf8());
     m_connection.m_readTimeoutMs = other.m_connection.m_readTimeoutMs;
-    if (TunnelTransport* tunnel = other.m_connection.getSshTransport()) m_connection.useSshTunnel(*tunnel);
+    m_connection.useTunnelOf(other.m_connection);
 }
 
 // ---- How it went ----

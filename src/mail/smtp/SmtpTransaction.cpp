@@ -11,6 +11,7 @@
 #include "mail/smtp/SmtpConnImpl.h"
 #include "mail/smtp/SmtpDataWriter.h"
 #include "mime/header/MimeText.h"
+#include "net/tcp/SocketDataReceiver.h"
 
 using namespace mimetext;
 
@@ -76,16 +77,28 @@ void appendEnvelopeId(Text id, StringBuffer& out) {
     }
 }
 
-class ConnectionSink : public _zvOutput {
+// What the server says while the message is on its way is read as its reply afterwards. A server that hangs up on a
+// message has mostly said why, such as its size.
+class ConnectionSink : public _zvOutput, private SocketDataReceiver {
   public:
     ConnectionSink(MailConnection& connection, unsigned int chunkSize, SocketParams& params)
         : m_connection(connection), m_chunkSize(chunkSize), m_params(params) {}
 
     bool _writeBytes(const char* data, unsigned int n, _zvIoParams&, LogBase& log) override {
-        return m_connection.sendLogged(data, n, m_chunkSize, m_connection.m_readTimeoutMs, log, m_params);
+        m_params.m_dataReceiver = this;
+        const bool ok = m_connection.sendLogged(data, n, m_chunkSize, m_connection.m_readTimeoutMs, log, m_params);
+        m_params.m_dataReceiver = nullptr;
+        return ok;
     }
 
   private:
+    bool handleReceivedData(const unsigned char* data, unsigned int n, bool& abort, SocketParams&, LogBase&) override {
+        constexpr unsigned int kMostAhead = 1024 * 1024;
+        Socket2* const socket = m_connection.getSock2_careful();
+        abort = !socket || socket->getRumAlreadyBufferedSize() > kMostAhead || !socket->addRumBuffered(data, n);
+        return true;
+    }
+
     MailConnection& m_connection;
     const unsigned int m_chunkSize;
     SocketParams& m_params;
@@ -256,7 +269,12 @@ bool SmtpConnImpl::Transaction::sendMessage() {
     m_params.logSocketResults("sendDataToSmtp", m_log);
     m_log.LogError(isAborted(m_params, m_log) ? "Aborted by application callback while sending MIME data."
                                               : "Failed when sending MIME body");
-    return m_engine.loseConnection(m_params);
+    SmtpResponse reply;
+    if (m_params.m_aborted || !m_engine.m_connection.hasUnreadBytes() ||
+        !m_engine.readSmtpResponse(reply, m_params, m_log))
+        return m_engine.loseConnection(m_params);
+    m_engine.closeSmtpConnection();
+    return m_engine.fail("DataFailure");
 }
 
 bool SmtpConnImpl::Transaction::readFinalReply() {

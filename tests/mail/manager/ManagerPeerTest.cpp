@@ -6,6 +6,7 @@
 #include "peers/Aiosmtpd.h"
 #include "peers/Dovecot.h"
 #include "peers/SshServer.h"
+#include "ssh/client/ClsSsh.h"
 #include "support/Command.h"
 
 namespace {
@@ -104,7 +105,7 @@ TEST(SlowSmtpPeer, ListsInBatchesOrOneByOne) {
     EXPECT_EQ(server.envelope(2), "tls None a@x.test r200@x.test");
     EXPECT_FALSE(has(server.message(2), "r200"));
     manager->put_SendIndividual(true);
-    ASSERT_TRUE(manager->SendToDistributionList(*letter(), *arrayOf({"bad@x.test", "B <b@x.test>"}), nullptr));
+    ASSERT_TRUE(manager->SendToDistributionList(*letter(), *arrayOf({"bad@x.test", "B <b@x.test>", ""}), nullptr));
     EXPECT_TRUE(has(server.message(3), "To: B <b@x.test>"));
 }
 
@@ -206,7 +207,9 @@ TEST(SlowMailPeer, BothProtocolsThroughProxiesAndTunnels) {
     ASSERT_TRUE(socks.start("{unpacked}/usr/bin/microsocks -i 127.0.0.1 -p {port} -u joe -P sesame") &&
                 http.start("{unpacked}/usr/bin/tinyproxy -d -c conf") && gateway.start());
     int number = 0;
-    for (const std::string way : {"socks", "http", "ssh"}) {
+    const Ref<ClsSsh> ssh(ClsSsh::createNewCls());
+    const Text host("127.0.0.1"), user(SshServer::kUser), password(SshServer::kPassword);
+    for (const std::string way : {"socks", "http", "ssh", "lent ssh"}) {
         SCOPED_TRACE(way);
         const Ref<Manager> manager = managerFor(pop);
         manager->put_SmtpPort(smtp.port());
@@ -214,23 +217,23 @@ TEST(SlowMailPeer, BothProtocolsThroughProxiesAndTunnels) {
             return sendMime(manager) && subjectsOf(manager->CopyMail(nullptr)) == "s," &&
                    manager->CloseSmtpConnection(nullptr) && manager->Pop3EndSession(nullptr);
         };
-        const auto useProxy = [&](const char* password) {
-            if (way == "socks") {
-                manager->put_SocksVersion(5);
-                manager->put_SocksHostname(Text("127.0.0.1"));
-                manager->put_SocksPort(socks.port());
-                manager->put_SocksUsername(Text("joe"));
-                manager->put_SocksPassword(Text(password));
-            } else {
-                manager->put_HttpProxyHostname(Text("127.0.0.1"));
-                manager->put_HttpProxyPort(http.port());
-                manager->put_HttpProxyUsername(Text("joe"));
-                manager->put_HttpProxyPassword(Text(password));
-            }
+        const auto useProxy = [&](const char* proxyPassword) {
+            manager->put_SocksVersion(way == "socks" ? 5 : 0);
+            manager->put_SocksHostname(host);
+            manager->put_SocksPort(socks.port());
+            manager->put_SocksUsername(Text("joe"));
+            manager->put_SocksPassword(Text(proxyPassword));
+            manager->put_HttpProxyHostname(Text(way == "http" ? "127.0.0.1" : ""));
+            manager->put_HttpProxyPort(http.port());
+            manager->put_HttpProxyUsername(Text("joe"));
+            manager->put_HttpProxyPassword(Text(proxyPassword));
         };
         if (way == "ssh") {
-            ASSERT_TRUE(manager->SshOpenTunnel(Text("127.0.0.1"), gateway.port(), nullptr) &&
-                        manager->SshAuthenticatePw(Text(SshServer::kUser), Text(SshServer::kPassword), nullptr));
+            ASSERT_TRUE(manager->SshOpenTunnel(host, gateway.port(), nullptr) &&
+                        manager->SshAuthenticatePw(user, password, nullptr));
+        } else if (way == "lent ssh") {
+            ASSERT_TRUE(ssh->Connect(host, gateway.port(), nullptr) && ssh->AuthenticatePw(user, password, nullptr) &&
+                        manager->UseSsh(*ssh));
         } else {
             useProxy("wrong");
             EXPECT_FALSE(sendMime(manager) || manager->Pop3BeginSession(nullptr));
@@ -239,7 +242,16 @@ TEST(SlowMailPeer, BothProtocolsThroughProxiesAndTunnels) {
         EXPECT_TRUE(work() && work()) << lastErrorText(*manager);
         EXPECT_EQ(smtp.message(++number), "hi\r\n");
         ++number;
+        if (way == "lent ssh") {
+            // No way is found round a tunnel that has broken down.
+            XString output;
+            ssh->QuickCommand(Text("kill -9 $PPID"), Text("utf-8"), output, nullptr);
+            for (int attempt = 0; attempt < 2; attempt++)
+                EXPECT_FALSE(sendMime(manager) || manager->Pop3BeginSession(nullptr) ||
+                             manager->VerifySmtpLogin(nullptr));
+        }
         EXPECT_TRUE(manager->SshCloseTunnel(nullptr));
+        EXPECT_TRUE(manager->VerifySmtpLogin(nullptr));
     }
 }
 

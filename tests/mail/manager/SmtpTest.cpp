@@ -92,6 +92,18 @@ TEST(SlowSmtp, OneMoreTryBeforeTheMessageHasGone) {
     }
 }
 
+TEST(Smtp, ARefusalInTheMiddleOfAMessageIsHeard) {
+    const ScriptedServer server([](Conversation& c) {
+        ScriptedServer::lines({"220 hi\r\n", "250 hi\r\n", "250 ok\r\n", "250 ok\r\n", "354 go\r\n"})(c);
+        c.read(10000);
+        c.send("552 too large\r\n");
+        c.reset();
+    });
+    const Ref<Manager> manager = managerFor(server.port());
+    EXPECT_FALSE(sendMime(manager, "b@x.test", std::string(50000000, 'x')));
+    EXPECT_TRUE(failReason(manager) == "DataFailure" && manager->get_LastSmtpStatus() == 552);
+}
+
 TEST(Smtp, AnAbortedMessageGetsNoEnd) {
     struct Listener : ProgressEvent {
         void pevPercentDone(int percent, bool& abort) override { abort = (last = percent) >= abortAt; }
