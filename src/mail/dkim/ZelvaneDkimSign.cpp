@@ -39,7 +39,9 @@ static void appendSignerAndNames(const ZelvaneDkim::Settings& settings, Text nam
 static bool signCanonicalized(const DataBuffer& digest, const _zvPublicKey& key, int hashId, StringBuffer& base64,
                               LogBase& log) {
     if (!key.isRsa() || !key.isPrivateKey()) {
-        log.LogError(key.isRsa() ? "Not a private key." : "Not an RSA key.");
+        log.LogError(key.isEmpty() ? "No private key has been set."
+                     : key.isRsa() ? "Not a private key."
+                                   : "Not an RSA key.");
         return false;
     }
     constexpr int kPrivateExponent = 1;
@@ -80,6 +82,9 @@ bool ZelvaneDkim::addDkimSig(const DataBuffer& bytes, const Settings& settings, 
             "Warning: The DkimDomain is empty.  Make sure to set the DkimDomain property (not the DomainKeyDomain "
             "property)");
     }
+    // Without it nobody finds the public key.
+    const bool hasSelector = settings.selector.getSize() != 0;
+    if (!hasSelector) log.LogError("The DkimSelector is empty.");
     const DkimMessage message(bytes);
     const Canon canon = settings.canon.equals("simple") ? Canon::Simple : Canon::Relaxed;
     const int hashId = hashIdOf(settings.algorithm);
@@ -112,7 +117,7 @@ bool ZelvaneDkim::addDkimSig(const DataBuffer& bytes, const Settings& settings, 
 
     DataBuffer digest;
     dkim::computeDkimMessageHash(message, canon, hashId, textOf(names), textOf(field), nullptr, digest, log);
-    return finishField(hasBody, digest, key, hashId, field, log) && hasDomain;
+    return finishField(hasBody, digest, key, hashId, field, log) && hasDomain && hasSelector;
 }
 
 bool ZelvaneDkim::addDomainKeySig(const DataBuffer& bytes, const Settings& settings, const _zvPublicKey& key,

@@ -194,7 +194,9 @@ bool Verifier::verifyDkim() {
     DataBuffer digest;
     dkim::computeDkimMessageHash(m_message, isSimple ? Canon::Simple : Canon::Relaxed, hashId, m_tags["h"],
                                  unsignedField, m_field, digest, m_log);
-    return conclude(verifyBytes(digest, hashId));
+    return conclude(
+        verifyBytes(digest, hashId) ||
+        fail("The signature doesn't fit: what was signed has changed, or the public key isn't the signer's."));
 }
 
 // ---- DomainKeys: only what stands below the signature is signed ----
@@ -215,7 +217,9 @@ bool Verifier::verifyDomainKeys() {
     const Canon canon = equalsNoCase(m_tags["c"], "simple") ? Canon::Simple : Canon::NoFws;
     DataBuffer digest;
     dkim::computeDomainKeyMessageHash(m_message, firstField, body, canon, hashId, names, digest);
-    return conclude(verifyBytes(digest, hashId));
+    return conclude(
+        verifyBytes(digest, hashId) ||
+        fail("The signature doesn't fit: what was signed has changed, or the public key isn't the signer's."));
 }
 
 }  // namespace

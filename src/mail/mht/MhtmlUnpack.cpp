@@ -187,6 +187,8 @@ class MhtmlUnpack::Run {
         const auto [container, htmlPart] = findMpRelatedPart(message, m_log);
         m_log.LogDataLong("numRelatedParts", container->getNumParts());
         m_log.LogDataUint32("htmlSize", htmlPart->getMimeBodyDb().getSize());
+        if (container->getNumParts() == 0 && htmlPart->getMimeBodyDb().empty())
+            return failWith(m_log, "Unable to find HTML MIME body.");
         if (m_settings.rewriteHtml) prepareRewriting(*htmlPart);
         bool success = true;
         for (int i = 0; const MimeMessage2* const part = container->getPart(i); ++i) {

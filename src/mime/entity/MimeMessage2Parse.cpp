@@ -123,6 +123,7 @@ class MimeMessage2::Parser {
     static bool needsRepair(Text text, const HeaderEnd& end, bool isText);
     // Leaves the body in `text`, and `form` as that is. Not inlined: the frames of the recursion stay small.
     [[gnu::noinline]] bool parseHeader(MimeMessage2& entity, Text& text, Form& form, StringBuffer& repaired);
+    void takeCharsetClue(Text message);
     bool parseBodyToRepair(MimeMessage2& entity, Text body, int level);
     bool parseMimeBody(MimeMessage2& entity, Text body, int level);
     bool findParts(MimeMessage2& entity, PartSplitter& splitter);
@@ -160,6 +161,20 @@ bool MimeMessage2::Parser::needsRepair(Text text, const HeaderEnd& end, bool isT
     return false;
 }
 
+// Mailers that write raw letters into the header of a message name their charset only with its bodies.
+void MimeMessage2::Parser::takeCharsetClue(Text message) {
+    constexpr size_t kSample = 100000;
+    constexpr char kName[] = "charset=";
+    message = message.substr(0, kSample);
+    for (size_t at; m_charsetClue.getSize() == 0 && (at = findNoCase(message, kName)) != npos;) {
+        message = trimmedLeft(message.substr(at + sizeof kName - 1));
+        if (beginsWith(message, "\"")) message.remove_prefix(1);
+        const Text name = message.substr(0, message.find_first_of("\"'; \t\r\n>"));
+        const int codePage = codePageOf(name);
+        if (codePage && codePage != kUsAscii && codePage != kUtf8) append(m_charsetClue, name);
+    }
+}
+
 bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& form, StringBuffer& repaired) {
     text = withoutMboxLine(text);
     HeaderEnd end = findEmptyLine(text);
@@ -180,6 +195,7 @@ bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& f
     }
 
     const Text header = text.substr(0, end.at);
+    if (m_numParts == 0 && !m_sourceIsUtf8 && !isUtf8(header)) takeCharsetClue(text);
     entity.m_header.loadWholeText(header.data(), sizeOf(header), m_sourceIsUtf8 ? kUtf8 : 0, m_charsetClue.getString(),
                                   m_log);
     entity.refreshCaches(m_log);

@@ -133,29 +133,15 @@ int MimeHeader::Loader::codePageNamedAnywhere() const {
 }
 
 int MimeHeader::Loader::likeliestLocalCodePage() const {
-    const auto beginsWesternLetter = [](char a, char b) { return (a == '\xC2' || a == '\xC3') && (b & 0x80); };
-    if (std::adjacent_find(m_header.begin(), m_header.end(), beginsWesternLetter) != m_header.end()) {
+    if (isMostlyUtf8(m_header)) {
         note("Probably utf-8");
         return kUtf8;
     }
-    const int ansi = Psdk::getAnsiCodePage();
-    if (!convertsFrom(ansi)) {
-        note("Not ANSI, checking some common code pages...");
-        return convertsFrom(kLatin1) ? kLatin1 : convertsFrom(kLatin2) ? kLatin2 : 0;
-    }
-    note("All of the bytes are valid ANSI chars.");
-    StringBuffer header;
-    append(header, m_header);
-    unsigned int high = 0, improbable = 0;
-    header.countImprobableAnsiChars(high, improbable);
-    if (m_log.m_verboseLogging) {
-        m_log.LogDataUint32("num_8bit_chars", high);
-        m_log.LogDataUint32("num_improbable_ansi", improbable);
-    }
-    const unsigned int tolerated = high <= 3 ? 0 : high <= 10 ? 2 : 3;
-    if (improbable <= tolerated) return ansi;
-    note("Using utf-8 because of improbable ANSI bytes...");
-    return kUtf8;
+    // A wrong letter can be made out, one that is gone can't.
+    const int guesses[] = {Psdk::getAnsiCodePage(), kWindows1252, kLatin1};
+    const int* fitting = std::find_if(std::begin(guesses), std::end(guesses),
+                                      [this](int guess) { return guess != kUtf8 && convertsFrom(guess); });
+    return fitting == std::end(guesses) ? 0 : *fitting;
 }
 
 int MimeHeader::Loader::guessCodePage(const char* charsetClue) const {

@@ -102,6 +102,7 @@ ClsCert* ClsMime::newCertObject(const char* method, const ExtPtrArray& holders, 
     Call call(*this, method);
     m_log.LogDataLong("index", index);
     Certificate* cert = CertificateHolder::getNthCert(holders, index, m_log);
+    if (!cert) m_log.LogError("No certificate at the given index.");
     ClsCert* object = cert ? ClsCert::createNewCls() : nullptr;
     if (object) {
         object->injectCert(cert, m_log);

@@ -108,7 +108,11 @@ TEST(MimeParse, BodiesAndTheirCharsets) {
     EXPECT_EQ(outlineOf(Entity(lines("Content-Type: text/plain|| <X-HTML>"))), "text/html[ <X-HTML>]");
 }
 
-TEST(MimeParse, AnEarlierBodyTellsTheCharsetOfRawHeaders) {
+TEST(MimeParse, ABodyTellsTheCharsetOfRawHeaders) {
+    const char* const types[] = {"text/plain; charset=us-ascii||a|--B|Content-Type: text/plain; charset=\"koi8-r\"",
+                                 "text/html||<meta charset=koi8-r>"};
+    for (const std::string type : types)
+        EXPECT_EQ(Entity(lines("Subject: \xD1|" + kMixed + "--B|Content-Type: " + type + "||b")).field("subject"), "я");
     Entity entity(
         lines(kMixed + "--B|Content-Type: text/plain; charset=koi8-r||a|--B|Content-Type: a/b; name=\xD1||b"));
     EXPECT_STREQ(entity.getPart(1)->m_contentType.m_name.getString(), "я");

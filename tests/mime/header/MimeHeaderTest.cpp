@@ -122,7 +122,6 @@ TEST(MimeHeader, LoadsDamagedText) {
 }
 
 TEST(MimeHeader, FindsTheCharsetOfRawBytes) {
-    AnsiCodePage ansi(1252);
     const struct {
         const char* text;
         int known;
@@ -139,12 +138,17 @@ TEST(MimeHeader, FindsTheCharsetOfRawBytes) {
         {"S: \xE4\r\nT: =?iso-8859-1?Q?a?=", 1251, "", 28591, "ä"},
         {"S: \x1B$BF|\x1B(B", 0, "", 65001, "日"},
         {"S: \xE4", 0, "", 1252, "ä"},
+        {"S: \xC3\xE0\xE4", 0, "", 1252, "Ãàä"},
+        {"S: Grüße\xC3", 0, "", 65001, "Grüße\xC3"},
     };
-    for (const auto& c : cases) {
-        Header header;
-        header.loadMimeHeaderText(c.text, nullptr, c.known, c.clue, header.log);
-        EXPECT_EQ(header.getDetectedCP(), c.detected) << c.text;
-        EXPECT_EQ(header.value("s"), c.value) << c.text;
+    for (int ansi : {1252, 65001}) {
+        AnsiCodePage set(ansi);
+        for (const auto& c : cases) {
+            Header header;
+            header.loadMimeHeaderText(c.text, nullptr, c.known, c.clue, header.log);
+            EXPECT_EQ(header.getDetectedCP(), c.detected) << c.text;
+            EXPECT_EQ(header.value("s"), c.value) << c.text;
+        }
     }
 }
 

@@ -420,6 +420,8 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     bool getPartAttr(const Email2* part, const XString& name, const XString& attrName, XString& out);
     bool unzipAttachment(const Email2& archive, ExtPtrArray& files, uint64_t& numBytes, int& numEntries);
     Email2* findRelatedItem(int index);
+    const Email2* findAlternative(int index);
+    const Email2* findNthPartOfType(int index, const XString& contentType, bool inlineOnly, bool excludeAttachments);
     bool addRelated(Email2* item, const char* failure, XString* contentId);
     bool addRelatedData(const char* filename, const DataBuffer& data, XString* contentId);
     bool addRelatedString(const XString& filename, const XString& text, const XString& charset, XString* contentId);

@@ -125,7 +125,8 @@ bool ClsEmail::GetMbHtmlBody(const XString& charset, DataBuffer& out) {
     out.clear();
     const Email2* part = m_root->equalsContentType("text/html") ? m_root : m_root->getHtmlAlternative();
     StringBuffer html, name;
-    if (!part || !appendBodyText(*part, html)) return call.ends(false);
+    if (!part) return failWith(m_log, "No HTML body found.");
+    if (!appendBodyText(*part, html)) return call.ends(false);
     setLowerCase(name, charset.getUtf8());
     declareHtmlCharset(html, codePageOf(textOf(name)) ? name.getString() : "utf-8", m_log);
     return call.ends(appendInCharset(textOf(html), name.getString(), out, m_log));
@@ -136,24 +137,44 @@ int ClsEmail::get_NumAlternatives() {
     return m_root->getNumAlternatives();
 }
 
+const Email2* ClsEmail::findAlternative(int index) {
+    const Email2* part = m_root->getAlternative(index);
+    if (part) return part;
+    m_log.LogError("Alternative body index out of range.");
+    m_log.LogDataLong("index", index);
+    m_log.LogDataLong("numAlternatives", m_root->getNumAlternatives());
+    return nullptr;
+}
+
 bool ClsEmail::GetAlternativeContentType(int index, XString& out) {
     MethodCall call(*this, "GetAlternativeContentType");
     out.clear();
-    const Email2* part = m_root->getAlternative(index);
+    const Email2* part = findAlternative(index);
     return call.ends(part && setText(out, part->getContentType()));
 }
 
 bool ClsEmail::GetAlternativeBody(int index, XString& out) {
     MethodCall call(*this, "GetAlternativeBody");
     StringBuffer& text = emptiedText(out);
-    const Email2* part = m_root->getAlternative(index);
+    const Email2* part = findAlternative(index);
     return call.ends(part && appendBodyLines(*part, text));
 }
 
 bool ClsEmail::GetAlternativeBodyBd(int index, ClsBinData& out) {
     MethodCall call(*this, "GetAlternativeBodyBd");
-    const Email2* part = m_root->getAlternative(index);
+    const Email2* part = findAlternative(index);
     return call.ends(part && out.m_data.append(part->getEffectiveBodyData()));
+}
+
+const Email2* ClsEmail::findNthPartOfType(int index, const XString& contentType, bool inlineOnly,
+                                          bool excludeAttachments) {
+    int count;
+    const Email2* part = m_root->getNthPartOfType(index, contentType.getUtf8(), inlineOnly, excludeAttachments, count);
+    if (part) return part;
+    m_log.LogError("No part of that type at the given index.");
+    m_log.LogDataX("contentType", contentType);
+    m_log.LogDataLong("index", index);
+    return nullptr;
 }
 
 int ClsEmail::GetNumPartsOfType(const XString& contentType, bool inlineOnly, bool excludeAttachments) {
@@ -167,8 +188,7 @@ bool ClsEmail::GetNthTextPartOfType(int index, const XString& contentType, bool 
                                     XString& out) {
     MethodCall call(*this, "GetNthTextPartOfType");
     out.clear();
-    int count;
-    const Email2* part = m_root->getNthPartOfType(index, contentType.getUtf8(), inlineOnly, excludeAttachments, count);
+    const Email2* part = findNthPartOfType(index, contentType, inlineOnly, excludeAttachments);
     return part && setText(out, textOf(part->getNonMultipartBody3()));
 }
 
@@ -176,8 +196,7 @@ bool ClsEmail::GetNthBinaryPartOfType(int index, const XString& contentType, boo
                                       DataBuffer& out) {
     MethodCall call(*this, "GetNthBinaryPartOfType");
     out.clear();
-    int count;
-    const Email2* part = m_root->getNthPartOfType(index, contentType.getUtf8(), inlineOnly, excludeAttachments, count);
+    const Email2* part = findNthPartOfType(index, contentType, inlineOnly, excludeAttachments);
     return part && out.append(part->getNonMultipartBody3());
 }
 

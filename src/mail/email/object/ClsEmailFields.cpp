@@ -262,7 +262,10 @@ void ClsEmail::getDateText(const char* method, bool local, XString& out) {
 void ClsEmail::setDateText(const char* method, const XString& text) {
     LogNull log;
     ZelvaneSysTime time;
-    if (time.setFromRfc822String(text.getUtf8(), log)) setDate(method, time);
+    if (time.setFromRfc822String(text.getUtf8(), log)) return setDate(method, time);
+    MethodCall call(*this, method);
+    m_log.LogError("Not a date in RFC 822 format.");
+    m_log.LogDataX("text", text);
 }
 
 void ClsEmail::get_EmailDate(ZelvaneSysTime& out) { getDate("get_EmailDate", false, out); }
@@ -305,7 +308,10 @@ void ClsEmail::get_Charset(XString& out) {
 void ClsEmail::put_Charset(const XString& text) {
     MethodCall call(*this, "put_Charset");
     const int before = m_root->get_charset_codepage();
-    common().m_charset.setByName(text.getUtf8());
+    if (!common().m_charset.setByName(text.getUtf8())) {
+        m_log.LogError("Unrecognized charset.  One that fits the text will be used.");
+        m_log.LogDataX("charset", text);
+    }
     if (m_root->get_charset_codepage() != before) m_root->updateHtmlMetaCharset(m_log);
 }
 

@@ -127,11 +127,12 @@ bool ClsEmail::LoadEml(const XString& pathOrMime) {
 // Text is unwrapped and has its nesting fixed; a file is taken as it was saved.
 bool ClsEmail::loadXmlText(const StringBuffer& xml, SystemCerts* unwrapWith, LogBase& log) {
     const std::unique_ptr<MimeMessage2> entity(MimeMessage2::createMimeFromXml(xml, "mime_message", false, log));
-    return entity && replaceTree([&](_zvEmailCommon& common) {
-               Email2* tree = Email2::createFromMimeObject2(common, *entity, unwrapWith, log);
-               if (tree) tree->clearBccFromHeader();
-               return unwrapWith ? withNestingFixed(tree, log) : tree;
-           });
+    if (!entity) return failWith(log, "Failed to create MIME from XML");
+    return replaceTree([&](_zvEmailCommon& common) {
+        Email2* tree = Email2::createFromMimeObject2(common, *entity, unwrapWith, log);
+        if (tree) tree->clearBccFromHeader();
+        return unwrapWith ? withNestingFixed(tree, log) : tree;
+    });
 }
 
 bool ClsEmail::loadXml(const XString& path, LogBase& log) {

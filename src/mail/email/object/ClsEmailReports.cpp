@@ -77,7 +77,9 @@ int ClsEmail::get_NumDigests() {
 ClsEmail* ClsEmail::GetDigest(int index) {
     MethodCall call(*this, "GetDigest");
     const Email2* digest = m_root->findMultipartEnclosure(Email2::kDigest);
-    return digest ? createNewClsEm(digest->getNthDigest(index, getSystemCertsPtr(), m_log)) : nullptr;
+    Email2* message = digest ? digest->getNthDigest(index, getSystemCertsPtr(), m_log) : nullptr;
+    if (!message) m_log.LogError("No digest message at the given index.");
+    return createNewClsEm(message);
 }
 
 // ---- Reading reports ----
@@ -94,7 +96,7 @@ bool ClsEmail::IsMultipartReport() {
 
 bool ClsEmail::GetReport(int index, XString& out) {
     MethodCall call(*this, "GetReport");
-    return m_root->getReport(index, emptiedText(out));
+    return m_root->getReport(index, emptiedText(out)) || failWith(m_log, "No report at the given index.");
 }
 
 bool ClsEmail::GetDeliveryStatusInfo(const XString& name, XString& out) {
@@ -112,12 +114,15 @@ ClsStringArray* ClsEmail::GetDsnFinalRecipients() {
 // ---- Making them ----
 
 // A line for each child of the root; none when it is no XML.
-static StringBuffer fieldsOf(const XString& xml) {
+static StringBuffer fieldsOf(const XString& xml, LogBase& log) {
     StringBuffer fields;
     _clsOwner rootOwner;
     ClsXml* root = ClsXml::createNewCls();
     rootOwner.m_object = root;
-    if (!root || !root->loadXml(xml.getUtf8Sb(), true)) return fields;
+    if (!root || !root->loadXml(xml.getUtf8Sb(), true)) {
+        log.LogError("The XML with the report's fields can't be parsed.  The report has none.");
+        return fields;
+    }
     for (int i = 0; i < root->get_NumChildren(); i++) {
         _clsOwner childOwner;
         ClsXml* child = root->getChild(i);
@@ -149,7 +154,7 @@ ClsEmail* ClsEmail::createReport(const char* reportType, const XString& explanat
     if (!text || !report.addPart(text) || !text->setBodyFromPlainText(explanation, m_log) || !getMimeToEnclose(mime))
         return nullptr;
     const Text original = textOf(mime);
-    if (!addReportPart(report, fieldsType.getString(), textOf(fieldsOf(fieldsXml)), m_log) ||
+    if (!addReportPart(report, fieldsType.getString(), textOf(fieldsOf(fieldsXml, m_log)), m_log) ||
         !addReportPart(report, headerOnly ? "text/rfc822-headers" : "message/rfc822",
                        headerOnly ? original.substr(0, find(original, "\r\n\r\n")) : original, m_log)) {
         return nullptr;

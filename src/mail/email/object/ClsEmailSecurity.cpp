@@ -167,6 +167,14 @@ static Certificate* firstOf(const ExtPtrArray& holders) {
     return CertificateHolder::getNthCert(holders, 0, log);
 }
 
+static Certificate* firstOf(const ExtPtrArray& holders, const char* whyNone, LogBase& log) {
+    Certificate* cert = firstOf(holders);
+    if (!cert) log.LogError(whyNone);
+    return cert;
+}
+
+static constexpr char kNoSigner[] = "This email was not received signed, or its signature holds no certificate.";
+
 // The certificate isn't added to the repository: that would make one that came with a message the application's own.
 ClsCert* ClsEmail::newCertObject(Certificate* cert) {
     ClsCert* object = cert ? ClsCert::createNewCls() : nullptr;
@@ -184,23 +192,24 @@ ClsCert* ClsEmail::GetSigningCert() {
 
 ClsCert* ClsEmail::GetEncryptCert() {
     MethodCall call(*this, "GetEncryptCert");
-    if (!firstOf(common().m_encryptCerts)) m_log.LogError("No encrypt certificate has been set for this email.");
-    return call.ends(newCertObject(firstOf(common().m_encryptCerts)));
+    return call.ends(
+        newCertObject(firstOf(common().m_encryptCerts, "No encrypt certificate has been set for this email.", m_log)));
 }
 
 ClsCert* ClsEmail::GetSignedByCert() {
     MethodCall call(*this, "GetSignedByCert");
-    return call.ends(newCertObject(firstOf(common().m_signerCerts)));
+    return call.ends(newCertObject(firstOf(common().m_signerCerts, kNoSigner, m_log)));
 }
 
 ClsCert* ClsEmail::GetEncryptedByCert() {
     MethodCall call(*this, "GetEncryptedByCert");
-    return call.ends(newCertObject(firstOf(common().m_encryptedByCerts)));
+    return call.ends(newCertObject(
+        firstOf(common().m_encryptedByCerts, "This email was not received encrypted, or wasn't decrypted.", m_log)));
 }
 
 ClsCertChain* ClsEmail::GetSignedByCertChain() {
     MethodCall call(*this, "GetSignedByCertChain");
-    Certificate* signer = firstOf(common().m_signerCerts);
+    Certificate* signer = firstOf(common().m_signerCerts, kNoSigner, m_log);
     SystemCerts* repository = getSystemCertsPtr();
     return call.ends(signer && repository ? ClsCertChain::constructCertChain(signer, *repository, true, true, m_log)
                                           : nullptr);
