@@ -11,6 +11,7 @@
 #include "core/strings/CStrings.h"
 #include "core/strings/HexDigit.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
 
 static constexpr int kUtf8 = 65001;
@@ -304,36 +305,83 @@ bool ContentCoding::QB_Decode(const StringBuffer& in, DataBuffer& out) {
     return true;
 }
 
-// The word's text in UTF-8, as far as its charset is known.
-static void appendWordAsUtf8(const EncodedWord& word, StringBuffer& out, LogBase& log) {
-    DataBuffer bytes;
-    word.decode(bytes);
-    StringBuffer charset(word.charset);
-    const bool isUtf8 = charset.equalsIgnoreCase("utf-8");
-    const int codePage = isUtf8 ? kUtf8 : CharsetNaming::GetCodePage(charset);
-    if (!isUtf8 && codePage > kEncodingUnicodeEscape) {
+namespace {
+
+// Some senders cut inside a character: neighbours in the same double-byte charset are converted together.
+class WordsToUtf8 {
+  public:
+    WordsToUtf8(StringBuffer& out, LogBase& log) : m_out(out), m_log(log) {}
+
+    void add(const EncodedWord& word) {
+        const bool continues = isDoubleByte(m_codePage) && word.charset.equalsIgnoreCase(m_charset.getString());
+        if (!continues) flush();
+        DataBuffer bytes;
+        word.decode(bytes);
+        m_bytes.append(bytes);
+        if (continues) return;
+        m_charset.setString(word.charset);
+        StringBuffer name(word.charset);
+        m_codePage = name.equalsIgnoreCase("utf-8") ? kUtf8 : CharsetNaming::GetCodePage(name);
+        if (m_codePage <= kEncodingUnicodeEscape && m_log.m_verboseLogging)
+            m_log.LogDataSb(word.isBase64 ? "invalidBCharset" : "invalidQCharset", word.charset);
+    }
+
+    void flush() {
         DataBuffer utf8;
-        if (!convertText(codePage, kUtf8, bytes.getData2(), bytes.getSize(), utf8, &log)) {
-            log.LogError("Errors in decoding from the specified charset.");
-            log.LogDataSb("charset", word.charset);
+        if (m_codePage > kEncodingUnicodeEscape && m_codePage != kUtf8) {
+            if (!convertText(m_codePage, kUtf8, m_bytes.getData2(), m_bytes.getSize(), utf8, &m_log)) {
+                m_log.LogError("Errors in decoding from the specified charset.");
+                m_log.LogDataSb("charset", m_charset);
+            }
+        } else {
+            m_bytes.removeByteValue(0);
+            takeUnlabelled(utf8);
         }
-        out.append(utf8);
-        return;
+        m_out.append(utf8);
+        m_bytes.clear();
+        m_codePage = 0;
     }
-    if (!isUtf8 && log.m_verboseLogging) {
-        log.LogDataSb(word.isBase64 ? "invalidBCharset" : "invalidQCharset", word.charset);
+
+  private:
+    static bool isDoubleByte(int codePage) {
+        for (int page : {932, 936, 949, 950, 51932, 51949}) {
+            if (codePage == page) return true;
+        }
+        return false;
     }
-    bytes.removeByteValue(0);
-    out.append(bytes);
-}
+
+    // Of a charset that isn't known, or of UTF-8 that is none, a wrong letter is better than none.
+    void takeUnlabelled(DataBuffer& utf8) {
+        constexpr int kWindows1252 = 1252;
+        const unsigned char* const data = m_bytes.getData2();
+        const unsigned int n = m_bytes.getSize();
+        if (_zvUtf::isValidUtf8(data, n, n) || _zvUtf::isMostlyUtf8(data, n)) {
+            utf8.append(m_bytes);
+        } else {
+            convertText(kWindows1252, kUtf8, data, n, utf8);
+        }
+    }
+
+    StringBuffer& m_out;
+    LogBase& m_log;
+    DataBuffer m_bytes;
+    StringBuffer m_charset;
+    int m_codePage = 0;
+};
+
+}  // namespace
 
 bool ContentCoding::QB_DecodeToUtf8(StringBuffer& text, LogBase& log) {
     if (log.m_verboseLogging) log.LogDataSb("QB_DecodeToUtf8_input", text);
     StringBuffer decoded;
-    scanWords(
-        text.getString(), text.getString() + text.getSize(),
-        [&](const char* p, const char* end) { decoded.appendN(p, static_cast<unsigned int>(end - p)); },
-        [&](const EncodedWord& word) { appendWordAsUtf8(word, decoded, log); });
+    WordsToUtf8 words(decoded, log);
+    auto onText = [&](const char* p, const char* end) {
+        words.flush();
+        decoded.appendN(p, static_cast<unsigned int>(end - p));
+    };
+    scanWords(text.getString(), text.getString() + text.getSize(), onText,
+              [&](const EncodedWord& word) { words.add(word); });
+    words.flush();
     text.takeSb(decoded);
     if (log.m_verboseLogging) log.LogDataSb("QB_DecodeToUtf8_output", text);
     return true;

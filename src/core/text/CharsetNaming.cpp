@@ -1,13 +1,17 @@
 #include "core/text/CharsetNaming.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <string>
 
 #include "core/codings/BinaryEncoding.h"
 #include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/tables/CharsetNames.h"
 #include "zelvane/ZvSettings.h"
+
+static constexpr int kLastEncodingId = 99;  // below code pages stand the binary encodings
 
 // ---- Names to code pages ----
 
@@ -36,16 +40,42 @@ static void normalise(char* name) {
 
 static bool beginsWith(const char* text, const char* start) { return !strncmp(text, start, strlen(start)); }
 
-static int find(const char* name) {
+static int findAlias(const char* name) {
     const CharsetAlias* end = charsetAliases + numCharsetAliases;
     const CharsetAlias* alias = std::lower_bound(
         charsetAliases, end, name, [](const CharsetAlias& a, const char* text) { return strcmp(a.name, text) < 0; });
-    if (alias != end && !strcmp(alias->name, name)) return alias->codePage;
+    return alias != end && !strcmp(alias->name, name) ? alias->codePage : 0;
+}
+
+static const CharsetName* findName(int codePage) {
+    const CharsetName* end = charsetNames + numCharsetNames;
+    const CharsetName* found = std::lower_bound(
+        charsetNames, end, codePage, [](const CharsetName& name, int number) { return name.codePage < number; });
+    return found != end && found->codePage == codePage ? found : nullptr;
+}
+
+// Nobody registered "iso8859-2", "cp932", "ms-932" or "x-windows-932", but mail programs write them.
+static int findUnregistered(const char* name) {
+    if (beginsWith(name, "x-")) name += 2;
+    for (const char* family : {"iso8859", "windows", "win", "cp", "ms"}) {
+        if (!beginsWith(name, family)) continue;
+        const char* const digits = name + strlen(family) + (name[strlen(family)] == '-');
+        const size_t n = strspn(digits, "0123456789");
+        if (n == 0 || n > 5 || digits[n]) return 0;
+        if (*family == 'i') return findAlias(std::string("iso-8859-").append(digits).c_str());
+        const int codePage = atoi(digits);
+        return codePage > kLastEncodingId && findName(codePage) ? codePage : 0;
+    }
+    return 0;
+}
+
+static int find(const char* name) {
+    if (const int codePage = findAlias(name)) return codePage;
     if (strlen(name) < 3 || !strcmp(name, "ansi")) return ZvSettings::getAnsiCodePage();
     if (beginsWith(name, "hexlower") || beginsWith(name, "hex-lower")) return 25;
     if (beginsWith(name, "hex")) return 3;
     if (beginsWith(name, "quoted")) return 2;
-    return 0;
+    return findUnregistered(name);
 }
 
 int CharsetNaming::GetCodePage(StringBuffer& name) {
@@ -71,11 +101,8 @@ int CharsetNaming::GetCodePage_p(const char* name) {
 
 bool CharsetNaming::GetCharsetName(int codePage, StringBuffer& out) {
     out.weakClear();
-    const CharsetName* end = charsetNames + numCharsetNames;
-    const CharsetName* found = std::lower_bound(
-        charsetNames, end, codePage, [](const CharsetName& name, int number) { return name.codePage < number; });
-    if (found != end && found->codePage == codePage) return out.append(found->name);
-    return codePage >= 1 && codePage <= 99 && out.append(binaryEncodingName(codePage));
+    if (const CharsetName* found = findName(codePage)) return out.append(found->name);
+    return codePage >= 1 && codePage <= kLastEncodingId && out.append(binaryEncodingName(codePage));
 }
 
 bool CharsetNaming::GetAnsiCharset(StringBuffer& out) { return GetCharsetName(ZvSettings::getAnsiCodePage(), out); }

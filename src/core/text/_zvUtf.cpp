@@ -75,6 +75,16 @@ bool _zvUtf::isValidUtf8(const unsigned char* data, unsigned int n, unsigned int
     return true;
 }
 
+bool _zvUtf::isMostlyUtf8(const unsigned char* data, unsigned int n) {
+    unsigned int sound = 0, stray = 0;
+    for (unsigned int i = 0, length; i < n; i += length) {
+        length = NumUtf8Bytes(data + i, n - i);
+        if (data[i] < 0x80) continue;
+        (length > 1 && isLegalUtf8(data + i, length) ? sound : stray) += length;
+    }
+    return sound > 3 * stray;
+}
+
 uint32_t _zvUtf::utf16FromUtf8(const unsigned char* p, unsigned int& index) {
     const uint32_t lead = p[index++];
     if (lead < 0x80) return lead;

@@ -25,6 +25,8 @@ class _zvUtf {
     static bool isValidUtf8(const unsigned char* data, unsigned int n, unsigned int maxBytes = 0);
     // All of them, strictly: no surrogates, no overlong forms, nothing above U+10FFFF.
     static bool isWellFormedUtf8(const unsigned char* data, unsigned int n);
+    // Whether text that isn't sound was UTF-8 all the same: cut inside a character, or with a little else in it.
+    static bool isMostlyUtf8(const unsigned char* data, unsigned int n);
     // Whether the n bytes are one well-formed sequence.
     static bool isLegalUtf8(const unsigned char* p, unsigned int n);
     // The length of the character at the start: 1 for an ill-formed one, what there is when it is cut off.

@@ -55,16 +55,7 @@ bool is7bit(Text text) {
 
 bool isUtf8(Text text) { return _zvUtf::isValidUtf8(bytesOf(text), sizeOf(text), sizeOf(text)); }
 
-bool isMostlyUtf8(Text text) {
-    size_t sound = 0, stray = 0;
-    while (!text.empty()) {
-        const unsigned int length = _zvUtf::NumUtf8Bytes(bytesOf(text), sizeOf(text));
-        if (length > 1) sound += length;
-        if (length == 1 && (text[0] & 0x80)) stray++;
-        text.remove_prefix(length);
-    }
-    return sound > 3 * stray;
-}
+bool isMostlyUtf8(Text text) { return _zvUtf::isMostlyUtf8(bytesOf(text), sizeOf(text)); }
 
 bool convertWhole(int fromCodePage, int toCodePage, Text text, DataBuffer& out) {
     if (text.empty()) return true;

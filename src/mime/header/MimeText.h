@@ -99,7 +99,6 @@ inline bool containsNoCase(Text text, const char* what) { return findNoCase(text
 
 bool is7bit(Text text);
 bool isUtf8(Text text);
-// Also what was cut inside a character, or has a little of something else in it.
 bool isMostlyUtf8(Text text);
 inline bool isUnicodeText(Text text) { return isUtf8(text) && !contains(text, '\0'); }
 // Converts, and tells whether every character made it. Appends.

@@ -316,11 +316,12 @@ void Email2::Loader::checkFixUnicodeHtml(Email2& node) {
     convertBody(node, kUtf16);
 }
 
-// For 8-bit text that names no charset.
+// For 8-bit text that names no charset, or one that nobody knows.
 void Email2::Loader::detectAndSetCharset(Email2& node) {
     const Text body = textOf(node.m_body);
     StringBuffer named;
-    if (node.m_header.getSubFieldUtf8("Content-Type", "charset", named) || is7bit(body) || contains(body, '\0')) return;
+    if (is7bit(body) || contains(body, '\0')) return;
+    if (node.m_header.getSubFieldUtf8("Content-Type", "charset", named) && codePageOf(textOf(named))) return;
     int codePage = kUtf8;
     if (!isUtf8(body)) {
         const int detected = node.m_header.getDetectedCP();
