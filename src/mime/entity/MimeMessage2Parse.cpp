@@ -176,7 +176,7 @@ void MimeMessage2::Parser::takeCharsetClue(Text message) {
 }
 
 bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& form, StringBuffer& repaired) {
-    text = withoutMboxLine(text);
+    const Text message = text = withoutMboxLine(text);
     HeaderEnd end = findEmptyLine(text);
     const bool repairs = form == kLfToRepair || needsRepair(text, end, form == kText);
     if (repairs && form != kLfToRepair) note("Converting all line endings to CRLF.");
@@ -195,7 +195,7 @@ bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& f
     }
 
     const Text header = text.substr(0, end.at);
-    if (m_numParts == 0 && !m_sourceIsUtf8 && !isUtf8(header)) takeCharsetClue(text);
+    if (m_numParts == 0 && !m_sourceIsUtf8 && !isUtf8(header)) takeCharsetClue(message);
     entity.m_header.loadWholeText(header.data(), sizeOf(header), m_sourceIsUtf8 ? kUtf8 : 0, m_charsetClue.getString(),
                                   m_log);
     entity.refreshCaches(m_log);

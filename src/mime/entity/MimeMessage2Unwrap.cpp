@@ -256,7 +256,10 @@ MimeMessage2::Unwrapper::Outcome MimeMessage2::Unwrapper::unwrapMime(MimeMessage
     const bool loaded = load(entity, Pkcs7::kEnvelopedData, cms);
     const bool isSigned = loaded && cms.getType() == Pkcs7::kSignedData;
     if (!loaded || (!isSigned && cms.getType() != Pkcs7::kEnvelopedData)) {
-        m_log.LogError(loaded ? "The PKCS7 is neither signed nor enveloped." : "Not PKCS7 DER");
+        const bool isAuthenticated = entity.m_contentType.m_smimeType.equalsIgnoreCase("authEnveloped-data");
+        m_log.LogError(loaded            ? "The PKCS7 is neither signed nor enveloped."
+                       : isAuthenticated ? "Authenticated encryption, such as AES-GCM, isn't supported in S/MIME."
+                                         : "Not PKCS7 DER");
         m_info.m_allDecrypted = false;
         return Outcome::Failed;
     }

@@ -111,8 +111,11 @@ TEST(MimeParse, BodiesAndTheirCharsets) {
 TEST(MimeParse, ABodyTellsTheCharsetOfRawHeaders) {
     const char* const types[] = {"text/plain; charset=us-ascii||a|--B|Content-Type: text/plain; charset=\"koi8-r\"",
                                  "text/html||<meta charset=koi8-r>"};
-    for (const std::string type : types)
-        EXPECT_EQ(Entity(lines("Subject: \xD1|" + kMixed + "--B|Content-Type: " + type + "||b")).field("subject"), "я");
+    for (const std::string type : types) {
+        const std::string mime = "Subject: \xD1|" + kMixed + "--B|Content-Type: " + type + "||b";
+        for (const char* lineEnd : {"\r\n", "\n"})
+            EXPECT_EQ(Entity(lines(mime, lineEnd), Entity::kText).field("subject"), "я");
+    }
     Entity entity(
         lines(kMixed + "--B|Content-Type: text/plain; charset=koi8-r||a|--B|Content-Type: a/b; name=\xD1||b"));
     EXPECT_STREQ(entity.getPart(1)->m_contentType.m_name.getString(), "я");

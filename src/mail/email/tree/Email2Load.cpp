@@ -126,9 +126,10 @@ class Email2::Loader {
 
 void Email2::Loader::logUnwrapping(const UnwrapInfo& info) {
     if (!info.m_anyLayer) return;
-    m_log.LogInfo(!info.m_numEncrypted ? "A digitally signed email was received"
-                  : info.m_numSigned   ? "A signed and encrypted email was received"
-                                       : "An encrypted email was received");
+    if (info.m_numSigned || info.m_numEncrypted)
+        m_log.LogInfo(!info.m_numEncrypted ? "A digitally signed email was received"
+                      : info.m_numSigned   ? "A signed and encrypted email was received"
+                                           : "An encrypted email was received");
     if (!info.m_allSigsValid) m_log.LogError("Not all signatures were valid");
     if (info.m_allSigsValid && info.m_numSigned) m_log.LogInfo("All signatures are valid");
     if (!info.m_allDecrypted) m_log.LogError("Not all data was decrypted");
