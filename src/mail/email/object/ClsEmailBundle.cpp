@@ -233,6 +233,7 @@ bool ClsEmailBundle::loadXmlEmail(const StringBuffer& xml, const StringBuffer& f
     ExtPtrArray entities;
     entities.m_ownsObjects = true;
     if (!MimeMessage2::createMultipleFromXml(xml, nullptr, entities, false, log)) return false;
+    if (entities.getSize() == 0) log.LogError("The XML holds no emails.");
     if (filter.getSize()) log.LogDataSb("filter", filter);
     for (int i = 0; i < entities.getSize(); i++) {
         OwnedEmail tree(onFreshCommon([&](_zvEmailCommon& common) {

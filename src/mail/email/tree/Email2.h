@@ -365,6 +365,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     int chooseFirstCharset(const DataBuffer& utf8, LogBase& log) const;
     void prepHtmlBody(DataBuffer& body, LogBase& log);
     void convertToAnswer(bool isReply, LogBase& log);
+    void joinThread(bool isReply);
     void quoteHeaderInBodies(const StringBuffer& subject, LogBase& log);
     void liftOutOfRelated(Enclosure kind, LogBase& log);
     void moveFirstHtmlTo(Email2& other, int index);

@@ -59,6 +59,21 @@ void Email2::quoteHeaderInBodies(const StringBuffer& subject, LogBase& log) {
     html->m_body.prepend(block.getString(), block.getSize());
 }
 
+// A reply names the message that it answers, and those before it: mail programs sort by that.
+void Email2::joinThread(bool isReply) {
+    StringBuffer answered, references;
+    getHeaderFieldUtf8("Message-ID", answered);
+    if (!getHeaderFieldUtf8("References", references)) getHeaderFieldUtf8("In-Reply-To", references);
+    for (const char* name : {"In-Reply-To", "References"}) removeHeaderField(name);
+    answered.trim2();
+    references.trimInsideSpaces();
+    if (!isReply || answered.getSize() == 0) return;
+    if (references.getSize()) references.appendChar(' ');
+    references.append(answered);
+    setHeaderField("In-Reply-To", answered.getString());
+    setHeaderField("References", references.getString());
+}
+
 void Email2::convertToAnswer(bool isReply, LogBase& log) {
     LogContextExitor context(log, isReply ? "convertToReply" : "convertToForward");
     removePrivateFields();
@@ -80,6 +95,7 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
     for (RecipientKind kind : {kTo, kCc, kBcc}) clearRecipients(kind);
     if (isReply) addRecipient(kTo, m_from.m_friendlyName.getUtf8(), m_from.m_address.getUtf8());
     for (const char* name : {"Status", "Received", "Return-Path", "From", "Reply-To"}) removeHeaderField(name);
+    joinThread(isReply);
     replaceField("MIME-Version", "1.0");
     resetDate();
     generateMessageID(log);
