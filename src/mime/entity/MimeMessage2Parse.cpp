@@ -131,6 +131,9 @@ class MimeMessage2::Parser {
     bool parseParts(MimeMessage2& entity, PartSplitter& splitter, Form form, int level);
     bool parseLeaf(MimeMessage2& entity, Text body);
     bool decodeBody(MimeMessage2& entity, Text body, bool isText);
+    bool convertBody(MimeMessage2& entity, int codePage);
+    bool guessCharset(MimeMessage2& entity);
+    void preferWindows1252(MimeMessage2& entity);
     bool takeCharsetFromHtml(MimeMessage2& entity);
     bool isMostOfInput(Text body) const;
     void checkHtmlMarker(MimeMessage2& entity);
@@ -299,18 +302,56 @@ void MimeMessage2::keepBodyAsBytes() {
     m_charset.clear();
 }
 
+// The label lets the writer give the same bytes back.
+bool MimeMessage2::Parser::convertBody(MimeMessage2& entity, int codePage) {
+    DataBuffer utf8;
+    if (codePage <= 0 || codePage == kUtf8 || isWideCodePage(codePage) ||
+        !convertWhole(codePage, kUtf8, textOf(entity.m_body), utf8))
+        return false;
+    _zvCharset charset;
+    charset.setByCodePage(codePage);
+    entity.m_body.takeData(utf8);
+    return entity.setCharset(charset.getName(), m_log);
+}
+
+// For text that names no charset, or claims to be ASCII or UTF-8 and isn't.
+bool MimeMessage2::Parser::guessCharset(MimeMessage2& entity) {
+    const Text body = textOf(entity.m_body);
+    if (is7bit(body) || contains(body, '\0')) return true;
+    const int claimed = entity.getCharsetCodePage();
+    if (isUtf8(body) || (claimed == kUtf8 && isMostlyUtf8(body)))
+        return claimed != kUsAscii || entity.setCharset("utf-8", m_log);
+    return convertBody(entity, entity.getHeaderDetectedCP()) ||
+           convertBody(entity, codePageOf(textOf(m_charsetClue))) || convertBody(entity, kWindows1252) ||
+           convertBody(entity, kLatin1) || !entity.m_body.isIncomplete();
+}
+
+// Much of what claims to be Latin-1 has quotes and dashes where that has control characters.
+void MimeMessage2::Parser::preferWindows1252(MimeMessage2& entity) {
+    const Text body = textOf(entity.m_body);
+    size_t at = body.find('\xC2');
+    while (at != npos && at + 1 < body.size() && static_cast<unsigned char>(body[at + 1]) > 0x9F)
+        at = body.find('\xC2', at + 1);
+    DataBuffer bytes;
+    if (at == npos || !convertWhole(kUtf8, kLatin1, body, bytes)) return;
+    entity.m_body.takeData(bytes);
+    convertBody(entity, kWindows1252) || convertBody(entity, kLatin1);
+}
+
 bool MimeMessage2::Parser::decodeBody(MimeMessage2& entity, Text body, bool isText) {
-    _zvCharset latin1;  // what claims to be ASCII often isn't
-    const bool claimsAscii = entity.getCharsetCodePage() == kUsAscii;
-    if (claimsAscii) latin1.setByCodePage(kLatin1);
+    const int codePage = entity.getCharsetCodePage();
+    const bool guesses = isText && !m_sourceIsUtf8 && (codePage == 0 || codePage == kUsAscii || codePage == kUtf8);
+    const bool isEncoded = isOneOf(textOf(entity.m_encoding), {"base64", "quoted-printable"});
+    const _zvCharset none;
     bool relabelled = false;
     if (!entity.setMimeBodyByEncoding(entity.getContentEncoding(), body.data(), sizeOf(body),
-                                      claimsAscii ? latin1 : entity.m_charset, isText, m_sourceIsUtf8, &relabelled,
-                                      m_log)) {
+                                      guesses ? none : entity.m_charset, isText && (isEncoded || !guesses),
+                                      m_sourceIsUtf8, &relabelled, m_log)) {
         return false;
     }
     if (relabelled) entity.setCharset("windows-1252", m_log);
-    return true;
+    if (isText && !m_sourceIsUtf8 && codePage == kLatin1) preferWindows1252(entity);
+    return !guesses || guessCharset(entity);
 }
 
 // True when the HTML in the body has given the entity a charset.

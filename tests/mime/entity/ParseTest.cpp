@@ -80,7 +80,12 @@ TEST(MimeParse, BodiesAndTheirCharsets) {
         std::string body, charset;
     } cases[] = {
         {"text/plain; charset=koi8-r", "base64", "0Q==", "я", "koi8-r"},
-        {"text/plain; charset=us-ascii", "8bit", "\xE9", "é", "us-ascii"},
+        {"text/plain; charset=us-ascii", "8bit", "\xE9", "é", "windows-1252"},
+        {"text/plain; charset=us-ascii", "8bit", "я", "я", "utf-8"},
+        {"text/plain; charset=utf-8", "8bit", "\xE9", "é", "windows-1252"},
+        {"text/plain; charset=utf-8", "8bit", "éé\xC3", "éé\xC3", "utf-8"},
+        {"text/plain; charset=nosuch", "base64", "6Q==", "é", "windows-1252"},
+        {"text/plain; charset=iso-8859-1", "base64", "k2E=", "“a", "windows-1252"},
         {"text/plain; charset=iso-8859-1", "quoted-printable", "=93a", "“a", "windows-1252"},
         {"text/plain; charset=iso-8859-1", "quoted-printable", "=C3=A9 utf-8", "é utf-8", "iso-8859-1"},
         {"text/plain; charset=iso-8859-1", "quoted-printable", "=EF=BB=BF=D1=8F", "\xEF\xBB\xBFя", "iso-8859-1"},
@@ -88,7 +93,7 @@ TEST(MimeParse, BodiesAndTheirCharsets) {
         {"text/plain; charset=utf-16", "base64", "YWJj", "abc", "unicode"},
         {"text/plain; charset=iso-2022-jp", "7bit", "\x1B$BF|\x1B(B", "日", "iso-2022-jp"},
         {"text/plain; charset=iso-8859-1", "binary", "\xE9\0"s, "\xE9\0"s, ""},
-        {"text/plain", "8bit", std::string(9000, 'a') + "\xE9", std::string(9000, 'a') + "é", ""},
+        {"text/plain", "8bit", std::string(9000, 'a') + "\xE9", std::string(9000, 'a') + "é", "windows-1252"},
         {"text/plain", "8bit", "я", "я", ""},
         {"text/html", "8bit", "<meta charset=\"koi8-r\">\xD1", "<meta charset=\"koi8-r\">я", "koi8-r"},
         {"text/plain; charset=koi8-r\r\nContent-Disposition: Attachment", "8bit", "\xD1", "\xD1", ""},
