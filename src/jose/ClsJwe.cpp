@@ -127,7 +127,7 @@ bool ClsJwe::buildAad(const StringBuffer& protectedHeader, bool withOwn, DataBuf
 
 bool ClsJwe::SetWrappingKey(int index, const XString& encoded, const XString& encoding) {
     MethodCall call(*this, "SetWrappingKey");
-    return checkIndex(index, m_log) && m_wrappingKeys.set(index, decodeSecret(encoded, encoding));
+    return checkIndex(index, m_log) && m_wrappingKeys.set(index, decodeSecret(encoded, encoding, m_log));
 }
 
 bool ClsJwe::SetPassword(int index, const XString& password) {
@@ -331,7 +331,6 @@ bool ClsJwe::LoadJweSb(const ClsStringBuilder& jwe) {
 
 bool ClsJwe::getLoadedBase64UrlParam(const char* name, DataBuffer& out) {
     if (readEncodedParam(m_loaded.get(), name, out)) return true;
-    if (!m_loaded) m_log.LogError("No JWE has been loaded.");
     m_log.LogError("A JWE parameter is missing.");
     m_log.LogData("paramName", name);
     return false;
@@ -340,7 +339,11 @@ bool ClsJwe::getLoadedBase64UrlParam(const char* name, DataBuffer& out) {
 bool ClsJwe::decryptJwe(int index, DataBuffer& out) {
     StringBuffer enc;
     SecretBytes cek;
-    if (!checkIndex(index, m_log) || !readEnc(enc) || !decryptContentEncryptionKey(index, enc, cek)) return false;
+    if (!checkIndex(index, m_log)) return false;
+    if (!m_loaded) return failWith(m_log, "No JWE has been loaded.");
+    if (!readEnc(enc) || !demandsNothing(m_protectedHeader.get(), m_log) ||
+        !decryptContentEncryptionKey(index, enc, cek))
+        return false;
 
     JweContent content;
     DataBuffer aad, plain, unpacked;

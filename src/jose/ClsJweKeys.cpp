@@ -165,7 +165,6 @@ bool ClsJwe::encryptCek(const Recipient& recipient, Draft& draft, DataBuffer& ou
 }
 
 bool ClsJwe::getEncryptedCEK(int index, DataBuffer& out) {
-    if (!m_loaded) return failWith(m_log, "No JWE has been loaded.");
     LogNull quiet;
     if (!m_loaded->hasMember("recipients", quiet)) {
         readEncodedParam(m_loaded.get(), "encrypted_key", out);

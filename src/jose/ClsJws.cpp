@@ -119,7 +119,7 @@ ClsJsonObject* ClsJws::GetUnprotectedHeader(int index) {
 
 bool ClsJws::SetMacKey(int index, const XString& encoded, const XString& encoding) {
     MethodCall call(*this, "SetMacKey");
-    return call.ends(checkIndex(index, m_log) && m_macKeys.set(index, decodeSecret(encoded, encoding)));
+    return call.ends(checkIndex(index, m_log) && m_macKeys.set(index, decodeSecret(encoded, encoding, m_log)));
 }
 
 bool ClsJws::SetMacKeyBd(int index, const ClsBinData& key) {
@@ -310,7 +310,9 @@ bool ClsJws::LoadJwsSb(const ClsStringBuilder& jws) {
 
 int ClsJws::validate(int index) {
     StringBuffer alg;
-    if (!readAlg(index, alg)) return kCannotTell;
+    if (!readAlg(index, alg) || !demandsNothing(m_protectedHeaders.at(index), m_log) ||
+        !demandsNothing(m_unprotectedHeaders.at(index), m_log))
+        return kCannotTell;
     if (alg.equals("none")) return cannotTell(m_log, "Cannot validate a signature where the alg = none.");
     const bool isMac = alg.beginsWith("hs");
     const DataBuffer* macKey = m_macKeys.at(index);

@@ -10,7 +10,7 @@ class ClsStringBuilder;
 //
 // - Headers and keys are copied. A load replaces payload and headers; the keys stay.
 // - Validate works on what was loaded, never on what was created.
-// - An "alg" that isn't known stands for RS256.
+// - An "alg" that isn't known stands for RS256. With "crit" in a header the verdict is "can't tell".
 class ClsJws : public ClsBase {
   public:
     ClsJws();

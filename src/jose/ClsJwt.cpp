@@ -199,7 +199,8 @@ bool ClsJwt::receive(const XString& token, Received& received) {
 
     DataBuffer header;
     if (!decode(parts[0], header)) return failWith(m_log, "Failed to parse JWT for JOSE header");
-    if (loadJson(header) && readAlg(m_json.get(), received.alg) && received.alg.getSize()) return true;
+    if (loadJson(header) && readAlg(m_json.get(), received.alg) && received.alg.getSize())
+        return demandsNothing(m_json.get(), m_log);
     m_log.LogError("Failed to get alg from JOSE header");
     StringBuffer headerText;
     if (decode(parts[0], header) && headerText.append(header)) m_log.LogDataSb("joseHeader", headerText);

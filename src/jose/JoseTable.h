@@ -41,7 +41,7 @@ using Key = std::unique_ptr<_zvPublicKey>;
 
 // Copies for the tables; null after a failure.
 Secret copyOfSecret(const void* bytes, unsigned int n);
-Secret decodeSecret(const XString& text, const XString& encoding);
+Secret decodeSecret(const XString& text, const XString& encoding, LogBase& log);
 Key copyOfKey(const ClsPrivateKey& key, LogBase& log);
 Key copyOfKey(const ClsPublicKey& key, LogBase& log);
 

@@ -77,7 +77,9 @@ Header parse(std::string_view json, LogBase& log) {
 
 Header parseEncoded(std::string_view encoded, LogBase& log) {
     DataBuffer bytes;
-    return decode(encoded, bytes) ? parseBytes(bytes, log) : Header();
+    Header header = decode(encoded, bytes) ? parseBytes(bytes, log) : Header();
+    if (!header) log.LogError("The protected header is not JSON in base64url.");
+    return header;
 }
 
 Header copyOfMember(ClsJsonObject& parent, const char* path) {
@@ -96,6 +98,16 @@ bool readEncodedParam(ClsJsonObject* header, const char* path, DataBuffer& out) 
     StringBuffer text;
     out.clear();
     return readParam(header, path, text) && decode(viewOf(text), out);
+}
+
+bool demandsNothing(ClsJsonObject* header, LogBase& log) {
+    LogNull quiet;
+    if (!header || !header->hasMember("crit", quiet)) return true;
+    StringBuffer names;
+    readParam(header, "crit", names);
+    log.LogError("The header has extensions that must be understood (\"crit\"), and they aren't supported.");
+    log.LogDataSb("crit", names);
+    return false;
 }
 
 }  // namespace jose

@@ -39,4 +39,8 @@ Header copyOfMember(ClsJsonObject& parent, const char* path);
 bool readParam(ClsJsonObject* header, const char* path, StringBuffer& out);
 bool readEncodedParam(ClsJsonObject* header, const char* path, DataBuffer& out);
 
+// False when the header demands that its reader act on certain parameters: none of those that may be named so is known
+// here (RFC 7515, section 4.1.11). The header may be null.
+bool demandsNothing(ClsJsonObject* header, LogBase& log);
+
 }  // namespace jose

@@ -221,7 +221,10 @@ bool ClsJsonObject::setOf(const char* path, const char* text, bool isString, Log
         return false;
     }
     _zvJsonValue value;
-    if (!json.m_doc->makeText(text, isString, value)) return false;
+    if (!json.m_doc->makeText(text, isString, value)) {
+        log.LogError("The text cannot be stored as a JSON value.");
+        return false;
+    }
     _zvJsonPath::Place place;
     bool found = pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kString, place);
     if (found && place.value().kind() != _zvJsonValue::kObject) {

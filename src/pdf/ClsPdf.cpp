@@ -118,6 +118,7 @@ _clsLastSignerCerts* ClsPdf::signersOf(int index) {
         return nullptr;
     }
     if (!m_signatures.signersOf(index)) m_log.LogError("No last signer certs object found.");
+    if (!m_signatures.hasVerified(index)) m_log.LogInfo("The signer is known once VerifySignature has succeeded.");
     return m_signatures.signersOf(index);
 }
 
@@ -229,6 +230,7 @@ bool ClsPdf::SignPdf(ClsJsonObject& options, const XString& outPath, ProgressEve
 bool ClsPdf::signPdf(const PdfSigningOptions& options, const XString& outPath, ProgressEvent* progress) {
     SystemCerts* repository = getSystemCertsPtr();
     if (!repository) return failWith(m_log, "Internal error: No syscerts");
+    if (m_pdf.image().empty()) return failWith(m_log, "No PDF has been loaded.");
     _zvPdfPage page;
     if (!findPageToSign(options, page)) return false;
 

@@ -1,6 +1,7 @@
 #include "xmlsig/_clsXmlDSigBase.h"
 
 #include "core/codings/_clsEncode.h"
+#include "core/log/FailWith.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "pki/keys/MethodCall.h"
 #include "xmlsig/XmlSigAlgorithms.h"
@@ -18,7 +19,8 @@ bool _clsXmlDSigBase::SetHmacKey(const XString& key, const XString& encoding) {
     decoder.put_EncodingMode(encoding);
     m_wantsHmac = !key.isEmpty();
     // Decoders skip what they can't read.
-    return decoder.decodeBinary(secret(key), m_hmacKey, false, m_log) && !(m_wantsHmac && m_hmacKey.empty());
+    return (decoder.decodeBinary(secret(key), m_hmacKey, false, m_log) && !(m_wantsHmac && m_hmacKey.empty())) ||
+           failWith(m_log, "The HMAC key cannot be decoded with that encoding.");
 }
 
 void _clsXmlDSigBase::genRandomId(StringBuffer& out) {

@@ -83,6 +83,19 @@ TEST(Jose, TheKeyAgreementOfTheRfc) {
     EXPECT_EQ(decrypted(jwe, token), "secret");
 }
 
+TEST(Jose, WhatDemandsAnExtensionIsRefused) {
+    const std::string crit = R"("crit":["b64"],"b64":false})", token = hs256(R"({"alg":"HS256",)" + crit, "{}", "k");
+    ClsJwt jwt;
+    EXPECT_FALSE(jwt.VerifyJwt(X(token), X("k")));
+    ClsJws jws;
+    ASSERT_TRUE(jws.SetMacKey(0, X("k"), X("utf-8")) && jws.LoadJws(X(token)));
+    EXPECT_EQ(jws.Validate(0), -1);
+    Jwe jwe;
+    EXPECT_EQ(decrypted(jwe, Jwe(R"({"alg":"dir","enc":"A128GCM",)" + crit).encrypted()), "refused");
+    for (const ClsBase* object : std::initializer_list<const ClsBase*>{&jwt, &jws, &jwe})
+        EXPECT_TRUE(logs(*object, "extensions that must be understood"));
+}
+
 TEST(Jwt, WritesItsPartsCompactOrAsGiven) {
     const std::string compact = hs256("HS256", "{ \"a\": 1 }", "k");
     EXPECT_EQ(compact.substr(0, compact.rfind('.')),

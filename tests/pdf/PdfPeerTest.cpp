@@ -73,6 +73,16 @@ using SlowPdfPeers = Peers;
 
 TEST_F(PdfPeers, TwoSignatures) { expectSound(Pdf(Pdf(document()).sign(kVisible)).sign(), 2); }
 
+TEST_F(PdfPeers, TwoSignersOfOneNameAndNumber) {
+    run("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout key.pem -out cert.pem "
+        "-set_serial "
+        "0x16EDBA7067AC95045E378E48F595057148E29A60 -subj '/O=Test/CN=Ann (Signer)'",
+        "");
+    Pdf pdf(Pdf(document()).sign());
+    pdf.signWith(TempDir::read(folder.path("cert.pem")) + TempDir::read(folder.path("key.pem")));
+    expectSound(pdf.sign(), 2);
+}
+
 TEST_F(PdfPeers, TheFileBehindALinkIsReplacedWithItsRights) {
     const string path = folder.write("a.pdf", document()), other = folder.path("hard.pdf"),
                  link = folder.path("soft.pdf");

@@ -244,10 +244,15 @@ TEST(PdfSigning, Places) {
 }
 
 TEST(PdfSigning, NoLetterIsLeftOut) {
-    Pdf pdf(Pdf(document()).sign(R"({"appearance":{"text":["ğ Łódź 文"]}})"));
-    string streams;
-    for (int objNum = 5; objNum < 30; ++objNum) streams += pdf.data(objNum);
-    EXPECT_TRUE(contains(streams, "(\xF0 ?\xF3\x64? ?) Tj")) << streams;
+    // Helvetica has neither "ứ" nor its marks: it gets a "u", a horn and an accent.
+    const std::pair<string, std::vector<string>> cases[] = {
+        {"ğ Łódź 文", {"(\xF0 ?\xF3\x64? ?) Tj"}}, {"(Đức)", {"(\\(\xD0u) Tj", "(\xD2) Tj", "(\xEC) Tj", "(c\\)) Tj"}}};
+    for (const auto& [text, parts] : cases) {
+        Pdf pdf(Pdf(document()).sign(R"({"appearance":{"text":[")" + text + "\"]}}"));
+        string streams;
+        for (int objNum = 5; objNum < 30; ++objNum) streams += pdf.data(objNum);
+        for (const string& part : parts) EXPECT_TRUE(contains(streams, part)) << streams;
+    }
 }
 
 TEST(PdfSigning, FormsKeepWhatTheyHave) {

@@ -116,12 +116,12 @@ const char* pdfGlyphNames(int codePage) {
                    "/dieresis/copyright/ordfeminine/guillemotleft/logicalnot/hyphen/registered/macron/degree"
                    "/plusminus/twosuperior/threesuperior/acute/mu/paragraph/periodcentered/cedilla/onesuperior"
                    "/ordmasculine/guillemotright/onequarter/onehalf/threequarters/questiondown/Agrave/Aacute"
-                   "/Acircumflex/Abreve/Adieresis/Aring/AE/Ccedilla/Egrave/Eacute/Ecircumflex/Edieresis/gravecomb"
-                   "/Iacute/Icircumflex/Idieresis/Dcroat/Ntilde/hookcmb/Oacute/Ocircumflex/Ohorn/Odieresis"
-                   "/multiply/Oslash/Ugrave/Uacute/Ucircumflex/Udieresis/Uhorn/tildecomb/germandbls/agrave/aacute"
-                   "/acircumflex/abreve/adieresis/aring/ae/ccedilla/egrave/eacute/ecircumflex/edieresis/acutecomb"
-                   "/iacute/icircumflex/idieresis/dcroat/ntilde/dotbelowcomb/oacute/ocircumflex/ohorn/odieresis"
-                   "/divide/oslash/ugrave/uacute/ucircumflex/udieresis/uhorn/dong/ydieresis";
+                   "/Acircumflex/Abreve/Adieresis/Aring/AE/Ccedilla/Egrave/Eacute/Ecircumflex/Edieresis/grave"
+                   "/Iacute/Icircumflex/Idieresis/Dcroat/Ntilde/quoteright/Oacute/Ocircumflex/Ohorn/Odieresis"
+                   "/multiply/Oslash/Ugrave/Uacute/Ucircumflex/Udieresis/Uhorn/tilde/germandbls/agrave/aacute"
+                   "/acircumflex/abreve/adieresis/aring/ae/ccedilla/egrave/eacute/ecircumflex/edieresis/acute"
+                   "/iacute/icircumflex/idieresis/dcroat/ntilde/period/oacute/ocircumflex/ohorn/odieresis/divide"
+                   "/oslash/ugrave/uacute/ucircumflex/udieresis/uhorn/dong/ydieresis";
         default:
             return "/Euro/.notdef/quotesinglbase/florin/quotedblbase/ellipsis/dagger/daggerdbl/circumflex"
                    "/perthousand/Scaron/guilsinglleft/OE/.notdef/Zcaron/.notdef/.notdef/quoteleft/quoteright"

@@ -214,6 +214,10 @@ bool PdfSignatureWidget::readImage() {
                        placement = m_options.text("appearance.imagePlacement");
     m_n2.m_icon = PdfIcon::find(name.getString());
     m_n2.m_hasImage = m_n2.m_icon || (name.getSize() && !m_job.jpeg.empty());
+    if (name.getSize() && !m_n2.m_hasImage) {
+        m_log.LogInfo("No image is shown: the name is not that of a built-in icon, and no JPEG has been set.");
+        m_log.LogDataSb("appearance.image", name);
+    }
     m_n2.m_imagePlacement = placement.equalsIgnoreCase("right")    ? _zvPdfN2::kRight
                             : placement.equalsIgnoreCase("center") ? _zvPdfN2::kCenter
                                                                    : _zvPdfN2::kLeft;

@@ -8,6 +8,7 @@
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "pdf/appearance/PdfIcons.h"
+#include "pdf/appearance/VietnameseText.h"
 #include "pki/x509/Certificate.h"
 
 namespace {
@@ -261,7 +262,7 @@ void _zvPdfN2::generateN2Ops(PdfSyntax& out, LogBase& log) const {
 
 void _zvPdfN2::showLine(const StringBuffer& line, PdfSyntax& out, LogBase& log) const {
     constexpr int kUtf8 = 65001, kVietnamese = 1258;
-    constexpr PdfText kToneMarks = "\xCC\xD2\xDE\xEC\xF2", kEscaped = "\t\n\r()\\", kEscapes = "tnr()\\";
+    constexpr PdfText kEscaped = "\t\n\r()\\", kEscapes = "tnr()\\";
     DataBuffer bytes;
     EncodingConvert converter;
     converter.m_copyPdf = false;
@@ -269,12 +270,18 @@ void _zvPdfN2::showLine(const StringBuffer& line, PdfSyntax& out, LogBase& log) 
     converter.setDefBytes(bytesOf("?"), 1);
     converter.EncConvert(kUtf8, m_codePage ? m_codePage : 1252, bytesOf(line.getString()), line.getSize(), bytes, log);
 
-    out.add(m_codePage == kVietnamese ? "[(" : "(");
+    if (m_codePage == kVietnamese) {
+        out.add("/Span<</ActualText", PdfSyntax::TextString{line}, ">>BDC\n");  // for who searches or copies it
+        showVietnamese(textOf(bytes), m_fontSize, out);
+        out.add("EMC\n");
+        return;
+    }
+
+    out.add('(');
     for (const char c : textOf(bytes)) {
         const size_t escape = kEscaped.find(c);
         escape == PdfText::npos ? out.add(c) : out.add('\\', kEscapes[escape]);
         if (needsBlanks(m_codePage) && (c & 0x80)) out.add(' ');
-        if (m_codePage == kVietnamese && kToneMarks.find(c) != PdfText::npos) out.add(")250.0(");
     }
-    out.add(m_codePage == kVietnamese ? ")] TJ\n" : ") Tj\n");
+    out.add(") Tj\n");
 }

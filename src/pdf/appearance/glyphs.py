@@ -10,8 +10,10 @@ CODE_PAGES = [1252, 1250, 1251, 1253, 1254, 1255, 1256, 1257, 1258]
 # Where the list has several names, or viewers draw only another one.
 CHOSEN = {0xA0: "space", 0xAD: "hyphen", 0xAF: "macron", 0xB5: "mu", 0x394: "Delta", 0x3A9: "Omega", 0x3BC: "mu",
           0x162: "Tcommaaccent", 0x163: "tcommaaccent", 0x2015: "horizontalbar", 0x2116: "numero",
-          0x309: "hookcmb", 0x20AA: "sheqelhebrew", 0x200C: "zerowidthnonjoiner", 0x200D: "afii301",
+          0x20AA: "sheqelhebrew", 0x200C: "zerowidthnonjoiner", 0x200D: "afii301",
           0x200E: "afii299", 0x200F: "afii300"}
+# The tone marks of Vietnamese: what VietnameseText.cpp draws for them.
+CHOSEN.update({0x300: "grave", 0x301: "acute", 0x303: "tilde", 0x309: "quoteright", 0x323: "period"})
 LEFT_OUT = {(1256, 0x98), (1256, 0xAA)}
 
 

@@ -28,7 +28,7 @@ bool PdfOutput::writeTo(const XString& path, LogBase& log) const {
     if (!FileSys::OpenForWrite3(file, path, code, &log)) return false;
     file.useLargeBuffer();
     auto write = [&](PdfText piece) { return FileSys::writeToOpenFile(file, piece.data(), sizeOf(piece), &log); };
-    return forEachPiece(0, size(), write) && file.closeHandle2(log);
+    return forEachPiece(0, size(), write) && file.flushHandle(&log) && file.closeHandle2(log);
 }
 
 static void followLinks(XString& path) {

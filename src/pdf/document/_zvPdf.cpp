@@ -80,7 +80,8 @@ bool _zvPdf::initialParse(LogBase& log) {
     if (!scanner.skip("%PDF-")) return failWith(log, "PDF does not begin with %PDF-");
     readVersion(scanner, log);
     checkLinearized(scanner, log);
-    if (!readXref(log)) return false;
+    if (!readXref(log))
+        return failWith(log, "The PDF is damaged or incomplete: its cross-reference data cannot be read.");
     const int64_t declaredSize = PdfScanner::integerOf(getTrailerEntryRawData("/Size"));
     m_nextObjNum = m_xref.size();
     if (declaredSize > m_nextObjNum && declaredSize <= PdfId::kMaxObjNum) m_nextObjNum = uint32_t(declaredSize);

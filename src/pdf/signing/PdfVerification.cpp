@@ -11,7 +11,9 @@
 #include "pki/cms/_clsCades.h"
 #include "pki/cms/_clsLastSignerCerts.h"
 #include "pki/cms/Pkcs7.h"
+#include "pki/cms/Pkcs7_SignedData.h"
 #include "pki/store/SystemCerts.h"
+#include "pki/store/SystemCertsHolder.h"
 #include "pki/x509/Certificate.h"
 #include "publickey/rsa/Rsa2.h"
 
@@ -108,12 +110,21 @@ bool verifyCms(const DataBuffer& contents, ByteRangeSource& data, SystemCerts& r
                LogBase& log) {
     Pkcs7 cms;
     _clsCades defaults;
+    LogNull quiet;
     bool isGost = false;
-    if (!cms.loadPkcs7Der(contents, nullptr, Pkcs7::kSignedData, isGost, &repository, log))
+    // Whoever is to sign now may have the issuer and the serial number of this signer, and would stand in for him.
+    const SystemCertsHolder brought;
+    SystemCerts* certs = brought.getSystemCertsPtr();
+    if (!certs || !cms.loadPkcs7Der(contents, nullptr, Pkcs7::kSignedData, isGost, certs, log))
         return failWith(log, "Failed to create PKCS7 from /Contents DER.");
-    if (!cms.verifyDetachedSignature(data, defaults, repository, log)) return false;
-    signers.setLastSigningCertInfo(cms, log);
-    return true;
+    if (!cms.getSignedData() || !cms.getSignedData()->canFindSigners(*certs, quiet)) {
+        repository.mergeSysCerts(*certs, log);
+        certs = &repository;
+    }
+    const bool valid = cms.verifyDetachedSignature(data, defaults, *certs, log);
+    repository.mergeSysCerts(*certs, log);
+    if (valid) signers.setLastSigningCertInfo(cms, log);
+    return valid;
 }
 
 }  // namespace

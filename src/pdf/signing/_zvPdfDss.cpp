@@ -197,6 +197,7 @@ bool StoreUpdate::verifySignatures() {
         if (!m_signatures.hasVerified(i) && !m_signatures.verifySignature(i, unusedJson, m_repository, m_log)) {
             m_log.LogError("Invalid signature");
             m_log.LogDataLong("signatureIndex", i);
+            m_log.LogInfo("A document is signed again only when all signatures that it has are valid.");
             return false;
         }
         if (!m_distinct.append(i)) return false;

@@ -38,6 +38,7 @@ class Pkcs7_SignedData {
     int numSigners() const { return m_signerInfos.getSize(); }
     const SignerInfo* signerAt(int index) const { return static_cast<SignerInfo*>(m_signerInfos.elementAt(index)); }
 
+    bool canFindSigners(SystemCerts& repository, LogBase& log) const;  // all their certificates
     bool verifyCmsSignature(_zvDataSource& data, _clsCades& options, SystemCerts& repository, LogBase& log);
     bool verifyCmsSignedData(_clsCades& options, SystemCerts& repository, LogBase& log);  // over its own content
 

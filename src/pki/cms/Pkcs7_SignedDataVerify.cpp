@@ -330,6 +330,13 @@ void Pkcs7_SignedData::Verifier::dropUnverifiedSigners() {
     }
 }
 
+bool Pkcs7_SignedData::canFindSigners(SystemCerts& repository, LogBase& log) const {
+    for (int i = 0; i < numSigners(); ++i) {
+        if (!getSignerInfoCert(signerAt(i)->m_cert, repository, log)) return false;
+    }
+    return true;
+}
+
 bool Pkcs7_SignedData::verifyCmsSignature(_zvDataSource& data, _clsCades& options, SystemCerts& repository,
                                           LogBase& log) {
     LogContextExitor context(log, "verifySignature");

@@ -113,6 +113,7 @@ bool SignatureDraft::findLocation() {
     if (m_offset) return true;  // there is no document
     const int element = map().isReadable() ? map().lastAtPath(m_settings.sigLocation.getString()) : kNone;
     if (element == kNone) {
+        if (!map().isOneDocument()) m_log.LogError("The XML is not one well-formed document.");
         m_log.LogError("The location of where to insert the Signature was not found.");
         m_log.LogDataSb("SigLocation", m_settings.sigLocation);
         m_log.LogDataLong("SigLocationMod", m_settings.sigLocationMod);

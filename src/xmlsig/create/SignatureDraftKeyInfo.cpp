@@ -18,7 +18,8 @@ bool SignatureDraft::buildKeyInfo() {
     LogContextExitor context(m_log, "buildKeyInfo");
     const auto is = [&](const char* type) { return m_settings.keyInfoType.equalsIgnoreCase(type); };
     if (!m_settings.keyInfoType.getSize() || is("None")) return true;
-    if (is("KeyValue") && (m_kind == xmlsig::KeyKind::kHmac || m_key.isEmpty())) return !m_hmacKey.empty();
+    if (is("KeyValue") && (m_kind == xmlsig::KeyKind::kHmac || m_key.isEmpty()))
+        return !m_hmacKey.empty() || failWith(m_log, "No private key, certificate or HMAC key has been set.");
 
     XmlSigWriter writer = writerTo(m_rest);
     writer.line(1).start("KeyInfo").attributeIfSet("Id", m_settings.keyInfoId).open();
