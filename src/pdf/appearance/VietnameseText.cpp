@@ -6,17 +6,17 @@ namespace {
 
 using Decimal = PdfSyntax::Decimal;
 
-// All lengths are in thousandths of the font size, from Adobe's metrics of Helvetica.
+// Lengths are in thousandths of the font size, from Adobe's metrics of Helvetica.
 struct Mark {
-    char byte;  // in the code page; its glyph name in the font's encoding is that of the accent
+    char byte;  // in the code page, and in the font's encoding, which has the accent's glyph there
     int width, bottom;
     double scale;
 };
 constexpr Mark kToneMarks[] = {{'\xCC', 333, 593, 1},    // grave
-                               {'\xD2', 222, 463, 0.7},  // hook above, for which an apostrophe has to do
+                               {'\xD2', 222, 463, 0.7},  // the hook, for which an apostrophe has to do
                                {'\xDE', 333, 606, 1},    // tilde
                                {'\xEC', 333, 593, 1},    // acute
-                               {'\xF2', 278, 0, 1}};     // dot below
+                               {'\xF2', 278, 0, 1}};     // the dot below
 constexpr Mark kHorn = {'\xD2', 222, 463, 0.8};
 constexpr char kDotBelow = '\xF2';
 
@@ -27,27 +27,28 @@ const Mark* findToneMark(PdfText rest) {
     return nullptr;
 }
 
-struct Letter {
-    explicit Letter(char byte) : drawn(byte) {
-        constexpr PdfText kHorned = "\xF5\xFD\xD5\xDD", kPlain = "ouOU",
-                          kAccented = "\xE2\xE3\xEA\xF4\xC2\xC3\xCA\xD4i";
-        constexpr PdfText kLetters = "iI\xF4oau\xE2\xE3\xEA\x65yYAE\xC2\xC3\xCAUO\xD4";
-        constexpr int kWidths[] = {222, 278, 556, 556, 556, 556, 556, 556, 556, 556,
-                                   500, 667, 667, 667, 667, 667, 667, 722, 778, 778};
-        const size_t horned = kHorned.find(byte);
-        hasHorn = horned != PdfText::npos;
-        if (hasHorn) drawn = kPlain[horned];
-        hasAccent = kAccented.find(drawn) != PdfText::npos;
-        const size_t known = kLetters.find(drawn);
-        width = known == PdfText::npos ? 556 : kWidths[known];
-        isCapital = (drawn & 0x5F) == (drawn & 0x7F);
-    }
-    int top() const { return isCapital ? (hasAccent ? 929 : 718) : (hasAccent ? 734 : 523); }
-
-    char drawn;
-    int width;
-    bool hasHorn, hasAccent, isCapital;
+struct Size {
+    int width, top;
 };
+
+Size measure(char letter) {
+    static constexpr struct {
+        PdfText letters;
+        Size size;
+    } kVowels[] = {{"i", {222, 734}},
+                   {"y", {500, 523}},
+                   {"\xE2\xE3\xEA\xF4", {556, 734}},
+                   {"AEY", {667, 718}},
+                   {"\xC2\xC3\xCA", {667, 929}},
+                   {"I", {278, 718}},
+                   {"U", {722, 718}},
+                   {"O", {778, 718}},
+                   {"\xD4", {778, 929}}};
+    for (const auto& row : kVowels) {
+        if (row.letters.find(letter) != PdfText::npos) return row.size;
+    }
+    return {556, 523};
+}
 
 class Line {
   public:
@@ -58,14 +59,14 @@ class Line {
         if (!m_plain.empty()) m_out.add(PdfSyntax::Literal{m_plain}, " Tj\n");
         m_plain.clear();
     }
-    // Around `centre` of the letter that was added last, from `bottom` upward; what follows goes on behind the letter.
-    void putMark(const Mark& mark, const Letter& letter, int centre, int bottom) {
+    // Around `centre` of the letter that was added last, from `bottom` upward. What follows goes on behind the letter.
+    void putMark(const Mark& mark, int letterWidth, int centre, int bottom) {
         flush();
         const double width = mark.width * mark.scale, start = centre - width / 2;
-        m_out.add('[', Decimal{letter.width - start}, "] TJ /T1_0 ", Decimal{m_fontSize * mark.scale}, " Tf ");
-        m_out.add(Decimal{(bottom - mark.bottom * mark.scale) * m_fontSize / 1000}, " Ts ");
-        m_out.add(PdfSyntax::Literal{PdfText(&mark.byte, 1)}, " Tj 0 Ts /T1_0 ", Decimal{m_fontSize}, " Tf [");
-        m_out.add(Decimal{start + width - letter.width}, "] TJ\n");
+        const Decimal back{letterWidth - start}, again{start + width - letterWidth};
+        const Decimal size{m_fontSize * mark.scale}, rise{(bottom - mark.bottom * mark.scale) * m_fontSize / 1000};
+        m_out.add('[', back, "] TJ /T1_0 ", size, " Tf ", rise, " Ts ", PdfSyntax::Literal{{&mark.byte, 1}});
+        m_out.add(" Tj 0 Ts /T1_0 ", Decimal{m_fontSize}, " Tf [", again, "] TJ\n");
     }
 
   private:
@@ -77,15 +78,18 @@ class Line {
 }  // namespace
 
 void showVietnamese(PdfText text, double fontSize, PdfSyntax& out) {
+    constexpr PdfText kHorned = "\xF5\xFD\xD5\xDD", kWithoutHorn = "ouOU";
     constexpr int kGap = 50, kBelow = -200;
     Line line(fontSize, out);
     for (size_t i = 0; i < text.size(); ++i) {
-        const Letter letter(text[i]);
-        line.add(letter.drawn);
-        if (letter.hasHorn) line.putMark(kHorn, letter, letter.width - 10, letter.top() - 130);
-        const Mark* mark = findToneMark(text.substr(i + 1));
-        if (!mark) continue;
-        line.putMark(*mark, letter, letter.width / 2, mark->byte == kDotBelow ? kBelow : letter.top() + kGap);
+        const size_t horned = kHorned.find(text[i]);
+        const char letter = horned == PdfText::npos ? text[i] : kWithoutHorn[horned];
+        const Size size = measure(letter);
+        line.add(letter);
+        if (letter != text[i]) line.putMark(kHorn, size.width, size.width - 10, size.top - 130);
+        const Mark* tone = findToneMark(text.substr(i + 1));
+        if (!tone) continue;
+        line.putMark(*tone, size.width, size.width / 2, tone->byte == kDotBelow ? kBelow : size.top + kGap);
         ++i;
     }
     line.flush();

@@ -269,6 +269,8 @@ void _zvPdfN2::showLine(const StringBuffer& line, PdfSyntax& out, LogBase& log) 
     converter.setErrorAction(EncodingConvert::kSubstitute);  // a name with letters left out reads as another name
     converter.setDefBytes(bytesOf("?"), 1);
     converter.EncConvert(kUtf8, m_codePage ? m_codePage : 1252, bytesOf(line.getString()), line.getSize(), bytes, log);
+    if (converter.m_hadErrors)
+        log.LogInfo("A question mark stands for each letter that the font of the signature does not have.");
 
     if (m_codePage == kVietnamese) {
         out.add("/Span<</ActualText", PdfSyntax::TextString{line}, ">>BDC\n");  // for who searches or copies it
