@@ -111,12 +111,15 @@ TEST(XmlSigning, EnvelopingAndDetached) {
         EXPECT_FALSE(Verifier(replaced(doc, "bG8=<", std::string("bG8") + added)).VerifyReferenceDigest(0));
 
     verifier.put_ExternalRefDirs(X(dir.dir()));
+    const std::string name = dir.dir().substr(dir.dir().rfind('/') + 1);
     for (const std::string& path :
-         {"../" + dir.dir().substr(dir.dir().rfind('/') + 1) + "/a&amp;b", std::string("/a&amp;b"), std::string(".")}) {
+         {"../" + name + "/a&amp;b", "%2e%2E/" + name + "/a&amp;b", std::string("/a&amp;b"), std::string(".")}) {
         verifier.LoadSignature(X(replaced(doc, "a&amp;b", path)));
         EXPECT_FALSE(verifier.VerifyReferenceDigest(1));
         EXPECT_EQ(verifier.get_RefFailReason(), 2) << path;
     }
+    verifier.LoadSignature(X(replaced(doc, "a&amp;b", "%61&amp;b")));
+    EXPECT_TRUE(verifier.VerifyReferenceDigest(1));
 }
 
 TEST(XmlSigning, SignaturesSideBySideAreVerifiedEachForItself) {

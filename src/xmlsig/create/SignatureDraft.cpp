@@ -60,6 +60,7 @@ bool SignatureDraft::chooseMethod() {
     } else if (m_settings.cert) {
         keyType = m_settings.cert->getCertificateDoNotDelete()->getCertKeyType2(bits, m_key, m_log);
     }
+    if (keyType == _zvPublicKey::kEd25519) return failWith(m_log, "An Ed25519 key cannot make XML signatures.");
     m_kind = !m_settings.privateKey && !m_hmacKey.empty() ? KeyKind::kHmac
              : keyType == _zvPublicKey::kDsa              ? KeyKind::kDsa
              : keyType == _zvPublicKey::kEcc              ? KeyKind::kEcdsa

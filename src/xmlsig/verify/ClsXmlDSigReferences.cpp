@@ -1,3 +1,4 @@
+#include "core/codings/_zvUrlEncode.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
@@ -37,6 +38,14 @@ bool findInDirs(const XString& dirList, const StringBuffer& uri, XString& out, L
         return out.setFromSbUtf8(path);
     }
     return false;
+}
+
+// "a%20b.txt" mostly means "a b.txt".
+StringBuffer unescaped(const StringBuffer& uri) {
+    StringBuffer name(uri);
+    name.replaceAllOccurances("+", "%2B");
+    _zvUrlEncode::urlDecodeSb(name);
+    return name;
 }
 
 }  // namespace
@@ -122,7 +131,8 @@ int ClsXmlDSig::digestExternal(int index, const DSigReference& reference, const 
                        ? SignedText::kOk
                        : SignedText::kOtherFailure;
         path.copyFromX(data.m_filePath);
-    } else if (!findInDirs(m_externalRefDirs, uri, path, m_log)) {
+    } else if (!findInDirs(m_externalRefDirs, uri, path, m_log) &&
+               !(uri.containsChar('%') && findInDirs(m_externalRefDirs, unescaped(uri), path, m_log))) {
         m_log.LogError("No external data defined for this reference.");
         m_log.LogInfo(
             "Hint 1: Set the IgnoreExternalRefs property to verify without checking digests for external file "
