@@ -42,7 +42,6 @@ TEST(XmlSigning, PutsTheSignatureInItsPlaceAndChangesNothingElse) {
 }
 
 TEST(XmlSigning, FailsRatherThanWriteWhatNobodyCanVerify) {
-    EXPECT_EQ(Signer().trySign(kDoc), "");  // no reference
     EXPECT_EQ(Signer("nowhere").cover("").trySign(kDoc), "");
     EXPECT_EQ(Signer().trySign(kDoc), "") << "covers nothing";
     EXPECT_EQ(Signer().cover("z").trySign(kDoc), "");
