@@ -131,8 +131,18 @@ TEST(FtpHostilePeer, PatternsWorkWithoutTheServer) {
     EXPECT_EQ(client->GetDirCount(nullptr), 2);
     EXPECT_EQ(client->DeleteMatching(x("b*"), nullptr), 1);
     EXPECT_TRUE(client.sent("DELE b.bin") && !client.sent("DELE a") && !client.sent("DELE c"));
-    XString names;
-    EXPECT_TRUE(client->NlstXml(x("*"), names, nullptr) && names.containsSubstringUtf8("b.bin")) << names.getUtf8();
+    XString out;
+    EXPECT_TRUE(client->GetTextDirListing(x("?.txt"), out, nullptr) &&
+                out.matchesUtf8("-rw*a.txt\r\n-rw*c.txt\r\n", true))
+        << out.getUtf8();
+    EXPECT_TRUE(client->NlstXml(x("*"), out, nullptr) && out.containsSubstringUtf8("b.bin")) << out.getUtf8();
+    EXPECT_TRUE(client->NlstXml(x("b*"), out, nullptr) && !out.containsSubstringUtf8("a.txt") &&
+                out.containsSubstringUtf8("b.bin"))
+        << out.getUtf8();
+    EXPECT_EQ(client->GetDirCount(nullptr), 2);  // of ListPattern, whatever else was listed
+    client->put_PreferNlst(true);
+    client->put_ListPattern(x("a*"));
+    EXPECT_EQ(client->GetDirCount(nullptr), 1);
 }
 
 TEST(FtpHostilePeer, NoNameLeavesTheFolder) {

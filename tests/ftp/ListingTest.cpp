@@ -48,7 +48,7 @@ std::string describe(const FtpListing& listing) {
 bool parse(int format, const std::string& text, FtpListing& listing, int64_t now = localNoon(2024, 3, 15)) {
     LogNull log;
     if (format == FtpListing::kMlsd) return parseMlsdEntries(text.c_str(), listing, log);
-    if (format == FtpListing::kNlst) return parseNlstEntries(text.c_str(), listing, log);
+    if (format == FtpListing::kNlst) return parseNlstEntries(text.c_str(), {}, listing, log);
     return populateDirEntries(text.c_str(), {"*", false, now}, listing, log);
 }
 

@@ -218,6 +218,24 @@ TEST(FtpPeer, NamesThatTheCharsetLacksComeBackAsTheyWent) {
     EXPECT_TRUE(client->GetTextDirListing(x("x*"), listing, nullptr) && listing.containsSubstringUtf8("x\u0081"));
 }
 
+// In this charset the last letter of the Russian alphabet is the byte that begins a Telnet command.
+TEST(FtpPeer, NoLetterIsATelnetCommand) {
+    const Tree tree = {{"ясень/", ""}, {"ясень/яя", "1"}};
+    for (const bool isProftpd : {false, true}) {
+        FtpServer server;
+        ASSERT_TRUE(isProftpd ? server.startProftpd() : server.startVsftpd());
+        FtpClient client(server.port(), server.user());
+        ASSERT_TRUE(client->Connect(nullptr));
+        client->put_CommandCharset(x("windows-1251"));
+        client->put_DirListingCharset(x("windows-1251"));
+        const std::string up = client.local.path("up"), down = client.local.path("down");
+        writeTree(up, tree);
+        ASSERT_TRUE(client->PutTree(x(up), nullptr) && client->DownloadTree(x(down), nullptr));
+        EXPECT_EQ(readTree(down), tree);
+        EXPECT_TRUE(client->DeleteTree(nullptr) && fs::is_empty(server.served()));
+    }
+}
+
 TEST(FtpPeer, AWalkThatIsStoppedEndsWhereItBegan) {
     struct Stopper : ProgressEvent {
         void pevFtpBeginUpload(const char*, bool&) override { ftp->put_AbortCurrent(true); }
@@ -281,6 +299,9 @@ TEST(FtpPeer, ALinkIsDeletedButNotWhatItLeadsTo) {
     FtpClient client(server.port());
     client->put_PreferNlst(true);  // so that only trying tells what a name is
     ASSERT_TRUE(client->Connect(nullptr) && client->ChangeRemoteDir(x("tree"), nullptr));
+    writeTree(client.local.dir(), {{"dir/f", "1"}});
+    EXPECT_TRUE(client->SyncDeleteRemote(x(client.local.dir()), nullptr));
+    EXPECT_EQ(client.text(&ClsFtp2::get_SyncedFiles), "");
     EXPECT_TRUE(client->DeleteTree(nullptr));
     EXPECT_EQ(readTree(server.served()),
               (Tree{{"precious/", ""}, {"precious/deep/", ""}, {"precious/deep/f", "2"}, {"tree/", ""}}));
@@ -304,6 +325,9 @@ TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
         EXPECT_EQ(client.get("small"), "s");
         for (const char* name : {"small", "large"}) EXPECT_FALSE(client->GetFile(x(name), x("/dev/full"), nullptr));
         EXPECT_EQ(client.get("small"), "s");
+        fs::create_directory(client.local.path("dir"));
+        EXPECT_FALSE(client->GetFile(x("small"), x(client.local.path("dir")), nullptr));
+        EXPECT_TRUE(fs::is_directory(client.local.path("dir")));
     }
 }
 

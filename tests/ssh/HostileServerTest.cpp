@@ -164,6 +164,13 @@ TEST(SshHostileServer, OneSignalIsLoggedOfAChannel) {
     EXPECT_TRUE(has(log, "KILL") && !has(log, "AGAIN")) << log;
 }
 
+TEST(SshHostileServer, WhoIsNoSshServerIsQuoted) {
+    const ScriptedServer peer([](Conversation& client) { client.send("Exceeded MaxStartups\r\n"); });
+    const auto ssh = make<ClsSsh>();
+    EXPECT_FALSE(connects(ssh, peer.port()));
+    EXPECT_LOGGED(ssh, "itHasSaid: Exceeded MaxStartups");
+}
+
 TEST(SlowSshHostileServer, WhichFailedConnectsAreTriedAgain) {
     const struct {
         const char *name, *hostKeyAlg;

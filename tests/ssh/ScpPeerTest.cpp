@@ -65,6 +65,9 @@ TEST_F(ScpPeer, FailuresAreFalse) {
     EXPECT_LOGGED(scp, "No space left");
     server.write("f", "x");
     EXPECT_FALSE(scp->DownloadFile(Text("f"), Text("/dev/full"), nullptr));
+    fs::create_directory(local.path("dir"));
+    EXPECT_FALSE(scp->DownloadFile(Text("f"), Text(local.path("dir")), nullptr));
+    EXPECT_TRUE(fs::is_directory(local.path("dir")));
     EXPECT_FALSE(scp->UploadBinary(Text("a\nb"), Bytes("x"), nullptr));
     EXPECT_FALSE(scp->UploadString(Text("f"), Text("λ"), Text("iso-8859-1"), nullptr));
     scp->put_UnixPermOverride(Text("rw"));

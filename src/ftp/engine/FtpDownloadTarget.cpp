@@ -6,6 +6,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
+#include "objects/files/LocalPaths.h"
 
 _zvOutput* FtpOutputTarget::open(int64_t expectedSize, LogBase& log) {
     constexpr int64_t kMostOnTrust = 64 * 1024 * 1024, kSpare = 128;
@@ -28,6 +29,7 @@ int64_t FtpFileTarget::resumeAt(LogBase& log) {
 _zvOutput* FtpFileTarget::open(int64_t, LogBase& log) {
     bool ok = false;
     int openError = 0;
+    if (!mayHoldFile(m_path, log)) return nullptr;
     delete m_file;
     m_file = new (std::nothrow)
         OutputFile(m_path.getUtf8(), m_resumes ? OutputFile::kAppend : OutputFile::kReplace, ok, openError, log);

@@ -39,6 +39,9 @@ enum FtpQuirk : unsigned int {
     kWantsRelativePaths = 1 << 10,
     kMayFailWithTls12 = 1 << 11,
     kListsBareNames = 1 << 12,  // its answer to NLST has names as a pattern would match them
+    // The byte 0xFF begins a Telnet command. It is a letter in the charsets that aren't UTF-8.
+    kWantsEscapedFF = 1 << 13,
+    kEscapesFF = 1 << 14,
 };
 unsigned int quirksOfGreeting(const StringBuffer& greeting);
 unsigned int quirksOfSystem(const StringBuffer& systemType);

@@ -93,6 +93,7 @@ bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const F
     argument ? toSbEncoding(line, m_commandCharset.copy().getString(), bytes) : bytes.append(line);
     if (line.containsAnyOf("\r\n") || bytes.containsAnyOf("\r\n"))
         return failWith(io.log, "An FTP command cannot contain a line break.");
+    if (hasQuirk(kWantsEscapedFF)) bytes.replaceAllOccurances("\xFF", "\xFF\xFF");
     if (!bytes.append("\r\n") || line.isIncomplete() || bytes.isIncomplete()) return false;
 
     if (!checkConnected(io.log) || !checkLastStatusCode(io)) return false;

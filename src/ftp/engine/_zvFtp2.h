@@ -255,6 +255,7 @@ class _zvFtp2 : public FtpSettings {
     bool parseListing(const char* command, const char* argument, const char* pattern, const StringBuffer& text,
                       const FtpIo& io);
     bool settleTypes(const FtpIo& io);
+    bool answersFor(const char* pattern) const;
 
     DataBuffer m_secretKey;
     zvSecureString m_password;

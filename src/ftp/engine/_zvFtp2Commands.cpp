@@ -93,6 +93,7 @@ bool _zvFtp2::pwd(StringBuffer& path, const FtpIo& io) {
     StringBuffer bytes;
     if (!simpleCommandUtf8("PWD", nullptr, reply, io)) return false;
     if (!parsePwdReply(reply.text, bytes)) return failWith(io.log, "Failed to parse response");
+    if (hasQuirk(kEscapesFF)) bytes.replaceAllOccurances("\xFF\xFF", "\xFF");
     return fromSbEncoding(bytes, m_commandCharset.copy().getString(), path);
 }
 

@@ -6,6 +6,7 @@
 #include "net/connection/Socket2.h"
 #include "net/dns/HostnameResolve.h"
 #include "net/options/_clsTls.h"
+#include "net/tcp/ConnectFailReason.h"
 
 static constexpr int kNoGreeting = 200, kNoTlsAfterAuth = 201;  // values of ConnectFailReason
 
@@ -68,6 +69,8 @@ bool _zvFtp2::openControlSocket(const StringBuffer& host, int port, const FtpIo&
     socket->set_tls13_enabled(false);
     if (!socket->socket2Connect(host, port, m_ssl, io.options, m_idleTimeoutMs, io.params, io.log)) {
         io.log.LogDataLong("ConnectFailReason", io.params.m_connectFailReason);
+        if (m_ssl && io.params.m_connectFailReason == kConnectNoServerHello)
+            io.log.LogInfo("If TLS begins with the AUTH command at this server, set AuthTls, and not Ssl.");
         return false;
     }
     socket->setTcpNoDelay(true, io.log);
@@ -106,6 +109,8 @@ bool _zvFtp2::readGreeting(FtpReply& greeting, const FtpIo& io) {
     io.log.LogDataLong("initialStatus", greeting.code);
     io.log.LogDataSb("initialResponse", greeting.text);
     if (!ok) {
+        if (greeting.text.beginsWith("SSH-"))
+            io.log.LogError("This is an SSH server, not an FTP server.  SFTP may serve for its files.");
         m_brokeBeforeGreeting = io.params.m_fatalError && greeting.text.getSize() == 0;
         io.params.m_connectFailReason = kNoGreeting;
         releaseControlSocket();
@@ -145,8 +150,8 @@ Certificate* _zvFtp2::getRemoteServerCert(SystemCerts* certs, LogBase& log) {
 bool _zvFtp2::authTls(bool afterLogin, const FtpIo& io) {
     LogContextExitor context(io.log, "authTls");
     FtpReply reply;
-    if (!exchange("AUTH", m_authTls ? "TLS" : "SSL", reply, io) || !(reply.isSuccess() || reply.wantsMore()))
-        return false;
+    if (!exchange("AUTH", m_authTls ? "TLS" : "SSL", reply, io)) return false;
+    if (!reply.isSuccess() && !reply.wantsMore()) return failWith(io.log, "The server refuses to begin TLS.");
     const RefCountedObjectOwner held(m_controlSocket);
     if (!m_controlSocket ||
         !m_controlSocket->convertToTls(StringBuffer(), io.options, m_idleTimeoutMs, io.params, io.log)) {

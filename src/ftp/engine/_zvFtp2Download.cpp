@@ -123,6 +123,11 @@ bool _zvFtp2::receiveFile(Retrieval& retrieval, FtpDataConnection& data, _zvOutp
         io.log.LogDataInt64("totalNumBytesReceived", reception.numBytes);
     }
     reception.ended ? data.close(kCloseWaitMs, io) : data.reset();
+    if (!reception.ended) {
+        io.log.LogInfo(
+            "Note: The final response from the FTP server may indicate success, but this download was aborted and "
+            "likely did not actually receive the entire file.");
+    }
 
     if (!readFinalReply(data, io)) return failWith(io.log, "No final status reply.");
     if (!data.finalReply.isSuccess()) {

@@ -60,7 +60,7 @@ bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBu
 
     // Servers say "no files" in many ways.
     reply = data.latestReply();
-    if (reply.code == 550 || (reply.code == 450 && is(command, "LIST") && strchr(argument, '*'))) return true;
+    if (reply.code == 550 || (reply.code == 450 && strchr(argument, '*'))) return true;
     if (!connected) return failWith(io.log, "Failed to complete the data connection.");
     if (!data.firstReply.isPreliminary() || reply.code >= 300) {
         io.log.LogError("Control response indicated failure.");
@@ -82,10 +82,10 @@ bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBu
 
 bool _zvFtp2::parseListing(const char* command, const char* argument, const char* pattern, const StringBuffer& text,
                            const FtpIo& io) {
-    if (is(command, "NLST")) return parseNlstEntries(text, m_listing, io.log);
+    const ListingOptions options{pattern, *argument == 0, Psdk::getCurrentUnixTime(), io.quiet};
+    if (is(command, "NLST")) return parseNlstEntries(text, options, m_listing, io.log);
     // One server answers MLSD with its usual listing.
     if (is(command, "MLSD") && !text.containsSubstring("IC Control#")) return parseMlsdEntries(text, m_listing, io.log);
-    const ListingOptions options{pattern, *argument == 0, Psdk::getCurrentUnixTime(), io.quiet};
     const bool ok = populateDirEntries(text, options, m_listing, io.log);
     if (m_listing.size() > 0) m_listingFormat = m_listing.m_format;
     return ok;
@@ -110,6 +110,11 @@ bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const 
     return ok;
 }
 
+// A server that knows no patterns says that there is no such file. Then all names are held against it here.
+static bool mayIgnorePatterns(const FtpReply& reply, const char* pattern) {
+    return reply.code == 550 && strpbrk(pattern, "*?") && !strpbrk(pattern, "/\\[{");
+}
+
 bool _zvFtp2::listByPattern(const char* given, StringBuffer* textOnly, const FtpIo& io) {
     LogContextExitor context(io.log, "fetchDirListing", io.showsSteps());
     if (!checkConnected(io.log)) return false;
@@ -120,7 +125,7 @@ bool _zvFtp2::listByPattern(const char* given, StringBuffer* textOnly, const Ftp
     if (pattern.beginsWith("/"))
         io.log.LogInfo("Hint: It may be necessary to omit the leading / character in the pattern...");
 
-    const bool isWhole = pattern.getSize() == 0 || pattern.equals("*") || pattern.equals("*.*");
+    const bool isWhole = isWholeListing(pattern.getString());
     const char* const argument = hasQuirk(kListsWithoutArgument)                ? ""
                                  : pattern.equals("*") && hasQuirk(kListsByDot) ? "."
                                  : isWhole                                      ? ""
@@ -133,11 +138,11 @@ bool _zvFtp2::listByPattern(const char* given, StringBuffer* textOnly, const Ftp
     if (!fetchDirListing2(command, argument, pattern.getString(), textOnly, reply, io)) return false;
     if (triesMlsd) m_allowMlsd = false;
 
-    // A server that knows no patterns says that there is no such file. Then all names are held against it here.
-    const bool isFilter = strpbrk(argument, "*?") && !strpbrk(argument, "/\\[{");
-    if (reply.code != 550 || textOnly || !isFilter || !is(command, "LIST")) return true;
-    if (!fetchDirListing2(command, "", pattern.getString(), nullptr, reply, io)) return false;
-    if (m_listing.m_format != FtpListing::kUnix) m_listing.clear();  // only those can be filtered
+    if (!mayIgnorePatterns(reply, argument)) return true;
+    if (!fetchDirListing2(command, "", pattern.getString(), textOnly, reply, io)) return false;
+    const bool areNames = is(command, "NLST");
+    if (textOnly) return keepMatchingLines(areNames, {pattern.getString(), true}, *textOnly);
+    if (!areNames && m_listing.m_format != FtpListing::kUnix) m_listing.clear();  // only those can be filtered
     return true;
 }
 
@@ -149,12 +154,19 @@ bool _zvFtp2::checkDirCache(const FtpIo& io) {
     return m_dirCacheFresh || fetchDirListing(m_listPattern.copy().getString(), io);
 }
 
+// Whether a listing by this pattern is also one by m_listPattern.
+bool _zvFtp2::answersFor(const char* pattern) const {
+    const StringBuffer own = m_listPattern.copy();
+    return own.equals(pattern) || (isWholeListing(own.getString()) && isWholeListing(pattern));
+}
+
 bool _zvFtp2::getDirectoryAsTextUtf8(const char* pattern, StringBuffer& text, const FtpIo& io) {
     return listByPattern(pattern, &text, io);
 }
 
 bool _zvFtp2::getDirectoryAsXml(const char* pattern, StringBuffer& xml, const FtpIo& io) {
     if (!fetchDirListing(pattern, io) || !settleTypes(io)) return false;
+    if (!answersFor(pattern)) m_dirCacheFresh = false;
     appendRemoteDirXml(m_listing, xml);
     return !xml.isIncomplete();
 }
@@ -162,8 +174,8 @@ bool _zvFtp2::getDirectoryAsXml(const char* pattern, StringBuffer& xml, const Ft
 bool _zvFtp2::nlstXml(const char* pattern, StringBuffer& xml, const FtpIo& io) {
     FtpReply reply;
     if (!checkConnected(io.log) || !fetchDirListing2("NLST", pattern, pattern, nullptr, reply, io)) return false;
-    if (reply.code == 550 && is(pattern, "*") && !fetchDirListing2("NLST", "", pattern, nullptr, reply, io))
-        return false;
+    if (mayIgnorePatterns(reply, pattern) && !fetchDirListing2("NLST", "", pattern, nullptr, reply, io)) return false;
+    if (!m_preferNlst || !answersFor(pattern)) m_dirCacheFresh = false;
     appendNlstXml(m_listing, xml);
     return !xml.isIncomplete();
 }

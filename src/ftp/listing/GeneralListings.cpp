@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/strings/CStrings.h"
 #include "ftp/listing/ListingText.h"
 
 namespace listing {
@@ -30,13 +29,6 @@ size_t countUnixFields(Text line) {
 
 bool hasLetter(Text text) {
     return std::any_of(text.begin(), text.end(), [](char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; });
-}
-
-bool isLeftOut(Text name, const ListingOptions& options) {
-    const Text pattern = options.pattern;
-    if (pattern.empty() || pattern == "*" || pattern == "*.*") return false;
-    return isDotName(name) ||
-           (options.patternIgnored && !wildcardMatch(std::string(name).c_str(), options.pattern, true));
 }
 
 }  // namespace

@@ -62,6 +62,9 @@ struct Time {
     ZelvaneFileTime asUtc() const;
 };
 
+// What isn't part of an answer to the pattern.
+bool isLeftOut(Text name, const ListingOptions& options);
+
 // One run of a parser.
 class Parse {
   public:

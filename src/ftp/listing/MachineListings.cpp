@@ -77,9 +77,12 @@ bool parseMlsdEntries(const StringBuffer& text, FtpListing& out, LogBase& log) {
     });
 }
 
-bool parseNlstEntries(const StringBuffer& text, FtpListing& out, LogBase& log) {
+bool parseNlstEntries(const StringBuffer& text, const ListingOptions& options, FtpListing& out, LogBase& log) {
     out.m_format = FtpListing::kNlst;
     FtpEntry entry;
     entry.typeKnown = false;
-    return parseEachLine(text, out, log, [&](Text line) { out.add(entry, {line, {}, {}, {}, {}}); });
+    return parseEachLine(text, out, log, [&](Text line) {
+        if (!options.patternIgnored || !isLeftOut(line.substr(line.rfind('/') + 1), options))
+            out.add(entry, {line, {}, {}, {}, {}});
+    });
 }

@@ -30,6 +30,15 @@ bool FtpWalk::isUsableName(const char* name) {
     return false;
 }
 
+void FtpWalk::logPatterns() const {
+    const std::pair<const char*, const XString&> patterns[] = {{"syncMustMatch", m_spec.m_mustMatch},
+                                                               {"syncMustNotMatch", m_spec.m_mustNotMatch},
+                                                               {"syncMustMatchDir", m_spec.m_mustMatchDir},
+                                                               {"syncMustNotMatchDir", m_spec.m_mustNotMatchDir}};
+    for (const auto& [name, text] : patterns)
+        if (!text.isEmpty()) m_log.LogDataX(name, text);
+}
+
 void FtpWalk::noteSynced(const char* path) {
     m_syncedFiles.append(path);
     m_syncedFiles.appendLineEnding();
@@ -62,15 +71,23 @@ FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteNa
 }
 
 // `parent` is asked for while it is empty.
-bool FtpWalk::enterSubdirectory(const char* name, StringBuffer& parent, int level) {
+bool FtpWalk::enterSubdirectory(const char* name, StringBuffer& parent, int level, bool* throughLink) {
     if (level >= kMostTreeLevels) return failWith(m_log, "The directory tree is too deep.");
     if (parent.getSize() == 0 && !m_ftp.pwd(parent, m_io))
         return failWith(m_log, "Failed to get current remote directory");
     if (level == 0) m_startDir.setString(parent);
-    if (m_ftp.changeWorkingDirUtf8(name, m_io)) return true;
-    m_log.LogError("Failed to set remote directory");
-    m_log.LogData("dir", name);
-    return false;
+    if (!m_ftp.changeWorkingDirUtf8(name, m_io)) {
+        m_log.LogError("Failed to set remote directory");
+        m_log.LogData("dir", name);
+        return false;
+    }
+    if (!throughLink) return true;
+    StringBuffer reached, expected(parent);
+    if (!m_ftp.pwd(reached, m_io)) return false;
+    expected.append2(parent.endsWith("/") ? "" : "/", name);
+    *throughLink =
+        parent.beginsWith("/") && !reached.equals(expected) && !(expected.append("/") && reached.equals(expected));
+    return true;
 }
 
 // Also after an abort, of which neither these parameters nor this log know.
@@ -119,15 +136,9 @@ bool FtpWalk::deleteDir(const StringBuffer& prefix, int level, bool& isEmpty) {
 }
 
 bool FtpWalk::deleteSubdirectory(const char* name, const StringBuffer& path, int level, bool& isGone) {
-    StringBuffer parent, reached;
-    if (!enterSubdirectory(name, parent, level) || !m_ftp.pwd(reached, m_io)) return false;
-    StringBuffer expected(parent), prefix(path);
-    expected.append2(parent.endsWith("/") ? "" : "/", name);
-    prefix.append("/");
-
-    // Some servers list a link to a directory as a directory. What it leads to isn't ours to delete.
-    const bool isLink =
-        parent.beginsWith("/") && !reached.equals(expected) && !(expected.append("/") && reached.equals(expected));
+    StringBuffer parent, prefix(path);
+    bool isLink = false;
+    if (!prefix.append("/") || !enterSubdirectory(name, parent, level, &isLink)) return false;
     if ((!isLink && !deleteDir(prefix, level + 1, isGone)) || !m_ftp.returnToDir(parent, m_io)) return false;
     if (!isGone) return true;
     isGone = isLink ? m_ftp.deleteFileUtf8(name, m_io) : m_ftp.removeRemoteDirUtf8(name, m_io);

@@ -81,11 +81,14 @@ class FtpWalk {
     bool goesOn() const;
     void passOver(const char* reason, const char* name);
     bool isUsableName(const char* name);
+    void logPatterns() const;
     void noteSynced(const char* path);
     void expectBytes(int64_t total) const;
     void reportCompletion() const;
 
-    bool enterSubdirectory(const char* name, StringBuffer& parent, int level);
+    // Some servers list a link to a directory as a directory. What it leads to isn't ours to delete, so who deletes
+    // asks for that.
+    bool enterSubdirectory(const char* name, StringBuffer& parent, int level, bool* throughLink = nullptr);
     void returnToStart();
     bool deleteDir(const StringBuffer& prefix, int level, bool& isEmpty);
     bool deleteSubdirectory(const char* name, const StringBuffer& path, int level, bool& isGone);

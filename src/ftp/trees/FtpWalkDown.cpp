@@ -46,6 +46,7 @@ class FtpWalk::Downward {
 bool FtpWalk::syncLocalTree(const char* localRoot, int mode, bool recurse) {
     m_log.LogData("localDirPath", localRoot);
     m_log.LogDataLong("mode", mode);
+    logPatterns();
     return Downward(*this, localRoot, mode, recurse, nullptr).run();
 }
 
@@ -108,8 +109,10 @@ bool FtpWalk::Downward::visitDirectory(const char* name, const StringBuffer& pat
             return false;
         }
         StringBuffer prefix(path);
-        if (!prefix.append("/") || !w.enterSubdirectory(name, parent, level) || !downloadDir(prefix, level + 1) ||
-            !w.m_ftp.returnToDir(parent, w.m_io))
+        bool isLink = false;
+        if (!prefix.append("/") ||
+            !w.enterSubdirectory(name, parent, level, m_mode == kDeleteWhatIsMissing ? &isLink : nullptr) ||
+            (!isLink && !downloadDir(prefix, level + 1)) || !w.m_ftp.returnToDir(parent, w.m_io))
             return false;
         // Only now, since each new file changes it.
         const MutedLog muted(w.m_log, true);
@@ -171,6 +174,7 @@ bool FtpWalk::Downward::isWanted(const StringBuffer& path, const FtpEntry& entry
             return decide(false, "Skipping because file exists locally.");
         if (byTime && remoteTime <= local.modified)
             return decide(false, "Skipping because file on server is not newer.");
+        if (byTime) w.m_io.logStep("Must download because file on server is newer.");
     } else if (m_mode == kDownNewer) {
         return decide(false, "Skipping because file does not exist locally.");
     }

@@ -8,6 +8,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "ftp/engine/FtpDownloadTarget.h"
+#include "ftp/listing/ListingParsers.h"
 #include "ftp/trees/FtpWalk.h"
 
 namespace {
@@ -23,29 +24,6 @@ StringBuffer pathOf(const char* name, const char* pattern) {
     if (!strchr(name, '/')) path.appendN(pattern, static_cast<unsigned int>(lastPart(pattern) - pattern));
     path.append(name);
     return path;
-}
-
-// '*' stands for any characters, and '?' for one. Both texts are in lower case.
-bool matches(const char* name, const char* pattern) {
-    const char *afterStar = nullptr, *retryAt = nullptr;
-    while (*name) {
-        if (*pattern == '*') {
-            afterStar = ++pattern;
-            retryAt = name;
-        } else if (*pattern == '?') {
-            ++pattern;
-            while ((*++name & 0xC0) == 0x80) continue;
-        } else if (*pattern == *name) {
-            ++pattern;
-            ++name;
-        } else if (afterStar) {
-            pattern = afterStar;
-            name = ++retryAt;
-        } else {
-            return false;
-        }
-    }
-    return pattern[strspn(pattern, "*")] == 0;
 }
 
 // What a server's name becomes here. It may have directories, but none that lead out.
@@ -91,7 +69,8 @@ bool FtpWalk::listMatching(const char* pattern, FtpListing& files) {
         const char* const name = listing.name(i);
         XString lower(lastPart(name));
         lower.toLowerCase();
-        if (listing.entry(i)->isDirectory || (tests && !matches(lower.getUtf8(), wanted.getUtf8()))) continue;
+        if (listing.entry(i)->isDirectory || (tests && !matchesListPattern(lower.getUtf8(), wanted.getUtf8())))
+            continue;
         files.add(*listing.entry(i), {name, {}, {}, {}, {}});
     }
     m_log.LogDataLong("fileCount", files.size());

@@ -13,6 +13,7 @@
 #include "core/platform/Psdk.h"
 #include "ftp/trees/FtpWalk.h"
 #include "objects/files/_zvFileList.h"
+#include "objects/files/LocalPaths.h"
 
 namespace {
 
@@ -95,6 +96,7 @@ bool FtpWalk::putTree2(const XString& localRoot, const Upload& upload) {
     LogContextExitor context(m_log, "putTree2");
     m_log.LogDataX("localRootDir", localRoot);
     logMode(upload.mode, m_ftp.m_binaryMode, m_log);
+    logPatterns();
     Upward walk(*this, upload);
     if (m_event && m_sizesFirst && !walk.sizeTree(localRoot)) return false;
     if (!walk.run(localRoot) || !m_isComplete) return false;
@@ -171,6 +173,7 @@ bool FtpWalk::Upward::visit(const StringBuffer& dir) {
         (m_upload.recurse && !_zvFileList2::getDirsInDirectory(place, all, w.m_spec, subdirectories, quiet)))
         w.passOver("Failed to read local directory.", place.getUtf8());
 
+    logSkippedLinks(place.getUtf8(), w.m_log);
     for (const OwnedTexts* paths : {&files, &subdirectories}) {
         for (int i = 0; i < paths->getSize(); ++i) {
             const char* const name = _zvFilePath::finalPart(paths->strAt(i));
@@ -235,11 +238,17 @@ bool FtpWalk::Upward::isWanted(const StringBuffer& path, const char* name, FtpLi
     const int mode = m_upload.mode;
     if (mode <= kUpAll || mode > kUpAnyDifference) return true;
     const FtpEntry* const entry = remote.entry(remote.findFilenameUtf8(name));
-    if (!entry) return mode != kUpNewer;
+    if (!entry) {
+        w.m_io.logStep("remote file does not yet exist.");
+        return mode != kUpNewer;
+    }
     if (mode == kUpMissing) return false;
     FileStatus local;
     if (Psdk::zv_stat(path.getString(), &local) != 0) return true;  // the upload will say what is wrong
-    if (mode >= kUpMissingOrOtherSize && local.size != entry->size) return true;
+    if (mode >= kUpMissingOrOtherSize && local.size != entry->size) {
+        w.m_io.logStep("remote file has a different size.");
+        return true;
+    }
     return mode != kUpMissingOrOtherSize && isNewer(local.modified, *entry);
 }
 

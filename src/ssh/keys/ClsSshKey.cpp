@@ -78,8 +78,10 @@ bool ClsSshKey::loadOpenSshPrivateKey(const XString& text) {
     encoded.setSecureBuf(true);
     m_comment.clear();
     if (!text.getUtf8Sb().getBetween("-----BEGIN OPENSSH PRIVATE KEY-----", "-----END", encoded)) {
-        return m_key.loadPem2(true, m_password, text, m_log) &&
-               (m_key.isPrivateKey() || failWith(m_log, "The text holds no private key."));
+        const bool isRead = m_key.loadPem2(true, m_password, text, m_log);
+        if (isRead && m_key.isPrivateKey()) return true;
+        if (isRead || !text.containsSubstringUtf8("PRIVATE KEY")) m_log.LogError("The text holds no private key.");
+        return false;
     }
     SecretBytes bytes;
     return ContentCoding::decodeBase64ToDb(encoded.getString(), encoded.getSize(), bytes) &&

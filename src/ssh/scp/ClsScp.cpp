@@ -8,6 +8,7 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "core/streams/OutputFile.h"
 #include "objects/ClsBinData.h"
+#include "objects/files/LocalPaths.h"
 #include "ssh/auth/SshCall.h"
 #include "ssh/client/ClsSsh.h"
 #include "ssh/scp/ScpTrees.h"
@@ -177,7 +178,7 @@ bool ClsScp::DownloadFile(const XString& remotePath, const XString& localPath, P
     m_log.LogDataX("localPath", localPath);
     std::unique_ptr<OutputFile> file;
     const auto create = [&] {
-        file.reset(OutputFile::createFileUtf8(localPath.getUtf8(), m_log));
+        if (mayHoldFile(localPath, m_log)) file.reset(OutputFile::createFileUtf8(localPath.getUtf8(), m_log));
         return file.get();
     };
     return call.endsTransfer(call.download(remotePath, create) && file->closeHandle(&m_log));

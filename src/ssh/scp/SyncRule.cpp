@@ -8,6 +8,7 @@
 #include "core/platform/Portable.h"
 #include "core/strings/StringBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
+#include "objects/files/LocalPaths.h"
 
 static constexpr struct Mode {
     int ofUpload, ofDownload;
@@ -66,6 +67,7 @@ bool listLocalEntries(const XString& dir, const FileMatchingSpec& patterns, bool
         found.getLastWriteTime(modified);
         entries.push_back({name.getUtf8(), found.isDirectory(), {found.getFileSize64(), modified.toUnixTime64()}});
     }
+    logSkippedLinks(dir.getUtf8(), log);
     std::sort(entries.begin(), entries.end(), [](const LocalEntry& a, const LocalEntry& b) { return a.name < b.name; });
     return true;
 }

@@ -9,6 +9,7 @@
 #include "core/time/ZelvaneFileTime.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
+#include "objects/files/LocalPaths.h"
 #include "ssh/sftp/ClsSFtpOperation.h"
 #include "ssh/sftp/SFtpDownload.h"
 #include "ssh/sftp/SFtpMeter.h"
@@ -92,6 +93,7 @@ static void setLocalTimes(const SFtpFileAttr& attrs, const XString& localPath, L
 }
 
 bool ClsSFtp::downloadToFile(const Download& download, const XString& localPath, bool resume, SFtpIo io) {
+    if (!mayHoldFile(localPath, io.log)) return false;
     const std::unique_ptr<OutputFile> file(resume ? OutputFile::openForAppendUtf8(localPath.getUtf8(), io.log)
                                                   : OutputFile::createFileUtf8(localPath.getUtf8(), io.log));
     if (!file) return failWith(io.log, "Failed to create output file on local filesystem.");
@@ -100,7 +102,8 @@ bool ClsSFtp::downloadToFile(const Download& download, const XString& localPath,
     if (resume) io.log.LogDataInt64("startingLocalFileSize", offset);
     if (download.size && offset >= download.size) {
         io.log.LogInfo("Local file size is already equal or greater than remote file size");
-        return true;
+        return offset == download.size || !io.log.hasOption("ValidateExpectedSFtpSize") ||
+               failWith(io.log, "Local file size not equal to the expected size!");
     }
     if (!runDownload(download, offset, *file, io) || !file->closeHandle(&io.log)) return false;
     if (m_preserveDate) setLocalTimes(download.attrs, localPath, io.log);

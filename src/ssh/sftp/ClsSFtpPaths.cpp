@@ -192,10 +192,13 @@ bool ClsSFtp::OpenDir(const XString& path, XString& handle, ProgressEvent* event
 
 bool ClsSFtp::readDir(const XString& handle, std::vector<_zvSFtpFile>& entries, SFtpIo io) {
     constexpr int kMostEmptyReplies = 3;
+    constexpr uint64_t kMostBytes = 512 * 1024 * 1024;
+    constexpr size_t kMostEntries = 5000000;  // a hostile one has few bytes there, and hundreds here
     LogContextExitor context(io.log, "readDir", !io.quiet);
     io.note("handle", handle);
     SFtpNameReader reader(m_protocolVersion, getFilenameCodePage());
     reader.filter(m_readDirMustMatch, m_readDirMustNotMatch, m_includeDotDirs);
+    uint64_t numBytes = 0;
     for (int numEmpty = 0; numEmpty <= kMostEmptyReplies;) {
         beginRequest(Fxp::kReadDir, {handle, true});
         Reply reply;
@@ -206,6 +209,9 @@ bool ClsSFtp::readDir(const XString& handle, std::vector<_zvSFtpFile>& entries, 
         if (!reader.loadSshFxpName(reply.fields, entries, count, io.log))
             return failWith(io.log, "Failed to parse FXP_NAME response.");
         numEmpty = count ? 0 : numEmpty + 1;
+        numBytes += reply.fields.size;
+        if (numBytes > kMostBytes || entries.size() > kMostEntries)
+            return failWith(io.log, "The server doesn't stop listing.");
     }
     return true;
 }

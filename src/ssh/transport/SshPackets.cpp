@@ -109,6 +109,10 @@ SshPacketReader::Result SshPacketReader::readIdentification(StringBuffer& line) 
         line.appendN(m_input.bytes().chars(), length);
         m_input.consume(length + 1);
         m_numSkipped += length + 1;
+        if (m_firstSkippedLine.getSize() == 0 && !line.beginsWith("SSH-")) {
+            m_firstSkippedLine.setString(line);
+            m_firstSkippedLine.trim2();
+        }
     }
     if (line.lastChar() == '\r') line.shorten(1);
     return line.beginsWith("SSH-2.0-") || line.beginsWith("SSH-1.99-") ? kWhole

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "core/strings/StringBuffer.h"
 #include "ssh/transport/SshByteQueue.h"
 
 class InflateState;
@@ -68,6 +69,7 @@ class SshPacketReader : public SshPacketStream {
 
     // The server's first line, without its end. Lines before it are skipped.
     Result readIdentification(StringBuffer& line);
+    const StringBuffer& firstSkippedLine() const { return m_firstSkippedLine; }
     // The payload is checked, has one byte at least, and is good until the next call.
     Result readPacket(SshBytes& payload);
 
@@ -82,6 +84,7 @@ class SshPacketReader : public SshPacketStream {
 
     SshByteQueue m_input;
     unsigned int m_numSkipped = 0;
+    StringBuffer m_firstSkippedLine;
     unsigned int m_length = 0;  // of the packet that has begun; 0 until that is known
     DataBuffer m_packet;        // in the clear, from its length on
     std::unique_ptr<InflateState> m_inflate;

@@ -216,7 +216,13 @@ bool SshTransport::sshSetupConnection(SocketParams& params, LogBase& log) {
 }
 
 void SshTransport::logSetup(LogBase& log) const {
-    if (m_serverVersion.getSize() == 0) return;
+    if (m_serverVersion.getSize() == 0) {
+        log.LogError("The server has not identified itself as an SSH 2 server.");
+        // Another kind of server, or one that says why it doesn't want us.
+        const StringBuffer& said = m_packetsIn->firstSkippedLine();
+        if (said.getSize() > 0) SshMessage::logPeerText("itHasSaid", said, log);
+        return;
+    }
     SshMessage::logPeerText("serverVersion", m_serverVersion, log);
     log.updateLastJsonData("serverVersion", m_serverVersion.getString());
     if (m_exchange->numCompleted() == 0) return;

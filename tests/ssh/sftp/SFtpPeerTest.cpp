@@ -176,6 +176,8 @@ TEST_F(SFtpPeer, WholeFiles) {
     EXPECT_FALSE(sftp->UploadBd(*bd, Text("/dev/full"), nullptr));
     EXPECT_EQ(sftp->get_LastStatusCode(), 4);
     EXPECT_FALSE(sftp->DownloadFileByName(f, Text("/dev/full"), nullptr));
+    fs::create_directory(local.path("dir"));
+    EXPECT_FALSE(sftp->DownloadFileByName(f, here("dir"), nullptr) || !fs::is_directory(local.path("dir")));
     EXPECT_FALSE(sftp->DownloadFileByName(Text("."), here("none"), nullptr) || fs::exists(local.path("none")));
     EXPECT_FALSE(sftp->UploadFileByName(f, here(""), nullptr));
     EXPECT_WORKS(DownloadBd(f, *bd, nullptr));
