@@ -184,6 +184,21 @@ TEST(FtpReplies, PassiveAddresses) {
     }
 }
 
+TEST(FtpReplies, CurrentDirectory) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"257 \"/a\" is it, \"b\"", "/a"},
+        {"257 \"/a \"\"b\"\"\" is it", "/a \"b\""},
+        {"257 \"/a \"b\"\" is it", "/a \"b\""},
+        {"257 \"/a \"b\" c\"", "/a \"b\" c"},
+        {"257 \"/a", "(none)"},
+        {"257 /a", "(none)"},
+    };
+    for (const auto& [reply, expected] : cases) {
+        StringBuffer path;
+        EXPECT_STREQ(parsePwdReply(reply, path) ? path.getString() : "(none)", expected) << reply;
+    }
+}
+
 TEST(FtpReplies, AnnouncedSizes) {
     const struct {
         const char *reply, *path;

@@ -82,12 +82,17 @@ bool parseEpsvReply(const StringBuffer& reply, int& port, LogBase& log) {
 
 bool parsePwdReply(const StringBuffer& reply, StringBuffer& path) {
     path.clear();
-    const char* p = reply.findFirstChar('"');
-    while (p && *++p) {
-        if (*p == '"' && *++p != '"') return true;
-        path.appendChar(*p);
+    const char* const open = reply.findFirstChar('"');
+    const auto ends = [](const char* quote) { return strchr(" \t\r\n", quote[1]) != nullptr; };
+    for (const char* p = open; p && *++p; path.appendChar(*p)) {
+        if (*p != '"' || *++p == '"') continue;
+        if (ends(p - 1)) return true;
+        break;
     }
-    return false;
+    // Some servers don't double the quotes in a name. Then the last one ends it.
+    const char* const close = reply.findLastChar('"');
+    path.clear();
+    return close > open && path.appendN(open + 1, static_cast<unsigned int>(close - open - 1));
 }
 
 // The size of a file whose name has a version is one of blocks.

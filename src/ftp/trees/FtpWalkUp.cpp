@@ -202,7 +202,11 @@ bool FtpWalk::Upward::enter(const StringBuffer& dir) {
         way.setString(dir.getString() + (isBelow ? m_current.getSize() : 0));
         way.shorten(1);
     }
-    if (!w.m_ftp.changeWorkingDirUtf8(way.getString(), w.m_io)) return fail("ChangeRemoteDir failed (2)");
+    if (!w.m_ftp.changeWorkingDirUtf8(way.getString(), w.m_io)) {
+        // Says why it isn't there.
+        if (dir.getSize() > 0) w.m_ftp.createRemoteDirUtf8(way.getString(), w.m_io);
+        return fail("ChangeRemoteDir failed (2)");
+    }
     return m_current.setString(dir);
 }
 
