@@ -187,6 +187,10 @@ bool _zvPublicKey::loadAnyAsn(const Asn1& root, LogBase& log) {
 
 bool _zvPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
     clearPublicKey();
+    if (der.empty()) {
+        log.LogError("The key data is empty.");
+        return false;
+    }
     unsigned int consumed;
     const Asn1Owner root(Asn1::DecodeToAsn(der.getData2(), der.getSize(), consumed, log));
     if (root && loadAnyAsn(*root, log)) return true;

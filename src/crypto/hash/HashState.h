@@ -33,8 +33,7 @@ struct HashAlgorithm {
 
 extern const HashAlgorithm kMd2, kMd4, kMd5;
 extern const HashAlgorithm kRipemd128, kRipemd160, kRipemd256, kRipemd320;
-extern const HashAlgorithm kSha1, kSha256, kSha384, kSha512;
-extern const HashAlgorithm kSha224;  // has no hash id: only key files name it
+extern const HashAlgorithm kSha1, kSha224, kSha256, kSha384, kSha512;
 extern const HashAlgorithm kSha3_224, kSha3_256, kSha3_384, kSha3_512;
 
 // A running digest, the common ground of the digest classes and of HMAC. It allocates nothing, and a copy of it forks

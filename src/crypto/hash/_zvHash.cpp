@@ -49,6 +49,7 @@ const Entry kEntries[] = {
     {"Blake2b-256", 32, nullptr, nullptr},
     {"Blake2b-384", 48, nullptr, nullptr},
     {"Blake2b-512", 64, nullptr, nullptr},
+    {"SHA-224", 28, &kSha224, "2.16.840.1.101.3.4.2.4"},
 };
 constexpr int kNumEntries = sizeof kEntries / sizeof kEntries[0];
 

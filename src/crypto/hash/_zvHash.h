@@ -40,6 +40,7 @@ class _zvHash {
         idBlake2b256 = 25,
         idBlake2b384 = 26,
         idBlake2b512 = 27,
+        idSha224 = 28,  // for signatures that name it; the name "sha224" is SHA-1, see hashId
     };
 
     static bool hashName(int id, StringBuffer& out);  // "SHA-256"; "None" for what has no name

@@ -257,7 +257,7 @@ bool ClsAsn::AppendOctets(const XString& encoded, const XString& encoding) {
 
 bool ClsAsn::AppendOid(const XString& oid) {
     MethodCall call(*this, "AppendOid");
-    return append(Asn1::newOid(oid.getUtf8()));
+    return append(Asn1::newOid(oid.getUtf8())) || failWith(m_log, "This is no object identifier.");
 }
 
 bool ClsAsn::AppendString(const XString& stringType, const XString& text) {
@@ -270,7 +270,7 @@ bool ClsAsn::AppendString(const XString& stringType, const XString& text) {
         return textToContent(type.tag, text, content) &&
                append(Asn1::newUniversal(type.tag, true, content.getData2(), content.getSize()));
     }
-    return false;
+    return failWith(m_log, "Unknown string type.");
 }
 
 bool ClsAsn::AppendTime(const XString& timeType, const XString& dateTime) {

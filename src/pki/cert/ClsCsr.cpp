@@ -102,7 +102,8 @@ bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, Data
 bool loadKey(const BerSlice& keyInfo, _zvPublicKey& key, LogBase& log) {
     const BerSlice oid = keyInfo.first().first();
     DataBuffer der;
-    if (oid.isOid(kEcPublicKey)) return keyInfo.appendTo(der) && key.loadAnyDer(der, log) && key.isEcc();
+    if (oid.isOid(kEcPublicKey) || oid.isOid(X509Oids::kEd25519))
+        return keyInfo.appendTo(der) && key.loadAnyDer(der, log) && !key.isRsa();
     return (oid.isOid(kRsaEncryption) || oid.isOid(X509Oids::kRsaPss)) && keyInfo.part(1).getBits(der) &&
            key.loadAnyDer(der, log) && key.isRsa();
 }
@@ -153,7 +154,8 @@ bool ClsCsr::setField(const char* oid, const XString& value, const char* typeNam
 
 bool ClsCsr::SetSubjectField(const XString& oid, const XString& value, const XString& asn1Type) {
     MethodCall call(*this, "SetSubjectField");
-    return setField(oid.getUtf8(), value, asn1Type.getUtf8());
+    return setField(oid.getUtf8(), value, asn1Type.getUtf8()) ||
+           failWith(m_log, "The OID is invalid, or the value has characters that its type can't hold.");
 }
 
 bool ClsCsr::getExtensionNames(const char* oid, XString& out) {
@@ -262,9 +264,9 @@ bool ClsCsr::LoadCsrPem(const XString& text) {
     _clsOwner owner;
     owner.m_object = pem;
     XString base64;
-    if (!pem || !pem->loadPem(text.getUtf8(), XString(), nullptr, m_log) ||
-        !pem->getEncodedItem(XString("csr"), XString(), XString("base64"), 0, base64, m_log))
-        return false;
+    if (!pem || !pem->loadPem(text.getUtf8(), XString(), nullptr, m_log)) return false;
+    if (!pem->getEncodedItem(XString("csr"), XString(), XString("base64"), 0, base64, m_log))
+        return failWith(m_log, "The PEM has no certificate request.");
     DataBuffer request, subject;
     if (!request.appendEncoded(base64.getUtf8(), "base64")) return failWith(m_log, "Failed to decode base64.");
     if (!BerSlice(request).as(BerSlice::kSequence).isWellFormed() || !subjectOf(request).appendTo(subject))
@@ -290,16 +292,21 @@ bool ClsCsr::verify() {
     const BerSlice keyInfo = keyInfoOf(m_request);
     if (!keyInfo.part(1).is(BerSlice::kBitString)) return failWith(m_log, "Invalid CSR. No public key bits found.");
 
-    const bool isRsa = algorithm.beginsWith("1.2.840.113549.1.1.");
-    if (!isRsa && !algorithm.beginsWith("1.2.840.10045.4.3."))
-        return failWith(m_log, "Public key is not RSA or ECDSA.");
+    const bool isRsa = algorithm.beginsWith("1.2.840.113549.1.1."), isEd25519 = algorithm.equals(X509Oids::kEd25519);
+    if (!isRsa && !isEd25519 && !algorithm.beginsWith("1.2.840.10045.4.3."))
+        return failWith(m_log, "Public key is not RSA, ECDSA or Ed25519.");
+    const char* name = isRsa ? "RSA" : isEd25519 ? "Ed25519" : "ECDSA";
+    auto say = [name](const char* format) {
+        StringBuffer message;
+        message.append_s(format, name);
+        return message;
+    };
     _zvPublicKey key;
-    if (!loadKey(keyInfo, key, m_log) || key.isRsa() != isRsa)
-        return failWith(
-            m_log, isRsa ? "Invalid RSA public key contained in CSR." : "Invalid ECDSA public key contained in CSR.");
+    if (!loadKey(keyInfo, key, m_log) || key.isRsa() != isRsa || key.isEd25519() != isEd25519)
+        return failWith(m_log, say("Invalid %s public key contained in CSR.").getString());
     if (!subjectOf(m_request).equals(BerSlice(m_subject)) || !verifyX509Signature(request, key, m_log))
-        return failWith(m_log, isRsa ? "RSA signature does not match." : "ECDSA signature does not match.");
-    m_log.LogInfo(isRsa ? "RSA signature verified." : "ECDSA signature verified.");
+        return failWith(m_log, say("%s signature does not match.").getString());
+    m_log.LogInfo(say("%s signature verified.").getString());
     return true;
 }
 
@@ -315,7 +322,7 @@ bool ClsCsr::GetPublicKey(ClsPublicKey& out) {
     if (StringBuffer text; oid.getOid(text)) m_log.LogDataSb("key_type_oid", text);
     if (keyInfo.part(1).contentSize() <= 1) return failWith(m_log, "Failed to get the public key bits.");
     DataBuffer der;
-    return ((oid.isOid(kRsaEncryption) || oid.isOid(kEcPublicKey)) && keyInfo.appendTo(der) &&
-            out.loadAnyDer(der, m_log)) ||
+    return ((oid.isOid(kRsaEncryption) || oid.isOid(kEcPublicKey) || oid.isOid(X509Oids::kEd25519)) &&
+            keyInfo.appendTo(der) && out.loadAnyDer(der, m_log)) ||
            failWith(m_log, "Failed to load DER.");
 }

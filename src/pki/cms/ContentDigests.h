@@ -22,7 +22,7 @@ class ContentDigests {
         std::optional<HashState> state;
         Digest digest;
     };
-    static constexpr int kMost = 6;
+    static constexpr int kMost = 11;
 
     Running m_hashes[kMost];
     int m_count = 0;

@@ -16,6 +16,8 @@
 #include "pki/x509/Certificate.h"
 #include "pki/x509/ZelvaneX509.h"
 #include "pki/x509/ZelvaneX509Holder.h"
+#include "publickey/curve25519/_zvEd25519Key.h"
+#include "publickey/curve25519/_zvSignEd25519.h"
 #include "publickey/dsa/_zvDsa.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"
@@ -40,6 +42,15 @@ constexpr SignatureHash kHashes[] = {
     {_zvHash::idSha256, "sha256", "Computing SHA256 message digest.", "SHA256 message digest does not match.", true},
     {_zvHash::idSha384, "sha384", "Computing SHA384 message digest.", "SHA384 message digest does not match.", true},
     {_zvHash::idSha512, "sha512", "Computing SHA512 message digest.", "SHA512 message digest does not match.", true},
+    {_zvHash::idSha224, "sha224", "Computing SHA224 message digest.", "SHA224 message digest does not match.", true},
+    {_zvHash::idSha3_224, "sha3-224", "Computing SHA3-224 message digest.", "SHA3-224 message digest does not match.",
+     true},
+    {_zvHash::idSha3_256, "sha3-256", "Computing SHA3-256 message digest.", "SHA3-256 message digest does not match.",
+     true},
+    {_zvHash::idSha3_384, "sha3-384", "Computing SHA3-384 message digest.", "SHA3-384 message digest does not match.",
+     true},
+    {_zvHash::idSha3_512, "sha3-512", "Computing SHA3-512 message digest.", "SHA3-512 message digest does not match.",
+     true},
 };
 
 const SignatureHash* SignatureHash::byOid(const StringBuffer& oid) {
@@ -128,6 +139,18 @@ struct SignatureCheck {
         return false;
     }
 };
+
+// It is over the signed attributes themselves, not over a digest of them.
+bool ed25519Holds(const SignerInfo& signer, const _zvEd25519Key& key, LogBase& log) {
+    constexpr unsigned int kSignatureSize = 64;
+    DataBuffer attributes;
+    if (!signer.getSignedAttributes(attributes) || signer.m_signature.getSize() != kSignatureSize ||
+        !_zvSignEd25519::ed25519_verify_signature(signer.m_signature.getData2(), attributes.getData2(),
+                                                  attributes.getSize(), key.m_public.getData2()))
+        return failWith(log, "Ed25519 signature is invalid.");
+    log.LogInfo("Ed25519 signature verified.");
+    return true;
+}
 
 }  // namespace
 
@@ -262,7 +285,7 @@ void Pkcs7_SignedData::Verifier::verifySigner(int index) {
         return;
     }
     _zvPublicKey key;
-    if (!cert->loadPublicKey(key, m_log) || key.isEd25519()) {
+    if (!cert->loadPublicKey(key, m_log)) {
         m_log.LogError("Invalid public key DER.");
         return;
     }
@@ -285,7 +308,8 @@ bool Pkcs7_SignedData::Verifier::signatureHolds(const SignerInfo& signer, const 
         m_log.LogInfo("Failed to unsign digest.");
         return false;
     }
-    if (!key.isRsa()) m_log.LogInfo(key.isDsa() ? "Verifying DSA signature..." : "Verifying ECC signature...");
+    if (key.isDsa() || key.isEcc())
+        m_log.LogInfo(key.isDsa() ? "Verifying DSA signature..." : "Verifying ECC signature...");
     m_log.LogDataSb("digestOid", digestOid);
 
     LogContextExitor context(m_log, signer.m_signedAttrs ? "authenticatedAttributes" : "noAuthenticatedAttributes");
@@ -300,12 +324,15 @@ bool Pkcs7_SignedData::Verifier::signatureHolds(const SignerInfo& signer, const 
         return false;
     }
     if (!signer.m_signedAttrs) {
+        if (key.isEd25519())
+            return failWith(m_log, "An Ed25519 signature can only be verified with authenticated attributes.");
         const unsigned char* digest = m_digests.digest(hash->id);
         if (!digest) return failWith(m_log, "The signer's digest algorithm isn't among those of the message.");
         return SignatureCheck{signer, key, hash->id, digest}.holds(unsignedDigest, m_log);
     }
     // Otherwise nothing, or nothing certain, ties the signature to the content.
     if (!signer.hasOneDigest()) return failWith(m_log, "The authenticated attributes must have one message digest.");
+    if (key.isEd25519()) return ed25519Holds(signer, *key.getEd25519Key_careful(), m_log);
     Digest digest;
     signer.hashSignedAttributes(hash->id, digest);
     return SignatureCheck{signer, key, hash->id, digest}.holds(unsignedDigest, m_log);

@@ -106,12 +106,19 @@ void SignerInfo::hashSignedAttributes(int hashId, unsigned char* digest) const {
     hash.finish(digest);
 }
 
+bool SignerInfo::getSignedAttributes(DataBuffer& out) const {
+    out.clear();
+    if (!m_signedAttrs || !m_signedAttrs.appendTo(out)) return false;
+    *out.getData2() = BerSlice::kSet;
+    return true;
+}
+
 bool SignerInfo::unsignSignature(const _zvPublicKey& key, StringBuffer& digestOid, DataBuffer& digest,
                                  LogBase& log) const {
     LogContextExitor context(log, "unsignSignature");
     digest.clear();
     digestOid.setString(m_digestAlgOid);
-    if (key.isDsa() || key.isEcc()) return true;
+    if (key.isDsa() || key.isEcc() || key.isEd25519()) return true;
     if (!key.isRsa()) return failWith(log, "Unrecognized key");
 
     DataBuffer block;

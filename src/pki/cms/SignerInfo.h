@@ -28,6 +28,7 @@ class SignerInfo : public ZelvaneObject {
     // The digest that an RSA signature holds, and its hash. For DSA and EC keys only the hash, which is the signer's.
     bool unsignSignature(const _zvPublicKey& key, StringBuffer& digestOid, DataBuffer& digest, LogBase& log) const;
     void hashSignedAttributes(int hashId, unsigned char* digest) const;
+    bool getSignedAttributes(DataBuffer& out) const;  // as the signer had them; false when there are none
 
     CertificateId m_cert;
     BerSlice m_digestAlgorithm;

@@ -17,6 +17,9 @@
 #include "pki/cms/SignedAttributes.h"
 #include "pki/pkcs/AlgorithmIdentifier.h"
 #include "pki/x509/Certificate.h"
+#include "pki/x509/X509Oids.h"
+#include "publickey/curve25519/_zvEd25519Key.h"
+#include "publickey/curve25519/_zvSignEd25519.h"
 #include "publickey/dsa/_zvDsa.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Pkcs1.h"
@@ -40,6 +43,7 @@ constexpr struct {
     {_zvPublicKey::kEcc, 0, "1.2.840.10045.4.1"},
     {_zvPublicKey::kDsa, _zvHash::idSha256, "2.16.840.1.101.3.4.3.2"},
     {_zvPublicKey::kDsa, 0, "1.2.840.10040.4.3"},
+    {_zvPublicKey::kEd25519, 0, X509Oids::kEd25519},
 };
 
 Asn1* algorithmOf(const char* oid, bool withNull) {
@@ -53,6 +57,7 @@ bool getSigningKey(const Certificate& signer, _zvPublicKey& key, LogBase& log) {
         signer.getSubjectDN(subject, log);
         log.LogError("Certificate does not have the associated private key.");
         log.LogDataX("CertDN", subject);
+        if (signer.hasPkcs11Session()) log.LogInfo("A token shows its private keys only after a login.");
         return false;
     }
     if (signer.fetchPrivateKey(log))
@@ -109,9 +114,11 @@ bool SignerInfoWriter::addSignerInfo(Certificate& signer, DataBuffer& signerInfo
         log.LogDataHexDb("signerInfo_messageDigest", m_contentDigest);
     } else {
         _zvHash::doHash(signedAttrs.getData2(), signedAttrs.getSize(), m_hashAlg, attrsDigest);
-        *signedAttrs.getData2() = BerSlice::constructedTag(0);  // signed as a SET, sent under this tag
     }
-    if (!sign(signer, key, signedAttrs.empty() ? m_contentDigest : attrsDigest, signature, log)) return false;
+    if (!(key.isEd25519() ? signWithEd25519(key, signedAttrs, signature, log)
+                          : sign(signer, key, signedAttrs.empty() ? m_contentDigest : attrsDigest, signature, log)))
+        return false;
+    if (!signedAttrs.empty()) *signedAttrs.getData2() = BerSlice::constructedTag(0);  // signed as a SET
     if (!createUnauthenticatedAttributes(*choice, signature, unsignedAttrs, log))
         return failWith(log, "Some or all of the unauthenticated attributes could not be created.");
 
@@ -152,6 +159,18 @@ bool SignerInfoWriter::signWithRsa(const _zvPublicKey& key, const DataBuffer& di
     if (!Der::encodeDigestInfo(m_hashAlg, true, digest.getData2(), digest.getSize(), digestInfo)) return false;
     if (log.m_verboseLogging) log.LogDataBase64Db("asnAuthAttrDer", digestInfo);
     return Rsa2::signSslSig(digestInfo.getData2(), digestInfo.getSize(), rsa, signature, log);
+}
+
+// It signs the attributes themselves. Verifiers take no other hash for the content.
+bool SignerInfoWriter::signWithEd25519(const _zvPublicKey& key, const DataBuffer& signedAttrs, DataBuffer& signature,
+                                       LogBase& log) const {
+    constexpr unsigned int kSignatureSize = 64;
+    const _zvEd25519Key& pair = *key.getEd25519Key_careful();
+    if (m_hashAlg != _zvHash::idSha512) return failWith(log, "With an Ed25519 key the hash algorithm must be SHA-512.");
+    if (signedAttrs.empty()) return failWith(log, "With an Ed25519 key there must be signed attributes.");
+    return pair.isPrivate() && signature.resize(kSignatureSize) &&
+           _zvSignEd25519::ed25519_sign_2(signature.getData2(), signedAttrs.getData2(), signedAttrs.getSize(),
+                                          pair.m_private.getData2(), pair.m_public.getData2());
 }
 
 bool SignerInfoWriter::createUnauthenticatedAttributes(ClsJsonObject& choice, const DataBuffer& signature,

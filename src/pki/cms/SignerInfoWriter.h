@@ -31,6 +31,8 @@ class SignerInfoWriter {
     bool sign(Certificate& signer, const _zvPublicKey& key, const DataBuffer& digest, DataBuffer& signature,
               LogBase& log) const;
     bool signWithRsa(const _zvPublicKey& key, const DataBuffer& digest, DataBuffer& signature, LogBase& log) const;
+    bool signWithEd25519(const _zvPublicKey& key, const DataBuffer& signedAttrs, DataBuffer& signature,
+                         LogBase& log) const;
     bool createUnauthenticatedAttributes(ClsJsonObject& choice, const DataBuffer& signature, DataBuffer& out,
                                          LogBase& log) const;
 

@@ -2,11 +2,13 @@
 
 #include <new>
 
+#include "core/base/RefCountedObjectOwner.h"
 #include "core/codings/ContentCoding.h"
 #include "core/strings/AsciiText.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "pki/keys/MethodCall.h"
+#include "pki/x509/Certificate.h"
 
 static constexpr int kClassId = 14;
 
@@ -61,6 +63,7 @@ bool ClsPem::remove(const char* method, ExtPtrArray& items, int index) {
     MethodCall call(*this, method);
     ZelvaneObject* item = items.elementAt(index) ? items.removeAt(index) : nullptr;
     const bool found = item != nullptr;
+    if (!found) m_log.LogError("No item at the given index.");
     ZelvaneObject::deleteObject(item);
     return call.ends(found);
 }
@@ -84,7 +87,10 @@ bool ClsPem::addItem(const StringBuffer& type, const DataBuffer& der, LogBase& l
         _zvPublicKey* key = _zvPublicKey::createNewObject();
         return keepKey(m_privateKeys, key, key && key->loadAnyDer(der, log));
     }
-    if (type.beginsWith("cert")) return addCertDer(der.getData2(), der.getSize(), nullptr, log);
+    if (type.beginsWith("cert")) {
+        const RefCountedObjectOwner readable(Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, log));
+        return readable.m_object && addCertDer(der.getData2(), der.getSize(), nullptr, log);
+    }
     if (!type.equals("csr") && !type.equals("crl")) {
         log.LogError("Unrecognized item type");
         return false;

@@ -43,7 +43,12 @@ bool ClsRsa::hashAndSign(const char* hashName, const DataBuffer& data, DataBuffe
 
 bool ClsRsa::signHash(const char* hashName, const DataBuffer& hash, DataBuffer& out, LogBase& log) {
     log.LogData("hashAlgorithm", hashName);
-    return rsa_sign(_zvHash::hashId(hashName), hash, out, log);
+    const int hashId = _zvHash::hashId(hashName);
+    if (hash.getSize() != _zvHash::hashLen(hashId)) {
+        log.LogInfo("Warning: The hash does not have the length of this algorithm's hashes.");
+        log.LogDataUint32("hashSize", hash.getSize());
+    }
+    return rsa_sign(hashId, hash, out, log);
 }
 
 bool ClsRsa::SignBytes(const DataBuffer& data, const XString& hashName, DataBuffer& out) {

@@ -74,9 +74,15 @@ static bool getAlias(const JksEntry* entry, XString& out) {
 
 // ---- Getting ----
 
+template <typename Entry>
+static Entry* foundOrLog(Entry* entry, LogBase& log) {
+    if (!entry) log.LogError("There is no such entry.");
+    return entry;
+}
+
 ClsCert* ClsJavaKeyStore::getTrustedCert(int index, LogBase& log) const {
     CritSecExitor lock(this);
-    const JksTrustedCert* entry = trustedCertAt(index);
+    const JksTrustedCert* entry = foundOrLog(trustedCertAt(index), log);
     Certificate* copy = entry ? entry->newCertificate(log) : nullptr;
     const RefCountedObjectOwner owner(copy);
     ClsCert* cert = copy ? ClsCert::createFromCert(copy, log) : nullptr;
@@ -86,14 +92,14 @@ ClsCert* ClsJavaKeyStore::getTrustedCert(int index, LogBase& log) const {
 
 ClsPrivateKey* ClsJavaKeyStore::getPrivateKey(const XString& password, int index, LogBase& log) const {
     CritSecExitor lock(this);
-    const JksPrivateKey* entry = privateKeyAt(index);
+    const JksPrivateKey* entry = foundOrLog(privateKeyAt(index), log);
     ClsPrivateKey* key = entry ? ClsPrivateKey::createNewCls() : nullptr;
     return keptIf(key && key->loadPkcs8Encrypted(entry->m_protectedKey, secret(password), log), key);
 }
 
 ClsCertChain* ClsJavaKeyStore::getCertChain(int index, LogBase& log) const {
     CritSecExitor lock(this);
-    const JksPrivateKey* entry = privateKeyAt(index);
+    const JksPrivateKey* entry = foundOrLog(privateKeyAt(index), log);
     ClsCertChain* chain = entry ? ClsCertChain::createNewCls() : nullptr;
     return keptIf(chain && entry->getChain(*chain, log), chain);
 }
@@ -216,6 +222,7 @@ bool ClsJavaKeyStore::reKey(int index, const XString& oldPassword, const XString
 
 template <typename AddKey, typename AddCert>
 bool ClsJavaKeyStore::copyEntries(const XString& password, AddKey addKey, AddCert addCert) {
+    bool anyEntry = m_privateKeys.getSize() == 0 || m_trustedCerts.getSize() != 0;
     for (int i = 0; i < m_privateKeys.getSize(); ++i) {
         _clsOwner keyOwner, chainOwner;
         ClsPrivateKey* key = getPrivateKey(password, i, m_log);
@@ -224,7 +231,9 @@ bool ClsJavaKeyStore::copyEntries(const XString& password, AddKey addKey, AddCer
         chainOwner.m_object = chain;
         if (!key) logPassedOver(*privateKeyAt(i), m_log);
         if (!chain || (key && !addKey(*key, *chain))) return false;
+        anyEntry |= key != nullptr;
     }
+    if (!anyEntry) return failWith(m_log, "The password opens none of the private keys.");
     for (int i = 0; i < m_trustedCerts.getSize(); ++i) {
         Certificate* cert = trustedCertAt(i)->newCertificate(m_log);
         const RefCountedObjectOwner owner(cert);

@@ -286,7 +286,9 @@ bool Pkcs12::Reader::verifyHmacIntegrity(const BerSlice& macData, const DataBuff
         if (verified && m_password.text.isEmpty()) m_password.text.setFromUtf8(kAbsentPassword);
     }
     if (verified) m_log.LogInfo("Password and HMAC verified.");
-    return verified || failWith(m_log, "Failed to verify PFX HMAC with password.");
+    if (verified) return true;
+    m_log.LogError("Failed to verify PFX HMAC with password.");
+    return failWith(m_log, "The password is wrong, or the data was altered.");
 }
 
 // What is computed here would be the right MAC for an altered file, so it is never logged.

@@ -217,7 +217,7 @@ bool SystemCerts::buildCertChain(Certificate& start, bool includeRoot, bool skip
         if (visited.getNumEntries() == kMostCerts) return failWith(log, "Aborting because cert chain is too long.");
         current = issuer;
     }
-    if (log.m_verboseLogging && !reachedRoot) {
+    if (!reachedRoot) {
         log.LogInfo("Did not find the issuer.");
         log.LogDataX("currentCert", name);
     }

@@ -132,6 +132,8 @@ class ClsPkcs11 : public ClsBase, public SystemCertsHolder {
     Ulong readAttribute(Ulong object, Ulong type, DataBuffer& out);
     bool readCert(Ulong object, LogBase& log);
     void linkCert(Certificate& cert, LogBase& log);
+    void linkCerts(const ExtPtrArray& holders, LogBase& log);
+    void refreshCertsAfterLogin(LogBase& log);
     bool cacheRsaPrivateKeys(LogBase& log);
     bool readKeyAttribute(Ulong key, Ulong type, const char* whenAbsent, DataBuffer& out, LogBase& log);
     Ulong findPrivKeyHandle(const Certificate& cert, int& keyType, int& signatureSize, LogBase& log);

@@ -234,10 +234,22 @@ bool ClsPkcs11::findAllCerts(LogBase& log) {
     for (Ulong i = 0; i < handles.count; i++)
         if (!readCert(handles.items[i], log)) return false;
 
-    LogContextExitor linkContext(log, "linkCertsToPkcs11Session");
-    for (int i = 0; i < m_certs.getSize(); i++) linkCert(*CertificateHolder::getNthCert(m_certs, i, log), log);
+    linkCerts(m_certs, log);
     m_certsLoaded = true;
     return true;
+}
+
+void ClsPkcs11::linkCerts(const ExtPtrArray& holders, LogBase& log) {
+    LogContextExitor context(log, "linkCertsToPkcs11Session");
+    for (int i = 0; i < holders.getSize(); i++) linkCert(*CertificateHolder::getNthCert(holders, i, log), log);
+}
+
+// A token shows its private keys, and perhaps more certificates, only after a login. Those found before get their keys
+// here, since the application may hold them.
+void ClsPkcs11::refreshCertsAfterLogin(LogBase& log) {
+    for (const ExtPtrArray* holders : {&m_certs, &m_replacedCerts})
+        if (holders->getSize()) linkCerts(*holders, log);
+    m_certsLoaded = false;
 }
 
 // The Portuguese citizen card has its certificate for logging in before the one for signing.
@@ -296,7 +308,7 @@ bool ClsPkcs11::FindCert(const XString& part, const XString& value, ClsCert& out
 
 bool ClsPkcs11::GetCert(int index, ClsCert& out) {
     return runMethod("GetCert_pkcs11", [&] {
-        if (!m_certs.elementAt(index)) return failWith(m_log, "Error loading certificate object from DER.");
+        if (!m_certs.elementAt(index)) return failWith(m_log, "No certificate at the given index.");
         CritSecExitor outLock(&out);
         if (!out.injectCert(CertificateHolder::getNthCert(m_certs, index, m_log), m_log)) return false;
         out.setSystemCerts(getSystemCertsPtr());

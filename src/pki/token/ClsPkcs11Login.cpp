@@ -96,8 +96,12 @@ bool ClsPkcs11::C_Login(int userType, const char* pin, bool force, LogBase& log)
     _clsOwner owner;
     owner.m_object = roles;
     if (!roles) return false;
-    if (loadRoles(pin, *roles)) return loginWithRoles(userType, *roles, log);
-    if (!loginWithText(userType > kContextSpecific ? kUser : userType, pin, log)) return false;
+    const bool wasLoggedIn = m_userLoggedIn, hasRoles = loadRoles(pin, *roles);
+    if (!(hasRoles ? loginWithRoles(userType, *roles, log)
+                   : loginWithText(userType > kContextSpecific ? kUser : userType, pin, log)))
+        return false;
+    if (m_userLoggedIn && !wasLoggedIn) refreshCertsAfterLogin(log);
+    if (hasRoles) return true;
     logSuccessFailure2(true, log);
     return true;
 }

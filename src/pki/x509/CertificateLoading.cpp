@@ -105,7 +105,10 @@ Certificate* Certificate::createFromBinary2(const unsigned char* data, unsigned 
                                             LogBase& log) {
     LogContextExitor context(log, "createFromBinary");
     const Text text(data, n);
-    if (!text) return nullptr;
+    if (!text) {
+        log.LogError("The certificate data is empty.");
+        return nullptr;
+    }
     if (isDer(text)) return createFromDer2(data, n, repository, log);
     if (isPemBundle(text, log)) return createFromPemBundle(text.at, n, repository, log);
     if (const Text block = text.from(kBeginCertificate)) {

@@ -26,6 +26,7 @@ Certificate* Certificate::createFromPemMultiple(ClsPem& pem, SystemCerts* reposi
     log.LogDataLong("numKeys", pem.get_NumPrivateKeys());
     if (!keys.addAll(pem, log)) return nullptr;
     log.LogDataLong("numCerts", pem.get_NumCerts());
+    if (pem.get_NumCerts() == 0) log.LogError("The PEM has no certificate.");
 
     const Certificate* primary = nullptr;
     const _zvPublicKey* primaryKey = nullptr;

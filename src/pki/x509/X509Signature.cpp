@@ -9,6 +9,8 @@
 #include "crypto/hash/_zvHash.h"
 #include "pki/x509/X509Oids.h"
 #include "publickey/_zvPublicKey.h"
+#include "publickey/curve25519/_zvEd25519Key.h"
+#include "publickey/curve25519/_zvSignEd25519.h"
 #include "publickey/dsa/_zvDsa.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"
@@ -27,6 +29,7 @@ class SignatureCheck {
     bool withPss(const rsa_key& key);
     bool withDsa(const dsa_key& key);
     bool withEcdsa(const _zvEccKey& key);
+    bool withEd25519(const _zvEd25519Key& key);
     bool readPssHash(const BerSlice& algorithm, int& hashId);
     void hash(int hashId) { _zvHash::doHash(m_signed.data(), m_signed.size(), hashId, m_hash); }
     bool fail(const char* message) {
@@ -58,6 +61,7 @@ bool SignatureCheck::read(const BerSlice& signedObject) {
 bool SignatureCheck::withKey(const _zvPublicKey& key) {
     if (key.isDsa()) return withDsa(*key.getDsaKey_careful());
     if (key.isEcc()) return withEcdsa(*key.getEccKey_careful());
+    if (key.isEd25519()) return withEd25519(*key.getEd25519Key_careful());
     if (!key.isRsa()) return fail("Unrecognized public key type.");
     const rsa_key& rsa = *key.getRsaKey_careful();
     return m_algorithm.equals(X509Oids::kRsaPss) ? withPss(rsa) : withPkcs15(rsa);
@@ -108,7 +112,9 @@ bool SignatureCheck::withPss(const rsa_key& key) {
 }
 
 bool SignatureCheck::withDsa(const dsa_key& key) {
-    hash(m_algorithm.equals(X509Oids::kDsaWithSha256) ? _zvHash::idSha256 : _zvHash::idSha1);
+    hash(m_algorithm.equals(X509Oids::kDsaWithSha256)   ? _zvHash::idSha256
+         : m_algorithm.equals(X509Oids::kDsaWithSha224) ? _zvHash::idSha224
+                                                        : _zvHash::idSha1);
     bool valid = false;
     if (!_zvDsa::verify_hash(m_signature.getData2(), m_signature.getSize(), m_hash.getData2(), m_hash.getSize(), key,
                              valid, m_log))
@@ -118,6 +124,7 @@ bool SignatureCheck::withDsa(const dsa_key& key) {
 
 bool SignatureCheck::withEcdsa(const _zvEccKey& key) {
     hash(m_algorithm.equals(X509Oids::kEcdsaWithSha1)     ? _zvHash::idSha1
+         : m_algorithm.equals(X509Oids::kEcdsaWithSha224) ? _zvHash::idSha224
          : m_algorithm.equals(X509Oids::kEcdsaWithSha384) ? _zvHash::idSha384
          : m_algorithm.equals(X509Oids::kEcdsaWithSha512) ? _zvHash::idSha512
                                                           : _zvHash::idSha256);
@@ -126,6 +133,15 @@ bool SignatureCheck::withEcdsa(const _zvEccKey& key) {
                            valid, m_log, 0))
         return fail("Failed to verify ECC signature.");
     return valid ? succeed("ECC signature verified.") : fail("x509 ECC signature is invalid.");
+}
+
+// It has no hash of its own to name: the whole object is signed.
+bool SignatureCheck::withEd25519(const _zvEd25519Key& key) {
+    constexpr unsigned int kSignatureSize = 64;
+    const bool valid = m_algorithm.equals(X509Oids::kEd25519) && m_signature.getSize() == kSignatureSize &&
+                       _zvSignEd25519::ed25519_verify_signature(m_signature.getData2(), m_signed.data(),
+                                                                m_signed.size(), key.m_public.getData2());
+    return valid ? succeed("Ed25519 signature verified.") : fail("The Ed25519 signature is invalid.");
 }
 
 }  // namespace

@@ -113,10 +113,8 @@ bool ZelvaneX509::matchesPinSet(const XString& pinSet, LogBase& log) const {
 // ---- The signature ----
 
 bool ZelvaneX509::isSignedBy(const ZelvaneX509& issuer, LogBase& log) const {
-    DataBuffer keyDer;
     _zvPublicKey key;
-    if (!issuer.get_PublicKey(keyDer, log)) return failWith(log, "Failed to get issuer public key.");
-    if (!key.loadAnyDer(keyDer, log)) return failWith(log, "Invalid DER public key.");
+    if (!issuer.loadPublicKey(key, log)) return failWith(log, "Failed to get issuer public key.");
     return verifyX509Signature(BerSlice(m_der), key, log);
 }
 

@@ -135,7 +135,14 @@ bool ZelvaneDh::create_E(unsigned int bits, LogBase& log) {
     constexpr unsigned int kMostBits = 60000;
     constexpr int kMostTries = 1001;
     m_e.m_number.clear();
-    if (bits < 1 || bits > kMostBits) return false;
+    if (bits < 1 || bits > kMostBits) {
+        log.LogError("The number of bits is out of range.");
+        return false;
+    }
+    if (m_p.m_number.isZero()) {
+        log.LogError("There is no P and G yet.");
+        return false;
+    }
     mp_int &x = m_x.m_number, high;
     const auto qBits = static_cast<unsigned int>(m_q.m_number.bitLength());
     for (int i = 0; i < kMostTries; ++i) {

@@ -181,11 +181,15 @@ TEST(SlowCertPeer, VerdictsAgreeWithOpenSsl) {
     };
     const TestCert& root = ca.root();
     const TestCert &p384 = issue(root, "P-384", "", "-md sha1"), &p521 = issue(root, "P-521", "", "-md sha512");
+    const TestCert& ed25519 = issue(root, "ED25519", "", "-md sha3-256");
     const TestCert& noCertSign = issue(root, "P-256", "keyUsage = digitalSignature", "-md sha256");
     const std::pair<const TestCert*, bool> leaves[] = {
         {&ca.ecLeaf(), true},
         {&issue(p384, nullptr, "", "-md sha384"), true},
         {&issue(p521, nullptr, "", "-md sha512"), true},
+        {&issue(p384, nullptr, "", "-md sha224"), true},
+        {&issue(root, nullptr, "", "-md sha224"), true},
+        {&issue(ed25519, nullptr, "", "-md default"), true},
         {&issue(root, nullptr, "", "-md sha384 -sigopt rsa_padding_mode:pss"), true},
         {&issue(root, nullptr, "", "-md sha1 -sigopt rsa_padding_mode:pss"), true},
         {&issue(root, nullptr, "", "-md sha256 -sigopt rsa_padding_mode:pss -sigopt rsa_mgf1_md:sha1"), true},
@@ -224,7 +228,7 @@ TEST(SlowCertPeer, DsaSignaturesAndEd25519Keys) {
         ASSERT_TRUE(cert.LoadFromFile(Text(dir.path("cert"))));
         EXPECT_TRUE(cert.SetPrivateKeyPem(Text(TempDir::read(dir.path("key")))));
         EXPECT_TRUE(Ref<ClsPublicKey>(cert.ExportPublicKey()));
-        EXPECT_EQ(cert.VerifySignature(), kind != "ed25519");
+        EXPECT_TRUE(cert.VerifySignature()) << lastErrorText(cert);
     }
 }
 

@@ -164,6 +164,8 @@ TEST(SignedDataPeer, WeVerifyOpenSsls) {
         {ca().rsaLeaf(), "-noattr -keyopt rsa_padding_mode:pss"},
         {ca().ecLeaf(), "-cades -md sha384"},
         {ca().ecLeaf(), "-noattr"},
+        {ca().ecLeaf(), "-md sha224"},
+        {ca().rsaLeaf(), "-md sha3-256"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.options);
@@ -191,6 +193,40 @@ TEST(SlowSignedDataPeer, DsaGoesBothWays) {
     Verifier verifier;
     EXPECT_TRUE(verifier.detached(opensslSigns(dsa, ""), kText)) << verifier.log.text();
     EXPECT_EQ(verifier.log.json("pkcs7.verify.signerInfo[0].cert.issuerDN"), "NoCommonName");
+}
+
+// The openssl of Debian 12 can't do it.
+TEST(SignedDataPeer, Ed25519GoesBothWaysWithGnuTls) {
+    CertOrder order;
+    order.key = "ED25519";
+    const TestCert& cert = ca().issue(order);
+    const TempDir dir;
+    Signer signer({&cert});
+    EXPECT_EQ(signer.sign(kText), "");
+    EXPECT_TRUE(signer.log.has("must be SHA-512")) << signer.log.text();
+    signer.how.hashAlg = _zvHash::idSha512;
+    const string ours = signer.sign(kText);
+    string output;
+    EXPECT_EQ(runCommand("certtool --p7-verify --inder --infile " + dir.write("ours", ours) +
+                             " --load-ca-certificate " + ca().root().certFile + " 2>&1",
+                         &output),
+              0);
+    EXPECT_NE(output.find("Signature status: ok"), string::npos) << output;
+
+    ASSERT_EQ(runCommand("certtool --p7-sign --p7-time --p7-include-cert --hash sha512 --outder --load-privkey " +
+                             cert.keyFile + " --load-certificate " + cert.certFile + " --infile " +
+                             dir.write("text", kText) + " --outfile " + dir.path("theirs") + " 2>&1",
+                         &output),
+              0)
+        << output;
+    for (const string& message : {ours, TempDir::read(dir.path("theirs"))}) {
+        Verifier verifier;
+        EXPECT_TRUE(verifier.opaque(message)) << verifier.log.text();
+        string forged = message;
+        forged[message.rfind(signatureOf(message)) + 9] ^= 1;
+        EXPECT_FALSE(Verifier().opaque(forged));
+        EXPECT_FALSE(verifier.detached(message, kForged));
+    }
 }
 
 TEST(SignedDataPeer, DetachedAndFromADigest) {

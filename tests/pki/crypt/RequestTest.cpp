@@ -38,14 +38,13 @@ TEST(RequestPeer, VerifiesEachKindOfSignature) {
         const char* hash;
         bool pss;
         const char* shown;
-        bool verifiesHere;
-    } cases[] = {{rsa, "md5", false, "sha256WithRSA", true},
-                 {rsa, "SHA1", false, "sha1WithRSA", true},
-                 {rsa, "SHA256", true, "Salt Length: 0xDE", true},
-                 {rsa, "SHA384", true, "Salt Length: 0xCE", true},
-                 {newEcKey("secp256k1"), "SHA1", true, "ecdsa-with-SHA256", true},
-                 {newEcKey("P-384"), "SHA512", false, "ecdsa-with-SHA512", true},
-                 {newKey("ED25519"), "SHA256", false, "ED25519", false}};
+    } cases[] = {{rsa, "md5", false, "sha256WithRSA"},
+                 {rsa, "SHA1", false, "sha1WithRSA"},
+                 {rsa, "SHA256", true, "Salt Length: 0xDE"},
+                 {rsa, "SHA384", true, "Salt Length: 0xCE"},
+                 {newEcKey("secp256k1"), "SHA1", true, "ecdsa-with-SHA256"},
+                 {newEcKey("P-384"), "SHA512", false, "ecdsa-with-SHA512"},
+                 {newKey("ED25519"), "SHA256", false, "ED25519"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.shown);
         const Csr csr;
@@ -55,7 +54,7 @@ TEST(RequestPeer, VerifiesEachKindOfSignature) {
         const string pem = generate(csr, c.key);
         EXPECT_EQ(pem.find("-----BEGIN CERTIFICATE REQUEST-----\r\n"), 0u);
         expectPeerReads(pem, {c.shown});
-        EXPECT_EQ(csr->VerifyCsr(), c.verifiesHere);
+        EXPECT_TRUE(csr->VerifyCsr());
         csr->put_CommonName("b"_x);
         EXPECT_FALSE(csr->VerifyCsr());
     }

@@ -69,6 +69,7 @@ TEST(Pem, ItemsAsEncodedText) {
     ClsPem pem;
     Text out;
     EXPECT_FALSE(pem.AddItem(Text("key"), Text("base64"), Text(kKeyBase64)));
+    EXPECT_FALSE(pem.AddItem(Text("certificate"), Text("base64"), Text(kKeyBase64)));
     ASSERT_TRUE(pem.AddItem(Text("publicKey"), Text("base64"), Text(kKeyBase64)) &&
                 pem.AddItem(Text("CSR"), Text("hex"), Text("616263")));
     ASSERT_TRUE(pem.GetEncodedItem(Text("csr"), Text(), Text("base64"), 0, out));

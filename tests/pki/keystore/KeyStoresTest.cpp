@@ -168,6 +168,8 @@ TEST(JavaKeyStorePeer, KeysNeedTheirChainsAndTheirPasswords) {
     EXPECT_EQ(pemOf(store->GetPrivateKey(X("pw"), 0)), "none");
     EXPECT_EQ(pemOf(store->FindPrivateKey(X("new"), X("mykey"), true)), ca().ecLeaf().keyPem());
     EXPECT_FALSE(store->RemoveEntry(3, 0) || store->RemoveEntry(2, 1) || store->SetAlias(2, 0, X(" ")));
+    EXPECT_FALSE(own(store->ToPfx(X("pw"))));  // it would be empty
+    EXPECT_TRUE(own(store->ToPfx(X("new"))));
     EXPECT_TRUE(store->RemoveEntry(2, 0) && store->get_NumPrivateKeys() == 0);
 }
 

@@ -125,8 +125,12 @@ TEST_F(SlowPkcs11Peer, EachCertificateSignsWithItsOwnKeyUntilTheSessionCloses) {
     ASSERT_TRUE(token->FindAllCerts());
     EXPECT_EQ(token->get_NumCerts(), 2);
     EXPECT_FALSE(token->FindCert(Text("privateKey"), Text(), *cert));  // keys show only after the login
+    const Owned<ClsCert> early(ClsCert::createNewCls());
+    ASSERT_TRUE(token->GetCert(0, *early));
+    EXPECT_FALSE(early->HasPrivateKey());
     ASSERT_TRUE(token->Login(1, pin)) << logOf(*token);
-    ASSERT_TRUE(token->FindAllCerts());
+    EXPECT_TRUE(early->HasPrivateKey());
+    EXPECT_TRUE(token->FindCert(Text("privateKey"), Text(), *cert)) << logOf(*token);
     EXPECT_FALSE(token->GetCert(2, *cert));
     EXPECT_FALSE(token->FindCert(Text("subjectCN"), Text("LOCALHOST"), *cert));
     EXPECT_TRUE(token->FindCert(Text("subjectCN"), Text("localhost"), *cert));
