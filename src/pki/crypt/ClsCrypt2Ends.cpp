@@ -75,7 +75,10 @@ bool ClsCrypt2::decodeBy(const XString& encoding, const XString& encoded, DataBu
     decoder.put_EncodingMode(encoding);
     if (m_log.m_verboseLogging) m_log.LogDataX("encoding", encoding);
     out.clear();
-    return encoded.isEmpty() || (decoder.decodeBinary(encoded, out, false, m_log) && !out.empty());
+    if (encoded.isEmpty() || (decoder.decodeBinary(encoded, out, false, m_log) && !out.empty())) return true;
+    m_log.LogError("The text does not conform to the encoding.");
+    if (!m_log.m_verboseLogging) m_log.LogDataX("encoding", encoding);
+    return false;
 }
 
 bool ClsCrypt2::encodeBy(const XString& encoding, const DataBuffer& bytes, XString& out) {

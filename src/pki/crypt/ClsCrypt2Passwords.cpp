@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "crypto/cipher/_zvCryptAes2.h"
 #include "crypto/ConstantTime.h"
@@ -277,9 +278,10 @@ bool ClsCrypt2::BCryptVerify(const XString& password, const XString& hash) {
     MethodCall call(*this, "BCryptVerify");
     StringBuffer computed;
     computed.setSecureBuf(true);
-    return call.ends(_zvBcrypt::bcrypt2(secret(password).getUtf8(), hash.getUtf8(), computed, m_log) &&
-                     computed.getSize() == hash.getSizeUtf8() &&
-                     equalInConstantTime(computed.getString(), hash.getUtf8(), computed.getSize()));
+    if (!_zvBcrypt::bcrypt2(secret(password).getUtf8(), hash.getUtf8(), computed, m_log)) return call.ends(false);
+    return call.ends((computed.getSize() == hash.getSizeUtf8() &&
+                      equalInConstantTime(computed.getString(), hash.getUtf8(), computed.getSize())) ||
+                     failWith(m_log, "The password does not match the hash."));
 }
 
 // ---- One-time passwords ----

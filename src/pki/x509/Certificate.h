@@ -179,7 +179,8 @@ class Certificate : public RefCountedObject {
     bool describeOcspRequest(const Certificate& issuer, const DataBuffer& nonce, ClsJsonObject& json,
                              LogBase& log) const;
 
-    ZelvaneX509* const m_x509;  // one reference
+    ZelvaneX509* const m_x509;     // one reference
+    mutable StringBuffer m_keyId;  // once computed: keys are searched for by it
     mutable _zvPublicKey m_privateKey;
     XBurnAfterUsing m_smartCardPin;
     bool m_smartCardNoDialog = false;

@@ -11,7 +11,9 @@ bool Certificate::getPublicKeyAsDER(DataBuffer& out, LogBase& log) const { retur
 bool Certificate::getPublicKeyBits(DataBuffer& out, LogBase& log) const { return m_x509->getPublicKeyBits(out, log); }
 
 bool Certificate::getZelvaneKeyId64(StringBuffer& out, LogBase& log) const {
-    return m_x509->getZelvaneKeyId64(out, log);
+    CritSecExitor lock(this);
+    out.clear();
+    return (m_keyId.getSize() || m_x509->getZelvaneKeyId64(m_keyId, log)) && out.append(m_keyId);
 }
 
 bool Certificate::getSpkiFingerprint(const char* hashName, const char* encoding, XString& out, LogBase& log) const {

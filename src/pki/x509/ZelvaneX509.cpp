@@ -31,7 +31,13 @@ static BerSlice findExtensions(const BerSlice& signedPart) {
     return {};
 }
 
+// SEQUENCE { 3, SEQUENCE { data, … }, … }
+static bool isPfx(const BerSlice& root) {
+    return root.first().is(BerSlice::kInteger) && root.part(1).first().isOid("1.2.840.113549.1.7.1");
+}
+
 bool ZelvaneX509::take(const BerSlice& certificate, LogBase& log) {
+    if (isPfx(certificate)) return failWith(log, "This is a PFX file, which is loaded with its password.");
     if (!certificate.is(BerSlice::kSequence) || certificate.numParts() != 3 ||
         !certificate.part(0).is(BerSlice::kSequence) || !certificate.part(1).is(BerSlice::kSequence) ||
         !certificate.part(2).is(BerSlice::kBitString))
@@ -76,7 +82,10 @@ bool ZelvaneX509::loadX509DerAlt(const unsigned char* data, unsigned int n, Syst
     previous.swapData(m_der);
     m_fields = Fields();
     const BerSlice root(data, n);
-    if (!root.isWellFormed()) return failWith(log, "Failed to convert DER to XML.");
+    if (!root.isWellFormed()) {
+        log.LogError("Failed to convert DER to XML.");
+        return failWith(log, "The data is no certificate, or has been cut off.");
+    }
     if (!root.first()) return failWith(log, "Cert XML is empty.");
     return root.first().is(BerSlice::kOid) ? takeFirstOfList(root, repository, log) : take(root, log);
 }
