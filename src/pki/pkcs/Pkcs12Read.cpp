@@ -190,7 +190,10 @@ bool Pkcs12::pkcs12FromDb(const DataBuffer& pfx, const char* password, LogBase& 
         log.LogInfo("This is a DER certificate, not PKCS12.");
         return reader.addCertificate(root);
     }
-    if (!reader.loadPkcs12Inner(root, password)) return false;
+    if (!reader.loadPkcs12Inner(root, password)) {
+        clearPkcs12();  // saved again, a part would replace the whole
+        return false;
+    }
     populateWithKeys(log);
     return true;
 }

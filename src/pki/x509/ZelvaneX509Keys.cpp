@@ -40,6 +40,10 @@ bool ZelvaneX509::loadPublicKey(_zvPublicKey& out, LogBase& log) const {
     out.clearPublicKey();
     DataBuffer der;
     const bool isEd25519 = m_fields.keyInfo.first().first().isOid(X509Oids::kEd25519);
+    if (StringBuffer oid; !isEd25519 && m_fields.keyInfo.first().first().getOid(oid) && oid.beginsWith("1.3.101.")) {
+        log.LogDataSb("oid", oid);
+        return failWith(log, "Keys of this kind are not supported.");
+    }
     return (isEd25519 ? m_fields.keyInfo.appendTo(der) : get_PublicKey(der, log)) && out.loadAnyDer(der, log);
 }
 

@@ -111,6 +111,7 @@ TEST(Pkcs12Peer, PasswordsInJson) {
     const string file = withoutMac(certs + key);
     EXPECT_TRUE(pfx.load(file, R"( {"integrity":"outer","privKeys":"inner"} )") && pfx.hasOwnKey(0));
     EXPECT_FALSE(pfx.load(file, R"({"integrity":"outer"})"));
+    EXPECT_EQ(pfx.get_NumCerts(), 0);  // no part of it, which could be saved over the whole
     EXPECT_TRUE(pfx.load(file, R"({"integrity":"outer","skipPrivateKeys":"TRUE"})"));
     EXPECT_EQ(pfx.get_NumCerts(), 3);
     EXPECT_EQ(pfx.get_NumPrivateKeys(), 0);
