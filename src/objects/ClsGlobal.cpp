@@ -6,9 +6,20 @@
 #include "core/threads/_zvThreadPool.h"
 #include "core/threads/_zvThreadPoolLogFile.h"
 #include "net/dns/DnsCache.h"
+#include "net/options/_clsTls.h"
 #include "zelvane/ZvSettings.h"
 
 ClsGlobal* ClsGlobal::createNewCls() { return new (std::nothrow) ClsGlobal; }
+
+void ClsGlobal::put_UncommonOptions(const XString& keywords) {
+    ClsBase::put_UncommonOptions(keywords);
+    // Two keywords, so that an object which sets other options doesn't turn the check off.
+    if (m_log.hasOption("RequireSslCertVerify")) {
+        _clsTls::m_verifiesAtFirst = true;
+    } else if (m_log.hasOption("OptionalSslCertVerify")) {
+        _clsTls::m_verifiesAtFirst = false;
+    }
+}
 
 // ---- Host names ----
 

@@ -6,6 +6,7 @@
 class ClsGlobal : public ClsBase {
   public:
     static ClsGlobal* createNewCls();
+    void put_UncommonOptions(const XString& keywords) override;
 
     bool get_EnableDnsCaching() const;
     void put_EnableDnsCaching(bool on);

@@ -3,6 +3,8 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/TlsProtocolNames.h"
 
+std::atomic<bool> _clsTls::m_verifiesAtFirst{false};
+
 _clsTls::~_clsTls() { setClientCertChain(nullptr); }
 
 void _clsTls::copyLocked(const XString& from, XString& to) const {

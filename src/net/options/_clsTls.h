@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "net/options/_clsTcp.h"
 #include "pki/store/SystemCertsHolder.h"
 
@@ -11,6 +13,8 @@ class SharedCertChain;
 class _clsTls : public _clsTcp, public SystemCertsHolder {
   public:
     static constexpr int kTls12Exactly = 33;  // a value of m_sslProtocol
+    // What RequireSslCertVerify is in new objects: the only way to set it in a class that doesn't export it.
+    static std::atomic<bool> m_verifiesAtFirst;
 
     _clsTls() = default;
     ~_clsTls() override;
@@ -52,7 +56,7 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
     XString m_sniHostname;
     int m_sslProtocol = 0;  // a code of protocolStrToInt
     int m_minRsaKeyBits = 1024;
-    bool m_requireSslCertVerify = false;
+    bool m_requireSslCertVerify = m_verifiesAtFirst;
     bool m_secureRenegotiation = false;  // SslAllowedCiphers has "secure-renegotiation"
     bool m_bestPractices = false;        // and "best-practices"
     bool m_quietServerHello = false;     // no verbose log of the server's hello
