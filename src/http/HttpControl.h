@@ -56,7 +56,8 @@ class HttpControl {
     bool AllowGzip = true;
     bool AllowHeaderFolding = true;
     int MaxUrlLen = 2000;
-    int ReadTimeoutMs = 60000;  // of silence, in connecting, sending and receiving
+    int ReadTimeoutMs = 60000;                         // of silence, in connecting, sending and receiving
+    const char* timeoutProperty = "Http.ReadTimeout";  // as the application knows it
     bool FollowRedirects = true;
     StringBuffer RedirectVerb;      // of a full request after status 302; empty: the same
     int UnavailableRetryCount = 0;  // these two are only stored

@@ -121,6 +121,12 @@ void logMaskedHeader(const char* label, const StringBuffer& header, LogBase& log
     log.LogDataSb(label, shown);
 }
 
+void logErrorBody(const char* label, int status, const StringBuffer& body, LogBase& log) {
+    constexpr unsigned int kMostLogged = 8192;
+    if (status >= 400 && body.getSize() > 0 && (body.getSize() <= kMostLogged || log.m_verboseLogging))
+        log.LogData(label, body.getString());  // also from a secure buffer: a refusal has no secret
+}
+
 void logSecretLength(const char* label, unsigned int numBytes, LogBase& log) {
     StringBuffer shown("(");
     shown.append(numBytes);

@@ -13,14 +13,20 @@ static constexpr const char* kNames[ServiceHosts::kNumServices] = {
     "aliyuncs.com",
     "accounts.google.com",
     "www.googleapis.com",
+    // These are as each provider's documentation or own client has it. Others may need UseBasicAuth.
     "google.com",
-    // The remaining rows get a provider only by its published documentation.
+    "wix.com wixapis.com",
+    "",
+    "ebay.com fitbit.com intuit.com zoom.us",
+    "ebay.com fitbit.com intuit.com zoom.us",
+    "intuit.com",
+    "ebay.com",
 };
 static std::atomic<const char*> replaced[ServiceHosts::kNumServices];
 
 static const char* namesOf(ServiceHosts::Service service) {
     const char* const names = replaced[service];
-    return names ? names : kNames[service] ? kNames[service] : "";
+    return names ? names : kNames[service];
 }
 
 bool ServiceHosts::isOf(Service service, const char* host) {

@@ -57,6 +57,18 @@ TEST(HttpFramingPeer, CutOffAtAnyByteIsAFailure) {
     }
 }
 
+TEST(HttpFramingPeer, TheLogTellsWhoGaveUp) {
+    const string start = "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf";
+    ScriptedServer server({ScriptedServer::httpResponses({start}), [&](Conversation& peer) {
+                               if (!peer.readHttpMessage().empty()) peer.send(start);
+                               peer.readToEnd();
+                           }});
+    TestClient client;
+    EXPECT_TRUE(!client.get(server.url()) && has(client.logText(), "Socket connection closed.")) << client.logText();
+    client.control.ReadTimeoutMs = 100;
+    EXPECT_TRUE(!client.get(server.url()) && has(client.logText(), "Socket operation timeout.")) << client.logText();
+}
+
 TEST(GunzipOutput, TakesMembersInPiecesOfAnySize) {
     const string packed = gzipped("first ") + gzipped(string(5000, 'x'));
     for (size_t step = 1; step < 20; ++step) {
@@ -113,6 +125,18 @@ TEST(HttpRedirectPeer, SeeOtherBecomesAGetAndLoopsFail) {
     EXPECT_TRUE(client.request.verb.equals("POST") && client.request.get_NumParams() == 1);
     EXPECT_FALSE(client.get(server.url("/loop")));
     EXPECT_EQ(client.status(), 302);
+}
+
+TEST(HttpRedirectPeer, ALocationOfAnotherSchemeIsKeptAndNotFetched) {
+    for (const char* location : {"app://back?code=1", "mailto:a@b.test"}) {
+        ScriptedServer server(
+            ScriptedServer::httpResponses({response("302 Found", "Location: " + string(location) + "\r\n")}));
+        TestClient client;
+        XString target;
+        EXPECT_TRUE(!client.get(server.url()) && client.status() == 302) << client.logText();
+        client.get_FinalRedirectUrl(target);
+        EXPECT_STREQ(target.getUtf8(), location);
+    }
 }
 
 TEST(HttpRequestPeer, BodiesAndOutsideText) {

@@ -7,6 +7,7 @@
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"
 #include "http/auth/ServiceAccountToken.h"
+#include "http/HttpText.h"
 #include "http/rest/ClsRest.h"
 
 static bool failAbout(const char* text, const char* tokenName, LogBase& log) {
@@ -50,7 +51,10 @@ bool _clsTokenHolder::requestToken(ClsSocket& socket, const TokenRequest& reques
     XBurnAfterUsing body;
     if (status < 0 || !readSecretBody(*rest, body, progress, m_log))
         return failAbout("Failed to get the HTTP response for the ", request.tokenName, m_log);
-    if (status != 200) return failWith(m_log, "non-success response status code.");
+    if (status != 200) {
+        logErrorBody("errResponseBody", status, body.getUtf8Sb(), m_log);
+        return failWith(m_log, "non-success response status code.");
+    }
     int lifetime = 0;
     if (!readAccessToken(body.getUtf8Sb(), m_accessToken, lifetime, m_log)) return false;
     m_lifetime = lifetime;

@@ -37,6 +37,13 @@ bool parseChunkSize(std::string_view line, int64_t& size) {
     return at > first && (at == line.size() || line[at] == ';' || line[at] == ' ' || line[at] == '\t');
 }
 
+// A server that speaks nothing else begins with its settings, on stream 0.
+bool beginsAsHttp2(std::string_view received) {
+    constexpr char kSettings = 4;
+    return received.size() >= 9 && received[0] == 0 && received[3] == kSettings &&
+           received.substr(5, 4) == std::string_view("\0\0\0\0", 4);
+}
+
 bool announcesClose(const HttpResult& result) {
     return result.hasConnectionClose() ||
            (result.responseHeader.isHttp10() && !result.responseHeader.listsToken("Connection", "keep-alive"));
@@ -80,13 +87,15 @@ bool HttpConnectionRc::failHeaderRead(const HttpControl& control, OnSilence onSi
     readHeaderFailed = true;
     noteLoss(params);
     if (params.hasOnlyTimeout()) {
-        StringBuffer message;
+        StringBuffer message, hint;
         message.append_d("The server did not respond in %d milliseconds.", control.ReadTimeoutMs);
         log.LogError(message.getString());
-        log.LogError("Try increasing the value of your Http.ReadTimeout property.");
+        hint.append3("Try increasing the value of your ", control.timeoutProperty, " property.");
+        log.LogError(hint.getString());
         if (onSilence == kStayOpenOnSilence) return false;
     } else {
         log.LogError("Failed to read response header.");
+        params.logSocketResults("readResponseHeader", log);
     }
     quickCloseHttpConnection(params.m_progressMonitor, log, true);
     StringBuffer first, shown;
@@ -94,7 +103,7 @@ bool HttpConnectionRc::failHeaderRead(const HttpControl& control, OnSilence onSi
     first.replaceNullsWithSpaces();
     MimeField::appendMaskedHeader(first.getString(), shown);
     if (shown.getSize() > 0) log.LogDataQP_sb("receivedBytesQP", shown);
-    if (first.containsSubstring("Unexpected HTTP/1.x request"))
+    if (first.containsSubstring("Unexpected HTTP/1.x request") || beginsAsHttp2({unread(), numUnread()}))
         log.LogInfo("This server or URL expects an HTTP/2 request.  Zelvane does not yet support HTTP/2.");
     dropReceived();
     return false;
@@ -344,7 +353,10 @@ bool HttpConnectionRc::readResponseBody(const HttpControl& control, const HttpRe
         if (status < 300 || announcesClose(result))
             ok = reader.readUntilClose(announcesClose(result) || header.isEventStream());
     }
-    if (!ok) quickCloseHttpConnection(monitor, log, true);
+    if (!ok) {
+        params.logSocketResults("readResponseBody", log);
+        quickCloseHttpConnection(monitor, log, true);
+    }
     return ok;
 }
 

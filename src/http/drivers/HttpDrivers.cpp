@@ -6,6 +6,7 @@
 #include "http/client/_clsHttp.h"
 #include "http/connection/HttpBodyTarget.h"
 #include "http/drivers/HttpPasses.h"
+#include "http/HttpText.h"
 #include "http/request/_zvHttpRequest.h"
 #include "net/url/UrlObject.h"
 
@@ -21,10 +22,12 @@ bool unpack(HttpBodyTarget& target, const HttpCall& call) {
                                                           call.params.m_progressMonitor, call.log);
 }
 
-void logAsText(const char* label, const DataBuffer& body, LogBase& log) {
+void logErrorBody(const char* label, const DataBuffer& body, const HttpCall& call) {
+    const int status = call.result.getStatusCode();
+    if (status < 400) return;
     StringBuffer text;
     text.append(body);
-    if (text.getSize() > 0) log.LogDataSb(label, text);
+    logErrorBody(label, status, text, call.log);
 }
 
 class QuickPasses : public HttpPasses {
@@ -51,7 +54,11 @@ class QuickPasses : public HttpPasses {
         m_url = &m_redirected;
         return m_redirected.loadUrlUtf8(url.getString(), m_call.log);
     }
-    bool decodeFinalResponse() override { return unpack(m_target, m_call); }
+    bool decodeFinalResponse() override {
+        if (!unpack(m_target, m_call)) return false;
+        if (const DataBuffer* body = m_target.memory()) logErrorBody("errResponseBody", *body, m_call);
+        return true;
+    }
 
     const UrlObject* m_url;
     UrlObject m_redirected;
@@ -98,10 +105,8 @@ class FullPasses : public HttpPasses {
     }
 
     bool decodeFinalResponse() override {
-        constexpr unsigned int kMostLogged = 8192;
         if (!unpack(m_target, m_call)) return failWith(m_call.log, "Failed to ungzip response body.");
-        if (m_call.result.getStatusCode() >= 400 && (m_body.getSize() <= kMostLogged || m_call.log.m_verboseLogging))
-            logAsText("errResponseBody3", m_body, m_call.log);
+        logErrorBody("errResponseBody3", m_body, m_call);
         return true;
     }
 
@@ -189,7 +194,11 @@ bool HttpConnectionRc::downloadTo(const UrlObject& url, int64_t resumePoint, Htt
                                 target, pool, call)
                         .run();
     call.control.ResumePoint = 0;
-    logAsText("errResponseBody2", target.errorBody, call.log);
+    if (resumePoint > 0 && call.result.getStatusCode() == 416)
+        call.log.LogError("The server has nothing to add: the local file is whole already, or a different one.");
+    StringBuffer error;
+    error.append(target.errorBody);
+    if (error.getSize() > 0) call.log.LogDataSb("errResponseBody2", error);
     return ok || failWith(call.log, "a_httpDownload failed.");
 }
 

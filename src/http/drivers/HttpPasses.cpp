@@ -205,6 +205,10 @@ HttpPasses::Next HttpPasses::followRedirect() {
     if (!control.FollowRedirects || StringBuffer(verb()).equalsIgnoreCase("HEAD")) return kDone;
 
     UrlObject url;
+    if (hasUrl && !next.beginsWithIgnoreCase("http://") && !next.beginsWithIgnoreCase("https://")) {
+        log.LogError("The redirect leads to a URL that isn't for HTTP. FinalRedirectUrl has it.");
+        return kRefused;
+    }
     if (!hasUrl || !url.loadUrlUtf8(next.getString(), log)) {
         if (m_rules.failsUnanswered) {
             log.LogError(hasUrl ? "Invalid redirect URL." : "Failed to get redirect location.");

@@ -125,6 +125,7 @@ void ClsOAuth2::appendCodeChallenge(const OAuth2Flow& flow, StringBuffer& url) {
 }
 
 bool ClsOAuth2::buildAuthorizationUrl(const OAuth2Flow& flow, StringBuffer& url) {
+    if (m_authorizationEndpoint.isEmpty()) m_log.LogError("Warning: the AuthorizationEndpoint property is empty.");
     const bool hasOwnNames = isEndpointOf(ServiceHosts::kJsonExchange, m_authorizationEndpoint);
     if (m_responseType.isEmpty()) m_responseType.setFromUtf8("code");
     url.setString(m_authorizationEndpoint.getUtf8());

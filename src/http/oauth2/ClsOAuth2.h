@@ -114,9 +114,10 @@ class ClsOAuth2 : public _clsAuth {
     bool restConnect(const XString& endpoint, ClsRest& rest, ProgressEvent* progress, LogBase& log);
     bool asksForTokensByGet() const;
     void addExchangeParams(const OAuth2Flow& flow, const StringBuffer& code, ClsRest& rest);
-    void makeExchangeJson(const StringBuffer& code, StringBuffer& out) const;
+    void makeTokenJson(const char* grantType, const char* name, const char* value, StringBuffer& out) const;
     void _logQueryParam(const char* name, const char* value);
     void addRefreshParams(ClsRest& rest);
+    bool sendRefresh(ClsRest& rest, XString& answer, ProgressEvent* progress);
     State judgeExchange(const ClsRest& rest);
     enum AnswerKind { kTokens, kOtherShape, kNoToken };  // the second is for the application to read
     AnswerKind setAccessTokenFromResponse(const ClsRest& rest);

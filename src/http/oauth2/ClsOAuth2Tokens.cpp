@@ -180,12 +180,12 @@ void ClsOAuth2::addExchangeParams(const OAuth2Flow& flow, const StringBuffer& co
     }
 }
 
-void ClsOAuth2::makeExchangeJson(const StringBuffer& code, StringBuffer& out) const {
+void ClsOAuth2::makeTokenJson(const char* grantType, const char* name, const char* value, StringBuffer& out) const {
     out.append("{");
-    out.appendJsonMember(false, "grant_type", "authorization_code");
+    out.appendJsonMember(false, "grant_type", grantType);
     out.appendJsonMember(true, "client_id", m_clientId.getUtf8());
     out.appendJsonMember(true, "client_secret", m_clientSecret.getUtf8());
-    out.appendJsonMember(true, "code", code.getString());
+    out.appendJsonMember(true, name, value);
     out.append("}");
 }
 
@@ -197,8 +197,11 @@ bool ClsOAuth2::sendExchange(const OAuth2Flow& flow, const StringBuffer& code, c
         CritSecExitor lock(this);
         if (m_flow != &flow) return false;
         byGet = asksForTokensByGet();
-        isEndpointOf(ServiceHosts::kJsonExchange, endpoint) ? makeExchangeJson(code, json.getUtf8Sb_rw())
-                                                            : addExchangeParams(flow, code, rest);
+        if (isEndpointOf(ServiceHosts::kJsonExchange, endpoint)) {
+            makeTokenJson("authorization_code", "code", code.getString(), json.getUtf8Sb_rw());
+        } else {
+            addExchangeParams(flow, code, rest);
+        }
     }
     OAuth2ProgressEvent progress(flow.cancelled);
     XString path;
@@ -259,12 +262,6 @@ ClsOAuth2::State ClsOAuth2::exchangeCodeForToken(const OAuth2Flow& flow, const S
 // ---- The refresh ----
 
 void ClsOAuth2::addRefreshParams(ClsRest& rest) {
-    for (int i = 0; i < m_refreshHeaders.getNumParams(); ++i) {
-        StringBuffer name, value;
-        m_refreshHeaders.getParamByIndex(i, name, value);
-        rest.addHeader(name.getString(), value.getString());
-    }
-    if (m_log.m_verboseLogging) m_log.LogDataX("client_id", m_clientId);
     rest.addQueryParam("refresh_token", m_refreshToken.getUtf8());
     if (!m_log.hasOption("OAUTH2_REFRESH_NO_SCOPE"))
         rest.addQueryParam("scope",
@@ -278,27 +275,45 @@ void ClsOAuth2::addRefreshParams(ClsRest& rest) {
     if (!m_clientSecret.isEmpty()) rest.addQueryParam("client_secret", m_clientSecret.getUtf8());
 }
 
+// A refresh token may be good for one use only, so a POST isn't repeated.
+bool ClsOAuth2::sendRefresh(ClsRest& rest, XString& answer, ProgressEvent* progress) {
+    for (int i = 0; i < m_refreshHeaders.getNumParams(); ++i) {
+        StringBuffer name, value;
+        m_refreshHeaders.getParamByIndex(i, name, value);
+        rest.addHeader(name.getString(), value.getString());
+    }
+    if (m_log.m_verboseLogging) m_log.LogDataX("client_id", m_clientId);
+    XString path;
+    getPathWithQuery(m_tokenEndpoint, path);
+    if (isEndpointOf(ServiceHosts::kJsonExchange, m_tokenEndpoint)) {
+        XBurnAfterUsing json;
+        makeTokenJson("refresh_token", "refresh_token", m_refreshToken.getUtf8(), json.getUtf8Sb_rw());
+        return rest.addHeader("Content-Type", "application/json") &&
+               rest.SendReqStringBody(XString("POST"), path, json, progress) &&
+               rest.ReadRespBodyString(answer, progress);
+    }
+    addRefreshParams(rest);
+    if (asksForTokensByGet()) return rest.FullRequestNoBody(XString("GET"), path, answer, progress);
+    return rest.SendReqFormUrlEncoded(XString("POST"), path, progress) && rest.ReadRespBodyString(answer, progress);
+}
+
 bool ClsOAuth2::RefreshAccessToken(ProgressEvent* progress) {
     MethodCall call(*this, "RefreshAccessToken");
     const Owned<ClsRest> rest(newRest());
     if (!rest) return false;
     if (!restConnect(m_tokenEndpoint, *rest, progress, m_log))
         return call.ends(failWith(m_log, "Failed to connect to token endpoint."));
-    addRefreshParams(*rest);
-    XString path;
-    getPathWithQuery(m_tokenEndpoint, path);
     XBurnAfterUsing answer;
-    // A refresh token may be good for one use only, so a POST isn't repeated.
-    const bool answered = asksForTokensByGet() ? rest->FullRequestNoBody(XString("GET"), path, answer, progress)
-                                               : rest->SendReqFormUrlEncoded(XString("POST"), path, progress) &&
-                                                     rest->ReadRespBodyString(answer, progress);
-    if (!answered) {
+    if (!sendRefresh(*rest, answer, progress)) {
         XString reason;
         rest->get_LastErrorText(reason);
         m_log.LogDataX("restLog", reason);
         return call.ends(failWith(m_log, "HTTP POST to token endpoint failed."));
     }
-    m_log.LogDataLong("responseStatusCode", rest->get_ResponseStatusCode());
+    const int status = rest->get_ResponseStatusCode();
+    m_log.LogDataLong("responseStatusCode", status);
     m_accessTokenResponse.copyFromX(answer);
-    return call.ends(setAccessTokenFromResponse(*rest) == kTokens);
+    if (setAccessTokenFromResponse(*rest) == kTokens) return call.ends(true);
+    logErrorBody("errResponseBody", status, answer.getUtf8Sb(), m_log);
+    return call.ends(failWith(m_log, "The answer has no access token. AccessTokenResponse has its text."));
 }

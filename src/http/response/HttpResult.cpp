@@ -65,6 +65,13 @@ bool HttpResult::getRedirectUrl(const StringBuffer& currentUrl, StringBuffer& lo
     return false;
 }
 
+// As in mailto:joe@example.com. What goes on with a digit may be a host and a port.
+static bool hasScheme(const char* url) {
+    constexpr char kLetters[] = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+    const size_t length = strspn(url, kLetters) ? strcspn(url, ":/?#%@") : 0;
+    return url[length] == ':' && length > 0 && !(url[length + 1] >= '0' && url[length + 1] <= '9');
+}
+
 void HttpResult::newLocationUtf8(const StringBuffer& currentUrl, const StringBuffer& location, StringBuffer& out,
                                  LogBase& log) {
     LogContextExitor context(log, "newLocation");
@@ -73,7 +80,7 @@ void HttpResult::newLocationUtf8(const StringBuffer& currentUrl, const StringBuf
     out.clear();
     if (location.beginsWith("//")) {
         out.append2(currentUrl.beginsWithIgnoreCase("https:") ? "https:" : "http:", location.getString());
-    } else if (location.beginsWithIgnoreCase("http://") || location.beginsWithIgnoreCase("https://")) {
+    } else if (hasScheme(location.getString())) {
         out.append(location);
     } else if (location.charAt(0) != '/') {
         LogNull quiet;

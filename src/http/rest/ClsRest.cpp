@@ -17,6 +17,7 @@ ClsRest::ClsRest() : m_connection(HttpConnectionRc::createNewObject()) {
     constexpr int kClassId = 41, kIdleTimeoutMs = 30000;
     m_clsType = kClassId;
     m_control.ReadTimeoutMs = kIdleTimeoutMs;
+    m_control.timeoutProperty = "IdleTimeoutMs";
     m_fields.m_control.m_httpHeader = true;
     if (m_connection) m_connection->incRefCount();
 }

@@ -33,6 +33,7 @@ class ClsUpload::Job : public _clsTls, private BodyWatcher {
         m_control.FollowRedirects = false;
         m_control.percentDoneOnReceive = false;
         m_control.ReadTimeoutMs = owner.m_idleTimeoutMs;
+        m_control.timeoutProperty = "IdleTimeoutMs";
         m_control.Login.copyFromX(owner.m_login);
         XBurnAfterUsing password;
         owner.get_Password(password);

@@ -99,6 +99,7 @@ TEST(SlowSignInPeer, TokenObjects) {
     EXPECT_EQ(payloadOf(request), "client_id=c&client_secret=s%26&resource=r&grant_type=client_credentials");
     EXPECT_FALSE(azure.ObtainAccessToken(*socket, nullptr) || azure.get_Valid() ||
                  azure.get_NumSecondsRemaining() != 0);
+    EXPECT_TRUE(has(lastErrorText(azure), R"(errResponseBody: {"access_token":"no"})"));
     EXPECT_EQ(get(azure, &ClsAuthAzureAD::get_AccessToken), "");
 }
 

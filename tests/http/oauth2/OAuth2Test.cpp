@@ -1,6 +1,7 @@
 #include "crypto/hash/_zvHash.h"
 #include "http/ClientSupport.h"
 #include "http/oauth2/ClsOAuth2.h"
+#include "http/ServiceHosts.h"
 
 namespace {
 
@@ -83,6 +84,7 @@ TEST(OAuth2, CodeFlowWithPkceThenRefresh) {
         EXPECT_FALSE(has(shown, hidden)) << hidden;
 
     EXPECT_TRUE(!f.oauth->RefreshAccessToken(nullptr) && f.tokens() == "secret1,r1");
+    EXPECT_TRUE(has(lastErrorText(*f.oauth), R"({"error":"busy"})"));
     f.oauth->put_UseBasicAuth(true);
     f.oauth->put_UncommonOptions(X("EXCHANGE_CODE_FOR_TOKEN_USING_GET,OAUTH2_REFRESH_NO_SCOPE"));
     EXPECT_TRUE(f.oauth->RefreshAccessToken(nullptr) && f.tokens() == "a2,r1") << lastErrorText(*f.oauth);
@@ -113,6 +115,41 @@ TEST(OAuth2, AnswersOfTheTokenEndpoint) {
         EXPECT_EQ(f.oauth->get_AuthFlowState(), c.state) << c.answer << f.info();
         EXPECT_EQ(f.tokens(), c.tokens);
         EXPECT_FALSE(has(f.info(), "secretcode") || has(f.info(), "sesame"));
+    }
+}
+
+TEST(OAuth2, ProvidersWithOtherRequests) {
+    const struct {
+        ServiceHosts::Service service;
+        string exchange, refresh;
+    } cases[] = {
+        {ServiceHosts::kJsonExchange,
+         R"({"grant_type":"authorization_code","client_id":"app","client_secret":"sesame","code":"secretcode"})",
+         R"({"grant_type":"refresh_token","client_id":"app","client_secret":"sesame","refresh_token":"r"})"},
+        {ServiceHosts::kBasicExchange, "code=secretcode&redirect_uri=*&scope=&grant_type=authorization_code",
+         "refresh_token=r&scope=&grant_type=refresh_token&client_id=app&client_secret=sesame"},
+        {ServiceHosts::kBasicRefresh,
+         "code=secretcode&client_id=app&client_secret=sesame&redirect_uri=*&scope=&grant_type=authorization_code",
+         "refresh_token=r&scope=&grant_type=refresh_token"},
+        {ServiceHosts::kExchangeWithoutScope,
+         "code=secretcode&client_id=app&client_secret=sesame&redirect_uri=*&grant_type=authorization_code",
+         "refresh_token=r&scope=&grant_type=refresh_token&client_id=app&client_secret=sesame"},
+        {ServiceHosts::kRefreshWithScope,
+         "code=secretcode&client_id=app&client_secret=sesame&redirect_uri=*&scope=&grant_type=authorization_code",
+         "refresh_token=r&scope=a%20b&grant_type=refresh_token&client_id=app&client_secret=sesame"},
+    };
+    for (const auto& c : cases) {
+        ServiceHosts::replace(c.service, "127.0.0.1");
+        const string granted = json(R"({"access_token":"a","refresh_token":"r"})");
+        Flow f({granted, granted});
+        f.oauth->put_Scope(X("a b"));
+        f.start();
+        f.redirect(f.grant);
+        EXPECT_TRUE(f.oauth->RefreshAccessToken(nullptr)) << lastErrorText(*f.oauth);
+        ServiceHosts::replace(c.service, nullptr);
+        EXPECT_TRUE(X(payloadOf(f.provider.received(0))).getUtf8Sb().matches(c.exchange.c_str(), true))
+            << f.provider.received(0);
+        EXPECT_EQ(payloadOf(f.provider.received(1)), c.refresh);
     }
 }
 
