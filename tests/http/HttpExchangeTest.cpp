@@ -52,6 +52,10 @@ TEST(HttpRequestModel, ParametersInAnUnknownCharsetStayUtf8) {
         request.getUrlEncodedParams(text);
         EXPECT_STREQ(text.getString(), "a=%C3%A9") << charset;
     }
+    LogNull log;
+    _zvHttpRequest request;
+    EXPECT_TRUE(request.loadBodyFromString(XString("é"), "no-such-charset", log));
+    EXPECT_TRUE(request.reqData.altBody.equals2("é", 2));
 }
 
 TEST(HttpPoolPeer, EvictsTheLeastRecentlyUsedAndNeverServesTlsInTheClear) {

@@ -200,7 +200,8 @@ void _zvHttpRequest::setAltBody(const char* text) {
 
 bool _zvHttpRequest::loadBodyFromString(const XString& text, const char* charsetName, LogBase& log) {
     _zvCharset target;
-    target.setByName(charsetName);
+    constexpr int kUtf8 = 65001;
+    if (!target.setByName(charsetName)) target.setByCodePage(kUtf8);
     DataBuffer bytes;
     if (!ClsBase::prepInputString(target, text, bytes, false, true, false, log)) return false;
     reqData.altBody.takeData(bytes);

@@ -130,6 +130,8 @@ void ClsRest::dropUnreadResponse(SocketParams& params, LogBase& log) {
     const bool isDropped =
         m_stage == Stage::kAwaitsBody && isSmall &&
         (m_isHead || m_connection->readResponseBody(m_control, m_result, nowhere, true, params, log));
+    if (!isDropped && m_stage != Stage::kIdle)
+        log.LogInfo("Nobody read the last response, so its connection is closed.");
     m_connection->checkCloseConnection(!isDropped, m_result, params.m_progressMonitor, log);
     m_stage = Stage::kIdle;
 }
