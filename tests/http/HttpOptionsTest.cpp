@@ -27,6 +27,11 @@ TEST(HttpLoginPeer, BasicIsNotOfferedInTheClear) {
     client.logIn("joe", "sesame");
     EXPECT_TRUE(client.get(server.url()) && client.send("PUT", server.url()) && client.status() == 401);
     EXPECT_FALSE(has(server.received(), "Authorization"));
+    EXPECT_TRUE(has(client.logText(), "Set the BasicAuth property"));
+    TestClient willing;
+    willing.logIn("joe", "wrong");
+    willing.control.AuthMethod.setString("basic");
+    EXPECT_TRUE(willing.get(server.url()) && has(willing.logText(), "refused the login")) << willing.logText();
 }
 
 TEST(HttpRequestPeer, ARefusedExpectationSparesTheBody) {

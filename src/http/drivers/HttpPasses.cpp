@@ -19,6 +19,7 @@ namespace {
 
 constexpr int kMostPasses = 20;
 constexpr char kChallengeField[] = "WWW-Authenticate";
+constexpr char kRefusedLogin[] = "The server has refused the login name or the password.";
 
 const char* findDigestChallenge(const MimeHeader& fields) {
     for (int i = 0; i < fields.getNumFields(); ++i) {
@@ -123,7 +124,12 @@ bool HttpPasses::computeAuthorization(StringBuffer& value) {
     ProgressMonitor* const monitor = m_call.params.m_progressMonitor;
     XString login, password;
     m_call.control.getLoginFor(m_origin, login, password, log);
-    if (password.isEmpty()) return false;
+    if (password.isEmpty()) {
+        StringBuffer challenge;
+        header.getHeaderFieldUtf8(kChallengeField, challenge);
+        log.LogDataSb("WwwAuthenticate", challenge);
+        return failWith(log, "There is no login name and password for this server.");
+    }
     if (m_sspi.isUnderWay()) return m_sspi.goOn(header, value, log);
 
     if (const char* const challenge = findDigestChallenge(header.fields())) {
@@ -167,7 +173,10 @@ bool HttpPasses::computeAuthorization(StringBuffer& value) {
 HttpPasses::Next HttpPasses::answerChallenge() {
     StringBuffer& value = m_connection->authValue;
     value.secureClear();
-    if (m_login == kAnswered) return kDone;
+    if (m_login == kAnswered) {
+        m_call.log.LogError(kRefusedLogin);
+        return kDone;
+    }
     if (!computeAuthorization(value)) {
         value.secureClear();
         m_call.log.LogError(m_rules.failsUnanswered ? "computeAuthorization failed (2)."
@@ -178,6 +187,12 @@ HttpPasses::Next HttpPasses::answerChallenge() {
     if (value.beginsWith("Basic") && !(m_origin.tls && m_rules.answersBasic)) {
         value.secureClear();
         if (m_origin.tls) return kDone;
+        StringBuffer sent;
+        m_call.result.getLastRequestHeader(sent);
+        if (sent.containsSubstringNoCase("\nAuthorization: Basic ")) {
+            m_call.log.LogError(kRefusedLogin);
+            return kDone;
+        }
         m_call.log.LogError(
             "Cannot automatically choose non-secure Basic authentication for non-SSL/TLS connections...");
         m_call.log.LogError("Set the BasicAuth property to explicitly request Basic authentication.");
