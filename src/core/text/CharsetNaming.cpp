@@ -56,7 +56,10 @@ static const CharsetName* findName(int codePage) {
 
 // Nobody registered "iso8859-2", "cp932", "ms-932" or "x-windows-932", but mail programs write them.
 static int findUnregistered(const char* name) {
-    if (beginsWith(name, "x-")) name += 2;
+    if (beginsWith(name, "x-")) {
+        name += 2;
+        if (const int codePage = findAlias(name)) return codePage;
+    }
     for (const char* family : {"iso8859", "windows", "win", "cp", "ms"}) {
         if (!beginsWith(name, family)) continue;
         const char* const digits = name + strlen(family) + (name[strlen(family)] == '-');

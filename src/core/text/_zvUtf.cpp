@@ -76,10 +76,12 @@ bool _zvUtf::isValidUtf8(const unsigned char* data, unsigned int n, unsigned int
 }
 
 bool _zvUtf::isMostlyUtf8(const unsigned char* data, unsigned int n) {
+    constexpr unsigned int kEnoughToTell = 10000;
     unsigned int sound = 0, stray = 0;
-    for (unsigned int i = 0, length; i < n; i += length) {
-        length = NumUtf8Bytes(data + i, n - i);
+    for (unsigned int i = 0, length; i < n && sound + stray < kEnoughToTell; i += length) {
+        length = 1;
         if (data[i] < 0x80) continue;
+        length = NumUtf8Bytes(data + i, n - i);
         (length > 1 && isLegalUtf8(data + i, length) ? sound : stray) += length;
     }
     return sound > 3 * stray;

@@ -29,6 +29,7 @@ TEST(CharsetNaming, KnowsNamesInAnyForm) {
                           {"x-x-big5", 950},
                           {"ISO8859_2", 28592},
                           {"x-windows-949", 949},
+                          {"x-gbk", 936},
                           {"MS932", 932},
                           {"cp99", 0},
                           {"cp1", 0},
