@@ -441,6 +441,14 @@ std::string nextZoneWord(const char*& p) {
     return std::string(p, strcspn(p, " \t"));
 }
 
+const char* lastWord(const char* text) {
+    const char* word = text;
+    for (const char* p = text; *p; ++p) {
+        if (!isBlank(*p) && (p == text || isBlank(p[-1]))) word = p;
+    }
+    return word;
+}
+
 enum Outcome { kRead, kNothingThere, kNoDate };
 
 // Reads a lower-case text. A reason is logged for what is no date.
@@ -483,6 +491,9 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
     }
 
     p = skipAny(p, " \t-");
+    // C's asctime and the programs that use it write "Nov 6 08:49:37 1994", in UTC, or with a zone before the year.
+    const char* const clock = p[strspn(p, "0123456789")] == ':' ? p : nullptr;
+    if (clock) p = lastWord(p);
     int year = readNumber(p, 6);
     if (isDigit(*p)) return noDate("parseRfc822Date: year string is too long");
     if (year <= 1899) year += year > 49 ? 1900 : 2000;
@@ -494,6 +505,7 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
         return kNoDate;
     }
 
+    if (clock) p = clock;
     int hour = 0, minute = 0, second = 0;
     if (sscanf(p, "%6d:%6d:%6d", &hour, &minute, &second) < 2) return noDate("parseRfc822Date: HH:MM:SS not found");
 
@@ -505,7 +517,8 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
         zone = nextZoneWord(p);
     }
     int offset = 0;
-    if (isDigit(zone[0]) || zone[0] == '-') {
+    const bool isYear = clock && zone.size() == 4 && p == lastWord(p);
+    if (!isYear && (isDigit(zone[0]) || zone[0] == '-')) {
         const char* digits = zone.c_str();
         const bool west = *digits == '-';
         if (west) ++digits;
