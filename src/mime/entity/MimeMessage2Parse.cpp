@@ -90,7 +90,7 @@ bool copyWithCrLf(Text text, StringBuffer& out) {
 }
 
 Text withoutMboxLine(Text text) {
-    if (!beginsWith(text, "From ")) return text;
+    if (!isMboxLine(text)) return text;
     const size_t rest = text.find_first_not_of("\r\n", text.find_first_of("\r\n"));
     return rest == npos ? text : text.substr(rest);
 }

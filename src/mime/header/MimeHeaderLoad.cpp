@@ -189,7 +189,7 @@ void MimeHeader::Loader::readLines() {
         if (lineFeed <= start) lineFeed = std::min(m_header.find('\n', start), m_header.size());
         end = hasCr ? std::min(m_header.substr(0, lineFeed).find('\r', start), lineFeed) : lineFeed;
         const Text line = m_header.substr(start, end - start);
-        if (line.empty() || beginsWith(line, "From ")) continue;
+        if (line.empty() || isMboxLine(line)) continue;
         if (!isBlank(line[0]) && !completeField()) return;
         append(m_pending, line);
     }

@@ -98,6 +98,8 @@ size_t findNoCase(Text text, const char* what);
 inline bool containsNoCase(Text text, const char* what) { return findNoCase(text, what) != npos; }
 
 bool is7bit(Text text);
+// The line that begins a message in an mbox file; "From : a@b.c" is a field.
+inline bool isMboxLine(Text line) { return beginsWith(line, "From ") && !beginsWith(trimmedLeft(line.substr(5)), ":"); }
 bool isUtf8(Text text);
 bool isMostlyUtf8(Text text);
 inline bool isUnicodeText(Text text) { return isUtf8(text) && !contains(text, '\0'); }

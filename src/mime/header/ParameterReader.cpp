@@ -27,11 +27,26 @@ void ParameterReader::readUpTo(char stop, StringBuffer& out) {
     }
 }
 
+// Mailers that forget the quotes still mean "my report.pdf".
+void ParameterReader::readBareFilename(StringBuffer& out) {
+    const size_t end = std::min(m_rest.find(';'), m_rest.size());
+    out.weakClear();
+    append(out, m_rest.substr(0, end));
+    out.trimInsideSpaces();
+    out.trim2();
+    m_rest.remove_prefix(std::min(end + 1, m_rest.size()));
+}
+
 bool ParameterReader::next(StringBuffer& name, StringBuffer& value) {
     while (!m_rest.empty() && (m_rest[0] == ';' || isSpace(m_rest[0]))) m_rest.remove_prefix(1);
     if (findUnquoted(m_rest, '=') == npos) return false;
     readUpTo('=', name);
     m_rest = trimmedLeft(m_rest);
+    const bool isFilename = isOneOf(textOf(name), {"name", "filename"});
+    if (isFilename && !contains(m_rest.substr(0, m_rest.find(';')), '"')) {
+        readBareFilename(value);
+        return true;
+    }
     if (!beginsWith(m_rest, "\"")) {
         readUpTo(';', value);
         return true;

@@ -5,7 +5,7 @@
 class LogBase;
 
 // Reads the parameters of a Content-Type or Content-Disposition value, one after the other. White space counts only
-// inside quotes.
+// inside quotes and file names.
 class ParameterReader {
   public:
     explicit ParameterReader(mimetext::Text parameters) : m_rest(parameters) {}
@@ -16,6 +16,7 @@ class ParameterReader {
 
   private:
     void readQuoted(StringBuffer& out);
+    void readBareFilename(StringBuffer& out);
 
     mimetext::Text m_rest;
 };

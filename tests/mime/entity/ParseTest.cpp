@@ -113,6 +113,12 @@ TEST(MimeParse, BodiesAndTheirCharsets) {
     EXPECT_EQ(outlineOf(Entity(lines("Content-Type: text/plain|| <X-HTML>"))), "text/html[ <X-HTML>]");
 }
 
+TEST(MimeParse, HeadersThatAreNotQuiteRight) {
+    const Entity entity(lines("From : a@x|Content-Disposition: attachment; filename=my report.pdf ; size=1||x"));
+    EXPECT_EQ(entity.field("From"), "a@x");
+    EXPECT_STREQ(entity.getMimeFilename(), "my report.pdf");
+}
+
 TEST(MimeParse, ABodyTellsTheCharsetOfRawHeaders) {
     const char* const types[] = {"text/plain; charset=us-ascii||a|--B|Content-Type: text/plain; charset=\"koi8-r\"",
                                  "text/html||<meta charset=koi8-r>"};

@@ -55,6 +55,7 @@ bool ClsEmail::loadText(const XString& text) {
 }
 
 bool ClsEmail::setFromMimeBytes(DataBuffer& bytes, const char* charset, SystemCerts* unwrapWith, LogBase& log) {
+    dropByteOrderMark(bytes);
     checkRemoveHeaderNulls(bytes, log);
     if (*charset) log.LogData("mimeBytesCharset", charset);
     const int codePage = *charset ? codePageOf(charset) : 0;
@@ -88,7 +89,6 @@ bool ClsEmail::loadEml2(const XString& path, bool unwrap, SystemCerts& certs, Lo
         if (utf8.isIncomplete()) return false;
         bytes.takeData(utf8);
     }
-    dropByteOrderMark(bytes);
     return setFromMimeBytes(bytes, "", unwrap ? &certs : nullptr, log);
 }
 
