@@ -114,7 +114,7 @@ TEST(MimeParse, BodiesAndTheirCharsets) {
 }
 
 TEST(MimeParse, HeadersThatAreNotQuiteRight) {
-    const Entity entity(lines("From : a@x|Content-Disposition: attachment; filename=my report.pdf ; size=1||x"));
+    Entity entity(lines("From : a@x|Content-Disposition: attachment; filename=my report.pdf ; size=1||x"));
     EXPECT_EQ(entity.field("From"), "a@x");
     EXPECT_STREQ(entity.getMimeFilename(), "my report.pdf");
 }
