@@ -321,7 +321,10 @@ bool MimeMessage2::Parser::guessCharset(MimeMessage2& entity) {
     const int claimed = entity.getCharsetCodePage();
     if (isUtf8(body) || (claimed == kUtf8 && isMostlyUtf8(body)))
         return claimed != kUsAscii || entity.setCharset("utf-8", m_log);
-    return convertBody(entity, entity.getHeaderDetectedCP()) ||
+    StringBuffer declared;
+    if (beginsWith(body, "<?xml")) entity.m_body.getXmlCharset(declared);
+    return (declared.getSize() && convertBody(entity, codePageOf(textOf(declared)))) ||
+           convertBody(entity, entity.getHeaderDetectedCP()) ||
            convertBody(entity, codePageOf(textOf(m_charsetClue))) || convertBody(entity, kWindows1252) ||
            convertBody(entity, kLatin1) || !entity.m_body.isIncomplete();
 }

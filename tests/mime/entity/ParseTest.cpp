@@ -84,6 +84,8 @@ TEST(MimeParse, BodiesAndTheirCharsets) {
         {"text/plain; charset=us-ascii", "8bit", "я", "я", "utf-8"},
         {"text/plain; charset=utf-8", "8bit", "\xE9", "é", "windows-1252"},
         {"text/plain; charset=utf-8", "8bit", "éé\xC3", "éé\xC3", "utf-8"},
+        {"text/xml", "8bit", "<?xml version='1.0' encoding='koi8-r'?><a>\xD1</a>",
+         "<?xml version='1.0' encoding='koi8-r'?><a>я</a>", "koi8-r"},
         {"text/plain; charset=nosuch", "base64", "6Q==", "é", "windows-1252"},
         {"text/plain; charset=iso-8859-1", "base64", "k2E=", "“a", "windows-1252"},
         {"text/plain; charset=iso-8859-1", "quoted-printable", "=93a", "“a", "windows-1252"},
