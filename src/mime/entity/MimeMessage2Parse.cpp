@@ -131,6 +131,7 @@ class MimeMessage2::Parser {
     bool parseParts(MimeMessage2& entity, PartSplitter& splitter, Form form, int level);
     bool parseLeaf(MimeMessage2& entity, Text body);
     bool decodeBody(MimeMessage2& entity, Text body, bool isText);
+    bool relabel(MimeMessage2& entity, const char* charset);
     bool convertBody(MimeMessage2& entity, int codePage);
     bool guessCharset(MimeMessage2& entity);
     void preferWindows1252(MimeMessage2& entity);
@@ -302,6 +303,14 @@ void MimeMessage2::keepBodyAsBytes() {
     m_charset.clear();
 }
 
+// Changes nothing else about the text: one that didn't claim to be flowed doesn't now.
+bool MimeMessage2::Parser::relabel(MimeMessage2& entity, const char* charset) {
+    StringBuffer format;
+    if (!*entity.getContentType()) entity.setContentType("text/plain", false, m_log);
+    if (!entity.m_header.getSubFieldUtf8("Content-Type", "format", format)) entity.m_contentType.m_formatFlowed = false;
+    return entity.setCharset(charset, m_log);
+}
+
 // The label lets the writer give the same bytes back.
 bool MimeMessage2::Parser::convertBody(MimeMessage2& entity, int codePage) {
     DataBuffer utf8;
@@ -311,7 +320,7 @@ bool MimeMessage2::Parser::convertBody(MimeMessage2& entity, int codePage) {
     _zvCharset charset;
     charset.setByCodePage(codePage);
     entity.m_body.takeData(utf8);
-    return entity.setCharset(charset.getName(), m_log);
+    return relabel(entity, charset.getName());
 }
 
 // For text that names no charset, or claims to be ASCII or UTF-8 and isn't.
@@ -320,7 +329,7 @@ bool MimeMessage2::Parser::guessCharset(MimeMessage2& entity) {
     if (is7bit(body) || contains(body, '\0')) return true;
     const int claimed = entity.getCharsetCodePage();
     if (isUtf8(body) || (claimed == kUtf8 && isMostlyUtf8(body)))
-        return claimed != kUsAscii || entity.setCharset("utf-8", m_log);
+        return claimed != kUsAscii || relabel(entity, "utf-8");
     StringBuffer declared;
     if (beginsWith(body, "<?xml")) entity.m_body.getXmlCharset(declared);
     return (declared.getSize() && convertBody(entity, codePageOf(textOf(declared)))) ||
@@ -352,7 +361,7 @@ bool MimeMessage2::Parser::decodeBody(MimeMessage2& entity, Text body, bool isTe
                                       m_sourceIsUtf8, &relabelled, m_log)) {
         return false;
     }
-    if (relabelled) entity.setCharset("windows-1252", m_log);
+    if (relabelled) relabel(entity, "windows-1252");
     if (isText && !m_sourceIsUtf8 && codePage == kLatin1) preferWindows1252(entity);
     return !guesses || guessCharset(entity);
 }

@@ -115,6 +115,18 @@ TEST(MimeParse, BodiesAndTheirCharsets) {
     EXPECT_EQ(outlineOf(Entity(lines("Content-Type: text/plain|| <X-HTML>"))), "text/html[ <X-HTML>]");
 }
 
+TEST(MimeParse, TextsWithoutATypeKeepTheirBytes) {
+    for (const std::string header : {"", "Content-Type: text/plain|", "Content-Type: text/html; charset=us-ascii|"}) {
+        const std::string mime = mimeOf(Entity(lines("A: 1|" + header + "|Gr\xFC\xDF" + "e")));
+        EXPECT_NE(mime.find("\r\n\r\nGr\xFC\xDF"
+                            "e"),
+                  std::string::npos)
+            << mime;
+        EXPECT_NE(mime.find("Content-Type: text/"), std::string::npos) << mime;
+        EXPECT_EQ(mime.find("flowed"), std::string::npos) << mime;
+    }
+}
+
 TEST(MimeParse, HeadersThatAreNotQuiteRight) {
     Entity entity(lines("From : a@x|Content-Disposition: attachment; filename=my report.pdf ; size=1||x"));
     EXPECT_EQ(entity.field("From"), "a@x");
