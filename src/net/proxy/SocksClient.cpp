@@ -124,7 +124,8 @@ bool SocksExchange::chooseMethod() {
         !receive(choice, sizeof choice, "Failed to receive method-select reply from SOCKS5 server."))
         return false;
     if (choice[1] != socks::kNoLogin && choice[1] != socks::kPassword)
-        return fail("No acceptable SOCKS5 methods", "method", choice[1]);
+        return fail(choice[0] == 5 ? "No acceptable SOCKS5 methods" : "The proxy's answer is not one of SOCKS5.",
+                    "method", choice[1]);
     if (m_log.m_verboseLogging) {
         m_log.LogInfo(choice[1] == socks::kNoLogin ? "SOCKS5 server is allowing no authentication."
                                                    : "SOCKS5 server selected username/password authentication.");

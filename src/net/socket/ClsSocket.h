@@ -290,7 +290,8 @@ class ClsSocket : public _clsTls {
     bool checkRecreate(bool keepSshTunnel, ProgressMonitor* monitor, LogBase& log);
     void checkDeleteDisconnected(bool knownClosed, LogBase& log);
     void applyOptions(Socket2& connection, LogBase& log);
-    unsigned int answerWaitMs() const;  // while connecting
+    unsigned int answerWaitMs() const;     // while connecting
+    unsigned int handshakeWaitMs() const;  // on a connection that exists
     unsigned int readIdleMs() const { return static_cast<unsigned int>(m_settings.maxReadIdleMs); }
     unsigned int sendIdleMs() const { return static_cast<unsigned int>(m_settings.maxSendIdleMs); }
     unsigned int receivePacketSize() const;

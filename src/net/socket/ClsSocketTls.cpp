@@ -3,6 +3,8 @@
 #include "core/log/DataLog.h"
 #include "net/socket/ClsSocketCall.h"
 
+unsigned int ClsSocket::handshakeWaitMs() const { return sendIdleMs() ? sendIdleMs() : answerWaitMs(); }
+
 bool ClsSocket::ConvertToSsl(ProgressEvent* event) {
     Call call(*this, "ConvertToSsl", event);
     const BusyFlag reading(call->m_readInProgress);
@@ -13,7 +15,7 @@ bool ClsSocket::ConvertToSsl(ProgressEvent* event) {
         reason = kNotConnected;
         return call.fail("No connection is established (2)");
     }
-    const bool ok = held->convertToTls("", *call, call->sendIdleMs(), call.params, call.log);
+    const bool ok = held->convertToTls("", *call, call->handshakeWaitMs(), call.params, call.log);
     if (!ok) reason = failReasonOf(call.params, kOtherFailure);
     return call.finish(ok);
 }
@@ -42,7 +44,7 @@ bool ClsSocket::TlsRenegotiate(ProgressEvent* event) {
     }
     const unsigned char mark = '-';
     if (DataLog* const kept = call->sessionLog()) kept->append2("Renegotiate", &mark, 1, 0);
-    if (held->tlsRenegotiate(*call, call->sendIdleMs(), call.log, call.params)) return call.finish(true);
+    if (held->tlsRenegotiate(*call, call->handshakeWaitMs(), call.log, call.params)) return call.finish(true);
     reason = failReasonOf(call.params, kOtherFailure);
     call->checkDeleteDisconnected(false, call.log);
     return call.finish(false);

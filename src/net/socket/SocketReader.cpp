@@ -153,7 +153,10 @@ static unsigned int wholeCharacters(const unsigned char* bytes, unsigned int n, 
 bool SocketReader::decode(const unsigned char* bytes, unsigned int n, XString& out) {
     const auto* const text = reinterpret_cast<const char*>(bytes);
     if (n == 0) return true;
-    if (isAnsi()) return out.appendAnsiN(text, static_cast<unsigned int>(strnlen(text, n)));
+    if (isAnsi()) {
+        if (*text == 0) m_log.LogError("Failed to interpret received bytes as ANSI characters.");
+        return out.appendAnsiN(text, static_cast<unsigned int>(strnlen(text, n)));
+    }
     if (isUtf8()) return out.appendUtf8N(text, static_cast<unsigned int>(strnlen(text, n)));
     XString converted;
     converted.appendFromEncodingN(bytes, n, m_settings.charset.getUtf8());

@@ -337,7 +337,7 @@ bool ZelvaneSocket::terminateConnection(bool skipFin, unsigned int maxWaitMs, Pr
     bool clean = true;
     if (const Use use(*this); use && !wasListening && !skipFin && !m_finSent.exchange(true)) {
         const NetError error = NetSystem::shutdown(use.handle(), NetSystem::kSending);
-        if (error) {
+        if (error && log.m_verboseLogging) {  // the peer was faster
             log.LogError("error on socket shutdown.");
             reportSocketError(error, nullptr, log);
         }

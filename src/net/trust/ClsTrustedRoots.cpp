@@ -77,7 +77,9 @@ bool ClsTrustedRoots::loadCaCertsPem(const XString& path, ProgressMonitor* monit
     if (!bundle.loadFromFile(path, &log)) return false;
     UnparsedCert next;
     for (const char* text = bundle.getString();;) {
+        const bool isFirst = text == bundle.getString();
         const UnparsedCert::Outcome outcome = next.readNextPem(text, log);
+        if (outcome == UnparsedCert::kNoMore && isFirst) log.LogError("The file has no certificate in PEM format.");
         if (outcome != UnparsedCert::kRead) return outcome == UnparsedCert::kNoMore;
         if (!addTrustedRoot(next.m_subjectDN, next.m_der, monitor, log)) return false;
     }

@@ -22,6 +22,7 @@ static SharedCertChain* buildFromPrimary(CertificateHolder* primary, SystemCerts
     owner.m_object = primary;
     if (primary) return buildFrom(primary->getCertPtr(log), repository, log);
     log.LogError("No primary certificate found.");
+    log.LogInfo("None of the certificates came with its private key.");
     return nullptr;
 }
 

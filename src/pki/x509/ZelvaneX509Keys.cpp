@@ -111,6 +111,7 @@ bool ZelvaneX509::matchesPinSet(const XString& pinSet, LogBase& log) const {
         logDetail("spki_pinning_match", pin);
         return true;
     }
+    if (!log.m_verboseTls) log.LogDataSb("server_spki_fingerprint", fingerprint);
     return failWith(log, "No SPKI pinning match found.");
 }
 

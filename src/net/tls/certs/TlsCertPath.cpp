@@ -6,6 +6,7 @@
 #include "core/containers/_zvStringTable.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
+#include "core/time/ZelvaneSysTime.h"
 #include "net/tls/certs/TlsCertificates.h"
 #include "net/tls/certs/TlsCertNames.h"
 #include "net/tls/TlsRef.h"
@@ -55,6 +56,12 @@ bool hasUnknownCriticalExtension(const ZelvaneX509& cert) {
                                          "2.16.840.1.113730.1.1",  // the old certificate type
                                          nullptr};
     return cert.hasCriticalExtensionBeside(kKnown);
+}
+
+bool isNotValidYet(const ZelvaneX509& cert, LogBase& log) {
+    ZelvaneSysTime start, now;
+    now.getCurrentGmt();
+    return cert.get_Valid_To_or_From_UTC(true, start, log) && start.toUnixTime_gmt64() > now.toUnixTime_gmt64();
 }
 
 // Searches depth first, from the peer's own certificate up.
@@ -129,7 +136,9 @@ bool PathSearch::run() {
     m_log.LogError(m_error);
     if (m_errorTag && !strcmp(m_errorTag, "issuerDN_notFound"))
         m_log.LogInfo(
-            "No trusted root leads to it. Activate the root of your own authority with a TrustedRoots object.");
+            ZvSettings::m_trustSystemCaRoots
+                ? "No trusted root leads to it. Activate the root of your own authority with a TrustedRoots object."
+                : "No activated root leads to it, and TrustSystemCaRoots of the TrustedRoots class is false.");
     return false;
 }
 
@@ -150,7 +159,11 @@ bool PathSearch::reachesRoot(const Link& link) {
                        "subjectDN", cert);
     }
     const bool mayExpire = isLeaf || !isRoot || m_log.hasOption("CheckTrustAnchorExpiration");
-    if (mayExpire && cert.isCertExpired(m_quiet)) return deadEnd("Certificate is expired.", "expiredCert", cert);
+    if (mayExpire && cert.isCertExpired(m_quiet)) {
+        if (isNotValidYet(cert, m_quiet))
+            return deadEnd("Certificate is not valid yet, by this computer's clock.", "subjectDN", cert);
+        return deadEnd("Certificate is expired.", "expiredCert", cert);
+    }
     // A root is trusted for its key, not for what it says of itself.
     if ((isLeaf || !isRoot) && !allowsThisUse(cert)) return false;
     if (!isRoot && hasUnknownCriticalExtension(cert))
