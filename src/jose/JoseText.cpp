@@ -52,8 +52,8 @@ bool appendObjectMember(const char* name, ClsJsonObject& object, StringBuffer& o
 bool decode(std::string_view encoded, DataBuffer& out) {
     static const Base64Values kBothAlphabets = [] {
         Base64Values values = kBase64StandardValues;
-        values.of['-'] = values.of['+'];
-        values.of['_'] = values.of['/'];
+        values.of[int{'-'}] = values.of[int{'+'}];
+        values.of[int{'_'}] = values.of[int{'/'}];
         return values;
     }();
     out.clear();
