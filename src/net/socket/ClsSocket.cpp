@@ -166,8 +166,10 @@ bool ClsSocket::checkRecreate(bool keepSshTunnel, ProgressMonitor* monitor, LogB
     if (const Held<Socket2> old = connection(); old && keepSshTunnel && old->isSsh()) {
         old->sockClose(true, true, readIdleMs(), log, monitor, false);
         if (old->isSsh()) return true;
-        return refuse("The SSH tunnel was lost.", log);
     }
+    // The tunnel may be all that hides what is sent.
+    if (keepSshTunnel && m_settings.wantsTunnel)
+        return refuse("Lost SSH tunnel. Open another, or call SshCloseTunnel to connect without one.", log);
     setConnection(nullptr);
     return checkCreate(log);
 }

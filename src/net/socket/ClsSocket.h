@@ -270,6 +270,7 @@ class ClsSocket : public _clsTls {
         bool bigEndian = true;
         bool ssl = false;
         bool isSslServer = false;  // the connection has the certificate, so that listening must keep it
+        bool wantsTunnel = false;  // until the application closes it, whatever has become of it
         bool keepSessionLog = false;
         int maxReadIdleMs = 0;
         int maxSendIdleMs = 0;

@@ -18,6 +18,7 @@ bool ClsSocket::sshOpenTunnel(const XString& host, int port, SocketParams& param
     if (!checkRecreate(false, params.m_progressMonitor, log)) return false;
     const Held<Socket2> held = connection();
     if (held->sshTunnel(host.getUtf8Sb(), port, *this, log, params)) {
+        m_settings.wantsTunnel = true;
         applyOptions(*held, log);
         return true;
     }
@@ -37,6 +38,7 @@ bool ClsSocket::SshAuthenticatePw(const XString& login, XString& password, Progr
 
 bool ClsSocket::SshCloseTunnel(ProgressEvent* event) {
     Call call(*this, "SshCloseTunnel", event);
+    call->m_settings.wantsTunnel = false;
     const Held<Socket2> held = call->connection();
     return call.finish(call->checkReady(kBothWays, held, call->m_sendFailReason, call.log) &&
                        held->sshCloseTunnel(call.params, call.log));
@@ -85,6 +87,7 @@ bool ClsSocket::useTunnel(TunnelTransport& tunnel, LogBase& log) {
     const Held<Socket2> held = connection();
     if (held->getSshTunnel() != &tunnel) tunnel.incRefCount();
     held->takeSshTunnel(&tunnel, -1);
+    m_settings.wantsTunnel = true;
     m_listenPort = 0;
     return true;
 }

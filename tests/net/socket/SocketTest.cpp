@@ -242,6 +242,18 @@ TEST_F(Socket, ChannelsShareATunnelThatOutlivesThem) {
     EXPECT_EQ(tunnel->getRefCount(), 1);
 }
 
+TEST_F(Socket, NothingGoesRoundALostTunnel) {
+    const Ref<LoopbackTunnel> tunnel(new LoopbackTunnel);
+    ASSERT_TRUE(ours->useTunnel(*tunnel, ours->mlog()));
+    ASSERT_TRUE(connect(*ours));
+    tunnel->isLost = true;
+    EXPECT_EQ(line(*ours), "failed");
+    EXPECT_FALSE(connect(*ours));
+    EXPECT_FALSE(connect(*ours));
+    ours->SshCloseTunnel(nullptr);
+    EXPECT_TRUE(connect(*ours));
+}
+
 TEST_F(Socket, TheOlderBackgroundOperations) {
     ASSERT_TRUE(listener->AsyncAcceptStart(kPatientMs));
     EXPECT_FALSE(listener->AsyncReceiveBytes());
