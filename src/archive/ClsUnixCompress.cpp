@@ -99,8 +99,7 @@ bool ClsUnixCompress::Call::code(_zvOutput& output, const char* complaint) {
 
 bool ClsUnixCompress::Call::toFile(const XString& path, const char* complaint) {
     m_log.LogDataX("outPath", path);
-    return m_files.m_output.createFileUtf8_CAREFUL(path.getUtf8(), m_log) &&
-           m_files.close(code(m_files.m_output, complaint), m_log);
+    return m_files.m_output.create(path.getUtf8(), m_log) && m_files.close(code(m_files.m_output, complaint), m_log);
 }
 
 bool ClsUnixCompress::Call::toMemory(DataBuffer& out, const char* complaint) {

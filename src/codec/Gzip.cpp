@@ -4,6 +4,7 @@
 #include "codec/FileToFile.h"
 #include "codec/GzipReader.h"
 #include "codec/InflateState.h"
+#include "codec/KnownFormat.h"
 #include "codec/SourceReader.h"
 #include "codec/ZelvaneDeflate.h"
 #include "core/files/FileSys.h"
@@ -82,7 +83,10 @@ unsigned int Gzip::consumeGzipHeader(_zvDataSource& source, unsigned int timeout
     const GzipHeader::Problem problem = header.read(reader);
     if (problem == GzipHeader::kNone) return header.m_size;
     log.LogError(texts[problem]);
-    if (problem == GzipHeader::kBadId) log.LogDataHex("initialBytes", header.m_fixed, GzipHeader::kFixedSize);
+    if (problem == GzipHeader::kBadId) {
+        log.LogDataHex("initialBytes", header.m_fixed, GzipHeader::kFixedSize);
+        logKnownFormat(header.m_fixed, GzipHeader::kFixedSize, log);
+    }
     return 0;
 }
 

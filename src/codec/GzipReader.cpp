@@ -1,7 +1,10 @@
 #include "codec/GzipReader.h"
 
+#include <cstring>
+
 #include "codec/Gzip.h"
 #include "codec/InflateState.h"
+#include "codec/KnownFormat.h"
 #include "codec/ZelvaneDeflate.h"
 #include "core/log/LogBase.h"
 
@@ -30,14 +33,16 @@ static constexpr unsigned char kFirst = 0x1F, kSecond = 0x8B;
 // Whether a member stands here that has lost one byte of its signature. It mustn't be passed over as foreign bytes.
 bool GzipReader::meetsDamagedSignature() {
     constexpr unsigned char kDeflate = 8, kReservedFlags = 0xE0;
-    unsigned char start[4];
+    constexpr unsigned int kTelling = 4;
+    unsigned char start[sizeof m_start];
     const unsigned int n = m_reader.read(start, sizeof start);
     if (n == 0) return false;
     m_source.fseekRelative64(-static_cast<long long>(n), m_log);
-    if (n < sizeof start) return n == 1 && start[0] == kFirst && !m_isFirst;
+    if (m_isFirst) memcpy(m_start, start, m_startSize = n);
+    if (n < kTelling) return n == 1 && start[0] == kFirst && !m_isFirst;
     if ((start[0] == kFirst) == (start[1] == kSecond) || start[2] != kDeflate || (start[3] & kReservedFlags))
         return false;
-    m_log.LogDataHex("initialBytes", start, n);
+    m_log.LogDataHex("initialBytes", start, kTelling);
     return true;
 }
 
@@ -72,6 +77,10 @@ GzipReader::Search GzipReader::findHeader(GzipHeader& header) {
         if (problem == GzipHeader::kBadMethod) m_log.LogDataLong("compressionMethod", header.m_fixed[2]);
         // Among foreign bytes a signature may be chance.
         if (signature == Signature::kHere && problem != GzipHeader::kBadId) return kFailed;
+    }
+    if (m_isFirst && signature != Signature::kZip && !m_reader.hasFailed()) {
+        if (m_startSize > 0) m_log.LogError("The data aren't in gzip format.");
+        logKnownFormat(m_start, m_startSize, m_log);
     }
     return m_isFirst || m_reader.hasFailed() ? kFailed : kEnd;
 }

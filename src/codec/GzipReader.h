@@ -32,4 +32,6 @@ class GzipReader {
     _zvIoParams& m_params;
     LogBase& m_log;
     bool m_isFirst = true;
+    unsigned char m_start[GzipHeader::kFixedSize];  // of the data
+    unsigned int m_startSize = 0;
 };

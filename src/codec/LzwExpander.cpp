@@ -4,6 +4,7 @@
 #include <memory>
 #include <new>
 
+#include "codec/KnownFormat.h"
 #include "codec/LzwFormat.h"
 #include "codec/ZelvaneLzw.h"
 #include "core/log/LogBase.h"
@@ -116,6 +117,7 @@ bool Expander::readHeader(bool withMagic) {
         }
         if (magic[0] != kMagic[0] || magic[1] != kMagic[1]) {
             m_log.LogError("Invalid header.");
+            logKnownFormat(m_input, m_held, m_log);
             return false;
         }
     }

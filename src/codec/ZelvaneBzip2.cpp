@@ -9,6 +9,7 @@
 
 #include "codec/BufferToBuffer.h"
 #include "codec/FileToFile.h"
+#include "codec/KnownFormat.h"
 #include "core/log/LogNull.h"
 
 static constexpr int kBlockSize = 3;  // of 100,000 bytes each
@@ -150,6 +151,14 @@ bool ZelvaneBzip2::joinNextStream(LogBase& log) {
     return false;
 }
 
+// The library has refused the very first bytes. They may have come in an earlier piece.
+void ZelvaneBzip2::reportForeignData(LogBase& log) const {
+    const bz_stream& lib = m_stream->lib;
+    const auto used = static_cast<unsigned int>(lib.next_in - m_stream->input);
+    log.LogError("The data don't begin like a bzip2 file.");
+    if (used == lib.total_in_lo32) logKnownFormat(m_stream->input, used + lib.avail_in, log);
+}
+
 // Uses up the input; m_ended tells when the rest of it is no bzip2 data.
 bool ZelvaneBzip2::decompressPiece(_zvOutput& output, LogBase& log, ProgressMonitor* monitor) {
     Bzip2Stream& s = *m_stream;
@@ -165,6 +174,8 @@ bool ZelvaneBzip2::decompressPiece(_zvOutput& output, LogBase& log, ProgressMoni
         if (code != BZ_OK && code != BZ_STREAM_END) {
             log.LogDataLong("BzipErrorCode", code);
             log.LogError("Failed to Bzip2 decompress data");
+            if (code == BZ_DATA_ERROR) log.LogError("The data are damaged.");
+            if (code == BZ_DATA_ERROR_MAGIC) reportForeignData(log);
             return false;
         }
         if (!writeProduced(output, "Failed to send Bzip2 decompressed bytes to output", log, monitor)) return false;

@@ -60,6 +60,7 @@ class ZelvaneBzip2 {
     bool compressPiece(int action, _zvOutput& output, LogBase& log, ProgressMonitor* monitor);
     bool decompressPiece(_zvOutput& output, LogBase& log, ProgressMonitor* monitor);
     bool joinNextStream(LogBase& log);
+    void reportForeignData(LogBase& log) const;
     bool writeProduced(_zvOutput& output, const char* failure, LogBase& log, ProgressMonitor* monitor);
     void release();
 

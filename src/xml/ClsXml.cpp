@@ -6,6 +6,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CharsetNaming.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "xml/ClsXmlCall.h"
@@ -139,9 +140,17 @@ bool ClsXml::loadDb(const DataBuffer& bytes, LogBase& log) {
     return frame && loadBytes(bytes, true, log);
 }
 
+// Programs rely on such texts being loaded.
+void ClsXml::warnWithoutElement() {
+    if (m_tree->getInfo()->m_isMadeUp)
+        m_log.LogError("There is no XML element in what was loaded. The document has an empty one.");
+}
+
 bool ClsXml::LoadBd(const ClsBinData& bytes, bool trim) {
     Frame frame(*this, "LoadBd");
-    return frame && loadBytes(bytes.m_data, trim, m_log);
+    const bool ok = frame && loadBytes(bytes.m_data, trim, m_log);
+    if (ok) warnWithoutElement();
+    return ok;
 }
 
 bool ClsXml::loadTextOrFile(const char* methodName, const XString& text, bool trim) {
@@ -150,9 +159,11 @@ bool ClsXml::loadTextOrFile(const char* methodName, const XString& text, bool tr
     if (!frame) return false;
     const StringBuffer& utf8 = text.getUtf8Sb();
     bool isPath = utf8.getSize() <= kMaxPath && !utf8.containsChar('<') && utf8.endsWithIgnoreCase(".xml");
-    if (isPath) return loadXmlFile(utf8.getString(), trim, m_log);
-    const bool ok = loadXml(utf8, trim);
-    if (!ok) m_log.LogError("There is no XML to load.");
+    const bool ok = isPath ? loadXmlFile(utf8.getString(), trim, m_log) : loadXml(utf8, trim);
+    if (ok)
+        warnWithoutElement();
+    else if (!isPath)
+        m_log.LogError("There is no XML to load.");
     return ok;
 }
 
@@ -167,6 +178,7 @@ bool ClsXml::loadFile(const char* methodName, const XString& path, bool trim) {
     if (!frame) return false;
     m_log.LogDataX("path", path);
     bool ok = loadXmlFile(path.getUtf8(), trim, m_log);
+    if (ok) warnWithoutElement();
     logSuccessFailure(ok);
     return ok;
 }
@@ -216,6 +228,12 @@ bool ClsXml::toBytes(DataBuffer& out, LogBase& log) const {
     StringBuffer encoding, text;
     bool found = false;
     if (!call || !call->checkSetDocEncoding("utf-8") || !call->getDocEncoding(encoding, found)) return false;
+    if (encoding.getSize() > 0 && CharsetNaming::GetCodePage_p(encoding.getString()) == 0) {
+        log.LogError("The encoding is unknown. The XML is written as utf-8, and says so.");
+        log.LogDataSb("encoding", encoding);
+        encoding.setString("utf-8");
+        call->setDocEncoding("utf-8");
+    }
     bool isUtf8 = encoding.equalsIgnoreCase("utf-8");
     bool withBom = call->getEmitBom();
     if (isUtf8 && withBom) text.append("\xEF\xBB\xBF");

@@ -35,4 +35,7 @@ TEST_F(UnixCompress, OutputsAreAppendedToAndSurviveAFailure) {
     EXPECT_TRUE(z->UncompressMemory(packed, out));
     EXPECT_FALSE(z->UncompressMemory(DataBuffer(out), out));
     EXPECT_TRUE(out.equals2(">\xEF\xBB\xBFtext", 8));
+    temp.write("old", "good");
+    EXPECT_FALSE(z->UncompressMemToFile(out, at("old")));
+    EXPECT_EQ(TempDir::read(temp.path("old")), "good");
 }

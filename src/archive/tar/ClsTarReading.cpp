@@ -3,6 +3,7 @@
 #include "archive/tar/ClsTar.h"
 #include "codec/BufferToBuffer.h"
 #include "codec/GzipReader.h"
+#include "codec/KnownFormat.h"
 #include "codec/ZelvaneBzip2.h"
 #include "codec/ZelvaneLzw.h"
 #include "core/files/_zvFilePath.h"
@@ -179,6 +180,7 @@ bool ClsTar::inflateMembers(_zvDataSource& source, GzipHeader& header, _zvIoPara
     const GzipHeader::Problem problem = reader.readHeader(header);
     if (problem != GzipHeader::kNone) {
         log.LogError(GzipReader::textOf(problem));
+        if (problem == GzipHeader::kBadId) logKnownFormat(header.m_fixed, header.kFixedSize, log);
         return false;
     }
     log.LogInfo("GZip header OK.");

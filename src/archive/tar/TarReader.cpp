@@ -5,6 +5,7 @@
 #include <memory>
 #include <new>
 
+#include "codec/KnownFormat.h"
 #include "core/log/LogBase.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvDataSource.h"
@@ -20,6 +21,14 @@ void TarReader::getPath(const StringBuffer& name, XString& out) const {
     out.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
 }
 
+// Whose data are incomplete.
+void TarReader::logEntry(LogBase& log) const { log.LogDataSb("name", m_header.fullPath); }
+
+// What the first header holds when it is none.
+void TarReader::logForeignData(unsigned int n, LogBase& log) const {
+    if (!m_hasBegun) logKnownFormat(&m_block, n, log);
+}
+
 // ---- Headers ----
 
 const char* TarReader::whatIsWrong() const {
@@ -32,9 +41,11 @@ bool TarReader::takeHeader(LogBase& log) {
     bool endOfArchive = false;
     if (!m_header.parseFromMemory(m_block, endOfArchive, log)) {
         log.LogError(whatIsWrong());
+        logForeignData(sizeof m_block, log);
         TarHeader::debugLogTarHeader(m_block, log);
         return false;
     }
+    m_hasBegun = true;
     if (endOfArchive) {
         stop();
         return true;
@@ -115,6 +126,7 @@ bool TarReader::takeSome(const char* data, unsigned int n, unsigned int& used, _
         used = static_cast<unsigned int>(std::min<int64_t>(n, m_left));
         if (m_sink && !m_sink->writeBytes(data, used, params, log)) {
             log.LogError(m_fromSource ? "Failed to extract to file." : "Failed to write tar data to output. (1)");
+            logEntry(log);
             return false;
         }
         m_left -= used;
@@ -147,6 +159,7 @@ bool TarReader::finish(LogBase& log) {
         log.LogInfo("Improperly terminated TAR archive.");
     else
         log.LogError("Unexpected end of archive file.");
+    if (m_left > 0) logEntry(log);
     return betweenEntries;
 }
 
@@ -182,7 +195,10 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
     if (!buf) return false;
     m_fromSource = true;
     while (!m_ended) {
-        if (m_left >= kPiece && !takeLongData(source, buf.get(), kPiece, params, log)) return false;
+        if (m_left >= kPiece && !takeLongData(source, buf.get(), kPiece, params, log)) {
+            logEntry(log);
+            return false;
+        }
         unsigned int n = 0;
         bool eof = false;
         if (!source.readSource(buf.get(), kPiece, n, eof, params, 0, log)) return false;
@@ -192,6 +208,7 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
                                                                      : whatIsMissing();
         if (problem) {
             log.LogError(problem);
+            m_left > 0 ? logEntry(log) : logForeignData(m_held, log);
             listCutExtension(log);
             return false;
         }

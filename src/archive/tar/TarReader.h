@@ -55,6 +55,8 @@ class TarReader {
     void listCutExtension(LogBase& log);
     const char* whatIsWrong() const;
     const char* whatIsMissing() const;
+    void logEntry(LogBase& log) const;
+    void logForeignData(unsigned int n, LogBase& log) const;
 
     const StringBuffer m_charset;
     TarBlock m_block;         // the header that is coming in
@@ -69,6 +71,7 @@ class TarReader {
     OutputDataBuffer m_recordsSink{&m_records};
 
     bool m_fromSource = false;
+    bool m_hasBegun = false;  // with a header that can be one
     bool m_ended = false;
     bool m_failed = false;
 };

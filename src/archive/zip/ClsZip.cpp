@@ -179,6 +179,7 @@ bool ClsZip::openZip(const XString& path, bool keepEntries, LogBase& log) {
     if (!keepEntries && !m_system->clearZipSystem(log)) return false;
     m_sawZip64 = false;
     if (&path != &m_fileName) m_fileName.copyFromX(path);
+    if (path.isEmpty()) return failWith(log, "No path is given.");
     auto archive = std::make_unique<ZipArchive>();
     return archive->openFile(path.getUtf8(), log) && openFromMemData(std::move(archive), log);
 }

@@ -291,7 +291,9 @@ ClsZipEntry* ClsZip::AppendCompressed(const XString& name, const DataBuffer& def
 ClsZipEntry* ClsZip::AppendHex(const XString& name, const XString& deflated) {
     Call call(*this, "AppendHex");
     DataBuffer data;
-    return call.addedEntry(deflated.getUtf8Sb().decode("hex", data, m_log) && appendCompressed(name, data));
+    if (!deflated.getUtf8Sb().decode("hex", data, m_log) || (data.empty() && !deflated.isEmpty()))
+        return call.addedEntry(failWith(m_log, "Hex data is invalid"));
+    return call.addedEntry(appendCompressed(name, data));
 }
 
 ClsZipEntry* ClsZip::AppendBase64(const XString& name, const XString& deflated) {

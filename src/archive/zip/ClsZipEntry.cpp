@@ -204,7 +204,9 @@ class ClsZipEntry::Call {
           m_entry(&handle),
           m_monitor(event, handle.m_heartbeatMs, handle.m_percentDoneScale,
                     m_entry ? m_entry->_get_UncompressedLength64() : 0),
-          m_params(&m_monitor) {}
+          m_params(&m_monitor) {
+        if (!m_entry) m_log.LogError(kGone);
+    }
 
     bool result(bool ok) {
         if (ok) m_monitor.consumeRemaining(m_log);
@@ -284,7 +286,8 @@ bool ClsZipEntry::Call::getCompressedData(DataBuffer& out) {
 
 bool ClsZipEntry::extract(const XString& dir, bool discardPaths, ProgressMonitor& monitor, LogBase& log) {
     const Found entry(this);
-    if (!entry || !m_system->hasArchive()) return false;
+    if (!entry) return false;
+    if (!m_system->hasArchive()) return failWith(log, "Only entries of an opened archive can be extracted.");
     ZipSystem::Pass pass(*m_system);
     monitor.progressReset(entry->_get_UncompressedLength64(), log);
     return ZipExtractor(dir, {discardPaths, true, m_system->ignoreAccessDenied}, monitor, log).extract(*entry) !=

@@ -74,6 +74,7 @@ class ClsZipEntry : public ClsBase {
     bool CopyToHex(XString& out);
 
     // ---- For the ZIP object ----
+    static constexpr char kGone[] = "The entry is no longer in its archive, or that is closed.";
     unsigned int id() const { return m_id; }
     bool extract(const XString& dir, bool discardPaths, ProgressMonitor& monitor, LogBase& log);
     static bool toBytes(const XString& text, const char* charset, DataBuffer& out, LogBase& log);

@@ -95,6 +95,7 @@ bool ClsZip::ExtractOne(ClsZipEntry& entry, const XString& dir, ProgressEvent* e
     LogContextExitor context(*this, "ExtractOne");
     ProgressMonitor monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
     const bool ok = entry.extract(dir, false, monitor, m_log);
+    if (entry.get_EntryID() == 0) m_log.LogError(entry.kGone);
     logSuccessFailure(ok);
     return ok;
 }

@@ -97,7 +97,10 @@ ZipExtractor::Result ZipExtractor::extract(ZipEntryBase& entry) {
         m_log.LogData("UnzipFailedFilename", entry._get_FileNameUtf8().c_str());
         return kFailed;
     }
-    if (!m_dir.open(m_path.getString(), m_log)) return kFailed;
+    if (m_hasNoDir || !m_dir.open(m_path.getString(), m_log)) {
+        m_hasNoDir = true;  // said once, not for each entry
+        return kFailed;
+    }
     if (!isDirectory)
         return m_dir.createDirOf(name.c_str(), m_log) ? extractFile(entry, name)
                                                       : failedDir(name.substr(0, name.rfind('/')));

@@ -40,6 +40,7 @@ class ZipExtractor {
     _zvIoParams m_params;
     LogBase& m_log;
     EnclosedDir m_dir;
+    bool m_hasNoDir = false;  // to extract to
     std::set<std::string> m_failedDirs;
     uint32_t m_lastDosTime = 0;
     long long m_lastSeconds = -1;  // files of one archive often have the same time

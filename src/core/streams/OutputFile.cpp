@@ -10,10 +10,10 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 
-// A new file takes the place of an old one. Devices and pipes stay, and are written to.
+// A new file takes the place of an old one. Devices and pipes stay, and are written to; a directory can't be opened.
 static bool isReplaced(const char* path) {
     FileStatus st;
-    return Psdk::zv_stat(path, &st) == 0 && (st.type == FileStatus::kFile || st.type == FileStatus::kDirectory);
+    return Psdk::zv_stat(path, &st) == 0 && st.type == FileStatus::kFile;
 }
 
 OutputFile::OutputFile(const char* path) : _zvOutput(kFile) { m_path.setFromUtf8(path); }

@@ -44,6 +44,7 @@ TreeNode* TreeParser::parse() {
     m_info->m_textSize = static_cast<unsigned int>(std::min<size_t>(m_end - m_p, UINT32_MAX / 2));
     while (!m_failed && readText() && readMarkup()) {
     }
+    m_info->m_isMadeUp = !m_info->m_root;
     if (!m_info->m_root && !m_failed) addElement("empty", {});
     if (!m_failed) return m_info->m_root;
     m_info->destroy();

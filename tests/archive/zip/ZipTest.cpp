@@ -258,6 +258,15 @@ TEST_F(Zips, AFailedWriteLeavesTheOldArchive) {
     EXPECT_EQ(content("old") + content("new"), text(1000) + text(2000));
 }
 
+TEST_F(Zips, NeitherADirectoryNorBadTextIsTaken) {
+    std::filesystem::create_directory(out);
+    EXPECT_EQ(Entry(zip->AppendHex(x("a"), x("no digits"))), nullptr);
+    EXPECT_TRUE(zip->NewZip(x(out)));
+    add("a", "data");
+    EXPECT_FALSE(zip->WriteZip(nullptr));
+    EXPECT_TRUE(std::filesystem::is_directory(out));
+}
+
 TEST_F(Zips, PatternsGiveNamesInTheArchive) {
     std::filesystem::create_directories(temp.path("docs/sub"));
     temp.write("docs/a.txt", "a");

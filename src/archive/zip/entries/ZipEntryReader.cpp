@@ -90,6 +90,8 @@ bool ZipEntryReader::read(const ZipSettings& settings, _zvOutput& output, _zvIoP
         const Result result = decrypt(*password, &output, params);
         if (result != kWrongPassword) return result == kDone;
     }
+    if (settings.decryptPassword.isEmpty())
+        return failWith(m_log, "The entry is encrypted, and no password for decryption is set.");
     return failWith(m_log, m_info.isAes() ? "Invalid password for WinZip AES decryption"
                                           : "Password for password-protected entry is invalid.");
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "codec/KnownFormat.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 
@@ -51,11 +52,25 @@ bool ZipArchive::readEnd(uint64_t offset, const unsigned char* record, LogBase& 
     return true;
 }
 
+// For a file without the record that ends every archive.
+void ZipArchive::logWhatItIs(LogBase& log) {
+    constexpr uint64_t kTelling = 512;
+    DataBuffer start;
+    if (!read(0, std::min<uint64_t>(std::max(m_bytes.getSize64(), 0LL), kTelling), start, log)) return;
+    if (start.beginsWith(reinterpret_cast<const unsigned char*>("PK\3\4"), 4))
+        log.LogError("The end of the archive is missing. The file is cut off, or still being written.");
+    else
+        logKnownFormat(start.getData2(), start.getSize(), log);
+}
+
 // A comment may hold the signature too, so the last record counts that can be true; else the last of all.
 bool ZipArchive::getCentralDirLocations(LogBase& log) {
     constexpr uint64_t kSmallest = 16, kWindow = 65 << 10;
     const uint64_t size = std::max(m_bytes.getSize64(), 0LL), start = size - std::min(size, kWindow);
-    if (size < kSmallest) return failWith(log, "Zip to small to be an actual .zip archive.");
+    if (size < kSmallest) {
+        logWhatItIs(log);
+        return failWith(log, "Zip to small to be an actual .zip archive.");
+    }
     DataBuffer window;
     if (!read(start, size - start, window, log)) return failWith(log, "Failed to read end chunk.");
     const unsigned char* const tail = window.getData2();
@@ -68,10 +83,17 @@ bool ZipArchive::getCentralDirLocations(LogBase& log) {
         if (found < 0 || canBeTrue) found = at;
         if (canBeTrue) break;
     }
-    if (found < 0) return failWith(log, "Failed to find end-of-central-directory-record.");
+    if (found < 0) {
+        logWhatItIs(log);
+        return failWith(log, "Failed to find end-of-central-directory-record.");
+    }
     if (!readEnd(start + found, tail + found, log)) return false;
     if (found + m_end.kSize + m_end.commentLength > window.getSize())
         return failWith(log, "Failed to read the zip file comment.");
+    constexpr int kPartAt = 4;
+    const uint64_t part = number(tail + found + kPartAt, 2);
+    if (part != 0 && part != kAllOnes16)
+        log.LogError("This is the last part of an archive that is split into several files. Only this part is read.");
     m_comment.assign(reinterpret_cast<const char*>(tail) + found + m_end.kSize, m_end.commentLength);
     log.LogDataInt64("numCentralDirEntries", m_end.numEntries);
     log.LogDataInt64("szCentralDir", m_end.directorySize);
@@ -91,6 +113,8 @@ bool ZipArchive::readDirectory(LogBase& log) {
     for (ZipEntryInfo entry; entry.loadCentralDirInfo(rest); entry = {}) m_entries.push_back(entry);
     m_records = all.substr(0, all.size() - rest.size());
     if (m_entries.size() >= m_end.numEntries) return true;
+    if (m_entries.empty() && !m_end.isZip64 && m_end.directoryOffset + m_end.directorySize < m_endOffset)
+        log.LogError("Other data stand in front of the archive, and its offsets weren't adjusted to them.");
     log.LogInfo("Did not find central file header signature.");
     log.LogDataInt64("index", m_entries.size());
     log.LogDataInt64("filePos", m_end.directoryOffset + m_records.size());

@@ -32,6 +32,7 @@ class ZipArchive {
   private:
     static bool fits(const ZVZ_EndOfDir2& end, uint64_t endOffset);
     bool getCentralDirLocations(LogBase& log);
+    void logWhatItIs(LogBase& log);
     bool readEnd(uint64_t offset, const unsigned char* record, LogBase& log);
     uint64_t limitOf(uint64_t localHeaderOffset);
 
