@@ -287,7 +287,7 @@ bool ClsZipEntry::Call::getCompressedData(DataBuffer& out) {
 bool ClsZipEntry::extract(const XString& dir, bool discardPaths, ProgressMonitor& monitor, LogBase& log) {
     const Found entry(this);
     if (!entry) return false;
-    if (!m_system->hasArchive()) return failWith(log, "Only entries of an opened archive can be extracted.");
+    if (!m_system->hasArchive()) return failWith(log, "There is no opened archive to extract from.");
     ZipSystem::Pass pass(*m_system);
     monitor.progressReset(entry->_get_UncompressedLength64(), log);
     return ZipExtractor(dir, {discardPaths, true, m_system->ignoreAccessDenied}, monitor, log).extract(*entry) !=

@@ -58,6 +58,7 @@ class SegmentReader {
     void explainCutOff(unsigned int size, unsigned int numReceived);
     bool failed(const char* message) {
         m_log.LogError(message);
+        m_log.LogError("This isn't a JPEG file, or it is cut off.");
         return false;
     }
 

@@ -88,7 +88,11 @@ bool ZipEntryReader::read(const ZipSettings& settings, _zvOutput& output, _zvIoP
         OutputNull trial;
         if (std::any_of(password + 1, passwords.end(), passes) && decrypt(*password, &trial, params) != kDone) continue;
         const Result result = decrypt(*password, &output, params);
-        if (result != kWrongPassword) return result == kDone;
+        if (result == kWrongPassword) continue;
+        // One wrong password in 256 passes the old way's check.
+        if (result == kFailed && !m_info.isAes() && !output.m_failed)
+            m_log.LogError("The entry is damaged, or the password is wrong.");
+        return result == kDone;
     }
     if (settings.decryptPassword.isEmpty())
         return failWith(m_log, "The entry is encrypted, and no password for decryption is set.");
