@@ -61,9 +61,8 @@ void ClsZip::Adding::parseFilePattern(const XString& pattern, bool saveExtraPath
     _zvFilePath::GetFullPathname(path, m_fullPath, nullptr);
     if (!pattern.containsSubstringUtf8("*")) {
         zvFileInfo info;
-        m_target = !info.loadFileInfoX(m_fullPath, nullptr) ? kMissing
-                   : info.m_isDirectory                     ? kWholeDirectory
-                                                            : kOneFile;
+        const bool isThere = info.loadFileInfoX(m_fullPath, nullptr) || info.m_notAccessible;
+        m_target = !isThere ? kMissing : info.m_isDirectory ? kWholeDirectory : kOneFile;
     }
     m_baseDir.copyFromX(m_fullPath);
     m_namePart.setFromUtf8(m_target == kWholeDirectory ? "*" : _zvFilePath::finalPart(pattern.getUtf8()));
@@ -108,8 +107,8 @@ bool ClsZip::Adding::add(const XString& relativeName, const XString& path, bool 
 bool ClsZip::Adding::appendOneFileOrDir() {
     if (m_target == kMissing) return failWith(m_log, "File or directory not found.");
     if (m_target == kOneFile) {
-        zvFileInfo info;
-        if (!info.loadFileInfoX(m_fullPath, &m_log)) return false;
+        zvFileInfo info;  // whether a file may be read matters when the archive is written
+        if (!info.loadFileInfoX(m_fullPath, &m_log) && !info.m_notAccessible) return false;
         add(m_namePart, m_fullPath, false, info.m_size);
         return true;
     }
