@@ -206,6 +206,15 @@ TEST_F(Streams, FileSinkWritesIntoAPipeInsteadOfReplacingIt) {
     EXPECT_TRUE(S_ISFIFO(st.st_mode));
 }
 
+TEST_F(Streams, FileSinkNeverReplacesADirectory) {
+    const std::string path = temp.path("directory");
+    ASSERT_EQ(mkdir(path.c_str(), 0700), 0);
+    int code = 0;
+    EXPECT_FALSE(OutputFile::createFileUtf8(path.c_str(), log));
+    EXPECT_FALSE(OutputFile::openForWriteUtf8(path.c_str(), code, log));
+    EXPECT_EQ(rmdir(path.c_str()), 0);
+}
+
 TEST_F(Streams, FileSinkReportsAFullDisk) {
     bool ok = false;
     int code = 0;
