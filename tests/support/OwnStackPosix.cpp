@@ -5,7 +5,12 @@
 
 #include "support/OwnStack.h"
 
-static constexpr size_t kStackSize = 1 << 18;
+#ifdef __SANITIZE_THREAD__
+static constexpr size_t kSanitizersOwn = 1 << 20;  // it keeps its data for a thread on the stack
+#else
+static constexpr size_t kSanitizersOwn = 0;
+#endif
+static constexpr size_t kStackSize = kSanitizersOwn + (1 << 18);
 alignas(4096) static unsigned char stack[kStackSize];
 
 static void* run(void* work) {
