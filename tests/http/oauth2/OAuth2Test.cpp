@@ -12,7 +12,7 @@ string paramOf(const string& text, const string& name) { return between("&" + te
 
 struct Flow {
     explicit Flow(const std::vector<string>& answers = {})
-        : provider([this, answers](Conversation& c) {
+        : provider([answers](Conversation& c) {
               if (!c.readHttpMessage().empty()) c.send(answers.at(static_cast<size_t>(c.number())));
           }) {
         oauth->put_AuthorizationEndpoint(X("https://id.test/google.com?p=1"));

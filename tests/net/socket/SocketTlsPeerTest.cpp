@@ -27,7 +27,8 @@ struct SocketTlsPeer : SocketPair {
     // Runs one end's part of a handshake beside the other's.
     static bool both(const std::function<bool()>& first, const std::function<bool()>& second) {
         auto other = std::async(std::launch::async, second);
-        return first() & other.get();
+        const bool ok = first();
+        return other.get() && ok;
     }
     void listenTls() {
         static const Ref<ClsCert> cert = withKey(leaf());
