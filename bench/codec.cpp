@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "Beside.h"
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvIoParams.h"

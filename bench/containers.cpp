@@ -9,7 +9,7 @@
 
 #include "core/base/ZelvaneInt.h"
 #include "core/containers/_zvHashMap.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "Keys.h"
 
 // One million keys in, each looked up, all of them out.

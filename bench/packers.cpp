@@ -10,10 +10,10 @@
 #include <string>
 
 #include "Beside.h"
+#include "codec/lzw/ZelvaneLzw.h"
 #include "codec/ppmd/PpmdDriver.h"
 #include "codec/ppmd/PpmdI1Platform.h"
 #include "codec/ZelvaneBzip2.h"
-#include "codec/ZelvaneLzw.h"
 #include "codec/zip/Lzma.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvIoParams.h"

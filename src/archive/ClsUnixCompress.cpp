@@ -3,9 +3,9 @@
 #include <new>
 
 #include "archive/tar/ClsTar.h"
-#include "codec/ClsGzip.h"
 #include "codec/FileToFile.h"
-#include "codec/ZelvaneLzw.h"
+#include "codec/gzip/ClsGzip.h"
+#include "codec/lzw/ZelvaneLzw.h"
 #include "core/base/_clsOwner.h"
 #include "core/base/CritSecExitor.h"
 #include "core/files/_zvFilePath.h"

@@ -1,6 +1,6 @@
 #include "archive/CompressedOutput.h"
 
-#include "codec/Gzip.h"
+#include "codec/gzip/Gzip.h"
 #include "core/log/LogBase.h"
 #include "core/streams/_zvIoParams.h"
 

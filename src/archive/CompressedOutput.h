@@ -1,7 +1,7 @@
 #pragma once
 
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "codec/ZelvaneBzip2.h"
-#include "codec/ZelvaneDeflate.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/streams/_zvOutput.h"
 #include "core/streams/ZipCRC.h"

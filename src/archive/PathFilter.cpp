@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "core/files/_zvFilePath.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 bool PathFilter::matches(const XString& path, const XString& pattern) const {
     const char* const text = pattern.getUtf8();

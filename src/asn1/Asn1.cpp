@@ -9,7 +9,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/_zvHash.h"
 

@@ -3,7 +3,7 @@
 #include "asn1/Asn1.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "core/text/EncodingConvert.h"

@@ -11,7 +11,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/ExtPtrArray.h"
 #include "core/log/LogBase.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
 #include "crypto/bigint/ZelvaneMp.h"

@@ -8,7 +8,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogBase.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 // ---- Components ----

@@ -3,7 +3,7 @@
 #include <string_view>
 
 #include "core/log/LogBase.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 using namespace std::string_view_literals;
 

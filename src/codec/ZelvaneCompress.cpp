@@ -5,13 +5,13 @@
 #include <utility>
 
 #include "codec/BufferToBuffer.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "codec/FileToFile.h"
-#include "codec/Gzip.h"
-#include "codec/GzipPieces.h"
+#include "codec/gzip/Gzip.h"
+#include "codec/gzip/GzipPieces.h"
+#include "codec/lzw/ZelvaneLzw.h"
 #include "codec/ppmd/PpmdDriver.h"
 #include "codec/ZelvaneBzip2.h"
-#include "codec/ZelvaneDeflate.h"
-#include "codec/ZelvaneLzw.h"
 #include "core/log/LogBase.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/strings/XString.h"

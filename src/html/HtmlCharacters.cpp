@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <initializer_list>
 
-#include "core/strings/HtmlEntities.h"
-#include "core/strings/Utf8Char.h"
-#include "core/strings/Windows1252.h"
+#include "core/strings/chars/HtmlEntities.h"
+#include "core/strings/chars/Utf8Char.h"
+#include "core/strings/chars/Windows1252.h"
 #include "xml/XmlText.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <initializer_list>
 
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/strings/CStrings.h"
-#include "core/strings/ParseEngine.h"
+#include "core/strings/chars/CStrings.h"
+#include "core/strings/parse/ParseEngine.h"
 #include "html/_zvHtmlHelp.h"
 #include "xml/XmlText.h"
 

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
-#include "core/strings/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include <initializer_list>
 
 #include "core/log/LogBase.h"
-#include "core/strings/CStrings.h"
-#include "core/strings/ParseEngine.h"
+#include "core/strings/chars/CStrings.h"
+#include "core/strings/parse/ParseEngine.h"
 #include "html/_zvHtmlHelp.h"
 
 static constexpr char kBlanks[] = " \t\r\n";

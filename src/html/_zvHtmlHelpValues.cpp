@@ -1,7 +1,7 @@
 // What a document says about itself: title, meta values, base and refresh.
 #include "core/buffers/DataBuffer.h"
-#include "core/strings/CStrings.h"
-#include "core/strings/ParseEngine.h"
+#include "core/strings/chars/CStrings.h"
+#include "core/strings/parse/ParseEngine.h"
 #include "core/strings/XString.h"
 #include "html/_zvHtmlHelp.h"
 

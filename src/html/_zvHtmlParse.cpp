@@ -2,8 +2,8 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
-#include "core/strings/CStrings.h"
 #include "html/HtmlCharacters.h"
 #include "html/HtmlNesting.h"
 #include "xml/tree/TreeNode.h"

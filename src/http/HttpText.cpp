@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "core/log/FailWith.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "mime/header/MimeField.h"
 
 namespace {

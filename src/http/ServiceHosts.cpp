@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 static constexpr const char* kNames[ServiceHosts::kNumServices] = {

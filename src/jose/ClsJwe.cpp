@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "jose/JweContent.h"

@@ -5,7 +5,7 @@
 
 #include "core/containers/KeyedHash.h"
 #include "core/platform/Portable.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 #include "json/_zvJsonStack.h"
 

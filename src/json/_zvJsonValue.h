@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "json/_zvJsonDecimal.h"
 
 struct _zvJsonNode;

@@ -1,7 +1,7 @@
 // HTML documents and character references.
 #include "core/files/FileSys.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
-#include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
 #include "html/_zvHtmlHelp.h"
 #include "objects/ClsCharset.h"

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <new>
 
-#include "core/strings/_zvStdio.h"
+#include "core/strings/parse/_zvStdio.h"
 #include "core/strings/XString.h"
 
 ClsDtObj* ClsDtObj::createNewCls() { return new (std::nothrow) ClsDtObj; }

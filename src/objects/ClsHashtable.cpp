@@ -6,7 +6,7 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/ClsStringTable.h"

@@ -5,7 +5,7 @@
 #include <new>
 
 #include "core/containers/StringSeen.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 
 ClsStringArray::ClsStringArray() {

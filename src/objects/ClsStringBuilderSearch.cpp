@@ -1,6 +1,6 @@
 // Searching, extracting, cutting and replacing.
-#include "core/strings/CStrings.h"
-#include "core/strings/FieldDelimiter.h"
+#include "core/strings/chars/CStrings.h"
+#include "core/strings/parse/FieldDelimiter.h"
 #include "objects/ClsStringBuilder.h"
 
 static constexpr int kWindows1252 = 1252;  // its letters and digits make the words

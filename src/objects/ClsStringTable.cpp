@@ -6,7 +6,7 @@
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogNull.h"
-#include "core/strings/FieldDelimiter.h"
+#include "core/strings/parse/FieldDelimiter.h"
 #include "core/strings/XString.h"
 #include "objects/ClsStringBuilder.h"
 

@@ -4,7 +4,7 @@
 
 #include "core/files/FileSys.h"
 #include "core/progress/ProgressMonitorPtr.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 

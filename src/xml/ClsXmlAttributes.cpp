@@ -1,4 +1,4 @@
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "xml/ClsXmlCall.h"
 
 // Attributes of the element that the handle points at.

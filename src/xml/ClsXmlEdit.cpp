@@ -2,7 +2,7 @@
 #include <climits>
 
 #include "core/log/LogNull.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "xml/ClsXmlCall.h"
 
 // New children, and elements that go or move.

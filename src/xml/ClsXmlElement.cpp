@@ -1,7 +1,7 @@
 #include <cstring>
 
 #include "core/containers/ExtPtrArray.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "xml/ClsXmlCall.h"
 
 // The element that the handle points at: its tag and its content.

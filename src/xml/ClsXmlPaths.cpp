@@ -4,7 +4,7 @@
 
 #include "core/log/LogNull.h"
 #include "core/platform/Portable.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "objects/ClsStringBuilder.h"
 #include "xml/ClsXmlCall.h"
 

@@ -1,4 +1,4 @@
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "objects/ClsStringBuilder.h"
 #include "xml/ClsXmlCall.h"
 

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 
 char* cleanXmlName(const char* p, size_t n, char* dst) {
     for (const char* end = p + n; p != end; ++p) {

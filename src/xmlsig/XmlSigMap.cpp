@@ -4,7 +4,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "xml/GrowArray.h"
 #include "xml/text/_zvXmlDtd.h"
 #include "xml/text/_zvXmlSax.h"

@@ -6,7 +6,7 @@
 #include "archive/tar/ClsTar.h"
 #include "archive/zip/ClsZip.h"
 #include "codec/ClsBz2.h"
-#include "codec/ClsGzip.h"
+#include "codec/gzip/ClsGzip.h"
 #include "support/Command.h"
 #include "support/TempDir.h"
 

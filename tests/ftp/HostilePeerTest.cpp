@@ -6,7 +6,7 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "core/log/LogNull.h"
 #include "ftp/FtpClient.h"
 #include "peers/PeerServer.h"

@@ -1,4 +1,4 @@
-#include "codec/Gzip.h"
+#include "codec/gzip/Gzip.h"
 #include "core/log/LogNull.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "http/response/GunzipOutput.h"

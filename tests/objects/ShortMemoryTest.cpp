@@ -7,7 +7,7 @@
 #include "archive/tar/ClsTar.h"
 #include "asn1/Asn1.h"
 #include "codec/ClsCompression.h"
-#include "codec/ClsGzip.h"
+#include "codec/gzip/ClsGzip.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Portable.h"
 #include "objects/ClsCharset.h"

@@ -5,7 +5,7 @@
 #include <map>
 #include <string>
 
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "json/ClsJsonObject.h"
 #include "objects/ClsBinData.h"
 #include "pdf/ClsPdf.h"

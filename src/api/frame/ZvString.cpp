@@ -3,8 +3,8 @@
 #include <new>
 
 #include "api/frame/TextArgs.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
-#include "core/strings/CStrings.h"
 #include "core/text/_zvUtf.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "crypto/random/ZelvaneRand.h"

@@ -2,10 +2,10 @@
 
 #include "archive/tar/ClsTar.h"
 #include "codec/BufferToBuffer.h"
-#include "codec/GzipReader.h"
+#include "codec/gzip/GzipReader.h"
 #include "codec/KnownFormat.h"
+#include "codec/lzw/ZelvaneLzw.h"
 #include "codec/ZelvaneBzip2.h"
-#include "codec/ZelvaneLzw.h"
 #include "core/files/_zvFilePath.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 int TarBlock::computeHeaderChecksum() const {
     const auto* bytes = reinterpret_cast<const unsigned char*>(this);

@@ -5,7 +5,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 template <unsigned int n>
 static void getText(const char (&field)[n], StringBuffer& out) {

@@ -6,7 +6,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
 #include "core/time/ZelvaneSysTime.h"

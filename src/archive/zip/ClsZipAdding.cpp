@@ -5,7 +5,7 @@
 #include "archive/zip/entries/ZipEntryData.h"
 #include "archive/zip/entries/ZipEntryFile.h"
 #include "archive/zip/ZipEvents.h"
-#include "codec/InflateState.h"
+#include "codec/deflate/InflateState.h"
 #include "core/codings/_clsEncode.h"
 #include "core/containers/FileMatchingSpec.h"
 #include "core/files/_zvFileList2.h"
@@ -15,7 +15,7 @@
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringArray.h"
 

@@ -6,7 +6,7 @@
 #include "archive/zip/ZipExtractor.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 static constexpr char kAborted[] = "Unzip aborted by application";
 

@@ -5,7 +5,7 @@
 #include "archive/zip/entries/ZipEntryMapped.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 ZipSystem::ZipSystem() = default;
 ZipSystem::~ZipSystem() = default;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 static constexpr unsigned int kClasses = PpmdTables::kClasses, kLargest = PpmdTables::kLargest;
 

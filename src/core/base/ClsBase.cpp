@@ -5,7 +5,7 @@
 #include "core/base/_clsBaseHolder.h"
 #include "core/base/BuildInfo.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "zelvane/ZvSettings.h"

@@ -5,7 +5,7 @@
 
 #include "core/base/Wipe.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 static constexpr uint64_t kMaxSize = UINT32_MAX;
 

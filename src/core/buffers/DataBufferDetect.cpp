@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 int DataBuffer::detectObviousCodePage() const {

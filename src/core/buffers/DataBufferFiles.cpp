@@ -6,7 +6,7 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 
 static constexpr unsigned int kHeaderSizeBytes = 4;

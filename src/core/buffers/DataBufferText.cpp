@@ -1,6 +1,6 @@
 // Exchange with strings, and hexadecimal text.
 #include "core/buffers/DataBuffer.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
 bool DataBuffer::append(const StringBuffer& src) { return append(src.getString(), src.getSize()); }

@@ -4,8 +4,8 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/streams/_zvOutput.h"
-#include "core/strings/CStrings.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/CStrings.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
 // The byte that two digits spell, or -1.

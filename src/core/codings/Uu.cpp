@@ -7,7 +7,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/ExtIntArray.h"
 #include "core/containers/ExtPtrArray.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 static constexpr unsigned int kBeginLength = 6;
 static constexpr unsigned int kBytesPerLine = 45;

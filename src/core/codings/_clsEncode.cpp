@@ -4,7 +4,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/codings/Uu.h"
 #include "core/log/LogBase.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 _clsEncode::_clsEncode()
     : m_encodingMode(kEncodingBase64), m_uuMode("644"), m_uuFilename("file.dat"), m_qbCharset("utf-8") {}

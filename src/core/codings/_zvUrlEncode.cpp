@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
 namespace {

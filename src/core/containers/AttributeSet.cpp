@@ -3,8 +3,8 @@
 #include <new>
 
 #include "core/containers/ExtIntArray.h"
-#include "core/strings/AsciiText.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/AsciiText.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 struct AttributeSet::Part {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <new>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 ExtIntArray::~ExtIntArray() {

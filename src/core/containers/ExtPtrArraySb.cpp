@@ -5,7 +5,7 @@
 #include "core/base/ObjectOwner.h"
 #include "core/base/ZelvaneQSorter.h"
 #include "core/log/LogBase.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 

@@ -6,7 +6,7 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/containers/KeyedHash.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringPair.h"
 #include "core/strings/XString.h"
 

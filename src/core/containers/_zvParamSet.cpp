@@ -4,8 +4,8 @@
 
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/strings/AsciiText.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/AsciiText.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringPair.h"
 
 _zvParamSet* _zvParamSet::createNewObject() { return new (std::nothrow) _zvParamSet; }

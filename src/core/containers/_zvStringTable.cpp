@@ -5,8 +5,8 @@
 #include <new>
 
 #include "core/base/CritSecExitor.h"
-#include "core/strings/AsciiText.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/AsciiText.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 
 _zvStringTable* _zvStringTable::createNewObject() { return new (std::nothrow) _zvStringTable; }

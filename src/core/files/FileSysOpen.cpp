@@ -7,7 +7,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 

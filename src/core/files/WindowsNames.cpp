@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 static bool equalsNoCase(std::string_view text, const char* word) {
     return text.size() == strlen(word) && zvStrNICmp(text.data(), word, text.size()) == 0;

@@ -11,7 +11,7 @@
 #include "core/platform/FileStatus.h"
 #include "core/platform/Portable.h"
 #include "core/platform/SystemFiles.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"
 

@@ -7,7 +7,7 @@
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/DirectoryReader.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 _zvFileList2::_zvFileList2() {

@@ -3,7 +3,7 @@
 #include "core/base/CritSecExitor.h"
 #include "core/base/ZelvaneInt.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 
 static constexpr char kLineBreak[] = "\r\n\t";

@@ -6,7 +6,7 @@
 #include <new>
 
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "zelvane/ZvSettings.h"
 
 LogBase::LogBase()

@@ -12,7 +12,7 @@
 
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 // ---- Clocks and sleep ----

@@ -4,7 +4,7 @@
 #include <new>
 
 #include "core/base/Wipe.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 

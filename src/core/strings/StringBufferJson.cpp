@@ -1,6 +1,6 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvHashMap.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
 

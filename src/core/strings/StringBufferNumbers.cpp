@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/strings/CStrings.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/CStrings.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
 // ---- Numbers read ----

@@ -1,7 +1,7 @@
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
+#include "core/strings/chars/Utf8Char.h"
+#include "core/strings/chars/Windows1252.h"
 #include "core/strings/StringBuffer.h"
-#include "core/strings/Utf8Char.h"
-#include "core/strings/Windows1252.h"
 
 namespace {
 

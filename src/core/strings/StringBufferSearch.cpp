@@ -1,5 +1,5 @@
 #include "core/platform/Portable.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 // ---- Comparing ----

@@ -1,5 +1,5 @@
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
 namespace {

@@ -1,11 +1,11 @@
 #include "core/containers/ExtPtrArray.h"
-#include "core/strings/CStrings.h"
-#include "core/strings/HexDigit.h"
-#include "core/strings/HtmlEntities.h"
+#include "core/strings/chars/CStrings.h"
+#include "core/strings/chars/HexDigit.h"
+#include "core/strings/chars/HtmlEntities.h"
+#include "core/strings/chars/Utf8Char.h"
+#include "core/strings/chars/Windows1252.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/StringPair.h"
-#include "core/strings/Utf8Char.h"
-#include "core/strings/Windows1252.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <new>
 
 #include "core/platform/Psdk.h"
-#include "core/strings/AsciiText.h"
+#include "core/strings/chars/AsciiText.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
-#include "core/strings/CStrings.h"
 #include "core/text/_zvUtf.h"
 
 namespace {

@@ -2,8 +2,8 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/AsciiText.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/AsciiText.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 
 namespace {

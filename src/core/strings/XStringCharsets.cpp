@@ -3,7 +3,7 @@
 #include "core/codings/_clsEncode.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CodeUnitSize.h"

@@ -1,8 +1,8 @@
 #include <cstring>
 #include <initializer_list>
 
-#include "core/strings/AsciiText.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/AsciiText.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CaseMapping.h"

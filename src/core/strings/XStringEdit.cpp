@@ -2,9 +2,9 @@
 #include <cstring>
 
 #include "core/platform/Psdk.h"
-#include "core/strings/AsciiText.h"
+#include "core/strings/chars/AsciiText.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
-#include "core/strings/CStrings.h"
 #include "core/strings/XString.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"

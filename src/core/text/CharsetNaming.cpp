@@ -6,7 +6,7 @@
 #include <string>
 
 #include "core/codings/BinaryEncoding.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/tables/CharsetNames.h"
 #include "zelvane/ZvSettings.h"

@@ -5,7 +5,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"

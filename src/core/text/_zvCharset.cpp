@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/text/CharsetNaming.h"
 #include "zelvane/ZvSettings.h"
 

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 std::atomic<bool> g_allow_4byte_utf8{true};

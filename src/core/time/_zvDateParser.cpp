@@ -10,7 +10,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"

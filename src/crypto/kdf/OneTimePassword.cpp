@@ -2,7 +2,7 @@
 
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/_zvSha1.h"
 

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "core/log/FailWith.h"
-#include "core/strings/_zvStdio.h"
+#include "core/strings/parse/_zvStdio.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "ftp/engine/_zvFtp2.h"
 

@@ -1,6 +1,6 @@
 // Downloads.
 
-#include "codec/InflateState.h"
+#include "codec/deflate/InflateState.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/streams/OutputPipeCrlf.h"

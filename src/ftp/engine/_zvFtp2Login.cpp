@@ -4,7 +4,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "core/strings/_zvStdio.h"
+#include "core/strings/parse/_zvStdio.h"
 #include "crypto/kdf/OneTimePassword.h"
 #include "ftp/engine/_zvFtp2.h"
 

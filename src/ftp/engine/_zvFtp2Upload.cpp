@@ -1,6 +1,6 @@
 // Uploads.
 
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "core/log/FailWith.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"

@@ -4,7 +4,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "ftp/listing/ListingText.h"
 
 using namespace listing;

@@ -6,7 +6,7 @@
 
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/AsciiText.h"
+#include "core/strings/chars/AsciiText.h"
 #include "ftp/object/ClsFtp2Call.h"
 #include "objects/ClsDateTime.h"
 #include "objects/ClsSecureString.h"

@@ -15,7 +15,7 @@
 #include "net/url/UrlObject.h"
 #include "objects/ClsBinData.h"
 #include "pki/cert/ClsCert.h"
-#include "pki/cms/TimeStampProtocol.h"
+#include "pki/cms/timestamp/TimeStampProtocol.h"
 #include "pki/keys/MethodCall.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/X509Oids.h"

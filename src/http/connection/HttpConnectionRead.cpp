@@ -4,7 +4,7 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/OutputDataBuffer.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 #include "http/connection/HttpConnectionRc.h"
 #include "http/connection/PercentPause.h"
 #include "http/HttpControl.h"

@@ -7,7 +7,7 @@
 #include "core/platform/Psdk.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvOutput.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"

@@ -1,6 +1,6 @@
 #include "http/request/_zvHttpRequest.h"
 
-#include "codec/Gzip.h"
+#include "codec/gzip/Gzip.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"

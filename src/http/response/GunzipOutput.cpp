@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <new>
 
-#include "codec/Gzip.h"
-#include "codec/InflateState.h"
+#include "codec/deflate/InflateState.h"
+#include "codec/gzip/Gzip.h"
 #include "codec/SourceReader.h"
 #include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"

@@ -5,7 +5,7 @@
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/FailWith.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "http/cookies/_zvCookie.h"
 #include "http/Pieces.h"
 

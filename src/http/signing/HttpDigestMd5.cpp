@@ -4,7 +4,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "http/Pieces.h"
 #include "http/signing/SigningText.h"

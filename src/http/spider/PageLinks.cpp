@@ -2,7 +2,7 @@
 
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogNull.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "html/_zvHtml.h"
 #include "html/_zvHtmlHelp.h"
 #include "net/url/ZelvaneUrl.h"

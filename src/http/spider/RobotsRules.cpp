@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
 using std::string_view;

@@ -3,7 +3,7 @@
 
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
-#include "core/strings/_zvExpression.h"
+#include "core/strings/parse/_zvExpression.h"
 #include "mail/manager/ClsRadiZivCall.h"
 
 using namespace mimetext;

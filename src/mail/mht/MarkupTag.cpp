@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 static constexpr char kBlanks[] = " \t\r\n\f";
 

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 // What the sources of this folder share.

@@ -4,7 +4,7 @@
 #include <unordered_map>
 
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "mime/header/BoundaryGen.h"
 #include "mime/header/MimeText.h"
 

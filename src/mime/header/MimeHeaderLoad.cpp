@@ -4,7 +4,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "mime/header/_zvContentType.h"
 #include "mime/header/MimeHeader.h"
 #include "mime/header/MimeText.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/codings/ContentCoding.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 
 using namespace mimetext;
 

@@ -5,7 +5,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/_zvFileDataSource.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "net/options/_clsTls.h"
 
 // ---- The session log ----

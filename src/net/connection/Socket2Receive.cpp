@@ -2,7 +2,7 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/log/LogNull.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "net/connection/RateMeter.h"
 #include "net/connection/Socket2.h"

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "core/base/CritSecExitor.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitor.h"

@@ -3,7 +3,7 @@
 #include <new>
 
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "core/containers/ScoredStrings.h"
 #include "core/log/LogBase.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "net/system/NetSystem.h"
 
 bool _zvEmailAddrToDomain(const char* address, StringBuffer& domain) {

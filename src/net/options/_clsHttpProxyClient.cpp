@@ -3,7 +3,7 @@
 #include <initializer_list>
 
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 void _clsHttpProxyClient::put_HttpProxyHostname(const XString& host) {
     m_httpProxyHostname.copyFromX(host);

@@ -4,8 +4,8 @@
 #include <string_view>
 
 #include "core/streams/ReadUntilMatchSrc.h"
-#include "core/strings/CStrings.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/CStrings.h"
+#include "core/strings/chars/HexDigit.h"
 #include "net/options/_clsTcp.h"
 #include "net/proxy/ProxyExchange.h"
 #include "net/proxy/ProxyNtlm.h"

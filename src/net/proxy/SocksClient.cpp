@@ -3,7 +3,7 @@
 #include <iterator>
 
 #include "core/progress/ProgressMonitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "net/options/_clsTcp.h"
 #include "net/proxy/ProxyExchange.h"
 #include "net/proxy/SocksCodes.h"

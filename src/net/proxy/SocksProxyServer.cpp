@@ -1,7 +1,7 @@
 #include "net/proxy/SocksProxyServer.h"
 
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "net/connection/Socket2.h"
 #include "net/proxy/ProxyExchange.h"
 #include "net/proxy/SocksCodes.h"

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/StringBuffer.h"
 
 bool NetAddress::parse(const char* text) {

@@ -4,8 +4,8 @@
 #include <climits>
 #include <string_view>
 
-#include "core/strings/AsciiText.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/AsciiText.h"
+#include "core/strings/chars/CStrings.h"
 #include "net/url/UrlObject.h"
 
 using std::string_view;

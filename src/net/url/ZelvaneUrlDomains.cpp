@@ -1,7 +1,7 @@
 // What is known of domain names.
 #include <string_view>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "net/system/NetAddress.h"
 #include "net/url/ZelvaneUrl.h"

@@ -8,7 +8,7 @@
 #include "core/base/ZelvaneInt.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "objects/csv/Separators.h"
 
 static constexpr int kMaxColumn = 1000000;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/containers/_zvHashMap.h"
-#include "core/strings/FieldDelimiter.h"
+#include "core/strings/parse/FieldDelimiter.h"
 
 class LogBase;
 

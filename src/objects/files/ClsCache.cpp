@@ -11,7 +11,7 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Portable.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "crypto/hash/_zvMd5.h"

@@ -2,7 +2,7 @@
 
 #include <initializer_list>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "pdf/syntax/PdfSyntax.h"
 
 // Draws in hundredths of the icon's width and height. No shapes overlap, and holes run the other way round, so that

@@ -3,7 +3,7 @@
 #include "asn1/BerSlice.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 #include "crypto/hash/_zvHash.h"
 #include "pdf/signing/ByteRangeSource.h"
 #include "pdf/signing/PdfSignatures.h"

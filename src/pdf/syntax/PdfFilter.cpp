@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "codec/InflateState.h"
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/InflateState.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 #include "pdf/document/_zvPdf.h"

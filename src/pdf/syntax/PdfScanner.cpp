@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/log/FailWith.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "pdf/syntax/PdfStrings.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include "asn1/Asn1.h"
 #include "asn1/BerSlice.h"
 #include "core/log/LogNull.h"
-#include "core/strings/HexDigit.h"
-#include "core/strings/Utf8Char.h"
+#include "core/strings/chars/HexDigit.h"
+#include "core/strings/chars/Utf8Char.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "pdf/syntax/PdfSyntax.h"
 
-#include "core/strings/CStrings.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/CStrings.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/XString.h"
 #include "pdf/syntax/PdfScanner.h"
 #include "pdf/syntax/PdfStrings.h"

@@ -2,7 +2,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/HexDigit.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/text/EncodingConvert.h"
 #include "pdf/syntax/PdfStrings.h"
 

@@ -1,6 +1,6 @@
 #include "core/base/_clsOwner.h"
 #include "core/log/FailWith.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "pki/cert/ClsCertCall.h"
 #include "pki/cert/ClsCertChain.h"
 #include "pki/keystore/ClsXmlCertVault.h"

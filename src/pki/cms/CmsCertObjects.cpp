@@ -3,7 +3,7 @@
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
 #include "pki/cms/_clsLastSignerCerts.h"
-#include "pki/cms/TimeStampProtocol.h"
+#include "pki/cms/timestamp/TimeStampProtocol.h"
 
 Certificate* _clsLastSignerCerts::signerOrLog(int index, LogBase& log) {
     Certificate* cert = getSignerCertificate(index, log);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/containers/ExtPtrArray.h"
-#include "pki/cms/CertificateId.h"
+#include "pki/cms/signer/CertificateId.h"
 #include "pki/pkcs/AlgorithmIdentifier.h"
 
 class CertMgr;

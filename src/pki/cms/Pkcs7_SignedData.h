@@ -1,8 +1,8 @@
 #pragma once
 
 #include "core/containers/ExtPtrArraySb.h"
-#include "pki/cms/SignerInfo.h"
-#include "pki/cms/TstInfo.h"
+#include "pki/cms/signer/SignerInfo.h"
+#include "pki/cms/timestamp/TstInfo.h"
 
 class Pkcs7;
 class SystemCerts;

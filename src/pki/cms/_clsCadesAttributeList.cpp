@@ -3,7 +3,7 @@
 #include "objects/ClsStringBuilder.h"
 #include "pki/cms/_clsCades.h"
 #include "pki/cms/CmsOid.h"
-#include "pki/cms/SignerInfo.h"
+#include "pki/cms/signer/SignerInfo.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/codings/ContentCoding.h"
-#include "core/strings/AsciiText.h"
+#include "core/strings/chars/AsciiText.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "pki/keys/MethodCall.h"

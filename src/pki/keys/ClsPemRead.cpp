@@ -3,7 +3,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "pki/keys/ClsPem.h"
 #include "pki/keys/MethodCall.h"
 #include "pki/pkcs/SafeBagAttributes.h"

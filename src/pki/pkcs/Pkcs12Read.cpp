@@ -16,7 +16,7 @@
 #include "pki/cms/JsonReport.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/cms/Pkcs7_Data.h"
-#include "pki/cms/SignerInfo.h"
+#include "pki/cms/signer/SignerInfo.h"
 #include "pki/pkcs/PbeSchemes.h"
 #include "pki/pkcs/Pkcs12.h"
 #include "pki/pkcs/Pkcs12Format.h"

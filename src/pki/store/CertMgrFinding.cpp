@@ -1,6 +1,6 @@
 #include "core/base/ObjectOwner.h"
 #include "core/log/LogNull.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "pki/store/CertMgrEntry.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"

@@ -6,7 +6,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "pki/store/SystemCerts.h"

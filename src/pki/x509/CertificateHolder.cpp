@@ -4,7 +4,7 @@
 
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/containers/ExtPtrArray.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/x509/Certificate.h"
 

@@ -1,6 +1,6 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/ZelvaneX509.h"
 #include "pki/x509/ZelvaneX509Holder.h"

@@ -3,7 +3,7 @@
 #include "asn1/OidText.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "pki/x509/X509Oids.h"
 #include "pki/x509/ZelvaneX509.h"

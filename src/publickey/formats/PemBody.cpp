@@ -5,7 +5,7 @@
 #include "asn1/BerHeader.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/hash/HashState.h"
 #include "crypto/kdf/PasswordBytes.h"

@@ -1,7 +1,7 @@
 #include "ssh/transport/SshPackets.h"
 
-#include "codec/InflateState.h"
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/InflateState.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
 #include "crypto/ByteOrder.h"

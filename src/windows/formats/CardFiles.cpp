@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 

@@ -1,4 +1,4 @@
-#include "codec/InflateState.h"
+#include "codec/deflate/InflateState.h"
 #include "codec/SourceReader.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"

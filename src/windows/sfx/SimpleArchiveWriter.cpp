@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "core/log/FailWith.h"
 #include "core/streams/_zvOutput.h"
 #include "windows/sfx/SimpleArchive.h"

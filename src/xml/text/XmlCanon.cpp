@@ -3,8 +3,8 @@
 #include <cstdlib>
 
 #include "core/log/LogContextExitor.h"
-#include "core/strings/CStrings.h"
-#include "core/strings/Utf8Char.h"
+#include "core/strings/chars/CStrings.h"
+#include "core/strings/chars/Utf8Char.h"
 #include "xml/GrowArray.h"
 #include "xml/text/XmlCanonWriter.h"
 #include "xml/text/XmlMarkup.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/strings/Utf8Char.h"
+#include "core/strings/chars/Utf8Char.h"
 #include "xml/text/XmlCanon.h"
 #include "xml/text/XmlExpander.h"
 #include "xml/text/XmlNamespaces.h"

@@ -5,7 +5,7 @@
 
 #include "core/containers/ExtPtrArray.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/Utf8Char.h"
+#include "core/strings/chars/Utf8Char.h"
 #include "xml/text/XmlMarkup.h"
 
 class _zvXmlDtd::Attribute : public NonRefCountedObj {

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <new>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "xml/tree/TreeNode.h"
 #include "xml/XmlText.h"

@@ -5,7 +5,7 @@
 #include <new>
 
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/StringPair.h"
 #include "xml/tree/TreeChunk.h"
 #include "xml/tree/TreeIndex.h"

@@ -5,7 +5,7 @@
 
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "xml/tree/TreeNode.h"
 #include "xml/XmlText.h"
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <new>
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "xml/tree/TreeNode.h"
 
 // Sorts the children of a node by keys that are read once each. Equal ones keep their order.

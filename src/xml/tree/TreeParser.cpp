@@ -7,7 +7,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "xml/text/_zvXmlDtd.h"
 #include "xml/text/XmlMarkup.h"
 #include "xml/tree/TreeChunk.h"

@@ -2,7 +2,7 @@
 #include <initializer_list>
 
 #include "core/platform/Portable.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"

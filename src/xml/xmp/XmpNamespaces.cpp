@@ -1,6 +1,6 @@
 #include "xml/xmp/XmpNamespaces.h"
 
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 
 // As the schemas publish them.
 static const struct {

@@ -10,7 +10,7 @@
 #include "core/log/LogBase.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "xml/xmp/_zvXmpItem.h"
 #include "xml/xmp/PartLog.h"
 

@@ -3,7 +3,7 @@
 #include "core/containers/ExtPtrArrayRc.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/text/_zvUtf.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringArray.h"

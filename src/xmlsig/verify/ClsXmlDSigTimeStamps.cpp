@@ -4,7 +4,7 @@
 #include "core/log/FailWith.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/cms/Pkcs7.h"
-#include "pki/cms/TstInfo.h"
+#include "pki/cms/timestamp/TstInfo.h"
 #include "xmlsig/verify/ClsXmlDSigState.h"
 #include "xmlsig/XmlSigWriter.h"
 

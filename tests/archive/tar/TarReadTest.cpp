@@ -2,8 +2,8 @@
 #include <unistd.h>
 
 #include "archive/tar/TarTest.h"
-#include "codec/ClsGzip.h"
 #include "codec/CodecTest.h"
+#include "codec/gzip/ClsGzip.h"
 #include "core/platform/Portable.h"
 #include "core/progress/ProgressEvent.h"
 #include "core/streams/_zvIoParams.h"

@@ -2,9 +2,9 @@
 
 #include <climits>
 
+#include "core/strings/chars/zv64.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/TlsProtocolNames.h"
-#include "core/strings/zv64.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogNull.h"
-#include "core/strings/ParseEngine.h"
+#include "core/strings/parse/ParseEngine.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 

@@ -6,9 +6,9 @@
 #include <string>
 
 #include "core/log/LogNull.h"
-#include "core/strings/_zvExpression.h"
-#include "core/strings/ExpressionTermSource.h"
-#include "core/strings/ParamString.h"
+#include "core/strings/parse/_zvExpression.h"
+#include "core/strings/parse/ExpressionTermSource.h"
+#include "core/strings/parse/ParamString.h"
 #include "core/strings/XString.h"
 #include "support/AnsiCodePage.h"
 

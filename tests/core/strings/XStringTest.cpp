@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "core/strings/AsciiText.h"
+#include "core/strings/chars/AsciiText.h"
 #include "core/strings/XString.h"
 #include "support/AnsiCodePage.h"
 

@@ -9,7 +9,7 @@
 #include <functional>
 
 #include "archive/tar/ClsTar.h"
-#include "codec/ClsGzip.h"
+#include "codec/gzip/ClsGzip.h"
 #include "core/files/FileSys.h"
 #include "objects/files/ClsFileAccess.h"
 #include "support/TempDir.h"

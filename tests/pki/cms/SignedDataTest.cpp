@@ -8,7 +8,7 @@
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/CmsTest.h"
 #include "pki/cms/Pkcs7.h"
-#include "pki/cms/TimeStampProtocol.h"
+#include "pki/cms/timestamp/TimeStampProtocol.h"
 #include "publickey/rsa/Rsa2.h"
 
 using namespace cms;

@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "core/log/LogNull.h"
 #include "publickey/_zvPublicKey.h"
 #include "windows/formats/CardKeyBlobs.h"

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <set>
 
-#include "codec/ZelvaneDeflate.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "core/files/FileSys.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/streams/OutputDataBuffer.h"

@@ -4,7 +4,7 @@
 
 #include "archive/zip/crypt/ZipCiphers.h"
 #include "archive/zip/ZipSettings.h"
-#include "codec/InflateState.h"
+#include "codec/deflate/InflateState.h"
 #include "codec/ppmd/PpmdI1Platform.h"
 #include "codec/ZelvaneBzip2.h"
 #include "codec/zip/Implode.h"

@@ -4,9 +4,9 @@
 
 #include "archive/zip/crypt/ZipCiphers.h"
 #include "archive/zip/ZipSettings.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 #include "codec/ppmd/PpmdI1Platform.h"
 #include "codec/ZelvaneBzip2.h"
-#include "codec/ZelvaneDeflate.h"
 #include "codec/zip/Lzma.h"
 #include "core/log/FailWith.h"
 #include "core/streams/_zvDataSource.h"

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core/files/FileSys.h"
-#include "core/strings/_zvExpression.h"
+#include "core/strings/parse/_zvExpression.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "mime/entity/MimeMessage2.h"
 #include "objects/ClsStringArray.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/strings/ExpressionTermSource.h"
+#include "core/strings/parse/ExpressionTermSource.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "mail/email/tree/_zvEmailCommon.h"
 #include "mime/header/_zvContentType.h"

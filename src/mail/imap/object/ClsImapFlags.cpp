@@ -1,6 +1,6 @@
 // Flags, on the server and in fetched e-mails.
 
-#include "core/strings/AsciiText.h"
+#include "core/strings/chars/AsciiText.h"
 #include "mail/email/object/ClsEmail.h"
 #include "mail/imap/object/ClsImapCall.h"
 #include "mail/imap/object/ClsMessageSet.h"

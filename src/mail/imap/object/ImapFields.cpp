@@ -4,7 +4,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "core/strings/AsciiText.h"
+#include "core/strings/chars/AsciiText.h"
 #include "mail/common/PrivateFields.h"
 #include "mail/email/object/ClsEmail.h"
 #include "mail/imap/engine/ImapTexts.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/log/LogBase.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "mail/imap/parse/ImapResultSet.h"
 
 static bool isSpace(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == 0; }

@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "core/platform/Psdk.h"
-#include "core/strings/CStrings.h"
+#include "core/strings/chars/CStrings.h"
 #include "pki/keys/MethodCall.h"
 #include "ssh/sftp/entries/ClsSFtpFile.h"
 

@@ -1,0 +1,176 @@
+#include "codec/deflate/InflateState.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <new>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogContextExitor.h"
+#include "core/progress/ProgressMonitor.h"
+#include "core/streams/_zvDataSource.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/_zvOutput.h"
+#include "core/streams/Adler32.h"
+
+static constexpr unsigned int kChunk = 32768;
+static constexpr unsigned int kRoom = 65536;    // decoded before the window has to move
+static constexpr unsigned int kSlice = 262144;  // decoded in memory before the application is asked again
+
+static bool stopRequested(_zvIoParams& params, LogBase& log) {
+    if (params.m_progressMonitor) params.m_progressMonitor->abortCheck(log);
+    if (!params.iop_wasAborted(log)) return false;
+    log.LogError("Inflate aborted by application.");
+    return true;
+}
+
+void InflateState::setInput(const void* input, unsigned int n) {
+    m_decoder.run.in = static_cast<const unsigned char*>(input);
+    m_decoder.run.inEnd = m_decoder.run.in + n;
+}
+
+void InflateState::finishPiece(InflateDecoder::Result result, unsigned int& bytesLeft) {
+    m_finished = result == InflateDecoder::kEnded;
+    if (m_finished) bytesLeft = m_decoder.bytesLeft();
+}
+
+void InflateState::account(const unsigned char* data, unsigned int n) {
+    m_size += n;
+    if (m_checksum == kAdler32) m_adler = Adler32::update_adler32(m_adler, data, n);
+    if (m_checksum == kCrc32) m_crc.moreData(data, n);
+}
+
+bool InflateState::reportDamage(LogBase& log) {
+    m_damaged = true;
+    if (m_decoder.damage() == InflateDecoder::kBadHeader) log.LogHex("zlib_header", m_decoder.zlibHeader());
+    log.LogDataLong("decodeErrNum", m_decoder.damage());
+    log.LogError("inflate decode error.");
+    log.LogError("The compressed data are damaged, or in another format.");
+    return false;
+}
+
+bool InflateState::isWithinLimit(LogBase& log) const {
+    if (m_size <= m_maxOutput) return true;
+    log.LogError("The decompressed data exceed the size limit.");
+    return false;
+}
+
+// ---- Through the window ----
+
+bool InflateState::prepareWindow() {
+    if (m_block) return true;
+    const unsigned int size = m_decoder.windowSize() + kRoom;
+    m_block = new (std::nothrow) unsigned char[size + m_decoder.overrun()];
+    if (!m_block) return false;
+    m_flushed = m_decoder.run.out = m_block;
+    m_decoder.run.outStart = m_block;
+    m_decoder.run.outEnd = m_block + size;
+    return true;
+}
+
+void InflateState::slideWindow() {
+    const unsigned int size = m_decoder.windowSize();
+    memmove(m_block, m_decoder.run.out - size, size);
+    m_flushed = m_decoder.run.out = m_block + size;
+}
+
+bool InflateState::flush(_zvOutput& output, _zvIoParams& params, LogBase& log) {
+    const auto n = static_cast<unsigned int>(m_decoder.run.out - m_flushed);
+    account(m_flushed, n);
+    const bool ok = output.writeUBytes(m_flushed, n, params, log);
+    m_flushed = m_decoder.run.out;
+    return ok;
+}
+
+bool InflateState::inflateBlock(const void* input, unsigned int n, unsigned int& bytesLeft, _zvOutput& output,
+                                _zvIoParams& params, LogBase& log) {
+    bytesLeft = 0;
+    if (!prepareWindow()) return false;
+    setInput(input, n);
+    for (;;) {
+        const InflateDecoder::Result result = m_decoder.decode();
+        const bool written = flush(output, params, log);
+        if (!written) {
+            log.LogError("Failed to flush to output.");
+            return false;
+        }
+        if (result == InflateDecoder::kDamaged) return reportDamage(log);
+        if (!isWithinLimit(log)) return false;
+        if (result != InflateDecoder::kNeedsRoom) {
+            finishPiece(result, bytesLeft);
+            return true;
+        }
+        slideWindow();
+    }
+}
+
+bool InflateState::inflateSource(_zvDataSource& source, _zvOutput& output, _zvIoParams& params, unsigned int timeoutMs,
+                                 LogBase& log) {
+    LogContextExitor context(log, "inflateSource");
+    std::unique_ptr<char[]> chunk(new (std::nothrow) char[kChunk]);
+    if (!chunk) return false;
+
+    output.rtPerfMonBegin(params.m_progressMonitor, log);
+    bool ok = true;
+    while (ok && !m_finished && !source.endOfStream()) {
+        unsigned int n = 0;
+        unsigned int bytesLeft = 0;
+        bool eof = false;
+        if (!source.readSource(chunk.get(), kChunk, n, eof, params, timeoutMs, log)) {
+            log.LogError("Data source read failed.");
+            ok = false;
+        } else if (n && !inflateBlock(chunk.get(), n, bytesLeft, output, params, log)) {
+            log.LogError("inflateBlock failed.");
+            ok = false;
+        } else if (bytesLeft) {
+            source.fseekRelative64(-static_cast<long long>(bytesLeft), log);
+        } else if (!m_finished) {
+            ok = !stopRequested(params, log);
+        }
+    }
+    output.rtPerfMonEnd(params.m_progressMonitor, log);
+    return ok;
+}
+
+// ---- Straight into a buffer ----
+
+// Room for the next slice. Data rarely grow to more than four times their size.
+bool InflateState::reserve(DataBuffer& output, unsigned int inputSize, LogBase& log) {
+    constexpr unsigned int kMinRoom = 256;
+    constexpr unsigned int kMaxGuess = 256 << 20;
+    const unsigned int needed = m_decoder.overrun() + kMinRoom;
+    if (output.getBufSize() - output.getSize() >= needed) return true;
+    const bool first = m_decoder.run.out == nullptr;
+    const unsigned int guess = first ? std::min(inputSize, kMaxGuess) * 4 : kSlice;
+    if (output.getAppendPtr(guess + needed) || output.getAppendPtr(needed)) return true;
+    log.LogError("Failed to allocate memory for the decompressed data.");
+    return false;
+}
+
+bool InflateState::inflateMemory(const void* input, unsigned int n, unsigned int& bytesLeft, DataBuffer& output,
+                                 _zvIoParams& params, LogBase& log) {
+    bytesLeft = 0;
+    setInput(input, n);
+    const unsigned int start = output.getSize();
+    InflateRun& run = m_decoder.run;
+    for (;;) {
+        if (!reserve(output, n, log)) return false;
+        const unsigned int room = output.getBufSize() - output.getSize() - m_decoder.overrun();
+        run.outStart = output.getData2() + start;
+        run.out = output.getData2() + output.getSize();
+        run.outEnd = run.out + std::min(room, kSlice);
+
+        const InflateDecoder::Result result = m_decoder.decode();
+        const unsigned char* decoded = output.getData2() + output.getSize();
+        const auto size = static_cast<unsigned int>(run.out - decoded);
+        account(decoded, size);
+        output.addToSize(size);
+        if (result == InflateDecoder::kDamaged) return reportDamage(log);
+        if (!isWithinLimit(log)) return false;
+        if (result != InflateDecoder::kNeedsRoom) {
+            finishPiece(result, bytesLeft);
+            return true;
+        }
+        if (stopRequested(params, log)) return false;
+    }
+}

@@ -1,0 +1,362 @@
+#include "codec/gzip/ClsGzip.h"
+
+#include <algorithm>
+#include <new>
+
+#include "codec/BufferToBuffer.h"
+#include "codec/FileToFile.h"
+#include "codec/gzip/Gzip.h"
+#include "core/files/_zvFilePath.h"
+#include "core/files/FileSys.h"
+#include "core/progress/ProgressMonitorPtr.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/ReplacingOutput.h"
+#include "core/time/_zvDateParser.h"
+#include "core/time/ZelvaneSysTime.h"
+#include "objects/ClsBinData.h"
+#include "objects/ClsDateTime.h"
+
+ClsGzip* ClsGzip::createNewCls() { return new (std::nothrow) ClsGzip; }
+
+// ---- Properties ----
+
+void ClsGzip::put_CompressionLevel(int level) { m_level = std::clamp(level, 0, 9); }
+
+void ClsGzip::get_LastMod(ZelvaneSysTime& out) const {
+    m_lastMod.toSystemTime_gmt(out);
+    _zvDateParser::checkFixSystemTime(out);
+    out.toLocalSysTime();
+}
+
+void ClsGzip::put_LastMod(const ZelvaneSysTime& time) {
+    time.toFileTime_gmt(m_lastMod);
+    m_lastModSet = true;
+}
+
+void ClsGzip::get_LastModStr(XString& out) const {
+    ZelvaneSysTime time;
+    get_LastMod(time);
+    out.clear();
+    time.getRfc822StringX(out);
+}
+
+void ClsGzip::put_LastModStr(const XString& text) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "put_LastModStr");
+    ZelvaneSysTime time;
+    if (time.setFromRfc822String(text.getUtf8(), m_log)) put_LastMod(time);
+}
+
+ClsDateTime* ClsGzip::GetDt() {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "GetDt");
+    ClsDateTime* result = ClsDateTime::createNewCls();
+    if (!result) return nullptr;
+    ZelvaneSysTime time;
+    get_LastMod(time);
+    result->setFromZelvaneSysTime(time);
+    return result;
+}
+
+bool ClsGzip::SetDt(const ClsDateTime& time) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetDt");
+    time.toZelvaneFileTimeUtc(m_lastMod);
+    m_lastModSet = true;
+    return true;
+}
+
+// ---- Compressing ----
+
+bool ClsGzip::gzip(_zvDataSource& source, _zvOutput& output, ProgressMonitorPtr& monitor, LogBase& log) {
+    _zvIoParams params(monitor.getPm());
+    m_header.mtime = m_lastModSet ? m_lastMod.toUnixTime32() : 0;
+    if (!Gzip::gzipSource(source, m_level, output, m_header, params, log)) return false;
+    monitor.consumeRemaining(log);
+    return true;
+}
+
+bool ClsGzip::takeFileTime(const XString& path) {
+    m_lastModSet = FileSys::GetFileLastModTimeGmt(path, m_lastMod, &m_log);
+    return m_lastModSet;
+}
+
+// In a directory, the output gets the name that the input suggests.
+static void resolveOutput(const XString& outPath, const XString& inPath, bool compressing, XString& out, LogBase& log) {
+    bool failed = false;
+    out.copyFromX(outPath);
+    if (outPath.isEmpty() || !FileSys::IsExistingDirectory(outPath, failed, &log)) return;
+    XString name;
+    _zvFilePath::GetFinalFilenamePart(inPath, name);
+    if (compressing)
+        name.appendUtf8(".gz");
+    else
+        name.getUtf8Sb_rw().chopAtLastChar('.');
+    _zvFilePath::CombineDirAndFilename(outPath, name, out);
+}
+
+bool ClsGzip::compressFile(const XString& inPath, const XString& embeddedName, const XString& outPath,
+                           ProgressEvent* event) {
+    if (!takeFileTime(inPath)) return false;
+    m_header.filename.copyFromX(embeddedName);
+    XString path;
+    resolveOutput(outPath, inPath, true, path, m_log);
+    ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
+    FileToFile files;
+    return files.open(inPath.getUtf8(), path.getUtf8(), monitor.getPm(), m_log) &&
+           files.close(gzip(files.m_source, files.m_output, monitor, m_log), m_log);
+}
+
+bool ClsGzip::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "CompressFile");
+    m_log.LogDataX("inPath", inPath);
+    m_log.LogDataX("outPath", outPath);
+    const bool ok = compressFile(inPath, inPath, outPath, event);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::CompressFile2(const XString& inPath, const XString& embeddedName, const XString& outPath,
+                            ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "CompressFile2");
+    const bool ok = compressFile(inPath, embeddedName, outPath, event);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::CompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "CompressFileToMem");
+    _zvFileDataSource source;
+    bool ok = takeFileTime(inPath) && source.openDataSourceFile(inPath, m_log);
+    if (ok) {
+        m_header.filename.copyFromX(inPath);
+        ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, source.getFileSize64(&m_log));
+        source.m_consumeProgress = true;
+        OutputDataBuffer output(&out);
+        ok = gzip(source, output, monitor, m_log);
+    }
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::compressToMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* event) {
+    ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, in.getSize());
+    BufferToBuffer ends(in, out);
+    return gzip(ends.m_source, ends.m_output, monitor, m_log);
+}
+
+bool ClsGzip::compressToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* event) {
+    ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, in.getSize());
+    _zvMemoryDataSource source;
+    source.initializeMemSource(reinterpret_cast<const char*>(in.getData2()), in.getSize());
+    source.m_consumeProgress = true;
+    ReplacingOutput output;
+    if (!output.create(outPath.getUtf8(), m_log)) return false;
+    const bool ok = gzip(source, output, monitor, m_log);
+    return output.close(ok, m_log);
+}
+
+bool ClsGzip::CompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "CompressMemory");
+    m_log.LogDataUint32("inSize", in.getSize());
+    const bool ok = compressToMemory(in, out, event);
+    m_log.LogDataUint32("outSize", out.getSize());
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::CompressMemToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "CompressMemToFile");
+    const bool ok = compressToFile(in, outPath, event);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::CompressString(const XString& text, const XString& charset, DataBuffer& out, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "CompressString");
+    DataBuffer bytes;
+    const bool ok = prepInputString2(charset, text, bytes, false, false, m_log) && compressToMemory(bytes, out, event);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::CompressStringToFile(const XString& text, const XString& charset, const XString& outPath,
+                                   ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "CompressStringToFile");
+    DataBuffer bytes;
+    const bool ok =
+        prepInputString2(charset, text, bytes, false, false, m_log) && compressToFile(bytes, outPath, event);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::CompressBd(ClsBinData& data, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    CritSecExitor dataLock(&data);
+    LogContextExitor context(*this, "CompressBd");
+    m_log.LogDataUint32("inSize", data.m_data.getSize());
+    DataBuffer packed;
+    const bool ok = compressToMemory(data.m_data, packed, event);
+    if (ok) data.m_data.takeData(packed);
+    m_log.LogDataUint32("outSize", data.m_data.getSize());
+    logSuccessFailure(ok);
+    return ok;
+}
+
+// ---- Decompressing ----
+
+// Once the file is closed.
+void ClsGzip::setOutputTime(unsigned int mtime) {
+    if (mtime == 0 || m_useCurrentDate) return;
+    ZelvaneFileTime time;
+    time.fromUnixTime32(mtime);
+    FileSys::setFileTimeGmt(m_lastOutputPath, time, &m_log);
+}
+
+bool ClsGzip::UncompressFile(const XString& inPath, const XString& outPath, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "UncompressFile");
+    m_log.LogDataX("inputPath", inPath);
+    m_log.LogDataX("outputPath", outPath);
+    m_lastInputPath.copyFromX(inPath);
+    resolveOutput(outPath, inPath, false, m_lastOutputPath, m_log);
+
+    ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
+    FileToFile files;
+    unsigned int mtime = 0;
+    const bool named = !m_lastOutputPath.isEmpty();
+    bool ok = named ? files.open(inPath.getUtf8(), m_lastOutputPath.getUtf8(), monitor.getPm(), m_log)
+                    : files.openSource(inPath.getUtf8(), monitor.getPm(), m_log);
+    if (ok) {
+        _zvIoParams params(monitor.getPm());
+        ok = unGzip(files.m_source, named ? &files.m_output : nullptr, mtime, false, params, m_log);
+        ok = files.close(ok, m_log);
+    }
+    if (ok) {
+        monitor.consumeRemaining(m_log);
+        setOutputTime(mtime);
+    }
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::uncompressFileToMemory(const XString& path, DataBuffer& out, ProgressEvent* event) {
+    _zvFileDataSource source;
+    if (!source.openDataSourceFile(path, m_log)) return false;
+    ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, source.getFileSize64(&m_log));
+    source.m_consumeProgress = true;
+    OutputDataBuffer output(&out);
+    _zvIoParams params(monitor.getPm());
+    unsigned int mtime;
+    if (!unGzip(source, &output, mtime, false, params, m_log)) return false;
+    monitor.consumeRemaining(m_log);
+    return true;
+}
+
+bool ClsGzip::uncompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* event) {
+    ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, in.getSize());
+    BufferToBuffer ends(in, out);
+    _zvIoParams params(monitor.getPm());
+    unsigned int mtime;
+    if (!unGzip(ends.m_source, &ends.m_output, mtime, false, params, m_log)) return false;
+    monitor.consumeRemaining(m_log);
+    return true;
+}
+
+bool ClsGzip::UncompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "UncompressFileToMem");
+    const bool ok = uncompressFileToMemory(inPath, out, event);
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::UncompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "UncompressMemory");
+    m_log.LogDataUint32("inSize", in.getSize());
+    const bool ok = uncompressMemory(in, out, event);
+    m_log.LogDataUint32("outSize", out.getSize());
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::UncompressMemToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "UncompressMemToFile");
+    ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, in.getSize());
+    _zvMemoryDataSource source;
+    source.initializeMemSource(reinterpret_cast<const char*>(in.getData2()), in.getSize());
+    source.m_consumeProgress = true;
+
+    ReplacingOutput output;
+    unsigned int mtime = 0;
+    const bool named = !outPath.isEmpty();
+    m_lastOutputPath.copyFromX(outPath);
+    bool ok = !named || output.create(outPath.getUtf8(), m_log);
+    if (ok) {
+        _zvIoParams params(monitor.getPm());
+        ok = unGzip(source, named ? &output : nullptr, mtime, false, params, m_log);
+        ok = output.close(ok, m_log);
+    }
+    if (ok) {
+        monitor.consumeRemaining(m_log);
+        setOutputTime(mtime);
+    }
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::UncompressBd(ClsBinData& data, ProgressEvent* event) {
+    CritSecExitor lock(this);
+    CritSecExitor dataLock(&data);
+    LogContextExitor context(*this, "UncompressBd");
+    m_log.LogDataUint32("inSize", data.m_data.getSize());
+    DataBuffer content;
+    const bool ok = uncompressMemory(data.m_data, content, event);
+    if (ok) {
+        m_log.LogDataUint32("outSize", content.getSize());
+        data.m_data.takeData(content);
+    }
+    logSuccessFailure(ok);
+    return ok;
+}
+
+bool ClsGzip::ExamineFile(const XString& path) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ExamineFile");
+    m_lastInputPath.copyFromX(path);
+    _zvFileDataSource source;
+    _zvIoParams params;
+    unsigned int mtime;
+    return source.openDataSourceFile(path, m_log) && unGzip(source, nullptr, mtime, true, params, m_log);
+}
+
+bool ClsGzip::ExamineMemory(const DataBuffer& data) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ExamineMemory");
+    _zvMemoryDataSource source;
+    source.initializeMemSource(reinterpret_cast<const char*>(data.getData2()), data.getSize());
+    _zvIoParams params;
+    unsigned int mtime;
+    return unGzip(source, nullptr, mtime, true, params, m_log);
+}
+
+bool ClsGzip::ReadFile(const XString& path, DataBuffer& out) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "ReadFile");
+    return out.loadFileX(path, m_log);
+}
+
+bool ClsGzip::WriteFile(const XString& path, const DataBuffer& bytes) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "WriteFile");
+    return FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
+}

@@ -1,0 +1,25 @@
+#include "codec/gzip/GzipPieces.h"
+
+#include <algorithm>
+
+#include "codec/gzip/Gzip.h"
+#include "core/streams/OutputDataBuffer.h"
+
+bool GzipPieces::more(const unsigned char* data, unsigned int n, DataBuffer& out, _zvIoParams& params, LogBase& log) {
+    if (n == 0 || m_decoder.isDamaged()) return n == 0;
+    if (!m_decoder.isFinished()) {
+        OutputDataBuffer sink(&out);
+        unsigned int left = 0;
+        if (!m_decoder.inflateBlock(data, n, left, sink, params, log)) return false;
+        if (!m_decoder.isFinished()) left = Gzip::kTrailerSize;
+        const unsigned int fromPiece = std::min(left, n);
+        m_last.removeHead(m_last.getSize() - std::min(m_last.getSize(), left - fromPiece));
+        data += n - fromPiece;
+        n = fromPiece;
+    }
+    n = std::min(n, Gzip::kTrailerSize - m_last.getSize());
+    if (n > 0 && !m_last.append(data, n)) return false;
+    return !m_decoder.isFinished() || m_last.getSize() < Gzip::kTrailerSize || end(log);
+}
+
+bool GzipPieces::end(LogBase& log) const { return Gzip::checkEnd(m_decoder, m_last.getData2(), m_last.getSize(), log); }

@@ -1,0 +1,41 @@
+#include "core/strings/chars/AsciiText.h"
+
+using asciitext::unitAt;
+
+// An aligned block that holds a part of the text lies in the same page, so it can be read whole, although what follows
+// the text there is somebody else's.
+#ifdef __SSE2__
+__attribute__((no_sanitize("address", "thread")))
+#endif
+size_t
+units16Length(const void* text) {
+    const char* p = static_cast<const char*>(text);
+    size_t i = 0;
+#ifdef __SSE2__
+    if (reinterpret_cast<uintptr_t>(p) % 2 == 0) {
+        const size_t lead = reinterpret_cast<uintptr_t>(p) % asciitext::kStep;
+        const __m128i zero = _mm_setzero_si128();
+        const __m128i* block = reinterpret_cast<const __m128i*>(p - lead);
+        unsigned int found = static_cast<unsigned int>(_mm_movemask_epi8(_mm_cmpeq_epi16(*block, zero))) >> lead;
+        if (found) return static_cast<size_t>(__builtin_ctz(found)) / 2;
+        do {
+            found = static_cast<unsigned int>(_mm_movemask_epi8(_mm_cmpeq_epi16(*++block, zero)));
+        } while (!found);
+        return static_cast<size_t>(reinterpret_cast<const char*>(block) - p + __builtin_ctz(found)) / 2;
+    }
+#endif
+    while (unitAt<uint16_t>(p, i)) i++;
+    return i;
+}
+
+size_t units32Length(const void* text) {
+    size_t i = 0;
+    while (unitAt<uint32_t>(text, i)) i++;
+    return i;
+}
+
+void asciiToLower(char* text, size_t n) {
+    for (char* const end = text + n; text < end; text++) {
+        if (*text >= 'A' && *text <= 'Z') *text = static_cast<char>(*text + 0x20);
+    }
+}
