@@ -247,15 +247,29 @@ bool ClsCharset::ConvertFromUtf16(const DataBuffer& in, DataBuffer& out) {
     return ok;
 }
 
+// Half a surrogate pair converts like any unit, but is no character.
+static bool hasLoneSurrogate(const DataBuffer& utf16) {
+    bool inPair = false;
+    for (unsigned int i = 0; i + 1 < utf16.getSize(); i += 2) {
+        const unsigned int kind = *utf16.getDataAt2(i + 1) & 0xFC;
+        if (inPair != (kind == 0xDC)) return true;
+        inPair = kind == 0xD8;
+    }
+    return inPair;
+}
+
 bool ClsCharset::conforms(int codePage, const DataBuffer& data) {
     EncodingConvert converter;
     setUp(converter);
     converter.m_copyPdf = false;
-    DataBuffer units;
+    auto isClean = [&](int from, int to, const DataBuffer& in, DataBuffer& out) {
+        return converter.EncConvert(from, to, in.getData2(), in.getSize(), out, m_log) && !converter.m_hadErrors;
+    };
+    DataBuffer utf8, utf16;
     // Between equal code pages nothing would be looked at.
-    const int other = codePage == kUtf16 ? kUtf8 : kUtf16;
-    return converter.EncConvert(codePage, other, data.getData2(), data.getSize(), units, m_log) &&
-           !converter.m_hadErrors;
+    const bool ok = codePage == kUtf16 ? isClean(kUtf16, kUtf8, data, utf8) && isClean(kUtf8, kUtf16, utf8, utf16)
+                                       : isClean(codePage, kUtf16, data, utf16);
+    return ok && !hasLoneSurrogate(utf16);
 }
 
 bool ClsCharset::VerifyData(const XString& charset, const DataBuffer& data) {

@@ -6,6 +6,7 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/codings/Numerals.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 
@@ -141,6 +142,11 @@ static bool encodeDecList(const unsigned char* data, unsigned int n, StringBuffe
     return true;
 }
 
+static bool encodeDecimal(const unsigned char* data, unsigned int n, StringBuffer& out) {
+    const unsigned int start = out.getSize();
+    return bytesToNumeral(data, n, kDecimal, out) && (n == 0 || out.getSize() > start || out.appendChar('0'));
+}
+
 static bool encodeJson(const char* data, unsigned int n, StringBuffer& out) {
     StringBuffer text;
     text.setSecureBuf(out.getSecureBuf());
@@ -176,7 +182,7 @@ bool binaryToText(int encoding, const void* data, unsigned int n, StringBuffer& 
         case kEncodingFingerprint:
             return DataBuffer::toHexString2(data, n, encoding == kEncodingFingerprint, out, encoding != kEncodingHex);
         case kEncodingDecimal:
-            return bytesToNumeral(bytes, n, kDecimal, out);
+            return encodeDecimal(bytes, n, out);
         case kEncodingDecList:
             return encodeDecList(bytes, n, out);
         case kEncodingJson:
@@ -219,7 +225,9 @@ static bool decodeJson(const char* text, size_t n, DataBuffer& out) {
 // The magnitude of the number at the start of the text.
 static bool decodeDecimal(const char* text, DataBuffer& out) {
     if (*text == '-') text++;
-    return numeralToBytes(text, strspn(text, kDecimal), kDecimal, out);
+    const size_t digits = strspn(text, kDecimal);
+    if (digits && strspn(text, "0") == digits) return out.appendChar(0);
+    return numeralToBytes(text, digits, kDecimal, out);
 }
 
 // These want their text without white space around it, or change it.
@@ -278,7 +286,7 @@ bool textToBinary(int encoding, const char* text, DataBuffer& out, LogBase& log)
         case kEncodingJson:
             return decodeJson(text, n, out);
         case kEncodingDecList:
-            return out.appendDecList(text);
+            return out.appendDecList(text) || failWith(log, "The decimal values of bytes go from 0 to 255.");
         case kEncodingEda:
             return ContentCoding::decodeEda(text, length, out);
         case kEncodingQ:

@@ -3,7 +3,7 @@
 #include "core/codings/BinaryEncoding.h"
 #include "core/codings/ContentCoding.h"
 #include "core/codings/Uu.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 
 _clsEncode::_clsEncode()
@@ -79,7 +79,8 @@ bool _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append,
 bool _clsEncode::decodeUu(const XString& text, DataBuffer& out, LogBase& log) {
     if (text.isEmpty()) return true;
     StringBuffer mode, filename;
-    if (!Uu::uu_decode2aa(text.getAnsi(), out, mode, filename, log)) return false;
+    if (!Uu::uu_decode2aa(text.getAnsi(), out, mode, filename, log))
+        return failWith(log, "Uuencoded data starts with a line such as \"begin 644 file.dat\", and there is none.");
     m_uuMode.setString(mode);
     m_uuFilename.setFromAnsi(filename.getString());
     return true;
@@ -90,7 +91,10 @@ static bool canDecode(int id) {
 }
 
 bool _clsEncode::decodeBinary(int id, const StringBuffer& text, DataBuffer& out, bool append, LogBase& log) {
-    if (!canDecode(id)) return false;
+    if (!canDecode(id)) {
+        log.LogData("encoding", encodingIdToName(id));
+        return failWith(log, "This encoding can be written, but not decoded.");
+    }
     if (!append) out.clear();
     return textToBinary(id, text.getString(), out, log);
 }

@@ -145,15 +145,14 @@ bool EncodingConvert::convertFromIso2022(int from, int to, const unsigned char* 
                                          LogBase& log) {
     DataBuffer decoded;
     decoded.m_secure = out.m_secure;
-    if (from == 50225) {
-        Korean().Iso2022ToKsc(data, n, decoded);
-        if (decoded.isIncomplete()) return out.fail();
-        return EncConvert(949, to, decoded.getData2(), decoded.getSize(), out, log);
-    }
-    if (log.m_verboseLogging) log.LogInfo("Converting from iso-2022-*");
-    Japanese().Iso2022ToShiftJis(data, n, decoded, log);
+    const bool isKorean = from == 50225;
+    if (!isKorean && log.m_verboseLogging) log.LogInfo("Converting from iso-2022-*");
+    const bool isWhole = isKorean ? Korean().Iso2022ToKsc(data, n, decoded)
+                                  : Japanese().Iso2022ToShiftJis(data, n, decoded, log);
     if (decoded.isIncomplete()) return out.fail();
-    return EncConvert(932, to, decoded.getData2(), decoded.getSize(), out, log);
+    const bool ok = EncConvert(isKorean ? 949 : 932, to, decoded.getData2(), decoded.getSize(), out, log);
+    if (!isWhole) m_hadErrors = true;
+    return ok;
 }
 
 // The code page that text for this one is made in first. 0 for none.
@@ -246,8 +245,9 @@ bool EncodingConvert::convertGsm(int from, int to, const unsigned char* data, un
                                  LogBase& log) {
     if (from == 65001 || to == 65001) {
         auto* convert = from == 65001 ? _zvUtf::utf8_to_gsm : _zvUtf::gsm_to_utf8;
-        if (!convert(data, n, out, log)) m_hadErrors = true;
-        return true;
+        const bool ok = convert(data, n, out, log);
+        if (!ok) m_hadErrors = true;
+        return ok || to == 65001;
     }
     DataBuffer utf8;
     utf8.m_secure = out.m_secure;

@@ -196,6 +196,7 @@ bool Japanese::Iso2022ToShiftJis(const unsigned char* data, unsigned int n, Data
     if (!data || !n) return false;
     const unsigned char* const end = data + n;
     State state = kAscii;
+    bool isWhole = true;
     while (data && data < end) {
         const unsigned char c = *data;
         if (c == kEsc) {
@@ -211,12 +212,14 @@ bool Japanese::Iso2022ToShiftJis(const unsigned char* data, unsigned int n, Data
             out.appendChar(c);
         } else if (state == kHalfWidth) {
             out.appendChar(c | 0x80);
-        } else if (data < end && *data >= 0x20) {  // what has no second byte is dropped
+        } else if (data < end && *data >= 0x20) {
             const Pair code = jisToShiftJis({c, *data++});
             out.appendChar2(code.first, code.second);
+        } else {
+            isWhole = false;
         }
     }
-    return true;
+    return isWhole && data;
 }
 
 bool Japanese::ShiftJisToEuc(const unsigned char* data, unsigned int n, DataBuffer& out, bool toFullWidth, LogBase&) {

@@ -11,6 +11,7 @@ class Japanese {
 
     // Half-width katakana become full-width, which is what mail programs expect.
     bool ShiftJisToIso2022(const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
+    // False also when a character lacks its second byte, or the text ends in an escape sequence. They are dropped.
     bool Iso2022ToShiftJis(const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
 
     // With toFullWidth, half-width katakana become full-width.

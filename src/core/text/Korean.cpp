@@ -30,8 +30,8 @@ bool Korean::KscToIso2022(const unsigned char* data, unsigned int n, DataBuffer&
     return ok;
 }
 
-void Korean::Iso2022ToKsc(const unsigned char* data, unsigned int n, DataBuffer& out) {
-    if (!data) return;
+bool Korean::Iso2022ToKsc(const unsigned char* data, unsigned int n, DataBuffer& out) {
+    if (!data) return true;
     const unsigned char* const end = data + n;
     bool shifted = false;
     while (data < end) {
@@ -46,6 +46,9 @@ void Korean::Iso2022ToKsc(const unsigned char* data, unsigned int n, DataBuffer&
             out.appendChar(c);
         } else if (data < end) {
             out.appendChar2(c + 0x80, *data++ + 0x80);
+        } else {
+            return false;
         }
     }
+    return true;
 }

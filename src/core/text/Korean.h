@@ -9,5 +9,6 @@ class Korean {
 
     // False when the text has characters that ISO-2022-KR can't express; they are left out.
     bool KscToIso2022(const unsigned char* data, unsigned int n, DataBuffer& out);
-    void Iso2022ToKsc(const unsigned char* data, unsigned int n, DataBuffer& out);
+    // False when the text ends within a character, which is dropped.
+    bool Iso2022ToKsc(const unsigned char* data, unsigned int n, DataBuffer& out);
 };

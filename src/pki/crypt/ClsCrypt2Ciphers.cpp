@@ -21,8 +21,16 @@ bool ClsCrypt2::checkCipherAndMode() {
 }
 
 bool ClsCrypt2::checkSecretKey() {
-    if (m_cryptAlgorithm == _zvCrypt::kNone || !m_symSettings.m_secretKey.empty()) return true;
-    return failWith(m_log, "No secret key has been set.  Need a secret key for symmetric encryption algorithms");
+    if (m_cryptAlgorithm == _zvCrypt::kNone) return true;
+    const unsigned int size = m_symSettings.m_secretKey.getSize();
+    if (size == 0)
+        return failWith(m_log, "No secret key has been set.  Need a secret key for symmetric encryption algorithms");
+    if (m_cryptAlgorithm == _zvCrypt::kAes && static_cast<int>(size * 8) != get_KeyLength()) {
+        m_log.LogDataUint32("secretKeyLen", size);
+        m_log.LogDataLong("keyLength", get_KeyLength());
+        m_log.LogInfo("The secret key doesn't have KeyLength bits, so it is cut, or filled up with zero bytes.");
+    }
+    return true;
 }
 
 void ClsCrypt2::logEncryptParams(const DataBuffer& data) {

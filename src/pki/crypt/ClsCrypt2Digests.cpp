@@ -188,6 +188,10 @@ bool ClsCrypt2::hmacBytes(const DataBuffer& in, DataBuffer& out) {
         m_log.LogDataUint32("hmacKeySize", m_macKey.getSize());
         m_log.LogDataUint32("numBytesToHash", in.getSize());
     }
+    if (m_hashAlgorithm != _zvHash::idSha1 && &_zvHash::algorithmOfPieces(m_hashAlgorithm) == &kSha1) {
+        _zvHash::logHashName(m_hashAlgorithm, m_log);
+        m_log.LogInfo("There is no HMAC with this hash algorithm here. It is computed with SHA-1.");
+    }
     return Hmac::doHMAC(in.getData2(), in.getSize(), m_macKey.getData2(), m_macKey.getSize(), m_hashAlgorithm, out,
                         m_log);
 }

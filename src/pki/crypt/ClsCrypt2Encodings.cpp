@@ -94,7 +94,9 @@ bool ClsCrypt2::EncodeInt(int value, int numBytes, bool littleEndian, const XStr
 
 bool ClsCrypt2::StringToBytes(const XString& text, const XString& charset, DataBuffer& out) {
     MethodCall call(*this, "StringToBytes");
-    return call.ends(xstringToDb(charset, text, out, m_log));
+    if (xstringToDb(charset, text, out, m_log)) return call.ends(true);
+    m_log.LogDataX("charset", charset);
+    return call.ends(failWith(m_log, "Character encoding conversion failed."));
 }
 
 bool ClsCrypt2::BytesToString(const DataBuffer& data, const XString& charset, XString& out) {

@@ -15,11 +15,11 @@
 #include "crypto/kdf/Pkcs5.h"
 #include "pki/crypt/ClsCrypt2Ends.h"
 
-// A conversion drops what the charset lacks, which may be the whole password.
+// A conversion drops what the charset lacks, or what an encoding can't read. It may be the whole password.
 bool ClsCrypt2::passwordBytes(const XString& password, const _zvCharset& charset, DataBuffer& out) {
     out.m_secure = true;
     out.secureClear();
-    if (secret(password).getConverted(charset, out)) return true;
+    if (secret(password).getConverted(charset, out) && (password.isEmpty() || !out.empty())) return true;
     out.secureClear();
     return out.append(password.getUtf8Sb());
 }

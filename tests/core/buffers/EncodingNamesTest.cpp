@@ -35,6 +35,7 @@ TEST(EncodingNames, Encode) {
     EXPECT_EQ(encode("qp-x", std::string(75, 'a')), std::string(75, 'a') + "=\r\n");
     EXPECT_EQ(encode("base64_cr13Entity", std::string(60, 'a')).substr(76), "&#13;\r\nYWFh\r\n");
     EXPECT_EQ(encode("json", "a\"b"), "a\\\"b");
+    EXPECT_EQ(encode("decimal", std::string(2, '\0')), "0");
     EXPECT_EQ(encode("uu", "Cat"), "begin 644 file.dat\r\n#0V%T\r\n`\r\nend\r\n");
 
     StringBuffer out("before");
@@ -58,9 +59,11 @@ TEST(EncodingNames, OtherNamesAreCharsets) {
     EXPECT_TRUE(out.appendEncoded("\xC3\xA9", " UTF-8"));
     EXPECT_TRUE(out.appendEncoded("\xC3\xA9", "windows-1252"));
     EXPECT_TRUE(out.equals2("\xC3\xA9\xE9", 3));
+    EXPECT_TRUE(out.appendEncoded("00", "decimal"));
+    EXPECT_TRUE(out.equals2("\xC3\xA9\xE9", 4));
     EXPECT_FALSE(out.appendEncoded("a", nullptr));
     EXPECT_FALSE(out.appendEncoded("#0V%T", "uu"));
     LogNull log;
     EXPECT_FALSE(StringBuffer("a").decode("nosuchcoding", out, log));
-    EXPECT_EQ(out.getSize(), 3u);
+    EXPECT_EQ(out.getSize(), 4u);
 }

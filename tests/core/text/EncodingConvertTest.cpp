@@ -97,7 +97,7 @@ TEST(EncodingConvert, ConvertsBetweenAllKindsOfPages) {
              {65001, 50225, "가\xEA\xB0\x82", {"\x1B$)C\x0E\x30\x21", kFailed, kErrors}},
              {65001, 1201, "a\xFF", {"\0a"_s, kOk, kErrors}},
              {20127, 65001, "a\xE9\0b"_s, {"ab", kOk, kErrors}},
-             {65001, 55000, "日a\uFFFF", {"a", kOk, kErrors}},
+             {65001, 55000, "日a\uFFFF", {"a", kFailed, kErrors}},
              {55000, 65001, "a\x80", {"a", kOk, kErrors}},
              {65001, 12000, "\xFFz", {"z\0\0\0"_s, kFailed, kErrors}},
              {12000, 65001, "\xFF\xFF\xFF\xFF", {"\uFFFD", kOk, kErrors}},

@@ -208,6 +208,9 @@ TEST(CryptPasswords, KnownAnswers) {
             got(crypt->Pbkdf1(Text(password), Text(charset), "sha1"_x, "78578E5A5D63CB06"_x, 1000, 128, "hex"_x, out)),
             "DC19847E05C64D2FAF10EBFB4A3D2A20");
     }
+    XString asText;
+    ASSERT_TRUE(crypt->Pbkdf2("xyz"_x, "utf-8"_x, "sha1"_x, ""_x, 1, 64, "hex"_x, asText));
+    EXPECT_EQ(got(crypt->Pbkdf2("xyz"_x, "hex"_x, "sha1"_x, ""_x, 1, 64, "hex"_x, out)), asText.getUtf8());
     const Text kek(kKey.substr(0, 32)), wrapped("1FA68B0A8112B447AEF34BD8FB5A7B829D3E862371D2CFE5");
     EXPECT_EQ(got(crypt->AesKeyWrap(kek, "00112233445566778899AABBCCDDEEFF"_x, "hex"_x, out)), wrapped.getUtf8());
     EXPECT_EQ(got(crypt->AesKeyUnwrap(kek, wrapped, "hex"_x, out)), "00112233445566778899AABBCCDDEEFF");
