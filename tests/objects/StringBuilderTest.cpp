@@ -68,9 +68,9 @@ TEST(StringBuilder, ChangesItsText) {
         {"ReplaceWord",
          "cat \xD0\xB6 cat, concat \xC3\xA9"
          "cat cat\xD0\xB6",
-         [](Sb& s) { return s.ReplaceWord(X("cat"), X("dog")); }, 3,
+         [](Sb& s) { return s.ReplaceWord(X("cat"), X("dog")); }, 2,
          "dog \xD0\xB6 dog, concat \xC3\xA9"
-         "cat dog\xD0\xB6"},
+         "cat cat\xD0\xB6"},
         {"ReplaceWord absent", "concat",
          [](Sb& s) { return s.ReplaceWord(X("cat"), X("dog")) + s.ReplaceWord(X(""), X("dog")); }, 0, "concat"},
         {"ReplaceBetween", "x<x x>x<x>x<x", [](Sb& s) { return s.ReplaceBetween(X("<"), X(">"), X("x"), X("yy")); }, 2,

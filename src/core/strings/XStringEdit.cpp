@@ -6,6 +6,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
+#include "core/text/CaseMapping.h"
 
 namespace {
 
@@ -92,7 +93,8 @@ int XString::replaceAllOccurancesBetweenUtf8(const char* begin, const char* end,
     return changed(m_utf8, m_utf8.replaceAllOccurancesBetween(begin, end, from, to));
 }
 
-// Letters and digits of the code page make words. Whatever else is in the text ends them.
+// Letters and digits of the code page make words, and all letters that have another case. Whatever else is in the text
+// ends them.
 const char* XString::findWord(const char* text, const char* from, const char* word, int codePage) {
     const size_t n = zvStrLen(word);
     auto isLetter = [codePage](const char* p) {
@@ -100,6 +102,8 @@ const char* XString::findWord(const char* text, const char* from, const char* wo
         while (length < 4 && (p[length] & 0xC0) == 0x80) ++length;
         DataBuffer letter;
         if (isAsciiChar(*p)) return StringBuffer::isAlphaNumeric(codePage, *p);
+        const unsigned short unit = firstUnit(kUtf8, p, length);
+        if (CaseMapping::upperToLower(unit) != unit || CaseMapping::lowerToUpper(unit) != unit) return true;
         return convertText(kUtf8, codePage, p, length, letter) &&
                StringBuffer::isAlphaNumeric(codePage, static_cast<char>(letter.firstByte()));
     };

@@ -147,8 +147,8 @@ bool EncodingConvert::convertFromIso2022(int from, int to, const unsigned char* 
     decoded.m_secure = out.m_secure;
     const bool isKorean = from == 50225;
     if (!isKorean && log.m_verboseLogging) log.LogInfo("Converting from iso-2022-*");
-    const bool isWhole = isKorean ? Korean().Iso2022ToKsc(data, n, decoded)
-                                  : Japanese().Iso2022ToShiftJis(data, n, decoded, log);
+    const bool isWhole =
+        isKorean ? Korean().Iso2022ToKsc(data, n, decoded) : Japanese().Iso2022ToShiftJis(data, n, decoded, log);
     if (decoded.isIncomplete()) return out.fail();
     const bool ok = EncConvert(isKorean ? 949 : 932, to, decoded.getData2(), decoded.getSize(), out, log);
     if (!isWhole) m_hadErrors = true;

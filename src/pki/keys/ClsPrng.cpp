@@ -4,6 +4,7 @@
 #include <mutex>
 #include <new>
 
+#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/random/_zvEntropy.h"
@@ -33,7 +34,7 @@ _zvPrng* ClsPrng::getPrng_careful(LogBase& log) {
 bool ClsPrng::genRandom(int numBytes, DataBuffer& out, LogBase& log) {
     constexpr int kSeedSize = 32;
     CritSecExitor lock(this);
-    if (numBytes <= 0) return numBytes == 0;
+    if (numBytes <= 0) return numBytes == 0 || failWith(log, "Invalid number of bytes");
     if (!m_hasEntropy) {
         log.LogInfo("Automatically adding 32 bytes of entropy...");
         SecretBytes seed;
@@ -67,7 +68,7 @@ bool ClsPrng::GenRandomBd(int numBytes, ClsBinData& out) {
 
 bool ClsPrng::getEntropy(int numBytes, DataBuffer& out, LogBase& log) {
     if (log.m_verboseLogging) log.LogDataLong("numBytes", numBytes);
-    if (numBytes <= 0) return numBytes == 0;
+    if (numBytes <= 0) return numBytes == 0 || failWith(log, "Invalid number of bytes");
     unsigned char* room = out.getAppendPtr(static_cast<unsigned int>(numBytes));
     if (!room) {
         log.LogDataLong("numBytes", numBytes);
@@ -97,7 +98,8 @@ bool ClsPrng::addEntropy(const DataBuffer& bytes, LogBase& log) {
     CritSecExitor lock(this);
     if (!getPrng_careful(log)) return false;
     if (log.m_verboseLogging) log.LogDataUint32("numEntropyBytes", bytes.getSize());
-    if (bytes.empty() || !m_generator->prng_addEntropy(bytes.getData2(), bytes.getSize(), log)) return false;
+    if (bytes.empty()) return failWith(log, "There are no bytes of entropy.");
+    if (!m_generator->prng_addEntropy(bytes.getData2(), bytes.getSize(), log)) return false;
     m_hasEntropy = true;
     return true;
 }

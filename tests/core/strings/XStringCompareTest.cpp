@@ -35,6 +35,8 @@ TEST(XStringCompare, FindsTexts) {
     EXPECT_FALSE(x.containsAnyOf(XString()));
     EXPECT_TRUE(XString("the cat sat").containsWord(XString("cat"), true, 1252));
     EXPECT_FALSE(XString("concatenate").containsWord(XString("cat"), true, 1252));
+    EXPECT_FALSE(XString("котик, кота").containsWord(XString("кот"), true, 1252));
+    EXPECT_TRUE(XString("котик, «КОТ»").containsWord(XString("кот"), false, 1252));
 
     XString out("old"), tagged("x<a>yz</a>");
     EXPECT_TRUE(tagged.getDelimited("<a>", "", "</a>", out));
