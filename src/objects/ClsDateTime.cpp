@@ -373,7 +373,7 @@ bool ClsDateTime::AddSeconds(int n) {
 }
 
 int ClsDateTime::DiffSeconds(const ClsDateTime& other) const {
-    const long long difference = GetAsUnixTime64(true) - other.GetAsUnixTime64(true);
+    const long long difference = GetAsUnixTime64(false) - other.GetAsUnixTime64(false);
     const auto small = static_cast<int>(difference);
     return small == difference ? small : 0;
 }

@@ -115,6 +115,11 @@ TEST(DateTime, ReadsAndWritesTexts) {
         {"20240305070809", -1},
         {"240230000000Z", -1},
         {"2024-03-05", -1},
+        {"2016-12-31T23:59:60Z", 1483228800},
+        {"2024-03-05T24:00:00Z", 1709683200},
+        {"2024-02-30T00:00:00Z", -1},
+        {"0000-00-00T00:00:00Z", -1},
+        {"2024-03-05T25:00:00Z", -1},
     };
     for (const auto& c : cases) {
         ClsDateTime t;
@@ -123,6 +128,10 @@ TEST(DateTime, ReadsAndWritesTexts) {
             EXPECT_EQ(t.GetAsUnixTime64(false), c.seconds) << c.text;
         }
     }
+
+    ClsDateTime first;
+    EXPECT_TRUE(first.SetFromTimestamp(XString("0001-01-01T00:00:00Z")));
+    EXPECT_EQ(timestamp(first, false), "0001-01-01T00:00:00Z");
 
     Zone zone("Asia/Kolkata");
     ClsDateTime t;
@@ -185,6 +194,11 @@ TEST(DateTime, Calculates) {
     EXPECT_EQ(t.DiffSeconds(other), 0);
     other.SetFromUnixTime64(false, 2999999000);
     EXPECT_EQ(t.DiffSeconds(other), 1000);
+
+    // The clocks are set back between these two.
+    t.SetFromTimestamp(XString("2024-10-27T01:30:00Z"));
+    other.SetFromTimestamp(XString("2024-10-27T00:30:00Z"));
+    EXPECT_EQ(t.DiffSeconds(other), 3600);
 }
 
 TEST(DateTime, ComparesWithNow) {

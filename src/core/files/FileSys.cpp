@@ -12,15 +12,26 @@
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/FileStatus.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "core/time/ZelvaneFileTime.h"
 
-// What the system calls get: '/' is the only separator.
+// Also when it is a link that leads nowhere.
+static bool hasEntry(const char* path) {
+    FileStatus status;
+    StringBuffer found;
+    int codePage;
+    return Psdk::zv_lstat(path, &status, found, codePage) == 0;
+}
+
+// What the system calls get: '/' is the only separator. But a name on Linux can have a '\\' of its own, and then it is
+// that file which is meant.
 static void toSystemPath(const XString& path, StringBuffer& out) {
     out.setString(path.getUtf8Sb());
+    if (!out.containsChar('\\') || (!kIsWindows && hasEntry(out.getString()))) return;
     std::replace(out.pCharAt(0), out.pCharAt(out.getSize()), '\\', '/');
 }
 
@@ -206,27 +217,37 @@ bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExist
     return false;
 }
 
+// Opens the target only when something has been read: a directory can be opened, too.
+static bool copyInto(ZelvaneHandle& source, const char* to, ZelvaneHandle& target) {
+    constexpr unsigned int kBlock = 65536, kLargePiece = 1 << 30;
+    std::unique_ptr<char[]> block(new (std::nothrow) char[kBlock]);
+    if (!block || !source.isHandleOpen()) return false;
+    for (bool eof = false; !eof;) {
+        unsigned int got = 0;
+        if (!source.readBytesToBuf32(block.get(), kBlock, got, eof, nullptr)) return false;
+        if (!target.isHandleOpen()) target.takeFp(Psdk::zv_fopen(to, "w"));
+        if (!target.writeFile64(block.get(), got, nullptr, nullptr)) return false;
+        while (!eof && target.copyWithinSystem(source, kLargePiece) > 0) {
+        }
+    }
+    return target.flushHandle(nullptr);
+}
+
 int linuxCopyFile(const char* from, const char* to) {
     if (!from || !to) return -1;
     if (FileSys::isSameFile(from, to)) {
         errno = EINVAL;
         return -1;
     }
+    const bool isNew = !hasEntry(to);
     ZelvaneHandle source, target;
     source.takeFp(Psdk::zv_fopen(from, "r"));
-    constexpr unsigned int kBlock = 65536, kLargePiece = 1 << 30;
-    std::unique_ptr<char[]> block(new (std::nothrow) char[kBlock]);
-    if (!block || !source.isHandleOpen()) return -1;
-    for (bool eof = false; !eof;) {
-        unsigned int got = 0;
-        if (!source.readBytesToBuf32(block.get(), kBlock, got, eof, nullptr)) return -1;
-        // Only now: a directory can be opened, too.
-        if (!target.isHandleOpen()) target.takeFp(Psdk::zv_fopen(to, "w"));
-        if (!target.writeFile64(block.get(), got, nullptr, nullptr)) return -1;
-        while (!eof && target.copyWithinSystem(source, kLargePiece) > 0) {
-        }
-    }
-    return target.closeHandle() ? 0 : -1;
+    const bool isComplete = copyInto(source, to, target), isBegun = target.isHandleOpen();
+    if (isComplete && target.closeHandle()) return 0;
+    ErrnoKeeper keeper;
+    target.closeHandle();
+    if (isBegun && isNew) SystemFiles::remove(to);
+    return -1;
 }
 
 int zv_utime(const char* path, unsigned int t) { return Psdk::zv_utimes(path, t, t); }

@@ -28,7 +28,7 @@ static bool writeFailed(const XString& path, const char* message, LogBase* log) 
 }
 
 bool FileSys::writeFileX(const XString& path, const char* data, unsigned int n, LogBase* log) {
-    if (path.isEmpty()) return false;
+    if (path.isEmpty()) return writeFailed(path, "The path is empty.", log);
     ZelvaneHandle h;
     int code;
     if (!OpenForWrite3(h, path, code, log)) return writeFailed(path, "Failed to write complete file (7)", log);

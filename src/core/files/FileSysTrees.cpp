@@ -6,7 +6,18 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogBase.h"
+#include "core/platform/SystemFiles.h"
 #include "core/strings/StringBuffer.h"
+
+// What was listed goes by that very name. The other calls let '\\' stand for '/', with which a name could lead out of
+// the tree.
+static bool removeListed(const char* path, bool isDir, LogBase& log) {
+    if (isDir ? SystemFiles::removeDirectory(path) : SystemFiles::remove(path)) return true;
+    log.LogLastErrorOS();
+    log.LogError(isDir ? "Failed to remove directory." : "Failed to remove file");
+    log.LogData("path", path);
+    return false;
+}
 
 // Deletes the files below a resolved directory and then the directories, the deepest first; without recursion, since a
 // tree may be deeper than the stack.
@@ -28,9 +39,9 @@ static bool deleteBelow(const XString& top, FileMatchingSpec& spec, LogBase& log
             continue;
         }
         for (int j = 0; j < subdirectories.getSize(); ++j) dirs.appendString(subdirectories.strAt(j));
-        for (int j = 0; j < files.getSize(); ++j) ok &= FileSys::deleteFileUtf8(files.strAt(j), &log);
+        for (int j = 0; j < files.getSize(); ++j) ok &= removeListed(files.strAt(j), false, log);
     }
-    for (int i = dirs.getSize() - 1; i >= 0; --i) ok &= FileSys::deleteDir(XString(dirs.strAt(i)), &log);
+    for (int i = dirs.getSize() - 1; i >= 0; --i) ok &= removeListed(dirs.strAt(i), true, log);
     return ok;
 }
 
@@ -76,6 +87,6 @@ void FileSys::deleteMatchingUtf8(const char* pathOrPattern, bool listOnly, LogBa
     _zvFileList2::getFilesInDirectory(dir, pattern, everything, files, log);
     for (int i = 0; i < files.getSize(); ++i) {
         log.LogData("DeleteMatchingFile", files.strAt(i));
-        deleteFileUtf8(files.strAt(i), &log);
+        removeListed(files.strAt(i), false, log);
     }
 }

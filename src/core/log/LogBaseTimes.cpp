@@ -41,10 +41,10 @@ void LogBase::LogTimestamp(int n) {
 
 void LogBase::LogTimestamp2(const char* name) {
     if (isDiscarding()) return;
-    ZelvaneSysTime now;
-    now.getCurrentGmt();
+    constexpr int kMsPerDay = 86400000;
+    const int ms = static_cast<int>(Psdk::getCurrentTimestamp() % kMsPerDay);
     char text[32];
-    snprintf(text, sizeof text, "%u:%02u:%02u.%03u", now.m_hour, now.m_minute, now.m_second, now.m_milliseconds);
+    snprintf(text, sizeof text, "%d:%02d:%02d.%03d", ms / 3600000, ms / 60000 % 60, ms / 1000 % 60, ms % 1000);
     LogData(name, text);
 }
 

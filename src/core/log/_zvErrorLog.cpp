@@ -1,5 +1,6 @@
 #include "core/log/_zvErrorLog.h"
 
+#include <cctype>
 #include <cstdlib>
 #include <cstring>
 
@@ -184,7 +185,8 @@ class _zvErrorLog::XmlRenderer final : public Renderer {
     using Renderer::Renderer;
     void beginContext(const Entry& context) override {
         indent();
-        m_out.append2("<", context.name());
+        m_out.appendChar('<');
+        appendName(context.name());
         if (context.elapsed()) {
             m_out.append(" ms=\"");
             m_out.append(context.elapsed());
@@ -195,7 +197,7 @@ class _zvErrorLog::XmlRenderer final : public Renderer {
     }
     void endContext(const Entry& context) override {
         indent();
-        m_out.append3("</", context.name(), ">");
+        endTag(context.name());
         endLine();
     }
     void text(const Entry& entry) override {
@@ -203,14 +205,30 @@ class _zvErrorLog::XmlRenderer final : public Renderer {
         if (entry.kind == kXml) {
             m_out.append(entry.value());
         } else {
-            m_out.append3("<", entry.name(), ">");
+            m_out.appendChar('<');
+            appendName(entry.name());
+            m_out.appendChar('>');
             appendValue(entry.value());
-            m_out.append3("</", entry.name(), ">");
+            endTag(entry.name());
         }
         endLine();
     }
 
   private:
+    // Applications choose names, too, and what can't stand in a tag becomes '_'.
+    void appendName(const char* name) {
+        if (!isalpha(static_cast<unsigned char>(*name)) && *name != '_' && !(*name & 0x80)) m_out.appendChar('_');
+        for (; *name; ++name) {
+            const bool fits = isalnum(static_cast<unsigned char>(*name)) || *name & 0x80 || strchr("-._", *name);
+            m_out.appendChar(fits ? *name : '_');
+        }
+    }
+    void endTag(const char* name) {
+        m_out.append("</");
+        appendName(name);
+        m_out.appendChar('>');
+    }
+
     void appendValue(const char* value) {
         static const char kBegin[] = "<![CDATA[";
         static const char kEnd[] = "]]>";

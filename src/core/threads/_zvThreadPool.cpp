@@ -241,8 +241,10 @@ void _zvThreadPool::runTask(_clsTaskBase* task, int number) {
 
 // ---- The end ----
 
+static constexpr unsigned int kLongestWaitMs = 30000;
+static std::atomic<unsigned int> endBegan{0};  // the tick of the last time
+
 void _zvThreadPool::shutdown() {
-    constexpr auto kLongestWait = std::chrono::seconds(30);
     State& s = *m_state;
     std::deque<_clsTaskBase*> waiting;
     {
@@ -262,8 +264,15 @@ void _zvThreadPool::shutdown() {
     // A task that ends the pool doesn't wait for itself.
     const int myself = poolOfWorker == this ? 1 : 0;
     std::unique_lock<std::mutex> lock(s.mutex);
-    s.ended.wait_for(lock, kLongestWait, [&] { return s.numWorkers <= myself; });
+    s.ended.wait_for(lock, std::chrono::milliseconds(kLongestWaitMs), [&] { return s.numWorkers <= myself; });
     PoolLog::logString(0, "Thread pool shutdown complete.");
+}
+
+// A pool that was ended before, or is right now, may have tasks that are about to stop. A task doesn't wait for others,
+// which may do the same.
+static bool waitForEarlierWorkers() {
+    while (!poolOfWorker && numWorkersLeft > 0 && Psdk::getTickCount() - endBegan < kLongestWaitMs) Psdk::sleepMs(1);
+    return numWorkersLeft == 0;
 }
 
 bool _zvThreadPool::finalizeThreadPool(bool letThreadsExit) {
@@ -271,11 +280,14 @@ bool _zvThreadPool::finalizeThreadPool(bool letThreadsExit) {
     _zvThreadPool* pool;
     {
         std::lock_guard<std::mutex> lock(poolMutex());
-        if (!thePool || isFinalizing()) return numWorkersLeft == 0;
-        pool = thePool;
-        thePool = nullptr;
-        s_finalizing = true;
+        pool = isFinalizing() ? nullptr : thePool;
+        if (pool) {
+            thePool = nullptr;
+            endBegan = Psdk::getTickCount();
+            s_finalizing = true;
+        }
     }
+    if (!pool) return waitForEarlierWorkers();
     pool->shutdown();
     pool->decRefCount();
     if (letThreadsExit) Psdk::sleepMs(kThreadExitMs);

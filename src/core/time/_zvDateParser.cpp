@@ -221,7 +221,7 @@ void _zvDateParser::SysTimeToAtomDate(ZelvaneSysTime& t, StringBuffer& out, bool
     const int milliseconds = t.m_milliseconds;  // the conversion drops them
     t.toGmtSysTime();
     char text[64];
-    int n = snprintf(text, sizeof text, "%d-%02d-%02dT%02d:%02d:%02d", t.m_year, t.m_month, t.m_day, t.m_hour,
+    int n = snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d", t.m_year, t.m_month, t.m_day, t.m_hour,
                      t.m_minute, t.m_second);
     if (withMs) snprintf(text + n, sizeof text - n, ".%03d", milliseconds);
     out.setString(text);
@@ -342,6 +342,7 @@ bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& 
     int date[3], time[3];
     code = 1;
     if (!readThree(4, '-', date)) return false;
+    if (date[0] < 1 || date[0] > 9999 || date[2] < 1 || date[2] > daysInMonth(date[0], date[1])) return false;
     t.m_year = static_cast<uint16_t>(date[0]);
     t.m_month = static_cast<uint16_t>(date[1]);
     t.m_day = static_cast<uint16_t>(date[2]);
@@ -352,7 +353,7 @@ bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& 
     if (!p) return false;
     ++p;
     code = 3;
-    if (!readThree(2, ':', time)) return false;
+    if (!readThree(2, ':', time) || time[0] > 24 || time[1] > 59 || time[2] > 60) return false;
     t.m_second = static_cast<uint16_t>(time[2]);
 
     code = 4;

@@ -222,7 +222,10 @@ bool ClsFileAccess::FileWriteBd(const ClsBinData& data, int offset, int numBytes
     LogContextExitor context(*this, "FileWriteBd");
     const auto start = static_cast<unsigned int>(std::max(offset, 0));
     const unsigned int size = data.m_data.getSize();
-    if (start >= size) return false;
+    if (start >= size) {
+        m_log.LogError("The offset is not within the data.");
+        return false;
+    }
     const auto wanted = static_cast<unsigned int>(numBytes);
     return writeHeld(data.m_data.getDataAt2(start), numBytes < 1 ? size - start : std::min(wanted, size - start));
 }
@@ -236,7 +239,17 @@ bool ClsFileAccess::AppendBd(const ClsBinData& data) {
 bool ClsFileAccess::appendText(const XString& text, const char* charset) {
     DataBuffer bytes;
     text.getConverted(charset, bytes);
-    return !bytes.isIncomplete() && (text.isEmpty() || !bytes.empty()) && writeHeld(bytes.getData2(), bytes.getSize());
+    return isConverted(text, bytes, charset) && writeHeld(bytes.getData2(), bytes.getSize());
+}
+
+bool ClsFileAccess::isConverted(const XString& text, const DataBuffer& bytes, const char* charset) {
+    const char* const problem = bytes.isIncomplete()               ? "Out of memory"
+                                : !text.isEmpty() && bytes.empty() ? "The charset has none of the text's characters."
+                                                                   : nullptr;
+    if (!problem) return true;
+    m_log.LogError(problem);
+    m_log.LogData("charset", charset);
+    return false;
 }
 
 bool ClsFileAccess::AppendAnsi(const XString& text) {
@@ -273,6 +286,10 @@ bool ClsFileAccess::FileSeek(int offset, int origin) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "FileSeek");
     constexpr int kFromHere = 1, kFromEnd = 2;
+    if (!m_file.isHandleOpen()) {
+        m_log.LogError("File not open");
+        return false;
+    }
     if (origin != kFromHere && origin != kFromEnd) return m_file.setFilePointerAbsolute(offset, &m_log);
     return m_file.setFilePointerRelative(offset, &m_log, origin == kFromEnd);
 }

@@ -346,7 +346,7 @@ int ClsFileAccess::replaceStrings(const XString& path, const XString& charsetNam
     m_log.LogDataLong("n", count);
     if (count == 0) return 0;
     const bool ok = changed.append(text.getDataAt2(start), text.getSize() - start) &&
-                    FileSys::writeFileUtf8(path.getUtf8(), changed, &m_log);
+                    FileSys::replaceFile(path, changed.getData2(), changed.getSize(), &m_log);
     return ok ? count : -1;
 }
 

@@ -49,8 +49,8 @@ bool ClsFileAccess::WriteEntireTextFile(const XString& path, const XString& text
     }
     m_log.LogDataUint32("numOutputBytes", bytes.getSize());
     // A text of which the charset has nothing doesn't cost the file that is there.
-    const bool ok = !bytes.isIncomplete() && (text.isEmpty() || !bytes.empty()) &&
-                    FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
+    const bool ok =
+        isConverted(text, bytes, charset.getUtf8()) && FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
     logSuccessFailure(ok);
     return ok;
 }
@@ -275,7 +275,14 @@ void ClsFileAccess::get_CurrentDir(XString& out) const {
     if (kIsWindows) out.getUtf8Sb_rw().replaceCharAnsi('/', kNativeSeparator);
 }
 
-bool ClsFileAccess::SetCurrentDir(const XString& path) { return FileSys::setCurrentDir(path); }
+bool ClsFileAccess::SetCurrentDir(const XString& path) {
+    if (FileSys::setCurrentDir(path)) return true;
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "SetCurrentDir");
+    m_log.LogLastErrorOS();
+    m_log.LogDataX("path", path);
+    return false;
+}
 
 bool ClsFileAccess::DirCreate(const XString& path) {
     CritSecExitor lock(this);

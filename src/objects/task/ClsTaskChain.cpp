@@ -97,6 +97,10 @@ bool ClsTaskChain::runTask(LogBase* log) {
         const bool stop = ran && m_stopOnFailedTask && task->hasFailedResult();
         if (task) task->decRefCount();
         if (!ran && log) log->LogInfo("Task chain internal failure.");
+        if (stop && log) {
+            log->LogError("A task has failed; its ResultErrorText tells why.");
+            log->LogDataLong("taskIndex", i);
+        }
         if (!ran || stop) {
             setTaskStatus(kAborted);
             return false;

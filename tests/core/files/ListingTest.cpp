@@ -77,6 +77,19 @@ TEST_F(Listing, DeletingATreeNeverLeavesIt) {
     EXPECT_NE(access(tree.c_str(), F_OK), 0);
 }
 
+TEST_F(Listing, ABackslashInANameLeadsNowhere) {
+    skipOnWindows("It separates names there.");
+    const std::string name = temp.write("tree/..\\outside\\precious", "y"), twin = temp.path("tree/a\\b");
+    EXPECT_TRUE(FileSys::deleteFileUtf8(name.c_str(), &log));
+    EXPECT_NE(access(name.c_str(), F_OK), 0);
+    temp.write("tree/..\\outside\\precious", "y");
+    mkdir(twin.c_str(), 0777);
+    mkdir(temp.path("tree/a").c_str(), 0777);
+    unlink(temp.path("tree/sub/link").c_str());
+    EXPECT_TRUE(FileSys::deleteTreeUtf8(tree.c_str(), spec, log));
+    EXPECT_EQ(TempDir::read(temp.path("outside/precious")), "x");
+}
+
 TEST_F(Listing, CreatesMissingLevelsAndRecordsThem) {
     ExtPtrArraySb created;
     created.m_ownsObjects = true;

@@ -96,6 +96,9 @@ TEST(Logger, ValuesStayInsideTheirXmlElement) {
         log.LogData("v", c.value);
         EXPECT_EQ(xml(log), std::string("<ZelvaneLog>\n  <v>") + c.xml + "</v>\n</ZelvaneLog>\n");
     }
+    _zvLogger log;
+    log.LogData("1<b>/\xC3\xA4-", "x");
+    EXPECT_EQ(xml(log), "<ZelvaneLog>\n  <_1_b__\xC3\xA4->x</_1_b__\xC3\xA4->\n</ZelvaneLog>\n");
 }
 
 TEST(Logger, OnlyContextsBelowTheRootMayBeEmpty) {

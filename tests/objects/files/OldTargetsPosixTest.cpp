@@ -81,6 +81,19 @@ TEST_F(OldTargets, StayWholeWhenTheDiskFillsUp) {
     }
 }
 
+TEST_F(OldTargets, ATextIsReplacedAsAWhole) {
+    const std::string old = "old" + std::string(900, 'o');
+    dir.write("out", old);
+    const XString longer(std::string(500, 'x').c_str());
+    EXPECT_EQ((FullDisk(), file.ReplaceStrings(out, XString("utf-8"), XString("old"), longer)), -1);
+    EXPECT_TRUE(TempDir::read(out.getUtf8()) == old);
+}
+
+TEST_F(OldTargets, NoHalfCopyStays) {
+    EXPECT_FALSE((FullDisk(), file.FileCopy(in, out, false)));
+    EXPECT_EQ(numFiles(), 1);
+}
+
 TEST_F(OldTargets, StayWholeWhenTheInputIsDamaged) {
     ASSERT_TRUE(gzip->CompressFile(in, path("gz"), nullptr));
     std::filesystem::resize_file(dir.path("gz"), 100);

@@ -156,6 +156,7 @@ TEST_F(Tasks, TheEndOfThePoolStopsEverything) {
     for (ClsTask* t : all) ASSERT_TRUE(t->Run());
     waitForCalls(2);
     std::thread end([] { _zvThreadPool::finalizeThreadPool(); });
+    EXPECT_TRUE(_zvThreadPool::finalizeThreadPool());  // whoever comes second waits, too
     for (ClsTask* t : all) EXPECT_TRUE(t->Wait(10000));
     end.join();
     EXPECT_EQ(all[4]->get_StatusInt(), 5);
