@@ -78,8 +78,19 @@ void cancelTasks(const std::deque<_clsTaskBase*>& tasks) {
 
 _zvThreadPool::~_zvThreadPool() { delete m_state; }
 
+// Threads don't survive a fork, so that the new process makes a pool of its own. With the pool's lock.
+void _zvThreadPool::forgetParentsPool() {
+    static unsigned int forks = Psdk::numForks();
+    if (forks == Psdk::numForks()) return;
+    forks = Psdk::numForks();
+    thePool = nullptr;
+    numWorkersLeft = 0;
+    s_finalizing = false;
+}
+
 _zvThreadPool* _zvThreadPool::checkCreateThreadPool(LogBase& log) {
     std::lock_guard<std::mutex> lock(poolMutex());
+    forgetParentsPool();
     if (isFinalizing()) {
         log.LogError("The thread pool must be in the pristine state to be created.");
         return nullptr;
@@ -141,17 +152,19 @@ void _zvThreadPool::setMaxThreads(int n) {
     _zvThreadPool* pool;
     {
         std::lock_guard<std::mutex> lock(poolMutex());
+        forgetParentsPool();
         pool = thePool;
         if (!pool) return;
         pool->incRefCount();
     }
-    pool->serveBacklog();
+    pool->followMaximum();
     pool->decRefCount();
 }
 
-// Starts workers for tasks that wait since there could be no more of them.
-void _zvThreadPool::serveBacklog() {
+// Starts workers for tasks that wait since there could be no more of them, or lets those go that are too many now.
+void _zvThreadPool::followMaximum() {
     std::unique_lock<std::mutex> lock(m_state->mutex);
+    if (m_state->numWorkers > getMaxThreads()) m_state->work.notify_all();
     for (size_t n = m_state->queue.size(); n > 0; --n) {
         const int newWorker = m_state->hireWorker();
         if (newWorker == 0) return;
@@ -200,7 +213,7 @@ void _zvThreadPool::runWorker(int number) {
     PoolLog::logString(number, "Thread loop starting...");
     State& s = *m_state;
     std::unique_lock<std::mutex> lock(s.mutex);
-    while (!s.stopping) {
+    while (!s.stopping && s.numWorkers <= getMaxThreads()) {
         if (s.queue.empty()) {
             ++s.numIdle;
             const bool timedOut = s.work.wait_for(lock, kLongestIdle) == std::cv_status::timeout;
@@ -221,6 +234,9 @@ void _zvThreadPool::runWorker(int number) {
     }
     PoolLog::logString(number, "Exiting thread procedure.");
     s.countWorker(-1);
+    const bool wake = s.wakesNext();  // in place of this one, when there are too many now
+    lock.unlock();
+    if (wake) s.work.notify_one();
 }
 
 // Runs a task, unless it was canceled meanwhile, and releases the queue's reference.
@@ -280,6 +296,7 @@ bool _zvThreadPool::finalizeThreadPool(bool letThreadsExit) {
     _zvThreadPool* pool;
     {
         std::lock_guard<std::mutex> lock(poolMutex());
+        forgetParentsPool();
         pool = isFinalizing() ? nullptr : thePool;
         if (pool) {
             thePool = nullptr;

@@ -24,7 +24,7 @@ class _zvThreadPool : public RefCountedObject {
     static bool finalizeThreadPool(bool letThreadsExit = false);
 
     static int getMaxThreads() { return s_maxThreads.load(std::memory_order_relaxed); }
-    static void setMaxThreads(int n);  // 1 to 500; tasks that wait get their workers at once
+    static void setMaxThreads(int n);  // 1 to 500; it holds at once, but for what runs
     // Running tasks are asked to stop.
     static bool isFinalizing() { return s_finalizing.load(std::memory_order_relaxed); }
 
@@ -34,7 +34,8 @@ class _zvThreadPool : public RefCountedObject {
     explicit _zvThreadPool(State* state) : m_state(state) {}
     ~_zvThreadPool() override;
 
-    void serveBacklog();
+    static void forgetParentsPool();
+    void followMaximum();
     bool startWorker(int number);
     static void* workerThread(void* start);
     void runWorker(int number);

@@ -114,6 +114,19 @@ TEST_F(Tasks, AHigherMaximumHelpsWhatWaits) {
     worker->hold = false;
 }
 
+TEST_F(Tasks, ALowerMaximumHoldsForWhatComes) {
+    _zvThreadPool::setMaxThreads(8);
+    worker->hold = true;
+    for (int i = 0; i < 8; ++i) ASSERT_TRUE(task(untilStopped).Run());
+    waitForCalls(8);
+    worker->hold = false;
+    for (ClsBase* t : made) ASSERT_TRUE(static_cast<ClsTask*>(t)->Wait(10000));
+    _zvThreadPool::setMaxThreads(1);
+    for (int i = 0; i < 200; ++i) ASSERT_TRUE(task(inOrder, i).Run());
+    for (ClsBase* t : made) ASSERT_TRUE(static_cast<ClsTask*>(t)->Wait(10000));
+    for (int i = 0; i < 200; ++i) ASSERT_EQ(worker->order[i], i);
+}
+
 TEST_F(Tasks, CancelWhileQueuedAndWhileRunning) {
     _zvThreadPool::setMaxThreads(1);
     worker->hold = true;
