@@ -34,7 +34,8 @@ int main(int argc, char** argv) {
 
     ZvTrustedRootsU roots;
     if (const char* path = std::getenv("CA_FILE"))
-        if (!roots.LoadCaCertsPem(ZvString(path, true).getUtf16()) || !roots.Activate()) return fail(roots);
+        if (!roots.LoadCaCertsPem(ZvString(path, true).getUtf16()) || roots.get_NumCerts() == 0 || !roots.Activate())
+            return fail(roots);
 
     Progress progress;
     ZvHttpU http;

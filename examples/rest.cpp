@@ -32,7 +32,8 @@ int main(int argc, char** argv) {
 
     ZvTrustedRootsU roots;
     if (const char* path = std::getenv("CA_FILE"))
-        if (!roots.LoadCaCertsPem(ZvString(path, true).getUtf16()) || !roots.Activate()) return fail(roots);
+        if (!roots.LoadCaCertsPem(ZvString(path, true).getUtf16()) || roots.get_NumCerts() == 0 || !roots.Activate())
+            return fail(roots);
 
     ZvUrlU url;
     if (!url.ParseUrl(arg[1].getUtf16())) return fail(url);

@@ -1,5 +1,5 @@
 // Uploads a file by SFTP, with PASSWORD from the environment. The server's administrator gets the fingerprint from
-// "ssh-keygen -l -E md5 -f HOST_KEY_FILE"; give the digits that follow "MD5:".
+// "ssh-keygen -l -E md5 -f HOST_KEY_FILE".
 //
 //     c++ sftp.cpp -o sftp $(pkg-config --cflags --libs zelvane)
 #include <zelvane/ZvSFtpProgressU.h>
@@ -41,7 +41,8 @@ int main(int argc, char** argv) {
     ZvString key;  // its kind, its size, and its fingerprint
     sftp.get_HostKeyFingerprint(key);
     const char* fingerprint = std::strrchr(key.getUtf8(), ' ');
-    if (!fingerprint || std::strcmp(fingerprint + 1, argv[3]) != 0) {
+    const char* expected = std::strncmp(argv[3], "MD5:", 4) ? argv[3] : argv[3] + 4;
+    if (!fingerprint || std::strcmp(fingerprint + 1, expected) != 0) {
         std::fprintf(stderr, "The server has another key: %s\n", key.getUtf8());
         return 1;
     }

@@ -32,14 +32,17 @@ int main(int argc, char** argv) {
     ZvCertU cert;
     if (!cert.LoadPfxFile(arg[1].getUtf16(), password.getUtf16())) return fail(cert);
 
-    // What is signed is the text, as it stands; the tree only tells the root's name.
+    // What is signed is the text, as it stands; the tree only tells the root's name and the charset.
+    ZvXmlU tree;
+    if (!tree.LoadXmlFile(arg[2].getUtf16())) return fail(tree);
+    ZvString charset;
+    tree.get_Encoding(charset);
+    charset.append("-verify");  // refuses a file that isn't valid in it
     ZvStringBuilderU text;
-    if (!text.LoadFile(arg[2].getUtf16(), zvText(u"utf-8"))) {
-        std::fprintf(stderr, "Can't read %s\n", argv[2]);  // a text keeps no log
+    if (!text.LoadFile(arg[2].getUtf16(), charset.getUtf16())) {
+        std::fprintf(stderr, "%s isn't in the charset that it names\n", argv[2]);  // a text keeps no log
         return 1;
     }
-    ZvXmlU tree;
-    if (!tree.LoadSb(text, true)) return fail(tree);
 
     ZvXmlDSigGenU signer;
     signer.put_SigLocation(tree.tag());
@@ -47,7 +50,7 @@ int main(int argc, char** argv) {
     if (!signer.AddSameDocRef(nullptr, zvText(u"sha256"), zvText(u"EXCL_C14N"), nullptr, nullptr) ||
         !signer.SetX509Cert(cert, true) || !signer.CreateXmlDSigSb(text))
         return fail(signer);
-    if (text.WriteFile(arg[3].getUtf16(), zvText(u"utf-8"), false)) return 0;
+    if (text.WriteFile(arg[3].getUtf16(), tree.encoding(), false)) return 0;
     std::fprintf(stderr, "Can't write %s\n", argv[3]);
     return 1;
 }

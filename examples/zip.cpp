@@ -1,4 +1,4 @@
-// Packs files into a ZIP archive that is encrypted by AES, with PASSWORD from the environment.
+// Packs files and directories into a ZIP archive that is encrypted by AES, with PASSWORD from the environment.
 //
 //     c++ zip.cpp -o zip $(pkg-config --cflags --libs zelvane)
 #include <zelvane/ZvString.h>
@@ -37,8 +37,13 @@ int main(int argc, char** argv) {
     zip.put_Encryption(4);  // AES
     zip.put_EncryptKeyLength(256);
     zip.put_EncryptPassword(password.getUtf16());
-    for (int i = 2; i < argc; ++i)
-        if (!zip.AppendOneFileOrDir(arg[i].getUtf16(), false)) return fail(zip);
+    zip.put_IgnoreAccessDenied(false);  // or files that can't be read would be left out
+    for (int i = 2; i < argc; ++i) {
+        ZvString inside(arg[i]);
+        inside.append(inside.lastChar() == '/' ? "*" : "/*");  // works for a directory only
+        if (!zip.AppendFiles(inside.getUtf16(), true) && !zip.AppendOneFileOrDir(arg[i].getUtf16(), false))
+            return fail(zip);
+    }
 
     zip.put_EventCallbackObject(&progress);
     return zip.WriteZipAndClose() ? 0 : fail(zip);

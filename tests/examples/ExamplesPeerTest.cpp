@@ -72,10 +72,11 @@ TEST_F(SlowExamplesPeer, Rest) {
 
 TEST_F(SlowExamplesPeer, Zip) {
     dir.write("größer.txt", "text");
+    shell("mkdir -p folder/in && echo more >folder/in/it");
     password = "secret";
-    ASSERT_EQ(run("zip a.zip größer.txt"), 0) << output;
-    EXPECT_EQ(shell("7z x -so -psecret a.zip"), 0);
-    EXPECT_EQ(output, "text");
+    ASSERT_EQ(run("zip a.zip größer.txt folder/"), 0) << output;
+    EXPECT_EQ(shell("7z x -so -psecret a.zip größer.txt folder/in/it"), 0);
+    EXPECT_EQ(output, "textmore\n");
 
     EXPECT_TRUE(fails("zip a.zip missing.txt", "missing.txt"));
     password = "";
@@ -106,7 +107,9 @@ TEST_F(SlowExamplesPeer, Jwt) {
 
 TEST_F(SlowExamplesPeer, SignXml) {
     writePfx();
-    dir.write("in.xml", "<invoice xmlns='urn:x'>\n  <sum>1</sum>\n</invoice>\n");
+    dir.write(
+        "in.xml",
+        "<?xml version='1.0' encoding='iso-8859-1'?>\n<invoice xmlns='urn:x'>\n  <sum>1 \xA3</sum>\n</invoice>\n");
     ASSERT_EQ(run("sign_xml me.pfx in.xml signed.xml"), 0) << output;
     EXPECT_EQ(shell("xmlsec1 --verify --trusted-pem " + ca.root().certFile + " --untrusted-pem " +
                     ca.intermediate().certFile + " signed.xml"),
@@ -137,7 +140,7 @@ TEST_F(SlowExamplesPeer, Sftp) {
     const string hostKey = server.addHostKey("ed25519");
     ASSERT_TRUE(server.start());
     shell("ssh-keygen -l -E md5 -f " + hostKey);
-    const string fingerprint = output.substr(output.find("MD5:") + 4, 47);
+    const string fingerprint = output.substr(output.find("MD5:"), 51);
     const string where = "sftp 127.0.0.1 " + std::to_string(server.port()) + " ";
     const string login = where + fingerprint + " " + SshServer::kUser;
     dir.write("file", "text");
