@@ -238,9 +238,14 @@ int ClsBinData::GetInt4(int index, bool littleEndian) const { return static_cast
 unsigned int ClsBinData::GetUInt2(int index, bool littleEndian) const { return uintAt(index, 2, littleEndian); }
 unsigned int ClsBinData::GetUInt4(int index, bool littleEndian) const { return uintAt(index, 4, littleEndian); }
 
-bool ClsBinData::clampChunk(int offset, int& numBytes) const {
+bool ClsBinData::clampChunk(int offset, int& numBytes) {
     const auto start = static_cast<unsigned int>(offset);
-    if (start >= m_data.getSize()) return false;
+    if (start >= m_data.getSize()) {
+        m_log.LogError("There is no data at this offset.");
+        m_log.LogDataLong("offset", offset);
+        m_log.LogDataUint32("numBytes", m_data.getSize());
+        return false;
+    }
     numBytes = static_cast<int>(std::min(static_cast<unsigned int>(numBytes), m_data.getSize() - start));
     return true;
 }

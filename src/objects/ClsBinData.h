@@ -71,7 +71,7 @@ class ClsBinData : public ClsBase {
 
   private:
     // False when nothing is left at the offset.
-    bool clampChunk(int offset, int& numBytes) const;
+    bool clampChunk(int offset, int& numBytes);
     unsigned int uintAt(int index, unsigned int width, bool littleEndian) const;
     bool appendText(const XString& text, const XString& charset);
     bool appendDecoded(const XString& text, const XString& encoding, bool append);

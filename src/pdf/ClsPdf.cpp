@@ -50,6 +50,7 @@ bool ClsPdf::finishLoad(bool loaded) {
 
 bool ClsPdf::LoadFile(const XString& path) {
     MethodCall call(*this, "LoadFile");
+    m_log.LogDataX("path", path);
     forgetDocument();
     const bool loaded = m_pdf.initFromFile(path.getUtf8(), m_log) || failWith(m_log, "initFromFile returned false.");
     return call.ends(finishLoad(loaded && examineFirstPage()));

@@ -6,6 +6,7 @@
 #include "asn1/Der.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/bigint/ZelvaneMp.h"
@@ -131,10 +132,11 @@ bool _zvPublicKey::readPkcs8(const Asn1& sequence, LogBase& log) {
         m_dsa->isPrivate = true;
         return key->GetMpInt(m_dsa->x) && _zvDsa::computePublic(*m_dsa, log);
     }
+    if (!oidIs(id, kEd25519Oid)) return failWith(log, "Keys of this algorithm aren't supported.");
     DataBuffer seed;
     seed.m_secure = true;
     unsigned char publicKey[32], copy[32];
-    if (!oidIs(id, kEd25519Oid) || !key->getAsnContent(seed) || seed.getSize() != 32) return false;
+    if (!key->getAsnContent(seed) || seed.getSize() != 32) return false;
     return _zvCurve25519b::genKeyAgreePair2(seed.getData2(), publicKey, copy, log) &&
            loadEd25519(publicKey, seed.getData2());
 }

@@ -161,8 +161,12 @@ bool _zvCrypt::gcm_decrypt_finalize(_zvCryptContext& context, _zvSymSettings& se
     if (settings.m_ignoreGcmTag || (n >= 12 && n <= kBlock && equalInConstantTime(tag, expected.getData2(), n))) {
         return true;
     }
-    // The right tag stays secret: it would make the forged message a valid one.
-    log.LogError("GCM decrypt authentication tag not equal to the expected value.");
+    return refuseTag("GCM decrypt authentication tag not equal to the expected value.", expected, log);
+}
+
+bool _zvCrypt::refuseTag(const char* message, const DataBuffer& expected, LogBase& log) {
+    log.LogError(message);
     log.LogDataHexDb("expectedTag", expected);
+    log.LogInfo("The key, the IV or the tag is wrong, or the data was altered.");
     return false;
 }

@@ -137,6 +137,9 @@ class _zvCrypt : public NonRefCountedObj {
     unsigned int m_chunkUnit = 0;  // chunks are worked on in multiples of it
 
   protected:
+    // Logs why an authentication tag is refused, and answers false. The right tag stays secret: it would make the
+    // forged message a valid one.
+    static bool refuseTag(const char* message, const DataBuffer& expected, LogBase& log);
     // Where n more bytes of output go; addToSize then counts them. Null, with a message, when memory is short.
     static unsigned char* reserveOutput(unsigned int n, DataBuffer& out, LogBase& log);
 

@@ -166,8 +166,6 @@ bool _zvCryptChaCha::aead_decrypt_finalize(_zvCryptContext& context, _zvSymSetti
     finishTag(context, tag);
     const DataBuffer& expected = settings.m_authTag;
     if (expected.getSize() == sizeof tag && equalInConstantTime(tag, expected.getData2(), sizeof tag)) return true;
-    // The right tag stays secret: it would make the forged message a valid one.
-    log.LogError("AEAD chacha20_poly1305 decrypt authentication tag not equal to the expected value.");
-    log.LogDataHexDb("expectedTag", expected);
-    return false;
+    return refuseTag("AEAD chacha20_poly1305 decrypt authentication tag not equal to the expected value.", expected,
+                     log);
 }

@@ -1,16 +1,13 @@
 // Forms with files that arrive on standard input.
 #include <cstring>
 #include <initializer_list>
-#include <memory>
 #include <new>
 
-#include "core/files/FileSys.h"
-#include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 #include "core/streams/OutputDataBuffer.h"
-#include "core/streams/OutputFile.h"
 #include "core/streams/OutputNull.h"
+#include "core/streams/ReplacingOutput.h"
 #include "objects/cgi/ClsCgi.h"
 #include "objects/cgi/FormPart.h"
 #include "objects/cgi/RequestBodyReader.h"
@@ -153,13 +150,6 @@ bool ClsCgi::consumePart(RequestBodyReader& body, const StringBuffer& delimiter,
     return addParam(part.m_fieldName.getString(), value.getString(), log);
 }
 
-// A folder of that name isn't replaced, not even an empty one.
-static OutputFile* createUpload(const XString& path, LogBase& log) {
-    LogNull unlogged;  // mostly there is nothing of that name
-    const bool isFolder = FileSys::filePathType(path, true, unlogged) == FileSys::kDirectory;
-    return isFolder ? nullptr : OutputFile::createFileUtf8(path.getUtf8(), log);
-}
-
 bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, const FormPart& part, bool& isFinal,
                         LogBase& log) {
     XString folder, path;
@@ -170,21 +160,20 @@ bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, 
         log.LogDataX("streamingToPath", path);
     }
     const bool isDropped = folder.equalsIgnoreCaseUsAscii("<null>");
-    std::unique_ptr<OutputFile> file(isValid && !isDropped ? createUpload(path, log) : nullptr);
-    if (!file && !isDropped) {
+    ReplacingOutput file;  // whoever breaks off an upload mustn't destroy an older one
+    if (!isDropped && !(isValid && file.create(path.getUtf8(), log))) {
         log.LogDataX("outputFilePath", path);
         log.LogError("Failed to create output file.");
         return false;
     }
     if (log.m_verboseLogging) log.LogDataSb("streamingToBoundary", delimiter);
     OutputNull nowhere;
-    _zvOutput& out = file ? static_cast<_zvOutput&>(*file) : nowhere;
+    _zvOutput& out = isDropped ? static_cast<_zvOutput&>(nowhere) : file;
     DataBuffer nothing;
-    if (readContent(body, delimiter, out, isFinal, log) && (!file || file->closeHandle(&log)))
-        return addUpload(part, &path, nothing, log);
+    const bool ok = readContent(body, delimiter, out, isFinal, log);
+    if (isDropped ? ok : file.close(ok, log)) return addUpload(part, &path, nothing, log);
     // The application doesn't learn the name, so it couldn't remove the part of the file that came.
-    file.reset();
-    if (!isDropped) FileSys::deleteFileX(path, nullptr);
+    if (!isDropped) file.remove(log);
     log.LogError("Failed to stream to output file.");
     return false;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/log/LogBase.h"
 #include "core/platform/Portable.h"
 #include "core/platform/SystemFiles.h"
 #include "core/streams/_zvIoParams.h"
@@ -78,6 +79,9 @@ bool RequestBodyReader::readUntilBoundary(const StringBuffer& delimiter, _zvOutp
             m_start += length;
             return true;
         }
-        if (!receive()) return false;
+        if (!receive()) {
+            if (!m_abort) log.LogError("The request ended too early.");
+            return false;
+        }
     }
 }

@@ -93,6 +93,10 @@ bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, Data
     } else {
         const bool isUri = type.equals("uniformresourceidentifier") || type.equals("uniformresourceindicator");
         identifier = BerSlice::primitiveTag(isUri ? kUri : type.equals("rfc822name") ? kRfc822Name : kDnsName);
+        if (!value.is7bit(0)) {
+            log.LogDataSb("san", value);
+            return failWith(log, "This SAN must be ASCII. A domain in other letters has such a form, with \"xn--\".");
+        }
         if (!name.append(value)) return false;
     }
     return DerFrame(name).wrap(identifier).finish() && out.append(name);

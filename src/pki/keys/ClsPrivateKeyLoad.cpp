@@ -1,5 +1,6 @@
 #include <initializer_list>
 
+#include "asn1/BerSlice.h"
 #include "core/codings/ContentCoding.h"
 #include "objects/ClsBinData.h"
 #include "pki/keys/ClsPem.h"
@@ -54,7 +55,10 @@ bool ClsPrivateKey::loadAnything(const DataBuffer& bytes, const XString& passwor
     if (containsAnyOf(text, {SshKeyFormats::kPuttyMarker, "Public-Lines"})) return loadPutty();
     if ((mode == kPvk || text.beginsWith("\x1E\xF1\xB5\xB0")) && loadPvk(bytes, password, log)) return true;
     // Any 32 characters, such as the name of a missing file, would pass for a key that can be guessed.
-    return loadDerOrBase64(bytes, password, mode != kPem && mode != kXml && mode != kJwk && mode != kPvk, m_key, log);
+    if (loadDerOrBase64(bytes, password, mode != kPem && mode != kXml && mode != kJwk && mode != kPvk, m_key, log))
+        return true;
+    if (!BerSlice(bytes).is(BerSlice::kSequence)) log.LogError("The data isn't a private key in a known format.");
+    return false;
 }
 
 // ---- For the rest of the library ----

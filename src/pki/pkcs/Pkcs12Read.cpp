@@ -184,7 +184,10 @@ bool Pkcs12::pkcs12FromDb(const DataBuffer& pfx, const char* password, LogBase& 
     clearPkcs12();
     m_truncateLongPassword = true;
     const BerSlice root = BerSlice(pfx).as(BerSlice::kSequence);
-    if (!root.isWellFormed() || !root.first()) return failWith(log, "Not PKCS12...");
+    if (!root.isWellFormed() || !root.first()) {
+        if (pfx.containsSubstring("-----BEGIN ")) log.LogInfo("This is text in PEM format, which other methods load.");
+        return failWith(log, "Not PKCS12...");
+    }
     Reader reader(*this, log);
     if (root.first().is(BerSlice::kSequence)) {
         log.LogInfo("This is a DER certificate, not PKCS12.");

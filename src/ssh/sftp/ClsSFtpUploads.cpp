@@ -72,7 +72,9 @@ bool ClsSFtp::writeMemory(const XString& handle, int64_t offset, const DataBuffe
 bool ClsSFtp::openLocalFile(const XString& localPath, _zvFileDataSource& source, SFtpIo io) {
     io.note("localFilePath", localPath);
     bool failed = false;
-    if (!FileSys::IsExistingDirectory(localPath, failed, nullptr) && source.openDataSourceFile(localPath, io.log))
+    if (FileSys::IsExistingDirectory(localPath, failed, nullptr))
+        io.log.LogError("It is a directory.");
+    else if (source.openDataSourceFile(localPath, io.log))
         return true;
     return failWith(io.log, "The local file to be uploaded could not be opened.");
 }

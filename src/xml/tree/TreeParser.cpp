@@ -6,6 +6,7 @@
 #include <new>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "xml/text/_zvXmlDtd.h"
@@ -549,5 +550,6 @@ TreeNode* TreeNode::customParseFile(const char* path, const ParseOptions& option
 }
 
 bool TreeNode::loadToUtf8(const char* path, DataBuffer& out, LogBase& log) {
-    return out.loadFileUtf8(path, &log) && out.convertXmlToUtf8(log);
+    if (!out.loadFileUtf8(path, &log)) return false;
+    return out.empty() ? failWith(log, "The file is empty.") : out.convertXmlToUtf8(log);
 }

@@ -278,13 +278,15 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
 TEST(Cgi, OnlyWholeFilesStayInTheUploadFolder) {
     const TempDir dir;
     const std::string body = file("f", "a", "content") + kEnd;
-    for (size_t missing : {0, 10}) {
+    for (size_t missing : {10, 0, 10}) {
+        const bool hasOlder = fs::exists(dir.path("a"));
         Request request("POST", kForm, body.substr(0, body.size() - missing), body.size());
         Cgi cgi;
         cgi->put_UploadDir(X(dir.dir()));
         cgi->put_StreamToUploadDir(true);
         EXPECT_EQ(cgi->ReadRequest(), missing == 0);
-        EXPECT_EQ(fs::exists(dir.path("a")), missing == 0);
+        EXPECT_EQ(TempDir::read(dir.path("a")), hasOlder || missing == 0 ? "content" : "");
+        EXPECT_EQ(std::distance(fs::directory_iterator(dir.dir()), {}), hasOlder || missing == 0);
         EXPECT_EQ(cgi.log().find("errno"), std::string::npos) << cgi.log();
     }
 }

@@ -84,6 +84,7 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
     for (const auto& [type, value] : {std::pair{"ipaddress", "10.0.0"},
                                       {"ipaddress", "10.0.0.256"},
                                       {"ipaddress", "1.2.3.4.5"},
+                                      {"dnsName", "größer.test"},
                                       {"othername", "a"}}) {
         const Csr bad;
         bad->AddSan(Text(type), Text(value));

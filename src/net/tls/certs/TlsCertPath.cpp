@@ -137,7 +137,9 @@ bool PathSearch::run() {
     if (m_errorTag && !strcmp(m_errorTag, "issuerDN_notFound"))
         m_log.LogInfo(
             ZvSettings::m_trustSystemCaRoots
-                ? "No trusted root leads to it. Activate the root of your own authority with a TrustedRoots object."
+                ? "No trusted root leads to it. Activate the root of your own authority with a TrustedRoots object. "
+                  "The "
+                  "server must send the certificates between that and its own."
                 : "No activated root leads to it, and TrustSystemCaRoots of the TrustedRoots class is false.");
     return false;
 }
