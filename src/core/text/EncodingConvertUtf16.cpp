@@ -10,6 +10,7 @@
 #include "core/text/CodePageKernels.h"
 #include "core/text/CodePageTables.h"
 #include "core/text/EncodingConvert.h"
+#include "core/text/Gb18030.h"
 #include "core/text/HashConvert.h"
 #include "core/text/UtfKernels.h"
 
@@ -56,6 +57,16 @@ static unsigned char* reserve(DataBuffer& out, uint64_t needed, uint64_t wanted)
     return out.getData2() + out.getSize();
 }
 
+static unsigned int storeCharacter(unsigned char* units, char32_t c) {
+    if (c < 0x10000) {
+        storeUnit(units, c);
+        return 2;
+    }
+    storeUnit(units, 0xD7C0 + (c >> 10));
+    storeUnit(units + 2, 0xDC00 | (c & 0x3FF));
+    return 4;
+}
+
 // From UTF-8 or a code page. On the way to another code page the text passes through a small block, so that what stands
 // for a bad byte goes straight to its place in the output.
 bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end,
@@ -84,6 +95,14 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
             ok = false;
         }
         if (in >= limit) continue;
+        unsigned int length = 0;
+        if (const char32_t added = from.codePage == 936 ? readGb18030(in, end, length) : 0) {
+            unsigned char character[4];
+            const unsigned int size = storeCharacter(character, added);
+            if (!writeUnits(from, to, character, character + size, out)) ok = false;
+            in += length;
+            continue;
+        }
         if (!m_hadErrors && log.m_verboseLogging) {
             log.LogError(from.table ? "imperfect conversion in convertToUnicodeHCVar"
                                     : "Found invalid utf-8 when trying to convert to utf-16.");

@@ -185,4 +185,17 @@ TEST(CodePages, MapAsIconvDoes) {
     }
 }
 
+// Of the characters that GB18030 has beyond GBK, only the private ones are left out.
+TEST(CodePages, ReadGb18030) {
+    Peer encoder("UTF-16LE", "GB18030");
+    for (unsigned int c = 1; c < 0x110000; c += c < 0x10000 ? 1 : 997) {
+        if ((c & 0xFFF800) == 0xD800 || (c >= 0xE000 && c < 0xF900)) continue;
+        const std::string unit = c < 0x10000 ? unitOf(c) : unitOf(0xD7C0 + (c >> 10)) + unitOf(0xDC00 | (c & 0x3FF));
+        const std::string code = encoder.convert(unit);
+        if (!code.empty()) {
+            EXPECT_EQ(hex(ours(936, 1200, code + "a")), hex(unit + unitOf('a'))) << hex(code);
+        }
+    }
+}
+
 }  // namespace

@@ -202,6 +202,28 @@ PAGES = {
 FILES = {"Japanese": (932, 10001, 51932), "Chinese": (936, 950, 51936), "Korean": (949, 1361, 51949)}
 
 
+def gb18030(gbk):
+    """What GB18030 adds to GBK, as runs: its pairs, but for private characters, and its codes of four bytes by number."""
+    decoder = libc.iconv_open(b"UTF-16LE", b"GB18030")
+
+    def decode(data):
+        units = run_iconv(decoder, data)
+        return int.from_bytes(units, "little") if units and len(units) == 2 else 0
+
+    def added(code):
+        unit = 0 if code in gbk.to else decode(code.to_bytes(2, "big"))
+        return 0 if 0xE000 <= unit < 0xF900 else unit
+
+    def follows(last, this):
+        return this[1] == (last[1] + 1 if last[1] else 0)
+
+    pairs = [(code, added(code)) for code in range(0x8140, 0xFF00)]
+    quads = [(i, decode(bytes([0x81 + i // 12600, 0x30 + i // 1260 % 10, 0x81 + i // 10 % 126, 0x30 + i % 10])))
+             for i in range(39420)]
+    return [[code for i, code in enumerate(codes) if i == 0 or not follows(codes[i - 1], code)]
+            for codes in (pairs, quads)]
+
+
 # ---- The text of a page ----
 
 def is_lower_ascii(page):
@@ -283,6 +305,12 @@ def main():
     for name, numbers in files.items():
         texts = "\n".join(page_text(number, *pages[number]) for number in numbers)
         (folder / f"{name}CodePages.cpp").write_text("// Written by generate.py.\n\n" + texts)
+    text = "// Written by generate.py.\n\n#include \"core/text/Gb18030.h\"\n"
+    for name, found in zip(("Pairs", "Quads"), gb18030(pages[936][1])):
+        rows = [f"{{0x{code:X}, 0x{unit:X}}}" for code, unit in found]
+        lines = ",\n".join("    " + ", ".join(rows[i:i + 7]) for i in range(0, len(rows), 7))
+        text += f"\nconst Gb18030Run gb18030{name}[] = {{\n{lines}}};\nconst int numGb18030{name} = {len(rows)};\n"
+    (folder / "Gb18030Codes.cpp").write_text(text)
     declarations = "".join(f"extern const char16_t codePage{number}[];\n" for number in pages)
     rows = "".join(f"    {{{number}, {str(is_lower_ascii(page)).lower()}, codePage{number}}},\n"
                    for number, (_, page) in pages.items())
