@@ -60,6 +60,10 @@ static int findUnregistered(const char* name) {
         name += 2;
         if (const int codePage = findAlias(name)) return codePage;
     }
+    for (const CharsetAlias& spelling :
+         {CharsetAlias{"mac-roman", 10000}, {"eucjp", 51932}, {"euccn", 51936}, {"euckr", 51949}}) {
+        if (!strcmp(name, spelling.name)) return spelling.codePage;
+    }
     for (const char* family : {"iso8859", "windows", "win", "cp", "ms"}) {
         if (!beginsWith(name, family)) continue;
         const char* const digits = name + strlen(family) + (name[strlen(family)] == '-');

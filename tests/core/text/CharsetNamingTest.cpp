@@ -31,6 +31,8 @@ TEST(CharsetNaming, KnowsNamesInAnyForm) {
                           {"x-windows-949", 949},
                           {"x-gbk", 936},
                           {"MS932", 932},
+                          {"eucJP", 51932},
+                          {"x-mac-roman", 10000},
                           {"cp99", 0},
                           {"cp1", 0},
                           {"cp932a", 0},
