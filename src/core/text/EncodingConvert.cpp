@@ -237,7 +237,8 @@ bool EncodingConvert::convert_a(int from, int to, const unsigned char* data, uns
     if (from == kAscii && containsAscii(to)) return convertAscii(to, data, n, out);
     if (from == kGsm || to == kGsm) return convertGsm(from, to, data, n, out, log);
     if (from == 65000 || isUtf32(from) || bigEndian) return convertUnicode(from, bigEndian, to, data, n, out, log);
-    return convertByUtf16(from, to, data, n, out, log);
+    constexpr int kUtf16 = 1200, kUtf16Big = 1201;  // whose mark may have said that the text is little-endian
+    return convertByUtf16(from == kUtf16Big ? kUtf16 : from, to, data, n, out, log);
 }
 
 // The alphabet of text messages, by way of UTF-8.

@@ -85,6 +85,7 @@ TEST(EncodingConvert, ConvertsBetweenAllKindsOfPages) {
              {65001, 65001, "\xEF\xBB\xBFx", {"\xEF\xBB\xBFx", kOk, kClean}},
              {1200, 65001, "\xFE\xFF\0A"_s, {"A", kOk, kClean}},
              {1200, 1201, "\xFE\xFF\0A"_s, {"\0A"_s, kOk, kClean}},
+             {1201, 65001, "\xFF\xFE\xE9\0"_s, {"é", kOk, kClean}},
              {12000, 65001, "\0\0\xFE\xFF\0\0\0A"_s, {"A", kOk, kClean}},
 
              // What the target lacks fails, what the source doesn't define is only an error.
