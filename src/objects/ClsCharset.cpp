@@ -195,9 +195,10 @@ bool ClsCharset::ConvertData(const DataBuffer& in, DataBuffer& out) {
 bool ClsCharset::toUtf16(const DataBuffer& in, DataBuffer& out) {
     keepInput(in);
     DataBuffer text;
-    const bool hasMark = m_from.m_codePage == kUtf16 && in.beginsWith("\xFF\xFE", 2);
-    text.borrowData(in.getData2() + (hasMark ? 2 : 0), in.getSize() - (hasMark ? 2 : 0));
-    const bool ok = convert(m_from.m_codePage, kUtf16, text, out);
+    int codePage = m_from.m_codePage;
+    const unsigned int mark = takeMark(in, codePage);
+    text.borrowData(in.getData2() + mark, in.getSize() - mark);
+    const bool ok = convert(codePage, kUtf16, text, out);
     if (!ok) logLoss(3);
     keepOutput(out);
     return ok;

@@ -76,6 +76,8 @@ TEST(Charset, ConvertsBytes) {
     DataBuffer out;
     EXPECT_TRUE(c.ConvertToUnicode(lent("\xFF\xFE\xAC\x20"s), text));
     EXPECT_STREQ(text.getUtf8(), "\xE2\x82\xAC");
+    EXPECT_TRUE(c.ConvertToUnicode(lent("\xFE\xFF\x20\xAC"s), text));
+    EXPECT_STREQ(text.getUtf8(), "\xE2\x82\xAC");
     EXPECT_TRUE(c.ConvertFromUnicode(text, out));
     EXPECT_EQ(bytesIn(out), "\x80");
     c.get_LastOutputAsQP(text);
