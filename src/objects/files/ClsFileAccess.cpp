@@ -236,20 +236,21 @@ bool ClsFileAccess::AppendBd(const ClsBinData& data) {
     return writeHeld(data.m_data.getData2(), data.m_data.getSize());
 }
 
-bool ClsFileAccess::appendText(const XString& text, const char* charset) {
-    DataBuffer bytes;
-    text.getConverted(charset, bytes);
-    return isConverted(text, bytes, charset) && writeHeld(bytes.getData2(), bytes.getSize());
+bool ClsFileAccess::convert(const XString& text, const char* charset, bool withMark, DataBuffer& bytes) {
+    const bool isWhole = withMark ? text.getConvertedWithPreamble(charset, bytes) : text.getConverted(charset, bytes);
+    const bool ok = !bytes.isIncomplete() && (text.isEmpty() || !bytes.empty());
+    if (isWhole && ok) return true;
+    if (ok) {
+        m_log.LogInfo("The charset lacks some of the text's characters, which are left out.");
+    } else {
+        m_log.LogError(bytes.isIncomplete() ? "Out of memory" : "The charset has none of the text's characters.");
+    }
+    return ok;
 }
 
-bool ClsFileAccess::isConverted(const XString& text, const DataBuffer& bytes, const char* charset) {
-    const char* const problem = bytes.isIncomplete()               ? "Out of memory"
-                                : !text.isEmpty() && bytes.empty() ? "The charset has none of the text's characters."
-                                                                   : nullptr;
-    if (!problem) return true;
-    m_log.LogError(problem);
-    m_log.LogData("charset", charset);
-    return false;
+bool ClsFileAccess::appendText(const XString& text, const char* charset) {
+    DataBuffer bytes;
+    return convert(text, charset, false, bytes) && writeHeld(bytes.getData2(), bytes.getSize());
 }
 
 bool ClsFileAccess::AppendAnsi(const XString& text) {

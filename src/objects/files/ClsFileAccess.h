@@ -118,7 +118,8 @@ class ClsFileAccess : public ClsBase {
     bool readHeld(unsigned int n, DataBuffer& out);
     bool writeHeld(const void* data, unsigned int n);
     bool appendText(const XString& text, const char* charset);
-    bool isConverted(const XString& text, const DataBuffer& bytes, const char* charset);  // else logs why
+    // False, with the reason in the log, when nothing of the text can be written.
+    bool convert(const XString& text, const char* charset, bool withMark, DataBuffer& bytes);
     bool readBlock(int index, int blockSize, DataBuffer& out);
     int findFragment(const XString& beginMarker, const XString& endMarker, const XString& charset, DataBuffer& out);
     int replaceStrings(const XString& path, const XString& charset, const XString& existing,

@@ -42,15 +42,10 @@ bool ClsFileAccess::WriteEntireTextFile(const XString& path, const XString& text
     m_log.LogDataX("charset", charset);
     m_log.LogDataBool("includePreamble", includePreamble);
     DataBuffer bytes;
-    if (includePreamble) {
-        text.getConvertedWithPreamble(charset.getUtf8(), bytes);
-    } else {
-        text.getConverted(charset.getUtf8(), bytes);
-    }
+    const bool isConverted = convert(text, charset.getUtf8(), includePreamble, bytes);
     m_log.LogDataUint32("numOutputBytes", bytes.getSize());
     // A text of which the charset has nothing doesn't cost the file that is there.
-    const bool ok =
-        isConverted(text, bytes, charset.getUtf8()) && FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
+    const bool ok = isConverted && FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
     logSuccessFailure(ok);
     return ok;
 }
