@@ -86,7 +86,7 @@ class ZV_API ZvString : public ZvObject {
     int getSizeAnsi() const;  // in bytes, as the next two
     int getSizeUtf8() const;
     int getSizeUnicode() const;  // of the UTF-16 form
-    int getNumChars() const;
+    int getNumChars() const;  // in UTF-16 units; in characters after getUnicode
     bool isEmpty() const;
     char charAt(int index) const;  // of the ANSI form; 0 outside the text, as for the next two
     wchar_t charAtU(int index) const;
