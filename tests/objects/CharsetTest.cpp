@@ -96,12 +96,20 @@ TEST(Charset, ChecksBytes) {
         const char* charset;
         std::string bytes;
         bool valid;
-    } cases[] = {{"utf-8", "\xC3\xA9", true},           {"utf-8", "a\xE9", false},    {"utf-8", "%PDF-1.4\xE9", false},
-                 {"shift_jis", "\x93\xFA", true},       {"shift_jis", "\x93", false}, {"us-ascii", "\xE9", false},
-                 {"utf-16", "\x3D\xD8\x00\xDE"s, true}, {"klingon", "a", false},
-                 {"utf-16", "\x3D\xD8\x61\x00"s, false}, {"utf-16", "\xFE\xFF\xDE\x00"s, false},
-                 {"utf-8", "a\xED\xA0\xBD", false}, {"iso-2022-jp", "\x1B$B$", false},
-                 {"iso-2022-jp", "\x1B$B$\"", true}, {"iso-2022-kr", "\x0E!", false}};
+    } cases[] = {{"utf-8", "\xC3\xA9", true},
+                 {"utf-8", "a\xE9", false},
+                 {"utf-8", "%PDF-1.4\xE9", false},
+                 {"shift_jis", "\x93\xFA", true},
+                 {"shift_jis", "\x93", false},
+                 {"us-ascii", "\xE9", false},
+                 {"utf-16", "\x3D\xD8\x00\xDE"s, true},
+                 {"klingon", "a", false},
+                 {"utf-16", "\x3D\xD8\x61\x00"s, false},
+                 {"utf-16", "\xFE\xFF\xDE\x00"s, false},
+                 {"utf-8", "a\xED\xA0\xBD", false},
+                 {"iso-2022-jp", "\x1B$B$", false},
+                 {"iso-2022-jp", "\x1B$B$\"", true},
+                 {"iso-2022-kr", "\x0E!", false}};
     TempDir dir;
     ClsCharset c;
     for (const auto& t : cases) {

@@ -38,11 +38,11 @@ bool ContentCoding::encodeBase32_noCrLf(const void* data, unsigned int n, String
     return out.appendN(block, used);
 }
 
-// Foreign characters count as some digit: they aren't detected.
-static unsigned int base32Value(char c) {
+static int base32Value(char c) {
     if (c >= 'A' && c <= 'Z') return c - 'A';
     if (c >= 'a' && c <= 'z') return c - 'a';
-    return c >= '2' && c <= '7' ? c - '2' + 26 : 31;
+    if (c == '=') return 0;
+    return c >= '2' && c <= '7' ? c - '2' + 26 : -1;
 }
 
 bool ContentCoding::decodeBase32(const char* text, DataBuffer& out, LogBase&) {
@@ -51,13 +51,13 @@ bool ContentCoding::decodeBase32(const char* text, DataBuffer& out, LogBase&) {
         char group[8];
         unsigned int count = 0;
         for (; *text && count < 8; text++) {
-            if (!strchr(" \r\t\n", *text)) group[count++] = *text;
+            if (base32Value(*text) >= 0) group[count++] = *text;
         }
         std::fill(group + count, group + 8, '=');
         if (group[0] == '=') break;
 
         uint64_t bits = 0;
-        for (char c : group) bits = bits << 5 | (c == '=' ? 0 : base32Value(c));
+        for (char c : group) bits = bits << 5 | static_cast<unsigned int>(base32Value(c));
         const unsigned int length = group[7] != '='   ? 5
                                     : group[5] != '=' ? 4
                                     : group[4] != '=' ? 3

@@ -131,7 +131,7 @@ TEST(Base32, EncodesAndDecodes) {
         EXPECT_EQ(text(decoded), v[0]);
     }
     DataBuffer loose;
-    ContentCoding::decodeBase32("mzxw6 YTB\r\nOI", loose, log);
+    ContentCoding::decodeBase32("mzxw6-YTB\r\nO1I", loose, log);
     ContentCoding::decodeBase32("MY=======", loose, log);  // one "=" too many
     EXPECT_EQ(text(loose), "foobarf");
 }
