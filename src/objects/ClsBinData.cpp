@@ -160,11 +160,22 @@ bool ClsBinData::AppendEncodedSb(const ClsStringBuilder& text, const XString& en
     return appendDecoded(text.m_str, encoding, true);
 }
 
+bool ClsBinData::findCharset(const XString& name, _zvCharset& charset) {
+    if (charset.setByName(name.getUtf8())) return true;
+    m_log.LogDataX("charset", name);
+    m_log.LogError("Unrecognized charset.");
+    return false;
+}
+
 bool ClsBinData::appendText(const XString& text, const XString& charsetName) {
     _zvCharset charset;
     DataBuffer bytes;
     bytes.m_secure = m_data.m_secure;
-    return charset.setByName(charsetName.getUtf8()) && text.getConverted(charset, bytes) && m_data.append(bytes);
+    if (!findCharset(charsetName, charset)) return false;
+    if (text.getConverted(charset, bytes)) return m_data.append(bytes);
+    m_log.LogDataX("charset", charsetName);
+    m_log.LogError("The charset lacks some of the text's characters.");
+    return false;
 }
 
 bool ClsBinData::AppendString(const XString& text, const XString& charset) {
@@ -183,7 +194,7 @@ bool ClsBinData::AppendBom(const XString& charsetName) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "AppendBom");
     _zvCharset charset;
-    if (!charset.setByName(charsetName.getUtf8())) return false;
+    if (!findCharset(charsetName, charset)) return false;
     switch (charset.getCodePage()) {
         case 65001:
             return m_data.append("\xEF\xBB\xBF", 3);
@@ -200,7 +211,7 @@ bool ClsBinData::AppendPadded(const XString& text, const XString& charsetName, b
     CritSecExitor lock(this);
     LogContextExitor context(*this, "AppendPadded");
     _zvCharset charset;
-    if (fieldLen <= 0 || !charset.setByName(charsetName.getUtf8())) return false;
+    if (fieldLen <= 0 || !findCharset(charsetName, charset)) return false;
 
     DataBuffer field;
     field.m_secure = m_data.m_secure;

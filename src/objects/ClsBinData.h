@@ -4,6 +4,7 @@
 #include "core/buffers/DataBuffer.h"
 
 class ClsStringBuilder;
+class _zvCharset;
 
 // Bytes as an object that applications pass around.
 //
@@ -73,6 +74,7 @@ class ClsBinData : public ClsBase {
     // False when nothing is left at the offset.
     bool clampChunk(int offset, int& numBytes);
     unsigned int uintAt(int index, unsigned int width, bool littleEndian) const;
+    bool findCharset(const XString& name, _zvCharset& charset);  // logs a name that is none
     bool appendText(const XString& text, const XString& charset);
     bool appendDecoded(const XString& text, const XString& encoding, bool append);
 };

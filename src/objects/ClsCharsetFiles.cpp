@@ -59,7 +59,8 @@ unsigned int ClsCharset::takeMark(const DataBuffer& text, int& codePage) {
 // ---- Converting ----
 
 bool ClsCharset::writeOutput(const XString& path, const DataBuffer& data) {
-    if (data.saveToFileUtf8(path.getUtf8(), &m_log)) return true;
+    // It may be the input, too.
+    if (FileSys::replaceFile(path, data.getData2(), data.getSize(), &m_log)) return true;
     m_log.LogDataX("filename", path);
     m_log.LogError("Failed to write output file");
     return false;

@@ -304,7 +304,10 @@ bool ClsDateTime::SetFromTimestamp(const XString& text) {
     LogContextExitor context(*this, "SetFromTimestamp");
     if (parseCompact(text.getUtf8Sb(), m_sysTime)) return true;
     m_sysTime.clear();
-    return _zvDateParser::AtomDateToSysTime(text.getUtf8Sb(), m_sysTime, nullptr);
+    if (_zvDateParser::AtomDateToSysTime(text.getUtf8Sb(), m_sysTime, nullptr)) return true;
+    m_log.LogDataX("timestamp", text);
+    m_log.LogError("Not a timestamp such as 2024-03-05T07:08:09Z, or not an existing time.");
+    return false;
 }
 
 bool ClsDateTime::loadAnyFormat(bool local, const StringBuffer& text) {

@@ -126,8 +126,11 @@ bool ClsStringArray::SaveToFile2(const XString& path, const XString& charsetName
         text.getConverted_cp(codePage, bytes);
     }
     // A charset may lack some of the characters, but not all of them.
-    ok = ok && !bytes.isIncomplete() && (text.isEmpty() || !bytes.empty()) &&
-         bytes.saveToFileUtf8(path.getUtf8(), &m_log);
+    if (!text.isEmpty() && bytes.empty()) {
+        m_log.LogError("The charset has none of the text's characters.");
+        ok = false;
+    }
+    ok = ok && !bytes.isIncomplete() && bytes.saveToFileUtf8(path.getUtf8(), &m_log);
     logSuccessFailure(ok);
     return ok;
 }
@@ -149,6 +152,7 @@ bool ClsStringArray::saveStrings(const XString& path, LogBase& log) const {
         ok = ok && file.writeFile64(lines.getString(), lines.getSize(), nullptr, &log);
         lines.weakClear();
     }
+    ok = ok && file.flushHandle(&log);
     ok = file.closeHandle() && ok;
     if (!ok) log.LogError("Failed to write string entry.");
     return ok;

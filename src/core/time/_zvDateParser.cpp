@@ -363,6 +363,7 @@ bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& 
         const bool west = *p++ == '-';
         if (!isDigit(*p)) return false;
         const int hours = readNumber(p, 2);
+        if (hours > 23) return false;
         if (*p == ':') ++p;
         offset = hours * 60 + readNumber(p, 2);
         if (west) offset = -offset;

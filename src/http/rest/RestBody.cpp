@@ -16,7 +16,7 @@ class RestBody::Segment : public ZelvaneObject {
     ~Segment() override {
         if (!stream) return;
         LogNull quiet;
-        if (wasRead && !ended) stream->abandonSource();
+        if (wasRead && !ended) stream->abandonSource(quiet);
         stream->closeSourceIfFile(quiet);
         if (isPumped) stream->endPump(ended, quiet);
         stream->decRefCount();

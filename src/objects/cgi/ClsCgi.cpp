@@ -97,13 +97,13 @@ bool ClsCgi::consumeRequest(const DataBuffer* aspBody, LogBase& log) {
     return ok;
 }
 
-bool ClsCgi::consumePost(LogBase& log) {
-    RequestBodyReader body(getContentLength(), chunkSize(), m_abort);
+bool ClsCgi::consumeBody(RequestBodyReader& body, LogBase& log) {
     DataBuffer chunk;
     while (!body.isAtEnd()) {
         chunk.clear();
         if (!body.readSome(chunk)) {
             log.LogError("Failed to read post data.");
+            body.explain(log);
             return false;
         }
         CritSecExitor lock(this);
@@ -113,6 +113,12 @@ bool ClsCgi::consumePost(LogBase& log) {
         }
         if (m_asyncInProgress) m_asyncBytesRead += chunk.getSize();
     }
+    return true;
+}
+
+bool ClsCgi::consumePost(LogBase& log) {
+    RequestBodyReader body(getContentLength(), chunkSize(), m_abort);
+    if (!consumeBody(body, log)) return false;
     // Only this thread changes the data, so that the others may look at them meanwhile.
     return !hasContentType("x-www-form-urlencoded") ||
            processQueryString(reinterpret_cast<const char*>(m_rawPostData.getData2()), m_rawPostData.getSize(), log);

@@ -12,7 +12,8 @@ class UploadedFile;
 // The request that a web server has started this process for: its parameters and uploaded files.
 //
 // It is made for one request; a second read adds to what the first one found. Uploads are kept in memory, or written to
-// UploadDir while they arrive; then memory doesn't grow with their size. Names of uploaded files have no directories.
+// UploadDir while they arrive; then memory doesn't grow with their size. Names of uploaded files have no directories,
+// and those of one request that are written there differ: the second image.jpg becomes image-2.jpg.
 //
 // AsyncReadRequest reads on a thread of its own. What has been read is there for the application at once, and
 // everything is when AsyncInProgress is false. The object may be released earlier.
@@ -87,17 +88,21 @@ class ClsCgi : public ClsBase {
     bool processQueryString(const char* text, unsigned int n, LogBase& log);
     bool addParam(const char* name, const char* value, LogBase& log);
 
+    bool consumeBody(RequestBodyReader& body, LogBase& log);
+
     static bool getBoundary(StringBuffer& out);
     bool doConsumeUpload(LogBase& log);
     bool consumeMultipart(LogBase& log);
+    bool consumeParts(RequestBodyReader& body, const StringBuffer& boundary, LogBase& log);
     bool consumePart(RequestBodyReader& body, const StringBuffer& delimiter, bool& isFinal, LogBase& log);
-    bool streamPart(RequestBodyReader& body, const StringBuffer& delimiter, const FormPart& part, bool& isFinal,
+    bool streamPart(RequestBodyReader& body, const StringBuffer& delimiter, FormPart& part, bool& isFinal,
                     LogBase& log);
     bool doConsumeAspUpload(const DataBuffer& body, LogBase& log);
     bool consumeAspPart(const DataBuffer& header, DataBuffer& content, LogBase& log);
 
     UploadedFile* uploadAt(int index, LogBase& log) const;
     bool addUpload(const FormPart& part, const XString* savedPath, DataBuffer& data, LogBase& log);
+    void makeNameUnique(StringBuffer& fileName);
     bool getUploadPath(const StringBuffer& fileName, XString& out) const;
 
     bool startThread(uint64_t length);
@@ -112,6 +117,8 @@ class ClsCgi : public ClsBase {
     ExtPtrArray m_uploads;  // of UploadedFile
     DataBuffer m_rawPostData;
     XString m_uploadDir;
+    _zvHashMap m_writtenNames;      // of the files in UploadDir
+    unsigned int m_lastNumber = 1;  // in the name of one of them
 
     std::atomic<int> m_readChunkSize{2048};
     std::atomic<int> m_idleTimeoutMs{0};

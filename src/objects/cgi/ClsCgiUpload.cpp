@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <new>
 
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 #include "core/streams/OutputDataBuffer.h"
@@ -96,6 +97,15 @@ bool ClsCgi::consumeMultipart(LogBase& log) {
     }
 
     RequestBodyReader body(contentLength, chunkSize(), m_abort);
+    if (!consumeParts(body, boundary, log)) {
+        body.explain(log);
+        return false;
+    }
+    log.LogInfo("Upload consumed successfully.");
+    return true;
+}
+
+bool ClsCgi::consumeParts(RequestBodyReader& body, const StringBuffer& boundary, LogBase& log) {
     DataBuffer start;
     if (!body.readN(boundary.getSize(), start)) {
         log.LogError("Failed to read input to boundary");
@@ -111,7 +121,6 @@ bool ClsCgi::consumeMultipart(LogBase& log) {
     for (bool isFinal = false; !isFinal; message = "Failed to read final CRLF") {
         if (!readLineEnd(body, message, log) || !consumePart(body, delimiter, isFinal, log)) return false;
     }
-    log.LogInfo("Upload consumed successfully.");
     return true;
 }
 
@@ -150,18 +159,39 @@ bool ClsCgi::consumePart(RequestBodyReader& body, const StringBuffer& delimiter,
     return addParam(part.m_fieldName.getString(), value.getString(), log);
 }
 
-bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, const FormPart& part, bool& isFinal,
+// Files of one request would replace each other: phones call every picture image.jpg.
+void ClsCgi::makeNameUnique(StringBuffer& fileName) {
+    const StringBuffer wanted(fileName);
+    const char* const dot = wanted.findLastChar('.');
+    const unsigned int stem = dot ? static_cast<unsigned int>(dot - wanted.getString()) : wanted.getSize();
+    StringBuffer key(fileName);
+    if (kIsWindows) key.toLowerCase();
+    while (m_writtenNames.hashContainsSb(key)) {
+        fileName.weakClear();
+        fileName.appendN(wanted.getString(), stem);
+        fileName.appendChar('-');
+        fileName.append(++m_lastNumber);  // not from 2 again, which would take long when somebody sends many
+        fileName.append(wanted.getString() + stem);
+        key.setString(fileName);
+        if (kIsWindows) key.toLowerCase();
+    }
+    m_writtenNames.hashAddKey(key.getString());
+}
+
+bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, FormPart& part, bool& isFinal,
                         LogBase& log) {
     XString folder, path;
     get_UploadDir(folder);
+    const bool isDropped = folder.equalsIgnoreCaseUsAscii("<null>");
+    if (!isDropped) makeNameUnique(part.m_fileName);
     const bool isValid = getUploadPath(part.m_fileName, path);
     if (log.m_verboseLogging) {
         log.LogDataX("uploadDir", folder);
         log.LogDataX("streamingToPath", path);
     }
-    const bool isDropped = folder.equalsIgnoreCaseUsAscii("<null>");
     ReplacingOutput file;  // whoever breaks off an upload mustn't destroy an older one
     if (!isDropped && !(isValid && file.create(path.getUtf8(), log))) {
+        if (!isValid) log.LogError("No uploaded file can have that name.");
         log.LogDataX("outputFilePath", path);
         log.LogError("Failed to create output file.");
         return false;

@@ -17,6 +17,7 @@ RequestBodyReader::RequestBodyReader(uint64_t length, unsigned int chunkSize, co
 }
 
 bool RequestBodyReader::receive() {
+    m_ranOut = true;
     if (m_unread == 0 || m_abort) return false;
     m_data.removeHead(m_start);
     m_start = 0;
@@ -27,7 +28,14 @@ bool RequestBodyReader::receive() {
     if (got == 0) return false;
     m_data.addToSize(got);
     m_unread -= got;
+    m_ranOut = false;
     return true;
+}
+
+void RequestBodyReader::explain(LogBase& log) const {
+    if (!m_ranOut) return;
+    log.LogError(m_abort ? "Aborted by application." : "The request ended too early.");
+    log.LogDataInt64("numBytesMissing", static_cast<int64_t>(m_unread));
 }
 
 bool RequestBodyReader::readSome(DataBuffer& out) {
@@ -79,9 +87,6 @@ bool RequestBodyReader::readUntilBoundary(const StringBuffer& delimiter, _zvOutp
             m_start += length;
             return true;
         }
-        if (!receive()) {
-            if (!m_abort) log.LogError("The request ended too early.");
-            return false;
-        }
+        if (!receive()) return false;
     }
 }

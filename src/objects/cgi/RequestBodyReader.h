@@ -10,7 +10,7 @@ class StringBuffer;
 class _zvOutput;
 
 // Reads the body of a CGI request from the process's standard input, never past its end. Whatever its size, no more
-// than a chunk is held. Every operation fails when the body ends early, and once abort is set.
+// than a chunk is held. Every operation fails when the body ends early, and once abort is set; explain() then logs it.
 class RequestBodyReader {
   public:
     RequestBodyReader(uint64_t length, unsigned int chunkSize, const std::atomic<bool>& abort);
@@ -23,6 +23,7 @@ class RequestBodyReader {
     bool readUntilBoundary(const StringBuffer& delimiter, _zvOutput& out, uint64_t most, LogBase& log);
     // Whether "--" follows, which stays there.
     bool peekFinal(bool& isFinal);
+    void explain(LogBase& log) const;  // why there was nothing more to read, if that was wanted
 
   private:
     unsigned int held() const { return m_data.getSize() - m_start; }
@@ -34,4 +35,5 @@ class RequestBodyReader {
     unsigned int m_chunkSize;
     DataBuffer m_data;
     unsigned int m_start = 0;  // of what isn't consumed
+    bool m_ranOut = false;
 };

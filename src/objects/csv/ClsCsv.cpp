@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/files/FileSys.h"
 #include "core/strings/XString.h"
 
 ClsCsv* ClsCsv::createNewCls() { return new (std::nothrow) ClsCsv; }
@@ -284,15 +285,15 @@ bool ClsCsv::SaveToString(XString& out) {
     return ok;
 }
 
-// Without a byte-order mark. Characters that the charset lacks are left out; when it lacks them all, the file stays as
-// it is.
+// Mostly over the file that was loaded, which a full disk mustn't cost. Without a byte-order mark. Characters that the
+// charset lacks are left out; when it lacks them all, the file stays as it is.
 bool ClsCsv::saveFile(const XString& path, const char* charset) {
     XString text;
     DataBuffer bytes;
     if (!save(text)) return false;
     const bool isEmpty = text.isEmpty();
     return text.extractToDb(charset, bytes) && (isEmpty || !bytes.empty()) &&
-           bytes.saveToFileUtf8(path.getUtf8(), &m_log);
+           FileSys::replaceFile(path, bytes.getData2(), bytes.getSize(), &m_log);
 }
 
 bool ClsCsv::SaveFile(const XString& path) {

@@ -26,7 +26,23 @@ bool _zvGrid::reserveRows(unsigned int n) {
     return true;
 }
 
+void _zvGrid::moveGap(int row) {
+    Row* const gap = m_rows + m_gapStart;
+    if (row < m_gapStart) {
+        std::copy_backward(m_rows + row, gap, gap + m_gapSize);
+    } else {
+        std::copy(gap + m_gapSize, m_rows + row + m_gapSize, gap);
+    }
+    m_gapStart = row;
+}
+
+void _zvGrid::closeGap() {
+    if (m_gapSize != 0) moveGap(m_numRows);
+    m_gapStart = m_gapSize = 0;
+}
+
 void _zvGrid::dropRows() {
+    closeGap();
     for (int i = 0; i < m_numRows; ++i) StringBuffer::deleteSb(m_rows[i].changed);
     free(m_rows);
     free(m_cellEnds);
@@ -46,7 +62,7 @@ void _zvGrid::clear() {
 
 // The row's text for a change, or null.
 StringBuffer* _zvGrid::edit(int i) {
-    Row& row = m_rows[i];
+    Row& row = rowAt(i);
     if (!row.changed) row.changed = StringBuffer::createNewSB_exact(textOf(row), row.length);
     if (i == m_foundRow) m_foundRow = -1;
     return row.changed;
@@ -54,8 +70,9 @@ StringBuffer* _zvGrid::edit(int i) {
 
 bool _zvGrid::deleteRow(int row) {
     if (!hasRow(row)) return false;
-    StringBuffer::deleteSb(m_rows[row].changed);
-    std::copy(m_rows + row + 1, m_rows + m_numRows, m_rows + row);
+    StringBuffer::deleteSb(rowAt(row).changed);
+    moveGap(row);
+    ++m_gapSize;
     --m_numRows;
     m_foundRow = -1;
     return true;
@@ -111,6 +128,7 @@ bool _zvGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
         m_columnNames.weakClear();
         m_columnNames.appendN(textOf(m_rows[0]), m_rows[0].length);
         deleteRow(0);
+        closeGap();
         if (!isChosen) {
             const bool isComma = chooseDelimiter(m_columnNames.getString(), m_columnNames.getSize());
             log.LogInfo(isComma ? "Auto-choosing comma for delimiter." : "Auto-choosing semicolon for delimiter.");
@@ -140,6 +158,7 @@ bool _zvGrid::chooseDelimiter(const char* line, unsigned int length) {
 // ---- Saving ----
 
 bool _zvGrid::saveToSb(Quoting quoting, StringBuffer& out) {
+    closeGap();
     const char* lineEnd = m_crlf ? "\r\n" : "\n";
     if (m_hasColumnNames && !(out.append(m_columnNames) && out.append(lineEnd))) return false;
     uint64_t size = 0;
@@ -186,7 +205,7 @@ void _zvGrid::setEscapeBackslash(bool on) {
 bool _zvGrid::findCells(int i) {
     if (i == m_foundRow) return true;
     m_foundRow = -1;
-    const Row& row = m_rows[i];
+    const Row& row = rowAt(i);
     const char* text = textOf(row);
     const unsigned int length = lengthOf(row);
     const char* end = row.changed ? text + length : m_text.getString() + m_text.getSize();
@@ -260,7 +279,9 @@ void _zvGrid::prepareCell(const StringBuffer& value, StringBuffer& out) const {
 }
 
 bool _zvGrid::setCell(int row, int col, const StringBuffer& value) {
-    if (row < 0 || col < 0 || col > kMaxColumn || !reserveRows(static_cast<unsigned int>(row) + 1)) return false;
+    if (row < 0 || col < 0 || col > kMaxColumn) return false;
+    if (row >= m_numRows) closeGap();
+    if (!reserveRows(static_cast<unsigned int>(row) + 1)) return false;
     while (m_numRows <= row) m_rows[m_numRows++] = {nullptr, 0, 0};
     StringBuffer cell;
     prepareCell(value, cell);
@@ -272,6 +293,7 @@ bool _zvGrid::setCell(int row, int col, const StringBuffer& value) {
 
 bool _zvGrid::insertColumn(int col) {
     if (col < 0) return false;
+    closeGap();
     const auto n = static_cast<unsigned int>(col);
     if (m_hasColumnNames) {
         m_columnNames.insertNthDelimited(n, m_delimiter.byte(), m_quotes, m_escapes);
@@ -303,6 +325,7 @@ bool _zvGrid::deleteColumn(int col) {
 
 void _zvGrid::setDelimiter(const FieldDelimiter& delimiter) {
     if (delimiter.byte() == 0) return;
+    closeGap();
     m_explicitDelimiter = true;
     if (!strcmp(delimiter.text(), m_delimiter.text())) return;
     auto rewrite = [&](StringBuffer& line) {
@@ -387,16 +410,17 @@ int _zvGrid::indexOfColumnName(const StringBuffer& name) const {
 
 // ---- Matching and sorting ----
 
-bool _zvGrid::rowMatches(int row, const char* pattern, bool caseSensitive) const {
+bool _zvGrid::rowMatches(int row, const char* pattern, bool caseSensitive) {
     if (!hasRow(row)) return false;
     StringBuffer text;
-    text.appendN(textOf(m_rows[row]), lengthOf(m_rows[row]));
+    text.appendN(textOf(rowAt(row)), lengthOf(rowAt(row)));
     m_delimiter.unmask(text);
     return wildcardMatch(text.getString(), pattern, caseSensitive);
 }
 
 bool _zvGrid::sortByColumn(int col, bool ascending, bool caseSensitive) {
     if (col < 0 || col > kMaxColumn) return false;
+    closeGap();
     struct Key {
         size_t value;  // its place among the values, each of which ends with a zero byte
         int row;

@@ -62,7 +62,7 @@ class _zvGrid {
     int indexOfColumnName(const StringBuffer& name) const;  // -1 when there is none
 
     // Of the row's text as it is stored; "*" is the wildcard.
-    bool rowMatches(int row, const char* pattern, bool caseSensitive) const;
+    bool rowMatches(int row, const char* pattern, bool caseSensitive);
     // As text. Rows with equal cells keep their order.
     bool sortByColumn(int col, bool ascending, bool caseSensitive);
 
@@ -78,6 +78,11 @@ class _zvGrid {
         return row.changed ? row.changed->getString() : m_text.getString() + row.start;
     }
     unsigned int lengthOf(const Row& row) const { return row.changed ? row.changed->getSize() : row.length; }
+    // Rows are deleted one after another, so a gap stays where the last one was. Whoever walks through m_rows, or adds
+    // to them, closes it first.
+    Row& rowAt(int row) { return m_rows[row < m_gapStart ? row : row + m_gapSize]; }
+    void moveGap(int row);
+    void closeGap();
     bool reserveRows(unsigned int n);
     bool splitIntoRows();
     void dropRows();
@@ -94,8 +99,10 @@ class _zvGrid {
 
     StringBuffer m_text;  // as loaded
     Row* m_rows = nullptr;
-    int m_numRows = 0;
+    int m_numRows = 0;  // without the gap
     unsigned int m_rowCapacity = 0;
+    int m_gapStart = 0;
+    int m_gapSize = 0;
 
     StringBuffer m_columnNames;
     _zvHashMap m_columnIndex;  // name to ZelvaneInt

@@ -67,7 +67,8 @@ class ClsFileAccess : public ClsBase {
     // Answers the number of replacements, -1 on failure. A byte-order mark goes before the charset.
     int ReplaceStrings(const XString& path, const XString& charset, const XString& existing,
                        const XString& replacement);
-    // Parts are named prefix1.ext, prefix2.ext and so on.
+    // Parts are named prefix1.ext, prefix2.ext and so on. Those that an earlier split left behind the last one stay,
+    // and ReassembleFile would join them, too.
     bool SplitFile(const XString& path, const XString& partPrefix, const XString& partExtension, int partSize,
                    const XString& destDir);
     bool ReassembleFile(const XString& partsDir, const XString& partPrefix, const XString& partExtension,

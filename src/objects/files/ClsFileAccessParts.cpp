@@ -109,7 +109,8 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
             return false;
         }
         const bool copied = FileSys::WriteBytes(part, first.getData2(), 1, m_log) &&
-                            FileSys::copyFileData(source, part, partSize - 1, false, nullptr, &m_log);
+                            FileSys::copyFileData(source, part, partSize - 1, false, nullptr, &m_log) &&
+                            part.flushHandle(&m_log);
         const long long written = part.ftell64(&m_log);
         if (!part.closeHandle() || !copied) {
             m_log.LogError("Failed to write output file.");
@@ -145,7 +146,7 @@ bool ClsFileAccess::reassemble(const XString& partsDir, const XString& prefix, c
         names.path(number, partPath);
         if (!FileSys::CopyToHandle(partPath, 0, INT64_MAX, whole, false, nullptr, &m_log)) return false;
     }
-    return whole.closeHandle() && target.finish(&m_log);
+    return whole.flushHandle(&m_log) && whole.closeHandle() && target.finish(&m_log);
 }
 
 bool ClsFileAccess::ReassembleFile(const XString& partsDir, const XString& partPrefix, const XString& partExtension,

@@ -59,6 +59,10 @@ bool ClsFileAccess::ReadBinaryToEncoded(const XString& path, const XString& enco
     if (ok) {
         m_log.LogDataUint32("fileSize", bytes.getSize());
         ok = bytes.encodeDB(encoding.getUtf8(), text);
+        if (!ok) {
+            m_log.LogDataX("encoding", encoding);
+            m_log.LogError("Unknown encoding.");
+        }
     }
     ok = out.takeFromUtf8Sb(text) && ok;
     logSuccessFailure(ok);

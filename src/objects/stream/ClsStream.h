@@ -117,7 +117,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     // endPump. The stream stays the pump's until Reset, so that the application can still read the output ----
     bool beginPump(LogBase& log);
     // Closes the sink, and answers whether all went well. After a failure, whoever reads the output gets false behind
-    // its last byte.
+    // its last byte, and whoever writes the input gets false at once.
     bool endPump(bool succeeded, LogBase& log);
     bool cls_checkCreateSrcSnk(LogBase& log);  // queues, where there is nothing else
     // Appends a chunk. ReadTimeoutMs holds unless useTimeout. A source that has nothing in time is a success.
@@ -133,7 +133,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     bool hasSourceEnded() const { return m_sourceEnded; }
     void closeSourceIfFile(LogBase& log);
     // For a reader that gives up midway, so that the next one can't take the rest for the whole. A file begins anew.
-    void abandonSource() { m_sourceEnded = !m_hasSourceFile; }
+    // Whoever still writes into the source is told.
+    void abandonSource(LogBase& log);
     bool flushSink(LogBase& log);  // a sink file is created if need be, and gets all that is buffered
     bool setupForOutputDriven(bool flowControl, LogBase& log);
     bool finalizeOutputDriven(LogBase& log);
@@ -185,6 +186,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     bool fillLeftover(_zvIoParams& params, LogBase& log);
     bool takeLeftover(DataBuffer& out);
     bool decode(const DataBuffer& bytes, XString& out, LogBase& log) const;
+    bool failRead(LogBase& log) const;
     bool readChunk(DataBuffer& out, Call& call);
     bool readText(XString& out, Call& call);
     bool readN(unsigned int n, DataBuffer& out, Call& call);
@@ -195,6 +197,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     void awaitSink(_zvIoParams& params, LogBase& log);
     bool writeSink(const void* data, unsigned int n, DataBuffer* toTake, _zvIoParams& params, LogBase& log);
     void countWritten(unsigned int n);
+    bool failDeposit(const _zvStreamBuf& queue, LogBase& log);
     bool failWrite(int reason, const char* message, LogBase& log);
     bool writeText(const XString& text, Call& call);
 

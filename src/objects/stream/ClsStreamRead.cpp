@@ -148,6 +148,11 @@ bool ClsStream::cls_readBytes(DataBuffer& out, bool useTimeout, unsigned int tim
 
 void ClsStream::closeSourceIfFile(LogBase&) { m_openSource.close(); }
 
+void ClsStream::abandonSource(LogBase& log) {
+    m_sourceEnded = !m_hasSourceFile;
+    if (LockedStreamBuf queue(m_source); queue) queue->refuseMore(log);
+}
+
 // ---- What the application reads: the source, or what a pump wrote ----
 
 bool ClsStream::readPumped(unsigned int maxBytes, unsigned int waitMs, DataBuffer& out, bool& eof, _zvIoParams& params,
@@ -194,12 +199,21 @@ bool ClsStream::takeLeftover(DataBuffer& out) {
     return n > 0 && m_leftover.takeNBytes(n, out);
 }
 
+// Always false. Other reasons are logged where they are met.
+bool ClsStream::failRead(LogBase& log) const {
+    const int reason = m_readFailReason;
+    if (reason == kTimedOut) log.LogError("Timed out while waiting for data.");
+    if (reason == kAborted) log.LogError("Aborted by application.");
+    if (reason == kEnded) log.LogError("The end of the stream has been reached.");
+    return false;
+}
+
 // All that a pump has left behind comes at once.
 bool ClsStream::readChunk(DataBuffer& out, Call& call) {
     constexpr unsigned int kNoLimit = 0;
     const unsigned int most = m_sinkClosed ? kNoLimit : chunkSize();
     bool eof = false;
-    return takeLeftover(out) || receive(most, m_readTimeoutMs, out, eof, call.params, call.log);
+    return takeLeftover(out) || receive(most, m_readTimeoutMs, out, eof, call.params, call.log) || failRead(call.log);
 }
 
 bool ClsStream::decode(const DataBuffer& bytes, XString& out, LogBase& log) const {
@@ -268,12 +282,12 @@ bool ClsStream::readN(unsigned int n, DataBuffer& out, Call& call) {
     // While the stream goes on, a later call finds what has come so far.
     if (get_EndOfStream()) {
         if (m_readFailReason != kFailed) m_readFailReason = kEnded;
-        return false;
+        return failRead(call.log);
     }
     if (call.params.iop_timedOut()) m_readFailReason = kTimedOut;
     m_leftover.append(out);
     out.clear();
-    return false;
+    return failRead(call.log);
 }
 
 bool ClsStream::ReadNBytes(unsigned int n, DataBuffer& out, ProgressEvent* progress) {
@@ -298,10 +312,11 @@ bool ClsStream::readUntil(const DataBuffer& match, XString& out, Call& call) {
                                received, chunkSize(), m_readTimeoutMs, kNoLimit, reachedEnd, call.params, call.log);
     if (!found && !reachedEnd) {
         if (call.params.iop_timedOut()) m_readFailReason = kTimedOut;
-        return false;
+        return failRead(call.log);
     }
-    if (received.empty()) m_readFailReason = kEnded;
-    return decode(received, out, call.log) && !received.empty();
+    if (!received.empty()) return decode(received, out, call.log);
+    m_readFailReason = kEnded;
+    return failRead(call.log);
 }
 
 bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* progress) {

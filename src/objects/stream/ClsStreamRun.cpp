@@ -9,6 +9,7 @@ bool ClsStream::beginPump(LogBase& log) { return !m_running.exchange(true) && cl
 
 bool ClsStream::endPump(bool succeeded, LogBase& log) {
     if (LockedStreamBuf queue(m_sink); queue && !succeeded) queue->markBroken();
+    if (LockedStreamBuf queue(m_source); queue && !succeeded) queue->refuseMore(log);
     return cls_closeSink(log) && succeeded;
 }
 
@@ -75,6 +76,7 @@ bool ClsStream::RunStream(ProgressEvent* progress) {
         if (monitor.getPm()) monitor.getPm()->progressInfo("stream", "starting");
         ok = endPump(pump(params, m_runLog), m_runLog);
         m_running = false;
+        if (!ok && m_readFailReason == kAborted) failRead(m_runLog);
         if (monitor.getPm()) {
             monitor.getPm()->progressInfo("stream", "finished");
             monitor.getPm()->progressInfoInt("success", ok);

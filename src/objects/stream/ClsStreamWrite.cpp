@@ -45,6 +45,11 @@ bool ClsStream::writeSinkIo(_zvStreamIo& io, const void* data, unsigned int n, _
     return true;
 }
 
+bool ClsStream::failDeposit(const _zvStreamBuf& queue, LogBase& log) {
+    if (!queue.refusesMore()) return failWrite(kInternal, nullptr, log);
+    return failWrite(kFailed, "The stream's reader failed before the end of the data.", log);
+}
+
 void ClsStream::awaitSink(_zvIoParams& params, LogBase& log) {
     constexpr unsigned int kMostMs = 5000;
     if (!m_sinkClosed) awaitEndpoint(&ClsStream::hasSink, kMostMs, params, log);
@@ -59,7 +64,7 @@ bool ClsStream::writeSink(const void* data, unsigned int n, DataBuffer* toTake, 
         if (!queue) return failWrite(kFailed, "No stream sink.", log);
         const bool ok =
             toTake ? queue->depositDb(*toTake, true, params, log) : queue->depositData(data, n, params, log);
-        if (!ok) return failWrite(kInternal, nullptr, log);
+        if (!ok) return failDeposit(*queue, log);
         countWritten(n);
         return true;
     }
@@ -102,7 +107,7 @@ bool ClsStream::appWriteBytes(const void* data, unsigned int n, _zvIoParams& par
     if (!queue) return failWrite(kInternal, "Fatal internal error.", log);
     m_countedAhead += n;
     m_numReceived += n;
-    return queue->depositData(data, n, params, log) || failWrite(kInternal, nullptr, log);
+    return queue->depositData(data, n, params, log) || failDeposit(*queue, log);
 }
 
 bool ClsStream::WriteBytes(const DataBuffer& bytes, ProgressEvent* progress) {

@@ -123,6 +123,7 @@ bool _zvStreamBuf::noticeDeposit(unsigned int n, LogBase& log) {
 
 // Large pieces are copied before the lock is taken, so that the reader can go on meanwhile.
 bool _zvStreamBuf::depositData(const void* data, unsigned int n, _zvIoParams& params, LogBase& log) {
+    if (m_refusesMore) return false;
     if (!data || n == 0) return true;
     Chain blocks;
     const bool isLarge = n >= kWorthABlock;
@@ -138,6 +139,7 @@ bool _zvStreamBuf::depositData(const void* data, unsigned int n, _zvIoParams& pa
 }
 
 bool _zvStreamBuf::depositDb(DataBuffer& bytes, bool mayTake, _zvIoParams& params, LogBase& log) {
+    if (m_refusesMore) return false;
     const unsigned int n = bytes.getSize();
     const bool isWorthIt = n >= kWorthABlock || !dataAvailable();
     if (!mayTake || !isWorthIt || bytes.isBorrowed()) return depositData(bytes.getData2(), n, params, log);
@@ -182,7 +184,13 @@ bool _zvStreamBuf::awaitRoom(_zvIoParams& params, LogBase& log) {
     CritSecExitor lock(this);
     if (m_needsRoom && m_withdrawals == withdrawalsBefore) ++m_vainPauses;
     m_needsRoom = false;
-    return !aborted;
+    return !aborted && !m_refusesMore;
+}
+
+void _zvStreamBuf::refuseMore(LogBase& log) {
+    CritSecExitor lock(this);
+    m_refusesMore = true;
+    if (m_needsRoom.exchange(false)) m_room->giveGreenLight(log);
 }
 
 void _zvStreamBuf::setEndOfStream(LogBase& log) {
@@ -193,7 +201,7 @@ void _zvStreamBuf::setEndOfStream(LogBase& log) {
 
 void _zvStreamBuf::reopen() {
     CritSecExitor lock(this);
-    m_ended = false;
+    m_ended = m_refusesMore = false;
     m_state = kWhole;
 }
 

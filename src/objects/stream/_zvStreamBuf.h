@@ -21,13 +21,16 @@ class _zvStreamBuf : public RefCountedObject {
     bool initStreamBufSem(LogBase& log);
     void setFlowControl(bool on) { m_flowControl.store(on, std::memory_order_relaxed); }
 
-    // With mayTake the buffer itself may join the queue, and is then left empty. False when memory is short, or when
-    // the application aborts during a pause: then the bytes are in the queue all the same.
+    // With mayTake the buffer itself may join the queue, and is then left empty. False when memory is short or the
+    // reader has given up, or when the application aborts during a pause: then the bytes are in the queue all the same.
     bool depositDb(DataBuffer& bytes, bool mayTake, _zvIoParams& params, LogBase& log);
     bool depositData(const void* data, unsigned int n, _zvIoParams& params, LogBase& log);
     // Nothing may follow, unless another writer takes over and reopens it.
     void setEndOfStream(LogBase& log);
     void reopen();
+    // The reader has given up: what is waiting for room ends, and every deposit fails from now on.
+    void refuseMore(LogBase& log);
+    bool refusesMore() const { return m_refusesMore; }
     // The writer has failed, so the end will be no proper one. For the reader it comes only once it has met the break.
     void markBroken();
     bool hasBreakAhead() const;
@@ -86,6 +89,7 @@ class _zvStreamBuf : public RefCountedObject {
     _zvSemaphore* m_room = nullptr;        // wakes a writer that pauses
     std::atomic<bool> m_needsRoom{false};  // it does
     std::atomic<bool> m_flowControl{true};
+    std::atomic<bool> m_refusesMore{false};
     std::atomic<int> m_holders{0};
 };
 

@@ -275,19 +275,37 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
     }
 }
 
-TEST(Cgi, OnlyWholeFilesStayInTheUploadFolder) {
-    const TempDir dir;
+TEST(Cgi, OnlyWholeFilesGetIntoTheUploadFolder) {
     const std::string body = file("f", "a", "content") + kEnd;
-    for (size_t missing : {10, 0, 10}) {
-        const bool hasOlder = fs::exists(dir.path("a"));
-        Request request("POST", kForm, body.substr(0, body.size() - missing), body.size());
+    for (size_t missing : {0, 10}) {
+        for (const char* old : {"", "old"}) {
+            const TempDir dir;
+            if (*old) dir.write("a", old);
+            Request request("POST", kForm, body.substr(0, body.size() - missing), body.size());
+            Cgi cgi;
+            cgi->put_UploadDir(X(dir.dir()));
+            cgi->put_StreamToUploadDir(true);
+            EXPECT_EQ(cgi->ReadRequest(), missing == 0);
+            EXPECT_EQ(fs::exists(dir.path("a")), missing == 0 || *old);
+            EXPECT_EQ(TempDir::read(dir.path("a")), missing == 0 ? "content" : old);
+            EXPECT_EQ(std::distance(fs::directory_iterator(dir.dir()), {}), missing == 0 || *old);
+            EXPECT_EQ(cgi.log().find("numBytesMissing: 10") != std::string::npos, missing != 0) << cgi.log();
+            EXPECT_EQ(cgi.log().find("errno"), std::string::npos) << cgi.log();
+        }
+    }
+}
+
+TEST(Cgi, FilesOfOneRequestDontReplaceEachOther) {
+    const std::string body = file("f", "image.jpg", "1") + file("g", "image.jpg", "2") + file("h", "image-2.jpg", "3") +
+                             file("i", "b", "4") + file("j", "b", "5") + kEnd;
+    for (bool hostHasRead : {false, true}) {
+        const TempDir dir, other;
+        Request request(kForm, body);
         Cgi cgi;
         cgi->put_UploadDir(X(dir.dir()));
         cgi->put_StreamToUploadDir(true);
-        EXPECT_EQ(cgi->ReadRequest(), missing == 0);
-        EXPECT_EQ(TempDir::read(dir.path("a")), hasOlder || missing == 0 ? "content" : "");
-        EXPECT_EQ(std::distance(fs::directory_iterator(dir.dir()), {}), hasOlder || missing == 0);
-        EXPECT_EQ(cgi.log().find("errno"), std::string::npos) << cgi.log();
+        EXPECT_TRUE(hostHasRead ? cgi->TestConsumeAspUpload(X(other.write("body", body))) : cgi->ReadRequest());
+        EXPECT_EQ(cgi.files(), "f:image.jpg=1|g:image-2.jpg=2|h:image-2-3.jpg=3|i:b=4|j:b-4=5|");
     }
 }
 

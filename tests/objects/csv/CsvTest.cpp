@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <string>
 #include <vector>
@@ -168,6 +169,33 @@ TEST(Csv, ChangesRowsAndColumns) {
     EXPECT_FALSE(csv.DeleteColumn(-1));
     EXPECT_TRUE(csv.RowMatches(2, X(",F*"), false));
     EXPECT_FALSE(csv.RowMatches(2, X(",F*"), true));
+}
+
+// Rows that are deleted leave a gap, which the other members must not see.
+TEST(Csv, DeletesRowsInAnyOrder) {
+    std::mt19937 random(3);
+    ClsCsv csv;
+    std::vector<std::string> expected;
+    for (int step = 0; step < 3000; ++step) {
+        const int n = static_cast<int>(expected.size()), row = static_cast<int>(random() % (n + 1));
+        const std::string value = std::to_string(step);
+        const bool deletes = random() % 5 < 2;
+        ASSERT_EQ(deletes ? csv.DeleteRow(row) : csv.SetCell(row, 0, X(value.c_str())), !deletes || row < n);
+        if (!deletes) {
+            expected.resize(std::max(n, row + 1));
+            expected[row] = value;
+        } else if (row < n) {
+            expected.erase(expected.begin() + row);
+        }
+        if (step % 100 == 0) ASSERT_TRUE(csv.SortByColumnIndex(0, true, true));
+        if (step % 100 == 0) std::sort(expected.begin(), expected.end());
+        ASSERT_EQ(csv.get_NumRows(), static_cast<int>(expected.size()));
+        const int other = static_cast<int>(random() % 50);
+        ASSERT_EQ(cell(csv, other, 0), other < csv.get_NumRows() ? expected[other] : "(none)");
+    }
+    std::string text;
+    for (const std::string& line : expected) text += line + "\r\n";
+    EXPECT_EQ(textOf(csv), text);
 }
 
 TEST(Csv, Sorts) {

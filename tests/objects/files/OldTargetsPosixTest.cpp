@@ -11,6 +11,8 @@
 #include "archive/tar/ClsTar.h"
 #include "codec/gzip/ClsGzip.h"
 #include "core/files/FileSys.h"
+#include "objects/ClsCharset.h"
+#include "objects/csv/ClsCsv.h"
 #include "objects/files/ClsFileAccess.h"
 #include "support/TempDir.h"
 
@@ -39,6 +41,7 @@ class OldTargets : public testing::Test {
     ~OldTargets() override {
         tar->deleteSelf();
         gzip->deleteSelf();
+        charset->deleteSelf();
     }
     XString path(const char* name) const { return XString(dir.path(name).c_str()); }
     auto numFiles() const { return std::distance(std::filesystem::directory_iterator(dir.dir()), {}); }
@@ -47,8 +50,10 @@ class OldTargets : public testing::Test {
     const std::string content = std::string(200000, 'n');
     const XString in{dir.write("p1.x", content).c_str()}, out = path("out");
     ClsFileAccess file;
+    ClsCsv csv;
     ClsTar* const tar = ClsTar::createNewCls();
     ClsGzip* const gzip = ClsGzip::createNewCls();
+    ClsCharset* const charset = ClsCharset::createNewCls();
 };
 
 TEST_F(OldTargets, StayWholeWhenTheDiskFillsUp) {
@@ -60,6 +65,8 @@ TEST_F(OldTargets, StayWholeWhenTheDiskFillsUp) {
     } cases[] = {
         {[&] { return file.FileCopy(in, out, false); }, 0654},
         {[&] { return file.ReassembleFile(path("."), XString("p"), XString("x"), out); }, 0654},
+        {[&] { return csv.LoadFromString(XString(content.c_str())) && csv.SaveFile(out); }, 0654},
+        {[&] { return charset->ConvertFileNoPreamble(in, out); }, 0654},
         {[&] { return FileSys::writePrivateFile(out, content.data(), content.size(), nullptr); }, 0654},
         {[&] { return tar->CreateDeb(in, in, out); }, 0654},
         {[&] { return tar->WriteTar(out, nullptr); }, 0600},

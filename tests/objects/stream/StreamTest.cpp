@@ -305,6 +305,20 @@ TEST(Stream, WhoReadsBehindAFailedPumpIsTold) {
     EXPECT_EQ(missing.readAll(), " FAILED");
 }
 
+TEST(Stream, WhoWritesForAFailedPumpIsTold) {
+    const Stream writer, reader;
+    ASSERT_TRUE(writer->SetSinkStream(*reader));
+    reader->put_SinkFile(X("no such folder/f"));
+    std::thread run([&] { EXPECT_FALSE(reader->RunStream(nullptr)); });
+    const std::string block(1 << 20, 'x');
+    int numWritten = 0;
+    while (numWritten < 50 && writer.write(block)) ++numWritten;  // would wait for room for a minute
+    run.join();
+    EXPECT_LT(numWritten, 50);
+    EXPECT_EQ(writer->get_WriteFailReason(), ClsStream::kFailed);
+    EXPECT_NE(writer.log().find("The stream's reader failed"), std::string::npos);
+}
+
 TEST(Stream, ARunWithoutInput) {
     Stream s;
     EXPECT_TRUE(s->WriteClose());
