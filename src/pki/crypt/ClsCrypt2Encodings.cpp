@@ -153,7 +153,10 @@ bool ClsCrypt2::WriteFile(const XString& path, const DataBuffer& data) {
 
 bool ClsCrypt2::compress(const DataBuffer& in, DataBuffer& out) { return ZelvaneBzip2::bzipWithHeader(in, out); }
 bool ClsCrypt2::inflate(const DataBuffer& in, DataBuffer& out) {
-    return ZelvaneBzip2::unBzipWithHeader(in, out, m_log);
+    constexpr unsigned int kHeaderSize = 8;
+    const bool isCutOff = !in.empty() && in.getSize() < kHeaderSize;
+    if (!isCutOff && ZelvaneBzip2::unBzipWithHeader(in, out, m_log)) return true;
+    return failWith(m_log, "The data is damaged, or a Compress member hasn't made it.");
 }
 
 bool ClsCrypt2::CompressBytes(const DataBuffer& data, DataBuffer& out) {

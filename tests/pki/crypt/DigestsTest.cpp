@@ -83,6 +83,7 @@ TEST(CryptEncodings, Conversions) {
     EXPECT_EQ(got(crypt->CompressStringENC("\xC3\xA9"_x, packed) && crypt->InflateStringENC(packed, out)), "\xC3\xA9");
     EXPECT_EQ(string(packed.getUtf8()).substr(0, 16), "e1a794b302000000");
     EXPECT_EQ(got(crypt->InflateString(Bytes("not compressed"), out)), "failed");
+    EXPECT_EQ(got(crypt->InflateString(Bytes("cut off"), out)), "failed");
 }
 
 TEST(CryptEncodings, Invoices) {
