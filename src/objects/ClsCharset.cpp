@@ -162,6 +162,8 @@ bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out
     DataBuffer converted;  // the output may be the input
     converted.m_secure = out.m_secure;
     const bool ok = !in.isIncomplete() && converter.EncConvert(from, to, in.getData2(), in.getSize(), converted, m_log);
+    if (!ok && !converter.m_hadErrors && !converted.isIncomplete())
+        m_log.LogError("One of the charsets is known by name only: there is no table for it.");
     out.takeData(converted);
     if (m_log.m_verboseLogging) m_log.LogDataQP2("outputBytesQP", out.getData2(), out.getSize());
     return ok;
