@@ -1,6 +1,8 @@
 // A tour of the library, which ./demo runs: a letter is signed, packed, fetched over HTTPS, unpacked and verified.
 // It works in the current folder, and expects there letter.pdf, and in me.pem a certificate for "localhost" with its
-// key.
+// key, which tools/tour makes.
+//
+//     c++ tour.cpp -o tour -pthread $(pkg-config --cflags --libs zelvane)
 #include <zelvane/ZvBinDataU.h>
 #include <zelvane/ZvCertU.h>
 #include <zelvane/ZvHttpU.h>

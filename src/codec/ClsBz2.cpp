@@ -42,6 +42,7 @@ bool ClsBz2::UncompressMemToFile(const DataBuffer& in, const XString& outPath, P
 bool ClsBz2::fileToFile(const char* method, Codec* codec, const XString& inPath, const XString& outPath,
                         ProgressEvent* event) {
     LogContextExitor context(*this, method);
+    m_log.LogDataX("inPath", inPath);
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
     FileToFile files;
     const bool ok = files.open(inPath.getUtf8(), outPath.getUtf8(), monitor.getPm(), m_log) &&
@@ -53,6 +54,7 @@ bool ClsBz2::fileToFile(const char* method, Codec* codec, const XString& inPath,
 bool ClsBz2::fileToMemory(const char* method, Codec* codec, const XString& inPath, DataBuffer& out,
                           ProgressEvent* event) {
     LogContextExitor context(*this, method);
+    m_log.LogDataX("inPath", inPath);
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
     _zvFileDataSource source;
     if (!source.openDataSourceFile(inPath, m_log)) return false;

@@ -130,6 +130,7 @@ bool ClsJsonObject::LoadBd(const ClsBinData& bytes) {
 bool ClsJsonObject::LoadFile(const XString& path) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "LoadFile");
+    m_log.LogDataX("path", path);
     DataBuffer bytes;
     if (!bytes.loadFileUtf8(path.getUtf8(), &m_log)) return false;
     bool ok = loadJson(bytes, m_log);

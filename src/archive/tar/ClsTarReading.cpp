@@ -142,6 +142,7 @@ bool ClsTar::UntarFirstMatchingToBd(const XString& path, const XString& pattern,
     CritSecExitor lock(this);
     CritSecExitor outLock(&out);
     LogContextExitor context(*this, "UntarFirstMatchingToBd");
+    m_log.LogDataX("path", path);
     _zvFileDataSource source;
     const bool ok = source.openDataSourceFile(path, m_log) && untarFirstMatching(source, pattern, out.m_data);
     logSuccessFailure(ok);
@@ -205,6 +206,7 @@ bool ClsTar::unTarGz(_zvDataSource& source, GzipHeader& header, _zvIoParams& par
 bool ClsTar::untarCompressed(const char* methodName, Unpacker unpack, const XString& path, ProgressEvent* event) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, methodName);
+    m_log.LogDataX("path", path);
     _zvFileDataSource source;
     // A handler that the application has for the events of one call may make another.
     if (m_stream) m_log.LogError("Another archive is being unpacked.");

@@ -248,6 +248,7 @@ bool ClsGzip::UncompressFile(const XString& inPath, const XString& outPath, Prog
 }
 
 bool ClsGzip::uncompressFileToMemory(const XString& path, DataBuffer& out, ProgressEvent* event) {
+    m_log.LogDataX("path", path);
     _zvFileDataSource source;
     if (!source.openDataSourceFile(path, m_log)) return false;
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, source.getFileSize64(&m_log));
@@ -332,6 +333,7 @@ bool ClsGzip::UncompressBd(ClsBinData& data, ProgressEvent* event) {
 bool ClsGzip::ExamineFile(const XString& path) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ExamineFile");
+    m_log.LogDataX("path", path);
     m_lastInputPath.copyFromX(path);
     _zvFileDataSource source;
     _zvIoParams params;

@@ -51,6 +51,7 @@ bool ClsRss::LoadRssString(const XString& text) {
 
 bool ClsRss::LoadRssFile(const XString& path) {
     EventCall call(*this, "LoadRssFile");
+    call.log.LogDataX("path", path);
     DataBuffer bytes;
     StringBuffer text;
     return call.end(bytes.loadFileX(path, call.log) && toUtf8(bytes, "", text, call.log) && load(text, call.log));

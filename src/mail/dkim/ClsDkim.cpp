@@ -189,6 +189,7 @@ bool ClsDkim::LoadPublicKey(const XString& selector, const XString& domain, cons
 
 bool ClsDkim::LoadPublicKeyFile(const XString& selector, const XString& domain, const XString& path) {
     return call("LoadPublicKeyFile", [&] {
+        m_log.LogDataX("path", path);
         DataBuffer bytes;
         return bytes.loadFileX(path, m_log) && loadPublicKey(keyName(selector, domain), bytes);
     });

@@ -43,6 +43,7 @@ bool _clsTls::SetSslClientCertPem(const XString& pemPath, XString& password) {
 bool _clsTls::SetSslClientCertPfx(const XString& pfxPath, XString& password) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "SetSslClientCertPfx");
+    mlog().LogDataX("path", pfxPath);
     password.setSecureX(true);
     SystemCerts* repository = getSystemCertsPtr();
     return installClientCertChain(

@@ -43,6 +43,7 @@ bool ClsCrypt2::AddPfxSourceData(const DataBuffer& pfx, const XString& password)
 
 bool ClsCrypt2::AddPfxSourceFile(const XString& path, const XString& password) {
     MethodCall call(*this, "AddPfxSourceFile");
+    m_log.LogDataX("path", path);
     SecretBytes pfx;
     return call.ends(pfx.loadFileX(path, m_log) && addPfxSource(pfx, password));
 }

@@ -100,6 +100,7 @@ bool ClsCrypt2::OpaqueVerifyBd(ClsBinData& data) {
 
 bool ClsCrypt2::VerifyP7M(const XString& inPath, const XString& outPath) {
     MethodCall call(*this, "VerifyP7M");
+    m_log.LogDataX("path", inPath);
     forgetVerification();
     DataBuffer signature, content;
     if (!signature.loadFileX(inPath, m_log)) return call.ends(false);
@@ -158,6 +159,8 @@ bool ClsCrypt2::VerifyBdENC(const ClsBinData& data, const XString& signature) {
 
 bool ClsCrypt2::verifyFile(const char* method, const XString& path, const XString& signaturePath, bool mayBeBase64) {
     MethodCall call(*this, method);
+    m_log.LogDataX("path", path);
+    m_log.LogDataX("signaturePath", signaturePath);
     forgetVerification();
     DataBuffer signature, decoded;
     _zvFileDataSource content;

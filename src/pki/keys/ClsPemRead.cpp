@@ -210,6 +210,7 @@ bool ClsPem::LoadP7b(const DataBuffer& der, ProgressEvent* progress) {
 
 bool ClsPem::LoadP7bFile(const XString& path, ProgressEvent* progress) {
     MethodCall call(*this, "LoadP7bFile");
+    m_log.LogDataX("path", path);
     ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
     DataBuffer der;
     return call.ends(der.loadFileUtf8(path.getUtf8(), &m_log) && loadP7b(der, monitor.getPm(), m_log));

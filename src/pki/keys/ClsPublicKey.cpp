@@ -35,12 +35,14 @@ bool ClsPublicKey::loadText(const char* method, const XString& text) {
 
 bool ClsPublicKey::loadTextFile(const char* method, const XString& path) {
     MethodCall call(*this, method);
+    m_log.LogDataX("path", path);
     XBurnAfterUsing text;
     return call.ends(text.loadFileUtf8(path.getUtf8(), "utf-8", &m_log) && m_key.loadAnyString(false, text, m_log));
 }
 
 bool ClsPublicKey::loadFile(const char* method, const XString& path) {
     MethodCall call(*this, method);
+    m_log.LogDataX("path", path);
     m_key.clearPublicKey();
     SecretBytes bytes;
     return call.ends(bytes.loadFileUtf8(path.getUtf8(), &m_log) && m_key.loadAnyFormat(false, bytes, m_log));

@@ -118,10 +118,8 @@ bool ClsXmlCertVault::AddCertFile(const XString& path) {
 // ---- PEM and PFX ----
 
 bool ClsXmlCertVault::AddPemFile(const XString& path, const XString& password) {
-    return run("AddPemFile", [&](CertMgr& vault) {
-        if (!path.containsSubstringUtf8("-----BEGIN")) m_log.LogDataX("path", path);  // a text may have a key
-        return vault.importPemFile2(path, password.getUtf8(), nullptr, m_log);
-    });
+    return run("AddPemFile",
+               [&](CertMgr& vault) { return vault.importPemFile2(path, password.getUtf8(), nullptr, m_log); });
 }
 
 // The PFX object doesn't keep its password, so the vault notes none.
@@ -145,6 +143,7 @@ bool ClsXmlCertVault::AddPfxEncoded(const XString& encoded, const XString& encod
 
 bool ClsXmlCertVault::AddPfxFile(const XString& path, const XString& password) {
     return run("AddPfxFile", [&](CertMgr& vault) {
+        m_log.LogDataX("path", path);
         return vault.importPfxFile2(path.getUtf8(), password.getUtf8(), nullptr, m_log);
     });
 }
@@ -176,5 +175,8 @@ bool ClsXmlCertVault::LoadXml(const XString& xml) {
 }
 
 bool ClsXmlCertVault::LoadXmlFile(const XString& path) {
-    return run("LoadXmlFile", [&](CertMgr& vault) { return vault.loadXmlFile(path.getUtf8(), m_log); });
+    return run("LoadXmlFile", [&](CertMgr& vault) {
+        m_log.LogDataX("path", path);
+        return vault.loadXmlFile(path.getUtf8(), m_log);
+    });
 }

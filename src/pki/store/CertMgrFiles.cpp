@@ -81,5 +81,6 @@ bool CertMgr::importPemFile2(const XString& pemOrPath, const char* password, Cer
     const bool isText = pemOrPath.containsSubstringUtf8("-----BEGIN");
     const bool isFile = !isText && contents.loadFileUtf8(pemOrPath.getUtf8(), "utf-8", nullptr);
     if (importPemText(isFile ? contents.getUtf8() : pemOrPath.getUtf8(), password, primary, log)) return true;
+    if (isFile) log.LogDataX("path", pemOrPath);
     return isText || isFile ? false : failWith(log, "This is neither PEM text nor a file that can be read.");
 }

@@ -357,6 +357,9 @@ TEST(CertVaultPeer, KeysSurviveTheFileAndStayOutOfTheLog) {
     ASSERT_TRUE(pfx.LoadPfxBytes(Bytes(ca.ecLeaf().pfx("x")), XString("x")) && vault.AddPfx(pfx));
     EXPECT_TRUE(vault.AddPemFile(Text(ca.root().keyPem() + ca.root().pem()), XString()));
     EXPECT_EQ(lastErrorText(vault).find(ca.root().keyPem().substr(60, 20)), std::string::npos);
+    const std::string withoutMarks = ca.root().keyPem().substr(28, 400);
+    loaded.AddPemFile(Text(withoutMarks), XString());
+    EXPECT_EQ(lastErrorText(loaded).find(withoutMarks.substr(32, 20)), std::string::npos);
     EXPECT_FALSE(vault.AddCertEncoded(XString(), XString("base64")));
     ASSERT_TRUE(vault.SaveXml(Text(dir.path("vault"))) && loaded.LoadXmlFile(Text(dir.path("vault"))));
     EXPECT_EQ(std::filesystem::status(dir.path("vault")).permissions(), std::filesystem::perms(0600));

@@ -161,6 +161,7 @@ bool ClsImap::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
 
 bool ClsImap::AddPfxSourceFile(const XString& path, const XString& password) {
     Call call(*this, "AddPfxSourceFile");
+    call.log.LogDataX("path", path);
     DataBuffer pfx;
     pfx.m_secure = true;
     return call.finish(pfx.loadFileX(path, call.log) && getSystemCertsPtr() &&
