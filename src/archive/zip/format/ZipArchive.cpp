@@ -57,10 +57,12 @@ void ZipArchive::logWhatItIs(LogBase& log) {
     constexpr uint64_t kTelling = 512;
     DataBuffer start;
     if (!read(0, std::min<uint64_t>(std::max(m_bytes.getSize64(), 0LL), kTelling), start, log)) return;
-    if (start.beginsWith(reinterpret_cast<const unsigned char*>("PK\3\4"), 4))
+    if (start.beginsWith(reinterpret_cast<const unsigned char*>("PK\3\4"), 4)) {
         log.LogError("The end of the archive is missing. The file is cut off, or still being written.");
-    else
-        logKnownFormat(start.getData2(), start.getSize(), log);
+        return;
+    }
+    log.LogError("The data don't begin like a ZIP archive.");
+    logKnownFormat(start.getData2(), start.getSize(), log);
 }
 
 // A comment may hold the signature too, so the last record counts that can be true; else the last of all.
