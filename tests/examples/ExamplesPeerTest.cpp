@@ -83,6 +83,24 @@ TEST_F(SlowExamplesPeer, Zip) {
     EXPECT_TRUE(fails("zip a.zip größer.txt", "assword"));
 }
 
+TEST_F(SlowExamplesPeer, Encrypt) {
+    dir.write("plain", "text");
+    password = "größer";
+    ASSERT_EQ(run("encrypt plain secret"), 0) << output;
+    dir.write("open.py", R"(
+import hashlib
+from cryptography.hazmat.primitives.ciphers.aead import AESGCM
+salt, iv, tag, data = (open('secret', 'rb').read()[a:b] for a, b in ((0, 16), (16, 28), (28, 44), (44, None)))
+print(AESGCM(hashlib.pbkdf2_hmac('sha256', 'größer'.encode(), salt, 600000, 32)).decrypt(iv, data + tag, None)))");
+    shell("/usr/bin/python3 open.py");
+    EXPECT_EQ(output, "b'text'\n");
+    EXPECT_EQ(run("encrypt -d secret back"), 0) << output;
+    EXPECT_EQ(TempDir::read(dir.path("back")), "text");
+
+    password = "wrong";
+    EXPECT_TRUE(fails("encrypt -d secret back", "The key, the IV or the tag is wrong"));
+}
+
 TEST_F(SlowExamplesPeer, SignPdf) {
     writePfx();
     ASSERT_EQ(run("sign_pdf me.pfx " LETTER " signed.pdf"), 0) << output;
