@@ -170,6 +170,8 @@ bool ClsStream::ToDecimalStr(const XString& name, XString& out) {
 
 void ClsStream::dropSource() {
     CritSecExitor lock(this);
+    LogNull log;
+    if (LockedStreamBuf queue(m_source); queue) queue->refuseMore(log);  // nobody reads what another stream writes
     m_source.delStreamBuf();
     if (m_sourceIo) m_sourceIo->decRefCount();
     m_sourceIo = nullptr;
@@ -181,6 +183,10 @@ void ClsStream::dropSource() {
 void ClsStream::dropSink() {
     CritSecExitor lock(this);
     LogNull log;
+    if (LockedStreamBuf queue(m_sink); queue && queue->isShared() && !m_sinkClosed) {
+        queue->markBroken();  // and nobody ends what another one reads
+        queue->setEndOfStream(log);
+    }
     m_sink.delStreamBuf();
     if (m_sinkIo) m_sinkIo->decRefCount();
     m_sinkIo = nullptr;
@@ -248,6 +254,7 @@ bool ClsStream::SetSourceStream(ClsStream& other) {
     if (queue) {
         dropSource();
         m_source.shareStreamBuf(queue.get());
+        queue->acceptMore();
     } else {
         m_log.LogError("Failed to create stream buf.");
     }

@@ -30,6 +30,7 @@ class _zvStreamBuf : public RefCountedObject {
     void reopen();
     // The reader has given up: what is waiting for room ends, and every deposit fails from now on.
     void refuseMore(LogBase& log);
+    void acceptMore() { m_refusesMore = false; }  // another reader has come
     bool refusesMore() const { return m_refusesMore; }
     // The writer has failed, so the end will be no proper one. For the reader it comes only once it has met the break.
     void markBroken();

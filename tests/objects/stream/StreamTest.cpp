@@ -319,6 +319,21 @@ TEST(Stream, WhoWritesForAFailedPumpIsTold) {
     EXPECT_NE(writer.log().find("The stream's reader failed"), std::string::npos);
 }
 
+TEST(Stream, WhoIsLeftAloneIsTold) {
+    const Stream writer;
+    {
+        const Stream reader;
+        ASSERT_TRUE(writer->SetSinkStream(*reader));
+        EXPECT_TRUE(writer.write("a"));
+    }
+    EXPECT_FALSE(writer.write("lost"));
+    const Stream another;
+    ASSERT_TRUE(another->SetSourceStream(*writer));
+    EXPECT_TRUE(writer.write("b"));
+    writer->Reset();
+    EXPECT_EQ(another.readAll(), "ab FAILED");
+}
+
 TEST(Stream, ARunWithoutInput) {
     Stream s;
     EXPECT_TRUE(s->WriteClose());
