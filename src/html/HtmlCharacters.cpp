@@ -142,8 +142,9 @@ static const char* readReference(const char* p, const char* end, HtmlReferences:
     if (set == HtmlReferences::kXmlNames || set == HtmlReferences::kOfAttribute)
         return xmlReference(p, end, XmlReferences::kNamed, c);
     const int byte = set == HtmlReferences::kAll ? htmlEntityByte(p + 1) : byteInText(p);
-    c = byte < 0 ? otherHtmlEntity(p + 1) : windows1252ToUnicode(static_cast<unsigned char>(byte));
-    return c ? strchr(p, ';') + 1 : nullptr;
+    if (byte < 0) return nullptr;
+    c = windows1252ToUnicode(static_cast<unsigned char>(byte));
+    return strchr(p, ';') + 1;
 }
 
 bool HtmlReferences::decode(const char* p, size_t size, StringBuffer& out) const {

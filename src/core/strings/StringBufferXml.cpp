@@ -92,16 +92,11 @@ bool decodeNamed(const StringBuffer& text, bool toUtf8, StringBuffer& out) {
         out.appendN(p, static_cast<unsigned int>(next - p));
         p = next + 1;
         int byte = htmlEntityByte(p);
-        const char16_t other = byte < 0 && toUtf8 ? otherHtmlEntity(p) : u'\0';
-        if (byte < 0 && !other) {
+        if (byte < 0) {
             out.appendChar('&');
             continue;
         }
         p = strchr(p, ';') + 1;
-        if (other) {
-            appendUtf8Char(out, other);
-            continue;
-        }
         if (byte == '&') {
             int second = htmlEntityByte(p);
             if (second >= 0 && second != '&' && second != '"' && second != '\'') {

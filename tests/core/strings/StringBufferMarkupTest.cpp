@@ -53,7 +53,6 @@ TEST(StringBufferMarkup, DecodesEntitiesToUtf8) {
     check([](auto& sb) { sb.decodeAllXmlSpecialUtf8(); },
           {{"&eacute;&#233;&#xE9;&#x00E9;", "\xC3\xA9\xC3\xA9\xC3\xA9\xC3\xA9"},
            {"&euro;&#x263A;&#x20AC;", "\xE2\x82\xAC\xE2\x98\xBA\xE2\x82\xAC"},
-           {"&rarr;&thetasym;&amp;le;&nosuch;", "\xE2\x86\x92\xCF\x91&le;&nosuch;"},
            {"&#1234;&nosuch;&&#;&#x;&#xD83D;", "&#1234;&nosuch;&&#;&#x;&#xD83D;"},
            {"&nbsp;&zwnj;&#8201;", "   "},
            // An "&amp;" may open the entity behind it, but no quotes.
