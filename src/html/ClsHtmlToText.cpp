@@ -47,7 +47,7 @@ class Renderer {
 
   private:
     static constexpr int kMostDepth = 500;
-    static constexpr unsigned int kIndentStep = 4;
+    static constexpr unsigned int kIndentStep = 4, kMostIndent = 100;  // or deep lists fill the memory with blanks
 
     struct Level {
         Role role;
@@ -59,6 +59,7 @@ class Renderer {
     void write(const TreeNode& element);
     void writeTarget(const TreeNode& link, unsigned int start);
     bool hasWritten(const char* target, unsigned int start);
+    unsigned int indent() const { return std::min(m_indent, +kMostIndent); }
 
     TextLayout m_layout;
     const int m_margin;
@@ -118,17 +119,17 @@ void Renderer::close(const TreeNode& element) {
     if (role == Role::kPre) --m_preDepth;
     if (role == Role::kBlock || role == Role::kQuote || role == Role::kRow) m_layout.ensureBlankLine();
     if (role == Role::kLines || role == Role::kItem || role == Role::kCell) m_layout.ensureLineEnd();
-    if (role == Role::kRule) m_layout.drawRule(m_indent);
+    if (role == Role::kRule) m_layout.drawRule(indent());
     if (role == Role::kLink && m_showsLinks) writeTarget(element, start);
     if (role != Role::kText && role != Role::kLink) m_endsInWord = false;
 }
 
 // Elements part words, but for links: at their two ends only the document's own white space does.
 void Renderer::write(const TreeNode& element) {
-    if (m_preDepth > 0) return m_layout.writePreformatted(m_text, m_indent);
+    if (m_preDepth > 0) return m_layout.writePreformatted(m_text, indent());
     const TreeNode* const before = element.getPrevSibling() ? element.getPrevSibling() : element.getParent();
     const bool joins = m_endsInWord && before->tagEquals("a");
-    m_layout.writeRunning(m_text, m_indent, joins ? TextLayout::Join::kDirectly : TextLayout::Join::kAfterBlank);
+    m_layout.writeRunning(m_text, indent(), joins ? TextLayout::Join::kDirectly : TextLayout::Join::kAfterBlank);
     m_endsInWord = !isXmlSpace(m_text.lastChar());
 }
 
@@ -155,9 +156,9 @@ void Renderer::writeTarget(const TreeNode& link, unsigned int start) {
     m_text.append3("<", target, m_margin != 0 ? ">\r\n" : ">");
     if (m_margin != 0) m_layout.trimAndBreakLine();
     if (m_preDepth > 0)
-        m_layout.writePreformatted(m_text, m_indent);
+        m_layout.writePreformatted(m_text, indent());
     else
-        m_layout.writeRunning(m_text, m_indent, TextLayout::Join::kAfterBlank, false);
+        m_layout.writeRunning(m_text, indent(), TextLayout::Join::kAfterBlank, false);
     if (!link.getFirstChild() || !link.getLastChild()->tagEquals("text")) m_endsInWord = true;
 }
 

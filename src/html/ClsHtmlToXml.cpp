@@ -7,7 +7,6 @@
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/CharsetNaming.h"
-#include "core/text/CodeUnitSize.h"
 #include "html/_zvHtmlHelp.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -72,10 +71,10 @@ void ClsHtmlToXml::UndropTextFormattingTags() {
 
 // ---- Charsets ----
 
-// Of text that could be read byte by byte, so never UTF-16. 0 for an unknown name.
+// 0 for an unknown name, and for what text that could be read byte by byte is never in.
 static int narrowCodePage(const StringBuffer& charset) {
     const int codePage = charset.getSize() ? CharsetNaming::GetCodePage_p(charset.getString()) : 0;
-    return codeUnitSize(codePage) == 1 ? codePage : 0;
+    return codePage && isAsciiBased(codePage) ? codePage : 0;
 }
 
 // The code page that the HTML declares, with a name for it that an XML declaration may have; 0 when there is none.
@@ -85,7 +84,9 @@ static int declaredCodePage(const StringBuffer& html, StringBuffer& charset) {
     const int codePage = narrowCodePage(charset);
     const auto isAllowed = [](char c) { return strchr(kLetters, c) || strchr("0123456789._-", c); };
     const char* const name = charset.getString();
-    if (codePage && strchr(kLetters, *name) && std::all_of(name, name + charset.getSize(), isAllowed)) return codePage;
+    const bool isName = charset.getSize() > 2;  // shorter ones stand for the ANSI code page
+    if (codePage && isName && strchr(kLetters, *name) && std::all_of(name, name + charset.getSize(), isAllowed))
+        return codePage;
     charset.clear();
     if (codePage) CharsetNaming::GetCharsetName(codePage, charset);
     return codePage;

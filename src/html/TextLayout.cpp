@@ -48,7 +48,7 @@ void TextLayout::trimAndBreakLine() {
 }
 
 void TextLayout::drawRule(unsigned int indent) {
-    constexpr unsigned int kUsualWidth = 80, kMostWidth = 1 << 20;
+    constexpr unsigned int kUsualWidth = 80, kMostWidth = 200;
     const unsigned int width = m_margin > 0 ? std::min<unsigned int>(m_margin, kMostWidth) : kUsualWidth;
     if (m_margin > 0 && indent > width) indent = 0;
     ensureLineEnd();

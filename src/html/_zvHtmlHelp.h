@@ -13,8 +13,8 @@ class _zvHtmlHelp {
     virtual ~_zvHtmlHelp() = default;
 
     // ---- Charsets ----
-    // The charset that the document declares; empty when there is none. UTF-16 and UTF-32 are passed over, since the
-    // declaration couldn't be read in them: they are the answer only when nothing follows. sawUnicode tells of them.
+    // The charset that the document declares; empty when there is none. Those in which the declaration couldn't be
+    // read, such as UTF-16 and EBCDIC, are the answer only when nothing follows. sawUnicode tells of UTF-16 and UTF-32.
     static void getCharset2(const char* html, StringBuffer& charset, bool& sawUnicode, LogBase* log);
     static void getCharset(const StringBuffer& html, StringBuffer& charset, LogBase* log);
     // Removes the declarations of the Content-Type; a meta tag with a charset attribute stays.

@@ -11,17 +11,20 @@
 
 static constexpr int kUtf8 = 65001;
 
-// UTF-16 and UTF-32 can't hold tags that are read byte by byte.
-static bool isWide(int codePage) { return codeUnitSize(codePage) > 1; }
+// Whether no tags that are read byte by byte can be in it.
+static bool isWrong(const StringBuffer& charset) {
+    const int codePage = CharsetNaming::GetCodePage_p(charset.getString());
+    return codePage && !isAsciiBased(codePage);
+}
 
 void _zvHtmlHelp::getCharset2(const char* html, StringBuffer& charset, bool& sawUnicode, LogBase*) {
     charset.clear();
     sawUnicode = false;
     if (!html) return;
     auto isUsable = [&] {
-        const bool wide = isWide(CharsetNaming::GetCodePage_p(charset.getString()));
-        sawUnicode = sawUnicode || wide;
-        return !wide;
+        if (!isWrong(charset)) return true;
+        sawUnicode = sawUnicode || codeUnitSize(CharsetNaming::GetCodePage_p(charset.getString())) > 1;
+        return false;
     };
     ParseEngine engine(html);
     StringBuffer cleanTag, content;
@@ -89,8 +92,7 @@ bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const cha
     text.replaceNullsWithSpaces();
     bool sawUnicode;
     getCharset2(text.getString(), fromCharset, sawUnicode, &log);
-    // A declaration that could be read is wrong when it says UTF-16.
-    if (sawUnicode && isWide(CharsetNaming::GetCodePage_p(fromCharset.getString()))) fromCharset.clear();
+    if (isWrong(fromCharset)) fromCharset.clear();
     if (fromCharset.getSize()) {
         log.LogDataSb("charsetIndicatedInHtml", fromCharset);
     } else if (defaultFromCharset && *defaultFromCharset) {
@@ -111,7 +113,7 @@ bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const cha
     }
     // The tags are edited in UTF-8 when the target can't hold them byte by byte.
     const int target = to.getCodePage() ? to.getCodePage() : kUtf8;
-    const int edited = isWide(target) ? kUtf8 : target;
+    const int edited = isAsciiBased(target) ? target : kUtf8;
     if (from.getCodePage() && from.getCodePage() != edited) {
         DataBuffer converted;
         convertText(from.getCodePage(), edited, html.getData2(), html.getSize(), converted, &log);

@@ -344,6 +344,12 @@ static void giveBack(DataBuffer& text) {
 _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJsonNode* target,
                                           const ParseOptions& options) {
     if (text.getSize() == 0) return kNoObject;
+    if (text.containsChar(0)) {  // whoever emits the document as a C string would lose what follows
+        DataBuffer escaped;
+        escaped.m_secure = text.m_secure;
+        escaped.borrowData(text.getData2(), text.getSize());
+        return escaped.replaceAllOccurances("", 1, "\\u0000", 6) ? parse(escaped, true, target, options) : kNoMemory;
+    }
     if (text.m_secure) setSecure();
     if (target != &m_root) {  // other nodes refer to the document's text
         _zvJsonParser parser(*this, text, nullptr, options);

@@ -131,7 +131,7 @@ TEST_F(HtmlToXml, TheDeclaration) {
         return xml.substr(30, xml.find("\"?>") - 30);
     };
     EXPECT_EQ(declared("KOI8-R"), "KOI8-R");
-    EXPECT_EQ(declared("no such"), "utf-8");
+    for (const char* name : {"no such", "a", "base64"}) EXPECT_EQ(declared(name), "utf-8");
     converter->put_XmlCharset(x("big5"));
     EXPECT_EQ(declared("KOI8-R"), "big5");
 }
@@ -144,6 +144,8 @@ TEST_F(HtmlToXml, BytesAndFiles) {
         {"<p>\xE9&#8364;", "", "<p>\xC3\xA9&#8364;", "<text>\xE9&#8364;<"},
         {"<meta charset=koi8-r>\xF6", "", "<meta charset=koi8-r>\xD0\x96", "<text>\xF6<"},
         {"<meta charset=utf-16>\xE9", "", "<meta charset=utf-16>\xC3\xA9", "<text>\xE9<"},
+        {"<meta charset=hex>\xE9", "", "<meta charset=hex>\xC3\xA9", "<text>\xE9<"},
+        {"<meta charset=cp037>\xE9", "", "<meta charset=cp037>\xC3\xA9", "<text>\xE9<"},
         {"\xEF\xBB\xBF<pre>\xD0\x96", "", "<pre>\xD0\x96", "<text>&#1046;<"},
         {std::string("<p>long enough to be no UTF-16\0b", 32), "", "<p>long enough to be no UTF-16b", "16 b<"},
         {std::string("<\0p\0>\0a\0b\0\xE9\0", 12), "utf-8", "<p>ab\xC3\xA9", "<text>ab\xC3\xA9<"},
@@ -215,6 +217,8 @@ TEST(SlowHtml, HostilePages) {
                                     {"<p ", "a='\\' "},
                                     {"<p>", "<1&#1"},
                                     {"<body><dd>", "<dl></x><x>"},
+                                    {"<p>", "<ul><li>x"},
+                                    {"<p>", "<hr>"},
                                     {"<p>", "<meta '>"},
                                     {"<p>", "<b>x</b>"}};
     for (const auto& c : cases) {
@@ -229,6 +233,7 @@ TEST(SlowHtml, HostilePages) {
             for (const int margin : {0, 80, INT32_MAX}) {
                 toText.put_RightMargin(margin);
                 EXPECT_TRUE(toText.ToText(x(html + ">"), out)) << c[1];
+                EXPECT_LT(out.getUtf8Sb().getSize(), 100 * html.size()) << c[1];
             }
         });
     }

@@ -45,6 +45,11 @@ TEST(JsonParser, KeepsWhatItUnderstands) {
     }
 }
 
+TEST(JsonParser, ZeroBytesCutNothingOff) {
+    const std::string text("{\"a\":\"x\0y\",\"b\":1}\0", 18);
+    EXPECT_EQ(emitted(jsonObject(text)), R"({"a":"x\u0000y","b":1})");
+}
+
 TEST(JsonParser, NeedsAnObject) {
     for (const char* text : {"", "[1,2]", "no json"}) {
         JsonObject json = jsonObject(R"({"a":1})");

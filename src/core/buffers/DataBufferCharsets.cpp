@@ -9,7 +9,6 @@
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CharsetNaming.h"
-#include "core/text/CodeUnitSize.h"
 #include "core/text/EncodingConvert.h"
 
 static constexpr int kUtf8 = 65001;
@@ -112,9 +111,7 @@ bool DataBuffer::convertXmlToUtf8(LogBase& log) {
     StringBuffer charset;
     if (!declaredCharset(reinterpret_cast<const char*>(m_data), m_size, charset)) return true;
     const int declaredCodePage = CharsetNaming::GetCodePage(charset);
-    // A declaration that can be read byte by byte isn't in UTF-16, whatever it says.
-    const bool isWide = codeUnitSize(declaredCodePage) > 1;
-    if (declaredCodePage == 0 || declaredCodePage == kUtf8 || isWide) return true;
+    if (declaredCodePage == 0 || declaredCodePage == kUtf8 || !isAsciiBased(declaredCodePage)) return true;
     if (log.m_verboseLogging) log.LogDataSb("convertFromCharset", charset);
     convertFrom(declaredCodePage);
     return true;

@@ -1,5 +1,6 @@
 #include "core/strings/ConvertText.h"
 
+#include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/text/EncodingConvert.h"
 
@@ -9,4 +10,9 @@ bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned in
     LogNull discard;
     return converter.EncConvert(fromCodePage, toCodePage, static_cast<const unsigned char*>(text), n, out,
                                 log ? *log : discard);
+}
+
+bool isAsciiBased(int codePage) {
+    DataBuffer utf8;
+    return convertText(codePage, 65001, "<a", 2, utf8) && utf8.equals2("<a", 2);
 }

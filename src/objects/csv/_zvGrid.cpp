@@ -100,7 +100,23 @@ bool _zvGrid::splitIntoRows() {
     };
     findSeparators(text, size, text + size, '\r', '\n', m_quotes, m_escapes, endRow);
     endRow(size);
-    return ok;
+    return ok && completeLastRow();
+}
+
+// A quote that nobody closes, or a backslash at the end, would take in whatever comes to stand behind the row.
+bool _zvGrid::completeLastRow() {
+    const Row& row = m_rows[m_numRows - 1];
+    const char* text = textOf(row);
+    bool quoted = false, escaped = false;
+    for (unsigned int i = 0; i < row.length; ++i) {
+        const bool isPlain = escaped;
+        escaped = !isPlain && m_escapes && text[i] == '\\';
+        if (!isPlain && m_quotes && text[i] == '"') quoted = !quoted;
+    }
+    if (!quoted && !escaped) return true;
+    StringBuffer* complete = edit(m_numRows - 1);
+    if (complete && escaped) complete->shorten(1);
+    return complete && (!quoted || complete->appendChar('"'));
 }
 
 static bool isBlank(const char* text, unsigned int n) {
@@ -126,7 +142,7 @@ bool _zvGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
     bool isChosen = m_explicitDelimiter;
     if (m_hasColumnNames && m_numRows > 0) {
         m_columnNames.weakClear();
-        m_columnNames.appendN(textOf(m_rows[0]), m_rows[0].length);
+        m_columnNames.appendN(textOf(m_rows[0]), lengthOf(m_rows[0]));
         deleteRow(0);
         closeGap();
         if (!isChosen) {
@@ -138,11 +154,12 @@ bool _zvGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
     }
 
     const int numLines = m_numRows;
-    while (m_numRows > 0 && isBlank(textOf(m_rows[m_numRows - 1]), m_rows[m_numRows - 1].length)) --m_numRows;
+    while (m_numRows > 0 && isBlank(textOf(m_rows[m_numRows - 1]), lengthOf(m_rows[m_numRows - 1])))
+        deleteRow(m_numRows - 1);
     if (m_numRows != numLines) log.LogDataLong("numTrailingEmptyRows", numLines - m_numRows);
     log.LogDataLong("numRows", m_numRows);
     if (m_numRows > 0 && !isChosen) {
-        const bool isComma = chooseDelimiter(textOf(m_rows[0]), m_rows[0].length);
+        const bool isComma = chooseDelimiter(textOf(m_rows[0]), lengthOf(m_rows[0]));
         log.LogInfo(isComma ? "Auto-choosing comma for delimiter" : "Auto-choosing semi-colon for delimiter");
     }
     return true;

@@ -85,6 +85,7 @@ class _zvGrid {
     void closeGap();
     bool reserveRows(unsigned int n);
     bool splitIntoRows();
+    bool completeLastRow();
     void dropRows();
     StringBuffer* edit(int row);
     bool findCells(int row);

@@ -431,7 +431,7 @@ void TreeParser::addContent(const char* text, size_t size) {
         reinterpret_cast<char*>(node) < m_next) {
         node->m_content = m_next++;
     }
-    if (!fits || node->m_content + node->m_contentSize + 1 != m_next) {
+    if (!fits || !node->m_content || node->m_content + node->m_contentSize + 1 != m_next) {
         m_failed = !node->storeContent(text, size, true, false);
         return;
     }

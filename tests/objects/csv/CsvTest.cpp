@@ -124,6 +124,18 @@ TEST(Csv, WritesCells) {
     EXPECT_EQ(cell(csv, 3, 9), "");
 }
 
+TEST(Csv, WhatTheTextLeavesOpenTakesInNoNewRow) {
+    for (const char* text : {"a,\"b", "a,\"b\nc,d\n", "a,b\\", "\"a\\"}) {
+        ClsCsv csv;
+        csv.put_EscapeBackslash(true);
+        EXPECT_TRUE(csv.LoadFromString(X(text)));
+        const std::string cells = cellsOf(csv) + "new\n";
+        EXPECT_TRUE(csv.SetCell(1, 0, X("new")));
+        EXPECT_TRUE(csv.LoadFromString(X(textOf(csv).c_str())));
+        EXPECT_EQ(cellsOf(csv), cells);
+    }
+}
+
 TEST(Csv, NamesColumns) {
     ClsCsv csv;
     csv.put_HasColumnNames(true);
