@@ -5,6 +5,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
+#include "core/strings/ConvertText.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
 #include "objects/ClsBinData.h"
@@ -223,12 +224,20 @@ bool ClsXml::GetXmlSb(ClsStringBuilder& out) {
     return frame && emitXml(text) && out.m_str.appendSbUtf8(text);
 }
 
+// Encodings such as base64 have code pages too, and hold no text.
+static bool isCharset(const char* name) {
+    constexpr int kUtf8 = 65001;
+    const int codePage = CharsetNaming::GetCodePage_p(name);
+    DataBuffer converted;
+    return codePage && convertText(kUtf8, codePage, "<", 1, converted);
+}
+
 bool ClsXml::toBytes(DataBuffer& out, LogBase& log) const {
     Call call(*this);
     StringBuffer encoding, text;
     bool found = false;
     if (!call || !call->checkSetDocEncoding("utf-8") || !call->getDocEncoding(encoding, found)) return false;
-    if (encoding.getSize() > 0 && CharsetNaming::GetCodePage_p(encoding.getString()) == 0) {
+    if (encoding.getSize() > 0 && !isCharset(encoding.getString())) {
         log.LogError("The encoding is unknown. The XML is written as utf-8, and says so.");
         log.LogDataSb("encoding", encoding);
         encoding.setString("utf-8");

@@ -351,9 +351,11 @@ TEST(ClsXml, PassesThroughCharsets) {
     }
     // Other programs refuse a document whose charset they don't know.
     XmlHandle unknown = load("<r>\xC3\xA9</r>");
-    unknown->put_Encoding(X("klingon"));
-    EXPECT_TRUE(unknown->SaveXml(X(path.c_str())));
-    EXPECT_EQ(TempDir::read(path), "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<r>\xC3\xA9</r>\r\n");
+    for (const char* name : {"klingon", "base64"}) {
+        unknown->put_Encoding(X(name));
+        EXPECT_TRUE(unknown->SaveXml(X(path.c_str())));
+        EXPECT_EQ(TempDir::read(path), "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<r>\xC3\xA9</r>\r\n");
+    }
     // Some charsets use the bytes of ASCII for everything.
     XmlHandle japanese = load("<r>\xE3\x81\x82</r>");
     japanese->put_Encoding(X("iso-2022-jp"));
