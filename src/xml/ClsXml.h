@@ -181,7 +181,8 @@ class ClsXml : public ClsBase {
     bool hasAttrWithValue(const char* name, const char* value) const;
     bool getAttrValue(const char* name, StringBuffer& out) const;  // appends
     int getAttrValueInt(const char* name) const;
-    bool getAttributeName(int index, StringBuffer& out) const;  // replaces `out`
+    bool getAttributeName(int index, StringBuffer& out) const;  // replaces `out`, as the next
+    bool getAttributeValue(int index, StringBuffer& out) const;
 
     // ---- All below, this element included ----
     // The contents of the elements with that tag (empty or "*": all), without what is below the skipped ones ("a|b").

@@ -140,6 +140,11 @@ bool ClsXml::getAttributeName(int index, StringBuffer& out) const {
     return call && call->getAttributeName(index, out);
 }
 
+bool ClsXml::getAttributeValue(int index, StringBuffer& out) const {
+    Call call(*this);
+    return call && call->getAttributeValue(index, out);
+}
+
 bool ClsXml::GetAttributeName(int index, XString& out) {
     Call call(*this, "GetAttributeName");
     StringBuffer name;

@@ -232,6 +232,7 @@ bool MimeMessage2::Parser::parseMimeBody(MimeMessage2& entity, Text body, int le
     if (!entity.isMultipart() || entity.m_contentType.m_boundary.getSize() == 0) return parseLeaf(entity, body);
     if (level >= kMostLevels) {
         m_log.LogError("MIME is nested too deeply.  The innermost parts are kept as one body.");
+        entity.keepBodyAsBytes();
         return entity.setMimeBodyBinary2(body.data(), sizeOf(body));
     }
     PartSplitter splitter(body);

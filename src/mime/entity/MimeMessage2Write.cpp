@@ -67,7 +67,8 @@ uint64_t MimeMessage2::Writer::estimateSize(const MimeMessage2& entity) {
 void MimeMessage2::Writer::convertToCharset(const MimeMessage2& entity, Body& body) {
     const int labelled = entity.getCharsetCodePage();
     const int codePage = labelled == kUsAscii ? kLatin1 : labelled;
-    if (codePage == 0 || codePage == kUtf8 || !entity.isTextType()) return;
+    // A multipart whose boundary wasn't found was read as text.
+    if (codePage == 0 || codePage == kUtf8 || !(entity.isTextType() || entity.isMultipart())) return;
     // Bytes that are no UTF-8 were put there in the form that they are to have.
     if ((extendsAscii(codePage) && is7bit(body.bytes)) || !isUtf8(body.bytes)) return;
     if (m_log.m_verboseLogging) m_log.LogInfo("Converting text from stored utf-8 to target code page.");

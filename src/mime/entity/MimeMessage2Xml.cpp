@@ -99,8 +99,7 @@ void appendValueAndAttributes(const ClsXml& field, StringBuffer& line) {
     restoreRawBytes(value);
     append(line, trimmed(textOf(value)));
     for (int i = 0; i < field.get_NumAttributes(); i++) {
-        value.weakClear();
-        if (!field.getAttributeName(i, name) || !field.getAttrValue(name.getString(), value)) continue;
+        if (!field.getAttributeName(i, name) || !field.getAttributeValue(i, value)) continue;
         if (name.getSize() == 0 || value.getSize() == 0) continue;
         name.replaceAllOccurances("__ASTERISK__", "*");
         line.append3("; ", name.getString(), "=");

@@ -102,6 +102,9 @@ TEST(Email, TextIsNeverWrittenUnderALabelThatIsWrong) {
         EXPECT_EQ(got(again, &E::GetHeaderField, Text("Content-Transfer-Encoding")), c.encoding);
         EXPECT_EQ(got(again, &E::get_Body), c.body);
     }
+    const Ref<E> withoutParts =
+        loaded(mimeOf(loaded("Content-Type: multipart/mixed; boundary=nowhere\r\n\r\n\xE9\r\n")));
+    EXPECT_EQ(got(withoutParts, &E::get_Body), "é\r\n");
 }
 
 TEST(Email, AttachmentsKeepTheirBytesAndLabelsThroughEveryForm) {

@@ -102,6 +102,7 @@ TEST(MimeParse, BodiesAndTheirCharsets) {
         {"application/xml; charset=koi8-r", "8bit", "\xD1", "я", "koi8-r"},
         {"application/xop+xml; charset=koi8-r; type=\"text/xml\"", "8bit", "\xD1", "\xD1", ""},
         {"a/b", "quoted-printable", "a\0=41"s, "a\0A"s, ""},
+        {"multipart/a; boundary=nowhere", "base64", "6Q==", "é", "windows-1252"},
         {"a/b", "uuencode", "begin 644 a\r\n#86)C\r\n`\r\nend\r\n", "abc", ""},
     };
     for (const auto& c : cases) {

@@ -140,7 +140,9 @@ bool Email2::Writer::writeLeaf(Email2& node, bool contentFieldsOnly) {
     node.refreshContentTypeHeader();
 
     int codePage = node.get_charset_codepage();
-    const bool isText = node.typeBeginsWith("text/"), isBodyText = isText && !node.isEmailAttachment(false);
+    const bool isText = node.typeBeginsWith("text/");
+    // A multipart whose boundary wasn't found was read as text.
+    const bool isBodyText = (isText || node.isMultipart()) && !node.isEmailAttachment(false);
     DataBuffer converted;
     if (isBodyText && !convertText(node, converted)) {
         _zvCharset utf8;
