@@ -7,6 +7,7 @@
 #include "html/ClsHtmlToText.h"
 #include "html/ClsHtmlToXml.h"
 #include "objects/ClsStringArray.h"
+#include "support/AnsiCodePage.h"
 #include "support/Command.h"
 #include "support/OwnStack.h"
 #include "xml/ClsXml.h"
@@ -131,6 +132,7 @@ TEST_F(HtmlToXml, TheDeclaration) {
         return xml.substr(30, xml.find("\"?>") - 30);
     };
     EXPECT_EQ(declared("KOI8-R"), "KOI8-R");
+    const AnsiCodePage ansi(65001);  // which "a" stands for
     for (const char* name : {"no such", "a", "base64"}) EXPECT_EQ(declared(name), "utf-8");
     converter->put_XmlCharset(x("big5"));
     EXPECT_EQ(declared("KOI8-R"), "big5");
