@@ -1,9 +1,8 @@
 // Files: converting, checking, reading and writing.
 #include <algorithm>
-#include <memory>
 
-#include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
@@ -60,7 +59,7 @@ unsigned int ClsCharset::takeMark(const DataBuffer& text, int& codePage) {
 
 bool ClsCharset::writeOutput(const XString& path, const DataBuffer& data) {
     // It may be the input, too.
-    if (FileSys::replaceFile(path, data.getData2(), data.getSize(), &m_log)) return true;
+    if (FileSys::writeFileX(path, data.getData2(), data.getSize(), &m_log)) return true;
     m_log.LogDataX("filename", path);
     m_log.LogError("Failed to write output file");
     return false;
@@ -133,47 +132,23 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
     return true;
 }
 
-// A new file beside the one at path, which it is to replace: links are followed, and the rights stay.
-static ZelvaneHandle* createBeside(XString& path, XString& temporary, LogBase& log) {
-    XString dir, name;
-    int code = 0;
-    bool ok = false;
-    _zvFilePath::GetFullPathname(path, path, &log);
-    dir.copyFromX(path);
-    _zvFilePath::RemoveFilenamePart(dir);
-    _zvFilePath::GetFinalFilenamePart(path, name);
-    const int rights = FileSys::getUnixPerms(path, &log, ok) & 07777;
-    if (!ok || !FileSys::GetTempFilename3(name, dir, temporary, log)) return nullptr;
-    ZelvaneHandle* file = FileSys::createExclusive(temporary, code, &log);
-    if (file) FileSys::setPerm(temporary.getUtf8(), static_cast<unsigned int>(rights), &log);
-    return file;
-}
-
 bool ClsCharset::convertLarge(const XString& inPath, const XString& outPath, bool withMark) {
     m_log.LogInfo("Streaming file...");
-    ZelvaneHandle in;
-    std::unique_ptr<ZelvaneHandle> out;
+    StandIn target(StandIn::kSameFile);  // the output may be the input, too
+    ZelvaneHandle in, out;
     int code = 0;
     if (!FileSys::OpenForRead3(in, inPath, code, &m_log)) {
         m_log.LogError("Failed to open input file");
         return false;
     }
-    XString target, temporary;
-    target.copyFromX(outPath);
-    const bool inPlace = FileSys::isSameFile(inPath.getUtf8(), outPath.getUtf8());
-    out.reset(inPlace ? createBeside(target, temporary, m_log) : FileSys::openForWriteOnly(outPath, code, &m_log));
-    if (!out) {
+    if (!target.begin(outPath.getUtf8(), &m_log) || !FileSys::OpenForWrite3(out, target.path(), code, &m_log)) {
         m_log.LogError("Failed to create output file");
         return false;
     }
     DataBuffer mark;
     if (withMark) appendMark(mark);
-    bool ok = out->writeFile64(mark.getData2(), mark.getSize(), nullptr, &m_log) && convertInPieces(in, *out, inPath);
-    ok = out->closeHandle() && ok;
-    if (!inPlace) return ok;
-    ok = ok && FileSys::moveFileX(temporary, target, &m_log);
-    if (!ok) FileSys::deleteFileX(temporary, nullptr);
-    return ok;
+    return out.writeFile64(mark.getData2(), mark.getSize(), nullptr, &m_log) && convertInPieces(in, out, inPath) &&
+           out.closeHandle() && target.finish(&m_log);
 }
 
 bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool withMark) {

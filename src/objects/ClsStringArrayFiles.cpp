@@ -2,6 +2,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
@@ -140,10 +141,11 @@ bool ClsStringArray::SaveToFile2(const XString& path, const XString& charsetName
 bool ClsStringArray::saveStrings(const XString& path, LogBase& log) const {
     constexpr unsigned int kChunk = 65536;
     StringBuffer dir, lines;
+    StandIn target(StandIn::kSameFile);
     ZelvaneHandle file;
     int code = 0;
     if (!DirAutoCreate::ensureFileUtf8(path.getUtf8(), dir, log)) return false;
-    if (!FileSys::OpenForWrite3(file, path, code, &log)) return false;
+    if (!target.begin(path.getUtf8(), &log) || !FileSys::OpenForWrite3(file, target.path(), code, &log)) return false;
 
     bool ok = true;
     for (int i = 0; ok && i < m_strings.getSize(); ++i) {
@@ -153,7 +155,7 @@ bool ClsStringArray::saveStrings(const XString& path, LogBase& log) const {
         lines.weakClear();
     }
     ok = ok && file.flushHandle(&log);
-    ok = file.closeHandle() && ok;
+    ok = file.closeHandle() && ok && target.finish(&log);
     if (!ok) log.LogError("Failed to write string entry.");
     return ok;
 }

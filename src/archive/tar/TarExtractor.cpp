@@ -6,10 +6,9 @@
 
 #include "archive/PathFilter.h"
 #include "core/files/_zvFilePath.h"
-#include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/progress/RaiseEvent.h"
-#include "core/streams/OutputFile.h"
+#include "core/streams/EnclosedOutput.h"
 #include "core/time/ZelvaneFileTime.h"
 
 TarExtractor::TarExtractor(const Settings& settings, const PathFilter& filter, ProgressEvent* event)
@@ -69,15 +68,13 @@ bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase
         log.LogDataX(skip ? "skipping" : isDirectory ? "dir" : "file", m_name);
     if (skip) return true;
     if (isDirectory) return m_settings.discardPaths || createDir(path, log);
-    if (!createFile(header, path, log)) return false;
-    sink = m_file;
-    return true;
+    return createFile(header, path, sink, log);
 }
 
 bool TarExtractor::endEntry(const TarHeader& header, LogBase& log) {
     bool ok = true;
     if (m_file) {
-        ok = m_file->closeHandle(&log);
+        ok = m_file->close(true, log);
         ZelvaneFileTime time;
         time.fromUnixTime64(header.mtime);
         if (ok) m_dir.setFileTime(m_name.getUtf8(), time, log);
@@ -114,7 +111,7 @@ bool TarExtractor::createDir(const XString& path, LogBase& log) {
 }
 
 // The archive has the content only once, with the first of the names that the file had.
-bool TarExtractor::createFile(const TarHeader& header, const XString& path, LogBase& log) {
+bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvOutput*& sink, LogBase& log) {
     const char* const name = m_name.getUtf8();
     if (!openDir(log) || !m_dir.createDirOf(name, log))
         return fail("Failed to ensure directory exists.", "filePath", path, log);
@@ -128,9 +125,11 @@ bool TarExtractor::createFile(const TarHeader& header, const XString& path, LogB
             logSkipped("skippedLinkOrDevice", log);
             if (m_dir.isFile(name, log)) return true;
         }
-        ZelvaneHandle handle;
-        if (m_dir.createFile(name, handle, log)) m_file = new (std::nothrow) OutputFile(path.getUtf8(), handle);
-        if (m_file) return true;
+        delete m_file;
+        m_file = new (std::nothrow) EnclosedOutput(m_dir, name);
+        sink = m_file ? m_file->create(log) : nullptr;
+        if (sink && m_file->isNameTaken()) m_dir.removeEmptyDir(name, log);
+        if (sink) return true;
     }
     return fail("Failed to extract to file.", "filePath", path, log);
 }

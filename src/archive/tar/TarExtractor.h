@@ -4,7 +4,7 @@
 #include "core/files/EnclosedDir.h"
 #include "core/strings/XString.h"
 
-class OutputFile;
+class EnclosedOutput;
 class PathFilter;
 class ProgressEvent;
 
@@ -38,14 +38,14 @@ class TarExtractor : public TarReader {
     void logSkipped(const char* reason, LogBase& log);
     bool openDir(LogBase& log);
     bool createDir(const XString& path, LogBase& log);
-    bool createFile(const TarHeader& header, const XString& path, LogBase& log);
+    bool createFile(const TarHeader& header, const XString& path, _zvOutput*& sink, LogBase& log);
 
     const Settings& m_settings;
     const PathFilter& m_filter;
     ProgressEvent* const m_event;
     EnclosedDir m_dir;
-    XString m_name;                // of the present entry, below the directory
-    bool m_counts = false;         // the entry does
-    OutputFile* m_file = nullptr;  // the one that is being written; owned
+    XString m_name;                    // of the present entry, below the directory
+    bool m_counts = false;             // the entry does
+    EnclosedOutput* m_file = nullptr;  // the one that is being written; owned
     int64_t m_numSkipped = 0;
 };

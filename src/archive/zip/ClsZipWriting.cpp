@@ -7,6 +7,7 @@
 #include "archive/zip/ZipEvents.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
@@ -211,6 +212,7 @@ bool ClsZip::Writing::toFile(const XString& path) {
 }
 
 bool ClsZip::Writing::replaceFile(const XString& path, const Ending& ending) {
+    if (!StandIn::mayReplace(path, StandIn::kNewFile, &m_log)) return false;
     XString dir(m_system.tempDir.getUtf8()), temp;
     if (dir.isEmpty() || dir.equalsUtf8(".")) {
         dir.setFromUtf8N(path.getUtf8(), _zvFilePath::finalPart(path.getUtf8()) - path.getUtf8());

@@ -4,6 +4,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/_zvStringTable.h"
 #include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
@@ -88,9 +89,10 @@ bool _zvStringTable::saveStToFile(const char* charset, bool, const XString& path
     LogContextExitor context(log, "saveStToFile");
     int codePage;
     if (!findCodePage(charset, codePage, log)) return false;
+    StandIn target(StandIn::kSameFile);
     ZelvaneHandle file;
     int code = 0;
-    if (!FileSys::OpenForWrite3(file, path, code, &log)) {
+    if (!target.begin(path.getUtf8(), &log) || !FileSys::OpenForWrite3(file, target.path(), code, &log)) {
         log.LogError("Failed to open output file.");
         return false;
     }
@@ -112,7 +114,7 @@ bool _zvStringTable::saveStToFile(const char* charset, bool, const XString& path
         ok = ok && file.writeFile64(lines.getData2(), lines.getSize(), nullptr, &log);
         lines.clear();
     }
-    ok = file.closeHandle() && ok;
+    ok = file.closeHandle() && ok && target.finish(&log);
     if (!ok) log.LogError("File write error.");
     return ok;
 }

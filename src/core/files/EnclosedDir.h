@@ -28,7 +28,8 @@ class EnclosedDir {
     bool createDirOf(const char* name, LogBase& log);  // all but the last part
     // Takes the place of what has the name, but for a directory with something in it.
     bool createFile(const char* name, ZelvaneHandle& file, LogBase& log);
-    bool isFile(const char* name, LogBase& log) const;  // a link is none
+    void removeEmptyDir(const char* name, LogBase& log);  // what else has the name stays
+    bool isFile(const char* name, LogBase& log) const;    // a link is none
     // Gives a file a second name; the name gets a copy where the file system allows only one.
     bool createLink(const char* name, const char* file, LogBase& log);
     bool setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log);

@@ -130,6 +130,10 @@ bool EnclosedDir::createFile(const char* name, ZelvaneHandle& file, LogBase& log
     return true;
 }
 
+void EnclosedDir::removeEmptyDir(const char* name, LogBase& log) {
+    if (createDirOf(name, log)) unlinkat(m_dir.fd, _zvFilePath::finalPart(name), AT_REMOVEDIR);
+}
+
 bool EnclosedDir::find(const char* name, Descriptor& dir, struct stat& st, LogBase& log) const {
     return enter(name, false, dir, log) && fstatat(dir.fd, _zvFilePath::finalPart(name), &st, AT_SYMLINK_NOFOLLOW) == 0;
 }

@@ -106,6 +106,11 @@ bool EnclosedDir::createFile(const char* name, ZelvaneHandle& file, LogBase& log
     return true;
 }
 
+void EnclosedDir::removeEmptyDir(const char* name, LogBase& log) {
+    const std::wstring path = pathOf(m_top, name, false, log);
+    if (!path.empty()) RemoveDirectoryW(path.c_str());
+}
+
 bool EnclosedDir::isFile(const char* name, LogBase& log) const {
     FileStatus status;
     return statusOfName(pathOf(m_top, name, false, log), status) && status.type == FileStatus::kFile;

@@ -222,15 +222,18 @@ static bool copyInto(ZelvaneHandle& source, const char* to, ZelvaneHandle& targe
     constexpr unsigned int kBlock = 65536, kLargePiece = 1 << 30;
     std::unique_ptr<char[]> block(new (std::nothrow) char[kBlock]);
     if (!block || !source.isHandleOpen()) return false;
+    const long long size = source.fileSize64(nullptr);
+    long long copied = 0;
     for (bool eof = false; !eof;) {
         unsigned int got = 0;
         if (!source.readBytesToBuf32(block.get(), kBlock, got, eof, nullptr)) return false;
-        if (!target.isHandleOpen()) target.takeFp(Psdk::zv_fopen(to, "w"));
+        int code;
+        if (!target.isHandleOpen() && !FileSys::openForContent(target, XString(to), size, code, nullptr)) return false;
         if (!target.writeFile64(block.get(), got, nullptr, nullptr)) return false;
-        while (!eof && target.copyWithinSystem(source, kLargePiece) > 0) {
-        }
+        copied += got;
+        while (!eof && (got = target.copyWithinSystem(source, kLargePiece)) > 0) copied += got;
     }
-    return target.flushHandle(nullptr);
+    return target.flushHandle(nullptr) && (copied >= size || target.truncate(copied, nullptr));
 }
 
 int linuxCopyFile(const char* from, const char* to) {

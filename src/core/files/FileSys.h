@@ -107,15 +107,15 @@ class FileSys {
                                   bool* refused = nullptr);
     static bool OpenForAppend3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log, bool* refused = nullptr);
     static bool OpenDirForRead3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log);
+    // For a new content of that size. When there is no room for it, an old file stays whole, and this is false.
+    static bool openForContent(ZelvaneHandle& h, const XString& path, long long size, int& code, LogBase* log);
 
-    // ---- Whole files. A true answer means that the system has taken every byte.
-    static bool writeFileX(const XString& path, const char* data, unsigned int n, LogBase* log);
+    // ---- Whole files. A true answer means that the system has taken every byte. After a failure, a file that existed
+    // is as it was, and no new one stays. What is replaced keeps its rights and links.
+    static bool writeFileX(const XString& path, const void* data, unsigned int n, LogBase* log);
     static bool writeFileUtf8(const char* path, const char* data, unsigned int n, LogBase* log);
     static bool writeFileUtf8(const char* path, const DataBuffer& data, LogBase* log);
-    // For what may be somebody's only copy: a file that exists stays whole when the writing fails, and keeps its
-    // rights.
-    static bool replaceFile(const XString& path, const void* data, unsigned int n, LogBase* log);
-    // The same for secrets: a new file is its owner's alone.
+    // For secrets: a new file is its owner's alone.
     static bool writePrivateFile(const XString& path, const void* data, unsigned int n, LogBase* log);
     // Replaces the file at once or not at all, so that nobody ever reads half of it, whatever happens to this process.
     static bool writeFileWithHeaderX(const XString& path, const char* header, unsigned int headerLen, const char* data,

@@ -27,13 +27,22 @@ static bool writeFailed(const XString& path, const char* message, LogBase* log) 
     return false;
 }
 
-bool FileSys::writeFileX(const XString& path, const char* data, unsigned int n, LogBase* log) {
+static bool writeWhole(const XString& path, const void* data, unsigned int n, bool isSecret, LogBase* log) {
     if (path.isEmpty()) return writeFailed(path, "The path is empty.", log);
+    if (!data) n = 0;
+    StandIn file(StandIn::kSameFile);
     ZelvaneHandle h;
     int code;
-    if (!OpenForWrite3(h, path, code, log)) return writeFailed(path, "Failed to write complete file (7)", log);
-    return (writeAndFlush(h, data, n, log) && h.closeHandle()) ||
+    if (!file.begin(path.getUtf8(), log) ||
+        !(isSecret && file.isNew() ? FileSys::OpenForReadWrite3(h, file.path(), code, log)
+                                   : FileSys::openForContent(h, file.path(), n, code, log)))
+        return writeFailed(path, "Failed to write complete file (7)", log);
+    return (writeAndFlush(h, static_cast<const char*>(data), n, log) && h.closeHandle() && file.finish(log)) ||
            writeFailed(path, "Failed to write complete file (1)", log);
+}
+
+bool FileSys::writeFileX(const XString& path, const void* data, unsigned int n, LogBase* log) {
+    return writeWhole(path, data, n, false, log);
 }
 
 bool FileSys::writeFileUtf8(const char* path, const char* data, unsigned int n, LogBase* log) {
@@ -44,20 +53,8 @@ bool FileSys::writeFileUtf8(const char* path, const DataBuffer& data, LogBase* l
     return writeFileUtf8(path, reinterpret_cast<const char*>(data.getData2()), data.getSize(), log);
 }
 
-bool FileSys::replaceFile(const XString& path, const void* data, unsigned int n, LogBase* log) {
-    StandIn file(StandIn::kSameFile);
-    return file.begin(path.getUtf8(), log) && writeFileX(file.path(), static_cast<const char*>(data), n, log) &&
-           file.finish(log);
-}
-
 bool FileSys::writePrivateFile(const XString& path, const void* data, unsigned int n, LogBase* log) {
-    if (!path.isEmpty() && !fileExistsUtf8(path.getUtf8(), nullptr, nullptr)) {
-        int code;
-        const ZelvaneHandle* created = openFileLinuxRandomAccess(path, code, log);
-        if (!created) return writeFailed(path, "Failed to write complete file (7)", log);
-        delete created;
-    }
-    return replaceFile(path, data, n, log);
+    return writeWhole(path, data, n, true, log);
 }
 
 bool FileSys::writeFileWithHeaderX(const XString& path, const char* header, unsigned int headerLen, const char* data,

@@ -5,6 +5,7 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
+#include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 #include "core/strings/chars/CStrings.h"
@@ -141,6 +142,15 @@ bool FileSys::OpenForRead3(ZelvaneHandle& h, const XString& path, int& code, Log
 }
 bool FileSys::OpenForWrite3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log, bool* refused) {
     return moveInto(h, openForWriteOnly(path, code, log, refused));
+}
+bool FileSys::openForContent(ZelvaneHandle& h, const XString& path, long long size, int& code, LogBase* log) {
+    FileStatus old;
+    const bool isInTheWay = Psdk::zv_stat(path.getUtf8(), &old) == 0 && old.type == FileStatus::kFile && old.size > 0;
+    if (!isInTheWay || !moveInto(h, openFileLinux(path, "r+", code, nullptr))) return OpenForWrite3(h, path, code, log);
+    if (h.resize(size, log)) return true;
+    code = openErrorCode(errno, nullptr);
+    h.closeHandle();
+    return false;
 }
 bool FileSys::OpenForReadWrite3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log, bool* refused) {
     return moveInto(h, openForReadWrite(path, code, log, refused));

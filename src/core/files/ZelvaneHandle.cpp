@@ -222,6 +222,13 @@ bool ZelvaneHandle::truncate(long long size, LogBase* log) {
     return false;
 }
 
+bool ZelvaneHandle::resize(long long size, LogBase* log) {
+    if (!m_stream) return false;
+    if (SystemFiles::resize(m_stream, size)) return true;
+    logOsError(log);
+    return false;
+}
+
 // ---- What the system knows of the file ----
 
 static bool statusOf(FILE* stream, FileStatus& st, LogBase* log) {

@@ -52,6 +52,8 @@ class ZelvaneHandle {
     bool flushHandle(LogBase* log);
     bool syncToDisk(LogBase* log);  // the same, and waits until the disk has it
     bool truncate(long long size, LogBase* log);
+    // Before anything is written. False, and nothing changes, when the disk has no room for all of it.
+    bool resize(long long size, LogBase* log);
 
     unsigned int fileSize32(LogBase* log);
     long long fileSize64(LogBase* log);  // -1 when it can't be told

@@ -39,6 +39,8 @@ bool readAt(FILE* stream, long long position, void* to, unsigned int n);
 long long copyWithin(FILE* from, FILE* to, unsigned int n);
 bool sync(FILE* stream);  // returns when what the system has is on the disk
 bool truncate(FILE* stream, long long size);
+// Gives a file another size, with room on the disk for all of it. Without that nothing changes.
+bool resize(FILE* stream, long long size);
 // With what is buffered written first, so that closing the file doesn't change them again.
 bool setTimes(FILE* stream, long long accessed, long long modified, long long created);
 

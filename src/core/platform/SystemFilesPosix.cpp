@@ -124,6 +124,19 @@ bool SystemFiles::truncate(FILE* stream, long long size) {
     return fflush(stream) == 0 && ftruncate(fileno(stream), size) == 0;
 }
 
+bool SystemFiles::resize(FILE* stream, long long size) {
+    const int fd = fileno(stream);
+    struct stat st;
+    if (fflush(stream) != 0 || fstat(fd, &st) != 0) return false;
+    // Not every file system can say.
+    if (size > 0 && fallocate(fd, 0, 0, size) != 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG)) {
+        const int reason = errno;
+        if (ftruncate(fd, st.st_size) == 0) errno = reason;
+        return false;
+    }
+    return ftruncate(fd, size) == 0;
+}
+
 bool SystemFiles::setTimes(FILE* stream, long long accessed, long long modified, long long) {
     const timespec times[2] = {{accessed, 0}, {modified, 0}};
     return fflush(stream) == 0 && futimens(fileno(stream), times) == 0;

@@ -116,6 +116,8 @@ bool SystemFiles::truncate(FILE* stream, long long size) {
     return settle(stream) && check(SetFileInformationByHandle(handleOf(stream), FileEndOfFileInfo, &end, sizeof end));
 }
 
+bool SystemFiles::resize(FILE* stream, long long size) { return truncate(stream, size); }
+
 bool SystemFiles::setTimes(FILE* stream, long long accessed, long long modified, long long created) {
     return settle(stream) && Win32::setTimes(handleOf(stream), accessed, modified, &created);
 }

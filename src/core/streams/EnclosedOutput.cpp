@@ -3,7 +3,9 @@
 #include <cstring>
 #include <new>
 
+#include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
+#include "core/streams/_zvIoParams.h"
 
 bool isSingleEntryName(const char* name) {
     if (!*name || strcmp(name, ".") == 0 || strcmp(name, "..") == 0) return false;
@@ -30,6 +32,12 @@ _zvOutput* EnclosedOutput::create(LogBase& log) {
         m_dir.discard(m_draft.getString(), log);
     }
     return m_file;
+}
+
+bool EnclosedOutput::writeAll(const DataBuffer& content, LogBase& log) {
+    _zvIoParams params;
+    _zvOutput* const file = create(log);
+    return file && close(content.empty() || file->writeDb(content, params, log), log);
 }
 
 bool EnclosedOutput::close(bool complete, LogBase& log) {

@@ -3,8 +3,8 @@
 #include "core/files/StandIn.h"
 #include "core/streams/OutputFile.h"
 
-// A new file for its owner alone. An old one of its name stays whole until all has gone well; without one, a failure
-// leaves what was written.
+// A new file for its owner alone. Until all has gone well, an old one of its name stays whole; a failure leaves that,
+// or nothing.
 class ReplacingOutput : public OutputFile {
   public:
     ~ReplacingOutput() override { closeHandle(); }
@@ -15,8 +15,6 @@ class ReplacingOutput : public OutputFile {
     const XString& pathMeanwhile() const { return m_standIn.path(); }
     // Answers whether all of the output, and the work before, went well.
     bool close(bool ok, LogBase& log) { return closeHandle(&log) && ok && !m_failed && m_standIn.finish(&log); }
-    // After a failed close: removes what was written. An old file, and a device, stay.
-    void remove(LogBase& log);
 
   private:
     StandIn m_standIn{StandIn::kNewFile};

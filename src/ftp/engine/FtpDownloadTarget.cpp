@@ -6,6 +6,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
+#include "core/streams/ArrivingOutput.h"
 #include "objects/files/LocalPaths.h"
 
 _zvOutput* FtpOutputTarget::open(int64_t expectedSize, LogBase& log) {
@@ -27,17 +28,16 @@ int64_t FtpFileTarget::resumeAt(LogBase& log) {
 }
 
 _zvOutput* FtpFileTarget::open(int64_t, LogBase& log) {
-    bool ok = false;
-    int openError = 0;
     if (!mayHoldFile(m_path, log)) return nullptr;
     delete m_file;
-    m_file = new (std::nothrow)
-        OutputFile(m_path.getUtf8(), m_resumes ? OutputFile::kAppend : OutputFile::kReplace, ok, openError, log);
-    return ok ? m_file : nullptr;
+    m_arriving = m_resumes ? nullptr : new (std::nothrow) ArrivingOutput(m_path.getUtf8());
+    return m_file = m_resumes ? OutputFile::openForAppendUtf8(m_path.getUtf8(), log) : m_arriving;
 }
 
 bool FtpFileTarget::close(bool complete, LogBase& log) {
+    complete = complete && (!m_arriving || m_arriving->begin(log));
     if (m_file->closeHandle(&log) && complete) return true;
+    if (m_arriving && !m_arriving->isBegun()) return false;
     LogNull quiet;
     bool measured = false;
     if (FileSys::filePathType(m_path, true, quiet) == FileSys::kRegularFile &&

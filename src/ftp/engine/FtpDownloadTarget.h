@@ -5,6 +5,7 @@
 #include "core/streams/EnclosedOutput.h"
 #include "core/strings/XString.h"
 
+class ArrivingOutput;
 class DataBuffer;
 
 // Where a download goes. It is opened only once the server has agreed to send, so that a refusal touches nothing.
@@ -45,7 +46,8 @@ class FtpFileTarget : public FtpDownloadTarget {
   private:
     XString m_path;
     bool m_resumes = false;
-    OutputFile* m_file = nullptr;  // owned
+    OutputFile* m_file = nullptr;          // owned
+    ArrivingOutput* m_arriving = nullptr;  // the same, when it is a new one
 };
 
 // A file whose name the server has chosen. What has that name stays until the new file is complete.

@@ -7,7 +7,7 @@
 #include "core/containers/_zvParamSet.h"
 #include "core/log/FailWith.h"
 #include "core/progress/SocketParams.h"
-#include "core/streams/OutputFile.h"
+#include "core/streams/ReplacingOutput.h"
 #include "http/cookies/CookieMgr.h"
 #include "http/HttpControl.h"
 #include "http/HttpText.h"
@@ -425,11 +425,12 @@ bool ClsHttpRequest::GenerateRequestFile(const XString& path) {
     StringBuffer startLine, header;
     int rqdType = kRqdNone;
     if (!generateHead(startLine, header, rqdType)) return false;
-    const std::unique_ptr<OutputFile> file(OutputFile::createFileUtf8(path.getUtf8(), m_log));
-    if (!file) return false;
+    ReplacingOutput file;
+    if (!file.create(path.getUtf8(), m_log)) return false;
     SocketParams params(nullptr);
-    return call.ends(file->writeSb(startLine, params, m_log) && file->writeSb(header, params, m_log) &&
-                     m_request.reqData.genRequestBodyOut(rqdType, *file, params, m_log) && file->closeHandle(&m_log));
+    const bool ok = file.writeSb(startLine, params, m_log) && file.writeSb(header, params, m_log) &&
+                    m_request.reqData.genRequestBodyOut(rqdType, file, params, m_log);
+    return call.ends(file.close(ok, m_log));
 }
 
 bool ClsHttpRequest::ToXml(XString& out) {

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "core/log/FailWith.h"
+#include "core/streams/ReplacingOutput.h"
 #include "http/HttpControl.h"
 #include "http/response/GunzipOutput.h"
 #include "http/response/HttpResult.h"
@@ -28,13 +29,14 @@ _zvOutput* HttpMemoryTarget::open(const HttpResult& result, const HttpControl& c
     delete m_sink;
     if (!*m_path) return m_sink = new (std::nothrow) OutputDataBuffer(&m_body);
     log.LogData("streamResponseBodyPath", m_path);
-    m_sink = OutputFile::createFileUtf8(m_path, log);
-    return m_sink ? unpackingInto(*m_sink, result, control) : nullptr;
+    auto* const file = new (std::nothrow) ReplacingOutput;
+    m_sink = file;
+    return file && file->create(m_path, log) ? unpackingInto(*file, result, control) : nullptr;
 }
 
 bool HttpMemoryTarget::close(bool whole, _zvIoParams& params, LogBase& log) {
     const bool unpacked = finishUnpacking(whole, params, log);
-    return (!*m_path || static_cast<OutputFile*>(m_sink)->closeHandle(&log)) && unpacked;
+    return *m_path ? static_cast<ReplacingOutput*>(m_sink)->close(whole && unpacked, log) : unpacked;
 }
 
 bool HttpDownloadTarget::ErrorSink::_writeBytes(const char* data, unsigned int n, _zvIoParams&, LogBase&) {

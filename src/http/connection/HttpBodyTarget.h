@@ -32,7 +32,7 @@ class HttpBodyTarget {
     GunzipOutput* m_gunzip = nullptr;  // owned
 };
 
-// Into a buffer; or, with a path, unpacked into a file that is made anew for each response.
+// Into a buffer; or, with a path, unpacked into a file, which each complete response replaces.
 class HttpMemoryTarget : public HttpBodyTarget {
   public:
     explicit HttpMemoryTarget(DataBuffer& body, const char* path = "") : m_body(body), m_path(path) {}

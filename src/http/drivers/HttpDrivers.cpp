@@ -3,6 +3,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/streams/ArrivingOutput.h"
 #include "http/client/_clsHttp.h"
 #include "http/connection/HttpBodyTarget.h"
 #include "http/drivers/HttpPasses.h"
@@ -125,16 +126,24 @@ class FileTarget : public HttpDownloadTarget {
 
   private:
     _zvOutput* openContent(bool continues, LogBase& log) override {
-        if (continues || m_appends) log.LogInfo("opening for append.");
-        m_file.reset(continues || m_appends ? OutputFile::openForAppendUtf8(m_path.getString(), log)
-                                            : OutputFile::createFileUtf8(m_path.getString(), log));
+        m_arriving = nullptr;
+        if (continues || m_appends) {
+            log.LogInfo("opening for append.");
+            m_file.reset(OutputFile::openForAppendUtf8(m_path.getString(), log));
+        } else {
+            m_file.reset(m_arriving = new (std::nothrow) ArrivingOutput(m_path.getString()));
+        }
         return m_file.get();
     }
-    bool closeContent(bool, LogBase& log) override { return m_file->closeHandle(&log); }
+    bool closeContent(bool whole, LogBase& log) override {
+        const bool exists = !whole || !m_arriving || m_arriving->begin(log);
+        return m_file->closeHandle(&log) && exists;
+    }
 
     const StringBuffer m_path;
     const bool m_appends;
     std::unique_ptr<OutputFile> m_file;
+    ArrivingOutput* m_arriving = nullptr;  // the same, when it is a new one
 };
 
 }  // namespace

@@ -9,11 +9,11 @@
 #include "core/files/DirAutoCreate.h"
 #include "core/files/EnclosedDir.h"
 #include "core/files/FileSys.h"
-#include "core/files/ZelvaneHandle.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Portable.h"
+#include "core/streams/EnclosedOutput.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
 #include "html/_zvHtmlHelp.h"
@@ -314,10 +314,7 @@ class MhtmlUnpack::Run {
         m_log.LogDataSb("writingPartFile", shown);
 
         DataBuffer body;
-        ZelvaneHandle file;
-        return (part.getMimeBodyForFile(body) && m_directory.createFile(name.getString(), file, m_log) &&
-                (body.empty() || file.writeFile64(body.getData2(), body.getSize(), nullptr, &m_log)) &&
-                file.closeHandle2(m_log)) ||
+        return (part.getMimeBodyForFile(body) && EnclosedOutput(m_directory, name.getString()).writeAll(body, m_log)) ||
                failWith(m_log, "Failed to write part file.");
     }
 

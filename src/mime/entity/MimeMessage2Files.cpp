@@ -5,8 +5,8 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/EnclosedDir.h"
-#include "core/files/ZelvaneHandle.h"
 #include "core/log/LogContextExitor.h"
+#include "core/streams/EnclosedOutput.h"
 #include "core/strings/XString.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "mime/entity/MimeMessage2.h"
@@ -93,10 +93,7 @@ bool PartSaver::save(const MimeMessage2& leaf) {
     const bool hasCharset = leaf.getCharsetCodePage() != 0;
     if (hasCharset && !leaf.getMimeBodyForFile(converted)) return false;
     const DataBuffer& bytes = hasCharset ? converted : leaf.getMimeBodyDb();
-    ZelvaneHandle file;
-    return m_dir.createFile(name.getString(), file, m_log) &&
-           (bytes.empty() || file.writeFile64(bytes.getData2(), bytes.getSize(), nullptr, &m_log)) &&
-           file.closeHandle2(m_log) && m_paths.appendString(path.getUtf8());
+    return EnclosedOutput(m_dir, name.getString()).writeAll(bytes, m_log) && m_paths.appendString(path.getUtf8());
 }
 
 bool PartSaver::saveAll(const MimeMessage2& entity) {

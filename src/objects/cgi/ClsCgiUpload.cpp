@@ -202,8 +202,6 @@ bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, 
     DataBuffer nothing;
     const bool ok = readContent(body, delimiter, out, isFinal, log);
     if (isDropped ? ok : file.close(ok, log)) return addUpload(part, &path, nothing, log);
-    // The application doesn't learn the name, so it couldn't remove the part of the file that came.
-    if (!isDropped) file.remove(log);
     log.LogError("Failed to stream to output file.");
     return false;
 }

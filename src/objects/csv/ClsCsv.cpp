@@ -293,7 +293,7 @@ bool ClsCsv::saveFile(const XString& path, const char* charset) {
     if (!save(text)) return false;
     const bool isEmpty = text.isEmpty();
     return text.extractToDb(charset, bytes) && (isEmpty || !bytes.empty()) &&
-           FileSys::replaceFile(path, bytes.getData2(), bytes.getSize(), &m_log);
+           FileSys::writeFileX(path, bytes.getData2(), bytes.getSize(), &m_log);
 }
 
 bool ClsCsv::SaveFile(const XString& path) {

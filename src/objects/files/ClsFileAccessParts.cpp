@@ -97,6 +97,7 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
         if (!FileSys::ReadBytes(source, 1, first, m_log)) return false;
         if (first.empty()) return true;
         XString partPath;
+        StandIn target(StandIn::kSameFile);
         ZelvaneHandle part;
         names.path(++number, partPath);
         m_log.LogDataX("outputFile", partPath);
@@ -104,7 +105,7 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
             m_log.LogError("A part would replace the input file.");
             return false;
         }
-        if (!FileSys::OpenForWrite3(part, partPath, code, &m_log)) {
+        if (!target.begin(partPath.getUtf8(), &m_log) || !FileSys::OpenForWrite3(part, target.path(), code, &m_log)) {
             m_log.LogError("Failed to open output file.");
             return false;
         }
@@ -112,7 +113,7 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
                             FileSys::copyFileData(source, part, partSize - 1, false, nullptr, &m_log) &&
                             part.flushHandle(&m_log);
         const long long written = part.ftell64(&m_log);
-        if (!part.closeHandle() || !copied) {
+        if (!part.closeHandle() || !copied || !target.finish(&m_log)) {
             m_log.LogError("Failed to write output file.");
             return false;
         }
@@ -347,7 +348,7 @@ int ClsFileAccess::replaceStrings(const XString& path, const XString& charsetNam
     m_log.LogDataLong("n", count);
     if (count == 0) return 0;
     const bool ok = changed.append(text.getDataAt2(start), text.getSize() - start) &&
-                    FileSys::replaceFile(path, changed.getData2(), changed.getSize(), &m_log);
+                    FileSys::writeFileX(path, changed.getData2(), changed.getSize(), &m_log);
     return ok ? count : -1;
 }
 

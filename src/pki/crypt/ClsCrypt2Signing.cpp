@@ -1,4 +1,6 @@
 // Making CMS signatures.
+#include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "crypto/hash/_zvHash.h"
@@ -96,6 +98,8 @@ bool ClsCrypt2::signFile(const char* method, bool detached, const XString& inPat
     MethodCall call(*this, method);
     m_log.LogDataX(detached ? "inFilename" : "inPath", inPath);
     m_log.LogDataX(detached ? "outFilename" : "outPath", outPath);
+    if (detached && FileSys::isSameFile(inPath.getUtf8(), outPath.getUtf8()))
+        return call.ends(failWith(m_log, "The signature would replace what is signed."));
     DataBuffer signature;
     bool ok;
     m_progressEvent = event;

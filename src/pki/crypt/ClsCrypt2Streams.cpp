@@ -97,10 +97,7 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
 
     _zvIoParams params(monitor);
     const auto work = encrypt ? &_zvCrypt::encryptSourceToOutput : &_zvCrypt::decryptSourceToOutput;
-    if (files.close((cipher->*work)(m_symSettings, files.m_source, LLONG_MAX, files.m_output, params, m_log), m_log))
-        return true;
-    files.m_output.remove(m_log);  // it may hold text that nothing has authenticated
-    return false;
+    return files.close((cipher->*work)(m_symSettings, files.m_source, LLONG_MAX, files.m_output, params, m_log), m_log);
 }
 
 bool ClsCrypt2::cryptFile(const char* method, bool encrypt, const XString& inPath, const XString& outPath,

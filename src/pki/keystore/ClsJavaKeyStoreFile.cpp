@@ -93,7 +93,7 @@ bool ClsJavaKeyStore::ToFile(const XString& password, const XString& path) {
     m_log.LogDataX("outPath", path);
     DataBuffer file;
     return call.ends(jksToDb(password, file, m_log) &&
-                     FileSys::replaceFile(path, file.getData2(), file.getSize(), &m_log));
+                     FileSys::writeFileX(path, file.getData2(), file.getSize(), &m_log));
 }
 
 bool ClsJavaKeyStore::ToEncodedString(const XString& password, const XString& encoding, XString& out) {

@@ -6,7 +6,7 @@
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/streams/OutputDataBuffer.h"
-#include "core/streams/OutputFile.h"
+#include "core/streams/ReplacingOutput.h"
 #include "objects/ClsBinData.h"
 #include "objects/files/LocalPaths.h"
 #include "ssh/auth/SshCall.h"
@@ -176,12 +176,12 @@ bool ClsScp::UploadBinaryEncoded(const XString& remotePath, const XString& encod
 bool ClsScp::DownloadFile(const XString& remotePath, const XString& localPath, ProgressEvent* event) {
     Transfer call(*this, "DownloadFile", event);
     m_log.LogDataX("localPath", localPath);
-    std::unique_ptr<OutputFile> file;
+    ReplacingOutput file;
     const auto create = [&] {
-        if (mayHoldFile(localPath, m_log)) file.reset(OutputFile::createFileUtf8(localPath.getUtf8(), m_log));
-        return file.get();
+        return mayHoldFile(localPath, m_log) && file.create(localPath.getUtf8(), m_log) ? &file : nullptr;
     };
-    return call.endsTransfer(call.download(remotePath, create) && file->closeHandle(&m_log));
+    const bool ok = call.download(remotePath, create);
+    return call.endsTransfer(file.close(ok, m_log));
 }
 
 bool ClsScp::DownloadBinary(const XString& remotePath, DataBuffer& out, ProgressEvent* event) {

@@ -4,8 +4,8 @@
 
 #include "core/files/FileSys.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/streams/ArrivingOutput.h"
 #include "core/streams/OutputDataBuffer.h"
-#include "core/streams/OutputFile.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -94,8 +94,9 @@ static void setLocalTimes(const SFtpFileAttr& attrs, const XString& localPath, L
 
 bool ClsSFtp::downloadToFile(const Download& download, const XString& localPath, bool resume, SFtpIo io) {
     if (!mayHoldFile(localPath, io.log)) return false;
+    ArrivingOutput* const arriving = resume ? nullptr : new (std::nothrow) ArrivingOutput(localPath.getUtf8());
     const std::unique_ptr<OutputFile> file(resume ? OutputFile::openForAppendUtf8(localPath.getUtf8(), io.log)
-                                                  : OutputFile::createFileUtf8(localPath.getUtf8(), io.log));
+                                                  : arriving);
     if (!file) return failWith(io.log, "Failed to create output file on local filesystem.");
     const int64_t offset = resume ? file->fileSizeViaHandle64(&io.log) : 0;
     if (offset < 0) return failWith(io.log, "Failed to get local file size for resuming download.");
@@ -105,7 +106,9 @@ bool ClsSFtp::downloadToFile(const Download& download, const XString& localPath,
         return offset == download.size || !io.log.hasOption("ValidateExpectedSFtpSize") ||
                failWith(io.log, "Local file size not equal to the expected size!");
     }
-    if (!runDownload(download, offset, *file, io) || !file->closeHandle(&io.log)) return false;
+    if (!runDownload(download, offset, *file, io) || (arriving && !arriving->begin(io.log)) ||
+        !file->closeHandle(&io.log))
+        return false;
     if (m_preserveDate) setLocalTimes(download.attrs, localPath, io.log);
     return true;
 }

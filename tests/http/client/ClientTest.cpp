@@ -214,6 +214,32 @@ TEST(HttpResponseObject, HeaderBodyAndCookies) {
     EXPECT_TRUE(r.GetBodyBd(data) && data.m_data.getSize() == 10 && r.getBody().empty());
 }
 
+TEST(HttpClient, AnOldFileOutlivesABrokenResponse) {
+    const string head = "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 9\r\n\r\n";
+    TempDir dir;
+    const X path(dir.write("f", "old"));
+    string sent = head + "half";
+    ScriptedServer server([&](Conversation& c) {
+        c.readHttpMessage();
+        c.send(sent);
+    });
+    const X url(server.url());
+    ClsHttp http;
+    http.put_StreamResponseBodyPath(path);
+    bodyOf(http.PostJson(url, X("{}"), nullptr));
+    EXPECT_EQ(TempDir::read(path.str()), "old");
+    sent += " done";
+    bodyOf(http.PostJson(url, X("{}"), nullptr));
+    EXPECT_EQ(TempDir::read(path.str()), "half done");
+
+    sent = head;  // nothing that could be resumed
+    EXPECT_FALSE(http.Download(url, path, nullptr));
+    EXPECT_EQ(TempDir::read(path.str()), "half done");
+    sent = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+    EXPECT_TRUE(http.Download(url, path, nullptr));
+    EXPECT_EQ(TempDir::read(path.str()), "");
+}
+
 TEST(HttpRequestObject, RendersWhatWouldBeSent) {
     TempDir dir;
     ClsHttpRequest request, copy;

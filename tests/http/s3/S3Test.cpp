@@ -21,6 +21,18 @@ TEST(S3, NamesCannotChangeTheRequest) {
     EXPECT_TRUE(has(s3.requests.at(1), "<Key>a;b</Key>\r\n        <VersionId>v2</VersionId>"));
 }
 
+TEST(S3, AnOldFileOutlivesABrokenDownload) {
+    StandInService s3;
+    TempDir dir;
+    const X path(dir.write("f", "old"));
+    s3.willAnswer(
+        {"HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 9\r\n\r\nhalf", response("200 OK", "", "new")});
+    EXPECT_FALSE(s3.http.S3_DownloadFile(X("b"), X("o"), path, nullptr));
+    EXPECT_EQ(TempDir::read(path.str()), "old");
+    EXPECT_TRUE(s3.http.S3_DownloadFile(X("b"), X("o"), path, nullptr));
+    EXPECT_EQ(TempDir::read(path.str()), "new");
+}
+
 TEST(S3, OutcomesAndWhatIsLeftBehind) {
     StandInService s3;
     ClsHttp& http = s3.http;

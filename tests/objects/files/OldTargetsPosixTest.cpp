@@ -1,10 +1,8 @@
 // What becomes of a file that a call is to replace.
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <filesystem>
 #include <functional>
 
@@ -14,27 +12,10 @@
 #include "objects/ClsCharset.h"
 #include "objects/csv/ClsCsv.h"
 #include "objects/files/ClsFileAccess.h"
+#include "support/FullDiskPosix.h"
 #include "support/TempDir.h"
 
 namespace {
-
-// No file grows beyond 1,000 bytes.
-class FullDisk {
-  public:
-    FullDisk() : m_handler(signal(SIGXFSZ, SIG_IGN)) {
-        getrlimit(RLIMIT_FSIZE, &m_before);
-        const rlimit small{1000, m_before.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &small);
-    }
-    ~FullDisk() {
-        setrlimit(RLIMIT_FSIZE, &m_before);
-        signal(SIGXFSZ, m_handler);
-    }
-
-  private:
-    void (*m_handler)(int);
-    rlimit m_before;
-};
 
 class OldTargets : public testing::Test {
   protected:

@@ -3,7 +3,7 @@
 
 #include "core/files/FileSys.h"
 #include "core/streams/_zvIoParams.h"
-#include "core/streams/OutputFile.h"
+#include "core/streams/ReplacingOutput.h"
 #include "core/strings/ConvertText.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "mime/entity/MimeMessage2.h"
@@ -236,10 +236,10 @@ bool ClsEmail::SaveEml(const XString& path) {
     const StringBuffer filename = trimmedText(path);
     if (filename.getSize() == 0) return failWith(m_log, "The filename parameter is missing");
     m_log.LogDataSb("filename", filename);
-    const std::unique_ptr<OutputFile> file(OutputFile::createFileUtf8(filename.getString(), m_log));
-    if (!file) return failWith(m_log, "Failed to create EML file.");
+    ReplacingOutput file;
+    if (!file.create(filename.getString(), m_log)) return failWith(m_log, "Failed to create EML file.");
     _zvIoParams io;
-    const bool written = m_root->assembleMimeBody2(*file, {}, io, m_log) && file->closeHandle(&m_log);
+    const bool written = file.close(m_root->assembleMimeBody2(file, {}, io, m_log), m_log);
     m_root->removeHeaderField("X-Unsent");
     return written || failWith(m_log, "Failed to write EML file.");
 }
