@@ -47,19 +47,20 @@ void StandIn::discard() {
     m_isNew = false;
 }
 
-// But no link of the system's own, such as /dev/stdout: whoever has that file open wouldn't see the new one.
-void StandIn::followLinks() {
+bool StandIn::followLinks(XString& path) {
     constexpr int kMostLinks = 40;
     LogNull quiet;
-    XString path, next;
-    path.copyFromX(m_target);
-    for (int i = 0; i < kMostLinks && FileSys::filePathType(path, true, quiet) == FileSys::kSymbolicLink; ++i) {
-        if (path.beginsWithUtf8("/proc/", true) || !FileSys::symlinkTarget(path, next, quiet)) return;
-        _zvFilePath::RemoveFilenamePart(path);
-        if (_zvFilePath::IsAbsolutePath(next.getUtf8())) path.clear();
-        path.appendX(next);
+    XString at, next;
+    at.copyFromX(path);
+    for (int i = 0; i < kMostLinks && FileSys::filePathType(at, true, quiet) == FileSys::kSymbolicLink; ++i) {
+        if (at.beginsWithUtf8("/proc/", false)) return false;
+        if (!FileSys::symlinkTarget(at, next, quiet)) return true;
+        _zvFilePath::RemoveFilenamePart(at);
+        if (_zvFilePath::IsAbsolutePath(next.getUtf8())) at.clear();
+        at.appendX(next);
     }
-    m_target.copyFromX(path);
+    path.copyFromX(at);
+    return true;
 }
 
 bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {
@@ -78,7 +79,10 @@ bool StandIn::begin(const char* target, LogBase* log) {
     constexpr int kOwnerOnly = 0600;
     constexpr unsigned int kRights = 0777;
     if (!m_target.setFromUtf8(target)) return false;
-    if (m_kind != kNewFile) followLinks();
+    XString behind;
+    behind.copyFromX(m_target);
+    if (!followLinks(behind)) return true;
+    if (m_kind != kNewFile) m_target.copyFromX(behind);
     FileStatus old;
     if (Psdk::zv_stat(m_target.getUtf8(), &old) != 0) {
         LogNull quiet;

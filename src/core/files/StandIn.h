@@ -34,11 +34,13 @@ class StandIn {
 
     // Of a file that exists. A new one would get past the protection of one that nobody may write.
     static bool mayReplace(const XString& path, Kind kind, LogBase* log);
+    // Replaces the path of a link by what it leads to. False for one of the system's own, such as /dev/stdout: that
+    // must stay, and whoever has the file behind it open wouldn't see another one.
+    static bool followLinks(XString& path);
     // A new file in the same directory, which the caller owns; null with errno set.
     static ZelvaneHandle* createBeside(const XString& path, int mode, XString& created, LogBase* log);
 
   private:
-    void followLinks();
     void discard();
 
     const Kind m_kind;

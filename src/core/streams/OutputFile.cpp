@@ -4,16 +4,19 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
 #include "core/log/LogBase.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 
-// A new file takes the place of an old one. Devices and pipes stay, and are written to; a directory can't be opened.
+// A new file takes the place of an old one. Devices, pipes and /dev/stdout stay, and are written to; a directory can't
+// be opened.
 static bool isReplaced(const char* path) {
     FileStatus st;
-    return Psdk::zv_stat(path, &st) == 0 && st.type == FileStatus::kFile;
+    XString behind(path);
+    return Psdk::zv_stat(path, &st) == 0 && st.type == FileStatus::kFile && StandIn::followLinks(behind);
 }
 
 OutputFile::OutputFile(const char* path) : _zvOutput(kFile) { m_path.setFromUtf8(path); }
@@ -66,7 +69,9 @@ bool OutputFile::createFileUtf8_CAREFUL(const char* path, LogBase& log) {
     closeHandle(&log);
     if (isReplaced(path) && !FileSys::deleteFileUtf8(path, &log)) return false;
     m_bytesWritten = 0;
-    return openNew(log);
+    if (!openNew(log)) return false;
+    m_handle.truncate(0, nullptr);  // what stayed
+    return true;
 }
 
 OutputFile* OutputFile::createFileUtf8(const char* path, LogBase& log) {
