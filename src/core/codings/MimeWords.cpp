@@ -314,30 +314,34 @@ class WordsToUtf8 {
 
     void add(const EncodedWord& word) {
         const bool continues = isDoubleByte(m_codePage) && word.charset.equalsIgnoreCase(m_charset.getString());
-        if (!continues) flush();
-        DataBuffer bytes;
-        word.decode(bytes);
-        m_bytes.append(bytes);
-        if (continues) return;
+        if (continues) {
+            DataBuffer bytes;
+            word.decode(bytes);
+            m_bytes.append(bytes);
+            return;
+        }
+        flush();
+        word.decode(m_bytes);
         m_charset.setString(word.charset);
-        StringBuffer name(word.charset);
-        m_codePage = name.equalsIgnoreCase("utf-8") ? kUtf8 : CharsetNaming::GetCodePage(name);
+        const char* const name = word.charset.getString();
+        m_codePage = word.charset.equalsIgnoreCase("utf-8") ? kUtf8 : CharsetNaming::GetCodePage_p(name);
         if (m_codePage <= kEncodingUnicodeEscape && m_log.m_verboseLogging)
             m_log.LogDataSb(word.isBase64 ? "invalidBCharset" : "invalidQCharset", word.charset);
     }
 
     void flush() {
-        DataBuffer utf8;
+        if (m_bytes.empty()) return;
         if (m_codePage > kEncodingUnicodeEscape && m_codePage != kUtf8) {
+            DataBuffer utf8;
             if (!convertText(m_codePage, kUtf8, m_bytes.getData2(), m_bytes.getSize(), utf8, &m_log)) {
                 m_log.LogError("Errors in decoding from the specified charset.");
                 m_log.LogDataSb("charset", m_charset);
             }
+            m_out.append(utf8);
         } else {
             m_bytes.removeByteValue(0);
-            takeUnlabelled(utf8);
+            appendUnlabelled();
         }
-        m_out.append(utf8);
         m_bytes.clear();
         m_codePage = 0;
     }
@@ -351,14 +355,16 @@ class WordsToUtf8 {
     }
 
     // Of a charset that isn't known, or of UTF-8 that is none, a wrong letter is better than none.
-    void takeUnlabelled(DataBuffer& utf8) {
+    void appendUnlabelled() {
         constexpr int kWindows1252 = 1252;
         const unsigned char* const data = m_bytes.getData2();
         const unsigned int n = m_bytes.getSize();
         if (_zvUtf::isValidUtf8(data, n, n) || _zvUtf::isMostlyUtf8(data, n)) {
-            utf8.append(m_bytes);
+            m_out.append(m_bytes);
         } else {
+            DataBuffer utf8;
             convertText(kWindows1252, kUtf8, data, n, utf8);
+            m_out.append(utf8);
         }
     }
 

@@ -1,6 +1,5 @@
 #include "core/log/_zvErrorLog.h"
 
-#include <cctype>
 #include <cstdlib>
 #include <cstring>
 
@@ -215,12 +214,18 @@ class _zvErrorLog::XmlRenderer final : public Renderer {
     }
 
   private:
+    static bool beginsName(char c) { return ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '_' || c & 0x80; }
+    static bool isInName(char c) { return beginsName(c) || (c >= '0' && c <= '9') || c == '-' || c == '.'; }
+
     // Applications choose names, too, and what can't stand in a tag becomes '_'.
     void appendName(const char* name) {
-        if (!isalpha(static_cast<unsigned char>(*name)) && *name != '_' && !(*name & 0x80)) m_out.appendChar('_');
-        for (; *name; ++name) {
-            const bool fits = isalnum(static_cast<unsigned char>(*name)) || *name & 0x80 || strchr("-._", *name);
-            m_out.appendChar(fits ? *name : '_');
+        if (!beginsName(*name)) m_out.appendChar('_');
+        for (const char* end = name; *name; name = end) {
+            while (isInName(*end)) ++end;
+            m_out.appendN(name, static_cast<unsigned int>(end - name));
+            if (!*end) return;
+            m_out.appendChar('_');
+            ++end;
         }
     }
     void endTag(const char* name) {

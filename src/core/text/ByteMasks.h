@@ -17,6 +17,16 @@ inline uint64_t bytesWithin(const unsigned char* p, unsigned char low, unsigned 
     }
     return mask;
 }
+
+// The same for a bit: whether p[i] << shift has the highest one.
+inline uint64_t bytesWithBit(const unsigned char* p, int shift) {
+    uint64_t mask = 0;
+    for (int i = 0; i < 4; ++i) {
+        __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 16 * i));
+        mask |= uint64_t(static_cast<unsigned int>(_mm_movemask_epi8(_mm_slli_epi16(bytes, shift)))) << (16 * i);
+    }
+    return mask;
+}
 #endif
 
 // The positions behind a lead byte that begins a character, given where bytes stand that could be one. In a row of

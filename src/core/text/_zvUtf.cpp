@@ -6,6 +6,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/ByteMasks.h"
 
 std::atomic<bool> g_allow_4byte_utf8{true};
 
@@ -52,12 +53,34 @@ unsigned int _zvUtf::NumUtf8Bytes(const unsigned char* p, unsigned int available
     return isLegalUtf8(p, n) ? n : 1;
 }
 
+// Passes over the characters in whole blocks of 64 bytes that have the structure of UTF-8.
+static const unsigned char* skipSoundBlocks(const unsigned char* p, const unsigned char* limit) {
+#if defined(__SSE2__)
+    constexpr int kBlock = 64;
+    uint64_t due = 0;  // the continuation bytes that the block before has announced
+    for (; limit - p >= kBlock; p += kBlock) {
+        const uint64_t high = bytesWithBit(p, 0);
+        if (!(high | due)) continue;
+        const uint64_t leads = high & bytesWithBit(p, 1), ofThree = leads & bytesWithBit(p, 2),
+                       ofFour = ofThree & bytesWithBit(p, 3), tooLong = ofFour & bytesWithBit(p, 4);
+        if (tooLong || (high & ~leads) != (leads << 1 | ofThree << 2 | ofFour << 3 | due)) break;
+        due = leads >> 63 | ofThree >> 62 | ofFour >> 61;
+    }
+    while (due && isContinuation(*--p)) {
+    }
+#else
+    static_cast<void>(limit);
+#endif
+    return p;
+}
+
 bool _zvUtf::isValidUtf8(const unsigned char* data, unsigned int n, unsigned int maxBytes) {
     if (!data) return true;
     const unsigned char* const end = data + n;
     if (hasUtf8Preamble(data, n)) data += 3;
     if (!maxBytes) maxBytes = 131072;
     const unsigned char* const limit = data + std::min<ptrdiff_t>(end - data, maxBytes);
+    data = skipSoundBlocks(data, limit);
     while (data < limit) {
         uint64_t word;
         if (limit - data >= 8 && (memcpy(&word, data, 8), !(word & 0x8080808080808080u))) {

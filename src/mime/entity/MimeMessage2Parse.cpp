@@ -327,10 +327,10 @@ bool MimeMessage2::Parser::convertBody(MimeMessage2& entity, int codePage) {
 // For text that names no charset, or claims to be ASCII or UTF-8 and isn't.
 bool MimeMessage2::Parser::guessCharset(MimeMessage2& entity) {
     const Text body = textOf(entity.m_body);
-    if (is7bit(body) || contains(body, '\0')) return true;
     const int claimed = entity.getCharsetCodePage();
-    if (isUtf8(body) || (claimed == kUtf8 && isMostlyUtf8(body)))
-        return claimed != kUsAscii || relabel(entity, "utf-8");
+    if (claimed == kUtf8 && isUtf8(body)) return true;  // most mail: one look has to do
+    if (is7bit(body) || contains(body, '\0')) return true;
+    if (claimed == kUtf8 ? isMostlyUtf8(body) : isUtf8(body)) return claimed != kUsAscii || relabel(entity, "utf-8");
     StringBuffer declared;
     if (beginsWith(body, "<?xml")) entity.m_body.getXmlCharset(declared);
     return (declared.getSize() && convertBody(entity, codePageOf(textOf(declared)))) ||

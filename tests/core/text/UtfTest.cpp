@@ -36,6 +36,21 @@ TEST(Utf, TestsTheStructureOfUtf8) {
     EXPECT_TRUE(_zvUtf::isValidUtf8(nullptr, 5));
 }
 
+TEST(Utf, TestsTheStructureAtEachPlaceOfALongText) {
+    const std::pair<std::string, bool> cases[] = {
+        {"\xC3\xA9", true},      {"\xE2\x82\xAC", true},  {"\xF0\x9F\x98\x80", true}, {"\xC3\xA9\xE2\x82\xAC", true},
+        {"\xC3z", false},        {"\x80", false},         {"\xE2\x82z", false},       {"\xF0\x9F\x98z", false},
+        {"\xC3\xC3\xA9", false}, {"\xC3\xA9\xA9", false}, {"\xE2\xC3\xA9", false},    {"\xF8\x80\x80\x80\x80", false}};
+    for (const auto& [sequence, isValid] : cases) {
+        for (size_t at = 0; at < 140; ++at) {
+            std::string text(200, 'a');
+            text.replace(at, sequence.size(), sequence);
+            EXPECT_EQ(isValid, _zvUtf::isValidUtf8(bytes(text), size(text)))
+                << ::testing::PrintToString(sequence) << at;
+        }
+    }
+}
+
 TEST(Utf, ConvertsToUtf32AndBack) {
     struct Case {
         std::string text, expected;
