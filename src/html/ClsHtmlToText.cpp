@@ -189,9 +189,8 @@ const StringBuffer* render(Renderer& renderer, const TreeNode& root, LogBase& lo
 ClsHtmlToText* ClsHtmlToText::createNewCls() { return new (std::nothrow) ClsHtmlToText; }
 
 bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) const {
-    constexpr unsigned int kMostLogged = 512;
     const StringBuffer& utf8 = html.getUtf8Sb();
-    if (log.m_verboseLogging) log.LogDataQP2("inQP_utf8", utf8.getString(), std::min(utf8.getSize(), kMostLogged));
+    if (log.m_verboseLogging) log.LogDataSize("inQP_utf8", utf8.getSize());
     unsigned int start = Psdk::getTickCount();
     TreeNode* const root = utf8.getSize() > 0 || html.isEmpty() ? parse(utf8, log) : nullptr;
     const TreeOwner owner(root);

@@ -94,26 +94,6 @@ const char* originFormOf(const char* target) {
     return path ? path : target;
 }
 
-void appendMaskedUrl(const char* url, StringBuffer& out) {
-    const std::string_view text(url ? url : "");
-    const size_t slashes = text.find("//");
-    const size_t begin = slashes != text.npos && slashes == text.find_first_of("/?#@") ? slashes + 2 : 0;
-    const size_t at = text.substr(0, text.find('/', begin)).rfind('@');
-    const size_t colon = text.find(':', begin);
-    if (at == text.npos || colon > at) {
-        out.append(url);
-        return;
-    }
-    out.appendN(url, static_cast<unsigned int>(colon + 1));
-    out.append2("***", url + at);
-}
-
-void logMaskedUrl(const char* label, const char* url, LogBase& log) {
-    StringBuffer shown;
-    appendMaskedUrl(url, shown);
-    log.LogDataSb(label, shown);
-}
-
 void logMaskedHeader(const char* label, const StringBuffer& header, LogBase& log) {
     StringBuffer shown;
     MimeField::appendMaskedHeader(header.getString(), shown);
@@ -125,13 +105,6 @@ void logErrorBody(const char* label, int status, const StringBuffer& body, LogBa
     constexpr unsigned int kMostLogged = 8192;
     if (status >= 400 && body.getSize() > 0 && (body.getSize() <= kMostLogged || log.m_verboseLogging))
         log.LogData(label, body.getString());  // also from a secure buffer: a refusal has no secret
-}
-
-void logSecretLength(const char* label, unsigned int numBytes, LogBase& log) {
-    StringBuffer shown("(");
-    shown.append(numBytes);
-    shown.append(" bytes)");
-    log.LogDataSb(label, shown);
 }
 
 void appendXmlText(const char* text, StringBuffer& out) {

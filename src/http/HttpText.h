@@ -27,9 +27,6 @@ void removeHeaderLines(StringBuffer& header, const char* namePattern);  // "*" s
 const char* originFormOf(const char* target);
 
 // ---- Masking. MimeField::appendMaskedValue does it for one field. ----
-void appendMaskedUrl(const char* url, StringBuffer& out);  // "***" for the password
-void logMaskedUrl(const char* label, const char* url, LogBase& log);
 void logMaskedHeader(const char* label, const StringBuffer& header, LogBase& log);
 // What a server says about its refusal, unless that is long and the log isn't verbose; nothing for a status below 400.
 void logErrorBody(const char* label, int status, const StringBuffer& body, LogBase& log);
-void logSecretLength(const char* label, unsigned int numBytes, LogBase& log);

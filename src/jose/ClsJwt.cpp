@@ -164,7 +164,7 @@ bool ClsJwt::CreateJwtPk(const XString& header, const XString& claims, const Cls
     MethodCall call(*this, "CreateJwtPk");
     out.clear();
     m_log.LogDataX("joseHeader", header);
-    m_log.LogDataX("claims", claims);
+    m_log.LogDataSize("claims", claims.getSizeUtf8());
     Draft draft;
     if (!prepare(header, claims, draft)) return false;
     const int hashId = hashForKeys(draft.alg);
@@ -189,10 +189,13 @@ bool ClsJwt::receive(const XString& token, Received& received) {
     // Whoever has the signature has the credential, so that stays out of the log.
     const size_t firstDot = text.find('.');
     appendText(text.substr(0, firstDot == text.npos ? 0 : text.find('.', firstDot + 1)), received.signedText);
-    StringBuffer shown(received.signedText);
-    shown.append(isWhole ? "...." : "...");
-    m_log.LogDataSb("jwt", shown);
-    if (!isWhole) m_log.LogDataSb("invalidJwt", shown);
+    if (isWhole) {
+        StringBuffer shown(received.signedText);
+        shown.append("....");
+        m_log.LogDataSb("jwt", shown);
+    } else {
+        m_log.LogDataSize("invalidJwt", token.getSizeUtf8());  // some other token, perhaps
+    }
     if (!isWhole || received.signedText.isIncomplete() || !decode(parts[2], received.signature))
         return failWith(m_log, "Failed to parse JWT");
     received.input = {parts[0], parts[1]};

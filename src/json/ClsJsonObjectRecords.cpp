@@ -221,7 +221,7 @@ bool ClsJsonObject::firebasePatch(const char* path, const char* jsonText, int da
     }
     if (!text.beginsWith("{") || (dataType >= 0 && dataType != kJsonObject)) {
         log.LogError("Expected JSON data for patch.");
-        log.LogDataSb("patchData", text);
+        log.LogDataSize("patchData", text.getSize());
         return false;
     }
     if (!needDoc()) return false;
@@ -230,7 +230,7 @@ bool ClsJsonObject::firebasePatch(const char* path, const char* jsonText, int da
     _zvJsonValue patch;
     if (!json.m_doc->parseValue(text, true, patch)) {
         log.LogError("JSON parse error in patch data.");
-        log.LogDataSb("patchData", text);
+        log.LogDataSize("patchData", text.getSize());
         return false;
     }
 
@@ -283,7 +283,7 @@ bool ClsJsonObject::FirebaseApplyEvent(const XString& name, const XString& data)
     LogContextExitor context(*this, "FirebaseApplyEvent");
     if (m_log.m_verboseLogging) {
         m_log.LogDataX("name", name);
-        m_log.LogDataX("data", data);
+        m_log.LogDataSize("data", data.getSizeUtf8());
     }
     if (name.equalsUtf8("rules_debug") || name.equalsUtf8("keep-alive")) {
         m_log.LogInfo("Nothing to do");
@@ -310,7 +310,7 @@ bool ClsJsonObject::FirebaseApplyEvent(const XString& name, const XString& data)
             return false;
         }
         int type = event->TypeAt(index);
-        if (m_log.m_verboseLogging) m_log.LogDataSb("data", text);
+        if (m_log.m_verboseLogging) m_log.LogDataSize("data", text.getSize());
 
         StringBuffer kind(name.getUtf8());
         kind.trim2();

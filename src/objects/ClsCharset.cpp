@@ -158,14 +158,14 @@ void ClsCharset::logLoss(int kind, const XString* path) {
 bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out) {
     EncodingConvert converter;
     setUp(converter);
-    if (m_log.m_verboseLogging) m_log.LogDataQP2("incomingBytesQP", in.getData2(), in.getSize());
+    if (m_log.m_verboseLogging) m_log.LogDataSize("incomingBytesQP", in.getSize());
     DataBuffer converted;  // the output may be the input
     converted.m_secure = out.m_secure;
     const bool ok = !in.isIncomplete() && converter.EncConvert(from, to, in.getData2(), in.getSize(), converted, m_log);
     if (!ok && !converter.m_hadErrors && !converted.isIncomplete())
         m_log.LogError("One of the charsets is known by name only: there is no table for it.");
     out.takeData(converted);
-    if (m_log.m_verboseLogging) m_log.LogDataQP2("outputBytesQP", out.getData2(), out.getSize());
+    if (m_log.m_verboseLogging) m_log.LogDataSize("outputBytesQP", out.getSize());
     return ok;
 }
 
@@ -276,12 +276,11 @@ bool ClsCharset::conforms(int codePage, const DataBuffer& data) {
 }
 
 bool ClsCharset::VerifyData(const XString& charset, const DataBuffer& data) {
-    constexpr unsigned int kSample = 16;
     CritSecExitor lock(this);
     LogContextExitor context(*this, "VerifyData");
     m_log.LogDataX("charset", charset);
     keepInput(data);
-    if (!data.empty()) m_log.LogBinary("hexSample", data.getData2(), data.calcSegmentSize(0, kSample));
+    m_log.LogDataSize("hexSample", data.getSize());
     const int codePage = CharsetToCodePage(charset);
     if (codePage == 0) {
         m_log.LogError("Invalid charset name");

@@ -42,7 +42,7 @@ bool TarReader::takeHeader(LogBase& log) {
     if (!m_header.parseFromMemory(m_block, endOfArchive, log)) {
         log.LogError(whatIsWrong());
         logForeignData(sizeof m_block, log);
-        TarHeader::debugLogTarHeader(m_block, log);
+        if (m_hasBegun) TarHeader::debugLogTarHeader(m_block, log);  // else it may be any file
         return false;
     }
     m_hasBegun = true;

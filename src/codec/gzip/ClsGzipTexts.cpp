@@ -171,7 +171,8 @@ bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {
     if (const char* lineEnd = strchr(body.getString(), '\n')) {
         firstLine.appendN(body.getString(), static_cast<unsigned int>(lineEnd + 1 - body.getString()));
         firstLine.trim2();
-        m_log.LogDataSb("firstLine", firstLine);
+        const bool isMediaType = firstLine.beginsWithIgnoreCase("application/");
+        isMediaType ? m_log.LogDataSb("firstLine", firstLine) : m_log.LogDataSize("firstLine", firstLine.getSize());
         body.removeChunk(0, static_cast<unsigned int>(lineEnd + 1 - body.getString()));
     } else {
         m_log.LogInfo("No LF found?");

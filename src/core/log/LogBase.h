@@ -64,6 +64,10 @@ class LogBase {
     void LogDataTrimmed(const char* name, const StringBuffer& value);
     // The first n bytes, with "..." behind them when the text has n or more.
     void LogDataSbN(const char* name, const StringBuffer& value, unsigned int n);
+    // "(32 bytes)", in place of what is or may contain a secret.
+    void LogDataSize(const char* name, unsigned int numBytes);
+    // Without the password and what else is secret in it.
+    void LogDataUrl(const char* name, const char* url);
 
     void LogDataX(const char* name, const XString& value);
     void LogStringMax(const char* name, const XString& value, unsigned int maxBytes);

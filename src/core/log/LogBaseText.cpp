@@ -2,6 +2,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
+#include "core/log/SecretNames.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
@@ -82,6 +83,21 @@ void LogBase::LogStringMax(const char* name, const XString& value, unsigned int 
     } else {
         logStart(*this, name, value.getUtf8(), maxBytes);
     }
+}
+
+void LogBase::LogDataSize(const char* name, unsigned int numBytes) {
+    if (isDiscarding()) return;
+    StringBuffer text("(");
+    text.append(numBytes);
+    text.append(" bytes)");
+    LogData(name, text.getString());
+}
+
+void LogBase::LogDataUrl(const char* name, const char* url) {
+    if (isDiscarding()) return;
+    StringBuffer text;
+    SecretNames::appendMaskedUrl(url ? url : "", text);
+    LogData(name, text.getString());
 }
 
 void LogBase::LogFloat(const char* name, double value, int numDecimals) {

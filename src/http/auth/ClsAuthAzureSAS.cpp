@@ -4,7 +4,6 @@
 
 #include "core/codings/_zvUrlEncode.h"
 #include "core/log/FailWith.h"
-#include "http/HttpText.h"
 #include "http/Pieces.h"
 #include "http/signing/SigningText.h"
 #include "pki/keys/MethodCall.h"
@@ -109,9 +108,9 @@ bool ClsAuthAzureSAS::generateSasToken(XString& out, LogBase& log) {
     if (!Hmac::doHMAC(text.getString(), text.getSize(), key.getData2(), key.getSize(), _zvHash::idSha256, mac, log))
         return failWith(log, "HMAC-SHA256 failed.");
     appendPlainBase64(mac, signature);
-    logSecretLength("signature_in_base64", signature.getSize(), log);
+    log.LogDataSize("signature_in_base64", signature.getSize());
     _zvUrlEncode::urlEncodeSb(signature);
-    logSecretLength("signature_after_url_encoded", signature.getSize(), log);
+    log.LogDataSize("signature_after_url_encoded", signature.getSize());
     token.append(token.getSize() > 0 ? "&sig=" : "sig=");
     log.LogDataSb("finalSasToken", token);
     return token.append(signature);

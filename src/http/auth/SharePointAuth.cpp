@@ -73,7 +73,7 @@ SharePointAuth::SharePointAuth(ClsHttp& client, ProgressEvent* progress, LogBase
 
 bool SharePointAuth::sharepointAuth(const XString& siteUrl, const XString& username, ClsSecureString& password) {
     LogContextExitor context(m_log, "sharepointAuth");
-    logMaskedUrl("siteUrl", siteUrl.getUtf8(), m_log);
+    m_log.LogDataUrl("siteUrl", siteUrl.getUtf8());
     m_log.LogDataX("username", username);
     XBurnAfterUsing plain;
     return getWwwAuthenticateEndpoint(siteUrl) && getUserRealm(username) && password.getSecStringX(plain, m_log) &&

@@ -9,7 +9,6 @@
 #include "crypto/hash/_zvHash.h"
 #include "http/client/ClsHttp.h"
 #include "http/client/Temporarily.h"
-#include "http/HttpText.h"
 #include "json/ClsJsonObject.h"
 #include "net/connection/Socket2.h"
 #include "net/url/UrlObject.h"
@@ -90,7 +89,7 @@ bool getHostOfArgument(const XString& domain, StringBuffer& host, LogBase& log) 
         !host.beginsWith("ws://"))
         return true;
     log.LogError("The 1st arg SHOULD be a domain.  It should NOT be a URL.");
-    logMaskedUrl("arg1", host.getString(), log);
+    log.LogDataUrl("arg1", host.getString());
     UrlObject url;
     if (!url.loadUrlUtf8(host.getString(), log))
         return failWith(log, "Sorry, unable to parse the malformed URL that was passed in arg1.");

@@ -10,7 +10,6 @@
 #include "http/client/ClsHttpResponse.h"
 #include "http/client/Temporarily.h"
 #include "http/connection/HttpConnectionRc.h"
-#include "http/HttpText.h"
 #include "json/ClsJsonObject.h"
 #include "net/url/UrlObject.h"
 #include "objects/ClsBinData.h"
@@ -324,7 +323,7 @@ ClsHttpResponse* ClsHttp::PostJson3(const XString& url, const XString& contentTy
 ClsHttpResponse* ClsHttp::postBody(const char* given, const char* text, ProgressEvent* progress, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "postBody");
-    logMaskedUrl("url", given, log);
+    log.LogDataUrl("url", given);
     UrlObject url;
     DataBuffer body;
     body.borrowData(text, static_cast<unsigned int>(strlen(text)));
@@ -354,7 +353,7 @@ ClsHttpResponse* ClsHttp::postUrlEncodedUtf8(const char* given, ClsHttpRequest& 
                                              LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "postUrlEncodedUtf8");
-    logMaskedUrl("url", given, log);
+    log.LogDataUrl("url", given);
     UrlObject url;
     return url.loadUrlUtf8(given, log) ? postUrlEncoded(url, request, progress, log) : nullptr;
 }
@@ -392,7 +391,7 @@ ClsHttpResponse* ClsHttp::SynchronousRequest(const XString& domain, int port, bo
     MethodCall call(*this, "SynchronousRequest");
     CritSecExitor requestLock(&request);
     const unsigned int startTick = Psdk::getTickCount();
-    logMaskedUrl("domain", domain.getUtf8(), m_log);
+    m_log.LogDataUrl("domain", domain.getUtf8());
     StringBuffer host(domain.getUtf8());
     if (host.containsSubstringNoCase("http://") || host.containsSubstringNoCase("https://")) {
         clearLastResult();
@@ -406,7 +405,7 @@ ClsHttpResponse* ClsHttp::SynchronousRequest(const XString& domain, int port, bo
     m_log.LogDataLong("port", port);
     m_log.LogDataLong("ssl", ssl);
     if (request.originalUrl().getSize() > 0)
-        logMaskedUrl("originallySetFromUrl", request.originalUrl().getString(), m_log);
+        m_log.LogDataUrl("originallySetFromUrl", request.originalUrl().getString());
     request.logRequest(m_log);
     if (host.containsChar(':')) m_log.LogInfo("Assuming an ipv6 address because the domain contains a ':' char.");
     if (m_log.m_verboseLogging) {

@@ -26,7 +26,7 @@ void ClsHttp::autoFixUrl(XString& url) {
 void ClsHttp::prepareUrl(const XString& given, UrlRule rule, XString& url, LogBase& log) {
     url.copyFromX(given);
     url.trim2();
-    logMaskedUrl("url", url.getUtf8(), log);
+    log.LogDataUrl("url", url.getUtf8());
     if (rule == kFixSlashes) autoFixUrl(url);
     if (!m_control.awayFromHome) url.variableSubstitute(m_urlVars, kUrlVariableMode);
 }
@@ -193,7 +193,7 @@ ClsHttpResponse* ClsHttp::QuickRequestParams(const XString& verb, const XString&
     MethodCall call(*this, "QuickRequestParams");
     XString whole(url.getUtf8());
     if (params.get_Size() > 0) appendQuery(params, whole.getUtf8Sb_rw());
-    logMaskedUrl("urlWithEncodedParams", whole.getUtf8(), m_log);
+    m_log.LogDataUrl("urlWithEncodedParams", whole.getUtf8());
     return call.ends(quickRequestObj(verb.getUtf8(), whole, progress, m_log));
 }
 

@@ -10,7 +10,6 @@
 #include "core/streams/ReplacingOutput.h"
 #include "http/cookies/CookieMgr.h"
 #include "http/HttpControl.h"
-#include "http/HttpText.h"
 #include "http/signing/MwsSignature.h"
 #include "net/options/_clsTls.h"
 #include "objects/ClsBinData.h"
@@ -60,7 +59,7 @@ void ClsHttpRequest::put_PathUtf8(const char* path) {
 
 void ClsHttpRequest::SetFromUrl(const XString& url, bool clearParams) {
     MethodCall call(*this, "SetFromUrl");
-    logMaskedUrl("url", url.getUtf8(), m_log);
+    m_log.LogDataUrl("url", url.getUtf8());
     const bool isFilledForm =
         m_request.contentType.equals("application/x-www-form-urlencoded") && m_request.get_NumParams() > 0;
     setFromUrlUtf8(url.getUtf8(), isFilledForm, clearParams, m_log);
@@ -141,13 +140,18 @@ bool ClsHttpRequest::hasHeaderField(const char* name) const {
     return m_request.hasHeaderField(name);
 }
 
-void ClsHttpRequest::AddHeader(const XString& name, const XString& value) {
-    MethodCall call(*this, "AddHeader");
-    StringBuffer field(name.getUtf8()), shown;
-    field.trim2();
-    MimeField::appendMaskedValue(field.getString(), value.getUtf8(), shown);
+void ClsHttpRequest::logField(const XString& name, const XString& value) {
+    StringBuffer shown;
+    MimeField::appendMaskedValue(name.getUtf8(), value.getUtf8(), shown);
     m_log.LogDataX("name", name);
     m_log.LogDataSb("value", shown);
+}
+
+void ClsHttpRequest::AddHeader(const XString& name, const XString& value) {
+    MethodCall call(*this, "AddHeader");
+    logField(name, value);
+    StringBuffer field(name.getUtf8());
+    field.trim2();
     setHeaderFieldUtf8(field.getString(), value.getUtf8());
     if (field.equalsIgnoreCase("Content-Type")) m_request.explicitContentType = !value.isEmpty();
 }
@@ -215,7 +219,7 @@ void ClsHttpRequest::addParam(const char* name, const char* value) {
 void ClsHttpRequest::AddParam(const XString& name, const XString& value) {
     MethodCall call(*this, "AddParam");
     m_log.LogDataX("name", name);
-    for (const char* label : {"value", "valueQP"}) logSecretLength(label, value.getSizeUtf8(), m_log);
+    for (const char* label : {"value", "valueQP"}) m_log.LogDataSize(label, value.getSizeUtf8());
     addParam(name.getUtf8(), value.getUtf8());
 }
 
@@ -383,8 +387,7 @@ bool ClsHttpRequest::AddBdForUpload(const XString& name, const XString& filename
 bool ClsHttpRequest::AddSubHeader(int index, const XString& name, const XString& value) {
     MethodCall call(*this, "AddSubHeader");
     m_log.LogDataLong("index", index);
-    m_log.LogDataX("name", name);
-    m_log.LogDataX("value", value);
+    logField(name, value);
     return call.ends(m_request.reqData.setSubHeaderFieldUtf8(index, name.getUtf8(), value.getUtf8(),
                                                              m_log.hasOption("AllowEmptyHeaders"), m_log));
 }

@@ -107,6 +107,7 @@ class ClsHttpRequest : public ClsBase {
   private:
     void getText(const StringBuffer& from, XString& to) const;
     void putText(const XString& from, StringBuffer& to);
+    void logField(const XString& name, const XString& value);
     void use(const char* methodName, const char* verb, const char* contentType);
     void useWithoutBody(const char* methodName, const char* verb);
     bool addFile(const char* methodName, const XString& name, const XString& path, const char* contentType);

@@ -6,7 +6,6 @@
 #include "http/client/ClsHttp.h"
 #include "http/client/ClsHttpRequest.h"
 #include "http/client/ClsHttpResponse.h"
-#include "http/HttpText.h"
 #include "http/ServiceHosts.h"
 #include "http/signing/RsaWithDer.h"
 #include "objects/ClsHashtable.h"
@@ -53,7 +52,7 @@ bool ClsHttp::g_SvcOauthAccessToken2(const ClsHashtable& params, int numSeconds,
     body.setSecureBuf(true);
     response->GetResponseDb().m_secure = true;
     body.append(response->getBody());
-    if (m_log.m_verboseLogging) logSecretLength("responseBody", body.getSize(), m_log);
+    if (m_log.m_verboseLogging) m_log.LogDataSize("responseBody", body.getSize());
     int lifetime = 0;
     if (response->get_StatusCode() == 200) return readAccessToken(body, out, lifetime, m_log);
     m_log.LogDataLong("responseStatus", response->get_StatusCode());

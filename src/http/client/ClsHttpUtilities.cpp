@@ -7,7 +7,6 @@
 #include "html/_zvHtmlHelp.h"
 #include "http/client/ClsHttp.h"
 #include "http/cookies/CookieMgr.h"
-#include "http/HttpText.h"
 #include "net/dns/DnsCache.h"
 #include "net/url/ZelvaneUrl.h"
 #include "pki/keys/ClsPrivateKey.h"
@@ -43,7 +42,7 @@ bool ClsHttp::GetCookieXml(const XString& domain, XString& out) {
 
 bool ClsHttp::SetCookieXml(const XString& domain, const XString& xml) {
     MethodCall call(*this, "SetCookieXml");
-    logSecretLength("cookieXml", xml.getSizeUtf8(), m_log);
+    m_log.LogDataSize("cookieXml", xml.getSizeUtf8());
     StringBuffer name;
     return call.ends(getCookieFilename(domain, name) &&
                      CookieMgr::storeDocument(m_control.CookieDir.getString(), &m_control.inMemoryCookies,
@@ -79,7 +78,7 @@ bool ClsHttp::GetDomain(const XString& url, XString& out) {
 
 bool ClsHttp::GetUrlPath(const XString& url, XString& out) {
     MethodCall call(*this, "GetUrlPath");
-    logMaskedUrl("url", url.getUtf8(), m_log);
+    m_log.LogDataUrl("url", url.getUtf8());
     XString fixed(url.getUtf8());
     autoFixUrl(fixed);
     ZelvaneUrl::getHttpUrlPath(fixed.getUtf8(), emptiedText(out));
@@ -91,7 +90,7 @@ bool ClsHttp::ExtractMetaRefreshUrl(const XString& html, XString& out) {
     MethodCall call(*this, "ExtractMetaRefreshUrl");
     out.clear();
     const bool found = _zvHtmlHelp::GetMetaRefreshUrl(html, out);
-    if (found) logMaskedUrl("url", out.getUtf8(), m_log);
+    if (found) m_log.LogDataUrl("url", out.getUtf8());
     return call.ends(found);
 }
 

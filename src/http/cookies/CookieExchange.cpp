@@ -4,7 +4,6 @@
 #include "http/cookies/_zvCookie.h"
 #include "http/cookies/CookieMgr.h"
 #include "http/HttpControl.h"
-#include "http/HttpText.h"
 #include "http/response/HttpResult.h"
 
 void HttpRequestBuilder::addCookies(HttpControl& control, const char* host, bool tls, const char* path,
@@ -17,7 +16,7 @@ void HttpRequestBuilder::addCookies(HttpControl& control, const char* host, bool
     log.LogInfo("Auto-adding any accumulated cookies.");
     log.LogDataSb("CookieDir", control.CookieDir);
     log.LogData("CookieDomain", host);
-    log.LogData("CookiePath", path);
+    log.LogDataUrl("CookiePath", path);
     const _zvCookieJar* const jar = CookieMgr::currentJar(control.CookieDir.getString(), &control.inMemoryCookies, host,
                                                           control.lastCookieJar, log);
     if (!jar) {
@@ -28,7 +27,7 @@ void HttpRequestBuilder::addCookies(HttpControl& control, const char* host, bool
     jar->GetCookieHeaderValue(host, tls, path, value, log);
     value.trim2();
     if (value.getSize() == 0) return;
-    logSecretLength("AddingCookie", value.getSize(), log);
+    log.LogDataSize("AddingCookie", value.getSize());
     if (monitor) monitor->progressInfo("CookieToSend", value.getString());
     cookieLines.append3("Cookie: ", value.getString(), "\r\n");
 }

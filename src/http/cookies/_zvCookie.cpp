@@ -9,7 +9,6 @@
 #include "core/progress/ProgressMonitor.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
-#include "http/HttpText.h"
 #include "http/Pieces.h"
 #include "mime/header/MimeHeader.h"
 #include "xml/ClsXml.h"
@@ -125,7 +124,7 @@ bool _zvCookie::cookieMatches(const char* requestHost, const char* path) const {
 void _zvCookie::LogCookie(LogBase& log) const {
     LogContextExitor context(log, "Cookie");
     log.LogDataSb("Name", Name);
-    logSecretLength("Value", Value.getSize(), log);
+    log.LogDataSize("Value", Value.getSize());
     log.LogDataSb("Domain", Domain);
     log.LogDataSb("Path", Path);
     log.LogDataSb("Expire", Expire);

@@ -167,7 +167,7 @@ bool HttpConnectionRc::quickHttpRequest(const UrlObject& url, const char* verb, 
     const bool isGet = verbText.equalsIgnoreCase("GET"), isHead = verbText.equalsIgnoreCase("HEAD");
     if (isGet || isHead) verb = isGet ? "GET" : "HEAD";
     log.LogData("httpVerb", verb);
-    logMaskedUrl("url", url.m_url.getString(), log);
+    log.LogDataUrl("url", url.m_url.getString());
     tellBegin(verb, url.m_url.getString(), call.params.m_progressMonitor);
     if (url.m_url.equalsIgnoreCase("about:blank")) {
         log.LogInfo("Skipping about:blank");

@@ -8,7 +8,6 @@
 #include "core/time/_zvDateParser.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/random/ZelvaneRand.h"
-#include "http/HttpText.h"
 #include "http/ntlm/NtlmHashes.h"
 #include "http/ntlm/NtlmMessage.h"
 #include "pki/keys/MethodCall.h"
@@ -200,8 +199,8 @@ bool ClsNtlm::genType3(const XString& type2Text, XString& out, LogBase& log) {
     DataBuffer lmResponse, ntResponse;
     if (!computeResponses(type2, lmResponse, ntResponse, log)) return false;
     // The password can be guessed from them.
-    logSecretLength("LmResponse", lmResponse.getSize(), log);
-    logSecretLength("NtResponse", ntResponse.getSize(), log);
+    log.LogDataSize("LmResponse", lmResponse.getSize());
+    log.LogDataSize("NtResponse", ntResponse.getSize());
 
     NtlmWriter writer(3);
     const unsigned int lm = writer.reserveSecureBuffer(), nt = writer.reserveSecureBuffer(),

@@ -157,7 +157,7 @@ bool ClsOAuth2::buildAuthorizationUrl(const OAuth2Flow& flow, StringBuffer& url)
     StringBuffer shown(url);
     for (const StringBuffer* hidden : {&flow.stateValue, &flow.codeVerifier})
         shown.replaceAllOccurances(hidden->getString(), "***");
-    m_log.LogDataSb("url", shown);
+    m_log.LogDataUrl("url", shown.getString());
     return true;
 }
 

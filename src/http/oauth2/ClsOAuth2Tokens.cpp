@@ -101,7 +101,7 @@ bool ClsOAuth2::UseConnection(ClsSocket& socket) {
 
 // Needs no lock.
 bool ClsOAuth2::restConnect(const XString& endpoint, ClsRest& rest, ProgressEvent* progress, LogBase& log) {
-    logMaskedUrl("tokenEndpoint", endpoint.getUtf8(), log);
+    log.LogDataUrl("tokenEndpoint", endpoint.getUtf8());
     UrlObject url;
     if (!url.loadUrlUtf8(endpoint.getUtf8(), log)) return false;
     const XString host(url.m_host.getString());

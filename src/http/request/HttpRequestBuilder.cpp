@@ -95,7 +95,7 @@ bool HttpRequestBuilder::genStartLine(const char* verb, const char* httpVersion,
         appendTargetSafe(extraQuery, requestTarget);
     }
     shown.append2(" HTTP/", httpVersion);
-    log.LogDataSb("startLine", shown);
+    log.LogDataUrl("startLine", shown.getString());
     return startLine.append3(verb, " ", requestTarget.getString()) && startLine.append3(" HTTP/", httpVersion, "\r\n");
 }
 

@@ -11,7 +11,6 @@
 #include "core/strings/XString.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
-#include "http/HttpText.h"
 #include "mime/header/MimeTypes.h"
 #include "xml/ClsXml.h"
 
@@ -79,7 +78,7 @@ void HttpRequestItem::logRequestItem(LogBase& log) const {
     log.LogDataSb("name", name);
     if (contentType.getSize() > 0) log.LogDataSb("contentType", contentType);
     if (filename.getSize() > 0) log.LogDataSb("fileOnDisk", filename);
-    strUtf8 ? logSecretLength("value", data.getSize(), log) : log.LogDataUint32("numValueBytes", data.getSize());
+    strUtf8 ? log.LogDataSize("value", data.getSize()) : log.LogDataUint32("numValueBytes", data.getSize());
 }
 
 void HttpRequestItem::reqItemToXml(ClsXml& element) const {

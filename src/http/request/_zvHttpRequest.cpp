@@ -312,7 +312,7 @@ void _zvHttpRequest::logRequest(LogBase& log) const {
     LogContextExitor context(log, "httpRequest");
     log.LogDataSb("httpVersion", httpVersion);
     log.LogDataSb("verb", verb);
-    log.LogDataSb("path", path);
+    log.LogDataUrl("path", path.getString());
     log.LogDataSb("contentType", contentType);
     log.LogDataSb("charset", charset);
     log.LogDataLong("sendCharset", sendCharset);

@@ -4,7 +4,6 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
-#include "http/HttpText.h"
 #include "net/url/ZelvaneUrl.h"
 
 void HttpResult::clearHttpResult() {
@@ -55,13 +54,13 @@ bool HttpResult::getRedirectUrl(const StringBuffer& currentUrl, StringBuffer& lo
         return failWith(log, "No Location response header field for redirect.");
     location.trim2();
     if (location.getSize() == 0) return failWith(log, "Location response header is empty.");
-    logMaskedUrl("Location", location.getString(), log);
+    log.LogDataUrl("Location", location.getString());
     location.replaceAllOccurances(" ", "%20");
     if (location.containsSubstringNoCase("PageNotFound")) return failWith(log, "Redirect is a page-not-found error.");
     newLocationUtf8(currentUrl, location, newUrl, log);
     if (newUrl.getSize() > 0) return true;
     log.LogError("Failed to construct new URL");
-    logMaskedUrl("url", currentUrl.getString(), log);
+    log.LogDataUrl("url", currentUrl.getString());
     return false;
 }
 
@@ -75,8 +74,8 @@ static bool hasScheme(const char* url) {
 void HttpResult::newLocationUtf8(const StringBuffer& currentUrl, const StringBuffer& location, StringBuffer& out,
                                  LogBase& log) {
     LogContextExitor context(log, "newLocation");
-    logMaskedUrl("url", currentUrl.getString(), log);
-    logMaskedUrl("location", location.getString(), log);
+    log.LogDataUrl("url", currentUrl.getString());
+    log.LogDataUrl("location", location.getString());
     out.clear();
     if (location.beginsWith("//")) {
         out.append2(currentUrl.beginsWithIgnoreCase("https:") ? "https:" : "http:", location.getString());
@@ -90,5 +89,5 @@ void HttpResult::newLocationUtf8(const StringBuffer& currentUrl, const StringBuf
         out.appendN(currentUrl.getString(), static_cast<unsigned int>(end - currentUrl.getString()));
         out.append(location);
     }
-    logMaskedUrl("newUrlFinal", out.getString(), log);
+    log.LogDataUrl("newUrlFinal", out.getString());
 }

@@ -63,7 +63,7 @@ bool ClsRest::compose(const Outgoing& outgoing, RestRequest& request, LogBase& l
     request.setTarget(target.getString());
     if (outgoing.kind != Outgoing::kForm) RestRequest::appendEncoded(m_queryParams, request.query);
     log.LogDataSb("httpVerb", request.verb);
-    log.LogDataSb("path", request.path);
+    log.LogDataUrl("path", request.path.getString());
 
     MimeHeader& fields = request.fields;
     if (!fields.cloneMimeHeader(m_fields) || !composeBody(outgoing, request, log)) return false;

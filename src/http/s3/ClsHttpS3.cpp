@@ -53,7 +53,7 @@ bool ClsHttp::s3_send(const S3Request& request, const std::function<bool(const X
     m_log.LogDataSb("hostHeader", host);
     _zvDateParser::generateCurrentGmtDateRFC822(date, m_log);
     if (!s3_authorize(request, date, authorization)) return false;
-    logSecretLength("Authorization", authorization.getSize(), m_log);
+    m_log.LogDataSize("Authorization", authorization.getSize());
     m_control.requestHeaders.replaceMimeFieldUtf8("Authorization", authorization.getString(), m_log);
     m_control.requestHeaders.replaceMimeFieldUtf8("Date", date.getString(), m_log);
 

@@ -1,7 +1,6 @@
 #include "http/s3/PresignedUrl.h"
 
 #include "core/log/LogNull.h"
-#include "http/HttpText.h"
 #include "http/signing/_zvAwsS3.h"
 
 void appendPresignedUrl(const PresignedRequest& request, _zvAwsS3& signer, StringBuffer& out, LogBase& log) {
@@ -26,7 +25,7 @@ void appendPresignedUrl(const PresignedRequest& request, _zvAwsS3& signer, Strin
     out.append3(request.https ? "https://" : "http://", request.host, path.getString());
     out.append3("?", query.getString(), "&X-Amz-Signature=");
     if (log.m_verboseLogging) {
-        logSecretLength("signature", signature.getSize(), log);
+        log.LogDataSize("signature", signature.getSize());
         log.LogDataSb("signedUrl", out);
     }
     out.append(signature);

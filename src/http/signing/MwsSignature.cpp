@@ -4,7 +4,6 @@
 #include "core/strings/XString.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
-#include "http/HttpText.h"
 #include "http/signing/SigningText.h"
 
 bool MwsSignature::compute(const char* verb, const char* domain, const char* path, const XString& secretKey,
@@ -19,7 +18,7 @@ bool MwsSignature::compute(const char* verb, const char* domain, const char* pat
 
     StringBuffer text;
     for (const char* line : {verb, domain, path}) text.append2(line, "\n");
-    log.LogDataSb("stringToSign", text);  // without the parameters, which may be secrets
+    log.LogDataUrl("stringToSign", text.getString());  // without the parameters, which may be secrets
     for (int i = 0; i < sorted.getNumParams(); ++i) {
         StringBuffer name, value;
         sorted.getParamByIndex(i, name, value);
@@ -30,6 +29,6 @@ bool MwsSignature::compute(const char* verb, const char* domain, const char* pat
     }
     signature.clear();
     appendHmacBase64(text.getString(), text.getSize(), secretKey.getUtf8Sb(), _zvHash::idSha256, signature);
-    logSecretLength("signature", signature.getSize(), log);
+    log.LogDataSize("signature", signature.getSize());
     return !text.isIncomplete();
 }

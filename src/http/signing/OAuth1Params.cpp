@@ -6,7 +6,6 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/StringPair.h"
 #include "crypto/random/ZelvaneRand.h"
-#include "http/HttpText.h"
 #include "http/Pieces.h"
 #include "http/signing/RsaWithDer.h"
 #include "net/url/ZelvaneUrl.h"
@@ -57,9 +56,9 @@ void makeBaseString(const char* verb, const StringBuffer& uri, const StringBuffe
     out.append2("&", encodedQuery.c_str());
     if (!log.m_verboseLogging) return;
     log.LogData("baseStringURI_encoded", encodedUri.c_str());
-    logSecretLength("normalizedParams", query.getSize(), log);
-    logSecretLength("normalizedParams_encoded", static_cast<unsigned int>(encodedQuery.size()), log);
-    logSecretLength("signatureBaseString", out.getSize(), log);
+    log.LogDataSize("normalizedParams", query.getSize());
+    log.LogDataSize("normalizedParams_encoded", static_cast<unsigned int>(encodedQuery.size()));
+    log.LogDataSize("signatureBaseString", out.getSize());
 }
 
 }  // namespace
@@ -122,7 +121,7 @@ bool OAuth1Params::sign(const StringBuffer& baseString, StringBuffer& key, const
                                  ? "Unrecognized OAUTH PLAINTEXT method not yet implemented"
                                  : "Unrecognized OAUTH signature method");
     }
-    logSecretLength("oauth_signature", Signature.getSize(), log);
+    log.LogDataSize("oauth_signature", Signature.getSize());
     return true;
 }
 
@@ -175,14 +174,14 @@ bool OAuth1Params::signRequest(const char* verb, const char* url, const char* fo
     log.LogDataSb("oauth_nonce", Nonce);
     if (ConsumerKey.getSize() > 0) log.LogDataSb("oauth_consumer_key", ConsumerKey);
     if (Realm.getSize() > 0) log.LogDataSb("oauth_realm", Realm);
-    if (verifier.getSize() > 0) logSecretLength("oauth_verifier", verifier.getSize(), log);
+    if (verifier.getSize() > 0) log.LogDataSize("oauth_verifier", verifier.getSize());
     log.LogDataSb("oauth_callback", callback);
     log.LogDataSb("oauth_signature_method", SignatureMethod);
 
     StringBuffer uri, query, baseString, key;
     if (!ZelvaneUrl::getOAuthBaseStringUri(url, uri)) {
         log.LogError("Failed to get base string URI");
-        logMaskedUrl("fullUrl", url, log);
+        log.LogDataUrl("fullUrl", url);
         return false;
     }
     log.LogDataSb("baseStringURI", uri);

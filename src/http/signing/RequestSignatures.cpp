@@ -120,7 +120,7 @@ void addDuoSecurityAuth(const HttpOutgoing& request, HttpControl& control, Strin
     for (const char* line : {date.getString(), request.verb, request.origin.host.getString(), target.path.getString()})
         text.append2(line, "\n");
     _zvAwsS3::buildAwsCanonicalQueryParams(target.query.getString(), text, log);
-    logSecretLength("hmacData", text.getSize(), log);
+    log.LogDataSize("hmacData", text.getSize());
 
     XString login, secret;
     control.getLoginFor(request.origin, login, secret, log);
@@ -172,7 +172,7 @@ bool makeSigningText(ClsJsonObject& json, const HttpOutgoing& request, DataBuffe
         if (!name.equals("(body)")) names.append2(names.getSize() > 0 ? " " : "", name.getString());
     }
     if (text.lastByte() == '\n') text.shorten(1);
-    logSecretLength("stringToSign", text.getSize(), log);
+    log.LogDataSize("stringToSign", text.getSize());
     return true;
 }
 
@@ -219,7 +219,7 @@ bool HttpRequestBuilder::addAuthSignatureHeader(const HttpControl& control, cons
     out.append3(algorithm.getString(), "\",headers=\"", names.getString());
     out.append("\",signature=\"");
     appendHmacBase64(text.getData2(), text.getSize(), key, hashOfAlgorithm(algorithm), out);
-    logSecretLength("httpSignatureHeaderVal", out.getSize(), log);
+    log.LogDataSize("httpSignatureHeaderVal", out.getSize());
     return out.appendChar('"');
 }
 

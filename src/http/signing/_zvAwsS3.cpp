@@ -166,7 +166,7 @@ bool _zvAwsS3::awsAuthHeaderV4(const char* verb, const char* canonicalUri, const
     appendScope(timestamp, outAuthValue);
     outAuthValue.append3(",SignedHeaders=", names.getString(), ",Signature=");
     computeSignatureV4(timestamp, request, outAuthValue, log);
-    logSecretLength("authHeaderValue", outAuthValue.getSize(), log);
+    log.LogDataSize("authHeaderValue", outAuthValue.getSize());
     return true;
 }
 
@@ -230,7 +230,7 @@ void _zvAwsS3::uriEncodeQueryStr(const char* query, StringBuffer& out) { appendC
 bool _zvAwsS3::buildAwsCanonicalQueryParams(const char* query, StringBuffer& out, LogBase& log) {
     const unsigned int before = out.getSize();
     appendCanonicalQuery(query, true, out);
-    logSecretLength("canonicalizedQueryParams", out.getSize() - before, log);
+    log.LogDataSize("canonicalizedQueryParams", out.getSize() - before);
     return true;
 }
 

@@ -10,7 +10,6 @@
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"
-#include "http/HttpText.h"
 #include "mail/mht/MhtmlUnpack.h"
 #include "mail/mht/MhtText.h"
 #include "objects/files/ClsCache.h"
@@ -147,7 +146,7 @@ void ClsMht::logPropSettings() {
     m_log.LogDataLong("UseFilename", m_mhtml.m_useFilename);
     m_log.LogDataLong("UseInline", m_mhtml.m_useInline);
     m_log.LogDataLong("NoScripts", m_mhtml.m_noScripts);
-    logMaskedUrl("BaseUrl", m_baseUrl.getUtf8(), m_log);
+    m_log.LogDataUrl("BaseUrl", m_baseUrl.getUtf8());
     if (!m_mhtml.m_http.Login.isEmpty()) m_log.LogDataX("WebSiteLogin", m_mhtml.m_http.Login);
 }
 
@@ -161,7 +160,7 @@ bool ClsMht::convert(Source kind, const XString& source, Format format, StringBu
     StringBuffer text(source.getUtf8Sb());
     if (kind == kHtml) return m_mhtml.convertHtml(text, m_baseUrl.getUtf8(), call, out);
     text.trim2();
-    logMaskedUrl("url", text.getString(), m_log);
+    m_log.LogDataUrl("url", text.getString());
     return isHttpUrl(text) ? m_mhtml.convertHttpGetUtf8(text.getString(), call, out)
                            : m_mhtml.convertFileUtf8(text.getString(), m_baseUrl.getUtf8(), call, out);
 }

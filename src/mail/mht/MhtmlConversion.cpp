@@ -6,7 +6,6 @@
 #include "core/time/_zvDateParser.h"
 #include "html/_zvHtmlHelp.h"
 #include "http/client/Temporarily.h"
-#include "http/HttpText.h"
 #include "mail/mht/ActiveContent.h"
 #include "mail/mht/MhtText.h"
 #include "net/url/UrlObject.h"
@@ -110,7 +109,7 @@ void MhtmlConversion::decodeDocument(DataBuffer& bytes, const StringBuffer& serv
 
 bool MhtmlConversion::loadWebPage(const char* address, MhtmlContext& page) {
     constexpr char kRefreshAtOnce[] = "<META HTTP-EQUIV=\"Refresh\" CONTENT=\"0.1\">";
-    logMaskedUrl("mht_get_url", address, m_log);
+    m_log.LogDataUrl("mht_get_url", address);
     UrlObject url;
     if (!url.loadUrlUtf8(address, m_log)) return false;
     m_pageUrl = url.m_url;

@@ -9,7 +9,6 @@
 #include "html/_zvHtmlHelp.h"
 #include "http/client/Temporarily.h"
 #include "http/connection/HttpConnectionRc.h"
-#include "http/HttpText.h"
 #include "mail/mht/MhtmlConversion.h"
 #include "mail/mht/MhtText.h"
 #include "net/url/UrlObject.h"
@@ -100,7 +99,7 @@ bool MhtmlConversion::mayGoOn(int level) {
 void MhtmlConversion::getRootAndBase(const StringBuffer& url, MhtmlContext& document) {
     StringBuffer base = withoutQuery(url.getString());
     if (!isHttpUrl(base) || pathOf(base.getString())) base.chopAtLastChar('/');
-    logMaskedUrl("base_url", base.getString(), m_log);
+    m_log.LogDataUrl("base_url", base.getString());
     document.baseUrl = base;
 }
 

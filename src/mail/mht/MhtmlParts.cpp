@@ -3,7 +3,6 @@
 
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
-#include "http/HttpText.h"
 #include "mail/mht/MhtmlConversion.h"
 #include "mail/mht/MhtText.h"
 #include "mime/header/MimeTypes.h"
@@ -123,7 +122,7 @@ bool MhtmlConversion::convertSubDocument(const MhtmlContext& parent, const Mhtml
 bool MhtmlConversion::addResource(MhtmlContext& document, MhtmlResource& resource) {
     LogContextExitor context(m_log, "externalContent");
     const unsigned int startTick = Psdk::getTickCount();
-    logMaskedUrl("contentLocation", resource.url.getString(), m_log);
+    m_log.LogDataUrl("contentLocation", resource.url.getString());
     m_log.LogDataSb("contentCID", resource.contentId);
     resource.state = MhtmlResource::kLeftOut;
     if (isImageExcluded(resource.url)) {

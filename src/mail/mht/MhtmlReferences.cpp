@@ -4,7 +4,6 @@
 #include "core/log/LogContextExitor.h"
 #include "core/strings/ZelvaneUuid.h"
 #include "html/_zvHtmlHelp.h"
-#include "http/HttpText.h"
 #include "mail/mht/MhtmlConversion.h"
 #include "mail/mht/MhtText.h"
 
@@ -150,7 +149,7 @@ class MhtmlConversion::Walk {
     bool resolve(const StringBuffer& reference, const char* label, StringBuffer& url) {
         url = m_conversion.buildFullImageUrl(m_document, reference.getString());
         if (!m_conversion.mayFetch(m_document.trust, url)) return false;
-        logMaskedUrl(label, url.getString(), m_log);
+        m_log.LogDataUrl(label, url.getString());
         return true;
     }
 
@@ -271,10 +270,10 @@ class MhtmlConversion::Walk {
         if (!m_conversion.mayFetch(m_document.trust, url)) return;
         if (!m_conversion.downloadStyle({m_document, url, m_document.trust}, attributes, element)) {
             m_log.LogError("Failed to download style sheet");
-            return logMaskedUrl("style_sheet_url", url.getString(), m_log);
+            return m_log.LogDataUrl("style_sheet_url", url.getString());
         }
         LogContextExitor context(m_log, "external_content");
-        logMaskedUrl("contentLocation1", url.getString(), m_log);
+        m_log.LogDataUrl("contentLocation1", url.getString());
         m_log.LogInfo("Successfully added content (1)");
         m_tag.takeSb(element);
     }

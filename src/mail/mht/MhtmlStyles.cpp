@@ -1,6 +1,5 @@
 // Style sheets are written into the document, with what they import. Their background images become parts.
 #include "core/log/LogContextExitor.h"
-#include "http/HttpText.h"
 #include "mail/mht/MhtmlConversion.h"
 #include "mail/mht/MhtText.h"
 #include "net/url/ZelvaneUrl.h"
@@ -89,7 +88,7 @@ bool MhtmlConversion::fetchSheet(Sheet& sheet, StringBuffer& text) {
 bool MhtmlConversion::importSheet(const Sheet& importer, const StringBuffer& reference, StringBuffer& out) {
     Sheet sheet{importer.document, resolveInSheet(importer, reference), importer.trust, importer.level + 1};
     if (!mayFetch(sheet.trust, sheet.address)) return false;
-    logMaskedUrl("StyleUrlQP", sheet.address.getString(), m_log);
+    m_log.LogDataUrl("StyleUrlQP", sheet.address.getString());
     if (sheet.document.importedSheets.count(sheet.address.getString())) return true;
     if (!mayGoOn(sheet.level)) return false;
     sheet.document.importedSheets.insert(sheet.address.getString());
@@ -128,7 +127,7 @@ const char* MhtmlConversion::updateBackgroundUrl(const Sheet& sheet, const char*
         appendRange(argument, end, out);
         return end;
     }
-    logMaskedUrl("combinedBgUrl", url.getString(), m_log);
+    m_log.LogDataUrl("combinedBgUrl", url.getString());
     if (toBeEmbedded(url)) url = referenceTo(addUrlToUniqueList(sheet.document, url, sheet.trust));
     const char* const quote = *start == '\'' && !url.containsChar('\'')    ? "'"
                               : *start == '"' || url.containsAnyOf(" ()'") ? "\""
@@ -160,7 +159,7 @@ void MhtmlConversion::updateStyleBgImages(const Sheet& sheet, const StringBuffer
 
 bool MhtmlConversion::downloadStyle(Sheet sheet, const StringBuffer& attributes, StringBuffer& out) {
     LogContextExitor context(m_log, "downloadStyle");
-    logMaskedUrl("urlOrFilepath", sheet.address.getString(), m_log);
+    m_log.LogDataUrl("urlOrFilepath", sheet.address.getString());
     StringBuffer text, rewritten;
     if (!mayGoOn(0) || !fetchSheet(sheet, text)) return false;
     handleStyleImports(sheet, text, rewritten);

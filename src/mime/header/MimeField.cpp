@@ -5,6 +5,7 @@
 
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
+#include "core/log/SecretNames.h"
 #include "mime/header/MimeParser.h"
 #include "mime/header/MimeText.h"
 
@@ -168,7 +169,7 @@ void MimeField::decodeAttributes(LogBase& log) {
 static bool isAuthorization(Text name) { return isOneOf(name, {"authorization", "proxy-authorization"}); }
 
 static bool isSecret(Text name) {
-    return isAuthorization(name) || isOneOf(name, {"cookie", "set-cookie", "x-amz-security-token"});
+    return isAuthorization(name) || isOneOf(name, {"cookie", "set-cookie"}) || SecretNames::isSecret(name);
 }
 
 static void appendMask(Text name, Text value, StringBuffer& out) {
@@ -199,6 +200,11 @@ void MimeField::appendMaskedHeader(const char* headerText, StringBuffer& out) {
 
         const size_t colon = field.find(':');
         const Text name = trimmed(field.substr(0, colon));
+        const bool isFirstLine = name.find(' ') != npos;
+        if (isFirstLine || isOneOf(name, {"location", "referer"})) {
+            SecretNames::appendMaskedUrl(field, out);
+            continue;
+        }
         if (colon == npos || !isSecret(name)) {
             append(out, field);
             continue;

@@ -49,11 +49,12 @@ class MimeField : public ZelvaneObject {
     // ---- Logging, which never shows credentials ----
     void logMfValue(LogBase& log) const;
     void logMfNameAndValue(LogBase& log) const;
-    // Authorization, Proxy-Authorization, Cookie, Set-Cookie and x-amz-security-token, in any case.
+    // Authorization, Proxy-Authorization, Cookie, Set-Cookie, and names like X-Api-Key and X-Auth-Token.
     static bool isSecretName(const char* name);
     // Appends the value as a log may show it: of a secret one "***", behind the scheme of an authorization.
     static void appendMaskedValue(const char* name, const char* value, StringBuffer& out);
-    // The same for all fields in header text, which may begin with a request or status line. Appends.
+    // The same for all fields in header text, which may begin with a request or status line, and for the URLs in it.
+    // Appends.
     static void appendMaskedHeader(const char* headerText, StringBuffer& out);
 
     bool m_allowFolding = true;   // long values are folded on output

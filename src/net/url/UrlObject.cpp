@@ -40,7 +40,7 @@ bool UrlObject::loadUrlUtf8(const char* url, LogBase& log) {
     }
     if (m_host.getSize() == 0) {
         log.LogError("No domain in URL");
-        log.LogDataSb("url", m_url);
+        log.LogDataUrl("url", m_url.getString());
         return false;
     }
     if (m_path.getSize() == 0) m_path.setString("/");

@@ -127,10 +127,8 @@ bool ClsCgi::consumeAspPart(const DataBuffer& header, DataBuffer& content, LogBa
     part.m_fieldName.trim2();
     {
         LogContextExitor context(log, "part");
-        StringBuffer text;
-        text.append(header);
         log.LogDataSb("name", part.m_fieldName);
-        log.LogDataSb("PartHdr", text);
+        log.LogDataSize("PartHdr", header.getSize());
     }
     decodeContent(part.m_transferEncoding, content);
     if (part.m_fileName.getSize() == 0) {

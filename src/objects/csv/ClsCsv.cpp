@@ -225,7 +225,7 @@ bool ClsCsv::SortByColumnIndex(int col, bool ascending, bool caseSensitive) {
 bool ClsCsv::LoadFromString(const XString& text) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "LoadFromString");
-    if (m_log.m_verboseLogging) m_log.LogDataX("csvIn", text);
+    if (m_log.m_verboseLogging) m_log.LogDataSize("csvIn", text.getSizeUtf8());
     m_grid.clear();
     StringBuffer copy;
     const bool ok = copy.setString(text.getUtf8Sb()) && m_grid.loadCsvSb(copy, m_log);

@@ -85,7 +85,7 @@ bool ClsCert::ExportToPfxFile(const XString& path, const XString& password, bool
     m_log.LogDataBool("includeCertChain", includeChain);
     DataBuffer pfx;
     return call.finish(exportToPfx(pfx, password, includeChain, m_log) &&
-                       FileSys::writeFileX(path, pfx.getData2(), pfx.getSize(), &m_log));
+                       FileSys::writePrivateFile(path, pfx.getData2(), pfx.getSize(), &m_log));
 }
 
 // ---- Any PEM file ----

@@ -90,7 +90,7 @@ bool ClsCrypt2::encodeBy(const XString& encoding, const DataBuffer& bytes, XStri
 
 bool ClsCrypt2::setEncoded(const char* method, const XString& encoded, const XString& encoding, DataBuffer& field) {
     MethodCall call(*this, method);
-    if (m_log.m_verboseLogging) m_log.LogDataX("inStr", encoded);
+    if (m_log.m_verboseLogging) m_log.LogDataSize("inStr", encoded.getSizeUtf8());
     return call.ends(decodeBy(encoding, encoded, field));
 }
 

@@ -75,7 +75,7 @@ bool ClsCrypt2::signBytes(const DataBuffer& content, bool detached, DataBuffer& 
         m_log.LogInfo("Canonicalizing ITIDA input...");
         StringBuffer canonical;
         if (!canonicalizeItida(content, canonical, m_log)) return false;
-        m_log.LogDataSb("canonicalizedJson", canonical);
+        m_log.LogDataSize("canonicalizedJson", canonical.getSize());
         source.takeStringBuffer(canonical);
     } else {
         source.initializeMemSource(reinterpret_cast<const char*>(content.getData2()), content.getSize());

@@ -159,14 +159,14 @@ bool ClsPrivateKey::SavePkcs8EncryptedFile(const XString& password, const XStrin
     DataBuffer der;
     if (!getPkcs8Encrypted(password, der, m_log)) return call.ends(false);
     m_log.LogDataUint32("outFileSize", der.getSize());
-    return call.ends(FileSys::writeFileX(path, der.getData2(), der.getSize(), &m_log));
+    return call.ends(FileSys::writePrivateFile(path, der.getData2(), der.getSize(), &m_log));
 }
 
 bool ClsPrivateKey::SavePkcs8EncryptedPemFile(const XString& password, const XString& path) {
     MethodCall call(*this, "SavePkcs8EncryptedPemFile");
     StringBuffer pem;
     return call.ends(getPkcs8EncryptedPem(password, pem) &&
-                     FileSys::writeFileX(path, pem.getString(), pem.getSize(), &m_log));
+                     FileSys::writePrivateFile(path, pem.getString(), pem.getSize(), &m_log));
 }
 
 bool ClsPrivateKey::toJksProtectedKey(const XString& password, DataBuffer& out, LogBase& log) const {

@@ -71,7 +71,7 @@ bool ClsRsa::SignStringENC(const XString& text, const XString& hashName, XString
     Call call(*this, "SignStringENC");
     m_log.LogData("charset", m_charset.getName());
     const bool converted = call.readText(text);
-    if (m_log.m_verboseLogging) m_log.LogDataQP2("inputBytesQP", call.input.getData2(), call.input.getSize());
+    if (m_log.m_verboseLogging) m_log.LogDataSize("inputBytesQP", call.input.getSize());
     return call.endsWithEncoded(converted && hashAndSign(hashName.getUtf8(), call.input, call.result, m_log), out,
                                 "signature");
 }
@@ -174,7 +174,7 @@ bool ClsRsa::VerifyStringENC(const XString& text, const XString& hashName, const
     m_log.LogDataUint32("sigStrLen", signature.getSizeUtf8());
     DataBuffer bytes;
     if (!call.readText(text) || !call.decode(signature, bytes)) return call.ends(false);
-    if (m_log.m_verboseLogging) m_log.LogDataQP2("dataQP", call.input.getData2(), call.input.getSize());
+    if (m_log.m_verboseLogging) m_log.LogDataSize("dataQP", call.input.getSize());
     return call.ends(verifyBytes(hashName.getUtf8(), call.input, bytes, m_log));
 }
 

@@ -92,8 +92,10 @@ bool ClsJavaKeyStore::ToFile(const XString& password, const XString& path) {
     MethodCall call(*this, "ToFile");
     m_log.LogDataX("outPath", path);
     DataBuffer file;
-    return call.ends(jksToDb(password, file, m_log) &&
-                     FileSys::writeFileX(path, file.getData2(), file.getSize(), &m_log));
+    // Everybody may read whom somebody trusts.
+    const auto write =
+        sizeOf(m_privateKeys) + sizeOf(m_secretKeys) > 0 ? FileSys::writePrivateFile : FileSys::writeFileX;
+    return call.ends(jksToDb(password, file, m_log) && write(path, file.getData2(), file.getSize(), &m_log));
 }
 
 bool ClsJavaKeyStore::ToEncodedString(const XString& password, const XString& encoding, XString& out) {

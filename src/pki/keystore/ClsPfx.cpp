@@ -122,7 +122,8 @@ bool ClsPfx::ToFile(const XString& password, const XString& path) {
     MethodCall call(*this, "ToFile");
     m_log.LogDataX("outPath", path);
     DataBuffer pfx;
-    return call.ends(pfxToDb(password, pfx, m_log) && FileSys::writeFileX(path, pfx.getData2(), pfx.getSize(), &m_log));
+    return call.ends(pfxToDb(password, pfx, m_log) &&
+                     FileSys::writePrivateFile(path, pfx.getData2(), pfx.getSize(), &m_log));
 }
 
 bool ClsPfx::ToEncodedString(const XString& password, const XString& encoding, XString& out) {

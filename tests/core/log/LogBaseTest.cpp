@@ -165,6 +165,24 @@ TEST(LogBase, LastSystemErrorIsThatOfTheCaller) {
     EXPECT_EQ(errno, ENOENT);
 }
 
+TEST(LogBase, UrlsLoseTheirSecrets) {
+    const char* const cases[][2] = {
+        {"http://joe:p@w@a.test:8/x?a=1#b", "http://joe:***@a.test:8/x?a=1#b"},
+        {"joe:pw@a.test/x", "joe:***@a.test/x"},
+        {"http://joe@a.test/b:c@d", "http://joe@a.test/b:c@d"},
+        {"/x?id=1&X-Amz-Signature=2&client_secret=3#access_token=4&b=5",
+         "/x?id=1&X-Amz-Signature=***&client_secret=***#access_token=***&b=5"},
+        {"GET /x?key=1 HTTP/1.1\r\n", "GET /x?key=*** HTTP/1.1\r\n"},
+        {"/token=1?keys=2&keyid=3&=&key", "/token=1?keys=2&keyid=3&=&key"},
+        {"", ""},
+    };
+    for (const auto& [url, shown] : cases) {
+        Recorder log;
+        log.LogDataUrl("url", url);
+        EXPECT_EQ(log.m_lines, std::string("url=") + shown + "|");
+    }
+}
+
 TEST(LogBase, DiscardingLogKeepsTheOptions) {
     Recorder log;
     log.setUncommonOptions("x FastFinalize");

@@ -211,10 +211,14 @@ TEST(MimeHeader, HttpRequestsHaveTheOrderOfBrowsers) {
 }
 
 TEST(MimeHeader, LogsNoCredentials) {
-    const char* text = "GET / HTTP/1.1\r\nauthorization: Digest a,\r\n secret\r\nCookie: x secret\r\nA: b\r\n";
+    const char* text =
+        "GET /?token=secret HTTP/1.1\r\nauthorization: Digest a,\r\n secret\r\nCookie: x secret\r\nA: b\r\n"
+        "X-Api-Key: secret\r\nLocation: http://a:secret@b/\r\n";
     StringBuffer out;
     MimeField::appendMaskedHeader(text, out);
-    EXPECT_STREQ(out.getString(), "GET / HTTP/1.1\r\nauthorization: Digest ***\r\nCookie: ***\r\nA: b\r\n");
+    EXPECT_STREQ(out.getString(),
+                 "GET /?token=*** HTTP/1.1\r\nauthorization: Digest ***\r\nCookie: ***\r\nA: b\r\n"
+                 "X-Api-Key: ***\r\nLocation: http://a:***@b/\r\n");
 
     _zvLogger log;
     log.m_verboseLogging = true;

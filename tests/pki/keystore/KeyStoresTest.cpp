@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <memory>
 
 #include "objects/ClsStringBuilder.h"
@@ -199,6 +200,25 @@ TEST(JavaKeyStorePeer, ConvertsToOtherContainers) {
     EXPECT_EQ(pemOf(store->FindPrivateKey(X("pw"), X("localhost"), true)), ca().ecLeaf().keyPem());
     EXPECT_EQ(store->get_NumTrustedCerts() + store->get_NumSecretKeys(), 2);
     EXPECT_FALSE(json->Load(X(R"({"keys":[{"kty":"OKP"}]})")) && store->LoadJwkSet(X("pw"), *json));
+}
+
+TEST(KeyFilesPeer, AreTheirOwnersAlone) {
+    const TempDir dir;
+    const auto modeAfter = [&](bool saved) {
+        EXPECT_TRUE(saved);
+        const auto mode = std::filesystem::status(dir.path("f")).permissions();
+        std::filesystem::remove(dir.path("f"));
+        return mode;
+    };
+    const X file(dir.path("f")), password("pw");
+    const auto cert = certOf(ca().ecLeaf(), true);
+    const auto key = own(cert->ExportPrivateKey());
+    const auto onlyOwner = std::filesystem::perms(0600);
+    EXPECT_EQ(modeAfter(cert->ExportToPfxFile(file, password, false)), onlyOwner);
+    EXPECT_EQ(modeAfter(key->SavePkcs8EncryptedFile(password, file)), onlyOwner);
+    EXPECT_EQ(modeAfter(key->SavePkcs8EncryptedPemFile(password, file)), onlyOwner);
+    EXPECT_EQ(modeAfter(pfxOf(ca().ecLeaf())->ToFile(password, file)), onlyOwner);
+    EXPECT_EQ(modeAfter(fullStore(false)->ToFile(password, file)), onlyOwner);
 }
 
 TEST(SlowJavaKeyStorePeer, KeytoolOpensEveryEntry) {
