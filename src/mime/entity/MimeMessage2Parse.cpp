@@ -128,6 +128,8 @@ class MimeMessage2::Parser {
     bool parseMimeBody(MimeMessage2& entity, Text body, int level);
     bool findParts(MimeMessage2& entity, PartSplitter& splitter);
     bool findPartsInAnsi(MimeMessage2& entity, PartSplitter& splitter);
+    // Not inlined: the frames of the recursion stay small.
+    [[gnu::noinline]] void keepBoundaryReadable(MimeMessage2& entity);
     bool parseParts(MimeMessage2& entity, PartSplitter& splitter, Form form, int level);
     bool parseLeaf(MimeMessage2& entity, Text body);
     bool decodeBody(MimeMessage2& entity, Text body, bool isText);
@@ -274,11 +276,28 @@ bool MimeMessage2::Parser::findPartsInAnsi(MimeMessage2& entity, PartSplitter& s
     return true;
 }
 
+// A value with stray quotes or backslashes is written in another form, in which it would name another boundary.
+void MimeMessage2::Parser::keepBoundaryReadable(MimeMessage2& entity) {
+    const MimeField* field = entity.m_header.getMimeFieldByName("Content-Type");
+    if (!field || !field->getValueSb().containsAnyOf("\\\"")) return;
+    const MimeControl& control = entity.m_header.m_control;
+    StringBuffer written;
+    field->emitMfEncodedValue(written, kUtf8, control, m_log);
+    MimeField again;
+    again.setMfContents("Content-Type", written.getString(), control, m_log);
+    _zvContentType type;
+    _zvCharset charset;
+    type.loadFromMimeHeaderValue(again.getValue(), charset, m_log);
+    if (!type.m_boundary.equals(entity.m_contentType.m_boundary)) entity.setNewBoundary(m_log);
+}
+
 bool MimeMessage2::Parser::parseParts(MimeMessage2& entity, PartSplitter& splitter, Form form, int level) {
+    keepBoundaryReadable(entity);
     for (Text text; splitter.next(text);) {
         const Text start = text.substr(0, kShortestPart);
         const size_t missingCrs = form == kLfToRepair ? std::count(start.begin(), start.end(), '\n') : 0;
-        if (text.size() + missingCrs < kShortestPart) continue;
+        const bool hasBody = !text.empty() && isLineEnd(text[0]) && !trimmed(text).empty();
+        if (!hasBody && text.size() + missingCrs < kShortestPart) continue;
         if (++m_numParts > kMostParts) {
             m_log.LogError("Too many MIME parts.");
             return false;

@@ -35,6 +35,7 @@ class MimeHeader::Loader {
     bool testCodePage(const char* charsetName, int codePage) const;
     void readLines();
     bool completeField();
+    void convertRaw(StringBuffer& text) const;
     void convertPending();
     bool appendMf_noDupContentType(MimeField* field);
     void finishContentType();
@@ -196,12 +197,35 @@ void MimeHeader::Loader::readLines() {
     completeField();
 }
 
-void MimeHeader::Loader::convertPending() {
+void MimeHeader::Loader::convertRaw(StringBuffer& text) const {
     const int codePage = m_target.m_detectedCP;
-    if (m_is7bit || codePage == kUtf8 || m_pending.is7bit(0)) return;
-    if (m_pending.replaceAllOccurances("\xEF\xBB\xBF", "")) return note("Detected utf-8 BOM in header field.");
+    if (codePage == kUtf8 || text.is7bit(0)) return;
+    if (text.replaceAllOccurances("\xEF\xBB\xBF", "")) return note("Detected utf-8 BOM in header field.");
     // A word may be in UTF-16; the header around it never is.
-    m_pending.convertEncoding(codePage && !isWideCodePage(codePage) ? codePage : Psdk::getAnsiCodePage(), kUtf8, m_log);
+    text.convertEncoding(codePage && !isWideCodePage(codePage) ? codePage : Psdk::getAnsiCodePage(), kUtf8, m_log);
+}
+
+// Names are written as UTF-8, whatever the values around them are in. Converted again, they would grow on each saving.
+void MimeHeader::Loader::convertPending() {
+    if (m_is7bit) return;
+    const Text line = textOf(m_pending), name = line.substr(0, line.find(':'));
+    if (is7bit(name)) return convertRaw(m_pending);
+
+    StringBuffer value, whole;
+    append(value, line.substr(name.size()));
+    convertRaw(value);
+    DataBuffer converted;
+    if (!isUtf8(name)) {
+        for (int codePage : {m_target.m_detectedCP, kWindows1252, kLatin1}) {
+            converted.clear();
+            if (codePage > 0 && codePage != kUtf8 && !isWideCodePage(codePage) &&
+                convertWhole(codePage, kUtf8, name, converted))
+                break;
+        }
+    }
+    append(whole, converted.empty() ? name : textOf(converted));
+    whole.append(value);
+    m_pending.takeSb(whole);
 }
 
 // False when memory is short.

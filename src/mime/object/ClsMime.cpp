@@ -4,7 +4,10 @@
 
 #include "core/base/_clsPairLock.h"
 #include "crypto/cipher/_zvCrypt.h"
+#include "mime/header/MimeText.h"
 #include "mime/object/ClsMimeCall.h"
+
+using namespace mimetext;
 
 SharedMime* SharedMime::newSharedMime() { return new (std::nothrow) SharedMime; }
 
@@ -120,6 +123,15 @@ bool ClsMime::prepareToAddPart() {
     return m_part->addPart(copy.release());
 }
 
+// Such as the original inside a reply to it.
+static bool holdsDelimiter(const MimeMessage2& entity, Text delimiter) {
+    for (int i = 0; i < entity.getNumParts(); i++) {
+        if (holdsDelimiter(*entity.getPart(i), delimiter)) return true;
+    }
+    if (entity.getNumParts()) return textOf(entity.m_contentType.m_boundary) == delimiter.substr(2);
+    return !equalsNoCase(entity.getContentEncoding(), "base64") && contains(textOf(entity.getMimeBodyDb()), delimiter);
+}
+
 bool ClsMime::appendPart(MimeMessage2* part) {
     Entity entity(*this);
     if (!entity || !entity->addPart(part)) {
@@ -130,6 +142,8 @@ bool ClsMime::appendPart(MimeMessage2* part) {
     const StringBuffer& boundary = entity->m_contentType.m_boundary;
     if (boundary.getSize() == 0) entity->setNewBoundary(m_log);
     if (part->getNumParts() && boundary.equals(part->m_contentType.m_boundary)) part->setNewBoundary(m_log);
+    StringBuffer delimiter("--");
+    if (delimiter.append(boundary) && holdsDelimiter(*part, textOf(delimiter))) entity->setNewBoundary(m_log);
     return true;
 }
 

@@ -222,7 +222,13 @@ TEST(Email, EnvelopeAndMailMerge) {
 
 TEST(Email, LoadingRepairsTheShape) {
     const std::string uu = "begin 644 a.bin|#86)C|`|end|";
+    const std::string sameBoundaries =
+        "Content-Type: multipart/related; boundary=R||--R|"
+        "Content-Type: multipart/alternative; boundary=A||--A|" +
+        kPlain + "|--A|" + kHtml + "|--A--|--R--|";
     const std::tuple<std::string, const char*, const char*> cases[] = {
+        {multi("mixed", {sameBoundaries, sameBoundaries}),
+         "mixed[alternative[plain,related[html,alternative[plain,html]]]]", ""},
         {attached("a.pdf"), "mixed[plain,pdf]", "a.pdf "},
         {multi("mixed", {kPlain, kHtml}), "alternative[plain,html]", ""},
         {multi("mixed", {kPlain, attached("a"), kHtml}), "mixed[alternative[plain,html],pdf]", "a "},

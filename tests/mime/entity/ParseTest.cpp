@@ -58,6 +58,7 @@ TEST(MimeParse, Delimiters) {
         {"--B|Content-Type: multipart/a; boundary=\"B--1\"||--B--1||one|--B--1--|--B||two|--B--",
          "(multipart/a([one]), [two])"},
         {"--B||one|--B--junk|more", "([one])"},
+        {"--B||x|--B--", "([x])"},
         {"text--B||one--B--", "([one])"},
         {"--B--|--B||behind", "[--B--|--B||behind]"},
         {"no parts", "[no parts]"},
@@ -66,8 +67,13 @@ TEST(MimeParse, Delimiters) {
     for (const auto& c : cases) EXPECT_EQ(outlineOf(Entity(lines(kMixed + c[0]))), lines("multipart/mixed" + c[1]));
 
     AnsiCodePage ansi(1252);
-    for (const std::string boundary : {"=_alternative 1", "b\xE4r"}) {
-        const Entity entity(lines("Content-Type: multipart/a; boundary=" + boundary + "||--" + boundary + "||one|--" +
+    const std::string odd[][2] = {{"=_alternative 1", "=_alternative 1"},
+                                  {"b\xE4r", "b\xE4r"},
+                                  {"\"B\"--", "B"},
+                                  {"B\"1\"--", "B1--"},
+                                  {"B\\", "B\\"}};
+    for (const auto& [parameter, boundary] : odd) {
+        const Entity entity(lines("Content-Type: multipart/a; boundary=" + parameter + "||--" + boundary + "||one|--" +
                                   boundary + "--"));
         EXPECT_EQ(outlineOf(entity), "multipart/a([one])");
         EXPECT_EQ(outlineOf(Entity(mimeOf(entity))), "multipart/a([one])");

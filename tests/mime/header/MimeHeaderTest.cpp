@@ -117,6 +117,8 @@ TEST(MimeHeader, LoadsDamagedText) {
         {"A: 1\0x\r\nB: 2"s, "A: 1x\r\nB: 2"},
         {"Content-Type: a/b\r\nA: 1\r\ncontent-type: c/d", "content-type: c/d\r\nA: 1"},
         {"Content-Type:\r\nA:", "A: "},
+        {"Ä: =?iso-8859-1?Q?=E4?=\r\nReceived: \xE4", "Ä: =?iso-8859-1?Q?=E4?=\r\nReceived: \xE4"},
+        {"\xC4: =?utf-8?Q?a?=", "Ä: a"},
     };
     for (const auto& c : cases) EXPECT_EQ(Header(c[0]).text(), c[1]);
 }

@@ -62,6 +62,14 @@ TEST(ClsMime, CopiesKeepBinaryBodies) {
         EXPECT_EQ(bodyOf(*owned(owned(owned(copy->GetPart(0))->GetPart(2))->GetPart(1))), "\n\n\r\0"s);
     }
 
+    Mime original(kTwoParts), reply, message;
+    EXPECT_TRUE(reply.NewMultipartMixed() && reply.AppendPart(original) && message.NewMessageRfc822(original));
+    for (Mime* part : {&reply, &message}) {
+        Mime thread(kTwoParts);
+        EXPECT_TRUE(thread.AppendPart(*part));
+        EXPECT_EQ(Mime(bytesOf(thread)).structure(), thread.structure());
+    }
+
     Mime latin(lines("Content-Type: text/plain; charset=iso-8859-1||\xE9")), outer;
     EXPECT_TRUE(outer.NewMessageRfc822(latin));
     EXPECT_EQ(bytesOf(outer), lines("Content-Type: message/rfc822||") + bytesOf(latin));

@@ -20,13 +20,12 @@ static bool hasLongLine(Text text) {
     return false;
 }
 
-// In a body at or below the node, wherever: quoted-printable may begin a line there.
-static bool hasDelimiter(const Email2& node, Text delimiter) {
-    for (int i = 0; i < node.getNumParts(); i++) {
-        if (hasDelimiter(*node.getPart(i), delimiter)) return true;
-    }
-    return !equalsNoCase(node.getContentEncoding(), "base64") &&
-           contains(textOf(node.getNonMultipartBody3()), delimiter);
+// Whether the delimiters of the inner multipart would be taken for those of the outer one.
+static bool isTakenFor(Text outer, Text inner) {
+    outer = trimmedRight(outer);
+    if (!beginsWith(inner, outer)) return false;
+    const Text rest = trimmed(inner.substr(outer.size()));
+    return rest.empty() || rest == "--";
 }
 
 // Everything goes through one string: the caller's, or a small one that is emptied into the sink.
@@ -40,6 +39,7 @@ class Email2::Writer {
   private:
     static constexpr size_t kBlockSize = 57 * 1024;  // whole lines of base64
 
+    static bool hasDelimiter(const Email2& node, Text delimiter);
     bool writeNode(Email2& node, bool contentFieldsOnly);
     bool writeParts(Email2& node);
     // Not inlined: the frames of the recursion stay small.
@@ -124,6 +124,18 @@ bool Email2::Writer::convertText(const Email2& node, DataBuffer& converted) {
 }
 
 // ---- Nodes ----
+
+// In a body at or below the node, wherever: quoted-printable may begin a line there. Or as that of a multipart below:
+// mailers use a boundary again for the next multipart, and the repairs of loading may put one into the other.
+bool Email2::Writer::hasDelimiter(const Email2& node, Text delimiter) {
+    for (int i = 0; i < node.getNumParts(); i++) {
+        const Email2& part = *node.getPart(i);
+        if (part.getNumParts() && isTakenFor(delimiter.substr(2), textOf(part.m_contentType.m_boundary))) return true;
+        if (hasDelimiter(part, delimiter)) return true;
+    }
+    return !equalsNoCase(node.getContentEncoding(), "base64") &&
+           contains(textOf(node.getNonMultipartBody3()), delimiter);
+}
 
 bool Email2::Writer::writeHeader(const Email2& node, int codePage, bool contentFieldsOnly) {
     StringBuffer fields;
