@@ -309,8 +309,12 @@ void sayWhatRan(int signal) {
     signal(SIGALRM, sayWhatRan);
     {
         const std::vector<Function> members = membersOf(cls);
+        std::vector<Form> given = forms();
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+        given.resize(3);  // the logs are the same there, and the calls take long
+#endif
         bool isFirst = true;
-        for (const Form& form : forms()) {
+        for (const Form& form : given) {
             const std::string create = cls + "_Create2W";
             const Object one(cls, isExported(create) ? call(create, {1}) : call(cls + "_CreateW"));
             for (const Function& f : members) {
