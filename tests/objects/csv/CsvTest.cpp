@@ -199,8 +199,10 @@ TEST(Csv, DeletesRowsInAnyOrder) {
         } else if (row < n) {
             expected.erase(expected.begin() + row);
         }
-        if (step % 100 == 0) ASSERT_TRUE(csv.SortByColumnIndex(0, true, true));
-        if (step % 100 == 0) std::sort(expected.begin(), expected.end());
+        if (step % 100 == 0) {
+            ASSERT_TRUE(csv.SortByColumnIndex(0, true, true));
+            std::sort(expected.begin(), expected.end());
+        }
         ASSERT_EQ(csv.get_NumRows(), static_cast<int>(expected.size()));
         const int other = static_cast<int>(random() % 50);
         ASSERT_EQ(cell(csv, other, 0), other < csv.get_NumRows() ? expected[other] : "(none)");
