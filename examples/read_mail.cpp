@@ -1,5 +1,5 @@
 // Lists the unread e-mails of an inbox, over IMAP with TLS and with PASSWORD from the environment.
-// CA_FILE in the environment names the PEM file of an authority of your own.
+// SSL_CERT_FILE in the environment names a PEM file of roots to trust in place of the system's.
 //
 //     c++ read_mail.cpp -o read_mail $(pkg-config --cflags --libs zelvane)
 #include <zelvane/ZvEmailBundleU.h>
@@ -8,7 +8,6 @@
 #include <zelvane/ZvMessageSetU.h>
 #include <zelvane/ZvString.h>
 #include <zelvane/ZvText.h>
-#include <zelvane/ZvTrustedRootsU.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -31,15 +30,9 @@ int main(int argc, char** argv) {
     for (int i = 0; i < argc; ++i) arg.emplace_back(argv[i], true);
     const ZvString password(std::getenv("PASSWORD"), true);
 
-    ZvTrustedRootsU roots;
-    if (const char* path = std::getenv("CA_FILE"))
-        if (!roots.LoadCaCertsPem(ZvString(path, true).getUtf16()) || roots.get_NumCerts() == 0 || !roots.Activate())
-            return fail(roots);
-
     ZvImapU imap;
     imap.put_Port(std::atoi(argv[2]));
     imap.put_Ssl(true);
-    imap.put_RequireSslCertVerify(true);
     if (!imap.Connect(arg[1].getUtf16()) || !imap.Login(arg[3].getUtf16(), password.getUtf16()) ||
         !imap.ExamineMailbox(zvText(u"INBOX")))
         return fail(imap);

@@ -1,13 +1,11 @@
 // Posts JSON to a REST service and prints the answer. PASSWORD in the environment is the bearer token.
-// CA_FILE in the environment names the PEM file of an authority of your own.
+// SSL_CERT_FILE in the environment names a PEM file of roots to trust in place of the system's.
 //
 //     c++ rest.cpp -o rest $(pkg-config --cflags --libs zelvane)
 #include <zelvane/ZvJsonObjectU.h>
 #include <zelvane/ZvRestU.h>
-#include <zelvane/ZvSocketU.h>
 #include <zelvane/ZvString.h>
 #include <zelvane/ZvText.h>
-#include <zelvane/ZvTrustedRootsU.h>
 #include <zelvane/ZvUrlU.h>
 
 #include <cstdio>
@@ -30,18 +28,8 @@ int main(int argc, char** argv) {
     for (int i = 0; i < argc; ++i) arg.emplace_back(argv[i], true);
     const ZvString password(std::getenv("PASSWORD"), true);
 
-    ZvTrustedRootsU roots;
-    if (const char* path = std::getenv("CA_FILE"))
-        if (!roots.LoadCaCertsPem(ZvString(path, true).getUtf16()) || roots.get_NumCerts() == 0 || !roots.Activate())
-            return fail(roots);
-
     ZvUrlU url;
     if (!url.ParseUrl(arg[1].getUtf16())) return fail(url);
-
-    // The socket has the settings for TLS and proxies.
-    ZvSocketU socket;
-    socket.put_RequireSslCertVerify(true);
-    if (!socket.Connect(url.host(), url.get_Port(), url.get_Ssl(), 30000)) return fail(socket);
 
     ZvJsonObjectU request;
     request.UpdateString(zvText(u"note.text"), arg[2].getUtf16());
@@ -49,7 +37,8 @@ int main(int argc, char** argv) {
     authorization.append(password);
 
     ZvRestU rest;
-    if (!rest.UseConnection(socket, true) || !rest.AddHeader(zvText(u"Authorization"), authorization.getUtf16()) ||
+    if (!rest.Connect(url.host(), url.get_Port(), url.get_Ssl(), true) ||
+        !rest.AddHeader(zvText(u"Authorization"), authorization.getUtf16()) ||
         !rest.AddHeader(zvText(u"Content-Type"), zvText(u"application/json")) ||
         !rest.FullRequestString(zvText(u"POST"), url.pathWithQueryParams(), request.emit(), answer))
         return fail(rest);

@@ -1,5 +1,5 @@
 // Sends a file by e-mail, over SMTP with STARTTLS and with PASSWORD from the environment.
-// CA_FILE in the environment names the PEM file of an authority of your own.
+// SSL_CERT_FILE in the environment names a PEM file of roots to trust in place of the system's.
 //
 //     c++ send_mail.cpp -o send_mail $(pkg-config --cflags --libs zelvane)
 #include <zelvane/ZvEmailU.h>
@@ -7,7 +7,6 @@
 #include <zelvane/ZvRadiZivU.h>
 #include <zelvane/ZvString.h>
 #include <zelvane/ZvText.h>
-#include <zelvane/ZvTrustedRootsU.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -35,11 +34,6 @@ int main(int argc, char** argv) {
     for (int i = 0; i < argc; ++i) arg.emplace_back(argv[i], true);
     const ZvString password(std::getenv("PASSWORD"), true);
 
-    ZvTrustedRootsU roots;
-    if (const char* path = std::getenv("CA_FILE"))
-        if (!roots.LoadCaCertsPem(ZvString(path, true).getUtf16()) || roots.get_NumCerts() == 0 || !roots.Activate())
-            return fail(roots);
-
     ZvEmailU email;
     email.put_From(arg[4].getUtf16());
     email.put_Subject(zvText(u"Your file"));
@@ -54,7 +48,6 @@ int main(int argc, char** argv) {
     mail.put_SmtpHost(arg[1].getUtf16());
     mail.put_SmtpPort(std::atoi(argv[2]));
     mail.put_StartTLS(true);
-    mail.put_RequireSslCertVerify(true);
     mail.put_SmtpUsername(arg[3].getUtf16());
     mail.put_SmtpPassword(password.getUtf16());
     return mail.SendEmail(email) ? 0 : fail(mail);

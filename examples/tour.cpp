@@ -76,7 +76,6 @@ static void fetch(ZvCertU& cert) {
     ZvTrustedRootsU roots;
     need(roots.AddCert(cert) && roots.Activate(), roots);
     ZvHttpU http;
-    http.put_RequireSslCertVerify(true);
     need(http.Download(url.getUtf16(), zvText(u"received.zip")), http);
     server.join();
 

@@ -12,13 +12,11 @@
 ClsGlobal* ClsGlobal::createNewCls() { return new (std::nothrow) ClsGlobal; }
 
 void ClsGlobal::put_UncommonOptions(const XString& keywords) {
+    // An object that sets other options leaves alone what another has turned off.
+    const bool wasOff = m_log.hasOption(_clsTls::kNoVerifyOption);
     ClsBase::put_UncommonOptions(keywords);
-    // Two keywords, so that an object which sets other options doesn't turn the check off.
-    if (m_log.hasOption("RequireSslCertVerify")) {
-        _clsTls::m_verifiesAtFirst = true;
-    } else if (m_log.hasOption("OptionalSslCertVerify")) {
-        _clsTls::m_verifiesAtFirst = false;
-    }
+    const bool isOff = m_log.hasOption(_clsTls::kNoVerifyOption);
+    if (isOff != wasOff) _clsTls::m_noneVerifies = isOff;
 }
 
 // ---- Host names ----

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "peers/FtpServer.h"
+#include "peers/TestCa.h"
 #include "zelvane/ZvFtp2ProgressU.h"
 #include "zelvane/ZvFtp2U.h"
 #include "zelvane/ZvString.h"
@@ -17,6 +18,7 @@ TEST(ExportedFtpPeer, UploadsAndDownloadsInATask) {
         void EndUploadFile(const uint16_t*, int64_t numBytes) override { uploaded = numBytes; }
         int64_t uploaded = 0;
     } listener;
+    const ActiveRoot trusted;
     FtpServer server;
     ASSERT_TRUE(server.startVsftpd());
     ZvFtp2U ftp;

@@ -20,7 +20,7 @@ class SlowExamplesPeer : public testing::Test {
         return runCommand("cd " + dir.dir() + " && (" + command + ") 2>&1", &output);
     }
     int run(const string& example) {
-        return shell((trusting ? "CA_FILE=" + ca.root().certFile : "") + " PASSWORD='" + password +
+        return shell((trusting ? "SSL_CERT_FILE=" + ca.root().certFile : "") + " PASSWORD='" + password +
                      "' " EXAMPLE_PREFIX + example);
     }
     testing::AssertionResult printed(const string& text) const {

@@ -224,6 +224,7 @@ for line in control.makefile("rb"):
     ASSERT_TRUE(server.start("python3 server.py", "ready"));
     FtpClient client(server.port());
     client->put_Ssl(true);
+    client->put_RequireSslCertVerify(false);
     client->put_UseEpsv(true);
     ASSERT_TRUE(client->Connect(nullptr));
     EXPECT_EQ(client.get("whole"), "whole");

@@ -5,6 +5,7 @@
 
 #include "ftp/FtpClient.h"
 #include "peers/FtpServer.h"
+#include "peers/TestCa.h"
 #include "pki/cert/ClsCert.h"
 
 namespace fs = std::filesystem;
@@ -30,6 +31,7 @@ struct Listener : ProgressEvent {
 };
 
 TEST(SlowFtpPeer, FilesGoBothWaysInEveryMode) {
+    const ActiveRoot trusted;
     FtpServer server, implicit;
     ASSERT_TRUE(server.startVsftpd());
     ASSERT_TRUE(implicit.startVsftpd("implicit_ssl=YES\n"));
@@ -115,7 +117,6 @@ TEST(SlowFtpPeer, CommandsTextsAndTimes) {
     ASSERT_TRUE(server.startProftpd("TLSOptions AllowClientRenegotiations\nTLSRequired auth+data\n"));
     FtpClient client(server.port(), server.user(), "wrong");
     client->put_AuthTls(true);
-    client->put_RequireSslCertVerify(true);
     EXPECT_FALSE(client->Connect(nullptr));  // nobody has told it of our authority
     EXPECT_EQ(client->get_ConnectFailReason(), 201);
     client->put_RequireSslCertVerify(false);
@@ -153,6 +154,7 @@ const Tree kTree = {{"a,b.txt", "1"},  {"empty/", ""},    {"sub/", ""},
                     {"sub/é x", "22"}, {"sub/deep/", ""}, {"sub/deep/zero", ""}};
 
 TEST(SlowFtpPeer, TreesGoBothWaysAndStayInStep) {
+    const ActiveRoot trusted;
     for (const std::string kind : {"LIST", "MLSD"}) {
         SCOPED_TRACE(kind);
         FtpServer server;
@@ -308,6 +310,7 @@ TEST(FtpPeer, ALinkIsDeletedButNotWhatItLeadsTo) {
 }
 
 TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
+    const ActiveRoot trusted;
     FtpServer server;
     server.serve("large", noise(8000000));
     server.serve("small", "s");
@@ -332,6 +335,7 @@ TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
 }
 
 TEST(FtpPeer, OneFileInTheBackground) {
+    const ActiveRoot trusted;
     FtpServer server;
     server.serve("large", noise(2000000));
     ASSERT_TRUE(server.startVsftpd());
@@ -359,6 +363,7 @@ TEST(FtpPeer, OneFileInTheBackground) {
 }
 
 TEST(SlowFtpPeer, ThroughSocksAndHttpProxies) {
+    const ActiveRoot trusted;
     FtpServer server;
     PeerServer socks, http;
     http.write("conf", "Port {port}\nListen 127.0.0.1\n");

@@ -23,6 +23,7 @@ TEST(SlowHttpPeer, NginxPlainWithTlsAndThroughAProxy) {
     for (const string& url : {"http://" + server.address() + "/f", "https://" + server.address(2) + "/f"}) {
         for (const bool viaProxy : {false, true}) {
             TestClient client;
+            client.put_RequireSslCertVerify(false);
             if (viaProxy) client.setProxyHostnameAndPort(proxy.address().c_str());
             client.put_ProxyLogin(XString("joe"));
             client.put_ProxyPassword(XString("sesame"));

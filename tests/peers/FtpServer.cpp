@@ -79,6 +79,7 @@ DigestCache off
 TLSEngine on
 TLSECCertificateFile {dir}/chain.pem
 TLSECCertificateKeyFile {dir}/key.pem
+TLSCertificateChainFile {dir}/chain.pem
 )" + settings);
     return startUnprivileged("{unpacked}/usr/sbin/proftpd -n -c {dir}/proftpd.conf");
 }

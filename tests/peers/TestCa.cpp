@@ -5,6 +5,8 @@
 #include <atomic>
 #include <filesystem>
 
+#include "core/strings/XString.h"
+#include "net/trust/ClsTrustedRoots.h"
 #include "peers/ScriptedServer.h"
 #include "support/Command.h"
 
@@ -104,6 +106,15 @@ std::string TestCert::pfx(const std::string& password, const std::string& option
     for (const TestCert* cert = this; cert; cert = cert->issuer) all += cert->pem();
     return filter(*this, "pkcs12 -export -in $in -out $out -passout 'pass:" + password + "' " + options, all);
 }
+
+ActiveRoot::ActiveRoot() : ActiveRoot(TestCa::shared().root()) {}
+
+ActiveRoot::ActiveRoot(const TestCert& root) {
+    ClsTrustedRoots roots;
+    EXPECT_TRUE(roots.LoadCaCertsPem(XString(root.certFile.c_str()), nullptr) && roots.Activate());
+}
+
+ActiveRoot::~ActiveRoot() { ClsTrustedRoots().Deactivate(); }
 
 TestCa::TestCa(const std::string& name, const std::string& key) : m_name(name), m_key(key) {
     m_folder.write("openssl.cnf", kConfig);

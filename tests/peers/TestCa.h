@@ -41,6 +41,16 @@ struct CertOrder {
     bool selfSigned = false;
 };
 
+// For the length of a scope, all TLS clients of the process trust this root, and no other. Without one they refuse the
+// servers of these tests; where TLS isn't what a test is about, put_RequireSslCertVerify(false) will do, too.
+class ActiveRoot {
+  public:
+    ActiveRoot();  // that of TestCa::shared()
+    explicit ActiveRoot(const TestCert& root);
+    ActiveRoot(const ActiveRoot&) = delete;
+    ~ActiveRoot();
+};
+
 // A small certificate authority, made with `openssl`: a root, an intermediate, and whatever a test orders. Everything
 // is made on first use, and no two certificates of a test program have the same key. RSA keys are slow to make, so
 // they are kept in build/ for the next run. A command that fails, fails the test.

@@ -188,6 +188,7 @@ TEST_F(SlowSshChannelsPeer, TlsAndMailInsideTheConnection) {
         tls.start("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=x -keyout k -out c\n"
                   "exec openssl s_server -rev -key k -cert c -accept 127.0.0.1:{port}"));
     const auto socket = make<ClsSocket>();
+    socket->put_RequireSslCertVerify(false);
     Text line;
     ASSERT_TRUE(socket->UseSsh(*ssh) && socket->Connect(Text("127.0.0.1"), tls.port(), true, 60000, nullptr) &&
                 socket->SendString(Text("abc\n"), nullptr) && socket->ReceiveUntilMatch(Text("\n"), line, nullptr))

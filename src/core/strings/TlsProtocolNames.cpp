@@ -14,6 +14,7 @@ static constexpr struct {
     {100, "TLS 1.0 or lower"},
     {111, "TLS 1.1 or lower"},
     {112, "TLS 1.2 or lower"},
+    {330, "SSL 3.0 or higher"},
     {331, "TLS 1.0 or higher"},
     {332, "TLS 1.1 or higher"},
     {333, "TLS 1.2 or higher"},
@@ -28,17 +29,17 @@ void protocolIntToStr(int code, StringBuffer& out) {
     out.setString(found);
 }
 
-// Nothing lies below the lowest version or above the highest, so there "or lower" and "or higher" fall together with
-// the version itself, or name no setting.
+// Nothing lies below the lowest version, so there "or lower" falls together with the version itself.
 static constexpr struct {
     const char* version;
     int alone, orLower, orHigher;
 } kVersions[] = {
-    {"ssl30", 30, 30, 0},    {"tls10", 31, 100, 331}, {"tls11", 32, 111, 332},
+    {"ssl30", 30, 30, 330},  {"tls10", 31, 100, 331}, {"tls11", 32, 111, 332},
     {"tls12", 33, 112, 333}, {"tls13", 34, 34, 334},
 };
 
-int protocolStrToInt(const char* name) {
+int protocolStrToInt(const char* name, bool* isKnown) {
+    if (isKnown) *isKnown = true;
     StringBuffer text(name);
     text.trim2();
     text.toLowerCase();
@@ -51,5 +52,6 @@ int protocolStrToInt(const char* name) {
     for (const auto& entry : kVersions) {
         if (text.equals(entry.version)) return orHigher ? entry.orHigher : orLower ? entry.orLower : entry.alone;
     }
+    if (isKnown) *isKnown = text.getSize() == 0 || text.equals("default");
     return 0;
 }

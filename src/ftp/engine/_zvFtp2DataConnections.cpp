@@ -326,15 +326,16 @@ bool _zvFtp2::completeDataConnection(FtpDataConnection& data, const FtpIo& io) {
 }
 
 bool _zvFtp2::convertDataConnToSsl(FtpDataConnection& data, const FtpIo& io) {
-    constexpr int kAny = 0, kFromTls10 = 331, kFromTls11 = 332, kUpToTls10 = 100;  // values of SslProtocol
+    // Values of SslProtocol.
+    constexpr int kAny = 0, kOnlyTls10 = 31, kFromSsl30 = 330, kFromTls11 = 332;
     constexpr unsigned int kTls10 = 0x0301;
     if (!data.isProtected) return true;
     LogContextExitor context(io.log, "convertDataConnToSsl", io.showsSteps());
     int& protocol = io.options.m_sslProtocol;
     const bool stepsDown = m_tls12Workaround && hasQuirk(kMayFailWithTls12) &&
-                           (protocol == kAny || protocol == kFromTls10 || protocol == kFromTls11);
+                           (protocol == kAny || (protocol >= kFromSsl30 && protocol <= kFromTls11));
     if (stepsDown) io.logStep("Using TLS 1.0 for Micrsoft FTP server.");
-    const Temporarily<int> version(protocol, stepsDown ? kUpToTls10 : +protocol);
+    const Temporarily<int> version(protocol, stepsDown ? kOnlyTls10 : +protocol);
     const Temporarily<bool> briefly(io.options.m_quietServerHello, io.quiet);
 
     // A copy, since a handshake that fails spoils what it was offered.

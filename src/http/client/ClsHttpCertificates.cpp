@@ -142,7 +142,7 @@ Certificate* ClsHttp::fetchServerCert(const StringBuffer& host, int port, Progre
 
 ClsCert* ClsHttp::GetServerSslCert(const XString& domain, int port, ProgressEvent* progress) {
     MethodCall call(*this, "GetServerSslCert");
-    const Temporarily<bool> unverified(m_requireSslCertVerify, false);
+    const Temporarily<Choice> unverified(m_requireSslCertVerify, Choice::kNo);
     const Owned<Certificate> cert(fetchServerCert(domain.getUtf8Sb(), port, progress));
     ClsCert* const result = cert ? ClsCert::createFromCert(cert.get(), m_log) : nullptr;
     if (result) result->setSystemCerts(getSystemCertsPtr());

@@ -52,7 +52,7 @@ void makeKey(const HttpOrigin& origin, const _clsTls& options, StringBuffer& key
         add(text->getUtf8());
     add(options.m_certReqName.getString());
     add(options.m_certReqValue.getString());
-    addNumber(options.m_requireSslCertVerify);
+    addNumber(static_cast<int>(options.certCheck(log)));
     addNumber(options.m_sslProtocol);
 }
 

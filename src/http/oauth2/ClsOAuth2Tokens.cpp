@@ -72,7 +72,6 @@ ClsRest* newRest() {
     ClsRest* const rest = ClsRest::createNewCls();
     if (!rest) return nullptr;
     rest->put_HeartbeatMs(100);
-    rest->put_RequireSslCertVerify(true);
     return rest;
 }
 
@@ -109,6 +108,7 @@ bool ClsOAuth2::restConnect(const XString& endpoint, ClsRest& rest, ProgressEven
     {
         CritSecExitor lock(this);
         held.holdReference(m_tokenConnection.getClsBasePtr());
+        if (m_log.hasOption(_clsTls::kNoVerifyOption)) rest.put_RequireSslCertVerify(false);
     }
     auto* const socket = static_cast<ClsSocket*>(held.getClsBasePtr());
     if (!socket) return rest.restConnect(host, url.m_port, url.m_isTls, true, progress, log);

@@ -79,7 +79,10 @@ class ClsRadiZiv : public _clsCades, public _clsTls {
     bool get_SmtpSsl() const { return m_smtp.m_smtpSsl; }
     void put_SmtpSsl(bool on) { m_smtp.m_smtpSsl = on; }
     bool get_StartTLS() const { return m_smtp.m_startTls; }
-    void put_StartTLS(bool on) { m_smtp.m_startTls = on; }
+    void put_StartTLS(bool on) {
+        m_smtp.m_startTls = on;
+        m_smtp.m_onlyServerAsked = false;
+    }
     bool get_StartTLSifPossible() const { return m_smtp.m_startTlsIfPossible; }
     void put_StartTLSifPossible(bool on) { m_smtp.m_startTlsIfPossible = on; }
     void get_HeloHostname(XString& out) const { getText(m_smtp.m_heloHostname, out); }

@@ -3,6 +3,7 @@
 #include "mail/manager/ClsRadiZivCall.h"
 
 void ClsRadiZiv::autoFixSmtpSettings(LogBase& log) {
+    if (m_smtp.m_smtpSsl) m_smtp.m_onlyServerAsked = false;  // however the TLS will begin
     if (!m_autoFix) return;
     int& port = m_smtp.m_smtpPort;
     bool &ssl = m_smtp.m_smtpSsl, &startTls = m_smtp.m_startTls;

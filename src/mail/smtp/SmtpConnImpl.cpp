@@ -9,6 +9,7 @@
 #include "core/platform/Psdk.h"
 #include "mail/common/MailProviders.h"
 #include "mime/header/MimeText.h"
+#include "net/options/_clsTls.h"
 #include "zelvane/ZvSettings.h"
 
 using namespace mimetext;
@@ -29,6 +30,7 @@ void SmtpConnImpl::copyConnectionSettings(const SmtpConnImpl& other) {
     m_smtpPort = other.m_smtpPort;
     m_smtpSsl = other.m_smtpSsl;
     m_startTls = other.m_startTls;
+    m_onlyServerAsked = other.m_onlyServerAsked;
     m_startTlsIfPossible = other.m_startTlsIfPossible;
     m_heloHostname = other.m_heloHostname;
     m_smtpAuthMethod = other.m_smtpAuthMethod;
@@ -285,7 +287,9 @@ bool SmtpConnImpl::greet(SocketParams& params, LogBase& log) {
 
 // ---- TLS ----
 
-SmtpConnImpl::TlsStart SmtpConnImpl::doStartTls(_clsTls& options, SocketParams& params, LogBase& log) {
+// TLS that only the server has asked for is better than none, whoever the server is: an attacker could hide the offer,
+// too. An application that has turned the check on gets it.
+SmtpConnImpl::TlsStart SmtpConnImpl::doStartTls(bool isAskedFor, _clsTls& options, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, "startTLS");
     SmtpResponse reply;
     if (!smtpSendGet2("STARTTLS\r\n", false, reply, params, log)) return TlsStart::Failed;
@@ -299,7 +303,12 @@ SmtpConnImpl::TlsStart SmtpConnImpl::doStartTls(_clsTls& options, SocketParams& 
             "reported in response to the EHLO command.");
         return TlsStart::Refused;
     }
-    if (m_connection.convertToTls(m_smtpHost, options, m_connection.m_readTimeoutMs, params, log)) {
+    _clsTls::Choice& verify = options.m_requireSslCertVerify;
+    const _clsTls::Choice chosen = verify;
+    if (!isAskedFor && chosen == _clsTls::Choice::kNone) verify = _clsTls::Choice::kNo;
+    const bool isTls = m_connection.convertToTls(m_smtpHost, options, m_connection.m_readTimeoutMs, params, log);
+    verify = chosen;
+    if (isTls) {
         log.LogInfo("TLS connection established.");
         return TlsStart::Done;
     }
@@ -312,11 +321,11 @@ SmtpConnImpl::TlsStart SmtpConnImpl::doStartTls(_clsTls& options, SocketParams& 
 bool SmtpConnImpl::autoStartTls(_clsTls& options, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, "autoStartTls");
     if (m_startTls) return false;
-    if (doStartTls(options, params, log) != TlsStart::Done || !greet(params, log)) {
+    if (doStartTls(false, options, params, log) != TlsStart::Done || !greet(params, log)) {
         closeSmtpConnection();
         return false;
     }
-    m_startTls = true;
+    m_startTls = m_onlyServerAsked = true;
     m_connServer = describeServer();
     return true;
 }
@@ -381,7 +390,7 @@ bool SmtpConnImpl::openSession(_clsTls& options, SocketParams& params, LogBase& 
         log.LogInfo("This SMTP server supports STARTTLS.  Automatically doing STARTTLS...");
         log.LogInfo("If you don't want TLS, set radiziv.StartTLSifPossible equal to false (or 0)");
     }
-    const TlsStart outcome = doStartTls(options, params, log);
+    const TlsStart outcome = doStartTls(mustStartTls && !m_onlyServerAsked, options, params, log);
     return (outcome == TlsStart::Done || (outcome == TlsStart::Refused && !mustStartTls)) && greet(params, log);
 }
 

@@ -20,7 +20,8 @@ class SmtpConnImpl {
     StringBuffer m_smtpHost{"localhost"};
     int m_smtpPort = 25;
     bool m_smtpSsl = false;
-    bool m_startTls = false;  // required. A server that wants it before a login switches it on.
+    bool m_startTls = false;         // required. A server that wants it before a login switches it on,
+    bool m_onlyServerAsked = false;  // and this, too: nobody else has asked for it.
     bool m_startTlsIfPossible = true;
     bool m_autoSmtpRset = false;
     StringBuffer m_heloHostname;
@@ -114,7 +115,7 @@ class SmtpConnImpl {
     bool ehloCommand(bool helo, SmtpResponse& reply, SocketParams& params, LogBase& log);
     bool greet(SocketParams& params, LogBase& log);
     void noteOffers(const SmtpResponse& reply);
-    TlsStart doStartTls(_clsTls& options, SocketParams& params, LogBase& log);
+    TlsStart doStartTls(bool isAskedFor, _clsTls& options, SocketParams& params, LogBase& log);
     bool autoStartTls(_clsTls& options, SocketParams& params, LogBase& log);
 
     MailConnection m_connection;

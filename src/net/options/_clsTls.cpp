@@ -3,7 +3,7 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/TlsProtocolNames.h"
 
-std::atomic<bool> _clsTls::m_verifiesAtFirst{false};
+std::atomic<bool> _clsTls::m_noneVerifies{false};
 
 _clsTls::~_clsTls() { setClientCertChain(nullptr); }
 
@@ -35,12 +35,21 @@ void _clsTls::get_SslProtocol(XString& out) const {
 
 void _clsTls::put_SslProtocol(const XString& name) {
     CritSecExitor lock(this);
-    m_sslProtocol = protocolStrToInt(name.getUtf8());
+    bool isKnown = true;
+    m_sslProtocol = protocolStrToInt(name.getUtf8(), &isKnown);
+    m_unknownSslProtocol.setString(isKnown ? "" : name.getUtf8());
 }
 
 bool _clsTls::requiresTls13() const {
     constexpr int kTls13Exactly = 34, kTls13OrHigher = 334;
     return m_sslProtocol == kTls13Exactly || m_sslProtocol == kTls13OrHigher;
+}
+
+_clsTls::CertCheck _clsTls::certCheck(const LogBase& log) const {
+    if (m_requireSslCertVerify == Choice::kYes) return CertCheck::kChain;
+    const bool isOff = m_requireSslCertVerify == Choice::kNo || m_noneVerifies || log.hasOption(kNoVerifyOption) ||
+                       m_log.hasOption(kNoVerifyOption);
+    return isOff ? CertCheck::kNone : CertCheck::kPinOrChain;
 }
 
 void _clsTls::get_TlsVersion(XString& out) const {
@@ -73,11 +82,13 @@ bool _clsTls::verifyRsaKeySize(int bits, LogBase& log) const {
 void _clsTls::copyFromTlsOptions(const _clsTls& from) {
     if (&from == this) return;
     m_sslProtocol = from.m_sslProtocol;
+    m_unknownSslProtocol.setString(from.m_unknownSslProtocol);
     m_tlsPinSet.copyFromX(from.m_tlsPinSet);
     m_sslAllowedCiphers.copyFromX(from.m_sslAllowedCiphers);
     m_alpnProtocol.copyFromX(from.m_alpnProtocol);
     m_minRsaKeyBits = from.m_minRsaKeyBits;
-    m_requireSslCertVerify = from.m_requireSslCertVerify;
+    const bool isOffByOption = from.m_requireSslCertVerify == Choice::kNone && from.m_log.hasOption(kNoVerifyOption);
+    m_requireSslCertVerify = isOffByOption ? Choice::kNo : from.m_requireSslCertVerify;
     m_secureRenegotiation = from.m_secureRenegotiation;
     m_bestPractices = from.m_bestPractices;
     m_certReqName.setString(from.m_certReqName);

@@ -13,8 +13,14 @@ class SharedCertChain;
 class _clsTls : public _clsTcp, public SystemCertsHolder {
   public:
     static constexpr int kTls12Exactly = 33;  // a value of m_sslProtocol
-    // What RequireSslCertVerify is in new objects: the only way to set it in a class that doesn't export it.
-    static std::atomic<bool> m_verifiesAtFirst;
+    // Turns the check of certificates off in all objects whose application hasn't set RequireSslCertVerify. The log's
+    // option of the same name does it for one object: the only way in classes that don't export the property.
+    static constexpr char kNoVerifyOption[] = "NoSslCertVerify";
+    static std::atomic<bool> m_noneVerifies;
+    // What is asked of a server's certificate, beside the pins (if any), and SetSslCertRequirement. A matching pin
+    // tells as much as a chain, but an application that has turned the property on gets both.
+    enum class CertCheck { kNone, kPinOrChain, kChain };
+    CertCheck certCheck(const LogBase& log) const;
 
     _clsTls() = default;
     ~_clsTls() override;
@@ -30,8 +36,8 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
     void put_AlpnProtocol(const XString& name) { copyLocked(name, m_alpnProtocol); }
     void get_SniHostname(XString& out) const { copyLocked(m_sniHostname, out); }
     void put_SniHostname(const XString& host) { copyLocked(host, m_sniHostname); }
-    bool get_RequireSslCertVerify() const { return m_requireSslCertVerify; }
-    void put_RequireSslCertVerify(bool on) { m_requireSslCertVerify = on; }
+    bool get_RequireSslCertVerify() const { return certCheck(m_log) != CertCheck::kNone; }
+    void put_RequireSslCertVerify(bool on) { m_requireSslCertVerify = on ? Choice::kYes : Choice::kNo; }
     void get_TlsVersion(XString& out) const;
     void get_TlsCipherSuite(XString& out) const;
 
@@ -54,13 +60,15 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
     XString m_sslAllowedCiphers;
     XString m_alpnProtocol;
     XString m_sniHostname;
-    int m_sslProtocol = 0;  // a code of protocolStrToInt
+    int m_sslProtocol = 0;              // a code of protocolStrToInt
+    StringBuffer m_unknownSslProtocol;  // a name that isn't known, for which the default stands in
     int m_minRsaKeyBits = 1024;
-    bool m_requireSslCertVerify = m_verifiesAtFirst;
-    bool m_secureRenegotiation = false;  // SslAllowedCiphers has "secure-renegotiation"
-    bool m_bestPractices = false;        // and "best-practices"
-    bool m_quietServerHello = false;     // no verbose log of the server's hello
-    StringBuffer m_tlsVersion;           // these two are filled by each handshake
+    enum class Choice { kNone, kNo, kYes };
+    Choice m_requireSslCertVerify = Choice::kNone;  // the application's
+    bool m_secureRenegotiation = false;             // SslAllowedCiphers has "secure-renegotiation"
+    bool m_bestPractices = false;                   // and "best-practices"
+    bool m_quietServerHello = false;                // no verbose log of the server's hello
+    StringBuffer m_tlsVersion;                      // these two are filled by each handshake
     StringBuffer m_tlsCipherSuite;
     StringBuffer m_certReqName;
     StringBuffer m_certReqValue;

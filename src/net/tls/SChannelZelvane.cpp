@@ -26,6 +26,17 @@ static bool failToStart(TlsFailReason reason, const char* error, SocketParams& p
     return false;
 }
 
+// One sentence, because few read more of a log.
+static void explainRefusal(const StringBuffer& host, const StringBuffer& fault, LogBase& log) {
+    StringBuffer text("The server's certificate is refused for ");
+    text.append(host.getSize() ? host.getString() : "a host without a name");
+    text.append3(" because ", fault.getString(),
+                 ": activate the root of a private CA with ZvTrustedRootsU, or, to go without this check, set "
+                 "RequireSslCertVerify to false (where there is no such property, put \"");
+    text.append2(_clsTls::kNoVerifyOption, "\" into UncommonOptions, also of a ZvGlobalU).");
+    log.LogError(text.getString());
+}
+
 static void logNumbered(const char* error, int way, LogBase& log) {
     StringBuffer text(error);
     text.append_d(" (%d)", way);
@@ -130,16 +141,23 @@ bool SChannelZelvane::runClient(const StringBuffer& host, _clsTls& options, int 
         m_remoteServerCert = cert;
     }
 
+    // The pins have been checked, or there would be no handshake.
+    const bool hasPin = !options.m_tlsPinSet.isEmpty();
+    const _clsTls::CertCheck check = options.certCheck(log);
+    const bool needsChain =
+        check == _clsTls::CertCheck::kChain || (check == _clsTls::CertCheck::kPinOrChain && !hasPin);
+    m_serverCertVerified = hasPin && !needsChain;
     TlsFailReason reason = TlsFailReason::kNone;
-    if (!cert || (options.m_requireSslCertVerify && !checkServerCert(host, *certs, log))) {
-        logNumbered("Server certificate verification failed.", way, log);
-        reason = cert ? TlsFailReason::kServerCertNotVerified : TlsFailReason::kNoServerCertificate;
+    if (!cert) {
+        logNumbered("The server's certificate can't be read.", way, log);
+        reason = TlsFailReason::kNoServerCertificate;
+    } else if (needsChain && !checkServerCert(host, *certs, log)) {
+        reason = TlsFailReason::kServerCertNotVerified;
     } else if (!checkServerCertRequirement(*cert, options.m_certReqName, options.m_certReqValue, log)) {
         logNumbered("Server certificate did not have the user-specified requirement.", way, log);
         reason = TlsFailReason::kServerCertRequirement;
-    } else if (!options.m_requireSslCertVerify && log.m_verboseLogging) {
+    } else if (!m_serverCertVerified && log.m_verboseLogging) {
         log.LogInfo("Not verifying server certificate...");
-        log.LogInfo("Set the RequireSslCertVerify property to enable verification.");
     }
     if (reason != TlsFailReason::kNone) {
         call.params.m_connectFailReason = static_cast<int>(reason);
@@ -155,18 +173,18 @@ bool SChannelZelvane::checkServerCert(const StringBuffer& host, const TlsCertifi
     StringBuffer name(m_certHostName.getSize() ? m_certHostName : host);
     name.trim2();
     const ZelvaneX509& cert = *certs.getCertificate(0);
-    if (validateServerCerts(certs, settings.repository.get(), log)) {
+    StringBuffer fault;
+    if (validateServerCerts(certs, settings.repository.get(), fault, log)) {
         m_serverCertVerified =
             certMatchesHost(cert, name.getString(), log) ||
             (settings.serverNameIsOfOptions && certMatchesHost(cert, settings.serverName.getString(), log));
         if (!m_serverCertVerified) {
-            log.LogError("The server certificate is not for this host.");
-            log.LogDataSb("hostname", name);
+            fault.setString("it is for other names");
             logCertNames(cert, log);
         }
     }
     if (!m_serverCertVerified) {
-        log.LogError("SSL server certificate verification failed.");
+        explainRefusal(name, fault, log);
     } else if (log.m_verboseLogging) {
         log.LogInfo("Server certificate is verified.");
     }

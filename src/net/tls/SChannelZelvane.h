@@ -21,8 +21,8 @@ class SChannelZelvane : public ZelvaneObject {
     SChannelZelvane();
     ~SChannelZelvane() override;
 
-    // ---- Starting TLS. The host is sent as the server's name and, with RequireSslCertVerify, must be in its
-    // certificate. ----
+    // ---- Starting TLS. The host is sent as the server's name and must be in its certificate, unless the options ask
+    // for less (_clsTls::certCheck). ----
 
     bool connectImplicitSsl(const StringBuffer& host, int port, _clsTls& options, unsigned int idleTimeoutMs,
                             SocketParams& params, LogBase& log);
@@ -91,7 +91,7 @@ class SChannelZelvane : public ZelvaneObject {
 
     // ---- What is known of the server ----
 
-    bool getRemoteServerCertVerified() const { return m_serverCertVerified; }
+    bool getRemoteServerCertVerified() const { return m_serverCertVerified; }  // by its chain or by a pin
     // Its certificate, which stays the channel's until the next start. All that it sent go into `repository`, if any.
     Certificate* getRemoteServerCerts(SystemCerts* repository, LogBase* log);
     // False, with `info` empty, unless the handshake and all checks have succeeded.

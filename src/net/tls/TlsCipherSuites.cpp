@@ -119,7 +119,9 @@ bool isSwitchedOff(const S& suite, const LogBase& log) {
 
 }  // namespace
 
-bool TlsCipherSuite::isWeak() const { return cipher == kDes || cipher == k3Des || cipher == kRc4; }
+bool TlsCipherSuite::isWeak() const { return isBroken() || cipher == k3Des; }
+
+bool TlsCipherSuite::isBroken() const { return cipher == kDes || cipher == kRc4; }
 
 bool TlsCipherSuite::fitsVersion(unsigned int version) const {
     if (keyExchange == kTls13Only || version == kTls13) return keyExchange == kTls13Only && version == kTls13;
@@ -166,7 +168,7 @@ void TlsSuitePolicy::forEachAllowed(Visitor visit) const {
                                  : "Allowing all default SSL/TLS cipher suites.");
     }
     for (const S& suite : kSuites) {
-        if (!strongOnly || !suite.isWeak()) visit(suite);
+        if (!(strongOnly ? suite.isWeak() : suite.isBroken())) visit(suite);
     }
 }
 

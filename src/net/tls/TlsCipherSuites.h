@@ -21,7 +21,8 @@ struct TlsCipherSuite {
 
     bool isAead() const { return !macHash; }
     bool isEcdhe() const { return keyExchange == kEcdheRsa || keyExchange == kEcdheEcdsa; }
-    bool isWeak() const;  // DES, triple DES and RC4
+    bool isBroken() const;  // DES and RC4: only for those who name them
+    bool isWeak() const;    // these and triple DES
     bool fitsVersion(unsigned int version) const;
     int certificateKeyType() const;  // of _zvPublicKey; not for TLS 1.3
     unsigned int macLength() const;
@@ -31,7 +32,8 @@ struct TlsCipherSuite {
 
 const TlsCipherSuite* findCipherSuite(unsigned int id);  // null when unknown
 
-// What a value of SslAllowedCiphers allows: everything, "best-practices", or a list of keywords and names of suites.
+// What a value of SslAllowedCiphers allows: all that aren't broken, "best-practices", or a list of keywords and names
+// of suites.
 class TlsSuitePolicy {
   public:
     // The log's options TLS_NO_GCM, TLS_NO_DHE and TLS_NO_ECDHE act on what a client offers from a list.

@@ -52,6 +52,10 @@ void TlsProtocol::takeOptions(_clsTls& options, LogBase& log) {
     m_settings.copyFromTlsOptions(options);
     log.updateLastJsonData("tls.params.allowConnectionOnlyIfServerChooses", m_settings.versions->text);
     if (log.m_verboseTls) log.LogData("tlsProtocol", m_settings.versions->text);
+    if (options.m_unknownSslProtocol.getSize()) {
+        log.LogDataSb("unknownSslProtocol", options.m_unknownSslProtocol);
+        log.LogInfo("SslProtocol has a text that is not known, so the default holds.");
+    }
     if (m_isServer) return;
 
     m_settings.allowsTls13 = m_tls13Enabled;

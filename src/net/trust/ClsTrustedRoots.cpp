@@ -11,6 +11,7 @@
 #include "pki/keystore/ClsJavaKeyStore.h"
 #include "pki/store/TrustedRoots.h"
 #include "pki/store/UnparsedCert.h"
+#include "pki/system/SystemStores.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
 #include "pki/x509/ZelvaneX509.h"
@@ -162,6 +163,7 @@ bool ClsTrustedRoots::Activate() {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Activate");
     m_log.LogDataLong("numTrustedRoots", m_roots.getSize());
+    if (const char* const path = SystemStores::rootsFile()) m_log.LogData("rootsOfTheSystem", path);
     if (!m_roots.getSize()) TrustedRoots::m_strongValidation = true;  // first, or every root would pass for a moment
     const bool ok = TrustedRoots::setTrustedRoots(m_roots, m_log);
     logSuccessFailure(ok);

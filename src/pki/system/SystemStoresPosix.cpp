@@ -1,3 +1,8 @@
+#include <stdlib.h>
+#include <unistd.h>
+
+#include <initializer_list>
+
 #include "pki/store/TrustedRoots.h"
 #include "pki/system/SystemStores.h"
 
@@ -11,7 +16,21 @@ Certificate* addBySubjectOid(const SystemCerts&, const XString&, const XString&,
 Certificate* addIssuerOf(const SystemCerts&, const Certificate&, LogBase&) { return nullptr; }
 void release(WindowsCertStores*) {}
 
-void loadRoots() { SysTrustedRoots::loadOnce("/etc/ssl/certs/ca-certificates.crt"); }
+const char* rootsFile() {
+    for (const char* path : {static_cast<const char*>(secure_getenv("SSL_CERT_FILE")),
+                             "/etc/ssl/certs/ca-certificates.crt",                 // Debian
+                             "/etc/pki/ca-trust/extracted/pem/tls-ca-bundle.pem",  // Fedora
+                             "/etc/ssl/ca-bundle.pem",                             // SUSE
+                             "/etc/ssl/cert.pem"}) {                               // Alpine
+        if (path && access(path, F_OK) == 0) return path;
+    }
+    return nullptr;
+}
+
+void loadRoots() {
+    const char* const path = SysTrustedRoots::isFilled() ? nullptr : rootsFile();
+    if (path) SysTrustedRoots::loadOnce(path);
+}
 bool hasRoot(const ZelvaneX509&, LogBase&) { return false; }
 bool leadsToRoot(const Certificate&, LogBase&) { return false; }
 

@@ -152,6 +152,8 @@ void loadRoots() {
     });
 }
 
+const char* rootsFile() { return nullptr; }
+
 bool hasRoot(const ZelvaneX509& x509, LogBase& log) {
     if (!ZvSettings::m_autoSearchWinCertStores) return false;
     Stores stores;

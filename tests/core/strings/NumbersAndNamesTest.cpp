@@ -34,14 +34,17 @@ TEST(Int64, Texts) {
 
 TEST(TlsProtocolNames, ReadBack) {
     StringBuffer name;
-    for (int code : {0, 30, 31, 32, 33, 34, 100, 111, 112, 331, 332, 333, 334}) {
+    for (int code : {0, 30, 31, 32, 33, 34, 100, 111, 112, 330, 331, 332, 333, 334}) {
         protocolIntToStr(code, name);
         EXPECT_EQ(protocolStrToInt(name.getString()), code) << name.getString();
     }
     EXPECT_EQ(protocolStrToInt(" tls12ORHIGHER"), 333);
     EXPECT_EQ(protocolStrToInt("TLS 1.3 or lower"), 34);
-    EXPECT_EQ(protocolStrToInt("SSL 3.0 or higher"), 0);
-    EXPECT_EQ(protocolStrToInt("TLS"), 0);
+    for (const auto& [name, isKnown] : {std::pair("TLS", false), {"Default", true}, {"", true}}) {
+        bool known = !isKnown;
+        EXPECT_EQ(protocolStrToInt(name, &known), 0);
+        EXPECT_EQ(known, isKnown) << name;
+    }
     protocolIntToStr(99, name);
     EXPECT_STREQ(name.getString(), "DEFAULT");
 }

@@ -153,6 +153,7 @@ TEST(SlowSignInPeer, HostedDocuments) {
     TempDir dir;
     ClsHttp http;
     http.put_VerboseLogging(true);
+    http.put_RequireSslCertVerify(false);
     http.put_SessionLogFilename(X(dir.path("log")));
     ClsSecureString password;
     X plain("secret&amp;<");

@@ -1,3 +1,4 @@
+#include <optional>
 
 #include "http/TlsFront.h"
 #include "json/ClsJsonObject.h"
@@ -18,6 +19,7 @@ TEST(SlowHttpCertificatesPeer, OcspCheckBelievesOnlyTheIssuer) {
     order.extensions = "authorityInfoAccess=OCSP;URI:" + responder.url();
     const TestCert& cert = ca.issue(order);
     const TlsFront server(nothing, cert), withoutUrl(nothing);
+    std::optional<ActiveRoot> trusted(std::in_place);
     ClsHttp http;
     http.put_AuthToken(X("secret"));
     const auto check = [&](const TlsFront& front) {
@@ -30,6 +32,7 @@ TEST(SlowHttpCertificatesPeer, OcspCheckBelievesOnlyTheIssuer) {
     EXPECT_EQ(check(server), -1);
     EXPECT_TRUE(check(withoutUrl) == -1 && has(lastErrorText(http), "Cert has no OCSP URL."));
 
+    trusted.reset();
     http.put_RequireSslCertVerify(true);
     const Ref<ClsCert> shown(http.GetServerSslCert(X("127.0.0.1"), server.port(), nullptr));
     EXPECT_TRUE(shown && derOf(shown->getCertificateDoNotDelete()) == cert.der() && http.get_RequireSslCertVerify());

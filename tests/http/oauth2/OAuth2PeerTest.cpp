@@ -10,6 +10,7 @@ TEST(SlowOAuth2Peer, SecretsGoOnlyToAVerifiedEndpointOrTheGivenConnection) {
     oauth->put_TokenEndpoint(X(front.url("/token")));
     EXPECT_TRUE(!oauth->RefreshAccessToken(nullptr) && back.connectionCount() == 0);
     const Ref<ClsSocket> socket(ClsSocket::createNewCls());
+    socket->put_RequireSslCertVerify(false);
     EXPECT_TRUE(oauth->UseConnection(*socket) && oauth->RefreshAccessToken(nullptr)) << lastErrorText(*oauth);
 
     X url;

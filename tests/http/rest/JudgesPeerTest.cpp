@@ -2,12 +2,11 @@
 #include <set>
 #include <sstream>
 
+#include "http/ClientSupport.h"
 #include "http/feeds/ClsAtom.h"
 #include "http/feeds/ClsRss.h"
 #include "http/spider/ClsSpider.h"
-#include "http/TlsFront.h"
 #include "http/upload/ClsUpload.h"
-#include "objects/ClsGlobal.h"
 #include "peers/PeerServer.h"
 #include "peers/TestCa.h"
 #include "support/Command.h"
@@ -23,6 +22,7 @@ static string python(const TempDir& dir, const string& script) {
 }
 
 TEST(SlowWebSocketPeer, WebsocketsEchoes) {
+    const ActiveRoot trusted;
     PeerServer server;
     const TestCert& cert = TestCa::shared().ecLeaf();
     server.write("echo.py", R"(
@@ -120,31 +120,6 @@ TEST(SlowSpiderPeer, FetchesWhatWgetFetches) {
     for (string agent, path; lines >> agent >> path;) (agent == "wget" ? theirs : ours).insert(path);
     EXPECT_EQ(ours, theirs);
     EXPECT_GE(ours.size(), 10u);
-}
-
-// No class has to trust a server blindly for want of the property.
-TEST(SlowTlsPeer, EveryClassCanVerifyTheServer) {
-    ScriptedServer back([](Conversation& peer) {
-        if (!peer.readHttpMessage().empty()) peer.send(response("200 OK", "Connection: close\r\n", "<rss/>"));
-    });
-    const TlsFront front(back);
-    ClsGlobal global;
-    const auto numThatAccept = [&](const char* keyword) {
-        global.put_UncommonOptions(XString(keyword));
-        const Own<ClsSpider> spider;
-        const Own<ClsRss> rss;
-        const Own<ClsRest> rest;
-        const Own<ClsUpload> upload;
-        spider->AddUnspidered(x(front.url("/")));
-        upload->put_Hostname(x("127.0.0.1"));
-        upload->put_Port(front.port());
-        upload->put_Ssl(true);
-        global.put_UncommonOptions(XString("FastFinalize"));  // keeps what was chosen
-        return spider->CrawlNext(nullptr) + rss->DownloadRss(x(front.url("/")), nullptr) +
-               rest->Connect(x("127.0.0.1"), front.port(), true, false, nullptr) + upload->BlockingUpload(nullptr);
-    };
-    EXPECT_EQ(numThatAccept("RequireSslCertVerify"), 0);
-    EXPECT_EQ(numThatAccept("OptionalSslCertVerify"), 4);
 }
 
 TEST(SlowFeedsPeer, FeedparserAgrees) {

@@ -50,6 +50,10 @@ std::string namesOf(ClsMailboxes* listed) {
 TEST(SlowImapPeer, EveryLoginOverEveryConnection) {
     Dovecot server;
     server.deliver(kHostile);
+    const ImapClient strict(server.imapPort());
+    strict->put_StartTls(true);
+    EXPECT_FALSE(strict.connect() || strict.login());  // nobody has told it of our authority
+    const ActiveRoot trusted;
     for (const std::string tls : {"none", "STARTTLS", "implicit"}) {
         for (const std::string method : {"LOGIN", "PLAIN", "CRAM-MD5", "DIGEST-MD5", "XOAUTH2"}) {
             SCOPED_TRACE(tls + " " + method);
@@ -72,10 +76,6 @@ TEST(SlowImapPeer, EveryLoginOverEveryConnection) {
             EXPECT_TRUE(client->Logout(nullptr) && client->Disconnect(nullptr) && !client->IsConnected());
         }
     }
-    const ImapClient strict(server.imapPort());
-    strict->put_StartTls(true);
-    strict->put_RequireSslCertVerify(true);
-    EXPECT_FALSE(strict.connect() || strict.login());
 }
 
 TEST(SlowImapPeer, WhatIsAppendedComesBackToUsAndToPython) {
@@ -338,6 +338,7 @@ TEST(SlowImapPeer, SecuredMailIsUnwrappedAndPlantsNoRoot) {
 }
 
 TEST(SlowImapPeer, ThroughProxies) {
+    const ActiveRoot trusted;
     Dovecot server;
     server.deliver(mail("x"));
     for (const bool bySocks : {true, false}) {
@@ -360,6 +361,7 @@ TEST(SlowImapPeer, ThroughProxies) {
 }
 
 TEST(SlowImapPeer, ThroughSshTunnels) {
+    const ActiveRoot trusted;
     Dovecot server;
     server.deliver(mail("x"));
     const Ref<ClsSshKey> key(ClsSshKey::createNewCls());

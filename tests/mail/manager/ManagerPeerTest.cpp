@@ -36,6 +36,7 @@ TEST(SlowSmtpPeer, EveryWayInAndTheBytesAsGiven) {
     for (const auto& c : cases) {
         const Ref<Manager> manager = managerFor(server.port(c.port), "user", "secret-pw");
         manager->put_SmtpSsl(c.port == 2);
+        if (c.port == 2) manager->put_RequireSslCertVerify(false);
         manager->put_StartTLSifPossible(c.tlsIfPossible);
         manager->put_SmtpAuthMethod(Text(c.method));
         for (bool pipelining : {true, false}) {
@@ -61,11 +62,14 @@ TEST(SlowSmtpPeer, EveryWayInAndTheBytesAsGiven) {
     manager->put_SmtpPassword(Text("wrong"));
     EXPECT_FALSE(manager->VerifySmtpLogin(nullptr) || sendMime(manager));
     EXPECT_EQ(failReason(manager), "AuthFailure");
-    manager->put_SmtpPassword(Text("secret-pw"));
-    manager->CloseSmtpConnection(nullptr);
-    manager->put_RequireSslCertVerify(true);
-    EXPECT_FALSE(sendMime(manager));
-    EXPECT_EQ(failReason(manager), "StartTlsFailed");
+
+    // TLS that somebody has asked for is for the right server only.
+    for (const bool byProperty : {false, true}) {
+        const Ref<Manager> strict = managerFor(server.port(), "user", "secret-pw");
+        byProperty ? strict->put_RequireSslCertVerify(true) : strict->put_StartTLS(true);
+        EXPECT_FALSE(sendMime(strict));
+        EXPECT_EQ(failReason(strict), "StartTlsFailed");
+    }
     EXPECT_FALSE(std::filesystem::exists(server.path(std::to_string(number) + ".eml")));
 }
 
@@ -143,6 +147,7 @@ Ref<Manager> managerFor(const Dovecot& server) {
 }
 
 TEST(SlowPop3Peer, EveryWayInAndTheBytesAsStored) {
+    const ActiveRoot trusted;
     Dovecot server;
     const std::string message =
         lines("Subject: s||.|..|\xFF|") + replaced(std::string(50000, 'x'), "x", ".a line of text\r\n");

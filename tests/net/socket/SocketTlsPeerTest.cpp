@@ -19,6 +19,9 @@ struct SocketTlsPeer : SocketPair {
         EXPECT_TRUE(loaded->LoadPfxFile(XString(folder.write("own.pfx", cert.pfx("pw")).c_str()), password));
         return loaded;
     }
+    static std::string withChain() {
+        return " -cert " + leaf().certFile + " -key " + leaf().keyFile + " -cert_chain " + ca().intermediate().certFile;
+    }
     static std::string nameOf(ClsCert* cert) {
         XString name("none");
         if (cert) Ref<ClsCert>(cert)->get_SubjectCN(name);
@@ -30,6 +33,7 @@ struct SocketTlsPeer : SocketPair {
         const bool ok = first();
         return other.get() && ok;
     }
+    const ActiveRoot trusted{ca().root()};
     void listenTls() {
         static const Ref<ClsCert> cert = withKey(leaf());
         ASSERT_TRUE(listener->InitSslServer(*cert));
@@ -117,8 +121,7 @@ TEST_F(SocketTlsPeer, AServerThatNamesAnAuthorityGetsTheClientsCertificate) {
 
 TEST_F(SocketTlsPeer, SessionTicketsAreNoData) {
     PeerServer server;
-    ASSERT_TRUE(server.start("openssl s_server -accept 127.0.0.1:{port} -tls1_3 -cert " + leaf().certFile + " -key " +
-                             leaf().keyFile));
+    ASSERT_TRUE(server.start("openssl s_server -accept 127.0.0.1:{port} -tls1_3" + withChain()));
     ASSERT_TRUE(ours->Connect(kHere, server.port(), true, kPatientMs, nullptr));
     send(*ours, "hello\n");
     ASSERT_TRUE(server.waitForOutput("hello"));
@@ -134,8 +137,7 @@ TEST_F(SocketTlsPeer, SessionTicketsAreNoData) {
 
 TEST_F(SocketTlsPeer, TheNextConnectToTheHostResumesTheSession) {
     PeerServer server;
-    ASSERT_TRUE(server.start("openssl s_server -accept 127.0.0.1:{port} -tls1_2 -www -cert " + leaf().certFile +
-                             " -key " + leaf().keyFile));
+    ASSERT_TRUE(server.start("openssl s_server -accept 127.0.0.1:{port} -tls1_2 -www" + withChain()));
     for (const auto& [host, expected] :
          {std::pair{"127.0.0.1", "\nNew, "}, {"127.0.0.1", "\nReused, "}, {"localhost", "\nNew, "}}) {
         XString page;

@@ -48,7 +48,10 @@ bool opensslAccepts(const Chain& chain, const TestCert& root, const std::string&
 }
 
 bool validates(const Chain& chain, TlsEnd& end) {
-    return validateServerCerts(*received(chain), end.options.getSystemCertsPtr(), end.log);
+    StringBuffer fault;
+    const bool isValid = validateServerCerts(*received(chain), end.options.getSystemCertsPtr(), fault, end.log);
+    if (!isValid) end.log.LogDataSb("fault", fault);
+    return isValid;
 }
 
 TEST(SlowTlsCertPathPeer, AgreesWithOpensslOnChains) {

@@ -11,7 +11,8 @@
 namespace {
 
 struct Pair {
-    explicit Pair(const char* protocol = "", const char* ciphers = "") : client(protocol, ciphers) {
+    explicit Pair(const char* protocol = "", const char* ciphers = "")
+        : server("SSL 3.0 or higher", ciphers), client(protocol, ciphers) {
         server.serve(TestCa::shared().rsaLeaf());
     }
     bool shakeHands(int port = 0) {

@@ -181,7 +181,7 @@ TEST(TlsClientPeer, ResumesASessionAndChecksItsServerAgain) {
     } rows[] = {
         {trusting, "localhost", 0, true},
         {trusting, "other.test", 106, false},
-        {[](TlsEnd& client) { client.options.m_requireSslCertVerify = true; }, "localhost", 106, false},
+        {[](TlsEnd& client) { client.options.put_RequireSslCertVerify(true); }, "localhost", 106, false},
         {[](TlsEnd& client) { client.options.m_tlsPinSet.setFromUtf8("sha256, hex, 00"); }, "localhost", 126, false},
         {[](TlsEnd& client) { client.log.setUncommonOptions("TlsNoReuseSession"); }, "localhost", 0, false},
         {[](TlsEnd& client) { client.options.m_sslAllowedCiphers.setFromUtf8("aes256"); }, "localhost", 0, false},

@@ -34,6 +34,7 @@ static TlsRef<Certificate> loadWithKey(const TestCert& cert, SystemCerts& reposi
 TlsEnd::TlsEnd(const std::string& protocol, const std::string& ciphers) {
     options.put_SslProtocol(X(protocol));
     options.put_SslAllowedCiphers(X(ciphers));
+    options.put_RequireSslCertVerify(false);
     log.EnterContext("test", false);
 }
 
@@ -98,11 +99,9 @@ std::string someData(size_t size) {
 }
 
 std::set<const TlsCipherSuite*> allSuites() {
-    DataBuffer ids;
-    LogNull log;
-    TlsSuitePolicy("", log).buildOffer(kTls12, ids);
     std::set<const TlsCipherSuite*> suites;
-    for (TlsReader reader(ids); !reader.atEnd();) suites.insert(findCipherSuite(reader.number(2)));
+    for (unsigned int id = 0; id <= 0xFFFF; ++id) suites.insert(findCipherSuite(id));
+    suites.erase(nullptr);
     return suites;
 }
 

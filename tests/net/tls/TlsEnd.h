@@ -14,7 +14,7 @@
 
 constexpr unsigned int kPatienceMs = 60000;
 
-// One end of a TLS connection of ours.
+// One end of a TLS connection of ours. As a client it takes any server until it is told whom to trust.
 struct TlsEnd {
     explicit TlsEnd(const std::string& protocol = "", const std::string& ciphers = "");
     ~TlsEnd() { channel.scCloseSocket(log, true); }  // waits for no peer

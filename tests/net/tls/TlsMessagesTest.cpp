@@ -42,10 +42,10 @@ TEST(TlsSuitePolicy, Offers) {
         const char *allowed, *options;
         unsigned int version, count;
         const char* first;
-    } rows[] = {{"", "TLS_NO_GCM", kTls12, 39, "130113031302c02b"},
+    } rows[] = {{"", "TLS_NO_GCM", kTls12, 34, "130113031302c02b"},
                 {" Best-Practices ", "", kTls12, 31, "1301"},
-                {"rsa2048, secure-renegotiation", "", kTls12, 39, "1301"},
-                {"all", "", kTls11, 16, "c0130033002f"},
+                {"rsa2048, secure-renegotiation", "", kTls12, 34, "1301"},
+                {"all", "", kTls11, 11, "c0130033002f"},
                 {"tls_rsa_with_aes_256_cbc_sha, nonsense, rc4, ARCFOUR", "", kTls12, 4, "0035c01100050004"},
                 {"aes", "TLS_NO_GCM,TLS_NO_DHE,TLS_NO_ECDHE", kTls12, 4, "0035003d002f003c"},
                 {"gcm", "", kTls12, 10, "13011302c02b"},

@@ -31,7 +31,6 @@ static int report(const wchar_t* result, const wchar_t* log) {
 static int useHttp(wchar_t** argument) {
     ZvHttpU* http = ZV(ZvHttpU_CreateW)();
     trust(argument[1]);
-    ZV(ZvHttpU_putRequireSslCertVerifyW)(http, 1);
     ZV(ZvHttpU_putLoginDomainW)(http, L"DOM");
     ZV(ZvHttpU_putLoginW)(http, argument[2]);
     ZV(ZvHttpU_putPasswordW)(http, argument[3]);
@@ -42,7 +41,6 @@ static int useHttp(wchar_t** argument) {
 static int useFtp(wchar_t** argument) {
     ZvFtp2U* ftp = ZV(ZvFtp2U_CreateW)();
     trust(argument[1]);
-    ZV(ZvFtp2U_putRequireSslCertVerifyW)(ftp, 1);
     ZV(ZvFtp2U_putAuthTlsW)(ftp, 1);
     ZV(ZvFtp2U_putHostnameW)(ftp, L"localhost");
     ZV(ZvFtp2U_putPortW)(ftp, _wtoi(argument[0]));
@@ -65,7 +63,6 @@ static int useSftp(wchar_t** argument) {
 static int useSmtp(wchar_t** argument) {
     ZvRadiZivU* mail = ZV(ZvRadiZivU_CreateW)();
     trust(argument[1]);
-    ZV(ZvRadiZivU_putRequireSslCertVerifyW)(mail, 1);
     ZV(ZvRadiZivU_putStartTLSW)(mail, 1);
     ZV(ZvRadiZivU_putSmtpHostW)(mail, L"localhost");
     ZV(ZvRadiZivU_putSmtpPortW)(mail, _wtoi(argument[0]));
@@ -76,7 +73,6 @@ static int useSmtp(wchar_t** argument) {
 static int useImap(wchar_t** argument) {
     ZvImapU* imap = ZV(ZvImapU_CreateW)();
     trust(argument[1]);
-    ZV(ZvImapU_putRequireSslCertVerifyW)(imap, 1);
     ZV(ZvImapU_putSslW)(imap, 1);
     ZV(ZvImapU_putPortW)(imap, _wtoi(argument[0]));
     const int ok = ZV(ZvImapU_ConnectW)(imap, L"localhost") && ZV(ZvImapU_LoginW)(imap, L"bob", L"secret") &&

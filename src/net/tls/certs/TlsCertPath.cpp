@@ -77,6 +77,8 @@ class PathSearch {
           m_quiet(log) {}
 
     bool run();
+    // After a failure: what is wrong, as the end of a sentence.
+    void getFault(StringBuffer& out) const;
 
   private:
     struct Link {
@@ -94,7 +96,7 @@ class PathSearch {
     bool isTrusted(const ZelvaneX509& root);
     bool isAcceptable(const ZelvaneX509& root);
     bool obeysConstraints();
-    bool deadEnd(const char* error, const char* tag, const ZelvaneX509& cert);
+    bool deadEnd(const char* fault, const char* tag, const ZelvaneX509& cert);
 
     const TlsCertificates& m_received;
     SystemCerts* const m_repository;
@@ -104,43 +106,45 @@ class PathSearch {
     std::vector<const ZelvaneX509*> m_path;
     int m_numSignatureChecks = 0;
 
-    // Why the first way that was tried failed. It is logged only when no other leads on.
-    const char* m_error = nullptr;
-    const char* m_errorTag = nullptr;
-    XString m_errorName;
+    // Why the first way that was tried failed. It is told only when no other leads on.
+    const char* m_fault = "is missing";
+    const char* m_faultTag = nullptr;
+    XString m_faultName;
+    bool m_isFaultOfIssuer = false;
 };
 
-bool PathSearch::deadEnd(const char* error, const char* tag, const ZelvaneX509& cert) {
-    if (m_error) return false;
-    m_error = error;
-    m_errorTag = tag;
-    cert.getDN(strcmp(tag, "issuerDN_notFound") != 0, !strcmp(tag, "ClientCert_Root_CA_DN"), m_errorName, m_quiet);
+constexpr char kIssuerNotFound[] = "issuerDN_notFound";
+
+bool PathSearch::deadEnd(const char* fault, const char* tag, const ZelvaneX509& cert) {
+    if (m_faultTag) return false;
+    m_fault = fault;
+    m_faultTag = tag;
+    m_isFaultOfIssuer = strcmp(tag, kIssuerNotFound) != 0 && &cert != m_received.getCertificate(0);
+    cert.getDN(strcmp(tag, kIssuerNotFound) != 0, !strcmp(tag, "ClientCert_Root_CA_DN"), m_faultName, m_quiet);
     return false;
+}
+
+void PathSearch::getFault(StringBuffer& out) const {
+    out.setString(m_isFaultOfIssuer ? "the certificate of an issuer " : "it ");
+    out.append(m_fault);
+    if (!m_faultTag || strcmp(m_faultTag, kIssuerNotFound) != 0) return;
+    if (!ZvSettings::m_trustSystemCaRoots) {
+        out.append(", and TrustSystemCaRoots of ZvTrustedRootsU is false");
+    } else if (!SysTrustedRoots::isFilled()) {
+        out.append(", and this system has none (its package ca-certificates brings them)");
+    }
 }
 
 bool PathSearch::run() {
     LogContextExitor context(m_log, "validateCerts");
     ZelvaneX509* leaf = m_received.getCertificate(0);
-    if (!leaf) {
-        m_log.LogError(m_acceptableCaDns
-                           ? "The server requires a valid client certificate, but the client provided none."
-                           : "There are no server certificates to validate.");
-        return false;
-    }
+    if (!leaf) return false;
     if (m_log.m_verboseLogging) m_received.logCerts(m_log);
     if (reachesRoot({leaf, false})) {
         if (m_log.m_verboseLogging) m_log.LogInfo("All certificate signatures verified.");
         return true;
     }
-    m_log.LogDataX(m_errorTag, m_errorName);
-    m_log.LogError(m_error);
-    if (m_errorTag && !strcmp(m_errorTag, "issuerDN_notFound"))
-        m_log.LogInfo(
-            ZvSettings::m_trustSystemCaRoots
-                ? "No trusted root leads to it. Activate the root of your own authority with a TrustedRoots object. "
-                  "The "
-                  "server must send the certificates between that and its own."
-                : "No activated root leads to it, and TrustSystemCaRoots of the TrustedRoots class is false.");
+    m_log.LogDataX(m_faultTag, m_faultName);
     return false;
 }
 
@@ -149,27 +153,25 @@ bool PathSearch::allowsThisUse(const ZelvaneX509& cert) {
     const char* const role = m_acceptableCaDns ? X509Oids::kClientAuth : X509Oids::kServerAuth;
     const char* const anyRole = "2.5.29.37.0";
     return !cert.hasExtension(X509Oids::kExtendedKeyUsage) || cert.hasExtendedKeyUsage(role) ||
-           cert.hasExtendedKeyUsage(anyRole) ||
-           deadEnd("The certificate's extended key usage does not allow this use.", "subjectDN", cert);
+           cert.hasExtendedKeyUsage(anyRole) || deadEnd("is not for this use", "subjectDN", cert);
 }
 
 bool PathSearch::reachesRoot(const Link& link) {
     const ZelvaneX509& cert = *link.cert;
     const bool isRoot = cert.isIssuerSelf(m_quiet), isLeaf = m_path.empty();
     if (isRoot && isLeaf && ZvSettings::m_rejectSelfSignedCerts) {
-        return deadEnd("Rejecting self-signed TLS server certificate because TrustedRoots.RejectSelfSigned is true.",
-                       "subjectDN", cert);
+        return deadEnd("is self-signed, and RejectSelfSignedCerts of ZvTrustedRootsU is true", "subjectDN", cert);
     }
     const bool mayExpire = isLeaf || !isRoot || m_log.hasOption("CheckTrustAnchorExpiration");
     if (mayExpire && cert.isCertExpired(m_quiet)) {
         if (isNotValidYet(cert, m_quiet))
-            return deadEnd("Certificate is not valid yet, by this computer's clock.", "subjectDN", cert);
-        return deadEnd("Certificate is expired.", "expiredCert", cert);
+            return deadEnd("is not valid yet by this computer's clock", "subjectDN", cert);
+        return deadEnd("has expired", "expiredCert", cert);
     }
     // A root is trusted for its key, not for what it says of itself.
     if ((isLeaf || !isRoot) && !allowsThisUse(cert)) return false;
     if (!isRoot && hasUnknownCriticalExtension(cert))
-        return deadEnd("The certificate has a critical extension that is not known here.", "subjectDN", cert);
+        return deadEnd("has a critical extension that is not known here", "subjectDN", cert);
     m_path.push_back(&cert);
     const bool reached = isRoot ? endsThePath(link) : continuesUpwards(cert);
     m_path.pop_back();
@@ -178,22 +180,20 @@ bool PathSearch::reachesRoot(const Link& link) {
 
 bool PathSearch::continuesUpwards(const ZelvaneX509& cert) {
     if (m_path.size() > kMostLinks) {
-        return deadEnd("The chain of authentication is too long.  This is likely an infinite loop..", "subjectDN",
-                       cert);
+        return deadEnd("has too many issuers above it", "subjectDN", cert);
     }
-    if (isSignedWithBrokenHash(cert))
-        return deadEnd("The certificate is signed with a broken hash.", "subjectDN", cert);
+    if (isSignedWithBrokenHash(cert)) return deadEnd("is signed with a broken hash", "subjectDN", cert);
     XString issuerDN;
     cert.getDN(false, false, issuerDN, m_quiet);
     for (const Link& issuer : findIssuers(cert, issuerDN)) {
         if (isOnPath(*issuer.cert)) continue;
         if (!issuer.cert->mayIssueCertificates(m_quiet)) {
-            deadEnd("The issuer may not issue certificates.", "subjectDN", *issuer.cert);
+            deadEnd("may not issue others", "subjectDN", *issuer.cert);
         } else if (isSignedBy(cert, *issuer.cert) && reachesRoot(issuer)) {
             return true;
         }
     }
-    return deadEnd("Unable to build certificate chain to root..", "issuerDN_notFound", cert);
+    return deadEnd("leads to no trusted root", kIssuerNotFound, cert);
 }
 
 // All that have the issuer's name: our roots first, then what the peer sent, then what else is known.
@@ -239,9 +239,8 @@ bool PathSearch::isOnPath(const ZelvaneX509& cert) const {
 
 bool PathSearch::isSignedBy(const ZelvaneX509& cert, const ZelvaneX509& issuer) {
     if (++m_numSignatureChecks > kMostSignatureChecks)
-        return deadEnd("Too many certificates to try.", "subjectDN", cert);
-    return cert.isSignedBy(issuer, m_quiet) ||
-           deadEnd("Certificate signature verification failed...", "subjectDN", cert);
+        return deadEnd("could come from too many issuers", "subjectDN", cert);
+    return cert.isSignedBy(issuer, m_quiet) || deadEnd("has a wrong signature", "subjectDN", cert);
 }
 
 // Anybody can copy a root's name and key; its own signature shows that the rest is the root's too.
@@ -254,14 +253,14 @@ bool PathSearch::endsThePath(const Link& link) {
 bool PathSearch::isTrusted(const ZelvaneX509& root) {
     if (TrustedRoots::contains(root, m_quiet)) return true;
     if (!ZvSettings::m_trustSystemCaRoots || !m_repository || !m_repository->isOwnRoot(root, m_quiet)) {
-        return deadEnd("Unable to build certificate chain to root..", "issuerDN_notFound", root);
+        return deadEnd("leads to no trusted root", kIssuerNotFound, root);
     }
     XString subjectDN;
     DataBuffer der;
     bool noneAreListed = false;
     root.getDN(true, false, subjectDN, m_quiet);
     return (TrustedRoots::isTrustedRoot(subjectDN.getUtf8(), der, noneAreListed, m_quiet) && noneAreListed) ||
-           deadEnd("This is not a trusted root certificate.", "subjectDN", root);
+           deadEnd("is not among the roots that the application trusts", "subjectDN", root);
 }
 
 bool PathSearch::isAcceptable(const ZelvaneX509& root) {
@@ -272,19 +271,18 @@ bool PathSearch::isAcceptable(const ZelvaneX509& root) {
         StringBuffer acceptable;
         if (m_acceptableCaDns->getStringUtf8(i, acceptable) && acceptable.equals(subjectDN.getUtf8())) return true;
     }
-    return deadEnd("Client's root CA DN does not match any acceptable CA DN.", "ClientCert_Root_CA_DN", root);
+    return deadEnd("is none of the acceptable authorities", "ClientCert_Root_CA_DN", root);
 }
 
 bool PathSearch::obeysConstraints() {
     for (size_t above = 1; above < m_path.size(); ++above) {
         const ZelvaneX509& authority = *m_path[above];
         if (!allowsAuthoritiesBelow(authority, above - 1)) {
-            return deadEnd("The chain is longer than its authority allows.", "subjectDN", authority);
+            return deadEnd("allows fewer authorities below it", "subjectDN", authority);
         }
         for (size_t i = 0; i < above; ++i) {
             if (!certObeysNameConstraints(*m_path[i], authority, i == 0 && !m_acceptableCaDns, m_quiet)) {
-                return deadEnd("The certificate has a name that its authority may not certify.", "subjectDN",
-                               *m_path[i]);
+                return deadEnd("has a name that an authority above it may not certify", "subjectDN", *m_path[i]);
             }
         }
     }
@@ -293,11 +291,20 @@ bool PathSearch::obeysConstraints() {
 
 }  // namespace
 
-bool validateServerCerts(const TlsCertificates& certs, SystemCerts* repository, LogBase& log) {
-    return PathSearch(certs, repository, nullptr, log).run();
+bool validateServerCerts(const TlsCertificates& certs, SystemCerts* repository, StringBuffer& fault, LogBase& log) {
+    PathSearch search(certs, repository, nullptr, log);
+    if (search.run()) return true;
+    search.getFault(fault);
+    return false;
 }
 
 bool validateClientCerts(const TlsCertificates& certs, SystemCerts* repository, const _zvStringTable& acceptableCaDns,
                          LogBase& log) {
-    return PathSearch(certs, repository, &acceptableCaDns, log).run();
+    PathSearch search(certs, repository, &acceptableCaDns, log);
+    if (search.run()) return true;
+    StringBuffer fault, error("The certificate of the client is refused: ");
+    search.getFault(fault);
+    error.append2(fault.getString(), ".");
+    log.LogError(error.getString());
+    return false;
 }
