@@ -12,7 +12,7 @@ class ClsXml::Frame {
   public:
     explicit Frame(const ClsXml& xml) : m_lock(&xml), m_isUsable(xml.assert_m_tree(nullptr)) {}
     Frame(ClsXml& xml, const char* methodName) : m_lock(&xml), m_log(&xml.m_log) {
-        m_log->beginMethod(methodName);
+        m_log->beginMethod(methodName, _zvLogger::kVersionOnly);
         m_isUsable = xml.assert_m_tree(m_log);
     }
     ~Frame() {

@@ -58,7 +58,6 @@ bool ClsBase::get_VerboseLogging() const {
 void ClsBase::put_VerboseLogging(bool verbose) {
     if (!isIntact()) return;
     CritSecExitor lock(this);
-    writeQuietCall();  // it ran before
     m_log.m_verboseLogging = verbose;
 }
 
@@ -109,7 +108,6 @@ void ClsBase::get_DebugLogFilePath(XString& out) const {
 void ClsBase::put_DebugLogFilePath(const XString& path) {
     if (!isIntact()) return;
     CritSecExitor lock(this);
-    writeQuietCall();  // it ran before
     m_log.put_DebugLogFilePath(path);
 }
 
@@ -120,7 +118,6 @@ void ClsBase::renderLog(Render render, XString& out) const {
     if (!isIntact()) return;
     CritSecExitor lock(this);
     StringBuffer text;
-    writeQuietCall();
     (m_log.*render)(text);
     if (useCrlf()) text.toCRLF();
     out.takeFromUtf8Sb(text);
@@ -162,19 +159,12 @@ bool ClsBase::SaveLastError(const XString& path) const {
     CritSecExitor lock(this);
     StringBuffer trimmed(path.getUtf8());
     trimmed.trim2();
-    writeQuietCall();
     return trimmed.getSize() != 0 && m_log.SaveXML(true, trimmed.getString());
 }
 
 // ---- The frame of every public call ----
 
-void ClsBase::logSuccessFailure2(bool ok, LogBase& log) {
-    if (ok) {
-        log.LogInfo("Success.");
-    } else {
-        log.LogError("Failed.");
-    }
-}
+void ClsBase::logSuccessFailure2(bool ok, LogBase& log) { ok ? log.LogSuccess() : log.LogError("Failed."); }
 
 void ClsBase::injectStatus(const char* methodName, bool ok) {
     CritSecExitor lock(this);
@@ -194,7 +184,6 @@ LogContextExitor::LogContextExitor(ClsBase& object, const char* methodName)
 }
 
 void ClsBase::enterContextBase(const char* methodName) {
-    m_quietCall.store(nullptr, std::memory_order_relaxed);
     enterContextBase2(methodName, m_log);
     if (ZvSettings::m_calledCleanupMemory) {
         m_log.LogError(
@@ -203,36 +192,17 @@ void ClsBase::enterContextBase(const char* methodName) {
     }
 }
 
-void ClsBase::enterContextBase2(const char* methodName, LogBase& log) const {
-    startLog(methodName, log);
+void ClsBase::enterContextBase2(const char* methodName, _zvLogger& log) {
+    log.beginMethod(methodName, _zvLogger::kWholeHeader);
     log.clearLastJsonData();
     log.m_abortCurrent.store(false, std::memory_order_relaxed);
 }
 
-void ClsBase::startLog(const char* methodName, LogBase& log) {
-    log.ClearLog();
-    log.EnterContext(methodName, true);
+void ClsBase::logMethodHeader(int progLang, LogBase& log) {
     log.LogData("DllDate", zvBuildDate());
     logZelvaneVersion(log);
-    logProgrammingLanguage2(log);
+    logProgrammingLanguage2(progLang, log);
     log.LogData("VerboseLogging", log.m_verboseLogging ? "1" : "0");
-}
-
-void ClsBase::enterQuietCall(const char* methodName) {
-    if (m_log.hasDebugLogFile() || ZvSettings::m_calledCleanupMemory) {
-        LogContextExitor context(*this, methodName);
-        return;
-    }
-    m_quietCall.store(methodName, std::memory_order_relaxed);
-    m_log.clearLastJsonData();
-    m_log.m_abortCurrent.store(false, std::memory_order_relaxed);
-}
-
-void ClsBase::writeQuietCall() const {
-    const char* methodName = m_quietCall.exchange(nullptr, std::memory_order_relaxed);
-    if (!methodName) return;
-    startLog(methodName, m_log);
-    m_log.LeaveContext();
 }
 
 void ClsBase::logZelvaneVersion(LogBase& log) { log.LogData("ZelvaneVersion", zvVersion()); }

@@ -86,15 +86,14 @@ class ClsBase : public RefCountedObject {
     static void logSuccessFailure2(bool ok, LogBase& log);
 
     // Clear the log and open a method's context with the header lines: the first on the object's own log, the second on
-    // that of a background operation.
+    // that of a background operation. The log keeps the name's address: it must be a literal.
     void enterContextBase(const char* methodName);
-    void enterContextBase2(const char* methodName, LogBase& log) const;
-    // In place of the context, for methods that are called a million times in a row and log nothing of their own: the
-    // log shows the call like any other, but is written only when somebody reads it. The name must be a literal.
-    void enterQuietCall(const char* methodName);
+    static void enterContextBase2(const char* methodName, _zvLogger& log);
+    // What the library is, and the environment that calls, by its code.
+    static void logMethodHeader(int progLang, LogBase& log);
     static void logZelvaneVersion(LogBase& log);
-    static void logProgrammingLanguage2(LogBase& log);
-    static void LogProgLangX2(const char* platform, LogBase& log);
+    static void logProgrammingLanguage2(int progLang, LogBase& log);
+    static void LogProgLangX2(const char* platform, int progLang, LogBase& log);
 
     static bool useCrlf();  // whether the caller's environment wants CR LF in the LastError texts
     static bool isWin32() { return false; }
@@ -126,15 +125,11 @@ class ClsBase : public RefCountedObject {
     unsigned int m_percentDoneScale = 100;
 
   private:
-    static void startLog(const char* methodName, LogBase& log);
-    void writeQuietCall() const;
     using Render = void (_zvLogger::*)(StringBuffer&) const;
     void renderLog(Render render, XString& out) const;
     bool isIntact() const;
 
     static constexpr uint32_t kAlive = 0x991144AA;
     volatile uint32_t m_clsMarker = kAlive;
-    // Calls that don't take the lock write these, too.
-    mutable std::atomic<const char*> m_quietCall{nullptr};  // the last call, while the log doesn't have it yet
-    std::atomic<bool> m_lastMethodSuccess{true};
+    std::atomic<bool> m_lastMethodSuccess{true};  // calls that don't take the lock write it, too
 };

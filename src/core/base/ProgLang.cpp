@@ -73,16 +73,16 @@ static void logArchitecture(LogBase& log) {
     log.LogData("Architecture", LogBase::m_isLittleEndian ? kLittleEndian : kBigEndian);
 }
 
-void ClsBase::logProgrammingLanguage2(LogBase& log) {
-    if (!kIsWindows) return LogProgLangX2("Linux", log);
+void ClsBase::logProgrammingLanguage2(int progLang, LogBase& log) {
+    if (!kIsWindows) return LogProgLangX2("Linux", progLang, log);
     logArchitecture(log);
-    if (const char* language = windowsLanguage(m_progLang)) log.LogData("Language", language);
+    if (const char* language = windowsLanguage(progLang)) log.LogData("Language", language);
 }
 
-void ClsBase::LogProgLangX2(const char* platform, LogBase& log) {
+void ClsBase::LogProgLangX2(const char* platform, int progLang, LogBase& log) {
     logArchitecture(log);
     StringBuffer language(platform);
-    language.append(languageSuffix(m_progLang));
+    language.append(languageSuffix(progLang));
     log.LogData("Language", language.getString());
 }
 

@@ -34,6 +34,7 @@ class LogBase {
 
     virtual bool LogError(const char* /*text*/) { return true; }
     virtual bool LogInfo(const char* /*text*/) { return true; }
+    virtual bool LogSuccess() { return LogInfo("Success."); }
     // The XML text goes into the log unescaped.
     virtual bool LogXml(const char* /*xml*/) { return true; }
     virtual bool ClearLog() { return true; }

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/base/ClsBase.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 
@@ -11,7 +12,11 @@ struct _zvErrorLog::Entry {
     size_t parent;  // the offset of the context that it stands in
     size_t size;    // with its texts, rounded up
     unsigned int valueAt;
-    unsigned int time;  // of a context: the tick when it was opened, then the elapsed milliseconds; 0 when not timed
+    union {
+        unsigned int
+            time;      // of a context: the tick when it was opened, then the elapsed milliseconds; 0 when not timed
+        int progLang;  // of a header
+    };
     unsigned int numEntries;
     Kind kind;
     bool elapsedKnown;
@@ -24,13 +29,16 @@ struct _zvErrorLog::Entry {
 _zvErrorLog::_zvErrorLog(const char* rootName) { ClearLog(rootName); }
 _zvErrorLog::~_zvErrorLog() { free(m_block); }
 
-void _zvErrorLog::ClearLog(const char* rootName) {
+void _zvErrorLog::releaseLargeBlock() {
     static constexpr size_t kMaxKept = 64 * 1024;
-    if (m_capacity > kMaxKept) {
-        free(m_block);
-        m_block = nullptr;
-        m_capacity = 0;
-    }
+    if (m_capacity <= kMaxKept) return;
+    free(m_block);
+    m_block = nullptr;
+    m_capacity = m_size = 0;
+}
+
+void _zvErrorLog::ClearLog(const char* rootName) {
+    releaseLargeBlock();
     m_size = 0;
     m_current = 0;
     m_depth = 0;
@@ -62,7 +70,7 @@ _zvErrorLog::Entry* _zvErrorLog::addEntry(Kind kind, const char* name, const cha
     if (!isRoot) ++at(m_current)->numEntries;
 
     Entry* entry = at(m_size);
-    *entry = {m_current, size, static_cast<unsigned int>(nameSize), 0, 0, kind, false};
+    *entry = {m_current, size, static_cast<unsigned int>(nameSize), {0}, 0, kind, false};
     char* texts = reinterpret_cast<char*>(entry + 1);
     memcpy(texts, name ? name : "", nameSize);
     memcpy(texts + nameSize, value ? value : "", valueSize);
@@ -80,6 +88,10 @@ void _zvErrorLog::OpenContext(const char* name, bool timed) {
     m_current = m_size - context->size;
     ++m_depth;
     if (timed) context->time = Psdk::getTickCount();
+}
+
+void _zvErrorLog::LogHeader(int progLang) {
+    if (Entry* header = addEntry(kHeader, nullptr, nullptr)) header->progLang = progLang;
 }
 
 unsigned int _zvErrorLog::CloseContext(bool computeElapsed) {
@@ -113,7 +125,7 @@ class _zvErrorLog::Renderer {
     explicit Renderer(StringBuffer& out) : m_out(out) {}
     virtual void beginContext(const Entry& context) = 0;
     virtual void endContext(const Entry& context) = 0;
-    virtual void text(const Entry& entry) = 0;
+    virtual void text(Kind kind, const char* name, const char* value) = 0;
 
     unsigned int m_depth = 0;
 
@@ -133,6 +145,18 @@ class _zvErrorLog::Renderer {
     StringBuffer& m_out;
 };
 
+class _zvErrorLog::HeaderLines final : public LogBase {
+  public:
+    explicit HeaderLines(Renderer& renderer) : m_renderer(renderer) {}
+    bool LogData(const char* name, const char* value) override {
+        m_renderer.text(kData, name, value);
+        return true;
+    }
+
+  private:
+    Renderer& m_renderer;
+};
+
 void _zvErrorLog::render(Renderer& renderer) const {
     if (m_size == 0) return;
     size_t open = 0;
@@ -149,8 +173,11 @@ void _zvErrorLog::render(Renderer& renderer) const {
             renderer.beginContext(entry);
             ++renderer.m_depth;
             open = i;
+        } else if (entry.kind == kHeader) {
+            HeaderLines lines(renderer);
+            ClsBase::logMethodHeader(entry.progLang, lines);
         } else {
-            renderer.text(entry);
+            renderer.text(entry.kind, entry.name(), entry.value());
         }
     }
     for (; open != 0; open = at(open)->parent) close();
@@ -171,10 +198,10 @@ class _zvErrorLog::TextRenderer final : public Renderer {
         m_out.append2("--", context.name());
         endLine();
     }
-    void text(const Entry& entry) override {
+    void text(Kind kind, const char* name, const char* value) override {
         indent();
-        if (entry.kind == kData) m_out.append2(entry.name(), ": ");
-        m_out.append(entry.value());
+        if (kind == kData) m_out.append2(name, ": ");
+        m_out.append(value);
         endLine();
     }
 };
@@ -199,16 +226,16 @@ class _zvErrorLog::XmlRenderer final : public Renderer {
         endTag(context.name());
         endLine();
     }
-    void text(const Entry& entry) override {
+    void text(Kind kind, const char* name, const char* value) override {
         indent();
-        if (entry.kind == kXml) {
-            m_out.append(entry.value());
+        if (kind == kXml) {
+            m_out.append(value);
         } else {
             m_out.appendChar('<');
-            appendName(entry.name());
+            appendName(name);
             m_out.appendChar('>');
-            appendValue(entry.value());
-            endTag(entry.name());
+            appendValue(value);
+            endTag(name);
         }
         endLine();
     }
@@ -265,11 +292,11 @@ class _zvErrorLog::HtmlRenderer final : public Renderer {
         m_out.append("</blockquote>");
         endLine();
     }
-    void text(const Entry& entry) override {
-        if (entry.kind == kData) m_out.append2(entry.name(), ": ");
-        StringBuffer value(entry.value());
-        value.replaceHTMLSpecial();
-        m_out.append(value);
+    void text(Kind kind, const char* name, const char* value) override {
+        if (kind == kData) m_out.append2(name, ": ");
+        StringBuffer escaped(value);
+        escaped.replaceHTMLSpecial();
+        m_out.append(escaped);
         m_out.append("<br>");
         endLine();
     }

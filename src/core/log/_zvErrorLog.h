@@ -19,7 +19,11 @@ class _zvErrorLog : public ZelvaneObject {
     ~_zvErrorLog() override;
 
     void ClearLog(const char* rootName);
+    // What the next ClearLog would free, for who puts that off.
+    void releaseLargeBlock();
     void OpenContext(const char* name, bool timed);
+    // The lines of ClsBase::logMethodHeader, which are made when somebody reads them.
+    void LogHeader(int progLang);
     // The root stays open. A context without entries disappears, unless it stands directly below the root. Answers the
     // elapsed milliseconds, or 0.
     unsigned int CloseContext(bool computeElapsed);
@@ -35,12 +39,13 @@ class _zvErrorLog : public ZelvaneObject {
     void GetHtml(StringBuffer& out) const;
 
   private:
-    enum Kind : char { kContext, kText, kXml, kData };  // a text's name is its XML element
+    enum Kind : char { kContext, kText, kXml, kData, kHeader };  // a text's name is its XML element
     struct Entry;
     class Renderer;
     class TextRenderer;
     class XmlRenderer;
     class HtmlRenderer;
+    class HeaderLines;
 
     Entry* at(size_t offset) const { return reinterpret_cast<Entry*>(m_block + offset); }
     Entry* addEntry(Kind kind, const char* name, const char* value);

@@ -7,6 +7,7 @@
 
 #include "core/base/_clsPairLock.h"
 #include "core/base/BuildInfo.h"
+#include "core/base/ClsBase.h"
 #include "core/base/CritSecExitor.h"
 #include "core/files/FileSys.h"
 #include "core/log/_zvErrorLog.h"
@@ -49,19 +50,21 @@ _zvLogger::~_zvLogger() {
 
 _zvErrorLog* _zvLogger::tree() const {
     if (!m_tree) m_tree = new (std::nothrow) _zvErrorLog;
-    if (m_tree && m_method) writeBeginning();
+    if (m_tree && m_method.name) writeMethod();
     return m_tree;
 }
 
-static constexpr char kSuccess[] = "Success.";
-
-void _zvLogger::writeBeginning() const {
+void _zvLogger::writeMethod() const {
     m_tree->ClearLog(m_rootName ? m_rootName->getUtf8() : kRootName);
-    m_tree->OpenContext(m_method, false);
-    m_tree->LogData("ZelvaneVersion", zvVersion());
-    if (m_methodSucceeded) m_tree->LogInfo(kSuccess);
-    if (m_methodEnded) m_tree->CloseContext(false);
-    m_method = nullptr;
+    m_tree->OpenContext(m_method.name, false);
+    if (m_method.header == kWholeHeader) {
+        m_tree->LogHeader(m_method.progLang);
+    } else {
+        m_tree->LogData("ZelvaneVersion", zvVersion());
+    }
+    if (m_method.succeeded) m_tree->LogInfo("Success.");
+    if (m_method.ended) m_tree->CloseContext(false);
+    m_method.name = nullptr;
 }
 
 // One line: four blanks for each level, then the texts.
@@ -113,33 +116,36 @@ bool _zvLogger::EnterContext(const char* name, bool) {
     return true;
 }
 
-void _zvLogger::beginMethod(const char* name) {
+// Only a method that is neither timed nor written to a file as it goes can wait.
+void _zvLogger::beginMethod(const char* name, Header header) {
     if (m_nullLogging || m_verboseLogging || m_debugLogPath) {
         ClearLog();
         EnterContext(name, true);
-        LogData("ZelvaneVersion", zvVersion());
+        header == kWholeHeader ? ClsBase::logMethodHeader(ClsBase::m_progLang, *this)
+                               : ClsBase::logZelvaneVersion(*this);
         return;
     }
     CritSecExitor lock(this);
-    m_method = name;
-    m_methodSucceeded = m_methodEnded = false;
+    m_method = {name ? name : "", ClsBase::m_progLang, header, false, false};
+    if (m_tree) m_tree->releaseLargeBlock();
     m_depth = 1;
 }
 
-void _zvLogger::logMethodSuccess() {
+bool _zvLogger::holdsMethodBack() const { return m_method.name && !m_method.ended && !m_debugLogPath; }
+
+bool _zvLogger::LogSuccess() {
+    if (m_nullLogging) return true;
     CritSecExitor lock(this);
-    if (m_method) {
-        m_methodSucceeded = true;
-    } else {
-        LogInfo(kSuccess);
-    }
+    if (m_method.succeeded || !holdsMethodBack()) return LogBase::LogSuccess();
+    m_method.succeeded = true;
+    return true;
 }
 
 bool _zvLogger::LeaveContext() {
     if (m_nullLogging) return true;
     CritSecExitor lock(this);
-    if (m_method && !m_methodEnded) {
-        m_methodEnded = true;
+    if (holdsMethodBack()) {
+        m_method.ended = true;
         m_depth = 0;
         return true;
     }
@@ -159,7 +165,7 @@ bool _zvLogger::ClearLog() {
     ErrnoKeeper errnoKeeper;
     CritSecExitor lock(this);
     m_depth = 0;
-    m_method = nullptr;
+    m_method.name = nullptr;
     if (!tree()) return false;
     m_tree->ClearLog(m_rootName ? m_rootName->getUtf8() : kRootName);
     return true;
@@ -214,9 +220,10 @@ void _zvLogger::takeLogger(_zvLogger& other) {
     if (&other == this) return;
     _clsPairLock locks(*this, other);
     ZelvaneObject::deleteObject(m_tree);
-    m_method = nullptr;
-    m_tree = other.tree();
+    m_tree = other.m_tree;
+    m_method = other.m_method;
     other.m_tree = nullptr;
+    other.m_method.name = nullptr;
 }
 
 void _zvLogger::getText(StringBuffer& out) const {

@@ -27,11 +27,11 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     // Timed exactly when verbose logging is on, whatever `timed` says.
     bool EnterContext(const char* name, bool timed) override;
     bool LeaveContext() override;
-    // ClearLog, EnterContext and the version's entry in one, for short methods that mostly have nothing to say: nothing
-    // is written before another entry comes or somebody reads. So the name must be a literal.
-    void beginMethod(const char* name);
-    // The entry "Success.", which doesn't make such a method's log be written either.
-    void logMethodSuccess();
+    // How a public method begins: ClearLog, EnterContext and the lines of ClsBase::logMethodHeader in one. They are only
+    // written when somebody reads the log or an entry says more than "Success."; so the name must be a literal.
+    enum Header : char { kWholeHeader, kVersionOnly };
+    void beginMethod(const char* name, Header header);
+    bool LogSuccess() override;
     // Blanks inside the name become underscores; false when it has nothing else.
     bool LogData(const char* name, const char* value) override;
 
@@ -55,14 +55,20 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
 
     bool addText(TextEntry add, const char* text);
     _zvErrorLog* tree() const;  // created on first use; null when memory is short
-    void writeBeginning() const;
+    void writeMethod() const;
+    bool holdsMethodBack() const;  // so that its end and success need no entries either
     void appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const;
 
-    mutable _zvErrorLog* m_tree = nullptr;   // owned
-    XString* m_debugLogPath = nullptr;       // owned; null when no path is set
-    XString* m_rootName = nullptr;           // owned; null for "ZelvaneLog"
-    int m_depth = 0;                         // of nesting in the debug-log file
-    mutable const char* m_method = nullptr;  // whose beginning isn't in the tree yet
-    bool m_methodSucceeded = false;
-    bool m_methodEnded = false;
+    mutable _zvErrorLog* m_tree = nullptr;  // owned
+    XString* m_debugLogPath = nullptr;      // owned; null when no path is set
+    XString* m_rootName = nullptr;          // owned; null for "ZelvaneLog"
+    int m_depth = 0;                        // of nesting in the debug-log file
+    struct Method {
+        const char* name = nullptr;  // null: there is none
+        int progLang = 0;
+        Header header = kWholeHeader;
+        bool succeeded = false;
+        bool ended = false;
+    };
+    mutable Method m_method;  // which isn't in the tree yet, and replaces what is there
 };

@@ -20,7 +20,7 @@ ClsSocket::Call::Call(ClsSocket& object, const char* method, ProgressEvent* even
         (*this)->enterContextBase(method);
         return;
     }
-    log.beginMethod(method);
+    log.beginMethod(method, _zvLogger::kVersionOnly);
     log.clearLastJsonData();
     log.m_abortCurrent.store(false, std::memory_order_relaxed);
 }
@@ -32,7 +32,7 @@ ClsSocket::Call::~Call() {
 
 bool ClsSocket::Call::finish(bool ok) {
     (*this)->m_lastMethodFailed = !ok;
-    ok ? log.logMethodSuccess() : logSuccessFailure2(false, log);
+    logSuccessFailure2(ok, log);
     return ok;
 }
 

@@ -87,13 +87,13 @@ int ClsCsv::get_NumColumns() const {
 
 bool ClsCsv::GetCell(int row, int col, XString& out) {
     CritSecExitor lock(this);
-    enterQuietCall("GetCell");
+    LogContextExitor context(*this, "GetCell");
     return m_grid.getCell(row, col, out.getUtf8Sb_rw());
 }
 
 bool ClsCsv::SetCell(int row, int col, const XString& value) {
     CritSecExitor lock(this);
-    enterQuietCall("SetCell");
+    LogContextExitor context(*this, "SetCell");
     return m_grid.setCell(row, col, value.getUtf8Sb());
 }
 
@@ -125,7 +125,7 @@ bool ClsCsv::SetCellByName(int row, const XString& columnName, const XString& va
 
 bool ClsCsv::GetColumnName(int col, XString& out) {
     CritSecExitor lock(this);
-    enterQuietCall("GetColumnName");
+    LogContextExitor context(*this, "GetColumnName");
     out.weakClear();
     m_grid.getColumnName(col, out.getUtf8Sb_rw());
     return true;
@@ -133,37 +133,37 @@ bool ClsCsv::GetColumnName(int col, XString& out) {
 
 bool ClsCsv::SetColumnName(int col, const XString& name) {
     CritSecExitor lock(this);
-    enterQuietCall("SetColumnName");
+    LogContextExitor context(*this, "SetColumnName");
     return m_grid.setColumnName(col, name.getUtf8Sb());
 }
 
 int ClsCsv::GetIndex(const XString& columnName) {
     CritSecExitor lock(this);
-    enterQuietCall("GetIndex");
+    LogContextExitor context(*this, "GetIndex");
     return m_grid.indexOfColumnName(columnName.getUtf8Sb());
 }
 
 int ClsCsv::GetNumCols(int row) {
     CritSecExitor lock(this);
-    enterQuietCall("GetNumCols");
+    LogContextExitor context(*this, "GetNumCols");
     return m_grid.numColumns(row);
 }
 
 bool ClsCsv::DeleteRow(int row) {
     CritSecExitor lock(this);
-    enterQuietCall("DeleteRow");
+    LogContextExitor context(*this, "DeleteRow");
     return m_grid.deleteRow(row);
 }
 
 bool ClsCsv::InsertColumn(int col) {
     CritSecExitor lock(this);
-    enterQuietCall("InsertColumn");
+    LogContextExitor context(*this, "InsertColumn");
     return m_grid.insertColumn(col);
 }
 
 bool ClsCsv::DeleteColumn(int col) {
     CritSecExitor lock(this);
-    enterQuietCall("DeleteColumn");
+    LogContextExitor context(*this, "DeleteColumn");
     return m_grid.deleteColumn(col);
 }
 
@@ -183,7 +183,7 @@ bool ClsCsv::DeleteColumnByName(const XString& columnName) {
 
 bool ClsCsv::RowMatches(int row, const XString& pattern, bool caseSensitive) {
     CritSecExitor lock(this);
-    enterQuietCall("RowMatches");
+    LogContextExitor context(*this, "RowMatches");
     return m_grid.rowMatches(row, pattern.getUtf8(), caseSensitive);
 }
 

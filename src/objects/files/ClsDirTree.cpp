@@ -121,7 +121,7 @@ int ClsDirTree::get_FileSize32() const {
 
 void ClsDirTree::get_FileSizeStr(XString& out) {
     CritSecExitor lock(this);
-    enterQuietCall("FileSizeStr");
+    LogContextExitor context(*this, "FileSizeStr");
     out.clear();
     if (!m_done) out.appendInt64(m_reader.getFileSize64());
 }
@@ -135,14 +135,14 @@ void ClsDirTree::getPath(StringBuffer& out) const {
 
 void ClsDirTree::get_FullPath(XString& out) {
     CritSecExitor lock(this);
-    enterQuietCall("FullPath");
+    LogContextExitor context(*this, "FullPath");
     out.clear();
     if (!m_done) getPath(out.getUtf8Sb_rw());
 }
 
 void ClsDirTree::get_FullUncPath(XString& out) {
     CritSecExitor lock(this);
-    enterQuietCall("FullUncPath");
+    LogContextExitor context(*this, "FullUncPath");
     out.clear();
     if (m_done) return;
     getPath(out.getUtf8Sb_rw());
@@ -151,7 +151,7 @@ void ClsDirTree::get_FullUncPath(XString& out) {
 
 void ClsDirTree::get_RelativePath(XString& out) {
     CritSecExitor lock(this);
-    enterQuietCall("RelativePath");
+    LogContextExitor context(*this, "RelativePath");
     out.clear();
     if (m_done) return;
     StringBuffer path;

@@ -73,24 +73,18 @@ TEST(ClsBase, MethodHeader) {
     EXPECT_NE(lastErrorText(object).find("cleanupMemory was previously called.  No"), std::string::npos);
 }
 
-// It shows in the log like any other call, and the one after it takes its place.
-TEST(ClsBase, QuietCall) {
+// The log is written when it is read; what changes between the call and then must not show.
+TEST(ClsBase, HeaderIsThatOfTheCall) {
     Object object;
-    object.injectError("First", "x");
     object.put_AbortCurrent(true);
-    object.enterQuietCall("Quiet");
+    object.injectStatus("M", true);
     EXPECT_FALSE(object.get_AbortCurrent());
-    const std::string quiet = lastErrorText(object);
-    Object like;
-    { LogContextExitor context(like, "Quiet"); }
-    EXPECT_EQ(quiet, lastErrorText(like));
-    EXPECT_EQ(quiet, lastErrorText(object));
-    object.enterQuietCall("Quiet");
+    ClsBase::m_progLang = 12;
     object.put_VerboseLogging(true);
-    EXPECT_EQ(quiet, lastErrorText(object));
-    object.enterQuietCall("Quiet");
-    object.quickGetStr();
-    EXPECT_EQ(lastErrorText(object).find("Quiet"), std::string::npos);
+    const std::string text = lastErrorText(object);
+    ClsBase::m_progLang = 0;
+    EXPECT_NE(text.find("    VerboseLogging: 0\n    Success.\n  --M\n"), std::string::npos) << text;
+    EXPECT_EQ(text.find("Perl"), std::string::npos) << text;
 }
 
 TEST(ClsBase, OptionKeywordsSwitchTheProcess) {

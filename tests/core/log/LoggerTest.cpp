@@ -5,6 +5,7 @@
 #include <fstream>
 #include <sstream>
 #include <string>
+#include <vector>
 
 #include "core/log/_zvLogger.h"
 #include "core/strings/StringBuffer.h"
@@ -111,25 +112,57 @@ TEST(Logger, OnlyContextsBelowTheRootMayBeEmpty) {
     EXPECT_EQ(text(log), "ZelvaneLog:\n  a:\n  --a\n  x\n--ZelvaneLog\n");
 }
 
-// A method's beginning looks the same, whether it is written at once or when it is needed.
-TEST(Logger, WritesTheBeginningOfAMethodLate) {
-    for (bool atOnce : {false, true}) {
-        _zvLogger log;
-        log.m_verboseLogging = atOnce;
-        log.LogInfo("old");
-        log.beginMethod("Quiet");
-        EXPECT_EQ(text(log).find("ZelvaneLog:\n  Quiet:\n    ZelvaneVersion: "), 0u);
+// A method's log reads the same, whether it was written as the method went (the first log has a debug file) or later.
+TEST(Logger, WritesAMethodWhenItIsRead) {
+    using Step = void (*)(_zvLogger&);
+    const Step begin = [](_zvLogger& log) { log.beginMethod("Method", _zvLogger::kWholeHeader); };
+    const Step beginBriefly = [](_zvLogger& log) { log.beginMethod("Brief", _zvLogger::kVersionOnly); };
+    const Step succeed = [](_zvLogger& log) { log.LogSuccess(); };
+    const Step leave = [](_zvLogger& log) { log.LeaveContext(); };
+    const Step add = [](_zvLogger& log) { log.LogData("n", "1"); };
+    const Step addInside = [](_zvLogger& log) {
+        log.EnterContext("inside", true);
+        log.LogError("bad");
         log.LeaveContext();
-        log.beginMethod("Loud");
-        log.LogError("problem");
+    };
+    const Step enterEmpty = [](_zvLogger& log) {
+        log.EnterContext("empty", true);
         log.LeaveContext();
-        log.beginMethod("Next");
-        log.LeaveContext();
-        log.LogInfo("after");
-        const std::string all = text(log);
-        EXPECT_EQ(all.find("ZelvaneLog:\n  Next:\n    ZelvaneVersion: "), 0u);
-        EXPECT_NE(all.find("\n  after\n--ZelvaneLog\n"), std::string::npos);
-        EXPECT_EQ(all.find("Loud"), std::string::npos);
+    };
+    const Step clear = [](_zvLogger& log) { log.ClearLog(); };
+    const Step becomeVerbose = [](_zvLogger& log) { log.m_verboseLogging = true; };
+    const Step move = [](_zvLogger& log) {
+        _zvLogger other;
+        other.takeLogger(log);
+        EXPECT_EQ(text(log), "ZelvaneLog:\n--ZelvaneLog\n");
+        log.takeLogger(other);
+    };
+    const std::vector<Step> kCases[] = {
+        {begin},
+        {begin, leave},
+        {begin, succeed, leave},
+        {begin, succeed, succeed, leave, succeed},
+        {begin, add, succeed, leave},
+        {begin, succeed, addInside, leave, leave, add},
+        {begin, enterEmpty, leave},
+        {begin, becomeVerbose, succeed, leave},
+        {begin, succeed, leave, move},
+        {begin, add, leave, move},
+        {begin, clear, add},
+        {add, begin, leave, beginBriefly, succeed, leave},
+        {beginBriefly, addInside, leave, begin, leave},
+    };
+    for (const auto& steps : kCases) {
+        _zvLogger written, late;
+        written.put_DebugLogFilePath(XString("/nowhere/log"));
+        for (Step step : steps) {
+            step(written);
+            step(late);
+        }
+        const long n = &steps - kCases;
+        EXPECT_EQ(text(late), text(written)) << n;
+        EXPECT_EQ(xml(late), xml(written)) << n;
+        EXPECT_EQ(text(late), text(written)) << n;
     }
 }
 
