@@ -18,7 +18,8 @@ constexpr unsigned int kWaitMs = 30000;
 constexpr int kAborted = 13;  // beside the codes of the SDK
 constexpr uint64_t kUnknown = ~uint64_t{0};
 
-ISzAlloc heap = {[](void*, size_t n) { return malloc(n); }, [](void*, void* block) { free(block); }};
+// A callback's first argument is void* in older versions of the SDK, and has a type in newer ones.
+ISzAlloc heap = {[](auto*, size_t n) { return malloc(n); }, [](auto*, void* block) { free(block); }};
 
 // Nothing is read only at the end.
 bool readSome(_zvDataSource& source, void* to, unsigned int max, unsigned int& got, _zvIoParams& params, LogBase& log) {
@@ -135,8 +136,9 @@ struct Streams {
 
 struct EncoderInput : ISeqInStream {
     explicit EncoderInput(Streams& s) : streams(s) { Read = read; }
-    static SRes read(void* self, void* to, size_t* size) {
-        const Streams& s = static_cast<EncoderInput*>(static_cast<ISeqInStream*>(self))->streams;
+    template <class Self>
+    static SRes read(Self self, void* to, size_t* size) {
+        const Streams& s = static_cast<const EncoderInput*>(static_cast<const ISeqInStream*>(self))->streams;
         unsigned int got = 0;
         const bool ok =
             readSome(s.source, to, static_cast<unsigned int>(std::min<size_t>(*size, kBlock)), got, s.params, s.log);
@@ -148,8 +150,9 @@ struct EncoderInput : ISeqInStream {
 
 struct EncoderOutput : ISeqOutStream {
     explicit EncoderOutput(Streams& s) : streams(s) { Write = write; }
-    static size_t write(void* self, const void* data, size_t n) {
-        const Streams& s = static_cast<EncoderOutput*>(static_cast<ISeqOutStream*>(self))->streams;
+    template <class Self>
+    static size_t write(Self self, const void* data, size_t n) {
+        const Streams& s = static_cast<const EncoderOutput*>(static_cast<const ISeqOutStream*>(self))->streams;
         return s.output.writeBytes(static_cast<const char*>(data), static_cast<unsigned int>(n), s.params, s.log) ? n
                                                                                                                   : 0;
     }

@@ -1,6 +1,7 @@
 #include "pki/keys/ClsPrng.h"
 
 #include <algorithm>
+#include <iterator>
 #include <mutex>
 #include <new>
 

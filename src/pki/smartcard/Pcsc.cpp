@@ -1,6 +1,7 @@
 #include "pki/smartcard/Pcsc.h"
 
 #include <atomic>
+#include <initializer_list>
 #include <mutex>
 
 #include "core/files/FileSys.h"
