@@ -62,7 +62,7 @@ PidFile {dir}/pid
 ScoreboardFile {dir}/scoreboard
 WtmpLog off
 TransferLog none
-DelayTable none
+DelayEngine off
 ControlsEngine off
 ModulePath {unpacked}/usr/lib/proftpd
 LoadModule mod_tls.c

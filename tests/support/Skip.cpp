@@ -5,5 +5,6 @@
 void skipTest(const char* reason) {
     [reason] { GTEST_SKIP() << reason; }();
     // GoogleTest takes this exception for "reported already".
-    throw testing::AssertionException(testing::TestPartResult(testing::TestPartResult::kSkip, nullptr, 0, reason));
+    throw testing::AssertionException(
+        testing::TestPartResult(testing::TestPartResult::kSkip, __FILE__, __LINE__, reason));
 }

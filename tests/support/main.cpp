@@ -1,10 +1,17 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "zelvane/ZvSettings.h"
 
 int main(int argc, char** argv) {
     // What the machine has in its stores concerns only the tests that ask for it.
     ZvSettings::m_autoSearchWinCertStores = false;
+#ifndef _WIN32
+    // Neither do its language and charset.
+    for (const char* name : {"LANG", "LC_ALL"}) setenv(name, "C.UTF-8", 1);
+    unsetenv("LANGUAGE");
+#endif
     testing::InitGoogleTest(&argc, argv);
     return RUN_ALL_TESTS();
 }
