@@ -1,5 +1,6 @@
 #include "core/containers/ExtPtrArray.h"
 
+#include <algorithm>
 #include <climits>
 #include <cstring>
 #include <new>
@@ -37,7 +38,7 @@ bool ExtPtrArray::reserve(int extra) {
 
     auto** slots = new (std::nothrow) ZelvaneObject* [static_cast<size_t>(capacity)] {};
     if (!slots) return false;
-    if (m_count) memcpy(slots, m_slots, static_cast<size_t>(m_count) * sizeof *slots);
+    std::copy_n(m_slots, m_count, slots);
     if (m_slots && m_growBy < kLargeStep)
         m_growBy = capacity < kLargeStep ? static_cast<int>(capacity) : kLargeStep;
     else if (m_growBy < capacity / 2)

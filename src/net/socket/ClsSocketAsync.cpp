@@ -132,7 +132,8 @@ bool ClsSocket::startAsyncSend(const DataBuffer& bytes, LogBase& log) {
     AsyncOperation* const sending = prepareAsync(kAsyncSend, log);
     if (!sending || !sending->bytes.append(bytes)) return false;
     const auto chunkSize = static_cast<unsigned int>(m_settings.sendPacketSize);
-    return startAsync(*sending, "asyncSend", log, [=, idleMs = sendIdleMs()](SocketParams& params) {
+    const auto idleMs = sendIdleMs();
+    return startAsync(*sending, "asyncSend", log, [this, sending, chunkSize, idleMs](SocketParams& params) {
         const Held<Socket2> held = connection();
         if (!held) return refuse("No connection is established", sending->log);
         return held->s2_sendManyBytes(sending->bytes.getData2(), sending->bytes.getSize(), chunkSize, idleMs,
