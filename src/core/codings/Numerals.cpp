@@ -39,7 +39,7 @@ bool bytesToNumeral(const unsigned char* bytes, size_t n, const char* digits, St
 
     bool ok = true;
     for (size_t i = count; i-- > 0 && ok;) {
-        char text[32];
+        char text[32] = {};
         uint32_t rest = limbs[i];
         for (unsigned int k = digitsPerLimb; k-- > 0; rest /= base) text[k] = digits[rest % base];
         const char* first = text;

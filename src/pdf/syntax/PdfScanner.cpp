@@ -116,7 +116,8 @@ bool PdfScanner::skipValue(int depth, LogBase& log) {
             return atEnd() ? pdfParseError(3456, log) : skipElements("]", depth, 3457, log);
         case '<':
             if (skip("<<")) return atEnd() ? pdfParseError(3454, log) : skipElements(">>", depth, 3455, log);
-            return (advance(rest().find('>')) && advance(1)) || pdfParseError(3453, log);
+            while (!atEnd() && m_text[m_at] != '>') ++m_at;
+            return advance(1) || pdfParseError(3453, log);
         case 't':
         case 'f':
             return skip("true") || skip("false") || pdfParseError(3459, log);
