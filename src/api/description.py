@@ -5,7 +5,8 @@ from dataclasses import dataclass, field
 
 SUCCESS_WORDS = {'set', 'nonneg', 'object', 'true', 'cleared', 'untouched'}
 FLAGS = {'events', 'async', 'calls-back', 'frame', 'extra-true', 'always-true', 'one-twin', 'twin-always', 'no-c', 'c-void'}
-OPTIONS = {'impl', 'twin', 'c-null', 'build'}
+OPTIONS = {'impl', 'twin', 'c-null', 'build', 'stream', 'fails'}
+NUMBERS = {'int', 'int64', 'uint32'}
 RESERVED = set('''and asm auto bool break case catch char class compl const constexpr continue default delete do double else
     enum explicit export extern false float for friend goto if inline int long mutable namespace new not operator or
     private protected public register return self short signed sizeof static struct switch template this throw true try
@@ -66,6 +67,16 @@ class Method(Member):
 
     def classes(self):
         return super().classes() | {a.exported_class for a in self.arguments if a.exported_class}
+
+    @property
+    def fails(self):
+        """The highest number that means failure; None when no number does."""
+        return int(self.options['fails']) if 'fails' in self.options else None
+
+    @property
+    def tells(self):
+        """A number alone can't say that the call has failed."""
+        return self.success == 'set' and self.type in NUMBERS
 
     @property
     def output(self):
@@ -176,6 +187,8 @@ class Reader:
         if len({a.name for a in self.target.arguments}) < len(self.target.arguments):
             self.fail('two arguments have the same name')
         self.read_words(words.split())
+        if type_ in NUMBERS and self.target.flags & {'async'} and self.target.fails is None and not self.target.tells:
+            self.fail('which numbers mean failure?')
         self.cls.methods.append(self.target)
 
     def read_words(self, words):

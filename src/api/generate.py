@@ -105,6 +105,14 @@ def wrap(line, indent=''):
     return '\n'.join(lines) + '\n'
 
 
+def doc_of(member):
+    """What the description says, and at the end of its first sentence which number means failure, unless it is said."""
+    text = ' '.join(member.doc)
+    if isinstance(member, Property) or member.fails is None or re.search(rf'(?<![\w-]){member.fails}(?!\d)', text):
+        return [text]
+    return [re.sub(r'\.(?= [A-Z]|$)', f'; {member.fails} when it fails.', text, count=1)]
+
+
 def comment(paragraph, indent=''):
     return ''.join(line + '\n' for line in textwrap.wrap(
         ' '.join(paragraph), WIDTH, initial_indent=indent + '// ', subsequent_indent=indent + '// '))
@@ -182,6 +190,9 @@ def method_functions(cls, m):
                    f'return {m.twin}({", ".join(names(m.inputs))});')
     if 'async' in m.flags:
         pushes = ''.join(f'task_.push({a.name});\n' for a in m.inputs)
+        if 'stream' in m.options:
+            stream = next((a.name for a in m.inputs if a.kind == 'ZvStreamU'), '*this')
+            pushes += f'task_.useStream({stream}, ClsStream::k{m.options["stream"].capitalize()});\n'
         yield (signature(m.name + 'Async', 'ZvTaskU*', params(m.inputs)),
                f'TaskBuilder task_(*this);\n{pushes}return task_.finish({thunk_name(cls, m)}, "{m.name}Async");')
 
@@ -204,6 +215,9 @@ def method_body(cls, m, null):
 
     use = [f['use'] for f in forms] + ['true'] * ('extra-true' in m.flags)
     use += ['events.ifAttached()'] * ('events' in m.flags)
+    if m.tells:
+        lines.append('bool ok = false;')
+        use.append('&ok')
     call = f'impl->{m.implementation}({", ".join(use)})'
     if 'always-true' in m.flags:
         lines += [call + ';', 'return true;']
@@ -212,6 +226,8 @@ def method_body(cls, m, null):
     elif m.type not in RESULTS:
         wrap_it = 'wrapResult' if m.success == 'object' else 'wrapped'
         lines.append(f'return {wrap_it}<{m.type}>({"*impl, " * (m.success == "object")}{call});')
+    elif m.tells:
+        lines += [f'const auto result = {call};', 'endCall(*impl, ok);', 'return result;']
     elif m.success in ('set', 'nonneg'):
         lines.append(f'return {"endCall" if m.success == "set" else "endCount"}(*impl, {call});')
     else:
@@ -244,17 +260,23 @@ def thunk(cls, m):
         use.append('out')
     if 'events' in m.flags:
         use.append('task->getTaskProgressEvent()')
+    if m.tells:
+        lines.append('bool ok = false;')
+        use.append('&ok')
     call = f'static_cast<{cls.implementation}*>(caller)->{m.implementation}({", ".join(use)})'
     if m.output:
         lines += [f'const bool ok = {call};',
                   f'task->{"setStringResult" if m.output.kind == "text-out" else "setBinaryResult"}(ok, out);']
+    elif m.tells:
+        setter = 'setULongStatusResult' if m.type == 'uint32' else 'setIntStatusResult'
+        lines += [f'const auto result = {call};', f'task->{setter}(result, ok);']
+    elif m.type == 'int':
+        lines += [f'const int result = {call};', f'task->setIntStatusResult(result, result > {m.fails});']
     else:
         if m.type == 'bool':
             setter = 'setBoolStatusResult' if m.success == 'set' else 'setBoolResult'
-        elif m.type == 'int':
-            setter = 'setIntStatusResult' if m.success == 'nonneg' else 'setIntResult'
         else:
-            setter = 'setULongResult' if m.type == 'uint32' else 'setObjectResult'
+            setter = 'setObjectResult'
         lines.append(f'task->{setter}({call});')
     lines.append('return true;')
     return function(f'static bool {thunk_name(cls, m)}(ClsBase* caller, ClsTask* task)', '\n'.join(lines))
@@ -385,7 +407,7 @@ class Writer:
             if members:
                 body += f'\n    // ---- {title} ----\n'
             for m, functions in members:
-                body += '\n' * bool(m.doc) + comment(m.doc, '    ')
+                body += '\n' * bool(m.doc) + comment(doc_of(m), '    ')
                 for (type_, name, parameters, const), _ in functions:
                     body += wrap(f'{type_} {name}({parameters}){const};', '    ')
         events = ''
@@ -408,7 +430,7 @@ class Writer:
         """Documentation and functions that stand together."""
         yield from life_functions(self.cls)
         for m, functions in self.members:
-            yield ' '.join(m.doc), list(c_functions(self.cls, functions, m))
+            yield ' '.join(doc_of(m)), list(c_functions(self.cls, functions, m))
         yield from common_functions(self.cls)
 
     def c_header(self):

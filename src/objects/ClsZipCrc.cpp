@@ -61,7 +61,7 @@ unsigned int ClsZipCrc::CrcSb(const ClsStringBuilder& text, const XString& chars
     return crcOfText(text.m_str, charset);
 }
 
-unsigned int ClsZipCrc::FileCrc(const XString& path, ProgressEvent* progress) {
+unsigned int ClsZipCrc::FileCrc(const XString& path, ProgressEvent* progress, bool* succeeded) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "FileCrc");
     bool ok = false;
@@ -73,6 +73,7 @@ unsigned int ClsZipCrc::FileCrc(const XString& path, ProgressEvent* progress) {
         if (ok) monitor.consumeRemaining(m_log);
     }
     logSuccessFailure(ok);
+    if (succeeded) *succeeded = ok;
     return crc;
 }
 

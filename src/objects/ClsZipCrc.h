@@ -26,7 +26,7 @@ class ClsZipCrc : public ClsBase {
     unsigned int CrcString(const XString& text, const XString& charset);
     unsigned int CrcSb(const ClsStringBuilder& text, const XString& charset);
     // 0 when the file can't be read, which only the log tells from an empty one.
-    unsigned int FileCrc(const XString& path, ProgressEvent* progress);
+    unsigned int FileCrc(const XString& path, ProgressEvent* progress, bool* succeeded = nullptr);
 
     // Appends eight digits.
     static bool ToHex(unsigned int crc, XString& out);

@@ -10,6 +10,8 @@
 #include "zelvane/c/ZvBz2U.h"
 #include "zelvane/c/ZvDateTimeU.h"
 #include "zelvane/c/ZvStringBuilderU.h"
+#include "zelvane/c/ZvTarU.h"
+#include "zelvane/c/ZvTaskChainU.h"
 #include "zelvane/c/ZvTaskU.h"
 #include "zelvane/c/ZvZipCrcU.h"
 #include "zelvane/ZvByteData.h"
@@ -162,6 +164,43 @@ TEST(Classes, Background) {
     ZvTaskU_DisposeW(task);
     ZvZipCrcU_DisposeW(other);
     ZvBz2U_DisposeW(sharing);
+    ZvBz2U_DisposeW(bz2);
+}
+
+TEST(Classes, TasksKnowANumberThatMeansFailure) {
+    const TempDir dir;
+    const std::string path = dir.write("check", "123456789");
+    const std::u16string path16(path.begin(), path.end());
+    ZvTarU* tar = ZvTarU_CreateW();
+    ZvZipCrcU* crc = ZvZipCrcU_CreateW();
+    const struct {
+        ZvTaskU* task;
+        int result;
+        bool succeeds;
+    } cases[] = {{ZvTarU_UntarAsyncW(tar, zvText(u"none")), -1, false},
+                 {ZvZipCrcU_FileCrcAsyncW(crc, zvText(u"none")), 0, false},
+                 {ZvZipCrcU_FileCrcAsyncW(crc, zvText(u"/dev/null")), 0, true},
+                 {ZvZipCrcU_FileCrcAsyncW(crc, zvText(path16.c_str())), static_cast<int>(0xCBF43926), true}};
+    for (const auto& c : cases) {
+        ZvTaskChainU* chain = ZvTaskChainU_CreateW();
+        EXPECT_TRUE(ZvTaskChainU_AppendW(chain, c.task));
+        EXPECT_EQ(ZvTaskChainU_RunSynchronouslyW(chain) != 0, c.succeeds);
+        EXPECT_EQ(ZvTaskU_getTaskSuccessW(c.task) != 0, c.succeeds);
+        EXPECT_EQ(ZvTaskU_GetResultIntW(c.task), c.result);
+        ZvTaskChainU_DisposeW(chain);
+        ZvTaskU_DisposeW(c.task);
+    }
+    ZvZipCrcU_DisposeW(crc);
+    ZvTarU_DisposeW(tar);
+
+    ZvByteData damaged, out;
+    damaged.appendStr("no archive");
+    ZvBz2U* bz2 = ZvBz2U_CreateW();
+    ZvTaskU* task = ZvBz2U_UncompressMemoryAsyncW(bz2, &damaged);
+    EXPECT_TRUE(ZvTaskU_RunSynchronouslyW(task));
+    EXPECT_FALSE(ZvTaskU_CopyResultBytesW(task, &out));
+    EXPECT_FALSE(ZvTaskU_GetResultBytesW(task, &out));
+    ZvTaskU_DisposeW(task);
     ZvBz2U_DisposeW(bz2);
 }
 

@@ -1,6 +1,7 @@
 #include "api/frame/Wrapper.h"
 
 #include "core/base/_zvWeakPtr.h"
+#include "objects/stream/ClsStream.h"
 #include "zelvane/ZvDateTimeTypes.h"
 #include "zelvane/ZvTaskU.h"
 
@@ -44,6 +45,9 @@ void TaskBuilder::push(bool value) { m_ok = m_ok && m_task->pushBoolArg(value); 
 void TaskBuilder::push(uint32_t value) { m_ok = m_ok && m_task->pushULongArg(value); }
 void TaskBuilder::push(ZvByteData& data) { m_ok = m_ok && data.getImpl() && m_task->pushBinaryArg(*data.getImpl()); }
 void TaskBuilder::push(const ZvHandle& object) { m_ok = m_ok && m_task->pushObjectArg(object.getImpl()); }
+void TaskBuilder::useStream(const ZvHandle& stream, int use) {
+    if (m_ok) m_task->setStream(implOf<ClsStream>(stream), use);
+}
 
 ZvTaskU* TaskBuilder::finish(ClsTask::TaskFunction function, const char* memberName) {
     if (!m_ok) return nullptr;

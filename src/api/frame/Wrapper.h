@@ -54,7 +54,8 @@ inline bool endCall(ClsBase& impl, bool success) {
     impl.put_LastMethodSuccess(success);
     return success;
 }
-inline int endCount(ClsBase& impl, int count) {  // negative: failure
+template <class Number>
+Number endCount(ClsBase& impl, Number count) {  // negative: failure
     impl.put_LastMethodSuccess(count >= 0);
     return count;
 }
@@ -131,6 +132,8 @@ class TaskBuilder {
     void push(uint32_t value);
     void push(ZvByteData& data);
     void push(const ZvHandle& object);
+    // The caller or an argument is a stream that the application may use from the task's Run on; a ClsStream::Use.
+    void useStream(const ZvHandle& stream, int use);
 
     // Null when anything failed on the way.
     ZvTaskU* finish(ClsTask::TaskFunction function, const char* memberName);

@@ -259,8 +259,7 @@ bool ClsZipEntry::Call::unzipToStream(ClsStream& stream) {
     ZipSystem::Pass pass(*m_handle.m_system);
     OutputStream output(&stream);
     output.m_consumeProgress = true;
-    const bool ok = m_entry->_inflateToOutput(output, m_params, m_log);
-    return stream.finalizeOutputDriven(m_log) && ok;
+    return stream.finalizeOutputDriven(m_entry->_inflateToOutput(output, m_params, m_log), m_log);
 }
 
 bool ClsZipEntry::Call::replaceData(DataBuffer& data) {

@@ -1,5 +1,10 @@
 #include "core/threads/_clsTaskBase.h"
 
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+
+#include "core/base/Lasting.h"
 #include "core/platform/Psdk.h"
 #include "core/threads/_zvThreadPool.h"
 
@@ -53,17 +58,66 @@ void _clsTaskBase::logTaskStatus(const char* name, int status, LogBase& log) {
         log.LogDataLong(name, status);
 }
 
-bool _clsTaskBase::waitForEnd(int maxWaitMs, LogBase& log) const {
-    constexpr int kSliceMs = 2;
+// ---- The task of this thread ----
+
+static thread_local const _clsTaskBase* currentTask = nullptr;
+
+_clsTaskBase::Current::Current(const _clsTaskBase& task) : m_outer(currentTask) { currentTask = &task; }
+_clsTaskBase::Current::~Current() { currentTask = m_outer; }
+const _clsTaskBase* _clsTaskBase::current() { return currentTask; }
+
+// ---- The end ----
+
+// A thread that waits for a task. Tasks are many and short, so that the means to wait belong to whoever does.
+struct _clsTaskBase::Waiter {
+    std::condition_variable ended;
+    Waiter* next;
+};
+
+static std::mutex& waitersMutex() { return lasting<std::mutex, _clsTaskBase>(); }
+
+// The status is set before the waiters are looked for, and a waiter is listed before it looks at the status.
+void _clsTaskBase::end(int status) {
+    release();
+    m_status.store(status);
+    if (!m_waiters.load()) return;
+    std::lock_guard<std::mutex> lock(waitersMutex());
+    for (Waiter* waiter = m_waiters; waiter; waiter = waiter->next) waiter->ended.notify_one();
+}
+
+bool _clsTaskBase::cancelQueued() {
+    if (!changeStatus(kQueued, kRunning)) return false;
+    end(kCanceled);
+    return true;
+}
+
+bool _clsTaskBase::awaitEnd(unsigned int maxWaitMs) {
+    Waiter self;
+    std::unique_lock<std::mutex> lock(waitersMutex());
+    self.next = m_waiters;
+    m_waiters = &self;
+    const auto hasEnded = [this] {
+        const int status = m_status;
+        return status != kQueued && status != kRunning;
+    };
+    if (maxWaitMs == 0) self.ended.wait(lock, hasEnded);
+    const bool ended = self.ended.wait_for(lock, std::chrono::milliseconds(maxWaitMs), hasEnded);
+    Waiter* const first = m_waiters;
+    if (first == &self) {
+        m_waiters = self.next;
+    } else {
+        Waiter* before = first;
+        while (before->next != &self) before = before->next;
+        before->next = self.next;
+    }
+    return ended;
+}
+
+bool _clsTaskBase::waitForEnd(int maxWaitMs, LogBase& log) {
     constexpr int kTenMinutes = 600000;
     if (maxWaitMs < 0) maxWaitMs = kTenMinutes;
     logTaskStatus("initialTaskStatus", getTaskStatus(), log);
-    if (get_Inert()) return false;
-    const unsigned int start = Psdk::getTickCount();
-    while (get_Live()) {
-        if (maxWaitMs != 0 && Psdk::getTickCount() - start >= static_cast<unsigned int>(maxWaitMs)) return false;
-        Psdk::sleepMs(kSliceMs);
-    }
+    if (get_Inert() || (get_Live() && !awaitEnd(static_cast<unsigned int>(maxWaitMs)))) return false;
     logTaskStatus("endingTaskStatus", getTaskStatus(), log);
     return true;
 }
@@ -74,7 +128,9 @@ bool _clsTaskBase::queueOnPool() {
         m_log.LogError("Failed to get thread pool.");
         return false;
     }
-    bool queued = pool->queueNewTask(this, &m_log);
+    reserve();
+    const bool queued = pool->queueNewTask(this, &m_log);
+    if (!queued) release();
     pool->decRefCount();
     return queued;
 }

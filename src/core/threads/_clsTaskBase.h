@@ -19,8 +19,10 @@ class _clsTaskBase : public ClsBase {
     // Does the work on the calling thread, also again, but never on two threads at a time. True for a canceled task, of
     // which nothing runs. The log may be null.
     bool callTaskFunction(LogBase* log);
-    // The same for who has set the status to running already; it has a final one afterwards.
+    // The same for who has set the status to running already. It calls end when it is done.
     virtual bool runTask(LogBase* log) = 0;
+    // For a task that waits in the queue and will never run: false when it runs or has ended already.
+    bool cancelQueued();
 
     int getTaskStatus() const { return m_status.load(std::memory_order_acquire); }
     // What was written before is seen by everybody who sees the status.
@@ -42,8 +44,16 @@ class _clsTaskBase : public ClsBase {
     void put_UserData(const XString& text);
     void SleepMs(int ms);
 
-    // Polls until the task has left the queue and finished. 0 waits as long as it takes, a negative value ten minutes.
-    bool waitForEnd(int maxWaitMs, LogBase& log) const;
+    // Until the task has left the queue and finished. 0 waits as long as it takes, a negative value ten minutes.
+    bool waitForEnd(int maxWaitMs, LogBase& log);
+
+    // From the moment that the task is queued, the application may use what the task is going to work on: reserve makes
+    // that ready, and release gives back what the task never came to. Each may be called again.
+    virtual void reserve() {}
+    virtual void release() {}
+
+    // The task whose method this thread runs; null outside of one.
+    static const _clsTaskBase* current();
 
     static void logTaskStatus(const char* name, int status, LogBase& log);
 
@@ -57,14 +67,30 @@ class _clsTaskBase : public ClsBase {
         LogContextExitor m_context;
     };
 
+    // Makes a task the current one for the length of a scope.
+    class Current {
+      public:
+        explicit Current(const _clsTaskBase& task);
+        ~Current();
+
+      private:
+        const _clsTaskBase* m_outer;
+    };
+
     // Queues this object on the worker pool; the messages go to its log.
     bool queueOnPool();
+    // Sets the final status, and wakes whoever waits for it.
+    void end(int status);
 
   private:
+    struct Waiter;
+    bool awaitEnd(unsigned int maxWaitMs);
+
     static constexpr uint32_t kTaskAlive = 0xB92A11CE;
     volatile uint32_t m_taskMarker = kTaskAlive;
     int m_taskId;
     std::atomic<int> m_status{kEmpty};
+    std::atomic<Waiter*> m_waiters{nullptr};
 
     // Texts have a lock of their own: the object's own is held for a whole synchronous run.
     mutable ZelvaneCritSec m_textLock;

@@ -69,7 +69,7 @@ thread_local const _zvThreadPool* poolOfWorker = nullptr;
 
 void cancelTasks(const std::deque<_clsTaskBase*>& tasks) {
     for (_clsTaskBase* task : tasks) {
-        task->changeStatus(_clsTaskBase::kQueued, _clsTaskBase::kCanceled);
+        task->cancelQueued();
         task->decRefCount();
     }
 }

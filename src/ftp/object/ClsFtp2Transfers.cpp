@@ -144,8 +144,7 @@ bool ClsFtp2::GetFileToStream(const XString& remotePath, ClsStream& stream, Prog
     Call call(*this, "GetFileToStream", event);
     if (!stream.setupForOutputDriven(true, call.log)) return call.finish(false);
     OutputStream output(&stream);
-    const bool ok = download(call, remotePath, output);
-    return call.finish(stream.finalizeOutputDriven(call.log) && ok);
+    return call.finish(stream.finalizeOutputDriven(download(call, remotePath, output), call.log));
 }
 
 // ---- Uploads from files ----

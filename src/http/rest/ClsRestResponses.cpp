@@ -144,8 +144,8 @@ bool ClsRest::readIntoStream(ClsStream& stream, bool setCharset, SocketParams& p
         ok = m_result.responseHeader.isEventStream() ? readEvents(stream, sink, params, log)
                                                      : readBody(sink, params, log);
     }
-    stream.finalizeOutputDriven(log);
-    // After a failure a sink file that nothing was written to stays as it was.
+    if (!stream.hasSink()) return stream.finalizeOutputDriven(ok, log);
+    // The sink stays open for later responses. After a failure a file that nothing was written to stays as it was.
     return (ok || stream.get_NumSent() > 0) && stream.flushSink(log) && ok;
 }
 

@@ -16,9 +16,9 @@ class RestBody::Segment : public ZelvaneObject {
     ~Segment() override {
         if (!stream) return;
         LogNull quiet;
-        if (wasRead && !ended) stream->abandonSource(quiet);
+        if ((wasRead || isPumped) && !ended) stream->abandonSource(quiet);
         stream->closeSourceIfFile(quiet);
-        if (isPumped) stream->endPump(ended, quiet);
+        if (isPumped) stream->cls_closeSink(quiet);
         stream->decRefCount();
     }
 
@@ -81,7 +81,7 @@ bool RestBody::appendStream(ClsStream& stream, LogBase& log) {
     }
     Segment* const segment = openSegment();
     if (!segment) return false;
-    segment->isPumped = !stream.hasSource();
+    segment->isPumped = stream.isFedByApplication();
     if (segment->isPumped && !stream.beginPump(log)) return failWith(log, "Stream is already running.");
     stream.incRefCount();
     segment->stream = &stream;

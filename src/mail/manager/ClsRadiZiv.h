@@ -207,7 +207,7 @@ class ClsRadiZiv : public _clsCades, public _clsTls {
     // ---- POP3: the mailbox, and single messages ----
     int CheckMail(ProgressEvent* event);
     int GetMailboxCount(ProgressEvent* event);
-    unsigned int GetMailboxSize(ProgressEvent* event);
+    unsigned int GetMailboxSize(ProgressEvent* event, bool* succeeded = nullptr);
     bool GetMailboxInfoXml(XString& out, ProgressEvent* event);
     ClsStringArray* GetUidls(ProgressEvent* event);
     int GetSizeByUidl(const XString& uidl, ProgressEvent* event);

@@ -124,9 +124,11 @@ int ClsRadiZiv::getMailboxCount(const char* method, ProgressEvent* event) {
 int ClsRadiZiv::CheckMail(ProgressEvent* event) { return getMailboxCount("CheckMail", event); }
 int ClsRadiZiv::GetMailboxCount(ProgressEvent* event) { return getMailboxCount("GetMailboxCount", event); }
 
-unsigned int ClsRadiZiv::GetMailboxSize(ProgressEvent* event) {
+unsigned int ClsRadiZiv::GetMailboxSize(ProgressEvent* event, bool* succeeded) {
     CritSecExitor lock(this);
-    return getMailboxCount("GetMailboxSize", event) < 0 ? 0 : m_pop3.getMailboxSize();
+    const bool ok = getMailboxCount("GetMailboxSize", event) >= 0;
+    if (succeeded) *succeeded = ok;
+    return ok ? m_pop3.getMailboxSize() : 0;
 }
 
 void ClsRadiZiv::planCommands(int count, SocketParams& params) {

@@ -79,7 +79,7 @@ class ClsSocket : public _clsTls {
     bool ReceiveByte(bool isUnsigned, ProgressEvent* event);  // these three into ReceivedInt
     bool ReceiveInt16(bool bigEndian, bool isUnsigned, ProgressEvent* event);
     bool ReceiveInt32(bool bigEndian, ProgressEvent* event);
-    int ReceiveCount(ProgressEvent* event);  // -1 for failure
+    int ReceiveCount(ProgressEvent* event, bool* succeeded = nullptr);  // -1 for failure
     bool ReceiveString(XString& out, ProgressEvent* event);
     bool ReceiveSb(ClsStringBuilder& out, ProgressEvent* event);  // appends
     // Waits for the network unless maxBytes are there already.

@@ -167,7 +167,7 @@ bool ClsSocket::ReceiveInt32(bool bigEndian, ProgressEvent* event) {
     return receiveInt("ReceiveInt32", 4, bigEndian, false, event);
 }
 
-int ClsSocket::ReceiveCount(ProgressEvent* event) {
+int ClsSocket::ReceiveCount(ProgressEvent* event, bool* succeeded) {
     Call call(*this, "ReceiveCount", event, Call::kTransfer);
     unsigned int count = 0;
     const bool ok = call->receive(call, kKeepConnection, [&](SocketReader& reader) {
@@ -175,6 +175,7 @@ int ClsSocket::ReceiveCount(ProgressEvent* event) {
         call.log.LogError("Failed to receive 4 bytes for count");
         return false;
     });
+    if (succeeded) *succeeded = ok;
     return ok ? static_cast<int>(count) : -1;
 }
 

@@ -80,10 +80,10 @@ class ClsFileAccess : public ClsBase {
     bool FileCopy(const XString& from, const XString& to, bool failIfExists);
     bool FileRename(const XString& from, const XString& to);
     bool FileDelete(const XString& path);
-    bool FileExists(const XString& path);  // directories count
-    int FileExists3(const XString& path);  // 1 or 0; -1 when it can't be told
-    int FileSize(const XString& path);     // the low 32 bits; 0 when it can't be told, as for FileSize64
-    long long FileSize64(const XString& path);
+    bool FileExists(const XString& path);                          // directories count
+    int FileExists3(const XString& path);                          // 1 or 0; -1 when it can't be told
+    int FileSize(const XString& path, bool* succeeded = nullptr);  // the low 32 bits; 0 when it can't be told, as below
+    long long FileSize64(const XString& path, bool* succeeded = nullptr);
     bool FileSizeStr(const XString& path, XString& out);
     int FileType(const XString& path);  // a FileSys::PathType, of what a link leads to
     bool SymlinkCreate(const XString& target, const XString& linkPath);

@@ -149,18 +149,23 @@ int ClsFileAccess::FileExists3(const XString& path) {
     return answer;
 }
 
-int ClsFileAccess::FileSize(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileSize");
+static long long sizeOf(const XString& path, bool* succeeded, LogBase& log) {
     bool ok = false;
-    return static_cast<int>(FileSys::fileSizeX_64(path, &m_log, ok));
+    const long long size = FileSys::fileSizeX_64(path, &log, ok);
+    if (succeeded) *succeeded = ok;
+    return size;
 }
 
-long long ClsFileAccess::FileSize64(const XString& path) {
+int ClsFileAccess::FileSize(const XString& path, bool* succeeded) {
+    CritSecExitor lock(this);
+    LogContextExitor context(*this, "FileSize");
+    return static_cast<int>(sizeOf(path, succeeded, m_log));
+}
+
+long long ClsFileAccess::FileSize64(const XString& path, bool* succeeded) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "FileSize64");
-    bool ok = false;
-    return FileSys::fileSizeX_64(path, &m_log, ok);
+    return sizeOf(path, succeeded, m_log);
 }
 
 bool ClsFileAccess::FileSizeStr(const XString& path, XString& out) {

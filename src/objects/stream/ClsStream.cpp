@@ -6,6 +6,7 @@
 
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
+#include "core/threads/_clsTaskBase.h"
 #include "objects/stream/StreamCall.h"
 
 ClsStream::ClsStream() {
@@ -43,6 +44,7 @@ void ClsStream::get_SinkFile(XString& out) const {
     out.copyFromX(m_sinkFile);
 }
 
+// The same holds for a sink.
 void ClsStream::put_SinkFile(const XString& path) {
     CritSecExitor run(&m_runLock);
     CritSecExitor lock(this);
@@ -51,6 +53,8 @@ void ClsStream::put_SinkFile(const XString& path) {
     m_openSink.close(log);
     m_sinkFile.copyFromX(path);
     m_hasSinkFile = !path.isEmpty();
+    m_continuesSink = false;
+    if (m_hasSinkFile) m_sinkClosed = false;
 }
 
 void ClsStream::put_SourceFilePart(int part) {
@@ -109,6 +113,11 @@ bool ClsStream::hasSource() const {
 bool ClsStream::hasSink() const {
     CritSecExitor lock(this);
     return m_hasSinkFile || m_sinkIo || !m_sink.isEmpty();
+}
+
+bool ClsStream::isFedByApplication() const {
+    const _clsTaskBase* const task = m_reservedFor;
+    return !hasSource() || (task && task == _clsTaskBase::current());
 }
 
 // What a pump wrote into the stream's own queue is for the application to read, also when the pump is done.
@@ -201,7 +210,8 @@ void ClsStream::Reset() {
     dropSink();
     m_leftover.clear();
     m_readFailReason = m_writeFailReason = kNoFailure;
-    m_sinkClosed = m_isWriteClosed = m_running = m_outputDriven = false;
+    m_sinkClosed = m_isWriteClosed = m_running = m_outputDriven = m_wasAbandoned = m_continuesSink = false;
+    m_reservedFor = nullptr;
     m_numReceived = m_numSent = 0;
 }
 

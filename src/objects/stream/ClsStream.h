@@ -13,6 +13,7 @@ class ClsBinData;
 class ClsStringBuilder;
 class ProgressEvent;
 class SocketParams;
+class _clsTaskBase;
 class _zvStreamIo;
 
 // A pipe with a source, where bytes come from, and a sink, where they go. Each is a file, another stream, an I/O object
@@ -24,6 +25,8 @@ class _zvStreamIo;
 //   as a compression. Meanwhile the application writes what the pump reads and reads what the pump writes.
 // - An engine that writes through an OutputStream, between setupForOutputDriven and finalizeOutputDriven. Without a
 //   sink, the application reads what it writes.
+// When one of them works in a task, it has the stream from the task's Run on: the application writes and reads at once,
+// and mustn't meet the bare source or sink before the worker has begun.
 //
 // One thread may read while another writes; each logs by itself, and the object's log shows the call that ended last.
 // Setting a source or a sink and Reset wait for RunStream to end.
@@ -116,8 +119,9 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     // ---- For pumps. One begins with beginPump, which is false when another has the stream, and ends with
     // endPump. The stream stays the pump's until Reset, so that the application can still read the output ----
     bool beginPump(LogBase& log);
-    // Closes the sink, and answers whether all went well. After a failure, whoever reads the output gets false behind
-    // its last byte, and whoever writes the input gets false at once.
+    // Closes the sink, and answers whether all went well; a sink file is there then, also without a byte. After a
+    // failure, whoever reads the output gets false behind its last byte, and whoever writes the input gets false at
+    // once.
     bool endPump(bool succeeded, LogBase& log);
     bool cls_checkCreateSrcSnk(LogBase& log);  // queues, where there is nothing else
     // Appends a chunk. ReadTimeoutMs holds unless useTimeout. A source that has nothing in time is a success.
@@ -125,6 +129,16 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
                        LogBase& log);
     bool cls_writeBytes(const void* data, unsigned int n, _zvIoParams& params, LogBase& log);
     bool cls_closeSink(LogBase& log);  // false when the last bytes of a sink file could not be written
+
+    // ---- For tasks ----
+    enum Use {
+        kPump,    // it will pump
+        kOutput,  // it will write through an OutputStream
+        kInput    // it will read the source, or what the application writes when there is none
+    };
+    void reserveFor(const _clsTaskBase& task, Use use);
+    // When the task has ended without coming to the stream, or never runs: both ends are told, as after a failed pump.
+    void releaseFrom(const _clsTaskBase& task);
 
     // ---- For other engines ----
     long long getStreamSize() { return get_Length(); }
@@ -136,8 +150,11 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     // Whoever still writes into the source is told.
     void abandonSource(LogBase& log);
     bool flushSink(LogBase& log);  // a sink file is created if need be, and gets all that is buffered
+    // Who reads a body gets what the application writes when there is no other source; then it is a pump.
+    bool isFedByApplication() const;
     bool setupForOutputDriven(bool flowControl, LogBase& log);
-    bool finalizeOutputDriven(LogBase& log);
+    // Ends the stream as endPump does, and answers the same.
+    bool finalizeOutputDriven(bool succeeded, LogBase& log);
     bool appWriteBytes(const void* data, unsigned int n, _zvIoParams& params, LogBase& log);
     // These take a reference of their own.
     bool SetSourceIo(_zvStreamIo* io);
@@ -161,6 +178,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     ClsStream();
     unsigned int chunkSize() const;
     bool hasPumped();
+    bool takeReservation();
+    void reopenEnds();
     bool isAborted(_zvIoParams& params, LogBase& log);
     void awaitEndpoint(bool (ClsStream::*isThere)() const, unsigned int waitMs, _zvIoParams& params, LogBase& log);
 
@@ -236,6 +255,9 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
 
     std::atomic<bool> m_running{false};  // a pump has the stream
     std::atomic<bool> m_outputDriven{false};
+    std::atomic<const _clsTaskBase*> m_reservedFor{nullptr};  // has the stream, but hasn't come to it yet
+    std::atomic<bool> m_wasAbandoned{false};                  // that one never came
+    std::atomic<bool> m_continuesSink{false};  // an engine has ended the sink file; the next one may go on behind it
     std::atomic<bool> m_sourceEnded{false};
     std::atomic<bool> m_sinkClosed{false};
     std::atomic<bool> m_isWriteClosed{false};

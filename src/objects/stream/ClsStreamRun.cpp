@@ -1,23 +1,65 @@
 // Pumps: whoever moves the bytes from source to sink while the application writes and reads at the two ends.
 #include <algorithm>
 
+#include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/threads/_clsTaskBase.h"
 #include "objects/stream/StreamCall.h"
 
 // The mark comes first: a writer that waits for a sink mustn't take the new queue for one of its own.
-bool ClsStream::beginPump(LogBase& log) { return !m_running.exchange(true) && cls_checkCreateSrcSnk(log); }
+bool ClsStream::beginPump(LogBase& log) {
+    if (takeReservation()) return true;
+    if (m_wasAbandoned.exchange(false))
+        reopenEnds();
+    else if (m_running.exchange(true))
+        return false;
+    return cls_checkCreateSrcSnk(log);
+}
 
 bool ClsStream::endPump(bool succeeded, LogBase& log) {
+    if (succeeded && m_hasSinkFile && !m_sinkClosed) succeeded = openSinkFile(log);
     if (LockedStreamBuf queue(m_sink); queue && !succeeded) queue->markBroken();
     if (LockedStreamBuf queue(m_source); queue && !succeeded) queue->refuseMore(log);
     return cls_closeSink(log) && succeeded;
+}
+
+// ---- Tasks ----
+
+// Somebody else may have the stream. Then the task fails when it comes to it, or it has to wait.
+void ClsStream::reserveFor(const _clsTaskBase& task, Use use) {
+    LogNull log;
+    if (m_reservedFor || (use == kInput && hasSource())) return;
+    if (use == kOutput ? setupForOutputDriven(true, log) : beginPump(log)) m_reservedFor = &task;
+}
+
+bool ClsStream::takeReservation() {
+    const _clsTaskBase* task = _clsTaskBase::current();
+    return task && m_reservedFor.compare_exchange_strong(task, nullptr);
+}
+
+void ClsStream::releaseFrom(const _clsTaskBase& task) {
+    const _clsTaskBase* expected = &task;
+    if (!m_reservedFor.compare_exchange_strong(expected, nullptr)) return;
+    LogNull log;
+    m_running ? endPump(false, log) : finalizeOutputDriven(false, log);
+    m_wasAbandoned = true;
+}
+
+// For the next one, who gets what the application has written so far.
+void ClsStream::reopenEnds() {
+    if (LockedStreamBuf queue(m_sink); queue) queue->reopen();
+    if (LockedStreamBuf queue(m_source); queue) queue->acceptMore();
+    m_sinkClosed = false;
 }
 
 bool ClsStream::cls_checkCreateSrcSnk(LogBase& log) {
     CritSecExitor lock(this);
     if (!hasSource()) {
         LockedStreamBuf source(m_source.ensureStreamBuf(log));
-        if (source && m_isWriteClosed) source->setEndOfStream(log);  // the application had nothing to write
+        if (source && m_isWriteClosed) {  // the application had nothing to write
+            source->setEndOfStream(log);
+            if (m_numSent == 0) m_sinkClosed = false;
+        }
     }
     if (!hasSink()) {
         LockedStreamBuf sink(m_sink.ensureStreamBuf(log));

@@ -30,7 +30,7 @@ bool ClsStream::openSinkFile(LogBase& log) {
         log.LogError("The sink file is the source file.");
         return false;
     }
-    return m_openSink.open(path, m_sinkFileAppend, log);
+    return m_openSink.open(path, m_sinkFileAppend || m_continuesSink, log);
 }
 
 bool ClsStream::writeSinkIo(_zvStreamIo& io, const void* data, unsigned int n, _zvIoParams& params, LogBase& log) {
@@ -185,17 +185,30 @@ bool ClsStream::WriteClose() {
 // ---- Engines that write ----
 
 bool ClsStream::setupForOutputDriven(bool flowControl, LogBase& log) {
+    if (takeReservation()) return true;
     m_outputDriven = true;
+    if (m_wasAbandoned.exchange(false)) reopenEnds();
+    if (m_continuesSink && !m_isWriteClosed) m_sinkClosed = false;
     if (hasSink()) return true;
     LockedStreamBuf queue(m_source.ensureStreamBuf(log));
-    if (queue) queue->setFlowControl(flowControl);
-    return bool(queue);
+    if (!queue) return false;
+    queue->setFlowControl(flowControl);
+    queue->reopen();
+    m_sourceEnded = false;
+    return true;
 }
 
-bool ClsStream::finalizeOutputDriven(LogBase& log) {
-    LockedStreamBuf queue(m_source);
-    if (!hasSink() && queue) queue->setEndOfStream(log);
-    return true;
+bool ClsStream::finalizeOutputDriven(bool succeeded, LogBase& log) {
+    if (hasSink()) {
+        const bool ok = endPump(succeeded, log);
+        m_continuesSink = ok && m_hasSinkFile;
+        return ok;
+    }
+    if (LockedStreamBuf queue(m_source); queue) {
+        if (!succeeded) queue->markBroken();
+        queue->setEndOfStream(log);
+    }
+    return succeeded;
 }
 
 bool ClsStream::flushSink(LogBase& log) {

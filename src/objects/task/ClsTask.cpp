@@ -5,6 +5,7 @@
 #include "core/base/_clsBaseHolder.h"
 #include "core/base/_clsOwner.h"
 #include "core/buffers/DataBuffer.h"
+#include "objects/stream/ClsStream.h"
 
 ClsTask* ClsTask::createNewCls() { return new (std::nothrow) ClsTask; }
 
@@ -158,12 +159,15 @@ void ClsTask::storeNumber(int kind, int64_t value) {
     m_resultHasStatus = false;
 }
 
-void ClsTask::storeOwned(int kind, ZelvaneObject* value) {
+void ClsTask::storeOwned(int kind, ZelvaneObject* value, bool ok) {
     CritSecExitor lock(&m_resultLock);
     m_result.setOwned(kind, value);
+    m_resultHasStatus = true;
+    m_resultOk = ok;
 }
 
 void ClsTask::storeStatus(bool ok) {
+    CritSecExitor lock(&m_resultLock);
     m_resultHasStatus = true;
     m_resultOk = ok;
 }
@@ -177,15 +181,18 @@ void ClsTask::setBoolStatusResult(bool ok) {
     setBoolResult(ok);
     storeStatus(ok);
 }
-void ClsTask::setIntStatusResult(int value) {
+void ClsTask::setIntStatusResult(int value, bool ok) {
     setIntResult(value);
-    storeStatus(value >= 0);
+    storeStatus(ok);
+}
+void ClsTask::setULongStatusResult(uint32_t value, bool ok) {
+    setULongResult(value);
+    storeStatus(ok);
 }
 
 void ClsTask::setStringResult(bool ok, const XString& text) {
     if (!isTaskAlive()) return;
-    storeOwned(_zvTaskArg::kString, ok ? text.cloneX() : nullptr);
-    storeStatus(ok);
+    storeOwned(_zvTaskArg::kString, ok ? text.cloneX() : nullptr, ok);
 }
 
 void ClsTask::setBinaryResult(bool ok, DataBuffer& data) {
@@ -195,8 +202,7 @@ void ClsTask::setBinaryResult(bool ok, DataBuffer& data) {
         bytes->m_secure = data.m_secure;
         bytes->takeData(data);
     }
-    storeOwned(_zvTaskArg::kBytes, bytes);
-    storeStatus(ok);
+    storeOwned(_zvTaskArg::kBytes, bytes, ok);
 }
 
 void ClsTask::setObjectResult(ClsBase* object) {
@@ -204,16 +210,23 @@ void ClsTask::setObjectResult(ClsBase* object) {
     _clsBaseHolder* holder = object ? hold(object) : nullptr;
     // The method's own reference and the holder's: nobody else knows the object, so the first one ends here.
     if (holder && object->getRefCount() == 2) object->decRefCount();
-    storeOwned(_zvTaskArg::kObject, holder);
-    storeStatus(holder != nullptr);
+    storeOwned(_zvTaskArg::kObject, holder, holder != nullptr);
 }
 
 // ---- Running ----
 
+void ClsTask::reserve() {
+    if (m_stream) m_stream->reserveFor(*this, static_cast<ClsStream::Use>(m_streamUse));
+}
+
+void ClsTask::release() {
+    if (m_stream) m_stream->releaseFrom(*this);
+}
+
 bool ClsTask::runTask(LogBase* log) {
     if (!m_caller->checkObjectValidity() || !m_function) {
         if (log) log->LogError("Internal error -- missing caller object or async function.");
-        setTaskStatus(kAborted);
+        end(kAborted);
         return false;
     }
     // Both stay alive until the run is over, whatever the application releases meanwhile.
@@ -228,6 +241,7 @@ bool ClsTask::runTask(LogBase* log) {
     XString errorText;
     bool ran;
     {
+        const Current current(*this);
         CallLog callLog(*m_caller, errorText);
         ran = m_function(m_caller, this);
     }
@@ -242,7 +256,7 @@ bool ClsTask::runTask(LogBase* log) {
         m_resultErrorText.copyFromX(errorText);
     }
     // Whoever sees the final status sees the result, too.
-    setTaskStatus(m_progress.m_abortRequested ? kAborted : kCompleted);
+    end(m_progress.m_abortRequested ? kAborted : kCompleted);
     m_progress.pevTaskCompleted(this);
     return ran;
 }
@@ -294,7 +308,7 @@ bool ClsTask::Cancel() {
     if (!isUsable()) return false;
     LogContextExitor context(*this, "Cancel");
     logTaskStatus("currentTaskStatus", getTaskStatus(), m_log);
-    if (!changeStatus(kQueued, kCanceled) && getTaskStatus() != kRunning) return false;
+    if (!cancelQueued() && getTaskStatus() != kRunning) return false;
     m_progress.m_abortRequested = true;
     return true;
 }
@@ -359,7 +373,8 @@ bool ClsTask::GetResultBool() {
 int ClsTask::GetResultInt() {
     if (!isTaskAlive()) return 0;
     Reading reading(*this, "GetResultInt");
-    return m_result.getKind() == _zvTaskArg::kInt ? static_cast<int>(m_result.getNumber()) : 0;
+    const int kind = m_result.getKind();
+    return kind == _zvTaskArg::kInt || kind == _zvTaskArg::kULong ? static_cast<int>(m_result.getNumber()) : 0;
 }
 
 bool ClsTask::GetResultString(XString& out) {
@@ -375,14 +390,14 @@ bool ClsTask::GetResultBytes(DataBuffer& out) {
     out.clear();
     if (!m_result.getBytes()) return false;
     out.takeData(*m_result.getBytes());
-    return true;
+    return m_resultOk;
 }
 
 bool ClsTask::CopyResultBytes(DataBuffer& out) {
     if (!isTaskAlive()) return false;
     Reading reading(*this, "CopyResultBytes");
     out.clear();
-    return m_result.getBytes() && out.append(*m_result.getBytes());
+    return m_result.getBytes() && out.append(*m_result.getBytes()) && m_resultOk;
 }
 
 static ClsBase* ifOfType(ClsBase* object, unsigned int classType) {

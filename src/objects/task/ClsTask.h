@@ -5,6 +5,8 @@
 #include "core/threads/_clsTaskBase.h"
 #include "objects/task/_zvTaskArg.h"
 
+class ClsStream;
+
 // One call of an implementation method that runs later, on a worker of the pool or on the caller's thread. It holds the
 // object, the arguments, a thunk that unpacks them and calls the method, and the result.
 //
@@ -32,6 +34,11 @@ class ClsTask : public _clsTaskBase {
     bool pushBinaryArg(DataBuffer& data);  // empties the caller's buffer
     bool pushBinaryArg_copy(const DataBuffer& data);
     bool pushObjectArg(ClsBase* object);  // takes a reference of its own
+    // The method works on this stream, which the application may use from Run on. It must be the caller or an argument.
+    void setStream(ClsStream* stream, int use) {
+        m_stream = stream;
+        m_streamUse = use;
+    }
 
     // ---- For the thunk. A missing argument, or one of another kind, reads as 0, false or null.
     int getArgType(int index) const;
@@ -47,8 +54,9 @@ class ClsTask : public _clsTaskBase {
     // Those with a status say whether the call succeeded, too.
     void setBoolStatusResult(bool ok);
     void setBoolResult(bool value);
-    void setIntStatusResult(int value);  // 0 and more is success
+    void setIntStatusResult(int value, bool ok);
     void setIntResult(int value);
+    void setULongStatusResult(uint32_t value, bool ok);
     void setULongResult(uint32_t value);
     void setInt64Result(int64_t value);
     void setStringResult(bool ok, const XString& text);
@@ -58,6 +66,8 @@ class ClsTask : public _clsTaskBase {
 
     // ---- Running
     bool runTask(LogBase* log) override;
+    void reserve() override;
+    void release() override;
     bool Run();
     bool RunSynchronously();
     bool Wait(int maxWaitMs);
@@ -109,14 +119,16 @@ class ClsTask : public _clsTaskBase {
     bool pushNumber(int kind, int64_t value);
     const _zvTaskArg* argAt(int index, int kind) const;
     void storeNumber(int kind, int64_t value);
-    void storeOwned(int kind, ZelvaneObject* value);
+    void storeOwned(int kind, ZelvaneObject* value, bool ok);
     void storeStatus(bool ok);
     class Reading;
     bool checkLoaded();
     bool isUsable() const;
     bool invalidText(XString& out) const;
 
-    ClsBase* m_caller = nullptr;  // one reference
+    ClsBase* m_caller = nullptr;    // one reference
+    ClsStream* m_stream = nullptr;  // that the method works on
+    int m_streamUse = 0;            // a ClsStream::Use
     TaskFunction m_function = nullptr;
     ExtPtrArray m_args;                   // of _zvTaskArg
     mutable ZelvaneCritSec m_resultLock;  // of the two below

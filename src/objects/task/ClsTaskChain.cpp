@@ -88,6 +88,21 @@ bool ClsTaskChain::Cancel() {
     return canceled;
 }
 
+void ClsTaskChain::reserve() {
+    for (int i = 0; ClsTask* task = takeTask(i); ++i) {
+        task->reserve();
+        task->decRefCount();
+    }
+}
+
+// Also those behind the task that has stopped the chain.
+void ClsTaskChain::release() {
+    for (int i = 0; ClsTask* task = takeTask(i); ++i) {
+        task->release();
+        task->decRefCount();
+    }
+}
+
 bool ClsTaskChain::runTask(LogBase* log) {
     CritSecExitor lock(this);
     for (int i = 0; i < m_tasks.getSize(); ++i) {
@@ -102,10 +117,10 @@ bool ClsTaskChain::runTask(LogBase* log) {
             log->LogDataLong("taskIndex", i);
         }
         if (!ran || stop) {
-            setTaskStatus(kAborted);
+            end(kAborted);
             return false;
         }
     }
-    setTaskStatus(kCompleted);
+    end(kCompleted);
     return true;
 }

@@ -25,6 +25,8 @@ class ClsTaskChain : public _clsTaskBase {
     bool Wait(int maxWaitMs);
     bool Cancel();  // of the task that runs now
     bool runTask(LogBase* log) override;
+    void reserve() override;
+    void release() override;
 
   private:
     ClsTask* takeTask(int index);

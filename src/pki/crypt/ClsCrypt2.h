@@ -168,7 +168,8 @@ class ClsCrypt2 : public ClsBase,
     bool HashFinal(DataBuffer& out);
     bool HashFinalENC(XString& out);
     unsigned int CrcBytes(const XString& crcAlg, const DataBuffer& data);
-    unsigned int CrcFile(const XString& crcAlg, const XString& path, ProgressEvent* event);  // 0 after a failure
+    // 0 after a failure, and of some files.
+    unsigned int CrcFile(const XString& crcAlg, const XString& path, ProgressEvent* event, bool* succeeded = nullptr);
 
     // ---- MACs, all under one key ----
     void get_MacAlgorithm(XString& out) const;

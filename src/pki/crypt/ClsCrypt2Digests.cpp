@@ -145,7 +145,7 @@ unsigned int ClsCrypt2::CrcBytes(const XString& crcAlg, const DataBuffer& data) 
     return crc.value();
 }
 
-unsigned int ClsCrypt2::CrcFile(const XString& crcAlg, const XString& path, ProgressEvent* event) {
+unsigned int ClsCrypt2::CrcFile(const XString& crcAlg, const XString& path, ProgressEvent* event, bool* succeeded) {
     MethodCall call(*this, "CrcFile");
     constexpr unsigned int kReadSize = 65536;
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
@@ -160,6 +160,7 @@ unsigned int ClsCrypt2::CrcFile(const XString& crcAlg, const XString& path, Prog
         crc.add(buffer.getData2(), got);
     }
     if (ok) monitor.consumeRemaining(m_log);
+    if (succeeded) *succeeded = ok;
     return call.ends(ok) ? crc.value() : 0;
 }
 

@@ -246,6 +246,15 @@ TEST(Stream, RunsFromAndToFiles) {
     s->put_SinkFile(X(dir.path("in")));
     EXPECT_FALSE(s->RunStream(nullptr));
     EXPECT_TRUE(TempDir::read(dir.path("in")) == text);
+    // An empty result is an empty file.
+    for (const bool isFile : {true, false}) {
+        s->Reset();
+        s->put_SourceFile(X(isFile ? dir.write("empty", "") : ""));
+        s->put_SinkFile(X(dir.write("out", text)));
+        if (!isFile) s->WriteClose();
+        EXPECT_TRUE(s->RunStream(nullptr));
+        EXPECT_EQ(TempDir::read(dir.path("out")), "");
+    }
     s->Reset();
     s->put_SourceFile(X(dir.write("small", "x")));
     s->put_SinkFile(X("/dev/full"));
@@ -445,7 +454,7 @@ TEST(Stream, AnEngineWritesAndAnotherReads) {
             ASSERT_TRUE(out.writeBytes(piece.data(), static_cast<unsigned int>(piece.size()), params, log));
         }
     }
-    s->finalizeOutputDriven(log);
+    EXPECT_TRUE(s->finalizeOutputDriven(true, log));
     DataBuffer copy;
     OutputDataBuffer sink(&copy);
     long long copied = 0;
@@ -459,6 +468,54 @@ TEST(Stream, AnEngineWritesAndAnotherReads) {
     s->put_SourceFile(X(dir.write("empty", "")));
     EXPECT_TRUE(s->copyToOutput(sink, copied, params, 0, log));
     EXPECT_EQ(copied, 0);
+}
+
+bool engineWrites(ClsStream& stream, const char* text, bool succeeds) {
+    LogNull log;
+    _zvIoParams params;
+    if (!stream.setupForOutputDriven(true, log)) return false;
+    OutputStream out(&stream);
+    const bool written = out.writeString(text, params, log);
+    return stream.finalizeOutputDriven(written && succeeds, log);
+}
+
+// Before anybody closes the stream.
+TEST(Stream, WhatAnEngineWroteIsWholeInTheFile) {
+    TempDir dir;
+    Stream s;
+    s->put_SinkFile(X(dir.write("a", "old")));
+    EXPECT_FALSE(engineWrites(*s, "", false));
+    EXPECT_EQ(TempDir::read(dir.path("a")), "old");
+    s->Reset();
+    EXPECT_TRUE(engineWrites(*s, "", true));
+    EXPECT_EQ(TempDir::read(dir.path("a")), "");
+    EXPECT_TRUE(engineWrites(*s, "one ", true) && engineWrites(*s, "two", true));
+    EXPECT_EQ(TempDir::read(dir.path("a")), "one two");
+    s->put_SinkFile(X(dir.path("b")));
+    EXPECT_TRUE(engineWrites(*s, "three", true));
+    EXPECT_EQ(TempDir::read(dir.path("b")), "three");
+    s->put_SinkFile(X("/dev/full"));
+    EXPECT_FALSE(engineWrites(*s, "lost", true));
+}
+
+TEST(Stream, WhoReadsWhatAnEngineWritesIsToldTheEnd) {
+    for (const bool isConnected : {false, true}) {
+        Stream s, other;
+        if (isConnected) s->SetSinkStream(*other);
+        const Stream& reader = isConnected ? other : s;
+        EXPECT_TRUE(engineWrites(*s, "whole", true));
+        EXPECT_EQ(reader.readAll(), "whole");
+        s->Reset();
+        if (isConnected) s->SetSinkStream(*other);
+        EXPECT_FALSE(engineWrites(*s, "half", false));
+        EXPECT_EQ(reader.readAll(), "half FAILED");
+    }
+    // Without a sink, one may follow another.
+    Stream s;
+    for (const char* text : {"first", "second"}) {
+        EXPECT_TRUE(engineWrites(*s, text, true));
+        EXPECT_EQ(s.readAll(), text);
+    }
 }
 
 TEST(Stream, AConnectionReceivesIntoIt) {

@@ -10,8 +10,10 @@
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/streams/_zvIoParams.h"
 #include "core/threads/_zvThreadPool.h"
 #include "core/threads/_zvThreadPoolLogFile.h"
+#include "objects/stream/ClsStream.h"
 #include "objects/task/ClsTask.h"
 #include "objects/task/ClsTaskChain.h"
 #include "support/TempDir.h"
@@ -145,6 +147,36 @@ TEST_F(Tasks, CancelWhileQueuedAndWhileRunning) {
     EXPECT_EQ(running.get_StatusInt(), 6);
     EXPECT_FALSE(running.get_TaskSuccess());
     EXPECT_EQ(worker->calls, 1);
+}
+
+// What was written for the task mustn't come out as if the task had worked on it; the next one gets it.
+TEST_F(Tasks, AStreamOfATaskThatNeverRuns) {
+    _zvThreadPool::setMaxThreads(1);
+    worker->hold = true;
+    auto* stream = ClsStream::createNewCls();
+    made.push_back(stream);
+    ASSERT_TRUE(task(untilStopped).Run());
+    waitForCalls(1);
+    ClsTask& queued = task(count);
+    queued.setStream(stream, ClsStream::kPump);
+    ASSERT_TRUE(queued.Run());
+    DataBuffer bytes, out;
+    bytes.appendStr("plain");
+    ASSERT_TRUE(stream->WriteBytes(bytes, nullptr));
+    std::thread reader([&] { EXPECT_FALSE(stream->ReadBytes(out, nullptr)); });
+    EXPECT_TRUE(queued.Cancel());
+    reader.join();
+    EXPECT_TRUE(out.empty());
+    EXPECT_FALSE(stream->WriteBytes(bytes, nullptr));
+
+    LogNull log;
+    ASSERT_TRUE(stream->beginPump(log));
+    EXPECT_TRUE(stream->WriteBytes(bytes, nullptr));
+    _zvIoParams params;
+    bool eof = false;
+    EXPECT_TRUE(stream->cls_readBytes(out, false, 0, eof, params, log));
+    EXPECT_TRUE(out.equals2("plainplain", 10));
+    worker->hold = false;
 }
 
 TEST_F(Tasks, RunsOnceOrIsCanceled) {
