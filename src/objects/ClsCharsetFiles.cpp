@@ -141,7 +141,7 @@ bool ClsCharset::convertLarge(const XString& inPath, const XString& outPath, boo
         m_log.LogError("Failed to open input file");
         return false;
     }
-    if (!target.begin(outPath.getUtf8(), &m_log) || !FileSys::OpenForWrite3(out, target.path(), code, &m_log)) {
+    if (!target.beginOpen(outPath.getUtf8(), out, &m_log)) {
         m_log.LogError("Failed to create output file");
         return false;
     }

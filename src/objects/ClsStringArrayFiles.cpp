@@ -143,9 +143,8 @@ bool ClsStringArray::saveStrings(const XString& path, LogBase& log) const {
     StringBuffer dir, lines;
     StandIn target(StandIn::kSameFile);
     ZelvaneHandle file;
-    int code = 0;
     if (!DirAutoCreate::ensureFileUtf8(path.getUtf8(), dir, log)) return false;
-    if (!target.begin(path.getUtf8(), &log) || !FileSys::OpenForWrite3(file, target.path(), code, &log)) return false;
+    if (!target.beginOpen(path.getUtf8(), file, &log)) return false;
 
     bool ok = true;
     for (int i = 0; ok && i < m_strings.getSize(); ++i) {

@@ -1,6 +1,7 @@
 // What becomes of a valuable file when a member is to replace it.
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -17,6 +18,7 @@
 #include "zelvane/ZvEmailU.h"
 #include "zelvane/ZvFileAccessU.h"
 #include "zelvane/ZvHttpRequestU.h"
+#include "zelvane/ZvPrivateKeyU.h"
 #include "zelvane/ZvString.h"
 #include "zelvane/ZvStringArrayU.h"
 #include "zelvane/ZvStringTableU.h"
@@ -48,6 +50,7 @@ class OnlyCopy : public testing::Test {
         bytes.append2(content.data(), static_cast<uint32_t>(content.size()));
         bin.AppendBinary(bytes);
         xml.put_Content(text.getUtf16());
+        key.LoadPemFile(ZvString(TEST_DATA_DIR "/pdf/signer.pem").getUtf16());
         strings.Append(text.getUtf16());
         table.Append(text.getUtf16());
         email.put_Body(text.getUtf16());
@@ -60,6 +63,19 @@ class OnlyCopy : public testing::Test {
         ZvZipU zip;
         return zip.NewZip(path) && std::unique_ptr<ZvZipEntryU>(zip.AppendData(path, bytes)) && zip.WriteZip();
     }
+    // Calls the member in a process that dies when the file has 1,000 bytes; answers whether it did.
+    static bool diesMidway(const std::function<bool(Path)>& call, Path path) {
+        const pid_t child = fork();
+        if (child == 0) {
+            const rlimit small{1000, 1000}, none{0, 0};
+            setrlimit(RLIMIT_FSIZE, &small);
+            setrlimit(RLIMIT_CORE, &none);
+            call(path);
+            _exit(0);
+        }
+        int status = 0;
+        return waitpid(child, &status, 0) == child && WIFSIGNALED(status) && WTERMSIG(status) == SIGXFSZ;
+    }
     auto numFiles() const { return std::distance(std::filesystem::directory_iterator(dir.path("d")), {}); }
 
     const TempDir dir;
@@ -69,6 +85,7 @@ class OnlyCopy : public testing::Test {
     ZvByteData bytes;
     ZvBinDataU bin;
     ZvXmlU xml;
+    ZvPrivateKeyU key;
     ZvStringArrayU strings;
     ZvStringTableU table;
     ZvEmailU email;
@@ -93,6 +110,7 @@ TEST_F(OnlyCopy, StaysWholeWhenTheDiskFillsUp) {
         {"FileAccess.SplitFile",
          [&](Path) { return files.SplitFile(input.getUtf16(), zvText(u"p"), zvText(u"x"), 20000, folder.getUtf16()); },
          kFollowed},
+        {"PrivateKey.SavePkcs8File", [&](Path path) { return key.SavePkcs8File(path); }, kFollowed},
         {"Email.SaveEml", [&](Path path) { return email.SaveEml(path); }, kReplaced},
         {"HttpRequest.GenerateRequestFile", [&](Path path) { return request.GenerateRequestFile(path); }, kReplaced},
         {"UnixCompress.CompressMemToFile", [&](Path path) { return packer.CompressMemToFile(bytes, path); }, kReplaced},
@@ -104,6 +122,9 @@ TEST_F(OnlyCopy, StaysWholeWhenTheDiskFillsUp) {
         SCOPED_TRACE(member.name);
         EXPECT_FALSE((FullDisk(), member.call(path.getUtf16())));
         EXPECT_EQ(numFiles(), 0);
+        EXPECT_TRUE(diesMidway(member.call, path.getUtf16()));
+        EXPECT_FALSE(std::filesystem::exists(target));
+        for (const auto& draft : std::filesystem::directory_iterator(dir.path("d"))) remove(draft);
         for (const auto makeLink : {symlink, link}) {
             chmod(dir.write("d/real", "old").c_str(), 0654);
             ASSERT_EQ(makeLink(real.c_str(), target.c_str()), 0);

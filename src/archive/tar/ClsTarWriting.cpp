@@ -132,7 +132,7 @@ class ClsTar::Writing {
     ProgressMonitorPtr m_monitor;
     _zvIoParams m_params;
     XString m_archivePath;
-    XString m_pathMeanwhile;  // the same, unless an old archive is still there
+    XString m_pathMeanwhile;  // where it is written until it is whole
 };
 
 // Calls visit for all that lies below a directory, until that answers false.

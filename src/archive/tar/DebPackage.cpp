@@ -48,9 +48,8 @@ bool createDebPackage(const XString& controlPath, const XString& dataPath, const
     SizedFile control, data;
     StandIn target(StandIn::kSameFile);
     ZelvaneHandle handle;
-    int code = 0;
     if (!openInput(controlPath, controlFile, control, log) || !openInput(dataPath, dataFile, data, log) ||
-        !target.begin(debPath.getUtf8(), &log) || !FileSys::OpenForWrite3(handle, target.path(), code, &log))
+        !target.beginOpen(debPath.getUtf8(), handle, &log))
         return false;
     OutputFile output(debPath.getUtf8(), handle);
 

@@ -128,7 +128,7 @@ bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvO
         delete m_file;
         m_file = new (std::nothrow) EnclosedOutput(m_dir, name);
         sink = m_file ? m_file->create(log) : nullptr;
-        if (sink && m_file->isNameTaken()) m_dir.removeEmptyDir(name, log);
+        if (sink) m_dir.removeEmptyDir(name, log);
         if (sink) return true;
     }
     return fail("Failed to extract to file.", "filePath", path, log);

@@ -12,7 +12,7 @@
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputDataBuffer.h"
-#include "core/streams/OutputFile.h"
+#include "core/streams/ReplacingOutput.h"
 #include "objects/ClsBinData.h"
 
 // One write of an archive. Its methods are true when the archive is sound, which it may be without some files.
@@ -45,7 +45,7 @@ class ClsZip::Writing {
     bool writeWithEvents(_zvOutput& output, const Ending& ending);
     bool writeEntry(ZipEntryBase& entry, ZipEntryWriter& writer, _zvOutput& output);
     void noteFailure(ZipEntryBase::Outcome outcome, const char* name);
-    bool cutAndClose(OutputFile& file, bool ok);
+    bool cut(OutputFile& file, bool ok);
     bool replaceFile(const XString& path, const Ending& ending);
     bool moveFromTempPathToTarget(const XString& temp, const XString& path);
 
@@ -139,7 +139,7 @@ bool ClsZip::Writing::writeEntry(ZipEntryBase& entry, ZipEntryWriter& writer, _z
     return !abort;
 }
 
-// The output's position is the archive's end afterwards; what a failed entry left behind it is the caller's to cut.
+// The output's position is the archive's end afterwards.
 bool ClsZip::Writing::writeZipToOutput(_zvOutput& output, const Ending& ending) {
     LogContextExitor context(m_log, "writeZipToOutput");
     ZipSystem::Pass pass(m_system);
@@ -190,25 +190,25 @@ bool ClsZip::Writing::toMemory(DataBuffer& out) {
     return ok;
 }
 
-bool ClsZip::Writing::cutAndClose(OutputFile& file, bool ok) {
+// Of what a failed entry left behind the archive's end.
+bool ClsZip::Writing::cut(OutputFile& file, bool ok) {
     const long long end = file.ftell64();
-    ok = ok && file.seekToEnd(m_log) && (file.ftell64() == end || file.truncate(end, m_log));
-    return file.closeHandle(&m_log) && ok;
+    return ok && file.seekToEnd(m_log) && (file.ftell64() == end || file.truncate(end, m_log));
+}
+
+static bool closeWhole(OutputFile& file, bool ok, LogBase& log) {
+    return file.closeHandle(&log) && ok && !file.m_failed;
 }
 
 bool ClsZip::Writing::toFile(const XString& path) {
     m_log.LogDataX("targetZipPath", path);
     Ending ending;
     if (!prepare(ending)) return false;
-    bool unknown;
-    const bool exists = FileSys::fileExistsX(path, unknown, nullptr);
-    if (exists && FileSys::filePathType(path, false, m_log) == FileSys::kRegularFile) return replaceFile(path, ending);
-    OutputFile file;
-    if (!file.createFileUtf8_CAREFUL(path.getUtf8(), m_log)) return failWith(m_log, "Failed to create output file.");
-    m_growingFile = path.getUtf8();
-    if (cutAndClose(file, writeWithEvents(file, ending))) return true;
-    if (!exists) FileSys::deleteFileX(path, nullptr);
-    return false;
+    if (FileSys::filePathType(path, false, m_log) == FileSys::kRegularFile) return replaceFile(path, ending);
+    ReplacingOutput file;
+    if (!file.create(path.getUtf8(), m_log)) return failWith(m_log, "Failed to create output file.");
+    m_growingFile = file.pathMeanwhile().getUtf8();
+    return file.close(cut(file, writeWithEvents(file, ending)), m_log);
 }
 
 bool ClsZip::Writing::replaceFile(const XString& path, const Ending& ending) {
@@ -226,7 +226,8 @@ bool ClsZip::Writing::replaceFile(const XString& path, const Ending& ending) {
     if (!handle) return failWith(m_log, "Failed to create output file.");
     handle->useLargeBuffer();
     OutputFile file(temp.getUtf8(), *handle);
-    if (cutAndClose(file, writeWithEvents(file, ending)) && moveFromTempPathToTarget(temp, path)) return true;
+    if (closeWhole(file, cut(file, writeWithEvents(file, ending)), m_log) && moveFromTempPathToTarget(temp, path))
+        return true;
     FileSys::deleteFileX(temp, nullptr);
     return false;
 }
@@ -274,7 +275,7 @@ bool ClsZip::Writing::appendTo(const XString& path) {
     if (!openAtStart()) return false;
     OutputFile file(path.getUtf8(), handle);
     m_growingFile = path.getUtf8();
-    if (cutAndClose(file, writeZipToOutput(file, ending))) return true;
+    if (closeWhole(file, cut(file, writeZipToOutput(file, ending)), m_log)) return true;
     const bool isRestored = openAtStart() && handle.writeFile64(oldEnd.getData2(), oldEnd.getSize(), nullptr, &m_log) &&
                             handle.flushHandle(&m_log) && handle.truncate(start + oldEnd.getSize(), &m_log) &&
                             handle.closeHandle();

@@ -91,8 +91,7 @@ bool _zvStringTable::saveStToFile(const char* charset, bool, const XString& path
     if (!findCodePage(charset, codePage, log)) return false;
     StandIn target(StandIn::kSameFile);
     ZelvaneHandle file;
-    int code = 0;
-    if (!target.begin(path.getUtf8(), &log) || !FileSys::OpenForWrite3(file, target.path(), code, &log)) {
+    if (!target.beginOpen(path.getUtf8(), file, &log)) {
         log.LogError("Failed to open output file.");
         return false;
     }

@@ -5,15 +5,19 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 
+void EnclosedDir::drawDraftName(const char* name, StringBuffer& draft) {
+    draft.weakClear();
+    draft.appendN(name, static_cast<unsigned int>(_zvFilePath::finalPart(name) - name));
+    draft.append("zvz_");
+    FileSys::AppendRandomStr(draft);
+    draft.append(".tmp");
+}
+
 bool EnclosedDir::createDraft(const char* name, StringBuffer& draft, ZelvaneHandle& file, LogBase& log) {
     constexpr int kMostTries = 100;
-    draft.setString(name);
-    Creation creation = createIfFree(name, file, log);
+    Creation creation = isFileName(_zvFilePath::finalPart(name)) ? kNameTaken : kFailed;
     for (int i = 0; creation == kNameTaken && i < kMostTries; ++i) {
-        draft.rollback(static_cast<unsigned int>(_zvFilePath::finalPart(name) - name));
-        draft.append("zvz_");
-        FileSys::AppendRandomStr(draft);
-        draft.append(".tmp");
+        drawDraftName(name, draft);
         creation = createIfFree(draft.getString(), file, log);
     }
     m_refused = creation == kDenied;
@@ -24,5 +28,15 @@ bool EnclosedDir::createDraft(const char* name, StringBuffer& draft, ZelvaneHand
     log.LogLastErrorOS();
     log.LogError("Failed to create file.");
     log.LogData("name", name);
+    return false;
+}
+
+bool EnclosedDir::copyFile(ZelvaneHandle& from, const char* name, LogBase& log) {
+    StringBuffer draft;
+    ZelvaneHandle to;
+    if (!from.isHandleOpen() || !createDraft(name, draft, to, log)) return false;
+    const bool isWhole = FileSys::copyFileData(from, to, from.fileSize64(&log), false, nullptr, &log);
+    if (to.closeHandle() && isWhole && replace(draft.getString(), name, log)) return true;
+    discard(draft.getString(), log);
     return false;
 }

@@ -24,12 +24,12 @@ class EnclosedDir {
     // Comes first. Makes the directory when it is missing; the same one again costs nothing.
     bool open(const char* dir, LogBase& log);
 
-    bool createDir(const char* name, LogBase& log);    // one that exists is a success
-    bool createDirOf(const char* name, LogBase& log);  // all but the last part
-    // Takes the place of what has the name, but for a directory with something in it.
-    bool createFile(const char* name, ZelvaneHandle& file, LogBase& log);
+    bool createDir(const char* name, LogBase& log);       // one that exists is a success
+    bool createDirOf(const char* name, LogBase& log);     // all but the last part
     void removeEmptyDir(const char* name, LogBase& log);  // what else has the name stays
     bool isFile(const char* name, LogBase& log) const;    // a link is none
+    // A file that nobody may write, which a new one could still replace.
+    bool isReadOnly(const char* name, LogBase& log) const;
     // Gives a file a second name; the name gets a copy where the file system allows only one.
     bool createLink(const char* name, const char* file, LogBase& log);
     bool setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log);
@@ -37,10 +37,12 @@ class EnclosedDir {
     // Of a file, a directory or a link itself. False when nothing has the name; no directory is made.
     bool getStatus(const char* name, FileStatus& status, LogBase& log) const;
 
-    // ---- A file that may turn out bad. What has the name stays until the new one is closed and known to be good.
-    // `draft` gets the name that is written: the wanted one when that is free, else a temporary one beside it.
+    // ---- Files. One gets its name when it is closed and known to be good; what has the name stays until then.
+    // `draft` gets the temporary name beside it that is written.
     bool createDraft(const char* name, StringBuffer& draft, ZelvaneHandle& file, LogBase& log);
     bool replace(const char* draft, const char* name, LogBase& log);  // never a directory
+    enum Placing { kPlaced, kTaken, kNotPlaced };
+    Placing placeIfFree(const char* draft, const char* name, LogBase& log);
     void discard(const char* draft, LogBase& log);
     // Whether the last createDraft failed because the system denied the file. A name that isn't allowed here is not
     // that.
@@ -49,6 +51,9 @@ class EnclosedDir {
   private:
     enum Creation { kCreated, kNameTaken, kDenied, kFailed };
     Creation createIfFree(const char* name, ZelvaneHandle& file, LogBase& log);
+    static bool isFileName(const char* last);
+    static void drawDraftName(const char* name, StringBuffer& draft);
+    bool copyFile(ZelvaneHandle& from, const char* name, LogBase& log);
 
     bool m_refused = false;
 #ifdef _WIN32

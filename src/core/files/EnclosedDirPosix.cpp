@@ -106,29 +106,7 @@ bool EnclosedDir::createDir(const char* name, LogBase& log) {
 
 // ---- Files ----
 
-static bool namesFile(const char* last) { return *last && strcmp(last, ".") != 0 && strcmp(last, "..") != 0; }
-
-static bool removeEntry(int dir, const char* name) {
-    return unlinkat(dir, name, 0) == 0 || (errno == EISDIR && unlinkat(dir, name, AT_REMOVEDIR) == 0);
-}
-
-static constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, kOwnerOnly = 0600;
-
-bool EnclosedDir::createFile(const char* name, ZelvaneHandle& file, LogBase& log) {
-    const char* const last = _zvFilePath::finalPart(name);
-    if (!namesFile(last) || !createDirOf(name, log)) return false;
-    int fd = openat(m_dir.fd, last, kNew, kOwnerOnly);
-    if (fd < 0 && errno == EEXIST && removeEntry(m_dir.fd, last)) fd = openat(m_dir.fd, last, kNew, kOwnerOnly);
-    FILE* const stream = fd >= 0 ? fdopen(fd, "w") : nullptr;
-    if (!stream) {
-        fail("Failed to create file.", name, log);
-        if (fd >= 0) close(fd);
-        return false;
-    }
-    file.takeFp(stream);
-    file.useLargeBuffer();
-    return true;
-}
+bool EnclosedDir::isFileName(const char* last) { return *last && strcmp(last, ".") != 0 && strcmp(last, "..") != 0; }
 
 void EnclosedDir::removeEmptyDir(const char* name, LogBase& log) {
     if (createDirOf(name, log)) unlinkat(m_dir.fd, _zvFilePath::finalPart(name), AT_REMOVEDIR);
@@ -144,24 +122,38 @@ bool EnclosedDir::isFile(const char* name, LogBase& log) const {
     return find(name, dir, st, log) && S_ISREG(st.st_mode);
 }
 
+bool EnclosedDir::isReadOnly(const char* name, LogBase& log) const {
+    constexpr mode_t kAnybodyWrites = 0222;
+    struct stat st;
+    Descriptor dir;
+    if (!find(name, dir, st, log) || !S_ISREG(st.st_mode) || (st.st_mode & kAnybodyWrites)) return false;
+    const int fd = openat(dir.fd, _zvFilePath::finalPart(name), O_WRONLY | O_NOFOLLOW | O_CLOEXEC);
+    if (fd >= 0) close(fd);  // root may
+    return fd < 0;
+}
+
 bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
-    const char* const last = _zvFilePath::finalPart(name);
     const char* const lastOfFile = _zvFilePath::finalPart(file);
     struct stat is, was;
     Descriptor dir, oldDir;
-    if (!namesFile(last) || !find(file, dir, is, log) || !createDirOf(name, log)) return false;
+    if (!isFileName(_zvFilePath::finalPart(name)) || !find(file, dir, is, log) || !createDirOf(name, log)) return false;
     if (find(name, oldDir, was, log)) {
         if (isSame(is, was)) return true;
-        removeEntry(oldDir.fd, last);
+        if (S_ISDIR(was.st_mode)) removeEmptyDir(name, log);
     }
-    if (linkat(dir.fd, lastOfFile, m_dir.fd, last, 0) == 0) return true;
+    StringBuffer draft;
+    drawDraftName(name, draft);
+    if (linkat(dir.fd, lastOfFile, m_dir.fd, _zvFilePath::finalPart(draft.getString()), 0) == 0) {
+        if (replace(draft.getString(), name, log)) return true;
+        discard(draft.getString(), log);
+        return false;
+    }
     if (errno != EPERM && errno != EOPNOTSUPP) return fail("Failed to create link.", name, log);
 
-    ZelvaneHandle from, to;
+    ZelvaneHandle from;
     const int fd = openat(dir.fd, lastOfFile, O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
     if (fd >= 0) from.takeFp(fdopen(fd, "r"));
-    return createFile(name, to, log) && FileSys::copyFileData(from, to, is.st_size, false, nullptr, &log) &&
-           to.closeHandle();
+    return copyFile(from, name, log);
 }
 
 bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log) {
@@ -183,9 +175,9 @@ bool EnclosedDir::getStatus(const char* name, FileStatus& status, LogBase& log) 
 // ---- Drafts ----
 
 EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle& file, LogBase& log) {
-    const char* const last = _zvFilePath::finalPart(name);
-    if (!namesFile(last) || !createDirOf(name, log)) return kFailed;
-    const int fd = openat(m_dir.fd, last, kNew, kOwnerOnly);
+    constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, kOwnerOnly = 0600;
+    if (!createDirOf(name, log)) return kFailed;
+    const int fd = openat(m_dir.fd, _zvFilePath::finalPart(name), kNew, kOwnerOnly);
     if (fd < 0) return errno == EEXIST ? kNameTaken : errno == EACCES ? kDenied : kFailed;
     file.takeFp(fdopen(fd, "w"));
     if (file.isHandleOpen()) return kCreated;
@@ -194,10 +186,20 @@ EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle&
 }
 
 bool EnclosedDir::replace(const char* draft, const char* name, LogBase& log) {
-    return !strcmp(draft, name) ||
-           (createDirOf(name, log) &&
+    return (createDirOf(name, log) &&
             renameat(m_dir.fd, _zvFilePath::finalPart(draft), m_dir.fd, _zvFilePath::finalPart(name)) == 0) ||
            fail("Failed to replace file.", name, log);
+}
+
+EnclosedDir::Placing EnclosedDir::placeIfFree(const char* draft, const char* name, LogBase& log) {
+    if (!createDirOf(name, log)) return kNotPlaced;
+    const char *const from = _zvFilePath::finalPart(draft), *const to = _zvFilePath::finalPart(name);
+    if (renameat2(m_dir.fd, from, m_dir.fd, to, RENAME_NOREPLACE) == 0) return kPlaced;
+    if (errno == EEXIST) return kTaken;
+    struct stat st;
+    // Not every file system can do that in one step.
+    if (fstatat(m_dir.fd, to, &st, AT_SYMLINK_NOFOLLOW) == 0) return kTaken;
+    return replace(draft, name, log) ? kPlaced : kNotPlaced;
 }
 
 void EnclosedDir::discard(const char* draft, LogBase& log) {

@@ -96,15 +96,7 @@ static FILE* createNew(const std::wstring& path) {
     return File(path, GENERIC_WRITE, CREATE_NEW, FILE_ATTRIBUTE_NORMAL | FILE_FLAG_OPEN_REPARSE_POINT).toStream();
 }
 
-bool EnclosedDir::createFile(const char* name, ZelvaneHandle& file, LogBase& log) {
-    const std::wstring path = pathOf(m_top, name, true, log);
-    FILE* stream = path.empty() ? nullptr : createNew(path);
-    if (!stream && !path.empty() && Win32::removeName(path)) stream = createNew(path);
-    if (!stream) return fail("Failed to create file.", name, log);
-    file.takeFp(stream);
-    file.useLargeBuffer();
-    return true;
-}
+bool EnclosedDir::isFileName(const char* last) { return isPlainWindowsName(last, strlen(last)); }
 
 void EnclosedDir::removeEmptyDir(const char* name, LogBase& log) {
     const std::wstring path = pathOf(m_top, name, false, log);
@@ -116,18 +108,32 @@ bool EnclosedDir::isFile(const char* name, LogBase& log) const {
     return statusOfName(pathOf(m_top, name, false, log), status) && status.type == FileStatus::kFile;
 }
 
+bool EnclosedDir::isReadOnly(const char* name, LogBase& log) const {
+    FileStatus status;
+    return statusOfName(pathOf(m_top, name, false, log), status) && status.type == FileStatus::kFile &&
+           (status.attributes & FILE_ATTRIBUTE_READONLY);
+}
+
 bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
     const std::wstring first = pathOf(m_top, file, false, log);
     FileStatus is, was;
     if (!statusOfName(first, is) || is.type != FileStatus::kFile) return false;
     const std::wstring second = pathOf(m_top, name, true, log);
+    if (second.empty()) return fail("Failed to create link.", name, log);
     if (statusOfName(second, was)) {
         if (is.isSameFileAs(was)) return true;
-        Win32::removeName(second);
+        if (was.type == FileStatus::kDirectory) RemoveDirectoryW(second.c_str());
     }
-    return (!second.empty() && (CreateHardLinkW(second.c_str(), first.c_str(), nullptr) ||
-                                CopyFileW(first.c_str(), second.c_str(), TRUE))) ||
-           fail("Failed to create link.", name, log);
+    StringBuffer draft;
+    drawDraftName(name, draft);
+    if (CreateHardLinkW(pathOf(m_top, draft.getString(), false, log).c_str(), first.c_str(), nullptr)) {
+        if (replace(draft.getString(), name, log)) return true;
+        discard(draft.getString(), log);
+        return false;
+    }
+    ZelvaneHandle from;
+    from.takeFp(File(first, GENERIC_READ, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT).toStream());
+    return copyFile(from, name, log);
 }
 
 bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log) {
@@ -152,11 +158,22 @@ EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle&
     return statusOfName(path, status) ? kNameTaken : isDenied ? kDenied : kFailed;
 }
 
+static bool rename(const std::wstring& from, const std::wstring& to, DWORD flags) {
+    return !from.empty() && !to.empty() && Win32::check(MoveFileExW(from.c_str(), to.c_str(), flags));
+}
+
 bool EnclosedDir::replace(const char* draft, const char* name, LogBase& log) {
-    return !strcmp(draft, name) ||
-           Win32::check(MoveFileExW(pathOf(m_top, draft, false, log).c_str(), pathOf(m_top, name, false, log).c_str(),
-                                    MOVEFILE_REPLACE_EXISTING)) ||
+    return rename(pathOf(m_top, draft, false, log), pathOf(m_top, name, false, log), MOVEFILE_REPLACE_EXISTING) ||
            fail("Failed to replace file.", name, log);
+}
+
+EnclosedDir::Placing EnclosedDir::placeIfFree(const char* draft, const char* name, LogBase& log) {
+    const std::wstring to = pathOf(m_top, name, false, log);
+    if (rename(pathOf(m_top, draft, false, log), to, 0)) return kPlaced;
+    FileStatus status;
+    if (statusOfName(to, status)) return kTaken;
+    fail("Failed to name file.", name, log);
+    return kNotPlaced;
 }
 
 void EnclosedDir::discard(const char* draft, LogBase& log) { Win32::removeName(pathOf(m_top, draft, false, log)); }

@@ -195,28 +195,6 @@ bool FileSys::moveFileUtf8(const char* from, const char* to, LogBase* log) {
     return moveFileX(XString(from), XString(to), log);
 }
 
-static bool copyOver(const char* from, const char* to) {
-    StandIn target(StandIn::kSameFile);
-    return target.begin(to, nullptr) && linuxCopyFile(from, target.path().getUtf8()) == 0 && target.finish(nullptr);
-}
-
-bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExists, LogBase* log) {
-    StringBuffer source, target;
-    toSystemPath(from, source);
-    toSystemPath(to, target);
-    const bool taken = failIfExists && fileExistsUtf8(target.getString(), nullptr, nullptr);
-    if (!taken &&
-        (isSameFile(source.getString(), target.getString()) || copyOver(source.getString(), target.getString())))
-        return true;
-    if (log) {
-        log->LogError(taken ? "File copy failed, target file already exists." : "Failed to copy file");
-        log->LogDataX("fromPath", from);
-        log->LogDataX("toPath", to);
-        if (!taken) log->LogLastErrorOS();
-    }
-    return false;
-}
-
 // Opens the target only when something has been read: a directory can be opened, too.
 static bool copyInto(ZelvaneHandle& source, const char* to, ZelvaneHandle& target) {
     constexpr unsigned int kBlock = 65536, kLargePiece = 1 << 30;
@@ -234,6 +212,31 @@ static bool copyInto(ZelvaneHandle& source, const char* to, ZelvaneHandle& targe
         while (!eof && (got = target.copyWithinSystem(source, kLargePiece)) > 0) copied += got;
     }
     return target.flushHandle(nullptr) && (copied >= size || target.truncate(copied, nullptr));
+}
+
+static bool copyOver(const char* from, const char* to) {
+    StandIn place(StandIn::kSameFile);
+    ZelvaneHandle source, target;
+    source.takeFp(Psdk::zv_fopen(from, "r"));
+    return source.isHandleOpen() && place.begin(to, nullptr, &target) &&
+           copyInto(source, place.path().getUtf8(), target) && target.closeHandle() && place.finish(nullptr);
+}
+
+bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExists, LogBase* log) {
+    StringBuffer source, target;
+    toSystemPath(from, source);
+    toSystemPath(to, target);
+    const bool taken = failIfExists && fileExistsUtf8(target.getString(), nullptr, nullptr);
+    if (!taken &&
+        (isSameFile(source.getString(), target.getString()) || copyOver(source.getString(), target.getString())))
+        return true;
+    if (log) {
+        log->LogError(taken ? "File copy failed, target file already exists." : "Failed to copy file");
+        log->LogDataX("fromPath", from);
+        log->LogDataX("toPath", to);
+        if (!taken) log->LogLastErrorOS();
+    }
+    return false;
 }
 
 int linuxCopyFile(const char* from, const char* to) {

@@ -27,22 +27,18 @@ static bool writeFailed(const XString& path, const char* message, LogBase* log) 
     return false;
 }
 
-static bool writeWhole(const XString& path, const void* data, unsigned int n, bool isSecret, LogBase* log) {
+static bool writeWhole(const XString& path, const void* data, unsigned int n, StandIn::Kind kind, LogBase* log) {
     if (path.isEmpty()) return writeFailed(path, "The path is empty.", log);
     if (!data) n = 0;
-    StandIn file(StandIn::kSameFile);
+    StandIn file(kind);
     ZelvaneHandle h;
-    int code;
-    if (!file.begin(path.getUtf8(), log) ||
-        !(isSecret && file.isNew() ? FileSys::OpenForReadWrite3(h, file.path(), code, log)
-                                   : FileSys::openForContent(h, file.path(), n, code, log)))
-        return writeFailed(path, "Failed to write complete file (7)", log);
+    if (!file.beginOpen(path.getUtf8(), h, log, n)) return writeFailed(path, "Failed to write complete file (7)", log);
     return (writeAndFlush(h, static_cast<const char*>(data), n, log) && h.closeHandle() && file.finish(log)) ||
            writeFailed(path, "Failed to write complete file (1)", log);
 }
 
 bool FileSys::writeFileX(const XString& path, const void* data, unsigned int n, LogBase* log) {
-    return writeWhole(path, data, n, false, log);
+    return writeWhole(path, data, n, StandIn::kSameFile, log);
 }
 
 bool FileSys::writeFileUtf8(const char* path, const char* data, unsigned int n, LogBase* log) {
@@ -54,7 +50,7 @@ bool FileSys::writeFileUtf8(const char* path, const DataBuffer& data, LogBase* l
 }
 
 bool FileSys::writePrivateFile(const XString& path, const void* data, unsigned int n, LogBase* log) {
-    return writeWhole(path, data, n, true, log);
+    return writeWhole(path, data, n, StandIn::kSecret, log);
 }
 
 bool FileSys::writeFileWithHeaderX(const XString& path, const char* header, unsigned int headerLen, const char* data,

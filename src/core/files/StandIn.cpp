@@ -13,15 +13,29 @@
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 
+// "name_X7Q2.tmp", with no more of a long name than leaves room for the rest.
+static void appendNameBeside(const XString& path, StringBuffer& out) {
+    constexpr unsigned int kMostKept = 120;
+    constexpr unsigned char kContinues = 0x80, kMask = 0xC0;
+    out.append(path.getUtf8());
+    const auto start = static_cast<unsigned int>(_zvFilePath::finalPart(path.getUtf8()) - path.getUtf8());
+    if (out.getSize() - start > kMostKept) {
+        unsigned int end = start + kMostKept;
+        while (end > start && (static_cast<unsigned char>(out.charAt(end)) & kMask) == kContinues) --end;
+        out.rollback(end);
+    }
+    out.appendChar('_');
+    FileSys::AppendRandomStr(out);
+    out.append(".tmp");
+}
+
 ZelvaneHandle* StandIn::createBeside(const XString& path, int mode, XString& created, LogBase* log) {
     constexpr int kMaxTaken = 201;
     ZelvaneHandle* file = nullptr;
     int code = FileSys::kExists;
     for (int taken = 0; !file && code == FileSys::kExists && taken < kMaxTaken; ++taken) {
-        StringBuffer name(path.getUtf8());
-        name.appendChar('_');
-        FileSys::AppendRandomStr(name);
-        name.append(".tmp");
+        StringBuffer name;
+        appendNameBeside(path, name);
         if (!created.takeFromUtf8Sb(name)) break;
         file = FileSys::createExclusive(created, code, log, mode);
     }
@@ -41,8 +55,10 @@ StandIn::~StandIn() { discard(); }
 
 void StandIn::discard() {
     ErrnoKeeper keeper;
-    if (!m_beside.isEmpty()) SystemFiles::remove(m_beside.getUtf8());
-    if (m_isNew) SystemFiles::remove(m_target.getUtf8());
+    if (!m_beside.isEmpty())
+        SystemFiles::remove(m_beside.getUtf8());
+    else if (m_isNew)
+        SystemFiles::remove(m_target.getUtf8());
     m_beside.clear();
     m_isNew = false;
 }
@@ -53,7 +69,7 @@ bool StandIn::followLinks(XString& path) {
     XString at, next;
     at.copyFromX(path);
     for (int i = 0; i < kMostLinks && FileSys::filePathType(at, true, quiet) == FileSys::kSymbolicLink; ++i) {
-        if (at.beginsWithUtf8("/proc/", false)) return false;
+        if (at.beginsWithUtf8("/proc/", false) || at.beginsWithUtf8("/dev/fd/", false)) return false;
         if (!FileSys::symlinkTarget(at, next, quiet)) return true;
         _zvFilePath::RemoveFilenamePart(at);
         if (_zvFilePath::IsAbsolutePath(next.getUtf8())) at.clear();
@@ -75,35 +91,62 @@ bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {
     return (kind == kNewFile && !isProtected) || fail("The old file may not be written.", path, log);
 }
 
-bool StandIn::begin(const char* target, LogBase* log) {
-    constexpr int kOwnerOnly = 0600;
-    constexpr unsigned int kRights = 0777;
-    if (!m_target.setFromUtf8(target)) return false;
-    XString behind;
-    behind.copyFromX(m_target);
-    if (!followLinks(behind)) return true;
-    if (m_kind != kNewFile) m_target.copyFromX(behind);
-    FileStatus old;
-    if (Psdk::zv_stat(m_target.getUtf8(), &old) != 0) {
-        LogNull quiet;
-        m_isNew = FileSys::filePathType(m_target, true, quiet) == FileSys::kMissing;
-        return true;
-    }
-    if (old.type != FileStatus::kFile) return true;
-    if (!mayReplace(m_target, m_kind, log)) return false;
+static bool statusItself(const XString& path, FileStatus& status) {
+    StringBuffer found;
+    int codePage;
+    return Psdk::zv_lstat(path.getUtf8(), &status, found, codePage) == 0;
+}
 
-    const ZelvaneHandle* const created = createBeside(m_target, kOwnerOnly, m_beside, nullptr);
+// False when the target is to be written itself.
+bool StandIn::findPlace(FileStatus& old) {
+    bool exists = statusItself(m_target, old);
+    if (exists && old.type == FileStatus::kLink) {
+        XString behind;
+        behind.copyFromX(m_target);
+        if (!followLinks(behind)) return false;
+        exists = statusItself(behind, old);
+        ErrnoKeeper keeper;
+        if (m_kind != kNewFile || !exists) m_target.copyFromX(behind);
+    }
+    m_isNew = !exists && errno == ENOENT;
+    return m_isNew || (exists && old.type == FileStatus::kFile);
+}
+
+bool StandIn::begin(const char* target, LogBase* log, ZelvaneHandle* beside) {
+    constexpr int kOwnerOnly = 0600, kAnybody = 0666;
+    constexpr unsigned int kRights = 0777;
+    FileStatus old;
+    if (!m_target.setFromUtf8(target)) return false;
+    if (!findPlace(old)) return true;
+    if (!m_isNew && !mayReplace(m_target, m_kind, log)) return false;
+
+    const bool isForAnybody = m_isNew && (m_kind == kSameFile || m_kind == kSuccessor);
+    const std::unique_ptr<ZelvaneHandle> created(
+        createBeside(m_target, isForAnybody ? kAnybody : kOwnerOnly, m_beside, nullptr));
     if (!created) {
         bool refused = false;
         const int code = FileSys::openErrorCode(errno, &refused);
         const bool lacksRoom = code == FileSys::kNoSpace || (code == FileSys::kOther && !refused);  // or a quota
-        return !lacksRoom || fail("Failed to create a file beside the old one.", m_target, log);
+        return !lacksRoom || fail("Failed to create a file beside its place.", m_target, log);
     }
-    delete created;
-    if (m_kind == kNewFile || SystemFiles::imitate(m_target.getUtf8(), m_beside.getUtf8())) return true;
-    m_copiesBack = m_kind == kSameFile;
+    if (beside) beside->takeHandle(*created);
+    if (m_isNew || m_kind == kNewFile || SystemFiles::imitate(m_target.getUtf8(), m_beside.getUtf8())) return true;
+    m_copiesBack = m_kind != kSuccessor;
     if (!m_copiesBack) FileSys::setPerm(m_beside.getUtf8(), old.mode & kRights, nullptr);
     return true;
+}
+
+bool StandIn::openItself(ZelvaneHandle& file, long long size, LogBase* log) const {
+    int code;
+    if (m_kind != kNewFile && !(m_kind == kSecret && m_isNew))
+        return FileSys::openForContent(file, m_target, size, code, log);
+    if (!FileSys::OpenForReadWrite3(file, m_target, code, log)) return false;
+    file.truncate(0, nullptr);  // which a device can't
+    return true;
+}
+
+bool StandIn::beginOpen(const char* target, ZelvaneHandle& file, LogBase* log, long long size) {
+    return begin(target, log, &file) && (file.isHandleOpen() || openItself(file, size, log));
 }
 
 bool StandIn::finish(LogBase* log) {
@@ -115,5 +158,5 @@ bool StandIn::finish(LogBase* log) {
     }
     // A file that is mounted by itself can be written, too, but not replaced.
     return (m_kind != kNewFile && linuxCopyFile(m_beside.getUtf8(), m_target.getUtf8()) == 0) ||
-           fail("Failed to replace the old file.", m_target, log);
+           fail("Failed to put the file in its place.", m_target, log);
 }

@@ -4,11 +4,12 @@
 
 class LogBase;
 class ZelvaneHandle;
+struct FileStatus;
 
-// Keeps a file whole while its successor is written: that lies beside it, takes its place at the end, and is removed
-// when the end doesn't come. So is a file that wasn't there before.
+// Gives a file its name only when it is whole: it is written beside its place, where an old one stays meanwhile, takes
+// that place at the end, and is removed when the end doesn't come.
 //
-// The target itself is written where it is missing or no regular file, or where its directory takes no new files.
+// The target itself is written where it is no regular file, or where its directory takes no new files.
 class StandIn {
   public:
     enum Kind {
@@ -16,7 +17,8 @@ class StandIn {
         // With the old one's owner and rights, behind a link. What a new file can't imitate, such as one that has other
         // names, gets the content once that is complete.
         kSameFile,
-        kSuccessor  // the same, but nothing ever writes to the old file: what can't be imitated is left out
+        kSecret,    // the same, but a file that wasn't there before is its owner's alone
+        kSuccessor  // as kSameFile, but nothing ever writes to the old file: what can't be imitated is left out
     };
 
     explicit StandIn(Kind kind) : m_kind(kind) {}
@@ -24,11 +26,14 @@ class StandIn {
     StandIn(const StandIn&) = delete;
     StandIn& operator=(const StandIn&) = delete;
 
-    // Once. False when there is no room, or the old file may not be written. The logs may be null.
-    bool begin(const char* target, LogBase* log);
+    // Once. False when there is no room, or the old file may not be written. The logs may be null. A file that is
+    // made beside the target is handed over open, if somebody takes it, to be closed before the end.
+    bool begin(const char* target, LogBase* log, ZelvaneHandle* beside = nullptr);
+    // The same, and opens the target where that is written itself. Who knows the size tells it, for a full disk to show
+    // before anything is overwritten.
+    bool beginOpen(const char* target, ZelvaneHandle& file, LogBase* log, long long size = 0);
     // What to open and write.
     const XString& path() const { return m_beside.isEmpty() ? m_target : m_beside; }
-    bool isNew() const { return m_isNew; }
     // When all is written, and the file is closed.
     bool finish(LogBase* log);
 
@@ -41,11 +46,13 @@ class StandIn {
     static ZelvaneHandle* createBeside(const XString& path, int mode, XString& created, LogBase* log);
 
   private:
+    bool findPlace(FileStatus& old);
+    bool openItself(ZelvaneHandle& file, long long size, LogBase* log) const;
     void discard();
 
     const Kind m_kind;
     XString m_target;
-    XString m_beside;  // empty when there is none
-    bool m_isNew = false;
+    XString m_beside;      // empty when there is none
+    bool m_isNew = false;  // the target, which is written itself
     bool m_copiesBack = false;
 };

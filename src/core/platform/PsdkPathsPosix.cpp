@@ -12,14 +12,15 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
 #include "core/platform/FileStatusPosix.h"
+#include "core/platform/PathFormsPosix.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 
-// Tries a call on a path in each form that the name may have on disk, until it succeeds or fails for another reason
-// than that nothing is there. Tells the form that succeeded.
-static bool tryForms(const char* path, const std::function<bool(const char*)>& call, StringBuffer* foundPath = nullptr,
-                     int* foundCodePage = nullptr) {
+static constexpr int kUtf8 = 65001;
+
+bool tryPathForms(const char* path, const std::function<bool(const char*)>& call, StringBuffer* foundPath,
+                  int* foundCodePage) {
     constexpr size_t kLookedAt = 400;
     auto attempt = [&](const char* form, int codePage) {
         if (!call(form)) return false;
@@ -27,17 +28,8 @@ static bool tryForms(const char* path, const std::function<bool(const char*)>& c
         if (foundCodePage) *foundCodePage = codePage;
         return true;
     };
-
-    if (attempt(path, 65001)) return true;
+    if (attempt(path, kUtf8)) return true;
     if (errno != ENOENT) return false;
-
-    StringBuffer cut;
-    if (const char* cr = strchr(path, '\r')) {
-        cut.appendN(path, static_cast<unsigned int>(cr - path));
-        path = cut.getString();
-        if (attempt(path, 65001)) return true;
-        if (errno != ENOENT) return false;
-    }
 
     size_t n = strnlen(path, kLookedAt), i = 0;
     while (i < n && static_cast<signed char>(path[i]) >= 0) ++i;
@@ -54,6 +46,17 @@ static bool tryForms(const char* path, const std::function<bool(const char*)>& c
         return isWhole && attempt(reinterpret_cast<const char*>(bytes.getData2()), codePage);
     };
     return attemptIn(Psdk::getAnsiCodePage()) || (errno == ENOENT && attemptIn(Psdk::getOemCodePage()));
+}
+
+// The same, and without what a line end cuts off.
+static bool tryForms(const char* path, const std::function<bool(const char*)>& call, StringBuffer* foundPath = nullptr,
+                     int* foundCodePage = nullptr) {
+    if (tryPathForms(path, call, foundPath, foundCodePage)) return true;
+    const char* const cr = strchr(path, '\r');
+    if (!cr || errno != ENOENT) return false;
+    StringBuffer cut;
+    cut.appendN(path, static_cast<unsigned int>(cr - path));
+    return tryPathForms(cut.getString(), call, foundPath, foundCodePage);
 }
 
 FILE* Psdk::zv_fopen(const char* path, const char* mode) {
@@ -99,7 +102,7 @@ int Psdk::zv_utimes(const char* path, long long accessTime, long long modTime, c
 
 // The bytes of a name on disk, in the code page under which it was found.
 static bool setFromName(const char* name, size_t n, int codePage, XString& out) {
-    if (codePage == 65001) return out.setFromUtf8N(name, static_cast<int>(n));
+    if (codePage == kUtf8) return out.setFromUtf8N(name, static_cast<int>(n));
     DataBuffer bytes;
     return bytes.append(name, static_cast<unsigned int>(n)) && out.setFromDb_cp(codePage, bytes, nullptr);
 }

@@ -11,6 +11,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/ErrnoKeeper.h"
 #include "core/platform/FileStatusPosix.h"
+#include "core/platform/PathFormsPosix.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 #include "core/strings/StringBuffer.h"
@@ -26,7 +27,9 @@ FILE* SystemFiles::openOrCreate(const char* path, bool mustBeNew, int mode) {
     return nullptr;
 }
 
-bool SystemFiles::remove(const char* path) { return ::remove(path) == 0; }
+bool SystemFiles::remove(const char* path) {
+    return tryPathForms(path, [](const char* form) { return ::remove(form) == 0; });
+}
 
 // To another file system: a complete copy beside the target takes its place in one step, and only then does the source
 // go.
@@ -54,8 +57,14 @@ static bool moveAcross(const char* from, const char* to) {
     return false;
 }
 
-bool SystemFiles::rename(const char* from, const char* to) {
+static bool renameAsIs(const char* from, const char* to) {
     return ::rename(from, to) == 0 || (errno == EXDEV && moveAcross(from, to));
+}
+
+bool SystemFiles::rename(const char* from, const char* to) {
+    return tryPathForms(from, [to](const char* oldForm) {
+        return tryPathForms(to, [oldForm](const char* newForm) { return renameAsIs(oldForm, newForm); });
+    });
 }
 
 // Access lists are among them. A label of SELinux, which every file has there, doesn't count.

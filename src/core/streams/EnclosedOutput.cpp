@@ -34,6 +34,13 @@ _zvOutput* EnclosedOutput::create(LogBase& log) {
     return m_file;
 }
 
+_zvOutput* EnclosedOutput::createForDownload(LogBase& log) {
+    if (!m_dir.isReadOnly(m_name.getString(), log)) return create(log);
+    log.LogError("The old file is read-only.");
+    log.LogDataSb("name", m_name);
+    return nullptr;
+}
+
 bool EnclosedOutput::writeAll(const DataBuffer& content, LogBase& log) {
     _zvIoParams params;
     _zvOutput* const file = create(log);

@@ -19,9 +19,9 @@ class EnclosedOutput {
     EnclosedOutput(const EnclosedOutput&) = delete;
     EnclosedOutput& operator=(const EnclosedOutput&) = delete;
 
-    _zvOutput* create(LogBase& log);                              // null after a failure
-    bool wasRefused() const { return m_refused; }                 // that failure was one of rights
-    bool isNameTaken() const { return !m_draft.equals(m_name); }  // by what it is to replace, which is no directory
+    _zvOutput* create(LogBase& log);               // null after a failure
+    _zvOutput* createForDownload(LogBase& log);    // also when what has the name is read-only
+    bool wasRefused() const { return m_refused; }  // that failure was one of rights
     // Answers whether the file is complete and has its name.
     bool close(bool complete, LogBase& log);
     bool writeAll(const DataBuffer& content, LogBase& log);  // all of it in one call

@@ -67,11 +67,20 @@ bool OutputFile::createFileUtf8_CAREFUL(const char* path, LogBase& log) {
     CritSecExitor lock(this);
     m_path.setFromUtf8(path);
     closeHandle(&log);
-    if (isReplaced(path) && !FileSys::deleteFileUtf8(path, &log)) return false;
+    if (isReplaced(path) &&
+        !(StandIn::mayReplace(m_path, StandIn::kNewFile, &log) && FileSys::deleteFileUtf8(path, &log)))
+        return false;
     m_bytesWritten = 0;
     if (!openNew(log)) return false;
     m_handle.truncate(0, nullptr);  // what stayed
     return true;
+}
+
+bool OutputFile::takeFile(const XString& path, ZelvaneHandle& h) {
+    CritSecExitor lock(this);
+    m_handle.takeHandle(h);
+    m_bytesWritten = 0;
+    return m_path.copyFromX(path);
 }
 
 OutputFile* OutputFile::createFileUtf8(const char* path, LogBase& log) {
@@ -114,8 +123,16 @@ unsigned int OutputFile::_copyFromFile(ZelvaneHandle& file, unsigned int n) {
     return copied;
 }
 
-bool OutputFile::seekToEnd(LogBase& log) { return m_handle.setFilePointerToEnd(&log); }
-bool OutputFile::fseekAbsolute64(long long pos, LogBase& log) { return m_handle.setFilePointerAbsolute(pos, &log); }
+// What is buffered is written before a file is positioned or cut, and may find the disk full.
+bool OutputFile::noteFailure(bool ok) {
+    m_failed |= !ok;
+    return ok;
+}
+
+bool OutputFile::seekToEnd(LogBase& log) { return noteFailure(m_handle.setFilePointerToEnd(&log)); }
+bool OutputFile::fseekAbsolute64(long long pos, LogBase& log) {
+    return noteFailure(m_handle.setFilePointerAbsolute(pos, &log));
+}
 long long OutputFile::ftell64() { return m_handle.ftell64(nullptr); }
 
 bool OutputFile::resetOutput(LogBase& log) {
@@ -125,7 +142,7 @@ bool OutputFile::resetOutput(LogBase& log) {
 
 bool OutputFile::truncate(long long len, LogBase& log) {
     CritSecExitor lock(this);
-    return m_handle.truncate(len, &log);
+    return noteFailure(m_handle.truncate(len, &log));
 }
 
 bool OutputFile::closeHandle(LogBase* log) {

@@ -32,6 +32,8 @@ class OutputFile : public _zvOutput, public ZelvaneCritSec {
     static OutputFile* openExistingUtf8(const char* path, LogBase& log);
     bool createFileUtf8_CAREFUL(const char* path, LogBase& log);
 
+    bool takeFile(const XString& path, ZelvaneHandle& h);  // the handle's, in place of its own
+
     bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override;
     bool seekToEnd(LogBase& log) override;
     bool fseekAbsolute64(long long pos, LogBase& log) override;
@@ -39,7 +41,7 @@ class OutputFile : public _zvOutput, public ZelvaneCritSec {
     bool resetOutput(LogBase& log) override;  // an empty file again
     unsigned int _copyFromFile(ZelvaneHandle& file, unsigned int n) override;
 
-    bool flush(LogBase& log) { return m_handle.flushHandle(&log); }
+    bool flush(LogBase& log) { return noteFailure(m_handle.flushHandle(&log)); }
     bool truncate(long long len, LogBase& log);
     // False, with m_failed set, when the last bytes could not be written.
     bool closeHandle(LogBase* log = nullptr);
@@ -54,6 +56,7 @@ class OutputFile : public _zvOutput, public ZelvaneCritSec {
 
   private:
     bool openNew(LogBase& log);
+    bool noteFailure(bool ok);
     bool setTime(const ZelvaneFileTime& t, const char* whichCall, LogBase* log);
 
     ZelvaneHandle m_handle;

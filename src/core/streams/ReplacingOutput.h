@@ -10,7 +10,8 @@ class ReplacingOutput : public OutputFile {
     ~ReplacingOutput() override { closeHandle(); }
 
     bool create(const char* path, LogBase& log) {
-        return m_standIn.begin(path, &log) && createFileUtf8_CAREFUL(pathMeanwhile().getUtf8(), log);
+        ZelvaneHandle file;
+        return m_standIn.beginOpen(path, file, &log) && takeFile(pathMeanwhile(), file);
     }
     const XString& pathMeanwhile() const { return m_standIn.path(); }
     // Answers whether all of the output, and the work before, went well.

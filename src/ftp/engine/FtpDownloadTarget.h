@@ -55,7 +55,7 @@ class FtpEnclosedTarget : public FtpDownloadTarget {
   public:
     FtpEnclosedTarget(EnclosedDir& dir, const char* name) : m_file(dir, name) {}
 
-    _zvOutput* open(int64_t, LogBase& log) override { return m_file.create(log); }
+    _zvOutput* open(int64_t, LogBase& log) override { return m_file.createForDownload(log); }
     bool close(bool complete, LogBase& log) override { return m_file.close(complete, log); }
     bool wasRefused() const { return m_file.wasRefused(); }
 

@@ -105,7 +105,7 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
             m_log.LogError("A part would replace the input file.");
             return false;
         }
-        if (!target.begin(partPath.getUtf8(), &m_log) || !FileSys::OpenForWrite3(part, target.path(), code, &m_log)) {
+        if (!target.beginOpen(partPath.getUtf8(), part, &m_log)) {
             m_log.LogError("Failed to open output file.");
             return false;
         }
@@ -138,10 +138,7 @@ bool ClsFileAccess::reassemble(const XString& partsDir, const XString& prefix, c
     const unsigned int count = names.countFor(outPath, m_log);
     StandIn target(StandIn::kSameFile);
     ZelvaneHandle whole;
-    int code = 0;
-    if (count == 0 || !target.begin(outPath.getUtf8(), &m_log) ||
-        !FileSys::OpenForWrite3(whole, target.path(), code, &m_log))
-        return false;
+    if (count == 0 || !target.beginOpen(outPath.getUtf8(), whole, &m_log)) return false;
     for (unsigned int number = 1; number <= count; ++number) {
         XString partPath;
         names.path(number, partPath);

@@ -20,10 +20,7 @@ bool PdfOutput::appendTo(DataBuffer& out) const {
            forEachPiece(0, size(), [&](PdfText piece) { return appendText(out, piece); });
 }
 
-bool PdfOutput::writeTo(const XString& path, LogBase& log) const {
-    ZelvaneHandle file;
-    int code = 0;
-    if (!FileSys::openForContent(file, path, size(), code, &log)) return false;
+bool PdfOutput::writeTo(ZelvaneHandle& file, LogBase& log) const {
     file.useLargeBuffer();
     auto write = [&](PdfText piece) { return FileSys::writeToOpenFile(file, piece.data(), sizeOf(piece), &log); };
     return forEachPiece(0, size(), write) && file.flushHandle(&log) && file.closeHandle2(log);
@@ -31,5 +28,6 @@ bool PdfOutput::writeTo(const XString& path, LogBase& log) const {
 
 bool PdfOutput::saveToFile(const char* path, LogBase& log) const {
     StandIn file(StandIn::kSuccessor);  // the old one may be the only copy of the document
-    return file.begin(path, &log) && writeTo(file.path(), log) && file.finish(&log);
+    ZelvaneHandle handle;
+    return file.beginOpen(path, handle, &log, size()) && writeTo(handle, log) && file.finish(&log);
 }

@@ -4,6 +4,8 @@
 
 #include "pdf/syntax/PdfTypes.h"
 
+class ZelvaneHandle;
+
 // A file that is being written: new bytes, and between them ranges of a document's image, which aren't copied. It is
 // good until that document is loaded again.
 class PdfOutput {
@@ -50,7 +52,7 @@ class PdfOutput {
         uint32_t size, numNewBefore;
     };
 
-    bool writeTo(const XString& path, LogBase& log) const;
+    bool writeTo(ZelvaneHandle& file, LogBase& log) const;
 
     DataBuffer m_new;
     PdfList<Stored> m_stored;

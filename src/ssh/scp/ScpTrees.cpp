@@ -106,7 +106,7 @@ bool Download::onFile(const std::string& path, const ScpRecord& record) {
         return m_session.skip();
 
     EnclosedOutput file(m_root, path.c_str());
-    _zvOutput* const out = file.create(m_job.log);
+    _zvOutput* const out = file.createForDownload(m_job.log);
     if (!out) {
         m_isComplete = false;
         return m_session.skip();

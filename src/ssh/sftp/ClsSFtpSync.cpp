@@ -343,7 +343,7 @@ bool ClsSFtp::TreeDownload::download(const std::string& path) {
     Download source;
     if (!m_sftp.openForDownload(remote(path), source, m_io)) return false;
     EnclosedOutput file(m_root, path.c_str());
-    _zvOutput* const sink = file.create(m_io.log);
+    _zvOutput* const sink = file.createForDownload(m_io.log);
     if (!sink) m_io.log.LogError("Failed to create output file on local filesystem.");
     if (!m_sftp.endDownload(sink && file.close(m_sftp.runDownload(source, 0, *sink, m_io), m_io.log), source, m_io))
         return false;

@@ -70,17 +70,19 @@ TEST_F(WindowsFiles, NothingLeavesAnEnclosedDirectory) {
     ASSERT_EQ(mkdir(temp.path("out").c_str(), 0), 0);
     ASSERT_EQ(symlink(temp.path("out").c_str(), temp.path("in/link").c_str()), 0);
     ZelvaneHandle file;
+    StringBuffer draft;
     for (const std::string& name : std::initializer_list<std::string>{
              temp.path("out/f"), "C:f", "..\\out\\f", "a\\..\\..\\out\\f", "a/.. /f", "f:stream", "NUL", "a\\com1.txt",
              "con/f", "f.", "f ", "link/f", "link\\sub\\f"}) {
-        EXPECT_FALSE(dir.createFile(name.c_str(), file, log)) << name;
+        EXPECT_FALSE(dir.createDraft(name.c_str(), draft, file, log)) << name;
         EXPECT_FALSE(dir.createDir(name.c_str(), log)) << name;
     }
     EXPECT_TRUE(std::filesystem::is_empty(temp.path("out")));
 
     for (const char* content : {"old and long", "new"}) {
-        ASSERT_TRUE(dir.createFile("\\a\\b/f", file, log));
+        ASSERT_TRUE(dir.createDraft("\\a\\b/f", draft, file, log));
         ASSERT_TRUE(file.writeFile64(content, strlen(content), nullptr, &log) && file.closeHandle());
+        ASSERT_TRUE(dir.replace(draft.getString(), "\\a\\b/f", log));
     }
     EXPECT_TRUE(dir.createLink("second", "a/b\\f", log));
     EXPECT_EQ(TempDir::read(temp.path("in/second")), "new");

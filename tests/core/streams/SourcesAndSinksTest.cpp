@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
+#ifndef _WIN32
+#include <sys/fsuid.h>
+#endif
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <climits>
 #include <memory>
@@ -11,9 +15,11 @@
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"
+#include "core/streams/ArrivingOutput.h"
 #include "core/streams/BufferedOutput.h"
 #include "core/streams/BufferedSource.h"
 #include "core/streams/DataTransform.h"
+#include "core/streams/EnclosedOutput.h"
 #include "core/streams/MemDataObjSource.h"
 #include "core/streams/MemoryData.h"
 #include "core/streams/OutputDataBuffer.h"
@@ -213,6 +219,23 @@ TEST_F(Streams, FileSinkNeverReplacesADirectory) {
     EXPECT_FALSE(OutputFile::createFileUtf8(path.c_str(), log));
     EXPECT_FALSE(OutputFile::openForWriteUtf8(path.c_str(), code, log));
     EXPECT_EQ(rmdir(path.c_str()), 0);
+}
+
+TEST_F(Streams, ADownloadLeavesAReadOnlyFile) {
+    const std::string path = temp.write("f", "old");
+    chmod(path.c_str(), 0444);
+#ifndef _WIN32
+    chmod(temp.dir().c_str(), 0777);
+    setfsuid(65534);  // for this thread's files only; root may write all
+#endif
+    EnclosedDir dir;
+    EXPECT_FALSE(ArrivingOutput(path.c_str()).writeString("new", params, log));
+    EXPECT_TRUE(dir.open(temp.dir().c_str(), log) && !EnclosedOutput(dir, "f").createForDownload(log));
+#ifndef _WIN32
+    setfsuid(geteuid());
+#endif
+    EXPECT_EQ(TempDir::read(path), "old");
+    chmod(path.c_str(), 0644);
 }
 
 TEST_F(Streams, FileSinkReportsAFullDisk) {

@@ -49,6 +49,7 @@ class ClsEmail::Saver {
   private:
     bool openDirectory();
     bool save(Email2& part, StringBuffer& name, const DataBuffer& bytes);
+    bool place(const StringBuffer& draft, StringBuffer& name);
     bool isOnDisk(const StringBuffer& name, const DataBuffer& bytes);
     static std::string keyOf(const StringBuffer& name);
 
@@ -82,23 +83,27 @@ bool ClsEmail::Saver::isOnDisk(const StringBuffer& name, const DataBuffer& bytes
            content.loadFileUtf8(path.getString(), nullptr) && content.equals(bytes);
 }
 
+// Another name is drawn as long as the wanted one is taken.
+bool ClsEmail::Saver::place(const StringBuffer& draft, StringBuffer& name) {
+    constexpr int kMostDraws = 200;
+    if (m_overwrites && !m_saved.count(keyOf(name))) return m_dir.replace(draft.getString(), name.getString(), m_log);
+    const StringBuffer wanted(name);
+    for (int draws = 0; draws <= kMostDraws; draws++) {
+        const EnclosedDir::Placing placing = m_dir.placeIfFree(draft.getString(), name.getString(), m_log);
+        if (placing != EnclosedDir::kTaken) return placing == EnclosedDir::kPlaced;
+        name = withRandomLetters(wanted);
+    }
+    return failWith(m_log, "Failed to get temporary filename for saving attached file.");
+}
+
 // The part learns the name that it has got.
 bool ClsEmail::Saver::save(Email2& part, StringBuffer& name, const DataBuffer& bytes) {
-    constexpr int kMostDraws = 200;
     const StringBuffer wanted(name);
     ZelvaneHandle file;
     StringBuffer draft;
-    for (int draws = 0;; draws++) {
-        if (draws > kMostDraws) return failWith(m_log, "Failed to get temporary filename for saving attached file.");
-        if (!m_dir.createDraft(name.getString(), draft, file, m_log)) return failWith(m_log, "Failed to write file");
-        if (draft.equals(name) || (m_overwrites && draws == 0 && !m_saved.count(keyOf(name)))) break;
-        file.closeHandle2(m_log);
-        m_dir.discard(draft.getString(), m_log);
-        name = withRandomLetters(wanted);
-    }
+    if (!m_dir.createDraft(name.getString(), draft, file, m_log)) return failWith(m_log, "Failed to write file");
     const bool written = bytes.empty() || file.writeFile64(bytes.getData2(), bytes.getSize(), nullptr, &m_log);
-    if (!file.closeHandle2(m_log) || !written ||
-        !(draft.equals(name) || m_dir.replace(draft.getString(), name.getString(), m_log))) {
+    if (!file.closeHandle2(m_log) || !written || !place(draft, name)) {
         m_dir.discard(draft.getString(), m_log);
         return failWith(m_log, "Failed to write file");
     }

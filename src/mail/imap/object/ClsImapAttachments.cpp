@@ -72,7 +72,7 @@ bool saveInDirectory(const XString& dirPath, const std::string& sendersName, con
     log.LogDataSb("savingToFile", name);
     EnclosedDir dir;
     EnclosedOutput file(dir, name.getString());
-    _zvOutput* const output = dir.open(dirPath.getUtf8(), log) ? file.create(log) : nullptr;
+    _zvOutput* const output = dir.open(dirPath.getUtf8(), log) ? file.createForDownload(log) : nullptr;
     return output && file.close(output->writeDbPM(bytes, nullptr, log), log);
 }
 
