@@ -34,6 +34,8 @@ bool HttpControl::setPasswordSb(const StringBuffer& in, LogBase& log) {
 
 void HttpControl::takeLoginFromUrl(const UrlObject& url, LogBase& log) {
     if (awayFromHome || (url.m_login.getSize() == 0 && url.m_password.getSize() == 0)) return;
+    // "joe@" is the login whose password the application has set.
+    if (url.m_password.getSize() == 0 && loginOrigin.isEmpty() && Login.getUtf8Sb().equals(url.m_login)) return;
     Login.setFromSbUtf8(url.m_login);
     setPasswordSb(url.m_password, log);
     loginOrigin = HttpOrigin(url);

@@ -18,7 +18,7 @@ struct HttpHop {
     HttpHop() { password.setSecureBuf(true); }
     void clear();
 
-    bool redirected = false;    // the query is the server's, and goes out as it was written
+    bool redirected = false;    // the URL is the server's, so no parameters join its query
     bool away = false;          // from the caller's origin: no Authorization, Cookie or Host of the application
     bool keepsSigning = false;  // but for the Authorization and Host fields of an S3 request
     bool bodyless = false;      // it has become a GET: no body, parameters or Content-* fields
@@ -59,7 +59,10 @@ class HttpControl {
     int ReadTimeoutMs = 60000;                         // of silence, in connecting, sending and receiving
     const char* timeoutProperty = "Http.ReadTimeout";  // as the application knows it
     bool FollowRedirects = true;
-    StringBuffer RedirectVerb;      // of a full request after status 302; empty: the same
+    // What the application wants in place of the usual verb, once it has set it: the verb of a full request that sends
+    // data, after status 302 and for a POST after 301 too. Empty: the same.
+    StringBuffer RedirectVerb{"GET"};
+    bool hasOwnRedirectVerb = false;
     int UnavailableRetryCount = 0;  // these two are only stored
     int UnavailableRetryWaitMs = 2000;
 
@@ -94,7 +97,6 @@ class HttpControl {
     bool percentDoneOnReceive = true;  // off: percent done measures the request's body
     bool renderOnly = false;           // a quick request only writes its header to renderedRequest
     StringBuffer renderedRequest;
-    bool awsNormalize = false;  // path and query are encoded as AWS signs them
     // The URL comes from a stranger, as those in certificates do: no credentials of the object go there.
     bool awayFromHome = false;
     bool gunzipByEncodingOnly = false;  // a Content-Type with "gzip" doesn't unpack a body

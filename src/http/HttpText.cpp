@@ -11,11 +11,6 @@ namespace {
 
 bool isVisible(unsigned char c) { return c > ' ' && c < 127; }
 
-void appendEscape(unsigned char c, StringBuffer& out) {
-    out.appendChar('%');
-    out.appendHex(c, false, 2);
-}
-
 const char* nextLine(const char* line) {
     const char* const end = strchr(line, '\n');
     return end ? end + 1 : line + strlen(line);
@@ -43,26 +38,9 @@ bool checkHostName(const StringBuffer& host, LogBase& log) {
            failWith(log, "The host name has a space or a control character.");
 }
 
-void appendTargetSafe(const char* text, StringBuffer& out) {
-    for (; *text; ++text) {
-        if (isVisible(*text)) {
-            out.appendChar(*text);
-        } else {
-            appendEscape(*text, out);
-        }
-    }
-}
-
-void appendParamName(const void* name, unsigned int n, StringBuffer& out) {
-    for (const char c : std::string_view(static_cast<const char*>(name), n)) {
-        if (c == ' ') {
-            out.appendChar('+');
-        } else if (isVisible(c) && !strchr("&=#", c)) {
-            out.appendChar(c);
-        } else {
-            appendEscape(c, out);
-        }
-    }
+void encodeBrackets(StringBuffer& text) {
+    text.replaceAllOccurances("[", "%5B");
+    text.replaceAllOccurances("]", "%5D");
 }
 
 bool hasHeaderLine(const StringBuffer& header, const char* name) {

@@ -11,11 +11,8 @@ bool isHttpToken(const char* text);  // as verbs and field names must be
 bool checkFieldValue(const char* what, StringBuffer& value, LogBase& log);
 bool checkHostName(const StringBuffer& host, LogBase& log);
 
-// ---- Percent-encoding; these append ----
-// Control bytes, space and bytes above 126.
-void appendTargetSafe(const char* text, StringBuffer& out);
-// A parameter's name: & = # control bytes and bytes above 126; a space becomes "+". Brackets and "%" stay.
-void appendParamName(const void* name, unsigned int n, StringBuffer& out);
+// URLs and forms keep "[" and "]" as callers write them; servers that check OAuth 1.0a refuse them so.
+void encodeBrackets(StringBuffer& text);
 
 // ---- The text of an XML element, which reads back as it is: also a CR, and what looks like an entity ----
 void appendXmlText(const char* text, StringBuffer& out);

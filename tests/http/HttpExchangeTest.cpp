@@ -18,6 +18,19 @@ TEST(HttpRedirectPeer, TheQueryOfALocationStaysAsTheServerWroteIt) {
         << client.body;
 }
 
+// It may have no end.
+TEST(HttpRedirectPeer, ThePageOfARedirectIsNotAwaited) {
+    ScriptedServer server([](Conversation& c) {
+        if (!has(c.readHttpMessage(), "/from")) return void(c.send(response("200 OK", "", "there")));
+        c.send("HTTP/1.1 302 Go\r\nLocation: /to\r\nConnection: close\r\n\r\npage");
+        c.readToEnd();
+    });
+    TestClient client;
+    client.control.ReadTimeoutMs = 0;
+    EXPECT_TRUE(client.get(server.url("/from")) && client.body == "there");
+    EXPECT_TRUE(client.send("PUT", server.url("/from")) && client.body == "there");
+}
+
 // The first leg of an NTLM login is such a request, and the next one needs its connection.
 TEST(HttpRequestPeer, AnExpectationWithoutABodyKeepsTheConnection) {
     ScriptedServer server(echo());

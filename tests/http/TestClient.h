@@ -13,10 +13,7 @@
 
 // The engine's three kinds of request, with a verbose log.
 struct TestClient : _clsHttp {
-    TestClient() {
-        m_control.RedirectVerb.setString("GET");
-        m_log.m_verboseLogging = true;
-    }
+    TestClient() { m_log.m_verboseLogging = true; }
 
     bool get(const std::string& url) {
         DataBuffer bytes;

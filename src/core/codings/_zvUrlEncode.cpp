@@ -80,21 +80,31 @@ void _zvUrlEncode::urlEncodeSb(StringBuffer& s) {
     s.takeSb(encoded);
 }
 
-// The value of any character taken as a hexadecimal digit.
-static unsigned int hexValue(unsigned char c) { return c < 'A' ? c - '0' : (c & 0xDF) - 'A' + 10; }
+void _zvUrlEncode::urlEncodeWritten(const void* data, unsigned int n, StringBuffer& out) {
+    static constexpr KeptBytes kept("!$%&'()*+,-./:;=?@[]_~");
+    encode(data, n, kept, false, out);
+}
+
+void _zvUrlEncode::urlEncodeWritten(const char* text, StringBuffer& out) {
+    if (text) urlEncodeWritten(text, static_cast<unsigned int>(strlen(text)), out);
+}
+
+void _zvUrlEncode::urlEncodeName(const void* data, unsigned int n, StringBuffer& out) {
+    static constexpr KeptBytes kept("!$%'()*+,-./:;?@[]_~");
+    encode(data, n, kept, true, out);
+}
 
 // The output may be the text itself. Answers its length.
-static unsigned int decode(const char* text, unsigned char* out) {
-    const unsigned char* p = reinterpret_cast<const unsigned char*>(text);
+static unsigned int decode(const char* text, size_t n, bool plusIsSpace, unsigned char* out) {
     const unsigned char* const start = out;
-    for (; *p; p++) {
-        if (*p != '%') {
-            *out++ = *p == '+' ? ' ' : *p;
-            continue;
+    for (const char *p = text, *const end = text + n; p < end; ++p) {
+        const bool isEscape = *p == '%' && end - p > 2 && hexDigitValue(p[1]) >= 0 && hexDigitValue(p[2]) >= 0;
+        if (isEscape) {
+            *out++ = static_cast<unsigned char>(hexDigitValue(p[1]) << 4 | hexDigitValue(p[2]));
+            p += 2;
+        } else {
+            *out++ = plusIsSpace && *p == '+' ? ' ' : *p;
         }
-        if (!p[1] || !p[2]) break;
-        *out++ = static_cast<unsigned char>(hexValue(p[1]) << 4 | (hexValue(p[2]) & 15));
-        p += 2;
     }
     return static_cast<unsigned int>(out - start);
 }
@@ -103,10 +113,17 @@ void _zvUrlEncode::urlDecode(const char* text, DataBuffer& out) {
     if (!text || !*text) return;
     const size_t length = strlen(text);
     unsigned char* end = length < UINT32_MAX ? out.getAppendPtr(static_cast<unsigned int>(length)) : nullptr;
-    if (end) out.addToSize(decode(text, end));
+    if (end) out.addToSize(decode(text, length, true, end));
 }
 
 void _zvUrlEncode::urlDecodeSb(StringBuffer& s) {
     char* text = s.pCharAt(0);
-    s.rollback(decode(text, reinterpret_cast<unsigned char*>(text)));
+    s.rollback(decode(text, strlen(text), true, reinterpret_cast<unsigned char*>(text)));
+}
+
+void _zvUrlEncode::percentDecode(const char* text, unsigned int n, StringBuffer& out) {
+    const unsigned int before = out.getSize();
+    if (!out.appendN(text, n)) return;
+    char* const added = out.pCharAt(before);
+    out.rollback(before + decode(added, n, false, reinterpret_cast<unsigned char*>(added)));
 }

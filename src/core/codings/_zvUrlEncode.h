@@ -20,7 +20,16 @@ class _zvUrlEncode {
     static void urlEncode(const DataBuffer& bytes, StringBuffer& out);
     static void urlEncodeSb(StringBuffer& s);
 
-    // "+" is a space. A "%" without two characters behind it ends the text; they aren't checked.
+    // A path or query that is written already. Only what may not stand in a URL is encoded: control bytes, a space,
+    // bytes above 126 and " # < > \ ^ ` { | }. All delimiters, brackets and "%" stay as they are.
+    static void urlEncodeWritten(const void* data, unsigned int n, StringBuffer& out);
+    static void urlEncodeWritten(const char* text, StringBuffer& out);
+    // The same for a parameter's name, which & and = would end. A space becomes "+".
+    static void urlEncodeName(const void* data, unsigned int n, StringBuffer& out);
+
+    // "+" is a space. A "%" without two hexadecimal digits stays as it is.
     static void urlDecode(const char* text, DataBuffer& out);
     static void urlDecodeSb(StringBuffer& s);
+    // Outside of queries and forms, where "+" is no space.
+    static void percentDecode(const char* text, unsigned int n, StringBuffer& out);
 };

@@ -16,7 +16,6 @@ static std::atomic<int> sendBufferSize{kUsualSendBufferSize};
 ClsHttp::ClsHttp() {
     m_clsType = 46;
     m_control.cacheControl.UpdateCache = m_control.cacheControl.FetchFromCache = false;
-    m_control.RedirectVerb.setString("GET");
     m_httpProxyForHttp = true;
 }
 
@@ -67,6 +66,12 @@ void ClsHttp::setAuthMethod(const char* method, bool on) {
 }
 
 int ClsHttp::get_SendBufferSize() const { return sendBufferSize; }
+void ClsHttp::put_RedirectVerb(const XString& text) {
+    CritSecExitor lock(this);
+    putText(text, m_control.RedirectVerb);
+    m_control.hasOwnRedirectVerb = true;
+}
+
 void ClsHttp::put_SendBufferSize(int size) {
     sendBufferSize = size <= 0 ? kUsualSendBufferSize : std::clamp(size, 300, 3000000);
 }

@@ -118,7 +118,12 @@ bool ClsHttp::download(const char* methodName, const XString& url, const XString
     m_log.LogDataX("toLocalPath", path);
     m_log.LogDataX("currentWorkingDir", directory);
     DataBuffer errorBody;
-    return call.ends(downloadInner(url, path, mode, errorBody, progress));
+    if (!downloadInner(url, path, mode, errorBody, progress)) return call.ends(false);
+    const int status = m_lastResult.getStatusCode();
+    if (status / 100 == 2) return call.ends(true);
+    m_log.LogDataLong("responseStatus", status);
+    return call.ends(failWith(m_log, m_lastResult.isRedirect() ? "The URL has moved, and FollowRedirects is off."
+                                                               : "The server has answered without the content."));
 }
 
 bool ClsHttp::Download(const XString& url, const XString& path, ProgressEvent* progress) {

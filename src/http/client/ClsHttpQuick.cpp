@@ -9,7 +9,6 @@
 #include "http/client/ClsHttpResponse.h"
 #include "http/client/Temporarily.h"
 #include "http/connection/HttpConnectionRc.h"
-#include "http/HttpText.h"
 #include "json/ClsJsonObject.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -182,7 +181,7 @@ static void appendQuery(ClsJsonObject& params, StringBuffer& url) {
             !params.StringAt(i, value))
             continue;
         url.append(std::exchange(separator, "&"));
-        appendParamName(name.getUtf8(), name.getSizeUtf8(), url);
+        _zvUrlEncode::urlEncodeName(name.getUtf8(), name.getSizeUtf8(), url);
         if (!value.isEmpty()) url.appendChar('=');
         _zvUrlEncode::urlEncodeRfc3986(value.getUtf8(), value.getSizeUtf8(), url);
     }

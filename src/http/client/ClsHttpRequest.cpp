@@ -193,7 +193,7 @@ bool ClsHttpRequest::AddCookies(const char* cookieDir, const char* domain, const
     StringBuffer host(domain), value;
     host.trim2();
     host.toLowerCase();
-    if (!host.beginsWith("www.") && !host.beginsWith(".")) host.prepend(".");
+    if (host.charAt(0) == '.') host.removeChunk(0, 1);
     if (!cookieDir || !*cookieDir) return false;
     const std::unique_ptr<_zvCookieJar> jar(
         CookieMgr::LoadCookieJar(cookieDir, nullptr, host.getString(), path, m_log));

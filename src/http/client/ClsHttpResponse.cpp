@@ -14,7 +14,6 @@
 #include "json/ClsJsonArray.h"
 #include "json/ClsJsonObject.h"
 #include "net/url/UrlObject.h"
-#include "net/url/ZelvaneUrl.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/keys/MethodCall.h"
@@ -203,15 +202,8 @@ void ClsHttpResponse::gatherCookies() {
         return;
     }
     m_cookiesGathered = true;
-    if (m_domain.isEmpty()) return header().getCookies(m_cookies, nullptr, m_log);
-    StringBuffer base;
-    ZelvaneUrl::GetDomainBase(m_domain.getUtf8Sb(), base);
-    base.prepend(".");
-    if (m_log.m_verboseLogging) {
-        m_log.LogDataX("domain", m_domain);
-        m_log.LogDataSb("domainBase", base);
-    }
-    header().getCookies(m_cookies, base.getString(), m_log);
+    if (m_log.m_verboseLogging) m_log.LogDataX("domain", m_domain);
+    header().getCookies(m_cookies, m_domain.isEmpty() ? nullptr : m_domain.getUtf8(), m_log);
 }
 
 const _zvCookie* ClsHttpResponse::cookieAt(int index) {

@@ -44,11 +44,6 @@ bool beginsAsHttp2(std::string_view received) {
            received.substr(5, 4) == std::string_view("\0\0\0\0", 4);
 }
 
-bool announcesClose(const HttpResult& result) {
-    return result.hasConnectionClose() ||
-           (result.responseHeader.isHttp10() && !result.responseHeader.listsToken("Connection", "keep-alive"));
-}
-
 void tell(ProgressMonitor* monitor, const char* text) {
     if (monitor) monitor->progressInfo("HttpInfo", text);
 }
@@ -350,8 +345,10 @@ bool HttpConnectionRc::readResponseBody(const HttpControl& control, const HttpRe
         ok = reader.readFixed(header.getContentLength());
     } else {
         m_mustClose = true;
-        if (status < 300 || announcesClose(result))
-            ok = reader.readUntilClose(announcesClose(result) || header.isEventStream());
+        const bool announcesClose = result.announcesClose();
+        // The page of a redirect isn't worth a long wait.
+        if (status < 300 || announcesClose)
+            ok = reader.readUntilClose((announcesClose && !result.isRedirect()) || header.isEventStream());
     }
     if (!ok) {
         params.logSocketResults("readResponseBody", log);
@@ -365,7 +362,7 @@ bool HttpConnectionRc::readResponseBody(const HttpControl& control, const HttpRe
 void HttpConnectionRc::checkCloseConnection(bool force, const HttpResult& result, ProgressMonitor* monitor,
                                             LogBase& log) {
     const HttpResponseHeader& header = result.responseHeader;
-    if (announcesClose(result) || (route == HttpRoute::kForwarded && header.listsToken("Proxy-Connection", "close"))) {
+    if (result.announcesClose() || (route == HttpRoute::kForwarded && header.listsToken("Proxy-Connection", "close"))) {
         log.LogInfo("Response includes connection:close header (or proxy-connection:close header)");
         tell(monitor, "Connection:close header is present (or proxy-connection:close header)");
         cleanCloseHttpConnection(false, 0, monitor, log);

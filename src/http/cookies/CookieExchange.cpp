@@ -1,3 +1,5 @@
+#include <initializer_list>
+
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitor.h"
 #include "http/connection/HttpConnectionRc.h"
@@ -7,7 +9,8 @@
 #include "http/response/HttpResult.h"
 
 void HttpRequestBuilder::addCookies(HttpControl& control, const char* host, bool tls, const char* path,
-                                    StringBuffer& cookieLines, LogBase& log, ProgressMonitor* monitor) {
+                                    const MimeHeader& fields, StringBuffer& cookieLines, LogBase& log,
+                                    ProgressMonitor* monitor) {
     if (control.CookieDir.getSize() == 0 || !control.SendCookies) {
         if (log.m_verboseLogging) log.LogInfo("Not auto-adding cookies.");
         return;
@@ -24,9 +27,13 @@ void HttpRequestBuilder::addCookies(HttpControl& control, const char* host, bool
         return;
     }
     StringBuffer value;
-    jar->GetCookieHeaderValue(host, tls, path, value, log);
+    value.setSecureBuf(true);
+    if (!control.isAway()) fields.getMimeFieldUtf8("Cookie", value);
+    for (const char lineEnd : {'\r', '\n'}) value.removeCharOccurances(lineEnd);
     value.trim2();
-    if (value.getSize() == 0) return;
+    const unsigned int ownSize = value.getSize();
+    jar->GetCookieHeaderValue(host, tls, path, value, log);
+    if (value.getSize() == ownSize) return;
     log.LogDataSize("AddingCookie", value.getSize());
     if (monitor) monitor->progressInfo("CookieToSend", value.getString());
     cookieLines.append3("Cookie: ", value.getString(), "\r\n");

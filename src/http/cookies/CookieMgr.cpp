@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "core/base/_clsOwner.h"
 #include "core/containers/_zvHashMap.h"
@@ -87,15 +88,23 @@ bool isSendable(const _zvCookie& cookie) {
            !hasControlByte(cookie.Path);
 }
 
-bool readCookie(ClsXml& element, _zvCookie& cookie, LogBase& log) {
-    StringBuffer key;
-    element.getAttrValue("key", key);
+// Domain, path and name.
+bool readKey(const StringBuffer& key, _zvCookie& cookie) {
     const char* const first = key.findFirstChar(',');
     const char* const second = first ? strchr(first + 1, ',') : nullptr;
     if (!second || first == key.getString() || !second[1]) return false;
     cookie.Domain.appendN(key.getString(), static_cast<unsigned int>(first - key.getString()));
     _zvCookie::canonicalizeCookieDomain(cookie.Domain);
     cookie.Path.appendN(first + 1, static_cast<unsigned int>(second - first - 1));
+    return cookie.Name.append(second + 1);
+}
+
+bool readCookie(ClsXml& element, _zvCookie& cookie, LogBase& log) {
+    StringBuffer key;
+    element.getAttrValue("key", key);
+    if (!readKey(key, cookie)) return false;
+    cookie.hostOnly = element.hasAttrWithValue("hostOnly", "yes");
+    cookie.limitDomain();
     element.getAttrValue("expire", cookie.Expire);
     element.getAttrValue("priority", cookie.Priority);
     cookie.version = element.getAttrValueInt("v");
@@ -111,6 +120,7 @@ bool readCookie(ClsXml& element, _zvCookie& cookie, LogBase& log) {
         log.LogDataSb("expiration", cookie.Expire);
         return false;
     }
+    cookie.Name.clear();
     appendName(element.getChildTagPtr(0), cookie.Name);
     element.getChildContentByIndex(0, cookie.Value);
     return isSendable(cookie);
@@ -120,7 +130,12 @@ void writeCookie(const _zvCookie& cookie, ClsXml& element) {
     const auto set = [&](const char* name, const char* value) {
         *value ? element.updateAttribute(name, value) : element.removeAttribute(name);
     };
+    StringBuffer key;
+    key.append3(cookie.Domain.getString(), ",", cookie.Path.getString());
+    key.append2(",", cookie.Name.getString());
+    set("key", key.getString());
     element.updateAttributeInt("v", cookie.version);
+    set("hostOnly", cookie.hostOnly ? "yes" : "");
     set("expire", cookie.Expire.getString());
     set("priority", cookie.Priority.getString());
     set("maxAge", cookie.maxAge ? std::to_string(cookie.maxAge).c_str() : "");
@@ -143,39 +158,44 @@ _zvCookieJar* readJar(ClsXml& xml, LogBase& log) {
     return jar && jar->getNumCookies() > 0 ? jar.release() : nullptr;
 }
 
-// A document's elements by their keys.
+// A document's elements by the cookies that they are. Older files may have several for one.
 class Index {
   public:
     explicit Index(ClsXml& xml) : m_xml(xml) {
         for (int i = 0; i < xml.get_NumChildren(); ++i) {
             Element element(xml.getChild(i));
             StringBuffer key;
-            if (element && element->getAttrValue("key", key)) m_elements.emplace(key.getString(), std::move(element));
+            _zvCookie cookie;
+            if (element && element->getAttrValue("key", key) && readKey(key, cookie))
+                m_elements[identityOf(cookie)].push_back(std::move(element));
         }
     }
 
     void save(const _zvCookie& cookie, LogBase& log) {
-        const std::string key =
-            std::string(cookie.Domain.getString()) + "," + cookie.Path.getString() + "," + cookie.Name.getString();
-        Element& element = m_elements[key];
-        if (cookie.isExpired(log)) {
+        std::vector<Element>& elements = m_elements[identityOf(cookie)];
+        const bool isExpired = cookie.isExpired(log);
+        while (elements.size() > (isExpired ? 0 : 1)) {
+            elements.back()->RemoveFromTree();
+            elements.pop_back();
+        }
+        if (isExpired) {
             log.LogInfo("Cookie is expired.  Not saving and will delete if already exists.");
             log.LogDataSb("expiration", cookie.Expire);
-            if (element) element->RemoveFromTree();
-            element.reset();
             return;
         }
-        if (!element) {
-            element.reset(m_xml.newChild("cookie", ""));
-            if (!element) return;
-            element->addAttribute("key", key.c_str());
-        }
-        writeCookie(cookie, *element);
+        if (elements.empty()) elements.emplace_back(m_xml.newChild("cookie", ""));
+        elements[0] ? writeCookie(cookie, *elements[0]) : elements.clear();
     }
 
   private:
+    static std::string identityOf(const _zvCookie& cookie) {
+        StringBuffer identity;
+        cookie.appendIdentity(identity);
+        return identity.getString();
+    }
+
     ClsXml& m_xml;
-    std::map<std::string, Element> m_elements;
+    std::map<std::string, std::vector<Element>> m_elements;
 };
 
 // ---- Documents ----
@@ -308,8 +328,9 @@ bool CookieMgr::saveCookies(const char* cookieDir, _zvHashMap* map, const char* 
     Index index(xml);
     for (int i = 0; i < cookies.getSize(); ++i) {
         auto& cookie = *static_cast<_zvCookie*>(cookies.elementAt(i));
+        cookie.limitDomain();
         if (!isSendable(cookie) || !cookie.cookieMatches(domain, nullptr)) {
-            log.LogInfo("Dropping a cookie that is malformed, or meant for another domain.");
+            log.LogInfo("Dropping a cookie that is malformed, or meant for others than this host.");
             continue;
         }
         cookie.applyMaxAge();

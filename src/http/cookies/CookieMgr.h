@@ -13,8 +13,10 @@ struct LastCookieJar;
 // Keeps cookies in one XML document for each base domain: a file in the cookie directory or, when a map is given and
 // the directory is empty or "memory", an entry of the map under the file's name.
 //
-//     <cookies><cookie key="DOMAIN,PATH,NAME" v="0" expire="…" secure="yes"><NAME>VALUE</NAME></cookie></cookies>
+//     <cookies><cookie key="DOMAIN,PATH,NAME" v="0" hostOnly="yes" expire="…" secure="yes"><NAME>VALUE</NAME></cookie>
+//     </cookies>
 //
+// Without hostOnly, as in older files, a cookie is also for the hosts below its domain.
 // Files are replaced at once, and are their owner's alone. Objects that share a directory aren't coordinated.
 class CookieMgr {
   public:

@@ -11,6 +11,7 @@
 #include "core/time/ZelvaneSysTime.h"
 #include "http/Pieces.h"
 #include "mime/header/MimeHeader.h"
+#include "net/url/PublicSuffixes.h"
 #include "xml/ClsXml.h"
 
 _zvCookie* _zvCookie::createNewObject() { return new (std::nothrow) _zvCookie; }
@@ -19,7 +20,6 @@ void _zvCookie::canonicalizeCookieDomain(StringBuffer& domain) {
     domain.trim2();
     domain.toLowerCase();
     if (domain.beginsWith("http://") || domain.beginsWith("https://")) domain.removeBefore("//", true);
-    if (domain.beginsWith(".www.")) domain.removeChunk(0, 4);
     if (domain.charAt(0) == '[') {
         domain.chopAtFirstChar(']');
         domain.removeChunk(0, 1);
@@ -42,7 +42,7 @@ void _zvCookie::setNameValueUtf8(const char* name, const char* value) {
 void _zvCookie::clear() {
     for (StringBuffer* text : {&Name, &Domain, &Expire, &Path, &Priority, &sameSite}) text->clear();
     Value.secureClear();
-    discard = secure = httpOnly = m_hasMaxAge = false;
+    hostOnly = discard = secure = httpOnly = m_hasMaxAge = false;
     version = maxAge = 0;
 }
 
@@ -79,7 +79,7 @@ void _zvCookie::loadFromMimeField(const MimeField& field, int fieldVersion, LogB
     }
 }
 
-void _zvCookie::getCookies(const MimeHeader& header, ExtPtrArray& out, const char* defaultDomain, LogBase& log) {
+void _zvCookie::getCookies(const MimeHeader& header, ExtPtrArray& out, const char* host, LogBase& log) {
     LogContextExitor context(log, "getCookies");
     for (int i = 0; i < header.getNumFields(); ++i) {
         const MimeField& field = *header.getMimeField(i);
@@ -88,7 +88,8 @@ void _zvCookie::getCookies(const MimeHeader& header, ExtPtrArray& out, const cha
         _zvCookie* const cookie = createNewObject();
         if (!cookie) return;
         cookie->loadFromMimeField(field, isVersion1, log);
-        if (cookie->Domain.getSize() == 0) cookie->put_CookieDomain(defaultDomain);
+        cookie->hostOnly = cookie->Domain.getSize() == 0;
+        if (cookie->hostOnly) cookie->put_CookieDomain(host);
         if (cookie->Domain.getSize() == 0 || !out.appendPtr(cookie)) delete cookie;
     }
 }
@@ -109,16 +110,32 @@ bool _zvCookie::isExpired(LogBase& log) const {
            Psdk::getCurrentUnixTime() > end.toUnixTime_gmt64();
 }
 
-bool _zvCookie::cookieMatches(const char* requestHost, const char* path) const {
-    StringBuffer host(requestHost);
+const char* _zvCookie::bareDomain() const { return Domain.getString() + (Domain.charAt(0) == '.'); }
+
+bool _zvCookie::domainMatches(const char* requestHost) const {
+    StringBuffer host(requestHost), ending(".");
     canonicalizeCookieDomain(host);
-    const char* const domain = Domain.getString() + (Domain.charAt(0) == '.');
-    if (!host.equals(domain)) {
-        StringBuffer ending(".");
-        ending.append(domain);
-        if (!*domain || host.containsChar(':') || host.isIpAddr() || !host.endsWith(ending.getString())) return false;
-    }
-    return !path || Path.equals("/") || strncmp(path, Path.getString(), Path.getSize()) == 0;
+    if (host.equals(bareDomain())) return true;
+    ending.append(bareDomain());
+    return !hostOnly && ending.getSize() > 1 && !host.containsChar(':') && !host.isIpAddr() &&
+           host.endsWith(ending.getString());
+}
+
+bool _zvCookie::pathMatches(const char* path) const {
+    const char* const own = wholePath();
+    const size_t n = strlen(own);
+    return n == 1 || (strncmp(path, own, n) == 0 && (own[n - 1] == '/' || strchr("/?", path[n])));
+}
+
+bool _zvCookie::cookieMatches(const char* requestHost, const char* path) const {
+    return domainMatches(requestHost) && (!path || pathMatches(path));
+}
+
+void _zvCookie::limitDomain() { hostOnly = hostOnly || isPublicSuffix(bareDomain()); }
+
+void _zvCookie::appendIdentity(StringBuffer& out) const {
+    out.append3(bareDomain(), ",", wholePath());
+    out.append2(",", Name.getString());
 }
 
 void _zvCookie::LogCookie(LogBase& log) const {

@@ -12,8 +12,9 @@ class _zvCookieJar : public ZelvaneObject {
 
     void TakeCookie(_zvCookie* cookie);
     int getNumCookies() const { return m_cookies.getSize(); }
-    // Replaces `out` by "a=1; b=2": those that match and haven't expired, of each name the first.
-    void GetCookieHeaderValue(const char* requestHost, bool tls, const char* path, StringBuffer& out,
+    // Appends to the application's own cookies, such as "a=1; b=2", those that match and haven't expired: of each name
+    // the first.
+    void GetCookieHeaderValue(const char* requestHost, bool tls, const char* path, StringBuffer& cookies,
                               LogBase& log) const;
 
   private:

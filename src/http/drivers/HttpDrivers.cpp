@@ -51,7 +51,8 @@ class QuickPasses : public HttpPasses {
     }
     const char* verb() const override { return m_verb; }
     void getUrl(StringBuffer& out) const override { out = m_url->m_url; }
-    bool moveTo(const StringBuffer& url, const UrlObject&, int) override {
+    bool moveTo(const StringBuffer& url, const UrlObject&, const char* newVerb) override {
+        if (newVerb) m_verb = newVerb;
         m_url = &m_redirected;
         return m_redirected.loadUrlUtf8(url.getString(), m_call.log);
     }
@@ -63,7 +64,7 @@ class QuickPasses : public HttpPasses {
 
     const UrlObject* m_url;
     UrlObject m_redirected;
-    const char* const m_verb;
+    const char* m_verb;
     HttpBodyTarget& m_target;
 };
 
@@ -93,15 +94,17 @@ class FullPasses : public HttpPasses {
                                        m_request.path.getString(), out);
     }
 
-    bool moveTo(const StringBuffer&, const UrlObject& url, int status) override {
+    const char* verbAfter(int status) const override {
+        const HttpControl& control = m_call.control;
+        const bool applies = status == 302 || (status == 301 && m_request.verb.equalsIgnoreCase("POST"));
+        if (!control.hasOwnRedirectVerb || !applies || m_request.verb.equalsIgnoreCase("GET"))
+            return HttpPasses::verbAfter(status);
+        return control.RedirectVerb.getSize() > 0 ? control.RedirectVerb.getString() : nullptr;
+    }
+    bool moveTo(const StringBuffer&, const UrlObject& url, const char* newVerb) override {
         m_request.path.clear();
         url.getPathWithExtra(m_request.path);
-        const char* const newVerb = status == 303   ? "GET"
-                                    : status == 302 ? m_call.control.RedirectVerb.getString()
-                                                    : "";
-        if (!*newVerb) return true;
-        m_request.setRequestVerb(newVerb);
-        m_call.control.hop.bodyless |= m_request.verb.equalsIgnoreCase("GET");
+        if (newVerb) m_request.setRequestVerb(newVerb);
         return true;
     }
 

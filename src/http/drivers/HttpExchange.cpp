@@ -130,6 +130,13 @@ bool HttpConnectionRc::receiveBody(HttpBodyTarget& target, const HttpCall& call)
            failWith(call.log, "Failed to read response body.");
 }
 
+// The page of a redirect that is followed, unless the connection goes on behind it.
+static bool canLeaveUnread(const HttpCall& call) {
+    return call.control.FollowRedirects && call.control.redirectRule == HttpControl::kOrdinaryRedirects &&
+           call.result.isRedirect() && call.result.announcesClose() &&
+           call.result.responseHeader.hasHeaderField("Location");
+}
+
 // The header may be in the result already.
 bool HttpConnectionRc::receiveResponse(bool isHead, HttpBodyTarget& target, const HttpCall& call) {
     ProgressMonitor* const monitor = call.params.m_progressMonitor;
@@ -146,7 +153,7 @@ bool HttpConnectionRc::receiveResponse(bool isHead, HttpBodyTarget& target, cons
         ok = !isAborted(call) && readFinalResponseHeader(call);
     }
     ok = ok && (result.getStatusCode() >= 300 || checkRequiredContentType(call.control, result, monitor, call.log)) &&
-         (isHead || receiveBody(target, call));
+         (isHead || canLeaveUnread(call) || receiveBody(target, call));
     socket.endPerformanceChunk(true, monitor, call.log);
     fireHttpEndReceive(ok, monitor);
     ok ? checkCloseConnection(false, result, monitor, call.log) : quickCloseHttpConnection(monitor, call.log, true);

@@ -98,7 +98,7 @@ HttpPasses::Next HttpPasses::judge(bool exchanged) {
         m_login = kAnswered;
         return kAgain;
     }
-    return status == 301 || status == 302 || status == 303 || status == 307 || status == 308 ? followRedirect() : kDone;
+    return m_call.result.isRedirect() ? followRedirect() : kDone;
 }
 
 // ---- Challenges ----
@@ -208,6 +208,12 @@ HttpPasses::Next HttpPasses::answerChallenge() {
 
 // ---- Redirects ----
 
+// As browsers do it: what a POST has done isn't done twice, and nothing else turns into something harmless.
+const char* HttpPasses::verbAfter(int status) const {
+    const bool isPost = StringBuffer(verb()).equalsIgnoreCase("POST");
+    return status == 303 || (isPost && (status == 301 || status == 302)) ? "GET" : nullptr;
+}
+
 HttpPasses::Next HttpPasses::followRedirect() {
     LogBase& log = m_call.log;
     HttpResult& result = m_call.result;
@@ -248,8 +254,10 @@ HttpPasses::Next HttpPasses::followRedirect() {
         log.LogError("Redirect aborted by application callback.");
         return kRefused;
     }
+    const char* const newVerb = verbAfter(status);
     enterHop(url, isS3Move);
-    if (moveTo(next, url, status) && takeConnection(true)) return kAgain;
+    m_call.control.hop.bodyless |= StringBuffer(newVerb).equalsIgnoreCase("GET");
+    if (moveTo(next, url, newVerb) && takeConnection(true)) return kAgain;
     log.LogError("Unable to get a new HTTP connection object for redirection.");
     return kFailed;
 }
@@ -261,8 +269,8 @@ void HttpPasses::enterHop(const UrlObject& url, bool keepsSigning) {
     m_origin = HttpOrigin(url);
     m_login = kNotAsked;
     m_sspi.forget();
-    control.hop.redirected = true;
     control.hop.away = !m_home.extendsTo(m_origin);
+    control.hop.redirected = true;
     control.hop.keepsSigning = keepsSigning;
     control.hop.login = url.m_login;
     control.hop.password.setString(url.m_password);

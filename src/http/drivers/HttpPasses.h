@@ -27,7 +27,8 @@ class HttpPasses {
     virtual bool exchange(HttpConnectionRc& connection, bool authOnly) = 0;
     virtual const char* verb() const = 0;
     virtual void getUrl(StringBuffer& out) const = 0;
-    virtual bool moveTo(const StringBuffer& url, const UrlObject& parts, int status) = 0;
+    virtual const char* verbAfter(int status) const;  // null when it stays
+    virtual bool moveTo(const StringBuffer& url, const UrlObject& parts, const char* newVerb) = 0;
     virtual bool decodeFinalResponse() { return true; }
 
     const HttpCall& m_call;

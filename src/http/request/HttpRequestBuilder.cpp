@@ -2,6 +2,7 @@
 
 #include <initializer_list>
 
+#include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
@@ -16,20 +17,6 @@
 namespace {
 
 void appendPath(const char* path, StringBuffer& url) { url.append2(path && *path == '/' ? "" : "/", path); }
-
-void appendNormalized(const char* path, const HttpControl& control, StringBuffer& out) {
-    const bool forAws = control.awsNormalize, keepsQuery = control.hop.redirected && !forAws;
-    StringBuffer before(path);
-    const char* const mark = strchr(path, '?');
-    before.chopAtFirstChar('?');
-    (mark && !keepsQuery) || forAws ? before.awsNormalizeUriUtf8() : before.nonAwsNormalizePath();
-    appendTargetSafe(before.getString(), out);
-    if (!mark) return;
-    StringBuffer query(mark + 1);
-    if (!keepsQuery) forAws ? query.awsNormalizeQueryParams() : query.nonAwsNormalizeAllQueryParams();
-    out.appendChar('?');
-    appendTargetSafe(query.getString(), out);
-}
 
 void appendBasicLine(const char* field, const char* login, const char* password, StringBuffer& header) {
     StringBuffer both;
@@ -86,13 +73,19 @@ bool HttpRequestBuilder::genStartLine(const char* verb, const char* httpVersion,
     buildStartLineExtraForProxy(origin, control, options, requestTarget, log);
     if (!path || !*path) path = "/";
     if (requestTarget.getSize() > 0 && *path != '/') requestTarget.appendChar('/');
-    appendNormalized(path, control, requestTarget);
+    const auto append = [&](const char* written) {
+        StringBuffer encoded;
+        _zvUrlEncode::urlEncodeWritten(written, encoded);
+        if (control.AuthMethod.equals("oauth1")) encodeBrackets(encoded);
+        requestTarget.append(encoded);
+    };
+    append(path);
     // Parameters may be secrets.
     StringBuffer shown;
     shown.append3(verb, " ", requestTarget.getString());
     if (extraQuery && *extraQuery) {
         requestTarget.appendChar(requestTarget.containsChar('?') ? '&' : '?');
-        appendTargetSafe(extraQuery, requestTarget);
+        append(extraQuery);
     }
     shown.append2(" HTTP/", httpVersion);
     log.LogDataUrl("startLine", shown.getString());
@@ -228,7 +221,7 @@ bool HttpRequestBuilder::buildQuickRequest(const UrlObject& url, const char* ver
     StringBuffer ownHost, cookies, ownLines(conditionLine), fieldLines, upperVerb(verb);
     if (fields.getMimeFieldUtf8("Host", ownHost) || control.AddHostHeader || control.isAway())
         addHostHeader(request, ownHost.getString(), control, header);
-    addCookies(control, origin.host.getString(), origin.tls, url.m_path.getString(), cookies, log, monitor);
+    addCookies(control, origin.host.getString(), origin.tls, url.m_path.getString(), fields, cookies, log, monitor);
     if (control.ResumePoint != 0) {
         ownLines.append("Range: bytes=");
         ownLines.appendInt64(control.ResumePoint);

@@ -31,6 +31,7 @@ struct HttpOutgoing {
     StringBuffer hostValue;
     const char* answer = nullptr;  // the Authorization value that answers a challenge
     bool addedDate = false;        // for a signature; the field goes again, so that the next request gets its own
+    bool forOAuth1 = false;
 
     _zvHttpRequest* request = nullptr;  // null for a quick request, which has none of the following
     StringBuffer contentType;
@@ -52,7 +53,7 @@ class HttpRequestBuilder {
                               StringBuffer& header, LogBase& log, ProgressMonitor* monitor);
 
     // ---- The start line and URLs; outputs are replaced ----
-    // The path and a query in it are percent-encoded; extraQuery (may be null) only where it would break the line.
+    // The path may have a query. Of both, and of extraQuery (may be null), only what a URL can't hold is encoded.
     static bool genStartLine(const char* verb, const char* httpVersion, const HttpOrigin& origin, const char* path,
                              const char* extraQuery, const HttpControl& control, const _clsTcp& options,
                              StringBuffer& startLine, StringBuffer& requestTarget, LogBase& log);
@@ -65,7 +66,8 @@ class HttpRequestBuilder {
     // With the application's value (null or empty: none), unless a redirect has led away. Sets request.hostValue.
     static void addHostHeader(HttpOutgoing& request, const char* ownValue, const HttpControl& control,
                               StringBuffer& header);
-    static void addCookies(HttpControl& control, const char* host, bool tls, const char* path,
+    // The line also has what a Cookie field of the application says, and stands in its place. None without a jar.
+    static void addCookies(HttpControl& control, const char* host, bool tls, const char* path, const MimeHeader& fields,
                            StringBuffer& cookieLines, LogBase& log, ProgressMonitor* monitor);
     // Unasked only over TLS. The password, unless null, stands in for the settings' own.
     static void addBasicAuth2(HttpControl& control, const HttpOrigin& origin, const char* password,

@@ -11,7 +11,6 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
-#include "http/HttpText.h"
 #include "xml/ClsXml.h"
 
 void HttpRequestData::copyFrom(const HttpRequestData& other) {
@@ -114,7 +113,7 @@ void HttpRequestData::appendPairs(StringBuffer& out, const char* charsetName, bo
         out.append(separator);
         separator = "&";
         if (urlEncoded) {
-            appendParamName(name.getData2(), name.getSize(), out);
+            _zvUrlEncode::urlEncodeName(name.getData2(), name.getSize(), out);
             if (!value.empty() || !item.noEquals) out.appendChar('=');
             _zvUrlEncode::urlEncode(value, out);
         } else {

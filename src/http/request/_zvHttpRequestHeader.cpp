@@ -69,6 +69,7 @@ void _zvHttpRequest::encodeItemsAsBody(HttpOutgoing& request, LogBase& log) {
         const bool isForm = contentType.getSize() == 0 || contentType.containsSubstringNoCase("urlencoded");
         isForm ? reqData.getEncodedData2(text, charset.getString())
                : reqData.getNameValueData(text, charset.getString());
+        if (isForm && request.forOAuth1) encodeBrackets(reqData.encodedBody);
     }
 }
 
@@ -105,11 +106,12 @@ bool _zvHttpRequest::generateRequestHeader(bool authOnly, const char* host, int 
     HttpOutgoing request(verb.getString(), origin, mimeHeader);
     request.request = this;
     request.answer = authorizationValue;
+    request.forOAuth1 = control.AuthMethod.equals("oauth1");
     if (!checkTexts(log) || !Builder::prepareFields(request, control, log)) return false;
 
     StringBuffer query, typeLine, partBoundary, lengthLine, cookies, ownLines, fieldLines, ownHost(m_host);
     if (!control.hop.bodyless) {
-        getQueryParams(query, log);
+        if (!control.hop.redirected) getQueryParams(query, log);
         genContentTypeHdrLine(authOnly, typeLine, partBoundary, log);
         if (!authOnly && !planBody(partBoundary, request, params, log)) return false;
     }
@@ -123,8 +125,8 @@ bool _zvHttpRequest::generateRequestHeader(bool authOnly, const char* host, int 
 
     if (ownHost.getSize() == 0) mimeHeader.getMimeFieldUtf8("Host", ownHost);
     Builder::addHostHeader(request, ownHost.getString(), control, header);
-    Builder::addCookies(control, origin.host.getString(), ssl, originFormOf(request.target.getString()), cookies, log,
-                        params.m_progressMonitor);
+    Builder::addCookies(control, origin.host.getString(), ssl, originFormOf(request.target.getString()), mimeHeader,
+                        cookies, log, params.m_progressMonitor);
     if (!Builder::addAuthorization(request, control, ownLines, log, params.m_progressMonitor)) return false;
     Builder::addBasicProxyAuth(tls, ssl, control, ownLines, log, params.m_progressMonitor);
 

@@ -29,6 +29,15 @@ void HttpResult::copyHttpResultFrom(const HttpResult& other) {
     complete = other.complete;
 }
 
+bool HttpResult::isRedirect() const {
+    const int status = getStatusCode();
+    return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+}
+
+bool HttpResult::announcesClose() const {
+    return hasConnectionClose() || (responseHeader.isHttp10() && !responseHeader.listsToken("Connection", "keep-alive"));
+}
+
 void HttpResult::setLastRequestHeader(const char* text) {
     CritSecExitor lock(this);
     m_lastRequestHeader.setString(text);
@@ -89,5 +98,6 @@ void HttpResult::newLocationUtf8(const StringBuffer& currentUrl, const StringBuf
         out.appendN(currentUrl.getString(), static_cast<unsigned int>(end - currentUrl.getString()));
         out.append(location);
     }
+    if (location.charAt(0) == '/') ZelvaneUrl::removeUpDir(out);
     log.LogDataUrl("newUrlFinal", out.getString());
 }

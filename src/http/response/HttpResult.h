@@ -11,7 +11,9 @@ class HttpResult : public ZelvaneCritSec {
 
     int getStatusCode() const { return responseHeader.getStatusCode(); }
     bool isInterim() const { return getStatusCode() / 100 == 1 && getStatusCode() != 101; }
+    bool isRedirect() const;  // one that leads on: 300 and 304 don't
     bool hasConnectionClose() const { return responseHeader.listsToken("Connection", "close"); }
+    bool announcesClose() const;  // also as HTTP/1.0 does
 
     void setLastRequestHeader(const char* text);
     void getLastRequestHeader(StringBuffer& out) const;  // appends

@@ -3,23 +3,10 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvParamSet.h"
 #include "core/log/LogNull.h"
-#include "http/HttpText.h"
-
-static void appendSafely(const char* text, StringBuffer& out) {
-    for (; *text; ++text) {
-        const auto c = static_cast<unsigned char>(*text);
-        if (c > ' ' && c < 127 && !strchr("\"#<>\\^`{|}", c)) {
-            out.appendChar(*text);
-        } else {
-            out.appendChar('%');
-            out.appendHex(c, false, 2);
-        }
-    }
-}
 
 void RestRequest::setTarget(const char* pathAndQuery) {
     path.setString(*pathAndQuery == '/' ? "" : "/");
-    appendSafely(pathAndQuery, path);
+    _zvUrlEncode::urlEncodeWritten(pathAndQuery, path);
     const char* const mark = path.findFirstChar('?');
     query.setString(mark ? mark + 1 : "");
     path.chopAtFirstChar('?');
@@ -27,11 +14,10 @@ void RestRequest::setTarget(const char* pathAndQuery) {
 
 void RestRequest::appendEncoded(const _zvParamSet& params, StringBuffer& query) {
     for (int i = 0; i < params.getNumParams(); ++i) {
-        StringBuffer name, value, encodedName;
+        StringBuffer name, value;
         params.getParamByIndex(i, name, value);
         if (query.getSize() > 0) query.appendChar('&');
-        appendParamName(name.getString(), name.getSize(), encodedName);
-        appendSafely(encodedName.getString(), query);
+        _zvUrlEncode::urlEncodeName(name.getString(), name.getSize(), query);
         query.appendChar('=');
         _zvUrlEncode::urlEncodeOAuth1(value.getString(), value.getSize(), query);
     }

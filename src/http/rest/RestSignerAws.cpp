@@ -39,13 +39,14 @@ void correctByHost(ClsAuthAws& settings, StringBuffer host) {
     if (given.isEmpty()) settings.setServiceUtf8(service.getString());
 }
 
-// Services other than S3 sign the path without dot segments, and encoded a second time.
-void getCanonicalPath(const RestRequest& request, bool isS3, StringBuffer& out) {
+// Services other than S3 sign the path without dot segments, and encoded a second time. They don't agree about the
+// slash behind a last "..", so the request goes out without any.
+void getCanonicalPath(RestRequest& request, bool isS3, StringBuffer& out) {
+    if (!isS3) ZelvaneUrl::removeUpDir(request.path);
     out.setString(request.path);
     if (isS3) return;
     while (out.replaceAllOccurances("//", "/") > 0) {
     }
-    ZelvaneUrl::removeUpDir(out);
     out.replaceAllOccurances("%", "%25");
 }
 

@@ -1,6 +1,7 @@
 #include "core/containers/_zvParamSet.h"
 #include "core/log/FailWith.h"
 #include "http/auth/ClsOAuth1.h"
+#include "http/HttpText.h"
 #include "http/Pieces.h"
 #include "http/rest/RestRequest.h"
 #include "http/rest/RestSigners.h"
@@ -27,6 +28,8 @@ static void appendToQuery(const StringBuffer& credentials, StringBuffer& query) 
 }
 
 bool signByOAuth1(ClsOAuth1& settings, bool inQuery, RestRequest& request, StringBuffer& value, LogBase& log) {
+    encodeBrackets(request.path);
+    encodeBrackets(request.query);
     StringBuffer url(request.origin.tls ? "https://" : "http://"), uri, verb(request.verb);
     request.getField("Host", url);
     url.append(request.path);
@@ -38,6 +41,7 @@ bool signByOAuth1(ClsOAuth1& settings, bool inQuery, RestRequest& request, Strin
     if (request.isForm) {
         StringBuffer form;
         form.append(request.body.bytes());
+        encodeBrackets(form);
         request.body.clear();
         if (!takePairs(form, pairs, log) || !request.body.append(form.getString(), form.getSize())) return false;
         request.setFraming(false, log);

@@ -38,7 +38,8 @@ int ClsHttp::S3_FileExists(const XString& bucket, const XString& object, Progres
     DataBuffer nothing;
     call.ends(s3__downloadData("HEAD", bucket, object, nothing, progress));
     const int status = m_lastResult.getStatusCode();
-    return !m_lastResult.complete ? -1 : status >= 200 && status < 400;
+    if (!m_lastResult.complete) return -1;
+    return status / 100 == 2 ? 1 : status == 403 || status == 404 ? 0 : -1;
 }
 
 bool ClsHttp::S3_DownloadFile(const XString& bucket, const XString& object, const XString& path,

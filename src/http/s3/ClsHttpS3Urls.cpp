@@ -15,7 +15,6 @@ bool ClsHttp::s3_GenerateUrlV2(const XString& bucket, const XString& path, int64
     if (!request.setObject(bucket, path, m_log)) return false;
     if (m_awsS3.accessKey.getSize() == 0 || m_awsS3.secretKey.getSize() == 0)
         return failWith(m_log, "AwsAccessKey and AwsSecretKey properties must be set.");
-    request.path.replaceAllOccurances("%20", "+");
 
     StringBuffer expires, resource, text, signature, host;
     expires.appendInt64(expiry);
@@ -27,7 +26,8 @@ bool ClsHttp::s3_GenerateUrlV2(const XString& bucket, const XString& path, int64
 
     const bool inPath = request.bucket.containsChar('.');
     s3_domain(inPath ? StringBuffer() : request.bucket, host);
-    return out.append3("https://", host.getString(), (inPath ? resource : request.path).getString()) &&
+    return out.append3(m_s3Ssl ? "https://" : "http://", host.getString(),
+                       (inPath ? resource : request.path).getString()) &&
            out.append3("?AWSAccessKeyId=", m_awsS3.accessKey.getString(), "&Expires=") &&
            out.append3(expires.getString(), "&Signature=", signature.getString());
 }
@@ -45,7 +45,7 @@ bool ClsHttp::s3_GenerateUrlV4(const char* verb, bool https, const XString& buck
     m_log.LogDataX("path", objectName);
     const bool inPath = bucket.containsChar('.');
     if (inPath) path.append2(bucket.getString(), "/");
-    path.append(objectName.getUtf8() + strspn(objectName.getUtf8(), "/"));
+    if (!S3Request::appendName(objectName, path)) return false;
     bucket.toLowerCase();
     s3_domain(inPath ? StringBuffer() : bucket, host);
 

@@ -9,7 +9,7 @@ struct PresignedRequest {
     const char* verb;
     bool https;
     const char* host;
-    const char* path;  // not encoded yet; slashes in front don't count
+    const char* path;  // of which "%" stays; slashes in front don't count
     int numSeconds;
 };
 

@@ -18,8 +18,14 @@ bool S3Request::setBucket(const XString& name, LogBase& log) {
 bool S3Request::setObject(const XString& bucketName, const XString& objectName, LogBase& log) {
     if (!setBucket(bucketName, log)) return false;
     log.LogDataX("objectName", objectName);
-    const char* const name = objectName.getUtf8();
-    return path.append(name + strspn(name, "/")) && path.awsNormalizeUriUtf8();
+    return appendName(objectName, path);
+}
+
+bool S3Request::appendName(const XString& objectName, StringBuffer& path) {
+    const char* const text = objectName.getUtf8();
+    StringBuffer name(text + strspn(text, "/"));
+    name.replaceAllOccurances("%", "%25");
+    return name.awsNormalizeUriUtf8() && path.append(name);
 }
 
 void S3Request::setSubResources(const char* text) {

@@ -14,6 +14,8 @@ struct S3Request {
     static bool checkBucketName(const StringBuffer& name, LogBase& log);
     bool setBucket(const XString& name, LogBase& log);
     bool setObject(const XString& bucketName, const XString& objectName, LogBase& log);
+    // It is a name, no path of a URL: its "%" is encoded too. Slashes in front don't count.
+    static bool appendName(const XString& objectName, StringBuffer& path);
     void setSubResources(const char* text);
     bool isUpload() const { return body != nullptr; }
 

@@ -11,7 +11,6 @@ class _s3SaveRestore {
         : m_control(control),
           m_addHostHeader(control.AddHostHeader, false),
           m_allowFolding(control.AllowHeaderFolding, false),
-          m_awsNormalize(control.awsNormalize, true),
           m_gunzipByEncodingOnly(control.gunzipByEncodingOnly, true),
           m_redirectRule(control.redirectRule, redirectRule) {
         m_fields.cloneMimeHeader(control.requestHeaders);
@@ -26,6 +25,6 @@ class _s3SaveRestore {
   private:
     HttpControl& m_control;
     MimeHeader m_fields;
-    const Temporarily<bool> m_addHostHeader, m_allowFolding, m_awsNormalize, m_gunzipByEncodingOnly;
+    const Temporarily<bool> m_addHostHeader, m_allowFolding, m_gunzipByEncodingOnly;
     const Temporarily<HttpControl::RedirectRule> m_redirectRule;
 };

@@ -2,17 +2,17 @@
 
 #include <algorithm>
 
+#include "core/codings/_zvUrlEncode.h"
 #include "core/containers/StringSeen.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
-#include "http/HttpText.h"
 #include "net/url/ZelvaneUrl.h"
 
 static StringBuffer keyOf(const char* url) {
     LogNull quiet;
     StringBuffer normal, key;
     ZelvaneUrl::normalizeUrl(url, normal, quiet);
-    appendTargetSafe(normal.getString(), key);
+    _zvUrlEncode::urlEncodeWritten(normal.getString(), key);
     return key;
 }
 

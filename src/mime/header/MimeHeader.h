@@ -101,7 +101,7 @@ class MimeHeader : public ZelvaneObject {
     void logMimeHeader(LogBase& log) const;
 
     // ---- HTTP requests: the usual fields first, in the order of browsers. Every line has its line end, as the lines
-    // given by the caller must; those may be null. ----
+    // given by the caller must; those may be null. Cookie lines stand in the place of the Cookie field. ----
     // For a request without a body. Content-Type is written only with contentTypeSet.
     void getHttpQuickRequestHdr(StringBuffer& out, const char* verb, int codePage, bool allowGzip, bool contentTypeSet,
                                 const char* cookieLines, LogBase& log) const;

@@ -57,8 +57,9 @@ void MimeHeader::getHttpQuickRequestHdr(StringBuffer& out, const char* verb, int
     out.append(cookieLines);
     for (const char* name : kTrailing) emitSpecificMimeHeader(name, out, codePage, log);
 
-    const auto isLeftOut = [contentTypeSet](const MimeField& field) {
-        return isOneOf(textOf(field.getNameSb()), {"Referer", "Content-Length", "Transfer-Encoding", "Expect"}) ||
+    const auto isLeftOut = [=](const MimeField& field) {
+        return (cookieLines && *cookieLines && field.nameEquals("Cookie")) ||
+               isOneOf(textOf(field.getNameSb()), {"Referer", "Content-Length", "Transfer-Encoding", "Expect"}) ||
                (!contentTypeSet && field.nameEquals("Content-Type"));
     };
     emitAllBut(isLeftOut, out, codePage, log);
@@ -86,7 +87,8 @@ void MimeHeader::getMimeHeaderHttp3(StringBuffer& out, int codePage, const char*
     for (const char* name : kLeading) emitSpecificMimeHeader(name, out, codePage, log);
     emitSpecificMimeHeader("Referer", out, codePage, log);
     out.append3(contentTypeLine, contentLengthLine, cookieLines);
-    for (const char* name : {"Cookie", "DNT", "Connection", "Upgrade-Insecure-Requests"}) {
+    if (!cookieLines || !*cookieLines) emitSpecificMimeHeader("Cookie", out, codePage, log);
+    for (const char* name : {"DNT", "Connection", "Upgrade-Insecure-Requests"}) {
         emitSpecificMimeHeader(name, out, codePage, log);
     }
     if (expect100) out.append("Expect: 100-continue\r\n");

@@ -33,11 +33,7 @@ bool UrlObject::loadUrlUtf8(const char* url, LogBase& log) {
     m_host.removeCharOccurances('\\');
 
     m_url.takeSb(encoded);
-    if (m_login.getSize() > 0 && m_password.getSize() > 0) {
-        StringBuffer credentials(m_login);
-        credentials.append3(":", m_password.getString(), "@");
-        m_url.replaceFirstOccurance(credentials.getString(), "", false);
-    }
+    ZelvaneUrl::removeUserInfo(m_url);
     if (m_host.getSize() == 0) {
         log.LogError("No domain in URL");
         log.LogDataUrl("url", m_url.getString());

@@ -2,7 +2,7 @@
 
 #include "core/strings/StringBuffer.h"
 
-// A URL in its pieces. Nothing in them is percent-decoded.
+// A URL in its pieces. Path, query and fragment stay as they were written.
 class UrlObject {
   public:
     UrlObject() { m_password.setSecureBuf(true); }
@@ -21,7 +21,7 @@ class UrlObject {
     int m_port = 80;       // as written, which may be above 65,535; else 443 for https and wss, else 80
     bool m_isTls = false;  // https only; not wss
     bool m_isIpv6Literal = false;
-    StringBuffer m_login;  // both only when a colon stands between them
+    StringBuffer m_login;  // both percent-decoded
     StringBuffer m_password;
     StringBuffer m_path;
     StringBuffer m_query;

@@ -4,6 +4,7 @@
 #include <climits>
 #include <string_view>
 
+#include "core/codings/_zvUrlEncode.h"
 #include "core/strings/chars/AsciiText.h"
 #include "core/strings/chars/CStrings.h"
 #include "net/url/UrlObject.h"
@@ -39,6 +40,10 @@ static string_view skipScheme(const char* url, int& defaultPort) {
     return url;
 }
 
+static string_view authorityOf(string_view withoutScheme) {
+    return withoutScheme.substr(0, withoutScheme.find_first_of("/?#"));
+}
+
 // A number that is too large stays too large, so that it can't wrap round to another port.
 static int portIn(string_view text) {
     int64_t port = 0;
@@ -49,46 +54,48 @@ static int portIn(string_view text) {
     return static_cast<int>(port);
 }
 
+static void chopHost(const char* delimiters, StringBuffer& host) {
+    host.trim2();
+    const auto isEnd = [=](unsigned char c) { return c <= ' ' || c == 0x7F || strchr(delimiters, c); };
+    const char* const begin = host.getString();
+    host.chopAt(static_cast<unsigned int>(std::find_if(begin, begin + host.getSize(), isEnd) - begin));
+}
+
 static void crackHostAndPort(string_view text, UrlObject& parts) {
     parts.m_isIpv6Literal = !text.empty() && text[0] == '[';
     const size_t bracket = parts.m_isIpv6Literal ? text.find(']') : kNowhere;
     const size_t colon = text.find(':', bracket == kNowhere ? 0 : bracket);
-    if (colon == 1) return;  // a drive letter
     if (const int port = colon == kNowhere ? 0 : portIn(text.substr(colon + 1))) parts.m_port = port;
+    text = text.substr(0, colon);
 
     StringBuffer& host = parts.m_host;
-    append(host, text.substr(0, colon));
     if (parts.m_isIpv6Literal) {
+        append(host, text);
         host.removeCharOccurances('[');
         host.removeCharOccurances(']');
+        chopHost("%&=", host);
+    } else {
+        _zvUrlEncode::percentDecode(text.data(), static_cast<unsigned int>(text.size()), host);
+        chopHost("%&=/?#@:", host);
     }
     asciiToLower(host.pCharAt(0), host.getSize());
-    host.trim2();
-    for (const char end : {'%', '&', '=', ' '}) host.chopAtFirstChar(end);
-    host.trim2();
 }
 
-static void crackAuthority(string_view authority, UrlObject& parts) {
-    const size_t at = authority.rfind('@');
-    if (at != kNowhere) {
-        const string_view credentials = authority.substr(0, at);
-        if (const size_t colon = credentials.find(':'); colon != kNowhere) {
-            append(parts.m_login, credentials.substr(0, colon));
-            append(parts.m_password, credentials.substr(colon + 1));
-        }
-        authority.remove_prefix(at + 1);
-    }
-    crackHostAndPort(authority, parts);
+static void crackUserInfo(string_view text, UrlObject& parts) {
+    const auto decode = [](string_view piece, StringBuffer& out) {
+        _zvUrlEncode::percentDecode(piece.data(), static_cast<unsigned int>(piece.size()), out);
+    };
+    const size_t colon = text.find(':');
+    decode(text.substr(0, colon), parts.m_login);
+    if (colon != kNowhere) decode(text.substr(colon + 1), parts.m_password);
 }
 
 static void crackPath(string_view text, UrlObject& parts) {
+    if (const size_t hash = text.find('#'); hash != kNowhere) {
+        append(parts.m_fragment, text.substr(hash + 1));
+        text = text.substr(0, hash);
+    }
     const size_t question = text.find('?');
-    size_t hash = text.rfind('#');
-    // Servers rely on a '#' that has more parameters behind it being part of the query.
-    if (question != kNowhere && hash != kNowhere && (hash < question || text.find('&', hash) != kNowhere))
-        hash = kNowhere;
-    if (hash != kNowhere) append(parts.m_fragment, text.substr(hash + 1));
-    text = text.substr(0, hash);
     if (question != kNowhere) append(parts.m_query, text.substr(question + 1));
     append(parts.m_path, !text.empty() && text[0] == '/' ? text.substr(0, question) : "/");
     parts.m_path.trim2();
@@ -99,10 +106,23 @@ bool ZelvaneUrl::crackHttpUrl(const char* url, UrlObject& parts) {
     if (!url) return false;
     parts.m_isTls = begins(url, "https:");
     const string_view rest = skipScheme(url, parts.m_port);
-    const size_t authorityEnd = std::min(rest.find_first_of("/?#"), rest.size());
-    crackAuthority(rest.substr(0, authorityEnd), parts);
-    crackPath(rest.substr(authorityEnd), parts);
+    string_view authority = authorityOf(rest);
+    crackPath(rest.substr(authority.size()), parts);
+    if (const size_t at = authority.rfind('@'); at != kNowhere) {
+        crackUserInfo(authority.substr(0, at), parts);
+        authority.remove_prefix(at + 1);
+    }
+    const bool isDrive = authority.size() == 2 && authority[1] == ':' && (rest.data() == url || begins(url, "file:"));
+    if (!isDrive) crackHostAndPort(authority, parts);
     return true;
+}
+
+void ZelvaneUrl::removeUserInfo(StringBuffer& url) {
+    int port = 0;
+    const string_view rest = skipScheme(url.getString(), port);
+    const size_t at = authorityOf(rest).rfind('@');
+    if (at == kNowhere) return;
+    url.removeChunk(static_cast<unsigned int>(rest.data() - url.getString()), static_cast<unsigned int>(at + 1));
 }
 
 void ZelvaneUrl::getHttpUrlHostname(const char* url, StringBuffer& host) {
@@ -142,11 +162,12 @@ static void appendWithoutDotSegments(string_view path, StringBuffer& out) {
     while (!path.empty()) {
         const string_view segment = path.substr(0, path.find('/', 1));
         path.remove_prefix(segment.size());
-        if (path.empty() || (segment != "/." && segment != "/..")) {
+        if (segment != "/." && segment != "/..") {
             append(out, segment);
-        } else if (segment == "/.." && out.getSize() > root) {
-            out.rollback(static_cast<unsigned int>(viewOf(out).rfind('/')));
+            continue;
         }
+        if (segment == "/.." && out.getSize() > root) out.rollback(static_cast<unsigned int>(viewOf(out).rfind('/')));
+        if (path.empty()) out.appendChar('/');
     }
 }
 

@@ -4,8 +4,8 @@ class LogBase;
 class StringBuffer;
 class UrlObject;
 
-// Taking URLs apart and putting them together. It is lenient: every text gives some pieces, and nothing is
-// percent-decoded. Outputs are replaced, and may be the string that an argument points into.
+// Taking URLs apart and putting them together. It is lenient: every text gives some pieces. Host, login and password
+// are percent-decoded, path and query never. Outputs are replaced, and may be the string that an argument points into.
 class ZelvaneUrl {
   public:
     // Fills all but m_url. Text without one of the schemes http, https, ws, wss, ftp and file begins with the host.
@@ -14,12 +14,13 @@ class ZelvaneUrl {
     static void getHttpUrlHostname(const char* url, StringBuffer& host);
     static void getDomainFromUrl(const char* url, StringBuffer& host) { getHttpUrlHostname(url, host); }
     static void getHttpUrlPath(const char* url, StringBuffer& path);
+    static void removeUserInfo(StringBuffer& url);
 
     // The relative path in the folder of the base path.
     static void combineUrlPath(const char* basePath, const char* relativePath, StringBuffer& out);
     // Where a reference in the document at the base URL leads. Every scheme but https becomes http.
     static bool CombineUrl(const StringBuffer& baseUrl, const StringBuffer& reference, StringBuffer& out, LogBase& log);
-    // Resolves "/./" and "/../" in the path of a URL, or in a path.
+    // Resolves the segments "." and ".." in the path of a URL, or in a path.
     static void removeUpDir(StringBuffer& url);
     // Without credentials, default port, dot segments and fragment.
     static bool normalizeUrl(const char* url, StringBuffer& out, LogBase& log);

@@ -148,6 +148,40 @@ TEST(HttpClient, DownloadsIntoFiles) {
     EXPECT_TRUE(http.Download(url, path, nullptr) && http.DownloadAppend(url, path, nullptr) &&
                 http.ResumeDownload(url, path, nullptr));
     EXPECT_EQ(TempDir::read(path.str()), "new+!");
+
+    for (const char* status : {"101 Switching", "204 None", "300 Choose", "302 Go", "304 Same", "399 What"}) {
+        ScriptedServer other(
+            ScriptedServer::httpResponses({response(status, "Connection: close\r\nLocation: /x\r\n")}));
+        ClsHttp stays;
+        stays.put_FollowRedirects(false);
+        EXPECT_EQ(stays.Download(X(other.url()), path, nullptr), *status == '2') << status;
+    }
+}
+
+TEST(HttpClient, TheJarAndTheApplicationHaveOneCookieLine) {
+    ScriptedServer server(echo());
+    ClsHttp http;
+    X text;
+    http.put_CookieDir(X("memory"));
+    // As older versions have written it: without hostOnly, and twice.
+    const char kOld[] =
+        "<cookies><cookie key=\"h.test,,a\" v=\"0\"><a>1</a></cookie><cookie key=\".h.test,/,a\" "
+        "v=\"0\"><a>2</a></cookie>"
+        "<cookie key=\"h.test,,b\" v=\"0\"><b>3</b></cookie></cookies>";
+    http.setProxyHostnameAndPort(server.address().c_str());
+    const auto cookiesOf = [&](const char* url) {
+        const string quick = http.QuickGetStr(X(url), text, nullptr) ? text.str() : "failed";
+        const string full = bodyOf(http.PostJson(X(url), X("1"), nullptr));
+        EXPECT_EQ(fieldOf(quick, "Cookie"), fieldOf(full, "Cookie"));
+        EXPECT_EQ(quick.find("\nCookie:"), quick.rfind("\nCookie:"));
+        EXPECT_EQ(full.find("\nCookie:"), full.rfind("\nCookie:"));
+        return fieldOf(quick, "Cookie");
+    };
+    EXPECT_TRUE(http.SetCookieXml(X("h.test"), X(kOld)));
+    EXPECT_EQ(cookiesOf("http://x.h.test/"), "a=1; b=3");
+    http.SetRequestHeader(X("Cookie"), X("b=own; c=4"));
+    EXPECT_EQ(cookiesOf("http://h.test/"), "b=own; c=4; a=1");
+    EXPECT_EQ(cookiesOf("http://other.test/"), "b=own; c=4");
 }
 
 TEST(HttpClient, AStrangersUrlGetsNoSecrets) {
@@ -203,7 +237,7 @@ TEST(HttpResponseObject, HeaderBodyAndCookies) {
     EXPECT_EQ(get(r, &ClsHttpResponse::get_StatusLine), "HTTP/1.1 201 Made it");
     EXPECT_EQ(payloadOf(get(r, &ClsHttpResponse::get_FullMime)), "{\"k\":\n\"é\"}");
     EXPECT_TRUE(has(get(r, &ClsHttpResponse::get_DateStr), "06 Nov 1994 08:49:37"));
-    EXPECT_TRUE(r.GetCookieDomain(0, text) && text.str() == ".example.com" && !r.GetCookieName(1, text) &&
+    EXPECT_TRUE(r.GetCookieDomain(0, text) && text.str() == "www.example.com" && !r.GetCookieName(1, text) &&
                 text.isEmpty());
     EXPECT_TRUE(r.GetCookieExpires(0, time) && time.m_year == 2021 && r.get_NumCookies() == 1);
     EXPECT_TRUE(r.UrlEncParamValue(X("a=1&b=x%20y&c"), X("b"), text) && text.str() == "x y");

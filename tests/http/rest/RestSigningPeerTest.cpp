@@ -40,8 +40,8 @@ TEST(SlowRestSigningPeer, BotocoreRecomputes) {
         const Own<ClsStream> file, memory;
         file->put_SourceFile(x(dir.write("f", "content")));
         memory->SetSourceBytes(bytesOf("content"));
-        requests.insert(requests.end(),
-                        {rest.get("/a b//é/../c:d?own=*"), rest.put(*file), rest.put(*memory), rest.form()});
+        requests.insert(requests.end(), {rest.get("/a b//é/../c:d?own=*"), rest.put(*file), rest.put(*memory),
+                                         rest.form(), rest.get("/a/b/..")});
         if (!aws->isS3()) continue;
         aws->put_SignatureVersion(2);
         requests.push_back(rest.post("content", "/a b:c"));
@@ -73,7 +73,7 @@ def check(verb, target, head, body):
     theirs = signer.signature(signer.string_to_sign(request, signer.canonical_request(request)), request)
     return theirs == signature and region + '/' + service
 )"),
-              s3 + s3 + s3 + s3 + "True " + other + other + other + other + "True ");
+              s3 + s3 + s3 + s3 + s3 + "True " + other + other + other + other + other + "True ");
 }
 
 TEST(SlowRestSigningPeer, OauthlibVerifies) {
@@ -87,7 +87,7 @@ TEST(SlowRestSigningPeer, OauthlibVerifies) {
     oauth->put_TokenSecret(x("é"));
     oauth->AddParam(x("oauth_verifier"), x("v, w"));
     oauth->AddParam(x("unsent"), x("1"));
-    rest->AddQueryParams(x("a=2&a=1&b+c=%2B&realm=r&oauth_callback=oob&oauth_token=t0ken"));
+    rest->AddQueryParams(x("a=2&a=1&b+c=%2B&d[]=1&realm=r&oauth_callback=oob&oauth_token=t0ken"));
     std::vector<string> requests;
     for (const bool inQuery : {false, true}) {
         rest->SetAuthOAuth1(*oauth, inQuery);

@@ -14,11 +14,14 @@ TEST(S3, NamesCannotChangeTheRequest) {
     EXPECT_TRUE(s3.http.S3_DeleteObject(X("B"), X("/a?acl#//{$v}"), nullptr));
     EXPECT_EQ(between(s3.requests.at(0), " ", " "), "http://b.s3.test:9000/a%3Facl%23//%7B%24v%7D");
 
+    EXPECT_TRUE(s3.http.S3_DeleteObject(X("b"), X("y%20.txt"), nullptr));
+    EXPECT_EQ(between(s3.requests.at(1), " ", " "), "http://b.s3.test:9000/y%2520.txt");
+
     ClsStringArray names;
     for (const char* name : {"c;x=1&amp;", "a;b;VersionId=\"v2\""}) names.Append(X(name));
     EXPECT_EQ(bodyOf(s3.http.S3_DeleteMultipleObjects(X("b"), names, nullptr)), "");
-    EXPECT_TRUE(has(s3.requests.at(1), "<Key>c;x=1&amp;amp;</Key>\r\n    </Object>"));
-    EXPECT_TRUE(has(s3.requests.at(1), "<Key>a;b</Key>\r\n        <VersionId>v2</VersionId>"));
+    EXPECT_TRUE(has(s3.requests.at(2), "<Key>c;x=1&amp;amp;</Key>\r\n    </Object>"));
+    EXPECT_TRUE(has(s3.requests.at(2), "<Key>a;b</Key>\r\n        <VersionId>v2</VersionId>"));
 }
 
 TEST(S3, AnOldFileOutlivesABrokenDownload) {
@@ -54,6 +57,10 @@ TEST(S3, OutcomesAndWhatIsLeftBehind) {
     EXPECT_FALSE(http.S3_DownloadBytes(X("b"), X("o"), bytes, nullptr));
     EXPECT_EQ(http.S3_FileExists(X("b"), X("o"), nullptr), 1);
     EXPECT_EQ(http.S3_FileExists(X("?"), X("o"), nullptr), -1);
+    for (const char* unclear : {"500 No", "301 There", "400 What"}) {
+        s3.willAnswer({response(unclear)});
+        EXPECT_EQ(http.S3_FileExists(X("b"), X("o"), nullptr), -1) << unclear;
+    }
     EXPECT_TRUE(http.RenderGet(X("http://h/a+b"), after) && after.equalsX(before));
 }
 

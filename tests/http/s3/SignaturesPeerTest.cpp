@@ -63,7 +63,7 @@ TEST(SlowS3Peer, BotocoreRecomputesUrls) {
         }
     }
     EXPECT_EQ(between(urls.at(9), "", "&Sig"),
-              "https://s3.test:9000/my.b/a+b%2Bc?AWSAccessKeyId=AKID&Expires=4102444800");
+              "http://s3.test:9000/my.b/a%20b%2Bc?AWSAccessKeyId=AKID&Expires=4102444800");
     expectGood(urls, ".url");
 }
 

@@ -205,11 +205,11 @@ TEST(MimeHeader, HttpRequestsHaveTheOrderOfBrowsers) {
     header.getMimeHeaderHttp3(third, 0, "A\r\n", "B\r\n", "C\r\n", true, header.log);
     for (StringBuffer* out : {&quick, &second, &third}) out->replaceAllOccurances("\r\n", "|");
     EXPECT_STREQ(quick.getString(),
-                 "Accept: a|Accept-Encoding: gzip|Referer: r|Cookie: d|DNT: 1|X: 1|Cookie: c|Content-Disposition: |"
+                 "Accept: a|Accept-Encoding: gzip|Referer: r|Cookie: d|DNT: 1|X: 1|Content-Disposition: |"
                  "Content-Length: 0|");
     EXPECT_STREQ(second.getString(), "Accept: a|DNT: 1|X: 1|Content-Type: t|Cookie: c|Referer: r|");
     EXPECT_STREQ(third.getString(),
-                 "Accept: a|Referer: r|B|C|A|Cookie: c|DNT: 1|Expect: 100-continue|X: 1|Content-Disposition: |");
+                 "Accept: a|Referer: r|B|C|A|DNT: 1|Expect: 100-continue|X: 1|Content-Disposition: |");
 }
 
 TEST(MimeHeader, LogsNoCredentials) {

@@ -20,12 +20,18 @@ TEST(Url, IsTakenApart) {
         {"http://a.test#f", "||a.test|80|/||f"},
         {"wss://a.test/", "||a.test|443|/||"},
         {"httpserver.test/x", "||httpserver.test|80|/x||"},
-        {"http://a.test/p?a=#1&b=2", "||a.test|80|/p|a=#1&b=2|"},
+        {"http://a.test/login#next=/a?b=c", "||a.test|80|/login||next=/a?b=c"},
+        {"http://a.test/?a=1#!/b#c&d", "||a.test|80|/|a=1|!/b#c&d"},
+        {"http://a:8080/", "||a|8080|/||"},
+        {"a:8080", "||a|8080|/||"},
+        {"c:/x", "refused"},
+        {"http://j%40x:p%2Fw%3a+%@a.test/%41", "j@x|p/w:+%|a.test|80|/%41||"},
+        {"http://a%2Db%2Etest%2F.evil.test/", "||a-b.test|80|/||"},
         {"http://a.test/x:9/y", "||a.test|80|/x:9/y||"},
         {"http://[fe80::1%eth0]:8080/", "||fe80::1|8080|/||"},
         {"https://[::1]", "||::1|443s|/||"},
         {"http://user:p@w@a.test", "user|p@w|a.test|80|/||"},
-        {"http://user@a.test/", "||a.test|80|/||"},
+        {"http://user@a.test/", "user||a.test|80|/||"},
         {"http://good.test?@evil.test/", "||good.test|80|/|@evil.test/|"},
         {"http://good.test#@evil.test/", "||good.test|80|/||@evil.test/"},
         {"http://a.test/a b\r\nX: 1\x7f", "||a.test|80|/a%20b%0D%0AX:%201%7F||"},
@@ -40,8 +46,10 @@ TEST(Url, IsTakenApart) {
 TEST(Url, KeepsNoCredentialsInItsText) {
     UrlObject parts;
     LogNull log;
-    ASSERT_TRUE(parts.loadUrlUtf8("http://user:pw@a.test/p?q", log));
-    EXPECT_EQ(text(parts.m_url), "http://a.test/p?q");
+    for (const char* login : {"user:pw", "token", ":p%40w", "a@b:c"}) {
+        ASSERT_TRUE(parts.loadUrlUtf8(("http://" + std::string(login) + "@a.test/p?q@").c_str(), log));
+        EXPECT_EQ(text(parts.m_url), "http://a.test/p?q@");
+    }
 }
 
 TEST(Url, ReferencesAreResolved) {
@@ -52,6 +60,9 @@ TEST(Url, ReferencesAreResolved) {
         {base, " c.html ", "https://h.test/a/c.html"},
         {base, "../c.html", "https://h.test/c.html"},
         {base, "../../../c", "https://h.test/c"},
+        {base, "..", "https://h.test/"},
+        {base, "x/y/..", "https://h.test/a/x/"},
+        {base, "/x/.?q", "https://h.test/x/?q"},
         {base, "./x/././y/../z", "https://h.test/a/x/z"},
         {base, "/c?u=/x/../y", "https://h.test/c?u=/x/../y"},
         {base, "?new", "https://h.test/a/b.html?new"},

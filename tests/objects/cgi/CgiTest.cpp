@@ -124,7 +124,7 @@ TEST(Cgi, QueryStrings) {
         {"a=1&b=x+y%21&a=3", "a=1|b=x y!|a=3|"},
         {"a=1&&b=2&", "a=1|=|b=2|=|"},
         {"first%20name=%E9", "first%20name=\xC3\xA9|"},
-        {"a=1%2&b==", "a=1|b==|"},
+        {"a=1%2&b==", "a=1%2|b==|"},
         {"flag", "flag=|"},
     };
     for (const auto& c : cases) {
