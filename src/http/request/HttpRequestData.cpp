@@ -1,5 +1,7 @@
 #include "http/request/HttpRequestData.h"
 
+#include <initializer_list>
+
 #include "core/base/_clsOwner.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvParamSet.h"
@@ -11,6 +13,7 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
+#include "http/Pieces.h"
 #include "xml/ClsXml.h"
 
 void HttpRequestData::copyFrom(const HttpRequestData& other) {
@@ -31,6 +34,13 @@ bool HttpRequestData::addRequestItem(HttpRequestItem* item) {
     if (item && m_items.appendPtr(item)) return true;
     delete item;
     return false;
+}
+
+void HttpRequestData::addWrittenParam(const StringBuffer& piece) {
+    NameAndValue pair(piece);
+    for (StringBuffer* text : {&pair.name, &pair.value}) _zvUrlEncode::urlDecodeSb(*text);
+    addRequestParamUtf8(pair.name.getString(), pair.value.getString(), !pair.hasEquals);
+    if (HttpRequestItem* const item = getHttpRequestItem(getNumParams() - 1)) item->written = piece;
 }
 
 void HttpRequestData::addRequestParamUtf8(const char* name, const char* value, bool noEquals) {
@@ -112,7 +122,9 @@ void HttpRequestData::appendPairs(StringBuffer& out, const char* charsetName, bo
         converter.EncConvert(65001, codePage, item.data.getData2(), item.data.getSize(), value, quiet);
         out.append(separator);
         separator = "&";
-        if (urlEncoded) {
+        if (urlEncoded && item.written.getSize() > 0) {
+            _zvUrlEncode::urlEncodeWritten(item.written.getString(), out);
+        } else if (urlEncoded) {
             _zvUrlEncode::urlEncodeName(name.getData2(), name.getSize(), out);
             if (!value.empty() || !item.noEquals) out.appendChar('=');
             _zvUrlEncode::urlEncode(value, out);

@@ -34,7 +34,8 @@ class HttpRequestData {
     // ---- Items. Getters replace their outputs. ----
     bool addRequestItem(HttpRequestItem* item);  // takes it over, also when it fails; null is false
     void addRequestParamUtf8(const char* name, const char* value, bool noEquals = false);
-    void removeRequestParamUtf8(const char* name);  // the first of exactly that name
+    void addWrittenParam(const StringBuffer& piece);  // "name=value", as a URL has it
+    void removeRequestParamUtf8(const char* name);    // the first of exactly that name
     void removeAllParams() { m_items.removeAllObjects(); }
     int getNumParams() const { return m_items.getSize(); }
     HttpRequestItem* getHttpRequestItem(int i) const { return static_cast<HttpRequestItem*>(m_items.elementAt(i)); }

@@ -26,6 +26,7 @@ HttpRequestItem* HttpRequestItem::cloneRequestItem() const {
     copy->stream = stream;
     copy->strUtf8 = strUtf8;
     copy->noEquals = noEquals;
+    copy->written = written;
     return copy;
 }
 

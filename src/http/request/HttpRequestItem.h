@@ -35,5 +35,6 @@ class HttpRequestItem : public ZelvaneObject {
     MimeHeader subHeader;
     bool strUtf8 = false;      // a text parameter, which is converted to the request's charset
     bool noEquals = false;     // written without "=" while its value is empty
+    StringBuffer written;      // "name=value" in the URL that it came from, and goes back to as it was; mostly empty
     int64_t countedSize = -1;  // what the last counting run found
 };

@@ -1,7 +1,6 @@
 #include "http/request/_zvHttpRequest.h"
 
 #include "codec/gzip/Gzip.h"
-#include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
@@ -78,12 +77,7 @@ bool _zvHttpRequest::setFromFullUrlUtf8(const char* url, bool keepQueryInPath, b
     ZelvaneUrl::crackHttpUrl(trimmed.getString(), parts);
     if (clearParams) removeAllParams();
     path.setString(parts.m_path.getSize() > 0 ? parts.m_path.getString() : "/");
-    for (const StringBuffer& piece : Pieces(parts.m_query, '&', Pieces::kOutsideQuotes)) {
-        NameAndValue pair(piece);
-        _zvUrlEncode::urlDecodeSb(pair.name);
-        _zvUrlEncode::urlDecodeSb(pair.value);
-        reqData.addRequestParamUtf8(pair.name.getString(), pair.value.getString(), !pair.hasEquals);
-    }
+    for (const StringBuffer& piece : Pieces(parts.m_query, '&', Pieces::kOutsideQuotes)) reqData.addWrittenParam(piece);
     return true;
 }
 

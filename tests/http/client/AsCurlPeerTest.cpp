@@ -60,6 +60,14 @@ TEST(AsCurlPeer, UrlsArriveAsTheyWereWritten) {
         {"PutText", [&](const X& url) { http.PutText(url, X(), X("utf-8"), X(), false, false, text, nullptr); }},
         {"PBinary", [&](const X& url) { bodyOf(http.PBinary(X("PUT"), url, bytes, X(), false, false, nullptr)); }},
         {"PFile", [&](const X& url) { bodyOf(http.PFile(X("PUT"), url, file, X(), false, false, nullptr)); }},
+        {"SynchronousRequest",
+         [&](const X& url) {
+             ClsHttpRequest request;
+             request.SetFromUrl(url, true);
+             const string address = recorder.url("");
+             bodyOf(http.SynchronousRequest(X("127.0.0.1"), std::stoi(address.substr(address.rfind(':') + 1)), false,
+                                            request, nullptr));
+         }},
         {"PostUrlEncoded", [&](const X& url) { bodyOf(http.PostUrlEncoded(url, form, nullptr)); }},
     };
     const auto lastTarget = [](const string& seen) { return between(seen.substr(seen.rfind(" /")), " ", " "); };

@@ -2,6 +2,9 @@
 #include "http/auth/ClsAuthAzureStorage.h"
 #include "http/auth/ClsAuthGoogle.h"
 #include "http/auth/ClsOAuth1.h"
+#include "http/client/ClsHttp.h"
+#include "http/client/ClsHttpRequest.h"
+#include "http/client/ClsHttpResponse.h"
 #include "http/oauth2/ClsOAuth2.h"
 #include "http/signing/SigningText.h"
 #include "RestClient.h"
@@ -94,6 +97,19 @@ TEST(SlowRestSigningPeer, OauthlibVerifies) {
         requests.insert(requests.end(), {rest.get("/a b?own=é"), rest.form("/?own"), rest.post("c=1")});
         EXPECT_FALSE(has(rest.log(), "t0ken")) << rest.log();
     }
+    const Own<ClsHttp> http;
+    const Own<ClsHttpRequest> form;
+    XString text;
+    http->put_OAuth1(true);
+    http->put_OAuthConsumerKey(x("key"));
+    http->put_OAuthConsumerSecret(x("se,cret"));
+    http->put_OAuthToken(x("t0ken"));
+    http->put_OAuthTokenSecret(x("é"));
+    http->QuickGetStr(x(server.url("/[1]?d[]=a+b;%20c")), text, nullptr);
+    requests.push_back(text.getUtf8());
+    form->AddParam(x("d[]"), x("[1] 2"));
+    const Own<ClsHttpResponse> response(http->PostUrlEncoded(x(server.url("/?e[]=1")), *form, nullptr));
+    requests.push_back(response ? str(response->getBody()) : "failed");
     EXPECT_EQ(judge(requests, R"(
 from oauthlib.common import Request
 from oauthlib.oauth1.rfc5849 import signature
@@ -105,7 +121,7 @@ def check(verb, target, head, body):
     request.params = [pair for pair in pairs if pair[0] != 'oauth_signature']
     return signature.verify_hmac_sha1(request, 'se,cret', '\u00e9') and sum(name.startswith('oauth_') for name, _ in pairs)
 )"),
-              "9 9 9 9 9 9 ");
+              "9 9 9 9 9 9 8 8 ");
 }
 
 TEST(RestSigning, AzureSharedKeys) {
