@@ -22,6 +22,7 @@ struct Setup {
         ftp->put_Hostname(XString("127.0.0.1"));
         ftp->put_Port(server.port());
         ftp->put_AuthTls(tls);
+        ftp->put_RequireSslCertVerify(false);
         ftp->Connect(nullptr);
         ftp->ChangeRemoteDir(XString(dir), nullptr);
         return ftp;

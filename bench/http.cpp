@@ -89,6 +89,7 @@ bool byCurl(Job job, bool tls) {
 
 bool byHttp(Job job, bool tls) {
     ClsHttp http;
+    http.put_RequireSslCertVerify(false);
     const XString url(Server::url(tls, pathOf(job)).c_str());
     if (job == kDownload) return http.Download(url, XString("/dev/null"), nullptr);
     if (job == kUpload) {
@@ -113,6 +114,7 @@ bool byRest(Job job, bool tls) {
     ClsStream* const stream = ClsStream::createNewCls();
     const XString verb(job == kUpload ? "PUT" : "GET"), path(pathOf(job));
     XString body;
+    rest->put_RequireSslCertVerify(false);
     bool ok = rest->Connect(XString("127.0.0.1"), tls ? kTlsPort : kPlainPort, tls, true, nullptr);
     if (job == kUpload) {
         stream->put_SourceFile(XString(largeFile().c_str()));

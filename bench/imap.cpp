@@ -16,6 +16,7 @@ ClsRef<ClsImap> logIn(const Dovecot& server, bool tls) {
     ClsRef<ClsImap> imap(ClsImap::createNewCls());
     imap->put_Port(tls ? server.imapTlsPort() : server.imapPort());
     imap->put_Ssl(tls);
+    imap->put_RequireSslCertVerify(false);
     imap->Connect(XString("127.0.0.1"), nullptr);
     imap->Login(XString(Dovecot::kUser), XString(Dovecot::kPassword), nullptr);
     return imap;

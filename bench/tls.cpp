@@ -78,6 +78,7 @@ struct Ours {
     auto connect(int toPort) {
         auto connection = std::make_unique<Connection>();
         connection->socket = ClsSocket::createNewCls();
+        connection->socket->put_RequireSslCertVerify(false);
         connection->socket->put_SslAllowedCiphers(XString(setup.ourSuite));
         require(connection->socket->Connect(here, toPort, true, 0, nullptr));
         return connection;

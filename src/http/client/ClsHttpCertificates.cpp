@@ -143,7 +143,11 @@ Certificate* ClsHttp::fetchServerCert(const StringBuffer& host, int port, Progre
 ClsCert* ClsHttp::GetServerSslCert(const XString& domain, int port, ProgressEvent* progress) {
     MethodCall call(*this, "GetServerSslCert");
     const Temporarily<Choice> unverified(m_requireSslCertVerify, Choice::kNo);
+    XString pins;  // nobody can look up a new pin by the old one
+    pins.copyFromX(m_tlsPinSet);
+    m_tlsPinSet.clear();
     const Owned<Certificate> cert(fetchServerCert(domain.getUtf8Sb(), port, progress));
+    m_tlsPinSet.copyFromX(pins);
     ClsCert* const result = cert ? ClsCert::createFromCert(cert.get(), m_log) : nullptr;
     if (result) result->setSystemCerts(getSystemCertsPtr());
     return call.ends(result);

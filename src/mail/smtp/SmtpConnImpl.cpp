@@ -340,7 +340,7 @@ StringBuffer SmtpConnImpl::describeServer() const {
     return text;
 }
 
-bool SmtpConnImpl::connectionIsReady(SocketParams& params, LogBase& log) {
+bool SmtpConnImpl::connectionIsReady(const _clsTls& options, SocketParams& params, LogBase& log) {
     constexpr unsigned int kLongestIdleMs = 59999;
     const auto saysNo = [&log](const char* why) {
         log.LogInfo(why);
@@ -354,6 +354,11 @@ bool SmtpConnImpl::connectionIsReady(SocketParams& params, LogBase& log) {
     if (!m_connServer.equals(describeServer()) || (m_authenticated && !now.equalsX(then)) ||
         m_connection.hasUnreadBytes())
         return saysNo("Need new SMTP connection");
+    // It may have begun as TLS that nobody had asked for.
+    const bool mustVerify = (m_startTls && !m_onlyServerAsked && options.get_RequireSslCertVerify()) ||
+                            options.m_requireSslCertVerify == _clsTls::Choice::kYes;
+    if (mustVerify && m_connection.getRemoteServerCert(nullptr) && !m_connection.getRemoteServerCertVerified())
+        return saysNo("Need new SMTP connection, to a server that is verified.");
     if (Psdk::getTickCount() - m_lastUseTick > kLongestIdleMs)
         return saysNo("Reconnecting because the connection has been idle for too long.");
     if (m_autoSmtpRset && !smtpRset(params, log)) return saysNo("Non-success RSET response.");
@@ -402,7 +407,7 @@ bool SmtpConnImpl::smtpConnect(_clsTls& options, SocketParams& params, LogBase& 
     if (m_smtpHost.getSize() == 0) return fail("NoSmtpHostname", "Application did not provide an SMTP hostname.", log);
     log.LogDataSb("smtpHostname", m_smtpHost);
     log.LogDataLong("smtpPort", m_smtpPort);
-    if (!connectionIsReady(params, log)) {
+    if (!connectionIsReady(options, params, log)) {
         closeSmtpConnection();
         m_offers = 0;
         m_connection.m_sessionLog.clear();

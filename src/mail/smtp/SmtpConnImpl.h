@@ -109,7 +109,7 @@ class SmtpConnImpl {
     void logHints(LogBase& log) const;
     StringBuffer describeServer() const;
     void getCredentials(XString& out) const;
-    bool connectionIsReady(SocketParams& params, LogBase& log);
+    bool connectionIsReady(const _clsTls& options, SocketParams& params, LogBase& log);
     bool openSession(_clsTls& options, SocketParams& params, LogBase& log);
     bool connectAndReadGreeting(_clsTls& options, SocketParams& params, LogBase& log);
     bool ehloCommand(bool helo, SmtpResponse& reply, SocketParams& params, LogBase& log);

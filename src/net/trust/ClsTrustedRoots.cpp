@@ -7,6 +7,7 @@
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
+#include "crypto/hash/_zvHash.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/keystore/ClsJavaKeyStore.h"
 #include "pki/store/TrustedRoots.h"
@@ -31,10 +32,18 @@ void ClsTrustedRoots::put_RejectSelfSignedCerts(bool on) { ZvSettings::m_rejectS
 
 // ---- Adding ----
 
+static void getDigest(const DataBuffer& der, StringBuffer& out) {
+    DataBuffer digest;
+    _zvHash::doHash(der.getData2(), der.getSize(), _zvHash::idSha256, digest);
+    DataBuffer::toHexString2(digest.getData2(), digest.getSize(), false, out);
+}
+
 bool ClsTrustedRoots::addTrustedRoot(const XString& subjectDN, DataBuffer& der, ProgressMonitor* monitor,
                                      LogBase& log) {
     CritSecExitor lock(this);
-    if (containsCertWithSubjectDN(subjectDN, log)) return true;
+    StringBuffer digest;
+    getDigest(der, digest);
+    if (m_digests.hashContains(digest.getString())) return true;
     LogContextExitor context(log, "addTrustedRoot");
     log.LogDataX("SubjectDN", subjectDN);
     UnparsedCert* root = UnparsedCert::createNewObject();
@@ -43,7 +52,7 @@ bool ClsTrustedRoots::addTrustedRoot(const XString& subjectDN, DataBuffer& der, 
         return false;
     }
     root->m_der.takeData(der);
-    if (!m_subjectDnSet.hashAddKey(subjectDN.getUtf8())) return false;
+    if (!m_digests.hashAddKey(digest.getString())) return false;
     if (monitor) monitor->progressInfo("SubjectDN", subjectDN.getUtf8());
     return true;
 }
@@ -119,11 +128,6 @@ int ClsTrustedRoots::get_NumCerts() const {
     return m_roots.getSize();
 }
 
-bool ClsTrustedRoots::containsCertWithSubjectDN(const XString& subjectDN, LogBase&) const {
-    CritSecExitor lock(this);
-    return m_subjectDnSet.hashContains(subjectDN.getUtf8());
-}
-
 CertificateHolder* ClsTrustedRoots::getCertificate(int index, LogBase& log) const {
     CritSecExitor lock(this);
     const auto* root = static_cast<const UnparsedCert*>(m_roots.elementAt(index));
@@ -132,21 +136,18 @@ CertificateHolder* ClsTrustedRoots::getCertificate(int index, LogBase& log) cons
         Certificate::createFromDer2(root->m_der.getData2(), root->m_der.getSize(), nullptr, log), log);
 }
 
-CertificateHolder* ClsTrustedRoots::getCertificateByDN(const XString& subjectDN, LogBase& log) const {
-    CritSecExitor lock(this);
-    for (int i = 0; i < m_roots.getSize(); ++i) {
-        if (static_cast<const UnparsedCert*>(m_roots.elementAt(i))->m_subjectDN.equalsX(subjectDN))
-            return getCertificate(i, log);
-    }
-    return nullptr;
-}
-
 bool ClsTrustedRoots::containsRoot(const Certificate& cert, LogBase& log) const {
     XString subject;
-    ObjectOwner owner;
-    CertificateHolder* root = cert.getSubjectDN_noTags(subject, log) ? getCertificateByDN(subject, log) : nullptr;
-    owner.m_object = root;
-    return root && root->getCertPtr(log)->x509().hasSameKey(cert.x509());
+    if (!cert.getSubjectDN_noTags(subject, log)) return false;
+    CritSecExitor lock(this);
+    for (int i = 0; i < m_roots.getSize(); ++i) {
+        if (!static_cast<const UnparsedCert*>(m_roots.elementAt(i))->m_subjectDN.equalsX(subject)) continue;
+        ObjectOwner owner;
+        CertificateHolder* root = getCertificate(i, log);
+        owner.m_object = root;
+        if (root && root->getCertPtr(log)->x509().hasSameKey(cert.x509())) return true;
+    }
+    return false;
 }
 
 ClsCert* ClsTrustedRoots::GetCert(int index) {
@@ -174,7 +175,7 @@ bool ClsTrustedRoots::Deactivate() {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Deactivate");
     m_roots.removeAllObjects();
-    m_subjectDnSet.hashClear();
+    m_digests.hashClear();
     const bool ok = TrustedRoots::setTrustedRoots(m_roots, m_log);
     TrustedRoots::m_strongValidation = false;
     logSuccessFailure(ok);

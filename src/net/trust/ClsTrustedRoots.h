@@ -11,7 +11,7 @@ class ClsJavaKeyStore;
 class ProgressEvent;
 class ProgressMonitor;
 
-// Collects root certificates, one for each subject, and makes them those that the whole process trusts (TrustedRoots).
+// Collects root certificates, and makes them those that the whole process trusts (TrustedRoots).
 // What it has activated stays so when the object goes. Every member takes the lock.
 class ClsTrustedRoots : public ClsBase {
   public:
@@ -34,19 +34,16 @@ class ClsTrustedRoots : public ClsBase {
 
     // ---- For the rest of the library. Names are texts without tags; monitors may be null. ----
     bool addTrustedRoot(const XString& subjectDN, DataBuffer& der, ProgressMonitor* monitor,
-                        LogBase& log);  // takes the bytes, unless the name is there
+                        LogBase& log);  // takes the bytes, unless they are there
     bool addCert(ClsCert& cert, ProgressMonitor* monitor, LogBase& log);
     bool loadCaCertsPem(const XString& path, ProgressMonitor* monitor, LogBase& log);
-    bool containsCertWithSubjectDN(const XString& subjectDN, LogBase& log) const;
-    bool containsRoot(const Certificate& cert, LogBase& log) const;  // its subject, with its key
-    // The caller's; null when there is none.
-    CertificateHolder* getCertificate(int index, LogBase& log) const;
-    CertificateHolder* getCertificateByDN(const XString& subjectDN, LogBase& log) const;
-    bool sysActivate(LogBase& log) const;  // as the roots of the system
+    bool containsRoot(const Certificate& cert, LogBase& log) const;    // its subject, with its key
+    CertificateHolder* getCertificate(int index, LogBase& log) const;  // the caller's; null when there is none
+    bool sysActivate(LogBase& log) const;                              // as the roots of the system
 
   private:
     bool addJavaKeyStore(ClsJavaKeyStore& keyStore, ProgressMonitor* monitor, LogBase& log);
 
     ExtPtrArray m_roots;  // of UnparsedCert
-    _zvHashMap m_subjectDnSet;
+    _zvHashMap m_digests;
 };

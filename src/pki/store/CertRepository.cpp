@@ -263,11 +263,37 @@ Certificate* CertRepository::crpFindCert(const char* serialHex, const char* issu
 Certificate* CertRepository::crpFindIssuer0(const Certificate& cert, Origin* origin, LogBase& log) const {
     LogContextExitor context(log, "certReposFindIssuer");
     XString name;
-    if (cert.isIssuerSelf(log) || !cert.getIssuerDN_noTags(name, log)) return nullptr;
+    if (cert.isIssuerSelf(log) || !cert.getIssuerDN_noTags(name, log) || name.isEmpty()) return nullptr;
     if (log.m_verboseLogging) log.LogDataX("issuerN", name);
-    Certificate* issuer = crpFindBySubjectDN(name.getUtf8(), origin);
+    CritSecExitor lock(this);
+    const Entry* issuer = lookUp(kBySubject, name.getUtf8());
     if (!issuer && log.m_verboseLogging) log.LogInfo("Did not find issuer certificate.");
+    if (!issuer) return nullptr;
+    issuer = &preferSigner(cert, *issuer);
+    if (origin) *origin = issuer->origin;
+    return issuer->cert;
+}
+
+// An authority that has renewed its key is there more than once.
+const CertRepository::Entry& CertRepository::preferSigner(const Certificate& cert, const Entry& issuer) const {
+    constexpr int kMostTries = 10;
+    LogNull quiet;
+    int numTries = 0;
+    for (int i = 0; i < m_entries.getSize() && numTries < kMostTries; ++i) {
+        const Entry& other = *entryAt(i);
+        if (&other == &issuer || other.origin < issuer.origin || !other.subjectDN.equals(issuer.subjectDN)) continue;
+        if (numTries++ == 0 && cert.x509().isSignedBy(issuer.cert->x509(), quiet)) break;
+        if (cert.x509().isSignedBy(other.cert->x509(), quiet)) return other;
+    }
     return issuer;
+}
+
+Certificate* CertRepository::crpFindNthBySubjectDN(const char* subjectDN, int n) const {
+    CritSecExitor lock(this);
+    for (int i = 0; i < m_entries.getSize(); ++i) {
+        if (entryAt(i)->subjectDN.equals(subjectDN) && n-- == 0) return entryAt(i)->cert;
+    }
+    return nullptr;
 }
 
 // Not by the index, which has one certificate for a name.

@@ -37,6 +37,7 @@ class CertRepository : public ZelvaneCritSec {
     Certificate* crpFindCert(const char* serialHex, const char* issuerCN, const char* issuerDN, LogBase& log) const;
     Certificate* crpFindBySerialIssuerHashKey(const char* key) const;
     Certificate* crpFindBySubjectDN(const char* subjectDN, Origin* origin = nullptr) const;
+    Certificate* crpFindNthBySubjectDN(const char* subjectDN, int n) const;  // of all that have it, from 0
     Certificate* crpFindBySubjectKeyId(const char* base64, Origin* origin = nullptr) const;
     Certificate* crpFindByEmailAddr(const XString& address) const;
     Certificate* crpFindIssuer0(const Certificate& cert, Origin* origin, LogBase& log) const;  // by its name
@@ -59,6 +60,7 @@ class CertRepository : public ZelvaneCritSec {
     bool claim(Index index, const char* text, Entry& entry, bool lastWins);
     Entry* lookUp(Index index, const char* text) const;
     Certificate* find(Index index, const char* text, Origin* origin) const;
+    const Entry& preferSigner(const Certificate& cert, const Entry& issuer) const;
     Entry* entryAt(int index) const;
 
     ExtPtrArray m_entries;   // in the order in which they came

@@ -133,13 +133,15 @@ void SystemCerts::checkLoadSystemCaCerts(LogBase&) {
 bool SystemCerts::addFromTrustedRootsBySubjectDN_noTags(const char* subjectDN, LogBase& log) {
     LogContextExitor context(log, "addFromTrustedRootsBySubjectDN");
     if (log.m_verboseLogging) log.LogData("subjectDN", subjectDN);
-    DataBuffer der;
-    bool notListed = true;
-    TrustedRoots::isTrustedRoot(subjectDN, der, notListed, log);
-    if (!notListed && addDer(der, CertRepository::kCopiedRoot, log)) return true;
+    const auto addAllOf = [&](bool (*getRoot)(const char*, int, DataBuffer&)) {
+        DataBuffer der;
+        bool any = false;
+        for (int n = 0; getRoot(subjectDN, n, der); ++n) any |= addDer(der, CertRepository::kCopiedRoot, log);
+        return any;
+    };
+    if (addAllOf(&TrustedRoots::getRoot)) return true;
     checkLoadSystemCaCerts(log);
-    return ZvSettings::m_trustSystemCaRoots && SysTrustedRoots::getTrustedRootDer(subjectDN, der, log) &&
-           addDer(der, CertRepository::kCopiedRoot, log);
+    return ZvSettings::m_trustSystemCaRoots && addAllOf(&SysTrustedRoots::getRoot);
 }
 
 bool SystemCerts::isOwnRoot(const ZelvaneX509& x509, LogBase& log) const {

@@ -16,15 +16,19 @@
 
 namespace {
 
-struct Root : NonRefCountedObj {
-    DataBuffer der;
+// Those of one name.
+struct Roots : NonRefCountedObj {
+    Roots() { ders.m_ownsObjects = true; }
+    const DataBuffer* at(int n) const { return static_cast<const DataBuffer*>(ders.elementAt(n)); }
+
+    ExtPtrArray ders;
 };
 
 class RootSet : public ZelvaneCritSec {
   public:
     enum Answer { kListed, kNotListed, kEmpty, kGone };
 
-    Answer lookUp(const char* subjectDN, DataBuffer& der) const;
+    Answer lookUp(const char* subjectDN, int n, DataBuffer& der) const;
     bool contains(const ZelvaneX509& x509, LogBase& log) const;
     bool replace(const ExtPtrArray& roots);
     void loadOnce(const char* path);
@@ -40,29 +44,44 @@ class RootSet : public ZelvaneCritSec {
     long long m_triedSize = -1, m_triedTime = -1;  // of a file that couldn't be read
 };
 
-RootSet::Answer RootSet::lookUp(const char* subjectDN, DataBuffer& der) const {
+RootSet::Answer RootSet::lookUp(const char* subjectDN, int n, DataBuffer& der) const {
     CritSecExitor lock(this);
     der.clear();
     if (m_gone) return kGone;
     if (!m_roots || !m_roots->getNumEntries()) return kEmpty;
-    const auto* root = static_cast<const Root*>(m_roots->hashLookup(subjectDN));
-    return root && der.append(root->der) ? kListed : kNotListed;
+    const auto* roots = static_cast<const Roots*>(m_roots->hashLookup(subjectDN));
+    const DataBuffer* root = roots ? roots->at(n) : nullptr;
+    return root && der.append(*root) ? kListed : kNotListed;
 }
 
 bool RootSet::contains(const ZelvaneX509& x509, LogBase& log) const {
     XString subject;
     DataBuffer der;
-    if (!x509.getDN(true, false, subject, log) || lookUp(subject.getUtf8(), der) != kListed) return false;
-    const ZelvaneX509Holder holder;
-    ZelvaneX509* root = holder.getX509Ptr();
-    return root && root->loadX509Der(der, log) && root->hasSameKey(x509);
+    if (!x509.getDN(true, false, subject, log)) return false;
+    for (int n = 0; lookUp(subject.getUtf8(), n, der) == kListed; ++n) {
+        const ZelvaneX509Holder holder;
+        ZelvaneX509* root = holder.getX509Ptr();
+        if (root && root->loadX509Der(der, log) && root->hasSameKey(x509)) return true;
+    }
+    return false;
 }
 
 bool RootSet::add(const UnparsedCert& cert, _zvHashMap& roots) {
-    if (roots.hashContains(cert.m_subjectDN.getUtf8())) return true;
-    auto* root = new (std::nothrow) Root;
-    if (root && root->der.append(cert.m_der) && roots.hashInsert(cert.m_subjectDN.getUtf8(), root)) return true;
-    ZelvaneObject::deleteObject(root);
+    const char* const name = cert.m_subjectDN.getUtf8();
+    auto* same = static_cast<Roots*>(roots.hashLookup(name));
+    if (!same) {
+        same = new (std::nothrow) Roots;
+        if (!same || !roots.hashInsert(name, same)) {
+            ZelvaneObject::deleteObject(same);
+            return false;
+        }
+    }
+    for (int n = 0; n < same->ders.getSize(); ++n) {
+        if (same->at(n)->equals(cert.m_der)) return true;
+    }
+    DataBuffer* der = DataBuffer::createNewObject();
+    if (der && der->append(cert.m_der) && same->ders.appendPtr(der)) return true;
+    ZelvaneObject::deleteObject(der);
     return false;
 }
 
@@ -127,9 +146,13 @@ std::atomic<bool> TrustedRoots::m_strongValidation{false};
 
 bool TrustedRoots::isTrustedRoot(const char* subjectDN, DataBuffer& der, bool& notListed, LogBase&) {
     if (!subjectDN) return false;
-    const RootSet::Answer answer = setOf<TrustedRoots>().lookUp(subjectDN, der);
+    const RootSet::Answer answer = setOf<TrustedRoots>().lookUp(subjectDN, 0, der);
     notListed = answer != RootSet::kListed;
     return !notListed || (answer == RootSet::kEmpty && !m_strongValidation);
+}
+
+bool TrustedRoots::getRoot(const char* subjectDN, int n, DataBuffer& der) {
+    return setOf<TrustedRoots>().lookUp(subjectDN, n, der) == RootSet::kListed;
 }
 
 bool TrustedRoots::contains(const ZelvaneX509& x509, LogBase& log) { return setOf<TrustedRoots>().contains(x509, log); }
@@ -138,8 +161,8 @@ void TrustedRoots::cleanupMemory() { setOf<TrustedRoots>().cleanUp(); }
 
 // ---- The system's ----
 
-bool SysTrustedRoots::getTrustedRootDer(const char* subjectDN, DataBuffer& der, LogBase&) {
-    return subjectDN && setOf<SysTrustedRoots>().lookUp(subjectDN, der) == RootSet::kListed;
+bool SysTrustedRoots::getRoot(const char* subjectDN, int n, DataBuffer& der) {
+    return setOf<SysTrustedRoots>().lookUp(subjectDN, n, der) == RootSet::kListed;
 }
 
 bool SysTrustedRoots::contains(const ZelvaneX509& x509, LogBase& log) {
@@ -152,7 +175,7 @@ bool SysTrustedRoots::setTrustedRoots(const ExtPtrArray& roots, LogBase&) {
 
 bool SysTrustedRoots::isFilled() {
     DataBuffer der;
-    return setOf<SysTrustedRoots>().lookUp("", der) != RootSet::kEmpty;
+    return setOf<SysTrustedRoots>().lookUp("", 0, der) != RootSet::kEmpty;
 }
 
 void SysTrustedRoots::loadOnce(const char* bundlePath) { setOf<SysTrustedRoots>().loadOnce(bundlePath); }

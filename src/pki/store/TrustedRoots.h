@@ -7,15 +7,17 @@ class ExtPtrArray;
 class LogBase;
 class ZelvaneX509;
 
-// The two sets of roots that the whole process has, each by subject name without tags; of two with one name the first
-// counts. Any thread may call. After cleanupMemory everything is false.
+// The two sets of roots that the whole process has, each by subject name without tags. An authority that has renewed
+// its key is there twice under one name: getRoot counts those from 0. Any thread may call. After cleanupMemory
+// everything is false.
 
 // Those that the application has activated.
 class TrustedRoots {
   public:
     // While the set is empty every name passes, with notListed set and without DER, unless validation is strong. A name
-    // proves nothing: compare the key.
+    // proves nothing: compare the key. The DER is that of the first root.
     static bool isTrustedRoot(const char* subjectDN, DataBuffer& der, bool& notListed, LogBase& log);
+    static bool getRoot(const char* subjectDN, int n, DataBuffer& der);
     static bool contains(const ZelvaneX509& x509, LogBase& log);          // its subject, with its key
     static bool setTrustedRoots(const ExtPtrArray& roots, LogBase& log);  // copies of these UnparsedCerts
     static void cleanupMemory();
@@ -26,7 +28,7 @@ class TrustedRoots {
 // Those of the operating system.
 class SysTrustedRoots {
   public:
-    static bool getTrustedRootDer(const char* subjectDN, DataBuffer& der, LogBase& log);
+    static bool getRoot(const char* subjectDN, int n, DataBuffer& der);
     static bool contains(const ZelvaneX509& x509, LogBase& log);
     static bool setTrustedRoots(const ExtPtrArray& roots, LogBase& log);
     static bool isFilled();

@@ -100,6 +100,7 @@ class ZelvaneX509 : public RefCountedObject {
     BerSlice extension(const char* oid) const { return extensionOctets(oid).encapsulated(); }
     bool hasExtension(const char* oid) const { return bool(extensionOctets(oid)); }
     bool hasCriticalExtensionBeside(const char* const* knownOids) const;  // the list ends with null
+    bool hasRepeatedExtension() const;  // which is forbidden, since readers would differ in which one they believe
     bool getExtensionDerDataByOid(const char* oid, DataBuffer& out) const;
     bool getExtensionAsnXmlByOid(const char* oid, StringBuffer& out, LogBase& log) const;
     bool getExtensionTextByOid(const char* oid, StringBuffer& out, LogBase& log) const;  // appends the octets

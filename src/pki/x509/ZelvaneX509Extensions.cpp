@@ -1,3 +1,6 @@
+#include <set>
+#include <string_view>
+
 #include "asn1/Asn1.h"
 #include "asn1/BerSliceXml.h"
 #include "asn1/OidText.h"
@@ -25,6 +28,15 @@ bool ZelvaneX509::hasCriticalExtensionBeside(const char* const* knownOids) const
         const char* const* known = knownOids;
         while (*known && !extension.first().isOid(*known)) ++known;
         if (!*known && extension.part(1).isTrue()) return true;
+    }
+    return false;
+}
+
+bool ZelvaneX509::hasRepeatedExtension() const {
+    std::set<std::string_view> seen;
+    for (const BerSlice& extension : m_fields.extensions) {
+        const BerSlice oid = extension.first();
+        if (!seen.emplace(reinterpret_cast<const char*>(oid.content()), oid.contentSize()).second) return true;
     }
     return false;
 }

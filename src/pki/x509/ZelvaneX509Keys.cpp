@@ -133,10 +133,7 @@ bool ZelvaneX509::passesAsRoot(const char* subjectDN, LogBase& log) const {
         log.LogInfo(notListed ? "This is an implicitly trusted root certificate."
                               : "This is an explicitly trusted root certificate.");
     if (notListed) return true;
-    ZelvaneX509 root;
-    if (!root.loadX509Der(rootDer, log)) return failWith(log, "Failed to load root certificate DER.");
-    if (!root.publicKeyInfo()) return failWith(log, "Cannot compare public keys to validate root certificate.");
-    if (!hasSameKey(root))
+    if (!TrustedRoots::contains(*this, log))
         return failWith(
             log,
             "The public key of the root cert in the chain is not the same as the public key of the explicitly "

@@ -34,6 +34,7 @@ TEST(SlowHttpCertificatesPeer, OcspCheckBelievesOnlyTheIssuer) {
 
     trusted.reset();
     http.put_RequireSslCertVerify(true);
+    http.put_TlsPinSet(X("sha256, hex, 00"));
     const Ref<ClsCert> shown(http.GetServerSslCert(X("127.0.0.1"), server.port(), nullptr));
     EXPECT_TRUE(shown && derOf(shown->getCertificateDoNotDelete()) == cert.der() && http.get_RequireSslCertVerify());
 

@@ -1,7 +1,9 @@
 #include "net/tls/certs/TlsCertNames.h"
 #include "net/tls/certs/TlsCertPath.h"
 #include "net/tls/TlsEnd.h"
+#include "net/trust/ClsTrustedRoots.h"
 #include "pki/x509/Certificate.h"
+#include "support/Certs.h"
 #include "support/Command.h"
 #include "support/Hex.h"
 #include "zelvane/ZvSettings.h"
@@ -118,6 +120,107 @@ TEST(SlowTlsCertPathPeer, AgreesWithOpensslOnChains) {
     TlsEnd end;
     end.trust(*root);
     EXPECT_FALSE(validates(below(bound, "*.in.test", {bound}), end)) << "it covers an excluded name";
+}
+
+TEST(SlowTlsCertPathPeer, AgreesWithOpensslOnNameConstraints) {
+    const TestCert* root = &ca().root();
+    const struct {
+        const char* constraints;
+        // The subject and the alternative names of a server, and whether they pass.
+        std::vector<std::tuple<const char*, const char*, bool>> servers;
+    } rows[] = {
+        {"permitted;dirName:base\n[base]\nO=Partner  Ltd\nOU=Web",
+         {{"/O=PARTNER Ltd/OU=web/CN=a", "DNS:a.test", true},
+          {"/O=Partner Ltd/CN=a", "DNS:a.test", false},
+          {"/O=Us/OU=Web/CN=admin", "DNS:a.test", false},
+          {"/O=Partner Ltd/OU=Web/CN=a", "dirName:other\n[other]\nO=Us", false}}},
+        {"excluded;dirName:base\n[base]\nO=Us",
+         {{"/O=Partner/CN=a", "DNS:a.test", true}, {"/O=Us/CN=a", "DNS:a.test", false}}},
+        {"permitted;email:partner.test,permitted;email:.in.test,permitted;email:Joe@x.test",
+         {{"/CN=a", "email:a@PARTNER.test,email:b@c.in.test,email:Joe@X.test", true},
+          {"/CN=a", "email:a@b.partner.test", false},
+          {"/CN=a", "email:a@in.test", false},
+          {"/CN=a", "email:joe@x.test", false},
+          {"/CN=a/emailAddress=a@us.test", "DNS:a.test", false}}},
+        {"excluded;email:us.test", {{"/CN=a", "email:a@us.test", false}, {"/CN=a", "email:a@b.us.test", true}}},
+        {"permitted;URI:.partner.test",
+         {{"/CN=a", "URI:https://a.partner.test:80/x@y.test", true},
+          {"/CN=a", "URI:https://partner.test/", false},
+          {"/CN=a", "URI:https://us.test/a.partner.test", false},
+          {"/CN=a", "URI:urn:a.partner.test", false}}},
+        {"permitted;IP:192.0.2.0/255.255.255.0",
+         {{"/CN=a", "IP:192.0.2.7", true}, {"/CN=a", "IP:192.0.3.7", false}, {"/CN=a", "IP:2001:db8::1", false}}},
+        {"permitted;RID:1.2.3", {{"/CN=a", "DNS:a.test", true}, {"/CN=a", "RID:1.2.3", false}}}};
+    for (const auto& row : rows) {
+        const TestCert* bound = issue("Bound", root, true, std::string("nameConstraints=critical,") + row.constraints);
+        for (const auto& [subject, names, isValid] : row.servers) {
+            const char* const name = subject;
+            const Chain chain = {issue("a", bound, false, std::string("subjectAltName=") + names,
+                                       [&](CertOrder& order) { order.subject = name; }),
+                                 bound};
+            TlsEnd end;
+            end.trust(*root);
+            EXPECT_EQ(validates(chain, end), isValid) << row.constraints << subject << names << end.text();
+            EXPECT_EQ(opensslAccepts(chain, *root, ""), isValid) << row.constraints << subject << names;
+        }
+    }
+}
+
+// The old key signs the new one, or both are roots.
+TEST(TlsCertPathPeer, AnAuthorityMayRenewItsKey) {
+    const auto sameName = [](CertOrder& order) { order.subject = "/CN=Renewed"; };
+    const TestCert *before = issue("", nullptr, true, "", sameName), *after = issue("", nullptr, true, "", sameName),
+                   *link = issue("", before, true, "basicConstraints=critical,CA:true,pathlen:0", sameName),
+                   *leaf = issue("a.test", link, false);
+    TlsEnd end;
+    end.trust(*before);
+    EXPECT_TRUE(validates({leaf, link}, end)) << end.text();
+    EXPECT_TRUE(opensslAccepts({leaf, link}, *before, ""));
+    EXPECT_FALSE(validates({issue("a.test", after, false), link}, end));
+
+    const TempDir dir;
+    ClsTrustedRoots roots;
+    EXPECT_TRUE(roots.LoadCaCertsPem(XString(dir.write("both", before->pem() + after->pem()).c_str()), nullptr) &&
+                roots.Activate());
+    for (const TestCert* root : {before, after}) {
+        TlsEnd other;
+        const TestCert* below = issue("a.test", root, false, "authorityKeyIdentifier=none");
+        EXPECT_TRUE(validates({below}, other)) << other.text();
+
+        // So it is for signed messages.
+        ExtPtrArray chain;
+        chain.m_ownsObjects = true;
+        bool reachedRoot = false;
+        EXPECT_TRUE(SystemCertsHolder().getSystemCertsPtr()->buildCertChain(*parseCert(below->der()), true, false,
+                                                                            chain, reachedRoot, other.log) &&
+                    reachedRoot)
+            << other.text();
+    }
+    roots.Deactivate();
+}
+
+TEST(TlsCertPathPeer, RefusesAnExtensionThatIsThereTwice) {
+    // No tool makes one, so a second extension gets the identifier of the first, and all is signed anew.
+    const TestCert* root = issue("Root", nullptr, true);
+    const TestCert* leaf = issue("a.test", root, false, "1.2.3.4=DER:0500\n1.2.3.5=DER:0500");
+    const TempDir dir;
+    const Ref<Certificate> parsed = parseCert(leaf->der());
+    const BerSlice signedPart = BerSlice(parsed->x509().der()).first();
+    std::string bytes(reinterpret_cast<const char*>(signedPart.data()), signedPart.size());
+    const std::string algorithm(reinterpret_cast<const char*>(signedPart.next().data()), signedPart.next().size());
+    for (const bool twice : {false, true}) {
+        if (twice) bytes[bytes.find("\x2a\x03\x05") + 2] = 4;
+        std::string signature;
+        runCommand("openssl dgst -sha256 -sign " + root->keyFile + " " + dir.write("part", bytes), &signature);
+        TestCert forged;
+        forged.certFile = dir.path("cert.pem");
+        runCommand("openssl x509 -inform der -in " +
+                   dir.write("der", tlv(0x30, bytes + algorithm + tlv(3, '\0' + signature))) + " -out " +
+                   forged.certFile);
+        TlsEnd end;
+        end.trust(*root);
+        EXPECT_EQ(validates({&forged}, end), !twice) << end.text();
+    }
 }
 
 TEST(SlowTlsCertPathPeer, FindsItsWayPastCrossSignaturesAndRings) {

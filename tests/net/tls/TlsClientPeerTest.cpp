@@ -200,6 +200,10 @@ TEST(TlsClientPeer, HoldsTheServerToNamesPinsAndRequirements) {
     runCommand(
         "openssl pkey -pubout -outform der -in " + ca().ecLeaf().keyFile + " | openssl dgst -sha256 -binary | base64",
         &pin);
+    std::string thumbprint;
+    runCommand(
+        "openssl x509 -noout -fingerprint -sha1 -in " + ca().ecLeaf().certFile + " | sed 's/.*=//' | tr -d '\\n'",
+        &thumbprint);
     const struct {
         const char *host, *sniHostname, *certHostName;
         std::string pins;
@@ -215,9 +219,17 @@ TEST(TlsClientPeer, HoldsTheServerToNamesPinsAndRequirements) {
                 {"localhost", "", "", "", "subjectcn", "*.localhost", 0},
                 {"localhost", "", "", "", "SubjectCN", "LOCALHOST", 108},
                 {"localhost", "", "", "", "SAN", "*@example.test", 0},
-                {"localhost", "", "", "", "SAN", "localhost", 108},
+                {"localhost", "", "", "", "SAN", "LocalHost", 0},
+                {"localhost", "", "", "", "SAN", "127.0.0.1", 0},
+                {"localhost", "", "", "", "SAN", "other.test", 108},
+                {"localhost", "", "", "", "CN", "localhost", 0},
+                {"localhost", "", "", "", "CN", "other", 108},
+                {"localhost", "", "", "", "Issuer", "Test Intermediate", 0},
+                {"localhost", "", "", "", "Issuer", "Other", 108},
+                {"localhost", "", "", "", "thumbprint", thumbprint.c_str(), 0},
+                {"localhost", "", "", "", "Thumbprint", "00", 108},
                 {"localhost", "", "", "", "IssuerDN", "Other*", 108},
-                {"localhost", "", "", "", "Colour", "green", 0}};
+                {"localhost", "", "", "", "Colour", "green", 108}};
     for (const auto& row : rows) {
         TlsEnd client;
         client.trust(ca().root());

@@ -84,6 +84,16 @@ TEST(SlowTlsServerPeer, InsistsOnAClientCertificateOfAnAcceptableRoot) {
     serverOnly.key = stranger.key = "RSA";
     serverOnly.extensions = "extendedKeyUsage=serverAuth";
     stranger.selfSigned = true;
+    CertOrder partner, guest, admin;
+    partner.subject = "/CN=Partner CA";
+    partner.altNames = "";
+    partner.isCa = true;
+    partner.issuer = &ca().root();
+    partner.extensions = "nameConstraints=critical,permitted;dirName:base\n[base]\nO=Partner";
+    guest.key = admin.key = "RSA";
+    guest.subject = "/O=Partner/CN=guest";
+    admin.subject = "/O=Us/CN=admin";
+    guest.issuer = admin.issuer = &ca().issue(partner);
     std::string rootName;
     runCommand("openssl x509 -noout -subject -nameopt sep_comma_plus_space -in " + ca().root().certFile, &rootName);
     rootName = rootName.substr(strlen("subject="));
@@ -97,6 +107,8 @@ TEST(SlowTlsServerPeer, InsistsOnAClientCertificateOfAnAcceptableRoot) {
                 {good, "CN=Another Root", 121},
                 {"", rootName, 121},
                 {opensslCert(ca().issue(serverOnly)), rootName, 121},
+                {opensslCert(ca().issue(guest)), rootName, 0},
+                {opensslCert(ca().issue(admin)), rootName, 121},
                 {opensslCert(ca().issue(stranger)), "O=Test, CN=localhost", 121}};
     for (const auto& row : rows) {
         TlsEnd server;

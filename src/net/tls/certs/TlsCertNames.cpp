@@ -1,6 +1,7 @@
 #include "net/tls/certs/TlsCertNames.h"
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 
 #include "core/containers/ExtPtrArraySb.h"
@@ -51,14 +52,23 @@ bool anyName(const ZelvaneX509& cert, bool withCommonName, LogBase& log, Test te
            test(kDnsName, withoutLastDot(commonName.getUtf8()));
 }
 
-// A subtree is a domain with all below it; with a dot in front, only what is below.
+// ---- Name constraints: RFC 5280, 4.2.1.10 ----
+
+constexpr unsigned char kEmail = BerSlice::primitiveTag(1), kDirectoryName = BerSlice::constructedTag(4),
+                        kUri = BerSlice::primitiveTag(6);
+
+enum class Fit { kOutside, kInside, kUnknown };
+
+Fit fitIf(bool isInside) { return isInside ? Fit::kInside : Fit::kOutside; }
+
+// A domain with all below it; with a dot in front, only what is below.
 bool isInDomain(Name name, Name domain) {
     if (domain.empty()) return true;
     if (name.size() < domain.size() || !equalNames(name.substr(name.size() - domain.size()), domain)) return false;
     return name.size() == domain.size() || domain.front() == '.' || name[name.size() - domain.size() - 1] == '.';
 }
 
-// A subtree is an address followed by its mask.
+// An address followed by its mask.
 bool isInNetwork(Name address, Name network) {
     if (network.size() != 2 * address.size()) return false;
     for (size_t i = 0; i < address.size(); ++i) {
@@ -67,22 +77,122 @@ bool isInNetwork(Name address, Name network) {
     return true;
 }
 
-bool breaksConstraints(unsigned char kind, Name name, const BerSlice& constraints) {
-    auto isIn = [&](Name base) {
-        return kind == kDnsName ? isInDomain(name, withoutLastDot(base)) : isInNetwork(name, base);
-    };
+// For addresses and URLs, a domain without a dot in front is one host.
+bool isHostOrBelow(Name host, Name domain) {
+    return !domain.empty() && domain.front() == '.' ? host.size() > domain.size() && isInDomain(host, domain)
+                                                    : equalNames(host, domain);
+}
+
+// One address, all of a host, or all below a domain.
+Fit fitEmail(Name address, Name base) {
+    const size_t at = address.rfind('@'), baseAt = base.rfind('@');
+    if (at == Name::npos) return Fit::kUnknown;
+    if (baseAt == Name::npos) return fitIf(isHostOrBelow(address.substr(at + 1), base));
+    return fitIf((baseAt == 0 || address.substr(0, at) == base.substr(0, baseAt)) &&
+                 equalNames(address.substr(at + 1), base.substr(baseAt + 1)));
+}
+
+Fit fitUri(Name uri, Name base) {
+    const size_t start = uri.find("://");
+    if (start == Name::npos) return Fit::kUnknown;
+    Name host = uri.substr(start + 3);
+    host = host.substr(0, host.find_first_of("/?#"));
+    host.remove_prefix(host.rfind('@') + 1);  // 0 without one
+    NetAddress address;
+    if (host.empty() || host.front() == '[' || address.parse(std::string(host.substr(0, host.find(':'))).c_str()))
+        return Fit::kUnknown;
+    return fitIf(isHostOrBelow(withoutLastDot(host.substr(0, host.find(':'))), withoutLastDot(base)));
+}
+
+// Case and the number of blanks don't count.
+std::string plainText(const BerSlice& value) {
+    StringBuffer text;
+    if (!value.getText(text)) return std::string(contentOf(value));
+    std::string plain;
+    for (const char* c = text.getString(); *c; ++c) {
+        const bool isBlank = *c == ' ' || (*c >= '\t' && *c <= '\r');
+        if (!isBlank)
+            plain += *c >= 'A' && *c <= 'Z' ? static_cast<char>(*c + ('a' - 'A')) : *c;
+        else if (!plain.empty() && plain.back() != ' ')
+            plain += ' ';
+    }
+    if (!plain.empty() && plain.back() == ' ') plain.pop_back();
+    return plain;
+}
+
+bool isSamePart(const BerSlice& a, const BerSlice& b) {
+    if (a.numParts() != b.numParts()) return false;
+    for (const BerSlice& attribute : a) {
+        bool isThere = false;
+        for (const BerSlice& other : b) {
+            isThere = isThere || (attribute.first().equals(other.first()) &&
+                                  plainText(attribute.part(1)) == plainText(other.part(1)));
+        }
+        if (!isThere) return false;
+    }
+    return true;
+}
+
+// Whether the name begins with all parts of the base.
+Fit fitDirectoryName(const BerSlice& name, const BerSlice& base) {
+    BerSlice part = name.first();
+    for (const BerSlice& wanted : base) {
+        if (!isSamePart(wanted, part)) return Fit::kOutside;
+        part = part.next();
+    }
+    return Fit::kInside;
+}
+
+// One name of a certificate: an entry as it stands there, or what else serves as such a name.
+struct CertName {
+    unsigned char kind;
+    Name text;
+    BerSlice directoryName;
+};
+
+Fit fitName(const CertName& name, const BerSlice& base) {
+    const Name text = contentOf(base);
+    switch (name.kind) {
+        case kEmail:
+            return fitEmail(name.text, text);
+        case kDnsName:
+            return fitIf(isInDomain(withoutLastDot(name.text), withoutLastDot(text)));
+        case kDirectoryName:
+            return fitDirectoryName(name.directoryName, base.first());
+        case kUri:
+            return fitUri(name.text, text);
+        case kIpAddress:
+            return fitIf(isInNetwork(name.text, text));
+        default:
+            return Fit::kUnknown;
+    }
+}
+
+// Whether a subtree also has a depth, which nobody uses and nothing here understands.
+bool hasDepth(const BerSlice& subtree) {
+    const BerSlice least = subtree.part(1);
+    return least && !(least.is(BerSlice::primitiveTag(0)) && contentOf(least) == Name("", 1) && least.isLast());
+}
+
+bool obeysConstraints(const CertName& name, const BerSlice& constraints) {
     for (const BerSlice& excluded : constraints.find(BerSlice::constructedTag(1))) {
-        if (!excluded.first().is(kind)) continue;
-        const Name base = contentOf(excluded.first());
-        if (isIn(base) || (kind == kDnsName && matchesName(name, withoutLastDot(base)))) return true;
+        const BerSlice base = excluded.first();
+        if (!base.is(name.kind)) continue;
+        if (hasDepth(excluded) || fitName(name, base) != Fit::kOutside) return false;
+        // A wildcard reaches into a subtree that it doesn't lie in.
+        if (name.kind == kDnsName && matchesName(withoutLastDot(name.text), withoutLastDot(contentOf(base))))
+            return false;
     }
-    bool isLimited = false;
+    bool isLimited = false, isPermitted = false;
     for (const BerSlice& permitted : constraints.find(BerSlice::constructedTag(0))) {
-        if (!permitted.first().is(kind)) continue;
-        if (isIn(contentOf(permitted.first()))) return false;
+        const BerSlice base = permitted.first();
+        if (!base.is(name.kind)) continue;
+        const Fit fit = fitName(name, base);
+        if (hasDepth(permitted) || fit == Fit::kUnknown) return false;
         isLimited = true;
+        isPermitted = isPermitted || fit == Fit::kInside;
     }
-    return isLimited;
+    return !isLimited || isPermitted;
 }
 
 }  // namespace
@@ -125,10 +235,25 @@ void logCertNames(const ZelvaneX509& cert, LogBase& log) {
 
 bool certObeysNameConstraints(const ZelvaneX509& cert, const ZelvaneX509& authority, bool withCommonName,
                               LogBase& log) {
-    static const char kNameConstraints[] = "2.5.29.30";
+    static const char kNameConstraints[] = "2.5.29.30", kEmailAttribute[] = "1.2.840.113549.1.9.1";
     if (!authority.hasExtension(kNameConstraints)) return true;
     const BerSlice constraints = authority.extension(kNameConstraints);
-    return constraints.isWellFormed() && !anyName(cert, withCommonName, log, [&](unsigned char kind, Name name) {
-               return breaksConstraints(kind, name, constraints);
-           });
+    const BerSlice entries = cert.extension(X509Oids::kSubjectAltName), &subject = cert.subjectName();
+    if (!constraints.isWellFormed() || (cert.hasExtension(X509Oids::kSubjectAltName) && !entries.isWellFormed()))
+        return false;
+
+    const auto obeys = [&](const CertName& name) { return obeysConstraints(name, constraints); };
+    for (const BerSlice& entry : entries) {
+        if (!obeys({entry.data()[0], contentOf(entry), entry.first()})) return false;
+    }
+    if (subject.first() && !obeys({kDirectoryName, {}, subject})) return false;
+    for (const BerSlice& part : subject) {
+        for (const BerSlice& attribute : part) {
+            if (!attribute.first().isOid(kEmailAttribute)) continue;
+            if (!obeys({kEmail, contentOf(attribute.part(1)), {}})) return false;
+        }
+    }
+    return !withCommonName || !anyName(cert, true, log, [&](unsigned char kind, Name name) {
+        return kind == kDnsName && !obeys({kDnsName, name, {}});
+    });
 }

@@ -88,6 +88,7 @@ class PathSearch {
 
     bool allowsThisUse(const ZelvaneX509& cert);
     bool reachesRoot(const Link& link);
+    bool isUsable(const ZelvaneX509& cert);
     bool continuesUpwards(const ZelvaneX509& cert);
     std::vector<Link> findIssuers(const ZelvaneX509& cert, const XString& issuerDN);
     bool isOnPath(const ZelvaneX509& cert) const;
@@ -131,7 +132,7 @@ void PathSearch::getFault(StringBuffer& out) const {
     if (!ZvSettings::m_trustSystemCaRoots) {
         out.append(", and TrustSystemCaRoots of ZvTrustedRootsU is false");
     } else if (!SysTrustedRoots::isFilled()) {
-        out.append(", and this system has none (its package ca-certificates brings them)");
+        out.append(", and this system has none (on Linux, its package ca-certificates brings them)");
     }
 }
 
@@ -158,30 +159,34 @@ bool PathSearch::allowsThisUse(const ZelvaneX509& cert) {
 
 bool PathSearch::reachesRoot(const Link& link) {
     const ZelvaneX509& cert = *link.cert;
-    const bool isRoot = cert.isIssuerSelf(m_quiet), isLeaf = m_path.empty();
-    if (isRoot && isLeaf && ZvSettings::m_rejectSelfSignedCerts) {
+    const bool isSelfIssued = cert.isIssuerSelf(m_quiet), isLeaf = m_path.empty();
+    if (isSelfIssued && isLeaf && ZvSettings::m_rejectSelfSignedCerts) {
         return deadEnd("is self-signed, and RejectSelfSignedCerts of ZvTrustedRootsU is true", "subjectDN", cert);
     }
-    const bool mayExpire = isLeaf || !isRoot || m_log.hasOption("CheckTrustAnchorExpiration");
-    if (mayExpire && cert.isCertExpired(m_quiet)) {
-        if (isNotValidYet(cert, m_quiet))
-            return deadEnd("is not valid yet by this computer's clock", "subjectDN", cert);
-        return deadEnd("has expired", "expiredCert", cert);
-    }
-    // A root is trusted for its key, not for what it says of itself.
-    if ((isLeaf || !isRoot) && !allowsThisUse(cert)) return false;
-    if (!isRoot && hasUnknownCriticalExtension(cert))
-        return deadEnd("has a critical extension that is not known here", "subjectDN", cert);
     m_path.push_back(&cert);
-    const bool reached = isRoot ? endsThePath(link) : continuesUpwards(cert);
+    // An authority that renews its key signs the new one with the old one: a link that looks like a root.
+    const bool reached = (isSelfIssued && (!isLeaf || isUsable(cert)) && endsThePath(link)) ||
+                         (isUsable(cert) && continuesUpwards(cert));
     m_path.pop_back();
     return reached;
+}
+
+// A root is trusted for its key, not for what it says of itself.
+bool PathSearch::isUsable(const ZelvaneX509& cert) {
+    if (cert.isCertExpired(m_quiet)) {
+        return isNotValidYet(cert, m_quiet) ? deadEnd("is not valid yet by this computer's clock", "subjectDN", cert)
+                                            : deadEnd("has expired", "expiredCert", cert);
+    }
+    if (!allowsThisUse(cert)) return false;
+    return !cert.hasRepeatedExtension() || deadEnd("has an extension twice", "subjectDN", cert);
 }
 
 bool PathSearch::continuesUpwards(const ZelvaneX509& cert) {
     if (m_path.size() > kMostLinks) {
         return deadEnd("has too many issuers above it", "subjectDN", cert);
     }
+    if (hasUnknownCriticalExtension(cert))
+        return deadEnd("has a critical extension that is not known here", "subjectDN", cert);
     if (isSignedWithBrokenHash(cert)) return deadEnd("is signed with a broken hash", "subjectDN", cert);
     XString issuerDN;
     cert.getDN(false, false, issuerDN, m_quiet);
@@ -207,17 +212,17 @@ std::vector<PathSearch::Link> PathSearch::findIssuers(const ZelvaneX509& cert, c
             issuers.push_back({candidate, isStoredRoot});
         }
     };
-    DataBuffer der;
-    auto addStoredRoot = [&] {
-        const TlsRef<ZelvaneX509> root(der.empty() ? nullptr : ZelvaneX509::createNewX509());
-        if (root && root->loadX509Der(der, m_quiet)) add(root.get(), true);
-        der.clear();
+    const auto addStoredRoots = [&](bool (*getRoot)(const char*, int, DataBuffer&)) {
+        DataBuffer der;
+        for (int n = 0; getRoot(issuerDN.getUtf8(), n, der); ++n) {
+            const TlsRef<ZelvaneX509> root(ZelvaneX509::createNewX509());
+            if (root && root->loadX509Der(der, m_quiet)) add(root.get(), true);
+        }
     };
-    bool notListed = false;
-    if (TrustedRoots::isTrustedRoot(issuerDN.getUtf8(), der, notListed, m_quiet)) addStoredRoot();
+    addStoredRoots(&TrustedRoots::getRoot);
     if (ZvSettings::m_trustSystemCaRoots) {
         SystemCerts::checkLoadSystemCaCerts(m_quiet);
-        if (SysTrustedRoots::getTrustedRootDer(issuerDN.getUtf8(), der, m_quiet)) addStoredRoot();
+        addStoredRoots(&SysTrustedRoots::getRoot);
     }
     for (int i = 1; i < m_received.getNumCertificates(); ++i) add(m_received.getCertificate(i), false);
     if (!m_repository) return issuers;
@@ -226,7 +231,10 @@ std::vector<PathSearch::Link> PathSearch::findIssuers(const ZelvaneX509& cert, c
         if (Certificate* known = m_repository->findBySubjectKeyId(keyId.getString(), m_quiet))
             add(known->getX509Ptr(), false);
     }
-    add(m_repository->findBySubjectDN_x509(issuerDN, m_quiet), false);
+    m_repository->findBySubjectDN_x509(issuerDN, m_quiet);  // which may bring one in
+    const CertRepository& known = m_repository->repository();
+    for (int n = 0; const Certificate* issuer = known.crpFindNthBySubjectDN(issuerDN.getUtf8(), n); ++n)
+        add(issuer->getX509Ptr(), false);
     std::stable_partition(issuers.begin(), issuers.end(),
                           [&](const Link& link) { return link.cert->isIssuerSelf(m_quiet); });
     return issuers;
@@ -246,6 +254,8 @@ bool PathSearch::isSignedBy(const ZelvaneX509& cert, const ZelvaneX509& issuer) 
 // Anybody can copy a root's name and key; its own signature shows that the rest is the root's too.
 bool PathSearch::endsThePath(const Link& link) {
     const ZelvaneX509& root = *link.cert;
+    if (m_log.hasOption("CheckTrustAnchorExpiration") && root.isCertExpired(m_quiet))
+        return deadEnd("has expired", "expiredCert", root);
     return isTrusted(root) && (link.isStoredRoot || isSignedBy(root, root)) && isAcceptable(root) && obeysConstraints();
 }
 
@@ -275,12 +285,17 @@ bool PathSearch::isAcceptable(const ZelvaneX509& root) {
 }
 
 bool PathSearch::obeysConstraints() {
+    // A self-issued certificate only passes the same authority on.
+    const auto counts = [&](size_t i) { return i == 0 || !m_path[i]->isIssuerSelf(m_quiet); };
+    size_t numBelow = 0;
     for (size_t above = 1; above < m_path.size(); ++above) {
         const ZelvaneX509& authority = *m_path[above];
-        if (!allowsAuthoritiesBelow(authority, above - 1)) {
+        if (!allowsAuthoritiesBelow(authority, numBelow)) {
             return deadEnd("allows fewer authorities below it", "subjectDN", authority);
         }
+        numBelow += counts(above);
         for (size_t i = 0; i < above; ++i) {
+            if (!counts(i)) continue;
             if (!certObeysNameConstraints(*m_path[i], authority, i == 0 && !m_acceptableCaDns, m_quiet)) {
                 return deadEnd("has a name that an authority above it may not certify", "subjectDN", *m_path[i]);
             }

@@ -1,8 +1,12 @@
 #include "net/tls/certs/TlsCertRequirement.h"
 
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
+#include "crypto/hash/_zvHash.h"
 #include "pki/x509/Certificate.h"
+#include "pki/x509/ZelvaneX509.h"
 
 // "*.example.com" also takes the bare domain.
 static bool _matchesWildcardDomain(const StringBuffer& subject, const StringBuffer& pattern) {
@@ -11,49 +15,68 @@ static bool _matchesWildcardDomain(const StringBuffer& subject, const StringBuff
 }
 
 static bool mismatch(const char* tag, const StringBuffer& value, LogBase& log) {
-    log.LogError("SSL server requirement does not match.");
     log.LogDataSb(tag, value);
-    return false;
+    return failWith(log, "SSL server requirement does not match.");
 }
 
-static bool matchesAltName(const Certificate& cert, const StringBuffer& pattern, LogBase& log) {
-    XString joined;
-    if (!cert.getRfc822Name(joined, log)) {
-        log.LogError("Failed to get SAN (Subject Alternative Name)");
-        return false;
+// Hosts, in any case, IP addresses and e-mail addresses.
+static bool matchesAltName(const ZelvaneX509& cert, const StringBuffer& pattern, LogBase& log) {
+    StringBuffer lowerCase(pattern);
+    lowerCase.toLowerCase();
+    ExtPtrArraySb hosts, others;
+    hosts.m_ownsObjects = others.m_ownsObjects = true;
+    LogNull quiet;
+    cert.getDnsNames(hosts, others, quiet);
+    XString addresses;
+    if (cert.getRfc822Name(addresses, quiet)) addresses.getUtf8Sb().split(others, ',', true, true);
+    for (int i = 0; i < hosts.getSize(); ++i) {
+        StringBuffer host(*hosts.sbAt(i));
+        host.toLowerCase();
+        if (_matchesWildcardDomain(host, lowerCase)) return true;
     }
-    const StringBuffer all(joined.getUtf8());
-    log.LogDataSb("SAN", all);
-    ExtPtrArraySb names;
-    names.m_ownsObjects = true;
-    all.split(names, ',', true, true);
-    for (int i = 0; i < names.getSize(); ++i) {
-        if (!_matchesWildcardDomain(*names.sbAt(i), pattern)) continue;
-        log.LogDataSb("sanMatched", *names.sbAt(i));
-        return true;
+    for (int i = 0; i < others.getSize(); ++i) {
+        if (_matchesWildcardDomain(*others.sbAt(i), pattern)) return true;
     }
-    return mismatch("SAN", names.getSize() ? *names.sbAt(names.getSize() - 1) : all, log);
+    XString all;
+    for (int i = 0; i < others.getSize(); ++i) hosts.appendString(others.strAt(i));
+    hosts.toDelimitedString(", ", all);
+    return mismatch("SAN", all.getUtf8Sb(), log);
+}
+
+// In hexadecimal, with or without colons and blanks: SHA-1, or SHA-256 by its length.
+static bool matchesThumbprint(const ZelvaneX509& cert, const StringBuffer& wanted, LogBase& log) {
+    constexpr unsigned int kSha256Digits = 64;
+    StringBuffer digits(wanted), actual;
+    digits.removeCharOccurances(':');
+    digits.removeCharOccurances(' ');
+    DataBuffer digest;
+    const DataBuffer& der = cert.der();
+    _zvHash::doHash(der.getData2(), der.getSize(),
+                    digits.getSize() == kSha256Digits ? _zvHash::idSha256 : _zvHash::idSha1, digest);
+    digest.toHexString(actual);
+    return actual.equalsIgnoreCase(digits) || mismatch("thumbprint", actual, log);
 }
 
 static bool matchesField(const Certificate& cert, const StringBuffer& name, const StringBuffer& pattern, LogBase& log) {
+    const auto is = [&name](const char* known) { return name.equalsIgnoreCase(known); };
     XString field;
-    auto judge = [&](bool found, const char* tag, const char* missing) {
-        if (!found) log.LogError(missing);
-        const StringBuffer value(field.getUtf8());
-        return found && (_matchesWildcardDomain(value, pattern) || mismatch(tag, value, log));
+    const auto judge = [&](bool found, const char* tag, const char* missing) {
+        if (!found) return failWith(log, missing);
+        return _matchesWildcardDomain(field.getUtf8Sb(), pattern) || mismatch(tag, field.getUtf8Sb(), log);
     };
-    if (name.equalsIgnoreCase("SAN")) return matchesAltName(cert, pattern, log);
-    if (name.equalsIgnoreCase("SubjectDN"))
-        return judge(cert.getSubjectDN(field, log), "subjectDN", "Failed to get subject DN");
-    if (name.equalsIgnoreCase("IssuerDN"))
-        return judge(cert.getIssuerDN(field, log), "issuerDN", "Failed to get issuer DN");
-    if (name.equalsIgnoreCase("SubjectCN")) {
+    if (is("SAN")) return matchesAltName(cert.x509(), pattern, log);
+    if (is("Thumbprint")) return matchesThumbprint(cert.x509(), pattern, log);
+    if (is("SubjectDN")) return judge(cert.getSubjectDN(field, log), "subjectDN", "Failed to get subject DN");
+    if (is("IssuerDN")) return judge(cert.getIssuerDN(field, log), "issuerDN", "Failed to get issuer DN");
+    if (is("SubjectCN") || is("CN"))
         return judge(cert.getSubjectPart("CN", field, log), "subjectCN", "Failed to get subject CN");
+    if (is("IssuerCN")) return judge(cert.getIssuerPart("CN", field, log), "issuerCN", "Failed to get issuer CN");
+    if (is("Issuer")) {
+        LogNull quiet;
+        return (cert.getIssuerPart("CN", field, quiet) && _matchesWildcardDomain(field.getUtf8Sb(), pattern)) ||
+               judge(cert.getIssuerDN(field, log), "issuerDN", "Failed to get issuer DN");
     }
-    if (name.equalsIgnoreCase("IssuerCN")) {
-        return judge(cert.getIssuerPart("CN", field, log), "issuerCN", "Failed to get issuer CN");
-    }
-    return true;
+    return failWith(log, "SetSslCertRequirement has a name that is not known, so no server can meet it.");
 }
 
 bool checkServerCertRequirement(const Certificate& cert, const StringBuffer& name, const StringBuffer& pattern,
