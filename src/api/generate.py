@@ -23,6 +23,7 @@ WIDTH = 120
 # there.
 ARGUMENTS = {
     'text': dict(type='const uint16_t* {n}', local='TextArg {n}_({n});', use='{n}_', task='TaskText'),
+    'text-raw': dict(type='const uint16_t* {n}', use='{n}'),
     'bool': dict(type='bool {n}', use='{n}', task='task->getBoolArg({i})'),
     'int': dict(type='int {n}', use='{n}', task='task->getIntArg({i})'),
     'long': dict(type='int {n}', use='{n}', task='task->getIntArg({i})'),

@@ -1,19 +1,24 @@
 #include "objects/ClsStringArray.h"
 
 #include <algorithm>
+#include <cstring>
 #include <memory>
 #include <new>
 
 #include "core/containers/StringSeen.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
+#include "objects/StringArrayIndex.h"
 
 ClsStringArray::ClsStringArray() {
     m_clsType = 23;
     m_strings.m_ownsObjects = true;
 }
 
-ClsStringArray::~ClsStringArray() { delete m_seen; }
+ClsStringArray::~ClsStringArray() {
+    delete m_seen;
+    delete m_index;
+}
 
 ClsStringArray* ClsStringArray::createNewCls() { return new (std::nothrow) ClsStringArray; }
 
@@ -21,7 +26,7 @@ ClsStringArray* ClsStringArray::createNewCls() { return new (std::nothrow) ClsSt
 
 int ClsStringArray::get_Count() const {
     CritSecExitor lock(this);
-    return m_strings.getSize();
+    return m_index ? m_index->numStrings() : m_strings.getSize();
 }
 
 void ClsStringArray::put_Unique(bool unique) {
@@ -57,9 +62,34 @@ void ClsStringArray::normalize(StringBuffer& s) const {
 
 void ClsStringArray::normalizeAll() {
     forgetSeen();
-    for (int i = 0; i < m_strings.getSize(); ++i) {
-        if (StringBuffer* s = m_strings.sbAt(i)) normalize(*s);
+    const ExtPtrArraySb& all = strings();
+    for (int i = 0; i < all.getSize(); ++i) {
+        if (StringBuffer* s = all.sbAt(i)) normalize(*s);
     }
+}
+
+// ---- Where the strings are ----
+
+StringBuffer* ClsStringArray::at(int index) const { return m_strings.sbAt(m_index ? m_index->slotOf(index) : index); }
+
+void ClsStringArray::dropIndex() const {
+    if (m_index->numStrings() != m_strings.getSize()) StringArrayIndex::compact(m_strings);
+    delete m_index;
+    m_index = nullptr;
+    m_numRemovals = 0;
+}
+
+// Whether there is an index for a removal. It pays when several follow one another.
+bool ClsStringArray::isIndexed() {
+    constexpr int kLongList = 100, kSeveral = 4;
+    if (m_index && m_index->isSparse()) {
+        dropIndex();
+        m_numRemovals = kSeveral;
+    }
+    if (!m_index && m_strings.getSize() >= kLongList && ++m_numRemovals > kSeveral) {
+        m_index = StringArrayIndex::create(m_strings);
+    }
+    return m_index != nullptr;
 }
 
 // ---- What is in the list ----
@@ -89,10 +119,13 @@ bool ClsStringArray::insert(int index, StringBuffer* s) {
         return true;
     }
     s->minimizeMemoryUsage();
-    if (!m_strings.insertAt(index < 0 ? m_strings.getSize() : index, s)) {
+    const bool atEnd = index < 0 || index >= get_Count();
+    if (!(atEnd ? m_strings.appendSb(s) : strings().insertAt(index, s))) {
         StringBuffer::deleteSb(s);
         return false;
     }
+    if (m_index && !m_index->add()) dropIndex();
+    if (!atEnd) m_numRemovals = 0;
     if (m_seen && !m_seen->countIn(*s)) forgetSeen();
     return true;
 }
@@ -156,7 +189,7 @@ bool ClsStringArray::Prepend(const XString& s) {
 bool ClsStringArray::ReplaceAt(int index, const XString& s) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ReplaceAt");
-    StringBuffer* old = m_strings.sbAt(index);
+    StringBuffer* old = strings().sbAt(index);
     if (!old) return insertCopy(index, s);
     StringBuffer* fresh = StringBuffer::createNewSB(s.getUtf8Sb());
     if (!fresh) return false;
@@ -219,19 +252,33 @@ bool ClsStringArray::removeEqual(const ExtPtrArraySb& unwanted) {
         const StringBuffer* s = unwanted.sbAt(i);
         if (s && !set->alreadySeen(*s) && !set->addSeen(*s)) return false;
     }
+    ExtPtrArraySb& all = strings();
     int kept = 0;
-    for (int i = 0; i < m_strings.getSize(); ++i) {
-        const StringBuffer* s = m_strings.sbAt(i);
+    for (int i = 0; i < all.getSize(); ++i) {
+        const StringBuffer* s = all.sbAt(i);
         if (s && set->alreadySeen(*s)) continue;
-        m_strings.swap(i, kept++);
+        all.swap(i, kept++);
     }
-    while (m_strings.getSize() > kept) removeAt(m_strings.getSize() - 1);
+    while (all.getSize() > kept) removeAt(all.getSize() - 1);
     return true;
+}
+
+void ClsStringArray::removeSlot(int slot) {
+    StringBuffer* s = m_strings.sbAt(slot);
+    if (!s) return;
+    m_index->remove(slot);
+    if (m_seen) m_seen->countOut(*s);
+    StringBuffer::deleteSb(s);
 }
 
 bool ClsStringArray::removeUtf8(const char* s) {
     if (!s) return false;
     CritSecExitor lock(this);
+    if (m_seen && !m_seen->alreadySeenStr(s)) return true;
+    if (isIndexed()) {
+        for (int slot = m_index->firstWith(s, strlen(s)); slot >= 0; slot = m_index->nextLike(slot)) removeSlot(slot);
+        return true;
+    }
     ExtPtrArraySb unwanted;
     unwanted.m_ownsObjects = true;
     return unwanted.appendString(s) && removeEqual(unwanted);
@@ -245,7 +292,12 @@ bool ClsStringArray::Remove(const XString& s) {
 
 bool ClsStringArray::removeAt(int index) {
     CritSecExitor lock(this);
-    if (!m_strings.sbAt(index)) return false;
+    if (!at(index)) return false;
+    constexpr int kFarFromEnd = 1000;
+    if (m_index || (get_Count() - index > kFarFromEnd && isIndexed())) {
+        removeSlot(m_index->slotOf(index));
+        return true;
+    }
     auto* s = static_cast<StringBuffer*>(m_strings.removeAt(index));
     if (m_seen) m_seen->countOut(*s);
     StringBuffer::deleteSb(s);
@@ -260,7 +312,7 @@ bool ClsStringArray::RemoveAt(int index) {
 
 bool ClsStringArray::clearSa() {
     CritSecExitor lock(this);
-    m_strings.removeAllSbs();
+    strings().removeAllSbs();
     forgetSeen();
     return true;
 }
@@ -274,35 +326,36 @@ bool ClsStringArray::Clear() {
 void ClsStringArray::Sort(bool ascending) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Sort");
-    m_strings.sortSb(ascending);
+    strings().sortSb(ascending);
 }
 
 // ---- Reading ----
 
 const StringBuffer* ClsStringArray::GetSb(int index) const {
     CritSecExitor lock(this);
-    return m_strings.sbAt(index);
+    return at(index);
 }
 
 const char* ClsStringArray::getStringUtf8(int index) const {
     CritSecExitor lock(this);
-    return m_strings.strAt(index);
+    const StringBuffer* s = at(index);
+    return s ? s->getString() : nullptr;
 }
 
 bool ClsStringArray::getToSbUtf8(int index, StringBuffer& out) const {
     CritSecExitor lock(this);
-    const StringBuffer* s = m_strings.sbAt(index);
+    const StringBuffer* s = at(index);
     return s && out.append(*s);
 }
 
 bool ClsStringArray::getString(int index, XString& out) const {
     CritSecExitor lock(this);
-    return m_strings.getStringX(index, out);
+    return m_strings.getStringX(m_index ? m_index->slotOf(index) : index, out);
 }
 
 bool ClsStringArray::lastString(XString& out) const {
     CritSecExitor lock(this);
-    return getString(m_strings.getSize() - 1, out);
+    return getString(get_Count() - 1, out);
 }
 
 bool ClsStringArray::GetString(int index, XString& out) {
@@ -326,7 +379,7 @@ bool ClsStringArray::LastString(XString& out) {
 bool ClsStringArray::Pop(XString& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Pop");
-    return lastString(out) && removeAt(m_strings.getSize() - 1);
+    return lastString(out) && removeAt(get_Count() - 1);
 }
 
 int ClsStringArray::GetStringLen(int index) {
@@ -338,7 +391,7 @@ int ClsStringArray::GetStringLen(int index) {
 
 void ClsStringArray::toDelimitedString(const char* delimiter, XString& out) const {
     CritSecExitor lock(this);
-    m_strings.toDelimitedString(delimiter, out);
+    strings().toDelimitedString(delimiter, out);
 }
 
 // ---- Searching ----
@@ -358,8 +411,9 @@ bool ClsStringArray::Contains(const XString& s) {
 int ClsStringArray::findStrUtf8(const char* s, int startIndex) const {
     CritSecExitor lock(this);
     if (!s) return -1;
-    for (int i = std::max(startIndex, 0); i < m_strings.getSize(); ++i) {
-        const StringBuffer* entry = m_strings.sbAt(i);
+    const ExtPtrArraySb& all = strings();
+    for (int i = std::max(startIndex, 0); i < all.getSize(); ++i) {
+        const StringBuffer* entry = all.sbAt(i);
         if (entry && entry->equals(s)) return i;
     }
     return -1;
@@ -374,9 +428,10 @@ int ClsStringArray::Find(const XString& s, int startIndex) {
 int ClsStringArray::FindFirstMatch(const XString& pattern, int startIndex) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "FindFirstMatch");
+    const ExtPtrArraySb& all = strings();
     for (bool caseSensitive : {true, false}) {
-        for (int i = std::max(startIndex, 0); i < m_strings.getSize(); ++i) {
-            const StringBuffer* entry = m_strings.sbAt(i);
+        for (int i = std::max(startIndex, 0); i < all.getSize(); ++i) {
+            const StringBuffer* entry = all.sbAt(i);
             if (entry && entry->matches(pattern.getUtf8(), caseSensitive)) return i;
         }
     }
@@ -386,8 +441,9 @@ int ClsStringArray::FindFirstMatch(const XString& pattern, int startIndex) {
 bool ClsStringArray::findSubstring(const StringBuffer& text, bool caseSensitive, StringBuffer& result) const {
     CritSecExitor lock(this);
     result.clear();
-    for (int i = 0; i < m_strings.getSize(); ++i) {
-        const StringBuffer* entry = m_strings.sbAt(i);
+    const ExtPtrArraySb& all = strings();
+    for (int i = 0; i < all.getSize(); ++i) {
+        const StringBuffer* entry = all.sbAt(i);
         if (!entry) continue;
         const char* wanted = entry->getString();
         if (caseSensitive ? text.containsSubstring(wanted) : text.containsSubstringNoCase(wanted)) {

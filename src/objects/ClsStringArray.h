@@ -6,6 +6,7 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/StringConsumer.h"
 
+class StringArrayIndex;
 class StringSeen;
 
 // An ordered list of strings, numbered from 0. Every string is normalised on its way in: trimmed when Trim is set, and
@@ -102,6 +103,15 @@ class ClsStringArray : public StringConsumer, public ClsBase {
     bool loadFromFileUtf8(const char* path, LogBase& log);
 
   private:
+    // The list, as it is for whoever goes through it or changes its order.
+    ExtPtrArraySb& strings() const {
+        if (m_index) dropIndex();
+        return m_strings;
+    }
+    StringBuffer* at(int index) const;
+    void dropIndex() const;
+    bool isIndexed();
+    void removeSlot(int slot);
     void normalize(StringBuffer& s) const;
     void normalizeAll();
     bool insert(int index, StringBuffer* s);
@@ -117,6 +127,8 @@ class ClsStringArray : public StringConsumer, public ClsBase {
     std::atomic<bool> m_unique{false};  // atomic: read without the lock, as the next two
     std::atomic<bool> m_trim{false};
     std::atomic<bool> m_crlf{true};
-    ExtPtrArraySb m_strings;
-    mutable StringSeen* m_seen = nullptr;  // made when somebody first asks for it
+    mutable ExtPtrArraySb m_strings;
+    mutable StringSeen* m_seen = nullptr;         // made when somebody first asks for it
+    mutable StringArrayIndex* m_index = nullptr;  // while many strings are removed; m_strings has empty slots then
+    mutable int m_numRemovals = 0;                // from a long list, since it last changed otherwise
 };

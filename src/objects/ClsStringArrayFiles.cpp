@@ -93,8 +93,9 @@ bool ClsStringArray::LoadFromFile2(const XString& path, const XString& charset) 
 bool ClsStringArray::saveToText(XString& out) const {
     CritSecExitor lock(this);
     StringBuffer text;
-    for (int i = 0; i < m_strings.getSize(); ++i) {
-        StringBuffer* s = m_strings.sbAt(i);
+    ExtPtrArraySb& all = strings();
+    for (int i = 0; i < all.getSize(); ++i) {
+        StringBuffer* s = all.sbAt(i);
         if (!s) continue;
         // The strings themselves lose their line ends; applications have come to rely on it.
         if (s->trimTrailingCRLFs()) forgetSeen();
@@ -147,9 +148,10 @@ bool ClsStringArray::saveStrings(const XString& path, LogBase& log) const {
     if (!target.beginOpen(path.getUtf8(), file, &log)) return false;
 
     bool ok = true;
-    for (int i = 0; ok && i < m_strings.getSize(); ++i) {
-        if (const StringBuffer* s = m_strings.sbAt(i)) ok = lines.append(*s) && lines.append(m_crlf ? "\r\n" : "\n");
-        if (lines.getSize() < kChunk && i + 1 < m_strings.getSize()) continue;
+    const ExtPtrArraySb& all = strings();
+    for (int i = 0; ok && i < all.getSize(); ++i) {
+        if (const StringBuffer* s = all.sbAt(i)) ok = lines.append(*s) && lines.append(m_crlf ? "\r\n" : "\n");
+        if (lines.getSize() < kChunk && i + 1 < all.getSize()) continue;
         ok = ok && file.writeFile64(lines.getString(), lines.getSize(), nullptr, &log);
         lines.weakClear();
     }
@@ -170,7 +172,7 @@ bool ClsStringArray::SaveToFile(const XString& path) {
 bool ClsStringArray::SaveNthToFile(int index, const XString& path) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "SaveNthToFile");
-    const StringBuffer* s = m_strings.sbAt(index);
+    const StringBuffer* s = at(index);
     return s && s->saveToFileUtf8(path.getUtf8(), &m_log);
 }
 
@@ -181,8 +183,9 @@ bool ClsStringArray::Serialize(XString& out) {
     LogContextExitor context(*this, "Serialize");
     StringBuffer text;
     const ContentCoding coding;
-    for (int i = 0; i < m_strings.getSize(); ++i) {
-        const StringBuffer* s = m_strings.sbAt(i);
+    const ExtPtrArraySb& all = strings();
+    for (int i = 0; i < all.getSize(); ++i) {
+        const StringBuffer* s = all.sbAt(i);
         if (i && !text.appendChar(',')) return false;
         if (!s || s->getSize() == 0) continue;
         if (!coding.encodeBase64(s->getString(), s->getSize(), text)) return false;

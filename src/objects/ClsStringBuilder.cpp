@@ -143,6 +143,14 @@ bool ClsStringBuilder::Append(const XString& text) {
     return appendText(m_str, text);
 }
 
+bool ClsStringBuilder::Append(const uint16_t* text) {
+    const auto* units = reinterpret_cast<const unsigned char*>(text);
+    CritSecExitor lock(this);
+    if (!text || m_str.appendPlainUtf16(units)) return true;
+    XString converted;
+    return converted.setFromUtf16_xe(units) && appendText(m_str, converted);
+}
+
 bool ClsStringBuilder::AppendSb(const ClsStringBuilder& other) { return Append(other.m_str); }
 
 bool ClsStringBuilder::AppendLine(const XString& text, bool crlf) {

@@ -49,6 +49,7 @@ class ClsStringBuilder : public ClsBase {
 
     // ---- Adding ----
     bool Append(const XString& text);
+    bool Append(const uint16_t* text);  // null is empty text
     bool AppendSb(const ClsStringBuilder& other);
     bool AppendLine(const XString& text, bool crlf);
     bool AppendInt(int value);
@@ -112,4 +113,15 @@ class ClsStringBuilder : public ClsBase {
     bool LoadFile(const XString& path, const XString& charset);
     bool WriteFile(const XString& path, const XString& charset, bool emitBom) const;
     bool WriteFileIfModified(const XString& path, const XString& charset, bool emitBom) const;
+
+  private:
+    StringBuffer::FieldPlace& lastField(const StringBuffer& delimiter, bool quoted, bool escaped) const;
+
+    struct LastField {
+        StringBuffer::FieldPlace place;
+        char delimiter[4] = {};
+        bool quoted = false;
+        bool escaped = false;
+    };
+    mutable LastField m_lastField;
 };

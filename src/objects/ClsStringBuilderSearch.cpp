@@ -1,4 +1,7 @@
 // Searching, extracting, cutting and replacing.
+#include <algorithm>
+#include <cstring>
+
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/parse/FieldDelimiter.h"
 #include "objects/ClsStringBuilder.h"
@@ -78,29 +81,36 @@ bool ClsStringBuilder::LastNLines(int numLines, bool crlf, XString& out) const {
     return true;
 }
 
+// As long as the text only grows and the question stays the same, fields are found from the last one on.
+StringBuffer::FieldPlace& ClsStringBuilder::lastField(const StringBuffer& delimiter, bool quoted, bool escaped) const {
+    LastField asked;
+    memcpy(asked.delimiter, delimiter.getString(), std::min<size_t>(delimiter.getSize(), sizeof asked.delimiter));
+    asked.quoted = quoted;
+    asked.escaped = escaped;
+    const bool isSame = memcmp(asked.delimiter, m_lastField.delimiter, sizeof asked.delimiter) == 0 &&
+                        quoted == m_lastField.quoted && escaped == m_lastField.escaped;
+    if (m_str.wasEdited() || !isSame) m_lastField = asked;
+    return m_lastField.place;
+}
+
 bool ClsStringBuilder::GetNth(int index, const XString& delimiter, bool quoted, bool escaped, XString& out) const {
     CritSecExitor lock(this);
     const FieldDelimiter byWhat(delimiter);
     const StringBuffer& text = m_str.getUtf8Sb();
-    StringBuffer masked, field;
-    if (!byWhat.isPlain()) {
-        masked.setString(text);
-        byWhat.mask(masked);
-    }
-    const bool found = (byWhat.isPlain() ? text : masked)
-                           .getNthDelimited(static_cast<unsigned int>(index), byWhat.byte(), quoted, escaped, field);
-    byWhat.unmask(field);
+    auto& place = lastField(byWhat.character(), quoted, escaped);
+    StringBuffer field;
+    const bool found =
+        text.getNthDelimited(static_cast<unsigned int>(index), byWhat.character(), quoted, escaped, place, field);
     return out.takeFromUtf8Sb(field) && found;
 }
 
 bool ClsStringBuilder::SetNth(int index, const XString& value, const XString& delimiter, bool quoted, bool escaped) {
     CritSecExitor lock(this);
     const FieldDelimiter byWhat(delimiter);
-    StringBuffer& text = m_str.getUtf8Sb_rw();
-    byWhat.mask(text);
-    const bool ok =
-        text.setNthDelimited(static_cast<unsigned int>(index), byWhat.byte(), quoted, escaped, value.getUtf8Sb());
-    byWhat.unmask(text);
+    auto& place = lastField(byWhat.character(), quoted, escaped);
+    const bool ok = m_str.getUtf8Sb_rw().setNthDelimited(static_cast<unsigned int>(index), byWhat.character(), quoted,
+                                                         escaped, place, value.getUtf8Sb());
+    m_str.wasEdited();  // but not in front of that place
     return ok;
 }
 

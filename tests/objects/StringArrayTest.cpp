@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "core/strings/XString.h"
 #include "objects/ClsStringArray.h"
@@ -109,6 +111,48 @@ TEST(StringArray, Searches) {
     strings.Clear();
     EXPECT_FALSE(strings.Pop(last));
     EXPECT_STREQ(last.getUtf8(), "");
+}
+
+// Beside a plain list, through thousands of removals and what comes between them.
+TEST(StringArray, LosesManyStrings) {
+    for (bool asksOften : {false, true}) {
+        Array strings;
+        std::vector<std::string> expected;
+        auto add = [&](const std::string& s) {
+            strings.appendUtf8(s.c_str());
+            expected.push_back(s);
+        };
+        unsigned int seed = 1;
+        auto below = [&seed](size_t n) { return n ? (seed = seed * 1103515245 + 12345) / 65536 % n : 0; };
+        for (int i = 0; i < 3000; ++i) add(std::to_string(i % 2500));
+        for (int round = 0; round < 6000; ++round) {
+            const size_t at = below(expected.size());
+            const std::string victim = expected.empty() || round % 7 == 0 ? "absent" : expected[at];
+            if (round % 5 == 4) {
+                ASSERT_EQ(strings.RemoveAt(static_cast<int>(at)), !expected.empty());
+                if (!expected.empty()) expected.erase(expected.begin() + static_cast<long>(at));
+            } else {
+                ASSERT_TRUE(strings.Remove(X(victim.c_str())));
+                expected.erase(std::remove(expected.begin(), expected.end(), victim), expected.end());
+            }
+            if (round % 3 == 0) add(std::to_string(round % 50));
+            if (round % 1000 == 500) {
+                strings.Prepend(X("first"));
+                expected.insert(expected.begin(), "first");
+            }
+            ASSERT_EQ(strings.get_Count(), static_cast<int>(expected.size()));
+            if (asksOften && !expected.empty()) {
+                const size_t asked = below(expected.size());
+                ASSERT_STREQ(strings.getStringUtf8(static_cast<int>(asked)), expected[asked].c_str()) << round;
+                ASSERT_EQ(strings.containsUtf8(victim.c_str()),
+                          std::find(expected.begin(), expected.end(), victim) != expected.end());
+            }
+            if (round % 997 != 0) continue;
+            std::string joined;
+            for (const auto& s : expected) joined += (joined.empty() ? "" : "|") + s;
+            ASSERT_EQ(textOf(strings), joined) << round;
+        }
+    }
 }
 
 TEST(StringArray, KnowsWhatItHolds) {

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -227,6 +228,72 @@ TEST(StringBuilder, CountsWhatWasAppended) {
     EXPECT_EQ(textOf(sb).substr(0, 17), "ab\xC3\xA9\xF0\x9F\x98\x80\xF0\x9F\x98\x80\xD0\xB6\r\na");
     sb.Replace(X("\xC3\xA9"), X("e!"));
     EXPECT_EQ(sb.get_Length(), expected + 3);
+}
+
+// What a builder remembers of its text from one call to the next must not show: one with the same text knows nothing.
+TEST(StringBuilder, WorksThroughATextAsAFreshOneDoes) {
+    using Step = std::function<bool(Sb&, X&)>;
+    auto field = [](int i, const char* delimiter, bool quoted) -> Step {
+        return [=](Sb& s, X& out) { return s.GetNth(i, X(delimiter), quoted, false, out); };
+    };
+    auto remove = [](int at, int n) -> Step { return [=](Sb& s, X&) { return s.RemoveCharsAt(at, n); }; };
+    auto range = [](int at, int n, bool removed) -> Step {
+        return [=](Sb& s, X& out) { return s.GetRange(at, n, removed, out); };
+    };
+    const Step add = [](Sb& s, X&) { return s.Append(X(",\xC2\xA7z")); };
+    const Step edit = [](Sb& s, X&) { return s.SetNth(0, X("longer"), X(","), false, false); };
+    const Step replace = [](Sb& s, X&) { return s.Replace(X(","), X(";,")) >= 0; };
+    const Step clear = [](Sb& s, X&) { return s.SetString(X("7,8")); };
+    const std::vector<Step> steps = {field(0, ",", false),
+                                     field(2, ",", false),
+                                     field(3, ",", true),
+                                     field(3, ",", false),
+                                     add,
+                                     field(5, ",", false),
+                                     field(1, ",", false),
+                                     edit,
+                                     field(2, ",", false),
+                                     field(1, "\xC2\xA7", false),
+                                     field(2, "\xC2\xA7", 0),
+                                     replace,
+                                     field(3, ",", false),
+                                     remove(0, 1),
+                                     field(3, ",", false),
+                                     range(0, 3, false),
+                                     range(2, 2, true),
+                                     remove(0, 3),
+                                     range(3, 100, false),
+                                     remove(1, 1),
+                                     range(1, 1, true),
+                                     range(5, 1, false),
+                                     field(1, ",", false),
+                                     remove(4, 100),
+                                     field(0, ",", false),
+                                     clear,
+                                     field(1, ",", false),
+                                     remove(0, 9),
+                                     range(0, 1, true),
+                                     add};
+    for (const char* text : {"a,b,\"c,d\",e,f",
+                             "\xC3\xA9,\xF0\x9F\x98\x80\xF0\x9F\x98\x80,\xC2\xA7"
+                             "1\xC2\xA7,x",
+                             "a\xEF\xBB\xBF"
+                             "b,\xEF\xBB\xBF\xEF\xBB\xBF,c,d,e"}) {
+        Sb sb;
+        sb.Append(X(text));
+        for (size_t i = 0; i < steps.size(); ++i) {
+            Sb fresh;
+            X copy;
+            copy.copyFromX(sb.m_str);
+            fresh.m_str.setFromUtf16_xe(copy.getUtf16_xe());
+            X out, expected;
+            const bool ok = steps[i](sb, out);
+            EXPECT_EQ(ok, steps[i](fresh, expected)) << text << " " << i;
+            EXPECT_STREQ(out.getUtf8(), expected.getUtf8()) << text << " " << i;
+            EXPECT_EQ(sb.get_Length(), fresh.get_Length()) << text << " " << i;
+            EXPECT_EQ(textOf(sb), textOf(fresh)) << text << " " << i;
+        }
+    }
 }
 
 TEST(StringBuilder, AppendsBytes) {

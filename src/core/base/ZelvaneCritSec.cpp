@@ -6,11 +6,6 @@
 
 std::atomic<bool> ZelvaneCritSec::s_singleThreaded{false};
 
-static const void* thisThread() {
-    static thread_local char mark;
-    return &mark;
-}
-
 ZelvaneCritSec::ZelvaneCritSec() : m_lockMarker(kAlive) { pthread_mutex_init(&m_mutex, nullptr); }
 
 ZelvaneCritSec::~ZelvaneCritSec() {
@@ -22,19 +17,20 @@ ZelvaneCritSec::~ZelvaneCritSec() {
     m_lockMarker = 0;
 }
 
-bool ZelvaneCritSec::enterCriticalSection() const { return enter(pthread_mutex_lock); }
-bool ZelvaneCritSec::tryEnterCriticalSection() const { return enter(pthread_mutex_trylock); }
+bool ZelvaneCritSec::enterCriticalSection() const { return enter(true); }
+bool ZelvaneCritSec::tryEnterCriticalSection() const { return enter(false); }
 
-bool ZelvaneCritSec::enter(int (*lockMutex)(pthread_mutex_t*)) const {
-    const void* self = thisThread();
-    bool held = m_holder.load(std::memory_order_relaxed) == self;
+// Inline, as every call takes several locks that are mostly free.
+inline bool ZelvaneCritSec::enter(bool waits) const {
+    const pthread_t self = pthread_self();
+    const bool held = m_holder.load(std::memory_order_relaxed) == self;
     if (!held && isSingleThreaded()) return true;
     if (m_lockMarker != kAlive) {
         Psdk::badObjectFound(nullptr);
         return false;
     }
     if (!held) {
-        if (lockMutex(&m_mutex) != 0) return false;
+        if ((waits ? pthread_mutex_lock(&m_mutex) : pthread_mutex_trylock(&m_mutex)) != 0) return false;
         m_holder.store(self, std::memory_order_relaxed);
     }
     ++m_depth;
@@ -42,7 +38,7 @@ bool ZelvaneCritSec::enter(int (*lockMutex)(pthread_mutex_t*)) const {
 }
 
 bool ZelvaneCritSec::enterIfFree() const {
-    const void* self = thisThread();
+    const pthread_t self = pthread_self();
     if (m_holder.load(std::memory_order_relaxed) == self) return false;
     if (isSingleThreaded()) return true;
     if (m_lockMarker != kAlive || pthread_mutex_trylock(&m_mutex) != 0) return false;
@@ -52,12 +48,12 @@ bool ZelvaneCritSec::enterIfFree() const {
 }
 
 void ZelvaneCritSec::leaveCriticalSection() const {
-    if (m_holder.load(std::memory_order_relaxed) != thisThread()) {
+    if (m_holder.load(std::memory_order_relaxed) != pthread_self()) {
         if (!isSingleThreaded() && m_lockMarker != kAlive) Psdk::badObjectFound(nullptr);
         return;
     }
     if (--m_depth > 0) return;
-    m_holder.store(nullptr, std::memory_order_relaxed);
+    m_holder.store(0, std::memory_order_relaxed);
     pthread_mutex_unlock(&m_mutex);
 }
 

@@ -34,11 +34,10 @@ class ZelvaneCritSec {
     static constexpr uint32_t kAlive = 0xCBCB2903;
     static std::atomic<bool> s_singleThreaded;
 
-    bool enter(int (*lockMutex)(pthread_mutex_t*)) const;
+    bool enter(bool waits) const;
 
     volatile uint32_t m_lockMarker;
-    mutable uint32_t m_depth = 0;  // entries of the holder
-    // The holding thread, by the address of one of its own variables.
-    mutable std::atomic<const void*> m_holder{nullptr};
+    mutable uint32_t m_depth = 0;                // entries of the holder
+    mutable std::atomic<pthread_t> m_holder{0};  // no thread has the id 0
     mutable pthread_mutex_t m_mutex;
 };

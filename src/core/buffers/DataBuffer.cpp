@@ -34,7 +34,7 @@ DataBuffer::DataBuffer(const DataBuffer& src) : ZelvaneObject(), m_secure(src.m_
 DataBuffer::~DataBuffer() {
     if (m_marker != kAlive) Psdk::corruptObjectFound(nullptr);
     m_marker = 0;
-    clearWithDeallocate();
+    releaseBlock();
 }
 
 DataBuffer* DataBuffer::createNewObject() { return new (std::nothrow) DataBuffer; }

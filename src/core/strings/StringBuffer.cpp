@@ -81,8 +81,8 @@ void StringBuffer::secureClear() {
 
 void StringBuffer::releaseBuffer() {
     if (m_text != m_inline) {
-        if (m_secure) wipeMemory(m_text, m_capacity);
-        delete[] m_text;
+        if (m_secure) wipeMemory(blockStart(), heapSize());
+        delete[] blockStart();
     }
     forgetBlock();
 }
@@ -116,8 +116,7 @@ void StringBuffer::moveTo(char* block, unsigned int size) {
     bool grewBefore = m_text != m_inline;
     unsigned int length = m_length;
     releaseBuffer();
-    m_text = block;
-    m_capacity = size;
+    adoptBlock(block, size);
     m_length = length;
     if (grewBefore && m_extendSize < kMaxExtendSize) m_extendSize = std::min(size / 2, kMaxExtendSize);
 }
@@ -157,15 +156,16 @@ void StringBuffer::minimizeMemoryUsage() {
     if (m_text == m_inline) return;
     unsigned int length = m_length;
     if (length < kInlineSize) {
-        char* block = m_text;
-        memcpy(m_inline, block, length + 1);
-        if (m_secure) wipeMemory(block, m_capacity);
-        delete[] block;
+        char* const old = blockStart();
+        const unsigned int size = heapSize();
+        memcpy(m_inline, m_text, length + 1);
+        if (m_secure) wipeMemory(old, size);
+        delete[] old;
         m_text = m_inline;
         m_capacity = kInlineSize;
         return;
     }
-    if (m_capacity - length <= 256) return;
+    if (heapSize() - length <= 256) return;
     char* block = allocBuffer(length + 1);
     if (!block) return;
     memcpy(block, m_text, length + 1);
@@ -180,6 +180,7 @@ void StringBuffer::takeSb(StringBuffer& other) {
     if (other.m_text == other.m_inline) {
         memcpy(m_inline, other.m_inline, other.m_length + 1);
     } else {
+        adoptBlock(other.blockStart(), other.heapSize());
         m_text = other.m_text;
         m_capacity = other.m_capacity;
     }
@@ -201,6 +202,7 @@ char* StringBuffer::extractString(unsigned int* outLen) {
 
 char* StringBuffer::extractString2(unsigned int& outLen, unsigned int& outCapacity) {
     bool isInline = m_text == m_inline;
+    if (!isInline) moveToFront();
     char* text = isInline ? createCopy() : m_text;
     if (!text) return nullptr;
     outLen = m_length;
@@ -331,7 +333,7 @@ bool StringBuffer::splice(unsigned int pos, unsigned int count, const char* p, s
         size_t more = n - count;
         if (more > UINT32_MAX || !expectNumBytes(static_cast<unsigned int>(more))) return false;
     }
-    memmove(m_text + pos + n, m_text + pos + count, m_length - pos - count + 1);
+    if (n != count) memmove(m_text + pos + n, m_text + pos + count, m_length - pos - count + 1);
     if (n != 0) memcpy(m_text + pos, p, n);
     m_length += static_cast<unsigned int>(n) - count;
     return true;
@@ -349,6 +351,21 @@ void StringBuffer::rollback(unsigned int length) {
 
 void StringBuffer::removeChunk(unsigned int start, unsigned int n) {
     if (start >= m_length || n > m_length - start) return;
-    memmove(m_text + start, m_text + start + n, m_length - start - n + 1);
     m_length -= n;
+    if (start != 0 || m_text == m_inline) {
+        memmove(m_text + start, m_text + start + n, m_length - start + 1);
+        return;
+    }
+    // In front, the text moves only when it leaves more room there than it takes itself.
+    m_text += n;
+    m_capacity -= n;
+    if (removedInFront() > m_length) moveToFront();
+}
+
+void StringBuffer::moveToFront() {
+    const unsigned int removed = removedInFront();
+    if (removed == 0) return;
+    memmove(blockStart(), m_text, m_length + 1);
+    m_text -= removed;
+    m_capacity += removed;
 }

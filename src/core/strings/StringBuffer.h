@@ -247,6 +247,16 @@ class StringBuffer : public NonRefCountedObj {
     // The same of a field that was found already; it mustn't lie in this string.
     bool appendFieldValue(const char* field, unsigned int n, bool quotes, bool escapes);
     bool setNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, const StringBuffer& value);
+    // The first two with a delimiter of one character, which may have several bytes. They search on from a field whose
+    // place is known; that becomes the field's own, if there is such a field.
+    struct FieldPlace {
+        unsigned int number = 0;
+        unsigned int start = 0;
+    };
+    bool getNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes, FieldPlace& place,
+                         StringBuffer& out) const;
+    bool setNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes, FieldPlace& place,
+                         const StringBuffer& value);
     bool insertNthDelimited(unsigned int n, char delim, bool quotes, bool escapes);
     bool removeNthDelimited(unsigned int n, char delim, bool quotes, bool escapes);
     bool changeDelimiter(char from, char to, bool quotes, bool escapes);
@@ -412,7 +422,20 @@ class StringBuffer : public NonRefCountedObj {
     static constexpr unsigned int kDefaultExtendSize = 202;
 
     bool hasRoom(size_t n) const { return n < m_capacity - m_length; }
-    unsigned int heapSize() const { return m_text == m_inline ? 0 : m_capacity; }
+    // The memory block of a text that isn't inline. Its address stands at the end of the inline buffer.
+    char* blockStart() const {
+        char* start;
+        memcpy(&start, m_inline + kInlineSize - sizeof start, sizeof start);
+        return start;
+    }
+    void adoptBlock(char* start, unsigned int size) {
+        memcpy(m_inline + kInlineSize - sizeof start, &start, sizeof start);
+        m_text = start;
+        m_capacity = size;
+    }
+    unsigned int removedInFront() const { return static_cast<unsigned int>(m_text - blockStart()); }
+    unsigned int heapSize() const { return m_text == m_inline ? 0 : m_capacity + removedInFront(); }
+    void moveToFront();
     bool appendBytes(const char* p, size_t n) {
         if (!hasRoom(n)) return appendGrowing(p, n);
         char* end = m_text + m_length;
@@ -443,9 +466,9 @@ class StringBuffer : public NonRefCountedObj {
     volatile uint8_t m_validity = kValid;
     bool m_secure = false;
     bool m_incomplete = false;
-    char* m_text;  // the inline buffer, or a block of ours
+    char* m_text;  // in the inline buffer, or in a block of ours
     char m_inline[kInlineSize];
-    unsigned int m_capacity = kInlineSize;  // of where the text is, its terminator included
+    unsigned int m_capacity = kInlineSize;  // from the text on, its terminator included
     unsigned int m_length = 0;
     unsigned int m_extendSize = kDefaultExtendSize;  // spare room of the next block
 };

@@ -224,8 +224,7 @@ bool StringBuffer::takeFromDb(DataBuffer& db) {
     auto* block = reinterpret_cast<char*>(db.removeData());
     if (!block) return false;
     clear();  // not before: the buffer may have borrowed this very text
-    m_text = block;
-    m_capacity = capacity;
+    adoptBlock(block, capacity);
     m_length = size - 1;
     m_incomplete = incomplete;
     return true;

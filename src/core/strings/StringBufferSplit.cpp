@@ -18,7 +18,7 @@ unsigned int fieldEnd(const char* text, unsigned int length, unsigned int from, 
                       IsDelimiter isDelimiter) {
     bool quoted = false;
     for (unsigned int i = from; i < length; ++i) {
-        char c = text[i];
+        const char& c = text[i];
         if (escapes && c == '\\') {
             ++i;
         } else if (quotes && c == '"') {
@@ -58,18 +58,25 @@ struct Field {
     unsigned int missing = 0;
 };
 
-Field findField(const StringBuffer& record, unsigned int n, char delim, bool quotes, bool escapes) {
+// From a field on whose place is known. The predicate sees where the delimiter stands, which may have several bytes.
+template <class IsDelimiter>
+Field findField(const StringBuffer& record, unsigned int n, unsigned int delimSize, bool quotes, bool escapes,
+                const StringBuffer::FieldPlace& from, IsDelimiter isDelimiter) {
     Field field;
-    for (unsigned int i = 0;; ++i) {
-        field.end = fieldEnd(record.getString(), record.getSize(), field.start, quotes, escapes,
-                             [delim](char c) { return c == delim; });
+    field.start = from.start;
+    for (unsigned int i = from.number;; ++i) {
+        field.end = fieldEnd(record.getString(), record.getSize(), field.start, quotes, escapes, isDelimiter);
         if (i == n) return field;
         if (field.end == record.getSize()) {
             field.missing = n - i;
             return field;
         }
-        field.start = field.end + 1;
+        field.start = field.end + delimSize;
     }
+}
+
+Field findField(const StringBuffer& record, unsigned int n, char delim, bool quotes, bool escapes) {
+    return findField(record, n, 1, quotes, escapes, {}, [delim](char c) { return c == delim; });
 }
 
 // Puts the whole field in quotes: those that it has open and close no more, and the literal ones are doubled.
@@ -239,6 +246,42 @@ bool StringBuffer::getNthDelimited(unsigned int n, char delim, bool quotes, bool
     return field.missing == 0 && out.appendFieldValue(m_text + field.start, field.end - field.start, quotes, escapes);
 }
 
+// Searches on from the place, which becomes the field's own when there is one.
+static Field findFrom(StringBuffer::FieldPlace& place, const StringBuffer& record, unsigned int n,
+                      const StringBuffer& delim, bool quotes, bool escapes) {
+    if (n < place.number) place = {};
+    const char* const text = delim.getString();
+    const unsigned int size = delim.getSize();
+    const Field field =
+        size <= 1 ? findField(record, n, 1, quotes, escapes, place, [first = *text](char c) { return c == first; })
+                  : findField(record, n, size, quotes, escapes, place,
+                              [text, size](const char& c) { return c == *text && strncmp(&c, text, size) == 0; });
+    if (field.missing == 0) place = {n, field.start};
+    return field;
+}
+
+bool StringBuffer::getNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes,
+                                   FieldPlace& place, StringBuffer& out) const {
+    out.weakClear();
+    if (n > kMaxField || m_length == 0) return false;
+    const Field field = findFrom(place, *this, n, delim, quotes, escapes);
+    return field.missing == 0 && out.appendFieldValue(m_text + field.start, field.end - field.start, quotes, escapes);
+}
+
+bool StringBuffer::setNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes,
+                                   FieldPlace& place, const StringBuffer& value) {
+    if (n > kMaxNewField) return false;
+    // A record of one empty field needs its delimiter to be a record at all.
+    if (m_length == 0 && n == 0 && value.m_length == 0) return append(delim);
+    Field field = findFrom(place, *this, n, delim, quotes, escapes);
+    if (field.missing == 0) return splice(field.start, field.end - field.start, value.m_text, value.m_length);
+    const unsigned int size = value.m_length;  // read before the text grows, which may be the value itself
+    for (; field.missing > 0; --field.missing) {
+        if (!append(delim)) return false;
+    }
+    return appendBytes(value.m_text, size);
+}
+
 bool StringBuffer::appendFieldValue(const char* field, unsigned int n, bool quotes, bool escapes) {
     char* const value = getAppendPtr(n);
     if (!value) return false;
@@ -262,13 +305,9 @@ bool StringBuffer::appendFieldValue(const char* field, unsigned int n, bool quot
 }
 
 bool StringBuffer::setNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, const StringBuffer& value) {
-    if (n > kMaxNewField) return false;
-    // A record of one empty field needs its delimiter to be a record at all.
-    if (m_length == 0 && n == 0 && value.m_length == 0) return appendChar(delim);
-    Field field = findField(*this, n, delim, quotes, escapes);
-    if (field.missing == 0) return splice(field.start, field.end - field.start, value.m_text, value.m_length);
-    unsigned int size = value.m_length;  // read before the text grows, which may be the value itself
-    return appendCharN(delim, field.missing) && appendBytes(value.m_text, size);
+    StringBuffer delimiter;
+    FieldPlace start;
+    return delimiter.appendChar(delim) && setNthDelimited(n, delimiter, quotes, escapes, start, value);
 }
 
 bool StringBuffer::insertNthDelimited(unsigned int n, char delim, bool quotes, bool escapes) {

@@ -195,6 +195,7 @@ void XString::setSecureX(bool secure) {
 
 void XString::setEmpty() {
     m_countedBytes = 0;
+    m_edited = true;
     m_ansiValid = true;
     m_utf8Valid = true;
     m_wideValid = false;
@@ -263,11 +264,13 @@ void XString::appendedUtf8() {
 
 void XString::changedUtf8() {
     m_countedBytes = 0;
+    m_edited = true;
     appendedUtf8();
 }
 
 void XString::changedAnsi() {
     m_countedBytes = 0;
+    m_edited = true;
     m_ansiValid = true;
     m_utf8Valid = false;
     m_wideValid = false;
@@ -275,6 +278,7 @@ void XString::changedAnsi() {
 
 void XString::changedWide(bool isUtf16) {
     m_countedBytes = 0;
+    m_edited = true;
     m_wideValid = true;
     m_wideIsUtf16 = isUtf16;
     m_ansiValid = false;
@@ -542,6 +546,13 @@ bool XString::setWide(const unsigned char* p, size_t units, bool isUtf16) {
 bool XString::appendUtf16_xe(const unsigned char* p) { return appendWide(p, p ? units16Length(p) : 0, true); }
 
 bool XString::appendUtf16N_xe(const unsigned char* p, unsigned int units) { return appendWide(p, p ? units : 0, true); }
+
+bool XString::appendPlainUtf16(const unsigned char* p) {
+    const size_t n = units16Length(p);
+    if (n > UINT32_MAX || !m_utf8Valid || !appendPlainUnits(m_utf8, p, static_cast<unsigned int>(n), 2)) return false;
+    appendedUtf8();
+    return true;
+}
 
 bool XString::appendUtf16_le(const unsigned char* p) {
     return appendUtf16N_le(p, p ? static_cast<unsigned int>(units16Length(p)) : 0);

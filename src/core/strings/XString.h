@@ -73,6 +73,8 @@ class alignas(16) XString : public ZelvaneObject {
     bool appendX(const XString& other);
     bool appendUtf16_xe(const unsigned char* p);
     bool appendUtf16N_xe(const unsigned char* p, unsigned int units);
+    // The same for ASCII text that can go straight into the UTF-8 form. False, with nothing done, when it isn't that.
+    bool appendPlainUtf16(const unsigned char* p);
     bool appendUtf16_le(const unsigned char* p);
     bool appendUtf16N_le(const unsigned char* p, unsigned int units);
     bool appendUtf32_xe(const unsigned char* p);
@@ -128,6 +130,13 @@ class alignas(16) XString : public ZelvaneObject {
     unsigned int getSizeAny() const;  // of whichever form is there, without a conversion
     bool isEmpty() const { return getSizeAny() == 0; }
     unsigned int getNumChars() const;  // UTF-16 units, or UTF-32 units while that form is held
+    // Whether anything but appending happened to the text since somebody last asked; for one who remembers places in
+    // it.
+    bool wasEdited() const {
+        const bool edited = m_edited;
+        m_edited = false;
+        return edited;
+    }
 
     int utf16CharAt(int i) const;  // 0 outside the text, as for the next four
     int utf32CharAt(int i) const;
@@ -302,6 +311,10 @@ class alignas(16) XString : public ZelvaneObject {
     static const char* findWord(const char* text, const char* from, const char* word, int codePage);
     // Makes the UTF-16 form current and cuts a range to it; false when nothing is left.
     bool cutRange(int& index, int& count) const;
+    // Where the UTF-8 form has a range, for who works his way through a text from its start: nothing is converted.
+    // False when it isn't near the start, or cuts a character, or isn't to be found in that form. The count becomes
+    // that of the units which are there.
+    bool findInUtf8(int index, int& count, unsigned int& start, unsigned int& size) const;
 
     void setEmpty();
     void dropWide();
@@ -322,6 +335,7 @@ class alignas(16) XString : public ZelvaneObject {
     mutable bool m_utf8Valid = true;
     mutable bool m_wideIsUtf16 = true;
     bool m_secure = false;
+    mutable bool m_edited = true;
     // So many bytes at the start of the UTF-8 form were counted, and are so many UTF-16 units.
     mutable unsigned int m_countedBytes = 0;
     mutable unsigned int m_countedUnits = 0;

@@ -6,6 +6,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/CaseMapping.h"
 
 namespace {
@@ -356,9 +357,49 @@ bool XString::cutRange(int& index, int& count) const {
     return true;
 }
 
+static bool isUtf8Mark(const char* text) { return strncmp(text, "\xEF\xBB\xBF", 3) == 0; }
+
+// Passes over so many UTF-16 units, or to the end. False when that leads into a character, or over broken ones. Units
+// becomes the number that the text lacks.
+static bool passUnits(const char*& p, const char* end, int& units) {
+    const auto* byte = reinterpret_cast<const unsigned char*>(p);
+    const auto* last = reinterpret_cast<const unsigned char*>(end);
+    while (units > 0 && byte < last) {
+        if (*byte < 0x80) {
+            ++byte;
+            --units;
+            continue;
+        }
+        const unsigned int n = _zvUtf::NumUtf8Bytes(byte, static_cast<unsigned int>(last - byte));
+        if (n == 1 || !_zvUtf::isWellFormedUtf8(byte, n)) return false;
+        units -= n == 4 ? 2 : 1;
+        byte += n;
+    }
+    p = reinterpret_cast<const char*>(byte);
+    return units >= 0;
+}
+
+bool XString::findInUtf8(int index, int& count, unsigned int& start, unsigned int& size) const {
+    constexpr int kNear = 1000;  // farther on, one conversion of the text serves many calls
+    if (!m_utf8Valid || index < 0 || index > kNear || count < 1) return false;
+    const char* const text = m_utf8.getString();
+    const char* const end = text + m_utf8.getSize();
+    const char* from = text;
+    if (!passUnits(from, end, index) || from == end) return false;
+    const char* to = from;
+    int missing = count;
+    if (!passUnits(to, end, missing)) return false;
+    count -= missing;
+    start = static_cast<unsigned int>(from - text);
+    size = static_cast<unsigned int>(to - from);
+    return true;
+}
+
 bool XString::getSubstring(int index, int count, XString& out) const {
     if (index < 0) index = 0;
     if (count < 0) count = INT_MAX;
+    unsigned int start, size;
+    if (!m_wideValid && findInUtf8(index, count, start, size)) return out.setUtf8(m_utf8.getString() + start, size);
     if (!cutRange(index, count)) {
         out.weakClear();
         return makeWide(true);
@@ -367,6 +408,18 @@ bool XString::getSubstring(int index, int count, XString& out) const {
 }
 
 bool XString::removeChunk(int index, int count) {
+    unsigned int start, size;
+    // A byte-order mark may not come to stand at the start of this form.
+    if (findInUtf8(index, count, start, size) && !isUtf8Mark(m_utf8.getString() + start + size)) {
+        const unsigned int counted = m_countedBytes, units = m_countedUnits;
+        m_utf8.removeChunk(start, size);
+        changedUtf8();
+        if (start + size <= counted) {
+            m_countedBytes = counted - size;
+            m_countedUnits = units - static_cast<unsigned int>(count);
+        }
+        return true;
+    }
     if (!cutRange(index, count)) return makeWide(true);
     m_wide.removeChunk(2 * static_cast<int64_t>(index), 2 * static_cast<int64_t>(count));
     changedWide(true);
@@ -374,6 +427,10 @@ bool XString::removeChunk(int index, int count) {
 }
 
 bool XString::extractChunk(int index, int count, XString& out) {
+    unsigned int start, size;
+    if (!m_wideValid && findInUtf8(index, count, start, size)) {
+        return out.appendUtf8N(m_utf8.getString() + start, size) && removeChunk(index, count);
+    }
     if (!cutRange(index, count)) return makeWide(true);
     const unsigned char* chunk = m_wide.getData2() + 2 * static_cast<size_t>(index);
     return out.appendUtf16N_xe(chunk, static_cast<unsigned int>(count)) && removeChunk(index, count);
@@ -398,6 +455,7 @@ bool XString::shortenNumChars(int n) {
     if (m_ansiValid) m_ansi.shorten(dropped);
     if (m_utf8Valid) m_utf8.shorten(dropped);
     m_countedBytes = 0;
+    m_edited = true;
     return true;
 }
 

@@ -115,6 +115,34 @@ TEST(StringBuffer, InsertsAndRemoves) {
     EXPECT_EQ(text(sb), "");
 }
 
+// Removing in front moves the text only now and then. Each step must leave a string that works.
+TEST(StringBuffer, LosesItsStartBitByBit) {
+    std::string all;
+    for (int i = 0; i < 3000; ++i) all += static_cast<char>('a' + i % 26);
+    for (int step : {1, 7, 100, 1499}) {
+        StringBuffer sb(all.c_str());
+        std::string expected = all;
+        for (int round = 0; expected.size() > 90; ++round) {
+            sb.removeChunk(0, static_cast<unsigned int>(step));
+            expected.erase(0, static_cast<size_t>(step));
+            ASSERT_EQ(text(sb), expected);
+            StringBuffer taken, copy(sb);
+            taken.takeSb(sb);
+            ASSERT_EQ(text(taken), expected);
+            sb.takeSb(taken);
+            if (round % 5 == 4) {
+                sb.append("more");
+                expected += "more";
+            }
+            if (round % 40 == 39) copy.minimizeMemoryUsage();
+            unsigned int length = 0;
+            char* block = copy.extractString(&length);
+            ASSERT_EQ(std::string(block, length), round % 5 == 4 ? expected.substr(0, length) : expected);
+            delete[] block;
+        }
+    }
+}
+
 TEST(StringBuffer, SecureTextLeavesNoTrace) {
     StringBuffer sb;
     sb.setSecureBuf(true);

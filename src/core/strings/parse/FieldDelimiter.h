@@ -12,6 +12,7 @@ class FieldDelimiter {
     explicit FieldDelimiter(char c) { m_character.appendChar(c); }
 
     const char* text() const { return m_character.getString(); }
+    const StringBuffer& character() const { return m_character; }
     char byte() const { return isPlain() ? m_character.charAt(0) : kStandIn; }  // 0 without a delimiter
     bool isPlain() const { return m_character.getSize() <= 1; }
     // In a text that is about to be split; and back, in what came of it. They do nothing to a plain one.
