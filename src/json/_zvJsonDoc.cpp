@@ -300,6 +300,7 @@ int _zvJsonDoc::findStored(_zvJsonNode* object, const char* p, unsigned int n) c
 }
 
 int _zvJsonDoc::find(_zvJsonNode* object, const char* name, unsigned int n) const {
+    if (isPlain(name, n)) return findStored(object, name, n);
     StringBuffer escaped;
     if (escapeName(name, n, escaped)) {
         int found = findStored(object, escaped.getString(), escaped.getSize());
