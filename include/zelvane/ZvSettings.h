@@ -12,7 +12,7 @@ class ZV_API ZvSettings {
     // Creates what would otherwise appear on first use; to be called before threads use the library.
     static void initializeMultithreaded();
     // The last call into the library: releases what it keeps for the life of the process. No other thread may be
-    // inside the library at that moment. The library can be unloaded once the threads that used it have ended, too.
+    // inside the library at that moment. The library itself stays loaded until the process ends.
     static void cleanupMemory();
 
     static bool validateHeap();

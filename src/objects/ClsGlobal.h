@@ -19,7 +19,7 @@ class ClsGlobal : public ClsBase {
     void get_ThreadPoolLogPath(XString& out) const;
     void put_ThreadPoolLogPath(const XString& path);  // empty: no log
     bool ThreadPoolLogLine(const XString& line);      // false when it can't be written
-    // Ends the pool's threads; to be called before the library is unloaded.
+    // Ends the pool's threads.
     bool FinalizeThreadPool();
 
     bool get_DefaultUtf8() const;

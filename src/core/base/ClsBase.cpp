@@ -8,6 +8,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "core/threads/_zvThreadPool.h"
 #include "zelvane/ZvSettings.h"
 
 int ClsBase::m_progLang = 0;
@@ -64,7 +65,9 @@ void ClsBase::put_VerboseLogging(bool verbose) {
 bool ClsBase::get_AbortCurrent() const { return isIntact() && m_log.m_abortCurrent.load(std::memory_order_relaxed); }
 
 void ClsBase::put_AbortCurrent(bool abort) {
-    if (isIntact()) m_log.m_abortCurrent.store(abort, std::memory_order_relaxed);
+    if (!isIntact()) return;
+    m_log.m_abortCurrent.store(abort, std::memory_order_relaxed);
+    if (abort) _zvThreadPool::stopTasksOf(*this);
 }
 
 int ClsBase::get_HeartbeatMs() const { return isIntact() ? static_cast<int>(m_heartbeatMs) : 0; }

@@ -82,7 +82,7 @@ void _zvDataSource::account(const char* data, unsigned int n) {
 
 bool _zvDataSource::stopRequested(unsigned int n, _zvIoParams& params, LogBase& log) const {
     ProgressMonitor* monitor = params.m_progressMonitor;
-    if (!monitor) return false;
+    if (!monitor) return log.takeAbortRequest();
     return m_consumeProgress && n ? monitor->consumeProgress(n, log) : monitor->abortCheck(log);
 }
 

@@ -43,7 +43,10 @@ bool _zvOutput::writeDirect(const char* data, unsigned int n, bool quiet, _zvIoP
 bool _zvOutput::countWritten(unsigned int n, _zvIoParams& params, LogBase& log) {
     ProgressMonitor* monitor = params.m_progressMonitor;
     m_byteCount += n;
-    if (monitor && (m_consumeProgress ? monitor->consumeProgress(n, log) : monitor->abortCheck(log))) {
+    const bool stop = !monitor            ? log.takeAbortRequest()
+                      : m_consumeProgress ? monitor->consumeProgress(n, log)
+                                          : monitor->abortCheck(log);
+    if (stop) {
         log.LogError("Output aborted by application callback.");
         m_failed = true;
         return false;

@@ -68,21 +68,29 @@ const _clsTaskBase* _clsTaskBase::current() { return currentTask; }
 
 // ---- The end ----
 
-// A thread that waits for a task. Tasks are many and short, so that the means to wait belong to whoever does.
-struct _clsTaskBase::Waiter {
+// Tasks are many and short, and few are waited for: a handful of these serves them all.
+struct _clsTaskBase::WaitingRoom {
+    std::mutex mutex;
     std::condition_variable ended;
-    Waiter* next;
+    std::atomic<int> numWaiting{0};
 };
 
-static std::mutex& waitersMutex() { return lasting<std::mutex, _clsTaskBase>(); }
+_clsTaskBase::WaitingRoom& _clsTaskBase::waitingRoom() const {
+    constexpr int kRooms = 16;
+    struct Rooms {
+        WaitingRoom all[kRooms];
+    };
+    return lasting<Rooms>().all[m_taskId % kRooms];
+}
 
-// The status is set before the waiters are looked for, and a waiter is listed before it looks at the status.
+// The status is set before anybody looks for waiters, and a waiter is counted before it looks at the status.
 void _clsTaskBase::end(int status) {
     release();
     m_status.store(status);
-    if (!m_waiters.load()) return;
-    std::lock_guard<std::mutex> lock(waitersMutex());
-    for (Waiter* waiter = m_waiters; waiter; waiter = waiter->next) waiter->ended.notify_one();
+    WaitingRoom& room = waitingRoom();
+    if (room.numWaiting == 0) return;
+    { std::lock_guard<std::mutex> lock(room.mutex); }
+    room.ended.notify_all();
 }
 
 bool _clsTaskBase::cancelQueued() {
@@ -91,29 +99,21 @@ bool _clsTaskBase::cancelQueued() {
     return true;
 }
 
-bool _clsTaskBase::awaitEnd(unsigned int maxWaitMs) {
-    Waiter self;
-    std::unique_lock<std::mutex> lock(waitersMutex());
-    self.next = m_waiters;
-    m_waiters = &self;
+bool _clsTaskBase::awaitEnd(unsigned int maxWaitMs) const {
     const auto hasEnded = [this] {
         const int status = m_status;
         return status != kQueued && status != kRunning;
     };
-    if (maxWaitMs == 0) self.ended.wait(lock, hasEnded);
-    const bool ended = self.ended.wait_for(lock, std::chrono::milliseconds(maxWaitMs), hasEnded);
-    Waiter* const first = m_waiters;
-    if (first == &self) {
-        m_waiters = self.next;
-    } else {
-        Waiter* before = first;
-        while (before->next != &self) before = before->next;
-        before->next = self.next;
-    }
+    WaitingRoom& room = waitingRoom();
+    std::unique_lock<std::mutex> lock(room.mutex);
+    ++room.numWaiting;
+    if (maxWaitMs == 0) room.ended.wait(lock, hasEnded);
+    const bool ended = room.ended.wait_for(lock, std::chrono::milliseconds(maxWaitMs), hasEnded);
+    --room.numWaiting;
     return ended;
 }
 
-bool _clsTaskBase::waitForEnd(int maxWaitMs, LogBase& log) {
+bool _clsTaskBase::waitForEnd(int maxWaitMs, LogBase& log) const {
     constexpr int kTenMinutes = 600000;
     if (maxWaitMs < 0) maxWaitMs = kTenMinutes;
     logTaskStatus("initialTaskStatus", getTaskStatus(), log);

@@ -45,12 +45,14 @@ class _clsTaskBase : public ClsBase {
     void SleepMs(int ms);
 
     // Until the task has left the queue and finished. 0 waits as long as it takes, a negative value ten minutes.
-    bool waitForEnd(int maxWaitMs, LogBase& log);
+    bool waitForEnd(int maxWaitMs, LogBase& log) const;
 
     // From the moment that the task is queued, the application may use what the task is going to work on: reserve makes
     // that ready, and release gives back what the task never came to. Each may be called again.
     virtual void reserve() {}
     virtual void release() {}
+    // Asks the task to stop if its method is one of this object.
+    virtual void stopFor(const ClsBase& object) = 0;
 
     // The task whose method this thread runs; null outside of one.
     static const _clsTaskBase* current();
@@ -83,14 +85,14 @@ class _clsTaskBase : public ClsBase {
     void end(int status);
 
   private:
-    struct Waiter;
-    bool awaitEnd(unsigned int maxWaitMs);
+    struct WaitingRoom;
+    WaitingRoom& waitingRoom() const;
+    bool awaitEnd(unsigned int maxWaitMs) const;
 
     static constexpr uint32_t kTaskAlive = 0xB92A11CE;
     volatile uint32_t m_taskMarker = kTaskAlive;
     int m_taskId;
     std::atomic<int> m_status{kEmpty};
-    std::atomic<Waiter*> m_waiters{nullptr};
 
     // Texts have a lock of their own: the object's own is held for a whole synchronous run.
     mutable ZelvaneCritSec m_textLock;

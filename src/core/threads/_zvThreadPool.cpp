@@ -22,11 +22,21 @@ std::atomic<bool> _zvThreadPool::s_finalizing{false};
 // Of this pool and of earlier ones, whose last tasks may not have stopped yet.
 static std::atomic<int> numWorkersLeft{0};
 
+static void release(_clsTaskBase*& task) {
+    if (task) task->decRefCount();
+    task = nullptr;
+}
+
 struct _zvThreadPool::State {
     std::mutex mutex;
     std::condition_variable work;     // a task was queued, or the pool ends
     std::condition_variable ended;    // a worker has ended
     std::deque<_clsTaskBase*> queue;  // each with one reference
+    struct Running {
+        _clsTaskBase* task;
+        Running* next;
+    };
+    Running* running = nullptr;  // each on its worker's stack
     int numWorkers = 0;
     int numIdle = 0;
     int nextNumber = 1;
@@ -147,16 +157,18 @@ bool _zvThreadPool::queueNewTask(_clsTaskBase* task, LogBase* log) {
     return !returned;
 }
 
+// With a reference; null while there is none.
+_zvThreadPool* _zvThreadPool::getPool() {
+    std::lock_guard<std::mutex> lock(poolMutex());
+    forgetParentsPool();
+    if (thePool) thePool->incRefCount();
+    return thePool;
+}
+
 void _zvThreadPool::setMaxThreads(int n) {
     s_maxThreads = std::clamp(n, 1, 500);
-    _zvThreadPool* pool;
-    {
-        std::lock_guard<std::mutex> lock(poolMutex());
-        forgetParentsPool();
-        pool = thePool;
-        if (!pool) return;
-        pool->incRefCount();
-    }
+    _zvThreadPool* const pool = getPool();
+    if (!pool) return;
     pool->followMaximum();
     pool->decRefCount();
 }
@@ -212,9 +224,16 @@ void _zvThreadPool::runWorker(int number) {
     constexpr auto kLongestIdle = std::chrono::seconds(60);
     PoolLog::logString(number, "Thread loop starting...");
     State& s = *m_state;
+    _clsTaskBase* done = nullptr;  // the last one, which is released without the lock
     std::unique_lock<std::mutex> lock(s.mutex);
     while (!s.stopping && s.numWorkers <= getMaxThreads()) {
         if (s.queue.empty()) {
+            if (done) {
+                lock.unlock();
+                release(done);
+                lock.lock();
+                continue;
+            }
             ++s.numIdle;
             const bool timedOut = s.work.wait_for(lock, kLongestIdle) == std::cv_status::timeout;
             --s.numIdle;
@@ -227,19 +246,29 @@ void _zvThreadPool::runWorker(int number) {
         _clsTaskBase* task = s.queue.front();
         s.queue.pop_front();
         const bool wake = s.wakesNext();
+        State::Running entry{task, s.running};
+        s.running = &entry;
         lock.unlock();
         if (wake) s.work.notify_one();
+        release(done);
         runTask(task, number);
         lock.lock();
+        State::Running** at = &s.running;
+        while (*at != &entry) at = &(*at)->next;
+        *at = entry.next;
+        done = task;
     }
     PoolLog::logString(number, "Exiting thread procedure.");
+    lock.unlock();
+    release(done);
+    lock.lock();
     s.countWorker(-1);
     const bool wake = s.wakesNext();  // in place of this one, when there are too many now
     lock.unlock();
     if (wake) s.work.notify_one();
 }
 
-// Runs a task, unless it was canceled meanwhile, and releases the queue's reference.
+// Runs a task, unless it was canceled meanwhile.
 void _zvThreadPool::runTask(_clsTaskBase* task, int number) {
     const bool runs = task->changeStatus(_clsTaskBase::kQueued, _clsTaskBase::kRunning);
     if (PoolLog::isOn()) {
@@ -252,7 +281,17 @@ void _zvThreadPool::runTask(_clsTaskBase* task, int number) {
         task->runTask(nullptr);
         PoolLog::logData(0, "taskStatus", _clsTaskBase::statusWord(task->getTaskStatus()));
     }
-    task->decRefCount();
+}
+
+void _zvThreadPool::stopTasksOf(const ClsBase& object) {
+    _zvThreadPool* const pool = getPool();
+    if (!pool) return;
+    {
+        std::lock_guard<std::mutex> lock(pool->m_state->mutex);
+        for (_clsTaskBase* task : pool->m_state->queue) task->stopFor(object);
+        for (State::Running* entry = pool->m_state->running; entry; entry = entry->next) entry->task->stopFor(object);
+    }
+    pool->decRefCount();
 }
 
 // ---- The end ----

@@ -5,6 +5,7 @@
 #include "core/base/RefCountedObject.h"
 
 class LogBase;
+class ClsBase;
 class _clsTaskBase;
 
 // The process-wide pool that runs background tasks, the oldest first. It comes into being with the first task.
@@ -20,8 +21,12 @@ class _zvThreadPool : public RefCountedObject {
 
     // Cancels what waits, stops what runs at its next abort check, and waits for it, 30 s at most. False when something
     // still runs then. The next task creates a new pool. With letThreadsExit, the threads themselves get a moment to
-    // end, for a program that unloads the library next.
+    // end, for a program that looks for leaks next.
     static bool finalizeThreadPool(bool letThreadsExit = false);
+
+    // Lets all that wait or run for an object stop, for its AbortCurrent: the request in its log is for one call only,
+    // and forgotten when the next one begins.
+    static void stopTasksOf(const ClsBase& object);
 
     static int getMaxThreads() { return s_maxThreads.load(std::memory_order_relaxed); }
     static void setMaxThreads(int n);  // 1 to 500; it holds at once, but for what runs
@@ -35,6 +40,7 @@ class _zvThreadPool : public RefCountedObject {
     ~_zvThreadPool() override;
 
     static void forgetParentsPool();
+    static _zvThreadPool* getPool();
     void followMaximum();
     bool startWorker(int number);
     static void* workerThread(void* start);

@@ -62,8 +62,10 @@ class ClsUpload::Job : public _clsTls, private BodyWatcher {
         m_pool.removeAllHttpConnections(false, nullptr, log);
         const int status = result.getStatusCode();
         if (!result.complete) return false;
-        return status / 100 == 2 || status == 302 || status == 303 ||
-               failWith(log, "The server has refused the upload.");
+        if (status / 100 != 2 && status != 302 && status != 303)
+            return failWith(log, "The server has refused the upload.");
+        watch.monitor.consumeRemaining(log);
+        return true;
     }
 
     ClsUpload& owner;

@@ -216,6 +216,7 @@ void ClsTask::setObjectResult(ClsBase* object) {
 // ---- Running ----
 
 void ClsTask::reserve() {
+    m_progress.m_abortRequested = m_wasCanceled = false;  // of an earlier run
     if (m_stream) m_stream->reserveFor(*this, static_cast<ClsStream::Use>(m_streamUse));
 }
 
@@ -256,7 +257,7 @@ bool ClsTask::runTask(LogBase* log) {
         m_resultErrorText.copyFromX(errorText);
     }
     // Whoever sees the final status sees the result, too.
-    end(m_progress.m_abortRequested ? kAborted : kCompleted);
+    end(m_wasCanceled ? kAborted : kCompleted);
     m_progress.pevTaskCompleted(this);
     return ran;
 }
@@ -309,6 +310,7 @@ bool ClsTask::Cancel() {
     LogContextExitor context(*this, "Cancel");
     logTaskStatus("currentTaskStatus", getTaskStatus(), m_log);
     if (!cancelQueued() && getTaskStatus() != kRunning) return false;
+    m_wasCanceled = true;
     m_progress.m_abortRequested = true;
     return true;
 }

@@ -68,6 +68,9 @@ class ClsTask : public _clsTaskBase {
     bool runTask(LogBase* log) override;
     void reserve() override;
     void release() override;
+    void stopFor(const ClsBase& object) override {
+        if (m_caller == &object) m_progress.m_abortRequested = true;
+    }
     bool Run();
     bool RunSynchronously();
     bool Wait(int maxWaitMs);
@@ -135,6 +138,7 @@ class ClsTask : public _clsTaskBase {
     _zvTaskArg m_result;
     XString m_resultErrorText;
     std::atomic<bool> m_taskSuccess{false};
+    std::atomic<bool> m_wasCanceled{false};
     AsyncProgressEvent m_progress;
     bool m_resultHasStatus = false;
     bool m_resultOk = true;

@@ -88,19 +88,23 @@ bool ClsTaskChain::Cancel() {
     return canceled;
 }
 
-void ClsTaskChain::reserve() {
+template <class Work>
+void ClsTaskChain::forEach(Work work) {
     for (int i = 0; ClsTask* task = takeTask(i); ++i) {
-        task->reserve();
+        work(*task);
         task->decRefCount();
     }
 }
 
-// Also those behind the task that has stopped the chain.
+// Each of these also for the tasks behind the one that stops the chain.
+void ClsTaskChain::reserve() {
+    forEach([](ClsTask& task) { task.reserve(); });
+}
 void ClsTaskChain::release() {
-    for (int i = 0; ClsTask* task = takeTask(i); ++i) {
-        task->release();
-        task->decRefCount();
-    }
+    forEach([](ClsTask& task) { task.release(); });
+}
+void ClsTaskChain::stopFor(const ClsBase& object) {
+    forEach([&](ClsTask& task) { task.stopFor(object); });
 }
 
 bool ClsTaskChain::runTask(LogBase* log) {

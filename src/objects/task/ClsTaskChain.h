@@ -27,9 +27,12 @@ class ClsTaskChain : public _clsTaskBase {
     bool runTask(LogBase* log) override;
     void reserve() override;
     void release() override;
+    void stopFor(const ClsBase& object) override;
 
   private:
     ClsTask* takeTask(int index);
+    template <class Work>
+    void forEach(Work work);
     bool checkLoaded();
 
     std::atomic<bool> m_stopOnFailedTask{true};

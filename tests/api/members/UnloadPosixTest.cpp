@@ -1,4 +1,5 @@
-// A program may load the library, use it, clean up and unload it, again and again: nothing of it stays.
+// A program may load the library, use it, clean up and unload it, again and again: nothing piles up, and threads that
+// still run don't lose their code.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
@@ -170,22 +171,39 @@ void load() { REQUIRE((library = dlopen(LIBRARY, RTLD_NOW)) != nullptr); }
 
     int blocks[5] = {};
     for (int& left : blocks) {
-        // The library stays loaded as long as a thread that has used it.
-        std::thread([] {
-            load();
-            useEveryClass();
-            fillStores();
-            cleanUp();
-            cleanUp();
-        }).join();
+        load();
+        useEveryClass();
+        fillStores();
+        cleanUp();
+        cleanUp();
         dlclose(library);
-        REQUIRE(!dlopen(LIBRARY, RTLD_NOW | RTLD_NOLOAD));
         left = numBlocks;
     }
     // The system keeps something the first time, and a little more or less after each thread.
     int* const last = std::end(blocks) - 1;
     for (int left : blocks) fprintf(stderr, "%d blocks\n", left);
     exit(*last <= *std::max_element(std::begin(blocks), last) ? 0 : 1);
+}
+
+// What scripting languages do with a module when a script ends.
+[[noreturn]] void unloadWithARunningTask() {
+    load();
+    auto* crypt = ZV(ZvCrypt2U_CreateW)();
+    auto* idle = ZV(ZvCrypt2U_HashFileENCAsyncW)(crypt, zvText(u"/dev/null"));
+    REQUIRE(ZV(ZvTaskU_RunW)(idle) && ZV(ZvTaskU_WaitW)(idle, 0));
+    auto* endless = ZV(ZvCrypt2U_HashFileENCAsyncW)(crypt, zvText(u"/dev/zero"));
+    auto* const statusOf = ZV(ZvTaskU_getStatusIntW);
+    REQUIRE(ZV(ZvTaskU_RunW)(endless));
+    while (statusOf(endless) == 3) std::this_thread::yield();
+    dlclose(library);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    REQUIRE(statusOf(endless) == 4);
+    exit(0);
+}
+
+TEST(Unload, DoesNotTakeTheCodeFromARunningTask) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    EXPECT_EXIT(unloadWithARunningTask(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Unload, LeavesNothingBehind) {

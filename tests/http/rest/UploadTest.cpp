@@ -1,3 +1,4 @@
+#include "core/progress/ProgressEvent.h"
 #include "http/upload/ClsUpload.h"
 #include "RestClient.h"
 
@@ -32,7 +33,12 @@ TEST(UploadPeer, OnlyAWholeGoodResponseIsSuccess) {
     for (const auto& test : cases) {
         ScriptedServer server(ScriptedServer::httpResponses({test.answer}));
         const Upload upload(server.port(), "content");
-        EXPECT_EQ(upload->BlockingUpload(nullptr), test.succeeds) << test.answer;
+        struct : ProgressEvent {
+            void pevPercentDone(int percent, bool&) override { last = percent; }
+            int last = 0;
+        } events;
+        EXPECT_EQ(upload->BlockingUpload(&events), test.succeeds) << test.answer;
+        EXPECT_EQ(events.last == 100, test.succeeds);
         EXPECT_EQ(upload->get_UploadSuccess(), test.succeeds);
         EXPECT_EQ(upload.text(&ClsUpload::get_ResponseBodyStr), "é");
         EXPECT_TRUE(

@@ -179,6 +179,23 @@ TEST_F(Tasks, AStreamOfATaskThatNeverRuns) {
     worker->hold = false;
 }
 
+TEST_F(Tasks, AbortCurrentStopsAllThatTheObjectRuns) {
+    _zvThreadPool::setMaxThreads(1);
+    worker->hold = true;
+    worker->put_AbortCurrent(true);  // of an earlier call
+    std::vector<ClsTask*> all;
+    for (int i = 0; i < 3; ++i) all.push_back(&task(untilStopped));
+    for (ClsTask* t : all) ASSERT_TRUE(t->Run());
+    waitForCalls(1);
+    EXPECT_TRUE(all[0]->get_Live());
+    worker->put_AbortCurrent(true);
+    for (ClsTask* t : all) {
+        EXPECT_TRUE(t->Wait(10000));
+        EXPECT_FALSE(t->get_TaskSuccess());
+    }
+    worker->hold = false;
+}
+
 TEST_F(Tasks, RunsOnceOrIsCanceled) {
     int ran = 0;
     for (int i = 0; i < 300; ++i) {
