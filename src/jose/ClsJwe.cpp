@@ -338,20 +338,22 @@ bool ClsJwe::getLoadedBase64UrlParam(const char* name, DataBuffer& out) {
 
 bool ClsJwe::decryptJwe(int index, DataBuffer& out) {
     StringBuffer enc;
-    SecretBytes cek;
+    SecretBytes cek, otherCek;
     if (!checkIndex(index, m_log)) return false;
     if (!m_loaded) return failWith(m_log, "No JWE has been loaded.");
     if (!readEnc(enc) || !demandsNothing(m_protectedHeader.get(), m_log) ||
-        !decryptContentEncryptionKey(index, enc, cek))
+        !decryptContentEncryptionKey(index, enc, cek, otherCek))
         return false;
 
     JweContent content;
     DataBuffer aad, plain, unpacked;
     plain.m_secure = unpacked.m_secure = out.m_secure;
     if (!getLoadedBase64UrlParam("tag", content.tag) || !getLoadedBase64UrlParam("iv", content.iv) ||
-        !getLoadedBase64UrlParam("ciphertext", content.cipherText) || !buildAad(m_loadedProtectedHeader, true, aad) ||
-        !content.decrypt(enc, cek, aad, plain, m_log))
+        !getLoadedBase64UrlParam("ciphertext", content.cipherText) || !buildAad(m_loadedProtectedHeader, true, aad))
         return false;
+    LogNull quiet;
+    const bool isFormer = !otherCek.empty() && content.decrypt(enc, otherCek, aad, plain, quiet);
+    if (!isFormer && !content.decrypt(enc, cek, aad, plain, m_log)) return false;
     if (isZipped()) {
         if (!inflateBounded(plain, unpacked, m_log)) return failWith(m_log, "Failed to zip inflate the data.");
         plain.swapData(unpacked);

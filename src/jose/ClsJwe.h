@@ -97,7 +97,8 @@ class ClsJwe : public ClsBase {
     bool readAlg(Recipient& recipient);
     bool getEncryptedCEKs(const StringBuffer& enc, Draft& draft);
     bool encryptCek(const Recipient& recipient, Draft& draft, DataBuffer& out);
-    bool decryptContentEncryptionKey(int index, const StringBuffer& enc, DataBuffer& cek);
+    // Of a token that an earlier version may have made, `otherCek` gets the key that it would have.
+    bool decryptContentEncryptionKey(int index, const StringBuffer& enc, DataBuffer& cek, DataBuffer& otherCek);
     bool getEncryptedCEK(int index, DataBuffer& out);
     bool getRsaEncryptedCEK(const Recipient& recipient, const DataBuffer& cek, DataBuffer& out);
     bool decryptRsaCEK(const Recipient& recipient, const StringBuffer& enc, const DataBuffer& encrypted,
@@ -110,9 +111,12 @@ class ClsJwe : public ClsBase {
     bool derivePbes2Key(const Recipient& recipient, DataBuffer& key);
     bool getEcdhEsEncryptedCEK(const Recipient& recipient, Draft& draft, DataBuffer& out);
     bool writeEphemeralKey(const _zvEccKey& key);
-    bool decryptEcdhEsCEK(const Recipient& recipient, const DataBuffer& encrypted, DataBuffer& cek);
-    bool agreeOnKey(const StringBuffer& alg, const _zvEccKey& own, const _zvEccKey& peer, DataBuffer& key);
-    bool concatKdfOtherInfo(unsigned int keySize, DataBuffer& out);
+    bool decryptEcdhEsCEK(const Recipient& recipient, const DataBuffer& encrypted, DataBuffer& cek,
+                          DataBuffer& otherCek);
+    enum class Derivation { kStandard, kFormer };
+    bool agreeOnKey(const Recipient& recipient, const _zvEccKey& own, const _zvEccKey& peer, Derivation derivation,
+                    DataBuffer& key);
+    bool concatKdfOtherInfo(const Recipient& recipient, Derivation derivation, unsigned int keySize, DataBuffer& out);
 
     bool m_preferCompact = true;
     bool m_preferFlattened = true;

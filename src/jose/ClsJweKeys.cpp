@@ -44,6 +44,7 @@ bool failFor(int index, const char* message, LogBase& log) {
 }
 
 bool refuseAlg(const StringBuffer& alg, LogBase& log) {
+    log.LogError("There is no such alg.");
     log.LogDataSb("unsupportedAlg", alg);
     return false;
 }
@@ -78,11 +79,8 @@ int findMarker(const StringBuffer& name, std::initializer_list<const char*> mark
 
 constexpr unsigned int kAesKeySizes[] = {16, 24, 32};
 
-unsigned int agreedKeySize(const StringBuffer& alg, ClsJsonObject* header, LogBase& log) {
+unsigned int agreedKeySize(const StringBuffer& alg, const StringBuffer& enc, LogBase& log) {
     const bool direct = alg.equals("ECDH-ES");
-    StringBuffer enc;
-    readParam(header, "enc", enc);
-    enc.trim2();
     if (direct && JweContent::keySize(enc) > 16) return JweContent::keySize(enc);
     const int size = findMarker(direct ? enc : alg, {"128", "192", "256"});
     if (size >= 0) return kAesKeySizes[size];
@@ -124,6 +122,11 @@ bool ClsJwe::getEncryptedCEKs(const StringBuffer& enc, Draft& draft) {
             return failWith(m_log,
                             "If using direct AES encryption, the AES content encryption key (CEK) should be set as the "
                             "1st wrapping key.");
+        }
+        if (m_wrappingKeys.at(0)->getSize() != JweContent::keySize(enc)) {
+            m_log.LogDataUint32("keySize", m_wrappingKeys.at(0)->getSize());
+            m_log.LogDataSb("enc", enc);
+            return failWith(m_log, "With the alg dir, the key must have the size that enc names.");
         }
         if (!draft.cek.append(*m_wrappingKeys.at(0))) return false;
     } else if (!ZelvaneRand::randomBytes(JweContent::keySize(enc), draft.cek)) {
@@ -176,7 +179,7 @@ bool ClsJwe::getEncryptedCEK(int index, DataBuffer& out) {
            failFor(index, "No encrypted key for recipient.", m_log);
 }
 
-bool ClsJwe::decryptContentEncryptionKey(int index, const StringBuffer& enc, DataBuffer& cek) {
+bool ClsJwe::decryptContentEncryptionKey(int index, const StringBuffer& enc, DataBuffer& cek, DataBuffer& otherCek) {
     Recipient recipient{index, {}};
     if (!readAlg(recipient)) return false;
     DataBuffer encrypted;
@@ -192,7 +195,7 @@ bool ClsJwe::decryptContentEncryptionKey(int index, const StringBuffer& enc, Dat
             return getEncryptedCEK(index, encrypted) && decryptRsaCEK(recipient, enc, encrypted, cek);
         case Family::kEcdh:
             m_log.LogInfo("ECDH-ES...");
-            return getEncryptedCEK(index, encrypted) && decryptEcdhEsCEK(recipient, encrypted, cek);
+            return getEncryptedCEK(index, encrypted) && decryptEcdhEsCEK(recipient, encrypted, cek, otherCek);
         case Family::kDirect:
             m_log.LogInfo("Using direct CEK...");
             return m_wrappingKeys.at(0) ? cek.append(*m_wrappingKeys.at(0))
@@ -261,6 +264,10 @@ const DataBuffer* ClsJwe::wrappingKeyOf(const Recipient& recipient, bool encrypt
     const unsigned int size = alg.equals(gcm ? "A256GCMKW" : "A256KW")   ? 32
                               : alg.equals(gcm ? "A192GCMKW" : "A192KW") ? 24
                                                                          : 16;
+    if (encrypting && size == 16 && !alg.equals(gcm ? "A128GCMKW" : "A128KW")) {
+        refuseAlg(alg, m_log);
+        return nullptr;
+    }
     if (!key || key->getSize() == size) return key;
     failFor(recipient.index,
             gcm ? "Content encryption AES GCM wrap key size does not match the alg."
@@ -357,26 +364,37 @@ bool ClsJwe::derivePbes2Key(const Recipient& recipient, DataBuffer& key) {
 
 // ---- Key agreement ----
 
-// From the protected header alone, wherever else "alg" may stand: stored tokens depend on it.
-bool ClsJwe::concatKdfOtherInfo(unsigned int keySize, DataBuffer& out) {
+// RFC 7518, section 4.6.2. Earlier versions took all of this from the protected header, wherever it stood.
+bool ClsJwe::concatKdfOtherInfo(const Recipient& recipient, Derivation derivation, unsigned int keySize,
+                                DataBuffer& out) {
+    ClsJsonObject* const header = m_protectedHeader.get();
+    const bool isFormer = derivation == Derivation::kFormer;
     StringBuffer algorithm;
-    readParam(m_protectedHeader.get(), "alg", algorithm);
-    if (algorithm.equals("ECDH-ES")) readParam(m_protectedHeader.get(), "enc", algorithm);
+    isFormer ? readParam(header, "alg", algorithm) : algorithm.setString(recipient.alg);
+    if (algorithm.equals("ECDH-ES"))
+        isFormer ? readParam(header, "enc", algorithm) : getSharedHeaderParam("enc", algorithm);
     if (!out.appendUint32_be(algorithm.getSize()) || !out.append(algorithm)) return false;
     for (const char* party : {"apu", "apv"}) {
         DataBuffer info;
-        if (readEncodedParam(m_protectedHeader.get(), party, info)) m_log.LogDataBase64Db(party, info);
+        for (ClsJsonObject* place : {header, m_unprotectedHeader.get(), m_recipientHeaders.at(recipient.index)}) {
+            if (info.empty() && (place == header || !isFormer)) readEncodedParam(place, party, info);
+        }
+        if (!info.empty()) m_log.LogDataBase64Db(party, info);
         if (!out.appendUint32_be(info.getSize()) || !out.append(info)) return false;
     }
     return out.appendUint32_be(keySize * 8);
 }
 
-bool ClsJwe::agreeOnKey(const StringBuffer& alg, const _zvEccKey& own, const _zvEccKey& peer, DataBuffer& key) {
+bool ClsJwe::agreeOnKey(const Recipient& recipient, const _zvEccKey& own, const _zvEccKey& peer, Derivation derivation,
+                        DataBuffer& key) {
     SecretBytes secret;
     if (!own.sharedSecret(peer, secret, m_log)) return failWith(m_log, "Failed to compute shared secret.");
-    const unsigned int size = agreedKeySize(alg, m_protectedHeader.get(), m_log);
+    StringBuffer enc;
+    getSharedHeaderParam("enc", enc);
+    enc.trim2();
+    const unsigned int size = agreedKeySize(recipient.alg, enc, m_log);
     DataBuffer otherInfo;
-    return concatKdfOtherInfo(size, otherInfo) && concatKdf(secret, otherInfo, size, key);
+    return concatKdfOtherInfo(recipient, derivation, size, otherInfo) && concatKdf(secret, otherInfo, size, key);
 }
 
 bool ClsJwe::writeEphemeralKey(const _zvEccKey& key) {
@@ -400,6 +418,9 @@ bool ClsJwe::getEcdhEsEncryptedCEK(const Recipient& recipient, Draft& draft, Dat
     if (!key) return failFor(recipient.index, "EC public key missing for recipient.", m_log);
     if (!key->isEcc()) return failWith(m_log, "Not an EC key.");
     const bool direct = recipient.alg.equals("ECDH-ES");
+    if (!direct && !recipient.alg.equals("ECDH-ES+A128KW") && !recipient.alg.equals("ECDH-ES+A192KW") &&
+        !recipient.alg.equals("ECDH-ES+A256KW"))
+        return refuseAlg(recipient.alg, m_log);
     if (direct && recipient.index > 0)
         return failFor(recipient.index, "Only the first recipient can use direct key agreement.", m_log);
 
@@ -415,12 +436,14 @@ bool ClsJwe::getEcdhEsEncryptedCEK(const Recipient& recipient, Draft& draft, Dat
             return false;
     }
     const _zvEccKey& own = *draft.ephemeralKey->getEccKey_careful();
-    if (direct) return agreeOnKey(recipient.alg, own, peer, draft.cek);
+    if (direct) return agreeOnKey(recipient, own, peer, Derivation::kStandard, draft.cek);
     SecretBytes agreed;
-    return agreeOnKey(recipient.alg, own, peer, agreed) && _zvCrypt::aesKeyWrap(agreed, draft.cek, out, m_log);
+    return agreeOnKey(recipient, own, peer, Derivation::kStandard, agreed) &&
+           _zvCrypt::aesKeyWrap(agreed, draft.cek, out, m_log);
 }
 
-bool ClsJwe::decryptEcdhEsCEK(const Recipient& recipient, const DataBuffer& encrypted, DataBuffer& cek) {
+bool ClsJwe::decryptEcdhEsCEK(const Recipient& recipient, const DataBuffer& encrypted, DataBuffer& cek,
+                              DataBuffer& otherCek) {
     const _zvPublicKey* key = m_privateKeys.at(recipient.index);
     if (!key) return failFor(recipient.index, "ECDH private key missing for recipient.", m_log);
     if (!key->isEcc()) return failWith(m_log, "Not an EC key.");
@@ -441,7 +464,17 @@ bool ClsJwe::decryptEcdhEsCEK(const Recipient& recipient, const DataBuffer& encr
     if (!sender.loadAnyJwk(jwk, m_log) || !sender.isEcc()) return failWith(m_log, "Failed to load epk");
 
     const _zvEccKey &own = *key->getEccKey_careful(), &peer = *sender.getEccKey_careful();
-    if (recipient.alg.equals("ECDH-ES")) return agreeOnKey(recipient.alg, own, peer, cek);
-    SecretBytes agreed;
-    return agreeOnKey(recipient.alg, own, peer, agreed) && _zvCrypt::aesKeyUnwrap(agreed, encrypted, cek, m_log);
+    SecretBytes agreed, formerlyAgreed;
+    if (!agreeOnKey(recipient, own, peer, Derivation::kStandard, agreed) ||
+        !agreeOnKey(recipient, own, peer, Derivation::kFormer, formerlyAgreed))
+        return false;
+    const bool isSame = agreed.equals(formerlyAgreed);
+    if (recipient.alg.equals("ECDH-ES")) {
+        if (!isSame) otherCek.swapData(formerlyAgreed);
+        cek.swapData(agreed);
+        return true;
+    }
+    LogNull quiet;
+    return (!isSame && _zvCrypt::aesKeyUnwrap(formerlyAgreed, encrypted, cek, quiet)) ||
+           _zvCrypt::aesKeyUnwrap(agreed, encrypted, cek, m_log);
 }

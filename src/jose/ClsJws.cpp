@@ -17,25 +17,6 @@ using namespace jose;
 
 namespace {
 
-int hashOf(const StringBuffer& alg) {
-    for (const char* name : {"hs384", "es384", "ps384", "rs384"}) {
-        if (alg.equals(name)) return _zvHash::idSha384;
-    }
-    for (const char* name : {"hs512", "es512", "ps512", "rs512"}) {
-        if (alg.equals(name)) return _zvHash::idSha512;
-    }
-    return _zvHash::idSha256;
-}
-
-Scheme schemeOf(const StringBuffer& alg) {
-    return alg.beginsWith("es") ? Scheme::kEcdsa : alg.beginsWith("ps") ? Scheme::kRsaPss : Scheme::kRsa;
-}
-
-// Null when any will do.
-const char* curveOf(const StringBuffer& alg) {
-    return alg.equals("es256") ? "P-256" : alg.equals("es384") ? "P-384" : alg.equals("es512") ? "P-521" : nullptr;
-}
-
 int cannotTell(LogBase& log, const char* why) {
     log.LogError(why);
     return kCannotTell;
@@ -152,17 +133,12 @@ bool ClsJws::readAlg(int index, StringBuffer& alg) {
 
 // ---- Creating ----
 
-bool ClsJws::canSignWith(const _zvPublicKey* key, const StringBuffer& alg) {
+bool ClsJws::canSignWith(const _zvPublicKey* key, const SignatureAlgorithm& algorithm) {
     if (!key || !key->isPrivateKey()) return failWith(m_log, "No private key was provided for signing.");
-    if (schemeOf(alg) != Scheme::kEcdsa)
+    if (algorithm.scheme != Scheme::kEcdsa)
         return key->isRsa() || failWith(m_log, "Need an RSA private key for the requested algorithm.");
-    if (!key->isEcc()) return failWith(m_log, "Need an ECC private key for the requested algorithm.");
-    StringBuffer curve;
-    key->getEccKey_careful()->getJwkCurveName(curve, m_log);
-    if (!curveOf(alg) || curve.equalsIgnoreCase(curveOf(alg))) return true;
-    m_log.LogError("ECC private key's curve does not match the requested curve.");
-    m_log.LogDataSb("eccCurve", curve);
-    return false;
+    return key->isEcc() ? algorithm.hasCurveOf(*key, m_log)
+                        : failWith(m_log, "Need an ECC private key for the requested algorithm.");
 }
 
 bool ClsJws::sign(int index, const StringBuffer& header, const StringBuffer& payload, DataBuffer& signature) {
@@ -170,13 +146,15 @@ bool ClsJws::sign(int index, const StringBuffer& header, const StringBuffer& pay
     if (!readAlg(index, alg)) return false;
     if (alg.equals("none")) return true;
     const SigningInput input{viewOf(header), viewOf(payload)};
-    if (alg.beginsWith("hs")) {
+    const SignatureAlgorithm* const algorithm = SignatureAlgorithm::find(alg, m_log);
+    if (algorithm && algorithm->scheme == Scheme::kHmac) {
         if (const DataBuffer* key = m_macKeys.at(index))
-            return input.mac(*key, hashOf(alg), signature) || failWith(m_log, "HMAC returned non-success.");
+            return input.mac(*key, algorithm->hashId, signature) || failWith(m_log, "HMAC returned non-success.");
         m_log.LogError("No MAC key was provided for signing.");
-    } else {
+    } else if (algorithm) {
         const _zvPublicKey* key = m_privateKeys.at(index);
-        if (canSignWith(key, alg) && input.sign(*key, schemeOf(alg), hashOf(alg), signature, m_log)) return true;
+        if (canSignWith(key, *algorithm) && input.sign(*key, algorithm->scheme, algorithm->hashId, signature, m_log))
+            return true;
     }
     m_log.LogDataLong("index", index);
     m_log.LogDataSb("alg", alg);
@@ -314,7 +292,9 @@ int ClsJws::validate(int index) {
         !demandsNothing(m_unprotectedHeaders.at(index), m_log))
         return kCannotTell;
     if (alg.equals("none")) return cannotTell(m_log, "Cannot validate a signature where the alg = none.");
-    const bool isMac = alg.beginsWith("hs");
+    const SignatureAlgorithm* const algorithm = SignatureAlgorithm::find(alg, m_log);
+    if (!algorithm) return kCannotTell;
+    const bool isMac = algorithm->scheme == Scheme::kHmac;
     const DataBuffer* macKey = m_macKeys.at(index);
     const _zvPublicKey* key = m_publicKeys.at(index);
     if (isMac && (!macKey || macKey->empty())) return cannotTell(m_log, "No MAC key was set for the given index.");
@@ -327,9 +307,9 @@ int ClsJws::validate(int index) {
     const SigningInput input{viewOf(loaded->header), viewOf(m_loadedPayload)};
     if (!isMac) {
         if (!key->isRsa() && !key->isEcc()) return cannotTell(m_log, "Private key is not RSA or ECC.");
-        return input.verify(*key, schemeOf(alg), hashOf(alg), signature, m_log);
+        return input.verify(*key, algorithm->scheme, algorithm->hashId, signature, m_log);
     }
-    if (input.hasMac(*macKey, hashOf(alg), signature)) {
+    if (input.hasMac(*macKey, algorithm->hashId, signature)) {
         m_log.LogInfo("JWS MAC successfully validated.");
         return kValid;
     }

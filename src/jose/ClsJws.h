@@ -2,6 +2,7 @@
 
 #include "core/base/ClsBase.h"
 #include "jose/JoseTable.h"
+#include "jose/SigningInput.h"
 
 class ClsBinData;
 class ClsStringBuilder;
@@ -10,7 +11,7 @@ class ClsStringBuilder;
 //
 // - Headers and keys are copied. A load replaces payload and headers; the keys stay.
 // - Validate works on what was loaded, never on what was created.
-// - An "alg" that isn't known stands for RS256. With "crit" in a header the verdict is "can't tell".
+// - An "alg" that isn't known neither signs nor validates. With "crit" in a header the verdict is "can't tell".
 class ClsJws : public ClsBase {
   public:
     ClsJws();
@@ -64,7 +65,7 @@ class ClsJws : public ClsBase {
     bool createJwsJson(const StringBuffer& payload, StringBuffer& out);
     bool appendNonCompactSig(int index, const StringBuffer& payload, StringBuffer& out);
     bool sign(int index, const StringBuffer& header, const StringBuffer& payload, DataBuffer& signature);
-    bool canSignWith(const _zvPublicKey* key, const StringBuffer& alg);
+    bool canSignWith(const _zvPublicKey* key, const jose::SignatureAlgorithm& algorithm);
 
     bool loadJws(const StringBuffer& jws);
     bool loadCompactJws(std::string_view jws);

@@ -4,11 +4,13 @@
 #include <cmath>
 
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "crypto/hash/_zvHash.h"
 #include "jose/JoseText.h"
 #include "jose/SigningInput.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSyntax.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "pki/keys/MethodCall.h"
@@ -122,6 +124,7 @@ bool ClsJwt::loadJson(DataBuffer& text) {
 // `alg` is given for the header.
 bool ClsJwt::jsonToDb(const StringBuffer& text, StringBuffer* alg, StringBuffer& encoded) {
     LogContextExitor context(m_log, "jsonToDb");
+    if (isCutOffJson(text.getString())) return failWith(m_log, "The JSON ends inside an object, an array or a string.");
     DataBuffer bytes;
     if (alg || m_autoCompact) {
         const bool isNoJson = alg && !text.containsChar('{');
@@ -175,8 +178,11 @@ bool ClsJwt::CreateJwtPk(const XString& header, const XString& claims, const Cls
     if (!key.isRsa() && !key.isEcc()) return failWith(m_log, "Private key is not RSA or ECC.");
     const Scheme scheme = schemeOf(draft.alg);
     DataBuffer signature;
-    return keyFitsScheme(key, scheme, m_log) && draft.input().sign(key, scheme, hashId, signature, m_log) &&
-           draft.write(signature, out);
+    // BP256R1 and the like aren't in that table.
+    LogNull quiet;
+    const SignatureAlgorithm* const algorithm = SignatureAlgorithm::find(draft.alg, quiet);
+    return keyFitsScheme(key, scheme, m_log) && (!algorithm || algorithm->hasCurveOf(key, m_log)) &&
+           draft.input().sign(key, scheme, hashId, signature, m_log) && draft.write(signature, out);
 }
 
 // ---- Verifying ----

@@ -22,8 +22,8 @@ Secret copyOfSecret(const void* bytes, unsigned int n) {
 Secret decodeSecret(const XString& text, const XString& encoding, LogBase& log) {
     Secret bytes(new (std::nothrow) SecretBytes);
     // Decoders skip what they can't read, and a key of nothing is no key.
-    if (bytes &&
-        (!bytes->appendEncoded(secret(text).getUtf8(), encoding.getUtf8()) || (bytes->empty() && !text.isEmpty()))) {
+    if (bytes && (!bytes->appendEncoded(secret(text).getUtf8(), encoding.getUtf8(), log) ||
+                  (bytes->empty() && !text.isEmpty()))) {
         log.LogError("The key cannot be decoded with that encoding.");
         log.LogDataX("encoding", encoding);
         bytes.reset();

@@ -92,7 +92,7 @@ unsigned int JweContent::keySize(const StringBuffer& enc) {
 
 bool JweContent::encrypt(const StringBuffer& enc, const DataBuffer& key, const DataBuffer& aad, const DataBuffer& plain,
                          LogBase& log) {
-    if (enc.endsWith("GCM")) {
+    if (enc.equals("A128GCM") || enc.equals("A192GCM") || enc.equals("A256GCM")) {
         return isAesKey(key, log) && ZelvaneRand::randomBytes2(kGcmIvSize, iv, log) &&
                _zvCrypt::aesGcmEncrypt(key, iv, aad, plain, cipherText, tag, log);
     }

@@ -13,6 +13,41 @@
 
 namespace jose {
 
+const SignatureAlgorithm* SignatureAlgorithm::find(const StringBuffer& alg, LogBase& log) {
+    static constexpr SignatureAlgorithm kAll[] = {{"hs256", Scheme::kHmac, _zvHash::idSha256, nullptr},
+                                                  {"hs384", Scheme::kHmac, _zvHash::idSha384, nullptr},
+                                                  {"hs512", Scheme::kHmac, _zvHash::idSha512, nullptr},
+                                                  {"rs256", Scheme::kRsa, _zvHash::idSha256, nullptr},
+                                                  {"rs384", Scheme::kRsa, _zvHash::idSha384, nullptr},
+                                                  {"rs512", Scheme::kRsa, _zvHash::idSha512, nullptr},
+                                                  {"ps256", Scheme::kRsaPss, _zvHash::idSha256, nullptr},
+                                                  {"ps384", Scheme::kRsaPss, _zvHash::idSha384, nullptr},
+                                                  {"ps512", Scheme::kRsaPss, _zvHash::idSha512, nullptr},
+                                                  {"es256", Scheme::kEcdsa, _zvHash::idSha256, "P-256"},
+                                                  {"es256k", Scheme::kEcdsa, _zvHash::idSha256, "secp256k1"},
+                                                  {"es384", Scheme::kEcdsa, _zvHash::idSha384, "P-384"},
+                                                  {"es512", Scheme::kEcdsa, _zvHash::idSha512, "P-521"}};
+    for (const SignatureAlgorithm& algorithm : kAll) {
+        if (alg.equals(algorithm.name)) return &algorithm;
+    }
+    StringBuffer sentence("\"");
+    sentence.append2(alg.getString(),
+                     "\" is no alg that can be used here. Taken are HS256, RS256, PS256, ES256, the same "
+                     "with 384 and 512, and ES256K.");
+    log.LogError(sentence.getString());
+    return nullptr;
+}
+
+bool SignatureAlgorithm::hasCurveOf(const _zvPublicKey& key, LogBase& log) const {
+    if (!curve || !key.isEcc()) return true;
+    StringBuffer name;
+    key.getEccKey_careful()->getJwkCurveName(name, log);
+    if (name.equalsIgnoreCase(curve)) return true;
+    log.LogError("ECC private key's curve does not match the requested curve.");
+    log.LogDataSb("eccCurve", name);
+    return false;
+}
+
 template <class State>
 static void compute(State&& state, const SigningInput& input, unsigned char* out) {
     state.add(input.header.data(), input.header.size());
@@ -71,11 +106,7 @@ Verdict SigningInput::verify(const _zvPublicKey& key, Scheme scheme, int hashId,
         key.isRsa() ? Rsa2::verifyHash(sig, signature.getSize(), digest, n, hashId, paddingOf(scheme), hashId, valid,
                                        *key.getRsaKey_careful(), RsaExponent::kPublic, log)
                     : key.getEccKey_careful()->eccVerifyHash(sig, signature.getSize(), false, digest, n, valid, log, 0);
-    if (!ran) {
-        log.LogError(key.isRsa() ? "RSA signature verification failed." : "ECC signature verification failed.");
-        return kCannotTell;
-    }
-    if (valid) return kValid;
+    if (ran && valid) return kValid;
     log.LogError(key.isRsa() ? "RSA signature does not match." : "ECC signature does not match.");
     return kInvalid;
 }

@@ -5,11 +5,24 @@
 class _zvPublicKey;
 class DataBuffer;
 class LogBase;
+class StringBuffer;
 
 namespace jose {
 
 enum Verdict { kCannotTell = -1, kInvalid = 0, kValid = 1 };
-enum class Scheme { kRsa, kRsaPss, kEcdsa };
+enum class Scheme { kRsa, kRsaPss, kEcdsa, kHmac };
+
+// What a header's "alg" means (RFC 7518, section 3).
+struct SignatureAlgorithm {
+    const char* name;  // in lower case, which names are compared in
+    Scheme scheme;
+    int hashId;
+    const char* curve;  // that the key must be on
+
+    // Null, with a sentence in the log, for a name that isn't there.
+    static const SignatureAlgorithm* find(const StringBuffer& alg, LogBase& log);
+    bool hasCurveOf(const _zvPublicKey& key, LogBase& log) const;  // true for keys without a curve; logs why not
+};
 
 // What a signature covers: the encoded header, a dot, and the encoded payload. Hashes go by their ids in _zvHash.
 // Signatures are appended.

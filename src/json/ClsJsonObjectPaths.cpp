@@ -316,7 +316,7 @@ bool ClsJsonObject::UpdateBd(const XString& path, const XString& encoding, const
     CritSecExitor lock(this);
     LogContextExitor context(*this, "UpdateBd");
     StringBuffer text;
-    return value.m_data.encodeDB(encoding.getUtf8(), text) &&
+    return value.m_data.encodeDB(encoding.getUtf8(), text, m_log) &&
            setOf(FullPath(*this, path), text.getString(), true, m_log);
 }
 

@@ -78,3 +78,17 @@ bool isStrictJson(const char* p) {
         if (!skipMark(p, ',')) return false;
     }
 }
+
+bool isCutOffJson(const char* text) {
+    int depth = 0;
+    for (const char* p = text; *p; ++p) {
+        if (*p == '{' || *p == '[') ++depth;
+        if (*p == '}' || *p == ']') --depth;
+        if (*p != '"' || depth <= 0) continue;
+        for (++p; *p != '"'; ++p) {
+            if (*p == '\\') ++p;
+            if (!*p) return true;
+        }
+    }
+    return depth > 0;
+}

@@ -102,7 +102,7 @@ bool ClsSecureString::LoadFile(const XString& path, const XString& charset) {
 void ClsSecureString::updateHash(const XString& text) {
     m_hash.m_secure = true;
     m_hash.secureClear();
-    if (m_hashId) _zvHash::doHash(text.getUtf8(), text.getSizeUtf8(), m_hashId, m_hash);
+    if (m_hashId > 0) _zvHash::doHash(text.getUtf8(), text.getSizeUtf8(), m_hashId, m_hash);
 }
 
 void ClsSecureString::get_MaintainHash(XString& out) const {
@@ -115,7 +115,8 @@ void ClsSecureString::put_MaintainHash(const XString& name) {
     LogNull log;
     m_hashName.setString(name.getUtf8());
     m_hashName.trim2();
-    m_hashId = m_hashName.getSize() ? _zvHash::hashId(m_hashName.getString()) : _zvHash::idNone;
+    const bool isNone = m_hashName.getSize() == 0 || m_hashName.equalsIgnoreCase("none");
+    m_hashId = isNone ? int{_zvHash::idNone} : _zvHash::hashId(m_hashName.getString(), log);
     XBurnAfterUsing text;
     m_hash.secureClear();
     if (getSecStringX(text, log)) updateHash(text);
@@ -125,6 +126,7 @@ bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "HashVal");
     out.clear();
+    if (m_hashId < 0) return _zvHash::hashId(m_hashName.getString(), m_log) >= 0;  // which says why
     if (m_hash.empty()) return true;
     _clsEncode encoder;
     encoder.put_EncodingMode(encoding);
@@ -134,6 +136,7 @@ bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
 bool ClsSecureString::VerifyHash(XString& hash, const XString& encoding) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "VerifyHash");
+    if (m_hashId < 0) return _zvHash::hashId(m_hashName.getString(), m_log) >= 0;
     if (!m_hashId) {
         m_log.LogError("MaintainHash must first be set to the name of a hash algorithm, such as sha256.");
         return false;

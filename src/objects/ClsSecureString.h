@@ -19,7 +19,7 @@ class ClsSecureString : public ClsBase {
     bool get_ReadOnly() const { return m_readOnly; }  // the text can't be changed
     void put_ReadOnly(bool readOnly) { m_readOnly = readOnly; }
     void get_MaintainHash(XString& out) const;
-    // The name of a hash algorithm; empty for none. An unknown one counts as SHA-1.
+    // The name of a hash algorithm; empty for none. An unknown one maintains none.
     void put_MaintainHash(const XString& name);
 
     // Appending nothing is always a success.

@@ -183,7 +183,7 @@ bool ClsStringBuilder::AppendBd(const ClsBinData& data, const XString& charset, 
 bool ClsStringBuilder::AppendEncoded(const DataBuffer& bytes, const XString& encoding) {
     CritSecExitor lock(this);
     StringBuffer text;
-    return bytes.encodeDB(encoding.getUtf8(), text) && m_str.appendSbUtf8(text);
+    return bytes.encodeDB(encoding.getUtf8(), text, m_log) && m_str.appendSbUtf8(text);
 }
 
 // ---- Encodings ----

@@ -124,9 +124,8 @@ bool _zvPublicKey::getJwkThumbprint(const char* hashName, StringBuffer& out, Log
     out.clear();
     StringBuffer jwk;
     DataBuffer digest;
-    if (!toPubKeyJwk(true, jwk, log)) return false;
-    _zvHash::doHash(jwk.getString(), jwk.getSize(), _zvHash::hashId(hashName), digest);
-    return digest.encodeDB("base64url", out);
+    return toPubKeyJwk(true, jwk, log) && _zvHash::hashByName(hashName, jwk.getString(), jwk.getSize(), digest, log) &&
+           digest.encodeDB("base64url", out);
 }
 
 static void appendHexDigits(StringBuffer& out, const unsigned char* p, unsigned int n, bool colons) {

@@ -125,7 +125,10 @@ bool _zvPublicKey::readPkcs8(const Asn1& sequence, LogBase& log) {
     if (!sequence.getAsnChildContent(2, content)) return false;
     const Asn1Owner key(Asn1::DecodeToAsn(content.getData2(), content.getSize(), consumed, log));
     if (!key) return false;
-    if (oidIs(id, kRsaOid) || oidIs(id, kRsaPssOid)) return isIntegerAt(*key, 0) && readRsaPrivate(*key, log);
+    if (oidIs(id, kRsaOid)) return isIntegerAt(*key, 0) && readRsaPrivate(*key, log);
+    if (oidIs(id, kRsaPssOid))
+        return isIntegerAt(*key, 0) && readRsaPrivate(*key, log) &&
+               algorithm->EncodeToDer(m_rsa->pssAlgorithm, false, log);
     if (oidIs(id, kEcOid)) return readEccPrivate(*key, params, log);
     if (oidIs(id, kDsaOid)) {
         if (!readDsaParams(params)) return false;
@@ -161,7 +164,8 @@ bool _zvPublicKey::readPublicKeyInfo(const Asn1& sequence, LogBase& log) {
     unsigned int consumed;
     const Asn1Owner key(Asn1::DecodeToAsn(content.getData2(), content.getSize(), consumed, log));
     if (!key) return false;
-    if (oidIs(id, kRsaOid) || oidIs(id, kRsaPssOid)) return readRsaPublic(*key);
+    if (oidIs(id, kRsaOid)) return readRsaPublic(*key);
+    if (oidIs(id, kRsaPssOid)) return readRsaPublic(*key) && algorithm->EncodeToDer(m_rsa->pssAlgorithm, false, log);
     return oidIs(id, kDsaOid) && readDsaParams(params) && key->GetMpInt(m_dsa->y);
 }
 
@@ -239,41 +243,21 @@ bool _zvPublicKey::loadEd25519Public(const unsigned char* public32) {
 
 static Asn1* integerOf(const mp_int& number) { return number.isZero() ? Asn1::newInteger(0) : Asn1::newMpInt(number); }
 
-static Asn1* octetsOfHex(const char* hex) {
-    DataBuffer bytes;
-    return bytes.appendEncoded(hex, "hex") ? Asn1::newOctetString(bytes.getData2(), bytes.getSize()) : nullptr;
-}
-
-static Asn1* integerOfHex(const char* hex) {
-    mp_int number;
-    return ZelvaneMp::mpint_from_radix(number, hex, 16) == 0 ? integerOf(number) : nullptr;
-}
-
-// { 1, { prime field, p }, { a, b, seed }, G, n, 1 }
-static Asn1* explicitParameters(const EcParameters& c) {
-    StringBuffer base("04");
-    base.append2(c.gx, c.gy);
-    Asn1* coefficients = sequenceOf({octetsOfHex(c.a), octetsOfHex(c.b)});
-    DataBuffer seed;
-    if (coefficients && c.seed && seed.appendEncoded(c.seed, "hex"))
-        coefficients->AppendPart(Asn1::newBitString(seed.getData2(), seed.getSize()));
-    return sequenceOf({Asn1::newInteger(1), sequenceOf({Asn1::newOid(kPrimeFieldOid), integerOfHex(c.p)}), coefficients,
-                       octetsOfHex(base.getString()), integerOfHex(c.n), Asn1::newInteger(1)});
-}
-
-static Asn1* curveParameters(const _zvEccKey& key, bool named) {
+// Others refuse keys that spell their curve out.
+static Asn1* curveOid(const _zvEccKey& key) {
     StringBuffer oid;
     key.getCurveOid(oid);
-    const EcCurve* curve = EcCurve::byOid(oid.getString());
-    const char* name = curve ? curve->parameters->name : "";
-    bool spelledOut = false;
-    for (const char* usual : {"secp256r1", "secp384r1", "secp521r1", "secp256k1"})
-        spelledOut = spelledOut || !strcmp(name, usual);
-    return !named && spelledOut ? explicitParameters(*curve->parameters) : Asn1::newOid(oid.getString());
+    return Asn1::newOid(oid.getString());
 }
 
 static Asn1* dsaParameters(const dsa_key& key) {
     return sequenceOf({integerOf(key.p), integerOf(key.q), integerOf(key.g)});
+}
+
+static Asn1* rsaAlgorithm(const rsa_key& key, LogBase& log) {
+    if (key.pssAlgorithm.empty()) return sequenceOf({Asn1::newOid(kRsaOid), Asn1::newNull()});
+    unsigned int consumed;
+    return Asn1::DecodeToAsn(key.pssAlgorithm.getData2(), key.pssAlgorithm.getSize(), consumed, log);
 }
 
 // { { algorithm, parameters }, BIT STRING }
@@ -296,15 +280,14 @@ bool _zvPublicKey::toPubKeyDer(bool pkcs1, DataBuffer& out, LogBase& log) const 
     if (m_rsa) {
         if (pkcs1) return m_rsa->toRsaPkcs1PublicKeyDer(out, log);
         return m_rsa->toRsaPkcs1PublicKeyDer(content, log) &&
-               writePublicKeyInfo(sequenceOf({Asn1::newOid(kRsaOid), Asn1::newNull()}), content, out, log);
+               writePublicKeyInfo(rsaAlgorithm(*m_rsa, log), content, out, log);
     }
     if (m_dsa)
         return encodeAndRelease(integerOf(m_dsa->y), content, log) &&
                writePublicKeyInfo(sequenceOf({Asn1::newOid(kDsaOid), dsaParameters(*m_dsa)}), content, out, log);
     if (m_ecc)
         return m_ecc->exportEccPoint(content, log) &&
-               writePublicKeyInfo(sequenceOf({Asn1::newOid(kEcOid), curveParameters(*m_ecc, pkcs1)}), content, out,
-                                  log);
+               writePublicKeyInfo(sequenceOf({Asn1::newOid(kEcOid), curveOid(*m_ecc)}), content, out, log);
     return writePublicKeyInfo(sequenceOf({Asn1::newOid(kEd25519Oid)}), m_ed25519->m_public, out, log);
 }
 
@@ -326,8 +309,7 @@ bool _zvPublicKey::toPrivKeyDer(bool traditional, DataBuffer& out, LogBase& log)
     content.m_secure = true;
     if (m_rsa) {
         if (traditional) return m_rsa->toRsaPkcs1PrivateKeyDer(out, log);
-        return m_rsa->toRsaPkcs1PrivateKeyDer(content, log) &&
-               writePkcs8(sequenceOf({Asn1::newOid(kRsaOid), Asn1::newNull()}), content, out, log);
+        return m_rsa->toRsaPkcs1PrivateKeyDer(content, log) && writePkcs8(rsaAlgorithm(*m_rsa, log), content, out, log);
     }
     if (m_dsa) {
         if (traditional)
@@ -340,7 +322,7 @@ bool _zvPublicKey::toPrivKeyDer(bool traditional, DataBuffer& out, LogBase& log)
     if (m_ecc) {
         if (traditional) return m_ecc->toEccPkcs1PrivateKeyDer(out, log);
         return writeInnerEccKey(*m_ecc, content, log) &&
-               writePkcs8(sequenceOf({Asn1::newOid(kEcOid), curveParameters(*m_ecc, true)}), content, out, log);
+               writePkcs8(sequenceOf({Asn1::newOid(kEcOid), curveOid(*m_ecc)}), content, out, log);
     }
     return encodeAndRelease(Asn1::newOctetString(m_ed25519->m_private.getData2(), 32), content, log) &&
            writePkcs8(sequenceOf({Asn1::newOid(kEd25519Oid)}), content, out, log);

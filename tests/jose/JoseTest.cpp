@@ -5,6 +5,7 @@
 #include "jose/JweContent.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
+#include "peers/TestCa.h"
 
 namespace {
 
@@ -125,8 +126,22 @@ TEST(Jwt, RefusesForgeriesAndKeepsTheSignatureOutOfTheLog) {
     }
     for (const char* unset : {"", "0x", " "}) EXPECT_FALSE(jwt.VerifyJwt(X(hs256("HS256", "{}", "")), X(unset)));
     XString out("old");
+    EXPECT_FALSE(jwt.CreateJwtPk(X("ES384"), X("{}"), *key.secret, out)) << "another curve";
     EXPECT_FALSE(jwt.CreateJwtPk(X("RS256"), X("{}"), *key.secret, out));
     EXPECT_TRUE(out.isEmpty() && logs(jwt, "ECC key provided, but alg indicates RSA."));
+}
+
+TEST(Jwt, RefusesWhatIsCutOff) {
+    ClsJwt jwt;
+    XString out;
+    for (const bool compact : {true, false}) {
+        jwt.put_AutoCompact(compact);
+        for (const char* claims :
+             {R"({"sub":"a","exp":123)", R"({"sub":"a","exp":"1)", R"({"a":{"b":1})", R"({"a":"\"})"})
+            EXPECT_FALSE(jwt.CreateJwt(X("HS256"), X(claims), X("k"), out)) << claims;
+        EXPECT_FALSE(jwt.CreateJwt(X(R"({"alg":"HS256","typ":"JWT")"), X("{}"), X("k"), out));
+        EXPECT_TRUE(jwt.CreateJwt(X("HS256"), X(R"({"a":"}\"{"} )"), X("k"), out));
+    }
 }
 
 TEST(Jwt, TimesHaveALeewayAndGoBeyond2038) {
@@ -185,6 +200,46 @@ TEST(Jws, FormsAndFailures) {
         EXPECT_FALSE(jws.LoadJws(X(broken))) << broken;
 }
 
+TEST(Jws, SignsWithWhatIsNamed) {
+    const KeyPair rsa(TestCa::shared().rsaLeaf().keyPem());
+    ClsJws jws;
+    XString out;
+    jws.SetPayload(X("hi"), X("utf-8"), false);
+    jws.SetPrivateKey(0, *rsa.secret);
+    jws.SetPublicKey(0, *rsa.open);
+    for (const char* alg : {"EdDSA", "RS265", "RS", "rsa-sha256"}) {
+        jws.SetProtectedHeader(0, *json("{\"alg\":\"" + std::string(alg) + "\"}"));
+        EXPECT_FALSE(jws.CreateJws(out)) << alg;
+    }
+    jws.SetProtectedHeader(0, *json(R"({"alg":"RS256"})"));
+    ASSERT_TRUE(jws.CreateJws(out));
+    std::string token = out.getUtf8();
+    ASSERT_TRUE(jws.LoadJws(X(token)));
+    EXPECT_EQ(jws.Validate(0), 1);
+    char& changed = token[token.rfind('.') + 10];
+    changed = changed == 'A' ? 'B' : 'A';
+    ASSERT_TRUE(jws.LoadJws(X(token)));
+    EXPECT_EQ(jws.Validate(0), 0);
+}
+
+// Earlier versions derived the key without an alg that stood in the recipient's header.
+TEST(Jwe, KeyAgreementsOfEarlierVersions) {
+    const KeyPair key(kEcKey);
+    Jwe reader;
+    reader.SetPrivateKey(0, *key.secret);
+    for (
+        const char* token :
+        {R"({"protected":"eyJlbmMiOiJBMTI4R0NNIiwiZXBrIjp7Imt0eSI6IkVDIiwiY3J2IjoiUC0yNTYiLCJ4IjoiN243VmdVbTZ0STYyMTg0)"
+         R"(d3YxZDViSWhVRFRzNl9HeVJHbGo3WElFQlM4ayIsInkiOiJ4Q1p0UFNzLVZoTHl1czZmY3ZpaUxLQ2RoWVhuS0oyNEtDTEF2YWliV0xv)"
+         R"(In19","header":{"alg":"ECDH-ES+A128KW"},"encrypted_key":"fFNZHwY6gbOpXhiFMOe8kapHP-F4GVGh",)"
+         R"("iv":"Pddq3zMgwkqH048W","ciphertext":"Rhm8gqNQ","tag":"rBwDzVx84R1Os8FkvVHWBg"})",
+         R"({"protected":"eyJlbmMiOiJBMTI4R0NNIiwiZXBrIjp7Imt0eSI6IkVDIiwiY3J2IjoiUC0yNTYiLCJ4Ijoib05iSXhpZm1tTFVWMENF)"
+         R"(UEVaOEMzRkp2YXAtajhLeG9CN2ZBdThHUUNUayIsInkiOiJpZGMwbEhXWGM5dGlJSEVyWDJpT25Ta2FjZ2ZpR0RUZUR2bUJoZHB4aWc0)"
+         R"(In19","header":{"alg":"ECDH-ES"},"encrypted_key":"","iv":"QFp8riLzwnklt-ao","ciphertext":"QlRI4GmX",)"
+         R"("tag":"aUsAPC-nbwHPT5La8ZjHoA"})"})
+        EXPECT_EQ(decrypted(reader, token), "secret");
+}
+
 TEST(Jwe, SeveralRecipientsShareOneContent) {
     const KeyPair key(kEcKey);
     Jwe sender(R"({"enc":"A256GCM","zip":"def"})");
@@ -218,6 +273,11 @@ TEST(Jwe, IsCompactOnlyWhenThatLosesNothingNeeded) {
     jwe.SetProtectedHeader(*json(R"({"alg":"A128KW","enc":"A128GCM"})"));
     EXPECT_NE(jwe.encrypted()[0], '{');
     EXPECT_EQ(decrypted(reader, jwe.encrypted("")), "");
+}
+
+TEST(Jwe, DirectKeysHaveTheSizeThatIsNamed) {
+    for (const char* enc : {"A256GCM", "A192GCM", "A128CBC-HS256", "A512GCM"})
+        EXPECT_EQ(Jwe(R"({"alg":"dir","enc":")" + std::string(enc) + "\"}").encrypted(), "failed") << enc;
 }
 
 TEST(Jwe, RefusesWhatASenderMayTry) {

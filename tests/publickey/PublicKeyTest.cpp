@@ -101,9 +101,8 @@ TEST(PublicKey, FormsOfPeer) {
         EXPECT_TRUE(key.getZelvaneKeyId64(id, log) && fromPublic.getZelvaneKeyId64(publicId, log));
         EXPECT_STREQ(id.getString(), publicId.getString());
         if (isRsa || isEcc) {
-            const bool named = isEcc && kind.bits == 320;
             ASSERT_TRUE(key.toPubKeyDer(isRsa, out, log));
-            EXPECT_TRUE(out.equals(peer.read(isRsa ? "pkcs1" : named ? "public" : "explicit"))) << kind.generate;
+            EXPECT_TRUE(out.equals(peer.read(isRsa ? "pkcs1" : "public"))) << kind.generate;
             ASSERT_TRUE(fromPublic.loadAnyDer(out, log));
             if (isEcc) {
                 EXPECT_TRUE(fromPublic.loadAnyDer(peer.read("explicit"), log)) << kind.generate;

@@ -284,9 +284,10 @@ const wchar_t* ZvByteData::getEncodedW(const wchar_t* encoding) const {
 
 const char* ZvByteData::computeHash(const char* hashAlg, const char* encoding) const {
     DataBuffer digest;
-    _zvHash::doHash(getData(), getSize(), _zvHash::hashId(hashAlg), digest);
     StringBuffer encoded;
-    digest.encodeDB(encoding, encoded);
+    LogNull log;
+    if (!_zvHash::hashByName(hashAlg, getData(), getSize(), digest, log) || !digest.encodeDB(encoding, encoded))
+        return nullptr;
     DataBuffer* result = emptyResult();
     return result && result->append(encoded) ? endResult() : nullptr;
 }

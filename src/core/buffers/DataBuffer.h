@@ -224,10 +224,13 @@ class DataBuffer : public ZelvaneObject {
     // By the name of an encoding ("base64", "hex", "qp", "url" …). An unknown name clears the output and fails.
     static bool encodeDB2(const char* encodingName, const void* p, unsigned int n, StringBuffer& out);
     bool encodeDB(const char* encodingName, StringBuffer& out) const;
+    bool encodeDB(const char* encodingName, StringBuffer& out, LogBase& log) const;  // the same, and says why not
     bool getEncodedRange(const char* encodingName, unsigned int start, unsigned int n, StringBuffer& out) const;
     bool parseDataEnc(unsigned int& pos, unsigned int n, const char* encodingName, StringBuffer& out) const;
-    // Appends the bytes that the text encodes. A name that is no encoding is taken as a character set to convert to.
+    // Appends the bytes that the text encodes. A name that is no encoding may be a character set to convert to; another
+    // one fails, and an empty one takes the text as it is.
     bool appendEncoded(const char* text, const char* encodingName);
+    bool appendEncoded(const char* text, const char* encodingName, LogBase& log);  // the same, and says why not
     bool appendEncodedById(const char* text, int id);
 
     // ---- Character sets ----

@@ -79,12 +79,18 @@ bool DataBuffer::encodeDB2(const char* encodingName, const void* p, unsigned int
         if (lineLength) coding.setLineLength(static_cast<unsigned int>(std::max(lineLength, 0)));
         return coding.encodeQuotedPrintable(p, n, out);
     }
+    // The other spellings.
+    if (name.getSize() && binaryToText(binaryEncodingFromName(encodingName), p, n, out)) return true;
     out.clear();
     return false;
 }
 
 bool DataBuffer::encodeDB(const char* encodingName, StringBuffer& out) const {
     return encodeDB2(encodingName, m_data, m_size, out);
+}
+
+bool DataBuffer::encodeDB(const char* encodingName, StringBuffer& out, LogBase& log) const {
+    return encodeDB(encodingName, out) || (isBinaryEncoding(encodingName, log) && false);
 }
 
 bool DataBuffer::getEncodedRange(const char* encodingName, unsigned int start, unsigned int n,
@@ -111,8 +117,13 @@ bool DataBuffer::appendEncoded(const char* text, const char* encodingName) {
         charset.toLowerCase();
         charset.trim2();
         id = CharsetNaming::GetCodePage(charset);
+        if (id == 0 && charset.getSize()) return false;
     }
     return appendEncodedById(text, id);
+}
+
+bool DataBuffer::appendEncoded(const char* text, const char* encodingName, LogBase& log) {
+    return appendEncoded(text, encodingName) || (isBinaryEncoding(encodingName, log) && false);
 }
 
 bool DataBuffer::appendEncodedById(const char* text, int id) {

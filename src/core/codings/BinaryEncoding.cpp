@@ -28,10 +28,12 @@ int binaryEncodingFromName(const char* nameArg, int& escapeStyle, bool& upperCas
     auto is = [&name](const char* s) { return name.equals(s); };
 
     if (begins("base")) {
-        if (has("32")) return kEncodingBase32;
+        if (has("32")) return has("hex") ? kEncodingNone : kEncodingBase32;
         if (has("58")) return kEncodingBase58;
         if (has("url")) return kEncodingBase64Url;
-        return has("mime") ? kEncodingBase64Mime : kEncodingBase64;
+        if (has("mime")) return kEncodingBase64Mime;
+        if (is("base16")) return kEncodingHex;
+        return is("base") || has("64") ? kEncodingBase64 : kEncodingNone;
     }
     if (is("q")) return kEncodingQ;
     if (is("b")) return kEncodingB;
@@ -67,6 +69,19 @@ int binaryEncodingFromName(const char* name) {
     int escapeStyle;
     bool upperCaseEscapes;
     return binaryEncodingFromName(name, escapeStyle, upperCaseEscapes);
+}
+
+bool isBinaryEncoding(const char* name, LogBase& log) {
+    constexpr unsigned int kMostLetters = 60;
+    StringBuffer text(name);
+    text.trim2();
+    if (text.getSize() == 0 || binaryEncodingFromName(name) != kEncodingNone) return true;
+    if (text.getSize() > kMostLetters) text.chopAt(kMostLetters);
+    StringBuffer sentence;
+    sentence.append3("\"", text.getString(), "\" names no encoding of bytes that is known here. Taken are ");
+    sentence.append("\"base64\", \"base64url\", \"hex\", \"hexlower\", \"base32\", \"base58\", \"qp\", \"url\", ");
+    sentence.append("\"decimal\", \"declist\", \"ascii85\", \"json\", \"ansi\", \"uu\" and others.");
+    return failWith(log, sentence.getString());
 }
 
 const char* binaryEncodingName(int encoding) {
@@ -302,10 +317,5 @@ bool textToBinary(int encoding, const char* text, DataBuffer& out, LogBase& log)
 
 bool StringBuffer::decode(const char* encodingName, DataBuffer& out, LogBase& log) const {
     const int encoding = binaryEncodingFromName(encodingName);
-    if (encoding == kEncodingNone) {
-        log.LogError("Unrecognized binary encoding");
-        log.LogData("binaryEncodingName", encodingName);
-        return false;
-    }
-    return textToBinary(encoding, m_text, out, log);
+    return isBinaryEncoding(encodingName, log) && textToBinary(encoding, m_text, out, log);
 }

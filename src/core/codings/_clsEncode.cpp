@@ -11,17 +11,26 @@ _clsEncode::_clsEncode()
 
 // ---- The mode ----
 
-void _clsEncode::get_EncodingMode(XString& out) const { out.setFromUtf8(encodingIdToName(m_encodingMode)); }
+void _clsEncode::get_EncodingMode(XString& out) const {
+    out.setFromUtf8(m_unknownMode.getSize() ? m_unknownMode.getString() : encodingIdToName(m_encodingMode));
+}
 
 void _clsEncode::put_EncodingMode(const char* name) {
     int escapeStyle;
     bool escapeUpper;
     const int mode = parseEncodingName(name, escapeStyle, escapeUpper);
-    if (mode == kEncodingNone) return;
+    m_unknownMode.clear();
+    if (mode == kEncodingNone) {
+        m_unknownMode.setString(name);
+        m_unknownMode.trim2();
+        return;
+    }
     m_encodingMode = mode;
     m_escapeStyle = escapeStyle;
     m_escapeUpper = escapeUpper;
 }
+
+bool _clsEncode::isEncodingModeKnown(LogBase& log) const { return isBinaryEncoding(m_unknownMode.getString(), log); }
 
 int _clsEncode::parseEncodingName(const char* name) { return binaryEncodingFromName(name); }
 
@@ -35,7 +44,8 @@ void _clsEncode::logEncodingMode(LogBase& log) const { log.LogData("EncodingMode
 
 // ---- Bytes ----
 
-bool _clsEncode::encodeBinary(const DataBuffer& bytes, XString& out, bool append, LogBase&) const {
+bool _clsEncode::encodeBinary(const DataBuffer& bytes, XString& out, bool append, LogBase& log) const {
+    if (!isEncodingModeKnown(log)) return false;
     if (!append || m_encodingMode == kEncodingJson || m_encodingMode == kEncodingDecList) out.clear();
     const unsigned char* data = bytes.getData2();
     const unsigned int n = bytes.getSize();
@@ -61,6 +71,7 @@ static bool dropCarriageReturnEntities(StringBuffer& text) {
 }
 
 bool _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append, LogBase& log) {
+    if (!isEncodingModeKnown(log)) return false;
     if (m_encodingMode == kEncodingUu) {
         if (!append) out.clear();
         return decodeUu(text, out, log);
@@ -130,6 +141,7 @@ void _clsEncode::appendEscaped(const XString& text, StringBuffer& out) const {
 }
 
 bool _clsEncode::encodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log) const {
+    if (!isEncodingModeKnown(log)) return false;
     if (m_encodingMode == kEncodingUnicodeEscape || m_encodingMode == kEncodingUnicodeEscapeAll) {
         StringBuffer escaped;
         escaped.setSecureBuf(text.getSecureX());

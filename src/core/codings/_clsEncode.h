@@ -12,11 +12,15 @@ class _clsEncode {
     virtual ~_clsEncode() = default;
 
     void get_EncodingMode(XString& out) const;
-    // An unknown name changes nothing.
+    // An unknown name reads back, and makes encoding and decoding fail; an empty one changes nothing.
     void put_EncodingMode(const XString& name) { put_EncodingMode(name.getUtf8()); }
     void put_EncodingMode(const char* name);
     int get_EncodingModeInt() const { return m_encodingMode; }
-    void put_EncodingModeInt(int mode) { m_encodingMode = mode; }
+    void put_EncodingModeInt(int mode) {
+        m_encodingMode = mode;
+        m_unknownMode.clear();
+    }
+    bool isEncodingModeKnown(LogBase& log) const;  // logs why not
 
     // The numbers are those of BinaryEncoding; an unknown name gives 0.
     static int parseEncodingName(const char* name);
@@ -50,6 +54,7 @@ class _clsEncode {
     bool decodeUu(const XString& text, DataBuffer& out, LogBase& log);
 
     int m_encodingMode;
+    StringBuffer m_unknownMode;  // the name that was set last, if it means nothing
     int m_escapeStyle = 0;
     bool m_escapeUpper = false;
     StringBuffer m_uuMode;

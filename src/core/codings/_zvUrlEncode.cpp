@@ -60,7 +60,7 @@ void _zvUrlEncode::urlEncodeRfc2396(const void* data, unsigned int n, StringBuff
 }
 
 void _zvUrlEncode::urlEncodeRfc1738(const void* data, unsigned int n, StringBuffer& out) {
-    static constexpr KeptBytes kept("!$'()*+,-._");
+    static constexpr KeptBytes kept("!$'()*,-._");  // not the plus sign, which is read as a blank
     encode(data, n, kept, false, out);
 }
 

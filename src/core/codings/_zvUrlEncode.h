@@ -12,7 +12,7 @@ class _zvUrlEncode {
     static void urlEncodeRfc3986(const void* data, unsigned int n, StringBuffer& out);  // , - . _ ~
     static void urlEncodeOAuth1(const void* data, unsigned int n, StringBuffer& out);   // - . _ ~
     static void urlEncodeRfc2396(const void* data, unsigned int n, StringBuffer& out);  // ! ' ( ) * - . _ ~
-    static void urlEncodeRfc1738(const void* data, unsigned int n, StringBuffer& out);  // ! $ ' ( ) * + , - . _
+    static void urlEncodeRfc1738(const void* data, unsigned int n, StringBuffer& out);  // ! $ ' ( ) * , - . _
     // For an assembled form body: & and = stay, and a space becomes "+".
     static void urlEncode3(const void* data, unsigned int n, StringBuffer& out);
 

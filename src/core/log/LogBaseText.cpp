@@ -171,10 +171,9 @@ void LogBase::LogHash(const char* name, const char* hashAlg, const char* encodin
                       unsigned int size) {
     if (isDiscarding()) return;
     DataBuffer digest;
-    _zvHash::doHash(data, size, _zvHash::hashId(hashAlg), digest);
     StringBuffer text;
-    digest.encodeDB(encoding, text);
-    LogData(name, text.getString());
+    if (_zvHash::hashByName(hashAlg, data, size, digest, *this) && digest.encodeDB(encoding, text, *this))
+        LogData(name, text.getString());
 }
 
 void StringBuffer::logSbMemUsage(LogBase& log) const {

@@ -29,7 +29,8 @@ bool _zvCrypt::beginAuthentication(bool encrypt, _zvCryptContext& context, _zvSy
 bool _zvCrypt::cryptPiece(bool encrypt, _zvCryptContext& context, _zvSymSettings& settings, bool last,
                           const DataBuffer& in, DataBuffer& out, LogBase& log) {
     DataBuffer& carry = context.m_carry;
-    if (in.empty() && !settings.isAeadMode() && !(last && !carry.empty())) return true;
+    const bool hasEnding = last && (!carry.empty() || (encrypt && endsWithPadding(settings)));
+    if (in.empty() && !settings.isAeadMode() && !hasEnding) return true;
     if (m_cryptAlgorithm == kNone) return out.append(in);
     if (!beginAuthentication(encrypt, context, settings, log)) return false;
     if (!encrypt && settings.m_cipherMode == _zvSymSettings::kAead) {
@@ -83,7 +84,7 @@ bool _zvCrypt::encryptFinalChunk(_zvCryptContext& context, _zvSymSettings& setti
 
 bool _zvCrypt::encryptLastPiece(_zvCryptContext& context, _zvSymSettings& settings, const DataBuffer& in,
                                 DataBuffer& out, LogBase& log) {
-    if (in.empty() && !settings.isAeadMode()) return true;
+    if (in.empty() && !settings.isAeadMode() && !endsWithPadding(settings)) return true;
     if (m_cryptAlgorithm == kNone) return out.append(in);
     if (!beginAuthentication(true, context, settings, log)) return false;
     if (!encryptMessage(context, settings, in, out, log)) return false;

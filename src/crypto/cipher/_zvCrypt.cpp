@@ -95,6 +95,10 @@ static bool alwaysPads(const _zvSymSettings& settings) {
     return settings.m_paddingScheme == _zvSymSettings::kPkcs7 || settings.m_paddingScheme == _zvSymSettings::kFips81;
 }
 
+bool _zvCrypt::endsWithPadding(const _zvSymSettings& settings) const {
+    return usesPadding(settings) && !settings.isAeadMode() && alwaysPads(settings);
+}
+
 // The legacy Blowfish pads whole blocks to 16 bytes; stored data have it so.
 unsigned int _zvCrypt::padBlockFor(const _zvSymSettings& settings, unsigned int n) const {
     if (m_cryptAlgorithm == kOldBlowfish && alwaysPads(settings) && n % 8 == 0) return 16;

@@ -54,7 +54,8 @@ class _zvCrypt : public NonRefCountedObj {
                         unsigned int n, DataBuffer& out, LogBase& log);
 
     // ---- Pieces of any length ----
-    // In the AEAD mode the tag follows the last piece's output; decryption takes it from there.
+    // In the AEAD mode the tag follows the last piece's output; decryption takes it from there. A last piece may be
+    // empty, but when decrypting the padding is taken off it only if it isn't.
     bool encryptChunk(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
                       DataBuffer& out, LogBase& log);
     bool decryptChunk(_zvCryptContext& context, _zvSymSettings& settings, bool last, const DataBuffer& in,
@@ -71,6 +72,8 @@ class _zvCrypt : public NonRefCountedObj {
 
     // Whether messages grow to whole blocks.
     bool usesPadding(const _zvSymSettings& settings) const;
+    // Whether there is padding behind whole blocks, too.
+    bool endsWithPadding(const _zvSymSettings& settings) const;
 
     // ---- AES on its own. These clear their outputs first; the key's length decides between 128, 192 and 256 bits.
     // RFC 3394 with the default initial value.

@@ -35,6 +35,7 @@ extern const HashAlgorithm kMd2, kMd4, kMd5;
 extern const HashAlgorithm kRipemd128, kRipemd160, kRipemd256, kRipemd320;
 extern const HashAlgorithm kSha1, kSha224, kSha256, kSha384, kSha512;
 extern const HashAlgorithm kSha3_224, kSha3_256, kSha3_384, kSha3_512;
+extern const HashAlgorithm kBlake2b_128, kBlake2b_224, kBlake2b_256, kBlake2b_384, kBlake2b_512;
 
 // A running digest, the common ground of the digest classes and of HMAC. It allocates nothing, and a copy of it forks
 // the digest. Whole blocks are compressed where the caller has them; only the rest is kept here.

@@ -3,8 +3,11 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/log/FailWith.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HmacState.h"
+
+static constexpr char kNoHmac[] = "There is no HMAC with this hash algorithm.";
 
 static void mac(const HashAlgorithm& algorithm, const void* data, unsigned int n, const void* key,
                 unsigned int keyLength, unsigned char* out) {
@@ -14,23 +17,28 @@ static void mac(const HashAlgorithm& algorithm, const void* data, unsigned int n
     state.finish(out);
 }
 
-void Hmac::doHMAC(const void* data, unsigned int n, const void* key, unsigned int keyLength, int hashId,
+bool Hmac::doHMAC(const void* data, unsigned int n, const void* key, unsigned int keyLength, int hashId,
                   unsigned char* out) {
+    const HashAlgorithm* const algorithm = _zvHash::algorithmOf(hashId);
+    if (!algorithm || !out) return false;
     Digest whole;
-    mac(_zvHash::algorithmOfPieces(hashId), data, n, key, keyLength, whole);
-    if (out) memcpy(out, whole, _zvHash::hashLen(hashId));
+    mac(*algorithm, data, n, key, keyLength, whole);
+    memcpy(out, whole, _zvHash::hashLen(hashId));
+    return true;
 }
 
 bool Hmac::doHMAC(const void* data, unsigned int n, const void* key, unsigned int keyLength, int hashId,
-                  DataBuffer& out, LogBase&) {
+                  DataBuffer& out, LogBase& log) {
     Digest whole;
-    doHMAC(data, n, key, keyLength, hashId, whole);
+    if (!doHMAC(data, n, key, keyLength, hashId, whole)) return failWith(log, kNoHmac);
     return out.append(whole, _zvHash::hashLen(hashId));
 }
 
 bool Hmac::doHMAC_bs(const _zvBufferSet& pieces, const void* key, unsigned int keyLength, int hashId, DataBuffer& out,
-                     LogBase&) {
-    HmacState state(_zvHash::algorithmOfPieces(hashId), key, keyLength);
+                     LogBase& log) {
+    const HashAlgorithm* const algorithm = _zvHash::algorithmOf(hashId);
+    if (!algorithm) return failWith(log, kNoHmac);
+    HmacState state(*algorithm, key, keyLength);
     Digest whole;
     state.addSet(pieces);
     state.finish(whole);

@@ -4,14 +4,13 @@ class DataBuffer;
 class LogBase;
 class _zvBufferSet;
 
-// HMAC (RFC 2104) in one call, with a hash by its id of _zvHash. Ids without an HMAC of their own (MD4, RIPEMD,
-// BLAKE2b, the tree hashes …) are computed with SHA-1. The result has hashLen(id) bytes. Null is an empty message or
-// key.
+// HMAC (RFC 2104) in one call, with a hash by its id of _zvHash. The result has hashLen(id) bytes. False for an id
+// without an algorithm, such as those of HAVAL and the tree hashes. Null is an empty message or key.
 class Hmac {
   public:
-    static void doHMAC(const void* data, unsigned int n, const void* key, unsigned int keyLength, int hashId,
+    static bool doHMAC(const void* data, unsigned int n, const void* key, unsigned int keyLength, int hashId,
                        unsigned char* out);
-    // These append; false when memory is short.
+    // These append.
     static bool doHMAC(const void* data, unsigned int n, const void* key, unsigned int keyLength, int hashId,
                        DataBuffer& out, LogBase& log);
     static bool doHMAC_bs(const _zvBufferSet& pieces, const void* key, unsigned int keyLength, int hashId,

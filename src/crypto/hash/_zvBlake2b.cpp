@@ -6,6 +6,7 @@
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 #include "crypto/ByteOrder.h"
+#include "crypto/hash/HashState.h"
 
 // The initial values of SHA-512.
 static constexpr uint64_t kInitial[8] = {0x6a09e667f3bcc908, 0xbb67ae8584caa73b, 0x3c6ef372fe94f82b,
@@ -30,18 +31,16 @@ static inline void mix(uint64_t& a, uint64_t& b, uint64_t& c, uint64_t& d, uint6
     b = rotateRight(b ^ c, 63);
 }
 
-void _zvBlake2b::compress(const unsigned char* block, unsigned int newBytes, bool last) {
-    m_count[0] += newBytes;
-    if (m_count[0] < newBytes) ++m_count[1];
-
+// The count is that of the message's bytes up to the end of this block.
+static void compressBlock(uint64_t* h, uint64_t count, uint64_t highCount, const unsigned char* block, bool last) {
     uint64_t m[16], v[16];
     for (int i = 0; i < 16; ++i) m[i] = loadLe64(block + 8 * i);
     for (int i = 0; i < 8; ++i) {
-        v[i] = m_h[i];
+        v[i] = h[i];
         v[8 + i] = kInitial[i];
     }
-    v[12] ^= m_count[0];
-    v[13] ^= m_count[1];
+    v[12] ^= count;
+    v[13] ^= highCount;
     if (last) v[14] = ~v[14];
 
 #pragma GCC unroll 12
@@ -56,8 +55,84 @@ void _zvBlake2b::compress(const unsigned char* block, unsigned int newBytes, boo
         mix(v[2], v[7], v[8], v[13], m[order[12]], m[order[13]]);
         mix(v[3], v[4], v[9], v[14], m[order[14]], m[order[15]]);
     }
-    for (int i = 0; i < 8; ++i) m_h[i] ^= v[i] ^ v[8 + i];
+    for (int i = 0; i < 8; ++i) h[i] ^= v[i] ^ v[8 + i];
 }
+
+static constexpr uint64_t firstWord(unsigned int outlen, unsigned int keylen) {
+    return kInitial[0] ^ 0x01010000 ^ keylen << 8 ^ outlen;
+}
+
+void _zvBlake2b::compress(const unsigned char* block, unsigned int newBytes, bool last) {
+    m_count[0] += newBytes;
+    if (m_count[0] < newBytes) ++m_count[1];
+    compressBlock(m_h, m_count[0], m_count[1], block, last);
+}
+
+// ---- Without a key, as one of the hashes ----
+
+namespace {
+
+constexpr unsigned int kBlock = 128;
+
+// In the words of HashWords: the chaining value, the bytes so far, and the latest block, which waits until it is known
+// whether it is the last.
+constexpr int kCount = 8, kWaiting = 9;
+
+void releaseWaiting(HashWords& words, bool last) {
+    compressBlock(words.w64, words.w64[kCount], 0, reinterpret_cast<unsigned char*>(words.w64 + kWaiting), last);
+}
+
+void compressBlocks(HashWords& words, const unsigned char* blocks, size_t count) {
+    for (; count; --count, blocks += kBlock) {
+        if (words.w64[kCount]) releaseWaiting(words, false);
+        memcpy(words.w64 + kWaiting, blocks, kBlock);
+        words.w64[kCount] += kBlock;
+    }
+}
+
+void finish(HashState& state, unsigned char* digest) {
+    HashWords& words = state.words();
+    if (state.fill() || state.length() == 0) {
+        memset(state.block() + state.fill(), 0, kBlock - state.fill());
+        state.compressBlock();
+        words.w64[kCount] = state.length();
+    }
+    releaseWaiting(words, true);
+    unsigned char whole[64];
+    for (int i = 0; i < 8; ++i) storeLe64(whole + 8 * i, words.w64[i]);
+    memcpy(digest, whole, state.algorithm().digestSize);
+    wipeMemory(whole, sizeof whole);
+}
+
+struct InitialWords {
+    explicit constexpr InitialWords(unsigned int outlen) {
+        for (int i = 0; i < 8; ++i) words[i] = kInitial[i];
+        words[0] = firstWord(outlen, 0);
+    }
+    uint64_t words[25] = {};
+};
+
+constexpr InitialWords kInitial128(16), kInitial224(28), kInitial256(32), kInitial384(48), kInitial512(64);
+
+constexpr HashAlgorithm algorithm(unsigned int digestSize, const InitialWords& initial) {
+    return {kBlock,
+            digestSize,
+            sizeof initial.words,
+            initial.words,
+            compressBlocks,
+            finish,
+            "BLAKE2b aborted by application"};
+}
+
+}  // namespace
+
+const HashAlgorithm kBlake2b_128 = algorithm(16, kInitial128);
+const HashAlgorithm kBlake2b_224 = algorithm(28, kInitial224);
+const HashAlgorithm kBlake2b_256 = algorithm(32, kInitial256);
+const HashAlgorithm kBlake2b_384 = algorithm(48, kInitial384);
+const HashAlgorithm kBlake2b_512 = algorithm(64, kInitial512);
+
+// ---- With a key ----
 
 _zvBlake2b::~_zvBlake2b() {
     wipeMemory(m_block, sizeof m_block);
@@ -78,7 +153,7 @@ bool _zvBlake2b::initialize(unsigned int outlen, const void* key, unsigned int k
 
     m_outlen = outlen;
     memcpy(m_h, kInitial, sizeof m_h);
-    m_h[0] ^= 0x01010000 ^ keylen << 8 ^ outlen;
+    m_h[0] = firstWord(outlen, keylen);
     if (keylen) {
         memcpy(m_block, key, keylen);
         m_fill = kBlockSize;

@@ -4,8 +4,9 @@
 
 #include "asn1/Oid.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/strings/StringBuffer.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvSha2.h"
 #include "crypto/hash/HashState.h"
 
@@ -31,7 +32,7 @@ const Entry kEntries[] = {
     {"SHA-256", 32, &kSha256, "2.16.840.1.101.3.4.2.1"},
     {"MD4", 16, &kMd4, nullptr},
     {"RIPEMD128", 16, &kRipemd128, nullptr},
-    {"RIPEMD160", 20, &kRipemd160, nullptr},
+    {"RIPEMD160", 20, &kRipemd160, "1.3.36.3.2.1"},
     {"RIPEMD256", 32, &kRipemd256, nullptr},
     {"RIPEMD320", 40, &kRipemd320, nullptr},
     {"GOST", 16, nullptr, "1.2.643.2.2.9"},
@@ -44,35 +45,16 @@ const Entry kEntries[] = {
     {"SHA3-256", 32, &kSha3_256, "2.16.840.1.101.3.4.2.8"},
     {"SHA3-384", 48, &kSha3_384, "2.16.840.1.101.3.4.2.9"},
     {"SHA3-512", 64, &kSha3_512, "2.16.840.1.101.3.4.2.10"},
-    {"Blake2b-128", 16, nullptr, nullptr},
-    {"Blake2b-224", 28, nullptr, nullptr},
-    {"Blake2b-256", 32, nullptr, nullptr},
-    {"Blake2b-384", 48, nullptr, nullptr},
-    {"Blake2b-512", 64, nullptr, nullptr},
+    {"Blake2b-128", 16, &kBlake2b_128, nullptr},
+    {"Blake2b-224", 28, &kBlake2b_224, nullptr},
+    {"Blake2b-256", 32, &kBlake2b_256, nullptr},
+    {"Blake2b-384", 48, &kBlake2b_384, nullptr},
+    {"Blake2b-512", 64, &kBlake2b_512, nullptr},
     {"SHA-224", 28, &kSha224, "2.16.840.1.101.3.4.2.4"},
 };
 constexpr int kNumEntries = sizeof kEntries / sizeof kEntries[0];
 
 const Entry& entryOf(int id) { return id >= 0 && id < kNumEntries ? kEntries[id] : kNothing; }
-
-struct NameRule {
-    const char* part;
-    int id;
-};
-
-// The id of the first rule whose part the name contains.
-int matchRules(const StringBuffer& name, const NameRule* rules, int otherwise) {
-    for (; rules->part; ++rules) {
-        if (name.containsSubstring(rules->part)) return rules->id;
-    }
-    return otherwise;
-}
-
-constexpr NameRule kSha3Sizes[] = {{"256", 20}, {"384", 21}, {"512", 22}, {"224", 19}, {nullptr, 0}};
-constexpr NameRule kBlake2bSizes[] = {{"256", 25}, {"384", 26}, {"512", 27}, {"224", 24}, {"128", 23}, {nullptr, 0}};
-constexpr NameRule kOtherNames[] = {{"sha384", 2},    {"sha512", 3},     {"md5", 5},        {"md2", 4},
-                                    {"ripemd128", 9}, {"ripemd160", 10}, {"ripemd256", 11}, {"ripemd320", 12},
-                                    {"md4", 8},       {"gost", 13},      {nullptr, 0}};
 
 }  // namespace
 
@@ -85,31 +67,25 @@ void _zvHash::hashNameNoHyphen(int id, StringBuffer& out) {
 
 unsigned int _zvHash::hashLen(int id) { return entryOf(id).length; }
 
-int _zvHash::hashId(const char* name) {
-    StringBuffer n(name);
-    n.trim2();
-    for (const char* c = " \t-_"; *c; ++c) n.removeCharOccurances(*c);
-    n.toLowerCase();
-    n.replaceAllOccurances("digest", "");
+int _zvHash::hashId(const char* name, LogBase& log) {
+    const int id = CryptDefs::hashAlg_strToInt(name);
+    if (!CryptDefs::isHash(id, log)) return -1;
+    if (entryOf(id).algorithm || id == idTreeHash || id == idTreeCombine) return id;
+    log.LogData("hashAlg", name);
+    log.LogError("This hash algorithm isn't available here.");
+    return -1;
+}
 
-    if (n.containsSubstring("sha196")) return idSha1Cut96;
-    if (n.containsSubstring("sha1")) return idSha1;
-    if (n.containsSubstring("sha3") && !n.equals("sha384")) return matchRules(n, kSha3Sizes, idSha3_256);
-    if (n.containsSubstring("sha256")) {
-        if (!n.containsSubstring("tree")) return idSha256;
-        return n.containsSubstring("combine") ? idTreeCombine : idTreeHash;
-    }
-    const int id = matchRules(n, kOtherNames, -1);
-    if (id >= 0) return id;
-    if (n.containsSubstring("blake2b")) return matchRules(n, kBlake2bSizes, idBlake2b256);
-    return n.equals("none") ? idNone : idSha1;
+bool _zvHash::hashByName(const char* name, const void* data, unsigned int length, DataBuffer& out, LogBase& log) {
+    const int id = hashId(name, log);
+    return id >= 0 && (doHash(data, length, id, out) || failWith(log, "There is no such hash of this data."));
 }
 
 void _zvHash::logHashName(int id, LogBase& log) { log.LogData("hashAlg", entryOf(id).name); }
 
 bool _zvHash::hashNameToOid(const char* name, StringBuffer& out) {
     out.clear();
-    const char* oid = entryOf(hashId(name)).oid;
+    const char* oid = entryOf(CryptDefs::hashAlg_strToInt(name)).oid;
     return oid && out.append(oid);
 }
 
@@ -127,31 +103,25 @@ int _zvHash::oidToHashAlg(const StringBuffer& oid) {
     return idNone;
 }
 
-void _zvHash::doHash(const void* data, unsigned int length, int id, unsigned char* out) {
+bool _zvHash::doHash(const void* data, unsigned int length, int id, unsigned char* out) {
     const unsigned char* bytes = static_cast<const unsigned char*>(data);
     if (!data) length = 0;
-    if (id == idTreeHash) {
-        _zvSha2::glacier_tree_hash_raw(bytes, length, out);
-    } else if (id == idTreeCombine) {
-        _zvSha2::glacier_tree_hashes_combine(bytes, length, out);
-    } else {
-        const HashAlgorithm* algorithm = entryOf(id).algorithm;
-        digestOf(algorithm ? *algorithm : kSha1, bytes, length, out);
-    }
+    if (id == idTreeHash) return _zvSha2::glacier_tree_hash_raw(bytes, length, out);
+    if (id == idTreeCombine) return _zvSha2::glacier_tree_hashes_combine(bytes, length, out);
+    const HashAlgorithm* algorithm = entryOf(id).algorithm;
+    return digestOf(algorithm ? *algorithm : kSha1, bytes, length, out) && algorithm;
 }
 
-void _zvHash::doHash(const void* data, unsigned int length, int id, DataBuffer& out) {
+bool _zvHash::doHash(const void* data, unsigned int length, int id, DataBuffer& out) {
     Digest digest;
-    doHash(data, length, id, digest);
-    out.append(digest, hashLen(id));
+    return doHash(data, length, id, digest) && out.append(digest, hashLen(id));
 }
 
 const HashAlgorithm* _zvHash::algorithmOf(int id) { return entryOf(id).algorithm; }
 
 const HashAlgorithm& _zvHash::algorithmOfPieces(int id) {
     const HashAlgorithm* algorithm = entryOf(id).algorithm;
-    const bool isSha1 = !algorithm || (id >= idMd4 && id <= idRipemd320);
-    return isSha1 ? kSha1 : *algorithm;
+    return algorithm ? *algorithm : kSha1;
 }
 
 void _zvHash::doHashBs(const _zvBufferSet& pieces, int id, unsigned char* out, LogBase&) {

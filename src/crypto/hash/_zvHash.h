@@ -35,20 +35,22 @@ class _zvHash {
         idSha3_256 = 20,
         idSha3_384 = 21,
         idSha3_512 = 22,
-        idBlake2b128 = 23,  // _zvBlake2b computes these: they may have a key
+        idBlake2b128 = 23,  // with a key by _zvBlake2b
         idBlake2b224 = 24,
         idBlake2b256 = 25,
         idBlake2b384 = 26,
         idBlake2b512 = 27,
-        idSha224 = 28,  // for signatures that name it; the name "sha224" is SHA-1, see hashId
+        idSha224 = 28,
     };
 
     static bool hashName(int id, StringBuffer& out);  // "SHA-256"; "None" for what has no name
     static void hashNameNoHyphen(int id, StringBuffer& out);
     static unsigned int hashLen(int id);  // in bytes; 16 for what has no digest
-    // Takes names as people and protocols write them. It never fails: an unknown name is SHA-1, and so is SHA-224.
-    // A longer name that contains "sha384" is SHA3-384, which callers avoid by passing "sha384" alone.
-    static int hashId(const char* name);
+    // The hash that a name means (CryptDefs has the names), if digests of any bytes can be made with it; an empty name
+    // is SHA-1. Otherwise -1, with a sentence in the log.
+    static int hashId(const char* name, LogBase& log);
+    // Appends the digest. False, with a sentence in the log, for such a name, or for bytes that have none.
+    static bool hashByName(const char* name, const void* data, unsigned int length, DataBuffer& out, LogBase& log);
     static void logHashName(int id, LogBase& log);
 
     // False, with `out` empty, for a hash without an identifier.
@@ -56,12 +58,12 @@ class _zvHash {
     static bool getPkcs1Oid(int id, Oid& out);
     static int oidToHashAlg(const StringBuffer& oid);  // 0: unknown
 
-    // Digests in one call. An id without an algorithm here is taken as SHA-1, whose 20 bytes the array gets whatever
-    // hashLen says: always pass 64 bytes. A DataBuffer gets exactly hashLen(id) more bytes, behind a shorter digest
-    // zeros.
-    static void doHash(const void* data, unsigned int length, int id, unsigned char* out);
-    static void doHash(const void* data, unsigned int length, int id, DataBuffer& out);
-    // The pieces as one message. MD4, RIPEMD and the tree hashes are taken as SHA-1 too.
+    // Digests in one call. False for an id without an algorithm here, for which the array gets a SHA-1, and for tree
+    // hashes of what isn't whole digests. The array always needs 64 bytes. A DataBuffer gets hashLen(id) more, or
+    // nothing.
+    static bool doHash(const void* data, unsigned int length, int id, unsigned char* out);
+    static bool doHash(const void* data, unsigned int length, int id, DataBuffer& out);
+    // The pieces as one message.
     static void doHashBs(const _zvBufferSet& pieces, int id, unsigned char* out, LogBase& log);
     // Reads the source to its end, also into `copy` when there is one, and appends the digest. False, with nothing
     // appended, when a read fails, the monitor asks to stop, or no algorithm here has this id.
@@ -69,6 +71,6 @@ class _zvHash {
                                ProgressMonitor* monitor, LogBase& log);
 
     static const HashAlgorithm* algorithmOf(int id);  // for a running digest; null when nothing here computes it
-    // The algorithm that doHashBs uses.
+    // The same, and SHA-1 instead of null: for ids that a protocol or a table has given.
     static const HashAlgorithm& algorithmOfPieces(int id);
 };

@@ -14,7 +14,8 @@ bool appendHotp(const DataBuffer& secret, uint64_t counter, int hashId, int numD
     DataBuffer message;
     if (!message.appendInt64_be(static_cast<int64_t>(counter))) return false;
     Digest mac;
-    Hmac::doHMAC(message.getData2(), message.getSize(), secret.getData2(), secret.getSize(), hashId, mac);
+    if (!Hmac::doHMAC(message.getData2(), message.getSize(), secret.getData2(), secret.getSize(), hashId, mac))
+        return false;
 
     const int size = static_cast<int>(_zvHash::hashLen(hashId));
     const int offset = truncOffset >= 0 && truncOffset < size - kCodeSize ? truncOffset : mac.bytes[size - 1] & 0x0F;

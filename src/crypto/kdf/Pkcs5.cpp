@@ -4,21 +4,19 @@
 
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
+#include "core/log/FailWith.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HmacState.h"
 
-bool Pkcs5::Pbkdf1(const char* password, const char* hashName, const DataBuffer& salt, int iterations, int length,
-                   DataBuffer& out) {
-    int hashId = _zvHash::hashId(hashName);
-    if (hashId == _zvHash::idTreeCombine) hashId = _zvHash::idSha1;  // it digests lists only
-    const unsigned int digestSize = _zvHash::hashLen(hashId);
+static bool pbkdf1(const char* password, int hashId, unsigned int digestSize, const DataBuffer& salt, int iterations,
+                   int length, DataBuffer& out) {
     DataBuffer input;
     input.m_secure = true;
     if (!input.appendStr(password) || !input.append(salt)) return false;
 
     Digest digest;
-    _zvHash::doHash(input.getData2(), input.getSize(), hashId, digest);
+    if (!_zvHash::doHash(input.getData2(), input.getSize(), hashId, digest)) return false;
     for (int i = 1; i < iterations; ++i) _zvHash::doHash(digest, digestSize, hashId, digest);
 
     const unsigned int wanted = length > 0 ? static_cast<unsigned int>(length) : 0;
@@ -26,6 +24,18 @@ bool Pkcs5::Pbkdf1(const char* password, const char* hashName, const DataBuffer&
     out.secureClear();
     wipeStack();
     return out.append(digest, wanted < digestSize ? wanted : digestSize);
+}
+
+bool Pkcs5::Pbkdf1(const char* password, const char* hashName, const DataBuffer& salt, int iterations, int length,
+                   DataBuffer& out, LogBase& log) {
+    const int hashId = _zvHash::hashId(hashName, log);
+    return hashId >= 0 && (pbkdf1(password, hashId, _zvHash::hashLen(hashId), salt, iterations, length, out) ||
+                           failWith(log, "There is no key with this hash algorithm."));
+}
+
+bool Pkcs5::Pbkdf1Sha1(const char* password, unsigned int digestSize, const DataBuffer& salt, int iterations,
+                       int length, DataBuffer& out) {
+    return pbkdf1(password, _zvHash::idSha1, digestSize, salt, iterations, length, out);
 }
 
 static bool deriveKey(const void* password, size_t passwordLength, const HashAlgorithm& algorithm,
@@ -57,18 +67,23 @@ static bool deriveKey(const void* password, size_t passwordLength, const HashAlg
     return complete;
 }
 
-static const HashAlgorithm& named(const char* hashName) {
-    return _zvHash::algorithmOfPieces(_zvHash::hashId(hashName));
+static const HashAlgorithm* named(const char* hashName, LogBase& log) {
+    const int hashId = _zvHash::hashId(hashName, log);
+    const HashAlgorithm* const algorithm = hashId < 0 ? nullptr : _zvHash::algorithmOf(hashId);
+    if (hashId >= 0 && !algorithm) log.LogError("There is no key with this hash algorithm.");
+    return algorithm;
 }
 
 bool Pkcs5::Pbkdf2(const char* password, const char* hashName, const DataBuffer& salt, int iterations, int length,
-                   DataBuffer& out, LogBase&) {
-    return deriveKey(password, password ? strlen(password) : 0, named(hashName), salt, iterations, length, out);
+                   DataBuffer& out, LogBase& log) {
+    const HashAlgorithm* const prf = named(hashName, log);
+    return prf && deriveKey(password, password ? strlen(password) : 0, *prf, salt, iterations, length, out);
 }
 
 bool Pkcs5::Pbkdf2_bin(const DataBuffer& password, const char* hashName, const DataBuffer& salt, int iterations,
-                       int length, DataBuffer& out, LogBase&) {
-    return deriveKey(password.getData2(), password.getSize(), named(hashName), salt, iterations, length, out);
+                       int length, DataBuffer& out, LogBase& log) {
+    const HashAlgorithm* const prf = named(hashName, log);
+    return prf && deriveKey(password.getData2(), password.getSize(), *prf, salt, iterations, length, out);
 }
 
 bool Pkcs5::Pbkdf2(const char* password, const HashAlgorithm& prf, const DataBuffer& salt, int iterations, int length,

@@ -4,13 +4,16 @@ class DataBuffer;
 class LogBase;
 struct HashAlgorithm;
 
-// Keys from passwords, and encryption under them (RFC 8018). Hashes go by the names that _zvHash reads. Outputs are
-// replaced.
+// Keys from passwords, and encryption under them (RFC 8018). Hashes go by the names that CryptDefs reads; for another
+// one the result is false, with a sentence in the log. Outputs are replaced.
 class Pkcs5 {
   public:
     // At most one digest long, whatever the length asked for.
     static bool Pbkdf1(const char* password, const char* hashName, const DataBuffer& salt, int iterations, int length,
-                       DataBuffer& out);
+                       DataBuffer& out, LogBase& log);
+    // The same with digests of SHA-1, cut or filled up with zeros to digestSize.
+    static bool Pbkdf1Sha1(const char* password, unsigned int digestSize, const DataBuffer& salt, int iterations,
+                           int length, DataBuffer& out);
     static bool Pbkdf2(const char* password, const char* hashName, const DataBuffer& salt, int iterations, int length,
                        DataBuffer& out, LogBase& log);
     static bool Pbkdf2(const char* password, const HashAlgorithm& prf, const DataBuffer& salt, int iterations,
@@ -19,6 +22,8 @@ class Pkcs5 {
                            int length, DataBuffer& out, LogBase& log);
 
     // ---- Encryption. Ciphers go by their ids of _zvCrypt. A wrong password shows as garbage, not as a failure. ----
+    // Earlier versions made keys with SHA-1 under many names of hashes. Decrypting tries that, too, when the key of the
+    // named hash doesn't fit, and takes any name.
     // DES, or else RC2 with 64 bits. Key and IV come from PBKDF1.
     static bool Pbes1Encrypt(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
                              int iterations, const DataBuffer& in, DataBuffer& out, LogBase& log);

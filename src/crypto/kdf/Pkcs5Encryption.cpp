@@ -2,8 +2,12 @@
 #include <memory>
 
 #include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
+#include "crypto/cipher/EitherKey.h"
 #include "crypto/cipher/legacy/_zvCryptDes.h"
 #include "crypto/cipher/legacy/_zvCryptRc2.h"
+#include "crypto/CryptDefs.h"
+#include "crypto/hash/_zvHash.h"
 #include "crypto/hash/_zvMd5.h"
 #include "crypto/kdf/Pkcs5.h"
 
@@ -14,13 +18,12 @@ static bool run(bool encrypt, _zvCrypt& crypt, _zvSymSettings& settings, const D
 
 // ---- PBES1 ----
 
-static bool pbes1(bool encrypt, const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
-                  int iterations, const DataBuffer& in, DataBuffer& out, LogBase& log) {
-    constexpr unsigned int kKeySize = 8, kIvSize = 8;
-    out.secureClear();
-    DataBuffer derived;
+static constexpr unsigned int kPbes1KeySize = 8, kPbes1IvSize = 8;
+
+static bool pbes1(bool encrypt, const DataBuffer& derived, int cipherId, const DataBuffer& in, DataBuffer& out,
+                  LogBase& log) {
+    constexpr unsigned int kKeySize = kPbes1KeySize, kIvSize = kPbes1IvSize;
     _zvSymSettings settings;
-    if (!Pkcs5::Pbkdf1(password, hashName, salt, iterations, kKeySize + kIvSize, derived)) return false;
     settings.m_secretKey.append(derived.getData2(), kKeySize);
     settings.setIV2(derived.getData2() + kKeySize, kIvSize);
     if (cipherId == _zvCrypt::kDes) {
@@ -39,12 +42,32 @@ static bool pbes1(bool encrypt, const char* password, const char* hashName, int 
 
 bool Pkcs5::Pbes1Encrypt(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
                          int iterations, const DataBuffer& in, DataBuffer& out, LogBase& log) {
-    return pbes1(true, password, hashName, cipherId, salt, iterations, in, out, log);
+    DataBuffer derived;
+    out.secureClear();
+    return Pbkdf1(password, hashName, salt, iterations, kPbes1KeySize + kPbes1IvSize, derived, log) &&
+           pbes1(true, derived, cipherId, in, out, log);
 }
 
 bool Pkcs5::Pbes1Decrypt(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
                          int iterations, const DataBuffer& in, DataBuffer& out, LogBase& log) {
-    return pbes1(false, password, hashName, cipherId, salt, iterations, in, out, log);
+    constexpr int kSize = kPbes1KeySize + kPbes1IvSize;
+    LogNull quiet;
+    DataBuffer derived;
+    out.secureClear();
+    const int hashId = CryptDefs::hashAlg_strToInt(hashName);
+    const bool filledUp =
+        hashId == _zvHash::idGost || (hashId >= _zvHash::idBlake2b128 && hashId <= _zvHash::idBlake2b512);
+    const unsigned int digestSize = _zvHash::hashLen(filledUp ? hashId : int{_zvHash::idSha1});
+    return decryptWithEither(
+        in, out,
+        [&](DataBuffer& plain) {
+            return Pbkdf1(password, hashName, salt, iterations, kSize, derived, quiet) &&
+                   pbes1(false, derived, cipherId, in, plain, log);
+        },
+        [&](DataBuffer& plain) {
+            return hashId != _zvHash::idSha1 && Pbkdf1Sha1(password, digestSize, salt, iterations, kSize, derived) &&
+                   pbes1(false, derived, cipherId, in, plain, quiet);
+        });
 }
 
 // ---- PBES2 ----
@@ -83,7 +106,16 @@ bool Pkcs5::Pbes2Decrypt(const char* password, const char* prfHashName, int ciph
                          const DataBuffer& salt, int iterations, const DataBuffer& iv, const DataBuffer& in,
                          DataBuffer& out, LogBase& log) {
     LogContextExitor logContext(log, "pbes2Decrypt");
-    return pbes2(false, password, prfHashName, cipherId, keyBits, rc2EffectiveBits, salt, iterations, iv, in, out, log);
+    LogNull quiet;
+    const auto decrypt = [&](const char* hashName, DataBuffer& plain, LogBase& to) {
+        return pbes2(false, password, hashName, cipherId, keyBits, rc2EffectiveBits, salt, iterations, iv, in, plain,
+                     to);
+    };
+    const int hashId = CryptDefs::hashAlg_strToInt(prfHashName);
+    if (hashId == _zvHash::idSha1) return decrypt(prfHashName, out, log);
+    return decryptWithEither(
+        in, out, [&](DataBuffer& plain) { return decrypt(prfHashName, plain, hashId > 0 ? log : quiet); },
+        [&](DataBuffer& plain) { return decrypt("sha1", plain, quiet); });
 }
 
 // ---- Java's scheme ----

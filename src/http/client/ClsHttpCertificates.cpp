@@ -223,7 +223,9 @@ bool ClsHttp::CreateTimestampRequest(const XString& hashAlg, const XString& hash
     MethodCall call(*this, "CreateTimestampRequest");
     DataBuffer hash;
     hash.appendEncoded(hashBase64.getUtf8(), "base64");
-    if (hash.getSize() != _zvHash::hashLen(_zvHash::hashId(hashAlg.getUtf8())))
+    const int hashId = _zvHash::hashId(hashAlg.getUtf8(), m_log);
+    if (hashId < 0) return call.ends(false);
+    if (hash.getSize() != _zvHash::hashLen(hashId))
         m_log.LogError("Warning: this algorithm's hashes have another length. The hash has to be in Base64.");
     return call.ends(TimeStampProtocol::createTimestampRequest(
         hashAlg.getUtf8(), hashBase64.getUtf8(), policyOid.getUtf8(), addNonce, requestCert, out.m_data, m_log));

@@ -4,7 +4,6 @@
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
-#include "crypto/hash/_zvBlake2b.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HashState.h"
 #include "http/client/ClsHttp.h"
@@ -50,9 +49,7 @@ class ResumingTarget : public HttpDownloadTarget, private _zvOutput {
 class HashingTarget : public HttpDownloadTarget, private _zvOutput {
   public:
     HashingTarget(int hashId, unsigned int mostKept) : m_hashId(hashId), m_mostKept(mostKept) {
-        if (hashId >= _zvHash::idBlake2b128 && hashId <= _zvHash::idBlake2b512) {
-            m_blake.emplace().initialize(_zvHash::hashLen(hashId), nullptr, 0);
-        } else if (const HashAlgorithm* const algorithm = _zvHash::algorithmOf(hashId)) {
+        if (const HashAlgorithm* const algorithm = _zvHash::algorithmOf(hashId)) {
             m_state.emplace(*algorithm);
         } else {
             m_mostKept = UINT32_MAX;  // the few others take their input at once
@@ -60,16 +57,15 @@ class HashingTarget : public HttpDownloadTarget, private _zvOutput {
     }
 
     bool add(const void* bytes, unsigned int n) {
-        if (m_blake) m_blake->update(bytes, n);
         if (m_state) m_state->add(bytes, n);
         return kept.getSize() > m_mostKept || kept.append(bytes, n);
     }
 
-    void finish(DataBuffer& out) {
+    bool finish(DataBuffer& out) {
         Digest digest;
-        if (!m_blake && !m_state) return _zvHash::doHash(kept.getData2(), kept.getSize(), m_hashId, out);
-        m_blake ? m_blake->final(digest) : m_state->finish(digest);
-        out.append(digest.bytes, _zvHash::hashLen(m_hashId));
+        if (!m_state) return _zvHash::doHash(kept.getData2(), kept.getSize(), m_hashId, out);
+        m_state->finish(digest);
+        return out.append(digest.bytes, _zvHash::hashLen(m_hashId));
     }
 
     DataBuffer kept;  // all, or a little more than mostKept bytes
@@ -81,7 +77,6 @@ class HashingTarget : public HttpDownloadTarget, private _zvOutput {
     const int m_hashId;
     unsigned int m_mostKept;
     std::optional<HashState> m_state;
-    std::optional<_zvBlake2b> m_blake;
 };
 
 }  // namespace
@@ -194,14 +189,15 @@ bool ClsHttp::DownloadHash(const XString& url, const XString& hashAlg, const XSt
     XString algorithm(hashAlg.getUtf8()), encodingName(encoding.getUtf8());
     algorithm.trim2();
     encodingName.trim2();
-    HashingTarget target(_zvHash::hashId(algorithm.getUtf8()), m_keepResponseBody ? UINT32_MAX : kMostKeptUnasked);
+    const int hashId = _zvHash::hashId(algorithm.getUtf8(), m_log);
+    if (hashId < 0) return call.ends(false);
+    HashingTarget target(hashId, m_keepResponseBody ? UINT32_MAX : kMostKeptUnasked);
     if (!downloadTo(url, 0, target, progress)) return call.ends(false);
     // The page of a redirect that wasn't followed.
     target.add(target.errorBody.getData2(), target.errorBody.getSize());
     keepBodyIfText(target.kept);
     DataBuffer digest;
-    target.finish(digest);
     _clsEncode encoder;
     encoder.put_EncodingMode(encodingName);
-    return call.ends(encoder.encodeBinary(digest, out, false, m_log));
+    return call.ends(target.finish(digest) && encoder.encodeBinary(digest, out, false, m_log));
 }

@@ -176,12 +176,6 @@ bool makeSigningText(ClsJsonObject& json, const HttpOutgoing& request, DataBuffe
     return true;
 }
 
-int hashOfAlgorithm(const StringBuffer& algorithm) {
-    if (algorithm.containsSubstring("sha384")) return _zvHash::idSha384;
-    if (algorithm.containsSubstring("sha512")) return _zvHash::idSha512;
-    return algorithm.equals("hmac-sha1") ? _zvHash::idSha1 : _zvHash::idSha256;
-}
-
 }  // namespace
 
 bool _zvHttpRequest::checkAddSpecialAuth(const HttpOutgoing& request, HttpControl& control, StringBuffer& out,
@@ -215,10 +209,12 @@ bool HttpRequestBuilder::addAuthSignatureHeader(const HttpControl& control, cons
         log.LogDataSb("algorithm", algorithm);
         return false;
     }
+    const int hashId = _zvHash::hashId(algorithm.getString(), log);
+    if (hashId < 0) return false;
     out.append3("Signature keyId=\"", keyId.getString(), "\",algorithm=\"");
     out.append3(algorithm.getString(), "\",headers=\"", names.getString());
     out.append("\",signature=\"");
-    appendHmacBase64(text.getData2(), text.getSize(), key, hashOfAlgorithm(algorithm), out);
+    appendHmacBase64(text.getData2(), text.getSize(), key, hashId, out);
     log.LogDataSize("httpSignatureHeaderVal", out.getSize());
     return out.appendChar('"');
 }

@@ -2,6 +2,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "mail/dkim/DkimDigests.h"
 #include "mail/dkim/ZelvaneDkim.h"
@@ -11,9 +12,16 @@
 using namespace mimetext;
 using dkim::Canon;
 
-static int hashIdOf(const StringBuffer& algorithm) {
-    const bool isSha1 = algorithm.containsSubstringNoCase("sha1") || algorithm.containsSubstringNoCase("sha-1");
-    return isSha1 ? _zvHash::idSha1 : _zvHash::idSha256;
+// 0, with a sentence in the log, for a name that signatures can't have.
+static int hashIdOf(const StringBuffer& algorithm, LogBase& log) {
+    StringBuffer name(algorithm);
+    name.trim2();
+    const int id = name.getSize() ? CryptDefs::hashAlg_strToInt(name.getString()) : int{_zvHash::idSha256};
+    if (id == _zvHash::idSha1 || id == _zvHash::idSha256) return id;
+    StringBuffer sentence("There are no signatures with the algorithm \"");
+    sentence.append2(name.getString(), "\". Taken are \"rsa-sha256\" and \"rsa-sha1\".");
+    log.LogError(sentence.getString());
+    return _zvHash::idNone;
 }
 
 static const char* algorithmName(int hashId) { return hashId == _zvHash::idSha1 ? "rsa-sha1" : "rsa-sha256"; }
@@ -87,7 +95,8 @@ bool ZelvaneDkim::addDkimSig(const DataBuffer& bytes, const Settings& settings, 
     if (!hasSelector) log.LogError("The DkimSelector is empty.");
     const DkimMessage message(bytes);
     const Canon canon = settings.canon.equals("simple") ? Canon::Simple : Canon::Relaxed;
-    const int hashId = hashIdOf(settings.algorithm);
+    const int hashId = hashIdOf(settings.algorithm, log);
+    if (!hashId) return false;
 
     Text body;
     StringBuffer bodyHash;
@@ -131,7 +140,8 @@ bool ZelvaneDkim::addDomainKeySig(const DataBuffer& bytes, const Settings& setti
     }
     const DkimMessage message(bytes);
     const Canon canon = settings.canon.equals("simple") ? Canon::Simple : Canon::NoFws;
-    const int hashId = hashIdOf(settings.algorithm);
+    const int hashId = hashIdOf(settings.algorithm, log);
+    if (!hashId) return false;
     StringBuffer names;
     dkim::getDomainKeysHdrFieldOrder(message, textOf(settings.headers), names);
     log.LogDataSb("OrderedHeaders", names);

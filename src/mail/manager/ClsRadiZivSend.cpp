@@ -24,7 +24,7 @@ Email2* ClsRadiZiv::createSecureEmail(const ClsEmail& settings, Email2& email, L
         log.LogDataSb("digestAlgorithm", hash);
         email.setMicalg(hash.getString());
         email.safeguardBodies();  // a relay that encodes them anew would break the signature
-        const Email2::Signing how{m_embedCertChain, m_includeRootCert, security.usePss,
+        const Email2::Signing how{m_embedCertChain, m_includeRootCert, security.signingAlg,
                                   (m_opaqueSigning ? m_p7mSigFilename : m_p7sSigFilename).getString()};
         signedEmail.reset(m_opaqueSigning ? email.createSignedData(how, *this, certs, log)
                                           : email.createMultipartSigned(how, *this, certs, log));

@@ -251,7 +251,7 @@ class ClsMime : public _clsCades, public SystemCertsHolder, public ClsBase {
 
     std::atomic<bool> m_unwrapExtras{true};
     std::atomic<bool> m_useXPkcs7{true};
-    std::atomic<bool> m_usePss{false};
+    std::atomic<int> m_signingAlg{0};  // of CryptDefs
     std::atomic<bool> m_oaepPadding{false};
     std::atomic<int> m_signingHashAlg{_zvHash::idSha1};
     std::atomic<int> m_oaepHash{_zvHash::idSha256};

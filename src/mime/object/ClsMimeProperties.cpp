@@ -124,9 +124,13 @@ void ClsMime::put_OaepHash(const XString& name) { m_oaepHash = CryptDefs::hashAl
 
 void ClsMime::put_OaepMgfHash(const XString& name) { m_oaepMgfHash = CryptDefs::hashAlg_strToInt(name.getUtf8()); }
 
-void ClsMime::get_SigningAlg(XString& out) const { out.setFromUtf8(m_usePss ? "RSASSA-PSS" : "PKCS1-V1_5"); }
+void ClsMime::get_SigningAlg(XString& out) const {
+    StringBuffer name;
+    CryptDefs::signingAlg_intToStr(m_signingAlg, name);
+    out.setFromSbUtf8(name);
+}
 
-void ClsMime::put_SigningAlg(const XString& name) { m_usePss = name.containsSubstringNoCaseUtf8("pss"); }
+void ClsMime::put_SigningAlg(const XString& name) { m_signingAlg = CryptDefs::signingAlg_strToInt(name.getUtf8()); }
 
 void ClsMime::get_Pkcs7CryptAlg(XString& out) const {
     StringBuffer name;

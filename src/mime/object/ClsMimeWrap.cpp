@@ -86,7 +86,7 @@ bool ClsMime::EncryptN() {
 bool ClsMime::createSignature(const DataBuffer& content, bool detached, const ExtPtrArray& signers, DataBuffer& out) {
     Pkcs7::Signing how;
     how.hashAlg = m_signingHashAlg;
-    how.usePss = m_usePss;
+    how.signingAlg = m_signingAlg;
     how.detached = detached;
     XString hashName;
     getHashName(how.hashAlg, hashName);

@@ -58,7 +58,7 @@ bool ClsFileAccess::ReadBinaryToEncoded(const XString& path, const XString& enco
     bool ok = bytes.loadFileX(path, m_log);
     if (ok) {
         m_log.LogDataUint32("fileSize", bytes.getSize());
-        ok = bytes.encodeDB(encoding.getUtf8(), text);
+        ok = bytes.encodeDB(encoding.getUtf8(), text, m_log);
         if (!ok) {
             m_log.LogDataX("encoding", encoding);
             m_log.LogError("Unknown encoding.");

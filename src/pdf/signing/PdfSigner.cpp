@@ -3,6 +3,7 @@
 #include "core/base/_clsOwner.h"
 #include "core/log/FailWith.h"
 #include "core/time/_zvDateParser.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "pdf/appearance/PdfSignatureWidget.h"
 #include "pdf/document/PdfWriter.h"
@@ -319,8 +320,8 @@ bool PdfSigner::doSigning(_zvDataSource& data, Stamp stamp, DataBuffer& cms, Log
     LogContextExitor context(log, "doSigning");
     Pkcs7::Signing how;
     how.detached = true;
-    how.hashAlg = _zvHash::hashId(m_options.text("hashAlgorithm", "sha256").getString());
-    how.usePss = m_options.text("signingAlgorithm").containsSubstringNoCase("pss");
+    how.hashAlg = CryptDefs::hashAlg_strToInt(m_options.text("hashAlgorithm", "sha256").getString());
+    how.signingAlg = CryptDefs::signingAlg_strToInt(m_options.text("signingAlgorithm").getString());
     how.includeChain = m_options.isOn("embedCertChain", true);
     how.includeRoot = m_options.isOn("includeRootCert", true);
     m_job.cades.m_ltvRevocationAllowed = true;

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
 #include "pki/keys/ClsPrivateKey.h"
@@ -18,10 +19,10 @@ bool ClsEcc::fail(const char* message) {
 }
 
 bool ClsEcc::encodeResult(const DataBuffer& bytes, const XString& encoding, StringBuffer& out) {
-    return bytes.encodeDB(encoding.getUtf8(), out) || fail("Failed to encode result.");
+    return bytes.encodeDB(encoding.getUtf8(), out, m_log) || fail("Failed to encode result.");
 }
 
-// A first draw seeds the generator. Its size counts: an application that seeds it gets the same keys again.
+// A first draw seeds the generator.
 static _zvPrng* readyGenerator(ClsPrng& prng, LogBase& log) {
     constexpr int kFirstDraw = 8;
     SecretBytes unused;
@@ -58,12 +59,8 @@ ClsPrivateKey* ClsEcc::GenEccKey2(const XString& curve, const XString& privateVa
 // ---- Signatures ----
 
 // Nothing is left of a text that doesn't decode.
-static void decode(const XString& text, const XString& encoding, DataBuffer& out) {
-    if (!out.appendEncoded(text.getUtf8(), encoding.getUtf8())) out.clear();
-}
-
-static void hashData(const ClsBinData& data, const XString& hashName, DataBuffer& hash) {
-    _zvHash::doHash(data.m_data.getData2(), data.m_data.getSize(), _zvHash::hashId(hashName.getUtf8()), hash);
+void ClsEcc::decode(const XString& text, const XString& encoding, DataBuffer& out) {
+    if (!out.appendEncoded(text.getUtf8(), encoding.getUtf8(), m_log)) out.clear();
 }
 
 // An empty hash would count as zero, for which anybody can make a signature.
@@ -92,8 +89,10 @@ bool ClsEcc::SignBd(const ClsBinData& data, const XString& hashName, const XStri
                     ClsPrng& prng, XString& out) {
     MethodCall call(*this, "SignBd");
     DataBuffer hash;
-    hashData(data, hashName, hash);
-    return call.ends(signHash(hash, encoding, key, prng, emptiedText(out)));
+    const bool hashed =
+        _zvHash::hashByName(hashName.getUtf8(), data.m_data.getData2(), data.m_data.getSize(), hash, m_log);
+    StringBuffer& text = emptiedText(out);
+    return call.ends(hashed && signHash(hash, encoding, key, prng, text));
 }
 
 int ClsEcc::verifyHash(const DataBuffer& hash, const XString& signature, const XString& encoding,
@@ -127,9 +126,15 @@ int ClsEcc::VerifyHashENC(const XString& hash, const XString& signature, const X
 int ClsEcc::VerifyBd(const ClsBinData& data, const XString& hashName, const XString& signature, const XString& encoding,
                      ClsPublicKey& key) {
     MethodCall call(*this, "VerifyBd");
-    DataBuffer hash;
-    hashData(data, hashName, hash);
-    return verifyHash(hash, signature, encoding, key);
+    const int hashId = _zvHash::hashId(hashName.getUtf8(), m_log);
+    const auto verify = [&](int id) {
+        DataBuffer hash;
+        _zvHash::doHash(data.m_data.getData2(), data.m_data.getSize(), id, hash);
+        return verifyHash(hash, signature, encoding, key);
+    };
+    if (hashId < 0) return -1;
+    const int result = verify(hashId);
+    return result == 0 && CryptDefs::wasSha1(hashName.getUtf8()) ? verify(_zvHash::idSha1) : result;
 }
 
 // ---- Shared secrets ----

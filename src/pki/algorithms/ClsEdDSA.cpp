@@ -49,7 +49,7 @@ bool ClsEdDSA::VerifyBdENC(const ClsBinData& data, const XString& signature, con
                            ClsPublicKey& source) {
     MethodCall call(*this, "VerifyBdENC");
     DataBuffer bytes;
-    if (!bytes.appendEncoded(signature.getUtf8(), encoding.getUtf8()))
+    if (!bytes.appendEncoded(signature.getUtf8(), encoding.getUtf8(), m_log))
         return call.ends(fail("Signature is not encodeded as per the specified encoding."));
     _zvPublicKey key;
     if (!source.copyTo(key, m_log) || !key.isEd25519()) return call.ends(fail("Public key is not ED25519"));
@@ -67,10 +67,14 @@ bool ClsEdDSA::SharedSecretENC(ClsPrivateKey& privateKey, ClsPublicKey& publicKe
     _zvPublicKey ours, theirs;
     if (!privateKey.toPrivateKey(ours, m_log) || !ours.isEd25519()) return fail("Private key is not ed25519");
     if (!publicKey.copyTo(theirs, m_log) || !theirs.isEd25519()) return fail("Public key is not ed25519");
+    const _zvEd25519Key &own = *ours.getEd25519Key_careful(), &peer = *theirs.getEd25519Key_careful();
+    if (!own.isPrivate()) return fail("No EdDSA private key.");
+    unsigned char ownPublic[kKeySize];
+    _zvSignEd25519::publicKey(own.m_private.getData2(), ownPublic);
+    const bool isX25519 = (own.m_mayBeX25519 && peer.m_mayBeX25519) || !own.m_public.equals2(ownPublic, kKeySize);
+    const auto agree = isX25519 ? _zvCurve25519b::genSharedSecret : _zvCurve25519b::genSharedSecretOfEd25519;
     SecretBytes shared;
-    return ours.isPrivateKey() && shared.resize(kKeySize) &&
-           _zvCurve25519b::genSharedSecret(ours.getEd25519Key_careful()->m_private.getData2(),
-                                           theirs.getEd25519Key_careful()->m_public.getData2(), shared.getData2(),
-                                           m_log) &&
-           shared.encodeDB(encoding.getUtf8(), text);
+    return shared.resize(kKeySize) &&
+           agree(own.m_private.getData2(), peer.m_public.getData2(), shared.getData2(), m_log) &&
+           shared.encodeDB(encoding.getUtf8(), text, m_log);
 }

@@ -94,14 +94,13 @@ void ClsCert::get_OcspUrl(XString& out) {
     if (const Call cert{*this, "OcspUrl", out}) cert->getOcspUrl(out.getUtf8Sb_rw(), m_log);
 }
 
-// An unknown name is base64, as everywhere that an argument names an encoding.
 static bool encodeHash(const unsigned char* data, unsigned int n, const XString& hashAlg, const XString& encoding,
                        XString& out, LogBase& log) {
     DataBuffer digest;
-    _zvHash::doHash(data, n, _zvHash::hashId(hashAlg.getUtf8()), digest);
     _clsEncode encoder;
     encoder.put_EncodingMode(encoding);
-    return n && encoder.encodeBinary(digest, out, false, log);
+    return n && _zvHash::hashByName(hashAlg.getUtf8(), data, n, digest, log) &&
+           encoder.encodeBinary(digest, out, false, log);
 }
 
 bool ClsCert::GetSpkiFingerprint(const XString& hashAlg, const XString& encoding, XString& out) {

@@ -9,6 +9,7 @@
 #include "asn1/OidText.h"
 #include "core/base/_clsOwner.h"
 #include "core/log/FailWith.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
 #include "pki/cert/CsrSigner.h"
@@ -20,6 +21,7 @@
 #include "pki/x509/X509Oids.h"
 #include "pki/x509/X509Signature.h"
 #include "publickey/_zvPublicKey.h"
+#include "publickey/rsa/rsa_key.h"
 
 namespace {
 
@@ -223,8 +225,12 @@ bool ClsCsr::generate(ClsPrivateKey& source) {
         return failWith(m_log, "Private key must be an RSA, ECC, or EdDSA private key.");
     if (!key.isPrivateKey())
         return failWith(m_log, key.isEd25519() ? "No Ed25519 private key.." : "Failed to sign certificateRequestInfo.");
-    const CsrSigner signer(key, _zvHash::hashId(m_hashAlgorithm.getUtf8()), m_pssPadding,
-                           _zvHash::hashId(m_mgfHashAlg.getUtf8()));
+    const int hashId = CryptDefs::hashAlg_strToInt(m_hashAlgorithm.getUtf8());
+    const int mgfHashId = CryptDefs::hashAlg_strToInt(m_mgfHashAlg.getUtf8());
+    if (!key.isEd25519() && !CsrSigner::takesHash(hashId, m_log)) return false;
+    const bool usePss = m_pssPadding || (key.isRsa() && !key.getRsaKey_careful()->pssAlgorithm.empty());
+    if (usePss && !CsrSigner::takesHash(mgfHashId, m_log)) return false;
+    const CsrSigner signer(key, hashId, usePss, mgfHashId);
 
     DataBuffer attributes, request, signature;
     if (!writeAttributes(attributes) || (m_subject.empty() && !DerFrame(m_subject).wrap(BerSlice::kSequence).finish()))
@@ -297,7 +303,7 @@ bool ClsCsr::verify() {
     if (!keyInfo.part(1).is(BerSlice::kBitString)) return failWith(m_log, "Invalid CSR. No public key bits found.");
 
     const bool isRsa = algorithm.beginsWith("1.2.840.113549.1.1."), isEd25519 = algorithm.equals(X509Oids::kEd25519);
-    if (!isRsa && !isEd25519 && !algorithm.beginsWith("1.2.840.10045.4.3."))
+    if (!isRsa && !isEd25519 && !algorithm.beginsWith("1.2.840.10045.4."))
         return failWith(m_log, "Public key is not RSA, ECDSA or Ed25519.");
     const char* name = isRsa ? "RSA" : isEd25519 ? "Ed25519" : "ECDSA";
     auto say = [name](const char* format) {

@@ -5,7 +5,8 @@
 #include "asn1/Asn1.h"
 #include "asn1/Asn1Build.h"
 #include "asn1/BerSlice.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/_zvPrngR250.h"
 #include "pki/cms/DerFrame.h"
@@ -29,18 +30,21 @@ const CsrSigner::Hash& CsrSigner::hashOf(int id) {
         {_zvHash::idSha256, "2.16.840.1.101.3.4.2.1", "1.2.840.113549.1.1.11", "1.2.840.10045.4.3.2"},
         {_zvHash::idSha384, "2.16.840.1.101.3.4.2.2", "1.2.840.113549.1.1.12", X509Oids::kEcdsaWithSha384},
         {_zvHash::idSha512, "2.16.840.1.101.3.4.2.3", "1.2.840.113549.1.1.13", X509Oids::kEcdsaWithSha512},
-        {_zvHash::idSha1, "1.3.14.3.2.26", "1.2.840.113549.1.1.5", nullptr}};
+        {_zvHash::idSha224, "2.16.840.1.101.3.4.2.4", "1.2.840.113549.1.1.14", "1.2.840.10045.4.3.1"},
+        {_zvHash::idSha1, "1.3.14.3.2.26", "1.2.840.113549.1.1.5", "1.2.840.10045.4.1"}};
     for (const Hash& hash : kHashes) {
         if (hash.id == id) return hash;
     }
     return kHashes[0];
 }
 
+bool CsrSigner::takesHash(int hashId, LogBase& log) {
+    return CryptDefs::isHash(hashId, log) &&
+           (hashOf(hashId).id == hashId || failWith(log, "Certificate requests are signed with SHA-1 or SHA-2."));
+}
+
 CsrSigner::CsrSigner(const _zvPublicKey& privateKey, int hashId, bool usePss, int mgfHashId)
-    : m_key(privateKey),
-      m_hash(hashOf(privateKey.isEcc() && hashId == _zvHash::idSha1 ? _zvHash::idSha256 : hashId)),
-      m_mgfHash(hashOf(mgfHashId)),
-      m_usePss(usePss && privateKey.isRsa()) {}
+    : m_key(privateKey), m_hash(hashOf(hashId)), m_mgfHash(hashOf(mgfHashId)), m_usePss(usePss && privateKey.isRsa()) {}
 
 // All that a key of 2,048 bits has room for beside SHA-256, or what this one has.
 int CsrSigner::saltLength() const {

@@ -9,8 +9,10 @@ class LogBase;
 // reference for the caller, and are null after a failure.
 class CsrSigner {
   public:
-    // Hashes are ids of _zvHash; one that requests don't have for this key is SHA-256. The key must outlive the signer.
+    // Hashes are ids of _zvHash. The key must outlive the signer.
     CsrSigner(const _zvPublicKey& privateKey, int hashId, bool usePss, int mgfHashId);
+    // Whether requests have such a hash, which another one must not stand in for.
+    static bool takesHash(int hashId, LogBase& log);
 
     Asn1* publicKeyInfo(LogBase& log) const;
     Asn1* signatureAlgorithm() const;

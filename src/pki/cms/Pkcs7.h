@@ -92,7 +92,7 @@ class Pkcs7 : public ZelvaneObject {
     struct Signing {
         int hashAlg = 1;  // an id of _zvHash; a co-signer takes the first signer's
         bool detached = false;
-        bool usePss = false;  // for RSA keys
+        int signingAlg = 0;  // of CryptDefs, for RSA keys
         bool includeChain = true;
         bool includeRoot = true;
     };
@@ -112,7 +112,7 @@ class Pkcs7 : public ZelvaneObject {
 
     // ---- Enveloping ----
     struct Enveloping {
-        int cipher = 2;  // an id of _zvCrypt: AES, DES, RC2 or RC4
+        int cipher = 2;  // an id of CryptDefs: AES, DES, RC2 or RC4
         int keyBits = 256;
         bool useV15 = true;  // else OAEP with these hashes
         int oaepHash = 1;

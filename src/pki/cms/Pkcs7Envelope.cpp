@@ -11,6 +11,7 @@
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "crypto/cipher/_zvCrypt.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
@@ -106,11 +107,12 @@ bool Pkcs7::createPkcs7Enveloped(_zvDataSource& source, long long sourceSize, bo
     LogContextExitor context(log, "createPkcs7Enveloped");
     out.clear();
     if (SystemMessages::takesEncrypting(log)) return SystemMessages::encrypt(source, recipientCerts, out, log);
+    if (!CryptDefs::isCipher(how.cipher, how.keyBits, log)) return false;
     AlgorithmIdentifier algorithm;
-    const int keyBits = how.cipher == _zvCrypt::kDes && how.keyBits != 40 ? 192 : how.keyBits;
-    const unsigned int keySize = algorithm.fillAlgorithmIdentifier(how.cipher, keyBits, log)
-                                     ? contentKeySize(how.cipher, algorithm.m_keyBits)
-                                     : 0;
+    const int cipher = CryptDefs::cipherOf(how.cipher);
+    const int keyBits = cipher == _zvCrypt::kDes && how.keyBits != 40 ? 192 : how.keyBits;
+    const unsigned int keySize =
+        algorithm.fillAlgorithmIdentifier(cipher, keyBits, log) ? contentKeySize(cipher, algorithm.m_keyBits) : 0;
     if (!keySize) return failWith(log, "Unsupported PKCS7 encryption algorithm");
     if (log.m_verboseLogging) algorithm.logAlgorithm(log);
 

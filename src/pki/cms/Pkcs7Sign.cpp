@@ -5,6 +5,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "pki/cms/_clsCades.h"
 #include "pki/cms/CmsOid.h"
@@ -103,6 +104,7 @@ bool collectCertificates(const ExtPtrArray& signers, const Pkcs7::Signing& how, 
 }
 
 bool isCmsHash(int hashId, LogBase& log) {
+    if (!CryptDefs::isHash(hashId, log)) return false;
     StringBuffer name, oid;
     _zvHash::hashName(hashId, name);
     log.LogDataSb("hashAlgorithm", name);
@@ -126,11 +128,11 @@ bool readContent(_zvDataSource& data, DataBuffer& content, LogBase& log) {
     return sink.seekToEnd(log) && data.copyToOutputPM(sink, copied, nullptr, log);
 }
 
-bool addSigners(const ExtPtrArray& signers, SignerInfoWriter& writer, DataBuffer& set, LogBase& log) {
+bool addSigners(const ExtPtrArray& signers, const SignerInfoWriter& writer, DataBuffer& set, LogBase& log) {
     log.LogDataLong("numSigningCerts", signers.getSize());
     for (int i = 0; i < signers.getSize(); ++i) {
-        if (const Certificate* signer = CertificateHolder::getNthCert(signers, i, log))
-            writer.adaptToToken(*signer, log);
+        const Certificate* signer = CertificateHolder::getNthCert(signers, i, log);
+        if (signer && !writer.suitsToken(*signer, log)) return false;
     }
     // A token that has refused a PIN isn't tried with it again for the next signer.
     for (int i = 0; i < signers.getSize(); ++i) {
@@ -196,9 +198,10 @@ bool writeCoSigned(const DataBuffer& cms, const Pkcs7::Signing& how, _clsCades& 
                    SystemCerts& repository, DataBuffer& out, LogBase& log) {
     SignedDataParts parts;
     SignerInfoWriter writer(options);
-    writer.m_usePss = how.usePss;
-    writer.adaptToToken(signer, log);
-    if (!readSignedData(cms, parts, log) || !followFirstSigner(parts, writer, log)) return false;
+    writer.m_usePss = how.signingAlg == CryptDefs::kPss;
+    if (!CryptDefs::isSigningAlg(how.signingAlg, log) || !writer.suitsToken(signer, log) ||
+        !readSignedData(cms, parts, log) || !followFirstSigner(parts, writer, log))
+        return false;
 
     log.LogDataLong("numExistingCerts", parts.certificates.numParts());
     if (signer.isIssuerSelf(log)) log.LogInfo("The co-signing cert is a self-signed certificate...");
@@ -226,9 +229,9 @@ bool writeSigned(_zvDataSource& data, const DataBuffer& precomputedDigest, const
     SignerInfoWriter writer(options);
     writer.m_contentType.setString(digestData ? CmsOid::kDigestedData : CmsOid::kData);
     writer.m_hashAlg = how.hashAlg;
-    writer.m_usePss = how.usePss;
+    writer.m_usePss = how.signingAlg == CryptDefs::kPss;
     writer.m_nullParams = options.emitAlgorithmIdNull(log) && !options.isIcpBrasilPolicy();
-    if (!isCmsHash(how.hashAlg, log)) return false;
+    if (!isCmsHash(how.hashAlg, log) || !CryptDefs::isSigningAlg(how.signingAlg, log)) return false;
 
     DataBuffer& digest = writer.m_contentDigest;
     if (!precomputedDigest.empty()) {

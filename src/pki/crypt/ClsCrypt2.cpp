@@ -16,10 +16,12 @@ ClsCrypt2::ClsCrypt2()
       m_hashAlgorithm(_zvHash::idSha1),
       m_oaepHash(_zvHash::idSha256),
       m_oaepMgfHash(_zvHash::idSha1),
-      m_macAlgorithm(CryptDefs::macAlg_strToInt("hmac")) {
+      m_macAlgorithm(CryptDefs::macAlg_strToInt("hmac")),
+      m_namedCipher(_zvCrypt::kAes),
+      m_namedMode(_zvSymSettings::kCbc) {
     m_clsType = 50;
     m_charset.setByName("ansi");
-    m_macKey.m_secure = true;
+    m_macKey.m_secure = m_derivedKey.m_secure = m_formerDerivedKey.m_secure = true;
     m_pbesPassword.setSecureX(true);
     for (ExtPtrArray* holders : {&m_signingCerts, &m_encryptCerts, &m_decryptCert, &m_lastDecryptCert})
         holders->m_ownsObjects = true;
@@ -45,11 +47,20 @@ void ClsCrypt2::get_CryptAlgorithm(XString& out) const {
 
 void ClsCrypt2::put_CryptAlgorithm(const XString& name) {
     CritSecExitor lock(this);
-    bool found;
-    const int id = CryptDefs::encryptAlg_strToInt(name.getUtf8(), found);
-    if (!found) return;
-    m_cryptAlgorithm = id;
-    normalize(name, m_cryptAlgorithmName);
+    StringBuffer wanted;
+    normalize(name, wanted);
+    if (wanted.getSize() == 0) return;
+    m_namedCipher = CryptDefs::encryptAlg_strToInt(name.getUtf8());
+    m_cryptAlgorithmName.setString(wanted);
+    if (m_namedCipher >= 0) {
+        m_cryptAlgorithm = CryptDefs::cipherOf(m_namedCipher);
+    } else if (wanted.beginsWith("chacha")) {
+        m_cryptAlgorithm = _zvCrypt::kChaCha;
+    } else if (wanted.beginsWith("rijn") || wanted.beginsWith("rjin")) {
+        m_cryptAlgorithm = _zvCrypt::kAes;
+    } else if (wanted.containsSubstring("rc4") || wanted.containsSubstring("arcfour")) {
+        m_cryptAlgorithm = _zvCrypt::kArc4;
+    }
 }
 
 int ClsCrypt2::get_BlockSize() const {
@@ -70,30 +81,17 @@ int ClsCrypt2::get_BlockSize() const {
     }
 }
 
-static constexpr struct {
-    const char* name;
-    int id;
-} kModes[] = {{"cbc", _zvSymSettings::kCbc}, {"cfb", _zvSymSettings::kCfb},   {"ofb", _zvSymSettings::kOfb},
-              {"gcm", _zvSymSettings::kGcm}, {"aead", _zvSymSettings::kAead}, {"ctr", _zvSymSettings::kCtr}};
-
-void ClsCrypt2::get_CipherMode(XString& out) const {
-    const char* name = "ecb";
-    for (const auto& mode : kModes) {
-        if (mode.id == m_symSettings.m_cipherMode) name = mode.name;
-    }
-    out.setFromUtf8(name);
-}
+void ClsCrypt2::get_CipherMode(XString& out) const { CryptDefs::cipherMode_intToStr(m_namedMode, emptiedText(out)); }
 
 void ClsCrypt2::put_CipherMode(const XString& name) {
     CritSecExitor lock(this);
+    m_namedMode = CryptDefs::cipherMode_strToInt(name.getUtf8());
     StringBuffer wanted;
     normalize(name, wanted);
-    wanted.removeCharOccurances(' ');
-    int id = wanted.beginsWith("cb") ? _zvSymSettings::kCbc : _zvSymSettings::kEcb;
-    for (const auto& mode : kModes) {
-        if (wanted.equals(mode.name)) id = mode.id;
-    }
-    m_symSettings.m_cipherMode = id;
+    m_modeWasEcb = !wanted.equals("gcm");
+    m_symSettings.m_cipherMode = m_namedMode >= 0          ? int{m_namedMode}
+                                 : wanted.beginsWith("cb") ? _zvSymSettings::kCbc
+                                                           : _zvSymSettings::kEcb;
 }
 
 void ClsCrypt2::get_Charset(XString& out) const {
@@ -139,6 +137,9 @@ void ClsCrypt2::put_Pkcs7CryptAlg(const XString& name) {
     m_pkcs7CryptAlg = CryptDefs::encryptAlg_strToInt(name.getUtf8());
 }
 
+void ClsCrypt2::get_SigningAlg(XString& out) const { CryptDefs::signingAlg_intToStr(m_signingAlg, emptiedText(out)); }
+void ClsCrypt2::put_SigningAlg(const XString& name) { m_signingAlg = CryptDefs::signingAlg_strToInt(name.getUtf8()); }
+
 // ---- Digests and MACs ----
 
 void ClsCrypt2::get_HashAlgorithm(XString& out) const {
@@ -168,6 +169,7 @@ void ClsCrypt2::put_SecretKey(const DataBuffer& key) { put_SecretKey2(secret(key
 
 void ClsCrypt2::put_SecretKey2(const void* key, unsigned int n) {
     CritSecExitor lock(this);
+    m_settingsInNoEncoding &= ~kKey;
     m_keyIsFromPassword = false;
     m_viaPassword.secureClear();
     m_symSettings.m_secretKey.secureClear();
@@ -183,14 +185,16 @@ void ClsCrypt2::SetSecretKey(const DataBuffer& key) {
 bool ClsCrypt2::SetEncodedKey(const XString& encoded, const XString& encoding) {
     MethodCall call(*this, "SetEncodedKey");
     SecretBytes key;
-    if (!decodeBy(encoding, secret(encoded), key) || key.empty()) {
+    const bool decoded = readSetting(kKey, secret(encoded), encoding, key);
+    if (key.empty()) {
         m_log.LogInfo("Key not set, no data provided.");
         return call.ends(false);
     }
     put_KeyLength(static_cast<int>(key.getSize() * 8));
     if (m_log.m_verboseLogging) m_log.LogDataLong("keyLengthInBits", get_KeyLength());
     put_SecretKey(key);
-    return call.ends(true);
+    if (!decoded) m_settingsInNoEncoding |= kKey;
+    return call.ends(decoded);
 }
 
 bool ClsCrypt2::GetEncodedKey(const XString& encoding, XString& out) {
@@ -218,6 +222,8 @@ void ClsCrypt2::get_IV(DataBuffer& out) const {
 
 void ClsCrypt2::put_IV(const DataBuffer& iv) {
     CritSecExitor lock(this);
+    m_settingsInNoEncoding &= ~kIv;
+    m_hasIv = !iv.empty();
     m_symSettings.setIV2(iv.getDataSafe4(), std::min(iv.getSize(), kMaxIvSize));
 }
 
@@ -230,15 +236,17 @@ void ClsCrypt2::SetIV(const DataBuffer& iv) {
 bool ClsCrypt2::SetEncodedIV(const XString& encoded, const XString& encoding) {
     CritSecExitor lock(this);
     DataBuffer iv;
-    const bool decoded = setEncoded("SetEncodedIV", encoded, encoding, iv);
+    const bool decoded = setEncoded("SetEncodedIV", kIv, encoded, encoding, iv);
+    const int inNoEncoding = m_settingsInNoEncoding;
     put_IV(iv);
+    m_settingsInNoEncoding = inNoEncoding;
     return decoded;
 }
 
 // In GCM the nonce's length is part of it.
 bool ClsCrypt2::GetEncodedIV(const XString& encoding, XString& out) {
     CritSecExitor lock(this);
-    const unsigned int size = m_symSettings.m_cipherMode == _zvSymSettings::kGcm ? m_symSettings.m_ivLength : ivSize();
+    const unsigned int size = m_namedMode == _zvSymSettings::kGcm ? m_symSettings.m_ivLength : ivSize();
     DataBuffer iv;
     iv.append(m_symSettings.m_iv.getData2(), std::min(size, m_symSettings.m_iv.getSize()));
     return getEncoded("GetEncodedIV", iv, encoding, out);
@@ -259,11 +267,12 @@ void ClsCrypt2::get_Salt(DataBuffer& out) const {
 
 void ClsCrypt2::put_Salt(const DataBuffer& salt) {
     CritSecExitor lock(this);
+    m_settingsInNoEncoding &= ~kSalt;
     m_salt.copy(salt);
 }
 
 bool ClsCrypt2::SetEncodedSalt(const XString& encoded, const XString& encoding) {
-    return setEncoded("SetEncodedSalt", encoded, encoding, m_salt);
+    return setEncoded("SetEncodedSalt", kSalt, encoded, encoding, m_salt);
 }
 
 bool ClsCrypt2::GetEncodedSalt(const XString& encoding, XString& out) {
@@ -271,7 +280,7 @@ bool ClsCrypt2::GetEncodedSalt(const XString& encoding, XString& out) {
 }
 
 bool ClsCrypt2::SetEncodedAad(const XString& encoded, const XString& encoding) {
-    return setEncoded("SetEncodedAad", encoded, encoding, m_symSettings.m_aad);
+    return setEncoded("SetEncodedAad", kAad, encoded, encoding, m_symSettings.m_aad);
 }
 
 bool ClsCrypt2::GetEncodedAad(const XString& encoding, XString& out) {
@@ -279,7 +288,7 @@ bool ClsCrypt2::GetEncodedAad(const XString& encoding, XString& out) {
 }
 
 bool ClsCrypt2::SetEncodedAuthTag(const XString& encoded, const XString& encoding) {
-    return setEncoded("SetEncodedAuthTag", encoded, encoding, m_symSettings.m_authTag);
+    return setEncoded("SetEncodedAuthTag", kTag, encoded, encoding, m_symSettings.m_authTag);
 }
 
 bool ClsCrypt2::GetEncodedAuthTag(const XString& encoding, XString& out) {

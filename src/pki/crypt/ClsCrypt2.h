@@ -42,14 +42,13 @@ class ClsCrypt2 : public ClsBase,
 
     // ---- Settings of ciphers ----
     void get_CryptAlgorithm(XString& out) const;
-    void put_CryptAlgorithm(const XString& name);  // an unknown name changes nothing
-    int getCryptAlgorithmId() const { return m_cryptAlgorithm; }
-    void setCryptAlgorithmId(int id) { m_cryptAlgorithm = id; }
+    // Encrypting fails under a name that means nothing here. Decrypting goes on with what earlier versions took it for.
+    void put_CryptAlgorithm(const XString& name);
     bool isBlockEncryptionAlgorithm() const { return get_BlockSize() > 1; }
     int get_BlockSize() const;
     void get_LastAlgorithm(XString& out) const { out.setFromUtf8(m_lastAlgorithm); }
     void get_CipherMode(XString& out) const;
-    void put_CipherMode(const XString& name);  // an unknown name is ECB
+    void put_CipherMode(const XString& name);
     int get_PaddingScheme() const { return m_symSettings.m_paddingScheme; }
     void put_PaddingScheme(int scheme) { m_symSettings.m_paddingScheme = scheme; }
     int get_KeyLength() const { return m_symSettings.m_keyLength; }
@@ -219,8 +218,8 @@ class ClsCrypt2 : public ClsBase,
     ClsCert* GetDecryptCert();
 
     // ---- Signing. Opaque signatures contain what they sign. ----
-    void get_SigningAlg(XString& out) const { out.setFromUtf8(m_usePss ? "RSASSA-PSS" : "PKCS1-V1_5"); }
-    void put_SigningAlg(const XString& name) { m_usePss = name.containsSubstringNoCaseUtf8("pss"); }
+    void get_SigningAlg(XString& out) const;
+    void put_SigningAlg(const XString& name);
     bool get_IncludeCertChain() const { return m_includeCertChain; }
     void put_IncludeCertChain(bool on) { m_includeCertChain = on; }
     bool SetSigningCert(ClsCert& cert);
@@ -318,7 +317,11 @@ class ClsCrypt2 : public ClsBase,
     bool appendText(const DataBuffer& bytes, XString& out);
     bool decodeBy(const XString& encoding, const XString& encoded, DataBuffer& out);
     bool encodeBy(const XString& encoding, const DataBuffer& bytes, XString& out);
-    bool setEncoded(const char* method, const XString& encoded, const XString& encoding, DataBuffer& field);
+    enum Setting { kKey = 1, kIv = 2, kSalt = 4, kAad = 8, kMacKey = 16, kTag = 32 };
+    bool readSetting(Setting setting, const XString& encoded, const XString& encoding, DataBuffer& out);
+    bool setEncoded(const char* method, Setting setting, const XString& encoded, const XString& encoding,
+                    DataBuffer& field);
+    bool checkSettings(int settings);
     bool getEncoded(const char* method, const DataBuffer& field, const XString& encoding, XString& out);
 
     // ---- Ciphers ----
@@ -329,9 +332,11 @@ class ClsCrypt2 : public ClsBase,
     bool decryptBytesNew(const DataBuffer& in, DataBuffer& out);
     bool crypt(bool encrypt, Piece piece, const DataBuffer& in, DataBuffer& out);
     bool cryptSymmetric(bool encrypt, Piece piece, const DataBuffer& in, DataBuffer& out);
+    bool decryptWhole(_zvCrypt& cipher, const DataBuffer& in, DataBuffer& out);
     bool beginChunks(bool encrypt);
     bool needsWholeMessage() const;
-    bool checkCipherAndMode();
+    bool checkCipherAndMode(bool encrypt);
+    bool checkNamesToEncrypt();
     bool checkSecretKey();
     void logEncryptParams(const DataBuffer& data);
     unsigned int ivSize() const;
@@ -343,6 +348,8 @@ class ClsCrypt2 : public ClsBase,
 
     // ---- Passwords ----
     static bool passwordBytes(const XString& password, const _zvCharset& charset, DataBuffer& out);
+    void rememberDerivedKey(const DataBuffer& key, DataBuffer& former);
+    bool replaceByFormer(DataBuffer& part) const;
     bool generateSecretKey(const XString& password, DataBuffer& out);
     bool checkOpenSslEnc(DataBuffer& borrowed);
     bool cryptPbes(bool encrypt, const DataBuffer& in, DataBuffer& out);
@@ -402,6 +409,10 @@ class ClsCrypt2 : public ClsBase,
     _zvCryptContext m_chunkCtx;  // of the message that comes in pieces
     _zvCharset m_charset;
     StringBuffer m_cryptAlgorithmName{"aes"};
+    int m_settingsInNoEncoding = 0;  // those of Setting that were given in an encoding that doesn't exist, the last in
+    StringBuffer m_noEncoding;       // this one
+    bool m_hasIv = false;
+    bool m_modeWasEcb = false;  // the name of CipherMode, in earlier versions
     std::atomic<const char*> m_lastAlgorithm{"rijndael"};
 
     DataBuffer m_secureKey;  // under which m_viaPassword and m_decryptKey are kept
@@ -411,6 +422,8 @@ class ClsCrypt2 : public ClsBase,
     XString m_pbesAlgorithm{"des"};
     DataBuffer m_salt;
     DataBuffer m_macKey;
+    // What the last Pbkdf member has derived, and what earlier versions did instead. Empty when that is the same.
+    DataBuffer m_derivedKey, m_formerDerivedKey;
     RunningDigests m_digests;
 
     // Of CertificateHolder, owned; the last two have one at most.
@@ -422,7 +435,8 @@ class ClsCrypt2 : public ClsBase,
 
     // Read and set without the lock. Ids are those of CryptDefs.
     std::atomic<int> m_cryptAlgorithm, m_pkcs7CryptAlg, m_hashAlgorithm, m_oaepHash, m_oaepMgfHash, m_macAlgorithm;
+    std::atomic<int> m_namedCipher, m_namedMode, m_signingAlg{0};  // as they were set; the first may mean nothing
     std::atomic<int> m_bcryptWorkFactor{10}, m_havalRounds{3}, m_iterationCount{1024};
     std::atomic<bool> m_firstChunk{true}, m_lastChunk{true}, m_includeCertChain{true};
-    std::atomic<bool> m_usePss{false}, m_oaepPadding{false}, m_byteSwapOnDecrypt{false};
+    std::atomic<bool> m_oaepPadding{false}, m_byteSwapOnDecrypt{false};
 };

@@ -1,6 +1,11 @@
 // Encrypting and decrypting what is in memory.
+#include <algorithm>
+
 #include "core/base/ObjectOwner.h"
+#include "core/log/LogNull.h"
 #include "crypto/cipher/_zvCrypt.h"
+#include "crypto/cipher/EitherKey.h"
+#include "crypto/CryptDefs.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsSecureString.h"
 #include "objects/ClsStringBuilder.h"
@@ -8,8 +13,23 @@
 
 bool ClsCrypt2::needsWholeMessage() const { return get_BlockSize() == 0; }
 
+// Each message under the same key and IV would give away the one before, and the key that makes the tags.
+bool ClsCrypt2::checkNamesToEncrypt() {
+    if (!checkSettings(kKey | kIv | kAad) || !CryptDefs::isCipher(m_namedCipher, get_KeyLength(), m_log) ||
+        !CryptDefs::isCipherMode(m_namedMode, m_log))
+        return false;
+    return !m_symSettings.isAeadMode() || m_hasIv ||
+           failWith(m_log, "This cipher mode needs an IV, another one for each message. RandomizeIV makes one.");
+}
+
 // A stream cipher would ignore a mode that it doesn't have, and nothing would be authenticated.
-bool ClsCrypt2::checkCipherAndMode() {
+bool ClsCrypt2::checkCipherAndMode(bool encrypt) {
+    if (m_namedMode == _zvSymSettings::kGcm && m_modeWasEcb) {
+        // What was encrypted in ECB under such a name has no tag.
+        const bool isFormer = !encrypt && m_symSettings.m_authTag.empty();
+        m_symSettings.m_cipherMode = isFormer ? _zvSymSettings::kEcb : _zvSymSettings::kGcm;
+    }
+    if (encrypt && !checkNamesToEncrypt()) return false;
     if (m_cryptAlgorithm == kRetiredBlowfish) {
         m_log.LogError("Update your application's source code to use \"blowfish2\" instead of \"blowfish\"");
         return failWith(m_log, "See the release notes about Blowfish.");
@@ -48,6 +68,25 @@ void ClsCrypt2::logEncryptParams(const DataBuffer& data) {
     m_log.LogDataUint32("dataNumBytes", data.getSize());
 }
 
+// The key may come from a password, by a hash that earlier versions took for SHA-1.
+bool ClsCrypt2::decryptWhole(_zvCrypt& cipher, const DataBuffer& in, DataBuffer& out) {
+    const auto decrypt = [&](DataBuffer& plain) { return cipher.decryptAll(m_symSettings, in, plain, m_log); };
+    _zvSymSettings former;
+    former.copySymSettings(m_symSettings);
+    const bool canTell = m_symSettings.isAeadMode() || cipher.endsWithPadding(m_symSettings);
+    if (!canTell || !replaceByFormer(former.m_secretKey)) return decrypt(out);
+    DataBuffer iv;
+    iv.append(m_symSettings.m_iv.getData2(), std::min(m_symSettings.m_iv.getSize(), m_symSettings.m_ivLength));
+    replaceByFormer(iv);
+    former.setIV(iv);
+    former.m_aad.copy(m_symSettings.m_aad);
+    former.m_authTag.copy(m_symSettings.m_authTag);
+    return decryptWithEither(in, out, decrypt, [&](DataBuffer& plain) {
+        LogNull quiet;
+        return cipher.decryptAll(former, in, plain, quiet);
+    });
+}
+
 bool ClsCrypt2::beginChunks(bool encrypt) {
     _zvCrypt* cipher = m_chunkCtx.m_ownedCrypt = _zvCrypt::createNewCrypt(m_cryptAlgorithm);
     if (!cipher || !cipher->_initCrypt(encrypt, m_symSettings, &m_chunkCtx, m_log)) {
@@ -63,7 +102,7 @@ bool ClsCrypt2::cryptSymmetric(bool encrypt, Piece piece, const DataBuffer& in, 
     if (m_log.m_verboseLogging) logEncryptParams(in);
 
     // Of no input comes a block of padding, what was held back, or a tag; otherwise nothing.
-    const bool hasEnding = piece.last && (piece.first ? encrypt : !m_chunkCtx.m_carry.empty());
+    const bool hasEnding = piece.last && (encrypt || (!piece.first && !m_chunkCtx.m_carry.empty()));
     if (in.empty() && !hasEnding && !m_symSettings.isAeadMode()) return true;
     if (m_cryptAlgorithm == _zvCrypt::kNone) return out.append(in);
     if (!checkSecretKey()) return false;
@@ -73,8 +112,7 @@ bool ClsCrypt2::cryptSymmetric(bool encrypt, Piece piece, const DataBuffer& in, 
         ObjectOwner owner;
         owner.m_object = cipher;
         if (!cipher) return false;
-        return encrypt ? cipher->encryptAll(m_symSettings, in, out, m_log)
-                       : cipher->decryptAll(m_symSettings, in, out, m_log);
+        return encrypt ? cipher->encryptAll(m_symSettings, in, out, m_log) : decryptWhole(*cipher, in, out);
     }
     if (!m_chunkCtx.m_ownedCrypt && !beginChunks(encrypt)) return false;
     _zvCrypt& cipher = *m_chunkCtx.m_ownedCrypt;
@@ -88,7 +126,7 @@ bool ClsCrypt2::crypt(bool encrypt, Piece piece, const DataBuffer& in, DataBuffe
     if (needsWholeMessage()) return cryptPbes(encrypt, in, out);
 
     LogContextExitor context(m_log, encrypt ? "encryptBytesNew" : "decryptBytesNew");
-    if (!checkCipherAndMode()) return false;
+    if (!checkCipherAndMode(encrypt)) return false;
     if (encrypt || !piece.first || !m_keyIsFromPassword) return cryptSymmetric(encrypt, piece, in, out);
 
     DataBuffer cipherText;

@@ -4,9 +4,11 @@
 #include "codec/FileToFile.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/ZipCRC.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/Haval2.h"
 #include "crypto/hash/Hmac.h"
+#include "crypto/hash/HmacState.h"
 #include "crypto/hash/Poly1305.h"
 #include "objects/ClsBinData.h"
 #include "pki/crypt/ClsCrypt2Ends.h"
@@ -17,13 +19,14 @@ RunningDigests::Choice ClsCrypt2::digestChoice() const {
 
 bool ClsCrypt2::hashBytes(const DataBuffer& in, DataBuffer& out) {
     const RunningDigests::Choice choice = digestChoice();
+    if (!CryptDefs::isHash(choice.hashId, m_log)) return false;
     if (choice.hashId == _zvHash::idGost) return failWith(m_log, "The GOST hash algorithm is not supported.");
     if (choice.hashId == _zvHash::idHaval || choice.isBlake2b()) {
         RunningDigests once;
         return once.add(choice, in, m_log) && once.finish(choice, out, m_log);
     }
-    _zvHash::doHash(in.getData2(), in.getSize(), choice.hashId, out);
-    return !out.empty();
+    return _zvHash::doHash(in.getData2(), in.getSize(), choice.hashId, out) ||
+           failWith(m_log, "The data has to be whole digests of 32 bytes.");
 }
 
 bool ClsCrypt2::HashBytes(const DataBuffer& data, DataBuffer& out) {
@@ -73,6 +76,7 @@ bool ClsCrypt2::HashFinalENC(XString& out) { return hashFinal("HashFinalENC", To
 
 static bool hashSource(_zvDataSource& source, const RunningDigests::Choice& choice, DataBuffer& out,
                        ProgressMonitor* monitor, LogBase& log) {
+    if (!CryptDefs::isHash(choice.hashId, log)) return false;
     _zvHash::logHashName(choice.hashId, log);
     if (choice.hashId != _zvHash::idHaval)
         return _zvHash::hashDataSource(source, choice.hashId, nullptr, out, monitor, log);
@@ -168,19 +172,21 @@ unsigned int ClsCrypt2::CrcFile(const XString& crcAlg, const XString& path, Prog
 
 bool ClsCrypt2::setMacKeyBytes(const char* method, const DataBuffer& key) {
     MethodCall call(*this, method);
+    m_settingsInNoEncoding &= ~kMacKey;
     m_macKey.secureClear();
     return call.ends(m_macKey.append(secret(key)));
 }
 
 bool ClsCrypt2::setMacKeyString(const char* method, const XString& key) {
     MethodCall call(*this, method);
+    m_settingsInNoEncoding &= ~kMacKey;
     return call.ends(passwordBytes(key, m_charset, m_macKey));
 }
 
 bool ClsCrypt2::setMacKeyEncoded(const char* method, const XString& encoded, const XString& encoding) {
     MethodCall call(*this, method);
     m_macKey.secureClear();
-    return call.ends(decodeBy(encoding, secret(encoded), m_macKey));
+    return call.ends(readSetting(kMacKey, secret(encoded), encoding, m_macKey));
 }
 
 bool ClsCrypt2::hmacBytes(const DataBuffer& in, DataBuffer& out) {
@@ -189,16 +195,21 @@ bool ClsCrypt2::hmacBytes(const DataBuffer& in, DataBuffer& out) {
         m_log.LogDataUint32("hmacKeySize", m_macKey.getSize());
         m_log.LogDataUint32("numBytesToHash", in.getSize());
     }
-    if (m_hashAlgorithm != _zvHash::idSha1 && &_zvHash::algorithmOfPieces(m_hashAlgorithm) == &kSha1) {
-        _zvHash::logHashName(m_hashAlgorithm, m_log);
-        m_log.LogInfo("There is no HMAC with this hash algorithm here. It is computed with SHA-1.");
-    }
-    return Hmac::doHMAC(in.getData2(), in.getSize(), m_macKey.getData2(), m_macKey.getSize(), m_hashAlgorithm, out,
-                        m_log);
+    if (!checkSettings(kMacKey) || !CryptDefs::isHash(m_hashAlgorithm, m_log)) return false;
+    if (m_hashAlgorithm != _zvHash::idHaval)
+        return Hmac::doHMAC(in.getData2(), in.getSize(), m_macKey.getData2(), m_macKey.getSize(), m_hashAlgorithm, out,
+                            m_log);
+    const HashAlgorithm& haval = Haval2::algorithm(m_havalRounds, get_KeyLength());
+    HmacState state(haval, m_macKey.getData2(), m_macKey.getSize());
+    Digest mac;
+    state.add(in.getData2(), in.getSize());
+    state.finish(mac);
+    return out.append(mac, haval.digestSize);
 }
 
 bool ClsCrypt2::macBytes(const DataBuffer& in, DataBuffer& out) {
     constexpr int kPoly1305 = 2, kUmac = 3;
+    if (!CryptDefs::isMac(m_macAlgorithm, m_log) || !checkSettings(kMacKey)) return false;
     if (m_macAlgorithm == kUmac) return failWith(m_log, "UMAC is not supported.");
     if (m_macAlgorithm != kPoly1305) return hmacBytes(in, out);
     if (m_macKey.getSize() != Poly1305::kKeySize)

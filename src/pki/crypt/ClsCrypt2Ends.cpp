@@ -3,6 +3,8 @@
 
 #include <cstring>
 
+#include "core/codings/BinaryEncoding.h"
+#include "core/log/LogNull.h"
 #include "core/text/CodeUnitSize.h"
 
 bool ClsCrypt2::run(const char* method, Operation operation, const From& from, const To& to, ProgressEvent* event) {
@@ -67,7 +69,7 @@ bool ClsCrypt2::appendText(const DataBuffer& bytes, XString& out) {
     return out.appendAnsiN(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
 }
 
-// ---- By an encoding that an argument names; an unknown one is base64 ----
+// ---- By an encoding that an argument names ----
 
 // Foreign characters are passed over. A text of nothing else is a failure: it would make a key or a salt empty.
 bool ClsCrypt2::decodeBy(const XString& encoding, const XString& encoded, DataBuffer& out) {
@@ -88,10 +90,28 @@ bool ClsCrypt2::encodeBy(const XString& encoding, const DataBuffer& bytes, XStri
     return encoder.encodeBinary(bytes, out, false, m_log);
 }
 
-bool ClsCrypt2::setEncoded(const char* method, const XString& encoded, const XString& encoding, DataBuffer& field) {
+// Some of the members that use this can't say that they fail. So under an encoding that doesn't exist the setting is
+// remembered as such, and nothing is encrypted with it. Earlier versions took it for base64, and decrypting does still.
+bool ClsCrypt2::readSetting(Setting setting, const XString& encoded, const XString& encoding, DataBuffer& out) {
+    m_settingsInNoEncoding &= ~setting;
+    if (decodeBy(encoding, encoded, out)) return true;
+    LogNull quiet;
+    if (isBinaryEncoding(encoding.getUtf8(), quiet)) return false;
+    m_settingsInNoEncoding |= setting;
+    m_noEncoding.setString(encoding.getUtf8());
+    _clsEncode().decodeBinary(encoded, out, false, quiet);
+    return false;
+}
+
+bool ClsCrypt2::checkSettings(int settings) {
+    return !(m_settingsInNoEncoding & settings) || isBinaryEncoding(m_noEncoding.getString(), m_log);
+}
+
+bool ClsCrypt2::setEncoded(const char* method, Setting setting, const XString& encoded, const XString& encoding,
+                           DataBuffer& field) {
     MethodCall call(*this, method);
     if (m_log.m_verboseLogging) m_log.LogDataSize("inStr", encoded.getSizeUtf8());
-    return call.ends(decodeBy(encoding, encoded, field));
+    return call.ends(readSetting(setting, encoded, encoding, field));
 }
 
 bool ClsCrypt2::getEncoded(const char* method, const DataBuffer& field, const XString& encoding, XString& out) {

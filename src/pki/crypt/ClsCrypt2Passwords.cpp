@@ -9,6 +9,7 @@
 #include "crypto/ConstantTime.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
+#include "crypto/hash/HashState.h"
 #include "crypto/kdf/_zvBcrypt.h"
 #include "crypto/kdf/Hotp.h"
 #include "crypto/kdf/PassPhrase.h"
@@ -40,6 +41,24 @@ static void setCharset(const XString& name, _zvCharset& charset) {
     if (!charset.setByName(trimmed.getString())) charset.setByName("utf-8");
 }
 
+void ClsCrypt2::rememberDerivedKey(const DataBuffer& key, DataBuffer& former) {
+    m_derivedKey.secureClear();
+    m_formerDerivedKey.secureClear();
+    if (former.getSize() != key.getSize() || former.equals(key)) return;
+    m_derivedKey.append(key);
+    m_formerDerivedKey.takeData(former);
+}
+
+// For a part of the derived key, such as the first half.
+bool ClsCrypt2::replaceByFormer(DataBuffer& part) const {
+    const unsigned int n = part.getSize();
+    const unsigned char* const start = m_derivedKey.getData2();
+    const unsigned char* const found =
+        n && start ? DataBuffer::findBytes2(start, m_derivedKey.getSize(), part.getData2(), n) : nullptr;
+    if (found) memcpy(part.getData2(), m_formerDerivedKey.getData2() + (found - start), n);
+    return found != nullptr;
+}
+
 bool ClsCrypt2::Pbkdf1(const XString& password, const XString& charsetName, const XString& hashAlg, const XString& salt,
                        int iterations, int numBits, const XString& encoding, XString& out) {
     MethodCall call(*this, "Pbkdf1");
@@ -49,8 +68,12 @@ bool ClsCrypt2::Pbkdf1(const XString& password, const XString& charsetName, cons
     SecretBytes bytes, saltBytes, key;
     if (!passwordBytes(password, charset, bytes) || !decodeBy(encoding, salt, saltBytes)) return call.ends(false);
     const char* text = terminated(password, charset, bytes);
-    const bool ok = text && Pkcs5::Pbkdf1(text, hashAlg.getUtf8(), saltBytes, iterations, numBits / 8, key);
+    const bool ok = text && Pkcs5::Pbkdf1(text, hashAlg.getUtf8(), saltBytes, iterations, numBits / 8, key, m_log);
     if (m_log.m_verboseLogging) m_log.LogDataUint32("numDerivedBytes", key.getSize());
+    SecretBytes former;
+    if (ok && CryptDefs::wasSha1(hashAlg.getUtf8()))
+        Pkcs5::Pbkdf1Sha1(text, kSha1.digestSize, saltBytes, iterations, numBits / 8, former);
+    rememberDerivedKey(key, former);
     return call.ends(ok && encodeBy(encoding, key, out));
 }
 
@@ -71,6 +94,10 @@ bool ClsCrypt2::Pbkdf2(const XString& password, const XString& charsetName, cons
     m_log.LogDataUint32("numBytesSalt", saltBytes.getSize());
     const bool ok = Pkcs5::Pbkdf2_bin(bytes, hashAlg.getUtf8(), saltBytes, iterations, numBits / 8, key, m_log);
     m_log.LogDataUint32("pbkdf2ResultLen", key.getSize());
+    SecretBytes former;
+    if (ok && CryptDefs::wasSha1AsPrf(hashAlg.getUtf8()))
+        Pkcs5::Pbkdf2_bin(bytes, "sha1", saltBytes, iterations, numBits / 8, former, m_log);
+    rememberDerivedKey(key, former);
     return call.ends(ok && encodeBy(encoding, key, out));
 }
 
@@ -91,7 +118,10 @@ bool ClsCrypt2::cryptPbes(bool encrypt, const DataBuffer& in, DataBuffer& out) {
     if (!password) return false;
     StringBuffer hashName;
     CryptDefs::hashAlg_intToStr(m_hashAlgorithm, hashName);
-    int cipher = CryptDefs::encryptAlg_strToInt(m_pbesAlgorithm.getUtf8());
+    const int named = CryptDefs::encryptAlg_strToInt(m_pbesAlgorithm.getUtf8());
+    if (encrypt && !(checkSettings(kSalt | kIv) && CryptDefs::isCipher(named, get_KeyLength(), m_log))) return false;
+    // Earlier versions encrypted with AES under any other name.
+    int cipher = named < 0 ? int{_zvCrypt::kAes} : CryptDefs::cipherOf(named);
 
     if (!isPbes1) {
         const auto pbes2 = encrypt ? Pkcs5::Pbes2Encrypt : Pkcs5::Pbes2Decrypt;
@@ -99,6 +129,7 @@ bool ClsCrypt2::cryptPbes(bool encrypt, const DataBuffer& in, DataBuffer& out) {
                      m_iterationCount, m_symSettings.m_iv, in, out, m_log);
     }
     if (cipher != _zvCrypt::kDes && cipher != _zvCrypt::kRc2) {
+        if (encrypt) return failWith(m_log, "The PbesAlgorithm of \"pbes1\" is \"des\" or \"rc2\".");
         m_log.LogInfo("Using RC2.  Underlying decryption algorithm for PBES1 must be either DES or RC2.");
         cipher = _zvCrypt::kRc2;
     }
@@ -174,9 +205,10 @@ bool ClsCrypt2::checkOpenSslEnc(DataBuffer& borrowed) {
 
     const unsigned char* data = borrowed.getData2();
     const unsigned int keySize = m_symSettings.m_secretKey.getSize(), blockSize = get_BlockSize();
+    const int hashId = m_hashAlgorithm > 0 ? int{m_hashAlgorithm} : int{_zvHash::idSha1};
     SecretBytes seed, derived;
     if (!m_viaPassword.getSecBytesUtf8(m_secureKey, seed, m_log) || !seed.append(data + kMagicSize, kSaltSize) ||
-        !zvevp_bytesToKey(m_hashAlgorithm, seed, keySize + blockSize, derived))
+        !zvevp_bytesToKey(hashId, seed, keySize + blockSize, derived))
         return false;
     if (m_log.m_verboseLogging) m_log.LogInfo("Generated openssl key/iv from password and salt.");
     m_symSettings.m_secretKey.copyData(derived.getData2(), keySize);
@@ -192,12 +224,12 @@ bool ClsCrypt2::wrapKey(const char* method, bool wrap, const XString& wrappingKe
     MethodCall call(*this, method);
     const char* name = encoding.getUtf8();
     SecretBytes kek, in, result;
-    const bool decoded =
-        kek.appendEncoded(secret(wrappingKey).getUtf8(), name) && in.appendEncoded(secret(key).getUtf8(), name);
+    const bool decoded = kek.appendEncoded(secret(wrappingKey).getUtf8(), name, m_log) &&
+                         in.appendEncoded(secret(key).getUtf8(), name, m_log);
     StringBuffer& text = emptiedSecret(out);
     if (!decoded || kek.empty()) return call.ends(failWith(m_log, "Failed to decode input."));
     const auto work = wrap ? _zvCrypt::aesKeyWrap : _zvCrypt::aesKeyUnwrap;
-    return call.ends(work(kek, in, result, m_log) && result.encodeDB(name, text));
+    return call.ends(work(kek, in, result, m_log) && result.encodeDB(name, text, m_log));
 }
 
 bool ClsCrypt2::AesKeyWrap(const XString& wrappingKey, const XString& key, const XString& encoding, XString& out) {
@@ -289,14 +321,15 @@ bool ClsCrypt2::BCryptVerify(const XString& password, const XString& hash) {
 bool ClsCrypt2::hotp(const XString& key, const XString& encoding, uint64_t counter, int numDigits, int truncOffset,
                      const XString& hashAlg, XString& out) {
     SecretBytes bytes;
-    if (!bytes.appendEncoded(secret(key).getUtf8(), encoding.getUtf8()) || (bytes.empty() && !key.isEmpty())) {
+    if (!bytes.appendEncoded(secret(key).getUtf8(), encoding.getUtf8(), m_log) || (bytes.empty() && !key.isEmpty())) {
         m_log.LogError("Failed to properly decode the secret.");
         m_log.LogDataX("secretEnc", encoding);
         return false;
     }
-    const int hashId = _zvHash::hashId(hashAlg.getUtf8());
+    const int hashId = _zvHash::hashId(hashAlg.getUtf8(), m_log);
     if (m_log.m_verboseLogging) m_log.LogDataLong("hashAlgId", hashId);
-    return appendHotp(bytes, counter, hashId, numDigits, truncOffset, emptiedSecret(out));
+    return hashId >= 0 && (appendHotp(bytes, counter, hashId, numDigits, truncOffset, emptiedSecret(out)) ||
+                           failWith(m_log, "There is no HMAC with this hash algorithm."));
 }
 
 bool ClsCrypt2::Hotp(const XString& key, const XString& encoding, const XString& counterHex, int numDigits,

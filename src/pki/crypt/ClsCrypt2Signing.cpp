@@ -62,7 +62,7 @@ void ClsCrypt2::SetTsaHttpObj(ClsBase& http) {
 bool ClsCrypt2::sign(_zvDataSource& content, const DataBuffer& digest, int hashId, bool detached, DataBuffer& out) {
     LogContextExitor context(m_log, detached ? "createDetachedSignature2" : "createOpaqueSignature");
     if (m_signingCerts.getSize() == 0) return failWith(m_log, "No signing certificate(s) has been set.");
-    const Pkcs7::Signing how{hashId, detached, m_usePss,
+    const Pkcs7::Signing how{hashId, detached, m_signingAlg,
                              m_includeCertChain && (detached || !detectUseConstructedOctets()), true};
     SystemCerts* repository = repositoryOrLog();
     return repository &&
@@ -132,7 +132,7 @@ bool ClsCrypt2::SignHashENC(const XString& hash, const XString& hashAlg, const X
     MethodCall call(*this, "SignHashENC");
     m_log.clearLastJsonData();
     DataBuffer digest, signature;
-    const bool decoded = digest.appendEncoded(hash.getUtf8(), encoding.getUtf8());
+    const bool decoded = digest.appendEncoded(hash.getUtf8(), encoding.getUtf8(), m_log);
     out.clear();
     if (!decoded) {
         m_log.LogError("Failed to decode input.");
@@ -143,7 +143,8 @@ bool ClsCrypt2::SignHashENC(const XString& hash, const XString& hashAlg, const X
     if (digest.empty()) return call.ends(failWith(m_log, "Hash to be signed is empty."));
     _zvMemoryDataSource nothing;
     m_progressEvent = event;
-    const bool ok = sign(nothing, digest, _zvHash::hashId(hashAlg.getUtf8()), true, signature);
+    const int hashId = _zvHash::hashId(hashAlg.getUtf8(), m_log);
+    const bool ok = hashId >= 0 && sign(nothing, digest, hashId, true, signature);
     m_progressEvent = nullptr;
     return call.ends(deliver(ok, signature, To::encoded(out)));
 }
@@ -154,7 +155,7 @@ bool ClsCrypt2::CoSign(const ClsBinData& signature, ClsCert& cert, ClsBinData& o
     signers.m_ownsObjects = true;
     if (!adoptCert(cert, signers)) return call.ends(failWith(m_log, "Certificate object was empty."));
     Pkcs7::Signing how;
-    how.usePss = m_usePss;
+    how.signingAlg = m_signingAlg;
     how.includeChain = m_includeCertChain && !detectUseConstructedOctets();
     SystemCerts* repository = repositoryOrLog();
     DataBuffer result;

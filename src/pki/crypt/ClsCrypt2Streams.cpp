@@ -86,7 +86,7 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
     }
 
     // Decryption goes on without a key: files have been written under one of zeros.
-    if (!checkCipherAndMode() || (encrypt && !checkSecretKey())) return false;
+    if (!checkCipherAndMode(encrypt) || (encrypt && !checkSecretKey())) return false;
     _zvCrypt* cipher = _zvCrypt::createNewCrypt(m_cryptAlgorithm);
     ObjectOwner owner;
     owner.m_object = cipher;

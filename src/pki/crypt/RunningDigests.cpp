@@ -5,6 +5,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/FailWith.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvBlake2b.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/Haval2.h"
@@ -14,7 +15,7 @@ bool RunningDigests::Choice::isBlake2b() const {
 }
 
 static int familyOf(int id) {
-    if (id == _zvHash::idSha384 || id == _zvHash::idSha512) return _zvHash::idSha256;
+    if (id == _zvHash::idSha224 || id == _zvHash::idSha384 || id == _zvHash::idSha512) return _zvHash::idSha256;
     return id >= _zvHash::idSha3_224 ? _zvHash::idSha3_224 : id;
 }
 
@@ -22,22 +23,10 @@ static const HashAlgorithm* algorithmOf(const RunningDigests::Choice& choice) {
     switch (choice.hashId) {
         case _zvHash::idHaval:
             return &Haval2::algorithm(choice.havalRounds, choice.havalBits);
-        case _zvHash::idMd4:
-            return &kMd4;
-        case _zvHash::idRipemd128:
-            return &kRipemd128;
-        case _zvHash::idRipemd160:
-            return &kRipemd160;
-        case _zvHash::idRipemd256:
-            return &kRipemd256;
-        case _zvHash::idRipemd320:
-            return &kRipemd320;
-        case _zvHash::idGost:
-        case _zvHash::idTreeHash:
-        case _zvHash::idTreeCombine:
+        case _zvHash::idSha1Cut96:
             return nullptr;
         default:
-            return &_zvHash::algorithmOfPieces(choice.hashId);
+            return _zvHash::algorithmOf(choice.hashId);
     }
 }
 
@@ -49,7 +38,7 @@ RunningDigests::~RunningDigests() {
 void RunningDigests::discard(const Choice& choice) {
     if (choice.isBlake2b()) {
         delete std::exchange(m_blake2b, nullptr);
-    } else {
+    } else if (choice.hashId > 0) {
         delete std::exchange(m_states[familyOf(choice.hashId)], nullptr);
     }
 }
@@ -67,6 +56,7 @@ bool RunningDigests::add(const Choice& choice, const DataBuffer& data, LogBase& 
         m_blake2b->update(data.getData2(), data.getSize());
         return true;
     }
+    if (!CryptDefs::isHash(choice.hashId, log)) return false;
     const HashAlgorithm* algorithm = algorithmOf(choice);
     if (!algorithm) return failWith(log, "This hash algorithm can't work in pieces.");
     HashState*& state = m_states[familyOf(choice.hashId)];

@@ -102,7 +102,7 @@ bool ClsPem::addItem(const StringBuffer& type, const DataBuffer& der, LogBase& l
 bool ClsPem::AddItem(const XString& itemType, const XString& encoding, const XString& encoded) {
     MethodCall call(*this, "AddItem");
     SecretBytes der;
-    der.appendEncoded(secret(encoded).getUtf8(), encoding.getUtf8());
+    der.appendEncoded(secret(encoded).getUtf8(), encoding.getUtf8(), m_log);
     return call.ends(addItem(plainWord(itemType), der, m_log));
 }
 
@@ -207,7 +207,8 @@ bool ClsPem::getEncodedItem(const XString& itemType, const XString& itemSubType,
     StringBuffer& text = emptiedSecret(out);
     SecretBytes der;
     if (type.containsSubstring("public") || type.containsSubstring("private") || type.containsSubstring("cert"))
-        return getItemDer(type, plainWord(itemSubType), index, der, log) && der.encodeDB(encoding.getString(), text);
+        return getItemDer(type, plainWord(itemSubType), index, der, log) &&
+               der.encodeDB(encoding.getString(), text, m_log);
     if (!type.containsSubstring("csr") && !type.containsSubstring("crl")) {
         log.LogError("Unrecognized item type");
         return false;
@@ -216,7 +217,7 @@ bool ClsPem::getEncodedItem(const XString& itemType, const XString& itemSubType,
     if (!base64) return false;
     if (encoding.equals("base64")) return text.append(*base64);
     return ContentCoding::decodeBase64ToDb(base64->getString(), base64->getSize(), der) &&
-           der.encodeDB(encoding.getString(), text);
+           der.encodeDB(encoding.getString(), text, m_log);
 }
 
 bool ClsPem::GetEncodedItem(const XString& itemType, const XString& itemSubType, const XString& encoding, int index,

@@ -14,9 +14,9 @@ bool ClsPem::writePrivateKey(const _zvPublicKey& key, bool traditional, const Ou
         return false;
     if (!output.encryptAlg || output.encryptAlg->isEmpty()) return key.toPrivateKeyPem(traditional, out, log);
     int cipherId, keyBits;
-    ClsPrivateKey::parseEncryptAlg(*output.encryptAlg, cipherId, keyBits);
     const XString none;
-    return key.toPrivateKeyEncryptedPem(traditional, output.password ? *output.password : none, cipherId, keyBits, out,
+    return ClsPrivateKey::parseEncryptAlg(*output.encryptAlg, cipherId, keyBits, log) &&
+           key.toPrivateKeyEncryptedPem(traditional, output.password ? *output.password : none, cipherId, keyBits, out,
                                         log);
 }
 

@@ -1,8 +1,10 @@
 #include "pki/keys/ClsPrivateKey.h"
 
+#include <initializer_list>
 #include <new>
 
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/keys/ClsPublicKey.h"
@@ -56,7 +58,8 @@ bool ClsPrivateKey::getEncoded(const char* method, Form form, const XString& enc
     MethodCall call(*this, method);
     StringBuffer& text = emptiedSecret(out);
     DataBuffer der;
-    return call.ends(m_key.toPrivKeyDer(form == kTraditional, der, m_log) && der.encodeDB(encoding.getUtf8(), text));
+    return call.ends(m_key.toPrivKeyDer(form == kTraditional, der, m_log) &&
+                     der.encodeDB(encoding.getUtf8(), text, m_log));
 }
 
 bool ClsPrivateKey::getPem(const char* method, Form form, XString& out) {
@@ -112,13 +115,18 @@ bool ClsPrivateKey::SaveXmlFile(const XString& path) {
 
 // ---- Under a password ----
 
-void ClsPrivateKey::parseEncryptAlg(const XString& name, int& cipherId, int& keyBits) {
+bool ClsPrivateKey::parseEncryptAlg(const XString& name, int& cipherId, int& keyBits, LogBase& log) {
     StringBuffer plain(name.getUtf8());
-    plain.trim2();
+    for (const char mark : {' ', '-', '_'}) plain.removeCharOccurances(mark);
     plain.toLowerCase();
-    const bool isAes = plain.equals("aes128") || plain.equals("aes192") || plain.equals("aes256");
-    cipherId = isAes ? _zvCrypt::kAes : _zvCrypt::kDes;
+    if (plain.endsWith("cbc")) plain.shorten(3);  // there is no other mode
+    const bool isTripleDes = plain.getSize() == 0 || plain.equals("3des") || plain.equals("tripledes") ||
+                             plain.equals("des3") || plain.equals("desede3");
+    cipherId = isTripleDes ? _zvCrypt::kDes : _zvCrypt::kAes;
     keyBits = plain.equals("aes128") ? 128 : plain.equals("aes256") ? 256 : 192;
+    if (isTripleDes || keyBits != 192 || plain.equals("aes192")) return true;
+    log.LogDataX("encryptAlg", name);
+    return failWith(log, "Keys are encrypted with \"aes128\", \"aes192\", \"aes256\" or \"3des\".");
 }
 
 bool ClsPrivateKey::getPkcs8Encrypted(const XString& password, DataBuffer& out, LogBase& log) const {
@@ -127,9 +135,9 @@ bool ClsPrivateKey::getPkcs8Encrypted(const XString& password, DataBuffer& out, 
     secret(password);
     out.secureClear();
     int cipherId, keyBits;
-    parseEncryptAlg(m_pkcs8EncryptAlg, cipherId, keyBits);
     DataBuffer der;
-    return m_key.toPrivKeyDer(false, der, log) && Pkcs8::getPkcs8Encrypted2(der, password, cipherId, keyBits, out, log);
+    return parseEncryptAlg(m_pkcs8EncryptAlg, cipherId, keyBits, log) && m_key.toPrivKeyDer(false, der, log) &&
+           Pkcs8::getPkcs8Encrypted2(der, password, cipherId, keyBits, out, log);
 }
 
 bool ClsPrivateKey::getPkcs8EncryptedPem(const XString& password, StringBuffer& out) {
@@ -146,7 +154,7 @@ bool ClsPrivateKey::GetPkcs8EncryptedENC(const XString& encoding, const XString&
     MethodCall call(*this, "GetPkcs8EncryptedENC");
     StringBuffer& text = emptiedSecret(out);
     DataBuffer der;
-    return call.ends(getPkcs8Encrypted(password, der, m_log) && der.encodeDB(encoding.getUtf8(), text));
+    return call.ends(getPkcs8Encrypted(password, der, m_log) && der.encodeDB(encoding.getUtf8(), text, m_log));
 }
 
 bool ClsPrivateKey::GetPkcs8EncryptedPem(const XString& password, XString& out) {

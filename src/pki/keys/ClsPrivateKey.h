@@ -89,10 +89,10 @@ class ClsPrivateKey : public ClsBase {
     bool SavePkcs1File(const XString& path) { return saveDer("SavePkcs1File", kTraditional, path); }
     bool SaveRsaDerFile(const XString& path) { return saveDer("SaveRsaDerFile", kTraditional, path); }
     bool SavePkcs8File(const XString& path) { return saveDer("SavePkcs8File", kKeyInfo, path); }
-    // The forms are not what the names suggest, and have been so for too long to change.
+    // These two write PKCS #8, whatever the second one's name suggests.
     bool SavePemFile(const XString& path) { return savePem("SavePemFile", kKeyInfo, path); }
     bool SaveRsaPemFile(const XString& path) { return savePem("SaveRsaPemFile", kKeyInfo, path); }
-    bool SavePkcs8PemFile(const XString& path) { return savePem("SavePkcs8PemFile", kTraditional, path); }
+    bool SavePkcs8PemFile(const XString& path) { return savePem("SavePkcs8PemFile", kKeyInfo, path); }
     bool SaveXmlFile(const XString& path);
     bool SavePkcs8EncryptedFile(const XString& password, const XString& path);
     bool SavePkcs8EncryptedPemFile(const XString& password, const XString& path);
@@ -126,8 +126,9 @@ class ClsPrivateKey : public ClsBase {
     bool setKeyAttributes(const char* text, LogBase& log);
     bool exportPemAttributes(StringBuffer& out, LogBase& log) const;
 
-    // "aes128", "aes192" and "aes256" in any case; every other name is triple DES. The id is one of _zvCrypt.
-    static void parseEncryptAlg(const XString& name, int& cipherId, int& keyBits);
+    // "aes128", "aes192", "aes256" or "3des", as an empty name is. The id is one of _zvCrypt. False, with a sentence in
+    // the log, for another name.
+    static bool parseEncryptAlg(const XString& name, int& cipherId, int& keyBits, LogBase& log);
 
   private:
     enum Form { kTraditional, kKeyInfo };

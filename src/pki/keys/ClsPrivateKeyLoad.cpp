@@ -7,6 +7,7 @@
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "pki/keys/MethodCall.h"
+#include "publickey/curve25519/_zvEd25519Key.h"
 #include "publickey/curve25519/_zvSignEd25519.h"
 #include "publickey/formats/SshKeyFormats.h"
 
@@ -188,5 +189,7 @@ bool ClsPrivateKey::LoadEd25519(const XString& privateKey, const XString& public
         m_log.LogDataHex("computedPubKey", computed, kSize);
     }
     // An X25519 pair is loaded in this way, so the given half counts.
-    return call.ends(m_key.loadEd25519(given.getSize() ? given.getData2() : computed, seed.getData2()));
+    if (!m_key.loadEd25519(given.getSize() ? given.getData2() : computed, seed.getData2())) return call.ends(false);
+    m_key.getEd25519Key_careful()->m_mayBeX25519 = !given.equals2(computed, kSize);
+    return call.ends(true);
 }

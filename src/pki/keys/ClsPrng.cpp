@@ -22,8 +22,11 @@ void ClsPrng::get_PrngName(XString& out) const { out.setFromUtf8("fortuna"); }
 _zvPrng* ClsPrng::getPrng_careful(LogBase& log) {
     CritSecExitor lock(this);
     if (m_generator) return m_generator;
+    constexpr int kSeedSize = 32;
     _zvPrng* generator = _zvPrngFortuna::createNewObject();
-    if (generator && generator->prng_start(log))
+    SecretBytes seed;
+    if (generator && generator->prng_start(log) && getEntropy(kSeedSize, seed, log) &&
+        generator->prng_addEntropy(seed.getData2(), seed.getSize(), log))
         m_generator = generator;
     else
         ZelvaneObject::deleteObject(generator);
@@ -33,15 +36,11 @@ _zvPrng* ClsPrng::getPrng_careful(LogBase& log) {
 // ---- Bytes ----
 
 bool ClsPrng::genRandom(int numBytes, DataBuffer& out, LogBase& log) {
-    constexpr int kSeedSize = 32;
     CritSecExitor lock(this);
     if (numBytes <= 0) return numBytes == 0 || failWith(log, "Invalid number of bytes");
-    if (!m_hasEntropy) {
-        log.LogInfo("Automatically adding 32 bytes of entropy...");
-        SecretBytes seed;
-        if (!getEntropy(kSeedSize, seed, log) || !addEntropy(seed, log)) return false;
-    }
-    if (!m_hasDrawn && !m_generator->prng_ready(log)) return false;
+    if (!getPrng_careful(log)) return false;
+    // The first seeds it from the system's entropy, the second also from the application's.
+    if (!m_hasDrawn && !(m_generator->prng_ready(log) && m_generator->prng_ready(log))) return false;
     m_hasDrawn = true;
     return m_generator->prng_read(static_cast<unsigned int>(numBytes), out, log);
 }
@@ -51,7 +50,7 @@ bool ClsPrng::GenRandom(int numBytes, const XString& encoding, XString& out) {
     if (m_log.m_verboseLogging) m_log.LogDataX("encoding", encoding);
     StringBuffer& text = emptiedSecret(out);
     SecretBytes bytes;
-    return call.ends(genRandom(numBytes, bytes, m_log) && bytes.encodeDB(encoding.getUtf8(), text));
+    return call.ends(genRandom(numBytes, bytes, m_log) && bytes.encodeDB(encoding.getUtf8(), text, m_log));
 }
 
 bool ClsPrng::GenRandomBytes(int numBytes, DataBuffer& out) {
@@ -86,7 +85,7 @@ bool ClsPrng::GetEntropy(int numBytes, const XString& encoding, XString& out) {
     if (m_log.m_verboseLogging) m_log.LogDataX("encoding", encoding);
     StringBuffer& text = emptiedSecret(out);
     SecretBytes bytes;
-    return call.ends(getEntropy(numBytes, bytes, m_log) && bytes.encodeDB(encoding.getUtf8(), text));
+    return call.ends(getEntropy(numBytes, bytes, m_log) && bytes.encodeDB(encoding.getUtf8(), text, m_log));
 }
 
 bool ClsPrng::GetEntropyBytes(int numBytes, DataBuffer& out) {
@@ -100,16 +99,15 @@ bool ClsPrng::addEntropy(const DataBuffer& bytes, LogBase& log) {
     if (!getPrng_careful(log)) return false;
     if (log.m_verboseLogging) log.LogDataUint32("numEntropyBytes", bytes.getSize());
     if (bytes.empty()) return failWith(log, "There are no bytes of entropy.");
-    if (!m_generator->prng_addEntropy(bytes.getData2(), bytes.getSize(), log)) return false;
-    m_hasEntropy = true;
-    return true;
+    return m_generator->prng_addEntropy(bytes.getData2(), bytes.getSize(), log);
 }
 
 bool ClsPrng::AddEntropy(const XString& encoded, const XString& encoding) {
     MethodCall call(*this, "AddEntropy");
     if (m_log.m_verboseLogging) m_log.LogDataX("encoding", encoding);
     SecretBytes bytes;
-    return call.ends(bytes.appendEncoded(secret(encoded).getAnsi(), encoding.getUtf8()) && addEntropy(bytes, m_log));
+    return call.ends(bytes.appendEncoded(secret(encoded).getAnsi(), encoding.getUtf8(), m_log) &&
+                     addEntropy(bytes, m_log));
 }
 
 bool ClsPrng::AddEntropyBytes(const DataBuffer& bytes) {

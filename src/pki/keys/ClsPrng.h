@@ -8,8 +8,8 @@ class StringBuffer;
 
 // A random generator of the application's own, apart from the process's.
 //
-// It seeds itself from the system at its first draw, unless AddEntropy came before. Then that seed is all there is, and
-// equal seeds give equal output: the order and the sizes of the draws here must never change.
+// It is seeded from the system. What AddEntropy and ImportEntropy give is mixed in, and never all there is: two objects
+// would make the same keys.
 class ClsPrng : public ClsBase {
   public:
     ~ClsPrng() override;
@@ -56,6 +56,5 @@ class ClsPrng : public ClsBase {
                         LogBase& log);
 
     _zvPrng* m_generator = nullptr;  // owned; made on first use
-    bool m_hasEntropy = false;
     bool m_hasDrawn = false;
 };

@@ -4,6 +4,7 @@
 
 #include "objects/ClsBinData.h"
 #include "pki/keys/MethodCall.h"
+#include "publickey/curve25519/_zvEd25519Key.h"
 
 static constexpr int kClassId = 17;
 
@@ -88,7 +89,9 @@ bool ClsPublicKey::LoadEd25519(const XString& publicKey) {
     hex.trim2();
     DataBuffer bytes;
     bytes.appendEncoded(hex.getString(), "hex");
-    return call.ends(checkEd25519Size(bytes, m_log) && m_key.loadEd25519Public(bytes.getData2()));
+    if (!checkEd25519Size(bytes, m_log) || !m_key.loadEd25519Public(bytes.getData2())) return call.ends(false);
+    m_key.getEd25519Key_careful()->m_mayBeX25519 = true;
+    return call.ends(true);
 }
 
 // ---- Writing ----
@@ -102,7 +105,7 @@ bool ClsPublicKey::getEncoded(const char* method, bool pkcs1, const XString& enc
     MethodCall call(*this, method);
     StringBuffer& text = emptiedText(out);
     DataBuffer der;
-    return call.ends(m_key.toPubKeyDer(pkcs1, der, m_log) && der.encodeDB(encoding.getUtf8(), text));
+    return call.ends(m_key.toPubKeyDer(pkcs1, der, m_log) && der.encodeDB(encoding.getUtf8(), text, m_log));
 }
 
 bool ClsPublicKey::getPem(const char* method, bool pkcs1, XString& out) {
@@ -147,13 +150,15 @@ bool ClsPublicKey::SaveXmlFile(const XString& path) {
 
 ClsPublicKey* ClsPublicKey::createFromKey(const _zvPublicKey& key, LogBase& log) {
     DataBuffer der;  // which leaves the private part behind
-    if (!key.toPubKeyDer(true, der, log)) {
+    if (!key.toPubKeyDer(false, der, log)) {
         log.LogError("Failed to get public key DER.");
         return nullptr;
     }
     ClsPublicKey* object = createNewCls();
     const bool loaded = object && object->m_key.loadAnyDer(der, log);
     if (!loaded) log.LogError("Failed to load public key DER.");
+    if (loaded && key.isEd25519())
+        object->m_key.getEd25519Key_careful()->m_mayBeX25519 = key.getEd25519Key_careful()->m_mayBeX25519;
     return keptIf(loaded, object);
 }
 

@@ -1,6 +1,7 @@
 #include <initializer_list>
 
 #include "core/log/LogNull.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
 #include "pki/keys/ClsRsaCall.h"
@@ -35,15 +36,16 @@ bool ClsRsa::rsa_sign(int hashId, const DataBuffer& hash, DataBuffer& out, LogBa
 
 bool ClsRsa::hashAndSign(const char* hashName, const DataBuffer& data, DataBuffer& out, LogBase& log) {
     log.LogData("hashAlgorithm", hashName);
-    const int hashId = _zvHash::hashId(hashName);
+    const int hashId = _zvHash::hashId(hashName, log);
     DataBuffer hash;
-    _zvHash::doHash(data.getData2(), data.getSize(), hashId, hash);
-    return rsa_sign(hashId, hash, out, log);
+    return hashId >= 0 && _zvHash::doHash(data.getData2(), data.getSize(), hashId, hash) &&
+           rsa_sign(hashId, hash, out, log);
 }
 
 bool ClsRsa::signHash(const char* hashName, const DataBuffer& hash, DataBuffer& out, LogBase& log) {
     log.LogData("hashAlgorithm", hashName);
-    const int hashId = _zvHash::hashId(hashName);
+    const int hashId = _zvHash::hashId(hashName, log);
+    if (hashId < 0) return false;
     if (hash.getSize() != _zvHash::hashLen(hashId)) {
         log.LogInfo("Warning: The hash does not have the length of this algorithm's hashes.");
         log.LogDataUint32("hashSize", hash.getSize());
@@ -128,7 +130,8 @@ bool ClsRsa::verifyBytesInner(int hashId, const DataBuffer& data, const DataBuff
 bool ClsRsa::verifyBytes(const char* hashName, const DataBuffer& data, const DataBuffer& signature, LogBase& log) {
     CritSecExitor lock(this);
     log.LogData("hashAlgorithm", hashName);
-    const int named = _zvHash::hashId(hashName);
+    const int named = CryptDefs::hashAlg_strToInt(hashName);
+    if (named != _zvHash::idNone && !CryptDefs::isHash(named, log)) return false;
     if (verifyBytesInner(named, data, signature, log)) return true;
     // Not MD5; nor the data as its own hash, by which a signature would hold for bytes that nobody signed.
     LogNull quiet;
@@ -149,7 +152,10 @@ bool ClsRsa::verifyHash(const char* hashName, const DataBuffer& hash, const Data
     log.LogDataUint32("HashSize", hash.getSize());
     log.LogDataUint32("SignatureSize", signature.getSize());
     log.LogData("HashAlg", hashName);
-    return verifyWithEitherPadding(_zvHash::hashId(hashName), hash, signature, "padding", log);
+    const int hashId = CryptDefs::hashAlg_strToInt(hashName);
+    if (hashId != _zvHash::idNone && !CryptDefs::isHash(hashId, log)) return false;
+    return verifyWithEitherPadding(hashId, hash, signature, "padding", log) ||
+           (CryptDefs::wasSha1(hashName) && verifyWithEitherPadding(_zvHash::idSha1, hash, signature, "padding", log));
 }
 
 bool ClsRsa::VerifyBytes(const DataBuffer& data, const XString& hashName, const DataBuffer& signature) {

@@ -144,7 +144,7 @@ bool ClsJavaKeyStore::GetSecretKey(const XString& password, int index, const XSt
     StringBuffer algorithm;
     if (!entry->unsealKey(secret(password), key, algorithm, m_log))
         return call.ends(failWith(m_log, "Failed to unseal key."));
-    return call.ends(key.encodeDB(encoding.getUtf8(), text));
+    return call.ends(key.encodeDB(encoding.getUtf8(), text, m_log));
 }
 
 bool ClsJavaKeyStore::GetTrustedCertAlias(int index, XString& out) {

@@ -218,7 +218,7 @@ bool ClsJavaKeyStore::addSecretKey(const XString& encoded, const XString& encodi
     constexpr unsigned int kShortestKey = 4;
     LogContextExitor context(log, "addSecretKey");
     SecretBytes key;
-    if (!key.appendEncoded(secret(encoded).getUtf8(), encoding.getUtf8())) {
+    if (!key.appendEncoded(secret(encoded).getUtf8(), encoding.getUtf8(), m_log)) {
         log.LogError("Invalid encoded string.");
         log.LogDataX("encoding", encoding);
         return false;

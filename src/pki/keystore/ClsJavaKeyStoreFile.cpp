@@ -103,7 +103,7 @@ bool ClsJavaKeyStore::ToEncodedString(const XString& password, const XString& en
     m_log.LogDataX("encoding", encoding);
     StringBuffer& text = emptiedText(out);
     DataBuffer file;
-    return call.ends(jksToDb(password, file, m_log) && file.encodeDB(encoding.getUtf8(), text));
+    return call.ends(jksToDb(password, file, m_log) && file.encodeDB(encoding.getUtf8(), text, m_log));
 }
 
 // ---- Reading ----
@@ -210,7 +210,7 @@ bool ClsJavaKeyStore::LoadEncoded(const XString& password, const XString& encode
     m_log.LogDataX("encoding", encoding);
     removeAllEntries();
     DataBuffer file;
-    if (!file.appendEncoded(encoded.getUtf8(), encoding.getUtf8()))
+    if (!file.appendEncoded(encoded.getUtf8(), encoding.getUtf8(), m_log))
         return call.ends(failWith(m_log, "Invalid encoded data."));
     return call.ends(loadJksBinary(password, file, m_log));
 }

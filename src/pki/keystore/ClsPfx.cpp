@@ -69,7 +69,7 @@ bool ClsPfx::LoadPfxFile(const XString& path, const XString& password) {
 bool ClsPfx::LoadPfxEncoded(const XString& encoded, const XString& encoding, const XString& password) {
     MethodCall call(*this, "LoadPfxEncoded");
     SecretBytes pfx;
-    return call.ends(pfx.appendEncoded(encoded.getUtf8(), encoding.getUtf8()) && loadPfx(pfx, password, m_log));
+    return call.ends(pfx.appendEncoded(encoded.getUtf8(), encoding.getUtf8(), m_log) && loadPfx(pfx, password, m_log));
 }
 
 bool ClsPfx::LoadPem(const XString& text, const XString& password) {
@@ -94,7 +94,7 @@ bool ClsPfx::loadClsPem(ClsPem& pem, LogBase& log) {
         _clsOwner owner;
         ClsCertChain* chain = pem.getPrivateKeyChain(i, log);
         owner.m_object = chain;
-        if (!chain || !addWithChain(key, *chain, log)) return false;
+        if (!chain || !addWithChain(key, Attributes::kKept, *chain, log)) return false;
     }
     return true;
 }
@@ -131,7 +131,7 @@ bool ClsPfx::ToEncodedString(const XString& password, const XString& encoding, X
     m_log.LogDataX("encoding", encoding);
     StringBuffer& text = emptiedText(out);
     DataBuffer pfx;
-    return call.ends(pfxToDb(password, pfx, m_log) && pfx.encodeDB(encoding.getUtf8(), text));
+    return call.ends(pfxToDb(password, pfx, m_log) && pfx.encodeDB(encoding.getUtf8(), text, m_log));
 }
 
 bool ClsPfx::toPem(const ClsPem::Output& output, XString& out, LogBase& log) const {
@@ -191,7 +191,7 @@ ClsCert* ClsPfx::GetCert(int index) {
 ClsCert* ClsPfx::FindCertByLocalKeyId(const XString& localKeyId, const XString& encoding) {
     MethodCall call(*this, "FindCertByLocalKeyId");
     DataBuffer id;
-    if (!id.appendEncoded(localKeyId.getUtf8(), encoding.getUtf8())) {
+    if (!id.appendEncoded(localKeyId.getUtf8(), encoding.getUtf8(), m_log)) {
         m_log.LogError("Specified encoding (2nd arg) not valid for the value passed in the 1st arg");
         id.clear();
     }
@@ -238,7 +238,7 @@ static bool pairWithFirst(const _zvPublicKey& key, ExtPtrArray& chain, LogBase& 
     return true;
 }
 
-bool ClsPfx::addUnshroudedKey(const _zvPublicKey& key, ExtPtrArray& chain, LogBase& log) {
+bool ClsPfx::addUnshroudedKey(const _zvPublicKey& key, Attributes attributes, ExtPtrArray& chain, LogBase& log) {
     LogContextExitor context(log, "addUnshroudedKey");
     if (chain.getSize() == 0) return failWith(log, "Certificate chain is empty.");
     if (!key.isPrivateKey()) return failWith(log, "No private key.");
@@ -246,10 +246,10 @@ bool ClsPfx::addUnshroudedKey(const _zvPublicKey& key, ExtPtrArray& chain, LogBa
     UnshroudedKey2* entry = UnshroudedKey2::createNewObject();
     owner.m_object = entry;
     if (!entry || !entry->key.copyFromPubKey(key, log)) return false;
-    entry->key.clearAttributes();
+    if (attributes == Attributes::kNew) entry->key.clearAttributes();
     const int firstNew = m_contents.get_NumCerts();
-    if (!entry->generateLocalKeyId(log) || !pairWithFirst(entry->key, chain, log) ||
-        !m_contents.mergeAdditionalCerts(entry, chain, log))
+    if ((entry->key.getBagAttrs().localKeyId.empty() && !entry->generateLocalKeyId(log)) ||
+        !pairWithFirst(entry->key, chain, log) || !m_contents.mergeAdditionalCerts(entry, chain, log))
         return false;
     owner.m_object = nullptr;
     if (!m_contents.addUnshroudedKey(entry, log)) return false;
@@ -257,17 +257,17 @@ bool ClsPfx::addUnshroudedKey(const _zvPublicKey& key, ExtPtrArray& chain, LogBa
     return true;
 }
 
-bool ClsPfx::addWithChain(const _zvPublicKey& key, const ClsCertChain& chain, LogBase& log) {
+bool ClsPfx::addWithChain(const _zvPublicKey& key, Attributes attributes, const ClsCertChain& chain, LogBase& log) {
     ExtPtrArray holders;
     holders.m_ownsObjects = true;
-    return chain.copyToChain(holders, log) && addUnshroudedKey(key, holders, log);
+    return chain.copyToChain(holders, log) && addUnshroudedKey(key, attributes, holders, log);
 }
 
 bool ClsPfx::addPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "addPfxPrivateKey");
     _zvPublicKey copy;
-    return key.toPrivateKey(copy, log) && addWithChain(copy, chain, log);
+    return key.toPrivateKey(copy, log) && addWithChain(copy, Attributes::kNew, chain, log);
 }
 
 bool ClsPfx::AddPrivateKey(ClsPrivateKey& key, ClsCertChain& chain) {
@@ -291,7 +291,7 @@ bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBa
                          : !CertificateHolder::appendNewCertHolder(own, chain, log))
             return false;
     }
-    return addUnshroudedKey(key, chain, log);
+    return addUnshroudedKey(key, Attributes::kNew, chain, log);
 }
 
 bool ClsPfx::AddCert(ClsCert& cert, bool includeChain) {

@@ -71,8 +71,9 @@ class ClsPfx : public ClsBase, public SystemCertsHolder {
     void getSetting(const StringBuffer& setting, XString& out) const;
     void putSetting(StringBuffer& setting, const XString& value);
     ClsCert* wrap(Certificate* cert, LogBase& log) const;
-    bool addUnshroudedKey(const _zvPublicKey& key, ExtPtrArray& chain, LogBase& log);
-    bool addWithChain(const _zvPublicKey& key, const ClsCertChain& chain, LogBase& log);
+    enum class Attributes { kNew, kKept };  // of the key's bag
+    bool addUnshroudedKey(const _zvPublicKey& key, Attributes attributes, ExtPtrArray& chain, LogBase& log);
+    bool addWithChain(const _zvPublicKey& key, Attributes attributes, const ClsCertChain& chain, LogBase& log);
     void updateSystemCerts(int first, LogBase& log);
 
     Pkcs12 m_contents;

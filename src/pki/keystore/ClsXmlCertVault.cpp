@@ -46,7 +46,7 @@ void ClsXmlCertVault::put_MasterPassword(const XString& password) {
 
 bool ClsXmlCertVault::decode(const XString& encoded, const XString& encoding, DataBuffer& out) {
     out.m_secure = true;
-    out.appendEncoded(encoded.getUtf8(), encoding.getUtf8());
+    out.appendEncoded(encoded.getUtf8(), encoding.getUtf8(), m_log);
     if (!out.empty()) return true;
     m_log.LogDataX("encoding", encoding);
     return failWith(m_log, "0 bytes after decoding..");

@@ -7,6 +7,7 @@
 #include "asn1/Oid.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/cipher/_zvCrypt.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "json/ClsJsonObject.h"
@@ -87,26 +88,32 @@ bool AlgorithmIdentifier::setPbeAlgorithm(const char* oid, const unsigned char* 
     return m_oid.setString(oid) && (saltLen <= 0 || m_salt.append(salt, static_cast<unsigned int>(saltLen)));
 }
 
+// An unknown name stays, as identifiers do, and fails when the algorithm is written.
 static const char* cipherOidOf(const StringBuffer& name) {
-    if (name.containsSubstringNoCase("aes"))
-        return name.containsSubstring("128")   ? kAes128CbcOid
-               : name.containsSubstring("192") ? kAes192CbcOid
-                                               : kAes256CbcOid;
-    if (name.containsSubstringNoCase("des")) return kTripleDesCbcOid;
-    return name.containsChar('.') ? name.getString() : kAes256CbcOid;
+    static constexpr struct {
+        const char *name, *oid;
+    } kNames[] = {{"", kAes256CbcOid},        {"aes", kAes256CbcOid},        {"aes128", kAes128CbcOid},
+                  {"aes192", kAes192CbcOid},  {"aes256", kAes256CbcOid},     {"3des", kTripleDesCbcOid},
+                  {"des3", kTripleDesCbcOid}, {"desede3", kTripleDesCbcOid}, {"tripledes", kTripleDesCbcOid},
+                  {"des", kDesCbcOid}};
+    StringBuffer plain(name);
+    for (const char mark : {' ', '-', '_'}) plain.removeCharOccurances(mark);
+    plain.toLowerCase();
+    if (plain.endsWith("cbc")) plain.shorten(3);  // there is no other mode
+    for (const auto& known : kNames) {
+        if (plain.equals(known.name)) return known.oid;
+    }
+    return name.getString();
 }
 
 static const char* prfOidOf(const StringBuffer& name) {
-    constexpr char kHmacSha256Oid[] = "1.2.840.113549.2.9";
-    StringBuffer plain(name);
-    plain.toLowerCase();
-    plain.removeCharOccurances('-');
-    plain.removeCharOccurances('_');
-    for (const char* oid : {kHmacSha256Oid, "1.2.840.113549.2.10", "1.2.840.113549.2.11", kHmacSha1Oid}) {
+    const int hashId = name.getSize() ? CryptDefs::hashAlg_strToInt(name.getString()) : int{_zvHash::idSha256};
+    for (const char* oid : {kHmacSha1Oid, "1.2.840.113549.2.8", "1.2.840.113549.2.9", "1.2.840.113549.2.10",
+                            "1.2.840.113549.2.11", "1.2.840.113549.2.5"}) {
         const Pbes2Prf* prf = Pbes2Prf::byOid(oid);
-        if (plain.containsSubstring(prf->hashName)) return prf->oid;
+        if (prf->hash == _zvHash::algorithmOf(hashId)) return prf->oid;
     }
-    return name.containsChar('.') ? name.getString() : Pbes2Prf::byOid(kHmacSha256Oid)->oid;
+    return name.getString();
 }
 
 bool AlgorithmIdentifier::setPbes2Algorithm(const StringBuffer& cipher, const StringBuffer& prf, const DataBuffer& iv,

@@ -65,5 +65,4 @@ class Pkcs12 {
 
     ExtPtrArray m_certs;  // of CertificateHolder
     ExtPtrArray m_keys;   // of UnshroudedKey2
-    bool m_truncateLongPassword = true;
 };

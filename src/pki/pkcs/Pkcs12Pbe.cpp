@@ -73,9 +73,10 @@ bool Pkcs12Pbe::deriveKey_pfx(const XString& password, bool truncateLongPassword
 bool Pkcs12Pbe::deriveKey_pfx(const XString& password, bool truncateLongPassword, bool passwordAbsent,
                               const DataBuffer& salt, unsigned char purpose, int iterations, const char* hashName,
                               int n, DataBuffer& out, LogBase& log) {
-    const int id = _zvHash::hashId(hashName);
-    const HashAlgorithm& hash = id == _zvHash::idMd4 ? kMd4 : _zvHash::algorithmOfPieces(id);
-    return deriveKey_pfx(password, truncateLongPassword, passwordAbsent, salt, purpose, iterations, hash, n, out, log);
+    const int id = _zvHash::hashId(hashName, log);
+    const HashAlgorithm* const hash = id < 0 ? nullptr : _zvHash::algorithmOf(id);
+    return hash &&
+           deriveKey_pfx(password, truncateLongPassword, passwordAbsent, salt, purpose, iterations, *hash, n, out, log);
 }
 
 static bool deriveSettings(const char* password, bool truncate, const char* hashName, const _zvCrypt& crypt,

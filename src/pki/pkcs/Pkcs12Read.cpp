@@ -182,7 +182,6 @@ class Pkcs12::Reader {
 bool Pkcs12::pkcs12FromDb(const DataBuffer& pfx, const char* password, LogBase& log) {
     LogContextExitor context(log, "pkcs12FromDb");
     clearPkcs12();
-    m_truncateLongPassword = true;
     const BerSlice root = BerSlice(pfx).as(BerSlice::kSequence);
     if (!root.isWellFormed() || !root.first()) {
         if (pfx.containsSubstring("-----BEGIN ")) log.LogInfo("This is text in PEM format, which other methods load.");
@@ -210,7 +209,7 @@ void Pkcs12::Reader::takePasswords(const char* password) {
         m_macPassword.text.copyFromX(given);
         m_password.text.copyFromX(given);
     }
-    m_contents.m_truncateLongPassword = m_password.truncateLongPassword = !isWhole;
+    m_password.truncateLongPassword = !isWhole;
 }
 
 // A real password may look like JSON to the lenient reader, so one of the members must be there.
@@ -272,7 +271,7 @@ bool Pkcs12::Reader::verifyHmacIntegrity(const BerSlice& macData, const DataBuff
         (count && !count.getUint32(iterations)))
         return failWith(m_log, "Unexpected ASN.1 in the MacData.");
     const int named = _zvHash::oidToHashAlg(hashOid);
-    if (named == _zvHash::idSha256 || named == _zvHash::idSha384 || named == _zvHash::idSha512) mac.hashId = named;
+    if (named != _zvHash::idNone) mac.hashId = named;
     mac.iterations = iterations > INT_MAX ? INT_MAX : static_cast<int>(iterations);
     m_log.LogDataUint32("saltNumBytes", mac.salt.getSize());
     m_log.LogDataHexDb("saltHex", mac.salt);
@@ -285,7 +284,7 @@ bool Pkcs12::Reader::verifyHmacIntegrity(const BerSlice& macData, const DataBuff
         m_log.LogInfo("Retrying with no long password truncation..");
         m_macPassword.truncateLongPassword = false;
         verified = macMatches(mac, authSafe, stored);
-        if (verified) m_contents.m_truncateLongPassword = m_password.truncateLongPassword = false;
+        if (verified) m_password.truncateLongPassword = false;
     } else if (!verified && m_macPassword.text.isEmpty()) {
         m_log.LogInfo("Retry with NULL password instead of zero-length password.");
         verified = m_macPassword.text.setFromUtf8(kAbsentPassword) && macMatches(mac, authSafe, stored);

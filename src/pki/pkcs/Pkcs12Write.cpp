@@ -7,6 +7,7 @@
 #include "pki/cms/DerFrame.h"
 #include "pki/cms/Pkcs7_Data.h"
 #include "pki/pkcs/AlgorithmIdentifier.h"
+#include "pki/pkcs/PbeSchemes.h"
 #include "pki/pkcs/Pkcs12.h"
 #include "pki/pkcs/Pkcs12Format.h"
 #include "pki/pkcs/UnshroudedKey2.h"
@@ -22,8 +23,7 @@ class Pkcs12::Writer {
           m_log(log),
           m_password(password.getUtf8()),
           m_legacyOrder(log.hasOption("LegacyOrder")) {
-        const bool isWhole = removeNoTruncateSuffix(m_password.text);
-        m_password.truncateLongPassword = contents.m_truncateLongPassword && !isWhole;
+        removeNoTruncateSuffix(m_password.text);
     }
 
     bool write(DataBuffer& out);
@@ -67,8 +67,14 @@ bool Pkcs12::Writer::chooseAlgorithm() {
     constexpr unsigned int kSaltSize = 8, kLongestIv = 16;
     DataBuffer salt, iv;
     if (!ZelvaneRand::randomBytes2(kSaltSize, salt, m_log)) return false;
-    if (!m_contents.m_algorithmId.containsSubstringNoCase("pbes2"))
-        return m_algorithm.setPbeAlgorithm(kPkcs12TripleDesOid, salt.getData2(), kSaltSize, kIterations);
+    const StringBuffer& name = m_contents.m_algorithmId;
+    const bool isPbes2 = name.containsSubstringNoCase("pbes2");
+    // The older schemes of loaded files, which go by their identifiers, are replaced by the strongest of them.
+    if (!isPbes2 && name.getSize() && !name.beginsWithIgnoreCase("pbeWith") && !PbeScheme::byOid(name.getString())) {
+        m_log.LogDataSb("algorithmId", name);
+        return failWith(m_log, "There is no such AlgorithmId. It is \"pbes2\" or \"pbeWithSHAAnd3_KeyTripleDES_CBC\".");
+    }
+    if (!isPbes2) return m_algorithm.setPbeAlgorithm(kPkcs12TripleDesOid, salt.getData2(), kSaltSize, kIterations);
     return ZelvaneRand::randomBytes2(kLongestIv, iv, m_log) &&
            m_algorithm.setPbes2Algorithm(m_contents.m_pbes2CryptAlg, m_contents.m_pbes2HmacAlg, iv, salt, kIterations);
 }

@@ -80,7 +80,7 @@ bool SafeBagAttributes::setSafeBagAttribute(const XString& name, const XString& 
     if (name.equalsIgnoreCaseUtf8("enhancedKeyUsage")) return setEnhancedKeyUsage(value.getUtf8Sb(), log);
     if (!name.equalsIgnoreCaseUtf8("localKeyId")) return false;
     localKeyId.clear();
-    if (value.isEmpty() || (localKeyId.appendEncoded(value.getUtf8(), encoding.getUtf8()) && localKeyId.getSize()))
+    if (value.isEmpty() || (localKeyId.appendEncoded(value.getUtf8(), encoding.getUtf8(), log) && localKeyId.getSize()))
         return true;
     log.LogError("Invalid data for the given encoding");
     return false;

@@ -4,6 +4,7 @@
 #include "pki/system/SystemKeys.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/ZelvaneX509.h"
+#include "publickey/rsa/rsa_key.h"
 
 // ---- The public key ----
 
@@ -62,7 +63,13 @@ bool Certificate::setPrivateKeyDer2(DataBuffer& der, LogBase& log) {
 bool Certificate::setPrivateKeyFromObj(const _zvPublicKey& key, LogBase& log) {
     CritSecExitor lock(this);
     m_privateKey.clearPublicKey();
-    return key.isPrivateKey() && m_privateKey.copyFromPubKey(key, log);
+    if (!key.isPrivateKey() || !m_privateKey.copyFromPubKey(key, log)) return false;
+    // A certificate for PSS alone says so for its key, too.
+    _zvPublicKey own;
+    rsa_key* const rsa = m_privateKey.getRsaKey_careful();
+    if (rsa && rsa->pssAlgorithm.empty() && m_x509->loadPublicKey(own, log) && own.isRsa())
+        rsa->pssAlgorithm.copy(own.getRsaKey_careful()->pssAlgorithm);
+    return true;
 }
 
 bool Certificate::hasPrivateKeyDer(LogBase&) const {

@@ -39,7 +39,8 @@ Certificate* Certificate::createFromPemMultiple(ClsPem& pem, SystemCerts* reposi
         const _zvPublicKey* key = keys.keyOf(cert->x509(), log);
         if (key && cert->setPrivateKeyFromObj(*key, log)) log.LogDataX("hasPrivateKey", subject);
         if (repository) repository->addCertificate(cert, log);
-        if (primaryKey) continue;
+        // The first one with a key, else the first, which in a chain is its owner's.
+        if (primaryKey || (primary && !key)) continue;
         primary = cert;
         primaryKey = key;
     }

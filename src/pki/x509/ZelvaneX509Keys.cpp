@@ -77,8 +77,8 @@ bool ZelvaneX509::getSpkiFingerprint(const char* hashName, const char* encoding,
     if (!m_fields.keyInfo) return failWith(log, "No SubjectPublicKeyInfo found in ASN.1");
     DataBuffer digest;
     StringBuffer text;
-    _zvHash::doHash(m_fields.keyInfo.data(), m_fields.keyInfo.size(), _zvHash::hashId(hashName), digest);
-    return digest.encodeDB(encoding, text) && out.appendSbUtf8(text);
+    return _zvHash::hashByName(hashName, m_fields.keyInfo.data(), m_fields.keyInfo.size(), digest, log) &&
+           digest.encodeDB(encoding, text, log) && out.appendSbUtf8(text);
 }
 
 bool ZelvaneX509::matchesPinSet(const XString& pinSet, LogBase& log) const {

@@ -14,4 +14,7 @@ class _zvCurve25519b {
     // False, with zeros in out32, when the peer's key is one of the few that give every private key the same secret.
     static bool genSharedSecret(const unsigned char* private32, const unsigned char* peer32, unsigned char* out32,
                                 LogBase& log);
+    // The same for Ed25519 keys: the X25519 keys that have their scalar and point.
+    static bool genSharedSecretOfEd25519(const unsigned char* seed32, const unsigned char* peer32, unsigned char* out32,
+                                         LogBase& log);
 };

@@ -14,15 +14,18 @@ class _zvEd25519Key : public ZelvaneObject {
     bool isPrivate() const { return m_private.getSize() == 32; }
     bool isEmpty() const { return m_public.getSize() != 32; }
     void clear() {
+        m_mayBeX25519 = false;
         m_public.clear();
         m_private.secureClear();
     }
     bool copyFrom(const _zvEd25519Key& other) {
+        m_mayBeX25519 = other.m_mayBeX25519;
         m_public.copy(other.m_public);
         m_private.copy(other.m_private);
         return m_public.getSize() == other.m_public.getSize() && m_private.getSize() == other.m_private.getSize();
     }
 
     DataBuffer m_public;
-    DataBuffer m_private;  // empty in a public key
+    DataBuffer m_private;        // empty in a public key
+    bool m_mayBeX25519 = false;  // given as bare bytes, which don't tell
 };

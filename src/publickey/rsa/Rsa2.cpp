@@ -4,8 +4,9 @@
 
 #include "asn1/Der.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/rsa/Pkcs1.h"
@@ -25,9 +26,17 @@ static void reverseGroupsOfFour(unsigned char* p, unsigned int n) {
     }
 }
 
+// A padding may name no hash; then it is SHA-1.
+static bool hasMask(int hashId, LogBase& log) {
+    return hashId == _zvHash::idNone ||
+           (CryptDefs::isHash(hashId, log) &&
+            (_zvHash::algorithmOf(hashId) || failWith(log, "There is no OAEP padding with this hash algorithm.")));
+}
+
 bool Rsa2::padAndEncrypt(const unsigned char* data, unsigned int n, const unsigned char* label, unsigned int labelLen,
                          int oaepHash, int mgfHash, int padding, const rsa_key& key, int keyUse, bool bigEndian,
                          DataBuffer& out, LogBase& log) {
+    if (padding != kPkcs15 && !(hasMask(oaepHash, log) && hasMask(mgfHash, log))) return false;
     const unsigned int bits = key.get_ModulusBitLen();
     DataBuffer block, result;
     block.m_secure = true;

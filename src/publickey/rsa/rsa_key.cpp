@@ -16,10 +16,12 @@ rsa_key* rsa_key::createNewObject() { return new (std::nothrow) rsa_key; }
 void rsa_key::clearRsaKey() {
     for (mp_int* number : {&n, &e, &d, &p, &q, &dP, &dQ, &qInv}) number->clear();
     isPrivate = false;
+    pssAlgorithm.clear();
 }
 
 bool rsa_key::copyFromRsaKey(const rsa_key& other) {
     isPrivate = other.isPrivate;
+    pssAlgorithm.copy(other.pssAlgorithm);
     return n.copyFrom(other.n) && e.copyFrom(other.e) && d.copyFrom(other.d) && p.copyFrom(other.p) &&
            q.copyFrom(other.q) && dP.copyFrom(other.dP) && dQ.copyFrom(other.dQ) && qInv.copyFrom(other.qInv);
 }

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "core/base/ZelvaneObject.h"
+#include "core/buffers/DataBuffer.h"
 #include "crypto/bigint/mp_int.h"
 
-class DataBuffer;
 class LogBase;
 class StringBuffer;
 
@@ -37,6 +37,8 @@ class rsa_key : public ZelvaneObject {
     mp_int d;                   // private exponent
     mp_int p, q, dP, dQ, qInv;  // the primes, d modulo each less 1, and 1/q modulo p
     bool isPrivate = false;
+    // The AlgorithmIdentifier of a key that makes PSS signatures only; empty for others.
+    DataBuffer pssAlgorithm;
 
   private:
     bool recoverPrimes(LogBase& log);

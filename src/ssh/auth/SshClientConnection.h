@@ -24,7 +24,9 @@ class SshClientConnection : public _clsTcp {
     void put_EnableCompression(bool on) { m_enableCompression = on; }
     // A preference, not a filter: "RSA" or "DSS".
     void get_HostKeyAlg(XString& out) const { out.setFromUtf8(m_hostKeyRsa ? "RSA" : "DSS"); }
-    void put_HostKeyAlg(const XString& name) { m_hostKeyRsa = name.containsSubstringNoCaseUtf8("RSA"); }
+    void put_HostKeyAlg(const XString& name) {
+        m_hostKeyRsa = !name.containsSubstringNoCaseUtf8("DSS") && !name.containsSubstringNoCaseUtf8("DSA");
+    }
     int get_MaxPacketSize() const { return m_maxPacketSize; }
     void put_MaxPacketSize(int size);  // 256 at least
 

@@ -274,18 +274,22 @@ bool ClsScMinidriver::SignData(int containerIndex, const XString& keySpec, const
     DataBuffer digest;
     const StringBuffer hashName = keyword(hashAlg.getUtf8());
     if (hashName.getSize() && !hashName.containsSubstring("none")) {
-        const int hashId = _zvHash::hashId(hashName.getString());
-        _zvHash::doHash(data.m_data.getData2(), data.m_data.getSize(), hashId, digest);
+        const int hashId = _zvHash::hashId(hashName.getString(), m_log);
+        if (hashId < 0 || !_zvHash::doHash(data.m_data.getData2(), data.m_data.getSize(), hashId, digest))
+            return method.ends(false);
         m_log.LogDataLong("dataHashAlgId", hashId);
         m_log.LogDataUint32("hashSize", digest.getSize());
     } else if (!digest.append(data.m_data)) {
         return method.ends(false);
     }
-    const RsaPadding padding{
-        m_rsaPaddingScheme.containsSubstringNoCase("pss")    ? kPss
-        : m_rsaPaddingScheme.containsSubstringNoCase("none") ? kNoPadding
-                                                             : kPkcs1,
-        m_rsaPaddingHash.equalsIgnoreCase("none") ? _zvHash::idNone : _zvHash::hashId(m_rsaPaddingHash.getString())};
+    const int paddingHash = m_rsaPaddingHash.equalsIgnoreCase("none")
+                                ? _zvHash::idNone
+                                : _zvHash::hashId(m_rsaPaddingHash.getString(), m_log);
+    if (paddingHash < 0) return method.ends(false);
+    const RsaPadding padding{m_rsaPaddingScheme.containsSubstringNoCase("pss")    ? kPss
+                             : m_rsaPaddingScheme.containsSubstringNoCase("none") ? kNoPadding
+                                                                                  : kPkcs1,
+                             paddingHash};
     const KeyUse use = keySpec.getUtf8Sb().containsSubstringNoCase("sig") ? KeyUse::kSignature : KeyUse::kExchange;
     return method.ends(scSignData({containerIndex, use}, padding, digest, out.m_data, m_log));
 }

@@ -102,7 +102,7 @@ bool ClsCert::LoadByThumbprint(const XString& thumbprint, const XString& encodin
     m_log.LogDataX("hash", thumbprint);
     m_log.LogDataX("encoding", encoding);
     DataBuffer hash;
-    hash.appendEncoded(thumbprint.getUtf8(), encoding.getUtf8());
+    hash.appendEncoded(thumbprint.getUtf8(), encoding.getUtf8(), m_log);
     if (hash.getSize() != kMd5 && hash.getSize() != kSha1)
         return call.finish(failWith(m_log, "Hash must be 16 bytes (md5) or 20 bytes (sha1)"));
     beginLoad();

@@ -3,6 +3,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/_zvPrngR250.h"
 #include "pki/cert/ClsCert.h"
@@ -66,7 +67,10 @@ bool SignatureDraft::chooseMethod() {
              : keyType == _zvPublicKey::kEcc              ? KeyKind::kEcdsa
              : m_settings.usesPss()                       ? KeyKind::kRsaPss
                                                           : KeyKind::kRsa;
-    m_hashId = _zvHash::hashId(m_settings.signedInfoDigestMethod.getString());
+    const bool isRsa = m_kind == KeyKind::kRsa || m_kind == KeyKind::kRsaPss;
+    if (isRsa && !CryptDefs::isSigningAlg(CryptDefs::signingAlg_strToInt(m_settings.signingAlg.getString()), m_log))
+        return false;
+    m_hashId = _zvHash::hashId(m_settings.signedInfoDigestMethod.getString(), m_log);
     if (xmlsig::signatureUri(m_kind, m_hashId)) return true;
     m_log.LogError("Unsupported digest method");
     m_log.LogDataSb("digestMethod", m_settings.signedInfoDigestMethod);

@@ -203,7 +203,7 @@ bool SignatureDraft::computeReferenceDigests() {
         LogContextExitor referenceContext(m_log, "reference");
         m_log.LogDataSb("URI", reference.m_uri);
         Digested& digested = m_digests.emplace_back();
-        digested.hashId = _zvHash::hashId(reference.m_digestMethod.getString());
+        digested.hashId = _zvHash::hashId(reference.m_digestMethod.getString(), m_log);
         if (!xmlsig::digestUri(digested.hashId)) {
             m_log.LogDataSb("digestMethod", reference.m_digestMethod);
             return failWith(m_log, "Unsupported digest method");

@@ -114,7 +114,8 @@ TEST(ByteData, TextForms) {
     EXPECT_STREQ(data.getXmlCharset(), "ansi");
     data.clear();
     fill(data, "abc");
-    EXPECT_STREQ(data.computeHash("no such hash", "hex"), "A9993E364706816ABA3E25717850C26C9CD0D89D");
+    EXPECT_STREQ(data.computeHash("SHA-1", "hex"), "A9993E364706816ABA3E25717850C26C9CD0D89D");
+    EXPECT_FALSE(data.computeHash("no such hash", "hex"));
 }
 
 TEST(ByteData, LentBytesAreNeverChanged) {

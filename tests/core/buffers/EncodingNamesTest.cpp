@@ -39,7 +39,7 @@ TEST(EncodingNames, Encode) {
     EXPECT_EQ(encode("uu", "Cat"), "begin 644 file.dat\r\n#0V%T\r\n`\r\nend\r\n");
 
     StringBuffer out("before");
-    EXPECT_FALSE(DataBuffer::encodeDB2("Fingerprint", "a", 1, out));
+    EXPECT_FALSE(DataBuffer::encodeDB2("fungerprint", "a", 1, out));
     EXPECT_EQ(out.getSize(), 0u);
 }
 

@@ -14,7 +14,7 @@ TEST(UrlEncode, VariantsKeepDifferentCharacters) {
         {_zvUrlEncode::urlEncodeRfc3986, "a%20b%26c%3Dd%2F%C3%A9~,%2A%24%27%2B%21"},
         {_zvUrlEncode::urlEncodeOAuth1, "a%20b%26c%3Dd%2F%C3%A9~%2C%2A%24%27%2B%21"},
         {_zvUrlEncode::urlEncodeRfc2396, "a%20b%26c%3Dd%2F%C3%A9~%2C*%24'%2B!"},
-        {_zvUrlEncode::urlEncodeRfc1738, "a%20b%26c%3Dd%2F%C3%A9%7E,*$'+!"},
+        {_zvUrlEncode::urlEncodeRfc1738, "a%20b%26c%3Dd%2F%C3%A9%7E,*$'%2B!"},
         {_zvUrlEncode::urlEncode3, "a+b&c=d%2F%C3%A9%7E%2C%2A%24%27%2B%21"},
         {_zvUrlEncode::urlEncodeWritten, "a%20b&c=d/%C3%A9~,*$'+!"},
         {_zvUrlEncode::urlEncodeName, "a+b%26c%3Dd/%C3%A9~,*$'+!"},

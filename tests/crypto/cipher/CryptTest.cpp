@@ -326,7 +326,7 @@ TEST_P(Crypt, ChunksMakeTheWholeMessage) {
     }
 }
 
-TEST(CryptChunks, AnEmptyLastOneChangesNothing) {
+TEST(CryptChunks, AnEmptyLastOneHasThePadding) {
     Box box(2, Settings::kCbc);
     _zvCryptContext context;
     context.loadInitialIv(16, box.settings);
@@ -341,7 +341,7 @@ TEST(CryptChunks, AnEmptyLastOneChangesNothing) {
     in.shorten(22);
     EXPECT_TRUE(box.crypt->encryptChunk(context, box.settings, false, in, out, box.log));
     EXPECT_TRUE(box.crypt->encryptChunk(context, box.settings, true, nothing, out, box.log));
-    EXPECT_EQ(128u, out.getSize());
+    EXPECT_EQ(144u, out.getSize());
 }
 
 // Gives few bytes at a time, and none at every other read; fails at a position.

@@ -23,15 +23,16 @@ TEST(HashRegistry, ReadsNamesLeniently) {
     } cases[] = {{"SHA1", 1},     {"sha1_96", 15},
                  {"SHA1-96", 15}, {"SHA3-224", 19},
                  {"sha3", 20},    {"SHA3_512", 22},
-                 {"sha-384", 2},  {"sha384WithRSAEncryption", 21},
-                 {"GOST", 13},    {"SHA256 Tree Hash", 17},
-                 {" NONE ", 0},   {"sha256-tree-combine", 18},
+                 {"sha-384", 2},  {"sha384WithRSAEncryption", 2},
+                 {"GOST", -1},    {"SHA256 Tree Hash", 17},
+                 {" NONE ", -1},  {"sha256-tree-combine", 18},
                  {"md4", 8},      {"RIPEMD-160", 10},
                  {"Blake2b", 25}, {"BLAKE2B-128", 23},
-                 {"HAVAL", 1},    {"ssl_shamd5", 5},
-                 {"sha224", 1},   {"\tSha_256 digest\r\n", 7},
+                 {"HAVAL", -1},   {"ssl_shamd5", -1},
+                 {"sha224", 28},  {"\tSha_256 digest\r\n", 7},
                  {"", 1},         {nullptr, 1}};
-    for (const auto& c : cases) EXPECT_EQ(c.id, _zvHash::hashId(c.name)) << (c.name ? c.name : "null");
+    LogNull log;
+    for (const auto& c : cases) EXPECT_EQ(c.id, _zvHash::hashId(c.name, log)) << (c.name ? c.name : "null");
 }
 
 TEST(HashRegistry, KnowsObjectIdentifiers) {
@@ -62,9 +63,8 @@ TEST(HashRegistry, AppendsAsManyBytesAsTheIdHas) {
     const std::string sha1 = "A9993E364706816ABA3E25717850C26C9CD0D89D";
     EXPECT_EQ(sha1, digest("abc", 1));
     EXPECT_EQ(sha1.substr(0, 24), digest("abc", 15));
-    EXPECT_EQ(sha1.substr(0, 32), digest("abc", 99));
-    EXPECT_EQ(sha1 + std::string(88, '0'), digest("abc", 27));
-    EXPECT_EQ(std::string(64, '0'), digest("abc", 18));  // no list of digests
+    EXPECT_EQ("", digest("abc", 99));
+    EXPECT_EQ("", digest("abc", 18));  // no list of digests
 }
 
 // Delivers its bytes in short pieces, with empty reads between them, and may fail after some.
@@ -95,8 +95,7 @@ TEST(HashRegistry, DigestsSources) {
     LogNull log;
     for (int id = 0; id < 28; ++id) {
         SCOPED_TRACE(id);
-        const bool streams =
-            id == 1 || (id >= 2 && id <= 5) || (id >= 7 && id <= 12) || id == 15 || id == 17 || (id >= 19 && id <= 22);
+        const bool streams = (id >= 1 && id <= 5) || (id >= 7 && id <= 12) || id == 15 || id == 17 || id >= 19;
         Trickle source(data, data.size()), broken(data, 1200000);
         DataBuffer out, copy;
         StringBuffer hex;
@@ -142,21 +141,21 @@ TEST(HashPeer, OpensslComputesTheSame) {
     std::string data;
     for (unsigned int i = 0; i < 70001; ++i) data += static_cast<char>(i * i >> 9);
     const std::string file = dir.write("data", data);
+    LogNull log;
     for (const char* name : {"md4", "md5", "ripemd160", "sha1", "sha256", "sha384", "sha512", "sha3-224", "sha3-256",
-                             "sha3-384", "sha3-512"}) {
+                             "sha3-384", "sha3-512", "blake2b512"}) {
         std::string printed;
         const std::string command = std::string("openssl dgst -provider legacy -provider default -r -") + name;
         ASSERT_EQ(0, runCommand(command + " " + file, &printed)) << printed;
         StringBuffer theirs(printed.substr(0, printed.find(' ')).c_str());
         theirs.toUpperCase();
-        EXPECT_EQ(digest(data, _zvHash::hashId(name)), theirs.getString()) << name;
+        EXPECT_EQ(digest(data, _zvHash::hashId(name, log)), theirs.getString()) << name;
     }
     // HMAC under a key longer than a block.
     const std::string key(150, 'k');
     std::string printed;
     ASSERT_EQ(0, runCommand("openssl dgst -r -sha3-256 -hmac " + key + " " + file, &printed)) << printed;
     DataBuffer mac;
-    LogNull log;
     Hmac::doHMAC(data.data(), 70001, key.data(), 150, _zvHash::idSha3_256, mac, log);
     StringBuffer hex;
     mac.encodeDB("hexlower", hex);

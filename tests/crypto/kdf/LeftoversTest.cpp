@@ -41,7 +41,7 @@ TEST(Leftovers, NoSecretsStayOnTheStack) {
         {"HMAC", [](DataBuffer& out) { Hmac::doHMAC("data", 4, kPassword, kLength, _zvHash::idSha256, out, log); }},
         {"HMAC of SHA-384",
          [](DataBuffer& out) { Hmac::doHMAC("data", 4, kPassword, kLength, _zvHash::idSha384, out, log); }},
-        {"PBKDF1", [](DataBuffer& out) { Pkcs5::Pbkdf1(kPassword, "sha1", salt(), 9, 20, out); }},
+        {"PBKDF1", [](DataBuffer& out) { Pkcs5::Pbkdf1(kPassword, "sha1", salt(), 9, 20, out, log); }},
         {"PBKDF2", [](DataBuffer& out) { Pkcs5::Pbkdf2(kPassword, "sha512", salt(), 9, 99, out, log); }},
         {"pass phrase", [](DataBuffer& out) { PassPhrase::str2Key(kPassword, out); }},
         {"NTLM", [](DataBuffer& out) { _zvMd4::hashUtf16_le(text, out); }},

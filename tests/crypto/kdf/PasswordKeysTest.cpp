@@ -45,11 +45,12 @@ TEST(Pkcs5, Pbkdf2GivesThePublishedValues) {
 }
 
 TEST(Pkcs5, Pbkdf1EndsWithItsDigest) {
+    LogNull log;
     DataBuffer salt, key;
     salt.appendEncoded("78578E5A5D63CB06", "hex");
-    EXPECT_TRUE(Pkcs5::Pbkdf1("password", "sha1", salt, 1000, 16, key));
+    EXPECT_TRUE(Pkcs5::Pbkdf1("password", "sha1", salt, 1000, 16, key, log));
     EXPECT_EQ("dc19847e05c64d2faf10ebfb4a3d2a20", hex(key));
-    EXPECT_TRUE(Pkcs5::Pbkdf1("password", "sha1", salt, 1000, 32, key));
+    EXPECT_TRUE(Pkcs5::Pbkdf1("password", "sha1", salt, 1000, 32, key, log));
     EXPECT_EQ(20u, key.getSize());
 }
 
@@ -190,22 +191,27 @@ TEST(OneTimePassword, GivesThePublishedValues) {
 }
 
 TEST(CryptDefs, ReadNamesOfCiphers) {
-    const std::pair<const char*, int> cases[] = {{" AES", 2},      {"Rijndael-128", 2}, {"Triple-DES", 7},
-                                                 {"blowfish2", 6}, {"blowfish", 13},    {"Blowfish_Old", 3},
-                                                 {"ChaCha20", 12}, {"arcfour128", 9},   {"my-rc4-drop", 9},
-                                                 {"none", 5},      {"pbes2", 11}};
-    for (const auto& [name, id] : cases) {
-        bool found = false;
-        EXPECT_EQ(id, CryptDefs::encryptAlg_strToInt(name, found)) << name;
-        EXPECT_TRUE(found);
-    }
-    bool found = true;
-    EXPECT_EQ(2, CryptDefs::encryptAlg_strToInt("AES-256", found));
-    EXPECT_FALSE(found);
-    for (int id = 1; id <= 12; id++) {
+    const std::pair<const char*, int> cases[] = {{" AES", 2},
+                                                 {"Rijndael-128", 2},
+                                                 {"Triple-DES", 7},
+                                                 {"blowfish2", 6},
+                                                 {"blowfish", 13},
+                                                 {"Blowfish_Old", 3},
+                                                 {"ChaCha20", 12},
+                                                 {"arcfour", 9},
+                                                 {"none", 5},
+                                                 {"pbes2", 11},
+                                                 {"", 2}};
+    for (const auto& [name, id] : cases) EXPECT_EQ(id, CryptDefs::encryptAlg_strToInt(name)) << name;
+    LogNull log;
+    const int longKey = CryptDefs::encryptAlg_strToInt("AES-256"), nothing = CryptDefs::encryptAlg_strToInt("arcfive");
+    EXPECT_EQ(2, CryptDefs::cipherOf(longKey));
+    EXPECT_TRUE(CryptDefs::isCipher(longKey, 256, log));
+    EXPECT_FALSE(CryptDefs::isCipher(longKey, 128, log) || CryptDefs::isCipher(nothing, 128, log));
+    for (const int id : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, longKey, nothing}) {
         StringBuffer name;
         CryptDefs::encryptAlg_intToStr(id, name);
-        EXPECT_EQ(id == 6 ? 13 : id, CryptDefs::encryptAlg_strToInt(name.getString()));  // a name with a history
+        EXPECT_EQ(id, CryptDefs::encryptAlg_strToInt(name.getString())) << name.getString();
     }
 }
 
@@ -219,8 +225,8 @@ TEST(CryptDefs, NamesOfHashesReadBack) {
     const struct {
         const char* name;
         int id;
-    } cases[] = {{" SHA-256 ", 7}, {"sha384", 2}, {"SHA3", 20},   {"sha3-384", 21}, {"gost", 13},
-                 {"Blake2b", 25},  {"sha2", 1},   {"sha-224", 1}, {"", 1},          {nullptr, 1}};
+    } cases[] = {{" SHA-256 ", 7}, {"sha384", 2}, {"SHA3", 20},    {"sha3-384", 21}, {"gost", 13},
+                 {"Blake2b", 25},  {"none", 0},   {"sha-224", 28}, {"", 1},          {nullptr, 1}};
     for (const auto& c : cases) EXPECT_EQ(c.id, CryptDefs::hashAlg_strToInt(c.name)) << (c.name ? c.name : "null");
     StringBuffer name;
     EXPECT_FALSE(CryptDefs::hashAlg_intToStr(99, name));

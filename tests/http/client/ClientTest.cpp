@@ -129,7 +129,7 @@ TEST(HttpClient, DownloadsIntoMemory) {
     EXPECT_EQ(hash("/coded", "SHA-256"), "BA7816BF");
     EXPECT_EQ(hash("/coded", "ripemd160"), "8EB208F7");
     EXPECT_EQ(hash("/coded", "blake2b512"), "BA80A53F");
-    EXPECT_EQ(hash("/coded", "unknown"), "A9993E36");
+    EXPECT_EQ(hash("/coded", "unknown"), "failed");
     EXPECT_NE(hash("/a.gz", "SHA-256"), "BA7816BF");
     ClsStringBuilder builder;
     builder.Append(X("x"));

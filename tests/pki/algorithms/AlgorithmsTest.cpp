@@ -161,6 +161,14 @@ TEST(EdDsa, VectorsOfRfc8032And7748) {
                 half.LoadEd25519(Text("de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f")));
     ASSERT_TRUE(eddsa.SharedSecretENC(key, half, hex, out));
     EXPECT_EQ(out.str(), "4a5d9d5ba4ce2de1728e3bf480350f25e07e21c947d19e3376f09b3c1e161742");
+
+    // Ed25519 keys are converted, so that both owners get the same.
+    ClsPrivateKey other;
+    Text theirs;
+    ASSERT_TRUE(eddsa.GenEd25519Key(prng, key) && eddsa.GenEd25519Key(prng, other) &&
+                eddsa.SharedSecretENC(key, *Owned<ClsPublicKey>(other.GetPublicKey()), hex, out) &&
+                eddsa.SharedSecretENC(other, *Owned<ClsPublicKey>(key.GetPublicKey()), hex, theirs));
+    EXPECT_EQ(out.str(), theirs.str());
 }
 
 }  // namespace

@@ -296,8 +296,8 @@ TEST(CertPeer, APemBundleGivesTheOneWithItsKey) {
     ASSERT_TRUE(cert.LoadFromBinary(Bytes(chain + ca.ecLeaf().keyPem())));
     EXPECT_EQ(derOf(cert.getCertificateDoNotDelete()), ca.ecLeaf().der());
     EXPECT_TRUE(cert.HasPrivateKey() && cert.VerifySignature());
-    ASSERT_TRUE(cert.LoadFromBinary(Bytes(chain)));
-    EXPECT_EQ(derOf(cert.getCertificateDoNotDelete()), ca.root().der());
+    ASSERT_TRUE(cert.LoadFromBinary(Bytes(ca.ecLeaf().pem() + ca.intermediate().pem() + ca.root().pem())));
+    EXPECT_EQ(derOf(cert.getCertificateDoNotDelete()), ca.ecLeaf().der());
     EXPECT_FALSE(cert.HasPrivateKey());
 }
 

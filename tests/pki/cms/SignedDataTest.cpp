@@ -135,7 +135,7 @@ TEST(SignedDataPeer, OpenSslVerifiesOurs) {
         SCOPED_TRACE(c.attributes ? c.attributes : "");
         Signer signer({&c.cert});
         signer.how.hashAlg = c.hash;
-        signer.how.usePss = c.pss;
+        signer.how.signingAlg = c.pss;
         if (c.attributes) signer.options.put_SigningAttributes(XString(c.attributes));
         signer.options.put_CmsOptions(XString(c.cmsOptions));
         const string message = signer.sign(kText);

@@ -59,7 +59,7 @@ TEST(CryptCiphers, EveryWayAgreesWithThePeer) {
     const struct {
         const char *cipher, *mode, *peer;
         size_t keySize, ivSize;
-    } cases[] = {{"aes", "cbc", "aes-256-cbc", 32, 16},  {"Rijndael", "xts", "aes-128-ecb", 16, 0},
+    } cases[] = {{"aes", "cbc", "aes-256-cbc", 32, 16},  {"Rijndael", "E C B", "aes-128-ecb", 16, 0},
                  {"aes", "CTR", "aes-192-ctr", 24, 16},  {"aes", "cfb", "aes-128-cfb", 16, 16},
                  {"aes", "ofb", "aes-128-ofb", 16, 16},  {"Triple-DES", "c b", "des-ede3-cbc", 24, 8},
                  {"des", "cbc", "des-cbc", 8, 8},        {"blowfish2", "cbc", "bf-cbc", 16, 8},
@@ -90,6 +90,18 @@ TEST(CryptCiphers, EmptyInput) {
     EXPECT_EQ(crypt.decrypt(""), "");
     EXPECT_EQ(asFile(crypt, true, ""), "");
     EXPECT_EQ(asStream(crypt, true, "", 16), "");
+}
+
+TEST(CryptCiphers, AnEmptyLastPieceHasThePadding) {
+    Crypt crypt;
+    set(crypt, "aes", "cbc");
+    const string plain = sample(32), whole = crypt.encrypt(plain);
+    crypt->put_LastChunk(false);
+    string pieces = crypt.encrypt(plain);
+    crypt->put_FirstChunk(false);
+    crypt->put_LastChunk(true);
+    pieces += crypt.encrypt("");
+    EXPECT_EQ(pieces, whole);
 }
 
 TEST(CryptCiphers, GcmVectorAndItsNonce) {

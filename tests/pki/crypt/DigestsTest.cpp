@@ -4,7 +4,7 @@ TEST(CryptDigests, WholeInPiecesAndOfFiles) {
     const struct {
         const char *name, *start;
         size_t size;
-    } cases[] = {{"unknown", "a9993e36", 20},
+    } cases[] = {{"", "a9993e36", 20},
                  {"SHA-256", "ba7816bf", 32},
                  {"sha384", "cb00753f", 48},
                  {"sha512", "ddaf35a1", 64},
@@ -34,7 +34,7 @@ TEST(CryptDigests, WholeInPiecesAndOfFiles) {
         EXPECT_STREQ(other.getUtf8(), whole.getUtf8());
         const bool ofFile = crypt->HashFileENC(path, other, nullptr);
         EXPECT_STREQ(other.getUtf8(), ofFile ? whole.getUtf8() : "");
-        EXPECT_EQ(ofFile, c.name[0] != 'b');
+        EXPECT_TRUE(ofFile);
     }
     DataBuffer out;
     crypt->put_SecretKey(Bytes(string(65, 'k')));

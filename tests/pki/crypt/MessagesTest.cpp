@@ -58,6 +58,29 @@ TEST(CryptMessagesPeer, ThePeerVerifiesOurSignatures) {
     EXPECT_TRUE(crypt->VerifyP7S(Text(dir.write("canonical", R"("A""1")")), Text(dir.path("p7s"))));
 }
 
+TEST(CryptMessagesPeer, KeysForPssAloneStayThat) {
+    const TempDir dir;
+    const string key = dir.path("key"), cert = dir.path("cert"), data = dir.write("content", "content");
+    ASSERT_EQ(runCommand("openssl genpkey -algorithm RSA-PSS -pkeyopt rsa_keygen_bits:2048 -pkeyopt "
+                         "rsa_pss_keygen_md:sha256 -pkeyopt rsa_pss_keygen_mgf1_md:sha256 -out " +
+                         key + " 2>/dev/null && openssl req -x509 -new -subj /CN=a -key " + key + " -out " + cert),
+              0);
+    const Held<ClsPrivateKey> own;
+    const Held<ClsCert> signer;
+    XString pem;
+    ASSERT_TRUE(own->LoadPemFile(Text(key)) && own->GetPkcs8Pem(pem) && signer->LoadFromFile(Text(cert)));
+    EXPECT_EQ(openssl("pkey", pem.getUtf8()), TempDir::read(key));
+    Crypt crypt;
+    DataBuffer signature, pfx;
+    ASSERT_TRUE(crypt->SetSigningCert2(*signer, *own));
+    EXPECT_FALSE(crypt->SignString("content"_x, signature, nullptr)) << "with SHA-1";
+    crypt->put_HashAlgorithm("sha256"_x);
+    ASSERT_TRUE(crypt->SignString("content"_x, signature, nullptr));
+    EXPECT_EQ(openssl(kVerify + " -content " + data, str(signature)), "content");
+    ASSERT_TRUE(signer->SetPrivateKey(*own) && signer->ExportToPfxData("pw"_x, false, pfx));
+    EXPECT_NE(openssl("pkcs12 -nodes -nocerts -passin pass:pw", str(pfx)).find(TempDir::read(key)), string::npos);
+}
+
 TEST(CryptMessagesPeer, WeVerifyThePeersSignatures) {
     const TestCert& signer = TestCa::shared().rsaLeaf();
     const string sign = "smime -sign -binary -signer " + signer.certFile + " -inkey " + signer.keyFile;

@@ -38,11 +38,11 @@ TEST(RequestPeer, VerifiesEachKindOfSignature) {
         const char* hash;
         bool pss;
         const char* shown;
-    } cases[] = {{rsa, "md5", false, "sha256WithRSA"},
+    } cases[] = {{rsa, "SHA2-256", false, "sha256WithRSA"},
                  {rsa, "SHA1", false, "sha1WithRSA"},
                  {rsa, "SHA256", true, "Salt Length: 0xDE"},
                  {rsa, "SHA384", true, "Salt Length: 0xCE"},
-                 {newEcKey("secp256k1"), "SHA1", true, "ecdsa-with-SHA256"},
+                 {newEcKey("secp256k1"), "SHA1", true, "ecdsa-with-SHA1"},
                  {newEcKey("P-384"), "SHA512", false, "ecdsa-with-SHA512"},
                  {newKey("ED25519"), "SHA256", false, "ED25519"}};
     for (const auto& c : cases) {
@@ -57,6 +57,8 @@ TEST(RequestPeer, VerifiesEachKindOfSignature) {
         EXPECT_TRUE(csr->VerifyCsr());
         csr->put_CommonName("b"_x);
         EXPECT_FALSE(csr->VerifyCsr());
+        csr->put_HashAlgorithm("sha265"_x);
+        EXPECT_EQ(generate(csr, c.key) == "failed", string(c.shown) != "ED25519");
     }
 }
 

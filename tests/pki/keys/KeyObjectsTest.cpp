@@ -68,6 +68,7 @@ TEST(SlowPrivateKey, PeerReadsEveryForm) {
             EXPECT_TRUE(loadAny(again, shop.run("openssl pkey -passin pass:пароль -in " + std::string(file))));
             EXPECT_EQ(pkcs8Of(again), expected) << file;
         }
+        EXPECT_EQ(shop.run("cat 1.pem"), shop.run("cat 8.pem"));
         EXPECT_TRUE(contains(shop.run("openssl asn1parse -in secret.pem"), "aes-256-cbc"));
         EXPECT_EQ(shop.run("stat -c %a 8.pem 1.der xml"), "600\n600\n600\n");
         Text jwk;

@@ -6,7 +6,7 @@
 
 namespace {
 
-TEST(Prng, ASeedIsAllThereIs) {
+TEST(Prng, ASeedIsNeverAllThereIs) {
     ClsPrng one, same, unseeded, otherUnseeded;
     ASSERT_TRUE(one.AddEntropy(Text("616263"), Text("hex")) && same.AddEntropyBytes(Bytes("abc")));
     EXPECT_FALSE(unseeded.AddEntropyBytes(Bytes()));
@@ -15,7 +15,11 @@ TEST(Prng, ASeedIsAllThereIs) {
         EXPECT_TRUE(prng.GenRandom(16, Text("hex"), hex));
         return hex.str();
     };
-    EXPECT_EQ(draw(one), draw(same));
+    EXPECT_NE(draw(one), draw(same));
+    ClsPrng imported, alsoImported;
+    Text entropy;
+    ASSERT_TRUE(one.ExportEntropy(entropy) && imported.ImportEntropy(entropy) && alsoImported.ImportEntropy(entropy));
+    EXPECT_NE(draw(imported), draw(alsoImported));
     EXPECT_NE(draw(unseeded), draw(otherUnseeded));
     Bytes bytes;
     EXPECT_FALSE(one.GenRandomBytes(-1, bytes));

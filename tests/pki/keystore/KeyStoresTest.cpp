@@ -111,16 +111,57 @@ TEST(PfxObjectPeer, IsBuiltFromObjectsAndOpensInOpenSsl) {
     ASSERT_TRUE(source->LoadPfxBytes(file, X("new")));
     source->get_Pbes2CryptAlg(id);
     EXPECT_STREQ(id.getUtf8(), "3des-cbc");
+
+    const string longPassword(40, 'p');
+    for (const char* algorithm : {"", "pbes2"}) {
+        pfx->put_AlgorithmId(X(algorithm));
+        ASSERT_TRUE(pfx->ToBinary(X(longPassword), file) && source->LoadPfxBytes(file, X(longPassword)));
+        EXPECT_EQ(openssl("pkcs12 -nodes -passin pass:" + longPassword, str(file)).find("failed"), string::npos);
+    }
+    for (const auto& [cipher, prf] : {std::pair{"aes256-gcm", "hmacWithSha256"}, {"aes256-cbc", "hmacWithSha265"}}) {
+        pfx->put_Pbes2CryptAlg(X(cipher));
+        pfx->put_Pbes2HmacAlg(X(prf));
+        EXPECT_FALSE(pfx->ToBinary(X("new"), file)) << cipher;
+    }
+    pfx->put_AlgorithmId(X("aes256"));
+    EXPECT_FALSE(pfx->ToBinary(X("new"), file));
+}
+
+// Earlier versions cut passwords of 32 characters and more, which no other program does.
+TEST(PfxObject, OpensFilesUnderACutPassword) {
+    const char file[] =
+        "MIIDbwIBAzCCAysGCSqGSIb3DQEHAaCCAxwEggMYMIIDFDCB/gYJKoZIhvcNAQcBoIHwBIHtMIHqMIHnBgsqhkiG9w0BDAoBAqCBtDCBsTAc"
+        "BgoqhkiG9w0BDAEDMA4ECCXgo024OQxwAgIH0ASBkNyrWxpkKhBVtHIPt6YTcYNAWlu5/c5ICnbWrxSDrmfUjMA2OK0MyicpN9zNjW7S1CZT"
+        "FiErVSXg4oLC8C1YJr/7Bbi18bSCVOJMp772jZb30ePCxM0XDlH1XXg3CMIMiOcHzoXgd8GBFM1aQEdbNBocRgHv1PThA6LsqoFBc1rxtlYI"
+        "zWgprkJY1YzBNz/feDEhMB8GCSqGSIb3DQEJFTESBBCUcEDPyOsqG78Q5GHZHJuVMIICDwYJKoZIhvcNAQcGoIICADCCAfwCAQAwggH1Bgkq"
+        "hkiG9w0BBwEwHAYKKoZIhvcNAQwBAzAOBAgl4KNNuDkMcAICB9CAggHIWV26HBgL3J3SHgi5B1O5WBs96bY9RB5lOSoEawdMI3qgVb3GdgC/"
+        "/rHcHJ/uW0zakjsvSb7wCJrQ3+rsPIbbdbqUNrHc3glr6OQmq5WaNFqMxxUpl4Sgwoq9mJ7wSMbk8ViJ/ZHgf/qGAEUVjljGaAO9GWXW9rmz"
+        "cMZXysLUD4dPoFSIN43H20nXSbg4Ka7QD0X95yhO4PXs8+WasUufTSA84alEO2SF2ORGfiBNiCVJuR4D2leXm9raqHEdHCfQn4gm4GJC7Xu2"
+        "Y4LSO4LFbZQQYigWGYXPUQIR5o+XqtPtqRx/qoFw7UKxXs+haydWo0NSdV2MVBnr6LncHEI6G13EHY2EM+WZT8V4csP6kijByYMY30QJQhGP"
+        "ie5Z2cN5gIK4XGPGIvhGakZyzbBWUZMCME4YM+QMBH+ds7WE0IbUNf0v38M6RON35xfcwk2M2Ne95V/b+lX67KAzxfgBO84Izmt5s5pV192X"
+        "hOWXOs8yCedtpTpGhzuEcnk5p/ueM0oh1JXtj1Sw8MWZfgbZfnr7egxL4tV8qPmVO7sBi1qlNiGQCBHsspdUJhPQij4bX5viHL+OrL+QXgBE"
+        "h3sNrKHFSmnskz5bMDswHzAHBgUrDgMCGgQUBcGw66KsefiJgIX0937JPWjdPi4EFKKi+kbLNJ3SQAx1yORhuYqorJYIAgIH0A==";
+    auto pfx = own(ClsPfx::createNewCls());
+    EXPECT_TRUE(pfx->LoadPfxEncoded(X(file), X("base64"), X(string(40, 'p')))) << logOf(*pfx);
+    EXPECT_EQ(pfx->get_NumPrivateKeys(), 1);
 }
 
 TEST(PfxObjectPeer, GoesToPemAndBack) {
     auto pfx = pfxOf(ca().rsaLeaf());
-    XString pem;
+    XString pem, id, sameId, name;
+    ASSERT_TRUE(pfx->SetSafeBagAttr(true, 0, X("localKeyId"), X("0102"), X("hex")) &&
+                pfx->SetSafeBagAttr(true, 0, X("friendlyName"), X("Alice"), X()) &&
+                pfx->SetSafeBagAttr(false, 0, X("friendlyName"), X("Alice's"), X()) &&
+                pfx->GetSafeBagAttr(true, 0, X("localKeyId"), id));
+    EXPECT_FALSE(pfx->ToPemEx(true, false, false, true, X("aes265"), X("secret"), pem));
     ASSERT_TRUE(pfx->ToPemEx(true, false, false, true, X("aes128"), X("secret"), pem));
     EXPECT_EQ(openssl("pkey -passin pass:secret", pem.getUtf8()), ca().rsaLeaf().keyPem());
     ASSERT_TRUE(pfx->LoadPem(pem, X("secret"))) << logOf(*pfx);
     EXPECT_EQ(pfx->get_NumCerts(), 1);
     EXPECT_EQ(pemOf(pfx->GetPrivateKey(0)), ca().rsaLeaf().keyPem());
+    EXPECT_TRUE(pfx->GetSafeBagAttr(true, 0, X("localKeyId"), sameId) && sameId.equalsX(id));
+    EXPECT_TRUE(pfx->GetSafeBagAttr(true, 0, X("friendlyName"), name) && name.equalsUtf8("Alice"));
+    EXPECT_TRUE(pfx->GetSafeBagAttr(false, 0, X("friendlyName"), name) && name.equalsUtf8("Alice's"));
     EXPECT_FALSE(pfx->LoadPem(X(ca().root().pem()), X()));
     EXPECT_EQ(pfx->get_NumPrivateKeys(), 0);
 }

@@ -78,12 +78,13 @@ TEST(Pkcs12Peer, WeReadOpenSsls) {
     }
 }
 
-TEST(Pkcs12Peer, LongPasswordsAreCutUnlessTheyAskNotToBe) {
+TEST(Pkcs12Peer, LongPasswordsStayWhole) {
     Pfx pfx;
     ASSERT_TRUE(pfx.load(leaf().pfx("", kPlain), "any"));
-    const string cut = pfx.write(kLongPassword), whole = pfx.write(kLongPassword + ".NO_TRUNCATE_64");
+    const string whole = pfx.write(kLongPassword);
     EXPECT_EQ(openssl("pkcs12 -noout -passin pass:" + kLongPassword, whole), "");
-    EXPECT_TRUE(pfx.load(cut, kLongPassword.substr(0, 32) + "other end"));
+    EXPECT_TRUE(pfx.load(whole, kLongPassword + ".NO_TRUNCATE_64"));
+    EXPECT_TRUE(pfx.load(pfx.write(kLongPassword + ".NO_TRUNCATE_64"), kLongPassword));
     EXPECT_FALSE(pfx.load(whole, kLongPassword.substr(0, 32) + "other end"));
     EXPECT_TRUE(pfx.load(withoutMac(contentOf(slice(authSafeOf(whole)))), kLongPassword));
 }

@@ -41,7 +41,7 @@ Status give(const void* value, size_t n, BYTE* to, DWORD room, DWORD* size) {
     return 0;
 }
 
-int hashIdOf(const wchar_t* name) { return _zvHash::hashId(utf8Of(name).c_str()); }
+int hashIdOf(const wchar_t* name) { return CryptDefs::hashAlg_strToInt(utf8Of(name).c_str()); }
 
 Status freeObject(NCRYPT_HANDLE handle) {
     --ksp.openHandles;

@@ -329,7 +329,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     struct Security {
         Email2::Encrypting encrypting;
         int signingHashAlg = 1;  // an id of _zvHash
-        bool usePss = false;
+        int signingAlg = 0;      // of CryptDefs
     };
     Security getSecurity() const;
     unsigned int getSendCost() const;

@@ -36,9 +36,11 @@ void ClsEmail::put_SendSigned(bool on) { setFlag(&_zvEmailCommon::m_sendSigned, 
 bool ClsEmail::get_SendEncrypted() { return readFlag(&_zvEmailCommon::m_sendEncrypted); }
 void ClsEmail::put_SendEncrypted(bool on) { setFlag(&_zvEmailCommon::m_sendEncrypted, on); }
 
-void ClsEmail::get_SigningAlg(XString& out) { setText(out, getSecurity().usePss ? "RSASSA-PSS" : "PKCS1-V1_5"); }
+void ClsEmail::get_SigningAlg(XString& out) {
+    CryptDefs::signingAlg_intToStr(getSecurity().signingAlg, emptiedText(out));
+}
 void ClsEmail::put_SigningAlg(const XString& text) {
-    setLocked(m_security.usePss, text.containsSubstringNoCaseUtf8("pss"));
+    setLocked(m_security.signingAlg, CryptDefs::signingAlg_strToInt(text.getUtf8()));
 }
 void ClsEmail::get_SigningHashAlg(XString& out) {
     CryptDefs::hashAlg_intToStr(getSecurity().signingHashAlg, emptiedText(out));

@@ -104,7 +104,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     struct Signing {
         bool embedCertChain = false;
         bool includeRootCert = false;
-        bool usePss = false;
+        int signingAlg = 0;  // of CryptDefs
         const char* partName = "smime.p7s";
     };
     // With the signing certificate, or else the sender's in `certs`; the hash is the one of setMicalg.

@@ -1,5 +1,6 @@
 // Signed and encrypted forms of a message.
 #include "core/streams/_zvMemoryDataSource.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "mail/email/tree/EmailTree.h"
 #include "pki/cms/Pkcs7.h"
@@ -48,8 +49,8 @@ bool Email2::sign(const StringBuffer& content, bool detached, const Signing& how
     Holders signers;
     _zvMemoryDataSource source;
     source.initializeMemSource(content.getString(), content.getSize());
-    const Pkcs7::Signing signing{_zvHash::hashId(micalgOf(*this)), detached, how.usePss, how.embedCertChain,
-                                 how.includeRootCert};
+    const Pkcs7::Signing signing{CryptDefs::hashAlg_strToInt(micalgOf(*this)), detached, how.signingAlg,
+                                 how.embedCertChain, how.includeRootCert};
     return (CertificateHolder::appendNewCertHolder(m_common.getSigningCert(), signers, log) &&
             Pkcs7::createPkcs7Signature(source, DataBuffer(), signing, cades, signers, certs, out, log)) ||
            failWith(log, "Failed to create digitally signed email.");

@@ -151,7 +151,7 @@ void SignedAttributes::addPolicyId() {
     m_log.LogInfo("CAdES-EPES enabled -- adding Signature Policy Identifier authenticated attribute (new method)...");
     DataBuffer hash;
     hash.appendEncoded(hash64.getString(), "base64");
-    addPolicy(id.getString(), _zvHash::hashId(hashName.getString()), hash, uri.getString());
+    addPolicy(id.getString(), _zvHash::hashId(hashName.getString(), m_log), hash, uri.getString());
 }
 
 void SignedAttributes::addLegacyPolicyId() {
@@ -171,9 +171,7 @@ void SignedAttributes::addLegacyPolicyId() {
 }
 
 void SignedAttributes::addPolicy(const char* oid, int hashId, const DataBuffer& hash, const char* uri) {
-    const bool isNamed = hashId == _zvHash::idSha256 || hashId == _zvHash::idSha384 || hashId == _zvHash::idSha512 ||
-                         hashId == _zvHash::idMd5;
-    Asn1* digest = sequenceOf({sequenceOf({hashOid(isNamed ? hashId : _zvHash::idSha1)}), octetsOf(hash)});
+    Asn1* digest = sequenceOf({sequenceOf({hashOid(hashId)}), octetsOf(hash)});
     if (!*uri) return add(CmsOid::kPolicyId, sequenceOf({Asn1::newOid(oid), digest}));
     StringBuffer ascii;
     Asn1::utf8_to_ia5(uri, ascii);

@@ -24,6 +24,7 @@
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Pkcs1.h"
 #include "publickey/rsa/Rsa2.h"
+#include "publickey/rsa/rsa_key.h"
 
 namespace {
 
@@ -40,9 +41,17 @@ constexpr struct {
     {_zvPublicKey::kEcc, _zvHash::idSha256, "1.2.840.10045.4.3.2"},
     {_zvPublicKey::kEcc, _zvHash::idSha384, "1.2.840.10045.4.3.3"},
     {_zvPublicKey::kEcc, _zvHash::idSha512, "1.2.840.10045.4.3.4"},
-    {_zvPublicKey::kEcc, 0, "1.2.840.10045.4.1"},
+    {_zvPublicKey::kEcc, _zvHash::idSha1, "1.2.840.10045.4.1"},
+    {_zvPublicKey::kEcc, _zvHash::idSha224, "1.2.840.10045.4.3.1"},
+    {_zvPublicKey::kEcc, _zvHash::idSha3_224, "2.16.840.1.101.3.4.3.9"},
+    {_zvPublicKey::kEcc, _zvHash::idSha3_256, "2.16.840.1.101.3.4.3.10"},
+    {_zvPublicKey::kEcc, _zvHash::idSha3_384, "2.16.840.1.101.3.4.3.11"},
+    {_zvPublicKey::kEcc, _zvHash::idSha3_512, "2.16.840.1.101.3.4.3.12"},
+    {_zvPublicKey::kDsa, _zvHash::idSha1, "1.2.840.10040.4.3"},
+    {_zvPublicKey::kDsa, _zvHash::idSha224, "2.16.840.1.101.3.4.3.1"},
     {_zvPublicKey::kDsa, _zvHash::idSha256, "2.16.840.1.101.3.4.3.2"},
-    {_zvPublicKey::kDsa, 0, "1.2.840.10040.4.3"},
+    {_zvPublicKey::kDsa, _zvHash::idSha384, "2.16.840.1.101.3.4.3.3"},
+    {_zvPublicKey::kDsa, _zvHash::idSha512, "2.16.840.1.101.3.4.3.4"},
     {_zvPublicKey::kEd25519, 0, X509Oids::kEd25519},
 };
 
@@ -88,10 +97,26 @@ Asn1* SignerInfoWriter::getSignatureAlgorithm(const _zvPublicKey& key, LogBase& 
     return nullptr;
 }
 
-void SignerInfoWriter::adaptToToken(const Certificate& signer, LogBase& log) {
-    if (!m_usePss || !tokenLacksPss(signer)) return;
-    log.LogInfo("This card does not support PSS.  Using PKCSv1_5 instead.");
-    m_usePss = false;
+bool SignerInfoWriter::suitsToken(const Certificate& signer, LogBase& log) const {
+    return !m_usePss || !tokenLacksPss(signer) ||
+           failWith(log, "This card does not support PSS. It makes signatures of the kind PKCS1-V1_5.");
+}
+
+static bool isForPssOnly(const _zvPublicKey& key) {
+    return key.isRsa() && !key.getRsaKey_careful()->pssAlgorithm.empty();
+}
+
+// With parameters, { [0] hash, … }, such a key makes signatures with one hash only, and what is left out is SHA-1.
+bool SignerInfoWriter::suitsPssKey(const _zvPublicKey& key, LogBase& log) const {
+    const BerSlice parameters =
+        isForPssOnly(key) ? BerSlice(key.getRsaKey_careful()->pssAlgorithm).part(1) : BerSlice();
+    if (!parameters.is(BerSlice::kSequence)) return true;
+    StringBuffer oid;
+    const BerSlice hash = parameters.find(BerSlice::constructedTag(0)).first();
+    const int hashId = hash.first().getOid(oid) ? _zvHash::oidToHashAlg(oid) : int{_zvHash::idSha1};
+    if (hashId == m_hashAlg) return true;
+    _zvHash::logHashName(hashId, log);
+    return failWith(log, "This key makes signatures with another hash algorithm only.");
 }
 
 bool SignerInfoWriter::addSignerInfo(Certificate& signer, DataBuffer& signerInfos, LogBase& log) const {
@@ -100,7 +125,12 @@ bool SignerInfoWriter::addSignerInfo(Certificate& signer, DataBuffer& signerInfo
     ClsJsonObject* choice = m_options.referenceSigningAttributes();
     owner.m_object = choice;
     _zvPublicKey key;
-    if (!choice || !getSigningKey(signer, key, log)) return false;
+    if (!choice || !getSigningKey(signer, key, log) || !suitsPssKey(key, log)) return false;
+    if (!m_usePss && isForPssOnly(key)) {
+        SignerInfoWriter withPss(*this);
+        withPss.m_usePss = true;
+        return withPss.suitsToken(signer, log) && withPss.addSignerInfo(signer, signerInfos, log);
+    }
     DataBuffer digestAlg, signatureAlg;
     if (!encodeAndRelease(digestAlgorithm(log), digestAlg, log) ||
         !encodeAndRelease(getSignatureAlgorithm(key, log), signatureAlg, log))

@@ -17,8 +17,8 @@ class SignerInfoWriter {
     // Signs with the certificate's key, fetches a time stamp if the options ask for one, and appends the DER.
     bool addSignerInfo(Certificate& signer, DataBuffer& signerInfos, LogBase& log) const;
     Asn1* digestAlgorithm(LogBase& log) const;  // the caller's
-    // Turns PSS off when the certificate's token can't do it.
-    void adaptToToken(const Certificate& signer, LogBase& log);
+    // Whether the certificate's token, if its key is on one, can make such signatures.
+    bool suitsToken(const Certificate& signer, LogBase& log) const;
 
     StringBuffer m_contentType;
     DataBuffer m_contentDigest;
@@ -27,6 +27,7 @@ class SignerInfoWriter {
     bool m_nullParams = true;  // in the identifiers of the message
 
   private:
+    bool suitsPssKey(const _zvPublicKey& key, LogBase& log) const;
     Asn1* getSignatureAlgorithm(const _zvPublicKey& key, LogBase& log) const;
     bool sign(Certificate& signer, const _zvPublicKey& key, const DataBuffer& digest, DataBuffer& signature,
               LogBase& log) const;

@@ -57,7 +57,8 @@ bool TimeStampProtocol::createTimestampRequest(const char* hashAlg, const char* 
     log.LogDataBool("reqTsaCert", reqTsaCert);
     DataBuffer hash;
     hash.appendEncoded(hashValueBase64, "base64");
-    return writeRequest(_zvHash::hashId(hashAlg), hash, policyOid, addNonce, reqTsaCert, out, log);
+    const int hashId = _zvHash::hashId(hashAlg, log);
+    return hashId >= 0 && writeRequest(hashId, hash, policyOid, addNonce, reqTsaCert, out, log);
 }
 
 // ---- Replies ----
@@ -195,8 +196,8 @@ static bool requestFor(ClsJsonObject& attrs, const DataBuffer& data, DataBuffer&
     StringBuffer policy, hashName;
     attrs.sbOfPathUtf8("timestampToken.policyOid", policy, silent);
     const bool isNamed = attrs.sbOfPathUtf8("timestampToken.hashAlg", hashName, silent);
-    const int named = isNamed ? _zvHash::hashId(hashName.getString()) : _zvHash::idNone;
-    const int hashId = named == _zvHash::idNone ? _zvHash::idSha256 : named;
+    const int hashId = isNamed ? _zvHash::hashId(hashName.getString(), log) : int{_zvHash::idSha256};
+    if (hashId < 0) return false;
     DataBuffer hash;
     _zvHash::doHash(data.getData2(), data.getSize(), hashId, hash);
     return writeRequest(hashId, hash, policy.getString(), attrs.boolOf("timestampToken.addNonce", silent),
