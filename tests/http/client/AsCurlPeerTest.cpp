@@ -8,43 +8,48 @@
 
 namespace {
 
-// Keeps what arrives. The first request of a call gets the answer, if one is given, and all others status 200.
+// Keeps what arrives, a line for each request, while the function makes the answers.
 class Recorder {
   public:
-    string seenDuring(const string& answer, const std::function<void()>& call) {
-        {
-            const std::lock_guard<std::mutex> lock(m_mutex);
-            m_answer = answer.empty() ? kOk : answer;
-            m_seen.clear();
-        }
-        call();
+    explicit Recorder(std::function<string(const string& request)> answer)
+        : m_server(serving([this, answer](const string& request) {
+              const std::lock_guard<std::mutex> lock(m_mutex);
+              const string cookie = has(request, "\nCookie: ") ? " " + fieldOf(request, "Cookie") : "";
+              m_seen += request.substr(0, request.find(" HTTP/")) + cookie + " " + payloadOf(request) + "\n";
+              return answer(request);
+          })) {}
+
+    string seen() {
         const std::lock_guard<std::mutex> lock(m_mutex);
-        return m_seen;
+        return std::exchange(m_seen, "");
     }
-    string seenFromCurl(const string& answer, const string& arguments) {
-        return seenDuring(answer, [&] { runCommand("curl -sgL --noproxy '*' " + arguments); });
+    // One run for a list of options, "next" between those for different URLs.
+    string seenFromCurl(const string& options) {
+        const TempDir dir;
+        runCommand("curl -sgL --noproxy '*' -K " + dir.write("options", options));
+        return seen();
     }
+    string address() const { return m_server.address(); }
     string url(const string& path) const { return m_server.url(path); }
+    int port() const { return m_server.port(); }
 
   private:
-    string take(const string& request) {
-        const std::lock_guard<std::mutex> lock(m_mutex);
-        m_seen += request.substr(0, request.find(" HTTP/")) + " " + payloadOf(request) + "\n";
-        return std::exchange(m_answer, kOk);
-    }
-
-    const string kOk = response("200 OK");
     std::mutex m_mutex;
-    string m_answer, m_seen;
-    ScriptedServer m_server{serving([this](const string& request) { return take(request); })};
+    string m_seen;
+    ScriptedServer m_server;
 };
 
-string moved(int status, const string& location) {
-    return response(std::to_string(status) + " Go", "Location: " + location + "\r\n");
+string moved(const string& status, const string& location) {
+    return response(status + " Go", "Location: " + location + "\r\n");
 }
 
 TEST(AsCurlPeer, UrlsArriveAsTheyWereWritten) {
-    Recorder recorder;
+    const std::vector<string> paths = {"/app;jsessionid=1", "/a&b=c,d+e!$'()*:@~", "/?q=a+b;c=1,2&d[]=%2B%2f/?:@!$()*",
+                                       "/100%?p=50%&%zz",   "/login#next=/a?b=c",  "/?a=1#!/b#c&d=e"};
+    Recorder recorder([&](const string& request) {
+        const size_t at = request.find(" /from");
+        return at == request.npos ? response("200 OK") : moved("307", paths.at(request.at(at + 6) - '0'));
+    });
     TempDir dir;
     ClsHttp http;
     const X file(dir.write("f", ""));
@@ -52,116 +57,140 @@ TEST(AsCurlPeer, UrlsArriveAsTheyWereWritten) {
     Bytes bytes;
     ClsHttpRequest form;
     const std::pair<const char*, std::function<void(const X& url)>> members[] = {
-        {"QuickGet", [&](const X& url) { http.QuickGet(url, bytes, nullptr); }},
-        {"QuickDeleteStr", [&](const X& url) { http.QuickDeleteStr(url, text, nullptr); }},
-        {"Download", [&](const X& url) { http.Download(url, X(dir.path("d")), nullptr); }},
-        {"PostJson", [&](const X& url) { bodyOf(http.PostJson(url, X(), nullptr)); }},
-        {"PostXml", [&](const X& url) { bodyOf(http.PostXml(url, X(), X("utf-8"), nullptr)); }},
-        {"PutText", [&](const X& url) { http.PutText(url, X(), X("utf-8"), X(), false, false, text, nullptr); }},
-        {"PBinary", [&](const X& url) { bodyOf(http.PBinary(X("PUT"), url, bytes, X(), false, false, nullptr)); }},
-        {"PFile", [&](const X& url) { bodyOf(http.PFile(X("PUT"), url, file, X(), false, false, nullptr)); }},
-        {"SynchronousRequest",
+        {"GET", [&](const X& url) { http.QuickGet(url, bytes, nullptr); }},
+        {"DELETE", [&](const X& url) { http.QuickDeleteStr(url, text, nullptr); }},
+        {"GET", [&](const X& url) { http.Download(url, X(dir.path("d")), nullptr); }},
+        {"POST", [&](const X& url) { bodyOf(http.PostJson(url, X(), nullptr)); }},
+        {"POST", [&](const X& url) { bodyOf(http.PostXml(url, X(), X("utf-8"), nullptr)); }},
+        {"PUT", [&](const X& url) { http.PutText(url, X(), X("utf-8"), X(), false, false, text, nullptr); }},
+        {"PUT", [&](const X& url) { bodyOf(http.PBinary(X("PUT"), url, bytes, X(), false, false, nullptr)); }},
+        {"PUT", [&](const X& url) { bodyOf(http.PFile(X("PUT"), url, file, X(), false, false, nullptr)); }},
+        {"POST", [&](const X& url) { bodyOf(http.PostUrlEncoded(url, form, nullptr)); }},
+        {"GET",
          [&](const X& url) {
              ClsHttpRequest request;
              request.SetFromUrl(url, true);
-             const string address = recorder.url("");
-             bodyOf(http.SynchronousRequest(X("127.0.0.1"), std::stoi(address.substr(address.rfind(':') + 1)), false,
-                                            request, nullptr));
+             bodyOf(http.SynchronousRequest(X("127.0.0.1"), recorder.port(), false, request, nullptr));
          }},
-        {"PostUrlEncoded", [&](const X& url) { bodyOf(http.PostUrlEncoded(url, form, nullptr)); }},
     };
-    const auto lastTarget = [](const string& seen) { return between(seen.substr(seen.rfind(" /")), " ", " "); };
-    for (const string path : {"/app;jsessionid=1", "/a&b=c,d+e!$'()*:@~", "/?q=a+b;c=1,2&d[]=%2B%2f/?:@!$()*",
-                              "/100%?p=50%&%zz", "/login#next=/a?b=c", "/?a=1#!/b#c&d=e"}) {
-        const X url(recorder.url(path)), from(recorder.url("/from"));
-        const string expected = lastTarget(recorder.seenFromCurl("", "-K " + dir.write("curl", "url = " + url.str())));
-        EXPECT_EQ(lastTarget(recorder.seenFromCurl(moved(307, path), from.str())), expected);
-        for (const auto& [name, call] : members) {
-            EXPECT_EQ(lastTarget(recorder.seenDuring("", [&, &c = call] { c(url); })), expected) << name;
-            EXPECT_EQ(lastTarget(recorder.seenDuring(moved(307, path), [&, &c = call] { c(from); })), expected) << name;
-        }
+    std::vector<string> urls;
+    string options;
+    for (size_t i = 0; i < paths.size(); ++i)
+        urls.insert(urls.end(), {recorder.url(paths[i]), recorder.url("/from" + std::to_string(i))});
+    for (const string& url : urls) options += "url = " + url + "\n";
+    const string expected = recorder.seenFromCurl(options);
+    EXPECT_TRUE(has(expected, "GET /app;jsessionid=1 \nGET /from0 \nGET /app;jsessionid=1 \n")) << expected;
+    for (const auto& [verb, call] : members) {
+        for (const string& url : urls) call(X(url));
+        StringBuffer same(expected.c_str());
+        same.replaceAllOccurances("GET /", (string(verb) + " /").c_str());
+        EXPECT_EQ(recorder.seen(), same.getString());
+    }
+}
+
+TEST(AsCurlPeer, UserInformationIsTheLogin) {
+    ScriptedServer server(echo());
+    string theirs;
+    X text;
+    for (const string login : {"j%40x:p%2Fw%3A+%25", "token"}) {
+        const string url = "http://" + login + "@" + server.address() + "/";
+        ClsHttp http;
+        http.put_BasicAuth(true);
+        ASSERT_TRUE(http.QuickGetStr(X(url), text, nullptr));
+        runCommand("curl -s --noproxy '*' " + url, &theirs);
+        EXPECT_EQ(fieldOf(text.str(), "Authorization"), fieldOf(theirs, "Authorization")) << login;
+        EXPECT_TRUE(has(theirs, "Basic ")) << theirs;
     }
 }
 
 TEST(AsCurlPeer, RedirectsKeepOrChangeTheVerb) {
-    Recorder recorder;
+    Recorder recorder([](const string& request) {
+        return has(request, " /to ") ? response("200 OK") : moved(between(request, " /", " "), "/to");
+    });
     TempDir dir;
     ClsHttp http;
-    const X from(recorder.url("/from"));
     X text;
     const Bytes body("body");
-    const struct {
-        string curl;
-        std::function<void()> call;
-    } rows[] = {
-        {"-d body", [&] { http.PostBinary(from, body, X(), false, false, text, nullptr); }},
-        {"-H Expect: -T " + dir.write("f", "body"),
-         [&] { http.PutBinary(from, body, X(), false, false, text, nullptr); }},
-        {"-X DELETE", [&] { http.QuickDeleteStr(from, text, nullptr); }},
-        {"-d ''", [&] { bodyOf(http.QuickRequest(X("POST"), from, nullptr)); }},
-    };
-    for (const int status : {301, 302, 303, 307, 308}) {
-        for (const auto& row : rows) {
-            const string answer = moved(status, "/to");
-            string expected = recorder.seenFromCurl(answer, row.curl + " " + from.str());
-            // There curl repeats whatever -X says.
-            if (status == 303 && row.curl == "-X DELETE") expected = "DELETE /from \nGET /to \n";
-            EXPECT_EQ(recorder.seenDuring(answer, row.call), expected) << status;
-        }
+    const auto post = [&](const X& url) { http.PostBinary(url, body, X(), false, false, text, nullptr); };
+    const auto put = [&](const X& url) { http.PutBinary(url, body, X(), false, false, text, nullptr); };
+    const string file = dir.write("f", "body");
+    string options;
+    for (const string status : {"301", "302", "303", "307", "308"}) {
+        const X from(recorder.url("/" + status));
+        const auto add = [&](const string& data) {
+            options += data + "\nlocation\nnoproxy = *\nurl = " + from.str() + "\nnext\n";
+        };
+        add("data = body");
+        add("data = \"\"");
+        add("header = Expect:\nupload-file = " + file);
+        post(from);
+        bodyOf(http.QuickRequest(X("POST"), from, nullptr));
+        put(from);
+        if (status == "303") continue;  // there curl would repeat what "request" says
+        add("request = DELETE");
+        http.QuickDeleteStr(from, text, nullptr);
     }
+    const string ours = recorder.seen();
+    EXPECT_EQ(ours, recorder.seenFromCurl(options));
+    http.QuickDeleteStr(X(recorder.url("/303")), text, nullptr);
+    EXPECT_EQ(recorder.seen(), "DELETE /303 \nGET /to \n");
     http.put_RedirectVerb(X("GET"));
-    EXPECT_EQ(recorder.seenDuring(moved(302, "/to"), rows[1].call), "PUT /from body\nGET /to \n");
+    put(X(recorder.url("/302")));
     http.put_RedirectVerb(X(""));
-    EXPECT_EQ(recorder.seenDuring(moved(302, "/to"), rows[0].call), "POST /from body\nPOST /to body\n");
+    post(X(recorder.url("/302")));
+    EXPECT_EQ(recorder.seen(), "PUT /302 body\nGET /to \nPOST /302 body\nPOST /to body\n");
 }
 
-// Each row is a session: the URLs that are fetched, with the cookies that come from there.
 TEST(AsCurlPeer, CookiesGoWhereTheyBelong) {
-    struct Visit {
+    const struct {
         const char *url, *cookie = "";
+    } visits[] = {
+        {"www.one.test/", "a=1"},
+        {"www.one.test/x"},
+        {"b.www.one.test/"},
+        {"one.test/"},
+        {"www.two.test/", "a=1; Domain=.www.two.test"},
+        {"b.www.two.test/"},
+        {"two.test/"},
+        {"www.three.test/", "a=1; Domain=three.test"},
+        {"three.test/"},
+        {"b.three.test/"},
+        {"badthree.test/"},
+        {"x.ac.uk/", "a=1; Domain=ac.uk"},
+        {"x.ac.uk/"},
+        {"y.ac.uk/"},
+        {"me.github.io/", "a=1; Domain=github.io"},
+        {"me.github.io/"},
+        {"you.github.io/"},
+        {"path.test/", "a=1; Path=/hoge"},
+        {"path.test/hoge"},
+        {"path.test/hoge?q"},
+        {"path.test/hoge/x"},
+        {"path.test/hogege"},
+        {"out.test/", "a=1; Path=/"},
+        {"out.test/", "a=; Max-Age=0"},
+        {"out.test/"},
+        {"again.test/", "a=1"},
+        {"again.test/", "a=2; Path=/"},
+        {"again.test/"},
     };
-    const std::vector<Visit> sessions[] = {
-        {{"www.example.com/", "a=1"}, {"www.example.com/x"}, {"b.www.example.com/"}, {"example.com/"}},
-        {{"www.example.com/", "a=1; Domain=.www.example.com"}, {"b.www.example.com/"}, {"example.com/"}},
-        {{"www.example.com/", "a=1; Domain=example.com"}, {"example.com/"}, {"b.example.com/"}, {"badexample.com/"}},
-        {{"x.ac.uk/", "a=1; Domain=ac.uk"}, {"x.ac.uk/"}, {"y.ac.uk/"}},
-        {{"me.github.io/", "a=1; Domain=github.io"}, {"me.github.io/"}, {"you.github.io/"}},
-        {{"h.test/", "a=1; Path=/hoge"}, {"h.test/hoge"}, {"h.test/hoge?q"}, {"h.test/hoge/x"}, {"h.test/hogege"}},
-        {{"h.test/", "a=1; Path=/"}, {"h.test/", "a=; Max-Age=0"}, {"h.test/"}},
-        {{"h.test/", "a=1"}, {"h.test/", "a=2; Path=/"}, {"h.test/"}},
-    };
-    std::mutex mutex;
-    std::vector<Visit> visits;
-    string seen;
-    ScriptedServer proxy(serving([&](const string& request) {
-        const std::lock_guard<std::mutex> lock(mutex);
-        const string cookie = visits.at(0).cookie;
-        visits.erase(visits.begin());
-        seen += between(request, "http://", " ") +
-                (has(request, "\nCookie: ") ? " " + fieldOf(request, "Cookie") : "") + "\n";
+    size_t next = 0;
+    Recorder proxy([&](const string&) {
+        const string cookie = visits[next++ % std::size(visits)].cookie;
         return response("200 OK", cookie.empty() ? "" : "Set-Cookie: " + cookie + "\r\n");
-    }));
-    for (const std::vector<Visit>& session : sessions) {
-        const auto seenDuring = [&](const std::function<void()>& fetchAll) {
-            visits = session;
-            seen.clear();
-            fetchAll();
-            return seen;
-        };
-        string urls;
-        for (const Visit& visit : session) urls += string(" '") + visit.url + "'";
-        const string expected = seenDuring([&] { runCommand("curl -s -b '' -x " + proxy.address() + urls); });
-        TempDir dir;
-        for (const string& place : {string("memory"), dir.dir()}) {
-            ClsHttp http;
-            X text;
-            http.setProxyHostnameAndPort(proxy.address().c_str());
-            http.put_CookieDir(X(place));
-            EXPECT_EQ(seenDuring([&] {
-                          for (const Visit& visit : session) http.QuickGetStr(X(visit.url), text, nullptr);
-                      }),
-                      expected);
-        }
+    });
+    string options = "cookie = \"\"\nproxy = " + proxy.address() + "\nnoproxy = \"\"\n";
+    for (const auto& visit : visits) options += string("url = ") + visit.url + "\n";
+    const string expected = proxy.seenFromCurl(options);
+    EXPECT_TRUE(has(expected, "GET http://www.one.test/x a=1 \n")) << expected;
+    TempDir dir;
+    for (const string& place : {string("memory"), dir.dir()}) {
+        ClsHttp http;
+        X text;
+        http.setProxyHostnameAndPort(proxy.address().c_str());
+        http.put_CookieDir(X(place));
+        for (const auto& visit : visits) http.QuickGetStr(X(visit.url), text, nullptr);
+        EXPECT_EQ(proxy.seen(), expected);
     }
 }
 
