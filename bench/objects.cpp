@@ -126,3 +126,36 @@ BENCHMARK_CAPTURE(appendAndLength, accents, "\xC3\xA9t\xC3\xA9")
     ->Arg(100000)
     ->Arg(1000000)
     ->Unit(benchmark::kMillisecond);
+
+// Through a text or a list bit by bit. The argument counts the calls; four times as many take about four times as long.
+static void fieldsOfText(benchmark::State& state) {
+    const auto n = static_cast<int>(state.range(0));
+    ClsStringBuilder text;
+    for (int i = 0; i < n; ++i) text.Append(XString("field,"));
+    XString out;
+    for (auto _ : state) {
+        for (int i = 0; i < n; ++i) text.GetNth(i, XString(","), true, true, out);
+    }
+}
+BENCHMARK(fieldsOfText)->RangeMultiplier(4)->Range(8192, 131072)->Unit(benchmark::kMillisecond);
+
+static void textFromItsStart(benchmark::State& state) {
+    const auto n = static_cast<int>(state.range(0));
+    for (auto _ : state) {
+        ClsStringBuilder text;
+        for (int i = 0; i < n; ++i) text.Append(XString("0123456789"));
+        for (int i = 0; i < n; ++i) text.RemoveCharsAt(0, 10);
+    }
+}
+BENCHMARK(textFromItsStart)->RangeMultiplier(4)->Range(8192, 131072)->Unit(benchmark::kMillisecond);
+
+static void removedStrings(benchmark::State& state) {
+    const auto& keys = millionKeys();
+    const auto n = static_cast<size_t>(state.range(0));
+    for (auto _ : state) {
+        ClsStringArray strings;
+        for (size_t i = 0; i < n; ++i) strings.appendUtf8(keys[i].c_str());
+        for (size_t i = 0; i < n; ++i) strings.Remove(XString(keys[i * 7919 % n].c_str()));
+    }
+}
+BENCHMARK(removedStrings)->RangeMultiplier(4)->Range(8192, 131072)->Unit(benchmark::kMillisecond);

@@ -222,7 +222,7 @@ void XString::clear() {
     strongClear();
     if (m_secure) {
         m_wide.secureClearWithDeallocate();
-    } else {
+    } else if (m_wide.getBufSize() > kKeptWideStorage) {
         m_wide.clearWithDeallocate();
     }
 }
