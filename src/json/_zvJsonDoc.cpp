@@ -172,7 +172,10 @@ bool _zvJsonDoc::makeStored(const char* p, unsigned int n, bool isString, _zvJso
     return storeText(m_pool, p, n, isString, out);
 }
 
-static bool needsEscape(char c) { return static_cast<unsigned char>(c) < 0x20 || c == '"' || c == '\\'; }
+static bool needsEscape(char c) {
+    const auto byte = static_cast<unsigned char>(c);
+    return byte <= '\\' && (byte < 0x20 || byte == '"' || byte == '\\');  // most are letters beyond that
+}
 
 static bool isPlain(const char* p, unsigned int n) {
     const char* end = p + n;

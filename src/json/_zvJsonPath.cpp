@@ -6,7 +6,10 @@
 #include "core/strings/StringBuffer.h"
 #include "json/_zvJsonDoc.h"
 
-static bool endsBareName(char c) { return c == 0 || c == '[' || c == '\t' || c == '\n' || c == '\r'; }
+static bool endsBareName(char c) {
+    const auto byte = static_cast<unsigned char>(c);
+    return byte <= '[' && (byte == 0 || byte == '[' || byte == '\t' || byte == '\n' || byte == '\r');
+}
 
 static const char* skipBlanks(const char* p) { return p + strspn(p, " \t\r\n"); }
 

@@ -67,9 +67,8 @@ void StringBuffer::deleteSb(StringBuffer* sb) { ZelvaneObject::deleteObject(sb);
 // ---- Clearing and storage ----
 
 void StringBuffer::clear() {
-    releaseBuffer();
-    m_extendSize = kDefaultExtendSize;
-    m_incomplete = false;
+    if (m_secure || m_text != m_inline) releaseBuffer();
+    weakClear();
 }
 
 void StringBuffer::secureClear() {
@@ -177,7 +176,8 @@ void StringBuffer::minimizeMemoryUsage() {
 void StringBuffer::takeSb(StringBuffer& other) {
     if (&other == this) return;
     clear();
-    if (other.m_text == other.m_inline) {
+    const bool isInline = other.m_text == other.m_inline;
+    if (isInline) {
         memcpy(m_inline, other.m_inline, other.m_length + 1);
     } else {
         adoptBlock(other.blockStart(), other.heapSize());
@@ -187,9 +187,8 @@ void StringBuffer::takeSb(StringBuffer& other) {
     m_length = other.m_length;
     m_extendSize = other.m_extendSize;
     m_incomplete = other.m_incomplete;
-    other.forgetBlock();
-    other.m_extendSize = kDefaultExtendSize;
-    other.m_incomplete = false;
+    if (!isInline || other.m_secure) other.forgetBlock();
+    other.weakClear();
 }
 
 char* StringBuffer::extractString(unsigned int* outLen) {
