@@ -142,6 +142,21 @@ TEST(TlsChannelPeer, TakesMessagesInPiecesButNothingOutOfTurn) {
     }
 }
 
+TEST(TlsChannelPeer, WhatIsBrokenMustBeNamedAtBothEnds) {
+    for (const auto& [protocol, ciphers] : {std::pair("SSL 3.0", ""), {"", "TLS_RSA_WITH_RC4_128_SHA"}}) {
+        Pair pair(protocol, ciphers);
+        EXPECT_TRUE(pair.shakeHands()) << pair.client.text();
+        for (const bool byServer : {false, true}) {
+            Pair half(protocol, ciphers);
+            half.server.options.put_SslProtocol(XString(protocol));
+            TlsEnd& silent = byServer ? half.client : half.server;
+            silent.options.put_SslProtocol(XString());
+            silent.options.put_SslAllowedCiphers(XString());
+            EXPECT_FALSE(half.shakeHands()) << protocol << ciphers << byServer;
+        }
+    }
+}
+
 TEST(TlsChannelPeer, AnSsl3ClientSaysByAnAlertThatItHasNoCertificate) {
     Pair pair("SSL 3.0");
     pair.server.channel.addAcceptedCA("CN=Some Root");

@@ -211,6 +211,7 @@ TEST(TlsClientPeer, HoldsTheServerToNamesPinsAndRequirements) {
         int reason;
     } rows[] = {{"127.0.0.1", "", "", "sha256, base64, AAAA, " + pin.substr(0, 44), "", "", 0},
                 {"localhost", "", "", "sha256, base64, AAAA", "", "", 126},
+                {"other.test", "", "", "sha256, base64, " + pin.substr(0, 44), "", "", 106},
                 {"", "", "", "", "", "", 106},
                 {"", "", "localhost", "", "", "", 0},
                 {"localhost", "", "other.test", "", "", "", 106},
