@@ -253,9 +253,10 @@ bool ClsPdf::signPdf(const PdfSigningOptions& options, const XString& outPath, P
 
 bool ClsPdf::findPageToSign(const PdfSigningOptions& options, _zvPdfPage& page) {
     if (options.fillsField()) {
-        if (m_signatures.unsignedFields().empty()) return failWith(m_log, "Failed to find unsigned signature field.");
-        return m_pdf.getPage(m_signatures.unsignedFields()[0].page, page, m_log) ||
-               failWith(m_log, "Failed to get PDF page for unsigned signature field.");
+        const PdfSignatures::UnsignedField* const field =
+            m_signatures.findUnsigned(options.text("unsignedSignatureField"), m_log);
+        return field && (m_pdf.getPage(field->page, page, m_log) ||
+                         failWith(m_log, "Failed to get PDF page for unsigned signature field."));
     }
     const int number = std::max(options.integer("page"), 1);
     m_log.LogDataLong("page", number);

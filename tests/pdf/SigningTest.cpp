@@ -266,6 +266,9 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
     EXPECT_TRUE(contains(added.json(std::stoi(Json(added.json(1)).at("/AcroForm"))),
                          R"("/Font":{"/Helv":"8 0 R","/F2":"8 0 R"})"));
 
+    for (const char* options : {R"({"unsignedSignatureField":"ж","appearance":{"fillUnsignedSignatureField":true}})",
+                                R"({"hashAlgorithm":"sha265"})", R"({"signingAlgorithm":"pks"})"})
+        EXPECT_EQ(added.sign(options), "") << options;
     Pdf filled(added.sign(
         R"({"unsignedSignatureField":"Ж","docMDP":{"add":true},"appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));
     EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11<FEFF0416>300.00");

@@ -60,8 +60,9 @@ bool PdfSignatureWidget::addVisualSignature() {
 
 bool PdfSignatureWidget::makeWidget() {
     if (m_fills) {
-        if (m_job.signatures.unsignedFields().empty()) return pdfParseError(63773, m_log);
-        const PdfObject field = m_doc.fetchPdfObject(chooseUnsignedField(), m_log);
+        const auto* const chosen = m_job.signatures.findUnsigned(m_options.text("unsignedSignatureField"), m_log);
+        if (!chosen) return pdfParseError(63773, m_log);
+        const PdfObject field = m_doc.fetchPdfObject(chosen->field, m_log);
         if (!field) return pdfParseError(63774, m_log);
         m_widget = field->makePdfObjectCopy(m_doc, m_log);
     } else {
@@ -70,24 +71,6 @@ bool PdfSignatureWidget::makeWidget() {
     m_dict = m_widget ? m_widget->editDict(m_log) : nullptr;
     if (m_dict && m_fills) m_dict->logDict("existingAnnot", m_log);
     return m_dict || pdfParseError(m_fills ? 63775 : 63003, m_log);
-}
-
-// The last one of that name, or else the first of all.
-PdfId PdfSignatureWidget::chooseUnsignedField() const {
-    const auto& fields = m_job.signatures.unsignedFields();
-    const StringBuffer wanted = m_options.text("unsignedSignatureField");
-    PdfId chosen = fields[0].field;
-    if (!wanted.getSize()) return chosen;
-    m_log.LogDataSb("seekingUnsignedSigField", wanted);
-    LogContextExitor context(m_log, "unsignedSignatureFields");
-    m_log.LogDataUint32("numUnsignedSignatureFields", fields.size());
-    for (const PdfSignatures::UnsignedField& candidate : fields) {
-        StringBuffer name;
-        if (!m_job.signatures.getFieldName(candidate.field, name, m_log)) continue;
-        m_log.LogDataSb(name.equals(wanted) ? "matched" : "unmatched", name);
-        if (name.equals(wanted)) chosen = candidate.field;
-    }
-    return chosen;
 }
 
 // In an array of the page's own: other pages may share the old one.

@@ -28,7 +28,6 @@ class PdfSignatureWidget {
   private:
     // ---- The field ----
     bool makeWidget();
-    PdfId chooseUnsignedField() const;
     bool addToPage();
     StringBuffer chooseLabel() const;
     void setEntries();

@@ -168,6 +168,23 @@ bool PdfSignatures::getFieldName(PdfId field, StringBuffer& utf8, LogBase& log) 
     return dict && dict->getDecodedDictString("/T", utf8, log);
 }
 
+const PdfSignatures::UnsignedField* PdfSignatures::findUnsigned(const StringBuffer& wanted, LogBase& log) {
+    LogContextExitor context(log, "unsignedSignatureFields");
+    log.LogDataUint32("numUnsignedSignatureFields", m_unsigned.size());
+    if (!wanted.getSize() && !m_unsigned.empty()) return &m_unsigned[0];
+    const UnsignedField* found = nullptr;
+    StringBuffer name, sentence("There is no unsigned signature field ");
+    for (const UnsignedField& candidate : m_unsigned) {
+        if (!getFieldName(candidate.field, name, log)) continue;
+        log.LogDataSb(name.equals(wanted) ? "matched" : "unmatched", name);
+        if (name.equals(wanted)) found = &candidate;
+    }
+    if (found) return found;
+    sentence.append3("\"", wanted.getString(), "\" in this document.");
+    log.LogError(wanted.getSize() ? sentence.getString() : "Failed to find unsigned signature field.");
+    return nullptr;
+}
+
 bool PdfSignatures::getUnsignedSigFields(ClsJsonObject& out, LogBase& log) {
     LogContextExitor context(log, "getUnsignedSigFields");
     log.LogDataUint32("numUnsignedSignatureFields", m_unsigned.size());

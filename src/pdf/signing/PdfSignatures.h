@@ -21,7 +21,9 @@ class PdfSignatures {
     bool findSignatures(LogBase& log);
     void clearFoundSignatures();
     int numSignatures() const { return static_cast<int>(m_signed.size()); }
-    const PdfList<UnsignedField>& unsignedFields() const { return m_unsigned; }
+    // The last one of that name, or for an empty one the first of all. Null, with a sentence in the log, if there is
+    // none.
+    const UnsignedField* findUnsigned(const StringBuffer& name, LogBase& log);
     PdfObject getSignatureObject(int index, LogBase& log);  // its dictionary
 
     // ---- Verifying ----

@@ -120,7 +120,15 @@ static constexpr std::array<unsigned char, 256> kCrc8Table = [] {
 
 namespace {
 
-// CRC-8 by its name, and the CRC-32 of ZIP by any other.
+bool isCrc(const XString& name, LogBase& log) {
+    for (const char* known : {"", "crc8", "crc-8", "crc", "crc32", "crc-32"}) {
+        if (name.equalsIgnoreCaseUtf8(known)) return true;
+    }
+    log.LogDataX("crcAlg", name);
+    return failWith(log, "There is no such CRC. Taken are \"crc8\" and \"crc32\".");
+}
+
+// CRC-8 by its name, else the CRC-32 of ZIP.
 class Crc {
   public:
     explicit Crc(const XString& name)
@@ -143,6 +151,7 @@ class Crc {
 unsigned int ClsCrypt2::CrcBytes(const XString& crcAlg, const DataBuffer& data) {
     MethodCall call(*this, "CrcBytes");
     if (m_log.m_verboseLogging) m_log.LogDataUint32("numBytes", data.getSize());
+    if (!isCrc(crcAlg, m_log)) return call.ends(0);
     Crc crc(crcAlg);
     crc.add(data.getData2(), data.getSize());
     call.ends(true);
@@ -156,7 +165,8 @@ unsigned int ClsCrypt2::CrcFile(const XString& crcAlg, const XString& path, Prog
     FileToFile file;
     DataBuffer buffer;
     Crc crc(crcAlg);
-    bool ok = file.openSource(path.getUtf8(), monitor.getPm(), m_log) && buffer.ensureBuffer(kReadSize);
+    bool ok = isCrc(crcAlg, m_log) && file.openSource(path.getUtf8(), monitor.getPm(), m_log) &&
+              buffer.ensureBuffer(kReadSize);
     while (ok && !file.m_source.endOfStream()) {
         unsigned int got = 0;
         ok = file.m_source.readSourcePM(reinterpret_cast<char*>(buffer.getData2()), kReadSize, got, monitor.getPm(),
