@@ -12,7 +12,8 @@ class ZV_API ZvSettings {
     // Creates what would otherwise appear on first use; to be called before threads use the library.
     static void initializeMultithreaded();
     // The last call into the library: releases what it keeps for the life of the process. No other thread may be
-    // inside the library at that moment. The library itself stays loaded until the process ends.
+    // inside the library at that moment. The library can be unloaded once the threads that used it have ended, too.
+    // Without this call it stays in memory when it has run a task, since its threads wait for further ones.
     static void cleanupMemory();
 
     static bool validateHeap();

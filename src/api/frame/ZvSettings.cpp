@@ -1,6 +1,7 @@
 #include "zelvane/ZvSettings.h"
 
 #include "core/buffers/DataBuffer.h"
+#include "core/platform/LibraryHold.h"
 #include "core/text/EncodingConvert.h"
 #include "core/threads/_zvThreadPool.h"
 #include "crypto/random/ZelvaneRand.h"
@@ -32,6 +33,7 @@ void ZvSettings::cleanupMemory() {
         EncodingConvert::cleanupMemory();
         EcCurve::cleanupMemory();
         ZelvaneRand::cleanupMemory();
+        LibraryHold::release();
     }
     m_calledCleanupMemory = true;
 }

@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "core/log/LogBase.h"
+#include "core/platform/LibraryHold.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
@@ -149,6 +150,7 @@ unsigned int Psdk::numForks() {
 }
 
 bool Psdk::startThread(void* (*run)(void*), void* argument) {
+    LibraryHold::take();
     pthread_attr_t detached;
     pthread_attr_init(&detached);
     pthread_attr_setdetachstate(&detached, PTHREAD_CREATE_DETACHED);

@@ -4,6 +4,7 @@
 
 #include "core/log/ErrnoKeeper.h"
 #include "core/log/LogBase.h"
+#include "core/platform/LibraryHold.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 // The system's headers come last.
@@ -95,7 +96,7 @@ static DWORD WINAPI runThread(void* given) {
 
 bool Psdk::startThread(void* (*run)(void*), void* argument) {
     constexpr SIZE_T kStackSize = 8 << 20;  // as on Linux, whatever the application's own threads have
-    Win32::pinLibrary();
+    LibraryHold::take();
     auto* start = new (std::nothrow) ThreadStart{run, argument};
     if (!start) return false;
     if (HANDLE thread =

@@ -21,7 +21,7 @@ class _zvThreadPool : public RefCountedObject {
 
     // Cancels what waits, stops what runs at its next abort check, and waits for it, 30 s at most. False when something
     // still runs then. The next task creates a new pool. With letThreadsExit, the threads themselves get a moment to
-    // end, for a program that looks for leaks next.
+    // end, for a program that unloads the library next.
     static bool finalizeThreadPool(bool letThreadsExit = false);
 
     // Lets all that wait or run for an object stop, for its AbortCurrent: the request in its log is for one call only,

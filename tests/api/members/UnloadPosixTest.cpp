@@ -1,5 +1,5 @@
-// A program may load the library, use it, clean up and unload it, again and again: nothing piles up, and threads that
-// still run don't lose their code.
+// A program may load the library, use it, clean up and unload it, again and again: nothing of it stays. Without the
+// clean-up, threads that still run keep their code.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
@@ -171,12 +171,16 @@ void load() { REQUIRE((library = dlopen(LIBRARY, RTLD_NOW)) != nullptr); }
 
     int blocks[5] = {};
     for (int& left : blocks) {
-        load();
-        useEveryClass();
-        fillStores();
-        cleanUp();
-        cleanUp();
+        // The library stays loaded as long as a thread that has used it.
+        std::thread([] {
+            load();
+            useEveryClass();
+            fillStores();
+            cleanUp();
+            cleanUp();
+        }).join();
         dlclose(library);
+        REQUIRE(!dlopen(LIBRARY, RTLD_NOW | RTLD_NOLOAD));
         left = numBlocks;
     }
     // The system keeps something the first time, and a little more or less after each thread.
