@@ -62,7 +62,9 @@ PidFile {dir}/pid
 ScoreboardFile {dir}/scoreboard
 WtmpLog off
 TransferLog none
-DelayEngine off
+<IfModule mod_delay.c>
+DelayTable none
+</IfModule>
 ControlsEngine off
 ModulePath {unpacked}/usr/lib/proftpd
 LoadModule mod_tls.c

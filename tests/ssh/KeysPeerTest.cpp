@@ -19,6 +19,7 @@ void expectPeersAgree(const std::string& type, bool encrypts) {
     SCOPED_TRACE(type);
     const TempDir dir;
     const std::string password = encrypts ? "pässword" : "";
+    const bool isKnownToSsh = type != "dsa" || openSshKnowsDsa();
     const auto key = make<ClsSshKey>(), again = make<ClsSshKey>();
     ASSERT_TRUE(generate(*key, type));
     key->put_Comment(Text("jo\nat home"));
@@ -29,7 +30,8 @@ void expectPeersAgree(const std::string& type, bool encrypts) {
     EXPECT_PRED2(has, line.str(), " jo at home");
 
     ASSERT_TRUE(key->ToOpenSshPrivateKey(encrypts, text) && key->SaveText(text, Text(dir.path("ours"))));
-    EXPECT_EQ(output("ssh-keygen -y -P '" + password + "' -f " + dir.path("ours")), line.str() + "\n");
+    if (isKnownToSsh)
+        EXPECT_EQ(output("ssh-keygen -y -P '" + password + "' -f " + dir.path("ours")), line.str() + "\n");
     ASSERT_TRUE(key->ToPuttyPrivateKey(encrypts, text));
     const std::string convert =
         "puttygen --old-passphrase " + dir.write("pw", password) + " --new-passphrase " + dir.path("pw");
@@ -45,7 +47,8 @@ void expectPeersAgree(const std::string& type, bool encrypts) {
 
     ASSERT_TRUE(key->GenFingerprint(text));
     const std::string digits = text.str().substr(text.str().rfind(' ') + 1);
-    EXPECT_PRED2(has, output("ssh-keygen -l -E md5 -f " + dir.write("pub", line.str())), "MD5:" + digits);
+    if (isKnownToSsh)
+        EXPECT_PRED2(has, output("ssh-keygen -l -E md5 -f " + dir.write("pub", line.str())), "MD5:" + digits);
 }
 
 TEST(SshKeyPeer, OtherProgramsReadOurFilesAndWeTheirs) { expectPeersAgree("ed25519", false); }

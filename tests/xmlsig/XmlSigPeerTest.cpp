@@ -41,10 +41,11 @@ class SlowXmlSigPeer : public testing::Test {
   protected:
     testing::AssertionResult xmlsec(const std::string& options, const std::string& xml) {
         std::string output;
-        const int status = runCommand(
-            "xmlsec1 " + options + " --id-attr:ID Assertion --id-attr:Id Body --id-attr:Id SignedProperties --output " +
-                dir.path("out.xml") + " " + dir.write("in.xml", xml) + " 2>&1",
-            &output);
+        const int status = runCommand("xmlsec1 " + options +
+                                          " $(xmlsec1 --help-verify | grep -o -e --lax-key-search) --id-attr:ID "
+                                          "Assertion --id-attr:Id Body --id-attr:Id SignedProperties --output " +
+                                          dir.path("out.xml") + " " + dir.write("in.xml", xml) + " 2>&1",
+                                      &output);
         return (status == 0 ? testing::AssertionSuccess() : testing::AssertionFailure()) << output << xml;
     }
 

@@ -23,15 +23,15 @@ bool appendJwtAssertion(const JwtClaims& claims, const RsaWithDer& key, bool log
     constexpr char kHeader[] = R"({"alg":"RS256","typ":"JWT"})";
     StringBuffer claimSet, signedText;
     makeClaimSet(claims, claimSet);
-    ContentCoding::encodeBase64_noCrLf(kHeader, sizeof kHeader - 1, signedText);
+    binaryToText(kEncodingBase64Url, kHeader, sizeof kHeader - 1, signedText);
     if (logClaims) {
         log.LogDataSb("jwtHeader64", signedText);
         log.LogDataSb("jwtClaimSet", claimSet);
     }
     signedText.appendChar('.');
-    ContentCoding::encodeBase64_noCrLf(claimSet.getString(), claimSet.getSize(), signedText);
+    binaryToText(kEncodingBase64Url, claimSet.getString(), claimSet.getSize(), signedText);
     out.append2(signedText.getString(), ".");
-    return key.sign(signedText, _zvHash::idSha256, Rsa2::kPkcs15, -1, out, log) ||
+    return key.sign(signedText, _zvHash::idSha256, Rsa2::kPkcs15, -1, out, log, kEncodingBase64Url) ||
            failWith(log, "Failed to sign string.");
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/codings/BinaryEncoding.h"
 #include "crypto/hash/_zvHash.h"
 #include "http/signing/SigningText.h"
 #include "publickey/_zvPublicKey.h"
@@ -10,15 +11,15 @@ class RsaWithDer {
   public:
     bool load(const DataBuffer& der, LogBase& log) { return m_key.loadAnyDer(der, log) && m_key.isRsa(); }
 
-    // Appends Base64.
+    // Appends Base64, or what another encoding makes of the signature.
     bool sign(const StringBuffer& text, int hashId, Rsa2::Padding padding, int saltLength, StringBuffer& out,
-              LogBase& log) const {
+              LogBase& log, BinaryEncoding encoding = kEncodingBase64) const {
         constexpr int kPrivateExponent = 1;
         DataBuffer hash, signature;
         _zvHash::doHash(text.getString(), text.getSize(), hashId, hash);
         return Rsa2::padAndSignHash(hash.getData2(), hash.getSize(), padding, hashId, saltLength,
                                     *m_key.getRsaKey_careful(), kPrivateExponent, signature, log) &&
-               appendPlainBase64(signature, out);
+               binaryToText(encoding, signature.getData2(), signature.getSize(), out);
     }
 
   private:

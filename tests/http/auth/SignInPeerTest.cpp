@@ -33,6 +33,7 @@ const string kPublicKey =
 string claimsOf(const string& request) {
     return python(kPublicKey +
                       "import jwt, urllib.parse\nform = dict(urllib.parse.parse_qsl(text(1)))\n"
+                      "assert not set('+/=') & set(form['assertion'])\n"
                       "c = jwt.decode(form['assertion'], key, ['RS256'], options={'verify_aud': False})\n"
                       "print(form['grant_type'][-10:], c.pop('exp') - c.pop('iat'), *c.values(), end='')",
                   {TestCa::shared().rsaLeaf().pem(), payloadOf(request)});

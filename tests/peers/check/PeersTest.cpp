@@ -50,8 +50,8 @@ TEST(SlowPeerAuthority, OpensslAcceptsWhatItMakes) {
         {"ts -verify -token_in -in " + dir.write("token", ca.timeStampTokenFor("text")) + trust + "-data " +
              dir.write("data", "text"),
          "Verification: OK"},
-        {"pkcs12 -passin pass:pw -nokeys -in " + dir.write("pfx", ca.rsaLeaf().pfx("pw")),
-         "subject=O = Test, CN = Test Root"},
+        {"pkcs12 -passin pass:pw -nokeys -in " + dir.write("pfx", ca.rsaLeaf().pfx("pw")) + " | tr -d ' '",
+         "subject=O=Test,CN=TestRoot"},
     };
     for (const auto& [arguments, expected] : cases) {
         std::string printed;

@@ -24,7 +24,7 @@ string generate(const Csr& csr, const string& keyPem) {
 
 void expectPeerReads(const string& pem, std::initializer_list<const char*> parts) {
     const TempDir dir;
-    const string said = peerSays("req -verify -text -noout -in " + dir.write("csr", pem));
+    const string said = peerSays("req -verify -text -noout -nameopt sep_comma_plus_space -in " + dir.write("csr", pem));
     EXPECT_NE(said.find("verify OK"), string::npos) << said;
     for (const char* part : parts) EXPECT_NE(said.find(part), string::npos) << part << " in " << said;
 }
@@ -80,7 +80,7 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
         csr->AddSan(Text(type), Text(value));
     expectPeerReads(
         generate(csr, key),
-        {"Subject: CN = a&b, C = US\n",
+        {"Subject: CN=a&b, C=US\n",
          "DNS:a.test, IP Address:10.0.0.1, email:u@a.test, URI:urn:a, Registered ID:1.2.3.4, DirName:/CN=d"});
 
     for (const auto& [type, value] : {std::pair{"ipaddress", "10.0.0"},

@@ -181,6 +181,7 @@ std::string publicDerOf(const std::string& text) {
 
 TEST(SlowSshKeys, FilesOfPeers) {
     for (const char* type : {"rsa -b 1024", "dsa", "ecdsa -b 521", "ed25519"}) {
+        if (strcmp(type, "dsa") == 0 && !openSshKnowsDsa()) continue;
         SCOPED_TRACE(type);
         Workshop shop;
         shop.run("ssh-keygen -q -N '' -C 'a comment' -f key -t " + std::string(type));

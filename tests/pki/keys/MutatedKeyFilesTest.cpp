@@ -32,6 +32,7 @@ TEST(SlowMutatedKeyFiles, FromPeers) {
     Workshop shop;
     std::vector<std::string> files, openSshBodies;
     for (const std::string type : {"rsa -b 1024", "dsa", "ecdsa", "ed25519"}) {
+        if (type == "dsa" && !openSshKnowsDsa()) continue;
         shop.run("rm -f key; ssh-keygen -q -N '' -f key -t " + type);
         openSshBodies.push_back(shop.run("grep -v -e ----- key | base64 -d"));
         for (const char* command : {"cat key.pub", "ssh-keygen -e -f key", "puttygen key -o ppk && cat ppk"})
