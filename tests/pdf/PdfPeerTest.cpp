@@ -80,7 +80,20 @@ TEST_F(PdfPeers, TwoSignersOfOneNameAndNumber) {
         "");
     Pdf pdf(Pdf(document()).sign());
     pdf.signWith(TempDir::read(folder.path("cert.pem")) + TempDir::read(folder.path("key.pem")));
-    expectSound(pdf.sign(), 2);
+    const string file = pdf.sign();
+    EXPECT_EQ(Pdf(file).verdicts(), "11");
+    // Newer versions of pdfsig take the second signer for the first.
+    run(R"-(/usr/bin/python3 -c "
+import re
+file = open('in.pdf', 'rb').read()
+for i, numbers in enumerate(re.findall(rb'/ByteRange *\[(.*?)\]', file)):
+    a, b, c, d = map(int, numbers.split())
+    open(f'signature{i}', 'wb').write(bytes.fromhex(file[a + b + 1:c - 1].decode()))
+    open(f'signed{i}', 'wb').write(file[a:a + b] + file[c:c + d])"
+for i in 0 1; do
+    openssl cms -verify -binary -noverify -inform der -in signature$i -content signed$i -out checked || exit 1
+done)-",
+        file);
 }
 
 TEST_F(PdfPeers, TheFileBehindALinkIsReplacedWithItsRights) {

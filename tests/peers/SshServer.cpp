@@ -6,14 +6,15 @@
 
 namespace {
 
-// Newer versions start programs of their own, and would look for them where they were to be installed.
-std::string whereItsProgramsAre() {
+// Newer versions start programs of their own, and would look for them where they were to be installed. They also turn
+// away who connects often without logging in.
+std::string settingsOfNewerVersions() {
     std::string lines;
     for (const auto& [name, option] : {std::pair{"sshd-session", "SshdSessionPath"}, {"sshd-auth", "SshdAuthPath"}}) {
         const std::string path = PeerServer::unpacked() + "/usr/lib/openssh/" + name;
         if (std::filesystem::exists(path)) lines += option + (" " + path) + "\n";
     }
-    return lines;
+    return lines.empty() ? "" : lines + "PerSourcePenalties no\n";
 }
 
 }  // namespace
@@ -50,7 +51,7 @@ bool SshServer::startWithSubsystem(const std::string& command, const std::string
     m_server.write("pam/sshd",
                    "auth required {dir}/pam_matrix.so passdb={dir}/pam.db\n"
                    "account required pam_permit.so\nsession required pam_permit.so\npassword required pam_permit.so\n");
-    m_server.write("sshd.conf", config + m_hostKeyLines + whereItsProgramsAre() + "Subsystem sftp " + command +
+    m_server.write("sshd.conf", config + m_hostKeyLines + settingsOfNewerVersions() + "Subsystem sftp " + command +
                                     "\nListenAddress 127.0.0.1:{port}\nPidFile none\nStrictModes no\nUsePAM no\n"
                                     "AuthorizedKeysFile {dir}/authorized\nPermitRootLogin yes\nMaxStartups 200\n"
                                     "MaxSessions 50\nPrintMotd no\nPrintLastLog no\nAcceptEnv TEST_*\n");

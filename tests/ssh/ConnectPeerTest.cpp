@@ -170,6 +170,7 @@ TEST(SlowSshConnectPeer, EveryAlgorithm) {
     };
     for (const auto& kind : kinds) {
         for (const std::string& name : kind.names) {
+            if (name == "ssh-dss" && !openSshKnowsDsa()) continue;
             ASSERT_TRUE(server.start(kind.option + " " + name + "\n"));
             const auto ssh = make<ClsSsh>();
             ASSERT_TRUE(connects(ssh, server.port())) << name;
@@ -201,13 +202,14 @@ TEST(SlowSshConnectPeer, AThousandHandshakes) {
 
 TEST(SlowSshConnectPeer, EveryKindOfUserKey) {
     SshServer server;
-    for (const char* accepted : {"+ssh-dss", "rsa-sha2-256,rsa-sha2-512"}) {
+    const bool knowsDsa = openSshKnowsDsa();
+    for (const char* accepted : {knowsDsa ? "+ssh-dss" : "+ssh-rsa", "rsa-sha2-256,rsa-sha2-512"}) {
         ASSERT_TRUE(server.start("PubkeyAcceptedAlgorithms " + std::string(accepted) + "\n"));
         for (const std::string type : {"rsa", "dsa", "P-256", "P-384", "P-521", "ed25519"}) {
             const auto ssh = make<ClsSsh>();
             ASSERT_TRUE(connects(ssh, server.port()));
             EXPECT_EQ(ssh->AuthenticatePk(kUser, *authorized(server, newKey(type)), nullptr),
-                      *accepted == '+' || type == "rsa")
+                      *accepted == '+' ? type != "dsa" || knowsDsa : type == "rsa")
                 << type << logOf(ssh);
         }
     }
