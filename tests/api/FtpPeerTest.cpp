@@ -6,6 +6,7 @@
 #include "peers/TestCa.h"
 #include "zelvane/ZvFtp2ProgressU.h"
 #include "zelvane/ZvFtp2U.h"
+#include "zelvane/ZvStreamU.h"
 #include "zelvane/ZvString.h"
 #include "zelvane/ZvTaskU.h"
 
@@ -33,6 +34,15 @@ TEST(ExportedFtpPeer, UploadsAndDownloadsInATask) {
     ZvString text;
     ASSERT_TRUE(task && task->Run() && task->Wait(0) && task->GetResultString(text));
     EXPECT_STREQ(text.getUtf8(), "grün");
+
+    // Read while the worker is on its way.
+    ZvStreamU stream;
+    const std::unique_ptr<ZvTaskU> download(ftp.GetFileToStreamAsync(u(u"a.txt"), stream));
+    ASSERT_TRUE(download && download->Run());
+    std::string all;
+    while (!stream.get_EndOfStream() && stream.ReadString(text)) all += text.getUtf8();
+    EXPECT_EQ(all, "grün");
+    EXPECT_TRUE(download->Wait(0) && download->get_TaskSuccess());
 }
 
 }  // namespace
