@@ -3,6 +3,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "crypto/cipher/_zvCrypt.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/_zvPrngR250.h"
 #include "pki/cms/Pkcs7.h"
