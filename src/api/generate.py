@@ -148,8 +148,7 @@ def property_functions(cls, p):
         yield (signature('get_' + p.name, 'void', 'ZvString& str', True),
                f'{impl};\nXString* text = emptied(str);\nif (impl && text) impl->{get}(*text);')
         yield (signature(p.twin, 'const uint16_t*'),
-               f'ZvString* slot = nextResult();\nif (!slot) return nullptr;\nget_{p.name}(*slot);\n'
-               'return slot->getUtf16();')
+               f'ZvString* slot = nextResult();\nif (slot) get_{p.name}(*slot);\nreturn resultText(*this, slot);')
         put_type, value = 'const uint16_t* newVal', 'TextArg(newVal)'
     elif p.type == 'bytes':
         yield (signature('get_' + p.name, 'void', 'ZvByteData& bytes', True),
@@ -181,11 +180,9 @@ def method_functions(cls, m):
     yield name, method_body(cls, m, null)
     if m.output and m.output.kind == 'text-out':
         call = f'{m.name}({", ".join(names(m.inputs) + ["*slot"])})'
-        if 'twin-always' in m.flags:
-            body = f'if (!slot) return nullptr;\n{call};\nreturn slot->getUtf16();'
-        else:
-            body = f'return slot && {call} ? slot->getUtf16() : nullptr;'
-        yield signature(m.twin, 'const uint16_t*', params(m.inputs)), 'ZvString* slot = nextResult();\n' + body
+        fill = f'if (slot) {call};' if 'twin-always' in m.flags else f'if (slot && !{call}) return nullptr;'
+        yield (signature(m.twin, 'const uint16_t*', params(m.inputs)),
+               f'ZvString* slot = nextResult();\n{fill}\nreturn resultText(*this, slot);')
         if m.short_twin:
             yield (signature(m.short_twin, 'const uint16_t*', params(m.inputs)),
                    f'return {m.twin}({", ".join(names(m.inputs))});')
@@ -199,7 +196,7 @@ def method_functions(cls, m):
 
 
 def method_body(cls, m, null):
-    """Takes what it needs out of the arguments, makes one call, and notes how it went."""
+    """Takes what it needs out of the arguments, makes one call, and notes how it went. Nothing leaves that is thrown."""
     forms = [argument_forms(a) for a in m.arguments]
     start = 'implOf' if m.success == 'untouched' else 'startCall'
     held = [f['held'] for f in forms if 'held' in f]
@@ -221,18 +218,20 @@ def method_body(cls, m, null):
         use.append('&ok')
     call = f'impl->{m.implementation}({", ".join(use)})'
     if 'always-true' in m.flags:
-        lines += [call + ';', 'return true;']
+        steps = [call, 'return true']
     elif m.type == 'void':
-        lines.append(call + ';')
+        steps = [call]
     elif m.type not in RESULTS:
         wrap_it = 'wrapResult' if m.success == 'object' else 'wrapped'
-        lines.append(f'return {wrap_it}<{m.type}>({"*impl, " * (m.success == "object")}{call});')
+        steps = [f'return {wrap_it}<{m.type}>({"*impl, " * (m.success == "object")}{call})']
     elif m.tells:
-        lines += [f'const auto result = {call};', 'endCall(*impl, ok);', 'return result;']
+        steps = [f'const auto result = {call}', 'endCall(*impl, ok)', 'return result']
     elif m.success in ('set', 'nonneg'):
-        lines.append(f'return {"endCall" if m.success == "set" else "endCount"}(*impl, {call});')
+        steps = [f'return {"endCall" if m.success == "set" else "endCount"}(*impl, {call})']
     else:
-        lines.append(f'return {call};')
+        steps = [f'return {call}']
+    lines += ['try {', *(f'    {step};' for step in steps), '} catch (const std::exception& reason) {']
+    lines += ['    endThrown(*impl, reason);', *[f'    return {null};'] * (m.type != 'void'), '}']
     return '\n'.join(lines)
 
 
@@ -280,7 +279,8 @@ def thunk(cls, m):
             setter = 'setObjectResult'
         lines.append(f'task->{setter}({call});')
     lines.append('return true;')
-    return function(f'static bool {thunk_name(cls, m)}(ClsBase* caller, ClsTask* task)', '\n'.join(lines))
+    return function(f'static bool {thunk_name(cls, m)}(ClsBase* caller, ClsTask* task)', '\n'.join(lines),
+                    'endThrown(*caller, reason);\nreturn false;')
 
 
 # ---- C functions: for each a declaration and a body --------------------------------------------------------------------
@@ -381,8 +381,13 @@ def common_functions(cls):
 # ---- Files -------------------------------------------------------------------------------------------------------------
 
 
-def function(head, body):
-    return wrap(head + ' {') + textwrap.indent(body, '    ') + '\n}\n'
+def function(head, body, when_thrown=''):
+    """With a last argument, for what the body lets through."""
+    end = '}\n'
+    if when_thrown:
+        reason = ' reason' if 'reason' in when_thrown else ''
+        end = f'}} catch (const std::exception&{reason}) {{\n{textwrap.indent(when_thrown, "    ")}\n}}\n'
+    return wrap(head + (' try {' if when_thrown else ' {')) + textwrap.indent(body, '    ') + '\n' + end
 
 
 def forward_declarations(cls, parts, text):
@@ -449,21 +454,23 @@ class Writer:
 
     def source(self):
         cls, name = self.cls, self.cls.name
-        owns = ', ownsCallbackObject'
-        text = function(f'{name}::{name}() : {cls.base}({cls.implementation}::createNewCls())', '')
+        owns, nulls = ', ownsCallbackObject', dict(RESULTS.values())
+        text = function(f'{name}::{name}() : {cls.base}(created<{cls.implementation}>())', '')
         text += function(f'{name}::{name}(ClsBase& impl) : {cls.base}(&impl)', '')
         text += f'{name}::~{name}() = default;\n'
         text += f'{name}* {name}::createNew() {{ return new (std::nothrow) {name}; }}\n'
         if cls.interface:
             text += function(f'{name}::{name}(bool ownsCallbackObject) : '
-                             f'{cls.base}({cls.implementation}::createNewCls(){owns})', '')
+                             f'{cls.base}(created<{cls.implementation}>(){owns})', '')
             text += (f'{name}* {name}::createNew(bool ownsCallbackObject) '
                      f'{{ return new (std::nothrow) {name}(ownsCallbackObject); }}\n')
         for m, functions in self.members:
             if 'async' in m.flags:
                 text += '\n' + thunk(cls, m)
             for (type_, member, parameters, const), body in functions:
-                text += '\n' + function(f'{type_} {name}::{member}({parameters}){const}', body)
+                lets_through = 'impl->' in body and 'try {' not in body
+                text += '\n' + function(f'{type_} {name}::{member}({parameters}){const}', body,
+                                        f'return {nulls.get(type_, "nullptr")};' if lets_through else '')
         for _, functions in self.c_groups():
             for head, body in functions:
                 text += '\n' + function(head.replace('(void)', '()'), body)

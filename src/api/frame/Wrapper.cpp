@@ -23,6 +23,27 @@ XString* emptied(ZvString& out) {
     return out.getImpl();
 }
 
+// ---- The call ----
+
+void endThrown(ClsBase& impl, const std::exception& reason) {
+    impl.put_LastMethodSuccess(false);
+    // While another call runs on the object, the log is that one's.
+    if (!impl.enterIfFree()) return;
+    try {
+        impl.getLogBase().LogError("There is not enough memory.");
+        impl.getLogBase().LogData("reason", reason.what());
+    } catch (const std::exception&) {
+    }
+    impl.leaveCriticalSection();
+}
+
+const uint16_t* resultText(const ZvHandle& object, ZvString* text) {
+    const uint16_t* const units = text ? text->getUtf16() : nullptr;
+    if (units && text->getImpl()->getUtf16Ready()) return units;
+    if (ClsBase* impl = object.getImpl()) impl->put_LastMethodSuccess(false);
+    return nullptr;
+}
+
 // ---- Members that return a task ----
 
 TaskBuilder::TaskBuilder(const ZvClassWithCallbacksU& object) : m_caller(object.getImpl()) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <new>
 
 #include "api/frame/PevCallbackRouter.h"
@@ -27,11 +28,16 @@ struct _SYSTEMTIME;
 //         if (!impl || !outText) return false;
 //         RefCountedObjectOwner kept(impl);  // a handler may delete the exported object
 //         PevCallbackRouter events(*this);
-//         return endCall(*impl, impl->QuickGetStr(TextArg(url), *outText, events.ifAttached()));
+//         try {
+//             return endCall(*impl, impl->QuickGetStr(TextArg(url), *outText, events.ifAttached()));
+//         } catch (const std::exception& reason) {
+//             endThrown(*impl, reason);
+//             return false;
+//         }
 //     }
 //
-// Nothing here throws, and application code is kept from throwing into it; so these files are compiled without
-// exceptions.
+// What is thrown ends here: the engines use the standard library, which throws when memory is short. Application code
+// is kept from throwing into them.
 
 // ---- The call ----
 
@@ -59,6 +65,22 @@ Number endCount(ClsBase& impl, Number count) {  // negative: failure
     impl.put_LastMethodSuccess(count >= 0);
     return count;
 }
+
+// A call that was thrown out of: it has failed.
+void endThrown(ClsBase& impl, const std::exception& reason);
+
+// A new implementation object; null when memory is short.
+template <class Cls>
+Cls* created() {
+    try {
+        return Cls::createNewCls();
+    } catch (const std::exception&) {
+        return nullptr;
+    }
+}
+
+// What a member answers that returns its text by a pointer. Null, and a failure, when there is no memory for it.
+const uint16_t* resultText(const ZvHandle& object, ZvString* text);
 
 // For an object that the call has made, with a reference for us: a new exported object around it. Null when there is
 // none, or no memory.

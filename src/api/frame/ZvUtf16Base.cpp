@@ -1,6 +1,6 @@
 #include "zelvane/ZvUtf16Base.h"
 
-#include "api/frame/TextArgs.h"
+#include "api/frame/Wrapper.h"
 #include "core/base/ClsBase.h"
 #include "zelvane/ZvString.h"
 
@@ -8,9 +8,8 @@ ZvUtf16Base::~ZvUtf16Base() = default;
 
 const uint16_t* ZvUtf16Base::resultOf(TextGetter getter) {
     ZvString* slot = nextResult();
-    if (!slot) return nullptr;
-    (this->*getter)(*slot);
-    return slot->getUtf16();
+    if (slot) (this->*getter)(*slot);
+    return resultText(*this, slot);
 }
 
 const uint16_t* ZvUtf16Base::lastErrorText() { return resultOf(&ZvHandle::LastErrorText); }

@@ -1,6 +1,7 @@
 #include "ssh/tunnel/SshForwarder.h"
 
 #include <algorithm>
+#include <exception>
 
 #include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
@@ -38,7 +39,10 @@ bool SshForwarder::launch(Role role, Thread* thread) {
 
 void* SshForwarder::runThread(void* argument) {
     auto* const thread = static_cast<Thread*>(argument);
-    thread->run();
+    try {
+        thread->run();
+    } catch (const std::exception&) {  // short memory ends a connection, and not the application
+    }
     const std::shared_ptr<SshForwarder> forwarder = thread->forwarder;
     const Role role = thread->role;
     delete thread;
