@@ -4,8 +4,7 @@
 #include "core/codings/_clsEncode.h"
 #include "core/codings/BinaryEncoding.h"
 #include "core/strings/XString.h"
-#include "core/text/CodePageTables.h"
-#include "core/text/HashConvert.h"
+#include "core/text/WholeCharacters.h"
 
 // ---- Encodings ----
 
@@ -54,57 +53,12 @@ bool DecodedPieces::decode(_clsEncode& encoder, const XString& text, bool last, 
 
 // ---- Charsets ----
 
-static unsigned int utf8Rest(const unsigned char* data, unsigned int n) {
-    for (unsigned int back = 1; back <= 3 && back <= n; ++back) {
-        const unsigned char b = data[n - back];
-        if (b < 0x80) return 0;
-        if (b < 0xC0) continue;  // continues a character
-        const unsigned int length = b >= 0xF0 ? 4 : b >= 0xE0 ? 3 : 2;
-        return back < length ? back : 0;
-    }
-    return 0;
-}
-
-static unsigned int utf16Rest(const unsigned char* data, unsigned int n, bool bigEndian) {
-    const unsigned int odd = n % 2;
-    if (n < 2) return odd;
-    const unsigned char high = data[n - odd - (bigEndian ? 2 : 1)];
-    const bool isLeadingHalf = high >= 0xD8 && high <= 0xDB;
-    return odd + (isLeadingHalf ? 2 : 0);
-}
-
-// A byte that can't lead ends a character, so in a row of possible leads at the end every second one does.
-static unsigned int doubleByteRest(const HashConvert& table, const unsigned char* data, unsigned int n) {
-    unsigned int leads = 0;
-    while (leads < n && table.isLeadByte(data[n - leads - 1])) ++leads;
-    return leads % 2;
-}
-
-// How many bytes at the end may belong to a character that goes on.
-static unsigned int unfinishedBytes(int codePage, const unsigned char* data, unsigned int n) {
-    switch (codePage) {
-        case 65001:
-            return utf8Rest(data, n);
-        case 1200:
-        case 1201:
-            return utf16Rest(data, n, codePage == 1201);
-        case 12000:
-        case 12001:
-            return n % 4;
-    }
-    // Without a table, text changes its meaning by what came before: ISO-2022 and UTF-7. It has to wait for its end.
-    const HashConvert* table = nullptr;
-    ensureHashToUnicode(codePage, table);
-    if (!table) return n;
-    return table->isDoubleByte() ? doubleByteRest(*table, data, n) : 0;
-}
-
 bool CharacterPieces::toText(int codePage, const DataBuffer& bytes, bool last, XString& out, LogBase& log) {
     DataBuffer ready;
     ready.takeData(m_waiting);
     if (!ready.append(bytes)) return false;
     if (ready.empty()) return true;
-    const unsigned int rest = last ? 0 : unfinishedBytes(codePage, ready.getData2(), ready.getSize());
+    const unsigned int rest = last ? 0 : ready.getSize() - wholeCharacters(ready.getData2(), ready.getSize(), codePage);
     if (!m_waiting.append(ready.getData2() + ready.getSize() - rest, rest)) return false;
     ready.shorten(rest);
     if (ready.empty()) return true;

@@ -73,7 +73,7 @@ void _zvHtmlHelp::DecodeEntities(const StringBuffer& utf8Text, DataBuffer& out, 
     if (codePage == kUtf8) {
         out.takeData(decoded);
     } else {
-        convertText(kUtf8, codePage, decoded.getData2(), decoded.getSize(), out, &log);
+        convertHtmlText(kUtf8, codePage, decoded.getData2(), decoded.getSize(), out, &log);
         if (decoded.isIncomplete()) out.fail();
     }
 }

@@ -116,7 +116,7 @@ bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const cha
     const int edited = isAsciiBased(target) ? target : kUtf8;
     if (from.getCodePage() && from.getCodePage() != edited) {
         DataBuffer converted;
-        convertText(from.getCodePage(), edited, html.getData2(), html.getSize(), converted, &log);
+        convertHtmlText(from.getCodePage(), edited, html.getData2(), html.getSize(), converted, &log);
         text.takeFromDb(converted);
         text.replaceNullsWithSpaces();
     }
@@ -127,7 +127,7 @@ bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const cha
     if (edited == target) {
         html.append(text);
     } else {
-        convertText(edited, target, text.getString(), text.getSize(), html, &log);
+        convertHtmlText(edited, target, text.getString(), text.getSize(), html, &log);
     }
     return true;
 }

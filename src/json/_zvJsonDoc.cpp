@@ -596,7 +596,9 @@ void _zvJsonDoc::release(_zvJsonValue value) {
 
 // ---- Copies ----
 
-static bool hasHalfOfPair(const StringBuffer& utf8) {
+// Decoded, an escaped half is U+FFFD.
+static bool mayHaveHalfOfPair(const StringBuffer& utf8) {
+    if (utf8.containsSubstring("\xEF\xBF\xBD")) return true;
     for (const char* p = utf8.getString(); *p; ++p) {
         if (*p == '\xED' && static_cast<unsigned char>(p[1]) >= 0xA0) return true;
     }
@@ -610,7 +612,7 @@ static bool storeAnew(_zvJsonPool& pool, const _zvJsonText& text, _zvJsonValue& 
     StringBuffer decoded;
     decoded.setSecureBuf(pool.isSecure());
     if (!StringBuffer::jsonDecode(text.p, text.n, decoded)) return false;
-    if (findBytes(text.p, text.n, "\\u0000", 6) || hasHalfOfPair(decoded))
+    if (findBytes(text.p, text.n, "\\u0000", 6) || mayHaveHalfOfPair(decoded))
         return storeText(pool, text.p, text.n, true, out);
     return storeEscaped(pool, decoded.getString(), decoded.getSize(), out);
 }

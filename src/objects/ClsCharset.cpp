@@ -10,7 +10,6 @@
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
 
-static constexpr int kUtf8 = 65001;
 static constexpr int kUtf16 = 1200;
 
 ClsCharset* ClsCharset::createNewCls() { return new (std::nothrow) ClsCharset; }
@@ -268,11 +267,12 @@ bool ClsCharset::conforms(int codePage, const DataBuffer& data) {
     auto isClean = [&](int from, int to, const DataBuffer& in, DataBuffer& out) {
         return converter.EncConvert(from, to, in.getData2(), in.getSize(), out, m_log) && !converter.m_hadErrors;
     };
-    DataBuffer utf8, utf16;
+    constexpr int kUtf16Big = 1201;
+    DataBuffer utf16;
     // Between equal code pages nothing would be looked at.
-    const bool ok = codePage == kUtf16 ? isClean(kUtf16, kUtf8, data, utf8) && isClean(kUtf8, kUtf16, utf8, utf16)
-                                       : isClean(codePage, kUtf16, data, utf16);
-    return ok && !hasLoneSurrogate(utf16);
+    if (!isClean(codePage, codePage == kUtf16 ? kUtf16Big : kUtf16, data, utf16)) return false;
+    if (codePage == kUtf16) utf16.byteSwap21();
+    return !hasLoneSurrogate(utf16);
 }
 
 bool ClsCharset::VerifyData(const XString& charset, const DataBuffer& data) {
@@ -309,9 +309,13 @@ bool ClsCharset::CodePageToCharset(int codePage, XString& out) {
 }
 
 bool ClsCharset::UrlDecodeStr(const XString& in, XString& out) {
-    StringBuffer text(in.getAnsiSb());
+    StringBuffer text(in.getUtf8Sb());
     _zvUrlEncode::urlDecodeSb(text);
-    return out.setFromAnsiN(text.getString(), static_cast<int>(text.getSize()));
+    if (text.isValidUtf8()) return out.setFromSbUtf8(text);
+    text.setString(in.getAnsiSb());
+    _zvUrlEncode::urlDecodeSb(text);
+    DataBuffer bytes;
+    return bytes.append(text) && out.setFromDb("ansi", bytes);
 }
 
 bool ClsCharset::LowerCase(const XString& in, XString& out) { return out.copyFromX(in) && out.toLowerCase(); }

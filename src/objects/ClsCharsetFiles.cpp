@@ -65,6 +65,9 @@ bool ClsCharset::writeOutput(const XString& path, const DataBuffer& data) {
     return false;
 }
 
+// The target lacks characters, and nothing takes their place; or there is no table for one of the charsets.
+static bool isTooPoor(const EncodingConvert& converter) { return converter.m_hadLoss || !converter.m_hadErrors; }
+
 bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, bool withMark) {
     DataBuffer in, text, out;
     if (!in.loadFileX(inPath, m_log)) {
@@ -78,6 +81,7 @@ bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, boo
     setUp(converter);
     if (!converter.EncConvert(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, text, m_log)) {
         logLoss(kOfFile, &inPath);
+        if (isTooPoor(converter)) return false;
     }
     if (text.isIncomplete()) return false;
     keepOutput(text);
@@ -118,7 +122,11 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
         step = ready ? kPiece : std::min(step, UINT32_MAX / 4) * 2;
         if (ready == 0) continue;
         converted.clear();
-        if (!converter.EncConvert(codePage, m_to.m_codePage, text.getData2(), ready, converted, noLog)) lossy = true;
+        if (!converter.EncConvert(codePage, m_to.m_codePage, text.getData2(), ready, converted, noLog)) {
+            if (!lossy) logLoss(kOfFile, &inPath);
+            lossy = true;
+            if (isTooPoor(converter)) return false;
+        }
         if (converted.isIncomplete()) return false;
         text.removeHead(ready);
         // The next piece doesn't know that this one ended among Korean characters.
@@ -128,7 +136,6 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
             return false;
         }
     }
-    if (lossy) logLoss(kOfFile, &inPath);
     return true;
 }
 

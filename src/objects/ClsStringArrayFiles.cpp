@@ -5,10 +5,11 @@
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
-#include "core/platform/Psdk.h"
 #include "core/strings/ConvertText.h"
+#include "core/strings/FileText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/AnsiText.h"
 #include "objects/ClsStringArray.h"
 
 static constexpr int kUtf8 = 65001;
@@ -46,7 +47,7 @@ bool ClsStringArray::loadBytes(const void* text, unsigned int n, int codePage, L
 }
 
 bool ClsStringArray::loadFromSbAnsi(const StringBuffer& text, LogBase& log) {
-    return loadBytes(text.getString(), text.getSize(), Psdk::getAnsiCodePage(), log);
+    return loadBytes(text.getString(), text.getSize(), ansiCodePageOf(text.getString(), text.getSize()), log);
 }
 
 bool ClsStringArray::loadFromFileUtf8(const char* path, LogBase& log) {
@@ -62,7 +63,7 @@ bool ClsStringArray::loadFromFileUtf8(const char* path, LogBase& log) {
         if (!file.beginsWith(mark.bytes, static_cast<int>(mark.size))) continue;
         return loadBytes(file.getData2() + mark.size, file.getSize() - mark.size, mark.codePage, log);
     }
-    return loadBytes(file.getData2(), file.getSize(), Psdk::getAnsiCodePage(), log);
+    return loadBytes(file.getData2(), file.getSize(), ansiCodePageOf(file.getData2(), file.getSize()), log);
 }
 
 bool ClsStringArray::LoadFromText(const XString& text) {
@@ -120,19 +121,10 @@ bool ClsStringArray::SaveToFile2(const XString& path, const XString& charsetName
     DataBuffer bytes;
     _zvCharset charset;
     charset.setByName(charsetName.getUtf8());
-    const int codePage = charset.getCodePage() ? charset.getCodePage() : kUtf8;
-    bool ok = saveToText(text);
-    if (charset.m_bomMode == _zvCharset::kBomWanted) {
-        text.getConvertedWithPreamble_cp(codePage, bytes);
-    } else {
-        text.getConverted_cp(codePage, bytes);
-    }
-    // A charset may lack some of the characters, but not all of them.
-    if (!text.isEmpty() && bytes.empty()) {
-        m_log.LogError("The charset has none of the text's characters.");
-        ok = false;
-    }
-    ok = ok && !bytes.isIncomplete() && bytes.saveToFileUtf8(path.getUtf8(), &m_log);
+    const bool ok =
+        saveToText(text) &&
+        textForFile(text, charsetName.getUtf8(), charset.m_bomMode == _zvCharset::kBomWanted, bytes, &m_log) &&
+        bytes.saveToFileUtf8(path.getUtf8(), &m_log);
     logSuccessFailure(ok);
     return ok;
 }

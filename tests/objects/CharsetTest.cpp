@@ -102,6 +102,8 @@ TEST(Charset, ChecksBytes) {
                  {"shift_jis", "\x93\xFA", true},
                  {"shift_jis", "\x93", false},
                  {"us-ascii", "\xE9", false},
+                 {"euc-kr", "\xB0\xA1", true},
+                 {"euc-kr", "\x81\x41", false},
                  {"utf-16", "\x3D\xD8\x00\xDE"s, true},
                  {"klingon", "a", false},
                  {"utf-16", "\x3D\xD8\x61\x00"s, false},
@@ -146,7 +148,6 @@ TEST(Charset, ConvertsFiles) {
          "a\0"s,
          true},
         {"utf-16be", "utf-32", "\0a"s, "\xFF\xFE\0\0a\0\0\0"s, true},
-        {"utf-8", "us-ascii", "a\xC3\xA9", "a", true},
     };
     TempDir dir;
     X in, out(dir.path("out").c_str());
@@ -158,6 +159,22 @@ TEST(Charset, ConvertsFiles) {
         EXPECT_EQ(TempDir::read(dir.path("out")), t.out) << t.from << " to " << t.to;
     }
     EXPECT_FALSE(ClsCharset().ConvertFile(X("/nowhere/x"), out));
+
+    // A file that would lack letters isn't written, unless something stands for them.
+    ClsCharset c;
+    setCharsets(c, "utf-8", "us-ascii");
+    in.setFromUtf8(dir.write("in", "a\xC3\xA9").c_str());
+    EXPECT_FALSE(c.ConvertFile(in, in) || c.WriteStringToFile(X("a\xC3\xA9"), in, X("us-ascii")));
+    EXPECT_EQ(TempDir::read(dir.path("in")), "a\xC3\xA9");
+    c.put_ErrorAction(2);
+    EXPECT_TRUE(c.ConvertFile(in, in));
+    EXPECT_EQ(TempDir::read(dir.path("in")), "a&#xC3A9;");
+    // Bytes that are no character are another matter.
+    setCharsets(c, "utf-8", "windows-1252");
+    in.setFromUtf8(dir.write("in", "a\xC3\xA9\xFF").c_str());
+    c.put_ErrorAction(0);
+    EXPECT_TRUE(c.ConvertFile(in, in));
+    EXPECT_EQ(TempDir::read(dir.path("in")), "a\xE9");
 }
 
 // Beyond ten million bytes a file goes through in pieces. Whatever the text, they join without a seam.
@@ -253,8 +270,8 @@ TEST(Charset, DecodesAndEncodesReferences) {
     EXPECT_TRUE(c.HtmlEntityDecode(lent("\xC3\xA9&eacute;&#8364;&lt;"), out));
     EXPECT_EQ(bytesIn(out), "\xC3\xA9\xC3\xA9\xE2\x82\xAC<");
     c.put_ToCharset(X("windows-1252"));
-    EXPECT_TRUE(c.HtmlEntityDecode(lent("\xC3\xA9&eacute;&#8364;"), out));
-    EXPECT_EQ(bytesIn(out), "\xE9\xE9\x80");
+    EXPECT_TRUE(c.HtmlEntityDecode(lent("\xC3\xA9&eacute;&#8364;&#1078;\xF0\x9F\x98\x80"), out));
+    EXPECT_EQ(bytesIn(out), "\xE9\xE9\x80&#1078;&#128512;");
 
     TempDir dir;
     X path(dir.write("x", "<meta charset=iso-8859-5>\xB6&#x416;").c_str());

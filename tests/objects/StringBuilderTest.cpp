@@ -343,10 +343,10 @@ TEST(StringBuilder, KeepsFiles) {
     EXPECT_TRUE(sb.LoadFile(file, X("iso-8859-1")));
     EXPECT_EQ(textOf(sb), "a\xC3\xA9");
 
-    // A text of which nothing can be written leaves the file alone.
-    sb.SetString(X("\xD0\x96"));
+    // A text that the charset can't hold leaves the file alone.
+    sb.SetString(X("x\xD0\x96"));
     EXPECT_FALSE(sb.WriteFile(file, X("us-ascii"), false));
-    EXPECT_FALSE(sb.WriteFile(file, X("ansi"), false));
+    EXPECT_FALSE(sb.WriteFile(file, X("windows-1252"), false));
     EXPECT_FALSE(sb.WriteFileIfModified(file, X("us-ascii"), false));
     EXPECT_EQ(TempDir::read(path), "a\xE9");
 

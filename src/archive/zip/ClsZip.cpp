@@ -160,8 +160,8 @@ bool ClsZip::openFromMemData(std::unique_ptr<ZipArchive> archive, LogBase& log) 
     m_sawZip64 = archive->end().isZip64;
     if (!archive->comment().empty()) {
         m_storedComment = archive->comment();
-        Zip::isUtf8(m_storedComment) ? m_comment.setFromUtf8(m_storedComment.c_str())
-                                     : m_comment.setFromAnsi(m_storedComment.c_str());
+        m_comment.clear();
+        m_comment.appendFromEncoding(m_storedComment.c_str(), "ansi");
     }
     m_system->addArchive(std::move(archive));
     if (!ok) return false;

@@ -87,9 +87,9 @@ bool ClsZip::Writing::prepare(Ending& ending) {
     const std::string& stored = m_zip.m_storedComment;
     const XString& comment = m_zip.m_comment;
     const bool isAsRead = !comment.isEmpty() && comment.equalsUtf8(stored.c_str());
-    ending.comment = isAsRead ? stored : comment.getAnsi();
-    if (ending.comment.empty() && !comment.isEmpty())
-        m_log.LogError("Zip comment has non-ANSI characters that will be lost.");
+    DataBuffer bytes;
+    if (!comment.getConverted("ansi", bytes)) return false;
+    ending.comment = isAsRead ? stored : std::string(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
     if (ending.comment.size() > Zip::kAllOnes16) return failWith(m_log, "The comment is too long.");
     return m_system.mayChange(m_log) && checkEncryption();
 }

@@ -16,7 +16,9 @@ std::string ZipSettings::extensionKey(const char* extension) {
 static bool toBytes(const XString& password, const char* charset, DataBuffer& out) {
     out.m_secure = true;
     out.clear();
-    return password.toStringBytes(charset, false, out);
+    _zvCharset named;
+    named.setByName(charset);
+    return password.getConverted(named, out);
 }
 
 static std::string charsetOf(int codePage) {

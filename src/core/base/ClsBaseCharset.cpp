@@ -4,6 +4,7 @@
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/AnsiText.h"
 #include "core/text/EncodingConvert.h"
 
 // Sets the charset by a name that may begin with "bom:". True when the name asks for a byte-order mark.
@@ -39,7 +40,16 @@ bool ClsBase::xstringToDb_cp(int codePage, bool withPreamble, const XString& in,
     return converted;
 }
 
+// Text in no charset at all loses nothing, as in files.
+static bool isAnsi(const XString& charsetName) {
+    return charsetName.isEmpty() || charsetName.equalsIgnoreCaseUsAscii("ansi");
+}
+
 bool ClsBase::xstringToDb(const XString& charsetName, const XString& in, DataBuffer& out, LogBase& log) {
+    if (isAnsi(charsetName)) {
+        out.clear();
+        return in.getConverted("ansi", out);
+    }
     _zvCharset charset;
     bool bomRequested = parseCharset(charsetName, charset);
     return xstringToDb_cp(charset.getCodePage(), wantsBom(charset, bomRequested), in, out, log);
@@ -68,6 +78,11 @@ bool ClsBase::prepInputString(const _zvCharset& charset, const XString& in, Data
 
 bool ClsBase::prepInputString2(const XString& charsetName, const XString& in, DataBuffer& out, bool logCharsetHint,
                                bool leaveContextOnFailure, LogBase& log) {
+    if (isAnsi(charsetName)) {
+        out.m_secure = true;
+        out.clear();
+        return in.getConverted("ansi", out);
+    }
     _zvCharset charset;
     bool bomRequested = parseCharset(charsetName, charset);
     return prepInputString(charset, in, out, bomRequested, logCharsetHint, leaveContextOnFailure, log);
@@ -100,14 +115,17 @@ bool ClsBase::dbToXStringLossy_cp(int codePage, const DataBuffer& in, XString& o
     return toText(codePage, in, out, exact, log);
 }
 
-bool ClsBase::dbToXString(const XString& charsetName, const DataBuffer& in, XString& out, LogBase& log) {
+static int codePageOf(const XString& charsetName, const DataBuffer& in) {
+    if (isAnsi(charsetName)) return ansiCodePageOf(in.getData2(), in.getSize());
     _zvCharset charset;
     parseCharset(charsetName, charset);
-    return dbToXString_cp(charset.getCodePage(), in, out, log);
+    return charset.getCodePage();
+}
+
+bool ClsBase::dbToXString(const XString& charsetName, const DataBuffer& in, XString& out, LogBase& log) {
+    return dbToXString_cp(codePageOf(charsetName, in), in, out, log);
 }
 
 bool ClsBase::dbToXStringLossy(const XString& charsetName, const DataBuffer& in, XString& out, LogBase& log) {
-    _zvCharset charset;
-    parseCharset(charsetName, charset);
-    return dbToXStringLossy_cp(charset.getCodePage(), in, out, log);
+    return dbToXStringLossy_cp(codePageOf(charsetName, in), in, out, log);
 }

@@ -348,7 +348,7 @@ class WordsToUtf8 {
 
   private:
     static bool isDoubleByte(int codePage) {
-        for (int page : {932, 936, 949, 950, 51932, 51949}) {
+        for (int page : {932, 936, 949, 950, 51932, 51949, 54936}) {
             if (codePage == page) return true;
         }
         return false;

@@ -5,6 +5,7 @@
 #include "core/codings/Uu.h"
 #include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/FileText.h"
 
 _clsEncode::_clsEncode()
     : m_encodingMode(kEncodingBase64), m_uuMode("644"), m_uuFilename("file.dat"), m_qbCharset("utf-8") {}
@@ -151,8 +152,7 @@ bool _clsEncode::encodeString(const XString& text, const char* charset, bool app
     }
     DataBuffer bytes;
     bytes.m_secure = text.getSecureX();
-    text.getConverted(charset, bytes);
-    return !bytes.isIncomplete() && encodeBinary(bytes, out, append, log);
+    return textForFile(text, charset, false, bytes, &log) && encodeBinary(bytes, out, append, log);
 }
 
 bool _clsEncode::decodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log) {

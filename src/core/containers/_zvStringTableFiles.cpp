@@ -8,12 +8,16 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/AnsiText.h"
 #include "core/text/CodeUnitSize.h"
 
 static constexpr int kUtf8 = 65001;
+
+static bool isAnsi(const char* charset) { return !charset || !*charset || zvStrICmp(charset, "ansi") == 0; }
 
 static bool findCodePage(const char* name, int& codePage, LogBase& log) {
     _zvCharset charset;
@@ -59,6 +63,7 @@ bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* chars
     if (maxLineLen < 2 || !findCodePage(charset, codePage, log)) return false;
     DataBuffer bytes;
     if (!bytes.loadFileX(path, log)) return false;
+    if (isAnsi(charset)) codePage = ansiCodePageOf(bytes.getData2(), bytes.getSize());
     if (codePage != kUtf8) {
         DataBuffer utf8;
         toUtf8(codePage, bytes, utf8, log);
@@ -83,12 +88,25 @@ bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* chars
     return true;
 }
 
+bool _zvStringTable::fitsInto(int codePage) const {
+    StringBuffer line;
+    DataBuffer converted;
+    for (unsigned int i = 0; codePage != kUtf8 && i < numStrings(); ++i) {
+        line.weakClear();
+        converted.clear();
+        if (!getStringUtf8(i, line)) return false;
+        if (!line.is7bit(0) && !convertText(kUtf8, codePage, line.getString(), line.getSize(), converted)) return false;
+    }
+    return true;
+}
+
 bool _zvStringTable::saveStToFile(const char* charset, bool, const XString& path, LogBase& log) const {
     constexpr unsigned int kChunk = 65536;
     CritSecExitor lock(this);
     LogContextExitor context(log, "saveStToFile");
     int codePage;
     if (!findCodePage(charset, codePage, log)) return false;
+    if (isAnsi(charset) && !fitsInto(codePage)) codePage = kUtf8;
     StandIn target(StandIn::kSameFile);
     ZelvaneHandle file;
     if (!target.beginOpen(path.getUtf8(), file, &log)) {
@@ -106,7 +124,7 @@ bool _zvStringTable::saveStToFile(const char* charset, bool, const XString& path
         if (codePage == kUtf8) {
             ok = ok && lines.append(line);
         } else {
-            convertText(kUtf8, codePage, line.getString(), line.getSize(), lines, &log);
+            ok = ok && convertText(kUtf8, codePage, line.getString(), line.getSize(), lines, &log);
         }
         ok = ok && lines.append("\r\n", 2) && !lines.isIncomplete();
         if (lines.getSize() < kChunk && i + 1 < size) continue;

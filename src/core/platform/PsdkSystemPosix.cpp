@@ -71,20 +71,21 @@ static int ansiCodePageOf(const char* locale) {
     for (const char* p = locale; *p; ++p)
         if (*p != '-') name[n++] = *p;
     name[n] = 0;
-    const int last = n ? static_cast<unsigned char>(name[n - 1]) : 0;
-
     if (strcmp(name, "C") == 0) return 1252;
-    if (stristr(name, "iso8859")) {
-        if (strstr(name, "885915")) return 28605;
-        if (strstr(name, "885913")) return 28603;
-        return 28542 + last;
+    // The parts 11 and 12 have no number of their own.
+    if (const char* iso = stristr(name, "iso8859")) {
+        const int part = atoi(iso + 7);
+        if (part == 11) return 874;
+        if (part >= 1 && part <= 16 && part != 12) return 28590 + part;
     }
-    if (stristr(name, ".cp125")) return 1202 + last;
+    if (const char* windows = stristr(name, ".cp125")) {
+        if (windows[6] >= '0' && windows[6] <= '8') return 1250 + windows[6] - '0';
+    }
 
     static const struct {
         const char* ending;
         int codePage;
-    } charsets[] = {{"big5", 950}, {"eucJP", 20932}, {"koi8r", 20866}, {"koi8u", 21866}};
+    } charsets[] = {{"big5", 950}, {"eucJP", 51932}, {"koi8r", 20866}, {"koi8u", 21866}};
     for (const auto& charset : charsets)
         if (endsWithNoCase(name, charset.ending)) return charset.codePage;
     if (stristr(name, "gbk")) return 936;

@@ -9,6 +9,9 @@ class LogBase;
 bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out,
                  LogBase* log = nullptr);
 
+// For HTML: characters that the code page lacks become references such as "&#1078;".
+bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out, LogBase* log);
+
 // Whether ASCII text is the same bytes in the code page. In UTF-16, EBCDIC and the encodings that are no charset, such
 // as base64, it isn't: a text that could be read as far as to where it names one of them isn't in that.
 bool isAsciiBased(int codePage);

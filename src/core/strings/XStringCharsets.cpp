@@ -6,6 +6,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/AnsiText.h"
 #include "core/text/CodeUnitSize.h"
 #include "core/text/EncodingConvert.h"
 
@@ -21,7 +22,18 @@ int codePageOf(const char* charsetName, int unknown) {
     charset.setByName(charsetName);
     return charset.getCodePage() ? charset.getCodePage() : unknown;
 }
-int codePageOrAnsi(const char* charsetName) { return codePageOf(charsetName, Psdk::getAnsiCodePage()); }
+
+bool isAnsi(const char* charsetName) { return !charsetName || !*charsetName || !zvStrICmp(charsetName, "ansi"); }
+
+bool appendAsAnsi(const XString& text, bool withPreamble, DataBuffer& out) {
+    DataBuffer bytes;
+    LogNull log;
+    bytes.m_secure = text.getSecureX();
+    const unsigned int n = text.getSizeUtf8();
+    if (!text.getUtf8Ready() || !toAnsi(kUtf8, text.getUtf8(), n, bytes, log)) return out.fail();
+    const bool isUtf8 = ansiCodePageOf(bytes.getData2(), bytes.getSize()) == kUtf8 && !text.is7bit();
+    return (!withPreamble || !isUtf8 || out.append("\xEF\xBB\xBF", 3)) && out.append(bytes);
+}
 
 // The numbers up to 99 stand for base64, hex and the like, but for one old code page.
 bool isBinaryEncoding(int codePage) { return codePage > 0 && codePage < 100 && codePage != kEbcdic; }
@@ -63,7 +75,8 @@ bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) 
 }
 
 bool XString::setFromDb(const char* charsetName, const DataBuffer& bytes, LogBase* log) {
-    return setFromDb_cp(codePageOrAnsi(charsetName), bytes, log);
+    const int named = isAnsi(charsetName) ? 0 : codePageOf(charsetName, 0);
+    return setFromDb_cp(named ? named : ansiCodePageOf(bytes.getData2(), bytes.getSize()), bytes, log);
 }
 
 bool XString::takeFromEncodingDb(DataBuffer& bytes, const char* charsetName) {
@@ -74,7 +87,10 @@ bool XString::takeFromEncodingDb(DataBuffer& bytes, const char* charsetName) {
     StringBuffer name;
     prepareName(charsetName, name);
     if (name.equals("utf-8")) return takeFromUtf8Db(bytes);
-    if (name.equals("ansi")) return takeFromAnsiDb(bytes);
+    if (name.equals("ansi")) {
+        const bool isUtf8 = ansiCodePageOf(bytes.getData2(), bytes.getSize()) == kUtf8;
+        return isUtf8 ? takeFromUtf8Db(bytes) : takeFromAnsiDb(bytes);
+    }
     DataBuffer utf8;
     utf8.m_secure = m_secure;
     convert(codePageOf(name.getString(), kUtf8), kUtf8, bytes.getData2(), bytes.getSize(), utf8, nullptr);
@@ -98,14 +114,17 @@ bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, con
     prepareName(charsetName, name);
     const auto* text = reinterpret_cast<const char*>(data);
     if (name.equalsIgnoreCase("utf-8")) return appendUtf8N(text, n);
-    if (name.equalsIgnoreCase("ansi")) return appendAnsiN(text, n);
+    if (name.equalsIgnoreCase("ansi"))
+        return ansiCodePageOf(data, n) == kUtf8 ? appendUtf8N(text, n) : appendAnsiN(text, n);
     DataBuffer utf8;
     utf8.m_secure = m_secure;
     convert(codePageOf(name.getString(), kUtf8), kUtf8, data, n, utf8, nullptr);
     return !utf8.isIncomplete() && appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }
 
-int XString::charsetToCodePage(const XString& charsetName) { return codePageOrAnsi(charsetName.getUtf8()); }
+int XString::charsetToCodePage(const XString& charsetName) {
+    return codePageOf(charsetName.getUtf8(), Psdk::getAnsiCodePage());
+}
 
 // ---- Text to bytes ----
 
@@ -130,6 +149,7 @@ bool XString::convertTo(int codePage, bool withPreamble, DataBuffer& out) const 
 }
 
 bool XString::getConverted(const char* charsetName, DataBuffer& out) const {
+    if (isAnsi(charsetName)) return appendAsAnsi(*this, false, out);
     return getConverted_cp(codePageOf(charsetName, kUtf8), out);
 }
 
@@ -138,6 +158,7 @@ bool XString::getConverted(const _zvCharset& charset, DataBuffer& out) const {
 }
 
 bool XString::getConvertedWithPreamble(const char* charsetName, DataBuffer& out) const {
+    if (isAnsi(charsetName)) return appendAsAnsi(*this, true, out);
     return getConvertedWithPreamble_cp(codePageOf(charsetName, kUtf8), out);
 }
 
@@ -150,18 +171,17 @@ bool XString::getConvertedWithPreamble_cp(int codePage, DataBuffer& out) const {
 }
 
 bool XString::toStringBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const {
+    if (isAnsi(charsetName)) return appendAsAnsi(*this, withPreamble, out);
     int codePage = codePageOf(charsetName, 0);
     return withPreamble ? getConvertedWithPreamble_cp(codePage, out) : getConverted_cp(codePage, out);
 }
 
 bool XString::extractToDb(const char* charsetName, DataBuffer& out) {
     out.clear();
-    int codePage = codePageOf(charsetName, kUtf8);
-    if (m_utf8Valid && codePage == kUtf8) {
+    if (m_utf8Valid && !isAnsi(charsetName) && codePageOf(charsetName, kUtf8) == kUtf8) {
         out.takeString(m_utf8);
     } else {
-        getConverted_cp(codePage, out);
-        if (out.isIncomplete()) return false;
+        if (!getConverted(charsetName, out)) return false;
     }
     strongClear();
     return true;

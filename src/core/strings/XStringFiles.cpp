@@ -1,7 +1,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
-#include "core/platform/Psdk.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/FileText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
@@ -55,32 +55,25 @@ bool XString::loadFileUtf8(const char* pathUtf8, const char* charsetName, LogBas
 }
 
 bool XString::writeToFile(const XString& path, const XString& charsetName, LogBase* log) const {
-    int codePage = charsetToCodePage(charsetName);
-    if (codePage == 65001) return getUtf8Sb().saveToFileUtf8(path.getUtf8(), log);
+    _zvCharset charset;
+    const bool isKnown = charset.setByName(charsetName.getUtf8()) && charset.getCodePage();
+    if (charset.getCodePage() == 65001) return makeUtf8() && m_utf8.saveToFileUtf8(path.getUtf8(), log);
     DataBuffer bytes;
-    bytes.m_secure = m_secure;
-    getConverted_cp(codePage, bytes);
-    return !bytes.isIncomplete() && (!bytes.empty() || isEmpty()) && bytes.saveToFileUtf8(path.getUtf8(), log);
+    return textForFile(*this, isKnown ? charsetName.getUtf8() : "ansi", false, bytes, log) &&
+           bytes.saveToFileUtf8(path.getUtf8(), log);
 }
 
 bool XString::fileBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const {
-    out.m_secure = m_secure;
-    if (!charsetName || !*charsetName || !zvStrICmp(charsetName, "ansi")) {
-        makeAnsi();
-        return out.append(m_ansi);
-    }
-    return withPreamble ? getConvertedWithPreamble(charsetName, out) : getConverted(charsetName, out);
+    return textForFile(*this, charsetName, withPreamble, out, nullptr);
 }
 
 bool XString::saveToFile(const char* pathUtf8, const char* charsetName) const {
     return saveToFile2(pathUtf8, charsetName, true);
 }
 
-// Characters that the charset lacks are left out. When it lacks them all, the file stays as it is.
 bool XString::saveToFile2(const char* pathUtf8, const char* charsetName, bool withPreamble) const {
     DataBuffer bytes;
-    fileBytes(charsetName, withPreamble, bytes);
-    return !bytes.isIncomplete() && (!bytes.empty() || isEmpty()) && FileSys::writeFileUtf8(pathUtf8, bytes, nullptr);
+    return fileBytes(charsetName, withPreamble, bytes) && FileSys::writeFileUtf8(pathUtf8, bytes, nullptr);
 }
 
 bool XString::saveIfModified(const char* pathUtf8, const char* charsetName, bool withPreamble) const {

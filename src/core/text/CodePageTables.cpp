@@ -11,7 +11,6 @@ static std::atomic<const HashConvert*> toUnicode[kMaxCodePageTexts];
 static std::atomic<const HashConvert*> fromUnicode[kMaxCodePageTexts];
 
 static int indexOf(int codePage) {
-    if (codePage == 52936) codePage = 936;  // HZ text is taken as plain GB text
     const CodePageText* end = codePageTexts + numCodePageTexts;
     const CodePageText* found = std::lower_bound(
         codePageTexts, end, codePage, [](const CodePageText& text, int number) { return text.codePage < number; });

@@ -8,8 +8,10 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/AnsiText.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/CodePageTables.h"
+#include "core/text/HzText.h"
 #include "core/text/Japanese.h"
 #include "core/text/Korean.h"
 #include "core/text/MacArabic.h"
@@ -18,6 +20,8 @@
 static constexpr int kEbcdicUsCanada = 37;
 static constexpr int kAscii = 20127;
 static constexpr int kGsm = 55000;
+static constexpr int kHz = 52936;
+static constexpr int kEucJp = 51932;
 
 static bool isIso2022Jp(int codePage) { return codePage >= 50220 && codePage <= 50222; }
 static bool isUtf32(int codePage) {
@@ -97,11 +101,11 @@ static const unsigned char* asBytes(const char* text) { return reinterpret_cast<
 static unsigned int asSize(int n) { return n > 0 ? static_cast<unsigned int>(n) : 0; }
 
 bool EncodingConvert::AnsiToMultiByte(int to, const char* data, int n, DataBuffer& out, LogBase& log) {
-    return EncConvert(ZvSettings::getAnsiCodePage(), to, asBytes(data), asSize(n), out, log);
+    return EncConvert(ansiCodePageOf(data, asSize(n)), to, asBytes(data), asSize(n), out, log);
 }
 
 bool EncodingConvert::MultiByteToAnsi(int from, const unsigned char* data, int n, DataBuffer& out, LogBase& log) {
-    return EncConvert(from, ZvSettings::getAnsiCodePage(), data, asSize(n), out, log);
+    return toAnsi(from, data, asSize(n), out, log);
 }
 
 bool EncodingConvert::OemToMultiByte(int to, const char* data, int n, DataBuffer& out, LogBase& log) {
@@ -116,7 +120,7 @@ bool EncodingConvert::MultiByteToOem(int from, const unsigned char* data, int n,
 
 bool EncodingConvert::EncConvert(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
                                  LogBase& log) {
-    m_hadErrors = false;
+    m_hadErrors = m_hadLoss = false;
     if (!data || n == 0) return true;
     if (m_copyPdf && n > 6 && !memcmp(data, "%PDF-1", 6)) return out.append(data, n);
 
@@ -125,12 +129,14 @@ bool EncodingConvert::EncConvert(int from, int to, const unsigned char* data, un
         log.LogDataLong("fromCodePage", from);
         log.LogDataLong("toCodePage", to);
     }
+    if (from == 20932) from = kEucJp;  // Windows has two numbers for it
+    if (to == 20932) to = kEucJp;
     const bool splitsPairs = from == 65001 && !m_allow4ByteUtf8;
     if (from == 0 || to == 0 || (from == to && !splitsPairs)) return out.append(data, n);
     if (!isCodePage(from) || !isCodePage(to)) return false;
     m_fromCodePage = from;
 
-    if (isIso2022Jp(from) || from == 50225) return convertFromIso2022(from, to, data, n, out, log);
+    if (isIso2022Jp(from) || from == 50225 || from == kHz) return convertFromSevenBits(from, to, data, n, out, log);
     if (from == 10004) {
         DataBuffer visual;
         visual.m_secure = out.m_secure;
@@ -141,16 +147,18 @@ bool EncodingConvert::EncConvert(int from, int to, const unsigned char* data, un
     return convertTo(from, to, data, n, out, log);
 }
 
-bool EncodingConvert::convertFromIso2022(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
-                                         LogBase& log) {
+// Where two bytes of seven bits stand for a character, by shift states.
+bool EncodingConvert::convertFromSevenBits(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
+                                           LogBase& log) {
     DataBuffer decoded;
     decoded.m_secure = out.m_secure;
-    const bool isKorean = from == 50225;
-    if (!isKorean && log.m_verboseLogging) log.LogInfo("Converting from iso-2022-*");
-    const bool isWhole =
-        isKorean ? Korean().Iso2022ToKsc(data, n, decoded) : Japanese().Iso2022ToShiftJis(data, n, decoded, log);
+    if (isIso2022Jp(from) && log.m_verboseLogging) log.LogInfo("Converting from iso-2022-*");
+    const bool isWhole = from == kHz     ? hzToGbk(data, n, decoded)
+                         : from == 50225 ? Korean().Iso2022ToKsc(data, n, decoded)
+                                         : Japanese().Iso2022ToShiftJis(data, n, decoded, log);
     if (decoded.isIncomplete()) return out.fail();
-    const bool ok = EncConvert(isKorean ? 949 : 932, to, decoded.getData2(), decoded.getSize(), out, log);
+    const int plain = from == kHz ? 936 : from == 50225 ? 949 : 932;
+    const bool ok = EncConvert(plain, to, decoded.getData2(), decoded.getSize(), out, log);
     if (!isWhole) m_hadErrors = true;
     return ok;
 }
@@ -160,6 +168,7 @@ static int codePageBefore(int to) {
     if (to == 65000) return 1200;
     if (isUtf32(to)) return 65001;
     if (isIso2022Jp(to)) return 932;
+    if (to == kHz) return 51936;
     return to == 50225 ? 949 : 0;
 }
 
@@ -184,8 +193,11 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
 
     if (isIso2022Jp(to)) {
         Japanese().ShiftJisToIso2022(text.getData2(), text.getSize(), out, log);
+    } else if (to == kHz) {
+        gb2312ToHz(text.getData2(), text.getSize(), out);
     } else if (to == 50225) {
-        ok = Korean().KscToIso2022(text.getData2(), text.getSize(), out) && ok;
+        if (!Korean().KscToIso2022(text.getData2(), text.getSize(), out)) m_hadLoss = true;
+        ok = ok && !m_hadLoss;
     } else if (ok) {
         ok = to == 65000 ? _zvUtf::Utf16XEToUtf7(text, out) : _zvUtf::Utf8toUtf32(isBigEndian(to), text, out);
     }
@@ -248,6 +260,7 @@ bool EncodingConvert::convertGsm(int from, int to, const unsigned char* data, un
         auto* convert = from == 65001 ? _zvUtf::utf8_to_gsm : _zvUtf::gsm_to_utf8;
         const bool ok = convert(data, n, out, log);
         if (!ok) m_hadErrors = true;
+        if (!ok && from == 65001) m_hadLoss = true;
         return ok || to == 65001;
     }
     DataBuffer utf8;
@@ -258,7 +271,8 @@ bool EncodingConvert::convertGsm(int from, int to, const unsigned char* data, un
 
 static bool holdsCodePoints(const DataBuffer& utf32) {
     for (unsigned int i = 0; i < utf32.getSize(); i += 4) {
-        if (zvGetUnaligned32(true, utf32.getDataAt2(i)) > 0x10FFFF) return false;
+        const unsigned int c = zvGetUnaligned32(true, utf32.getDataAt2(i));
+        if (c > 0x10FFFF || (c & 0xFFFFF800) == 0xD800) return false;
     }
     return true;
 }

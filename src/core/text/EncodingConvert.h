@@ -22,6 +22,7 @@ class EncodingConvert {
         kAlternate = 6,    // the input converted to the alternate code page, or once more to the target
         kPassThrough = 7,  // the input bytes
         kWidenByte = 8,    // of single-byte pages: the byte as U+0000 to U+00FF
+        kReference = 9,    // &#, the character's number and ;, which HTML and XML read as it; nothing for bad bytes
     };
 
     EncodingConvert() {}
@@ -33,6 +34,8 @@ class EncodingConvert {
 
     // Something in the last conversion's input had no counterpart.
     bool m_hadErrors = false;
+    // A character of it that the target lacks left no trace in the output.
+    bool m_hadLoss = false;
     // Off: characters above U+FFFF become two three-byte sequences in UTF-8, one for each half of their surrogate pair.
     bool m_allow4ByteUtf8 = true;
     // On: input that starts as a PDF file is copied as it is, whatever the code pages. Strings that convert between
@@ -73,7 +76,8 @@ class EncodingConvert {
   private:
     struct Side;  // a conversion's source or target
 
-    bool convertFromIso2022(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
+    bool convertFromSevenBits(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
+                              LogBase& log);
     bool convertTo(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
     bool convertInTwoSteps(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
     bool convert_a(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
@@ -91,6 +95,8 @@ class EncodingConvert {
                                 DataBuffer& out);
     unsigned int handleBadUnit(const Side& from, const Side& to, const unsigned char* p, const unsigned char* end,
                                DataBuffer& out);
+    unsigned int replaceBadUnit(const Side& from, const Side& to, const unsigned char* p, const unsigned char* end,
+                                DataBuffer& out);
     void writeSubstitute(int codePage, int target, const unsigned char* p, unsigned int n, DataBuffer& out);
     void appendSubstitute(int codePage, int target, const unsigned char* p, unsigned int n, DataBuffer& out);
 

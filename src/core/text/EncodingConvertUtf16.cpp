@@ -10,8 +10,8 @@
 #include "core/text/CodePageKernels.h"
 #include "core/text/CodePageTables.h"
 #include "core/text/EncodingConvert.h"
-#include "core/text/Gb18030.h"
 #include "core/text/HashConvert.h"
+#include "core/text/LongCodes.h"
 #include "core/text/UtfKernels.h"
 
 struct EncodingConvert::Side {
@@ -89,14 +89,21 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
         }
         unsigned char* unitsEnd =
             from.table ? codePageToUtf16(*from.table, in, limit, end, units) : utf8ToUtf16(in, limit, end, units);
+        // The other half of a pair may come next, in three bytes of its own.
+        const bool isCut =
+            !direct && in >= limit && in < end && unitsEnd - units > 2 && (loadUnit(unitsEnd - 2) & 0xFC00) == 0xD800;
+        if (isCut) {
+            unitsEnd -= 2;
+            in -= 3;
+        }
         if (direct) {
             out.addToSize(static_cast<unsigned int>(unitsEnd - units));
         } else if (!writeUnits(from, to, units, unitsEnd, out)) {
             ok = false;
         }
-        if (in >= limit) continue;
+        if (in >= limit || isCut) continue;
         unsigned int length = 0;
-        if (const char32_t added = from.codePage == 936 ? readGb18030(in, end, length) : 0) {
+        if (const char32_t added = from.table ? readLongCode(from.codePage, in, end, length) : 0) {
             unsigned char character[4];
             const unsigned int size = storeCharacter(character, added);
             if (!writeUnits(from, to, character, character + size, out)) ok = false;
@@ -112,6 +119,10 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
     }
     if (out.m_secure) wipeMemory(block, sizeof block);
     return ok;
+}
+
+static bool isPairAt(const unsigned char* p, const unsigned char* end) {
+    return end - p >= 4 && (loadUnit(p) & 0xFC00) == 0xD800 && (loadUnit(p + 2) & 0xFC00) == 0xDC00;
 }
 
 static unsigned char* swapUnits(const unsigned char*& in, const unsigned char* limit, unsigned char* out) {
@@ -143,10 +154,18 @@ bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigne
                               : to.codePage == 1201 ? swapUnits(in, limit, start)
                                                     : utf16ToUtf8(in, limit, end, start, allow4Byte);
         out.addToSize(static_cast<unsigned int>(stop - start));
-        if (in < limit) {
-            in += handleBadUnit(from, to, in, end, out);
-            ok = false;
+        if (in >= limit) continue;
+        const unsigned int unit = loadUnit(in);
+        const bool isPair = isPairAt(in, end);
+        const char32_t character = isPair ? 0x10000 + ((unit & 0x3FF) << 10) + (loadUnit(in + 2) & 0x3FF) : unit;
+        unsigned char code[4];
+        if (const unsigned int length = writeLongCode(to.codePage, character, code)) {
+            if (!out.append(code, length)) return false;
+            in += isPair ? 4 : 2;
+            continue;
         }
+        in += handleBadUnit(from, to, in, end, out);
+        if (isPair || (unit & 0xF800) != 0xD800) ok = false;  // half a pair is no character that the target could lack
     }
     return ok;
 }
@@ -180,7 +199,7 @@ static unsigned int badLength(int codePage, const unsigned char* p, const unsign
 unsigned int EncodingConvert::handleBadBytes(const Side& from, const Side& to, const unsigned char* p,
                                              const unsigned char* end, DataBuffer& out) {
     m_hadErrors = true;
-    if (m_errorAction == kSkip) return 1;
+    if (m_errorAction == kSkip || m_errorAction == kReference) return 1;
     const unsigned int n = badLength(from.codePage, p, end);
     if (m_errorAction == kWidenByte) {
         const unsigned char unit[] = {p[0], 0};
@@ -193,11 +212,20 @@ unsigned int EncodingConvert::handleBadBytes(const Side& from, const Side& to, c
 
 unsigned int EncodingConvert::handleBadUnit(const Side& from, const Side& to, const unsigned char* p,
                                             const unsigned char* end, DataBuffer& out) {
+    const unsigned int before = out.getSize();
+    const unsigned int length = replaceBadUnit(from, to, p, end, out);
+    if (out.getSize() == before && (isPairAt(p, end) || (loadUnit(p) & 0xF800) != 0xD800)) m_hadLoss = true;
+    return length;
+}
+
+unsigned int EncodingConvert::replaceBadUnit(const Side& from, const Side& to, const unsigned char* p,
+                                             const unsigned char* end, DataBuffer& out) {
     m_hadErrors = true;
-    const bool isPair = end - p >= 4 && (loadUnit(p) & 0xFC00) == 0xD800 && (loadUnit(p + 2) & 0xFC00) == 0xDC00;
+    const bool isPair = isPairAt(p, end);
     const bool wantsInput = m_errorAction == kHexEscape || m_errorAction == kPassThrough;
     if (from.codePage == 1200 || !wantsInput) {
-        const unsigned int n = isPair && m_errorAction == kAlternate ? 4 : 2;
+        const bool isWhole = m_errorAction == kAlternate || m_errorAction == kReference;
+        const unsigned int n = isPair && isWhole ? 4 : 2;
         writeSubstitute(1200, to.codePage, p, n, out);
         return n;
     }
@@ -246,6 +274,15 @@ void EncodingConvert::appendSubstitute(int codePage, int target, const unsigned 
         case kPassThrough:
             out.append(p, n);
             break;
+        case kReference: {
+            char digits[12];
+            const unsigned int unit = loadUnit(p);
+            zv_uint32_to_str(n == 4 ? ((unit & 0x3FF) << 10) + (loadUnit(p + 2) & 0x3FF) + 0x10000 : unit, digits);
+            out.append("&#", 2);
+            out.append(digits, zvStrLen(digits));
+            out.appendChar(';');
+            break;
+        }
         default:
             break;
     }

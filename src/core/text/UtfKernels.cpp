@@ -136,27 +136,42 @@ unsigned char* utf8ToUtf16(const unsigned char*& in, const unsigned char* limit,
     return out;
 }
 
+static inline bool isHighHalf(unsigned int unit) { return (unit & 0xFC00) == 0xD800; }
+static inline bool isLowHalf(unsigned int unit) { return (unit & 0xFC00) == 0xDC00; }
+
+static inline unsigned char* writeThree(unsigned int c, unsigned char* out) {
+    *out++ = static_cast<unsigned char>(0xE0 | c >> 12);
+    *out++ = static_cast<unsigned char>(0x80 | (c >> 6 & 0x3F));
+    *out++ = static_cast<unsigned char>(0x80 | (c & 0x3F));
+    return out;
+}
+
+// For a surrogate, with `in` behind it.
+static unsigned char* pairToUtf8(unsigned int first, const unsigned char*& in, const unsigned char* end,
+                                 unsigned char* out, bool allow4Byte) {
+    constexpr unsigned int kReplacement = 0xFFFD;
+    const unsigned int second = end - in >= 2 ? loadUnit(in) : 0;
+    if (!isHighHalf(first) || !isLowHalf(second)) return writeThree(kReplacement, out);
+    in += 2;
+    if (!allow4Byte) return writeThree(second, writeThree(first, out));
+    const unsigned int c = 0x10000 + ((first & 0x3FF) << 10 | (second & 0x3FF));
+    *out++ = static_cast<unsigned char>(0xF0 | c >> 18);
+    *out++ = static_cast<unsigned char>(0x80 | (c >> 12 & 0x3F));
+    *out++ = static_cast<unsigned char>(0x80 | (c >> 6 & 0x3F));
+    *out++ = static_cast<unsigned char>(0x80 | (c & 0x3F));
+    return out;
+}
+
 static inline unsigned char* unitToUtf8(const unsigned char*& in, const unsigned char* end, unsigned char* out,
                                         bool allow4Byte) {
-    unsigned int c = loadUnit(in);
+    const unsigned int c = loadUnit(in);
     in += 2;
     if (c < 0x80) {
         *out = static_cast<unsigned char>(c);
         return out + (c != 0);
     }
-    if (c < 0x800) {
-        *out++ = static_cast<unsigned char>(0xC0 | c >> 6);
-    } else {
-        if ((c & 0xFC00) == 0xD800 && allow4Byte && end - in >= 2 && (loadUnit(in) & 0xFC00) == 0xDC00) {
-            c = 0x10000 + ((c & 0x3FF) << 10 | (loadUnit(in) & 0x3FF));
-            in += 2;
-            *out++ = static_cast<unsigned char>(0xF0 | c >> 18);
-            *out++ = static_cast<unsigned char>(0x80 | (c >> 12 & 0x3F));
-        } else {
-            *out++ = static_cast<unsigned char>(0xE0 | c >> 12);
-        }
-        *out++ = static_cast<unsigned char>(0x80 | (c >> 6 & 0x3F));
-    }
+    if (c >= 0x800) return (c & 0xF800) == 0xD800 ? pairToUtf8(c, in, end, out, allow4Byte) : writeThree(c, out);
+    *out++ = static_cast<unsigned char>(0xC0 | c >> 6);
     *out++ = static_cast<unsigned char>(0x80 | (c & 0x3F));
     return out;
 }

@@ -11,8 +11,9 @@
 unsigned char* utf8ToUtf16(const unsigned char*& in, const unsigned char* limit, const unsigned char* end,
                            unsigned char* out);
 
-// Writes at most 3 bytes for each unit and 3 more. Zero units vanish; surrogates without a partner are written as they
-// are. With allow4Byte off, so are pairs. Never stops early; an odd last byte is left.
+// Writes at most 3 bytes for each unit and 3 more. Zero units vanish; a surrogate without a partner becomes U+FFFD.
+// With allow4Byte off, the halves of a pair are written as three bytes each. Never stops early; an odd last byte is
+// left.
 unsigned char* utf16ToUtf8(const unsigned char*& in, const unsigned char* limit, const unsigned char* end,
                            unsigned char* out, bool allow4Byte);
 

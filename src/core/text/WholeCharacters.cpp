@@ -4,8 +4,8 @@
 
 #include "core/text/CodePageTables.h"
 #include "core/text/CodeUnitSize.h"
-#include "core/text/Gb18030.h"
 #include "core/text/HashConvert.h"
+#include "core/text/LongCodes.h"
 
 static unsigned int wholeUtf8(const unsigned char* text, unsigned int n) {
     unsigned int last = n;  // where the last character begins
@@ -31,7 +31,7 @@ static unsigned int wholeLines(const unsigned char* text, unsigned int n) {
 unsigned int wholeCharacters(const unsigned char* text, unsigned int n, int codePage) {
     if (codePage == 65001) return wholeUtf8(text, n);
     if (codeUnitSize(codePage) > 1) return wholeUnits(text, n, codePage);
-    if (codePage == 936) return wholeGb18030(text, n);
+    if (codePage == 936 || codePage == 54936 || codePage == 51932) return wholeLongCodes(codePage, text, n);
     const bool hasShifts = codePage == 65000 || codePage == 52936 || (codePage >= 50220 && codePage <= 50229);
     constexpr int kMacArabic = 10004;  // whose lines are put in order as wholes
     if (hasShifts || codePage == kMacArabic) return wholeLines(text, n);

@@ -124,6 +124,8 @@ uint32_t _zvUtf::utf16FromUtf8(const unsigned char* p, unsigned int& index) {
     return (0xDC00 | (c & 0x3FF)) << 16 | ((0xD7C0 + (c >> 10)) & 0xFFFF);
 }
 
+static bool isSurrogate(uint32_t c) { return (c & 0xFFFFF800) == 0xD800; }
+
 static unsigned int writeThree(uint32_t c, char* out) {
     out[0] = static_cast<char>(0xE0 | c >> 12);
     out[1] = static_cast<char>(0x80 | (c >> 6 & 0x3F));
@@ -134,7 +136,7 @@ static unsigned int writeThree(uint32_t c, char* out) {
 bool _zvUtf::oneUtf32ToUtf8(uint32_t c, char* out, unsigned int& count) {
     count = 0;
     if (!out) return false;
-    if (c > 0x1FFFFF) c = 0xFFFD;
+    if (c > 0x1FFFFF || isSurrogate(c)) c = 0xFFFD;
     if (c < 0x80) {
         out[0] = static_cast<char>(c);
         count = 1;
@@ -247,7 +249,15 @@ bool _zvUtf::utf32ToUtf8(const unsigned char* data, unsigned int numCodePoints, 
     unsigned int length = 0;
     for (; numCodePoints; --numCodePoints, data += 4) {
         unsigned int count;
-        oneUtf32ToUtf8(zvGetUnaligned32(true, data), text + length, count);
+        uint32_t c = zvGetUnaligned32(true, data);
+        // Pairs, too, are written by some.
+        const uint32_t next = isSurrogate(c) && numCodePoints > 1 ? zvGetUnaligned32(true, data + 4) : 0;
+        if (c < 0xDC00 && isSurrogate(next) && next >= 0xDC00) {
+            c = 0x10000 + ((c & 0x3FF) << 10 | (next & 0x3FF));
+            --numCodePoints;
+            data += 4;
+        }
+        oneUtf32ToUtf8(c, text + length, count);
         length += count;
         if (length > sizeof text - 6) {
             if (!out.append(text, length)) return false;

@@ -38,7 +38,7 @@ class _zvUtf {
     static uint16_t leadingUtf16Char(uint32_t pair) { return static_cast<uint16_t>(pair); }
     static uint16_t trailingUtf16Char(uint32_t pair) { return static_cast<uint16_t>(pair >> 16); }
 
-    // Writes at most 6 bytes. False for a null `out` only.
+    // Writes at most 6 bytes; U+FFFD for what is no character, half a surrogate pair too. False for a null `out` only.
     static bool oneUtf32ToUtf8(uint32_t codePoint, char* out, unsigned int& count);
 
     // Rewrites four-byte sequences as two three-byte ones.

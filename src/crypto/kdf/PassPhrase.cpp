@@ -6,6 +6,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/strings/XString.h"
+#include "core/text/_zvCharset.h"
 #include "crypto/hash/_zvMd5.h"
 
 static void makeKey(const void* bytes, size_t n, DataBuffer& out) {
@@ -29,6 +30,7 @@ void PassPhrase::db2Key(const DataBuffer& bytes, DataBuffer& out) { makeKey(byte
 void PassPhrase::x2Key(const XString& text, const char* charset, DataBuffer& out) {
     DataBuffer bytes;
     bytes.m_secure = true;
-    text.getConverted(charset, bytes);
+    _zvCharset named;
+    text.getConverted_cp(named.setByName(charset) && named.getCodePage() ? named.getCodePage() : 65001, bytes);
     db2Key(bytes, out);
 }

@@ -5,6 +5,7 @@
 #include "core/files/FileSys.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "core/strings/FileText.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CodeUnitSize.h"
 #include "ftp/engine/FtpDownloadTarget.h"
@@ -24,8 +25,7 @@ int codePageOf(const XString& name) {
 // In UTF-8 when the charset is unknown.
 bool toBytes(const XString& text, const XString& charset, DataBuffer& out, LogBase& log) {
     log.LogDataX("charset", charset);
-    if (const int codePage = codePageOf(charset)) text.getConverted_cp(codePage, out);
-    return !out.isIncomplete() && (!out.empty() || out.append(text.getUtf8Sb()));
+    return textForFile(text, codePageOf(charset) ? charset.getUtf8() : "utf-8", false, out, &log);
 }
 
 bool hasRemotePath(const XString& path, LogBase& log) {
@@ -121,7 +121,7 @@ bool ClsFtp2::GetRemoteFileTextData(const XString& remotePath, XString& out, Pro
     out.clear();
     DataBuffer bytes;
     return call.finish(download(call, remotePath, bytes) &&
-                       (bytes.empty() || (out.takeFromAnsiDb(bytes) && !out.isEmpty())));
+                       (bytes.empty() || (out.takeFromEncodingDb(bytes, "ansi") && !out.isEmpty())));
 }
 
 bool ClsFtp2::GetRemoteFileTextC(const XString& remotePath, const XString& charset, XString& out,
@@ -252,18 +252,13 @@ bool ClsFtp2::PutFileBd(ClsBinData& data, const XString& remotePath, ProgressEve
 bool ClsFtp2::PutFileSb(ClsStringBuilder& text, const XString& charset, bool includeBom, const XString& remotePath,
                         ProgressEvent* event) {
     Call call(*this, "PutFileSb", event);
-    const int codePage = codePageOf(charset);
-    if (codePage == 0) {
+    if (codePageOf(charset) == 0) {
         call.log.LogDataX("invalidCharset", charset);
         return false;
     }
     DataBuffer bytes;
-    if (includeBom ? text.m_str.getConvertedWithPreamble_cp(codePage, bytes)
-                   : text.m_str.getConverted_cp(codePage, bytes))
-        return upload(call, remotePath, bytes, false);
-    call.log.LogError("Failed to convert StringBuilder string to the specified charset.");
-    call.log.LogDataX("charset", charset);
-    return false;
+    return textForFile(text.m_str, charset.getUtf8(), includeBom, bytes, &call.log) &&
+           upload(call, remotePath, bytes, false);
 }
 
 bool ClsFtp2::PutFileFromTextData(const XString& remotePath, const XString& text, const XString& charset,

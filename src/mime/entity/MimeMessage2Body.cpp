@@ -81,7 +81,7 @@ static bool decodeAllQuotedPrintable(Text text, bool entityEscapes, DataBuffer& 
 }
 
 static bool isAlwaysBelieved(int codePage) {
-    for (int believed : {932, 936, 949, 950, 28595, 51932, 51949, 52936}) {
+    for (int believed : {932, 936, 949, 950, 28595, 51932, 51949, 52936, 54936}) {
         if (codePage == believed) return true;
     }
     return false;

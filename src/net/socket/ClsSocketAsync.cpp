@@ -6,6 +6,7 @@
 
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/platform/Psdk.h"
+#include "core/strings/FileText.h"
 #include "net/socket/ClsSocketCall.h"
 #include "net/socket/SocketReader.h"
 
@@ -150,10 +151,8 @@ bool ClsSocket::AsyncSendString(const XString& text) {
     Call call(*this, "AsyncSendString");
     if (text.isEmpty()) return refuse("Sending 0 length string; nothing to send...", call.log);
     DataBuffer bytes;
-    text.getConverted(call->m_stringCharset.getUtf8(), bytes);
-    if (!bytes.empty()) return call->startAsyncSend(bytes, call.log);
-    call.log.LogDataX("charset", call->m_stringCharset);
-    return refuse("Size after converting to charset is zero..", call.log);
+    return textForFile(text, call->m_stringCharset.getUtf8(), false, bytes, &call.log) &&
+           call->startAsyncSend(bytes, call.log);
 }
 
 // The core gets a SocketReader and the operation.

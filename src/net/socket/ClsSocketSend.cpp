@@ -1,6 +1,7 @@
 #include "core/base/BusyFlag.h"
 #include "core/codings/_clsEncode.h"
 #include "core/log/DataLog.h"
+#include "core/strings/FileText.h"
 #include "net/socket/ClsSocketCall.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -72,12 +73,9 @@ bool ClsSocket::sendStringX(const char* method, const XString& text, ProgressEve
     return call->send(call, [&](Socket2& connection) -> int {
         DataBuffer bytes;
         bytes.m_secure = text.getSecureX();
-        text.getConverted(call->m_stringCharset.getUtf8(), bytes);
         if (call.log.m_verboseLogging) call.log.LogDataX("charset", call->m_stringCharset);
-        if (text.isEmpty() || (!bytes.empty() && !bytes.isIncomplete()))
-            return call->clsSockSendBytes(call, connection, "SendString", bytes.getData2(), bytes.getSize());
-        call.log.LogError("Size of data to send is zero..");
-        return kUndecodable;
+        if (!textForFile(text, call->m_stringCharset.getUtf8(), false, bytes, &call.log)) return kUndecodable;
+        return call->clsSockSendBytes(call, connection, "SendString", bytes.getData2(), bytes.getSize());
     });
 }
 

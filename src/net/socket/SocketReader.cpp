@@ -7,6 +7,7 @@
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/text/AnsiText.h"
 #include "core/text/CodeUnitSize.h"
 
 static constexpr int kUtf8 = 65001, kUtf16Le = 1200, kUtf16Be = 1201;
@@ -150,12 +151,18 @@ static unsigned int wholeCharacters(const unsigned char* bytes, unsigned int n, 
     return endsWithHighSurrogate ? n - 2 : n;
 }
 
+// ANSI text that has been UTF-8 so far goes on as such.
+static unsigned int wholeAnsi(const unsigned char* bytes, unsigned int n) {
+    const unsigned int whole = wholeCharacters(bytes, n, kUtf8);
+    return whole < n && ansiCodePageOf(bytes, whole) == kUtf8 ? whole : n;
+}
+
 bool SocketReader::decode(const unsigned char* bytes, unsigned int n, XString& out) {
     const auto* const text = reinterpret_cast<const char*>(bytes);
     if (n == 0) return true;
     if (isAnsi()) {
         if (*text == 0) m_log.LogError("Failed to interpret received bytes as ANSI characters.");
-        return out.appendAnsiN(text, static_cast<unsigned int>(strnlen(text, n)));
+        return out.appendFromEncodingN(bytes, static_cast<unsigned int>(strnlen(text, n)), "ansi");
     }
     if (isUtf8()) return out.appendUtf8N(text, static_cast<unsigned int>(strnlen(text, n)));
     XString converted;
@@ -182,7 +189,9 @@ bool SocketReader::receiveString(XString& out) {
     for (const char* tag = "ReceiveString0";; tag = "ReceiveString1") {
         {
             CritSecExitor lock(&m_buffer);
-            if (const unsigned int n = wholeCharacters(m_buffer.getViewData(), m_buffer.getViewSize(), page))
+            const unsigned char* const bytes = m_buffer.getViewData();
+            const unsigned int size = m_buffer.getViewSize();
+            if (const unsigned int n = isAnsi() ? wholeAnsi(bytes, size) : wholeCharacters(bytes, size, page))
                 return takeText(n, 0, tag, out);
         }
         if (fill(m_settings.packetSize, m_settings.idleMs)) continue;

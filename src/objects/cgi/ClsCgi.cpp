@@ -166,11 +166,12 @@ bool ClsCgi::processQueryString(const char* text, unsigned int n, LogBase& log) 
             encoded.append(name.pCharAt(nameLength + 1));
             name.chopAt(nameLength);
         }
-        DataBuffer bytes;
+        DataBuffer bytes, nameBytes;
         _zvUrlEncode::urlDecode(encoded.getString(), bytes);
         XString nameText, value;
-        nameText.setFromAnsiN(name.getString(), static_cast<int>(name.getSize()));
-        value.setFromAnsiN(reinterpret_cast<const char*>(bytes.getData2()), static_cast<int>(bytes.getSize()));
+        nameBytes.append(name);
+        nameText.setFromDb("ansi", nameBytes);
+        value.setFromDb("ansi", bytes);
         if (hasValue) {
             log.LogDataQP("hashedParamNameQP", nameText.getUtf8());
             log.LogDataUint32("hashedParamValueQP", value.getSizeUtf8());

@@ -4,6 +4,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
+#include "core/strings/FileText.h"
 #include "core/strings/XString.h"
 
 ClsCsv* ClsCsv::createNewCls() { return new (std::nothrow) ClsCsv; }
@@ -285,14 +286,12 @@ bool ClsCsv::SaveToString(XString& out) {
     return ok;
 }
 
-// Mostly over the file that was loaded, which a full disk mustn't cost. Without a byte-order mark. Characters that the
-// charset lacks are left out; when it lacks them all, the file stays as it is.
+// Mostly over the file that was loaded, which a full disk or a charset that lacks a letter mustn't cost. Without a
+// byte-order mark.
 bool ClsCsv::saveFile(const XString& path, const char* charset) {
     XString text;
     DataBuffer bytes;
-    if (!save(text)) return false;
-    const bool isEmpty = text.isEmpty();
-    return text.extractToDb(charset, bytes) && (isEmpty || !bytes.empty()) &&
+    return save(text) && textForFile(text, charset, false, bytes, &m_log) &&
            FileSys::writeFileX(path, bytes.getData2(), bytes.getSize(), &m_log);
 }
 

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "core/files/FileSys.h"
+#include "core/strings/FileText.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 
@@ -237,15 +238,7 @@ bool ClsFileAccess::AppendBd(const ClsBinData& data) {
 }
 
 bool ClsFileAccess::convert(const XString& text, const char* charset, bool withMark, DataBuffer& bytes) {
-    const bool isWhole = withMark ? text.getConvertedWithPreamble(charset, bytes) : text.getConverted(charset, bytes);
-    const bool ok = !bytes.isIncomplete() && (text.isEmpty() || !bytes.empty());
-    if (isWhole && ok) return true;
-    if (ok) {
-        m_log.LogInfo("The charset lacks some of the text's characters, which are left out.");
-    } else {
-        m_log.LogError(bytes.isIncomplete() ? "Out of memory" : "The charset has none of the text's characters.");
-    }
-    return ok;
+    return textForFile(text, charset, withMark, bytes, &m_log);
 }
 
 bool ClsFileAccess::appendText(const XString& text, const char* charset) {

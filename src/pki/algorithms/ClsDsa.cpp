@@ -286,12 +286,16 @@ bool ClsDsa::LoadText(const XString& path, XString& out) {
     MethodCall call(*this, "LoadText");
     emptiedSecret(out);
     SecretBytes bytes;
-    return call.ends(bytes.loadFileUtf8(path.getUtf8(), &m_log) && (bytes.empty() || out.takeFromAnsiDb(bytes)));
+    return call.ends(bytes.loadFileUtf8(path.getUtf8(), &m_log) &&
+                     (bytes.empty() || out.takeFromEncodingDb(bytes, "ansi")));
 }
 
 bool ClsDsa::SaveText(const XString& text, const XString& path) {
     MethodCall call(*this, "SaveText");
-    const StringBuffer& ansi = secret(text).getAnsiSb();
+    SecretBytes bytes;
+    StringBuffer ansi;
+    ansi.setSecureBuf(true);
+    if (!secret(text).getConverted("ansi", bytes) || !ansi.append(bytes)) return call.ends(false);
     const bool hasPrivateKey = ansi.containsSubstring("PRIVATE KEY") || ansi.containsSubstring("<X>");
     return call.ends(hasPrivateKey ? FileSys::writePrivateFile(path, ansi.getString(), ansi.getSize(), &m_log)
                                    : ansi.saveToFileUtf8(path.getUtf8(), &m_log));

@@ -204,7 +204,7 @@ bool ClsSshKey::LoadText(const XString& path, XString& out) {
     MethodCall call(*this, "LoadText");
     emptiedSecret(out);
     SecretBytes bytes;
-    return call.ends(bytes.loadFileX(path, m_log) && out.takeFromAnsiDb(bytes));
+    return call.ends(bytes.loadFileX(path, m_log) && out.takeFromEncodingDb(bytes, "ansi"));
 }
 
 static bool holdsPrivateKey(const StringBuffer& text) {
@@ -217,7 +217,10 @@ static bool holdsPrivateKey(const StringBuffer& text) {
 
 bool ClsSshKey::SaveText(const XString& text, const XString& path) {
     MethodCall call(*this, "SaveText");
-    const StringBuffer& ansi = secret(text).getAnsiSb();
+    SecretBytes bytes;
+    StringBuffer ansi;
+    ansi.setSecureBuf(true);
+    if (!secret(text).getConverted("ansi", bytes) || !ansi.append(bytes)) return call.ends(false);
     return call.ends(holdsPrivateKey(ansi) ? FileSys::writePrivateFile(path, ansi.getString(), ansi.getSize(), &m_log)
                                            : FileSys::writeFileX(path, ansi.getString(), ansi.getSize(), &m_log));
 }

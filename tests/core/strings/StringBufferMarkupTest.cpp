@@ -131,7 +131,7 @@ TEST(StringBufferMarkup, DecodesJson) {
                    {"x\\u", "x"},
                    {"x\\", "x"},
                    {"\\ud83d\\ude00", "\xF0\x9F\x98\x80"},
-                   {"\\ud83dx", "\xED\xA0\xBDx"}});
+                   {"\\ud83dx", "\xEF\xBF\xBDx"}});
     StringBuffer out;
     StringBuffer::jsonDecode("a\\u0000b", 8, out);
     EXPECT_TRUE(std::string(out.getString(), out.getSize()) == std::string("a\0b", 3));

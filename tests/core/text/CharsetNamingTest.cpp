@@ -20,7 +20,7 @@ TEST(CharsetNaming, KnowsNamesInAnyForm) {
                           {"no-bom-utf-8", 65001},
                           {"csISO2022JP", 50220},
                           {"iso-8859-8 visual", 28598},
-                          {"gb18030", 936},
+                          {"gb18030", 54936},
                           {"euc-jp", 51932},
                           {"utf-32", 12000},
                           {"l9", 28605},
@@ -71,12 +71,12 @@ TEST(CharsetNaming, CanonicalNamesLeadBack) {
         ++numNames;
         const int back = CharsetNaming::GetCodePage(name);
         // These share the name of a code page that reads the same text.
-        const bool isTwin = codePage == 20932 || codePage == 50221 || codePage == 50222 || codePage == 54936 ||
-                            codePage == 65005 || codePage == 65006;
+        const bool isTwin =
+            codePage == 20932 || codePage == 50221 || codePage == 50222 || codePage == 65005 || codePage == 65006;
         EXPECT_EQ(back == codePage, !isTwin) << name.getString();
         EXPECT_NE(back, 0) << name.getString();
     }
-    EXPECT_EQ(numNames, 146);
+    EXPECT_EQ(numNames, 149);
     StringBuffer name;
     EXPECT_TRUE(CharsetNaming::GetCharsetName(24, name));
     EXPECT_STREQ(name.getString(), "base64_mime");

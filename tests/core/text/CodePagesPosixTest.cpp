@@ -2,11 +2,14 @@
 #include <gtest/gtest.h>
 #include <iconv.h>
 
+#include <cstdlib>
 #include <string>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
 #include "core/text/EncodingConvert.h"
+#include "support/AnsiCodePage.h"
 
 namespace {
 
@@ -89,6 +92,14 @@ TEST(CodePages, MapAsIconvDoes) {
     static const char arabicDigits[] =
         "0660>30/ 0661>31/ 0662>32/ 0663>33/ 0664>34/ 0665>35/ 0666>36/ 0667>37/ 0668>38/ 0669>39/ "
         "06F0>30/ 06F1>31/ 06F2>32/ 06F3>33/ 06F4>34/ 06F5>35/ 06F6>36/ 06F7>37/ 06F8>38/ 06F9>39/ ";
+    // They begin syllables that EUC-KR lacks, and no text has them.
+    std::string controls, written;
+    for (int c = 0x80; c < 0xA0; ++c) {
+        const std::string code = hex({static_cast<char>(c)});
+        controls += code + "=/00" + code + " ";
+        written += "00" + code + ">/" + code + " ";
+    }
+    controls += written;
     for (const Page& page : {
              Page{37, "IBM037"},
              {437, "IBM437"},
@@ -174,15 +185,79 @@ TEST(CodePages, MapAsIconvDoes) {
              {28597, "ISO-8859-7"},
              {28598, "ISO-8859-8"},
              {28599, "ISO-8859-9"},
+             {28600, "ISO-8859-10"},
              {28603, "ISO-8859-13"},
+             {28604, "ISO-8859-14"},
              {28605, "ISO-8859-15"},
+             {28606, "ISO-8859-16"},
              {38598, "ISO-8859-8"},
              {51932, "EUC-JP-MS"},
              {51936, "EUC-CN", "00B7>A1A4/ 2014>A1AA/ "},
-             {51949, "EUC-KR"},
+             {51949, "EUC-KR", controls.c_str()},
          }) {
         EXPECT_EQ(differences(page.codePage, page.charset), page.differences) << page.codePage;
     }
+}
+
+// Codes of three and four bytes, too, and both ways.
+TEST(CodePages, MapLongCodesAsIconvDoes) {
+    for (const Page& page : {
+             // Private characters that were in the older table, and are in no other now.
+             Page{54936, "GB18030",
+                  "E78D>A6D9/ E78E>A6DA/ E78F>A6DB/ E790>A6DC/ E791>A6DD/ E792>A6DE/ E793>A6DF/ E794>A6EC/ E795>A6ED/ "
+                  "E796>A6F3/ E816>FE51/ E817>FE52/ E818>FE53/ E81E>FE59/ E826>FE61/ E82B>FE66/ E82C>FE67/ E831>FE6C/ "
+                  "E832>FE6D/ E83B>FE76/ E843>FE7E/ E854>FE90/ E855>FE91/ E864>FEA0/ "},
+             {51932, "EUC-JP-MS"},
+         }) {
+        Peer encoder("UTF-16LE", page.charset), decoder(page.charset, "UTF-16LE");
+        std::string found;
+        for (unsigned int c = 1; c < 0x110000; c += c < 0x10000 ? 1 : 997) {
+            if ((c & 0xFFF800) == 0xD800 || c == 0xFEFF || c == 0xFFFE) continue;  // alone, those are marks
+            const std::string unit =
+                c < 0x10000 ? unitOf(c) : unitOf(0xD7C0 + (c >> 10)) + unitOf(0xDC00 | (c & 0x3FF));
+            const std::string code = encoder.convert(unit), mine = ours(1200, page.codePage, unit);
+            if (mine != code) found += codePoint(unit) + ">" + hex(mine) + "/" + hex(code) + " ";
+            if (!code.empty()) {
+                EXPECT_EQ(hex(ours(page.codePage, 1200, code + "a")), hex(decoder.convert(code) + unitOf('a')))
+                    << hex(code);
+            }
+        }
+        EXPECT_EQ(found, page.differences) << page.codePage;
+    }
+    // The characters of two units that GB18030 has in two bytes, and those that iconv writes in the same.
+    EXPECT_EQ(hex(ours(54936, 65001, "\xFE\x51\xFE\x91")), "F0A08287F0A487BE");
+}
+
+TEST(CodePages, FollowTheLocale) {
+    const struct {
+        const char* locale;
+        int codePage;
+    } cases[] = {
+        {"C", 1252},
+        {"en_US.UTF-8", 1252},
+        {"ru_RU.UTF-8", 1251},
+        {"ja_JP.UTF-8", 65001},
+        {"ja_JP.eucJP", 51932},
+        {"is_IS.ISO-8859-10", 28600},
+        {"th_TH.ISO-8859-11", 874},
+        {"cy_GB.ISO-8859-14", 28604},
+        {"de_DE.ISO-8859-15@euro", 28605},
+        {"ro_RO.ISO-8859-16", 28606},
+        {"pl_PL.ISO-8859-2", 28592},
+        {"xx_YY.CP1251", 1251},
+        {"xx_YY.CP1259", 1252},
+        {"hy_AM.ARMSCII-8", 1252},
+    };
+    const AnsiCodePage restored(1252);
+    const char* const before = getenv("LANG");
+    const std::string held = before ? before : "";
+    for (const auto& c : cases) {
+        setenv("LANG", c.locale, 1);
+        Psdk::setAnsiCodePage(0);
+        EXPECT_EQ(Psdk::getAnsiCodePage(), c.codePage) << c.locale;
+        EXPECT_EQ(ours(1200, c.codePage, unitOf('a')), "a") << c.locale;
+    }
+    before ? setenv("LANG", held.c_str(), 1) : unsetenv("LANG");
 }
 
 // Of the characters that GB18030 has beyond GBK, only the private ones are left out.

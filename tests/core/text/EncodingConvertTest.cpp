@@ -73,7 +73,14 @@ TEST(EncodingConvert, ConvertsBetweenAllKindsOfPages) {
              {65001, 55000, "A€", {"A\x1B\x65", kOk, kClean}},
              {55000, 1252, "\x1B\x65\x02", {"\x80$", kOk, kClean}},
              {932, 936, "\x93\xFA\x96\x7B", {"\xC8\xD5\xB1\xBE", kOk, kClean}},
-             {936, 52936, "\xC8\xD5", {"\xC8\xD5", kOk, kClean}},
+             {936, 52936, "~\xC8\xD5\nb", {"~~~{HU~}\nb", kOk, kClean}},
+             {52936, 65001, "~~~{HU~}a~\nb\xC8\xD5", {"~日ab日", kOk, kClean}},
+             {52936, 65001, "~xa~{H", {"a", kOk, kErrors}},
+             {65001, 52936, "a日€", {"a~{HU~}", kFailed, kErrors}},
+             {20932, 65001, "\x8F\xB0\xA1\x8E\xB1\xB0\xA1", {"丂ｱ亜", kOk, kClean}},
+             {65001, 51932, "丂ｱ亜", {"\x8F\xB0\xA1\x8E\xB1\xB0\xA1", kOk, kClean}},
+             {65001, 54936, "a€한😀", {"a\xA2\xE3\x83\x36\x84\x33\x94\x39\xFC\x36", kOk, kClean}},
+             {54936, 65001, "a\xA2\xE3\x80\x83\x36\x84\x33\x94\x39\xFC\x36", {"a€€한😀", kOk, kClean}},
              {65001, 50222, "A日本\n", {"A\x1B$BF|K\\\x1B(B\n", kOk, kClean}},
              {50221, 65001, "\x1B$BF|K\\\x1B(B", {"日本", kOk, kClean}},
              {65001, 50225, "한", {"\x1B$)C\x0E\x47\x51", kOk, kClean}},
@@ -108,7 +115,7 @@ TEST(EncodingConvert, ConvertsBetweenAllKindsOfPages) {
              {65001, 1200, "\xC0\xAF\x80o\xC3o\xE2\x82", {utf16(u"oo"), kOk, kErrors}},
              {65001, 1200, "\xED\xA0\xBD\xED\xB8\x80", {utf16(u"😀"), kOk, kClean}},
 
-             // Zero units vanish in UTF-8, half units and lone surrogates don't.
+             // Zero units vanish in UTF-8, half units and lone surrogates leave a mark or count as errors.
              {1200, 65001, "a\0\0\0b\0"_s, {"ab", kOk, kClean}},
              {1200, 65001, "a\0b"_s, {"a", kFailed, kErrors}},
              {1201, 65001, "\0ab"_s, {"a", kOk, kErrors}},
@@ -116,7 +123,7 @@ TEST(EncodingConvert, ConvertsBetweenAllKindsOfPages) {
               65001,
               "\0\xD8"
               "A\0"_s,
-              {"\xED\xA0\x80"
+              {"\xEF\xBF\xBD"
                "A",
                kOk, kClean}},
 
@@ -245,6 +252,7 @@ TEST(EncodingConvert, FastAndPortableWaysAgree) {
             EXPECT_EQ(convert(65001, codePage, utf8), there);
             EXPECT_EQ(convert(codePage, 65001, there.bytes), back);
             CpuFeatures::forcePortable(false);
+            if (utf8.find("\xED\xA0\x80") != std::string::npos) continue;  // half a pair doesn't come back
             EXPECT_EQ(convert(65001, codePage, back.bytes).bytes, there.bytes);
         }
     }
@@ -297,9 +305,9 @@ TEST(EncodingConvert, AnyBytesConvertFromAnyPageToAnyOther) {
         const int from = anyPage(), to = anyPage();
         convert(converter, from, to, text);
 
-        // What a page reads without errors, it can write; but ISO-2022-KR reads codes beyond the standard's.
+        // What a page reads without errors, it can write, but for those that read codes beyond the standard's.
         const Result utf8 = convert(from, 65001, text);
-        const bool isClean = utf8.ok && !utf8.hadErrors && from != 50225;
+        const bool isClean = utf8.ok && !utf8.hadErrors && from != 50225 && from != 52936 && from != 936;
         EXPECT_TRUE(!isClean || convert(65001, from, utf8.bytes).ok) << from;
     }
 }

@@ -93,7 +93,7 @@ TEST(Utf, WritesOneCodePoint) {
     for (const Case& c : {Case{0x1F600, true, "\xF0\x9F\x98\x80"},
                           {0x1F600, false, "\xED\xA0\xBD\xED\xB8\x80"},
                           {0x200000, true, "\xEF\xBF\xBD"},
-                          {0xD800, true, "\xED\xA0\x80"}}) {
+                          {0xD800, true, "\xEF\xBF\xBD"}}) {
         char out[6];
         unsigned int n = 0;
         g_allow_4byte_utf8 = c.fourBytes;

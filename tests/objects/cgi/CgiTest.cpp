@@ -124,6 +124,7 @@ TEST(Cgi, QueryStrings) {
         {"a=1&b=x+y%21&a=3", "a=1|b=x y!|a=3|"},
         {"a=1&&b=2&", "a=1|=|b=2|=|"},
         {"first%20name=%E9", "first%20name=\xC3\xA9|"},
+        {"a=%C3%A9%F0%9F%98%80", "a=\xC3\xA9\xF0\x9F\x98\x80|"},
         {"a=1%2&b==", "a=1%2|b==|"},
         {"flag", "flag=|"},
     };

@@ -98,12 +98,17 @@ extern const char16_t codePage28596[];
 extern const char16_t codePage28597[];
 extern const char16_t codePage28598[];
 extern const char16_t codePage28599[];
+extern const char16_t codePage28600[];
 extern const char16_t codePage28603[];
+extern const char16_t codePage28604[];
 extern const char16_t codePage28605[];
+extern const char16_t codePage28606[];
 extern const char16_t codePage38598[];
 extern const char16_t codePage51932[];
 extern const char16_t codePage51936[];
 extern const char16_t codePage51949[];
+extern const char16_t codePage54936[];
+extern const char16_t codePage990212[];
 
 const CodePageText codePageTexts[] = {
     {37, false, codePage37},
@@ -203,12 +208,17 @@ const CodePageText codePageTexts[] = {
     {28597, true, codePage28597},
     {28598, true, codePage28598},
     {28599, true, codePage28599},
+    {28600, true, codePage28600},
     {28603, true, codePage28603},
+    {28604, true, codePage28604},
     {28605, true, codePage28605},
+    {28606, true, codePage28606},
     {38598, true, codePage38598},
     {51932, true, codePage51932},
     {51936, true, codePage51936},
     {51949, true, codePage51949},
+    {54936, true, codePage54936},
+    {990212, false, codePage990212},
 };
 const int numCodePageTexts = sizeof codePageTexts / sizeof codePageTexts[0];
 static_assert(sizeof codePageTexts / sizeof codePageTexts[0] <= kMaxCodePageTexts, "too many");

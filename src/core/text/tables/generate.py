@@ -52,25 +52,26 @@ def run_iconv(descriptor, data):
     return target.raw[:64 - room.value]
 
 
-def iconv(name, double_byte=False):
+def iconv(name, double_byte=False, prefix=b""):
+    """With a prefix: the codes of two bytes that stand behind it."""
     decoder = libc.iconv_open(b"UTF-16LE", name.encode())
     encoder = libc.iconv_open(name.encode(), b"UTF-16LE")
     to, back = {}, {}
 
     def decode(code, data):
-        units = run_iconv(decoder, data)
+        units = run_iconv(decoder, prefix + data)
         if units and len(units) == 2:
             to[code] = int.from_bytes(units, "little")
 
-    for code in range(256):
+    for code in range(256) if not prefix else ():
         decode(code, bytes([code]))
     for lead in range(0x80, 256) if double_byte else ():
         for trail in range(0x20, 256) if lead not in to else ():
             decode(lead << 8 | trail, bytes([lead, trail]))
     for unit in [*range(0xD800), *range(0xE000, 0x10000)]:
         data = run_iconv(encoder, unit.to_bytes(2, "little"))
-        if data and len(data) <= 2:
-            back[unit] = int.from_bytes(data, "big")
+        if data and data.startswith(prefix) and len(data) <= 2 + len(prefix):
+            back[unit] = int.from_bytes(data[len(prefix):], "big")
     return Mapping(to, back)
 
 
@@ -132,6 +133,26 @@ def mac_japanese():
     return page.change(back={unit: code for unit, code in shift_jis.back.items() if code in page.to})
 
 
+def jis_x_0212():
+    """What EUC-JP writes in two bytes is in this table, too, since it is asked second."""
+    page = iconv("EUC-JP-MS", True, b"\x8F")
+    return Mapping(page.to, {**Mapping(page.to).back, **page.back})
+
+
+def euc_kr():
+    """Without control characters: most of those bytes begin syllables that the charset lacks."""
+    page = iconv("EUC-KR", True)
+    return Mapping({code: unit for code, unit in page.to.items() if not 0x80 <= code < 0xA0},
+                   {unit: code for unit, code in page.back.items() if not 0x80 <= code < 0xA0})
+
+
+def gb18030():
+    """The codes of two bytes. Private characters that once had such a code are written in it."""
+    page = iconv("GB18030", True)
+    old = {unit: int.from_bytes(chr(unit).encode("gb18030"), "big") for unit in range(0xE000, 0xF900) if unit != 0xE7C7}
+    return page.change(back={unit: code for unit, code in old.items() if code < 0x10000})
+
+
 ARABIC_DIGITS = {first + i: 0x30 + i for first in (0x660, 0x6F0) for i in range(10)}
 
 PAGES = {
@@ -182,7 +203,7 @@ PAGES = {
     21025: ("iconv IBM1025", lambda: iconv("IBM1025")),
     21866: ("iconv KOI8-U", lambda: iconv("KOI8-U")),
     **{28590 + part: (f"iconv ISO-8859-{part}", lambda part=part: iconv(f"ISO-8859-{part}"))
-       for part in (1, 2, 3, 4, 5, 7, 8, 9, 13, 15)},
+       for part in (1, 2, 3, 4, 5, 7, 8, 9, 10, 13, 14, 15, 16)},
     28596: ("iconv ISO-8859-6, and Arabic digits are written as ASCII",
             lambda: iconv("ISO-8859-6").change(back=ARABIC_DIGITS)),
     38598: ("iconv ISO-8859-8", lambda: iconv("ISO-8859-8")),
@@ -190,6 +211,7 @@ PAGES = {
     932: ("iconv CP932", lambda: iconv("CP932", True)),
     10001: ("Perl MacJapanese", mac_japanese),
     51932: ("iconv EUC-JP-MS, without the codes of three bytes", lambda: iconv("EUC-JP-MS", True)),
+    990212: ("iconv EUC-JP-MS, the codes of three bytes, without their first one", jis_x_0212),
     936: ("iconv GBK", lambda: iconv("GBK", True)),
     950: ("iconv BIG5", lambda: iconv("BIG5", True)),
     51936: ("iconv EUC-CN, and GBK's forms of two signs are written",
@@ -197,31 +219,28 @@ PAGES = {
     949: ("iconv UHC", lambda: iconv("UHC", True)),
     1361: ("iconv JOHAB, with a backslash in the won sign's place",
            lambda: iconv("JOHAB", True).change({0x5C: 0x5C}, {0x20A9: 0x5C})),
-    51949: ("iconv EUC-KR", lambda: iconv("EUC-KR", True)),
+    51949: ("iconv EUC-KR, without control characters", euc_kr),
+    54936: ("iconv GB18030, the codes of up to two bytes", gb18030),
 }
-FILES = {"Japanese": (932, 10001, 51932), "Chinese": (936, 950, 51936), "Korean": (949, 1361, 51949)}
+FILES = {"Japanese": (932, 10001, 51932, 990212), "Chinese": (936, 950, 51936, 54936), "Korean": (949, 1361, 51949)}
 
 
-def gb18030(gbk):
-    """What GB18030 adds to GBK, as runs: its pairs, but for private characters, and its codes of four bytes by number."""
+def gb18030_quads():
+    """GB18030's codes of four bytes for characters of one unit, by number, as runs: code, character and length. Both
+    ascend, but for one character, which the code has."""
     decoder = libc.iconv_open(b"UTF-16LE", b"GB18030")
-
-    def decode(data):
-        units = run_iconv(decoder, data)
-        return int.from_bytes(units, "little") if units and len(units) == 2 else 0
-
-    def added(code):
-        unit = 0 if code in gbk.to else decode(code.to_bytes(2, "big"))
-        return 0 if 0xE000 <= unit < 0xF900 else unit
-
-    def follows(last, this):
-        return this[1] == (last[1] + 1 if last[1] else 0)
-
-    pairs = [(code, added(code)) for code in range(0x8140, 0xFF00)]
-    quads = [(i, decode(bytes([0x81 + i // 12600, 0x30 + i // 1260 % 10, 0x81 + i // 10 % 126, 0x30 + i % 10])))
-             for i in range(39420)]
-    return [[code for i, code in enumerate(codes) if i == 0 or not follows(codes[i - 1], code)]
-            for codes in (pairs, quads)]
+    found = []
+    for i in range(39420):
+        units = run_iconv(decoder, bytes([0x81 + i // 12600, 0x30 + i // 1260 % 10, 0x81 + i // 10 % 126, 0x30 + i % 10]))
+        unit = int.from_bytes(units, "little") if units and len(units) == 2 else 0
+        if not unit or unit == 0xE7C7:
+            continue
+        if found and (i, unit) == (found[-1][0] + found[-1][2], found[-1][1] + found[-1][2]):
+            found[-1][2] += 1
+        else:
+            found.append([i, unit, 1])
+    assert all(a[1] < b[1] for a, b in zip(found, found[1:]))
+    return found
 
 
 # ---- The text of a page ----
@@ -305,11 +324,10 @@ def main():
     for name, numbers in files.items():
         texts = "\n".join(page_text(number, *pages[number]) for number in numbers)
         (folder / f"{name}CodePages.cpp").write_text("// Written by generate.py.\n\n" + texts)
-    text = "// Written by generate.py.\n\n#include \"core/text/Gb18030.h\"\n"
-    for name, found in zip(("Pairs", "Quads"), gb18030(pages[936][1])):
-        rows = [f"{{0x{code:X}, 0x{unit:X}}}" for code, unit in found]
-        lines = ",\n".join("    " + ", ".join(rows[i:i + 7]) for i in range(0, len(rows), 7))
-        text += f"\nconst Gb18030Run gb18030{name}[] = {{\n{lines}}};\nconst int numGb18030{name} = {len(rows)};\n"
+    rows = [f"{{0x{code:X}, 0x{unit:X}, {n}}}" for code, unit, n in gb18030_quads()]
+    lines = ",\n".join("    " + ", ".join(rows[i:i + 5]) for i in range(0, len(rows), 5))
+    text = (f"// Written by generate.py.\n\n#include \"core/text/LongCodes.h\"\n\nconst Gb18030Run gb18030Quads[] = {{\n"
+            f"{lines}}};\nconst int numGb18030Quads = {len(rows)};\n")
     (folder / "Gb18030Codes.cpp").write_text(text)
     declarations = "".join(f"extern const char16_t codePage{number}[];\n" for number in pages)
     rows = "".join(f"    {{{number}, {str(is_lower_ascii(page)).lower()}, codePage{number}}},\n"
