@@ -79,16 +79,15 @@ bool isStrictJson(const char* p) {
     }
 }
 
-bool isCutOffJson(const char* text) {
+bool isCutOffJson(std::string_view text) {
     int depth = 0;
-    for (const char* p = text; *p; ++p) {
-        if (*p == '{' || *p == '[') ++depth;
-        if (*p == '}' || *p == ']') --depth;
-        if (*p != '"' || depth <= 0) continue;
-        for (++p; *p != '"'; ++p) {
-            if (*p == '\\') ++p;
-            if (!*p) return true;
-        }
+    for (size_t at = 0; at < text.size(); ++at) {
+        const char c = text[at];
+        if (c == '{' || c == '[') ++depth;
+        if (c == '}' || c == ']') --depth;
+        if (c != '"' || depth <= 0) continue;
+        for (++at; at < text.size() && text[at] != '"'; ++at) at += text[at] == '\\';
+        if (at >= text.size()) return true;
     }
     return depth > 0;
 }

@@ -124,21 +124,28 @@ bool ClsXml::loadXmlFile(const char* path, bool trim, LogBase& log) {
     return frame && replaceDocument(TreeNode::customParseFile(trimmedPath.getString(), parseOptions(trim), log));
 }
 
-bool ClsXml::loadBytes(const DataBuffer& bytes, bool trim, LogBase& log) {
+bool ClsXml::loadBytes(const DataBuffer& bytes, bool trim, LogBase& log, bool refusesCutOff) {
+    TreeNode::ParseOptions options = parseOptions(trim);
+    options.refusesCutOff = refusesCutOff;
     const unsigned char* data = bytes.getData2();
     unsigned int size = bytes.getSize();
     constexpr char kEscape = 0x1B;  // where the charset changes in ISO-2022 texts
     bool isUtf8 =
         size == 0 || (_zvUtf::isValidUtf8(data, size, size) && !memchr(data, 0, size) && !memchr(data, kEscape, size));
-    if (isUtf8) return replaceDocument(TreeNode::customParseDb(bytes, parseOptions(trim)));
+    if (isUtf8) return replaceDocument(TreeNode::customParseDb(bytes, options));
     DataBuffer utf8;
     return utf8.append(bytes) && utf8.convertXmlToUtf8(log) &&
-           replaceDocument(TreeNode::customParseDb(utf8, parseOptions(trim)));
+           replaceDocument(TreeNode::customParseDb(utf8, options));
 }
 
 bool ClsXml::loadDb(const DataBuffer& bytes, LogBase& log) {
     Frame frame(*this);
     return frame && loadBytes(bytes, true, log);
+}
+
+bool ClsXml::loadWhole(const DataBuffer& bytes, LogBase& log) {
+    Frame frame(*this);
+    return frame && loadBytes(bytes, true, log, true);
 }
 
 // Programs rely on such texts being loaded.

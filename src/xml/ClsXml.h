@@ -85,6 +85,7 @@ class ClsXml : public ClsBase {
     bool loadXml(const StringBuffer& text, bool trim);  // never opens a file
     bool loadXmlFile(const char* path, bool trim, LogBase& log);
     bool loadDb(const DataBuffer& bytes, LogBase& log);
+    bool loadWhole(const DataBuffer& bytes, LogBase& log);  // false when they end inside the root
 
     // ---- Writing: the element with all below it; at the root the whole document ----
     bool GetXml(XString& out);
@@ -378,7 +379,7 @@ class ClsXml : public ClsBase {
     // The handle's lock is held.
     void removeTree();
     bool replaceDocument(TreeNode* root);  // false for null
-    bool loadBytes(const DataBuffer& bytes, bool trim, LogBase& log);
+    bool loadBytes(const DataBuffer& bytes, bool trim, LogBase& log, bool refusesCutOff = false);
     bool emitXml(StringBuffer& out) const;  // in the document's layout
     bool toBytes(DataBuffer& out, LogBase& log) const;
 

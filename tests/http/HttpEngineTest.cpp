@@ -108,7 +108,9 @@ TEST(HttpRedirectPeer, CredentialsStayAtHome) {
         EXPECT_FALSE(has(client.logText(), "SECRET") || client.control.AuthToken.isEmpty());
     }
     const std::lock_guard<std::mutex> lock(mutex);
-    EXPECT_EQ(away.connectionCount(), 6);
+    size_t arrived = 0;
+    for (size_t at = 0; (at = seen.find(" HTTP/1.1\r\n", at)) != seen.npos; ++at) ++arrived;
+    EXPECT_EQ(arrived, 6u);
     EXPECT_FALSE(has(seen, "Authorization") || has(seen, "Cookie") || has(seen, "own.test")) << seen;
     EXPECT_TRUE(has(home.received(0), "Authorization: Bearer SECRET"));
 }
@@ -174,6 +176,14 @@ TEST(HttpRequestPeer, RetriesOnlyWhenNothingWasAnswered) {
         ASSERT_TRUE(client.send("POST", server.url()));
         EXPECT_EQ(client.send("POST", server.url()), begun.empty()) << client.logText();
     }
+    // Both servers have dropped their connection.
+    ScriptedServer second({ScriptedServer::httpResponses({response("200 OK"), ""}), echo()});
+    ScriptedServer first({ScriptedServer::httpResponses({response("200 OK"), ""}),
+                          ScriptedServer::httpResponses({response("307 Go", "Location: " + second.url() + "\r\n")})});
+    TestClient client;
+    EXPECT_TRUE(client.get(second.url()) && client.get(first.url()));
+    EXPECT_TRUE(client.get(first.url()) && client.status() == 200) << client.logText();
+    EXPECT_EQ(first.connectionCount() + second.connectionCount(), 4);
 }
 
 TEST(HttpDownloadPeer, TheFileChangesOnlyForItsContent) {

@@ -50,6 +50,8 @@ TEST(HttpRequestPeer, ARefusedExpectationSparesTheBody) {
 TEST(HttpText, CharsetsOfResponses) {
     const char* const rows[][3] = {
         {"text/plain", "\x80", "\xE2\x82\xAC"},
+        {"text/plain", "Zo\xC3\xAB", "Zo\xC3\xAB"},
+        {"text/html", "<p>Zo\xC3\xAB", "<p>Zo\xC3\xAB"},
         {"application/json", "\xC3\xA9", "\xC3\xA9"},
         {"text/plain; charset=koi8-r", "\xC1", "\xD0\xB0"},
         {"text/html", "<meta charset=koi8-r>\xC1", "<meta charset=koi8-r>\xD0\xB0"},

@@ -192,7 +192,7 @@ void ClsHttp::finalizeRequestHeader(_zvHttpRequest& request, const HttpOrigin& o
         origin.appendHostValue(request.m_host);
     }
     if (request.mimeHeader.hasField("Accept-Encoding")) return;
-    const char* const withoutGzip = strstr(log.uncommonOptions(), "EmptyAcceptEncoding") ? "" : "*";
+    const char* const withoutGzip = strstr(log.uncommonOptions(), "EmptyAcceptEncoding") ? "" : "identity";
     request.setHeaderFieldUtf8("Accept-Encoding", m_control.AllowGzip ? "gzip" : withoutGzip, true, log);
 }
 

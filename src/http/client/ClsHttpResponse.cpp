@@ -13,6 +13,7 @@
 #include "http/Pieces.h"
 #include "json/ClsJsonArray.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSyntax.h"
 #include "net/url/UrlObject.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -147,13 +148,19 @@ bool ClsHttpResponse::SaveBodyText(bool crlf, const XString& path) {
 
 bool ClsHttpResponse::GetBodyXml(ClsXml& out) {
     MethodCall call(*this, "GetBodyXml");
-    const bool ok = out.loadDb(m_body, m_log);
-    if (ok && givesBodyAway()) m_body.clearWithDeallocate();
-    return call.ends(ok);
+    if (!out.loadWhole(m_body, m_log)) return call.ends(failWith(m_log, "The body is no whole XML document."));
+    if (givesBodyAway()) m_body.clearWithDeallocate();
+    return call.ends(true);
+}
+
+static bool isWholeJson(const DataBuffer& body, LogBase& log) {
+    const auto* const text = reinterpret_cast<const char*>(body.getDataSafe4());
+    return !isCutOffJson({text, body.getSize()}) || failWith(log, "The JSON ends inside an object or an array.");
 }
 
 bool ClsHttpResponse::GetBodyJson(ClsJsonObject& out) {
     MethodCall call(*this, "GetBodyJson");
+    if (!isWholeJson(m_body, m_log)) return call.ends(false);
     if (givesBodyAway()) return call.ends(out.loadJson(m_body, m_log));
     DataBuffer copy(m_body);
     return call.ends(copy.getSize() == m_body.getSize() && out.loadJson(copy, m_log));
@@ -161,6 +168,7 @@ bool ClsHttpResponse::GetBodyJson(ClsJsonObject& out) {
 
 bool ClsHttpResponse::GetBodyJarr(ClsJsonArray& out) {
     MethodCall call(*this, "GetBodyJarr");
+    if (!isWholeJson(m_body, m_log)) return call.ends(false);
     const bool ok = out.loadJsonArray(m_body, m_log);
     if (givesBodyAway()) m_body.clearWithDeallocate();
     return call.ends(ok);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <initializer_list>
 #include <string_view>
 
 #include "core/log/FailWith.h"
@@ -42,6 +43,25 @@ bool beginsAsHttp2(std::string_view received) {
     constexpr char kSettings = 4;
     return received.size() >= 9 && received[0] == 0 && received[3] == kSettings &&
            received.substr(5, 4) == std::string_view("\0\0\0\0", 4);
+}
+
+// What can be decoded is gzip alone. Whoever asks for one other coding, and nothing else, decodes it himself.
+bool isInUnknownCoding(const HttpResult& result, LogBase& log) {
+    const HttpResponseHeader& header = result.responseHeader;
+    if (!header.hasHeaderField("Content-Encoding") || result.getStatusCode() >= 300 ||
+        (header.hasContentLength() && header.getContentLength() == 0))
+        return false;
+    for (const char* coding : {"br", "zstd", "deflate", "compress", "x-compress", "dcb", "dcz"}) {
+        if (!header.listsToken("Content-Encoding", coding)) continue;
+        StringBuffer sent, own;
+        result.getLastRequestHeader(sent);
+        own.append3("\nAccept-Encoding: ", coding, "\r\n");
+        if (sent.containsSubstringNoCase(own.getString())) continue;
+        log.LogData("contentEncoding", coding);
+        log.LogError("The response comes in a content coding that can't be decoded.");
+        return true;
+    }
+    return false;
 }
 
 void tell(ProgressMonitor* monitor, const char* text) {
@@ -334,6 +354,10 @@ bool HttpConnectionRc::readResponseBody(const HttpControl& control, const HttpRe
         monitor->progressInfoInt64("ResponseContentLength", header.getContentLength());
     tell(monitor, "Begin reading response body...");
 
+    if (!discard && isInUnknownCoding(result, log)) {
+        quickCloseHttpConnection(monitor, log, true);
+        return false;
+    }
     BodyReader reader(*this, control, discard ? nullptr : &sink, params, log);
     bool ok = true;
     if (header.hasContentLength() && header.hasHeaderField("Transfer-Encoding")) m_mustClose = true;

@@ -73,9 +73,8 @@ bool HttpPasses::exchangeOrRetry() {
     HttpConnectionRc& connection = *m_connection;
     connection.lostBeforeResponse = false;
     bool ok = exchange(connection, m_login == kHandshakeBegun);
-    if (!ok && connection.lostBeforeResponse && !connection.openedNow && !m_retried && m_rules.retryContext) {
+    if (!ok && connection.lostBeforeResponse && !connection.openedNow && m_rules.retryContext) {
         LogContextExitor context(m_call.log, m_rules.retryContext);
-        m_retried = true;
         ok = exchange(connection, m_login == kHandshakeBegun);
     }
     connection.lastUsedMs = Psdk::getTickCount();

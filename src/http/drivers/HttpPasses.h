@@ -3,8 +3,8 @@
 #include "http/connection/HttpConnectionRc.h"
 #include "http/drivers/HttpSspi.h"
 
-// The passes of one request, of whatever kind: challenges of the server and the proxy, redirects, and one more try when
-// a pooled connection was lost. The origin that the caller named is home; no credentials go anywhere else.
+// The passes of one request, of whatever kind: challenges of the server and the proxy, redirects, and one more try
+// whenever a pooled connection was lost. The origin that the caller named is home; no credentials go anywhere else.
 class HttpPasses {
   public:
     // How the kinds of request differ.
@@ -55,6 +55,5 @@ class HttpPasses {
     Login m_login = kNotAsked;
     HttpSspi m_sspi;
     int m_numRedirects = 0;
-    bool m_retried = false;
     bool m_askedProxyAgain = false;
 };

@@ -1,4 +1,5 @@
 // Requests to the token endpoint, and its answers.
+#include "core/codings/_zvUrlEncode.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitorPtr.h"
@@ -12,6 +13,16 @@
 #include "pki/keys/MethodCall.h"
 
 namespace {
+
+// Each is encoded as in a form first (RFC 6749, 2.3.1), so that the first ":" stands between them.
+void authenticate(ClsRest& rest, const XString& id, const XString& secret) {
+    XBurnAfterUsing encodedId, encodedSecret;
+    encodedId.copyFromX(id);
+    encodedSecret.copyFromX(secret);
+    _zvUrlEncode::urlEncodeSb(encodedId.getUtf8Sb_rw());
+    _zvUrlEncode::urlEncodeSb(encodedSecret.getUtf8Sb_rw());
+    rest.SetAuthBasic(encodedId, encodedSecret);
+}
 
 // What a token endpoint says, in JSON or as a form.
 class TokenAnswer {
@@ -157,7 +168,7 @@ void ClsOAuth2::addExchangeParams(const OAuth2Flow& flow, const StringBuffer& co
     };
     addSecret("code", code.getString());
     if (m_useBasicAuth || isEndpointOf(ServiceHosts::kBasicExchange, m_tokenEndpoint)) {
-        rest.SetAuthBasic(m_clientId, m_clientSecret);
+        authenticate(rest, m_clientId, m_clientSecret);
     } else {
         add("client_id", m_clientId.getUtf8());
         addSecret("client_secret", m_clientSecret.getUtf8());
@@ -268,7 +279,7 @@ void ClsOAuth2::addRefreshParams(ClsRest& rest) {
                            isEndpointOf(ServiceHosts::kRefreshWithScope, m_tokenEndpoint) ? m_scope.getUtf8() : "");
     rest.addQueryParam("grant_type", "refresh_token");
     if (m_useBasicAuth || isEndpointOf(ServiceHosts::kBasicRefresh, m_tokenEndpoint)) {
-        rest.SetAuthBasic(m_clientId, m_clientSecret);
+        authenticate(rest, m_clientId, m_clientSecret);
         return;
     }
     rest.addQueryParam("client_id", m_clientId.getUtf8());

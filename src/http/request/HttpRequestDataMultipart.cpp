@@ -120,7 +120,8 @@ struct MultipartRun {
 bool HttpRequestData::genMultipartFormData(const char* charsetName, const char* boundaryText, _zvOutput* output,
                                            _zvIoParams& params, LogBase& log) {
     LogContextExitor context(log, "genMultipartFormData");
-    multipartSize = altBody.getSize();
+    // Who follows the sending reads the size that was counted.
+    if (!output || getNumParams() == 0) multipartSize = altBody.getSize();
     if (getNumParams() == 0) return true;
     if (charsetName) charset.setString(charsetName);
     if (boundaryText) boundary.setString(boundaryText);

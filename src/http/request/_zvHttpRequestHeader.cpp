@@ -79,6 +79,8 @@ bool _zvHttpRequest::planBody(const StringBuffer& partBoundary, HttpOutgoing& re
     // Also a file that looks empty, since a missing one must never become an empty body.
     const bool usesFile = request.rqdType == kRqdFile ||
                           (request.rqdType == kRqdNone && !isGetOrHead() && reqData.bodyFilePath.getSize() > 0);
+    if (isGetOrHead() && (!reqData.altBody.empty() || reqData.bodyFilePath.getSize() > 0))
+        log.LogInfo("The request has a body, which isn't sent: GET and HEAD go without.");
     int64_t fileSize = 0;
     if (usesFile && !reqData.measureBodyFile(fileSize, log)) return false;
     if (request.rqdType == kRqdEncoded) encodeItemsAsBody(request, log);

@@ -4,6 +4,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
 #include "html/_zvHtmlHelp.h"
@@ -55,8 +56,10 @@ void convertToUtf8(BodyKind kind, DataBuffer& body, const HttpResponseHeader& he
         return;
     }
     if (charset.getSize() == 0) {
-        log.LogInfo("No charset specified, assuming Windows-1252");
-        charset.setString("windows-1252");
+        const bool isUtf8 = _zvUtf::isWellFormedUtf8(body.getData2(), body.getSize());
+        log.LogInfo(isUtf8 ? "No charset specified, and the text is valid as UTF-8"
+                           : "No charset specified, assuming Windows-1252");
+        charset.setString(isUtf8 ? "utf-8" : "windows-1252");
     }
     const int codePage = CharsetNaming::GetCodePage(charset);
     if (codePage == kUtf8 || codePage == kUsAscii) return;

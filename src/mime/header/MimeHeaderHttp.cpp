@@ -51,7 +51,7 @@ void MimeHeader::getHttpQuickRequestHdr(StringBuffer& out, const char* verb, int
     for (const char* name : kLeading) emitSpecificMimeHeader(name, out, codePage, log);
     if (!hasField("Accept-Encoding")) {
         const bool wantsEmpty = contains(log.uncommonOptions(), "EmptyAcceptEncoding");
-        out.append3("Accept-Encoding: ", allowGzip ? "gzip" : wantsEmpty ? "" : "*", "\r\n");
+        out.append3("Accept-Encoding: ", allowGzip ? "gzip" : wantsEmpty ? "" : "identity", "\r\n");
     }
     emitSpecificMimeHeader("Referer", out, codePage, log);
     out.append(cookieLines);

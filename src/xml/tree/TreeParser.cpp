@@ -45,11 +45,23 @@ TreeNode* TreeParser::parse() {
     m_info->m_textSize = static_cast<unsigned int>(std::min<size_t>(m_end - m_p, UINT32_MAX / 2));
     while (!m_failed && readText() && readMarkup()) {
     }
+    m_failed |= m_options.refusesCutOff && isCutOff();
     m_info->m_isMadeUp = !m_info->m_root;
     if (!m_info->m_root && !m_failed) addElement("empty", {});
     if (!m_failed) return m_info->m_root;
     m_info->destroy();
     return nullptr;
+}
+
+// An element that nobody closes takes the root's end tag for its own: such a text is whole all the same.
+bool TreeParser::isCutOff() const {
+    if (!m_open) return false;
+    const char* end = m_end;
+    while (end != m_begin && isXmlSpace(end[-1])) --end;
+    StringBuffer last;
+    last.append3("</", m_info->m_root->m_tag, ">");
+    const size_t size = last.getSize();
+    return static_cast<size_t>(end - m_begin) < size || memcmp(end - size, last.getString(), size) != 0;
 }
 
 // Leaves the cursor behind the "<" of what comes next; false at the end.

@@ -35,6 +35,7 @@ class TreeParser {
     bool readStartTag();
     bool readEndTag();
     bool closeElement();
+    bool isCutOff() const;
 
     bool readAttributes();  // answers whether the tag ends the element, too
     void readAttribute();

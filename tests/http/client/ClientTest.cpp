@@ -5,6 +5,7 @@
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "support/Hex.h"
+#include "xml/ClsXml.h"
 
 namespace {
 
@@ -94,6 +95,26 @@ TEST(HttpClient, OutcomeByStatusAndWholeness) {
         if (c.body == "no response") continue;
         EXPECT_EQ(get(quick, &ClsHttp::get_LastResponseBody), "é");
         EXPECT_EQ(posted.str(), "é");
+    }
+}
+
+TEST(HttpClient, TakesNoCodingThatItLacks) {
+    ScriptedServer server(serving([](const string& request) {
+        return response("200 OK", "Content-Encoding: " + between(request, "GET /", " ") + "\r\n", request);
+    }));
+    const struct {
+        const char *coding, *accepted;
+        bool isGood;
+    } cases[] = {{"br", "", false},  {"gzip,zstd", "", false}, {"identity", "", true},
+                 {"br", "br", true}, {"utf-8", "", true},      {"br", "gzip, deflate, br", false}};
+    for (const auto& c : cases) {
+        ClsHttp http;
+        X text;
+        http.put_AllowGzip(false);
+        if (*c.accepted) http.SetRequestHeader(X("Accept-Encoding"), X(c.accepted));
+        EXPECT_EQ(http.QuickGetStr(X(server.url(string("/") + c.coding)), text, nullptr), c.isGood) << c.coding;
+        EXPECT_TRUE(!c.isGood || fieldOf(text.str(), "Accept-Encoding") == (*c.accepted ? c.accepted : "identity"));
+        EXPECT_EQ(http.get_LastStatus(), 200);
     }
 }
 
@@ -246,6 +267,26 @@ TEST(HttpResponseObject, HeaderBodyAndCookies) {
     EXPECT_TRUE(r.GetBodyJson(json) && json.HasMember(X("k")));
     r.put_UncommonOptions(X("takeresponsebody"));
     EXPECT_TRUE(r.GetBodyBd(data) && data.m_data.getSize() == 10 && r.getBody().empty());
+}
+
+TEST(HttpResponseObject, ABodyThatIsCutOffIsNoDocument) {
+    const struct {
+        const char* body;
+        bool isXml, isWhole;
+    } cases[] = {{"<a><b>1</b></a>", true, true},
+                 {"<a><br></a> ", true, true},
+                 {"<a><b>1</b>", true, false},
+                 {"<a><b>1</b></", true, false},
+                 {R"({"a":{"b":"}\""}})", false, true},
+                 {R"({"a":{"b":"}\""})", false, false},
+                 {R"({"a":"b)", false, false}};
+    for (const auto& c : cases) {
+        ClsHttpResponse r;
+        r.GetResponseDb().appendStr(c.body);
+        ClsXml xml;
+        ClsJsonObject json;
+        EXPECT_EQ(c.isXml ? r.GetBodyXml(xml) : r.GetBodyJson(json), c.isWhole) << c.body;
+    }
 }
 
 TEST(HttpClient, AnOldFileOutlivesABrokenResponse) {

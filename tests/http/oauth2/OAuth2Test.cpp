@@ -86,12 +86,14 @@ TEST(OAuth2, CodeFlowWithPkceThenRefresh) {
     EXPECT_TRUE(!f.oauth->RefreshAccessToken(nullptr) && f.tokens() == "secret1,r1");
     EXPECT_TRUE(has(lastErrorText(*f.oauth), R"({"error":"busy"})"));
     f.oauth->put_UseBasicAuth(true);
+    f.oauth->put_ClientId(X("app:1"));
+    f.oauth->put_ClientSecret(X("a+b %"));
     f.oauth->put_UncommonOptions(X("EXCHANGE_CODE_FOR_TOKEN_USING_GET,OAUTH2_REFRESH_NO_SCOPE"));
     EXPECT_TRUE(f.oauth->RefreshAccessToken(nullptr) && f.tokens() == "a2,r1") << lastErrorText(*f.oauth);
     EXPECT_EQ(payloadOf(f.provider.received(1)),
               "refresh_token=r1&scope=&grant_type=refresh_token&client_id=app&client_secret=sesame");
     EXPECT_EQ(between(f.provider.received(2), "", " HTTP"), "GET /token?p=1&refresh_token=r1&grant_type=refresh_token");
-    EXPECT_EQ(fieldOf(f.provider.received(2), "Authorization"), "Basic YXBwOnNlc2FtZQ==");
+    EXPECT_EQ(fieldOf(f.provider.received(2), "Authorization"), "Basic YXBwJTNBMTphJTJCYiUyMCUyNQ==");
 }
 
 TEST(OAuth2, AnswersOfTheTokenEndpoint) {

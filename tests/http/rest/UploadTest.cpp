@@ -73,6 +73,7 @@ TEST(UploadPeer, IsSteeredWhileItRuns) {
         EXPECT_FALSE(upload->BeginUpload() || upload->BlockingUpload(nullptr));
         while (upload->get_NumBytesSent() < 1000) upload->SleepMs(1);
         EXPECT_EQ(upload.text(&ClsUpload::get_CurrentFilename), upload.dir.path("file"));
+        EXPECT_GT(upload->get_TotalUploadSize(), 2u << 20);
         if (way == 0) upload->AbortUpload();
         if (way == 1) upload->put_AbortCurrent(true);
         if (way == 2) upload->put_ChunkSize(0), upload->put_BandwidthThrottleUp(0);
