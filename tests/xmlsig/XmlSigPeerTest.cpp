@@ -40,10 +40,14 @@ Ref<ClsCert> certWithKey(const TestCert& cert) {
 class SlowXmlSigPeer : public testing::Test {
   protected:
     testing::AssertionResult xmlsec(const std::string& options, const std::string& xml) {
+        // Newer versions look for keys more strictly, and take none from the signature unasked.
+        static const bool isStrict = runCommand("xmlsec1 --help-verify | grep -q -e --lax-key-search") == 0;
+        const std::string asBefore =
+            isStrict ? " --lax-key-search --enabled-key-data rsa,dsa,ec,hmac,x509,key-name,key-value" : "";
         std::string output;
-        const int status = runCommand("xmlsec1 " + options +
-                                          " $(xmlsec1 --help-verify | grep -o -e --lax-key-search) --id-attr:ID "
-                                          "Assertion --id-attr:Id Body --id-attr:Id SignedProperties --output " +
+        const int status = runCommand("xmlsec1 " + options + asBefore +
+                                          " --id-attr:ID Assertion --id-attr:Id Body --id-attr:Id SignedProperties "
+                                          "--output " +
                                           dir.path("out.xml") + " " + dir.write("in.xml", xml) + " 2>&1",
                                       &output);
         return (status == 0 ? testing::AssertionSuccess() : testing::AssertionFailure()) << output << xml;
