@@ -67,13 +67,13 @@ DelayTable none
 </IfModule>
 ControlsEngine off
 ModulePath {unpacked}/usr/lib/proftpd
-LoadModule mod_tls.c
-LoadModule mod_deflate.c
-LoadModule mod_digest.c
 <IfModule !mod_xfer.c>
 LoadModule mod_xfer.c
 LoadModule mod_ls.c
 </IfModule>
+LoadModule mod_tls.c
+LoadModule mod_deflate.c
+LoadModule mod_digest.c
 AuthUserFile {dir}/users
 AuthOrder mod_auth_file.c
 RequireValidShell off
