@@ -38,6 +38,7 @@ struct _zvThreadPool::State {
     };
     Running* running = nullptr;  // each on its worker's stack
     int numWorkers = 0;
+    int numServing = 0;  // of them, those that don't leave already
     int numIdle = 0;
     int nextNumber = 1;
     bool stopping = false;
@@ -54,12 +55,13 @@ struct _zvThreadPool::State {
     // The number of a new worker, to be started, or 0 when there are enough for what waits.
     int hireWorker() {
         if (static_cast<int>(queue.size()) <= numIdle) return 0;
-        if (numWorkers >= getMaxThreads()) {
+        if (numServing >= getMaxThreads()) {
             PoolLog::logString(0, "max number of thread already running.");
             PoolLog::logDataInt(0, "threadPoolSize", getMaxThreads());
             return 0;
         }
         countWorker(1);
+        ++numServing;
         return nextNumber++;
     }
     void countWorker(int change) {
@@ -147,7 +149,7 @@ bool _zvThreadPool::queueNewTask(_clsTaskBase* task, LogBase* log) {
     {
         std::lock_guard<std::mutex> lock(m_state->mutex);
         m_state->countWorker(-1);
-        if (m_state->numWorkers > 0) return true;
+        if (--m_state->numServing > 0) return true;
         stranded.swap(m_state->queue);
     }
     const bool returned = std::find(stranded.begin(), stranded.end(), task) != stranded.end() &&
@@ -176,7 +178,7 @@ void _zvThreadPool::setMaxThreads(int n) {
 // Starts workers for tasks that wait since there could be no more of them, or lets those go that are too many now.
 void _zvThreadPool::followMaximum() {
     std::unique_lock<std::mutex> lock(m_state->mutex);
-    if (m_state->numWorkers > getMaxThreads()) m_state->work.notify_all();
+    if (m_state->numServing > getMaxThreads()) m_state->work.notify_all();
     for (size_t n = m_state->queue.size(); n > 0; --n) {
         const int newWorker = m_state->hireWorker();
         if (newWorker == 0) return;
@@ -185,6 +187,7 @@ void _zvThreadPool::followMaximum() {
         lock.lock();
         if (started) continue;
         m_state->countWorker(-1);
+        --m_state->numServing;
         return;
     }
 }
@@ -226,7 +229,7 @@ void _zvThreadPool::runWorker(int number) {
     State& s = *m_state;
     _clsTaskBase* done = nullptr;  // the last one, which is released without the lock
     std::unique_lock<std::mutex> lock(s.mutex);
-    while (!s.stopping && s.numWorkers <= getMaxThreads()) {
+    while (!s.stopping && s.numServing <= getMaxThreads()) {
         if (s.queue.empty()) {
             if (done) {
                 lock.unlock();
@@ -238,7 +241,7 @@ void _zvThreadPool::runWorker(int number) {
             const bool timedOut = s.work.wait_for(lock, kLongestIdle) == std::cv_status::timeout;
             --s.numIdle;
             s.waking = false;
-            if (!timedOut || s.stopping || !s.queue.empty() || s.numWorkers <= kKeptWorkers) continue;
+            if (!timedOut || s.stopping || !s.queue.empty() || s.numServing <= kKeptWorkers) continue;
             PoolLog::logString(0, "Stopping a thread that has been idle for too long...");
             PoolLog::logDataInt(0, "numThreadsLeft", s.numWorkers - 1);
             break;
@@ -258,6 +261,7 @@ void _zvThreadPool::runWorker(int number) {
         *at = entry.next;
         done = task;
     }
+    --s.numServing;  // at once, so that no more than the surplus leaves
     PoolLog::logString(number, "Exiting thread procedure.");
     lock.unlock();
     release(done);
