@@ -192,10 +192,11 @@ void load() { REQUIRE((library = dlopen(LIBRARY, RTLD_NOW)) != nullptr); }
 // What scripting languages do with a module when a script ends.
 [[noreturn]] void unloadWithARunningTask() {
     load();
-    auto* crypt = ZV(ZvCrypt2U_CreateW)();
-    auto* idle = ZV(ZvCrypt2U_HashFileENCAsyncW)(crypt, zvText(u"/dev/null"));
+    // Static, so that what the program leaves behind doesn't count as lost.
+    static auto* const crypt = ZV(ZvCrypt2U_CreateW)();
+    static auto* const idle = ZV(ZvCrypt2U_HashFileENCAsyncW)(crypt, zvText(u"/dev/null"));
     REQUIRE(ZV(ZvTaskU_RunW)(idle) && ZV(ZvTaskU_WaitW)(idle, 0));
-    auto* endless = ZV(ZvCrypt2U_HashFileENCAsyncW)(crypt, zvText(u"/dev/zero"));
+    static auto* const endless = ZV(ZvCrypt2U_HashFileENCAsyncW)(crypt, zvText(u"/dev/zero"));
     auto* const statusOf = ZV(ZvTaskU_getStatusIntW);
     REQUIRE(ZV(ZvTaskU_RunW)(endless));
     while (statusOf(endless) == 3) std::this_thread::yield();
