@@ -49,6 +49,7 @@ bool provesTlsClient(ClsCert& cert, const char*) {
                 listener->BindAndListen(0, 5, nullptr) && client->SetSslClientCert(cert));
     auto accepted = std::async(std::launch::async,
                                [&] { return Ref<ClsSocket>(listener->AcceptNextConnection(kPatientMs, nullptr)); });
+    client->put_RequireSslCertVerify(false);  // the client is judged here
     const bool connects = client->Connect(x("127.0.0.1"), listener->get_ListenPort(), true, kPatientMs, nullptr);
     const Ref<ClsSocket> server = accepted.get();
     return connects && server && Ref<ClsCert>(server->GetReceivedClientCert(0));

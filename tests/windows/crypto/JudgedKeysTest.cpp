@@ -53,6 +53,7 @@ class JudgedKeysPeer : public WindowsFixture {
         ClsSocket& client = *connection;
         XString answer;
         client.put_SslProtocol(X(version));
+        client.put_RequireSslCertVerify(false);  // the client is judged here
         EXPECT_TRUE(client.SetSslClientCert(cert) &&
                     client.Connect(X("127.0.0.1"), atoi(getenv("TLS_PORT")), true, 60000, nullptr) &&
                     client.SendString(X("stressed\n"), nullptr) && client.ReceiveStringUntilByte(10, answer, nullptr))
