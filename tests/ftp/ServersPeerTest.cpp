@@ -217,7 +217,7 @@ TEST(FtpPeer, NamesThatTheCharsetLacksComeBackAsTheyWent) {
 
     server.serve("x\x81", "no character");
     XString listing;
-    EXPECT_TRUE(client->GetTextDirListing(x("x*"), listing, nullptr) && listing.containsSubstringUtf8("x\u0081"));
+    EXPECT_TRUE(client->GetTextDirListing(x("x*"), listing, nullptr) && listing.containsSubstringUtf8("x\uEF81"));
 }
 
 // In this charset the last letter of the Russian alphabet is the byte that begins a Telnet command.

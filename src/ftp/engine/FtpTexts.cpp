@@ -3,20 +3,14 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/buffers/DataBuffer.h"
-#include "core/log/LogNull.h"
+#include "core/log/LogBase.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
-#include "core/text/_zvCharset.h"
-#include "core/text/_zvUtf.h"
-#include "core/text/EncodingConvert.h"
-#include "core/text/ExactConversion.h"
 
 namespace {
 
 constexpr char kDigits[] = "0123456789";
 constexpr int kMostPort = 65535;
-constexpr int kUtf8 = 65001;
 
 // Moves behind it.
 bool readNumber(const char*& p, int64_t most, int64_t& number) {
@@ -216,51 +210,4 @@ bool isSecretCommand(const char* line, StringBuffer& word) {
 void logCommand(const char* name, const char* line, LogBase& log) {
     StringBuffer word;
     log.LogData(name, isSecretCommand(line, word) && word.append(" *") ? word.getString() : line);
-}
-
-static bool staysAsItIs(const StringBuffer& text, const char* charset) {
-    return zvStrICmp(charset, "utf-8") == 0 || (strcmp(charset, "ansi") == 0 && text.is7bit(0));
-}
-
-bool toSbEncoding(const StringBuffer& utf8, const char* charset, StringBuffer& out) {
-    if (staysAsItIs(utf8, charset)) return out.append(utf8);
-    if (appendExactlyIn(charset, utf8, out)) return true;
-    out.append(utf8);
-    return false;
-}
-
-// A byte that means nothing in the code page isn't left out: what remains could be the name of another file.
-static bool appendAsUtf8(const StringBuffer& bytes, int codePage, StringBuffer& out) {
-    LogNull quiet;
-    DataBuffer utf8;
-    EncodingConvert converter;
-    converter.m_copyPdf = false;
-    converter.setErrorAction(EncodingConvert::kWidenByte);
-    converter.EncConvert(codePage, kUtf8, reinterpret_cast<const unsigned char*>(bytes.getString()), bytes.getSize(),
-                         utf8, quiet);
-    return !utf8.isIncomplete() && (utf8.empty() ? out.append(bytes) : out.append(utf8));
-}
-
-// Whether toSbEncoding would send these very bytes for them, read as UTF-8.
-static bool isSentAsUtf8(const StringBuffer& bytes, const char* charset) {
-    StringBuffer unused;
-    return bytes.is7bit(0) ||
-           (_zvUtf::isWellFormedUtf8(reinterpret_cast<const unsigned char*>(bytes.getString()), bytes.getSize()) &&
-            !appendExactlyIn(charset, bytes, unused));
-}
-
-bool fromSbEncoding(const StringBuffer& bytes, const char* charset, StringBuffer& out) {
-    constexpr int kWestern = 1252;  // its texts hardly ever pass for UTF-8
-    _zvCharset named;
-    if (staysAsItIs(bytes, charset) || !named.setByName(charset)) return out.append(bytes);
-    if (named.getCodePage() != kWestern) return appendAsUtf8(bytes, named.getCodePage(), out);
-    StringBuffer line;
-    for (const char* rest = bytes.getString(); *rest; rest += line.getSize()) {
-        const size_t length = strcspn(rest, "\n");
-        line.clear();
-        if (!line.appendN(rest, static_cast<unsigned int>(length + (rest[length] != 0))) ||
-            !(isSentAsUtf8(line, charset) ? out.append(line) : appendAsUtf8(line, kWestern, out)))
-            return false;
-    }
-    return true;
 }

@@ -52,9 +52,3 @@ unsigned int quirksOfSystem(const StringBuffer& systemType);
 bool isSecretCommand(const char* line, StringBuffer& word);
 // Logs a line, but no password.
 void logCommand(const char* name, const char* line, LogBase& log);
-// Appends a text in a charset, or as it is when that lacks one of its characters: then it is false. Without that
-// character it could be the name of another file.
-bool toSbEncoding(const StringBuffer& utf8, const char* charset, StringBuffer& out);
-// Appends bytes of a charset as UTF-8, or as they are when nothing comes of them. In Windows-1252, a line that
-// toSbEncoding has had to leave in UTF-8 comes back as it was.
-bool fromSbEncoding(const StringBuffer& bytes, const char* charset, StringBuffer& out);

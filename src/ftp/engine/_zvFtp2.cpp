@@ -7,6 +7,7 @@
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "core/text/NameBytes.h"
 #include "net/connection/Socket2.h"
 
 namespace {
@@ -90,7 +91,13 @@ bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const F
     bytes.setSecureBuf(true);
     line.append(command);
     if (argument && *argument) line.append2(*command ? " " : "", argument);
-    argument ? toSbEncoding(line, m_commandCharset.copy().getString(), bytes) : bytes.append(line);
+    const bool isSecret = isSecretCommand(line.getString(), shown);
+    const StringBuffer charset = m_commandCharset.copy();
+    if (!argument)
+        bytes.append(line);
+    else
+        isSecret ? appendNameBytes(line, charset.getString(), bytes)
+                 : appendPathBytes(line, charset.getString(), bytes);
     if (line.containsAnyOf("\r\n") || bytes.containsAnyOf("\r\n"))
         return failWith(io.log, "An FTP command cannot contain a line break.");
     if (hasQuirk(kWantsEscapedFF)) bytes.replaceAllOccurances("\xFF", "\xFF\xFF");
@@ -100,7 +107,6 @@ bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const F
     if (!prepControlChannel(io))
         return failWith(io.log, "Failed to ensure that the FTP control channel is clear and ready.");
 
-    const bool isSecret = isSecretCommand(line.getString(), shown);
     if (io.showsSteps()) logCommand("sendingCommand", line.getString(), io.log);
     if (io.log.m_verboseLogging && !isSecret && !line.is7bit(0))
         io.log.LogDataQP("sendingCommandQP", bytes.getString());

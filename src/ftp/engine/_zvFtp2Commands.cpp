@@ -5,6 +5,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/strings/parse/_zvStdio.h"
+#include "core/text/NameBytes.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "ftp/engine/_zvFtp2.h"
 
@@ -94,7 +95,7 @@ bool _zvFtp2::pwd(StringBuffer& path, const FtpIo& io) {
     if (!simpleCommandUtf8("PWD", nullptr, reply, io)) return false;
     if (!parsePwdReply(reply.text, bytes)) return failWith(io.log, "Failed to parse response");
     if (hasQuirk(kEscapesFF)) bytes.replaceAllOccurances("\xFF\xFF", "\xFF");
-    return fromSbEncoding(bytes, m_commandCharset.copy().getString(), path);
+    return appendPathText(bytes, m_commandCharset.copy().getString(), path);
 }
 
 bool _zvFtp2::changeWorkingDirUtf8(const char* path, const FtpIo& io) {

@@ -4,12 +4,26 @@
 
 #include "core/log/FailWith.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "core/text/NameBytes.h"
 #include "ftp/engine/FtpDataConnection.h"
 #include "ftp/engine/FtpMeter.h"
 #include "ftp/listing/ListingParsers.h"
 #include "ftp/listing/ListingXml.h"
 
 static bool is(const char* command, const char* word) { return strcmp(command, word) == 0; }
+
+// Each line has a name, which must be read as if it stood alone.
+static bool appendLines(const StringBuffer& bytes, const char* charset, StringBuffer& text) {
+    StringBuffer line;
+    for (const char* rest = bytes.getString(); *rest; rest += line.getSize()) {
+        const size_t length = strcspn(rest, "\n");
+        line.clear();
+        if (!line.appendN(rest, static_cast<unsigned int>(length + (rest[length] != 0))) ||
+            !appendNameText(line, charset, text))
+            return false;
+    }
+    return true;
+}
 
 // ---- One exchange ----
 
@@ -33,9 +47,8 @@ bool _zvFtp2::readListingText(FtpDataConnection& data, StringBuffer& text, const
     bytes.replaceChar(0, ' ');
     if (io.log.m_verboseLogging && bytes.getSize() <= kMostLogged)
         io.log.LogDataQP2("rawListingQP", bytes.getData2(), bytes.getSize());
-    if (charset.equalsIgnoreCase("utf-8")) bytes.consumeUtf8CombiningMarks();
     StringBuffer raw, note;
-    if (!raw.takeFromDb(bytes) || !fromSbEncoding(raw, charset.getString(), text)) return false;
+    if (!raw.takeFromDb(bytes) || !appendLines(raw, charset.getString(), text)) return false;
     note.append3("\r\n(DirListingCharset: ", charset.getString(), ")\r\nlisting size = ");
     note.appendInt64(reception.numBytes);
     note.append("\r\n");

@@ -5,6 +5,7 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/parse/_zvStdio.h"
+#include "core/text/NameBytes.h"
 #include "crypto/kdf/OneTimePassword.h"
 #include "ftp/engine/_zvFtp2.h"
 
@@ -74,7 +75,7 @@ bool _zvFtp2::Login(const FtpIo& io) {
     LogContextExitor context(io.log, "Login");
     m_loginVerified = false;
     const StringBuffer user = m_username.copy();
-    if (StringBuffer bytes; !toSbEncoding(user, m_commandCharset.copy().getString(), bytes)) {
+    if (StringBuffer bytes; !appendNameBytes(user, m_commandCharset.copy().getString(), bytes)) {
         io.log.LogInfo(
             "Auto-setting command charset to utf-8 because username cannot be converted to the command charset.");
         m_commandCharset.setString("utf-8");

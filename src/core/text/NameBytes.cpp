@@ -1,0 +1,149 @@
+#include "core/text/NameBytes.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogNull.h"
+#include "core/text/_zvCharset.h"
+#include "core/text/_zvUtf.h"
+#include "core/text/EncodingConvert.h"
+#include "core/text/ExactConversion.h"
+
+namespace {
+
+constexpr int kWestern = 1252, kUtf8 = 65001;
+constexpr unsigned int kEscapeSize = 3;
+
+const unsigned char* bytesOf(const StringBuffer& text) {
+    return reinterpret_cast<const unsigned char*>(text.getString());
+}
+
+// What is no charset, such as an unknown name, counts as UTF-8.
+int codePageOf(const char* name) {
+    constexpr int kFirstRealCodePage = 100;
+    _zvCharset charset;
+    return charset.setByName(name) && charset.getCodePage() >= kFirstRealCodePage ? charset.getCodePage() : kUtf8;
+}
+
+bool isPlain(const StringBuffer& text, int codePage) {
+    return (codePage == kUtf8 || codePage == kWestern) && text.is7bit(0);
+}
+
+// ---- U+EF80 to U+EFFF: EE BE 80 to EE BF BF ----
+
+bool isEscape(const unsigned char* p) { return p[0] == 0xEE && (p[1] == 0xBE || p[1] == 0xBF); }
+
+bool appendEscape(unsigned char byte, StringBuffer& text) {
+    const char escape[] = {'\xEE', byte < 0xC0 ? '\xBE' : '\xBF', static_cast<char>(0x80 | (byte & 0x3F))};
+    return text.appendN(escape, kEscapeSize);
+}
+
+char escapedByte(const unsigned char* p) { return static_cast<char>((p[1] == 0xBE ? 0x80 : 0xC0) | (p[2] & 0x3F)); }
+
+// ---- From texts ----
+
+// Nothing is appended when the charset lacks a character.
+bool appendBytes(const StringBuffer& text, int codePage, const char* charset, StringBuffer& bytes) {
+    const unsigned char* const p = bytesOf(text);
+    StringBuffer found, run;
+    found.setSecureBuf(text.getSecureBuf());
+    run.setSecureBuf(text.getSecureBuf());
+    for (unsigned int i = 0, end; i < text.getSize(); i = end) {
+        for (end = i; end < text.getSize() && !isEscape(p + end); ++end) continue;
+        run.clear();
+        run.appendN(text.getString() + i, end - i);
+        if (end > i && !(codePage == kUtf8 ? found.append(run) : appendExactlyIn(charset, run, found))) return false;
+        if (end == text.getSize()) break;
+        if (!found.appendChar(escapedByte(p + end))) return false;
+        end += kEscapeSize;
+    }
+    return bytes.append(found);
+}
+
+// ---- From bytes ----
+
+bool appendUtf8Text(const StringBuffer& bytes, StringBuffer& text) {
+    const unsigned char* const p = bytesOf(bytes);
+    for (unsigned int i = 0, length; i < bytes.getSize(); i += length) {
+        length = _zvUtf::NumUtf8Bytes(p + i, bytes.getSize() - i);
+        const bool isCharacter = _zvUtf::isWellFormedUtf8(p + i, length) && !isEscape(p + i);
+        if (!isCharacter) length = 1;
+        if (!(isCharacter ? text.appendN(bytes.getString() + i, length) : appendEscape(p[i], text))) return false;
+    }
+    return true;
+}
+
+class Reader {
+  public:
+    Reader(const char* charset, int codePage) : m_charset(charset), m_codePage(codePage) {}
+
+    // Whether the text, which is replaced, leads back to the bytes.
+    bool reads(const char* bytes, unsigned int n, StringBuffer& text) const {
+        LogNull quiet;
+        DataBuffer utf8;
+        EncodingConvert converter;
+        converter.m_copyPdf = false;
+        converter.EncConvert(m_codePage, kUtf8, reinterpret_cast<const unsigned char*>(bytes), n, utf8, quiet);
+        StringBuffer back;
+        text.clear();
+        return !utf8.empty() && text.append(utf8) && appendBytes(text, m_codePage, m_charset, back) &&
+               back.getSize() == n && memcmp(back.getString(), bytes, n) == 0;
+    }
+
+    bool appendByCharacter(const StringBuffer& bytes, StringBuffer& text) const {
+        constexpr unsigned int kLongest = 4;
+        StringBuffer character;
+        for (unsigned int i = 0, length; i < bytes.getSize(); i += length) {
+            const char* const p = bytes.getString() + i;
+            const unsigned int longest = std::min(kLongest, bytes.getSize() - i);
+            for (length = 1; length <= longest && !reads(p, length, character); ++length) continue;
+            const bool isCharacter = length <= longest;
+            if (!isCharacter) length = 1;
+            if (!(isCharacter   ? text.append(character)
+                  : *p & '\x80' ? appendEscape(static_cast<unsigned char>(*p), text)
+                                : text.appendChar(*p)))
+                return false;
+        }
+        return true;
+    }
+
+  private:
+    const char* m_charset;
+    const int m_codePage;
+};
+
+}  // namespace
+
+bool appendNameText(const StringBuffer& bytes, const char* charset, StringBuffer& text) {
+    const int codePage = codePageOf(charset);
+    if (isPlain(bytes, codePage)) return text.append(bytes);
+    // Hardly any text in Windows-1252 passes for UTF-8.
+    StringBuffer found;
+    if (codePage == kUtf8 || (codePage == kWestern && _zvUtf::isWellFormedUtf8(bytesOf(bytes), bytes.getSize()) &&
+                              !appendBytes(bytes, codePage, charset, found)))
+        return appendUtf8Text(bytes, text);
+    const Reader reader(charset, codePage);
+    return reader.reads(bytes.getString(), bytes.getSize(), found) ? text.append(found)
+                                                                   : reader.appendByCharacter(bytes, text);
+}
+
+bool appendNameBytes(const StringBuffer& text, const char* charset, StringBuffer& bytes) {
+    const int codePage = codePageOf(charset);
+    if (isPlain(text, codePage)) return bytes.append(text);
+    if (appendBytes(text, codePage, charset, bytes)) return true;
+    appendBytes(text, kUtf8, charset, bytes);
+    return false;
+}
+
+bool appendPathText(const StringBuffer& bytes, const char* charset, StringBuffer& text) {
+    return appendPathByNames(bytes, text, [charset](const StringBuffer& name, StringBuffer& out) {
+        return appendNameText(name, charset, out);
+    });
+}
+
+bool appendPathBytes(const StringBuffer& text, const char* charset, StringBuffer& bytes) {
+    return appendPathByNames(text, bytes, [charset](const StringBuffer& name, StringBuffer& out) {
+        return appendNameBytes(name, charset, out);
+    });
+}
