@@ -206,6 +206,9 @@ def method_body(cls, m, null):
     lines.append(f'{cls.implementation}* impl = {start}<{cls.implementation}>(*this{succeeds});')
     lines.append(f'if ({" || ".join("!" + name for name in ["impl"] + taken)}) return {null};'.replace(' ;', ';'))
     lines += [f['local'] for f in forms if 'local' in f]
+    texts = [f['use'] for a, f in zip(m.arguments, forms) if a.kind == 'text']
+    if texts:
+        lines.append(f'if (!areWhole({", ".join(texts)})) return {null};'.replace(' ;', ';'))
     if m.flags & {'events', 'calls-back'}:
         lines.append('RefCountedObjectOwner kept(impl);')
     if 'events' in m.flags:
@@ -255,6 +258,9 @@ def thunk(cls, m):
             use.append(f'arg{i}')
         else:
             use.append(ARGUMENTS[a.kind]['task'].replace('{i}', str(i)))
+    texts = [f'arg{i}' for i, a in enumerate(m.inputs) if a.kind == 'text']
+    if texts:
+        lines.append(f'if (!areWhole({", ".join(texts)})) return false;')
     if m.output:
         lines.append('XString out;' if m.output.kind == 'text-out' else 'DataBuffer out;')
         use.append('out')

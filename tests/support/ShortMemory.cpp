@@ -1,5 +1,6 @@
 #include "support/ShortMemory.h"
 
+#include <cerrno>
 #include <new>
 
 static thread_local int left = -1;  // allocations that still succeed; below 0 there is no limit
@@ -15,8 +16,12 @@ ShortMemory::~ShortMemory() { left = -1; }
 bool ShortMemory::wasShort() const { return refused; }
 
 static bool isShort() {
-    if (left == 0) return refused = true;
     if (left > 0) --left;
+    else if (left == 0) {
+        refused = true;
+        errno = ENOMEM;  // as malloc has it
+        return true;
+    }
     return false;
 }
 

@@ -9,24 +9,26 @@
 template <class Cls, class Member, class Value, class... Args>
 Value valueOf(const ZvHandle& self, Member Cls::*member, Value missing, const Args&... args) {
     Cls* impl = implOf<Cls>(self);
-    return impl ? (impl->*member)(args...) : missing;
+    return impl && areWhole(args...) ? (impl->*member)(args...) : missing;
 }
 template <class Cls, class Member, class Value>
 void putValue(const ZvHandle& self, Member Cls::*member, const Value& value) {
-    if (Cls* impl = implOf<Cls>(self)) (impl->*member)(value);
+    Cls* impl = implOf<Cls>(self);
+    if (impl && areWhole(value)) (impl->*member)(value);
 }
 
 // Methods that can't fail.
 template <class Cls, class Member, class... Args>
 void perform(const ZvHandle& self, Member Cls::*member, const Args&... args) {
-    if (Cls* impl = startCall<Cls>(self, true)) (impl->*member)(args...);
+    Cls* impl = startCall<Cls>(self, true);
+    if (impl && areWhole(args...)) (impl->*member)(args...);
 }
 
 // Methods whose result says whether they succeeded; the second kind fills a ZvString or a ZvByteData.
 template <class Cls, class Member, class... Args>
 bool attempt(const ZvHandle& self, Member Cls::*member, Args&&... args) {
     Cls* impl = startCall<Cls>(self);
-    return impl && endCall(*impl, (impl->*member)(args...));
+    return impl && areWhole(args...) && endCall(*impl, (impl->*member)(args...));
 }
 template <class Cls, class Member, class Out, class... Args>
 bool fill(Out& out, const ZvHandle& self, Member Cls::*member, const Args&... args) {

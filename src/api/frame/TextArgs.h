@@ -1,22 +1,47 @@
 #pragma once
 
+#include <type_traits>
+
 #include "core/strings/XString.h"
 
 // Text arguments of exported members, converted for one call. Null is empty text.
-
-class TextArg : public XString {  // UTF-16
+class TextArgument : public XString {
   public:
-    explicit TextArg(const uint16_t* text) { setFromUtf16_xe(reinterpret_cast<const unsigned char*>(text)); }
+    // False when it didn't fit into memory: the call would take it for a shorter text.
+    bool isWhole() const { return m_isWhole; }
+
+  protected:
+    // In the form that nearly all calls want.
+    void take(bool isSet) { m_isWhole = isSet && (getUtf8(), getUtf8Ready()); }
+
+  private:
+    bool m_isWhole = false;
 };
 
-class CharArg : public XString {  // UTF-8, or the process's ANSI code page
+template <class... Args>
+bool areWhole(const Args&... args) {
+    const auto isWhole = [](const auto& arg) {
+        if constexpr (std::is_base_of_v<TextArgument, std::decay_t<decltype(arg)>>)
+            return arg.isWhole();
+        else
+            return true;
+    };
+    return (isWhole(args) && ...);
+}
+
+class TextArg : public TextArgument {  // UTF-16
   public:
-    CharArg(const char* text, bool utf8) { setFromDual(text, utf8); }
+    explicit TextArg(const uint16_t* text) { take(setFromUtf16_xe(reinterpret_cast<const unsigned char*>(text))); }
 };
 
-class WideArg : public XString {
+class CharArg : public TextArgument {  // UTF-8, or the process's ANSI code page
   public:
-    explicit WideArg(const wchar_t* text) { setFromWideStr(text); }
+    CharArg(const char* text, bool utf8) { take(setFromDual(text, utf8)); }
+};
+
+class WideArg : public TextArgument {
+  public:
+    explicit WideArg(const wchar_t* text) { take(setFromWideStr(text)); }
 };
 
 // What new objects with char texts take them for: UTF-8, or else ANSI.

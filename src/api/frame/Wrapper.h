@@ -183,9 +183,9 @@ bool loadTaskResult(ZvHandle& object, const ZvHandle& task, unsigned int classId
 // An object argument is task->getObjectArg(i); the thunk returns false when it is null.
 bool isRunnable(const ClsBase* caller, const ClsTask* task);
 
-class TaskText : public XString {
+class TaskText : public TextArgument {
   public:
-    TaskText(const ClsTask& task, unsigned int index) { task.getStringArg(index, *this); }
+    TaskText(const ClsTask& task, unsigned int index) { take(task.getStringArg(index, *this)); }
 };
 
 class TaskBytes : public DataBuffer {

@@ -35,9 +35,14 @@ ZvString* ZvMultiByteBase::nextResult() {
     return slot;
 }
 
+// Null for a text that there is no memory for in that form.
+template <class Char>
+static const Char* wholeOrNull(const ZvString& text, const Char* form) {
+    return form && (*form || text.isEmpty()) ? form : nullptr;
+}
+
 const char* ZvMultiByteBase::rtnMbString(const ZvString* text) const {
-    if (!text) return nullptr;
-    return m_utf8 ? text->getUtf8() : text->getAnsi();
+    return text ? wholeOrNull(*text, m_utf8 ? text->getUtf8() : text->getAnsi()) : nullptr;
 }
 
 const char* ZvMultiByteBase::resultOf(TextGetter getter) {
@@ -61,7 +66,9 @@ void ZvMultiByteBase::setLastErrorProgrammingLanguage(int language) { setLanguag
 
 ZvWideCharBase::~ZvWideCharBase() = default;
 
-const wchar_t* ZvWideCharBase::rtnWideString(const ZvString* text) { return text ? text->getUnicode() : nullptr; }
+const wchar_t* ZvWideCharBase::rtnWideString(const ZvString* text) {
+    return text ? wholeOrNull(*text, text->getUnicode()) : nullptr;
+}
 
 const wchar_t* ZvWideCharBase::resultOf(TextGetter getter) {
     ZvString* slot = nextResult();

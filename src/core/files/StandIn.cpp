@@ -36,7 +36,7 @@ ZelvaneHandle* StandIn::createBeside(const XString& path, int mode, XString& cre
     for (int taken = 0; !file && code == FileSys::kExists && taken < kMaxTaken; ++taken) {
         StringBuffer name;
         appendNameBeside(path, name);
-        if (!created.takeFromUtf8Sb(name)) break;
+        if (name.isIncomplete() || !created.takeFromUtf8Sb(name)) break;
         file = FileSys::createExclusive(created, code, log, mode);
     }
     if (!file) created.clear();
@@ -126,7 +126,9 @@ bool StandIn::begin(const char* target, LogBase* log, ZelvaneHandle* beside) {
     if (!created) {
         bool refused = false;
         const int code = FileSys::openErrorCode(errno, &refused);
-        const bool lacksRoom = code == FileSys::kNoSpace || (code == FileSys::kOther && !refused);  // or a quota
+        const bool lacksRoom = code == FileSys::kNoSpace || (code == FileSys::kOther && !refused) ||  // or a quota
+                               code == FileSys::kNoMemory || code == FileSys::kTooManyOpen ||
+                               code == FileSys::kSystemTooManyOpen;
         return !lacksRoom || fail("Failed to create a file beside its place.", m_target, log);
     }
     if (beside) beside->takeHandle(*created);
