@@ -1,6 +1,7 @@
 // Against vsftpd and ProFTPD.
 
 #include <random>
+#include <set>
 #include <thread>
 
 #include "ftp/FtpClient.h"
@@ -220,6 +221,72 @@ TEST(FtpPeer, NamesThatTheCharsetLacksComeBackAsTheyWent) {
     EXPECT_TRUE(client->GetTextDirListing(x("x*"), listing, nullptr) && listing.containsSubstringUtf8("x\uEF81"));
 }
 
+// Names that look alike, or would if a byte were lost. Each file holds the bytes of its name.
+const char* const kNames[] = {
+    "e\u0301", "é", "Gr\xFC\xDF\x65.txt", "Gre.txt", "Grüße.txt", "x\x81", "x", "文\xE6", "文", "\uEFFC", "\xFC"};
+
+TEST(FtpPeer, TheNameThatIsShownFindsTheFileAndNoOther) {
+    const struct {
+        const char *command, *listing;
+    } charsets[] = {{"utf-8", "utf-8"}, {"ansi", "ansi"}, {"ansi", "utf-8"}, {"utf-8", "windows-1251"}};
+    for (const bool isProftpd : {false, true}) {
+        FtpServer server;
+        ASSERT_TRUE(isProftpd ? server.startProftpd() : server.startVsftpd());
+        for (const auto& charset : charsets) {
+            SCOPED_TRACE(charset.command + std::string(" and ") + charset.listing);
+            std::set<std::string> left;
+            for (const std::string name : kNames) server.serve(*left.insert(name).first, name);
+            FtpClient client(server.port(), server.user());
+            ASSERT_TRUE(client->Connect(nullptr));
+            client->put_CommandCharset(x(charset.command));
+            client->put_DirListingCharset(x(charset.listing));
+            const int count = static_cast<int>(left.size());
+            EXPECT_EQ(client->MGetFiles(x("*"), x(client.local.dir()), nullptr), count);
+            std::set<std::string> fetched;
+            for (const auto& file : readTree(client.local.dir())) fetched.insert(file.second);
+            EXPECT_EQ(fetched, left);
+            ASSERT_EQ(client->GetDirCount(nullptr), count);
+            for (int i = 0; i < count; ++i) {
+                XString name;
+                ASSERT_TRUE(client->GetFilename(i, name, nullptr));
+                const std::string bytes = client.get(name.getUtf8());
+                EXPECT_EQ(client->GetSizeByName64(name, nullptr), static_cast<int64_t>(bytes.size()));
+                ASSERT_TRUE(left.erase(bytes) == 1 && client->DeleteRemoteFile(name, nullptr)) << name.getUtf8();
+                std::set<std::string> found;
+                for (const auto& entry : fs::directory_iterator(server.served())) found.insert(entry.path().filename());
+                ASSERT_EQ(found, left);
+            }
+        }
+    }
+}
+
+// What one side writes as a letter and its accent, the other has as one character.
+TEST(FtpPeer, TreesStayInStepWhateverTheAccents) {
+    const Tree remote = {{"e\u0301", "1"}, {"u\u0301/", ""}, {"u\u0301/o\u0301", "2"}, {"Gr\xFC", "3"}},
+               local = {{"é", "1"}, {"ú/", ""}, {"ú/ó", "2"}, {"Gr\uEFFC", "3"}};
+    FtpServer server;
+    for (const auto& [name, content] : remote)
+        if (name.back() != '/') server.serve(name, content);
+    ASSERT_TRUE(server.startVsftpd());
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    client->put_DirListingCharset(x("utf-8"));
+    const auto synced = [&] { return client.text(&ClsFtp2::get_SyncedFiles); };
+    const std::string same = client.local.path("same"), other = client.local.path("other");
+    ASSERT_TRUE(client->DownloadTree(x(same), nullptr));
+    EXPECT_EQ(readTree(same), (Tree{{"e\u0301", "1"}, {"u\u0301/", ""}, {"u\u0301/o\u0301", "2"}, {"Gr\uEFFC", "3"}}));
+    writeTree(other, local);
+    for (const std::string& tree : {same, other}) {
+        SCOPED_TRACE(tree);
+        EXPECT_TRUE(client->SyncDeleteRemote(x(tree), nullptr) && synced().empty()) << synced();
+        EXPECT_TRUE(client->SyncLocalTree(x(tree), 1, nullptr) && synced().empty()) << synced();
+        EXPECT_TRUE(client->SyncRemoteTree(x(tree), 1, nullptr) && synced().empty()) << synced();
+    }
+    EXPECT_EQ(readTree(server.served()), remote);
+    ASSERT_TRUE(client->DownloadTree(x(other), nullptr));
+    EXPECT_EQ(readTree(other), local);
+}
+
 // In this charset the last letter of the Russian alphabet is the byte that begins a Telnet command.
 TEST(FtpPeer, NoLetterIsATelnetCommand) {
     const Tree tree = {{"ясень/", ""}, {"ясень/яя", "1"}};
@@ -277,6 +344,17 @@ TEST(FtpPeer, PatternsAndPlans) {
     client->ClearSessionLog();
     EXPECT_TRUE(client->PutPlan(plan, x(done), nullptr) && !client.sent("STOR"));
     ASSERT_TRUE(client->ChangeRemoteDir(x(".."), nullptr));
+
+    const Tree uploaded = readTree(up);
+    writeTree(up, {{"sub/new/deep/f", "5"}});
+    for (const int mode : {0, 1}) {
+        EXPECT_TRUE(client->SyncRemoteTree2(x(up), mode, true, true, nullptr));
+        const std::string preview = client.text(&ClsFtp2::get_SyncPreview);
+        EXPECT_EQ(std::count(preview.begin(), preview.end(), '\n'), mode ? 1 : 5) << preview;
+        EXPECT_NE(preview.find(up + "/sub/new/deep/f\r\n"), std::string::npos);
+    }
+    EXPECT_EQ(readTree(server.served()), uploaded);
+    fs::remove_all(up + "/sub/new");
 
     EXPECT_EQ(client->MGetFiles(x("sub/*.txt"), x(down), nullptr), -1);
     fs::create_directory(down);

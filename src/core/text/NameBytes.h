@@ -36,3 +36,7 @@ bool appendPathByNames(const StringBuffer& path, StringBuffer& out, Append appen
     }
     return ok;
 }
+
+// For comparing with names of this machine, and for nothing else: some write a letter and its accent as one character,
+// and some as two. Here they are one.
+StringBuffer comparableName(const char* text);

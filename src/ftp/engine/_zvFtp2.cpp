@@ -86,18 +86,18 @@ void _zvFtp2::logSession(const char* text) {
 
 bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const FtpIo& io) {
     LogContextExitor context(io.log, "sendCommand", io.showsSteps());
-    StringBuffer line, bytes, shown;
-    line.setSecureBuf(true);
-    bytes.setSecureBuf(true);
+    StringBuffer line, given, bytes, shown;
+    for (StringBuffer* const text : {&line, &given, &bytes}) text->setSecureBuf(true);
     line.append(command);
-    if (argument && *argument) line.append2(*command ? " " : "", argument);
+    if (argument && *argument && *command) line.append(" ");
+    bytes.append(line);
+    given.append(argument);
+    line.append(given);
     const bool isSecret = isSecretCommand(line.getString(), shown);
-    const StringBuffer charset = m_commandCharset.copy();
-    if (!argument)
-        bytes.append(line);
+    if (isSecret)
+        appendNameBytes(given, m_commandCharset.copy().getString(), bytes);
     else
-        isSecret ? appendNameBytes(line, charset.getString(), bytes)
-                 : appendPathBytes(line, charset.getString(), bytes);
+        appendPathForServer(given, bytes);
     if (line.containsAnyOf("\r\n") || bytes.containsAnyOf("\r\n"))
         return failWith(io.log, "An FTP command cannot contain a line break.");
     if (hasQuirk(kWantsEscapedFF)) bytes.replaceAllOccurances("\xFF", "\xFF\xFF");

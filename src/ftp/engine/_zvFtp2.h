@@ -143,6 +143,8 @@ class _zvFtp2 : public FtpSettings {
     // Where the listing doesn't say whether an entry is a directory, tries to enter it. False when we are lost.
     bool settleType(int index, const FtpIo& io);
     void setListPattern(const char* pattern);
+    // What a listing shows for the file that a command makes under this name.
+    StringBuffer shownAs(const char* name) const;
     void testParse(const char* text, LogBase& log);
 
     FtpListing m_listing;
@@ -244,6 +246,11 @@ class _zvFtp2 : public FtpSettings {
     bool sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& meter, const FtpIo& io);
     bool xcrc(const char* path, unsigned int localCrc, const FtpIo& io);
 
+    // Names, whose charsets may differ between commands and listings
+    void rememberNames();
+    bool appendPathForServer(const StringBuffer& path, StringBuffer& bytes) const;
+    bool appendPathFromServer(const StringBuffer& bytes, StringBuffer& path) const;
+
     // Listings
     const char* chooseListCommand() const { return m_preferNlst ? "NLST" : "LIST"; }
     bool listByPattern(const char* pattern, StringBuffer* textOnly, const FtpIo& io);
@@ -284,5 +291,6 @@ class _zvFtp2 : public FtpSettings {
     StringBuffer m_systType;
     StringBuffer m_featReply;
     FtpListing::Format m_listingFormat = FtpListing::kUnix;  // of the last answer to LIST
+    _zvHashMap m_listedNames;                                // to their bytes, where commands would have others
     StringBuffer m_listingDir;                               // as PWD has said for the first probe; else empty
 };

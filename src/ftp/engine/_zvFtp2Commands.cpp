@@ -5,7 +5,6 @@
 
 #include "core/log/FailWith.h"
 #include "core/strings/parse/_zvStdio.h"
-#include "core/text/NameBytes.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "ftp/engine/_zvFtp2.h"
 
@@ -95,7 +94,7 @@ bool _zvFtp2::pwd(StringBuffer& path, const FtpIo& io) {
     if (!simpleCommandUtf8("PWD", nullptr, reply, io)) return false;
     if (!parsePwdReply(reply.text, bytes)) return failWith(io.log, "Failed to parse response");
     if (hasQuirk(kEscapesFF)) bytes.replaceAllOccurances("\xFF\xFF", "\xFF");
-    return appendPathText(bytes, m_commandCharset.copy().getString(), path);
+    return appendPathFromServer(bytes, path);
 }
 
 bool _zvFtp2::changeWorkingDirUtf8(const char* path, const FtpIo& io) {
@@ -201,19 +200,22 @@ bool _zvFtp2::setRemoteFileDateTime(const ZelvaneSysTime& time, const char* path
     t.copyFrom(time);
     t.toGmtSysTime();
     char digits[40];
-    snprintf(digits, sizeof digits, "%04d%02d%02d%02d%02d%02d ", t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute,
+    snprintf(digits, sizeof digits, "%04d%02d%02d%02d%02d%02d", t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute,
              t.m_second);
-    StringBuffer argument(digits);
-    argument.append(path);
-    if (m_supportsMfmt) return simpleCommandUtf8("MFMT", argument.getString(), io);
+    const auto command = [&digits](const char* word) {
+        StringBuffer line(word);
+        line.append2(" ", digits);
+        return line;
+    };
+    if (m_supportsMfmt) return simpleCommandUtf8(command("MFMT").getString(), path, io);
 
     if (m_fileTimeMethod != kBySiteUtime) {
         FtpReply reply;
-        const bool ok = simpleCommandUtf8("MDTM", argument.getString(), reply, io);
+        const bool ok = simpleCommandUtf8(command("MDTM").getString(), path, reply, io);
         if (ok) m_fileTimeMethod = kByMdtm;
         if (m_fileTimeMethod == kByMdtm || reply.code == 0) return ok;
     }
-    if (!simpleCommandUtf8("SITE UTIME", argument.getString(), io)) return false;
+    if (!simpleCommandUtf8(command("SITE UTIME").getString(), path, io)) return false;
     m_fileTimeMethod = kBySiteUtime;
     return true;
 }

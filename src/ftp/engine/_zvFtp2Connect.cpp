@@ -26,6 +26,7 @@ void _zvFtp2::forgetServer() {
     m_supportsMdtm = m_supportsMfmt = m_supportsMlsd = m_supportsSize = m_supportsUtf8 = false;
     m_listingFormat = FtpListing::kUnix;
     m_listing.clear();
+    m_listedNames.hashClear();
     m_dirCacheFresh = false;
 }
 

@@ -27,10 +27,10 @@ static bool appendLines(const StringBuffer& bytes, const char* charset, StringBu
 
 // ---- One exchange ----
 
-bool _zvFtp2::readListingText(FtpDataConnection& data, StringBuffer& text, const FtpIo& io) {
+// Gets it as the server has sent it.
+bool _zvFtp2::readListingText(FtpDataConnection& data, StringBuffer& raw, const FtpIo& io) {
     constexpr unsigned int kMostLogged = 65535, kMostInSessionLog = 511999, kCloseWaitMs = 1000;
     LogContextExitor context(io.log, "readFtpDataChannel", io.showsSteps());
-    const StringBuffer charset = m_dirListingCharset.copy();
     DataBuffer bytes;
     OutputDataBuffer output(&bytes);
     Reception reception;
@@ -47,14 +47,18 @@ bool _zvFtp2::readListingText(FtpDataConnection& data, StringBuffer& text, const
     bytes.replaceChar(0, ' ');
     if (io.log.m_verboseLogging && bytes.getSize() <= kMostLogged)
         io.log.LogDataQP2("rawListingQP", bytes.getData2(), bytes.getSize());
-    StringBuffer raw, note;
-    if (!raw.takeFromDb(bytes) || !appendLines(raw, charset.getString(), text)) return false;
+    if (!raw.takeFromDb(bytes)) return false;
+    if (!m_keepSessionLog) return true;
+    const StringBuffer charset = m_dirListingCharset.copy();
+    StringBuffer note;
     note.append3("\r\n(DirListingCharset: ", charset.getString(), ")\r\nlisting size = ");
     note.appendInt64(reception.numBytes);
     note.append("\r\n");
+    if (raw.getSize() > kMostInSessionLog)
+        note.append("RAW DIRECTORY LISTING TOO LARGE FOR THE SESSION LOG...\r\n");
+    else
+        appendLines(raw, charset.getString(), note);
     logSession(note.getString());
-    logSession(text.getSize() > kMostInSessionLog ? "RAW DIRECTORY LISTING TOO LARGE FOR THE SESSION LOG...\r\n"
-                                                  : text.getString());
     return true;
 }
 
@@ -96,6 +100,7 @@ bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBu
 bool _zvFtp2::parseListing(const char* command, const char* argument, const char* pattern, const StringBuffer& text,
                            const FtpIo& io) {
     const ListingOptions options{pattern, *argument == 0, Psdk::getCurrentUnixTime(), io.quiet};
+    m_listing.readIn(m_dirListingCharset.copy().getString());
     if (is(command, "NLST")) return parseNlstEntries(text, options, m_listing, io.log);
     // One server answers MLSD with its usual listing.
     if (is(command, "MLSD") && !text.containsSubstring("IC Control#")) return parseMlsdEntries(text, m_listing, io.log);
@@ -114,11 +119,11 @@ bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const 
     StringBuffer text;
     if (!receiveListing(command, argument, text, reply, io)) return false;
     if (textOnly) {
-        textOnly->takeSb(text);
-        return true;
+        textOnly->clear();
+        return appendLines(text, m_dirListingCharset.copy().getString(), *textOnly);
     }
     const bool ok = parseListing(command, argument, pattern, text, io);
-    if (!ok) m_listing.clear();
+    ok ? rememberNames() : m_listing.clear();
     m_dirCacheFresh = ok;
     return ok;
 }

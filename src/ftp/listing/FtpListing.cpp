@@ -1,8 +1,14 @@
 #include "ftp/listing/FtpListing.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/strings/XString.h"
+#include "core/text/NameBytes.h"
+
+static bool isAscii(std::string_view text) {
+    return std::none_of(text.begin(), text.end(), [](char c) { return c & '\x80'; });
+}
 
 const FtpListing::Record* FtpListing::record(int index) const {
     return index >= 0 && index < size() ? reinterpret_cast<const Record*>(m_records.getData2()) + index : nullptr;
@@ -13,12 +19,22 @@ const char* FtpListing::text(int index, Field field) const {
     return found ? reinterpret_cast<const char*>(m_texts.getData2()) + found->offsets[field] : nullptr;
 }
 
+StringBuffer FtpListing::read(std::string_view bytes) const {
+    StringBuffer given, text;
+    given.appendN(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    if (m_charset.getSize() == 0) return given;
+    appendPathText(given, m_charset.getString(), text);
+    return text;
+}
+
 void FtpListing::add(const FtpEntry& entry, const Texts& texts) {
     const std::string_view fields[] = {texts.name, texts.permType, texts.permissions, texts.owner, texts.group};
     Record added{entry, {}};
     for (int i = 0; i < kNumFields; ++i) {
         added.offsets[i] = m_texts.getSize();
-        if (!m_texts.append(fields[i].data(), static_cast<unsigned int>(fields[i].size())) || !m_texts.appendChar(0))
+        if (!(isAscii(fields[i]) ? m_texts.append(fields[i].data(), static_cast<unsigned int>(fields[i].size()))
+                                 : m_texts.append(read(fields[i]))) ||
+            !m_texts.appendChar(0))
             return;
     }
     m_records.append(&added, sizeof added);
@@ -37,6 +53,7 @@ void FtpListing::clear() {
     m_dirHash.hashClear();
     m_numHashed = 0;
     m_format = kUnix;
+    m_charset.clear();
 }
 
 void FtpListing::take(FtpListing& other) {
@@ -47,29 +64,39 @@ void FtpListing::take(FtpListing& other) {
     other.clear();
 }
 
+static StringBuffer looselyWritten(const char* name) {
+    XString text(comparableName(name).getString());
+    text.toLowerCase();
+    return text.getUtf8Sb();
+}
+
 void FtpListing::addToDirHash(int index) {
     StringBuffer number;
     number.append(index);
     m_dirHash.hashInsertString(name(index), number.getString());
-    XString lower(name(index));
-    lower.toLowerCase();
-    if (!m_dirHash.hashContains(lower.getUtf8())) m_dirHash.hashInsertString(lower.getUtf8(), number.getString());
+    const StringBuffer loose = looselyWritten(name(index));
+    if (!m_dirHash.hashContains(loose.getString())) m_dirHash.hashInsertString(loose.getString(), number.getString());
 }
 
 int FtpListing::dirHashLookup(const char* wanted) {
     while (m_numHashed < size()) addToDirHash(m_numHashed++);
     StringBuffer number;
     if (m_dirHash.hashLookupString(wanted, number)) return number.intValue();
-    XString lower(wanted);
-    lower.toLowerCase();
-    return m_dirHash.hashLookupString(lower.getUtf8(), number) ? number.intValue() : -1;
+    return m_dirHash.hashLookupString(looselyWritten(wanted).getString(), number) ? number.intValue() : -1;
 }
 
-int FtpListing::findFilenameUtf8(const char* wanted) {
-    const auto fits = [&](int index) { return !entry(index)->isDirectory && strcmp(name(index), wanted) == 0; };
+int FtpListing::findFilenameUtf8(const char* wanted, bool directory) {
+    const auto fits = [&](int index) {
+        return entry(index)->isDirectory == directory && strcmp(name(index), wanted) == 0;
+    };
     const int hit = dirHashLookup(wanted);
     if (hit < 0 || fits(hit)) return hit;
-    for (int index = 0; index < size(); ++index)
+    int similar = -1;
+    const StringBuffer comparable = comparableName(wanted);
+    for (int index = 0; index < size(); ++index) {
         if (fits(index)) return index;
-    return -1;
+        if (similar < 0 && entry(index)->isDirectory == directory && comparableName(name(index)).equals(comparable))
+            similar = index;
+    }
+    return similar;
 }

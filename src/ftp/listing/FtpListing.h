@@ -5,6 +5,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/_zvHashMap.h"
+#include "core/strings/StringBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
 
 // What a listing says of one name, besides its texts.
@@ -19,7 +20,7 @@ struct FtpEntry {
 };
 
 // The entries of one directory listing, in the server's order. Texts are UTF-8, and stay valid until the listing
-// changes.
+// changes. Names are as NameBytes.h has them, so that each leads back to the bytes that the server gave.
 class FtpListing {
   public:
     enum Format {
@@ -52,11 +53,15 @@ class FtpListing {
     const char* text(int index, Field field) const;  // null beyond the ends
     const char* name(int index) const { return text(index, kName); }
 
-    // The entry of exactly that name, else the first that has it in another case; or -1.
+    // The entry of exactly that name, else the first that has it in another case or with its accents written otherwise;
+    // or -1.
     int dirHashLookup(const char* name);
-    // What has exactly that name and is no directory, or -1.
-    int findFilenameUtf8(const char* name);
+    // The file, or the directory, that has exactly that name, else the first that has it but for the accents; or -1.
+    int findFilenameUtf8(const char* name, bool directory = false);
 
+    // What is added from now on are bytes of this charset. At first they are texts.
+    void readIn(const char* charset) { m_charset.setString(charset); }
+    StringBuffer read(std::string_view bytes) const;
     void add(const FtpEntry& entry, const Texts& texts);
     bool isIncomplete() const { return m_records.isIncomplete() || m_texts.isIncomplete(); }  // memory was short
     void settleType(int index, bool isDirectory);
@@ -74,6 +79,7 @@ class FtpListing {
     const Record* record(int index) const;
     void addToDirHash(int index);
 
+    StringBuffer m_charset;
     DataBuffer m_records;
     DataBuffer m_texts;
     _zvHashMap m_dirHash;  // catches up with the entries when somebody looks a name up

@@ -64,7 +64,7 @@ void populateFromUnix(Parse& parse) {
         if (line[0] == '-' || line[0] == 'd') texts.permissions = line.substr(0, 10);
         // Only a name that is known to have no spaces shows how many columns there are.
         if (isDotName(texts.name) && numFields == kFieldsWithoutOwner) hasNoOwners = true;
-        if (!texts.name.empty() && !isLeftOut(texts.name, parse.options))
+        if (!texts.name.empty() && !parse.isLeftOut(texts.name))
             parse.add(entry, texts, parse.unixTime(month, day, timeOrYear));
     }
 }

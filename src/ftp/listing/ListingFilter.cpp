@@ -28,10 +28,10 @@ bool matchesListPattern(const char* name, const char* pattern) {
     return pattern[strspn(pattern, "*")] == 0;
 }
 
-bool listing::isLeftOut(Text name, const ListingOptions& options) {
+bool listing::isLeftOut(Text name, const ListingOptions& options, const FtpListing& listing) {
     return !isWholeListing(options.pattern) &&
            (isDotName(name) ||
-            (options.patternIgnored && !matchesListPattern(std::string(name).c_str(), options.pattern)));
+            (options.patternIgnored && !matchesListPattern(listing.read(name).getString(), options.pattern)));
 }
 
 bool keepMatchingLines(bool areNames, const ListingOptions& options, StringBuffer& text) {

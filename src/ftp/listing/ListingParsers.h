@@ -7,8 +7,9 @@ class FtpListing;
 class LogBase;
 class StringBuffer;
 
-// From the text of a listing, in UTF-8, to its entries. Lines that make no sense give none. Each adds to the listing
-// and sets its format; false means that there are more lines than a directory has, or that memory is short.
+// From the text of a listing, in the charset that it reads, to its entries. Lines that make no sense give none. Each
+// adds to the listing and sets its format; false means that there are more lines than a directory has, or that memory
+// is short.
 
 struct ListingOptions {
     const char* pattern = "";     // that was asked for

@@ -212,8 +212,9 @@ void Parse::addFile(int64_t size, const FtpListing::Texts& texts, const Time& lo
 }
 
 bool Parse::isListed(Text name) {
-    const int index = m_out.dirHashLookup(std::string(name).c_str());
-    return index >= 0 && name == m_out.name(index);
+    const StringBuffer text = m_out.read(name);
+    const int index = m_out.dirHashLookup(text.getString());
+    return index >= 0 && text.equals(m_out.name(index));
 }
 
 void Parse::trace(const char* name, Text value) {

@@ -62,8 +62,8 @@ struct Time {
     ZelvaneFileTime asUtc() const;
 };
 
-// What isn't part of an answer to the pattern.
-bool isLeftOut(Text name, const ListingOptions& options);
+// What isn't part of an answer to the pattern. The name is in the listing's charset.
+bool isLeftOut(Text name, const ListingOptions& options, const FtpListing& listing);
 
 // One run of a parser.
 class Parse {
@@ -75,6 +75,7 @@ class Parse {
     void add(FtpEntry entry, const FtpListing::Texts& texts, const Time& localTime);
     void addFile(int64_t size, const FtpListing::Texts& texts, const Time& localTime);
     bool isListed(Text name);
+    bool isLeftOut(Text name) const { return listing::isLeftOut(name, options, m_out); }
     void trace(const char* name, Text value);
 
     Lines& lines;

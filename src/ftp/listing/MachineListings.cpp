@@ -82,7 +82,7 @@ bool parseNlstEntries(const StringBuffer& text, const ListingOptions& options, F
     FtpEntry entry;
     entry.typeKnown = false;
     return parseEachLine(text, out, log, [&](Text line) {
-        if (!options.patternIgnored || !isLeftOut(line.substr(line.rfind('/') + 1), options))
+        if (!options.patternIgnored || !isLeftOut(line.substr(line.rfind('/') + 1), options, out))
             out.add(entry, {line, {}, {}, {}, {}});
     });
 }

@@ -54,7 +54,7 @@ class FtpWalk {
     struct Upload {
         int mode = kUpAll;
         bool recurse = true;
-        StringBuffer* preview = nullptr;  // gets the paths in place of an upload; directories are made all the same
+        StringBuffer* preview = nullptr;  // gets the paths, and nothing is done on the server
         StringBuffer* plan = nullptr;     // gets the steps, and nothing is done
     };
     bool putTree2(const XString& localRoot, const Upload& upload);

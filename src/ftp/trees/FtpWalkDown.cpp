@@ -1,14 +1,67 @@
 // The walk through the server's tree: to download it, to delete in it what the local one lacks, or to describe it.
 
+#include "core/containers/ExtPtrArraySb.h"
 #include "core/containers/FileMatchingSpec.h"
+#include "core/files/_zvFileList2.h"
+#include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
+#include "core/text/NameBytes.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "ftp/engine/FtpDownloadTarget.h"
 #include "ftp/listing/ListingXml.h"
 #include "ftp/trees/FtpWalk.h"
+
+namespace {
+
+// Under which names the local directory has the server's files. A Mac writes accents in another way than we do, and a
+// download mustn't leave a second file beside the one that it should renew.
+class LocalNames {
+  public:
+    LocalNames(_zvFtp2& ftp, const char* root, const StringBuffer& prefix) : m_ftp(ftp), m_dir(root) {
+        m_dir.append(prefix);
+    }
+
+    StringBuffer nameFor(const char* name, FtpListing& listing) {
+        StringBuffer found(name);
+        if (found.is7bit(0) || exists(name)) return found;
+        if (!m_isRead) read();
+        if (!m_names.hashLookupString(comparableName(name).getString(), found)) return name;
+        // That may be another one of the server's files.
+        const int other = listing.dirHashLookup(found.getString());
+        return other >= 0 && found.equals(listing.name(other)) ? StringBuffer(name) : found;
+    }
+
+  private:
+    bool exists(const char* name) const {
+        FileStatus status;
+        StringBuffer path(m_dir);
+        return path.append(name) && Psdk::zv_stat(path.getString(), &status) == 0;
+    }
+    void read() {
+        LogNull quiet;
+        FileMatchingSpec everything;
+        ExtPtrArraySb paths;
+        paths.m_ownsObjects = m_isRead = true;
+        const XString place(m_dir.getString()), all("*");
+        _zvFileList2::getFilesInDirectory(place, all, everything, paths, quiet);
+        _zvFileList2::getDirsInDirectory(place, all, everything, paths, quiet);
+        for (int i = 0; i < paths.getSize(); ++i) {
+            const char* const name = _zvFilePath::finalPart(paths.strAt(i));
+            m_names.hashInsertString(comparableName(m_ftp.shownAs(name).getString()).getString(), name);
+        }
+    }
+
+    _zvFtp2& m_ftp;
+    StringBuffer m_dir;
+    bool m_isRead = false;
+    _zvHashMap m_names;
+};
+
+}  // namespace
 
 // Paths are those below the root, with a '/' in front.
 class FtpWalk::Downward {
@@ -73,12 +126,15 @@ bool FtpWalk::Downward::downloadDir(const StringBuffer& prefix, int level) {
     FtpListing listing;
     if (!w.m_ftp.takeDirListing("*", listing, w.m_io)) return failWith(w.m_log, "Failed to download directory listing");
     StringBuffer here;
+    LocalNames localNames(w.m_ftp, m_localRoot, prefix);
     for (const bool directories : {false, true}) {
         for (int i = 0; i < listing.size() && (m_recurse || !directories); ++i) {
             if (!takesPart(listing, i, directories)) continue;
             const char* const name = listing.name(i);
             StringBuffer path(prefix);
-            if (!path.append(name) || !w.goesOn()) return false;
+            if (!path.append(m_mode == kDownNothing ? name : localNames.nameFor(name, listing).getString()) ||
+                !w.goesOn())
+                return false;
             if (!(directories ? visitDirectory(name, path, *listing.entry(i), here, level)
                               : visitFile(name, path, *listing.entry(i))))
                 return false;

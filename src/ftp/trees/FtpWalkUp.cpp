@@ -77,11 +77,14 @@ class FtpWalk::Upward {
     StringBuffer remotePath(const StringBuffer& dir) const;
     bool addToPlan(const char* step, const StringBuffer& first, const char* second = nullptr);
     bool visit(const StringBuffer& dir);
+    bool openRemote(const StringBuffer& dir, FtpListing& listing);
     bool enter(const StringBuffer& dir);
     bool putFile(const StringBuffer& below, const char* name, FtpListing& remote);
-    bool isWanted(const StringBuffer& path, const char* name, FtpListing& remote) const;
+    int findRemote(const StringBuffer& below, const char* name, FtpListing& remote) const;
+    StringBuffer remoteDir(const StringBuffer& dir) const;
+    bool isWanted(const StringBuffer& path, const FtpEntry* entry) const;
     bool isNewer(int64_t localTime, const FtpEntry& entry) const;
-    bool makeDirectory(const StringBuffer& dir, const char* name);
+    bool makeDirectory(const StringBuffer& parent, const StringBuffer& dir, const char* name, FtpListing& remote);
 
     FtpWalk& w;
     const Upload& m_upload;
@@ -90,6 +93,7 @@ class FtpWalk::Upward {
     StringBuffer m_remoteBase;  // as PWD has said
     StringBuffer m_current;     // the directory that the connection is in
     OwnedTexts m_pending;
+    _zvHashMap m_remoteDirs;  // of directories, where the server writes their paths otherwise
 };
 
 bool FtpWalk::putTree2(const XString& localRoot, const Upload& upload) {
@@ -145,9 +149,14 @@ StringBuffer FtpWalk::Upward::localPath(const StringBuffer& below) const {
 
 StringBuffer FtpWalk::Upward::remotePath(const StringBuffer& dir) const {
     StringBuffer path(m_remoteBase);
-    path.append2(path.endsWith("/") ? "" : "/", dir.getString());
+    path.append2(path.endsWith("/") ? "" : "/", remoteDir(dir).getString());
     if (path.getSize() > 1) path.shorten(1);
     return path;
+}
+
+StringBuffer FtpWalk::Upward::remoteDir(const StringBuffer& dir) const {
+    StringBuffer remote;
+    return m_remoteDirs.hashLookupString(dir.getString(), remote) ? remote : dir;
 }
 
 bool FtpWalk::Upward::addToPlan(const char* step, const StringBuffer& first, const char* second) {
@@ -161,9 +170,7 @@ bool FtpWalk::Upward::visit(const StringBuffer& dir) {
     StringBuffer local = localPath(dir);
     if (w.skips(&ProgressEvent::pevFtpVerifyUploadDir, m_upload.plan ? local : remotePath(dir))) return true;
     FtpListing remote;
-    if (m_upload.plan ? !addToPlan("c,", remotePath(dir))
-                      : !enter(dir) || (m_upload.mode != kUpAll && !w.m_ftp.takeDirListing("*", remote, w.m_io)))
-        return false;
+    if (!(m_upload.plan ? addToPlan("c,", remotePath(dir)) : openRemote(dir, remote))) return false;
 
     if (local.getSize() > _zvFilePath::rootLength(local.getString())) local.shorten(1);  // its last part is its name
     const XString place(local.getString()), all("*");
@@ -180,21 +187,37 @@ bool FtpWalk::Upward::visit(const StringBuffer& dir) {
             if (!w.isUsableName(name)) continue;
             StringBuffer below(dir);
             below.append2(name, paths == &files ? "" : "/");
-            if (!w.goesOn() || !(paths == &files ? putFile(below, name, remote) : makeDirectory(below, name)))
+            if (!w.goesOn() ||
+                !(paths == &files ? putFile(below, name, remote) : makeDirectory(dir, below, name, remote)))
                 return false;
         }
     }
     return true;
 }
 
-bool FtpWalk::Upward::enter(const StringBuffer& dir) {
+bool FtpWalk::Upward::openRemote(const StringBuffer& dir, FtpListing& listing) {
+    const bool lists = m_upload.mode != kUpAll;
+    if (m_upload.preview && !lists) return true;
+    // A preview makes no directories. In one that isn't there, everything is missing.
+    const bool mayLack = m_upload.preview && dir.getSize() > 0;
+    bool isThere;
+    {
+        const MutedLog muted(w.m_log, mayLack);
+        isThere = enter(dir);
+    }
+    if (!isThere) return mayLack && !w.m_io.params.hasAnyError() && w.m_ftp.isConnected(w.m_log);
+    return !lists || w.m_ftp.takeDirListing("*", listing, w.m_io);
+}
+
+bool FtpWalk::Upward::enter(const StringBuffer& local) {
+    const StringBuffer dir = remoteDir(local);
     if (dir.equals(m_current)) return true;
     const auto fail = [&](const char* error) {
         w.m_log.LogError(error);
-        w.m_log.LogDataSb("dir", remotePath(dir));
+        w.m_log.LogDataSb("dir", remotePath(local));
         return false;
     };
-    StringBuffer way = remotePath(dir);
+    StringBuffer way = remotePath(local);
     if (m_isRelative) {
         const bool isBelow = m_current.getSize() == 0 || dir.beginsWith(m_current.getString());
         if (!isBelow && !w.m_ftp.changeWorkingDirUtf8(m_remoteBase.getString(), w.m_io))
@@ -203,6 +226,7 @@ bool FtpWalk::Upward::enter(const StringBuffer& dir) {
         way.shorten(1);
     }
     if (!w.m_ftp.changeWorkingDirUtf8(way.getString(), w.m_io)) {
+        if (m_upload.preview) return false;
         // Says why it isn't there.
         if (dir.getSize() > 0) w.m_ftp.createRemoteDirUtf8(way.getString(), w.m_io);
         return fail("ChangeRemoteDir failed (2)");
@@ -210,11 +234,18 @@ bool FtpWalk::Upward::enter(const StringBuffer& dir) {
     return m_current.setString(dir);
 }
 
-bool FtpWalk::Upward::makeDirectory(const StringBuffer& dir, const char* name) {
+bool FtpWalk::Upward::makeDirectory(const StringBuffer& parent, const StringBuffer& dir, const char* name,
+                                    FtpListing& listing) {
     if (!m_pending.appendString(dir.getString())) return false;
+    const int known = findRemote(dir, name, listing);
+    StringBuffer theirs = remoteDir(parent);
+    theirs.append2(known < 0 ? name : listing.name(known), "/");
+    if (!theirs.equals(dir) && !m_remoteDirs.hashInsertString(dir.getString(), theirs.getString())) return false;
+
     const StringBuffer remote = remotePath(dir);
     if (w.skips(&ProgressEvent::pevFtpVerifyUploadDir, m_upload.plan ? localPath(dir) : remote)) return true;
     if (m_upload.plan) return addToPlan("d,", remote);
+    if (known >= 0 || m_upload.preview) return true;
     // It may be there already. If not, entering it will fail.
     const MutedLog muted(w.m_log, true);
     w.m_ftp.createRemoteDirUtf8(m_isRelative ? name : remote.getString(), w.m_io);
@@ -228,20 +259,33 @@ bool FtpWalk::Upward::putFile(const StringBuffer& below, const char* name, FtpLi
         return w.skips(&ProgressEvent::pevFtpBeginUpload, escaped) ||
                addToPlan("p,", escaped, replaced(name, ",", "\\,").getString());
     }
-    if (!isWanted(path, name, remote) || w.skips(&ProgressEvent::pevFtpBeginUpload, path)) return true;
+    const int known = findRemote(below, name, remote);
+    if (!isWanted(path, remote.entry(known)) || w.skips(&ProgressEvent::pevFtpBeginUpload, path)) return true;
     if (m_upload.preview) {
         tellDone(w.m_event, &ProgressEvent::pevFtpEndUpload, path.getString(), 0);
         return m_upload.preview->append2(path.getString(), "\r\n");
     }
-    const Outcome outcome = w.uploadFile(path.getString(), name);
+    const Outcome outcome = w.uploadFile(path.getString(), known < 0 ? name : remote.name(known));
     if (outcome == kDone) w.noteSynced(below.getString());
     return outcome != kFailed;
 }
 
-bool FtpWalk::Upward::isWanted(const StringBuffer& path, const char* name, FtpListing& remote) const {
+// The index of what the file or directory has become on the server, or -1.
+int FtpWalk::Upward::findRemote(const StringBuffer& below, const char* name, FtpListing& remote) const {
+    const bool directory = below.endsWith("/");
+    const int index = remote.findFilenameUtf8(w.m_ftp.shownAs(name).getString(), directory);
+    if (index < 0 || strcmp(remote.name(index), name) == 0) return index;
+    // Written otherwise, it may be that of another one here.
+    StringBuffer other = localPath(below);
+    other.shorten(static_cast<unsigned int>(strlen(name)) + directory);
+    other.append(remote.name(index));
+    FileStatus status;
+    return Psdk::zv_stat(other.getString(), &status) == 0 ? -1 : index;
+}
+
+bool FtpWalk::Upward::isWanted(const StringBuffer& path, const FtpEntry* entry) const {
     const int mode = m_upload.mode;
     if (mode <= kUpAll || mode > kUpAnyDifference) return true;
-    const FtpEntry* const entry = remote.entry(remote.findFilenameUtf8(name));
     if (!entry) {
         w.m_io.logStep("remote file does not yet exist.");
         return mode != kUpNewer;

@@ -1,0 +1,49 @@
+// The names of files, in commands, replies and listings.
+
+#include "core/text/NameBytes.h"
+#include "ftp/engine/_zvFtp2.h"
+
+// What a listing has shown must find the file again, also when the application has only told the charset of listings.
+void _zvFtp2::rememberNames() {
+    const StringBuffer listed = m_dirListingCharset.copy(), sent = m_commandCharset.copy();
+    if (listed.equalsIgnoreCase(sent)) return;
+    StringBuffer unused;
+    for (int i = 0; i < m_listing.size(); ++i) {
+        const StringBuffer path(m_listing.name(i));
+        if (path.is7bit(0)) continue;
+        appendPathByNames(path, unused, [&](const StringBuffer& name, StringBuffer&) {
+            StringBuffer bytes, others;
+            appendNameBytes(name, listed.getString(), bytes);
+            appendNameBytes(name, sent.getString(), others);
+            return bytes.equals(others) || m_listedNames.hashInsertString(name.getString(), bytes.getString());
+        });
+    }
+}
+
+bool _zvFtp2::appendPathForServer(const StringBuffer& path, StringBuffer& bytes) const {
+    const StringBuffer charset = m_commandCharset.copy();
+    return appendPathByNames(path, bytes, [&](const StringBuffer& name, StringBuffer& out) {
+        StringBuffer known;
+        return m_listedNames.hashLookupString(name.getString(), known)
+                   ? out.append(known)
+                   : appendNameBytes(name, charset.getString(), out);
+    });
+}
+
+bool _zvFtp2::appendPathFromServer(const StringBuffer& bytes, StringBuffer& path) const {
+    const StringBuffer listed = m_dirListingCharset.copy(), sent = m_commandCharset.copy();
+    return appendPathByNames(bytes, path, [&](const StringBuffer& name, StringBuffer& out) {
+        StringBuffer shown, known;
+        appendNameText(name, listed.getString(), shown);
+        return m_listedNames.hashLookupString(shown.getString(), known) && known.equals(name)
+                   ? out.append(shown)
+                   : appendNameText(name, sent.getString(), out);
+    });
+}
+
+StringBuffer _zvFtp2::shownAs(const char* name) const {
+    StringBuffer bytes, text;
+    appendPathForServer(name, bytes);
+    appendPathText(bytes, m_dirListingCharset.copy().getString(), text);
+    return text;
+}
