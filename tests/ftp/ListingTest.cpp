@@ -66,6 +66,33 @@ const struct Sample {
      "link|l|3|2019-05-01||ann|staff\nhas three words|d|0|2020-10-02|drwxr-xr-x\n"},
     {0, "drwxr-xr-x. 2 512 Jan 1 2020 .\n-rw-r--r--. 1 7 Jun 2 2020 two words\n",
      ".|d|512|2020-01-01|drwxr-xr-x\ntwo words|f|7|2020-06-02|-rw-r--r--\n"},
+    {0,
+     "drwx------ 4 maxm Domain Users 512 Oct 2 10:59 .metadata\r\n"
+     "drwxr-xr-x   2 john smith     group         4096 Mar  2 15:13   two in front, one behind \r\n"
+     "-rw-r--r-- 1 ann 12 2019 Aug 8 2020 a Mar 1 2020 b\r\n"
+     "drwxr-xr-x 1 usernameftp 512 Jan 29 2020 prog\r\n"
+     "lrwxrwxrwx 1 ann staff 3 Mar 1 2020 a->b -> c\r\n"
+     "crw------- 1 root sys 0, 27 Jan 22 2001 kmem\r\n"
+     "-rw-r--r-- 7 Jun 2 2020 no links\r\n"
+     "-rw-r--r-- 1 ftp  group with  spaces   83853 Jan 22  2001 z\r\n",
+     ".metadata|d|512|2023-10-02 10:59|drwx------|maxm|Domain Users\n"
+     "  two in front, one behind |d|4096|2024-03-02 15:13|drwxr-xr-x|john smith|group\n"
+     "a Mar 1 2020 b|f|2019|2020-08-08|-rw-r--r--|ann|12\nprog|d|512|2020-01-29|drwxr-xr-x|usernameftp\n"
+     "a->b|l|3|2020-03-01||ann|staff\nkmem|f|0|2001-01-22||root|sys\nno links|f|7|2020-06-02|-rw-r--r--\n"
+     "z|f|83853|2001-01-22|-rw-r--r--|ftp|group with  spaces\n"},
+    {0,
+     "-rw-r--r-- 1 a b 5 2019-03-20 14:05 long iso\n-rw-r--r-- 1 a b 5 2019-03-20 14:05:09.123456789 +0100 full iso\n"
+     "-rw-r--r-- 1 a b 5 03-16 14:05 iso\n-rw-r--r-- 1 a b 5 2001-03-20  old iso\n"
+     "-rw-r--r-- 1 a b 5 20.03.2019 14:05 dots\n-rw-r--r-- 1 a b 5 8 Aug 2019 day first\n"
+     "-rw-r--r-- 1 a b 5 3月  2 15:13 ja\n-rw-r--r-- 1 a b 5 11\xB7\xEE 20\xC6\xFC 2003\xC7\xAF euc\n"
+     "-rw-r--r-- 1 a b 5 d\xE9\x63. 24 2019 fr\n-rw-r--r-- 1 a b 5 août 24 2019 fr\n"
+     "-rw-r--r-- 1 a b 5 juil. 24 2019 fr\n-rw-r--r-- 1 a b 5 Ago 24 2019 es\n-rw-r--r-- 1 a b 5 xyz 24 2019 other\n",
+     "long iso|f|5|2019-03-20 14:05|-rw-r--r--|a|b\nfull iso|f|5|2019-03-20 14:05|-rw-r--r--|a|b\n"
+     "iso|f|5|2024-03-16 14:05|-rw-r--r--|a|b\nold iso|f|5|2001-03-20|-rw-r--r--|a|b\n"
+     "dots|f|5|2019-03-20 14:05|-rw-r--r--|a|b\nday first|f|5|2019-08-08|-rw-r--r--|a|b\n"
+     "ja|f|5|2024-03-02 15:13|-rw-r--r--|a|b\neuc|f|5|2003-11-20|-rw-r--r--|a|b\n"
+     "fr|f|5|2019-12-24|-rw-r--r--|a|b\nfr|f|5|2019-08-24|-rw-r--r--|a|b\n"
+     "fr|f|5|2019-07-24|-rw-r--r--|a|b\nes|f|5|2019-08-24|-rw-r--r--|a|b\nother|f|5|2019-01-24|-rw-r--r--|a|b\n"},
     {0, "No such file or directory\r\n", ""},
     {1, "", ""},
     {1,

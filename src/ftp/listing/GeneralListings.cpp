@@ -1,73 +1,10 @@
-// The listings of Unix, DOS, Netware and OpenVMS, and three that say next to nothing.
+// The listings of DOS, Netware and OpenVMS, and three that say next to nothing.
 
 #include <algorithm>
-#include <utility>
 
 #include "ftp/listing/ListingText.h"
 
 namespace listing {
-
-// ---- Unix: "-rw-r--r-- 1 owner group 1234 Mar 20 14:05 name", perhaps without group, or without both ----
-
-namespace {
-
-constexpr size_t kFieldsWithoutOwner = 7;
-
-// Counts no further than what tells whether there is an owner.
-size_t countUnixFields(Text line) {
-    size_t count = 0;
-    bool inField = false, quoted = false;
-    for (size_t i = 0; i < line.size() && count <= kFieldsWithoutOwner; ++i) {
-        const bool separates = !quoted && (line[i] == ' ' || line[i] == '\t' || line[i] == '\r');
-        if (!separates && !inField) ++count;
-        inField = !separates;
-        if (line[i] == '"') quoted = !quoted;
-        if (line[i] == '\\') ++i;
-    }
-    return count;
-}
-
-bool hasLetter(Text text) {
-    return std::any_of(text.begin(), text.end(), [](char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; });
-}
-
-}  // namespace
-
-void populateFromUnix(Parse& parse) {
-    bool hasNoOwners = false;
-    for (Text line : parse.lines) {
-        line = trimmed(line);
-        parse.trace("dirLine", line);
-        if (line.size() <= kLongestShortLine) continue;
-        const size_t numFields = countUnixFields(line);
-
-        FtpListing::Texts texts;
-        Text rest = line;
-        nextField(rest);
-        if (nextField(rest) != "folder" && !hasNoOwners && numFields > kFieldsWithoutOwner) {
-            texts.owner = nextField(rest);
-            texts.group = nextField(rest);
-        }
-        Text size = nextField(rest), month = size;
-        if (hasLetter(size))
-            size = std::exchange(texts.group, {});
-        else
-            month = nextField(rest);
-        const Text day = nextField(rest), timeOrYear = nextField(rest);
-
-        FtpEntry entry;
-        entry.size = numberIn(size);
-        entry.isDirectory = line[0] == 'd';
-        entry.isSymlink = line[0] == 'l';
-        texts.name = trimmed(entry.isSymlink ? rest.substr(0, rest.find("->")) : rest);
-        texts.permType = "unix";
-        if (line[0] == '-' || line[0] == 'd') texts.permissions = line.substr(0, 10);
-        // Only a name that is known to have no spaces shows how many columns there are.
-        if (isDotName(texts.name) && numFields == kFieldsWithoutOwner) hasNoOwners = true;
-        if (!texts.name.empty() && !parse.isLeftOut(texts.name))
-            parse.add(entry, texts, parse.unixTime(month, day, timeOrYear));
-    }
-}
 
 // ---- Type 1: "01-05-24  12:15AM  <DIR>  name" ----
 

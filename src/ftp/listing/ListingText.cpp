@@ -177,7 +177,11 @@ Parse::Parse(Lines& allLines, const ListingOptions& given, FtpListing& out, LogB
 }
 
 Time Parse::unixTime(Text month, Text day, Text timeOrYear) const {
-    Time time{smallNumberIn(timeOrYear), monthStrToNum(month), smallNumberIn(day)};
+    return unixTime(monthStrToNum(month), smallNumberIn(day), timeOrYear);
+}
+
+Time Parse::unixTime(int month, int day, Text timeOrYear) const {
+    Time time{smallNumberIn(timeOrYear), month, day};
     time.setHourAndMinute(timeOrYear, "2:2");
     if (!has(timeOrYear, ":")) return time;
     // A server east of us may have tomorrow already.

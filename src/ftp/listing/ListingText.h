@@ -71,6 +71,7 @@ class Parse {
     Parse(Lines& lines, const ListingOptions& options, FtpListing& out, LogBase& log);
 
     // As "ls" writes it: "Mar 20 2019", or "Mar 20 14:05" within the last twelve months.
+    Time unixTime(int month, int day, Text timeOrYear) const;
     Time unixTime(Text month, Text day, Text timeOrYear) const;
     void add(FtpEntry entry, const FtpListing::Texts& texts, const Time& localTime);
     void addFile(int64_t size, const FtpListing::Texts& texts, const Time& localTime);

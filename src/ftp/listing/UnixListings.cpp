@@ -1,0 +1,178 @@
+// The listing of Unix, as "ls -l" writes it, and of all who imitate it:
+// "-rw-r--r-- 1 owner group 1234 Mar 20 14:05 name"
+//
+// Any column may be missing or have blanks in it, but there is always a date, with the size before it and the name
+// behind it. Names keep their blanks, also those at their ends.
+
+#include <algorithm>
+
+#include "ftp/listing/ListingText.h"
+
+namespace listing {
+namespace {
+
+bool isAscii(char c) { return !(c & '\x80'); }
+
+// Of a number as the Far East marks what it counts: "3月", in whichever charset.
+bool isMarkedNumber(Text text, size_t digits) {
+    return text.size() > digits && isDigit(text[digits - 1]) && !isAscii(text[digits]);
+}
+
+// In English, German, Dutch, Danish, Norwegian, Swedish, French, Spanish, Portuguese and Italian; 0 for other words.
+// Letters outside ASCII are a '?', since they depend on the charset.
+int monthOf(Text word) {
+    static constexpr Text kMonths[] = {
+        "jan j?n ene gen",
+        "feb fev f?v",
+        "mar mrt m?r",
+        "apr avr abr",
+        "may mai maj mag mei",
+        "jun giu",
+        "jul jui lug",
+        "aug ago ao?",
+        "sep set",
+        "oct okt out ott",
+        "nov",
+        "dec dez dic des d?c",
+    };
+    constexpr size_t kSize = 3;
+    std::string start;
+    for (size_t i = 0; i < word.size() && start.size() <= kSize; ++i) {
+        if (isAscii(word[i]))
+            start += static_cast<char>(word[i] | 0x20);
+        else if (start.empty() || start.back() != '?')
+            start += '?';
+    }
+    start = start == "juin" ? "jun" : start.substr(0, kSize);
+    for (int month = 1; month <= 12; ++month)
+        if (start.size() >= kSize && has(kMonths[month - 1], start)) return month;
+    return isMarkedNumber(word, 1) || isMarkedNumber(word, 2) ? static_cast<int>(numberIn(word)) : 0;
+}
+
+bool isDay(Text text) {
+    const int64_t day = numberIn(text);
+    return day >= 1 && day <= 31 &&
+           (text.size() == (day > 9 || text[0] == '0' ? 2 : 1) || isMarkedNumber(text, 1) || isMarkedNumber(text, 2));
+}
+
+bool isTimeOfDay(Text text) { return !text.empty() && isDigit(text[0]) && has(text, ":"); }
+
+bool isTimeOrYear(Text text) {
+    return isTimeOfDay(text) || (numberIn(text) > 999 && (text.size() == 4 || isMarkedNumber(text, 4)));
+}
+
+bool isDateOf(Text text, char separator) {
+    return countOf(text, separator) == 2 && text.size() >= 8 && text.size() <= 10 && isDigit(text.back()) &&
+           std::all_of(text.begin(), text.end(), [separator](char c) { return isDigit(c) || c == separator; });
+}
+
+// One line, and the date in it.
+class UnixLine {
+  public:
+    explicit UnixLine(Text line) : m_line(line), m_fields(fieldsOf(line)) {}
+
+    // False when there is none.
+    bool findDate(const Parse& parse) {
+        // The first column may be missing, and the month may be in another language.
+        for (const bool anyMonth : {false, true})
+            for (const size_t first : {3, 2})
+                for (m_date = first; m_date < m_fields.size(); ++m_date)
+                    if (isDigit(m_fields[m_date - 1][0]) && (readNumbers(parse) || readWords(parse, anyMonth)))
+                        return true;
+        return false;
+    }
+
+    Text name() const {
+        const Text last = m_fields[m_behind - 1];
+        const size_t start = positionOf(last) + last.size() + 1;
+        // "ls" fills up a date that has no time.
+        return from(m_line, start + (isDateOf(last, '-') && begins(from(m_line, start), " ")));
+    }
+    int64_t size() const { return numberIn(m_fields[m_date - 1]); }
+    void readOwners(Text& owner, Text& group) const {
+        const size_t first = isDigit(m_fields[1][0]) || m_fields[1] == "folder" ? 2 : 1;
+        // Of a device, the size is two numbers.
+        const size_t end = m_date - 1 - (m_date > 2 && ends(m_fields[m_date - 2], ","));
+        if (first >= end) return;
+        const size_t start = positionOf(m_fields[first]);
+        owner = m_line.substr(start, positionOf(m_fields[end - 1]) + m_fields[end - 1].size() - start);
+        // Columns are further apart than words, if that shows.
+        const size_t gap = std::min(owner.find("  "), owner.find('\t')),
+                     split = gap == Text::npos ? owner.find(' ') : gap;
+        group = trimmed(from(owner, split));
+        owner = owner.substr(0, split);
+    }
+
+    Time time;
+
+  private:
+    size_t positionOf(Text field) const { return static_cast<size_t>(field.data() - m_line.data()); }
+    Text field(size_t index) const { return index < m_fields.size() ? m_fields[index] : Text(); }
+
+    // "2019-03-20", perhaps with "14:05" or "14:05:09.123 +0100"; "03-20 14:05"; "20.03.2019"; "03/20/2019".
+    bool readNumbers(const Parse& parse) {
+        const Text date = field(m_date), next = field(m_date + 1);
+        m_behind = m_date + 1;
+        time = Time();
+        if (date.size() == 5 && isTimeOfDay(next) && scan(date, "2-2", {&time.month, &time.day})) {
+            ++m_behind;
+            time = parse.unixTime(time.month, time.day, next);
+            return true;
+        }
+        if (!(isDateOf(date, '-') && scan(date, "4-2-2", {&time.year, &time.month, &time.day})) &&
+            !(isDateOf(date, '/') && (scan(date, "4/2/2", {&time.year, &time.month, &time.day}) ||
+                                      scan(date, "2/2/4", {&time.month, &time.day, &time.year}))) &&
+            !(isDateOf(date, '.') && scan(date, "2.2.4", {&time.day, &time.month, &time.year})))
+            return false;
+        time.dropTimeOfDay();
+        if (!isTimeOfDay(next)) return true;
+        ++m_behind;
+        time.setHourAndMinute(next, "2:2");
+        const Text zone = field(m_behind);
+        if (has(next, ".") && zone.size() == 5 && (zone[0] == '+' || zone[0] == '-') && isDigit(zone[1])) ++m_behind;
+        return true;
+    }
+    // "Mar 20 14:05", "20 Mar 2019", "3月 20日 2019年"
+    bool readWords(const Parse& parse, bool anyMonth) {
+        m_behind = m_date + 3;
+        const Text first = field(m_date), second = field(m_date + 1), timeOrYear = field(m_date + 2);
+        if (second.empty() || !isTimeOrYear(timeOrYear)) return false;
+        const bool dayFirst = isDay(first) && !isDay(second);
+        const Text month = dayFirst ? second : first, day = dayFirst ? first : second;
+        const int known = monthOf(month);
+        if (!isDay(day) || (known == 0 && !(anyMonth && !isDigit(month[0])))) return false;
+        time = parse.unixTime(known ? known : monthStrToNum(month), static_cast<int>(numberIn(day)), timeOrYear);
+        return true;
+    }
+
+    const Text m_line;
+    const Fields m_fields;
+    size_t m_date = 0, m_behind = 0;  // the index of its first field, and that of the one behind its last
+};
+
+}  // namespace
+
+void populateFromUnix(Parse& parse) {
+    for (Text text : parse.lines) {
+        while (ends(text, "\r")) text.remove_suffix(1);
+        parse.trace("dirLine", text);
+        if (trimmed(text).size() <= kLongestShortLine) continue;
+        text.remove_prefix(text.find_first_not_of(" \t\r"));
+        UnixLine line(text);
+        if (!line.findDate(parse)) continue;
+
+        FtpEntry entry;
+        FtpListing::Texts texts;
+        entry.isDirectory = text[0] == 'd';
+        entry.isSymlink = text[0] == 'l';
+        if (text[0] != 'c' && text[0] != 'b') entry.size = line.size();
+        line.readOwners(texts.owner, texts.group);
+        texts.name = line.name();
+        if (entry.isSymlink) texts.name = texts.name.substr(0, texts.name.find(" -> "));
+        texts.permType = "unix";
+        if (text[0] == '-' || text[0] == 'd') texts.permissions = text.substr(0, 10);
+        if (!texts.name.empty() && !parse.isLeftOut(texts.name)) parse.add(entry, texts, line.time);
+    }
+}
+
+}  // namespace listing
