@@ -222,8 +222,13 @@ TEST(FtpPeer, NamesThatTheCharsetLacksComeBackAsTheyWent) {
 }
 
 // Names that look alike, or would if a byte were lost. Each file holds the bytes of its name.
-const char* const kNames[] = {
-    "e\u0301", "é", "Gr\xFC\xDF\x65.txt", "Gre.txt", "Grüße.txt", "x\x81", "x", "文\xE6", "文", "\uEFFC", "\xFC"};
+const char* const kNames[] = {"e\u0301", "é",         "Gr\xFC\xDF\x65.txt",
+                              "Gre.txt", "Grüße.txt", "x\x81",
+                              "x",       "文\xE6",    "文",
+                              "\uEFFC",  "\xFC",      "lead",
+                              "  lead",  "lead ",     "a -> b",
+                              "100%",    "a;b",       "\"q\"",
+                              "[a]"};
 
 TEST(FtpPeer, TheNameThatIsShownFindsTheFileAndNoOther) {
     const struct {
@@ -235,7 +240,10 @@ TEST(FtpPeer, TheNameThatIsShownFindsTheFileAndNoOther) {
         for (const auto& charset : charsets) {
             SCOPED_TRACE(charset.command + std::string(" and ") + charset.listing);
             std::set<std::string> left;
-            for (const std::string name : kNames) server.serve(*left.insert(name).first, name);
+            for (const std::string name : kNames) {
+                server.serve(*left.insert(name).first, name);
+                fs::permissions(server.served(name), fs::perms::all);  // ProFTPD isn't root
+            }
             FtpClient client(server.port(), server.user());
             ASSERT_TRUE(client->Connect(nullptr));
             client->put_CommandCharset(x(charset.command));
@@ -251,6 +259,8 @@ TEST(FtpPeer, TheNameThatIsShownFindsTheFileAndNoOther) {
                 ASSERT_TRUE(client->GetFilename(i, name, nullptr));
                 const std::string bytes = client.get(name.getUtf8());
                 EXPECT_EQ(client->GetSizeByName64(name, nullptr), static_cast<int64_t>(bytes.size()));
+                ASSERT_TRUE(client->PutFileFromTextData(name, x("new"), x("utf-8"), nullptr)) << name.getUtf8();
+                EXPECT_EQ(TempDir::read(server.served(bytes)), "new") << name.getUtf8();
                 ASSERT_TRUE(left.erase(bytes) == 1 && client->DeleteRemoteFile(name, nullptr)) << name.getUtf8();
                 std::set<std::string> found;
                 for (const auto& entry : fs::directory_iterator(server.served())) found.insert(entry.path().filename());

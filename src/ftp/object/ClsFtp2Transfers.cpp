@@ -168,10 +168,10 @@ bool ClsFtp2::PutFile(const XString& localPath, const XString& remotePath, Progr
 bool ClsFtp2::AppendFile(const XString& localPath, const XString& remotePath, ProgressEvent* event) {
     Call call(*this, "AppendFile", event);
     if (!call.mayRun()) return false;
-    const StringBuffer local = trimmedUtf8(localPath), remote = trimmedUtf8(remotePath);
+    const StringBuffer local = trimmedUtf8(localPath);
     call.expect(sizeForProgress(local.getString(), call.log));
     m_ftp.beginCounting(m_ftp.m_sent, call.log);
-    FtpUpload job{remote.getString(), true};
+    FtpUpload job{remotePath.getUtf8(), true};
     return call.finish(call.completeIf(m_ftp.uploadFromLocalFile(job, local.getString(), call.io)));
 }
 
@@ -230,10 +230,9 @@ bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePat
 bool ClsFtp2::upload(Call& call, const XString& remotePath, const DataBuffer& data, bool append) {
     if (!call.mayRun() || !hasRemotePath(remotePath, call.log)) return false;
     if (!append && !mayUpload(call.event, remotePath, call.log)) return false;
-    const StringBuffer path = trimmedUtf8(remotePath);
     call.expect(data.getSize());
     m_ftp.beginCounting(m_ftp.m_sent, call.log);
-    FtpUpload job{path.getString(), append};
+    FtpUpload job{remotePath.getUtf8(), append};
     const bool ok = call.completeIf(m_ftp.uploadFromMemory(job, data, call.io));
     if (ok && !append) tellDone(call.event, &ProgressEvent::pevFtpEndUpload, remotePath.getUtf8(), data.getSize());
     return call.finish(ok);
