@@ -53,6 +53,7 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& bytes, LogBase& log) {
     if (doc->parse(text, true, doc->root(), _zvJsonDoc::ParseOptions()) == _zvJsonDoc::kParsed) {
         _zvJsonValue& value = doc->root()->valueAt(0);
         if (value.kind() == _zvJsonValue::kArray) {
+            doc->logCutOff(log);
             clearJson();
             loaded = attach(doc, doc->nodeOf(value));
         } else {
@@ -207,7 +208,7 @@ bool ClsJsonArray::addElement(const char* method, int index, const char* text, b
     if (!needDoc()) return false;
     _zvJsonLock json(*this);
     _zvJsonValue value;
-    return json.m_node && json.m_doc->makeText(text, isString, value) &&
+    return json.m_node && json.m_doc->makeText(text, isString, value, m_log) &&
            json.m_doc->insertElement(json.m_node, index, value);
 }
 
@@ -281,7 +282,7 @@ bool ClsJsonArray::setElement(const char* method, int index, const char* text, b
     _zvJsonLock json(*this);
     _zvJsonValue* place = json.valueAt(index);
     _zvJsonValue value;
-    if (!place || place->kind() == _zvJsonValue::kObject || !json.m_doc->makeText(text, isString, value)) return false;
+    if (!place || place->kind() == _zvJsonValue::kObject || !json.m_doc->makeText(text, isString, value, m_log)) return false;
     json.m_doc->replace(*place, value);
     return true;
 }

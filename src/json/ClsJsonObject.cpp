@@ -74,12 +74,16 @@ bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) {
         if (json.m_node) {
             json.m_doc->removeAll(json.m_node);
             result = json.m_doc->parse(bytes, false, json.m_node, options);
+            json.m_doc->logCutOff(log);
             parsed = true;
         }
     }
     if (!parsed) {
         clearJson();  // others may still use a document that has lost this handle's object
-        if (needDoc()) result = m_doc->parse(bytes, true, m_doc->root(), options);
+        if (needDoc()) {
+            result = m_doc->parse(bytes, true, m_doc->root(), options);
+            m_doc->logCutOff(log);
+        }
     }
     if (result == _zvJsonDoc::kParsed) return true;
     if (result == _zvJsonDoc::kNoObject) log.LogError("No top JSON object.");

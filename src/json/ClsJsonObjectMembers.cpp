@@ -95,7 +95,7 @@ bool ClsJsonObject::setMember(const char* method, int index, const char* text, b
     _zvJsonLock json(*this);
     _zvJsonValue* place = json.valueAt(index);
     _zvJsonValue value;
-    if (!place || !json.m_doc->makeText(text, isString, value)) return false;
+    if (!place || !json.m_doc->makeText(text, isString, value, m_log)) return false;
     json.m_doc->replace(*place, value);
     return true;
 }
@@ -105,9 +105,7 @@ bool ClsJsonObject::SetStringAt(int index, const XString& value) {
 }
 
 bool ClsJsonObject::SetNumberAt(int index, const XString& number) {
-    StringBuffer text(number.getUtf8());
-    text.replaceCharAnsi(',', '.');
-    return setMember("SetNumberAt", index, text.getString(), false);
+    return setMember("SetNumberAt", index, number.getUtf8(), false);
 }
 
 bool ClsJsonObject::SetIntAt(int index, int value) {
@@ -128,7 +126,7 @@ bool ClsJsonObject::insertAt(int index, const char* name, const char* text, bool
     if (!needDoc()) return false;
     _zvJsonLock json(*this);
     _zvJsonValue storedName, value;
-    if (!json.m_node || !json.m_doc->makeText(text, isString, value)) return false;
+    if (!json.m_node || !json.m_doc->makeText(text, isString, value, m_log)) return false;
     if (json.m_doc->makeName(name, zvStrLen(name), storedName)) {
         return json.m_doc->insertMember(json.m_node, index, storedName, value);
     }

@@ -221,10 +221,7 @@ bool ClsJsonObject::setOf(const char* path, const char* text, bool isString, Log
         return false;
     }
     _zvJsonValue value;
-    if (!json.m_doc->makeText(text, isString, value)) {
-        log.LogError("The text cannot be stored as a JSON value.");
-        return false;
-    }
+    if (!json.m_doc->makeText(text, isString, value, log)) return false;
     _zvJsonPath::Place place;
     bool found = pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kString, place);
     if (found && place.value().kind() != _zvJsonValue::kObject) {
@@ -267,21 +264,12 @@ bool ClsJsonObject::SetStringOf(const XString& path, const XString& value) {
     return updateMember("SetStringOf", path, value.getUtf8(), true);
 }
 
-static void replaceFirstComma(const XString& number, StringBuffer& out) {
-    out.append(number.getUtf8());
-    out.replaceFirstOccurance(",", ".", false);
-}
-
 bool ClsJsonObject::UpdateNumber(const XString& path, const XString& number) {
-    StringBuffer text;
-    replaceFirstComma(number, text);
-    return updateMember("UpdateNumber", path, text.getString(), false);
+    return updateMember("UpdateNumber", path, number.getUtf8(), false);
 }
 
 bool ClsJsonObject::SetNumberOf(const XString& path, const XString& number) {
-    StringBuffer text;
-    replaceFirstComma(number, text);
-    return updateMember("SetNumberOf", path, text.getString(), false);
+    return updateMember("SetNumberOf", path, number.getUtf8(), false);
 }
 
 bool ClsJsonObject::UpdateInt(const XString& path, int value) {

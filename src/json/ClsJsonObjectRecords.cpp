@@ -194,16 +194,16 @@ bool ClsJsonObject::firebasePut(const char* path, const char* value, int dataTyp
         ok = json.m_doc->parseValue(text, type == kJsonObject, stored);
         if (!ok) log.LogError("Parsing errors in JSON.");
     } else if (type != kJsonString) {
-        ok = json.m_doc->makeText(text.getString(), false, stored);
+        ok = json.m_doc->makeText(text.getString(), false, stored, log);
     } else if (typed) {
-        ok = json.m_doc->makeText(value, true, stored);
+        ok = json.m_doc->makeText(value, true, stored, log);
     } else {
         // Between quotes the text is escaped already.
         const char* last = strrchr(text.getString(), '"');
         bool quoted = text.beginsWith("\"") && last != text.getString();
         ok = quoted ? json.m_doc->makeName(text.getString() + 1, static_cast<unsigned int>(last - text.getString() - 1),
                                            stored)
-                    : json.m_doc->makeText(text.getString(), true, stored);
+                    : json.m_doc->makeText(text.getString(), true, stored, log);
     }
     // What can't be read as an object or array leaves an empty string.
     if (ok || type == kJsonObject || type == kJsonArray) json.m_doc->replace(place.value(), stored);

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "core/containers/KeyedHash.h"
+#include "core/log/LogBase.h"
 #include "core/platform/Portable.h"
 #include "core/strings/chars/HexDigit.h"
 #include "core/strings/StringBuffer.h"
@@ -195,12 +196,19 @@ bool _zvJsonDoc::makeString(const char* p, unsigned int n, _zvJsonValue& out) {
     return storeEscaped(m_pool, p, n, out);
 }
 
-bool _zvJsonDoc::makeText(const char* text, bool isString, _zvJsonValue& out) {
+void _zvJsonDoc::logCutOff(LogBase& log) const {
+    if (m_isCutOff) log.LogError("The JSON ends before its last brace or bracket: what follows is missing.");
+}
+
+bool _zvJsonDoc::makeText(const char* text, bool isString, _zvJsonValue& out, LogBase& log) {
     if (isString) return makeString(text, zvStrLen(text), out);
-    for (const char* p = text; *p; ++p) {
-        if (static_cast<unsigned char>(*p) < 0x20 || strchr("\":{}[]", *p)) return false;
-    }
-    return makeStored(text, zvStrLen(text), false, out);
+    StringBuffer bare(text);
+    bare.replaceCharAnsi(',', '.');
+    if (isNumber(bare) || bare.equals("true") || bare.equals("false") || bare.equals("null"))
+        return makeStored(bare.getString(), bare.getSize(), false, out);
+    log.LogError("This isn't a JSON number.");
+    log.LogData("number", text);
+    return false;
 }
 
 // ---- Names as callers give them ----

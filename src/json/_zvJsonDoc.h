@@ -49,6 +49,7 @@ class _zvJsonDoc : public RefCountedObject {
     // Fills an object without members from the first object in the text. Syntax errors are skipped. With `takeText` the
     // root takes the buffer's bytes over.
     ParseResult parse(DataBuffer& text, bool takeText, _zvJsonNode* target, const ParseOptions& options);
+    void logCutOff(LogBase& log) const;  // when the text that was parsed last ended inside its object
     // Appends. False also when an output of 4 GiB doesn't do; `out` is as it was then.
     bool emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const;
 
@@ -68,8 +69,8 @@ class _zvJsonDoc : public RefCountedObject {
     // ---- Making values. Until they are inserted, the caller releases them. ----
     bool makeStored(const char* p, unsigned int n, bool isString, _zvJsonValue& out);  // escaped already
     bool makeString(const char* p, unsigned int n, _zvJsonValue& out);
-    // From a caller's text. False also for a bare text that would change the structure around it.
-    bool makeText(const char* text, bool isString, _zvJsonValue& out);
+    // From a caller's text: a string, or a bare number (also with a decimal comma), true, false or null.
+    bool makeText(const char* text, bool isString, _zvJsonValue& out, LogBase& log);
     bool makeName(const char* p, unsigned int n, _zvJsonValue& out);  // plain or escaped
     // An object or array from its text. False also when the text holds none.
     bool parseValue(const StringBuffer& text, bool object, _zvJsonValue& out);
@@ -117,6 +118,7 @@ class _zvJsonDoc : public RefCountedObject {
     void dropIndex(_zvJsonNode* node) const;
 
     DataBuffer m_text;
+    bool m_isCutOff = false;
     unsigned int m_parsedSize = 0;  // of the text that it comes from
     mutable _zvJsonPool m_pool;
     _zvJsonNode m_root;

@@ -230,6 +230,7 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
     bool inObject = true;
     *top++ = 1;
     const bool lowerCase = m_options.lowerCaseNames;
+    m_doc.m_isCutOff = true;
 
     for (;;) {
         if (limit - top < 4) {
@@ -267,7 +268,10 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
 
         if (closes) {
             ++p;
-            if (current == 0) break;
+            if (current == 0) {
+                m_doc.m_isCutOff = false;
+                break;
+            }
             --depth;
             uint64_t* place = words + current;
             current = *place >> 1;
@@ -306,7 +310,6 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
             *place = value.m_bits;
         } else {
             p = bareTextEnd(p, end);
-            if (p == end) break;
             stored = store(start, p, false, *place);
         }
         if (!stored) return _zvJsonDoc::kNoMemory;

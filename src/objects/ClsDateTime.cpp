@@ -381,20 +381,37 @@ int ClsDateTime::DiffSeconds(const ClsDateTime& other) const {
     return small == difference ? small : 0;
 }
 
-static long long inSeconds(int n, const XString& units) {
+static long long monthsFromNow(long long n) {
+    constexpr long long kLastYear = 9999;
+    ZelvaneSysTime t;
+    t.getCurrentGmt();
+    const long long month = std::clamp(t.m_year * 12LL + t.m_month - 1 + n, 12LL, kLastYear * 12 + 11);
+    t.m_year = static_cast<uint16_t>(month / 12);
+    t.m_month = static_cast<uint16_t>(month % 12 + 1);
+    t.m_day = static_cast<uint16_t>(std::min<int>(t.m_day, t.numDaysThisMonth()));
+    return t.toUnixTime_gmt64();
+}
+
+static long long fromNow(long long n, const XString& units) {
     StringBuffer unit(units.getUtf8Sb());
     unit.trim2();
     unit.toLowerCase();
     if (unit.lastChar() == 's') unit.shorten(1);
-    if (unit.equals("minute")) return n * 60LL;
-    if (unit.equals("hour")) return n * 3600LL;
-    return unit.equals("day") ? n * 86400LL : n;
+    if (unit.equals("month")) return monthsFromNow(n);
+    if (unit.equals("year")) return monthsFromNow(n * 12);
+    constexpr struct {
+        const char* name;
+        int seconds;
+    } kUnits[] = {{"minute", 60}, {"hour", 3600}, {"day", 86400}, {"week", 7 * 86400}};
+    for (const auto& known : kUnits)
+        if (unit.equals(known.name)) n *= known.seconds;
+    return Psdk::getCurrentUnixTime() + n;
 }
 
 bool ClsDateTime::ExpiresWithin(int n, const XString& units) const {
-    return GetAsUnixTime64(false) <= Psdk::getCurrentUnixTime() + inSeconds(n, units);
+    return GetAsUnixTime64(false) <= fromNow(n, units);
 }
 
 bool ClsDateTime::OlderThan(int n, const XString& units) const {
-    return GetAsUnixTime64(false) < Psdk::getCurrentUnixTime() - inSeconds(n, units);
+    return GetAsUnixTime64(false) < fromNow(-static_cast<long long>(n), units);
 }

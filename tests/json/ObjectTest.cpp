@@ -52,8 +52,8 @@ TEST(JsonObject, ChangesMembers) {
     EXPECT_TRUE(json->AddIntAt(99, x("a"), -5));
     EXPECT_TRUE(json->AddNullAt(-1, x("z")));
     EXPECT_TRUE(json->AddNumberAt(1, x("n"), x("1,5")));
-    EXPECT_EQ(emitted(json), R"({"first":"tab\t\u0001 \"q\" \\","n":1,5,"a":1,"b":{"c":2},"a":-5,"z":null})");
-    EXPECT_TRUE(json->SetNumberAt(1, x("1,234,5")));
+    EXPECT_EQ(emitted(json), R"({"first":"tab\t\u0001 \"q\" \\","n":1.5,"a":1,"b":{"c":2},"a":-5,"z":null})");
+    EXPECT_TRUE(json->SetNumberAt(1, x("1,25e3")));
     EXPECT_TRUE(json->SetBoolAt(3, true));
     EXPECT_EQ(json->IndexOf(x("a")), 2);
     EXPECT_TRUE(json->Rename(x("a"), x("A")));
@@ -63,12 +63,12 @@ TEST(JsonObject, ChangesMembers) {
     EXPECT_TRUE(json->DeleteAt(0));
     EXPECT_TRUE(json->DeleteAt(7));
     EXPECT_FALSE(json->Delete(x("missing")));
-    EXPECT_EQ(emitted(json), R"({"n":1.234.5,"A":1,"b":true,"a":-5,"z":null})");
+    EXPECT_EQ(emitted(json), R"({"n":1.25e3,"A":1,"b":true,"a":-5,"z":null})");
 
     EXPECT_TRUE(json->MoveMember(0, -1));
     EXPECT_TRUE(json->MoveMember(3, 1));
     EXPECT_TRUE(json->Swap(0, 4));
-    EXPECT_EQ(emitted(json), R"({"n":1.234.5,"z":null,"b":true,"a":-5,"A":1})");
+    EXPECT_EQ(emitted(json), R"({"n":1.25e3,"z":null,"b":true,"a":-5,"A":1})");
     EXPECT_FALSE(json->MoveMember(0, 5));
     EXPECT_FALSE(json->Swap(0, 5));
     EXPECT_TRUE(json->Swap(5, 5));
@@ -94,7 +94,7 @@ TEST(JsonObject, NothingIsInjected) {
         EXPECT_TRUE(byPath->UpdateInt(x(c.name), 1));
         EXPECT_EQ(emitted(byPath), emitted(json));
     }
-    for (const char* number : {R"(0},{"admin":true)", "1]", "1\n", "1:2"}) {
+    for (const char* number : {R"(0},{"admin":true)", "1]", "1\n", "1:2", "1,234,5", "abc", "", "+1", "01"}) {
         JsonObject json = jsonObject(R"({"a":0})");
         EXPECT_FALSE(json->AddNumberAt(-1, x("n"), x(number)));
         EXPECT_FALSE(json->SetNumberAt(0, x(number)));

@@ -28,11 +28,11 @@ TEST(JsonParser, KeepsWhatItUnderstands) {
         {"{", "{}"},
         {R"({"a)", "{}"},
         {R"({"a")", "{}"},
-        {R"({"a":1)", "{}"},
+        {R"({"a":1)", R"({"a":1})"},
         {R"({"a":"x)", "{}"},
         {R"({"a":"x")", R"({"a":"x"})"},
         {R"({"a":"x\)", "{}"},
-        {R"({"a":[1,2)", R"({"a":[1]})"},
+        {R"({"a":[1,2)", R"({"a":[1,2]})"},
         {R"({"a":[{"b":[{"c":"x")", R"({"a":[{"b":[{"c":"x"}]}]})"},
     };
     for (const Case& c : cases) {
@@ -42,6 +42,14 @@ TEST(JsonParser, KeepsWhatItUnderstands) {
         JsonObject inner(outer->ObjectAt(0));
         EXPECT_TRUE(inner->Load(XString(c.text))) << c.text;
         EXPECT_EQ(emitted(outer), std::string("{\"x\":") + (c.emitted ? c.emitted : c.text) + ",\"y\":2}");
+    }
+}
+
+TEST(JsonParser, TellsOfATextThatWasCutOff) {
+    for (const char* text : {R"({"a":1})", R"({"a":1)", R"({"a":"x)", R"({"a":[1],)"}) {
+        JsonObject json = jsonObject("");
+        EXPECT_TRUE(json->Load(XString(text)));
+        EXPECT_EQ(errorText(json).find("ends before its last brace") == std::string::npos, strchr(text, '}') != nullptr);
     }
 }
 

@@ -202,6 +202,20 @@ TEST(DateTime, Calculates) {
     EXPECT_EQ(t.DiffSeconds(other), 3600);
 }
 
+TEST(DateTime, DaylightSavingIsThatOfLocalTime) {
+    Zone zone("Europe/Berlin");
+    static const struct {
+        const char* time;
+        int isDst;
+    } cases[] = {{"2024-03-31T00:59:59Z", 0}, {"2024-03-31T01:00:00Z", 1}, {"2024-10-27T00:59:59Z", 1},
+                 {"2024-10-27T01:30:00Z", 0}};
+    for (const auto& c : cases) {
+        ClsDateTime t;
+        t.SetFromTimestamp(XString(c.time));
+        EXPECT_EQ(t.get_IsDst(), c.isDst) << c.time;
+    }
+}
+
 TEST(DateTime, ComparesWithNow) {
     const long long now = time(nullptr);
     static const struct {
@@ -211,8 +225,9 @@ TEST(DateTime, ComparesWithNow) {
         bool expires, older;
     } cases[] = {
         {7000, 2, " Hours ", true, false},   {7000, 1, "hour", false, false},   {-7000, 1, "hours", true, true},
-        {-7000, 2, "hour", true, false},     {500, 100, "weeks", false, false}, {500, 10, "minute", true, false},
-        {-100, 100000, "days", true, false},
+        {-7000, 2, "hour", true, false},     {500, 100, "weeks", true, false},  {500, 10, "minute", true, false},
+        {-100, 100000, "days", true, false}, {-1000000, 1, "week", true, true},   {-1000000, 1, "months", true, false},
+        {-1000000000, 20, "years", true, true}, {1000000000, 20, "years", false, false}, {1000000000, 50, "year", true, false},
     };
     for (const auto& c : cases) {
         ClsDateTime t;

@@ -91,12 +91,14 @@ bool DataBuffer::loadFileX(const XString& path, LogBase& log) {
         FileSys::getCurrentDir(currentDir);
         log.LogDataX("path", path);
         log.LogDataX("current_dir", currentDir);
+        clearWithDeallocate();
         return false;
     }
     if (got < size) {
         log.LogDataInt64("fileSize", file.size);
         log.LogDataUint32("numBytesRead", got);
         log.LogError("Failed to read the entire file (2)");
+        clearWithDeallocate();
         return false;
     }
     return true;

@@ -1,5 +1,6 @@
 #include "core/log/_zvErrorLog.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -261,17 +262,28 @@ class _zvErrorLog::XmlRenderer final : public Renderer {
         m_out.appendChar('>');
     }
 
+    // XML has no place for these, escaped or not.
+    static bool isControl(char c) {
+        return static_cast<unsigned char>(c) < ' ' && c != '\t' && c != '\n' && c != '\r';
+    }
+
     void appendValue(const char* value) {
         static const char kBegin[] = "<![CDATA[";
         static const char kEnd[] = "]]>";
-        const char* end = strstr(value, kEnd);
-        bool isMarkup = end && strstr(value, kBegin);
-        if (isMarkup || !strpbrk(value, "\n\t&<>")) {
+        static const char kReplacement[] = "\xEF\xBF\xBD";
+        StringBuffer readable;
+        const char* const valueEnd = value + strlen(value);
+        if (std::any_of(value, valueEnd, isControl)) {
+            for (const char* p = value; p != valueEnd; ++p)
+                isControl(*p) ? readable.append(kReplacement) : readable.appendChar(*p);
+            value = readable.getString();
+        }
+        if (!strpbrk(value, "\n\t&<>")) {
             m_out.append(value);
             return;
         }
         m_out.append(kBegin);
-        for (; end; end = strstr(value, kEnd)) {  // an end mark in the value is split over two sections
+        while (const char* end = strstr(value, kEnd)) {  // an end mark in the value is split over two sections
             m_out.appendN(value, static_cast<unsigned int>(end - value) + 2);
             m_out.append2(kEnd, kBegin);
             value = end + 2;

@@ -270,11 +270,7 @@ void ZelvaneSysTime::toGmtSysTime() {
 }
 
 int ZelvaneSysTime::getIsDst() {
-    if (m_isDst == -1) {
-        tm t;
-        toTmStruct(t);
-        m_isDst = t.tm_isdst;
-    }
+    if (m_isDst == -1) m_isDst = localOffsetAt(toUnixTime_gmt64()).isDst;
     return m_isDst;
 }
 

@@ -169,7 +169,7 @@ bool ClsCgi::processQueryString(const char* text, unsigned int n, LogBase& log) 
         DataBuffer bytes, nameBytes;
         _zvUrlEncode::urlDecode(encoded.getString(), bytes);
         XString nameText, value;
-        nameBytes.append(name);
+        _zvUrlEncode::urlDecode(name.getString(), nameBytes);
         nameText.setFromDb("ansi", nameBytes);
         value.setFromDb("ansi", bytes);
         if (hasValue) {

@@ -21,6 +21,7 @@ namespace {
 struct Range {
     const char* begin;
     const char* end;
+    bool isWhole = true;  // a boundary follows
 };
 
 const char* find(const char* begin, const char* end, const StringBuffer& text) {
@@ -68,7 +69,7 @@ std::vector<Range> partsOf(Range body, const StringBuffer& boundary) {
         const char* const begin = std::min(body.end, find(at, body.end, "\n") + 1);
         at = find(begin, body.end, delimiter);
         const char* const end = at > begin && at < body.end && at[-1] == '\r' ? at - 1 : at;
-        if (end > begin) parts.push_back({begin, end});
+        if (end > begin) parts.push_back({begin, end, at < body.end});
         if (at < body.end) ++at;
     }
     return parts;
@@ -86,7 +87,8 @@ bool ClsCgi::doConsumeAspUpload(const DataBuffer& body, LogBase& log) {
         log.LogDataLong("partNum", static_cast<int>(i));
         DataBuffer header, content;
         splitAtEmptyLine(parts[i], header, content);
-        if (consumeAspPart(header, content, log)) continue;
+        if (!parts[i].isWhole) log.LogError("The upload ends before its last boundary.");
+        if (parts[i].isWhole && consumeAspPart(header, content, log)) continue;
         m_asyncSuccess = false;
         return false;
     }

@@ -95,7 +95,7 @@ bool ClsCsv::GetCell(int row, int col, XString& out) {
 bool ClsCsv::SetCell(int row, int col, const XString& value) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "SetCell");
-    return m_grid.setCell(row, col, value.getUtf8Sb());
+    return m_grid.setCell(row, col, value.getUtf8Sb(), m_log);
 }
 
 bool ClsCsv::columnOf(const XString& name, int& col) {
@@ -119,7 +119,7 @@ bool ClsCsv::SetCellByName(int row, const XString& columnName, const XString& va
     CritSecExitor lock(this);
     LogContextExitor context(*this, "SetCellByName");
     int col = 0;
-    return columnOf(columnName, col) && m_grid.setCell(row, col, value.getUtf8Sb());
+    return columnOf(columnName, col) && m_grid.setCell(row, col, value.getUtf8Sb(), m_log);
 }
 
 // ---- Rows and columns ----
@@ -135,7 +135,7 @@ bool ClsCsv::GetColumnName(int col, XString& out) {
 bool ClsCsv::SetColumnName(int col, const XString& name) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "SetColumnName");
-    return m_grid.setColumnName(col, name.getUtf8Sb());
+    return m_grid.setColumnName(col, name.getUtf8Sb(), m_log);
 }
 
 int ClsCsv::GetIndex(const XString& columnName) {

@@ -190,7 +190,6 @@ bool _zvGrid::saveToSb(Quoting quoting, StringBuffer& out) {
     return true;
 }
 
-// Quotes inside a value get a backslash, which readers of these forms expect.
 bool _zvGrid::appendQuotedRow(int row, bool quoteAll, StringBuffer& out) {
     const int numCells = numColumns(row);
     const char special[] = {m_delimiter.byte(), '"', '\r', '\n', 0};
@@ -198,8 +197,9 @@ bool _zvGrid::appendQuotedRow(int row, bool quoteAll, StringBuffer& out) {
     for (int col = 0; col < numCells; ++col) {
         if (!getCell(row, col, value)) return false;
         m_delimiter.mask(value);
+        if (m_escapes) value.replaceAllOccurances("\\", "\\\\");
         const bool quote = quoteAll || value.containsAnyOf(special);
-        value.replaceAllOccurances("\"", "\\\"");
+        value.replaceAllOccurances("\"", "\"\"");
         if (col > 0 && !out.appendChar(m_delimiter.byte())) return false;
         const bool ok = quote ? out.append3("\"", value.getString(), "\"") : out.append(value);
         if (!ok) return false;
@@ -284,24 +284,29 @@ bool _zvGrid::getCell(int row, int col, StringBuffer& out) {
     return ok;
 }
 
-// Quotes protect what would end the cell, whether they are enabled or not.
-void _zvGrid::prepareCell(const StringBuffer& value, StringBuffer& out) const {
-    const char special[] = {m_delimiter.byte(), '"', '\r', '\n', 0};
+// False when only quotes could protect what would end the cell, and they are off.
+bool _zvGrid::prepareCell(const StringBuffer& value, StringBuffer& out, LogBase& log) const {
+    const char special[] = {m_delimiter.byte(), '\r', '\n', '"', 0};
     out.setString(value);
     m_delimiter.mask(out);
-    if (!out.containsAnyOf(special)) return;
+    if (m_escapes) out.replaceAllOccurances("\\", "\\\\");
+    if (!out.containsAnyOf(special)) return true;
+    if (!m_quotes) {
+        const char separators[] = {m_delimiter.byte(), '\r', '\n', 0};
+        if (!out.containsAnyOf(separators)) return true;
+        log.LogError("A cell with a delimiter or line end needs quotes, and EnableQuotes is off.");
+        return false;
+    }
     out.replaceAllOccurances("\"", "\"\"");
-    out.prepend("\"");
-    out.appendChar('"');
+    return out.prepend("\"") && out.appendChar('"');
 }
 
-bool _zvGrid::setCell(int row, int col, const StringBuffer& value) {
-    if (row < 0 || col < 0 || col > kMaxColumn) return false;
+bool _zvGrid::setCell(int row, int col, const StringBuffer& value, LogBase& log) {
+    StringBuffer cell;
+    if (row < 0 || col < 0 || col > kMaxColumn || !prepareCell(value, cell, log)) return false;
     if (row >= m_numRows) closeGap();
     if (!reserveRows(static_cast<unsigned int>(row) + 1)) return false;
     while (m_numRows <= row) m_rows[m_numRows++] = {nullptr, 0, 0};
-    StringBuffer cell;
-    prepareCell(value, cell);
     StringBuffer* text = edit(row);
     return text && text->setNthDelimited(static_cast<unsigned int>(col), m_delimiter.byte(), m_quotes, m_escapes, cell);
 }
@@ -409,10 +414,9 @@ void _zvGrid::buildColumnIndex() {
     if (length != 0) enter(length);
 }
 
-bool _zvGrid::setColumnName(int col, const StringBuffer& name) {
-    if (col < 0 || col > kMaxColumn) return false;
+bool _zvGrid::setColumnName(int col, const StringBuffer& name, LogBase& log) {
     StringBuffer cell;
-    prepareCell(name, cell);
+    if (col < 0 || col > kMaxColumn || !prepareCell(name, cell, log)) return false;
     const auto n = static_cast<unsigned int>(col);
     if (!m_columnNames.setNthDelimited(n, m_delimiter.byte(), m_quotes, m_escapes, cell)) return false;
     m_hasColumnNames = true;

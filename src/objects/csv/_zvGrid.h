@@ -52,13 +52,13 @@ class _zvGrid {
     // Replaces out. False when there is no such row; a cell beyond its end is empty.
     bool getCell(int row, int col, StringBuffer& out);
     // Adds rows and cells up to that place.
-    bool setCell(int row, int col, const StringBuffer& value);
+    bool setCell(int row, int col, const StringBuffer& value, LogBase& log);
     bool deleteRow(int row);
     bool insertColumn(int col);
     bool deleteColumn(int col);
 
     void getColumnName(int col, StringBuffer& out) const;  // replaces out
-    bool setColumnName(int col, const StringBuffer& name);
+    bool setColumnName(int col, const StringBuffer& name, LogBase& log);
     int indexOfColumnName(const StringBuffer& name) const;  // -1 when there is none
 
     // Of the row's text as it is stored; "*" is the wildcard.
@@ -94,7 +94,7 @@ class _zvGrid {
 
     bool chooseDelimiter(const char* line, unsigned int length);
     bool appendQuotedRow(int row, bool quoteAll, StringBuffer& out);
-    void prepareCell(const StringBuffer& value, StringBuffer& out) const;
+    bool prepareCell(const StringBuffer& value, StringBuffer& out, LogBase& log) const;
     bool enterColumnName(const StringBuffer& name, int col);
     void buildColumnIndex();
 

@@ -26,6 +26,12 @@ class PartNames {
         m_extension.trim2();
         m_dir.copyFromX(dir);
     }
+    // A part's path takes in no other folder than the one that is given.
+    bool areValid(LogBase& log) const {
+        if (_zvFilePath::finalPart(m_extension.getString()) == m_extension.getString()) return true;
+        log.LogError("The extension can't have a slash.");
+        return false;
+    }
     void path(unsigned int number, XString& out) const {
         StringBuffer name(m_prefix);
         name.append(number);
@@ -91,6 +97,7 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
     if (fileSize < 0) return false;
     m_log.LogDataInt64("fileSize", fileSize);
     const PartNames names(destDir, prefix, extension);
+    if (!names.areValid(m_log)) return false;
     unsigned int number = 0;
     // The size doesn't count, since a pipe has none: a part is begun when its first byte has been read.
     for (DataBuffer first;;) {
@@ -135,7 +142,7 @@ bool ClsFileAccess::reassemble(const XString& partsDir, const XString& prefix, c
     m_log.LogDataX("splitExtension", extension);
     m_log.LogDataX("outFilePath", outPath);
     const PartNames names(partsDir, prefix, extension);
-    const unsigned int count = names.countFor(outPath, m_log);
+    const unsigned int count = names.areValid(m_log) ? names.countFor(outPath, m_log) : 0;
     StandIn target(StandIn::kSameFile);
     ZelvaneHandle whole;
     if (count == 0 || !target.beginOpen(outPath.getUtf8(), whole, &m_log)) return false;

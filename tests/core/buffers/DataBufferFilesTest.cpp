@@ -52,6 +52,8 @@ TEST(DataBufferFiles, SavesAndLoads) {
     log.take();
     EXPECT_FALSE(back.loadFileUtf8(dir.path("missing").c_str(), &log));
     EXPECT_NE(log.take().find("Failed to open for read."), std::string::npos);
+    EXPECT_FALSE(back.loadFileUtf8(dir.dir().c_str(), &log));  // which opens
+    EXPECT_TRUE(back.empty());
 }
 
 TEST(DataBufferFiles, HeaderPrefixedFiles) {

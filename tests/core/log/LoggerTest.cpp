@@ -88,7 +88,8 @@ TEST(Logger, ValuesStayInsideTheirXmlElement) {
     } kCases[] = {
         {"a]]>b", "<![CDATA[a]]]]><![CDATA[>b]]>"},
         {"]]>]]>", "<![CDATA[]]]]><![CDATA[>]]]]><![CDATA[>]]>"},
-        {"<![CDATA[x]]>", "<![CDATA[x]]>"},  // XML already
+        {"<![CDATA[x]]>", "<![CDATA[<![CDATA[x]]]]><![CDATA[>]]>"},
+        {"a\x01" "b\x1F", "a\xEF\xBF\xBD" "b\xEF\xBF\xBD"},
         {"a\tb", "<![CDATA[a\tb]]>"},
         {"\"'", "\"'"},
     };

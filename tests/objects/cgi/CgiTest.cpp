@@ -123,7 +123,8 @@ TEST(Cgi, QueryStrings) {
     } cases[] = {
         {"a=1&b=x+y%21&a=3", "a=1|b=x y!|a=3|"},
         {"a=1&&b=2&", "a=1|=|b=2|=|"},
-        {"first%20name=%E9", "first%20name=\xC3\xA9|"},
+        {"first%20name=%E9", "first name=\xC3\xA9|"},
+        {"p%5Bx%5D=1&p[]=2", "p[x]=1|p[]=2|"},
         {"a=%C3%A9%F0%9F%98%80", "a=\xC3\xA9\xF0\x9F\x98\x80|"},
         {"a=1%2&b==", "a=1%2|b==|"},
         {"flag", "flag=|"},
@@ -341,13 +342,16 @@ TEST(Cgi, FormsThatTheHostHasRead) {
         if (c != '\r') unixEnds += c;
     }
     for (const std::string& body :
-         {parts, unixEnds, "Content-Type: " + kForm + "\r\n\r\npreamble\r\n" + parts + "epilogue",
-          parts.substr(0, parts.size() - 9)}) {
+         {parts, unixEnds, "Content-Type: " + kForm + "\r\n\r\npreamble\r\n" + parts + "epilogue"}) {
         TempDir dir;
         Cgi cgi;
         EXPECT_TRUE(cgi->TestConsumeAspUpload(X(dir.write("body", body))));
         EXPECT_EQ(cgi.files(), body == unixEnds ? "f:a.txt=one\ntwo|" : "f:a.txt=one\r\ntwo|");
         EXPECT_EQ(cgi.params(), "n=v|q=\xC3\xA9|");
+    }
+    for (const size_t cutOff : {size_t{9}, parts.size() - parts.find("two") - 1}) {
+        TempDir dir;
+        EXPECT_FALSE(Cgi()->TestConsumeAspUpload(X(dir.write("body", parts.substr(0, parts.size() - cutOff)))));
     }
     Cgi cgi;
     DataBuffer nothing;

@@ -278,9 +278,29 @@ TEST(Csv, QuotesOnRequest) {
     csv.put_Crlf(false);
     EXPECT_TRUE(csv.LoadFromString(X("a,\"b,c\",\"d\"\"e\"\n\nf\n")));
     csv.put_UncommonOptions(X("unquotedcells"));
-    EXPECT_EQ(textOf(csv), "a,\"b,c\",\"d\\\"e\"\n\nf\n");
+    EXPECT_EQ(textOf(csv), "a,\"b,c\",\"d\"\"e\"\n\nf\n");
     csv.put_UncommonOptions(X("QuotedCells"));
-    EXPECT_EQ(textOf(csv), "\"a\",\"b,c\",\"d\\\"e\"\n\n\"f\"\n");
+    EXPECT_EQ(textOf(csv), "\"a\",\"b,c\",\"d\"\"e\"\n\n\"f\"\n");
+}
+
+TEST(Csv, EveryValueComesBackOrIsRefused) {
+    for (int form = 0; form < 12; ++form) {
+        const bool quotes = form & 1, escapes = form & 2;
+        for (const char* value : {"a\"b", "C:\\dir\\", "\\\"", "\"x\"", "a,b", "a\nb", "\\,"}) {
+            ClsCsv csv, read;
+            for (ClsCsv* table : {&csv, &read}) {
+                table->put_EnableQuotes(quotes);
+                table->put_EscapeBackslash(escapes);
+            }
+            csv.put_UncommonOptions(X(form < 4 ? "" : form < 8 ? "QuotedCells" : "UnquotedCells"));
+            const bool ok = csv.SetCell(0, 0, X(value)) && csv.SetCell(0, 1, X("next"));
+            EXPECT_EQ(ok, quotes || !strpbrk(value, ",\n")) << value;
+            if (!ok || (form >= 4 && !quotes)) continue;
+            EXPECT_TRUE(read.LoadFromString(X(textOf(csv).c_str())));
+            EXPECT_EQ(cell(read, 0, 0), value) << form;
+            EXPECT_EQ(cell(read, 0, 1), "next") << form;
+        }
+    }
 }
 
 TEST(Csv, LoadsAndSavesFiles) {

@@ -55,6 +55,8 @@ TEST_F(FileParts, SplitAndPutTogether) {
     EXPECT_FALSE(file.ReassembleFile(here, X("part"), X("spl"), path("whole")));
 
     EXPECT_FALSE(file.SplitFile(path("f"), X("p"), X("x"), 0, here));
+    EXPECT_FALSE(file.SplitFile(path("f"), X("p"), X("x/y"), 1000, here));
+    EXPECT_FALSE(file.ReassembleFile(here, X("p"), X("x/y"), path("whole")));
     dir.write("empty", "");
     EXPECT_TRUE(file.SplitFile(path("empty"), X("p"), X("x"), 10, here));
     EXPECT_NE(access(dir.path("p1.x").c_str(), F_OK), 0);
