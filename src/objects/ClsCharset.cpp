@@ -296,11 +296,7 @@ bool ClsCharset::VerifyData(const XString& charset, const DataBuffer& data) {
 
 // ---- Helpers ----
 
-int ClsCharset::CharsetToCodePage(const XString& name) {
-    StringBuffer trimmed(name.getUtf8Sb());
-    trimmed.trim2();
-    return CharsetNaming::GetCodePage(trimmed);
-}
+int ClsCharset::CharsetToCodePage(const XString& name) { return CharsetNaming::numberOf(name.getUtf8()); }
 
 bool ClsCharset::CodePageToCharset(int codePage, XString& out) {
     StringBuffer name;

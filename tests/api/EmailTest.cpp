@@ -28,7 +28,10 @@ TEST(Email, FormatFlowedIsSwitchedForAll) {
     ZvEmailU email;
     for (const char16_t* keywords : {u"NO_FORMAT_FLOWED", u""}) {
         email.put_UncommonOptions(u(keywords));
-        EXPECT_EQ(text(ZvEmailU().getMime()).find(u"flowed") == std::u16string::npos, *keywords != 0);
+        ZvEmailU flowed;
+        ASSERT_TRUE(flowed.SetFromMimeText(u(u"Content-Type: text/plain; format=flowed\r\n\r\na \r\nb")));
+        EXPECT_EQ(text(flowed.getMime()).find(u"flowed") == std::u16string::npos, *keywords != 0);
+        EXPECT_EQ(text(ZvEmailU().getMime()).find(u"flowed"), std::u16string::npos);
     }
 }
 

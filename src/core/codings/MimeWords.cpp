@@ -13,10 +13,14 @@
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/WholeCharacters.h"
 
 static constexpr int kUtf8 = 65001;
+static constexpr int kUtf7 = 65000;
 static constexpr int kUtf16 = 1200;
+static constexpr int kUtf16BigEndian = 1201;
 static constexpr int kUtf32 = 12000;
+static constexpr int kUtf32BigEndian = 12001;
 
 static bool isBlank(unsigned char c) { return c == ' ' || c == '\t'; }
 
@@ -307,14 +311,14 @@ bool ContentCoding::QB_Decode(const StringBuffer& in, DataBuffer& out) {
 
 namespace {
 
-// Some senders cut inside a character: neighbours in the same double-byte charset are converted together.
+// Some senders cut inside a character, or between a switch of alphabets and what follows it: neighbours in the same
+// charset are converted together.
 class WordsToUtf8 {
   public:
     WordsToUtf8(StringBuffer& out, LogBase& log) : m_out(out), m_log(log) {}
 
     void add(const EncodedWord& word) {
-        const bool continues = isDoubleByte(m_codePage) && word.charset.equalsIgnoreCase(m_charset.getString());
-        if (continues) {
+        if (word.charset.equalsIgnoreCase(m_charset.getString()) && mayContinue()) {
             DataBuffer bytes;
             word.decode(bytes);
             m_bytes.append(bytes);
@@ -347,11 +351,20 @@ class WordsToUtf8 {
     }
 
   private:
-    static bool isDoubleByte(int codePage) {
-        for (int page : {932, 936, 949, 950, 51932, 51949, 54936}) {
-            if (codePage == page) return true;
+    bool mayContinue() const {
+        if (m_bytes.empty()) return false;
+        switch (m_codePage) {
+            case kUtf8:  // one word that is none shouldn't spoil the others
+                return wholeCharacters(m_bytes.getData2(), m_bytes.getSize(), kUtf8) < m_bytes.getSize();
+            case kUtf7:  // each word of these begins anew, some with a byte-order mark
+            case kUtf16:
+            case kUtf16BigEndian:
+            case kUtf32:
+            case kUtf32BigEndian:
+                return false;
+            default:
+                return true;
         }
-        return false;
     }
 
     // Of a charset that isn't known, or of UTF-8 that is none, a wrong letter is better than none.

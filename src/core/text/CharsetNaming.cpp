@@ -8,6 +8,7 @@
 #include "core/codings/BinaryEncoding.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/EncodingConvert.h"
 #include "core/text/tables/CharsetNames.h"
 #include "zelvane/ZvSettings.h"
 
@@ -85,19 +86,27 @@ static int find(const char* name) {
     return findUnregistered(name);
 }
 
+// A text in a charset without a table would become an empty one.
+static int readable(int number) {
+    return number <= kLastEncodingId || EncodingConvert::isConvertible(number) ? number : 0;
+}
+
 int CharsetNaming::GetCodePage(StringBuffer& name) {
     char* text = name.pCharAt(0);
     normalise(text);
     name.rollback(zvStrLen(text));
-    return find(text);
+    return readable(find(text));
 }
 
-int CharsetNaming::GetCodePage_p(const char* name) {
+int CharsetNaming::GetCodePage_p(const char* name) { return readable(numberOf(name)); }
+
+int CharsetNaming::numberOf(const char* name) {
     char text[100];
     const unsigned int n = zvStrLen(name);
     if (n >= sizeof text) {
         StringBuffer copy(name);
-        return GetCodePage(copy);
+        normalise(copy.pCharAt(0));
+        return find(copy.getString());
     }
     memcpy(text, name ? name : "", n + 1);
     normalise(text);

@@ -8,11 +8,12 @@ class CharsetNaming {
   public:
     virtual ~CharsetNaming() {}
 
-    // 0 when the name isn't known. Case, quotes, outer white space, "_" for "-" and a "bom-" or "no-bom-" in the name
-    // don't matter; the buffer keeps the normalised name. A name of less than three characters is the ANSI code page,
-    // a few short aliases aside.
+    // 0 when the name isn't known, or text in that charset can't be read. Case, quotes, outer white space, "_" for "-"
+    // and a "bom-" or "no-bom-" in the name don't matter; the buffer keeps the normalised name. A name of less than
+    // three characters is the ANSI code page, a few short aliases aside.
     static int GetCodePage(StringBuffer& name);
     static int GetCodePage_p(const char* name);
+    static int numberOf(const char* name);  // also of a charset that has nothing but a number
     static bool CharsetValid(StringBuffer& name) { return GetCodePage(name) != 0; }
     static bool CharsetValid_p(const char* name) { return GetCodePage_p(name) != 0; }
 

@@ -63,6 +63,8 @@ static bool ensure(std::atomic<const HashConvert*>* slots, int codePage, const H
 bool ensureHashToUnicode(int codePage, const HashConvert*& table) { return ensure(toUnicode, codePage, table); }
 bool ensureHashFromUnicode(int codePage, const HashConvert*& table) { return ensure(fromUnicode, codePage, table); }
 
+bool hasCodePageTable(int codePage) { return indexOf(codePage) >= 0; }
+
 void releaseCodePageTables() {
     for (int i = 0; i < kMaxCodePageTexts; ++i) {
         delete toUnicode[i].exchange(nullptr);

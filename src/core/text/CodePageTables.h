@@ -7,5 +7,7 @@ class HashConvert;
 bool ensureHashToUnicode(int codePage, const HashConvert*& table);
 bool ensureHashFromUnicode(int codePage, const HashConvert*& table);
 
+bool hasCodePageTable(int codePage);
+
 // Frees them all; only while nobody uses one.
 void releaseCodePageTables();

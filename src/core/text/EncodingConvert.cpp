@@ -205,6 +205,11 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
     return ok && !out.isIncomplete();
 }
 
+bool EncodingConvert::isConvertible(int codePage) {
+    if (codePage == 65001 || codePage == 1200 || codePage == 1201 || codePage == 20932) return true;
+    return codePage == kGsm || codePageBefore(codePage) || hasCodePageTable(codePage);
+}
+
 // Skips the byte-order mark of Unicode text. One for the other byte order turns bigEndian round.
 static void skipByteOrderMark(int codePage, bool& bigEndian, const unsigned char*& data, unsigned int& n) {
     unsigned int length = 0;

@@ -42,6 +42,9 @@ class EncodingConvert {
     // their own forms switch it off, since a form must be what it says.
     bool m_copyPdf = true;
 
+    // Whether there is a way from and to it. Some numbers have a name and nothing more.
+    static bool isConvertible(int codePage);
+
     // Code page 0 on either side, or equal ones, copy the input.
     bool EncConvert(int fromCodePage, int toCodePage, const unsigned char* data, unsigned int n, DataBuffer& out,
                     LogBase& log);

@@ -473,9 +473,10 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
         return !isDigit(*p);
     };
     auto readMonth = [&p](std::string& word) {
-        word.assign(p, strcspn(p, " \t\n-"));
+        constexpr size_t kLongestMonth = 9;
+        word.assign(p, strcspn(p, " \t\n-,."));
         p += word.size();
-        return word.size() <= 5;
+        return word.size() <= kLongestMonth;
     };
     const char* const badDay = "parseRfc822Date: day part contains non-numeric chars";
     const char* const badMonth = "parseRfc822Date: month string is too long";
@@ -484,15 +485,15 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
     if (isDigit(*p)) {
         if (!readDay(day)) return noDate(badDay);
         if (day < 1 || day > 31) return noDate("parseRfc822Date: day out of range (1-31)");
-        p = skipAny(p, " \t-");
+        p = skipAny(p, " \t-.");
         if (!readMonth(monthWord)) return noDate(badMonth);
     } else {
         if (!readMonth(monthWord)) return noDate(badMonth);
-        p = skipAny(p, " \t-");
+        p = skipAny(p, " \t-.");
         if (!readDay(day)) return noDate(badDay);
     }
 
-    p = skipAny(p, " \t-");
+    p = skipAny(p, " \t-,.");
     // C's asctime and the programs that use it write "Nov 6 08:49:37 1994", in UTC, or with a zone before the year.
     const char* const clock = p[strspn(p, "0123456789")] == ':' ? p : nullptr;
     if (clock) p = lastWord(p);
@@ -509,7 +510,8 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
 
     if (clock) p = clock;
     int hour = 0, minute = 0, second = 0;
-    if (sscanf(p, "%6d:%6d:%6d", &hour, &minute, &second) < 2) return noDate("parseRfc822Date: HH:MM:SS not found");
+    if (*p && sscanf(p, "%6d:%6d:%6d", &hour, &minute, &second) < 2)
+        return noDate("parseRfc822Date: HH:MM:SS not found");
 
     std::string zone = nextZoneWord(p);
     if (log.m_verboseLogging) log.LogData("zoneStr", zone.c_str());

@@ -3,6 +3,7 @@
 
 #include <new>
 
+#include "core/log/LogNull.h"
 #include "mime/header/MimeText.h"
 
 using namespace mimetext;
@@ -55,9 +56,16 @@ MimeMessage2* MimeMessage2::cloneMimeMessage() const {
 // ---- Parts ----
 
 bool MimeMessage2::insertPart(int index, MimeMessage2* part) {
-    if (part && m_parts.insertAt(index, part)) return true;
-    delete part;
-    return false;
+    if (!part || !m_parts.insertAt(index, part)) {
+        delete part;
+        return false;
+    }
+    // Its first part is what the others belong to; readers want to know beforehand what that is.
+    if (getNumParts() == 1 && isMultipartRelated() && m_contentType.m_type.getSize() == 0) {
+        LogNull log;
+        setSubType(part->getContentType(), log);
+    }
+    return true;
 }
 
 bool MimeMessage2::takePartsFrom(ExtPtrArray& parts) { return parts.getSize() == 0 || m_parts.transferPtrs(parts); }

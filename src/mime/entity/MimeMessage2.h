@@ -58,7 +58,7 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     int getNumParts() const { return m_parts.getSize(); }
     MimeMessage2* getPart(int i) const { return static_cast<MimeMessage2*>(m_parts.elementAt(i)); }  // or null
     bool addPart(MimeMessage2* part) { return insertPart(getNumParts(), part); }
-    bool addPartInFront(MimeMessage2* part) { return insertPart(0, part); }
+    bool insertPart(int index, MimeMessage2* part);
     MimeMessage2* extractPart(int i);  // the caller's; or null
     void removePart(int i) { delete extractPart(i); }
     void replacePart(int i, MimeMessage2* part);  // the old one is the caller's; nothing happens without one
@@ -263,7 +263,6 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     class Writer;
     class Unwrapper;
 
-    bool insertPart(int index, MimeMessage2* part);
     bool takePartsFrom(ExtPtrArray& parts);
     void copyTypedFieldsFrom(const MimeMessage2& other);
     MimeMessage2* htmlAlternative() const;

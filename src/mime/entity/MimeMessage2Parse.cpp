@@ -54,6 +54,20 @@ bool hasEmptyLineOfCrs(Text text) {
     return false;
 }
 
+// Whether somebody has converted all line ends of a text that had CR LF already.
+bool isConvertedTwice(Text text) {
+    size_t at = text.find('\n');
+    while (at != npos && at >= 2 && text[at - 1] == '\r' && text[at - 2] == '\r') at = text.find('\n', at + 1);
+    return at == npos && contains(text, '\n');
+}
+
+bool copyConvertedOnce(Text text, StringBuffer& out) {
+    bool ok = true;
+    for (size_t at; ok && (at = text.find('\n')) != npos; text.remove_prefix(at + 1))
+        ok = appendExactly(out, text.substr(0, at - 1)) && out.appendChar('\n');
+    return ok && appendExactly(out, text);
+}
+
 bool hasBinaryPart(Text text) {
     constexpr char kField[] = "content-transfer-encoding:";
     for (size_t at; (at = findNoCase(text, kField)) != npos;) {
@@ -63,7 +77,9 @@ bool hasBinaryPart(Text text) {
     return false;
 }
 
-size_t skipLineEnds(Text text, size_t at, int most) {
+// From the end of the header on. An empty one has no line end of its own.
+size_t skipEmptyLine(Text text, size_t at) {
+    int most = at ? 2 : 1;
     for (; most > 0 && (text.substr(at, 2) == "\r\n" || text.substr(at, 1) == "\n"); most--)
         at += text[at] == '\r' ? 2 : 1;
     return at;
@@ -111,12 +127,13 @@ class MimeMessage2::Parser {
     // Only the whole is ever text: once that is repaired or found sound, its parts are bytes.
     // What has no line ends but LF is repaired piece by piece, which spares a copy of its base64 bodies.
     enum Form { kBytes, kText, kLfToRepair };
-    bool parseEntity(MimeMessage2& entity, Text text, Form form, int level);
+    bool parseMessage(MimeMessage2& entity, Text text, Form form, int level);
     // A base64 body that is most of the input is decoded last, into the input's own block, which it then takes: fresh
     // memory of that size costs more than the decoding.
     bool parseAndReuse(MimeMessage2& entity, DataBuffer& input, Form form);
 
   private:
+    bool parseEntity(MimeMessage2& entity, Text text, Form form, int level);
     void note(const char* text) const {
         if (m_log.m_verboseLogging) m_log.LogInfo(text);
     }
@@ -145,6 +162,7 @@ class MimeMessage2::Parser {
     LogBase& m_log;
     StringBuffer m_charsetClue;  // the first telling charset of a body, for raw bytes in later headers
     int m_numParts = 0;
+    bool m_isInDigest = false;  // as a part of it, where a type that isn't named is that of a message
     Text m_reusableInput;
     MimeMessage2* m_largeLeaf = nullptr;  // its body waits
     Text m_largeBody;
@@ -187,7 +205,7 @@ bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& f
     const bool repairs = form == kLfToRepair || needsRepair(text, end, form == kText);
     if (repairs && form != kLfToRepair) note("Converting all line endings to CRLF.");
     const bool bodyWaits = repairs && end.kind == HeaderEnd::kBareLf && (form == kLfToRepair || !contains(text, '\r'));
-    const Text waiting = text.substr(bodyWaits ? skipLineEnds(text, end.at, 2) : text.size());
+    const Text waiting = text.substr(bodyWaits ? skipEmptyLine(text, end.at) : text.size());
     form = bodyWaits ? kLfToRepair : kBytes;
     if (repairs) {
         if (!copyWithCrLf(text.substr(0, text.size() - waiting.size()), repaired)) return false;
@@ -205,8 +223,19 @@ bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& f
     entity.m_header.loadWholeText(header.data(), sizeOf(header), m_sourceIsUtf8 ? kUtf8 : 0, m_charsetClue.getString(),
                                   m_log);
     entity.refreshCaches(m_log);
-    text = bodyWaits ? waiting : text.substr(skipLineEnds(text, header.size(), 2));
+    text = bodyWaits ? waiting : text.substr(skipEmptyLine(text, header.size()));
+    if (m_isInDigest && !entity.m_header.hasField("Content-Type")) {
+        entity.setContentType("message/rfc822", true, m_log);
+        if (header.empty()) text = text.substr(skipEmptyLine(text, 0));  // stored digests have one line end more
+    }
     return true;
+}
+
+bool MimeMessage2::Parser::parseMessage(MimeMessage2& entity, Text text, Form form, int level) {
+    if (!isConvertedTwice(text)) return parseEntity(entity, text, form, level);
+    note("Every line end is CR CR LF.  Removing one CR of each.");
+    StringBuffer repaired;
+    return copyConvertedOnce(text, repaired) && parseEntity(entity, textOf(repaired), form, level);
 }
 
 bool MimeMessage2::Parser::parseEntity(MimeMessage2& entity, Text text, Form form, int level) {
@@ -303,6 +332,7 @@ bool MimeMessage2::Parser::parseParts(MimeMessage2& entity, PartSplitter& splitt
             return false;
         }
         MimeMessage2* part = createNewObject();
+        m_isInDigest = entity.hasType("multipart/digest");
         if (!entity.addPart(part) || !parseEntity(*part, text, form, level + 1)) return false;
         const bool isSigned = entity.getNumParts() == 1 && entity.isMultipartSigned();
         if (isSigned && !part->setSignedData(text.data(), sizeOf(text))) return false;
@@ -323,11 +353,8 @@ void MimeMessage2::keepBodyAsBytes() {
     m_charset.clear();
 }
 
-// Changes nothing else about the text: one that didn't claim to be flowed doesn't now.
 bool MimeMessage2::Parser::relabel(MimeMessage2& entity, const char* charset) {
-    StringBuffer format;
     if (!*entity.getContentType()) entity.setContentType("text/plain", false, m_log);
-    if (!entity.m_header.getSubFieldUtf8("Content-Type", "format", format)) entity.m_contentType.m_formatFlowed = false;
     return entity.setCharset(charset, m_log);
 }
 
@@ -443,7 +470,7 @@ bool MimeMessage2::Parser::isMostOfInput(Text body) const {
 
 bool MimeMessage2::Parser::parseAndReuse(MimeMessage2& entity, DataBuffer& input, Form form) {
     if (!input.isBorrowed() && !input.m_secure) m_reusableInput = textOf(input);
-    if (!parseEntity(entity, textOf(input), form, 0)) return false;
+    if (!parseMessage(entity, textOf(input), form, 0)) return false;
     if (!m_largeLeaf) return true;
     const size_t size = base64Decode(reinterpret_cast<const unsigned char*>(m_largeBody.data()), m_largeBody.size(),
                                      kBase64StandardValues, input.getData2());
@@ -460,7 +487,7 @@ bool MimeMessage2::loadMimeComplete2(const char* data, unsigned int length, bool
                                      bool sourceIsUtf8) {
     clear();
     const Parser::Form form = mayNormalise ? Parser::kText : Parser::kBytes;
-    return data && Parser(sourceIsUtf8, log).parseEntity(*this, Text(data, length), form, 0);
+    return data && Parser(sourceIsUtf8, log).parseMessage(*this, Text(data, length), form, 0);
 }
 
 bool MimeMessage2::takeMimeComplete(DataBuffer& bytes, bool mayNormalise, LogBase& log, bool sourceIsUtf8) {
@@ -479,7 +506,7 @@ bool MimeMessage2::loadMimeCompleteDb(const DataBuffer& bytes, LogBase& log) { r
 
 bool MimeMessage2::loadNested(const DataBuffer& bytes, int level, LogBase& log) {
     clear();
-    return Parser(false, log).parseEntity(*this, textOf(bytes), Parser::kBytes, level);
+    return Parser(false, log).parseMessage(*this, textOf(bytes), Parser::kBytes, level);
 }
 
 bool MimeMessage2::loadMime(const StringBuffer& headerText, const char* body, unsigned int length,

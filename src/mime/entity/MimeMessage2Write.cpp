@@ -161,8 +161,9 @@ void MimeMessage2::Writer::assemble2(const MimeMessage2& entity, bool withHeader
     Body body;
     if (entity.getNumParts() == 0) prepare(entity, body);
     if (withHeader) {
+        const unsigned int start = m_out.getSize();
         writeHeader(entity, body);
-        write("\r\n\r\n");
+        write(m_out.getSize() > start ? "\r\n\r\n" : "\r\n");
     }
     if (entity.getNumParts() == 0) return writeEncoded(body);
     if (withPreamble && entity.m_useMmMessage) m_ok = m_out.append2(kPreamble, "\r\n\r\n") && m_ok;

@@ -17,7 +17,7 @@ static constexpr StringBuffer _zvContentType::*kTexts[] = {&_zvContentType::m_me
 void _zvContentType::clear() {
     for (auto text : kTexts) (this->*text).weakClear();
     m_params.clearAllParams();
-    m_formatFlowed = !m_noFormatFlowed;
+    m_formatFlowed = false;
 }
 
 void _zvContentType::copyFrom(const _zvContentType& other) {
@@ -49,7 +49,9 @@ void _zvContentType::setParameter(const StringBuffer& nameBuffer, const StringBu
         setLowerCase(m_type, value);
     } else if (equalsNoCase(name, "report-type")) {
         setLowerCase(m_reportType, value);
-    } else if (!beginsWithNoCase(name, "format") || !beginsWithNoCase(value, "flowed")) {
+    } else if (equalsNoCase(name, "format") && equalsNoCase(value, "flowed")) {
+        m_formatFlowed = true;
+    } else {
         m_params.addParam(nameBuffer.getString(), valueBuffer.getString(), true);
     }
 }
@@ -61,6 +63,7 @@ void _zvContentType::loadFromMimeHeaderValue(const char* value, _zvCharset& char
     const size_t typeEnd = std::min(text.find_first_of("; \t\r\n"), text.size());
     setLowerCase(m_mediaType, text.substr(0, typeEnd));
     m_mediaType.removeCharOccurances('"');
+    if (m_mediaType.equals("text")) m_mediaType.append("/plain");
 
     ParameterReader reader(text.substr(typeEnd));
     ExtendedValue extended[] = {ExtendedValue("name"), ExtendedValue("boundary"), ExtendedValue("charset"),
@@ -129,9 +132,7 @@ void _zvContentType::buildMimeHeaderValue(StringBuffer& out, const _zvCharset& c
         namesFormat = namesFormat || name.equalsIgnoreCase("format");
         appendQuotedParameter(others, name.getString(), value);
     }
-    if (m_formatFlowed && !m_noFormatFlowed && !namesFormat && m_mediaType.equalsIgnoreCase("text/plain") &&
-        !out.containsSubstring("flowed")) {
+    if (m_formatFlowed && !m_noFormatFlowed && !namesFormat && m_mediaType.equalsIgnoreCase("text/plain"))
         out.append("; format=flowed");
-    }
     out.append(others);
 }

@@ -32,8 +32,8 @@ class _zvContentType {
     StringBuffer m_smimeType;
     StringBuffer m_type;
     StringBuffer m_reportType;
-    bool m_formatFlowed = true;  // text/plain says format=flowed; also after parsing a value that didn't
-    _zvParamSet m_params;        // all other parameters, in order
+    bool m_formatFlowed = false;  // the text is encoded so; readers join the lines of one that merely says it
+    _zvParamSet m_params;         // all other parameters, in order
 
     static std::atomic<bool> m_noFormatFlowed;  // for the whole process: format=flowed is never written
 

@@ -2,9 +2,12 @@
 
 #include <string>
 
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/EncodingConvert.h"
 #include "zelvane/ZvSettings.h"
 
 namespace {
@@ -24,7 +27,8 @@ TEST(CharsetNaming, KnowsNamesInAnyForm) {
                           {"euc-jp", 51932},
                           {"utf-32", 12000},
                           {"l9", 28605},
-                          {"x-user-defined", 50000},
+                          {"x-user-defined", 0},
+                          {"euc-tw", 0},
                           {"ANSI_X3.4-1968", 20127},
                           {"x-x-big5", 950},
                           {"ISO8859_2", 28592},
@@ -46,7 +50,7 @@ TEST(CharsetNaming, KnowsNamesInAnyForm) {
                           {"HexLower", 25},
                           {"quoted-printable", 2},
                           {"oem", 0},
-                          {"utf-32le", 0},
+                          {"utf-32le", 12000},
                           {"default", 0}}) {
         EXPECT_EQ(CharsetNaming::GetCodePage_p(c.name), c.codePage) << c.name;
     }
@@ -69,12 +73,18 @@ TEST(CharsetNaming, CanonicalNamesLeadBack) {
             continue;
         }
         ++numNames;
-        const int back = CharsetNaming::GetCodePage(name);
+        const int back = CharsetNaming::numberOf(name.getString());
         // These share the name of a code page that reads the same text.
-        const bool isTwin =
-            codePage == 20932 || codePage == 50221 || codePage == 50222 || codePage == 65005 || codePage == 65006;
+        const bool isTwin = codePage == 20932 || codePage == 50221 || codePage == 50222 || codePage == 51936 ||
+                            codePage == 65005 || codePage == 65006;
         EXPECT_EQ(back == codePage, !isTwin) << name.getString();
         EXPECT_NE(back, 0) << name.getString();
+
+        LogNull log;
+        DataBuffer utf8;
+        const unsigned char text[] = "text";
+        const bool isReadable = EncodingConvert().EncConvert(codePage, 65001, text, 4, utf8, log);
+        EXPECT_EQ(CharsetNaming::GetCodePage(name), isReadable ? back : 0) << name.getString();
     }
     EXPECT_EQ(numNames, 149);
     StringBuffer name;
@@ -96,13 +106,13 @@ TEST(Charset, IsSetByName) {
     };
     _zvCharset charset;
     for (const Case& c : {Case{"no-bom-utf-8", true, 65001, "utf-8", _zvCharset::kBomForbidden},
-                          {"bom:unicode", true, 1200, "unicode", _zvCharset::kBomWanted},
+                          {"bom:unicode", true, 1200, "utf-16le", _zvCharset::kBomWanted},
                           {"Shift-JIS", true, 932, "shift_jis", _zvCharset::kBomWanted},  // stays until another prefix
                           {"nonsense", false, 0, "", _zvCharset::kBomWanted},
                           {"default", true, 0, "", _zvCharset::kBomWanted},
                           {"Default", false, 0, "", _zvCharset::kBomWanted},
                           {"x-user-defined", true, 0, "", _zvCharset::kBomWanted},
-                          {"X-User-Defined", true, 50000, "", _zvCharset::kBomWanted},
+                          {"X-User-Defined", false, 0, "", _zvCharset::kBomWanted},
                           {"ibm037", true, 37, "ibm037", _zvCharset::kBomWanted}}) {
         EXPECT_EQ(charset.setByName(c.name), c.known) << c.name;
         EXPECT_EQ(charset.getCodePage(), c.codePage) << c.name;

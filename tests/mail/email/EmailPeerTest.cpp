@@ -63,6 +63,69 @@ open('theirs.eml', 'wb').write(bytes(theirs))
     }
 }
 
+TEST(EmailPeer, PythonSeesTheSameBeforeAndAfterWeSave) {
+    const TempDir dir;
+    dir.write("peer.py", R"(
+import email, email.policy, glob, sys
+from base64 import b64encode, encodebytes
+def word(charset, data): return '=?%s?B?%s?=' % (charset, b64encode(data).decode())
+def text(charset, string, codec=None):
+    data = (string + '\r\nzwei  \r\n').encode(codec or charset)
+    return 'Subject: %s|Content-Type: text/plain; charset=%s|Content-Transfer-Encoding: base64||%s' % (
+        word(charset, string.encode(codec or charset)), charset, encodebytes(data).decode().replace('\n', '|'))
+def multi(kind, *parts, b='B'): return 'Content-Type: multipart/%s; boundary=%s||' % (kind, b) + ''.join(
+    '--%s|%s|' % (b, part) for part in parts) + '--%s--|' % b
+plain, html, footer = ('Content-Type: text/%s||%s|' % row for row in (
+    ('plain', 'letter'), ('html', '<p>letter'), ('plain', '-- |footer')))
+pdf = 'Content-Type: application/pdf; name=a.pdf|Content-Transfer-Encoding: base64||JVBERi0xLjQK|'
+signature = 'Content-Type: application/pgp-signature|Content-Disposition: attachment; filename=s.asc||sig|'
+signed = multi('signed; protocol="application/pgp-signature"', multi('mixed', plain, pdf, b='I'), signature, b='S')
+forms = multi('alternative', plain, html, b='A')
+japanese = '日本語の題名'.encode('iso-2022-jp')
+table = [text(*row) for row in (
+    ('iso-8859-1', 'Grüße'), ('windows-1252', '“Grüße” €'), ('koi8-r', 'Привет'), ('utf-8', '日本 😀'), ('gbk', '汉字 镕'),
+    ('gb18030', '汉字 😀'), ('big5', '漢字'), ('euc-kr', '한글'), ('iso-2022-jp', '日本語'), ('shift_jis', '日本語'),
+    ('utf-16', 'Grüße'), ('utf-16be', 'Grüße'), ('utf-32', 'Grüße'), ('hz-gb-2312', '汉字', 'hz'))] + [
+    'Subject: patch|Content-Type: text/plain||--- a|+  int x;   |+|-- |' + 'x' * 90 + ' |',
+    'Content-Type: text/plain; format=flowed; delsp=yes||a |b| From x|', 'Content-Type: text||letter|', '|no type|',
+    multi('mixed', signed, footer), signed, multi('mixed', html, footer), multi('mixed', forms, footer),
+    multi('mixed', plain, pdf, html), multi('mixed', html, pdf, footer), multi('x-unknown', plain, pdf), pdf,
+    multi('digest', '|Subject: one||first', 'Content-Type: message/rfc822||Subject: two||second'),
+    multi('related', html, 'Content-Type: image/gif; name=i.gif|Content-ID: <i>||GIF'),
+    multi('mixed', plain, "Content-Type: application/pdf|Content-Disposition: attachment; filename*=utf-8''%C3%BC%20b||%P",
+          'Content-Type: text/plain; charset=koi8-r; name="=?koi8-r?B?1A==?="|Content-Disposition: attachment||=D4'),
+    multi('report; report-type=delivery-status', plain, 'Content-Type: message/delivery-status||A: 1||B: 2|', 'Content-'
+          'Type: message/rfc822||Subject: x|Content-Type: text/plain; charset=koi8-r||=D4')]
+twice = multi('mixed', plain, pdf)
+split = 'Subject: ' + word('iso-2022-jp', japanese[:6]) + '| ' + word('iso-2022-jp', japanese[6:]) + '||'
+cases = [(row, row) for row in table] + [(twice.replace('|', '\r|'), twice), (split, 'Subject: 日本語の題名||')]
+def leaf(part):
+    if part.is_multipart(): return [seen(inner) for inner in part.get_payload()]
+    data = part.get_payload(decode=True)
+    if part.get_content_maintype() != 'text': return data.strip()
+    return data.decode(part.get_content_charset('ascii')).lstrip('\ufeff').rstrip('\r\n'), part.get_param('format')
+def seen(message): return str(message['Subject']), [(part.get_content_type(), part.get_filename(), leaf(part))
+    for part in message.walk() if part.get_content_maintype() != 'multipart']
+def parse(data): return seen(email.message_from_bytes(data, policy=email.policy.default))
+for i, (given, meant) in enumerate(cases):
+    given, meant = (mime.replace('|', '\r\n').encode() for mime in (given, meant))
+    if sys.argv[1] == 'write': open('%02d.eml' % i, 'wb').write(given)
+    else: assert parse(open('%02d.saved' % i, 'rb').read()) == parse(meant), (i, meant)
+print(len(cases))
+)");
+    const int numCases = atoi(run(dir, "/usr/bin/python3 -X utf8 peer.py write").c_str());
+    ASSERT_GT(numCases, 30);
+    for (int round = 0; round < 2; round++) {
+        for (int i = 0; i < numCases; i++) {
+            const std::string name = std::to_string(i / 10) + std::to_string(i % 10);
+            const Ref<E> email = newEmail();
+            ASSERT_TRUE(email->LoadEml(Text(dir.path(name + (round ? ".saved" : ".eml")))));
+            ASSERT_TRUE(email->SaveEml(Text(dir.path(name + ".saved"))));
+        }
+        run(dir, "/usr/bin/python3 -X utf8 peer.py compare");
+    }
+}
+
 TEST(EmailPosix, ALinkInTheFolderLeadsNowhere) {
     const TempDir dir, outside;
     ASSERT_EQ(symlink(outside.dir().c_str(), dir.path("link").c_str()), 0);

@@ -231,7 +231,8 @@ TEST(Email, LoadingRepairsTheShape) {
          "mixed[alternative[plain,related[html,alternative[plain,html]]]]", ""},
         {attached("a.pdf"), "mixed[plain,pdf]", "a.pdf "},
         {multi("mixed", {kPlain, kHtml}), "alternative[plain,html]", ""},
-        {multi("mixed", {kPlain, attached("a"), kHtml}), "mixed[alternative[plain,html],pdf]", "a "},
+        {multi("mixed", {attached("a"), kPlain, kHtml}), "mixed[pdf,alternative[plain,html]]", "a "},
+        {multi("mixed", {kPlain, attached("a"), kHtml}), "mixed[plain,pdf,html]", "a "},
         {multi("related", {multi("alternative", {kPlain, kHtml}), kImage}), "alternative[plain,related[html,gif]]", ""},
         {multi("related", {multi("mixed", {kHtml, attached("a")}), kImage}), "mixed[related[html,gif],pdf]", "a "},
         {multi("alternative", {multi("related", {kHtml}), multi("related", {kImage})}),
@@ -254,6 +255,33 @@ TEST(Email, LoadingRepairsTheShape) {
     const Ref<E> email = mail(part("text/plain", "before|" + uu + "after"));
     EXPECT_EQ(got(email, &E::get_Body), "before\r\nafter");
     EXPECT_EQ(got(email, &E::GetAttachmentData, 0), "abc");
+}
+
+TEST(Email, TheLetterIsTheFirstText) {
+    const std::string footer = part("text/plain", "footer"), htmlFooter = part("text/html", "footer"),
+                      signature =
+                          "Content-Disposition: attachment; filename=s.asc|" + part("application/pgp-signature"),
+                      letter = part("text/plain", "letter"), htmlLetter = part("text/html", "letter"),
+                      forms = multi("alternative", {part("text/plain", "other form"), htmlLetter});
+    const std::tuple<std::string, const char*> cases[] = {
+        {multi("mixed", {multi("signed", {multi("mixed", {letter, attached("a")}), signature}), footer}),
+         "a s.asc attachedFile.txt "},
+        {multi("mixed", {multi("signed", {forms, signature}), htmlFooter}), "s.asc attachedFile.html "},
+        {multi("mixed", {htmlLetter, footer}), ""},
+        {multi("mixed", {letter, attached("a"), htmlFooter}), "a "},
+        {multi("mixed", {letter, forms}), ""},
+        {multi("x-unknown", {attached("a"), forms}), "a "},
+        {"Content-Type: text||letter", ""},
+    };
+    for (const auto& [mime, names] : cases) {
+        const std::string text = lines("Subject: s|" + mime);
+        for (const std::string& form : {text, mimeOf(loaded(text))}) {
+            const Ref<E> email = loaded(form);
+            EXPECT_EQ(got(email, &E::get_Body), "letter") << form;
+            EXPECT_EQ(attachmentNames(email), names) << form;
+        }
+    }
+    EXPECT_TRUE(has(mimeOf(mail(multi("related", {kHtml, kImage}))), "multipart/related; type=\"text/html\""));
 }
 
 TEST(Email, ALargeAttachmentIsDecodedWhereItStands) {
@@ -280,7 +308,16 @@ TEST(Email, DateComesFromWhereverThereIsOne) {
     for (const char* field : {"Date:", "Delivery-Date:", "Received: by x;"})
         EXPECT_EQ(got(mail(field + " Tue, 02 Jan 2024 03:04:05 +0100||"s), &E::get_EmailDateStr).substr(0, 25),
                   "Tue, 02 Jan 2024 02:04:05");
-    EXPECT_EQ(mail("Subject: s||")->get_NumDaysOld(), -9999);
+    EXPECT_EQ(got(mail("Date: soon|Received: by x; 2 January 2024||"), &E::get_EmailDateStr).substr(0, 16),
+              "Tue, 02 Jan 2024");
+    for (const char* field : {"Subject: s||", "Date: soon||"}) {
+        const Ref<E> email = mail(field);
+        EXPECT_EQ(email->get_NumDaysOld(), -9999);
+        got(email, &E::get_EmailDateStr);
+        XString log;
+        email->get_LastErrorText(log);
+        EXPECT_TRUE(has(log.getUtf8(), "no date"));
+    }
 }
 
 TEST(Email, WhatIsCountedIsWhatIsRemoved) {
@@ -326,12 +363,26 @@ TEST(Email, ReplyAndForward) {
     EXPECT_FALSE(forward->hasHeaderField("X-A") || forward->hasHeaderField("References"));
     EXPECT_TRUE(has(mimeOf(reply), "In-Reply-To: <3@x>\r\nReferences: <1@x> <2@x> <3@x>\r\n"));
 
+    const Ref<E> toList(
+        mail("From: jo@x.test|Reply-To: L <l@x.test>, =?utf-8?Q?=C3=B6?= <o@x.test>||x")->CreateReply());
+    EXPECT_EQ(got(toList, &E::GetTo, 0) + got(toList, &E::GetTo, 1), "L <l@x.test>ö <o@x.test>");
+
     const Ref<E> bodiless(mail("From: jo@x.test|To: me@x.test|" + multi("alternative", {kHtml}))->CreateReply());
     EXPECT_EQ(got(bodiless, &E::GetTo, 0), "jo@x.test");
     const Ref<E> untyped = mail(multi("mixed", {"|old text", attached("a")}));
     EXPECT_TRUE(has(got(Ref<E>(untyped->CreateReply()), &E::get_Body), "\r\nold text"));
     untyped->put_Body(Text("new text"));
     EXPECT_EQ(shapeOf(untyped), "mixed[plain,pdf]");
+}
+
+TEST(Email, ACloneIsSignedAndEncryptedAlike) {
+    const Ref<E> email = newEmail();
+    email->put_OaepPadding(true);
+    email->put_OaepMgfHash(Text("sha512"));
+    email->put_SigningAlg(Text("pss"));
+    const Ref<E> copy(email->Clone());
+    EXPECT_TRUE(copy->get_OaepPadding());
+    EXPECT_EQ(got(copy, &E::get_OaepMgfHash) + got(copy, &E::get_SigningAlg), "sha512RSASSA-PSS");
 }
 
 TEST(Email, ReportsAreMadeAndReadWithoutSecrets) {

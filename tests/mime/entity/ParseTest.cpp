@@ -21,7 +21,8 @@ TEST(MimeParse, LineEndsOfAnyKind) {
         {"A: 1\n\r\na\r\n\r\nb", "[a\r\n\r\nb]", "[a\r\n\r\nb]"},
         {"\r\na: 1\r\n\r\nb", "[a: 1\r\n\r\nb]", "[a: 1\r\n\r\nb]"},
         {"\na: 1\n\nb", "[a: 1\r\n\r\nb]", "[a: 1\r\n\r\nb]"},
-        {"A: 1\r\r\nContent-Type: a/b\r\r\n\r\r\nb", "a/b[\r\r\nb]", "a/b[\r\r\nb]"},
+        {"A: 1\r\r\nContent-Type: a/b\r\r\n\r\r\nb\r\r\n", "a/b[b\r\n]", "a/b[b\r\n]"},
+        {"A: 1\r\r\nContent-Type: a/b\r\r\n\r\r\nb\r\n", "a/b[\r\r\nb\r\n]", "a/b[\r\r\nb\r\n]"},
         {"Content-Type: a/b", "a/b[]", "a/b[]"},
         {"Content-Transfer-Encoding: binary\r\n\r\n\0\n\n\r"s, "[\0\n\n\r]"s, "[\0\n\n\r]"s},
     };
@@ -93,12 +94,13 @@ TEST(MimeParse, BodiesAndTheirCharsets) {
         {"text/xml", "8bit", "<?xml version='1.0' encoding='koi8-r'?><a>\xD1</a>",
          "<?xml version='1.0' encoding='koi8-r'?><a>я</a>", "koi8-r"},
         {"text/plain; charset=nosuch", "base64", "6Q==", "é", "windows-1252"},
+        {"text/plain; charset=euc-tw", "base64", "6Q==", "é", "windows-1252"},
         {"text/plain; charset=iso-8859-1", "base64", "k2E=", "“a", "windows-1252"},
         {"text/plain; charset=iso-8859-1", "quoted-printable", "=93a", "“a", "windows-1252"},
         {"text/plain; charset=iso-8859-1", "quoted-printable", "=C3=A9 utf-8", "é utf-8", "iso-8859-1"},
         {"text/plain; charset=iso-8859-1", "quoted-printable", "=EF=BB=BF=D1=8F", "\xEF\xBB\xBFя", "iso-8859-1"},
-        {"text/plain; charset=utf-16", "quoted-printable", "a=00=E9=00", "aé", "unicode"},
-        {"text/plain; charset=utf-16", "base64", "YWJj", "abc", "unicode"},
+        {"text/plain; charset=utf-16", "quoted-printable", "a=00=E9=00", "aé", "utf-16le"},
+        {"text/plain; charset=utf-16", "base64", "YWJj", "abc", "utf-16le"},
         {"text/plain; charset=iso-2022-jp", "7bit", "\x1B$BF|\x1B(B", "日", "iso-2022-jp"},
         {"text/plain; charset=iso-8859-1", "binary", "\xE9\0"s, "\xE9\0"s, ""},
         {"text/plain", "8bit", std::string(9000, 'a') + "\xE9", std::string(9000, 'a') + "é", "windows-1252"},
@@ -131,6 +133,17 @@ TEST(MimeParse, TextsWithoutATypeKeepTheirBytes) {
             << mime;
         EXPECT_NE(mime.find("Content-Type: text/"), std::string::npos) << mime;
         EXPECT_EQ(mime.find("flowed"), std::string::npos) << mime;
+    }
+}
+
+TEST(MimeParse, PartsWithoutAHeaderComeBackAsTheyWere) {
+    for (const auto& [type, outline] :
+         {std::pair{"mixed", "multipart/mixed([A: 1||one], [|A: 2||two])"},
+          {"digest", "multipart/digest(message/rfc822[A: 1||one], message/rfc822[A: 2||two])"}}) {
+        const Entity entity(
+            lines("Content-Type: multipart/"s + type + "; boundary=B||--B||A: 1||one|--B|||A: 2||two|--B--"));
+        EXPECT_EQ(outlineOf(entity), lines(outline));
+        EXPECT_EQ(outlineOf(Entity(mimeOf(entity))), lines(outline));
     }
 }
 

@@ -237,8 +237,8 @@ TEST(MimeHeader, LogsNoCredentials) {
 TEST(ContentType, IsTakenApartAndRebuilt) {
     const char* const cases[][2] = {
         {"Multipart/Alternative; boundary=\"A b\"", "multipart/alternative; boundary=\"A b\""},
-        {"text/plain;charset = UTF-8", "text/plain; charset=utf-8; format=flowed"},
-        {"text/plain; x", "text/plain; charset=us-ascii; format=flowed"},
+        {"text/plain;charset = UTF-8", "text/plain; charset=utf-8"},
+        {"Text; format=Flowed; delsp=yes", "text/plain; charset=us-ascii; format=flowed; delsp=\"yes\""},
         {"text/plain; format=fixed; charset=base64", "text/plain; charset=us-ascii; format=\"fixed\""},
         {"multipart/related; type=Text/HTML", "multipart/related; type=\"text/html\""},
         {"multipart/report; boundary=b; report-type=r", "multipart/report; report-type=\"r\"; boundary=\"b\""},

@@ -118,8 +118,8 @@ TEST(ClsMime, Bodies) {
 TEST(ClsMime, BodiesFromFilesComeBackAsTheyWere) {
     const std::string cases[][3] = {
         {"r.pdf", "%PDF\0"s, "base64 application/pdf; name=r.pdf attachment"},
-        {"n.txt", "a", "7bit text/plain; charset=us-ascii; format=flowed "},
-        {"u.txt", "я", "quoted-printable text/plain; charset=utf-8; format=flowed "},
+        {"n.txt", "a", "7bit text/plain; charset=us-ascii "},
+        {"u.txt", "я", "quoted-printable text/plain; charset=utf-8 "},
         {"k.csv", "\xD1", "quoted-printable text/csv "},
         {"x.xml", "<?xml version='1.0' encoding='ISO-8859-1'?>\xE9", "quoted-printable text/xml; charset=iso-8859-1 "},
     };

@@ -81,10 +81,7 @@ ClsEmail* ClsEmail::Clone() {
         m_log.LogError("Clone failed!");
         return keptIf(false, copy);
     }
-    // PSS and OAEP stay behind: applications have always had to set them again.
-    copy->m_security.encrypting.cryptAlgorithm = m_security.encrypting.cryptAlgorithm;
-    copy->m_security.encrypting.keyLength = m_security.encrypting.keyLength;
-    copy->m_security.signingHashAlg = m_security.signingHashAlg;
+    copy->m_security = m_security;
     copy->m_prependHeaders = get_PrependHeaders();
     copy->m_unpackUseRelPaths = get_UnpackUseRelPaths();
     copy->put_VerboseLogging(get_VerboseLogging());

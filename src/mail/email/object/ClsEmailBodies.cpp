@@ -73,7 +73,10 @@ bool ClsEmail::getTextBodyUtf8(const char* contentType, StringBuffer& out, LogBa
 void ClsEmail::get_Body(XString& out) {
     MethodCall call(*this, "Body");
     StringBuffer& text = emptiedText(out);
-    if (getHtmlBodyUtf8(text, m_log) || (getTextBodyUtf8("text/plain", text, m_log) && text.getSize())) return;
+    const Email2* html = m_root->getHtmlOfLetter();
+    if (html && appendBodyLines(*html, text)) return;
+    if (getTextBodyUtf8("text/plain", text, m_log) && text.getSize()) return;
+    if (getHtmlBodyUtf8(text, m_log)) return;
     appendBodyText(*m_root, text);
 }
 

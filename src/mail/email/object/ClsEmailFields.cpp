@@ -238,7 +238,7 @@ bool ClsEmail::BEncodeString(const XString& text, const XString& charset, XStrin
 
 void ClsEmail::getDate(const char* method, bool local, ZelvaneSysTime& out) {
     MethodCall call(*this, method);
-    m_root->getDate(out);
+    if (!m_root->getDate(out)) m_log.LogError("The e-mail has no date that can be read.  Using the current time.");
     local ? out.toLocalSysTime() : out.toGmtSysTime();
     _zvDateParser::checkFixSystemTime(out);
 }
@@ -292,9 +292,8 @@ int ClsEmail::get_NumDaysOld() {
     constexpr int kUnknown = -9999;
     CritSecExitor lock(this);
     XString field;
-    if (!getField("Date", field) || field.isEmpty()) return kUnknown;
     ZelvaneSysTime time;
-    m_root->getDate(time);
+    if (!getField("Date", field) || field.isEmpty() || !m_root->getDate(time)) return kUnknown;
     return _zvDateParser::getNumDaysOld(time);
 }
 

@@ -58,9 +58,16 @@ bool Email2::getReceivedEncrypted() const {
     return m_common.m_numEncrypted > 0 || contains(getContentType(), "pkcs7-mime");
 }
 
+bool Email2::isMultipartMixed() const {
+    return hasType("multipart/mixed") ||
+           (isMultipart() &&
+            !isOneOf(getContentType(), {"multipart/alternative", "multipart/related", "multipart/signed",
+                                        "multipart/report", "multipart/digest", "multipart/encrypted",
+                                        "multipart/appledouble", "multipart/fax-message", "multipart/voice-message"}));
+}
+
 bool Email2::isMultipartMixedForAttachmentPurposes() const {
-    return isMultipart() && (isMultipartMixed() || hasType("multipart/encrypted") || hasType("multipart/*") ||
-                             hasType("multipart/voice-message"));
+    return isMultipartMixed() || hasType("multipart/encrypted") || hasType("multipart/voice-message");
 }
 
 bool Email2::isReportPart() const {
@@ -215,6 +222,7 @@ bool Email2::copyHeader(const Email2& source) {
     m_filename = source.m_filename;
     m_from.copyEmailAddress(source.m_from);
     m_date.copyFrom(source.m_date);
+    m_isDated = source.m_isDated;
     for (RecipientKind kind : {kTo, kCc, kBcc}) {
         if (!copyAddresses(source.recipients(kind), recipients(kind))) return false;
     }

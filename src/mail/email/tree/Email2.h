@@ -144,7 +144,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool equalsContentType(const char* type) const { return m_contentType.m_mediaType.equalsIgnoreCase(type); }
     bool typeBeginsWith(const char* lowerCase) const { return m_contentType.m_mediaType.beginsWith(lowerCase); }
     bool isMultipart() const { return typeBeginsWith("multipart"); }
-    bool isMultipartMixed() const { return hasType("multipart/mixed") || hasType("multipart/x-mixed-replace"); }
+    bool isMultipartMixed() const;  // also of a kind that nobody knows
     bool isMultipartMixedForAttachmentPurposes() const;
     bool isMultipartAlternative() const { return hasType("multipart/alternative"); }
     bool isMultipartRelated() const { return hasType("multipart/related"); }
@@ -174,7 +174,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     void removePrivateFields();
     void setDate(const char* rfc822, bool writeHeader);
     void resetDate();
-    void getDate(ZelvaneSysTime& out) const { out.copyFrom(m_date); }
+    bool getDate(ZelvaneSysTime& out) const;  // false when no date could be read: it is when the node was made
     bool generateMessageID(LogBase& log);
     void supplyTermValue(const char* term, StringBuffer& out) override;  // a field, or "body"
     void logEmailStructure(LogBase& log) const;
@@ -250,6 +250,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     Email2* getAlternativeByContentType(const char* type);
     Email2* getHtmlAlternative() { return getAlternativeByContentType("text/html"); }
     Email2* getPlainTextAlternative() { return getAlternativeByContentType("text/plain"); }
+    // The HTML form of the text that comes first. Later HTML is a text of its own, such as a list's footer.
+    Email2* getHtmlOfLetter();
     // Only where first parts lead to them.
     Email2* findHtmlPart() { return findFirstBody("text/html"); }
     Email2* findPlainTextPart() { return findFirstBody("text/plain"); }
@@ -398,6 +400,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     ExtPtrArray m_recipients[3];              // _zvEmailAddresses
     _zvEmailAddress m_from;
     ZelvaneSysTime m_date;
+    bool m_isDated = false;
     StringBuffer m_disposition;
     StringBuffer m_encoding;
     StringBuffer m_contentId;

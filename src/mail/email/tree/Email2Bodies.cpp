@@ -49,9 +49,7 @@ void Email2::collectAlternatives(ExtPtrArray& out) {
     if (getNumParts() == 0) {
         addUnlessTypeIsListed(*this, out);
     } else if (isMultipartMixed()) {
-        for (Test test : {&Email2::isMultipartRelated, &Email2::isMultipartAlternative, &Email2::isMultipartMixed})
-            descendInto(test);
-        for (int i = 0; i < getNumParts(); i++) addUnlessTypeIsListed(*getPart(i), out);
+        for (int i = 0; i < getNumParts(); i++) getPart(i)->collectAlternatives(out);
     } else if (hasType("multipart/signed")) {
         int i = 0;
         while (getPart(i) && contains(getPart(i)->getContentType(), "pkcs7")) i++;
@@ -93,6 +91,17 @@ Email2* Email2::getAlternativeByContentType(const char* type) {
         if (nodeAt(list, i)->equalsContentType(type)) return nodeAt(list, i);
     }
     return nullptr;
+}
+
+Email2* Email2::getHtmlOfLetter() {
+    for (int i = 0; isMultipartMixed() && i < getNumParts(); i++) {
+        Email2 &part = *getPart(i), *next = getPart(i + 1);
+        if (part.getNumAlternatives() == 0) continue;
+        const bool isBeside =
+            part.hasType("text/plain") && next && next->hasType("text/html") && !next->isNotAlternativeBody();
+        return isBeside ? next : part.getHtmlOfLetter();
+    }
+    return isMultipartMixed() ? nullptr : getHtmlAlternative();
 }
 
 // An attachment that comes first is no body: setting one would overwrite it.
@@ -206,7 +215,8 @@ void Email2::replaceEmailBody(DataBuffer& body, bool isText, const char* type) {
     } else if (get_charset_codepage()) {
         setEncodingViaCodePage(get_charset_codepage());
     }
-    m_contentType.m_formatFlowed = hasType("text/plain") && !_zvContentType::m_noFormatFlowed;
+    m_contentType.m_formatFlowed = false;
+    m_contentType.m_params.removeParam("delsp", true);
     refreshContentTypeHeader();
     m_body.takeData(body);
 }

@@ -93,7 +93,9 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
     setHeaderField("Subject", subject.getString());
 
     for (RecipientKind kind : {kTo, kCc, kBcc}) clearRecipients(kind);
-    if (isReply) addRecipient(kTo, m_from.m_friendlyName.getUtf8(), m_from.m_address.getUtf8());
+    StringBuffer replyTo;
+    if (isReply && !(getHeaderFieldUtf8("Reply-To", replyTo) && addMultipleRecip(kTo, replyTo.getString())))
+        addRecipient(kTo, m_from.m_friendlyName.getUtf8(), m_from.m_address.getUtf8());
     for (const char* name : {"Status", "Received", "Return-Path", "From", "Reply-To"}) removeHeaderField(name);
     joinThread(isReply);
     replaceField("MIME-Version", "1.0");

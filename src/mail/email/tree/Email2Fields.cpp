@@ -114,8 +114,13 @@ void Email2::removePrivateFields() { ::removePrivateFields(editHeader()); }
 
 void Email2::setDate(const char* rfc822, bool writeHeader) {
     LogNull log;
-    _zvDateParser::parseRFC822Date(rfc822, m_date, log);
+    m_isDated = _zvDateParser::parseRFC822Date(rfc822, m_date, log);
     if (writeHeader) replaceField("Date", rfc822);
+}
+
+bool Email2::getDate(ZelvaneSysTime& out) const {
+    out.copyFrom(m_date);
+    return m_isDated;
 }
 
 void Email2::resetDate() {
@@ -195,7 +200,6 @@ void Email2::refreshContentTypeHeader() {
     }
     _zvCharset own;
     if (codePage) own.setByCodePage(codePage);
-    m_contentType.m_formatFlowed = false;
     setTypeField(own, false);
 }
 

@@ -35,18 +35,15 @@ bool wrapBareAttachment(MimeMessage2& root, LogBase& log) {
     return root.addPart(text.release()) && root.addPart(attachment.release());
 }
 
-int indexOfBody(const MimeMessage2& mixed, const char* type) {
-    for (int i = 0; i < mixed.getNumParts(); i++) {
-        const MimeMessage2& part = *mixed.getPart(i);
-        if (part.hasType(type) && !part.isAttachment() && !*part.getMimeFilename()) return i;
-    }
-    return -1;
+bool isBody(const MimeMessage2* part, const char* type) {
+    return part && part->hasType(type) && !part->isAttachment() && !*part->getMimeFilename();
 }
 
-// A plain text and an HTML text side by side are two forms of one.
+// A plain text with an HTML text right behind it are two forms of one. In any other order they are two texts.
 bool transformMmToMa(MimeMessage2& mixed, LogBase& log) {
-    const int plain = indexOfBody(mixed, "text/plain"), html = indexOfBody(mixed, "text/html");
-    if (plain < 0 || html < 0) return true;
+    int plain = 0;
+    while (plain < mixed.getNumParts() && !isBody(mixed.getPart(plain), "text/plain")) plain++;
+    if (!isBody(mixed.getPart(plain + 1), "text/html")) return true;
     if (mixed.getNumParts() == 2) {
         mixed.setContentType("multipart/alternative", true, log);
         return true;
@@ -54,9 +51,8 @@ bool transformMmToMa(MimeMessage2& mixed, LogBase& log) {
     OwnedEntity alternative(MimeMessage2::createNewObject());
     if (!alternative) return false;
     alternative->newMultipartAlternative(log);
-    return alternative->addPart(mixed.extractPart(std::max(plain, html))) &&
-           alternative->addPartInFront(mixed.extractPart(std::min(plain, html))) &&
-           mixed.addPartInFront(alternative.release());
+    return alternative->addPart(mixed.extractPart(plain)) && alternative->addPart(mixed.extractPart(plain)) &&
+           mixed.insertPart(plain, alternative.release());
 }
 
 bool loadFromMimeTextProcessing(MimeMessage2& root, LogBase& log) {
@@ -197,13 +193,17 @@ void Email2::Loader::takeAddresses(Email2& node, const MimeMessage2& entity) {
 
 void Email2::Loader::takeDate(Email2& node) {
     StringBuffer text;
-    if (node.getHeaderFieldUtf8("Date", text) || node.getHeaderFieldUtf8("Delivery-Date", text))
-        return node.setDate(text.getString(), false);
-    if (!node.getHeaderFieldUtf8("Received", text) || !text.containsChar(';')) return;
+    for (const char* name : {"Date", "Delivery-Date"}) {
+        text.weakClear();
+        if (!node.m_isDated && node.getHeaderFieldUtf8(name, text)) node.setDate(text.getString(), false);
+    }
+    text.weakClear();
+    if (node.m_isDated || !node.getHeaderFieldUtf8("Received", text) || !text.containsChar(';')) return;
     const StringBuffer date = stringOf(trimmed(text.findLastChar(';') + 1));
     m_log.LogDataSb("date_from_Received", date);
     ZelvaneSysTime time;
-    if (_zvDateParser::parseRFC822Date(date.getString(), time, m_log)) node.m_date.copyFrom(time);
+    node.m_isDated = _zvDateParser::parseRFC822Date(date.getString(), time, m_log);
+    if (node.m_isDated) node.m_date.copyFrom(time);
 }
 
 void Email2::Loader::takeCharset(Email2& node) {

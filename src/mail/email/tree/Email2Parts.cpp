@@ -76,7 +76,8 @@ void Email2::collectAttachments(bool underMixed, ExtPtrArray& out, LogBase& log)
             take(part, seenBody && !part.isMessage() ? Verdict{true, "Yes (follows multipart/mixed)"}
                                                      : part.judgeAttachment(true));
         } else if (isMixed) {
-            const bool isBody = part.isMultipartAlternative() || part.isMultipartRelated();
+            const bool isBody =
+                part.isMultipartAlternative() || part.isMultipartRelated() || part.hasType("multipart/signed");
             seenBody = seenBody || isBody;
             if (isBody || part.isMultipartFax() || part.isMultipartMixedForAttachmentPurposes())
                 part.collectAttachments(true, out, log);
