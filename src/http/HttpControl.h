@@ -108,6 +108,7 @@ class HttpControl {
     // ---- The engine's own ----
     bool connectTunnel = false;  // the request goes through a proxy's CONNECT tunnel
     HttpHop hop;
+    StringBuffer learnedProxyMethod;  // ProxyAuthMethod, when a proxy's answer decided it and not the application
 
   private:
     DataBuffer passwordKey;

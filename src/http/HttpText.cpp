@@ -72,6 +72,13 @@ const char* originFormOf(const char* target) {
     return path ? path : target;
 }
 
+void getStartLine(const StringBuffer& header, StringBuffer& verb, StringBuffer& target) {
+    verb = target = header;
+    verb.chopAtFirstChar(' ');
+    target.trimBefore(' ', true);
+    target.chopAtFirstChar(' ');
+}
+
 void logMaskedHeader(const char* label, const StringBuffer& header, LogBase& log) {
     StringBuffer shown;
     MimeField::appendMaskedHeader(header.getString(), shown);

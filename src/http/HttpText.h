@@ -22,6 +22,8 @@ bool hasHeaderLine(const StringBuffer& header, const char* name);
 void removeHeaderLines(StringBuffer& header, const char* namePattern);  // "*" stands for any run of bytes
 // The path and query of a request target, which may be a whole URL; points into the argument.
 const char* originFormOf(const char* target);
+// Of a request's header. Both are replaced.
+void getStartLine(const StringBuffer& header, StringBuffer& verb, StringBuffer& target);
 
 // ---- Masking. MimeField::appendMaskedValue does it for one field. ----
 void logMaskedHeader(const char* label, const StringBuffer& header, LogBase& log);

@@ -34,6 +34,81 @@ TEST(HttpLoginPeer, BasicIsNotOfferedInTheClear) {
     EXPECT_TRUE(willing.get(server.url()) && has(willing.logText(), "refused the login")) << willing.logText();
 }
 
+// Refuses all logins, and notes their schemes, "-" for none.
+struct Refusal {
+    Refusal(const string& status, const string& asks, const string& answer)
+        : server(serving([=](const string& request) {
+              const size_t login = request.find("\n" + answer + ": ");
+              const std::lock_guard<std::mutex> lock(mutex);
+              seen += (login == request.npos ? "-" : request.substr(login + answer.size() + 3, 5)) + "|";
+              return response(status, asks + "\r\n");
+          })) {}
+    string schemes() {
+        const std::lock_guard<std::mutex> lock(mutex);
+        return seen;
+    }
+
+    std::mutex mutex;
+    string seen;
+    ScriptedServer server;
+};
+
+TEST(HttpLoginPeer, TakesTheStrongestChallengeThatIsSetUp) {
+    const struct {
+        string challenges;
+        const char *method, *schemes;
+    } cases[] = {
+        {R"(Basic realm="a, Digest b", charset="UTF-8", Digest realm="r", nonce="n")", "", "-|Diges|"},
+        {"Negotiate, Basic realm = r,NTLM\r\nWWW-Authenticate: digest nonce=n", "", "-|Diges|"},
+        {"Digest nonce=n, algorithm=SHA-256, Negotiate, NTLM", "", "-|NTLM |"},
+        {"Digest nonce=n, NTLM", "ntlm", "-|NTLM |"},
+        {"NTLM", "digest", "-|NTLM |"},
+        {"Basic realm=r", "digest", "-|"},
+    };
+    for (const auto& c : cases) {
+        Refusal refusal("401 No", "WWW-Authenticate: " + c.challenges, "Authorization");
+        TestClient client;
+        client.logIn("joe", "sesame");
+        client.control.AuthMethod.setString(c.method);
+        EXPECT_TRUE(client.get(refusal.server.url()) && client.status() == 401);
+        EXPECT_EQ(refusal.schemes(), c.schemes) << c.challenges;
+    }
+}
+
+TEST(HttpLoginPeer, ProxiesGetTheMethodThatIsSetOrTheStrongest) {
+    const struct {
+        const char *method, *url, *schemes;
+    } cases[] = {
+        {"", "http://far.test/", "-|Diges|"},        {"digest", "http://far.test/", "-|Diges|"},
+        {"basic", "http://far.test/", "Basic|"},     {"", "https://far.test/", "-|Diges|"},
+        {"Digest", "https://far.test/", "-|Diges|"}, {"Basic", "https://far.test/", "Basic|"},
+    };
+    for (const auto& c : cases) {
+        Refusal refusal("407 No", R"(Proxy-Authenticate: Basic realm="a, b", Digest realm="r", nonce=n, qop=auth)",
+                        "Proxy-Authorization");
+        TestClient client;
+        client.setProxyHostnameAndPort(refusal.server.address().c_str());
+        client.put_ProxyAuthMethod(XString(c.method));
+        client.put_ProxyLogin(XString("joe"));
+        client.put_ProxyPassword(XString("sesame"));
+        client.get(c.url);
+        EXPECT_EQ(client.status(), 407);
+        EXPECT_EQ(refusal.schemes(), c.schemes) << c.method << c.url;
+    }
+    ScriptedServer proxy(serving([&](const string& request) {
+        return has(request, "Proxy-Authorization: Digest")
+                   ? response("200 OK", "", request)
+                   : response("407 No", "Proxy-Authenticate: Digest nonce=n, qop=auth\r\n");
+    }));
+    TestClient client;
+    client.setProxyHostnameAndPort(proxy.address().c_str());
+    client.put_ProxyLogin(XString("joe"));
+    for (const char* count : {"nc=00000001", "nc=00000002"})
+        EXPECT_TRUE(client.get("http://far.test/a") && has(client.body, count)) << client.body;
+    EXPECT_TRUE(has(client.body, "uri=\"http://far.test/a\""));
+    EXPECT_EQ(proxy.connectionCount(), 1);
+}
+
 TEST(HttpRequestPeer, ARefusedExpectationSparesTheBody) {
     ScriptedServer server([](Conversation& c) {
         c.readUntil("\r\n\r\n");

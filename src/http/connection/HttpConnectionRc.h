@@ -166,8 +166,10 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     StringBuffer poolKey;  // the origin and the settings that it serves
     HttpRoute route = HttpRoute::kDirect;
     unsigned int lastUsedMs = 0;
-    StringBuffer authValue;                // the answer to a challenge, which the next request sends
-    DataBuffer authOwner;                  // HttpControl::getLoginDigest of who has answered; empty: nobody
+    StringBuffer authValue;       // the answer to a challenge, which the next request sends
+    DataBuffer authOwner;         // HttpControl::getLoginDigest of who has answered; empty: nobody
+    StringBuffer proxyChallenge;  // of Digest, by the proxy that forwards; each request answers it
+    unsigned int numProxyAnswers = 0;
     TlsSessionInfo* tlsSession = nullptr;  // owned; of the last connect that succeeded
     // Of the last exchange.
     bool openedNow = false;
@@ -196,6 +198,7 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     bool readOneHeader(const HttpCall& call, OnSilence onSilence);
 
     bool beginExchange(const HttpOrigin& to, const HttpCall& call);
+    bool addProxyAnswer(StringBuffer& header, const HttpCall& call);
     bool sendHeaderOfExchange(const StringBuffer& header, const DataBuffer* smallBody, const HttpCall& call);
     bool receiveResponse(bool isHead, HttpBodyTarget& target, const HttpCall& call);
     bool receiveBody(HttpBodyTarget& target, const HttpCall& call);

@@ -9,6 +9,7 @@
 #include "http/request/_zvHttpRequest.h"
 #include "http/response/HttpResult.h"
 #include "net/options/_clsTls.h"
+#include "net/proxy/ProxyDigest.h"
 #include "net/url/UrlObject.h"
 #include "objects/files/ClsCache.h"
 
@@ -110,6 +111,18 @@ bool HttpConnectionRc::beginExchange(const HttpOrigin& to, const HttpCall& call)
     return false;
 }
 
+// To a header that is complete but for this field.
+bool HttpConnectionRc::addProxyAnswer(StringBuffer& header, const HttpCall& call) {
+    if (proxyChallenge.getSize() == 0 || hasHeaderLine(header, "Proxy-Authorization")) return true;
+    StringBuffer verb, target, value, line;
+    getStartLine(header, verb, target);
+    if (!answerProxyDigest(call.options, proxyChallenge, verb.getString(), target.getString(), ++numProxyAnswers, value,
+                           call.log))
+        return false;
+    line.append3("\r\nProxy-Authorization: ", value.getString(), "\r\n");
+    return header.replaceFirstOccurance("\r\n", line.getString(), false);
+}
+
 bool HttpConnectionRc::sendHeaderOfExchange(const StringBuffer& header, const DataBuffer* smallBody,
                                             const HttpCall& call) {
     ProgressMonitor* const monitor = call.params.m_progressMonitor;
@@ -194,6 +207,7 @@ bool HttpConnectionRc::quickHttpRequest(const UrlObject& url, const char* verb, 
     if (!HttpRequestBuilder::buildQuickRequest(url, verb, control, call.options, authValue.getString(),
                                                condition.getString(), header, log, call.params.m_progressMonitor))
         return failWith(log, "Failed to build request header.");
+    if (!addProxyAnswer(header, call)) return false;
     header.shorten(2);
     call.result.setLastRequestHeader(header.getString());
     header.append("\r\n");
@@ -262,6 +276,7 @@ bool HttpConnectionRc::fullHttpRequest(const HttpOrigin& to, _zvHttpRequest& req
                                        call.params))
         return failWith(log, "Failed to build request header.");
     header.append(fields);
+    if (!addProxyAnswer(header, call)) return false;
     call.result.setLastRequestHeader(header.getString());
     if (!beginExchange(to, call)) return false;
     tellBegin(request.verb.getString(), requestTarget.getString(), call.params.m_progressMonitor);

@@ -13,30 +13,14 @@
 #include "http/response/HttpResult.h"
 #include "http/signing/HttpDigestMd5.h"
 #include "net/options/_clsTls.h"
+#include "net/proxy/LoginChallenges.h"
+#include "net/proxy/ProxyDigest.h"
 #include "net/url/UrlObject.h"
 
 namespace {
 
 constexpr int kMostPasses = 20;
-constexpr char kChallengeField[] = "WWW-Authenticate";
 constexpr char kRefusedLogin[] = "The server has refused the login name or the password.";
-
-const char* findDigestChallenge(const MimeHeader& fields) {
-    for (int i = 0; i < fields.getNumFields(); ++i) {
-        const MimeField& field = *fields.getMimeField(i);
-        if (field.nameEquals(kChallengeField) && HttpDigestMd5::isMd5Challenge(field.getValue()))
-            return field.getValue();
-    }
-    return nullptr;
-}
-
-void getSentTarget(const HttpResult& result, StringBuffer& out) {
-    StringBuffer header;
-    result.getLastRequestHeader(header);
-    header.trimBefore(' ', true);
-    header.chopAtFirstChar(' ');
-    out.setString(originFormOf(header.getString()));
-}
 
 }  // namespace
 
@@ -84,10 +68,8 @@ bool HttpPasses::exchangeOrRetry() {
 
 HttpPasses::Next HttpPasses::judge(bool exchanged) {
     const int status = m_call.result.getStatusCode();
-    // Only a proxy may ask for its login: one that forwards, or one that has refused the tunnel.
-    const bool isProxyAsking =
-        status == 407 && (exchanged ? m_connection->route == HttpRoute::kForwarded : m_call.result.complete);
-    if (isProxyAsking && learnProxyMethod()) return takeConnection(true) ? kAgain : kFailed;
+    if (status == 407 && (exchanged || m_call.result.complete) && answerProxy(exchanged)) return kAgain;
+    if (exchanged) m_answeredProxy = false;
     if (status == 407 && m_rules.failsUnanswered) m_call.log.LogError("Proxy authentication failed or not satisfied.");
     if (!exchanged) return kFailed;
     if (status == 407) return m_rules.failsUnanswered ? kRefused : kDone;
@@ -102,68 +84,98 @@ HttpPasses::Next HttpPasses::judge(bool exchanged) {
 
 // ---- Challenges ----
 
-bool HttpPasses::learnProxyMethod() {
-    StringBuffer method;
-    if (m_askedProxyAgain || !m_call.result.responseHeader.getBestProxyAuthMethod(method)) return false;
-    m_askedProxyAgain = true;
-    m_call.log.LogDataSb(m_rules.failsUnanswered ? "proxyAuthMethodRequired1" : "proxyAuthMethodRequired2", method);
-    method.toLowerCase();
-    method.chopAtFirstChar(' ');
-    m_call.options.put_HttpProxyAuthMethod(XString(method.getString()));
+// Only a proxy that forwards may ask for its login here: to open a tunnel, HttpProxyClient has tried all that it can.
+// A method that the application set stays; one that was learned gives way, since another proxy may want another.
+bool HttpPasses::answerProxy(bool exchanged) {
+    _clsTls& options = m_call.options;
+    XString& method = options.m_httpProxyAuthMethod;
+    StringBuffer& learned = m_call.control.learnedProxyMethod;
+    if (m_answeredProxy || options.m_httpProxyUsername.isEmpty()) return false;
+    m_answeredProxy = true;
+    const StringBuffer former(method.getUtf8());
+    const bool isLearned = former.getSize() > 0 && former.equals(learned);
+    if (isLearned) method.clear();
+    if (!exchanged || m_connection->route != HttpRoute::kForwarded) return isLearned && takeConnection(true);
+
+    LoginChallenges offered;
+    m_call.result.responseHeader.getProxyChallenges(offered);
+    const StringBuffer* const digest = findProxyDigest(offered);
+    const char* const best = digest ? "digest" : offered.firstOf("basic", "ntlm");
+    if (!best || (!method.isEmpty() && !method.equalsIgnoreCaseUsAscii(best))) return false;
+    m_call.log.LogData(m_rules.failsUnanswered ? "proxyAuthMethodRequired1" : "proxyAuthMethodRequired2", best);
+    if (method.isEmpty()) {
+        method.setFromUtf8(best);
+        learned.setString(best);
+    }
+    if (digest) {
+        m_connection->proxyChallenge = *digest;
+        m_connection->numProxyAnswers = 0;
+        return true;
+    }
+    if (former.equalsIgnoreCase(best)) return false;
     m_call.log.LogInfo("Retrying the HTTP request with the indicated proxy authentication method.");
     m_connection->quickCloseHttpConnection(m_call.params.m_progressMonitor, m_call.log);
-    return true;
+    return takeConnection(true);
 }
 
 // The one place where a login method is chosen.
 bool HttpPasses::computeAuthorization(StringBuffer& value) {
     LogBase& log = m_call.log;
     LogContextExitor context(log, "computeAuthorization");
-    const HttpResponseHeader& header = m_call.result.responseHeader;
+    LoginChallenges offered;
+    m_call.result.responseHeader.getLoginChallenges(offered);
     ProgressMonitor* const monitor = m_call.params.m_progressMonitor;
     XString login, password;
     m_call.control.getLoginFor(m_origin, login, password, log);
     if (password.isEmpty()) {
-        StringBuffer challenge;
-        header.getHeaderFieldUtf8(kChallengeField, challenge);
-        log.LogDataSb("WwwAuthenticate", challenge);
+        if (offered.getSize() > 0) log.LogDataSb("WwwAuthenticate", *offered.sbAt(0));
         return failWith(log, "There is no login name and password for this server.");
     }
-    if (m_sspi.isUnderWay()) return m_sspi.goOn(header, value, log);
+    if (m_sspi.isUnderWay()) return m_sspi.goOn(offered, value, log);
 
-    if (const char* const challenge = findDigestChallenge(header.fields())) {
+    // A method that the application chose comes first, and one that hides the password gives way to no Basic.
+    const StringBuffer& chosen = m_call.control.AuthMethod;
+    const auto mayBe = [&](const char* method) {
+        return chosen.equals(method) || !offered.has(chosen.getString()) || chosen.getSize() == 0;
+    };
+    const StringBuffer* const challenge = mayBe("digest") ? HttpDigestMd5::findChallenge(offered) : nullptr;
+    if (challenge) {
         if (monitor) monitor->progressInfo("HttpAuth", "Starting Digest Authentication");
-        StringBuffer target, sentVerb;
-        getSentTarget(m_call.result, target);
-        m_call.result.getLastRequestHeader(sentVerb);
-        sentVerb.chopAtFirstChar(' ');
+        StringBuffer sent, target, sentVerb;
+        m_call.result.getLastRequestHeader(sent);
+        getStartLine(sent, sentVerb, target);
         return HttpDigestMd5::calculateResponseHdr(login.getAnsi(), password.getUtf8(), sentVerb.getString(),
-                                                   target.getString(), challenge, value, log);
+                                                   originFormOf(target.getString()), challenge->getString(), value,
+                                                   log);
     }
     // The system would answer for the logged-on user: a server can't ask for that by the user information of a
     // Location.
     const bool isCallersLogin = !m_call.control.hop.away && m_call.control.hop.login.getSize() == 0;
     if (const char* const scheme =
-            isCallersLogin && m_login == kNotAsked ? HttpSspi::chooseScheme(header, login) : nullptr)
+            isCallersLogin && m_login == kNotAsked ? HttpSspi::chooseScheme(offered, login) : nullptr)
         return m_sspi.begin(scheme, m_origin.host.getString(), {m_call.control.LoginDomain, login, password}, value,
                             log);
-    if (header.hasHeaderMatchingUtf8(kChallengeField, "NTLM*")) {
-        StringBuffer challenge;
+    if (offered.has("NTLM")) {
+        StringBuffer token;
         if (login.isEmpty()) log.LogData("notSupported", "NTLM");
-        if (login.isEmpty() || (m_login == kHandshakeBegun && !header.getNtlmChallenge(challenge))) return false;
-        return value.append("NTLM ") && appendNtlmMessage(login, password, m_call.control.LoginDomain,
-                                                          challenge.pCharAt(strlen("NTLM ")), value, log);
+        if (login.isEmpty() || (m_login == kHandshakeBegun && !offered.getToken("NTLM", token))) return false;
+        return value.append("NTLM ") &&
+               appendNtlmMessage(login, password, m_call.control.LoginDomain,
+                                 token.getSize() > 0 ? token.getString() : nullptr, value, log);
     }
-    if (header.hasHeaderMatchingUtf8(kChallengeField, "Basic*")) {
+    if (offered.has("Basic")) {
+        for (const char* method : {"digest", "ntlm", "negotiate"}) {
+            if (chosen.equals(method)) return failWith(log, "The server doesn't offer the login method that is set.");
+        }
         if (monitor) monitor->progressInfo("HttpAuth", "Server requests Basic Authentication");
         StringBuffer both;
         both.setSecureBuf(true);
         both.append3(login.getUtf8(), ":", password.getUtf8());
         return value.append("Basic ") && ContentCoding::encodeBase64_noCrLf(both.getString(), both.getSize(), value);
     }
-    for (const char* pattern : {"Negotiate*", "Kerberos*"}) {
-        if (!header.hasHeaderMatchingUtf8(kChallengeField, pattern)) continue;
-        log.LogData("notSupported", *pattern == 'N' ? "Negotiate" : "Kerberos");
+    for (const char* scheme : {"Negotiate", "Kerberos"}) {
+        if (!offered.has(scheme)) continue;
+        log.LogData("notSupported", scheme);
         return false;
     }
     return failWith(log, "No useful WWW-Authenticate response header was found.");

@@ -42,7 +42,7 @@ class HttpPasses {
     bool takeConnection(bool forceNew);
     bool exchangeOrRetry();
     Next judge(bool exchanged);
-    bool learnProxyMethod();
+    bool answerProxy(bool exchanged);
     Next answerChallenge();
     bool computeAuthorization(StringBuffer& value);
     Next followRedirect();
@@ -55,5 +55,5 @@ class HttpPasses {
     Login m_login = kNotAsked;
     HttpSspi m_sspi;
     int m_numRedirects = 0;
-    bool m_askedProxyAgain = false;
+    bool m_answeredProxy = false;
 };

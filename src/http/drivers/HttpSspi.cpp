@@ -3,15 +3,13 @@
 #include "core/codings/ContentCoding.h"
 #include "core/platform/Portable.h"
 #include "core/strings/XString.h"
-#include "http/response/HttpResponseHeader.h"
+#include "net/proxy/LoginChallenges.h"
 
-static constexpr char kChallengeField[] = "WWW-Authenticate";
-
-const char* HttpSspi::chooseScheme(const HttpResponseHeader& header, const XString& login) {
+const char* HttpSspi::chooseScheme(const LoginChallenges& offered, const XString& login) {
     if (!kIsWindows) return nullptr;
-    if (header.hasHeaderMatchingUtf8(kChallengeField, "NTLM*")) return login.isEmpty() ? "NTLM" : nullptr;
-    if (header.hasHeaderMatchingUtf8(kChallengeField, "Negotiate*")) return "Negotiate";
-    return header.hasHeaderMatchingUtf8(kChallengeField, "Kerberos*") ? "Kerberos" : nullptr;
+    if (offered.has("NTLM")) return login.isEmpty() ? "NTLM" : nullptr;
+    if (offered.has("Negotiate")) return "Negotiate";
+    return offered.has("Kerberos") ? "Kerberos" : nullptr;
 }
 
 bool HttpSspi::appendValue(const DataBuffer& token, StringBuffer& value) const {
@@ -29,13 +27,10 @@ bool HttpSspi::begin(const char* scheme, const char* host, const ZelvaneSSPI::Id
 }
 
 // A challenge without a token is a refusal.
-bool HttpSspi::goOn(const HttpResponseHeader& header, StringBuffer& value, LogBase& log) {
-    StringBuffer prefix(m_scheme), challenge;
-    prefix.appendChar(' ');
-    if (!header.fields().getMimeFieldStartingWith(kChallengeField, prefix.getString(), challenge)) return false;
-    challenge.chopAtFirstChar(',');
+bool HttpSspi::goOn(const LoginChallenges& offered, StringBuffer& value, LogBase& log) {
+    StringBuffer challenge;
+    if (!offered.getToken(m_scheme, challenge)) return false;
     DataBuffer serverToken, token;
-    ContentCoding::decodeBase64ToDb(challenge.getString() + prefix.getSize(), challenge.getSize() - prefix.getSize(),
-                                    serverToken);
+    ContentCoding::decodeBase64ToDb(challenge.getString(), challenge.getSize(), serverToken);
     return !serverToken.empty() && m_sspi.sspiNext(serverToken, token, log) && appendValue(token, value);
 }

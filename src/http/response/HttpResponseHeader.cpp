@@ -8,6 +8,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "http/cookies/_zvCookie.h"
 #include "http/Pieces.h"
+#include "net/proxy/LoginChallenges.h"
 
 namespace {
 
@@ -27,6 +28,13 @@ void forEachItem(const MimeHeader& fields, const char* name, Visit visit) {
             item.trim2();
             visit(item);
         }
+    }
+}
+
+void addChallenges(const MimeHeader& fields, const char* name, LoginChallenges& out) {
+    for (int i = 0; i < fields.getNumFields(); ++i) {
+        const MimeField& field = *fields.getMimeField(i);
+        if (field.nameEquals(name)) out.addField(field.getValue());
     }
 }
 
@@ -200,28 +208,14 @@ bool HttpResponseHeader::isChunked() const {
     return isLast;
 }
 
-bool HttpResponseHeader::hasNtlmAuthenticate() const {
-    return hasFieldWithValueIgnoreCaseUtf8("WWW-Authenticate", "NTLM");
-}
-
-bool HttpResponseHeader::hasNegotiateAuthenticate() const {
-    return hasFieldWithValueIgnoreCaseUtf8("WWW-Authenticate", "Negotiate");
-}
-
-bool HttpResponseHeader::getNtlmChallenge(StringBuffer& out) const {
+void HttpResponseHeader::getLoginChallenges(LoginChallenges& out) const {
     CritSecExitor lock(this);
-    out.clear();
-    return m_fields.getMimeFieldStartingWith("WWW-Authenticate", "NTLM ", out);
+    addChallenges(m_fields, "WWW-Authenticate", out);
 }
 
-bool HttpResponseHeader::getBestProxyAuthMethod(StringBuffer& out) const {
+void HttpResponseHeader::getProxyChallenges(LoginChallenges& out) const {
     CritSecExitor lock(this);
-    constexpr char kField[] = "Proxy-Authenticate";
-    out.clear();
-    if (!m_fields.getMimeFieldUtf8(kField, out)) return false;
-    if (!out.equalsIgnoreCase("Negotiate") && !out.equalsIgnoreCase("Kerberos")) return true;
-    if (hasFieldWithValueIgnoreCaseUtf8(kField, "NTLM")) return out.setString("NTLM");
-    return !hasHeaderMatchingUtf8(kField, "Basic*") || out.setString("Basic");
+    addChallenges(m_fields, "Proxy-Authenticate", out);
 }
 
 void HttpResponseHeader::getCookies(ExtPtrArray& out, const char* defaultDomain, LogBase& log) const {

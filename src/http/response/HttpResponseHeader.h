@@ -5,6 +5,8 @@
 #include "core/base/ZelvaneCritSec.h"
 #include "mime/header/MimeHeader.h"
 
+class LoginChallenges;
+
 // The status line and the fields of a response. Names compare without regard to case, a lookup takes the first field,
 // and getters append unless they say otherwise. Each operation takes the object's lock.
 class HttpResponseHeader : public ZelvaneCritSec {
@@ -52,10 +54,8 @@ class HttpResponseHeader : public ZelvaneCritSec {
     bool isEventStream() const { return hasHeaderMatchingUtf8("Content-Type", "text/event-stream*"); }
 
     // ---- Challenges and cookies ----
-    bool hasNtlmAuthenticate() const;
-    bool hasNegotiateAuthenticate() const;
-    bool getNtlmChallenge(StringBuffer& out) const;        // replaces; with "NTLM " in front
-    bool getBestProxyAuthMethod(StringBuffer& out) const;  // replaces; its first word is the method
+    void getLoginChallenges(LoginChallenges& out) const;  // of WWW-Authenticate
+    void getProxyChallenges(LoginChallenges& out) const;
     void getCookies(ExtPtrArray& out, const char* defaultDomain, LogBase& log) const;
 
   private:

@@ -1,5 +1,6 @@
 #include "http/signing/HttpDigestMd5.h"
 
+#include <cstdio>
 #include <initializer_list>
 
 #include "core/log/FailWith.h"
@@ -8,11 +9,9 @@
 #include "crypto/random/ZelvaneRand.h"
 #include "http/Pieces.h"
 #include "http/signing/SigningText.h"
+#include "net/proxy/LoginChallenges.h"
 
 namespace {
-
-constexpr char kScheme[] = "Digest";
-constexpr char kNonceCount[] = "00000001";
 
 void hexMd5(std::initializer_list<const char*> pieces, StringBuffer& out) {
     StringBuffer text;
@@ -40,12 +39,9 @@ void appendQuoted(const char* name, const char* value, StringBuffer& out) {
 
 struct Challenge {
     explicit Challenge(const char* text) {
-        const char* const scheme = strstr(text, "Digest ");
-        for (const StringBuffer& piece :
-             Pieces(scheme ? scheme + strlen(kScheme) : text + strcspn(text, " "), ',', Pieces::kOutsideQuotes)) {
+        for (const StringBuffer& piece : Pieces(text + strcspn(text, " \t"), ',', Pieces::kOutsideQuotes)) {
             NameAndValue parameter(piece);
             parameter.trim();
-            if (parameter.name.containsChar(' ')) break;  // the next scheme's
             unquote(parameter.value);
             if (parameter.name.equalsIgnoreCase("realm")) realm = parameter.value;
             if (parameter.name.equalsIgnoreCase("nonce")) nonce = parameter.value;
@@ -56,6 +52,9 @@ struct Challenge {
         algorithm.trim2();
     }
 
+    bool isMd5() const {
+        return algorithm.getSize() == 0 || algorithm.equalsIgnoreCase("md5") || algorithm.equalsIgnoreCase("md5-sess");
+    }
     bool offersAuth() const {
         for (StringBuffer& offered : Pieces(qop, ',')) {
             offered.trim2();
@@ -69,14 +68,16 @@ struct Challenge {
 
 }  // namespace
 
-bool HttpDigestMd5::isMd5Challenge(const char* challenge) {
-    if (zvStrNICmp(challenge, kScheme, strlen(kScheme)) != 0) return false;
-    const StringBuffer algorithm = Challenge(challenge).algorithm;
-    return algorithm.getSize() == 0 || algorithm.equalsIgnoreCase("md5") || algorithm.equalsIgnoreCase("md5-sess");
+const StringBuffer* HttpDigestMd5::findChallenge(const LoginChallenges& offered) {
+    for (int i = 0; i < offered.getSize(); ++i) {
+        const StringBuffer& challenge = *offered.sbAt(i);
+        if (challenge.beginsWithIgnoreCase("Digest ") && Challenge(challenge.getString()).isMd5()) return &challenge;
+    }
+    return nullptr;
 }
 
 bool HttpDigestMd5::calculateResponseHdr(const char* login, const char* password, const char* verb, const char* uri,
-                                         const char* challenge, StringBuffer& value, LogBase& log) {
+                                         const char* challenge, StringBuffer& value, LogBase& log, unsigned int n) {
     LogContextExitor context(log, "calcDigestAuthHeader");
     {
         LogContextExitor params(log, "params");
@@ -96,16 +97,18 @@ bool HttpDigestMd5::calculateResponseHdr(const char* login, const char* password
     if (strpbrk(login, "\r\n")) return failWith(log, "The login has a line end.");
 
     const char* const qop = asked.qop.getSize() > 0 ? "auth" : "";
+    char count[9];
+    snprintf(count, sizeof count, "%08x", n);
     StringBuffer cnonce, response;
     if (!calculateResponse(asked.algorithm.getString(), asked.nonce.getString(), login, asked.realm.getString(),
-                           password, verb, qop, uri, cnonce, response))
+                           password, verb, qop, uri, cnonce, response, count))
         return false;
     appendQuoted("Digest username", login, value);
     appendQuoted(", realm", asked.realm.getString(), value);
     appendQuoted(", nonce", asked.nonce.getString(), value);
     appendQuoted(", uri", uri, value);
     if (asked.algorithm.getSize() > 0) appendQuoted(", algorithm", asked.algorithm.getString(), value);
-    if (*qop) value.append2(", qop=auth, nc=", kNonceCount);
+    if (*qop) value.append2(", qop=auth, nc=", count);
     if (*qop || asked.algorithm.equalsIgnoreCase("md5-sess")) appendQuoted(", cnonce", cnonce.getString(), value);
     appendQuoted(", response", response.getString(), value);
     if (asked.opaque.getSize() > 0) appendQuoted(", opaque", asked.opaque.getString(), value);
@@ -114,7 +117,7 @@ bool HttpDigestMd5::calculateResponseHdr(const char* login, const char* password
 
 bool HttpDigestMd5::calculateResponse(const char* algorithm, const char* nonce, const char* login, const char* realm,
                                       const char* password, const char* verb, const char* qop, const char* uri,
-                                      StringBuffer& cnonce, StringBuffer& response) {
+                                      StringBuffer& cnonce, StringBuffer& response, const char* nc) {
     DataBuffer random;
     if (!ZelvaneRand::randomBytes(4, random)) return false;
     cnonce.clear();
@@ -122,7 +125,7 @@ bool HttpDigestMd5::calculateResponse(const char* algorithm, const char* nonce, 
     StringBuffer ha1;
     ha1.setSecureBuf(true);
     digestCalcHA1(algorithm, login, realm, password, nonce, cnonce.getString(), ha1);
-    digestCalcResponse(ha1.getString(), nonce, kNonceCount, cnonce.getString(), qop, verb, uri, response);
+    digestCalcResponse(ha1.getString(), nonce, nc, cnonce.getString(), qop, verb, uri, response);
     return true;
 }
 

@@ -15,6 +15,7 @@
 #include "http/HttpText.h"
 #include "http/request/_zvHttpRequest.h"
 #include "http/rest/ResponseText.h"
+#include "net/proxy/LoginChallenges.h"
 
 // One upload, with its own copy of all that it needs, and a reference to the object.
 class ClsUpload::Job : public _clsTls, private BodyWatcher {
@@ -55,7 +56,7 @@ class ClsUpload::Job : public _clsTls, private BodyWatcher {
         post(params, log);
         // The engine answers no Basic challenge without TLS unless it is told to.
         if (result.complete && result.getStatusCode() == 401 && !m_server.tls && !m_control.Login.isEmpty() &&
-            result.responseHeader.hasHeaderMatchingUtf8("WWW-Authenticate", "Basic*") && !wasAuthorized()) {
+            offersBasic() && !wasAuthorized()) {
             m_control.AuthMethod.setString("basic");
             post(params, log);
         }
@@ -128,6 +129,12 @@ class ClsUpload::Job : public _clsTls, private BodyWatcher {
     void post(SocketParams& params, LogBase& log) {
         HttpConnectionRc::a_synchronousRequest(m_pool, m_control, *this, m_server.host.getString(), m_server.port,
                                                m_server.tls, m_request, result, responseBody, params, log);
+    }
+
+    bool offersBasic() const {
+        LoginChallenges offered;
+        result.responseHeader.getLoginChallenges(offered);
+        return offered.has("Basic");
     }
 
     // A stronger method that has failed is no reason to show the password.

@@ -23,7 +23,7 @@ void _clsHttpProxyClient::setProxyHostnameAndPort(const char* hostAndPort) {
 }
 
 bool _clsHttpProxyClient::httpProxyAuthRequiresConnectTunnel() const {
-    for (const char* method : {"ntlm", "digest", "negotiate"}) {
+    for (const char* method : {"ntlm", "negotiate"}) {
         if (m_httpProxyAuthMethod.equalsIgnoreCaseUsAscii(method)) return true;
     }
     return false;

@@ -1,12 +1,15 @@
 #include "net/proxy/HttpProxyClient.h"
 
 #include <algorithm>
+#include <initializer_list>
 #include <string_view>
 
 #include "core/streams/ReadUntilMatchSrc.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/chars/HexDigit.h"
 #include "net/options/_clsTcp.h"
+#include "net/proxy/LoginChallenges.h"
+#include "net/proxy/ProxyDigest.h"
 #include "net/proxy/ProxyExchange.h"
 #include "net/proxy/ProxyNtlm.h"
 
@@ -90,8 +93,9 @@ class ConnectExchange : public ProxyExchange {
     bool discard(int64_t n);
     bool consumeChunkedResponse();
     bool ask(bool withBasic);
+    bool askWithDigest(const StringBuffer& challenge);
     bool isOpen();
-    bool noteLoginDemand();
+    void getChallenges(LoginChallenges& offered) const;
     bool proxyConnectNtlm(bool& wantsNewConnection);
     bool mentions(const char* text) const { return m_header.containsSubstring(text) || m_body.containsSubstring(text); }
 
@@ -201,14 +205,29 @@ bool ConnectExchange::isOpen() {
     return status == kOk || fail("Non-success CONNECT response.", "firstResponseLine", firstLine);
 }
 
-// Tells whether Basic is offered.
-bool ConnectExchange::noteLoginDemand() {
-    StringBuffer value;
-    const bool offersBasic = findField(m_header, kChallengeField, "Basic", value);
-    if (offersBasic) m_log.LogInfo("The server supports the Basic proxy authentication method.");
-    if (findField(m_header, kChallengeField, "NTLM", value))
-        m_log.LogInfo("The server supports the NTLM proxy authentication method.");
-    return offersBasic;
+bool ConnectExchange::askWithDigest(const StringBuffer& challenge) {
+    StringBuffer target, answer;
+    target.append2(m_host.getString(), ":");
+    target.append(m_port);
+    return answerProxyDigest(m_options, challenge, "CONNECT", target.getString(), 1, answer, m_log) &&
+           answer.trimBefore(' ', true) && connectToProxy() && sendRequest("Digest", answer) &&
+           receiveResponse("Failed to read CONNECT response.") && isOpen();
+}
+
+void ConnectExchange::getChallenges(LoginChallenges& offered) const {
+    for (string_view rest = m_header.getString(); !rest.empty();) {
+        const string_view line = takeLine(rest);
+        if (!begins(line, kChallengeField)) continue;
+        StringBuffer value;
+        assign(value, line.substr(strlen(kChallengeField)));
+        offered.addField(value.getString());
+    }
+    for (const char* scheme : {"Basic", "Digest", "NTLM"}) {
+        if (!offered.has(scheme)) continue;
+        StringBuffer text;
+        text.append3("The server supports the ", scheme, " proxy authentication method.");
+        m_log.LogInfo(text.getString());
+    }
 }
 
 bool ConnectExchange::proxyConnectNtlm(bool& wantsNewConnection) {
@@ -223,7 +242,9 @@ bool ConnectExchange::proxyConnectNtlm(bool& wantsNewConnection) {
     if (mentions("WinGate Engine") || mentions(kWantsNewConnection)) wantsNewConnection = true;
 
     m_params.m_connectFailReason = kConnectProxyLoginFailed;
-    if (!findField(m_header, kChallengeField, "NTLM ", challenge))
+    LoginChallenges offered;
+    getChallenges(offered);
+    if (!offered.getToken("NTLM", challenge))
         return fail("Error response from CONNECT request. (2)", "ConnectResponse", m_header);
     m_log.LogDataSb("NtlmChallenge", challenge);
     if (!proxyNtlmType3(m_options, challenge, message, m_log)) return fail("Failed to generate NTLM Type 3 message.");
@@ -248,7 +269,18 @@ bool ConnectExchange::run(bool tlsTarget) {
         if (!ask(method.equalsIgnoreCase("basic"))) return false;
         if (isOpen()) return true;
         if (statusOf(m_header) != kProxyLoginNeeded) return false;
-        if (noteLoginDemand() && !wantsNtlm) {
+        LoginChallenges offered;
+        getChallenges(offered);
+        // A method that was set stays, whatever is offered.
+        const bool isFree = method.getSize() == 0;
+        const StringBuffer* const digest = findProxyDigest(offered);
+        if (hasUser && digest && (isFree || method.equalsIgnoreCase("digest"))) {
+            m_log.LogInfo("Re-sending with an answer to the Digest challenge...");
+            return askWithDigest(*digest);
+        }
+        if (hasUser && !isFree) return fail("The proxy refuses the login, or doesn't offer the method that is set.");
+        if (offered.has("Basic") && !wantsNtlm) {
+            if (!hasUser) return fail("There is no login name for the proxy.");
             m_log.LogInfo("Re-sending with Basic Authorization header...");
             return ask(true) && isOpen();
         }
