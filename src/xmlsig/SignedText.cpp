@@ -163,39 +163,44 @@ std::vector<int> SignedText::signatureAndFollowing(int signature) const {
     return cuts;
 }
 
-const std::vector<int>* SignedText::cutsOfXPath(const DSigReference::Transform& transform, LogBase& log) {
+const std::vector<int>* SignedText::cutsOfXPath(const DSigReference::Transform& transform, const Owner& owner,
+                                                LogBase& log) {
     if (!transform.hasXPath) {
         log.LogError("No XPath found in transform.");
         return nullptr;
     }
     log.LogDataSb("xPath", transform.xpath);
     const std::string key =
-        keyOf({&transform.algorithm, &transform.xpath, &transform.firstFilter, &transform.secondXPath});
+        keyOf({&transform.algorithm, &transform.xpath, &transform.firstFilter, &transform.secondXPath}) +
+        (m_quirks.m_formerForm ? "f" : "") +
+        (transform.xpath.containsSubstring("here()") ? std::to_string(owner.parent) : "");
     const auto known = m_cutsByXPath.find(key);
     if (known != m_cutsByXPath.end()) return &known->second;
     if (!mayGoOn(log)) return nullptr;
     m_work += m_map.text().getSize();
     std::vector<int> cuts;
-    const bool ok = transformXPath(m_map, transform, cuts, log);
+    const bool ok = transformXPath(m_map, transform, owner.parent, m_quirks.m_formerForm, cuts, log);
     log.LogDataBool("transformXPathSuccess", ok);
     return ok ? &(m_cutsByXPath[key] = std::move(cuts)) : nullptr;
 }
 
-bool SignedText::plan(const DSigReference& reference, bool isWhole, const Owner& owner, Plan& plan, LogBase& log) {
+bool SignedText::plan(const DSigReference& reference, const StringBuffer& fragment, const Owner& owner, Plan& plan,
+                      LogBase& log) {
     constexpr size_t kMaxTransforms = 30;  // each may cost a pass over the document
     if (reference.m_transforms.size() > kMaxTransforms) return failWith(log, "Too many transforms.");
+    const bool isWhole = !fragment.getSize();
     bool isEnveloped = false;
     for (const DSigReference::Transform& transform : reference.m_transforms) {
         const auto is = [&](const char* marker) { return transform.algorithm.containsSubstring(marker); };
         log.LogDataSb("transformAlgorithm", transform.algorithm);
         if (is("REC-xpath") || is("2002/06/xmldsig-filter2")) {
-            plan.cuts.push_back({cutsOfXPath(transform, log), !plan.methods.empty()});
+            plan.cuts.push_back({cutsOfXPath(transform, owner, log), !plan.methods.empty()});
             if (!plan.cuts.back().elements) return false;
         } else if (is("enveloped-signature")) {
             isEnveloped = true;
             plan.cuts.push_back({&plan.ownSignatures, !plan.methods.empty()});
         } else if (is("xml-c14n") || is("xml-exc-c14n")) {
-            plan.methods.push_back(Canonicalization::ofUri(transform.algorithm));
+            if (!plan.methods.emplace_back().setUri(transform.algorithm, log)) return false;
             plan.methods.back().prefixList = transform.prefixList;
         } else if (is("xmldsig#base64")) {
             plan.base64 = true;
@@ -209,7 +214,12 @@ bool SignedText::plan(const DSigReference& reference, bool isWhole, const Owner&
     if ((isWhole || isEnveloped) && owner.signature != kNone)
         plan.ownSignatures = signatureAndFollowing(owner.signature);
     if (plan.methods.empty()) plan.methods.emplace_back();
-    for (Canonicalization& method : plan.methods) method.attrSortingBug = m_quirks.sortsByName();
+    // Only a whole XPointer selects comments.
+    if (!m_quirks.m_formerForm && !fragment.beginsWith("xpointer(")) plan.methods[0].withComments = false;
+    for (Canonicalization& method : plan.methods) {
+        method.formerForm = m_quirks.m_formerForm;
+        method.attrSortingBug = m_quirks.sortsByName();
+    }
     return true;
 }
 
@@ -315,7 +325,7 @@ SignedText::Reason SignedText::digest(const DSigReference& reference, const Owne
     fragment.trim2();
     if (fragment.charAt(0) == '#') fragment.removeChunk(0, 1);
     Plan steps;
-    if (!plan(reference, !fragment.getSize(), owner, steps, log)) return kOtherFailure;
+    if (!plan(reference, fragment, owner, steps, log)) return kOtherFailure;
     std::vector<Target> targets;
     // Anybody can put a signed Document into what looks like a CMA message. But the signer of one writes neither a URI
     // nor a transform that leaves his signature out.
@@ -325,8 +335,8 @@ SignedText::Reason SignedText::digest(const DSigReference& reference, const Owne
     if (found != kOk) return found;
 
     const std::string key = keyOf({&fragment, &reference.m_transformsXml, &reference.m_digestMethod}) +
-                            (m_quirks.sortsByName() ? "n" : "u") + (isOrdinary ? "o" : "") +
-                            std::to_string(owner.signature);
+                            (m_quirks.sortsByName() ? "n" : "u") + (m_quirks.m_formerForm ? "f" : "") +
+                            (isOrdinary ? "o" : "") + std::to_string(owner.signature);
     const auto known = m_digests.find(key);
     if (known != m_digests.end()) return out.setString(known->second.c_str()) ? kOk : kOtherFailure;
 

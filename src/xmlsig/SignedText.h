@@ -74,8 +74,9 @@ class SignedText {
     bool mayGoOn(LogBase& log) const;
     Reason findTargets(const StringBuffer& fragment, const Single& document, std::vector<Target>& targets,
                        LogBase& log);
-    bool plan(const DSigReference& reference, bool isWhole, const Owner& owner, Plan& plan, LogBase& log);
-    const std::vector<int>* cutsOfXPath(const DSigReference::Transform& transform, LogBase& log);
+    bool plan(const DSigReference& reference, const StringBuffer& fragment, const Owner& owner, Plan& plan,
+              LogBase& log);
+    const std::vector<int>* cutsOfXPath(const DSigReference::Transform& transform, const Owner& owner, LogBase& log);
     std::vector<int> signatureAndFollowing(int signature) const;
     bool cutsInside(int element, const Plan& plan, std::vector<int>& cuts) const;
     Reason digestTargets(const std::vector<Target>& targets, const Plan& plan, const Owner& owner, int hashId,

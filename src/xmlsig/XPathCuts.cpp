@@ -20,11 +20,20 @@ void cutWhere(const XmlSigMap& map, size_t most, std::vector<int>& cuts, Test pa
     }
 }
 
-// Elements written <name>, without attributes.
-void cutChunks(const XmlSigMap& map, const char* name, const char* mustContain, size_t most, std::vector<int>& cuts) {
+// Elements with that name as it is written, and without attributes.
+struct Chunks {
+    const XmlSigMap& map;
+    bool formerRules;
+    std::vector<int>& cuts;
+
+    void cut(const char* name, const char* mustContain, size_t most) const;
+};
+
+void Chunks::cut(const char* name, const char* mustContain, size_t most) const {
     const XmlSlice wanted(name), required(mustContain);
     cutWhere(map, most, cuts, [&](int element) {
-        if (!map.name(element).equals(wanted) || !map.hasBareStartTag(element)) return false;
+        if (!map.name(element).equals(wanted)) return false;
+        if (formerRules ? !map.hasBareStartTag(element) : map.hasAttributes(element)) return false;
         bool found = required.empty();
         for (int inner = map.firstChild(element); !found && inner != XmlSigMap::kNone; inner = map.nextSibling(inner))
             found = map.whole(inner).equals(required);
@@ -46,8 +55,20 @@ void removeEbXmlFragments(const XmlSigMap& map, std::vector<int>& cuts) {
     });
 }
 
+// The one around the signature, whatever its prefix. Some signatures lie elsewhere.
+void cutUblSignatures(const Chunks& chunks, int signatureParent) {
+    int around = signatureParent;
+    while (around != XmlSigMap::kNone && !chunks.map.name(around).isNamed("UBLDocumentSignatures"))
+        around = chunks.map.parent(around);
+    if (around != XmlSigMap::kNone && !chunks.formerRules) {
+        chunks.cuts.push_back(around);
+    } else {
+        chunks.cut("sig:UBLDocumentSignatures", "", 1);
+    }
+}
+
 // not(//ancestor-or-self::P:L[Q:N='V'])
-void cutChunksWithId(const XmlSigMap& map, const StringBuffer& xpath, std::vector<int>& cuts, LogBase& log) {
+void cutChunksWithId(const Chunks& chunks, const StringBuffer& xpath, LogBase& log) {
     ExtPtrArraySb tokens;
     tokens.m_ownsObjects = true;
     xpath.tokenize(tokens, ":[=]");
@@ -61,7 +82,7 @@ void cutChunksWithId(const XmlSigMap& map, const StringBuffer& xpath, std::vecto
     mustContain.append3("</", idName.getString(), ">");
     log.LogDataSb("tag", name);
     log.LogDataSb("mustContain", mustContain);
-    cutChunks(map, name.getString(), mustContain.getString(), kMaxChunks, cuts);
+    chunks.cut(name.getString(), mustContain.getString(), kMaxChunks);
 }
 
 bool unhandled(int which, LogBase& log) {
@@ -71,14 +92,15 @@ bool unhandled(int which, LogBase& log) {
 
 }  // namespace
 
-bool transformXPath(const XmlSigMap& map, const DSigReference::Transform& transform, std::vector<int>& cuts,
-                    LogBase& log) {
+bool transformXPath(const XmlSigMap& map, const DSigReference::Transform& transform, int signatureParent,
+                    bool formerRules, std::vector<int>& cuts, LogBase& log) {
     static constexpr char kNotAncestor[] = "not(//ancestor-or-self::";
+    const Chunks chunks{map, formerRules, cuts};
     const StringBuffer& xpath = transform.xpath;
     const auto has = [&](const char* text) { return xpath.containsSubstring(text); };
     if (has("Signature") && (has("not(ancestor-or-self") || has("not(//ancestor-or-self"))) {
         if (has("cac:Signature")) {
-            cutChunks(map, "cac:Signature", "", kMaxChunks, cuts);
+            chunks.cut("cac:Signature", "", kMaxChunks);
         } else {
             log.LogInfo("removing all Signatures from the XML to be canonicalized");
             cutSignatures(map, cuts);
@@ -87,7 +109,7 @@ bool transformXPath(const XmlSigMap& map, const DSigReference::Transform& transf
         removeEbXmlFragments(map, cuts);
     } else if (has("ancestor-or-self::sig:UBLDocumentSignatures")) {
         log.LogInfo("Found UBLDocumentSignatures transform.");
-        cutChunks(map, "sig:UBLDocumentSignatures", "", 1, cuts);
+        cutUblSignatures(chunks, signatureParent);
     } else if (transform.algorithm.containsSubstring("http://www.w3.org/2002/06/xmldsig-filter2")) {
         const bool subtracts = transform.firstFilter.equals("subtract");
         if (xpath.matches("*/descendant::*:Signature*", true)) {
@@ -96,16 +118,16 @@ bool transformXPath(const XmlSigMap& map, const DSigReference::Transform& transf
         } else {
             if (!subtracts || !transform.secondXPath.containsSubstring("ancestor::ext:UBLExtensions/ext:UBLExtension"))
                 return unhandled(3, log);
-            cutChunks(map, "ext:UBLExtensions", "", 1, cuts);
+            chunks.cut("ext:UBLExtensions", "", 1);
         }
     } else if (xpath.matches("not(//ancestor-or-self::*[*ID='*'])", true)) {
         log.LogInfo("Matched not(//ancestor-or-self::*[*ID='*'])");
-        cutChunksWithId(map, xpath, cuts, log);
+        cutChunksWithId(chunks, xpath, log);
     } else if (xpath.matches("not(//ancestor-or-self::*)", true)) {
         log.LogInfo("Matched not(//ancestor-or-self::*)");
         StringBuffer name(xpath.getString() + strlen(kNotAncestor));
         name.shorten(1);
-        cutChunks(map, name.getString(), "", kMaxChunks, cuts);
+        chunks.cut(name.getString(), "", kMaxChunks);
     } else {
         return unhandled(2, log);
     }

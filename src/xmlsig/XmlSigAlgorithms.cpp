@@ -52,6 +52,11 @@ const struct Hash {
      W3 "2001/04/xmlenc#ripemd160",
      {MORE "rsa-ripemd160", MORE2 "ripemd160-rsa-MGF1", DSIG11 "dsa-ripemd160", MORE2 "ecdsa-ripemd160",
       MORE "hmac-ripemd160"}},
+    {_zvHash::idSha224,
+     "sha224",
+     kSha224,
+     MORE "sha224",
+     {MORE "rsa-sha224", MORE2 "sha224-rsa-MGF1", nullptr, MORE "ecdsa-sha224", MORE "hmac-sha224"}},
     {_zvHash::idRipemd128, "ripemd128", kRipemd128, nullptr, {}},
     {_zvHash::idMd5,
      "md5",
@@ -77,10 +82,13 @@ const char* signatureUri(KeyKind kind, int hashId) {
 }
 
 int hashOfDigestUri(const StringBuffer& uri) {
+    const char* sharp = strrchr(uri.getString(), '#');
+    StringBuffer name(sharp ? sharp + 1 : uri.getString());
+    name.trim2();
     for (const Hash& hash : kHashes) {
-        if (hash.digest && uri.containsSubstringNoCase(hash.name)) return hash.id;
+        if (hash.digest && name.equalsIgnoreCase(hash.name)) return hash.id;
     }
-    return _zvHash::idSha1;
+    return _zvHash::idNone;
 }
 
 int hashOfSignatureUri(const StringBuffer& uri) {
@@ -134,25 +142,77 @@ bool decodeBase64(const StringBuffer& text, DataBuffer& out) {
     return ContentCoding::decodeBase64ToDb(text.getString(), text.getSize(), out);
 }
 
-Canonicalization Canonicalization::ofUri(const StringBuffer& uri) {
-    Canonicalization method;
-    method.exclusive = uri.containsSubstring("xml-exc-c14n");
-    method.withComments = uri.containsSubstringNoCase("WithComments");
-    return method;
+static constexpr struct {
+    XmlCanon::Method method;
+    const char* uri;
+    const char* withComments;
+    const char* mark;
+    const char* names[3];  // without separators
+} kMethods[] = {{XmlCanon::kInclusive,
+                 W3 "TR/2001/REC-xml-c14n-20010315",
+                 W3 "TR/2001/REC-xml-c14n-20010315#WithComments",
+                 "xml-c14n-20010315",
+                 {"", "c14n", "c14n10"}},
+                {XmlCanon::kInclusive11,
+                 W3 "2006/12/xml-c14n11",
+                 W3 "2006/12/xml-c14n11#WithComments",
+                 "xml-c14n11",
+                 {"c14n11", "c14nv11", "xmlc14n11"}},
+                {XmlCanon::kExclusive,
+                 kExclusive,
+                 W3 "2001/10/xml-exc-c14n#WithComments",
+                 "xml-exc-c14n",
+                 {"exclc14n", "excc14n", "exclusivec14n"}}};
+
+static bool unknownMethod(const StringBuffer& text, LogBase& log) {
+    log.LogError("This canonicalization method isn't known. The names are C14N, C14N_11 and EXCL_C14N.");
+    log.LogDataSb("canonicalizationMethod", text);
+    return false;
 }
 
-Canonicalization Canonicalization::ofName(const StringBuffer& name) {
-    Canonicalization method = ofUri(name);
-    method.exclusive = name.containsSubstringNoCase("EXC");
-    return method;
+bool Canonicalization::setUri(const StringBuffer& uri, LogBase& log) {
+    for (const auto& known : kMethods) {
+        const char* mark = uri.findSubstr(known.mark);
+        if (!mark) continue;
+        StringBuffer rest(mark + strlen(known.mark));
+        rest.trim2();
+        method = known.method;
+        withComments = rest.equalsIgnoreCase("#WithComments");
+        return withComments || !rest.getSize() || rest.equals("#") || unknownMethod(uri, log);
+    }
+    return unknownMethod(uri, log);
+}
+
+bool Canonicalization::setName(const StringBuffer& name, LogBase& log) {
+    if (name.containsChar('/')) return setUri(name, log);
+    StringBuffer plain(name);
+    plain.toLowerCase();
+    for (const char* separator = " \t\r\n-_.#,;:"; *separator; ++separator) plain.removeCharOccurances(*separator);
+    withComments = plain.endsWith("withcomments");
+    if (withComments) plain.shorten(strlen("withcomments"));
+    for (const auto& known : kMethods) {
+        for (const char* spelling : known.names) {
+            if (!plain.equals(spelling)) continue;
+            method = known.method;
+            return true;
+        }
+    }
+    return unknownMethod(name, log);
+}
+
+const char* Canonicalization::uri() const {
+    const auto* known = kMethods;
+    while (known->method != method) ++known;
+    return withComments ? known->withComments : known->uri;
 }
 
 bool Canonicalization::apply(const StringBuffer& text, const char* id, unsigned int offset, StringBuffer& out,
                              LogBase& log, const std::vector<XmlCanon::Extent>& leftOut, XmlCanon::Drain* drain) const {
     constexpr char kBlanks[] = " \t\r\n";
     XmlCanon canon;
-    canon.m_method = exclusive ? XmlCanon::kExclusive : XmlCanon::kInclusive;
+    canon.m_method = method;
     canon.m_withComments = withComments;
+    canon.m_formerForm = formerForm;
     canon.m_attrSortingBug = attrSortingBug;
     canon.m_emitNsDecls = emitNsDecls;
     canon.m_leftOut = leftOut.data();

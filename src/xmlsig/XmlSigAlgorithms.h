@@ -14,6 +14,7 @@ namespace xmlsig {
 
 constexpr char kNamespace[] = "http://www.w3.org/2000/09/xmldsig#";
 constexpr char kEnveloped[] = "http://www.w3.org/2000/09/xmldsig#enveloped-signature";
+constexpr char kBase64[] = "http://www.w3.org/2000/09/xmldsig#base64";
 constexpr char kExclusive[] = "http://www.w3.org/2001/10/xml-exc-c14n#";
 constexpr char kEbicsFragment[] = "xpointer(//*[@authenticate='true'])";
 constexpr char kSortingBugNotice[] = "Will duplicate the XML canonicalization attribute sorting bug...";
@@ -23,8 +24,8 @@ enum class KeyKind { kRsa, kRsaPss, kDsa, kEcdsa, kHmac, kUnknown };
 // Null for a hash that has none.
 const char* digestUri(int hashId);
 const char* signatureUri(KeyKind kind, int hashId);
-int hashOfDigestUri(const StringBuffer& uri);     // SHA-1 for what it doesn't know
-int hashOfSignatureUri(const StringBuffer& uri);  // 0 for what it doesn't know
+int hashOfDigestUri(const StringBuffer& uri);     // 0 for what it doesn't know
+int hashOfSignatureUri(const StringBuffer& uri);  // likewise
 KeyKind kindOfSignatureUri(const StringBuffer& uri);
 
 const HashAlgorithm& algorithmOf(int hashId);  // of an id that a URI has given
@@ -37,14 +38,18 @@ bool decodeBase64(const StringBuffer& text, DataBuffer& out);
 
 // A canonicalisation with its settings.
 struct Canonicalization {
-    bool exclusive = false;
+    XmlCanon::Method method = XmlCanon::kInclusive;
     bool withComments = false;
+    bool formerForm = false;
     bool attrSortingBug = false;
     bool emitNsDecls = true;
     StringBuffer prefixList;
 
-    static Canonicalization ofUri(const StringBuffer& uri);
-    static Canonicalization ofName(const StringBuffer& name);  // "EXCL_C14N", "C14N_WithComments"
+    // False, with the reason in the log, for what isn't known.
+    bool setUri(const StringBuffer& uri, LogBase& log);
+    bool setName(const StringBuffer& name, LogBase& log);  // "EXCL_C14N", "C14N_11_WithComments"; an empty one: "C14N"
+    bool isExclusive() const { return method == XmlCanon::kExclusive; }
+    const char* uri() const;
     // Appends the element with that id, else the one at the offset, else the whole text.
     bool apply(const StringBuffer& text, const char* id, unsigned int offset, StringBuffer& out, LogBase& log,
                const std::vector<XmlCanon::Extent>& leftOut = {}, XmlCanon::Drain* drain = nullptr) const;

@@ -293,6 +293,8 @@ bool XmlSigMap::attribute(int element, const char* wholeName, StringBuffer& out)
     return found && xmlAppendDecoded(found->value, out);
 }
 
+bool XmlSigMap::hasAttributes(int element) const { return StartTag(*this, element).m_attributes.size() > 0; }
+
 bool XmlSigMap::hasAttribute(int element, const char* wanted, const char* value) const {
     const StartTag tag(*this, element);
     return std::any_of(tag.m_attributes.begin(), tag.m_attributes.end(),

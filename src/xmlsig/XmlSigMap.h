@@ -47,6 +47,7 @@ class XmlSigMap {
     XmlSlice name(int element) const;  // with its prefix
     bool isEmptyTag(int element) const { return m_elements[element].contentBegin == m_elements[element].end; }
     bool hasBareStartTag(int element) const;  // <name>, and nothing else
+    bool hasAttributes(int element) const;    // besides declarations of namespaces
     bool contains(int outer, int inner) const {
         return outer != kNone && inner >= outer && inner < m_elements[outer].behind;
     }

@@ -13,6 +13,7 @@ struct XmlSigQuirks {
     bool m_skXmlSignedDoc = false;  // SignedInfo is canonicalised without namespace declarations
     bool m_attrSortingBug = false;  // attributes are sorted by their names as written
     bool m_attrSortingBugAlways = false;
+    bool m_formerForm = false;  // signed when this library had a canonical form of its own
 
     bool sortsByName() const { return m_attrSortingBug || m_attrSortingBugAlways; }
 };

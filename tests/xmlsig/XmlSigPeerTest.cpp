@@ -19,8 +19,9 @@ const std::string kSaml =
 const std::string kSoap =
     R"(<s:Envelope xmlns:s="urn:soap"><s:Header/><s:Body xmlns:wsu="urn:wsu" wsu:Id="x"><!--c--><![CDATA[good<]]></s:Body></s:Envelope>)";
 const std::string kInvoice =
-    "<?xml version=\"1.0\"?>\r\n<Invoice xmlns=\"urn:invoice\">\r\n<Extensions/><Total "
-    "currency='EUR'>good</Total></Invoice>";
+    "<?xml version=\"1.0\"?>\r\n<Invoice xmlns=\"urn:invoice\" xmlns:p=\"urn:a\" id=\"a\" p:place=\"urn:invoice\r\n\t"
+    "a.xsd\" xml:lang=\"tr\">\r\n<!--c--><Extensions/><sig:UBLDocumentSignatures xmlns:sig=\"urn:sig\"/><Total "
+    "currency='EUR' Id=\"x\">good</Total\n></Invoice>";
 
 std::string base64(const std::string& bytes) {
     StringBuffer text;
@@ -47,6 +48,7 @@ class SlowXmlSigPeer : public testing::Test {
         std::string output;
         const int status = runCommand("xmlsec1 " + options + asBefore +
                                           " --id-attr:ID Assertion --id-attr:Id Body --id-attr:Id SignedProperties "
+                                          "--id-attr:Id Total "
                                           "--output " +
                                           dir.path("out.xml") + " " + dir.write("in.xml", xml) + " 2>&1",
                                       &output);
@@ -78,7 +80,9 @@ TEST_F(SlowXmlSigPeer, SignaturesGoBothWays) {
         std::string xml, location, id, canon, behaviors;
     } docs[] = {{kSaml, "samlp:Response|saml:Assertion", "x", "EXCL_C14N", "IndentedSignature"},
                 {kSoap, "s:Envelope|s:Header", "x", "EXCL_C14N", "Base64CrEntity"},
-                {kInvoice, "Invoice|Extensions", "", "C14N", "EnvelopedTransformFirst"},
+                {kInvoice, "Invoice|Extensions", "", "C14N_WithComments", ""},
+                {kInvoice, "Invoice", "x", "C14N_11_WithComments", ""},
+                {kInvoice, "Invoice|sig:UBLDocumentSignatures", "", "C14N", "UBLDocumentSignatures"},
                 {longInvoice, "Invoice|Extensions", "", "EXCL_C14N", "TransformSubtractSignature"},
                 {kInvoice, "Invoice", "", "EXCL_C14N", "NotAncestorSelfSignature"}};
     int round = 0;

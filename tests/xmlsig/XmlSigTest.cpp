@@ -48,6 +48,13 @@ TEST(XmlSigning, FailsRatherThanWriteWhatNobodyCanVerify) {
     EXPECT_EQ(Signer().cover("x").trySign(replaced(kDoc, "\"y\"", "\"x\"")), "");
     EXPECT_EQ(Signer().cover("sig").trySign(replaced(kDoc, "\"y\"", "\"sig\"")), "");
     EXPECT_EQ(Signer().cover("x", "C14N", "sha3-256").trySign(kDoc), "");
+    EXPECT_EQ(Signer().cover("x", "C14M").trySign(kDoc), "");
+    EXPECT_EQ(Signer().cover("x", "C14N_20").trySign(kDoc), "");
+    Signer unknown, outside;
+    unknown.put_SignedInfoCanonAlg(X("EXCL"));
+    EXPECT_EQ(unknown.cover("x").trySign(kDoc), "");
+    outside.put_SigLocationMod(1);
+    EXPECT_EQ(outside.cover("x").trySign(kDoc), "") << "beside the document element";
     EXPECT_EQ(Signer().cover("").trySign("<r><a></r>"), "");
     EXPECT_EQ(withXPath(kDoc, "//a"), "");
     Signer broken;
@@ -119,6 +126,22 @@ TEST(XmlSigning, EnvelopingAndDetached) {
     }
     verifier.LoadSignature(X(replaced(doc, "a&amp;b", "%61&amp;b")));
     EXPECT_TRUE(verifier.VerifyReferenceDigest(1));
+}
+
+TEST(XmlSigning, XmlOutsideIsTakenAsItIsOrInCanonicalForm) {
+    ClsStringBuilder xml;
+    xml.m_str.setFromUtf8("<?xml version='1.0'?><o b='1' a='2'/>");
+    for (const char* method : {"", "EXCL_C14N"}) {
+        Signer signer;
+        signer.AddExternalXmlRef(X("o.xml"), xml, X("sha256"), X(method), X());
+        Verifier verifier(signer.sign(kDoc));
+        for (const char* data : {xml.m_str.getUtf8(), "<o a=\"2\" b=\"1\"></o>", "<o a='3' b='1'/>"}) {
+            ClsStringBuilder text;
+            text.m_str.setFromUtf8(data);
+            verifier.SetRefDataSb(0, text, X("utf-8"));
+            EXPECT_EQ(static_cast<bool>(verifier.accepts()), !strchr(data, '3')) << method << data;
+        }
+    }
 }
 
 TEST(XmlSigning, SignaturesSideBySideAreVerifiedEachForItself) {
@@ -223,6 +246,27 @@ TEST(XmlVerifying, RefusesForgeries) {
           "<?xml version='1.0' ?><!DOCTYPE r [<!ENTITY e '" + reference + "'>]>" + replaced(two, reference, "&e;")})
         EXPECT_TRUE(Verifier(good).accepts());
     for (const auto& [name, doc] : attacks) EXPECT_FALSE(Verifier(doc).accepts()) << name;
+}
+
+TEST(XmlVerifying, AcceptsWhatWasSignedInTheFormerForm) {
+    for (const char* name : {"invoice", "ubl", "hl7"}) {
+        const std::string doc = TempDir::read(std::string(TEST_DATA_DIR "/xml/former/") + name + ".xml");
+        EXPECT_TRUE(Verifier(doc).accepts()) << name;
+        EXPECT_FALSE(Verifier(replaced(doc, "good", "evil")).accepts()) << name;
+        EXPECT_FALSE(Verifier(replaced(doc, "good", "go\rod")).accepts()) << name;
+    }
+}
+
+TEST(XmlVerifying, RefusesAlgorithmsThatItDoesNotKnow) {
+    const std::string doc = Signer().cover("x", "C14N", "sha1").sign(kDoc);
+    EXPECT_TRUE(Verifier(doc).VerifyReferenceDigest(0));
+    for (const auto& [known, unknown] : {std::pair{"xmldsig#sha1", "xmldsig#sha0"},
+                                         {"/TR/2001/REC-xml-c14n-20010315", "/2010/xml-c14n2"},
+                                         {"/2001/10/xml-exc-c14n#", "/2001/10/xml-exc-c14n#Other"}})
+        EXPECT_FALSE(Verifier(replaced(doc, known, unknown)).VerifyReferenceDigest(0)) << unknown;
+    XString out;
+    EXPECT_TRUE(ClsXmlDSig().CanonicalizeXml(X("<r a=''/>"), X("c14n_11"), false, out));
+    EXPECT_FALSE(ClsXmlDSig().CanonicalizeXml(X("<r a=''/>"), X("C14M"), false, out));
 }
 
 TEST(XmlVerifying, TheTreeReadsTheDocumentThatIsSigned) {

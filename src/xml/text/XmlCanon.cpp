@@ -52,7 +52,8 @@ class Canonicalizer {
     bool readContent();
     bool readText();
     bool readReference();
-    void readCdata();
+    bool readCdata();
+    bool readCarriageReturn(const char*& p);
     bool readMisc(bool isOutside);
     bool readStartTag();
     bool readEndTag();
@@ -151,8 +152,7 @@ bool Canonicalizer::readDocument() {
 
 static void appendInstruction(const XmlSlice& instruction, StringBuffer& out) {
     StringBuffer text;
-    instruction.appendTo(text);
-    text.eliminateChar('\r', 0);
+    xmlAppendLines(instruction, text);
     const char* target = text.getString() + strlen("<?");
     const char* data = target + strcspn(target, " \t\n?");
     out.append("<?");
@@ -178,9 +178,15 @@ bool Canonicalizer::readMisc(bool isOutside) {
     if (!isComment && isOutside && !m_settings.m_emitPis) isWanted = false;
     if (!isWanted) return true;
     if (isOutside) separate();
-    StringBuffer instruction;
-    if (!isComment) appendInstruction(text, instruction);
-    m_writer.put(isComment ? text : XmlSlice(instruction.getString()));
+    StringBuffer written;
+    if (!isComment) {
+        appendInstruction(text, written);
+    } else if (m_settings.m_formerForm) {
+        text.appendTo(written);
+    } else {
+        xmlAppendLines(text, written);
+    }
+    m_writer.put(XmlSlice(written.getString()));
     return true;
 }
 
@@ -247,7 +253,7 @@ bool Canonicalizer::readStartTag() {
     if (begins) {
         m_emitting = true;
         m_depthAround = m_writer.depth() - 1;
-        m_writer.beginHere();
+        if (m_depthAround > 0 && !m_writer.beginHere(m_tag)) return false;
     }
     if (m_emitting && !m_writer.startTag(m_tag)) return false;
     if (!m_tag.m_isEmpty) return true;
@@ -264,7 +270,9 @@ bool Canonicalizer::readEndTag() {
     if (m_numOuter > 0 && m_writer.depth() == m_source.depth) {
         return failed("An element begins in an entity and ends elsewhere.");
     }
-    put({m_source.p, last + 1});
+    const XmlSlice tag{m_source.p, last};
+    put(m_settings.m_formerForm ? tag : tag.trimmed());
+    put(">");
     m_source.p = last + 1;
     closeElement();
     return true;
@@ -311,10 +319,13 @@ bool Canonicalizer::readText() {
         if (p == m_source.end) break;
         if (*p == '&') {
             if (!readReference()) return false;
-        } else if (*p != '<') {
-            if (*p++ == '>') put("&gt;");  // a carriage return vanishes
+        } else if (*p == '\r') {
+            if (!readCarriageReturn(p)) return false;
+        } else if (*p == '>') {
+            put("&gt;");
+            ++p;
         } else if (xmlIsAt(p, m_source.end, "<![CDATA[")) {
-            readCdata();
+            if (!readCdata()) return false;
         } else {
             break;
         }
@@ -322,7 +333,24 @@ bool Canonicalizer::readText() {
     return true;
 }
 
-void Canonicalizer::readCdata() {
+// It ends a line, with or without a line feed behind it. In the text of an entity a reference stood for it.
+bool Canonicalizer::readCarriageReturn(const char*& p) {
+    ++p;
+    if (m_numOuter > 0) {
+        put("&#xD;");
+    } else if (!m_settings.m_formerForm) {
+        if (*p != '\n') put("\n");
+    } else if (m_emitting) {
+        // Here it vanishes, but it mustn't cut a signed word in two.
+        while (*p == '\r') ++p;
+        const char before = m_out.lastChar();
+        const bool isBesideTag = before == '>' || (*p == '<' && p[1] != '!' && p[1] != '?');
+        return isBesideTag || isXmlSpace(before) || isXmlSpace(*p) || failed("A carriage return stands in a word.");
+    }
+    return true;
+}
+
+bool Canonicalizer::readCdata() {
     const char* p = m_source.p + strlen("<![CDATA[");
     const char* behind = xmlSkipPast(p, m_source.end, "]]>");
     const char* end = behind ? behind - strlen("]]>") : m_source.end;
@@ -332,9 +360,13 @@ void Canonicalizer::readCdata() {
         while (p != end && !kIsSpecial[*p]) ++p;
         put({plain, p});
         if (p == end) break;
-        if (*p != '\r') put(escapeInText(static_cast<unsigned char>(*p)));
-        ++p;
+        if (*p == '\r') {
+            if (!readCarriageReturn(p)) return false;
+        } else {
+            put(escapeInText(static_cast<unsigned char>(*p++)));
+        }
     }
+    return true;
 }
 
 // The text of an entity is read in its place, since it may hold elements.
@@ -363,9 +395,8 @@ bool Canonicalizer::readReference() {
 
 bool XmlCanon::xmlCanonicalize(const StringBuffer& xml, const char* fragmentId, unsigned int fragmentOffset,
                                StringBuffer& out, LogBase& log) {
-    static const char* const kNames[] = {"XML_CANON_C14N", "XML_CANON_EXCL_C14N", "XML_CANON_C14N11",
-                                         "XML_CANON_C14N20", "XML_CANON_BASE64"};
+    static const char* const kNames[] = {"XML_CANON_C14N", "XML_CANON_EXCL_C14N", "XML_CANON_C14N11"};
     LogContextExitor context(log, "xmlCanonicalize");
-    if (log.m_verboseLogging && m_method >= kInclusive && m_method <= kBase64) log.LogInfo(kNames[m_method - 1]);
+    if (log.m_verboseLogging && m_method >= kInclusive && m_method <= kInclusive11) log.LogInfo(kNames[m_method - 1]);
     return Canonicalizer(*this, xml, fragmentId, fragmentOffset, out, log).run();
 }

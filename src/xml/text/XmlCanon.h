@@ -10,21 +10,23 @@ class StringBuffer;
 // Writes the canonical form of XML text, which XML signatures hash: of a whole document, or of the elements that are
 // selected. It reads UTF-8 and builds no tree.
 //
-// The rules are those of Canonical XML 1.0 and of Exclusive XML Canonicalization 1.0. Existing signatures rely on where
-// the output differs:
+// The rules are those of Canonical XML 1.0 and 1.1 and of Exclusive XML Canonicalization 1.0.
+//
+// Earlier signatures cover the form that this library wrote before, which `m_formerForm` gives:
 // - Only namespace declarations are carried from the ancestors onto a selected element, no xml: attributes.
 // - Attributes are sorted as if those without a prefix were in the default namespace, and those with "xml" in none.
 // - Tabs and line ends in attribute values become references, unless the DTD declares a list of tokens.
 // - Carriage returns vanish from text and stay in comments; end tags keep white space before their ">".
-// - An empty default namespace that the document element declares is written.
+// - An empty default namespace that the document element declares is written, and "#default" is no prefix.
 class XmlCanon {
   public:
-    enum Method { kInclusive = 1, kExclusive = 2, kInclusive11 = 3, kInclusive20 = 4, kBase64 = 5 };
+    enum Method { kInclusive = 1, kExclusive = 2, kInclusive11 = 3 };
 
     XmlCanon() { m_inclusivePrefixes.m_ownsObjects = true; }
 
-    int m_method = kExclusive;  // all but that one give the same
+    int m_method = kExclusive;
     bool m_withComments = false;
+    bool m_formerForm = false;
     bool m_emitPis = true;              // write the processing instructions outside the document element
     bool m_emitNsDecls = true;          // false: only those that the exclusive rules ask for
     bool m_attrSortingBug = false;      // sort attributes by their names as written

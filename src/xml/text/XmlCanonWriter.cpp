@@ -5,6 +5,7 @@
 
 #include "core/log/LogBase.h"
 #include "xml/GrowArray.h"
+#include "xml/text/XmlBase.h"
 
 struct XmlCanonWriter::SortedAttribute {
     const _zvXmlTag::Attribute* attribute;
@@ -18,6 +19,8 @@ struct XmlCanonWriter::SortedAttribute {
     }
 };
 
+static constexpr char kXmlNamespace[] = "http://www.w3.org/XML/1998/namespace";
+static constexpr size_t kMaxNamespace = 2000;  // they are compared often
 static constexpr uint64_t kRoomForRepeats = 100000000;
 static constexpr uint64_t kRepeatsPerByte = 32;
 
@@ -28,10 +31,13 @@ XmlCanonWriter::XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlExpa
       m_expander(expander),
       m_out(out),
       m_log(log),
+      m_keepsWhiteSpace(settings.m_formerForm),
       m_roomForRepeats(kRoomForRepeats + kRepeatsPerByte * textSize) {
     if (settings.m_method != XmlCanon::kExclusive) return;
     for (int i = 0; i < settings.m_inclusivePrefixes.getSize(); ++i) {
-        XmlNamespaces::Prefix* prefix = m_names.prefix(settings.m_inclusivePrefixes.strAt(i));
+        const XmlSlice name = settings.m_inclusivePrefixes.strAt(i);
+        const bool isDefault = !settings.m_formerForm && name.equals("#default");
+        XmlNamespaces::Prefix* prefix = m_names.prefix(isDefault ? XmlSlice() : name);
         if (prefix) prefix->isInclusive = true;
         m_complete = m_complete && prefix;
     }
@@ -59,7 +65,6 @@ static size_t sizeFrom(size_t first, const _zvXmlTag::List& list) {
 }
 
 bool XmlCanonWriter::openElement(_zvXmlTag& tag) {
-    constexpr size_t kMaxNamespace = 2000;  // they are compared often
     size_t numAttributes = tag.m_attributes.size();
     size_t numDeclarations = tag.m_declarations.size();
     if (!m_names.openElement() || !m_dtd.getDefaultAttrs(tag)) return outOfMemory();
@@ -72,7 +77,58 @@ bool XmlCanonWriter::openElement(_zvXmlTag& tag) {
                              m_names.bind(XmlNamespaces::kDeclared, *prefix, declaration.value));
         if (!ok) return outOfMemory();
     }
+    for (const _zvXmlTag::Attribute& attribute : tag.m_attributes) {
+        if (!attribute.name.prefix().equals("xml")) continue;
+        XmlNamespaces::Prefix* name = m_names.prefix(attribute.name);
+        if (!name || !m_names.bind(XmlNamespaces::kXmlAttribute, *name, attribute.value)) return outOfMemory();
+    }
     return true;
+}
+
+bool XmlCanonWriter::beginHere(_zvXmlTag& tag) {
+    m_isOutermost = true;
+    return m_settings.m_formerForm || m_settings.m_method == XmlCanon::kExclusive || inheritAttributes(tag);
+}
+
+// Attributes with the prefix xml count for the elements inside, too.
+bool XmlCanonWriter::inheritAttributes(_zvXmlTag& tag) {
+    constexpr auto kKind = XmlNamespaces::kXmlAttribute;
+    const bool is11 = m_settings.m_method == XmlCanon::kInclusive11;
+    const uint32_t firstOwn = m_names.first(kKind);
+    bool hasBase = false;
+    ++m_elementNumber;
+    for (uint32_t i = m_names.size(kKind); i-- > 0;) {
+        const XmlNamespaces::Binding& attribute = m_names.binding(kKind, i);
+        const XmlSlice& name = attribute.prefix->name;
+        if (is11 && i < firstOwn && name.equals("xml:base")) hasBase = true;
+        if (attribute.prefix->lastChosen == m_elementNumber) continue;
+        attribute.prefix->lastChosen = m_elementNumber;
+        if (i >= firstOwn || (is11 && !name.equals("xml:lang") && !name.equals("xml:space"))) continue;
+        if (!tag.m_attributes.append({name, attribute.uri})) return outOfMemory();
+    }
+    return !hasBase || joinBases(tag);
+}
+
+bool XmlCanonWriter::joinBases(_zvXmlTag& tag) {
+    std::string joined;
+    bool isInnermost = true;
+    for (uint32_t i = m_names.size(XmlNamespaces::kXmlAttribute); i-- > 0;) {
+        const XmlNamespaces::Binding& attribute = m_names.binding(XmlNamespaces::kXmlAttribute, i);
+        if (!attribute.prefix->name.equals("xml:base")) continue;
+        std::string value(attribute.uri.size(), 0);
+        value.resize(xmlDecode(attribute.uri.begin, value.size(), XmlReferences::kAll, value.data()) - value.data());
+        joined = isInnermost ? value : joinXmlBases(value, joined);
+        isInnermost = false;
+        if (joined.size() > kMaxNamespace) return failed("The xml:base attributes are too long.");
+    }
+    m_base.clear();
+    m_base.appendAndXmlEntityEncode(joined.c_str(), static_cast<unsigned int>(joined.size()));
+    for (_zvXmlTag::Attribute& own : tag.m_attributes) {
+        if (!own.name.equals("xml:base")) continue;
+        own.value = m_base.getString();
+        return true;
+    }
+    return joined.empty() || tag.m_attributes.append({"xml:base", m_base.getString()}) || outOfMemory();
 }
 
 bool XmlCanonWriter::startTag(const _zvXmlTag& tag) {
@@ -89,6 +145,7 @@ bool XmlCanonWriter::startTag(const _zvXmlTag& tag) {
 // ---- Namespaces ----
 
 bool XmlCanonWriter::chooseNamespaces(const _zvXmlTag& tag) {
+    constexpr auto kKind = XmlNamespaces::kDeclared;
     ++m_elementNumber;
     m_numChosen = 0;
     bool isExclusive = m_settings.m_method == XmlCanon::kExclusive;
@@ -98,8 +155,10 @@ bool XmlCanonWriter::chooseNamespaces(const _zvXmlTag& tag) {
             if (attribute.name.colon() && !chooseNamespace(attribute.name.prefix())) return false;
         }
     }
-    for (uint32_t i = m_names.firstDeclared(); m_settings.m_emitNsDecls && i < m_names.endDeclared(); ++i) {
-        XmlNamespaces::Prefix& prefix = m_names.declaredPrefix(i);
+    uint32_t i = m_isOutermost ? 0 : m_names.first(kKind);
+    m_isOutermost = false;
+    for (; m_settings.m_emitNsDecls && i < m_names.size(kKind); ++i) {
+        XmlNamespaces::Prefix& prefix = *m_names.binding(kKind, i).prefix;
         if ((!isExclusive || prefix.isInclusive) && !chooseNamespace(prefix)) return false;
     }
     return true;
@@ -118,9 +177,10 @@ bool XmlCanonWriter::chooseNamespace(XmlNamespaces::Prefix& prefix) {
     const XmlSlice uri = declared ? *declared : XmlSlice();
     if (prefix.name.empty() && uri.empty()) {
         bool isOfDocument = m_names.depth() == 1 && m_names.isDeclaredHere(prefix);
-        if (!isOfDocument && (!written || written->empty())) return true;
+        bool isNeeded = (written && !written->empty()) || (m_settings.m_formerForm && isOfDocument);
+        if (!isNeeded) return true;
     } else {
-        bool isXml = prefix.name.equals("xml") && uri.equals("http://www.w3.org/XML/1998/namespace");
+        bool isXml = prefix.name.equals("xml") && uri.equals(kXmlNamespace);
         if (!declared || isXml || (written && written->equals(uri))) return true;
     }
     prefix.lastChosen = m_elementNumber;
@@ -159,33 +219,37 @@ bool XmlCanonWriter::sortAttributes(const _zvXmlTag& tag) {
         SortedAttribute& sorted = m_sorted[m_numSorted++];
         sorted = {&attribute, {}, attribute.name};
         if (isSorted || m_settings.m_attrSortingBug) continue;
+        sorted.name = attribute.name.localName();
+        if (!m_settings.m_formerForm && !attribute.name.colon()) continue;
         const XmlNamespaces::Prefix* prefix = m_names.prefix(attribute.name.prefix());
         if (!prefix) return outOfMemory();
         const XmlSlice* uri = m_names.uri(XmlNamespaces::kDeclared, *prefix);
         if (uri) sorted.uri = *uri;
-        sorted.name = attribute.name.localName();
+        if (!uri && !m_settings.m_formerForm && prefix->name.equals("xml")) sorted.uri = kXmlNamespace;
     }
     std::sort(m_sorted, m_sorted + m_numSorted);
     return true;
 }
 
 bool XmlCanonWriter::writeAttribute(const _zvXmlTag::Attribute& attribute) {
-    XmlSlice value = attribute.value;
-    StringBuffer tokens;
-    if (attribute.isTokenized) {
-        value.appendTo(tokens);
-        tokens.replaceAllOccurances("&#32;", " ");
-        tokens.replaceAllOccurances("&#x20;", " ");
-        tokens.trim2();
-        tokens.trimInsideSpaces();
-        value = tokens.getString();
-    }
     put(" ", 1);
     put(attribute.name);
     put("=\"", 2);
-    if (!writeValue(value)) return false;
+    const unsigned int begin = m_out.getSize();
+    m_keepsWhiteSpace = m_settings.m_formerForm && !attribute.isTokenized;
+    if (!writeValue(attribute.value)) return false;
+    if (attribute.isTokenized) normalizeTokens(begin);
     put("\"", 1);
     return true;
+}
+
+// One blank between tokens, and none around them. Other white space is a reference by now.
+void XmlCanonWriter::normalizeTokens(unsigned int begin) {
+    StringBuffer tokens(m_out.getString() + begin);
+    tokens.trim2();
+    tokens.trimInsideSpaces();
+    m_out.shorten(m_out.getSize() - begin);
+    put(tokens.getString(), tokens.getSize());
 }
 
 static const char* escapeInValue(uint32_t c) {
@@ -207,14 +271,18 @@ static const char* escapeInValue(uint32_t c) {
     }
 }
 
-bool XmlCanonWriter::writeValue(const XmlSlice& value) {
+// White space means blanks, unless references stand for it; an end of line is one.
+bool XmlCanonWriter::writeValue(const XmlSlice& value, bool isOfEntity) {
     for (const char* p = value.begin; p != value.end;) {
         const char* plain = p;
         while (p != value.end && (*p == '<' || !escapeInValue(static_cast<unsigned char>(*p)))) ++p;
         put(plain, static_cast<size_t>(p - plain));
         if (p == value.end) break;
         if (*p != '&') {
-            put(escapeInValue(static_cast<unsigned char>(*p++)));
+            const bool isBlank = isXmlSpace(*p) && !m_keepsWhiteSpace;
+            const bool isLineEnd = isBlank && !isOfEntity && *p == '\r' && value.end - p > 1 && p[1] == '\n';
+            put(isBlank ? " " : escapeInValue(static_cast<unsigned char>(*p)));
+            p += isLineEnd ? 2 : 1;
             continue;
         }
         XmlExpander::Result reference;
@@ -223,7 +291,7 @@ bool XmlCanonWriter::writeValue(const XmlSlice& value) {
         const char* escaped = escapeInValue(reference.character);
         if (reference.text) {
             m_expander.enterEntity();
-            if (!writeValue(reference.text->getString())) return false;
+            if (!writeValue(reference.text->getString(), true)) return false;
             m_expander.leaveEntity();
         } else if (escaped) {
             put(escaped);

@@ -19,10 +19,8 @@ class XmlCanonWriter {
     bool openElement(_zvXmlTag& tag);
     void closeElement() { m_names.closeElement(); }
     size_t depth() const { return m_names.depth(); }
-    // The open element will be written, and nothing around it.
-    void beginHere() {
-        if (depth() > 1) m_names.moveDeclarationsHere();
-    }
+    // The open element will be written, and nothing around it: the tag gets what it has from there.
+    bool beginHere(_zvXmlTag& tag);
     bool startTag(const _zvXmlTag& tag);  // of the open element
 
     // ---- Output ----
@@ -36,13 +34,16 @@ class XmlCanonWriter {
   private:
     struct SortedAttribute;
 
+    bool inheritAttributes(_zvXmlTag& tag);
+    bool joinBases(_zvXmlTag& tag);
     bool chooseNamespaces(const _zvXmlTag& tag);
     bool chooseNamespace(const XmlSlice& prefix);
     bool chooseNamespace(XmlNamespaces::Prefix& prefix);
     bool writeNamespaces();
     bool sortAttributes(const _zvXmlTag& tag);
     bool writeAttribute(const _zvXmlTag::Attribute& attribute);
-    bool writeValue(const XmlSlice& value);
+    void normalizeTokens(unsigned int begin);
+    bool writeValue(const XmlSlice& value, bool isOfEntity = false);
     bool failed(const char* reason);
     bool outOfMemory() { return failed("Out of memory."); }
 
@@ -52,10 +53,13 @@ class XmlCanonWriter {
     StringBuffer& m_out;
     LogBase& m_log;
     bool m_complete = true;
+    bool m_keepsWhiteSpace;     // in the value that is being written: as references
     uint64_t m_roomForRepeats;  // of namespaces that the text declares once and many elements need
 
     XmlNamespaces m_names;
     unsigned int m_elementNumber = 0;
+    bool m_isOutermost = false;                  // nothing is written around the element
+    StringBuffer m_base;                         // what the xml:base attributes around it come to
     XmlNamespaces::Prefix** m_chosen = nullptr;  // to be declared in the tag that is being written
     size_t m_numChosen = 0;
     size_t m_chosenCapacity = 0;

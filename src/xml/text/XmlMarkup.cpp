@@ -39,3 +39,15 @@ const char* xmlSkipMisc(const char* p, const char* end, LogBase& log) {
     }
     return behind;
 }
+
+bool xmlAppendLines(const XmlSlice& text, StringBuffer& out) {
+    for (const char* p = text.begin; p != text.end;) {
+        const char* lineEnd = xmlFind(p, text.end, '\r');
+        if (!XmlSlice(p, lineEnd).appendTo(out)) return false;
+        p = lineEnd;
+        if (p == text.end) break;
+        if (!out.appendChar('\n')) return false;
+        p += xmlIsAt(p, text.end, "\r\n") ? 2 : 1;
+    }
+    return true;
+}

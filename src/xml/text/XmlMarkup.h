@@ -20,3 +20,5 @@ bool xmlIsDeclaration(const char* p, const char* end);
 // Behind the comment or processing instruction that begins at p; null, and the reason in the log, when it has no end or
 // is neither.
 const char* xmlSkipMisc(const char* p, const char* end, LogBase& log);
+// With line feeds for all ends of lines, as readers of XML take them. False when memory is short.
+bool xmlAppendLines(const XmlSlice& text, StringBuffer& out);

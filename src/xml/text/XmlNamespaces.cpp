@@ -29,7 +29,7 @@ XmlNamespaces::Prefix* XmlNamespaces::prefix(const XmlSlice& name) {
     if (!memory) return nullptr;
     char* text = static_cast<char*>(memory) + sizeof(Prefix);
     memcpy(text, name.begin, name.size());
-    m_table[slot] = new (memory) Prefix{{text, text + name.size()}, false, 0, hash, {-1, -1}};
+    m_table[slot] = new (memory) Prefix{{text, text + name.size()}, false, 0, hash, {-1, -1, -1}};
     ++m_numPrefixes;
     return m_table[slot];
 }
@@ -55,13 +55,14 @@ bool XmlNamespaces::resizeTable() {
 bool XmlNamespaces::openElement() {
     if (!growArray(m_elements, m_numElements, m_elementCapacity)) return false;
     Element& element = m_elements[m_numElements++];
-    for (Kind kind : {kDeclared, kWritten}) element.sizes[kind] = static_cast<uint32_t>(m_stacks[kind].size);
+    for (Kind kind : {kDeclared, kWritten, kXmlAttribute})
+        element.sizes[kind] = static_cast<uint32_t>(m_stacks[kind].size);
     return true;
 }
 
 void XmlNamespaces::closeElement() {
     const Element& element = m_elements[--m_numElements];
-    for (Kind kind : {kDeclared, kWritten}) {
+    for (Kind kind : {kDeclared, kWritten, kXmlAttribute}) {
         while (m_stacks[kind].size > element.sizes[kind]) unbind(kind);
     }
 }
@@ -82,18 +83,4 @@ void XmlNamespaces::unbind(Kind kind) {
 const XmlSlice* XmlNamespaces::uri(Kind kind, const Prefix& prefix) const {
     int number = prefix.binding[kind];
     return number < 0 ? nullptr : &m_stacks[kind].items[number].uri;
-}
-
-void XmlNamespaces::moveDeclarationsHere() {
-    Stack& stack = m_stacks[kDeclared];
-    size_t kept = 0;
-    for (size_t i = 0; i < stack.size; ++i) {
-        Binding binding = stack.items[i];
-        if (binding.prefix->binding[kDeclared] != static_cast<int>(i)) continue;
-        binding.previous = -1;
-        binding.prefix->binding[kDeclared] = static_cast<int>(kept);
-        stack.items[kept++] = binding;
-    }
-    stack.size = kept;
-    m_elements[m_numElements - 1].sizes[kDeclared] = 0;
 }

@@ -1,6 +1,5 @@
 #include "xml/text/_zvXmlDtd.h"
 
-#include <initializer_list>
 #include <new>
 
 #include "core/containers/ExtPtrArray.h"
@@ -153,12 +152,7 @@ _zvXmlDtd::Element* _zvXmlDtd::insertElement(const XmlSlice& name) {
     return nullptr;
 }
 
-static bool isTokenized(const XmlSlice& type) {
-    for (const char* tokenized : {"ID", "IDREF", "IDREFS", "NMTOKEN", "NMTOKENS"}) {
-        if (type.equals(tokenized)) return true;
-    }
-    return false;
-}
+static bool isTokenized(const XmlSlice& type) { return !type.equals("CDATA"); }
 
 static void makeKey(int element, const char* prefix, const XmlSlice& attribute, StringBuffer& key) {
     key.append(element);
@@ -214,9 +208,12 @@ bool _zvXmlDtd::getDefaultAttrs(_zvXmlTag& tag) {
 
 // ---- Entities ----
 
-// References to characters count when the entity is declared; so they may make up its markup. Carriage returns stay
-// references, because plain ones are ends of lines.
-static bool appendEntityText(const XmlSlice& text, StringBuffer& out) {
+// References to characters count when the entity is declared; so they may make up its markup. Ends of lines are line
+// feeds then, and what remains of carriage returns isn't one.
+static bool appendEntityText(const XmlSlice& declared, StringBuffer& out) {
+    StringBuffer lines;
+    if (!xmlAppendLines(declared, lines)) return false;
+    const XmlSlice text = lines.getString();
     for (const char* p = text.begin; p != text.end;) {
         const char* reference = xmlFind(p, text.end, '&');
         if (!XmlSlice{p, reference}.appendTo(out)) return false;
@@ -224,9 +221,8 @@ static bool appendEntityText(const XmlSlice& text, StringBuffer& out) {
         if (p == text.end) break;
         uint32_t character = 0;
         const char* behind = p[1] == '#' ? xmlReference(p, text.end, XmlReferences::kAll, character) : nullptr;
-        bool isDecoded = behind && character != '\r';
-        if (!(isDecoded ? appendUtf8Char(out, character) : out.appendChar('&'))) return false;
-        p = isDecoded ? behind : p + 1;
+        if (!(behind ? appendUtf8Char(out, character) : out.appendChar('&'))) return false;
+        p = behind ? behind : p + 1;
     }
     return true;
 }

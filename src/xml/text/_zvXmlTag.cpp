@@ -15,7 +15,7 @@ bool _zvXmlTag::List::append(const Attribute& attribute) {
     return true;
 }
 
-const _zvXmlTag::Attribute* _zvXmlTag::List::find(const char* name) const {
+const _zvXmlTag::Attribute* _zvXmlTag::List::find(const XmlSlice& name) const {
     for (const Attribute& attribute : *this) {
         if (attribute.name.equals(name)) return &attribute;
     }
@@ -63,7 +63,7 @@ const char* _zvXmlTag::captureAttribute(const char* p, const char* end, LogBase&
         return failed(log, "Attribute or namespace node has no value.");
     }
     ++p;
-    while (p != end && isXmlSpace(*p) && *p != '\r') ++p;
+    while (p != end && isXmlSpace(*p)) ++p;
     char quote = p != end ? *p : 0;
     if (quote != '"' && quote != '\'') {
         StringBuffer name;

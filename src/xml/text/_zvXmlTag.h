@@ -29,7 +29,7 @@ class _zvXmlTag {
         Attribute* end() { return m_items + m_size; }
         const Attribute* begin() const { return m_items; }
         const Attribute* end() const { return m_items + m_size; }
-        const Attribute* find(const char* name) const;  // null when there is none
+        const Attribute* find(const XmlSlice& name) const;  // null when there is none
 
       private:
         Attribute* m_items = nullptr;

@@ -10,9 +10,6 @@ class ClsXml;
 
 // Makes XML signatures, also XAdES ones. The signature is put into the document's text, which otherwise stays byte for
 // byte. References, objects and namespaces only ever add up; the object may sign any number of documents with them.
-//
-// With an inclusive canonicalisation that transform stands before the enveloped-signature one, which some verifiers
-// refuse: use "EXCL_C14N", or the behavior "EnvelopedTransformFirst".
 class ClsXmlDSigGen : public _clsXmlDSigBase {
   public:
     static ClsXmlDSigGen* createNewCls();

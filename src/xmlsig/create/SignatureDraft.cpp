@@ -17,25 +17,12 @@
 #include "xmlsig/_clsXmlDSigBase.h"
 #include "xmlsig/XmlSigHosts.h"
 
-using xmlsig::Canonicalization;
 using xmlsig::KeyKind;
 static constexpr int kNone = XmlSigMap::kNone;
-
-const char* canonicalizationUri(const StringBuffer& name, bool isVersion11) {
-    const Canonicalization method = Canonicalization::ofName(name);
-    if (method.exclusive)
-        return method.withComments ? "http://www.w3.org/2001/10/xml-exc-c14n#WithComments" : xmlsig::kExclusive;
-    if (isVersion11)
-        return method.withComments ? "http://www.w3.org/2006/12/xml-c14n11#WithComments"
-                                   : "http://www.w3.org/2006/12/xml-c14n11";
-    return method.withComments ? "http://www.w3.org/TR/2001/REC-xml-c14n-20010315#WithComments"
-                               : "http://www.w3.org/TR/2001/REC-xml-c14n-20010315";
-}
 
 SignatureDraft::SignatureDraft(const XmlSigSettings& settings, const XmlSigProfile& profile, const XmlSigQuirks& quirks,
                                const DataBuffer& hmacKey, LogBase& log)
     : m_settings(settings), m_profile(profile), m_quirks(quirks), m_hmacKey(hmacKey), m_log(log), m_document(quirks) {
-    m_envelopedFirst = settings.behaves("EnvelopedTransformFirst");
     for (const _xmlSigReference& reference : settings.references)
         m_isEbics |= reference.m_kind == _xmlSigReference::kEbics;
 }
@@ -54,6 +41,10 @@ bool SignatureDraft::build(const StringBuffer& text, const std::deque<_xmlSigObj
 }
 
 bool SignatureDraft::chooseMethod() {
+    if (!m_method.setName(m_settings.signedInfoCanonAlg, m_log)) return false;
+    if (m_method.isExclusive()) m_method.prefixList = m_settings.signedInfoPrefixList;
+    m_method.attrSortingBug = m_quirks.sortsByName();
+    m_method.emitNsDecls = !m_quirks.m_skXmlSignedDoc;
     int keyType = _zvPublicKey::kRsa, bits = 0;
     if (m_settings.privateKey) {
         if (!m_settings.privateKey->toPrivateKey(m_key, m_log)) return false;
@@ -126,6 +117,7 @@ bool SignatureDraft::findLocation() {
     }
     if (m_settings.sigLocationMod != XmlSigSettings::kLastChild) {
         m_parent = map().parent(element);
+        if (m_parent == kNone) return failWith(m_log, "A signature cannot stand beside the document element.");
         m_offset = m_settings.sigLocationMod == XmlSigSettings::kBefore ? map()[element].begin : map()[element].end;
         return true;
     }
@@ -199,19 +191,16 @@ void SignatureDraft::writeReference(XmlSigWriter& writer, const _xmlSigReference
 
 void SignatureDraft::writeSignedInfo() {
     const bool endTags = m_settings.behaves("NoXmlShorthand");
-    const StringBuffer& canonAlg = m_settings.signedInfoCanonAlg;
     XmlSigWriter writer = writerTo(m_signedInfo);
     writer.line(1).start("SignedInfo");
     if (m_settings.compactRegistry && m_settings.sigNamespacePrefix.getSize() && !m_isPrefixDeclared)
         writer.declare(m_settings.sigNamespacePrefix.getString(), m_settings.sigNamespaceUri);
     writer.attributeIfSet("Id", m_settings.signedInfoId).open();
 
-    writer.line(2)
-        .start("CanonicalizationMethod")
-        .attribute("Algorithm", canonicalizationUri(canonAlg, canonAlg.containsSubstring("11")));
-    if (Canonicalization::ofName(canonAlg).exclusive && m_settings.signedInfoPrefixList.getSize()) {
+    writer.line(2).start("CanonicalizationMethod").attribute("Algorithm", m_method.uri());
+    if (m_method.prefixList.getSize()) {
         writer.open();
-        writeInclusiveNamespaces(m_signedInfo, m_settings.signedInfoPrefixList);
+        writeInclusiveNamespaces(m_signedInfo, m_method.prefixList);
         writer.end("CanonicalizationMethod");
     } else {
         writer.endEmpty("CanonicalizationMethod", endTags);
@@ -226,15 +215,11 @@ void SignatureDraft::writeSignedInfo() {
 
 bool SignatureDraft::canonicalizeSignedInfo() {
     LogContextExitor context(m_log, "canonicalizeSignedInfo");
-    Canonicalization method = Canonicalization::ofName(m_settings.signedInfoCanonAlg);
-    method.prefixList = m_settings.signedInfoPrefixList;
-    method.attrSortingBug = m_quirks.sortsByName();
-    method.emitNsDecls = !m_quirks.m_skXmlSignedDoc;
     StringBuffer excerpt;
     if (!map().appendContext(m_parent, m_document.topAround(m_parent), excerpt) || !excerpt.append(m_startTag))
         return false;
     const unsigned int offset = excerpt.getSize();
-    return excerpt.append(m_signedInfo) && method.apply(excerpt, nullptr, offset, m_canonicalSignedInfo, m_log);
+    return excerpt.append(m_signedInfo) && m_method.apply(excerpt, nullptr, offset, m_canonicalSignedInfo, m_log);
 }
 
 // ---- Signing ----

@@ -53,10 +53,12 @@ class SignatureDraft {
     bool findTarget(const _xmlSigReference& reference, const SignedText& signature, int signatureElement,
                     bool& inSignature, int& element);
     Flags flagsOf(const _xmlSigReference& reference, int element) const;
-    void writeTransforms(const _xmlSigReference& reference, const Flags& flags, bool endTags, StringBuffer& out);
+    void writeTransforms(const _xmlSigReference& reference, const xmlsig::Canonicalization& method, const Flags& flags,
+                         StringBuffer& out);
+    void writeUblTransform(XmlSigWriter& writer) const;
     void writeXPathTransform(XmlSigWriter& writer, bool subtract) const;
     bool digestInternal(const _xmlSigReference& reference, SignedText& text, int parent, Digested& digested);
-    bool digestExternal(const _xmlSigReference& reference, Digested& digested);
+    bool digestExternal(const _xmlSigReference& reference, const xmlsig::Canonicalization& method, Digested& digested);
 
     // ---- SignatureDraftKeyInfo.cpp ----
     bool buildKeyInfo();
@@ -81,6 +83,7 @@ class SignatureDraft {
     _zvPublicKey m_key;  // only the public one when the private one is not in memory
     xmlsig::KeyKind m_kind = xmlsig::KeyKind::kRsa;
     int m_hashId = 0;
+    xmlsig::Canonicalization m_method;  // of the SignedInfo
 
     StringBuffer m_changedText;  // the document, if it had to be prepared
     SignedText m_document;
@@ -89,7 +92,6 @@ class SignatureDraft {
     int m_parent = XmlSigMap::kNone;
     bool m_isPrefixDeclared = false;  // by the document
     bool m_isEbics = false;
-    bool m_envelopedFirst = false;
     std::set<std::string> m_usedIds;       // an element serves one reference
     std::set<std::string> m_referenceIds;  // of the Reference elements
     std::vector<Digested> m_digests;       // by reference
@@ -97,5 +99,3 @@ class SignatureDraft {
     StringBuffer m_startTag, m_signedInfo, m_rest;  // the SignatureValue goes before the last
     StringBuffer m_canonicalSignedInfo;
 };
-
-const char* canonicalizationUri(const StringBuffer& name, bool isVersion11);

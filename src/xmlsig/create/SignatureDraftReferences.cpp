@@ -18,6 +18,13 @@ bool SignatureDraft::isInSignature(const Reference& reference) const {
             reference.m_uri.equals(m_settings.keyInfoId));
 }
 
+// Instead of a canonicalization.
+static bool isBase64(const Reference& reference) {
+    StringBuffer name(reference.m_canonMethod);
+    name.trim2();
+    return name.equalsIgnoreCase("Base64");
+}
+
 // ---- Transforms ----
 
 SignatureDraft::Flags SignatureDraft::flagsOf(const Reference& reference, int element) const {
@@ -31,10 +38,9 @@ SignatureDraft::Flags SignatureDraft::flagsOf(const Reference& reference, int el
                       !m_quirks.m_cmaStpDocument;
     flags.subtractSignature = flags.enveloped && behaves("TransformSubtractSignature");
     flags.ublSignatures = flags.enveloped && !flags.subtractSignature && behaves("UBLDocumentSignatures");
-    const bool byXPath = behaves("TransformSignatureXPath");
-    flags.signatureXPath = byXPath && !Canonicalization::ofName(reference.m_canonMethod).exclusive;
+    flags.signatureXPath = behaves("TransformSignatureXPath");
     flags.notAncestorOrSelf = behaves("NotAncestorSelfSignature");
-    if (!forced && (byXPath || flags.notAncestorOrSelf)) flags.enveloped = false;
+    if (!forced && (flags.signatureXPath || flags.notAncestorOrSelf)) flags.enveloped = false;
     return flags;
 }
 
@@ -70,54 +76,52 @@ static void writeEbXmlTransform(XmlSigWriter& writer) {
     writer.line(4).end("XPath").end("Transform");
 }
 
-static void writeUblTransform(XmlSigWriter& writer) {
-    writer.start("Transform").attribute("Algorithm", kXPath).open();
-    writer.element(
-        "XPath",
-        "count(ancestor-or-self::sig:UBLDocumentSignatures | here()/ancestor::sig:UBLDocumentSignatures[1]) &gt; "
+// The element around the signature declares "sig", if it has that prefix itself.
+void SignatureDraft::writeUblTransform(XmlSigWriter& writer) const {
+    StringBuffer uri, known;
+    int around = m_parent;
+    while (around != kNone && !map().name(around).isNamed("UBLDocumentSignatures")) around = map().parent(around);
+    const bool isDeclared = !map().namespaceOf(around, map().name(around).prefix(), uri) ||
+                            (map().namespaceOf(m_parent, "sig", known) && known.equals(uri));
+    writer.start("Transform").attribute("Algorithm", kXPath).open().start("XPath");
+    if (!isDeclared) writer.declare("sig", uri);
+    writer.raw(
+        ">count(ancestor-or-self::sig:UBLDocumentSignatures | here()/ancestor::sig:UBLDocumentSignatures[1]) &gt; "
         "count(ancestor-or-self::sig:UBLDocumentSignatures)");
-    writer.end("Transform");
+    writer.end("XPath").end("Transform");
 }
 
-void SignatureDraft::writeTransforms(const Reference& reference, const Flags& flags, bool endTags, StringBuffer& out) {
-    const StringBuffer& method = reference.m_canonMethod;
-    const bool exclusive = Canonicalization::ofName(method).exclusive;
-    const char* canonUri = canonicalizationUri(method, method.containsSubstringNoCase("C14N_11"));
+// The canonicalization comes last: what it gives is no longer this document, in which the others find the signature.
+void SignatureDraft::writeTransforms(const Reference& reference, const Canonicalization& method, const Flags& flags,
+                                     StringBuffer& out) {
+    const bool endTags = !reference.isExternal() || m_settings.behaves("NoXmlShorthand");
     StringBuffer list;
     XmlSigWriter writer = writerTo(list);
     const auto begin = [&](const char* uri) -> XmlSigWriter& {
         return writer.line(4).start("Transform").attribute("Algorithm", uri);
     };
-    const auto plain = [&](const char* uri) { begin(uri).endEmpty("Transform", endTags); };
-
-    if (flags.signatureXPath) {
-        plain(canonUri);
-        plain(xmlsig::kEnveloped);
-        writeXPathTransform(writer, false);
-    } else {
-        if (flags.notAncestorOrSelf) writeXPathTransform(writer, false);
-        if (method.containsSubstringNoCase("Base64")) begin("http://www.w3.org/2000/09/xmldsig#base64").raw("/>");
-        m_envelopedFirst |= flags.ebXml;
-        const bool enveloped = flags.enveloped && !flags.ublSignatures && !flags.subtractSignature;
-        if (enveloped && m_envelopedFirst) plain(xmlsig::kEnveloped);
-        if (flags.ebXml) writeEbXmlTransform(writer);
-        if (!exclusive && method.containsSubstringNoCase("C14N")) plain(canonUri);
-        if (flags.ublSignatures) writeUblTransform(writer);
-        if (flags.subtractSignature) writeXPathTransform(writer, true);
-        if (enveloped && !m_envelopedFirst) plain(xmlsig::kEnveloped);
-        if (exclusive && !reference.m_prefixList.getSize()) plain(canonUri);
-        if (exclusive && reference.m_prefixList.getSize()) {
-            begin(canonUri).open();
-            writeInclusiveNamespaces(list, reference.m_prefixList.equals("_EMPTY_") ? "" : reference.m_prefixList);
-            writer.end("Transform");
-        }
+    if ((flags.enveloped && !flags.ublSignatures && !flags.subtractSignature) || flags.signatureXPath)
+        begin(xmlsig::kEnveloped).endEmpty("Transform", endTags);
+    if (flags.notAncestorOrSelf || flags.signatureXPath) writeXPathTransform(writer, false);
+    if (flags.ebXml) writeEbXmlTransform(writer);
+    if (flags.ublSignatures) writeUblTransform(writer);
+    if (flags.subtractSignature) writeXPathTransform(writer, true);
+    if (isBase64(reference)) {
+        begin(xmlsig::kBase64).raw("/>");
+    } else if (method.prefixList.getSize()) {
+        begin(method.uri()).open();
+        writeInclusiveNamespaces(list, method.prefixList.equals("_EMPTY_") ? "" : method.prefixList);
+        writer.end("Transform");
+    } else if (reference.m_canonMethod.getSize() || flags.signatureXPath ||
+               reference.m_kind == Reference::kExternalXml) {
+        begin(method.uri()).endEmpty("Transform", endTags);
     }
     if (list.getSize()) writerTo(out).line(3).start("Transforms").open().raw(list).line(3).end("Transforms");
 }
 
 // ---- Digests ----
 
-bool SignatureDraft::digestExternal(const Reference& reference, Digested& digested) {
+bool SignatureDraft::digestExternal(const Reference& reference, const Canonicalization& method, Digested& digested) {
     if (reference.m_kind == Reference::kExternalBytes)
         return xmlsig::digest64(reference.m_binaryData.getData2(), reference.m_binaryData.getSize(), digested.hashId,
                                 digested.value);
@@ -126,8 +130,6 @@ bool SignatureDraft::digestExternal(const Reference& reference, Digested& digest
         return xmlsig::digest64OfFile(XString(reference.m_textContent.getString()), digested.hashId, digested.value,
                                       opened, m_log);
     }
-    Canonicalization method = Canonicalization::ofName(reference.m_canonMethod);
-    method.attrSortingBug = m_quirks.sortsByName();
     StringBuffer canonical;
     return method.apply(reference.m_textContent, nullptr, 0, canonical, m_log) &&
            xmlsig::digest64(canonical.getString(), canonical.getSize(), digested.hashId, digested.value);
@@ -214,11 +216,14 @@ bool SignatureDraft::computeReferenceDigests() {
             ok = false;
             continue;
         }
+        Canonicalization method;
+        if (!isBase64(reference) && !method.setName(reference.m_canonMethod, m_log)) return false;
+        if (method.isExclusive()) method.prefixList = reference.m_prefixList;
+        method.attrSortingBug = m_quirks.sortsByName();
         digested.transformsXml = reference.m_transformsXml;
         if (!digested.transformsXml.getSize())
-            writeTransforms(reference, flagsOf(reference, element),
-                            !reference.isExternal() || m_settings.behaves("NoXmlShorthand"), digested.transformsXml);
-        ok &= reference.isExternal() ? digestExternal(reference, digested)
+            writeTransforms(reference, method, flagsOf(reference, element), digested.transformsXml);
+        ok &= reference.isExternal() ? digestExternal(reference, method, digested)
               : inSignature          ? digestInternal(reference, signature, kNone, digested)
                                      : digestInternal(reference, m_document, m_parent, digested);
     }

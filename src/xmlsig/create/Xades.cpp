@@ -124,7 +124,7 @@ bool Xades::xadesSubstitute(StringBuffer& content) {
     } else {
         issuerCertificate(*root);
     }
-    return write(*root, isCompact, content);
+    return !m_hasUnknownDigest && write(*root, isCompact, content);
 }
 
 // ---- Values ----
@@ -150,12 +150,14 @@ const std::vector<Certificate*>& Xades::chain() {
 
 StringBuffer Xades::computeDigest64(const StringBuffer& algorithm, const DataBuffer& der) {
     const int hashId = xmlsig::hashOfDigestUri(algorithm);
-    if (hashId == _zvHash::idSha1 && !algorithm.containsSubstringNoCase("sha1")) {
+    StringBuffer digest;
+    if (hashId) {
+        xmlsig::digest64(der.getData2(), der.getSize(), hashId, digest);
+    } else {
+        m_hasUnknownDigest = true;
         m_log.LogError("Unsupported digest method");
         m_log.LogDataSb("digestMethod", algorithm);
     }
-    StringBuffer digest;
-    xmlsig::digest64(der.getData2(), der.getSize(), hashId, digest);
     return digest;
 }
 

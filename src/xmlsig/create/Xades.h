@@ -57,4 +57,5 @@ class Xades {
     LogBase& m_log;
     std::vector<Certificate*> m_chain;  // the signer and his issuers; lent by his object
     bool m_wantsTimeStamp = false;
+    bool m_hasUnknownDigest = false;  // a template names one
 };

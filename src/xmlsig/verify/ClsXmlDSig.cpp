@@ -125,18 +125,16 @@ bool ClsXmlDSig::checkDocument(LogBase& log) const {
            failWith(log, "The Signature has more than one SignedInfo.");
 }
 
-bool ClsXmlDSig::canonicalizeSignedInfo(StringBuffer& out, LogBase& log) const {
+bool ClsXmlDSig::canonicalizeSignedInfo(bool formerForm, StringBuffer& out, LogBase& log) const {
     const SignedText& document = m_state->document;
     const XmlSigMap& map = document.map();
     const int info = map.child(selected(), "SignedInfo"), methodElement = map.child(info, "CanonicalizationMethod");
     if (methodElement == kNone) return failWith(log, "Unable to get SignedInfo CanonicalizationMethod.");
     StringBuffer uri;
     map.attribute(methodElement, "Algorithm", uri);
-    Canonicalization method = Canonicalization::ofUri(uri);
-    if (!method.exclusive && !uri.containsSubstring("xml-c14n")) {
-        log.LogError("Unrecognized canonicalization method.");
-        log.LogDataSb("canonicalizationMethod", uri);
-    }
+    Canonicalization method;
+    if (!method.setUri(uri, log)) return false;
+    method.formerForm = formerForm;
     map.attribute(map.child(methodElement, "InclusiveNamespaces"), "PrefixList", method.prefixList);
     method.attrSortingBug = sortsByName();
     method.emitNsDecls = !m_skXmlSignedDoc;
@@ -144,8 +142,8 @@ bool ClsXmlDSig::canonicalizeSignedInfo(StringBuffer& out, LogBase& log) const {
            failWith(log, "Failed to canonicalize SignedInfo fragment.");
 }
 
-// The quirks that may change between this reading and the check of the signature touch only namespace declarations and
-// the order of attributes.
+// The quirks that may change between this reading and the check of the signature touch only namespace declarations, the
+// order of attributes and white space.
 const ClsXmlDSig::SignedInfo& ClsXmlDSig::signedInfo(LogBase& log) {
     SignedInfo& info = m_state->signedInfo;
     if (info.signature == selected() && (info.isCanonical || selected() == kNone)) return info;
@@ -153,7 +151,7 @@ const ClsXmlDSig::SignedInfo& ClsXmlDSig::signedInfo(LogBase& log) {
     info.signature = selected();
     StringBuffer canonical;
     XmlSigMap map;
-    info.isCanonical = selected() != kNone && canonicalizeSignedInfo(canonical, log) && map.scan(canonical, log);
+    info.isCanonical = selected() != kNone && canonicalizeSignedInfo(false, canonical, log) && map.scan(canonical, log);
     if (!info.isCanonical) return info;
     map.attribute(map.child(0, "SignatureMethod"), "Algorithm", info.signatureMethod);
     for (int element = map.child(0, "Reference"); element != kNone; element = map.nextNamed(element, "Reference"))
@@ -162,7 +160,10 @@ const ClsXmlDSig::SignedInfo& ClsXmlDSig::signedInfo(LogBase& log) {
 }
 
 bool ClsXmlDSig::readSignatureValue(SignatureValue& signature, LogBase& log) {
-    if (!canonicalizeSignedInfo(signature.signedInfo, log)) return false;
+    if (!canonicalizeSignedInfo(false, signature.signedInfo, log)) return false;
+    LogNull quiet;
+    const bool hasFormer = canonicalizeSignedInfo(true, signature.formerSignedInfo, quiet);
+    if (!hasFormer || signature.formerSignedInfo.equals(signature.signedInfo)) signature.formerSignedInfo.clear();
     if (log.m_verboseLogging) log.LogDataSb("canonicalizedSignedInfo", signature.signedInfo);
     const XmlSigMap& map = m_state->document.map();
     StringBuffer text;
@@ -294,26 +295,20 @@ bool ClsXmlDSig::GetCerts(ClsStringArray& out) {
 
 // ---- Any XML ----
 
-static Canonicalization methodNamed(const XString& name, bool withComments) {
-    StringBuffer trimmed(name.getUtf8Sb());
-    trimmed.trim2();
-    Canonicalization method;
-    method.exclusive = trimmed.equalsIgnoreCase("excl_c14n");
-    method.withComments = withComments;
-    return method;
-}
-
-static bool canonicalizeTo(const Canonicalization& method, const XString& xml, const char* id, XString& out,
-                           LogBase& log) {
+static bool canonicalize(const XString& xml, const char* id, const XString& methodName, const char* prefixList,
+                         bool withComments, XString& out, LogBase& log) {
     StringBuffer canonical;
-    const bool ok = method.apply(xml.getUtf8Sb(), id, 0, canonical, log);
+    Canonicalization method;
+    bool ok = method.setName(methodName.getUtf8Sb(), log) && method.prefixList.append(prefixList);
+    method.withComments |= withComments;
+    ok = ok && method.apply(xml.getUtf8Sb(), id, 0, canonical, log);
     out.clear();
     return ok && out.takeFromUtf8Sb(canonical);
 }
 
 bool ClsXmlDSig::CanonicalizeXml(const XString& xml, const XString& method, bool withComments, XString& out) {
     Call call(*this, "CanonicalizeXml");
-    return canonicalizeTo(methodNamed(method, withComments), xml, nullptr, out, m_log);
+    return canonicalize(xml, nullptr, method, "", withComments, out, m_log);
 }
 
 bool ClsXmlDSig::CanonicalizeFragment(const XString& xml, const XString& id, const XString& methodName,
@@ -322,7 +317,5 @@ bool ClsXmlDSig::CanonicalizeFragment(const XString& xml, const XString& id, con
     m_log.LogDataX("fragmentId", id);
     m_log.LogDataX("canonicalization", methodName);
     m_log.LogDataX("prefixList", prefixList);
-    Canonicalization method = methodNamed(methodName, withComments);
-    method.prefixList = prefixList.getUtf8Sb();
-    return canonicalizeTo(method, xml, id.getUtf8(), out, m_log);
+    return canonicalize(xml, id.getUtf8(), methodName, prefixList.getUtf8(), withComments, out, m_log);
 }

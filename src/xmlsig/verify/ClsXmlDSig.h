@@ -47,7 +47,7 @@ class ClsXmlDSig : public _clsXmlDSigBase, public SystemCertsHolder {
     bool VerifyReferenceDigest(int index);
     int get_RefFailReason() const { return m_refFailReason; }  // a SignedText::Reason
 
-    // ---- Data outside the document, for the references 0 to 100. It is digested as it is, without transforms. ----
+    // ---- Data outside the document, for the references 0 to 100: as it is, or in canonical form already. ----
     bool SetRefDataFile(int index, const XString& path);
     bool SetRefDataBd(int index, const ClsBinData& data);
     bool SetRefDataSb(int index, const ClsStringBuilder& text, const XString& charset);
@@ -87,7 +87,7 @@ class ClsXmlDSig : public _clsXmlDSigBase, public SystemCertsHolder {
     bool loadText(const StringBuffer& xml);
     int selected() const;  // its element
     bool checkDocument(LogBase& log) const;
-    bool canonicalizeSignedInfo(StringBuffer& out, LogBase& log) const;
+    bool canonicalizeSignedInfo(bool formerForm, StringBuffer& out, LogBase& log) const;
     const SignedInfo& signedInfo(LogBase& log);
     bool verifySignature(bool verifyReferenceDigests);
     bool readSignatureValue(SignatureValue& signature, LogBase& log);
@@ -98,6 +98,7 @@ class ClsXmlDSig : public _clsXmlDSigBase, public SystemCertsHolder {
     bool verifyAllReferences();
     bool verifyReferenceDigest(int index, bool& externalMissing);
     int verifyReferenceDigest2(int index, bool& externalMissing);
+    bool retryReferenceDigest(int index);
     int digestExternal(int index, const DSigReference& reference, const StringBuffer& uri, StringBuffer& out,
                        bool& missing);
     bool setExternalData(int index, const DataBuffer* bytes, const XString* path);

@@ -119,18 +119,31 @@ bool ClsXmlDSig::SetRefDataSb(int index, const ClsStringBuilder& text, const XSt
     return text.m_str.getConverted(charset.getUtf8(), bytes) && setExternalData(index, &bytes, nullptr);
 }
 
+// False when a transform doesn't canonicalize, too.
+static bool digestCanonicalForm(const DSigReference& reference, const StringBuffer& xml, bool formerForm,
+                                StringBuffer& out, LogBase& log) {
+    StringBuffer text(xml);
+    for (const DSigReference::Transform& transform : reference.m_transforms) {
+        xmlsig::Canonicalization method;
+        StringBuffer before;
+        before.takeSb(text);
+        method.formerForm = formerForm;
+        if (!method.setUri(transform.algorithm, log) || !method.prefixList.append(transform.prefixList) ||
+            !method.apply(before, nullptr, 0, text, log))
+            return false;
+    }
+    return xmlsig::digest64(text.getString(), text.getSize(), reference.getHashAlg(), out);
+}
+
 int ClsXmlDSig::digestExternal(int index, const DSigReference& reference, const StringBuffer& uri, StringBuffer& out,
                                bool& missing) {
     m_log.LogDataSb("externalUri", uri);
     const auto given = m_state->externalData.find({m_selector, index});
+    const DataBuffer* data = nullptr;
     XString path;
     if (given != m_state->externalData.end()) {
-        const DSigRefExternalData& data = given->second;
-        if (!data.isFile)
-            return xmlsig::digest64(data.m_data.getData2(), data.m_data.getSize(), reference.getHashAlg(), out)
-                       ? SignedText::kOk
-                       : SignedText::kOtherFailure;
-        path.copyFromX(data.m_filePath);
+        if (!given->second.isFile) data = &given->second.m_data;
+        path.copyFromX(given->second.m_filePath);
     } else if (!findInDirs(m_externalRefDirs, uri, path, m_log) &&
                !(uri.containsChar('%') && findInDirs(m_externalRefDirs, unescaped(uri), path, m_log))) {
         m_log.LogError("No external data defined for this reference.");
@@ -143,11 +156,26 @@ int ClsXmlDSig::digestExternal(int index, const DSigReference& reference, const 
         missing = true;
         return SignedText::kNoExternalData;
     }
-    bool opened = false;
-    if (xmlsig::digest64OfFile(path, reference.getHashAlg(), out, opened, m_log)) return SignedText::kOk;
-    if (!opened) return SignedText::kOtherFailure;
-    m_log.LogError("Failed to hash the external file data.");
-    return SignedText::kNoExternalData;
+    bool opened = true;
+    const bool ok = data ? xmlsig::digest64(data->getData2(), data->getSize(), reference.getHashAlg(), out)
+                         : xmlsig::digest64OfFile(path, reference.getHashAlg(), out, opened, m_log);
+    if (!ok && (data || !opened)) return SignedText::kOtherFailure;
+    if (!ok) {
+        m_log.LogError("Failed to hash the external file data.");
+        return SignedText::kNoExternalData;
+    }
+    if (reference.m_transforms.empty() || out.equals(reference.m_digestValue)) return SignedText::kOk;
+    // It may be the document as it was before the transforms.
+    DataBuffer bytes;
+    StringBuffer xml, digest;
+    if (!(data ? bytes.append(*data) : bytes.loadFileX(path, m_log)) || !bytes.convertXmlToUtf8(m_log) ||
+        !xml.takeFromDb(bytes))
+        return SignedText::kMismatch;
+    for (const bool formerForm : {false, true}) {
+        if (digestCanonicalForm(reference, xml, formerForm, digest, m_log) && digest.equals(reference.m_digestValue))
+            return out.setString(digest) ? SignedText::kOk : SignedText::kOtherFailure;
+    }
+    return SignedText::kOk;
 }
 
 // ---- Digests ----
@@ -160,6 +188,11 @@ int ClsXmlDSig::verifyReferenceDigest2(int index, bool& externalMissing) {
     if (!reference) {
         m_log.LogError("No Reference at index");
         return SignedText::kNoReference;
+    }
+    if (!reference->getHashAlg()) {
+        m_log.LogError("This digest method isn't known.");
+        m_log.LogDataSb("digestMethod", reference->m_digestMethod);
+        return SignedText::kOtherFailure;
     }
     StringBuffer uri(reference->m_uri), digest;
     uri.trim2();
@@ -178,26 +211,39 @@ int ClsXmlDSig::verifyReferenceDigest2(int index, bool& externalMissing) {
     return digest.equals(reference->m_digestValue) ? SignedText::kOk : SignedText::kMismatch;
 }
 
+// Some signers sort attributes by their names as written, and this library once had a canonical form of its own. What
+// fits stays for the rest of the document.
+bool ClsXmlDSig::retryReferenceDigest(int index) {
+    const XmlSigQuirks first = *this;
+    const bool mayResort = !m_attrSortingBugAlways && m_state->document.map().attributeOrdersMayDiffer() &&
+                           (!m_dtePreprocess || m_attrSortingBug);
+    for (const bool otherForm : {false, true}) {
+        for (const bool otherOrder : {false, true}) {
+            if ((!otherForm && !otherOrder) || (otherOrder && !mayResort)) continue;
+            m_formerForm = first.m_formerForm != otherForm;
+            m_attrSortingBug = first.m_attrSortingBug != otherOrder;
+            m_log.LogInfo(m_formerForm ? "Retry with the former canonical form..." : "Retry with the standard form...");
+            if (otherOrder) m_log.LogDataBool("attributeSortingBug", m_attrSortingBug);
+            bool externalMissing;
+            if (verifyReferenceDigest2(index, externalMissing) != SignedText::kOk) continue;
+            if (m_attrSortingBug)
+                m_log.LogInfo("This signature was produced by software having the attribute sorting bug.");
+            return true;
+        }
+    }
+    static_cast<XmlSigQuirks&>(*this) = first;
+    return false;
+}
+
 bool ClsXmlDSig::verifyReferenceDigest(int index, bool& externalMissing) {
     LogContextExitor context(m_log, "verifyReferenceDigest");
     externalMissing = false;
     m_refFailReason = verifyReferenceDigest2(index, externalMissing);
     if (m_refFailReason == SignedText::kOk) return true;
     m_log.LogDataLong("invalidDigestReason", m_refFailReason);
-    if (m_refFailReason != SignedText::kMismatch || getReference(index)->isExternal() || m_attrSortingBugAlways ||
-        !m_state->document.map().attributeOrdersMayDiffer() || (m_dtePreprocess && !m_attrSortingBug))
-        return false;
-
-    // Some signers sort attributes by their names as written. The order that fits stays for the rest of the document.
-    m_log.LogInfo(m_attrSortingBug ? "Retry without duplication of common XML canonicalization attribute sorting bug..."
-                                   : "Retry with duplication of common XML canonicalization attribute sorting bug...");
-    m_attrSortingBug = !m_attrSortingBug;
-    m_refFailReason = verifyReferenceDigest2(index, externalMissing);
-    if (m_refFailReason != SignedText::kOk) {
-        m_attrSortingBug = !m_attrSortingBug;
-        return false;
-    }
-    if (m_attrSortingBug) m_log.LogInfo("This signature was produced by software having the attribute sorting bug.");
+    const bool mayFit = m_refFailReason == SignedText::kMismatch && !getReference(index)->isExternal();
+    if (!mayFit || !retryReferenceDigest(index)) return false;
+    m_refFailReason = SignedText::kOk;
     return true;
 }
 

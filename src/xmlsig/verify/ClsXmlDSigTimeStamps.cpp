@@ -90,19 +90,19 @@ void writeStamp(const XmlSigMap& map, int signature, const Place& place, const S
     if (place.numMissing > outermost) own.end("Object");
 }
 
-bool canonicalSignatureValue(const SignedText& document, int signature, bool exclusive, StringBuffer& out,
-                             LogBase& log) {
-    xmlsig::Canonicalization method;
-    method.exclusive = exclusive;
+bool canonicalSignatureValue(const SignedText& document, int signature, const xmlsig::Canonicalization& method,
+                             StringBuffer& out, LogBase& log) {
     if (!document.canonicalize(document.map().child(signature, "SignatureValue"), kNone, method, out, log))
         return false;
     out.toLF();
     return true;
 }
 
-bool stamps(const TstInfo& info, const StringBuffer& text) {
-    DataBuffer bytes;
-    return bytes.append(text) && info.stamps(bytes);
+// Some have stamped it with their own ends of lines.
+bool stamps(const TstInfo& info, StringBuffer& text) {
+    DataBuffer bytes, withCrLf;
+    return (bytes.append(text) && info.stamps(bytes)) ||
+           (text.toCRLF() && withCrLf.append(text) && info.stamps(withCrLf));
 }
 
 }  // namespace
@@ -144,12 +144,16 @@ bool ClsXmlDSig::verifyEncapsulatedTimeStamp() {
 
     map.attribute(map.child(stamp, "CanonicalizationMethod"), "Algorithm", text);
     m_log.LogDataSb("encapsulatedTimestampCanonMethod", text);
-    StringBuffer canonical;
-    if (!canonicalSignatureValue(m_state->document, selected(), text.containsSubstring("exc-"), canonical, m_log))
-        return false;
-    m_log.LogDataSb("sbCanonSigValue", canonical);
-    if (!stamps(info, canonical) && !(canonical.toCRLF() && stamps(info, canonical)))
-        return failWith(m_log, "Computed hash not equal to the expected hash.");
+    xmlsig::Canonicalization method;
+    if (text.getSize() && !method.setUri(text, m_log)) return false;
+    const auto isStamped = [&](bool formerForm) {
+        StringBuffer canonical;
+        method.formerForm = formerForm;
+        const bool ok = canonicalSignatureValue(m_state->document, selected(), method, canonical, m_log);
+        m_log.LogDataSb("sbCanonSigValue", canonical);
+        return ok && stamps(info, canonical);
+    };
+    if (!isStamped(false) && !isStamped(true)) return failWith(m_log, "Computed hash not equal to the expected hash.");
     m_log.LogInfo("The computed hash is equal to the expected hash.");
     return true;
 }
@@ -172,8 +176,10 @@ bool ClsXmlDSig::addEncapsulatedTimeStamp(ClsJsonObject& options, StringBuffer& 
     if (selected() == kNone) return failWith(log, "No signature at the selector.");
     StringBuffer canonical, base64, stamp, result;
     DataBuffer stamped, token;
+    xmlsig::Canonicalization method;
+    method.method = XmlCanon::kExclusive;
     if (!checkDocument(log) || !giveSignatureValueAnId(log) ||
-        !canonicalSignatureValue(m_state->document, selected(), true, canonical, log) || !stamped.append(canonical) ||
+        !canonicalSignatureValue(m_state->document, selected(), method, canonical, log) || !stamped.append(canonical) ||
         !Pkcs7::getTimestampToken(options, stamped, *this, token, log) || !token.encodeDB("base64", base64))
         return false;
 

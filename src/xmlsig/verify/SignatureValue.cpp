@@ -20,27 +20,28 @@ bool SignatureValue::setMethod(const StringBuffer& uri, LogBase& log) {
     kind = xmlsig::kindOfSignatureUri(uri);
     if (kind == KeyKind::kUnknown) return failWith(log, "Key type not implemented yet by Zelvane.");
     _zvHash::doHash(signedInfo.getString(), signedInfo.getSize(), hashId, digest);
+    if (formerSignedInfo.getSize())
+        _zvHash::doHash(formerSignedInfo.getString(), formerSignedInfo.getSize(), hashId, formerDigest);
     return !digest.empty();
 }
 
-bool SignatureValue::isMadeWith(const _zvPublicKey& key, LogBase& log) const {
-    const unsigned char *sig = value.getData2(), *hash = digest.getData2();
+bool SignatureValue::isMadeWith(const _zvPublicKey& key, const DataBuffer& signedDigest, LogBase& log) const {
+    const unsigned char *sig = value.getData2(), *hash = signedDigest.getData2();
+    const unsigned int hashSize = signedDigest.getSize();
     bool valid = false, wrongKey = false;
     LogNull quiet;
     if (kind == KeyKind::kDsa)
         return key.isDsa() &&
-               _zvDsa::dssVerifySig(*key.getDsaKey_careful(), sig, value.getSize(), hash, digest.getSize(), valid,
-                                    quiet) &&
+               _zvDsa::dssVerifySig(*key.getDsaKey_careful(), sig, value.getSize(), hash, hashSize, valid, quiet) &&
                valid;
     if (kind == KeyKind::kEcdsa)
         return key.isEcc() &&
-               key.getEccKey_careful()->eccVerifyHash(sig, value.getSize(), false, hash, digest.getSize(), valid, quiet,
-                                                      0) &&
+               key.getEccKey_careful()->eccVerifyHash(sig, value.getSize(), false, hash, hashSize, valid, quiet, 0) &&
                valid;
     if (kind == KeyKind::kHmac) return false;
     if (!key.isRsa()) return failWith(log, "Public key is not an RSA key.");
     const int padding = kind == KeyKind::kRsaPss ? Rsa2::kPss : Rsa2::kPkcs15;
-    if (Rsa2::verifyHashExt(sig, value.getSize(), hash, digest.getSize(), hashId, padding, hashId, valid,
+    if (Rsa2::verifyHashExt(sig, value.getSize(), hash, hashSize, hashId, padding, hashId, valid,
                             *key.getRsaKey_careful(), RsaExponent::kPublic, wrongKey, log)) {
         if (!valid) return failWith(log, "RSA verify hash found the signature to be invalid.");
         log.LogInfo("The RSA signature was verified.");
@@ -52,12 +53,16 @@ bool SignatureValue::isMadeWith(const _zvPublicKey& key, LogBase& log) const {
 }
 
 // HMACOutputLength is never read, so a shortened MAC never passes.
-bool SignatureValue::isMacWith(const DataBuffer& key, LogBase& log) const {
-    if (key.empty()) return failWith(log, "No HMAC key available to verify signature.");
+bool SignatureValue::isMacOf(const StringBuffer& text, const DataBuffer& key) const {
     DataBuffer mac;
     mac.m_secure = true;
-    if (!xmlsig::hmac(signedInfo, key, hashId, mac)) return failWith(log, "HMAC verify failed.");
-    return (mac.getSize() == value.getSize() && equalInConstantTime(mac.getData2(), value.getData2(), mac.getSize())) ||
+    return xmlsig::hmac(text, key, hashId, mac) && mac.getSize() == value.getSize() &&
+           equalInConstantTime(mac.getData2(), value.getData2(), mac.getSize());
+}
+
+bool SignatureValue::isMacWith(const DataBuffer& key, LogBase& log) const {
+    if (key.empty()) return failWith(log, "No HMAC key available to verify signature.");
+    return isMacOf(signedInfo, key) || (formerSignedInfo.getSize() && isMacOf(formerSignedInfo, key)) ||
            failWith(log, "HMAC validation failed.");
 }
 

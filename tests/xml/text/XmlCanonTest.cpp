@@ -23,7 +23,7 @@ TEST(XmlCanon, AgreesWithXmllint) {
         const char* option;
     } methods[] = {
         {XmlCanon::kInclusive, "--c14n"}, {XmlCanon::kInclusive11, "--c14n11"}, {XmlCanon::kExclusive, "--exc-c14n"}};
-    for (const char* name : {"saml", "soap", "invoice"}) {
+    for (const char* name : {"saml", "soap", "invoice", "lines"}) {
         std::string path = std::string(TEST_DATA_DIR "/xml/") + name + ".xml";
         for (const auto& method : methods) {
             XmlCanon canon;
@@ -41,10 +41,14 @@ TEST(XmlCanon, AgreesWithXmllint) {
 struct Case {
     const char* text;
     const char* expected;
+    const char* former = nullptr;  // null: the same
 };
 
 void check(XmlCanon& canon, const Case& c, const char* id = nullptr, unsigned int offset = 0) {
     EXPECT_EQ(canonical(c.text, canon, id, offset), c.expected) << c.text;
+    canon.m_formerForm = true;
+    EXPECT_EQ(canonical(c.text, canon, id, offset), c.former ? c.former : c.expected) << c.text;
+    canon.m_formerForm = false;
 }
 
 TEST(XmlCanon, Inclusive) {
@@ -53,15 +57,21 @@ TEST(XmlCanon, Inclusive) {
     const Case cases[] = {
         {"\xEF\xBB\xBF<?xml version='1.0'?> <?pi  x?>\n<a b='1' a='2'/>\n<!-- c -->\n",
          "<?pi x?>\n<a a=\"2\" b=\"1\"></a>"},
-        {"<a>x\r\ny&#13;&#60;&apos;&quot;></a >", "<a>x\ny&#xD;&lt;'\"&gt;</a >"},
-        {"<a b=\"'\r\n\t&#9;&gt;\"/>", "<a b=\"'&#xD;&#xA;&#x9;&#x9;>\"></a>"},
-        {"<a><![CDATA[<&>\r]]>]]></a>", "<a>&lt;&amp;&gt;]]&gt;</a>"},
+        {"<a>x\r\ny&#13;&#60;&apos;&quot;></a >", "<a>x\ny&#xD;&lt;'\"&gt;</a>", "<a>x\ny&#xD;&lt;'\"&gt;</a >"},
+        {"<a b=\"'\r\n\t&#9;&gt;\"/>", "<a b=\"'  &#x9;>\"></a>", "<a b=\"'&#xD;&#xA;&#x9;&#x9;>\"></a>"},
+        {"<a><![CDATA[<&>\r\n]]>]]></a>", "<a>&lt;&amp;&gt;\n]]&gt;</a>"},
+        // It may vanish only where no word is cut in two.
+        {"<a>\r<b>1\r</b>x\r y</a>", "<a>\n<b>1\n</b>x\n y</a>", "<a><b>1</b>x y</a>"},
+        {"<a>1\r\r00</a>", "<a>1\n\n00</a>", "(failed)"},
+        {"<a>1<!---->\r00</a>", "<a>1\n00</a>", "(failed)"},
+        {"<a>1\r<!---->00</a>", "<a>1\n00</a>", "(failed)"},
         {"<a\rb='1'/>", "<a b=\"1\"></a>"},
-        // Attributes go by their namespaces; without a prefix they count as in the default one.
+        // Attributes go by their namespaces.
         {"<e xmlns:z='urn:a' xmlns:b='urn:b' z:x='1' b:y='2'/>",
          "<e xmlns:b=\"urn:b\" xmlns:z=\"urn:a\" z:x=\"1\" b:y=\"2\"></e>"},
-        {"<e xmlns='z' xmlns:b='a' x='1' b:y='2'/>", "<e xmlns=\"z\" xmlns:b=\"a\" b:y=\"2\" x=\"1\"></e>"},
-        {"<e xmlns=''><f xmlns=''/></e>", "<e xmlns=\"\"><f></f></e>"},
+        {"<e xmlns='z' xmlns:b='a' x='1' b:y='2'/>", "<e xmlns=\"z\" xmlns:b=\"a\" x=\"1\" b:y=\"2\"></e>",
+         "<e xmlns=\"z\" xmlns:b=\"a\" b:y=\"2\" x=\"1\"></e>"},
+        {"<e xmlns=''><f xmlns=''/></e>", "<e><f></f></e>", "<e xmlns=\"\"><f></f></e>"},
         // A document inside another
         {"<a><?xml version='1.0'?>\r\n<b/>x</a>", "<a><b></b>x</a>"},
         // The DTD
@@ -104,10 +114,13 @@ TEST(XmlCanon, Exclusive) {
                   "<a:r xmlns:a=\"u\"><b><a:x xmlns:a=\"v\"></a:x></b></a:r>"});
     check(canon, {"<r xmlns='u'><p:a xmlns='' xmlns:p='v'><b/></p:a></r>",
                   "<r xmlns=\"u\"><p:a xmlns:p=\"v\"><b xmlns=\"\"></b></p:a></r>"});
-    check(canon, {"<e xmlns=''/>", "<e xmlns=\"\"></e>"});
+    check(canon, {"<e xmlns=''/>", "<e></e>", "<e xmlns=\"\"></e>"});
     check(canon, {"<p:e xmlns='' xmlns:p='u'/>", "<p:e xmlns:p=\"u\"></p:e>"});
     canon.m_inclusivePrefixes.appendString("i");
     check(canon, {"<r xmlns:i='u' xmlns:j='v'><i:x/></r>", "<r xmlns:i=\"u\"><i:x></i:x></r>"});
+    canon.m_inclusivePrefixes.appendString("#default");
+    check(canon,
+          {"<i:r xmlns:i='u' xmlns='v'/>", "<i:r xmlns=\"v\" xmlns:i=\"u\"></i:r>", "<i:r xmlns:i=\"u\"></i:r>"});
     canon.m_emitNsDecls = false;
     check(canon, {"<r xmlns:i='u'><i:x/></r>", "<r><i:x xmlns:i=\"u\"></i:x></r>"});
 }
@@ -124,10 +137,11 @@ TEST(XmlCanon, SelectsElements) {
     EXPECT_EQ(canonical(text, canon, "2"), "<z AssertionID=\"2\"></z>");
     EXPECT_EQ(canonical(text, canon, "3"), "(failed)");
     EXPECT_EQ(canonical(text, canon), "(failed)");
-    // The declarations around the first element go with it.
+    // Each gets what is declared around it.
     canon.m_method = XmlCanon::kInclusive;
     EXPECT_EQ(canonical(text, canon, "1"),
-              "<a:x xmlns:a=\"u\" xmlns:b=\"v\" xmlns:c=\"w\" b:ID=\"1\"><y></y></a:x><z ID=\"1\"></z>");
+              "<a:x xmlns:a=\"u\" xmlns:b=\"v\" xmlns:c=\"w\" b:ID=\"1\"><y></y></a:x>"
+              "<z xmlns:a=\"u\" xmlns:b=\"v\" xmlns:c=\"w\" ID=\"1\"></z>");
     EXPECT_EQ(canonical("<r><x id='1'>&e;</x></r>", canon, "1"), "(failed)");
 
     canon.m_authenticateMode = true;
@@ -142,6 +156,25 @@ TEST(XmlCanon, SelectsElements) {
             "<r><x authenticate='true'/><x authenticate='false'/><y authenticate='true'><z "
             "authenticate='true'/></y></r>";
         EXPECT_EQ(canonical(document, canon, "x"), expected[i]);
+    }
+}
+
+TEST(XmlCanon, SelectedElementsInheritXmlAttributes) {
+    const char* text =
+        "<r xml:lang='tr' xml:base='http://a/b/c?d' xml:id='i' b='1'><s xml:lang='de' xml:base='../e&amp;f/'>"
+        "<x id='1' xml:space='default' xml:base='g'/></s></r>";
+    const struct {
+        XmlCanon::Method method;
+        const char* attributes;
+    } cases[] = {
+        {XmlCanon::kInclusive, R"(xml:base="g" xml:id="i" xml:lang="de" xml:space="default")"},
+        {XmlCanon::kInclusive11, R"(xml:base="http://a/e&amp;f/g" xml:lang="de" xml:space="default")"},
+        {XmlCanon::kExclusive, R"(xml:base="g" xml:space="default")"},
+    };
+    for (const auto& c : cases) {
+        XmlCanon canon;
+        canon.m_method = c.method;
+        EXPECT_EQ(canonical(text, canon, "1"), "<x id=\"1\" " + std::string(c.attributes) + "></x>");
     }
 }
 
