@@ -16,8 +16,9 @@ const uint16_t* u(const char16_t* text) { return reinterpret_cast<const uint16_t
 
 TEST(ExportedImapPeer, ListsSearchesAndFetchesInATask) {
     const ScriptedServer server(ScriptedServer::lines(
-        {"* OK hi\r\n", "aaab OK\r\n", "* LIST (\\Marked) \"/\" gr&APw-n\r\naaac OK\r\n", "aaad OK\r\n",
-         "* SEARCH 7\r\naaae OK\r\n", "* 1 FETCH (UID 7 BODY[] {15}\r\nSubject: hi\r\n\r\n)\r\naaaf OK\r\n"}));
+        {"* OK [CAPABILITY IMAP4rev1] hi\r\n", "aaab OK\r\n", "* LIST (\\Marked) \"/\" gr&APw-n\r\naaac OK\r\n",
+         "aaad OK\r\n", "* SEARCH 7\r\naaae OK\r\n",
+         "* 1 FETCH (UID 7 BODY[] {15}\r\nSubject: hi\r\n\r\n)\r\naaaf OK\r\n"}));
     ZvImapU imap;
     imap.put_Port(server.port());
     ASSERT_TRUE(imap.Connect(u(u"127.0.0.1")) && imap.Login(u(u"user"), u(u"pw")));

@@ -1,5 +1,7 @@
 #include "mail/common/PrivateFields.h"
 
+#include <iterator>
+
 #include "core/log/LogNull.h"
 #include "mime/entity/MimeMessage2.h"
 
@@ -18,4 +20,20 @@ void removePrivateFields(StringBuffer& headerText) {
     headerText.clear();
     entity.m_header.getMimeHeader(headerText, nullptr, 0, false, log);
     headerText.append("\r\n\r\n");
+}
+
+void SendingFields::removeFrom(MimeHeader& header) {
+    for (const char* name : kNames) header.removeMimeField(name, true);
+}
+
+SendingFields::SendingFields(const MimeHeader& header) {
+    for (size_t i = 0; i < std::size(kNames); i++) header.getMimeFieldUtf8(kNames[i], m_values[i]);
+}
+
+void SendingFields::restoreTo(MimeHeader& header) const {
+    LogNull log;
+    removeFrom(header);
+    for (size_t i = 0; i < std::size(kNames); i++) {
+        if (m_values[i].getSize()) header.addMimeField(kNames[i], m_values[i].getString(), false, log);
+    }
 }

@@ -131,8 +131,8 @@ bool ClsDkim::sign(Scheme scheme, const DataBuffer& message, DataBuffer& out) {
                         ? ZelvaneDkim::addDkimSig(message, m_dkim, m_dkimPrivKey, field, m_log)
                         : ZelvaneDkim::addDomainKeySig(message, m_domainKeys, m_domainKeyPrivKey, field, m_log);
     const uint64_t size = uint64_t{field.getSize()} + message.getSize() + 2;
-    return size <= UINT32_MAX && out.ensureBuffer(static_cast<unsigned int>(size)) && out.append(field) &&
-           out.append(message) && out.appendStr("\r\n") && ok;
+    return ok && size <= UINT32_MAX && out.ensureBuffer(static_cast<unsigned int>(size)) && out.append(field) &&
+           out.append(message) && out.appendStr("\r\n");
 }
 
 bool ClsDkim::addSignature(const char* method, Scheme scheme, const DataBuffer& message, DataBuffer& out) {

@@ -34,6 +34,15 @@ static void logSettings(const ZelvaneDkim::Settings& settings, LogBase& log) {
     log.LogDataSb("selector", settings.selector);
 }
 
+// Without both names nobody finds the public key.
+static bool namesKey(const ZelvaneDkim::Settings& settings, const char* noDomain, const char* noSelector,
+                     LogBase& log) {
+    const bool hasDomain = settings.domain.getSize() != 0, hasSelector = settings.selector.getSize() != 0;
+    if (!hasDomain) log.LogError(noDomain);
+    if (!hasSelector) log.LogError(noSelector);
+    return hasDomain && hasSelector;
+}
+
 // No setting ends the field.
 static void appendSignerAndNames(const ZelvaneDkim::Settings& settings, Text names, StringBuffer& field) {
     field.append(";\r\n d=");
@@ -84,15 +93,11 @@ bool ZelvaneDkim::addDkimSig(const DataBuffer& bytes, const Settings& settings, 
                              StringBuffer& field, LogBase& log) {
     logSettings(settings, log);
     log.LogDataUint32("maxBodyLen", settings.bodyLimit);
-    const bool hasDomain = settings.domain.getSize() != 0;
-    if (!hasDomain) {
-        log.LogError(
-            "Warning: The DkimDomain is empty.  Make sure to set the DkimDomain property (not the DomainKeyDomain "
-            "property)");
-    }
-    // Without it nobody finds the public key.
-    const bool hasSelector = settings.selector.getSize() != 0;
-    if (!hasSelector) log.LogError("The DkimSelector is empty.");
+    if (!namesKey(settings,
+                  "The DkimDomain is empty.  Make sure to set the DkimDomain property (not the DomainKeyDomain "
+                  "property)",
+                  "The DkimSelector is empty.", log))
+        return false;
     const DkimMessage message(bytes);
     const Canon canon = settings.canon.equals("simple") ? Canon::Simple : Canon::Relaxed;
     const int hashId = hashIdOf(settings.algorithm, log);
@@ -126,18 +131,17 @@ bool ZelvaneDkim::addDkimSig(const DataBuffer& bytes, const Settings& settings, 
 
     DataBuffer digest;
     dkim::computeDkimMessageHash(message, canon, hashId, textOf(names), textOf(field), nullptr, digest, log);
-    return finishField(hasBody, digest, key, hashId, field, log) && hasDomain && hasSelector;
+    return finishField(hasBody, digest, key, hashId, field, log);
 }
 
 bool ZelvaneDkim::addDomainKeySig(const DataBuffer& bytes, const Settings& settings, const _zvPublicKey& key,
                                   StringBuffer& field, LogBase& log) {
     logSettings(settings, log);
-    const bool hasDomain = settings.domain.getSize() != 0;
-    if (!hasDomain) {
-        log.LogError(
-            "Warning: The DomainKeyDomain is empty.  Make sure to set the DomainKeyDomain property (not the DkimDomain "
-            "property)");
-    }
+    if (!namesKey(settings,
+                  "The DomainKeyDomain is empty.  Make sure to set the DomainKeyDomain property (not the DkimDomain "
+                  "property)",
+                  "The DomainKeySelector is empty.", log))
+        return false;
     const DkimMessage message(bytes);
     const Canon canon = settings.canon.equals("simple") ? Canon::Simple : Canon::NoFws;
     const int hashId = hashIdOf(settings.algorithm, log);
@@ -157,5 +161,5 @@ bool ZelvaneDkim::addDomainKeySig(const DataBuffer& bytes, const Settings& setti
     const bool hasBody = message.getBody(body, log);
     dkim::computeDomainKeyMessageHash(message, 0, body, canon, hashId, textOf(names), digest);
     log.LogDataHexDb("messageHash", digest);
-    return finishField(hasBody, digest, key, hashId, field, log) && hasDomain;
+    return finishField(hasBody, digest, key, hashId, field, log);
 }

@@ -125,6 +125,8 @@ bool ClsRadiZiv::verifySmtp(const char* method, bool connectOnly, ProgressEvent*
              (engine.wasLoginAccepted() || !engine.hasCredentials() ||
               failWith(m_log, "The server offers no way to log in that fits."));
     }
+    engine.updateFinalError(ok);
+    m_smtp.m_failReason = engine.m_failReason;
     if (!ok) call.params.logSocketResults("initSmtp", m_log);
     return call.ends(ok);
 }

@@ -1,10 +1,12 @@
 // The session: commands and answers, connecting and logging in.
 #include "mail/pop3/Pop3.h"
 
+#include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/hash/_zvMd5.h"
 #include "http/drivers/HttpNtlm.h"
+#include "mail/common/_zvCramMD5.h"
 #include "mail/common/MailProviders.h"
 #include "mail/common/XOAuth2.h"
 #include "mime/header/MimeText.h"
@@ -299,6 +301,15 @@ bool Pop3::pop_login(StringBuffer& response, SocketParams& params, LogBase& log)
         command.append2(m_username.getString(), " ");
         DataBuffer::toHexString2(digest, sizeof digest, false, command, true);
         return cmdOneLineResponse(command, response, params, log, "APOP ****");
+    }
+    // Without TLS, others can read what PASS sends. A server that knows nothing better says so, also one without CAPA.
+    if (!m_connection.isEncrypted() && ask("AUTH CRAM-MD5", nullptr, response, params, log) && m_awaitsCredentials) {
+        DataBuffer challenge;
+        challenge.appendEncoded(response.getString() + 1, "base64");
+        StringBuffer answer = secretText(""), command = secretText("");
+        _zvCramMD5::generateData(m_username, password.getUtf8Sb(), challenge, answer);
+        return ContentCoding::encodeBase64_noCrLf(answer.getString(), answer.getSize(), command) &&
+               cmdOneLineResponse(command, response, params, log, "****");
     }
     StringBuffer pass = secretText("PASS ");
     return user.append(m_username) && pass.append(password.getUtf8Sb()) &&

@@ -218,7 +218,6 @@ bool Pop3::retrInner2(int msgNum, int numBodyLines, DataBuffer& out, SocketParam
         out.clear();
         return lose("Receive until matching . failed", params, log);
     }
-    for (int i = 0; i < 2 && out.endsWithStr("\r\n\r\n"); i++) out.shorten(2);
     unstuffDots(out);
     return true;
 }

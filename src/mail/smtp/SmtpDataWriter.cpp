@@ -21,6 +21,13 @@ void SmtpDataWriter::pass(const char* data, unsigned int n, _zvIoParams& params,
     m_pending.appendChar(m_last);
 }
 
+// With CR LF, whatever line end is there, if any.
+void SmtpDataWriter::endLine() {
+    if (m_beforeLast == '\r' && m_last == '\n') return;
+    if (m_last == '\r' || m_last == '\n') m_pending.shorten(1);
+    m_pending.appendChar2('\r', '\n');
+}
+
 bool SmtpDataWriter::_writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) {
     const char* const end = data + n;
     const char* done = data;
@@ -28,10 +35,7 @@ bool SmtpDataWriter::_writeBytes(const char* data, unsigned int n, _zvIoParams& 
         const char before = dot == done ? m_last : dot[-1];
         if (before != '\r' && before != '\n') continue;
         pass(done, static_cast<unsigned int>(dot - done), params, log);
-        if (m_last == '\r' || m_beforeLast != '\r') {
-            m_pending.shorten(1);
-            m_pending.appendChar2('\r', '\n');
-        }
+        endLine();
         pass("..", 2, params, log);
         done = dot + 1;
     }
@@ -44,4 +48,9 @@ bool SmtpDataWriter::finish(const char* ending, _zvIoParams& params, LogBase& lo
     emit(m_pending.getData2(), m_pending.getSize(), params, log);
     m_pending.clear();
     return !m_failed;
+}
+
+bool SmtpDataWriter::finishData(_zvIoParams& params, LogBase& log) {
+    endLine();
+    return finish(".\r\n", params, log);
 }

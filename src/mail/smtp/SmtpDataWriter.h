@@ -14,8 +14,11 @@ class SmtpDataWriter : public _zvOutput {
     bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override;
     // Passes on what is still held, with the text behind it.
     bool finish(const char* ending, _zvIoParams& params, LogBase& log);
+    // The same with the end of data, behind a line end that the message may have already.
+    bool finishData(_zvIoParams& params, LogBase& log);
 
   private:
+    void endLine();
     void pass(const char* data, unsigned int n, _zvIoParams& params, LogBase& log);
     void emit(const void* data, unsigned int n, _zvIoParams& params, LogBase& log);
 

@@ -286,6 +286,9 @@ bool SmtpConnImpl::Login::run() {
     if (!m_engine.m_oauth2AccessToken.isEmpty() && (usable & (kLogin | kXOAuth2)))
         return attempt("XOAUTH2", &Login::auth_xoauth2);
     if (!m_password.isEmpty()) {
+        // Without TLS, others can read what LOGIN and PLAIN send.
+        const bool hides = (usable & kCramMd5) && !m_engine.m_connection.isEncrypted();
+        if (hides && !ZelvaneSSPI::isMeantBy(m_user)) return attempt("CRAM-MD5", &Login::auth_cram_md5);
         if (usable & kLogin) return attempt("LOGIN", &Login::auth_login);
         if ((usable & kNtlm) && ZelvaneSSPI::isMeantBy(m_user)) return attemptBySystem("NTLM", &Login::auth_ntlm_sspi);
         if (usable & kNtlm) return attempt("NTLM", &Login::auth_ntlm);
@@ -333,6 +336,7 @@ bool SmtpConnImpl::smtpAuthenticate(_clsTls& options, SocketParams& params, LogB
     const PercentPause pause(params);
     forgetLastReply();
     m_authenticated = Login(*this, options, params, log).run();
+    if (!m_authenticated && failedFor("Success")) fail("AuthFailure");
     log.updateLastJsonBool("smtpAuth.success", m_authenticated);
     XString credentials;
     getCredentials(credentials);

@@ -257,7 +257,7 @@ bool SmtpConnImpl::Transaction::sendMessage() {
     SmtpDataWriter writer(connection);
     const bool sent = (m_send.email ? m_send.email->assembleMimeBody2(writer, {Email2::kPrivatePrefix}, m_params, m_log)
                                     : writer.writeDb(m_send.mimeData, m_params, m_log)) &&
-                      writer.finish("\r\n.\r\n", m_params, m_log);
+                      writer.finishData(m_params, m_log);
     StringBuffer entry("{");
     entry.appendInt64(static_cast<long long>(writer.getByteCount64()));
     entry.append(sent ? " bytes}\n<CRLF>.<CRLF>\n" : " bytes}\n");

@@ -68,12 +68,12 @@ void MimeField::cleanValue() {
 
 void MimeField::classify() {
     const Text name = textOf(m_mfName);
-    if (isOneOf(name, {"to", "from", "cc", "bcc", "return-path", "sender", "reply-to", "resent-to", "resent-cc",
-                       "resent-bcc", "resent-from", "zvx-bounce-address"})) {
+    if (isOneOf(name, {"to", "from", "cc", "bcc", "sender", "reply-to", "resent-to", "resent-cc", "resent-bcc",
+                       "resent-from", "zvx-bounce-address"})) {
         m_mfKind = kAddressList;
     } else if (isOneOf(name, {"content-type", "content-disposition"})) {
         m_mfKind = kAttributeList;
-    } else if (isOneOf(name, {"received", "content-transfer-encoding"})) {
+    } else if (isOneOf(name, {"received", "return-path", "content-transfer-encoding"})) {
         m_allowEncoding = m_allowFolding = false;
     } else if (isOneOf(name, {"user-agent", "content-location"})) {
         m_allowFolding = false;  // a location must stay equal to the link that names it

@@ -80,7 +80,8 @@ bool MimeField::mimeFieldToXml(ClsXml& parent, int codePage, const MimeControl& 
         _zvEmailAddress::parseAndLoadList(getValue(), list, 0, log);
         if (namesSender && !areSeveralMailboxes(list)) {
             _zvEmailAddress address;
-            return !address.loadSingleEmailAddr(getValue(), 0, log) || address.toAddrXml(*element);
+            const bool isEmptyPath = name == "return-path" && trimmed(textOf(m_value)) == "<>";
+            return !(isEmptyPath || address.loadSingleEmailAddr(getValue(), 0, log)) || address.toAddrXml(*element);
         }
         return list.getSize() ? addressesToXml(list, *element) : element->appendNewChild2("description", getValue());
     }

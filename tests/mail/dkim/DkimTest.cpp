@@ -141,8 +141,12 @@ TEST(Dkim, SignsAndReports) {
     ClsBinData message;
     message.m_data.append(kMessage.data(), kMessage.size());
     dkim.put_DkimDomain(XString());
-    dkim.put_DomainKeyDomain(XString());
-    EXPECT_FALSE(dkim.DkimSign(message) || dkim.DomainKeySign(message));
+    dkim.put_DomainKeySelector(XString());
+    DataBuffer out;
+    for (const auto sign : {&ClsDkim::AddDkimSignature, &ClsDkim::AddDomainKeySignature}) {
+        out.appendStr("old");
+        EXPECT_TRUE(!(dkim.*sign)(message.m_data, out) && out.empty());
+    }
 }
 
 TEST(Dkim, ForgeriesFail) {

@@ -15,6 +15,6 @@ inline ScriptedServer::Script imapScript(const std::vector<std::string>& texts) 
 }
 
 inline ScriptedServer::Script afterSelect(std::vector<std::string> texts) {
-    texts.insert(texts.begin(), {"* OK hi|", "@ OK in|", "* 2 EXISTS|@ OK|"});
+    texts.insert(texts.begin(), {"* OK [CAPABILITY x] hi|", "@ OK in|", "* 2 EXISTS|@ OK|"});
     return imapScript(texts);
 }

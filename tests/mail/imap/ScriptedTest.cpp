@@ -30,6 +30,34 @@ TEST(ImapScriptedPeer, NoPasswordGoesWithoutTheTlsThatWasAskedFor) {
     EXPECT_TRUE(client->get_StartTls());
 }
 
+TEST(ImapScriptedPeer, ThePasswordGoesOnlyWhereTheServerWantsIt) {
+    const std::string offer = "* CAPABILITY IMAP4rev1 AUTH=PLAIN AUTH=CRAM-MD5";
+    const struct {
+        std::vector<std::string> script;
+        const char *method, *sent;
+        bool isLoggedIn;
+    } cases[] = {
+        {{"* OK [CAPABILITY IMAP4rev1 LOGINDISABLED] hi|"}, "", "", false},
+        {{"* OK hi|", "* CAPABILITY LOGINDISABLED IMAP4rev1|@ OK|"}, "PLAIN", "CAPABILITY|", false},
+        {{"* OK hi|", offer + "|@ OK|", "+ YQ==|", "@ OK|"}, "", "CAPABILITY|aaac AUTHENTICATE CRAM-MD5|", true},
+        {{"* OK hi|", offer + "|@ OK|", "@ OK|"}, "LOGIN", "CAPABILITY|aaac LOGIN \"user\" \"secret-pw\"|", true},
+        {{"* PREAUTH [CAPABILITY IMAP4rev1] hi|", "@ BAD already in|"}, "", "LOGIN", true},
+    };
+    for (const auto& c : cases) {
+        const ScriptedServer server(imapScript(c.script));
+        const ImapClient client(server.port());
+        if (*c.method) client->put_AuthMethod(Text(c.method));
+        ASSERT_TRUE(client.connect());
+        const bool isPreauthenticated = has(c.script[0], "PREAUTH");
+        EXPECT_EQ(client->IsLoggedIn(), isPreauthenticated);
+        EXPECT_EQ(client.login(), c.isLoggedIn && !isPreauthenticated) << c.script[0];
+        EXPECT_EQ(client->IsLoggedIn(), c.isLoggedIn);
+        client->Disconnect(nullptr);
+        const std::string sent = server.receivedInAll();
+        EXPECT_TRUE(*c.sent ? has(sent, lines(c.sent)) : sent.empty()) << sent;
+    }
+}
+
 TEST(ImapScriptedPeer, NoArgumentBecomesACommand) {
     const std::string refusal = "* 3 EXISTS|@ NO no|";
     const ScriptedServer server(afterSelect({refusal, refusal, refusal, refusal}));

@@ -45,7 +45,7 @@ TEST(SlowSmtpPeer, EveryWayInAndTheBytesAsGiven) {
             EXPECT_EQ(has(lastErrorText(*manager), "Using existing"), !pipelining);
             EXPECT_EQ(joined(manager->GetBadEmailAddrs()), "bad@x.test,");
             EXPECT_EQ(server.envelope(number), c.expected + " a@x.test b@x.test");
-            EXPECT_TRUE(server.message(number++) == mime + "\r\n");
+            EXPECT_TRUE(server.message(number++) == mime);
         }
         EXPECT_FALSE(has(allLogsOf(manager), "secret-pw") || has(allLogsOf(manager), "c2VjcmV0"));
     }
@@ -131,7 +131,7 @@ TEST(SlowSmtpPeer, AQueueFileBringsItsSettings) {
 
     const Ref<Manager> sender = managerFor(1), loader = managerFor(1);
     ASSERT_TRUE(sender->SendMimeBytes(Text(""), Text(""), Bytes(file), nullptr)) << lastErrorText(*sender);
-    EXPECT_EQ(server.message(0), message + "\r\n");
+    EXPECT_EQ(server.message(0), message + "\r\n");  // that line has no end
     EXPECT_EQ(Ref<ClsStringArray>(sender->GetSentToEmailAddrs())->get_Count(), 990);
     const Ref<ClsEmail> email(loader->LoadQueuedEmail(Text(server.folder().write("queued", file))));
     ASSERT_TRUE(email && loader->SendEmail(*email, nullptr)) << lastErrorText(*loader);
@@ -149,10 +149,10 @@ Ref<Manager> managerFor(const Dovecot& server) {
 TEST(SlowPop3Peer, EveryWayInAndTheBytesAsStored) {
     const ActiveRoot trusted;
     Dovecot server;
-    const std::string message =
-        lines("Subject: s||.|..|\xFF|") + replaced(std::string(50000, 'x'), "x", ".a line of text\r\n");
+    const std::string message = lines("Return-Path: <a@x.test>|Subject: s||.|..|\xFF|") +
+                                replaced(std::string(50000, 'x'), "x", ".a line of text\r\n") + lines("||||");
     server.deliver(message);
-    for (const std::string way : {"PASS", "APOP", "XOAUTH2", "STLS", "TLS"}) {
+    for (const std::string way : {"CRAM-MD5", "APOP", "XOAUTH2", "STLS", "TLS"}) {
         const Ref<Manager> manager = managerFor(server);
         manager->put_UseApop(way == "APOP");
         manager->put_Pop3Stls(way == "STLS");

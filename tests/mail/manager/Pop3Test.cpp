@@ -36,13 +36,14 @@ ScriptedServer::Script mailbox(const std::string& letters, Answers answers = {})
     return answering(answers);
 }
 
-const std::string kBegin = "USER u|PASS p|STAT|LIST|UIDL|";
+const std::string kBegin = "AUTH CRAM-MD5|USER u|PASS p|STAT|LIST|UIDL|";
 
 TEST(Pop3, TransferGoesOnByUidlInANewSession) {
     ScriptedServer server({mailbox("abc", {{"RETR 2", "+OK|Subj…"}}), mailbox("xcab")});
     EXPECT_EQ(subjectsOf(managerFor(server.port(), "u", "p")->TransferMail(nullptr)), "a,b,c,");
     EXPECT_EQ(server.receivedInAll(0), lines(kBegin + "RETR 1|DELE 1|RETR 2|"));
-    EXPECT_EQ(server.receivedInAll(1), lines("USER u|PASS p|LIST|UIDL|DELE 3|RETR 4|DELE 4|RETR 2|DELE 2|QUIT|"));
+    EXPECT_EQ(server.receivedInAll(1),
+              lines("AUTH CRAM-MD5|USER u|PASS p|LIST|UIDL|DELE 3|RETR 4|DELE 4|RETR 2|DELE 2|QUIT|"));
 }
 
 TEST(Pop3, OnlyWhatHasComeIsDeleted) {
@@ -82,6 +83,17 @@ TEST(Pop3, NoPasswordWithoutTheTlsThatWasAskedFor) {
     }
 }
 
+TEST(Pop3, ThePasswordIsHiddenWhereTheServerCanDoThat) {
+    for (const std::string verdict : {"+OK", "-ERR"}) {
+        ScriptedServer server(
+            answering({{"AUTH CRAM-MD5", "+ PDE4OTYuNjk3MTcwOTUyQHBvc3RvZmZpY2UucmVzdG9uLm1jaS5uZXQ+|"},
+                       {"dGltIGI5MTNhNjAyYzdlZGE3YTQ5NWI0ZTZlNzMzNGQzODkw", verdict + "|"}}));
+        const Ref<Manager> manager = managerFor(server.port(), "tim", "tanstaaftanstaaf");
+        EXPECT_EQ(manager->Pop3BeginSession(nullptr), verdict == "+OK");
+        EXPECT_FALSE(has(server.received(), "PASS") || has(allLogsOf(manager), "dGltIGI5MTNh"));
+    }
+}
+
 TEST(Pop3, NoLineEndInANameAndNoSecretInALog) {
     ScriptedServer server({answering({}), ScriptedServer::lines({
                                               "+OK\r\n",
@@ -91,7 +103,7 @@ TEST(Pop3, NoLineEndInANameAndNoSecretInALog) {
                                               "+OK\r\n",
                                           })});
     EXPECT_FALSE(managerFor(server.port(), "u\r\nDELE 1", "p")->Pop3BeginSession(nullptr));
-    EXPECT_EQ(server.receivedInAll(), "");
+    EXPECT_EQ(server.receivedInAll(), lines("AUTH CRAM-MD5|"));
     const Ref<Manager> manager = managerFor(server.port(), "u", "p");
     manager->put_Pop3SPA(true);
     XString answer;

@@ -1,3 +1,4 @@
+#include <functional>
 #include <sstream>
 
 #include "core/log/LogNull.h"
@@ -6,6 +7,7 @@
 #include "mail/manager/ManagerTest.h"
 #include "mail/smtp/SmtpDataWriter.h"
 #include "peers/ScriptedServer.h"
+#include "support/Command.h"
 
 namespace {
 
@@ -137,7 +139,7 @@ TEST(Smtp, LoginsThatNoPeerOffers) {
     const struct {
         std::string replies, token, reason, sent;
     } cases[] = {
-        {"CRAM-MD5 PLAIN/334 PDE4OTYuNjk3MTcwOTUyQHBvc3RvZmZpY2UucmVzdG9uLm1jaS5uZXQ+/235 ok", "", "Success",
+        {"LOGIN CRAM-MD5 PLAIN/334 PDE4OTYuNjk3MTcwOTUyQHBvc3RvZmZpY2UucmVzdG9uLm1jaS5uZXQ+/235 ok", "", "Success",
          "AUTH CRAM-MD5|dGltIGI5MTNhNjAyYzdlZGE3YTQ5NWI0ZTZlNzMzNGQzODkw|"},
         {"NTLM/334 go/334 TlRMTVNTUAACAAAAAAAAACgAAAABggAAU3J2Tm9uY2UAAAAAAAAAAA==/235 ok", "", "Success",
          "|TlRMTVNTUAADAAAA"},
@@ -150,6 +152,11 @@ TEST(Smtp, LoginsThatNoPeerOffers) {
         manager->put_OAuth2AccessToken(Text(c.token));
         manager->OpenSmtpConnection(nullptr);
         EXPECT_EQ(failReason(manager), c.reason) << c.replies;
+        const ScriptedServer again(replies("220 hi/250-hi|250 AUTH " + c.replies));
+        const Ref<Manager> other = managerFor(again.port(), "tim", "tanstaaftanstaaf");
+        other->put_OAuth2AccessToken(Text(c.token));
+        EXPECT_EQ(other->VerifySmtpLogin(nullptr), c.reason == "Success");
+        EXPECT_EQ(failReason(other), c.reason);
         for (const char* secret : {"tanstaaf", "dGltIGI5", "TlRMTVNTUAADAAAA", "dXNlcj10"})
             EXPECT_FALSE(has(allLogsOf(manager), secret));
         manager->CloseSmtpConnection(nullptr);
@@ -170,6 +177,43 @@ TEST(Smtp, NoSettingOrAddressBecomesACommand) {
     EXPECT_EQ(joined(manager->GetBadEmailAddrs()), "c@x.test> X=<y,");
     EXPECT_EQ(server.received(), lines("EHLO me|MAIL FROM:<a@x.test> RET=HDRSX ENVID=a+20b+0D+0A+3D|"
                                        "RCPT TO:<b@xn--bcher-kva.test> NOTIFY=FAILURE,DELAY|DATA|hi|.|"));
+}
+
+// Whoever sends a mail may write the library's own fields into it, also inside a signature.
+TEST(Smtp, NoFieldOfAReceivedMailSteersSending) {
+    const TempDir dir;
+    const std::string list = dir.write("list", "c@x.test\n"), address = "From: a@x.test|To: b@x.test|Subject: s|",
+                      fields = "ZVX-FileDistList: " + list + "|zvx-bcc: c@x.test|ZVX-Bounce-Address: c@x.test|",
+                      mime = lines(address + fields + "|hi|");
+    const TestCert& cert = TestCa::shared().rsaLeaf();
+    dir.write("inner", lines(fields + "Content-Type: text/plain||hi|"));
+    std::string signedMime;
+    ASSERT_EQ(runCommand("openssl cms -sign -nodetach -in " + dir.path("inner") + " -signer " + cert.certFile +
+                             " -inkey " + cert.keyFile,
+                         &signedMime),
+              0);
+    const Ref<ClsEmail> own = loaded(mime);
+    own->put_FileDistList(Text(list));
+    own->put_BounceAddress(Text("d@x.test"));
+    const std::string xml = got(own, &ClsEmail::GetXml);
+
+    const std::function<ClsEmail*(Manager&)> loaders[] = {
+        [&](Manager& m) { return m.LoadEml(Text(dir.write("a.eml", mime))); },
+        [&](Manager& m) { return m.LoadEml(Text(dir.write("b.eml", lines(address) + signedMime))); },
+        [&](Manager& m) { return m.LoadMime(Text(mime)); },
+        [&](Manager&) { return loaded(mime).release(); },
+        [&](Manager& m) { return m.LoadXmlEmailString(Text(xml)); },
+    };
+    for (const auto& load : loaders) {
+        ScriptedServer server(replies("220 hi/250 hi/" + kAccepts));
+        const Ref<Manager> manager = managerFor(server.port());
+        const Ref<ClsEmail> email(load(*manager));
+        ASSERT_TRUE(email && manager->SendEmail(*email, nullptr)) << lastErrorText(*manager);
+        const bool isOwn = &load == std::end(loaders) - 1;
+        EXPECT_TRUE(has(server.received(), lines(isOwn ? "FROM:<d@x.test>|RCPT TO:<c@x.test>|DATA|"
+                                                       : "FROM:<a@x.test>|RCPT TO:<b@x.test>|DATA|")))
+            << server.received();
+    }
 }
 
 TEST(Smtp, AutoFixNeverTakesTlsAway) {

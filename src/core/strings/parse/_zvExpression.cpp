@@ -64,6 +64,7 @@ const struct {
 
 constexpr char kBlanks[] = " \t\r\n";
 constexpr char kTermEnds[] = " \t\r\n()";
+constexpr char kWordEnds[] = " \t\r\n()\"!=<>&|";  // "Organization" is a term, and no "or"
 
 // A backslash takes the next character as it is; at the end of the text it counts for nothing.
 std::string readLiteral(const char*& p) {
@@ -91,7 +92,8 @@ std::string readTerm(const char*& p) {
 Token readToken(const char*& p) {
     for (const auto& symbol : kSymbols) {
         size_t n = strlen(symbol.text);
-        if (zvStrNICmp(p, symbol.text, n) != 0) continue;
+        const bool isWord = *symbol.text >= 'a' && *symbol.text <= 'z';
+        if (zvStrNICmp(p, symbol.text, n) != 0 || (isWord && !strchr(kWordEnds, p[n]))) continue;
         p += n;
         return {symbol.kind, {}};
     }

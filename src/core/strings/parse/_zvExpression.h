@@ -12,8 +12,8 @@ class LogBase;
 // wildcard. and (&&) and or (||) have the same rank and go from left to right; not (!) takes the one value that follows
 // it.
 //
-// Nothing is an error: missing parentheses are added, and what makes no sense doesn't count. Applications rely on it,
-// and on keywords being recognised at the beginning of longer words, too.
+// Nothing is an error: missing parentheses are added, and what makes no sense doesn't count. Applications rely on it.
+// A term that is called like a keyword has a backslash before it.
 class _zvExpression {
   public:
     explicit _zvExpression(const char* text) : m_text(text) {}

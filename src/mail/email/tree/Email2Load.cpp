@@ -3,6 +3,7 @@
 
 #include "core/codings/Uu.h"
 #include "core/time/_zvDateParser.h"
+#include "mail/common/PrivateFields.h"
 #include "mail/email/tree/EmailTree.h"
 #include "mime/entity/MimeMessage2.h"
 #include "mime/entity/UnwrapInfo.h"
@@ -149,7 +150,9 @@ void Email2::Loader::unwrapLayers(MimeMessage2& entity, SystemCerts& certs, Unwr
 // The parts of a mixed message stay as they are, unless that was inside a layer itself.
 void Email2::Loader::unwrap(MimeMessage2& root, SystemCerts& certs) {
     UnwrapInfo whole;
+    const SendingFields own(root.m_header);
     unwrapLayers(root, certs, whole);
+    if (whole.m_anyLayer) own.restoreTo(root.m_header);  // those inside are somebody else's
     for (int i = 0; whole.m_anyLayer && root.isMultipartMixed() && i < root.getNumParts(); i++) {
         UnwrapInfo part;
         unwrapLayers(*root.getPart(i), certs, part);
@@ -381,14 +384,18 @@ Email2* Email2::createFromMimeObject2(_zvEmailCommon& common, MimeMessage2& enti
     return loader.build(entity);
 }
 
+static Email2* createFromMime(_zvEmailCommon& common, MimeMessage2& entity, SystemCerts* unwrapWith, LogBase& log) {
+    SendingFields::removeFrom(entity.m_header);
+    return Email2::createFromMimeObject2(common, entity, unwrapWith, log);
+}
+
 Email2* Email2::createFromMimeText2(_zvEmailCommon& common, StringBuffer& text, const Loading& how, LogBase& log) {
     LogContextExitor context(log, "createFromMimeText", log.m_verboseLogging);
     MimeMessage2 entity;
     const bool parses = entity.loadMimeComplete(text, log, how.sourceIsUtf8);
     if (how.clearInput) text.releaseBuffer();
-    return parses && loadFromMimeTextProcessing(entity, log)
-               ? createFromMimeObject2(common, entity, how.unwrapWith, log)
-               : nullptr;
+    return parses && loadFromMimeTextProcessing(entity, log) ? createFromMime(common, entity, how.unwrapWith, log)
+                                                             : nullptr;
 }
 
 // Some mailers give each related item an enclosure of its own.
@@ -411,7 +418,7 @@ Email2* Email2::createFromMimeDb(_zvEmailCommon& common, DataBuffer& bytes, cons
                                        : entity.loadMimeComplete2(text.empty() ? "" : text.data(), sizeOf(text), true,
                                                                   log, how.sourceIsUtf8);
     if (!parses || !loadFromMimeTextProcessing(entity, log)) return nullptr;
-    Email2* root = createFromMimeObject2(common, entity, how.unwrapWith, log);
+    Email2* root = createFromMime(common, entity, how.unwrapWith, log);
     if (root) mergeRelatedSiblings(*root);
     return root;
 }
@@ -421,7 +428,7 @@ Email2* Email2::createFromPop3(_zvEmailCommon& common, DataBuffer& bytes, System
     MimeMessage2 entity;
     if (!entity.takeMimeComplete(bytes, false, log, false)) return nullptr;
     entity.makeAttachmentFilenamesRelative(log);
-    return createFromMimeObject2(common, entity, unwrapWith, log);
+    return createFromMime(common, entity, unwrapWith, log);
 }
 
 // related [X [text, html], image] becomes X [text, related [html, image]]. The two nodes stay where they are and trade

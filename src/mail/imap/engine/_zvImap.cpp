@@ -316,8 +316,10 @@ bool _zvImap::logout(const ImapIo& io) {
 
 bool _zvImap::appendMime(const std::string& arguments, std::string_view mime, const ImapIo& io) {
     LogContextExitor context(io.log, "appendMime");
-    mime = trimmedView(mime);
-    const std::string text = "APPEND " + arguments + " {" + std::to_string(mime.size() + 2) + "}";
+    mime.remove_prefix(std::min(mime.find_first_not_of(" \t\r\n"), mime.size()));  // or there would be no header
+    const std::string_view lineEnd = mime.size() > 1 && mime.substr(mime.size() - 2) == "\r\n" ? "" : "\r\n";
+    const size_t size = mime.size() + lineEnd.size();
+    const std::string text = "APPEND " + arguments + " {" + std::to_string(size) + "}";
     if (breaksLine(text)) return refuseLineBreak(io);
     if (!beginCommand(text, text, io)) return false;
     // Behind a refusal, each line of the message would be a command.
@@ -335,8 +337,8 @@ bool _zvImap::appendMime(const std::string& arguments, std::string_view mime, co
 
     const StringBuffer tag(m_tagLetters);
     io.response.begin(tag.getString());
-    io.log.LogDataInt64("mimeLength", static_cast<int64_t>(mime.size() + 2));
-    const bool sent = sendBytes(mime, io) && sendBytes("\r\n\r\n", io);
+    io.log.LogDataInt64("mimeLength", static_cast<int64_t>(size));
+    const bool sent = sendBytes(mime, io) && sendBytes(std::string(lineEnd) + "\r\n", io);
     m_lastAppendedMime.copyData(mime.data(), static_cast<unsigned int>(mime.size()));  // while the server stores it
     if (!sent) return failWith(io.log, "Failed to send MIME message");
 

@@ -6,6 +6,7 @@
 #include "core/log/LogNull.h"
 #include "mail/common/MailProviders.h"
 #include "mail/imap/object/ClsImapCall.h"
+#include "mime/header/MimeText.h"
 #include "net/connection/Socket2.h"
 #include "net/system/ZelvaneSSPI.h"
 #include "objects/ClsSecureString.h"
@@ -117,6 +118,11 @@ void ClsImap::putText(const XString& text, StringBuffer& field) {
     field.setString(text.getUtf8());
 }
 
+void ClsImap::put_AuthMethod(const XString& text) {
+    putText(text, m_authMethod);
+    m_choosesAuthMethod = text.isEmpty();
+}
+
 void ClsImap::get_LastResponseCode(XString& out) const {
     CritSecExitor lock(this);
     const std::string_view text = viewOf(m_lastResponse);
@@ -226,7 +232,9 @@ bool ClsImap::connectInner(Call& call, const StringBuffer& host) {
     m_greeting.clear();
     const bool ok = m_imap.connectToImapServer(host, m_port, m_greeting, *this, call.io);
     m_lastResponse.copyData(m_greeting.getString(), m_greeting.getSize());
-    return ok ? m_connectedToHost.setString(host) : failWith(call.log, "connect failed.");
+    if (!ok) return failWith(call.log, "connect failed.");
+    m_authenticatedWithoutUser = isPreauthenticated();
+    return m_connectedToHost.setString(host);
 }
 
 bool ClsImap::Connect(const XString& host, ProgressEvent* event) {
@@ -274,11 +282,47 @@ ClsCert* ClsImap::GetSslServerCert() {
 
 // ---- The login ----
 
+static bool isAmongWords(const char* wanted, const char* list) {
+    StringBuffer words(" "), word(" ");
+    words.append2(list, " ");
+    words.replaceCharAnsi('\r', ' ');
+    words.replaceCharAnsi('\n', ' ');
+    return word.append2(wanted, " ") && words.containsSubstringNoCase(word.getString());
+}
+
+bool ClsImap::isPreauthenticated() const {
+    return ImapCursor({m_greeting.getString(), m_greeting.getSize()}).takeUntagged("PREAUTH");
+}
+
+// AuthMethod, unless that shows the password to others and there is something better. False when the server takes none.
+bool ClsImap::chooseAuthMethod(Call& call, StringBuffer& method) {
+    method = m_authMethod;
+    const bool sendsPassword = !mimetext::isOneOf(m_authMethod.getString(), {"CRAM-MD5", "DIGEST-MD5", "NTLM"}) &&
+                               !m_authMethod.containsSubstringNoCase("OAUTH2");
+    if (!sendsPassword || !m_imap.socket()) return true;
+    const bool isTls = m_imap.socket()->isTls(), isPrivate = isTls || m_imap.socket()->isSsh();
+    StringBuffer offers;
+    // Before STARTTLS anybody may have written the greeting.
+    if (!isTls || m_imap.m_ssl) m_greeting.getDelimited("[CAPABILITY ", "]", false, offers);
+    if (offers.getSize() == 0 && !isPrivate) {
+        if (!call.heard(m_imap.command("CAPABILITY", call.io))) return false;
+        offers.append(m_lastResponse);
+    }
+    const auto has = [&offers](const char* name) { return isAmongWords(name, offers.getString()); };
+    if (m_choosesAuthMethod && !isPrivate && has("AUTH=CRAM-MD5")) return method.setString("CRAM-MD5");
+    if (!has("LOGINDISABLED")) return true;
+    if (has("AUTH=PLAIN") && (isPrivate || method.equalsIgnoreCase("PLAIN"))) return method.setString("PLAIN");
+    return failWith(call.log,
+                    "The server takes no password here (LOGINDISABLED). Connect with TLS, by Ssl or StartTls, or set "
+                    "another AuthMethod.");
+}
+
 bool ClsImap::loginX(Call& call, const XString& user, const XString& password) {
     if (call.log.m_verboseLogging) call.log.LogDataX("login", user);
     call.log.LogDataSb_copyTrim("greeting", m_greeting);
-    m_authenticatedWithoutUser = m_authMethod.equalsIgnoreCase("NONE");
-    if (m_authenticatedWithoutUser) {
+    const bool needsNoLogin = m_authMethod.equalsIgnoreCase("NONE");
+    m_authenticatedWithoutUser = needsNoLogin || isPreauthenticated();
+    if (needsNoLogin) {
         call.log.LogInfo("The app chose to bypass authentication...");
         call.log.LogInfo("(This means your app must've set the Imap.AuthMethod property equal to NONE)");
         return true;
@@ -290,17 +334,21 @@ bool ClsImap::loginX(Call& call, const XString& user, const XString& password) {
 
     const XString authzId(m_authzId.getString()), domain(m_domain.getString());
     const ImapLogin login{user, password, authzId, domain};
+    StringBuffer method;
+    m_loggedInUser.clear();
+    if (!chooseAuthMethod(call, method)) return false;
+    if (!method.equalsIgnoreCase(m_authMethod)) call.log.LogDataSb("authMethod", method);
     bool ok = false, usesLogin = false;
     m_loggedInUser.setString(user.getUtf8());
-    if (m_authMethod.equalsIgnoreCase("CRAM-MD5"))
+    if (method.equalsIgnoreCase("CRAM-MD5"))
         ok = m_imap.authenticateCramMd5(login, call.io);
-    else if (m_authMethod.equalsIgnoreCase("DIGEST-MD5"))
+    else if (method.equalsIgnoreCase("DIGEST-MD5"))
         ok = m_imap.authenticateDigestMd5(login, call.io);
-    else if (m_authMethod.equalsIgnoreCase("PLAIN"))
+    else if (method.equalsIgnoreCase("PLAIN"))
         ok = m_imap.authenticatePlain(login, call.io);
-    else if (m_authMethod.containsSubstringNoCase("OAUTH2"))
+    else if (method.containsSubstringNoCase("OAUTH2"))
         ok = m_imap.xoauth2Imap(login, call.io);
-    else if (m_authMethod.equalsIgnoreCase("NTLM"))
+    else if (method.equalsIgnoreCase("NTLM"))
         ok = authenticateNTLM(login, usesLogin, call.io);
     else
         usesLogin = true;
@@ -363,12 +411,7 @@ bool ClsImap::Capability(XString& out, ProgressEvent* event) {
 
 bool ClsImap::HasCapability(const XString& name, const XString& capability) {
     Call call(*this, "HasCapability");
-    StringBuffer words(" "), word(" ");
-    words.append2(capability.getUtf8(), " ");
-    words.replaceCharAnsi('\r', ' ');
-    words.replaceCharAnsi('\n', ' ');
-    word.append2(name.getUtf8(), " ");
-    return !name.isEmpty() && words.containsSubstringNoCase(word.getString());
+    return !name.isEmpty() && isAmongWords(name.getUtf8(), capability.getUtf8());
 }
 
 bool ClsImap::sendRawCommandInner(Call& call, const XString& command) {

@@ -66,7 +66,7 @@ class ClsImap : public _clsTls {
     // ---- The login ----
 
     void get_AuthMethod(XString& out) const { getText(m_authMethod, out); }
-    void put_AuthMethod(const XString& text) { putText(text, m_authMethod); }
+    void put_AuthMethod(const XString& text);
     void get_AuthzId(XString& out) const { getText(m_authzId, out); }
     void put_AuthzId(const XString& text) { putText(text, m_authzId); }
     void get_Domain(XString& out) const { getText(m_domain, out); }
@@ -225,6 +225,8 @@ class ClsImap : public _clsTls {
     void forgetMailbox();
     void forgetSession();
     bool useSshTunnel(TunnelTransport& tunnel);
+    bool isPreauthenticated() const;
+    bool chooseAuthMethod(Call& call, StringBuffer& method);
     bool loginX(Call& call, const XString& user, const XString& password);
     bool authenticateNTLM(const ImapLogin& login, bool& retryWithLogin, const ImapIo& io);
     bool sendRawCommandInner(Call& call, const XString& command);
@@ -271,6 +273,7 @@ class ClsImap : public _clsTls {
     DataBuffer m_lastResponse;
 
     StringBuffer m_authMethod{"LOGIN"};
+    bool m_choosesAuthMethod = true;  // until the application names one
     StringBuffer m_authzId;
     StringBuffer m_domain;
     StringBuffer m_loggedInUser;

@@ -13,9 +13,17 @@ class Record : public ExpressionTermSource {
     void supplyTermValue(const char* term, StringBuffer& out) override {
         static const struct {
             const char *name, *value;
-        } fields[] = {
-            {"Subject", "Monthly REPORT"}, {"X-Count", "10"}, {"zero", "00"}, {"x", "1"}, {"y", "2"}, {"z", "3"},
-            {"word", "Monthly report"},    {"a b", "escaped"}};
+        } fields[] = {{"Subject", "Monthly REPORT"},
+                      {"X-Count", "10"},
+                      {"zero", "00"},
+                      {"x", "1"},
+                      {"y", "2"},
+                      {"z", "3"},
+                      {"word", "Monthly report"},
+                      {"a b", "escaped"},
+                      {"Organization", "Acme"},
+                      {"Not-Before", "1"},
+                      {"or", "2"}};
         for (const auto& field : fields) {
             if (!strcmp(term, field.name)) out.append(field.value);
         }
@@ -55,6 +63,10 @@ TEST(Expression, Evaluates) {
         {"not (x = \"0\")", true},
         {"\"a\\\"b\" = \"a\\\"b\"", true},
         {"\\not", false},  // a term of that name
+        {"Organization = \"Acme\"", true},
+        {"Notes = \"Acme\"", false},
+        {"Not-Before = \"1\" and(\\or = \"2\")", true},
+        {"Subject like\"*report*\" OR!x", true},
         {"\\", false},
         {"\"open\\", false},
         {"x \\ = \"1\"", true},
