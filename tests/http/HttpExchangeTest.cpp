@@ -71,6 +71,36 @@ TEST(HttpRequestModel, ParametersInAnUnknownCharsetStayUtf8) {
     EXPECT_TRUE(request.reqData.altBody.equals2("é", 2));
 }
 
+TEST(HttpRequestPeer, NoLetterOfAFormOrABodyIsLost) {
+    ScriptedServer server(echo());
+    const string form = "application/x-www-form-urlencoded", plain = "Content-Type: text/plain; charset=utf-8\r\n\r\n";
+    const struct {
+        string type, name, value, expected;
+    } cases[] = {
+        {form, "a", "Zoë", "Content-Type: " + form + "\r\n"},
+        {form, "a", "Zoë", "\r\n\r\na=Zo%EB"},
+        {form, "a", "Зоя", "Content-Type: " + form + "; charset=utf-8\r\n"},
+        {form + ";charset=windows-1252", "имя", "ë", "Content-Type: " + form + "; charset=utf-8\r\n"},
+        {form, "имя", "ë", "\r\n\r\n%D0%B8%D0%BC%D1%8F=%C3%AB"},
+        {"multipart/form-data", "a", "Zoë", "; name=\"a\"\r\n\r\nZo\xEB\r\n"},
+        {"multipart/form-data", "имя", "Зоя", "; name=\"имя\"\r\n" + plain + "Зоя\r\n"},
+        {"text/plain", "a", "Зоя", "\r\n\r\nЗоя"},
+    };
+    for (const auto& c : cases) {
+        TestClient client;
+        client.request.put_Charset("windows-1252");
+        client.request.contentType.setString(c.type.c_str());
+        client.request.addRequestDataUtf8(c.name.c_str(), c.value.c_str());
+        EXPECT_TRUE(client.send("POST", server.url()) && has(client.body, c.expected)) << c.expected << client.body;
+    }
+    TestClient client;
+    client.request.put_Charset("windows-1252");
+    client.request.put_SendCharset(true);
+    client.request.contentType.setString("text/plain");
+    client.request.addRequestDataUtf8("a", "Зоя");
+    EXPECT_FALSE(client.send("POST", server.url()));
+}
+
 TEST(HttpPoolPeer, EvictsTheLeastRecentlyUsedAndNeverServesTlsInTheClear) {
     std::deque<ScriptedServer> servers;
     for (int i = 0; i < 3; ++i) servers.emplace_back(echo());

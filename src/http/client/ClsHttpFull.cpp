@@ -20,12 +20,10 @@ namespace {
 
 bool isVerb(const char* verb, const char* name) { return StringBuffer(verb).equalsIgnoreCase(name); }
 
-// What is left of a text that the charset can't hold is sent, but never nothing.
 bool convertBody(const XString& text, const XString& charset, DataBuffer& out, LogBase& log) {
     if (text.isEmpty() || (text.getConverted(charset.getUtf8(), out) && !out.empty())) return true;
-    log.LogError("Warning: Failed to convert text body to the given charset");
     log.LogDataX("charset", charset);
-    return !out.empty() && !out.isIncomplete();
+    return failWith(log, "The charset lacks a character of the text.");
 }
 
 void getDeclaredEncoding(const XString& xml, XString& out) {

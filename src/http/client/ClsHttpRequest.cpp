@@ -419,7 +419,7 @@ bool ClsHttpRequest::GenerateRequestText(XString& out) {
     body.replaceChar(0, ' ');
     out.appendSbUtf8(startLine);
     out.appendSbUtf8(header);
-    out.appendFromEncodingDb(body, m_request.charset.getString());
+    out.appendFromEncodingDb(body, m_request.reqData.charsetThatHolds(m_request.charset.getString()));
     return call.ends(true);
 }
 

@@ -16,6 +16,8 @@
 #include "http/Pieces.h"
 #include "xml/ClsXml.h"
 
+static constexpr int kUtf8 = 65001;
+
 void HttpRequestData::copyFrom(const HttpRequestData& other) {
     if (&other == this) return;
     altBody.copy(other.altBody);
@@ -108,7 +110,27 @@ bool HttpRequestData::copyToParamSet(_zvParamSet& set, LogBase& log) const {
 
 // ---- The items as text ----
 
+const char* HttpRequestData::charsetThatHolds(const char* charsetName) const {
+    const int codePage = charsetName && *charsetName ? CharsetNaming::GetCodePage_p(charsetName) : 0;
+    if (codePage == 0 || codePage == kUtf8) return charsetName;
+    LogNull quiet;
+    EncodingConvert converter;
+    const auto isHeld = [&](const unsigned char* text, unsigned int n) {
+        DataBuffer converted;
+        return converter.EncConvert(kUtf8, codePage, text, n, converted, quiet);
+    };
+    for (int i = 0; i < getNumParams(); ++i) {
+        const HttpRequestItem& item = *getHttpRequestItem(i);
+        for (const StringBuffer* text : {&item.name, &item.filename}) {
+            if (!isHeld(reinterpret_cast<const unsigned char*>(text->getString()), text->getSize())) return "utf-8";
+        }
+        if (item.strUtf8 && !isHeld(item.data.getData2(), item.data.getSize())) return "utf-8";
+    }
+    return charsetName;
+}
+
 void HttpRequestData::appendPairs(StringBuffer& out, const char* charsetName, bool urlEncoded) {
+    charsetName = charsetThatHolds(charsetName);
     const int codePage = charsetName && *charsetName ? CharsetNaming::GetCodePage_p(charsetName) : 0;
     LogNull quiet;
     EncodingConvert converter;
@@ -117,9 +139,9 @@ void HttpRequestData::appendPairs(StringBuffer& out, const char* charsetName, bo
         const HttpRequestItem& item = *getHttpRequestItem(i);
         if (item.name.getSize() == 0) continue;
         DataBuffer name, value;
-        converter.EncConvert(65001, codePage, reinterpret_cast<const unsigned char*>(item.name.getString()),
+        converter.EncConvert(kUtf8, codePage, reinterpret_cast<const unsigned char*>(item.name.getString()),
                              item.name.getSize(), name, quiet);
-        converter.EncConvert(65001, codePage, item.data.getData2(), item.data.getSize(), value, quiet);
+        converter.EncConvert(kUtf8, codePage, item.data.getData2(), item.data.getSize(), value, quiet);
         out.append(separator);
         separator = "&";
         if (urlEncoded && item.written.getSize() > 0) {

@@ -46,7 +46,10 @@ class HttpRequestData {
     bool setSubHeaderFieldUtf8(int i, const char* name, const char* value, bool allowEmpty, LogBase& log);
     bool copyToParamSet(_zvParamSet& set, LogBase& log) const;
 
-    // ---- The items as text. These append, and encodedBody becomes all of `out`. A null charset is UTF-8. ----
+    // ---- The items as text ----
+    // The charset, or "utf-8" when it lacks a character of their texts: forms can say what they are in.
+    const char* charsetThatHolds(const char* charsetName) const;
+    // These append, and encodedBody becomes all of `out`. A null charset is UTF-8.
     void getEncodedData2(StringBuffer& out, const char* charsetName);
     void getNameValueData(StringBuffer& out, const char* charsetName);
 
@@ -84,4 +87,5 @@ class HttpRequestData {
 
     ExtPtrArray m_items;
     int64_t m_measuredFileSize = -1;
+    bool m_partsNameCharset = false;  // of a multipart form that is in another charset than was asked for
 };

@@ -88,7 +88,10 @@ struct MultipartRun {
                 appendParameter("filename", lastComponent(item.filename.getString()), nameCodePage, header, log);
             header.append("\r\n");
         }
-        item.addContentTypeHeader(header);
+        if (partsNameCharset && item.strUtf8 && !item.data.is7bit(0))
+            header.append("Content-Type: text/plain; charset=utf-8\r\n");
+        else
+            item.addContentTypeHeader(header);
         if (item.subHeader.getNumFields() > 0) {
             constexpr unsigned int kSkipped = MimeHeader::kSkipContentType | MimeHeader::kSkipContentLength |
                                               MimeHeader::kSkipExpect | MimeHeader::kSkipTransferEncoding;
@@ -108,6 +111,7 @@ struct MultipartRun {
     const StringBuffer& charset;
     const StringBuffer& boundary;
     int nameCodePage;
+    bool partsNameCharset;
     _zvOutput* output;
     _zvIoParams& params;
     LogBase& log;
@@ -123,13 +127,16 @@ bool HttpRequestData::genMultipartFormData(const char* charsetName, const char* 
     // Who follows the sending reads the size that was counted.
     if (!output || getNumParams() == 0) multipartSize = altBody.getSize();
     if (getNumParams() == 0) return true;
-    if (charsetName) charset.setString(charsetName);
+    if (charsetName) {
+        charset.setString(charsetThatHolds(charsetName));
+        m_partsNameCharset = !charset.equals(charsetName);
+    }
     if (boundaryText) boundary.setString(boundaryText);
     StringBuffer lowerCharset(charset), last;
     lowerCharset.trim2();
     lowerCharset.toLowerCase();
 
-    MultipartRun run{lowerCharset, boundary, codePageOfNames(lowerCharset), output, params, log};
+    MultipartRun run{lowerCharset, boundary, codePageOfNames(lowerCharset), m_partsNameCharset, output, params, log};
     for (int i = 0; i < getNumParams(); ++i)
         run.lowersSecondWords |= getHttpRequestItem(i)->contentType.equals("application/x-ups-binary");
     for (int i = 0; i < getNumParams(); ++i) {

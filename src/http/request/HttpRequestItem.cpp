@@ -66,12 +66,14 @@ bool HttpRequestItem::sendDataToOutput(_zvOutput& output, int64_t size, _zvIoPar
 
 void HttpRequestItem::addContentTypeHeader(StringBuffer& out) const {
     if (contentType.getSize() == 0 && filename.getSize() == 0) return;
-    const char* const dot = filename.findLastChar('.');
-    out.append3("Content-Type: ",
-                contentType.getSize() > 0 ? contentType.getString()
-                : dot                     ? zvExtensionToContentType(dot + 1)
-                                          : "application/octet-stream",
-                "\r\n");
+    out.append2("Content-Type: ", contentType.getString());
+    if (contentType.getSize() == 0) appendTypeOf(filename.getString(), out);
+    out.append("\r\n");
+}
+
+void HttpRequestItem::appendTypeOf(const char* filename, StringBuffer& out) {
+    const char* const dot = strrchr(filename, '.');
+    out.append(dot ? zvExtensionToContentType(dot + 1) : "application/octet-stream");
 }
 
 void HttpRequestItem::logRequestItem(LogBase& log) const {

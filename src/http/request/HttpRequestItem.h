@@ -22,6 +22,7 @@ class HttpRequestItem : public ZelvaneObject {
     // Exactly `size` bytes, as they were counted: a file that has shrunk since is a failure.
     bool sendDataToOutput(_zvOutput& output, int64_t size, _zvIoParams& params, LogBase& log) const;
     void addContentTypeHeader(StringBuffer& out) const;
+    static void appendTypeOf(const char* filename, StringBuffer& out);
 
     void logRequestItem(LogBase& log) const;  // the value by its length
     void reqItemToXml(ClsXml& element) const;

@@ -181,8 +181,14 @@ bool _zvHttpRequest::addUploadString(const char* name, const char* filename, con
                                      const char* charsetName, const char* type) {
     const int codePage = CharsetNaming::GetCodePage_p(charsetName);
     DataBuffer bytes;
-    text.getConverted_cp(codePage ? codePage : kUtf8, bytes);
-    return !bytes.isIncomplete() && addUploadBytes(name, filename, bytes, type);
+    if (text.getConverted_cp(codePage ? codePage : kUtf8, bytes)) return addUploadBytes(name, filename, bytes, type);
+    // The part says that it is in another charset, unless its type has one already.
+    StringBuffer utf8Type(type);
+    if (utf8Type.containsSubstringNoCase("charset")) return false;
+    if (utf8Type.getSize() == 0) HttpRequestItem::appendTypeOf(filename, utf8Type);
+    bytes.clear();
+    return utf8Type.append("; charset=utf-8") && text.getConverted_cp(kUtf8, bytes) &&
+           addUploadBytes(name, filename, bytes, utf8Type.getString());
 }
 
 // ---- The body ----

@@ -123,6 +123,10 @@ class _zvHttpRequest : public ZelvaneObject {
     void setPathFromUrl(const UrlObject& url);
     bool checkTexts(LogBase& log);
     void getQueryParams(StringBuffer& out, LogBase& log);
-    void encodeItemsAsBody(HttpOutgoing& request, LogBase& log);
+    bool encodeItemsAsBody(HttpOutgoing& request, LogBase& log);
+    // The first parameter's value is the body.
+    bool isPlainText() const {
+        return contentType.beginsWith("text/") && !contentType.containsSubstringNoCase("urlencoded");
+    }
     bool planBody(const StringBuffer& partBoundary, HttpOutgoing& request, SocketParams& params, LogBase& log);
 };

@@ -26,8 +26,12 @@ void _zvHttpRequest::genContentTypeHdrLine(bool authOnly, StringBuffer& line, St
         const char* const quote = log.hasOption("BoundaryQuotes") ? "\"" : "";
         line.append2("; boundary=", quote);
         line.append2(boundaryOut.getString(), quote);
-    } else if (sendCharset && charset.getSize() > 0) {
-        line.append2("; charset=", charset.getString());
+    } else {
+        const char* const own = charset.getString();
+        const char* const used =
+            getRqdType(authOnly) == kRqdEncoded && !isPlainText() ? reqData.charsetThatHolds(own) : own;
+        if (used != own) line.chopAtFirstChar(';');
+        if (used != own || (sendCharset && *own)) line.append2("; charset=", used);
     }
     line.append("\r\n");
 }
@@ -58,19 +62,28 @@ void _zvHttpRequest::getQueryParams(StringBuffer& out, LogBase& log) {
                                                      : reqData.getEncodedData2(out, charset.getString());
 }
 
-void _zvHttpRequest::encodeItemsAsBody(HttpOutgoing& request, LogBase& log) {
-    StringBuffer text;
+bool _zvHttpRequest::encodeItemsAsBody(HttpOutgoing& request, LogBase& log) {
     reqData.encodedBody.clear();
-    if (contentType.beginsWith("text/") && !contentType.containsSubstringNoCase("urlencoded")) {
-        reqData.altBody.append(reqData.getHttpRequestItem(0)->data);
+    if (isPlainText()) {
+        const DataBuffer& data = reqData.getHttpRequestItem(0)->data;
+        // Unless the header names a charset, it goes as it is.
+        XString text;
+        if (!sendCharset) {
+            reqData.altBody.append(data);
+        } else if (!text.appendUtf8N(reinterpret_cast<const char*>(data.getData2()), data.getSize()) ||
+                   !loadBodyFromString(text, charset.getString(), log)) {
+            return false;
+        }
         removeAllParams();
         request.rqdType = kRqdAltBody;
     } else if (!paramsGoInPath(log)) {
+        StringBuffer text;
         const bool isForm = contentType.getSize() == 0 || contentType.containsSubstringNoCase("urlencoded");
         isForm ? reqData.getEncodedData2(text, charset.getString())
                : reqData.getNameValueData(text, charset.getString());
         if (isForm && request.forOAuth1) encodeBrackets(reqData.encodedBody);
     }
+    return true;
 }
 
 bool _zvHttpRequest::planBody(const StringBuffer& partBoundary, HttpOutgoing& request, SocketParams& params,
@@ -83,7 +96,7 @@ bool _zvHttpRequest::planBody(const StringBuffer& partBoundary, HttpOutgoing& re
         log.LogInfo("The request has a body, which isn't sent: GET and HEAD go without.");
     int64_t fileSize = 0;
     if (usesFile && !reqData.measureBodyFile(fileSize, log)) return false;
-    if (request.rqdType == kRqdEncoded) encodeItemsAsBody(request, log);
+    if (request.rqdType == kRqdEncoded && !encodeItemsAsBody(request, log)) return false;
     if ((request.rqdType == kRqdFormData || request.rqdType == kRqdMultipart) &&
         !reqData.genMultipartFormData(charset.getString(), partBoundary.getString(), nullptr, params, log))
         return false;

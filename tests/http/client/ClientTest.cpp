@@ -62,6 +62,8 @@ TEST(HttpClient, WhatEachMethodSends) {
     EXPECT_EQ(http.get_LastStatus(), 200);
     EXPECT_EQ(bodyOf(http.PFile(X("PUT"), url, X(dir.path("no")), X(""), false, false, nullptr)), "no response");
     EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("!"), X("hex"), X(""), false, false, nullptr)), "no response");
+    EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("é я"), X("koi8-r"), X(""), false, false, nullptr)), "no response");
+    EXPECT_FALSE(http.PutText(url, X("é я"), X("koi8-r"), X(""), false, false, out, nullptr));
 }
 
 TEST(HttpClient, OutcomeByStatusAndWholeness) {
@@ -332,10 +334,13 @@ TEST(HttpRequestObject, RendersWhatWouldBeSent) {
     request.put_Boundary(X("B"));
     EXPECT_TRUE(request.AddFileForUpload2(X("f"), X(dir.write("a.txt", string("x\0y", 3))), X("a/b")) &&
                 request.AddSubHeader(0, X("X-S"), X("1")));
+    EXPECT_TRUE(request.AddStringForUpload(X("t"), X("t.txt"), X("я"), X("iso-8859-1")));
+    EXPECT_FALSE(request.AddStringForUpload2(X("t"), X("t.txt"), X("я"), X("iso-8859-1"), X("a/b; charset=latin1")));
     EXPECT_TRUE(request.GenerateRequestText(text) && request.GenerateRequestFile(X(dir.path("out"))));
     const string sent = TempDir::read(dir.path("out"));
-    EXPECT_TRUE(has(sent, "X-S: 1\r\n") && has(sent, string("\r\n\r\nx\0y\r\n--B--", 14)) &&
-                has(text.str(), "x y\r\n--B--"));
+    EXPECT_TRUE(has(sent, "X-S: 1\r\n") && has(sent, string("\r\n\r\nx\0y\r\n--B\r\n", 14)) &&
+                has(text.str(), "x y\r\n--B\r\n"));
+    EXPECT_TRUE(has(sent, "Content-Type: text/plain; charset=utf-8\r\n\r\nя\r\n--B--"));
     EXPECT_EQ(fieldOf(sent, "Content-Length"), std::to_string(payloadOf(sent).size()));
 
     copy.UsePut();
