@@ -48,6 +48,8 @@ def answer(request):
         return failure[:8] + bytes([5]) + failure[9:]
     if (fault, kind) == ('dies', READ) and offset > 100000:
         os._exit(1)
+    if (fault, kind) == ('stalls', READ) and offset > 100000:
+        threading.Event().wait()
     reply = ask(request)
     if reply[0] == DATA:
         data = reply[9:]
@@ -68,6 +70,10 @@ held = []
 while True:
     request = requests.get()
     held.append(answer(request))
+    if 'four under way' in fault and request[0] == WRITE and len(request) > 12288:
+        if len(held) == 4:
+            write(sys.stdout.buffer, held.pop(0))
+        continue
     if (fault, request[0]) == ('late', STAT) or 'reordered' in fault and not requests.empty():
         continue
     for reply in held if fault == 'late' else reversed(held):

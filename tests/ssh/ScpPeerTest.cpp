@@ -101,6 +101,23 @@ TEST_F(ScpPeer, TreesByModeAndPattern) {
     EXPECT_FALSE(scp->SyncTreeDownload(remote, down, 4, true, nullptr));
 }
 
+TEST_F(ScpPeer, TreesKeepTheBytesOfTheirNames) {
+    ASSERT_NO_FATAL_FAILURE(connect());
+    fs::create_directory(server.home("copy"));
+    const Text down(local.path("down"));
+    for (const char* charset : {"", "windows-1252"}) {
+        ssh->put_ReqExecCharset(Text(charset));
+        const auto names = {
+            "\xFC/Gr\x81"
+            "e",
+            "\xFC/Gre", "\uEFFC/Gre", "é", "文"};
+        for (const std::string name : names) server.write("tree/" + name, name);
+        ASSERT_TRUE(scp->SyncTreeDownload(Text("tree"), down, 0, true, nullptr)) << logOf(scp);
+        ASSERT_TRUE(scp->SyncTreeUpload(down, Text("copy"), 0, true, nullptr)) << logOf(scp);
+        for (const std::string name : names) EXPECT_EQ(server.read("copy/" + name), name) << charset;
+    }
+}
+
 TEST_F(SlowScpPeer, AHostileServerWritesNothingElse) {
     ASSERT_NO_FATAL_FAILURE(connect("ForceCommand cat script; exec cat >&- 3>/dev/null >&3 2>&3\n"));
     const std::string zero(1, 0), good = "C0644 1 good\ng" + zero;

@@ -13,17 +13,20 @@
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 
-// "name_X7Q2.tmp", with no more of a long name than leaves room for the rest.
-static void appendNameBeside(const XString& path, StringBuffer& out) {
-    constexpr unsigned int kMostKept = 120;
+void StandIn::appendWithRoom(const XString& path, unsigned int longest, StringBuffer& out) {
     constexpr unsigned char kContinues = 0x80, kMask = 0xC0;
     out.append(path.getUtf8());
     const auto start = static_cast<unsigned int>(_zvFilePath::finalPart(path.getUtf8()) - path.getUtf8());
-    if (out.getSize() - start > kMostKept) {
-        unsigned int end = start + kMostKept;
-        while (end > start && (static_cast<unsigned char>(out.charAt(end)) & kMask) == kContinues) --end;
-        out.rollback(end);
-    }
+    if (out.getSize() - start <= longest) return;
+    unsigned int end = start + longest;
+    while (end > start && (static_cast<unsigned char>(out.charAt(end)) & kMask) == kContinues) --end;
+    out.rollback(end);
+}
+
+// "name_X7Q2.tmp"
+static void appendNameBeside(const XString& path, StringBuffer& out) {
+    constexpr unsigned int kMostKept = 120;
+    StandIn::appendWithRoom(path, kMostKept, out);
     out.appendChar('_');
     FileSys::AppendRandomStr(out);
     out.append(".tmp");
@@ -77,6 +80,13 @@ bool StandIn::followLinks(XString& path) {
     }
     path.copyFromX(at);
     return true;
+}
+
+bool StandIn::isReplaced(const XString& path) {
+    FileStatus status;
+    XString behind;
+    behind.copyFromX(path);
+    return Psdk::zv_stat(path.getUtf8(), &status) == 0 && status.type == FileStatus::kFile && followLinks(behind);
 }
 
 bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {

@@ -3,6 +3,7 @@
 #include "core/strings/XString.h"
 
 class LogBase;
+class StringBuffer;
 class ZelvaneHandle;
 struct FileStatus;
 
@@ -37,6 +38,11 @@ class StandIn {
     // When all is written, and the file is closed.
     bool finish(LogBase* log);
 
+    // Whether a new file takes the place of what has the path. Devices, pipes and /dev/stdout stay, and are written to;
+    // a directory can't be opened.
+    static bool isReplaced(const XString& path);
+    // Appends the path for an ending to follow, with no more than `longest` bytes of its last part.
+    static void appendWithRoom(const XString& path, unsigned int longest, StringBuffer& out);
     // Of a file that exists. A new one would get past the protection of one that nobody may write.
     static bool mayReplace(const XString& path, Kind kind, LogBase* log);
     // Replaces the path of a link by what it leads to. False for one of the system's own, such as /dev/stdout: that

@@ -6,18 +6,10 @@
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/log/LogBase.h"
-#include "core/platform/FileStatus.h"
 #include "core/platform/Portable.h"
-#include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 
-// A new file takes the place of an old one. Devices, pipes and /dev/stdout stay, and are written to; a directory can't
-// be opened.
-static bool isReplaced(const char* path) {
-    FileStatus st;
-    XString behind(path);
-    return Psdk::zv_stat(path, &st) == 0 && st.type == FileStatus::kFile && StandIn::followLinks(behind);
-}
+static bool isReplaced(const char* path) { return StandIn::isReplaced(XString(path)); }
 
 OutputFile::OutputFile(const char* path) : _zvOutput(kFile) { m_path.setFromUtf8(path); }
 

@@ -63,11 +63,15 @@ bool appendBytes(const StringBuffer& text, int codePage, const char* charset, St
 
 // ---- From bytes ----
 
+// At the start of a text it would be dropped, and the rest be another file's name.
+bool beginsWithMark(const StringBuffer& text) { return text.beginsWith("\xEF\xBB\xBF"); }
+
 bool appendUtf8Text(const StringBuffer& bytes, StringBuffer& text) {
     const unsigned char* const p = bytesOf(bytes);
     for (unsigned int i = 0, length; i < bytes.getSize(); i += length) {
         length = _zvUtf::NumUtf8Bytes(p + i, bytes.getSize() - i);
-        const bool isCharacter = _zvUtf::isWellFormedUtf8(p + i, length) && !isEscape(p + i);
+        const bool isCharacter =
+            _zvUtf::isWellFormedUtf8(p + i, length) && !isEscape(p + i) && !(i == 0 && beginsWithMark(bytes));
         if (!isCharacter) length = 1;
         if (!(isCharacter ? text.appendN(bytes.getString() + i, length) : appendEscape(p[i], text))) return false;
     }
@@ -87,8 +91,9 @@ class Reader {
         converter.EncConvert(m_codePage, kUtf8, reinterpret_cast<const unsigned char*>(bytes), n, utf8, quiet);
         StringBuffer back;
         text.clear();
-        return !utf8.empty() && text.append(utf8) && appendBytes(text, m_codePage, m_charset, back) &&
-               back.getSize() == n && memcmp(back.getString(), bytes, n) == 0;
+        return !utf8.empty() && text.append(utf8) && !beginsWithMark(text) &&
+               appendBytes(text, m_codePage, m_charset, back) && back.getSize() == n &&
+               memcmp(back.getString(), bytes, n) == 0;
     }
 
     bool appendByCharacter(const StringBuffer& bytes, StringBuffer& text) const {

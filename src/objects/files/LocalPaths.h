@@ -1,6 +1,7 @@
 #pragma once
 
 class LogBase;
+class StringBuffer;
 class XString;
 
 // What transfers check of the local paths that they are given.
@@ -9,3 +10,8 @@ class XString;
 bool mayHoldFile(const XString& path, LogBase& log);
 // Those who take a tree of files somewhere leave its links out. That may surprise, so it is logged.
 void logSkippedLinks(const char* dir, LogBase& log);
+
+// The names of local files that stand for those on another machine, whose texts core/text/NameBytes.h makes; also paths
+// of them. Where names are bytes, those that are no text are the same on both sides.
+StringBuffer localNameOf(const char* text);
+StringBuffer textOfLocalName(const char* name);

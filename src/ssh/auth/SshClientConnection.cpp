@@ -231,6 +231,9 @@ bool SshClientConnection::connectInner(Call& call, SshTransport* outer, const St
         if (ok) fresh->getStringPropUtf8("serverversion", m_serverIdentifier);
     }
     if (ok) {
+        StringBuffer cipher, mac, compression;
+        fresh->getCurrentAlgs(cipher, mac, compression);
+        m_isCompressed = !compression.equals("none");
         fresh->getUnderlyingZelvaneSocket2()->logSocketOptions(call.log);
         return true;
     }

@@ -20,8 +20,9 @@ class SshClientConnection : public _clsTcp {
     void put_ClientIdentifier(const XString& text) { putText(text, m_clientIdentifier); }
     void get_ForceCipher(XString& out) const { getText(m_forceCipher, out); }
     void put_ForceCipher(const XString& name) { putText(name, m_forceCipher); }
-    bool get_EnableCompression() const { return m_enableCompression; }
-    void put_EnableCompression(bool on) { m_enableCompression = on; }
+    // After a connect the getter tells what was agreed. The next one goes by what was put.
+    bool get_EnableCompression() const { return m_isCompressed; }
+    void put_EnableCompression(bool on) { m_enableCompression = m_isCompressed = on; }
     // A preference, not a filter: "RSA" or "DSS".
     void get_HostKeyAlg(XString& out) const { out.setFromUtf8(m_hostKeyRsa ? "RSA" : "DSS"); }
     void put_HostKeyAlg(const XString& name) {
@@ -119,7 +120,7 @@ class SshClientConnection : public _clsTcp {
     const char* const m_connectContext;
     SshTransportRef m_transport;
     std::atomic<bool> m_hasTriedToConnect{false};
-    std::atomic<bool> m_enableCompression{false}, m_hostKeyRsa{true}, m_keepSessionLog{false};
+    std::atomic<bool> m_enableCompression{false}, m_isCompressed{false}, m_hostKeyRsa{true}, m_keepSessionLog{false};
     std::atomic<bool> m_passwordChangeRequested{false};
     std::atomic<int> m_authFailReason{0};
     StringBuffer m_clientIdentifier{SshTransport::kDefaultIdentification}, m_forceCipher;

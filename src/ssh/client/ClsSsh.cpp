@@ -198,9 +198,10 @@ bool ClsSsh::request(Call& call, int channel, const char* name, bool wantReply, 
 bool ClsSsh::requestExec(Call& call, int channel, const XString& command) {
     XString charset;
     get_ReqExecCharset(charset);
-    SecretBytes fields;  // commands hold passwords now and then
-    Msg::pack_filename(command, charset.getUtf8Sb(), fields);
-    if (fields.isIncomplete()) return failWith(call.log, "The command can't be written in ReqExecCharset.");
+    SecretBytes bytes, fields;  // commands hold passwords now and then
+    if (!Msg::encodeText(command, Msg::codePageOf(charset.getUtf8()), bytes))
+        return failWith(call.log, "The command can't be written in ReqExecCharset.");
+    Msg::pack_db(bytes, fields);
     return request(call, channel, "exec", true, fields);
 }
 

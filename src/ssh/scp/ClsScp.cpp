@@ -37,7 +37,7 @@ bool ClsScp::Transfer::begin() {
     if (!m_scp.m_ssh) return failWith(log, "No SSH object has been set.  Must call UseSsh first.");
     XString charset;
     m_scp.m_ssh->get_ReqExecCharset(charset);
-    m_settings.codePage = SshMessage::codePageOf(charset.getUtf8());
+    m_settings.charset.setString(charset.getUtf8());
     m_settings.idleTimeoutMs = m_scp.m_ssh->get_IdleTimeoutMs();
     m_settings.environment.setString(m_scp.m_sendEnv.getUtf8());
     m_settings.transport = m_scp.m_ssh->getSshTransport(log);

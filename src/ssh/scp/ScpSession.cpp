@@ -44,7 +44,7 @@ static void appendShellWord(const DataBuffer& word, DataBuffer& out) {
 
 bool ScpSession::packCommand(const char* options, const char* direction, const XString& path, DataBuffer& out) const {
     DataBuffer word, command;
-    if (!SshMessage::encodeText(path, m_settings.codePage, word) || word.empty() || hasControl(word))
+    if (!SshMessage::encodePath(path, m_settings.charset.getString(), word) || word.empty() || hasControl(word))
         return failWith(m_log, "The remote path is empty, or has a control character or one that the charset lacks.");
     // Relative paths begin at home, and in quotes the shell wouldn't replace the tilde.
     if (word.beginsWith("~/", 2) || word.equals2("~", 1)) {
@@ -223,7 +223,9 @@ bool ScpSession::readRecord(ScpRecord& record) {
 }
 
 bool ScpSession::decodeName(const ScpRecord& record, XString& name) const {
-    return !record.name.containsChar(0) && SshMessage::decodeText(record.name, m_settings.codePage, name);
+    name.clear();
+    return !record.name.containsChar(0) &&
+           SshMessage::decodePath(record.name, m_settings.charset.getString(), name.getUtf8Sb_rw());
 }
 
 ScpSession::Outcome ScpSession::receiveFile(int64_t size, _zvOutput& out) {
@@ -248,8 +250,8 @@ ScpSession::Outcome ScpSession::sendRecord(const char* head, const XString* name
     DataBuffer line;
     line.appendStr(head);
     // A line end in the name would forge records.
-    if (name &&
-        (name->isEmpty() || !SshMessage::encodeText(*name, m_settings.codePage, line) || line.containsChar('\n'))) {
+    if (name && (name->isEmpty() || !SshMessage::encodePath(*name, m_settings.charset.getString(), line) ||
+                 line.containsChar('\n'))) {
         SshMessage::logPeerText("name", name->getUtf8Sb(), m_log);
         m_log.LogError("SCP can't send a file of this name.");
         return kRefused;

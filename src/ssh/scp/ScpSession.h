@@ -13,7 +13,7 @@ class ScpSession {
     struct Settings {
         SshTransportRef transport;
         int idleTimeoutMs = 0;
-        int codePage = 0;  // of names
+        StringBuffer charset;  // of names
         StringBuffer environment;
     };
     // After kRefused the session can go on with another file.

@@ -14,6 +14,7 @@
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/EnclosedOutput.h"
 #include "core/time/ZelvaneFileTime.h"
+#include "objects/files/LocalPaths.h"
 
 namespace {
 
@@ -98,14 +99,15 @@ class Download : public RemoteWalk {
 };
 
 bool Download::onFile(const std::string& path, const ScpRecord& record) {
+    const StringBuffer name = localNameOf(path.c_str());
     LogNull quiet;
     FileStatus status;
-    const bool exists = m_root.getStatus(path.c_str(), status, quiet);
+    const bool exists = m_root.getStatus(name.getString(), status, quiet);
     const SyncRule::File local{status.size, status.modified};
     if (!m_job.rule.decide({record.size, record.hasTime ? record.modified : INT64_MAX}, exists ? &local : nullptr))
         return m_session.skip();
 
-    EnclosedOutput file(m_root, path.c_str());
+    EnclosedOutput file(m_root, name.getString());
     _zvOutput* const out = file.createForDownload(m_job.log);
     if (!out) {
         m_isComplete = false;
@@ -116,7 +118,7 @@ bool Download::onFile(const std::string& path, const ScpRecord& record) {
     time.fromUnixTime64(record.modified);
     const bool isThere = file.close(outcome == ScpSession::kDone, m_job.log);
     if (isThere) appendSyncedPath(path.c_str(), m_job.syncedFiles);
-    m_isComplete &= isThere && (!record.hasTime || m_root.setFileTime(path.c_str(), time, m_job.log));
+    m_isComplete &= isThere && (!record.hasTime || m_root.setFileTime(name.getString(), time, m_job.log));
     return outcome != ScpSession::kBroken;
 }
 
@@ -158,7 +160,8 @@ class Upload {
     bool leaveOut(const char* why, const std::string& path);
 
     XString localPath(const std::string& path) const {
-        return XString((m_job.localRoot.getUtf8() + ("/" + path)).c_str());
+        const std::string name = localNameOf(path.c_str()).getString();
+        return XString((m_job.localRoot.getUtf8() + ("/" + name)).c_str());
     }
     bool goesOn(ScpSession::Outcome outcome) {
         m_isComplete &= outcome == ScpSession::kDone;

@@ -65,7 +65,9 @@ bool listLocalEntries(const XString& dir, const FileMatchingSpec& patterns, bool
             continue;
         ZelvaneFileTime modified;
         found.getLastWriteTime(modified);
-        entries.push_back({name.getUtf8(), found.isDirectory(), {found.getFileSize64(), modified.toUnixTime64()}});
+        entries.push_back({textOfLocalName(name.getUtf8()).getString(),
+                           found.isDirectory(),
+                           {found.getFileSize64(), modified.toUnixTime64()}});
     }
     logSkippedLinks(dir.getUtf8(), log);
     std::sort(entries.begin(), entries.end(), [](const LocalEntry& a, const LocalEntry& b) { return a.name < b.name; });

@@ -28,7 +28,7 @@ struct SyncRule {
 };
 
 struct LocalEntry {
-    std::string name;
+    std::string name;  // its text, as for a remote file (objects/files/LocalPaths.h)
     bool isDirectory = false;
     SyncRule::File facts;
 };

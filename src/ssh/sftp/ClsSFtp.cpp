@@ -243,9 +243,11 @@ void ClsSFtp::readExtensions(SshBytes bytes, LogBase& log) {
 // ---- Requests ----
 
 void ClsSFtp::packHandleOrFilename(const Target& target, DataBuffer& out) const {
-    if (!target.isHandle) return SshMessage::pack_filename(target.name, m_filenameCharset.getUtf8Sb(), out);
     DataBuffer bytes;
-    target.name.getUtf8Sb().hexStringToBinary(bytes);
+    if (target.isHandle)
+        target.name.getUtf8Sb().hexStringToBinary(bytes);
+    else if (!SshMessage::encodePath(target.name, m_filenameCharset.getUtf8(), bytes))
+        out.fail();
     SshMessage::pack_db(bytes, out);
 }
 

@@ -24,7 +24,8 @@ struct SFtpServerTraits;
 // - Handles are the server's bytes in upper-case hex. Paths travel in FilenameCharset.
 // - A refusal is false, and stays in LastStatusCode and LastStatusMessage. When a reply to a request that changes
 //   something doesn't come, the connection is closed; so it is when an upload or a read by handle is aborted.
-// - Unless UncommonOptions has "NoHomeAutoFix", a file that can't be opened or removed is tried again as "./path".
+// - Unless UncommonOptions has "NoHomeAutoFix", a file that can't be opened for reading is tried again as "./path".
+//   Nothing is written or deleted on a guess.
 // - An event handler can't call members that talk to the server.
 class ClsSFtp : public SshClientConnection {
   public:
@@ -258,7 +259,6 @@ class ClsSFtp : public SshClientConnection {
     void checkUserAbortedAndDisconnect(SFtpIo io);
 
     // ---- Requests ----
-    int getFilenameCodePage() const { return SshMessage::codePageOf(m_filenameCharset.getUtf8()); }
     DataBuffer& beginRequest(SFtpChannel::Type type, const Target& target);
     void packHandleOrFilename(const Target& target, DataBuffer& out) const;
     // These send the request that was begun. Without a reply they close the connection.
@@ -268,9 +268,7 @@ class ClsSFtp : public SshClientConnection {
 
     // ---- Paths and listings ----
     bool removeFile(const XString& path, SFtpIo io);
-    bool removeFile2(const XString& path, SFtpIo io);
     bool createDir(const XString& path, SFtpIo io);
-    static bool makeHomeRelative(XString& path, SFtpIo io);  // false when there is to be no second try
     bool requestExtension(const char* name, std::initializer_list<Target> targets, SFtpIo io);
     bool readFirstName(const char* requestName, const char* failure, XString& out, SFtpIo io);
     bool openDir(const XString& path, XString& handle, SFtpIo io);
@@ -304,6 +302,9 @@ class ClsSFtp : public SshClientConnection {
     bool readFileBytesToDb(Operation& call, const XString& handle, int64_t offset, unsigned int numBytes,
                            DataBuffer& out);
     bool readBytes(Operation& call, const XString& handle, int64_t offset, unsigned int numBytes, DataBuffer& out);
+    bool offsetsCount(const SftpLastRead* record) const { return !m_coZServer && !(record && record->isTextMode); }
+    bool completeText(Operation& call, const XString& handle, int64_t offset, const XString& charset,
+                      DataBuffer& bytes);
     bool readText(Operation& call, const XString& handle, int64_t offset, unsigned int numBytes, const XString& charset,
                   XString& out);
     bool writeFileBytes(Operation& call, const XString& handle, int64_t offset, const DataBuffer& data);
@@ -343,7 +344,7 @@ class ClsSFtp : public SshClientConnection {
     std::atomic<bool> m_isInitialized{false};
     bool m_coZServer = false;
     bool m_openRetryFlag = false;  // the server refuses attributes in an open
-    unsigned int m_maxWritesAhead = 12;
+    unsigned int m_maxWritesAhead = 64;
     std::map<std::string, SftpLastRead> m_handleInfo;
     std::deque<CachedAttrs> m_attrCache;
     unsigned int m_cachedAtChange = 0;

@@ -1,11 +1,10 @@
 // Whole files from the server.
 #include <algorithm>
-#include <memory>
 
 #include "core/files/FileSys.h"
 #include "core/progress/ProgressMonitor.h"
-#include "core/streams/ArrivingOutput.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "core/streams/PartOutput.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -23,7 +22,7 @@ bool ClsSFtp::sftpDownloadLoop(const XString& handle, Range range, _zvOutput& si
     handle.getUtf8Sb().hexStringToBinary(plan.handle);
     plan.offset = range.offset;
     plan.numBytes = range.numBytes;
-    plan.offsetsCount = !m_coZServer && !(record && record->isTextMode);
+    plan.offsetsCount = offsetsCount(record);
     // A read of so many bytes never brings more, whatever the server.
     plan.readsToEnd = range.isRestOfFile && (range.numBytes == 0 || traits.readsFilesToEnd || !plan.offsetsCount);
     plan.readSize = traits.readSize;
@@ -94,21 +93,18 @@ static void setLocalTimes(const SFtpFileAttr& attrs, const XString& localPath, L
 
 bool ClsSFtp::downloadToFile(const Download& download, const XString& localPath, bool resume, SFtpIo io) {
     if (!mayHoldFile(localPath, io.log)) return false;
-    ArrivingOutput* const arriving = resume ? nullptr : new (std::nothrow) ArrivingOutput(localPath.getUtf8());
-    const std::unique_ptr<OutputFile> file(resume ? OutputFile::openForAppendUtf8(localPath.getUtf8(), io.log)
-                                                  : arriving);
-    if (!file) return failWith(io.log, "Failed to create output file on local filesystem.");
-    const int64_t offset = resume ? file->fileSizeViaHandle64(&io.log) : 0;
+    PartOutput file;
+    if (!file.open(localPath, resume ? PartOutput::kGoOn : PartOutput::kAnew, io.log))
+        return failWith(io.log, "Failed to create output file on local filesystem.");
+    const int64_t offset = resume ? file.fileSizeViaHandle64(&io.log) : 0;
     if (offset < 0) return failWith(io.log, "Failed to get local file size for resuming download.");
     if (resume) io.log.LogDataInt64("startingLocalFileSize", offset);
     if (download.size && offset >= download.size) {
         io.log.LogInfo("Local file size is already equal or greater than remote file size");
-        return offset == download.size || !io.log.hasOption("ValidateExpectedSFtpSize") ||
-               failWith(io.log, "Local file size not equal to the expected size!");
+        const bool isAsExpected = offset == download.size || !io.log.hasOption("ValidateExpectedSFtpSize");
+        return file.finish(isAsExpected || failWith(io.log, "Local file size not equal to the expected size!"), io.log);
     }
-    if (!runDownload(download, offset, *file, io) || (arriving && !arriving->begin(io.log)) ||
-        !file->closeHandle(&io.log))
-        return false;
+    if (!file.finish(runDownload(download, offset, file, io), io.log)) return false;
     if (m_preserveDate) setLocalTimes(download.attrs, localPath, io.log);
     return true;
 }

@@ -3,6 +3,8 @@
 
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "core/text/_zvUtf.h"
+#include "core/text/WholeCharacters.h"
 #include "objects/ClsBinData.h"
 #include "ssh/sftp/ClsSFtpOperation.h"
 
@@ -15,6 +17,7 @@ struct ClsSFtp::OpenMode {
     OpenMode(StringBuffer access, StringBuffer disposition, int version, LogBase& log);
     void addDisposition(const StringBuffer& words);
     void addOptions(const StringBuffer& words, int version, LogBase& log);
+    bool onlyReads() const { return pflags == 1; }
 
     unsigned int pflags = 3;                        // before version 5
     unsigned int desiredAccess = 0x183, flags = 0;  // from then on
@@ -161,10 +164,14 @@ bool ClsSFtp::openRemoteSFtpFile(const XString& path, const char* access, const 
             "Some SFTP servers, such as Connect:Enterprise, give a misleading error message (\"Bad message\") "
             "when the error is actually an \"access denied\" for the remote directory.");
     }
-    if ((wasRefusedWith("not found") || wasRefusedWith("bad message") || wasRefusedWith("denied") ||
-         wasRefusedWith("No such file")) &&
-        makeHomeRelative(file.path, io))
+    // The path may be meant from home. What it finds there could be another file, so nothing is written on this guess.
+    if (mode.onlyReads() && !file.path.beginsWithUtf8("./", false) && !io.log.hasOption("NoHomeAutoFix") &&
+        (wasRefusedWith("not found") || wasRefusedWith("bad message") || wasRefusedWith("denied") ||
+         wasRefusedWith("No such file"))) {
+        file.path.prependUtf8(file.path.beginsWithUtf8("/", false) ? "." : "./");
+        io.log.LogDataX("retryFilepath", file.path);
         answer = openFileInner(mode, localPath, file, io);
+    }
     return answer == kAnswered;
 }
 
@@ -277,11 +284,43 @@ bool ClsSFtp::readBytes(Operation& call, const XString& handle, int64_t offset, 
            readFileBytesToDb(call, handle, offset, numBytes, out);
 }
 
+// Text without a charset is UTF-8 as long as it looks like that.
+static unsigned int wholeText(const DataBuffer& bytes, const XString& charset) {
+    const bool isAnsi = charset.isEmpty() || charset.equalsIgnoreCaseUsAscii("ansi");
+    const unsigned char* const text = bytes.getData2();
+    const unsigned int size = bytes.getSize();
+    const int codePage = isAnsi ? SshMessage::kUtf8 : SshMessage::codePageOf(charset.getUtf8());
+    const unsigned int whole = wholeCharacters(text, size, codePage);
+    return isAnsi && !_zvUtf::isWellFormedUtf8(text, whole) ? size : whole;
+}
+
+// A character that is cut belongs to the next read. One that is all there is, or that can't be asked for again, is read
+// to its end.
+bool ClsSFtp::completeText(Operation& call, const XString& handle, int64_t offset, const XString& charset,
+                           DataBuffer& bytes) {
+    constexpr unsigned int kLongestCharacter = 4;
+    for (;;) {
+        SftpLastRead* record = findHandle(handle, nullptr);
+        const unsigned int whole = wholeText(bytes, charset), rest = bytes.getSize() - whole;
+        if (rest == 0 || !record || record->eof) return true;
+        if (whole > 0 && offsetsCount(record)) {
+            record->nextReadOffset -= rest;
+            record->lastReadNumBytes = whole;
+            return bytes.shorten(rest), true;
+        }
+        if (rest >= kLongestCharacter) return true;
+        if (!readFileBytesToDb(call, handle, offset < 0 ? kNextPosition : offset + bytes.getSize(), 1, bytes))
+            return false;
+        if ((record = findHandle(handle, nullptr))) record->lastReadNumBytes = bytes.getSize();
+    }
+}
+
 bool ClsSFtp::readText(Operation& call, const XString& handle, int64_t offset, unsigned int numBytes,
                        const XString& charset, XString& out) {
     out.clear();
     DataBuffer bytes;
-    return readBytes(call, handle, offset, numBytes, bytes) && dbToXStringLossy(charset, bytes, out, call.log);
+    return readBytes(call, handle, offset, numBytes, bytes) && completeText(call, handle, offset, charset, bytes) &&
+           dbToXStringLossy(charset, bytes, out, call.log);
 }
 
 bool ClsSFtp::ReadFileBd(const XString& handle, int numBytes, ClsBinData& out, ProgressEvent* event) {

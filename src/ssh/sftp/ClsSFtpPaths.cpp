@@ -4,38 +4,11 @@
 
 using Fxp = SFtpChannel;
 
-bool ClsSFtp::removeFile2(const XString& path, SFtpIo io) {
+bool ClsSFtp::removeFile(const XString& path, SFtpIo io) {
     LogContextExitor context(io.log, "removeFile", !io.quiet);
     io.note("remotePath", path);
     beginRequest(Fxp::kRemove, {path});
     return readStatusResponse("FXP_REMOVE", io);
-}
-
-bool ClsSFtp::removeFile(const XString& path, SFtpIo io) {
-    m_channel.m_lastStatus = {};
-    if (removeFile2(path, io)) return true;
-    if (m_channel.m_lastStatus.code == Fxp::kOk) return false;  // it was no refusal
-
-    XString other(path.getUtf8());
-    if (serverVersion().containsSubstring("GlobalScape")) {
-        other.replaceChar('\\', '/');
-        if (other.beginsWithUtf8("/", false)) return false;
-        LogContextExitor context(io.log, "retryWithLeadingSlash");
-        return other.prependUtf8("/") && removeFile2(other, io);
-    }
-    const StringBuffer& message = m_channel.m_lastStatus.message;
-    if (!(message.containsSubstringNoCase("not found") || message.containsSubstringNoCase("No such file")) ||
-        !makeHomeRelative(other, io))
-        return false;
-    return removeFile2(other, io);
-}
-
-bool ClsSFtp::makeHomeRelative(XString& path, SFtpIo io) {
-    if (io.log.hasOption("NoHomeAutoFix") || path.beginsWithUtf8("./", false) ||
-        !path.prependUtf8(path.beginsWithUtf8("/", false) ? "." : "./"))
-        return false;
-    io.log.LogDataX("retryFilepath", path);
-    return true;
 }
 
 bool ClsSFtp::RemoveFile(const XString& path, ProgressEvent* event) {
@@ -124,7 +97,7 @@ bool ClsSFtp::readFirstName(const char* requestName, const char* failure, XStrin
     if (!fields.parseUint32(count)) return failWith(io.log, "Failed to parse count in FXP Name message.");
     if (count == 0) return failWith(io.log, "No filenames in response.");
     if (!fields.parseBytes(name)) return failWith(io.log, "Failed to parse filename in FXP Name message");
-    return out.setFromUtf8(SFtpNameReader(m_protocolVersion, getFilenameCodePage()).toUtf8(name).c_str());
+    return SshMessage::decodePath(name, m_filenameCharset.getUtf8(), emptiedText(out));
 }
 
 bool ClsSFtp::ReadLink(const XString& path, XString& out, ProgressEvent* event) {
@@ -196,7 +169,7 @@ bool ClsSFtp::readDir(const XString& handle, std::vector<_zvSFtpFile>& entries, 
     constexpr size_t kMostEntries = 5000000;  // a hostile one has few bytes there, and hundreds here
     LogContextExitor context(io.log, "readDir", !io.quiet);
     io.note("handle", handle);
-    SFtpNameReader reader(m_protocolVersion, getFilenameCodePage());
+    SFtpNameReader reader(m_protocolVersion, m_filenameCharset.getUtf8());
     reader.filter(m_readDirMustMatch, m_readDirMustNotMatch, m_includeDotDirs);
     uint64_t numBytes = 0;
     for (int numEmpty = 0; numEmpty <= kMostEmptyReplies;) {

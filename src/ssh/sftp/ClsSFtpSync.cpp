@@ -9,10 +9,11 @@
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/EnclosedOutput.h"
 #include "objects/files/_zvFileList.h"
+#include "objects/files/LocalPaths.h"
 #include "ssh/scp/SyncRule.h"
 #include "ssh/sftp/ClsSFtpOperation.h"
 
-// What both directions have. Paths are relative to the two bases.
+// What both directions have. Paths are relative to the two bases, and texts of remote names.
 class ClsSFtp::TreeSync {
   protected:
     TreeSync(SshCall& call, const XString& localBase, const XString& remoteBase, bool recurses, XString& syncedFiles)
@@ -30,12 +31,11 @@ class ClsSFtp::TreeSync {
     }
     ~TreeSync() { m_io.log.popVerboseLogging(); }
 
-    XString local(const std::string& path) const { return XString((m_localBase.getUtf8() + ("/" + path)).c_str()); }
-    // At the start of a text a byte-order mark would be dropped, and the rest name another file.
-    XString remote(const std::string& path) const {
-        const bool beginsWithMark = m_remoteBase.empty() && path.rfind("\xEF\xBB\xBF", 0) == 0;
-        return XString(((beginsWithMark ? "./" : m_remoteBase) + path).c_str());
+    XString local(const std::string& path) const {
+        const std::string name = localNameOf(path.c_str()).getString();
+        return XString((m_localBase.getUtf8() + ("/" + name)).c_str());
     }
+    XString remote(const std::string& path) const { return XString((m_remoteBase + path).c_str()); }
     // Some servers take an empty path for no directory.
     XString remoteDir(const std::string& path) const {
         return m_remoteBase.empty() && path.empty() ? XString(".") : remote(path);
@@ -323,14 +323,15 @@ bool ClsSFtp::TreeDownload::enterDir(const std::string& path, bool isMissing) {
     m_pendingDirs.push_back(path + "/");
     if (!isMissing || m_deletes || !m_sftp.m_syncCreateAllLocalDirs) return true;
     report("syncCreateLocalDir", local(path));
-    if (!m_root.createDir(path.c_str(), m_io.log)) return fail("Failed to create local directory.", path);
+    if (!m_root.createDir(localNameOf(path.c_str()).getString(), m_io.log))
+        return fail("Failed to create local directory.", path);
     noteSynced(path + "/");
     return true;
 }
 
 bool ClsSFtp::TreeDownload::deleteRemote(const std::string& path) {
     report("syncDeleteRemoteFile", remote(path));
-    if (!m_sftp.removeFile2(remote(path), m_io)) {
+    if (!m_sftp.removeFile(remote(path), m_io)) {
         m_sftp.m_channel.m_lastStatus.logTo("FXP_REMOVE", m_io.log);
         return fail("Failed to delete the remote file.", path);
     }
@@ -342,7 +343,8 @@ bool ClsSFtp::TreeDownload::deleteRemote(const std::string& path) {
 bool ClsSFtp::TreeDownload::download(const std::string& path) {
     Download source;
     if (!m_sftp.openForDownload(remote(path), source, m_io)) return false;
-    EnclosedOutput file(m_root, path.c_str());
+    const StringBuffer name = localNameOf(path.c_str());
+    EnclosedOutput file(m_root, name.getString());
     _zvOutput* const sink = file.createForDownload(m_io.log);
     if (!sink) m_io.log.LogError("Failed to create output file on local filesystem.");
     if (!m_sftp.endDownload(sink && file.close(m_sftp.runDownload(source, 0, *sink, m_io), m_io.log), source, m_io))
@@ -350,7 +352,7 @@ bool ClsSFtp::TreeDownload::download(const std::string& path) {
     noteSynced(path);
     ZelvaneFileTime modified;
     modified.fromUnixTime64(source.attrs.m_mtime.unixTime());
-    if (m_sftp.m_preserveDate && modified.toUnixTime64()) m_root.setFileTime(path.c_str(), modified, m_io.log);
+    if (m_sftp.m_preserveDate && modified.toUnixTime64()) m_root.setFileTime(name.getString(), modified, m_io.log);
     return true;
 }
 

@@ -30,15 +30,12 @@ void ClsSFtp::adaptWrites(const SFtpServerTraits& traits, SFtpIo io) {
 
 bool ClsSFtp::writeDataSource(const XString& handle, int64_t offset, _zvDataSource& source, SFtpIo io) {
     LogContextExitor context(io.log, "writeDataSource", !io.quiet);
-    const SFtpServerTraits traits = serverTraits();
-    adaptWrites(traits, io);
+    adaptWrites(serverTraits(), io);
     SFtpUpload::Plan plan;
     handle.getUtf8Sb().hexStringToBinary(plan.handle);
     plan.offset = offset;
     plan.chunkSize = m_uploadChunkSize;
     plan.mostWrites = hasDirective("NoUploadPreSend") ? 1 : m_maxWritesAhead;
-    plan.isSturdy = traits.isSturdy && plan.mostWrites == SFtpServerTraits::kUsualInFlight;
-    if (plan.isSturdy) plan.mostWrites = SFtpServerTraits::kMostInFlight;
 
     source.m_consumeProgress = true;
     SFtpMeter meter(m_uploadPerf, m_xferByteCount, io);

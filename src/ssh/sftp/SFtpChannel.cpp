@@ -210,22 +210,19 @@ bool SFtpChannel::hasWholePacket() const {
            loadBe32(m_pendingBytes.data()) <= m_pendingBytes.size() - kLengthSize;
 }
 
-static const char* readFailure(const SocketParams& params, bool waitedLonger) {
+static const char* readFailure(const SocketParams& params) {
     if (params.m_connectionClosed || params.m_fatalError) return "Socket connection lost, channel closed.";
     if (params.m_aborted) return "SSH read aborted by app.";
-    if (!params.m_timedOut) return "SSH read failed...";
-    return waitedLonger ? "Did nothing for 60 seconds!" : "SSH read timed out (IdleTimeoutMs).";
+    return params.m_timedOut ? "SSH read timed out (IdleTimeoutMs)." : "SSH read failed...";
 }
 
-bool SFtpChannel::receiveMore(SFtpIo io, unsigned int leastWaitMs) {
+bool SFtpChannel::receiveMore(SFtpIo io) {
     if (!m_transport) return failWith(io.log, "Cannot read SFTP packets, no connection.");
     SshReadParams read;
     read.setIdleTimeoutMs(m_idleTimeoutMs);
-    const bool waitsLonger = read.m_idleTimeoutMs < leastWaitMs;
-    if (waitsLonger) read.m_idleTimeoutMs = leastWaitMs;
     read.m_target = &m_pendingBytes.tail();
     if (!m_transport->readChannelData2(m_channelNum, true, read, io.params, io.log))
-        return failWith(io.log, readFailure(io.params, waitsLonger));
+        return failWith(io.log, readFailure(io.params));
 
     if (read.m_eof) io.log.LogInfo("Received EOF..");
     if (read.m_closed) io.log.LogInfo("Received Close");
@@ -238,7 +235,7 @@ bool SFtpChannel::receiveMore(SFtpIo io, unsigned int leastWaitMs) {
     return !io.params.m_sshChannelClosed;
 }
 
-bool SFtpChannel::readPacket(Reply& reply, SFtpIo io, unsigned int leastWaitMs) {
+bool SFtpChannel::readPacket(Reply& reply, SFtpIo io) {
     constexpr unsigned int kMostLogged = 256;
     for (;;) {
         if (m_pendingBytes.size() >= kLengthSize && loadBe32(m_pendingBytes.data()) > kLongestPacket) {
@@ -247,7 +244,7 @@ bool SFtpChannel::readPacket(Reply& reply, SFtpIo io, unsigned int leastWaitMs) 
             return disconnect("This is no SFTP packet. Does a login script of the account print something?", io.log);
         }
         if (hasWholePacket()) break;
-        if (receiveMore(io, leastWaitMs)) continue;
+        if (receiveMore(io)) continue;
         constexpr char kFailure[] = "Failed to read expected SFTP packet.";
         toSessionLog("SFTP! ", kFailure);
         return failWith(io.log, kFailure);

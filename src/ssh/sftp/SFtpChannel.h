@@ -101,8 +101,8 @@ class SFtpChannel {
     void sendAndForget();  // also after an abort
 
     // ---- Reading ----
-    bool readPacket(Reply& reply, SFtpIo io, unsigned int leastWaitMs = 0);  // whichever comes next
-    bool hasWholePacket() const;                                             // so that this wouldn't wait
+    bool readPacket(Reply& reply, SFtpIo io);  // whichever comes next
+    bool hasWholePacket() const;               // so that this wouldn't wait
     bool readReply(unsigned int id, Reply& reply, SFtpIo io);
 
     int m_idleTimeoutMs = 0;
@@ -112,7 +112,7 @@ class SFtpChannel {
   private:
     DataBuffer& beginPacket(Type type);
     void endPacket();
-    bool receiveMore(SFtpIo io, unsigned int leastWaitMs);
+    bool receiveMore(SFtpIo io);
     void toSessionLog(const char* prefix, const char* text);
 
     SshTransportRef m_transport;

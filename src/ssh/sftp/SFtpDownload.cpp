@@ -24,10 +24,9 @@ bool SFtpDownload::run() {
 
 // All that one read of the channel brings.
 bool SFtpDownload::takeReplies() {
-    constexpr unsigned int kLeastWaitMs = 60000;
     do {
         SFtpChannel::Reply reply;
-        if (!m_channel.readPacket(reply, m_io, kLeastWaitMs) || !onReply(reply) || !retireAnswered()) return false;
+        if (!m_channel.readPacket(reply, m_io) || !onReply(reply) || !retireAnswered()) return false;
     } while (m_channel.hasWholePacket() && !m_reads.empty());
     return !m_io.isAborted() || failWith(m_io.log, "SFTP download aborted by application.");
 }

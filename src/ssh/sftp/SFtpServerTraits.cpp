@@ -36,6 +36,5 @@ SFtpServerTraits::SFtpServerTraits(const StringBuffer& id, bool isCoZ, const Log
     wantsFewWrites = id.containsSubstring("SSH-2.0-CrushFTPSSHD") || log.hasOption("SftpUploadProfile4");
     wantsSingleWrites =
         treadsLightly || id.containsSubstring("xlightftpd") || id.containsSubstring("8.1.0.0_openssh Globalscape");
-    isSturdy = isRecent && !isCoZ && !wantsFewWrites && !wantsSingleWrites;
     wantsReadAccess = id.containsSubstring("Devart");
 }

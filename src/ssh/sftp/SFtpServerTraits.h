@@ -16,7 +16,6 @@ struct SFtpServerTraits {
     bool tellsNoAttrs = false;
 
     // ---- Uploads ----
-    bool isSturdy = false;  // it takes kMostInFlight writes
     bool wantsFewWrites = false, wantsSingleWrites = false;
     bool wantsReadAccess = false;
 };

@@ -8,17 +8,7 @@
 #include "crypto/ByteOrder.h"
 #include "ssh/sftp/SFtpMeter.h"
 
-static unsigned int chunkSizeFor(const SFtpChannel& channel, unsigned int wanted) {
-    constexpr unsigned int kLargestWrite = 261120;  // OpenSSH's server exits at a larger one
-    SshChannelInfo info;
-    channel.getInfo(info);
-    const unsigned int window = info.m_serverInitialWindow;
-    const unsigned int most = window == 0 || window >= 120000 ? kLargestWrite
-                              : window >= 80000               ? 12000
-                              : window >= 36000               ? 8000
-                                                              : 3600;
-    return std::min(wanted, most);
-}
+static constexpr unsigned int kLargestWrite = 261120;  // OpenSSH's server exits at a larger one
 
 SFtpUpload::SFtpUpload(SFtpChannel& channel, const Plan& plan, _zvDataSource& source, SFtpMeter& meter, SFtpIo io)
     : m_channel(channel),
@@ -26,7 +16,7 @@ SFtpUpload::SFtpUpload(SFtpChannel& channel, const Plan& plan, _zvDataSource& so
       m_source(source),
       m_meter(meter),
       m_io(io),
-      m_chunkSize(chunkSizeFor(channel, plan.chunkSize)) {}
+      m_chunkSize(std::min(plan.chunkSize, kLargestWrite)) {}
 
 bool SFtpUpload::run() {
     while (!m_sourceHasEnded) {
@@ -36,7 +26,7 @@ bool SFtpUpload::run() {
                                     : failWith(m_io.log, "Failed to get next chunk from data source.");
         }
         if (!m_channel.sendRequests(m_io)) return failWith(m_io.log, "Failed to send packet in SFTP file upload.");
-        if (!getWriteStatusReplies(m_sourceHasEnded ? 0 : mostUnanswered())) return false;
+        if (!getWriteStatusReplies(m_sourceHasEnded ? 0 : m_plan.mostWrites - 1)) return false;
     }
     return true;
 }
@@ -45,8 +35,7 @@ bool SFtpUpload::gatherWrites() {
     constexpr unsigned int kWorthSending = 200000;
     do {
         if (!gatherWrite()) return false;
-    } while (m_plan.isSturdy && !m_sourceHasEnded && m_writes.size() < m_plan.mostWrites &&
-             m_channel.numGathered() < kWorthSending);
+    } while (!m_sourceHasEnded && m_writes.size() < m_plan.mostWrites && m_channel.numGathered() < kWorthSending);
     return !m_io.isAborted();
 }
 
@@ -74,16 +63,6 @@ bool SFtpUpload::gatherWrite() {
     m_numSent += write.numBytes;
     m_meter.add(write.numBytes);
     return true;
-}
-
-// How many writes may still be unanswered when the next is sent.
-size_t SFtpUpload::mostUnanswered() const {
-    constexpr unsigned int kSpareWindow = 1024, kLeftOfBurst = 2;
-    if (m_plan.isSturdy) return m_plan.mostWrites - 1;
-    SshChannelInfo info;
-    if (m_channel.getInfo(info) && info.m_serverWindow < m_chunkSize + kSpareWindow) return 0;
-    if (m_writes.size() < m_plan.mostWrites) return m_writes.size();
-    return m_plan.mostWrites > kLeftOfBurst ? kLeftOfBurst : 0;
 }
 
 bool SFtpUpload::getWriteStatusReplies(size_t mostLeft) {

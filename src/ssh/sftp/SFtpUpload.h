@@ -7,16 +7,15 @@
 class _zvDataSource;
 class SFtpMeter;
 
-// Writes what a source has to an open remote file, with many writes under way. It is true only when the server has
-// confirmed every one.
+// Writes what a source has to an open remote file. With many writes under way, the next leaves with each status: to
+// wait until none is left would empty the line, and the system delays the acknowledgement of what nothing is sent back
+// for. It is true only when the server has confirmed every one.
 class SFtpUpload {
   public:
     struct Plan {
         DataBuffer handle;
         int64_t offset = 0;
         unsigned int chunkSize = 0, mostWrites = 0;
-        // A sturdy server gets the next write with each status, several at once. Others get them singly, in bursts.
-        bool isSturdy = false;
     };
 
     SFtpUpload(SFtpChannel& channel, const Plan& plan, _zvDataSource& source, SFtpMeter& meter, SFtpIo io);
@@ -32,7 +31,6 @@ class SFtpUpload {
 
     bool gatherWrites();
     bool gatherWrite();
-    size_t mostUnanswered() const;
     bool getWriteStatusReplies(size_t mostLeft);
 
     SFtpChannel& m_channel;

@@ -6,6 +6,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/NameBytes.h"
 #include "crypto/ByteOrder.h"
 
 const char* SshMessage::msgTypeName(int type) {
@@ -89,12 +90,16 @@ bool SshMessage::decodeText(SshBytes bytes, int codePage, XString& out) {
     return ClsBase::dbToXStringLossy_cp(codePage, borrowed, out, quiet);
 }
 
-void SshMessage::pack_filename(const XString& name, const StringBuffer& charset, DataBuffer& out) {
-    const unsigned int start = out.getSize();
-    if (out.appendUint32_be(0) && encodeText(name, codePageOf(charset.getString()), out))
-        storeBe32(out.getData2() + start, out.getSize() - start - 4);
-    else
-        out.fail();
+bool SshMessage::encodePath(const XString& path, const char* charset, DataBuffer& out) {
+    const StringBuffer& text = path.getUtf8Sb();
+    StringBuffer bytes, shown;
+    return (appendPathBytes(text, charset, bytes) || (appendPathText(bytes, charset, shown) && shown.equals(text))) &&
+           out.append(bytes);
+}
+
+bool SshMessage::decodePath(SshBytes bytes, const char* charset, StringBuffer& out) {
+    StringBuffer path;
+    return path.appendN(bytes.chars(), bytes.size) && appendPathText(path, charset, out);
 }
 
 bool SshMessage::listContains(SshBytes list, const char* name) {

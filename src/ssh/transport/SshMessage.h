@@ -69,15 +69,16 @@ class SshMessage {
     static void pack_db(SshBytes bytes, DataBuffer& out) { pack_binString(bytes.data, bytes.size, out); }
     static void pack_string(const char* text, DataBuffer& out);
     static void pack_sb(const StringBuffer& text, DataBuffer& out);
-    // In the named charset. A name that can't be written in it leaves `out` incomplete.
-    static void pack_filename(const XString& name, const StringBuffer& charset, DataBuffer& out);
-
     // ---- Texts in the peer's charset ----
     static constexpr int kUtf8 = 65001;
     static int codePageOf(const char* charset);  // UTF-8 when the name is empty or unknown
     // Both append. The first is false when the charset lacks a character, the second only when memory is short.
     static bool encodeText(const XString& text, int codePage, DataBuffer& out);
     static bool decodeText(SshBytes bytes, int codePage, XString& out);
+    // Paths and names of files, which lead back to the same bytes (core/text/NameBytes.h). The first is false when the
+    // charset lacks a character, and no listing would show the name so.
+    static bool encodePath(const XString& path, const char* charset, DataBuffer& out);
+    static bool decodePath(SshBytes bytes, const char* charset, StringBuffer& out);
 
     // Whether the name is one of a list with commas.
     static bool listContains(SshBytes list, const char* name);

@@ -37,6 +37,7 @@ TEST(NameBytes, ShowsWhatTheCharsetHas) {
          "Gr\uEFFC\uEFDFe"},
         {"utf-8", "cut\xE6\x96", "cut\uEFE6\uEF96"},
         {"utf-8", "\uEFFC", "\uEFEE\uEFBF\uEFBC"},
+        {"utf-8", "\uFEFFa\uFEFF", "\uEFEF\uEFBB\uEFBFa\uFEFF"},
         {"windows-1252",
          "Gr\xFC\xDF"
          "e",
@@ -64,8 +65,8 @@ TEST(NameBytes, ShowsWhatTheCharsetHas) {
 // Whatever the bytes are, the text is one that the application can hold, leads back to them, and is no other name's.
 TEST(NameBytes, EveryNameComesBack) {
     std::mt19937 random(3);
-    const char pieces[][5] = {"a",    "é",      "文",   "\xE9",     "\xC3",     "\x81", "\xBE",
-                              "\xEE", "\uEFFC", "\x5C", "\xFA\x54", "\x87\x90", "𝄞",    "\xED\xA0\x80"};
+    const char pieces[][5] = {"a",      "é",    "文",       "\xE9",     "\xC3", "\x81",         "\xBE",  "\xEE",
+                              "\uEFFC", "\x5C", "\xFA\x54", "\x87\x90", "𝄞",    "\xED\xA0\x80", "\uFEFF"};
     for (const char* charset : {"utf-8", "ansi", "windows-1252", "windows-1251", "shift_jis", "gb2312", "gb18030",
                                 "big5", "euc-jp", "euc-kr", "iso-8859-15"}) {
         std::map<std::string, std::string> known;

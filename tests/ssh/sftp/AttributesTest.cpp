@@ -102,7 +102,7 @@ TEST(SFtpFileAttr, DamagedListings) {
                                                        : "00000001E9") +
                                   c.block;
         const std::string reply = unhex("00000002") + entry + entry;
-        const SFtpNameReader reader(c.version, 28591);
+        const SFtpNameReader reader(c.version, "iso-8859-1");
         std::vector<_zvSFtpFile> entries;
         unsigned int count = 0;
         ASSERT_TRUE(reader.loadSshFxpName(Bytes(reply), entries, count, log));
@@ -135,25 +135,20 @@ TEST(SFtpDir, Sorting) {
     EXPECT_FALSE(dir->GetFileObject(3) || dir->GetFileObject(-1));
 }
 
-TEST(SFtpServerTraits, OnlyKnownServersGetTheDeepPipeline) {
+TEST(SFtpServerTraits, OnlyKnownServersGetManyReads) {
     const struct {
         const char *server, *options;
         unsigned int readSize, mostReads;
-        bool isSturdy;
     } cases[] = {
-        {"SSH-2.0-OpenSSH_10.0", "", 32755, 64, true},
-        {"SSH-2.0-dropbear_2022.83", "", 32755, 64, true},
-        {"SSH-2.0-OpenSSH_9.2", "treadlightly", 16371, 3, false},
-        {"SSH-2.0-OpenSSH_5.3", "", 7279, 12, false},
-        {"SSH-2.0-WS_FTP-SSH_8.1", "", 7279, 3, false},
-        {"SSH-2.0-other", "", 16371, 12, false},
+        {"SSH-2.0-OpenSSH_10.0", "", 32755, 64},           {"SSH-2.0-dropbear_2022.83", "", 32755, 64},
+        {"SSH-2.0-OpenSSH_9.2", "treadlightly", 16371, 3}, {"SSH-2.0-OpenSSH_5.3", "", 7279, 12},
+        {"SSH-2.0-WS_FTP-SSH_8.1", "", 7279, 3},           {"SSH-2.0-other", "", 16371, 12},
     };
     for (const auto& c : cases) {
         LogNull log;
         log.setUncommonOptions(c.options);
         const SFtpServerTraits traits(c.server, false, log);
-        EXPECT_TRUE(traits.readSize == c.readSize && traits.mostReads == c.mostReads && traits.isSturdy == c.isSturdy)
-            << c.server;
+        EXPECT_TRUE(traits.readSize == c.readSize && traits.mostReads == c.mostReads) << c.server;
     }
 }
 

@@ -1,5 +1,6 @@
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 #include "objects/ClsBinData.h"
 #include "objects/ClsDateTime.h"
@@ -8,6 +9,7 @@
 #include "ssh/sftp/entries/ClsSFtpDir.h"
 #include "ssh/sftp/entries/ClsSFtpFile.h"
 #include "ssh/SshTesting.h"
+#include "support/AnsiCodePage.h"
 #include "support/Command.h"
 
 namespace {
@@ -76,13 +78,57 @@ TEST_F(SFtpPeer, PathsAndListings) {
     EXPECT_EQ(sftp->FileExists(Text("d/soft"), false, nullptr), 3);
     EXPECT_EQ(sftp->FileExists(Text("d/none"), true, nullptr), 0);
     EXPECT_WORKS(RemoveDir(Text("d/sub"), nullptr));
-    EXPECT_WORKS(RemoveFile(Text("/d/b.txt"), nullptr));  // found from home
-    sftp->put_UncommonOptions(Text("NoHomeAutoFix"));
-    EXPECT_FALSE(sftp->RemoveFile(Text("/d/a.TXT"), nullptr));
+    // Only for reading is a path also tried from home.
+    const auto bd = make<ClsBinData>();
+    EXPECT_WORKS(DownloadBd(Text("/d/b.txt"), *bd, nullptr));
+    EXPECT_FALSE(sftp->UploadBd(*bd, Text("/d/new"), nullptr) || sftp->RemoveFile(Text("/d/b.txt"), nullptr));
     EXPECT_EQ(sftp->get_LastStatusCode(), 2);
+    EXPECT_TRUE(fs::exists(server.home("d/b.txt")) && !fs::exists(server.home("d/new")));
+    sftp->put_UncommonOptions(Text("NoHomeAutoFix"));
+    EXPECT_FALSE(sftp->DownloadBd(Text("/d/b.txt"), *bd, nullptr));
     EXPECT_WORKS(SetPermissions(Text("d"), false, 0600, nullptr));
     EXPECT_EQ(sftp->FileExists(Text("d/a.TXT"), true, nullptr), -1);
     EXPECT_WORKS(SetPermissions(Text("d"), false, 0700, nullptr));
+}
+
+// Each file is fetched, and then deleted, by the name that was shown, as a program that knows only UTF-16 has it.
+TEST_F(SFtpPeer, EveryNameThatIsShownLeadsToItsFile) {
+    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    const auto names = {
+        "Gr\xFC\xDF"
+        "e.txt",
+        "Gre.txt",
+        "Grüße.txt",
+        "e\u0301",
+        "é",
+        "\uFEFFkept",
+        "kept",
+        "cut\xE6\x96",
+        "cut",
+        "\uEFFC",
+        "x\x81\x5C",
+        "\xFA\x54",
+        "λ"};
+    for (const char* charset : {"", "iso-8859-1", "windows-1252", "shift_jis"}) {
+        sftp->put_FilenameCharset(Text(charset));
+        server.write("d/" + std::string(*names.begin()), "");
+        for (const std::string name : names) server.peer().folder().write("home/d/" + name, name);
+        Text handle, shown;
+        ASSERT_WORKS(OpenDir(Text("d"), handle, nullptr));
+        const ClsRef<ClsSFtpDir> dir(sftp->ReadDir(handle, nullptr));
+        ASSERT_TRUE(dir && dir->get_NumFilesAndDirs() == static_cast<int>(names.size()));
+        std::set<std::string> fetched;
+        for (int i = 0; dir->GetFilename(i, shown); ++i) {
+            Text path, sent("d/");
+            path.setFromUtf16_xe(shown.getUtf16_xe());
+            sent.appendX(path);
+            const auto bd = make<ClsBinData>();
+            EXPECT_TRUE(sftp->DownloadBd(sent, *bd, nullptr) && sftp->RemoveFile(sent, nullptr)) << logOf(sftp);
+            fetched.insert(Bytes(bd->m_data).str());
+        }
+        EXPECT_EQ(fetched, std::set<std::string>(names.begin(), names.end())) << charset;
+        EXPECT_TRUE(fs::is_empty(server.home("d")));
+    }
 }
 
 TEST_F(SFtpPeer, AttributesAndTheirCache) {
@@ -148,6 +194,28 @@ TEST_F(SFtpPeer, ReadingAndWritingThroughHandles) {
 
     ASSERT_WORKS(OpenFile(f, Text("readOnly"), Text("openExisting"), handle, nullptr));
     EXPECT_FALSE(sftp->WriteFileBytes32(handle, 0, Bytes("x"), nullptr) || !sftp->LastReadFailed(handle));
+}
+
+TEST_F(SFtpPeer, TextInPiecesLosesNoCharacter) {
+    const AnsiCodePage western(1252);
+    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    const std::string latin = "caf\xE9 \xFC", utf8 = "aé文𝄞ü. ", utf16("a\0\xE9\0\x34\xD8\x1E\xDD", 8);
+    for (const auto& [charset, bytes, whole] : {std::tuple{"utf-8", utf8, utf8},
+                                                {"", utf8, utf8},
+                                                {"", latin, std::string("café ü")},
+                                                {"utf-16", utf16, std::string("aé𝄞")},
+                                                {"shift_jis", std::string("a\x95\x5C\x95"), std::string("a表")}}) {
+        server.write("f", bytes);
+        for (unsigned int size = 1; size < 7; ++size) {
+            Text handle, piece;
+            ASSERT_WORKS(OpenFile(f, Text("readOnly"), Text("openExisting"), handle, nullptr));
+            std::string text;
+            for (int n = 0; n < 20 && !sftp->Eof(handle); ++n, text += piece.str())
+                ASSERT_WORKS(ReadFileText(handle, size, Text(charset), piece, nullptr));
+            EXPECT_EQ(text, whole) << charset << " by " << size;
+            EXPECT_WORKS(CloseHandle(handle, nullptr));
+        }
+    }
 }
 
 TEST_F(SFtpPeer, WholeFiles) {
@@ -266,6 +334,24 @@ TEST_F(SlowSFtpPeer, ASynchronisationTouchesOnlyWhatIsReallyMissing) {
     EXPECT_TRUE(fs::exists(server.home("kept")) && !fs::exists(marked));
 }
 
+TEST_F(SFtpPeer, TreesKeepTheBytesOfTheirNames) {
+    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    sftp->put_SyncCreateAllLocalDirs(true);
+    const auto names = {
+        "\xFC/Gr\xFC\xDF"
+        "e",
+        "\xFC/Gre", "\uEFFC/Gre", "e\u0301", "é"};
+    fs::create_directory(server.home("copy"));
+    for (const std::string name : names) server.write("tree/" + name, name);
+    ASSERT_WORKS(SyncTreeDownload(Text("tree"), here("tree"), 0, true, nullptr));
+    ASSERT_WORKS(SyncTreeUpload(here("tree"), Text("copy"), 0, true, nullptr));
+    for (const std::string name : names)
+        EXPECT_TRUE(readHere("tree/" + name) == name && server.read("copy/" + name) == name) << name;
+    fs::remove(local.path("tree/é"));
+    ASSERT_WORKS(SyncTreeDownload(Text("tree"), here("tree"), 99, true, nullptr));
+    EXPECT_EQ(synced(), "é");
+}
+
 TEST_F(SlowSFtpPeer, AFullDiskLeavesNothingThatLaterPassesForGood) {
     const std::string data = noise(1000001);
     local.write("up", data);
@@ -300,6 +386,17 @@ TEST_F(SlowSFtpPeer, AbortsAndLostConnections) {
     EXPECT_EQ(sftp->FileExists(f, true, nullptr), -1);
 }
 
+TEST_F(SFtpPeer, EnableCompressionTellsWhatWasAgreed) {
+    ASSERT_TRUE(server.start("Compression no\n"));
+    sftp->put_EnableCompression(true);
+    ASSERT_TRUE(connects(sftp, server.port()));
+    EXPECT_FALSE(sftp->get_EnableCompression());
+    server.stop();
+    SshServer other;
+    ASSERT_TRUE(other.start() && connects(sftp, other.port()));
+    EXPECT_TRUE(sftp->get_EnableCompression());
+}
+
 TEST_F(SlowSFtpPeer, NewKeysCompressionAndCautiousSettings) {
     ASSERT_TRUE(server.start("RekeyLimit 1M\n"));
     const std::string data = noise(6000000);
@@ -332,8 +429,10 @@ TEST_F(SlowSFtpPeer, ABentServerGivesARightFileOrFalse) {
         {"empty", true, false},
         {"dies", true, false},
         {"minds attributes", true, true},
+        {"answers only with four under way", true, true},
     };
     for (const auto& c : cases) {
+        if (has(c.fault, "four")) sftp->put_UncommonOptions(Text("SftpUploadProfile4"));
         ASSERT_TRUE(beginWith(c.fault)) << logOf(sftp);
         EXPECT_EQ(sftp->UploadFileByName(f, here("up"), nullptr), c.uploads) << c.fault << logOf(sftp);
         EXPECT_TRUE(!c.uploads || server.read("f") == data) << c.fault;
@@ -343,6 +442,32 @@ TEST_F(SlowSFtpPeer, ABentServerGivesARightFileOrFalse) {
     }
     EXPECT_FALSE(beginWith("greets") || sftp->get_IsConnected());
     EXPECT_LOGGED(sftp, "Welcome");
+}
+
+TEST_F(SFtpPeer, AFailedDownloadLeavesTheOldFileAndWhatCanBeResumed) {
+    const std::string data = noise(500001);
+    ASSERT_TRUE(startBent());
+    server.write("f", data);
+    for (const std::string fault : {"read fails", "stalls"}) {
+        ASSERT_TRUE(beginWith(fault)) << logOf(sftp);
+        local.write("f", "old");
+        Text handle;
+        ASSERT_WORKS(OpenFile(f, Text("readOnly"), Text("openExisting"), handle, nullptr));
+        const bool byHandle = fault == "stalls";
+        sftp->put_IdleTimeoutMs(byHandle ? 1000 : 30000);
+        EXPECT_FALSE(byHandle ? sftp->DownloadFile(handle, here("f"), nullptr)
+                              : sftp->DownloadFileByName(f, here("f"), nullptr));
+        EXPECT_LOGGED(sftp, byHandle ? "IdleTimeoutMs" : "SSH_FXP_READ");
+        EXPECT_EQ(readHere("f"), "old");
+        const std::string part = readHere("f.part");
+        EXPECT_TRUE((byHandle || part.size() > 50000) && data.compare(0, part.size(), part) == 0) << part.size();
+
+        sftp->put_IdleTimeoutMs(30000);
+        ASSERT_TRUE(beginWith("none"));
+        ASSERT_WORKS(ResumeDownloadFileByName(f, here("f"), nullptr));
+        EXPECT_TRUE(readHere("f") == data && !fs::exists(local.path("f.part")));
+        EXPECT_EQ(sftp->get_XferByteCount(), data.size() - part.size());
+    }
 }
 
 TEST_F(SlowSFtpPeer, ALateReplyAnswersNoOtherRequest) {

@@ -5,7 +5,7 @@
 #include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 
-SFtpNameReader::SFtpNameReader(int version, int codePage) : m_version(version), m_codePage(codePage) {
+SFtpNameReader::SFtpNameReader(int version, const char* charset) : m_version(version), m_charset(charset) {
     m_mustMatch.m_ownsObjects = m_mustNotMatch.m_ownsObjects = true;
 }
 
@@ -31,13 +31,10 @@ bool SFtpNameReader::passes(SshBytes name) const {
            !zvMatchesAny(text, m_mustNotMatch, false);
 }
 
-// Bytes that are no UTF-8 stay as they are, so that the name can be sent back.
-std::string SFtpNameReader::toUtf8(SshBytes name) const {
-    XString text;
-    if (m_codePage == SshMessage::kUtf8 || memchr(name.data, 0, name.size) ||
-        !SshMessage::decodeText(name, m_codePage, text))
-        return {name.chars(), name.size};
-    return text.getUtf8();
+std::string SFtpNameReader::textOf(SshBytes name) const {
+    StringBuffer text;
+    const bool isName = !memchr(name.data, 0, name.size) && SshMessage::decodePath(name, m_charset.getString(), text);
+    return isName ? std::string(text.getString(), text.getSize()) : std::string(name.chars(), name.size);
 }
 
 bool SFtpNameReader::loadSshFxpName(SshBytes reply, std::vector<_zvSFtpFile>& entries, unsigned int& count,
@@ -62,7 +59,7 @@ bool SFtpNameReader::loadSshFxpName(SshBytes reply, std::vector<_zvSFtpFile>& en
         if (log.m_verboseLogging)
             SshMessage::logPeerText(longName.size ? "longFilename" : "filename", longName.size ? longName : name, log);
         if (!passes(name)) continue;
-        entry.m_name = toUtf8(name);
+        entry.m_name = textOf(name);
         entries.push_back(std::move(entry));
     }
     return true;

@@ -1,0 +1,34 @@
+#include "core/streams/PartOutput.h"
+
+#include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
+
+void PartOutput::partOf(const XString& path, XString& part) {
+    constexpr char kEnding[] = ".part";
+    constexpr unsigned int kLongestName = 255;
+    StringBuffer name;
+    StandIn::appendWithRoom(path, kLongestName - (sizeof kEnding - 1), name);
+    name.append(kEnding);
+    part.takeFromUtf8Sb(name);
+}
+
+static bool exists(const XString& path) { return FileSys::fileExistsUtf8(path.getUtf8(), nullptr, nullptr); }
+
+bool PartOutput::open(const XString& path, Start start, LogBase& log) {
+    m_target.copyFromX(path);
+    partOf(path, m_part);
+    const bool isThere = exists(path);
+    if (isThere && (!StandIn::isReplaced(path) || (start == kGoOn && !exists(m_part))))
+        m_part.clear();
+    else if (isThere && !StandIn::mayReplace(path, StandIn::kNewFile, &log))
+        return false;
+    const XString& written = m_part.isEmpty() ? m_target : m_part;
+    if (start == kAnew || !exists(written)) return createFileUtf8_CAREFUL(written.getUtf8(), log);
+    int code;
+    ZelvaneHandle file;
+    return FileSys::OpenForAppend3(file, written, code, &log) && takeFile(written, file);
+}
+
+bool PartOutput::finish(bool ok, LogBase& log) {
+    return closeHandle(&log) && ok && !m_failed && (m_part.isEmpty() || FileSys::moveFileX(m_part, m_target, &log));
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "core/streams/OutputFile.h"
+
+// The file of a download that can be resumed. Until it is whole, it lies beside its place as "name.part", and what has
+// the name stays; a failure leaves both. What is no regular file, such as a device, is written itself.
+class PartOutput : public OutputFile {
+  public:
+    enum Start {
+        kAnew,
+        kGoOn  // behind what a failure has left, or else behind the file itself; a missing one begins anew
+    };
+
+    ~PartOutput() override { closeHandle(); }
+
+    bool open(const XString& path, Start start, LogBase& log);
+    // Answers whether all that was written, and the work before, went well, and the file now has its name.
+    bool finish(bool ok, LogBase& log);
+
+    static void partOf(const XString& path, XString& part);
+
+  private:
+    XString m_target, m_part;  // the latter is empty when the target itself is written
+};
