@@ -72,11 +72,13 @@ bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase
 }
 
 bool TarExtractor::endEntry(const TarHeader& header, LogBase& log) {
+    constexpr unsigned int kRights = 0777;
     bool ok = true;
     if (m_file) {
         ok = m_file->close(true, log);
         ZelvaneFileTime time;
         time.fromUnixTime64(header.mtime);
+        if (ok && header.mode & kRights) m_dir.setRights(m_name.getUtf8(), header.mode & kRights, log);
         if (ok) m_dir.setFileTime(m_name.getUtf8(), time, log);
         delete m_file;
         m_file = nullptr;

@@ -8,7 +8,7 @@ class EnclosedOutput;
 class PathFilter;
 class ProgressEvent;
 
-// Unpacks an archive into a directory, with the times of the files but without owners and permissions.
+// Unpacks an archive into a directory, with the times and rights of the files but without owners.
 //
 // Nothing gets out of that directory: names that lead up are left out, and a symbolic link becomes an empty file,
 // unless a file has its name already. A hard link becomes a second name of the file that it names.

@@ -72,6 +72,9 @@ void ClsZip::Adding::parseFilePattern(const XString& pattern, bool saveExtraPath
     if (keepsRelativePath && !m_system.discardPaths) {
         _zvFilePath::CombineDirAndFilepath(m_system.pathPrefix, pattern, m_inzipBase);
         m_inzipBase.shortenNumUtf8Bytes(strlen(_zvFilePath::finalPart(m_inzipBase.getUtf8())));
+        std::string resolved;  // an archive that names what is above it can't be unpacked
+        Zip::appendResolved(m_inzipBase.getUtf8(), resolved);
+        m_inzipBase.setFromUtf8(resolved.c_str());
     } else if (keepsRelativePath || !saveExtraPath) {
         m_inzipBase.copyFromX(m_system.pathPrefix);
     } else if (!m_system.discardPaths) {

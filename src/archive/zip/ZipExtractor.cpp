@@ -21,19 +21,8 @@ ZipExtractor::ZipExtractor(const XString& dir, const Options& options, ProgressM
 // The name below the directory, without "." and "..". False when it climbs out.
 bool ZipExtractor::place(const ZipEntryBase& entry, std::string& name) const {
     const std::string full = entry._get_FileNameUtf8();
-    if (full.find('\0') != full.npos) return false;
-    for (size_t at = m_options.discardPaths ? full.rfind('/') + 1 : 0, end; at < full.size(); at = end + 1) {
-        end = std::min(full.find('/', at), full.size());
-        const std::string_view part(&full[at], end - at);
-        if (part == "..") {
-            if (name.empty()) return false;
-            const size_t slash = name.rfind('/');
-            name.erase(slash == name.npos ? 0 : slash);
-        } else if (!part.empty() && part != ".") {
-            name.append(name.empty() ? "" : "/").append(part);
-        }
-    }
-    return true;
+    return full.find('\0') == full.npos &&
+           Zip::appendResolved(std::string_view(full).substr(m_options.discardPaths ? full.rfind('/') + 1 : 0), name);
 }
 
 // ---- What is there ----
@@ -131,6 +120,8 @@ ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::s
     file.m_consumeProgress = true;
     const bool isWhole = entry._inflateToOutput(file, m_params, m_log);
     if (file.closeHandle(&m_log) && isWhole && m_dir.replace(draft.getString(), name.c_str(), m_log)) {
+        if (const uint32_t rights = entry.info() ? entry.info()->record.unixRights() : 0)
+            m_dir.setRights(name.c_str(), rights, m_log);
         setTime(entry, name.c_str());
         hideIfHidden(entry, name);
         return kFile;

@@ -32,6 +32,8 @@ class EnclosedDir {
     bool isReadOnly(const char* name, LogBase& log) const;
     // Gives a file a second name; the name gets a copy where the file system allows only one.
     bool createLink(const char* name, const char* file, LogBase& log);
+    // Of a file; nobody but its owner gets to write it. Windows has nothing like it.
+    void setRights(const char* name, unsigned int mode, LogBase& log);
     bool setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log);
 
     // Of a file, a directory or a link itself. False when nothing has the name; no directory is made.

@@ -156,6 +156,11 @@ bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
     return copyFile(from, name, log);
 }
 
+void EnclosedDir::setRights(const char* name, unsigned int mode, LogBase& log) {
+    constexpr unsigned int kMost = 0755;
+    if (createDirOf(name, log)) fchmodat(m_dir.fd, _zvFilePath::finalPart(name), mode & kMost, 0);
+}
+
 bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log) {
     const timespec seconds = {time.toUnixTime64(), 0};
     const timespec times[2] = {seconds, seconds};

@@ -136,6 +136,8 @@ bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
     return copyFile(from, name, log);
 }
 
+void EnclosedDir::setRights(const char*, unsigned int, LogBase&) {}
+
 bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log) {
     const File file(pathOf(m_top, name, true, log), FILE_WRITE_ATTRIBUTES, OPEN_EXISTING, kNameItself);
     return (file.isOpen() && Win32::setTimes(file.handle(), time.toUnixTime64(), time.toUnixTime64(), nullptr)) ||

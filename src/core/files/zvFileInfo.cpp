@@ -18,7 +18,7 @@ void zvFileInfo::clearFileInfo() {
     m_lastModified.clear();
     m_created.clear();
     m_lastAccess.clear();
-    m_attributes = 0;
+    m_attributes = m_mode = 0;
     m_filename.clear();
 }
 
@@ -54,6 +54,7 @@ bool zvFileInfo::loadFileInfoX(const XString& path, LogBase* log) {
     }
     m_isDirectory = st.type == FileStatus::kDirectory;
     m_attributes = st.attributes | (m_isDirectory ? kDirectory : 0);
+    m_mode = st.mode;
     m_filename.setString(path.getUtf8());
 
     ZelvaneHandle handle;

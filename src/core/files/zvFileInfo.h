@@ -50,6 +50,7 @@ class zvFileInfo : public ZelvaneObject {
     StringBuffer m_group;
     StringBuffer m_owner;
     unsigned int m_attributes = 0;
+    unsigned int m_mode = 0;  // of a local file, as FileStatus has it
     ZelvaneFileTime m_lastModified;
     ZelvaneFileTime m_created;
     ZelvaneFileTime m_lastAccess;

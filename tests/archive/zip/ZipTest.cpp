@@ -8,6 +8,7 @@
 #include "archive/zip/ClsZip.h"
 #include "archive/zip/ClsZipEntry.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Portable.h"
 #include "core/progress/ProgressEvent.h"
 #include "objects/ClsStringArray.h"
 #include "objects/stream/ClsStream.h"
@@ -158,7 +159,7 @@ TEST_F(Zips, NamesStayInsideTheDirectory) {
     std::filesystem::create_directory(out);
     std::error_code noLinks;
     std::filesystem::create_directory_symlink(temp.dir(), out + "/link", noLinks);
-    for (const std::string name : {"../f", "..\\f", ".|./f", "a/../../f", "link/f"}) {
+    for (const std::string name : {"../f", "..\\f", kIsWindows ? ".|./f" : "../../f", "a/../../f", "link/f"}) {
         if (name == "link/f" && !std::filesystem::is_symlink(out + "/link", noLinks)) continue;
         renew();
         add("f", "evil")->put_FileName(x(name));
@@ -171,6 +172,32 @@ TEST_F(Zips, NamesStayInsideTheDirectory) {
     EXPECT_EQ(zip->Unzip(x(out), nullptr), 1);
     EXPECT_EQ(TempDir::read(out + "/b"), "good");
 }
+
+#ifndef _WIN32
+TEST_F(SlowZips, NamesAndRightsSurviveEveryProgram) {
+    std::filesystem::create_directories(temp.path("in/folder"));
+    for (const char* name : {"\u00dcbung \u0416.txt", "\u65e5\u672c.txt", "a?.txt", "a*.txt", "a.txt", "run.sh"})
+        temp.write(std::string("in/") + name, name);
+    shell("chmod 644 in/*.*; chmod 755 in/run.sh in/folder; chmod 640 in/a.txt");
+    const auto tree = [&](const char* dir) {
+        return shell(std::string("cd ") + dir + " && LC_ALL=C find . -mindepth 1 -printf '%P %m\\n' | LC_ALL=C sort");
+    };
+    const std::string whole = tree("in");
+    zip->put_AppendFromDir(x(temp.path("in")));
+    ASSERT_TRUE(zip->NewZip(x(path)) && zip->AppendFiles(x("*"), true, nullptr) && zip->WriteZipAndClose(nullptr));
+    for (const char* program : {"unzip -q ../a.zip", "7z x ../a.zip", "bsdtar -xf ../a.zip"}) {
+        shell(std::string("rm -rf x; mkdir x; cd x && LC_ALL=C.UTF-8 ") + program);
+        EXPECT_EQ(tree("x"), whole) << program;
+    }
+    for (const char* program : {"zip -qr ../a.zip .", "7z a ../a.zip .", "bsdtar --format zip -cf ../a.zip ."}) {
+        shell(std::string("rm -rf x a.zip; cd in && LC_ALL=C.UTF-8 ") + program);
+        renew();
+        ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+        EXPECT_EQ(zip->Unzip(x(temp.path("x")), nullptr), 6);
+        EXPECT_EQ(tree("x"), whole) << program;
+    }
+}
+#endif
 
 TEST_F(Zips, DamageAndWrongPasswordsLeaveTheOldFile) {
     std::filesystem::create_directory(out);
@@ -271,6 +298,7 @@ TEST_F(Zips, PatternsGiveNamesInTheArchive) {
     std::filesystem::create_directories(temp.path("docs/sub"));
     temp.write("docs/a.txt", "a");
     temp.write("docs/sub/b.log", "b");
+    const std::string folder = std::filesystem::path(temp.dir()).filename().string(), below = folder + "/docs/a.txt ";
     const struct {
         std::string pattern, prefix;
         bool recurse, discard;
@@ -279,7 +307,9 @@ TEST_F(Zips, PatternsGiveNamesInTheArchive) {
         {"docs/*.txt", "", false, false, "docs/a.txt "},    {"docs/*.txt", "/p", false, false, "p/docs/a.txt "},
         {"docs/*.txt", "p", false, true, "p/a.txt "},       {temp.path("docs/*.txt"), "", false, false, "a.txt "},
         {"docs", "", true, false, "a.txt sub/ sub/b.log "}, {"docs", "", true, true, "a.txt b.log "},
-        {"docs/a.txt", "", false, false, "docs/a.txt "},    {"*.txt", "", false, false, ""}};
+        {"docs/a.txt", "", false, false, "docs/a.txt "},    {"*.txt", "", false, false, ""},
+        {"docs/sub/../*.txt", "", false, false, "docs/a.txt "},
+        {"../" + folder + "/docs/a.txt", "", false, false, below.c_str()}};
     for (const auto& c : cases) {
         renew();
         zip->put_AppendFromDir(x(temp.dir()));

@@ -4,6 +4,7 @@
 
 #include "archive/zip/format/ZipEntryInfo.h"
 #include "archive/zip/ZipSystem.h"
+#include "core/platform/Portable.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
@@ -45,7 +46,9 @@ void ZipEntryBase::copyFrom(const ZipEntryBase& other) {
 
 std::string ZipEntryBase::_get_FileNameUtf8() const {
     std::string name = path();
-    name.erase(std::remove_if(name.begin(), name.end(), [](char c) { return c && strchr("<>?|*", c); }), name.end());
+    if (kIsWindows)
+        name.erase(std::remove_if(name.begin(), name.end(), [](char c) { return c && strchr("<>?|*", c); }),
+                   name.end());
     std::replace(name.begin(), name.end(), '\\', '/');
     return name;
 }

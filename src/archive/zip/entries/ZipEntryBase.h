@@ -47,6 +47,7 @@ class ZipEntryBase {
     virtual bool isReadFrom(const char* /*path*/) const { return false; }  // when it is written
     virtual bool _get_IsDirectory() const { return false; }
     virtual uint32_t _get_FileAttr() const { return 128; }
+    virtual uint32_t unixMode() const { return Zip::kUnixFile | 0644; }
     virtual uint64_t _get_UncompressedLength64() const = 0;
     uint64_t _get_CompressedLength64() const;
     int _get_CompressionLevel() const;

@@ -18,6 +18,7 @@ ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name, const char* path
     m_attributes = (info.m_attributes & kKept) | (isDirectory ? Zip::kDirectoryAttribute : 0);
     if (_get_IsDirectory()) m_attributes &= ~Zip::kReadOnlyAttribute;  // on Windows that only marks a special folder
     m_size = _get_IsDirectory() ? 0 : info.m_size;
+    if (info.m_mode != 0 || !_get_IsDirectory()) m_mode = info.m_mode;
 }
 
 ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name)

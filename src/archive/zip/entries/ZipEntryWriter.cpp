@@ -9,6 +9,7 @@
 #include "codec/ZelvaneBzip2.h"
 #include "codec/zip/Lzma.h"
 #include "core/log/FailWith.h"
+#include "core/platform/Portable.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputDataBuffer.h"
@@ -125,13 +126,13 @@ void ZipEntryWriter::describe(const ZipEntryBase& entry, Job& job) const {
                            : job.hasLocalZip64    ? kZip64Version
                            : isDirectory          ? 10
                                                   : 20;
-    record.versionMadeBy = record.versionNeeded;
+    record.versionMadeBy = record.versionNeeded | (kIsWindows ? 0 : kMadeByUnix);
     record.method = job.encryption == kAes ? kAesMethod : job.method;
     const ZipEntryBase::DosTime time = entry.dosTime();
     record.date = time.date;
     record.time = time.time;
     record.internalAttributes = hasTextExtension(name.c_str()) || entry.m_textFlag.value_or(m_settings.textFlag);
-    record.externalAttributes = entry._get_FileAttr();
+    record.externalAttributes = entry._get_FileAttr() | (kIsWindows ? 0 : entry.unixMode() << 16);
     record.localHeaderOffset = m_output.ftell64();
     if (job.encryption != kNoEncryption) record.flags |= kEncrypted;
     if (job.encryption == kAes) {

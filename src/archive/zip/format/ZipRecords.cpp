@@ -126,6 +126,25 @@ bool ZVZ_DirectoryEntry2::takeZip64(std::string_view block) {
     return isSound;
 }
 
+// ---- Names ----
+
+bool Zip::appendResolved(std::string_view path, std::string& out) {
+    const size_t start = out.size();
+    bool isWithin = true;
+    while (!path.empty()) {
+        const std::string_view part = path.substr(0, path.find('/'));
+        path.remove_prefix(std::min(part.size() + 1, path.size()));
+        if (part == "..") {
+            isWithin = isWithin && out.size() > start;
+            const size_t slash = out.rfind('/');
+            out.erase(std::max(slash == out.npos ? 0 : slash, start));
+        } else if (!part.empty() && part != ".") {
+            out.append(out.size() == start ? "" : "/").append(part);
+        }
+    }
+    return isWithin;
+}
+
 // ---- The end ----
 
 void ZVZ_EndOfDir2::UnpackFromMemory(const void* record) {
