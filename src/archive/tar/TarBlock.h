@@ -36,7 +36,12 @@ struct TarBlock {
         // These have the data for the header that follows.
         kLongName = 'L',
         kLongLink = 'K',
-        kPax = 'x'
+        kPax = 'x',
+        kOldPax = 'X',
+        // These tell of the archive, or have rights and the like for the next entry that we don't keep.
+        kPaxForAll = 'g',
+        kVolumeLabel = 'V',
+        kAccessList = 'A'
     };
 
     // The sum of all bytes, with blanks in the place of the sum itself.

@@ -92,6 +92,11 @@ bool TarExtractor::endEntry(const TarHeader& header, LogBase& log) {
     return ok;
 }
 
+bool TarExtractor::isComplete(LogBase& log) const {
+    if (m_lacksData) log.LogError("The archive has links to files that weren't extracted.");
+    return !m_lacksData;
+}
+
 // ---- Files and directories ----
 
 // Without a directory an absolute name counts from the root.
@@ -119,8 +124,12 @@ bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvO
         return fail("Failed to ensure directory exists.", "filePath", path, log);
 
     XString first;
-    if (header.typeflag == TarBlock::kHardLink && header.size == 0 && place(header.linkname, first) &&
-        m_dir.isFile(first.getUtf8(), log)) {
+    if (header.typeflag == TarBlock::kHardLink && header.size == 0) {
+        if (!place(header.linkname, first) || !m_dir.isFile(first.getUtf8(), log)) {
+            logSkipped("linkToWhatIsNotExtracted", log);
+            m_lacksData = true;
+            return true;
+        }
         if (m_dir.createLink(name, first.getUtf8(), log)) return true;
     } else {
         if (header.isLinkOrDevice() && header.size == 0) {

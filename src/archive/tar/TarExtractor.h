@@ -11,7 +11,8 @@ class ProgressEvent;
 // Unpacks an archive into a directory, with the times and rights of the files but without owners.
 //
 // Nothing gets out of that directory: names that lead up are left out, and a symbolic link becomes an empty file,
-// unless a file has its name already. A hard link becomes a second name of the file that it names.
+// unless a file has its name already. A hard link becomes a second name of the file that it names; when that isn't there, the
+// rest is extracted, and the whole fails.
 class TarExtractor : public TarReader {
   public:
     struct Settings {
@@ -33,6 +34,7 @@ class TarExtractor : public TarReader {
   private:
     bool beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) override;
     bool endEntry(const TarHeader& header, LogBase& log) override;
+    bool isComplete(LogBase& log) const override;
 
     bool place(const StringBuffer& name, XString& relative) const;
     void logSkipped(const char* reason, LogBase& log);
@@ -48,4 +50,5 @@ class TarExtractor : public TarReader {
     bool m_counts = false;             // the entry does
     EnclosedOutput* m_file = nullptr;  // the one that is being written; owned
     int64_t m_numSkipped = 0;
+    bool m_lacksData = false;  // of a file whose content stands with another name
 };

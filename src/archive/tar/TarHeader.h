@@ -19,7 +19,12 @@ class TarHeader {
 
     // Whether the data belong to the header of the next entry.
     bool isExtension() const {
-        return typeflag == TarBlock::kLongName || typeflag == TarBlock::kLongLink || typeflag == TarBlock::kPax;
+        return typeflag == TarBlock::kLongName || typeflag == TarBlock::kLongLink || typeflag == TarBlock::kPax ||
+               typeflag == TarBlock::kOldPax || isPassedOver();
+    }
+    bool isPassedOver() const {
+        return typeflag == TarBlock::kPaxForAll || typeflag == TarBlock::kVolumeLabel ||
+               typeflag == TarBlock::kAccessList;
     }
     // Old archives know no directories, and have files with such names instead.
     bool isDirectory() const {

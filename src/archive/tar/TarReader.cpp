@@ -81,7 +81,7 @@ bool TarReader::beginExtension(LogBase& log) {
     if (isListedNow && !list(nullptr, log)) return false;
     m_recordsSink.resetOutput(log);
     if (fits) m_sink = &m_recordsSink;
-    if (fits || m_listed == kAsTheyStand) return true;
+    if (fits || m_header.isPassedOver() || m_listed == kAsTheyStand) return true;
     log.LogError(m_header.typeflag == TarBlock::kPax ? "Invalid size in PAX extended header."
                                                      : "Invalid size in long filename header.");
     log.LogDataInt64("size", m_header.size);
@@ -113,7 +113,8 @@ bool TarReader::endData(LogBase& log) {
     m_records.appendChar(0);
     const auto* const text = reinterpret_cast<const char*>(m_records.getData2());
     if (m_listed == kAsTheyStand && !list(text, log)) return false;
-    if (m_header.typeflag == TarBlock::kPax)
+    if (m_header.isPassedOver()) return true;
+    if (m_header.typeflag == TarBlock::kPax || m_header.typeflag == TarBlock::kOldPax)
         m_extension.parsePaxExtendedHeader(text, m_records.getSize() - 1, log);
     else
         m_extension.addLongName(text, m_header.typeflag == TarBlock::kLongLink);
@@ -153,14 +154,14 @@ bool TarReader::take(const char* data, unsigned int n, _zvIoParams& params, LogB
 }
 
 bool TarReader::finish(LogBase& log) {
-    if (m_ended) return !m_failed;
+    if (m_ended) return !m_failed && isComplete(log);
     const bool betweenEntries = m_left == 0 && m_extension.m_isEmpty && (m_held == 0 || !m_block.name[0]);
     if (betweenEntries)
         log.LogInfo("Improperly terminated TAR archive.");
     else
         log.LogError("Unexpected end of archive file.");
     if (m_left > 0) logEntry(log);
-    return betweenEntries;
+    return betweenEntries && isComplete(log);
 }
 
 // ---- From a source ----
@@ -214,5 +215,5 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
         }
         if (!take(buf.get(), n, params, log)) return false;
     }
-    return true;
+    return isComplete(log);
 }

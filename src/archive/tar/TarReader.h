@@ -40,6 +40,7 @@ class TarReader {
     // The data go to the sink, which stays null when nobody wants them. False ends the reading with a failure.
     virtual bool beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) = 0;
     virtual bool endEntry(const TarHeader&, LogBase&) { return true; }
+    virtual bool isComplete(LogBase&) const { return true; }  // asked at the end of a sound archive
     void stop() { m_ended = true; }
     // A name as Unicode, with '/' alone between its parts.
     void getPath(const StringBuffer& name, XString& out) const;

@@ -64,7 +64,11 @@ class ClsZip::Writing {
 bool ClsZip::Writing::checkEncryption() {
     m_log.LogDataLong("encryption", m_zip.get_Encryption());
     m_log.LogDataLong("passwordProtected", m_zip.get_PasswordProtect());
-    if (m_system.encryption == Zip::kNoEncryption) return true;
+    if (m_system.encryption == Zip::kNoEncryption) {
+        if (!m_system.encryptPassword.isEmpty())
+            m_log.LogInfo("A password is set, but Encryption is 0: new entries are NOT encrypted.");
+        return true;
+    }
     if (m_system.encryption != Zip::kAes && m_system.encryption != Zip::kTraditional)
         return failWith(m_log, "This encryption kind cannot be written.");
     if (m_system.encryptPassword.isEmpty() && !takeDecryptPassword()) return false;

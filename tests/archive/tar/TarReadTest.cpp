@@ -69,10 +69,13 @@ TEST_F(TarReading, Entries) {
         {"absolute names", entry("/abs/x", "1") + entry("//y", "2") + entry("\\z", "3"), 3, "abs/ abs/x=1 y=2 z=3 "},
         {"links out",
          entry("link", "", '2', temp.dir()) + entry("copy", "", '1', "../outside") + entry("copy2", "", '1', outside),
-         3, "copy2= copy= link= "},
+         -1, "link= "},
         {"a way through a link", entry("link", "", '2', temp.dir()) + entry("link/evil", "1"), -1, "link= "},
         {"a link to itself", entry("f", "1") + entry("f", "", '1', "f"), 2, "f=1 "},
-        {"links over a file", entry("f", "1") + entry("f", "", '2', "g") + entry("f", "", '1', "missing"), 3, "f=1 "},
+        {"a link over a file", entry("f", "1") + entry("f", "", '2', "g"), 2, "f=1 "},
+        {"a link to nothing", entry("f", "1") + entry("g", "", '1', "missing") + entry("h", "2"), -1, "f=1 h=2 "},
+        {"what is no file", entry("pax_global_header", "13 comment=x\n", 'g') + entry("label", "", 'V') +
+                                entry("old", "10 path=f\n", 'X') + entry("g", "1"), 1, "f=1 "},
         {"directories",
          entry("d/", "", '5') + entry("old/", "", '\0') + entry("./", "", '5') + entry("", "x") + entry("new/", "12"),
          5, "d/ new/ old/ "},
@@ -137,14 +140,14 @@ TEST_F(TarReading, OverLinks) {
         {entry("up/new/", "", '5'), -1},
         {entry("no/new/f", "1"), -1},
         {entry("no", "", '5'), -1},
-        {entry("copy", "", '1', "up/f") + entry("copy2", "", '1', "soft"), 2},
+        {entry("copy", "", '1', "up/f") + entry("copy2", "", '1', "soft"), -1},
         {entry("in/f", "1") + entry("soft", "2") + entry("hard", "3") + entry("pipe", "4"), 4},
         {entry("same", "", '1', "in/f"), 1},
         {entry(".\xE6\x97\xA5./f", "5"), 1},  // the code page has two dots for it
     };
     for (const auto& c : cases) EXPECT_EQ(untar(c.archive + end()), c.count) << lastError();
     EXPECT_EQ(shell("ls . away && cat away/f"), ".:\naway\nout\n\naway:\nf\nsecret\n");
-    EXPECT_EQ(shell("cd out && cat copy copy2 sub/f soft hard pipe .?*./f"), "12345");
+    EXPECT_EQ(shell("cd out && cat sub/f soft hard pipe .?*./f"), "12345");
     shell("test out/same -ef out/sub/f");  // however many links there are, the disk isn't full
 }
 
