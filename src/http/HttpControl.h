@@ -13,6 +13,13 @@
 
 class ClsCache;
 
+// A file that a download has left unfinished, and what its response said of the content's version.
+struct HttpUnfinishedFile {
+    StringBuffer path;
+    StringBuffer url;
+    StringBuffer version;
+};
+
 // What redirects have done to the request that is being composed. HttpPasses sets it, and clears it when the call ends.
 struct HttpHop {
     HttpHop() { password.setSecureBuf(true); }
@@ -94,6 +101,7 @@ class HttpControl {
 
     // ---- Switches that the owner sets around one request ----
     int64_t ResumePoint = 0;           // not 0: a quick request asks for the range from there on
+    StringBuffer resumedVersion;       // and only of this version, if it isn't empty: else for the whole
     bool percentDoneOnReceive = true;  // off: percent done measures the request's body
     bool renderOnly = false;           // a quick request only writes its header to renderedRequest
     StringBuffer renderedRequest;
@@ -108,6 +116,7 @@ class HttpControl {
     // ---- The engine's own ----
     bool connectTunnel = false;  // the request goes through a proxy's CONNECT tunnel
     HttpHop hop;
+    HttpUnfinishedFile unfinished;    // the last one
     StringBuffer learnedProxyMethod;  // ProxyAuthMethod, when a proxy's answer decided it and not the application
 
   private:

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "core/log/FailWith.h"
+#include "core/platform/Psdk.h"
 #include "core/streams/ReplacingOutput.h"
 #include "http/HttpControl.h"
 #include "http/response/GunzipOutput.h"
@@ -54,6 +55,20 @@ static bool beginsAt(const HttpResponseHeader& header, int64_t offset) {
     return range.beginsWithIgnoreCase(expected.getString());
 }
 
+// Servers may ignore If-Range, and who resumes may not know the version.
+bool HttpDownloadTarget::hasChanged(const HttpResponseHeader& header, const HttpControl& control) const {
+    StringBuffer version;
+    header.getStrongValidator(version);
+    if (control.resumedVersion.getSize() > 0 && version.getSize() > 0) return !version.equals(control.resumedVersion);
+    const int64_t now = Psdk::getCurrentUnixTime();
+    int64_t modified = 0, serversNow = now;
+    if (beginningWritten == 0 || !header.getDate("Last-Modified", modified)) return false;
+    // A cached response has the date when it was new.
+    StringBuffer age;
+    if (header.getDate("Date", serversNow) && header.getHeaderFieldUtf8("Age", age)) serversNow += age.int64Value();
+    return modified > beginningWritten + serversNow - now;
+}
+
 _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl& control, LogBase& log) {
     errorBody.clear();
     const int status = result.getStatusCode();
@@ -63,6 +78,11 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
     const bool continues = control.ResumePoint != 0 && status != 200;
     if (continues && !(status == 206 && beginsAt(result.responseHeader, control.ResumePoint))) {
         log.LogError("The response doesn't begin where the download is to be resumed.");
+        return nullptr;
+    }
+    isOutdated = continues && hasChanged(result.responseHeader, control);
+    if (isOutdated) {
+        log.LogInfo("The content has changed since its beginning was downloaded.");
         return nullptr;
     }
     _zvOutput* const sink = openContent(continues, log);

@@ -7,6 +7,7 @@
 
 class GunzipOutput;
 class HttpControl;
+class HttpResponseHeader;
 class HttpResult;
 
 // Where the body of a response goes; decided when its header has arrived. One call may bring several responses.
@@ -56,6 +57,9 @@ class HttpDownloadTarget : public HttpBodyTarget {
     bool close(bool whole, _zvIoParams& params, LogBase& log) final;
 
     DataBuffer errorBody;
+    // Of content that is resumed: when its beginning was written, as Unix time; 0 when nobody knows.
+    int64_t beginningWritten = 0;
+    bool isOutdated = false;  // a partial response belongs to a later version than the beginning, and was refused
 
   protected:
     // `continues`: the content goes on at the ResumePoint; otherwise it is the whole. Null is a failure.
@@ -65,6 +69,7 @@ class HttpDownloadTarget : public HttpBodyTarget {
     bool m_keepsPacked = false;
 
   private:
+    bool hasChanged(const HttpResponseHeader& header, const HttpControl& control) const;
     class ErrorSink : public _zvOutput {
       public:
         explicit ErrorSink(DataBuffer& kept) : m_kept(kept) {}

@@ -232,8 +232,23 @@ bool HttpConnectionRc::a_httpDownload(_clsHttp&, const char* url, HttpConnPool& 
     }
     UrlObject parts;
     FileTarget target(path, mode == kAppendToFile);
-    const bool ok = parts.loadUrlUtf8(url, log) &&
-                    downloadTo(parts, resumePoint, target, pool, {control, options, result, params, log});
+    const HttpCall call{control, options, result, params, log};
+    HttpUnfinishedFile& unfinished = control.unfinished;
+    if (resumePoint > 0) {
+        target.beginningWritten = FileSys::fileLastModUnix32(XString(path), nullptr);
+        if (unfinished.path.equals(path) && unfinished.url.equals(url)) control.resumedVersion = unfinished.version;
+    }
+    bool ok = parts.loadUrlUtf8(url, log) && downloadTo(parts, resumePoint, target, pool, call);
+    control.resumedVersion.clear();
+    if (target.isOutdated) {
+        log.LogInfo("Downloading the whole content.");
+        ok = downloadTo(parts, 0, target, pool, call);
+    }
+    if (!ok && target.bytesAdded() > 0 && mode != kAppendToFile) {
+        unfinished.path.setString(path);
+        unfinished.url.setString(url);
+        result.responseHeader.getStrongValidator(unfinished.version);
+    }
     errorBody.takeData(target.errorBody);
     bytesAdded = target.bytesAdded();
     log.LogDataInt64("numOutputBytesWritten", bytesAdded);

@@ -226,6 +226,9 @@ bool HttpRequestBuilder::buildQuickRequest(const UrlObject& url, const char* ver
         ownLines.append("Range: bytes=");
         ownLines.appendInt64(control.ResumePoint);
         ownLines.append("-\r\n");
+        StringBuffer version(control.resumedVersion);
+        if (version.getSize() > 0 && !fields.hasField("If-Range") && checkFieldValue("If-Range", version, log))
+            ownLines.append3("If-Range: ", version.getString(), "\r\n");
     }
     if (!addAuthorization(request, control, ownLines, log, monitor)) return false;
     addBasicProxyAuth(options, origin.tls, control, ownLines, log, monitor);

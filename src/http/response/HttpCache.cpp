@@ -1,9 +1,7 @@
 #include <algorithm>
 
-#include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/text/CharsetNaming.h"
-#include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "http/connection/HttpConnectionRc.h"
 #include "http/HttpControl.h"
@@ -16,17 +14,6 @@
 namespace {
 
 constexpr unsigned int kOffsetSize = 4;
-
-bool getDate(const HttpResponseHeader& header, const char* name, int64_t& out) {
-    StringBuffer text;
-    ZelvaneSysTime time;
-    LogNull quiet;
-    if (!header.getHeaderFieldUtf8(name, text) || text.getSize() == 0 ||
-        !_zvDateParser::parseRFC822Date(text.getString(), time, quiet))
-        return false;
-    out = time.toUnixTime_gmt64();
-    return true;
-}
 
 // The seconds of a Cache-Control directive.
 bool getSeconds(const HttpResponseHeader& header, const char* name, int64_t& out) {
@@ -58,9 +45,9 @@ int64_t expiryOf(const CacheControl& policy, const HttpResponseHeader& header) {
     constexpr int64_t kYear = 366 * 86400, kShortest = 600;
     const int64_t now = Psdk::getCurrentUnixTime();
     int64_t value = 0;
-    if (getDate(header, "Expires", value) && (!policy.expiresAgeLimit || now - value < kYear)) return value;
+    if (header.getDate("Expires", value) && (!policy.expiresAgeLimit || now - value < kYear)) return value;
     if (getSeconds(header, "max-age", value) && value != 0) return now + value;
-    if (policy.FreshnessAlgorithm == 1 && getDate(header, "Last-Modified", value) && value < now)
+    if (policy.FreshnessAlgorithm == 1 && header.getDate("Last-Modified", value) && value < now)
         return now + static_cast<int64_t>(
                          std::clamp(static_cast<double>(now - value) * policy.LMFactor / 100, 0.0, double{INT32_MAX}));
     return now + std::max(kShortest, int64_t{policy.DefaultFreshPeriod} * 60);

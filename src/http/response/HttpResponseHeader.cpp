@@ -5,7 +5,10 @@
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/time/_zvDateParser.h"
+#include "core/time/ZelvaneSysTime.h"
 #include "http/cookies/_zvCookie.h"
 #include "http/Pieces.h"
 #include "net/proxy/LoginChallenges.h"
@@ -180,6 +183,29 @@ void HttpResponseHeader::getCharset(StringBuffer& out) const { getHeaderSubField
 bool HttpResponseHeader::hasHeaderField(const char* name) const {
     CritSecExitor lock(this);
     return m_fields.hasField(name);
+}
+
+bool HttpResponseHeader::getDate(const char* name, int64_t& unixTime) const {
+    StringBuffer text;
+    ZelvaneSysTime time;
+    LogNull quiet;
+    if (!getHeaderFieldUtf8(name, text) || text.getSize() == 0 ||
+        !_zvDateParser::parseRFC822Date(text.getString(), time, quiet))
+        return false;
+    unixTime = time.toUnixTime_gmt64();
+    return true;
+}
+
+void HttpResponseHeader::getStrongValidator(StringBuffer& out) const {
+    out.clear();
+    // A packed content has a tag of its own.
+    if (!hasHeaderField("Content-Encoding")) getHeaderFieldUtf8("ETag", out);
+    if (out.beginsWith("\"")) return;
+    out.clear();
+    // What was sent in the second of its change may have changed once more.
+    int64_t modified = 0, sent = 0;
+    if (getDate("Last-Modified", modified) && getDate("Date", sent) && modified < sent)
+        getHeaderFieldUtf8("Last-Modified", out);
 }
 
 bool HttpResponseHeader::hasFieldWithValueIgnoreCaseUtf8(const char* name, const char* value) const {

@@ -41,6 +41,9 @@ class HttpResponseHeader : public ZelvaneCritSec {
     bool getHeaderSubFieldUtf8(const char* name, const char* attribute, StringBuffer& out) const;  // replaces
     void getCharset(StringBuffer& out) const;                                                      // replaces
     bool hasHeaderField(const char* name) const;
+    bool getDate(const char* name, int64_t& unixTime) const;  // false leaves it as it is
+    // What tells this version of the content from all others: an ETag or a date. Replaces `out`, empty if nothing does.
+    void getStrongValidator(StringBuffer& out) const;
     // These look at all fields of the name, and ignore case.
     bool hasFieldWithValueIgnoreCaseUtf8(const char* name, const char* value) const;
     bool hasHeaderMatchingUtf8(const char* name, const char* pattern) const;
