@@ -11,7 +11,7 @@ static unsigned int wholeUtf8(const unsigned char* text, unsigned int n) {
     unsigned int last = n;  // where the last character begins
     while (last > 0 && n - last < 4 && (text[--last] & 0xC0) == 0x80) {
     }
-    if (last == n || text[last] < 0xC0) return n;
+    if (last == n || text[last] < 0xC2 || text[last] > 0xF4) return n;
     const unsigned int length = text[last] >= 0xF0 ? 4 : text[last] >= 0xE0 ? 3 : 2;
     return n - last >= length ? n : last;
 }
@@ -28,13 +28,16 @@ static unsigned int wholeLines(const unsigned char* text, unsigned int n) {
     return n;
 }
 
+bool isConvertedByLines(int codePage) {
+    constexpr int kMacArabic = 10004;  // whose lines are put in order as wholes
+    return codePage == 65000 || codePage == 52936 || (codePage >= 50220 && codePage <= 50229) || codePage == kMacArabic;
+}
+
 unsigned int wholeCharacters(const unsigned char* text, unsigned int n, int codePage) {
     if (codePage == 65001) return wholeUtf8(text, n);
     if (codeUnitSize(codePage) > 1) return wholeUnits(text, n, codePage);
     if (codePage == 936 || codePage == 54936 || codePage == 51932) return wholeLongCodes(codePage, text, n);
-    const bool hasShifts = codePage == 65000 || codePage == 52936 || (codePage >= 50220 && codePage <= 50229);
-    constexpr int kMacArabic = 10004;  // whose lines are put in order as wholes
-    if (hasShifts || codePage == kMacArabic) return wholeLines(text, n);
+    if (isConvertedByLines(codePage)) return wholeLines(text, n);
 
     const HashConvert* table = nullptr;
     if (!ensureHashToUnicode(codePage, table) || !table || !table->isDoubleByte()) return n;

@@ -221,8 +221,8 @@ int ClsSocket::CheckWriteable(int maxWaitMs, ProgressEvent* event) {
     Call call(*this, "CheckWriteable", event);
     const Held<Socket2> held = call->connection();
     if (!held) return -1;
-    return held->getUnderlyingZelvaneSocket2()->waitWriteableMsHB(static_cast<unsigned int>(maxWaitMs), false, false,
-                                                                  call.params, call.log);
+    return held->getUnderlyingZelvaneSocket2()->waitUntilReady(
+        NetSystem::kWritable, static_cast<unsigned int>(maxWaitMs), call.params, call.log);
 }
 
 bool ClsSocket::PollDataAvailable(ProgressEvent* event) {

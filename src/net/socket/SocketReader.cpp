@@ -9,8 +9,9 @@
 #include "core/progress/ProgressMonitor.h"
 #include "core/text/AnsiText.h"
 #include "core/text/CodeUnitSize.h"
+#include "core/text/WholeCharacters.h"
 
-static constexpr int kUtf8 = 65001, kUtf16Le = 1200, kUtf16Be = 1201;
+static constexpr int kUtf8 = 65001;
 
 // ---- The buffer ----
 
@@ -134,27 +135,15 @@ int SocketReader::codePage() const {
     return isUtf8() ? kUtf8 : isAnsi() ? Psdk::getAnsiCodePage() : XString::charsetToCodePage(m_settings.charset);
 }
 
-// The length without a last character that isn't complete.
-static unsigned int wholeCharacters(const unsigned char* bytes, unsigned int n, int codePage) {
-    if (codePage == kUtf8) {
-        for (unsigned int tail = 1; tail <= std::min(n, 3u); ++tail) {
-            const unsigned char byte = bytes[n - tail];
-            if ((byte & 0xC0) == 0x80) continue;
-            const unsigned int length = byte > 0xF4 ? 1 : byte >= 0xF0 ? 4 : byte >= 0xE0 ? 3 : byte >= 0xC2 ? 2 : 1;
-            return length > tail ? n - tail : n;
-        }
-        return n;
-    }
-    n -= n % codeUnitSize(codePage);
-    if (n == 0 || (codePage != kUtf16Le && codePage != kUtf16Be)) return n;
-    const bool endsWithHighSurrogate = (bytes[n - (codePage == kUtf16Le ? 1 : 2)] & 0xFC) == 0xD8;
-    return endsWithHighSurrogate ? n - 2 : n;
-}
-
-// ANSI text that has been UTF-8 so far goes on as such.
-static unsigned int wholeAnsi(const unsigned char* bytes, unsigned int n) {
-    const unsigned int whole = wholeCharacters(bytes, n, kUtf8);
-    return whole < n && ansiCodePageOf(bytes, whole) == kUtf8 ? whole : n;
+// How many of the first n bytes in the buffer can be decoded without cutting a character. ANSI text that is UTF-8 as far
+// as it has come goes on as such.
+unsigned int SocketReader::wholeText(unsigned int n) const {
+    constexpr unsigned int kRestOfACharacter = 3;
+    const unsigned char* const bytes = m_buffer.getViewData();
+    const unsigned int seen = std::min(m_buffer.getViewSize(), n + std::min(kRestOfACharacter, UINT32_MAX - n));
+    const bool isUtf8SoFar = isAnsi() && ansiCodePageOf(bytes, wholeCharacters(bytes, seen, kUtf8)) == kUtf8;
+    const int page = isUtf8SoFar ? kUtf8 : codePage();
+    return isConvertedByLines(page) ? n : wholeCharacters(bytes, n, page);
 }
 
 bool SocketReader::decode(const unsigned char* bytes, unsigned int n, XString& out) {
@@ -185,14 +174,10 @@ bool SocketReader::takeText(unsigned int n, unsigned int dropped, const char* ta
 
 bool SocketReader::receiveString(XString& out) {
     if (m_log.m_verboseLogging) m_log.LogDataX("stringCharset", m_settings.charset);
-    const int page = codePage();
     for (const char* tag = "ReceiveString0";; tag = "ReceiveString1") {
         {
             CritSecExitor lock(&m_buffer);
-            const unsigned char* const bytes = m_buffer.getViewData();
-            const unsigned int size = m_buffer.getViewSize();
-            if (const unsigned int n = isAnsi() ? wholeAnsi(bytes, size) : wholeCharacters(bytes, size, page))
-                return takeText(n, 0, tag, out);
+            if (const unsigned int n = wholeText(m_buffer.getViewSize())) return takeText(n, 0, tag, out);
         }
         if (fill(m_settings.packetSize, m_settings.idleMs)) continue;
         m_log.LogError("Received 0 bytes for string.");
@@ -202,12 +187,20 @@ bool SocketReader::receiveString(XString& out) {
 
 bool SocketReader::receiveStringMaxN(unsigned int most, XString& out) {
     const unsigned int buffered = m_buffer.getViewSize();
-    if (buffered >= most) {
-        countBuffered(most);
-        return takeText(most, 0, buffered > most ? "ReceiveMaxN1" : "ReceiveMaxN0", out);
+    const char* const tag = buffered > most ? "ReceiveMaxN1" : buffered == most ? "ReceiveMaxN0" : "ReceiveMaxN2";
+    if (buffered < most && !fill(m_settings.packetSize, m_settings.idleMs)) return failToRead();
+    for (;;) {
+        {
+            CritSecExitor lock(&m_buffer);
+            const unsigned int n = std::min(most, m_buffer.getViewSize());
+            if (const unsigned int whole = wholeText(n)) {
+                if (buffered >= most) countBuffered(whole);
+                return takeText(whole, 0, tag, out);
+            }
+            if (n == most) return badArgument("maxBytes is less than the next character has.");
+        }
+        if (!fill(m_settings.packetSize, m_settings.idleMs)) return failToRead();
     }
-    if (!fill(m_settings.packetSize, m_settings.idleMs)) return failToRead();
-    return takeText(std::min(most, m_buffer.getViewSize()), 0, "ReceiveMaxN2", out);
 }
 
 bool SocketReader::receiveStringUntilByte(unsigned char last, XString& out) {

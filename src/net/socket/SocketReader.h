@@ -31,7 +31,7 @@ class SocketReader {
 
     // After a failure of these, what came is still to be received.
     bool receiveAllOrNone(unsigned int n, DataBuffer& out);  // `out` is empty before
-    bool receiveString(XString& out);                        // whole characters only
+    bool receiveString(XString& out);                        // these two: whole characters only
     bool receiveStringMaxN(unsigned int most, XString& out);
     bool receiveStringUntilByte(unsigned char last, XString& out);  // without that byte
     bool receiveUntilMatch(const XString& match, XString& out);
@@ -55,6 +55,7 @@ class SocketReader {
     bool isUtf8() const { return m_settings.charset.getUtf8Sb().equalsIgnoreCase("utf-8"); }
     bool isAnsi() const { return m_settings.charset.getUtf8Sb().equalsIgnoreCase("ansi"); }
     int codePage() const;
+    unsigned int wholeText(unsigned int n) const;
 
     Socket2& m_connection;
     DataBufferView& m_buffer;

@@ -110,6 +110,41 @@ TEST_F(Socket, ACharacterMayLieAcrossTwoReads) {
     }
 }
 
+TEST_F(Socket, AtMostNBytesAreWholeCharacters) {
+    const struct {
+        const char* charset;
+        std::string wire;
+        int most;
+        const char *first, *rest;
+    } cases[] = {
+        {"utf-8", "a\u20AC!", 3, "a", "\u20AC!"},          {"ansi", "a\u20AC!", 2, "a", "\u20AC!"},
+        {"ansi", "\u00E9\u00E9!", 3, "\u00E9", "\u00E9!"},
+        {"utf-16", "a" + binary({0, '!', 0}), 3, "a", "!"},  {"shift_jis", "a\x82\xA0!", 2, "a", "\u3042!"},
+        {"iso-2022-jp", "abc", 2, "ab", "c"},
+    };
+    for (const auto& c : cases) {
+        ours->put_StringCharset(XString(c.charset));
+        deliver(c.wire);
+        EXPECT_TRUE(ours->ReceiveStringMaxN(c.most, out, nullptr)) << c.charset;
+        EXPECT_EQ(text(out), c.first) << c.charset;
+        EXPECT_TRUE(ours->ReceiveString(out, nullptr));
+        EXPECT_EQ(text(out), c.rest) << c.charset;
+    }
+    ours->put_StringCharset(XString("utf-8"));
+    deliver("\u20AC");
+    EXPECT_FALSE(ours->ReceiveStringMaxN(2, out, nullptr));
+    EXPECT_EQ(ours->get_ReceiveFailReason(), ClsSocket::kBadArgument);
+    EXPECT_EQ(take(*ours, 3), "\u20AC");
+}
+
+TEST_F(Socket, CheckWriteableWithoutTimeLooksOnce) {
+    EXPECT_EQ(ours->CheckWriteable(0, nullptr), 1);
+    ours->put_MaxSendIdleMs(1);
+    while (send(*ours, std::string(1 << 20, 'x'))) continue;
+    EXPECT_EQ(ours->CheckWriteable(0, nullptr), 0);
+    EXPECT_EQ(ours->CheckWriteable(1, nullptr), 0);
+}
+
 TEST_F(Socket, AWideMatchCountsOnlyBetweenCharacters) {
     ours->put_StringCharset(XString("utf-16"));
     send(*theirs, binary({1, 0x0D, 0, 0x0A, 0, 1, 0x0D, 0, 0x0A, 0}));
