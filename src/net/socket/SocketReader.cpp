@@ -135,8 +135,8 @@ int SocketReader::codePage() const {
     return isUtf8() ? kUtf8 : isAnsi() ? Psdk::getAnsiCodePage() : XString::charsetToCodePage(m_settings.charset);
 }
 
-// How many of the first n bytes in the buffer can be decoded without cutting a character. ANSI text that is UTF-8 as far
-// as it has come goes on as such.
+// How many of the first n bytes in the buffer can be decoded without cutting a character. ANSI text that is UTF-8 as
+// far as it has come goes on as such.
 unsigned int SocketReader::wholeText(unsigned int n) const {
     constexpr unsigned int kRestOfACharacter = 3;
     const unsigned char* const bytes = m_buffer.getViewData();

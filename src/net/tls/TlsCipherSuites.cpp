@@ -188,7 +188,9 @@ const TlsCipherSuite* TlsSuitePolicy::pickCipherSuite(TlsBytes offered, const Se
     const S* chosen = nullptr;
     forEachAllowed([&](const S& suite) {
         if (chosen || !suite.fitsVersion(means.version) || suite.certificateKeyType() != means.keyType) return;
-        if ((means.hasCommonCurve || !suite.isEcdhe()) && tlsListHas(offered, suite.id)) chosen = &suite;
+        const bool works =
+            suite.keyExchange == S::kRsa || (means.canSign && (suite.isEcdhe() ? means.hasCurve : means.hasDhGroup));
+        if (works && tlsListHas(offered, suite.id)) chosen = &suite;
     });
     if (chosen && m_log.m_verboseTls) m_log.LogData("chosenCipherSuite", chosen->name);
     return chosen;

@@ -45,8 +45,10 @@ class TlsSuitePolicy {
 
     struct ServerMeans {
         unsigned int version;
-        int keyType;  // of the certificate
-        bool hasCommonCurve;
+        int keyType;    // of the certificate
+        bool canSign;   // in a way that the client takes
+        bool hasCurve;  // that the client takes, and the same for the next
+        bool hasDhGroup;
     };
     // Our favourite among those that the client offered and that can work. Null when there is none.
     const TlsCipherSuite* pickCipherSuite(TlsBytes offered, const ServerMeans& means) const;

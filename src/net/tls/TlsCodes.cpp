@@ -38,6 +38,9 @@ const char* tlsGroupName(unsigned int group) {
                           {kSecp256r1, "secp256r1"},
                           {kSecp384r1, "secp384r1"},
                           {kSecp521r1, "secp521r1"},
+                          {kBrainpoolP256r1, "brainpoolP256r1"},
+                          {kBrainpoolP384r1, "brainpoolP384r1"},
+                          {kBrainpoolP512r1, "brainpoolP512r1"},
                           {kX25519, "x25519"}});
 }
 

@@ -50,6 +50,7 @@ enum class TlsAlert : int {
     kCertificateUnknown = 46,
     kIllegalParameter = 47,
     kDecodeError = 50,
+    kDecryptError = 51,  // also for signatures
     kProtocolVersion = 70,
     kInsufficientSecurity = 71,
     kInternalError = 80,
@@ -82,7 +83,12 @@ enum TlsGroup : unsigned int {
     kSecp256r1 = 23,
     kSecp384r1 = 24,
     kSecp521r1 = 25,
-    kX25519 = 29
+    kBrainpoolP256r1 = 26,  // these three only in certificates
+    kBrainpoolP384r1 = 27,
+    kBrainpoolP512r1 = 28,
+    kX25519 = 29,
+    kFfdhe2048 = 256,
+    kModp2048 = 0x10000  // no code of the protocol: group 14 of RFC 3526, whose numbers a server sends
 };
 
 // What applications read as ConnectFailReason.
@@ -120,6 +126,7 @@ enum class TlsFailReason : int {
 
 constexpr unsigned int kTlsRandomSize = 32;
 constexpr unsigned int kTlsMasterSecretSize = 48;
+constexpr unsigned int kTlsMostOfASessionId = 32;
 constexpr unsigned int kTlsMostContent = 16384;  // of one record
 
 const char* tlsVersionName(unsigned int version);  // "TLS 1.2"; "NONE" for what is no version

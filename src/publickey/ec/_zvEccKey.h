@@ -33,8 +33,9 @@ class _zvEccKey : public ZelvaneObject {
     bool loadSshPubKey(const char* curve, const DataBuffer& point, LogBase& log);
 
     // ---- Reading ----
-    unsigned int get_ModulusBitLen() const;  // 521 for P-521
-    unsigned int getCurveByteSize() const;   // 66 for P-521
+    unsigned int get_ModulusBitLen() const;                      // 521 for P-521
+    unsigned int getCurveByteSize() const;                       // 66 for P-521
+    const char* getCurveName() const { return m_curve.name(); }  // "secp256r1"; empty without a key
     void getCurveOid(StringBuffer& out) const;
     void getJwkCurveName(StringBuffer& out,
                          LogBase& log) const;  // "P-256", "P-384", "P-521", else the curve's own name

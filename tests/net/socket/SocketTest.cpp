@@ -118,9 +118,8 @@ TEST_F(Socket, AtMostNBytesAreWholeCharacters) {
         const char *first, *rest;
     } cases[] = {
         {"utf-8", "a\u20AC!", 3, "a", "\u20AC!"},          {"ansi", "a\u20AC!", 2, "a", "\u20AC!"},
-        {"ansi", "\u00E9\u00E9!", 3, "\u00E9", "\u00E9!"},
-        {"utf-16", "a" + binary({0, '!', 0}), 3, "a", "!"},  {"shift_jis", "a\x82\xA0!", 2, "a", "\u3042!"},
-        {"iso-2022-jp", "abc", 2, "ab", "c"},
+        {"ansi", "\u00E9\u00E9!", 3, "\u00E9", "\u00E9!"}, {"utf-16", "a" + binary({0, '!', 0}), 3, "a", "!"},
+        {"shift_jis", "a\x82\xA0!", 2, "a", "\u3042!"},    {"iso-2022-jp", "abc", 2, "ab", "c"},
     };
     for (const auto& c : cases) {
         ours->put_StringCharset(XString(c.charset));

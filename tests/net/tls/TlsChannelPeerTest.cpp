@@ -40,21 +40,26 @@ ScriptedServer::Script between(int serverPort, std::function<bool(std::string re
 }
 
 TEST(SlowTlsChannelPeer, CarriesRecordsOfEverySizeUnderEveryKindOfProtection) {
-    const std::pair<const char*, const char*> rows[] = {{"SSL 3.0", "TLS_RSA_WITH_RC4_128_MD5"},
-                                                        {"SSL 3.0", "TLS_DHE_RSA_WITH_DES_CBC_SHA"},
-                                                        {"TLS 1.0", "aes128"},
-                                                        {"TLS 1.2", "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA384"},
-                                                        {"TLS 1.2", "TLS_DHE_RSA_WITH_AES_256_GCM_SHA384"},
-                                                        {"TLS 1.2", ""}};
-    for (const auto& [protocol, ciphers] : rows) {
+    using Sizes = std::vector<size_t>;
+    // Where a record's last bytes are the next one's first vector, a write begins with a record of one byte.
+    const Sizes chained = {1, 16384, 16384, 7231}, others = {16384, 16384, 7232};
+    const std::tuple<const char*, const char*, Sizes> rows[] = {
+        {"SSL 3.0", "TLS_RSA_WITH_RC4_128_MD5", others},
+        {"SSL 3.0", "TLS_DHE_RSA_WITH_DES_CBC_SHA", chained},
+        {"TLS 1.0", "aes128", chained},
+        {"TLS 1.1", "aes128", others},
+        {"TLS 1.2", "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA384", others},
+        {"TLS 1.2", "TLS_DHE_RSA_WITH_AES_256_GCM_SHA384", others},
+        {"TLS 1.2", "", others}};
+    for (const auto& [protocol, ciphers, sizes] : rows) {
         Pair pair(protocol, ciphers);
         ASSERT_TRUE(pair.shakeHands()) << pair.client.text() << pair.server.text();
         for (size_t size = 1; size < 20; ++size) {
             ASSERT_TRUE(pair.client.send(someData(size)));
-            ASSERT_EQ(pair.server.receive(1), someData(size)) << ciphers;
+            ASSERT_EQ(pair.server.receive(size), someData(size)) << ciphers;
         }
         ASSERT_TRUE(pair.server.send("") && pair.server.send(someData(40000)));
-        for (size_t size : {16384, 16384, 7232}) EXPECT_EQ(pair.client.receive(1).size(), size) << ciphers;
+        for (size_t size : sizes) EXPECT_EQ(pair.client.receive(1).size(), size) << protocol << ciphers;
     }
 }
 
@@ -154,6 +159,23 @@ TEST(TlsChannelPeer, WhatIsBrokenMustBeNamedAtBothEnds) {
             silent.options.put_SslAllowedCiphers(XString());
             EXPECT_FALSE(half.shakeHands()) << protocol << ciphers << byServer;
         }
+    }
+}
+
+TEST(TlsChannelPeer, AServerThatCouldDoBetterSaysSoInItsRandom) {
+    const std::tuple<const char*, const char*, bool> rows[] = {
+        {"", "TLS 1.1", true}, {"", "TLS 1.2", false}, {"TLS 1.1 or lower", "TLS 1.1", false}};
+    for (const auto& [ours, theirs, isMarked] : rows) {
+        Pair pair(theirs);
+        pair.server.options.put_SslProtocol(XString(ours));
+        std::string end;
+        ScriptedServer meddler(between(pair.server.port, [&](std::string record, Conversation& client) {
+            if (end.empty()) end = record.substr(35, 8);
+            return client.send(record);
+        }));
+        EXPECT_TRUE(pair.shakeHands(meddler.port())) << pair.client.text();
+        EXPECT_EQ(end == std::string("DOWNGRD", 8), isMarked) << ours << theirs;
+        pair.server.channel.scCloseSocket(pair.server.log, true);
     }
 }
 

@@ -94,7 +94,7 @@ TEST(TlsServerHello, TakesOnlyWhatWasOffered) {
     } rows[] = {{"0303" + kRandom + "00 c02f 00", -1},
                 {"0303" + kRandom + "00 c02f 00 0000", -1},
                 {"0303" + kRandom + "00 1301 00" + withLength(kTls13Extensions), -1},
-                {"0303" + kRandom + "00 c02f 00 0000 00", 47},
+                {"0303" + kRandom + "00 c02f 00 0000 00", 50},
                 {"0303" + kRandom + "00 000a 00", 47},  // a suite that we know
                 {"0303" + kRandom + "00 1301 00", 47},
                 {"0302" + kRandom + "00 c02f 00", 47},
@@ -116,6 +116,31 @@ TEST(TlsServerHello, TakesOnlyWhatWasOffered) {
         TlsAlert alert = hello.parse(view(body), offer, offer.log);
         if (alert == TlsAlert::kNone) alert = hello.checkChoices(offer, offer.log);
         EXPECT_EQ(static_cast<int>(alert), row.alert) << row.hex;
+    }
+}
+
+TEST(TlsClientHello, IsReadStrictly) {
+    const std::string start = "0303" + kRandom, suites = "0002 002f 0100";
+    const struct {
+        std::string hex;
+        int alert;
+    } rows[] = {{start + "00" + suites, -1},
+                {start + "20" + kRandom + suites, -1},
+                {start + "21 00" + kRandom + suites, 50},
+                {start + "00 0003 002f00 0100", 50},
+                {start + "00" + suites + withLength("0000 0006 0004 00 0001 61"), -1},
+                {start + "00" + suites + withLength("0000 0000"), 50},
+                {start + "00" + suites + withLength("0000 0005 0003 00 0000"), 50},
+                {start + "00" + suites + withLength("0000 0007 0004 00 0001 61 00"), 50},
+                {start + "00" + suites + withLength("0000 000a 0008 00 0001 61 00 0001 62"), 47},
+                {start + "00" + suites + withLength("000d 0004 0002 0401"), -1},
+                {start + "00" + suites + withLength("000d 0002 0000"), 50},
+                {start + "00" + suites + withLength("000d 0005 0003 040104"), 50},
+                {start + "00" + suites + withLength("000a 0005 0002 0017 00"), 50}};
+    for (const auto& row : rows) {
+        LogNull log;
+        const std::string body = fromHex(row.hex);
+        EXPECT_EQ(static_cast<int>(TlsClientHello().parse(view(body), log)), row.alert) << row.hex;
     }
 }
 
@@ -164,7 +189,7 @@ TEST(TlsKeyShare, AMalformedPreMasterSecretBecomesARandomOne) {
 TEST(TlsKeyShare, RefusesValuesThatGiveTheSecretAway) {
     LogNull log;
     DataBuffer p, g, secret;
-    const auto dh = TlsKeyShare::inOwnDhGroup(p, g, log);
+    const auto dh = TlsKeyShare::inOwnDhGroup(kFfdhe2048, p, g, log);
     std::string minusOne = fromHex(toHex(p));
     --minusOne.back();
     for (const std::string& value : {std::string(), fromHex("00"), fromHex("01"), minusOne, fromHex(toHex(p))}) {

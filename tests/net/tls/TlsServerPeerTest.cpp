@@ -12,8 +12,8 @@ TestCa& ca() { return TestCa::shared(); }
 
 const std::string kPage = someData(40000);
 
-// Lets the command fetch a page, and answers whether it got all of it.
-bool fetches(TlsEnd& server, const std::string& command) {
+// Lets the command fetch a page, and answers whether it got all of it and also printed `expected`.
+bool fetches(TlsEnd& server, const std::string& command, const std::string& expected = "") {
     std::string output;
     auto client = std::async(std::launch::async, [&] {
         return runCommand("PORT=" + std::to_string(server.port) + " ROOT=" + ca().root().certFile +
@@ -25,7 +25,7 @@ bool fetches(TlsEnd& server, const std::string& command) {
         server.channel.shutdownChannel(false, true, kPatienceMs, server.log, nullptr);
     }
     server.channel.endpoint().terminateEndpoint(kPatienceMs, nullptr, server.log);
-    return client.get() == 0 && output.find(kPage) != std::string::npos;
+    return client.get() == 0 && output.find(kPage) != std::string::npos && output.find(expected) != std::string::npos;
 }
 
 std::string sClient(const std::string& arguments) {
@@ -118,6 +118,52 @@ TEST(SlowTlsServerPeer, InsistsOnAClientCertificateOfAnAcceptableRoot) {
         EXPECT_EQ(fetches(server, sClient(row.arguments)), row.reason == 0) << row.arguments << server.text();
         EXPECT_EQ(server.reason(), row.reason);
         EXPECT_EQ(server.channel.get_NumReceivedClientCerts(), row.reason ? 0 : 2);
+    }
+}
+
+TEST(TlsServerPeer, SignsAsTheClientAsks) {
+    const struct {
+        bool isEc;
+        const char *algorithms, *digest, *type, *suite;
+    } rows[] = {{false, "RSA+SHA384", "SHA384", "RSA", "TLS_ECDHE_RSA_"},
+                {false, "RSA-PSS+SHA256", "SHA256", "RSA-PSS", "TLS_ECDHE_RSA_"},
+                {false, "RSA+SHA1:ECDSA+SHA256:RSA-PSS+SHA512:RSA+SHA256", "SHA512", "RSA-PSS", "TLS_ECDHE_RSA_"},
+                {false, "RSA+SHA1", "SHA1", "RSA", "TLS_ECDHE_RSA_"},
+                {true, "ECDSA+SHA384", "SHA384", "ECDSA", "TLS_ECDHE_ECDSA_"},
+                {true, "RSA+SHA256", "", "", ""}};
+    for (const auto& row : rows) {
+        TlsEnd server;
+        server.serve(row.isEc ? ca().ecLeaf() : ca().rsaLeaf());
+        const std::string how = *row.digest ? std::string("Peer signing digest: ") + row.digest +
+                                                  "\nPeer signature type: " + row.type + "\n"
+                                            : "";
+        const std::string client =
+            "openssl s_client -connect 127.0.0.1:$PORT -CAfile $ROOT -verify_return_error "
+            "-ign_eof -cipher ALL:@SECLEVEL=0 -sigalgs ";
+        EXPECT_EQ(fetches(server, client + row.algorithms, how), *row.suite != 0) << row.algorithms << server.text();
+        EXPECT_EQ(server.suite().substr(0, strlen(row.suite)), row.suite) << row.algorithms;
+    }
+}
+
+TEST(TlsServerPeer, TakesOnlyGroupsThatTheClientLists) {
+    // Whatever the machine's policy says against Diffie-Hellman.
+    const auto withGroup = [](const char* group) {
+        return "GNUTLS_SYSTEM_PRIORITY_FILE=/dev/null " + gnutlsCli(":+DHE-RSA:-GROUP-ALL:+GROUP-") + group;
+    };
+    const struct {
+        bool isEc;
+        std::string command;
+        const char* suite;
+    } rows[] = {{true, sClient("-groups P-384"), ""},  // the certificate's curve counts, too
+                {true, sClient("-groups P-384:P-256"), "TLS_ECDHE_ECDSA_"},
+                {false, withGroup("SECP256R1"), "TLS_DHE_RSA_"},
+                {false, withGroup("FFDHE2048"), "TLS_DHE_RSA_"},
+                {false, withGroup("FFDHE3072"), "TLS_RSA_"}};
+    for (const auto& row : rows) {
+        TlsEnd server("", row.isEc ? "" : "TLS_DHE_RSA_WITH_AES_128_CBC_SHA, TLS_RSA_WITH_AES_128_CBC_SHA");
+        server.serve(row.isEc ? ca().ecLeaf() : ca().rsaLeaf());
+        EXPECT_EQ(fetches(server, row.command), *row.suite != 0) << row.command << server.text();
+        EXPECT_EQ(server.suite().substr(0, strlen(row.suite)), row.suite) << row.command;
     }
 }
 

@@ -87,7 +87,7 @@ bool TlsClientHandshake::sendClientHello(const char* buildError, const char* sen
     if (m_log.m_verboseTls && !m_offer.serverName.empty()) m_log.LogDataSb("SNI_hostname", m_settings.serverName);
     const unsigned int start = m_transcript.getSize();
     if (!m_offer.buildClientHelloMessage(m_transcript) || !queueTranscriptFrom(start)) {
-        return fail(TlsAlert::kHandshakeFailure, Reason::kInternal, buildError);
+        return fail(TlsAlert::kInternalError, Reason::kInternal, buildError);
     }
     return sendFlight(Reason::kSendClientHello, sendError);
 }
@@ -111,7 +111,7 @@ bool TlsClientHandshake::readServerHello(Reason reason, const char* error) {
 bool TlsClientHandshake::checkVersion() {
     const unsigned int version = m_serverHello.version;
     if (version >> 8 != kSsl30 >> 8) {
-        return fail(TlsAlert::kUnexpectedMessage, Reason::kMajorVersion,
+        return fail(TlsAlert::kProtocolVersion, Reason::kMajorVersion,
                     "Unexpected major version number received from server.");
     }
     if (!m_previous && version <= kTls12) m_records.setVersion(version);  // so that the server understands an alert
@@ -121,7 +121,7 @@ bool TlsClientHandshake::checkVersion() {
     if (version > allowed.highest) error = "Server chose a higher version of SSL/TLS than what we want";
     if (error && allowed.isExact()) error = "Server did not choose the exact version of SSL/TLS that is required.";
     if (m_previous && version != m_previous->version) error = "The server changed the TLS version in a renegotiation.";
-    return !error || fail(TlsAlert::kHandshakeFailure, Reason::kVersionNotAllowed, error);
+    return !error || fail(TlsAlert::kProtocolVersion, Reason::kVersionNotAllowed, error);
 }
 
 // The second hello is the first with another key share, a cookie, or both.
@@ -168,7 +168,7 @@ void TlsClientHandshake::applyRecordSizeLimit(unsigned int limit) {
 bool TlsClientHandshake::readServerCertificate(const char* error) {
     if (!expect(TlsMessage::kCertificate, error) || !takePeerCertificates(Reason::kReadMessages)) return false;
     const ZelvaneX509* cert = m_agreed.peerCerts->getCertificate(0);
-    if (!cert) return fail(TlsAlert::kUnexpectedMessage, Reason::kUnexpectedMessage, "No server certificate.");
+    if (!cert) return fail(TlsAlert::kDecodeError, Reason::kUnexpectedMessage, "No server certificate.");
     if (m_previous && !cert->der().equals(m_previous->peerCerts->getCertificate(0)->der())) {
         return fail(TlsAlert::kHandshakeFailure, Reason::kServerCertNotVerified,
                     "The server changed its certificate in a renegotiation.");

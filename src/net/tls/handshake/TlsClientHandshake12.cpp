@@ -138,7 +138,7 @@ bool TlsClientHandshake::verifyServerKeyExchange(const TlsServerKeyExchange& mes
     DataBuffer digest;
     return (digestOfKeyExchange(*scheme, message.signedParameters, digest) &&
             scheme->verify(m_peerKey, digest, message.signature.value, m_log)) ||
-           fail(TlsAlert::kInternalError, Reason::kInternal, "Server key exchange signature was not valid.");
+           fail(TlsAlert::kDecryptError, Reason::kInternal, "Server key exchange signature was not valid.");
 }
 
 bool TlsClientHandshake::buildClientKeyExchangeRsa() {

@@ -76,7 +76,7 @@ bool TlsClientHandshake::tls13ProcessCertificateVerify() {
     return (content.appendCharN(' ', 64) && content.append(kPurpose, sizeof kPurpose) &&
             content.append(transcriptHash.bytes, hash.digestSize) && scheme->digest(content, digest) &&
             scheme->verify(m_peerKey, digest, signature.value, m_log)) ||
-           fail(TlsAlert::kBadCertificate, Reason::kInternal, "The CertificateVerify signature was invalid.");
+           fail(TlsAlert::kDecryptError, Reason::kInternal, "The CertificateVerify signature was invalid.");
 }
 
 bool TlsClientHandshake::tls13ProcessFinished(const Tls13Secret& serverSecret) {

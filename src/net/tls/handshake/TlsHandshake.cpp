@@ -186,5 +186,5 @@ bool TlsHandshake::takeFinished(const DataBuffer& expected, const char* invalidE
     } else if (!m_transcript.isIncomplete() && equalInConstantTime(received.data, expected.getData2(), received.size)) {
         return true;
     }
-    return fail(TlsAlert::kHandshakeFailure, Reason::kWrongFinished, invalidError);
+    return fail(TlsAlert::kDecryptError, Reason::kWrongFinished, invalidError);
 }

@@ -7,6 +7,7 @@
 #include "net/tls/messages/TlsCertificateRequest.h"
 #include "net/tls/messages/TlsServerKeyExchange.h"
 #include "pki/x509/ZelvaneX509.h"
+#include "publickey/ec/_zvEccKey.h"
 
 bool TlsServerHandshake::sendHelloRequest() {
     static const unsigned char kHelloRequest[4] = {};  // it is in no transcript
@@ -73,6 +74,14 @@ bool TlsServerHandshake::checkRenegotiationInfo() {
                            "Client renegotiation verify data does not match.");
 }
 
+// The curve of a certificate is a group that the client must take, too.
+static bool takesCurveOf(const _zvPublicKey& key, const TlsClientHello& hello) {
+    for (unsigned int group = kSecp256k1; key.isEcc() && group <= kBrainpoolP512r1; ++group) {
+        if (!strcmp(tlsGroupName(group), key.getEccKey_careful()->getCurveName())) return hello.takesGroup(group);
+    }
+    return true;
+}
+
 bool TlsServerHandshake::chooseCipherSuite() {
     LogContextExitor context(m_log, "buildServerHello");
     if (!m_credentials.loadKey(m_log)) {
@@ -85,9 +94,14 @@ bool TlsServerHandshake::chooseCipherSuite() {
                   : key.isDsa() ? "Using an DSA-based server certificate..."
                                 : "Unknown type of server certificate.");
 
+    m_scheme = m_agreed.version < kTls12
+                   ? &TlsSignatureScheme::impliedBy(key.getKeyType())
+                   : TlsSignatureScheme::choose(m_clientHello.signatureSchemes, key, m_agreed.version);
+    const bool hasCurve = m_clientHello.chooseCurve() != kNoTlsGroup && takesCurveOf(key, m_clientHello);
+    const bool hasDhGroup = m_clientHello.chooseDhGroup() != kNoTlsGroup;
     const TlsSuitePolicy policy(m_settings.allowedCiphers.getString(), m_log);
     m_agreed.suite = policy.pickCipherSuite(
-        m_clientHello.cipherSuites, {m_agreed.version, key.getKeyType(), m_clientHello.chooseCurve() != kNoTlsGroup});
+        m_clientHello.cipherSuites, {m_agreed.version, key.getKeyType(), m_scheme != nullptr, hasCurve, hasDhGroup});
     if (!m_agreed.suite) {
         if (!m_log.m_verboseTls) logCipherSuites(m_clientHello.cipherSuites, m_log);
         return fail(TlsAlert::kHandshakeFailure, Reason::kNoCommonSuite, "Unable to select suitable cipher suite.");
@@ -103,6 +117,10 @@ bool TlsServerHandshake::compileToServerHelloDone() {
     LogContextExitor context(m_log, "compileToServerHelloDone");
     DataBuffer random;
     if (!createRandom(random)) return false;
+    // A client that can do TLS 1.2 and sees this knows that somebody has changed its hello.
+    constexpr char kDowngraded[8] = {'D', 'O', 'W', 'N', 'G', 'R', 'D', 0};
+    if (m_agreed.version < kTls12 && m_settings.versions->highest >= kTls12)
+        memcpy(random.getData2() + kTlsRandomSize - sizeof kDowngraded, kDowngraded, sizeof kDowngraded);
     startKeySchedule(m_clientHello.random, random);
     auto writeRequest = [&](TlsWriter& writer) {
         TlsCertificateRequest::write(writer, m_agreed.version, m_acceptableCaDns, m_log);
@@ -153,7 +171,7 @@ bool TlsServerHandshake::makeKeyExchangeParameters(DataBuffer& parameters) {
         return writer.ok();
     }
     DataBuffer p, g;
-    m_keyShare = TlsKeyShare::inOwnDhGroup(p, g, m_log);
+    m_keyShare = TlsKeyShare::inOwnDhGroup(m_clientHello.chooseDhGroup(), p, g, m_log);
     if (!m_keyShare) return false;
     writer.field(2, p);
     writer.field(2, g);
@@ -162,17 +180,12 @@ bool TlsServerHandshake::makeKeyExchangeParameters(DataBuffer& parameters) {
 }
 
 bool TlsServerHandshake::queueServerKeyExchange() {
-    using Scheme = TlsSignatureScheme;
-    const _zvPublicKey& key = m_credentials.key();
-    const Scheme& scheme = m_agreed.version < kTls12
-                               ? Scheme::impliedBy(key.getKeyType())
-                               : *Scheme::find(key.isEcc() ? Scheme::kEcdsaSha256 : Scheme::kRsaSha256);
     DataBuffer parameters, digest, signature;
-    return makeKeyExchangeParameters(parameters) && digestOfKeyExchange(scheme, parameters, digest) &&
-           m_credentials.sign(scheme, digest, signature, m_log) &&
+    return makeKeyExchangeParameters(parameters) && digestOfKeyExchange(*m_scheme, parameters, digest) &&
+           m_credentials.sign(*m_scheme, digest, signature, m_log) &&
            queueMessage(TlsMessage::kServerKeyExchange, [&](TlsWriter& writer) {
                writer.bytes(parameters);
-               TlsSignature{scheme.code, signature}.write(writer, m_agreed.version);
+               TlsSignature{m_scheme->code, signature}.write(writer, m_agreed.version);
            });
 }
 
@@ -186,8 +199,12 @@ bool TlsServerHandshake::svrProcessCertificate() {
                     "The server requires a valid client cert, but the client provided none.");
     }
     if (!takePeerCertificates(Reason::kClientCertificate)) return false;
+    if (m_agreed.peerCerts->getNumCertificates() == 0) {
+        return fail(TlsAlert::kHandshakeFailure, Reason::kClientCertificate,
+                    "The server requires a valid client cert, but the client provided none.");
+    }
     return validateClientCerts(*m_agreed.peerCerts, m_settings.repository.get(), m_acceptableCaDns, m_log) ||
-           fail(TlsAlert::kUnsupportedCertificate, Reason::kClientCertificate, "Client certificate not verified.");
+           fail(TlsAlert::kCertificateUnknown, Reason::kClientCertificate, "Client certificate not verified.");
 }
 
 bool TlsServerHandshake::svrProcessClientKeyExchange() {
@@ -199,7 +216,7 @@ bool TlsServerHandshake::svrProcessClientKeyExchange() {
     const TlsBytes value = isRsa && m_agreed.version == kSsl30 ? reader.bytes(size) : reader.field(isEcdhe ? 1 : 2);
     if (size < 2 || !reader.isComplete()) {
         return fail(
-            TlsAlert::kIllegalParameter, Reason::kClientKeyExchange,
+            TlsAlert::kDecodeError, Reason::kClientKeyExchange,
             size < 2 ? "Zero-length ClientKeyExchange message" : "Invalid length in the ClientKeyExchange message.");
     }
     DataBuffer secret;
@@ -229,21 +246,21 @@ bool TlsServerHandshake::svrProcessCertificateVerify() {
     if (!m_agreed.peerCerts->getCertificate(0)->loadPublicKey(m_peerKey, m_log)) {
         return refuse(TlsAlert::kCertificateUnknown, "Failed to get public key from client certificate.");
     }
-    if (!m_peerKey.isRsa()) return refuse(TlsAlert::kCertificateUnknown, "Non-RSA keys not supported.");
+    if (!m_peerKey.isRsa()) return refuse(TlsAlert::kUnsupportedCertificate, "Non-RSA keys not supported.");
     if (!m_settings.verifyRsaKeySize(m_peerKey, m_log)) return refuse(TlsAlert::kInsufficientSecurity, nullptr);
 
     TlsReader reader(m_next.body);
     TlsSignature signature;
     signature.read(reader, m_agreed.version);
     if (!reader.isComplete()) return refuse(TlsAlert::kDecodeError, "Invalid certificate verify signature length.");
-    if (m_agreed.version == kTls12 && !TlsCertificateRequest::weTakeScheme(signature.code)) {
+    const TlsSignatureScheme* const scheme = signature.schemeFor(m_peerKey, m_agreed.version);
+    if (!scheme || (m_agreed.version == kTls12 && !TlsCertificateRequest::weTakeScheme(signature.code))) {
         m_log.LogDataUint32("unsupportedHashAlg", signature.code >> 8);
-        return refuse(TlsAlert::kUnexpectedMessage, nullptr);
+        return refuse(TlsAlert::kIllegalParameter, nullptr);
     }
-    const TlsSignatureScheme& scheme = *signature.schemeFor(m_peerKey, m_agreed.version);
     DataBuffer digest;
-    if (!digestForCertVerify(scheme, digest) || !scheme.verify(m_peerKey, digest, signature.value, m_log)) {
-        return refuse(TlsAlert::kBadCertificate, "CertificateVerify signature is invalid.");
+    if (!digestForCertVerify(*scheme, digest) || !scheme->verify(m_peerKey, digest, signature.value, m_log)) {
+        return refuse(TlsAlert::kDecryptError, "CertificateVerify signature is invalid.");
     }
     take();  // only now: it signs the transcript before it
     return true;

@@ -31,6 +31,7 @@ class TlsServerHandshake : public TlsHandshake {
     bool asksForCertificate() const { return m_acceptableCaDns.numStrings() != 0; }
 
     const _zvStringTable& m_acceptableCaDns;
-    TlsClientHello m_clientHello;  // what it points to is good until the next peek
+    TlsClientHello m_clientHello;                  // what it points to is good until the next peek
+    const TlsSignatureScheme* m_scheme = nullptr;  // null when we can't sign as the client wants
     std::unique_ptr<TlsKeyShare> m_keyShare;
 };

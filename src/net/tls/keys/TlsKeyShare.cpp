@@ -123,11 +123,29 @@ std::unique_ptr<TlsKeyShare> TlsKeyShare::inPeersDhGroup(TlsBytes p, TlsBytes g,
     return share;
 }
 
-std::unique_ptr<TlsKeyShare> TlsKeyShare::inOwnDhGroup(DataBuffer& p, DataBuffer& g, LogBase& log) {
-    // A safe prime of 2,048 bits, which a longer exponent would make no stronger.
-    constexpr int kGroup = 14, kExponentBits = 320;
+// The 2,048-bit group of RFC 7919.
+static const char kFfdhe2048Prime[] =
+    "FFFFFFFFFFFFFFFFADF85458A2BB4A9AAFDC5620273D3CF1D8B9C583CE2D3695"
+    "A9E13641146433FBCC939DCE249B3EF97D2FE363630C75D8F681B202AEC4617A"
+    "D3DF1ED5D5FD65612433F51F5F066ED0856365553DED1AF3B557135E7F57C935"
+    "984F0C70E0E68B77E2A689DAF3EFE8721DF158A136ADE73530ACCA4F483A797A"
+    "BC0AB182B324FB61D108A94BB2C8E3FBB96ADAB760D7F4681D4F42A3DE394DF4"
+    "AE56EDE76372BB190B07A7C8EE0A6D709E02FCE1CDF7E2ECC03404CD28342F61"
+    "9172FE9CE98583FF8E4F1232EEF28183C3FE3B1B4C6FAD733BB5FCBC2EC22005"
+    "C58EF1837D1683B2C6F34A26C1B2EFFA886B423861285C97FFFFFFFFFFFFFFFF";
+
+static bool useOwnGroup(ZelvaneDh& dh, unsigned int group, LogBase& log) {
+    constexpr int kOakleyGroup = 14;
+    if (group != kFfdhe2048) return dh.useOakleyGroup(kOakleyGroup);
+    DataBuffer p, g;
+    return p.appendEncoded(kFfdhe2048Prime, "hex") && g.appendChar(2) && dh.replacePG_ssl(p, g, log);
+}
+
+std::unique_ptr<TlsKeyShare> TlsKeyShare::inOwnDhGroup(unsigned int group, DataBuffer& p, DataBuffer& g, LogBase& log) {
+    // Safe primes of 2,048 bits, which a longer exponent would make no stronger.
+    constexpr int kExponentBits = 320;
     std::unique_ptr<DhShare> share(new (std::nothrow) DhShare);
-    if (!share || !share->m_dh.useOakleyGroup(kGroup) || !share->generate(kExponentBits, log) ||
+    if (!share || !useOwnGroup(share->m_dh, group, log) || !share->generate(kExponentBits, log) ||
         !share->m_dh.getP().bignum_to_bytes(p) || !share->m_dh.getG().bignum_to_bytes(g)) {
         return nullptr;
     }

@@ -13,8 +13,8 @@ class TlsKeyShare {
     // In the group that a server sent, which `alert` judges.
     static std::unique_ptr<TlsKeyShare> inPeersDhGroup(TlsBytes p, TlsBytes g, unsigned int leastBits, TlsAlert& alert,
                                                        LogBase& log);
-    // In the group of our server, whose numbers are appended.
-    static std::unique_ptr<TlsKeyShare> inOwnDhGroup(DataBuffer& p, DataBuffer& g, LogBase& log);
+    // In a group of our server, kFfdhe2048 or kModp2048, whose numbers are appended.
+    static std::unique_ptr<TlsKeyShare> inOwnDhGroup(unsigned int group, DataBuffer& p, DataBuffer& g, LogBase& log);
 
     virtual ~TlsKeyShare() = default;
 

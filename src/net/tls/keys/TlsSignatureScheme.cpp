@@ -37,8 +37,26 @@ const TlsSignatureScheme& TlsSignatureScheme::impliedBy(int keyType) {
     return keyType == kEcc ? kOldEcdsa : kOldRsa;
 }
 
+const TlsSignatureScheme* TlsSignatureScheme::choose(TlsBytes offered, const _zvPublicKey& key, unsigned int version) {
+    const TlsSignatureScheme* lastResort = nullptr;
+    for (TlsReader reader(offered); !reader.atEnd();) {
+        const TlsSignatureScheme* const scheme = find(reader.number(2));
+        if (!scheme || !scheme->fits(key, version)) continue;
+        if (scheme->hashId != _zvHash::idSha1) return scheme;
+        lastResort = scheme;
+    }
+    return lastResort;
+}
+
+// A short RSA key has no room for a long hash with its padding.
+static bool hasRoom(const TlsSignatureScheme& scheme, const _zvPublicKey& key) {
+    constexpr unsigned int kDigestInfo = 19, kLeastPadding = 11;
+    const unsigned int hash = _zvHash::hashLen(scheme.hashId);
+    return key.getBitLength() / 8 >= (scheme.isPss ? 2 * hash + 2 : hash + kDigestInfo + kLeastPadding);
+}
+
 bool TlsSignatureScheme::fits(const _zvPublicKey& key, unsigned int version) const {
-    if (key.getKeyType() != keyType) return false;
+    if (key.getKeyType() != keyType || (code && keyType == kRsa && !hasRoom(*this, key))) return false;
     return version < kTls13 || (keyType == kRsa ? isPss : key.getBitLength() == curveBits);
 }
 

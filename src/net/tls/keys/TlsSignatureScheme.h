@@ -21,6 +21,9 @@ struct TlsSignatureScheme {
     // What versions before TLS 1.2 use, where the message names none.
     static const TlsSignatureScheme& impliedBy(int keyType);
 
+    // Among those of a peer, in its order, but SHA-1 only when no other will do. Null when none fits the key.
+    static const TlsSignatureScheme* choose(TlsBytes offered, const _zvPublicKey& key, unsigned int version);
+
     bool fits(const _zvPublicKey& key, unsigned int version) const;
 
     // These append.

@@ -119,28 +119,68 @@ bool TlsClientOffer::buildClientHelloMessage(DataBuffer& out) const {
 
 // ---- The peer's ----
 
+// What TLS 1.2 has for a client that names none: SHA-1 with RSA and with ECDSA.
+TlsBytes TlsClientHello::schemesWithoutExtension() {
+    static const unsigned char kCodes[] = {2, 1, 2, 3};
+    return {kCodes, sizeof kCodes};
+}
+
+// A list of two-byte codes that is all of the extension.
+static TlsAlert parseCodes(TlsBytes data, TlsBytes& codes, const char* error, LogBase& log) {
+    TlsReader reader(data);
+    codes = reader.field(2);
+    const bool isSound = reader.isComplete() && !codes.empty() && codes.size % 2 == 0;
+    return isSound ? TlsAlert::kNone : tlsRefusal(TlsAlert::kDecodeError, error, log);
+}
+
+// Only looked at: there is one certificate, whatever the name.
+static TlsAlert checkServerNames(TlsBytes data, LogBase& log) {
+    constexpr unsigned int kHostName = 0;
+    TlsReader reader(data);
+    TlsReader names(reader.field(2));
+    bool isSound = reader.isComplete() && !names.atEnd(), hasHostName = false;
+    while (isSound && !names.atEnd()) {
+        const bool isHostName = names.number(1) == kHostName;
+        if (isHostName && hasHostName)
+            return tlsRefusal(TlsAlert::kIllegalParameter, "The server_name extension has two host names.", log);
+        hasHostName |= isHostName;
+        isSound = !names.field(2).empty() && names.ok();
+    }
+    return isSound ? TlsAlert::kNone : tlsRefusal(TlsAlert::kDecodeError, "Invalid server_name extension.", log);
+}
+
 static TlsAlert parseExtension(TlsClientHello& hello, unsigned int type, TlsBytes data, LogBase& log) {
     if (log.m_verboseLogging) logHelloExtension(type, data.size, log);
-    if (type == kExtRenegotiationInfo) return hello.renegotiationInfo.parse(data, log);
-    if (type == kExtPointFormats) hello.hasPointFormats = true;
-    if (type == kExtSupportedGroups) {
-        hello.hasGroups = true;
-        hello.groups = TlsReader(data).field(2);
+    switch (type) {
+        case kExtServerName:
+            return checkServerNames(data, log);
+        case kExtRenegotiationInfo:
+            return hello.renegotiationInfo.parse(data, log);
+        case kExtSignatureAlgorithms:
+            return parseCodes(data, hello.signatureSchemes, "Invalid signature_algorithms extension.", log);
+        case kExtSupportedGroups:
+            hello.hasGroups = true;
+            return parseCodes(data, hello.groups, "Invalid supported_groups extension.", log);
+        case kExtPointFormats:
+            hello.hasPointFormats = true;
+            return TlsAlert::kNone;
+        default:
+            return TlsAlert::kNone;
     }
-    return TlsAlert::kNone;
 }
 
 TlsAlert TlsClientHello::parse(TlsBytes body, LogBase& log) {
     LogContextExitor context(log, "processClientHello");
-    auto malformed = [&log](const char* error) { return tlsRefusal(TlsAlert::kIllegalParameter, error, log); };
+    auto malformed = [&log](const char* error) { return tlsRefusal(TlsAlert::kDecodeError, error, log); };
     if (body.empty()) return malformed("Zero-length ClientHello");
     TlsReader reader(body);
     version = reader.number(2);
     random = reader.bytes(kTlsRandomSize);
     if (!reader.ok()) return malformed("ClientHello too short (1).");
     if (reader.atEnd()) return malformed("ClientHello too short (2).");
-    reader.field(1);  // the session, which we never resume
+    const TlsBytes session = reader.field(1);  // which we never resume
     if (!reader.ok()) return malformed("ClientHello too short (3).");
+    if (session.size > kTlsMostOfASessionId) return malformed("The session id in the ClientHello is too long.");
     if (reader.rest().size < 2) return malformed("ClientHello too short (4).");
     cipherSuites = reader.field(2);
     if (!reader.ok()) return malformed("ClientHello too short (5).");
@@ -162,7 +202,16 @@ TlsAlert TlsClientHello::parse(TlsBytes body, LogBase& log) {
 
 unsigned int TlsClientHello::chooseCurve() const {
     for (unsigned int curve : {kSecp256r1, kSecp384r1, kSecp521r1, kSecp256k1}) {
-        if (!hasGroups || tlsListHas(groups, curve)) return curve;
+        if (takesGroup(curve)) return curve;
     }
     return kNoTlsGroup;
+}
+
+// A client that lists no such group at all takes any (RFC 7919).
+unsigned int TlsClientHello::chooseDhGroup() const {
+    if (hasGroups && tlsListHas(groups, kFfdhe2048)) return kFfdhe2048;
+    for (TlsReader reader(groups); !reader.atEnd();) {
+        if (reader.number(2) >> 8 == kFfdhe2048 >> 8) return kNoTlsGroup;
+    }
+    return kModp2048;
 }

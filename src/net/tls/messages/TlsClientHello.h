@@ -26,7 +26,10 @@ struct TlsClientOffer {
 // A ClientHello that we received. It points into the message.
 struct TlsClientHello {
     TlsAlert parse(TlsBytes body, LogBase& log);
-    unsigned int chooseCurve() const;  // our favourite among the client's; kNoTlsGroup when there is none
+    // Our favourites among the client's groups; kNoTlsGroup when there is none.
+    unsigned int chooseCurve() const;
+    unsigned int chooseDhGroup() const;
+    bool takesGroup(unsigned int group) const { return !hasGroups || tlsListHas(groups, group); }
 
     unsigned int version = 0;
     TlsBytes random;
@@ -37,4 +40,8 @@ struct TlsClientHello {
     bool hasPointFormats = false;
     bool hasGroups = false;
     TlsBytes groups;
+    TlsBytes signatureSchemes = schemesWithoutExtension();
+
+  private:
+    static TlsBytes schemesWithoutExtension();
 };

@@ -13,7 +13,7 @@ TlsAlert forEachTlsExtension(TlsBytes block, const char* tooLong, LogBase& log, 
     for (TlsReader reader(block); !reader.atEnd();) {
         const unsigned int type = reader.number(2);
         const TlsBytes data = reader.field(2);
-        if (!reader.ok()) return tlsRefusal(TlsAlert::kIllegalParameter, tooLong, log);
+        if (!reader.ok()) return tlsRefusal(TlsAlert::kDecodeError, tooLong, log);
         if (seen[type]) return tlsRefusal(TlsAlert::kIllegalParameter, "Received the same extension twice.", log);
         seen[type] = true;
         const TlsAlert alert = judge(type, data);
@@ -29,7 +29,7 @@ struct TlsRenegotiationInfo {
         isPresent = true;
         verifyData = reader.field(1);
         if (reader.isComplete()) return TlsAlert::kNone;
-        return tlsRefusal(TlsAlert::kHandshakeFailure, "Error in renegotiate extension data.", log);
+        return tlsRefusal(TlsAlert::kDecodeError, "Error in renegotiate extension data.", log);
     }
 
     bool isPresent = false;

@@ -10,6 +10,8 @@ static const unsigned char kRetryRandom[kTlsRandomSize] = {
 
 static TlsAlert illegal(const char* error, LogBase& log) { return tlsRefusal(TlsAlert::kIllegalParameter, error, log); }
 
+static TlsAlert malformed(const char* error, LogBase& log) { return tlsRefusal(TlsAlert::kDecodeError, error, log); }
+
 static TlsAlert notOffered(unsigned int type, LogBase& log) {
     log.LogError("The server sent an extension that was not offered.");
     log.LogDataUint32("extensionType", type);
@@ -20,23 +22,19 @@ static TlsAlert parseRecordSizeLimit(TlsBytes data, unsigned int& limit, LogBase
     constexpr unsigned int kLeast = 64;
     TlsReader reader(data);
     limit = reader.number(2);
-    return reader.isComplete() && limit >= kLeast ? TlsAlert::kNone
-                                                  : illegal("Invalid record_size_limit extension.", log);
+    const char* const error = "Invalid record_size_limit extension.";
+    if (!reader.isComplete()) return malformed(error, log);
+    return limit >= kLeast ? TlsAlert::kNone : illegal(error, log);
 }
 
 static TlsAlert processKeyShareExtension(TlsServerHello& hello, TlsBytes data, LogBase& log) {
     TlsReader reader(data);
     hello.keyShareGroup = reader.number(2);
     if (!hello.isHelloRetryRequest) hello.keyShare = reader.field(2);
-    if (!TlsClientOffer::offersGroup(hello.keyShareGroup)) {
-        log.LogError("Unexpected key_share group");
-        log.LogHex("serverRequestedKeyShareGroup", hello.keyShareGroup);
-    } else if (!reader.ok()) {
-        log.LogError("key_share extension remaining msgLen too small.");
-    } else if (reader.atEnd()) {
-        return TlsAlert::kNone;
-    }
-    return illegal("Invalid key_share extension", log);
+    if (!reader.isComplete()) return malformed("Invalid key_share extension", log);
+    if (TlsClientOffer::offersGroup(hello.keyShareGroup)) return TlsAlert::kNone;
+    log.LogHex("serverRequestedKeyShareGroup", hello.keyShareGroup);
+    return illegal("Unexpected key_share group", log);
 }
 
 static TlsAlert parseExtension(TlsServerHello& hello, unsigned int type, TlsBytes data, LogBase& log) {
@@ -56,7 +54,7 @@ static TlsAlert parseExtension(TlsServerHello& hello, unsigned int type, TlsByte
             break;
         case kExtCookie:
             hello.cookie = reader.field(2);
-            if (!reader.isComplete() || hello.cookie.empty()) return illegal("Invalid cookie extension.", log);
+            if (!reader.isComplete() || hello.cookie.empty()) return malformed("Invalid cookie extension.", log);
             break;
         case kExtSupportedVersions:
             hello.hasSupportedVersions = true;
@@ -89,23 +87,24 @@ static TlsAlert parseExtensions(TlsServerHello& hello, TlsBytes block, const Tls
 
 TlsAlert TlsServerHello::parse(TlsBytes body, const TlsClientOffer& offer, LogBase& log) {
     LogContextExitor context(log, "processServerHello");
-    if (body.empty()) return illegal("Zero-length ServerHello", log);
+    if (body.empty()) return malformed("Zero-length ServerHello", log);
     TlsReader reader(body);
     version = reader.number(2);
     random = reader.bytes(kTlsRandomSize);
-    if (!reader.ok()) return illegal("ServerHello too short (1).", log);
-    if (reader.atEnd()) return illegal("ServerHello too short (2).", log);
+    if (!reader.ok()) return malformed("ServerHello too short (1).", log);
+    if (reader.atEnd()) return malformed("ServerHello too short (2).", log);
     isHelloRetryRequest = offer.offersTls13() && random.equals({kRetryRandom, sizeof kRetryRandom});
     sessionId = reader.field(1);
-    if (!reader.ok()) return illegal("ServerHello too short (3).", log);
+    if (!reader.ok()) return malformed("ServerHello too short (3).", log);
+    if (sessionId.size > kTlsMostOfASessionId) return malformed("Invalid session id in the ServerHello.", log);
     cipherSuiteId = reader.number(2);
     compressionMethod = reader.number(1);
-    if (!reader.ok()) return illegal("ServerHello too short (4).", log);
+    if (!reader.ok()) return malformed("ServerHello too short (4).", log);
     if (reader.atEnd()) return TlsAlert::kNone;
 
     const TlsBytes extensions = reader.field(2);
-    if (!reader.ok()) return illegal("ServerHello extensions length too long.", log);
-    if (!reader.atEnd()) return illegal("ServerHello too long.", log);
+    if (!reader.ok()) return malformed("ServerHello extensions length too long.", log);
+    if (!reader.atEnd()) return malformed("ServerHello too long.", log);
     return parseExtensions(*this, extensions, offer, log);
 }
 
@@ -118,7 +117,6 @@ static bool showsDowngrade(const TlsServerHello& hello, const TlsClientOffer& of
 }
 
 TlsAlert TlsServerHello::checkChoices(const TlsClientOffer& offer, LogBase& log) const {
-    constexpr unsigned int kMostOfASessionId = 32;
     if ((version == kTls13 || isHelloRetryRequest) && !hasSupportedVersions) {
         return illegal("The server chose TLS 1.3 without supported_versions.", log);
     }
@@ -131,10 +129,8 @@ TlsAlert TlsServerHello::checkChoices(const TlsClientOffer& offer, LogBase& log)
         return TlsAlert::kIllegalParameter;
     }
     if (compressionMethod != 0) return illegal("The server chose a compression method that was not offered.", log);
-    if (version == kTls13 ? !sessionId.equals(offer.sessionId) : sessionId.size > kMostOfASessionId) {
-        return illegal("Invalid session id in the ServerHello.", log);
-    }
-    return TlsAlert::kNone;
+    if (version != kTls13 || sessionId.equals(offer.sessionId)) return TlsAlert::kNone;
+    return illegal("Invalid session id in the ServerHello.", log);
 }
 
 TlsAlert processEncryptedExtensions(TlsBytes body, const TlsClientOffer& offer, unsigned int& recordSizeLimit,

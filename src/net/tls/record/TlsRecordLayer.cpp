@@ -257,9 +257,13 @@ bool TlsRecordLayer::checkWritable(const TlsCall& call) const {
 
 bool TlsRecordLayer::seal(TlsContent type, TlsBytes content, DataBuffer& out, LogBase& log) {
     const unsigned int most = m_writeParams ? m_mostContent : kTlsMostContent;
-    if (!out.getAppendPtr(content.size + (content.size / most + 1) * TlsSecurityParams::kMostOverhead)) return false;
-    for (TlsReader rest(content); !rest.atEnd();) {
-        const TlsBytes piece = rest.bytes(std::min(rest.rest().size, most));
+    if (!out.getAppendPtr(content.size + (content.size / most + 2) * TlsSecurityParams::kMostOverhead)) return false;
+    // Somebody who knows the vector and can make us send a guess would see whether it is right. A first byte in a
+    // record of its own, with its MAC, gives the rest a vector that nobody knew.
+    const bool startsSmall = type == TlsContent::kApplicationData && m_writeParams && m_writeParams->chainsRecords();
+    unsigned int size = startsSmall ? 1 : most;
+    for (TlsReader rest(content); !rest.atEnd(); size = most) {
+        const TlsBytes piece = rest.bytes(std::min(rest.rest().size, size));
         if (m_writeParams) {
             if (!m_writeParams->sealRecord(type, piece, out, log)) return false;
             continue;

@@ -37,6 +37,8 @@ class TlsSecurityParams {
     bool takeBack(unsigned int numRecords);
 
     unsigned int version() const { return m_version; }
+    // Whether the end of each record is the next one's vector, so that a record begins with what others have seen.
+    bool chainsRecords() const { return m_suite.mode == TlsCipherSuite::kCbc && m_version < kTls11; }
     uint64_t sequenceNumber() const { return m_seqNum; }
 
   private:
