@@ -406,15 +406,14 @@ bool Pkcs7_SignedData::validateTimestampToken(const BerSlice& token, const Signe
         forgetTimestamp();
         return false;
     }
-    bool validated = m_timestampCms->verifyOwnContent(options, repository, log);
+    const bool isSound = m_timestampCms->verifyOwnContent(options, repository, log);
+    const TstInfo info = isSound ? m_timestampCms->getSignedData()->tstInfo() : TstInfo();
+    const bool validated = info.stamps(signer.m_signature);
     report.putBool("timestampSignatureVerified", validated);
-    if (validated) {
-        const TstInfo info = m_timestampCms->getSignedData()->tstInfo();
-        validated = info.stamps(signer.m_signature);
-        if (info) reportTstInfo(info, validated, report);
-        if (validated) log.LogInfo("imprint hash is correctly equal to the hash of the signature.");
-        if (!validated) log.LogError("imprint hash does not match the hash of the signature.");
-    }
+    if (info) reportTstInfo(info, validated, report);
+    if (validated) log.LogInfo("imprint hash is correctly equal to the hash of the signature.");
+    if (isSound && !validated) log.LogError("imprint hash does not match the hash of the signature.");
     log.LogDataBool("timestampTokenValidated", validated);
+    if (!validated) forgetTimestamp();  // its authority has nothing to do with this signature
     return validated;
 }

@@ -297,6 +297,28 @@ bool CertMgr::importCertificate(Certificate* cert, LogBase& log) {
     return importZelvaneX509(*section, cert->x509(), hasKey ? &key : nullptr, log);
 }
 
+// What is left is indexed anew: another certificate may have to take the place of the one that goes.
+bool CertMgr::removeCertificate(const Certificate& cert, LogBase& log) {
+    CritSecExitor lock(this);
+    const Entry* const gone = lookUpCert(cert.x509(), log);
+    if (!gone) return false;
+    gone->element->RemoveFromTree();
+    ExtPtrArray entries;
+    entries.m_ownsObjects = true;
+    entries.transferPtrs(m_entries);
+    m_subjects.removeAll();
+    m_links.hashClear();
+    m_numSearched.hashClear();
+    bool ok = true;
+    for (int i = 0; i < entries.getSize(); ++i) {
+        auto& entry = *static_cast<Entry*>(entries.elementAt(i));
+        if (&entry == gone) continue;
+        ok = hashCert(std::exchange(entry.element, nullptr), log) && ok;
+        if (m_entries.getSize()) entryAt(m_entries.getSize() - 1)->inDocument = entry.inDocument;
+    }
+    return ok;
+}
+
 // The element for the certificates of a PFX or PEM file; the caller releases it.
 ClsXml* CertMgr::newSource(const char* password, LogBase& log) {
     const XmlHandle section(m_document->findChild("pfxFiles"));

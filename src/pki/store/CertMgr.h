@@ -23,7 +23,7 @@ class ZelvaneX509;
 //          <pfxFiles><pfx><encryptedPassword>…</encryptedPassword><certs><cert>…</cert></certs></pfx></pfxFiles></vault>
 //
 // - Keys and passwords are encrypted under the master password, which is set before anything is added or looked up.
-// - It only grows: a load replaces the document, but what was there before is still found.
+// - A load replaces the document, but what was there before is still found.
 // - Holders that it returns are the caller's, each with a new Certificate; null means that there is none. Outputs are
 //   replaced. Names are texts without tags; serial numbers are in upper case.
 // - Threads may share it.
@@ -51,6 +51,7 @@ class CertMgr : public RefCountedObject {
     // A text without "-----BEGIN" is a path for the first, and never for the second.
     bool importPemFile2(const XString& pemOrPath, const char* password, CertificateHolder** primary, LogBase& log);
     bool importPemText(const char* pem, const char* password, CertificateHolder** primary, LogBase& log);
+    bool removeCertificate(const Certificate& cert, LogBase& log);  // with its private key; false when it isn't there
 
     // ---- Every certificate, with its private key ----
     int getNumEntries() const;

@@ -23,6 +23,12 @@ enum EcdsaForm { kDer, kSideBySide };  // also of DSA
 bool sign(const Certificate& cert, const Signing& how, const DataBuffer& digest, DataBuffer& signature, LogBase& log,
           EcdsaForm form = kDer);
 
+// The same after a card has failed. A PIN that it has refused mustn't reach it on this road, too: don't call it then.
+inline bool signForCard(const Certificate& cert, const Signing& how, const DataBuffer& digest, DataBuffer& signature,
+                        LogBase& log, EcdsaForm form) {
+    return has(cert, log) && sign(cert, how, digest, signature, log, form);
+}
+
 struct Decrypting {
     bool isOaep;
     int oaepHashId;

@@ -22,9 +22,9 @@ bool CardKey::sign(const Certificate& cert, const ClsPkcs11::Signing& how, Ecdsa
     DataBuffer signature;
     out.clear();
     const KeyUse use = place.keyExchange ? KeyUse::kExchange : KeyUse::kSignature;
-    if (!static_cast<ClsScMinidriver*>(card.m_object)
-             ->loginAndSign(pins, {place.containerIndex, use, &cert}, padding, digest, signature, log))
-        return false;
+    auto& driver = static_cast<ClsScMinidriver&>(*card.m_object);
+    if (!driver.loginAndSign(pins, {place.containerIndex, use, &cert}, padding, digest, signature, log))
+        return !driver.pinWasRefused() && SystemKeys::signForCard(cert, how, digest, out, log, form);
     int bits;
     if (form == kDer && cert.getCertKeyType(bits, log) == _zvPublicKey::kEcc)
         return _zvEccKey::eccWrapSigAsn_forTls(signature, 0, out, log);

@@ -72,7 +72,8 @@ class ClsPkcs11 : public ClsBase, public SystemCertsHolder {
         int hashId;              // of _zvHash: what the data is a digest of
         bool retryLogin = true;  // once, when the token has forgotten the login
     };
-    // On the token that the certificate came from, after a login with the certificate's PIN if one is needed.
+    // On the token that the certificate came from, after a login with the certificate's PIN if one is needed. When it
+    // fails, but not for a refused PIN, the key that Windows holds for the certificate signs.
     static bool signWithCert(const Certificate& cert, const Signing& how, const DataBuffer& data, DataBuffer& out,
                              LogBase& log);
     bool pkcs11_sign(Ulong key, int keyType, int signatureSize, const Signing& how, const DataBuffer& data,

@@ -3,6 +3,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/FailWith.h"
 #include "crypto/hash/_zvHash.h"
+#include "pki/system/SystemKeys.h"
 #include "pki/token/ClsPkcs11.h"
 #include "pki/x509/Certificate.h"
 
@@ -175,7 +176,10 @@ bool ClsPkcs11::signWithCert(const Certificate& cert, const Signing& how, const 
     Certificate::TokenKey key;
     _clsOwner session;
     session.m_object = cert.getPkcs11Session(key);
-    if (!session.m_object) log.LogError("No PKCS11 session is open.");
-    return (session.m_object && static_cast<ClsPkcs11*>(session.m_object)->loginAndSign(cert, how, data, out, log)) ||
+    auto* const token = static_cast<ClsPkcs11*>(session.m_object);
+    if (!token) log.LogError("No PKCS11 session is open.");
+    return (token && (token->loginAndSign(cert, how, data, out, log) ||
+                      (!token->pinWasRefused() &&
+                       SystemKeys::signForCard(cert, how, data, out, log, SystemKeys::kSideBySide)))) ||
            failWith(log, "Failed to sign using the PKCS11 session.");
 }

@@ -140,7 +140,9 @@ bool ClsCertStore::RemoveCertificate(ClsCert& object) {
     XString subject;
     cert->getSubjectDN(subject, m_log);
     m_log.LogDataX("certificateDN", subject);
-    return call.ends(m_windowsStore->remove(BerSlice(cert->x509().der()), m_log));
+    if (!m_windowsStore->remove(BerSlice(cert->x509().der()), m_log)) return call.ends(false);
+    if (CertMgr* vault = m_vault.getCertMgrPtr()) vault->removeCertificate(*cert, m_log);
+    return call.ends(true);
 }
 
 // ---- Listing and finding ----

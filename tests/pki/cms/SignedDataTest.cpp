@@ -444,6 +444,7 @@ TEST(TimeStampPeer, TokensOfASignerAreChecked) {
         EXPECT_EQ(strict.opaque(c.message), c.holds) << strict.log.text();
         const string token = "pkcs7.verify.signerInfo[0].unauthAttr.\"1.2.840.113549.1.9.16.2.14\".";
         EXPECT_EQ(strict.log.json(token + "tstInfo.messageImprint.digestMatches"), c.digestMatches);
+        EXPECT_EQ(strict.log.json(token + "timestampSignatureVerified") == "true", c.holds);
         if (!c.holds) continue;
         EXPECT_EQ(strict.log.json(token + "verify.signerInfo[0].contentType"), CmsOid::kTstInfo);
         EXPECT_EQ(strict.log.json("pkcs7.verify.signerInfo[0].contentType"), CmsOid::kData);

@@ -63,6 +63,14 @@ TEST(Vault, KeepsEveryCertificateOnceThroughItsXml) {
     EXPECT_TRUE(vault->loadXml(xml, log) && vault->importCertificate(first.parse().get(), log));
     vault->getXml(xml, log);
     EXPECT_TRUE(xml.containsSubstringUtf8("compressedDer"));
+
+    // One of its subject takes the place of a certificate that goes.
+    EXPECT_TRUE(loaded->removeCertificate(*first.parse(), log));
+    EXPECT_FALSE(loaded->removeCertificate(*first.parse(), log));
+    EXPECT_EQ(derOf(take(loaded->findBySubjectDN(" A&B <x> ", log)).get()), renewed.der());
+    EXPECT_EQ(loaded->getNumEntries(), 2);
+    EXPECT_TRUE(loaded->getXml(xml, log) && vault->loadXml(xml, log));
+    EXPECT_EQ(newVault()->loadXml(xml, log) ? loaded->getNumCerts() : 0, 2);
 }
 
 TEST(VaultPeer, KeysAreStoredAsEverAndNeedTheMasterPassword) {

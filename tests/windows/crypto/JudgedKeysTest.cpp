@@ -2,6 +2,7 @@
 #include "net/socket/ClsSocket.h"
 #include "pdf/ClsPdf.h"
 #include "pki/crypt/ClsCrypt2.h"
+#include "pki/keys/ClsRsa.h"
 #include "support/StandInCard.h"
 #include "windows/card/ClsScMinidriver.h"
 #include "windows/crypto/WindowsFixture.h"
@@ -84,6 +85,34 @@ TEST_F(JudgedKeysPeer, OfACard) {
         useEverywhere(*cert, std::string("card-") + name);
         if (*name == 'r') signCms(*cert, "card-pss", "pss");
     }
+}
+
+TEST_F(JudgedKeysPeer, OfWindowsWhenTheCardFailsButNotAfterAWrongPin) {
+    auto signature = [](ClsCert& cert) {
+        ClsRsa rsa;
+        DataBuffer out;
+        return rsa.SetX509Cert(cert, true) && rsa.SignBytes(bufferOf("content"), X("sha256"), out) ? toHex(out) : "";
+    };
+    const std::string expected = toHex(file("sha256.sig"));
+    EXPECT_EQ(signature(*installWithCngKey("rsa")), expected);
+
+    StandInCard card;
+    card.loggedIn = {1};
+    const Ref<ClsScMinidriver> driver(ClsScMinidriver::createNewCls());
+    const Ref<ClsCert> cert = certObject(file("rsa.pem"));
+    ASSERT_TRUE(driver->AcquireContext(X(StandInCard::kReader)) && cert->SetPrivateKey(*keyObject("rsa")) &&
+                driver->ImportCert(*cert, 0, X("sig"), X("user")) && driver->GetCert(0, X("sig"), *cert))
+        << lastErrorText(*driver);
+    card.failingFunction = "signData";
+    useEverywhere(*cert, "failed-card");
+    EXPECT_EQ(signature(*cert), expected);
+
+    ksp.pin = L"1234";
+    cert->put_SmartCardPin(X("wrong"));
+    ASSERT_TRUE(driver->DeleteContext() && driver->AcquireContext(X(StandInCard::kReader)));
+    card.loggedIn.clear();
+    EXPECT_EQ(signature(*cert), "");
+    EXPECT_EQ(ksp.pinsSeen, 0);
 }
 
 }  // namespace

@@ -112,6 +112,7 @@ TEST_F(WindowsStores, FilesAndKeysOfTheRegistryKeepWhatChanges) {
 
     // The certificate's context is that of MY, where it stays.
     EXPECT_TRUE(store.RemoveCertificate(*cert));
+    EXPECT_EQ(serialOf(store.FindCertBySubjectCN(X(commonName(cert->getCertificateDoNotDelete())))), "none");
     EXPECT_FALSE(store.RemoveCertificate(*cert));
     EXPECT_EQ(TempDir::read(path.getUtf8()).size(), emptySize);
     EXPECT_TRUE(certObject(file("rsa.pem"))->get_HasKeyContainer());

@@ -45,4 +45,4 @@ with tempfile.TemporaryDirectory() as name:
         server.wait()
     files = sorted(file for file in folder.iterdir() if file.suffix)
     verdicts = [judge(file) for file in files]
-    assert len(files) == 17 and all(verdicts)
+    assert len(files) == 20 and all(verdicts)

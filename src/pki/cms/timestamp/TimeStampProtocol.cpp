@@ -198,10 +198,13 @@ static bool requestFor(ClsJsonObject& attrs, const DataBuffer& data, DataBuffer&
     const bool isNamed = attrs.sbOfPathUtf8("timestampToken.hashAlg", hashName, silent);
     const int hashId = isNamed ? _zvHash::hashId(hashName.getString(), log) : int{_zvHash::idSha256};
     if (hashId < 0) return false;
+    // Without its certificate hardly anybody could verify the token, and so we don't take it.
+    constexpr char kAsksForCert[] = "timestampToken.requestTsaCert";
+    const bool asksForCert = !attrs.hasMember(kAsksForCert, silent) || attrs.boolOf(kAsksForCert, silent);
     DataBuffer hash;
     _zvHash::doHash(data.getData2(), data.getSize(), hashId, hash);
-    return writeRequest(hashId, hash, policy.getString(), attrs.boolOf("timestampToken.addNonce", silent),
-                        attrs.boolOf("timestampToken.requestTsaCert", silent), request, log);
+    return writeRequest(hashId, hash, policy.getString(), attrs.boolOf("timestampToken.addNonce", silent), asksForCert,
+                        request, log);
 }
 
 bool Pkcs7::getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _clsCades& options, DataBuffer& token,
