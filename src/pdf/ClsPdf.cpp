@@ -146,7 +146,8 @@ bool ClsPdf::GetSignatureSigningTime(int index, ClsDateTime& out) {
 
 bool ClsPdf::getSignatureText(const char* method, int index, const char* key, XString& out) {
     MethodCall call(*this, method);
-    return call.ends(m_signatures.getSignatureDictString(index, key, emptiedText(out), m_log));
+    StringBuffer& text = emptiedText(out);
+    return call.ends(m_pdf.hasKey(m_log) && m_signatures.getSignatureDictString(index, key, text, m_log));
 }
 
 bool ClsPdf::GetSigningReason(int index, XString& out) {
@@ -158,20 +159,22 @@ bool ClsPdf::GetSignaturesJson(ClsJsonObject& out) {
     MethodCall call(*this, "GetSignaturesJson");
     out.clear(m_log);
     StringBuffer text;
-    return call.ends(m_signatures.getSignaturesJson(text, m_log) && out.load(text.getString(), text.getSize(), m_log));
+    return call.ends(m_pdf.hasKey(m_log) && m_signatures.getSignaturesJson(text, m_log) &&
+                     out.load(text.getString(), text.getSize(), m_log));
 }
 
 bool ClsPdf::GetUnsignedSigFields(ClsJsonObject& out) {
     MethodCall call(*this, "GetUnsignedSigFields");
     out.clear(m_log);
-    return call.ends(m_signatures.getUnsignedSigFields(out, m_log));
+    return call.ends(m_pdf.hasKey(m_log) && m_signatures.getUnsignedSigFields(out, m_log));
 }
 
 bool ClsPdf::GetDss(ClsJsonObject& out) {
     MethodCall call(*this, "GetDss");
     out.clear(m_log);
     StringBuffer text;
-    return call.ends(_zvPdfDss::getDssJson(m_pdf, text, m_log) && out.load(text.getString(), text.getSize(), m_log));
+    return call.ends(m_pdf.hasKey(m_log) && _zvPdfDss::getDssJson(m_pdf, text, m_log) &&
+                     out.load(text.getString(), text.getSize(), m_log));
 }
 
 // ---- Signing ----

@@ -29,7 +29,7 @@ PdfObject ClsPdf::objectOrLog(int objNum, int genNum) {
 
 bool ClsPdf::GetObjectJson(int objNum, int genNum, ClsJsonObject& out) {
     MethodCall call(*this, "GetObjectJson");
-    const PdfObject object = objectOrLog(objNum, genNum);
+    const PdfObject object = m_pdf.hasKey(m_log) ? objectOrLog(objNum, genNum) : PdfObject();
     StringBuffer text;
     return call.ends(object && PdfJson(m_pdf, PdfJson::kFieldValues, text, m_log).toJsonObject(object->token()) &&
                      out.load(text.getString(), text.getSize(), m_log));
@@ -44,7 +44,7 @@ bool ClsPdf::GetObjectType(int objNum, int genNum, XString& out) {
 bool ClsPdf::GetStreamData(int objNum, int genNum, ClsBinData& out) {
     MethodCall call(*this, "GetStreamData");
     out.m_data.clear();
-    const PdfObject object = objectOrLog(objNum, genNum);
+    const PdfObject object = m_pdf.hasKey(m_log) ? objectOrLog(objNum, genNum) : PdfObject();
     const bool isStream = object && object->m_objType == PdfKind::kStream;
     if (object && !isStream) {
         m_log.LogError("Not a PDF stream object.");
@@ -79,7 +79,8 @@ bool ClsPdf::GetPdfInfo(const XString& key, XString& out) {
 
 bool ClsPdf::ToJsonSb(ClsStringBuilder& out) {
     MethodCall call(*this, "ToJsonSb");
-    return call.ends(PdfReports(m_pdf, emptiedText(out.m_str), m_log).reportAsJson());
+    StringBuffer& text = emptiedText(out.m_str);
+    return call.ends(m_pdf.hasKey(m_log) && PdfReports(m_pdf, text, m_log).reportAsJson());
 }
 
 // ---- Rewriting ----

@@ -73,6 +73,17 @@ using SlowPdfPeers = Peers;
 
 TEST_F(PdfPeers, TwoSignatures) { expectSound(Pdf(Pdf(document()).sign(kVisible)).sign(), 2); }
 
+TEST_F(PdfPeers, NamesAreReadAsTheyWereSet) {
+    const char* const names[] = {"Işık Yılmaz",      "Jānis Bērziņš, Ķekava", "Łukasz Źdźbło",
+                                 "Γιώργος Ωμέγας Δ", "Юрий Щербак, Їжак",     "O'Brien €",
+                                 "Nguyễn Đức Thưởng"};
+    Json options;
+    for (const char* name : names) options.UpdateString(XString("appearance.text[]"), XString(name));
+    const string file = Pdf(document()).sign(options.text());
+    const string text = run("qpdf --check in.pdf >check && pdftotext in.pdf -", file);
+    for (const char* name : names) EXPECT_TRUE(contains("\n" + text, "\n" + string(name) + "\n")) << text;
+}
+
 TEST_F(PdfPeers, TwoSignersOfOneNameAndNumber) {
     run("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout key.pem -out cert.pem "
         "-set_serial "
@@ -147,7 +158,16 @@ TEST_F(SlowPdfPeers, EncryptedFiles) {
         EXPECT_EQ(pdf.sign(), "");
         strength[0] == '1' ? pdf.put_LoadUserPassword(XString("user")) : pdf.put_LoadOwnerPassword(XString("owner"));
         ASSERT_TRUE(pdf.load(locked));
-        EXPECT_TRUE(contains(run("pdftotext -upw user in.pdf -", pdf.sign(kVisible)), "Signed by Ann (Signer)"));
+        const string file = pdf.sign(kVisible);
+        EXPECT_TRUE(contains(run("pdftotext -upw user in.pdf -", file), "Signed by Ann (Signer)"));
+        // Without the key signatures can be verified still, but not read.
+        Pdf reader(file);
+        XString text;
+        EXPECT_EQ(reader.verdicts(), "1");
+        EXPECT_EQ(reader.signer(0), "Ann (Signer)");
+        EXPECT_EQ(reader.findings.at("signatureDictionary./Reason"), "null");
+        EXPECT_FALSE(reader.GetSigningReason(0, text) || reader.GetUnsignedSigFields(reader.findings) ||
+                     reader.GetDss(reader.findings));
     }
 }
 
@@ -216,9 +236,9 @@ TEST_F(SlowPdfPeers, TimeStampsAndRevocationData) {
     order.isCa = false;
     order.key = "RSA";
     order.subject = "/CN=Signer";
+    order.extensions = "authorityInfoAccess = OCSP;URI:" + ca.url("/delegated-ocsp/" + order.issuer->serial);
     const TestCert& signer = ca.issue(order);
-    const string options = R"({"ltvOcsp":true,"timestampToken":{"enabled":true,"requestTsaCert":true,"tsaUrl":")" +
-                           ca.url("/tsa") + "\"}}";
+    const string options = R"({"ltvOcsp":true,"timestampToken":{"enabled":true,"tsaUrl":")" + ca.url("/tsa") + "\"}}";
 
     Pdf pdf;
     pdf.signWith(pemOf(signer));
@@ -236,10 +256,10 @@ TEST_F(SlowPdfPeers, TimeStampsAndRevocationData) {
     for (const char* part : {"1.2.840.113583.1.1.8", "Basic OCSP Response", "CRL Number"})
         EXPECT_TRUE(contains(archive, part)) << part;
 
-    // The chain and the authority's certificate, and a reply for the two that name a responder: each once.
+    // The chain, the authority's certificate and the responder's, and a reply for the two that name one: each once.
     Json store;
     ASSERT_TRUE(pdf.GetDss(store));
-    EXPECT_EQ(store.SizeOfArray(XString("/Certs")), 4);
+    EXPECT_EQ(store.SizeOfArray(XString("/Certs")), 5);
     EXPECT_EQ(store.SizeOfArray(XString("/OCSPs")), 2);
     EXPECT_EQ(store.at("/OCSPs[0].response.cert[0].status"), "0");
 

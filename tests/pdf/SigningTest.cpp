@@ -205,7 +205,7 @@ TEST(PdfSigning, TextsCannotAddEntries) {
                                        {"/V./Name", "Ann (Signer)"},
                                        {"/V./SubFilter", "/a#2FX#20b"},
                                        {"/T", "a)/X(b"},
-                                       {"/Lock./Fields[0]", "a)/X(b"},
+                                       {"/V./Reference[1]./TransformParams./Fields[0]", "a)/X(b"},
                                        {"/F", "196"},
                                        {"/X", "none"},
                                        {"/V./Reference[0]./TransformParams./P", "2"}};
@@ -217,7 +217,10 @@ TEST(PdfSigning, TextsCannotAddEntries) {
 }
 
 TEST(PdfSigning, Places) {
-    const string onLandscape = document({{2, "<</Type/Pages/Kids[3 0 R]/MediaBox 5 0 R>>"}, {5, "[100 50 942 645]"}});
+    const string onLandscape = document({{2, "<</Type/Pages/Kids[3 0 R]/MediaBox 5 0 R>>"}, {5, "[100 50 942 645]"}}),
+                 onTurned = document({{2, "<</Type/Pages/Kids[3 0 R]/MediaBox[0 0 612 792]/Rotate -270>>"}}),
+                 onCropped =
+                     document({{2, "<</Type/Pages/Kids[3 0 R]/MediaBox[100 50 942 645]/CropBox[0 0 500 300]>>"}});
     const string two = R"("text":["AAA","A"],"fontScale":12)",
                  once = Pdf(document()).sign("{\"appearance\":{" + two + "}}");
     const string hidden = Pdf(once).sign(R"({"invisibleSignature":true})");
@@ -227,6 +230,9 @@ TEST(PdfSigning, Places) {
         {onLandscape, two, "110.0 625.0 136.00 592.2"},
         {onLandscape, two + R"(,"x":"Right","y":"bottom")", "907.0 101.8 933.00 69.0"},
         {onLandscape, two + R"(,"x":"middle","y":300)", "508.5 300.0 534.50 267.2"},
+        {onTurned, two, "20.0 36.0 52.80 10.00"},
+        {onTurned, two + R"(,"x":500,"y":100)", "512.0 526.0 544.80 500.0"},
+        {onCropped, two, "110.0 280.0 136.00 247.2"},
         {document(), two + R"(,"y":"under","width":10,"height":5)", "10.0 772.0 22.00 757.00"},
         {document(), R"("text":["AAAAAAAAA"],"width":50)", "10.0 772.0 60.8 759.4"},
         {hidden, two + R"(,"y":"under")", "10.0 739.2 36.00 706.4"},
@@ -244,15 +250,16 @@ TEST(PdfSigning, Places) {
 }
 
 TEST(PdfSigning, NoLetterIsLeftOut) {
+    Pdf pdf(document());
+    EXPECT_EQ(pdf.sign(R"({"appearance":{"text":["Ł文","😀"]}})"), "");
+    EXPECT_TRUE(contains(pdf.log(), "characters of their text: 文 (U+6587), 😀 (U+01F600)")) << pdf.log();
+
     // Helvetica has neither "ứ" nor its marks: it gets a "u", a horn and an accent.
-    const std::pair<string, std::vector<string>> cases[] = {
-        {"ğ Łódź 文", {"(\xF0 ?\xF3\x64? ?) Tj"}}, {"(Đức)", {"(\\(\xD0u) Tj", "(\xD2) Tj", "(\xEC) Tj", "(c\\)) Tj"}}};
-    for (const auto& [text, parts] : cases) {
-        Pdf pdf(Pdf(document()).sign(R"({"appearance":{"text":[")" + text + "\"]}}"));
-        string streams;
-        for (int objNum = 5; objNum < 30; ++objNum) streams += pdf.data(objNum);
-        for (const string& part : parts) EXPECT_TRUE(contains(streams, part)) << streams;
-    }
+    Pdf composed(pdf.sign(R"j({"appearance":{"text":["(Đức)"]}})j"));
+    string streams;
+    for (int objNum = 5; objNum < 30; ++objNum) streams += composed.data(objNum);
+    for (const char* part : {"(\\(\x80u) Tj", "(\x82) Tj", "(\x81) Tj", "(c\\)) Tj"})
+        EXPECT_TRUE(contains(streams, part)) << streams;
 }
 
 TEST(PdfSigning, FormsKeepWhatTheyHave) {
@@ -269,12 +276,45 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
     for (const char* options : {R"({"unsignedSignatureField":"ж","appearance":{"fillUnsignedSignatureField":true}})",
                                 R"({"hashAlgorithm":"sha265"})", R"({"signingAlgorithm":"pks"})"})
         EXPECT_EQ(added.sign(options), "") << options;
-    Pdf filled(added.sign(
-        R"({"unsignedSignatureField":"Ж","docMDP":{"add":true},"appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));
-    EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11<FEFF0416>300.00");
-    EXPECT_TRUE(contains(filled.json(1), "/Perms") && contains(filled.json(1), "/DSS"));
+    Pdf filled(
+        added.sign(R"({"unsignedSignatureField":"Ж","appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));
+    EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11<FEFF0416>300");
+    EXPECT_TRUE(contains(filled.json(1), "/DSS"));
     EXPECT_TRUE(filled.GetUnsignedSigFields(filled.findings));
     EXPECT_EQ(filled.findings.text(), R"({"unsignedSigField":["Signature2"]})");
+}
+
+// What other signatures cover must not change, or they count as broken.
+TEST(PdfSigning, SignedFormsGetNothingButTheSignature) {
+    const string fill = R"("appearance":{"fillUnsignedSignatureField":true,"text":["ł"]})";
+    const string form = document(
+        {{5,
+          "<</FT/Sig/T(a)/TU(tip)/P 3 0 R/F 4/Rect[50 100 250 300]/MK<</BC[1]>>/Lock<</Action/Include/Fields[(x)]>>>>"},
+         {6, "<</FT/Sig/T(b)/P 3 0 R/F 4/Rect[300 100 400 130]>>"}},
+        "/AcroForm<</Fields[5 0 R 6 0 R]>>");
+    Pdf certified(Pdf(form).sign(R"({"docMDP":{"add":true}})"));
+    EXPECT_TRUE(contains(certified.json(1), "/Perms"));
+    EXPECT_EQ(certified.sign(R"({"docMDP":{"add":true}})"), "");
+    Pdf first(certified.sign("{" + fill + "}")), second(first.sign("{\"lockAfterSigning\":true," + fill + "}"));
+    EXPECT_EQ(second.verdicts(), "111") << second.log();
+    EXPECT_EQ(second.field(0, "/V./Reference[0]./TransformParams./Fields[0]"), "x");
+    EXPECT_EQ(second.field(1, "/V./Reference[0]./TransformParams./Action"), "/All");
+    for (const int field : {5, 6}) {
+        Json before(certified.json(field)), after(second.json(field));
+        EXPECT_TRUE(after.Delete(XString("/V")) && after.Delete(XString("/AP")));
+        EXPECT_EQ(after.text(), before.text());
+    }
+    EXPECT_EQ(second.json(3), certified.json(3));
+    // The form itself, too, gets only another field.
+    Pdf added(certified.sign(R"({"appearance":{"text":["x"]}})"));
+    string forms[2];
+    for (Pdf* pdf : {&certified, &added}) {
+        Json all(pdf->json(std::stoi(Json(pdf->json(1)).at("/AcroForm"))));
+        EXPECT_EQ(all.SizeOfArray(XString("/Fields")), pdf == &added ? 4 : 3);
+        all.Delete(XString("/Fields"));
+        forms[pdf == &added] = all.text();
+    }
+    EXPECT_EQ(forms[0], forms[1]);
 }
 
 TEST(PdfSigning, TheStoreGainsEachCertificateOnce) {

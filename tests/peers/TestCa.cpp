@@ -178,6 +178,14 @@ std::string TestCa::extensionsFor(const CertOrder& order, const TestCert* issuer
     return lines + order.extensions + "\n";
 }
 
+const TestCert& TestCa::responderOf(const TestCert& issuer) {
+    CertOrder order;
+    order.subject = "/CN=Responder";
+    order.issuer = &issuer;
+    order.extensions = "keyUsage = critical, digitalSignature\nextendedKeyUsage = OCSPSigning\nnoCheck = ignored";
+    return once("responder of " + issuer.serial, order);
+}
+
 const TestCert& TestCa::issue(const CertOrder& order) {
     const std::lock_guard lock(m_mutex);
     const TestCert* issuer = order.selfSigned ? nullptr : order.issuer ? order.issuer : &intermediate();
@@ -252,6 +260,11 @@ std::string TestCa::answer(const std::string& path, const std::string& body) {
     if (path == "/tsa") return "application/timestamp-reply\r\n\r\n" + timeStampReply(body);
     for (const TestCert& cert : m_certs) {
         if (path == "/ocsp/" + cert.serial) return "application/ocsp-response\r\n\r\n" + ocspReply(body, &cert);
+        if (path == "/delegated-ocsp/" + cert.serial) {
+            const TestCert& responder = responderOf(cert);
+            return "application/ocsp-response\r\n\r\n" +
+                   ocspReply(body, &cert, "-rsigner " + responder.certFile + " -rkey " + responder.keyFile);
+        }
         if (path == "/crl/" + cert.serial) return "application/pkix-crl\r\n\r\n" + crl(&cert);
         if (path == "/cert/" + cert.serial) return "application/pkix-cert\r\n\r\n" + cert.der();
     }

@@ -83,12 +83,13 @@ class TestCa {
     // A token (not a whole reply) over the SHA-256 of the data, with the certificates.
     std::string timeStampTokenFor(const std::string& data);
 
-    // Where the authority answers over HTTP, from the first call on: POST to "/tsa" and "/ocsp/SERIAL", GET of
-    // "/crl/SERIAL" and "/cert/SERIAL", with the serial number of the issuer.
+    // Where the authority answers over HTTP, from the first call on: POST to "/tsa", "/ocsp/SERIAL" and
+    // "/delegated-ocsp/SERIAL", GET of "/crl/SERIAL" and "/cert/SERIAL", with the serial number of the issuer.
     std::string url(const std::string& path);
 
   private:
     const TestCert& once(const std::string& role, const CertOrder& order);
+    const TestCert& responderOf(const TestCert& issuer);
     std::string extensionsFor(const CertOrder& order, const TestCert* issuer);
     std::string answer(const std::string& path, const std::string& body);
 

@@ -1,11 +1,28 @@
 #include "pdf/appearance/PdfAcroForm.h"
 
 #include "core/log/LogContextExitor.h"
-#include "pdf/appearance/_zvPdfN2.h"
-#include "pdf/appearance/GlyphNames.h"
 #include "pdf/syntax/PdfStrings.h"
+#include "pdf/syntax/PdfSyntax.h"
 
 static constexpr char kDefaultAppearance[] = "(/Helv 0 Tf 0 g)";
+
+// That of text strings (ISO 32000, Annex D).
+static constexpr char kPdfDocEncoding[] =
+    "<</Differences[24/breve/caron/circumflex/dotaccent/hungarumlaut/ogonek/ring/tilde 39/quotesingle 96/grave "
+    "128/bullet"
+    "/dagger/daggerdbl/ellipsis/emdash/endash/florin/fraction/guilsinglleft/guilsinglright/minus/perthousand"
+    "/quotedblbase/quotedblleft/quotedblright/quoteleft/quoteright/quotesinglbase/trademark/fi/fl/Lslash/OE/Scaron"
+    "/Ydieresis/Zcaron/dotlessi/lslash/oe/scaron/zcaron 160/Euro 164/currency 166/brokenbar 168/dieresis/copyright"
+    "/ordfeminine 172/logicalnot/.notdef/registered/macron/degree/plusminus/twosuperior/threesuperior/acute/mu 183"
+    "/periodcentered/cedilla/onesuperior/ordmasculine 188/onequarter/onehalf/threequarters "
+    "192/Agrave/Aacute/Acircumflex"
+    "/Atilde/Adieresis/Aring/AE/Ccedilla/Egrave/Eacute/Ecircumflex/Edieresis/Igrave/Iacute/Icircumflex/Idieresis/Eth"
+    "/Ntilde/Ograve/Oacute/Ocircumflex/Otilde/Odieresis/multiply/Oslash/Ugrave/Uacute/Ucircumflex/Udieresis/Yacute/"
+    "Thorn"
+    "/germandbls/agrave/aacute/acircumflex/atilde/adieresis/aring/ae/ccedilla/egrave/eacute/ecircumflex/edieresis/"
+    "igrave"
+    "/iacute/icircumflex/idieresis/eth/ntilde/ograve/oacute/ocircumflex/otilde/odieresis/divide/oslash/ugrave/uacute"
+    "/ucircumflex/udieresis/yacute/thorn/ydieresis]/Type/Encoding>>";
 
 static bool findFont(const _zvPdfDict& fonts, std::initializer_list<const char*> names, PdfId& font) {
     for (const char* name : names) {
@@ -23,19 +40,13 @@ bool PdfAcroForm::create(PdfText token, int failureCode, PdfId& id) {
     return true;
 }
 
-bool PdfAcroForm::createDocEncoding(PdfId& encoding) {
-    return create(PdfSyntax("<</Differences[128", pdfGlyphNames(m_appearance.m_codePage), "]/Type/Encoding>>"), 63778,
-                  encoding);
-}
-
 bool PdfAcroForm::createHelv(PdfText encoding, PdfId& font) {
-    PdfSyntax token("<</BaseFont/Helvetica/Encoding ", encoding, "/Name/Helv/Subtype/Type1/Type/Font");
-    m_appearance.appendFontWidths(token);
-    return create(token.add(">>"), 63779, font);
+    return create(PdfSyntax("<</BaseFont/Helvetica/Encoding ", encoding, "/Name/Helv/Subtype/Type1/Type/Font>>"), 63779,
+                  font);
 }
 
 bool PdfAcroForm::createFontAndEncoding(PdfId& font, PdfId& encoding) {
-    return createDocEncoding(encoding) && createHelv(PdfSyntax(encoding), font);
+    return create(kPdfDocEncoding, 63778, encoding) && createHelv(PdfSyntax(encoding), font);
 }
 
 bool PdfAcroForm::createAddN0(PdfId& blank) {
@@ -55,7 +66,7 @@ bool PdfAcroForm::isValidN0(const PdfObject& object) {
 
 // ---- The form ----
 
-bool PdfAcroForm::addOrUpdateAcroformForSig(PdfId field, Visibility visibility, PdfId& font) {
+bool PdfAcroForm::addOrUpdateAcroformForSig(PdfId field, Visibility visibility, bool onlyFields) {
     LogContextExitor context(m_log, "addOrUpdateAcroformForSig");
     if (m_doc.isUnreadable(m_catalog.getDictRawData("/AcroForm"), m_log)) return pdfParseError(63770, m_log);
     const PdfObject old = m_catalog.getKeyObj(m_doc, "/AcroForm", m_log);
@@ -63,19 +74,21 @@ bool PdfAcroForm::addOrUpdateAcroformForSig(PdfId field, Visibility visibility, 
     _zvPdfDict* dict = form ? form->editDict(m_log) : nullptr;
     if (!dict) return pdfParseError(old ? 63771 : 63776, m_log);
     m_catalog.addOrUpdateRef("/AcroForm", form->id());
-    dict->addIfNotExistKeyValueStr("/DA", kDefaultAppearance);
-    if (!(old ? updateForm(*dict, visibility, font) : fillNewForm(*dict, visibility, font))) return false;
+    if (!old || !onlyFields) {
+        dict->addIfNotExistKeyValueStr("/DA", kDefaultAppearance);
+        if (!(old ? updateForm(*dict, visibility) : fillNewForm(*dict, visibility))) return false;
+    }
     dict->addOrUpdateKeyValue("/SigFlags", "3");
     return addField(*dict, field) && m_doc.addPdfObjectToUpdates(form);
 }
 
-bool PdfAcroForm::fillNewForm(_zvPdfDict& form, Visibility visibility, PdfId& font) {
+bool PdfAcroForm::fillNewForm(_zvPdfDict& form, Visibility visibility) {
     PdfId encoding, symbols, blank;
-    if (!createFontAndEncoding(font, encoding) ||
+    if (!createFontAndEncoding(m_font, encoding) ||
         !create("<</BaseFont/ZapfDingbats/Name/ZaDb/Subtype/Type1/Type/Font>>", 62779, symbols) ||
         (visibility == kVisible && !createAddN0(blank)))
         return false;
-    PdfSyntax resources("<</Encoding<</PDFDocEncoding ", encoding, ">>/Font<</Helv ", font, "/ZaDb ", symbols, ">>");
+    PdfSyntax resources("<</Encoding<</PDFDocEncoding ", encoding, ">>/Font<</Helv ", m_font, "/ZaDb ", symbols, ">>");
     if (visibility == kVisible) resources.add("/XObject<</DSz ", blank, ">>");
     return form.addOrUpdateKeyValue("/DR", resources.add(">>"));
 }
@@ -86,26 +99,24 @@ bool PdfAcroForm::getOrEmpty(const _zvPdfDict& parent, const char* key, _zvPdfDi
     return !m_doc.isUnreadable(parent.getDictRawData(key), m_log);
 }
 
-bool PdfAcroForm::updateForm(_zvPdfDict& form, Visibility visibility, PdfId& font) {
+bool PdfAcroForm::updateForm(_zvPdfDict& form, Visibility visibility) {
     _zvPdfDict resources;
     if (!getOrEmpty(form, "/DR", resources)) return pdfParseError(63780, m_log);
-    if (!updateFonts(resources, font) || (visibility == kVisible && !updateBlankForm(resources))) return false;
+    if (!updateFonts(resources) || (visibility == kVisible && !updateBlankForm(resources))) return false;
     if (!m_resourcesChanged) return true;
     m_log.LogInfo("Adding or updating /AcroForm/DR...");
     return form.addOrUpdateSubDict("/DR", resources, m_log);
 }
 
 // The fonts that are there stay: other fields use them.
-bool PdfAcroForm::updateFonts(_zvPdfDict& resources, PdfId& font) {
+bool PdfAcroForm::updateFonts(_zvPdfDict& resources) {
     _zvPdfDict fonts;
-    PdfId encoding;
     if (!getOrEmpty(resources, "/Font", fonts)) return pdfParseError(63811, m_log);
-    if (!m_appearance.m_useCodePage && findFont(fonts, {"/MyriadPro-Regular", "/Helv"}, font)) return true;
-    if (!(m_appearance.m_useCodePage ? createFontAndEncoding(font, encoding) : createWithDocEncoding(resources, font)))
-        return pdfParseError(63810, m_log);
+    if (findFont(fonts, {"/MyriadPro-Regular", "/Helv"}, m_font)) return true;
+    if (!createWithDocEncoding(resources, m_font)) return pdfParseError(63810, m_log);
     if (fonts.hasDictKey("/Helv")) return true;
     m_resourcesChanged = true;
-    return fonts.addOrUpdateRef("/Helv", font) && resources.addOrUpdateSubDict("/Font", fonts, m_log);
+    return fonts.addOrUpdateRef("/Helv", m_font) && resources.addOrUpdateSubDict("/Font", fonts, m_log);
 }
 
 bool PdfAcroForm::createWithDocEncoding(_zvPdfDict& resources, PdfId& font) {
@@ -138,13 +149,14 @@ bool PdfAcroForm::addField(_zvPdfDict& form, PdfId field) {
 }
 
 bool PdfAcroForm::getAcroformFontRefForSig(PdfId& font) {
+    font = m_font;
+    if (font.objNum) return true;
     LogContextExitor context(m_log, "getAcroformFontRefForSig");
     _zvPdfDict form, resources, fonts;
     PdfId encoding;
     m_catalog.getSubDictionary(m_doc, "/AcroForm", form, m_log);
     form.getSubDictionary(m_doc, "/DR", resources, m_log);
     resources.getSubDictionary(m_doc, "/Font", fonts, m_log);
-    return (!m_appearance.m_useCodePage &&
-            findFont(fonts, {"/MyriadPro-Regular", "/Helv", "/ArialMT", "/CourierStd"}, font)) ||
+    return findFont(fonts, {"/MyriadPro-Regular", "/Helv", "/ArialMT", "/CourierStd"}, font) ||
            createFontAndEncoding(font, encoding);
 }

@@ -46,13 +46,22 @@ PdfSignatureWidget::PdfSignatureWidget(const Job& job, LogBase& log)
       m_options(job.options),
       m_log(log),
       m_fills(job.options.fillsField()),
-      m_isInvisible(job.options.isOn("invisibleSignature")) {}
+      m_staysInPlace(m_fills && job.mayBeSigned),
+      m_isInvisible(job.options.isOn("invisibleSignature")),
+      m_view(job.page.getView(job.doc, log)),
+      m_cropBox(m_view.box()) {}
 
 bool PdfSignatureWidget::addVisualSignature() {
     LogContextExitor context(m_log, "addVisualSignature");
     if (!m_job.page.pageObject()) return pdfParseError(63001, m_log);
     if (!makeWidget() || (!m_fills && !addToPage())) return false;
     setEntries();
+    m_hasFieldRect = m_fills && m_dict->getDictRect(m_doc, "/Rect", m_fieldRect, m_log);
+    m_fieldRect = m_view.toShown(m_fieldRect);
+    if (m_staysInPlace && !(m_fieldRect.width() > 0 && m_fieldRect.height() > 0)) {
+        m_log.LogInfo("The field has no room on the page, so that the signature is invisible.");
+        m_isInvisible = true;
+    }
     return (m_isInvisible ? makeInvisible() : makeVisible()) && m_doc.addPdfObjectToUpdates(m_widget);
 }
 
@@ -117,33 +126,44 @@ void PdfSignatureWidget::setEntries() {
     constexpr uint32_t kPrint = 4, kReadOnly = 64, kLocked = 128, kLockedContents = 512;
     const StringBuffer label = chooseLabel();
     const PdfSyntax name(PdfSyntax::TextString{label});
+    setLock(name);
+    m_dict->addOrUpdateRef("/V", m_job.signature);
+    if (m_staysInPlace) return;
     m_dict->addIfNotExistKeyValueStr("/P", PdfSyntax(m_job.page.pageObject()->id()));
     m_dict->removeKey("/TU");
     m_dict->addOrUpdateKeyValueUint32("/F", kPrint | kLocked | (m_options.isOn("annotReadOnly") ? kReadOnly : 0) |
                                                 (m_options.isOn("annotLockedContents") ? kLockedContents : 0));
     m_dict->addOrUpdateKeyValue("/FT", "/Sig");
-    const bool locksAll = m_options.isOn("lockAfterSigning");
-    if (locksAll || m_options.isOn("lockSigAfterSigning")) {
-        m_dict->addOrUpdateKeyValue("/Ff", "1");
-        m_dict->addOrUpdateKeyValue("/Lock",
-                                    locksAll ? PdfSyntax("<</Action/All/P 1/Type/SigFieldLock>>")
-                                             : PdfSyntax("<</Action/Include/Fields[", name, "]/Type/SigFieldLock>>"));
-    }
     m_dict->addIfNotExistKeyValueStr("/Subtype", "/Widget");
     m_dict->addIfNotExistKeyValueStr("/T", name);
     m_dict->addOrUpdateKeyValue("/Type", "/Annot");
-    m_dict->addOrUpdateRef("/V", m_job.signature);
-    m_dict->addIfNotExistKeyValueStr("/MK", "<<>>");
+    m_dict->addIfNotExistKeyValueStr(
+        "/MK", m_view.quarterTurns() ? PdfSyntax("<</R ", m_view.quarterTurns() * 90, ">>") : PdfSyntax("<<>>"));
+}
+
+// A prepared field may have a lock already, which only that of all fields replaces.
+void PdfSignatureWidget::setLock(const PdfSyntax& name) {
+    const bool locksAll = m_options.isOn("lockAfterSigning");
+    if (!locksAll && m_dict->getSubDictionary(m_doc, "/Lock", m_lock, m_log)) return;
+    if (!locksAll && !m_options.isOn("lockSigAfterSigning")) return;
+    const PdfSyntax lock = locksAll ? PdfSyntax("<</Action/All/P 1/Type/SigFieldLock>>")
+                                    : PdfSyntax("<</Action/Include/Fields[", name, "]/Type/SigFieldLock>>");
+    const PdfOwnedObject object = m_doc.newPdfDataObject(lock, m_log);
+    m_lock.parsePdfDict(lock, m_log);
+    if (m_staysInPlace || !m_doc.addPdfObjectToUpdates(object)) return;
+    m_dict->addOrUpdateKeyValue("/Ff", "1");
+    m_dict->addOrUpdateRef("/Lock", object->id());
 }
 
 bool PdfSignatureWidget::makeInvisible() {
     m_dict->removeKey("/AP");
-    m_dict->addOrUpdateKeyValue("/Rect", "[0 0 0 0]");
-    PdfId font;
-    return m_fills ||
-           PdfAcroForm(m_doc, m_job.catalog, m_n2, m_log)
-               .addOrUpdateAcroformForSig(m_widget->id(), PdfAcroForm::kInvisible, font) ||
-           pdfParseError(63027, m_log);
+    if (!m_staysInPlace) m_dict->addOrUpdateKeyValue("/Rect", "[0 0 0 0]");
+    PdfAcroForm form(m_doc, m_job.catalog, m_log);
+    return m_fills || addToForm(form, PdfAcroForm::kInvisible);
+}
+
+bool PdfSignatureWidget::addToForm(PdfAcroForm& form, PdfAcroForm::Visibility visibility) {
+    return form.addOrUpdateAcroformForSig(m_widget->id(), visibility, m_job.mayBeSigned) || pdfParseError(63027, m_log);
 }
 
 // As the page's first signature has it.
@@ -161,21 +181,24 @@ void PdfSignatureWidget::setDefaultAppearance() {
 
 bool PdfSignatureWidget::makeVisible() {
     if (!m_fills) setDefaultAppearance();
-    m_hasFieldRect = m_fills && m_dict->getDictRect(m_doc, "/Rect", m_fieldRect, m_log);
-    m_cropBox = m_job.page.getCropBox(m_doc, m_log);
     readPlace();
     readSize();
     if (!readTextLines() || !m_n2.doTextSubstitutions(m_job.time, m_job.signer, m_log) || !readImage()) return false;
 
-    PdfAcroForm form(m_doc, m_job.catalog, m_n2, m_log);
-    PdfId font;
-    if (!(m_fills ? form.getAcroformFontRefForSig(font)
-                  : form.addOrUpdateAcroformForSig(m_widget->id(), PdfAcroForm::kVisible, font)))
-        return pdfParseError(m_fills ? 63067 : 63027, m_log);
-    if (m_log.m_verboseLogging) logRawPdfBytesQP("fontRef", PdfSyntax(font), 32, m_log);
+    PdfAcroForm form(m_doc, m_job.catalog, m_log);
+    PdfSyntax fonts;
+    if (!(m_fills || addToForm(form, PdfAcroForm::kVisible)) || !chooseFonts(form, fonts)) return false;
     m_n2.doN2Calcs();
     setRect();
-    return addAppearance(font);
+    return addAppearance(fonts);
+}
+
+bool PdfSignatureWidget::chooseFonts(PdfAcroForm& form, PdfSyntax& fonts) {
+    if (m_n2.m_fonts.areNeeded()) return m_n2.m_fonts.create(m_doc, fonts, m_log);
+    PdfId font;
+    if (!form.getAcroformFontRefForSig(font)) return pdfParseError(63067, m_log);
+    fonts.add("/T1_0 ", font);
+    return true;
 }
 
 bool PdfSignatureWidget::readTextLines() {
@@ -272,16 +295,21 @@ double PdfSignatureWidget::topEdge() const {
 
 void PdfSignatureWidget::setRect() {
     const double width = m_n2.m_bboxWidth, height = m_n2.m_bboxHeight;
+    m_frameWidth = m_staysInPlace ? m_fieldRect.width() : width + 1;
+    m_frameHeight = m_staysInPlace ? m_fieldRect.height() : height + 1;
+    if (m_staysInPlace) return;
+    const double left = m_hasFieldRect ? m_fieldRect.left : toTenths(leftEdge());
     if (m_hasFieldRect) {
-        const double left = m_fieldRect.left, bottom = std::max(m_fieldRect.bottom, m_fieldRect.top - height);
-        m_dict->addOrUpdateKeyValue(
-            "/Rect", PdfSyntax('[', Decimal{left}, ' ', Decimal{bottom}, ' ', Decimal{left + width + 1}, ' ',
-                               Decimal{bottom + height - 1}, ']'));
+        const double bottom = std::max(m_fieldRect.bottom, m_fieldRect.top - height);
+        const PdfRect rect = m_view.toPage({left, bottom, left + width + 1, bottom + height - 1});
+        m_dict->addOrUpdateKeyValue("/Rect", PdfSyntax('[', Decimal{rect.left}, ' ', Decimal{rect.bottom}, ' ',
+                                                       Decimal{rect.right}, ' ', Decimal{rect.top}, ']'));
         return;
     }
-    const double left = toTenths(leftEdge()), top = toTenths(topEdge());
-    m_dict->addOrUpdateKeyValue("/Rect", PdfSyntax('[', edge(left), ' ', edge(top), ' ', Decimal{left + width + 1}, ' ',
-                                                   Decimal{top - height - 1}, ']'));
+    const double top = toTenths(topEdge());
+    const PdfRect rect = m_view.toPage({left, top - height - 1, left + width + 1, top});
+    m_dict->addOrUpdateKeyValue("/Rect", PdfSyntax('[', edge(rect.left), ' ', edge(rect.top), ' ', Decimal{rect.right},
+                                                   ' ', Decimal{rect.bottom}, ']'));
 }
 
 PdfOwnedObject PdfSignatureWidget::newLayer(const PdfSyntax& operators, const PdfSyntax& resources) {
@@ -291,14 +319,17 @@ PdfOwnedObject PdfSignatureWidget::newLayer(const PdfSyntax& operators, const Pd
     return m_doc.newStreamObject(operators, _zvPdf::kFlate, entries, m_log);
 }
 
-PdfOwnedObject PdfSignatureWidget::newFrame(PdfText operators, const PdfSyntax& forms) {
-    const PdfSyntax entries("/BBox[0 0 ", Decimal{m_n2.m_bboxWidth + 1}, ' ', Decimal{m_n2.m_bboxHeight + 1},
-                            "]/Subtype/Form/Type/XObject/Resources<</XObject<<", forms, ">>>>");
+PdfOwnedObject PdfSignatureWidget::newFrame(PdfText operators, const PdfSyntax& forms, PdfText more) {
+    const PdfSyntax entries("/BBox[0 0 ", Decimal{m_frameWidth}, ' ', Decimal{m_frameHeight},
+                            "]/Subtype/Form/Type/XObject/Resources<</XObject<<", forms, ">>>>", more);
     return entries.isComplete() ? m_doc.newStreamObject(operators, _zvPdf::kUncompressed, entries, m_log)
                                 : PdfOwnedObject();
 }
 
-bool PdfSignatureWidget::addAppearance(PdfId font) {
+bool PdfSignatureWidget::addAppearance(const PdfSyntax& fonts) {
+    // What turns the appearance back on a page that is turned.
+    static constexpr const char* kMatrices[] = {"", "/Matrix[0 1 -1 0 0 0]", "/Matrix[-1 0 0 -1 0 0]",
+                                                "/Matrix[0 -1 1 0 0 0]"};
     PdfSyntax picture, pictureResources, text;
     m_n2.generateN0Ops(picture);
     m_n2.generateN2Ops(text, m_log);
@@ -309,12 +340,16 @@ bool PdfSignatureWidget::addAppearance(PdfId font) {
 
     const PdfOwnedObject n0 = newLayer(picture, pictureResources);
     if (!m_doc.addPdfObjectToUpdates(n0)) return pdfParseError(63063, m_log);
-    const PdfOwnedObject n2 = newLayer(text, PdfSyntax("/Font<</T1_0 ", font, ">>/ProcSet[/PDF/Text]"));
+    const PdfOwnedObject n2 = newLayer(text, PdfSyntax("/Font<<", fonts, ">>/ProcSet[/PDF/Text]"));
     if (!m_doc.addPdfObjectToUpdates(n2)) return pdfParseError(63023, m_log);
-    const PdfOwnedObject frame = newFrame("q 1 0 0 1 0 0 cm /n0 Do Q\nq 1 0 0 1 0 0 cm /n2 Do Q\n",
-                                          PdfSyntax("/n0 ", n0->id(), "/n2 ", n2->id()));
+    // In a field that is higher than the text, that stands at the top.
+    const double spare = m_staysInPlace ? std::max(m_frameHeight - m_n2.m_bboxHeight, 0.0) : 0;
+    const PdfSyntax place("q 1 0 0 1 0 ", spare > 0 ? PdfSyntax(Decimal{spare}) : PdfSyntax('0'), " cm ");
+    const PdfOwnedObject frame =
+        newFrame(PdfSyntax(place, "/n0 Do Q\n", place, "/n2 Do Q\n"), PdfSyntax("/n0 ", n0->id(), "/n2 ", n2->id()));
     if (!m_doc.addPdfObjectToUpdates(frame)) return pdfParseError(63021, m_log);
-    const PdfOwnedObject normal = newFrame("/FRM Do", PdfSyntax("/FRM ", frame->id()));
+    const PdfOwnedObject normal =
+        newFrame("/FRM Do", PdfSyntax("/FRM ", frame->id()), kMatrices[m_view.quarterTurns()]);
     if (!m_doc.addPdfObjectToUpdates(normal)) return pdfParseError(63016, m_log);
     return m_dict->addOrUpdateKeyValue("/AP", PdfSyntax("<</N ", normal->id(), ">>"));
 }

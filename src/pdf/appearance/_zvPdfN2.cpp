@@ -2,13 +2,11 @@
 
 #include <algorithm>
 
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
-#include "core/text/EncodingConvert.h"
-#include "core/text/UnicodeInfo.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "pdf/appearance/PdfIcons.h"
-#include "pdf/appearance/VietnameseText.h"
 #include "pki/x509/Certificate.h"
 
 namespace {
@@ -68,60 +66,27 @@ void replaceCertificateValues(StringBuffer& line, const Certificate& cert, LogBa
     replace("cert_issuer_cn", [&](XString& out) { cert.getIssuerPart("CN", out, log); });
 }
 
-int chooseCodePage(const XString& text) {
-    static constexpr struct {
-        UnicodeInfo::Category script;
-        int codePage;
-    } kPages[] = {
-        {UnicodeInfo::kTurkish, 1254},  {UnicodeInfo::kVietnamese, 1258}, {UnicodeInfo::kCentralEuropean, 1250},
-        {UnicodeInfo::kCyrillic, 1251}, {UnicodeInfo::kGreek, 1253},      {UnicodeInfo::kHebrew, 1255},
-        {UnicodeInfo::kArabic, 1256},   {UnicodeInfo::kBaltic, 1257},     {UnicodeInfo::kLatin1, 1252}};
-    UnicodeInfo info;
-    info.ExamineUnicode(text.getUtf16_xe(), static_cast<int>(text.getSizeUtf16() / 2));
-    for (const auto& page : kPages) {
-        if (info.GetCount(page.script)) return page.codePage;
-    }
-    return 0;
-}
-
 // ---- Widths ----
-
-// Of the characters 32 to 126, in thousandths of the font size, from Adobe's metrics of Helvetica.
-constexpr short kHelveticaWidths[] = {278,  278, 355, 556, 556, 889, 667, 191, 333, 333, 389, 584, 278, 333, 278, 278,
-                                      556,  556, 556, 556, 556, 556, 556, 556, 556, 556, 278, 278, 584, 584, 584, 556,
-                                      1015, 667, 667, 722, 722, 667, 611, 778, 722, 278, 500, 667, 556, 833, 722, 778,
-                                      667,  778, 722, 667, 611, 722, 667, 944, 667, 667, 611, 278, 278, 278, 469, 556,
-                                      333,  556, 556, 500, 556, 556, 278, 556, 556, 222, 222, 500, 222, 833, 556, 556,
-                                      556,  556, 333, 500, 278, 556, 500, 722, 500, 500, 500, 334, 260, 334, 584};
 
 // Widths are whole units. Those of the special characters are the table's own; the rest follow from Helvetica's.
 struct WidthTable {
     static constexpr PdfText kSpecial = " AWaim0@";
     int unitsPerFontSize, unknown, special[kSpecial.size()];
 
-    int widthOf(wchar_t c) const {
-        if (c < ' ' || c > '~') return unknown;
-        const size_t index = kSpecial.find(c >= '0' && c <= '9' ? '0' : static_cast<char>(c));
-        return index != PdfText::npos ? special[index] : (kHelveticaWidths[c - ' '] * unitsPerFontSize + 999) / 1000;
+    int widthOf(uint32_t c) const {
+        const int width = pdfLetterWidth(c);
+        const size_t index =
+            c <= '~' ? kSpecial.find(c >= '0' && c <= '9' ? '0' : static_cast<char>(c)) : PdfText::npos;
+        return index != PdfText::npos ? special[index] : width ? (width * unitsPerFontSize + 999) / 1000 : unknown;
     }
 };
 constexpr WidthTable arialWidths = {36, 21, {15, 25, 35, 20, 8, 30, 21, 38}};
 constexpr WidthTable myriadProWidths = {30, 20, {15, 19, 26, 15, 7, 26, 16, 23}};
 
-// Some viewers give the letters that Helvetica lacks no width, so a blank follows each.
-bool needsBlanks(int codePage) {
-    return codePage == 1250 || codePage == 1251 || codePage == 1253 || codePage == 1255 || codePage == 1256;
-}
-
-double textLineWidth(const StringBuffer& line, const WidthTable& table, int codePage) {
-    const XString text(line.getString());
-    double units = 0;
-    for (const wchar_t* at = text.getWideStr(); *at; ++at) {
-        wchar_t plain[] = {*at, 0};
-        XString::replaceEuroAccented(plain);
-        units += table.widthOf(plain[0]) + (*at > 0x7F && needsBlanks(codePage) ? table.widthOf(' ') : 0);
-    }
-    return units / table.unitsPerFontSize;
+double textLineWidth(const StringBuffer& line, const WidthTable& table) {
+    int units = 0;
+    forEachLetter({line.getString(), line.getSize()}, [&](uint32_t letter) { units += table.widthOf(letter); });
+    return static_cast<double>(units) / table.unitsPerFontSize;
 }
 
 }  // namespace
@@ -129,34 +94,26 @@ double textLineWidth(const StringBuffer& line, const WidthTable& table, int code
 bool _zvPdfN2::doTextSubstitutions(const ZelvaneSysTime& time, const Certificate& cert, LogBase& log) {
     LogContextExitor context(log, "doTextSubstitutions");
     m_textLines.removeAllObjects();
-    XString all;
+    StringBuffer missing;
     for (int i = 0; i < m_textTemplates.getSize(); ++i) {
         StringBuffer line(m_textTemplates.strAt(i));
         replaceTimes(line, time);
         replaceCertificateValues(line, cert, log);
-        if (!m_textLines.appendString(line.getString()) || !all.appendSbUtf8(line)) return false;
+        m_fonts.add({line.getString(), line.getSize()}, missing);
+        if (!m_textLines.appendString(line.getString())) return false;
     }
-    m_useCodePage = !all.is7bit();
-    m_codePage = m_useCodePage ? chooseCodePage(all) : 0;
-    if (m_useCodePage) log.LogDataLong("choosingPdfCodePage", m_codePage);
-    return true;
-}
-
-void _zvPdfN2::appendFontWidths(PdfSyntax& out) const {
-    constexpr int kLetterWidth = 560;
-    if (m_codePage != 1251 && m_codePage != 1253) return;
-    out.add("/FirstChar 32/LastChar 255/Widths[");
-    for (int c = ' '; c <= 0xFF; ++c) out.add(c <= '~' ? kHelveticaWidths[c - ' '] : kLetterWidth, ' ');
-    out.add(']');
+    if (!missing.getSize()) return true;
+    missing.prepend("The font of visible signatures lacks characters of their text: ");
+    return failWith(log, missing.getString());
 }
 
 // ---- Layout ----
 
 double _zvPdfN2::calcLongestTextWidth(double fontSize) const {
-    const WidthTable& table = m_fontKind == kMyriadPro ? myriadProWidths : arialWidths;
+    const WidthTable& table = m_fontKind == kMyriadPro && !m_fonts.areNeeded() ? myriadProWidths : arialWidths;
     double longest = 0;
     for (int i = 0; i < m_textLines.getSize(); ++i)
-        longest = std::max(longest, textLineWidth(*m_textLines.sbAt(i), table, m_codePage));
+        longest = std::max(longest, textLineWidth(*m_textLines.sbAt(i), table));
     return longest * fontSize;
 }
 
@@ -254,36 +211,8 @@ void _zvPdfN2::generateN2Ops(PdfSyntax& out, LogBase& log) const {
     out.add("/T1_0 ", Decimal{m_fontSize}, " Tf\n0 g\n", x, ' ', Decimal{m_bboxHeight - leading}, " Td\n");
     for (int i = 0; i < m_textLines.getSize(); ++i) {
         if (i) out.add("0 ", Decimal{-leading}, " Td\n");
-        showLine(*m_textLines.sbAt(i), out, log);
+        m_fonts.showLine(*m_textLines.sbAt(i), m_fontSize, out);
     }
     out.add("ET\nQ\n");
     if (log.m_verboseLogging) log.LogDataQP2("n2_ops", out.text().data(), sizeOf(out));
-}
-
-void _zvPdfN2::showLine(const StringBuffer& line, PdfSyntax& out, LogBase& log) const {
-    constexpr int kUtf8 = 65001, kVietnamese = 1258;
-    constexpr PdfText kEscaped = "\t\n\r()\\", kEscapes = "tnr()\\";
-    DataBuffer bytes;
-    EncodingConvert converter;
-    converter.m_copyPdf = false;
-    converter.setErrorAction(EncodingConvert::kSubstitute);  // a name with letters left out reads as another name
-    converter.setDefBytes(bytesOf("?"), 1);
-    converter.EncConvert(kUtf8, m_codePage ? m_codePage : 1252, bytesOf(line.getString()), line.getSize(), bytes, log);
-    if (converter.m_hadErrors)
-        log.LogInfo("A question mark stands for each letter that the font of the signature does not have.");
-
-    if (m_codePage == kVietnamese) {
-        out.add("/Span<</ActualText", PdfSyntax::TextString{line}, ">>BDC\n");  // for who searches or copies it
-        showVietnamese(textOf(bytes), m_fontSize, out);
-        out.add("EMC\n");
-        return;
-    }
-
-    out.add('(');
-    for (const char c : textOf(bytes)) {
-        const size_t escape = kEscaped.find(c);
-        escape == PdfText::npos ? out.add(c) : out.add('\\', kEscapes[escape]);
-        if (needsBlanks(m_codePage) && (c & 0x80)) out.add(' ');
-    }
-    out.add(") Tj\n");
 }

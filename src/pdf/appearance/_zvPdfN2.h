@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/containers/ExtPtrArraySb.h"
+#include "pdf/appearance/PdfTextFonts.h"
 #include "pdf/syntax/PdfSyntax.h"
 
 class Certificate;
@@ -16,15 +17,13 @@ class _zvPdfN2 {
 
     _zvPdfN2() { m_textTemplates.m_ownsObjects = m_textLines.m_ownsObjects = true; }
 
-    // Replaces keywords such as "cert_cn" and "current_dt", and chooses the code page.
+    // Replaces keywords such as "cert_cn" and "current_dt". False when no font has all characters.
     bool doTextSubstitutions(const ZelvaneSysTime& time, const Certificate& cert, LogBase& log);
     // Fits the box to the text, or the text into the box, which may come out smaller than it was given.
     void doN2Calcs();
     // They append.
     void generateN0Ops(PdfSyntax& out) const;
     void generateN2Ops(PdfSyntax& out, LogBase& log) const;
-    // Entries for its font, without which Cyrillic and Greek letters may be drawn over each other.
-    void appendFontWidths(PdfSyntax& out) const;
 
     bool m_sizeAuto = true;  // else both width and height are given
     double m_bboxWidth = 0, m_bboxHeight = 0;
@@ -38,8 +37,7 @@ class _zvPdfN2 {
     int m_imageOpacity = 100;  // below 100 it takes the state /GS0
     uint32_t m_imagePixelWidth = 0, m_imagePixelHeight = 0;
 
-    bool m_useCodePage = false;  // the text isn't ASCII
-    int m_codePage = 0;          // 0 counts as 1252
+    PdfTextFonts m_fonts;  // for text that isn't ASCII; any other may have any font as /T1_0
 
   private:
     double calcLongestTextWidth(double fontSize) const;
@@ -49,7 +47,6 @@ class _zvPdfN2 {
     void fitTextToBox();
     double bboxWidthCalc(double fontSize, double height);
     void generateImageOps(PdfSyntax& out) const;
-    void showLine(const StringBuffer& line, PdfSyntax& out, LogBase& log) const;
 
     ExtPtrArraySb m_textLines;
     double m_imageWidth = 0, m_textX = 0, m_textWidth = 0;

@@ -1,49 +1,62 @@
 #!/usr/bin/env python3
-"""Writes GlyphNames.cpp from the Adobe Glyph List (Debian's package aglfn) and Python's code pages.
+"""Writes PdfGlyphs.inc from the Adobe Glyph List and the metrics of Nimbus Sans, whose letters are as wide as those of
+Helvetica (Debian's packages aglfn and fonts-urw-base35).
 
-    glyphs.py > GlyphNames.cpp
+    glyphs.py > PdfGlyphs.inc
 """
+import re
 import textwrap
-from collections import defaultdict
+import unicodedata
 
-CODE_PAGES = [1252, 1250, 1251, 1253, 1254, 1255, 1256, 1257, 1258]
-# Where the list has several names, or viewers draw only another one.
-CHOSEN = {0xA0: "space", 0xAD: "hyphen", 0xAF: "macron", 0xB5: "mu", 0x394: "Delta", 0x3A9: "Omega", 0x3BC: "mu",
-          0x162: "Tcommaaccent", 0x163: "tcommaaccent", 0x2015: "horizontalbar", 0x2116: "numero",
-          0x20AA: "sheqelhebrew", 0x200C: "zerowidthnonjoiner", 0x200D: "afii301",
-          0x200E: "afii299", 0x200F: "afii300"}
-# The tone marks of Vietnamese: what VietnameseText.cpp draws for them.
-CHOSEN.update({0x300: "grave", 0x301: "acute", 0x303: "tilde", 0x309: "quoteright", 0x323: "period"})
-LEFT_OUT = {(1256, 0x98), (1256, 0xAA)}
-
-
-def rows(name):
-    return [line.strip().split(";") for line in open("/usr/share/aglfn/" + name) if line[0] != "#"]
+FIRST, LAST = 0x20, 0x2122
+# What has no picture of its own.
+CHOSEN = {0xA0: "space", 0xAD: "hyphen", 0x2002: "space", 0x2009: "space", 0x2010: "hyphen", 0x2011: "hyphen",
+          0x202F: "space"}
+LEFT_OUT = {0x20DD}  # a combining sign
+CIRCUMFLEX, BREVE, HORN = "\u0302", "\u0306", "\u031B"
+# What the tone marks of Vietnamese are drawn with.
+TONES = {"\u0300": "`", "\u0301": "\u00B4", "\u0303": "\u02DC", "\u0309": "\u2019", "\u0323": "."}
 
 
-usual = {int(row[0], 16): row[1] for row in rows("aglfn.txt")}
-names = defaultdict(list)
-for name, codes in rows("glyphlist.txt"):
-    if " " not in codes:
-        names[int(codes, 16)].append(name)
+def rows(path):
+    return (line.strip() for line in open(path) if line[0] != "#")
 
 
-def glyph(code_page, byte):
-    char = bytes([byte]).decode(f"cp{code_page}", "ignore")
-    if not char or (code_page, byte) in LEFT_OUT:
-        return ".notdef"
-    code = ord(char)
-    if 0x400 <= code < 0x500:
-        fitting = [name for name in names[code] if name.startswith("afii")]
-    else:
-        fitting = sorted((name for name in names[code] if name.endswith(("hebrew", "arabic"))), key=len)
-    return CHOSEN.get(code) or (fitting or [usual.get(code) or (names[code] or [".notdef"])[0]])[0]
+codes = {}
+for row in rows("/usr/share/aglfn/glyphlist.txt"):
+    name, code = row.split(";")
+    if " " not in code:
+        codes[name] = int(code, 16)
+widths, glyphs = {}, {}
+for row in rows("/usr/share/fonts/type1/urw-base35/NimbusSans-Regular.afm"):
+    if found := re.match(r"C -?\d+ ; WX (\d+) ; N (\S+)", row):
+        width, name = found.groups()
+        widths[name] = width
+        code = codes.get(name) or (int(name[3:], 16) if re.fullmatch("uni[0-9A-F]{4}", name) else 0)
+        if FIRST <= code <= LAST and code not in LEFT_OUT:
+            glyphs[code] = name
+glyphs.update(CHOSEN)
 
 
-print('// Made by glyphs.py.\n\n#include "pdf/appearance/GlyphNames.h"\n')
-print("const char* pdfGlyphNames(int codePage) {\n    switch (codePage) {")
-for code_page in CODE_PAGES[1:] + CODE_PAGES[:1]:
-    print("        default:" if code_page == 1252 else f"        case {code_page}:")
-    lines = textwrap.wrap(" ".join("/" + glyph(code_page, byte) for byte in range(128, 256)), 104)
-    print("            return " + "\n                   ".join('"' + line.replace(" ", "") + '"' for line in lines) + ";")
-print("    }\n}")
+def composed(code):
+    base, *marks = unicodedata.normalize("NFD", chr(code))
+    tones = [mark for mark in marks if mark in TONES]
+    shape = [mark for mark in marks if mark in (CIRCUMFLEX, BREVE)]
+    letter = ord(unicodedata.normalize("NFC", base + "".join(shape)))
+    if code in glyphs or len(marks) != len(tones) + len(shape) + marks.count(HORN) or letter not in glyphs:
+        return None
+    tone = f"0x{ord(TONES[tones[0]]):X}" if tones else "0"
+    return f"{{0x{code:X}, 0x{letter:X}, {tone}, {str(HORN in marks).lower()}}}"
+
+
+def table(declaration, items):
+    print(f"{declaration} = {{")
+    print(textwrap.fill(", ".join(item.replace(" ", "\0") for item in items), 120, initial_indent="    ",
+                        subsequent_indent="    ").replace("\0", " ") + "};")
+
+
+print("// Made by glyphs.py.")
+table("constexpr PdfGlyph kGlyphs[]",
+      [f'{{0x{code:X}, {widths[name]}, "{name}"}}' for code, name in sorted(glyphs.items())])
+table("constexpr PdfComposedLetter kComposedLetters[]",
+      filter(None, map(composed, [0x1A0, 0x1A1, 0x1AF, 0x1B0, *range(0x1EA0, 0x1EFA)])))

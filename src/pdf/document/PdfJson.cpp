@@ -115,7 +115,9 @@ void PdfJson::writeReference(PdfText token, const Place& place) {
 void PdfJson::writeString(PdfText token, PdfText key) {
     constexpr unsigned int kLongestShown = 128;
     DataBuffer bytes;
-    if (!unescapePdfString(token, bytes, m_log)) {
+    if (m_doc.m_inputEncrypt.isLocked() && key != "/Contents") {
+        m_out.append("null");  // nobody can read it
+    } else if (!unescapePdfString(token, bytes, m_log)) {
         m_out.append("\"ERROR\"");
     } else if (token[0] == '<' && bytes.getSize() > kLongestShown) {
         m_out.append("\"<hex_data>\"");

@@ -36,6 +36,10 @@ uint64_t _zvPdf::maxDecodedSize() const {
     return std::max(kAlways, kTimesTheFile * m_fileData.getSize());
 }
 
+bool _zvPdf::hasKey(LogBase& log) const {
+    return !m_inputEncrypt.isLocked() || failWith(log, "The PDF is encrypted, and its key is not known.");
+}
+
 // ---- Loading ----
 
 bool _zvPdf::initFromFile(const char* path, LogBase& log) {

@@ -31,6 +31,8 @@ class _zvPdf {
     const PdfXref& xref() const { return m_xref; }
     // The most that one stream may decode to, and all object and cross-reference streams together.
     uint64_t maxDecodedSize() const;
+    // Without the key of an encrypted document its texts and streams can't be read, nor any be added.
+    bool hasKey(LogBase& log) const;
 
     // ---- Objects ----
     PdfObject fetchPdfObject(PdfId id, LogBase& log);

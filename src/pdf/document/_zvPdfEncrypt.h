@@ -14,7 +14,10 @@ class _zvPdfEncrypt : public NonRefCountedObj {
 
     // False only for a dictionary without a filter. With a wrong password it stays inactive, and passes all bytes on.
     bool load(_zvPdf& doc, const _zvPdfDict& dict, LogBase& log);
-    bool isLocked() const { return m_isEncrypted && !m_active; }
+    // Not when only attachments are encrypted.
+    bool isLocked() const {
+        return m_isEncrypted && !m_active && (m_methods[kStrings] != kIdentity || m_methods[kStreams] != kIdentity);
+    }
     bool coversStream(const _zvPdfDict& stream) const;
 
     // ---- With the key of one object. They append. ----

@@ -1,5 +1,7 @@
 #include "pdf/document/_zvPdfPage.h"
 
+#include <algorithm>
+
 #include "core/log/LogContextExitor.h"
 #include "pdf/document/_zvPdf.h"
 #include "pdf/syntax/PdfStrings.h"
@@ -25,18 +27,45 @@ bool _zvPdfPage::takePage(_zvPdf& doc, const PdfObject& page, LogBase& log) {
     return true;
 }
 
-PdfRect _zvPdfPage::getCropBox(_zvPdf& doc, LogBase& log) const {
-    constexpr int kMostAncestors = 200;
-    for (const char* key : {"/CropBox", "/MediaBox"}) {
-        PdfObject node = m_pageObj;
-        for (int i = 0; i <= kMostAncestors && node && node->checkCacheDict(log); ++i) {
-            const _zvPdfDict& dict = *node->checkCacheDict(log);
-            PdfRect box;
-            if (dict.getDictRect(doc, key, box, log) && box.width() > 0 && box.height() > 0) return box;
-            node = dict.getDictIndirectObjRef(doc, "/Parent", log);
-        }
+// ---- Its place before the reader ----
+
+PdfRect PdfPageView::turn(PdfRect rect, int from, int to) const {
+    for (int i = from; i < to; ++i) {
+        const double right = m_part.left + (i % 2 ? m_part.height() : m_part.width());
+        rect = {m_part.left + rect.bottom - m_part.bottom, m_part.bottom + right - rect.right,
+                m_part.left + rect.top - m_part.bottom, m_part.bottom + right - rect.left};
     }
-    return {0, 0, 612, 792};
+    return rect;
+}
+
+// Until read(dictionary) is true.
+template <class Read>
+bool _zvPdfPage::findInherited(_zvPdf& doc, LogBase& log, Read read) const {
+    constexpr int kMostAncestors = 200;
+    PdfObject node = m_pageObj;
+    for (int i = 0; i <= kMostAncestors && node && node->checkCacheDict(log); ++i) {
+        const _zvPdfDict& dict = *node->checkCacheDict(log);
+        if (read(dict)) return true;
+        node = dict.getDictIndirectObjRef(doc, "/Parent", log);
+    }
+    return false;
+}
+
+PdfPageView _zvPdfPage::getView(_zvPdf& doc, LogBase& log) const {
+    constexpr PdfRect kUsLetter{0, 0, 612, 792};
+    auto find = [&](const char* key, PdfRect otherwise) {
+        PdfRect box;
+        const bool found = findInherited(doc, log, [&](const _zvPdfDict& dict) {
+            return dict.getDictRect(doc, key, box, log) && box.width() > 0 && box.height() > 0;
+        });
+        return found ? box : otherwise;
+    };
+    const PdfRect media = find("/MediaBox", kUsLetter), crop = find("/CropBox", media);
+    const PdfRect both{std::max(media.left, crop.left), std::max(media.bottom, crop.bottom),
+                       std::min(media.right, crop.right), std::min(media.top, crop.top)};
+    int64_t degrees = 0;
+    findInherited(doc, log, [&](const _zvPdfDict& dict) { return dict.getDictInt(doc, "/Rotate", degrees, log); });
+    return {both.width() > 0 && both.height() > 0 ? both : media, static_cast<int>((degrees / 90 % 4 + 4) % 4)};
 }
 
 // ---- Signature widgets ----
@@ -65,9 +94,11 @@ PdfObject _zvPdfPage::findExistingSigAnnotation(_zvPdf& doc, LogBase& log) const
 template <class Measure>
 bool _zvPdfPage::findFurthestWidget(_zvPdf& doc, Measure measure, PdfRect& furthest, LogBase& log) const {
     bool found = false;
+    const PdfPageView view = getView(doc, log);
     forEachSigAnnotation(doc, log, [&](const PdfObject&, const _zvPdfDict& dict) {
         PdfRect rect;
         if (!dict.getDictRect(doc, "/Rect", rect, log) || rect.width() == 0 || rect.height() == 0) return;
+        rect = view.toShown(rect);
         if (!std::exchange(found, true) || measure(rect) > measure(furthest)) furthest = rect;
     });
     return found;

@@ -43,6 +43,12 @@ bool PdfSignatures::findSignatures(LogBase& log) {
     return ok;
 }
 
+bool PdfSignatures::mayBeSigned() const {
+    constexpr PdfText kMark = "/ByteRange";
+    return numSignatures() ||
+           DataBuffer::findBytes2(m_doc.image().data(), sizeOf(m_doc.image()), kMark.data(), sizeOf(kMark));
+}
+
 // Each object once, an array that fields share too. False when memory is short.
 bool PdfSignatures::addKids(const _zvPdfDict& parent, const char* key, Candidate kid, PdfList<Candidate>& waiting,
                             PdfMarks& seen, LogBase& log) {

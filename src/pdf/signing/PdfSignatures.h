@@ -21,6 +21,7 @@ class PdfSignatures {
     bool findSignatures(LogBase& log);
     void clearFoundSignatures();
     int numSignatures() const { return static_cast<int>(m_signed.size()); }
+    bool mayBeSigned() const;  // not every signature is in a field
     // The last one of that name, or for an empty one the first of all. Null, with a sentence in the log, if there is
     // none.
     const UnsignedField* findUnsigned(const StringBuffer& name, LogBase& log);

@@ -22,7 +22,7 @@ static constexpr char kTimeStampOption[] = "timestampToken.enabled";
 
 bool PdfSigner::signPdf(PdfOutput& out) {
     LogContextExitor context(m_log, "signPdf");
-    if (m_doc.m_inputEncrypt.isLocked()) return failWith(m_log, "The PDF is encrypted, and its key is not known.");
+    if (!m_doc.hasKey(m_log)) return false;
     const Certificate* signer = CertificateHolder::getNthCert(m_job.signerCerts, 0, m_log);
     if (!signer) return failWith(m_log, "No signing certificates for PDF signature.");
     m_signingTime.getCurrentLocal();
@@ -30,9 +30,11 @@ bool PdfSigner::signPdf(PdfOutput& out) {
 
     const _zvPdf::UpdateScope scope(m_doc);
     if (!prepareCatalog() || !reserveRoom(*signer) || !makeSignatureDictionary(*signer)) return false;
-    const PdfSignatureWidget::Job widget{m_doc,          m_job.signatures,  m_options, m_job.page,   m_job.jpeg,
-                                         *m_catalogDict, m_signature->id(), *signer,   m_signingTime};
-    if (!PdfSignatureWidget(widget, m_log).addVisualSignature()) return pdfParseError(14644, m_log);
+    const PdfSignatureWidget::Job job{m_doc,      m_job.signatures, m_mayBeSigned,     m_options, m_job.page,
+                                      m_job.jpeg, *m_catalogDict,   m_signature->id(), *signer,   m_signingTime};
+    PdfSignatureWidget widget(job, m_log);
+    if (!widget.addVisualSignature()) return pdfParseError(14644, m_log);
+    if (!addReferences(widget.lock()) || !m_doc.addPdfObjectToUpdates(m_signature)) return false;
     if ((m_writesCatalog && !m_doc.addPdfObjectToUpdates(m_catalog)) || !updateInfo()) return false;
     PdfOutput::Position signatureAt;
     return writeDocument(out, signatureAt) && fillSignature(out, signatureAt);
@@ -139,11 +141,15 @@ static uint32_t sizeOfRevocationData(const _clsCades& cades) {
 }
 
 bool PdfSigner::reserveRoom(const Certificate& signer) {
-    constexpr uint32_t kFixedRoom = 14400, kMargin = 72, kRoomForTimeStamp = 4200;
+    // A token has the authority's chain: three certificates of 4,096 bits make 5,900 bytes. Each signer has one.
+    constexpr uint32_t kFixedRoom = 14400, kMargin = 72, kRoomForTimeStamp = 12000;
+    const uint32_t roomForTimeStamps =
+        m_options.isOn(kTimeStampOption) ? kRoomForTimeStamp * static_cast<uint32_t>(m_job.signerCerts.getSize()) : 0;
     if (needsFixedRoom(signer)) {
         m_log.LogInfo("Allocating 14.4K for signature...");
         // Each signer carries all revocation data; the responders' certificates are there once.
-        m_room = kFixedRoom + sizeOfRevocationData(m_job.cades) * static_cast<uint32_t>(m_job.signerCerts.getSize());
+        m_room = kFixedRoom + roomForTimeStamps +
+                 sizeOfRevocationData(m_job.cades) * static_cast<uint32_t>(m_job.signerCerts.getSize());
         const ExtPtrArrayRc& responders = m_job.cades.m_ocspCerts;
         for (int i = 0; i < responders.getSize(); ++i)
             m_room += static_cast<const ZelvaneX509*>(responders.elementAt(i))->der().getSize();
@@ -159,7 +165,7 @@ bool PdfSigner::reserveRoom(const Certificate& signer) {
     if ((m_log.m_verboseLogging || !signDummy(quiet)) && !signDummy(m_log))
         return failWith(m_log, "Signing (d) failed.");
     m_log.LogDataUint32("dummySigSize", cms.getSize());
-    m_room = cms.getSize() + kMargin + (m_options.isOn(kTimeStampOption) ? kRoomForTimeStamp : 0);
+    m_room = cms.getSize() + kMargin + roomForTimeStamps;
     return true;
 }
 
@@ -197,8 +203,7 @@ bool PdfSigner::makeSignatureDictionary(const Certificate& signer) {
     dict->addOrUpdateKeyValue("/Type", "/Sig");
     if (!m_options.isOn("noPropBuild")) addBuildProperties(*dict);
     addAttestation();
-    if (m_options.isOn("docMDP.add")) addCertification(*dict);
-    return m_doc.addPdfObjectToUpdates(m_signature);
+    return !m_options.isOn("docMDP.add") || addCertification();
 }
 
 // Only the label: the signature is a detached CMS whatever it says.
@@ -227,31 +232,41 @@ void PdfSigner::addAttestation() {
     m_writesCatalog = true;
 }
 
-void PdfSigner::addCertification(_zvPdfDict& signature) {
+// Who certifies a document signs it first.
+bool PdfSigner::addCertification() {
     constexpr int kFormsAndSignatures = 2;
-    if (m_catalogDict->hasDictKey("/Perms")) {
-        m_log.LogInfo("This PDF already has /Perms. Will not modify or add a DocMDP.");
-        return;
-    }
+    if (m_job.signatures.numSignatures() || m_catalogDict->hasDictKey("/Perms"))
+        return failWith(m_log,
+                        "This PDF has been signed or certified already, so that it can't be certified any more.");
     const int permissions = m_options.integer("docMDP.accessPermissions");
-    signature.addOrUpdateKeyValue("/Reference", PdfSyntax("[<</TransformMethod/DocMDP/TransformParams<</P ",
-                                                          permissions ? permissions : kFormsAndSignatures,
-                                                          "/Type/TransformParams/V/1.2>>/Type/SigRef>>]"));
+    m_references.add("<</TransformMethod/DocMDP/TransformParams<</P ", permissions ? permissions : kFormsAndSignatures,
+                     "/Type/TransformParams/V/1.2>>/Type/SigRef>>");
     m_catalogDict->addOrUpdateKeyValue("/Perms", PdfSyntax("<</DocMDP ", m_signature->id(), ">>"));
     m_writesCatalog = true;
+    return true;
+}
+
+// A field's lock has an effect only when the signature names it, too.
+bool PdfSigner::addReferences(const _zvPdfDict& lock) {
+    const PdfText action = lock.getDictNameValue("/Action"),
+                  fields = m_doc.resolve(lock.getDictRawData("/Fields"), m_log);
+    uint32_t permissions;
+    if (!action.empty()) {
+        m_references.add("<</Data ", m_catalog->id(), "/TransformMethod/FieldMDP/TransformParams<</Action", action);
+        if (!fields.empty()) m_references.add("/Fields", fields);
+        if (lock.getDictUint32(m_doc, "/P", permissions, m_log)) m_references.add("/P ", permissions);
+        m_references.add("/Type/TransformParams/V/1.2>>/Type/SigRef>>");
+    }
+    return m_references.text().empty() ||
+           m_signature->editDict(m_log)->addOrUpdateKeyValue("/Reference", PdfSyntax('[', m_references, ']'));
 }
 
 // ---- Writing and signing ----
 
 bool PdfSigner::writeDocument(PdfOutput& out, PdfOutput::Position& signatureAt) {
-    // Not every signature is in a field.
-    constexpr PdfText kMark = "/ByteRange";
-    const bool mayBeSigned =
-        m_job.signatures.numSignatures() ||
-        DataBuffer::findBytes2(m_doc.image().data(), sizeOf(m_doc.image()), kMark.data(), sizeOf(kMark));
     PdfWriter writer(m_doc, out, m_log);
-    if (mayBeSigned || !writer.writeWithConsolidatedXref(_zvPdf::kXrefStream)) {
-        if (!mayBeSigned) m_log.LogInfo("The PDF cannot be rewritten whole, and gets an incremental update.");
+    if (m_mayBeSigned || !writer.writeWithConsolidatedXref(_zvPdf::kXrefStream)) {
+        if (!m_mayBeSigned) m_log.LogInfo("The PDF cannot be rewritten whole, and gets an incremental update.");
         if (!writer.writeOriginalWithUpdates()) return failWith(m_log, "Failed to write PDF with updates");
     }
     signatureAt = writer.positionOf(*m_signature);

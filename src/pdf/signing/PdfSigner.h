@@ -4,6 +4,7 @@
 #include "pdf/document/PdfOutput.h"
 #include "pdf/signing/PdfSignatures.h"
 #include "pdf/signing/PdfSigningOptions.h"
+#include "pdf/syntax/PdfSyntax.h"
 
 class _clsCades;
 class _zvDataSource;
@@ -28,7 +29,8 @@ class PdfSigner {
         PdfRevocation* revocation;  // null for no revocation data
     };
 
-    PdfSigner(const Job& job, LogBase& log) : m_job(job), m_doc(job.doc), m_options(job.options), m_log(log) {}
+    PdfSigner(const Job& job, LogBase& log)
+        : m_job(job), m_doc(job.doc), m_options(job.options), m_mayBeSigned(job.signatures.mayBeSigned()), m_log(log) {}
 
     // After a failure the output is of no use.
     bool signPdf(PdfOutput& out);
@@ -47,7 +49,8 @@ class PdfSigner {
     void addSubFilter(_zvPdfDict& signature) const;
     void addBuildProperties(_zvPdfDict& signature);
     void addAttestation();
-    void addCertification(_zvPdfDict& signature);
+    bool addCertification();
+    bool addReferences(const _zvPdfDict& lock);
 
     bool writeDocument(PdfOutput& out, PdfOutput::Position& signatureAt);
     bool fillSignature(PdfOutput& out, PdfOutput::Position signatureAt);
@@ -56,11 +59,13 @@ class PdfSigner {
     const Job& m_job;
     _zvPdf& m_doc;
     const PdfSigningOptions& m_options;
+    const bool m_mayBeSigned;
     LogBase& m_log;
 
     ZelvaneSysTime m_signingTime;
     StringBuffer m_signingDate;  // as PDF writes it
     PdfOwnedObject m_catalog, m_signature;
+    PdfSyntax m_references;  // what the signature wants to stay as it is
     _zvPdfDict* m_catalogDict = nullptr;
     bool m_writesCatalog = false;
     uint32_t m_room = 0;  // the bytes of CMS that fit

@@ -5,6 +5,7 @@
 
 #include "asn1/Der.h"
 #include "core/base/_clsOwner.h"
+#include "core/containers/ExtPtrArrayRc.h"
 #include "core/log/FailWith.h"
 #include "crypto/hash/_zvHash.h"
 #include "json/ClsJsonObject.h"
@@ -55,14 +56,15 @@ void forEachCertificate(_zvPdf& doc, const _zvPdfDict& store, LogBase& log, Visi
     });
 }
 
+// The certificates that came with the replies are added to `responders`, which may be null.
 template <class Visit>
-void forEachOcspReply(_zvPdf& doc, const _zvPdfDict& store, LogBase& log, Visit visit) {
+void forEachOcspReply(_zvPdf& doc, const _zvPdfDict& store, ExtPtrArrayRc* responders, LogBase& log, Visit visit) {
     LogNull quiet;
     forEachStream(doc, store, "/OCSPs", log, [&](PdfText der) {
         DataBuffer reply;
         reply.borrowData(der.data(), sizeOf(der));
         ClsJsonObject json;
-        Der::parseOcspReply(reply, json, log.m_verboseLogging ? log : quiet);
+        Der::parseOcspReply(reply, json, responders, log.m_verboseLogging ? log : quiet);
         visit(json);
         return true;
     });
@@ -82,7 +84,7 @@ void writeCertificatesJson(_zvPdf& doc, const _zvPdfDict& store, StringBuffer& o
 
 void writeOcspRepliesJson(_zvPdf& doc, const _zvPdfDict& store, StringBuffer& out, LogBase& log) {
     const char* comma = "";
-    forEachOcspReply(doc, store, log, [&](ClsJsonObject& json) {
+    forEachOcspReply(doc, store, nullptr, log, [&](ClsJsonObject& json) {
         out.append(std::exchange(comma, ","));
         json.emitToSb(out, log);
     });
@@ -117,8 +119,9 @@ class StoreUpdate {
     void addChain(const ClsCertChain& chain);
     void addCertToDss(Certificate& cert);
     void checkAddOcsp(Certificate& cert);
+    bool addResponders();
     bool certHasOcspResponseInDss(const Certificate& cert, const XString& serial) const;
-    bool isNew(const Certificate& cert) { return m_certs.emplace(textOf(cert.x509().der())).second; }
+    bool isNew(const ZelvaneX509& cert) { return m_certs.emplace(textOf(cert.der())).second; }
     void noteFailure(const char* what, const Certificate* cert);
 
     _zvPdf& m_doc;
@@ -132,6 +135,7 @@ class StoreUpdate {
     PdfOwnedObject m_newDss;
     Array m_newCerts = {"/Certs", 26463, {}}, m_newOcsps = {"/OCSPs", 26402, {}};
     ExtPtrArray m_storedCerts;        // of CertificateHolder
+    ExtPtrArrayRc m_responders;       // of ZelvaneX509
     std::set<std::string> m_certs;    // their DER
     std::set<std::string> m_answers;  // serial number, ".", hash of the issuer's name
     PdfList<int> m_distinct;          // the signatures, without those that share the dictionary of another
@@ -148,6 +152,7 @@ bool StoreUpdate::run(const _zvPdfDict& catalog, uint32_t& newDssObjNum) {
             checkAddOcsp(*CertificateHolder::getNthCert(m_storedCerts, i, m_log));
     }
     for (const int index : m_distinct) addValidationData(*m_signatures.signersOf(index));
+    if (!addResponders()) return false;
     m_failures.trim2();
     if (m_failures.getSize()) return failWith(m_log, m_failures.getString());
 
@@ -171,13 +176,13 @@ _zvPdfDict* StoreUpdate::editStore() {
 
 void StoreUpdate::readStored() {
     forEachCertificate(m_doc, m_stored, m_log, [&](Certificate& cert) {
-        if (!isNew(cert)) return;
+        if (!isNew(cert.x509())) return;
         m_repository.addReceivedCert(&cert, m_log);
         CertificateHolder::appendNewCertHolder(&cert, m_storedCerts, m_log);
     });
     if (!m_revocation) return;
     LogNull quiet;
-    forEachOcspReply(m_doc, m_stored, m_log, [&](ClsJsonObject& json) {
+    forEachOcspReply(m_doc, m_stored, &m_responders, m_log, [&](ClsJsonObject& json) {
         for (int i = 0, count = json.sizeOfArray("response.cert", quiet); i < count; ++i) {
             StringBuffer key;
             json.put_I(i);
@@ -266,7 +271,7 @@ void StoreUpdate::addChain(const ClsCertChain& chain) {
 }
 
 void StoreUpdate::addCertToDss(Certificate& cert) {
-    if (!isNew(cert)) return;
+    if (!isNew(cert.x509())) return;
     LogContextExitor context(m_log, "addCertToDss");
     if (!addStream(m_newCerts, cert.x509().der())) return noteFailure("Storing the cert failed", &cert);
     if (m_revocation) checkAddOcsp(cert);
@@ -301,9 +306,19 @@ void StoreUpdate::checkAddOcsp(Certificate& cert) {
     m_log.LogInfo(isStored ? "This cert has an OCSP response stored in the DSS"
                            : "No OCSP response for this cert in DSS (1)");
     DataBuffer reply;
-    if (!isStored &&
-        !(m_revocation->fetchGoodOcspReply(cert, url.getString(), reply, nullptr) && addStream(m_newOcsps, reply)))
+    if (!isStored && !(m_revocation->fetchGoodOcspReply(cert, url.getString(), reply, &m_responders) &&
+                       addStream(m_newOcsps, reply)))
         noteFailure("OCSP check for cert", &cert);
+}
+
+// Without them nobody could check the replies later. They come last, since a responder that is an issuer, too, needs a
+// reply of its own.
+bool StoreUpdate::addResponders() {
+    for (int i = 0; i < m_responders.getSize(); ++i) {
+        const auto& cert = *static_cast<const ZelvaneX509*>(m_responders.elementAt(i));
+        if (isNew(cert) && !addStream(m_newCerts, cert.der())) return false;
+    }
+    return true;
 }
 
 void StoreUpdate::noteFailure(const char* what, const Certificate* cert) {
