@@ -5,6 +5,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/time/ZelvaneSysTime.h"
 #include "mime/header/MimeField.h"
 
 namespace {
@@ -41,6 +42,12 @@ bool checkHostName(const StringBuffer& host, LogBase& log) {
 void encodeBrackets(StringBuffer& text) {
     text.replaceAllOccurances("[", "%5B");
     text.replaceAllOccurances("]", "%5D");
+}
+
+void getHttpDate(StringBuffer& out) {
+    ZelvaneSysTime now;
+    now.getCurrentGmt();
+    now.getRfc822String(out);
 }
 
 bool hasHeaderLine(const StringBuffer& header, const char* name) {

@@ -18,6 +18,7 @@ void encodeBrackets(StringBuffer& text);
 void appendXmlText(const char* text, StringBuffer& out);
 
 // ---- Header text: lines that end with CR LF ----
+void getHttpDate(StringBuffer& out);  // the present time, as fields have it; replaces
 bool hasHeaderLine(const StringBuffer& header, const char* name);
 void removeHeaderLines(StringBuffer& header, const char* namePattern);  // "*" stands for any run of bytes
 // The path and query of a request target, which may be a whole URL; points into the argument.

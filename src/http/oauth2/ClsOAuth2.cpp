@@ -300,12 +300,24 @@ bool ClsOAuth2::takeRedirect(const OAuth2Flow& flow, StringBuffer& code, StringB
     m_redirectRequest.setFromFullUrlUtf8(url.getString(), false, true, quiet);
     if (!m_redirectRequest.getParamUtf8("code", code)) {
         m_log.DbgLogInfo(".. did not find the \"code\" query parameter in the Start Line ..");
+        noteProvidersError();
         return false;
     }
     m_redirectRequest.getParamUtf8("state", state);
-    return state.getSize() == flow.stateValue.getSize() &&
-           equalInConstantTime(state.getString(), flow.stateValue.getString(), state.getSize()) &&
-           page.setString(m_redirectAllowHtml.getUtf8());
+    if (state.getSize() == flow.stateValue.getSize() &&
+        equalInConstantTime(state.getString(), flow.stateValue.getString(), state.getSize()))
+        return page.setString(m_redirectAllowHtml.getUtf8());
+    m_failureInfo.appendUtf8("The redirect doesn't belong to this login: its state is another.");
+    return false;
+}
+
+void ClsOAuth2::noteProvidersError() {
+    StringBuffer& info = m_failureInfo.getUtf8Sb_rw();
+    info.append("The provider has not granted access.");
+    for (const char* name : {"error", "error_description", "error_uri"}) {
+        StringBuffer value;
+        if (m_redirectRequest.getParamUtf8(name, value)) info.append3("\r\n", name, ": ") && info.append(value);
+    }
 }
 
 ClsOAuth2::State ClsOAuth2::acceptAndContinue(OAuth2Flow& flow) {

@@ -103,6 +103,7 @@ class ClsOAuth2 : public _clsAuth {
     static void* OAuth2AcceptThreadProc(void* flow);
     State acceptAndContinue(OAuth2Flow& flow);
     State waitForRedirect(OAuth2Flow& flow);
+    void noteProvidersError();
     bool takeRedirect(const OAuth2Flow& flow, StringBuffer& code, StringBuffer& page);
     State exchangeCodeForToken(const OAuth2Flow& flow, const StringBuffer& code);
     bool sendExchange(const OAuth2Flow& flow, const StringBuffer& code, const XString& endpoint, ClsRest& rest,

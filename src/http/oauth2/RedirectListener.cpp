@@ -1,6 +1,7 @@
 #include "http/oauth2/RedirectListener.h"
 
 #include "core/log/LogNull.h"
+#include "core/platform/Portable.h"
 #include "http/HttpText.h"
 #include "net/socket/ClsSocket.h"
 #include "net/tcp/ZelvaneFdSet.h"
@@ -67,6 +68,8 @@ bool RedirectListener::open(const StringBuffer& redirectHost, int port, int rang
     m_listener->incRefCount();
     m_options.m_clientIpAddress.setString(addressToBind(redirectHost));
     m_options.m_preferIpv6 = m_options.m_clientIpAddress.containsChar(':');
+    // The port of the last login is free at once. On Windows it always is, and the option would share a port in use.
+    m_listener->put_SoReuseAddr(!kIsWindows);
     m_port = port;
     SocketParams params(nullptr);
     if (port <= 0 || port >= rangeEnd) return m_listener->bindAndListen(m_options, m_port, kBacklog, params, log);

@@ -6,7 +6,6 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
-#include "core/time/ZelvaneSysTime.h"
 #include "http/HttpControl.h"
 #include "http/HttpText.h"
 #include "http/request/_zvHttpRequest.h"
@@ -161,10 +160,8 @@ bool HttpRequestBuilder::prepareFields(HttpOutgoing& request, const HttpControl&
     }
     if (control.AuthSignature.containsSubstringUtf8("\"date\"") && !fields.hasField("Date")) {
         log.LogInfo("Auto-adding Date header for HTTP Signature..");
-        ZelvaneSysTime now;
-        now.getCurrentGmt();
         StringBuffer date;
-        now.getRfc822String(date);
+        getHttpDate(date);
         fields.addMimeField("Date", date.getString(), false, log);
         request.addedDate = true;
     }

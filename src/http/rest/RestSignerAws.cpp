@@ -1,6 +1,6 @@
 #include "core/log/LogContextExitor.h"
-#include "core/time/_zvDateParser.h"
 #include "http/auth/ClsAuthAws.h"
+#include "http/HttpText.h"
 #include "http/rest/RestRequest.h"
 #include "http/rest/RestSigners.h"
 #include "http/signing/_zvAwsS3.h"
@@ -75,7 +75,7 @@ bool signV2(const ClsAuthAws& settings, const _zvAwsS3& signer, RestRequest& req
             LogBase& log) {
     StringBuffer date, type, givenMd5, md5;
     if (!request.fields.getMimeFieldUtf8("Date", date) && !request.fields.hasField("x-amz-date")) {
-        _zvDateParser::generateCurrentGmtDateRFC822(date, log);
+        getHttpDate(date);
         request.fields.addMimeField("Date", date.getString(), false, log);
     }
     request.getField("Content-Type", type);

@@ -4,8 +4,8 @@
 #include "core/containers/_zvParamSet.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
-#include "core/time/_zvDateParser.h"
 #include "http/auth/ClsAuthAzureStorage.h"
+#include "http/HttpText.h"
 #include "http/rest/RestRequest.h"
 #include "http/rest/RestSigners.h"
 #include "http/signing/SigningText.h"
@@ -102,7 +102,7 @@ class StringToSign {
 
 void addMissingFields(const ClsAuthAzureStorage& settings, MimeHeader& fields, LogBase& log) {
     StringBuffer now;
-    _zvDateParser::generateCurrentGmtDateRFC822(now, log);
+    getHttpDate(now);
     if (!fields.hasField("x-ms-date")) fields.addMimeField("x-ms-date", now.getString(), false, log);
     XString version;
     settings.get_XMsVersion(version);

@@ -51,7 +51,7 @@ bool ClsHttp::s3_send(const S3Request& request, const std::function<bool(const X
     saved.saveSettings(host, m_log);
     m_log.LogDataLong("awsSignatureVersion", m_awsS3.signatureVersion);
     m_log.LogDataSb("hostHeader", host);
-    _zvDateParser::generateCurrentGmtDateRFC822(date, m_log);
+    getHttpDate(date);
     if (!s3_authorize(request, date, authorization)) return false;
     m_log.LogDataSize("Authorization", authorization.getSize());
     m_control.requestHeaders.replaceMimeFieldUtf8("Authorization", authorization.getString(), m_log);

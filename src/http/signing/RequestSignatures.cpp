@@ -104,10 +104,8 @@ bool addAmazonPayAuth(const HttpOutgoing& request, const HttpControl& control, S
 // ---- The two-factor service ----
 
 void addDuoSecurityAuth(const HttpOutgoing& request, HttpControl& control, StringBuffer& out, LogBase& log) {
-    ZelvaneSysTime now;
-    now.getCurrentGmt();
     StringBuffer date, text, signature;
-    now.getRfc822String(date);
+    getHttpDate(date);
     out.append3("Date: ", date.getString(), "\r\n");
 
     PathAndQuery target(request);

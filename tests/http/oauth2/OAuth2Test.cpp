@@ -162,10 +162,10 @@ TEST(OAuth2, DeniedCancelledAndAbandoned) {
     f.oauth->put_ListenPort(f.port);
     f.start();
     EXPECT_TRUE(has(f.redirect(oldGrant), "not have access") && f.oauth->get_AuthFlowState() == 4);
-    f.oauth->put_ListenPort(0);
     f.start();
     X error;
-    f.redirect("error=access_denied&state=" + paramOf(f.url, "state"));
+    f.redirect("error=access_denied&error_description=Not+to%20you&state=" + paramOf(f.url, "state"));
+    EXPECT_TRUE(has(f.info(), "error: access_denied\r\nerror_description: Not to you")) << f.info();
     EXPECT_TRUE(f.oauth->get_AuthFlowState() == 4 && f.oauth->GetRedirectRequestParam(X("error"), error) &&
                 error.str() == "access_denied");
     f.start();

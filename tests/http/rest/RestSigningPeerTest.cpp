@@ -1,3 +1,5 @@
+#include <regex>
+
 #include "http/auth/ClsAuthAws.h"
 #include "http/auth/ClsAuthAzureStorage.h"
 #include "http/auth/ClsAuthGoogle.h"
@@ -153,6 +155,9 @@ TEST(RestSigning, AzureSharedKeys) {
                          _zvHash::idSha256, expected);
         EXPECT_TRUE(has(rest.post("hi", "/c/a b?comp=list&B=2+3&b=1"), expected.getString())) << test.stringToSign;
     }
+    RestClient dated("acct.example");
+    dated->SetAuthAzureStorage(*azure);
+    EXPECT_TRUE(std::regex_search(dated.get(), std::regex("x-ms-date: .*:\\d\\d GMT\r\n")));
 }
 
 TEST(RestSigning, TokensAreReadAtEachRequest) {
