@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "mail/manager/ClsRadiZivCall.h"
+#include "mime/entity/MessageText.h"
 
 using namespace mimetext;
 
@@ -158,22 +159,6 @@ ClsEmailBundle* ClsRadiZiv::Download::fetchFullEmails(bool filters, bool transfe
     return conclude(std::move(bundle), done == count(), isEmpty, transfers);
 }
 
-// From the charset that it names first, or else from one in which every byte is a character.
-static void convertToUtf8(DataBuffer& mime) {
-    const Text text = textOf(mime);
-    if (isUtf8(text)) return;
-    const size_t label = findNoCase(text, "charset=");
-    Text name = label == npos ? Text() : text.substr(label + strlen("charset="));
-    if (beginsWith(name, "\"")) name.remove_prefix(1);
-    const int declared = codePageOf(name.substr(0, name.find_first_of("\"; \t\r\n")));
-    DataBuffer utf8, back;
-    const bool fits = declared && declared != kUtf8 && !isWideCodePage(declared) &&
-                      convertWhole(declared, kUtf8, text, utf8) && convertWhole(kUtf8, declared, textOf(utf8), back) &&
-                      back.equals(mime);
-    if (!fits) utf8.clear();
-    if (fits || convertWhole(kLatin1, kUtf8, text, utf8)) mime.takeData(utf8);
-}
-
 ClsStringArray* ClsRadiZiv::Download::fetchFullMime(bool transfers) {
     Owned<ClsStringArray> texts(ClsStringArray::createNewCls());
     if (!texts) return nullptr;
@@ -184,8 +169,8 @@ ClsStringArray* ClsRadiZiv::Download::fetchFullMime(bool transfers) {
         if (m_pop3.alreadyMarkedForDelete(msgNum)) continue;  // it was named twice
         DataBuffer mime;
         if (!m_pop3.fetchSingleMime(msgNum, mime, m_params, m_log)) break;
-        convertToUtf8(mime);
-        const bool isWhole = isUnicodeText(textOf(mime));
+        if (!messageToText(mime)) break;
+        const bool isWhole = !contains(textOf(mime), '\0');
         if (!isWhole) m_log.LogError("The message has a zero byte, which no text can hold. It stays on the server.");
         std::unique_ptr<StringBuffer> text(StringBuffer::createNewSB());
         if (!text || !(mime.empty() || text->takeFromDb(mime)) || !texts->appendMime(text.release())) break;

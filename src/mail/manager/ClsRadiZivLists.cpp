@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/platform/Psdk.h"
 #include "mail/manager/ClsRadiZivCall.h"
+#include "mime/entity/MessageText.h"
 
 using namespace mimetext;
 
@@ -107,9 +107,7 @@ bool ClsRadiZiv::SendMimeToList(const XString& from, const XString& path, const 
 
         SmtpSend send;
         send.reversePath = from.getUtf8Sb();
-        // Applications have always got the ANSI form here; but not at the price of a character.
-        if (mime.is7bit() || !convertWhole(kUtf8, Psdk::getAnsiCodePage(), mime.getUtf8(), send.mimeData))
-            send.mimeData.borrowData(mime.getUtf8(), mime.getSizeUtf8());
+        if (!textToMessage(mime.getUtf8Sb(), send.mimeData)) return false;
         resetProgress(params, progressTotal(send.mimeData.getSize(), numBatches, count), m_log);
         return sendBatches(send, numBatches, true, params, [&](int batch) {
             for (int i = batch * kBatchSize; i < std::min(count, (batch + 1) * kBatchSize); i++) {

@@ -2,6 +2,7 @@
 #include "core/platform/Psdk.h"
 #include "crypto/CryptDefs.h"
 #include "mail/manager/ClsRadiZivCall.h"
+#include "mime/entity/MessageText.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 
@@ -94,13 +95,9 @@ bool ClsRadiZiv::renderToMime(ClsEmail& email, StringBuffer& out) {
 }
 
 bool ClsRadiZiv::renderToText(ClsEmail& email, XString& out) {
-    StringBuffer mime;
-    if (!renderToMime(email, mime)) return false;
-    if (isUtf8(textOf(mime))) return out.isEmpty() ? out.takeFromUtf8Sb(mime) : out.appendSbUtf8(mime);
-    XString charset;
-    email.get_Charset(charset);
-    return out.appendFromEncoding(mime.getString(),
-                                  isOneOf(charset.getUtf8(), {"", "utf-8", "us-ascii"}) ? "ansi" : charset.getUtf8());
+    DataBuffer mime;
+    return renderToBytes(email, mime) && messageToText(mime) &&
+           (out.isEmpty() ? out.takeFromUtf8Db(mime) : out.appendUtf8N(textOf(mime).data(), mime.getSize()));
 }
 
 bool ClsRadiZiv::renderToBytes(ClsEmail& email, DataBuffer& out) {
@@ -292,7 +289,9 @@ bool ClsRadiZiv::sendMimeBytes(const char* from, const char* recipients, const v
 
 bool ClsRadiZiv::SendMime(const XString& from, const XString& recipients, const XString& mime, ProgressEvent* event) {
     return smtpCall("SendMime", event, [&](SocketParams& params) {
-        return sendMimeBytes(from.getUtf8(), recipients.getUtf8(), mime.getUtf8(), mime.getSizeUtf8(), params);
+        DataBuffer bytes;
+        return textToMessage(mime.getUtf8Sb(), bytes) &&
+               sendMimeBytes(from.getUtf8(), recipients.getUtf8(), bytes.getData2(), bytes.getSize(), params);
     });
 }
 

@@ -4,6 +4,7 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "mail/manager/ClsRadiZivCall.h"
+#include "mime/entity/MessageText.h"
 #include "mime/entity/MimeMessage2.h"
 #include "windows/platform/WindowsVersion.h"
 // The system's header comes last.
@@ -163,8 +164,7 @@ bool ClsRadiZiv::queueMime(const char* method, const XString& from, const XStrin
 
 bool ClsRadiZiv::SendMimeQ(const XString& from, const XString& recipients, const XString& mime) {
     DataBuffer bytes;
-    bytes.borrowData(mime.getUtf8(), mime.getSizeUtf8());
-    return queueMime("SendMimeQ", from, recipients, bytes);
+    return textToMessage(mime.getUtf8Sb(), bytes) && queueMime("SendMimeQ", from, recipients, bytes);
 }
 
 bool ClsRadiZiv::SendMimeBytesQ(const XString& from, const XString& recipients, const DataBuffer& mime) {

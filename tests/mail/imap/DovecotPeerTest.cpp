@@ -6,6 +6,7 @@
 #include "json/ClsJsonObject.h"
 #include "mail/imap/ImapClient.h"
 #include "mail/imap/object/ClsMailboxes.h"
+#include "mail/Letters.h"
 #include "net/socket/ClsSocket.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringArray.h"
@@ -125,6 +126,32 @@ c.append('INBOX', '$Own', None, b'Subject: x\r\n\r\n\xff\xfe\r\n')
     listener.abortAt = 1;
     EXPECT_EQ(exactly(client, 1, &listener), "(false)");
     EXPECT_FALSE(client->IsConnected());
+}
+
+TEST(SlowImapPeer, AMessageThatBecomesTextIsTheSameWhenItIsAppended) {
+    Dovecot server;
+    for (const std::string& letter : letters()) server.deliver(letter);
+    const ImapClient client(server.imapPort());
+    ASSERT_TRUE(client.open());
+    const int count = static_cast<int>(letters().size());
+    const Ref<ClsStringArray> sequence(client->FetchSequenceAsMime(1, count, nullptr)),
+        bundle(client->FetchBundleAsMime(*setOf(("1:" + std::to_string(count)).c_str()), nullptr));
+    ASSERT_TRUE(sequence && sequence->get_Count() == count && bundle && bundle->get_Count() == count);
+    for (int i = 0; i < count; ++i) {
+        const std::string text = client.ask(&ClsImap::FetchSingleAsMime, i + 1, true);
+        EXPECT_EQ(sequence->getStringUtf8(i), text);
+        EXPECT_EQ(bundle->getStringUtf8(i), text);
+        EXPECT_TRUE(client->AppendMime(Text("INBOX"), Text(text), nullptr));
+        EXPECT_EQ(exactly(client, count + i + 1), letters()[i]);
+        EXPECT_EQ(client.text(&ClsImap::get_LastAppendedMime), text);
+        const Ref<ClsEmail> email = newEmail();
+        EXPECT_TRUE(email->SetFromMimeText(Text(text)));
+        EXPECT_EQ(got(email, &ClsEmail::get_Body), got(loaded(letters()[i]), &ClsEmail::get_Body));
+    }
+    for (int id : {1, 2}) {
+        EXPECT_TRUE(has(client.ask(&ClsImap::FetchSingleHeaderAsMime, id, true), "Subject: Gerät\r\n"));
+        EXPECT_EQ(fieldOf(Ref<ClsEmail>(client->FetchSingleHeader(id, true, nullptr)), "Subject"), "Gerät");
+    }
 }
 
 TEST(SlowImapPeer, AMessageIsOnlyAMessageHoweverItIsFetched) {

@@ -1,6 +1,7 @@
 #include <filesystem>
 
 #include "core/log/LogNull.h"
+#include "mail/Letters.h"
 #include "mail/manager/ManagerTest.h"
 #include "mime/entity/MimeMessage2.h"
 #include "peers/Aiosmtpd.h"
@@ -199,6 +200,26 @@ TEST(SlowPop3Peer, ChoosingFetchingAndDeleting) {
     EXPECT_EQ(subjectsOf(manager->FetchMultiple(*uidls, nullptr)), "a,c,d,");
     EXPECT_TRUE(manager->DeleteMultiple(*uidls, nullptr) && server.messages().empty());
     EXPECT_EQ(subjectsOf(manager->CopyMail(nullptr)), "");
+}
+
+TEST(SlowMailPeer, WhatIsFetchedIsSentOnAsItWas) {
+    const Aiosmtpd smtp;
+    Dovecot pop;
+    const TempDir dir;
+    for (const std::string& letter : letters()) pop.deliver(letter);
+    const Ref<Manager> manager = managerFor(pop);
+    manager->put_SmtpPort(smtp.port());
+    const Ref<ClsStringArray> uidls(manager->GetUidls(nullptr)), texts(manager->FetchMultipleMime(*uidls, nullptr));
+    const Text from("a@x.test"), to("b@x.test"), list(dir.write("list", "b@x.test\n"));
+    int number = 0;
+    for (const std::string& letter : letters()) {
+        const Text text(texts->getStringUtf8(number / 3));
+        DataBuffer bytes;
+        EXPECT_TRUE(manager->FetchMimeByMsgnum(number / 3 + 1, bytes, nullptr));
+        EXPECT_TRUE(manager->SendMime(from, to, text, nullptr) && manager->SendMimeToList(from, list, text, nullptr) &&
+                    manager->SendMimeBytes(from, to, bytes, nullptr));
+        for (int i = 0; i < 3; i++) EXPECT_EQ(smtp.message(number++), letter);
+    }
 }
 
 // One object speaks both protocols, each over a way of its own to the same proxy or gateway.

@@ -6,6 +6,7 @@
 #include "core/streams/ReplacingOutput.h"
 #include "core/strings/ConvertText.h"
 #include "mail/email/object/ClsEmailCall.h"
+#include "mime/entity/MessageText.h"
 #include "mime/entity/MimeMessage2.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -170,18 +171,15 @@ bool ClsEmail::getMimeSb3(StringBuffer& out, const char* skipPrefix, LogBase& lo
     return m_root->assembleMimeBody2(out, {skipPrefix}, log);
 }
 
-// Appends. What is still 8-bit, such as an attached message, is taken to be in the e-mail's charset unless it is UTF-8.
 bool ClsEmail::getMimeText(XString& out, LogBase& log) const {
     CritSecExitor lock(this);
-    StringBuffer mime;
-    if (!getMimeSb3(mime, nullptr, log)) return false;
-    if (!isUtf8(textOf(mime))) {
-        const int codePage = m_root->get_charset_codepage();
-        const bool isTelling = codePage && codePage != kUtf8 && codePage != kUsAscii && !isWideCodePage(codePage);
-        mime.convertEncoding(isTelling ? codePage : kLatin1, kUtf8, log);
-    }
+    StringBuffer text;
+    if (!getMimeSb3(text, nullptr, log)) return false;
+    DataBuffer mime;
+    mime.takeString(text);
+    if (!messageToText(mime)) return false;
     log.LogDataUint32("mimeSize", mime.getSize());
-    return out.isEmpty() ? out.takeFromUtf8Sb(mime) : out.appendSbUtf8(mime);
+    return out.isEmpty() ? out.takeFromUtf8Db(mime) : out.appendUtf8N(textOf(mime).data(), mime.getSize());
 }
 
 bool ClsEmail::_toString(XString& out) const {

@@ -197,7 +197,7 @@ class ClsImap : public _clsTls {
     bool get_AppendSeen() const { return m_appendSeen; }
     void put_AppendSeen(bool on) { m_appendSeen = on; }
     int get_AppendUid() const { return static_cast<int>(m_appendUid); }
-    void get_LastAppendedMime(XString& out) const { getText(m_imap.m_lastAppendedMime, out); }
+    void get_LastAppendedMime(XString& out) const;
     void get_LastIntermediateResponse(XString& out) const { getText(m_imap.m_lastIntermediateResponse, out); }
     bool AppendMail(const XString& mailbox, ClsEmail& email, ProgressEvent* event);
     bool AppendMime(const XString& mailbox, const XString& mime, ProgressEvent* event);
@@ -259,8 +259,10 @@ class ClsImap : public _clsTls {
 
     bool fetchFlags_u(Call& call, ImapMessageRef message, ImapFlags& flags);
     bool store(Call& call, const std::string& set, bool isUid, bool add, std::string_view flags);
-    bool appendMimeUtf8(Call& call, const XString& mailbox, const StringBuffer& mime, const AppendFlags& flags,
-                        const char* date);
+    bool appendText(Call& call, const XString& mailbox, const XString& text, const AppendFlags& flags,
+                    const char* date);
+    bool appendBytes(Call& call, const XString& mailbox, std::string_view mime, const AppendFlags& flags,
+                     const char* date);
 
     int m_numCallsInLog = 0;  // that have left there what they found
     _zvImap m_imap;

@@ -7,8 +7,16 @@
 #include "mail/imap/object/ClsImapCall.h"
 #include "mail/imap/object/ImapFields.h"
 #include "mail/imap/parse/ImapResponses.h"
+#include "mime/entity/MessageText.h"
 #include "mime/entity/MimeMessage2.h"
 #include "objects/ClsStringBuilder.h"
+
+void ClsImap::get_LastAppendedMime(XString& out) const {
+    CritSecExitor lock(this);
+    DataBuffer mime(m_imap.m_lastAppendedMime);
+    out.clear();
+    messageToText(mime) && out.takeFromUtf8Db(mime);
+}
 
 struct ClsImap::AppendFlags {
     bool seen = false, flagged = false, answered = false, draft = false;
@@ -32,17 +40,22 @@ static StringBuffer dateFieldOf(const StringBuffer& mime) {
     return date;
 }
 
-bool ClsImap::appendMimeUtf8(Call& call, const XString& mailbox, const StringBuffer& mime, const AppendFlags& flags,
-                             const char* date) {
+bool ClsImap::appendText(Call& call, const XString& mailbox, const XString& text, const AppendFlags& flags,
+                         const char* date) {
+    DataBuffer mime;
+    return textToMessage(text.getUtf8Sb(), mime) && appendBytes(call, mailbox, viewOf(mime), flags, date);
+}
+
+bool ClsImap::appendBytes(Call& call, const XString& mailbox, std::string_view mime, const AppendFlags& flags,
+                          const char* date) {
     call.log.LogDataX("mailbox", mailbox);
     std::string arguments = encodeMailboxName(mailbox.getUtf8()) + flags.asArgument();
     if (const std::string internalDate = processDate(date, call.log); !internalDate.empty()) {
         call.log.LogData("date", internalDate.c_str());
         arguments += " \"" + internalDate + "\"";
     }
-    call.expect(mime.getSize());
-    if (!call.accepted(m_imap.appendMime(arguments, {mime.getString(), mime.getSize()}, call.io), "imapAppendResponse"))
-        return false;
+    call.expect(static_cast<int64_t>(mime.size()));
+    if (!call.accepted(m_imap.appendMime(arguments, mime, call.io), "imapAppendResponse")) return false;
 
     if (const std::string_view code = findResponseCode(call.response, "APPENDUID"); !code.empty()) {
         ImapCursor numbers(code);
@@ -60,24 +73,22 @@ bool ClsImap::AppendMail(const XString& mailbox, ClsEmail& email, ProgressEvent*
     const auto has = [&email](const char* flag) { return ImapFields::read(email, flag) == "YES"; };
     StringBuffer mime;
     return call.finish(call.ensureAuthenticatedState() && email.getMimeSb3(mime, "zvx-", call.log) &&
-                       appendMimeUtf8(call, mailbox, mime,
-                                      {m_appendSeen, has("flagged"), has("answered"), has("draft")},
-                                      ImapFields::read(email, "internaldate").c_str()));
+                       appendBytes(call, mailbox, {mime.getString(), mime.getSize()},
+                                   {m_appendSeen, has("flagged"), has("answered"), has("draft")},
+                                   ImapFields::read(email, "internaldate").c_str()));
 }
 
 bool ClsImap::AppendMime(const XString& mailbox, const XString& mime, ProgressEvent* event) {
     Call call(*this, "AppendMime", event);
-    return call.finish(call.ensureAuthenticatedState() &&
-                       appendMimeUtf8(call, mailbox, mime.getUtf8Sb(), {m_appendSeen}, ""));
+    return call.finish(call.ensureAuthenticatedState() && appendText(call, mailbox, mime, {m_appendSeen}, ""));
 }
 
 bool ClsImap::AppendMimeWithFlags(const XString& mailbox, const XString& mime, bool seen, bool flagged, bool answered,
                                   bool draft, ProgressEvent* event) {
     Call call(*this, "AppendMimeWithFlags", event);
-    const StringBuffer& text = mime.getUtf8Sb();
     return call.finish(
         call.ensureAuthenticatedState() &&
-        appendMimeUtf8(call, mailbox, text, {seen, flagged, answered, draft}, dateFieldOf(text).getString()));
+        appendText(call, mailbox, mime, {seen, flagged, answered, draft}, dateFieldOf(mime.getUtf8Sb()).getString()));
 }
 
 bool ClsImap::AppendMimeWithFlagsSb(const XString& mailbox, ClsStringBuilder& mime, bool seen, bool flagged,
@@ -93,7 +104,7 @@ bool ClsImap::AppendMimeWithDate(const XString& mailbox, const XString& mime, co
     local.m_local = true;
     StringBuffer date;
     _zvDateParser::generateDateRFC822(local, date);
-    return call.finish(appendMimeUtf8(call, mailbox, mime.getUtf8Sb(), {m_appendSeen}, date.getString()));
+    return call.finish(appendText(call, mailbox, mime, {m_appendSeen}, date.getString()));
 }
 
 bool ClsImap::AppendMimeWithDateStr(const XString& mailbox, const XString& mime, const XString& time,
@@ -103,5 +114,5 @@ bool ClsImap::AppendMimeWithDateStr(const XString& mailbox, const XString& mime,
     if (mailbox.getSizeUtf8() > kMostOfAMailbox || time.getSizeUtf8() > kMostOfADate ||
         mailbox.containsSubstringUtf8("Subject:") || time.containsSubstringUtf8("Subject:"))
         return call.finish(failWith(call.log, "The MIME string was passed in the wrong argument."));
-    return call.finish(appendMimeUtf8(call, mailbox, mime.getUtf8Sb(), {m_appendSeen}, time.getUtf8()));
+    return call.finish(appendText(call, mailbox, mime, {m_appendSeen}, time.getUtf8()));
 }

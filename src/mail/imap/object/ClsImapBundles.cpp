@@ -10,6 +10,7 @@
 #include "mail/imap/object/ClsImapCall.h"
 #include "mail/imap/object/ClsMessageSet.h"
 #include "mail/imap/object/ImapFields.h"
+#include "mime/entity/MessageText.h"
 #include "objects/ClsStringArray.h"
 
 // The messages of one call, each of which takes a command of its own.
@@ -156,7 +157,7 @@ Made<ClsStringArray> ClsImap::Batch::fetchMimeTexts(bool stopsAtFailure) {
         if (!m_call.heard(m_imap.m_imap.fetchComplete_u(message, structure, facts, mime, m_call.io))) return false;
         mime.replaceChar(0, ' ');  // a zero would end the text
         std::unique_ptr<StringBuffer> text(StringBuffer::createNewSB());
-        return text && text->takeFromDb(mime) && texts->appendMime(text.release());
+        return text && messageToText(mime) && text->takeFromDb(mime) && texts->appendMime(text.release());
     });
     return m_fetched.getSize() == 0 && (m_wasRefused || m_first) ? nullptr : std::move(texts);
 }

@@ -2,32 +2,15 @@
 
 #include <algorithm>
 
-#include "core/text/_zvCharset.h"
-#include "core/text/CodeUnitSize.h"
 #include "mail/email/object/ClsEmail.h"
 #include "mail/imap/object/ClsImapCall.h"
 #include "mail/imap/object/ImapFields.h"
+#include "mime/entity/MessageText.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/keystore/ClsXmlCertVault.h"
 #include "pki/store/SystemCerts.h"
-
-// Of a message that says it has 8-bit text; else, and for a name that nobody knows, UTF-8.
-static std::string charsetOf(std::string_view mime) {
-    constexpr size_t kSearched = 20000, kMostOfAName = 60;
-    constexpr std::string_view kAttribute = "charset=";
-    if (mime.substr(0, kSearched).find("Content-Transfer-Encoding: 8bit") == mime.npos) return "utf-8";
-    const size_t at = mime.find(kAttribute);
-    std::string_view value = at == mime.npos ? "" : mime.substr(at + kAttribute.size(), kMostOfAName);
-    if (!value.empty() && (value[0] == '"' || value[0] == '\'')) value.remove_prefix(1);
-    const std::string name(value.substr(0, value.find_first_of("\"'; \t\r\n")));
-    _zvCharset charset;
-    // The header is ASCII, whatever a part is. Below 100 are no charsets, but encodings such as base64.
-    const bool fits = !name.empty() && charset.setByName(name.c_str()) && charset.getCodePage() >= 100 &&
-                      codeUnitSize(charset.getCodePage()) == 1;
-    return fits ? name : "utf-8";
-}
 
 // Costs a command, so only when somebody watches.
 bool ClsImap::expectSizeOf(Call& call, const std::string& set, bool isUid) {
@@ -84,14 +67,16 @@ bool ClsImap::FetchSingleBd(int id, bool isUid, ClsBinData& out, ProgressEvent* 
     return call.finish(fetchSingleToDb_u(call, call.logged(id, isUid), out.m_data));
 }
 
+static bool takeMessageText(DataBuffer& mime, XString& out) {
+    mime.replaceChar(0, ' ');  // a zero would end the text
+    return mime.empty() || (messageToText(mime) && out.takeFromUtf8Db(mime));
+}
+
 bool ClsImap::fetchSingleAsMime_u(Call& call, ImapMessageRef message, XString& out) {
     out.clear();
     DataBuffer mime;
     if (!fetchSingleToDb_u(call, message, mime)) return false;
-    mime.replaceChar(0, ' ');  // a zero would end the text
-    const std::string charset = charsetOf(viewOf(mime));
-    return mime.empty() ||
-           (sameWord(charset, "utf-8") ? out.takeFromUtf8Db(mime) : out.appendFromEncodingDb(mime, charset.c_str()));
+    return takeMessageText(mime, out);
 }
 
 bool ClsImap::FetchSingleAsMime(int id, bool isUid, XString& out, ProgressEvent* event) {
@@ -133,7 +118,7 @@ ClsEmail* ClsImap::FetchSingleHeader(int id, bool isUid, ProgressEvent* event) {
     fields.addAttachments(attachments);
     StringBuffer header;
     const bool ok = fields.joinToHeader(summary.header, header) &&
-                    email->setFromMimeText(header, true, *getSystemCertsPtr(), true, call.log);
+                    email->setFromMimeText(header, true, *getSystemCertsPtr(), false, call.log);
     return call.finish(std::move(email), ok);
 }
 
@@ -142,7 +127,10 @@ bool ClsImap::FetchSingleHeaderAsMime(int id, bool isUid, XString& out, Progress
     out.clear();
     ImapMsgSummary summary;
     if (!fetchSummary_u(call, call.logged(id, isUid), summary)) return call.finish(false);
-    return call.finish(out.setFromUtf8(summary.header.erase(0, summary.header.find_first_not_of("\r\n")).c_str()));
+    summary.header.erase(0, summary.header.find_first_not_of("\r\n"));
+    DataBuffer header;
+    return call.finish(header.append(summary.header.data(), static_cast<unsigned int>(summary.header.size())) &&
+                       takeMessageText(header, out));
 }
 
 // ---- Certificates ----

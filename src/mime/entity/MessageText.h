@@ -1,0 +1,18 @@
+#pragma once
+
+class DataBuffer;
+class StringBuffer;
+
+// Messages as text, as members with texts give and take them.
+//
+// Every part keeps its labels. Its 8-bit letters are in the charset that its label names, and in the text they are
+// Unicode; what the header and parts without a label say is in the first charset that the message names, or else in
+// UTF-8. Bytes that are no letters there become characters of their own, U+F780 to U+F7FF for 80 to FF, as in the
+// encoding "x-user-defined". So a message that becomes text and then a message again has the same bytes. There is one
+// exception: Latin-1 in a message that names no charset comes back as UTF-8.
+
+bool messageToText(DataBuffer& message);  // in place
+
+// Letters that a charset lacks make their part UTF-8, with that label. Replaces `message`, which borrows ASCII text
+// instead of copying it: the text has to outlast it.
+bool textToMessage(const StringBuffer& text, DataBuffer& message);
