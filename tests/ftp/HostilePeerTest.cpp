@@ -221,7 +221,7 @@ for line in control.makefile("rb"):
     replies = {b"FEAT": b"211 SIZE", b"SIZE": b"213 5", b"EPSV": b"229 (|||{port2}|)"}
     control.sendall(replies.get(command, b"200 fine") + b"\r\n")
 )py");
-    ASSERT_TRUE(server.start("python3 server.py", "ready"));
+    ASSERT_TRUE(server.start("/usr/bin/python3 server.py", "ready"));
     FtpClient client(server.port());
     client->put_Ssl(true);
     client->put_RequireSslCertVerify(false);
@@ -232,6 +232,46 @@ for line in control.makefile("rb"):
     XString listing;
     EXPECT_TRUE(client->GetTextDirListing(x("a|a.bak|"), listing, nullptr));
     EXPECT_FALSE(client->GetTextDirListing(x("b|a"), listing, nullptr));
+}
+
+// What curl makes of the same names: it, too, believes the server only in the rows that are true.
+TEST(FtpHostilePeer, NoTransferSucceedsWithoutTheWholeFile) {
+    const struct {
+        const char* name;
+        bool down, up;
+    } cases[] = {
+        {"says.226", true, true},
+        {"size.226", true, true},
+        {"226", true, true},
+        {"size.250", true, true},
+        {"size.200", true, true},
+        {"200", false, false},
+        {"says.half.226", false, false},
+        {"size.half.226", false, false},
+        {"size.none.226", false, false},
+        {"size.half.fin.226", false, false},
+        {"size.half.early.226", false, false},
+        {"reset.226", false, false},
+        {"half.reset.226", false, false},
+        {"size.fin.226", true, true},
+        {"size.426", false, false},
+        {"size.gone", false, false},
+    };
+    PeerServer server;
+    server.folder().write("pem", TestCa::shared().ecLeaf().pem() + TestCa::shared().ecLeaf().keyPem());
+    ASSERT_TRUE(server.start("/usr/bin/python3 " TEST_DATA_DIR "/lying_ftp.py {port} pem", "ready"));
+    for (const bool tls : {false, true}) {
+        FtpClient client(server.port());
+        client->put_AuthTls(tls);
+        client->put_RequireSslCertVerify(false);
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.name + std::string(tls ? " over TLS" : ""));
+            ASSERT_TRUE(client->Connect(nullptr));
+            EXPECT_EQ(client.get(c.name).size() == 300000, c.down);
+            ASSERT_TRUE(client->get_IsConnected() || client->Connect(nullptr));
+            EXPECT_EQ(client.put(c.name, std::string(300000, 'x')), c.up);
+        }
+    }
 }
 
 TEST(FtpHostilePeer, AnUploadNeedsAllBytesAndAFinalYes) {

@@ -1,17 +1,37 @@
 #include "ftp/engine/FtpDataConnection.h"
 
+#include <algorithm>
+
 #include "core/log/LogNull.h"
 #include "net/connection/Socket2.h"
+#include "net/tcp/SlicedWait.h"
 
 void FtpDataConnection::adopt(Socket2* connection) {
     drop();
     socket = connection;
 }
 
-void FtpDataConnection::close(unsigned int maxWaitMs, const FtpIo& io) {
-    MutedLog muted(io.log, !io.log.m_verboseLogging);
-    if (socket) socket->sockClose(true, true, maxWaitMs, io.log, io.monitor(), false);
+FtpDataConnection::End FtpDataConnection::close(unsigned int maxWaitMs, const FtpIo& io) {
+    constexpr unsigned int kReadSize = 16384, kLongestMs = 30000;
+    if (!socket) return kBroken;
+    const MutedLog muted(io.log, !io.log.m_verboseLogging);
+    ZelvaneSocket* const tcp = socket->getUnderlyingZelvaneSocket2();
+    SocketParams params(io.monitor());
+    DataBuffer dropped;
+    const bool isEarly = socket->pollDataAvailable(params, io.log) &&
+                         !socket->receiveBytes2a(dropped, kReadSize, ZelvaneSocket::kPollOnce, params, io.log) &&
+                         params.m_connectionClosed;
+    if (socket->isTls()) {
+        socket->sockClose(true, true, maxWaitMs, io.log, io.monitor(), false);
+    } else {
+        const SlicedWait wait(maxWaitMs == 0 ? kLongestMs : std::min(maxWaitMs, kLongestMs), nullptr);
+        tcp->sendFinOnly(io.log);
+        while (!wait.isOver() && socket->receiveSome(dropped, kReadSize, wait.leftMs(), params, io.log))
+            dropped.clear();
+    }
+    const bool isBroken = tcp->wasLost();
     drop();
+    return isBroken ? kBroken : isEarly ? kEarly : kOrderly;
 }
 
 void FtpDataConnection::drop() {

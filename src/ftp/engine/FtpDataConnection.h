@@ -13,8 +13,13 @@ class FtpDataConnection {
     FtpDataConnection& operator=(const FtpDataConnection&) = delete;
 
     void adopt(Socket2* connection);  // with the caller's reference; null is fine
-    // Says farewell, and waits until the server has closed too.
-    void close(unsigned int maxWaitMs, const FtpIo& io);
+    // Says farewell, and waits until the server has closed too. Answers how it has.
+    enum End {
+        kOrderly,  // also when it took too long
+        kEarly,    // before we did, who may have had more to say
+        kBroken
+    };
+    End close(unsigned int maxWaitMs, const FtpIo& io);
     void drop();   // at once
     void reset();  // so that the server can't take it for the end of the data
 

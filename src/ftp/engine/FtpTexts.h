@@ -23,6 +23,9 @@ struct AnnouncedSize {
 // "150 Opening BINARY mode data connection for name (1234 bytes)". The path is the one that was asked for.
 AnnouncedSize parseIntermediateRetrReply(const StringBuffer& reply, const char* remotePath);
 
+// Some servers have other codes for it. They are believed only where the size shows it too.
+inline bool saysTransferComplete(int finalCode) { return finalCode == 226 || finalCode == 250; }
+
 // ---- Servers that need a treatment of their own, as their greeting or their answer to SYST shows ----
 
 enum FtpQuirk : unsigned int {

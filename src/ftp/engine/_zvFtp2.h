@@ -32,8 +32,9 @@ struct FtpDownload {
     const char* remotePath;
     FtpDownloadTarget& target;
     bool resetsProgress = true;  // the percentage is this file's, and not that of many
-    int64_t sizeHint = -1;       // for the percentage, where the server announces no size
+    int64_t sizeHint = -1;       // for the percentage, where the server announces no size; or kAskServer
     int mostAttempts = 6;        // while the server says that its address is in use
+    static constexpr int64_t kAskServer = -2;
 
     // ---- The outcome ----
     int64_t bytesReceived = 0;
@@ -46,7 +47,8 @@ struct FtpUpload {
 
     // ---- The outcome ----
     int finalCode = 0;
-    bool peerReset = false;  // another try may do better
+    bool peerReset = false;   // another try may do better
+    int64_t storedSize = -1;  // as the server says; the next upload that appends goes on from there
 };
 
 // How far the transfers in one direction have come. Any thread may read the numbers.
@@ -195,6 +197,8 @@ class _zvFtp2 : public FtpSettings {
     bool exchange(const char* command, const char* argument, FtpReply& reply, const FtpIo& io);  // any reply will do
     bool simplePathCommandUtf8(const char* command, const char* path, const FtpIo& io);
     int64_t sizeCmdInner(const char* path, const FtpIo& io);
+    int64_t trustedSize(const char* path,
+                        const FtpIo& io);  // of a binary file; -1 when the server's word proves nothing
 
     // Connecting and logging in
     void forgetServer();
@@ -239,10 +243,12 @@ class _zvFtp2 : public FtpSettings {
     void initDownloadProgress(Retrieval& retrieval, const FtpReply& reply, const FtpIo& io);
     bool receiveFile(Retrieval& retrieval, FtpDataConnection& data, _zvOutput& output, const FtpIo& io);
     bool staysEmpty(FtpDataConnection& data, const FtpIo& io);
-    bool hasAllBytes(const Retrieval& retrieval, const Reception& reception, const FtpIo& io);
+    bool hasAllBytes(const Retrieval& retrieval, const Reception& reception, int finalCode, const FtpIo& io);
     bool uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int64_t size, const FtpIo& io);
     bool beginUpload(const char* command, FtpUpload& upload, FtpDataConnection& data, const FtpIo& io);
-    bool sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSource& source, Meter& meter, const FtpIo& io);
+    bool sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSource& source, Meter& meter,
+                      bool& endIsDoubtful, const FtpIo& io);
+    bool isStored(FtpUpload& upload, int64_t expected, bool isDoubtful, const FtpIo& io);
     bool sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& meter, const FtpIo& io);
     bool xcrc(const char* path, unsigned int localCrc, const FtpIo& io);
 
@@ -286,6 +292,8 @@ class _zvFtp2 : public FtpSettings {
     char m_protLevel = ' ';
     bool m_typeIsBinary = false;
     bool m_modeZActive = false;
+    bool m_lacksSize = false;   // the SIZE command
+    bool m_tellsSizes = false;  // it announced that of the last download
     FileTimeMethod m_fileTimeMethod = kNotFoundYet;
     unsigned int m_greetingQuirks = 0, m_systemQuirks = 0;
     StringBuffer m_systType;

@@ -144,9 +144,19 @@ int64_t _zvFtp2::sizeCmdInner(const char* given, const FtpIo& io) {
     constexpr size_t kMostDigits = 18;
     StringBuffer path;
     FtpReply reply;
-    if (!takePath(given, path, io.log) || !simpleCommandUtf8("SIZE", path.getString(), reply, io)) return -1;
+    if (!takePath(given, path, io.log)) return -1;
+    if (!simpleCommandUtf8("SIZE", path.getString(), reply, io)) {
+        m_lacksSize = reply.code == 500 || reply.code == 502;
+        return -1;
+    }
     const size_t numDigits = strspn(reply.afterCode(), "0123456789");
     return numDigits > 0 && numDigits <= kMostDigits ? StringBuffer(reply.afterCode()).int64Value() : -1;
+}
+
+int64_t _zvFtp2::trustedSize(const char* path, const FtpIo& io) {
+    const bool proves =
+        m_typeIsBinary && !m_lacksSize && !hasQuirk(kAnnouncesWrongSizes) && m_listingFormat != FtpListing::kOpenVms;
+    return proves ? sizeCmd(path, false, io) : -1;
 }
 
 int64_t _zvFtp2::sizeCmd(const char* path, bool retryOtherCharset, const FtpIo& io) {

@@ -13,7 +13,8 @@ static constexpr int kNoGreeting = 200, kNoTlsAfterAuth = 201;  // values of Con
 void _zvFtp2::forgetServer() {
     releaseControlSocket();
     m_connectVerified = m_loginVerified = false;
-    m_viaProxyIndirect = m_hadDataConnection = m_controlWasTls = m_pbszSent = m_typeIsBinary = m_modeZActive = false;
+    m_viaProxyIndirect = m_hadDataConnection = m_controlWasTls = m_pbszSent = m_typeIsBinary = m_modeZActive =
+        m_lacksSize = m_tellsSizes = false;
     m_tlsSession.clearSessionInfo();
     m_protLevel = ' ';
     m_fileTimeMethod = kNotFoundYet;
@@ -105,7 +106,9 @@ void _zvFtp2::findIndirectDest(const FtpIo& io) {
 }
 
 bool _zvFtp2::readGreeting(FtpReply& greeting, const FtpIo& io) {
-    const bool ok = readCommandResponse(greeting, io) && greeting.isSuccess();
+    bool ok = readCommandResponse(greeting, io);
+    while (ok && greeting.isPreliminary()) ok = readCommandResponse(greeting, io);  // "120 Ready in 1 minute"
+    ok = ok && greeting.isSuccess();
     m_greeting.setString(greeting.text);
     io.log.LogDataLong("initialStatus", greeting.code);
     io.log.LogDataSb("initialResponse", greeting.text);

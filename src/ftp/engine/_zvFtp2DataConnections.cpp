@@ -98,7 +98,8 @@ bool _zvFtp2::askForPassivePort(bool& extended, FtpReply& reply, const FtpIo& io
     constexpr unsigned int kPatienceMs = 30000, kPauseMs = 2000;
     const SlicedWait patience(m_idleTimeoutMs ? m_idleTimeoutMs.load() : kPatienceMs, nullptr);
     for (int switchesLeft = 2; exchange(extended ? "EPSV" : "PASV", nullptr, reply, io);) {
-        if (reply.code == 500 && (extended || reply.says("use the EPSV") || reply.says("use EPSV")) &&
+        const bool isRefused = reply.code >= 500 && reply.code != 530;
+        if ((extended ? isRefused : reply.code == 500 && (reply.says("use the EPSV") || reply.says("use EPSV"))) &&
             switchesLeft-- > 0)
             m_useEpsv = extended = !extended;
         else if (reply.code != 421 || !reply.says("Could not create socket"))

@@ -18,7 +18,8 @@ struct _zvFtp2::Retrieval {
     bool countsProgress = false;
 
     bool addressInUse = false;
-    bool distrustsSizes = false;
+    bool hasAskedSize = false;
+    int64_t size = -1;      // as SIZE has said, before the file could change
     int64_t expected = -1;  // what must come at least; -1 when that isn't known for sure
     int64_t total = 0;      // of the whole file, by the best guess
 };
@@ -87,14 +88,14 @@ bool _zvFtp2::staysEmpty(FtpDataConnection& data, const FtpIo& io) {
     return !data.socket->waitForDataHB(kGraceMs, io.params, io.log) && io.params.hasOnlyTimeout();
 }
 
-bool _zvFtp2::hasAllBytes(const Retrieval& retrieval, const Reception& reception, const FtpIo& io) {
+bool _zvFtp2::hasAllBytes(const Retrieval& retrieval, const Reception& reception, int finalCode, const FtpIo& io) {
     int64_t expected = retrieval.expected;
-    if (expected < 0 && !reception.endIsSure && m_typeIsBinary) {
-        const int64_t size =
-            m_supportsSize && !retrieval.distrustsSizes ? sizeCmd(retrieval.path.getString(), false, io) : -1;
-        if (size < 0) io.log.LogInfo("Nothing shows whether the download is complete.");
-        expected = size - std::max<int64_t>(retrieval.offset, 0);
+    if (expected < 0 && !retrieval.hasAskedSize) {
+        const int64_t size = trustedSize(retrieval.path.getString(), io);
+        if (size >= 0) expected = size - std::max<int64_t>(retrieval.offset, 0);
     }
+    if (expected < 0 && (!reception.endIsSure || m_typeIsBinary) && !saysTransferComplete(finalCode))
+        return failWith(io.log, "Nothing shows that the download is complete.");
     if (reception.numBytes >= expected) return true;
     io.log.LogError("Downloaded byte count less than expected byte count.");
     io.log.LogDataInt64("downloadedByteCount", reception.numBytes);
@@ -122,8 +123,10 @@ bool _zvFtp2::receiveFile(Retrieval& retrieval, FtpDataConnection& data, _zvOutp
         io.log.LogDataLong("downloadRate", m_received.bytesPerSec);
         io.log.LogDataInt64("totalNumBytesReceived", reception.numBytes);
     }
-    reception.ended ? data.close(kCloseWaitMs, io) : data.reset();
-    if (!reception.ended) {
+    if (reception.ended) {
+        data.close(kCloseWaitMs, io);
+    } else {
+        data.reset();
         io.log.LogInfo(
             "Note: The final response from the FTP server may indicate success, but this download was aborted and "
             "likely did not actually receive the entire file.");
@@ -135,13 +138,19 @@ bool _zvFtp2::receiveFile(Retrieval& retrieval, FtpDataConnection& data, _zvOutp
         io.log.LogDataSb("statusReply", data.finalReply.text);
         return false;
     }
-    return reception.ended && hasAllBytes(retrieval, reception, io);
+    return reception.ended && hasAllBytes(retrieval, reception, data.finalReply.code, io);
 }
 
 // ---- The commands ----
 
 bool _zvFtp2::beginRetrieval(Retrieval& retrieval, FtpDataConnection& data, const FtpIo& io) {
-    if (!ensureCorrectMode(io) || !checkSendPbszProtp(data.isProtected, io) ||
+    if (!ensureCorrectMode(io)) return false;
+    // Most servers tell the size with each file. Then nobody has to ask for it.
+    if (!retrieval.hasAskedSize && (!m_tellsSizes || retrieval.download.sizeHint == FtpDownload::kAskServer)) {
+        retrieval.size = trustedSize(retrieval.path.getString(), io);
+        retrieval.hasAskedSize = true;
+    }
+    if (!checkSendPbszProtp(data.isProtected, io) ||
         !setupDataConnection(data, "Failed to setup data connection for download.", io))
         return false;
     m_restartNext = false;
@@ -166,16 +175,19 @@ bool _zvFtp2::beginRetrieval(Retrieval& retrieval, FtpDataConnection& data, cons
 void _zvFtp2::initDownloadProgress(Retrieval& retrieval, const FtpReply& reply, const FtpIo& io) {
     const FtpDownload& download = retrieval.download;
     const int64_t offset = std::max<int64_t>(retrieval.offset, 0);
-    retrieval.distrustsSizes = hasQuirk(kAnnouncesWrongSizes) || m_listingFormat == FtpListing::kOpenVms;
     AnnouncedSize size;
+    StringBuffer path;  // as the reply has it
+    appendPathForServer(retrieval.path, path);
     if (!hasQuirk(kAnnouncesWrongSizes) && !m_modeZActive)
-        size = parseIntermediateRetrReply(reply.text, download.remotePath);
+        size = parseIntermediateRetrReply(reply.text, path.getString());
     if (size.bytes >= 0 && hasQuirk(kAnnouncesRemainder)) size.bytes += offset;
     // Less than the offset is either the remainder, or the size of a file that ours can't be the beginning of.
-    const bool isSure = size.bytes >= 0 && size.isExact && m_typeIsBinary && !retrieval.distrustsSizes;
-    retrieval.expected = !isSure ? -1 : size.bytes >= offset ? size.bytes - offset : size.bytes;
+    const auto rest = [offset](int64_t bytes) { return bytes >= offset ? bytes - offset : bytes; };
+    m_tellsSizes = size.bytes >= 0 && size.isExact && m_typeIsBinary && m_listingFormat != FtpListing::kOpenVms;
+    retrieval.expected = std::max(m_tellsSizes ? rest(size.bytes) : -1, rest(retrieval.size));
 
     retrieval.total = size.bytes > 0           ? size.bytes
+                      : retrieval.size >= 0    ? retrieval.size
                       : download.sizeHint >= 0 ? download.sizeHint
                                                : m_progressMonSize.load();
     if (retrieval.total <= 0 && size.bytes < 0 && io.log.m_verboseLogging) {

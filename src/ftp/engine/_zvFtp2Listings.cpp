@@ -62,6 +62,11 @@ bool _zvFtp2::readListingText(FtpDataConnection& data, StringBuffer& raw, const 
     return true;
 }
 
+// Servers have many words for an empty directory.
+static bool saysNoFiles(const FtpReply& reply) {
+    return reply.code == 450 && (reply.says("no file") || reply.says("no such file") || reply.says("not found"));
+}
+
 // `reply` gets the last one that came.
 bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBuffer& text, FtpReply& reply,
                              const FtpIo& io) {
@@ -75,9 +80,10 @@ bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBu
     if (connected && !readFirstReply(data, io))
         return failWith(io.log, "Failed to read the 150 intermediate response.");
 
-    // Servers say "no files" in many ways.
     reply = data.latestReply();
-    if (reply.code == 550 || (reply.code == 450 && strchr(argument, '*'))) return true;
+    if ((reply.code == 550 && !is(command, "MLSD")) || saysNoFiles(reply) ||
+        (reply.code == 450 && strchr(argument, '*')))
+        return true;
     if (!connected) return failWith(io.log, "Failed to complete the data connection.");
     if (!data.firstReply.isPreliminary() || reply.code >= 300) {
         io.log.LogError("Control response indicated failure.");
@@ -88,7 +94,7 @@ bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBu
     if (!readFinalReply(data, io)) return failWith(io.log, "Failed to read control channel final reply.");
 
     reply = data.finalReply;
-    if (reply.isSuccess() || (reply.code == 450 && reply.says("No such file")) ||
+    if (reply.isSuccess() || saysNoFiles(reply) ||
         (reply.code == 550 && (reply.says("not exist") || reply.says("cannot find"))))
         return true;
     io.log.LogError("Final reply indicates an error.");
@@ -151,7 +157,7 @@ bool _zvFtp2::listByPattern(const char* given, StringBuffer* textOnly, const Ftp
     FtpReply reply;
     const bool triesMlsd = isWhole && !textOnly && m_supportsMlsd && m_allowMlsd;
     if (triesMlsd && fetchDirListing2("MLSD", argument, pattern.getString(), nullptr, reply, io)) return true;
-    if (triesMlsd && reply.code != 500) return false;
+    if (triesMlsd && reply.code / 100 != 5) return false;
     const char* const command = chooseListCommand();
     if (!fetchDirListing2(command, argument, pattern.getString(), textOnly, reply, io)) return false;
     if (triesMlsd) m_allowMlsd = false;

@@ -71,7 +71,7 @@ bool _zvFtp2::sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& 
 
 // Answers whether all of the source has gone out.
 bool _zvFtp2::sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSource& source, Meter& meter,
-                           const FtpIo& io) {
+                           bool& endIsDoubtful, const FtpIo& io) {
     constexpr unsigned int kShortWaitMs = 5;
     if (data.finalReply.code) return isExhausted(source, io) || failWith(io.log, "The server took no data.");
     if (!convertDataConnToSsl(data, io)) {
@@ -90,8 +90,24 @@ bool _zvFtp2::sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSo
         return failWith(io.log, "Failed to upload data.");
     }
     const bool hurries = hasQuirk(kSlowToCloseData) || io.log.hasOption("CloseDataConnQuickly");
-    data.close(hurries ? kShortWaitMs : m_idleTimeoutMs.load(), io);
-    return true;
+    const FtpDataConnection::End end = data.close(hurries ? kShortWaitMs : m_idleTimeoutMs.load(), io);
+    endIsDoubtful = end != FtpDataConnection::kOrderly;
+    upload.peerReset = end == FtpDataConnection::kBroken;
+    return !upload.peerReset || failWith(io.log, "The server broke off the data connection.");
+}
+
+// The server's word isn't enough: it may have taken a connection that was cut off for the end of the file.
+bool _zvFtp2::isStored(FtpUpload& upload, int64_t expected, bool isDoubtful, const FtpIo& io) {
+    const bool beginsUnknown = upload.append && upload.storedSize < 0;
+    if (upload.append && !beginsUnknown) expected += upload.storedSize;
+    const int64_t size = upload.storedSize = trustedSize(upload.remotePath, io);
+    isDoubtful = isDoubtful || (m_typeIsBinary && !saysTransferComplete(upload.finalCode));
+    if (size < 0) return !isDoubtful || failWith(io.log, "Nothing shows that the server has all of the file.");
+    if (size == expected || (beginsUnknown && size > expected)) return true;
+    io.log.LogError("The server has another number of bytes than were sent.");
+    io.log.LogDataInt64("remoteSize", size);
+    io.log.LogDataInt64("expectedSize", expected);
+    return false;
 }
 
 bool _zvFtp2::beginUpload(const char* command, FtpUpload& upload, FtpDataConnection& data, const FtpIo& io) {
@@ -146,14 +162,17 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
     if (m_restartNext && !setupResumeUpload(path.getString(), size, offset, io)) return false;
     if (offset > 0 && !skip(source, offset, checked, io)) return failWith(io.log, "Failed to discard 1st N bytes.");
 
+    if (upload.append && upload.storedSize < 0) upload.storedSize = trustedSize(path.getString(), io);
+
     const UncountedTraffic uncounted(io.monitor());
+    const int64_t before = m_sent.bytes;
     FtpDataConnection data;
     if (!beginUpload(upload.append || offset >= 0 ? "APPE" : "STOR", upload, data, io)) return false;
-    bool sent = false, answered;
+    bool sent = false, endIsDoubtful = false, answered;
     {
         Meter meter(*this, m_sent, std::max<int64_t>(offset, 0), size, uncounted.wasCounted(), io);
         meter.crc = checked;
-        if (data.latestReply().code < 300) sent = sendAndClose(upload, data, source, meter, io);
+        if (data.latestReply().code < 300) sent = sendAndClose(upload, data, source, meter, endIsDoubtful, io);
         data.reset();
         io.tell("PutFile", "Reading final reply.");
         answered = readFinalReply(data, io);
@@ -169,6 +188,7 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
         io.log.LogDataLong("uploadRate", m_sent.bytesPerSec);
         io.log.LogDataInt64("cumulativeNumBytesSent", m_sent.bytes);
     }
+    if (!isStored(upload, std::max<int64_t>(offset, 0) + m_sent.bytes - before, endIsDoubtful, io)) return false;
     return !checked || xcrc(path.getString(), crc.endStream(), io);
 }
 

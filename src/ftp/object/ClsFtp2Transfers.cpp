@@ -52,6 +52,7 @@ int64_t sizeForProgress(const char* localPath, LogBase& log) {
 
 int64_t ClsFtp2::autoGetSizeForProgress(const char* remotePath, const FtpIo& io) {
     if (!m_autoGetSizeForProgress || m_ftp.m_restartNext) return -1;
+    if (m_ftp.m_supportsSize) return FtpDownload::kAskServer;
     LogContextExitor context(io.log, "autoGetSizeForProgress");
     const int64_t size = getSize64ByName(remotePath, io);
     if (size < 0) io.log.LogError("Could not get size by name.");
