@@ -40,6 +40,7 @@ def end(data, words):
 
 def serve(control):
     protected, stored, passive = False, {}, None
+    control.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
     lines = control.makefile("rb")
 
     def say(text):

@@ -110,6 +110,34 @@ TEST(FtpHostilePeer, NoNameBecomesACommandOrAnotherName) {
     EXPECT_FALSE(has(client.log(), "cret") || client.sent("cret"));
 }
 
+TEST(FtpHostilePeer, ARefusalLeadsToTheOlderCommand) {
+    for (const std::string code : {"500", "501", "502", "522", "550"}) {
+        SCOPED_TRACE(code);
+        FakeServer server;
+        server.greeting = "120 ready in 1 minute\r\n220 hello\r\n";
+        server.on("FEAT", "211-Features\r\n MLST type*;\r\n EPSV\r\n211 End");
+        server.on("EPSV", code + " no");
+        const auto refuses = [&server](const std::string& command, const std::string& reply) {
+            server.on(command, [&server, reply](Conversation& control, const std::string&) {
+                server.playData(FakeServer::sends(""));
+                control.send(reply + "\r\n");
+            });
+        };
+        refuses("MLSD", code + " no");
+        server.onTransfer("LIST", "150 here", FakeServer::sends("-rw-r--r-- 1 a b 2 Jan 1 2020 f\r\n"));
+        FtpClient client(server.port());
+        client->put_UseEpsv(true);
+        ASSERT_TRUE(client->Connect(nullptr));
+        EXPECT_EQ(client->GetDirCount(nullptr), 1);
+        client->ClearDirCache();
+        refuses("LIST", "450 No files found");
+        EXPECT_EQ(client->GetDirCount(nullptr), 0);
+        client->ClearDirCache();
+        refuses("LIST", "450 Disk is busy");
+        EXPECT_EQ(client->GetDirCount(nullptr), -1);
+    }
+}
+
 TEST(FtpHostilePeer, PatternsWorkWithoutTheServer) {
     FakeServer server;
     const auto lists = [&server](const std::string& lines) {

@@ -11,25 +11,25 @@ void FtpDataConnection::adopt(Socket2* connection) {
     socket = connection;
 }
 
+// A server that closes while something of ours is still unread resets the connection. That shows only to those who read
+// on until the end of TCP, also behind that of TLS.
 FtpDataConnection::End FtpDataConnection::close(unsigned int maxWaitMs, const FtpIo& io) {
-    constexpr unsigned int kReadSize = 16384, kLongestMs = 30000;
+    constexpr unsigned int kReadSize = 16384, kLongestMs = 30000, kTlsWaitMs = 2000;
     if (!socket) return kBroken;
     const MutedLog muted(io.log, !io.log.m_verboseLogging);
-    ZelvaneSocket* const tcp = socket->getUnderlyingZelvaneSocket2();
+    const SlicedWait wait(maxWaitMs == 0 ? kLongestMs : std::min(maxWaitMs, kLongestMs), nullptr);
     SocketParams params(io.monitor());
     DataBuffer dropped;
     const bool isEarly = socket->pollDataAvailable(params, io.log) &&
                          !socket->receiveBytes2a(dropped, kReadSize, ZelvaneSocket::kPollOnce, params, io.log) &&
                          params.m_connectionClosed;
-    if (socket->isTls()) {
-        socket->sockClose(true, true, maxWaitMs, io.log, io.monitor(), false);
-    } else {
-        const SlicedWait wait(maxWaitMs == 0 ? kLongestMs : std::min(maxWaitMs, kLongestMs), nullptr);
-        tcp->sendFinOnly(io.log);
+    // Some servers answer the farewell only when TCP ends, too.
+    if (!socket->isTls() || socket->convertFromTls(std::min(wait.leftMs(), kTlsWaitMs), params, io.log)) {
+        socket->getUnderlyingZelvaneSocket2()->sendFinOnly(io.log);
         while (!wait.isOver() && socket->receiveSome(dropped, kReadSize, wait.leftMs(), params, io.log))
             dropped.clear();
     }
-    const bool isBroken = tcp->wasLost();
+    const bool isBroken = socket->getUnderlyingZelvaneSocket2()->wasLost();
     drop();
     return isBroken ? kBroken : isEarly ? kEarly : kOrderly;
 }
