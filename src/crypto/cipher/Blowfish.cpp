@@ -65,6 +65,33 @@ void Blowfish::mixKey(const uint32_t* key) {
     }
 }
 
+void Blowfish::mixKeys(Blowfish (&ciphers)[2], const uint32_t* const (&keys)[2]) {
+    Blowfish &a = ciphers[0], &b = ciphers[1];
+    for (int i = 0; i < 18; ++i) {
+        a.m_p[i] ^= keys[0][i];
+        b.m_p[i] ^= keys[1][i];
+    }
+    uint32_t leftA = 0, rightA = 0, leftB = 0, rightB = 0;
+    const auto next = [&](uint32_t * twoOfA, uint32_t * twoOfB) __attribute__((always_inline)) {
+        uint32_t xA = leftA ^ a.m_p[0], yA = rightA, xB = leftB ^ b.m_p[0], yB = rightB;
+#pragma GCC unroll 8
+        for (int i = 1; i < 17; i += 2) {
+            yA ^= substitute(a.m_s, xA) ^ a.m_p[i];
+            yB ^= substitute(b.m_s, xB) ^ b.m_p[i];
+            xA ^= substitute(a.m_s, yA) ^ a.m_p[i + 1];
+            xB ^= substitute(b.m_s, yB) ^ b.m_p[i + 1];
+        }
+        twoOfA[0] = leftA = yA ^ a.m_p[17];
+        twoOfB[0] = leftB = yB ^ b.m_p[17];
+        twoOfA[1] = rightA = xA;
+        twoOfB[1] = rightB = xB;
+    };
+    for (int i = 0; i < 18; i += 2) next(a.m_p + i, b.m_p + i);
+    for (int box = 0; box < 4; ++box) {
+        for (int i = 0; i < 256; i += 2) next(a.m_s[box] + i, b.m_s[box] + i);
+    }
+}
+
 void Blowfish::mixKeyAndSalt(const uint32_t* key, const uint32_t* salt, unsigned int saltWords) {
     for (int i = 0; i < 18; ++i) m_p[i] ^= key[i];
     uint32_t left = 0, right = 0;

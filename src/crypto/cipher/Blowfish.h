@@ -24,6 +24,8 @@ class Blowfish {
     // Mixes in a key of 72 bytes and, where there is one, a salt of a multiple of 8 bytes.
     void mixKey(const uint32_t key[18]);
     void mixKeyAndSalt(const uint32_t key[18], const uint32_t* salt, unsigned int saltWords);
+    // mixKey for two ciphers. It takes no longer than for one, which waits for its tables half of the time.
+    static void mixKeys(Blowfish (&ciphers)[2], const uint32_t* const (&keys)[2]);
     // Words of the repeated bytes, as the functions above take them.
     static void repeatKey(const unsigned char* key, size_t length, uint32_t words[18]);
 

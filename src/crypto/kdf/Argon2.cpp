@@ -1,11 +1,12 @@
 #include "crypto/kdf/Argon2.h"
 
+#include <cstdlib>
 #include <initializer_list>
 #include <memory>
-#include <new>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
+#include "core/platform/Portable.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/hash/_zvBlake2b.h"
 #include "crypto/hash/HashState.h"
@@ -83,7 +84,7 @@ class Matrix {
         : m_costs(costs),
           m_segmentLength(costs.memoryKiB / (kSlices * costs.lanes)),
           m_laneLength(kSlices * m_segmentLength),
-          m_blocks(new (std::nothrow) Block[numBlocks()]()) {}
+          m_blocks(allocateBlocks(numBlocks())) {}
     ~Matrix() { wipeMemory(m_blocks.get(), numBlocks() * sizeof(Block)); }
 
     explicit operator bool() const { return m_blocks != nullptr; }
@@ -92,13 +93,22 @@ class Matrix {
     void finish(unsigned char* out, unsigned int length);
 
   private:
+    struct Free {
+        void operator()(Block* blocks) const { free(blocks); }
+    };
+    // The blocks that are read lie all over them, each mostly on another page.
+    static Block* allocateBlocks(size_t n) {
+        const size_t size = (n * sizeof(Block) + kHugePageSize - 1) / kHugePageSize * kHugePageSize;
+        void* const blocks = allocateHugePages(size);
+        return static_cast<Block*>(blocks ? memset(blocks, 0, n * sizeof(Block)) : nullptr);
+    }
     size_t numBlocks() const { return size_t{m_laneLength} * m_costs.lanes; }
     Block& at(uint32_t lane, uint32_t column) { return m_blocks[size_t{lane} * m_laneLength + column]; }
     const Block& reference(uint32_t pass, uint32_t slice, uint32_t lane, uint32_t index, uint64_t random);
 
     const Argon2& m_costs;
     const uint32_t m_segmentLength, m_laneLength;
-    std::unique_ptr<Block[]> m_blocks;
+    const std::unique_ptr<Block[], Free> m_blocks;
 };
 
 void Matrix::seed(const unsigned char* h0) {
@@ -162,9 +172,14 @@ bool Argon2::derive(const DataBuffer& password, const DataBuffer& salt, unsigned
                     LogBase& log) const {
     out.m_secure = true;
     out.secureClear();
-    if (length < 4 || !passes || passes > kMostPasses || !lanes || lanes > memoryKiB / (2 * kSlices) ||
-        memoryKiB > kMostKiB || uint64_t{memoryKiB} * passes > kMostKiBInAllPasses) {
-        log.LogError("The costs of Argon2 are out of range.");
+    const bool isValid = length >= 4 && passes && lanes && lanes <= memoryKiB / (2 * kSlices);
+    const char* const fault = !isValid               ? "The costs of Argon2 are out of range."
+                              : memoryKiB > kMostKiB ? "Argon2 is to take more memory than is allowed."
+                              : uint64_t{memoryKiB} * passes > kMostKiBInAllPasses
+                                  ? "Argon2 is to do more work than is allowed."
+                                  : nullptr;
+    if (fault) {
+        log.LogError(fault);
         log.LogDataUint32("memoryKiB", memoryKiB);
         log.LogDataUint32("passes", passes);
         log.LogDataUint32("lanes", lanes);

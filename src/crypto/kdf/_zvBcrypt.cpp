@@ -119,56 +119,72 @@ bool _zvBcrypt::bcrypt2(const char* password, const char* saltOrHash, StringBuff
 
 static constexpr unsigned int kPbkdfBlock = 32;
 
-// Both inputs are SHA-512 digests. 18 words of a repeated 64-byte key are its 16 and the first two again.
-static void hashDigests(const unsigned char* passwordDigest, const unsigned char* saltDigest, unsigned char* out) {
-    uint32_t password[18], salt[18];
-    Blowfish::repeatKey(passwordDigest, 64, password);
-    Blowfish::repeatKey(saltDigest, 64, salt);
-    Blowfish cipher;
-    cipher.start();
-    cipher.mixKeyAndSalt(password, salt, 16);
-    for (int i = 0; i < 64; ++i) {
-        cipher.mixKey(salt);
-        cipher.mixKey(password);
+// Two blocks of output, made side by side.
+struct BlockPair {
+    unsigned char bytes[2][kPbkdfBlock];
+};
+
+// The inputs are SHA-512 digests. 18 words of a repeated 64-byte key are its 16 and the first two again.
+static void hashDigests(const Digest& passwordDigest, const Digest (&saltDigests)[2], BlockPair& out) {
+    uint32_t password[18], salts[2][18];
+    Blowfish ciphers[2];
+    Blowfish::repeatKey(passwordDigest.bytes, 64, password);
+    for (int k = 0; k < 2; ++k) {
+        Blowfish::repeatKey(saltDigests[k].bytes, 64, salts[k]);
+        ciphers[k].start();
+        ciphers[k].mixKeyAndSalt(password, salts[k], 16);
     }
-    unsigned char text[kPbkdfBlock + 1] = "OxychromaticBlowfishSwatDynamite";
-    for (int i = 0; i < 64; ++i) cipher.encryptBlocks(text, text, kPbkdfBlock / 8);
-    for (unsigned int i = 0; i < kPbkdfBlock; i += 4) storeLe32(out + i, loadBe32(text + i));
+    for (int i = 0; i < 64; ++i) {
+        Blowfish::mixKeys(ciphers, {salts[0], salts[1]});
+        Blowfish::mixKeys(ciphers, {password, password});
+    }
+    unsigned char text[kPbkdfBlock + 1];
+    for (int k = 0; k < 2; ++k) {
+        memcpy(text, "OxychromaticBlowfishSwatDynamite", sizeof text);
+        for (int i = 0; i < 64; ++i) ciphers[k].encryptBlocks(text, text, kPbkdfBlock / 8);
+        for (unsigned int i = 0; i < kPbkdfBlock; i += 4) storeLe32(out.bytes[k] + i, loadBe32(text + i));
+    }
     wipeMemory(password, sizeof password);
-    wipeMemory(salt, sizeof salt);
+    wipeMemory(salts, sizeof salts);
     wipeMemory(text, sizeof text);
 }
 
 bool _zvBcrypt::pbkdf(const void* password, size_t passwordLength, const void* salt, size_t saltLength,
                       unsigned int rounds, unsigned char* out, size_t length) {
     constexpr size_t kMaxLength = 1024;
-    if (!password || !salt || !out || passwordLength == 0 || saltLength == 0 || rounds == 0) return false;
-    if (length == 0 || length > kMaxLength) return false;
+    if (!password || !salt || !out || passwordLength == 0 || saltLength == 0) return false;
+    if (rounds == 0 || rounds > kMostRounds || length == 0 || length > kMaxLength) return false;
 
-    Digest passwordDigest, saltDigest;
-    unsigned char block[kPbkdfBlock], sum[kPbkdfBlock];
+    Digest passwordDigest, saltDigests[2];
+    BlockPair blocks, sums;
     digestOf(kSha512, password, passwordLength, passwordDigest);
     // The bytes of each block are spread over the whole output.
     const size_t numBlocks = (length + kPbkdfBlock - 1) / kPbkdfBlock;
-    for (size_t number = 0; number < numBlocks; ++number) {
-        unsigned char counter[4];
-        storeBe32(counter, static_cast<uint32_t>(number + 1));
-        HashState salted(kSha512);
-        salted.add(salt, saltLength);
-        salted.add(counter, sizeof counter);
-        salted.finish(saltDigest);
-        hashDigests(passwordDigest, saltDigest, block);
-        memcpy(sum, block, sizeof sum);
-        for (unsigned int i = 1; i < rounds; ++i) {
-            digestOf(kSha512, block, sizeof block, saltDigest);
-            hashDigests(passwordDigest, saltDigest, block);
-            for (unsigned int j = 0; j < kPbkdfBlock; ++j) sum[j] ^= block[j];
+    for (size_t first = 0; first < numBlocks; first += 2) {
+        for (size_t k = 0; k < 2; ++k) {
+            unsigned char counter[4];
+            storeBe32(counter, static_cast<uint32_t>(first + k + 1));
+            HashState salted(kSha512);
+            salted.add(salt, saltLength);
+            salted.add(counter, sizeof counter);
+            salted.finish(saltDigests[k]);
         }
-        for (size_t i = 0; i < kPbkdfBlock && i * numBlocks + number < length; ++i)
-            out[i * numBlocks + number] = sum[i];
+        hashDigests(passwordDigest, saltDigests, blocks);
+        sums = blocks;
+        for (unsigned int i = 1; i < rounds; ++i) {
+            for (int k = 0; k < 2; ++k) digestOf(kSha512, blocks.bytes[k], kPbkdfBlock, saltDigests[k]);
+            hashDigests(passwordDigest, saltDigests, blocks);
+            for (int k = 0; k < 2; ++k) {
+                for (unsigned int j = 0; j < kPbkdfBlock; ++j) sums.bytes[k][j] ^= blocks.bytes[k][j];
+            }
+        }
+        for (size_t number = first; number < first + 2 && number < numBlocks; ++number) {
+            for (size_t i = 0; i < kPbkdfBlock && i * numBlocks + number < length; ++i)
+                out[i * numBlocks + number] = sums.bytes[number - first][i];
+        }
     }
-    wipeMemory(block, sizeof block);
-    wipeMemory(sum, sizeof sum);
+    wipeMemory(&blocks, sizeof blocks);
+    wipeMemory(&sums, sizeof sums);
     wipeStack();
     return true;
 }

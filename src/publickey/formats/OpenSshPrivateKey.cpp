@@ -47,7 +47,7 @@ static bool readFile(const DataBuffer& bytes, KeyFile& file) {
 }
 
 static bool cryptPart(SshKeyFields::Direction direction, KeyFile& file, const XString& password, LogBase& log) {
-    constexpr unsigned int kIvSize = 16, kMostRounds = 100000;
+    constexpr unsigned int kIvSize = 16;
     if (file.cipher.equals("none")) return true;
     const Cipher* cipher = nullptr;
     for (const Cipher& row : kCiphers) {
@@ -61,8 +61,12 @@ static bool cryptPart(SshKeyFields::Direction direction, KeyFile& file, const XS
     SshKeyFields options(file.kdfOptions);
     DataBuffer salt, derived, result;
     unsigned int rounds;
-    if (!options.string(salt) || !options.uint32(rounds) || !rounds || rounds > kMostRounds)
-        return fail("The salt or the number of bcrypt rounds is out of range.", log);
+    if (!options.string(salt) || !options.uint32(rounds))
+        return fail("The options of the key's encryption are damaged.", log);
+    if (rounds > _zvBcrypt::kMostRounds) {
+        log.LogDataUint32("rounds", rounds);
+        return fail("The key's encryption is to take more rounds of bcrypt than are allowed.", log);
+    }
     if (password.isEmpty()) return fail("The key is encrypted, and no password was given.", log);
     derived.m_secure = true;
     if (!derived.resize(cipher->keySize + kIvSize) ||

@@ -27,7 +27,8 @@ TEST(Argon2, VectorsOfRfc9106) {
 
 TEST(Argon2, RefusesCostsOutOfRange) {
     const uint32_t cases[][3] = {
-        {(1 << 20) + 1, 1, 1}, {8, 100001, 1}, {1 << 20, 65, 1}, {8, 0, 1}, {8, 1, 0}, {15, 1, 2}, {64, 1, 1u << 30}};
+        {(256 << 10) + 1, 1, 1}, {256 << 10, 9, 1}, {8, (256 << 10) + 1, 1}, {8, 0, 1}, {8, 1, 0}, {15, 1, 2},
+        {64, 1, 1u << 30}};
     LogNull log;
     DataBuffer none, out;
     for (const auto& c : cases)

@@ -174,6 +174,9 @@ TEST(Bcrypt, DerivesTheKeysOfOpenSshFiles) {
                                      c.length));
         EXPECT_EQ(c.key, hex(key));
     }
+    unsigned char unused[48];
+    for (const unsigned int rounds : {0u, _zvBcrypt::kMostRounds + 1, UINT32_MAX})
+        EXPECT_FALSE(_zvBcrypt::pbkdf("x", 1, "salt", 4, rounds, unused, sizeof unused));
 }
 
 TEST(OneTimePassword, GivesThePublishedValues) {
