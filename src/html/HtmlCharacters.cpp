@@ -130,20 +130,24 @@ static bool hasName(const char* p, const char* name) { return p[1] == *name && !
 static int byteInText(const char* p) {
     if (hasName(p, "Aelig;")) return htmlEntityByte("AElig;");
     if (hasName(p, "aElig;")) return htmlEntityByte("aelig;");
-    for (const char* name :
-         {"apos;", "brvbar;", "hellip;", "lrm;", "nbsp;", "permil;", "rlm;", "Scaron;", "scaron;", "zwj;", "zwnj;"})
-        if (hasName(p, name)) return -1;
-    return htmlEntityByte(p + 1);
+    return hasName(p, "nbsp;") ? -1 : htmlEntityByte(p + 1);
 }
 
 static const char* readReference(const char* p, const char* end, HtmlReferences::Set set, uint32_t& c) {
-    if (p[1] == '#')
-        return set == HtmlReferences::kXmlNames ? nullptr : readNumbered(p, set == HtmlReferences::kOfText, c);
+    if (p[1] == '#') {
+        if (set == HtmlReferences::kXmlNames || !(p = readNumbered(p, set == HtmlReferences::kOfText, c)))
+            return nullptr;
+        if (c >= 0x80 && c < 0xA0) c = windows1252ToUnicode(static_cast<unsigned char>(c));  // what writers mean
+        return p;
+    }
     if (set == HtmlReferences::kXmlNames || set == HtmlReferences::kOfAttribute)
         return xmlReference(p, end, XmlReferences::kNamed, c);
-    const int byte = set == HtmlReferences::kAll ? htmlEntityByte(p + 1) : byteInText(p);
-    if (byte < 0) return nullptr;
-    c = windows1252ToUnicode(static_cast<unsigned char>(byte));
+    c = otherHtmlEntity(p + 1);
+    if (!c) {
+        const int byte = set == HtmlReferences::kAll ? htmlEntityByte(p + 1) : byteInText(p);
+        if (byte < 0) return nullptr;
+        c = windows1252ToUnicode(static_cast<unsigned char>(byte));
+    }
     return strchr(p, ';') + 1;
 }
 

@@ -19,8 +19,8 @@ struct HtmlReferences {
     enum Set {
         kXmlNames,     // the five of XML
         kOfAttribute,  // those, and numbers
-        kOfText,       // most names of Windows-1252, but not "apos" and "hellip"; numbers, also without their ";"
-        kAll           // all names of Windows-1252, and numbers
+        kOfText,       // most names of HTML 4, but not "nbsp"; numbers, also without their ";"
+        kAll           // all names of HTML 4, and numbers
     } set = kOfText;
     const char* nbsp = nullptr;  // what stands for "&nbsp;" in kOfText; with null it stays
     char ampersand = '&';  // what a reference to "&" gives: another byte keeps a later pass from decoding it again

@@ -61,6 +61,20 @@ void HtmlNesting::limitDepth() {
     while (m_size > kMostOpen) closeTop();
 }
 
+void HtmlNesting::leaveHead() {
+    if (!isIn("head")) return;
+    goUp();
+    if (top() == T::kHead) pop();
+}
+
+static bool belongsToHead(HtmlTagType type) {
+    using T = HtmlTagType;
+    for (const T other : {T::kTitle, T::kMeta, T::kLink, T::kBase, T::kBasefont, T::kBgsound, T::kStyle, T::kScript,
+                          T::kNoscript, T::kObject, T::kIsindex, T::kHead, T::kHtml, T::kCustom, T::kNothing})
+        if (type == other) return true;
+    return false;
+}
+
 // ---- Tables, paragraphs and forms ----
 
 void HtmlNesting::repairCell(T type) {
@@ -70,6 +84,7 @@ void HtmlNesting::repairCell(T type) {
 }
 
 bool HtmlNesting::repairBefore(T type, HtmlTag::Kind kind) {
+    if (kind != HtmlTag::kEnd && !belongsToHead(type)) leaveHead();
     if (type == T::kForm && kind == HtmlTag::kEnd) m_formHasEnded = false;
     if (type == T::kTd && isOpen(T::kTable) && nearest({T::kTable, T::kTr}) == T::kTable) {
         TreeNode* const row = TreeNode::createNode(m_current, "tr");

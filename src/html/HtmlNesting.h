@@ -20,6 +20,8 @@ class HtmlNesting {
     bool isInStyle() const { return m_inStyle; }
     bool isInPre() const { return m_inPre; }
 
+    // Before a visible text: a head that nobody has closed ends there.
+    void leaveHead();
     // Before each piece of markup: closes what is open beyond a limit.
     void limitDepth();
     // Closes and adds what the tag implies, also for one that is dropped. False when memory is short.

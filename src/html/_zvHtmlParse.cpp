@@ -1,5 +1,7 @@
 #include "html/_zvHtmlParse.h"
 
+#include <algorithm>
+
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
@@ -50,6 +52,7 @@ class _zvHtmlParse::Run {
     HtmlNesting m_nesting;
     HtmlReferences m_textReferences, m_valueReferences;
     HtmlTagType m_lastType = HtmlTagType::kNothing;
+    bool m_partsWords = false;     // a line break was dropped since the last text
     bool m_hasCommentEnds = true;  // or else a text full of "<!--" would be searched again and again
     StringBuffer m_name, m_text, m_value;
 };
@@ -64,7 +67,11 @@ _zvHtmlParse::Run::Run(const _zvHtmlParse& settings, const char* html, TreeNode&
 
 bool _zvHtmlParse::Run::parse() {
     const char* const first = HtmlTag::findMarkup(m_at);
-    if (!*first) return addText(first, false);
+    static constexpr char kMark[] = "\xEF\xBB\xBF";
+    if (strncmp(m_at, kMark, strlen(kMark)) == 0) m_at += strlen(kMark);
+    if (!*first || !std::all_of(m_at, first, isXmlSpace)) {
+        if (!addText(first, false)) return false;
+    }
     for (m_at = first; *m_at;) {
         m_nesting.limitDepth();
         if (!readRawContent() || (*m_at && !readMarkup()) || !readText()) return false;
@@ -122,6 +129,7 @@ bool _zvHtmlParse::Run::readTag() {
 
     const HtmlTagType type = m_lastType = htmlTagTypeOf(m_name.getString());
     const bool isDropped = m_settings.isDropped(type);
+    m_partsWords = m_partsWords || (isDropped && type == HtmlTagType::kBr);
     if (!m_nesting.meet(type, tag.kind(), isDropped)) return false;
     if (isDropped || tag.kind() == HtmlTag::kEnd) return true;
 
@@ -160,10 +168,11 @@ bool _zvHtmlParse::Run::addAttributes(HtmlTag& tag, TreeNode& element) {
 // ---- Text ----
 
 const char* _zvHtmlParse::Run::findTextEnd() const {
-    const char* const endTag = m_nesting.isInScript() ? "</script>" : m_nesting.isInStyle() ? "</style>" : nullptr;
+    const char* const endTag = m_nesting.isInScript() ? "</script" : m_nesting.isInStyle() ? "</style" : nullptr;
     if (!endTag) return HtmlTag::findMarkup(m_at);
     const char* p = m_at;
-    while (*(p += strcspn(p, "<")) && zvStrNICmp(p, endTag, strlen(endTag)) != 0) ++p;
+    const size_t n = strlen(endTag);
+    while (*(p += strcspn(p, "<")) && (zvStrNICmp(p, endTag, n) != 0 || !strchr(" \t\r\n\f/>", p[n]))) ++p;
     return p;
 }
 
@@ -192,9 +201,12 @@ bool _zvHtmlParse::Run::addText(const char* end, bool isBehindBlanks) {
     const char* const text = m_at;
     const auto size = static_cast<unsigned int>(end - text);
     m_at = end;
+    if (!std::all_of(text, end, isXmlSpace)) m_nesting.leaveHead();
     TreeNode* node = m_nesting.current().getLastChild();
+    const bool isApart = isBehindBlanks || m_partsWords;
+    m_partsWords = false;
     if (node && node->tagEquals("text")) {
-        if (isBehindBlanks && !node->appendTnContent(" ")) return false;
+        if (isApart && !node->appendTnContent(" ")) return false;
     } else {
         node = TreeNode::createNode(&m_nesting.current(), "text");
         if (!node || !node->setCdata(m_nesting.isInScript() || m_nesting.isInStyle() || m_nesting.isInPre()))

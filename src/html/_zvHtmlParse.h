@@ -9,7 +9,7 @@ class TreeNode;
 // - the elements of the tags, with their attributes; all names are lower-case, and such as XML allows,
 // - "text" elements, whose references are decoded; those of script, style and pre are CDATA and stay as written,
 // - "comment" and "doctype" elements.
-// Text in front of the first tag is left out. A tag that the text ends in ends the parse.
+// A tag that the text ends in ends the parse.
 //
 // The object holds only settings. A dropped tag makes no element; what is in it stays.
 class _zvHtmlParse {

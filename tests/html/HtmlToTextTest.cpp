@@ -31,6 +31,7 @@ TEST_F(HtmlToText, Layout) {
         {80, "", ""},
         {80, "Hello\n  <b>wor</b>ld <code>x</code>y", "Hello world x y"},
         {80, " < 5 <i>a</i>", "< 5 a"},
+        {80, "<head><title>T</title><body>a<script>s</script >b", "a b"},
         {10, "aaaa bbbb cccc", "aaaa bbbb|cccc"},
         {10, "abcdefghijklmnop", "abcdefghijk|lmnop"},
         {10, "aa<img>bb<img>cccc dddd<img>eeeeeeee", "aa bb cccc|dddd|eeeeeeee"},
@@ -80,7 +81,7 @@ TEST_F(HtmlToText, ReferencesAreDecodedOnce) {
               "&lt;&nbsp;'\xE2\x80\xA6&lt;<\xC3\xA9"
               "A");
     converter.put_DecodeHtmlEntities(false);
-    EXPECT_EQ(textOf(html), "&lt;&nbsp;'&hellip;&lt;<&eacute;&#65;");
+    EXPECT_EQ(textOf(html), "&lt;&nbsp;'\xE2\x80\xA6&lt;<&eacute;&#65;");
 }
 
 TEST_F(HtmlToText, WhatIsTooDeep) {

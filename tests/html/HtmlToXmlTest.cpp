@@ -42,7 +42,9 @@ std::string parsed(const std::string& html, const _zvHtmlParse& parser = {}) {
 
 TEST(HtmlParser, Nesting) {
     const char* const cases[][2] = {
-        {"junk<body><p>a<p>b</body>", "body(p('a') p('b'))"},
+        {"\xEF\xBB\xBFjunk <b>x</b><body><p>a<p>b</body>", "'junk x' body(p('a') p('b'))"},
+        {"<head><title>t</title><body>a", "head(title('t')) body('a')"},
+        {"<html><head><meta a><style >b</style\n><p>c", "html(head(meta[a=] style(`b`)) p('c'))"},
         {"<p>a<p>b", "p('a' p('b'))"},
         {"<table><td>x</table>y", "table(tr(td('x'))) 'y'"},
         {"<table><tr><td>a<div>b<td>c<tr><th>d</table>", "table(tr(td('a' div('b')) td('c')) tr(th('d')))"},
@@ -63,13 +65,13 @@ TEST(HtmlParser, Markup) {
     const char* const cases[][2] = {
         {"a < 5", "'a < 5'"},
         {"<p>a < 5 and b > 3 <5>c", "p('a < 5 and b > 3 ' A5('c'))"},
-        {"<b>bold</b> text<br>x", "'bold textx'"},
+        {"<b>bold</b> text<br>x", "'bold text x'"},
         {"<p>a<img src='open>b", "p('a')"},
         {"<A HREF = \"x>y\" href=z hidden :b='&amp;&#233;&copy;\r\n'>t",
          "a[href=x>y][hidden=][:b=&\xC3\xA9&copy; ]('t')"},
         {"<a href=/d/>t</a><a b=\"c\"\" 1=e\" />u", "a[href=/d/]('t') a[b=c][A1=e] 'u'"},
         {R"(<img a=\"b\" t="say \"hi\"" p="c:\d\">)", R"(img[a=b][t=say "hi"][p=c:\d])"},
-        {"<script>if (a<b) x('&lt;');</SCRIPT>y", "script(`if (a<b) x('&lt;');`) 'y'"},
+        {"<script>if (a<b) x('&lt;');</SCRIPT >y", "script(`if (a<b) x('&lt;');`) 'y'"},
         {"<style> <!-- a --></style><pre> &lt;\n</pre>", "style`<!-- a -->` pre(` &lt;\n`)"},
         {"<?xml version='1.0'?><!DOCTYPE html><!doctype html>", "doctype'html' doctype'<!doctype html'"},
         {"<!-- a>\nb --><!--><![if x]>t<![endif]--><!-- c>d",
@@ -84,9 +86,11 @@ TEST(HtmlParser, References) {
         {"caf&eacute; &euro;5 &lt;b&gt;&Aelig;&ensp;",
          "caf\xC3\xA9 \xE2\x82\xAC"
          "5 <b>\xC3\x86 "},
-        {"&hellip;&brvbar;&apos;&AMP;&amp &#;&#x;&#X41;&#0;&#1114112;&#55357;&", nullptr},
+        {"&AMP;&amp &#;&#x;&#X41;&#0;&#1114112;&#55357;&", nullptr},
         {"&amp;lt;&amp;nbsp;", "&lt;&nbsp;"},
         {"&#65;&#x42;&#67 D&#x45 rest&#1;&#70", "ABC DE restF"},
+        {"&hellip;&brvbar;&alpha;&rarr;&zwj;&#146;",
+         "\xE2\x80\xA6\xC2\xA6\xCE\xB1\xE2\x86\x92\xE2\x80\x8D\xE2\x80\x99"},
         {"&#128512;&#55357;&#56832;", "\xF0\x9F\x98\x80\xF0\x9F\x98\x80"},
     };
     for (const auto& c : cases) EXPECT_EQ(parsed(c[0]), "'" + std::string(c[1] ? c[1] : c[0]) + "'");

@@ -44,6 +44,39 @@ const Entity kEntities[] = {
     {"zwnj", 0x20},
 };
 
+// The other names of HTML 4, as Python's html.entities lists them. Sorted.
+struct Character {
+    const char* name;
+    char16_t code;
+};
+const Character kCharacters[] = {
+    {"Alpha", 0x391},    {"Beta", 0x392},    {"Chi", 0x3A7},     {"Delta", 0x394},   {"Epsilon", 0x395},
+    {"Eta", 0x397},      {"Gamma", 0x393},   {"Iota", 0x399},    {"Kappa", 0x39A},   {"Lambda", 0x39B},
+    {"Mu", 0x39C},       {"Nu", 0x39D},      {"Omega", 0x3A9},   {"Omicron", 0x39F}, {"Phi", 0x3A6},
+    {"Pi", 0x3A0},       {"Prime", 0x2033},  {"Psi", 0x3A8},     {"Rho", 0x3A1},     {"Sigma", 0x3A3},
+    {"Tau", 0x3A4},      {"Theta", 0x398},   {"Upsilon", 0x3A5}, {"Xi", 0x39E},      {"Zeta", 0x396},
+    {"alefsym", 0x2135}, {"alpha", 0x3B1},   {"and", 0x2227},    {"ang", 0x2220},    {"asymp", 0x2248},
+    {"beta", 0x3B2},     {"cap", 0x2229},    {"chi", 0x3C7},     {"clubs", 0x2663},  {"cong", 0x2245},
+    {"crarr", 0x21B5},   {"cup", 0x222A},    {"dArr", 0x21D3},   {"darr", 0x2193},   {"delta", 0x3B4},
+    {"diams", 0x2666},   {"empty", 0x2205},  {"epsilon", 0x3B5}, {"equiv", 0x2261},  {"eta", 0x3B7},
+    {"exist", 0x2203},   {"fnof", 0x192},    {"forall", 0x2200}, {"frasl", 0x2044},  {"gamma", 0x3B3},
+    {"ge", 0x2265},      {"hArr", 0x21D4},   {"harr", 0x2194},   {"hearts", 0x2665}, {"image", 0x2111},
+    {"infin", 0x221E},   {"int", 0x222B},    {"iota", 0x3B9},    {"isin", 0x2208},   {"kappa", 0x3BA},
+    {"lArr", 0x21D0},    {"lambda", 0x3BB},  {"lang", 0x2329},   {"larr", 0x2190},   {"lceil", 0x2308},
+    {"le", 0x2264},      {"lfloor", 0x230A}, {"lowast", 0x2217}, {"loz", 0x25CA},    {"lrm", 0x200E},
+    {"minus", 0x2212},   {"mu", 0x3BC},      {"nabla", 0x2207},  {"ne", 0x2260},     {"ni", 0x220B},
+    {"notin", 0x2209},   {"nsub", 0x2284},   {"nu", 0x3BD},      {"oline", 0x203E},  {"omega", 0x3C9},
+    {"omicron", 0x3BF},  {"oplus", 0x2295},  {"or", 0x2228},     {"otimes", 0x2297}, {"part", 0x2202},
+    {"perp", 0x22A5},    {"phi", 0x3C6},     {"pi", 0x3C0},      {"piv", 0x3D6},     {"prime", 0x2032},
+    {"prod", 0x220F},    {"prop", 0x221D},   {"psi", 0x3C8},     {"rArr", 0x21D2},   {"radic", 0x221A},
+    {"rang", 0x232A},    {"rarr", 0x2192},   {"rceil", 0x2309},  {"real", 0x211C},   {"rfloor", 0x230B},
+    {"rho", 0x3C1},      {"rlm", 0x200F},    {"sdot", 0x22C5},   {"sigma", 0x3C3},   {"sigmaf", 0x3C2},
+    {"sim", 0x223C},     {"spades", 0x2660}, {"sub", 0x2282},    {"sube", 0x2286},   {"sum", 0x2211},
+    {"sup", 0x2283},     {"supe", 0x2287},   {"tau", 0x3C4},     {"there4", 0x2234}, {"theta", 0x3B8},
+    {"thetasym", 0x3D1}, {"uArr", 0x21D1},   {"uarr", 0x2191},   {"upsih", 0x3D2},   {"upsilon", 0x3C5},
+    {"weierp", 0x2118},  {"xi", 0x3BE},      {"zeta", 0x3B6},    {"zwj", 0x200D},    {"zwnj", 0x200C},
+};
+
 // What a writer takes for an entity that is there already. It knows some spellings that readers don't, and lacks some
 // that they do: "&laquo;" is escaped again. Documents written before depend on it. Sorted.
 const char* const kKnownNames[] = {
@@ -61,7 +94,7 @@ const char* const kKnownNames[] = {
     "yuml",
 };
 
-constexpr size_t kLongestName = 6;
+constexpr size_t kLongestName = 8;
 
 // Copies the name at p up to its ";". False when there is none within reach.
 bool readName(const char* p, char name[kLongestName + 1]) {
@@ -77,13 +110,24 @@ bool readName(const char* p, char name[kLongestName + 1]) {
 
 }  // namespace
 
-int htmlEntityByte(const char* p) {
+// The row with the name at p; null when there is none.
+template <class Row, size_t n>
+static const Row* findEntity(const Row (&rows)[n], const char* p) {
     char name[kLongestName + 1];
-    if (!readName(p, name)) return -1;
-    const Entity* end = std::end(kEntities);
-    const Entity* found = std::lower_bound(std::begin(kEntities), end, name,
-                                           [](const Entity& e, const char* s) { return strcmp(e.name, s) < 0; });
-    return found != end && strcmp(found->name, name) == 0 ? found->byte : -1;
+    if (!readName(p, name)) return nullptr;
+    const Row* found =
+        std::lower_bound(rows, rows + n, name, [](const Row& row, const char* s) { return strcmp(row.name, s) < 0; });
+    return found != rows + n && strcmp(found->name, name) == 0 ? found : nullptr;
+}
+
+int htmlEntityByte(const char* p) {
+    const Entity* found = findEntity(kEntities, p);
+    return found ? found->byte : -1;
+}
+
+char16_t otherHtmlEntity(const char* p) {
+    const Character* found = findEntity(kCharacters, p);
+    return found ? found->code : u'\0';
 }
 
 const char* htmlEntityName(unsigned char byte) {
