@@ -6,6 +6,7 @@
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "peers/TestCa.h"
+#include "support/TempDir.h"
 
 namespace {
 
@@ -61,6 +62,49 @@ TEST(Jose, TheExamplesOfTheRfcs) {
     EXPECT_TRUE(ClsJwt().VerifyJwtPk(X(kEs256), *key.open));
     Jwe jwe;
     EXPECT_EQ(decrypted(jwe, kA128Kw), "Live long and prosper.");
+}
+
+// All of RFC 7520 but the detached content of 4.5, each in its shortest form.
+TEST(Jose, TheExamplesOfTheCookbook) {
+    const Ref<ClsJsonObject> file = json(TempDir::read(TEST_DATA_DIR "/jose/rfc7520.json"));
+    const auto at = [&](const std::string& path) {
+        XString text;
+        file->StringOf(X(path), text);
+        return std::string(text.getUtf8());
+    };
+    const int count = file->SizeOfArray(X("examples"));
+    EXPECT_EQ(count, 20);
+    for (int i = 0; i < count; ++i) {
+        const std::string example = "examples[" + std::to_string(i) + "].", section = at(example + "section"),
+                          token = at(example + "token"), text = at("texts[" + at(example + "text") + "]");
+        ClsJws jws;
+        ClsJwe jwe;
+        jwe.SetPassword(0, X(at(example + "password")));
+        const int numKeys = std::max(1, file->SizeOfArray(X(example + "keys")));
+        for (int k = 0; k < numKeys && file->HasMember(X(example + "keys")); ++k) {
+            const std::string key = "keys[" + at(example + "keys[" + std::to_string(k) + "]") + "]";
+            const std::string secret = at(key + ".k");
+            if (secret.empty()) {
+                XString jwk;
+                Ref<ClsJsonObject>(file->ObjectOf(X(key)))->Emit(jwk);
+                const KeyPair pair(jwk.getUtf8());
+                jws.SetPublicKey(k, *pair.open);
+                jwe.SetPrivateKey(k, *pair.secret);
+            } else {
+                jws.SetMacKey(k, X(secret), X("base64url"));
+                jwe.SetWrappingKey(k, X(secret), X("base64url"));
+            }
+        }
+        XString payload;
+        for (int k = 0; k < numKeys; ++k) {
+            if (section[0] == '5') {
+                EXPECT_EQ(decrypted(jwe, token, k), text) << section << lastErrorText(jwe);
+                continue;
+            }
+            EXPECT_TRUE(jws.LoadJws(X(token)) && jws.Validate(k) == 1) << section << lastErrorText(jws);
+            EXPECT_TRUE(jws.GetPayload(X("utf-8"), payload) && payload.equalsUtf8(text.c_str())) << section;
+        }
+    }
 }
 
 // RFC 7518, appendix C, gives the key that is agreed on.
