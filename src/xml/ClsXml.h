@@ -128,7 +128,6 @@ class ClsXml : public ClsBase {
     bool DecodeEntities(const XString& text, XString& out);  // of any text
     bool get_Content(StringBuffer& out) const;               // replaces `out`
     bool getContentSb(StringBuffer& out) const;              // appends
-    bool getContentDecoded(StringBuffer& out) const;         // appends, with numeric references decoded too
     bool put_ContentUtf8(const char* text);
     bool contentEquals(const char* text) const;
     // The stored form; good until the document changes.
@@ -395,7 +394,7 @@ class ClsXml : public ClsBase {
     TreeNode* navigatePath(const char* path, bool create, StringBuffer* lastStep, LogBase& log) const;
     TreeNode* getAtTagPath(const char* path, LogBase& log) const;
     bool dereferenceTagPath(const char* path, PathEnd& out, LogBase& log) const;
-    TreeNode* appendAtTagPath(const char* path, const char* content, LogBase& log);
+    TreeNode* appendAtTagPath(const char* path, const char* content, LogBase& log, bool unlessThere = false);
     TreeNode* nthChildWithTag(const char* tagPath, int index, LogBase& log) const;
     TreeNode* childWithAttr(const char* tagPath, const char* name, const char* pattern, LogBase& log) const;
     TreeNode* insertChild(int index, const char* tag, const char* content, LogBase& log);

@@ -149,11 +149,6 @@ bool ClsXml::getContentSb(StringBuffer& out) const {
     return call && call->copyDecodeContent(out);
 }
 
-bool ClsXml::getContentDecoded(StringBuffer& out) const {
-    Call call(*this);
-    return call && call->copyDecodeContent(out, true);
-}
-
 void ClsXml::put_Content(const XString& text) { put_ContentUtf8(text.getUtf8()); }
 
 bool ClsXml::put_ContentUtf8(const char* text) {

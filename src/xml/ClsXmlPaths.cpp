@@ -7,6 +7,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "objects/ClsStringBuilder.h"
 #include "xml/ClsXmlCall.h"
+#include "xml/text/XmlSlice.h"
 
 // ---- Walking along a tag path ----
 
@@ -52,6 +53,8 @@ class ClsXml::PathWalker {
     // Whatever the index, one element is created when there is none.
     TreeNode* childWithTag(const char* tag, int index) {
         TreeNode* child = index == 0 ? m_node->getChild(tag) : m_node->getNthChildWithTag(index, tag);
+        const bool isChanged = !XmlSlice(tag).isName() && !strchr(tag, ',');  // when it's created
+        if (!child && m_create && index == 0 && isChanged) child = m_node->getChildAsCreated(tag);
         return child || !m_create ? child : TreeNode::createNode2(m_node, tag, "");
     }
 
@@ -185,7 +188,7 @@ bool ClsXml::dereferenceTagPath(const char* path, PathEnd& out, LogBase& log) co
     return out.node != nullptr;
 }
 
-TreeNode* ClsXml::appendAtTagPath(const char* path, const char* content, LogBase& log) {
+TreeNode* ClsXml::appendAtTagPath(const char* path, const char* content, LogBase& log, bool unlessThere) {
     StringBuffer steps(path), tag;
     steps.trim2();
     steps.replaceCharAnsi(' ', '_');
@@ -195,7 +198,9 @@ TreeNode* ClsXml::appendAtTagPath(const char* path, const char* content, LogBase
     } else {
         tag.takeSb(steps);
     }
-    return parent ? TreeNode::createNode2(parent, tag.getString(), content ? content : "") : nullptr;
+    if (!parent) return nullptr;
+    TreeNode* found = unlessThere ? parent->getChildAsCreated(tag.getString()) : nullptr;
+    return found ? found : TreeNode::createNode2(parent, tag.getString(), content ? content : "");
 }
 
 // ---- Paths that say what to do at their end ----

@@ -235,19 +235,60 @@ TEST(ClsXml, Attributes) {
     XmlHandle xml = load("<r/>");
     EXPECT_TRUE(xml->AddAttribute(X(" 1a "), X("<\">")) && xml->AddAttributeInt(X("b"), 1));
     EXPECT_TRUE(xml->AddAttribute(X("b"), X("7x")) && xml->UpdateAttribute(X("\"><A1a"), X("2")));
-    EXPECT_EQ(written(xml), "<r b=\"1\" b=\"7x\" A1a=\"2\"/>");
+    EXPECT_EQ(written(xml), "<r b=\"7x\" A1a=\"2\"/>");
     EXPECT_TRUE(xml->AddToAttribute(X("b"), 2) && xml->AddToAttribute(X("c"), -3));
     EXPECT_TRUE(xml->AddOrUpdateAttribute(X("c"), X("z")) && xml->AddOrUpdateAttributeI(X("d"), 4));
-    EXPECT_EQ(written(xml), "<r A1a=\"2\" b=\"3\" c=\"z\" d=\"4\"/>");
+    EXPECT_EQ(written(xml), "<r A1a=\"2\" b=\"9\" c=\"z\" d=\"4\"/>");
     XString text("old");
     EXPECT_TRUE(xml->GetAttributeName(9, text) && text.isEmpty());
     EXPECT_FALSE(xml->GetAttributeValue(-1, text) || xml->GetAttrValue(X("x"), text));
     EXPECT_TRUE(xml->GetAttrValue(X(" c\n"), text) && text.equalsUtf8("z"));
-    EXPECT_EQ(xml->GetAttributeValueInt(1) + xml->GetAttrValueInt(X("d")) + xml->GetAttrValueInt(X("x")), 7);
+    EXPECT_EQ(xml->GetAttributeValueInt(1) + xml->GetAttrValueInt(X("d")) + xml->GetAttrValueInt(X("x")), 13);
     EXPECT_TRUE(xml->RemoveAttribute(X("none")) && xml->RemoveAttribute(X(" b")));
     EXPECT_FALSE(xml->HasAttribute(X("b")) || xml->UpdateAttributeInt(X(""), 1));
     EXPECT_TRUE(xml->HasAttrWithValue(X("d"), X("4")) && xml->RemoveAllAttributes());
     EXPECT_EQ(written(xml), "<r/>");
+}
+
+TEST(ClsXml, ReferencesKeepTheirMeaning) {
+    const struct {
+        const char *text, *content, *written;
+    } cases[] = {
+        {"<r a='caf&#233;'>caf&#233; R&#38;D &#38;#38; &x;</r>", "caf\xC3\xA9 R&D &#38; &x;",
+         "<r a=\"caf\xC3\xA9\">caf&#233; R&#38;D &#38;#38; &x;</r>"},
+        {"<r a='x\r\n\ty\rz&#13;&#10;&#9;'/>", "", "<r a=\"x  y z&#xD;&#xA;&#x9;\"/>"},
+        // The document's own entities; one that holds elements stays, and so does a circle.
+        {"<!DOCTYPE r [<!ENTITY c \"R&#38;#38;D's\n\">]><r a='&c;&c;'><b>&c;</b></r>", "",
+         "<!DOCTYPE r [<!ENTITY c \"R&#38;#38;D's\n\">]>\n<r a=\"R&amp;D&apos;s R&amp;D&apos;s "
+         "\"><b>R&#38;D's</b></r>"},
+        {"<!DOCTYPE r [<!ENTITY d 'x&e;'><!ENTITY e '<b/>'><!ENTITY f '&f;'>]><r>&d;&f;</r>", "&d;&f;",
+         "<!DOCTYPE r [<!ENTITY d 'x&e;'><!ENTITY e '<b/>'><!ENTITY f '&f;'>]>\n<r>&d;&f;</r>"},
+        {"<!DOCTYPE r [<!ENTITY c 'x'>]><r><!--&c;--><![CDATA[&c;]]>&c;</r>", "&c;x",
+         "<!DOCTYPE r [<!ENTITY c 'x'>]>\n<r><![CDATA[&c;x]]></r>"},
+    };
+    for (const auto& c : cases) {
+        XmlHandle xml = load(c.text);
+        XString content;
+        xml->get_Content(content);
+        EXPECT_STREQ(content.getUtf8(), c.content);
+        EXPECT_EQ(written(xml), c.written);
+    }
+    std::string laughs = "<!DOCTYPE r [<!ENTITY e0 'ha'>";
+    for (int i = 0; i < 30; ++i) {
+        const std::string n = std::to_string(i);
+        laughs += "<!ENTITY e" + std::to_string(i + 1) + " '&e" + n + ";&e" + n + ";'>";
+    }
+    EXPECT_LT(written(load((laughs + "]><r>&e30;</r>").c_str())).size(), 2000u);
+}
+
+TEST(ClsXml, FindsTheChildThatItHasMade) {
+    XmlHandle xml = load("<r/>");
+    for (int i = 0; i < 2; ++i) {
+        for (const char* path : {"my tag", " a b|c&d ", "*,first"})
+            EXPECT_TRUE(XmlHandle(xml->FindOrAddNewChild(X(path))));
+        xml->UpdateChildContent(X("x y|z&"), X(i ? "2" : "1"));
+    }
+    EXPECT_EQ(written(xml), "<r><first/><my_tag/><a_b><cd/></a_b><xy><z>2</z></xy></r>");
 }
 
 TEST(ClsXml, Contents) {

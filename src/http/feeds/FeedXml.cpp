@@ -90,7 +90,7 @@ bool removeChild(ClsXml& parent, const char* tag, int index) {
 
 bool getText(const XmlHandle& element, XString& out) {
     out.clear();
-    return element && element->getContentDecoded(out.getUtf8Sb_rw());
+    return element && element->getContentSb(out.getUtf8Sb_rw());
 }
 
 bool getAttribute(const XmlHandle& element, const char* name, XString& out) {

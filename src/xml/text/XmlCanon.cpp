@@ -374,12 +374,12 @@ bool Canonicalizer::readReference() {
     XmlExpander::Result reference;
     if (!m_expander.read(m_source.p, m_source.end, reference)) return false;
     m_source.p = reference.end;
-    if (reference.text) {
+    if (reference.entity) {
         if (!growArray(m_outerSources, m_numOuter, m_outerCapacity)) return failed("Out of memory.");
         m_outerSources[m_numOuter++] = m_source;
-        const char* text = reference.text->getString();
-        m_source = {text, text + reference.text->getSize(), m_writer.depth()};
-        m_expander.enterEntity();
+        const StringBuffer& text = reference.entity->m_text;
+        m_source = {text.getString(), text.getString() + text.getSize(), m_writer.depth()};
+        m_expander.enterEntity(*reference.entity);
         return true;
     }
     const char* escaped = escapeInText(reference.character);

@@ -289,9 +289,9 @@ bool XmlCanonWriter::writeValue(const XmlSlice& value, bool isOfEntity) {
         if (!m_expander.read(p, value.end, reference)) return false;
         p = reference.end;
         const char* escaped = escapeInValue(reference.character);
-        if (reference.text) {
-            m_expander.enterEntity();
-            if (!writeValue(reference.text->getString(), true)) return false;
+        if (reference.entity) {
+            m_expander.enterEntity(*reference.entity);
+            if (!writeValue(reference.entity->m_text.getString(), true)) return false;
             m_expander.leaveEntity();
         } else if (escaped) {
             put(escaped);

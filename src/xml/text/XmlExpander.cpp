@@ -13,12 +13,11 @@ bool XmlExpander::read(const char* p, const char* end, Result& result) {
         m_log.LogError("Non-terminated entity.");
         return false;
     }
-    if (m_depth == 0) m_expansion = m_dtd.newExpansion();
     _zvXmlDtd::Entity* entity = m_dtd.lookupEntity(name);
     const char* problem = nullptr;
     if (!entity) {
         problem = "No entity definition found";
-    } else if (entity->m_expansion == m_expansion) {
+    } else if (entity->m_isOpen) {
         problem = "Recursive entity reference.";
     } else if (m_depth >= kMaxDepth) {
         problem = "Entities nest too deep.";
@@ -30,15 +29,14 @@ bool XmlExpander::read(const char* p, const char* end, Result& result) {
         m_log.LogDataSb("entityName", text);
         return false;
     }
-    entity->m_expansion = m_expansion;
     result.end = name.end + 1;
-    result.text = &entity->m_text;
+    result.entity = entity;
     return count(entity->m_text.getSize());
 }
 
 bool XmlExpander::count(size_t size) {
     m_size += size;
-    if (m_size <= kMaxSize) return true;
+    if (m_size <= m_maxSize) return true;
     m_log.LogError("The DTD adds too much text.");
     return false;
 }

@@ -9,8 +9,8 @@
 class _zvXmlDtd {
   public:
     struct Entity : public NonRefCountedObj {
-        StringBuffer m_text;           // what it stands for
-        unsigned int m_expansion = 0;  // the last one that it took part in
+        StringBuffer m_text;    // what it stands for
+        bool m_isOpen = false;  // its text is being read
     };
 
     // Reads the declaration whose "<!DOCTYPE" is at p. Answers where it ends; null, and the reason in the log, when it
@@ -18,7 +18,7 @@ class _zvXmlDtd {
     const char* loadDtd(const char* p, const char* end, LogBase& log);
 
     Entity* lookupEntity(const XmlSlice& name) const;  // a general one; null when none was declared
-    unsigned int newExpansion() { return ++m_numExpansions; }
+    bool hasEntities() const { return m_entities.getNumEntries() > 0; }
     // Adds the attributes and namespace declarations that the element has by default and the tag leaves out, and marks
     // those that are lists of tokens. What it adds refers to texts in here. False when memory is short.
     bool getDefaultAttrs(_zvXmlTag& tag);
@@ -36,9 +36,8 @@ class _zvXmlDtd {
     Attribute* findAttribute(const Element& element, const char* prefix, const XmlSlice& name) const;
     bool insertAttribute(Element& element, const XmlSlice& name, const XmlSlice& type, const XmlSlice* value);
 
-    _zvHashMap m_entities;    // by name; null: an external one
-    _zvHashMap m_elements;    // by name
-    _zvHashMap m_attributes;  // by number of element and name; null: without a default, and not tokenized
-    unsigned int m_numExpansions = 0;
+    _zvHashMap m_entities;         // by name; null: an external one
+    _zvHashMap m_elements;         // by name
+    _zvHashMap m_attributes;       // by number of element and name; null: without a default, and not tokenized
     unsigned int m_tagNumber = 0;  // tells the marks of one tag from those of others
 };

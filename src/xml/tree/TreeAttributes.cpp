@@ -123,7 +123,7 @@ bool TreeNode::addAttribute2(const char* name, unsigned int nameSize, const char
     StringBuffer cleaned;
     if (!cleanAttributeName(name, nameSize, cleaned)) return false;
     if (needsXmlNamePrefix(cleaned.charAt(0)) && !cleaned.prepend("A")) return false;
-    return cleaned.getSize() == 0 || addAttribute(cleaned, value, size);
+    return replaceAttribute(cleaned, value, size);
 }
 
 bool TreeNode::addAttributeSb(const StringBuffer& name, const char* value, unsigned int size, bool noDuplicates,
@@ -135,17 +135,20 @@ bool TreeNode::updateAttribute2(const char* name, unsigned int nameSize, const c
                                 bool noDuplicates, bool lowercaseNames) {
     setAttributeFlags(noDuplicates, lowercaseNames);
     StringBuffer cleaned;
-    if (!cleanAttributeName(name, nameSize, cleaned)) return false;
-    if (cleaned.getSize() == 0) return true;
+    return cleanAttributeName(name, nameSize, cleaned) && replaceAttribute(cleaned, value, size);
+}
+
+bool TreeNode::replaceAttribute(const StringBuffer& name, const char* value, unsigned int size) {
+    if (name.getSize() == 0) return true;
     StringBuffer copy;
     if (m_attributes) {
         if (value && m_attributes->holds(value)) {
             if (!copy.appendN(value, size)) return false;
             value = copy.getString();
         }
-        m_attributes->remove(cleaned.getString(), cleaned.getSize());
+        m_attributes->remove(name.getString(), name.getSize());
     }
-    return addAttribute(cleaned, value, size);
+    return addAttribute(name, value, size);
 }
 
 void TreeNode::setAttributeFlags(bool noDuplicates, bool lowercaseNames) {

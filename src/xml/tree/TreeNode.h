@@ -17,7 +17,7 @@ class StringPair;
 //
 // - Nodes live and die with their document (TreeInfo). To delete one, detach it: it then has a document of its own.
 // - Content is kept in its stored form: escaped, with every reference as it was written, or literally when the node is
-//   CDATA. The decoded form has the five named references replaced. Attribute values are kept decoded.
+//   CDATA. Attribute values are kept decoded.
 // - Tags given to lookups may have the form "*:name": any prefix, or none.
 // - Results of type bool are false when memory is short or when there is nothing of that kind; those of type int are
 // -1.
@@ -82,7 +82,7 @@ class TreeNode {
     unsigned int getContentSize() const { return m_contentSize; }
     const char* getContentPtr() const { return m_content ? m_content : ""; }  // the stored form
     bool copyExactContent(StringBuffer& out) const;                           // the stored form
-    bool copyDecodeContent(StringBuffer& out, bool numericToo = false) const;
+    bool copyDecodeContent(StringBuffer& out) const;
     int getContentIntValue() const;
     bool contentIsBase64() const;
     bool transferTnContent_sc(StringBuffer& out);  // moves the stored form, and wipes it here
@@ -93,12 +93,13 @@ class TreeNode {
     bool contentEquals(const char* text, bool caseSensitive) const;
     bool contentMatches(const char* pattern, bool caseSensitive) const;
 
-    // ---- Attributes, in order. The two flags hold from a node's first attribute on. ----
+    // ---- Attributes, in order. The two flags hold from a node's first attribute on. A new one goes to the end, and
+    // takes the place of all of its name. ----
     bool addAttributeSb(const StringBuffer& name, const char* value, unsigned int size, bool noDuplicates = false,
                         bool lowercaseNames = false);
     bool addAttribute2(const char* name, unsigned int nameSize, const char* value, unsigned int size,
                        bool noDuplicates = false, bool lowercaseNames = false);
-    // Takes the place of all attributes of that name, at the end.
+    // Without an "A" before a name that begins with a digit.
     bool updateAttribute2(const char* name, unsigned int nameSize, const char* value, unsigned int size,
                           bool noDuplicates = false, bool lowercaseNames = false);
     bool removeAttribute(const char* name);  // all of that name
@@ -133,6 +134,7 @@ class TreeNode {
 
     // ---- Finding a child: the first that fits ----
     TreeNode* getChild(const char* tag) const;
+    TreeNode* getChildAsCreated(const char* tag) const;  // the one that createNode2 would make
     TreeNode* getChild(const char* tag, const StringPair& attribute) const;
     TreeNode* getChildWithAttr(const char* tag, const char* name, const char* pattern) const;
     bool hasChildWithTag(const char* tag) const { return getChild(tag) != nullptr; }
@@ -280,6 +282,7 @@ class TreeNode {
     const char* asStored(const char* text, StringBuffer& escaped) const;
     bool cleanAttributeName(const char* name, size_t size, StringBuffer& out) const;
     void setAttributeFlags(bool noDuplicates, bool lowercaseNames);
+    bool replaceAttribute(const StringBuffer& name, const char* value, unsigned int size);
     bool addAttribute(const StringBuffer& name, const char* value, size_t size);
     TreeAttributes::Item* appendAttribute(size_t nameSize, size_t valueSize);
 

@@ -1,6 +1,7 @@
 #include "core/strings/StringPair.h"
 #include "xml/tree/TreeIndex.h"
 #include "xml/tree/TreeNode.h"
+#include "xml/XmlText.h"
 
 // ---- By number ----
 
@@ -35,6 +36,17 @@ TreeNode* TreeNode::getChild(const char* tag) const {
         if (child->tagMatches(tag, false)) return child;
     }
     return nullptr;
+}
+
+TreeNode* TreeNode::getChildAsCreated(const char* tag) const {
+    const char* comma = strchr(tag, ',');
+    if (comma) tag = comma + 1;
+    StringBuffer cleaned;
+    const size_t size = strlen(tag);
+    char* to = cleaned.getAppendPtr(static_cast<unsigned int>(size));
+    if (!to) return nullptr;
+    cleaned.addToSize(static_cast<unsigned int>(cleanXmlName(tag, size, to) - to));
+    return getChild(cleaned.getString());
 }
 
 TreeNode* TreeNode::getChild(const char* tag, const StringPair& attribute) const {

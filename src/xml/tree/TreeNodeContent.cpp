@@ -125,11 +125,11 @@ bool TreeNode::transferTnContent_sc(StringBuffer& out) {
 
 bool TreeNode::copyExactContent(StringBuffer& out) const { return out.appendN(m_content, m_contentSize); }
 
-bool TreeNode::copyDecodeContent(StringBuffer& out, bool numericToo) const {
+bool TreeNode::copyDecodeContent(StringBuffer& out) const {
     if (getCdata() || !m_contentSize) return copyExactContent(out);
     char* to = out.getAppendPtr(m_contentSize);
     if (!to) return false;
-    char* end = xmlDecode(m_content, m_contentSize, numericToo ? XmlReferences::kAll : XmlReferences::kNamed, to);
+    char* end = xmlDecode(m_content, m_contentSize, XmlReferences::kAll, to);
     out.addToSize(static_cast<unsigned int>(end - to));
     return true;
 }

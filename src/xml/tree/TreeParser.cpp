@@ -10,6 +10,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "xml/text/_zvXmlDtd.h"
+#include "xml/text/XmlEntities.h"
 #include "xml/text/XmlMarkup.h"
 #include "xml/tree/TreeChunk.h"
 #include "xml/XmlText.h"
@@ -88,10 +89,10 @@ bool TreeParser::readMarkup() {
 
 // It ends where it does for the canonicaliser, or a signature would cover another document than the one that is read.
 // Only of a broken one, which no signature covers, the brackets are counted.
-bool TreeParser::skipDocType() {
+bool TreeParser::skipDocType(_zvXmlDtd& dtd) {
     if (m_docTypesEnd && xmlIsAt(m_p, m_end, "!DOCTYPE")) {
         LogNull quiet;
-        const char* behind = _zvXmlDtd().loadDtd(m_p - 1, m_end, quiet);
+        const char* behind = dtd.loadDtd(m_p - 1, m_end, quiet);
         m_docTypesEnd = behind != nullptr;
         if (behind) {
             m_p = behind;
@@ -119,11 +120,22 @@ bool TreeParser::readDeclaration() {
         return true;
     }
     const char* begin = m_p - 1;
-    if (!skipDocType()) return false;
+    _zvXmlDtd dtd;
+    if (!skipDocType(dtd)) return false;
     TreeProlog* prolog = m_info->prolog();
     m_failed = !prolog || !prolog->m_docType.appendN(begin, static_cast<unsigned int>(m_p - begin)) ||
                !prolog->m_docType.appendChar('\n');
+    if (dtd.hasEntities() && xmlFind(m_p, m_end, '&') != m_end) resolveEntities(dtd);
     return true;
+}
+
+// An element may be written without the DOCTYPE, or go to another document.
+void TreeParser::resolveEntities(_zvXmlDtd& dtd) {
+    StringBuffer resolved;
+    m_failed = m_failed || !xmlResolveEntities(dtd, {m_p, m_end}, resolved);
+    m_resolved.takeSb(resolved);
+    m_begin = m_p = m_resolved.getString();
+    m_end = m_begin + m_resolved.getSize();
 }
 
 // Some lack the "?" before their ">".
@@ -285,6 +297,19 @@ void TreeParser::readAttribute() {
     addAttribute(name, value);
 }
 
+// White space means blanks, unless references stand for it; an end of line is one.
+static char* copyValue(const XmlSlice& value, char* to) {
+    if (std::none_of(value.begin, value.end, [](char c) { return isXmlSpace(c) && c != ' '; })) {
+        memcpy(to, value.begin, value.size());
+        return to + value.size();
+    }
+    for (const char* p = value.begin; p != value.end; ++p) {
+        if (*p == '\r' && value.end - p > 1 && p[1] == '\n') ++p;
+        *to++ = isXmlSpace(*p) ? ' ' : *p;
+    }
+    return to;
+}
+
 void TreeParser::addAttribute(const XmlSlice& name, const XmlSlice& value) {
     constexpr size_t kFirstCapacity = 1000;
     size_t used = m_attributes ? m_attributes->used : 0;
@@ -312,7 +337,8 @@ void TreeParser::addAttribute(const XmlSlice& name, const XmlSlice& value) {
     if (m_options.lowercaseAttributeNames) xmlToLower(to, item->nameSize);
 
     to = nameEnd + 1;
-    char* valueEnd = xmlDecode(value.begin, value.size(), XmlReferences::kAll, to);
+    char* valueEnd = copyValue(value, to);
+    valueEnd = xmlDecode(to, static_cast<size_t>(valueEnd - to), XmlReferences::kAll, to);
     *valueEnd = 0;
     item->valueSize = static_cast<uint32_t>(valueEnd - to);
     m_attributes->used += static_cast<uint32_t>(item->size());

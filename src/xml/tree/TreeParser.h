@@ -3,6 +3,8 @@
 #include "xml/text/XmlSlice.h"
 #include "xml/tree/TreeNode.h"
 
+class _zvXmlDtd;
+
 // Turns a text into a tree in one pass. It takes everything for markup that may be meant so, and goes on until the
 // document element ends: an end tag closes the open element whatever its name is, and what is still open at the end of
 // the text closes there.
@@ -28,7 +30,8 @@ class TreeParser {
     // These answer false at the end of the document.
     bool readText();
     bool readMarkup();
-    bool skipDocType();
+    bool skipDocType(_zvXmlDtd& dtd);
+    void resolveEntities(_zvXmlDtd& dtd);
     bool readDeclaration();
     bool readInstruction();
     bool readXmlDeclaration(AttributeSet& declaration);
@@ -58,12 +61,14 @@ class TreeParser {
     bool newChunk(size_t size);
 
     const TreeNode::ParseOptions m_options;
-    const char* const m_begin;
-    const char* const m_end;
+    const char* m_begin;
+    const char* m_end;
     const char* m_p;
     bool m_failed = false;          // memory is short
     bool m_instructionsEnd = true;  // a "?>" may follow
     bool m_docTypesEnd = true;      // likewise
+
+    StringBuffer m_resolved;  // the text, when it had entities
 
     TreeInfo* m_info = nullptr;
     TreeNode* m_open = nullptr;              // the innermost open element

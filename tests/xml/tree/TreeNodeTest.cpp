@@ -272,7 +272,7 @@ TEST(TreeNode, CollectsContent) {
 }
 
 TEST(TreeNode, Cleans) {
-    Document doc("<R A='1'> a \t b<X a=' x  y '/><Y><X/><b A='x\ty'/></Y></R>", {false, false, false});
+    Document doc("<R A='1'> a \t b<X a=' x  y '/><Y><X/><b A='x&#9;y'/></Y></R>", {false, false, false});
     EXPECT_EQ(doc->pruneTag("X"), 2);
     EXPECT_EQ(doc->pruneAttribute("a"), 0);
     EXPECT_TRUE(doc->scrubXml("CONTENTTRIMINSIDE,contenttrimends;attrtriminside lowercaseattrs LowerCaseTags"));

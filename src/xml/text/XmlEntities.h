@@ -1,0 +1,10 @@
+#pragma once
+
+#include "xml/text/XmlSlice.h"
+
+class _zvXmlDtd;
+
+// Copies what stands behind a DOCTYPE, with the texts of its entities in place of the references to them, in contents
+// and in attribute values. An entity that holds elements stays a reference, as does what nobody has declared, and what
+// would take too much room. False when memory is short.
+bool xmlResolveEntities(_zvXmlDtd& dtd, const XmlSlice& text, StringBuffer& out);
