@@ -9,6 +9,7 @@
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/strings/XString.h"
+#include "net/tls/TlsArrivals.h"
 
 Socket2::Socket2() : _zvOutput(kConnection) {}
 
@@ -118,28 +119,38 @@ Socket2* Socket2::acceptNextConnectionHB(bool useTls, _clsTls& options, bool for
             "The timeout related properties having names ending in \"Ms\", such as IdleTimeoutMs, have values in "
             "milliseconds, NOT seconds.");
     }
-    {
-        LogContextExitor waiting(log, "waitForIncoming");
-        if (!m_tcpSocket.waitReadableMsHB(maxWaitMs, params, log)) {
-            params.logSocketResults("socketErr", log);
-            return nullptr;
-        }
+    Socket2* const client =
+        useTls ? tlsAcceptNext(options, maxWaitMs, params, log) : acceptPlain(forTls, maxWaitMs, params, log);
+    if (!client) {
+        params.logSocketResults("socketErr", log);
+    } else if (m_tcpNoDelay) {
+        client->setTcpNoDelay(true, log);
     }
+    return client;
+}
 
+Socket2* Socket2::acceptPlain(bool forTls, unsigned int maxWaitMs, SocketParams& params, LogBase& log) {
     Socket2* const client = createNewSocket2();
     if (!client) return nullptr;
     client->incRefCount();
-    if (useTls) client->m_idleTimeoutMs = m_idleTimeoutMs.load();
-    // One may wait for clients without end, but not for the handshake of one that is silent: no other would get in.
-    constexpr unsigned int kHandshakeWaitMs = 30000;
-    if (!(useTls ? client->tlsAccept(*this, options, maxWaitMs ? maxWaitMs : kHandshakeWaitMs, params, log)
-                 : m_tcpSocket.acceptNextConnection(client->m_tcpSocket, forTls, maxWaitMs, params, log))) {
-        client->decRefCount();
-        return nullptr;
-    }
-    if (useTls) client->m_connType = SocketParams::kTls;
-    if (m_tcpNoDelay) client->setTcpNoDelay(true, log);
-    return client;
+    TlsArrivals* const arrivals = tlsArrivals();  // TLS may have been turned off meanwhile
+    if ((arrivals && arrivals->takeFirst(client->m_tcpSocket)) ||
+        m_tcpSocket.acceptNextConnection(client->m_tcpSocket, forTls, maxWaitMs, params, log))
+        return client;
+    client->decRefCount();
+    return nullptr;
+}
+
+// ---- Waiting for a listener, whose clients may have connected already ----
+
+bool Socket2::addToFdSet(ZelvaneFdSet& set, int objectId) {
+    TlsArrivals* const arrivals = tlsArrivals();
+    return bottom().addToFdSet(set, objectId) && (!arrivals || arrivals->addToFdSet(set, objectId));
+}
+
+bool Socket2::isFdSet(const ZelvaneFdSet& set) {
+    TlsArrivals* const arrivals = tlsArrivals();
+    return bottom().isFdSet(set) || (arrivals && arrivals->isFdSet(set));
 }
 
 // ---- To and from TLS ----
@@ -206,6 +217,7 @@ bool Socket2::tlsRenegotiate(_clsTls& options, unsigned int timeoutMs, LogBase& 
 // Ends what an earlier connection has left, before the next one begins.
 void Socket2::becomePlainTcp(LogBase& log) {
     if (isTls()) tlsCloseSocket(false, log);
+    if (TlsArrivals* const arrivals = tlsArrivals()) arrivals->sendAllAway();
     m_connType = SocketParams::kTcp;
     m_rumBuffer.clear();
 }
@@ -220,6 +232,7 @@ void Socket2::sockClose(bool forceClose, bool sendCloseNotify, unsigned int maxW
         if (!abrupt) tlsShutDown(forceClose, sendCloseNotify, maxWaitMs, monitor, log);
         tlsCloseSocket(abrupt, log);
     } else {
+        if (TlsArrivals* const arrivals = tlsArrivals()) arrivals->sendAllAway();
         m_tcpSocket.terminateConnection(abrupt, maxWaitMs, monitor, log);
     }
 }

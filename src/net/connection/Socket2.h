@@ -17,6 +17,7 @@ class Certificate;
 class SChannelZelvane;
 class SharedCertChain;
 class SystemCerts;
+class TlsArrivals;
 class TlsSessionInfo;
 
 // What SendOnSocketFromSource is to do, and how far it has come.
@@ -75,7 +76,8 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
                                        LogBase& log);
     bool isListening() const { return m_tcpSocket.isListening(); }
     // The next client's connection with one reference for the caller, or null. useTls runs the server's handshake
-    // first; without it, forTls says whether a later convertToTls takes the server's part.
+    // first, for which a client has the idle time-out; when it fails, the wait goes on, and the connect fail reason
+    // tells of it at the end. Without useTls, forTls says whether a later convertToTls takes the server's part.
     Socket2* acceptNextConnectionHB(bool useTls, _clsTls& options, bool forTls, unsigned int maxWaitMs,
                                     SocketParams& params, LogBase& log);
 
@@ -180,8 +182,8 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     bool isInvalidSocket() { return bottom().isInvalidSocket(); }
     NetHandle getSocketHandle64() { return bottom().getSocketHandle64(); }
     bool assertSocketExists(LogBase& log) { return bottom().assertSocketExists(log); }
-    bool addToFdSet(ZelvaneFdSet& set, int objectId) { return bottom().addToFdSet(set, objectId); }
-    bool isFdSet(const ZelvaneFdSet& set) { return bottom().isFdSet(set); }
+    bool addToFdSet(ZelvaneFdSet& set, int objectId);
+    bool isFdSet(const ZelvaneFdSet& set);
 
     bool GetSockName2(StringBuffer& ip, int& port, LogBase& log) { return bottom().GetSockName2(ip, port, log); }
     bool GetPeerName(StringBuffer& ip, int& port) { return bottom().GetPeerName(ip, port); }
@@ -289,6 +291,7 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     bool connectTlsWithRetry(int port, _clsTls& options, SocketParams& params, LogBase& log);
     void applyThrottles(const _clsTcp& options);
     void becomePlainTcp(LogBase& log);
+    Socket2* acceptPlain(bool forTls, unsigned int maxWaitMs, SocketParams& params, LogBase& log);
 
     static SocketParams* socketParamsOf(_zvIoParams& params, LogBase& log);
     bool sendOnLayer(const void* data, unsigned int n, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
@@ -319,7 +322,9 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     bool tlsConnect(int port, _clsTls& options, SocketParams& params, LogBase& log);
     bool tlsStart(const StringBuffer& host, _clsTls& options, const DataBuffer& received, unsigned int idleTimeoutMs,
                   SocketParams& params, LogBase& log);
-    bool tlsAccept(Socket2& listener, _clsTls& options, unsigned int maxWaitMs, SocketParams& params, LogBase& log);
+    Socket2* tlsAcceptNext(_clsTls& options, unsigned int maxWaitMs, SocketParams& params, LogBase& log);
+    bool tlsAccept(ZelvaneSocket& accepted, Socket2& listener, _clsTls& options, SocketParams& params, LogBase& log);
+    TlsArrivals* tlsArrivals();  // null unless this listens for TLS
     bool tlsOffers13() const;
     bool tlsSend(const void* data, unsigned int n, unsigned int timeoutMs, unsigned int& numSent, SocketParams& params,
                  LogBase& log);

@@ -7,6 +7,7 @@
 #include "net/connection/RateMeter.h"
 #include "net/connection/Socket2.h"
 #include "net/tcp/SlicedWait.h"
+#include "net/tls/TlsArrivals.h"
 
 // ---- One read ----
 
@@ -78,6 +79,7 @@ bool Socket2::waitForDataHB(unsigned int timeoutMs, SocketParams& params, LogBas
     if (m_rumBuffer.getViewSize() > 0) return true;
     if (isTls()) return tlsWaitForData(timeoutMs, params, log);
     if (isTcpSsh()) return waitOnChannel(timeoutMs, params, log);
+    if (TlsArrivals* const arrivals = tlsArrivals(); arrivals && arrivals->hasNext()) return true;
     return m_tcpSocket.waitReadableMsHB(timeoutMs, params, log);
 }
 

@@ -1,9 +1,10 @@
 // Where the connection meets its TLS layer.
 #include <new>
 
-#include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "net/connection/Socket2.h"
+#include "net/tcp/SlicedWait.h"
 #include "net/tls/SChannelZelvane.h"
 #include "net/tls/TlsSessionInfo.h"
 #include "pki/x509/CertificateHolder.h"
@@ -48,11 +49,49 @@ bool Socket2::tlsStart(const StringBuffer& host, _clsTls& options, const DataBuf
     return m_tlsChannel->convertToTls(host, options, m_tcpSocket, received, idleTimeoutMs, params, log);
 }
 
-bool Socket2::tlsAccept(Socket2& listener, _clsTls& options, unsigned int maxWaitMs, SocketParams& params,
+TlsArrivals* Socket2::tlsArrivals() {
+    return m_tlsChannel && m_tcpSocket.isListening() ? &m_tlsChannel->arrivals() : nullptr;
+}
+
+bool Socket2::tlsAccept(ZelvaneSocket& accepted, Socket2& listener, _clsTls& options, SocketParams& params,
                         LogBase& log) {
-    return tlsChannel() && listener.tlsChannel() &&
-           m_tlsChannel->scAcceptConnection(options, listener.m_tcpSocket, *listener.m_tlsChannel, maxWaitMs, params,
-                                            log);
+    m_idleTimeoutMs = listener.m_idleTimeoutMs.load();
+    if (!tlsChannel() ||
+        !m_tlsChannel->scAcceptConnection(options, accepted, *listener.m_tlsChannel, m_idleTimeoutMs, params, log))
+        return false;
+    m_connType = SocketParams::kTls;
+    return true;
+}
+
+// Neither a silent client nor one whose handshake fails ends the wait for the next.
+Socket2* Socket2::tlsAcceptNext(_clsTls& options, unsigned int maxWaitMs, SocketParams& params, LogBase& log) {
+    constexpr unsigned int kUsualPatienceMs = 10000;
+    constexpr int kMostLogged = 10;  // a server may wait for days
+    if (!tlsChannel() || !m_tlsChannel->getMySslServerCert(log)) {
+        log.LogError("No server certificate has been specified.");
+        params.m_connectFailReason = static_cast<int>(TlsFailReason::kNoServerCertificate);
+        return nullptr;
+    }
+    const unsigned int patienceMs = m_idleTimeoutMs ? m_idleTimeoutMs.load() : kUsualPatienceMs;
+    const SlicedWait wait(ZelvaneSocket::toReceiveWaitMs(maxWaitMs), params.m_progressMonitor);
+    LogNull quiet(log);
+    int reason = 0, numFailed = 0;
+    for (bool goesOn = true; goesOn; ++numFailed) {
+        LogBase& told = numFailed < kMostLogged ? log : quiet;
+        ZelvaneSocket accepted;
+        goesOn = m_tlsChannel->arrivals().next(m_tcpSocket, accepted, patienceMs, wait.leftMs(), params, told);
+        if (goesOn) {
+            Socket2* const client = createNewSocket2();
+            if (!client) break;
+            client->incRefCount();
+            if (client->tlsAccept(accepted, *this, options, params, told)) return client;
+            client->decRefCount();
+            goesOn = !params.m_aborted;
+        }
+        if (params.m_connectFailReason) reason = params.m_connectFailReason;
+    }
+    params.m_connectFailReason = reason;
+    return nullptr;
 }
 
 bool Socket2::tlsRunRenegotiation(_clsTls& options, unsigned int timeoutMs, SocketParams& params, LogBase& log) {

@@ -173,11 +173,12 @@ ClsSocket* ClsSocket::AcceptNextConnection(int maxWaitMs, ProgressEvent* event) 
 
     Socket2* const accepted = socket->accept(maxWaitMs, call.params, call.log);
     ClsSocket* const client = accepted ? socket->wrapAccepted(accepted, call.log) : nullptr;
-    const int handshakeReason = call.params.m_connectFailReason;
-    socket->m_acceptFailReason =
-        client                      ? kNoFailure
-        : socket->m_listenPort == 0 ? kNotListening
-                                    : failReasonOf(call.params, handshakeReason != 0 ? handshakeReason : kOtherFailure);
+    // A client that came in vain says more than the time-out behind it.
+    const int handshakeReason = call.params.m_aborted ? 0 : call.params.m_connectFailReason;
+    socket->m_acceptFailReason = client                      ? kNoFailure
+                                 : socket->m_listenPort == 0 ? kNotListening
+                                 : handshakeReason           ? handshakeReason
+                                                             : failReasonOf(call.params, kOtherFailure);
     return call.finish(client);
 }
 

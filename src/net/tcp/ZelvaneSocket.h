@@ -106,6 +106,7 @@ class ZelvaneSocket {
     // ---- Waiting ----
     bool waitReadableMsHB(unsigned int timeoutMs, SocketParams& params, LogBase& log);
     bool waitWriteableMsHB(unsigned int timeoutMs, bool noWait, bool forConnect, SocketParams& params, LogBase& log);
+    static unsigned int toReceiveWaitMs(unsigned int timeoutMs);  // how long such a time-out waits
     // Here 0 only looks.
     bool waitUntilReady(NetSystem::Readiness what, unsigned int ms, SocketParams& params, LogBase& log);
     bool pollDataAvailable(SocketParams& params, LogBase& log);  // "no" is a time-out
@@ -207,7 +208,6 @@ class ZelvaneSocket {
     bool connectToAddress(NetAddress address, int port, const _clsTcp& options, SocketParams& params, LogBase& log);
     bool connectSocketInner(const NetAddress& address, unsigned int timeoutMs, SocketParams& params, LogBase& log);
 
-    static unsigned int toReceiveWaitMs(unsigned int timeoutMs);
     bool waitFor(const Use& use, NetSystem::Readiness what, unsigned int totalMs, SocketParams& params, LogBase& log);
     bool isBeingClosed(const Use& use, SocketParams& params, LogBase& log) const;
     bool sendChunk(const Use& use, Send& send, SocketParams& params, LogBase& log);

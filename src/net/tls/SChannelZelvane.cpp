@@ -94,17 +94,16 @@ bool SChannelZelvane::convertToTls(const StringBuffer& host, _clsTls& options, Z
     if (!socket || !socket->TakeSocket(tcpSocket) || !m_endpoint.addReadAhead(received)) {
         return failToStart(TlsFailReason::kInternal, "No socket connection.", params, log);
     }
-    const TlsCall call = {idleTimeoutMs, params, log};
     if (asServer) {
         tellProgress(params, "SslHandshake", "Starting");
-        if (!m_tls.serverHandshake(chain.get(), options, call)) {
+        if (!runServer(*chain, options, idleTimeoutMs, params, log)) {
             log.LogError("Server handshake failed. (1)");
             log.LogDataBool("connectionClosed", params.m_connectionClosed);
             closeSocketKeepAcceptableCaDNs(log);
             return false;
         }
         tellProgress(params, "SslHandshake", "Finished");
-    } else if (!runClient(host, options, kConverted, call)) {
+    } else if (!runClient(host, options, kConverted, {idleTimeoutMs, params, log})) {
         return false;
     }
     if (log.m_verboseLogging) log.LogInfo("Secure Channel Established.");
@@ -201,8 +200,18 @@ void SChannelZelvane::set_tls13_enabled(bool on) { m_tls.setTls13Enabled(on); }
 
 // ---- As a server ----
 
-bool SChannelZelvane::scAcceptConnection(_clsTls& options, ZelvaneSocket& listeningSocket, SChannelZelvane& listener,
-                                         unsigned int idleTimeoutMs, SocketParams& params, LogBase& log) {
+bool SChannelZelvane::runServer(SharedCertChain& chain, _clsTls& options, unsigned int handshakeMs,
+                                SocketParams& params, LogBase& log) {
+    constexpr unsigned int kUsualMs = 10000;
+    if (handshakeMs == 0) handshakeMs = kUsualMs;
+    m_endpoint.limitReading(handshakeMs);
+    const bool shookHands = m_tls.serverHandshake(&chain, options, {handshakeMs, params, log});
+    m_endpoint.limitReading(0);
+    return shookHands;
+}
+
+bool SChannelZelvane::scAcceptConnection(_clsTls& options, ZelvaneSocket& accepted, SChannelZelvane& listener,
+                                         unsigned int handshakeMs, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, "scAcceptConnection");
     startAnew(params, log, true);
     copyServerSettings(listener);
@@ -211,11 +220,11 @@ bool SChannelZelvane::scAcceptConnection(_clsTls& options, ZelvaneSocket& listen
         return failToStart(TlsFailReason::kNoServerCertificate, "No server certificate has been specified.", params,
                            log);
     ZelvaneSocket* socket = getUnderlyingZelvaneSocket2();
-    if (!socket) return failToStart(TlsFailReason::kInternal, "No socket connection.", params, log);
-    if (!listeningSocket.acceptNextConnection(*socket, true, idleTimeoutMs, params, log)) return false;
+    if (!socket || !socket->TakeSocket(accepted))
+        return failToStart(TlsFailReason::kInternal, "No socket connection.", params, log);
 
     tellProgress(params, "SslHandshake", "Starting");
-    const bool shookHands = m_tls.serverHandshake(chain.get(), options, {idleTimeoutMs, params, log});
+    const bool shookHands = runServer(*chain, options, handshakeMs, params, log);
     if (!shookHands) {
         log.LogError("Server handshake failed.");
         scCloseSocket(log, true);

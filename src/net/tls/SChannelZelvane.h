@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "core/base/ZelvaneObject.h"
+#include "net/tls/TlsArrivals.h"
 #include "net/tls/TlsEndpoint.h"
 #include "net/tls/TlsProtocol.h"
 
@@ -34,9 +35,9 @@ class SChannelZelvane : public ZelvaneObject {
     bool establishChannelThroughSsh(const StringBuffer& host, _clsTls& options, Socket2* sshChannel,
                                     const DataBuffer& received, unsigned int idleTimeoutMs, SocketParams& params,
                                     LogBase& log);
-    // Accepts the socket's next client, and shakes hands with the listener's chain and acceptable CA names.
-    bool scAcceptConnection(_clsTls& options, ZelvaneSocket& listeningSocket, SChannelZelvane& listener,
-                            unsigned int idleTimeoutMs, SocketParams& params, LogBase& log);
+    // Takes over a connection that was accepted, and shakes hands with the listener's chain and acceptable CA names.
+    bool scAcceptConnection(_clsTls& options, ZelvaneSocket& accepted, SChannelZelvane& listener,
+                            unsigned int handshakeMs, SocketParams& params, LogBase& log);
     // The name that the server's certificate must have, in place of the host. It stays; empty ends that.
     void setCertHostName(const char* name);
     bool is_tls13_enabled() const;
@@ -49,6 +50,7 @@ class SChannelZelvane : public ZelvaneObject {
     // What a plain listener hands to a connection that may start TLS later: its chain and acceptable CA names.
     void copyServerSettings(SChannelZelvane& listener);
     Certificate* getMySslServerCert(LogBase& log);  // stays the chain's
+    TlsArrivals& arrivals() { return m_arrivals; }  // a listener's
     int get_NumReceivedClientCerts();
     ZelvaneX509* getReceivedClientCert(int index, LogBase& log);  // stays the channel's, until its next handshake
     // With any such name the server insists on a client certificate. A client reads the names that its server sent.
@@ -114,10 +116,14 @@ class SChannelZelvane : public ZelvaneObject {
     void startAnew(SocketParams& params, LogBase& log, bool asServer = false);
     bool runClient(const StringBuffer& host, _clsTls& options, int way, const TlsCall& call);
     bool checkServerCert(const StringBuffer& host, const TlsCertificates& certs, LogBase& log);
+    // A client has so much time for its whole part, 10 s where that is 0.
+    bool runServer(SharedCertChain& chain, _clsTls& options, unsigned int handshakeMs, SocketParams& params,
+                   LogBase& log);
     TlsRef<SharedCertChain> ownServerCertChain() const;
 
     TlsEndpoint m_endpoint;
     TlsProtocol m_tls{m_endpoint};
+    TlsArrivals m_arrivals;
     StringBuffer m_certHostName;
     std::atomic<bool> m_serverCertVerified{false};
 

@@ -200,7 +200,18 @@ bool TlsEndpoint::makeRoom(unsigned int needed) {
     return (isQuiet ? capacity == wanted : capacity >= wanted) || m_readAhead.reallocate(wanted);
 }
 
+void TlsEndpoint::limitReading(unsigned int totalMs) {
+    m_readingLimit.reset();
+    if (totalMs) m_readingLimit.emplace(totalMs, nullptr);
+}
+
 bool TlsEndpoint::receiveMore(unsigned int needed, unsigned int idleTimeoutMs, SocketParams& params, LogBase& log) {
+    if (m_readingLimit) {
+        const unsigned int leftMs = m_readingLimit->leftMs();
+        params.m_timedOut = leftMs == 0;
+        if (params.m_timedOut) return false;
+        idleTimeoutMs = idleTimeoutMs ? std::min(idleTimeoutMs, leftMs) : leftMs;
+    }
     if (!makeRoom(needed)) {
         log.LogError("Out of memory for receive buffer..");
         log.LogDataUint32("numBytesRequested", needed);

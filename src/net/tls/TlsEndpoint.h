@@ -1,9 +1,11 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 
 #include "core/base/ZelvaneCritSec.h"
 #include "core/buffers/DataBuffer.h"
+#include "net/tcp/SlicedWait.h"
 
 class LogBase;
 class ProgressMonitor;
@@ -62,6 +64,8 @@ class TlsEndpoint {
 
     // ---- Reading: one thread at a time ----
 
+    // From now on all reading together has so much time, whatever the calls allow; 0 ends that.
+    void limitReading(unsigned int totalMs);
     // Waits until n bytes are here, and shows them without taking them; they stay in place until the next read. Null
     // when they didn't come.
     const unsigned char* peek(unsigned int n, unsigned int idleTimeoutMs, SocketParams& params, LogBase& log);
@@ -101,4 +105,5 @@ class TlsEndpoint {
     std::atomic<unsigned int> m_numUnread{0};  // its last so many bytes
     std::atomic<bool> m_dropReadAhead{false};
     unsigned int m_lastReadSize = 0;
+    std::optional<SlicedWait> m_readingLimit;
 };

@@ -3,6 +3,7 @@
 #include "net/LoopbackTunnel.h"
 #include "net/socket/SocketPair.h"
 #include "peers/PeerServer.h"
+#include "peers/ScriptedServer.h"
 #include "peers/TestCa.h"
 #include "pki/cert/ClsCert.h"
 
@@ -117,6 +118,50 @@ TEST_F(SocketTlsPeer, AServerThatNamesAnAuthorityGetsTheClientsCertificate) {
     EXPECT_EQ(ours->get_NumSslAcceptableClientCAs(), 1);
     EXPECT_EQ(nameOf(theirs->GetReceivedClientCert(0)), "Joe");
     EXPECT_EQ(nameOf(theirs->GetReceivedClientCert(theirs->get_NumReceivedClientCerts())), "none");
+}
+
+// A client that says only so much, and then waits.
+static std::unique_ptr<Conversation> halting(int port, const std::string& bytes) {
+    auto client = Conversation::connectTo(port);
+    client->send(bytes);
+    return client;
+}
+
+TEST_F(SocketTlsPeer, SilentClientsKeepNobodyOut) {
+    listenTls();
+    const int port = listener->get_ListenPort();
+    std::vector<std::unique_ptr<Conversation>> silent;
+    const auto connectBehindOthers = [&] {
+        for (int i = 0; i < 50; ++i) silent.push_back(halting(port, i % 2 ? "" : binary({22, 3, 1, 1, 0, 1})));
+        return connect(*ours, true);
+    };
+    ASSERT_TRUE(both(connectBehindOthers, [&] { return (theirs = accept()) != nullptr; }));
+    ASSERT_TRUE(connectTls());
+    EXPECT_FALSE(listener->PollDataAvailable(nullptr));
+    listener->put_MaxReadIdleMs(kBriefMs);
+    EXPECT_FALSE(listener->AcceptNextConnection(2 * kBriefMs, nullptr));
+    EXPECT_EQ(listener->get_AcceptFailReason(), 119);
+    for (auto& client : silent) EXPECT_EQ(client->readSome(), "");
+}
+
+TEST_F(SocketTlsPeer, ASilentClientIsHeardWhenItSpeaksAtLast) {
+    listenTls();
+    const auto late = halting(listener->get_ListenPort(), "");
+    ASSERT_TRUE(connectTls());
+    const Ref<ClsSocket> set = newSocket();
+    ASSERT_TRUE(set->TakeSocket(*listener));
+    EXPECT_EQ(set->SelectForReading(kBriefMs, nullptr), 0);
+    late->send("hello");
+    EXPECT_EQ(set->SelectForReading(kPatientMs, nullptr), 1);
+}
+
+TEST_F(SocketTlsPeer, AFailedHandshakeDoesNotEndTheWait) {
+    listenTls();
+    const auto noTls = halting(listener->get_ListenPort(), "GET / HTTP/1.0\r\n\r\n");
+    EXPECT_TRUE(connectTls());
+    const auto another = halting(listener->get_ListenPort(), "GET / HTTP/1.0\r\n\r\n");
+    EXPECT_FALSE(listener->AcceptNextConnection(kBriefMs, nullptr));
+    EXPECT_GE(listener->get_AcceptFailReason(), 100);
 }
 
 TEST_F(SocketTlsPeer, SessionTicketsAreNoData) {

@@ -25,7 +25,11 @@ struct TlsEnd {
     void offer(TlsSessionInfo& session);
 
     bool connect(int toPort, const std::string& host = "localhost");
-    bool accept() { return channel.scAcceptConnection(options, listener, channel, kPatienceMs, params, log); }
+    bool accept() {
+        ZelvaneSocket client;
+        return listener.acceptNextConnection(client, true, kPatienceMs, params, log) &&
+               channel.scAcceptConnection(options, client, channel, kPatienceMs, params, log);
+    }
     bool send(const std::string& bytes);
     // So many bytes or more; fewer when a receive fails.
     std::string receive(size_t count = SIZE_MAX);
