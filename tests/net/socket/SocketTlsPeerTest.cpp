@@ -164,6 +164,20 @@ TEST_F(SocketTlsPeer, AFailedHandshakeDoesNotEndTheWait) {
     EXPECT_GE(listener->get_AcceptFailReason(), 100);
 }
 
+TEST_F(SocketTlsPeer, AClientHasItsTimeForTheWholeHandshake) {
+    listen();
+    const auto slow = Conversation::connectTo(listener->get_ListenPort());
+    ASSERT_TRUE(theirs = accept());
+    theirs->put_MaxReadIdleMs(50);
+    ASSERT_TRUE(theirs->InitSslServer(*withKey(leaf())));
+    auto trickling = std::async(std::launch::async, [&] {
+        return slow->trickle(binary({22, 3, 1, 0x40, 0}) + std::string(16384, 1));
+    });
+    EXPECT_FALSE(theirs->ConvertToSsl(nullptr));
+    EXPECT_EQ(theirs->get_ReceiveFailReason(), ClsSocket::kTimedOut);
+    EXPECT_FALSE(trickling.get());
+}
+
 TEST_F(SocketTlsPeer, SessionTicketsAreNoData) {
     PeerServer server;
     ASSERT_TRUE(server.start("openssl s_server -accept 127.0.0.1:{port} -tls1_3" + withChain()));

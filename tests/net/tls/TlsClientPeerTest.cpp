@@ -292,6 +292,20 @@ TEST(SlowTlsClientPeer, PresentsItsCertificate) {
     EXPECT_FALSE(without.connect(server.port()));
 }
 
+TEST(TlsClientPeer, SignsAsTheServerAsks) {
+    const std::pair<const TestCert*, const char*> rows[] = {{&ca().rsaLeaf(), "RSA-PSS+SHA384"},
+                                                            {&ca().rsaLeaf(), "ECDSA+SHA256:RSA+SHA512"},
+                                                            {&ca().ecLeaf(), "RSA+SHA256:ECDSA+SHA384"}};
+    for (const auto& [cert, algorithms] : rows) {
+        PeerServer server;
+        ASSERT_TRUE(startOpenssl(server, "-rev -no_tls1_3 -Verify 5 -verify_return_error -CAfile " +
+                                             ca().root().certFile + " -client_sigalgs " + algorithms));
+        TlsEnd client;
+        client.present(*cert);
+        EXPECT_TRUE(client.connect(server.port()) && client.isReversed()) << algorithms << client.text();
+    }
+}
+
 TEST(TlsClientPeer, SaysWhatIsWrongWithTheServer) {
     ScriptedServer mail([](Conversation& c) {
         c.send("220 mail.test\r\n");

@@ -186,9 +186,7 @@ const TlsSignatureScheme* TlsClientHandshake::chooseOwnScheme() {
     }
     if (!m_settings.verifyRsaKeySize(key, m_log)) return nullptr;
     if (m_agreed.version < kTls12) return &TlsSignatureScheme::impliedBy(key.getKeyType());
-    if (key.isRsa()) return m_certRequest->chooseCertVerifyHash(m_log);
-    return TlsSignatureScheme::find(key.getBitLength() > 480 ? TlsSignatureScheme::kEcdsaSha512
-                                                             : TlsSignatureScheme::kEcdsaSha256);
+    return m_certRequest->chooseCertVerifyHash(key, m_log);
 }
 
 bool TlsClientHandshake::queueCertificateVerify() {

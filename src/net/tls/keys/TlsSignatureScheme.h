@@ -11,7 +11,12 @@ struct TlsSignatureScheme {
         kRsaSha256 = 0x0401,
         kRsaSha384 = 0x0501,
         kRsaSha512 = 0x0601,
+        kPssSha256 = 0x0804,
+        kPssSha384 = 0x0805,
+        kPssSha512 = 0x0806,
+        kEcdsaSha1 = 0x0203,
         kEcdsaSha256 = 0x0403,
+        kEcdsaSha384 = 0x0503,
         kEcdsaSha512 = 0x0603
     };
 

@@ -8,6 +8,7 @@
 #include "core/log/LogContextExitor.h"
 #include "net/tls/keys/TlsSignatureScheme.h"
 #include "net/tls/messages/TlsExtensions.h"
+#include "publickey/_zvPublicKey.h"
 
 using Scheme = TlsSignatureScheme;
 
@@ -106,10 +107,16 @@ TlsAlert TlsCertificateRequest::parse13(TlsReader& reader, _zvStringTable& caNam
                                });
 }
 
-// SHA-1 comes first: it is what every card and old server can do.
-const TlsSignatureScheme* TlsCertificateRequest::chooseCertVerifyHash(LogBase& log) const {
-    for (unsigned int code : {Scheme::kRsaSha1, Scheme::kRsaSha256, Scheme::kRsaSha384, Scheme::kRsaSha512}) {
-        if (tlsListHas(m_schemes, code)) return Scheme::find(code);
+// With RSA, SHA-1 comes first: it is what every card and old server can do. PSS comes last, as many cards can't.
+const TlsSignatureScheme* TlsCertificateRequest::chooseCertVerifyHash(const _zvPublicKey& key, LogBase& log) const {
+    constexpr unsigned int kBitsForSha512 = 480;
+    const unsigned int ecdsa = key.getBitLength() > kBitsForSha512 ? Scheme::kEcdsaSha512 : Scheme::kEcdsaSha256;
+    for (unsigned int code :
+         {+Scheme::kRsaSha1, +Scheme::kRsaSha256, +Scheme::kRsaSha384, +Scheme::kRsaSha512, +Scheme::kPssSha256,
+          +Scheme::kPssSha384, +Scheme::kPssSha512, ecdsa, +Scheme::kEcdsaSha256, +Scheme::kEcdsaSha384,
+          +Scheme::kEcdsaSha512, +Scheme::kEcdsaSha1}) {
+        const Scheme* const scheme = tlsListHas(m_schemes, code) ? Scheme::find(code) : nullptr;
+        if (scheme && scheme->fits(key, kTls12)) return scheme;
     }
     log.LogError(m_schemes.empty() ? "There are no sig and hash algs to choose from.." : "No valid hash alg chosen...");
     return nullptr;

@@ -2,6 +2,7 @@
 
 #include "net/tls/TlsWire.h"
 
+class _zvPublicKey;
 class _zvStringTable;
 struct TlsSignatureScheme;
 
@@ -11,8 +12,8 @@ class TlsCertificateRequest {
     // Adds the names of the acceptable authorities to the table. All that the server says goes into the log's last-JSON
     // data, below tls.certificateRequest.
     TlsAlert parse(TlsBytes body, unsigned int version, _zvStringTable& caNames, LogBase& log);
-    // For an RSA key in TLS 1.2; null when the server takes none of ours.
-    const TlsSignatureScheme* chooseCertVerifyHash(LogBase& log) const;
+    // For an RSA or ECDSA key in TLS 1.2; null when the server takes none that it can make.
+    const TlsSignatureScheme* chooseCertVerifyHash(const _zvPublicKey& key, LogBase& log) const;
 
     // The body of our server's, which takes RSA keys only.
     static void write(TlsWriter& writer, unsigned int version, const _zvStringTable& caNames, LogBase& log);
