@@ -383,6 +383,12 @@ TEST_F(SmallDsa, SignaturesThatMustNotPass) {
     const std::string s = sig.substr(4 + rLength), head = std::string("\x02") + static_cast<char>(larger.getSize());
     const std::string body = head + text(larger) + s;
     EXPECT_EQ(verify(std::string("\x30") + static_cast<char>(body.size()) + body), 0);
+
+    // The same modulo p, at a price that its sender chooses.
+    mp_int more;
+    ZelvaneMp::mp_shift_left(m_key.p, 64, more);
+    ZelvaneMp::mp_add(m_key.y, more, m_key.y);
+    EXPECT_EQ(verify(sig), 0);
 }
 
 TEST_F(SmallDsa, SshForms) {

@@ -16,7 +16,7 @@
 static int limbsOf(int bits) { return (bits + 63) / 64; }
 
 bool _zvDsa::isTooLarge(uint64_t pBits, uint64_t qBits) {
-    constexpr uint64_t kMostBits = 16384, kLong = 4096, kMostBitsOfQForLong = 1024;
+    constexpr uint64_t kMostBits = 10000, kLong = 4096, kMostBitsOfQForLong = 1024;
     return pBits > kMostBits || qBits > (pBits > kLong ? kMostBitsOfQForLong : kLong);
 }
 
@@ -24,7 +24,7 @@ bool _zvDsa::isTooLarge(uint64_t pBits, uint64_t qBits) {
 static bool isUsable(const dsa_key& key) {
     const int pBits = key.p.bitLength(), qBits = key.q.bitLength();
     return key.p.isOdd() && key.q.isOdd() && qBits < pBits && qBits > 1 && !_zvDsa::isTooLarge(pBits, qBits) &&
-           !key.g.isNegative();
+           !key.g.isNegative() && key.g.bitLength() <= pBits && !key.y.isNegative() && key.y.bitLength() <= pBits;
 }
 
 // r = (base1^exponent1)·(base2^exponent2) mod p; the second pair may be null. Exponents are secret but for their

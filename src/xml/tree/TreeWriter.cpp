@@ -198,7 +198,9 @@ class TreeWriter {
         }
     }
     void putIndent(size_t depth) {
-        if (!m_compact) m_out.putBlanks(std::min(4 * depth, kMaxIndent));
+        // Below that many levels the blanks would be most of a hostile document.
+        constexpr size_t kMostLevels = 100;
+        if (!m_compact && depth <= kMostLevels) m_out.putBlanks(std::min(4 * depth, kMaxIndent));
     }
     void putLineEnd() {
         if (!m_compact) m_out.put("\r\n");

@@ -330,6 +330,8 @@ TEST(TreeNode, WritesTheProlog) {
     for (int i = 0; i < 60; ++i) node = TreeNode::createNode(node, "a");
     std::string text = written(nested.root(), false);
     EXPECT_NE(text.find("\r\n" + std::string(200, ' ') + "<a/>"), std::string::npos);
+    for (int i = 0; i < 60; ++i) node = TreeNode::createNode(node, "a");
+    EXPECT_NE(written(nested.root(), false).find("\r\n<a/>"), std::string::npos);
 }
 
 // ---- Size ----
