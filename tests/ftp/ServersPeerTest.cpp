@@ -273,8 +273,8 @@ TEST(FtpPeer, TheNameThatIsShownFindsTheFileAndNoOther) {
 
 // What one side writes as a letter and its accent, the other has as one character.
 TEST(FtpPeer, TreesStayInStepWhateverTheAccents) {
-    const Tree remote = {{"e\u0301", "1"}, {"u\u0301/", ""}, {"u\u0301/o\u0301", "2"}, {"Gr\xFC", "3"}},
-               local = {{"é", "1"}, {"ú/", ""}, {"ú/ó", "2"}, {"Gr\uEFFC", "3"}};
+    const Tree remote = {{"c\u030C가", "1"}, {"u\u0301/", ""}, {"u\u0301/o\u0301", "2"}, {"Gr\xFC", "3"}},
+               local = {{"č\u1100\u1161", "1"}, {"ú/", ""}, {"ú/ó", "2"}, {"Gr\uEFFC", "3"}};
     FtpServer server;
     for (const auto& [name, content] : remote)
         if (name.back() != '/') server.serve(name, content);
@@ -285,7 +285,8 @@ TEST(FtpPeer, TreesStayInStepWhateverTheAccents) {
     const auto synced = [&] { return client.text(&ClsFtp2::get_SyncedFiles); };
     const std::string same = client.local.path("same"), other = client.local.path("other");
     ASSERT_TRUE(client->DownloadTree(x(same), nullptr));
-    EXPECT_EQ(readTree(same), (Tree{{"e\u0301", "1"}, {"u\u0301/", ""}, {"u\u0301/o\u0301", "2"}, {"Gr\uEFFC", "3"}}));
+    EXPECT_EQ(readTree(same),
+              (Tree{{"c\u030C가", "1"}, {"u\u0301/", ""}, {"u\u0301/o\u0301", "2"}, {"Gr\uEFFC", "3"}}));
     writeTree(other, local);
     for (const std::string& tree : {same, other}) {
         SCOPED_TRACE(tree);

@@ -152,13 +152,3 @@ bool appendPathBytes(const StringBuffer& text, const char* charset, StringBuffer
         return appendNameBytes(name, charset, out);
     });
 }
-
-StringBuffer comparableName(const char* text) {
-    constexpr char kMarks = '\xCC';  // begins U+0300 to U+033F
-    StringBuffer name(text);
-    if (!name.containsChar(kMarks)) return name;
-    DataBuffer bytes;
-    if (bytes.append(name)) bytes.consumeUtf8CombiningMarks();
-    name.takeFromDb(bytes);
-    return name;
-}

@@ -38,5 +38,5 @@ bool appendPathByNames(const StringBuffer& path, StringBuffer& out, Append appen
 }
 
 // For comparing with names of this machine, and for nothing else: some write a letter and its accent as one character,
-// and some as two. Here they are one.
+// and some as two. Here they are two.
 StringBuffer comparableName(const char* text);

@@ -62,6 +62,18 @@ TEST(NameBytes, ShowsWhatTheCharsetHas) {
     EXPECT_EQ(bytesOf("\uEF0Aa\uEF2F", "utf-8"), "\uEF0Aa\uEF2F");  // stand for no line end and no slash
 }
 
+TEST(NameBytes, AccentsCompareHoweverTheyAreWritten) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"é č ệ ά й", "e\u0301 c\u030C e\u0323\u0302 \u03B1\u0301 \u0438\u0306"},
+        {"がパ 각가", "か\u3099ハ\u309A \u1100\u1161\u11A8\u1100\u1161"},
+        {"a ø Å 𝄞", "a ø A\u030A 𝄞"},
+    };
+    for (const auto& [composed, decomposed] : cases) {
+        EXPECT_STREQ(comparableName(composed).getString(), decomposed);
+        EXPECT_STREQ(comparableName(decomposed).getString(), decomposed);
+    }
+}
+
 // Whatever the bytes are, the text is one that the application can hold, leads back to them, and is no other name's.
 TEST(NameBytes, EveryNameComesBack) {
     std::mt19937 random(3);

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Writes the mapping tables of the code pages: python3 src/core/text/tables/generate.py
+"""Writes the mapping tables of the code pages, and the accented letters: python3 src/core/text/tables/generate.py
 
 Each page follows the source that PAGES names: the C library's iconv, a codec of Python, or one of Perl's Encode. They
 were taken from glibc 2.36, Python 3.11 and Perl 5.36. The tests hold every table against iconv, and list the differences.
@@ -316,8 +316,29 @@ def page_text(number, source, page):
     return "\n".join(lines) + ";\n"
 
 
+def accented_letters():
+    """By accent, each letter and what it is without it. Whole syllables and signs that look like letters stay out."""
+    letters = {}
+    for code in range(0x80, 0x10000):
+        if (0x2000 <= code < 0x3000 or 0xAC00 <= code < 0xD7B0 or 0xF900 <= code
+                or unicodedata.category(chr(code))[0] != "L"):
+            continue
+        parts = unicodedata.decomposition(chr(code)).split()
+        if len(parts) == 2 and parts[0][0] != "<":
+            base, accent = (chr(int(part, 16)) for part in parts)
+            letters[accent] = letters.get(accent, "") + chr(code) + base
+    rows = []
+    for accent, pairs in sorted(letters.items()):
+        lines = [f'u"{pairs[i:i + 96]}"' for i in range(0, len(pairs), 96)]
+        rows.append(f"    {{0x{ord(accent):04X}, " + "\n             ".join(lines) + "},\n")
+    return ("// Written by generate.py.\n\n#include \"core/text/tables/AccentedLetters.h\"\n\n"
+            f"const AccentedLetters accentedLetters[] = {{\n{''.join(rows)}}};\n"
+            "const int numAccentedLetters = sizeof accentedLetters / sizeof accentedLetters[0];\n")
+
+
 def main():
     folder = Path(__file__).parent
+    (folder / "AccentedLetters.cpp").write_text(accented_letters())
     pages = {number: (source, make()) for number, (source, make) in sorted(PAGES.items())}
     grouped = {number for numbers in FILES.values() for number in numbers}
     files = {**FILES, "SingleByte": [number for number in pages if number not in grouped]}
