@@ -5,10 +5,10 @@
 #   half     only half of the data is sent, or read
 #   none     nothing is
 #   reset    the data connection is reset then
-#   fin      it ends in both directions, in TLS without a farewell
+#   fin      it ends without a farewell in TLS, and what still comes finds nobody
 #   early    the final reply comes before the data connection ends
 # The last word is the final reply's code, or "gone" when the control connection ends in its place.
-import socket, ssl, struct, sys, threading
+import socket, ssl, struct, sys, threading, time
 
 port, pem = int(sys.argv[1]), sys.argv[2]
 tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
@@ -23,13 +23,8 @@ def end(data, words):
         data.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
     elif "fin" in words:
         raw = socket.socket(fileno=data.detach())
-        raw.shutdown(socket.SHUT_RDWR)
-        raw.settimeout(0.05)
-        try:
-            while raw.recv(65536):
-                pass
-        except OSError:
-            pass
+        raw.shutdown(socket.SHUT_WR)
+        time.sleep(0.02)
     elif isinstance(data, ssl.SSLSocket):
         try:
             raw = data.unwrap()

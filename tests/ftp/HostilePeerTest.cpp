@@ -299,6 +299,11 @@ TEST(FtpHostilePeer, NoTransferSucceedsWithoutTheWholeFile) {
             ASSERT_TRUE(client->get_IsConnected() || client->Connect(nullptr));
             EXPECT_EQ(client.put(c.name, std::string(300000, 'x')), c.up);
         }
+        // Only TLS shows that nobody has heard the end.
+        ASSERT_TRUE(client->Connect(nullptr));
+        if (tls) {
+            EXPECT_FALSE(client.put("half.fin.226", std::string(300000, 'x')));
+        }
     }
 }
 

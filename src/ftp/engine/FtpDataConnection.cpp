@@ -17,6 +17,7 @@ FtpDataConnection::End FtpDataConnection::close(unsigned int maxWaitMs, const Ft
     constexpr unsigned int kReadSize = 16384, kLongestMs = 30000, kTlsWaitMs = 2000;
     if (!socket) return kBroken;
     const MutedLog muted(io.log, !io.log.m_verboseLogging);
+    socket->getUnderlyingZelvaneSocket2()->m_sendsAfterPeersEnd = true;
     const SlicedWait wait(maxWaitMs == 0 ? kLongestMs : std::min(maxWaitMs, kLongestMs), nullptr);
     SocketParams params(io.monitor());
     DataBuffer dropped;
@@ -24,14 +25,25 @@ FtpDataConnection::End FtpDataConnection::close(unsigned int maxWaitMs, const Ft
                          !socket->receiveBytes2a(dropped, kReadSize, ZelvaneSocket::kPollOnce, params, io.log) &&
                          params.m_connectionClosed;
     // Some servers answer the farewell only when TCP ends, too.
-    if (!socket->isTls() || socket->convertFromTls(std::min(wait.leftMs(), kTlsWaitMs), params, io.log)) {
+    const bool hasLeftTls =
+        !socket->isTls() || socket->convertFromTls(std::min(wait.leftMs(), kTlsWaitMs), params, io.log);
+    if (hasLeftTls) {
         socket->getUnderlyingZelvaneSocket2()->sendFinOnly(io.log);
         while (!wait.isOver() && socket->receiveSome(dropped, kReadSize, wait.leftMs(), params, io.log))
             dropped.clear();
     }
     const bool isBroken = socket->getUnderlyingZelvaneSocket2()->wasLost();
-    drop();
+    if (hasLeftTls || isBroken) drop();
     return isBroken ? kBroken : isEarly ? kEarly : kOrderly;
+}
+
+// Many servers end TLS without a farewell. Those who did so before ours came reset the connection then.
+bool FtpDataConnection::wasUnheard(const FtpIo& io) {
+    if (!socket) return false;
+    const MutedLog muted(io.log, !io.log.m_verboseLogging);
+    ZelvaneSocket* const tcp = socket->getUnderlyingZelvaneSocket2();
+    tcp->sendFinOnly(io.log);
+    return tcp->wasLost();
 }
 
 void FtpDataConnection::drop() {

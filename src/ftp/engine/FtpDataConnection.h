@@ -20,6 +20,8 @@ class FtpDataConnection {
         kBroken
     };
     End close(unsigned int maxWaitMs, const FtpIo& io);
+    // Of one that was closed, once the server's reply is there: whether the end of our data found nobody who read it.
+    bool wasUnheard(const FtpIo& io);
     void drop();   // at once
     void reset();  // so that the server can't take it for the end of the data
 

@@ -248,7 +248,7 @@ class _zvFtp2 : public FtpSettings {
     bool beginUpload(const char* command, FtpUpload& upload, FtpDataConnection& data, const FtpIo& io);
     bool sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSource& source, Meter& meter,
                       bool& endIsDoubtful, const FtpIo& io);
-    bool isStored(FtpUpload& upload, int64_t expected, bool isDoubtful, const FtpIo& io);
+    bool isStored(FtpUpload& upload, int64_t expected, FtpDataConnection& data, bool isDoubtful, const FtpIo& io);
     bool sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& meter, const FtpIo& io);
     bool xcrc(const char* path, unsigned int localCrc, const FtpIo& io);
 

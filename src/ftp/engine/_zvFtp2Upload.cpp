@@ -97,11 +97,11 @@ bool _zvFtp2::sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSo
 }
 
 // The server's word isn't enough: it may have taken a connection that was cut off for the end of the file.
-bool _zvFtp2::isStored(FtpUpload& upload, int64_t expected, bool isDoubtful, const FtpIo& io) {
+bool _zvFtp2::isStored(FtpUpload& upload, int64_t expected, FtpDataConnection& data, bool isDoubtful, const FtpIo& io) {
     const bool beginsUnknown = upload.append && upload.storedSize < 0;
     if (upload.append && !beginsUnknown) expected += upload.storedSize;
     const int64_t size = upload.storedSize = trustedSize(upload.remotePath, io);
-    isDoubtful = isDoubtful || (m_typeIsBinary && !saysTransferComplete(upload.finalCode));
+    isDoubtful = isDoubtful || (m_typeIsBinary && !saysTransferComplete(upload.finalCode)) || data.wasUnheard(io);
     if (size < 0) return !isDoubtful || failWith(io.log, "Nothing shows that the server has all of the file.");
     if (size == expected || (beginsUnknown && size > expected)) return true;
     io.log.LogError("The server has another number of bytes than were sent.");
@@ -173,7 +173,7 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
         Meter meter(*this, m_sent, std::max<int64_t>(offset, 0), size, uncounted.wasCounted(), io);
         meter.crc = checked;
         if (data.latestReply().code < 300) sent = sendAndClose(upload, data, source, meter, endIsDoubtful, io);
-        data.reset();
+        if (!sent) data.reset();
         io.tell("PutFile", "Reading final reply.");
         answered = readFinalReply(data, io);
     }
@@ -188,7 +188,7 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
         io.log.LogDataLong("uploadRate", m_sent.bytesPerSec);
         io.log.LogDataInt64("cumulativeNumBytesSent", m_sent.bytes);
     }
-    if (!isStored(upload, std::max<int64_t>(offset, 0) + m_sent.bytes - before, endIsDoubtful, io)) return false;
+    if (!isStored(upload, std::max<int64_t>(offset, 0) + m_sent.bytes - before, data, endIsDoubtful, io)) return false;
     return !checked || xcrc(path.getString(), crc.endStream(), io);
 }
 
