@@ -85,8 +85,8 @@ class Asn1 : public RefCountedObject {
     static Asn1* newUtcTime();                   // now
     static Asn1* newUtcTime2(const char* text);  // now, unless the text is longer than 4 characters
 
-    // Text as the older string types may hold it: the first three drop what is beyond 7 bits, the numeric one all but
-    // digits and spaces. They replace `out`.
+    // Text as the older string types may hold it: the first three have 7 bits, the numeric one digits and spaces. They
+    // replace `out`, and are false when a character had to be left out.
     static bool utf8_to_ia5(const char* utf8, StringBuffer& out);
     static bool utf8_to_visible(const char* utf8, StringBuffer& out) { return utf8_to_ia5(utf8, out); }
     static bool utf8_to_printable(const char* utf8, StringBuffer& out) { return utf8_to_ia5(utf8, out); }

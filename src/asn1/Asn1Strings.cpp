@@ -52,22 +52,18 @@ Asn1* Asn1::newUtcTime() {
 
 Asn1* Asn1::newUtcTime2(const char* text) { return zvStrLen(text) > 4 ? newAsnString(kUtcTime, text) : newUtcTime(); }
 
-static void toAnsi(const char* utf8, StringBuffer& out) {
-    out.clear();
-    out.append(utf8);
-    if (!out.is7bit(0)) out.cvUtf8ToAnsi();
-}
-
 bool Asn1::utf8_to_ia5(const char* utf8, StringBuffer& out) {
-    toAnsi(utf8, out);
+    out.setString(utf8);
+    const unsigned int size = out.getSize();
     out.drop8bitChars();
-    return true;
+    return out.getSize() == size;
 }
 
 bool Asn1::utf8_to_numeric(const char* utf8, StringBuffer& out) {
-    toAnsi(utf8, out);
+    out.setString(utf8);
+    const unsigned int size = out.getSize();
     out.dropNonNumeric();
-    return true;
+    return out.getSize() == size;
 }
 
 bool Asn1::utf8_to_t61(const char* utf8, DataBuffer& out) {
@@ -78,5 +74,5 @@ bool Asn1::utf8_to_t61(const char* utf8, DataBuffer& out) {
     LogNull log;
     StringBuffer charset("x-cp20261");
     converter.ChConvert3(65001, charset, bytesOf(utf8), zvStrLen(utf8), out, log);
-    return true;
+    return !converter.m_hadErrors;
 }

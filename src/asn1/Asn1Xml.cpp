@@ -33,28 +33,28 @@ static Asn1* bitsOf(const TreeNode& element, const DataBuffer& octets, LogBase& 
     return Asn1::newUniversal(Asn1::kBitString, true, content.getData2(), content.getSize());
 }
 
-// Text elements, each prepared as its type may hold it.
+// Text elements; UTF-8 where the named type lacks a character.
 static Asn1* stringOf(const char* tag, const StringBuffer& text) {
     static const struct {
         const char* tag;
         unsigned int type;
-    } kSevenBit[] = {
-        {"ia5", Asn1::kIa5String}, {"visible", Asn1::kVisibleString}, {"printable", Asn1::kPrintableString}};
+        bool (*prepare)(const char*, StringBuffer&);
+    } kTypes[] = {{"ia5", Asn1::kIa5String, Asn1::utf8_to_ia5},
+                  {"visible", Asn1::kVisibleString, Asn1::utf8_to_ia5},
+                  {"printable", Asn1::kPrintableString, Asn1::utf8_to_ia5},
+                  {"numeric", Asn1::kNumericString, Asn1::utf8_to_numeric}};
     StringBuffer prepared;
-    for (const auto& entry : kSevenBit) {
-        if (strcmp(tag, entry.tag) != 0) continue;
-        Asn1::utf8_to_ia5(text.getString(), prepared);
-        return Asn1::newAsnString(entry.type, prepared.getString());
-    }
-    if (!strcmp(tag, "numeric")) {
-        Asn1::utf8_to_numeric(text.getString(), prepared);
-        return Asn1::newAsnString(Asn1::kNumericString, prepared.getString());
-    }
-    if (!strcmp(tag, "utf8")) return Asn1::newUniversal(Asn1::kUtf8String, true, bytesOf(text), text.getSize());
-    if (strcmp(tag, "t61") != 0) return nullptr;
     DataBuffer bytes;
-    Asn1::utf8_to_t61(text.getString(), bytes);
-    return Asn1::newUniversal(Asn1::kT61String, true, bytes.getData2(), bytes.getSize());
+    const bool isT61 = strcmp(tag, "t61") == 0;
+    if (isT61 && Asn1::utf8_to_t61(text.getString(), bytes))
+        return Asn1::newUniversal(Asn1::kT61String, true, bytes.getData2(), bytes.getSize());
+    bool isKnown = isT61 || strcmp(tag, "utf8") == 0;
+    for (const auto& entry : kTypes) {
+        if (strcmp(tag, entry.tag) != 0) continue;
+        if (entry.prepare(text.getString(), prepared)) return Asn1::newAsnString(entry.type, prepared.getString());
+        isKnown = true;
+    }
+    return isKnown ? Asn1::newUniversal(Asn1::kUtf8String, true, bytesOf(text), text.getSize()) : nullptr;
 }
 
 static Asn1* primitiveOf(const TreeNode& element, LogBase& log) {

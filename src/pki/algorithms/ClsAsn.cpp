@@ -267,7 +267,8 @@ bool ClsAsn::AppendString(const XString& stringType, const XString& text) {
     for (const StringType& type : kStringTypes) {
         if (!name.equalsIgnoreCase(type.name)) continue;
         DataBuffer content;
-        return textToContent(type.tag, text, content) &&
+        return (textToContent(type.tag, text, content) ||
+                failWith(m_log, "The text has characters that its type can't hold.")) &&
                append(Asn1::newUniversal(type.tag, true, content.getData2(), content.getSize()));
     }
     return failWith(m_log, "Unknown string type.");

@@ -38,15 +38,16 @@ TEST(AsnObject, AppendsEachKind) {
 TEST(AsnObject, Strings) {
     const struct {
         const char *type, *der, *text;
-    } cases[] = {{"IA5 ", "160131", "1"},
-                 {"numeric", "120131", "1"},
+    } cases[] = {{"IA5 ", "", ""},
+                 {"numeric", "", ""},
                  {"utf8", "0c0331c3a9", "1\xC3\xA9"},
                  {"t61", "140331c265", "1\xC3\xA9"},
                  {"bmp", "1e04003100e9", "1\xC3\xA9"},
                  {"universal", "1c0800000031000000e9", "1\xC3\xA9"}};
     for (const auto& c : cases) {
         const Asn list;
-        ASSERT_TRUE(list->AppendString(Text(c.type), "1\xC3\xA9"_x)) << c.type;
+        ASSERT_EQ(list->AppendString(Text(c.type), "1\xC3\xA9"_x), *c.der != 0) << c.type;
+        if (!*c.der) continue;
         const Asn item(list->GetLastSubItem());
         EXPECT_EQ(hexOf(item), c.der);
         EXPECT_EQ(textOf(item), c.text) << c.type;

@@ -71,6 +71,7 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
     csr->put_CommonName("a&b"_x);
     csr->put_Company("  "_x);
     EXPECT_FALSE(csr->SetSubjectField("no identifier"_x, "a"_x, ""_x));
+    EXPECT_FALSE(csr->SetSubjectField("1.2.840.113549.1.9.1"_x, "j\xC3\xB6rg@a.test"_x, "IA5String"_x));
     for (const auto& [type, value] : {std::pair{" DNSName ", "a.test"},
                                       {"ipAddress", "10.0.0.01"},
                                       {"rfc822Name", "u@a.test"},
