@@ -1,6 +1,7 @@
 #include "core/time/ZelvaneSysTime.h"
 #include "http/client/ClsHttpRequest.h"
 #include "http/ClientSupport.h"
+#include "json/ClsJsonArray.h"
 #include "json/ClsJsonObject.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -64,6 +65,8 @@ TEST(HttpClient, WhatEachMethodSends) {
     EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("!"), X("hex"), X(""), false, false, nullptr)), "no response");
     EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("é я"), X("koi8-r"), X(""), false, false, nullptr)), "no response");
     EXPECT_FALSE(http.PutText(url, X("é я"), X("koi8-r"), X(""), false, false, out, nullptr));
+    EXPECT_EQ(payloadOf(bodyOf(http.PText(X("get"), url, X("q"), X("utf-8"), X(""), false, false, nullptr))), "");
+    EXPECT_TRUE(has(lastErrorText(http), "The request has a body, which isn't sent"));
 }
 
 TEST(HttpClient, OutcomeByStatusAndWholeness) {
@@ -281,13 +284,20 @@ TEST(HttpResponseObject, ABodyThatIsCutOffIsNoDocument) {
                  {"<a><b>1</b></", true, false},
                  {R"({"a":{"b":"}\""}})", false, true},
                  {R"({"a":{"b":"}\""})", false, false},
-                 {R"({"a":"b)", false, false}};
+                 {R"({"a":"b)", false, false},
+                 {R"([1,{"a":"]"}])", false, true},
+                 {R"([1,{"a":"]"})", false, false},
+                 {R"(["b)", false, false},
+                 {"", false, false}};
     for (const auto& c : cases) {
         ClsHttpResponse r;
         r.GetResponseDb().appendStr(c.body);
         ClsXml xml;
         ClsJsonObject json;
-        EXPECT_EQ(c.isXml ? r.GetBodyXml(xml) : r.GetBodyJson(json), c.isWhole) << c.body;
+        ClsJsonArray array;
+        const bool ok = c.isXml ? r.GetBodyXml(xml) : *c.body == '[' ? r.GetBodyJarr(array) : r.GetBodyJson(json);
+        EXPECT_EQ(ok, c.isWhole) << c.body;
+        EXPECT_EQ(array.get_Size(), ok && *c.body == '[' ? 2 : 0);
     }
 }
 
