@@ -83,6 +83,18 @@ TEST(GunzipOutput, TakesMembersInPiecesOfAnySize) {
     }
 }
 
+TEST(GunzipOutput, ABombStopsOnItsWayIntoMemory) {
+    const string member = gzipped(string(1 << 20, '0'));
+    string packed;
+    for (int i = 0; i < 34; ++i) packed += member;
+    ScriptedServer server(
+        serving([&](const string&) { return response("200 OK", "Content-Encoding: gzip\r\n", packed); }));
+    TestClient client;
+    EXPECT_FALSE(client.get(server.url()));
+    EXPECT_TRUE(has(client.logText(), "50 times its size")) << client.logText();
+    EXPECT_TRUE(client.download(server.url(), "/dev/null"));
+}
+
 TEST(HttpRedirectPeer, CredentialsStayAtHome) {
     std::string seen;
     std::mutex mutex;

@@ -13,7 +13,8 @@ static unsigned char* newBlock(uint64_t n) { return n <= kMaxSize ? zvNewUnsigne
 
 // The capacity of a buffer that grows from `length` to `needed` bytes. Tiny ones stay tiny: a connection or certificate
 // keeps dozens, and a secret's whole block is wiped. Small ones grow by steps. Large ones double, so that a body
-// assembled from small pieces is copied a constant number of times; memory that isn't used yet costs nothing.
+// assembled from small pieces is copied a constant number of times; memory that isn't used yet costs nothing. Who
+// asks for much room and uses little, as the reader of a slow peer does, gets some to spare, too.
 static uint64_t roomyCapacity(uint64_t length, uint64_t needed) {
     if (needed <= 4096) return 2 * needed + 64;
     struct Step {
@@ -22,7 +23,7 @@ static uint64_t roomyCapacity(uint64_t length, uint64_t needed) {
     static constexpr Step steps[] = {{50000, 20000},     {100000, 50000},    {1000000, 100000},  {2000000, 1000000},
                                      {3000000, 2000000}, {4000000, 3000000}, {8000000, 4000000}, {12000000, 8000000}};
     for (const Step& step : steps) {
-        if (length < step.below) return std::min(std::max(needed, length + step.bytes), kMaxSize);
+        if (length < step.below) return std::min(std::max(needed + length / 4, length + step.bytes), kMaxSize);
     }
     uint64_t powerOfTwo = uint64_t{1} << 24;
     while (powerOfTwo < needed) powerOfTwo *= 2;
@@ -127,7 +128,8 @@ unsigned char* DataBuffer::getAppendPtr(unsigned int n) {
     if (needed > m_capacity) {
         const bool grown =
             needed <= kMaxSize &&
-            (m_size < kLongForSmallSteps ? reallocate(static_cast<unsigned int>(needed)) : expandBuffer(n + 1));
+            (m_size < kLongForSmallSteps ? reallocate(static_cast<unsigned int>(std::min(needed + m_size, kMaxSize)))
+                                         : expandBuffer(n + 1));
         if (!grown) {
             fail();
             return nullptr;

@@ -19,7 +19,7 @@ namespace {
 // Goes on behind the bytes that are there, or replaces them once a whole new content has come.
 class ResumingTarget : public HttpDownloadTarget, private _zvOutput {
   public:
-    explicit ResumingTarget(DataBuffer& data) : m_data(data), m_formerSize(data.getSize()) {}
+    explicit ResumingTarget(DataBuffer& data) : _zvOutput(kMemory), m_data(data), m_formerSize(data.getSize()) {}
 
     void getReceived(DataBuffer& view) const {
         const unsigned int start = m_continues ? m_formerSize : 0;

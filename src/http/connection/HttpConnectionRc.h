@@ -80,7 +80,7 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
                            const HttpCall& call);
 
     // ==== Decoding, cookies and the cache ====
-    // In place. False only for gzip data that are damaged, cut off or expand beyond MaxResponseSize.
+    // In place. False only for gzip data that are damaged, cut off or expand beyond the limits of GunzipOutput.
     static bool checkUngzipResponse(const HttpControl& control, DataBuffer& body, const HttpResult& result,
                                     ProgressMonitor* monitor, LogBase& log);
     // By the charset of the header or of the document. Empties `body` and replaces `text`; always true.

@@ -18,13 +18,21 @@ GunzipOutput::~GunzipOutput() { delete m_member; }
 bool GunzipOutput::hasMagic(const DataBuffer& bytes) { return bytes.getSize() >= 2 && isMagic(bytes.getData2()); }
 
 bool GunzipOutput::Limiter::_writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) {
-    if (m_maxSize != 0 && n > m_room)
+    m_unpacked += n;
+    if (m_maxSize != 0 && m_unpacked > m_maxSize)
         return failWith(log, "Response body larger than MaxResponseSize property set by application.");
-    m_room -= n;
+    if (m_maxSize == 0 && m_sink.getOutputKind() == kMemory &&
+        m_unpacked > std::max(kAlwaysFits, kMostTimesItsSize * received)) {
+        log.LogDataInt64("receivedSize", static_cast<int64_t>(received));
+        return failWith(log,
+                        "The compressed response unpacks to more than 32 MB and 50 times its size. If that is right, "
+                        "set MaxResponseSize, or receive it into a file or stream.");
+    }
     return m_sink.writeBytes(data, n, params, log);
 }
 
 bool GunzipOutput::_writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) {
+    m_sink.received += n;
     if (m_state == kPlain) return m_sink.writeBytes(data, n, params, log);
     if (m_state == kRest) return true;
     // The decoder reads ahead: the last bytes that it took may turn out to begin the trailer.

@@ -9,7 +9,11 @@ class InflateState;
 // Data that don't begin as gzip does pass unchanged. Only finish tells whether all is well.
 class GunzipOutput : public _zvOutput {
   public:
-    GunzipOutput(_zvOutput& sink, uint64_t maxSize);  // of what is unpacked; 0: no limit
+    // maxSize is for what is unpacked. Without one (0), a sink in memory has a limit all the same, since a few
+    // kilobytes can become gigabytes. No honest text reaches it: it is beyond both a size and a ratio.
+    GunzipOutput(_zvOutput& sink, uint64_t maxSize);
+    static constexpr uint64_t kAlwaysFits = 32 << 20;
+    static constexpr uint64_t kMostTimesItsSize = 50;
     ~GunzipOutput() override;
 
     static bool hasMagic(const DataBuffer& bytes);
@@ -23,13 +27,15 @@ class GunzipOutput : public _zvOutput {
 
     class Limiter : public _zvOutput {
       public:
-        Limiter(_zvOutput& sink, uint64_t maxSize) : m_sink(sink), m_maxSize(maxSize), m_room(maxSize) {}
+        Limiter(_zvOutput& sink, uint64_t maxSize) : m_sink(sink), m_maxSize(maxSize) {}
         bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override;
+
+        uint64_t received = 0;
 
       private:
         _zvOutput& m_sink;
         const uint64_t m_maxSize;
-        uint64_t m_room;
+        uint64_t m_unpacked = 0;
     };
 
     Step step(_zvIoParams& params, LogBase& log);

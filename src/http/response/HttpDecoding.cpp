@@ -83,7 +83,12 @@ bool HttpConnectionRc::checkUngzipResponse(const HttpControl& control, DataBuffe
     LogContextExitor context(log, "checkUngzipResponse");
     log.LogInfo("decompressing GZIP response...");
     if (monitor) monitor->progressInfo("HttpInfo", "UnGzipping response data");
+    // The last four bytes tell the size. They are the server's word, which counts up to a point.
+    constexpr unsigned int kMostOnTrust = 64 << 20;
+    unsigned int sizeAt = body.getSize() - 4, announced = 0;
+    body.parseUint32(sizeAt, true, announced);
     DataBuffer plain;
+    plain.ensureBuffer(std::min(announced, kMostOnTrust));
     OutputDataBuffer sink(&plain);
     GunzipOutput gunzip(sink, control.MaxResponseSize);
     _zvIoParams params(monitor);

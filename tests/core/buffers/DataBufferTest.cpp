@@ -39,6 +39,14 @@ TEST(DataBuffer, MovesSeldomHoweverItGrows) {
         capacity = b.getBufSize();
     }
     EXPECT_LT(moves, 60u);
+
+    // As a reader does it whose peer sends little at a time.
+    DataBuffer received;
+    for (moves = 0; received.getSize() < 1000000 && moves < 60; received.addToSize(10)) {
+        const unsigned char* const before = received.getData2();
+        moves += received.getAppendPtr(256 * 1024) - received.getSize() != before;
+    }
+    EXPECT_LT(moves, 60u);
 }
 
 TEST(DataBuffer, RefusesSizesBeyond32Bits) {
