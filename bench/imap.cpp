@@ -73,6 +73,38 @@ void append50MB(benchmark::State& state) {
         [&] { return runCommand(curlTo(server, tls, "INBOX") + " -T " + file) == 0; }, timeToStart("curl --version"));
 }
 
+// The same mailbox, fetched by both in one command of Python's.
+void besideImaplib(benchmark::State& state, const Dovecot& server, int count, const std::string& items,
+                   ClsEmailBundle* (ClsImap::*fetch)(int, int, ProgressEvent*)) {
+    const TempDir dir;
+    const std::string script = dir.write("fetch.py", R"py(import imaplib, sys
+c = imaplib.IMAP4('127.0.0.1', int(sys.argv[1])); c.login(sys.argv[2], sys.argv[3]); c.select()
+assert len(c.fetch('1:' + sys.argv[4], sys.argv[5])[1]) == 2 * int(sys.argv[4])
+)py");
+    const std::string python = "/usr/bin/python3 " + script + " " + std::to_string(server.imapPort()) + " " +
+                               Dovecot::kUser + " " + Dovecot::kPassword + " " + std::to_string(count) + " '" + items +
+                               "'";
+    const auto ours = [&] {
+        const ClsRef<ClsImap> imap = logIn(server, false);
+        imap->put_PeekMode(true);
+        imap->SelectMailbox(kInbox, nullptr);
+        const ClsRef<ClsEmailBundle> bundle((*imap.*fetch)(1, count, nullptr));
+        return bundle && bundle->get_MessageCount() == count;
+    };
+    ours();  // the server makes its index
+    beside(
+        state, ours, [&] { return runCommand(python) == 0; }, timeToStart("/usr/bin/python3 -c 'import imaplib'"));
+}
+
+void aThousandMails(benchmark::State& state) {
+    constexpr int kCount = 1000;
+    Dovecot server;
+    for (int i = 0; i < kCount; ++i)
+        server.deliver("From: a@example.com\r\nTo: b@example.com\r\nSubject: number " + std::to_string(i) +
+                       "\r\nContent-Type: text/plain; charset=utf-8\r\n\r\nText.\r\n");
+    besideImaplib(state, server, kCount, "(BODY.PEEK[])", &ClsImap::FetchSequence);
+}
+
 void tenThousandHeaders(benchmark::State& state) {
     constexpr int kCount = 10000;
     Dovecot server;
@@ -83,26 +115,13 @@ void tenThousandHeaders(benchmark::State& state) {
         server.deliver(trace + "From: a@example.com\r\nTo: b@example.com\r\nSubject: number " + std::to_string(i) +
                        "\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nText.\r\n--b\r\n"
                        "Content-Type: application/pdf; name=a.pdf\r\n\r\nx\r\n--b--\r\n");
-    const TempDir dir;
-    const std::string script = dir.write("headers.py", R"py(import imaplib, sys
-c = imaplib.IMAP4('127.0.0.1', int(sys.argv[1])); c.login(sys.argv[2], sys.argv[3]); c.select()
-assert len(c.fetch('1:10000', '(UID FLAGS RFC822.SIZE BODYSTRUCTURE BODY.PEEK[HEADER])')[1]) == 20000
-)py");
-    const std::string python = "/usr/bin/python3 " + script + " " + std::to_string(server.imapPort()) + " " +
-                               Dovecot::kUser + " " + Dovecot::kPassword;
-    const auto ours = [&] {
-        const ClsRef<ClsImap> imap = logIn(server, false);
-        imap->SelectMailbox(kInbox, nullptr);
-        const ClsRef<ClsEmailBundle> bundle(imap->FetchSequenceHeaders(1, kCount, nullptr));
-        return bundle && bundle->get_MessageCount() == kCount;
-    };
-    ours();  // the server makes its index
-    beside(
-        state, ours, [&] { return runCommand(python) == 0; }, timeToStart("/usr/bin/python3 -c 'import imaplib'"));
+    besideImaplib(state, server, kCount, "(UID FLAGS RFC822.SIZE BODYSTRUCTURE BODY.PEEK[HEADER])",
+                  &ClsImap::FetchSequenceHeaders);
 }
 
 BENCHMARK(fetch50MB)->Arg(0)->Arg(1)->Iterations(11)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(append50MB)->Arg(0)->Arg(1)->Iterations(5)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(aThousandMails)->Iterations(31)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(tenThousandHeaders)->Iterations(7)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

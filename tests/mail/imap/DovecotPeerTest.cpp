@@ -273,6 +273,29 @@ for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8'
     EXPECT_EQ(client.text(&ClsImap::get_SelectedMailbox), "");
 }
 
+TEST(SlowImapPeer, AMailThatIsNothingButAnAttachmentHasOne) {
+    Dovecot server;
+    const std::string mail =
+        lines("Subject: s|Content-Type: application/pdf; name=a.pdf|Content-Transfer-Encoding: base64||AAEC/w==|");
+    server.deliver(mail);
+    server.deliver(kHostile);
+    const ImapClient client(server.imapPort());
+    ASSERT_TRUE(client.open());
+    for (const bool whole : {true, false}) {
+        client->put_AutoDownloadAttachments(whole);
+        const Ref<ClsEmailBundle> bundle(client->FetchSequence(1, 2, nullptr));
+        for (const Ref<ClsEmail>& email :
+             {Ref<ClsEmail>(client->FetchSingle(1, true, nullptr)),
+              Ref<ClsEmail>(client->FetchSingleHeader(1, true, nullptr)), Ref<ClsEmail>(bundle->GetEmail(0))}) {
+            EXPECT_EQ(client->GetMailNumAttach(*email), 1);
+            EXPECT_EQ(client->GetMailSize(*email), static_cast<int>(mail.size()));
+            DataBuffer bytes;
+            EXPECT_TRUE(client->FetchAttachmentBytes(*email, 0, bytes, nullptr) && bytesOf(bytes) == "\0\1\2\xFF"s);
+        }
+        EXPECT_EQ(client->GetMailSize(*Ref<ClsEmail>(bundle->GetEmail(1))), static_cast<int>(kHostile.size()));
+    }
+}
+
 TEST(SlowImapPeer, AttachmentsOfOneNameAreNotMixedUp) {
     const std::string file = "Content-Type: application/pdf|Content-Disposition: attachment; filename=a.pdf||";
     Dovecot server;

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "core/progress/ProgressEvent.h"
 #include "http/ntlm/ClsNtlm.h"
 #include "mail/imap/ImapClient.h"
 #include "mail/imap/ImapScript.h"
@@ -109,6 +110,46 @@ TEST(ImapScriptedPeer, AFetchGivesThatMessageOrNothing) {
         EXPECT_EQ(client.ask(&ClsImap::FetchSingleAsMime, 5, true), c.expected);
         EXPECT_EQ(client->Noop(nullptr), c.staysConnected);
     }
+}
+
+TEST(ImapScriptedPeer, ManyMessagesComeAtOnceAndWhatIsMissingByItself) {
+    const auto message = [](int number, int size = 13) {
+        const std::string subject = "Subject: s" + std::to_string(number) + "\r\n";
+        return "* " + std::to_string(number) + " FETCH (UID 1" + std::to_string(number) + " BODY[] {" +
+               std::to_string(size) + "}|" + subject + std::string(size - subject.size(), 'x') + ")|";
+    };
+    const std::string sizes = "* 1 FETCH (RFC822.SIZE 20000)|* 2 FETCH (RFC822.SIZE 20000)|@ OK|";
+    struct Listener : ProgressEvent {
+        void pevPercentDone(int percent, bool& abort) override { abort = percent >= 60; }
+    } listener;
+    const struct {
+        std::vector<std::string> answers;
+        const char *subjects, *fetched, *failed, *lastSet;
+        bool aborts;
+    } cases[] = {
+        {{message(1) + message(2) + message(3) + "@ OK|"}, "s1,s2,s3", "1,2,3", "", "1:3", false},
+        {{message(3) + message(1) + "@ NO|", "@ NO|"}, "s1,s3", "1,3", "2", "2", false},
+        {{"@ NO|", message(1) + "@ OK|", "@ OK|", message(3) + "@ OK|"}, "s1,s3", "1,3", "2", "3", false},
+        {{message(1) + "* 2 FETCH (UID 12 BODY[] {100}|Subj"}, "s1", "1", "2", "1:3", false},
+        {{sizes, message(1, 20000) + message(2, 20000) + message(3)}, "s1", "1", "2", "1:3", true},
+    };
+    for (const auto& c : cases) {
+        const ScriptedServer server(afterSelect(c.answers));
+        const ImapClient client(server.port());
+        ASSERT_TRUE(client.open());
+        client->put_PeekMode(true);
+        const Ref<ClsMessageSet> failed = setOf(""), fetched = setOf("");
+        EXPECT_EQ(fieldsOf(client->FetchChunk(1, 3, *failed, *fetched, c.aborts ? &listener : nullptr)), c.subjects);
+        EXPECT_EQ(got(fetched, &ClsMessageSet::ToCommaSeparatedStr), c.fetched);
+        EXPECT_EQ(got(failed, &ClsMessageSet::ToCommaSeparatedStr), c.failed);
+        EXPECT_TRUE(has(client.text(&ClsImap::get_LastCommand), " FETCH "s + c.lastSet + " ("));
+    }
+    // What never came isn't marked as seen.
+    const ScriptedServer server(afterSelect({message(1) + message(2) + "@ OK|", "@ OK|", "@ OK|"}));
+    const ImapClient client(server.port());
+    ASSERT_TRUE(client.open());
+    EXPECT_EQ(fieldsOf(client->FetchBundle(*setOf("12,13,11"), nullptr)), "s2,s1");
+    EXPECT_TRUE(has(server.received(), "UID STORE 11:12 +FLAGS.SILENT (\\Seen)\r\n"));
 }
 
 TEST(ImapScriptedPeer, NoHeaderIsNoEmptyHeader) {

@@ -35,7 +35,8 @@ void ClsEmail::put_UncommonOptions(const XString& keywords) {
 int ClsEmail::get_Size() {
     CritSecExitor lock(this);
     StringBuffer told;
-    if (m_root->getHeaderFieldUtf8("zvx-imap-totalSize", told)) return told.intValue();
+    const bool isHeaderOnly = m_root->getNumParts() == 0 && m_root->getNonMultipartBody3().empty();
+    if (isHeaderOnly && m_root->getHeaderFieldUtf8("zvx-imap-totalSize", told)) return told.intValue();
     return static_cast<int>(std::min<unsigned int>(m_root->getEmailSize(), INT32_MAX));
 }
 

@@ -167,18 +167,19 @@ bool _zvImap::beginCommand(std::string_view text, std::string_view shown, const 
     }
     const char* const tag = getNextTag();
     io.response.begin(tag);
-    m_lastCommand.setString(tag);
-    m_lastCommand.append2(" ", std::string(shown).c_str());
+    StringBuffer command(tag);
+    command.append2(" ", std::string(shown).c_str());
+    if (m_seemsConnected) m_lastCommand.setString(command);
     DataBuffer line;
     line.m_secure = true;
     if (line.appendStr(tag) && line.appendChar(' ') &&
         line.append(text.data(), static_cast<unsigned int>(text.size())) &&
-        sendLine(viewOf(line), m_lastCommand.getString(), io))
+        sendLine(viewOf(line), command.getString(), io))
         return true;
     ImapCursor words(shown);
     words.takeWord("UID");
     io.log.LogError(("Failed to send " + std::string(words.readAtom()) + " command").c_str());
-    io.log.LogDataSb("ImapCommand", m_lastCommand);
+    io.log.LogDataSb("ImapCommand", command);
     return false;
 }
 
@@ -239,7 +240,7 @@ bool _zvImap::readEntry(DataBuffer& line, const ImapIo& io) {
     return false;
 }
 
-_zvImap::Answer _zvImap::awaitContinuation(const ImapIo& io) {
+_zvImap::Answer _zvImap::awaitContinuation(const ImapIo& io, const Hear& hear) {
     for (DataBuffer line;;) {
         const bool aborted = io.params.spAbortCheck(io.log);
         if (aborted || !getServerResponseLine2(line, m_readTimeoutMs, io) || !readEntry(line, io)) {
@@ -254,12 +255,13 @@ _zvImap::Answer _zvImap::awaitContinuation(const ImapIo& io) {
         const std::string_view entry = io.response.entry(io.response.size() - 1);
         if (io.response.isTagged(entry)) return kTagged;
         if (entry[0] == '+') return kContinuation;
+        if (hear) hear(io.response.size() - 1);
     }
 }
 
-bool _zvImap::getCompleteResponse(const ImapIo& io) {
+bool _zvImap::getCompleteResponse(const ImapIo& io, const Hear& hear) {
     Answer answer;
-    while ((answer = awaitContinuation(io)) == kContinuation) continue;
+    while ((answer = awaitContinuation(io, hear)) == kContinuation) continue;
     return answer == kTagged;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -89,6 +90,10 @@ class _zvImap {
     // lists them, and is fetched when it has none yet.
     bool fetchComplete_u(ImapMessageRef message, ImapMsgSummary& structure, ImapMsgSummary& facts, DataBuffer& mime,
                          const ImapIo& io);
+    // Many whole messages by one command, which leaves them unseen. Each goes to `take` as soon as it has come, with
+    // its facts: they are never in memory all at once.
+    using TakeMessage = std::function<void(ImapMsgSummary& facts, DataBuffer& mime)>;
+    bool fetchWholeMessages(std::string_view set, bool isUid, const TakeMessage& take, const ImapIo& io);
     // The bytes are still in their transfer encoding.
     bool fetchAttachment_u(ImapMessageRef message, const std::string& part, DataBuffer& bytes, const ImapIo& io);
 
@@ -127,9 +132,11 @@ class _zvImap {
     void showResponse(std::string_view text, const ImapIo& io);
     bool readEntry(DataBuffer& line, const ImapIo& io);
     bool getNResponseBytes(int64_t n, const ImapIo& io);
-    // Reads on to the tagged line, or to one that begins with "+". Nothing else permits sending a literal.
-    Answer awaitContinuation(const ImapIo& io);
-    bool getCompleteResponse(const ImapIo& io);
+    // Reads on to the tagged line, or to one that begins with "+". Nothing else permits sending a literal. `hear` gets
+    // the number of each entry before that.
+    using Hear = std::function<void(int entry)>;
+    Answer awaitContinuation(const ImapIo& io, const Hear& hear = {});
+    bool getCompleteResponse(const ImapIo& io, const Hear& hear = {});
 
     // SASL. Tokens are base64.
     bool beginAuthenticate(const char* mechanism, StringBuffer& challenge, const ImapIo& io);

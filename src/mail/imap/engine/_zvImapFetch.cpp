@@ -82,14 +82,29 @@ bool _zvImap::fetchSections(ImapMessageRef message, const char* otherItems, std:
     return failWith(io.log, "No email received.  No email exists with the given UID or sequence number.");
 }
 
+static constexpr char kFacts[] = "FLAGS INTERNALDATE RFC822.SIZE";
+
+bool _zvImap::fetchWholeMessages(std::string_view set, bool isUid, const TakeMessage& take, const ImapIo& io) {
+    const std::string text = fetchCommand(set, isUid, std::string("(UID ") + kFacts + " BODY.PEEK[])");
+    if (!beginCommand(text, text, io)) return false;
+    io.response.m_hidesLiterals = true;
+    return getCompleteResponse(io, [&](int entry) {
+        ImapCursor cursor(io.response, entry);
+        ImapMsgSummary facts;
+        DataBuffer mime;
+        if (!cursor.takeUntagged(facts.seqNum, "FETCH") || !parseFetchItems(cursor, facts, io.log)) return;
+        ImapString* const whole = facts.section("BODY[]");
+        if (whole && !whole->isNil && whole->moveTo(mime)) take(facts, mime);
+    });
+}
+
 bool _zvImap::fetchComplete_u(ImapMessageRef message, ImapMsgSummary& structure, ImapMsgSummary& facts,
                               DataBuffer& mime, const ImapIo& io) {
-    constexpr char kFacts[] = "FLAGS INTERNALDATE";
     mime.clear();
     if (!m_autoDownloadAttachments && !structure.hasStructure &&
         !fetchMsgSummary_u(message, "(UID BODYSTRUCTURE)", structure, io))
         return failWith(io.log, "Failed to fetch message summary (UID BODYSTRUCTURE)");
-    if (!structure.attachments.empty()) {
+    if (!structure.attachments.empty() && structure.parts.size() > 1) {
         if (const std::string part = structure.choosePartToFetch(); !part.empty()) {
             return fetchSections(message, kFacts, {"HEADER", part + ".MIME", part}, facts, io) &&
                    combineFetchParts(facts.header, *facts.section("BODY[" + part + ".MIME]"),

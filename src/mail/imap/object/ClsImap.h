@@ -248,7 +248,9 @@ class ClsImap : public _clsTls {
     bool expectSizeOf(Call& call, const std::string& set, bool isUid);
     bool fetchSingleToDb_u(Call& call, ImapMessageRef message, DataBuffer& out);
     bool fetchSingleAsMime_u(Call& call, ImapMessageRef message, XString& out);
-    ClsEmail* fetchSingleEmailObject_u(Call& call, ImapMessageRef message, ImapMsgSummary& structure);
+    // As FetchSingle gives it, of what the server has sent.
+    ClsEmail* makeEmail(Call& call, ImapMessageRef message, const ImapMsgSummary& structure,
+                        const ImapMsgSummary& facts, DataBuffer& mime);
     bool fetchSummary_u(Call& call, ImapMessageRef message, ImapMsgSummary& summary);
     bool addDecryptCert(ClsCert& cert, ClsPrivateKey* key, LogBase& log);
     ClsEmailBundle* fetchChunk_u(Call& call, int first, int count, ClsMessageSet* failed, ClsMessageSet* fetched);

@@ -13,7 +13,7 @@
 #include "mime/entity/MessageText.h"
 #include "objects/ClsStringArray.h"
 
-// The messages of one call, each of which takes a command of its own.
+// The messages of one call.
 class ClsImap::Batch {
   public:
     Batch(ClsImap& imap, Call& call) : m_imap(imap), m_call(call) {}
@@ -35,8 +35,12 @@ class ClsImap::Batch {
     bool prepareFor(const std::string& set);
     bool fetchMultipleSummaries(const std::string& set, bool isUid, const char* items);
     bool wasCut(uint32_t refused);
-    template <class Fetch>
-    void forEach(bool stopsAtFailure, Fetch fetch);
+    ImapMessageRef messageAt(int i) const {
+        return {m_first ? m_first + i : static_cast<uint32_t>(m_ids.elementAt(i)), m_areUids};
+    }
+    void fetchAtOnce(int begin, int end, const _zvImap::TakeMessage& take);
+    template <class Item, class Make, class Add>
+    void forEach(bool stopsAtFailure, Make make, Add add);
 
     ClsImap& m_imap;
     Call& m_call;
@@ -45,6 +49,7 @@ class ClsImap::Batch {
     int m_count = 0;
     ExtIntArray m_ids;
     std::vector<ImapMsgSummary> m_summaries;
+    std::unordered_map<uint32_t, ImapMsgSummary*> m_structures;  // by id
 };
 
 static bool checkRange(int first, int count, LogBase& log) {
@@ -119,22 +124,77 @@ void ClsImap::Batch::followStructures() {
     m_areUids = true;
 }
 
-template <class Fetch>
-void ClsImap::Batch::forEach(bool stopsAtFailure, Fetch fetch) {
-    std::unordered_map<uint32_t, ImapMsgSummary*> structures;
-    for (ImapMsgSummary& summary : m_summaries) structures[m_areUids ? summary.uid : summary.seqNum] = &summary;
+static std::string textOf(const ExtIntArray& ids) {
+    const Made<ClsMessageSet> set(ClsMessageSet::createNewCls());
+    if (set) set->replaceSet(ids, false);
+    return set ? compactTextOf(*set) : "";
+}
+
+// Those that are wanted whole. Only what has come is marked as seen: the server sends more than an application may wait
+// for.
+void ClsImap::Batch::fetchAtOnce(int begin, int end, const _zvImap::TakeMessage& take) {
+    _zvImap& imap = m_imap.m_imap;
+    ExtIntArray wanted, unseen;
+    for (int i = begin; i < std::min(end, m_count); ++i) {
+        const uint32_t id = messageAt(i).id;
+        const auto known = m_structures.find(id);
+        if (imap.m_autoDownloadAttachments || (known != m_structures.end() && known->second->attachments.empty()))
+            wanted.append(static_cast<int>(id));
+    }
+    if (wanted.getSize() < 2) return;
+    const auto takeAndMark = [&](ImapMsgSummary& facts, DataBuffer& mime) {
+        if (!imap.m_peekMode && !imap.m_mailboxExamined && !facts.flags.isFlagSet("\\Seen")) {
+            unseen.append(static_cast<int>(m_areUids ? facts.uid : facts.seqNum));
+            facts.flags.m_names.emplace_back("\\Seen");
+        }
+        take(facts, mime);
+    };
+    m_call.heard(imap.fetchWholeMessages(textOf(wanted), m_areUids, takeAndMark, m_call.io));
+    if (wasCut(messageAt(std::min(end, m_count) - 1).id)) return fetchAtOnce(begin, end, take);
+    if (unseen.getSize() && imap.m_seemsConnected) m_imap.store(m_call, textOf(unseen), m_areUids, true, "\\Seen");
+}
+
+// Most come by the hundred. What is missing then is asked for by itself, so that one that the server refuses costs no
+// other. Once the connection is gone, the rest is neither fetched nor failed.
+template <class Item, class Make, class Add>
+void ClsImap::Batch::forEach(bool stopsAtFailure, Make make, Add add) {
+    constexpr int kMostAtOnce = 1000;
+    for (ImapMsgSummary& summary : m_summaries) m_structures[m_areUids ? summary.uid : summary.seqNum] = &summary;
+    std::unordered_map<uint32_t, Item> come;
+    const auto take = [&](const ImapMsgSummary& facts, DataBuffer& mime) {
+        const ImapMessageRef message{m_areUids ? facts.uid : facts.seqNum, m_areUids};
+        const auto known = m_structures.find(message.id);
+        if (!facts.isAbout(message)) return;
+        come[message.id] = make(message, known != m_structures.end() ? *known->second : ImapMsgSummary(), facts, mime);
+    };
+    bool isOver = false;
     for (int i = 0; i < m_count; ++i) {
-        const ImapMessageRef message{m_first ? m_first + i : static_cast<uint32_t>(m_ids.elementAt(i)), m_areUids};
-        const auto known = structures.find(message.id);
-        ImapMsgSummary unknown;
-        const bool ok = fetch(message, known != structures.end() ? *known->second : unknown);
+        if (i % kMostAtOnce == 0) {
+            if (isOver) break;
+            come.clear();
+            fetchAtOnce(i, i + kMostAtOnce, take);
+            if (i >= m_count) break;
+        }
+        const ImapMessageRef message = messageAt(i);
+        const auto found = come.find(message.id);
+        Item item = found != come.end() ? std::move(found->second) : nullptr;
+        if (!item && isOver) continue;
+        if (!item && m_imap.m_imap.m_seemsConnected) {
+            const auto known = m_structures.find(message.id);
+            ImapMsgSummary unknown, facts, &structure = known != m_structures.end() ? *known->second : unknown;
+            DataBuffer mime;
+            if (m_call.heard(m_imap.m_imap.fetchComplete_u(message, structure, facts, mime, m_call.io)))
+                item = make(message, structure, facts, mime);
+        }
+        const bool ok = item && add(std::move(item));
         if (!ok && wasCut(message.id)) break;
         (ok ? m_fetched : m_failed).append(static_cast<int>(message.id));
         if (ok) continue;
         m_call.log.LogError("Failed to fetch message.");
         m_call.log.LogDataUint32("msgId", message.id);
         m_wasRefused = m_wasRefused || !m_call.response.hasStatus("OK");
-        if (stopsAtFailure || !m_imap.m_imap.isImapConnected(m_call.log)) break;
+        if (stopsAtFailure) break;
+        isOver = !m_imap.m_imap.isImapConnected(m_call.log);
     }
     m_call.log.LogDataLong("SuccessCount", m_fetched.getSize());
 }
@@ -142,23 +202,27 @@ void ClsImap::Batch::forEach(bool stopsAtFailure, Fetch fetch) {
 Made<ClsEmailBundle> ClsImap::Batch::fetchEmails() {
     Made<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
     if (!bundle) return nullptr;
-    forEach(false, [&](ImapMessageRef message, ImapMsgSummary& structure) {
-        return bundle->injectEmail(m_imap.fetchSingleEmailObject_u(m_call, message, structure));
-    });
+    forEach<Made<ClsEmail>>(
+        false,
+        [this](ImapMessageRef message, const ImapMsgSummary& structure, const ImapMsgSummary& facts, DataBuffer& mime) {
+            return Made<ClsEmail>(m_imap.makeEmail(m_call, message, structure, facts, mime));
+        },
+        [&bundle](Made<ClsEmail> email) { return bundle->injectEmail(email.release()); });
     return m_fetched.getSize() == 0 && (m_wasRefused || m_first) ? nullptr : std::move(bundle);
 }
 
 Made<ClsStringArray> ClsImap::Batch::fetchMimeTexts(bool stopsAtFailure) {
     Made<ClsStringArray> texts(ClsStringArray::createNewCls());
     if (!texts) return nullptr;
-    forEach(stopsAtFailure, [&](ImapMessageRef message, ImapMsgSummary& structure) {
-        ImapMsgSummary facts;
-        DataBuffer mime;
-        if (!m_call.heard(m_imap.m_imap.fetchComplete_u(message, structure, facts, mime, m_call.io))) return false;
-        mime.replaceChar(0, ' ');  // a zero would end the text
-        std::unique_ptr<StringBuffer> text(StringBuffer::createNewSB());
-        return text && messageToText(mime) && text->takeFromDb(mime) && texts->appendMime(text.release());
-    });
+    using Text = std::unique_ptr<StringBuffer>;
+    forEach<Text>(
+        stopsAtFailure,
+        [](ImapMessageRef, const ImapMsgSummary&, const ImapMsgSummary&, DataBuffer& mime) {
+            mime.replaceChar(0, ' ');  // a zero would end the text
+            Text text(StringBuffer::createNewSB());
+            return text && messageToText(mime) && text->takeFromDb(mime) ? std::move(text) : nullptr;
+        },
+        [&texts](Text text) { return texts->appendMime(text.release()); });
     return m_fetched.getSize() == 0 && (m_wasRefused || m_first) ? nullptr : std::move(texts);
 }
 

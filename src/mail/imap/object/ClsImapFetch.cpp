@@ -26,10 +26,8 @@ bool ClsImap::expectSizeOf(Call& call, const std::string& set, bool isUid) {
 
 // ---- All of it ----
 
-ClsEmail* ClsImap::fetchSingleEmailObject_u(Call& call, ImapMessageRef message, ImapMsgSummary& structure) {
-    ImapMsgSummary facts;
-    DataBuffer mime;
-    if (!call.heard(m_imap.fetchComplete_u(message, structure, facts, mime, call.io))) return nullptr;
+ClsEmail* ClsImap::makeEmail(Call& call, ImapMessageRef message, const ImapMsgSummary& structure,
+                             const ImapMsgSummary& facts, DataBuffer& mime) {
     Made<ClsEmail> email(ClsEmail::createNewCls());
     if (!email || !getSystemCertsPtr() || !email->loadDb(mime, true, *getSystemCertsPtr(), call.log)) {
         call.log.LogError("Failed to load MIME");
@@ -39,6 +37,7 @@ ClsEmail* ClsImap::fetchSingleEmailObject_u(Call& call, ImapMessageRef message, 
     fields.add("internaldate", facts.internalDate);
     fields.addId(message);
     fields.addFlags(facts.flags);
+    if (facts.totalSize > 0) fields.add("totalSize", std::to_string(facts.totalSize));
     if (structure.hasStructure && !structure.structureIsBroken) fields.addAttachments(structure.attachments);
     email->removePrivateFields();
     fields.writeTo(*email, call.log);
@@ -50,9 +49,11 @@ ClsEmail* ClsImap::fetchSingleEmailObject_u(Call& call, ImapMessageRef message, 
 ClsEmail* ClsImap::FetchSingle(int id, bool isUid, ProgressEvent* event) {
     Call call(*this, "FetchSingle", event);
     const ImapMessageRef message = call.logged(id, isUid);
-    ImapMsgSummary structure;
-    const bool mayFetch = call.isValid(message) && expectSizeOf(call, rangeText(id, 1), isUid);
-    return call.finish(Made<ClsEmail>(mayFetch ? fetchSingleEmailObject_u(call, message, structure) : nullptr));
+    ImapMsgSummary structure, facts;
+    DataBuffer mime;
+    const bool ok = call.isValid(message) && expectSizeOf(call, rangeText(id, 1), isUid) &&
+                    call.heard(m_imap.fetchComplete_u(message, structure, facts, mime, call.io));
+    return call.finish(Made<ClsEmail>(ok ? makeEmail(call, message, structure, facts, mime) : nullptr));
 }
 
 bool ClsImap::fetchSingleToDb_u(Call& call, ImapMessageRef message, DataBuffer& out) {

@@ -33,6 +33,12 @@ bool checkSetAttachment(const ImapMsgPart& part, const std::string& parentSubTyp
     return sameWord(part.disposition, "inline") && !part.filenameExact.empty();
 }
 
+// A message of a single part has no parent that tells. ClsEmail counts such an e-mail's attachments in the same way.
+bool isNothingButAttachment(const ImapMsgPart& part) {
+    return !part.is("multipart") && !part.is("message") &&
+           (part.is("application") || sameWord(part.disposition, "attachment") || !part.filename.empty());
+}
+
 // White space between two encoded words is no part of the name.
 std::string withWordsJoined(const std::string& name) {
     StringBuffer text(name.c_str());
@@ -150,5 +156,11 @@ bool parseBodyStructure(ImapCursor cursor, ImapMsgSummary& summary, LogBase& log
     summary.parts.clear();
     summary.attachments.clear();
     StructureReader reader(cursor, summary, log);
-    return reader.readBody("", 0) || reader.fail();
+    if (!reader.readBody("", 0)) return reader.fail();
+    ImapMsgPart& whole = summary.parts[0];
+    whole.isAttachment = isNothingButAttachment(whole);
+    if (!whole.isAttachment) return true;
+    summary.attachments.push_back(whole);
+    summary.attachments[0].part = "1";
+    return true;
 }
