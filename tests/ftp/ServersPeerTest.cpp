@@ -274,7 +274,7 @@ TEST(FtpPeer, TheNameThatIsShownFindsTheFileAndNoOther) {
 // What one side writes as a letter and its accent, the other has as one character.
 TEST(FtpPeer, TreesStayInStepWhateverTheAccents) {
     const Tree remote = {{"c\u030C가", "1"}, {"u\u0301/", ""}, {"u\u0301/o\u0301", "2"}, {"Gr\xFC", "3"}},
-               local = {{"č\u1100\u1161", "1"}, {"ú/", ""}, {"ú/ó", "2"}, {"Gr\uEFFC", "3"}};
+               local = {{"č\u1100\u1161", "1"}, {"ú/", ""}, {"ú/ó", "2"}, {"Gr\xFC", "3"}};
     FtpServer server;
     for (const auto& [name, content] : remote)
         if (name.back() != '/') server.serve(name, content);
@@ -285,8 +285,7 @@ TEST(FtpPeer, TreesStayInStepWhateverTheAccents) {
     const auto synced = [&] { return client.text(&ClsFtp2::get_SyncedFiles); };
     const std::string same = client.local.path("same"), other = client.local.path("other");
     ASSERT_TRUE(client->DownloadTree(x(same), nullptr));
-    EXPECT_EQ(readTree(same),
-              (Tree{{"c\u030C가", "1"}, {"u\u0301/", ""}, {"u\u0301/o\u0301", "2"}, {"Gr\uEFFC", "3"}}));
+    EXPECT_EQ(readTree(same), remote);
     writeTree(other, local);
     for (const std::string& tree : {same, other}) {
         SCOPED_TRACE(tree);
@@ -411,7 +410,13 @@ TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
         ASSERT_TRUE(client->Connect(nullptr));
         Listener listener;
         listener.abortAt = 10;
-        EXPECT_FALSE(client->GetFile(x("large"), x(client.local.path("f")), &listener));
+        EXPECT_FALSE(client->GetFile(x("large"), x(client.local.write("f", "old")), &listener));
+        EXPECT_EQ(TempDir::read(client.local.path("f")), "old");
+        client->put_RestartNext(true);
+        EXPECT_TRUE(client->GetFile(x("large"), x(client.local.path("f")), nullptr) && client.sent("REST "));
+        EXPECT_EQ(fs::file_size(client.local.path("f")), 8000000u);
+        EXPECT_FALSE(fs::exists(client.local.path("f.part")));
+        EXPECT_FALSE(client->GetFile(x("large"), x(client.local.path("new")), &listener));
         EXPECT_TRUE(client->get_PartialTransfer());
         EXPECT_EQ(client.get("small"), "s");
         EXPECT_FALSE(client->PutFile(x(server.served("large")), x("copy"), &listener));

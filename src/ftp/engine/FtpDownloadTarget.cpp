@@ -5,8 +5,8 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
-#include "core/log/LogNull.h"
-#include "core/streams/ArrivingOutput.h"
+#include "core/log/LogBase.h"
+#include "core/streams/PartOutput.h"
 #include "objects/files/LocalPaths.h"
 
 _zvOutput* FtpOutputTarget::open(int64_t expectedSize, LogBase& log) {
@@ -19,10 +19,15 @@ _zvOutput* FtpOutputTarget::open(int64_t expectedSize, LogBase& log) {
     return nullptr;
 }
 
+FtpFileTarget::~FtpFileTarget() { delete m_file; }
+
 int64_t FtpFileTarget::resumeAt(LogBase& log) {
-    if (!FileSys::fileExistsUtf8(m_path.getUtf8(), nullptr, nullptr)) return -1;
+    XString begun;
+    PartOutput::partOf(m_path, begun);
+    if (!FileSys::fileExistsUtf8(begun.getUtf8(), nullptr, nullptr)) begun.copyFromX(m_path);
+    if (!FileSys::fileExistsUtf8(begun.getUtf8(), nullptr, nullptr)) return -1;
     log.LogInfo("Resuming transfer to local file");
-    const int64_t size = FileSys::fileSizeX_64(m_path, &log, m_resumes);
+    const int64_t size = FileSys::fileSizeX_64(begun, &log, m_resumes);
     if (!m_resumes) log.LogError("Failed to get files size for restart position.");
     return m_resumes ? size : -1;
 }
@@ -30,18 +35,15 @@ int64_t FtpFileTarget::resumeAt(LogBase& log) {
 _zvOutput* FtpFileTarget::open(int64_t, LogBase& log) {
     if (!mayHoldFile(m_path, log)) return nullptr;
     delete m_file;
-    m_arriving = m_resumes ? nullptr : new (std::nothrow) ArrivingOutput(m_path.getUtf8());
-    return m_file = m_resumes ? OutputFile::openForAppendUtf8(m_path.getUtf8(), log) : m_arriving;
+    m_file = new (std::nothrow) PartOutput;
+    return m_file && m_file->open(m_path, m_resumes ? PartOutput::kGoOn : PartOutput::kAnew, log) ? m_file : nullptr;
 }
 
 bool FtpFileTarget::close(bool complete, LogBase& log) {
-    complete = complete && (!m_arriving || m_arriving->begin(log));
-    if (m_file->closeHandle(&log) && complete) return true;
-    if (m_arriving && !m_arriving->isBegun()) return false;
-    LogNull quiet;
+    if (m_file->finish(complete, log)) return true;
     bool measured = false;
-    if (FileSys::filePathType(m_path, true, quiet) == FileSys::kRegularFile &&
-        FileSys::fileSizeX_64(m_path, nullptr, measured) == 0 && measured)
-        FileSys::deleteFileX(m_path, nullptr);
+    XString part;
+    PartOutput::partOf(m_path, part);
+    if (FileSys::fileSizeX_64(part, nullptr, measured) == 0 && measured) FileSys::deleteFileX(part, nullptr);
     return false;
 }

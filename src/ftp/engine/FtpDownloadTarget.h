@@ -5,8 +5,8 @@
 #include "core/streams/EnclosedOutput.h"
 #include "core/strings/XString.h"
 
-class ArrivingOutput;
 class DataBuffer;
+class PartOutput;
 
 // Where a download goes. It is opened only once the server has agreed to send, so that a refusal touches nothing.
 class FtpDownloadTarget {
@@ -33,11 +33,11 @@ class FtpOutputTarget : public FtpDownloadTarget {
     DataBuffer* m_reserveIn;
 };
 
-// A file whose path the application has chosen. After a failure it keeps what has come, so that it can be resumed.
+// A file whose path the application has chosen. A failure leaves what has come beside it, so that it can be resumed.
 class FtpFileTarget : public FtpDownloadTarget {
   public:
     explicit FtpFileTarget(const XString& path) { m_path.copyFromX(path); }
-    ~FtpFileTarget() override { delete m_file; }
+    ~FtpFileTarget() override;
 
     int64_t resumeAt(LogBase& log) override;
     _zvOutput* open(int64_t expectedSize, LogBase& log) override;
@@ -46,8 +46,7 @@ class FtpFileTarget : public FtpDownloadTarget {
   private:
     XString m_path;
     bool m_resumes = false;
-    OutputFile* m_file = nullptr;          // owned
-    ArrivingOutput* m_arriving = nullptr;  // the same, when it is a new one
+    PartOutput* m_file = nullptr;  // owned
 };
 
 // A file whose name the server has chosen. What has that name stays until the new file is complete.

@@ -14,6 +14,7 @@
 #include "ftp/engine/FtpDownloadTarget.h"
 #include "ftp/listing/ListingXml.h"
 #include "ftp/trees/FtpWalk.h"
+#include "objects/files/LocalPaths.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ namespace {
 class LocalNames {
   public:
     LocalNames(_zvFtp2& ftp, const char* root, const StringBuffer& prefix) : m_ftp(ftp), m_dir(root) {
-        m_dir.append(prefix);
+        m_dir.append(localNameOf(prefix.getString()));
     }
 
     StringBuffer nameFor(const char* name, FtpListing& listing) {
@@ -39,7 +40,7 @@ class LocalNames {
     bool exists(const char* name) const {
         FileStatus status;
         StringBuffer path(m_dir);
-        return path.append(name) && Psdk::zv_stat(path.getString(), &status) == 0;
+        return path.append(localNameOf(name)) && Psdk::zv_stat(path.getString(), &status) == 0;
     }
     void read() {
         LogNull quiet;
@@ -50,8 +51,9 @@ class LocalNames {
         _zvFileList2::getFilesInDirectory(place, all, everything, paths, quiet);
         _zvFileList2::getDirsInDirectory(place, all, everything, paths, quiet);
         for (int i = 0; i < paths.getSize(); ++i) {
-            const char* const name = _zvFilePath::finalPart(paths.strAt(i));
-            m_names.hashInsertString(comparableName(m_ftp.shownAs(name).getString()).getString(), name);
+            const StringBuffer name = textOfLocalName(_zvFilePath::finalPart(paths.strAt(i)));
+            m_names.hashInsertString(comparableName(m_ftp.shownAs(name.getString()).getString()).getString(),
+                                     name.getString());
         }
     }
 
@@ -63,7 +65,7 @@ class LocalNames {
 
 }  // namespace
 
-// Paths are those below the root, with a '/' in front.
+// Paths are those below the root, with a '/' in front. They are texts; localNameOf leads to the files.
 class FtpWalk::Downward {
   public:
     Downward(FtpWalk& walk, const char* localRoot, int mode, bool recurse, StringBuffer* xml)
@@ -160,7 +162,8 @@ bool FtpWalk::Downward::visitDirectory(const char* name, const StringBuffer& pat
     }
     if (isSingleEntryName(name) && !w.skips(&ProgressEvent::pevFtpVerifyDownloadDir, path) &&
         !path.containsSubstring("lost+found")) {
-        if (writesFiles() && w.m_spec.m_createAllLocalDirs && !m_root.createDir(path.getString(), w.m_log)) {
+        if (writesFiles() && w.m_spec.m_createAllLocalDirs &&
+            !m_root.createDir(localNameOf(path.getString()).getString(), w.m_log)) {
             w.passOver("Failed to create directory", path.getString());
             return false;
         }
@@ -172,8 +175,9 @@ bool FtpWalk::Downward::visitDirectory(const char* name, const StringBuffer& pat
             return false;
         // Only now, since each new file changes it.
         const MutedLog muted(w.m_log, true);
-        if (FileStatus status; writesFiles() && entry.hasTime && m_root.getStatus(path.getString(), status, w.m_log))
-            m_root.setFileTime(path.getString(), entry.lastModified, w.m_log);
+        const StringBuffer local = localNameOf(path.getString());
+        if (FileStatus status; writesFiles() && entry.hasTime && m_root.getStatus(local.getString(), status, w.m_log))
+            m_root.setFileTime(local.getString(), entry.lastModified, w.m_log);
     }
     return !m_xml || m_xml->append("</dir>");
 }
@@ -216,7 +220,7 @@ bool FtpWalk::Downward::isWanted(const StringBuffer& path, const FtpEntry& entry
     if (w.m_log.m_verboseLogging) w.m_log.LogDataSb("remoteFilename", path);
     const int64_t remoteTime = entry.hasTime ? entry.lastModified.toUnixTime64() : INT64_MIN;
     StringBuffer localPath(m_localRoot);
-    localPath.append(path);
+    localPath.append(localNameOf(path.getString()));
     FileStatus local;
     bool unableToCheck = false;
     if (m_mode == kDeleteWhatIsMissing) {
@@ -239,12 +243,13 @@ bool FtpWalk::Downward::isWanted(const StringBuffer& path, const FtpEntry& entry
 }
 
 bool FtpWalk::Downward::getFile2(const char* name, const StringBuffer& path, const FtpEntry& entry) {
-    FtpEnclosedTarget target(m_root, path.getString());
+    const StringBuffer local = localNameOf(path.getString());
+    FtpEnclosedTarget target(m_root, local.getString());
     FtpDownload download{name, target};
     if (w.m_sizesFirst) download.sizeHint = entry.size;
     if (w.m_ftp.downloadToOutput(download, w.m_io)) {
         w.noteSynced(path.getString() + 1);
-        if (entry.hasTime) m_root.setFileTime(path.getString(), entry.lastModified, w.m_log);
+        if (entry.hasTime) m_root.setFileTime(local.getString(), entry.lastModified, w.m_log);
     } else {
         w.passOver("Failed to download file", path.getString());
         if (!download.accessDenied && !target.wasRefused()) return false;

@@ -10,6 +10,7 @@
 #include "ftp/engine/FtpDownloadTarget.h"
 #include "ftp/listing/ListingParsers.h"
 #include "ftp/trees/FtpWalk.h"
+#include "objects/files/LocalPaths.h"
 
 namespace {
 
@@ -28,7 +29,7 @@ StringBuffer pathOf(const char* name, const char* pattern) {
 
 // What a server's name becomes here. It may have directories, but none that lead out.
 bool toLocalName(const char* remoteName, StringBuffer& local) {
-    local.setString(remoteName);
+    local.setString(localNameOf(remoteName));
     for (const char c : {':', '"', '|', '<', '>', '?', '*'}) local.replaceCharAnsi(c, '_');
     ExtPtrArraySb parts;
     parts.m_ownsObjects = true;
@@ -152,7 +153,9 @@ int FtpWalk::putMatching(const XString& pattern) {
     int count = 0;
     for (int i = 0; i < files.getSize(); ++i) {
         if (skips(&ProgressEvent::pevFtpBeginUpload, *files.sbAt(i))) continue;
-        const Outcome outcome = goesOn() ? uploadFile(files.strAt(i), _zvFilePath::finalPart(files.strAt(i))) : kFailed;
+        const Outcome outcome =
+            goesOn() ? uploadFile(files.strAt(i), textOfLocalName(_zvFilePath::finalPart(files.strAt(i))).getString())
+                     : kFailed;
         if (outcome == kDone) ++count;
         if (outcome != kFailed) continue;
         m_log.LogError("Not all files transferred");

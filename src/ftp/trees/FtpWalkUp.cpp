@@ -63,7 +63,8 @@ void logMode(int mode, bool binary, LogBase& log) {
 
 }  // namespace
 
-// A directory is known by its path below the root, which ends in '/'; the root's is empty.
+// A directory is known by its path below the root, which ends in '/'; the root's is empty. Those paths are texts, and
+// lead to the local files by localPath.
 class FtpWalk::Upward {
   public:
     Upward(FtpWalk& walk, const Upload& upload)
@@ -143,7 +144,7 @@ bool FtpWalk::Upward::run(const XString& root) {
 
 StringBuffer FtpWalk::Upward::localPath(const StringBuffer& below) const {
     StringBuffer path(m_localRoot);
-    path.append(below);
+    path.append(localNameOf(below.getString()));
     return path;
 }
 
@@ -183,7 +184,8 @@ bool FtpWalk::Upward::visit(const StringBuffer& dir) {
     logSkippedLinks(place.getUtf8(), w.m_log);
     for (const OwnedTexts* paths : {&files, &subdirectories}) {
         for (int i = 0; i < paths->getSize(); ++i) {
-            const char* const name = _zvFilePath::finalPart(paths->strAt(i));
+            const StringBuffer text = textOfLocalName(_zvFilePath::finalPart(paths->strAt(i)));
+            const char* const name = text.getString();
             if (!w.isUsableName(name)) continue;
             StringBuffer below(dir);
             below.append2(name, paths == &files ? "" : "/");
@@ -255,7 +257,7 @@ bool FtpWalk::Upward::makeDirectory(const StringBuffer& parent, const StringBuff
 bool FtpWalk::Upward::putFile(const StringBuffer& below, const char* name, FtpListing& remote) {
     const StringBuffer path = localPath(below);
     if (m_upload.plan) {
-        const StringBuffer escaped = replaced(path, ",", "\\,");
+        const StringBuffer escaped = replaced(textOfLocalName(path.getString()), ",", "\\,");
         return w.skips(&ProgressEvent::pevFtpBeginUpload, escaped) ||
                addToPlan("p,", escaped, replaced(name, ",", "\\,").getString());
     }
@@ -263,7 +265,7 @@ bool FtpWalk::Upward::putFile(const StringBuffer& below, const char* name, FtpLi
     if (!isWanted(path, remote.entry(known)) || w.skips(&ProgressEvent::pevFtpBeginUpload, path)) return true;
     if (m_upload.preview) {
         tellDone(w.m_event, &ProgressEvent::pevFtpEndUpload, path.getString(), 0);
-        return m_upload.preview->append2(path.getString(), "\r\n");
+        return m_upload.preview->append2(textOfLocalName(path.getString()).getString(), "\r\n");
     }
     const Outcome outcome = w.uploadFile(path.getString(), known < 0 ? name : remote.name(known));
     if (outcome == kDone) w.noteSynced(below.getString());
@@ -276,9 +278,10 @@ int FtpWalk::Upward::findRemote(const StringBuffer& below, const char* name, Ftp
     const int index = remote.findFilenameUtf8(w.m_ftp.shownAs(name).getString(), directory);
     if (index < 0 || strcmp(remote.name(index), name) == 0) return index;
     // Written otherwise, it may be that of another one here.
-    StringBuffer other = localPath(below);
+    StringBuffer other(below);
     other.shorten(static_cast<unsigned int>(strlen(name)) + directory);
     other.append(remote.name(index));
+    other = localPath(other);
     FileStatus status;
     return Psdk::zv_stat(other.getString(), &status) == 0 ? -1 : index;
 }
@@ -330,7 +333,8 @@ FtpWalk::Outcome FtpWalk::carryOut(const StringBuffer& line) {
     const StringBuffer localPath = replaced(*fields.sbAt(1), "\\,", ",");
     if (skips(&ProgressEvent::pevFtpBeginUpload, localPath)) return kDone;
     m_ftp.m_sent.bytes = 0;
-    return uploadFile(localPath.getString(), replaced(*fields.sbAt(2), "\\,", ",").getString());
+    return uploadFile(localNameOf(localPath.getString()).getString(),
+                      replaced(*fields.sbAt(2), "\\,", ",").getString());
 }
 
 static void readDoneLines(const XString& path, _zvHashMap& done) {
