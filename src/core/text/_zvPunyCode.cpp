@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
@@ -10,6 +11,9 @@
 // The parameters of RFC 3492 have their names from there.
 static constexpr uint32_t kBase = 36, kTMin = 1, kTMax = 26, kSkew = 38, kDamp = 700, kInitialBias = 72;
 static constexpr uint32_t kFirstNonAscii = 0x80;
+
+// Names have 253 characters at most. The work grows with the square of the length.
+static constexpr uint32_t kLongestText = 1000;
 
 static uint32_t adapt(uint32_t delta, uint32_t numPoints, bool firstTime) {
     delta = firstTime ? delta / kDamp : delta / 2;
@@ -46,10 +50,17 @@ static void appendNumber(uint32_t number, uint32_t bias, StringBuffer& out) {
     out.appendChar(digitOf(number));
 }
 
-bool _zvPunyCode::punyEncode(const XString& in, XString& out, LogBase&) {
+static bool isShort(uint32_t count, LogBase& log) {
+    if (count <= kLongestText) return true;
+    log.LogError("The text is too long for a domain name.");
+    return false;
+}
+
+bool _zvPunyCode::punyEncode(const XString& in, XString& out, LogBase& log) {
     DataBuffer buffer;
     uint32_t count;
     const uint32_t* const points = getCodePoints(in, buffer, count);
+    if (!isShort(count, log)) return false;
     const uint32_t* const end = points + count;
     StringBuffer text;
     for (const uint32_t* p = points; p < end; ++p) {
@@ -80,10 +91,11 @@ bool _zvPunyCode::punyEncode(const XString& in, XString& out, LogBase&) {
     return out.appendSbUtf8(text);
 }
 
-bool _zvPunyCode::punyDecode(const XString& in, XString& out, LogBase&) {
+bool _zvPunyCode::punyDecode(const XString& in, XString& out, LogBase& log) {
     DataBuffer buffer, decoded;
     uint32_t length;
     const uint32_t* p = getCodePoints(in, buffer, length);
+    if (!isShort(length, log)) return false;
     const uint32_t* const end = p + length;
     // The last hyphen ends the ASCII characters, unless it is the first character.
     for (const uint32_t* hyphen = end; hyphen > p + 1;) {

@@ -245,9 +245,9 @@ static void restoreBcc(ClsEmail& email, const XString& recipients, LogBase& log)
     LogNull quiet;
     for (int i = 0; i < mailboxes.getSize(); i++) {
         const auto& mailbox = *static_cast<const _zvEmailAddress*>(mailboxes.elementAt(i));
-        if (email.hasRecipient(mailbox.m_address.getUtf8Sb())) continue;
-        if (log.m_verboseLogging) log.LogDataX("restoreBcc", mailbox.m_address);
-        email.addBccUtf8(mailbox.m_friendlyName.getUtf8(), mailbox.m_address.getUtf8(), quiet);
+        if (email.hasRecipient(mailbox.m_address)) continue;
+        if (log.m_verboseLogging) log.LogDataSb("restoreBcc", mailbox.m_address);
+        email.addBccUtf8(mailbox.m_friendlyName.getString(), mailbox.m_address.getString(), quiet);
     }
 }
 

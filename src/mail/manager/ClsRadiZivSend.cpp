@@ -282,7 +282,7 @@ bool ClsRadiZiv::sendMimeBytes(const char* from, const char* recipients, const v
     if (send.recipients.getSize() == 0) return m_smtp.fail("NoRecipients", "No valid email recipients", m_log);
     _zvEmailAddress sender;
     const bool hasName = contains(from, '<') && !strpbrk(from, "\r\n") && sender.loadSingleEmailAddr(from, 0, m_log);
-    send.reversePath.setString(hasName ? sender.m_address.getUtf8() : from);
+    send.reversePath.setString(hasName ? sender.m_address.getString() : from);
     send.mimeData.borrowData(mime, size);
     return sendOne(send, true, params);
 }

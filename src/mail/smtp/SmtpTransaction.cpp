@@ -43,14 +43,16 @@ Text withoutBrackets(Text address) {
 
 // The domain in its ASCII form; the local part has none.
 void appendPath(Text address, StringBuffer& out, LogBase& log) {
+    constexpr size_t kLongestLabel = 63 * 4;  // in UTF-8; what is longer is none
     out.appendChar('<');
     const size_t at = address.rfind('@');
     append(out, address.substr(0, at == npos ? npos : at + 1));
     for (Text rest = at == npos ? Text() : address.substr(at + 1); !rest.empty();) {
         const Text label = rest.substr(0, rest.find('.'));
         XString unicode, encoded;
-        const bool encodes = !is7bit(label) && unicode.appendUtf8N(label.data(), sizeOf(label)) &&
-                             unicode.toLowerCase() && _zvPunyCode::punyEncode(unicode, encoded, log);
+        const bool encodes = label.size() <= kLongestLabel && !is7bit(label) &&
+                             unicode.appendUtf8N(label.data(), sizeOf(label)) && unicode.toLowerCase() &&
+                             _zvPunyCode::punyEncode(unicode, encoded, log);
         encodes ? out.append2("xn--", encoded.getUtf8()) : append(out, label);
         append(out, rest.substr(label.size(), 1));
         rest.remove_prefix(std::min(label.size() + 1, rest.size()));

@@ -62,6 +62,8 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     MimeMessage2* extractPart(int i);  // the caller's; or null
     void removePart(int i) { delete extractPart(i); }
     void replacePart(int i, MimeMessage2* part);  // the old one is the caller's; nothing happens without one
+    // They are the caller's; behind what `out` has. False when memory is short.
+    bool extractParts(ExtPtrArray& out) { return getNumParts() == 0 || out.transferPtrs(m_parts); }
     void removeSubparts() { m_parts.removeAllObjects(); }
     MimeMessage2* findByZelvaneObjectId(uint64_t id);
     // These two look below this entity only. `parent` may be null.
@@ -269,7 +271,8 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     void refreshCache(const char* fieldName, LogBase& log);
     void cacheContentType(LogBase& log);
     void cacheDisposition(LogBase& log);
-    void setParameter(StringBuffer& parameter, const char* value, LogBase& log);
+    template <typename Parameter>  // a StringBuffer or a RareText
+    void setParameter(Parameter& parameter, const char* value, LogBase& log);
     void newMultipart(const char* type, const char* reportType, LogBase& log);
     bool isTextType() const { return typeBeginsWith("text/") || typeBeginsWith("application/xml"); }
     void keepBodyAsBytes();

@@ -171,13 +171,17 @@ void MimeMessage2::setContentType(const TypeSettings& settings, LogBase& log) {
     refreshContentTypeHeader(log);
 }
 
-void MimeMessage2::setParameter(StringBuffer& parameter, const char* value, LogBase& log) {
+template <typename Parameter>
+void MimeMessage2::setParameter(Parameter& parameter, const char* value, LogBase& log) {
     if (parameter.equalsIgnoreCase(value ? value : "")) return;
-    parameter.setString(value);
-    dropControlBytes(parameter);
-    parameter.trim2();
+    StringBuffer text(value);
+    dropControlBytes(text);
+    text.trim2();
+    parameter.setString(text);
     refreshContentTypeHeader(log);
 }
+template void MimeMessage2::setParameter(StringBuffer&, const char*, LogBase&);
+template void MimeMessage2::setParameter(RareText&, const char*, LogBase&);
 
 void MimeMessage2::setNewBoundary(LogBase& log) {
     BoundaryGen::generateBoundary(m_contentType.m_boundary);
@@ -206,7 +210,9 @@ bool MimeMessage2::setCharset(const char* name, LogBase& log) {
 
 void MimeMessage2::newMultipart(const char* type, const char* reportType, LogBase& log) {
     clear();
-    setLowerCase(m_contentType.m_reportType, textOf(reportType));
+    StringBuffer parameter;
+    setLowerCase(parameter, textOf(reportType));
+    m_contentType.m_reportType.setString(parameter);
     setContentType(type, false, log);
     setNewBoundary(log);
 }

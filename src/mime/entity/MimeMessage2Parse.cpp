@@ -13,7 +13,9 @@ using namespace mimetext;
 
 static constexpr size_t kLongestHeader = 20000000;
 static constexpr size_t kShortestPart = 5;
-static constexpr int kMostParts = 250000;  // each takes a hundred times the bytes that it needs in the text
+// A part may take a hundred times the bytes that it needs in the text. More than these have no honest message, and each
+// needs so many bytes.
+static constexpr size_t kPartsOfAnySize = 10000, kBytesOfFurtherPart = 64;
 
 // ---- The end of the header ----
 
@@ -147,7 +149,8 @@ class MimeMessage2::Parser {
     bool findPartsInAnsi(MimeMessage2& entity, PartSplitter& splitter);
     // Not inlined: the frames of the recursion stay small.
     [[gnu::noinline]] void keepBoundaryReadable(MimeMessage2& entity);
-    bool parseParts(MimeMessage2& entity, PartSplitter& splitter, Form form, int level);
+    bool parseParts(MimeMessage2& entity, Text body, PartSplitter& splitter, Form form, int level);
+    bool keepWhole(MimeMessage2& entity, Text body);
     bool parseLeaf(MimeMessage2& entity, Text body);
     bool decodeBody(MimeMessage2& entity, Text body, bool isText);
     bool relabel(MimeMessage2& entity, const char* charset);
@@ -161,7 +164,7 @@ class MimeMessage2::Parser {
     const bool m_sourceIsUtf8;
     LogBase& m_log;
     StringBuffer m_charsetClue;  // the first telling charset of a body, for raw bytes in later headers
-    int m_numParts = 0;
+    size_t m_numParts = 0, m_mostParts = 0;
     bool m_isInDigest = false;  // as a part of it, where a type that isn't named is that of a message
     Text m_reusableInput;
     MimeMessage2* m_largeLeaf = nullptr;  // its body waits
@@ -232,6 +235,7 @@ bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& f
 }
 
 bool MimeMessage2::Parser::parseMessage(MimeMessage2& entity, Text text, Form form, int level) {
+    m_mostParts = kPartsOfAnySize + text.size() / kBytesOfFurtherPart;
     if (!isConvertedTwice(text)) return parseEntity(entity, text, form, level);
     note("Every line end is CR CR LF.  Removing one CR of each.");
     StringBuffer repaired;
@@ -251,7 +255,7 @@ bool MimeMessage2::Parser::parseBodyToRepair(MimeMessage2& entity, Text body, in
     if (entity.isMultipart() && !entity.isMultipartSigned() && !boundary.empty() && level < kMostLevels) {
         PartSplitter splitter(body);
         if (splitter.start(boundary, PartSplitter::Where::AtLineStarts))
-            return parseParts(entity, splitter, kLfToRepair, level);
+            return parseParts(entity, body, splitter, kLfToRepair, level);
     }
     StringBuffer repaired;
     return copyWithCrLf(body, repaired) && parseMimeBody(entity, textOf(repaired), level);
@@ -263,11 +267,10 @@ bool MimeMessage2::Parser::parseMimeBody(MimeMessage2& entity, Text body, int le
     if (!entity.isMultipart() || entity.m_contentType.m_boundary.getSize() == 0) return parseLeaf(entity, body);
     if (level >= kMostLevels) {
         m_log.LogError("MIME is nested too deeply.  The innermost parts are kept as one body.");
-        entity.keepBodyAsBytes();
-        return entity.setMimeBodyBinary2(body.data(), sizeOf(body));
+        return keepWhole(entity, body);
     }
     PartSplitter splitter(body);
-    if (findParts(entity, splitter)) return parseParts(entity, splitter, kBytes, level);
+    if (findParts(entity, splitter)) return parseParts(entity, body, splitter, kBytes, level);
     note("No boundary found -- loading the body with all that follows.");
     return decodeBody(entity, body, true);
 }
@@ -320,16 +323,23 @@ void MimeMessage2::Parser::keepBoundaryReadable(MimeMessage2& entity) {
     if (!type.m_boundary.equals(entity.m_contentType.m_boundary)) entity.setNewBoundary(m_log);
 }
 
-bool MimeMessage2::Parser::parseParts(MimeMessage2& entity, PartSplitter& splitter, Form form, int level) {
+bool MimeMessage2::Parser::keepWhole(MimeMessage2& entity, Text body) {
+    entity.removeSubparts();
+    entity.keepBodyAsBytes();
+    return entity.setMimeBodyBinary2(body.data(), sizeOf(body));
+}
+
+bool MimeMessage2::Parser::parseParts(MimeMessage2& entity, Text body, PartSplitter& splitter, Form form, int level) {
     keepBoundaryReadable(entity);
     for (Text text; splitter.next(text);) {
         const Text start = text.substr(0, kShortestPart);
         const size_t missingCrs = form == kLfToRepair ? std::count(start.begin(), start.end(), '\n') : 0;
         const bool hasBody = !text.empty() && isLineEnd(text[0]) && !trimmed(text).empty();
         if (!hasBody && text.size() + missingCrs < kShortestPart) continue;
-        if (++m_numParts > kMostParts) {
-            m_log.LogError("Too many MIME parts.");
-            return false;
+        if (++m_numParts > m_mostParts) {
+            m_log.LogError("There are too many MIME parts for the size.  They are kept as one body.");
+            m_largeLeaf = nullptr;
+            return keepWhole(entity, body);
         }
         MimeMessage2* part = createNewObject();
         m_isInDigest = entity.hasType("multipart/digest");

@@ -42,7 +42,7 @@ class MimeMessage2::Unwrapper {
     Outcome unwrapSignedData(MimeMessage2& entity, int level);
     bool verifyOpaque(Pkcs7& cms, DataBuffer& content);
     bool decrypt(Pkcs7& cms, const DataBuffer& der, DataBuffer& content);
-    void setSignerCerts(const Pkcs7& cms);
+    void takeResults(const Pkcs7& cms);
     bool replaceWithUnwrapped(MimeMessage2& entity, DataBuffer& content, bool mayBeDocument, int level);
     bool wrapDocument(const MimeMessage2& outer, DataBuffer& content, MimeMessage2& inner);
     void replace(MimeMessage2& entity, MimeMessage2& inner);
@@ -84,7 +84,8 @@ bool MimeMessage2::Unwrapper::verifyBySystem(Verify verify) {
     return verified;
 }
 
-void MimeMessage2::Unwrapper::setSignerCerts(const Pkcs7& cms) {
+void MimeMessage2::Unwrapper::takeResults(const Pkcs7& cms) {
+    m_info.m_keyWork = cms.getKeyWork();
     for (int i = 0; i < cms.numSignerCerts(); i++) {
         CertificateHolder* holder = CertificateHolder::createFromZelvaneX509(cms.getSignerCert_DoNotDelete(i), m_log);
         if (!holder || !m_info.m_signerCerts.appendPtr(holder)) {
@@ -110,14 +111,16 @@ bool MimeMessage2::Unwrapper::verifyDetached(const MimeMessage2& signature, cons
             return SystemMessages::verifyDetached(signature.m_body, source, signers, m_log);
         });
     }
+    cms.setKeyWork(m_info.m_keyWork);
     const bool verified = cms.verifyDetachedSignature(source, m_cades, m_certs, m_log);
-    setSignerCerts(cms);
+    takeResults(cms);
     return verified;
 }
 
 bool MimeMessage2::Unwrapper::verifyOpaque(Pkcs7& cms, DataBuffer& content) {
+    cms.setKeyWork(m_info.m_keyWork);
     const bool verified = cms.verifyOwnContent(m_cades, m_certs, m_log);
-    setSignerCerts(cms);
+    takeResults(cms);
     return cms.takeOriginalData(content) && verified;
 }
 

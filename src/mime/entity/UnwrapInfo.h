@@ -16,10 +16,11 @@ class UnwrapInfo {
         m_allSigsValid = m_allDecrypted = true;
         m_numSigned = m_numEncrypted = 0;
     }
-    void clearLists() {
+    void clearLists() {  // for another message
         m_signerCerts.removeAllObjects();
         m_signingTimes.removeAllObjects();
         m_recipientCerts.removeAllObjects();
+        m_keyWork = 0;
     }
 
     // ---- Options ----
@@ -38,4 +39,5 @@ class UnwrapInfo {
     ExtPtrArray m_signerCerts;     // CertificateHolders, in the order met
     ExtPtrArraySb m_signingTimes;  // one for each of them; empty when the signature has none
     ExtPtrArray m_recipientCerts;  // CertificateHolders, whose keys have decrypted
+    uint64_t m_keyWork = 0;        // that the message's signatures have cost, in all calls: there is a limit
 };

@@ -143,7 +143,7 @@ bool MimeField::Emitter::emitMfAddressList(StringBuffer& out) {
     for (int i = 0; i < list.getSize(); i++) {
         // Words beside other text would end up inside quotes or inside another word, where nobody decodes them.
         auto* address = static_cast<_zvEmailAddress*>(list.elementAt(i));
-        const Text name = textOf(address->m_friendlyName.getUtf8Sb());
+        const Text name = textOf(address->m_friendlyName);
         if (!is7bit(name) || _zvEmailAddress::hasSpecials(name.data())) address->decodeFriendlyName(m_log);
     }
     StringBuffer text;

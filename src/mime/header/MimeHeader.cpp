@@ -1,14 +1,39 @@
 #include "mime/header/MimeHeader.h"
 
-#include <string>
-#include <unordered_map>
+#include <memory>
+#include <new>
 
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
 #include "mime/header/BoundaryGen.h"
+#include "mime/header/FieldIndex.h"
 #include "mime/header/MimeText.h"
 
 using namespace mimetext;
+
+// ---- The index ----
+
+FieldIndex* MimeHeader::index() const {
+    constexpr int kLongHeader = 64;
+    if (m_index || getNumFields() < kLongHeader) return m_index;
+    m_index = new (std::nothrow) FieldIndex;
+    for (int i = 0; m_index && i < getNumFields(); i++) m_index->add(fieldAt(i), false);
+    return m_index;
+}
+
+void MimeHeader::dropIndex() const {
+    delete m_index;
+    m_index = nullptr;
+}
+
+MimeField* MimeHeader::findField(const char* name, size_t length) const {
+    if (!length) return nullptr;
+    if (const FieldIndex* fields = index()) {
+        const FieldIndex::Fields* found = fields->find(Text(name, length));
+        return found ? found->first : nullptr;
+    }
+    return getMimeField(indexOf(name, length));
+}
 
 int MimeHeader::indexOf(const char* name, size_t length, int from) const {
     for (int i = from; length && i < getNumFields(); i++) {
@@ -18,14 +43,18 @@ int MimeHeader::indexOf(const char* name, size_t length, int from) const {
 }
 
 bool MimeHeader::insertField(int index, MimeField* field) {
-    if (field && m_fields.insertAt(index, field)) return true;
-    delete field;
-    return false;
+    if (!field || !m_fields.insertAt(index, field)) {
+        delete field;
+        return false;
+    }
+    if (m_index) m_index->add(*field, index == 0);
+    return true;
 }
 
 // One pass, however many go.
 template <typename Condition>
 void MimeHeader::removeIf(int from, Condition goes) {
+    dropIndex();
     int kept = from;
     for (int i = from; i < getNumFields(); i++) {
         MimeField* field = getMimeField(i);
@@ -46,6 +75,7 @@ bool MimeHeader::describesContent(const MimeField& field) {
 // ---- Copying ----
 
 void MimeHeader::clear() {
+    dropIndex();
     m_fields.removeAllObjects();
     m_detectedCP = 0;
 }
@@ -59,28 +89,33 @@ bool MimeHeader::copyMimeHeaderFrom(const MimeHeader& other) {
     return true;
 }
 
-bool MimeHeader::cloneMimeHeader(const MimeHeader& other) {
-    const bool copied = copyMimeHeaderFrom(other);
+void MimeHeader::copySettings(const MimeHeader& other) {
     m_detectedCP = other.m_detectedCP;
     m_allowFieldFolding = other.m_allowFieldFolding;
     m_control.m_httpHeader = other.m_control.m_httpHeader;
     m_control.m_emailHeader = other.m_control.m_emailHeader;
+}
+
+bool MimeHeader::cloneMimeHeader(const MimeHeader& other) {
+    const bool copied = copyMimeHeaderFrom(other);
+    copySettings(other);
     return copied;
+}
+
+bool MimeHeader::takeMimeHeader(MimeHeader& other) {
+    clear();
+    other.dropIndex();
+    copySettings(other);
+    return other.getNumFields() == 0 || m_fields.transferPtrs(other.m_fields);
 }
 
 // Merging two headers from outside mustn't take the product of their sizes.
 using FirstFields = std::unordered_map<std::string, MimeField*>;
 
-static std::string keyOf(const MimeField& field) {
-    std::string key(field.getName());
-    for (char& c : key) c = lowered(c);
-    return key;
-}
-
 static FirstFields firstFieldsOf(const MimeHeader& header) {
     FirstFields first;
     for (int i = 0; i < header.getNumFields(); i++)
-        first.emplace(keyOf(*header.getMimeField(i)), header.getMimeField(i));
+        first.emplace(FieldIndex::keyOf(*header.getMimeField(i)), header.getMimeField(i));
     return first;
 }
 
@@ -89,7 +124,8 @@ bool MimeHeader::copyMimeHeaderFrom2(const MimeHeader& other) {
     for (int i = 0; i < other.getNumFields(); i++) {
         const MimeField& field = other.fieldAt(i);
         if (describesContent(field) || isOneOf(field.getName(), {"received", "message-id", "content-id"})) continue;
-        if (present.emplace(keyOf(field), nullptr).second && !appendMimeField(field.cloneMimeField())) return false;
+        if (present.emplace(FieldIndex::keyOf(field), nullptr).second && !appendMimeField(field.cloneMimeField()))
+            return false;
     }
     return true;
 }
@@ -99,27 +135,26 @@ void MimeHeader::addFrom(const MimeHeader& other, LogBase& log) {
     FirstFields first = firstFieldsOf(*this), replaced;
     for (int i = 0; i < other.getNumFields(); i++) {
         const MimeField& source = other.fieldAt(i);
-        const std::string key = keyOf(source);
+        const std::string key = FieldIndex::keyOf(source);
         MimeField*& target = first[key];
         if (!target) {
-            MimeField* added = MimeField::createNewObject();
-            if (!appendMimeField(added)) break;
-            target = added;
+            target = MimeField::createNewObject();
+            if (target) target->setMfContents(source.getName(), source.getValue(), m_control, log);
+            if (!appendMimeField(target)) return;
+        } else {
+            target->setMfContents(source.getName(), source.getValue(), m_control, log);
         }
-        target->setMfContents(source.getName(), source.getValue(), m_control, log);
         replaced[key] = target;
     }
     removeIf(0, [&replaced](const MimeField& field) {
-        const auto found = replaced.find(keyOf(field));
+        const auto found = replaced.find(FieldIndex::keyOf(field));
         return found != replaced.end() && (found->second != &field || field.getValueSb().getSize() == 0);
     });
 }
 
 // ---- Looking up ----
 
-MimeField* MimeHeader::getMimeFieldByName(const char* name) const {
-    return getMimeField(indexOf(name, zvStrLen(name)));
-}
+MimeField* MimeHeader::getMimeFieldByName(const char* name) const { return findField(name, zvStrLen(name)); }
 
 bool MimeHeader::getFieldNameUtf8(int i, StringBuffer& out) const {
     return getMimeField(i) && out.append(fieldAt(i).getNameSb());
@@ -134,7 +169,8 @@ bool MimeHeader::getMimeFieldUtf8(const char* name, StringBuffer& out) const {
 }
 
 bool MimeHeader::getMimeFieldUtf8_2(const char* name, unsigned int nameLength, StringBuffer& out) const {
-    return name && getFieldValueUtf8(indexOf(name, nameLength), out);
+    const MimeField* field = name ? findField(name, nameLength) : nullptr;
+    return field && out.append(field->getValueSb());
 }
 
 template <typename Condition>
@@ -201,13 +237,20 @@ void MimeHeader::addMimeField(const char* name, const char* value, bool atFront,
 }
 
 void MimeHeader::removeMimeField(const char* name, bool all) {
-    const int first = indexOf(name, zvStrLen(name));
-    if (first < 0) return;
-    if (all) getFirstAndRemoveDuplicates(name);
-    removeMimeFieldAtIndex(first);
+    const MimeField* first = all ? getFirstAndRemoveDuplicates(name) : getMimeFieldByName(name);
+    if (!first) return;
+    int fromFront = 0, fromBack = getNumFields() - 1;
+    while (getMimeField(fromFront) != first && getMimeField(fromBack) != first) fromFront++, fromBack--;
+    removeMimeFieldAtIndex(getMimeField(fromFront) == first ? fromFront : fromBack);
 }
 
-void MimeHeader::removeMimeFieldAtIndex(int i) { delete m_fields.removeAt(i); }
+void MimeHeader::removeMimeFieldAtIndex(int i) {
+    const std::unique_ptr<MimeField> field(static_cast<MimeField*>(m_fields.removeAt(i)));
+    if (!m_index || !field) return;
+    m_index->remove(*field, [&](const MimeField& removed) {
+        return getMimeField(indexOf(removed.getName(), removed.getNameSb().getSize(), i));
+    });
+}
 
 void MimeHeader::removeHeadersBeginningWith(const char* prefix) {
     if (!prefix || !*prefix) return;
@@ -223,9 +266,10 @@ void MimeHeader::removeEmpty() {
 }
 
 MimeField* MimeHeader::getFirstAndRemoveDuplicates(const char* name) {
+    MimeField* first = getMimeFieldByName(name);
+    if (!first) return nullptr;
+    if (m_index && m_index->find(textOf(first->getNameSb()))->count == 1) return first;
     const int index = indexOf(name, zvStrLen(name));
-    if (index < 0) return nullptr;
-    MimeField* first = getMimeField(index);
     const Text kept = textOf(first->getNameSb());
     removeIf(index + 1, [kept](const MimeField& field) { return field.nameEquals(kept.data(), kept.size()); });
     return first;
@@ -233,7 +277,9 @@ MimeField* MimeHeader::getFirstAndRemoveDuplicates(const char* name) {
 
 void MimeHeader::moveToBottom(const char* name) {
     const int index = indexOf(name, zvStrLen(name));
-    if (index >= 0) m_fields.movePtr(index, -1);
+    if (index < 0) return;
+    dropIndex();
+    m_fields.movePtr(index, -1);
 }
 
 void MimeHeader::collapseMultiple(const char* name, LogBase& log) {

@@ -4,6 +4,8 @@
 #include "mime/header/MimeControl.h"
 #include "mime/header/MimeField.h"
 
+class FieldIndex;
+
 // The header of a MIME entity, an e-mail or an HTTP message: its fields in order, where a name may occur many times.
 //
 // - Names compare without regard to case, and a lookup takes the first field. A null or empty name finds none.
@@ -13,6 +15,9 @@
 class MimeHeader : public ZelvaneObject {
   public:
     MimeHeader() { m_fields.m_ownsObjects = true; }
+    ~MimeHeader() override { dropIndex(); }
+    MimeHeader(const MimeHeader&) = delete;
+    MimeHeader& operator=(const MimeHeader&) = delete;
 
     MimeControl m_control;            // HTTP code sets m_httpHeader before the first field
     bool m_allowFieldFolding = true;  // off: emitSpecificMimeHeader and the HTTP forms fold nothing
@@ -34,6 +39,7 @@ class MimeHeader : public ZelvaneObject {
     // The copies are false when memory is short.
     bool cloneMimeHeader(const MimeHeader& other);     // the fields, the switches and the detected code page
     bool copyMimeHeaderFrom(const MimeHeader& other);  // the fields only
+    bool takeMimeHeader(MimeHeader& other);            // as cloneMimeHeader, but the other has no fields afterwards
     // Adds the fields whose names this header lacks, but not those about the other's own content, route or identity.
     bool copyMimeHeaderFrom2(const MimeHeader& other);
     void addFrom(const MimeHeader& other, LogBase& log);  // replaces or adds each of the other's fields
@@ -122,15 +128,20 @@ class MimeHeader : public ZelvaneObject {
     class Loader;
 
     MimeField& fieldAt(int i) const { return *getMimeField(i); }
+    MimeField* findField(const char* name, size_t length) const;       // or null
     int indexOf(const char* name, size_t length, int from = 0) const;  // -1 when there is none
+    FieldIndex* index() const;  // null for a short header, and when memory is short
+    void dropIndex() const;
     bool insertField(int index, MimeField* field);
     template <typename Condition>
     void removeIf(int from, Condition goes);
+    void copySettings(const MimeHeader& other);
     int emitCodePage(int codePage) const { return codePage ? codePage : m_detectedCP; }
     void emitLine(const MimeField& field, StringBuffer& out, int codePage, LogBase& log) const;
     template <typename Condition>
     void emitAllBut(Condition isLeftOut, StringBuffer& out, int codePage, LogBase& log) const;
 
     int m_detectedCP = 0;
-    ExtPtrArray m_fields;  // MimeFields, never null
+    ExtPtrArray m_fields;                   // MimeFields, never null
+    mutable FieldIndex* m_index = nullptr;  // of a long header, from the first search on
 };

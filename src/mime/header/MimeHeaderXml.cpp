@@ -20,8 +20,8 @@ bool _zvEmailAddress::toAddrXml(ClsXml& parent) const {
     _clsOwner owner;
     ClsXml* element = parent.newChild("address", "");
     owner.m_object = element;
-    return element && element->appendNewChild2("addr", m_address.getUtf8()) &&
-           element->appendNewChild2("name", m_friendlyName.getUtf8());
+    return element && element->appendNewChild2("addr", m_address.getString()) &&
+           element->appendNewChild2("name", m_friendlyName.getString());
 }
 
 static bool addressesToXml(const ExtPtrArray& addresses, ClsXml& parent) {
@@ -35,7 +35,7 @@ static bool addressesToXml(const ExtPtrArray& addresses, ClsXml& parent) {
 // As opposed to one whose name holds a comma.
 static bool areSeveralMailboxes(const ExtPtrArray& addresses) {
     for (int i = 0; i < addresses.getSize(); i++) {
-        if (!strchr(static_cast<const _zvEmailAddress*>(addresses.elementAt(i))->m_address.getUtf8(), '@'))
+        if (!strchr(static_cast<const _zvEmailAddress*>(addresses.elementAt(i))->m_address.getString(), '@'))
             return false;
     }
     return addresses.getSize() > 1;

@@ -10,12 +10,14 @@ using namespace mimetext;
 std::atomic<bool> _zvContentType::m_noFormatFlowed{false};
 
 static constexpr StringBuffer _zvContentType::*kTexts[] = {&_zvContentType::m_mediaType, &_zvContentType::m_name,
-                                                           &_zvContentType::m_protocol,  &_zvContentType::m_micalg,
-                                                           &_zvContentType::m_boundary,  &_zvContentType::m_smimeType,
-                                                           &_zvContentType::m_type,      &_zvContentType::m_reportType};
+                                                           &_zvContentType::m_boundary};
+static constexpr RareText _zvContentType::*kRareTexts[] = {&_zvContentType::m_protocol, &_zvContentType::m_micalg,
+                                                           &_zvContentType::m_smimeType, &_zvContentType::m_type,
+                                                           &_zvContentType::m_reportType};
 
 void _zvContentType::clear() {
     for (auto text : kTexts) (this->*text).weakClear();
+    for (auto text : kRareTexts) (this->*text).weakClear();
     m_params.clearAllParams();
     m_formatFlowed = false;
 }
@@ -23,11 +25,18 @@ void _zvContentType::clear() {
 void _zvContentType::copyFrom(const _zvContentType& other) {
     if (&other == this) return;
     for (auto text : kTexts) (this->*text).setString(other.*text);
+    for (auto text : kRareTexts) (this->*text).setString(other.*text);
     m_params.copyFrom(other.m_params);
     m_formatFlowed = other.m_formatFlowed;
 }
 
 // ---- Parsing ----
+
+static void setLowerCase(RareText& out, Text text) {
+    StringBuffer lowerCase;
+    mimetext::setLowerCase(lowerCase, text);
+    out.setString(lowerCase);
+}
 
 void _zvContentType::setParameter(const StringBuffer& nameBuffer, const StringBuffer& valueBuffer,
                                   _zvCharset& charset) {
@@ -86,7 +95,7 @@ void _zvContentType::loadFromMimeHeaderValue(const char* value, _zvCharset& char
 
 bool _zvContentType::mayNameCharset() const {
     return m_mediaType.beginsWith("text") || m_mediaType.beginsWith("message") ||
-           m_mediaType.containsSubstring("multipart/signed") || m_type.beginsWith("text");
+           m_mediaType.containsSubstring("multipart/signed") || beginsWith(m_type.getString(), "text");
 }
 
 static void appendQuotedParameter(StringBuffer& out, const char* name, const StringBuffer& value) {

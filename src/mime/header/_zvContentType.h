@@ -4,6 +4,7 @@
 
 #include "core/containers/_zvParamSet.h"
 #include "core/strings/StringBuffer.h"
+#include "mime/header/RareText.h"
 
 class _zvCharset;
 class LogBase;
@@ -26,12 +27,12 @@ class _zvContentType {
 
     StringBuffer m_mediaType;  // in lower case, as are the parameters but for name and boundary
     StringBuffer m_name;
-    StringBuffer m_protocol;
-    StringBuffer m_micalg;
+    RareText m_protocol;
+    RareText m_micalg;
     StringBuffer m_boundary;
-    StringBuffer m_smimeType;
-    StringBuffer m_type;
-    StringBuffer m_reportType;
+    RareText m_smimeType;
+    RareText m_type;
+    RareText m_reportType;
     bool m_formatFlowed = false;  // the text is encoded so; readers join the lines of one that merely says it
     _zvParamSet m_params;         // all other parameters, in order
 

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogContextExitor.h"
@@ -18,25 +19,25 @@ void _zvEmailAddress::clearEmailAddress() {
 }
 
 void _zvEmailAddress::copyEmailAddress(const _zvEmailAddress& other) {
-    m_friendlyName.copyFromX(other.m_friendlyName);
-    m_address.copyFromX(other.m_address);
+    m_friendlyName.setString(other.m_friendlyName);
+    m_address.setString(other.m_address);
 }
 
 bool _zvEmailAddress::replaceString(const char* pattern, const char* replacement) {
-    const int inAddress = m_address.replaceAllOccurancesUtf8(pattern, replacement, false);
-    return m_friendlyName.replaceAllOccurancesUtf8(pattern, replacement, false) > 0 || inAddress > 0;
+    const int inAddress = m_address.replaceAllOccurances(pattern, replacement);
+    return m_friendlyName.replaceAllOccurances(pattern, replacement) > 0 || inAddress > 0;
 }
 
 void _zvEmailAddress::decodeFriendlyName(LogBase& log) {
-    if (hasQBIndicators(textOf(m_friendlyName.getUtf8Sb()))) {
-        ContentCoding::QB_DecodeToUtf8(m_friendlyName.getUtf8Sb_rw(), log);
+    if (hasQBIndicators(textOf(m_friendlyName))) {
+        ContentCoding::QB_DecodeToUtf8(m_friendlyName, log);
     }
 }
 
 void _zvEmailAddress::toExtPtrArraySb(const ExtPtrArray& list, ExtPtrArraySb& out) {
     for (int i = 0; i < list.getSize(); i++) {
         const auto* entry = static_cast<const _zvEmailAddress*>(list.elementAt(i));
-        if (entry) out.appendString(entry->m_address.getUtf8());
+        if (entry) out.appendString(entry->m_address.getString());
     }
 }
 
@@ -45,7 +46,7 @@ bool _zvEmailToDomain(const char* text, StringBuffer& out, LogBase& log) {
     if (!contains(textOf(text), '@')) return append(out, trimmed(textOf(text)));
     _zvEmailAddress mailbox;
     if (!mailbox.loadSingleEmailAddr(text, 0, log)) return false;
-    const Text address = textOf(mailbox.m_address.getUtf8Sb());
+    const Text address = textOf(mailbox.m_address);
     const size_t at = findUnquoted(address, '@');
     if (at != npos) return append(out, address.substr(at + 1));
     log.LogError("Email address not formatted properly");
@@ -93,8 +94,8 @@ static bool needsQuotes(const StringBuffer& name) {
 
 bool _zvEmailAddress::emitSelfAsMimeField(int codePage, bool quoteSpecials, bool encodeNames, bool useQ,
                                           StringBuffer& out, LogBase&) const {
-    const StringBuffer& name = m_friendlyName.getUtf8Sb();
-    const Text address = textOf(m_address.getUtf8Sb());
+    const StringBuffer& name = m_friendlyName;
+    const Text address = textOf(m_address);
     if (encodeNames && (!name.is7bit(0) || name.containsAnyOf("\t\r\n"))) {
         appendEncodedName(textOf(name), codePage, useQ, out);
     } else if (quoteSpecials && !address.empty() && needsQuotes(name)) {

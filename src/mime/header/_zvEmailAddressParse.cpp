@@ -161,8 +161,8 @@ bool looksLikeAddress(Text word) { return contains(word, '@') || contains(word, 
 
 void ListParser::add(Text address) {
     m_last = _zvEmailAddress::createNewObject();
-    if (!m_last || !append(m_last->m_address.getUtf8Sb_rw(), address) ||
-        !m_last->m_friendlyName.takeFromUtf8Sb(m_name) || !m_list.appendPtr(m_last)) {
+    if (!m_last || !append(m_last->m_address, address) || !m_last->m_friendlyName.setString(m_name) ||
+        !m_list.appendPtr(m_last)) {
         delete m_last;
         m_last = nullptr;
         m_hasMemory = false;
@@ -184,8 +184,8 @@ void ListParser::appendToName(Token token) {
 // a@b (Ann)
 void ListParser::takeComment() {
     const Text comment = m_scanner.text();
-    if (!m_last || !m_last->m_friendlyName.isEmpty()) return;
-    append(m_last->m_friendlyName.getUtf8Sb_rw(), trimmed(comment.substr(1, comment.size() - 2)));
+    if (!m_last || m_last->m_friendlyName.getSize()) return;
+    append(m_last->m_friendlyName, trimmed(comment.substr(1, comment.size() - 2)));
 }
 
 void ListParser::takeNameAsAddress() {
@@ -223,8 +223,8 @@ void ListParser::finish() {
     ContentCoding::QB_DecodeToUtf8(m_name, m_log);
     _zvEmailAddress inner;
     if (!inner.loadSingleEmailAddr(m_name.getString(), m_depth, m_log)) return;
-    m_name.setString(inner.m_friendlyName.getUtf8Sb());
-    add(textOf(inner.m_address.getUtf8Sb()));
+    m_name.setString(inner.m_friendlyName);
+    add(textOf(inner.m_address));
 }
 
 bool ListParser::parseList() {
@@ -280,10 +280,10 @@ bool _zvEmailAddress::loadSingleEmailAddr(const char* text, int depth, LogBase& 
     copyEmailAddress(*static_cast<_zvEmailAddress*>(list.elementAt(0)));
 
     // All of "Ann <a@b>" stood in quotes.
-    const Text address = textOf(m_address.getUtf8Sb());
-    if (m_friendlyName.isEmpty() && findUnquoted(address, '<') != npos && contains(address, '>')) {
+    const Text address = textOf(m_address);
+    if (m_friendlyName.getSize() == 0 && findUnquoted(address, '<') != npos && contains(address, '>')) {
         list.removeAllObjects();
-        parseAndLoadList(m_address.getUtf8(), list, depth + 1, log);
+        parseAndLoadList(m_address.getString(), list, depth + 1, log);
         if (list.getSize()) copyEmailAddress(*static_cast<_zvEmailAddress*>(list.elementAt(0)));
     }
     return true;

@@ -133,6 +133,12 @@ bool Pkcs7::isSignedOrLog(const char* message, LogBase& log) const {
     return false;
 }
 
+uint64_t Pkcs7::getKeyWork() const { return m_signedData ? m_signedData->m_keyWork : 0; }
+
+void Pkcs7::setKeyWork(uint64_t work) {
+    if (m_signedData) m_signedData->m_keyWork = work;
+}
+
 bool Pkcs7::verifyOwnContent(_clsCades& options, SystemCerts& repository, LogBase& log) {
     return isSignedOrLog("Cannot verify opaque signature -- not a PKCS7 SignedData object.", log) &&
            m_signedData->verifyCmsSignedData(options, repository, log);

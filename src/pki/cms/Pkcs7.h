@@ -74,6 +74,9 @@ class Pkcs7 : public ZelvaneObject {
     // By the signer's place in the message; needs no verification.
     bool getSignerSignature(int index, DataBuffer& out, LogBase& log) const;
     const Pkcs7_SignedData* getSignedData() const { return m_signedData; }  // null for another type
+    // What verifying has cost, and did before this message: there is a limit for all that came from one sender.
+    uint64_t getKeyWork() const;
+    void setKeyWork(uint64_t work);
 
     // ---- Opening envelopes. A wrong key and damaged content fail alike. ----
     // With a recipient's key from the repository, or from the vault; recipientCertDer is that one's certificate.

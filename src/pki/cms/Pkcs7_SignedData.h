@@ -42,6 +42,9 @@ class Pkcs7_SignedData {
     bool verifyCmsSignature(_zvDataSource& data, _clsCades& options, SystemCerts& repository, LogBase& log);
     bool verifyCmsSignedData(_clsCades& options, SystemCerts& repository, LogBase& log);  // over its own content
 
+    // What public keys have cost so far. Messages that come together share one limit: each begins where the last ended.
+    uint64_t m_keyWork = 0;
+
     // ---- What the last verification found ----
     int numSignerCerts() const { return m_signerCerts.getSize(); }
     ZelvaneX509* getSignerCert_DoNotDelete(int index) const;

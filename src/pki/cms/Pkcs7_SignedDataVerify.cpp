@@ -19,8 +19,10 @@
 #include "publickey/curve25519/_zvEd25519Key.h"
 #include "publickey/curve25519/_zvSignEd25519.h"
 #include "publickey/dsa/_zvDsa.h"
+#include "publickey/dsa/dsa_key.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"
+#include "publickey/rsa/rsa_key.h"
 
 namespace {
 
@@ -152,6 +154,16 @@ bool ed25519Holds(const SignerInfo& signer, const _zvEd25519Key& key, LogBase& l
     return true;
 }
 
+// In squares of 1,024 bits. An honest message has a few signers, and few keys cost more than a thousand.
+constexpr uint64_t kMostKeyWork = 500000;
+
+uint64_t workOf(const _zvPublicKey& key) {
+    const uint64_t bits = key.getBitLength(), squares = (bits + 1023) / 1024 * ((bits + 1023) / 1024);
+    if (key.isRsa()) return squares * static_cast<uint64_t>(key.getRsaKey_careful()->e.bitLength());
+    if (key.isDsa()) return squares * 2 * static_cast<uint64_t>(key.getDsaKey_careful()->q.bitLength());
+    return bits;
+}
+
 }  // namespace
 
 // One verification. It goes on after a signer has failed, so that log and report describe them all.
@@ -173,6 +185,7 @@ class Pkcs7_SignedData::Verifier {
     bool digestMatches(const SignerInfo& signer) const;
     bool isTimestampOfData(const SignerInfo& signer, const SignatureHash& hash) const;
     void verifySigner(int index);
+    bool mayCost(const _zvPublicKey& key);
     bool signatureHolds(const SignerInfo& signer, const _zvPublicKey& key, const JsonReport& report) const;
     bool recordSigner(ZelvaneX509& cert, const SignerInfo& signer, bool verified);
     void dropUnverifiedSigners();
@@ -185,6 +198,7 @@ class Pkcs7_SignedData::Verifier {
     ContentDigests m_digests;
     ExtIntArray m_verified;  // beside the message's signer certificates
     bool m_anyVerified = false;
+    bool m_costsTooMuch = false;
 };
 
 bool Pkcs7_SignedData::Verifier::verify(_zvDataSource& data) {
@@ -195,7 +209,9 @@ bool Pkcs7_SignedData::Verifier::verify(_zvDataSource& data) {
 
     bool digestsMatch = true;
     for (int i = 0; i < m_message.numSigners(); ++i) digestsMatch &= digestMatches(*m_message.signerAt(i));
-    for (int i = 0; i < m_message.numSigners(); ++i) verifySigner(i);
+    for (int i = 0; i < m_message.numSigners() && !m_costsTooMuch; ++i) verifySigner(i);
+    if (m_costsTooMuch)
+        return failWith(m_log, "There are more signatures, or larger keys, than any honest message has.");
 
     if (digestsMatch) m_log.LogInfo("All digests verified.");
     if (!digestsMatch) m_log.LogError("One more more digests did not match.");
@@ -290,6 +306,8 @@ void Pkcs7_SignedData::Verifier::verifySigner(int index) {
         return;
     }
 
+    if (!mayCost(key)) return;
+
     const JsonReport report = m_report.element("signerInfo", index);
     bool verified = signatureHolds(signer, key, report);
     const bool needsTimestamps = m_options.validateTimestampTokens();
@@ -298,6 +316,12 @@ void Pkcs7_SignedData::Verifier::verifySigner(int index) {
         if (needsTimestamps && !stampsHold) verified = m_anyVerified = false;
     }
     if (recordSigner(*cert, signer, verified) && verified) m_anyVerified = true;
+}
+
+bool Pkcs7_SignedData::Verifier::mayCost(const _zvPublicKey& key) {
+    m_message.m_keyWork += workOf(key);
+    m_costsTooMuch = m_message.m_keyWork > kMostKeyWork;
+    return !m_costsTooMuch;
 }
 
 bool Pkcs7_SignedData::Verifier::signatureHolds(const SignerInfo& signer, const _zvPublicKey& key,
@@ -406,7 +430,9 @@ bool Pkcs7_SignedData::validateTimestampToken(const BerSlice& token, const Signe
         forgetTimestamp();
         return false;
     }
+    m_timestampCms->setKeyWork(m_keyWork);
     const bool isSound = m_timestampCms->verifyOwnContent(options, repository, log);
+    m_keyWork = m_timestampCms->getKeyWork();
     const TstInfo info = isSound ? m_timestampCms->getSignedData()->tstInfo() : TstInfo();
     const bool validated = info.stamps(signer.m_signature);
     report.putBool("timestampSignatureVerified", validated);

@@ -66,7 +66,8 @@ TEST(PunyCode, ConvertsBothWays) {
         EXPECT_TRUE(_zvPunyCode::punyDecode(XString(c.encoded), decoded, log));
         EXPECT_STREQ(decoded.getUtf8(), c.text);
     }
-    for (const char* malformed : {"kva!", "bcher-kv", "-kva", "99999999999", "a-999999b", "é"}) {
+    const std::string tooLong(200000, 'a');
+    for (const char* malformed : {tooLong.c_str(), "kva!", "bcher-kv", "-kva", "99999999999", "a-999999b", "é"}) {
         LogNull log;
         XString out("kept");
         EXPECT_FALSE(_zvPunyCode::punyDecode(XString(malformed), out, log)) << malformed;

@@ -550,6 +550,43 @@ TEST(EmailBundle, KeepsSortsAndStores) {
     EXPECT_EQ(subjects(stored), "ac");
 }
 
+TEST(EmailBundle, FindsWhatItWouldByLookingAtEach) {
+    std::mt19937 random(1);
+    const auto anyOf = [&random](int n) { return static_cast<int>(random() % n); };
+    const Ref<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
+    const Text name("X-Key");
+    std::vector<std::string> values;
+    std::vector<Ref<E>> held;
+    const auto heldAt = [&](int i) { return Ref<E>(bundle->GetEmail(i)); };
+    for (int round = 0; round < 3000; round++) {
+        const std::string value = std::to_string(anyOf(12));
+        const int i = values.empty() ? 0 : anyOf(static_cast<int>(values.size()));
+        const int step = values.empty() ? 0 : anyOf(9);
+        if (step < 2) {
+            bundle->AddEmail(*mail("X-Key: " + value + "||"));
+            values.push_back(value);
+        } else if (step == 2) {
+            bundle->RemoveEmailByIndex(i);
+            values.erase(values.begin() + i);
+        } else if (step == 3) {
+            held.push_back(heldAt(i));
+        } else if (step == 4) {
+            heldAt(i)->AddHeaderField(name, Text(value));
+            values[i] = value;
+        } else if (step == 5) {
+            held.clear();
+        } else if (round % 100 == 0) {
+            bundle->SortBySubject(true);  // all have none
+        }
+        const size_t expected = std::find(values.begin(), values.end(), value) - values.begin();
+        const Ref<E> found(bundle->FindByHeader(name, Text(value)));
+        ASSERT_EQ(found != nullptr, expected < values.size()) << round;
+        if (found) {
+            ASSERT_EQ(found.get(), heldAt(static_cast<int>(expected)).get()) << round;
+        }
+    }
+}
+
 // ---- Much, and damaged ----
 
 TEST(SlowEmail, ManyRecipientsAndAttachmentsTakeLinearTime) {
@@ -562,6 +599,25 @@ TEST(SlowEmail, ManyRecipientsAndAttachmentsTakeLinearTime) {
     const Ref<E> again = loaded(mimeOf(email));
     EXPECT_EQ(again->get_NumTo(), kMany);
     for (int i = 0; i < kMany; i++) ASSERT_EQ(got(again, &E::GetAttachmentFilename, i), std::to_string(i));
+    while (again->get_NumAttachments()) {
+        again->DropSingleAttachment(again->get_NumAttachments() - 1);
+        again->DropSingleAttachment(0);
+    }
+}
+
+TEST(SlowEmail, ManyFieldsAndEmailsAreFoundInLinearTime) {
+    constexpr int kMany = 30000;
+    const Ref<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
+    const Ref<E> email = newEmail();
+    for (int i = 0; i < kMany; i++) {
+        email->AddHeaderField(Text("X-" + std::to_string(i)), Text("v"));
+        bundle->InjectMimeSb2(StringBuffer::createNewSB(("X-UIDL: " + std::to_string(i) + "\r\n\r\n").c_str()));
+    }
+    for (int i = kMany; i-- > 0;) {
+        ASSERT_EQ(got(email, &E::GetHeaderField, Text("x-" + std::to_string(i))), "v");
+        const Ref<E> found(bundle->FindByHeader(Text("X-UIDL"), Text(std::to_string(i))));
+        ASSERT_TRUE(found && bundle->RemoveEmail(*found));
+    }
 }
 
 TEST(SlowEmail, DamagedMessagesDoNoHarm) {

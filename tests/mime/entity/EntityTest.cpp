@@ -60,7 +60,7 @@ TEST(MimeEntity, AllBlindCopiesGo) {
     list.m_ownsObjects = true;
     entity.getAndRemoveBccAddresses(list, entity.log);
     ASSERT_EQ(list.getSize(), 2);
-    EXPECT_STREQ(static_cast<_zvEmailAddress*>(list.elementAt(0))->m_address.getUtf8(), "a@x");
+    EXPECT_STREQ(static_cast<_zvEmailAddress*>(list.elementAt(0))->m_address.getString(), "a@x");
     EXPECT_EQ(entity.getNumHeaderFields(), 0);
 }
 

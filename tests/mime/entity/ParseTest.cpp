@@ -180,6 +180,18 @@ TEST(MimeParse, SignedBytesAreKeptAndWrittenAsTheyCame) {
     }
 }
 
+TEST(MimeParse, TooManyPartsForTheSizeStayOneBody) {
+    for (const auto& [part, numParts] :
+         {std::pair{"--B||abcde|"s, 0}, {"--B||" + std::string(100, 'a') + "|", 13000}}) {
+        std::string body;
+        for (int i = 0; i < 13000; i++) body += part;
+        const std::string mime = lines(kMixed + body + "--B--|");
+        const Entity entity(mime);
+        EXPECT_EQ(entity.getNumParts(), numParts);
+        EXPECT_TRUE(mimeOf(entity) == mime);
+    }
+}
+
 TEST(SlowMimeParse, HostileSizesEndOnASmallStack) {
     std::string nested, xml;
     for (int i = 0; i < 100000; i++) {

@@ -9,7 +9,7 @@
 namespace {
 
 std::string shown(const _zvEmailAddress& mailbox) {
-    return std::string("[") + mailbox.m_friendlyName.getUtf8() + "|" + mailbox.m_address.getUtf8() + "]";
+    return std::string("[") + mailbox.m_friendlyName.getString() + "|" + mailbox.m_address.getString() + "]";
 }
 
 std::string parsed(const std::string& text) {
@@ -88,8 +88,8 @@ TEST(EmailAddress, NoNameBecomesARecipient) {
         for (int form = 0; form < 3; form++) {
             LogNull log;
             _zvEmailAddress mailbox;
-            mailbox.m_friendlyName.setFromUtf8(name);
-            mailbox.m_address.setFromUtf8("a@x");
+            mailbox.m_friendlyName.setString(name);
+            mailbox.m_address.setString("a@x");
             StringBuffer out;
             mailbox.emitSelfAsMimeField(28591, true, form > 0, form > 1, out, log);
             EXPECT_EQ(parsed(out.getString() + std::string(", =?utf-8?Q?b?= <b@x>")), shown(mailbox) + "[b|b@x]");

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
 #include <string>
+#include <vector>
 
 #include "core/log/_zvLogger.h"
 #include "core/log/LogNull.h"
@@ -232,6 +235,59 @@ TEST(MimeHeader, LogsNoCredentials) {
     log.getText(out);
     EXPECT_TRUE(out.containsSubstring("Set-Cookie: ***"));
     EXPECT_FALSE(out.containsSubstring("secret")) << out.getString();
+}
+
+TEST(MimeHeader, ALongOneFindsWhatAShortOneWould) {
+    std::mt19937 random(1);
+    Header header;
+    std::vector<std::pair<std::string, std::string>> fields;
+    const auto firstOf = [&fields](const std::string& name) {
+        return std::find_if(fields.begin(), fields.end(), [&](const auto& field) { return field.first == name; });
+    };
+    for (int round = 0; round < 5000; round++) {
+        const std::string name = "N" + std::to_string(random() % 150), value = std::to_string(round);
+        const auto isNamed = [&](const auto& field) { return field.first == name; };
+        const auto first = firstOf(name);
+        switch (random() % 12) {
+            case 0:
+                header.removeMimeField(name.c_str(), true);
+                fields.erase(std::remove_if(fields.begin(), fields.end(), isNamed), fields.end());
+                break;
+            case 1:
+                header.removeMimeField(name.c_str(), false);
+                if (first != fields.end()) fields.erase(first);
+                break;
+            case 2:
+                header.moveToBottom(name.c_str());
+                if (first != fields.end()) std::rotate(first, first + 1, fields.end());
+                break;
+            case 3:
+                header.replaceMimeFieldUtf8(name.c_str(), value.c_str(), header.log);
+                if (first == fields.end()) {
+                    fields.emplace_back(name, value);
+                } else {
+                    first->second = value;
+                    fields.erase(std::remove_if(first + 1, fields.end(), isNamed), fields.end());
+                }
+                break;
+            case 4:
+                header.addMimeField(name.c_str(), value.c_str(), true, header.log);
+                fields.emplace(fields.begin(), name, value);
+                break;
+            default:
+                header.addMimeField(name.c_str(), value.c_str(), false, header.log);
+                fields.emplace_back(name, value);
+        }
+        const std::string wanted = "N" + std::to_string(random() % 150);
+        const auto expected = firstOf(wanted);
+        ASSERT_EQ(header.value(("n" + wanted.substr(1)).c_str()),
+                  expected == fields.end() ? "(none)" : expected->second);
+        ASSERT_EQ(header.getNumFields(), static_cast<int>(fields.size()));
+        if (fields.size() > 300) {
+            header.clear();
+            fields.clear();
+        }
+    }
 }
 
 TEST(ContentType, IsTakenApartAndRebuilt) {

@@ -396,6 +396,18 @@ TEST(SignedDataPeer, OnlyThoseWhoSignedAreSigners) {
     EXPECT_FALSE(verifier.known.repository().isOwnRoot(Certs({&ca().root()}).at(0).x509(), verifier.log));
 }
 
+TEST(SignedDataPeer, MoreSignersThanAnyoneNeedsAreNotCheckedOneByOne) {
+    const string one = opensslSigns(ca().ecLeaf(), "-nodetach");
+    for (const auto& [numSigners, isHonest] : {std::pair{20, true}, {2500, false}}) {
+        const string message = edited(one, kSigners, [n = numSigners](const string& signers) {
+            string all;
+            for (int i = 0; i < n; i++) all += contentOf(slice(signers));
+            return der(0x31, all);
+        });
+        EXPECT_EQ(Verifier().opaque(message), isHonest);
+    }
+}
+
 TEST(SignedDataPeer, ADigestMayLackItsLeadingZero) {
     const string message = opensslSigns(ca().rsaLeaf(), "-nodetach");
     for (const bool beginsWithZero : {true, false}) {

@@ -8,42 +8,20 @@
 #include "core/files/FileSys.h"
 #include "core/strings/parse/_zvExpression.h"
 #include "mail/email/object/ClsEmailCall.h"
+#include "mail/email/object/EmailFinder.h"
 #include "mime/entity/MimeMessage2.h"
 #include "objects/ClsStringArray.h"
 
-namespace {
-
-// An e-mail, or the MIME text of one that nobody has looked at yet.
-class _clsEmailContainer : public ZelvaneObject {
-  public:
-    _clsEmailContainer(ClsEmail* email, StringBuffer* mime) : m_email(email), m_mimeText(mime) {}
-    ~_clsEmailContainer() override { keptIf(false, m_email); }
-
-    // Lent; null when memory is short. Text that doesn't load gives an empty e-mail.
-    ClsEmail* email(SystemCerts* certs, LogBase& log) {
-        if (m_email || !certs || !(m_email = ClsEmail::createNewCls())) return m_email;
-        LogContextExitor context(log, "getFromEmailContainer");
-        m_email->setFromMimeText(*m_mimeText, true, *certs, false, log);
-        m_mimeText.reset();
-        return m_email;
-    }
-
-  private:
-    ClsEmail* m_email;
-    std::unique_ptr<StringBuffer> m_mimeText;
-};
-
-ClsEmail* withReference(ClsEmail* email) {
-    if (email) email->incRefCount();
-    return email;
+static _clsEmailContainer* containerAt(const ExtPtrArray& emails, int i) {
+    return static_cast<_clsEmailContainer*>(emails.elementAt(i));
 }
-
-}  // namespace
 
 ClsEmailBundle::ClsEmailBundle() {
     m_clsType = 9;
     m_emails.m_ownsObjects = true;
 }
+
+ClsEmailBundle::~ClsEmailBundle() { delete m_finder; }
 
 ClsEmailBundle* ClsEmailBundle::createNewCls() { return new (std::nothrow) ClsEmailBundle; }
 
@@ -51,7 +29,7 @@ ClsEmailBundle* ClsEmailBundle::createNewCls() { return new (std::nothrow) ClsEm
 
 bool ClsEmailBundle::append(ClsEmail* email, StringBuffer* mime) {
     CritSecExitor lock(this);
-    std::unique_ptr<ZelvaneObject> container(new (std::nothrow) _clsEmailContainer(email, mime));
+    std::unique_ptr<ZelvaneObject> container(new (std::nothrow) _clsEmailContainer(email, mime, m_nextPlace++));
     if (container) return m_emails.appendPtr(container.get()) && container.release();
     keptIf(false, email);
     delete mime;
@@ -66,15 +44,25 @@ bool ClsEmailBundle::AddEmail(ClsEmail& email) {
     return call.ends(injectEmail(email.cloneForBundle()) || failWith(m_log, "Out of memory."));
 }
 
+void ClsEmailBundle::dropFinder() {
+    delete m_finder;
+    m_finder = nullptr;
+}
+
 void ClsEmailBundle::clear() {
     CritSecExitor lock(this);
+    dropFinder();
     m_emails.removeAllObjects();
+}
+
+bool ClsEmailBundle::remove(int index) {
+    if (_clsEmailContainer* container = m_finder ? containerAt(m_emails, index) : nullptr) m_finder->remove(*container);
+    return std::unique_ptr<ZelvaneObject>(m_emails.removeAt(index)) != nullptr;
 }
 
 bool ClsEmailBundle::RemoveEmailByIndex(int index) {
     MethodCall call(*this, "RemoveEmailByIndex");
-    const std::unique_ptr<ZelvaneObject> container(m_emails.removeAt(index));
-    return call.ends(container || failWith(m_log, "Email bundle index out of range."));
+    return call.ends(remove(index) || failWith(m_log, "Email bundle index out of range."));
 }
 
 bool ClsEmailBundle::RemoveEmail(ClsEmail& email) {
@@ -82,9 +70,7 @@ bool ClsEmailBundle::RemoveEmail(ClsEmail& email) {
     for (const char* name : {"X-UIDL", "Message-ID"}) {
         StringBuffer value;
         email._getHeaderFieldUtf8(name, value);
-        const std::unique_ptr<ZelvaneObject> container(value.getSize() ? m_emails.removeAt(findByField(name, value))
-                                                                       : nullptr);
-        if (container) return call.ends(true);
+        if (value.getSize() && remove(findByField(name, value))) return call.ends(true);
     }
     return call.ends(false);
 }
@@ -97,13 +83,17 @@ int ClsEmailBundle::get_MessageCount() const {
 }
 
 ClsEmail* ClsEmailBundle::emailAt(int index, LogBase& log) const {
-    auto* container = static_cast<_clsEmailContainer*>(m_emails.elementAt(index));
+    _clsEmailContainer* container = containerAt(m_emails, index);
     return container ? container->email(getSystemCertsPtr(), log) : nullptr;
 }
 
 ClsEmail* ClsEmailBundle::getEmailReference(int index, LogBase& log) {
     CritSecExitor lock(this);
-    if (ClsEmail* email = emailAt(index, log)) return withReference(email);
+    if (ClsEmail* email = emailAt(index, log)) {
+        if (m_finder) m_finder->lend(*containerAt(m_emails, index));
+        email->incRefCount();
+        return email;
+    }
     log.LogError("No email container at index.");
     log.LogDataLong("index", index);
     return nullptr;
@@ -114,20 +104,15 @@ ClsEmail* ClsEmailBundle::GetEmail(int index) {
     return call.ends(getEmailReference(index, m_log));
 }
 
-// A field that is missing counts as empty.
 int ClsEmailBundle::findByField(const char* name, const StringBuffer& value) {
-    LogNull quiet;
-    for (int i = 0; const ClsEmail* email = emailAt(i, quiet); i++) {
-        StringBuffer other;
-        email->_getHeaderFieldUtf8(name, other);
-        if (other.equals(value)) return i;
-    }
-    return -1;
+    if (!m_finder) m_finder = new (std::nothrow) EmailFinder(m_emails, getSystemCertsPtr());
+    return m_finder ? m_finder->find(name, value) : -1;
 }
 
 ClsEmail* ClsEmailBundle::FindByHeader(const XString& name, const XString& value) {
     MethodCall call(*this, "FindByHeader");
-    return call.ends(withReference(emailAt(findByField(name.getUtf8(), value.getUtf8Sb()), m_log)));
+    const int index = findByField(name.getUtf8(), value.getUtf8Sb());
+    return call.ends(index < 0 ? nullptr : getEmailReference(index, m_log));
 }
 
 ClsStringArray* ClsEmailBundle::GetUidls() {
@@ -159,7 +144,13 @@ void ClsEmailBundle::sortBy(bool ascending, KeyOf keyOf) {
     std::stable_sort(entries.begin(), entries.end(), [ascending](const Entry& a, const Entry& b) {
         return ascending ? a.first < b.first : b.first < a.first;
     });
-    for (int i = 0; i < m_emails.getSize(); i++) m_emails.setAt(i, entries[i].second);
+    dropFinder();
+    for (int i = 0; i < m_emails.getSize(); i++) {
+        m_emails.setAt(i, entries[i].second);
+        containerAt(m_emails, i)->m_place = i;
+        containerAt(m_emails, i)->m_isLent = false;
+    }
+    m_nextPlace = m_emails.getSize();
 }
 
 void ClsEmailBundle::SortBySubject(bool ascending) {

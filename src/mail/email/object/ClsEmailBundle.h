@@ -6,6 +6,7 @@
 
 class ClsEmail;
 class ClsStringArray;
+class EmailFinder;
 
 // A list of e-mails. One that came as MIME text is parsed when somebody first looks at it.
 //
@@ -14,6 +15,7 @@ class ClsStringArray;
 class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
   public:
     ClsEmailBundle();
+    ~ClsEmailBundle() override;
     static ClsEmailBundle* createNewCls();
     bool _toString(XString& out) const override;  // as GetXml
     void dotNetDispose() override { clear(); }
@@ -51,10 +53,14 @@ class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
   private:
     bool append(ClsEmail* email, StringBuffer* mime);
     ClsEmail* emailAt(int index, LogBase& log) const;  // lent
-    int findByField(const char* name, const StringBuffer& value);
+    bool remove(int index);
+    int findByField(const char* name, const StringBuffer& value);  // -1 when there is none
+    void dropFinder();
     template <typename KeyOf>
     void sortBy(bool ascending, KeyOf keyOf);
     bool getXml(StringBuffer& out, LogBase& log) const;
 
-    ExtPtrArray m_emails;  // _clsEmailContainers
+    ExtPtrArray m_emails;             // _clsEmailContainers
+    uint64_t m_nextPlace = 0;         // of the next e-mail
+    EmailFinder* m_finder = nullptr;  // from the first search on
 };

@@ -93,8 +93,13 @@ void Email2::removeAllSubparts() { editParts().removeAllObjects(); }
 
 // Null when it isn't below this one.
 Email2* Email2::detach(const Email2* node) {
-    for (int i = 0; node && i < getNumParts(); i++) {
-        if (getPart(i) == node) return extractSubpartByIndex(i);
+    if (!node) return nullptr;
+    // From both ends, since many are removed one after the other.
+    for (int front = 0, back = getNumParts() - 1; front <= back; front++, back--) {
+        if (getPart(front) == node) return extractSubpartByIndex(front);
+        if (getPart(back) == node) return extractSubpartByIndex(back);
+    }
+    for (int i = 0; i < getNumParts(); i++) {
         if (Email2* found = getPart(i)->detach(node)) return found;
     }
     return nullptr;

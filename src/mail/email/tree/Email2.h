@@ -72,7 +72,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     static Email2* createFromMimeDb(_zvEmailCommon& common, DataBuffer& bytes, const Loading& how, LogBase& log);
     // From a retrieved message whose dots are no longer stuffed. It keeps its shape, and the bytes are used up.
     static Email2* createFromPop3(_zvEmailCommon& common, DataBuffer& bytes, SystemCerts* unwrapWith, LogBase& log);
-    // Takes the bodies out of the entity.
+    // Leaves nothing in the entity.
     static Email2* createFromMimeObject2(_zvEmailCommon& common, MimeMessage2& entity, SystemCerts* unwrapWith,
                                          LogBase& log);
     // Turn alternative or mixed inside related the right way round.
@@ -217,7 +217,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool setFromAddr(const char* address);
     void getFromFullUtf8(StringBuffer& out) const;
     void getFromNameUtf8(StringBuffer& out) const;
-    void getFromAddrUtf8(StringBuffer& out) const { out.append(m_from.m_address.getUtf8Sb()); }
+    void getFromAddrUtf8(StringBuffer& out) const { out.append(m_from.m_address); }
     void setReplyToUtf8(const char* text);  // what is no address removes it
     void getReplyToUtf8(StringBuffer& out) const;
     bool addRecipient(RecipientKind kind, const char* name, const char* address);

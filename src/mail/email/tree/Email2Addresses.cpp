@@ -61,14 +61,14 @@ static bool parseMailbox(const char* text, _zvEmailAddress& out) {
     LogNull log;
     if (!text || !out.loadSingleEmailAddr(text, 0, log)) return false;
     out.decodeFriendlyName(log);
-    return !hasControlByte(out.m_address.getUtf8());
+    return !hasControlByte(out.m_address.getString());
 }
 
 // ---- The sender ----
 
 void Email2::updateFromInHeader() {
     replaceField("From", asFieldValue(m_from, get_charset_codepage()).getString());
-    if (!hasHeaderField(kBounceAddressField)) replaceField(kBounceAddressField, m_from.m_address.getUtf8());
+    if (!hasHeaderField(kBounceAddressField)) replaceField(kBounceAddressField, m_from.m_address.getString());
 }
 
 bool Email2::setFromFullUtf8(const char* text) {
@@ -81,19 +81,19 @@ bool Email2::setFromFullUtf8(const char* text) {
 
 void Email2::setFromName(const char* name) {
     m_from.m_friendlyName.clear();
-    appendOneLine(m_from.m_friendlyName.getUtf8Sb_rw(), textOf(name));
-    if (!m_from.m_friendlyName.isEmpty()) updateFromInHeader();
+    appendOneLine(m_from.m_friendlyName, textOf(name));
+    if (m_from.m_friendlyName.getSize()) updateFromInHeader();
 }
 
 bool Email2::setFromAddr(const char* address) {
     if (!contains(textOf(address), '@') || isMoreThanAnAddress(address)) return false;
-    m_from.m_address.setFromUtf8(address);
+    m_from.m_address.setString(address);
     updateFromInHeader();
     return true;
 }
 
 void Email2::getFromFullUtf8(StringBuffer& out) const {
-    if (!m_from.m_address.isEmpty()) {
+    if (m_from.m_address.getSize()) {
         appendReadable(m_from, out);
         return;
     }
@@ -105,8 +105,8 @@ void Email2::getFromFullUtf8(StringBuffer& out) const {
 }
 
 void Email2::getFromNameUtf8(StringBuffer& out) const {
-    if (!m_from.m_address.isEmpty() || !m_from.m_friendlyName.isEmpty()) {
-        out.append(m_from.m_friendlyName.getUtf8Sb());
+    if (m_from.m_address.getSize() || m_from.m_friendlyName.getSize()) {
+        out.append(m_from.m_friendlyName);
         return;
     }
     StringBuffer name;
@@ -148,12 +148,12 @@ void Email2::getSmtpReversePathUtf8(StringBuffer& out, LogBase& log) const {
     const auto takesMailbox = [&](const char* source, const char* text) {
         _zvEmailAddress mailbox;
         const bool hasName = contains(text, '<') && !beginsWith(text, "<") && parseMailbox(text, mailbox);
-        return takes(source, hasName ? mailbox.m_address.getUtf8() : text);
+        return takes(source, hasName ? mailbox.m_address.getString() : text);
     };
     _zvEmailAddress from;
     if (takesMailbox("fromZvxBounceAddr", field(kBounceAddressField)) ||
-        takesMailbox("fromReturnPath", field("Return-Path")) || takes("fromAddr822", m_from.m_address.getUtf8()) ||
-        (parseMailbox(field("From"), from) && takes("fromMimeHeader", from.m_address.getUtf8())) ||
+        takesMailbox("fromReturnPath", field("Return-Path")) || takes("fromAddr822", m_from.m_address.getString()) ||
+        (parseMailbox(field("From"), from) && takes("fromMimeHeader", from.m_address.getString())) ||
         takesMailbox("fromReplyTo", field("Reply-To"))) {
         return;
     }
@@ -186,8 +186,8 @@ bool Email2::addRecipient(RecipientKind kind, const char* name, const char* addr
     if (bare.empty() || isMoreThanAnAddress(stringOf(bare).getString())) return false;
     std::unique_ptr<_zvEmailAddress> mailbox(_zvEmailAddress::createNewObject());
     if (!mailbox) return false;
-    appendOneLine(mailbox->m_friendlyName.getUtf8Sb_rw(), trimmed(textOf(name)));
-    if (!append(mailbox->m_address.getUtf8Sb_rw(), bare) || !recipients(kind).appendPtr(mailbox.get())) return false;
+    appendOneLine(mailbox->m_friendlyName, trimmed(textOf(name)));
+    if (!append(mailbox->m_address, bare) || !recipients(kind).appendPtr(mailbox.get())) return false;
     mailbox.release();
     noteRecipients(kind, kind == kTo ? "To" : "Cc");
     return true;
@@ -216,11 +216,11 @@ bool Email2::getRecipientFullUtf8(RecipientKind kind, int i, StringBuffer& out) 
 }
 
 bool Email2::getRecipientNameUtf8(RecipientKind kind, int i, StringBuffer& out) const {
-    return recipient(kind, i) && out.append(recipient(kind, i)->m_friendlyName.getUtf8Sb());
+    return recipient(kind, i) && out.append(recipient(kind, i)->m_friendlyName);
 }
 
 bool Email2::getRecipientAddrUtf8(RecipientKind kind, int i, StringBuffer& out) const {
-    return recipient(kind, i) && out.append(recipient(kind, i)->m_address.getUtf8Sb());
+    return recipient(kind, i) && out.append(recipient(kind, i)->m_address);
 }
 
 void Email2::getAllRecipients(RecipientKind kind, StringBuffer& out) const {
@@ -266,9 +266,9 @@ void Email2::replaceStringsSb(const ExtPtrArray& replacements, StringBuffer& tex
 // True when its field must be written anew: a name may be encoded there, or need quotes now. A mailbox whose address
 // has become several is left out.
 static bool replaceInMailbox(_zvEmailAddress& mailbox, const char* pattern, const char* replacement) {
-    const bool inName = mailbox.m_friendlyName.containsSubstringUtf8(pattern);
+    const bool inName = mailbox.m_friendlyName.containsSubstring(pattern);
     if (!mailbox.replaceString(pattern, replacement)) return false;
-    if (!isMoreThanAnAddress(mailbox.m_address.getUtf8())) return inName;
+    if (!isMoreThanAnAddress(mailbox.m_address.getString())) return inName;
     mailbox.clearEmailAddress();
     return true;
 }

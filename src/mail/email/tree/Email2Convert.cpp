@@ -95,7 +95,7 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
     for (RecipientKind kind : {kTo, kCc, kBcc}) clearRecipients(kind);
     StringBuffer replyTo;
     if (isReply && !(getHeaderFieldUtf8("Reply-To", replyTo) && addMultipleRecip(kTo, replyTo.getString())))
-        addRecipient(kTo, m_from.m_friendlyName.getUtf8(), m_from.m_address.getUtf8());
+        addRecipient(kTo, m_from.m_friendlyName.getString(), m_from.m_address.getString());
     for (const char* name : {"Status", "Received", "Return-Path", "From", "Reply-To"}) removeHeaderField(name);
     joinThread(isReply);
     replaceField("MIME-Version", "1.0");

@@ -175,9 +175,9 @@ void Email2::setContentTypeUtf8(const char* type, const TypeSettings& parameters
     fresh.clear();
     setLowerCase(fresh.m_mediaType, textOf(type && *type ? type : *getContentType() ? getContentType() : "text/plain"));
     assign(fresh.m_name, trimmed(textOf(parameters.name)));
-    assign(fresh.m_protocol, textOf(parameters.protocol));
-    assign(fresh.m_micalg, textOf(parameters.micalg));
-    assign(fresh.m_smimeType, textOf(parameters.smimeType));
+    fresh.m_protocol.setString(parameters.protocol);
+    fresh.m_micalg.setString(parameters.micalg);
+    fresh.m_smimeType.setString(parameters.smimeType);
     m_contentType.copyFrom(fresh);
     if (isMultipart()) BoundaryGen::generateBoundary(m_contentType.m_boundary);
     refreshContentTypeHeader();
@@ -209,8 +209,7 @@ void Email2::setName(const char* name) {
 }
 
 void Email2::setMicalg(const char* hashName) {
-    m_contentType.m_micalg.setString(hashName);
-    m_contentType.m_micalg.trim2();
+    m_contentType.m_micalg.setString(stringOf(trimmed(textOf(hashName))));
     refreshContentTypeHeader();
 }
 

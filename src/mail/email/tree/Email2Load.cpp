@@ -103,7 +103,7 @@ class Email2::Loader {
     void logUnwrapping(const UnwrapInfo& info);
     // Not inlined: the frames of the recursion stay small.
     [[gnu::noinline]] bool fill(Email2& node, MimeMessage2& entity);
-    bool takeHeader(Email2& node, const MimeMessage2& entity);
+    bool takeHeader(Email2& node, MimeMessage2& entity);
     void takeAddresses(Email2& node, const MimeMessage2& entity);
     void takeDate(Email2& node);
     void takeCharset(Email2& node);
@@ -156,7 +156,9 @@ void Email2::Loader::unwrap(MimeMessage2& root, SystemCerts& certs) {
     if (whole.m_anyLayer) own.restoreTo(root.m_header);  // those inside are somebody else's
     for (int i = 0; whole.m_anyLayer && root.isMultipartMixed() && i < root.getNumParts(); i++) {
         UnwrapInfo part;
+        part.m_keyWork = whole.m_keyWork;
         unwrapLayers(*root.getPart(i), certs, part);
+        whole.m_keyWork = part.m_keyWork;
         whole.m_allSigsValid = whole.m_allSigsValid && part.m_allSigsValid;
         whole.m_allDecrypted = whole.m_allDecrypted && part.m_allDecrypted;
     }
@@ -167,9 +169,9 @@ void Email2::Loader::unwrap(MimeMessage2& root, SystemCerts& certs) {
 
 // ---- The header ----
 
-bool Email2::Loader::takeHeader(Email2& node, const MimeMessage2& entity) {
+bool Email2::Loader::takeHeader(Email2& node, MimeMessage2& entity) {
     MimeHeader& header = node.editHeader();
-    if (!header.cloneMimeHeader(entity.m_header)) return false;
+    if (!header.takeMimeHeader(entity.m_header)) return false;
     header.m_control.m_emailHeader = true;
     for (int i = 0; i < header.getNumFields(); i++) {
         MimeField& field = *header.getMimeField(i);
@@ -186,7 +188,7 @@ bool Email2::Loader::takeHeader(Email2& node, const MimeMessage2& entity) {
 }
 
 void Email2::Loader::takeAddresses(Email2& node, const MimeMessage2& entity) {
-    if (const MimeField* from = node.m_header.getMimeFieldByName("From")) {
+    if (const MimeField* from = entity.m_header.getMimeFieldByName("From")) {
         node.m_from.loadSingleEmailAddr(from->getValue(), 0, m_log);
         node.m_from.decodeFriendlyName(m_log);
     }
@@ -341,8 +343,8 @@ void Email2::Loader::detectAndSetCharset(Email2& node) {
 // ---- Nodes ----
 
 bool Email2::Loader::fill(Email2& node, MimeMessage2& entity) {
-    if (!takeHeader(node, entity)) return false;
     takeAddresses(node, entity);
+    if (!takeHeader(node, entity)) return false;
     takeDate(node);
     takeCharset(node);
     if (entity.getNumParts()) return true;
@@ -366,8 +368,14 @@ bool Email2::Loader::fill(Email2& node, MimeMessage2& entity) {
 Email2* Email2::Loader::build(MimeMessage2& entity) {
     OwnedEmail node(createNewObject0(m_common));
     if (!node || !fill(*node, entity)) return nullptr;
-    for (int i = 0; i < entity.getNumParts(); i++) {
-        MimeMessage2* part = entity.getPart(i);
+    ExtPtrArray parts;
+    parts.m_ownsObjects = true;
+    if (!entity.extractParts(parts)) return nullptr;
+    for (int i = 0; i < parts.getSize(); i++) {
+        // It goes as soon as its node is there: a message of many parts would be in memory twice.
+        const OwnedEntity owned(static_cast<MimeMessage2*>(parts.elementAt(i)));
+        parts.setAt(i, nullptr);
+        MimeMessage2* part = owned.get();
         const OwnedEntity dataFork(part->hasType("multipart/appledouble") ? part->getAppleDoubleAttachment() : nullptr);
         if (dataFork) (part = dataFork.get())->setDisposition("attachment", m_log);
         if (equalsNoCase(part->getContentEncoding(), "X-UUencode")) part->uuDecodeAttachment(m_log);

@@ -101,7 +101,10 @@ Email2* Email2::getAttachment(int i) {
 
 bool Email2::dropSingleAttachment(int i, LogBase& log) {
     const OwnedEmail attachment(detach(getAttachment(i)));
-    return attachment || failWith(log, "Internal error in iterating attachments.");
+    if (!attachment) return failWith(log, "Internal error in iterating attachments.");
+    m_attachments.removeAt(i);  // the others stay attachments without it
+    m_attachmentsAsOf = m_common.m_numChanges;
+    return true;
 }
 
 void Email2::dropAttachments() {

@@ -35,7 +35,7 @@ static const char* micalgOf(const Email2& email) { return *email.getMicalg() ? e
 
 bool Email2::sign(const StringBuffer& content, bool detached, const Signing& how, _clsCades& cades, SystemCerts& certs,
                   DataBuffer& out, LogBase& log) {
-    const char* const sender = m_from.m_address.getUtf8();
+    const char* const sender = m_from.m_address.getString();
     log.LogInfo(m_common.getSigningCert() ? "Using pre-specified certificate."
                                           : "Searching for certificate based on email address..");
     if (!m_common.getSigningCert()) m_common.setSigningCert(certs.findByEmailAddr(sender, log));
@@ -68,7 +68,7 @@ Email2* Email2::createSignedData(const Signing& how, _clsCades& cades, SystemCer
 Email2* Email2::createMultipartSigned(const Signing& how, _clsCades& cades, SystemCerts& certs, LogBase& log) {
     constexpr char kProtocol[] = "application/pkcs7-signature";
     LogContextExitor context(log, "createMultipartSigned");
-    log.LogDataX("fromEmailAddress", m_from.m_address);
+    log.LogDataSb("fromEmailAddress", m_from.m_address);
     OwnedEmail whole(createNewObject0(m_common)), content(createNewObject0(m_common)),
         signature(createNewObject0(m_common));
     StringBuffer text;
@@ -108,7 +108,7 @@ bool Email2::findRecipientCerts(SystemCerts& certs, ExtPtrArray& holders, LogBas
     bool foundAll = true;
     for (RecipientKind kind : {kTo, kCc, kBcc}) {
         for (int i = 0; i < getNumRecipients(kind); i++) {
-            const char* address = recipient(kind, i)->m_address.getUtf8();
+            const char* address = recipient(kind, i)->m_address.getString();
             log.LogData(kLabels[kind - kTo][0], address);
             Certificate* cert = certs.findByEmailAddr(address, log);
             if (!cert || !isTrusted(*cert, certs, log) || !CertificateHolder::appendNewCertHolder(cert, holders, log)) {

@@ -194,7 +194,7 @@ bool Email2::Writer::writeNode(Email2& node, bool contentFieldsOnly) {
         BoundaryGen::generateBoundary(boundary);
     }
     if (node.isMultipartRelated() && node.m_contentType.m_params.hasParam("start") < 0)
-        node.m_contentType.m_type = node.getPart(0)->m_contentType.m_mediaType;
+        node.m_contentType.m_type.setString(node.getPart(0)->m_contentType.m_mediaType);
     if (node.isMultipartAlternative() || isOneOf(node.getContentEncoding(), {"base64", "quoted-printable"}))
         node.setContentEncodingNonRecursive("");
     node.refreshContentTypeHeader();
