@@ -216,6 +216,14 @@ TEST(PdfSigning, TextsCannotAddEntries) {
     EXPECT_EQ(info.get_Size(), 3);
 }
 
+TEST(PdfSigning, ACadesSignatureNamesItsSignersCertificate) {
+    for (const char* name : {"ETSI.CAdES.detached", "adbe.pkcs7.detached"}) {
+        Pdf pdf(Pdf(document()).sign("{\"subFilter\":\"" + string(name) + "\"}"));
+        EXPECT_EQ(pdf.verdicts(), "1");
+        EXPECT_EQ(contains(pdf.findings.text(), "signingCertificateV2"), *name == 'E') << pdf.findings.text();
+    }
+}
+
 TEST(PdfSigning, Places) {
     const string onLandscape = document({{2, "<</Type/Pages/Kids[3 0 R]/MediaBox 5 0 R>>"}, {5, "[100 50 942 645]"}}),
                  onTurned = document({{2, "<</Type/Pages/Kids[3 0 R]/MediaBox[0 0 612 792]/Rotate -270>>"}}),

@@ -199,7 +199,7 @@ bool PdfSigner::makeSignatureDictionary(const Certificate& signer) {
     addText("/ContactInfo", m_options.text("contactInfo"));
     if (!m_options.isOn(kTimeStampOption)) addText("/M", m_signingDate);
     addText("/Name", nameOf(signer, m_log));
-    addSubFilter(*dict);
+    dict->addOrUpdateKeyValue("/SubFilter", PdfSyntax(PdfSyntax::Name{subFilter()}));
     dict->addOrUpdateKeyValue("/Type", "/Sig");
     if (!m_options.isOn("noPropBuild")) addBuildProperties(*dict);
     addAttestation();
@@ -207,10 +207,10 @@ bool PdfSigner::makeSignatureDictionary(const Certificate& signer) {
 }
 
 // Only the label: the signature is a detached CMS whatever it says.
-void PdfSigner::addSubFilter(_zvPdfDict& signature) const {
+StringBuffer PdfSigner::subFilter() const {
     StringBuffer name("adbe.pkcs7.detached");
     for (const char* option : {"SubFilter", "subfilter", "subFilter"}) name = m_options.text(option, name.getString());
-    signature.addOrUpdateKeyValue("/SubFilter", PdfSyntax(PdfSyntax::Name{name}));
+    return name;
 }
 
 void PdfSigner::addBuildProperties(_zvPdfDict& signature) {
@@ -311,23 +311,27 @@ bool PdfSigner::fillSignature(PdfOutput& out, PdfOutput::Position signatureAt) {
 }
 
 // The options also choose the signed attributes. The caller's object stays as it is.
-static bool chooseAttributes(ClsJsonObject& options, bool withoutTimeStamp, _clsCades& cades) {
+bool PdfSigner::chooseAttributes(Stamp stamp) {
     LogNull quiet;
     XBurnAfterUsing text;
     DataBuffer bytes;
     bytes.m_secure = true;
     ClsJsonObject copy;
-    if (!options.emitToSb(text.getUtf8Sb_rw(), quiet) || !bytes.append(text.getUtf8Sb()) ||
+    if (!m_options.json().emitToSb(text.getUtf8Sb_rw(), quiet) || !bytes.append(text.getUtf8Sb()) ||
         !copy.loadJson(bytes, quiet))
         return false;
-    for (const char* always : {"contentType", "messageDigest"}) {
-        if (!copy.hasMember(always, quiet) && !copy.updateInt(always, 1, quiet)) return false;
-    }
-    if (withoutTimeStamp && copy.hasMember(kTimeStampOption, quiet) && !copy.updateBool(kTimeStampOption, false, quiet))
+    auto addMissing = [&](const char* name) { return copy.hasMember(name, quiet) || copy.updateInt(name, 1, quiet); };
+    if (!addMissing("contentType") || !addMissing("messageDigest")) return false;
+    // One that is called a CAdES signature has to name its signer's certificate.
+    if (subFilter().beginsWith("ETSI.CAdES.") && !copy.hasMember("signingCertificate", quiet) &&
+        !addMissing("signingCertificateV2"))
+        return false;
+    if (stamp == kWithoutTimeStamp && copy.hasMember(kTimeStampOption, quiet) &&
+        !copy.updateBool(kTimeStampOption, false, quiet))
         return false;
     text.secureClear();
     if (!copy.emitToSb(text.getUtf8Sb_rw(), quiet)) return false;
-    cades.put_SigningAttributes(text);
+    m_job.cades.put_SigningAttributes(text);
     return true;
 }
 
@@ -340,8 +344,7 @@ bool PdfSigner::doSigning(_zvDataSource& data, Stamp stamp, DataBuffer& cms, Log
     how.includeChain = m_options.isOn("embedCertChain", true);
     how.includeRoot = m_options.isOn("includeRootCert", true);
     m_job.cades.m_ltvRevocationAllowed = true;
-    return (chooseAttributes(m_options.json(), stamp == kWithoutTimeStamp, m_job.cades) &&
-            Pkcs7::createPkcs7Signature(data, DataBuffer(), how, m_job.cades, m_job.signerCerts, m_job.repository, cms,
-                                        log)) ||
+    return (chooseAttributes(stamp) && Pkcs7::createPkcs7Signature(data, DataBuffer(), how, m_job.cades,
+                                                                   m_job.signerCerts, m_job.repository, cms, log)) ||
            failWith(log, "Failed to do PDF signature.");
 }

@@ -46,7 +46,7 @@ class PdfSigner {
     bool reserveRoom(const Certificate& signer);
     bool needsFixedRoom(const Certificate& signer) const;
     bool makeSignatureDictionary(const Certificate& signer);
-    void addSubFilter(_zvPdfDict& signature) const;
+    StringBuffer subFilter() const;
     void addBuildProperties(_zvPdfDict& signature);
     void addAttestation();
     bool addCertification();
@@ -54,6 +54,7 @@ class PdfSigner {
 
     bool writeDocument(PdfOutput& out, PdfOutput::Position& signatureAt);
     bool fillSignature(PdfOutput& out, PdfOutput::Position signatureAt);
+    bool chooseAttributes(Stamp stamp);
     bool doSigning(_zvDataSource& data, Stamp stamp, DataBuffer& cms, LogBase& log);
 
     const Job& m_job;
