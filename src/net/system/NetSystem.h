@@ -35,9 +35,11 @@ class NetSystem {
   public:
 #ifdef _WIN32
     static constexpr bool kLooksUpOnThread = true;  // so that a lookup can time out and be aborted
+    static constexpr bool kLooksUpAlike = true;     // ZelvaneSocket's connects and its dnsLookup: see there
     static constexpr bool kPacesBulkSends = true;
 #else
     static constexpr bool kLooksUpOnThread = false;
+    static constexpr bool kLooksUpAlike = false;
     static constexpr bool kPacesBulkSends = false;
 #endif
 

@@ -153,6 +153,7 @@ class ZelvaneSocket {
     // Loopback, or an address of a private network.
     static bool isNonRoutableAddress(const StringBuffer& host);
     // The host's first IPv4 address. A name that isn't found is tried again cleaned, and then with "www." before it.
+    // On Windows connects do so, too, and this uses the DNS cache as they do.
     static bool dnsLookup(const StringBuffer& host, unsigned int timeoutMs, SocketParams& params, LogBase& log,
                           XString& ip);
     static bool GetFirstIpAddress(const StringBuffer& host, StringBuffer& out);  // appends
@@ -203,6 +204,8 @@ class ZelvaneSocket {
     bool createForListening(const _clsTcp& options, LogBase& log);
     NetError bindForListening(const _clsTcp& options, int port, LogBase& log);
     bool startListening(int backlog, const char* failure, LogBase& log);
+    static bool lookUpTolerantly(const StringBuffer& host, NetAddress::Family family, unsigned int timeoutMs,
+                                 NetAddressList& addresses, SocketParams& params, LogBase& log);
     bool connectToHost(const StringBuffer& host, int port, const _clsTcp& options, SocketParams& params, LogBase& log);
     bool connectToAny(NetAddressList& addresses, int port, const _clsTcp& options, SocketParams& params, LogBase& log);
     bool connectToAddress(NetAddress address, int port, const _clsTcp& options, SocketParams& params, LogBase& log);

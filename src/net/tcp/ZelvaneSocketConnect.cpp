@@ -184,9 +184,10 @@ bool ZelvaneSocket::connectToHost(const StringBuffer& host, int port, const _cls
 
     const int reasonSoFar = params.m_connectFailReason;
     NetAddressList addresses;
-    if (!HostnameResolve::resolveHostname(host.getString(), NetAddress::kAnyFamily,
-                                          static_cast<unsigned int>(options.m_connectTimeoutMs), addresses, params,
-                                          log)) {
+    const auto waitMs = static_cast<unsigned int>(options.m_connectTimeoutMs);
+    if (!(NetSystem::kLooksUpAlike ? lookUpTolerantly(host, NetAddress::kAnyFamily, waitMs, addresses, params, log)
+                                   : HostnameResolve::resolveHostname(host.getString(), NetAddress::kAnyFamily, waitMs,
+                                                                      addresses, params, log))) {
         log.LogError("getAddressInfo failed.");
         return cached && !isGivenUp(params) ? failed(reasonSoFar, params) : false;
     }

@@ -3,6 +3,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
+#include "net/dns/DnsCache.h"
 #include "net/dns/HostnameResolve.h"
 #include "net/tcp/SlicedWait.h"
 #include "net/tcp/ZelvaneSocket.h"
@@ -24,16 +25,16 @@ bool ZelvaneSocket::isNonRoutableAddress(const StringBuffer& host) {
 }
 
 // The name as it is, then without what can't be part of one, then a bare domain with "www." before it.
-static bool domainLookup_ipv4(const StringBuffer& host, unsigned int timeoutMs, NetAddressList& addresses,
-                              SocketParams& params, LogBase& log) {
-    LogContextExitor context(log, "domainLookup_ipv4");
+bool ZelvaneSocket::lookUpTolerantly(const StringBuffer& host, NetAddress::Family family, unsigned int timeoutMs,
+                                     NetAddressList& addresses, SocketParams& params, LogBase& log) {
+    LogContextExitor context(log, family == NetAddress::kIpv4 ? "domainLookup_ipv4" : "domainLookup");
     if (params.m_progressMonitor) params.m_progressMonitor->progressInfo("HostnameResolve", host.getString());
     const SlicedWait wait(timeoutMs == 0 ? UINT32_MAX : timeoutMs, params.m_progressMonitor);
     const auto found = [&](const StringBuffer& name) {
         if (params.m_aborted || params.m_timedOut) return false;
         params.initFlags();
-        return HostnameResolve::resolveHostname(name.getString(), NetAddress::kIpv4, std::max(wait.leftMs(), 1u),
-                                                addresses, params, log);
+        return HostnameResolve::resolveHostname(name.getString(), family, std::max(wait.leftMs(), 1u), addresses,
+                                                params, log);
     };
     if (found(host)) return true;
 
@@ -60,10 +61,19 @@ bool ZelvaneSocket::dnsLookup(const StringBuffer& host, unsigned int timeoutMs, 
     if (isDottedIpAddress(name)) return ip.setFromSbUtf8(name);
     if (name.equalsIgnoreCase("localhost")) return ip.setFromUtf8(kLoopback);
 
+    NetAddress cached;
+    if (NetSystem::kLooksUpAlike && HostnameResolve::dnsCacheLookup(name, cached) &&
+        cached.family == NetAddress::kIpv4) {
+        cached.appendText(ip.getUtf8Sb_rw());
+        return true;
+    }
     NetAddressList addresses;
-    if (domainLookup_ipv4(name, timeoutMs, addresses, params, log)) {
+    if (lookUpTolerantly(name, NetAddress::kIpv4, timeoutMs, addresses, params, log)) {
         addresses.items[0].appendText(ip.getUtf8Sb_rw());
-        if (!ip.equalsUtf8("0.0.0.0")) return true;
+        if (!ip.equalsUtf8("0.0.0.0")) {
+            if (NetSystem::kLooksUpAlike) DnsCache::dnsCacheInsert(name, ip.getUtf8());
+            return true;
+        }
         log.LogError("Failed to get host IP address by name.");
         ip.clear();
     }

@@ -4,7 +4,11 @@
 
 #include "core/containers/ScoredStrings.h"
 #include "core/log/_zvLogger.h"
+#include "core/progress/SocketParams.h"
+#include "net/dns/DnsCache.h"
 #include "net/dns/ZelvaneResolve.h"
+#include "net/options/_clsTls.h"
+#include "net/tcp/ZelvaneSocket.h"
 #include "support/SystemStandIns.h"
 // clang-format off
 #include "core/platform/Win32.h"
@@ -70,6 +74,28 @@ TEST(WindowsDns, AnswersAreReadInOrderAndFreed) {
         EXPECT_TRUE(logged.containsSubstring(c.logged)) << logged.getString();
         EXPECT_EQ(openLists, 0);
     }
+}
+
+TEST(WindowsDns, ConnectsAndLookupsShareTheirWays) {
+    _zvLogger log;
+    SocketParams params(nullptr);
+    _clsTls options;
+    ZelvaneSocket listener, socket;
+    int port = 0;
+    options.m_clientIpAddress.setString("127.0.0.1");
+    ASSERT_TRUE(listener.listenOnPort(options, port, 5, params, log));
+    EXPECT_TRUE(socket.connectSocket("'localhost'", port, options, params, log));
+
+    DnsCache::m_dnsCachingEnabled = true;
+    XString ip;
+    DnsCache::dnsCacheInsert("cached.test", "10.9.8.7");
+    EXPECT_TRUE(ZelvaneSocket::dnsLookup("cached.test", 0, params, log, ip));
+    EXPECT_STREQ(ip.getUtf8(), "10.9.8.7");
+    StringBuffer cached;
+    EXPECT_TRUE(ZelvaneSocket::dnsLookup("<localhost>", 0, params, log, ip));
+    EXPECT_TRUE(DnsCache::dnsCacheLookup("<localhost>", cached));
+    EXPECT_STREQ(cached.getString(), "127.0.0.1");
+    DnsCache::m_dnsCachingEnabled = false;
 }
 
 }  // namespace
