@@ -4,6 +4,7 @@
 
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
+#include "core/time/LocalZone.h"
 #include "support/PosixCalls.h"
 // The system's header comes last.
 #include "core/platform/Win32.h"
@@ -47,6 +48,7 @@ static void chooseZone(const char* name) {
     };
     if (!keys.count(name)) skipTest("The zone's name on Windows isn't known.");
     chosenZone = keys.at(name);
+    zv_tzset();
 }
 
 int setenv(const char* name, const char* value, int) {

@@ -3,7 +3,8 @@
 #include <cstdint>
 #include <ctime>
 
-// The process's time zone, which is read once. Times are seconds since 1970, also before it.
+// The process's time zone, which is read once; on Windows again after a second, or after zv_tzset. Times are seconds
+// since 1970, also before it.
 void zv_tzset();
 // As the C library's functions.
 void zv_localtime_r(const int64_t* t, tm* out);
