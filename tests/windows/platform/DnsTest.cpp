@@ -7,7 +7,7 @@
 #include "core/progress/SocketParams.h"
 #include "net/dns/DnsCache.h"
 #include "net/dns/ZelvaneResolve.h"
-#include "net/options/_clsTls.h"
+#include "net/options/_clsTcp.h"
 #include "net/tcp/ZelvaneSocket.h"
 #include "support/SystemStandIns.h"
 // clang-format off
@@ -79,7 +79,7 @@ TEST(WindowsDns, AnswersAreReadInOrderAndFreed) {
 TEST(WindowsDns, ConnectsAndLookupsShareTheirWays) {
     _zvLogger log;
     SocketParams params(nullptr);
-    _clsTls options;
+    _clsTcp options;
     ZelvaneSocket listener, socket;
     int port = 0;
     options.m_clientIpAddress.setString("127.0.0.1");
