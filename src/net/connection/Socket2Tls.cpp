@@ -1,7 +1,7 @@
 // Where the connection meets its TLS layer.
 #include <new>
 
-#include "core/log/LogNull.h"
+#include "core/log/LogBase.h"
 #include "core/strings/XString.h"
 #include "net/connection/Socket2.h"
 #include "net/tcp/SlicedWait.h"
@@ -74,17 +74,18 @@ Socket2* Socket2::tlsAcceptNext(_clsTls& options, unsigned int maxWaitMs, Socket
     }
     const unsigned int patienceMs = m_idleTimeoutMs ? m_idleTimeoutMs.load() : kUsualPatienceMs;
     const SlicedWait wait(ZelvaneSocket::toReceiveWaitMs(maxWaitMs), params.m_progressMonitor);
-    LogNull quiet(log);
     int reason = 0, numFailed = 0;
     for (bool goesOn = true; goesOn; ++numFailed) {
-        LogBase& told = numFailed < kMostLogged ? log : quiet;
         ZelvaneSocket accepted;
-        goesOn = m_tlsChannel->arrivals().next(m_tcpSocket, accepted, patienceMs, wait.leftMs(), params, told);
+        goesOn = m_tlsChannel->arrivals().next(m_tcpSocket, accepted, patienceMs, wait.leftMs(), params, log);
         if (goesOn) {
             Socket2* const client = createNewSocket2();
             if (!client) break;
             client->incRefCount();
-            if (client->tlsAccept(accepted, *this, options, params, told)) return client;
+            log.pushNullLogging(log.m_nullLogging || numFailed >= kMostLogged);
+            const bool shookHands = client->tlsAccept(accepted, *this, options, params, log);
+            log.popNullLogging();
+            if (shookHands) return client;
             client->decRefCount();
             goesOn = !params.m_aborted;
         }
