@@ -94,6 +94,11 @@ TEST(HttpRequestPeer, NoLetterOfAFormOrABodyIsLost) {
         EXPECT_TRUE(client.send("POST", server.url()) && has(client.body, c.expected)) << c.expected << client.body;
     }
     TestClient client;
+    client.request.put_Charset("");
+    client.request.contentType.setString("multipart/form-data");
+    client.request.addRequestDataUtf8("a", "Зоя");
+    EXPECT_TRUE(client.send("POST", server.url()) && has(client.body, "\r\n\r\nЗоя\r\n")) << client.body;
+    client.request.removeAllParams();
     client.request.put_Charset("windows-1252");
     client.request.put_SendCharset(true);
     client.request.contentType.setString("text/plain");

@@ -128,8 +128,9 @@ bool HttpRequestData::genMultipartFormData(const char* charsetName, const char* 
     if (!output || getNumParams() == 0) multipartSize = altBody.getSize();
     if (getNumParams() == 0) return true;
     if (charsetName) {
-        charset.setString(charsetThatHolds(charsetName));
-        m_partsNameCharset = !charset.equals(charsetName);
+        const char* const wanted = *charsetName ? charsetName : "ansi";
+        m_partsNameCharset = charsetThatHolds(wanted) != wanted;
+        charset.setString(m_partsNameCharset ? "utf-8" : charsetName);
     }
     if (boundaryText) boundary.setString(boundaryText);
     StringBuffer lowerCharset(charset), last;
