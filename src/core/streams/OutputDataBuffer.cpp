@@ -1,5 +1,6 @@
 #include "core/streams/OutputDataBuffer.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 
@@ -8,6 +9,7 @@
 #include "core/streams/OutputFile.h"
 
 static constexpr uint64_t kLargest = 0xFFFFFFFFu;  // what a buffer can hold
+static constexpr unsigned int kSpare = 8;          // room that stays behind what is written
 
 OutputDataBuffer::OutputDataBuffer(DataBuffer* target)
     : _zvOutput(kMemory), m_target(target), m_index(target ? target->getSize() : 0) {}
@@ -36,7 +38,7 @@ bool OutputDataBuffer::reroute(_zvIoParams& params, LogBase& log) {
 }
 
 bool OutputDataBuffer::grow(unsigned int n, LogBase& log) {
-    const uint64_t need = static_cast<uint64_t>(m_index) + n + 8;
+    const uint64_t need = static_cast<uint64_t>(m_index) + n + kSpare;
     if (m_target->getBufSize() >= need) return true;
     if (m_target->empty()) m_target->clearWithDeallocate();
     if (need <= kLargest && m_target->expandBuffer(static_cast<unsigned int>(need) - m_target->getSize())) return true;
@@ -54,7 +56,7 @@ bool OutputDataBuffer::_writeBytes(const char* data, unsigned int n, _zvIoParams
     if (m_file) return m_file->_writeBytes(data, n, params, log);
     if (m_allocationFailed || !target()) return false;
 
-    const uint64_t need = static_cast<uint64_t>(m_index) + n + 8;
+    const uint64_t need = static_cast<uint64_t>(m_index) + n + kSpare;
     if (m_rerouteSize != 0 && need > m_rerouteSize && !m_rerouteFailed && !m_reroutePath.isEmpty()) {
         if (!reroute(params, log)) return false;
         if (m_file) return m_file->_writeBytes(data, n, params, log);
@@ -106,7 +108,9 @@ void OutputDataBuffer::closeRerouted() {
     m_reroutePath.clear();
 }
 
-bool OutputDataBuffer::ensureBuffer(unsigned int n) { return !target() || m_target->ensureBuffer(n); }
+bool OutputDataBuffer::ensureBuffer(unsigned int n) {
+    return !target() || m_target->ensureBuffer(std::min(n, UINT32_MAX - kSpare) + kSpare);
+}
 bool OutputDataBuffer::getDataAlreadyWritten(DataBuffer& out) { return target() && out.append(*m_target); }
 DataBuffer* OutputDataBuffer::getBuffer_BECAREFUL() { return target(); }
 

@@ -17,9 +17,9 @@
 namespace {
 
 // Goes on behind the bytes that are there, or replaces them once a whole new content has come.
-class ResumingTarget : public HttpDownloadTarget, private _zvOutput {
+class ResumingTarget : public HttpDownloadTarget {
   public:
-    explicit ResumingTarget(DataBuffer& data) : _zvOutput(kMemory), m_data(data), m_formerSize(data.getSize()) {}
+    explicit ResumingTarget(DataBuffer& data) : m_data(data), m_formerSize(data.getSize()) {}
 
     void getReceived(DataBuffer& view) const {
         const unsigned int start = m_continues ? m_formerSize : 0;
@@ -29,10 +29,7 @@ class ResumingTarget : public HttpDownloadTarget, private _zvOutput {
   private:
     _zvOutput* openContent(bool continues, LogBase&) override {
         m_continues = continues;
-        return this;
-    }
-    bool _writeBytes(const char* bytes, unsigned int n, _zvIoParams&, LogBase&) override {
-        return (m_continues ? m_data : m_replacement).append(bytes, n);
+        return &m_sink.emplace(continues ? &m_data : &m_replacement);
     }
     bool closeContent(bool whole, LogBase&) override {
         if (!whole) m_data.resize(m_formerSize);
@@ -43,6 +40,7 @@ class ResumingTarget : public HttpDownloadTarget, private _zvOutput {
     DataBuffer& m_data;
     const unsigned int m_formerSize;
     DataBuffer m_replacement;
+    std::optional<OutputDataBuffer> m_sink;
     bool m_continues = true;
 };
 

@@ -88,8 +88,8 @@ bool HttpConnectionRc::checkUngzipResponse(const HttpControl& control, DataBuffe
     unsigned int sizeAt = body.getSize() - 4, announced = 0;
     body.parseUint32(sizeAt, true, announced);
     DataBuffer plain;
-    plain.ensureBuffer(std::min(announced, kMostOnTrust));
     OutputDataBuffer sink(&plain);
+    sink.ensureBuffer(std::min(announced, kMostOnTrust));
     GunzipOutput gunzip(sink, control.MaxResponseSize);
     _zvIoParams params(monitor);
     if (!gunzip.writeDb(body, params, log) || !gunzip.finish(params, log))
