@@ -139,6 +139,8 @@ TEST_F(SlowXmlSigPeer, TheSignersCertificateIsFoundAndComesFirst) {
         EXPECT_EQ(firstCertOf(verifier), leaf);
     }
 
+    signer.put_X509Type(X("Cert"));
+    EXPECT_EQ(signer.trySign("<r/>"), "");
     signer.put_X509Type(X("CertChain"));
     const std::string doc = signer.sign("<r/>"), keyInfo = piece(doc, "<ds:KeyInfo>", "</ds:KeyInfo>");
     EXPECT_TRUE(has(keyInfo, base64(ca.intermediate().der())));

@@ -109,6 +109,7 @@ bool SignatureDraft::writeX509Data(bool withKeyValue, XmlSigWriter& writer) {
     if (withKeyValue && !m_profile.basque) writeKeyValue(key, writer);
 
     writer.line(2).start("X509Data").open();
+    const unsigned int begin = m_rest.getSize();
     if (wants("Certificate") || wants("CertChain")) writeCertificates(writer);
     if (m_profile.polishEHealth && wants("IssuerSerial") && !writeIssuerSerial(writer)) return false;
     if (wants("SubjectName") && !writeName("X509SubjectName", true, writer)) return false;
@@ -118,6 +119,7 @@ bool SignatureDraft::writeX509Data(bool withKeyValue, XmlSigWriter& writer) {
         cert.getSubjectKeyIdentifier(keyId, m_log);
         writer.line(3).element("X509SKI", keyId);
     }
+    if (m_rest.getSize() == begin) return failWith(m_log, "The X509Type names nothing that X509Data can hold.");
     writer.line(2).end("X509Data");
 
     if (withKeyValue && m_profile.basque) writeKeyValue(key, writer);
