@@ -184,7 +184,7 @@ bool Canonicalization::setUri(const StringBuffer& uri, LogBase& log) {
 }
 
 bool Canonicalization::setName(const StringBuffer& name, LogBase& log) {
-    if (name.containsChar('/')) return setUri(name, log);
+    if (name.containsSubstringNoCase("xml-")) return setUri(name, log);
     StringBuffer plain(name);
     plain.toLowerCase();
     for (const char* separator = " \t\r\n-_.#,;:"; *separator; ++separator) plain.removeCharOccurances(*separator);

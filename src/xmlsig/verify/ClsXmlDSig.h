@@ -20,8 +20,9 @@ struct SignatureValue;
 // - Once a public key is set for the signature, or an HMAC key, only these count. Without them, true means no more than
 //   "signed by the key that the document names". GetCerts and GetPublicKey give that one first. No chain and no date is
 //   checked, nor who made a time stamp; a vault adds certificates and restricts nothing.
-// - Which elements are signed is told by ReferenceUri. ClsXml applies neither the entities nor the attribute defaults
-//   of a DTD, and signatures do: read signed data from what CanonicalizeFragment or CanonicalizeXml give.
+// - Which elements are signed is told by ReferenceUri. ClsXml applies neither the attribute defaults of a DTD nor
+//   entities that hold elements, and signatures do: read signed data from what CanonicalizeFragment or CanonicalizeXml
+//   give.
 //
 // Keys and the data of external references outlive a load. No URL is ever fetched for a reference.
 class ClsXmlDSig : public _clsXmlDSigBase, public SystemCertsHolder {
