@@ -107,7 +107,7 @@ bool ClsRadiZiv::SendMimeToList(const XString& from, const XString& path, const 
 
         SmtpSend send;
         send.reversePath = from.getUtf8Sb();
-        if (!textToMessage(mime.getUtf8Sb(), send.mimeData)) return false;
+        if (!textToMessage(mime.getUtf8(), mime.getSizeUtf8(), send.mimeData)) return false;
         resetProgress(params, progressTotal(send.mimeData.getSize(), numBatches, count), m_log);
         return sendBatches(send, numBatches, true, params, [&](int batch) {
             for (int i = batch * kBatchSize; i < std::min(count, (batch + 1) * kBatchSize); i++) {

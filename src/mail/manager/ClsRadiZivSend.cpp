@@ -290,7 +290,7 @@ bool ClsRadiZiv::sendMimeBytes(const char* from, const char* recipients, const v
 bool ClsRadiZiv::SendMime(const XString& from, const XString& recipients, const XString& mime, ProgressEvent* event) {
     return smtpCall("SendMime", event, [&](SocketParams& params) {
         DataBuffer bytes;
-        return textToMessage(mime.getUtf8Sb(), bytes) &&
+        return textToMessage(mime.getUtf8(), mime.getSizeUtf8(), bytes) &&
                sendMimeBytes(from.getUtf8(), recipients.getUtf8(), bytes.getData2(), bytes.getSize(), params);
     });
 }

@@ -278,9 +278,10 @@ bool messageToText(DataBuffer& message) {
     return true;
 }
 
-bool textToMessage(const StringBuffer& text, DataBuffer& message) {
+bool textToMessage(const char* utf8, unsigned int size, DataBuffer& message) {
+    const Text text(utf8, size);
     message.clear();
-    if (!is7bit(textOf(text))) return Walk(textOf(text), false, message).run();
-    message.borrowData(text.getString(), text.getSize());
+    if (!is7bit(text)) return Walk(text, false, message).run();
+    message.borrowData(utf8, size);
     return true;
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 class DataBuffer;
-class StringBuffer;
 
 // Messages as text, as members with texts give and take them.
 //
@@ -15,4 +14,4 @@ bool messageToText(DataBuffer& message);  // in place
 
 // Letters that a charset lacks make their part UTF-8, with that label. Replaces `message`, which borrows ASCII text
 // instead of copying it: the text has to outlast it.
-bool textToMessage(const StringBuffer& text, DataBuffer& message);
+bool textToMessage(const char* utf8, unsigned int size, DataBuffer& message);

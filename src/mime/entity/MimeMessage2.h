@@ -40,8 +40,8 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     MimeHeader m_header;
 
     // ---- Parsing: replaces all. Damaged MIME is repaired; false only for what exceeds memory or all reason. ----
-    // Text, whose line ends all become CR LF when it has an empty line of another kind. sourceIsUtf8: its 8-bit text is
-    // UTF-8, whatever the labels say.
+    // Text, whose line ends all become CR LF when it has an empty line of another kind. sourceIsUtf8: it is text
+    // in the sense of MessageText.h, whose letters are in UTF-8 whatever the labels say.
     bool loadMimeComplete(const StringBuffer& text, LogBase& log, bool sourceIsUtf8);
     // Bytes, whose line ends are changed only when they are bare throughout.
     bool loadMimeCompleteDb(const DataBuffer& bytes, LogBase& log);

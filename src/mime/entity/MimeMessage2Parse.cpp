@@ -6,6 +6,7 @@
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "html/_zvHtmlHelp.h"
+#include "mime/entity/MessageText.h"
 #include "mime/entity/MimeMessage2.h"
 #include "mime/entity/PartSplitter.h"
 
@@ -496,8 +497,13 @@ bool MimeMessage2::Parser::parseAndReuse(MimeMessage2& entity, DataBuffer& input
 bool MimeMessage2::loadMimeComplete2(const char* data, unsigned int length, bool mayNormalise, LogBase& log,
                                      bool sourceIsUtf8) {
     clear();
+    DataBuffer bytes;
+    if (!data || (sourceIsUtf8 && !textToMessage(data, length, bytes))) return false;
+    // Where that changes nothing, all is UTF-8.
+    const Text given(data, length);
+    const bool changes = sourceIsUtf8 && textOf(bytes) != given;
     const Parser::Form form = mayNormalise ? Parser::kText : Parser::kBytes;
-    return data && Parser(sourceIsUtf8, log).parseMessage(*this, Text(data, length), form, 0);
+    return Parser(sourceIsUtf8 && !changes, log).parseMessage(*this, changes ? textOf(bytes) : given, form, 0);
 }
 
 bool MimeMessage2::takeMimeComplete(DataBuffer& bytes, bool mayNormalise, LogBase& log, bool sourceIsUtf8) {

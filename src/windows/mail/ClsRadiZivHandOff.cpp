@@ -164,7 +164,7 @@ bool ClsRadiZiv::queueMime(const char* method, const XString& from, const XStrin
 
 bool ClsRadiZiv::SendMimeQ(const XString& from, const XString& recipients, const XString& mime) {
     DataBuffer bytes;
-    return textToMessage(mime.getUtf8Sb(), bytes) && queueMime("SendMimeQ", from, recipients, bytes);
+    return textToMessage(mime.getUtf8(), mime.getSizeUtf8(), bytes) && queueMime("SendMimeQ", from, recipients, bytes);
 }
 
 bool ClsRadiZiv::SendMimeBytesQ(const XString& from, const XString& recipients, const DataBuffer& mime) {

@@ -146,11 +146,12 @@ TEST(SlowImapPeer, AMessageThatBecomesTextIsTheSameWhenItIsAppended) {
         EXPECT_EQ(client.text(&ClsImap::get_LastAppendedMime), text);
         const Ref<ClsEmail> email = newEmail();
         EXPECT_TRUE(email->SetFromMimeText(Text(text)));
-        EXPECT_EQ(got(email, &ClsEmail::get_Body), got(loaded(letters()[i]), &ClsEmail::get_Body));
+        EXPECT_EQ(mimeOf(email), mimeOf(loaded(letters()[i])));
     }
     for (int id : {1, 2}) {
         EXPECT_TRUE(has(client.ask(&ClsImap::FetchSingleHeaderAsMime, id, true), "Subject: Gerät\r\n"));
         EXPECT_EQ(fieldOf(Ref<ClsEmail>(client->FetchSingleHeader(id, true, nullptr)), "Subject"), "Gerät");
+        EXPECT_EQ(fieldsOf(client->FetchHeaders(*setOf(std::to_string(id).c_str()), nullptr)), "Gerät");
     }
 }
 

@@ -1,4 +1,3 @@
-#include "core/strings/StringBuffer.h"
 #include "mime/entity/MessageText.h"
 #include "mime/MimeTest.h"
 
@@ -12,9 +11,8 @@ std::string textOf(const std::string& message) {
 }
 
 std::string messageOf(const std::string& text) {
-    const StringBuffer utf8(text.c_str());
     DataBuffer message;
-    EXPECT_TRUE(textToMessage(utf8, message));
+    EXPECT_TRUE(textToMessage(text.data(), static_cast<unsigned int>(text.size()), message));
     return bytesOf(message);
 }
 

@@ -5,7 +5,6 @@
 #include "core/time/_zvDateParser.h"
 #include "mail/common/PrivateFields.h"
 #include "mail/email/tree/EmailTree.h"
-#include "mime/entity/MessageText.h"
 #include "mime/entity/MimeMessage2.h"
 #include "mime/entity/UnwrapInfo.h"
 #include "pki/cms/_clsCades.h"
@@ -401,12 +400,7 @@ static Email2* createFromMime(_zvEmailCommon& common, MimeMessage2& entity, Syst
 Email2* Email2::createFromMimeText2(_zvEmailCommon& common, StringBuffer& text, const Loading& how, LogBase& log) {
     LogContextExitor context(log, "createFromMimeText", log.m_verboseLogging);
     MimeMessage2 entity;
-    DataBuffer bytes;
-    if (how.sourceIsUtf8 && !textToMessage(text, bytes)) return nullptr;
-    // Where all is UTF-8, the parser needn't find that out again.
-    const bool isSame = !how.sourceIsUtf8 || textOf(bytes) == textOf(text);
-    const Text mime = isSame ? textOf(text) : textOf(bytes);
-    const bool parses = entity.loadMimeComplete2(mime.data(), sizeOf(mime), true, log, how.sourceIsUtf8 && isSame);
+    const bool parses = entity.loadMimeComplete(text, log, how.sourceIsUtf8);
     if (how.clearInput) text.releaseBuffer();
     return parses && loadFromMimeTextProcessing(entity, log) ? createFromMime(common, entity, how.unwrapWith, log)
                                                              : nullptr;

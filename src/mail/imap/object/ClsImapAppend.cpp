@@ -43,7 +43,8 @@ static StringBuffer dateFieldOf(const StringBuffer& mime) {
 bool ClsImap::appendText(Call& call, const XString& mailbox, const XString& text, const AppendFlags& flags,
                          const char* date) {
     DataBuffer mime;
-    return textToMessage(text.getUtf8Sb(), mime) && appendBytes(call, mailbox, viewOf(mime), flags, date);
+    return textToMessage(text.getUtf8(), text.getSizeUtf8(), mime) &&
+           appendBytes(call, mailbox, viewOf(mime), flags, date);
 }
 
 bool ClsImap::appendBytes(Call& call, const XString& mailbox, std::string_view mime, const AppendFlags& flags,
