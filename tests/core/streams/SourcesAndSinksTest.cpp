@@ -26,6 +26,7 @@
 #include "core/streams/OutputFile.h"
 #include "core/streams/OutputNull.h"
 #include "core/streams/OutputPipeCrlf.h"
+#include "core/streams/PartOutput.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -230,12 +231,32 @@ TEST_F(Streams, ADownloadLeavesAReadOnlyFile) {
 #endif
     EnclosedDir dir;
     EXPECT_FALSE(ArrivingOutput(path.c_str()).writeString("new", params, log));
+    EXPECT_FALSE(PartOutput().open(XString(path.c_str()), PartOutput::kAnew, log));
     EXPECT_TRUE(dir.open(temp.dir().c_str(), log) && !EnclosedOutput(dir, "f").createForDownload(log));
 #ifndef _WIN32
     setfsuid(geteuid());
 #endif
     EXPECT_EQ(TempDir::read(path), "old");
     chmod(path.c_str(), 0644);
+}
+
+TEST_F(Streams, APartGetsItsNameWhenItIsWhole) {
+    const auto write = [&](const std::string& path, PartOutput::Start start, const char* text, bool goesWell) {
+        PartOutput part;
+        return part.open(XString(path.c_str()), start, log) && part.writeString(text, params, log) &&
+               part.finish(goesWell, log);
+    };
+    for (const std::string& name : {std::string("f"), std::string(255, 'x')}) {
+        const std::string path = temp.write(name, "old");
+        EXPECT_FALSE(write(path, PartOutput::kAnew, "lost", false) || write(path, PartOutput::kAnew, "a", false));
+        EXPECT_EQ(TempDir::read(path), "old");
+        EXPECT_TRUE(write(path, PartOutput::kGoOn, "b", true));
+        EXPECT_EQ(TempDir::read(path), "ab");
+        EXPECT_TRUE(write(path, PartOutput::kGoOn, "c", true));  // nothing was left beside it
+        EXPECT_EQ(TempDir::read(path), "abc");
+    }
+    EXPECT_TRUE(write(temp.path("new"), PartOutput::kGoOn, "all", true));
+    EXPECT_EQ(TempDir::read(temp.path("new")), "all");
 }
 
 TEST_F(Streams, FileSinkReportsAFullDisk) {
