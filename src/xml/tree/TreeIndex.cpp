@@ -111,6 +111,8 @@ TreeNode* TreeIndex::child(const TreeNode* parent, const char* tag, uint32_t n) 
 }
 
 int TreeIndex::count(const TreeNode* parent, const char* tag) {
+    const int64_t known = m_tags.count(parent, tag);
+    if (known >= 0) return static_cast<int>(known);
     child(parent, tag, UINT32_MAX);
     const Entry* entry = find(parent, tag);
     return entry && entry->scanned == parent->getLastChild() ? static_cast<int>(entry->count) : -1;
@@ -140,6 +142,7 @@ uint32_t TreeIndex::numberOf(const TreeNode* child) {
 // ---- Changes ----
 
 void TreeIndex::childLeaves(const TreeNode* child) {
+    m_tags.childLeaves(child);
     for (int i = 0; m_entries && i < kNumEntries; ++i) {
         Entry& entry = m_entries[i];
         if (entry.parent != child->getParent()) continue;
@@ -153,7 +156,8 @@ void TreeIndex::childLeaves(const TreeNode* child) {
     }
 }
 
-void TreeIndex::childCame(const TreeNode* child) {
+void TreeIndex::childCame(TreeNode* child) {
+    m_tags.childCame(child);
     if (!child->getNextSibling()) return;
     for (int i = 0; m_entries && i < kNumEntries; ++i) {
         Entry& entry = m_entries[i];
@@ -164,7 +168,10 @@ void TreeIndex::childCame(const TreeNode* child) {
     }
 }
 
-void TreeIndex::childRenamed(const TreeNode* child) {
+void TreeIndex::childLosesTag(const TreeNode* child) { m_tags.childLeaves(child); }
+
+void TreeIndex::childGotTag(TreeNode* child) {
+    if (child->getParent()) m_tags.childCame(child);
     for (int i = 0; m_entries && i < kNumEntries; ++i) {
         Entry& entry = m_entries[i];
         if (entry.parent && entry.parent == child->getParent() && !entry.anyTag) entry.reset(entry.parent);
@@ -172,12 +179,14 @@ void TreeIndex::childRenamed(const TreeNode* child) {
 }
 
 void TreeIndex::forget(const TreeNode* parent) {
+    m_tags.forget(parent);
     for (int i = 0; m_entries && i < kNumEntries; ++i) {
         if (m_entries[i].parent == parent) m_entries[i].reset(parent);
     }
 }
 
 void TreeIndex::subtreeLeft(const void* document) {
+    m_tags.subtreeLeft(document);
     for (int i = 0; m_entries && i < kNumEntries; ++i) {
         Entry& entry = m_entries[i];
         if (entry.parent && entry.parent->getInfo() != document) entry.reset(nullptr);

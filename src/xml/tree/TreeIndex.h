@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "xml/tree/TreeTags.h"
+
 class TreeNode;
 
 // Lets callers reach the children of a node by number, one after the other, without walking to each from the first. For
@@ -20,11 +22,13 @@ class TreeIndex {
     // A null tag stands for any. Null when there is no such child.
     TreeNode* child(const TreeNode* parent, const char* tag, uint32_t n);
     int count(const TreeNode* parent, const char* tag);  // -1 when memory is short
-    uint32_t numberOf(const TreeNode* child);  // among all children of its parent
+    uint32_t numberOf(const TreeNode* child);            // among all children of its parent
+    TreeTags& tags() { return m_tags; }
 
-    void childLeaves(const TreeNode* child);  // to be called before it does
-    void childCame(const TreeNode* child);    // after it did
-    void childRenamed(const TreeNode* child);
+    void childLeaves(const TreeNode* child);    // to be called before it does
+    void childCame(TreeNode* child);            // after it did
+    void childLosesTag(const TreeNode* child);  // before it does
+    void childGotTag(TreeNode* child);          // after it did
     void forget(const TreeNode* parent);
     void subtreeLeft(const void* document);  // forgets the parents that don't belong to this document any more
 
@@ -38,4 +42,5 @@ class TreeIndex {
 
     Entry* m_entries = nullptr;  // an array of kNumEntries
     uint32_t m_clock = 0;
+    TreeTags m_tags;
 };

@@ -135,13 +135,17 @@ void TreeInfo::childLeaves(const TreeNode* child) {
     forgetWalk(child->getParent());
 }
 
-void TreeInfo::childCame(const TreeNode* child) {
+void TreeInfo::childCame(TreeNode* child) {
     if (m_index) m_index->childCame(child);
     forgetWalk(child->getParent());
 }
 
-void TreeInfo::childRenamed(const TreeNode* child) {
-    if (m_index) m_index->childRenamed(child);
+void TreeInfo::childLosesTag(const TreeNode* child) {
+    if (m_index) m_index->childLosesTag(child);
+}
+
+void TreeInfo::childGotTag(TreeNode* child) {
+    if (m_index) m_index->childGotTag(child);
 }
 
 void TreeInfo::childrenReordered(const TreeNode* parent) {

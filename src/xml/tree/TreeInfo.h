@@ -75,9 +75,10 @@ class TreeInfo : public ZelvaneCritSec {
     // ---- What lookups remember. Every change of a child list is reported. ----
     TreeIndex* index();  // made on first use; null when memory is short
     void forgetWalk(const TreeNode* changed);
-    void childLeaves(const TreeNode* child);  // before it does
-    void childCame(const TreeNode* child);    // after it did
-    void childRenamed(const TreeNode* child);
+    void childLeaves(const TreeNode* child);    // before it does
+    void childCame(TreeNode* child);            // after it did
+    void childLosesTag(const TreeNode* child);  // before it does
+    void childGotTag(TreeNode* child);          // after it did
     void childrenReordered(const TreeNode* parent);
     void forgetLookups();
 

@@ -154,10 +154,11 @@ bool TreeNode::setTag(const char* tag, size_t size) {
         text = putTag(block, tag, size);
         info()->forgetChunks();
     }
+    info()->childLosesTag(this);
     if (m_flags & kOwnsTag) free(const_cast<char*>(m_tag) - sizeof(uint32_t));
     m_flags = static_cast<uint8_t>(block ? m_flags | kOwnsTag : m_flags & ~kOwnsTag);
     m_tag = text;
-    info()->childRenamed(this);
+    info()->childGotTag(this);
     return true;
 }
 
@@ -168,7 +169,7 @@ bool TreeNode::tagEquals(const char* tag) const { return strcmp(m_tag, tag ? tag
 bool TreeNode::tagMatches(const char* tag, bool ignoreCase) const {
     if (!tag) return false;
     auto compare = ignoreCase ? zvStrICmp : zvStrCmp;
-    if (tag[0] != '*' || tag[1] != ':') return compare(m_tag, tag) == 0;
+    if (!hasAnyPrefix(tag)) return compare(m_tag, tag) == 0;
     const char* colon = strchr(m_tag, ':');
     return compare(m_tag, tag + 2) == 0 || (colon && compare(colon + 1, tag + 2) == 0);
 }

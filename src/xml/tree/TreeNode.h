@@ -67,6 +67,7 @@ class TreeNode {
     bool setTnTag(const char* tag);
     bool tagEquals(const char* tag) const;
     bool tagMatches(const char* tag, bool ignoreCase) const;  // accepts "*:name"
+    static bool hasAnyPrefix(const char* tag) { return tag[0] == '*' && tag[1] == ':'; }
     void toLowercaseTag();
     bool ensureLegalTagStartChar();  // an "A" before a digit, "-" or "."
     void renameChildTag(const char* oldTag, const char* newTag);

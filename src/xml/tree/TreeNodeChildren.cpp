@@ -32,8 +32,11 @@ int TreeNode::getMyIndex() const {
 // ---- By tag ----
 
 TreeNode* TreeNode::getChild(const char* tag) const {
+    int few = 32;
     for (TreeNode* child = m_firstChild; child; child = child->m_next) {
         if (child->tagMatches(tag, false)) return child;
+        if (--few > 0 || m_numChildren < TreeTags::kManyChildren || !tag || hasAnyPrefix(tag)) continue;
+        if (TreeIndex* lookup = info()->index()) return lookup->tags().first(this, tag);
     }
     return nullptr;
 }

@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "core/platform/Psdk.h"
+#include "xml/tree/TreeIndex.h"
 #include "xml/tree/TreeNode.h"
 
 // ---- Handles ----
@@ -70,9 +71,14 @@ bool TreeNode::removeAndDrop() {
 }
 
 bool TreeNode::removeChild(const char* tag) {
-    for (TreeNode *child = m_firstChild, *next; child; child = next) {
-        next = child->m_next;
-        if (child->tagMatches(tag, false) && !child->removeAndDrop()) return false;
+    TreeNode* child = getChild(tag);
+    TreeIndex* lookup = child && m_numChildren >= TreeTags::kManyChildren ? info()->index() : nullptr;
+    int64_t left = lookup ? lookup->tags().count(this, tag) : -1;
+    while (child) {
+        TreeNode* next = --left == 0 ? nullptr : child->m_next;
+        while (next && !next->tagMatches(tag, false)) next = next->m_next;
+        if (!child->removeAndDrop()) return false;
+        child = next;
     }
     return true;
 }
@@ -144,13 +150,15 @@ bool TreeNode::appendChildTree(TreeInfo* document) { return insertChildTree(getN
 bool TreeNode::swapNode(TreeNode& other) {
     if (&other == this) return true;
     if (!ownTexts() || !other.ownTexts()) return false;
+    info()->childLosesTag(this);
+    other.info()->childLosesTag(&other);
     std::swap(m_tag, other.m_tag);
     std::swap(m_content, other.m_content);
     std::swap(m_contentSize, other.m_contentSize);
     std::swap(m_attributes, other.m_attributes);
     std::swap(m_flags, other.m_flags);
-    info()->childRenamed(this);
-    other.info()->childRenamed(&other);
+    info()->childGotTag(this);
+    other.info()->childGotTag(&other);
     return true;
 }
 

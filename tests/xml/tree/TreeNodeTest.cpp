@@ -192,6 +192,7 @@ TEST(TreeNode, LookupsFollowEveryChange) {
     static const char* const tags[] = {"a", "b", "c"};
     std::mt19937 random(1);
     auto next = [&random](int n) { return static_cast<int>(random() % static_cast<unsigned int>(n)); };
+    auto someTag = [&next] { return next(2) ? std::string(tags[next(3)]) : "t" + std::to_string(next(60)); };
     Document doc("<r/>");
     Document other("<s/>");
     std::vector<TreeNode*> parents{doc.root(), other.root()};
@@ -204,18 +205,29 @@ TEST(TreeNode, LookupsFollowEveryChange) {
         bool isParent = std::find(parents.begin(), parents.end(), child) != parents.end();
         int action = next(40);
         if (action < 8 && count < 100) {
-            TreeNode::createNode2i(parent, action < 4 ? count : next(count + 1), tags[next(3)], nullptr);
+            TreeNode::createNode2i(parent, action < 4 ? count : next(count + 1), someTag().c_str(), nullptr);
         } else if (action == 8 && child && !isParent) {
             if (last && (last == child || child->isPredecessor(last))) last = nullptr;
             child->removeAndDrop();
         } else if (action == 9 && child && !isParent) {
-            child->setTnTag(tags[next(3)]);
+            child->setTnTag(someTag().c_str());
         } else if (action == 10 && next(20) == 0) {
             parent->sortByTag(next(2) == 0, false);
         } else if (action == 11 && child) {
             parents[static_cast<size_t>(next(static_cast<int>(parents.size())))]->moveHere(next(100), child);
         } else if (action == 12 && next(20) == 0) {
             parent->swapTree(*parents[static_cast<size_t>(next(static_cast<int>(parents.size())))]);
+        } else if (action == 13) {
+            const std::string tag = "t" + std::to_string(next(60));
+            if (last && last->getParent() == parent && last->tagEquals(tag.c_str())) last = nullptr;
+            parent->removeChild(tag.c_str());
+            ASSERT_EQ(slowChild(parent, tag.c_str(), 0), nullptr);
+        } else if (action < 17) {
+            const std::string tag = someTag();
+            ASSERT_EQ(parent->getChild(tag.c_str()), slowChild(parent, tag.c_str(), 0));
+            int number = 0;
+            while (slowChild(parent, tag.c_str(), number)) ++number;
+            ASSERT_EQ(parent->numChildrenHavingTag(tag.c_str()), number);
         } else if (action < 20) {
             const char* tag = tags[next(3)];
             if (last && last->getRoot() != doc.root()) last = nullptr;
