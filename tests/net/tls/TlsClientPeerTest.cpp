@@ -55,12 +55,12 @@ TEST(SlowTlsClientPeer, SpeaksEveryVersionAndSuiteOfGnutls) {
     for (const TestCert* cert : {&ca().rsaLeaf(), &ca().ecLeaf()}) {
         command += " --x509certfile " + cert->chainFile + " --x509keyfile " + cert->keyFile;
     }
-    ASSERT_TRUE(server.start(command, "listening on IPv4"));
+    ASSERT_TRUE(server.start(command, "...done"));
     auto talk = [](TlsEnd& client) { return client.isEchoed(someData(700) + "\n"); };
     trySuites(server.port(), gnutlsHas, talk);
 
     PeerServer small;
-    ASSERT_TRUE(small.start(command + " --recordsize 512", "listening on IPv4"));
+    ASSERT_TRUE(small.start(command + " --recordsize 512", "...done"));
     for (const char* protocol : {"TLS 1.2", "TLS 1.3"}) {
         TlsEnd client(protocol);
         EXPECT_TRUE(client.connect(small.port()) && talk(client)) << client.text();
