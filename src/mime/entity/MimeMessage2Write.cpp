@@ -72,7 +72,7 @@ void MimeMessage2::Writer::convertToCharset(const MimeMessage2& entity, Body& bo
     // Bytes that are no UTF-8 were put there in the form that they are to have.
     if ((extendsAscii(codePage) && is7bit(body.bytes)) || !isUtf8(body.bytes)) return;
     if (m_log.m_verboseLogging) m_log.LogInfo("Converting text from stored utf-8 to target code page.");
-    body.becomesUtf8 = !convertWhole(kUtf8, codePage, body.bytes, body.converted);
+    body.becomesUtf8 = !convertToLabelled(codePage, body.bytes, body.converted);
     if (!body.becomesUtf8) body.bytes = textOf(body.converted);
 }
 

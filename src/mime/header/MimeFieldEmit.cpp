@@ -59,7 +59,7 @@ class MimeField::Emitter {
 bool MimeField::Emitter::canBeWrittenIn(int codePage) const {
     DataBuffer bytes;
     // Text that comes out as plain ASCII wouldn't be encoded, and nothing would name its charset.
-    return convertWhole(kUtf8, codePage, m_value, bytes) && (isIso2022(codePage) || !is7bit(textOf(bytes)));
+    return convertToLabelled(codePage, m_value, bytes) && (isIso2022(codePage) || !is7bit(textOf(bytes)));
 }
 
 void MimeField::Emitter::chooseEncoding(int codePage) {
@@ -103,7 +103,7 @@ bool MimeField::Emitter::needsEncoding(Text text) const {
 void MimeField::Emitter::emitMfText(Text text, StringBuffer& out) {
     if (is7bit(text)) return appendWithFolding(text, out);
     DataBuffer bytes;
-    convertWhole(kUtf8, m_codePage, text, bytes);
+    convertToLabelled(m_codePage, text, bytes);
     if (!needsEncoding(text)) return appendWithFolding(textOf(bytes), out);
 
     StringBuffer charset;

@@ -66,6 +66,11 @@ bool convertWhole(int fromCodePage, int toCodePage, Text text, DataBuffer& out) 
            !converter.m_hadErrors;
 }
 
+bool convertToLabelled(int codePage, Text utf8, DataBuffer& out) {
+    constexpr int kUhc = 949, kEucKr = 51949;
+    return convertWhole(kUtf8, codePage == kUhc ? kEucKr : codePage, utf8, out);
+}
+
 bool hasQBIndicators(Text text) {
     for (size_t at = text.find('?'); at != npos && at + 2 < text.size(); at = text.find('?', at + 1)) {
         const char letter = lowered(text[at + 1]);

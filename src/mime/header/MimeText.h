@@ -105,6 +105,8 @@ bool isMostlyUtf8(Text text);
 inline bool isUnicodeText(Text text) { return isUtf8(text) && !contains(text, '\0'); }
 // Converts, and tells whether every character made it. Appends.
 bool convertWhole(int fromCodePage, int toCodePage, Text text, DataBuffer& out);
+// For text that goes out under the code page's registered name: that may promise fewer letters than the page has.
+bool convertToLabelled(int codePage, Text utf8, DataBuffer& out);
 // "?Q?" or "?B?", in either case: the sign of encoded words.
 bool hasQBIndicators(Text text);
 

@@ -64,7 +64,7 @@ static void appendEncodedName(Text name, int codePage, bool useQ, StringBuffer& 
     DataBuffer bytes;
     StringBuffer charset;
     if (codePage == 0 || isWideCodePage(codePage) || !CharsetNaming::GetCharsetName(codePage, charset) ||
-        !convertWhole(kUtf8, codePage, name, bytes)) {
+        !convertToLabelled(codePage, name, bytes)) {
         charset.setString("utf-8");
         bytes.copyData(name.data(), sizeOf(name));
     }

@@ -105,7 +105,7 @@ ClsEmail* ClsEmailBundle::GetEmail(int index) {
 }
 
 int ClsEmailBundle::findByField(const char* name, const StringBuffer& value) {
-    if (!m_finder) m_finder = new (std::nothrow) EmailFinder(m_emails, getSystemCertsPtr());
+    if (!m_finder) m_finder = new (std::nothrow) EmailFinder(m_emails, *this);
     return m_finder ? m_finder->find(name, value) : -1;
 }
 

@@ -23,7 +23,8 @@ int EmailFinder::positionOf(uint64_t place) const {
 std::string EmailFinder::valueOf(_clsEmailContainer& container, const std::string& name) const {
     LogNull quiet;
     StringBuffer value;
-    if (const ClsEmail* email = container.email(m_certs, quiet)) email->_getHeaderFieldUtf8(name.c_str(), value);
+    if (const ClsEmail* email = container.email(m_certs.getSystemCertsPtr(), quiet))
+        email->_getHeaderFieldUtf8(name.c_str(), value);
     return {value.getString(), value.getSize()};
 }
 
@@ -98,7 +99,7 @@ int EmailFinder::find(const char* name, const StringBuffer& value) {
 
     LogNull quiet;
     for (int i = positionOf(index.end); _clsEmailContainer* container = containerAt(i); i++) {
-        if (!container->email(m_certs, quiet)) return -1;
+        if (!container->email(m_certs.getSystemCertsPtr(), quiet)) return -1;
         if (container->isShared()) lend(*container);
         index.end = container->m_place + 1;
         if (!container->m_isLent) addTo(index, *container);

@@ -17,7 +17,8 @@ class ExtPtrArray;
 // e-mails at the end, and drops its finder when it sorts them.
 class EmailFinder {
   public:
-    EmailFinder(const ExtPtrArray& containers, SystemCerts* certs) : m_containers(containers), m_certs(certs) {}
+    EmailFinder(const ExtPtrArray& containers, const SystemCertsHolder& certs)
+        : m_containers(containers), m_certs(certs) {}
 
     int find(const char* name, const StringBuffer& value);  // the first with it, by its position; or -1
     void lend(_clsEmailContainer& container);               // somebody is about to get a reference
@@ -39,7 +40,7 @@ class EmailFinder {
     void takeBack();
 
     const ExtPtrArray& m_containers;
-    SystemCerts* const m_certs;
+    const SystemCertsHolder& m_certs;
     std::vector<Index> m_indexes;
     std::vector<_clsEmailContainer*> m_lent;
 };

@@ -138,7 +138,7 @@ void Email2::captureHyperlinkUrls(ExtPtrArraySb& urls) {
 static bool fits(const DataBuffer& utf8, int codePage) {
     if (is7bit(textOf(utf8)) && extendsAscii(codePage)) return true;
     DataBuffer converted;
-    return codePage != kUsAscii && convertWhole(kUtf8, codePage, textOf(utf8), converted);
+    return codePage != kUsAscii && convertToLabelled(codePage, textOf(utf8), converted);
 }
 
 // For 8-bit text in a message that has no charset yet.

@@ -115,12 +115,12 @@ bool Email2::Writer::convertText(const Email2& node, DataBuffer& converted) {
     const bool isHtml =
         node.typeBeginsWith("text/html") && !node.hasHeaderField("x-original-encoding") && !contains(body, '\0');
     if (!isHtml || isWideCodePage(codePage))
-        return (isPlain && extendsAscii(codePage)) || convertWhole(kUtf8, codePage, body, converted);
+        return (isPlain && extendsAscii(codePage)) || convertToLabelled(codePage, body, converted);
 
     StringBuffer html = stringOf(body);
     _zvHtmlHelp::ensureStructure(html);
     declareHtmlCharset(html, node.get_charset_name(), m_log);
-    return !html.isIncomplete() && convertWhole(kUtf8, codePage, textOf(html), converted);
+    return !html.isIncomplete() && convertToLabelled(codePage, textOf(html), converted);
 }
 
 // ---- Nodes ----
