@@ -43,7 +43,12 @@ void _zvContentType::setParameter(const StringBuffer& nameBuffer, const StringBu
     const Text name = textOf(nameBuffer), value = textOf(valueBuffer);
     if (equalsNoCase(name, "charset")) {
         charset.clear();
-        if (codePageOf(value) || equalsNoCase(value, "ansi")) charset.setByName(valueBuffer.getString());
+        m_params.removeParam("charset", true);
+        if (codePageOf(value) || equalsNoCase(value, "ansi")) {
+            charset.setByName(valueBuffer.getString());
+        } else if (!value.empty()) {
+            m_params.addParam("charset", valueBuffer.getString(), true);  // others may know it
+        }
     } else if (equalsNoCase(name, "boundary")) {
         assign(m_boundary, value);
     } else if (equalsNoCase(name, "name")) {
@@ -115,12 +120,14 @@ static void appendToken(StringBuffer& out, const char* name, const StringBuffer&
 void _zvContentType::buildMimeHeaderValue(StringBuffer& out, const _zvCharset& charset, bool usAsciiDefault,
                                           bool limitCharset) const {
     out.append(m_mediaType);
+    const unsigned int typeEnd = out.getSize();
     if (charset.getCodePage() > 0) {
         if (!limitCharset || mayNameCharset()) out.append2("; charset=", charset.getName());
     } else if (usAsciiDefault && m_mediaType.beginsWithIgnoreCase("text") &&
                !m_mediaType.containsSubstringNoCase("rfc822-headers")) {
         out.append("; charset=us-ascii");
     }
+    const bool mayNameOther = out.getSize() == typeEnd && (!limitCharset || mayNameCharset());
 
     if (!m_mediaType.containsSubstring("multipart") || m_mediaType.equalsIgnoreCase("multipart/related")) {
         appendIfAny(out, "type", m_type);
@@ -138,6 +145,7 @@ void _zvContentType::buildMimeHeaderValue(StringBuffer& out, const _zvCharset& c
         name.weakClear();
         value.weakClear();
         m_params.getParamByIndex(i, name, value);
+        if (!mayNameOther && name.equalsIgnoreCase("charset")) continue;
         namesFormat = namesFormat || name.equalsIgnoreCase("format");
         appendQuotedParameter(others, name.getString(), value);
     }

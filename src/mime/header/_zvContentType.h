@@ -18,7 +18,8 @@ class _zvContentType {
     void clear();
     void copyFrom(const _zvContentType& other);
 
-    // Replaces all, and the charset too; a name that isn't known leaves none.
+    // Replaces all, and the charset too; a name that isn't known leaves none. It is written again as long as there is
+    // no other.
     void loadFromMimeHeaderValue(const char* value, _zvCharset& charset, LogBase& log);
     // Appends. usAsciiDefault: text without a charset says "us-ascii". limitCharset: only text, messages and signed
     // parts name theirs.

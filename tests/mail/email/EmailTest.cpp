@@ -304,6 +304,13 @@ TEST(Email, TextWithoutALabelIsGuessed) {
     EXPECT_EQ(got(mail(part("text/plain", "жук")), &E::get_Body), "жук");
 }
 
+TEST(Email, AnAttachmentKeepsTheNameOfACharsetThatWeLack) {
+    const std::string text = "Content-Disposition: attachment|" + part("text/plain; charset=euc-tw", "\xC4\xE3");
+    const Ref<E> again = loaded(mimeOf(mail(multi("mixed", {kPlain, text}))));
+    EXPECT_EQ(got(again, &E::GetAttachmentAttr, 0, Text("Content-Type"), Text("charset")), "euc-tw");
+    EXPECT_EQ(got(again, &E::GetAttachmentData, 0), "\xC4\xE3");
+}
+
 TEST(Email, DateComesFromWhereverThereIsOne) {
     for (const char* field : {"Date:", "Delivery-Date:", "Received: by x;"})
         EXPECT_EQ(got(mail(field + " Tue, 02 Jan 2024 03:04:05 +0100||"s), &E::get_EmailDateStr).substr(0, 25),
