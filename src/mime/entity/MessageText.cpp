@@ -126,20 +126,31 @@ int codePageNamed(Text name) {
     return codePage && !isWideCodePage(codePage) && isAsciiBased(codePage) ? codePage : kUtf8;
 }
 
+// The next charset that is named, wherever that is.
+bool takeCharset(Text& rest, int& codePage) {
+    constexpr char kAttribute[] = "charset=";
+    const size_t at = findNoCase(rest, kAttribute);
+    if (at == npos) return false;
+    rest.remove_prefix(at + strlen(kAttribute));
+    const size_t start = std::min(rest.find_first_not_of("\"'"), rest.size());
+    codePage = codePageNamed(rest.substr(start, rest.find_first_of("\"'; \t\r\n>", start) - start));
+    return true;
+}
+
+// Most messages are the same as bytes and as text.
+bool isAllUtf8(Text message) {
+    int codePage = kUtf8;
+    for (Text rest = message; codePage == kUtf8 || codePage == kUsAscii;) {
+        if (!takeCharset(rest, codePage)) return isUtf8(message) && findMark(message) == npos;
+    }
+    return false;
+}
+
 Walk::Walk(Text message, bool toText, DataBuffer& out) : m_rest(message), m_toText(toText), m_out(out) {
     m_next = findDelimiter();
-    constexpr size_t kSample = 100000;
-    constexpr char kAttribute[] = "charset=";
-    Text sample = message.substr(0, kSample);
-    for (size_t at; (at = findNoCase(sample, kAttribute)) != npos;) {
-        sample.remove_prefix(at + strlen(kAttribute));
-        const size_t start = std::min(sample.find_first_not_of("\"'"), sample.size());
-        const Text name = sample.substr(start, sample.find_first_of("\"'; \t\r\n>", start) - start);
-        const int codePage = codePageNamed(name);
-        if (codePage == kUsAscii || isSevenBitCharset(codePage)) continue;
-        m_usualCodePage = codePage == kUtf8 ? kUnlabelled : codePage;
-        return;
-    }
+    int codePage = kUsAscii;
+    while ((codePage == kUsAscii || isSevenBitCharset(codePage)) && takeCharset(message, codePage)) continue;
+    if (codePage != kUsAscii && codePage != kUtf8 && !isSevenBitCharset(codePage)) m_usualCodePage = codePage;
 }
 
 bool Walk::run() {
@@ -271,7 +282,7 @@ void Walk::passEntity() {
 }  // namespace
 
 bool messageToText(DataBuffer& message) {
-    if (is7bit(textOf(message))) return true;
+    if (is7bit(textOf(message)) || isAllUtf8(textOf(message))) return true;
     DataBuffer utf8;
     if (!Walk(textOf(message), true, utf8).run()) return false;
     message.takeData(utf8);
@@ -281,7 +292,7 @@ bool messageToText(DataBuffer& message) {
 bool textToMessage(const char* utf8, unsigned int size, DataBuffer& message) {
     const Text text(utf8, size);
     message.clear();
-    if (!is7bit(text)) return Walk(text, false, message).run();
+    if (!is7bit(text) && !isAllUtf8(text)) return Walk(text, false, message).run();
     message.borrowData(utf8, size);
     return true;
 }

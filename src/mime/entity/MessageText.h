@@ -12,6 +12,6 @@ class DataBuffer;
 
 bool messageToText(DataBuffer& message);  // in place
 
-// Letters that a charset lacks make their part UTF-8, with that label. Replaces `message`, which borrows ASCII text
-// instead of copying it: the text has to outlast it.
+// Letters that a charset lacks make their part UTF-8, with that label. Replaces `message`, which mostly borrows
+// the text instead of copying it: the text has to outlast it.
 bool textToMessage(const char* utf8, unsigned int size, DataBuffer& message);

@@ -499,9 +499,8 @@ bool MimeMessage2::loadMimeComplete2(const char* data, unsigned int length, bool
     clear();
     DataBuffer bytes;
     if (!data || (sourceIsUtf8 && !textToMessage(data, length, bytes))) return false;
-    // Where that changes nothing, all is UTF-8.
     const Text given(data, length);
-    const bool changes = sourceIsUtf8 && textOf(bytes) != given;
+    const bool changes = sourceIsUtf8 && !bytes.isBorrowed();  // or else all is UTF-8, and needs no guesses
     const Parser::Form form = mayNormalise ? Parser::kText : Parser::kBytes;
     return Parser(sourceIsUtf8 && !changes, log).parseMessage(*this, changes ? textOf(bytes) : given, form, 0);
 }
