@@ -340,7 +340,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
 
     // ---- For other objects: loading and writing. `certs` is where S/MIME finds certificates and keys. ----
     bool setFromMimeText(StringBuffer& text, bool clearInput, SystemCerts& certs, bool detect8bit, LogBase& log);
-    bool loadDb(DataBuffer& bytes, bool unwrap, SystemCerts& certs, LogBase& log);  // uses them up; without the fixes
+    static ClsEmail* createFromMime(DataBuffer& bytes, SystemCerts& certs, LogBase& log);  // uses them up; no fixes
     bool loadEml2(const XString& path, bool unwrap, SystemCerts& certs, LogBase& log);
     bool loadXml(const XString& path, LogBase& log);
     bool setFromXmlText(const XString& xml, LogBase& log);

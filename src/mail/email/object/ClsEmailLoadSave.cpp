@@ -70,12 +70,12 @@ bool ClsEmail::setFromMimeBytes(DataBuffer& bytes, const char* charset, SystemCe
     });
 }
 
-bool ClsEmail::loadDb(DataBuffer& bytes, bool unwrap, SystemCerts& certs, LogBase& log) {
-    LogContextExitor context(log, "loadDb");
+ClsEmail* ClsEmail::createFromMime(DataBuffer& bytes, SystemCerts& certs, LogBase& log) {
+    LogContextExitor context(log, "createFromMime", log.m_verboseLogging);
     dropByteOrderMark(bytes);
-    return replaceTree([&](_zvEmailCommon& common) {
-        return Email2::createFromMimeDb(common, bytes, {unwrap ? &certs : nullptr, true}, log);
-    });
+    return createNewClsEm(onFreshCommon([&](_zvEmailCommon& common) {
+        return Email2::createFromMimeDb(common, bytes, {&certs, true}, log);
+    }));
 }
 
 bool ClsEmail::loadEml2(const XString& path, bool unwrap, SystemCerts& certs, LogBase& log) {

@@ -28,8 +28,9 @@ bool ClsImap::expectSizeOf(Call& call, const std::string& set, bool isUid) {
 
 ClsEmail* ClsImap::makeEmail(Call& call, ImapMessageRef message, const ImapMsgSummary& structure,
                              const ImapMsgSummary& facts, DataBuffer& mime) {
-    Made<ClsEmail> email(ClsEmail::createNewCls());
-    if (!email || !getSystemCertsPtr() || !email->loadDb(mime, true, *getSystemCertsPtr(), call.log)) {
+    Made<ClsEmail> email(getSystemCertsPtr() ? ClsEmail::createFromMime(mime, *getSystemCertsPtr(), call.log)
+                                             : nullptr);
+    if (!email) {
         call.log.LogError("Failed to load MIME");
         return nullptr;
     }
