@@ -93,10 +93,9 @@ bool ClsJsonObject::setMember(const char* method, int index, const char* text, b
     CritSecExitor lock(this);
     LogContextExitor context(*this, method);
     _zvJsonLock json(*this);
-    _zvJsonValue* place = json.valueAt(index);
     _zvJsonValue value;
-    if (!place || !json.m_doc->makeText(text, isString, value, m_log)) return false;
-    json.m_doc->replace(*place, value);
+    if (!json.valueAt(index) || !json.m_doc->makeText(text, isString, value, m_log)) return false;
+    json.m_doc->setValue(json.m_node, static_cast<unsigned int>(index), value);
     return true;
 }
 

@@ -225,7 +225,7 @@ bool ClsJsonObject::setOf(const char* path, const char* text, bool isString, Log
     _zvJsonPath::Place place;
     bool found = pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kString, place);
     if (found && place.value().kind() != _zvJsonValue::kObject) {
-        json.m_doc->replace(place.value(), value);
+        json.m_doc->setValue(place.node, place.index, value);
         return true;
     }
     json.m_doc->release(value);
@@ -324,7 +324,7 @@ bool ClsJsonObject::updateContainer(const char* method, const XString& path, boo
         return false;
     }
     if (place.value().kind() != _zvJsonValue::kObject) {
-        json.m_doc->replace(place.value(), _zvJsonDoc::makeEmpty(object));
+        json.m_doc->setValue(place.node, place.index, _zvJsonDoc::makeEmpty(object));
         return true;
     }
     if (!object) m_log.LogError("Path did not end at a JSON value (4)");

@@ -8,22 +8,9 @@
 #include "core/platform/Portable.h"
 #include "core/strings/chars/HexDigit.h"
 #include "core/strings/StringBuffer.h"
+#include "json/_zvJsonIndex.h"
+#include "json/_zvJsonRecords.h"
 #include "json/_zvJsonStack.h"
-
-// Where the first member of each name stands: an open hash table. It answers lookups in objects with many members and
-// lives until members are inserted, removed, renamed or moved.
-struct _zvJsonIndex {
-    struct Entry {
-        uint32_t hash;
-        uint32_t member;  // plus 1; 0 is a free entry
-    };
-
-    static size_t bytes(size_t numEntries) { return sizeof(_zvJsonIndex) + numEntries * sizeof(Entry); }
-    Entry* entries() { return reinterpret_cast<Entry*>(this + 1); }
-
-    uint32_t mask;  // the number of entries, a power of 2, less 1
-    uint32_t used;
-};
 
 _zvJsonDoc::_zvJsonDoc() : m_pool(m_first, sizeof m_first), m_root{_zvJsonNode::kIsObject, 0, 0} {
     m_rootAnchor.node = &m_root;
@@ -282,32 +269,31 @@ static int findLinear(const _zvJsonDoc& doc, const _zvJsonNode* object, const Wa
     return -1;
 }
 
-int _zvJsonDoc::findStored(_zvJsonNode* object, const char* p, unsigned int n) const {
-    static constexpr unsigned int kFewMembers = 32;
+static void noteWork(_zvJsonAnchor* anchored, uint32_t comparisons) {
+    if (comparisons < UINT32_MAX - anchored->searched) anchored->searched += comparisons;
+}
+
+bool _zvJsonDoc::isIndexed(_zvJsonNode* object, _zvJsonAnchor* anchored) const {
     // An index costs about as much as so many comparisons a member.
     static constexpr unsigned int kIndexCost = 8;
+    return anchored->index || (anchored->searched / kIndexCost >= object->m_count && buildIndex(object, anchored));
+}
+
+int _zvJsonDoc::findStored(_zvJsonNode* object, const char* p, unsigned int n) const {
+    static constexpr unsigned int kFewMembers = 32;
 
     Wanted wanted(p, n);
     if (object->m_count <= kFewMembers) return findLinear(*this, object, wanted);
     _zvJsonAnchor* anchored = anchor(object);
     if (!anchored) return findLinear(*this, object, wanted);
-    if (!anchored->index) {
-        if (anchored->searched / kIndexCost < object->m_count || !buildIndex(object, anchored)) {
-            int found = findLinear(*this, object, wanted);
-            uint32_t compared = found < 0 ? object->m_count : static_cast<uint32_t>(found) + 1;
-            anchored->searched += compared < UINT32_MAX - anchored->searched ? compared : 0;
-            return found;
-        }
+    if (!isIndexed(object, anchored)) {
+        int found = findLinear(*this, object, wanted);
+        noteWork(anchored, found < 0 ? object->m_count : static_cast<uint32_t>(found) + 1);
+        return found;
     }
-    _zvJsonIndex& index = *anchored->index;
-    auto hash = static_cast<uint32_t>(zvKeyedHash(p, n));
-    for (uint32_t i = hash & index.mask; index.entries()[i].member; i = (i + 1) & index.mask) {
-        const _zvJsonIndex::Entry& entry = index.entries()[i];
-        if (entry.hash == hash && isNamed(*this, object->nameAt(entry.member - 1), wanted)) {
-            return static_cast<int>(entry.member - 1);
-        }
-    }
-    return -1;
+    const _zvJsonIndex& index = *anchored->index;
+    const _zvJsonIndex::Entry& entry = entryFor(object, *anchored->index, wanted.text);
+    return entry.member ? static_cast<int>(index.positionOf(entry.number())) : -1;
 }
 
 int _zvJsonDoc::find(_zvJsonNode* object, const char* name, unsigned int n) const {
@@ -332,33 +318,78 @@ const _zvJsonValue* _zvJsonDoc::findDecoded(const _zvJsonNode* object, const cha
 bool _zvJsonDoc::buildIndex(_zvJsonNode* object, _zvJsonAnchor* anchored) const {
     uint64_t numEntries = 64;
     while (numEntries < uint64_t{object->m_count} * 2) numEntries *= 2;
-    if (numEntries > UINT32_MAX) return false;
+    if (numEntries > UINT32_MAX / 2) return false;
     auto* index = static_cast<_zvJsonIndex*>(m_pool.allocate(_zvJsonIndex::bytes(numEntries)));
     if (!index) return false;
     memset(static_cast<void*>(index), 0, _zvJsonIndex::bytes(numEntries));
     index->mask = static_cast<uint32_t>(numEntries - 1);
     anchored->index = index;
-    for (unsigned int i = 0; i < object->m_count; ++i) addToIndex(object, *index, i);
+    while (index->numbered < object->m_count) addToIndex(object, *index, index->numbered++);
     return true;
 }
 
-void _zvJsonDoc::addToIndex(_zvJsonNode* object, _zvJsonIndex& index, unsigned int member) const {
-    _zvJsonText text = storedText(object->nameAt(member));
-    Wanted name(text.p, text.n);
-    auto hash = static_cast<uint32_t>(zvKeyedHash(text.p, text.n));
+// The entry of that name, or the free one where it belongs, which has the hash already.
+_zvJsonIndex::Entry& _zvJsonDoc::entryFor(const _zvJsonNode* object, _zvJsonIndex& index,
+                                          const _zvJsonText& name) const {
+    const Wanted wanted(name.p, name.n);
+    const auto hash = static_cast<uint32_t>(zvKeyedHash(name.p, name.n));
     uint32_t i = hash & index.mask;
     for (; index.entries()[i].member; i = (i + 1) & index.mask) {
         const _zvJsonIndex::Entry& entry = index.entries()[i];
-        if (entry.hash == hash && isNamed(*this, object->nameAt(entry.member - 1), name)) return;
+        if (entry.hash == hash && isNamed(*this, object->nameAt(index.positionOf(entry.number())), wanted)) break;
     }
-    index.entries()[i] = {hash, member + 1};
-    ++index.used;
+    if (!index.entries()[i].member) index.entries()[i].hash = hash;
+    return index.entries()[i];
+}
+
+void _zvJsonDoc::addToIndex(const _zvJsonNode* object, _zvJsonIndex& index, uint32_t number) const {
+    using Entry = _zvJsonIndex::Entry;
+    Entry& entry = entryFor(object, index, storedText(object->nameAt(index.positionOf(number))));
+    if (!entry.member) {
+        entry.member = number + 1;
+        ++index.used;
+    } else {
+        entry.member = (number < entry.number() ? number + 1 : entry.member) | Entry::kRepeated;
+    }
+}
+
+// For a member whose name goes, but is still there.
+void _zvJsonDoc::takeFromIndex(const _zvJsonNode* object, _zvJsonIndex& index, uint32_t number) const {
+    uint32_t position = index.positionOf(number);
+    const _zvJsonText name = storedText(object->nameAt(position));
+    _zvJsonIndex::Entry& entry = entryFor(object, index, name);
+    if (entry.number() != number) return;
+    if (entry.member & _zvJsonIndex::Entry::kRepeated) {
+        const Wanted wanted(name.p, name.n);
+        while (++position < object->m_count) {
+            if (!isNamed(*this, object->nameAt(position), wanted)) continue;
+            entry.member = (index.numberAt(position) + 1) | _zvJsonIndex::Entry::kRepeated;
+            return;
+        }
+    }
+    index.erase(entry);
+}
+
+// The slots before the first member are free again.
+void _zvJsonDoc::closeGap(_zvJsonNode* object) const {
+    const _zvJsonAnchor* anchored = object->anchor();
+    if (!anchored || !anchored->index || !anchored->index->numFree) return;
+    const uint32_t numFree = anchored->index->numFree;
+    const uint32_t count = object->m_count, capacity = object->m_capacity + numFree;
+    _zvJsonValue* slots = object->slots() - 2 * size_t{numFree};
+    memmove(slots, object->slots(), object->numSlots() * sizeof *slots);
+    setSlots(object, slots, count);
+    object->m_capacity = capacity;
+    anchored->index->numFree = 0;
 }
 
 void _zvJsonDoc::dropIndex(_zvJsonNode* node) const {
     _zvJsonAnchor* anchored = node->anchor();
     if (!anchored || !anchored->index) return;
-    m_pool.release(anchored->index, _zvJsonIndex::bytes(size_t{anchored->index->mask} + 1));
+    closeGap(node);
+    _zvJsonIndex* index = anchored->index;
+    if (index->present) m_pool.release(index->present, PlaceCounts::numCounts(index->size()) * sizeof(uint32_t));
+    m_pool.release(index, index->bytes());
     anchored->index = nullptr;
     anchored->searched = 0;
 }
@@ -383,6 +414,30 @@ _zvJsonNode* _zvJsonDoc::findObjectWithMember(_zvJsonNode* node, const char* nam
     }
 }
 
+// ---- Records ----
+
+_zvJsonRecords* _zvJsonDoc::records(const _zvJsonNode* array, const char* path, char delimiter, bool caseSensitive) {
+    if (m_records && m_records->isFor(array, path, delimiter, caseSensitive)) return m_records;
+    forgetRecords();
+    m_records = new (std::nothrow) _zvJsonRecords;
+    if (!m_records) return nullptr;
+    m_records->array = array;
+    m_records->delimiter = delimiter;
+    m_records->caseSensitive = caseSensitive;
+    if (!m_records->path.setString(path)) forgetRecords();
+    return m_records;
+}
+
+void _zvJsonDoc::forgetRecords() {
+    delete m_records;
+    m_records = nullptr;
+}
+
+// The array may stand in a container that goes.
+void _zvJsonDoc::memberChanges(const _zvJsonValue& name, const _zvJsonValue& oldValue) {
+    if (m_records && (oldValue.isContainer() || !m_records->isFreeOf(storedText(name)))) forgetRecords();
+}
+
 // ---- Changing ----
 
 _zvJsonNode* _zvJsonDoc::nodeOf(_zvJsonValue& value) {
@@ -399,18 +454,20 @@ _zvJsonValue* _zvJsonDoc::makeRoom(_zvJsonNode* node, int index) {
     size_t stride = node->slotsPerEntry();
     unsigned int count = node->m_count;
     if (count == INT_MAX) return nullptr;
-    if (count == node->m_capacity) {
+    const bool isFull = count == node->m_capacity;
+    if (isFull) closeGap(node);
+    if (isFull && node->m_capacity - count <= count / 4) {
         size_t capacity = count ? size_t{count} * 2 : 4;
         size_t entrySize = stride * sizeof(_zvJsonValue);
-        void* slots = m_pool.resize(node->slots(), count * entrySize, capacity * entrySize);
+        void* slots = m_pool.resize(node->slots(), node->m_capacity * entrySize, capacity * entrySize);
         if (!slots) return nullptr;
         setSlots(node, static_cast<_zvJsonValue*>(slots), count);
         node->m_capacity = static_cast<unsigned int>(capacity);
     }
-    _zvJsonValue* slots = node->slots();
     unsigned int at = index < 0 || static_cast<unsigned int>(index) > count ? count : static_cast<unsigned int>(index);
+    if (at < count) dropIndex(node);
+    _zvJsonValue* slots = node->slots();
     if (at < count) {
-        dropIndex(node);
         memmove(slots + (at + 1) * stride, slots + at * stride, (count - at) * stride * sizeof *slots);
     }
     ++node->m_count;
@@ -419,6 +476,7 @@ _zvJsonValue* _zvJsonDoc::makeRoom(_zvJsonNode* node, int index) {
 }
 
 bool _zvJsonDoc::insertMember(_zvJsonNode* object, int index, _zvJsonValue name, _zvJsonValue value) {
+    memberChanges(name, {_zvJsonValue::kNone});
     _zvJsonValue* place = makeRoom(object, index);
     if (!place) {
         release(name);
@@ -429,16 +487,17 @@ bool _zvJsonDoc::insertMember(_zvJsonNode* object, int index, _zvJsonValue name,
     place[1] = value;
     _zvJsonAnchor* anchored = object->anchor();
     if (!anchored || !anchored->index) return true;
-    if (anchored->index->used >= anchored->index->mask / 4 * 3) {
+    if (anchored->index->isFull()) {
         dropIndex(object);
         buildIndex(object, anchored);
     } else {
-        addToIndex(object, *anchored->index, object->m_count - 1);
+        addToIndex(object, *anchored->index, anchored->index->numbered++);
     }
     return true;
 }
 
 bool _zvJsonDoc::insertElement(_zvJsonNode* array, int index, _zvJsonValue value) {
+    forgetRecords();
     _zvJsonValue* place = makeRoom(array, index);
     if (place) {
         *place = value;
@@ -482,6 +541,7 @@ bool _zvJsonDoc::mergeMembers(_zvJsonNode* object, _zvJsonValue members) {
 }
 
 void _zvJsonDoc::removeNones(_zvJsonNode* array) {
+    forgetRecords();
     unsigned int kept = 0;
     for (unsigned int i = 0; i < array->m_count; ++i) {
         if (array->valueAt(i).kind() != _zvJsonValue::kNone) array->valueAt(kept++) = array->valueAt(i);
@@ -489,24 +549,75 @@ void _zvJsonDoc::removeNones(_zvJsonNode* array) {
     array->m_count = kept;
 }
 
-void _zvJsonDoc::replace(_zvJsonValue& place, _zvJsonValue value) {
+void _zvJsonDoc::put(_zvJsonValue& place, _zvJsonValue value) {
     _zvJsonValue old = place;
     place = value;
     release(old);
 }
 
+void _zvJsonDoc::replace(_zvJsonValue& place, _zvJsonValue value) {
+    forgetRecords();
+    put(place, value);
+}
+
+void _zvJsonDoc::setValue(_zvJsonNode* node, unsigned int index, _zvJsonValue value) {
+    _zvJsonValue& place = node->valueAt(index);
+    node->isObject() ? memberChanges(node->nameAt(index), place) : forgetRecords();
+    put(place, value);
+}
+
 void _zvJsonDoc::rename(_zvJsonNode* object, unsigned int index, _zvJsonValue name) {
-    dropIndex(object);
-    replace(object->nameAt(index), name);
+    const _zvJsonAnchor* anchored = object->anchor();
+    _zvJsonIndex* names = anchored ? anchored->index : nullptr;
+    const uint32_t number = names ? names->numberAt(index) : 0;
+    if (names) takeFromIndex(object, *names, number);
+    memberChanges(object->nameAt(index), {_zvJsonValue::kNone});
+    memberChanges(name, {_zvJsonValue::kNone});
+    put(object->nameAt(index), name);
+    if (names) addToIndex(object, *names, number);
+}
+
+// Whether an index goes on without this member, which is still there.
+bool _zvJsonDoc::keepsIndexWithout(_zvJsonNode* object, unsigned int member) {
+    constexpr unsigned int kManyMembers = 1000, kMovedByComparison = 8;
+    _zvJsonAnchor* anchored = object->m_count >= kManyMembers ? anchor(object) : object->anchor();
+    if (!anchored) return false;
+    if (!anchored->index && object->m_count >= kManyMembers)
+        noteWork(anchored, (object->m_count - member) / kMovedByComparison);
+    if (!isIndexed(object, anchored)) return false;
+    _zvJsonIndex& index = *anchored->index;
+    if (!index.present) {
+        index.present =
+            static_cast<uint32_t*>(m_pool.allocate(PlaceCounts::numCounts(index.size()) * sizeof(uint32_t)));
+        if (index.present) index.counts().takeFirst(static_cast<uint32_t>(index.size()));
+    }
+    if (!index.present) {
+        dropIndex(object);
+        return false;
+    }
+    const uint32_t number = index.numberAt(member);
+    takeFromIndex(object, index, number);
+    index.counts().free(number);
+    return true;
 }
 
 void _zvJsonDoc::remove(_zvJsonNode* node, unsigned int index) {
-    dropIndex(node);
+    node->isObject() ? memberChanges(node->nameAt(index), node->valueAt(index)) : forgetRecords();
+    const bool isIndexed = node->isObject() && keepsIndexWithout(node, index);
     size_t stride = node->slotsPerEntry();
-    _zvJsonValue* place = node->slots() + index * stride;
+    _zvJsonValue* slots = node->slots();
+    _zvJsonValue* place = slots + index * stride;
     _zvJsonValue first = place[0];
     _zvJsonValue second = place[stride - 1];
-    memmove(place, place + stride, (node->m_count - index - 1) * stride * sizeof *place);
+    if (isIndexed && index < node->m_count / 2) {
+        memmove(slots + stride, slots, index * stride * sizeof *slots);
+        const uint32_t capacity = node->m_capacity - 1;
+        setSlots(node, slots + stride, node->m_count);
+        node->m_capacity = capacity;
+        ++node->anchor()->index->numFree;
+    } else {
+        memmove(place, place + stride, (node->m_count - index - 1) * stride * sizeof *place);
+    }
     --node->m_count;
     release(first);
     if (stride == 2) release(second);
@@ -514,6 +625,7 @@ void _zvJsonDoc::remove(_zvJsonNode* node, unsigned int index) {
 
 void _zvJsonDoc::move(_zvJsonNode* node, unsigned int from, unsigned int to) {
     if (from == to) return;
+    forgetRecords();
     dropIndex(node);
     size_t stride = node->slotsPerEntry();
     _zvJsonValue* slots = node->slots();
@@ -529,6 +641,7 @@ void _zvJsonDoc::move(_zvJsonNode* node, unsigned int from, unsigned int to) {
 
 void _zvJsonDoc::swap(_zvJsonNode* node, unsigned int index1, unsigned int index2) {
     if (index1 == index2) return;
+    forgetRecords();
     dropIndex(node);
     size_t stride = node->slotsPerEntry();
     for (size_t i = 0; i < stride; ++i) {
@@ -543,6 +656,7 @@ void _zvJsonDoc::swap(_zvJsonNode* node, unsigned int index1, unsigned int index
 // ---- Releasing ----
 
 void _zvJsonDoc::removeAll(_zvJsonNode* node) {
+    forgetRecords();
     node->m_bits |= _zvJsonNode::kHadMembers;
     if (node == &m_root && m_numHeld == 0) {  // no handle needs anything of the pool
         m_pool.clear();

@@ -2,12 +2,14 @@
 
 #include "core/base/RefCountedObject.h"
 #include "core/buffers/DataBuffer.h"
+#include "json/_zvJsonIndex.h"
 #include "json/_zvJsonPool.h"
 #include "json/_zvJsonValue.h"
 
 class LogBase;
 class StringBuffer;
 class _zvHashMap;
+struct _zvJsonRecords;
 
 struct _zvJsonEmitParams {
     bool m_compact = true;         // one line without blanks; else two spaces a level and a line for each value
@@ -30,6 +32,7 @@ struct _zvJsonEmitParams {
 class _zvJsonDoc : public RefCountedObject {
   public:
     _zvJsonDoc();
+    ~_zvJsonDoc() override { forgetRecords(); }
     static _zvJsonDoc* createNewObject();  // with one reference
 
     _zvJsonNode* root() { return &m_root; }
@@ -66,6 +69,10 @@ class _zvJsonDoc : public RefCountedObject {
     // Depth first, beginning with the node itself. Null when no object has such a member.
     _zvJsonNode* findObjectWithMember(_zvJsonNode* node, const char* name, unsigned int n);
 
+    // What earlier searches found out about an array's records; else a new one. Null when memory is short.
+    _zvJsonRecords* records(const _zvJsonNode* array, const char* path, char delimiter, bool caseSensitive);
+    void forgetRecords();
+
     // ---- Making values. Until they are inserted, the caller releases them. ----
     bool makeStored(const char* p, unsigned int n, bool isString, _zvJsonValue& out);  // escaped already
     bool makeString(const char* p, unsigned int n, _zvJsonValue& out);
@@ -93,6 +100,7 @@ class _zvJsonDoc : public RefCountedObject {
     bool mergeMembers(_zvJsonNode* object, _zvJsonValue members);
     void removeNones(_zvJsonNode* array);  // elements without a value
     void replace(_zvJsonValue& place, _zvJsonValue value);
+    void setValue(_zvJsonNode* node, unsigned int index, _zvJsonValue value);  // the same for an entry
     void rename(_zvJsonNode* object, unsigned int index, _zvJsonValue name);
     // The indexes of these exist.
     void remove(_zvJsonNode* node, unsigned int index);
@@ -104,17 +112,26 @@ class _zvJsonDoc : public RefCountedObject {
   private:
     friend class _zvJsonParser;
 
-    static constexpr size_t kFirstSize = 640;
+    static constexpr size_t kFirstSize = 632;
 
     void setSecure();
     _zvJsonAnchor* anchor(_zvJsonNode* node) const;
     _zvJsonValue* makeRoom(_zvJsonNode* node, int index);
     void releaseNode(_zvJsonNode* node);
+    void put(_zvJsonValue& place, _zvJsonValue value);
+    void memberChanges(const _zvJsonValue& name, const _zvJsonValue& oldValue);
     void releaseSlots(_zvJsonNode* node);
     void setSlots(_zvJsonNode* node, _zvJsonValue* slots, unsigned int count) const;
     int findStored(_zvJsonNode* object, const char* name, unsigned int n) const;
+
+    // ---- The index of an object's names. Members go by their numbers there. ----
+    bool isIndexed(_zvJsonNode* object, _zvJsonAnchor* anchor) const;
     bool buildIndex(_zvJsonNode* object, _zvJsonAnchor* anchor) const;
-    void addToIndex(_zvJsonNode* object, _zvJsonIndex& index, unsigned int member) const;
+    _zvJsonIndex::Entry& entryFor(const _zvJsonNode* object, _zvJsonIndex& index, const _zvJsonText& name) const;
+    void addToIndex(const _zvJsonNode* object, _zvJsonIndex& index, uint32_t number) const;
+    void takeFromIndex(const _zvJsonNode* object, _zvJsonIndex& index, uint32_t number) const;
+    bool keepsIndexWithout(_zvJsonNode* object, unsigned int member);
+    void closeGap(_zvJsonNode* object) const;
     void dropIndex(_zvJsonNode* node) const;
 
     DataBuffer m_text;
@@ -124,5 +141,6 @@ class _zvJsonDoc : public RefCountedObject {
     _zvJsonNode m_root;
     _zvJsonAnchor m_rootAnchor{};
     uint32_t m_numHeld = 0;  // nodes other than the root that handles designate or did
+    _zvJsonRecords* m_records = nullptr;
     alignas(8) char m_first[kFirstSize];
 };

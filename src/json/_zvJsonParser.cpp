@@ -347,6 +347,7 @@ static void giveBack(DataBuffer& text) {
 _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJsonNode* target,
                                           const ParseOptions& options) {
     if (text.getSize() == 0) return kNoObject;
+    forgetRecords();
     if (text.containsChar(0)) {  // whoever emits the document as a C string would lose what follows
         DataBuffer escaped;
         escaped.m_secure = text.m_secure;

@@ -1,6 +1,9 @@
+#include <algorithm>
+
 #include "codec/gzip/Gzip.h"
 #include "core/log/LogNull.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "core/strings/chars/CStrings.h"
 #include "http/response/GunzipOutput.h"
 #include "http/signing/_zvAwsS3.h"
 #include "http/signing/HttpDigestMd5.h"
@@ -319,4 +322,34 @@ TEST(HttpSigning, PublishedValues) {
     value.clear();
     _zvAwsS3::uriEncodeQueryStr("Id.10=a b&Id.1=%2f&acl", value);
     EXPECT_STREQ(value.getString(), "Id.1=%2F&Id.10=a%20b&acl=");
+}
+
+// Beside a look at every parameter.
+TEST(HttpRequest, ManyParametersAreFoundByName) {
+    _zvHttpRequest request;
+    std::vector<std::pair<string, string>> params;
+    unsigned int seed = 1;
+    const auto below = [&seed](size_t n) { return n ? (seed = seed * 1103515245 + 12345) / 65536 % n : 0; };
+    for (int round = 0; round < 3000; ++round) {
+        const string name = (below(2) ? "name" : "NAME") + std::to_string(below(150)), value = std::to_string(round);
+        const auto find = [&](bool anyCase) {
+            return std::find_if(params.begin(), params.end(), [&](const auto& param) {
+                return anyCase ? zvStrICmp(param.first.c_str(), name.c_str()) == 0 : param.first == name;
+            });
+        };
+        if (round % 4 == 0 || params.size() < 100) {
+            request.addRequestDataUtf8(name.c_str(), value.c_str());
+            params.emplace_back(name, value);
+        } else if (round % 4 == 1) {
+            request.removeRequestDataUtf8(name.c_str());
+            if (const auto found = find(false); found != params.end()) params.erase(found);
+        }
+        StringBuffer text;
+        const auto found = find(true);
+        ASSERT_EQ(request.getParamUtf8(name.c_str(), text), found != params.end());
+        ASSERT_EQ(text.getString(), found == params.end() ? "" : found->second) << round;
+    }
+    request.removeAllParams();
+    StringBuffer text;
+    EXPECT_FALSE(request.getParamUtf8(params[70].first.c_str(), text));
 }

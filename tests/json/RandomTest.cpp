@@ -101,6 +101,7 @@ TEST(JsonRandom, ChangesAreKept) {
         XString xname(name.c_str()), xvalue(value.c_str());
         auto size = static_cast<unsigned int>(members.size());
         int at = size ? static_cast<int>(below(size)) : 0;
+        const bool orderStays = i % 16000 < 8000;  // then an index may live on
         switch (below(i % 2000 < 1000 ? 6 : 9)) {
             case 0:
             case 1:
@@ -108,6 +109,7 @@ TEST(JsonRandom, ChangesAreKept) {
                 members.emplace_back(name, value);
                 break;
             case 2:
+                if (orderStays) break;
                 json->AddStringAt(at, xname, xvalue);
                 members.insert(members.begin() + at, {name, value});
                 break;
@@ -123,11 +125,12 @@ TEST(JsonRandom, ChangesAreKept) {
             case 6:
             case 7:
                 if (size == 0) break;
+                if (i % 3 == 0) at /= 10;
                 json->DeleteAt(at);
                 members.erase(members.begin() + at);
                 break;
             default:
-                if (size == 0) break;
+                if (size == 0 || orderStays) break;
                 json->MoveMember(at, 0);
                 std::rotate(members.begin(), members.begin() + at, members.begin() + at + 1);
                 break;

@@ -1,5 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+#include <vector>
+
+#include "core/strings/chars/CStrings.h"
 #include "Json.h"
 
 namespace {
@@ -104,6 +109,50 @@ TEST(JsonRecords, TakePutsWithoutTypes) {
     EXPECT_TRUE(json->FirebasePut(x("l[0]"), x("null")));
     EXPECT_TRUE(json->FirebasePut(x("x/y"), x("null")));
     EXPECT_EQ(emitted(json), R"({"l":[null,2],"x":{}})");
+}
+
+// Beside a look at every record.
+TEST(JsonRecords, ManySearchesFollowEveryChange) {
+    constexpr int kNumRecords = 100;
+    JsonObject json = jsonObject("");
+    std::vector<std::string> ids(kNumRecords, "A0");
+    for (int i = 0; i < kNumRecords; ++i) json->UpdateString(x(("all[" + std::to_string(i) + "].id").c_str()), x("A0"));
+    std::mt19937 random(1);
+    for (int round = 0; round < 5000; ++round) {
+        const size_t at = random() % ids.size();
+        const std::string record = "all[" + std::to_string(at) + "].";
+        const std::string id = (random() % 2 ? "a" : "A") + std::to_string(random() % 150);
+        const auto change = random() % 100;
+        if (change < 5) {
+            json->UpdateString(x((record + "id").c_str()), x(id.c_str()));
+            ids[at] = id;
+        } else if (change < 10) {
+            json->UpdateInt(x((record + "other").c_str()), round);
+        } else if (change == 10) {
+            JsonArray all(json->ArrayOf(x("all")));
+            all->Swap(0, static_cast<int>(at));
+            std::swap(ids[0], ids[at]);
+        } else if (change == 11) {
+            JsonObject part(json->ObjectOf(x(record.substr(0, record.size() - 1).c_str())));
+            part->Rename(x("id"), x("no id"));
+            ids[at] = "";
+        }
+        for (const bool caseSensitive : {true, false}) {
+            const auto found = std::find_if(ids.begin(), ids.end(), [&](const std::string& other) {
+                return caseSensitive ? other == id : zvStrICmp(other.c_str(), id.c_str()) == 0;
+            });
+            XString text;
+            ASSERT_EQ(json->FindRecordString(x("all"), x("id"), x(id.c_str()), caseSensitive, x("id"), text),
+                      found != ids.end());
+            ASSERT_EQ(text.getUtf8(), found == ids.end() ? "" : *found) << round;
+            JsonObject record2(json->FindRecord(x("all"), x("id"), x(id.c_str()), caseSensitive));
+            if (record2) record2->UpdateInt(x("seen"), round);
+            if (found != ids.end()) {
+                const std::string path = "all[" + std::to_string(found - ids.begin()) + "].seen";
+                ASSERT_EQ(json->IntOf(x(path.c_str())), round);
+            }
+        }
+    }
 }
 
 }  // namespace

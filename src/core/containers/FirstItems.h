@@ -17,9 +17,15 @@ class FirstItems {
     };
 
     FirstItems() = default;
-    ~FirstItems() { free(m_groups); }
+    ~FirstItems() { clear(); }
     FirstItems(const FirstItems&) = delete;
     FirstItems& operator=(const FirstItems&) = delete;
+
+    void clear() {
+        free(m_groups);
+        m_groups = nullptr;
+        m_size = m_used = 0;
+    }
 
     Group* find(uint64_t hash) const {  // or null
         Group* group = m_groups ? placeOf(hash) : nullptr;

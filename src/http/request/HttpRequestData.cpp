@@ -5,6 +5,7 @@
 #include "core/base/_clsOwner.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvParamSet.h"
+#include "core/containers/KeyedHash.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -14,6 +15,7 @@
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
 #include "http/Pieces.h"
+#include "mime/header/FieldIndex.h"
 #include "xml/ClsXml.h"
 
 static constexpr int kUtf8 = 65001;
@@ -31,6 +33,18 @@ void HttpRequestData::copyFrom(const HttpRequestData& other) {
 }
 
 // ---- Items ----
+
+static uint64_t hashOf(const char* name) {
+    const std::string key = FieldIndex::keyOf(mimetext::textOf(name));
+    return zvKeyedHash(key.data(), key.size());
+}
+
+// Of a streamed item, the file's content.
+static bool appendValue(const HttpRequestItem& item, StringBuffer& out) {
+    DataBuffer content;
+    if (item.isFile() && !content.loadFileUtf8(item.filename.getString(), nullptr)) return false;
+    return out.append(item.isFile() ? content : item.data);
+}
 
 bool HttpRequestData::addRequestItem(HttpRequestItem* item) {
     if (item && m_items.appendPtr(item)) return true;
@@ -57,8 +71,55 @@ void HttpRequestData::addRequestParamUtf8(const char* name, const char* value, b
 
 void HttpRequestData::removeRequestParamUtf8(const char* name) {
     for (int i = 0; i < getNumParams(); ++i) {
-        if (getHttpRequestItem(i)->name.equals(name)) return ZelvaneObject::deleteObject(m_items.removeAt(i));
+        const HttpRequestItem* const item = getHttpRequestItem(i);
+        if (!item->name.equals(name)) continue;
+        if (i < m_numNamed) {
+            m_named.remove(hashOf(name), item, nullptr);
+            --m_numNamed;
+        }
+        return ZelvaneObject::deleteObject(m_items.removeAt(i));
     }
+}
+
+void HttpRequestData::removeAllParams() {
+    m_items.removeAllObjects();
+    forgetNames();
+}
+
+void HttpRequestData::forgetNames() const {
+    m_named.clear();
+    m_numNamed = 0;
+}
+
+HttpRequestItem* HttpRequestData::findItem(const char* name) const {
+    constexpr int kMany = 64;
+    const int count = getNumParams();
+    const auto walk = [&](int end) {
+        for (int i = 0; i < end; ++i) {
+            HttpRequestItem* const item = getHttpRequestItem(i);
+            if (item->name.equalsIgnoreCase(name)) return item;
+        }
+        return static_cast<HttpRequestItem*>(nullptr);
+    };
+    if (count < kMany) return walk(count);
+    if (HttpRequestItem* const early = walk(kMany / 2)) return early;
+
+    const uint64_t wanted = hashOf(name);
+    if (auto* const known = m_named.find(wanted)) {
+        if (!known->first) known->first = walk(m_numNamed);
+        return known->first;
+    }
+    while (m_numNamed < count) {
+        HttpRequestItem* const item = getHttpRequestItem(m_numNamed);
+        const uint64_t hash = hashOf(item->name.getString());
+        if (!m_named.add(hash, item, m_named.kAtEnd)) {
+            forgetNames();
+            return walk(count);
+        }
+        ++m_numNamed;
+        if (hash == wanted) return item;
+    }
+    return nullptr;
 }
 
 bool HttpRequestData::getParamNameUtf8(int i, StringBuffer& out) const {
@@ -70,10 +131,7 @@ bool HttpRequestData::getParamNameUtf8(int i, StringBuffer& out) const {
 bool HttpRequestData::getParamValueUtf8(int i, StringBuffer& out) const {
     out.clear();
     const HttpRequestItem* const item = getHttpRequestItem(i);
-    if (!item) return false;
-    DataBuffer content;
-    if (item->isFile() && !content.loadFileUtf8(item->filename.getString(), nullptr)) return false;
-    return out.append(item->isFile() ? content : item->data);
+    return item && appendValue(*item, out);
 }
 
 bool HttpRequestData::getParamUtf8(int i, StringBuffer& nameOut, StringBuffer& valueOut) const {
@@ -83,10 +141,8 @@ bool HttpRequestData::getParamUtf8(int i, StringBuffer& nameOut, StringBuffer& v
 
 bool HttpRequestData::getParamByNameUtf8(const char* name, StringBuffer& out) const {
     out.clear();
-    for (int i = 0; i < getNumParams(); ++i) {
-        if (getHttpRequestItem(i)->name.equalsIgnoreCase(name)) return getParamValueUtf8(i, out);
-    }
-    return false;
+    const HttpRequestItem* const item = findItem(name);
+    return item && appendValue(*item, out);
 }
 
 bool HttpRequestData::setSubHeaderFieldUtf8(int i, const char* name, const char* value, bool allowEmpty, LogBase& log) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/containers/FirstItems.h"
 #include "http/request/HttpRequestItem.h"
 
 class _zvParamSet;
@@ -36,7 +37,7 @@ class HttpRequestData {
     void addRequestParamUtf8(const char* name, const char* value, bool noEquals = false);
     void addWrittenParam(const StringBuffer& piece);  // "name=value", as a URL has it
     void removeRequestParamUtf8(const char* name);    // the first of exactly that name
-    void removeAllParams() { m_items.removeAllObjects(); }
+    void removeAllParams();
     int getNumParams() const { return m_items.getSize(); }
     HttpRequestItem* getHttpRequestItem(int i) const { return static_cast<HttpRequestItem*>(m_items.elementAt(i)); }
     bool getParamNameUtf8(int i, StringBuffer& out) const;   // false also for an empty one
@@ -82,10 +83,14 @@ class HttpRequestData {
     int64_t multipartSize = 0;
 
   private:
+    HttpRequestItem* findItem(const char* name) const;  // the first, in any case; or null
+    void forgetNames() const;
     void appendPairs(StringBuffer& out, const char* charsetName, bool urlEncoded);
     bool writeBodyFile(_zvOutput& output, _zvIoParams& params, LogBase& log);
 
     ExtPtrArray m_items;
+    mutable FirstItems<HttpRequestItem> m_named;  // of many items, those that searches have passed
+    mutable int m_numNamed = 0;
     int64_t m_measuredFileSize = -1;
     bool m_partsNameCharset = false;  // of a multipart form that is in another charset than was asked for
 };
