@@ -589,7 +589,7 @@ bool _zvJsonDoc::keepsIndexWithout(_zvJsonNode* object, unsigned int member) {
     if (!index.present) {
         index.present =
             static_cast<uint32_t*>(m_pool.allocate(PlaceCounts::numCounts(index.size()) * sizeof(uint32_t)));
-        if (index.present) index.counts().takeFirst(static_cast<uint32_t>(index.size()));
+        if (index.present) index.counts().takeOnly(0, static_cast<uint32_t>(index.size()));
     }
     if (!index.present) {
         dropIndex(object);

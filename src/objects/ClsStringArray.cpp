@@ -1,6 +1,7 @@
 #include "objects/ClsStringArray.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <memory>
 #include <new>
@@ -9,6 +10,8 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "objects/StringArrayIndex.h"
+
+static constexpr int kLongList = 100;
 
 ClsStringArray::ClsStringArray() {
     m_clsType = 23;
@@ -76,17 +79,18 @@ void ClsStringArray::dropIndex() const {
     if (m_index->numStrings() != m_strings.getSize()) StringArrayIndex::compact(m_strings);
     delete m_index;
     m_index = nullptr;
-    m_numRemovals = 0;
+    m_numShifts = 0;
+    m_numCompared = 0;
 }
 
-// Whether there is an index for a removal. It pays when several follow one another.
+// Whether there is an index for a removal, or for a string in front. It pays when several follow one another.
 bool ClsStringArray::isIndexed() {
-    constexpr int kLongList = 100, kSeveral = 4;
+    constexpr int kSeveral = 4;
     if (m_index && m_index->isSparse()) {
         dropIndex();
-        m_numRemovals = kSeveral;
+        m_numShifts = kSeveral;
     }
-    if (!m_index && m_strings.getSize() >= kLongList && ++m_numRemovals > kSeveral) {
+    if (!m_index && m_strings.getSize() >= kLongList && ++m_numShifts > kSeveral) {
         m_index = StringArrayIndex::create(m_strings);
     }
     return m_index != nullptr;
@@ -119,15 +123,33 @@ bool ClsStringArray::insert(int index, StringBuffer* s) {
         return true;
     }
     s->minimizeMemoryUsage();
-    const bool atEnd = index < 0 || index >= get_Count();
-    if (!(atEnd ? m_strings.appendSb(s) : strings().insertAt(index, s))) {
+    if (!put(index, s)) {
         StringBuffer::deleteSb(s);
         return false;
     }
-    if (m_index && !m_index->add()) dropIndex();
-    if (!atEnd) m_numRemovals = 0;
     if (m_seen && !m_seen->countIn(*s)) forgetSeen();
     return true;
+}
+
+bool ClsStringArray::put(int index, StringBuffer* s) {
+    if (index < 0 || index >= get_Count()) {
+        if (!m_strings.appendSb(s)) return false;
+        if (m_index && !m_index->add()) dropIndex();
+        return true;
+    }
+    if (index == 0 && isIndexed() && putInFront(s)) return true;
+    if (index > 0) m_numShifts = 0;
+    return strings().insertAt(index, s);
+}
+
+bool ClsStringArray::putInFront(StringBuffer* s) {
+    if (m_index->prepend(s)) return true;
+    dropIndex();
+    if (!StringArrayIndex::openFront(m_strings)) return false;
+    m_index = StringArrayIndex::create(m_strings);
+    if (m_index) return m_index->prepend(s);
+    StringArrayIndex::compact(m_strings);
+    return false;
 }
 
 bool ClsStringArray::insertCopy(int index, const XString& s) {
@@ -275,7 +297,7 @@ bool ClsStringArray::removeUtf8(const char* s) {
     if (!s) return false;
     CritSecExitor lock(this);
     if (m_seen && !m_seen->alreadySeenStr(s)) return true;
-    if (isIndexed()) {
+    if (isIndexed() && m_index->knowTexts()) {
         for (int slot = m_index->firstWith(s, strlen(s)); slot >= 0; slot = m_index->nextLike(slot)) removeSlot(slot);
         return true;
     }
@@ -410,13 +432,20 @@ bool ClsStringArray::Contains(const XString& s) {
 
 int ClsStringArray::findStrUtf8(const char* s, int startIndex) const {
     CritSecExitor lock(this);
-    if (!s) return -1;
-    const ExtPtrArraySb& all = strings();
-    for (int i = std::max(startIndex, 0); i < all.getSize(); ++i) {
-        const StringBuffer* entry = all.sbAt(i);
-        if (entry && entry->equals(s)) return i;
+    if (!s || startIndex >= get_Count() || (m_seen && !m_seen->alreadySeenStr(s))) return -1;
+    const int start = std::max(startIndex, 0);
+    constexpr int kIndexCost = 8;  // comparisons a string
+    if (!m_index && m_numCompared / kIndexCost > std::max(get_Count(), kLongList))
+        m_index = StringArrayIndex::create(m_strings);
+    if (m_index && m_index->knowTexts()) {
+        const int slot = m_index->find(s, m_index->slotOf(start));
+        return slot < 0 ? -1 : m_index->indexOf(slot);
     }
-    return -1;
+    const ExtPtrArraySb& all = strings();
+    int i = start;
+    while (i < all.getSize() && !(all.sbAt(i) && all.sbAt(i)->equals(s))) ++i;
+    m_numCompared += std::min(i - start, INT_MAX - m_numCompared);
+    return i < all.getSize() ? i : -1;
 }
 
 int ClsStringArray::Find(const XString& s, int startIndex) {

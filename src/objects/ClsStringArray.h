@@ -111,6 +111,8 @@ class ClsStringArray : public StringConsumer, public ClsBase {
     StringBuffer* at(int index) const;
     void dropIndex() const;
     bool isIndexed();
+    bool put(int index, StringBuffer* s);
+    bool putInFront(StringBuffer* s);
     void removeSlot(int slot);
     void normalize(StringBuffer& s) const;
     void normalizeAll();
@@ -129,6 +131,7 @@ class ClsStringArray : public StringConsumer, public ClsBase {
     std::atomic<bool> m_crlf{true};
     mutable ExtPtrArraySb m_strings;
     mutable StringSeen* m_seen = nullptr;         // made when somebody first asks for it
-    mutable StringArrayIndex* m_index = nullptr;  // while many strings are removed; m_strings has empty slots then
-    mutable int m_numRemovals = 0;                // from a long list, since it last changed otherwise
+    mutable StringArrayIndex* m_index = nullptr;  // while much is removed, prepended or found; the list has gaps then
+    mutable int m_numShifts = 0;                  // of a long list by removals and prepending, since the last index
+    mutable int m_numCompared = 0;                // strings in searches, the same
 };

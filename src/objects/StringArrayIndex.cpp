@@ -4,6 +4,7 @@
 #include <new>
 
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/containers/KeyedHash.h"
 #include "core/strings/StringBuffer.h"
 
 StringArrayIndex* StringArrayIndex::create(ExtPtrArraySb& strings) {
@@ -16,7 +17,7 @@ StringArrayIndex* StringArrayIndex::create(ExtPtrArraySb& strings) {
 StringArrayIndex::~StringArrayIndex() {
     delete[] m_places;
     delete[] m_nextLike;
-    delete[] m_counts;
+    delete[] m_counts.counts;
 }
 
 bool StringArrayIndex::init() {
@@ -25,69 +26,44 @@ bool StringArrayIndex::init() {
     if (size >= kMostSlots) return false;
     m_capacity = 64;
     while (m_capacity < size + size / 2) m_capacity *= 2;
-    const auto capacity = static_cast<size_t>(m_capacity);
-    m_places = new (std::nothrow) Place[2 * capacity];
-    m_nextLike = new (std::nothrow) int[capacity];
-    m_counts = new (std::nothrow) int[capacity + 1]();
-    if (!m_places || !m_nextLike || !m_counts) return false;
-    std::fill_n(m_places, 2 * capacity, Place{0, -1});
-
-    for (int slot = 0; slot < size; ++slot) {
-        const StringBuffer* text = m_strings.sbAt(slot);
-        if (!text) return false;
-        enter(slot, *text);
-    }
-    m_numStrings = size;
-    for (int i = 1; i <= m_capacity; ++i) {
-        if (i <= size) ++m_counts[i];
-        const int above = i + (i & -i);
-        if (above <= m_capacity) m_counts[above] += m_counts[i];
-    }
+    m_counts.size = static_cast<uint32_t>(m_capacity);
+    m_counts.counts = new (std::nothrow) uint32_t[PlaceCounts::numCounts(m_counts.size)];
+    if (!m_counts.counts) return false;
+    while (m_numUnused < size && !m_strings.sbAt(m_numUnused)) ++m_numUnused;
+    m_counts.takeOnly(static_cast<uint32_t>(m_numUnused), static_cast<uint32_t>(size));
+    m_numStrings = size - m_numUnused;
     return true;
 }
 
-uint64_t StringArrayIndex::placeOf(uint64_t hash) const {
-    const uint64_t mask = 2 * static_cast<uint64_t>(m_capacity) - 1;
-    uint64_t i = hash & mask;
-    while (m_places[i].slot >= 0 && m_places[i].hash != hash) i = (i + 1) & mask;
-    return i;
-}
-
-void StringArrayIndex::enter(int slot, const StringBuffer& text) {
-    const uint64_t hash = zvKeyedHash(text.getString(), text.getSize());
-    Place& place = m_places[placeOf(hash)];
-    m_nextLike[slot] = place.slot;
-    place = {hash, slot};
-}
-
-void StringArrayIndex::count(int slot, int change) {
-    m_numStrings += change;
-    for (int i = slot + 1; i <= m_capacity; i += i & -i) m_counts[i] += change;
-}
+// ---- Slots ----
 
 int StringArrayIndex::slotOf(int index) const {
-    if (index < 0 || index >= m_numStrings) return -1;
-    int slot = 0;
-    for (int step = m_capacity; step > 0; step /= 2) {
-        if (slot + step > m_capacity || m_counts[slot + step] > index) continue;
-        slot += step;
-        index -= m_counts[slot];
-    }
-    return slot;
+    return index < 0 || index >= m_numStrings ? -1 : static_cast<int>(m_counts.nth(static_cast<uint32_t>(index)));
 }
 
 bool StringArrayIndex::add() {
     const int slot = m_strings.getSize() - 1;
-    const StringBuffer* text = m_strings.sbAt(slot);
-    if (!text || slot >= m_capacity) return false;
-    enter(slot, *text);
-    count(slot, 1);
+    if (slot >= m_capacity) return false;
+    enter(slot, false);
+    m_counts.take(static_cast<uint32_t>(slot));
+    ++m_numStrings;
+    return true;
+}
+
+// Slots that have held a string are still in the chain of its text.
+bool StringArrayIndex::prepend(StringBuffer* s) {
+    if (m_numUnused == 0 || !m_strings.setAt(m_numUnused - 1, s)) return false;
+    --m_numUnused;
+    enter(m_numUnused, true);
+    m_counts.take(static_cast<uint32_t>(m_numUnused));
+    ++m_numStrings;
     return true;
 }
 
 void StringArrayIndex::remove(int slot) {
     m_strings.zeroAt(slot);
-    count(slot, -1);
+    m_counts.free(static_cast<uint32_t>(slot));
+    --m_numStrings;
 }
 
 bool StringArrayIndex::isSparse() const { return m_numStrings < m_strings.getSize() / 2; }
@@ -98,4 +74,72 @@ void StringArrayIndex::compact(ExtPtrArraySb& strings) {
         if (strings.sbAt(i)) strings.swap(i, kept++);
     }
     strings.trimNulls();
+}
+
+bool StringArrayIndex::openFront(ExtPtrArraySb& strings) {
+    const int size = strings.getSize(), room = size / 2 + 1;
+    if (!strings.setAt(size + room - 1, nullptr)) {
+        strings.trimNulls();
+        return false;
+    }
+    for (int i = size - 1; i >= 0; --i) strings.swap(i, i + room);
+    return true;
+}
+
+// ---- Texts ----
+
+bool StringArrayIndex::knowTexts() {
+    if (m_places) return true;
+    const auto capacity = static_cast<size_t>(m_capacity);
+    m_nextLike = new (std::nothrow) int[capacity];
+    m_places = m_nextLike ? new (std::nothrow) Place[2 * capacity] : nullptr;
+    if (!m_places) {
+        delete[] m_nextLike;
+        m_nextLike = nullptr;
+        return false;
+    }
+    std::fill_n(m_places, 2 * capacity, Place{0, kFree, kFree});
+    for (int slot = m_numUnused; slot < m_strings.getSize(); ++slot) enter(slot, false);
+    return true;
+}
+
+StringArrayIndex::Place& StringArrayIndex::placeOf(uint64_t hash) const {
+    const uint64_t mask = 2 * static_cast<uint64_t>(m_capacity) - 1;
+    uint64_t i = hash & mask;
+    while (m_places[i].first != kFree && m_places[i].hash != hash) i = (i + 1) & mask;
+    return m_places[i];
+}
+
+void StringArrayIndex::enter(int slot, bool atFront) {
+    const StringBuffer* text = m_strings.sbAt(slot);
+    if (!m_places || !text) return;
+    const uint64_t hash = zvKeyedHash(text->getString(), text->getSize());
+    Place& place = placeOf(hash);
+    m_nextLike[slot] = kNone;
+    if (place.first < 0) {
+        place = {hash, slot, slot};
+    } else if (atFront) {
+        m_nextLike[slot] = place.first;
+        place.first = slot;
+    } else {
+        m_nextLike[place.last] = slot;
+        place.last = slot;
+    }
+}
+
+int StringArrayIndex::firstWith(const char* text, size_t size) {
+    Place& place = placeOf(zvKeyedHash(text, size));
+    while (place.first >= 0 && !m_strings.sbAt(place.first)) place.first = m_nextLike[place.first];
+    return place.first;
+}
+
+// Goes through the slots with that text and through all, so that neither many like it nor a long way costs much.
+int StringArrayIndex::find(const char* text, int fromSlot) {
+    int like = firstWith(text, strlen(text));
+    for (int slot = fromSlot; like >= 0; ++slot, like = nextLike(like)) {
+        if (like >= fromSlot && m_strings.sbAt(like)) return like;
+        const StringBuffer* s = m_strings.sbAt(slot);
+        if (s && s->equals(text)) return slot;
+    }
+    return -1;
 }

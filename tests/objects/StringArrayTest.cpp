@@ -136,9 +136,10 @@ TEST(StringArray, LosesManyStrings) {
                 expected.erase(std::remove(expected.begin(), expected.end(), victim), expected.end());
             }
             if (round % 3 == 0) add(std::to_string(round % 50));
-            if (round % 1000 == 500) {
-                strings.Prepend(X("first"));
-                expected.insert(expected.begin(), "first");
+            if (round % 1000 == 500 || (round / 1000 % 2 && round % 2)) {
+                const std::string first = std::to_string(round % 90);
+                strings.Prepend(X(first.c_str()));
+                expected.insert(expected.begin(), first);
             }
             ASSERT_EQ(strings.get_Count(), static_cast<int>(expected.size()));
             if (asksOften && !expected.empty()) {
@@ -146,6 +147,10 @@ TEST(StringArray, LosesManyStrings) {
                 ASSERT_STREQ(strings.getStringUtf8(static_cast<int>(asked)), expected[asked].c_str()) << round;
                 ASSERT_EQ(strings.containsUtf8(victim.c_str()),
                           std::find(expected.begin(), expected.end(), victim) != expected.end());
+                const auto from = expected.begin() + static_cast<long>(asked);
+                const auto found = std::find(from, expected.end(), std::to_string(round % 60));
+                ASSERT_EQ(strings.Find(X(std::to_string(round % 60).c_str()), static_cast<int>(asked)),
+                          found == expected.end() ? -1 : found - expected.begin());
             }
             if (round % 997 != 0) continue;
             std::string joined;

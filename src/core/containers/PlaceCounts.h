@@ -10,8 +10,8 @@ struct PlaceCounts {
     uint32_t* counts;  // numCounts(size) of them
     uint32_t size;     // a power of two
 
-    void takeFirst(uint32_t number) const {  // and free the others
-        for (uint32_t i = 0; i <= size; ++i) counts[i] = i > 0 && i <= number;
+    void takeOnly(uint32_t from, uint32_t end) const {
+        for (uint32_t i = 0; i <= size; ++i) counts[i] = i > from && i <= end;
         for (uint32_t i = 1; i < size; ++i) {
             const uint32_t above = i + lowestBit(i);
             if (above <= size) counts[above] += counts[i];
