@@ -74,14 +74,20 @@ bool ClsJws::GetPayloadBd(ClsBinData& out) {
 
 // ---- Headers and keys ----
 
+bool ClsJws::setHeader(Table<Header>& headers, int index, ClsJsonObject& header) {
+    Header copy(header.Clone());
+    if (copy) SignatureAlgorithm::correctName(*copy);
+    return checkIndex(index, m_log) && headers.set(index, std::move(copy));
+}
+
 bool ClsJws::SetProtectedHeader(int index, ClsJsonObject& header) {
     MethodCall call(*this, "SetProtectedHeader");
-    return checkIndex(index, m_log) && m_protectedHeaders.set(index, Header(header.Clone()));
+    return setHeader(m_protectedHeaders, index, header);
 }
 
 bool ClsJws::SetUnprotectedHeader(int index, ClsJsonObject& header) {
     MethodCall call(*this, "SetUnprotectedHeader");
-    return checkIndex(index, m_log) && m_unprotectedHeaders.set(index, Header(header.Clone()));
+    return setHeader(m_unprotectedHeaders, index, header);
 }
 
 ClsJsonObject* ClsJws::copyOfHeader(const Table<Header>& headers, int index) {

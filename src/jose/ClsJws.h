@@ -56,6 +56,7 @@ class ClsJws : public ClsBase {
     };
 
     bool setPayload(const XString& text, const XString& charset, bool emitBom);
+    bool setHeader(jose::Table<jose::Header>& headers, int index, ClsJsonObject& header);
     ClsJsonObject* copyOfHeader(const jose::Table<jose::Header>& headers, int index);
     bool readAlg(int index, StringBuffer& alg);
 

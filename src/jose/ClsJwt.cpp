@@ -108,6 +108,17 @@ bool verifyEd25519(const _zvEd25519Key& key, const StringBuffer& text, const Dat
            failWith(log, "Ed25519 signature does not match.");
 }
 
+// The parser takes commas too many or too few, and passes over what it can't read, such as a name without quotes.
+bool differInCommasOnly(const StringBuffer& a, const StringBuffer& b) {
+    const auto rest = [](const StringBuffer& json) {
+        StringBuffer out;
+        for (const char c : viewOf(json))
+            if (!strchr(", \t\r\n", c)) out.appendChar(c);
+        return out;
+    };
+    return rest(a).equals(rest(b).getString());
+}
+
 }  // namespace
 
 ClsJwt::ClsJwt() = default;
@@ -127,20 +138,22 @@ bool ClsJwt::jsonToDb(const StringBuffer& text, StringBuffer* alg, StringBuffer&
     if (isCutOffJson(text.getString())) return failWith(m_log, "The JSON ends inside an object, an array or a string.");
     DataBuffer bytes;
     if (alg || m_autoCompact) {
-        const bool isNoJson = alg && !text.containsChar('{');
-        if (!(isNoJson ? bytes.appendStr("{}") : bytes.append(text)) || !loadJson(bytes)) return false;
+        if (!bytes.append(text) || !loadJson(bytes)) return false;
     }
+    bool isCorrected = false;
     if (alg) {
         if (m_log.m_verboseLogging) m_log.LogDataSb("joseHeader", text);
-        if (readAlg(m_json.get(), *alg)) {
-            m_log.LogDataSb("jwtSignatureAlg", *alg);
-        } else {
-            m_log.LogError("Did not find alg.");
-            alg->setString("hs256");
-        }
+        if (!readAlg(m_json.get(), *alg))
+            return failWith(m_log,
+                            "The header names no alg. It is JSON such as {\"alg\":\"HS256\"}, or HS256 for short.");
+        m_log.LogDataSb("jwtSignatureAlg", *alg);
+        isCorrected = SignatureAlgorithm::correctName(*m_json);
     }
-    if (m_autoCompact) return m_json->emitAsBase64Url(encoded, m_log);
-    bytes.borrowData(text.getString(), text.getSize());
+    StringBuffer written;
+    if (!(m_autoCompact || isCorrected ? m_json->emitToSb(written, m_log) : written.append(text))) return false;
+    if (!isStrictJson(written.getString()) || !(isStrictJson(text.getString()) || differInCommasOnly(text, written)))
+        return failWith(m_log, "This is no valid JSON, and some of it would be missing in the token.");
+    bytes.borrowData(written.getString(), written.getSize());
     return appendEncoded(bytes, encoded);
 }
 

@@ -1,10 +1,13 @@
 #include "jose/SigningInput.h"
 
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HmacState.h"
 #include "crypto/random/_zvPrngR250.h"
+#include "jose/JoseText.h"
+#include "json/ClsJsonObject.h"
 #include "pki/keys/MethodCall.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/ec/_zvEccKey.h"
@@ -36,6 +39,20 @@ const SignatureAlgorithm* SignatureAlgorithm::find(const StringBuffer& alg, LogB
                      "with 384 and 512, and ES256K.");
     log.LogError(sentence.getString());
     return nullptr;
+}
+
+bool SignatureAlgorithm::correctName(ClsJsonObject& header) {
+    StringBuffer given;
+    if (!readParam(&header, "alg", given)) return false;
+    StringBuffer name(given);
+    name.trim2();
+    name.toLowerCase();
+    LogNull quiet;
+    if (find(name, quiet))
+        name.toUpperCase();
+    else if (!name.equals("none"))
+        return false;
+    return !name.equals(given.getString()) && header.updateString("alg", name.getString(), quiet);
 }
 
 bool SignatureAlgorithm::hasCurveOf(const _zvPublicKey& key, LogBase& log) const {

@@ -3,6 +3,7 @@
 #include <string_view>
 
 class _zvPublicKey;
+class ClsJsonObject;
 class DataBuffer;
 class LogBase;
 class StringBuffer;
@@ -21,6 +22,8 @@ struct SignatureAlgorithm {
 
     // Null, with a sentence in the log, for a name that isn't there.
     static const SignatureAlgorithm* find(const StringBuffer& alg, LogBase& log);
+    // Names are taken in small letters, too, but others compare them exactly. True when it has changed the header's.
+    static bool correctName(ClsJsonObject& header);
     bool hasCurveOf(const _zvPublicKey& key, LogBase& log) const;  // true for keys without a curve; logs why not
 };
 

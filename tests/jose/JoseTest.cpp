@@ -150,7 +150,6 @@ TEST(Jwt, WritesItsPartsCompactOrAsGiven) {
     EXPECT_TRUE(jwt.GetPayload(X(hs256("HS384", "{ \"a\": 1 }", "k", false)), text));
     EXPECT_STREQ(text.getUtf8(), "{ \"a\": 1 }");
     EXPECT_FALSE(jwt.GetHeader(X("a.b"), text));
-    EXPECT_EQ(hs256("no JSON", "{}", "k").substr(0, 4), "e30.");
     EXPECT_TRUE(jwt.VerifyJwt(X(hs256("HS512", "{}", "AB")), X(" 0x4142")));
 }
 
@@ -185,6 +184,31 @@ TEST(Jwt, RefusesWhatIsCutOff) {
             EXPECT_FALSE(jwt.CreateJwt(X("HS256"), X(claims), X("k"), out)) << claims;
         EXPECT_FALSE(jwt.CreateJwt(X(R"({"alg":"HS256","typ":"JWT")"), X("{}"), X("k"), out));
         EXPECT_TRUE(jwt.CreateJwt(X("HS256"), X(R"({"a":"}\"{"} )"), X("k"), out));
+    }
+}
+
+TEST(Jwt, TokensHaveAllClaimsAndAStandardHeader) {
+    const struct {
+        const char *header, *claims, *payload;
+    } cases[] = {
+        {"HS256", R"({"a":1,})", R"({"a":1})"},
+        {R"({"alg":" hs256"})", R"({"a":1 "exp":2})", R"({"a":1,"exp":2})"},
+        {"HS256", R"({"a":1,exp:2})", nullptr},
+        {"HS256", R"({'exp':2})", nullptr},
+        {"HS256", R"({"a":1}{"exp":2})", nullptr},
+        {"HS256", R"({"a":tru})", nullptr},
+        {"HS256", "{\"a\":\"b\nc\"}", nullptr},
+        {R"({"typ":"JWT"})", "{}", nullptr},
+        {"no JSON", "{}", nullptr},
+    };
+    ClsJwt jwt;
+    XString out, header, payload;
+    for (const auto& c : cases) {
+        ASSERT_EQ(jwt.CreateJwt(X(c.header), X(c.claims), X("k"), out), c.payload != nullptr) << c.header << c.claims;
+        if (!c.payload) continue;
+        EXPECT_TRUE(jwt.GetPayload(out, payload) && jwt.GetHeader(out, header));
+        EXPECT_STREQ(payload.getUtf8(), c.payload);
+        EXPECT_NE(strstr(header.getUtf8(), R"("alg":"HS256")"), nullptr) << header.getUtf8();
     }
 }
 

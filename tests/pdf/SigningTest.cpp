@@ -303,6 +303,10 @@ TEST(PdfSigning, SignedFormsGetNothingButTheSignature) {
     Pdf certified(Pdf(form).sign(R"({"docMDP":{"add":true}})"));
     EXPECT_TRUE(contains(certified.json(1), "/Perms"));
     EXPECT_EQ(certified.sign(R"({"docMDP":{"add":true}})"), "");
+    EXPECT_EQ(Pdf(form).sign(R"({"docMDP":{"add":true,"accessPermissions":4}})"), "");
+    Pdf final(Pdf(form).sign(R"({"docMDP":{"add":true,"accessPermissions":1}})"));
+    EXPECT_EQ(final.verdicts(), "1");
+    EXPECT_EQ(final.sign("{" + fill + "}"), "") << "would break the certification";
     Pdf first(certified.sign("{" + fill + "}")), second(first.sign("{\"lockAfterSigning\":true," + fill + "}"));
     EXPECT_EQ(second.verdicts(), "111") << second.log();
     EXPECT_EQ(second.field(0, "/V./Reference[0]./TransformParams./Fields[0]"), "x");

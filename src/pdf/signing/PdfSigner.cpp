@@ -29,7 +29,8 @@ bool PdfSigner::signPdf(PdfOutput& out) {
     _zvDateParser::generatePdfMDate(m_signingTime, m_signingDate);
 
     const _zvPdf::UpdateScope scope(m_doc);
-    if (!prepareCatalog() || !reserveRoom(*signer) || !makeSignatureDictionary(*signer)) return false;
+    if (!prepareCatalog() || !allowsSignatures() || !reserveRoom(*signer) || !makeSignatureDictionary(*signer))
+        return false;
     const PdfSignatureWidget::Job job{m_doc,      m_job.signatures, m_mayBeSigned,     m_options, m_job.page,
                                       m_job.jpeg, *m_catalogDict,   m_signature->id(), *signer,   m_signingTime};
     PdfSignatureWidget widget(job, m_log);
@@ -116,6 +117,24 @@ bool PdfSigner::updateInfo() {
     owner.m_object = entries;
     if (entries) addInfoEntries(*entries, *dict);
     return m_doc.addPdfObjectToUpdates(copy);
+}
+
+// A document can be certified for no changes at all. One more signature would break the certification.
+bool PdfSigner::allowsSignatures() {
+    constexpr int kNoChanges = 1;
+    LogNull quiet;
+    const auto valueOf = [&](PdfText dictionary, PdfText key) {
+        return m_doc.resolve(PdfElements::findValue(dictionary, key), quiet);
+    };
+    const PdfText certification = valueOf(m_doc.resolve(m_catalogDict->getDictRawData("/Perms"), quiet), "/DocMDP");
+    PdfElements references(valueOf(certification, "/Reference"));
+    for (PdfText token; references.next(token);) {
+        const PdfText reference = m_doc.resolve(token, quiet);
+        if (valueOf(reference, "/TransformMethod") == "/DocMDP" &&
+            PdfScanner::integerOf(valueOf(valueOf(reference, "/TransformParams"), "/P")) == kNoChanges)
+            return failWith(m_log, "This PDF is certified for no changes, so that it can't be signed any more.");
+    }
+    return true;
 }
 
 // ---- Room for the signature ----
@@ -234,12 +253,15 @@ void PdfSigner::addAttestation() {
 
 // Who certifies a document signs it first.
 bool PdfSigner::addCertification() {
-    constexpr int kFormsAndSignatures = 2;
+    constexpr int kNoChanges = 1, kFormsAndSignatures = 2, kNotesToo = 3;
     if (m_job.signatures.numSignatures() || m_catalogDict->hasDictKey("/Perms"))
         return failWith(m_log,
                         "This PDF has been signed or certified already, so that it can't be certified any more.");
-    const int permissions = m_options.integer("docMDP.accessPermissions");
-    m_references.add("<</TransformMethod/DocMDP/TransformParams<</P ", permissions ? permissions : kFormsAndSignatures,
+    int permissions = m_options.integer("docMDP.accessPermissions");
+    if (permissions == 0) permissions = kFormsAndSignatures;
+    if (permissions < kNoChanges || permissions > kNotesToo)
+        return failWith(m_log, "\"docMDP.accessPermissions\" is 1, 2 or 3.");
+    m_references.add("<</TransformMethod/DocMDP/TransformParams<</P ", permissions,
                      "/Type/TransformParams/V/1.2>>/Type/SigRef>>");
     m_catalogDict->addOrUpdateKeyValue("/Perms", PdfSyntax("<</DocMDP ", m_signature->id(), ">>"));
     m_writesCatalog = true;

@@ -49,6 +49,7 @@ class PdfSigner {
     StringBuffer subFilter() const;
     void addBuildProperties(_zvPdfDict& signature);
     void addAttestation();
+    bool allowsSignatures();
     bool addCertification();
     bool addReferences(const _zvPdfDict& lock);
 

@@ -224,6 +224,7 @@ void ClsCrypt2::put_IV(const DataBuffer& iv) {
     CritSecExitor lock(this);
     m_settingsInNoEncoding &= ~kIv;
     m_hasIv = !iv.empty();
+    m_ivIsCut = iv.getSize() > kMaxIvSize;
     m_symSettings.setIV2(iv.getDataSafe4(), std::min(iv.getSize(), kMaxIvSize));
 }
 

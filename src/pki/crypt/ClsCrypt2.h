@@ -409,9 +409,10 @@ class ClsCrypt2 : public ClsBase,
     _zvCryptContext m_chunkCtx;  // of the message that comes in pieces
     _zvCharset m_charset;
     StringBuffer m_cryptAlgorithmName{"aes"};
-    int m_settingsInNoEncoding = 0;  // those of Setting that were given in an encoding that doesn't exist, the last in
-    StringBuffer m_noEncoding;       // this one
+    int m_settingsInNoEncoding = 0;  // those of Setting whose text wasn't in the encoding that it was given with,
+    StringBuffer m_noEncoding;       // the last in this one, which may not exist
     bool m_hasIv = false;
+    bool m_ivIsCut = false;     // it was longer than what is kept of it
     bool m_modeWasEcb = false;  // the name of CipherMode, in earlier versions
     std::atomic<const char*> m_lastAlgorithm{"rijndael"};
 

@@ -18,7 +18,9 @@ bool ClsCrypt2::checkNamesToEncrypt() {
     if (!checkSettings(kKey | kIv | kAad) || !CryptDefs::isCipher(m_namedCipher, get_KeyLength(), m_log) ||
         !CryptDefs::isCipherMode(m_namedMode, m_log))
         return false;
-    return !m_symSettings.isAeadMode() || m_hasIv ||
+    if (!m_symSettings.isAeadMode()) return true;
+    if (m_ivIsCut) return failWith(m_log, "In this cipher mode the IV has at most 16 bytes, mostly 12.");
+    return m_hasIv ||
            failWith(m_log, "This cipher mode needs an IV, another one for each message. RandomizeIV makes one.");
 }
 

@@ -90,21 +90,24 @@ bool ClsCrypt2::encodeBy(const XString& encoding, const DataBuffer& bytes, XStri
     return encoder.encodeBinary(bytes, out, false, m_log);
 }
 
-// Some of the members that use this can't say that they fail. So under an encoding that doesn't exist the setting is
-// remembered as such, and nothing is encrypted with it. Earlier versions took it for base64, and decrypting does still.
+// Some of the members that use this can't say that they fail. So a setting that can't be read is remembered as such,
+// and nothing is encrypted with what was there before. Earlier versions took an encoding that doesn't exist for base64,
+// and decrypting does still.
 bool ClsCrypt2::readSetting(Setting setting, const XString& encoded, const XString& encoding, DataBuffer& out) {
     m_settingsInNoEncoding &= ~setting;
     if (decodeBy(encoding, encoded, out)) return true;
-    LogNull quiet;
-    if (isBinaryEncoding(encoding.getUtf8(), quiet)) return false;
     m_settingsInNoEncoding |= setting;
     m_noEncoding.setString(encoding.getUtf8());
-    _clsEncode().decodeBinary(encoded, out, false, quiet);
+    LogNull quiet;
+    if (!isBinaryEncoding(encoding.getUtf8(), quiet)) _clsEncode().decodeBinary(encoded, out, false, quiet);
     return false;
 }
 
 bool ClsCrypt2::checkSettings(int settings) {
-    return !(m_settingsInNoEncoding & settings) || isBinaryEncoding(m_noEncoding.getString(), m_log);
+    if (!(m_settingsInNoEncoding & settings)) return true;
+    if (!isBinaryEncoding(m_noEncoding.getString(), m_log)) return false;
+    m_log.LogDataSb("encoding", m_noEncoding);
+    return failWith(m_log, "A key, an IV or the like was set to a text that isn't in its encoding.");
 }
 
 bool ClsCrypt2::setEncoded(const char* method, Setting setting, const XString& encoded, const XString& encoding,

@@ -4,6 +4,7 @@
 
 #include "codec/FileToFile.h"
 #include "core/base/ObjectOwner.h"
+#include "core/files/FileSys.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"
@@ -46,8 +47,8 @@ bool ClsCrypt2::pumpStream(bool encrypt, ClsStream& stream, _zvIoParams& params)
         if (params.m_progressMonitor) params.m_progressMonitor->setAmountConsumed(numRead, abort, m_log);
         if (abort) return false;
     }
-    // An empty stream stays empty, but has its tag.
-    return (waiting.empty() && !m_symSettings.isAeadMode()) || pass(waiting.getSize(), true);
+    // Of an empty stream come padding and a tag. Earlier versions wrote no padding, and such streams are still read.
+    return (waiting.empty() && !encrypt && !m_symSettings.isAeadMode()) || pass(waiting.getSize(), true);
 }
 
 bool ClsCrypt2::cryptStream(const char* method, bool encrypt, ClsStream& stream, ProgressEvent* event) {
@@ -79,7 +80,9 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
     m_log.LogBracketed("inputFile", inPath);
     m_log.LogBracketed("outputFile", outPath);
     m_log.LogDataSb("encryptionMethod", m_cryptAlgorithmName);
-    if (needsWholeMessage()) {
+    bool isThere;
+    const bool isOnlyPadding = encrypt && FileSys::fileSizeUtf8_64(inPath, nullptr, isThere) == 0 && isThere;
+    if (needsWholeMessage() || isOnlyPadding) {
         SecretBytes in, out;
         return in.loadFileUtf8(inPath, &m_log) && crypt(encrypt, {true, true}, in, out) &&
                out.saveToFileUtf8(outPath, &m_log);

@@ -70,7 +70,8 @@ bool Pkcs12::Writer::chooseAlgorithm() {
     const StringBuffer& name = m_contents.m_algorithmId;
     const bool isPbes2 = name.containsSubstringNoCase("pbes2");
     // The older schemes of loaded files, which go by their identifiers, are replaced by the strongest of them.
-    if (!isPbes2 && name.getSize() && !name.beginsWithIgnoreCase("pbeWith") && !PbeScheme::byOid(name.getString())) {
+    if (!isPbes2 && name.getSize() && !name.containsSubstringNoCase("3_KeyTripleDES") &&
+        !PbeScheme::byOid(name.getString())) {
         m_log.LogDataSb("algorithmId", name);
         return failWith(m_log, "There is no such AlgorithmId. It is \"pbes2\" or \"pbeWithSHAAnd3_KeyTripleDES_CBC\".");
     }

@@ -148,6 +148,8 @@ TEST(AlgorithmNames, GcmNeedsAnIv) {
     EXPECT_EQ(sealed.size(), 4u);
     EXPECT_EQ(crypt.decrypt(sealed), "data");
     EXPECT_EQ(crypt.decrypt("date"), "failed");
+    crypt->SetEncodedIV("000102030405060708090a0b0c0d0e0f01"_x, "hex"_x);
+    EXPECT_EQ(crypt.encrypt("data"), "failed") << "its end would be left out";
 }
 
 // Earlier versions encrypted in ECB under many names of modes, with AES under those of ciphers, and made keys with
@@ -229,6 +231,8 @@ TEST(AlgorithmNames, EncodingsThatDontExist) {
     EXPECT_TRUE(crypt.logged("\"utf-8\" names no encoding of bytes that is known here. Taken are"));
     crypt->SetHmacKeyEncoded("a2V5"_x, "base64"_x);
     EXPECT_TRUE(crypt->HmacStringENC("data"_x, out));
+    crypt->SetHmacKeyEncoded("xyz"_x, "hex"_x);
+    EXPECT_FALSE(crypt->HmacStringENC("data"_x, out)) << "under an empty key";
 
     crypt->SetEncodedKey(Text(kKey), "hex"_x);
     const string sealed = crypt.encrypt("data");

@@ -86,10 +86,12 @@ TEST(CryptCiphers, EveryWayAgreesWithThePeer) {
 TEST(CryptCiphers, EmptyInput) {
     Crypt crypt;
     set(crypt, "aes", "cbc");
-    EXPECT_EQ(crypt.encrypt("").size(), 16u);
-    EXPECT_EQ(crypt.decrypt(""), "");
-    EXPECT_EQ(asFile(crypt, true, ""), "");
-    EXPECT_EQ(asStream(crypt, true, "", 16), "");
+    const string padding = crypt.encrypt("");
+    EXPECT_EQ(padding.size(), 16u);
+    EXPECT_EQ(asFile(crypt, true, ""), padding);
+    EXPECT_EQ(asStream(crypt, true, "", 16), padding);
+    for (const string& in : {string(), padding})
+        EXPECT_EQ(crypt.decrypt(in) + asFile(crypt, false, in) + asStream(crypt, false, in, 16), "");
 }
 
 TEST(CryptCiphers, AnEmptyLastPieceHasThePadding) {
