@@ -46,6 +46,8 @@ def answer(request):
         return failure
     if (fault, kind) == ('minds attributes', OPEN) and any(request[-4:]):
         return failure[:8] + bytes([5]) + failure[9:]
+    if (fault, kind) == ('ends early', READ) and offset > 100000:
+        return failure[:8] + bytes([1]) + failure[9:]
     if (fault, kind) == ('dies', READ) and offset > 100000:
         os._exit(1)
     if (fault, kind) == ('stalls', READ) and offset > 100000:

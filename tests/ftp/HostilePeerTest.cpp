@@ -299,6 +299,12 @@ TEST(FtpHostilePeer, NoTransferSucceedsWithoutTheWholeFile) {
             ASSERT_TRUE(client->get_IsConnected() || client->Connect(nullptr));
             EXPECT_EQ(client.put(c.name, std::string(300000, 'x')), c.up);
         }
+        ASSERT_TRUE(client->Connect(nullptr));
+        const XString old = x(client.local.write("f", "old"));
+        EXPECT_FALSE(client->GetFile(x("size.none.226"), old, nullptr));
+        client->put_RestartNext(true);
+        EXPECT_TRUE(client->GetFile(x("226"), old, nullptr));
+        EXPECT_EQ(std::filesystem::file_size(client.local.path("f")), 300000u);
         // Only TLS shows that nobody has heard the end.
         ASSERT_TRUE(client->Connect(nullptr));
         if (tls) {

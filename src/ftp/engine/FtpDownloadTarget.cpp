@@ -29,7 +29,7 @@ int64_t FtpFileTarget::resumeAt(LogBase& log) {
     log.LogInfo("Resuming transfer to local file");
     const int64_t size = FileSys::fileSizeX_64(begun, &log, m_resumes);
     if (!m_resumes) log.LogError("Failed to get files size for restart position.");
-    return m_resumes ? size : -1;
+    return m_resumes && size > 0 ? size : -1;
 }
 
 _zvOutput* FtpFileTarget::open(int64_t, LogBase& log) {
@@ -39,8 +39,10 @@ _zvOutput* FtpFileTarget::open(int64_t, LogBase& log) {
     return m_file && m_file->open(m_path, m_resumes ? PartOutput::kGoOn : PartOutput::kAnew, log) ? m_file : nullptr;
 }
 
+// Beside an old file also an empty part stays: without it, the new file would be resumed behind the old one.
 bool FtpFileTarget::close(bool complete, LogBase& log) {
     if (m_file->finish(complete, log)) return true;
+    if (FileSys::fileExistsUtf8(m_path.getUtf8(), nullptr, nullptr)) return false;
     bool measured = false;
     XString part;
     PartOutput::partOf(m_path, part);

@@ -317,7 +317,7 @@ class ClsSFtp : public SshClientConnection {
     };
     bool sftpDownloadLoop(const XString& handle, Range range, _zvOutput& sink, int64_t& numWritten, SFtpIo io);
     bool openForDownload(const XString& remotePath, Download& download, SFtpIo io);
-    bool describeDownload(const Target& target, Download& download, SFtpIo io);
+    bool describeDownload(Download& download, SFtpIo io);
     bool runDownload(const Download& download, int64_t offset, _zvOutput& sink, SFtpIo io);
     bool downloadToFile(const Download& download, const XString& localPath, bool resume, SFtpIo io);
     bool endDownload(bool ok, const Download& download, SFtpIo io);

@@ -39,13 +39,18 @@ bool ClsSFtp::sftpDownloadLoop(const XString& handle, Range range, _zvOutput& si
 
 // ---- The steps of a download ----
 
-bool ClsSFtp::describeDownload(const Target& target, Download& download, SFtpIo io) {
-    if (io.log.hasOption("NoFetchFileAttributes") || (!target.isHandle && serverTraits().tellsNoAttrs)) {
+// The path may have another file by now than the one that is open, but some servers know the size by path only.
+bool ClsSFtp::describeDownload(Download& download, SFtpIo io) {
+    const OpenedFile& file = download.file;
+    const SFtpServerTraits traits = serverTraits();
+    if (io.log.hasOption("NoFetchFileAttributes") || (!file.path.isEmpty() && traits.tellsNoAttrs)) {
         io.info("Choosing not to fetch file attributes.  Will download until the EOF is received.");
         return true;
     }
     SFtpFileAttr& attrs = download.attrs;
-    const Answer answer = fetchAttributes(target, m_preserveDate ? kFresh : kSizeOnly, attrs, io);
+    const Fetch how = m_preserveDate ? kFresh : kSizeOnly;
+    Answer answer = fetchAttributes({file.handle, true}, how, attrs, io);
+    if (answer == kRefused && !file.path.isEmpty()) answer = fetchAttributes({file.path}, how, attrs, io);
     if (answer != kAnswered) {
         attrs = {};
         io.info("Remote file size is unknown because attributes could not be retrieved.");
@@ -53,14 +58,17 @@ bool ClsSFtp::describeDownload(const Target& target, Download& download, SFtpIo 
     }
     if (attrs.m_type == SFtpFileAttr::kDirectory) return failWith(io.log, "The remote path is a directory.");
     const bool isFile = attrs.m_type == SFtpFileAttr::kRegular || attrs.m_type == SFtpFileAttr::kNoType;
-    if (attrs.hasSize() && isFile && !io.log.hasOption("IgnoreRemoteFileSize")) download.size = attrs.m_size;
+    if (attrs.hasSize() && isFile && !io.log.hasOption("IgnoreRemoteFileSize")) {
+        download.size = attrs.m_size;
+        if (!traits.readsFilesToEnd && offsetsCount(findHandle(file.handle, nullptr))) download.sureSize = attrs.m_size;
+    }
     if (!io.quiet && download.size) io.log.LogDataInt64("remoteFileSize", download.size);
     return true;
 }
 
 bool ClsSFtp::openForDownload(const XString& remotePath, Download& download, SFtpIo io) {
     return openRemoteSFtpFile(remotePath, "readOnly", "openExisting", XString(), download.file, io) &&
-           (describeDownload({download.file.path}, download, io) || closeAfter(false, download.file.handle, io));
+           (describeDownload(download, io) || closeAfter(false, download.file.handle, io));
 }
 
 bool ClsSFtp::runDownload(const Download& download, int64_t offset, _zvOutput& sink, SFtpIo io) {
@@ -72,8 +80,11 @@ bool ClsSFtp::runDownload(const Download& download, int64_t offset, _zvOutput& s
     if (monitor && !io.quiet) monitor->progressReset(expected, io.log);
     int64_t numWritten = 0;
     if (!sftpDownloadLoop(download.file.handle, {offset, expected, true}, sink, numWritten, io)) return false;
-    if (!expected || numWritten == expected || !io.log.hasOption("ValidateExpectedSFtpSize")) return true;
-    io.log.LogError("Num bytes sent to output was not equal to the expected number.");
+    const bool endedEarly = offset + numWritten < download.sureSize;
+    if (!endedEarly && (!expected || numWritten == expected || !io.log.hasOption("ValidateExpectedSFtpSize")))
+        return true;
+    io.log.LogError(endedEarly ? "The file has ended before the size that the server told."
+                               : "Num bytes sent to output was not equal to the expected number.");
     io.log.LogDataInt64("numBytesExpected", expected);
     io.log.LogDataInt64("numBytesSentToOutput", numWritten);
     return false;
@@ -99,6 +110,8 @@ bool ClsSFtp::downloadToFile(const Download& download, const XString& localPath,
     const int64_t offset = resume ? file.fileSizeViaHandle64(&io.log) : 0;
     if (offset < 0) return failWith(io.log, "Failed to get local file size for resuming download.");
     if (resume) io.log.LogDataInt64("startingLocalFileSize", offset);
+    if (download.sureSize >= 0 && offset > download.sureSize)
+        return failWith(io.log, "What is here is larger than the remote file, and so can't be its beginning.");
     if (download.size && offset >= download.size) {
         io.log.LogInfo("Local file size is already equal or greater than remote file size");
         const bool isAsExpected = offset == download.size || !io.log.hasOption("ValidateExpectedSFtpSize");
@@ -149,7 +162,7 @@ bool ClsSFtp::DownloadFile(const XString& handle, const XString& localPath, Prog
                                   "IMPORTANT: The DownloadFile method expects a handle, not a filename.  The handle "
                                   "must have been obtained from a previous call to OpenFile."));
     }
-    return call.endsTransfer(call.beginsTransfer() && describeDownload({trimmed, true}, download, call.io()) &&
+    return call.endsTransfer(call.beginsTransfer() && describeDownload(download, call.io()) &&
                              downloadToFile(download, localPath, false, call.io()));
 }
 

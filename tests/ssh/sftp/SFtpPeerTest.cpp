@@ -448,7 +448,9 @@ TEST_F(SFtpPeer, AFailedDownloadLeavesTheOldFileAndWhatCanBeResumed) {
     const std::string data = noise(500001);
     ASSERT_TRUE(startBent());
     server.write("f", data);
-    for (const std::string fault : {"read fails", "stalls"}) {
+    const std::pair<std::string, const char*> faults[] = {
+        {"read fails", "SSH_FXP_READ"}, {"ends early", "ended before the size"}, {"stalls", "IdleTimeoutMs"}};
+    for (const auto& [fault, reason] : faults) {
         ASSERT_TRUE(beginWith(fault)) << logOf(sftp);
         local.write("f", "old");
         Text handle;
@@ -457,7 +459,7 @@ TEST_F(SFtpPeer, AFailedDownloadLeavesTheOldFileAndWhatCanBeResumed) {
         sftp->put_IdleTimeoutMs(byHandle ? 1000 : 30000);
         EXPECT_FALSE(byHandle ? sftp->DownloadFile(handle, here("f"), nullptr)
                               : sftp->DownloadFileByName(f, here("f"), nullptr));
-        EXPECT_LOGGED(sftp, byHandle ? "IdleTimeoutMs" : "SSH_FXP_READ");
+        EXPECT_LOGGED(sftp, reason);
         EXPECT_EQ(readHere("f"), "old");
         const std::string part = readHere("f.part");
         EXPECT_TRUE((byHandle || part.size() > 50000) && data.compare(0, part.size(), part) == 0) << part.size();
@@ -468,6 +470,11 @@ TEST_F(SFtpPeer, AFailedDownloadLeavesTheOldFileAndWhatCanBeResumed) {
         EXPECT_TRUE(readHere("f") == data && !fs::exists(local.path("f.part")));
         EXPECT_EQ(sftp->get_XferByteCount(), data.size() - part.size());
     }
+    local.write("f.part", data + "of a longer one");
+    EXPECT_FALSE(sftp->ResumeDownloadFileByName(f, here("f"), nullptr));
+    EXPECT_TRUE(readHere("f") == data);
+    EXPECT_WORKS(DownloadFileByName(Text("/proc/version"), here("f"), nullptr));  // has a size of 0
+    EXPECT_TRUE(has(readHere("f"), "Linux"));
 }
 
 TEST_F(SlowSFtpPeer, ALateReplyAnswersNoOtherRequest) {
