@@ -1,50 +1,73 @@
 #include "core/base/Wipe.h"
 #include "publickey/ec/EcField.h"
 
-// The inverse by Bernstein and Yang's division steps ("Fast constant-time gcd computation and modular inversion"): the
-// number of steps depends on the size of the modulus alone, and each step is a handful of masked additions.
+// The inverse by Bernstein and Yang's division steps ("Fast constant-time gcd computation and modular inversion"), with
+// delta one half off whole numbers, which needs fewer of them: their number depends on the size of the modulus alone,
+// and each step is a handful of masked additions.
 
 typedef __int128 Wide;
 
 namespace {
 
-constexpr int kLimbBits = 62;  // so a batch of 62 steps moves the numbers down by just one limb
+constexpr int kLimbBits = 60;  // so a batch of 60 steps moves the numbers down by just one limb
+constexpr int kSpareBits = 64 - kLimbBits;
 constexpr int kMaxLimbs = 10;
 constexpr uint64_t kLimbMask = (1ull << kLimbBits) - 1;
 
-// Signed: all limbs but the highest are 0 to 2^62 − 1, the highest carries the sign.
+// Signed: all limbs but the highest are 0 to 2^60 − 1, the highest carries the sign.
 struct Signed {
     int64_t limb[kMaxLimbs];
 };
 
-// What a batch of steps does to a pair of numbers, times 2^62. |u| + |v| and |q| + |r| are at most 2^62.
+// What n steps do to a pair of numbers, times 2^n. |u| + |v| and |q| + |r| are at most 2^n.
 struct Steps {
     int64_t u, v, q, r;
 };
 
-// One step: when delta > 0 and g is odd, (delta, f, g) = (1 − delta, g, (g − f)/2), else
-// (1 + delta, f, (g + (g odd ? f : 0))/2). The lowest 62 bits of f and g decide 62 steps. Returns the new −delta.
-int64_t runSteps(int64_t minusDelta, uint64_t f, uint64_t g, Steps& steps) {
-    uint64_t u = 1, v = 0, q = 0, r = 1;
-    for (int i = 0; i < kLimbBits; i++) {
-        uint64_t positive = (uint64_t)(minusDelta >> 63), odd = 0 - (g & 1);
-        g += ((f ^ positive) - positive) & odd;
-        q += ((u ^ positive) - positive) & odd;
-        r += ((v ^ positive) - positive) & odd;
-        uint64_t swap = positive & odd;
-        minusDelta = (int64_t)(((uint64_t)minusDelta ^ swap) - 1 - swap);
-        f += g & swap;
-        u += q & swap;
-        v += r & swap;
-        g >>= 1;
-        u <<= 1;
-        v <<= 1;
-    }
-    steps = {(int64_t)u, (int64_t)v, (int64_t)q, (int64_t)r};
-    return minusDelta;
+// A part of a batch. Its steps treat f, u and v alike, and g, q and r: so three share a register, in fields of a sign
+// and 20 bits each. u to r begin as −1 or 0 times 2^20, and what halves g halves q and r.
+constexpr int kPartBits = 20;
+constexpr int kField = kPartBits + 1;
+constexpr uint64_t kHalfField = 1ull << kPartBits;
+
+int64_t fieldOf(uint64_t packed, int index) {
+    packed += kHalfField | kHalfField << kField | kHalfField << 2 * kField;  // now none is negative
+    return (int64_t)(packed >> index * kField & (2 * kHalfField - 1)) - (int64_t)kHalfField;
 }
 
-// (f, g) = steps · (f, g) / 2^62, which is a whole number.
+// One step: when delta > 0 and g is odd, (delta, f, g) = (1 − delta, g, (g − f)/2), else
+// (1 + delta, f, (g + (g odd ? f : 0))/2). The lowest 20 bits of f and g decide 20 steps. `order` is −delta − 1/2;
+// returns the new one.
+int64_t runPart(int64_t order, uint64_t f, uint64_t g, Steps& steps) {
+    f = (f & (kHalfField - 1)) - (kHalfField << kField);
+    g = (g & (kHalfField - 1)) - (kHalfField << 2 * kField);
+    for (int i = 0; i < kPartBits; i++) {
+        const uint64_t positive = (uint64_t)(order >> 63), odd = 0 - (g & 1), swap = positive & odd;
+        g += ((f ^ positive) - positive) & odd;
+        f += g & swap;
+        g = (uint64_t)((int64_t)g >> 1);
+        order = (order ^ (int64_t)swap) - 1;
+    }
+    steps = {-fieldOf(f, 1), -fieldOf(f, 2), -fieldOf(g, 1), -fieldOf(g, 2)};
+    return order;
+}
+
+// A batch, from the lowest 60 bits of f and g.
+int64_t runSteps(int64_t order, uint64_t f, uint64_t g, Steps& steps) {
+    order = runPart(order, f, g, steps);
+    for (int done = kPartBits; done < kLimbBits; done += kPartBits) {
+        Steps next;
+        const Steps last = steps;
+        // Of what stands above the lowest 60 bits, nothing reaches those that are still looked at.
+        const auto u = (uint64_t)last.u, v = (uint64_t)last.v, q = (uint64_t)last.q, r = (uint64_t)last.r;
+        order = runPart(order, (u * f + v * g) >> done, (q * f + r * g) >> done, next);
+        steps = {next.u * last.u + next.v * last.q, next.u * last.v + next.v * last.r,
+                 next.q * last.u + next.r * last.q, next.q * last.v + next.r * last.r};
+    }
+    return order;
+}
+
+// (f, g) = steps · (f, g) / 2^60, which is a whole number.
 void apply(Signed& f, Signed& g, const Steps& s, int n) {
     Wide a = 0, b = 0;
     for (int i = 0; i < n; i++) {
@@ -61,13 +84,13 @@ void apply(Signed& f, Signed& g, const Steps& s, int n) {
     g.limb[n - 1] = (int64_t)b;
 }
 
-// The same modulo m: multiples of m make the sums divisible by 2^62. d and e stay above −2m and below m.
+// The same modulo m: multiples of m make the sums divisible by 2^60. d and e stay above −2m and below m.
 void applyModulo(Signed& d, Signed& e, const Steps& s, const Signed& m, uint64_t negInverse, int n) {
     int64_t dNegative = d.limb[n - 1] >> 63, eNegative = e.limb[n - 1] >> 63;
     int64_t md = (s.u & dNegative) + (s.v & eNegative), me = (s.q & dNegative) + (s.r & eNegative);
     Wide a = (Wide)s.u * d.limb[0] + (Wide)s.v * e.limb[0];
     Wide b = (Wide)s.q * d.limb[0] + (Wide)s.r * e.limb[0];
-    // The multiples of m that clear the low 62 bits, at most 2^62 below those.
+    // The multiples of m that clear the low 60 bits, at most 2^60 below those.
     md -= (int64_t)(((uint64_t)md - (uint64_t)a * negInverse) & kLimbMask);
     me -= (int64_t)(((uint64_t)me - (uint64_t)b * negInverse) & kLimbMask);
     a = (a + (Wide)m.limb[0] * md) >> kLimbBits;
@@ -98,15 +121,15 @@ void adjust(Signed& a, const Signed& m, int64_t negate, int64_t add, int n) {
 
 void toSigned(Signed& r, const uint64_t* a, int limbs) {
     for (int i = 0; i <= limbs; i++) {
-        uint64_t x = i < limbs ? a[i] << 2 * i : 0;
-        if (i > 0) x |= a[i - 1] >> (64 - 2 * i);
+        uint64_t x = i < limbs ? a[i] << kSpareBits * i : 0;
+        if (i > 0) x |= a[i - 1] >> (64 - kSpareBits * i);
         r.limb[i] = (int64_t)(x & kLimbMask);
     }
 }
 
 void fromSigned(uint64_t* r, const Signed& a, int limbs) {
     for (int i = 0; i < limbs; i++)
-        r[i] = (uint64_t)a.limb[i] >> 2 * i | (uint64_t)a.limb[i + 1] << (kLimbBits - 2 * i);
+        r[i] = (uint64_t)a.limb[i] >> kSpareBits * i | (uint64_t)a.limb[i + 1] << (kLimbBits - kSpareBits * i);
 }
 
 }  // namespace
@@ -123,10 +146,10 @@ void ecInverse(uint64_t* r, const uint64_t* a, const uint64_t* m, uint64_t negIn
     w.e.limb[0] = 1;
 
     // d·a = f and e·a = g modulo m, all the way; in the end g is 0 and f is 1 or −1.
-    int stepsNeeded = (49 * bits + 57) / 17;  // their theorem 11.2, for 46 bits and more
-    int64_t minusDelta = -1;
+    int stepsNeeded = (45907 * bits + 30179) / 19929;
+    int64_t order = -1;
     for (int done = 0; done < stepsNeeded; done += kLimbBits) {
-        minusDelta = runSteps(minusDelta, (uint64_t)w.f.limb[0], (uint64_t)w.g.limb[0], w.steps);
+        order = runSteps(order, (uint64_t)w.f.limb[0], (uint64_t)w.g.limb[0], w.steps);
         apply(w.f, w.g, w.steps, n);
         applyModulo(w.d, w.e, w.steps, w.modulus, negInverse, n);
     }
