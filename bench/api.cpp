@@ -116,6 +116,92 @@ static void stringBuilderAppend(benchmark::State& state) {
 }
 BENCHMARK(stringBuilderAppend)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
+// ---- Long texts, beside a copy of the same UTF-16 text ----
+
+static const std::string& someBytes() {
+    static const std::string bytes = [] {
+        std::string all;
+        for (unsigned int i = 0; i < 300000; ++i) all += static_cast<char>(i * 7919 >> 3);
+        return all;
+    }();
+    return bytes;
+}
+
+static std::u16string inBase64() {
+    ZvByteData data;
+    data.append2(someBytes().data(), static_cast<uint32_t>(someBytes().size()));
+    ZvBinDataU object;
+    object.LoadBinary(data);
+    ZvString text;
+    object.GetEncoded(utf16(u"base64"), text);
+    return reinterpret_cast<const char16_t*>(text.getUtf16());
+}
+
+template <typename Ours>
+static void besideCopy(benchmark::State& state, const std::u16string& text, Ours ours) {
+    std::u16string copy;
+    beside(state, ours, [&] {
+        copy.assign(text);
+        benchmark::DoNotOptimize(copy.data());
+        benchmark::ClobberMemory();
+        return true;
+    });
+}
+
+static void base64Encode(benchmark::State& state) {
+    const std::u16string text = inBase64();
+    ZvBinDataU data;
+    data.LoadEncoded(utf16(text.c_str()), utf16(u"base64"));
+    besideCopy(state, text, [&] {
+        ZvString out;
+        return data.GetEncoded(utf16(u"base64"), out) && out.getUtf16()[text.size() - 1] == text.back();
+    });
+}
+BENCHMARK(base64Encode)->UseManualTime()->Unit(benchmark::kMicrosecond);
+
+static void base64Decode(benchmark::State& state) {
+    const std::u16string text = inBase64();
+    ZvBinDataU data;
+    besideCopy(state, text, [&] {
+        return data.LoadEncoded(utf16(text.c_str()), utf16(u"base64")) &&
+               data.get_NumBytes() == static_cast<int>(someBytes().size());
+    });
+}
+BENCHMARK(base64Decode)->UseManualTime()->Unit(benchmark::kMicrosecond);
+
+static std::u16string words(const char16_t* piece) {
+    std::u16string text;
+    while (text.size() < 400000) text += piece;
+    return text;
+}
+
+static void utf8ToUtf16(benchmark::State& state, const char16_t* piece) {
+    const std::u16string text = words(piece);
+    ZvString source;
+    source.setStringUtf16(utf16(text.c_str()));
+    const std::string utf8 = source.getUtf8();
+    besideCopy(state, text, [&] {
+        ZvString string;
+        string.setStringUtf8(utf8.c_str());
+        return string.getUtf16()[text.size() - 1] == text.back();
+    });
+}
+BENCHMARK_CAPTURE(utf8ToUtf16, ascii, u"Plain words, and more of them. ")->UseManualTime();
+BENCHMARK_CAPTURE(utf8ToUtf16, accents, u"Un caf\u00E9 \u00E0 la cr\u00E8me, s'il vous pla\u00EEt. ")->UseManualTime();
+BENCHMARK_CAPTURE(utf8ToUtf16, chinese, u"\u4E2D\u56FD\u7684\u4EBA\u6C11\u5728\u5B66\u4E60")->UseManualTime();
+
+static void utf16ToUtf8(benchmark::State& state, const char16_t* piece) {
+    const std::u16string text = words(piece);
+    besideCopy(state, text, [&] {
+        ZvString string;
+        string.setStringUtf16(utf16(text.c_str()));
+        return string.getUtf8()[text.size() - 1] != 0;
+    });
+}
+BENCHMARK_CAPTURE(utf16ToUtf8, ascii, u"Plain words, and more of them. ")->UseManualTime();
+BENCHMARK_CAPTURE(utf16ToUtf8, accents, u"Un caf\u00E9 \u00E0 la cr\u00E8me, s'il vous pla\u00EEt. ")->UseManualTime();
+BENCHMARK_CAPTURE(utf16ToUtf8, chinese, u"\u4E2D\u56FD\u7684\u4EBA\u6C11\u5728\u5B66\u4E60")->UseManualTime();
+
 // Copies of the library and of all that it needs, each in a namespace of its own.
 static void load(benchmark::State& state) {
     for (auto _ : state) {
