@@ -82,9 +82,22 @@ static bool encodeToString(const void* data, unsigned int n, const char* alphabe
     if (!data || n == 0) return true;
     const unsigned int reserve = lineLength == kNoLineBreaks ? 0 : static_cast<unsigned int>(lineLength);
     if (!out.expectNumBytes(ContentCoding::computeBase64Size(n, reserve))) return false;
-    return encodeLines(
-        static_cast<const unsigned char*>(data), n, alphabet, lineLength, lineBreak, breakLength,
-        [&out](const char* text, size_t length) { return out.appendN(text, static_cast<unsigned int>(length)); });
+    // Without line breaks the text goes straight to its place; the last groups, behind which more would be written,
+    // take the way of the others.
+    const unsigned char* in = static_cast<const unsigned char*>(data);
+    constexpr unsigned int kLastGroups = kBase64Excess / 4 + 1;
+    if (lineLength == kNoLineBreaks && n / 3 > kLastGroups) {
+        const unsigned int groups = n / 3 - kLastGroups;
+        char* const to = out.getAppendPtr(4 * groups + kBase64Excess);
+        if (!to) return false;
+        base64EncodeGroups(in, groups, n, alphabet, to);
+        out.addToSize(4 * groups);
+        in += 3 * groups;
+        n -= 3 * groups;
+    }
+    return encodeLines(in, n, alphabet, lineLength, lineBreak, breakLength, [&out](const char* text, size_t length) {
+        return out.appendN(text, static_cast<unsigned int>(length));
+    });
 }
 
 bool ContentCoding::encodeBase64(const void* data, unsigned int n, StringBuffer& out) const {

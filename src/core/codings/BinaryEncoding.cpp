@@ -223,12 +223,11 @@ bool binaryToText(int encoding, const void* data, unsigned int n, StringBuffer& 
 // ---- Decoding ----
 
 // The base64 decoder replaces what a buffer holds.
-static bool decodeBase64(const char* text, size_t n, DataBuffer& out) {
-    const unsigned int length = static_cast<unsigned int>(n);
-    if (out.empty()) return ContentCoding::decodeBase64ToDb(text, length, out);
+bool base64ToBinary(const char* text, unsigned int n, DataBuffer& out) {
+    if (out.empty()) return ContentCoding::decodeBase64ToDb(text, n, out);
     DataBuffer bytes;
     bytes.m_secure = out.m_secure;
-    return ContentCoding::decodeBase64ToDb(text, length, bytes) && out.append(bytes);
+    return ContentCoding::decodeBase64ToDb(text, n, bytes) && out.append(bytes);
 }
 
 static bool decodeJson(const char* text, size_t n, DataBuffer& out) {
@@ -252,7 +251,7 @@ static bool decodeCopy(int encoding, StringBuffer& text, DataBuffer& out, LogBas
         case kEncodingModBase64:
         case kEncodingBase64Url:
             text.replaceModBase64Chars();
-            return decodeBase64(text.getString(), text.getSize(), out);
+            return base64ToBinary(text.getString(), text.getSize(), out);
         case kEncodingFingerprint:
             text.removeCharOccurances(':');
             return text.hexStringToBinary(out);
@@ -286,7 +285,7 @@ bool textToBinary(int encoding, const char* text, DataBuffer& out, LogBase& log)
     switch (encoding) {
         case kEncodingBase64:
         case kEncodingBase64Mime:
-            return decodeBase64(text, n, out);
+            return base64ToBinary(text, length, out);
         case kEncodingQp:
             return n == 0 || ContentCoding().decodeQuotedPrintable(text, length, out);
         case kEncodingAnsi:

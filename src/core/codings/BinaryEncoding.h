@@ -48,3 +48,4 @@ const char* binaryEncodingName(int encoding);  // "base64" for every other numbe
 // "b", to decode "uu", and for both the unicode escapes.
 bool binaryToText(int encoding, const void* data, unsigned int n, StringBuffer& out);
 bool textToBinary(int encoding, const char* text, DataBuffer& out, LogBase& log);
+bool base64ToBinary(const char* text, unsigned int n, DataBuffer& out);

@@ -1,5 +1,7 @@
 #include "core/codings/_clsEncode.h"
 
+#include <cstring>
+
 #include "core/codings/BinaryEncoding.h"
 #include "core/codings/ContentCoding.h"
 #include "core/codings/Uu.h"
@@ -80,7 +82,8 @@ bool _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append,
     if (m_encodingMode == kEncodingAnsi) return decodeBinary(m_encodingMode, text.getAnsiSb(), out, append, log);
     const StringBuffer& encoded = text.getUtf8Sb();
     const bool isBase64 = m_encodingMode == kEncodingBase64 || m_encodingMode == kEncodingBase64Mime;
-    if (isBase64 && encoded.containsSubstring("&#")) {
+    const bool mayHaveEntities = isBase64 && memchr(encoded.getString(), '&', encoded.getSize());
+    if (mayHaveEntities && encoded.containsSubstring("&#")) {
         StringBuffer copy(encoded);
         dropCarriageReturnEntities(copy);
         return decodeBinary(m_encodingMode, copy, out, append, log);
@@ -108,6 +111,8 @@ bool _clsEncode::decodeBinary(int id, const StringBuffer& text, DataBuffer& out,
         return failWith(log, "This encoding can be written, but not decoded.");
     }
     if (!append) out.clear();
+    if (id == kEncodingBase64 || id == kEncodingBase64Mime)
+        return base64ToBinary(text.getString(), text.getSize(), out);
     return textToBinary(id, text.getString(), out, log);
 }
 
