@@ -8,6 +8,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/UtfKernels.h"
 
 namespace {
 
@@ -17,6 +18,9 @@ constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
 
 constexpr unsigned int kKeptWideStorage =
     1024;  // a wide form of up to that many bytes keeps its block for the next text
+
+constexpr unsigned int kWorthTaking = 65536;    // from here on a block is taken over rather than copied
+constexpr unsigned int kConverterSpare = 2100;  // what the converter wants to have free at the end of a text
 
 constexpr unsigned int kShortText = 80;  // a byte string always has room for that
 
@@ -77,7 +81,6 @@ bool replaceText(StringBuffer& form, const char* s, unsigned int n) {
 
 // Short ones are copied, so that their storage fits.
 bool takeBytes(StringBuffer& form, DataBuffer& bytes) {
-    constexpr unsigned int kWorthTaking = 65536;
     if (bytes.getSize() >= kWorthTaking && !bytes.isBorrowed()) return form.takeFromDb(bytes);
     bool ok = replaceText(form, reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize());
     bytes.clear();
@@ -114,6 +117,7 @@ bool appendPlainUnits(StringBuffer& form, const unsigned char* p, unsigned int u
     char* to = form.getAppendPtr(units);
     bool plain = to && (unit == 2 ? units16ToAscii(p, units, to) : units32ToAscii(p, units, to));
     form.addToSize(plain ? units : 0);
+    if (!plain && form.getSize() == 0 && units >= kWorthTaking) form.clear();  // makes room for the other forms
     return plain;
 }
 
@@ -141,8 +145,7 @@ XString::XString(const char* utf8) {
 
 XString::~XString() {
     if (m_marker != kAlive) Psdk::badObjectFound(nullptr);
-    if (m_secure) secureClear();
-    m_marker = 0;
+    m_marker = 0;  // the forms of a secure text wipe themselves
 }
 
 XString* XString::createNewObject() { return new (std::nothrow) XString; }
@@ -306,10 +309,16 @@ bool XString::makeForm(StringBuffer& form, int codePage, const void* text, unsig
                        bool& exact) const {
     DataBuffer converted;
     converted.m_secure = m_secure;
-    // Most scripts need no more than this, so that the converter needn't grow the buffer in its large steps.
+    // Most scripts need no more than this, so that the converter needn't grow the buffer in its large steps. A long
+    // text is measured: then the string takes the block over.
     uint64_t room = static_cast<uint64_t>(n) + n / 2 + 16;
+    const bool isMeasured = textCodePage == kUtf16 && codePage == kUtf8 && n >= kWorthTaking;
+    if (isMeasured) room = utf8RoomOf(static_cast<const unsigned char*>(text), n / 2) + kConverterSpare;
     if (room <= UINT32_MAX) converted.ensureBuffer(static_cast<unsigned int>(room));
     exact = convertText(textCodePage, codePage, text, n, converted);
+    if (isMeasured && !converted.isIncomplete() && converted.getSize() >= kWorthTaking &&
+        converted.getBufSize() - converted.getSize() <= converted.getSize() / 16)
+        return form.takeFromDb(converted);
     const auto* bytes = reinterpret_cast<const char*>(converted.getDataSafe4());
     if (!converted.isIncomplete() && replaceText(form, bytes, converted.getSize())) return true;
     form.weakClear();

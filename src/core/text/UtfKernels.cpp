@@ -1,7 +1,5 @@
 #include "core/text/UtfKernels.h"
 
-#include <cstddef>
-
 #include "core/platform/CpuFeatures.h"
 
 #if defined(__SSE2__)
@@ -66,6 +64,33 @@ void narrowAscii(const unsigned char*& in, const unsigned char* end, unsigned ch
 }
 
 #endif
+
+size_t utf8RoomOf(const unsigned char* in, size_t units) {
+    size_t room = units, i = 0;
+#if defined(__SSE2__)
+    const __m128i zero = _mm_setzero_si128(), one = _mm_set1_epi16(1);
+    constexpr size_t kBlock = 8 * 8192;  // so many units that no lane overflows
+    while (units - i >= 8) {
+        const size_t end = i + (units - i < kBlock ? (units - i) / 8 * 8 : kBlock);
+        __m128i shorter = zero;  // by lane: minus the bytes that characters below U+0080 and U+0800 save
+        size_t steps = 0;
+        for (; i < end; i += 8, ++steps) {
+            const __m128i u = _mm_loadu_si128(reinterpret_cast<const __m128i*>(in + 2 * i));
+            shorter = _mm_add_epi16(shorter, _mm_cmpeq_epi16(_mm_srli_epi16(u, 7), zero));
+            shorter = _mm_add_epi16(shorter, _mm_cmpeq_epi16(_mm_srli_epi16(u, 11), zero));
+        }
+        const __m128i pairs = _mm_madd_epi16(shorter, one);
+        int32_t sums[4];
+        memcpy(sums, &pairs, sizeof sums);
+        room += 16 * steps - static_cast<size_t>(-(sums[0] + sums[1] + sums[2] + sums[3]));
+    }
+#endif
+    for (; i < units; ++i) {
+        const unsigned int unit = loadUnit(in + 2 * i);
+        room += (unit >= 0x80) + (unit >= 0x800);
+    }
+    return room;
+}
 
 #if defined(__x86_64__)
 static bool hasSsse3() { return CpuFeatures::get().ssse3; }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <cstring>
 
@@ -16,6 +17,9 @@ unsigned char* utf8ToUtf16(const unsigned char*& in, const unsigned char* limit,
 // left.
 unsigned char* utf16ToUtf8(const unsigned char*& in, const unsigned char* limit, const unsigned char* end,
                            unsigned char* out, bool allow4Byte);
+
+// How many bytes so many units take at most; a pair counts as six.
+size_t utf8RoomOf(const unsigned char* in, size_t units);
 
 inline uint16_t loadUnit(const unsigned char* p) {
     uint16_t unit;

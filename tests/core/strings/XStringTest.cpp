@@ -136,6 +136,28 @@ TEST(XString, TakesLargeTextsOverAndLeavesLentOnesAlone) {
     EXPECT_TRUE(text == x.getUtf8());
 }
 
+// They are measured before they are converted.
+TEST(XString, ConvertsLongTextsWhole) {
+    const struct {
+        const char* utf8;
+        const char16_t* utf16;
+    } pieces[] = {{"plain, caf\xC3\xA9 ", u"plain, caf\u00E9 "},
+                  {"\xE2\x82\xAC", u"\u20AC"},
+                  {"\xF0\x9F\x98\x80", u"\U0001F600"},
+                  {kMixed, u"a\u00E9\u20AC\U0001F600z"}};
+    for (const auto& piece : pieces) {
+        std::string utf8;
+        std::u16string text;
+        while (text.size() < 70001) utf8 += piece.utf8, text += piece.utf16;
+        XString x;
+        EXPECT_TRUE(x.setFromUtf16_xe(units(text.c_str())));
+        EXPECT_TRUE(utf8 == x.getUtf8()) << piece.utf8;
+        EXPECT_EQ(utf8.size(), x.getSizeUtf8());
+        EXPECT_TRUE(x.setFromUtf8(utf8.c_str()));
+        EXPECT_TRUE(text == utf16(x)) << piece.utf8;
+    }
+}
+
 TEST(XString, ModifiedUtf8ReplacesTheUtf8Form) {
     for (bool fromUtf8 : {true, false}) {
         XString x;
