@@ -31,8 +31,9 @@ static void explainRefusal(const StringBuffer& host, const StringBuffer& fault, 
     StringBuffer text("The server's certificate is refused for ");
     text.append(host.getSize() ? host.getString() : "a host without a name");
     text.append3(" because ", fault.getString(),
-                 ": activate the root of a private CA with ZvTrustedRootsU, or, to go without this check, set "
-                 "RequireSslCertVerify to false (where there is no such property, put \"");
+                 ": trust a private CA by activating its root with ZvTrustedRootsU, or this server by its key with "
+                 "TlsPinSet, or go without this check by setting RequireSslCertVerify to false (where there is no such "
+                 "property, put \"");
     text.append2(_clsTls::kNoVerifyOption, "\" into UncommonOptions, also of a ZvGlobalU).");
     log.LogError(text.getString());
 }

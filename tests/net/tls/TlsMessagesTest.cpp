@@ -128,6 +128,8 @@ TEST(TlsClientHello, IsReadStrictly) {
                 {start + "20" + kRandom + suites, -1},
                 {start + "21 00" + kRandom + suites, 50},
                 {start + "00 0003 002f00 0100", 50},
+                {start + "00 0000 0100", 50},
+                {start + "00 0002 002f 00", 50},
                 {start + "00" + suites + withLength("0000 0006 0004 00 0001 61"), -1},
                 {start + "00" + suites + withLength("0000 0000"), 50},
                 {start + "00" + suites + withLength("0000 0005 0003 00 0000"), 50},

@@ -184,12 +184,14 @@ TlsAlert TlsClientHello::parse(TlsBytes body, LogBase& log) {
     if (reader.rest().size < 2) return malformed("ClientHello too short (4).");
     cipherSuites = reader.field(2);
     if (!reader.ok()) return malformed("ClientHello too short (5).");
+    if (cipherSuites.empty()) return malformed("The ClientHello has no cipher suites.");
     if (cipherSuites.size % 2) return malformed("ClientHello cipher suites have an odd length.");
     if (log.m_verboseTls) logCipherSuites(cipherSuites, log);
     hasScsv = tlsListHas(cipherSuites, kEmptyRenegotiationInfoScsv);
     if (hasScsv) log.LogInfo("Client sent TLS_EMPTY_RENEGOTIATION_INFO_SCSV");
     compressionMethods = reader.field(1);
     if (!reader.ok()) return malformed("ClientHello too short (6).");
+    if (compressionMethods.empty()) return malformed("The ClientHello has no compression methods.");
     if (reader.atEnd()) return TlsAlert::kNone;
 
     const TlsBytes extensions = reader.field(2);
