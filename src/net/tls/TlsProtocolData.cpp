@@ -96,6 +96,7 @@ bool TlsProtocol::receiveApplicationData(DataBuffer& out, bool stopAfterRenegoti
         if (closeNotifyReceived() && !m_records.hasFailed()) {
             constexpr unsigned int kCloseWaitMs = 50;
             call.log.LogError("Already received close-notify.");
+            m_records.answerCloseNotify(call.log);
             m_endpoint.terminateEndpoint(kCloseWaitMs, call.params.m_progressMonitor, call.log);
             call.params.m_tlsCloseNotifyReceived = call.params.m_connectionClosed = true;
             return false;

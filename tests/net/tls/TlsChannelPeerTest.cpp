@@ -204,6 +204,15 @@ TEST(TlsChannelPeer, LeavesTlsWithAllThatCameBeforeAndBehind) {
                 !server.params.m_fatalError);
 }
 
+TEST(TlsChannelPeer, AReaderAnswersTheFarewellBeforeItCloses) {
+    Pair pair;
+    ASSERT_TRUE(pair.shakeHands());
+    ASSERT_TRUE(pair.server.channel.sendCloseNotify(kPatienceMs, pair.server.params, pair.server.log));
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(pair.client.receive(), "");
+    EXPECT_EQ(pair.server.receive(), "");
+    EXPECT_TRUE(pair.server.params.m_tlsCloseNotifyReceived) << pair.server.text();
+}
+
 TEST(TlsChannelPeer, AReceiverHearsOfAnEarlyAnswerWhileSending) {
     struct Receiver : SocketDataReceiver {
         bool handleReceivedData(const unsigned char* data, unsigned int n, bool& abort, SocketParams&,

@@ -345,6 +345,16 @@ bool TlsRecordLayer::sendWarning(TlsAlert alert, const TlsCall& call) {
     return sent;
 }
 
+void TlsRecordLayer::answerCloseNotify(const LogBase& log) {
+    if (!m_writeLock.tryEnterCriticalSection()) return;
+    if (!m_writingEnded) {
+        SocketParams ownParams(nullptr);
+        LogNull quiet(log);
+        sendWarning(TlsAlert::kCloseNotify, {kCloseWaitMs, ownParams, quiet});
+    }
+    m_writeLock.leaveCriticalSection();
+}
+
 bool TlsRecordLayer::sendFatalAlert(TlsAlert alert, const TlsCall& call) {
     // A sender that has the lock may be waiting for a peer that no longer reads; then the close must do.
     if (alert != TlsAlert::kNone && !m_failed && m_writeLock.tryEnterCriticalSection()) {

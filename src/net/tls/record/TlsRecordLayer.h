@@ -63,6 +63,7 @@ class TlsRecordLayer {
     bool flush(const TlsCall& call);
     bool sendData(TlsBytes data, const TlsCall& call);  // in one write
     bool sendWarning(TlsAlert alert, const TlsCall& call);
+    void answerCloseNotify(const LogBase& log);  // unless we have said it, or another thread is sending
     // Tells the peer, unless the alert is kNone, and closes the connection. Answers false.
     bool sendFatalAlert(TlsAlert alert, const TlsCall& call);
     bool hasFailed() const { return m_failed; }
