@@ -41,7 +41,7 @@ ClsEmail* ClsImap::makeEmail(Call& call, ImapMessageRef message, const ImapMsgSu
     if (facts.totalSize > 0) fields.add("totalSize", std::to_string(facts.totalSize));
     if (structure.hasStructure && !structure.structureIsBroken) fields.addAttachments(structure.attachments);
     email->removePrivateFields();
-    fields.writeTo(*email, call.log);
+    fields.addTo(*email->get_email2_careful());
     email->checkFixAltRelatedNesting(call.log);
     email->checkFixRelMixNesting(call.log);
     return email.release();

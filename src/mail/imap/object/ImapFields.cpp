@@ -48,6 +48,11 @@ void ImapFields::writeTo(ClsEmail& email, LogBase& log) const {
         value.empty() ? email.removeHeaderField(name.c_str()) : email.addHeaderField(name.c_str(), value.c_str(), log);
 }
 
+void ImapFields::addTo(Email2& tree) const {
+    for (const auto& [name, value] : m_fields)
+        if (!value.empty()) tree.addHeaderField2(name.c_str(), value.c_str(), false);
+}
+
 // With one kind of line end and no empty line, the header ends where we say, whoever reads it.
 static std::string withPlainLines(std::string_view header) {
     std::string text;

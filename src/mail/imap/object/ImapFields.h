@@ -7,6 +7,7 @@
 #include "mail/imap/parse/ImapMsgSummary.h"
 
 class ClsEmail;
+class Email2;
 
 // What the server knows of a message travels in the header of the e-mail that is fetched, in fields whose names begin
 // with "zvx-imap-". Names here are without that beginning.
@@ -23,7 +24,8 @@ class ImapFields {
     void addFlags(const ImapFlags& flags);
     void addAttachments(const std::vector<ImapMsgPart>& attachments);
 
-    void writeTo(ClsEmail& email, LogBase& log) const;
+    void writeTo(ClsEmail& email, LogBase& log) const;  // in the place of those that it has
+    void addTo(Email2& tree) const;                     // to one without private fields, which is quicker
     // A header as the server has sent it, without the fields of this kind that the sender has written, and with these.
     bool joinToHeader(std::string_view header, StringBuffer& out) const;  // replaces
 
