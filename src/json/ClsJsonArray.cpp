@@ -10,6 +10,7 @@
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/ClsJsonObject.h"
+#include "json/RecordSearch.h"
 #include "objects/ClsDateTime.h"
 #include "objects/ClsStringBuilder.h"
 
@@ -174,30 +175,36 @@ ClsJsonArray* ClsJsonArray::ArrayAt(int index) {
     return handleOn<ClsJsonArray>(json.m_doc, json.m_doc->nodeOf(*value));
 }
 
+// The first element whose text matches; -1 when there is none. The kind tells searches with the same key apart.
+template <typename TextOf>
+static int indexOf(const _zvJsonLock& json, const char* key, char kind, const XString& pattern, bool caseSensitive,
+                   TextOf textOf) {
+    if (!json.m_node) return -1;
+    RecordSearch<TextOf> search(*json.m_doc, key, kind, pattern.getUtf8(), caseSensitive, textOf);
+    const unsigned int found = search.first(json.m_node);
+    return found < json.m_node->m_count ? static_cast<int>(found) : -1;
+}
+
 int ClsJsonArray::FindString(const XString& pattern, bool caseSensitive) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "FindString");
     _zvJsonLock json(*this);
-    StringBuffer text;
-    for (int i = 0; json.valueAt(i); ++i) {
-        text.weakClear();
-        if (sbAt(i, text) && text.matches(pattern.getUtf8(), caseSensitive)) return i;
-    }
-    return -1;
+    const auto textOf = [&json](const _zvJsonValue& value, StringBuffer& out) {
+        return value.kind() != _zvJsonValue::kNone && json.m_doc->appendText(value, out);
+    };
+    return indexOf(json, "\"", '\1', pattern, caseSensitive, textOf);
 }
 
 int ClsJsonArray::FindObject(const XString& name, const XString& pattern, bool caseSensitive) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "FindObject");
     _zvJsonLock json(*this);
-    StringBuffer text;
-    for (int i = 0; const _zvJsonValue* value = json.valueAt(i); ++i) {
-        if (value->kind() != _zvJsonValue::kObject || !value->node()) continue;
-        const _zvJsonValue* member = json.m_doc->findDecoded(value->node(), name.getUtf8());
-        text.weakClear();
-        if (member && json.m_doc->appendText(*member, text) && text.matches(pattern.getUtf8(), caseSensitive)) return i;
-    }
-    return -1;
+    const auto textOf = [&](const _zvJsonValue& value, StringBuffer& out) {
+        const bool isObject = value.kind() == _zvJsonValue::kObject && value.node();
+        const _zvJsonValue* member = isObject ? json.m_doc->findDecoded(value.node(), name.getUtf8()) : nullptr;
+        return member && json.m_doc->appendText(*member, out);
+    };
+    return indexOf(json, name.getUtf8(), '\0', pattern, caseSensitive, textOf);
 }
 
 // ---- Changing ----

@@ -1,15 +1,13 @@
 #include "core/base/_clsOwner.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/containers/KeyedHash.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/_zvJsonPath.h"
-#include "json/_zvJsonRecords.h"
 #include "json/ClsJsonObject.h"
 #include "json/FullPath.h"
 #include "json/JsonSyntax.h"
-#include "xml/XmlText.h"
+#include "json/RecordSearch.h"
 
 // Records in arrays, and changes streamed by a remote database.
 
@@ -43,40 +41,13 @@ class ClsJsonObject::RecordMatcher {
         while (index < array->m_count && !matches(array->valueAt(index))) ++index;
         return index;
     }
-    // The same from the beginning on. Many searches in a long array pass each record once, if they want a whole text.
     unsigned int first(_zvJsonNode* array) {
-        constexpr unsigned int kManyRecords = 32;
-        const bool isKnown = array->m_count >= kManyRecords && !strchr(m_pattern, '*') && !strchr(m_path, '[');
-        _zvJsonRecords* records = isKnown ? m_doc.records(array, m_path, m_delimiter, m_caseSensitive) : nullptr;
-        if (!records) return next(array, 0);
-        const uint64_t wanted = hashOf(m_pattern);
-        if (const auto* found = records->first.find(wanted))
-            return static_cast<unsigned int>(found->first - array->slots());
-        while (records->numPassed < array->m_count) {
-            _zvJsonValue& record = array->valueAt(records->numPassed);
-            if (textAt(record, m_path, m_text)) {
-                const uint64_t hash = hashOf(m_text.getString());
-                if (!records->first.add(hash, &record, records->first.kAtEnd)) {
-                    m_doc.forgetRecords();
-                    return next(array, 0);
-                }
-                if (hash == wanted) return records->numPassed++;
-            }
-            ++records->numPassed;
-        }
-        return array->m_count;
+        const auto textOf = [this](_zvJsonValue& record, StringBuffer& out) { return textAt(record, m_path, out); };
+        if (strchr(m_path, '[')) return next(array, 0);  // the indexes I, J and K may steer it
+        return RecordSearch(m_doc, m_path, m_delimiter, m_pattern, m_caseSensitive, textOf).first(array);
     }
 
   private:
-    uint64_t hashOf(const char* text) {
-        if (m_caseSensitive) return zvKeyedHash(text, strlen(text));
-        m_folded.setSecureBuf(m_doc.isSecure());
-        m_folded.setString(text);
-        xmlToLower(m_folded.pCharAt(0), m_folded.getSize());
-        return zvKeyedHash(m_folded.getString(), m_folded.getSize());
-    }
-
-    StringBuffer m_folded;
     LogNull m_silent;  // most records may lack the path
     _zvJsonDoc& m_doc;
     _zvJsonPath m_finder;

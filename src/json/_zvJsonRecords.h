@@ -15,7 +15,8 @@ struct _zvJsonRecords {
     }
     // Whether it stays right when a member of that name changes.
     bool isFreeOf(const _zvJsonText& name) const {
-        const bool isOneName = !strchr(path.getString(), delimiter) && !strpbrk(path.getString(), " \t\r\n\"\\");
+        const bool isOneName =
+            !hasNested && !strchr(path.getString(), delimiter) && !strpbrk(path.getString(), " \t\r\n\"\\");
         return isOneName && !(name.n == path.getSize() && !memcmp(name.p, path.getString(), name.n));
     }
 
@@ -23,6 +24,7 @@ struct _zvJsonRecords {
     StringBuffer path;
     char delimiter = '.';
     bool caseSensitive = true;
+    bool hasNested = false;  // the text of an array, which changes with all that is in it
     FirstItems<_zvJsonValue> first;
     uint32_t numPassed = 0;
 };

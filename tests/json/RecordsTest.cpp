@@ -111,6 +111,27 @@ TEST(JsonRecords, TakePutsWithoutTypes) {
     EXPECT_EQ(emitted(json), R"({"l":[null,2],"x":{}})");
 }
 
+TEST(JsonRecords, ChangeWithWhatTheyHold) {
+    JsonObject json = jsonObject("");
+    for (int i = 0; i < 50; ++i) json->UpdateInt(x(("all[" + std::to_string(i) + "].id[0].n").c_str()), i);
+    XString id;
+    const auto has = [&](const char* text) {
+        return json->FindRecordString(x("all"), x("id"), x(text), true, x("id"), id);
+    };
+    EXPECT_TRUE(has(R"([{"n":7}])"));
+    json->UpdateInt(x("all[7].id[0].n"), 70);
+    EXPECT_FALSE(has(R"([{"n":7}])"));
+    EXPECT_TRUE(has(R"([{"n":70}])"));
+
+    JsonArray texts = jsonArray("");
+    for (int i = 0; i < 50; ++i) texts->AddIntAt(-1, i);
+    EXPECT_EQ(texts->FindString(x("7"), true), 7);
+    EXPECT_EQ(texts->FindObject(x("\""), x("7"), true), -1);
+    texts->SetStringAt(7, x("Seven"));
+    EXPECT_EQ(texts->FindString(x("7"), true), -1);
+    EXPECT_EQ(texts->FindString(x("sEVEN"), false), 7);
+}
+
 // Beside a look at every record.
 TEST(JsonRecords, ManySearchesFollowEveryChange) {
     constexpr int kNumRecords = 100;
@@ -129,14 +150,17 @@ TEST(JsonRecords, ManySearchesFollowEveryChange) {
         } else if (change < 10) {
             json->UpdateInt(x((record + "other").c_str()), round);
         } else if (change == 10) {
-            JsonArray all(json->ArrayOf(x("all")));
-            all->Swap(0, static_cast<int>(at));
+            JsonArray records(json->ArrayOf(x("all")));
+            records->Swap(0, static_cast<int>(at));
             std::swap(ids[0], ids[at]);
         } else if (change == 11) {
             JsonObject part(json->ObjectOf(x(record.substr(0, record.size() - 1).c_str())));
             part->Rename(x("id"), x("no id"));
             ids[at] = "";
         }
+        JsonArray all(json->ArrayOf(x("all")));
+        const auto exact = std::find(ids.begin(), ids.end(), id);
+        ASSERT_EQ(all->FindObject(x("id"), x(id.c_str()), true), exact == ids.end() ? -1 : exact - ids.begin());
         for (const bool caseSensitive : {true, false}) {
             const auto found = std::find_if(ids.begin(), ids.end(), [&](const std::string& other) {
                 return caseSensitive ? other == id : zvStrICmp(other.c_str(), id.c_str()) == 0;
