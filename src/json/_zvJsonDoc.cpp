@@ -428,14 +428,14 @@ _zvJsonRecords* _zvJsonDoc::records(const _zvJsonNode* array, const char* path, 
     return m_records;
 }
 
-void _zvJsonDoc::forgetRecords() {
+void _zvJsonDoc::deleteRecords() {
     delete m_records;
     m_records = nullptr;
 }
 
 // The array may stand in a container that goes.
-void _zvJsonDoc::memberChanges(const _zvJsonValue& name, const _zvJsonValue& oldValue) {
-    if (m_records && (oldValue.isContainer() || !m_records->isFreeOf(storedText(name)))) forgetRecords();
+bool _zvJsonDoc::recordsOutlive(const _zvJsonValue& name, const _zvJsonValue& oldValue) const {
+    return !oldValue.isContainer() && m_records->isFreeOf(storedText(name));
 }
 
 // ---- Changing ----

@@ -71,7 +71,9 @@ class _zvJsonDoc : public RefCountedObject {
 
     // What earlier searches found out about an array's records; else a new one. Null when memory is short.
     _zvJsonRecords* records(const _zvJsonNode* array, const char* path, char delimiter, bool caseSensitive);
-    void forgetRecords();
+    void forgetRecords() {
+        if (m_records) deleteRecords();
+    }
 
     // ---- Making values. Until they are inserted, the caller releases them. ----
     bool makeStored(const char* p, unsigned int n, bool isString, _zvJsonValue& out);  // escaped already
@@ -119,7 +121,11 @@ class _zvJsonDoc : public RefCountedObject {
     _zvJsonValue* makeRoom(_zvJsonNode* node, int index);
     void releaseNode(_zvJsonNode* node);
     void put(_zvJsonValue& place, _zvJsonValue value);
-    void memberChanges(const _zvJsonValue& name, const _zvJsonValue& oldValue);
+    void memberChanges(const _zvJsonValue& name, const _zvJsonValue& oldValue) {
+        if (m_records && !recordsOutlive(name, oldValue)) deleteRecords();
+    }
+    bool recordsOutlive(const _zvJsonValue& name, const _zvJsonValue& oldValue) const;
+    void deleteRecords();
     void releaseSlots(_zvJsonNode* node);
     void setSlots(_zvJsonNode* node, _zvJsonValue* slots, unsigned int count) const;
     int findStored(_zvJsonNode* object, const char* name, unsigned int n) const;
