@@ -29,7 +29,7 @@ ClsStringArray* ClsStringArray::createNewCls() { return new (std::nothrow) ClsSt
 
 int ClsStringArray::get_Count() const {
     CritSecExitor lock(this);
-    return m_index ? m_index->numStrings() : m_strings.getSize();
+    return count();
 }
 
 void ClsStringArray::put_Unique(bool unique) {
@@ -74,6 +74,8 @@ void ClsStringArray::normalizeAll() {
 // ---- Where the strings are ----
 
 StringBuffer* ClsStringArray::at(int index) const { return m_strings.sbAt(m_index ? m_index->slotOf(index) : index); }
+
+int ClsStringArray::count() const { return m_index ? m_index->numStrings() : m_strings.getSize(); }
 
 void ClsStringArray::dropIndex() const {
     if (m_index->numStrings() != m_strings.getSize()) StringArrayIndex::compact(m_strings);
@@ -132,7 +134,7 @@ bool ClsStringArray::insert(int index, StringBuffer* s) {
 }
 
 bool ClsStringArray::put(int index, StringBuffer* s) {
-    if (index < 0 || index >= get_Count()) {
+    if (index < 0 || index >= count()) {
         if (!m_strings.appendSb(s)) return false;
         if (m_index && !m_index->add()) dropIndex();
         return true;
@@ -432,10 +434,10 @@ bool ClsStringArray::Contains(const XString& s) {
 
 int ClsStringArray::findStrUtf8(const char* s, int startIndex) const {
     CritSecExitor lock(this);
-    if (!s || startIndex >= get_Count() || (m_seen && !m_seen->alreadySeenStr(s))) return -1;
+    if (!s || startIndex >= count() || (m_seen && !m_seen->alreadySeenStr(s))) return -1;
     const int start = std::max(startIndex, 0);
     constexpr int kIndexCost = 8;  // comparisons a string
-    if (!m_index && m_numCompared / kIndexCost > std::max(get_Count(), kLongList))
+    if (!m_index && m_numCompared / kIndexCost > std::max(count(), kLongList))
         m_index = StringArrayIndex::create(m_strings);
     if (m_index && m_index->knowTexts()) {
         const int slot = m_index->find(s, m_index->slotOf(start));
@@ -443,7 +445,10 @@ int ClsStringArray::findStrUtf8(const char* s, int startIndex) const {
     }
     const ExtPtrArraySb& all = strings();
     int i = start;
-    while (i < all.getSize() && !(all.sbAt(i) && all.sbAt(i)->equals(s))) ++i;
+    for (; i < all.getSize(); ++i) {
+        const StringBuffer* entry = all.sbAt(i);
+        if (entry && entry->equals(s)) break;
+    }
     m_numCompared += std::min(i - start, INT_MAX - m_numCompared);
     return i < all.getSize() ? i : -1;
 }

@@ -109,6 +109,7 @@ class ClsStringArray : public StringConsumer, public ClsBase {
         return m_strings;
     }
     StringBuffer* at(int index) const;
+    int count() const;
     void dropIndex() const;
     bool isIndexed();
     bool put(int index, StringBuffer* s);
