@@ -4,6 +4,7 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitorPtr.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
 #include "http/client/ClsHttp.h"
 #include "http/client/ClsHttpResponse.h"
@@ -45,11 +46,23 @@ bool ClsHttp::checkLastStatus(LogBase& log) const {
     return status < 400;
 }
 
+// What names no charset, and isn't UTF-8 although that is usual, is read by the rules for pages.
 void ClsHttp::decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out) {
+    constexpr int kUtf8 = 65001;
     StringBuffer charset;
     result.responseHeader.getCharset(charset);
     out.clear();
-    out.appendFromEncodingDb(body, CharsetNaming::GetCodePage(charset) > 0 ? charset.getString() : usualCharset);
+    if (charset.getSize() == 0 || CharsetNaming::GetCodePage(charset) <= 0) {
+        charset.setString(usualCharset);
+        if (CharsetNaming::GetCodePage(charset) == kUtf8 &&
+            !_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize())) {
+            DataBuffer copy(body);
+            LogNull quiet;
+            HttpConnectionRc::cvRespBodyToUf8_careful(copy, result, out, quiet);
+            return;
+        }
+    }
+    out.appendFromEncodingDb(body, charset.getString());
 }
 
 void ClsHttp::keepBodyIfText(const DataBuffer& body) {

@@ -31,6 +31,7 @@ class _zvCookie : public ZelvaneObject {
     // Subdomains match too, unless it is for its host alone. The cookie's path matches itself and all below it; a null
     // path matches. An address matches itself only.
     bool cookieMatches(const char* requestHost, const char* path) const;
+    const char* wholePath() const { return Path.charAt(0) == '/' ? Path.getString() : "/"; }
     // One for all hosts of a public suffix is left for the host of that very name.
     void limitDomain();
 
@@ -59,7 +60,6 @@ class _zvCookie : public ZelvaneObject {
     bool domainMatches(const char* requestHost) const;
     bool pathMatches(const char* path) const;
     const char* bareDomain() const;
-    const char* wholePath() const { return Path.charAt(0) == '/' ? Path.getString() : "/"; }
 
     bool m_hasMaxAge = false;
 };

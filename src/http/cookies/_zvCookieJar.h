@@ -12,8 +12,8 @@ class _zvCookieJar : public ZelvaneObject {
 
     void TakeCookie(_zvCookie* cookie);
     int getNumCookies() const { return m_cookies.getSize(); }
-    // Appends to the application's own cookies, such as "a=1; b=2", those that match and haven't expired: of each name
-    // the first.
+    // Appends to the application's own cookies, such as "a=1; b=2", those that match and haven't expired, but for
+    // names that he gave.
     void GetCookieHeaderValue(const char* requestHost, bool tls, const char* path, StringBuffer& cookies,
                               LogBase& log) const;
 

@@ -173,6 +173,9 @@ TEST(AsCurlPeer, CookiesGoWhereTheyBelong) {
         {"again.test/", "a=1"},
         {"again.test/", "a=2; Path=/"},
         {"again.test/"},
+        {"paths.test/", "sid=site; Path=/"},
+        {"paths.test/", "sid=app; Path=/app"},
+        {"paths.test/app/x"},
     };
     size_t next = 0;
     Recorder proxy([&](const string&) {

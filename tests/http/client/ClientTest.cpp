@@ -5,6 +5,7 @@
 #include "json/ClsJsonObject.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
+#include "support/AnsiCodePage.h"
 #include "support/Hex.h"
 #include "xml/ClsXml.h"
 
@@ -70,12 +71,14 @@ TEST(HttpClient, WhatEachMethodSends) {
 }
 
 TEST(HttpClient, OutcomeByStatusAndWholeness) {
+    const AnsiCodePage utf8(65001);
     const struct {
         string answer, body;
         int status;
         bool isGood;
     } cases[] = {
         {response("200 OK", "Content-Type: text/plain; charset=iso-8859-1\r\n", "\xe9"), "\xe9", 200, true},
+        {response("200 OK", "Content-Type: text/plain\r\n", "\xe9"), "\xe9", 200, true},
         {response("404 No", "Content-Type: text/plain; charset=utf-8\r\n", "é"), "é", 404, false},
         {response("401 No", "WWW-Authenticate: Basic\r\nContent-Type: text/plain; charset=utf-8\r\n", "é"), "é", 401,
          false},
