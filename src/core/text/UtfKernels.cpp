@@ -97,6 +97,9 @@ static bool hasSsse3() { return CpuFeatures::get().ssse3; }
 #else
 static bool hasSsse3() { return false; }
 static unsigned char* utf8ToUtf16Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
+static unsigned char* utf8ThreesToUtf16Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) {
+    return out;
+}
 static unsigned char* utf16ToUtf8Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
 #endif
 
@@ -145,6 +148,19 @@ static inline bool utf8ToUnits(const unsigned char*& in, const unsigned char* en
     return true;
 }
 
+// Looks from time to time whether a run of characters of three bytes begins, as in Chinese and Japanese.
+static unsigned char* utf8BlocksToUtf16(const unsigned char*& in, const unsigned char* limit, unsigned char* out) {
+    constexpr ptrdiff_t kBlock = 512;
+    constexpr ptrdiff_t kRest = 15 + 2;  // less than a vector, and a character that began in the last one
+    const unsigned char* blockEnd;
+    do {
+        out = utf8ThreesToUtf16Ssse3(in, limit, out);
+        blockEnd = limit - in > kBlock ? in + kBlock : limit;
+        out = utf8ToUtf16Ssse3(in, blockEnd, out);
+    } while (blockEnd < limit && blockEnd - in <= kRest);
+    return out;
+}
+
 unsigned char* utf8ToUtf16(const unsigned char*& in, const unsigned char* limit, const unsigned char* end,
                            unsigned char* out) {
     const bool fast = hasSsse3();
@@ -155,7 +171,7 @@ unsigned char* utf8ToUtf16(const unsigned char*& in, const unsigned char* limit,
         while (in < next) {
             if (!utf8ToUnits(in, end, out)) return out;
         }
-        if (fast) out = utf8ToUtf16Ssse3(in, limit, out);
+        if (fast) out = utf8BlocksToUtf16(in, limit, out);
         oneByOne = 16;  // past what stopped it
     }
     return out;

@@ -41,5 +41,7 @@ void narrowAscii(const unsigned char*& in, const unsigned char* end, unsigned ch
 // Variants for processors with SSSE3, for the common characters: they stop at others, and near the limit.
 // This one looks at the two bytes in front of `in`, which have to end a character.
 unsigned char* utf8ToUtf16Ssse3(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
+// Only characters of three bytes, eight at a time.
+unsigned char* utf8ThreesToUtf16Ssse3(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
 unsigned char* utf16ToUtf8Ssse3(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
 #endif

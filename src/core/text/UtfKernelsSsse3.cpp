@@ -100,6 +100,34 @@ SSSE3 unsigned char* utf8ToUtf16Ssse3(const unsigned char*& inRef, const unsigne
     return out;
 }
 
+SSSE3 unsigned char* utf8ThreesToUtf16Ssse3(const unsigned char*& in, const unsigned char* limit, unsigned char* out) {
+    constexpr char kLead = static_cast<char>(0xE0), kNext = static_cast<char>(0x80);
+    constexpr char kLeadBits = static_cast<char>(0xF0), kNextBits = static_cast<char>(0xC0);
+    const __m128i bits = _mm_setr_epi8(kLeadBits, kNextBits, kNextBits, kLeadBits, kNextBits, kNextBits, kLeadBits,
+                                       kNextBits, kNextBits, kLeadBits, kNextBits, kNextBits, 0, 0, 0, 0);
+    const __m128i marks =
+        _mm_setr_epi8(kLead, kNext, kNext, kLead, kNext, kNext, kLead, kNext, kNext, kLead, kNext, kNext, 0, 0, 0, 0);
+    // Four characters stand in 12 bytes of each vector: their units go to one half.
+    const __m128i lowNext = _mm_setr_epi8(2, 1, 5, 4, 8, 7, 11, 10, -1, -1, -1, -1, -1, -1, -1, -1);
+    const __m128i highNext = _mm_setr_epi8(-1, -1, -1, -1, -1, -1, -1, -1, 2, 1, 5, 4, 8, 7, 11, 10);
+    const __m128i lowLead = _mm_setr_epi8(-1, 0, -1, 3, -1, 6, -1, 9, -1, -1, -1, -1, -1, -1, -1, -1);
+    const __m128i highLead = _mm_setr_epi8(-1, -1, -1, -1, -1, -1, -1, -1, -1, 0, -1, 3, -1, 6, -1, 9);
+    for (; limit - in >= 28; in += 24, out += 16) {
+        const __m128i a = load(in), b = load(in + 12);
+        const __m128i isLong =
+            _mm_and_si128(_mm_cmpeq_epi8(_mm_and_si128(a, bits), marks), _mm_cmpeq_epi8(_mm_and_si128(b, bits), marks));
+        if (_mm_movemask_epi8(isLong) != 0xFFFF) break;
+        const __m128i next = _mm_or_si128(_mm_shuffle_epi8(a, lowNext), _mm_shuffle_epi8(b, highNext));
+        const __m128i lead = _mm_or_si128(_mm_shuffle_epi8(a, lowLead), _mm_shuffle_epi8(b, highLead));
+        const __m128i lower = _mm_maddubs_epi16(masked(next, 0x3F), _mm_set1_epi16(0x4001));
+        const __m128i units = _mm_or_si128(_mm_slli_epi16(lead, 4), lower);
+        const __m128i isTooShort = _mm_cmpeq_epi16(_mm_srli_epi16(units, 11), _mm_setzero_si128());
+        if (_mm_movemask_epi8(isTooShort)) break;
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(out), units);
+    }
+    return out;
+}
+
 // ---- UTF-16 to UTF-8 ----
 
 namespace {

@@ -245,7 +245,7 @@ std::string randomUtf8(Random& random, size_t size) {
 TEST(EncodingConvert, FastAndPortableWaysAgree) {
     Random random;
     for (int round = 0; round < 300; ++round) {
-        const std::string utf8 = randomUtf8(random, random.below(300));
+        const std::string utf8 = randomUtf8(random, random.below(round % 10 ? 300 : 3000));
         for (int codePage : {1200, 932, 936, 1252}) {
             const Result there = convert(65001, codePage, utf8), back = convert(codePage, 65001, there.bytes);
             CpuFeatures::forcePortable(true);
