@@ -140,6 +140,7 @@ static std::u16string inBase64() {
 template <typename Ours>
 static void besideCopy(benchmark::State& state, const std::u16string& text, Ours ours) {
     std::u16string copy;
+    ours();  // the first one pays for new pages
     beside(state, ours, [&] {
         copy.assign(text);
         benchmark::DoNotOptimize(copy.data());
