@@ -1,5 +1,6 @@
 #include "pki/pkcs/AlgorithmIdentifier.h"
 
+#include <algorithm>
 #include <new>
 
 #include "asn1/Asn1Build.h"
@@ -63,7 +64,7 @@ bool AlgorithmIdentifier::fillAlgorithmIdentifier(int cipher, int keyBits, LogBa
             m_oid.setString(keyBits <= 40 ? kDesCbcOid : kTripleDesCbcOid);
             break;
         case _zvCrypt::kRc2:
-            m_keyBits = rc2BitsOfVersion(rc2VersionOfBits(keyBits));
+            m_keyBits = rc2BitsOfVersion(rc2VersionOfBits(std::min(keyBits, 128)));  // others know no longer keys
             m_oid.setString(kRc2CbcOid);
             break;
         case _zvCrypt::kArc4:

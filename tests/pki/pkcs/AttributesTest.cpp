@@ -82,7 +82,7 @@ TEST(AlgorithmIdentifier, ContentCiphersComeBack) {
         int cipher, asked, written, read;
     } cases[] = {
         {_zvCrypt::kAes, 129, 192, 192}, {_zvCrypt::kDes, 40, 40, 40},    {_zvCrypt::kDes, 56, 192, 168},
-        {_zvCrypt::kRc2, 40, 40, 40},    {_zvCrypt::kRc2, 100, 128, 128}, {_zvCrypt::kRc2, 256, 256, 256},
+        {_zvCrypt::kRc2, 40, 40, 40},    {_zvCrypt::kRc2, 100, 128, 128}, {_zvCrypt::kRc2, 256, 128, 128},
     };
     LogNull log;
     for (const auto& c : cases) {
