@@ -13,7 +13,7 @@ static const char* skipBlanks(const char* p) {
 
 bool HtmlTag::beginsMarkup(const char* p) {
     if (*p != '<') return false;
-    const char first = *skipBlanks(++p);
+    const char first = *++p;  // behind a blank it is text: "a < b"
     if (((first | 0x20) >= 'a' && (first | 0x20) <= 'z') || first == '/' || first == '!' || first == '?') return true;
     const char* end = p;
     while (isXmlNameByte(*end)) ++end;

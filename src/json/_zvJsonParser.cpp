@@ -9,6 +9,7 @@
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/_zvJsonStack.h"
+#include "json/JsonSyntax.h"
 
 // Builds a document's tree in one pass. Values of containers that are still open lie on a stack; when a container ends,
 // they move to memory of exactly their size.
@@ -111,6 +112,12 @@ inline const char* bareTextEnd(const char* p, const char* end) {
     }
     while (p < end && !endsBareText(*p)) ++p;
     return p;
+}
+
+// Whether a bare text at the end of a JSON that is cut off has lost nothing that can be seen: "tru" has.
+bool isWholeValue(const char* p, const char* end) {
+    StringBuffer value;
+    return value.appendN(p, static_cast<unsigned int>(end - p)) && isStrictJson(value.getString());
 }
 
 const char* findByte(const char* p, const char* end, char c) {
@@ -310,6 +317,7 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
             *place = value.m_bits;
         } else {
             p = bareTextEnd(p, end);
+            if (p == end && !isWholeValue(start, end)) break;
             stored = store(start, p, false, *place);
         }
         if (!stored) return _zvJsonDoc::kNoMemory;

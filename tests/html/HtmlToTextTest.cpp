@@ -31,6 +31,7 @@ TEST_F(HtmlToText, Layout) {
         {80, "", ""},
         {80, "Hello\n  <b>wor</b>ld <code>x</code>y", "Hello world x y"},
         {80, " < 5 <i>a</i>", "< 5 a"},
+        {80, "a < b and <i>c</i> > d", "a < b and c > d"},
         {80, "<head><title>T</title><body>a<script>s</script >b", "a b"},
         {10, "aaaa bbbb cccc", "aaaa bbbb|cccc"},
         {10, "abcdefghijklmnop", "abcdefghijk|lmnop"},

@@ -33,6 +33,8 @@ TEST(JsonParser, KeepsWhatItUnderstands) {
         {R"({"a":"x")", R"({"a":"x"})"},
         {R"({"a":"x\)", "{}"},
         {R"({"a":[1,2)", R"({"a":[1,2]})"},
+        {R"({"a":[true,tru)", R"({"a":[true]})"},
+        {R"({"a":1,"b":2.)", R"({"a":1})"},
         {R"({"a":[{"b":[{"c":"x")", R"({"a":[{"b":[{"c":"x"}]}]})"},
     };
     for (const Case& c : cases) {

@@ -1,6 +1,5 @@
 #include "core/log/_zvErrorLog.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -262,9 +261,10 @@ class _zvErrorLog::XmlRenderer final : public Renderer {
         m_out.appendChar('>');
     }
 
-    // XML has no place for these, escaped or not.
-    static bool isControl(char c) {
-        return static_cast<unsigned char>(c) < ' ' && c != '\t' && c != '\n' && c != '\r';
+    // The size of a character at p that XML has no place for, escaped or not; 0 when there is none.
+    static size_t forbiddenAt(const char* p) {
+        if (static_cast<unsigned char>(*p) < ' ') return *p && !strchr("\t\n\r", *p);
+        return strncmp(p, "\xEF\xBF\xBE", 3) == 0 || strncmp(p, "\xEF\xBF\xBF", 3) == 0 ? 3 : 0;
     }
 
     void appendValue(const char* value) {
@@ -272,10 +272,16 @@ class _zvErrorLog::XmlRenderer final : public Renderer {
         static const char kEnd[] = "]]>";
         static const char kReplacement[] = "\xEF\xBF\xBD";
         StringBuffer readable;
-        const char* const valueEnd = value + strlen(value);
-        if (std::any_of(value, valueEnd, isControl)) {
-            for (const char* p = value; p != valueEnd; ++p)
-                isControl(*p) ? readable.append(kReplacement) : readable.appendChar(*p);
+        for (const char* p = value; *p; ++p) {
+            const size_t forbidden = forbiddenAt(p);
+            if (!forbidden) continue;
+            readable.appendN(value, static_cast<unsigned int>(p - value));
+            readable.append(kReplacement);
+            value = p + forbidden;
+            p = value - 1;
+        }
+        if (readable.getSize() > 0) {
+            readable.append(value);
             value = readable.getString();
         }
         if (!strpbrk(value, "\n\t&<>")) {

@@ -4,7 +4,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "core/time/_zvDateParser.h"
-#include "html/_zvHtmlHelp.h"
+#include "html/HtmlCharacters.h"
 
 // ---- Encoding: the text's bytes in a charset become text in the coding ----
 
@@ -86,14 +86,11 @@ bool XString::qbDecode() {
 
 bool XString::entityDecode() {
     if (!makeUtf8()) return false;
-    m_utf8.decodeAllXmlSpecialUtf8();
-    DataBuffer decoded;
-    decoded.m_secure = m_secure;
-    LogNull log;
-    _zvHtmlHelp::DecodeEntities(m_utf8, decoded, 65001, log);
-    if (!decoded.isIncomplete()) return takeFromUtf8Db(decoded);
-    changedUtf8();  // what has been decoded so far
-    return false;
+    HtmlReferences references;
+    references.set = HtmlReferences::kAll;
+    StringBuffer decoded;
+    decoded.setSecureBuf(m_secure);
+    return references.decode(m_utf8.getString(), m_utf8.getSize(), decoded) && setFromSbUtf8(decoded);
 }
 
 bool XString::reencode(const char* fromEncoding, const char* toEncoding) {

@@ -18,9 +18,15 @@ static bool isPrivate(unsigned int c) { return c >= 0xE000 && c < 0xF900; }
 static constexpr unsigned int kFirstBeyond = 189000, kNumBeyond = 0x100000;  // in the order of Unicode from U+10000 on
 static constexpr unsigned int kOddNumber = 7457, kOddCharacter = 0xE7C7;     // the one that the runs leave out
 
+// The edition of 2005 has four bytes for these. Today's has two, and those are written.
+static constexpr Gb18030Run kOlderQuads[] = {{0x4A71, 0x9FB4, 8}, {0x98A4, 0xFE10, 10}};
+
 static char32_t findQuad(unsigned int number) {
     if (number >= kFirstBeyond) return number - kFirstBeyond < kNumBeyond ? 0x10000 + number - kFirstBeyond : 0;
     if (number == kOddNumber) return kOddCharacter;
+    for (const Gb18030Run& run : kOlderQuads) {
+        if (number >= run.number && number - run.number < run.size) return run.character + (number - run.number);
+    }
     const Gb18030Run* const behind =
         std::upper_bound(gb18030Quads, gb18030Quads + numGb18030Quads, number,
                          [](unsigned int wanted, const Gb18030Run& run) { return wanted < run.number; });

@@ -197,6 +197,17 @@ TEST_F(SlowZips, NamesAndRightsSurviveEveryProgram) {
         EXPECT_EQ(tree("x"), whole) << program;
     }
 }
+
+TEST_F(Zips, ANameThatIsNoTextKeepsNobodyFromTheOthers) {
+    std::filesystem::create_directories(temp.path("in"));
+    temp.write("in/lat\xE9", "x");
+    zip->put_AppendFromDir(x(temp.path("in")));
+    ASSERT_TRUE(zip->NewZip(x(path)) && zip->AppendFiles(x("*"), true, nullptr) && zip->WriteZipAndClose(nullptr));
+    shell("python3 -m zipfile -t a.zip && unzip -q a.zip -d x && diff -r in x");
+    ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+    EXPECT_EQ(zip->Unzip(x(out), nullptr), 1);
+    shell("diff -r in out");
+}
 #endif
 
 TEST_F(Zips, DamageAndWrongPasswordsLeaveTheOldFile) {

@@ -91,6 +91,7 @@ TEST(Logger, ValuesStayInsideTheirXmlElement) {
         {"<![CDATA[x]]>", "<![CDATA[<![CDATA[x]]]]><![CDATA[>]]>"},
         {"a\x01" "b\x1F", "a\xEF\xBF\xBD" "b\xEF\xBF\xBD"},
         {"a\tb", "<![CDATA[a\tb]]>"},
+        {"\xEF\xBF\xBF\xEF\xBF\xBEz", "\xEF\xBF\xBD\xEF\xBF\xBDz"},
         {"\"'", "\"'"},
     };
     for (const auto& c : kCases) {

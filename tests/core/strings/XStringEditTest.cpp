@@ -88,6 +88,7 @@ TEST(XStringEdit, EachOperationGivesTheSameTextFromEveryForm) {
         {"entityEncode", "<\xC3\xA9\xE6\x97\xA5>", [](XString& x) { x.entityEncode_A(); }, "&lt;&eacute;&#26085;&gt;"},
         {"entityDecode", "&lt;&eacute;&#26085;&#x1F600;", [](XString& x) { x.entityDecode(); },
          "<\xC3\xA9\xE6\x97\xA5\xF0\x9F\x98\x80"},
+        {"entityDecode once", "&alpha;&amp;lt;&amp;#65;", [](XString& x) { x.entityDecode(); }, "\xCE\xB1&lt;&#65;"},
         {"xmlSpecial", "a<b",
          [](XString& x) {
              x.encodeXMLSpecial();

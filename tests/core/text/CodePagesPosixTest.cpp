@@ -271,6 +271,8 @@ TEST(CodePages, ReadGb18030) {
             EXPECT_EQ(hex(ours(936, 1200, code + "a")), hex(unit + unitOf('a'))) << hex(code);
         }
     }
+    // As the edition of 2005 writes them: iconv knows today's codes only.
+    EXPECT_EQ(hex(ours(54936, 1200, "\x82\x35\x90\x37\x84\x31\x83\x35")), hex(unitOf(0x9FB4) + unitOf(0xFE19)));
 }
 
 }  // namespace

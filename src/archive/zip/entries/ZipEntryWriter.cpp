@@ -97,7 +97,7 @@ static bool hasTextExtension(const char* name) {
 static void setName(std::string name, int codePage, ZipWriteInfo& info) {
     info.name = convert(name, kUtf8CodePage, codePage);
     if (codePage == kUtf8CodePage) {
-        info.record.flags |= kUtf8;
+        if (isUtf8(name)) info.record.flags |= kUtf8;  // else other programs refuse all of the archive
     } else if (std::any_of(name.begin(), name.end(), [](char c) { return c & 0x80; })) {
         std::string block = "\1";
         append(block, ZipCRC::getCRC(info.name.data(), info.name.size()), 4);
