@@ -104,6 +104,11 @@ class FirstMatch : public TarReader {
         m_found = m_pattern.isEmpty() || path.matchesUtf8(m_pattern.getUtf8(), m_caseSensitive);
         if (!m_found) return true;
         log.LogDataX("extractingFilename", path);
+        if (header.isLinkOrDevice() && header.size == 0) {
+            log.LogError("The entry has no data of its own.");
+            log.LogDataSb("linkTarget", header.linkname);
+            return false;
+        }
         sink = &m_output;
         return true;
     }

@@ -276,6 +276,11 @@ TEST_F(TarReading, ChosenEntries) {
     EXPECT_EQ(std::string(reinterpret_cast<const char*>(found.getData2()), found.getSize()), "23");
     EXPECT_FALSE(tar->UntarFirstMatchingToMemory(data, x("missing"), found));
     EXPECT_NE(lastError().find("No match found to extract."), std::string::npos);
+    const std::string linked = entry("f", "1") + entry("g", "", '1', "f") + end();
+    data.clear();
+    data.append(linked.data(), static_cast<unsigned int>(linked.size()));
+    EXPECT_FALSE(tar->UntarFirstMatchingToMemory(data, x("g"), found));  // no empty file
+    EXPECT_NE(lastError().find("linkTarget: f"), std::string::npos);
 }
 
 TEST_F(TarReading, Listings) {
