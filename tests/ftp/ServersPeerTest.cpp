@@ -384,13 +384,14 @@ TEST(FtpPeer, PatternsAndPlans) {
 TEST(FtpPeer, ALinkIsDeletedButNotWhatItLeadsTo) {
     FtpServer server;
     server.serve("tree/dir/f", "1");
+    server.serve("tree/~/f", "1");  // for the server "~" is where a session begins
     server.serve("precious/deep/f", "2");
     fs::create_directory_symlink("../precious/deep", server.served("tree/link"));
     ASSERT_TRUE(server.startVsftpd());
     FtpClient client(server.port());
     client->put_PreferNlst(true);  // so that only trying tells what a name is
     ASSERT_TRUE(client->Connect(nullptr) && client->ChangeRemoteDir(x("tree"), nullptr));
-    writeTree(client.local.dir(), {{"dir/f", "1"}});
+    writeTree(client.local.dir(), {{"dir/f", "1"}, {"~/f", "1"}});
     EXPECT_TRUE(client->SyncDeleteRemote(x(client.local.dir()), nullptr));
     EXPECT_EQ(client.text(&ClsFtp2::get_SyncedFiles), "");
     EXPECT_TRUE(client->DeleteTree(nullptr));

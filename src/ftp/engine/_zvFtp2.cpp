@@ -94,6 +94,7 @@ bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const F
     given.append(argument);
     line.append(given);
     const bool isSecret = isSecretCommand(line.getString(), shown);
+    if (!isSecret && looksLikeHome(given)) bytes.append("./");
     if (isSecret)
         appendNameBytes(given, m_commandCharset.copy().getString(), bytes);
     else

@@ -254,6 +254,7 @@ class _zvFtp2 : public FtpSettings {
 
     // Names, whose charsets may differ between commands and listings
     void rememberNames();
+    bool looksLikeHome(const StringBuffer& path) const;
     bool appendPathForServer(const StringBuffer& path, StringBuffer& bytes) const;
     bool appendPathFromServer(const StringBuffer& bytes, StringBuffer& path) const;
 
@@ -300,5 +301,6 @@ class _zvFtp2 : public FtpSettings {
     StringBuffer m_featReply;
     FtpListing::Format m_listingFormat = FtpListing::kUnix;  // of the last answer to LIST
     _zvHashMap m_listedNames;                                // to their bytes, where commands would have others
+    _zvHashMap m_listedTildes;                               // listed names that servers take for a home directory
     StringBuffer m_listingDir;                               // as PWD has said for the first probe; else empty
 };

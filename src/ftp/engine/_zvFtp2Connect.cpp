@@ -28,6 +28,7 @@ void _zvFtp2::forgetServer() {
     m_listingFormat = FtpListing::kUnix;
     m_listing.clear();
     m_listedNames.hashClear();
+    m_listedTildes.hashClear();
     m_dirCacheFresh = false;
 }
 

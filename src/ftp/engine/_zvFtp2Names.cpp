@@ -5,6 +5,11 @@
 
 // What a listing has shown must find the file again, also when the application has only told the charset of listings.
 void _zvFtp2::rememberNames() {
+    for (int i = 0; i < m_listing.size(); ++i) {
+        const FtpEntry& entry = *m_listing.entry(i);
+        const char* const name = m_listing.name(i);
+        if (name[0] == '~' && (!name[1] || entry.isDirectory || !entry.typeKnown)) m_listedTildes.hashAddKey(name);
+    }
     const StringBuffer listed = m_dirListingCharset.copy(), sent = m_commandCharset.copy();
     if (listed.equalsIgnoreCase(sent)) return;
     StringBuffer unused;
@@ -18,6 +23,14 @@ void _zvFtp2::rememberNames() {
             return bytes.equals(others) || m_listedNames.hashInsertString(name.getString(), bytes.getString());
         });
     }
+}
+
+// Servers enter somebody's home for "~" and "~name", also where a directory has that name.
+bool _zvFtp2::looksLikeHome(const StringBuffer& path) const {
+    if (path.charAt(0) != '~') return false;
+    StringBuffer first(path);
+    first.chopAtFirstChar('/');
+    return m_listedTildes.hashContainsSb(first);
 }
 
 bool _zvFtp2::appendPathForServer(const StringBuffer& path, StringBuffer& bytes) const {
