@@ -195,7 +195,13 @@ ClsCert* ClsPfx::FindCertByLocalKeyId(const XString& localKeyId, const XString& 
         m_log.LogError("Specified encoding (2nd arg) not valid for the value passed in the 1st arg");
         id.clear();
     }
-    return call.ends(wrap(m_contents.findCertByLocalKeyId(id, m_log), m_log));
+    Certificate* found = m_contents.findCertByLocalKeyId(id, m_log);
+    // A number doesn't tell how many zero bytes the id begins with.
+    constexpr int kMostZeros = 4;
+    const bool isNumber = encoding.beginsWithUtf8("dec", false) && !id.empty();
+    for (int i = 0; isNumber && !found && i < kMostZeros && id.prepend("", 1); ++i)
+        found = m_contents.findCertByLocalKeyId(id, m_log);
+    return call.ends(wrap(found, m_log));
 }
 
 ClsPrivateKey* ClsPfx::getPrivateKey(int index, LogBase& log) const {

@@ -97,6 +97,8 @@ TEST(PfxObjectPeer, IsBuiltFromObjectsAndOpensInOpenSsl) {
     ASSERT_TRUE(pfx->GetSafeBagAttr(true, 1, X("localKeyId"), id));
     EXPECT_EQ(derOf(pfx->FindCertByLocalKeyId(id, X("decimal"))), ca().rsaLeaf().der());
     EXPECT_EQ(derOf(pfx->FindCertByLocalKeyId(X("0102"), X("hex"))), "none");
+    EXPECT_TRUE(pfx->SetSafeBagAttr(false, 0, X("localKeyId"), X("000102"), X("hex")));
+    EXPECT_EQ(derOf(pfx->FindCertByLocalKeyId(X("258"), X("decimal"))), ca().ecLeaf().der());
     EXPECT_TRUE(pfx->SetSafeBagAttr(true, 0, X("friendlyName"), X("Alice"), X()));
     EXPECT_FALSE(pfx->SetSafeBagAttr(true, 2, X("friendlyName"), X("Nobody"), X()));
 
