@@ -10,6 +10,7 @@
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 
@@ -95,10 +96,11 @@ bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {
     bool refused = false;
     FileStatus old;
     const std::unique_ptr<ZelvaneHandle> file(FileSys::openFileLinux(path, "a", code, nullptr, &refused));
-    if (file) return true;
     ErrnoKeeper keeper;
-    const bool isProtected = refused && Psdk::zv_stat(path.getUtf8(), &old) == 0 && !(old.mode & kAnybodyWrites);
-    return (kind == kNewFile && !isProtected) || fail("The old file may not be written.", path, log);
+    // On Windows a file that is marked read-only may open for appending all the same.
+    const bool isProtected = (file ? kIsWindows : refused) && Psdk::zv_stat(path.getUtf8(), &old) == 0 &&
+                             !(old.mode & kAnybodyWrites);
+    return ((file || kind == kNewFile) && !isProtected) || fail("The old file may not be written.", path, log);
 }
 
 static bool statusItself(const XString& path, FileStatus& status) {
