@@ -92,6 +92,10 @@ TEST(FtpHostilePeer, NoNameBecomesACommandOrAnotherName) {
     server.on("DELE", "550 no");
     server.on("RNFR", "350 go on");
     server.on("RNTO", "550 already exists");
+    server.on("FEAT", "211 SIZE");
+    server.on("SIZE", [](Conversation& control, const std::string& name) {
+        control.send(name == "é" ? "213 5\r\n" : "550 no\r\n");
+    });
     FtpClient client(server.port());
     ASSERT_TRUE(client->Connect(nullptr));
     const XString evil("a\r\nEVIL b");
@@ -104,6 +108,7 @@ TEST(FtpHostilePeer, NoNameBecomesACommandOrAnotherName) {
     for (const char* name : {"/a", "é", "a文"}) EXPECT_FALSE(client->DeleteRemoteFile(x(name), nullptr));
     EXPECT_TRUE(has(server.commands(), "FEAT\r\nRNFR a\r\nRNTO b\r\nDELE /a\r\nDELE \xE9\r\nDELE a文\r\n"))
         << server.commands();
+    EXPECT_EQ(client->GetSizeByName64(x("é"), nullptr), -1);
 
     client->put_VerboseLogging(true);
     EXPECT_TRUE(client->Quote(x(" pass sécret"), nullptr));
@@ -325,6 +330,65 @@ TEST(FtpHostilePeer, AnUploadNeedsAllBytesAndAFinalYes) {
         EXPECT_FALSE(client->AppendFileFromTextData(x("f"), x("abc"), x("utf-8"), nullptr));
         EXPECT_TRUE(client->AppendFileFromTextData(x("f"), x(""), x("utf-8"), nullptr));
     }
+}
+
+TEST(FtpHostilePeer, AFileThatLosesItsEndMeanwhileIsNotUploaded) {
+    FakeServer server;
+    FtpClient client(server.port());
+    const std::string path = client.local.write("f", "");
+    server.onTransfer("STOR", "150 go", [&](Conversation& data) {
+        data.read(1);
+        std::filesystem::resize_file(path, 1);
+        data.readToEnd();
+    });
+    std::filesystem::resize_file(path, 64 << 20);
+    ASSERT_TRUE(client->Connect(nullptr));
+    EXPECT_FALSE(client->PutFile(x(path), x("f"), nullptr));
+    EXPECT_TRUE(has(client.log(), "has become shorter"));
+}
+
+TEST(FtpHostilePeer, WhatNeverBeganIsNotResumedBehindAnOlderFile) {
+    FakeServer server;
+    const auto ends = [&server](const std::function<void(Conversation&)>& end) {
+        server.on("RETR", [&server, end](Conversation& control, const std::string&) {
+            server.playData(FakeServer::sends(""));
+            end(control);
+        });
+    };
+    FtpClient client(server.port());
+    const XString path = x(client.local.write("f", "old"));
+    ASSERT_TRUE(client->Connect(nullptr));
+    ends([](Conversation& control) { control.send("550 no\r\n"); });
+    EXPECT_FALSE(client->GetFile(x("f"), path, nullptr));
+    EXPECT_EQ(readTree(client.local.dir()), (Tree{{"f", "old"}}));
+    ends([](Conversation& control) { control.reset(); });
+    EXPECT_FALSE(client->GetFile(x("f"), path, nullptr));
+    EXPECT_EQ(TempDir::read(path.getUtf8()), "old");
+
+    server.onTransfer("RETR", "150 here", FakeServer::sends("newer"));
+    client->put_RestartNext(true);
+    EXPECT_TRUE(client->Connect(nullptr) && client->GetFile(x("f"), path, nullptr));
+    EXPECT_EQ(readTree(client.local.dir()), (Tree{{"f", "newer"}}));
+}
+
+TEST(FtpHostilePeer, ATreeGoesOnBehindWhatIsRefused) {
+    FakeServer server;
+    server.on("CWD", [](Conversation& control, const std::string& path) {
+        control.send(path == "/b" ? "550 no\r\n" : "250 fine\r\n");  // also for "b" below another directory
+    });
+    server.on("STOR", [&server](Conversation& control, const std::string& name) {
+        const bool takes = name != "closed";
+        if (takes) control.send("150 go\r\n");
+        server.playData([takes](Conversation& data) {
+            if (takes) data.readToEnd();
+        });
+        control.send(takes ? "226 done\r\n" : "553 Could not create file.\r\n");
+    });
+    FtpClient client(server.port());
+    writeTree(client.local.dir(), {{"a/closed", ""}, {"a/one", "1"}, {"b/two", "2"}, {"c/three", "3"}});
+    ASSERT_TRUE(client->Connect(nullptr));
+    EXPECT_FALSE(client->PutTree(x(client.local.dir()), nullptr));
+    EXPECT_TRUE(client.sent("STOR one") && !client.sent("STOR two") && client.sent("STOR three"));
 }
 
 TEST(FtpHostilePeer, DataGoToTheServerAlone) {

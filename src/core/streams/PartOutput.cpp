@@ -29,6 +29,13 @@ bool PartOutput::open(const XString& path, Start start, LogBase& log) {
     return FileSys::OpenForAppend3(file, written, code, &log) && takeFile(written, file);
 }
 
+void PartOutput::noteEarlyEnd(const XString& path) {
+    XString part;
+    partOf(path, part);
+    if (exists(path) && StandIn::isReplaced(path) && !exists(part))
+        FileSys::writeFileUtf8(part.getUtf8(), "", 0, nullptr);
+}
+
 bool PartOutput::finish(bool ok, LogBase& log) {
     return closeHandle(&log) && ok && !m_failed && (m_part.isEmpty() || FileSys::moveFileX(m_part, m_target, &log));
 }

@@ -18,6 +18,9 @@ class PartOutput : public OutputFile {
     bool finish(bool ok, LogBase& log);
 
     static void partOf(const XString& path, XString& part);
+    // For a download that ended before its file was open: an empty part, so that the next one isn't resumed behind an
+    // older file.
+    static void noteEarlyEnd(const XString& path);
 
   private:
     XString m_target, m_part;  // the latter is empty when the target itself is written

@@ -39,6 +39,10 @@ _zvOutput* FtpFileTarget::open(int64_t, LogBase& log) {
     return m_file && m_file->open(m_path, m_resumes ? PartOutput::kGoOn : PartOutput::kAnew, log) ? m_file : nullptr;
 }
 
+void FtpFileTarget::noteEarlyEnd() const {
+    if (!m_file && !m_resumes) PartOutput::noteEarlyEnd(m_path);
+}
+
 // Beside an old file also an empty part stays: without it, the new file would be resumed behind the old one.
 bool FtpFileTarget::close(bool complete, LogBase& log) {
     if (m_file->finish(complete, log)) return true;

@@ -42,6 +42,7 @@ class FtpFileTarget : public FtpDownloadTarget {
     int64_t resumeAt(LogBase& log) override;
     _zvOutput* open(int64_t expectedSize, LogBase& log) override;
     bool close(bool complete, LogBase& log) override;
+    void noteEarlyEnd() const;  // of a download that failed, but wasn't refused
 
   private:
     XString m_path;

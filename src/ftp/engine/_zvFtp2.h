@@ -39,6 +39,7 @@ struct FtpDownload {
     // ---- The outcome ----
     int64_t bytesReceived = 0;
     bool accessDenied = false;  // by the server
+    bool wasRefused = false;    // for good
 };
 
 struct FtpUpload {
@@ -47,8 +48,9 @@ struct FtpUpload {
 
     // ---- The outcome ----
     int finalCode = 0;
-    bool peerReset = false;   // another try may do better
-    int64_t storedSize = -1;  // as the server says; the next upload that appends goes on from there
+    bool sourceFailed = false;  // the local file couldn't be read, or not whole
+    bool peerReset = false;     // another try may do better
+    int64_t storedSize = -1;    // as the server says; the next upload that appends goes on from there
 };
 
 // How far the transfers in one direction have come. Any thread may read the numbers.
@@ -108,14 +110,16 @@ class _zvFtp2 : public FtpSettings {
     bool setMode(const char* mode, const FtpIo& io);
 
     bool pwd(StringBuffer& path, const FtpIo& io);
-    bool changeWorkingDirUtf8(const char* path, const FtpIo& io);
+    // CWD and MKD may try an absolute path that is refused without its slash. That may name another directory.
+    enum PathRule { kMayGuess, kExactly };
+    bool changeWorkingDirUtf8(const char* path, const FtpIo& io, PathRule rule = kMayGuess);
     // From a subdirectory to where PWD has said we were. Behind a link, ".." is somewhere else.
     bool returnToDir(const StringBuffer& path, const FtpIo& io);
-    bool createRemoteDirUtf8(const char* path, const FtpIo& io);
+    bool createRemoteDirUtf8(const char* path, const FtpIo& io, PathRule rule = kMayGuess);
     bool removeRemoteDirUtf8(const char* path, const FtpIo& io);
     bool deleteFileUtf8(const char* path, const FtpIo& io);
     bool renameFileUtf8(const char* from, const char* to, const FtpIo& io);
-    int64_t sizeCmd(const char* path, bool retryOtherCharset, const FtpIo& io);  // -1 after a failure
+    int64_t sizeCmd(const char* path, const FtpIo& io);  // -1 after a failure
     bool getMdtm(const char* path, ZelvaneSysTime& utc, const FtpIo& io);
     bool setRemoteFileDateTime(const ZelvaneSysTime& time, const char* path, const FtpIo& io);
 
@@ -195,8 +199,7 @@ class _zvFtp2 : public FtpSettings {
     bool readUnformattedResponse(FtpReply& reply, const FtpIo& io);
     void readRepliesAfterFailedDataConn(const FtpIo& io);
     bool exchange(const char* command, const char* argument, FtpReply& reply, const FtpIo& io);  // any reply will do
-    bool simplePathCommandUtf8(const char* command, const char* path, const FtpIo& io);
-    int64_t sizeCmdInner(const char* path, const FtpIo& io);
+    bool simplePathCommandUtf8(const char* command, const char* path, const FtpIo& io, PathRule rule = kExactly);
     int64_t trustedSize(const char* path,
                         const FtpIo& io);  // of a binary file; -1 when the server's word proves nothing
 

@@ -65,13 +65,10 @@ bool _zvFtp2::setMode(const char* mode, const FtpIo& io) {
 
 // ---- Files and directories ----
 
-bool _zvFtp2::simplePathCommandUtf8(const char* command, const char* given, const FtpIo& io) {
+bool _zvFtp2::simplePathCommandUtf8(const char* command, const char* given, const FtpIo& io, PathRule rule) {
     LogContextExitor context(io.log, "simplePathCommand", io.showsSteps());
     StringBuffer path;
     if (!checkConnected(io.log) || !takePath(given, path, io.log)) return false;
-    const bool creates = strcmp(command, "MKD") == 0;
-    // Without its slash a path names another file, so nothing is deleted or renamed on that guess.
-    const bool mayGuess = creates || strcmp(command, "CWD") == 0;
     for (const char* rest = path.getString();; ++rest) {
         FtpReply reply;
         if (simpleCommandUtf8(command, rest, reply, io)) return true;
@@ -79,8 +76,8 @@ bool _zvFtp2::simplePathCommandUtf8(const char* command, const char* given, cons
         if (reply.code) io.log.LogDataLong("statusCode", reply.code);
         if (reply.text.getSize() > 0) io.log.LogDataSb("reply", reply.text);
         io.params.logSocketResults("socketResults", io.log);
-        if (creates && reply.says("already exists")) return true;
-        if (!mayGuess || reply.code != 550 || rest[0] != '/' || !rest[1]) return false;
+        if (strcmp(command, "MKD") == 0 && reply.says("already exists")) return true;
+        if (rule == kExactly || reply.code != 550 || rest[0] != '/' || !rest[1]) return false;
         io.log.LogInfo("Do not use the leading forward slash.");
         io.log.LogInfo("Retrying without forward slash.");
     }
@@ -97,22 +94,22 @@ bool _zvFtp2::pwd(StringBuffer& path, const FtpIo& io) {
     return appendPathFromServer(bytes, path);
 }
 
-bool _zvFtp2::changeWorkingDirUtf8(const char* path, const FtpIo& io) {
+bool _zvFtp2::changeWorkingDirUtf8(const char* path, const FtpIo& io, PathRule rule) {
     LogContextExitor context(io.log, "changeRemoteDir", io.showsSteps());
     m_dirCacheFresh = false;
-    return simplePathCommandUtf8("CWD", path, io);
+    return simplePathCommandUtf8("CWD", path, io, rule);
 }
 
 bool _zvFtp2::returnToDir(const StringBuffer& path, const FtpIo& io) {
     StringBuffer reached;
     for (const char* way : {"..", path.getString()})
-        if (changeWorkingDirUtf8(way, io) && pwd(reached, io) && reached.equals(path)) return true;
+        if (changeWorkingDirUtf8(way, io, kExactly) && pwd(reached, io) && reached.equals(path)) return true;
     return failWith(io.log, "Failed to move back up remote directory");
 }
 
-bool _zvFtp2::createRemoteDirUtf8(const char* path, const FtpIo& io) {
+bool _zvFtp2::createRemoteDirUtf8(const char* path, const FtpIo& io, PathRule rule) {
     LogContextExitor context(io.log, "createRemoteDir", io.showsSteps());
-    return simplePathCommandUtf8("MKD", path, io);
+    return simplePathCommandUtf8("MKD", path, io, rule);
 }
 
 bool _zvFtp2::removeRemoteDirUtf8(const char* path, const FtpIo& io) {
@@ -140,7 +137,8 @@ bool _zvFtp2::renameFileUtf8(const char* from, const char* to, const FtpIo& io) 
 
 // ---- Sizes, checksums and times ----
 
-int64_t _zvFtp2::sizeCmdInner(const char* given, const FtpIo& io) {
+int64_t _zvFtp2::sizeCmd(const char* given, const FtpIo& io) {
+    LogContextExitor context(io.log, "sizeCmd", io.showsSteps());
     constexpr size_t kMostDigits = 18;
     StringBuffer path;
     FtpReply reply;
@@ -156,21 +154,7 @@ int64_t _zvFtp2::sizeCmdInner(const char* given, const FtpIo& io) {
 int64_t _zvFtp2::trustedSize(const char* path, const FtpIo& io) {
     const bool proves =
         m_typeIsBinary && !m_lacksSize && !hasQuirk(kAnnouncesWrongSizes) && m_listingFormat != FtpListing::kOpenVms;
-    return proves ? sizeCmd(path, false, io) : -1;
-}
-
-int64_t _zvFtp2::sizeCmd(const char* path, bool retryOtherCharset, const FtpIo& io) {
-    LogContextExitor context(io.log, "sizeCmd", io.showsSteps());
-    int64_t size = sizeCmdInner(path, io);
-    if (size >= 0 || !retryOtherCharset || StringBuffer(path).is7bit(0)) return size;
-
-    const StringBuffer charset = m_commandCharset.copy();
-    const bool wasUtf8 = charset.equalsIgnoreCase("utf-8");
-    io.log.LogError(wasUtf8 ? "Retry with ANSI charset.." : "Retry with utf-8 charset..");
-    m_commandCharset.setString(wasUtf8 ? "ansi" : "utf-8");
-    size = sizeCmdInner(path, io);
-    m_commandCharset.setString(charset);
-    return size;
+    return proves ? sizeCmd(path, io) : -1;
 }
 
 bool _zvFtp2::xcrc(const char* path, unsigned int localCrc, const FtpIo& io) {

@@ -210,6 +210,7 @@ bool _zvFtp2::downloadToOutput2(Retrieval& retrieval, const FtpIo& io) {
     if (!beginRetrieval(retrieval, data, io)) {
         const FtpReply& reply = data.latestReply();
         retrieval.addressInUse = reply.code == 425 && reply.says("Address already in use");
+        download.wasRefused = reply.code >= 500;
         download.accessDenied = data.portRefused || (reply.code == 550 && reply.says("no access"));
         return false;
     }
@@ -256,7 +257,8 @@ bool _zvFtp2::downloadToFile(const char* remotePath, const XString& localPath, i
     FtpFileTarget target(localPath);
     FtpDownload download{remotePath, target};
     download.sizeHint = sizeHint;
-    const bool ok = downloadToOutput(download, io);
+    const bool ok = !io.params.hasAnyError() && downloadToOutput(download, io);
+    if (!ok && !download.wasRefused) target.noteEarlyEnd();
     bytesReceived = download.bytesReceived;
     if (!ok || io.log.hasOption("NO_SET_LOCAL_FILE_TIME") || io.log.hasOption("NoPreserveFileTime")) return ok;
 

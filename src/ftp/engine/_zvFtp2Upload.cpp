@@ -73,13 +73,17 @@ bool _zvFtp2::sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& 
 bool _zvFtp2::sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSource& source, Meter& meter,
                            bool& endIsDoubtful, const FtpIo& io) {
     constexpr unsigned int kShortWaitMs = 5;
-    if (data.finalReply.code) return isExhausted(source, io) || failWith(io.log, "The server took no data.");
+    const auto hadAll = [&] {
+        upload.sourceFailed = !meter.hasAll();
+        return !upload.sourceFailed || failWith(io.log, "The local file has become shorter while it was uploaded.");
+    };
+    if (data.finalReply.code) return isExhausted(source, io) ? hadAll() : failWith(io.log, "The server took no data.");
     if (!convertDataConnToSsl(data, io)) {
         if (io.params.m_connectFailReason != kConnectNoServerHello) return false;
         io.log.LogError(
             "An FTP server might abort the TLS handshake if the upload targets a remote file that cannot be "
             "overwritten because it is in use or permissions prevent overwriting.");
-        return isExhausted(source, io);
+        return isExhausted(source, io) && hadAll();
     }
     const bool sent = sendUploadFileData(*data.socket, source, meter, io);
     upload.peerReset = !sent && io.params.m_socketErrorKind == SocketParams::kReset;
@@ -89,6 +93,7 @@ bool _zvFtp2::sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSo
         logSession("Failed to send data, closing data connection.\r\n");
         return failWith(io.log, "Failed to upload data.");
     }
+    if (!hadAll()) return false;
     const bool hurries = hasQuirk(kSlowToCloseData) || io.log.hasOption("CloseDataConnQuickly");
     const FtpDataConnection::End end = data.close(hurries ? kShortWaitMs : m_idleTimeoutMs.load(), io);
     endIsDoubtful = end != FtpDataConnection::kOrderly;
@@ -133,7 +138,7 @@ bool _zvFtp2::beginUpload(const char* command, FtpUpload& upload, FtpDataConnect
 bool _zvFtp2::setupResumeUpload(const char* remotePath, int64_t size, int64_t& offset, const FtpIo& io) {
     LogContextExitor context(io.log, "setupResumeUpload", io.log.m_verboseLogging);
     m_restartNext = false;
-    offset = ensureCorrectMode(io) ? sizeCmd(remotePath, false, io) : -1;
+    offset = ensureCorrectMode(io) ? sizeCmd(remotePath, io) : -1;
     if (offset < 0) {
         io.log.LogInfo("Unable to get remote file size.  Setting resume position to 0.");
         return true;
@@ -146,7 +151,7 @@ bool _zvFtp2::setupResumeUpload(const char* remotePath, int64_t size, int64_t& o
 bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int64_t size, const FtpIo& io) {
     LogContextExitor context(io.log, "uploadFromDataSource", io.showsSteps());
     upload.finalCode = 0;
-    upload.peerReset = false;
+    upload.peerReset = upload.sourceFailed = false;
     if (!checkConnected(io.log)) return false;
     StringBuffer path(upload.remotePath);
     path.trimTrailingCRLFs();
@@ -195,7 +200,8 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
 bool _zvFtp2::uploadFromLocalFile(FtpUpload& upload, const char* localPath, const FtpIo& io) {
     LogContextExitor context(io.log, upload.append ? "appendFromLocalFile" : "uploadFromLocalFile", io.showsSteps());
     _zvFileDataSource file;
-    if (!file.openDataSourceFileUtf8(localPath, io.log)) return false;
+    upload.sourceFailed = !file.openDataSourceFileUtf8(localPath, io.log);
+    if (upload.sourceFailed) return false;
     const int64_t size = file.getFileSize64(nullptr);
     if (io.showsSteps()) io.log.LogDataInt64("localFileSize", size);
     return uploadFromDataSource(upload, file, size, io);

@@ -58,7 +58,7 @@ void ClsFtp2::runInBackground(Background& transfer) {
     if (transfer.kind == Background::kGet) {
         const int64_t size = m_asyncMayList ? autoGetSizeForProgress(remotePath, io) : -1;
         int64_t numBytes = 0;
-        ok = !params.hasAnyError() && m_ftp.downloadToFile(remotePath, transfer.localPath, size, numBytes, io);
+        ok = m_ftp.downloadToFile(remotePath, transfer.localPath, size, numBytes, io);
     } else {
         FtpUpload job{remotePath, transfer.kind == Background::kAppend};
         ok = m_ftp.uploadFromLocalFile(job, transfer.localPath.getUtf8(), io);

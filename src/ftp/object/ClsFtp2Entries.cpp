@@ -1,5 +1,7 @@
 // Listings, and questions about their entries.
 
+#include <cstring>
+
 #include "core/log/LogNull.h"
 #include "core/time/_zvDateParser.h"
 #include "ftp/object/ClsFtp2Call.h"
@@ -130,10 +132,12 @@ bool ClsFtp2::GetSizeStr(int index, XString& out, ProgressEvent* event) {
 int64_t ClsFtp2::getSize64ByName(const char* name, const FtpIo& io) {
     LogContextExitor context(io.log, "getSize64ByName");
     FtpListing& listing = m_ftp.m_listing;
-    const FtpEntry* entry = m_ftp.m_dirCacheFresh ? listing.entry(listing.dirHashLookup(name)) : nullptr;
-    // A list of names has no sizes.
-    if (entry && (listing.m_format != FtpListing::kNlst || !m_ftp.m_supportsSize)) return entry->size;
-    if (m_ftp.m_supportsSize) return m_ftp.sizeCmd(name, true, io);
+    const int index = m_ftp.m_dirCacheFresh ? listing.dirHashLookup(name) : -1;
+    const FtpEntry* entry = listing.entry(index);
+    // A list of names has no sizes, and one that is written a little otherwise may be that of another file.
+    const bool isSure = entry && listing.m_format != FtpListing::kNlst && strcmp(listing.name(index), name) == 0;
+    if (entry && (isSure || !m_ftp.m_supportsSize)) return entry->size;
+    if (m_ftp.m_supportsSize) return m_ftp.sizeCmd(name, io);
 
     if (!m_ftp.fetchDirListing("*", io)) io.log.LogError("Failed to get directory contents");
     if (!m_ftp.m_listPattern.equals("*")) m_ftp.m_dirCacheFresh = false;

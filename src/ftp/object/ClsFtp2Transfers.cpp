@@ -67,8 +67,7 @@ bool ClsFtp2::GetFile(const XString& remotePath, const XString& localPath, Progr
     m_ftp.beginCounting(m_ftp.m_received, call.log);
     const int64_t size = autoGetSizeForProgress(remotePath.getUtf8(), call.io);
     int64_t numBytes = 0;
-    const bool ok =
-        !call.io.params.hasAnyError() && m_ftp.downloadToFile(remotePath.getUtf8(), localPath, size, numBytes, call.io);
+    const bool ok = m_ftp.downloadToFile(remotePath.getUtf8(), localPath, size, numBytes, call.io);
     if (ok) tellDone(event, &ProgressEvent::pevFtpEndDownload, localPath.getUtf8(), numBytes);
     return call.finish(call.completeIf(ok));
 }
@@ -200,7 +199,8 @@ bool ClsFtp2::uploadChunks(Call& call, const XString& localPath, const XString& 
         if ((n > 0 || !job.append) && !m_ftp.uploadFromMemory(job, chunk, call.io.quietly())) return false;
         if (call.io.isAborted()) return failWith(call.log, "Large file upload aborted by application.");
     }
-    return true;
+    return file.getFilePointer64(&call.log) >= size ||
+           failWith(call.log, "The local file has become shorter while it was uploaded.");
 }
 
 bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePath, int chunkSize,

@@ -18,6 +18,8 @@ FtpWalk::FtpWalk(_zvFtp2& ftp, const FtpIo& io, ProgressEvent* event, FileMatchi
 
 bool FtpWalk::goesOn() const { return !m_io.isAborted() || failWith(m_log, "Aborted by application"); }
 
+bool FtpWalk::wasOnlyRefused() const { return !m_io.params.hasAnyError() && m_ftp.isConnected(m_log); }
+
 void FtpWalk::passOver(const char* reason, const char* name) {
     m_log.LogError(reason);
     m_log.LogDataQP("failedPath", name);
@@ -52,6 +54,12 @@ void FtpWalk::reportCompletion() const {
     if (m_io.monitor()) m_io.monitor()->consumeRemaining(m_log);
 }
 
+// The others may fare better.
+static bool concernsOneFile(const FtpUpload& upload) {
+    const int code = upload.finalCode;
+    return upload.sourceFailed || code == 450 || code == 550 || code == 551 || code == 553;
+}
+
 FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteName) {
     constexpr unsigned int kRetryAfterMs = 200;
     const int64_t before = m_ftp.m_sent.bytes;
@@ -67,27 +75,29 @@ FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteNa
         return kDone;
     }
     passOver("Failed to upload file", localPath);
-    return upload.finalCode == 550 ? kRefused : kFailed;
+    return concernsOneFile(upload) ? kRefused : kFailed;
 }
 
 // `parent` is asked for while it is empty.
-bool FtpWalk::enterSubdirectory(const char* name, StringBuffer& parent, int level, bool* throughLink) {
-    if (level >= kMostTreeLevels) return failWith(m_log, "The directory tree is too deep.");
-    if (parent.getSize() == 0 && !m_ftp.pwd(parent, m_io))
-        return failWith(m_log, "Failed to get current remote directory");
+FtpWalk::Outcome FtpWalk::enterSubdirectory(const char* name, StringBuffer& parent, int level, bool* throughLink) {
+    const auto fail = [&](const char* reason) {
+        m_log.LogError(reason);
+        return kFailed;
+    };
+    if (level >= kMostTreeLevels) return fail("The directory tree is too deep.");
+    if (parent.getSize() == 0 && !m_ftp.pwd(parent, m_io)) return fail("Failed to get current remote directory");
     if (level == 0) m_startDir.setString(parent);
     if (!m_ftp.changeWorkingDirUtf8(name, m_io)) {
-        m_log.LogError("Failed to set remote directory");
-        m_log.LogData("dir", name);
-        return false;
+        passOver("Failed to set remote directory", name);
+        return wasOnlyRefused() ? kRefused : kFailed;
     }
-    if (!throughLink) return true;
+    if (!throughLink) return kDone;
     StringBuffer reached, expected(parent);
-    if (!m_ftp.pwd(reached, m_io)) return false;
+    if (!m_ftp.pwd(reached, m_io)) return kFailed;
     expected.append2(parent.endsWith("/") ? "" : "/", name);
     *throughLink =
         parent.beginsWith("/") && !reached.equals(expected) && !(expected.append("/") && reached.equals(expected));
-    return true;
+    return kDone;
 }
 
 // Also after an abort, of which neither these parameters nor this log know.
@@ -98,7 +108,7 @@ void FtpWalk::returnToStart() {
     if (m_io.isAborted()) brief.emplace(m_ftp.m_idleTimeoutMs, kAfterAbortMs);
     SocketParams unwatched(nullptr);
     LogNull quiet;
-    m_ftp.changeWorkingDirUtf8(m_startDir.getString(), {m_io.options, unwatched, quiet, true});
+    m_ftp.changeWorkingDirUtf8(m_startDir.getString(), {m_io.options, unwatched, quiet, true}, _zvFtp2::kExactly);
 }
 
 // ---- Deleting ----
@@ -138,7 +148,10 @@ bool FtpWalk::deleteDir(const StringBuffer& prefix, int level, bool& isEmpty) {
 bool FtpWalk::deleteSubdirectory(const char* name, const StringBuffer& path, int level, bool& isGone) {
     StringBuffer parent, prefix(path);
     bool isLink = false;
-    if (!prefix.append("/") || !enterSubdirectory(name, parent, level, &isLink)) return false;
+    if (!prefix.append("/")) return false;
+    const Outcome entered = enterSubdirectory(name, parent, level, &isLink);
+    isGone = entered == kDone;
+    if (!isGone) return entered == kRefused;
     if ((!isLink && !deleteDir(prefix, level + 1, isGone)) || !m_ftp.returnToDir(parent, m_io)) return false;
     if (!isGone) return true;
     isGone = isLink ? m_ftp.deleteFileUtf8(name, m_io) : m_ftp.removeRemoteDirUtf8(name, m_io);

@@ -20,9 +20,9 @@ inline void tellDone(ProgressEvent* event, void (ProgressEvent::*tell)(const cha
 
 // One operation on many files, in the current directory on the server and below it.
 //
-// What concerns a single file (a refusal, a name that can't be used) is logged and passed over, and makes the
-// operation fail at its end. Everything else ends it at once. Even then the walk through a tree tries to end where it
-// began: tried again from further down, it would take a subdirectory for the root, and upload or delete there.
+// What concerns a single file or directory (a refusal, a name that can't be used) is logged and passed over, and makes
+// the operation fail at its end. Everything else ends it at once. Even then the walk through a tree tries to end where
+// it began: tried again from further down, it would take a subdirectory for the root, and upload or delete there.
 class FtpWalk {
   public:
     FtpWalk(_zvFtp2& ftp, const FtpIo& io, ProgressEvent* event, FileMatchingSpec& spec, StringBuffer& syncedFiles);
@@ -79,6 +79,7 @@ class FtpWalk {
         return askToSkip(m_event, ask, path.getString());
     }
     bool goesOn() const;
+    bool wasOnlyRefused() const;  // what has just failed; the connection is fine
     void passOver(const char* reason, const char* name);
     bool isUsableName(const char* name);
     void logPatterns() const;
@@ -88,7 +89,7 @@ class FtpWalk {
 
     // Some servers list a link to a directory as a directory. What it leads to isn't ours to delete, so who deletes
     // asks for that.
-    bool enterSubdirectory(const char* name, StringBuffer& parent, int level, bool* throughLink = nullptr);
+    Outcome enterSubdirectory(const char* name, StringBuffer& parent, int level, bool* throughLink = nullptr);
     void returnToStart();
     bool deleteDir(const StringBuffer& prefix, int level, bool& isEmpty);
     bool deleteSubdirectory(const char* name, const StringBuffer& path, int level, bool& isGone);

@@ -169,9 +169,12 @@ bool FtpWalk::Downward::visitDirectory(const char* name, const StringBuffer& pat
         }
         StringBuffer prefix(path);
         bool isLink = false;
-        if (!prefix.append("/") ||
-            !w.enterSubdirectory(name, parent, level, m_mode == kDeleteWhatIsMissing ? &isLink : nullptr) ||
-            (!isLink && !downloadDir(prefix, level + 1)) || !w.m_ftp.returnToDir(parent, w.m_io))
+        const Outcome entered =
+            prefix.append("/")
+                ? w.enterSubdirectory(name, parent, level, m_mode == kDeleteWhatIsMissing ? &isLink : nullptr)
+                : kFailed;
+        if (entered == kFailed || (entered == kDone && ((!isLink && !downloadDir(prefix, level + 1)) ||
+                                                        !w.m_ftp.returnToDir(parent, w.m_io))))
             return false;
         // Only now, since each new file changes it.
         const MutedLog muted(w.m_log, true);

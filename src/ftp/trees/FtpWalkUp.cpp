@@ -171,7 +171,12 @@ bool FtpWalk::Upward::visit(const StringBuffer& dir) {
     StringBuffer local = localPath(dir);
     if (w.skips(&ProgressEvent::pevFtpVerifyUploadDir, m_upload.plan ? local : remotePath(dir))) return true;
     FtpListing remote;
-    if (!(m_upload.plan ? addToPlan("c,", remotePath(dir)) : openRemote(dir, remote))) return false;
+    if (m_upload.plan && !addToPlan("c,", remotePath(dir))) return false;
+    if (!m_upload.plan && !openRemote(dir, remote)) {
+        if (dir.getSize() == 0 || !w.wasOnlyRefused()) return false;
+        w.passOver("Nothing of this directory is uploaded.", local.getString());
+        return true;
+    }
 
     if (local.getSize() > _zvFilePath::rootLength(local.getString())) local.shorten(1);  // its last part is its name
     const XString place(local.getString()), all("*");
@@ -207,7 +212,7 @@ bool FtpWalk::Upward::openRemote(const StringBuffer& dir, FtpListing& listing) {
         const MutedLog muted(w.m_log, mayLack);
         isThere = enter(dir);
     }
-    if (!isThere) return mayLack && !w.m_io.params.hasAnyError() && w.m_ftp.isConnected(w.m_log);
+    if (!isThere) return mayLack && w.wasOnlyRefused();
     return !lists || w.m_ftp.takeDirListing("*", listing, w.m_io);
 }
 
@@ -219,18 +224,21 @@ bool FtpWalk::Upward::enter(const StringBuffer& local) {
         w.m_log.LogDataSb("dir", remotePath(local));
         return false;
     };
-    StringBuffer way = remotePath(local);
-    if (m_isRelative) {
-        const bool isBelow = m_current.getSize() == 0 || dir.beginsWith(m_current.getString());
-        if (!isBelow && !w.m_ftp.changeWorkingDirUtf8(m_remoteBase.getString(), w.m_io))
-            return fail("ChangeRemoteDir failed (1)");
-        way.setString(dir.getString() + (isBelow ? m_current.getSize() : 0));
-        way.shorten(1);
+    const auto enters = [&](const StringBuffer& way) {
+        return w.m_ftp.changeWorkingDirUtf8(way.getString(), w.m_io, _zvFtp2::kExactly);
+    };
+    if (m_isRelative && !dir.beginsWith(m_current.getString())) {
+        if (!enters(m_remoteBase)) return fail("ChangeRemoteDir failed (1)");
+        m_current.clear();
     }
-    if (!w.m_ftp.changeWorkingDirUtf8(way.getString(), w.m_io)) {
+    const bool isBelow = dir.beginsWith(m_current.getString());
+    const StringBuffer path = remotePath(local);
+    StringBuffer below(dir.getString() + (isBelow ? m_current.getSize() : 0));
+    below.shorten(1);
+    if (!(!m_isRelative && enters(path)) && !(isBelow && enters(below))) {
         if (m_upload.preview) return false;
         // Says why it isn't there.
-        if (dir.getSize() > 0) w.m_ftp.createRemoteDirUtf8(way.getString(), w.m_io);
+        w.m_ftp.createRemoteDirUtf8((m_isRelative ? below : path).getString(), w.m_io, _zvFtp2::kExactly);
         return fail("ChangeRemoteDir failed (2)");
     }
     return m_current.setString(dir);
@@ -250,7 +258,8 @@ bool FtpWalk::Upward::makeDirectory(const StringBuffer& parent, const StringBuff
     if (known >= 0 || m_upload.preview) return true;
     // It may be there already. If not, entering it will fail.
     const MutedLog muted(w.m_log, true);
-    w.m_ftp.createRemoteDirUtf8(m_isRelative ? name : remote.getString(), w.m_io);
+    if (m_isRelative || !w.m_ftp.createRemoteDirUtf8(remote.getString(), w.m_io, _zvFtp2::kExactly))
+        w.m_ftp.createRemoteDirUtf8(name, w.m_io);
     return true;
 }
 
@@ -320,12 +329,10 @@ bool FtpWalk::Upward::isNewer(int64_t localTime, const FtpEntry& entry) const {
 
 FtpWalk::Outcome FtpWalk::carryOut(const StringBuffer& line) {
     const char* const path = line.getString() + 2;
-    if (line.beginsWith("c,")) return m_ftp.changeWorkingDirUtf8(path, m_io) ? kDone : kFailed;
+    if (line.beginsWith("c,")) return m_ftp.changeWorkingDirUtf8(path, m_io, _zvFtp2::kExactly) ? kDone : kFailed;
     if (line.beginsWith("d,")) {
         // It may be there already; but without an answer nobody knows.
-        return m_ftp.createRemoteDirUtf8(path, m_io) || (!m_io.params.hasAnyError() && m_ftp.isConnected(m_log))
-                   ? kDone
-                   : kFailed;
+        return m_ftp.createRemoteDirUtf8(path, m_io, _zvFtp2::kExactly) || wasOnlyRefused() ? kDone : kFailed;
     }
     OwnedTexts fields;
     if (!line.split(fields, ',', false, true)) return kFailed;

@@ -135,8 +135,11 @@ bool ClsSFtp::downloadFileByName(Operation& call, const XString& remotePath, con
     call.log.LogDataX("fromFilePath", remotePath);
     call.log.LogDataX("toFilePath", localPath);
     Download download;
-    return call.beginsTransfer() && openForDownload(remotePath, download, call.io()) &&
-           endDownload(downloadToFile(download, localPath, resume, call.io()), download, call.io());
+    if (call.beginsTransfer() && openForDownload(remotePath, download, call.io()))
+        return endDownload(downloadToFile(download, localPath, resume, call.io()), download, call.io());
+    const bool wasRefused = !call.params.hasAnyError() && m_channel.isOpen();
+    if (!resume && !wasRefused) PartOutput::noteEarlyEnd(localPath);
+    return false;
 }
 
 bool ClsSFtp::DownloadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* event) {

@@ -82,14 +82,18 @@ bool ClsSFtp::uploadFileSftp(const XString& handle, int64_t offset, int64_t numT
     const int64_t size = source.getFileSize64(&io.log);
     if (size < 0) return false;
     if (!io.quiet) io.log.LogDataInt64("localFileSize", size);
-    if (numThere > 0 && numThere >= size) {
-        io.log.LogInfo("Local file size already equal or larger than remote file size.");
+    if (numThere > size)
+        return failWith(io.log, "The remote file is larger, and so can't be the beginning of this one.");
+    if (numThere > 0 && numThere == size) {
+        io.log.LogInfo("The remote file is as large as the local one already.");
         return true;
     }
     if (numThere > 0 && !source.fseekAbsolute64(numThere, io.log))
         return failWith(io.log, "Failed to seek ahead on local file.");
     expect(size, numThere, io);
-    return writeDataSource(handle, offset, source, io) || failWith(io.log, "Failed to upload file.");
+    if (!writeDataSource(handle, offset, source, io)) return failWith(io.log, "Failed to upload file.");
+    return numThere + static_cast<int64_t>(source.getByteCount64()) >= size ||
+           failWith(io.log, "The local file has become shorter while it was uploaded.");
 }
 
 bool ClsSFtp::createRemoteFile(const XString& remotePath, const XString& localPath, OpenedFile& file, SFtpIo io) {

@@ -252,6 +252,19 @@ TEST_F(SFtpPeer, WholeFiles) {
     EXPECT_EQ(bd->m_data.getSize(), 5u);
 }
 
+TEST_F(SFtpPeer, AFileThatLosesItsEndMeanwhileIsNotUploaded) {
+    struct Shortener : ProgressEvent {
+        void pevPercentDone(int, bool&) override { fs::resize_file(path, 1); }
+        std::string path;
+    } shortener;
+    shortener.path = local.write("up", noise(5000000));
+    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    EXPECT_FALSE(sftp->UploadFileByName(f, here("up"), &shortener));
+    EXPECT_LOGGED(sftp, "has become shorter");
+    EXPECT_FALSE(sftp->ResumeUploadFileByName(f, here("up"), nullptr));
+    EXPECT_LOGGED(sftp, "can't be the beginning");
+}
+
 TEST_F(SFtpPeer, ResumingBeyondFourGigabytes) {
     ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
     constexpr int64_t kThere = 5000000000;
@@ -448,6 +461,12 @@ TEST_F(SFtpPeer, AFailedDownloadLeavesTheOldFileAndWhatCanBeResumed) {
     const std::string data = noise(500001);
     ASSERT_TRUE(startBent());
     server.write("f", data);
+    local.write("f", "old");
+    EXPECT_FALSE(sftp->DownloadFileByName(f, here("f"), nullptr));  // without a connection
+    ASSERT_TRUE(beginWith("none")) << logOf(sftp);
+    ASSERT_WORKS(ResumeDownloadFileByName(f, here("f"), nullptr));
+    EXPECT_TRUE(readHere("f") == data);
+
     const std::pair<std::string, const char*> faults[] = {
         {"read fails", "SSH_FXP_READ"}, {"ends early", "ended before the size"}, {"stalls", "IdleTimeoutMs"}};
     for (const auto& [fault, reason] : faults) {
