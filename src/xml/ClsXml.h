@@ -85,7 +85,7 @@ class ClsXml : public ClsBase {
     bool loadXml(const StringBuffer& text, bool trim);  // never opens a file
     bool loadXmlFile(const char* path, bool trim, LogBase& log);
     bool loadDb(const DataBuffer& bytes, LogBase& log);
-    bool loadWhole(const DataBuffer& bytes, LogBase& log);  // false when they end inside the root
+    bool loadWhole(const DataBuffer& bytes, LogBase& log);  // false when they end inside or before the root
 
     // ---- Writing: the element with all below it; at the root the whole document ----
     bool GetXml(XString& out);

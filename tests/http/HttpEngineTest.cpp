@@ -50,6 +50,12 @@ TEST(HttpFramingPeer, OddAndHostileResponses) {
         {response("200 OK", gzip, gzipped("ab") + gzipped("cd") + "??"), "abcd"},
         {response("200 OK", gzip, gzipped(string(101, 'a'))), nullptr},
         {response("200 OK", gzip, gzipped("abcdefgh").substr(0, 14)), nullptr},
+        {response("200 OK", gzip, gzipped("abcdefgh").substr(0, 5)), nullptr},
+        {response("200 OK", "Content-Encoding: gzip, x-gzip\r\n", gzipped(gzipped("ab"))), "ab"},
+        {response("200 OK", gzip + gzip, gzipped("ab")), "ab"},
+        {response("200 OK", gzip, "\xC3\xA9"), "\xC3\xA9"},
+        {response("200 OK", gzip, "\x89PNG\r\n\x1A\n"), nullptr},
+        {response("200 OK", gzip, "\xE9"), nullptr},
     };
     for (const auto& [sent, body] : rows) expectBody(sent, body);
 }
@@ -72,17 +78,25 @@ TEST(HttpFramingPeer, TheLogTellsWhoGaveUp) {
     EXPECT_TRUE(!client.get(server.url()) && has(client.logText(), "Socket operation timeout.")) << client.logText();
 }
 
-TEST(GunzipOutput, TakesMembersInPiecesOfAnySize) {
-    const string packed = gzipped("first ") + gzipped(string(5000, 'x'));
-    for (size_t step = 1; step < 20; ++step) {
-        DataBuffer plain;
-        OutputDataBuffer sink(&plain);
-        GunzipOutput gunzip(sink, 0);
-        _zvIoParams params;
-        LogNull log;
-        for (size_t at = 0; at < packed.size(); at += step)
-            gunzip.writeBytes(&packed[at], static_cast<unsigned int>(std::min(step, packed.size() - at)), params, log);
-        EXPECT_TRUE(gunzip.finish(params, log) && plain.getSize() == 5006) << step;
+TEST(GunzipOutput, TakesAnythingInPiecesOfAnySize) {
+    const string members = gzipped("first ") + gzipped(string(5000, 'x'));
+    const struct {
+        string data;
+        int numCodings;
+        unsigned int size;
+    } cases[] = {{members, 1, 5006}, {gzipped(members), 2, 5006}, {"h\xC3\xA9 \xE2\x82\xAC \xF0\x9F\x98\x80", 1, 12}};
+    for (const auto& c : cases) {
+        for (size_t step = 1; step < 20; ++step) {
+            DataBuffer plain;
+            OutputDataBuffer sink(&plain);
+            GunzipOutput gunzip(sink, 0, c.numCodings);
+            _zvIoParams params;
+            LogNull log;
+            for (size_t at = 0; at < c.data.size(); at += step)
+                gunzip.writeBytes(&c.data[at], static_cast<unsigned int>(std::min(step, c.data.size() - at)), params,
+                                  log);
+            EXPECT_TRUE(gunzip.finish(params, log) && plain.getSize() == c.size) << c.numCodings << ' ' << step;
+        }
     }
 }
 

@@ -54,11 +54,6 @@ class HashingTarget : public HttpDownloadTarget, private _zvOutput {
         }
     }
 
-    bool add(const void* bytes, unsigned int n) {
-        if (m_state) m_state->add(bytes, n);
-        return kept.getSize() > m_mostKept || kept.append(bytes, n);
-    }
-
     bool finish(DataBuffer& out) {
         Digest digest;
         if (!m_state) return _zvHash::doHash(kept.getData2(), kept.getSize(), m_hashId, out);
@@ -70,7 +65,10 @@ class HashingTarget : public HttpDownloadTarget, private _zvOutput {
 
   private:
     _zvOutput* openContent(bool, LogBase&) override { return this; }
-    bool _writeBytes(const char* bytes, unsigned int n, _zvIoParams&, LogBase&) override { return add(bytes, n); }
+    bool _writeBytes(const char* bytes, unsigned int n, _zvIoParams&, LogBase&) override {
+        if (m_state) m_state->add(bytes, n);
+        return kept.getSize() > m_mostKept || kept.append(bytes, n);
+    }
 
     const int m_hashId;
     unsigned int m_mostKept;
@@ -78,6 +76,14 @@ class HashingTarget : public HttpDownloadTarget, private _zvOutput {
 };
 
 }  // namespace
+
+bool ClsHttp::checkContentCame(LogBase& log) const {
+    const int status = m_lastResult.getStatusCode();
+    if (status / 100 == 2) return true;
+    log.LogDataLong("responseStatus", status);
+    return failWith(log, m_lastResult.isRedirect() ? "The URL has moved, and FollowRedirects is off."
+                                                   : "The server has answered without the content.");
+}
 
 // ---- Into files ----
 
@@ -98,7 +104,7 @@ bool ClsHttp::downloadInner(const XString& given, const XString& path, FileMode 
     });
     m_log.LogElapsedMs("totalElapsedMs", startTick);
     if (ok) m_log.LogDataInt64("ContentLength", m_lastResult.responseHeader.getContentLength());
-    return ok && checkLastStatus(m_log);
+    return ok && checkContentCame(m_log);
 }
 
 bool ClsHttp::download(const char* methodName, const XString& url, const XString& path, FileMode mode,
@@ -111,12 +117,7 @@ bool ClsHttp::download(const char* methodName, const XString& url, const XString
     m_log.LogDataX("toLocalPath", path);
     m_log.LogDataX("currentWorkingDir", directory);
     DataBuffer errorBody;
-    if (!downloadInner(url, path, mode, errorBody, progress)) return call.ends(false);
-    const int status = m_lastResult.getStatusCode();
-    if (status / 100 == 2) return call.ends(true);
-    m_log.LogDataLong("responseStatus", status);
-    return call.ends(failWith(m_log, m_lastResult.isRedirect() ? "The URL has moved, and FollowRedirects is off."
-                                                               : "The server has answered without the content."));
+    return call.ends(downloadInner(url, path, mode, errorBody, progress));
 }
 
 bool ClsHttp::Download(const XString& url, const XString& path, ProgressEvent* progress) {
@@ -135,13 +136,13 @@ bool ClsHttp::ResumeDownload(const XString& url, const XString& path, ProgressEv
 
 bool ClsHttp::DownloadBd(const XString& url, ClsBinData& out, ProgressEvent* progress) {
     MethodCall call(*this, "DownloadBd");
-    return call.ends(quickRequestDb("GET", url, out.m_data, progress, m_log) && checkLastStatus(m_log));
+    return call.ends(quickRequestDb("GET", url, out.m_data, progress, m_log) && checkContentCame(m_log));
 }
 
 bool ClsHttp::DownloadSb(const XString& url, const XString& charset, ClsStringBuilder& out, ProgressEvent* progress) {
     MethodCall call(*this, "DownloadSb");
     DataBuffer bytes;
-    if (!quickRequestDb("GET", url, bytes, progress, m_log) || !checkLastStatus(m_log)) return call.ends(false);
+    if (!quickRequestDb("GET", url, bytes, progress, m_log) || !checkContentCame(m_log)) return call.ends(false);
     if (out.m_str.appendFromEncodingDb(bytes, charset.getUtf8())) return call.ends(true);
     m_log.LogError("The file downloaded successfully, but..");
     m_log.LogError("Failed to convert downloaded file from specified charset.");
@@ -159,7 +160,7 @@ bool ClsHttp::downloadTo(const XString& given, int64_t resumePoint, HttpDownload
                                                             {m_control, *this, m_lastResult, params, m_log});
                     });
     keepBodyIfText(target.errorBody);
-    return ok && checkLastStatus(m_log);
+    return ok && checkContentCame(m_log);
 }
 
 bool ClsHttp::ResumeDownloadBd(const XString& url, ClsBinData& data, ProgressEvent* progress) {
@@ -168,10 +169,6 @@ bool ClsHttp::ResumeDownloadBd(const XString& url, ClsBinData& data, ProgressEve
     if (resumePoint > 0) m_log.LogDataUint32("resumePoint", resumePoint);
     ResumingTarget target(data.m_data);
     if (!downloadTo(url, resumePoint, target, progress)) return call.ends(false);
-    if (m_lastResult.getStatusCode() / 100 != 2) {
-        m_log.LogDataLong("responseStatus", m_lastResult.getStatusCode());
-        return call.ends(false);
-    }
     DataBuffer received;
     target.getReceived(received);
     keepBodyIfText(received);
@@ -191,8 +188,6 @@ bool ClsHttp::DownloadHash(const XString& url, const XString& hashAlg, const XSt
     if (hashId < 0) return call.ends(false);
     HashingTarget target(hashId, m_keepResponseBody ? UINT32_MAX : kMostKeptUnasked);
     if (!downloadTo(url, 0, target, progress)) return call.ends(false);
-    // The page of a redirect that wasn't followed.
-    target.add(target.errorBody.getData2(), target.errorBody.getSize());
     keepBodyIfText(target.kept);
     DataBuffer digest;
     _clsEncode encoder;

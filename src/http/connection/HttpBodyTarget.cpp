@@ -13,9 +13,10 @@
 HttpBodyTarget::~HttpBodyTarget() { delete m_gunzip; }
 
 _zvOutput* HttpBodyTarget::unpackingInto(_zvOutput& sink, const HttpResult& result, const HttpControl& control) {
-    if (!result.responseHeader.hasFieldWithValueIgnoreCaseUtf8("Content-Encoding", "gzip")) return &sink;
+    const int numCodings = result.responseHeader.numGzipCodings();
+    if (numCodings == 0) return &sink;
     delete m_gunzip;
-    return m_gunzip = new (std::nothrow) GunzipOutput(sink, control.MaxResponseSize);
+    return m_gunzip = new (std::nothrow) GunzipOutput(sink, control.MaxResponseSize, numCodings);
 }
 
 bool HttpBodyTarget::finishUnpacking(bool whole, _zvIoParams& params, LogBase& log) {
@@ -86,7 +87,7 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
         return nullptr;
     }
     _zvOutput* const sink = openContent(continues, log);
-    if (m_keepsPacked && result.responseHeader.hasFieldWithValueIgnoreCaseUtf8("Content-Encoding", "gzip"))
+    if (m_keepsPacked && result.responseHeader.numGzipCodings() > 0)
         log.LogInfo("Skipped ungzip because the file downloaded is a .gz/.tgz");
     return sink && !m_keepsPacked ? unpackingInto(*sink, result, control) : sink;
 }

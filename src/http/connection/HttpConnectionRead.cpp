@@ -10,6 +10,7 @@
 #include "http/connection/PercentPause.h"
 #include "http/HttpControl.h"
 #include "http/HttpText.h"
+#include "http/response/GunzipOutput.h"
 #include "http/response/HttpResult.h"
 
 namespace {
@@ -48,6 +49,8 @@ bool beginsAsHttp2(std::string_view received) {
 // What can be decoded is gzip alone. Whoever asks for one other coding, and nothing else, decodes it himself.
 bool isInUnknownCoding(const HttpResult& result, LogBase& log) {
     const HttpResponseHeader& header = result.responseHeader;
+    if (header.numGzipCodings() > GunzipOutput::kMostCodings)
+        return !failWith(log, "The response was packed more often than anybody does it.");
     if (!header.hasHeaderField("Content-Encoding") || result.getStatusCode() >= 300 ||
         (header.hasContentLength() && header.getContentLength() == 0))
         return false;

@@ -9,10 +9,22 @@
 #include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"
+#include "core/text/_zvUtf.h"
 
 static bool isMagic(const unsigned char* bytes) { return bytes[0] == 0x1F && bytes[1] == 0x8B; }
 
-GunzipOutput::GunzipOutput(_zvOutput& sink, uint64_t maxSize) : m_sink(sink, maxSize) {}
+static bool isText(const unsigned char* bytes, unsigned int n) {
+    constexpr unsigned char kEscape = 0x1B;
+    return _zvUtf::isWellFormedUtf8(bytes, n) && std::none_of(bytes, bytes + n, [](unsigned char c) {
+               return c < ' ' && c != kEscape && (c < '\t' || c > '\r');
+           });
+}
+
+GunzipOutput::GunzipOutput(_zvOutput& sink, uint64_t maxSize, int numCodings)
+    : m_inner(numCodings > 1 ? new GunzipOutput(sink, maxSize, std::min(numCodings, kMostCodings) - 1) : nullptr),
+      m_sink(m_inner ? *m_inner : sink, maxSize) {
+    if (m_inner) m_inner->m_isInner = true;
+}
 GunzipOutput::~GunzipOutput() { delete m_member; }
 
 bool GunzipOutput::hasMagic(const DataBuffer& bytes) { return bytes.getSize() >= 2 && isMagic(bytes.getData2()); }
@@ -32,8 +44,8 @@ bool GunzipOutput::Limiter::_writeBytes(const char* data, unsigned int n, _zvIoP
 }
 
 bool GunzipOutput::_writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) {
-    m_sink.received += n;
-    if (m_state == kPlain) return m_sink.writeBytes(data, n, params, log);
+    for (GunzipOutput* layer = m_isInner ? nullptr : this; layer; layer = layer->m_inner.get())
+        layer->m_sink.received += n;
     if (m_state == kRest) return true;
     // The decoder reads ahead: the last bytes that it took may turn out to begin the trailer.
     const unsigned int kept = std::min(m_used, Gzip::kTrailerSize);
@@ -52,7 +64,9 @@ GunzipOutput::Step GunzipOutput::step(_zvIoParams& params, LogBase& log) {
         case kBetween:
             if (available() < 2) return kNeedsMore;
             m_state = isMagic(next()) ? kHeader : m_state == kStart ? kPlain : kRest;
-            return m_state != kPlain || m_sink.writeDb(m_pending, params, log) ? kGoOn : kFailed;
+            return kGoOn;
+        case kPlain:
+            return passText(params, log);
         case kHeader:
             return readHeader(log);
         case kData:
@@ -66,6 +80,19 @@ GunzipOutput::Step GunzipOutput::step(_zvIoParams& params, LogBase& log) {
         default:
             return kNeedsMore;
     }
+}
+
+// A character that is cut off waits for its rest.
+GunzipOutput::Step GunzipOutput::passText(_zvIoParams& params, LogBase& log) {
+    unsigned int n = available();
+    for (const unsigned int least = n - std::min(n, 3u); n > least && !_zvUtf::isWellFormedUtf8(next(), n);) --n;
+    if (!isText(next(), n)) {
+        log.LogError("What is marked as gzip is neither that nor text.");
+        return kFailed;
+    }
+    const bool ok = m_sink.writeUBytes(next(), n, params, log);
+    m_used += n;
+    return ok ? kNeedsMore : kFailed;
 }
 
 GunzipOutput::Step GunzipOutput::readHeader(LogBase& log) {
@@ -102,7 +129,9 @@ GunzipOutput::Step GunzipOutput::inflate(_zvIoParams& params, LogBase& log) {
 
 bool GunzipOutput::finish(_zvIoParams& params, LogBase& log) {
     if (m_failed) return false;
-    if (m_state == kStart) return m_sink.writeDb(m_pending, params, log);
-    if (m_state == kHeader) return failWith(log, "The gzip data end early.");
-    return (m_state != kData && m_state != kTrailer) || Gzip::checkEnd(*m_member, next(), available(), log);
+    if (m_state == kStart && passText(params, log) == kFailed) return false;
+    if (m_state == kHeader || ((m_state == kStart || m_state == kPlain) && available() > 0))
+        return failWith(log, "The data end early.");
+    if ((m_state == kData || m_state == kTrailer) && !Gzip::checkEnd(*m_member, next(), available(), log)) return false;
+    return !m_inner || m_inner->finish(params, log);
 }

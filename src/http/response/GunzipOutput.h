@@ -1,17 +1,22 @@
 #pragma once
 
+#include <memory>
+
 #include "core/buffers/DataBuffer.h"
 #include "core/streams/_zvOutput.h"
 
 class InflateState;
 
 // Unpacks gzip data on their way to another sink, member after member; other bytes behind the last one are dropped.
-// Data that don't begin as gzip does pass unchanged. Only finish tells whether all is well.
+// Text in UTF-8 passes as it is, since some servers mark it as gzip; other data that aren't gzip fail. Only finish
+// tells whether all is well.
 class GunzipOutput : public _zvOutput {
   public:
+    static constexpr int kMostCodings = 5;
+    // numCodings: how often the data were packed.
     // maxSize is for what is unpacked. Without one (0), a sink in memory has a limit all the same, since a few
     // kilobytes can become gigabytes. No honest text reaches it: it is beyond both a size and a ratio.
-    GunzipOutput(_zvOutput& sink, uint64_t maxSize);
+    GunzipOutput(_zvOutput& sink, uint64_t maxSize, int numCodings = 1);
     static constexpr uint64_t kAlwaysFits = 32 << 20;
     static constexpr uint64_t kMostTimesItsSize = 50;
     ~GunzipOutput() override;
@@ -30,7 +35,7 @@ class GunzipOutput : public _zvOutput {
         Limiter(_zvOutput& sink, uint64_t maxSize) : m_sink(sink), m_maxSize(maxSize) {}
         bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override;
 
-        uint64_t received = 0;
+        uint64_t received = 0;  // by the outermost decoder
 
       private:
         _zvOutput& m_sink;
@@ -39,11 +44,14 @@ class GunzipOutput : public _zvOutput {
     };
 
     Step step(_zvIoParams& params, LogBase& log);
+    Step passText(_zvIoParams& params, LogBase& log);
     Step readHeader(LogBase& log);
     Step inflate(_zvIoParams& params, LogBase& log);
     const unsigned char* next() const { return m_pending.getData2() + m_used; }
     unsigned int available() const { return m_pending.getSize() - m_used; }
 
+    const std::unique_ptr<GunzipOutput> m_inner;  // undoes the codings before the last one
+    bool m_isInner = false;
     Limiter m_sink;
     State m_state = kStart;
     DataBuffer m_pending;

@@ -74,11 +74,11 @@ void convertToUtf8(BodyKind kind, DataBuffer& body, const HttpResponseHeader& he
 
 bool HttpConnectionRc::checkUngzipResponse(const HttpControl& control, DataBuffer& body, const HttpResult& result,
                                            ProgressMonitor* monitor, LogBase& log) {
-    if (body.getSize() <= 10 || !GunzipOutput::hasMagic(body)) return true;
     const HttpResponseHeader& header = result.responseHeader;
-    if (!header.hasHeaderMatchingUtf8("Content-Encoding", "*gzip*") &&
-        (control.gunzipByEncodingOnly || !header.hasHeaderMatchingUtf8("Content-Type", "*gzip*")))
-        return true;
+    const int numCodings = header.numGzipCodings();
+    const bool isArchive = !control.gunzipByEncodingOnly && body.getSize() > 10 && GunzipOutput::hasMagic(body) &&
+                           header.hasHeaderMatchingUtf8("Content-Type", "*gzip*");
+    if (body.empty() || (numCodings == 0 && !isArchive)) return true;
 
     LogContextExitor context(log, "checkUngzipResponse");
     log.LogInfo("decompressing GZIP response...");
@@ -86,11 +86,11 @@ bool HttpConnectionRc::checkUngzipResponse(const HttpControl& control, DataBuffe
     // The last four bytes tell the size. They are the server's word, which counts up to a point.
     constexpr unsigned int kMostOnTrust = 64 << 20;
     unsigned int sizeAt = body.getSize() - 4, announced = 0;
-    body.parseUint32(sizeAt, true, announced);
+    if (body.getSize() > 4 && GunzipOutput::hasMagic(body)) body.parseUint32(sizeAt, true, announced);
     DataBuffer plain;
     OutputDataBuffer sink(&plain);
     sink.ensureBuffer(std::min(announced, kMostOnTrust));
-    GunzipOutput gunzip(sink, control.MaxResponseSize);
+    GunzipOutput gunzip(sink, control.MaxResponseSize, numCodings);
     _zvIoParams params(monitor);
     if (!gunzip.writeDb(body, params, log) || !gunzip.finish(params, log))
         return failWith(log, "Failed to ungzip response data.");

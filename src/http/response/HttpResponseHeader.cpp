@@ -225,6 +225,15 @@ bool HttpResponseHeader::listsToken(const char* name, const char* token) const {
     return found;
 }
 
+int HttpResponseHeader::numGzipCodings() const {
+    CritSecExitor lock(this);
+    int n = 0;
+    forEachItem(m_fields, "Content-Encoding", [&](const StringBuffer& coding) {
+        if (coding.equalsIgnoreCase("gzip") || coding.equalsIgnoreCase("x-gzip")) ++n;
+    });
+    return n;
+}
+
 bool HttpResponseHeader::isChunked() const {
     CritSecExitor lock(this);
     bool isLast = false;

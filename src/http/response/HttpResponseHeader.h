@@ -48,6 +48,7 @@ class HttpResponseHeader : public ZelvaneCritSec {
     bool hasFieldWithValueIgnoreCaseUtf8(const char* name, const char* value) const;
     bool hasHeaderMatchingUtf8(const char* name, const char* pattern) const;
     bool listsToken(const char* name, const char* token) const;  // among items with commas between them
+    int numGzipCodings() const;                                  // how often the body was packed
 
     // ---- The length of the body ----
     bool hasContentLength() const { return m_hasContentLength; }

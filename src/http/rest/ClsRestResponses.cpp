@@ -105,8 +105,9 @@ bool ClsRest::readBody(_zvOutput& sink, SocketParams& params, LogBase& log) {
     if (!reachBody(params, log)) return false;
     m_stage = Stage::kIdle;
     if (m_result.getStatusCode() == 101) return true;  // what follows is another protocol's
-    const bool isPacked = m_result.responseHeader.hasFieldWithValueIgnoreCaseUtf8("Content-Encoding", "gzip");
-    GunzipOutput gunzip(sink, 0);
+    const int numCodings = m_result.responseHeader.numGzipCodings();
+    const bool isPacked = numCodings > 0;
+    GunzipOutput gunzip(sink, 0, numCodings);
     if (!m_isHead && !m_connection->readResponseBody(m_control, m_result, isPacked ? gunzip : sink, false, params, log))
         return failWith(log, "Failed to read response body.");
     m_connection->checkCloseConnection(false, m_result, params.m_progressMonitor, log);

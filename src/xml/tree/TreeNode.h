@@ -49,7 +49,7 @@ class TreeNode {
         bool trim = true;
         bool noDuplicateAttributes = false;  // the last of a name stays
         bool lowercaseAttributeNames = false;
-        bool refusesCutOff = false;  // a text that ends inside its root has no tree
+        bool refusesCutOff = false;  // a text that ends inside or before its root has no tree
     };
     static TreeNode* customParse(const char* text, size_t size, const ParseOptions& options);
     static TreeNode* customParseString(const StringBuffer& text, const ParseOptions& options);

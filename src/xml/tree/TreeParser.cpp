@@ -46,7 +46,7 @@ TreeNode* TreeParser::parse() {
     m_info->m_textSize = static_cast<unsigned int>(std::min<size_t>(m_end - m_p, UINT32_MAX / 2));
     while (!m_failed && readText() && readMarkup()) {
     }
-    m_failed |= m_options.refusesCutOff && isCutOff();
+    m_failed |= m_options.refusesCutOff && (!m_info->m_root || isCutOff());
     m_info->m_isMadeUp = !m_info->m_root;
     if (!m_info->m_root && !m_failed) addElement("empty", {});
     if (!m_failed) return m_info->m_root;

@@ -183,7 +183,14 @@ TEST(HttpClient, DownloadsIntoFiles) {
             ScriptedServer::httpResponses({response(status, "Connection: close\r\nLocation: /x\r\n")}));
         ClsHttp stays;
         stays.put_FollowRedirects(false);
-        EXPECT_EQ(stays.Download(X(other.url()), path, nullptr), *status == '2') << status;
+        const X moved(other.url());
+        ClsBinData data;
+        ClsStringBuilder builder;
+        X hash;
+        EXPECT_EQ(stays.Download(moved, path, nullptr), *status == '2') << status;
+        EXPECT_EQ(stays.DownloadBd(moved, data, nullptr), *status == '2') << status;
+        EXPECT_EQ(stays.DownloadSb(moved, X("utf-8"), builder, nullptr), *status == '2') << status;
+        EXPECT_EQ(stays.DownloadHash(moved, X("sha256"), X("hex"), hash, nullptr), *status == '2') << status;
     }
 }
 
@@ -285,6 +292,8 @@ TEST(HttpResponseObject, ABodyThatIsCutOffIsNoDocument) {
                  {"<a><br></a> ", true, true},
                  {"<a><b>1</b>", true, false},
                  {"<a><b>1</b></", true, false},
+                 {"<?xml version='1.0'?>", true, false},
+                 {"", true, false},
                  {R"({"a":{"b":"}\""}})", false, true},
                  {R"({"a":{"b":"}\""})", false, false},
                  {R"({"a":"b)", false, false},
