@@ -71,7 +71,12 @@ class Method(Member):
     @property
     def fails(self):
         """The highest number that means failure; None when no number does."""
-        return int(self.options['fails']) if 'fails' in self.options else None
+        return int(self.options['fails']) if self.type in NUMBERS and 'fails' in self.options else None
+
+    @property
+    def answers_success(self):
+        """Of a bool: false means that the call has failed, and not "no"."""
+        return self.success == 'set' or self.options.get('fails') == 'false'
 
     @property
     def tells(self):

@@ -280,7 +280,7 @@ def thunk(cls, m):
         lines += [f'const int result = {call};', f'task->setIntStatusResult(result, result > {m.fails});']
     else:
         if m.type == 'bool':
-            setter = 'setBoolStatusResult' if m.success == 'set' else 'setBoolResult'
+            setter = 'setBoolStatusResult' if m.answers_success else 'setBoolResult'
         else:
             setter = 'setObjectResult'
         lines.append(f'task->{setter}({call});')

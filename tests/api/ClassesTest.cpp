@@ -13,6 +13,7 @@
 #include "zelvane/c/ZvTarU.h"
 #include "zelvane/c/ZvTaskChainU.h"
 #include "zelvane/c/ZvTaskU.h"
+#include "zelvane/c/ZvTrustedRootsU.h"
 #include "zelvane/c/ZvZipCrcU.h"
 #include "zelvane/ZvByteData.h"
 #include "zelvane/ZvDateTimeU.h"
@@ -167,17 +168,19 @@ TEST(Classes, Background) {
     ZvBz2U_DisposeW(bz2);
 }
 
-TEST(Classes, TasksKnowANumberThatMeansFailure) {
+TEST(Classes, TasksKnowWhatMeansFailure) {
     const TempDir dir;
     const std::string path = dir.write("check", "123456789");
     const std::u16string path16(path.begin(), path.end());
     ZvTarU* tar = ZvTarU_CreateW();
     ZvZipCrcU* crc = ZvZipCrcU_CreateW();
+    ZvTrustedRootsU* roots = ZvTrustedRootsU_CreateW();
     const struct {
         ZvTaskU* task;
         int result;
         bool succeeds;
     } cases[] = {{ZvTarU_UntarAsyncW(tar, zvText(u"none")), -1, false},
+                 {ZvTrustedRootsU_LoadCaCertsPemAsyncW(roots, zvText(u"none")), 0, false},
                  {ZvZipCrcU_FileCrcAsyncW(crc, zvText(u"none")), 0, false},
                  {ZvZipCrcU_FileCrcAsyncW(crc, zvText(u"/dev/null")), 0, true},
                  {ZvZipCrcU_FileCrcAsyncW(crc, zvText(path16.c_str())), static_cast<int>(0xCBF43926), true}};
@@ -190,6 +193,7 @@ TEST(Classes, TasksKnowANumberThatMeansFailure) {
         ZvTaskChainU_DisposeW(chain);
         ZvTaskU_DisposeW(c.task);
     }
+    ZvTrustedRootsU_DisposeW(roots);
     ZvZipCrcU_DisposeW(crc);
     ZvTarU_DisposeW(tar);
 

@@ -254,7 +254,7 @@ TEST(HttpDownloadPeer, TwoVersionsAreNeverMixed) {
             ScriptedServer::httpResponses({response("200 OK", "", "whole")})});
         TestClient client, other;
         EXPECT_FALSE(client.download(server.url(), path));
-        EXPECT_EQ(TempDir::read(path), "abc");
+        EXPECT_EQ(TempDir::read(path + ".part"), "abc");
         EXPECT_TRUE((row.knowsVersion ? client : other).download(server.url(), path, HttpConnectionRc::kResumeFile));
         EXPECT_EQ(TempDir::read(path), row.content) << row.resumed;
         EXPECT_EQ(has(server.received(1), "If-Range: \"1\"\r\n"), row.knowsVersion) << server.received(1);

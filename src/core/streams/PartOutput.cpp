@@ -14,6 +14,13 @@ void PartOutput::partOf(const XString& path, XString& part) {
 
 static bool exists(const XString& path) { return FileSys::fileExistsUtf8(path.getUtf8(), nullptr, nullptr); }
 
+bool PartOutput::findBegun(const XString& path, XString& begun) {
+    partOf(path, begun);
+    if (exists(begun)) return true;
+    begun.copyFromX(path);
+    return exists(path);
+}
+
 bool PartOutput::open(const XString& path, Start start, LogBase& log) {
     m_target.copyFromX(path);
     partOf(path, m_part);
@@ -37,5 +44,11 @@ void PartOutput::noteEarlyEnd(const XString& path) {
 }
 
 bool PartOutput::finish(bool ok, LogBase& log) {
-    return closeHandle(&log) && ok && !m_failed && (m_part.isEmpty() || FileSys::moveFileX(m_part, m_target, &log));
+    const bool isWritten = closeHandle(&log) && ok && !m_failed;
+    if (isWritten && (m_part.isEmpty() || FileSys::moveFileX(m_part, m_target, &log))) return true;
+    // Beside an old file an empty part stays: without it, the new file would be resumed behind the old one.
+    bool measured = false;
+    if (!m_part.isEmpty() && !exists(m_target) && FileSys::fileSizeX_64(m_part, nullptr, measured) == 0 && measured)
+        FileSys::deleteFileX(m_part, nullptr);
+    return false;
 }

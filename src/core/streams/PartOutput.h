@@ -3,7 +3,8 @@
 #include "core/streams/OutputFile.h"
 
 // The file of a download that can be resumed. Until it is whole, it lies beside its place as "name.part", and what has
-// the name stays; a failure leaves both. What is no regular file, such as a device, is written itself.
+// the name stays; a failure leaves both, but no part without a byte where nothing has the name. What is no regular
+// file, such as a device, is written itself.
 class PartOutput : public OutputFile {
   public:
     enum Start {
@@ -21,6 +22,8 @@ class PartOutput : public OutputFile {
     // For a download that ended before its file was open: an empty part, so that the next one isn't resumed behind an
     // older file.
     static void noteEarlyEnd(const XString& path);
+    // The file that kGoOn would go on with. False when there is none.
+    static bool findBegun(const XString& path, XString& begun);
 
   private:
     XString m_target, m_part;  // the latter is empty when the target itself is written

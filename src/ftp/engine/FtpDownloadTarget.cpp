@@ -23,9 +23,7 @@ FtpFileTarget::~FtpFileTarget() { delete m_file; }
 
 int64_t FtpFileTarget::resumeAt(LogBase& log) {
     XString begun;
-    PartOutput::partOf(m_path, begun);
-    if (!FileSys::fileExistsUtf8(begun.getUtf8(), nullptr, nullptr)) begun.copyFromX(m_path);
-    if (!FileSys::fileExistsUtf8(begun.getUtf8(), nullptr, nullptr)) return -1;
+    if (!PartOutput::findBegun(m_path, begun)) return -1;
     log.LogInfo("Resuming transfer to local file");
     const int64_t size = FileSys::fileSizeX_64(begun, &log, m_resumes);
     if (!m_resumes) log.LogError("Failed to get files size for restart position.");
@@ -43,13 +41,4 @@ void FtpFileTarget::noteEarlyEnd() const {
     if (!m_file && !m_resumes) PartOutput::noteEarlyEnd(m_path);
 }
 
-// Beside an old file also an empty part stays: without it, the new file would be resumed behind the old one.
-bool FtpFileTarget::close(bool complete, LogBase& log) {
-    if (m_file->finish(complete, log)) return true;
-    if (FileSys::fileExistsUtf8(m_path.getUtf8(), nullptr, nullptr)) return false;
-    bool measured = false;
-    XString part;
-    PartOutput::partOf(m_path, part);
-    if (FileSys::fileSizeX_64(part, nullptr, measured) == 0 && measured) FileSys::deleteFileX(part, nullptr);
-    return false;
-}
+bool FtpFileTarget::close(bool complete, LogBase& log) { return m_file->finish(complete, log); }

@@ -70,7 +70,8 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     static bool a_synchronousRequest(HttpConnPool& pool, HttpControl& control, _clsTls& options, const char* host,
                                      int port, bool tls, _zvHttpRequest& request, HttpResult& result, DataBuffer& body,
                                      SocketParams& params, LogBase& log);
-    // A GET into a file, which isn't touched before a 2xx header has come. What has arrived stays after a failure.
+    // A GET into a file. Nothing is touched before a 2xx header has come. A failure leaves what has arrived beside the
+    // file (PartOutput.h), but nothing of what was to be appended.
     enum DownloadMode { kReplaceFile, kAppendToFile, kResumeFile };
     static bool a_httpDownload(_clsHttp& http, const char* url, HttpConnPool& pool, HttpControl& control,
                                _clsTls& options, const char* path, DownloadMode mode, HttpResult& result,

@@ -1,9 +1,10 @@
 #include <memory>
 
 #include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
-#include "core/streams/ArrivingOutput.h"
+#include "core/streams/PartOutput.h"
 #include "http/client/_clsHttp.h"
 #include "http/connection/HttpBodyTarget.h"
 #include "http/drivers/HttpPasses.h"
@@ -122,32 +123,59 @@ class FullPasses : public HttpPasses {
 
 class FileTarget : public HttpDownloadTarget {
   public:
-    FileTarget(const char* path, bool appends) : m_path(path), m_appends(appends) {
-        m_keepsPacked = m_path.endsWithIgnoreCase(".gz") || m_path.endsWithIgnoreCase(".tgz");
+    FileTarget(const XString& path, bool appends) : m_appends(appends) {
+        m_path.copyFromX(path);
+        m_keepsPacked = path.endsWithUtf8(".gz", true) || path.endsWithUtf8(".tgz", true);
     }
     int64_t bytesAdded() const { return m_file ? static_cast<int64_t>(m_file->getByteCount64()) : 0; }
 
   private:
     _zvOutput* openContent(bool continues, LogBase& log) override {
-        m_arriving = nullptr;
-        if (continues || m_appends) {
-            log.LogInfo("opening for append.");
-            m_file.reset(OutputFile::openForAppendUtf8(m_path.getString(), log));
-        } else {
-            m_file.reset(m_arriving = new (std::nothrow) ArrivingOutput(m_path.getString()));
+        m_part = nullptr;
+        if (m_appends) {
+            m_wasThere = FileSys::fileExistsUtf8(m_path.getUtf8(), nullptr, nullptr);
+            m_file.reset(OutputFile::openForAppendUtf8(m_path.getUtf8(), log));
+            m_formerSize = m_file ? m_file->fileSizeViaHandle64(nullptr) : 0;
+            return m_file.get();
         }
-        return m_file.get();
+        m_file.reset(m_part = new (std::nothrow) PartOutput);
+        return m_part && m_part->open(m_path, continues ? PartOutput::kGoOn : PartOutput::kAnew, log) ? m_part
+                                                                                                      : nullptr;
     }
     bool closeContent(bool whole, LogBase& log) override {
-        const bool exists = !whole || !m_arriving || m_arriving->begin(log);
-        return m_file->closeHandle(&log) && exists;
+        if (m_part) return m_part->finish(whole, log);
+        if (m_file->closeHandle(&log) && whole && !m_file->m_failed) return true;
+        restoreEnd();
+        return false;
+    }
+    // Who tries again would append the beginning twice.
+    void restoreEnd() {
+        int code;
+        ZelvaneHandle file;
+        if (!StandIn::isReplaced(m_path)) return;
+        if (!m_wasThere)
+            FileSys::deleteFileX(m_path, nullptr);
+        else if (FileSys::OpenForReadWrite3(file, m_path, code, nullptr))
+            file.truncate(m_formerSize, nullptr);
     }
 
-    const StringBuffer m_path;
+    XString m_path;
     const bool m_appends;
+    bool m_wasThere = false;
+    long long m_formerSize = 0;
     std::unique_ptr<OutputFile> m_file;
-    ArrivingOutput* m_arriving = nullptr;  // the same, when it is a new one
+    PartOutput* m_part = nullptr;  // the same, unless it is appended to
 };
+
+// All bytes have come, but whoever wrote them had no time to give the file its name.
+void placeIfWhole(const XString& path, int64_t size, const HttpResult& result, LogBase& log) {
+    StringBuffer range, whole("bytes */");
+    whole.appendInt64(size);
+    PartOutput file;
+    if (result.getStatusCode() == 416 && result.responseHeader.getHeaderFieldUtf8("Content-Range", range) &&
+        range.equals(whole) && file.open(path, PartOutput::kGoOn, log))
+        file.finish(true, log);
+}
 
 }  // namespace
 
@@ -220,22 +248,23 @@ bool HttpConnectionRc::a_httpDownload(_clsHttp&, const char* url, HttpConnPool& 
     errorBody.clear();
     bytesAdded = 0;
     result.clearHttpResult();
-    const bool exists = FileSys::fileExistsUtf8(path, nullptr, nullptr);
+    const XString place(path);
+    XString begun;
     log.LogData("localFilePath", path);
-    log.LogDataBool("localFileAlreadyExists", exists);
+    log.LogDataBool("localFileAlreadyExists", FileSys::fileExistsUtf8(path, nullptr, nullptr));
     int64_t resumePoint = 0;
-    if (exists && mode == kResumeFile) {
+    if (mode == kResumeFile && PartOutput::findBegun(place, begun)) {
         bool known = false;
-        resumePoint = FileSys::fileSizeUtf8_64(path, &log, known);
+        resumePoint = FileSys::fileSizeX_64(begun, &log, known);
         if (!known) return failWith(log, "Cannot resume because unable to get size of existing local file.");
         log.LogDataInt64("resumePoint", resumePoint);
     }
     UrlObject parts;
-    FileTarget target(path, mode == kAppendToFile);
+    FileTarget target(place, mode == kAppendToFile);
     const HttpCall call{control, options, result, params, log};
     HttpUnfinishedFile& unfinished = control.unfinished;
     if (resumePoint > 0) {
-        target.beginningWritten = FileSys::fileLastModUnix32(XString(path), nullptr);
+        target.beginningWritten = FileSys::fileLastModUnix32(begun, nullptr);
         if (unfinished.path.equals(path) && unfinished.url.equals(url)) control.resumedVersion = unfinished.version;
     }
     bool ok = parts.loadUrlUtf8(url, log) && downloadTo(parts, resumePoint, target, pool, call);
@@ -244,6 +273,7 @@ bool HttpConnectionRc::a_httpDownload(_clsHttp&, const char* url, HttpConnPool& 
         log.LogInfo("Downloading the whole content.");
         ok = downloadTo(parts, 0, target, pool, call);
     }
+    if (resumePoint > 0) placeIfWhole(place, resumePoint, result, log);
     if (!ok && target.bytesAdded() > 0 && mode != kAppendToFile) {
         unfinished.path.setString(path);
         unfinished.url.setString(url);

@@ -1,4 +1,3 @@
-#include "core/files/StandIn.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"
@@ -49,12 +48,10 @@ bool ClsHttp::S3_DownloadFile(const XString& bucket, const XString& object, cons
     clearLastResult();
     S3Request request("GET", m_awsSubResources);
     DataBuffer errorBody;
-    StandIn file(StandIn::kNewFile);
-    const bool ok = request.setObject(bucket, object, m_log) && file.begin(path.getUtf8(), &m_log) &&
-                    s3_send(request, [&](const XString& url) {
-                        return downloadInner(url, file.path(), kReplace, errorBody, progress);
+    const bool ok = request.setObject(bucket, object, m_log) && s3_send(request, [&](const XString& url) {
+                        return downloadInner(url, path, kReplace, errorBody, progress);
                     });
-    if (ok && m_lastResult.getStatusCode() == 200) return call.ends(file.finish(&m_log));
+    if (ok && m_lastResult.getStatusCode() == 200) return call.ends(true);
     m_log.LogError("S3 download directly to local file failed.");
     s3_takeErrorBody(errorBody);
     return call.ends(false);

@@ -15,7 +15,6 @@
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"
-#include "core/streams/ArrivingOutput.h"
 #include "core/streams/BufferedOutput.h"
 #include "core/streams/BufferedSource.h"
 #include "core/streams/DataTransform.h"
@@ -230,7 +229,6 @@ TEST_F(Streams, ADownloadLeavesAReadOnlyFile) {
     setfsuid(65534);  // for this thread's files only; root may write all
 #endif
     EnclosedDir dir;
-    EXPECT_FALSE(ArrivingOutput(path.c_str()).writeString("new", params, log));
     EXPECT_FALSE(PartOutput().open(XString(path.c_str()), PartOutput::kAnew, log));
     EXPECT_TRUE(dir.open(temp.dir().c_str(), log) && !EnclosedOutput(dir, "f").createForDownload(log));
 #ifndef _WIN32

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "core/time/ZelvaneSysTime.h"
 #include "http/client/ClsHttpRequest.h"
 #include "http/ClientSupport.h"
@@ -177,6 +179,17 @@ TEST(HttpClient, DownloadsIntoFiles) {
     EXPECT_TRUE(http.Download(url, path, nullptr) && http.DownloadAppend(url, path, nullptr) &&
                 http.ResumeDownload(url, path, nullptr));
     EXPECT_EQ(TempDir::read(path.str()), "new+!");
+
+    ScriptedServer breaking(ScriptedServer::httpResponses({"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf"}));
+    const X broken(breaking.url()), missing(dir.path("missing"));
+    EXPECT_FALSE(http.DownloadAppend(broken, path, nullptr) || http.DownloadAppend(broken, missing, nullptr));
+    EXPECT_TRUE(TempDir::read(path.str()) == "new+!" && !std::filesystem::exists(missing.str()));
+
+    // Whoever wrote the last byte was killed before the file had its name.
+    ScriptedServer satisfied(ScriptedServer::httpResponses({response("416 No", "Content-Range: bytes */3\r\n")}));
+    dir.write("missing.part", "all");
+    EXPECT_FALSE(http.ResumeDownload(X(satisfied.url()), missing, nullptr));
+    EXPECT_TRUE(http.get_LastStatus() == 416 && TempDir::read(missing.str()) == "all");
 
     for (const char* status : {"101 Switching", "204 None", "300 Choose", "302 Go", "304 Same", "399 What"}) {
         ScriptedServer other(
