@@ -7,6 +7,7 @@
 #include "core/log/LogNull.h"
 #include "jose/JweContent.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSettings.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/keys/MethodCall.h"
@@ -29,8 +30,8 @@ int ClsJwe::get_NumRecipients() const {
 
 // ---- Headers and additional data ----
 
-static bool replaceByCopy(Header& header, ClsJsonObject& source) {
-    Header copy(source.Clone());
+static bool replaceByCopy(Header& header, ClsJsonObject& source, LogBase& log) {
+    Header copy(jsonSettings::areReadable(source, {}, log) ? source.Clone() : nullptr);
     if (!copy) return false;
     header = std::move(copy);
     return true;
@@ -38,17 +39,19 @@ static bool replaceByCopy(Header& header, ClsJsonObject& source) {
 
 bool ClsJwe::SetProtectedHeader(ClsJsonObject& header) {
     MethodCall call(*this, "SetProtectedHeader");
-    return replaceByCopy(m_protectedHeader, header);
+    return replaceByCopy(m_protectedHeader, header, m_log);
 }
 
 bool ClsJwe::SetUnprotectedHeader(ClsJsonObject& header) {
     MethodCall call(*this, "SetUnprotectedHeader");
-    return replaceByCopy(m_unprotectedHeader, header);
+    return replaceByCopy(m_unprotectedHeader, header, m_log);
 }
 
 bool ClsJwe::SetRecipientHeader(int index, ClsJsonObject& header) {
     MethodCall call(*this, "SetRecipientHeader");
-    return checkIndex(index, m_log) && m_recipientHeaders.set(index, Header(header.Clone()));
+    Header copy;
+    return checkIndex(index, m_log) && replaceByCopy(copy, header, m_log) &&
+           m_recipientHeaders.set(index, std::move(copy));
 }
 
 bool ClsJwe::SetAad(const XString& text, const XString& charset) {

@@ -7,6 +7,7 @@
 #include "crypto/hash/_zvHash.h"
 #include "jose/SigningInput.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSettings.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/keys/MethodCall.h"
@@ -75,6 +76,7 @@ bool ClsJws::GetPayloadBd(ClsBinData& out) {
 // ---- Headers and keys ----
 
 bool ClsJws::setHeader(Table<Header>& headers, int index, ClsJsonObject& header) {
+    if (!jsonSettings::areReadable(header, {}, m_log)) return false;
     Header copy(header.Clone());
     if (copy) SignatureAlgorithm::correctName(*copy);
     return checkIndex(index, m_log) && headers.set(index, std::move(copy));

@@ -152,6 +152,12 @@ bool ClsJsonObject::LoadPredefined(const XString& name) {
     return loadJson(bytes, m_log);
 }
 
+bool ClsJsonObject::hasLosses() const {
+    CritSecExitor lock(this);
+    const _zvJsonLock json(*this);
+    return json.m_doc && json.m_doc->hasLosses();
+}
+
 void ClsJsonObject::clear(LogBase& /*log*/) {
     CritSecExitor lock(this);
     {
@@ -290,7 +296,11 @@ bool ClsJsonObject::cloneJsonTo(ClsJsonObject& target) {
     DataBuffer bytes;
     bytes.m_secure = text.getSecureBuf();
     bytes.takeString(text);
-    return target.loadJson(bytes, m_log);
+    const bool isIncomplete = hasLosses();
+    if (!target.loadJson(bytes, m_log)) return false;
+    const _zvJsonLock json(target);
+    if (json.m_doc && isIncomplete) json.m_doc->noteLosses();
+    return true;
 }
 
 ClsJsonObject* ClsJsonObject::GetDocRoot() {

@@ -159,6 +159,7 @@ class ClsJsonObject : public JsonHandle {
     // bytes over and leave the buffer empty; a secure buffer makes the document secure.
     bool loadJson(DataBuffer& bytes, LogBase& log);
     bool load(const void* text, unsigned int length, LogBase& log);  // also clears the object's own log
+    bool hasLosses() const;  // whether the parser has passed over some of the text, which settings can't do without
     void clear(LogBase& log);
     bool emitToSb(StringBuffer& out, LogBase& log);  // appends, as does the next
     bool emitAsBase64Url(StringBuffer& out, LogBase& log);

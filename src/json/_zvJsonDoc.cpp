@@ -670,6 +670,7 @@ void _zvJsonDoc::removeAll(_zvJsonNode* node) {
     if (node == &m_root) {
         m_text.clearWithDeallocate();
         m_parsedSize = 0;
+        m_hasLosses = false;
     }
 }
 

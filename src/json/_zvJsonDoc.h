@@ -53,6 +53,9 @@ class _zvJsonDoc : public RefCountedObject {
     // root takes the buffer's bytes over.
     ParseResult parse(DataBuffer& text, bool takeText, _zvJsonNode* target, const ParseOptions& options);
     void logCutOff(LogBase& log) const;  // when the text that was parsed last ended inside its object
+    // Whether the parser has passed over anything since the root was empty: a name without quotes, a missing colon.
+    bool hasLosses() const { return m_hasLosses; }
+    void noteLosses() { m_hasLosses = true; }
     // Appends. False also when an output of 4 GiB doesn't do; `out` is as it was then.
     bool emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const;
 
@@ -141,7 +144,7 @@ class _zvJsonDoc : public RefCountedObject {
     void dropIndex(_zvJsonNode* node) const;
 
     DataBuffer m_text;
-    bool m_isCutOff = false;
+    bool m_isCutOff = false, m_hasLosses = false;
     unsigned int m_parsedSize = 0;  // of the text that it comes from
     mutable _zvJsonPool m_pool;
     _zvJsonNode m_root;

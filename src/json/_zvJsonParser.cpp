@@ -51,6 +51,7 @@ namespace {
 
 bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 bool endsBareText(char c) { return isBlank(c) || c == ',' || c == ']' || c == '}'; }
+bool separatesMembers(char c) { return static_cast<unsigned char>(c) <= ' ' || c == ','; }
 
 #ifdef __SSE2__
 
@@ -122,6 +123,23 @@ bool isWholeValue(const char* p, const char* end) {
 
 const char* findByte(const char* p, const char* end, char c) {
     return static_cast<const char*>(memchr(p, c, static_cast<size_t>(end - p)));
+}
+
+// Whether there is nothing but blanks, commas and comments, so that no member can be missing.
+bool saysNothing(const char* p, const char* end) {
+    while (p < end) {
+        if (separatesMembers(*p)) {
+            ++p;
+            continue;
+        }
+        const bool isLine = end - p > 1 && p[0] == '/' && p[1] == '/', isBlock = end - p > 1 && p[0] == '/' && p[1] == '*';
+        const void* const last = isLine    ? memchr(p, '\n', static_cast<size_t>(end - p))
+                                 : isBlock ? findBytes(p, static_cast<size_t>(end - p), "*/", 2)
+                                           : nullptr;
+        if (!last) return false;
+        p = static_cast<const char*>(last) + (isLine ? 1 : 2);
+    }
+    return true;
 }
 
 }  // namespace
@@ -225,6 +243,8 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
     const char* const end = m_end;
     const char* p = findByte(m_text, end, '{');
     if (!p) return _zvJsonDoc::kNoObject;
+    const bool hasMark = p - m_text >= 3 && !memcmp(m_text, "\xef\xbb\xbf", 3);
+    bool hasLosses = !saysNothing(m_text + (hasMark ? 3 : 0), p);
     ++p;
 
     // The values of a container that is still open lie behind its own place, which says meanwhile where the container
@@ -250,7 +270,12 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
 
         bool closes = false;
         if (inObject) {
-            while (p < end && *p != '"' && *p != '}') ++p;
+            while (p < end && separatesMembers(*p)) ++p;
+            if (p < end && *p != '"' && *p != '}') {
+                const char* const oddity = p;
+                while (p < end && *p != '"' && *p != '}') ++p;
+                hasLosses = hasLosses || !saysNothing(oddity, p);
+            }
             if (p < end && *p == '"') {
                 const char* name = ++p;
                 p = closingQuote(p, end);
@@ -260,7 +285,11 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
                 top[1] = 0;
                 top += 2;
                 ++p;
-                if (p < end && *p != ':') p = findByte(p, end, ':');
+                if (p < end && *p != ':') {
+                    const char* const gap = p;
+                    p = findByte(p, end, ':');
+                    hasLosses = hasLosses || !saysNothing(gap, p ? p : end);
+                }
                 if (!p) break;
                 ++p;
                 while (p < end && isBlank(*p)) ++p;
@@ -277,6 +306,7 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
             ++p;
             if (current == 0) {
                 m_doc.m_isCutOff = false;
+                hasLosses = hasLosses || !saysNothing(p, end);
                 break;
             }
             --depth;
@@ -323,6 +353,8 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
         if (!stored) return _zvJsonDoc::kNoMemory;
         top = place + 1;
     }
+
+    m_doc.m_hasLosses |= hasLosses || m_doc.m_isCutOff;
 
     // What a text that has ended too early left open ends here.
     while (current != 0) {

@@ -236,7 +236,7 @@ bool ClsPdf::signPdf(const PdfSigningOptions& options, const XString& outPath, P
     if (!repository) return failWith(m_log, "Internal error: No syscerts");
     if (m_pdf.image().empty()) return failWith(m_log, "No PDF has been loaded.");
     _zvPdfPage page;
-    if (!findPageToSign(options, page)) return false;
+    if (!options.areReadable(m_log) || !findPageToSign(options, page)) return false;
 
     _clsOwner http;
     std::optional<PdfRevocation> revocation;

@@ -282,7 +282,8 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
                          R"("/Font":{"/Helv":"8 0 R","/F2":"8 0 R"})"));
 
     for (const char* options : {R"({"unsignedSignatureField":"ж","appearance":{"fillUnsignedSignatureField":true}})",
-                                R"({"hashAlgorithm":"sha265"})", R"({"signingAlgorithm":"pks"})"})
+                                R"({"hashAlgorithm":"sha265"})", R"({"signingAlgorithm":"pks"})",
+                                R"({timestampToken:{enabled:true}})", R"({"timestampToken":{"enabled":"on"}})"})
         EXPECT_EQ(added.sign(options), "") << options;
     Pdf filled(
         added.sign(R"({"unsignedSignatureField":"Ж","appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));

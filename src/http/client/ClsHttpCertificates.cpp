@@ -10,6 +10,7 @@
 #include "http/client/ClsHttp.h"
 #include "http/client/Temporarily.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSettings.h"
 #include "net/connection/Socket2.h"
 #include "net/url/UrlObject.h"
 #include "objects/ClsBinData.h"
@@ -167,7 +168,8 @@ bool ClsHttp::createOcspRequest(ClsJsonObject& description, DataBuffer& out, Log
 
 bool ClsHttp::CreateOcspRequest(ClsJsonObject& description, ClsBinData& out) {
     MethodCall call(*this, "CreateOcspRequest");
-    return call.ends(createOcspRequest(description, out.m_data, m_log));
+    return call.ends(jsonSettings::areReadable(description, {}, m_log) &&
+                     createOcspRequest(description, out.m_data, m_log));
 }
 
 int ClsHttp::ParseOcspReply(ClsBinData& reply, ClsJsonObject& out) {

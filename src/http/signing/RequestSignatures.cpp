@@ -11,6 +11,7 @@
 #include "http/signing/_zvAwsS3.h"
 #include "http/signing/RsaWithDer.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSettings.h"
 
 namespace {
 
@@ -193,6 +194,7 @@ bool HttpRequestBuilder::addAuthSignatureHeader(const HttpControl& control, cons
     LogNull quiet;  // the text has a key
     if (!json || !json->load(control.AuthSignature.getUtf8(), control.AuthSignature.getSizeUtf8(), quiet))
         return failWith(log, "AuthSignature isn't JSON.");
+    if (!jsonSettings::areReadable(*json, {}, log)) return false;
     StringBuffer keyId, key, algorithm, names;
     key.setSecureBuf(true);
     if (!json->sbOfPathUtf8("keyId", keyId, quiet)) return failWith(log, "Missing keyId");

@@ -2,6 +2,7 @@
 
 #include "core/log/LogNull.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSettings.h"
 
 // The JSON that says how to sign. It may hold a password: never log it.
 class PdfSigningOptions {
@@ -9,9 +10,16 @@ class PdfSigningOptions {
     explicit PdfSigningOptions(ClsJsonObject& json) : m_json(json) {}
 
     ClsJsonObject& json() const { return m_json; }
-    bool isOn(const char* path, bool otherwise = false) const {
-        return m_json.hasMember(path, m_quiet) ? m_json.boolOf(path, m_quiet) : otherwise;
+    // Otherwise nothing may be signed.
+    bool areReadable(LogBase& log) const {
+        return jsonSettings::areReadable(
+            m_json,
+            {"timestampToken.enabled", "ltvOcsp", "docMDP.add", "invisibleSignature", "lockAfterSigning",
+             "lockSigAfterSigning", "appearance.fillUnsignedSignatureField", "embedCertChain", "includeRootCert",
+             "annotReadOnly", "annotLockedContents", "noUpdateMetaData", "noPropBuild"},
+            log);
     }
+    bool isOn(const char* path, bool otherwise = false) const { return jsonSettings::isOn(m_json, path, otherwise); }
     int integer(const char* path) const { return m_json.intOf(path, m_quiet); }
     // Trimmed; `otherwise` when nothing is left.
     StringBuffer text(const char* path, const char* otherwise = "") const {

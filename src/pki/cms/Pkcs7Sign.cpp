@@ -199,7 +199,8 @@ bool writeCoSigned(const DataBuffer& cms, const Pkcs7::Signing& how, _clsCades& 
     SignedDataParts parts;
     SignerInfoWriter writer(options);
     writer.m_usePss = how.signingAlg == CryptDefs::kPss;
-    if (!CryptDefs::isSigningAlg(how.signingAlg, log) || !writer.suitsToken(signer, log) ||
+    if (!options.areCmsOptionsReadable(log) || !CryptDefs::isSigningAlg(how.signingAlg, log) ||
+        !writer.suitsToken(signer, log) ||
         !readSignedData(cms, parts, log) || !followFirstSigner(parts, writer, log))
         return false;
 
@@ -231,7 +232,7 @@ bool writeSigned(_zvDataSource& data, const DataBuffer& precomputedDigest, const
     writer.m_hashAlg = how.hashAlg;
     writer.m_usePss = how.signingAlg == CryptDefs::kPss;
     writer.m_nullParams = options.emitAlgorithmIdNull(log) && !options.isIcpBrasilPolicy();
-    if (!isCmsHash(how.hashAlg, log) || !CryptDefs::isSigningAlg(how.signingAlg, log)) return false;
+    if (!options.areCmsOptionsReadable(log) || !isCmsHash(how.hashAlg, log) || !CryptDefs::isSigningAlg(how.signingAlg, log)) return false;
 
     DataBuffer& digest = writer.m_contentDigest;
     if (!precomputedDigest.empty()) {

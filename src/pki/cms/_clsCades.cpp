@@ -3,29 +3,45 @@
 #include <utility>
 
 #include "core/base/CritSecExitor.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSettings.h"
 
 namespace {
 
-// No strict JSON: the reader gives signingTime the value behind the next colon.
+// No valid JSON, but callers have copied it and added to it: the name without a value means 1.
 const char kDefaultAttributes[] = R"({ "contentType": 1, "signingTime", "messageDigest": 1 })";
+const char kBareName[] = R"("signingTime",)", kWithValue[] = R"("signingTime": 1,)";
 const char kIcpBrasil[] = "icpbrasil";
 
-// Whatever the lenient reader makes of the text.
-ClsJsonObject* parse(const StringBuffer& text) {
-    ClsJsonObject* json = ClsJsonObject::createNewCls();
-    if (!json) return nullptr;
+constexpr std::initializer_list<const char*> kAttributeSwitches = {
+    "contentType", "signingTime", "messageDigest", "cmsAlgorithmProtection", "signingCertificate",
+    "signingCertificateV2", "sMIMECapabilities", "microsoftRecipientInfo", "encrypKeyPref", "ltvOcsp",
+    "timestampToken.enabled"};
+constexpr const char* kCmsSwitches[] = {"OmitAlgorithmIdNull", "ValidateTimestampTokens", "DigestData",
+                                        "ConstructedOctets", "CanonicalizeITIDA"};
+
+// A text without an object is one that couldn't be read, unless it is empty.
+bool load(ClsJsonObject& json, const StringBuffer& text) {
     LogNull silent;
+    StringBuffer trimmed(text);
+    trimmed.trim2();
     DataBuffer bytes;
     bytes.m_secure = text.getSecureBuf();
-    if (!bytes.append(text)) {
-        json->decRefCount();
-        return nullptr;
-    }
-    json->loadJson(bytes, silent);
-    return json;
+    if (!bytes.append(text)) return false;
+    if (json.loadJson(bytes, silent)) return true;
+    const char* const instead = trimmed.getSize() ? "{?}" : "{}";
+    return json.load(instead, zvStrLen(instead), silent);
+}
+
+ClsJsonObject* parse(const StringBuffer& text) {
+    ClsJsonObject* json = ClsJsonObject::createNewCls();
+    if (!json || load(*json, text)) return json;
+    json->decRefCount();
+    return nullptr;
 }
 
 void release(ClsBase* object) {
@@ -63,10 +79,18 @@ void _clsCades::put_SigningAttributes(const XString& json) {
     release(std::exchange(m_parsedAttributes, nullptr));
 }
 
-ClsJsonObject* _clsCades::referenceSigningAttributes() const {
+ClsJsonObject* _clsCades::referenceSigningAttributes(LogBase& log) const {
     CritSecExitor lock(&m_optionsLock);
-    if (!m_parsedAttributes) m_parsedAttributes = parse(m_signingAttributes);
-    if (m_parsedAttributes) m_parsedAttributes->incRefCount();
+    if (!m_parsedAttributes) {
+        StringBuffer text(m_signingAttributes);
+        text.setSecureBuf(true);
+        text.replaceFirstOccurance(kBareName, kWithValue, false);
+        m_parsedAttributes = parse(text);
+    }
+    if (!m_parsedAttributes) return nullptr;
+    const LogContextExitor context(log, "SigningAttributes");
+    if (!jsonSettings::areReadable(*m_parsedAttributes, kAttributeSwitches, log)) return nullptr;
+    m_parsedAttributes->incRefCount();
     return m_parsedAttributes;
 }
 
@@ -91,6 +115,19 @@ bool _clsCades::cmsOption(const char* name) const {
     if (!m_cmsOptions) return false;
     LogNull silent;
     return m_cmsOptions->boolOf(name, silent);
+}
+
+bool _clsCades::areCmsOptionsReadable(LogBase& log) const {
+    CritSecExitor lock(&m_optionsLock);
+    const LogContextExitor context(log, "CmsOptions");
+    if (!m_cmsOptions) return true;
+    for (const char* name : kCmsSwitches) {
+        if (!jsonSettings::areReadable(*m_cmsOptions, {name}, log)) return false;
+        if (jsonSettings::isOn(*m_cmsOptions, name) == cmsOption(name)) continue;
+        log.LogData("setting", name);
+        return failWith(log, "Here only true switches something on, not 1.");
+    }
+    return true;
 }
 
 bool _clsCades::get_CadesEpesEnabled() const {

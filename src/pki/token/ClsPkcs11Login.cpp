@@ -5,6 +5,7 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSettings.h"
 #include "pki/token/ClsPkcs11.h"
 
 using namespace cryptoki;
@@ -97,6 +98,8 @@ bool ClsPkcs11::C_Login(int userType, const char* pin, bool force, LogBase& log)
     owner.m_object = roles;
     if (!roles) return false;
     const bool wasLoggedIn = m_userLoggedIn, hasRoles = loadRoles(pin, *roles);
+    // A wrong PIN would cost one of the few tries.
+    if (hasRoles && !jsonSettings::areReadable(*roles, {}, log)) return false;
     if (!(hasRoles ? loginWithRoles(userType, *roles, log)
                    : loginWithText(userType > kContextSpecific ? kUser : userType, pin, log)))
         return false;

@@ -2,6 +2,7 @@
 
 #include "core/log/FailWith.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSettings.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/cert/ClsCert.h"
@@ -254,7 +255,7 @@ bool ClsXmlDSigGen::SetTsa(ClsJsonObject& options) {
     MethodCall call(*this, "SetTsa");
     m_tsaJson.setSecureBuf(true);
     m_tsaJson.secureClear();
-    return options.emitToSb(m_tsaJson, m_log);
+    return jsonSettings::areReadable(options, {}, m_log) && options.emitToSb(m_tsaJson, m_log);
 }
 
 // ---- Signing ----

@@ -296,9 +296,43 @@ TEST(SignedDataPeer, AttributesAreWrittenAndReported) {
 
     signer.options.put_SigningAttributes(XString(R"({"policyId":{"id":"no OID","hash":"AQID","hashAlg":"sha1"}})"));
     EXPECT_EQ(signer.sign(kText), "");
-    signer.options.put_SigningAttributes(XString(R"({"timestampToken":{"enabled":true}})"));
-    EXPECT_EQ(signer.sign(kText), "");
-    EXPECT_TRUE(signer.log.has("timestampToken.tsaUrl is missing."));
+    const char kEnabled[] = R"("timestampToken":{"enabled":true}})";
+    for (const string start : {"{", "// no URL\n{ /* yet */", R"({ "contentType": 1, "signingTime", "messageDigest": 1, )"}) {
+        Signer stamped({&ca().rsaLeaf()});
+        stamped.options.put_SigningAttributes(XString((start + kEnabled).c_str()));
+        EXPECT_EQ(stamped.sign(kText), "");
+        EXPECT_TRUE(stamped.log.has("timestampToken.tsaUrl is missing.")) << stamped.log.text();
+    }
+}
+
+// Passed over, they would give a signature without a time stamp, or one whose time stamp nobody has checked.
+TEST(SignedDataPeer, SettingsThatCannotBeReadFail) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({timestampToken:{enabled:true}})", ""},
+        {R"({"contentType":1,timestampToken:{"enabled":true}})", ""},
+        {R"({"signingTime" 1,"timestampToken":{"enabled":true}})", ""},
+        {R"("timestampToken":{"enabled":true})", ""},
+        {R"({"contentType":1},"timestampToken":{"enabled":true}})", ""},
+        {R"({"contentType":1,"timestampToken":{"enabled":tr)", ""},
+        {R"({"timestampToken":{"enabled":"yes"}})", ""},
+        {"timestampToken", ""},
+        {"{}", "{ValidateTimestampTokens:true}"},
+        {"{}", R"({"ValidateTimestampTokens":1})"},
+    };
+    const string good = Signer({&ca().rsaLeaf()}).sign(kText);
+    for (const auto& [attributes, options] : cases) {
+        SCOPED_TRACE(string(attributes) + options);
+        Signer signer({&ca().rsaLeaf()});
+        signer.options.put_SigningAttributes(XString(attributes));
+        signer.options.put_CmsOptions(XString(options));
+        EXPECT_EQ(signer.sign(kText), "");
+        EXPECT_EQ(signer.coSign(good), "");
+        EXPECT_TRUE(signer.log.has("couldn't be read") || signer.log.has("neither true nor false") ||
+                    signer.log.has("only true switches"));
+        Verifier verifier;
+        verifier.options.put_CmsOptions(XString(options));
+        EXPECT_EQ(verifier.opaque(good), !*options);
+    }
 }
 
 TEST(SignedDataPeer, PolicyPropertiesAndTheListOfAttributes) {

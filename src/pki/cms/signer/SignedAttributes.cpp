@@ -7,6 +7,7 @@
 #include "core/strings/XString.h"
 #include "crypto/hash/_zvHash.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSettings.h"
 #include "pki/cms/_clsCades.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
@@ -62,7 +63,7 @@ bool SignedAttributes::createAuthenticatedAttributes(const Subject& subject, Cls
 void SignedAttributes::addChosen() {
     LogNull silent;
     const ZelvaneX509& cert = m_subject.cert;
-    if (m_options.m_ltvRevocationAllowed && m_choice.boolOf("ltvOcsp", silent)) addRevocationInfo();
+    if (m_options.m_ltvRevocationAllowed && jsonSettings::isOn(m_choice, "ltvOcsp")) addRevocationInfo();
     if (authAttrEnabled("signingTime")) add(CmsOid::kSigningTime, Asn1::newUtcTime());
     if (authAttrEnabled("cmsAlgorithmProtection")) addAlgorithmProtection();
     if (m_choice.hasMember("policyId", silent)) {
@@ -89,11 +90,7 @@ void SignedAttributes::addChosen() {
 
 // ---- The choice ----
 
-bool SignedAttributes::authAttrEnabled(const char* name) const {
-    LogNull silent;
-    StringBuffer value;
-    return m_choice.sbOfPathUtf8(name, value, silent) && (value.equals("1") || value.equals("true"));
-}
+bool SignedAttributes::authAttrEnabled(const char* name) const { return jsonSettings::isOn(m_choice, name); }
 
 bool SignedAttributes::anyMemberIsOne() const {
     StringBuffer name, value;

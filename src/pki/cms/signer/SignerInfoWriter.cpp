@@ -9,6 +9,7 @@
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/_zvPrngR250.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSettings.h"
 #include "pki/cms/_clsCades.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
@@ -122,7 +123,7 @@ bool SignerInfoWriter::suitsPssKey(const _zvPublicKey& key, LogBase& log) const 
 bool SignerInfoWriter::addSignerInfo(Certificate& signer, DataBuffer& signerInfos, LogBase& log) const {
     LogContextExitor context(log, "addSignerInfo");
     _clsOwner owner;
-    ClsJsonObject* choice = m_options.referenceSigningAttributes();
+    ClsJsonObject* choice = m_options.referenceSigningAttributes(log);
     owner.m_object = choice;
     _zvPublicKey key;
     if (!choice || !getSigningKey(signer, key, log) || !suitsPssKey(key, log)) return false;
@@ -205,8 +206,7 @@ bool SignerInfoWriter::signWithEd25519(const _zvPublicKey& key, const DataBuffer
 
 bool SignerInfoWriter::createUnauthenticatedAttributes(ClsJsonObject& choice, const DataBuffer& signature,
                                                        DataBuffer& out, LogBase& log) const {
-    LogNull silent;
-    if (!choice.boolOf("timestampToken.enabled", silent)) return true;
+    if (!jsonSettings::isOn(choice, "timestampToken.enabled")) return true;
     LogContextExitor context(log, "createUnauthenticatedAttributes");
     if (!Pkcs7::getTimestampToken(choice, signature, m_options, out, log)) return false;
     DerFrame frame(out);

@@ -10,6 +10,7 @@
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSettings.h"
 #include "pki/cms/_clsCades.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
@@ -200,11 +201,12 @@ static bool requestFor(ClsJsonObject& attrs, const DataBuffer& data, DataBuffer&
     if (hashId < 0) return false;
     // Without its certificate hardly anybody could verify the token, and so we don't take it.
     constexpr char kAsksForCert[] = "timestampToken.requestTsaCert";
-    const bool asksForCert = !attrs.hasMember(kAsksForCert, silent) || attrs.boolOf(kAsksForCert, silent);
+    constexpr char kAddsNonce[] = "timestampToken.addNonce";
+    if (!jsonSettings::areReadable(attrs, {kAsksForCert, kAddsNonce}, log)) return false;
     DataBuffer hash;
     _zvHash::doHash(data.getData2(), data.getSize(), hashId, hash);
-    return writeRequest(hashId, hash, policy.getString(), attrs.boolOf("timestampToken.addNonce", silent), asksForCert,
-                        request, log);
+    return writeRequest(hashId, hash, policy.getString(), jsonSettings::isOn(attrs, kAddsNonce),
+                        jsonSettings::isOn(attrs, kAsksForCert, true), request, log);
 }
 
 bool Pkcs7::getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _clsCades& options, DataBuffer& token,

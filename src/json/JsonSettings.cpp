@@ -1,0 +1,41 @@
+#include "json/JsonSettings.h"
+
+#include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
+#include "core/strings/StringBuffer.h"
+#include "json/ClsJsonObject.h"
+
+namespace jsonSettings {
+
+static bool isOneOf(const StringBuffer& value, std::initializer_list<const char*> words) {
+    for (const char* word : words) {
+        if (value.equalsIgnoreCase(word)) return true;
+    }
+    return false;
+}
+
+static bool isOnText(const StringBuffer& value) { return isOneOf(value, {"true", "1"}); }
+
+bool areReadable(ClsJsonObject& settings, std::initializer_list<const char*> switches, LogBase& log) {
+    if (settings.hasLosses())
+        return failWith(log, "The settings are no valid JSON, and some of them couldn't be read. Names need quotes.");
+    LogNull quiet;
+    for (const char* path : switches) {
+        StringBuffer value;
+        if (!settings.sbOfPathUtf8(path, value, quiet) || isOnText(value) || isOneOf(value, {"false", "0", "null", ""}))
+            continue;
+        log.LogError("This setting is neither true nor false.");
+        log.LogData("setting", path);
+        log.LogDataSb("value", value);
+        return false;
+    }
+    return true;
+}
+
+bool isOn(ClsJsonObject& settings, const char* path, bool otherwise) {
+    LogNull quiet;
+    StringBuffer value;
+    return settings.sbOfPathUtf8(path, value, quiet) ? isOnText(value) : otherwise;
+}
+
+}  // namespace jsonSettings
