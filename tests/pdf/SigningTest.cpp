@@ -293,6 +293,40 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
     EXPECT_EQ(filled.findings.text(), R"({"unsignedSigField":["Signature2"]})");
 }
 
+// Each file has a signed field with that lock, and two others in a parent.
+TEST(PdfSigning, LockedFieldsAreRefusedByName) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"/Action/Include/Fields[(form.b)]", "ac"},    {"/Action/Include/Fields[(b)(form.bb)]", "abc"},
+        {"/Action/Include/Fields[(form)]", "c"},       {"/Action/Exclude/Fields[(form.a)(s)]", "a"},
+        {"/Action/Exclude/Fields[<FEFF0063>]", "c"},   {"/Action/All", ""},
+        {"/Action/Include/Fields[(x)]/P 1", ""},
+    };
+    for (const auto& [lock, allowed] : cases) {
+        SCOPED_TRACE(lock);
+        const string form = document({{5, "<</FT/Sig/T(s)/P 3 0 R/Rect[0 0 9 9]/Lock<<" + string(lock) + ">>>>"},
+                                      {6, "<</T(form)/Kids[7 0 R 8 0 R]>>"},
+                                      {7, "<</FT/Sig/T(a)/Parent 6 0 R/P 3 0 R/Rect[0 0 9 9]>>"},
+                                      {8, "<</FT/Sig/T(b)/Parent 6 0 R/P 3 0 R/Rect[0 0 9 9]>>"}},
+                                     "/AcroForm<</Fields[5 0 R 6 0 R]>>");
+        const auto fills = [](const string& field) {
+            return R"({"appearance":{"fillUnsignedSignatureField":true},"unsignedSignatureField":")" + field + "\"}";
+        };
+        Pdf locked(Pdf(form).sign(fills("s")));
+        string signable;
+        for (const auto& [field, options] :
+             {std::pair("form.a"s, fills("a")), {"form.b", fills("b")}, {"c", R"({"sigTextLabel":"c"})"}}) {
+            const string file = locked.sign(options);
+            if (file.empty()) {
+                EXPECT_TRUE(contains(locked.log(), field + "\n") || contains(lock, "/P 1")) << locked.log();
+            } else {
+                EXPECT_EQ(Pdf(file).verdicts(), "11");
+                signable += field.back();
+            }
+        }
+        EXPECT_EQ(signable, allowed);
+    }
+}
+
 // What other signatures cover must not change, or they count as broken.
 TEST(PdfSigning, SignedFormsGetNothingButTheSignature) {
     const string fill = R"("appearance":{"fillUnsignedSignatureField":true,"text":["ł"]})";
@@ -318,6 +352,7 @@ TEST(PdfSigning, SignedFormsGetNothingButTheSignature) {
         EXPECT_EQ(after.text(), before.text());
     }
     EXPECT_EQ(second.json(3), certified.json(3));
+    EXPECT_EQ(second.sign(), "") << "everything is locked";
     // The form itself, too, gets only another field.
     Pdf added(certified.sign(R"({"appearance":{"text":["x"]}})"));
     string forms[2];

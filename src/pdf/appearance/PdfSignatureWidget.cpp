@@ -8,6 +8,7 @@
 #include "pdf/appearance/PdfAcroForm.h"
 #include "pdf/appearance/PdfIcons.h"
 #include "pdf/document/_zvPdfPage.h"
+#include "pdf/signing/PdfLocks.h"
 #include "pdf/signing/PdfSignatures.h"
 #include "pdf/signing/PdfSigningOptions.h"
 #include "pdf/syntax/PdfStrings.h"
@@ -54,7 +55,9 @@ PdfSignatureWidget::PdfSignatureWidget(const Job& job, LogBase& log)
 bool PdfSignatureWidget::addVisualSignature() {
     LogContextExitor context(m_log, "addVisualSignature");
     if (!m_job.page.pageObject()) return pdfParseError(63001, m_log);
-    if (!makeWidget() || (!m_fills && !addToPage())) return false;
+    if (!makeWidget()) return false;
+    if (!m_fullName.getSize()) m_fullName = chooseLabel();
+    if (!allowSignatureIn(m_fullName, m_doc, m_job.signatures, m_log) || (!m_fills && !addToPage())) return false;
     setEntries();
     m_hasFieldRect = m_fills && m_dict->getDictRect(m_doc, "/Rect", m_fieldRect, m_log);
     m_fieldRect = m_view.toShown(m_fieldRect);
@@ -74,6 +77,7 @@ bool PdfSignatureWidget::makeWidget() {
         const PdfObject field = m_doc.fetchPdfObject(chosen->field, m_log);
         if (!field) return pdfParseError(63774, m_log);
         m_widget = field->makePdfObjectCopy(m_doc, m_log);
+        m_fullName = m_job.signatures.getFullName(chosen->field, m_log);
     } else {
         m_widget = m_doc.newPdfDataObject("<<>>", m_log);
     }
@@ -97,9 +101,7 @@ bool PdfSignatureWidget::addToPage() {
 }
 
 StringBuffer PdfSignatureWidget::chooseLabel() const {
-    StringBuffer label;
-    if (m_dict->getDecodedDictString("/T", label, m_log)) return label;
-    label = m_options.text("sigTextLabel");
+    StringBuffer label = m_options.text("sigTextLabel");
     if (label.getSize()) return label;
 
     // Fields of one name are one field.
@@ -124,8 +126,7 @@ StringBuffer PdfSignatureWidget::chooseLabel() const {
 
 void PdfSignatureWidget::setEntries() {
     constexpr uint32_t kPrint = 4, kReadOnly = 64, kLocked = 128, kLockedContents = 512;
-    const StringBuffer label = chooseLabel();
-    const PdfSyntax name(PdfSyntax::TextString{label});
+    const PdfSyntax name(PdfSyntax::TextString{m_fullName});
     setLock(name);
     m_dict->addOrUpdateRef("/V", m_job.signature);
     if (m_staysInPlace) return;

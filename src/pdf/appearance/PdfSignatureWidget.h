@@ -65,6 +65,7 @@ class PdfSignatureWidget {
 
     PdfOwnedObject m_widget;
     _zvPdfDict* m_dict = nullptr;  // the widget's
+    StringBuffer m_fullName;
     _zvPdfDict m_lock;
     _zvPdfN2 m_n2;
     PdfJpegImage m_jpeg;

@@ -174,6 +174,21 @@ bool PdfSignatures::getFieldName(PdfId field, StringBuffer& utf8, LogBase& log) 
     return dict && dict->getDecodedDictString("/T", utf8, log);
 }
 
+StringBuffer PdfSignatures::getFullName(PdfId field, LogBase& log) {
+    StringBuffer full, name;
+    PdfMarks seen;
+    while (field.objNum && seen.isFirstVisit(field.objNum)) {
+        if (getFieldName(field, name, log)) {
+            if (full.getSize()) name.appendChar('.');
+            full.prepend(name.getString());
+        }
+        const PdfObject object = m_doc.fetchPdfObject(field, log);
+        const _zvPdfDict* dict = object ? object->checkCacheDict(log) : nullptr;
+        if (!dict || !dict->getDictIndirectObjRefNums("/Parent", field)) break;
+    }
+    return full;
+}
+
 const PdfSignatures::UnsignedField* PdfSignatures::findUnsigned(const StringBuffer& wanted, LogBase& log) {
     LogContextExitor context(log, "unsignedSignatureFields");
     log.LogDataUint32("numUnsignedSignatureFields", m_unsigned.size());
@@ -182,8 +197,9 @@ const PdfSignatures::UnsignedField* PdfSignatures::findUnsigned(const StringBuff
     StringBuffer name, sentence("There is no unsigned signature field ");
     for (const UnsignedField& candidate : m_unsigned) {
         if (!getFieldName(candidate.field, name, log)) continue;
-        log.LogDataSb(name.equals(wanted) ? "matched" : "unmatched", name);
-        if (name.equals(wanted)) found = &candidate;
+        const bool isWanted = name.equals(wanted) || getFullName(candidate.field, log).equals(wanted);
+        log.LogDataSb(isWanted ? "matched" : "unmatched", name);
+        if (isWanted) found = &candidate;
     }
     if (found) return found;
     sentence.append3("\"", wanted.getString(), "\" in this document.");

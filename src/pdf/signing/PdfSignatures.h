@@ -22,7 +22,7 @@ class PdfSignatures {
     void clearFoundSignatures();
     int numSignatures() const { return static_cast<int>(m_signed.size()); }
     bool mayBeSigned() const;  // not every signature is in a field
-    // The last one of that name, or for an empty one the first of all. Null, with a sentence in the log, if there is
+    // The last one of that name, its own or its full one, or for an empty one the first of all. Null, with a sentence in the log, if there is
     // none.
     const UnsignedField* findUnsigned(const StringBuffer& name, LogBase& log);
     PdfObject getSignatureObject(int index, LogBase& log);  // its dictionary
@@ -41,6 +41,7 @@ class PdfSignatures {
     bool getSignaturesJson(StringBuffer& out, LogBase& log);                                   // appends
     bool getUnsignedSigFields(ClsJsonObject& out, LogBase& log);
     bool getFieldName(PdfId field, StringBuffer& utf8, LogBase& log);
+    StringBuffer getFullName(PdfId field, LogBase& log);  // with those of the fields that it is in, and dots between
 
   private:
     struct SignedField {

@@ -29,8 +29,7 @@ bool PdfSigner::signPdf(PdfOutput& out) {
     _zvDateParser::generatePdfMDate(m_signingTime, m_signingDate);
 
     const _zvPdf::UpdateScope scope(m_doc);
-    if (!prepareCatalog() || !allowsSignatures() || !reserveRoom(*signer) || !makeSignatureDictionary(*signer))
-        return false;
+    if (!prepareCatalog() || !reserveRoom(*signer) || !makeSignatureDictionary(*signer)) return false;
     const PdfSignatureWidget::Job job{m_doc,      m_job.signatures, m_mayBeSigned,     m_options, m_job.page,
                                       m_job.jpeg, *m_catalogDict,   m_signature->id(), *signer,   m_signingTime};
     PdfSignatureWidget widget(job, m_log);
@@ -117,24 +116,6 @@ bool PdfSigner::updateInfo() {
     owner.m_object = entries;
     if (entries) addInfoEntries(*entries, *dict);
     return m_doc.addPdfObjectToUpdates(copy);
-}
-
-// A document can be certified for no changes at all. One more signature would break the certification.
-bool PdfSigner::allowsSignatures() {
-    constexpr int kNoChanges = 1;
-    LogNull quiet;
-    const auto valueOf = [&](PdfText dictionary, PdfText key) {
-        return m_doc.resolve(PdfElements::findValue(dictionary, key), quiet);
-    };
-    const PdfText certification = valueOf(m_doc.resolve(m_catalogDict->getDictRawData("/Perms"), quiet), "/DocMDP");
-    PdfElements references(valueOf(certification, "/Reference"));
-    for (PdfText token; references.next(token);) {
-        const PdfText reference = m_doc.resolve(token, quiet);
-        if (valueOf(reference, "/TransformMethod") == "/DocMDP" &&
-            PdfScanner::integerOf(valueOf(valueOf(reference, "/TransformParams"), "/P")) == kNoChanges)
-            return failWith(m_log, "This PDF is certified for no changes, so that it can't be signed any more.");
-    }
-    return true;
 }
 
 // ---- Room for the signature ----

@@ -49,7 +49,6 @@ class PdfSigner {
     StringBuffer subFilter() const;
     void addBuildProperties(_zvPdfDict& signature);
     void addAttestation();
-    bool allowsSignatures();
     bool addCertification();
     bool addReferences(const _zvPdfDict& lock);
 
