@@ -5,12 +5,12 @@
 class ClsJsonObject;
 class LogBase;
 
-// Settings that callers give as JSON. One that can't be read has to fail the call: if it were passed over, something else
-// than what was asked for would be done, and called a success.
+// Settings that callers give as JSON. One that can't be read has to fail the call: if it were passed over, something
+// else than what was asked for would be done, and called a success.
 namespace jsonSettings {
 
-// False, with the reason in the log, when the parser has passed over some of the text that they were loaded from, or when
-// a switch that is there is neither on nor off.
+// False, with the reason in the log, when the parser has passed over some of the text that they were loaded from, or
+// when a switch that is there is neither on nor off.
 bool areReadable(ClsJsonObject& settings, std::initializer_list<const char*> switches, LogBase& log);
 
 // On are true and 1, off are false, 0, null and nothing.

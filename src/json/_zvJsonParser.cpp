@@ -132,7 +132,8 @@ bool saysNothing(const char* p, const char* end) {
             ++p;
             continue;
         }
-        const bool isLine = end - p > 1 && p[0] == '/' && p[1] == '/', isBlock = end - p > 1 && p[0] == '/' && p[1] == '*';
+        const bool isLine = end - p > 1 && p[0] == '/' && p[1] == '/',
+                   isBlock = end - p > 1 && p[0] == '/' && p[1] == '*';
         const void* const last = isLine    ? memchr(p, '\n', static_cast<size_t>(end - p))
                                  : isBlock ? findBytes(p, static_cast<size_t>(end - p), "*/", 2)
                                            : nullptr;

@@ -268,6 +268,20 @@ TEST(PdfSigning, NoLetterIsLeftOut) {
     for (int objNum = 5; objNum < 30; ++objNum) streams += composed.data(objNum);
     for (const char* part : {"(\\(\x80u) Tj", "(\x82) Tj", "(\x81) Tj", "(c\\)) Tj"})
         EXPECT_TRUE(contains(streams, part)) << streams;
+
+    const auto shown = [&pdf](const char* text) {
+        Pdf signedPdf(pdf.sign("{\"appearance\":{\"text\":[\"" + string(text) + "\"]}}"));
+        string all;
+        for (int objNum = 5; objNum < 30; ++objNum) {
+            std::istringstream lines(signedPdf.data(objNum));
+            for (string line; std::getline(lines, line);)
+                if (contains(line, " Tj")) all += line;
+        }
+        return all;
+    };
+    EXPECT_EQ(shown("Ann\\tLee\\r\\nParis\\n"), "(Ann Lee) Tj(Paris) Tj");
+    EXPECT_EQ(shown("e\u0301 Z\u030C u\u031B\u0301"), shown("\u00E9 \u017D \u1EE9"));
+    EXPECT_EQ(pdf.sign(R"({"appearance":{"text":["\u0007"]}})"), "");
 }
 
 TEST(PdfSigning, FormsKeepWhatTheyHave) {
@@ -296,9 +310,9 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
 // Each file has a signed field with that lock, and two others in a parent.
 TEST(PdfSigning, LockedFieldsAreRefusedByName) {
     const std::pair<const char*, const char*> cases[] = {
-        {"/Action/Include/Fields[(form.b)]", "ac"},    {"/Action/Include/Fields[(b)(form.bb)]", "abc"},
-        {"/Action/Include/Fields[(form)]", "c"},       {"/Action/Exclude/Fields[(form.a)(s)]", "a"},
-        {"/Action/Exclude/Fields[<FEFF0063>]", "c"},   {"/Action/All", ""},
+        {"/Action/Include/Fields[(form.b)]", "ac"},  {"/Action/Include/Fields[(b)(form.bb)]", "abc"},
+        {"/Action/Include/Fields[(form)]", "c"},     {"/Action/Exclude/Fields[(form.a)(s)]", "a"},
+        {"/Action/Exclude/Fields[<FEFF0063>]", "c"}, {"/Action/All", ""},
         {"/Action/Include/Fields[(x)]/P 1", ""},
     };
     for (const auto& [lock, allowed] : cases) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <string>
 #include <unordered_map>
 
 #include "core/text/_zvUtf.h"
@@ -44,7 +45,67 @@ void appendParts(char16_t letter, StringBuffer& out) {
     append(found->second.accent, out);
 }
 
+void appendParts(char16_t letter, std::u32string& out) {
+    const auto found = partsOfLetters().find(letter);
+    if (found == partsOfLetters().end()) return out.push_back(letter);
+    appendParts(found->second.base, out);
+    out.push_back(found->second.accent);
+}
+
+bool isAccent(char32_t c) {
+    return std::any_of(accentedLetters, accentedLetters + numAccentedLetters,
+                       [c](const AccentedLetters& row) { return row.accent == c; });
+}
+
+// 0 when Unicode has no such letter.
+char32_t accented(char32_t base, char32_t accent) {
+    for (int i = 0; i < numAccentedLetters; ++i) {
+        if (accentedLetters[i].accent != accent) continue;
+        for (const char16_t* pair = accentedLetters[i].pairs; *pair; pair += 2)
+            if (pair[1] == base) return pair[0];
+    }
+    return 0;
+}
+
+// Those that hang on the letter come first, then those below it, then those above.
+int placeOfAccent(char32_t accent) {
+    constexpr char32_t kHorn = 0x31B, kCedilla = 0x327, kOgonek = 0x328, kFirstBelow = 0x323, kLastBelow = 0x331;
+    if (accent == kHorn || accent == kCedilla || accent == kOgonek) return 0;
+    return accent >= kFirstBelow && accent <= kLastBelow ? 1 : 2;
+}
+
 }  // namespace
+
+StringBuffer composedText(const char* text) {
+    StringBuffer composed(text);
+    if (composed.is7bit(0)) return composed;
+    std::u32string letters;
+    const StringBuffer given(text);
+    const auto* const p = reinterpret_cast<const unsigned char*>(given.getString());
+    for (unsigned int i = 0; i < given.getSize();) {
+        const uint32_t units = _zvUtf::utf16FromUtf8(p, i);
+        const char32_t leading = _zvUtf::leadingUtf16Char(units), trailing = _zvUtf::trailingUtf16Char(units);
+        if (trailing)
+            letters.push_back(0x10000 + ((leading & 0x3FF) << 10) + (trailing & 0x3FF));
+        else
+            appendParts(static_cast<char16_t>(leading), letters);
+    }
+    composed.clear();
+    for (auto next = letters.begin(); next != letters.end();) {
+        char32_t letter = *next++;
+        const auto accents = next;
+        next = std::find_if_not(next, letters.end(), isAccent);
+        std::stable_sort(accents, next, [](char32_t a, char32_t b) { return placeOfAccent(a) < placeOfAccent(b); });
+        const auto rest = std::remove_if(accents, next, [&letter](char32_t accent) {
+            const char32_t both = accented(letter, accent);
+            if (both) letter = both;
+            return both != 0;
+        });
+        append(letter, composed);
+        for (auto accent = accents; accent != rest; ++accent) append(*accent, composed);
+    }
+    return composed;
+}
 
 StringBuffer comparableName(const char* text) {
     const StringBuffer given(text);

@@ -11,7 +11,7 @@ static constexpr uint32_t kLastAscii = 0x7E;
 // ---- The letters ----
 
 bool PdfTextFonts::enter(uint32_t letter) {
-    if (letter <= kLastAscii) return true;
+    if (letter >= ' ' && letter <= kLastAscii) return true;
     return PdfGlyph::find(letter) &&
            (indexOf(letter) < m_letters.size() || m_letters.append(static_cast<uint16_t>(letter)));
 }
@@ -28,8 +28,9 @@ bool PdfTextFonts::add(PdfText utf8, StringBuffer& missing) {
     forEachLetter(utf8, [&](uint32_t letter) {
         const PdfComposedLetter* const composed = PdfComposedLetter::find(letter);
         m_isNeeded |= letter > kLastAscii;
-        if (composed ? enter(composed->letter) && enter(composed->tone) && (!composed->hasHorn || enter(kApostrophe))
-                     : enter(letter))
+        if (!composed ? enter(letter)
+                      : enter(composed->letter) && (!composed->tone || enter(composed->tone)) &&
+                            (!composed->hasHorn || enter(kApostrophe)))
             return;
         ok = false;
         const char number[] = {static_cast<char>(letter >> 16), static_cast<char>(letter >> 8),

@@ -4,6 +4,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
+#include "core/text/NameBytes.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "pdf/appearance/PdfIcons.h"
@@ -99,12 +100,28 @@ bool _zvPdfN2::doTextSubstitutions(const ZelvaneSysTime& time, const Certificate
         StringBuffer line(m_textTemplates.strAt(i));
         replaceTimes(line, time);
         replaceCertificateValues(line, cert, log);
-        m_fonts.add({line.getString(), line.getSize()}, missing);
-        if (!m_textLines.appendString(line.getString())) return false;
+        if (!addLines(composedText(line.getString()), missing)) return false;
     }
     if (!missing.getSize()) return true;
     missing.prepend("The font of visible signatures lacks characters of their text: ");
     return failWith(log, missing.getString());
+}
+
+// A name may have line ends, too.
+bool _zvPdfN2::addLines(StringBuffer text, StringBuffer& missing) {
+    text.replaceAllOccurances("\r\n", "\n");
+    text.replaceCharAnsi('\r', '\n');
+    text.replaceCharAnsi('\t', ' ');
+    const PdfText all(text.getString(), text.getSize());
+    for (size_t start = 0, end = 0; end != PdfText::npos; start = end + 1) {
+        end = all.find('\n', start);
+        if (start == all.size() && start > 0) break;  // behind the last line's end
+        const PdfText line = all.substr(start, end - start);
+        StringBuffer copy;
+        m_fonts.add(line, missing);
+        if (!copy.appendN(line.data(), sizeOf(line)) || !m_textLines.appendString(copy.getString())) return false;
+    }
+    return true;
 }
 
 // ---- Layout ----

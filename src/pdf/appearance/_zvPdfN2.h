@@ -40,6 +40,7 @@ class _zvPdfN2 {
     PdfTextFonts m_fonts;  // for text that isn't ASCII; any other may have any font as /T1_0
 
   private:
+    bool addLines(StringBuffer text, StringBuffer& missing);
     double calcLongestTextWidth(double fontSize) const;
     double heightOfText(double fontSize) const;
     double imageWidthFor(double height) const;

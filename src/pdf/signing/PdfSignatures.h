@@ -22,8 +22,8 @@ class PdfSignatures {
     void clearFoundSignatures();
     int numSignatures() const { return static_cast<int>(m_signed.size()); }
     bool mayBeSigned() const;  // not every signature is in a field
-    // The last one of that name, its own or its full one, or for an empty one the first of all. Null, with a sentence in the log, if there is
-    // none.
+    // The last one of that name, its own or its full one, or for an empty one the first of all. Null, with a sentence
+    // in the log, if there is none.
     const UnsignedField* findUnsigned(const StringBuffer& name, LogBase& log);
     PdfObject getSignatureObject(int index, LogBase& log);  // its dictionary
 

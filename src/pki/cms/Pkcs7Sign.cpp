@@ -200,8 +200,7 @@ bool writeCoSigned(const DataBuffer& cms, const Pkcs7::Signing& how, _clsCades& 
     SignerInfoWriter writer(options);
     writer.m_usePss = how.signingAlg == CryptDefs::kPss;
     if (!options.areCmsOptionsReadable(log) || !CryptDefs::isSigningAlg(how.signingAlg, log) ||
-        !writer.suitsToken(signer, log) ||
-        !readSignedData(cms, parts, log) || !followFirstSigner(parts, writer, log))
+        !writer.suitsToken(signer, log) || !readSignedData(cms, parts, log) || !followFirstSigner(parts, writer, log))
         return false;
 
     log.LogDataLong("numExistingCerts", parts.certificates.numParts());
@@ -232,7 +231,9 @@ bool writeSigned(_zvDataSource& data, const DataBuffer& precomputedDigest, const
     writer.m_hashAlg = how.hashAlg;
     writer.m_usePss = how.signingAlg == CryptDefs::kPss;
     writer.m_nullParams = options.emitAlgorithmIdNull(log) && !options.isIcpBrasilPolicy();
-    if (!options.areCmsOptionsReadable(log) || !isCmsHash(how.hashAlg, log) || !CryptDefs::isSigningAlg(how.signingAlg, log)) return false;
+    if (!options.areCmsOptionsReadable(log) || !isCmsHash(how.hashAlg, log) ||
+        !CryptDefs::isSigningAlg(how.signingAlg, log))
+        return false;
 
     DataBuffer& digest = writer.m_contentDigest;
     if (!precomputedDigest.empty()) {

@@ -17,10 +17,12 @@ const char kDefaultAttributes[] = R"({ "contentType": 1, "signingTime", "message
 const char kBareName[] = R"("signingTime",)", kWithValue[] = R"("signingTime": 1,)";
 const char kIcpBrasil[] = "icpbrasil";
 
-constexpr std::initializer_list<const char*> kAttributeSwitches = {
-    "contentType", "signingTime", "messageDigest", "cmsAlgorithmProtection", "signingCertificate",
-    "signingCertificateV2", "sMIMECapabilities", "microsoftRecipientInfo", "encrypKeyPref", "ltvOcsp",
-    "timestampToken.enabled"};
+constexpr std::initializer_list<const char*> kAttributeSwitches = {"contentType",           "signingTime",
+                                                                   "messageDigest",         "cmsAlgorithmProtection",
+                                                                   "signingCertificate",    "signingCertificateV2",
+                                                                   "sMIMECapabilities",     "microsoftRecipientInfo",
+                                                                   "encrypKeyPref",         "ltvOcsp",
+                                                                   "timestampToken.enabled"};
 constexpr const char* kCmsSwitches[] = {"OmitAlgorithmIdNull", "ValidateTimestampTokens", "DigestData",
                                         "ConstructedOctets", "CanonicalizeITIDA"};
 

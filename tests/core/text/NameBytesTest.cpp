@@ -72,6 +72,7 @@ TEST(NameBytes, AccentsCompareHoweverTheyAreWritten) {
         EXPECT_STREQ(comparableName(composed).getString(), decomposed);
         EXPECT_STREQ(comparableName(decomposed).getString(), decomposed);
     }
+    EXPECT_STREQ(composedText("e\u0302\u0323 \u1EB9\u0302 u\u0301\u031B x\u0301 𝄞각").getString(), "ệ ệ ứ x\u0301 𝄞각");
 }
 
 // Whatever the bytes are, the text is one that the application can hold, leads back to them, and is no other name's.

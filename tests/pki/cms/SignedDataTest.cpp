@@ -297,7 +297,8 @@ TEST(SignedDataPeer, AttributesAreWrittenAndReported) {
     signer.options.put_SigningAttributes(XString(R"({"policyId":{"id":"no OID","hash":"AQID","hashAlg":"sha1"}})"));
     EXPECT_EQ(signer.sign(kText), "");
     const char kEnabled[] = R"("timestampToken":{"enabled":true}})";
-    for (const string start : {"{", "// no URL\n{ /* yet */", R"({ "contentType": 1, "signingTime", "messageDigest": 1, )"}) {
+    for (const string start :
+         {"{", "// no URL\n{ /* yet */", R"({ "contentType": 1, "signingTime", "messageDigest": 1, )"}) {
         Signer stamped({&ca().rsaLeaf()});
         stamped.options.put_SigningAttributes(XString((start + kEnabled).c_str()));
         EXPECT_EQ(stamped.sign(kText), "");
