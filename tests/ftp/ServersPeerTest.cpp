@@ -1,5 +1,6 @@
 // Against vsftpd and ProFTPD.
 
+#include <algorithm>
 #include <random>
 #include <set>
 #include <thread>

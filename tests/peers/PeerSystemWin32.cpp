@@ -2,6 +2,7 @@
 #include <winsock2.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <mutex>
 #include <set>
 

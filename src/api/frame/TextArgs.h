@@ -18,15 +18,17 @@ class TextArgument : public XString {
     bool m_isWhole = false;
 };
 
+template <class Arg>
+bool isWholeArgument(const Arg& arg) {
+    if constexpr (std::is_base_of_v<TextArgument, Arg>)
+        return arg.isWhole();
+    else
+        return true;
+}
+
 template <class... Args>
 bool areWhole(const Args&... args) {
-    const auto isWhole = [](const auto& arg) {
-        if constexpr (std::is_base_of_v<TextArgument, std::decay_t<decltype(arg)>>)
-            return arg.isWhole();
-        else
-            return true;
-    };
-    return (isWhole(args) && ...);
+    return (isWholeArgument(args) && ...);
 }
 
 class TextArg : public TextArgument {  // UTF-16

@@ -2,6 +2,7 @@
 
 #include "ftp/engine/_zvFtp2.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/base/RefCountedObjectOwner.h"

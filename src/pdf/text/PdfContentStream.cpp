@@ -1,5 +1,6 @@
 #include "pdf/text/PdfContentStream.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "asn1/Asn1.h"

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "codec/deflate/InflateState.h"
 #include "codec/SourceReader.h"
 #include "core/log/FailWith.h"

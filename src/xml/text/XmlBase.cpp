@@ -1,5 +1,6 @@
 #include "xml/text/XmlBase.h"
 
+#include <algorithm>
 #include <vector>
 
 using std::string_view;

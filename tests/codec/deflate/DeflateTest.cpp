@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include <zlib.h>
 
 #include "codec/CodecTest.h"

@@ -1,6 +1,7 @@
 // What the ciphers have in common: padding, authentication, records, chunks and streams.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 #include <string>
 

@@ -1,5 +1,7 @@
 // What is read from responses and written into commands, without a server.
 
+#include <algorithm>
+
 #include "core/log/LogNull.h"
 #include "mail/imap/engine/ImapTexts.h"
 #include "mail/imap/ImapClient.h"

@@ -1,4 +1,6 @@
 // Attachments, related items, attached messages and reports: which nodes they are, and how new ones are placed.
+#include <algorithm>
+
 #include "core/files/FileSys.h"
 #include "mail/email/tree/EmailTree.h"
 #include "objects/ClsStringArray.h"

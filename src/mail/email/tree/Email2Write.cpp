@@ -1,4 +1,6 @@
 // A tree as MIME, and as XML.
+#include <algorithm>
+
 #include "core/base/_clsOwner.h"
 #include "core/codings/ContentCoding.h"
 #include "core/streams/_zvIoParams.h"

@@ -2,6 +2,7 @@
 
 #include "mail/imap/engine/_zvImap.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "core/base/RefCountedObjectOwner.h"
