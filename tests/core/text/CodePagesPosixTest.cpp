@@ -202,11 +202,11 @@ TEST(CodePages, MapAsIconvDoes) {
 // Codes of three and four bytes, too, and both ways.
 TEST(CodePages, MapLongCodesAsIconvDoes) {
     for (const Page& page : {
-             // Private characters that were in the older table, and are in no other now.
+             // Private characters whose codes the editions give to different ones: ours are the first edition's.
              Page{54936, "GB18030",
-                  "E78D>A6D9/ E78E>A6DA/ E78F>A6DB/ E790>A6DC/ E791>A6DD/ E792>A6DE/ E793>A6DF/ E794>A6EC/ E795>A6ED/ "
-                  "E796>A6F3/ E816>FE51/ E817>FE52/ E818>FE53/ E81E>FE59/ E826>FE61/ E82B>FE66/ E82C>FE67/ E831>FE6C/ "
-                  "E832>FE6D/ E83B>FE76/ E843>FE7E/ E854>FE90/ E855>FE91/ E864>FEA0/ "},
+                  "E78D>A6D9 E78E>A6DA E78F>A6DB E790>A6DC E791>A6DD E792>A6DE E793>A6DF E794>A6EC E795>A6ED "
+                  "E796>A6F3 E816>FE51 E817>FE52 E818>FE53 E81E>FE59 E826>FE61 E82B>FE66 E82C>FE67 E831>FE6C "
+                  "E832>FE6D E83B>FE76 E843>FE7E E854>FE90 E855>FE91 E864>FEA0 "},
              {51932, "EUC-JP-MS"},
          }) {
         Peer encoder("UTF-16LE", page.charset), decoder(page.charset, "UTF-16LE");
@@ -216,8 +216,10 @@ TEST(CodePages, MapLongCodesAsIconvDoes) {
             const std::string unit =
                 c < 0x10000 ? unitOf(c) : unitOf(0xD7C0 + (c >> 10)) + unitOf(0xDC00 | (c & 0x3FF));
             const std::string code = encoder.convert(unit), mine = ours(1200, page.codePage, unit);
-            if (mine != code) found += codePoint(unit) + ">" + hex(mine) + "/" + hex(code) + " ";
-            if (!code.empty()) {
+            const bool isDisputed =
+                c < 0x10000 && std::string(page.differences).find(codePoint(unit) + ">") != std::string::npos;
+            if (isDisputed || mine != code) found += codePoint(unit) + ">" + hex(mine) + " ";
+            if (!isDisputed && !code.empty()) {
                 EXPECT_EQ(hex(ours(page.codePage, 1200, code + "a")), hex(decoder.convert(code) + unitOf('a')))
                     << hex(code);
             }

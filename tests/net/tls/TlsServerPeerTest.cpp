@@ -1,5 +1,6 @@
 // Our server, judged by the clients of OpenSSL and GnuTLS, and by curl.
 #include <future>
+#include <regex>
 
 #include "net/tls/TlsEnd.h"
 #include "peers/PeerServer.h"
@@ -12,7 +13,7 @@ TestCa& ca() { return TestCa::shared(); }
 
 const std::string kPage = someData(40000);
 
-// Lets the command fetch a page, and answers whether it got all of it and also printed `expected`.
+// Lets the command fetch a page, and answers whether it got all of it and also printed what matches `expected`.
 bool fetches(TlsEnd& server, const std::string& command, const std::string& expected = "") {
     std::string output;
     auto client = std::async(std::launch::async, [&] {
@@ -25,7 +26,7 @@ bool fetches(TlsEnd& server, const std::string& command, const std::string& expe
         server.channel.shutdownChannel(false, true, kPatienceMs, server.log, nullptr);
     }
     server.channel.endpoint().terminateEndpoint(kPatienceMs, nullptr, server.log);
-    return client.get() == 0 && output.find(kPage) != std::string::npos && output.find(expected) != std::string::npos;
+    return client.get() == 0 && output.find(kPage) != std::string::npos && std::regex_search(output, std::regex(expected));
 }
 
 std::string sClient(const std::string& arguments) {
@@ -125,11 +126,12 @@ TEST(TlsServerPeer, SignsAsTheClientAsks) {
     const struct {
         bool isEc;
         const char *algorithms, *digest, *type, *suite;
-    } rows[] = {{false, "RSA+SHA384", "SHA384", "RSA", "TLS_ECDHE_RSA_"},
-                {false, "RSA-PSS+SHA256", "SHA256", "RSA-PSS", "TLS_ECDHE_RSA_"},
-                {false, "RSA+SHA1:ECDSA+SHA256:RSA-PSS+SHA512:RSA+SHA256", "SHA512", "RSA-PSS", "TLS_ECDHE_RSA_"},
-                {false, "RSA+SHA1", "SHA1", "RSA", "TLS_ECDHE_RSA_"},
-                {true, "ECDSA+SHA384", "SHA384", "ECDSA", "TLS_ECDHE_ECDSA_"},
+    } rows[] = {{false, "RSA+SHA384", "SHA384", "(RSA|rsa_pkcs1_sha384)", "TLS_ECDHE_RSA_"},
+                {false, "RSA-PSS+SHA256", "SHA256", "(RSA-PSS|rsa_pss_rsae_sha256)", "TLS_ECDHE_RSA_"},
+                {false, "RSA+SHA1:ECDSA+SHA256:RSA-PSS+SHA512:RSA+SHA256", "SHA512", "(RSA-PSS|rsa_pss_rsae_sha512)",
+                 "TLS_ECDHE_RSA_"},
+                {false, "RSA+SHA1", "SHA1", "(RSA|rsa_pkcs1_sha1)", "TLS_ECDHE_RSA_"},
+                {true, "ECDSA+SHA384", "SHA384", "(ECDSA|ecdsa_secp384r1_sha384)", "TLS_ECDHE_ECDSA_"},
                 {true, "RSA+SHA256", "", "", ""}};
     for (const auto& row : rows) {
         TlsEnd server;
