@@ -82,7 +82,8 @@ class ContentCoding {
     bool qbEncodeData(const void* data, unsigned int n, const char* charset, StringBuffer& out) const;
     // Decode every encoded word of a header value: to its raw bytes, or in place to UTF-8.
     static bool QB_Decode(const StringBuffer& in, DataBuffer& out);
-    static bool QB_DecodeToUtf8(StringBuffer& text, LogBase& log);
+    // isWhole (may be null): false when a word is in a charset that we lack, or has bytes that its charset lacks.
+    static bool QB_DecodeToUtf8(StringBuffer& text, LogBase& log, bool* isWhole = nullptr);
     // A value such as utf-8''%E2%82%AC; appends UTF-8.
     static bool decodeStarEncoded(const StringBuffer& value, const char* defaultCharset, StringBuffer& out,
                                   StringBuffer& charsetOut, LogBase& log);

@@ -21,6 +21,8 @@ static constexpr int kUtf16 = 1200;
 static constexpr int kUtf16BigEndian = 1201;
 static constexpr int kUtf32 = 12000;
 static constexpr int kUtf32BigEndian = 12001;
+static constexpr int kUsAscii = 20127;
+static constexpr int kLatin1 = 28591;
 
 static bool isBlank(unsigned char c) { return c == ' ' || c == '\t'; }
 
@@ -329,6 +331,7 @@ class WordsToUtf8 {
         m_charset.setString(word.charset);
         const char* const name = word.charset.getString();
         m_codePage = word.charset.equalsIgnoreCase("utf-8") ? kUtf8 : CharsetNaming::GetCodePage_p(name);
+        if (m_codePage == kUsAscii) m_codePage = kUtf8;  // which some of it may be
         if (m_codePage <= kEncodingUnicodeEscape && m_log.m_verboseLogging)
             m_log.LogDataSb(word.isBase64 ? "invalidBCharset" : "invalidQCharset", word.charset);
     }
@@ -337,7 +340,8 @@ class WordsToUtf8 {
         if (m_bytes.empty()) return;
         if (m_codePage > kEncodingUnicodeEscape && m_codePage != kUtf8) {
             DataBuffer utf8;
-            if (!convertText(m_codePage, kUtf8, m_bytes.getData2(), m_bytes.getSize(), utf8, &m_log)) {
+            if (!convertAsMeant(m_codePage, m_bytes.getData2(), m_bytes.getSize(), utf8, m_log)) {
+                m_isWhole = false;
                 m_log.LogError("Errors in decoding from the specified charset.");
                 m_log.LogDataSb("charset", m_charset);
             }
@@ -349,6 +353,8 @@ class WordsToUtf8 {
         m_bytes.clear();
         m_codePage = 0;
     }
+
+    bool isWhole() const { return m_isWhole; }  // whether all that is flushed was in a charset that we know
 
   private:
     bool mayContinue() const {
@@ -369,15 +375,17 @@ class WordsToUtf8 {
 
     // Of a charset that isn't known, or of UTF-8 that is none, a wrong letter is better than none.
     void appendUnlabelled() {
-        constexpr int kWindows1252 = 1252;
         const unsigned char* const data = m_bytes.getData2();
         const unsigned int n = m_bytes.getSize();
-        if (_zvUtf::isValidUtf8(data, n, n) || _zvUtf::isMostlyUtf8(data, n)) {
+        const bool isUtf8 = _zvUtf::isValidUtf8(data, n, n);
+        if (isUtf8 || _zvUtf::isMostlyUtf8(data, n)) {
             m_out.append(m_bytes);
+            m_isWhole = m_isWhole && isUtf8;
         } else {
             DataBuffer utf8;
-            convertText(kWindows1252, kUtf8, data, n, utf8);
+            convertAsMeant(kLatin1, data, n, utf8, m_log);
             m_out.append(utf8);
+            m_isWhole = m_isWhole && m_codePage == kUtf8;
         }
     }
 
@@ -386,11 +394,12 @@ class WordsToUtf8 {
     DataBuffer m_bytes;
     StringBuffer m_charset;
     int m_codePage = 0;
+    bool m_isWhole = true;
 };
 
 }  // namespace
 
-bool ContentCoding::QB_DecodeToUtf8(StringBuffer& text, LogBase& log) {
+bool ContentCoding::QB_DecodeToUtf8(StringBuffer& text, LogBase& log, bool* isWhole) {
     if (log.m_verboseLogging) log.LogDataSb("QB_DecodeToUtf8_input", text);
     StringBuffer decoded;
     WordsToUtf8 words(decoded, log);
@@ -401,6 +410,7 @@ bool ContentCoding::QB_DecodeToUtf8(StringBuffer& text, LogBase& log) {
     scanWords(text.getString(), text.getString() + text.getSize(), onText,
               [&](const EncodedWord& word) { words.add(word); });
     words.flush();
+    if (isWhole) *isWhole = words.isWhole();
     text.takeSb(decoded);
     if (log.m_verboseLogging) log.LogDataSb("QB_DecodeToUtf8_output", text);
     return true;

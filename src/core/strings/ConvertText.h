@@ -9,6 +9,10 @@ class LogBase;
 bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out,
                  LogBase* log = nullptr);
 
+// To UTF-8, for text from outside: Windows writes letters of its own under the names of Latin-1, Latin-5 and EUC-KR,
+// where those have none. False also when it had to leave out a single byte.
+bool convertAsMeant(int namedCodePage, const void* text, unsigned int n, DataBuffer& utf8, LogBase& log);
+
 // For HTML: characters that the code page lacks become references such as "&#1078;".
 bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out, LogBase* log);
 

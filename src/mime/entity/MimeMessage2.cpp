@@ -13,6 +13,7 @@ MimeMessage2* MimeMessage2::createNewObject() { return new (std::nothrow) MimeMe
 void MimeMessage2::clear() {
     m_signedData.clearWithDeallocate();
     m_body.clearWithDeallocate();
+    m_source.reset();
     m_contentType.clear();
     m_header.clear();
     removeSubparts();
@@ -36,6 +37,7 @@ void MimeMessage2::takeMimeMessage(MimeMessage2& other) {
     copyTypedFieldsFrom(other);
     m_header.copyMimeHeaderFrom(other.m_header);
     m_body.takeData(other.m_body);
+    m_source = std::move(other.m_source);
     takePartsFrom(other.m_parts);
 }
 
@@ -50,6 +52,7 @@ MimeMessage2* MimeMessage2::cloneMimeMessage() const {
     }
     copy->copyTypedFieldsFrom(*this);
     copy->m_useMmMessage = m_useMmMessage;
+    if (m_source) copy->m_source = m_source->clone();
     return copy;
 }
 

@@ -3,6 +3,7 @@
 #include "core/base/ZelvaneObjectWithId.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/text/_zvCharset.h"
+#include "mime/entity/SourceText.h"
 #include "mime/header/_zvContentType.h"
 #include "mime/header/MimeHeader.h"
 
@@ -189,6 +190,8 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     const DataBuffer& getSignedData() const { return m_signedData; }
     bool setSignedData(const void* bytes, unsigned int n);
     void takeSignedData(DataBuffer& bytes) { m_signedData.takeData(bytes); }
+    // Null where the body and its charset say it all.
+    std::unique_ptr<SourceText> extractSource() { return std::move(m_source); }
     void setUseMmMessage(bool on) { m_useMmMessage = on; }  // kPreamble goes before the parts
     bool getUseMmMessage() const { return m_useMmMessage; }
 
@@ -285,7 +288,8 @@ class MimeMessage2 : public ZelvaneObjectWithId {
 
     DataBuffer m_signedData;
     DataBuffer m_body;
-    ExtPtrArray m_parts;      // MimeMessage2s, never null
+    std::unique_ptr<SourceText> m_source;  // of the body; mostly null
+    ExtPtrArray m_parts;                   // MimeMessage2s, never null
     int m_labelCodePage = 0;  // what the field says of text that is kept as bytes; a rebuild mustn't lose it
     bool m_useMmMessage = false;
     bool m_settingContentType = false;  // the field is rebuilt once, at the end

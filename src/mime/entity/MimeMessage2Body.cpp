@@ -52,7 +52,11 @@ bool MimeMessage2::convertBodyToUtf8(int codePage, LogBase& log) {
         if (const int marked = wideCodePageByMark(body)) codePage = marked;
     }
     DataBuffer utf8;
-    convertText(codePage, kUtf8, body.data(), sizeOf(body), utf8, &log);
+    if (codePage == kLatin1) {  // which gets another label where it is Windows-1252
+        convertText(codePage, kUtf8, body.data(), sizeOf(body), utf8, &log);
+    } else {
+        convertAsMeant(codePage, body.data(), sizeOf(body), utf8, log);
+    }
     if (utf8.isIncomplete()) return false;
     m_body.takeData(utf8);
     return true;

@@ -26,6 +26,7 @@ struct HeaderEnd {
     enum Kind { kNone, kProper, kBareLf, kMixed };
     Kind kind = kNone;
     size_t at = npos;  // of the line end behind the last field
+    size_t bodyAt = npos;
 };
 
 // The first empty line behind an LF, or at the very start.
@@ -39,6 +40,46 @@ HeaderEnd findEmptyLine(Text text) {
         if (beginsWith(next, "\n")) return {HeaderEnd::kBareLf, at - hasCr};
     }
     return {};
+}
+
+// From the end of the header on. An empty one has no line end of its own.
+size_t skipEmptyLine(Text text, size_t at) {
+    int most = at ? 2 : 1;
+    for (; most > 0 && (text.substr(at, 2) == "\r\n" || text.substr(at, 1) == "\n"); most--)
+        at += text[at] == '\r' ? 2 : 1;
+    return at;
+}
+
+// Some senders forget the empty line: where lines begin that are no fields, behind the last one that is. Else npos.
+size_t findTextInHeader(Text header) {
+    size_t found = npos;
+    for (size_t end = header.size(), start; end > 0; end = start) {
+        const size_t lineEnd = header.find_last_not_of("\r\n", end - 1);
+        if (lineEnd == npos) break;
+        start = header.find_last_of("\r\n", lineEnd) + 1;  // npos + 1 is 0
+        const Text line = header.substr(start, lineEnd + 1 - start), name = line.substr(0, line.find(':'));
+        const bool hasColon = name.size() < line.size();
+        if (isMboxLine(line) || beginsWith(line, ">From ")) break;
+        if (isBlank(line[0]) ? start == 0 : !hasColon) {
+            found = start;
+        } else if (hasColon && trimmed(name).find_first_of(" \t") == npos) {
+            break;
+        }
+    }
+    return found;
+}
+
+HeaderEnd findEndOfFields(Text text) {
+    HeaderEnd end = findEmptyLine(text);
+    if (end.kind == HeaderEnd::kNone) end.at = find(text, "\r\n\r");
+    if (end.at == npos && text.size() > kLongestHeader) return end;
+    const size_t stray = findTextInHeader(text.substr(0, end.at));
+    if (stray != npos) {
+        end.at = end.bodyAt = stray;
+    } else if (end.at != npos) {
+        end.bodyAt = skipEmptyLine(text, end.at);
+    }
+    return end;
 }
 
 // Much faster than a search for two bytes, since lines are long.
@@ -78,14 +119,6 @@ bool hasBinaryPart(Text text) {
         if (beginsWithNoCase(text, "binary")) return true;
     }
     return false;
-}
-
-// From the end of the header on. An empty one has no line end of its own.
-size_t skipEmptyLine(Text text, size_t at) {
-    int most = at ? 2 : 1;
-    for (; most > 0 && (text.substr(at, 2) == "\r\n" || text.substr(at, 1) == "\n"); most--)
-        at += text[at] == '\r' ? 2 : 1;
-    return at;
 }
 
 bool copyWithCrLf(Text text, StringBuffer& out) {
@@ -153,6 +186,9 @@ class MimeMessage2::Parser {
     bool parseParts(MimeMessage2& entity, Text body, PartSplitter& splitter, Form form, int level);
     bool keepWhole(MimeMessage2& entity, Text body);
     bool parseLeaf(MimeMessage2& entity, Text body);
+    // Not inlined: the frames of the recursion stay small.
+    [[gnu::noinline]] bool parseText(MimeMessage2& entity, Text body);
+    void keepSource(MimeMessage2& entity, Text body, const char* encoding, const StringBuffer& label);
     bool decodeBody(MimeMessage2& entity, Text body, bool isText);
     bool relabel(MimeMessage2& entity, const char* charset);
     bool convertBody(MimeMessage2& entity, int codePage);
@@ -205,18 +241,17 @@ void MimeMessage2::Parser::takeCharsetClue(Text message) {
 
 bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& form, StringBuffer& repaired) {
     const Text message = text = withoutMboxLine(text);
-    HeaderEnd end = findEmptyLine(text);
+    HeaderEnd end = findEndOfFields(text);
     const bool repairs = form == kLfToRepair || needsRepair(text, end, form == kText);
     if (repairs && form != kLfToRepair) note("Converting all line endings to CRLF.");
     const bool bodyWaits = repairs && end.kind == HeaderEnd::kBareLf && (form == kLfToRepair || !contains(text, '\r'));
-    const Text waiting = text.substr(bodyWaits ? skipEmptyLine(text, end.at) : text.size());
+    const Text waiting = text.substr(bodyWaits ? end.bodyAt : text.size());
     form = bodyWaits ? kLfToRepair : kBytes;
     if (repairs) {
         if (!copyWithCrLf(text.substr(0, text.size() - waiting.size()), repaired)) return false;
         text = textOf(repaired);
-        end = findEmptyLine(text);
+        end = findEndOfFields(text);
     }
-    if (end.kind == HeaderEnd::kNone) end.at = find(text, "\r\n\r");
     if (end.at == npos && text.size() > kLongestHeader) {
         m_log.LogError("Header larger than 20MB?  This cannot be MIME...");
         return false;
@@ -227,7 +262,7 @@ bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& f
     entity.m_header.loadWholeText(header.data(), sizeOf(header), m_sourceIsUtf8 ? kUtf8 : 0, m_charsetClue.getString(),
                                   m_log);
     entity.refreshCaches(m_log);
-    text = bodyWaits ? waiting : text.substr(skipEmptyLine(text, header.size()));
+    text = bodyWaits ? waiting : text.substr(std::min(end.bodyAt, text.size()));
     if (m_isInDigest && !entity.m_header.hasField("Content-Type")) {
         entity.setContentType("message/rfc822", true, m_log);
         if (header.empty()) text = text.substr(skipEmptyLine(text, 0));  // stored digests have one line end more
@@ -454,13 +489,39 @@ bool MimeMessage2::Parser::parseLeaf(MimeMessage2& entity, Text body) {
         m_largeBody = body;
         return true;
     }
-    if (!decodeBody(entity, body, isText)) return false;
-    if (isText && codePage == 0 && entity.hasType("text/html") && takeCharsetFromHtml(entity) &&
+    if (isText ? !parseText(entity, body) : !decodeBody(entity, body, false)) return false;
+    checkHtmlMarker(entity);
+    return true;
+}
+
+bool MimeMessage2::Parser::parseText(MimeMessage2& entity, Text body) {
+    const int codePage = entity.getCharsetCodePage();
+    const StringBuffer encoding(entity.m_encoding);
+    StringBuffer label;
+    if (codePage ? codePage != kUtf8 && codePage != kUsAscii : entity.m_contentType.m_params.getNumParams() > 0)
+        entity.m_header.getSubFieldUtf8("Content-Type", "charset", label);
+    if (!decodeBody(entity, body, true)) return false;
+    if (codePage == 0 && entity.hasType("text/html") && takeCharsetFromHtml(entity) &&
         entity.m_encoding.equals(encoding) && !decodeBody(entity, body, true)) {
         return false;
     }
-    checkHtmlMarker(entity);
+    if (label.getSize() && !m_sourceIsUtf8) keepSource(entity, body, encoding.getString(), label);
     return true;
+}
+
+void MimeMessage2::Parser::keepSource(MimeMessage2& entity, Text body, const char* encoding,
+                                      const StringBuffer& label) {
+    const Text text = textOf(entity.m_body);
+    const int codePage = entity.getCharsetCodePage();
+    if (isWideCodePage(codePage) || (is7bit(text) && (codePage == 0 || extendsAscii(codePage)))) return;
+    MimeMessage2 source;
+    source.setMimeBodyByEncoding(encoding, body.data(), sizeOf(body), _zvCharset(), false, false, nullptr, m_log);
+    DataBuffer again;
+    const bool isKnown = codePageOf(textOf(label)) != 0;
+    if (isKnown ? convertToLabelled(codePage, text, again) && again.equals(source.m_body)
+                : isUtf8(textOf(source.m_body)))
+        return;
+    entity.m_source = SourceText::create(source.m_body, label, entity.m_body);
 }
 
 void MimeMessage2::Parser::checkHtmlMarker(MimeMessage2& entity) {

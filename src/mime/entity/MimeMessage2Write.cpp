@@ -27,6 +27,7 @@ class MimeMessage2::Writer {
         Encoding encoding = Encoding::None;
         bool becomesUtf8 = false;
         bool becomesBase64 = false;
+        const SourceText* source = nullptr;  // where it goes out as it came
     };
 
     static uint64_t estimateSize(const MimeMessage2& entity);
@@ -87,6 +88,11 @@ void MimeMessage2::Writer::prepare(const MimeMessage2& entity, Body& body) {
     const Text kept = textOf(entity.m_body);
     body.bytes = kept;
     body.encoding = encodingOf(entity);
+    if (m_form == Form::Bytes && entity.m_source && entity.m_source->isOf(entity.m_body)) {
+        body.source = entity.m_source.get();
+        body.bytes = textOf(body.source->bytes());
+        return;
+    }
     convertToCharset(entity, body);
     if (m_form == Form::Bytes || body.encoding != Encoding::None) return;
 
@@ -124,16 +130,16 @@ void MimeMessage2::Writer::writeFields(const MimeHeader& header, int codePage) {
 }
 
 void MimeMessage2::Writer::writeHeader(const MimeMessage2& entity, const Body& body) {
-    if (!body.becomesUtf8 && !body.becomesBase64) return writeFields(entity.m_header, entity.getCharsetCodePage());
+    if (!body.becomesUtf8 && !body.becomesBase64 && !body.source)
+        return writeFields(entity.m_header, entity.getCharsetCodePage());
     MimeHeader header;
     _zvCharset charset;
     m_ok = header.cloneMimeHeader(entity.m_header) && m_ok;
     charset.setByCodePage(body.becomesUtf8 ? kUtf8 : entity.getCharsetCodePage());
-    if (body.becomesUtf8) {
-        StringBuffer type;
-        entity.m_contentType.buildMimeHeaderValue(type, charset, false, false);
+    StringBuffer type;
+    if (body.becomesUtf8) entity.m_contentType.buildMimeHeaderValue(type, charset, false, false);
+    if (body.becomesUtf8 || (body.source && body.source->buildTypeField(entity.m_contentType, type)))
         header.replaceMimeFieldUtf8("Content-Type", type.getString(), m_log);
-    }
     if (body.becomesBase64) header.replaceMimeFieldUtf8("Content-Transfer-Encoding", "base64", m_log);
     writeFields(header, charset.getCodePage());
 }

@@ -15,7 +15,8 @@ MimeField* MimeField::createNewObject() { return new (std::nothrow) MimeField; }
 
 MimeField* MimeField::cloneMimeField() const {
     MimeField* copy = createNewObject();
-    if (!copy || !copy->m_mfName.append(m_mfName) || !copy->m_value.append(m_value)) {
+    if (!copy || !copy->m_mfName.append(m_mfName) || !copy->m_value.append(m_value) ||
+        !copy->m_source.setString(m_source)) {
         delete copy;
         return nullptr;
     }
@@ -46,6 +47,7 @@ bool MimeField::setMfContentsSb(const StringBuffer& line, const MimeControl& con
 
 bool MimeField::replaceInValue(const char* pattern, const char* replacement) {
     if (!pattern || !*pattern || !m_value.replaceAllOccurances(pattern, replacement ? replacement : "")) return false;
+    m_source.weakClear();
     cleanValue();
     return true;
 }
@@ -83,6 +85,7 @@ void MimeField::classify() {
 void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
     m_mfKind = kUnstructuredText;
     m_allowFolding = m_allowEncoding = !control.m_httpHeader;
+    m_source.weakClear();
     cleanName();
     cleanValue();
     if (control.m_httpHeader) return;
@@ -92,11 +95,14 @@ void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
         if (m_value.containsSubstring("name*0=")) {
             combineStarQB(m_value.containsSubstring("filename*0=") ? "filename" : "name");
         }
+        const StringBuffer source(m_value);
+        bool isWhole = true;
         if (m_mfKind == kAttributeList) {
-            decodeAttributes(log);
+            decodeAttributes(log, isWhole);
         } else {
-            ContentCoding::QB_DecodeToUtf8(m_value, log);
+            ContentCoding::QB_DecodeToUtf8(m_value, log, &isWhole);
         }
+        if (!isWhole && is7bit(textOf(source))) m_source.setString(source);
         cleanValue();
     }
 
@@ -141,8 +147,13 @@ void MimeField::combineStarQB(const char* parameter) {
 }
 
 // What a word decodes to inside a quoted string stays inside it, also when it is a quote.
-void MimeField::decodeAttributes(LogBase& log) {
+void MimeField::decodeAttributes(LogBase& log, bool& isWhole) {
     StringBuffer decoded, run;
+    const auto decodeRun = [&] {
+        bool runIsWhole;
+        ContentCoding::QB_DecodeToUtf8(run, log, &runIsWhole);
+        isWhole = isWhole && runIsWhole;
+    };
     for (Text rest = textOf(m_value); !rest.empty();) {
         const size_t close = rest[0] == '"' ? closingQuote(rest, 0) : npos;
         const size_t end = close != npos ? close + 1 : rest[0] == '"' ? npos : rest.find('"');
@@ -153,11 +164,11 @@ void MimeField::decodeAttributes(LogBase& log) {
             append(decoded, piece);
         } else if (close != npos) {
             appendUnescaped(run, piece.substr(1, close - 1));
-            ContentCoding::QB_DecodeToUtf8(run, log);
+            decodeRun();
             appendQuotedLine(decoded, textOf(run));
         } else {
             append(run, piece);
-            ContentCoding::QB_DecodeToUtf8(run, log);
+            decodeRun();
             decoded.append(run);
         }
     }

@@ -2,6 +2,7 @@
 
 #include "core/strings/StringBuffer.h"
 #include "mime/header/MimeControl.h"
+#include "mime/header/RareText.h"
 
 class ClsXml;
 class LogBase;
@@ -68,10 +69,11 @@ class MimeField : public ZelvaneObject {
     void cleanValue();
     void classify();
     void combineStarQB(const char* parameter);
-    void decodeAttributes(LogBase& log);
+    void decodeAttributes(LogBase& log, bool& isWhole);
     bool mimeFieldAttrsXml(ClsXml& element) const;
 
     Kind m_mfKind = kUnstructuredText;
     StringBuffer m_mfName;
     StringBuffer m_value;
+    RareText m_source;  // the value with its encoded words, where we can't read all of them: so it is written again
 };

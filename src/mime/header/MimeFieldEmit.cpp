@@ -77,7 +77,9 @@ void MimeField::Emitter::chooseEncoding(int codePage) {
 }
 
 void MimeField::Emitter::emitMfData(StringBuffer& out) {
-    if (isIso2022(m_codePage) && is7bit(m_value)) {
+    if (m_field.m_source.getSize()) {
+        appendWithFolding(textOf(m_field.m_source), out);
+    } else if (isIso2022(m_codePage) && is7bit(m_value)) {
         append(out, m_value);  // may be ISO-2022 text already, whose bytes only look like spaces and separators
     } else if (m_field.m_mfKind == kAttributeList) {
         emitMfAttributes(out);

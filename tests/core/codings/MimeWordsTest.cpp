@@ -28,6 +28,9 @@ TEST(MimeWords, DecodesHeaderValues) {
         {"=?nosuch?Q?a=00b?=", "ab"},
         {"=?nosuch?Q?=E9t=E9?=", "\xC3\xA9t\xC3\xA9"},
         {"=?utf-8?Q?=E9t=E9?=", "\xC3\xA9t\xC3\xA9"},
+        {"=?us-ascii?Q?=E9t=E9?=", "\xC3\xA9t\xC3\xA9"},
+        {"=?iso-8859-1?Q?=80?=", "\xE2\x82\xAC"},
+        {"=?euc-kr?B?jGM=?=", "\xEB\x98\xA0"},  // of Windows' larger Korean charset
         {"=?utf-8?Q?\?=a=?utf-8?Q?=41?=", "aA"},
         {"a=?b", "a=?b"},
         {"a=?utf-8?Q?b", "a=?utf-8?Q?b"},

@@ -84,9 +84,11 @@ forms = multi('alternative', plain, html, b='A')
 japanese = '日本語の題名'.encode('iso-2022-jp')
 table = [text(*row) for row in (
     ('iso-8859-1', 'Grüße'), ('windows-1252', '“Grüße” €'), ('koi8-r', 'Привет'), ('utf-8', '日本 😀'), ('gbk', '汉字 镕'),
-    ('gb18030', '汉字 😀'), ('big5', '漢字'), ('euc-kr', '한글'), ('cp949', '햏 한글'), ('iso-2022-jp', '日本語'), ('shift_jis', '日本語'),
+    ('gb18030', '汉字 😀'), ('big5', '漢字'), ('big5-hkscs', '漢字㗎'), ('ptcp154', 'қ'), ('euc-kr', '한글'), ('cp949', '햏 한글'), ('iso-2022-jp', '日本語'), ('shift_jis', '日本語'),
     ('utf-16', 'Grüße'), ('utf-16be', 'Grüße'), ('utf-32', 'Grüße'), ('hz-gb-2312', '汉字', 'hz'))] + [
     'Subject: patch|Content-Type: text/plain||--- a|+  int x;   |+|-- |' + 'x' * 90 + ' |',
+    'Subject: s|Content-Type: text/html; charset=iso-8859-1|Content-Transfer-Encoding: quoted-printable||<p>Gr=FC=DFe',
+    'Subject: the empty line is missing|letter, part one||part: two|', 'letter alone', 'Subject: s||' + 'word ' * 300 + '|',
     'Content-Type: text/plain; format=flowed; delsp=yes||a |b| From x|', 'Content-Type: text||letter|', '|no type|',
     multi('mixed', signed, footer), signed, multi('mixed', html, footer), multi('mixed', forms, footer),
     multi('mixed', plain, pdf, html), multi('mixed', html, pdf, footer), multi('x-unknown', plain, pdf), pdf,

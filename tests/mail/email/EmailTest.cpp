@@ -269,6 +269,7 @@ TEST(Email, TheLetterIsTheFirstText) {
         {multi("mixed", {multi("signed", {forms, signature}), htmlFooter}), "s.asc attachedFile.html "},
         {multi("mixed", {htmlLetter, footer}), ""},
         {multi("mixed", {letter, attached("a"), htmlFooter}), "a "},
+        {multi("mixed", {letter, part("text/csv; name=t.csv"), part("image/gif")}), "t.csv attachedFile.gif "},
         {multi("mixed", {letter, forms}), ""},
         {multi("x-unknown", {attached("a"), forms}), "a "},
         {"Content-Type: text||letter", ""},
@@ -282,6 +283,7 @@ TEST(Email, TheLetterIsTheFirstText) {
         }
     }
     EXPECT_TRUE(has(mimeOf(mail(multi("related", {kHtml, kImage}))), "multipart/related; type=\"text/html\""));
+    EXPECT_EQ(mail(kImage)->get_NumAttachments(), 1);
 }
 
 TEST(Email, ALargeAttachmentIsDecodedWhereItStands) {

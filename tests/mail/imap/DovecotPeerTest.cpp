@@ -297,6 +297,35 @@ TEST(SlowImapPeer, AMailThatIsNothingButAnAttachmentHasOne) {
     }
 }
 
+TEST(SlowImapPeer, AHeaderCountsTheAttachmentsOfTheWholeMessage) {
+    const std::string letter = "--b|Content-Type: text/plain; name=l.txt||letter|", end = "--b--|",
+                      image = "Content-Type: image/gif|Content-Transfer-Encoding: base64||R0lG|";
+    const auto isSigned = [&](const std::string& kind) {
+        return "--b|Content-Type: multipart/signed; boundary=s||--s||letter|--s|Content-Type: application/" + kind +
+               "-signature||x|--s--|";
+    };
+    const std::pair<std::string, int> cases[] = {
+        {"Subject: an image|" + image, 1},
+        {"Subject: a named text|Content-Type: text/plain; name=l.txt||letter|", 0},
+        {letter + "--b|" + image + end, 1},
+        {letter + "--b|Content-Type: text/csv; name=t.csv||1;2|" + end, 1},
+        {letter + "--b|Content-Type: text/plain||footer|" + end, 0},
+        {isSigned("pgp") + "--b|Content-Type: text/plain||footer|" + end, 2},
+        {isSigned("pkcs7") + "--b|Content-Type: text/plain||footer|" + end, 1},
+    };
+    Dovecot server;
+    for (const auto& [mime, count] : cases)
+        server.deliver(lines(mime[0] == 'S' ? mime : "Content-Type: multipart/mixed; boundary=b||" + mime));
+    const ImapClient client(server.imapPort());
+    ASSERT_TRUE(client.open());
+    for (int i = 0; i < static_cast<int>(std::size(cases)); i++) {
+        const Ref<ClsEmail> whole(client->FetchSingle(i + 1, true, nullptr)),
+            header(client->FetchSingleHeader(i + 1, true, nullptr));
+        EXPECT_EQ(whole->get_NumAttachments(), cases[i].second) << cases[i].first;
+        EXPECT_EQ(client->GetMailNumAttach(*header), cases[i].second) << cases[i].first;
+    }
+}
+
 TEST(SlowImapPeer, AttachmentsOfOneNameAreNotMixedUp) {
     const std::string file = "Content-Type: application/pdf|Content-Disposition: attachment; filename=a.pdf||";
     Dovecot server;

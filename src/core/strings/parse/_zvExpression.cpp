@@ -63,7 +63,8 @@ const struct {
 };
 
 constexpr char kBlanks[] = " \t\r\n";
-constexpr char kTermEnds[] = " \t\r\n()";
+constexpr char kBrackets[] = " \t\r\n()";
+constexpr char kTermEnds[] = " \t\r\n()\"!=<>";    // no blank is needed before a comparison
 constexpr char kWordEnds[] = " \t\r\n()\"!=<>&|";  // "Organization" is a term, and no "or"
 
 // A backslash takes the next character as it is; at the end of the text it counts for nothing.
@@ -82,7 +83,7 @@ std::string readTerm(const char*& p) {
     while (*p && !strchr(kTermEnds, *p)) {
         if (*p == '\\') {
             p++;
-            if (!*p || strchr(kTermEnds, *p)) break;  // these it doesn't protect
+            if (!*p || strchr(kBrackets, *p)) break;  // these it doesn't protect
         }
         text += *p++;
     }
@@ -97,7 +98,12 @@ Token readToken(const char*& p) {
         p += n;
         return {symbol.kind, {}};
     }
-    if (*p != '"') return {kTerm, readTerm(p)};
+    if (*p != '"') {
+        const bool isEscaped = *p == '\\';
+        std::string term = readTerm(p);
+        const bool isNumber = !isEscaped && !term.empty() && term.find_first_not_of("0123456789") == term.npos;
+        return {isNumber ? kLiteral : kTerm, std::move(term)};
+    }
     p++;
     return {kLiteral, readLiteral(p)};
 }

@@ -7,10 +7,10 @@ class LogBase;
 
 // A filter over records: Subject like "*invoice*" and (From contains "example" or X-Priority = "1").
 //
-// Bare words are terms, whose values the caller supplies; literals stand in double quotes, with a backslash before a
-// quote in them. Comparisons (= != <> < > <= >= like contains) are textual and ignore case; like knows "*" as its only
-// wildcard. and (&&) and or (||) have the same rank and go from left to right; not (!) takes the one value that follows
-// it.
+// Bare words are terms, whose values the caller supplies; literals are numbers, or stand in double quotes, with a
+// backslash before a quote in them. Comparisons (= != <> < > <= >= like contains) are textual and ignore case; like
+// knows "*" as its only wildcard. and (&&) and or (||) have the same rank and go from left to right; not (!) takes the
+// one value that follows it.
 //
 // Nothing is an error: missing parentheses are added, and what makes no sense doesn't count. Applications rely on it.
 // A term that is called like a keyword has a backslash before it.

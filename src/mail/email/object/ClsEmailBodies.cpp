@@ -38,10 +38,11 @@ bool ClsEmail::getHtmlBodyUtf8(StringBuffer& out, LogBase& log) const {
 
 // A plain text goes on in the later parts of that type, which some mailers put between the attachments.
 static bool appendLeadingText(const Email2& mixed, const char* type, StringBuffer& out) {
-    bool ok = appendBodyText(*mixed.getPart(0), out);
-    for (int i = 1; mixed.getPart(0)->equalsContentType("text/plain") && i < mixed.getNumParts(); i++) {
+    const Email2& letter = *mixed.getPart(0);
+    bool ok = appendBodyText(letter, out);
+    for (int i = 1; letter.equalsContentType("text/plain") && i < mixed.getNumParts(); i++) {
         const Email2& part = *mixed.getPart(i);
-        if (part.equalsContentType(type) && !part.isEmailAttachment(true))
+        if (part.equalsContentType(type) && !part.isEmailAttachment(true) && !part.isFileBehind(letter))
             ok = ok && out.append("\r\n") && appendBodyText(part, out);
     }
     out.toCRLF();

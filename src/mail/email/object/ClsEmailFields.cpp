@@ -311,7 +311,9 @@ void ClsEmail::put_Charset(const XString& text) {
         m_log.LogError("Unrecognized charset.  One that fits the text will be used.");
         m_log.LogDataX("charset", text);
     }
-    if (m_root->get_charset_codepage() != before) m_root->updateHtmlMetaCharset(m_log);
+    if (m_root->get_charset_codepage() == before) return;
+    m_root->forgetSources();
+    m_root->updateHtmlMetaCharset(m_log);
 }
 
 void ClsEmail::get_PreferredCharset(XString& out) {

@@ -50,6 +50,11 @@ void Email2::use_codepage(int codePage) {
     if (codePage && codePage != get_charset_codepage()) m_common.m_charset.setByCodePage(codePage);
 }
 
+void Email2::forgetSources() {
+    m_source.reset();
+    for (int i = 0; i < getNumParts(); i++) getPart(i)->forgetSources();
+}
+
 bool Email2::getReceivedSigned() const {
     return m_common.m_numSigned > 0 || contains(getContentType(), "pkcs7-signature") || hasType("application/pkcs7");
 }
@@ -242,6 +247,7 @@ Email2* Email2::clone_v3_inner(_zvEmailCommon& common, bool borrowLargeBodies) c
     } else if (!copy->m_body.append(m_body)) {
         return nullptr;
     }
+    if (m_source) copy->m_source = m_source->clone();
     for (int i = 0; i < getNumParts(); i++) {
         if (!copy->appendSubPart(getPart(i)->clone_v3_inner(common, borrowLargeBodies))) return nullptr;
     }

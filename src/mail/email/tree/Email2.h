@@ -3,6 +3,7 @@
 #include "core/strings/parse/ExpressionTermSource.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "mail/email/tree/_zvEmailCommon.h"
+#include "mime/entity/SourceText.h"
 #include "mime/header/_zvContentType.h"
 #include "mime/header/_zvEmailAddress.h"
 #include "mime/header/MimeHeader.h"
@@ -55,6 +56,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     int get_charset_codepage() const { return m_common.m_charset.getCodePage(); }  // 0 while there is none
     const char* get_charset_name() const { return m_common.m_charset.getName(); }
     void use_codepage(int codePage);  // 0 changes nothing
+    void forgetSources();             // here and below: all texts go out in the message's charset
     int getIdOnServer() const { return m_common.m_idOnServer; }
     void setIdOnServer(int id) { m_common.m_idOnServer = id; }
     bool getSendSigned() const { return m_common.m_sendSigned; }
@@ -154,7 +156,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool isMessage() const { return hasType("message/rfc822"); }
     bool isReportPart() const;
     bool isEmailAttachment(bool underMixed) const { return judgeAttachment(underMixed).isAttachment; }
-    bool isStrictAttachment() const;  // wherever it stands
+    bool isStrictAttachment() const;                // wherever it stands
+    bool isFileBehind(const Email2& letter) const;  // in the same multipart/mixed
     bool isNotAlternativeBody() const;
 
     // ---- Header fields. Values lose CR and LF. Address fields keep their encoded words; others are decoded. ----
@@ -338,6 +341,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool hasType(const char* lowerCase) const { return m_contentType.m_mediaType.equals(lowerCase); }
     bool hasDisposition(const char* disposition) const { return m_disposition.equalsIgnoreCase(disposition); }
     bool isEnclosure(Enclosure kind) const;
+    bool isMedia() const { return typeBeginsWith("image/") || typeBeginsWith("audio/") || typeBeginsWith("video/"); }
     MimeHeader& editHeader();
     ExtPtrArray& editParts();
     void replaceField(const char* name, const char* value);  // an empty value removes it
@@ -391,8 +395,9 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     _zvEmailCommon& m_common;  // one reference
     int m_ownCodePage = 0;
     DataBuffer m_body;
-    DataBuffer m_signedBytes;  // of the first part of multipart/signed: written in place of the node
-    ExtPtrArray m_parts;       // never null; changed through editParts
+    DataBuffer m_signedBytes;              // of the first part of multipart/signed: written in place of the node
+    std::unique_ptr<SourceText> m_source;  // of the body; mostly null
+    ExtPtrArray m_parts;                   // never null; changed through editParts
     // Read through header() and changed through editHeader(), which write the recipients' fields when they are due:
     // adding many recipients one by one would take quadratic time otherwise.
     mutable MimeHeader m_header;

@@ -349,6 +349,7 @@ bool Email2::Loader::fill(Email2& node, MimeMessage2& entity) {
     if (entity.getNumParts()) return true;
 
     entity.extractMimeBody(node.m_body);
+    node.m_source = entity.extractSource();
     if (hasUuFiles(node) && !splitOffUuFiles(node)) return false;
     if (isBodilessAttachment(node, entity)) return moveBodyIntoAttachment(node);
     if (node.hasDisposition("attachment")) {

@@ -25,11 +25,11 @@ Email2::Verdict Email2::judgeAttachment(bool underMixed) const {
     if (typeBeginsWith("application/")) return {true, "Yes (content-type=application)"};
     if (hasDisposition("inline")) {
         if (m_filename.getSize()) return {true, "Yes, inline AND has filename"};
-        if (underMixed && (typeBeginsWith("image/") || typeBeginsWith("audio/") || typeBeginsWith("video/")))
-            return {true, "Yes, under multipart-mixed AND image/application/audio/video"};
+        if (underMixed && isMedia()) return {true, "Yes, under multipart-mixed AND image/application/audio/video"};
         if (typeBeginsWith("image/") && contains(getContentType(), "-tiff")) return {true, "Yes, image/*-tiff"};
         return {false, "No, inline AND no filename"};
     }
+    if (underMixed && isMedia()) return {true, "Yes, under multipart-mixed AND image/audio/video"};
     if (underMixed && hasType("text/plain") &&
         header().hasHeaderMatchingUtf8("Content-Class", "*content-classes:message*", true)) {
         return {true, "Yes, because of Content-Class header."};
@@ -39,6 +39,11 @@ Email2::Verdict Email2::judgeAttachment(bool underMixed) const {
     if (name.endsWithIgnoreCase(".pem") || name.endsWithIgnoreCase(".pmi") || name.endsWithIgnoreCase(".gtr"))
         return {true, "Yes, special name file suffixes: pem, pmi, gtr"};
     return {false, "No, attachment is not indicated."};
+}
+
+// Behind the letter, a text with a name of its own is a file.
+bool Email2::isFileBehind(const Email2& letter) const {
+    return typeBeginsWith("text/") && m_contentType.m_name.getSize() && &letter != this;
 }
 
 bool Email2::isStrictAttachment() const {
@@ -67,6 +72,7 @@ void Email2::collectAttachments(bool underMixed, ExtPtrArray& out, LogBase& log)
         return;
     }
     const bool isMixed = isMultipartMixedForAttachmentPurposes();
+    const Email2* letter = nullptr;
     bool seenBody = false;
     for (int i = 0; i < getNumParts(); i++) {
         Email2& part = *getPart(i);
@@ -75,8 +81,11 @@ void Email2::collectAttachments(bool underMixed, ExtPtrArray& out, LogBase& log)
         } else if (isMultipartRelated() || isMultipartFax()) {
             if (part.isStrictAttachment()) take(part, {true, "Yes (multipart related/fax AND strict attachment)"});
         } else if (isMixed && !part.isMultipart()) {
-            take(part, seenBody && !part.isMessage() ? Verdict{true, "Yes (follows multipart/mixed)"}
-                                                     : part.judgeAttachment(true));
+            const Verdict verdict = seenBody && !part.isMessage() ? Verdict{true, "Yes (follows multipart/mixed)"}
+                                    : letter && part.isFileBehind(*letter) ? Verdict{true, "Yes (a text with a name)"}
+                                                                           : part.judgeAttachment(true);
+            take(part, verdict);
+            if (!letter && !verdict.isAttachment) letter = &part;
         } else if (isMixed) {
             const bool isBody =
                 part.isMultipartAlternative() || part.isMultipartRelated() || part.hasType("multipart/signed");
@@ -90,7 +99,7 @@ void Email2::collectAttachments(bool underMixed, ExtPtrArray& out, LogBase& log)
 const ExtPtrArray& Email2::getAttachments(LogBase& log) {
     if (m_attachmentsAsOf != m_common.m_numChanges || log.m_verboseLogging) {
         m_attachments.removeAll();
-        collectAttachments(false, m_attachments, log);
+        collectAttachments(isMedia(), m_attachments, log);
         m_attachmentsAsOf = m_common.m_numChanges;
     }
     return m_attachments;

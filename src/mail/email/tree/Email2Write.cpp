@@ -119,9 +119,10 @@ bool Email2::Writer::convertText(const Email2& node, DataBuffer& converted) {
     if (!isHtml || isWideCodePage(codePage))
         return (isPlain && extendsAscii(codePage)) || convertToLabelled(codePage, body, converted);
 
-    StringBuffer html = stringOf(body);
-    _zvHtmlHelp::ensureStructure(html);
-    declareHtmlCharset(html, node.get_charset_name(), m_log);
+    StringBuffer html = stringOf(body), declared;
+    _zvHtmlHelp::getCharset(html, declared, nullptr);
+    if (declared.getSize() && codePageOf(textOf(declared)) != codePage)
+        declareHtmlCharset(html, node.get_charset_name(), m_log);
     return !html.isIncomplete() && convertToLabelled(codePage, textOf(html), converted);
 }
 
@@ -158,21 +159,31 @@ bool Email2::Writer::writeLeaf(Email2& node, bool contentFieldsOnly) {
     // A multipart whose boundary wasn't found was read as text.
     const bool isBodyText = (isText || node.isMultipart()) && !node.isEmailAttachment(false);
     DataBuffer converted;
-    if (isBodyText && !convertText(node, converted)) {
+    const SourceText* const source = node.m_source && node.m_source->isOf(node.m_body) ? node.m_source.get() : nullptr;
+    if (source) {
+        StringBuffer type;
+        if (source->buildTypeField(node.m_contentType, type)) node.replaceField("Content-Type", type.getString());
+        body = textOf(source->bytes());
+    } else if (isBodyText && !convertText(node, converted)) {
         _zvCharset utf8;
         utf8.setByCodePage(codePage = kUtf8);
         node.setTypeField(utf8, false);
     } else if (!converted.empty()) {
         body = textOf(converted);
     }
-    if (isText && isOneOf(node.getContentEncoding(), {"7bit", ""}) &&
+    if ((isText || (!*node.getContentType() && !node.hasDisposition("attachment"))) &&
+        isOneOf(node.getContentEncoding(), {"7bit", ""}) &&
         (!is7bit(body) || contains(body, '\0') || hasLongLine(body)))
         node.setContentEncodingNonRecursive("quoted-printable");
+    // Readers look for its parts without decoding it.
+    if (node.isMessage() && isOneOf(node.getContentEncoding(), {"base64", "quoted-printable"}) &&
+        !contains(body, '\0') && !hasLongLine(body))
+        node.setContentEncodingNonRecursive(is7bit(body) ? "7bit" : "8bit");
 
     if (!writeHeader(node, codePage, contentFieldsOnly)) return false;
     if (node.m_encoding.equalsIgnoreCase("base64")) return writeBase64(body);
     if (node.m_encoding.equalsIgnoreCase("quoted-printable")) return writeQuotedPrintable(body);
-    return isBodyText && !isWideCodePage(codePage) ? writeWithCrLf(body) : write(body);
+    return isBodyText && !source && !isWideCodePage(codePage) ? writeWithCrLf(body) : write(body);
 }
 
 bool Email2::Writer::writeParts(Email2& node) {

@@ -20,10 +20,19 @@ bool hasEnding(const std::string& name, std::initializer_list<std::string_view> 
     return false;
 }
 
-// followsBody: an earlier child of its parent was a multipart/alternative or a multipart/related.
-bool checkSetAttachment(const ImapMsgPart& part, const std::string& parentSubType, bool followsBody) {
+// What has come before a child of the same parent.
+struct Before {
+    bool letter = false;  // a text that is no attachment
+    bool body = false;    // an enclosure that holds the letter
+};
+
+// ClsEmail finds the same ones in the whole message.
+bool checkSetAttachment(const ImapMsgPart& part, const std::string& parentSubType, const Before& before) {
     if (part.is("multipart") || part.is("message")) return false;
-    if (sameWord(parentSubType, "mixed") && (followsBody || !part.is("text"))) return true;
+    if (sameWord(parentSubType, "signed") && hasEnding(part.subType, {"pkcs7-signature"})) return false;
+    if (sameWord(parentSubType, "mixed") &&
+        (before.body || !part.is("text") || (before.letter && !part.filename.empty())))
+        return true;
     if (sameWord(part.disposition, "attachment")) return true;
     if (sameWord(parentSubType, "related")) {
         if (hasEnding(part.filename, {".jpg", ".js", ".png", ".gif"})) return false;
@@ -35,8 +44,11 @@ bool checkSetAttachment(const ImapMsgPart& part, const std::string& parentSubTyp
 
 // A message of a single part has no parent that tells. ClsEmail counts such an e-mail's attachments in the same way.
 bool isNothingButAttachment(const ImapMsgPart& part) {
-    return !part.is("multipart") && !part.is("message") &&
-           (part.is("application") || sameWord(part.disposition, "attachment") || !part.filename.empty());
+    if (part.is("multipart") || part.is("message")) return false;
+    const bool isNamed = sameWord(part.encoding, "base64")
+                             ? !part.filename.empty()
+                             : sameWord(part.disposition, "inline") && !part.filenameExact.empty();
+    return !part.is("text") || sameWord(part.disposition, "attachment") || isNamed;
 }
 
 // White space between two encoded words is no part of the name.
@@ -89,12 +101,14 @@ class StructureReader {
         }
         if (!read(parts[index].subType)) return false;
 
-        bool followsBody = false;
+        Before before;
         for (const size_t child : children) {
             ImapMsgPart& part = parts[child];
-            if (part.is("multipart", "alternative") || part.is("multipart", "related")) followsBody = true;
-            part.isAttachment = checkSetAttachment(part, parts[index].subType, followsBody);
+            for (const char* enclosure : {"alternative", "related", "signed"})
+                before.body = before.body || part.is("multipart", enclosure);
+            part.isAttachment = checkSetAttachment(part, parts[index].subType, before);
             if (part.isAttachment) m_summary.attachments.push_back(part);
+            before.letter = before.letter || (part.is("text") && !part.isAttachment);
         }
         return true;
     }

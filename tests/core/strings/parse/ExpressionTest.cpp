@@ -67,6 +67,8 @@ TEST(Expression, Evaluates) {
         {"Notes = \"Acme\"", false},
         {"Not-Before = \"1\" and(\\or = \"2\")", true},
         {"Subject like\"*report*\" OR!x", true},
+        {"x=\"1\"and y=2", true},
+        {"x!=1 or Subject=1", false},
         {"\\", false},
         {"\"open\\", false},
         {"x \\ = \"1\"", true},
