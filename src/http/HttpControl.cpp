@@ -4,8 +4,18 @@
 
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
+#include "http/response/HttpResponseHeader.h"
 #include "net/url/UrlObject.h"
 #include "objects/files/ClsCache.h"
+
+void HttpUnfinishedFile::take(const HttpResponseHeader& header) {
+    header.getStrongValidator(version);
+    size = header.getWholeSize();
+    etag.clear();
+    lastModified.clear();
+    if (!header.hasHeaderField("Content-Encoding")) header.getHeaderFieldUtf8("ETag", etag);
+    header.getHeaderFieldUtf8("Last-Modified", lastModified);
+}
 
 void HttpHop::clear() {
     redirected = away = keepsSigning = bodyless = false;

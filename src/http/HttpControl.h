@@ -12,12 +12,17 @@
 #include "mime/header/MimeHeader.h"
 
 class ClsCache;
+class HttpResponseHeader;
 
 // A file that a download has left unfinished, and what its response said of the content's version.
 struct HttpUnfinishedFile {
+    void take(const HttpResponseHeader& header);
+
     StringBuffer path;
     StringBuffer url;
-    StringBuffer version;
+    StringBuffer version;             // a strong validator
+    StringBuffer etag, lastModified;  // as they stood there
+    int64_t size = -1;                // of the whole
 };
 
 // What redirects have done to the request that is being composed. HttpPasses sets it, and clears it when the call ends.
@@ -100,10 +105,10 @@ class HttpControl {
     bool AllowCookieResponseCaching = false;
 
     // ---- Switches that the owner sets around one request ----
-    int64_t ResumePoint = 0;           // not 0: a quick request asks for the range from there on
-    StringBuffer resumedVersion;       // and only of this version, if it isn't empty: else for the whole
-    bool percentDoneOnReceive = true;  // off: percent done measures the request's body
-    bool renderOnly = false;           // a quick request only writes its header to renderedRequest
+    int64_t ResumePoint = 0;                      // not 0: a quick request asks for the range from there on
+    const HttpUnfinishedFile* resumed = nullptr;  // what is known of the beginning; not owned
+    bool percentDoneOnReceive = true;             // off: percent done measures the request's body
+    bool renderOnly = false;                      // a quick request only writes its header to renderedRequest
     StringBuffer renderedRequest;
     // The URL comes from a stranger, as those in certificates do: no credentials of the object go there.
     bool awayFromHome = false;

@@ -244,6 +244,8 @@ TEST(HttpDownloadPeer, TwoVersionsAreNeverMixed) {
     } rows[] = {{true, response("206 Part", part + "ETag: \"1\"\r\n" + later, "de"), "abcde"},
                 {true, response("200 OK", "ETag: \"2\"\r\n", "new"), "new"},
                 {true, response("206 Part", part + "ETag: \"2\"\r\n", "de"), "whole"},
+                {true, response("206 Part", "Content-Range: bytes 3-4/6\r\n", "de"), "whole"},
+                {true, response("416 No", "Content-Range: bytes */2\r\n"), "whole"},
                 {false, response("206 Part", part + "Last-Modified: Thu, 01 Jan 1998 00:00:00 GMT\r\n", "de"), "abcde"},
                 {false, response("206 Part", part + later, "de"), "whole"}};
     TempDir dir;

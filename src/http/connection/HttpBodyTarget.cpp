@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
@@ -58,9 +59,15 @@ static bool beginsAt(const HttpResponseHeader& header, int64_t offset) {
 
 // Servers may ignore If-Range, and who resumes may not know the version.
 bool HttpDownloadTarget::hasChanged(const HttpResponseHeader& header, const HttpControl& control) const {
-    StringBuffer version;
-    header.getStrongValidator(version);
-    if (control.resumedVersion.getSize() > 0 && version.getSize() > 0) return !version.equals(control.resumedVersion);
+    if (const HttpUnfinishedFile* const known = control.resumed) {
+        const int64_t size = header.getWholeSize();
+        if (known->size >= 0 && size >= 0 && size != known->size) return true;
+        for (const auto& [name, former] : {std::pair("ETag", &known->etag), {"Last-Modified", &known->lastModified}}) {
+            StringBuffer present;
+            if (former->getSize() > 0 && header.getHeaderFieldUtf8(name, present) && present.getSize() > 0)
+                return !present.equals(*former);
+        }
+    }
     const int64_t now = Psdk::getCurrentUnixTime();
     int64_t modified = 0, serversNow = now;
     if (beginningWritten == 0 || !header.getDate("Last-Modified", modified)) return false;
@@ -74,6 +81,8 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
     errorBody.clear();
     const int status = result.getStatusCode();
     m_isContent = status >= 200 && status < 300;
+    const int64_t size = status == 416 ? result.responseHeader.getWholeSize() : -1;
+    isOutdated = size >= 0 && size < control.ResumePoint;
     if (!m_isContent) return unpackingInto(m_errorSink, result, control);
     // Only status 200 brings the whole content; no other may take the place of what is there.
     const bool continues = control.ResumePoint != 0 && status != 200;
@@ -82,10 +91,7 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
         return nullptr;
     }
     isOutdated = continues && hasChanged(result.responseHeader, control);
-    if (isOutdated) {
-        log.LogInfo("The content has changed since its beginning was downloaded.");
-        return nullptr;
-    }
+    if (isOutdated) return nullptr;
     _zvOutput* const sink = openContent(continues, log);
     if (m_keepsPacked && result.responseHeader.numGzipCodings() > 0)
         log.LogInfo("Skipped ungzip because the file downloaded is a .gz/.tgz");

@@ -59,7 +59,7 @@ class HttpDownloadTarget : public HttpBodyTarget {
     DataBuffer errorBody;
     // Of content that is resumed: when its beginning was written, as Unix time; 0 when nobody knows.
     int64_t beginningWritten = 0;
-    bool isOutdated = false;  // a partial response belongs to a later version than the beginning, and was refused
+    bool isOutdated = false;  // the beginning is of an earlier version, and nothing was added to it
 
   protected:
     // `continues`: the content goes on at the ResumePoint; otherwise it is the whole. Null is a failure.

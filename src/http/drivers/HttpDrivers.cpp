@@ -234,6 +234,11 @@ bool HttpConnectionRc::downloadTo(const UrlObject& url, int64_t resumePoint, Htt
                                 target, pool, call)
                         .run();
     call.control.ResumePoint = 0;
+    call.control.resumed = nullptr;
+    if (target.isOutdated) {
+        call.log.LogInfo("The content has changed since its beginning was downloaded. Downloading the whole.");
+        return downloadTo(url, 0, target, pool, call);
+    }
     if (resumePoint > 0 && call.result.getStatusCode() == 416)
         call.log.LogError("The server has nothing to add: the local file is whole already, or a different one.");
     StringBuffer error;
@@ -263,21 +268,18 @@ bool HttpConnectionRc::a_httpDownload(_clsHttp&, const char* url, HttpConnPool& 
     FileTarget target(place, mode == kAppendToFile);
     const HttpCall call{control, options, result, params, log};
     HttpUnfinishedFile& unfinished = control.unfinished;
-    if (resumePoint > 0) {
-        target.beginningWritten = FileSys::fileLastModUnix32(begun, nullptr);
-        if (unfinished.path.equals(path) && unfinished.url.equals(url)) control.resumedVersion = unfinished.version;
-    }
-    bool ok = parts.loadUrlUtf8(url, log) && downloadTo(parts, resumePoint, target, pool, call);
-    control.resumedVersion.clear();
-    if (target.isOutdated) {
-        log.LogInfo("Downloading the whole content.");
-        ok = downloadTo(parts, 0, target, pool, call);
-    }
+    const bool isKnown = resumePoint > 0 && unfinished.path.equals(path) && unfinished.url.equals(url);
+    if (isKnown) control.resumed = &unfinished;
+    if (resumePoint > 0) target.beginningWritten = FileSys::fileLastModUnix32(begun, nullptr);
+    const bool ok = parts.loadUrlUtf8(url, log) && downloadTo(parts, resumePoint, target, pool, call);
     if (resumePoint > 0) placeIfWhole(place, resumePoint, result, log);
     if (!ok && target.bytesAdded() > 0 && mode != kAppendToFile) {
+        // A partial response may leave out what the first one has said.
+        if (!isKnown || result.getStatusCode() != 206) unfinished.take(result.responseHeader);
         unfinished.path.setString(path);
         unfinished.url.setString(url);
-        result.responseHeader.getStrongValidator(unfinished.version);
+    } else if (!ok && mode == kReplaceFile) {
+        PartOutput::noteEarlyEnd(place);
     }
     errorBody.takeData(target.errorBody);
     bytesAdded = target.bytesAdded();

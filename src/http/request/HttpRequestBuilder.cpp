@@ -223,7 +223,7 @@ bool HttpRequestBuilder::buildQuickRequest(const UrlObject& url, const char* ver
         ownLines.append("Range: bytes=");
         ownLines.appendInt64(control.ResumePoint);
         ownLines.append("-\r\n");
-        StringBuffer version(control.resumedVersion);
+        StringBuffer version(control.resumed ? control.resumed->version.getString() : "");
         if (version.getSize() > 0 && !fields.hasField("If-Range") && checkFieldValue("If-Range", version, log))
             ownLines.append3("If-Range: ", version.getString(), "\r\n");
     }

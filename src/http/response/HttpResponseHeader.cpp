@@ -196,6 +196,15 @@ bool HttpResponseHeader::getDate(const char* name, int64_t& unixTime) const {
     return true;
 }
 
+int64_t HttpResponseHeader::getWholeSize() const {
+    if (hasHeaderField("Content-Encoding")) return -1;
+    StringBuffer range;  // "bytes 3-9/10", or "bytes */10"
+    if (!getHeaderFieldUtf8("Content-Range", range))
+        return m_statusCode == 200 && m_hasContentLength ? m_contentLength : -1;
+    const char* const slash = range.findLastChar('/');
+    return slash && slash[1] >= '0' && slash[1] <= '9' ? StringBuffer(slash + 1).int64Value() : -1;
+}
+
 void HttpResponseHeader::getStrongValidator(StringBuffer& out) const {
     out.clear();
     // A packed content has a tag of its own.

@@ -52,7 +52,8 @@ class HttpResponseHeader : public ZelvaneCritSec {
 
     // ---- The length of the body ----
     bool hasContentLength() const { return m_hasContentLength; }
-    int64_t getContentLength() const { return m_contentLength; }     // 0 without one, or with a bad one
+    int64_t getContentLength() const { return m_contentLength; }  // 0 without one, or with a bad one
+    int64_t getWholeSize() const;  // also where a part has come, or nothing; -1 when it isn't told
     bool hasBadContentLength() const { return m_badContentLength; }  // no number, or several that differ
     bool isChunked() const;
     bool isEventStream() const { return hasHeaderMatchingUtf8("Content-Type", "text/event-stream*"); }

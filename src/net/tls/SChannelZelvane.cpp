@@ -353,6 +353,7 @@ bool SChannelZelvane::shutdownChannel(bool forceClose, bool sendCloseNotify, uns
 }
 
 void SChannelZelvane::scCloseSocket(LogBase& log, bool skipFin) {
+    if (!skipFin && !isInvalidSocket()) m_tls.answerCloseNotify(log);
     m_endpoint.terminateEndpoint(kCloseWaitMs, nullptr, log, skipFin);
     m_tls.tlsClearAll(log);
     m_tls.clearAcceptedCAs();

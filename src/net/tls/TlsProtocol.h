@@ -33,6 +33,7 @@ class TlsProtocol {
 
     // ---- The close ----
     bool sendCloseNotify(const TlsCall& call);
+    void answerCloseNotify(const LogBase& log);  // where the peer's has come, and ours is due
     // Whether the peer's came within the time-out, which counts for all of it. Data before it is appended to `data`, or
     // dropped where that is null.
     bool readCloseNotify(DataBuffer* data, const TlsCall& call);

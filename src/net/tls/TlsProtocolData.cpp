@@ -96,7 +96,7 @@ bool TlsProtocol::receiveApplicationData(DataBuffer& out, bool stopAfterRenegoti
         if (closeNotifyReceived() && !m_records.hasFailed()) {
             constexpr unsigned int kCloseWaitMs = 50;
             call.log.LogError("Already received close-notify.");
-            m_records.answerCloseNotify(call.log);
+            answerCloseNotify(call.log);
             m_endpoint.terminateEndpoint(kCloseWaitMs, call.params.m_progressMonitor, call.log);
             call.params.m_tlsCloseNotifyReceived = call.params.m_connectionClosed = true;
             return false;
@@ -197,6 +197,10 @@ TlsProtocol::Step TlsProtocol::answerRenegotiation(TlsCall& call) {
 bool TlsProtocol::sendCloseNotify(const TlsCall& call) {
     LogContextExitor context(call.log, "sendCloseNotify");
     return m_records.sendWarning(TlsAlert::kCloseNotify, call);
+}
+
+void TlsProtocol::answerCloseNotify(const LogBase& log) {
+    if (closeNotifyReceived() && !m_records.hasFailed()) m_records.answerCloseNotify(log);
 }
 
 bool TlsProtocol::readCloseNotify(DataBuffer* data, const TlsCall& given) {

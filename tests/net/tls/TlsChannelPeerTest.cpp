@@ -205,12 +205,16 @@ TEST(TlsChannelPeer, LeavesTlsWithAllThatCameBeforeAndBehind) {
 }
 
 TEST(TlsChannelPeer, AReaderAnswersTheFarewellBeforeItCloses) {
-    Pair pair;
-    ASSERT_TRUE(pair.shakeHands());
-    ASSERT_TRUE(pair.server.channel.sendCloseNotify(kPatienceMs, pair.server.params, pair.server.log));
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(pair.client.receive(), "");
-    EXPECT_EQ(pair.server.receive(), "");
-    EXPECT_TRUE(pair.server.params.m_tlsCloseNotifyReceived) << pair.server.text();
+    for (const bool readsOn : {true, false}) {
+        Pair pair;
+        ASSERT_TRUE(pair.shakeHands());
+        ASSERT_TRUE(pair.server.channel.sendCloseNotify(kPatienceMs, pair.server.params, pair.server.log));
+        EXPECT_EQ(pair.client.receive(), "");
+        if (readsOn) pair.client.receive();
+        if (!readsOn) pair.client.channel.scCloseSocket(pair.client.log);
+        EXPECT_EQ(pair.server.receive(), "");
+        EXPECT_TRUE(pair.server.params.m_tlsCloseNotifyReceived) << pair.server.text();
+    }
 }
 
 TEST(TlsChannelPeer, AReceiverHearsOfAnEarlyAnswerWhileSending) {
