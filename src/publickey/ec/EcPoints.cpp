@@ -158,32 +158,40 @@ void toAffine(const EcCurve& c, EcPoint& r, const Jacobian& p) {
     f.mul(r.y, p.y, square);
 }
 
-// The points 1, 3, 5 … times p, `count` of them, each as x and y.
+// Replaces every z by 1/z. One inversion serves all: 1/z of the last is that of the whole product times the product of
+// those before it. With a point at infinity among them, all become 0.
+template <int N, int Count>
+void invertAll(const EcField& f, Jacobian* points) {
+    struct {
+        uint64_t products[Count][N], inverse[N], t[N];
+    } w;
+    ecCopy<N>(w.products[0], points[0].z);
+    for (int i = 1; i < Count; i++) f.mul(w.products[i], w.products[i - 1], points[i].z);
+    f.invert(w.inverse, w.products[Count - 1]);
+    for (int i = Count - 1; i > 0; i--) {
+        f.mul(w.t, w.inverse, w.products[i - 1]);
+        f.mul(w.inverse, w.inverse, points[i].z);
+        ecCopy<N>(points[i].z, w.t);
+    }
+    ecCopy<N>(points[0].z, w.inverse);
+    wipeMemory(&w, sizeof w);
+}
+
+// The points 1, 3, 5 … times p, `Count` of them, each as x and y.
 template <int N, int Count>
 void oddMultiples(const EcCurve& c, uint64_t* out, const Jacobian& p) {
     const EcField& f = c.field;
-    struct {
-        Jacobian twice, odd[Count];
-        uint64_t products[Count][N], inverse[N], t[N];
-    } w;
-    doublePoint<N>(c, w.twice, p);
-    w.odd[0] = p;
-    ecCopy<N>(w.products[0], p.z);
-    for (int i = 1; i < Count; i++) {
-        addPoints<N>(c, w.odd[i], w.odd[i - 1], w.twice);
-        f.mul(w.products[i], w.products[i - 1], w.odd[i].z);
-    }
-    // One inversion serves all: 1/z of the last is that of the whole product times the product of those before it.
-    f.invert(w.inverse, w.products[Count - 1]);
-    for (int i = Count - 1; i >= 0; i--) {
-        uint64_t *x = out + i * 2 * N, *y = x + N;
-        ecCopy<N>(w.t, w.inverse);
-        if (i > 0) f.mul(w.t, w.t, w.products[i - 1]);
-        f.mul(w.inverse, w.inverse, w.odd[i].z);
-        f.sqr(w.odd[i].z, w.t);
-        f.mul(x, w.odd[i].x, w.odd[i].z);
-        f.mul(w.t, w.t, w.odd[i].z);
-        f.mul(y, w.odd[i].y, w.t);
+    Jacobian twice, odd[Count];
+    doublePoint<N>(c, twice, p);
+    odd[0] = p;
+    for (int i = 1; i < Count; i++) addPoints<N>(c, odd[i], odd[i - 1], twice);
+    invertAll<N, Count>(f, odd);
+    for (int i = 0; i < Count; i++) {
+        uint64_t *x = out + i * 2 * N, *y = x + N, square[N];
+        f.sqr(square, odd[i].z);
+        f.mul(x, odd[i].x, square);
+        f.mul(square, square, odd[i].z);
+        f.mul(y, odd[i].y, square);
     }
 }
 
@@ -227,11 +235,11 @@ void multiply(const EcCurve& c, EcPoint& r, const uint64_t* k, const EcPoint& p)
 
 // The table holds for digit i the odd multiples of 2^(width·i)·G, so no doubling is needed.
 template <int N>
-void multiplyBase(const EcCurve& c, EcPoint& r, const uint64_t* k, const uint64_t* table) {
+void sumOfBase(const EcCurve& c, Jacobian& sum, const uint64_t* k, const uint64_t* table) {
     constexpr int kBaseWidth = EcCurve::baseWidth(N), kEntries = 1 << (kBaseWidth - 1);
     struct {
         uint64_t entry[2 * N];
-        Jacobian sum, twice;
+        Jacobian twice;
     } w;
     EcOddDigits digits(c.order, k, kBaseWidth);
     const int top = EcOddDigits::count(c.order, kBaseWidth) - 1;
@@ -241,16 +249,38 @@ void multiplyBase(const EcCurve& c, EcPoint& r, const uint64_t* k, const uint64_
         ecLookUp<2 * N, kEntries>(w.entry, table + i * kEntries * 2 * N, index);
         negateWhere<N>(c.field, w.entry + N, negative);
         if (i == 0) {
-            fromAffine<N>(c.field, w.sum, w.entry, w.entry + N);
+            fromAffine<N>(c.field, sum, w.entry, w.entry + N);
             continue;
         }
-        if (i == top) doublePoint<N>(c, w.twice, w.sum);
-        uint64_t same = addAffine<N>(c, w.sum, w.sum, w.entry, w.entry + N);
-        if (i == top) replacePoint<N>(w.sum, w.twice, same);
+        if (i == top) doublePoint<N>(c, w.twice, sum);
+        uint64_t same = addAffine<N>(c, sum, sum, w.entry, w.entry + N);
+        if (i == top) replacePoint<N>(sum, w.twice, same);
     }
-    toAffine<N>(c, r, w.sum);
-    negateWhere<N>(c.field, r.y, digits.negated());
+    negateWhere<N>(c.field, sum.y, digits.negated());
     wipeMemory(&w, sizeof w);
+}
+
+template <int N>
+void multiplyBase(const EcCurve& c, EcPoint& r, const uint64_t* k, const uint64_t* table) {
+    Jacobian sum;
+    sumOfBase<N>(c, sum, k, table);
+    toAffine<N>(c, r, sum);
+    wipeMemory(&sum, sizeof sum);
+}
+
+template <int N>
+void rowOfBase(const EcCurve& c, EcNumber* x, const uint64_t* k, const uint64_t* table) {
+    const EcField& f = c.field;
+    Jacobian row[EcCurve::kRow];
+    sumOfBase<N>(c, row[0], k, table);
+    for (int i = 1; i < EcCurve::kRow; i++) addAffine<N>(c, row[i], row[i - 1], c.base.x, c.base.y);
+    invertAll<N, EcCurve::kRow>(f, row);
+    for (int i = 0; i < EcCurve::kRow; i++) {
+        f.sqr(row[i].z, row[i].z);
+        f.mul(row[i].x, row[i].x, row[i].z);
+        f.leave(x[i], row[i].x);
+    }
+    wipeMemory(row, sizeof row);
 }
 
 template <int N>
@@ -321,7 +351,7 @@ bool sumHasX(const EcCurve& c, const uint64_t* u, const uint64_t* v, const EcPoi
 
 template <int N>
 constexpr EcPointOperations operations() {
-    return {multiply<N>, multiplyBase<N>, fillTable<N>, sumHasX<N>};
+    return {multiply<N>, multiplyBase<N>, rowOfBase<N>, fillTable<N>, sumHasX<N>};
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "core/buffers/DataBuffer.h"
 
 static constexpr unsigned int kMostOfHash = 64;
+static constexpr EcNumber zero = {};
 
 void Ecdsa::fromHash(const EcCurve& c, uint64_t* e, const unsigned char* hash, unsigned int n) {
     unsigned char padded[8 * kEcLimbs] = {};
@@ -14,7 +15,6 @@ void Ecdsa::fromHash(const EcCurve& c, uint64_t* e, const unsigned char* hash, u
     if (n > kMostOfHash) n = kMostOfHash;
     if (n) memcpy(padded + size - n, hash, n);
     c.order.fromBytes(e, padded);
-    const EcNumber zero = {};
     c.order.add(e, e, zero);  // has no more bits than the order, so one subtraction reduces it
 }
 
@@ -29,18 +29,20 @@ static bool needsOctet(const EcField& order, const uint64_t* a) {
 bool Ecdsa::sign(const EcCurve& c, const uint64_t* d, const uint64_t* k, const uint64_t* e, uint64_t* r, uint64_t* s) {
     const EcField& order = c.order;
     struct {
-        EcPoint point;
-        EcNumber inverse, sum;
+        EcNumber x[EcCurve::kRow], nonce, inverse, sum;
     } w;
-    const EcNumber zero = {};
-    // Branches follow r and s only, which are published; those that are thrown away tell nothing about the next nonce.
-    c.multiplyBase(w.point, k);
-    c.field.leave(r, w.point.x);
-    order.add(r, r, zero);
-    bool usable = !needsOctet(order, r);
+    // About every other r won't do. Then the next number serves as the nonce: of those left out nothing is published,
+    // and whoever knows a point knows its neighbours anyway. So branches follow only what is public.
+    c.rowOfBase(w.x, k);
+    EcNumber steps = {};
+    do {
+        order.add(r, w.x[steps[0]], zero);
+    } while (needsOctet(order, r) && ++steps[0] < EcCurve::kRow);
+    bool usable = steps[0] < EcCurve::kRow;
     if (usable) {
         // s = (e + r·d)/k
-        ecInverse(w.inverse, k, order.modulus, order.negInverse, order.limbs, order.bits);
+        order.add(w.nonce, k, steps);
+        ecInverse(w.inverse, w.nonce, order.modulus, order.negInverse, order.limbs, order.bits);
         order.enter(w.sum, r);
         order.mul(w.sum, w.sum, d);
         order.add(w.sum, w.sum, e);
