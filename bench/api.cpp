@@ -11,6 +11,8 @@
 #include "zelvane/ZvBinDataU.h"
 #include "zelvane/ZvByteData.h"
 #include "zelvane/ZvCrypt2U.h"
+#include "zelvane/ZvEmailU.h"
+#include "zelvane/ZvHttpRequestU.h"
 #include "zelvane/ZvJsonObjectU.h"
 #include "zelvane/ZvString.h"
 #include "zelvane/ZvStringArrayU.h"
@@ -202,6 +204,55 @@ static void utf16ToUtf8(benchmark::State& state, const char16_t* piece) {
 BENCHMARK_CAPTURE(utf16ToUtf8, ascii, u"Plain words, and more of them. ")->UseManualTime();
 BENCHMARK_CAPTURE(utf16ToUtf8, accents, u"Un caf\u00E9 \u00E0 la cr\u00E8me, s'il vous pla\u00EEt. ")->UseManualTime();
 BENCHMARK_CAPTURE(utf16ToUtf8, chinese, u"\u4E2D\u56FD\u7684\u4EBA\u6C11\u5728\u5B66\u4E60")->UseManualTime();
+
+// ---- Many calls on many entries: four times as many take about four times as long ----
+
+static std::vector<std::u16string> fieldNames(int64_t n) {
+    std::vector<std::u16string> names;
+    for (int64_t i = 0; i < n; ++i) {
+        const std::string name = "X-Field-" + std::to_string(i * 7919 % n);
+        names.emplace_back(name.begin(), name.end());
+    }
+    return names;
+}
+
+template <typename Add, typename Remove>
+static void addedAndRemoved(benchmark::State& state, Add add, Remove remove) {
+    const auto names = fieldNames(state.range(0));
+    for (auto _ : state) {
+        add(names);
+        const double start = processorSeconds();
+        for (const auto& name : names) remove(utf16(name.c_str()));
+        state.SetIterationTime(processorSeconds() - start);
+    }
+}
+
+static void requestHeadersRemoved(benchmark::State& state) {
+    ZvHttpRequestU request;
+    addedAndRemoved(
+        state,
+        [&](const auto& names) {
+            for (size_t i = 0; i < names.size(); ++i)
+                request.AddHeader(utf16(names[i * 31 % names.size()].c_str()), utf16(u"value"));
+        },
+        [&](const uint16_t* name) { request.RemoveHeader(name); });
+}
+BENCHMARK(requestHeadersRemoved)->RangeMultiplier(4)->Range(2048, 32768)->UseManualTime();
+
+static void mailFieldsRemoved(benchmark::State& state) {
+    ZvEmailU email;
+    addedAndRemoved(
+        state,
+        [&](const auto& names) {
+            for (size_t i = 0; i < names.size(); ++i) {
+                const uint16_t* name = utf16(names[i * 31 % names.size()].c_str());
+                email.AddHeaderField2(name, utf16(u"value"));
+                email.AddHeaderField2(name, utf16(u"another"));
+            }
+        },
+        [&](const uint16_t* name) { email.RemoveHeaderField(name); });
+}
+BENCHMARK(mailFieldsRemoved)->RangeMultiplier(4)->Range(2048, 32768)->UseManualTime();
 
 // Copies of the library and of all that it needs, each in a namespace of its own.
 static void load(benchmark::State& state) {

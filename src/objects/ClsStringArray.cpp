@@ -6,10 +6,11 @@
 #include <memory>
 #include <new>
 
+#include "core/containers/ItemIndex.h"
+#include "core/containers/KeyedHash.h"
 #include "core/containers/StringSeen.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
-#include "objects/StringArrayIndex.h"
 
 static constexpr int kLongList = 100;
 
@@ -73,14 +74,17 @@ void ClsStringArray::normalizeAll() {
 
 // ---- Where the strings are ----
 
+static uint64_t hashOf(const ZelvaneObject& item) {
+    const auto& s = static_cast<const StringBuffer&>(item);
+    return zvKeyedHash(s.getString(), s.getSize());
+}
+
 StringBuffer* ClsStringArray::at(int index) const { return m_strings.sbAt(m_index ? m_index->slotOf(index) : index); }
 
-int ClsStringArray::count() const { return m_index ? m_index->numStrings() : m_strings.getSize(); }
+int ClsStringArray::count() const { return m_index ? m_index->numItems() : m_strings.getSize(); }
 
 void ClsStringArray::dropIndex() const {
-    if (m_index->numStrings() != m_strings.getSize()) StringArrayIndex::compact(m_strings);
-    delete m_index;
-    m_index = nullptr;
+    ItemIndex::drop(m_index);
     m_numShifts = 0;
     m_numCompared = 0;
 }
@@ -93,7 +97,7 @@ bool ClsStringArray::isIndexed() {
         m_numShifts = kSeveral;
     }
     if (!m_index && m_strings.getSize() >= kLongList && ++m_numShifts > kSeveral) {
-        m_index = StringArrayIndex::create(m_strings);
+        m_index = ItemIndex::create(m_strings, hashOf);
     }
     return m_index != nullptr;
 }
@@ -139,19 +143,9 @@ bool ClsStringArray::put(int index, StringBuffer* s) {
         if (m_index && !m_index->add()) dropIndex();
         return true;
     }
-    if (index == 0 && isIndexed() && putInFront(s)) return true;
+    if (index == 0 && isIndexed() && m_index->prepend(s)) return true;
     if (index > 0) m_numShifts = 0;
     return strings().insertAt(index, s);
-}
-
-bool ClsStringArray::putInFront(StringBuffer* s) {
-    if (m_index->prepend(s)) return true;
-    dropIndex();
-    if (!StringArrayIndex::openFront(m_strings)) return false;
-    m_index = StringArrayIndex::create(m_strings);
-    if (m_index) return m_index->prepend(s);
-    StringArrayIndex::compact(m_strings);
-    return false;
 }
 
 bool ClsStringArray::insertCopy(int index, const XString& s) {
@@ -288,9 +282,8 @@ bool ClsStringArray::removeEqual(const ExtPtrArraySb& unwanted) {
 }
 
 void ClsStringArray::removeSlot(int slot) {
-    StringBuffer* s = m_strings.sbAt(slot);
+    auto* s = static_cast<StringBuffer*>(m_index->remove(slot));
     if (!s) return;
-    m_index->remove(slot);
     if (m_seen) m_seen->countOut(*s);
     StringBuffer::deleteSb(s);
 }
@@ -299,8 +292,9 @@ bool ClsStringArray::removeUtf8(const char* s) {
     if (!s) return false;
     CritSecExitor lock(this);
     if (m_seen && !m_seen->alreadySeenStr(s)) return true;
-    if (isIndexed() && m_index->knowTexts()) {
-        for (int slot = m_index->firstWith(s, strlen(s)); slot >= 0; slot = m_index->nextLike(slot)) removeSlot(slot);
+    if (isIndexed() && m_index->knowNames()) {
+        for (int slot = m_index->firstWith(zvKeyedHash(s, strlen(s))); slot >= 0; slot = m_index->nextLike(slot))
+            removeSlot(slot);
         return true;
     }
     ExtPtrArraySb unwanted;
@@ -432,17 +426,26 @@ bool ClsStringArray::Contains(const XString& s) {
     return containsUtf8(s.getUtf8());
 }
 
+// Goes through the equal strings and through all, so that neither many of them nor a long way costs much.
+int ClsStringArray::findIndexed(const char* s, int startIndex) const {
+    const int start = m_index->slotOf(startIndex);
+    int like = m_index->firstWith(zvKeyedHash(s, strlen(s)));
+    for (int slot = start; like >= 0; ++slot, like = m_index->nextLike(like)) {
+        if (like >= start) return m_index->indexOf(like);
+        const StringBuffer* entry = m_strings.sbAt(slot);
+        if (entry && entry->equals(s)) return m_index->indexOf(slot);
+    }
+    return -1;
+}
+
 int ClsStringArray::findStrUtf8(const char* s, int startIndex) const {
     CritSecExitor lock(this);
     if (!s || startIndex >= count() || (m_seen && !m_seen->alreadySeenStr(s))) return -1;
     const int start = std::max(startIndex, 0);
     constexpr int kIndexCost = 8;  // comparisons a string
     if (!m_index && m_numCompared / kIndexCost > std::max(count(), kLongList))
-        m_index = StringArrayIndex::create(m_strings);
-    if (m_index && m_index->knowTexts()) {
-        const int slot = m_index->find(s, m_index->slotOf(start));
-        return slot < 0 ? -1 : m_index->indexOf(slot);
-    }
+        m_index = ItemIndex::create(m_strings, hashOf);
+    if (m_index && m_index->knowNames()) return findIndexed(s, start);
     const ExtPtrArraySb& all = strings();
     int i = start;
     for (; i < all.getSize(); ++i) {

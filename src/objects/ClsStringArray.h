@@ -6,7 +6,7 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/StringConsumer.h"
 
-class StringArrayIndex;
+class ItemIndex;
 class StringSeen;
 
 // An ordered list of strings, numbered from 0. Every string is normalised on its way in: trimmed when Trim is set, and
@@ -112,8 +112,8 @@ class ClsStringArray : public StringConsumer, public ClsBase {
     int count() const;
     void dropIndex() const;
     bool isIndexed();
+    int findIndexed(const char* s, int startIndex) const;
     bool put(int index, StringBuffer* s);
-    bool putInFront(StringBuffer* s);
     void removeSlot(int slot);
     void normalize(StringBuffer& s) const;
     void normalizeAll();
@@ -131,8 +131,8 @@ class ClsStringArray : public StringConsumer, public ClsBase {
     std::atomic<bool> m_trim{false};
     std::atomic<bool> m_crlf{true};
     mutable ExtPtrArraySb m_strings;
-    mutable StringSeen* m_seen = nullptr;         // made when somebody first asks for it
-    mutable StringArrayIndex* m_index = nullptr;  // while much is removed, prepended or found; the list has gaps then
-    mutable int m_numShifts = 0;                  // of a long list by removals and prepending, since the last index
-    mutable int m_numCompared = 0;                // strings in searches, the same
+    mutable StringSeen* m_seen = nullptr;  // made when somebody first asks for it
+    mutable ItemIndex* m_index = nullptr;  // while much is removed, prepended or found; the list has gaps then
+    mutable int m_numShifts = 0;           // of a long list by removals and prepending, since the last index
+    mutable int m_numCompared = 0;         // strings in searches, the same
 };

@@ -19,9 +19,9 @@ ExtPtrArray::ExtPtrArray(int initialCapacity, int growBy) : m_growBy(growBy > 0 
 
 ExtPtrArray::~ExtPtrArray() {
     if (m_ownsObjects) removeAllObjects();
-    delete[] m_slots;
+    delete[] block();
     m_slots = nullptr;
-    m_count = m_capacity = m_growBy = 0;
+    m_count = m_capacity = m_growBy = m_numInFront = 0;
 }
 
 ExtPtrArray* ExtPtrArray::createNewObject() { return new (std::nothrow) ExtPtrArray; }
@@ -32,6 +32,11 @@ bool ExtPtrArray::reserve(int extra) {
     constexpr int kLargeStep = 100000;
     int64_t needed = int64_t{m_count} + extra;
     if (needed <= m_capacity) return true;
+    if (m_numInFront >= extra && m_numInFront >= m_count) {
+        std::copy_n(m_slots, m_count, block());
+        shiftStart(-m_numInFront);
+        return true;
+    }
     int64_t capacity = m_slots ? int64_t{m_capacity} + m_growBy : kDefaultStep;
     if (needed > capacity) capacity = needed + 1;
     if (capacity > INT_MAX) return false;
@@ -43,10 +48,18 @@ bool ExtPtrArray::reserve(int extra) {
         m_growBy = capacity < kLargeStep ? static_cast<int>(capacity) : kLargeStep;
     else if (m_growBy < capacity / 2)
         m_growBy = static_cast<int>(capacity / 2);
-    delete[] m_slots;
+    delete[] block();
+    m_numInFront = 0;
     m_slots = slots;
     m_capacity = static_cast<int>(capacity);
     return true;
+}
+
+// The first element's place is so many slots further on.
+void ExtPtrArray::shiftStart(int n) {
+    m_slots += n;
+    m_numInFront += n;
+    m_capacity -= n;
 }
 
 ZelvaneObject* ExtPtrArray::elementAt(int i) const {
@@ -88,7 +101,12 @@ ZelvaneObject* ExtPtrArray::removeAt(int i) {
     if (i < 0 || i >= m_count) return nullptr;
     ZelvaneObject* object = m_slots[i];
     --m_count;
-    memmove(m_slots + i, m_slots + i + 1, static_cast<size_t>(m_count - i) * sizeof *m_slots);
+    if (i < m_count / 2) {
+        memmove(m_slots + 1, m_slots, static_cast<size_t>(i) * sizeof *m_slots);
+        shiftStart(1);
+    } else {
+        memmove(m_slots + i, m_slots + i + 1, static_cast<size_t>(m_count - i) * sizeof *m_slots);
+    }
     if (isStorable(object)) return object;
     Psdk::badObjectFound(nullptr);
     return nullptr;
@@ -98,7 +116,7 @@ void ExtPtrArray::discardFirstN(int n) {
     if (n <= 0) return;
     if (n > m_count) n = m_count;
     m_count -= n;
-    if (m_count) memmove(m_slots, m_slots + n, static_cast<size_t>(m_count) * sizeof *m_slots);
+    shiftStart(n);
 }
 
 bool ExtPtrArray::swap(int i, int j) {
@@ -138,6 +156,7 @@ bool ExtPtrArray::transferPtrs(ExtPtrArray& src) {
         std::swap(m_slots, src.m_slots);
         std::swap(m_capacity, src.m_capacity);
         std::swap(m_growBy, src.m_growBy);
+        std::swap(m_numInFront, src.m_numInFront);
     } else if (!reserve(src.m_count)) {
         return false;
     }

@@ -17,7 +17,7 @@ class ExtPtrArray : public NonRefCountedObj {
     static ExtPtrArray* createNewObject();
 
     int getSize() const { return m_count; }
-    int getCapacity() const { return m_capacity; }
+    int getCapacity() const { return m_capacity + m_numInFront; }
     ZelvaneObject* elementAt(int i) const;  // null when there is none
     ZelvaneObject* lastElement() const { return elementAt(m_count - 1); }
 
@@ -52,8 +52,11 @@ class ExtPtrArray : public NonRefCountedObj {
 
     bool reserve(int extra);
 
+    ZelvaneObject** block() const { return m_slots ? m_slots - m_numInFront : nullptr; }
+    void shiftStart(int n);
+
     int m_growBy = kDefaultStep;
-    int m_capacity = 0;
+    int m_capacity = 0;  // from the first element on
 
   protected:
     int m_count = 0;
@@ -62,4 +65,7 @@ class ExtPtrArray : public NonRefCountedObj {
   public:
     bool m_ownsObjects = false;  // the destructor deletes the elements
     bool m_noDelete = false;     // nothing deletes them
+
+  private:
+    int m_numInFront = 0;  // slots that removed elements have left there
 };

@@ -5,7 +5,6 @@
 #include "core/base/_clsOwner.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvParamSet.h"
-#include "core/containers/KeyedHash.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -15,7 +14,7 @@
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
 #include "http/Pieces.h"
-#include "mime/header/FieldIndex.h"
+#include "mime/header/MimeText.h"
 #include "xml/ClsXml.h"
 
 static constexpr int kUtf8 = 65001;
@@ -34,9 +33,32 @@ void HttpRequestData::copyFrom(const HttpRequestData& other) {
 
 // ---- Items ----
 
-static uint64_t hashOf(const char* name) {
-    const std::string key = FieldIndex::keyOf(mimetext::textOf(name));
-    return zvKeyedHash(key.data(), key.size());
+static uint64_t hashOf(const ZelvaneObject& item) {
+    return mimetext::hashOfName(mimetext::textOf(static_cast<const HttpRequestItem&>(item).name));
+}
+
+bool HttpRequestData::isIndexed() const {
+    constexpr int kMany = 64;
+    if (m_index && m_index->isSparse()) ItemIndex::drop(m_index);
+    if (!m_index && getNumParams() >= kMany) m_index = ItemIndex::create(m_items, hashOf);
+    return m_index && m_index->knowNames();
+}
+
+int HttpRequestData::findSlot(const char* name, bool anyCase) const {
+    const auto fits = [&](int slot) {
+        const StringBuffer& found = itemInSlot(slot)->name;
+        return anyCase ? found.equalsIgnoreCase(name) : found.equals(name);
+    };
+    if (isIndexed()) {
+        int slot = m_index->firstWith(mimetext::hashOfName(mimetext::textOf(name)));
+        while (slot >= 0 && !fits(slot)) slot = m_index->nextLike(slot);
+        return slot;
+    }
+    ItemIndex::drop(m_index);
+    for (int i = 0; i < getNumParams(); ++i) {
+        if (fits(i)) return i;
+    }
+    return -1;
 }
 
 // Of a streamed item, the file's content.
@@ -47,9 +69,12 @@ static bool appendValue(const HttpRequestItem& item, StringBuffer& out) {
 }
 
 bool HttpRequestData::addRequestItem(HttpRequestItem* item) {
-    if (item && m_items.appendPtr(item)) return true;
-    delete item;
-    return false;
+    if (!item || !m_items.appendPtr(item)) {
+        delete item;
+        return false;
+    }
+    if (m_index && !m_index->add()) ItemIndex::drop(m_index);
+    return true;
 }
 
 void HttpRequestData::addWrittenParam(const StringBuffer& piece) {
@@ -70,56 +95,13 @@ void HttpRequestData::addRequestParamUtf8(const char* name, const char* value, b
 }
 
 void HttpRequestData::removeRequestParamUtf8(const char* name) {
-    for (int i = 0; i < getNumParams(); ++i) {
-        const HttpRequestItem* const item = getHttpRequestItem(i);
-        if (!item->name.equals(name)) continue;
-        if (i < m_numNamed) {
-            m_named.remove(hashOf(name), item, nullptr);
-            --m_numNamed;
-        }
-        return ZelvaneObject::deleteObject(m_items.removeAt(i));
-    }
+    const int slot = findSlot(name, false);
+    ZelvaneObject::deleteObject(m_index ? m_index->remove(slot) : m_items.removeAt(slot));
 }
 
 void HttpRequestData::removeAllParams() {
+    ItemIndex::drop(m_index);
     m_items.removeAllObjects();
-    forgetNames();
-}
-
-void HttpRequestData::forgetNames() const {
-    m_named.clear();
-    m_numNamed = 0;
-}
-
-HttpRequestItem* HttpRequestData::findItem(const char* name) const {
-    constexpr int kMany = 64;
-    const int count = getNumParams();
-    const auto walk = [&](int end) {
-        for (int i = 0; i < end; ++i) {
-            HttpRequestItem* const item = getHttpRequestItem(i);
-            if (item->name.equalsIgnoreCase(name)) return item;
-        }
-        return static_cast<HttpRequestItem*>(nullptr);
-    };
-    if (count < kMany) return walk(count);
-    if (HttpRequestItem* const early = walk(kMany / 2)) return early;
-
-    const uint64_t wanted = hashOf(name);
-    if (auto* const known = m_named.find(wanted)) {
-        if (!known->first) known->first = walk(m_numNamed);
-        return known->first;
-    }
-    while (m_numNamed < count) {
-        HttpRequestItem* const item = getHttpRequestItem(m_numNamed);
-        const uint64_t hash = hashOf(item->name.getString());
-        if (!m_named.add(hash, item, m_named.kAtEnd)) {
-            forgetNames();
-            return walk(count);
-        }
-        ++m_numNamed;
-        if (hash == wanted) return item;
-    }
-    return nullptr;
 }
 
 bool HttpRequestData::getParamNameUtf8(int i, StringBuffer& out) const {
@@ -141,7 +123,7 @@ bool HttpRequestData::getParamUtf8(int i, StringBuffer& nameOut, StringBuffer& v
 
 bool HttpRequestData::getParamByNameUtf8(const char* name, StringBuffer& out) const {
     out.clear();
-    const HttpRequestItem* const item = findItem(name);
+    const HttpRequestItem* const item = itemInSlot(findSlot(name, true));
     return item && appendValue(*item, out);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/containers/FirstItems.h"
+#include "core/containers/ItemIndex.h"
 #include "http/request/HttpRequestItem.h"
 
 class _zvParamSet;
@@ -29,7 +29,7 @@ class BodyWatcher {
 class HttpRequestData {
   public:
     HttpRequestData() { m_items.m_ownsObjects = true; }
-    virtual ~HttpRequestData() = default;
+    virtual ~HttpRequestData() { delete m_index; }
     void copyFrom(const HttpRequestData& other);  // not the charset, the boundary and the sub-headers
 
     // ---- Items. Getters replace their outputs. ----
@@ -38,8 +38,8 @@ class HttpRequestData {
     void addWrittenParam(const StringBuffer& piece);  // "name=value", as a URL has it
     void removeRequestParamUtf8(const char* name);    // the first of exactly that name
     void removeAllParams();
-    int getNumParams() const { return m_items.getSize(); }
-    HttpRequestItem* getHttpRequestItem(int i) const { return static_cast<HttpRequestItem*>(m_items.elementAt(i)); }
+    int getNumParams() const { return m_index ? m_index->numItems() : m_items.getSize(); }
+    HttpRequestItem* getHttpRequestItem(int i) const { return itemInSlot(m_index ? m_index->slotOf(i) : i); }
     bool getParamNameUtf8(int i, StringBuffer& out) const;   // false also for an empty one
     bool getParamValueUtf8(int i, StringBuffer& out) const;  // of a streamed item, the file's content
     bool getParamUtf8(int i, StringBuffer& nameOut, StringBuffer& valueOut) const;
@@ -83,14 +83,15 @@ class HttpRequestData {
     int64_t multipartSize = 0;
 
   private:
-    HttpRequestItem* findItem(const char* name) const;  // the first, in any case; or null
-    void forgetNames() const;
+    HttpRequestItem* itemInSlot(int slot) const { return static_cast<HttpRequestItem*>(m_items.elementAt(slot)); }
+    // The slot of the first item with a name, in any case or exactly so; negative when there is none.
+    int findSlot(const char* name, bool anyCase) const;
+    bool isIndexed() const;  // of many items, and while there is memory
     void appendPairs(StringBuffer& out, const char* charsetName, bool urlEncoded);
     bool writeBodyFile(_zvOutput& output, _zvIoParams& params, LogBase& log);
 
-    ExtPtrArray m_items;
-    mutable FirstItems<HttpRequestItem> m_named;  // of many items, those that searches have passed
-    mutable int m_numNamed = 0;
+    mutable ExtPtrArray m_items;
+    mutable ItemIndex* m_index = nullptr;  // from the first search on
     int64_t m_measuredFileSize = -1;
     bool m_partsNameCharset = false;  // of a multipart form that is in another charset than was asked for
 };

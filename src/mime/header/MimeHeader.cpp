@@ -1,37 +1,30 @@
 #include "mime/header/MimeHeader.h"
 
 #include <memory>
-#include <new>
+#include <unordered_map>
 
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
 #include "mime/header/BoundaryGen.h"
-#include "mime/header/FieldIndex.h"
 #include "mime/header/MimeText.h"
 
 using namespace mimetext;
 
 // ---- The index ----
 
-FieldIndex* MimeHeader::index() const {
-    constexpr int kLongHeader = 64;
-    if (m_index || getNumFields() < kLongHeader) return m_index;
-    m_index = new (std::nothrow) FieldIndex;
-    for (int i = 0; m_index && i < getNumFields(); i++) m_index->add(fieldAt(i), false);
-    return m_index;
-}
+static uint64_t hashOf(const MimeField& field) { return hashOfName(textOf(field.getNameSb())); }
+static uint64_t hashOfItem(const ZelvaneObject& item) { return hashOf(static_cast<const MimeField&>(item)); }
 
-void MimeHeader::dropIndex() const {
-    delete m_index;
-    m_index = nullptr;
+bool MimeHeader::isIndexed() const {
+    constexpr int kLongHeader = 64;
+    if (m_index && m_index->isSparse()) ItemIndex::drop(m_index);
+    if (!m_index && getNumFields() >= kLongHeader) m_index = ItemIndex::create(m_fields, hashOfItem);
+    return m_index && m_index->knowNames();
 }
 
 MimeField* MimeHeader::findField(const char* name, size_t length) const {
     if (!length) return nullptr;
-    if (const FieldIndex* fields = index()) {
-        const FieldIndex::Fields* found = fields->find(Text(name, length));
-        return found ? found->first : nullptr;
-    }
+    if (isIndexed()) return fieldInSlot(m_index->firstWith(hashOfName(Text(name, length))));
     return getMimeField(indexOf(name, length));
 }
 
@@ -43,29 +36,35 @@ int MimeHeader::indexOf(const char* name, size_t length, int from) const {
 }
 
 bool MimeHeader::insertField(int index, MimeField* field) {
-    if (!field || !m_fields.insertAt(index, field)) {
+    if (!field) return false;
+    if (index == 0 && m_index) {
+        if (m_index->prepend(field)) return true;
+        ItemIndex::drop(m_index);
+    }
+    const bool isLast = index == getNumFields();
+    if (!(isLast ? m_fields.appendPtr(field) : fields().insertAt(index, field))) {
         delete field;
         return false;
     }
-    if (m_index) m_index->add(*field, index == 0);
+    if (m_index && !m_index->add()) ItemIndex::drop(m_index);
     return true;
 }
 
 // One pass, however many go.
 template <typename Condition>
 void MimeHeader::removeIf(int from, Condition goes) {
-    dropIndex();
+    ExtPtrArray& all = fields();
     int kept = from;
-    for (int i = from; i < getNumFields(); i++) {
-        MimeField* field = getMimeField(i);
+    for (int i = from; i < all.getSize(); i++) {
+        MimeField* field = fieldInSlot(i);
         if (goes(*field)) {
-            m_fields.zeroAt(i);
+            all.zeroAt(i);
             delete field;
         } else {
-            m_fields.swap(kept++, i);
+            all.swap(kept++, i);
         }
     }
-    m_fields.trimNulls();
+    all.trimNulls();
 }
 
 bool MimeHeader::describesContent(const MimeField& field) {
@@ -75,8 +74,7 @@ bool MimeHeader::describesContent(const MimeField& field) {
 // ---- Copying ----
 
 void MimeHeader::clear() {
-    dropIndex();
-    m_fields.removeAllObjects();
+    fields().removeAllObjects();
     m_detectedCP = 0;
 }
 
@@ -104,18 +102,17 @@ bool MimeHeader::cloneMimeHeader(const MimeHeader& other) {
 
 bool MimeHeader::takeMimeHeader(MimeHeader& other) {
     clear();
-    other.dropIndex();
     copySettings(other);
-    return other.getNumFields() == 0 || m_fields.transferPtrs(other.m_fields);
+    return other.getNumFields() == 0 || m_fields.transferPtrs(other.fields());
 }
 
 // Merging two headers from outside mustn't take the product of their sizes.
-using FirstFields = std::unordered_map<std::string, MimeField*>;
+using FirstFields = std::unordered_map<uint64_t, MimeField*>;
 
 static FirstFields firstFieldsOf(const MimeHeader& header) {
     FirstFields first;
     for (int i = 0; i < header.getNumFields(); i++)
-        first.emplace(FieldIndex::keyOf(*header.getMimeField(i)), header.getMimeField(i));
+        first.emplace(hashOf(*header.getMimeField(i)), header.getMimeField(i));
     return first;
 }
 
@@ -124,8 +121,7 @@ bool MimeHeader::copyMimeHeaderFrom2(const MimeHeader& other) {
     for (int i = 0; i < other.getNumFields(); i++) {
         const MimeField& field = other.fieldAt(i);
         if (describesContent(field) || isOneOf(field.getName(), {"received", "message-id", "content-id"})) continue;
-        if (present.emplace(FieldIndex::keyOf(field), nullptr).second && !appendMimeField(field.cloneMimeField()))
-            return false;
+        if (present.emplace(hashOf(field), nullptr).second && !appendMimeField(field.cloneMimeField())) return false;
     }
     return true;
 }
@@ -135,7 +131,7 @@ void MimeHeader::addFrom(const MimeHeader& other, LogBase& log) {
     FirstFields first = firstFieldsOf(*this), replaced;
     for (int i = 0; i < other.getNumFields(); i++) {
         const MimeField& source = other.fieldAt(i);
-        const std::string key = FieldIndex::keyOf(source);
+        const uint64_t key = hashOf(source);
         MimeField*& target = first[key];
         if (!target) {
             target = MimeField::createNewObject();
@@ -147,7 +143,7 @@ void MimeHeader::addFrom(const MimeHeader& other, LogBase& log) {
         replaced[key] = target;
     }
     removeIf(0, [&replaced](const MimeField& field) {
-        const auto found = replaced.find(FieldIndex::keyOf(field));
+        const auto found = replaced.find(hashOf(field));
         return found != replaced.end() && (found->second != &field || field.getValueSb().getSize() == 0);
     });
 }
@@ -239,17 +235,17 @@ void MimeHeader::addMimeField(const char* name, const char* value, bool atFront,
 void MimeHeader::removeMimeField(const char* name, bool all) {
     const MimeField* first = all ? getFirstAndRemoveDuplicates(name) : getMimeFieldByName(name);
     if (!first) return;
-    int fromFront = 0, fromBack = getNumFields() - 1;
-    while (getMimeField(fromFront) != first && getMimeField(fromBack) != first) fromFront++, fromBack--;
-    removeMimeFieldAtIndex(getMimeField(fromFront) == first ? fromFront : fromBack);
+    if (isIndexed()) {
+        delete m_index->remove(m_index->firstWith(hashOf(*first)));
+        return;
+    }
+    int i = 0;
+    while (getMimeField(i) != first) i++;
+    removeMimeFieldAtIndex(i);
 }
 
 void MimeHeader::removeMimeFieldAtIndex(int i) {
-    const std::unique_ptr<MimeField> field(static_cast<MimeField*>(m_fields.removeAt(i)));
-    if (!m_index || !field) return;
-    m_index->remove(*field, [&](const MimeField& removed) {
-        return getMimeField(indexOf(removed.getName(), removed.getNameSb().getSize(), i));
-    });
+    delete (m_index ? m_index->remove(m_index->slotOf(i)) : m_fields.removeAt(i));
 }
 
 void MimeHeader::removeHeadersBeginningWith(const char* prefix) {
@@ -268,7 +264,11 @@ void MimeHeader::removeEmpty() {
 MimeField* MimeHeader::getFirstAndRemoveDuplicates(const char* name) {
     MimeField* first = getMimeFieldByName(name);
     if (!first) return nullptr;
-    if (m_index && m_index->find(textOf(first->getNameSb()))->count == 1) return first;
+    if (isIndexed()) {
+        int slot = m_index->firstWith(hashOf(*first));
+        while ((slot = m_index->nextLike(slot)) >= 0) delete m_index->remove(slot);
+        return first;
+    }
     const int index = indexOf(name, zvStrLen(name));
     const Text kept = textOf(first->getNameSb());
     removeIf(index + 1, [kept](const MimeField& field) { return field.nameEquals(kept.data(), kept.size()); });
@@ -277,9 +277,7 @@ MimeField* MimeHeader::getFirstAndRemoveDuplicates(const char* name) {
 
 void MimeHeader::moveToBottom(const char* name) {
     const int index = indexOf(name, zvStrLen(name));
-    if (index < 0) return;
-    dropIndex();
-    m_fields.movePtr(index, -1);
+    if (index >= 0) fields().movePtr(index, -1);
 }
 
 void MimeHeader::collapseMultiple(const char* name, LogBase& log) {

@@ -1,10 +1,9 @@
 #pragma once
 
 #include "core/containers/ExtPtrArray.h"
+#include "core/containers/ItemIndex.h"
 #include "mime/header/MimeControl.h"
 #include "mime/header/MimeField.h"
-
-class FieldIndex;
 
 // The header of a MIME entity, an e-mail or an HTTP message: its fields in order, where a name may occur many times.
 //
@@ -15,7 +14,7 @@ class FieldIndex;
 class MimeHeader : public ZelvaneObject {
   public:
     MimeHeader() { m_fields.m_ownsObjects = true; }
-    ~MimeHeader() override { dropIndex(); }
+    ~MimeHeader() override { delete m_index; }
     MimeHeader(const MimeHeader&) = delete;
     MimeHeader& operator=(const MimeHeader&) = delete;
 
@@ -45,9 +44,9 @@ class MimeHeader : public ZelvaneObject {
     void addFrom(const MimeHeader& other, LogBase& log);  // replaces or adds each of the other's fields
 
     // ---- Looking up ----
-    int getNumFields() const { return m_fields.getSize(); }
-    MimeField* getMimeField(int i) const { return static_cast<MimeField*>(m_fields.elementAt(i)); }  // or null
-    MimeField* getMimeFieldByName(const char* name) const;                                           // or null
+    int getNumFields() const { return m_index ? m_index->numItems() : m_fields.getSize(); }
+    MimeField* getMimeField(int i) const { return fieldInSlot(m_index ? m_index->slotOf(i) : i); }  // or null
+    MimeField* getMimeFieldByName(const char* name) const;                                          // or null
     bool hasField(const char* name) const { return getMimeFieldByName(name) != nullptr; }
     bool getFieldNameUtf8(int i, StringBuffer& out) const;
     bool getFieldValueUtf8(int i, StringBuffer& out) const;
@@ -127,11 +126,17 @@ class MimeHeader : public ZelvaneObject {
   private:
     class Loader;
 
+    MimeField* fieldInSlot(int slot) const { return static_cast<MimeField*>(m_fields.elementAt(slot)); }
     MimeField& fieldAt(int i) const { return *getMimeField(i); }
     MimeField* findField(const char* name, size_t length) const;       // or null
     int indexOf(const char* name, size_t length, int from = 0) const;  // -1 when there is none
-    FieldIndex* index() const;  // null for a short header, and when memory is short
-    void dropIndex() const;
+    // Whether there is an index that knows the names: not of a short header, nor when memory is short.
+    bool isIndexed() const;
+    // The list, as it is for whoever goes through it or changes its order.
+    ExtPtrArray& fields() const {
+        if (m_index) ItemIndex::drop(m_index);
+        return m_fields;
+    }
     bool insertField(int index, MimeField* field);
     template <typename Condition>
     void removeIf(int from, Condition goes);
@@ -142,6 +147,6 @@ class MimeHeader : public ZelvaneObject {
     void emitAllBut(Condition isLeftOut, StringBuffer& out, int codePage, LogBase& log) const;
 
     int m_detectedCP = 0;
-    ExtPtrArray m_fields;                   // MimeFields, never null
-    mutable FieldIndex* m_index = nullptr;  // of a long header, from the first search on
+    mutable ExtPtrArray m_fields;          // MimeFields, never null without an index
+    mutable ItemIndex* m_index = nullptr;  // of a long header, from the first search on
 };

@@ -247,7 +247,7 @@ bool MimeHeader::Loader::appendMf_noDupContentType(MimeField* field) {
     const bool isContentType = field->nameEquals("content-type");
     if (isContentType && m_contentTypeIndex >= 0) {
         MimeField* earlier = m_target.getMimeField(m_contentTypeIndex);
-        m_target.m_fields.setAt(m_contentTypeIndex, field);
+        m_target.fields().setAt(m_contentTypeIndex, field);
         delete earlier;
         return true;
     }

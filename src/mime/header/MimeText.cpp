@@ -1,9 +1,11 @@
 #include "mime/header/MimeText.h"
 
 #include <algorithm>
+#include <string>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/BinaryEncoding.h"
+#include "core/containers/KeyedHash.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/AsciiText.h"
 #include "core/strings/chars/CStrings.h"
@@ -34,6 +36,18 @@ bool appendExactly(StringBuffer& out, Text bytes) {
     std::copy(bytes.begin(), bytes.end(), to);
     out.addToSize(sizeOf(bytes));
     return true;
+}
+
+uint64_t hashOfName(Text name) {
+    char small[64];
+    std::string large;
+    char* key = small;
+    if (name.size() > sizeof small) {
+        large.resize(name.size());
+        key = large.data();
+    }
+    std::transform(name.begin(), name.end(), key, lowered);
+    return zvKeyedHash(key, name.size());
 }
 
 size_t findNoCase(Text text, const char* what) {

@@ -74,6 +74,8 @@ inline bool equalsNoCase(Text a, Text b) {
     }
     return true;
 }
+// Of a name in any case, for this process only; two names have the same once in 10^19 pairs.
+uint64_t hashOfName(Text name);
 inline bool isOneOf(Text text, std::initializer_list<Text> choices) {
     for (Text choice : choices) {
         if (equalsNoCase(text, choice)) return true;

@@ -2,6 +2,7 @@
 
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "core/base/RefCountedObject.h"
 #include "core/base/ZelvaneInt.h"
@@ -54,6 +55,36 @@ TEST(PtrArray, PositionsAndClamping) {
     EXPECT_EQ(shown(array), "912");
     EXPECT_EQ(array.elementAt(3), nullptr);
     EXPECT_EQ(array.elementAt(-1), nullptr);
+}
+
+TEST(PtrArray, RemovalsFromEitherEndAndBetween) {
+    ExtPtrArray array, taker;
+    std::vector<ZelvaneInt*> expected;
+    const auto check = [&](const ExtPtrArray& list) {
+        ASSERT_EQ(list.getSize(), static_cast<int>(expected.size()));
+        for (int i = 0; i < list.getSize(); ++i) ASSERT_EQ(list.elementAt(i), expected[static_cast<size_t>(i)]) << i;
+    };
+    taker.m_ownsObjects = true;
+    unsigned int random = 1;
+    for (int step = 0; step < 3000; ++step) {
+        random = random * 1664525 + 1013904223;
+        const size_t size = expected.size(), at = size ? (random >> 8) % size : 0;
+        if (size == 0 || random >> 31) {
+            auto* object = new ZelvaneInt(step);
+            ASSERT_TRUE(array.insertAt(static_cast<int>(at), object));
+            expected.insert(expected.begin() + static_cast<ptrdiff_t>(at), object);
+        } else {
+            ZelvaneObject* const removed = array.removeAt(static_cast<int>(at));
+            ASSERT_EQ(removed, expected[at]);
+            delete removed;
+            expected.erase(expected.begin() + static_cast<ptrdiff_t>(at));
+        }
+        check(array);
+    }
+    taker.transferPtrs(array);
+    check(taker);
+    array.appendPtr(nullptr);
+    EXPECT_EQ(array.getSize(), 1);
 }
 
 TEST(PtrArray, Growth) {

@@ -15,6 +15,30 @@ namespace {
 
 const string kGzipOfAbc = fromHex("1f8b08000000000000034b4c4a0600c241243503000000");
 
+TEST(HttpRequest, OfManyParametersTheRightOneIsFoundAndRemoved) {
+    ClsHttpRequest request;
+    for (int i = 0; i < 300; ++i)
+        request.AddParam(X(("p" + std::to_string(i % 150)).c_str()), X(std::to_string(i).c_str()));
+    const auto valueOf = [&](const char* name) {
+        XString value;
+        return request.GetParam(X(name), value) ? std::string(value.getUtf8()) : "none";
+    };
+    EXPECT_EQ(valueOf("P7"), "7");
+    request.RemoveParam(X("P7"));  // only that very name
+    EXPECT_EQ(request.get_NumParams(), 300);
+    request.RemoveParam(X("p7"));
+    XString next;
+    request.GetParamName(7, next);
+    EXPECT_STREQ(next.getUtf8(), "p8");
+    EXPECT_EQ(valueOf("p7"), "157");
+    request.AddParam(X("p7"), X("new"));
+    request.RemoveParam(X("p7"));
+    EXPECT_EQ(valueOf("p7"), "new");
+    for (int i = 0; i < 300; ++i) request.RemoveParam(X(("p" + std::to_string(i / 2)).c_str()));
+    EXPECT_EQ(request.get_NumParams(), 0);
+    EXPECT_EQ(valueOf("p7"), "none");
+}
+
 TEST(HttpClient, WhatEachMethodSends) {
     ScriptedServer server(echo());
     TempDir dir;

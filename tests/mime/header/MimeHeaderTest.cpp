@@ -240,6 +240,7 @@ TEST(MimeHeader, LogsNoCredentials) {
 TEST(MimeHeader, ALongOneFindsWhatAShortOneWould) {
     std::mt19937 random(1);
     Header header;
+    bool isEmptying = false;
     std::vector<std::pair<std::string, std::string>> fields;
     const auto firstOf = [&fields](const std::string& name) {
         return std::find_if(fields.begin(), fields.end(), [&](const auto& field) { return field.first == name; });
@@ -283,9 +284,14 @@ TEST(MimeHeader, ALongOneFindsWhatAShortOneWould) {
         ASSERT_EQ(header.value(("n" + wanted.substr(1)).c_str()),
                   expected == fields.end() ? "(none)" : expected->second);
         ASSERT_EQ(header.getNumFields(), static_cast<int>(fields.size()));
-        if (fields.size() > 300) {
-            header.clear();
-            fields.clear();
+        for (int i = 0; round % 16 == 0 && i < header.getNumFields(); i++)
+            ASSERT_EQ(header.getMimeField(i)->getName(), fields[static_cast<size_t>(i)].first) << i;
+        while (fields.size() > 300 || (isEmptying && !fields.empty())) {
+            isEmptying = fields.size() > 20;
+            const auto gone = fields.begin() + static_cast<ptrdiff_t>(random() % fields.size());
+            header.removeMimeFieldAtIndex(static_cast<int>(gone - fields.begin()));
+            fields.erase(gone);
+            ASSERT_EQ(header.value(fields.back().first.c_str()), firstOf(fields.back().first)->second);
         }
     }
 }

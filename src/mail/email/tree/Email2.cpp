@@ -97,8 +97,9 @@ Email2* Email2::extractSubpartByIndex(int i) { return static_cast<Email2*>(editP
 void Email2::removeAllSubparts() { editParts().removeAllObjects(); }
 
 // Null when it isn't below this one.
-Email2* Email2::detach(const Email2* node) {
+Email2* Email2::detach(const Email2* node, int guess) {
     if (!node) return nullptr;
+    if (getPart(guess) == node) return extractSubpartByIndex(guess);
     // From both ends, since many are removed one after the other.
     for (int front = 0, back = getNumParts() - 1; front <= back; front++, back--) {
         if (getPart(front) == node) return extractSubpartByIndex(front);

@@ -380,7 +380,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     void logAttachmentReason(const char* reason, LogBase& log) const;
     void collectAttachments(bool underMixed, ExtPtrArray& out, LogBase& log);
     void collectEnclosed(Test isWanted, bool inReportsOfReports, ExtPtrArray& out);
-    Email2* detach(const Email2* node);
+    Email2* detach(const Email2* node, int guess = 0);  // which of its parts that may be
     void dropAttachmentsForTempMht(const StringBuffer& html, LogBase& log);
     Email2* loadMessageInside(SystemCerts* unwrapWith, LogBase& log) const;
     const DataBuffer* findDeliveryStatus(int callerNumber, LogBase& log);

@@ -111,7 +111,9 @@ Email2* Email2::getAttachment(int i) {
 }
 
 bool Email2::dropSingleAttachment(int i, LogBase& log) {
-    const OwnedEmail attachment(detach(getAttachment(i)));
+    Email2* const wanted = getAttachment(i);
+    const int numBefore = getNumParts() - m_attachments.getSize();  // those that have the texts, mostly
+    const OwnedEmail attachment(detach(wanted, numBefore + i));
     if (!attachment) return failWith(log, "Internal error in iterating attachments.");
     m_attachments.removeAt(i);  // the others stay attachments without it
     m_attachmentsAsOf = m_common.m_numChanges;
