@@ -33,6 +33,7 @@ XmlCanonWriter::XmlCanonWriter(const XmlCanon& settings, _zvXmlDtd& dtd, XmlExpa
       m_log(log),
       m_keepsWhiteSpace(settings.m_formerForm),
       m_roomForRepeats(kRoomForRepeats + kRepeatsPerByte * textSize) {
+    m_rewrittenUris.m_ownsObjects = true;
     if (settings.m_method != XmlCanon::kExclusive) return;
     for (int i = 0; i < settings.m_inclusivePrefixes.getSize(); ++i) {
         const XmlSlice name = settings.m_inclusivePrefixes.strAt(i);
@@ -70,7 +71,8 @@ bool XmlCanonWriter::openElement(_zvXmlTag& tag) {
     if (!m_names.openElement() || !m_dtd.getDefaultAttrs(tag)) return outOfMemory();
     size_t added = sizeFrom(numAttributes, tag.m_attributes) + sizeFrom(numDeclarations, tag.m_declarations);
     if (!m_expander.count(added)) return false;
-    for (const _zvXmlTag::Attribute& declaration : tag.m_declarations) {
+    for (_zvXmlTag::Attribute& declaration : tag.m_declarations) {
+        if (!m_settings.m_formerForm && !normalizeUri(declaration.value)) return false;
         if (declaration.value.size() > kMaxNamespace) return failed("The name of a namespace is too long.");
         XmlNamespaces::Prefix* prefix = m_names.prefix(declaration.name);
         bool ok = prefix && (m_names.isDeclaredHere(*prefix) ||
@@ -83,6 +85,17 @@ bool XmlCanonWriter::openElement(_zvXmlTag& tag) {
         if (!name || !m_names.bind(XmlNamespaces::kXmlAttribute, *name, attribute.value)) return outOfMemory();
     }
     return true;
+}
+
+// So that those are equal that only have other references for the same character.
+bool XmlCanonWriter::normalizeUri(XmlSlice& uri) {
+    if (!uri.contains("&")) return true;
+    const unsigned int begin = m_out.getSize();
+    if (!writeValue(uri)) return false;
+    const bool ok = m_complete && m_rewrittenUris.appendString(m_out.getString() + begin);
+    m_out.shorten(m_out.getSize() - begin);
+    if (ok) uri = m_rewrittenUris.strAt(m_rewrittenUris.getSize() - 1);
+    return ok || outOfMemory();
 }
 
 bool XmlCanonWriter::beginHere(_zvXmlTag& tag) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/chars/Utf8Char.h"
 #include "xml/text/XmlCanon.h"
 #include "xml/text/XmlExpander.h"
@@ -34,6 +35,7 @@ class XmlCanonWriter {
   private:
     struct SortedAttribute;
 
+    bool normalizeUri(XmlSlice& uri);
     bool inheritAttributes(_zvXmlTag& tag);
     bool joinBases(_zvXmlTag& tag);
     bool chooseNamespaces(const _zvXmlTag& tag);
@@ -58,7 +60,8 @@ class XmlCanonWriter {
 
     XmlNamespaces m_names;
     unsigned int m_elementNumber = 0;
-    bool m_isOutermost = false;                  // nothing is written around the element
+    bool m_isOutermost = false;  // nothing is written around the element
+    ExtPtrArraySb m_rewrittenUris;
     StringBuffer m_base;                         // what the xml:base attributes around it come to
     XmlNamespaces::Prefix** m_chosen = nullptr;  // to be declared in the tag that is being written
     size_t m_numChosen = 0;

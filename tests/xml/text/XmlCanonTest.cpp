@@ -72,6 +72,8 @@ TEST(XmlCanon, Inclusive) {
         {"<e xmlns='z' xmlns:b='a' x='1' b:y='2'/>", "<e xmlns=\"z\" xmlns:b=\"a\" x=\"1\" b:y=\"2\"></e>",
          "<e xmlns=\"z\" xmlns:b=\"a\" b:y=\"2\" x=\"1\"></e>"},
         {"<e xmlns=''><f xmlns=''/></e>", "<e><f></f></e>", "<e xmlns=\"\"><f></f></e>"},
+        {"<e xmlns:p='a&amp;b'><f xmlns:p='a&#38;b'/></e>", "<e xmlns:p=\"a&amp;b\"><f></f></e>",
+         "<e xmlns:p=\"a&amp;b\"><f xmlns:p=\"a&amp;b\"></f></e>"},
         // A document inside another
         {"<a><?xml version='1.0'?>\r\n<b/>x</a>", "<a><b></b>x</a>"},
         // The DTD
