@@ -295,9 +295,10 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
     EXPECT_TRUE(contains(added.json(std::stoi(Json(added.json(1)).at("/AcroForm"))),
                          R"("/Font":{"/Helv":"8 0 R","/F2":"8 0 R"})"));
 
-    for (const char* options : {R"({"unsignedSignatureField":"ж","appearance":{"fillUnsignedSignatureField":true}})",
-                                R"({"hashAlgorithm":"sha265"})", R"({"signingAlgorithm":"pks"})",
-                                R"({timestampToken:{enabled:true}})", R"({"timestampToken":{"enabled":"on"}})"})
+    for (const char* options :
+         {R"({"unsignedSignatureField":"ж","appearance":{"fillUnsignedSignatureField":true}})",
+          R"({"hashAlgorithm":"sha265"})", R"({"signingAlgorithm":"pks"})", R"({timestampToken:{enabled:true}})",
+          R"({"timestampToken":{"enabled":"on"}})", R"({"page":"last"})", R"({"appearance":{"x":"centre"}})"})
         EXPECT_EQ(added.sign(options), "") << options;
     Pdf filled(
         added.sign(R"({"unsignedSignatureField":"Ж","appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));

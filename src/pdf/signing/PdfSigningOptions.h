@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/log/LogNull.h"
+#include "core/strings/StringBuffer.h"
 #include "json/ClsJsonObject.h"
 #include "json/JsonSettings.h"
 
@@ -11,14 +12,7 @@ class PdfSigningOptions {
 
     ClsJsonObject& json() const { return m_json; }
     // Otherwise nothing may be signed.
-    bool areReadable(LogBase& log) const {
-        return jsonSettings::areReadable(
-            m_json,
-            {"timestampToken.enabled", "ltvOcsp", "docMDP.add", "invisibleSignature", "lockAfterSigning",
-             "lockSigAfterSigning", "appearance.fillUnsignedSignatureField", "embedCertChain", "includeRootCert",
-             "annotReadOnly", "annotLockedContents", "noUpdateMetaData", "noPropBuild"},
-            log);
-    }
+    bool areReadable(LogBase& log) const;
     bool isOn(const char* path, bool otherwise = false) const { return jsonSettings::isOn(m_json, path, otherwise); }
     int integer(const char* path) const { return m_json.intOf(path, m_quiet); }
     // Trimmed; `otherwise` when nothing is left.

@@ -140,6 +140,7 @@ bool ClsPkcs11::pkcs11_sign(Ulong key, int keyType, int signatureSize, const Sig
 bool ClsPkcs11::loginAndSign(const Certificate& cert, const Signing& how, const DataBuffer& data, DataBuffer& out,
                              LogBase& log) {
     CritSecExitor lock(this);
+    m_pinRefused = false;  // by this call
     // Read under the lock: a handle from before it may belong to a session that has been closed since.
     Certificate::TokenKey key;
     _clsOwner link;

@@ -133,6 +133,7 @@ bool ClsScMinidriver::cardLoginEveryTime(LogBase& log) const {
 bool ClsScMinidriver::loginAndSign(const XString& pins, const KeyPlace& place, const RsaPadding& padding,
                                    const DataBuffer& digest, DataBuffer& out, LogBase& log) {
     CritSecExitor lock(this);
+    m_pinRefused = false;  // by this call
     log.LogDataBool("pin_authenticated", m_pinAuthenticated);
     const bool logsIn = !pins.isEmpty() && (!m_pinAuthenticated || cardLoginEveryTime(log));
     return (!logsIn || multiPinAuthenticate(pins, log)) && scSignData(place, padding, digest, out, log);

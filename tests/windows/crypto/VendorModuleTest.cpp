@@ -19,7 +19,7 @@ enum Object : Ulong { kCertObject = 1, kKeyObject };
 struct Token {
     DataBuffer cert = bufferOf(derOf(parseCert(file("rsa.pem")).get()));
     _zvPublicKey key;
-    bool isLoggedIn = false, hasCert = true;
+    bool isLoggedIn = false, hasCert = true, signs = true;
     int logins = 0, openSessions = 0;
     Ulong wantedClass = 0;
 } * token;
@@ -59,6 +59,7 @@ Ulong sign(Ulong, const Byte* data, Ulong n, Byte* out, Ulong* size) {
     LogNull log;
     DataBuffer signature;
     if (!token->isLoggedIn) return kUserNotLoggedIn;
+    if (!token->signs) return kFunctionFailed;
     Rsa2::signSslSig(data, n, *token->key.getRsaKey_careful(), signature, log);
     memcpy(out, signature.getData2(), signature.getSize());
     return *size = signature.getSize(), kOk;
@@ -126,6 +127,24 @@ TEST_F(VendorModules, ServeTheCardsOfTheirProviders) {
     EXPECT_EQ(m_token.logins, 0);
     ksp.providers.push_back(L"Athena ASECard Key Storage Provider");
     EXPECT_TRUE(loads(cert, "")) << lastErrorText(cert);
+}
+
+TEST_F(VendorModules, LeaveSigningToWindowsWhenTheyFailButNotAfterAWrongPin) {
+    const Ref<ClsCert> held = installWithCngKey("rsa");
+    ClsCert cert;
+    ASSERT_TRUE(loads(cert, "Athena ASECard Crypto CSP")) << lastErrorText(cert);
+    const auto signature = [&cert] {
+        ClsRsa rsa;
+        DataBuffer out;
+        return rsa.SetX509Cert(cert, true) && rsa.SignBytes(bufferOf("content"), X("sha256"), out) ? toHex(out) : "";
+    };
+    m_token.signs = false;
+    EXPECT_EQ(signature(), toHex(file("sha256.sig")));
+    m_token.isLoggedIn = false;
+    cert.put_SmartCardPin(X("4321"));
+    EXPECT_EQ(signature(), "");
+    cert.put_SmartCardPin(X());
+    EXPECT_EQ(signature(), toHex(file("sha256.sig"))) << "no PIN was refused this time";
 }
 
 TEST_F(VendorModules, EndTheSearchWhenTheyHaveAnswered) {
