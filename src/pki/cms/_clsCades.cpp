@@ -50,6 +50,15 @@ void release(ClsBase* object) {
     if (object) object->decRefCount();
 }
 
+ClsJsonObject* parseAttributes(const StringBuffer& text) {
+    ClsJsonObject* json = parse(text);
+    StringBuffer complete(text);
+    complete.setSecureBuf(true);
+    if (!json || !json->hasLosses() || !complete.replaceFirstOccurance(kBareName, kWithValue, false)) return json;
+    release(json);
+    return parse(complete);
+}
+
 }  // namespace
 
 _clsCades::_clsCades() : m_signingAttributes(kDefaultAttributes) {
@@ -83,12 +92,7 @@ void _clsCades::put_SigningAttributes(const XString& json) {
 
 ClsJsonObject* _clsCades::referenceSigningAttributes(LogBase& log) const {
     CritSecExitor lock(&m_optionsLock);
-    if (!m_parsedAttributes) {
-        StringBuffer text(m_signingAttributes);
-        text.setSecureBuf(true);
-        text.replaceFirstOccurance(kBareName, kWithValue, false);
-        m_parsedAttributes = parse(text);
-    }
+    if (!m_parsedAttributes) m_parsedAttributes = parseAttributes(m_signingAttributes);
     if (!m_parsedAttributes) return nullptr;
     const LogContextExitor context(log, "SigningAttributes");
     if (!jsonSettings::areReadable(*m_parsedAttributes, kAttributeSwitches, log)) return nullptr;

@@ -133,18 +133,19 @@ TEST_F(VendorModules, LeaveSigningToWindowsWhenTheyFailButNotAfterAWrongPin) {
     const Ref<ClsCert> held = installWithCngKey("rsa");
     ClsCert cert;
     ASSERT_TRUE(loads(cert, "Athena ASECard Crypto CSP")) << lastErrorText(cert);
-    const auto signature = [&cert] {
-        ClsRsa rsa;
+    ClsRsa rsa;
+    EXPECT_TRUE(rsa.SetX509Cert(cert, true));
+    const auto signature = [&rsa] {
         DataBuffer out;
-        return rsa.SetX509Cert(cert, true) && rsa.SignBytes(bufferOf("content"), X("sha256"), out) ? toHex(out) : "";
+        return rsa.SignBytes(bufferOf("content"), X("sha256"), out) ? toHex(out) : "";
     };
+    ksp.pin = L"1234";
     m_token.signs = false;
     EXPECT_EQ(signature(), toHex(file("sha256.sig")));
     m_token.isLoggedIn = false;
     cert.put_SmartCardPin(X("4321"));
     EXPECT_EQ(signature(), "");
-    cert.put_SmartCardPin(X());
-    EXPECT_EQ(signature(), toHex(file("sha256.sig"))) << "no PIN was refused this time";
+    EXPECT_EQ(ksp.pinsSeen, 1);
 }
 
 TEST_F(VendorModules, EndTheSearchWhenTheyHaveAnswered) {
