@@ -139,6 +139,17 @@ static void fieldsOfText(benchmark::State& state) {
 }
 BENCHMARK(fieldsOfText)->RangeMultiplier(4)->Range(8192, 131072)->Unit(benchmark::kMillisecond);
 
+static void fieldsOfTextBackwards(benchmark::State& state) {
+    const auto n = static_cast<int>(state.range(0));
+    ClsStringBuilder text;
+    for (int i = 0; i < n; ++i) text.Append(XString("field,"));
+    XString out;
+    for (auto _ : state) {
+        for (int i = n; i-- > 0;) text.GetNth(i, XString(","), true, true, out);
+    }
+}
+BENCHMARK(fieldsOfTextBackwards)->RangeMultiplier(4)->Range(8192, 131072)->Unit(benchmark::kMillisecond);
+
 static void textFromItsStart(benchmark::State& state) {
     const auto n = static_cast<int>(state.range(0));
     for (auto _ : state) {

@@ -17,6 +17,7 @@ class ClsBinData;
 // - An unknown encoding counts as base64.
 class ClsStringBuilder : public ClsBase {
   public:
+    ~ClsStringBuilder() override;
     static ClsStringBuilder* createNewCls();
     bool _toString(XString& out) const override { return GetAsString(out); }
 
@@ -115,13 +116,8 @@ class ClsStringBuilder : public ClsBase {
     bool WriteFileIfModified(const XString& path, const XString& charset, bool emitBom) const;
 
   private:
-    StringBuffer::FieldPlace& lastField(const StringBuffer& delimiter, bool quoted, bool escaped) const;
+    struct Fields;
+    Fields* knownFields(const StringBuffer& delimiter, bool quoted, bool escaped) const;
 
-    struct LastField {
-        StringBuffer::FieldPlace place;
-        char delimiter[4] = {};
-        bool quoted = false;
-        bool escaped = false;
-    };
-    mutable LastField m_lastField;
+    mutable Fields* m_fields = nullptr;  // those that GetNth and SetNth have passed
 };

@@ -1,8 +1,10 @@
 // Searching, extracting, cutting and replacing.
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/FieldPlaces.h"
 #include "core/strings/parse/FieldDelimiter.h"
 #include "objects/ClsStringBuilder.h"
 
@@ -81,36 +83,52 @@ bool ClsStringBuilder::LastNLines(int numLines, bool crlf, XString& out) const {
     return true;
 }
 
-// As long as the text only grows and the question stays the same, fields are found from the last one on.
-StringBuffer::FieldPlace& ClsStringBuilder::lastField(const StringBuffer& delimiter, bool quoted, bool escaped) const {
-    LastField asked;
-    memcpy(asked.delimiter, delimiter.getString(), std::min<size_t>(delimiter.getSize(), sizeof asked.delimiter));
-    asked.quoted = quoted;
-    asked.escaped = escaped;
-    const bool isSame = memcmp(asked.delimiter, m_lastField.delimiter, sizeof asked.delimiter) == 0 &&
-                        quoted == m_lastField.quoted && escaped == m_lastField.escaped;
-    if (m_str.wasEdited() || !isSame) m_lastField = asked;
-    return m_lastField.place;
+// As long as the text only grows and the question stays the same, what was learnt about its fields holds.
+struct ClsStringBuilder::Fields {
+    FieldPlaces places;
+    char delimiter[4] = {};
+    bool quoted = false;
+    bool escaped = false;
+};
+
+ClsStringBuilder::~ClsStringBuilder() { delete m_fields; }
+
+// Null when memory is short.
+ClsStringBuilder::Fields* ClsStringBuilder::knownFields(const StringBuffer& delimiter, bool quoted,
+                                                        bool escaped) const {
+    char asked[sizeof m_fields->delimiter] = {};
+    memcpy(asked, delimiter.getString(), std::min<size_t>(delimiter.getSize(), sizeof asked));
+    const bool isSame = m_fields && memcmp(asked, m_fields->delimiter, sizeof asked) == 0 &&
+                        quoted == m_fields->quoted && escaped == m_fields->escaped;
+    if (m_str.wasEdited() || !isSame) {
+        delete m_fields;
+        m_fields = new (std::nothrow) Fields;
+        if (!m_fields) return nullptr;
+        memcpy(m_fields->delimiter, asked, sizeof asked);
+        m_fields->quoted = quoted;
+        m_fields->escaped = escaped;
+    }
+    return m_fields;
 }
 
 bool ClsStringBuilder::GetNth(int index, const XString& delimiter, bool quoted, bool escaped, XString& out) const {
     CritSecExitor lock(this);
     const FieldDelimiter byWhat(delimiter);
     const StringBuffer& text = m_str.getUtf8Sb();
-    auto& place = lastField(byWhat.character(), quoted, escaped);
+    Fields once, *known = knownFields(byWhat.character(), quoted, escaped);
     StringBuffer field;
-    const bool found =
-        text.getNthDelimited(static_cast<unsigned int>(index), byWhat.character(), quoted, escaped, place, field);
+    const bool found = text.getNthDelimited(static_cast<unsigned int>(index), byWhat.character(), quoted, escaped,
+                                            (known ? known : &once)->places, field);
     return out.takeFromUtf8Sb(field) && found;
 }
 
 bool ClsStringBuilder::SetNth(int index, const XString& value, const XString& delimiter, bool quoted, bool escaped) {
     CritSecExitor lock(this);
     const FieldDelimiter byWhat(delimiter);
-    auto& place = lastField(byWhat.character(), quoted, escaped);
+    Fields once, *known = knownFields(byWhat.character(), quoted, escaped);
     const bool ok = m_str.getUtf8Sb_rw().setNthDelimited(static_cast<unsigned int>(index), byWhat.character(), quoted,
-                                                         escaped, place, value.getUtf8Sb());
-    m_str.wasEdited();  // but not in front of that place
+                                                         escaped, (known ? known : &once)->places, value.getUtf8Sb());
+    m_str.wasEdited();  // but not in front of that field
     return ok;
 }
 

@@ -296,6 +296,29 @@ TEST(StringBuilder, WorksThroughATextAsAFreshOneDoes) {
     }
 }
 
+TEST(StringBuilder, FindsManyFieldsInAnyOrder) {
+    const X comma(",");
+    std::vector<std::string> fields;
+    Sb sb;
+    unsigned int random = 1;
+    for (int step = 0; step < 5000; ++step) {
+        random = random * 1664525 + 1013904223;
+        const std::string value = std::to_string(random >> (random >> 27));
+        const size_t at = fields.empty() ? 0 : (random >> 8) % fields.size();
+        if (step % 5 == 0) {
+            fields.push_back(value);
+            sb.Append(X(((fields.size() > 1 ? "," : "") + value).c_str()));
+        } else if (step % 50 == 1) {
+            fields[at] = value;
+            sb.SetNth(static_cast<int>(at), X(value.c_str()), comma, false, false);
+        }
+        X out;
+        ASSERT_TRUE(sb.GetNth(static_cast<int>(at), comma, false, false, out));
+        ASSERT_EQ(out.getUtf8(), fields[at]) << step;
+        ASSERT_FALSE(sb.GetNth(static_cast<int>(fields.size()), comma, false, false, out));
+    }
+}
+
 TEST(StringBuilder, AppendsBytes) {
     ClsBinData data;
     Sb sb;

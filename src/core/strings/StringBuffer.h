@@ -8,6 +8,7 @@
 class DataBuffer;
 class ExtPtrArray;
 class ExtPtrArraySb;
+class FieldPlaces;
 class LogBase;
 class XString;
 class _zvHashMap;
@@ -247,15 +248,11 @@ class StringBuffer : public NonRefCountedObj {
     // The same of a field that was found already; it mustn't lie in this string.
     bool appendFieldValue(const char* field, unsigned int n, bool quotes, bool escapes);
     bool setNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, const StringBuffer& value);
-    // The first two with a delimiter of one character, which may have several bytes. They search on from a field whose
-    // place is known; that becomes the field's own, if there is such a field.
-    struct FieldPlace {
-        unsigned int number = 0;
-        unsigned int start = 0;
-    };
-    bool getNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes, FieldPlace& place,
+    // The first two with a delimiter of one character, which may have several bytes. They use and learn places; setting
+    // a field forgets those behind it.
+    bool getNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes, FieldPlaces& places,
                          StringBuffer& out) const;
-    bool setNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes, FieldPlace& place,
+    bool setNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes, FieldPlaces& places,
                          const StringBuffer& value);
     bool insertNthDelimited(unsigned int n, char delim, bool quotes, bool escapes);
     bool removeNthDelimited(unsigned int n, char delim, bool quotes, bool escapes);

@@ -1,5 +1,6 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/chars/HexDigit.h"
+#include "core/strings/FieldPlaces.h"
 #include "core/strings/StringBuffer.h"
 
 namespace {
@@ -58,13 +59,15 @@ struct Field {
     unsigned int missing = 0;
 };
 
-// From a field on whose place is known. The predicate sees where the delimiter stands, which may have several bytes.
+// From the nearest known place on. The predicate sees where the delimiter stands, which may have several bytes.
 template <class IsDelimiter>
 Field findField(const StringBuffer& record, unsigned int n, unsigned int delimSize, bool quotes, bool escapes,
-                const StringBuffer::FieldPlace& from, IsDelimiter isDelimiter) {
+                FieldPlaces& places, IsDelimiter isDelimiter) {
+    const FieldPlaces::Place from = places.before(n);
     Field field;
     field.start = from.start;
     for (unsigned int i = from.number;; ++i) {
+        places.pass(i, field.start);
         field.end = fieldEnd(record.getString(), record.getSize(), field.start, quotes, escapes, isDelimiter);
         if (i == n) return field;
         if (field.end == record.getSize()) {
@@ -76,7 +79,8 @@ Field findField(const StringBuffer& record, unsigned int n, unsigned int delimSi
 }
 
 Field findField(const StringBuffer& record, unsigned int n, char delim, bool quotes, bool escapes) {
-    return findField(record, n, 1, quotes, escapes, {}, [delim](char c) { return c == delim; });
+    FieldPlaces none;
+    return findField(record, n, 1, quotes, escapes, none, [delim](char c) { return c == delim; });
 }
 
 // Puts the whole field in quotes: those that it has open and close no more, and the literal ones are doubled.
@@ -246,34 +250,33 @@ bool StringBuffer::getNthDelimited(unsigned int n, char delim, bool quotes, bool
     return field.missing == 0 && out.appendFieldValue(m_text + field.start, field.end - field.start, quotes, escapes);
 }
 
-// Searches on from the place, which becomes the field's own when there is one.
-static Field findFrom(StringBuffer::FieldPlace& place, const StringBuffer& record, unsigned int n,
-                      const StringBuffer& delim, bool quotes, bool escapes) {
-    if (n < place.number) place = {};
+static Field findFrom(FieldPlaces& places, const StringBuffer& record, unsigned int n, const StringBuffer& delim,
+                      bool quotes, bool escapes) {
     const char* const text = delim.getString();
     const unsigned int size = delim.getSize();
     const Field field =
-        size <= 1 ? findField(record, n, 1, quotes, escapes, place, [first = *text](char c) { return c == first; })
-                  : findField(record, n, size, quotes, escapes, place,
+        size <= 1 ? findField(record, n, 1, quotes, escapes, places, [first = *text](char c) { return c == first; })
+                  : findField(record, n, size, quotes, escapes, places,
                               [text, size](const char& c) { return c == *text && strncmp(&c, text, size) == 0; });
-    if (field.missing == 0) place = {n, field.start};
+    if (field.missing == 0) places.stopAt(n, field.start);
     return field;
 }
 
 bool StringBuffer::getNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes,
-                                   FieldPlace& place, StringBuffer& out) const {
+                                   FieldPlaces& places, StringBuffer& out) const {
     out.weakClear();
     if (n > kMaxField || m_length == 0) return false;
-    const Field field = findFrom(place, *this, n, delim, quotes, escapes);
+    const Field field = findFrom(places, *this, n, delim, quotes, escapes);
     return field.missing == 0 && out.appendFieldValue(m_text + field.start, field.end - field.start, quotes, escapes);
 }
 
 bool StringBuffer::setNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes,
-                                   FieldPlace& place, const StringBuffer& value) {
+                                   FieldPlaces& places, const StringBuffer& value) {
     if (n > kMaxNewField) return false;
     // A record of one empty field needs its delimiter to be a record at all.
     if (m_length == 0 && n == 0 && value.m_length == 0) return append(delim);
-    Field field = findFrom(place, *this, n, delim, quotes, escapes);
+    Field field = findFrom(places, *this, n, delim, quotes, escapes);
+    places.forgetBehind(n);
     if (field.missing == 0) return splice(field.start, field.end - field.start, value.m_text, value.m_length);
     const unsigned int size = value.m_length;  // read before the text grows, which may be the value itself
     for (; field.missing > 0; --field.missing) {
@@ -306,8 +309,8 @@ bool StringBuffer::appendFieldValue(const char* field, unsigned int n, bool quot
 
 bool StringBuffer::setNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, const StringBuffer& value) {
     StringBuffer delimiter;
-    FieldPlace start;
-    return delimiter.appendChar(delim) && setNthDelimited(n, delimiter, quotes, escapes, start, value);
+    FieldPlaces none;
+    return delimiter.appendChar(delim) && setNthDelimited(n, delimiter, quotes, escapes, none, value);
 }
 
 bool StringBuffer::insertNthDelimited(unsigned int n, char delim, bool quotes, bool escapes) {
