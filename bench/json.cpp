@@ -1,14 +1,19 @@
-// JSON documents beside RapidJSON's DOM.
+// JSON documents beside RapidJSON's DOM, and beside simdjson's where that is installed.
 
 #define RAPIDJSON_SSE2
 #include <malloc.h>
 #include <rapidjson/document.h>
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
+#if __has_include(<simdjson.h>)
+#include <simdjson.h>
+#define HAS_SIMDJSON
+#endif
 
 #include <charconv>
 #include <cstdio>
 #include <cstring>
+#include <memory>
 #include <string>
 
 #include "Beside.h"
@@ -117,8 +122,19 @@ struct Rapid : RapidInSitu {
     bool parse() { return !m_doc.Parse(m_text).HasParseError(); }
 };
 
+#ifdef HAS_SIMDJSON
+struct Simd {
+    explicit Simd(const std::string& text) : m_text(text) {}
+    bool parse() { return m_parser.parse(m_text).get(m_root) == simdjson::SUCCESS; }
+    size_t emit() { return simdjson::minify(m_root).size(); }
+    simdjson::padded_string m_text;
+    simdjson::dom::parser m_parser;
+    simdjson::dom::element m_root;
+};
+#endif
+
 struct Parsed {
-    double seconds, heldMb, peakMb;
+    double seconds, cpu, heldMb, peakMb;
 };
 
 template <class Dom>
@@ -128,27 +144,31 @@ Parsed parseOnce(const std::string& source) {
     resetPeak();
     Dom dom(source);
     const auto start = std::chrono::steady_clock::now();
+    const double cpuStart = processorSeconds();
     if (!dom.parse()) return {};
+    const double cpu = processorSeconds() - cpuStart;
     const double time = seconds(std::chrono::steady_clock::now() - start);
-    return {time, memoryMb("VmRSS:") - before, memoryMb("VmHWM:") - before};
+    return {time, cpu, memoryMb("VmRSS:") - before, memoryMb("VmHWM:") - before};
 }
 
 // "MB" is what a text and its tree hold together, "peak" the most that was in use on the way: ours and their ratio.
 template <class Mine, class Theirs>
 void parse(benchmark::State& state) {
     const std::string& source = text(static_cast<int>(state.range(0)));
-    std::vector<double> times[2], held[2], peak[2];
+    std::vector<double> times[2], cpu[2], held[2], peak[2];
     for (auto _ : state) {
         const Parsed parsed[] = {parseOnce<Mine>(source), parseOnce<Theirs>(source)};
         for (int i = 0; i < 2; ++i) {
             if (parsed[i].seconds == 0) state.SkipWithError("not parsed");
             times[i].push_back(parsed[i].seconds);
+            cpu[i].push_back(parsed[i].cpu);
             held[i].push_back(parsed[i].heldMb);
             peak[i].push_back(parsed[i].peakMb);
         }
         state.SetIterationTime(parsed[0].seconds);
     }
     state.counters["ratio"] = median(times[0]) / median(times[1]);
+    state.counters["cpu"] = median(cpu[0]) / median(cpu[1]);
     state.counters["MB"] = median(held[0]);
     state.counters["MB_ratio"] = median(held[0]) / median(held[1]);
     state.counters["peak"] = median(peak[0]);
@@ -161,15 +181,71 @@ void eachCorpus(benchmark::internal::Benchmark* b) {
 BENCHMARK_TEMPLATE(parse, Ours, RapidInSitu)->Apply(eachCorpus);
 BENCHMARK_TEMPLATE(parse, OursCopying, Rapid)->Apply(eachCorpus);
 
+template <class Theirs>
 void emit(benchmark::State& state) {
     const std::string& source = text(static_cast<int>(state.range(0)));
     Ours ours(source);
-    RapidInSitu theirs(source);
+    Theirs theirs(source);
     if (!ours.parse() || !theirs.parse()) state.SkipWithError("not parsed");
     beside(
         state, [&] { return ours.emit() > 0; }, [&] { return theirs.emit() > 0; });
 }
-BENCHMARK(emit)->Apply(eachCorpus);
+BENCHMARK_TEMPLATE(emit, RapidInSitu)->Apply(eachCorpus);
+
+#ifdef HAS_SIMDJSON
+BENCHMARK_TEMPLATE(parse, OursCopying, Simd)->Apply(eachCorpus);
+BENCHMARK_TEMPLATE(emit, Simd)->Apply(eachCorpus);
+
+// ---- Two thousand answers of a web service, one after the other; the peer goes on with the memory of the last ----
+
+std::vector<std::string> makeAnswers(int corpus) {
+    std::vector<std::string> answers;
+    for (int i = 0; i < 2000; ++i) answers.push_back(makeText(corpus, static_cast<size_t>(200 + i * 5)));
+    return answers;
+}
+
+void parseAnswers(benchmark::State& state) {
+    const std::vector<std::string> answers = makeAnswers(static_cast<int>(state.range(0)));
+    simdjson::dom::parser parser;
+    auto ours = [&answers] {
+        bool ok = true;
+        for (const std::string& answer : answers) {
+            DataBuffer text;
+            text.borrowData(answer.data(), static_cast<unsigned int>(answer.size()));
+            _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
+            ok = doc->parse(text, false, doc->root(), {}) == _zvJsonDoc::kParsed && ok;
+            doc->decRefCount();
+        }
+        return ok;
+    };
+    auto theirs = [&] {
+        bool ok = true;
+        for (const std::string& answer : answers) ok = parser.parse(answer).error() == simdjson::SUCCESS && ok;
+        return ok;
+    };
+    beside(state, ours, theirs);
+}
+BENCHMARK(parseAnswers)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMicrosecond)->UseManualTime();
+
+void emitAnswers(benchmark::State& state) {
+    const std::vector<std::string> answers = makeAnswers(static_cast<int>(state.range(0)));
+    std::vector<std::unique_ptr<Ours>> ours;
+    std::vector<std::unique_ptr<Simd>> theirs;
+    for (const std::string& answer : answers) {
+        ours.push_back(std::make_unique<Ours>(answer));
+        theirs.push_back(std::make_unique<Simd>(answer));
+        if (!ours.back()->parse() || !theirs.back()->parse()) state.SkipWithError("not parsed");
+    }
+    auto emitAll = [](auto& all) {
+        size_t size = 0;
+        for (auto& one : all) size += one->emit();
+        return size > 0;
+    };
+    beside(
+        state, [&] { return emitAll(ours); }, [&] { return emitAll(theirs); });
+}
+BENCHMARK(emitAnswers)->DenseRange(0, kNumCorpora - 1)->Unit(benchmark::kMicrosecond)->UseManualTime();
+#endif
 
 // ---- A log's tiny documents: what a call records, and its release ----
 

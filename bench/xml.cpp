@@ -1,5 +1,5 @@
-// XML documents beside libxml2's tree. "MB" is what the tree holds, "peakMB" the most that was in use on the way, the
-// text aside; "peer_" stands before libxml2's.
+// XML documents beside libxml2's tree, and beside pugixml's where that is installed. "MB" is what the tree holds,
+// "peakMB" the most that was in use on the way, the text aside; "peer_" stands before libxml2's.
 
 #include <benchmark/benchmark.h>
 #include <libxml/c14n.h>
@@ -7,6 +7,10 @@
 #include <libxml/tree.h>
 #include <libxml/xmlsave.h>
 #include <malloc.h>
+#if __has_include(<pugixml.hpp>)
+#include <pugixml.hpp>
+#define HAS_PUGIXML
+#endif
 
 #include <chrono>
 #include <cstdio>
@@ -101,6 +105,27 @@ struct Libxml2 {
     static void free(Tree tree) { xmlFreeDoc(tree); }
 };
 
+#ifdef HAS_PUGIXML
+struct Pugixml {
+    using Tree = pugi::xml_document*;
+    static Tree parse(const std::string& text) {
+        auto* document = new pugi::xml_document;
+        document->load_buffer(text.data(), text.size());
+        return document;
+    }
+    struct Writer : pugi::xml_writer {
+        void write(const void* data, size_t size) override { text.append(static_cast<const char*>(data), size); }
+        std::string text;
+    };
+    static size_t write(Tree tree) {
+        Writer writer;
+        tree->save(writer, "", pugi::format_raw);
+        return writer.text.size();
+    }
+    static void free(Tree tree) { delete tree; }
+};
+#endif
+
 template <class Library>
 void measureMemory(benchmark::State& state, const std::vector<std::string>& sources, const std::string& prefix) {
     std::vector<typename Library::Tree> trees(sources.size());
@@ -129,14 +154,18 @@ bool parseAndFree(const std::vector<std::string>& sources) {
     return true;
 }
 
+template <class Theirs>
 void parse(benchmark::State& state) {
     const std::vector<std::string>& sources = texts(static_cast<int>(state.range(0)));
     beside(
-        state, [&] { return parseAndFree<Ours>(sources); }, [&] { return parseAndFree<Libxml2>(sources); });
+        state, [&] { return parseAndFree<Ours>(sources); }, [&] { return parseAndFree<Theirs>(sources); });
     measureMemory<Ours>(state, sources, "");
-    measureMemory<Libxml2>(state, sources, "peer_");
+    measureMemory<Theirs>(state, sources, "peer_");
 }
-BENCHMARK(parse)->DenseRange(0, kNumCorpora - 1)->Iterations(5)->UseManualTime()->Unit(benchmark::kMillisecond);
+void eachCorpus(benchmark::internal::Benchmark* b) {
+    b->DenseRange(0, kNumCorpora - 1)->Iterations(5)->UseManualTime()->Unit(benchmark::kMillisecond);
+}
+BENCHMARK_TEMPLATE(parse, Libxml2)->Apply(eachCorpus);
 
 template <class Library>
 class Trees {
@@ -158,14 +187,101 @@ class Trees {
     std::vector<typename Library::Tree> m_trees;
 };
 
+template <class Theirs>
 void write(benchmark::State& state) {
     const std::vector<std::string>& sources = texts(static_cast<int>(state.range(0)));
     Trees<Ours> ours(sources);
-    Trees<Libxml2> theirs(sources);
+    Trees<Theirs> theirs(sources);
     beside(
         state, [&] { return ours.write(); }, [&] { return theirs.write(); });
 }
-BENCHMARK(write)->DenseRange(0, kNumCorpora - 1)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_TEMPLATE(write, Libxml2)->Apply(eachCorpus);
+
+#ifdef HAS_PUGIXML
+BENCHMARK_TEMPLATE(parse, Pugixml)->Apply(eachCorpus);
+BENCHMARK_TEMPLATE(write, Pugixml)->Apply(eachCorpus);
+
+// ---- Reading: of each record some fields by their tags, with an attribute ----
+
+size_t readOurs(const TreeNode* root) {
+    size_t size = 0;
+    for (const TreeNode* record = root->getFirstChild(); record; record = record->getNextSibling()) {
+        size += strlen(record->attributeValue("id"));
+        for (const char* tag : {"name", "balance", "note"}) size += record->getChild(tag)->getContentSize();
+    }
+    return size;
+}
+
+size_t readTheirs(const pugi::xml_document& document) {
+    size_t size = 0;
+    for (pugi::xml_node record : document.document_element().children()) {
+        size += strlen(record.attribute("id").value());
+        for (const char* tag : {"name", "balance", "note"}) size += strlen(record.child_value(tag));
+    }
+    return size;
+}
+
+void readFields(benchmark::State& state) {
+    const std::vector<std::string>& sources = texts(static_cast<int>(state.range(0)));
+    std::vector<TreeNode*> ours;
+    std::vector<pugi::xml_document*> theirs;
+    for (const std::string& source : sources) {
+        ours.push_back(Ours::parse(source));
+        theirs.push_back(Pugixml::parse(source));
+    }
+    auto sum = [](const auto& trees, auto read) {
+        size_t size = 0;
+        for (auto* tree : trees) size += read(*tree);
+        return size > 0;
+    };
+    beside(
+        state, [&] { return sum(ours, [](const TreeNode& root) { return readOurs(&root); }); },
+        [&] { return sum(theirs, readTheirs); });
+    for (TreeNode* tree : ours) Ours::free(tree);
+    for (auto* tree : theirs) Pugixml::free(tree);
+}
+BENCHMARK(readFields)->Apply(eachCorpus);
+
+// Through handles, as programs do it: every field becomes a string of the caller's.
+void readByHandle(benchmark::State& state) {
+    constexpr int kRecords = 10000;
+    std::string text = "<records>";
+    while (text.size() < kRecords * 200) addRecord(text, false);
+    text += "</records>";
+    ClsXml xml;
+    xml.loadXml(StringBuffer(text.c_str()), true);
+    pugi::xml_document* document = Pugixml::parse(text);
+    const XString tags[] = {XString("name"), XString("balance"), XString("note")};
+    auto ours = [&] {
+        XString value;
+        size_t size = 0;
+        if (!xml.FirstChild2()) return false;
+        do {
+            for (const XString& tag : tags) {
+                value.clear();
+                xml.GetChildContent(tag, value);
+                size += value.getSizeUtf8();
+            }
+        } while (xml.NextSibling2());
+        xml.GetRoot2();
+        return size > 0;
+    };
+    auto theirs = [&] {
+        std::string value;
+        size_t size = 0;
+        for (pugi::xml_node record : document->document_element().children()) {
+            for (const char* tag : {"name", "balance", "note"}) {
+                value = record.child_value(tag);
+                size += value.size();
+            }
+        }
+        return size > 0;
+    };
+    beside(state, ours, theirs);
+    Pugixml::free(document);
+}
+BENCHMARK(readByHandle)->UseManualTime()->Unit(benchmark::kMicrosecond);
+#endif
 
 // ---- Canonical forms; libxml2's time has no parsing in it ----
 

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int kMaxLength = 19;                      // 17 digits, a zero before them, and a dot
+constexpr unsigned int kMaxLength = 20;             // 17 digits, a zero before them, a dot and a sign
 constexpr uint64_t kPowerOf16 = 10000000000000000;  // the first number with 17 digits
 // Numbers below it have 18 scales and two signs. Behind them come those with 17 digits, for which only 4 scales fit.
 constexpr uint64_t kLongCodes = kPowerOf16 * 18 * 2;
@@ -17,32 +17,29 @@ constexpr uint64_t kZeros = 0x3030303030303030;
 
 uint64_t load(const char* p) { return static_cast<uint64_t>(zvGetUnaligned64(true, p)); }
 
-// Reads 8 digits at once: neighbours become numbers of two digits, and so on.
-bool are8Digits(uint64_t text) {
-    return ((text & 0xF0F0F0F0F0F0F0F0) | ((text + 0x0606060606060606) & 0xF0F0F0F0F0F0F0F0) >> 4) ==
-           0x3333333333333333;
-}
-uint64_t read8Digits(uint64_t text) {
-    text = (text & 0x0F0F0F0F0F0F0F0F) * 2561 >> 8;
-    text = (text & 0x00FF00FF00FF00FF) * 6553601 >> 16;
-    return (text & 0x0000FFFF0000FFFF) * 42949672960001 >> 32;
-}
-
-bool addDigits(uint64_t text, uint64_t power, uint64_t& value) {
-    value = value * power + read8Digits(text);
-    return are8Digits(text);
+// The digits' values, a byte each, without the characters' offset. Whatever isn't a digit becomes more than 9.
+uint64_t loadDigits(const char* p) { return load(p) ^ kZeros; }
+bool are8Digits(uint64_t digits) { return ((digits | (digits + 0x7676767676767676)) & 0x8080808080808080) == 0; }
+// All at once: neighbours become numbers of two digits, and so on.
+uint64_t join8Digits(uint64_t digits) {
+    digits = digits * 2561 >> 8;
+    digits = (digits & 0x00FF00FF00FF00FF) * 6553601 >> 16;
+    return (digits & 0x0000FFFF0000FFFF) * 42949672960001 >> 32;
 }
 
-// The 8 bytes before the end belong to the number, whether they are among these digits or not.
-bool readDigits(const char* p, const char* end, uint64_t& value) {
-    static constexpr uint64_t kPowers[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000};
-    for (; end - p >= 8; p += 8) {
-        if (!addDigits(load(p), 100000000, value)) return false;
-    }
-    auto rest = static_cast<unsigned int>(end - p);
-    if (rest == 0) return true;
-    uint64_t others = ~uint64_t{0} >> 8 * rest;
-    return addDigits((load(end - 8) & ~others) | (kZeros & others), kPowers[rest], value);
+// The bit above a dot's byte, for the first dot.
+uint64_t findDot(uint64_t digits) {
+    const uint64_t dots = digits ^ ('.' ^ '0') * 0x0101010101010101;
+    return (dots - 0x0101010101010101) & ~dots & 0x8080808080808080;
+}
+unsigned int bytesBehind(uint64_t found) { return 7 - static_cast<unsigned int>(__builtin_ctzll(found)) / 8; }
+
+uint64_t shiftUp(uint64_t digits, unsigned int numBytes) { return digits << 4 * numBytes << 4 * numBytes; }  // up to 8
+
+// Closes the gap of a dot, behind which so many bytes stay where they are; the others move up by one.
+uint64_t withoutDot(uint64_t digits, uint64_t before, unsigned int numBehind) {
+    const uint64_t moving = ~uint64_t{0} >> 4 * numBehind >> 4 * numBehind;
+    return (digits & ~moving) | ((digits << 8 | before >> 56) & moving);
 }
 
 // The other way round: 8 digits, the first in the lowest byte, without the characters' offset.
@@ -56,36 +53,43 @@ uint64_t split8Digits(uint32_t value) {
 
 }  // namespace
 
-bool zvPackDecimal(const char* p, unsigned int n, uint64_t& code) {
-    const char* end = p + n;
-    unsigned int negative = *p == '-';
-    uint64_t head = load(p) >> 8 * negative;
-    p += negative;
-    if (end - p > kMaxLength) return false;
+// Lengths vary from number to number, so nothing branches on them but the choice between these two. The number's bytes
+// are the last ones of two or three words, and whatever stands before them is zero.
+template <bool kIsLong>
+static inline bool pack(const char* p, unsigned int n, uint64_t& code) {
+    const unsigned int negative = *p == '-';
+    const uint64_t sign = negative ? 0xFF : 0;
+    const uint64_t head = loadDigits(p) & ~sign;
+    uint64_t upper = kIsLong ? shiftUp(head, 24 - n) : 0;
+    uint64_t middle = kIsLong ? loadDigits(p + n - 16) & ~(n == 16 ? sign : 0) : shiftUp(head, 16 - n);
+    uint64_t lower = loadDigits(p + n - 8) & ~(n == 8 ? sign : 0);
 
-    // The digits before the dot are few, as a rule.
-    uint64_t dots = head ^ 0x2E2E2E2E2E2E2E2E;
-    dots = (dots - 0x0101010101010101) & ~dots & 0x8080808080808080;
-    uint64_t number = 0;
-    const char* dot;
-    if (dots) {
-        auto before = static_cast<unsigned int>(__builtin_ctzll(dots)) / 8;
-        if (before == 0 || !addDigits(head << 8 * (8 - before) | kZeros >> 8 * before, 1, number)) return false;
-        dot = p + before;
-    } else {
-        dot = static_cast<const char*>(memchr(p, '.', static_cast<size_t>(end - p)));
-        if (!readDigits(p, dot ? dot : end, number)) return false;
+    const uint64_t upperDot = findDot(upper), middleDot = findDot(middle), lowerDot = findDot(lower);
+    unsigned int scale = 0;
+    if (upperDot | middleDot | lowerDot) {
+        scale = upperDot ? 16 + bytesBehind(upperDot) : middleDot ? 8 + bytesBehind(middleDot) : bytesBehind(lowerDot);
+        const unsigned int before = n - negative - 1 - scale;
+        if (scale == 0 || before == 0 || (p[negative] == '0' && before != 1)) return false;
+        lower = withoutDot(lower, middle, scale < 8 ? scale : 8);
+        middle = withoutDot(middle, upper, scale < 8 ? 0 : scale < 16 ? scale - 8 : 8);
+        upper = withoutDot(upper, 0, scale < 16 ? 0 : scale - 16);
+    } else if (p[negative] == '0') {
+        return false;
     }
-    if (*p == '0' && dot != p + 1) return false;
-    auto scale = static_cast<unsigned int>(dot ? end - dot - 1 : 0);
-    if (dot && (scale == 0 || !readDigits(dot + 1, end, number))) return false;
+    // Of the upper word only the last digit can count.
+    if (!are8Digits(lower) || !are8Digits(middle) || upper > uint64_t{9} << 56 || upper << 8) return false;
+    const uint64_t number = (upper >> 56) * kPowerOf16 + join8Digits(middle) * 100000000 + join8Digits(lower);
 
     if (number < kPowerOf16) {
         code = (number * 18 + scale) * 2 + negative;
         return scale < 18;
     }
     code = kLongCodes + ((number - kPowerOf16) * 4 + scale - kFirstLongScale) * 2 + negative;
-    return number < kPowerOf16 * 10 && scale >= kFirstLongScale && scale < kFirstLongScale + 4;
+    return scale >= kFirstLongScale && scale < kFirstLongScale + 4;
+}
+
+bool zvPackDecimal(const char* p, unsigned int n, uint64_t& code) {
+    return n < 16 ? pack<false>(p, n, code) : n <= kMaxLength && pack<true>(p, n, code);
 }
 
 unsigned int zvUnpackDecimal(uint64_t code, char* out) {

@@ -4,10 +4,12 @@
 #include <emmintrin.h>
 #endif
 
+#include "core/platform/CpuFeatures.h"
 #include "core/platform/Portable.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
+#include "json/_zvJsonQuotes.h"
 #include "json/_zvJsonStack.h"
 #include "json/JsonSyntax.h"
 
@@ -22,16 +24,31 @@ class _zvJsonParser {
           m_options(options),
           m_text(reinterpret_cast<const char*>(input.getData2())),
           m_end(m_text + input.getSize()),
+          m_roomyEnd(input.getSize() > kFewBytes ? m_end - kFewBytes : m_text),
           m_keep(keep),
           m_nextKept(keep),
           m_inPlace(keep == m_text),
-          m_stack(doc.isSecure()) {}
+          m_stack(doc.isSecure()),
+          m_quotes(m_text, input.getSize()) {}
 
-    _zvJsonDoc::ParseResult run(_zvJsonNode* target);
+    _zvJsonDoc::ParseResult run(_zvJsonNode* target) {
+#ifdef __x86_64__
+        if (CpuFeatures::get().bmi2) return walkBmi2(target);
+#endif
+        return walkPortable(target);
+    }
     unsigned int numKept() const { return static_cast<unsigned int>(m_nextKept - m_keep); }
 
   private:
+    static constexpr ptrdiff_t kFewBytes = 32;
+
+    _zvJsonDoc::ParseResult walk(_zvJsonNode* target);
+    _zvJsonDoc::ParseResult walkPortable(_zvJsonNode* target);
+#ifdef __x86_64__
+    __attribute__((target("bmi,bmi2"))) _zvJsonDoc::ParseResult walkBmi2(_zvJsonNode* target);
+#endif
     bool store(const char* p, const char* end, bool isString, uint64_t& out);
+    bool storeAny(const char* p, const char* end, bool isString, uint64_t& out);
     bool storeLowerCase(const char* p, const char* end, uint64_t& out);
     const char* readVariable(const char* p, const uint64_t& name, uint64_t& out);
     bool fill(_zvJsonNode* node, const uint64_t* words, size_t numWords);
@@ -41,15 +58,19 @@ class _zvJsonParser {
     const _zvJsonDoc::ParseOptions& m_options;
     const char* m_text;
     const char* m_end;
+    const char* m_roomyEnd;  // up to here a few bytes can be read at once
     char* m_keep;
     char* m_nextKept;
     bool m_inPlace;
     _zvJsonStack m_stack;
+    _zvJsonQuotes m_quotes;
 };
 
 namespace {
 
-bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
+bool isBlank(char c) {
+    return static_cast<unsigned char>(c) <= ' ' && (c == ' ' || c == '\t' || c == '\n' || c == '\r');
+}
 bool endsBareText(char c) { return isBlank(c) || c == ',' || c == ']' || c == '}'; }
 bool separatesMembers(char c) { return static_cast<unsigned char>(c) <= ' ' || c == ','; }
 
@@ -57,17 +78,9 @@ bool separatesMembers(char c) { return static_cast<unsigned char>(c) <= ' ' || c
 
 constexpr ptrdiff_t kStep = 16;
 
-__m128i load(const char* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); }
-
-// One bit for each of the next bytes that is a quote or a backslash, or that may end a bare text.
-inline unsigned int quotesAndBackslashes(const char* p) {
-    __m128i bytes = load(p);
-    __m128i quotes = _mm_cmpeq_epi8(bytes, _mm_set1_epi8('"'));
-    return static_cast<unsigned int>(
-        _mm_movemask_epi8(_mm_or_si128(quotes, _mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\')))));
-}
+// One bit for each of the next bytes that may end a bare text.
 inline unsigned int possibleEnds(const char* p) {
-    __m128i bytes = load(p);
+    __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
     __m128i blank = _mm_set1_epi8(' ');
     __m128i controls = _mm_cmpeq_epi8(_mm_min_epu8(bytes, blank), bytes);
     __m128i brackets = _mm_cmpeq_epi8(_mm_or_si128(bytes, blank), _mm_set1_epi8('}'));
@@ -79,29 +92,9 @@ inline unsigned int possibleEnds(const char* p) {
 
 constexpr ptrdiff_t kStep = 1;
 
-inline unsigned int quotesAndBackslashes(const char* p) { return *p == '"' || *p == '\\'; }
 inline unsigned int possibleEnds(const char* p) { return endsBareText(*p); }
 
 #endif
-
-// The quote that ends a text, or null. A backslash takes the next byte with it.
-inline const char* closingQuote(const char* p, const char* end) {
-    while (end - p >= kStep) {
-        unsigned int found = quotesAndBackslashes(p);
-        if (found == 0) {
-            p += kStep;
-            continue;
-        }
-        p += __builtin_ctz(found);
-        if (*p == '"') return p;
-        p += 2;
-    }
-    while (p < end) {
-        if (*p == '"') return p;
-        p += *p == '\\' ? 2 : 1;
-    }
-    return nullptr;
-}
 
 // The end of a bare text, or that of the whole.
 inline const char* bareTextEnd(const char* p, const char* end) {
@@ -145,7 +138,23 @@ bool saysNothing(const char* p, const char* end) {
 
 }  // namespace
 
+// Of a text of the input. Most are short, and copies of a fixed length cost least.
 inline bool _zvJsonParser::store(const char* p, const char* end, bool isString, uint64_t& out) {
+    const ptrdiff_t n = end - p;
+    if (p > m_roomyEnd) return storeAny(p, end, isString, out);
+    if (n <= _zvJsonValue::kMaxShort) {
+        out = _zvJsonValue::shortTextIn8(p, static_cast<unsigned int>(n), isString).m_bits;
+        return true;
+    }
+    if (!isString || n > kFewBytes || !m_keep || (m_inPlace && p - m_nextKept < kFewBytes))
+        return storeAny(p, end, isString, out);
+    memcpy(m_nextKept, p, kFewBytes);
+    out = _zvJsonValue::span(numKept(), static_cast<unsigned int>(n), true).m_bits;
+    m_nextKept += n;
+    return true;
+}
+
+bool _zvJsonParser::storeAny(const char* p, const char* end, bool isString, uint64_t& out) {
     static constexpr unsigned int kLong = 256;  // from here on moving costs more than the gap is worth
     auto n = static_cast<unsigned int>(end - p);
     _zvJsonValue value;
@@ -174,13 +183,13 @@ bool _zvJsonParser::storeLowerCase(const char* p, const char* end, uint64_t& out
     if (!name.setFromUtf8N(p, static_cast<int>(n))) return false;
     name.toLowerCase();
     const StringBuffer& lower = name.getUtf8Sb();
-    if (m_keep && lower.getSize() > n) return store(p, end, true, out);  // there is no room for a longer name
+    if (m_keep && lower.getSize() > n) return storeAny(p, end, true, out);  // there is no room for a longer name
     if (m_inPlace) {
         char* place = m_keep + (p - m_text);
         memcpy(place, lower.getString(), lower.getSize());
-        return store(place, place + lower.getSize(), true, out);
+        return storeAny(place, place + lower.getSize(), true, out);
     }
-    return store(lower.getString(), lower.getString() + lower.getSize(), true, out);
+    return storeAny(lower.getString(), lower.getString() + lower.getSize(), true, out);
 }
 
 bool _zvJsonParser::fill(_zvJsonNode* node, const uint64_t* words, size_t numWords) {
@@ -210,7 +219,9 @@ inline bool _zvJsonParser::makeNode(const uint64_t* words, size_t numWords, bool
         *node = {
             reinterpret_cast<uintptr_t>(slots) | (isObject ? _zvJsonNode::kIsObject : 0u) | _zvJsonNode::kHadMembers,
             count, count};
-        for (size_t i = 0; i < numWords; ++i) slots[i] = words[i];
+        size_t i = 0;
+        for (; i + 2 <= numWords; i += 2) memcpy(slots + i, words + i, 2 * sizeof *words);
+        if (i < numWords) slots[i] = words[i];
         value = _zvJsonValue::pointer(value.kind(), node);
     }
     out = value.m_bits;
@@ -240,7 +251,7 @@ const char* _zvJsonParser::readVariable(const char* p, const uint64_t& name, uin
     return m_end - 1;
 }
 
-_zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
+__attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::walk(_zvJsonNode* target) {
     const char* const end = m_end;
     const char* p = findByte(m_text, end, '{');
     if (!p) return _zvJsonDoc::kNoObject;
@@ -257,7 +268,8 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
     unsigned int depth = 0;
     bool inObject = true;
     *top++ = 1;
-    const bool lowerCase = m_options.lowerCaseNames;
+    _zvJsonQuotes::Place quote = m_quotes.first();
+    const bool lowerCase = m_options.lowerCaseNames, variables = m_options.postmanVariables;
     m_doc.m_isCutOff = true;
 
     for (;;) {
@@ -279,7 +291,7 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
             }
             if (p < end && *p == '"') {
                 const char* name = ++p;
-                p = closingQuote(p, end);
+                p = m_quotes.closing(p, quote);
                 if (!p) break;
                 if (!(lowerCase ? storeLowerCase(name, p, *top) : store(name, p, true, *top)))
                     return _zvJsonDoc::kNoMemory;
@@ -325,21 +337,23 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
         const char* start = p;
         bool stored = true;
         if (*p == '"') {
-            p = closingQuote(p + 1, end);
+            p = m_quotes.closing(p + 1, quote);
             if (!p) break;
             stored = store(start + 1, p, true, *place);
             ++p;
-        } else if (m_options.postmanVariables && inObject && *p == '{' && end - p > 1 && p[1] == '{') {
-            p = readVariable(p, top[-2], *place);
-            stored = p != nullptr;
-        } else if (*p == '{' || *p == '[') {
-            if (++depth > _zvJsonDoc::kMaxDepth) break;
-            inObject = *p++ == '{';
-            *place = current << 1 | (inObject ? 1 : 0);
-            current = static_cast<size_t>(place - words);
-            top = place + 1;
-            continue;
-        } else if (m_options.postmanVariables && inObject && *p == '(') {
+        } else if ((*p | 0x20) == '{') {  // or a bracket
+            if (variables && inObject && *p == '{' && end - p > 1 && p[1] == '{') {
+                p = readVariable(p, top[-2], *place);
+                stored = p != nullptr;
+            } else {
+                if (++depth > _zvJsonDoc::kMaxDepth) break;
+                inObject = *p++ == '{';
+                *place = current << 1 | (inObject ? 1 : 0);
+                current = static_cast<size_t>(place - words);
+                top = place + 1;
+                continue;
+            }
+        } else if (variables && inObject && *p == '(') {
             while (p < end && *p != ')' && *p != '\n' && *p != '\r') ++p;
             if (end - p < 2) break;
             ++p;
@@ -371,6 +385,11 @@ _zvJsonDoc::ParseResult _zvJsonParser::run(_zvJsonNode* target) {
     m_doc.removeAll(target);
     return _zvJsonDoc::kTooDeep;
 }
+
+_zvJsonDoc::ParseResult _zvJsonParser::walkPortable(_zvJsonNode* target) { return walk(target); }
+#ifdef __x86_64__
+_zvJsonDoc::ParseResult _zvJsonParser::walkBmi2(_zvJsonNode* target) { return walk(target); }
+#endif
 
 // Gives back the memory behind a text that turned out shorter than its buffer: pages where there are many, else by a
 // copy to a smaller block.

@@ -50,6 +50,11 @@ struct _zvJsonValue {
         }
         return {text << 8 | n << 4 | (isString ? kStringFlag : 0u) | kShort};
     }
+    // The same where 8 bytes can be read.
+    static _zvJsonValue shortTextIn8(const char* p, unsigned int n, bool isString) {
+        const uint64_t text = load64(p) & ~(~uint64_t{0} << 8 * n);
+        return {text << 8 | n << 4 | (isString ? kStringFlag : 0u) | kShort};
+    }
     // Of at least 8 bytes; false when it isn't of the kind that fits.
     static bool decimal(const char* p, unsigned int n, _zvJsonValue& out) {
         uint64_t code;
@@ -82,6 +87,7 @@ struct _zvJsonValue {
     static_assert(zvIsLittleEndian(), "short texts are read where they stand");
     static constexpr unsigned int kDecimalFlag = 8;
     static constexpr unsigned int kStringFlag = 128;
+    static uint64_t load64(const char* p) { return static_cast<uint64_t>(zvGetUnaligned64(true, p)); }
     static uint64_t load32(const char* p) { return zvGetUnaligned32(true, p); }
     static uint64_t byteAt(const char* p, unsigned int i) {
         return uint64_t{static_cast<unsigned char>(p[i])} << 8 * i;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "core/platform/CpuFeatures.h"
 #include "Json.h"
 
 namespace {
@@ -47,11 +48,24 @@ TEST(JsonParser, KeepsWhatItUnderstands) {
     }
 }
 
+// The parser looks at the text in pieces; none of their borders may part an escape or a string.
+TEST(JsonParser, EscapesAtAnyPlaceOfALongText) {
+    for (const bool portable : {false, true}) {
+        CpuFeatures::forcePortable(portable);
+        for (size_t n = 1900; n < 2100; ++n) {
+            const std::string text = "{\"a\":\"" + std::string(n, 'x') + R"(\\\"y","b":["\"","\\",""],"c":12345.678})";
+            EXPECT_EQ(emitted(jsonObject(text)), text) << n;
+        }
+    }
+    CpuFeatures::forcePortable(false);
+}
+
 TEST(JsonParser, TellsOfATextThatWasCutOff) {
     for (const char* text : {R"({"a":1})", R"({"a":1)", R"({"a":"x)", R"({"a":[1],)"}) {
         JsonObject json = jsonObject("");
         EXPECT_TRUE(json->Load(XString(text)));
-        EXPECT_EQ(errorText(json).find("ends before its last brace") == std::string::npos, strchr(text, '}') != nullptr);
+        EXPECT_EQ(errorText(json).find("ends before its last brace") == std::string::npos,
+                  strchr(text, '}') != nullptr);
     }
 }
 
