@@ -34,6 +34,7 @@ TEST(SlowHttpPeer, NginxPlainWithTlsAndThroughAProxy) {
             ASSERT_TRUE(client.send("PUT", url) && client.status() < 300) << client.logText();
             EXPECT_TRUE(client.get(url) && client.body == content);
             EXPECT_TRUE(client.download(url, dir.path("down")) && TempDir::read(dir.path("down")) == content);
+            EXPECT_TRUE(client.download(url, dir.path("f.gz")) && TempDir::read(dir.path("f.gz")) == content);
             EXPECT_TRUE(client.download(url, dir.write("down", content.substr(0, 999)), HttpConnectionRc::kResumeFile));
             EXPECT_TRUE(client.status() == 206 && TempDir::read(dir.path("down")) == content);
             const string log = client.logText();

@@ -6,6 +6,7 @@
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/PartOutput.h"
 #include "http/client/_clsHttp.h"
+#include "http/client/Temporarily.h"
 #include "http/connection/HttpBodyTarget.h"
 #include "http/drivers/HttpPasses.h"
 #include "http/HttpText.h"
@@ -127,6 +128,7 @@ class FileTarget : public HttpDownloadTarget {
         m_path.copyFromX(path);
         m_keepsPacked = path.endsWithUtf8(".gz", true) || path.endsWithUtf8(".tgz", true);
     }
+    bool keepsPacked() const { return m_keepsPacked; }
     int64_t bytesAdded() const { return m_file ? static_cast<int64_t>(m_file->getByteCount64()) : 0; }
 
   private:
@@ -267,6 +269,8 @@ bool HttpConnectionRc::a_httpDownload(_clsHttp&, const char* url, HttpConnPool& 
     UrlObject parts;
     FileTarget target(place, mode == kAppendToFile);
     const HttpCall call{control, options, result, params, log};
+    // What is marked as packed then was so before, and not for the journey.
+    const Temporarily<bool> allowsGzip(control.AllowGzip, control.AllowGzip && !target.keepsPacked());
     HttpUnfinishedFile& unfinished = control.unfinished;
     const bool isKnown = resumePoint > 0 && unfinished.path.equals(path) && unfinished.url.equals(url);
     if (isKnown) control.resumed = &unfinished;
