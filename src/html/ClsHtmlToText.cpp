@@ -37,13 +37,14 @@ Role roleOf(const TreeNode& element) {
     return *tag == 'h' ? Role::kBlock : Role::kOther;  // headings, "header" among them
 }
 
-// Walks the tree once, without recursion.
-class Renderer {
+class Renderer : public TreeStream::Reader {
   public:
     Renderer(int margin, bool showsLinks) : m_layout(margin), m_margin(margin), m_showsLinks(showsLinks) {}
 
-    // Null when memory is short.
-    StringBuffer* render(const TreeNode& root);
+    bool open(TreeNode& element) override;
+    void close(const TreeNode& element) override;
+    // Null when memory was short.
+    StringBuffer* text() { return m_layout.isComplete() && !m_text.isIncomplete() ? &m_layout.text() : nullptr; }
 
   private:
     static constexpr int kMostDepth = 500;
@@ -54,8 +55,6 @@ class Renderer {
         unsigned int start;  // of its text
     };
 
-    bool open(const TreeNode& element);
-    void close(const TreeNode& element);
     void write(const TreeNode& element);
     void writeTarget(const TreeNode& link, unsigned int start);
     bool hasWritten(const char* target, unsigned int start);
@@ -68,31 +67,17 @@ class Renderer {
     int m_depth = 0;
     unsigned int m_indent = 0;
     int m_preDepth = 0;
+    bool m_wasTooDeep = false;
     bool m_endsInWord = false;  // the last thing met was a text without white space at its end
     StringBuffer m_text;
 };
 
-StringBuffer* Renderer::render(const TreeNode& root) {
-    for (const TreeNode* node = &root; m_layout.isComplete() && !m_text.isIncomplete();) {
-        if (open(*node)) {
-            if (node->getFirstChild()) {
-                node = node->getFirstChild();
-                continue;
-            }
-            close(*node);
-        }
-        while (node != &root && !node->getNextSibling()) close(*(node = node->getParent()));
-        if (node == &root) return m_layout.isComplete() && !m_text.isIncomplete() ? &m_layout.text() : nullptr;
-        node = node->getNextSibling();
-    }
-    return nullptr;
-}
-
-// False when that is all of the element.
-bool Renderer::open(const TreeNode& element) {
+bool Renderer::open(TreeNode& element) {
+    if (!text()) return false;
     if (m_depth > kMostDepth) {
         m_text.setString("[ERROR: Maximum recursion depth exceeded.]");
-        write(element);
+        if (!m_wasTooDeep) write(element);
+        m_wasTooDeep = true;
         return false;
     }
     const Role role = roleOf(element);
@@ -162,7 +147,9 @@ void Renderer::writeTarget(const TreeNode& link, unsigned int start) {
     if (!link.getFirstChild() || !link.getLastChild()->tagEquals("text")) m_endsInWord = true;
 }
 
-TreeNode* parse(const StringBuffer& html, LogBase& log) {
+bool render(const StringBuffer& html, Renderer& renderer, LogBase& log) {
+    LogContextExitor outer(log, "xmlToText");
+    LogContextExitor inner(log, "recursiveToText");
     constexpr int kUtf8 = 65001;
     _zvHtmlParse parser;
     parser.undropTagType("br");
@@ -173,15 +160,9 @@ TreeNode* parse(const StringBuffer& html, LogBase& log) {
     // The parser leaves out text in front of the first tag.
     const char* const first = html.getString() + strspn(html.getString(), " \t\r");
     StringBuffer whole(*first && !HtmlTag::beginsMarkup(first) ? "<html>" : "");
-    if (!whole.append(html)) return nullptr;
+    if (!whole.append(html)) return false;
     _zvHtmlHelp::mendBareAnchors(whole);
-    return parser.parseHtml(whole.getString(), kUtf8, log);
-}
-
-const StringBuffer* render(Renderer& renderer, const TreeNode& root, LogBase& log) {
-    LogContextExitor outer(log, "xmlToText");
-    LogContextExitor inner(log, "recursiveToText");
-    return renderer.render(root);
+    return parser.streamHtml(whole.getString(), kUtf8, renderer, log);
 }
 
 }  // namespace
@@ -191,16 +172,12 @@ ClsHtmlToText* ClsHtmlToText::createNewCls() { return new (std::nothrow) ClsHtml
 bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) const {
     const StringBuffer& utf8 = html.getUtf8Sb();
     if (log.m_verboseLogging) log.LogDataSize("inQP_utf8", utf8.getSize());
-    unsigned int start = Psdk::getTickCount();
-    TreeNode* const root = utf8.getSize() > 0 || html.isEmpty() ? parse(utf8, log) : nullptr;
-    const TreeOwner owner(root);
-    log.LogElapsedMs("toXmlTime", start);
-    out.clear();
-
-    start = Psdk::getTickCount();
+    const unsigned int start = Psdk::getTickCount();
     Renderer renderer(m_rightMargin, !m_suppressLinks);
-    const StringBuffer* const rendered = root ? render(renderer, *root, log) : nullptr;
-    if (root) log.LogElapsedMs("toTextTime", start);
+    const bool isRead = (utf8.getSize() > 0 || html.isEmpty()) && render(utf8, renderer, log);
+    const StringBuffer* const rendered = isRead ? renderer.text() : nullptr;
+    log.LogElapsedMs("toTextTime", start);
+    out.clear();
 
     HtmlReferences references;
     references.set = m_decodeHtmlEntities ? HtmlReferences::kAll : HtmlReferences::kXmlNames;

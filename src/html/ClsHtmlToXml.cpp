@@ -167,26 +167,47 @@ static bool failToParse(LogBase& log) {
     return false;
 }
 
-static bool writeXml(TreeNode& root, const StringBuffer& charset, StringBuffer& out) {
+namespace {
+
+// The document's text with a declaration, written as it is read.
+class XmlOutput : public TreeXml {
+  public:
+    XmlOutput(const StringBuffer& charset, bool withCdata, StringBuffer& out)
+        : TreeXml(out), m_charset(charset), m_withCdata(withCdata) {}
+    bool open(TreeNode& element) override {
+        if (!element.getParent())
+            m_isDeclared = element.ensureDocVersion() && element.setDocEncoding(m_charset.getString());
+        if (!m_withCdata) m_isDeclared = element.setCdata(false) && m_isDeclared;
+        return m_isDeclared && TreeXml::open(element);
+    }
+    bool isWhole() const { return m_isDeclared && isComplete(); }
+
+  private:
+    const StringBuffer& m_charset;
+    const bool m_withCdata;
+    bool m_isDeclared = false;
+};
+
+}  // namespace
+
+static bool writeXml(const _zvHtmlParse& parser, const StringBuffer& html, int codePage, const StringBuffer& charset,
+                     bool withCdata, StringBuffer& out, LogBase& log) {
     out.clear();
-    return root.ensureDocVersion() && root.setDocEncoding(charset.getString()) && root.createXML(false, out) &&
-           !out.isIncomplete();
+    XmlOutput output(charset, withCdata, out);
+    return parser.streamHtml(html.getString(), codePage, output, log) && output.isWhole() && !out.isIncomplete();
 }
 
 bool ClsHtmlToXml::toXml(XString& out, LogBase& log) const {
     out.clear();
     log.LogDataLong("HtmlCodePage", kUtf8);
-    TreeNode* const root = m_lacksHtml ? nullptr : m_parser.parseHtml(m_html.getString(), kUtf8, log);
-    const TreeOwner owner(root);
-    if (!root) return failToParse(log);
-
+    if (m_lacksHtml) return failToParse(log);
     StringBuffer charset(m_xmlCharset), xml;
     const char* const source = charset.getSize()                   ? "charset1"
                                : declaredCodePage(m_html, charset) ? "charset2"
                                                                    : "charset3";
     if (charset.getSize() == 0) charset.setString("utf-8");
     log.LogDataSb(source, charset);
-    return writeXml(*root, charset, xml) && out.takeFromUtf8Sb(xml);
+    return writeXml(m_parser, m_html, kUtf8, charset, true, xml, log) ? out.takeFromUtf8Sb(xml) : failToParse(log);
 }
 
 bool ClsHtmlToXml::convert(const char* method, XString& out) {
@@ -206,18 +227,6 @@ static int shownCodePage(const DataBuffer& bytes) {
     return std::count(start, start + std::min(bytes.getSize(), kLookedAt), 0) > kMostZeros ? kUtf16Le : 0;
 }
 
-// Within CDATA there is no way to write a character that the charset lacks.
-static bool avoidCdata(TreeNode& root) {
-    for (TreeNode* node = &root; node; node = node->nextBelow(&root))
-        if (!node->setCdata(false)) return false;
-    return true;
-}
-
-static bool xmlBytes(TreeNode& root, const StringBuffer& charset, DataBuffer& out, LogBase& log) {
-    StringBuffer xml;
-    return writeXml(root, charset, xml) && xmlToCharset(xml, charset.getString(), true, out, log);
-}
-
 bool ClsHtmlToXml::convertFile(const XString& htmlPath, const XString& xmlPath) {
     DataBuffer bytes;
     StringBuffer html, charset;
@@ -228,16 +237,17 @@ bool ClsHtmlToXml::convertFile(const XString& htmlPath, const XString& xmlPath) 
 
     const int declared = declaredCodePage(html, charset), wanted = narrowCodePage(m_xmlCharset);
     const int codePage = shown ? kUtf8 : declared ? declared : wanted ? wanted : kLatin1;
-    TreeNode* const root = m_parser.parseHtml(html.getString(), codePage, m_log);
-    const TreeOwner owner(root);
-    if (!root) return failToParse(m_log);
-
     if (m_xmlCharset.getSize()) charset.setString(m_xmlCharset);
     if (charset.getSize() == 0) charset.setString("iso-8859-1");
     LogNull quiet;
+    StringBuffer text;
     DataBuffer xml;
-    return (xmlBytes(*root, charset, xml, quiet) || (avoidCdata(*root) && xmlBytes(*root, charset, xml, m_log))) &&
-           FileSys::writeFileUtf8(xmlPath.getUtf8(), xml, &m_log);
+    const auto write = [&](bool withCdata, LogBase& log) {
+        if (!writeXml(m_parser, html, codePage, charset, withCdata, text, log)) return failToParse(log);
+        return xmlToCharset(text, charset.getString(), true, xml, log);
+    };
+    // Within CDATA there is no way to write a character that the charset lacks.
+    return (write(true, quiet) || write(false, m_log)) && FileSys::writeFileUtf8(xmlPath.getUtf8(), xml, &m_log);
 }
 
 bool ClsHtmlToXml::ConvertFile(const XString& htmlPath, const XString& xmlPath) {

@@ -58,6 +58,7 @@ void HtmlNesting::closeDownTo(T type) {
 }
 
 void HtmlNesting::limitDepth() {
+    if (m_inScript || m_inStyle) return;  // whose text comes first
     while (m_size > kMostOpen) closeTop();
 }
 

@@ -1,6 +1,7 @@
 #include "html/_zvHtmlParse.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
@@ -34,7 +35,7 @@ void _zvHtmlParse::setFormattingDropped(bool drop) {
 class _zvHtmlParse::Run {
   public:
     Run(const _zvHtmlParse& settings, const char* html, TreeNode& root);
-    bool parse();
+    bool parse(TreeStream* stream);
 
   private:
     bool readRawContent();
@@ -65,15 +66,20 @@ _zvHtmlParse::Run::Run(const _zvHtmlParse& settings, const char* html, TreeNode&
     m_textReferences.ampersand = m_valueReferences.ampersand = settings.m_ampersand;
 }
 
-bool _zvHtmlParse::Run::parse() {
+bool _zvHtmlParse::Run::parse(TreeStream* stream) {
+    // With a script's tag dropped, its text becomes that of an earlier element.
+    if (m_settings.isDropped(HtmlTagType::kScript) || m_settings.isDropped(HtmlTagType::kStyle)) stream = nullptr;
     const char* const first = HtmlTag::findMarkup(m_at);
     static constexpr char kMark[] = "\xEF\xBB\xBF";
     if (strncmp(m_at, kMark, strlen(kMark)) == 0) m_at += strlen(kMark);
     if (!*first || !std::all_of(m_at, first, isXmlSpace)) {
         if (!addText(first, false)) return false;
     }
+    constexpr size_t kPieces = 256;
+    size_t piecesLeft = kPieces;
     for (m_at = first; *m_at;) {
         m_nesting.limitDepth();
+        if (stream && --piecesLeft == 0) piecesLeft = std::max(kPieces, stream->advance(m_nesting.current()));
         if (!readRawContent() || (*m_at && !readMarkup()) || !readText()) return false;
     }
     return true;
@@ -205,7 +211,7 @@ bool _zvHtmlParse::Run::addText(const char* end, bool isBehindBlanks) {
     TreeNode* node = m_nesting.current().getLastChild();
     const bool isApart = isBehindBlanks || m_partsWords;
     m_partsWords = false;
-    if (node && node->tagEquals("text")) {
+    if (node && node->tagEquals("text") && !node->getFirstChild()) {
         if (isApart && !node->appendTnContent(" ")) return false;
     } else {
         node = TreeNode::createNode(&m_nesting.current(), "text");
@@ -217,7 +223,7 @@ bool _zvHtmlParse::Run::addText(const char* end, bool isBehindBlanks) {
     return m_textReferences.decode(text, size, m_text) && node->appendTnContentN(m_text.getString(), m_text.getSize());
 }
 
-TreeNode* _zvHtmlParse::parseHtml(const char* html, int codePage, LogBase& log) const {
+TreeNode* _zvHtmlParse::parse(const char* html, int codePage, TreeStream::Reader* reader, LogBase& log) const {
     constexpr int kUtf8 = 65001;
     LogContextExitor context(log, "parseHtml");
     if (!html) html = "";
@@ -235,7 +241,19 @@ TreeNode* _zvHtmlParse::parseHtml(const char* html, int codePage, LogBase& log) 
         html = cleaned.getString();
     }
     TreeNode* const root = TreeNode::createRoot("root");
-    if (!root || Run(*this, html, *root).parse()) return root;
+    if (!root) return nullptr;
+    std::optional<TreeStream> stream;
+    if (reader) stream.emplace(*root, *reader);
+    if (Run(*this, html, *root).parse(stream ? &*stream : nullptr)) {
+        if (stream) stream->finish();
+        return root;
+    }
     root->getInfo()->destroy();
     return nullptr;
+}
+
+bool _zvHtmlParse::streamHtml(const char* html, int codePage, TreeStream::Reader& reader, LogBase& log) const {
+    TreeNode* const root = parse(html, codePage, &reader, log);
+    const TreeOwner owner(root);
+    return root != nullptr;
 }

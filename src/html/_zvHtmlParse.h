@@ -1,6 +1,7 @@
 #pragma once
 
 #include "html/HtmlTagType.h"
+#include "xml/tree/TreeStream.h"
 
 class LogBase;
 class TreeNode;
@@ -30,13 +31,18 @@ class _zvHtmlParse {
     void put_Nbsp(int nbsp) { m_nbsp = nbsp; }
 
     // The root of a new document, whose owner is the caller (TreeOwner); null only when memory is short.
-    TreeNode* parseHtml(const char* html, int codePage, LogBase& log) const;
+    TreeNode* parseHtml(const char* html, int codePage, LogBase& log) const {
+        return parse(html, codePage, nullptr, log);
+    }
+    // Hands over each element as soon as it is finished, and keeps none. False when memory is short.
+    bool streamHtml(const char* html, int codePage, TreeStream::Reader& reader, LogBase& log) const;
 
     char m_ampersand = '&';  // what a reference to "&" gives; see HtmlReferences
 
   private:
     class Run;
 
+    TreeNode* parse(const char* html, int codePage, TreeStream::Reader* reader, LogBase& log) const;
     bool isDropped(HtmlTagType type) const { return m_isDropped[static_cast<int>(type)]; }
     void setDropped(const char* name, bool drop);
     void setFormattingDropped(bool drop);

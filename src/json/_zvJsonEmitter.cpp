@@ -1,4 +1,5 @@
 #include "core/containers/_zvHashMap.h"
+#include "core/strings/Indentation.h"
 #include "core/strings/StringBuffer.h"
 #include "json/_zvJsonDoc.h"
 #include "json/_zvJsonStack.h"
@@ -19,6 +20,7 @@ class Writer {
         m_next += n;
     }
     void putDecimal(const _zvJsonValue& value) { m_next += value.writeDecimal(m_next); }
+    uint64_t size() const { return m_out.getSize() + static_cast<uint64_t>(m_next - m_start); }
     void fill(char c, size_t n) {
         memset(m_next, c, n);
         m_next += n;
@@ -49,29 +51,29 @@ class Writer {
 class Emitter {
   public:
     Emitter(const _zvJsonDoc& doc, const _zvJsonEmitParams& params, StringBuffer& out)
-        : m_doc(doc), m_params(params), m_writer(out) {}
+        : m_doc(doc), m_params(params), m_sizeBefore(out.getSize()), m_writer(out) {}
 
     bool run(const _zvJsonNode* node, size_t expectedSize);
 
   private:
-    static constexpr size_t kMaxIndent = 2000;  // deeper levels stand as far right as the last one that has more
-
     bool emitText(const _zvJsonValue& value);
     bool emitSubstituted(const _zvJsonValue& value);
     bool substitute(const _zvJsonValue& value, StringBuffer& out) const;
     bool isOmitted(const _zvJsonValue& value) const;
-    size_t indentation() const { return m_depth < kMaxIndent / 2 ? m_depth * 2 : kMaxIndent; }
+    size_t indentation() const { return m_depth <= InputLimits::kIndentedLevels ? m_depth * 2 : 0; }
     void startLine() {
         if (m_params.m_compact) return;
         if (m_params.m_crlf) m_writer.put('\r');
         m_writer.put('\n');
-        m_writer.fill(' ', indentation());
+        m_writer.fill(' ', m_indentation.take(indentation(), m_writer.size() - m_sizeBefore));
     }
     size_t lineRoom() const { return m_params.m_compact ? 0 : 2 + indentation(); }
 
     const _zvJsonDoc& m_doc;
     const _zvJsonEmitParams& m_params;
+    const uint64_t m_sizeBefore;
     Writer m_writer;
+    Indentation m_indentation;
     size_t m_depth = 0;
 };
 

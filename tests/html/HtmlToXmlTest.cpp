@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <random>
 #include <string>
 
 #include "codec/CodecTest.h"
@@ -140,6 +141,24 @@ TEST_F(HtmlToXml, TheDeclaration) {
     for (const char* name : {"no such", "a", "base64"}) EXPECT_EQ(declared(name), "utf-8");
     converter->put_XmlCharset(x("big5"));
     EXPECT_EQ(declared("KOI8-R"), "big5");
+}
+
+// Long documents are written while they are read.
+TEST_F(HtmlToXml, NothingIsLostOnTheWay) {
+    static const char* const kPieces[] = {"<p>",   "</p>",   "<table><td>", "</table>",   "<ul><li>",
+                                          "a ",    "<x/>b",  "</ul>",       "<!-- c -->", "<script>a<b</script>",
+                                          "<div>", "</div>", "<text><i>",   "<pre> x"};
+    std::minstd_rand random(5);
+    for (int i = 0; i < 20; ++i) {
+        std::string html;
+        for (int n = 0; n < 3000; ++n) html += kPieces[random() / 7 % std::size(kPieces)];
+        LogNull log;
+        StringBuffer whole;
+        TreeNode* const root = _zvHtmlParse().parseHtml(html.c_str(), 65001, log);
+        const TreeOwner owner(root);
+        ASSERT_TRUE(root->ensureDocVersion() && root->setDocEncoding("utf-8") && root->createXML(false, whole));
+        ASSERT_EQ(xmlOf(html), whole.getString());
+    }
 }
 
 TEST_F(HtmlToXml, BytesAndFiles) {

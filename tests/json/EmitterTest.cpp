@@ -37,6 +37,18 @@ TEST(JsonEmitter, Indents) {
     EXPECT_EQ(emitted(array), "[\r\n  1\r\n]\r\n");
 }
 
+// Few levels, many or deep lines: most of it would be blanks.
+TEST(JsonEmitter, IndentsNoHostileText) {
+    const std::string levels(90, '['), ends(90, ']'), deep(100000, '[');
+    std::string numbers = "1";
+    for (int i = 0; i < 100000; ++i) numbers += ",1";
+    for (const std::string& text : {levels + numbers + ends, deep}) {
+        JsonArray array = jsonArray(text.c_str());
+        array->put_EmitCompact(false);
+        EXPECT_LT(emitted(array).size(), (2 << 20) + 20 * text.size());
+    }
+}
+
 TEST(JsonEmitter, FillsInVariables) {
     JsonObject json = jsonObject(
         R"({"n":"{$i.count}","b":"{$b.flag}","name":"{$name}","text":"a{$i.count}b{$missing}c","none":"{$missing}",)"

@@ -9,6 +9,7 @@
 #include "core/base/BuildInfo.h"
 #include "core/base/ClsBase.h"
 #include "core/base/CritSecExitor.h"
+#include "core/base/PasswordRounds.h"
 #include "core/files/FileSys.h"
 #include "core/log/_zvErrorLog.h"
 #include "core/log/ErrnoKeeper.h"
@@ -118,6 +119,7 @@ bool _zvLogger::EnterContext(const char* name, bool) {
 
 // Only a method that is neither timed nor written to a file as it goes can wait.
 void _zvLogger::beginMethod(const char* name, Header header) {
+    PasswordRounds::beginCall();
     if (m_nullLogging || m_verboseLogging || m_debugLogPath) {
         ClearLog();
         EnterContext(name, true);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/InputLimits.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
@@ -11,9 +12,6 @@
 // The parameters of RFC 3492 have their names from there.
 static constexpr uint32_t kBase = 36, kTMin = 1, kTMax = 26, kSkew = 38, kDamp = 700, kInitialBias = 72;
 static constexpr uint32_t kFirstNonAscii = 0x80;
-
-// Names have 253 characters at most. The work grows with the square of the length.
-static constexpr uint32_t kLongestText = 1000;
 
 static uint32_t adapt(uint32_t delta, uint32_t numPoints, bool firstTime) {
     delta = firstTime ? delta / kDamp : delta / 2;
@@ -51,7 +49,7 @@ static void appendNumber(uint32_t number, uint32_t bias, StringBuffer& out) {
 }
 
 static bool isShort(uint32_t count, LogBase& log) {
-    if (count <= kLongestText) return true;
+    if (count <= InputLimits::kDomainName) return true;
     log.LogError("The text is too long for a domain name.");
     return false;
 }

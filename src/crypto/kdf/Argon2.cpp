@@ -4,6 +4,8 @@
 #include <initializer_list>
 #include <memory>
 
+#include "core/base/InputLimits.h"
+#include "core/base/PasswordRounds.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Portable.h"
@@ -173,9 +175,9 @@ bool Argon2::derive(const DataBuffer& password, const DataBuffer& salt, unsigned
     out.m_secure = true;
     out.secureClear();
     const bool isValid = length >= 4 && passes && lanes && lanes <= memoryKiB / (2 * kSlices);
-    const char* const fault = !isValid               ? "The costs of Argon2 are out of range."
-                              : memoryKiB > kMostKiB ? "Argon2 is to take more memory than is allowed."
-                              : uint64_t{memoryKiB} * passes > kMostKiBInAllPasses
+    const char* const fault = !isValid                             ? "The costs of Argon2 are out of range."
+                              : memoryKiB > InputLimits::kArgonKiB ? "Argon2 is to take more memory than is allowed."
+                              : uint64_t{memoryKiB} * passes > InputLimits::kArgonKiBInAllPasses
                                   ? "Argon2 is to do more work than is allowed."
                                   : nullptr;
     if (fault) {
@@ -185,6 +187,8 @@ bool Argon2::derive(const DataBuffer& password, const DataBuffer& salt, unsigned
         log.LogDataUint32("lanes", lanes);
         return false;
     }
+    constexpr uint64_t kCostOfKiB = 4;
+    if (!PasswordRounds::take(kCostOfKiB * memoryKiB * passes, log)) return false;
     Matrix matrix(*this);
     if (!matrix || !out.resize(length)) {
         log.LogError("Not enough memory for Argon2.");

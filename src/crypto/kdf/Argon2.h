@@ -10,12 +10,8 @@ class LogBase;
 struct Argon2 {
     enum Kind { kArgon2d = 0, kArgon2i = 1, kArgon2id = 2 };
 
-    // Files name their own costs; more than this is refused before any work is done. puttygen takes 8 MiB for a tenth
-    // of a second. Here there is room for as much memory as people choose, and for a second or two.
-    static constexpr uint32_t kMostKiB = 256 << 10;
-    static constexpr uint64_t kMostKiBInAllPasses = 2 << 20;
-
-    // Replaces `out` by `length` bytes, 4 at least.
+    // Replaces `out` by `length` bytes, 4 at least. Files name their own costs: more than InputLimits allows is refused
+    // before any work is done.
     bool derive(const DataBuffer& password, const DataBuffer& salt, unsigned int length, DataBuffer& out,
                 LogBase& log) const;
 

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/base/InputLimits.h"
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
@@ -153,7 +154,7 @@ bool _zvBcrypt::pbkdf(const void* password, size_t passwordLength, const void* s
                       unsigned int rounds, unsigned char* out, size_t length) {
     constexpr size_t kMaxLength = 1024;
     if (!password || !salt || !out || passwordLength == 0 || saltLength == 0) return false;
-    if (rounds == 0 || rounds > kMostRounds || length == 0 || length > kMaxLength) return false;
+    if (rounds == 0 || rounds > InputLimits::kBcryptRounds || length == 0 || length > kMaxLength) return false;
 
     Digest passwordDigest, saltDigests[2];
     BlockPair blocks, sums;

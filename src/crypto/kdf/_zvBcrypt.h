@@ -17,11 +17,8 @@ class _zvBcrypt {
     // out.
     static bool bcrypt2(const char* password, const char* saltOrHash, StringBuffer& out, LogBase& log);
 
-    // Files name their own rounds, of which 100 take half a second or so. ssh-keygen writes 16 or 24, and people who
-    // want more are told to take up to 500.
-    static constexpr unsigned int kMostRounds = 512;
     // The derivation of OpenSSH key files: fills `out`. False for an empty password, salt or output, and for a number
-    // of rounds that is 0 or above the most.
+    // of rounds that is 0 or above InputLimits::kBcryptRounds: 100 take a third of a second or so.
     static bool pbkdf(const void* password, size_t passwordLength, const void* salt, size_t saltLength,
                       unsigned int rounds, unsigned char* out, size_t length);
 };

@@ -6,6 +6,7 @@
 #include "codec/deflate/InflateState.h"
 #include "codec/gzip/Gzip.h"
 #include "codec/SourceReader.h"
+#include "core/base/InputLimits.h"
 #include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"
@@ -34,7 +35,7 @@ bool GunzipOutput::Limiter::_writeBytes(const char* data, unsigned int n, _zvIoP
     if (m_maxSize != 0 && m_unpacked > m_maxSize)
         return failWith(log, "Response body larger than MaxResponseSize property set by application.");
     if (m_maxSize == 0 && m_sink.getOutputKind() == kMemory &&
-        m_unpacked > std::max(kAlwaysFits, kMostTimesItsSize * received)) {
+        m_unpacked > std::max(InputLimits::kUnpackedBytes, InputLimits::kUnpackedTimesItsSize * received)) {
         log.LogDataInt64("receivedSize", static_cast<int64_t>(received));
         return failWith(log,
                         "The compressed response unpacks to more than 32 MB and 50 times its size. If that is right, "

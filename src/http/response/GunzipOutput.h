@@ -17,8 +17,6 @@ class GunzipOutput : public _zvOutput {
     // maxSize is for what is unpacked. Without one (0), a sink in memory has a limit all the same, since a few
     // kilobytes can become gigabytes. No honest text reaches it: it is beyond both a size and a ratio.
     GunzipOutput(_zvOutput& sink, uint64_t maxSize, int numCodings = 1);
-    static constexpr uint64_t kAlwaysFits = 32 << 20;
-    static constexpr uint64_t kMostTimesItsSize = 50;
     ~GunzipOutput() override;
 
     static bool hasMagic(const DataBuffer& bytes);

@@ -1,6 +1,7 @@
 // MIME text to a tree. Parts are parsed where they stand; text is copied only to repair its line ends.
 #include <algorithm>
 
+#include "core/base/InputLimits.h"
 #include "core/codings/Base64.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Portable.h"
@@ -14,9 +15,6 @@ using namespace mimetext;
 
 static constexpr size_t kLongestHeader = 20000000;
 static constexpr size_t kShortestPart = 5;
-// A part may take a hundred times the bytes that it needs in the text. More than these have no honest message, and each
-// needs so many bytes.
-static constexpr size_t kPartsOfAnySize = 10000, kBytesOfFurtherPart = 64;
 
 // ---- The end of the header ----
 
@@ -271,7 +269,7 @@ bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& f
 }
 
 bool MimeMessage2::Parser::parseMessage(MimeMessage2& entity, Text text, Form form, int level) {
-    m_mostParts = kPartsOfAnySize + text.size() / kBytesOfFurtherPart;
+    m_mostParts = InputLimits::kMimeParts + text.size() / InputLimits::kBytesOfFurtherPart;
     if (!isConvertedTwice(text)) return parseEntity(entity, text, form, level);
     note("Every line end is CR CR LF.  Removing one CR of each.");
     StringBuffer repaired;

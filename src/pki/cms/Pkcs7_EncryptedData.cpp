@@ -66,8 +66,6 @@ bool Pkcs7_EncryptedData::passwordDecryptData(const BerSlice& info, Password& pa
     const bool mayBeCut = pkcs12SchemeOf(algorithm.m_oid) && password.text.getSizeUtf16() / 2 >= kShortestCutPassword;
     int exitPoint = 0;
     for (int attempt = 0; attempt < (mayBeCut ? 2 : 1); ++attempt) {
-        password.iterationsLeft -= algorithm.m_iterations > 0 ? algorithm.m_iterations : 1;
-        if (password.iterationsLeft < 0) return failWith(log, "Too many password iterations in one file.");
         if (Pkcs8::pkcs8_decrypt2(*tree, password.text, password.truncateLongPassword != (attempt == 1), out, nullptr,
                                   protection.prfName, protection.cipherName, exitPoint, log))
             return true;

@@ -14,8 +14,6 @@ class Pkcs7_EncryptedData {
 
         XBurnAfterUsing text;
         bool truncateLongPassword = false;  // what is tried first
-        // Each part names its own count, and many of them could hold a thread for hours.
-        int64_t iterationsLeft = 100000000;
     };
     // How something was encrypted; the names are those of PBES2.
     struct Protection {

@@ -1,5 +1,6 @@
 #include <new>
 
+#include "core/base/InputLimits.h"
 #include "core/containers/ExtIntArray.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
@@ -154,9 +155,7 @@ bool ed25519Holds(const SignerInfo& signer, const _zvEd25519Key& key, LogBase& l
     return true;
 }
 
-// In squares of 1,024 bits. An honest message has a few signers, and few keys cost more than a thousand.
-constexpr uint64_t kMostKeyWork = 500000;
-
+// As InputLimits::kKeyWork counts it.
 uint64_t workOf(const _zvPublicKey& key) {
     const uint64_t bits = key.getBitLength(), squares = (bits + 1023) / 1024 * ((bits + 1023) / 1024);
     if (key.isRsa()) return squares * static_cast<uint64_t>(key.getRsaKey_careful()->e.bitLength());
@@ -320,7 +319,7 @@ void Pkcs7_SignedData::Verifier::verifySigner(int index) {
 
 bool Pkcs7_SignedData::Verifier::mayCost(const _zvPublicKey& key) {
     m_message.m_keyWork += workOf(key);
-    m_costsTooMuch = m_message.m_keyWork > kMostKeyWork;
+    m_costsTooMuch = m_message.m_keyWork > InputLimits::kKeyWork;
     return !m_costsTooMuch;
 }
 

@@ -1,7 +1,9 @@
+#include <algorithm>
 #include <string_view>
 
 #include "asn1/Asn1Build.h"
 #include "asn1/BerSlice.h"
+#include "core/base/PasswordRounds.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
@@ -10,6 +12,7 @@
 #include "crypto/random/ZelvaneRand.h"
 #include "pki/keystore/JavaData.h"
 #include "pki/keystore/JksEntry.h"
+#include "pki/pkcs/PbeSchemes.h"
 
 using namespace std::string_view_literals;
 
@@ -156,21 +159,22 @@ bool JksSecretKey::sealKey(const XString& password, const DataBuffer& key, const
 }
 
 bool JksSecretKey::unsealKey(const XString& password, DataBuffer& key, StringBuffer& algorithm, LogBase& log) const {
-    constexpr uint32_t kMostIterations = 5000000;
     LogContextExitor context(log, "unsealKey");
     key.m_secure = true;
     key.secureClear();
     algorithm.clear();
     const BerSlice params(m_encodedParams);
     uint32_t iterations = 0;
-    if (!params.find(BerSlice::kInteger).getUint32(iterations) || iterations == 0 || iterations > kMostIterations)
+    if (!params.find(BerSlice::kInteger).getUint32(iterations) || iterations == 0)
         return failWith(log, "invalid iterationCount");
+    if (!checkPbeIterations(static_cast<int>(std::min<uint32_t>(iterations, INT32_MAX)), log)) return false;
     DataBuffer salt, keySpec;
     keySpec.m_secure = true;
     if (!params.find(BerSlice::kOctetString).getOctets(salt) || salt.getSize() != kSaltSize) return false;
 
     const PasswordBytes passwords(password);
     for (int i = 0; const char* bytes = passwords.forReading(i); ++i) {
+        if (!PasswordRounds::take(iterations, log)) return false;
         if (!Pkcs5::PBEWithMD5AndTripleDES_crypt(false, bytes, salt, static_cast<int>(iterations), m_encryptedContent,
                                                  keySpec, log) ||
             !readKeySpec(keySpec, key, algorithm, log))

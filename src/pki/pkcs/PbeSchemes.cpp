@@ -5,6 +5,8 @@
 #include <memory>
 
 #include "asn1/Asn1.h"
+#include "core/base/InputLimits.h"
+#include "core/base/PasswordRounds.h"
 #include "core/log/LogBase.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/hash/HashState.h"
@@ -82,10 +84,17 @@ int pbeNumberOf(const Asn1* node, int whenAbsent) {
 }
 
 bool checkPbeIterations(int iterations, LogBase& log) {
-    if (iterations <= kMostPbeIterations) return true;
-    log.LogError("The iteration count is too high.");
+    if (iterations <= InputLimits::kPasswordRounds) return true;
+    log.LogError("The iteration count is higher than in any honest file.");
     log.LogDataLong("iterationCount", iterations);
     return false;
+}
+
+static uint64_t roundsOf(const Pbes2& scheme) {
+    const HashAlgorithm& hash = *scheme.prf.hash;
+    const int keySize = scheme.keySize ? scheme.keySize : scheme.cipher.keySize;
+    const unsigned int blocks = (static_cast<unsigned int>(keySize) + hash.digestSize - 1) / hash.digestSize;
+    return uint64_t{blocks} * (hash.blockSize / kSha256.blockSize) * static_cast<unsigned int>(scheme.iterations);
 }
 
 // The cipher, with its settings; null after a failure.
@@ -111,6 +120,7 @@ bool Pbes2::encrypt(const char* password, const DataBuffer& in, DataBuffer& out,
 bool Pbes2::decrypt(const char* password, const DataBuffer& in, DataBuffer& out, LogBase& log) const {
     out.secureClear();
     _zvSymSettings settings;
+    if (!PasswordRounds::take(roundsOf(*this), log)) return false;
     const auto crypt = prepare(*this, password, settings, log);
     return crypt && crypt->decryptAll(settings, in, out, log);
 }

@@ -22,7 +22,6 @@ constexpr char kRc2CbcOid[] = "1.2.840.113549.3.2";
 // Where a password travels as text, this one says that there is none, which PKCS #12 tells from an empty one.
 constexpr char kAbsentPassword[] = "..S.X.O.R..";
 // Files name their own counts, and could hold a thread for many minutes.
-constexpr int kMostPbeIterations = 10000000;
 bool checkPbeIterations(int iterations, LogBase& log);
 // An INTEGER of the parameters. What is too large for an int becomes the largest one.
 int pbeNumberOf(const Asn1* node, int whenAbsent);

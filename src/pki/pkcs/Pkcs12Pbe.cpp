@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "core/base/PasswordRounds.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/XString.h"
 #include "crypto/cipher/_zvCrypt.h"
@@ -133,7 +134,8 @@ bool Pkcs12Pbe::decryptPkcs12(const char* password, bool truncateLongPassword, c
     out.secureClear();
     const auto crypt = createCipher(cipher, "Failed to create encryptor for PKCS12 decryption", log);
     _zvSymSettings settings;
-    return crypt &&
+    constexpr uint64_t kDigests = 3;  // for key and IV, each half as long as an HMAC
+    return crypt && PasswordRounds::take(kDigests * static_cast<uint64_t>(std::max(iterations, 0)) / 2, log) &&
            deriveSettings(password, truncateLongPassword, hashName, *crypt, keyBits, salt, iterations, settings, log) &&
            crypt->decryptAll(settings, in, out, log);
 }

@@ -6,7 +6,7 @@ class XString;
 struct HashAlgorithm;
 
 // Keys from passwords as PKCS #12 derives them (RFC 7292, appendix B), and encryption under them. Outputs are replaced.
-// More than kMostPbeIterations are refused.
+// More iterations than InputLimits allows are refused.
 //
 // - truncateLongPassword: only the first 32 characters count, as in the files that we have always written.
 // - An absent password gives other keys than an empty one.

@@ -6,6 +6,7 @@
 #include "asn1/Der.h"
 #include "core/base/_clsOwner.h"
 #include "core/base/ObjectOwner.h"
+#include "core/base/PasswordRounds.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -300,7 +301,8 @@ bool Pkcs12::Reader::verifyHmacIntegrity(const BerSlice& macData, const DataBuff
 bool Pkcs12::Reader::macMatches(const Pkcs12Mac& mac, const DataBuffer& authSafe, const BerSlice& stored) {
     DataBuffer computed;
     computed.m_secure = true;
-    return mac.compute(m_macPassword, authSafe, computed, m_log) && computed.getSize() == stored.contentSize() &&
+    return PasswordRounds::take(static_cast<uint64_t>(std::max(mac.iterations, 0)) / 2, m_log) &&
+           mac.compute(m_macPassword, authSafe, computed, m_log) && computed.getSize() == stored.contentSize() &&
            equalInConstantTime(computed.getData2(), stored.content(), computed.getSize());
 }
 
@@ -338,10 +340,7 @@ bool Pkcs12::Reader::processEncryptedData(const BerSlice& encryptedData, const J
     Pkcs7_EncryptedData data;
     if (!data.load(encryptedData, m_password, m_log)) {
         if (!m_checkMac || m_macPassword.text.equalsX(m_password.text)) return false;
-        m_macPassword.iterationsLeft = m_password.iterationsLeft;
-        const bool opened = data.load(encryptedData, m_macPassword, m_log);
-        m_password.iterationsLeft = m_macPassword.iterationsLeft;
-        if (!opened) return false;
+        if (!data.load(encryptedData, m_macPassword, m_log)) return false;
     }
     return processSafeContents(data.m_content, report);
 }

@@ -1,5 +1,6 @@
 #include "asn1/Asn1Owner.h"
 #include "asn1/BerHeader.h"
+#include "core/base/PasswordRounds.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
@@ -206,6 +207,7 @@ bool Decryption::decryptOther(const PbeScheme& scheme) {
     const PasswordBytes passwords(m_password);
     bool ok = false;
     for (int i = 0; const char* password = passwords.forReading(i); ++i) {
+        if (!PasswordRounds::take(static_cast<uint64_t>(m_iterations), m_log)) return fail(61);
         ok = scheme.family == PbeScheme::kPbes1 ? Pkcs5::Pbes1Decrypt(password, scheme.hashName, scheme.cipherId,
                                                                       m_salt, m_iterations, m_encrypted, m_out, m_log)
                                                 : Pkcs5::PBEWithMD5AndTripleDES_crypt(
@@ -287,12 +289,14 @@ bool Pkcs8::pkcs8_decrypt2(const Asn1& top, const XString& password, bool trunca
         if (log.m_verboseLogging) log.LogInfo("PKCS8 is not encrypted.");
         return key && key->loadAnyAsn(top, log);
     }
+    const uint64_t roundsBefore = PasswordRounds::taken();
     Decryption decryption(password, truncateLongPassword, out, exitPoint, log);
     const bool decrypted = decryption.run(top);
     if (decryption.prf) prfName.append(decryption.prf->name);
     if (decryption.cipher) cipherName.append(decryption.cipher->name);
     if (decrypted && (!key || key->loadAnyDer(out, log))) return true;
     if (decrypted || exitPoint == 47 || exitPoint == 62) log.LogError("Password may be incorrect.");
+    PasswordRounds::wereInVain(roundsBefore);
     out.secureClear();
     return false;
 }

@@ -1,3 +1,5 @@
+#include "core/base/InputLimits.h"
+#include "core/base/PasswordRounds.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/XString.h"
 #include "crypto/cipher/_zvSymSettings.h"
@@ -63,11 +65,13 @@ static bool cryptPart(SshKeyFields::Direction direction, KeyFile& file, const XS
     unsigned int rounds;
     if (!options.string(salt) || !options.uint32(rounds))
         return fail("The options of the key's encryption are damaged.", log);
-    if (rounds > _zvBcrypt::kMostRounds) {
+    if (rounds > InputLimits::kBcryptRounds) {
         log.LogDataUint32("rounds", rounds);
         return fail("The key's encryption is to take more rounds of bcrypt than are allowed.", log);
     }
     if (password.isEmpty()) return fail("The key is encrypted, and no password was given.", log);
+    constexpr uint64_t kCostOfRound = 20000;
+    if (!PasswordRounds::take(rounds * kCostOfRound, log)) return false;
     derived.m_secure = true;
     if (!derived.resize(cipher->keySize + kIvSize) ||
         !_zvBcrypt::pbkdf(password.getUtf8(), password.getSizeUtf8(), salt.getData2(), salt.getSize(), rounds,

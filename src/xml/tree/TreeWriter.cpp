@@ -1,8 +1,11 @@
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include "core/platform/Portable.h"
+#include "core/strings/Indentation.h"
 #include "xml/tree/TreeNode.h"
+#include "xml/tree/TreeStream.h"
 
 namespace {
 
@@ -47,6 +50,7 @@ class Appender {
         put(text, N - 1);
     }
     void put(char c) { *m_to++ = c; }
+    uint64_t size() const { return m_out.getSize() + static_cast<uint64_t>(m_to - m_begin); }
     void putBlanks(size_t count) {
         memset(m_to, ' ', count);
         m_to += count;
@@ -89,7 +93,7 @@ class Appender {
 // Writes elements. All results are false when memory is short.
 class TreeWriter {
   public:
-    TreeWriter(bool compact, StringBuffer& out) : m_compact(compact), m_out(out) {}
+    TreeWriter(bool compact, StringBuffer& out) : m_compact(compact), m_sizeBefore(out.getSize()), m_out(out) {}
 
     bool write(const TreeNode* top) {
         const TreeNode* node = top;
@@ -112,10 +116,6 @@ class TreeWriter {
         }
         return false;
     }
-
-  private:
-    static constexpr size_t kMaxIndent = 200;
-    static constexpr size_t kMaxMarkup = 32;  // beside names, values and blanks
 
     // Everything up to the first child; the whole element when it has none.
     bool writeStart(const TreeNode* node, unsigned int depth, bool isFirst) {
@@ -151,6 +151,10 @@ class TreeWriter {
         putLineEnd();
         return true;
     }
+
+  private:
+    static constexpr size_t kMaxIndent = 200;
+    static constexpr size_t kMaxMarkup = 32;  // beside names, values and blanks
 
     // Leaves room for the end of the tag.
     bool writeAttributes(const TreeAttributes& attributes) {
@@ -198,15 +202,16 @@ class TreeWriter {
         }
     }
     void putIndent(size_t depth) {
-        // Below that many levels the blanks would be most of a hostile document.
-        constexpr size_t kMostLevels = 100;
-        if (!m_compact && depth <= kMostLevels) m_out.putBlanks(std::min(4 * depth, kMaxIndent));
+        if (m_compact || depth > InputLimits::kIndentedLevels) return;
+        m_out.putBlanks(m_indentation.take(std::min(4 * depth, kMaxIndent), m_out.size() - m_sizeBefore));
     }
     void putLineEnd() {
         if (!m_compact) m_out.put("\r\n");
     }
 
     const bool m_compact;
+    const uint64_t m_sizeBefore;
+    Indentation m_indentation;
     Appender m_out;
 };
 
@@ -246,4 +251,25 @@ bool TreeNode::createXML(bool compact, StringBuffer& out, bool skipDeclaration) 
     if (!ok) out.rollback(sizeBefore);
     if (ok && !m_parent) document.m_textSize = out.getSize() - sizeBefore;
     return ok;
+}
+
+// ---- Of a document that is being built ----
+
+TreeXml::TreeXml(StringBuffer& out) : m_out(out) {}
+TreeXml::~TreeXml() = default;
+
+bool TreeXml::open(TreeNode& element) {
+    const bool isFirst = element.getParent() && !element.getPrevSibling();
+    if (!m_writer) {
+        m_isComplete = writeProlog(*element.getInfo(), false, false, m_out);
+        m_writer.reset(new (std::nothrow) TreeWriter(false, m_out));
+    }
+    m_isComplete = m_isComplete && m_writer && m_writer->writeStart(&element, m_depth++, isFirst);
+    return m_isComplete;
+}
+
+void TreeXml::close(const TreeNode& element) {
+    --m_depth;
+    if (element.getFirstChild()) m_isComplete = m_isComplete && m_writer->writeEnd(&element, m_depth);
+    if (m_depth == 0) m_writer.reset();  // which may hold back some text
 }

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "core/base/InputLimits.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
@@ -175,7 +176,7 @@ TEST(Bcrypt, DerivesTheKeysOfOpenSshFiles) {
         EXPECT_EQ(c.key, hex(key));
     }
     unsigned char unused[48];
-    for (const unsigned int rounds : {0u, _zvBcrypt::kMostRounds + 1, UINT32_MAX})
+    for (const unsigned int rounds : {0u, InputLimits::kBcryptRounds + 1, UINT32_MAX})
         EXPECT_FALSE(_zvBcrypt::pbkdf("x", 1, "salt", 4, rounds, unused, sizeof unused));
 }
 

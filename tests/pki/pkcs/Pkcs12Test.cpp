@@ -1,3 +1,4 @@
+#include "core/base/PasswordRounds.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/CmsTest.h"
 #include "pki/pkcs/Pkcs12.h"
@@ -15,7 +16,10 @@ const char kPlain[] = "-keypbe NONE -certpbe NONE -nomac";
 const TestCert& leaf() { return TestCa::shared().ecLeaf(); }
 
 struct Pfx : Pkcs12 {
-    bool load(const string& file, const string& password) { return pkcs12FromDb(Bytes(file), password.c_str(), log); }
+    bool load(const string& file, const string& password) {
+        PasswordRounds::beginCall();
+        return pkcs12FromDb(Bytes(file), password.c_str(), log);
+    }
     string write(const string& password) {
         DataBuffer out;
         pkcs12ToDb(XString(password.c_str()), out, log);

@@ -1,5 +1,7 @@
 #include "asn1/Asn1Build.h"
 #include "asn1/Asn1Owner.h"
+#include "core/base/InputLimits.h"
+#include "core/base/PasswordRounds.h"
 #include "core/log/LogNull.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/hash/HashState.h"
@@ -127,13 +129,22 @@ TEST(Pkcs8, RefusesWhatWouldTakeTooLong) {
             sequenceOf({sequenceOf({Asn1::newOid(kPbes2Oid), sequenceOf({derivation, scheme})}), octetsOf(bytes)}));
     };
     EXPECT_EQ(Opened(pbes2(Asn1::newInteger(1), 24), "x").exitPoint, 47);
-    EXPECT_EQ(Opened(pbes2(Asn1::newInteger(kMostPbeIterations + 1), 24), "x").exitPoint, 29);
+    EXPECT_EQ(Opened(pbes2(Asn1::newInteger(InputLimits::kPasswordRounds + 1), 24), "x").exitPoint, 29);
     EXPECT_EQ(Opened(pbes2(Asn1::newSignedInteger3(bytesOf(fromHex("0100000001")), 5), 24), "x").exitPoint, 29);
     EXPECT_EQ(Opened(pbes2(Asn1::newInteger(1), 129), "x").exitPoint, 30);
     for (int keySize = 0; keySize <= 128; ++keySize) EXPECT_FALSE(Opened(pbes2(Asn1::newInteger(1), keySize), "x").ok);
     Asn1* older =
         sequenceOf({Asn1::newOid("1.2.840.113549.1.5.3"), sequenceOf({octetsOf(bytes), Asn1::newInteger(INT32_MAX)})});
     EXPECT_EQ(Opened(encoded(sequenceOf({older, octetsOf(bytes)})), "x").exitPoint, 57);
+
+    // Many keys in one call, each with an honest number of rounds.
+    LogNull log;
+    PasswordRounds::beginCall();
+    EXPECT_TRUE(PasswordRounds::take(InputLimits::kPasswordRoundsOfCall, log));
+    const std::string key = underAes128("x", "saltsalt");
+    EXPECT_FALSE(Opened(key, "x").ok);
+    PasswordRounds::beginCall();
+    EXPECT_TRUE(Opened(key, "x").ok);
 }
 
 TEST(Pkcs8, ContentOfCmsInPieces) {

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+
+// What input from strangers may cost beyond its size: small messages and files must not keep a program busy or fill its
+// memory. No honest input reaches these limits. Whoever refuses something for one of them says so in the log.
+namespace InputLimits {
+
+// ---- Keys from passwords, whose cost files name themselves ----
+
+// The rounds of one derivation. Browsers write 600,000, and people are told to take up to 1,400,000.
+constexpr int kPasswordRounds = 2000000;
+// All rounds of a call, each as long as one of HMAC with SHA-256: room for the keys of 18 users out of a browser, who
+// have to wait for 1.5 seconds then.
+constexpr uint64_t kPasswordRoundsOfCall = 12000000;
+// OpenSSH's keys: ssh-keygen writes 16 or 24 rounds, and people who want more are told to take up to 500.
+constexpr unsigned int kBcryptRounds = 512;
+// puttygen takes 8 MiB for a tenth of a second. Here there is room for as much memory as people choose.
+constexpr uint32_t kArgonKiB = 256 << 10;
+constexpr uint64_t kArgonKiBInAllPasses = 2 << 20;
+
+// ---- Signatures ----
+
+// Of a message, in multiplications of 1,024 bits. An honest one has a few signers, and few keys cost more than a
+// thousand.
+constexpr uint64_t kKeyWork = 500000;
+
+// ---- Texts that become much larger ----
+
+// A part of a MIME message may take a hundred times the bytes that it needs in the text. More than these have no honest
+// message, and each needs so many bytes.
+constexpr uint64_t kMimeParts = 10000, kBytesOfFurtherPart = 64;
+// What a compressed answer may become in memory when the application sets no limit: the larger one counts.
+constexpr uint64_t kUnpackedBytes = 32 << 20, kUnpackedTimesItsSize = 50;
+// Deeper levels of XML and JSON aren't indented, nor is the rest of a text that is mostly blanks.
+constexpr uint64_t kIndentedLevels = 100, kBlanks = 1 << 20, kBlanksForEachByte = 8;
+
+// ---- Work that grows with the square of the length ----
+
+// Domain names have 253 characters at most.
+constexpr uint32_t kDomainName = 1000;
+
+}  // namespace InputLimits

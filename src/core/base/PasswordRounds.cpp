@@ -1,0 +1,20 @@
+#include "core/base/PasswordRounds.h"
+
+#include "core/base/InputLimits.h"
+#include "core/log/LogBase.h"
+
+static thread_local uint64_t numTaken = 0;
+
+void PasswordRounds::beginCall() { numTaken = 0; }
+uint64_t PasswordRounds::taken() { return numTaken; }
+void PasswordRounds::wereInVain(uint64_t takenBefore) { numTaken += 2 * (numTaken - takenBefore); }
+
+bool PasswordRounds::take(uint64_t rounds, LogBase& log) {
+    if (numTaken + rounds <= InputLimits::kPasswordRoundsOfCall) {
+        numTaken += rounds;
+        return true;
+    }
+    log.LogError("The input has more keys under passwords, or keys that take more rounds, than any honest one.");
+    log.LogDataInt64("passwordRounds", static_cast<int64_t>(numTaken + rounds));
+    return false;
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+
+class LogBase;
+
+// Files say how many rounds it takes to make a key from a password, and many keys may stand in one. So the rounds of a
+// call are counted, each as long as one of HMAC with SHA-256.
+class PasswordRounds {
+  public:
+    static void beginCall();
+    // To be asked before the work. False, with the reason in the log, when it would be more than InputLimits allows.
+    static bool take(uint64_t rounds, LogBase& log);
+
+    // Honest files have few keys that the password doesn't open. So what such a key took counts three times.
+    static uint64_t taken();
+    static void wereInVain(uint64_t takenBefore);
+};
