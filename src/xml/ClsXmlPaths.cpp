@@ -53,9 +53,10 @@ class ClsXml::PathWalker {
     // Whatever the index, one element is created when there is none.
     TreeNode* childWithTag(const char* tag, int index) {
         TreeNode* child = index == 0 ? m_node->getChild(tag) : m_node->getNthChildWithTag(index, tag);
+        if (child || !m_create) return child;
         const bool isChanged = !XmlSlice(tag).isName() && !strchr(tag, ',');  // when it's created
-        if (!child && m_create && index == 0 && isChanged) child = m_node->getChildAsCreated(tag);
-        return child || !m_create ? child : TreeNode::createNode2(m_node, tag, "");
+        if (index == 0 && isChanged) child = m_node->getChildAsCreated(tag);
+        return child ? child : TreeNode::createNode2(m_node, tag, "");
     }
 
     bool searchForTag(const char* tag) {
@@ -168,6 +169,20 @@ TreeNode* ClsXml::navigatePath(const char* path, bool create, StringBuffer* last
     return walker.node();
 }
 
+// Whether a path is just the tag of a child, as most are.
+static bool isOneTag(const char* path) {
+    if (!path || (*path >= '0' && *path <= '9') || *path == '.' || *path == '-') return false;
+    const char* p = path;
+    while (isXmlNameByte(*p)) ++p;
+    return p != path && !*p;
+}
+
+const TreeNode* ClsXml::findAtPath(const char* path) const {
+    if (isOneTag(path)) return m_tree->getChild(path);
+    LogNull log;
+    return navigatePath(path, false, nullptr, log);
+}
+
 TreeNode* ClsXml::getAtTagPath(const char* path, LogBase& log) const {
     StringBuffer steps(path);
     steps.trim2();
@@ -251,15 +266,17 @@ bool ClsXml::ZelvanePath(const XString& path, XString& out) {
 bool ClsXml::getChildContentUtf8(const char* tagPath, StringBuffer& out, bool append) const {
     Call call(*this);
     if (!append) out.clear();
-    LogNull log;
-    const TreeNode* node = call ? navigatePath(tagPath, false, nullptr, log) : nullptr;
+    const TreeNode* node = call ? findAtPath(tagPath) : nullptr;
     return node && node->copyDecodeContent(out);
 }
 
 bool ClsXml::GetChildContent(const XString& tagPath, XString& out) {
-    Frame frame(*this, "GetChildContent");
+    Call call(*this, "GetChildContent");
+    const TreeNode* node = call ? findAtPath(tagPath.getUtf8()) : nullptr;
+    if (node && node->contentIsPlain())
+        return out.setFromUtf8N(node->getContentPtr(), static_cast<int>(node->getContentSize()));
     StringBuffer text;
-    bool found = frame && getChildContentUtf8(tagPath.getUtf8(), text, true);
+    const bool found = node && node->copyDecodeContent(text);
     return out.takeFromUtf8Sb(text) && found;
 }
 
@@ -272,8 +289,7 @@ bool ClsXml::GetChildContentSb(const XString& tagPath, ClsStringBuilder& out) {
 int ClsXml::getChildIntValue(const char* tagPath) const {
     Call call(*this);
     if (!call) return -1;
-    LogNull log;
-    const TreeNode* node = navigatePath(tagPath, false, nullptr, log);
+    const TreeNode* node = findAtPath(tagPath);
     return node ? node->getContentIntValue() : 0;
 }
 
@@ -294,8 +310,7 @@ bool ClsXml::GetChildBoolValue(const XString& tagPath) {
 
 bool ClsXml::GetChildAttrValue(const XString& tagPath, const XString& name, XString& out) {
     Call call(*this, "GetChildAttrValue");
-    LogNull log;
-    const TreeNode* node = call ? navigatePath(tagPath.getUtf8(), false, nullptr, log) : nullptr;
+    const TreeNode* node = call ? findAtPath(tagPath.getUtf8()) : nullptr;
     const char* value = node ? node->attributeValue(name.getUtf8()) : nullptr;
     return out.setFromUtf8(value) && value;
 }

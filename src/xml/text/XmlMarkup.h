@@ -1,5 +1,9 @@
 #pragma once
 
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
 #include "xml/text/XmlSlice.h"
 
 class LogBase;
@@ -8,6 +12,15 @@ class LogBase;
 
 bool xmlIsAt(const char* p, const char* end, const char* what);
 inline const char* xmlFind(const char* p, const char* end, char c) {  // the end when there is none
+#ifdef __SSE2__
+    constexpr ptrdiff_t kAtOnce = 16;  // most texts are short
+    if (end - p >= kAtOnce) {
+        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+        const int places = _mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_set1_epi8(c)));
+        if (places) return p + __builtin_ctz(static_cast<unsigned int>(places));
+        p += kAtOnce;
+    }
+#endif
     const void* found = memchr(p, c, static_cast<size_t>(end - p));
     return found ? static_cast<const char*>(found) : end;
 }

@@ -84,6 +84,9 @@ class TreeNode {
     const char* getContentPtr() const { return m_content ? m_content : ""; }  // the stored form
     bool copyExactContent(StringBuffer& out) const;                           // the stored form
     bool copyDecodeContent(StringBuffer& out) const;
+    bool contentIsPlain() const {  // the stored form is the decoded one, too
+        return getCdata() || !m_contentSize || !memchr(m_content, '&', m_contentSize);
+    }
     int getContentIntValue() const;
     bool contentIsBase64() const;
     bool transferTnContent_sc(StringBuffer& out);  // moves the stored form, and wipes it here
@@ -275,6 +278,7 @@ class TreeNode {
         return size;
     }
     unsigned int tagSize() const { return tagSize(m_tag); }
+    bool hasTag(const char* tag, size_t size) const { return tagSize() == size && memcmp(m_tag, tag, size) == 0; }
     bool setTag(const char* tag, size_t size);
     size_t contentCapacity() const;
     bool storeContent(const char* text, size_t size, bool append, bool escape);

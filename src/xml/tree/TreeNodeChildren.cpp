@@ -32,10 +32,13 @@ int TreeNode::getMyIndex() const {
 // ---- By tag ----
 
 TreeNode* TreeNode::getChild(const char* tag) const {
+    if (!tag) return nullptr;
+    const bool anyPrefix = hasAnyPrefix(tag);
+    const size_t size = strlen(tag);
     int few = 32;
     for (TreeNode* child = m_firstChild; child; child = child->m_next) {
-        if (child->tagMatches(tag, false)) return child;
-        if (--few > 0 || m_numChildren < TreeTags::kManyChildren || !tag || hasAnyPrefix(tag)) continue;
+        if (anyPrefix ? child->tagMatches(tag, false) : child->hasTag(tag, size)) return child;
+        if (--few > 0 || m_numChildren < TreeTags::kManyChildren || anyPrefix) continue;
         if (TreeIndex* lookup = info()->index()) return lookup->tags().first(this, tag);
     }
     return nullptr;

@@ -24,6 +24,14 @@ static const char* skipSpaces(const char* p, const char* end) {
     return p;
 }
 
+// These go through a variable of their own: a member would be written for each byte, as a text might overlap it.
+static const char* skipName(const char* p, const char* end) {
+    while (p != end && isXmlNameByte(*p)) ++p;
+    return p;
+}
+
+static bool isNameEnd(const char* p, const char* end) { return p == end || isXmlSpace(*p) || *p == '/' || *p == '>'; }
+
 static const char* findAny(const char* p, const char* end, const char* set) {
     while (p != end && !strchr(set, *p)) ++p;
     return p;
@@ -212,18 +220,10 @@ bool TreeParser::readXmlDeclaration(AttributeSet& declaration) {
 // ---- Tags ----
 
 bool TreeParser::readStartTag() {
-    XmlSlice name{m_p, m_p};
-    while (name.end != m_end && isXmlNameByte(*name.end)) ++name.end;
+    XmlSlice name{m_p, skipName(m_p, m_end)};
     m_p = name.end;
-    while (m_p != m_end && !isXmlSpace(*m_p) && *m_p != '/' && *m_p != '>') ++m_p;
+    if (!isNameEnd(m_p, m_end) && !cleanTag(name)) return false;
     if (m_p == m_end) return false;
-    StringBuffer cleaned;
-    if (m_p != name.end) {
-        char* to = cleaned.getAppendPtr(static_cast<unsigned int>(m_p - name.begin));
-        m_failed = !to;
-        if (m_failed) return false;
-        name = {to, cleanXmlName(name.begin, static_cast<size_t>(m_p - name.begin), to)};
-    }
     bool isEmpty = readAttributes();
     XmlSlice content{};
     forgetText();
@@ -232,11 +232,24 @@ bool TreeParser::readStartTag() {
     return !m_failed && (!isEmpty || closeElement());
 }
 
+// Of one with bytes that no tag may have.
+bool TreeParser::cleanTag(XmlSlice& name) {
+    const char* p = name.end;
+    while (!isNameEnd(p, m_end)) ++p;
+    m_p = p;
+    m_cleaned.weakClear();
+    char* to = m_cleaned.getAppendPtr(static_cast<unsigned int>(p - name.begin));
+    m_failed = !to;
+    if (to) name = {to, cleanXmlName(name.begin, static_cast<size_t>(p - name.begin), to)};
+    return to != nullptr;
+}
+
 bool TreeParser::readEndTag() {
-    ++m_p;
-    while (m_p != m_end && *m_p != '>' && *m_p != '<') ++m_p;
-    if (m_p == m_end) return false;
-    if (*m_p == '>') ++m_p;
+    const char* p = m_p + 1;
+    while (p != m_end && *p != '>' && *p != '<') ++p;
+    m_p = p;
+    if (p == m_end) return false;
+    if (*p == '>') ++m_p;
     forgetText();
     return !m_open || closeElement();
 }
@@ -281,33 +294,37 @@ bool TreeParser::readAttributes() {
 }
 
 void TreeParser::readAttribute() {
-    XmlSlice name{m_p, m_p};
-    while (m_p != m_end && !isXmlSpace(*m_p) && *m_p != '=' && *m_p != '/' && *m_p != '>') ++m_p;
-    name.end = m_p;
+    const char* p = skipName(m_p, m_end);
+    while (!isNameEnd(p, m_end) && *p != '=') ++p;
+    const XmlSlice name{m_p, p};
     XmlSlice value{};
-    m_p = skipSpaces(m_p, m_end);
-    if (m_p != m_end && *m_p == '=') {
-        m_p = skipSpaces(m_p + 1, m_end);
-        char quote = m_p != m_end && (*m_p == '"' || *m_p == '\'') ? *m_p++ : 0;
-        value.begin = m_p;
-        m_p = quote ? xmlFind(m_p, m_end, quote) : findAny(m_p, m_end, "\"'");
-        value.end = m_p;
-        if (m_p != m_end) ++m_p;
+    p = skipSpaces(p, m_end);
+    if (p != m_end && *p == '=') {
+        p = skipSpaces(p + 1, m_end);
+        char quote = p != m_end && (*p == '"' || *p == '\'') ? *p++ : 0;
+        value.begin = p;
+        p = quote ? xmlFind(p, m_end, quote) : findAny(p, m_end, "\"'");
+        value.end = p;
+        if (p != m_end) ++p;
     }
+    m_p = p;
     addAttribute(name, value);
 }
 
 // White space means blanks, unless references stand for it; an end of line is one.
 static char* copyValue(const XmlSlice& value, char* to) {
-    if (std::none_of(value.begin, value.end, [](char c) { return isXmlSpace(c) && c != ' '; })) {
-        memcpy(to, value.begin, value.size());
-        return to + value.size();
+    bool isPlain = true;
+    for (const char* p = value.begin; p != value.end; ++p) {
+        isPlain = isPlain && static_cast<unsigned char>(*p) >= ' ' && *p != '&';
+        to[p - value.begin] = *p;
     }
+    if (isPlain) return to + value.size();
+    char* end = to;
     for (const char* p = value.begin; p != value.end; ++p) {
         if (*p == '\r' && value.end - p > 1 && p[1] == '\n') ++p;
-        *to++ = isXmlSpace(*p) ? ' ' : *p;
+        *end++ = isXmlSpace(*p) ? ' ' : *p;
     }
-    return to;
+    return xmlDecode(to, static_cast<size_t>(end - to), XmlReferences::kAll, to);
 }
 
 void TreeParser::addAttribute(const XmlSlice& name, const XmlSlice& value) {
@@ -338,7 +355,6 @@ void TreeParser::addAttribute(const XmlSlice& name, const XmlSlice& value) {
 
     to = nameEnd + 1;
     char* valueEnd = copyValue(value, to);
-    valueEnd = xmlDecode(to, static_cast<size_t>(valueEnd - to), XmlReferences::kAll, to);
     *valueEnd = 0;
     item->valueSize = static_cast<uint32_t>(valueEnd - to);
     m_attributes->used += static_cast<uint32_t>(item->size());
@@ -378,10 +394,13 @@ void TreeParser::dropDuplicates() {
 static const char kCdataBegin[] = "<![CDATA[";
 static const char kCdataEnd[] = "]]>";
 
-bool TreeParser::isAtCdata() const { return xmlIsAt(m_p, m_end, kCdataBegin); }
+// Nearly all markup is something else.
+inline bool TreeParser::isAtCdata() const {
+    return m_end - m_p > 1 && m_p[1] == '!' && xmlIsAt(m_p, m_end, kCdataBegin);
+}
 
 // The cursor goes to the markup behind the text.
-TreeParser::Run TreeParser::nextRun() {
+inline TreeParser::Run TreeParser::nextRun() {
     Run run{m_p, {m_p, m_p}, m_p};
     run.text.begin = skipSpaces(m_p, m_end);
     run.end = m_p = xmlFind(run.text.begin, m_end, '<');
@@ -515,11 +534,21 @@ void TreeParser::addElement(const XmlSlice& name, const XmlSlice& content) {
         *m_next++ = 0;
     }
     if (m_open) {
-        node->link(m_open, nullptr);
+        append(node);
     } else {
         m_info->m_root = node;
     }
     m_open = node;
+}
+
+// Nobody has looked anything up yet, so there is nobody to tell.
+inline void TreeParser::append(TreeNode* node) {
+    TreeNode* first = m_open->m_firstChild;
+    node->m_parent = m_open;
+    node->m_previous = first ? first->m_previous : node;
+    (first ? first->m_previous->m_next : m_open->m_firstChild) = node;
+    if (first) first->m_previous = node;
+    ++m_open->m_numChildren;
 }
 
 // Documents use few tags; so each stands once in a chunk, most of the time.

@@ -36,6 +36,7 @@ class TreeParser {
     bool readInstruction();
     bool readXmlDeclaration(AttributeSet& declaration);
     bool readStartTag();
+    bool cleanTag(XmlSlice& name);
     bool readEndTag();
     bool closeElement();
     bool isCutOff() const;
@@ -57,6 +58,7 @@ class TreeParser {
     void forgetText() { m_afterText = m_afterCdata = m_spacePassed = false; }
 
     void addElement(const XmlSlice& name, const XmlSlice& content);
+    void append(TreeNode* node);
     const char* internTag(const XmlSlice& name);
     bool newChunk(size_t size);
 
@@ -69,6 +71,7 @@ class TreeParser {
     bool m_docTypesEnd = true;      // likewise
 
     StringBuffer m_resolved;  // the text, when it had entities
+    StringBuffer m_cleaned;   // the tag that is being read, when it had bytes that no tag may have
 
     TreeInfo* m_info = nullptr;
     TreeNode* m_open = nullptr;              // the innermost open element
