@@ -11,6 +11,7 @@ int main(int argc, char** argv) {
     // Neither do its language and charset.
     for (const char* name : {"LANG", "LC_ALL"}) setenv(name, "C.UTF-8", 1);
     unsetenv("LANGUAGE");
+    setenv("GNUTLS_SYSTEM_PRIORITY_FILE", "/dev/null", 1);  // some systems forbid old versions
 #endif
     testing::InitGoogleTest(&argc, argv);
     return RUN_ALL_TESTS();
