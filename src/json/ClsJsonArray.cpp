@@ -289,7 +289,8 @@ bool ClsJsonArray::setElement(const char* method, int index, const char* text, b
     _zvJsonLock json(*this);
     _zvJsonValue* place = json.valueAt(index);
     _zvJsonValue value;
-    if (!place || place->kind() == _zvJsonValue::kObject || !json.m_doc->makeText(text, isString, value, m_log)) return false;
+    if (!place || place->kind() == _zvJsonValue::kObject || !json.m_doc->makeText(text, isString, value, m_log))
+        return false;
     json.m_doc->replace(*place, value);
     return true;
 }

@@ -332,10 +332,10 @@ bool ClsJsonObject::RenameAt(int index, const XString& newName) {
 
 bool ClsJsonObject::deleteMember(const char* name, LogBase& /*log*/) {
     CritSecExitor lock(this);
-    _zvJsonLock json(*this);
-    int index = indexOfName(name);
+    const _zvJsonLock json(*this, _zvJsonLock::kByName);
+    const int index = json.m_node ? json.m_doc->find(json.m_node, name, zvStrLen(name)) : -1;
     if (index < 0) return false;
-    json.m_doc->remove(json.m_node, static_cast<unsigned int>(index));
+    json.m_doc->removeLeavingHole(json.m_node, static_cast<unsigned int>(index));
     return true;
 }
 

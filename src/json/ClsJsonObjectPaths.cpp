@@ -19,14 +19,14 @@ _zvJsonPath ClsJsonObject::pathFinder(_zvJsonDoc& doc, LogBase& log) const {
 
 bool ClsJsonObject::hasMember(const char* path, LogBase& log) {
     CritSecExitor lock(this);
-    _zvJsonLock json(*this);
+    _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonPath::Place place;
     return json.m_node && pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place);
 }
 
 bool ClsJsonObject::sbOfPathUtf8_inOut(const char* path, StringBuffer& out, LogBase& log) {
     CritSecExitor lock(this);
-    _zvJsonLock json(*this);
+    _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonPath::Place place;
     if (!json.m_node || !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
         return false;
@@ -64,7 +64,7 @@ bool ClsJsonObject::boolOf(const char* path, LogBase& log) {
 
 int ClsJsonObject::sizeOfArray(const char* path, LogBase& log) {
     CritSecExitor lock(this);
-    _zvJsonLock json(*this);
+    _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonPath::Place place;
     if (!json.m_node || !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
         return -1;
@@ -78,7 +78,7 @@ int ClsJsonObject::sizeOfArray(const char* path, LogBase& log) {
 ClsJsonObject* ClsJsonObject::objectOf(const char* path, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "objectOf");
-    _zvJsonLock json(*this);
+    _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonPath::Place place;
     if (!json.m_node || !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
         return nullptr;
@@ -112,7 +112,7 @@ bool ClsJsonObject::HasMember(const XString& path) {
 int ClsJsonObject::JsonTypeOf(const XString& path) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "JsonTypeOf");
-    _zvJsonLock json(*this);
+    _zvJsonLock json(*this, _zvJsonLock::kByName);
     if (!json.m_node) return 0;
     _zvJsonPath::Place place;
     FullPath fullPath(*this, path);
@@ -170,7 +170,7 @@ ClsJsonObject* ClsJsonObject::ObjectOf(const XString& path) {
 ClsJsonArray* ClsJsonObject::ArrayOf(const XString& path) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ArrayOf");
-    _zvJsonLock json(*this);
+    _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonPath::Place place;
     ClsJsonArray* array = nullptr;
     if (json.m_node &&
@@ -215,7 +215,7 @@ bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBin
 
 bool ClsJsonObject::setOf(const char* path, const char* text, bool isString, LogBase& log) {
     if (!needDoc()) return false;
-    _zvJsonLock json(*this);
+    _zvJsonLock json(*this, _zvJsonLock::kByName);
     if (!json.m_node) {
         log.LogError("Unable to lock my JSON object.");
         return false;
@@ -312,7 +312,7 @@ bool ClsJsonObject::updateContainer(const char* method, const XString& path, boo
     CritSecExitor lock(this);
     LogContextExitor context(*this, method);
     if (!needDoc()) return false;
-    _zvJsonLock json(*this);
+    _zvJsonLock json(*this, _zvJsonLock::kByName);
     if (!json.m_node) {
         m_log.LogError("Unable to lock my JSON object.");
         return false;

@@ -5,8 +5,8 @@
 
 int JsonHandle::get_Size() const {
     CritSecExitor lock(this);
-    _zvJsonLock json(*this);
-    return json.m_node ? static_cast<int>(json.m_node->m_count) : 0;
+    const _zvJsonLock json(*this, _zvJsonLock::kByName);
+    return json.m_node ? static_cast<int>(json.m_doc->numMembers(json.m_node)) : 0;
 }
 
 bool JsonHandle::sbAt(int index, StringBuffer& out) const {

@@ -27,9 +27,10 @@ bool _clsJsonMixin::copyNode(bool object, _zvJsonPool& pool, _zvJsonValue& out) 
            _zvJsonDoc::copyValue(*json.m_doc, _zvJsonValue::pointer(out.kind(), json.m_node), pool, out);
 }
 
-_zvJsonLock::_zvJsonLock(const _clsJsonMixin& handle) : m_doc(handle.m_doc), m_node(nullptr) {
+_zvJsonLock::_zvJsonLock(const _clsJsonMixin& handle, Access access) : m_doc(handle.m_doc), m_node(nullptr) {
     if (!m_doc) return;
     m_doc->enterCriticalSection();
+    if (access == kAny) m_doc->closeHoles();
     if (handle.m_node) m_node = handle.m_node->node;
 }
 

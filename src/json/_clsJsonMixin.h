@@ -37,7 +37,10 @@ class _clsJsonMixin {
 // Holds the lock of a handle's document for the length of a scope. The lock of the handle itself comes first.
 class _zvJsonLock {
   public:
-    explicit _zvJsonLock(const _clsJsonMixin& handle);
+    // Whoever only follows names leaves the holes of removed members open, so that indexes aren't what callers see.
+    enum Access { kAny, kByName };
+
+    explicit _zvJsonLock(const _clsJsonMixin& handle, Access access = kAny);
     ~_zvJsonLock();
 
     _zvJsonLock(const _zvJsonLock&) = delete;

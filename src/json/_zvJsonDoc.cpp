@@ -256,7 +256,7 @@ struct Wanted {
 }  // namespace
 
 static bool isNamed(const _zvJsonDoc& doc, const _zvJsonValue& name, const Wanted& wanted) {
-    if (name.kind() == _zvJsonValue::kShort) return name.m_bits == wanted.stored.m_bits;
+    if (wanted.stored.m_bits) return name.m_bits == wanted.stored.m_bits;
     _zvJsonText text = doc.storedText(name);
     return text.n == wanted.text.n && !memcmp(text.p, wanted.text.p, text.n);
 }
@@ -477,6 +477,11 @@ _zvJsonValue* _zvJsonDoc::makeRoom(_zvJsonNode* node, int index) {
 
 bool _zvJsonDoc::insertMember(_zvJsonNode* object, int index, _zvJsonValue name, _zvJsonValue value) {
     memberChanges(name, {_zvJsonValue::kNone});
+    if (object == m_holed) {
+        const _zvJsonIndex& names = *object->anchor()->index;
+        const bool isRoomNeeded = object->m_count == object->m_capacity && names.numHoles > object->m_count / 8;
+        if (index >= 0 || isRoomNeeded || names.isFull()) closeHoles();
+    }
     _zvJsonValue* place = makeRoom(object, index);
     if (!place) {
         release(name);
@@ -577,6 +582,15 @@ void _zvJsonDoc::rename(_zvJsonNode* object, unsigned int index, _zvJsonValue na
     if (names) addToIndex(object, *names, number);
 }
 
+// Lets the index tell numbers from positions. False when memory is short.
+bool _zvJsonDoc::countPresent(_zvJsonNode* object) const {
+    _zvJsonIndex& index = *object->anchor()->index;
+    if (index.present) return true;
+    index.present = static_cast<uint32_t*>(m_pool.allocate(PlaceCounts::numCounts(index.size()) * sizeof(uint32_t)));
+    if (index.present) index.counts().takeOnly(0, static_cast<uint32_t>(index.size()));
+    return index.present != nullptr;
+}
+
 // Whether an index goes on without this member, which is still there.
 bool _zvJsonDoc::keepsIndexWithout(_zvJsonNode* object, unsigned int member) {
     constexpr unsigned int kManyMembers = 1000, kMovedByComparison = 8;
@@ -585,40 +599,88 @@ bool _zvJsonDoc::keepsIndexWithout(_zvJsonNode* object, unsigned int member) {
     if (!anchored->index && object->m_count >= kManyMembers)
         noteWork(anchored, (object->m_count - member) / kMovedByComparison);
     if (!isIndexed(object, anchored)) return false;
-    _zvJsonIndex& index = *anchored->index;
-    if (!index.present) {
-        index.present =
-            static_cast<uint32_t*>(m_pool.allocate(PlaceCounts::numCounts(index.size()) * sizeof(uint32_t)));
-        if (index.present) index.counts().takeOnly(0, static_cast<uint32_t>(index.size()));
-    }
-    if (!index.present) {
+    if (!countPresent(object)) {
         dropIndex(object);
         return false;
     }
+    _zvJsonIndex& index = *anchored->index;
     const uint32_t number = index.numberAt(member);
     takeFromIndex(object, index, number);
     index.counts().free(number);
     return true;
 }
 
+unsigned int _zvJsonDoc::numMembers(const _zvJsonNode* node) const {
+    return node->m_count - (node == m_holed ? node->anchor()->index->numHoles : 0);
+}
+
+void _zvJsonDoc::removeLeavingHole(_zvJsonNode* object, unsigned int index) {
+    static constexpr unsigned int kFewMoved = 64;
+    if (m_holed != object) {
+        closeHoles();
+        const _zvJsonAnchor* anchored = object->anchor();
+        const bool isNearEnd = index < kFewMoved || object->m_count - index <= kFewMoved;
+        if (isNearEnd || !anchored || !anchored->index) return remove(object, index);
+    }
+    _zvJsonIndex& names = *object->anchor()->index;
+    _zvJsonValue &name = object->nameAt(index), &value = object->valueAt(index);
+    memberChanges(name, value);
+    takeFromIndex(object, names, names.numberAt(index));
+    put(name, {_zvJsonValue::kNone});
+    put(value, {_zvJsonValue::kNone});
+    if (m_holed != object) names.firstHole = names.lastHole = index;
+    m_holed = object;
+    ++names.numHoles;
+    if (index < names.firstHole) names.firstHole = index;
+    if (index > names.lastHole) names.lastHole = index;
+    if (names.numHoles > object->m_count / 2) closeHoles();
+}
+
+void _zvJsonDoc::closeAllHoles() {
+    _zvJsonNode* object = m_holed;
+    m_holed = nullptr;
+    _zvJsonIndex& names = *object->anchor()->index;
+    const uint32_t first = names.firstHole, last = names.lastHole;
+    names.numHoles = 0;
+    const auto isHole = [object](uint32_t i) { return object->nameAt(i).kind() == _zvJsonValue::kNone; };
+    const bool keepsIndex = countPresent(object);
+    for (uint32_t i = last + 1; keepsIndex && i-- > first;) {
+        if (isHole(i)) names.counts().free(names.numberAt(i));
+    }
+    uint32_t kept = first;
+    for (uint32_t i = first; i < last; ++i) {
+        if (isHole(i)) continue;
+        object->nameAt(kept) = object->nameAt(i);
+        object->valueAt(kept++) = object->valueAt(i);
+    }
+    if (!keepsIndex) dropIndex(object);
+    closeSlots(object, kept, last + 1 - kept, keepsIndex);
+}
+
+// Moves what stands on one side of these entries over them. An index knows of free slots at the beginning.
+void _zvJsonDoc::closeSlots(_zvJsonNode* node, unsigned int index, unsigned int count, bool isIndexed) const {
+    const size_t stride = node->slotsPerEntry();
+    _zvJsonValue* slots = node->slots();
+    _zvJsonValue* place = slots + index * stride;
+    if (isIndexed && index < node->m_count / 2) {
+        memmove(slots + count * stride, slots, index * stride * sizeof *slots);
+        const uint32_t capacity = node->m_capacity - count;
+        setSlots(node, slots + count * stride, node->m_count);
+        node->m_capacity = capacity;
+        node->anchor()->index->numFree += count;
+    } else {
+        memmove(place, place + count * stride, (node->m_count - index - count) * stride * sizeof *place);
+    }
+    node->m_count -= count;
+}
+
 void _zvJsonDoc::remove(_zvJsonNode* node, unsigned int index) {
     node->isObject() ? memberChanges(node->nameAt(index), node->valueAt(index)) : forgetRecords();
     const bool isIndexed = node->isObject() && keepsIndexWithout(node, index);
-    size_t stride = node->slotsPerEntry();
-    _zvJsonValue* slots = node->slots();
-    _zvJsonValue* place = slots + index * stride;
-    _zvJsonValue first = place[0];
-    _zvJsonValue second = place[stride - 1];
-    if (isIndexed && index < node->m_count / 2) {
-        memmove(slots + stride, slots, index * stride * sizeof *slots);
-        const uint32_t capacity = node->m_capacity - 1;
-        setSlots(node, slots + stride, node->m_count);
-        node->m_capacity = capacity;
-        ++node->anchor()->index->numFree;
-    } else {
-        memmove(place, place + stride, (node->m_count - index - 1) * stride * sizeof *place);
-    }
-    --node->m_count;
+    const size_t stride = node->slotsPerEntry();
+    const _zvJsonValue* place = node->slots() + index * stride;
+    const _zvJsonValue first = place[0], second = place[stride - 1];
+    closeSlots(node, index, 1, isIndexed);
     release(first);
     if (stride == 2) release(second);
 }
@@ -660,6 +722,7 @@ void _zvJsonDoc::removeAll(_zvJsonNode* node) {
     node->m_bits |= _zvJsonNode::kHadMembers;
     if (node == &m_root && m_numHeld == 0) {  // no handle needs anything of the pool
         m_pool.clear();
+        m_holed = nullptr;
         m_rootAnchor.index = nullptr;
         m_rootAnchor.searched = 0;
         setSlots(node, nullptr, 0);
@@ -675,6 +738,7 @@ void _zvJsonDoc::removeAll(_zvJsonNode* node) {
 }
 
 void _zvJsonDoc::releaseSlots(_zvJsonNode* node) {
+    if (node == m_holed) m_holed = nullptr;
     dropIndex(node);
     m_pool.release(node->slots(), node->m_capacity * size_t{node->slotsPerEntry()} * sizeof(_zvJsonValue));
     setSlots(node, nullptr, 0);

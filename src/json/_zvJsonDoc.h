@@ -109,6 +109,13 @@ class _zvJsonDoc : public RefCountedObject {
     void rename(_zvJsonNode* object, unsigned int index, _zvJsonValue name);
     // The indexes of these exist.
     void remove(_zvJsonNode* node, unsigned int index);
+    // Moves no other member, so that it takes constant time. From then on the object has holes: members are found by
+    // name, but their indexes are good only for what is done next. Whoever counts on indexes closes the holes before.
+    void removeLeavingHole(_zvJsonNode* object, unsigned int index);
+    void closeHoles() {
+        if (m_holed) closeAllHoles();
+    }
+    unsigned int numMembers(const _zvJsonNode* node) const;  // without the holes
     void move(_zvJsonNode* node, unsigned int from, unsigned int to);
     void swap(_zvJsonNode* node, unsigned int index1, unsigned int index2);
     void removeAll(_zvJsonNode* node);
@@ -117,7 +124,7 @@ class _zvJsonDoc : public RefCountedObject {
   private:
     friend class _zvJsonParser;
 
-    static constexpr size_t kFirstSize = 632;
+    static constexpr size_t kFirstSize = 624;
 
     void setSecure();
     _zvJsonAnchor* anchor(_zvJsonNode* node) const;
@@ -140,6 +147,9 @@ class _zvJsonDoc : public RefCountedObject {
     void addToIndex(const _zvJsonNode* object, _zvJsonIndex& index, uint32_t number) const;
     void takeFromIndex(const _zvJsonNode* object, _zvJsonIndex& index, uint32_t number) const;
     bool keepsIndexWithout(_zvJsonNode* object, unsigned int member);
+    bool countPresent(_zvJsonNode* object) const;
+    void closeAllHoles();
+    void closeSlots(_zvJsonNode* node, unsigned int index, unsigned int count, bool isIndexed) const;
     void closeGap(_zvJsonNode* object) const;
     void dropIndex(_zvJsonNode* node) const;
 
@@ -151,5 +161,6 @@ class _zvJsonDoc : public RefCountedObject {
     _zvJsonAnchor m_rootAnchor{};
     uint32_t m_numHeld = 0;  // nodes other than the root that handles designate or did
     _zvJsonRecords* m_records = nullptr;
+    _zvJsonNode* m_holed = nullptr;  // the only object with holes
     alignas(8) char m_first[kFirstSize];
 };

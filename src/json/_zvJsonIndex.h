@@ -6,7 +6,8 @@
 // until members are inserted between others or moved.
 //
 // Members keep the numbers that they got in order, whoever leaves before them. So that little moves, the slots of those
-// that leave near the beginning stay free there.
+// that leave near the beginning stay free there. Those that leave in the middle may leave a hole, a slot without a
+// name, which counts as a member until the document closes it.
 struct _zvJsonIndex {
     struct Entry {
         static constexpr uint32_t kRepeated = 1u << 31;  // later members may have the name, too
@@ -46,4 +47,7 @@ struct _zvJsonIndex {
     uint32_t numbered;  // members so far
     uint32_t numFree;   // slots before the first member, in members
     uint32_t* present;  // the counts of the members that are there; null as long as none has left
+    uint32_t numHoles;
+    uint32_t firstHole;  // the slots between which all holes are
+    uint32_t lastHole;
 };

@@ -144,4 +144,73 @@ TEST(JsonRandom, ChangesAreKept) {
     EXPECT_TRUE(emitted(json) == expected + "}");
 }
 
+// Members that are removed by name leave holes, which nobody may see.
+TEST(JsonRandom, RemovalsByNameAreKept) {
+    using Member = std::pair<std::string, int>;
+    std::vector<Member> members;
+    JsonObject json = jsonObject(R"({"x":[{}]})");
+    JsonObject object(json->ObjectOf(XString("x[0]")));
+    XString whole;
+    int next = 0;
+    const auto add = [&] {
+        const std::string name = (next % 2 ? "n" : "a longer name ") + std::to_string(next % 3000);
+        ASSERT_TRUE(object->AppendInt(XString(name.c_str()), next));
+        members.emplace_back(name, next++);
+    };
+    const auto text = [&members] {
+        std::string all = "{";
+        for (const Member& m : members)
+            all += (all.size() > 1 ? ",\"" : "\"") + m.first + "\":" + std::to_string(m.second);
+        return all + "}";
+    };
+    for (int i = 0; i < 2000; ++i) add();
+    for (int i = 0, n = numRounds(15000); i < n; ++i) {
+        if (members.size() < 600) {
+            for (int k = 0; k < 1500; ++k) add();
+        }
+        const size_t at = below(static_cast<unsigned int>(members.size()));
+        const std::string name = members[at].first;
+        const XString xname(name.c_str());
+        const auto first =
+            std::find_if(members.begin(), members.end(), [&](const Member& m) { return m.first == name; });
+        switch (below(i % 4000 < 3000 ? 5 : 10)) {
+            case 0:
+            case 1:
+                ASSERT_TRUE(object->Delete(xname));
+                members.erase(first);
+                break;
+            case 2:
+                ASSERT_EQ(object->IntOf(xname), first->second);
+                break;
+            case 3:
+                ASSERT_TRUE(object->UpdateInt(xname, i));
+                first->second = i;
+                break;
+            case 4:
+                add();
+                break;
+            case 5:
+                ASSERT_EQ(object->IndexOf(xname), first - members.begin());
+                break;
+            case 6:
+                ASSERT_EQ(object->IntAt(static_cast<int>(at)), members[at].second);
+                break;
+            case 7:
+                ASSERT_TRUE(object->DeleteAt(static_cast<int>(at)));
+                members.erase(members.begin() + static_cast<ptrdiff_t>(at));
+                break;
+            case 8:
+                ASSERT_TRUE(object->Rename(xname, XString("other")) && object->Rename(XString("other"), xname));
+                break;
+            default:
+                if (below(20)) break;
+                ASSERT_TRUE(json->StringOf(XString("x"), whole));
+                ASSERT_TRUE(whole.getUtf8() == "[" + text() + "]");
+                ASSERT_TRUE(emitted(object) == text());
+        }
+        ASSERT_EQ(object->get_Size(), static_cast<int>(members.size()));
+    }
+    EXPECT_TRUE(emitted(json) == "{\"x\":[" + text() + "]}");
+}
+
 }  // namespace
