@@ -436,6 +436,8 @@ int zoneMinutes(const std::string& word) {
 std::string nextZoneWord(const char*& p) {
     while (*p && !isBlank(*p)) ++p;
     p = skipAny(p, " \t");
+    const bool countsFromUtc = strncmp(p, "gmt", 3) == 0 || strncmp(p, "utc", 3) == 0;
+    if (countsFromUtc && (p[3] == '+' || p[3] == '-') && isDigit(p[4])) p += 3;
     if (*p == '+') ++p;
     p = skipAny(p, " \t");
     if (!*p) return "gmt";
@@ -554,8 +556,10 @@ bool _zvDateParser::parseRFC822Date(const char* text, ZelvaneSysTime& t, LogBase
             if (!quoted || *p != '"') copy[n++] = *p;
         copy[n] = 0;
 
-        if (n > 10 && copy[10] == 'T' && copy[4] == '-' && copy[7] == '-')
-            return AtomDateToSysTime(StringBuffer(copy), t, nullptr);
+        if (n > 10 && copy[4] == '-' && copy[7] == '-') {
+            if (copy[10] == ' ' && isDigit(copy[11])) copy[10] = 'T';  // as databases write it
+            if (copy[10] == 'T') return AtomDateToSysTime(StringBuffer(copy), t, nullptr);
+        }
         for (char* p = copy; *p; ++p)
             if (*p >= 'A' && *p <= 'Z') *p += 'a' - 'A';
         const Outcome outcome = readRfc822(copy, t, log);

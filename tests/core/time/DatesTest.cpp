@@ -69,6 +69,8 @@ TEST_F(Dates, ReadsMailAndHttpDates) {
         {"5 Marketplaces 2024 10:00:00 GMT", nullptr},
         {"5 Mar 2024 at ten", nullptr},
         {"2024-03-05T14:03:09.25+01:00", "2024-03-05T13:03:09Z"},
+        {"2024-03-05 14:03:09 +0100", "2024-03-05T13:03:09Z"},
+        {"Tue Mar 05 2024 14:03:09 GMT+0100 (CET)", "2024-03-05T13:03:09Z"},
         {"32 Mar 2024 10:00:00 GMT", nullptr},
         {"", nullptr},
         {"Tue,", nullptr},

@@ -323,6 +323,11 @@ TEST(SlowImapPeer, AHeaderCountsTheAttachmentsOfTheWholeMessage) {
             header(client->FetchSingleHeader(i + 1, true, nullptr));
         EXPECT_EQ(whole->get_NumAttachments(), cases[i].second) << cases[i].first;
         EXPECT_EQ(client->GetMailNumAttach(*header), cases[i].second) << cases[i].first;
+        for (int j = 0; j < cases[i].second; j++) {
+            XString name;
+            client->GetMailAttachFilename(*header, j, name);
+            EXPECT_EQ(name.getUtf8(), got(whole, &ClsEmail::GetAttachmentFilename, j));
+        }
     }
 }
 

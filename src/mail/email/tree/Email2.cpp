@@ -144,6 +144,7 @@ bool Email2::convertToMultipartX(const char* multipartType) {
     }
     if (!child->m_parts.transferPtrs(editParts())) return false;
     child->m_body.takeData(m_body);
+    child->m_source = std::move(m_source);
     m_filename.clear();
     setContentTypeUtf8(multipartType, {});
     setContentEncodingNonRecursive("");

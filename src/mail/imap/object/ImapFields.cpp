@@ -10,6 +10,7 @@
 #include "mail/imap/engine/ImapTexts.h"
 #include "mime/entity/MimeMessage2.h"
 #include "mime/header/MimeText.h"
+#include "mime/header/MimeTypes.h"
 
 static constexpr char kPrefix[] = "zvx-imap-";
 
@@ -32,11 +33,20 @@ void ImapFields::addFlags(const ImapFlags& flags) {
     add("flags", flags.getAllFlags());
 }
 
+// As ClsEmail names it.
+static std::string nameOf(const ImapMsgPart& attachment) {
+    if (!attachment.filename.empty()) return attachment.filename;
+    std::string type = attachment.type + "/" + attachment.subType;
+    asciiToLower(type.data(), type.size());
+    const char* const extension = zvContentTypeToExtension(type.c_str());
+    return std::string("attachedFile.") + (extension ? extension : "dat");
+}
+
 void ImapFields::addAttachments(const std::vector<ImapMsgPart>& attachments) {
     add("numAttach", std::to_string(attachments.size()));
     for (size_t i = 0; i < attachments.size(); ++i) {
         const std::string number = std::to_string(i + 1);
-        add("attach-nm-" + number, attachments[i].filename);
+        add("attach-nm-" + number, nameOf(attachments[i]));
         add("attach-sz-" + number, std::to_string(attachments[i].size));
         add("attach-pt-" + number, attachments[i].part);
         add("attach-enc-" + number, attachments[i].encoding);
