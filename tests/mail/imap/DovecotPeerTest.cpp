@@ -126,6 +126,14 @@ c.append('INBOX', '$Own', None, b'Subject: x\r\n\r\n\xff\xfe\r\n')
     listener.abortAt = 1;
     EXPECT_EQ(exactly(client, 1, &listener), "(false)");
     EXPECT_FALSE(client->IsConnected());
+
+    const Ref<ClsEmail> draft = newEmail();
+    draft->AddBcc(Text("Jörg, jr"), Text("b@x.test"));
+    ASSERT_TRUE(client.open() && client->CreateMailbox(Text("Drafts"), nullptr));
+    ASSERT_TRUE(client->AppendMail(Text("Drafts"), *draft, nullptr) && client.select("Drafts"));
+    EXPECT_EQ(got(Ref<ClsEmail>(client->FetchSingle(1, true, nullptr)), &ClsEmail::GetBcc, 0),
+              "\"Jörg, jr\" <b@x.test>");
+    EXPECT_FALSE(has(mimeOf(draft), "Bcc"));
 }
 
 TEST(SlowImapPeer, AMessageThatBecomesTextIsTheSameWhenItIsAppended) {

@@ -346,8 +346,9 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     bool setFromXmlText(const XString& xml, LogBase& log);
     void checkFixAltRelatedNesting(LogBase& log);
     void checkFixRelMixNesting(LogBase& log);
-    // These two append. Fields whose names begin with the prefix, which may be null, are left out.
+    // These append. Fields whose names begin with the prefix, which may be null, are left out.
     bool getMimeSb3(StringBuffer& out, const char* skipPrefix, LogBase& log) const;
+    bool getSendersCopy(StringBuffer& out, const char* skipPrefix, LogBase& log) const;  // names the Bcc recipients
     bool getXmlSb(bool withDeclaration, StringBuffer& out, LogBase& log) const;
 
     // ---- For other objects: fields as they are kept. The getters append. ----

@@ -171,6 +171,17 @@ bool ClsEmail::getMimeSb3(StringBuffer& out, const char* skipPrefix, LogBase& lo
     return m_root->assembleMimeBody2(out, {skipPrefix}, log);
 }
 
+bool ClsEmail::getSendersCopy(StringBuffer& out, const char* skipPrefix, LogBase& log) const {
+    CritSecExitor lock(this);
+    StringBuffer recipients;
+    if (!m_root->hasHeaderField("Bcc")) m_root->getAllRecipients(Email2::kBcc, recipients);
+    if (recipients.getSize() == 0) return getMimeSb3(out, skipPrefix, log);
+    m_root->addHeaderField2("Bcc", recipients.getString());
+    const bool ok = getMimeSb3(out, skipPrefix, log);
+    m_root->clearBccFromHeader();
+    return ok;
+}
+
 bool ClsEmail::getMimeText(XString& out, LogBase& log) const {
     CritSecExitor lock(this);
     StringBuffer text;
