@@ -368,8 +368,7 @@ bool MimeMessage2::Parser::parseParts(MimeMessage2& entity, Text body, PartSplit
     for (Text text; splitter.next(text);) {
         const Text start = text.substr(0, kShortestPart);
         const size_t missingCrs = form == kLfToRepair ? std::count(start.begin(), start.end(), '\n') : 0;
-        const bool hasBody = !text.empty() && isLineEnd(text[0]) && !trimmed(text).empty();
-        if (!hasBody && text.size() + missingCrs < kShortestPart) continue;
+        if (trimmed(text).empty() && text.size() + missingCrs < kShortestPart) continue;
         if (++m_numParts > m_mostParts) {
             m_log.LogError("There are too many MIME parts for the size.  They are kept as one body.");
             m_largeLeaf = nullptr;
