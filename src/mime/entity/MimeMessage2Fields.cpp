@@ -21,7 +21,9 @@ static void cacheFirstItem(Text value, StringBuffer& cache) {
 
 void MimeMessage2::cacheContentType(LogBase& log) {
     m_labelCodePage = 0;
+    const int before = getCharsetCodePage();
     m_contentType.loadFromMimeHeaderValue(valueOf(m_header, "Content-Type").data(), m_charset, log);
+    if (getCharsetCodePage() != before) m_source.reset();
 }
 
 void MimeMessage2::cacheDisposition(LogBase& log) {
@@ -193,6 +195,7 @@ void MimeMessage2::getCharset(StringBuffer& out) const {
 }
 
 void MimeMessage2::setCharset(const _zvCharset& charset, LogBase& log) {
+    m_source.reset();
     if (charset.getCodePage() == getCharsetCodePage()) return;
     m_charset.copy(charset);
     m_labelCodePage = 0;

@@ -313,6 +313,24 @@ TEST(Email, AnAttachmentKeepsTheNameOfACharsetThatWeLack) {
     EXPECT_EQ(got(again, &E::GetAttachmentData, 0), "\xC4\xE3");
 }
 
+TEST(Email, ATextThatWeCanNotReadIsSavedAsItCame) {
+    const std::string word = "=?euc-tw?B?xOM=?=", letter = part("text/plain; charset=euc-tw", "\xC4\xE3");
+    const auto saved = [](const Ref<E>& email) { return got(loaded(mimeOf(email)), &E::get_Body); };
+    const Ref<E> email = mail("Subject: " + word + "|" + letter);
+    EXPECT_EQ(got(email, &E::get_Subject) + got(email, &E::get_Body), "ÄãÄã");
+    email->AddDataAttachment(Text("a"), Bytes("a"));
+    for (const std::string& mime : {mimeOf(email), mimeOf(Ref<E>(email->Clone()))})
+        EXPECT_TRUE(has(mime, "Subject: " + word + "\r\n") && has(mime, "charset=euc-tw") && has(mime, "=C4=E3"))
+            << mime;
+    email->put_Body(Text("new ä"));
+    EXPECT_FALSE(has(mimeOf(email), "charset=euc-tw"));
+    EXPECT_EQ(saved(email), "new ä");
+    const Ref<E> other = mail(letter);
+    other->put_Charset(Text("utf-8"));
+    EXPECT_FALSE(has(mimeOf(other), "euc-tw"));
+    EXPECT_EQ(saved(other), "Äã");
+}
+
 TEST(Email, DateComesFromWhereverThereIsOne) {
     for (const char* field : {"Date:", "Delivery-Date:", "Received: by x;"})
         EXPECT_EQ(got(mail(field + " Tue, 02 Jan 2024 03:04:05 +0100||"s), &E::get_EmailDateStr).substr(0, 25),

@@ -63,6 +63,7 @@ bool Email2::setMeaningfulField(const char* name, const char* value, bool atFron
     } else if (equalsNoCase(field, "Content-Type")) {
         LogNull log;
         _zvCharset charset;
+        m_source.reset();
         editHeader().replaceMimeFieldUtf8_a("Content-Type", value, atFront, false, log);
         m_contentType.loadFromMimeHeaderValue(value, charset, log);
         if (charset.getCodePage() && isStrictAttachment()) m_ownCodePage = charset.getCodePage();
