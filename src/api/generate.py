@@ -166,8 +166,9 @@ def property_functions(cls, p):
         raise SystemExit(f'{cls.name}: no rule for properties of type {p.type}')
     if p.writable:
         condition = ' && newVal.getImpl()' if p.type == 'bytes' else ''
+        noted = f'const PropertyCall call(impl, "{p.name}");\n' if p.type in ('text', 'bytes') else ''
         yield (signature('put_' + p.name, 'void', put_type),
-               f'{impl};\nif (impl{condition}) impl->{put}({value});')
+               f'{impl};\n{noted}if (impl{condition}) impl->{put}({value});')
 
 
 def method_functions(cls, m):
@@ -202,13 +203,14 @@ def method_body(cls, m, null):
     held = [f['held'] for f in forms if 'held' in f]
     taken = [h.split()[1] for h in held]
     succeeds = ', ' + (' && '.join(f'{name} != nullptr' for name in taken) or 'true') if m.success == 'true' else ''
-    lines = [h + ';' for h in held]
+    lines = ['const MemoryWatch memory;', *(h + ';' for h in held)]
     lines.append(f'{cls.implementation}* impl = {start}<{cls.implementation}>(*this{succeeds});')
     lines.append(f'if ({" || ".join("!" + name for name in ["impl"] + taken)}) return {null};'.replace(' ;', ';'))
     lines += [f['local'] for f in forms if 'local' in f]
     texts = [f['use'] for a, f in zip(m.arguments, forms) if a.kind == 'text']
     if texts:
-        lines.append(f'if (!areWhole({", ".join(texts)})) return {null};'.replace(' ;', ';'))
+        refuse = 'return refuseCall(*impl);' if null == 'false' else f'{{\n    refuseCall(*impl);\n    return {null};\n}}'
+        lines.append(f'if (!areWhole({", ".join(texts)})) {refuse}'.replace(' ;', ';'))
     if m.flags & {'events', 'calls-back'}:
         lines.append('RefCountedObjectOwner kept(impl);')
     if 'events' in m.flags:
@@ -223,7 +225,7 @@ def method_body(cls, m, null):
     if 'always-true' in m.flags:
         steps = [call, 'return true']
     elif m.type == 'void':
-        steps = [call]
+        steps = [call, 'endVoid(*impl)']
     elif m.type not in RESULTS:
         wrap_it = 'wrapResult' if m.success == 'object' else 'wrapped'
         steps = [f'return {wrap_it}<{m.type}>({"*impl, " * (m.success == "object")}{call})']

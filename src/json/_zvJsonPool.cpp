@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/base/MemoryWatch.h"
 #include "core/base/Wipe.h"
 #include "core/platform/Portable.h"
 
@@ -30,7 +31,7 @@ void* _zvJsonPool::allocateSlow(size_t size) {
     if (size == 0) return nullptr;
     if (size > kMaxSmall) {
         auto* header = static_cast<Large*>(malloc(sizeof(Large) + size));
-        if (!header) return nullptr;
+        if (!MemoryWatch::noted(header)) return nullptr;
         *header = {nullptr, m_large, sizeof(Large) + size};
         if (m_large) m_large->previous = header;
         m_large = header;
@@ -56,7 +57,7 @@ bool _zvJsonPool::addChunk() {
     bool huge = m_numChunks >= kFirstHuge;
     size_t size = huge ? kHugeSize : m_numChunks < 9 ? size_t{2048} << m_numChunks : kMaxSize;
     auto* chunk = static_cast<Chunk*>(huge ? allocateHugePages(size) : malloc(size));
-    if (!chunk) return false;
+    if (!MemoryWatch::noted(chunk)) return false;
     ++m_numChunks;
     *chunk = {m_chunks, size};
     m_chunks = chunk;
@@ -100,7 +101,7 @@ void* _zvJsonPool::resize(void* block, size_t oldSize, size_t newSize) {
         Large* header = static_cast<Large*>(block) - 1;
         newSize = sizeof(Large) + roundUp(newSize);
         header = static_cast<Large*>(realloc(header, newSize));
-        if (!header) return nullptr;
+        if (!MemoryWatch::noted(header)) return nullptr;
         header->size = newSize;
         if (header->next) header->next->previous = header;
         if (header->previous) {

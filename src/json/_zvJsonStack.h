@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/base/MemoryWatch.h"
 #include "core/base/Wipe.h"
 
 // Words for walks through a tree of any depth. The first ones need no allocation.
@@ -22,7 +23,7 @@ class _zvJsonStack {
         size_t capacity = m_capacity * 2 + n;
         bool inPlace = m_words != m_first && !m_secure;
         auto* words = static_cast<uint64_t*>(realloc(inPlace ? m_words : nullptr, capacity * sizeof *m_words));
-        if (!words) return false;
+        if (!MemoryWatch::noted(words)) return false;
         if (!inPlace) {
             memcpy(words, m_words, m_size * sizeof *m_words);
             freeWords();

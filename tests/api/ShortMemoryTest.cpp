@@ -1,4 +1,4 @@
-// A text argument that memory is too short for never passes for a shorter text.
+// A text that memory is too short for never passes for a shorter text.
 #include <gtest/gtest.h>
 
 #include <string>
@@ -7,9 +7,11 @@
 #include "support/TempDir.h"
 #include "zelvane/ZvCharsetU.h"
 #include "zelvane/ZvFileAccessU.h"
+#include "zelvane/ZvMhtU.h"
 #include "zelvane/ZvStringArray.h"
 #include "zelvane/ZvText.h"
 #include "zelvane/ZvUnixCompressU.h"
+#include "zelvane/ZvXmlU.h"
 
 namespace {
 
@@ -34,6 +36,13 @@ const struct {
     {"CompressStringToFile",
      [](const uint16_t* path) {
          return ZvUnixCompressU().CompressStringToFile(zvText(kText.c_str()), zvText(u"utf-8"), path);
+     }},
+    {"HtmlToMHTFile", [](const uint16_t* path) { return ZvMhtU().HtmlToMHTFile(zvText(kText.c_str()), path); }},
+    {"SaveXml after a property",
+     [](const uint16_t* path) {
+         ZvXmlU xml;
+         xml.put_Content(zvText(kText.c_str()));
+         return xml.SaveXml(path);
      }},
 };
 

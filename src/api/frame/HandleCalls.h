@@ -20,13 +20,20 @@ void putValue(const ZvHandle& self, Member Cls::*member, const Value& value) {
 // Methods that can't fail.
 template <class Cls, class Member, class... Args>
 void perform(const ZvHandle& self, Member Cls::*member, const Args&... args) {
+    const MemoryWatch memory;
     Cls* impl = startCall<Cls>(self, true);
-    if (impl && areWhole(args...)) (impl->*member)(args...);
+    if (!impl) return;
+    if (areWhole(args...))
+        (impl->*member)(args...);
+    else
+        refuseCall(*impl);
+    endVoid(*impl);
 }
 
 // Methods whose result says whether they succeeded; the second kind fills a ZvString or a ZvByteData.
 template <class Cls, class Member, class... Args>
 bool attempt(const ZvHandle& self, Member Cls::*member, Args&&... args) {
+    const MemoryWatch memory;
     Cls* impl = startCall<Cls>(self);
     return impl && areWhole(args...) && endCall(*impl, (impl->*member)(args...));
 }

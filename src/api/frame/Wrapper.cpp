@@ -25,16 +25,45 @@ XString* emptied(ZvString& out) {
 
 // ---- The call ----
 
-void endThrown(ClsBase& impl, const std::exception& reason) {
+static constexpr char kShort[] = "There is not enough memory.";
+
+// While another call runs on the object, the log is that one's.
+template <class Explain>
+static bool fail(ClsBase& impl, Explain explain) {
     impl.put_LastMethodSuccess(false);
-    // While another call runs on the object, the log is that one's.
-    if (!impl.enterIfFree()) return;
+    if (!impl.enterIfFree()) return false;
     try {
-        impl.getLogBase().LogError("There is not enough memory.");
-        impl.getLogBase().LogData("reason", reason.what());
+        explain(impl.getLogBase());
     } catch (const std::exception&) {
     }
     impl.leaveCriticalSection();
+    return false;
+}
+
+bool endThrown(ClsBase& impl, const std::exception& reason) {
+    return fail(impl, [&](LogBase& log) {
+        log.LogError(kShort);
+        log.LogData("reason", reason.what());
+    });
+}
+
+bool endShort(ClsBase& impl) {
+    return fail(impl, [](LogBase& log) { log.LogError(kShort); });
+}
+
+bool refuseCall(ClsBase& impl) {
+    return fail(impl, [&](LogBase& log) {
+        log.ClearLog();
+        log.LogError(kShort);
+        if (!impl.lostProperty()) return;
+        log.LogError("This property didn't fit into it. Set it again first.");
+        log.LogData("property", impl.lostProperty());
+    });
+}
+
+PropertyCall::~PropertyCall() {
+    const bool isWhole = !MemoryWatch::hasLost() && std::uncaught_exceptions() == 0;
+    if (m_impl && (!isWhole || m_impl->lostProperty())) m_impl->noteProperty(m_name, isWhole);
 }
 
 const uint16_t* resultText(const ZvHandle& object, ZvString* text) {
@@ -47,7 +76,7 @@ const uint16_t* resultText(const ZvHandle& object, ZvString* text) {
 // ---- Members that return a task ----
 
 TaskBuilder::TaskBuilder(const ZvClassWithCallbacksU& object) : m_caller(object.getImpl()) {
-    if (!m_caller || !m_caller->checkObjectValidity()) return;
+    if (!m_caller || !m_caller->checkObjectValidity() || (m_caller->lostProperty() && !refuseCall(*m_caller))) return;
     m_task = ClsTask::createNewCls();
     if (!m_task) return;
     m_caller->put_LastMethodSuccess(false);

@@ -6,6 +6,7 @@
 #include "api/frame/PevCallbackRouter.h"
 #include "api/frame/TextArgs.h"
 #include "core/base/ClsBase.h"
+#include "core/base/MemoryWatch.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
@@ -23,6 +24,7 @@ struct _SYSTEMTIME;
 // arguments, makes one call and converts the result:
 //
 //     bool ZvHttpU::QuickGetStr(const uint16_t* url, ZvString& out) {
+//         const MemoryWatch memory;
 //         XString* outText = out.getImpl();
 //         ClsHttp* impl = startCall<ClsHttp>(*this);
 //         if (!impl || !outText) return false;
@@ -41,33 +43,39 @@ struct _SYSTEMTIME;
 
 // ---- The call ----
 
+// For a call that has failed, always false: because it was thrown out of, or something was lost for want of memory.
+bool endThrown(ClsBase& impl, const std::exception& reason);
+bool endShort(ClsBase& impl);
+// For one that can't begin, since memory was short for an argument or, earlier, for a property.
+bool refuseCall(ClsBase& impl);
+
 // The implementation object; null for an empty handle, whose members answer with their failure value.
 template <class Cls>
 Cls* implOf(const ZvHandle& object) {
     return static_cast<Cls*>(object.getImpl());
 }
 
-// The same for a member that reports success: LastMethodSuccess is as given until endCall.
+// The same for a member that reports success: LastMethodSuccess is as given until endCall. Null also for an object that
+// lacks the value of a property.
 template <class Cls>
 Cls* startCall(const ZvHandle& object, bool success = false) {
     Cls* impl = implOf<Cls>(object);
-    if (impl) impl->put_LastMethodSuccess(success);
+    if (!impl || (impl->lostProperty() && !refuseCall(*impl))) return nullptr;
+    impl->put_LastMethodSuccess(success);
     return impl;
 }
-
-// Each sets LastMethodSuccess by the result, and returns the result.
+// Each sets LastMethodSuccess by the result, and returns the result. There is no success when something was lost for
+// want of memory.
 inline bool endCall(ClsBase& impl, bool success) {
+    if (success && MemoryWatch::hasLost()) success = endShort(impl);
     impl.put_LastMethodSuccess(success);
     return success;
 }
 template <class Number>
 Number endCount(ClsBase& impl, Number count) {  // negative: failure
-    impl.put_LastMethodSuccess(count >= 0);
+    if (!endCall(impl, count >= 0) && count >= 0) count = -1;
     return count;
 }
-
-// A call that was thrown out of: it has failed.
-void endThrown(ClsBase& impl, const std::exception& reason);
 
 // A new implementation object; null when memory is short.
 template <class Cls>
@@ -93,9 +101,28 @@ Exported* wrapped(ClsBase* result) {
 template <class Exported>
 Exported* wrapResult(ClsBase& impl, ClsBase* result) {  // and sets LastMethodSuccess
     Exported* wrapper = wrapped<Exported>(result);
-    impl.put_LastMethodSuccess(wrapper != nullptr);
-    return wrapper;
+    if (endCall(impl, wrapper != nullptr)) return wrapper;
+    delete wrapper;
+    return nullptr;
 }
+
+inline void endVoid(ClsBase& impl) {
+    if (MemoryWatch::hasLost()) endShort(impl);
+}
+
+// While a property gets a text or bytes.
+class PropertyCall {
+  public:
+    PropertyCall(ClsBase* impl, const char* name) : m_impl(impl), m_name(name) {}
+    ~PropertyCall();
+    PropertyCall(const PropertyCall&) = delete;
+    PropertyCall& operator=(const PropertyCall&) = delete;
+
+  private:
+    const MemoryWatch m_memory;
+    ClsBase* const m_impl;
+    const char* const m_name;
+};
 
 // ---- Arguments; those for texts are in TextArgs.h ----
 

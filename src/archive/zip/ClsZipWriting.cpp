@@ -108,7 +108,6 @@ void ClsZip::Writing::noteFailure(ZipEntryBase::Outcome outcome, const char* nam
         m_allIncluded &= strstr(m_zip.m_log.uncommonOptions(), "ZipAllowFileNotFound") != nullptr;
         raiseInfo(m_event, "fileNotFound", name);
     } else {
-        m_allIncluded = false;
         m_log.LogData("failedEntry", name);
     }
 }
@@ -132,8 +131,9 @@ bool ClsZip::Writing::writeEntry(ZipEntryBase& entry, ZipEntryWriter& writer, _z
     if (output.m_failed) return failWith(m_log, "Output failed.");
     if (outcome != ZipEntryBase::kWritten) {
         noteFailure(outcome, name.c_str());
-        // An entry of an opened archive may be the only copy of its data: no archive without it replaces that one.
-        return entry.kind() != ZipEntryBase::kMapped &&
+        // Only files that are gone or may not be read are left out. An entry of an opened archive may be the only copy
+        // of its data: no archive without it replaces that one.
+        return outcome != ZipEntryBase::kFailed && entry.kind() != ZipEntryBase::kMapped &&
                (output.ftell64() == start || output.fseekAbsolute64(start, m_log));
     }
     raiseEvent(event, [&](ProgressEvent& e) {

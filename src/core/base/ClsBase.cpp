@@ -1,5 +1,6 @@
 #include "core/base/ClsBase.h"
 
+#include <cstring>
 #include <new>
 
 #include "core/base/_clsBaseHolder.h"
@@ -112,6 +113,16 @@ void ClsBase::put_DebugLogFilePath(const XString& path) {
     if (!isIntact()) return;
     CritSecExitor lock(this);
     m_log.put_DebugLogFilePath(path);
+}
+
+void ClsBase::noteProperty(const char* name, bool isWhole) {
+    static constexpr char kSeveral[] = "several";  // nobody can set them all again
+    const char* const lost = m_lostProperty;
+    const bool isAnother = lost && strcmp(lost, name) != 0;
+    if (!isWhole)
+        m_lostProperty = isAnother ? kSeveral : name;
+    else if (!isAnother)
+        m_lostProperty = nullptr;
 }
 
 // ---- The log, as applications read it ----

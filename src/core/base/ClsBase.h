@@ -40,6 +40,10 @@ class ClsBase : public RefCountedObject {
     void get_UncommonOptions(XString& out) const;
     bool get_LastMethodSuccess() const { return m_lastMethodSuccess.load(std::memory_order_relaxed); }
     void put_LastMethodSuccess(bool ok) { m_lastMethodSuccess.store(ok, std::memory_order_relaxed); }
+    // A property whose value didn't fit into memory, until it is set again: a method would work with what isn't there.
+    // Properties are named by literals.
+    const char* lostProperty() const { return m_lostProperty.load(std::memory_order_relaxed); }
+    void noteProperty(const char* name, bool isWhole);
     // Without the lock, so that another thread can stop a running call.
     bool get_AbortCurrent() const;
     void put_AbortCurrent(bool abort);
@@ -131,5 +135,6 @@ class ClsBase : public RefCountedObject {
 
     static constexpr uint32_t kAlive = 0x991144AA;
     volatile uint32_t m_clsMarker = kAlive;
+    std::atomic<const char*> m_lostProperty{nullptr};
     std::atomic<bool> m_lastMethodSuccess{true};  // calls that don't take the lock write it, too
 };

@@ -3,9 +3,16 @@
 #include <atomic>
 #include <new>
 
+#include "core/base/MemoryWatch.h"
 #include "core/base/NonRefCountedObj.h"
 #include "core/base/ZelvaneObjectWithId.h"
 #include "core/platform/Psdk.h"
+
+void* ZelvaneObject::operator new(std::size_t size) { return ::operator new(size); }
+void* ZelvaneObject::operator new(std::size_t size, const std::nothrow_t& tag) noexcept {
+    return MemoryWatch::noted(::operator new(size, tag));
+}
+void ZelvaneObject::operator delete(void* object) { ::operator delete(object); }
 
 void ZelvaneObject::deleteObject(ZelvaneObject* object) {
     if (!object) return;

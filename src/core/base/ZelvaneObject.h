@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <new>
 
 // The root of every single-owner object: a virtual destructor and a marker that tells a live object from a destroyed or
 // foreign one. Such objects are never copied implicitly; they are deleted through deleteObject.
@@ -8,6 +9,12 @@ class ZelvaneObject {
   public:
     ZelvaneObject() : m_objectMarker(kAlive) {}
     virtual ~ZelvaneObject() { m_objectMarker = 0; }
+
+    // As the global ones, but a failure isn't forgotten (MemoryWatch.h).
+    static void* operator new(std::size_t size);
+    static void* operator new(std::size_t size, const std::nothrow_t&) noexcept;
+    static void* operator new(std::size_t, void* place) noexcept { return place; }
+    static void operator delete(void* object);
 
     ZelvaneObject(const ZelvaneObject&) = delete;
     ZelvaneObject& operator=(const ZelvaneObject&) = delete;

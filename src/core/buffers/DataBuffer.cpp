@@ -77,6 +77,12 @@ unsigned int DataBuffer::memoryUsage() const {
     return static_cast<unsigned int>(sizeof(DataBuffer)) + (m_borrowed ? 0 : m_capacity);
 }
 
+bool DataBuffer::fail() {
+    m_incomplete = true;
+    MemoryWatch::noteLoss();
+    return false;
+}
+
 // ---- Reserving ----
 
 void DataBuffer::releaseBlock() {
@@ -259,7 +265,7 @@ void DataBuffer::copy(const DataBuffer& src) {
     unsigned char* block = src.m_capacity ? newBlock(src.m_capacity) : nullptr;
     if (block && src.m_size) memcpy(block, src.m_data, src.m_size);
     takeData2(block, src.m_size, src.m_capacity);
-    m_incomplete = m_size < src.m_size;
+    if (m_size < src.m_size) fail();
 }
 
 void DataBuffer::copyData(const void* p, unsigned int n) {
@@ -267,7 +273,7 @@ void DataBuffer::copyData(const void* p, unsigned int n) {
     unsigned char* block = p && n ? newBlock(n) : nullptr;
     if (block) memcpy(block, p, n);
     takeData2(block, n, n);
-    m_incomplete = p && m_size < n;
+    if (p && m_size < n) fail();
 }
 
 // ---- Appending ----

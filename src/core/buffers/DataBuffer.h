@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <cstring>
 
+#include "core/base/MemoryWatch.h"
 #include "core/base/ZelvaneObject.h"
 
 class DataBufferView;
@@ -37,10 +38,7 @@ class DataBuffer : public ZelvaneObject {
     // An append has failed since the buffer last got new contents or was cleared. For those who look once, at the end.
     bool isIncomplete() const { return m_incomplete; }
     // Says so of bytes that didn't get as far as an append. Answers false.
-    bool fail() {
-        m_incomplete = true;
-        return false;
-    }
+    bool fail();
     // Null while there is no block; valid until the buffer changes.
     const unsigned char* getData2() const { return m_data; }
     unsigned char* getData2() { return m_data; }
@@ -65,7 +63,7 @@ class DataBuffer : public ZelvaneObject {
 
     // ---- Reserving ----
     // Room for n bytes in all.
-    bool ensureBuffer(unsigned int n) { return n <= m_capacity || (alive() && reallocate(n)); }
+    bool ensureBuffer(unsigned int n) { return n <= m_capacity || MemoryWatch::noted(alive() && reallocate(n)); }
     // Room for n more bytes and a good deal beyond.
     bool expandBuffer(unsigned int n);
     // A block of exactly n bytes; refused when the data wouldn't fit.

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <new>
 
+#include "core/base/MemoryWatch.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
@@ -36,7 +37,7 @@ bool ExtIntArray::enlarge() {
         m_growBy = kSmallStep;  // near the end of memory a few more may still fit
         values = newValues(int64_t{m_capacity} + m_growBy);
     }
-    if (!values) return false;
+    if (!MemoryWatch::noted(values)) return false;
     zvMemCpy(values, m_values, static_cast<size_t>(m_count) * sizeof *values);
     delete[] m_values;
     m_values = values;

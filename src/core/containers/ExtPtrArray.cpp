@@ -6,6 +6,7 @@
 #include <new>
 #include <utility>
 
+#include "core/base/MemoryWatch.h"
 #include "core/base/ZelvaneQSorter.h"
 #include "core/platform/Psdk.h"
 
@@ -41,7 +42,7 @@ bool ExtPtrArray::reserve(int extra) {
     if (needed > capacity) capacity = needed + 1;
     if (capacity > INT_MAX) return false;
 
-    auto** slots = new (std::nothrow) ZelvaneObject* [static_cast<size_t>(capacity)] {};
+    auto** slots = MemoryWatch::noted(new (std::nothrow) ZelvaneObject* [static_cast<size_t>(capacity)] {});
     if (!slots) return false;
     std::copy_n(m_slots, m_count, slots);
     if (m_slots && m_growBy < kLargeStep)

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MemoryWatch.h"
 #include "core/containers/_zvStringTable.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/containers/KeyedHash.h"
@@ -24,7 +25,7 @@ struct _zvHashMap::Item {
 
     static Item* create(const char* key, size_t length, uint32_t bucketHash, NonRefCountedObj* value) {
         void* block = length <= UINT32_MAX ? ::operator new(sizeof(Item) + length + 1, std::nothrow) : nullptr;
-        if (!block) return nullptr;
+        if (!MemoryWatch::noted(block)) return nullptr;
         auto* item = new (block) Item{nullptr, nullptr, value, bucketHash, static_cast<uint32_t>(length)};
         memcpy(item + 1, key, length + 1);
         return item;
@@ -140,7 +141,7 @@ bool _zvHashMap::insert(const char* key, NonRefCountedObj* value) {
     constexpr int kLongestWalk = 8;
     if (!isUsable() || m_numBuckets == 0) return false;
     if (!m_buckets) m_buckets = new (std::nothrow) Item* [m_numBuckets] {};
-    if (!m_buckets) return false;
+    if (!MemoryWatch::noted(m_buckets)) return false;
 
     size_t length = strlen(key);
     uint32_t hash = bucketHashOf(key);

@@ -16,6 +16,10 @@ void EnclosedDir::drawDraftName(const char* name, StringBuffer& draft) {
 bool EnclosedDir::createDraft(const char* name, StringBuffer& draft, ZelvaneHandle& file, LogBase& log) {
     constexpr int kMostTries = 100;
     Creation creation = isFileName(_zvFilePath::finalPart(name)) ? kNameTaken : kFailed;
+    if (creation == kNameTaken && createUnnamed(name, file, log)) {
+        draft.clear();
+        creation = kCreated;
+    }
     for (int i = 0; creation == kNameTaken && i < kMostTries; ++i) {
         drawDraftName(name, draft);
         creation = createIfFree(draft.getString(), file, log);

@@ -40,7 +40,7 @@ class EnclosedDir {
     bool getStatus(const char* name, FileStatus& status, LogBase& log) const;
 
     // ---- Files. One gets its name when it is closed and known to be good; what has the name stays until then.
-    // `draft` gets the temporary name beside it that is written.
+    // `draft` gets the temporary name beside it that is written; none where the system can do without.
     bool createDraft(const char* name, StringBuffer& draft, ZelvaneHandle& file, LogBase& log);
     bool replace(const char* draft, const char* name, LogBase& log);  // never a directory
     enum Placing { kPlaced, kTaken, kNotPlaced };
@@ -53,6 +53,7 @@ class EnclosedDir {
   private:
     enum Creation { kCreated, kNameTaken, kDenied, kFailed };
     Creation createIfFree(const char* name, ZelvaneHandle& file, LogBase& log);
+    bool createUnnamed(const char* name, ZelvaneHandle& file, LogBase& log);
     static bool isFileName(const char* last);
     static void drawDraftName(const char* name, StringBuffer& draft);
     bool copyFile(ZelvaneHandle& from, const char* name, LogBase& log);
@@ -78,7 +79,10 @@ class EnclosedDir {
 
     StringBuffer m_path;
     Descriptor m_top;
+    Placing nameUnnamed(const char* name, bool replaces, LogBase& log);
+
     StringBuffer m_nameOfDir;
-    Descriptor m_dir;  // most files lie where the one before did
+    Descriptor m_dir;      // most files lie where the one before did
+    Descriptor m_unnamed;  // the draft without a name; there is one at a time
 #endif
 };

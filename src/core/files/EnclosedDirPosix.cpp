@@ -14,6 +14,7 @@
 #include "core/log/LogBase.h"
 #include "core/platform/FileStatusPosix.h"
 #include "core/platform/Psdk.h"
+#include "core/platform/UnnamedFilePosix.h"
 #include "core/time/ZelvaneFileTime.h"
 
 static constexpr int kDirectory = O_PATH | O_DIRECTORY | O_CLOEXEC;
@@ -179,8 +180,45 @@ bool EnclosedDir::getStatus(const char* name, FileStatus& status, LogBase& log) 
 
 // ---- Drafts ----
 
+static constexpr int kOwnerOnly = 0600;
+
+bool EnclosedDir::createUnnamed(const char* name, ZelvaneHandle& file, LogBase& log) {
+    if (m_unnamed.fd >= 0 || !createDirOf(name, log)) return false;
+    const int fd = openat(m_dir.fd, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, kOwnerOnly);
+    if (fd < 0) return false;
+    m_unnamed.take(fcntl(fd, F_DUPFD_CLOEXEC, 0));  // whoever writes closes it before it gets its name
+    if (m_unnamed.fd >= 0) file.takeFp(fdopen(fd, "w"));
+    if (file.isHandleOpen()) return true;
+    close(fd);
+    m_unnamed.take(-1);
+    return false;
+}
+
+EnclosedDir::Placing EnclosedDir::nameUnnamed(const char* name, bool replaces, LogBase& log) {
+    const char* const last = _zvFilePath::finalPart(name);
+    bool isPlaced = nameUnnamedFile(m_unnamed.fd, m_dir.fd, last);
+    if (!isPlaced && errno == EEXIST) {
+        if (!replaces) return kTaken;
+        StringBuffer draft;
+        drawDraftName(name, draft);
+        const char* const beside = _zvFilePath::finalPart(draft.getString());
+        if (nameUnnamedFile(m_unnamed.fd, m_dir.fd, beside)) {
+            isPlaced = renameat(m_dir.fd, beside, m_dir.fd, last) == 0;
+            if (!isPlaced) discard(draft.getString(), log);
+        }
+    } else if (!isPlaced) {  // without /proc
+        ZelvaneHandle content;
+        const int fd = fcntl(m_unnamed.fd, F_DUPFD_CLOEXEC, 0);
+        if (fd >= 0 && lseek(fd, 0, SEEK_SET) == 0) content.takeFp(fdopen(fd, "r"));
+        isPlaced = copyFile(content, name, log);
+    }
+    if (!isPlaced) return kNotPlaced;
+    m_unnamed.take(-1);
+    return kPlaced;
+}
+
 EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle& file, LogBase& log) {
-    constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, kOwnerOnly = 0600;
+    constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
     if (!createDirOf(name, log)) return kFailed;
     const int fd = openat(m_dir.fd, _zvFilePath::finalPart(name), kNew, kOwnerOnly);
     if (fd < 0) return errno == EEXIST ? kNameTaken : errno == EACCES ? kDenied : kFailed;
@@ -191,13 +229,15 @@ EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle&
 }
 
 bool EnclosedDir::replace(const char* draft, const char* name, LogBase& log) {
-    return (createDirOf(name, log) &&
-            renameat(m_dir.fd, _zvFilePath::finalPart(draft), m_dir.fd, _zvFilePath::finalPart(name)) == 0) ||
+    return (FileSys::checkWhole(&log) && createDirOf(name, log) &&
+            (*draft ? renameat(m_dir.fd, _zvFilePath::finalPart(draft), m_dir.fd, _zvFilePath::finalPart(name)) == 0
+                    : nameUnnamed(name, true, log) == kPlaced)) ||
            fail("Failed to replace file.", name, log);
 }
 
 EnclosedDir::Placing EnclosedDir::placeIfFree(const char* draft, const char* name, LogBase& log) {
-    if (!createDirOf(name, log)) return kNotPlaced;
+    if (!FileSys::checkWhole(&log) || !createDirOf(name, log)) return kNotPlaced;
+    if (!*draft) return nameUnnamed(name, false, log);
     const char *const from = _zvFilePath::finalPart(draft), *const to = _zvFilePath::finalPart(name);
     if (renameat2(m_dir.fd, from, m_dir.fd, to, RENAME_NOREPLACE) == 0) return kPlaced;
     if (errno == EEXIST) return kTaken;
@@ -208,5 +248,6 @@ EnclosedDir::Placing EnclosedDir::placeIfFree(const char* draft, const char* nam
 }
 
 void EnclosedDir::discard(const char* draft, LogBase& log) {
+    if (!*draft) return m_unnamed.take(-1);
     if (createDirOf(draft, log)) unlinkat(m_dir.fd, _zvFilePath::finalPart(draft), 0);
 }

@@ -3,6 +3,7 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/EnclosedDir.h"
+#include "core/files/FileSys.h"
 #include "core/files/WindowsNames.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
@@ -150,6 +151,8 @@ bool EnclosedDir::getStatus(const char* name, FileStatus& status, LogBase& log) 
 
 // ---- Drafts ----
 
+bool EnclosedDir::createUnnamed(const char*, ZelvaneHandle&, LogBase&) { return false; }
+
 EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle& file, LogBase& log) {
     const std::wstring path = pathOf(m_top, name, true, log);
     if (path.empty()) return kFailed;
@@ -165,12 +168,14 @@ static bool rename(const std::wstring& from, const std::wstring& to, DWORD flags
 }
 
 bool EnclosedDir::replace(const char* draft, const char* name, LogBase& log) {
-    return rename(pathOf(m_top, draft, false, log), pathOf(m_top, name, false, log), MOVEFILE_REPLACE_EXISTING) ||
+    return (FileSys::checkWhole(&log) &&
+            rename(pathOf(m_top, draft, false, log), pathOf(m_top, name, false, log), MOVEFILE_REPLACE_EXISTING)) ||
            fail("Failed to replace file.", name, log);
 }
 
 EnclosedDir::Placing EnclosedDir::placeIfFree(const char* draft, const char* name, LogBase& log) {
     const std::wstring to = pathOf(m_top, name, false, log);
+    if (!FileSys::checkWhole(&log)) return kNotPlaced;
     if (rename(pathOf(m_top, draft, false, log), to, 0)) return kPlaced;
     FileStatus status;
     if (statusOfName(to, status)) return kTaken;

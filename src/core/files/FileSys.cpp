@@ -6,6 +6,7 @@
 #include <memory>
 #include <new>
 
+#include "core/base/MemoryWatch.h"
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/ErrnoKeeper.h"
@@ -173,7 +174,14 @@ bool FileSys::deleteFileX(const XString& path, LogBase* log) {
 
 bool FileSys::deleteFileUtf8(const char* path, LogBase* log) { return deleteFileX(XString(path), log); }
 
+bool FileSys::checkWhole(LogBase* log) {
+    if (!MemoryWatch::hasLost()) return true;
+    if (log) log->LogError("There was not enough memory for all that belongs into the file.");
+    return false;
+}
+
 bool FileSys::moveFileX(const XString& from, const XString& to, LogBase* log) {
+    if (!checkWhole(log)) return false;
     StringBuffer source, target;
     toSystemPath(from, source);
     toSystemPath(to, target);

@@ -69,6 +69,8 @@ class FileSys {
     // ---- Changes
     static bool deleteFileX(const XString& path, LogBase* log);  // an empty directory, too
     static bool deleteFileUtf8(const char* path, LogBase* log);
+    // For whoever gives a written file its name: false when memory was short for some of it (MemoryWatch.h).
+    static bool checkWhole(LogBase* log);
     // Also to another file system. An existing target is replaced at once or not at all.
     static bool moveFileX(const XString& from, const XString& to, LogBase* log);
     static bool moveFileUtf8(const char* from, const char* to, LogBase* log);

@@ -32,6 +32,7 @@ static bool writeWhole(const XString& path, const void* data, unsigned int n, St
     if (!data) n = 0;
     StandIn file(kind);
     ZelvaneHandle h;
+    if (file.createWhole(path.getUtf8(), data, n)) return true;
     if (!file.beginOpen(path.getUtf8(), h, log, n)) return writeFailed(path, "Failed to write complete file (7)", log);
     return (writeAndFlush(h, static_cast<const char*>(data), n, log) && h.closeHandle() && file.finish(log)) ||
            writeFailed(path, "Failed to write complete file (1)", log);

@@ -1,6 +1,7 @@
 #include <cerrno>
 #include <memory>
 
+#include "core/base/MemoryWatch.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
@@ -34,6 +35,7 @@ int FileSys::openErrorCode(int systemError, bool* refused) {
         case ENODEV:
             return kNoDevice;
         case ENOMEM:
+            MemoryWatch::noteLoss();  // what the file holds will be missing
             return kNoMemory;
         case ENOSPC:
             return kNoSpace;

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <memory>
 
+#include "core/base/MemoryWatch.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
@@ -124,17 +125,27 @@ bool StandIn::findPlace(FileStatus& old) {
     return m_isNew || (exists && old.type == FileStatus::kFile);
 }
 
-bool StandIn::begin(const char* target, LogBase* log, ZelvaneHandle* beside) {
+int StandIn::rightsOfNew() const {
     constexpr int kOwnerOnly = 0600, kAnybody = 0666;
+    return m_isNew && (m_kind == kSameFile || m_kind == kSuccessor) ? kAnybody : kOwnerOnly;
+}
+
+bool StandIn::createWhole(const char* target, const void* data, unsigned int n) {
+    FileStatus old;
+    const bool isCreated = m_target.setFromUtf8(target) && findPlace(old) && m_isNew && !MemoryWatch::hasLost() &&
+                           SystemFiles::createWhole(m_target.getUtf8(), rightsOfNew(), data, n);
+    m_isNew = false;
+    return isCreated;
+}
+
+bool StandIn::begin(const char* target, LogBase* log, ZelvaneHandle* beside) {
     constexpr unsigned int kRights = 0777;
     FileStatus old;
     if (!m_target.setFromUtf8(target)) return false;
     if (!findPlace(old)) return true;
     if (!m_isNew && !mayReplace(m_target, m_kind, log)) return false;
 
-    const bool isForAnybody = m_isNew && (m_kind == kSameFile || m_kind == kSuccessor);
-    const std::unique_ptr<ZelvaneHandle> created(
-        createBeside(m_target, isForAnybody ? kAnybody : kOwnerOnly, m_beside, nullptr));
+    const std::unique_ptr<ZelvaneHandle> created(createBeside(m_target, rightsOfNew(), m_beside, nullptr));
     if (!created) {
         bool refused = false;
         const int code = FileSys::openErrorCode(errno, &refused);
@@ -164,6 +175,7 @@ bool StandIn::beginOpen(const char* target, ZelvaneHandle& file, LogBase* log, l
 }
 
 bool StandIn::finish(LogBase* log) {
+    if (!FileSys::checkWhole(log)) return false;
     m_isNew = false;
     if (m_beside.isEmpty()) return true;
     if (!m_copiesBack && SystemFiles::rename(m_beside.getUtf8(), m_target.getUtf8())) {

@@ -33,6 +33,9 @@ class StandIn {
     // The same, and opens the target where that is written itself. Who knows the size tells it, for a full disk to show
     // before anything is overwritten.
     bool beginOpen(const char* target, ZelvaneHandle& file, LogBase* log, long long size = 0);
+    // All at once, for who has all of the content. False when the other way is to be gone: the file isn't new, the
+    // system can't do it, or it fails.
+    bool createWhole(const char* target, const void* data, unsigned int n);
     // What to open and write.
     const XString& path() const { return m_beside.isEmpty() ? m_target : m_beside; }
     // When all is written, and the file is closed.
@@ -53,6 +56,7 @@ class StandIn {
 
   private:
     bool findPlace(FileStatus& old);
+    int rightsOfNew() const;
     bool openItself(ZelvaneHandle& file, long long size, LogBase* log) const;
     void discard();
 

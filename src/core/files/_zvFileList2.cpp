@@ -44,7 +44,7 @@ bool _zvFileList2::addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs,
 
     ExtPtrArraySb pending;  // oldest first; what is found is listed level by level
     pending.m_ownsObjects = true;
-    pending.appendString(m_baseDir.getUtf8());
+    if (!pending.appendString(m_baseDir.getUtf8())) return false;
     for (int i = 0; i < pending.getSize(); ++i) {
         const StringBuffer& dir = *pending.sbAt(i);
         if (spec.skipDirectory(dir, log) || isDirExcluded(excludedDirs, spec, XString(dir.getString()), log)) continue;

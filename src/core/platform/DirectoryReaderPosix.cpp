@@ -2,11 +2,15 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <cerrno>
+
+#include "core/base/MemoryWatch.h"
 #include "core/platform/DirectoryReader.h"
 
 bool DirectoryReader::open(const char* dir) {
     close();
     m_listing = reinterpret_cast<Listing*>(opendir(dir));
+    if (!isOpen() && errno == ENOMEM) MemoryWatch::noteLoss();
     return isOpen();
 }
 

@@ -14,6 +14,9 @@ namespace SystemFiles {
 // For reading and writing. A missing file is created with that mode; with mustBeNew, whatever has the name is a
 // failure.
 FILE* openOrCreate(const char* path, bool mustBeNew, int mode);
+// A new file with all its content at once, in fewer steps than by a name beside its place. False when something has the
+// name, where the system has no such way, and when it fails: then nothing is there.
+bool createWhole(const char* path, int mode, const void* data, unsigned int n);
 bool remove(const char* path);  // an empty directory, too
 // Also to another file system. An existing target is replaced at once or not at all.
 bool rename(const char* from, const char* to);

@@ -7,6 +7,7 @@
 #include <climits>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
 #include "core/files/FileSys.h"
 #include "core/log/ErrnoKeeper.h"
@@ -14,6 +15,7 @@
 #include "core/platform/PathFormsPosix.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
+#include "core/platform/UnnamedFilePosix.h"
 #include "core/strings/StringBuffer.h"
 
 // ---- By path ----
@@ -25,6 +27,21 @@ FILE* SystemFiles::openOrCreate(const char* path, bool mustBeNew, int mode) {
     ErrnoKeeper keeper;
     close(fd);
     return nullptr;
+}
+
+bool SystemFiles::createWhole(const char* path, int mode, const void* data, unsigned int n) {
+    const char* const last = strrchr(path, '/');
+    const std::string dir = last ? std::string(path, last + 1) : ".";
+    const int fd = open(dir.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, mode);
+    if (fd < 0) return false;
+    const auto* bytes = static_cast<const char*>(data);
+    ssize_t written = 1;
+    for (; n > 0 && written > 0; n -= static_cast<unsigned int>(written), bytes += written)
+        written = write(fd, bytes, n);
+    const bool isNamed = n == 0 && nameUnnamedFile(fd, AT_FDCWD, path);
+    const bool isWritten = close(fd) == 0;
+    if (isNamed && !isWritten) unlink(path);
+    return isNamed && isWritten;
 }
 
 bool SystemFiles::remove(const char* path) {

@@ -17,6 +17,8 @@ FILE* SystemFiles::openOrCreate(const char* path, bool mustBeNew, int) {
     return File(systemPath(path), GENERIC_READ | GENERIC_WRITE, mustBeNew ? CREATE_NEW : OPEN_ALWAYS, flags).toStream();
 }
 
+bool SystemFiles::createWhole(const char*, int, const void*, unsigned int) { return false; }
+
 bool SystemFiles::remove(const char* path) { return removeName(systemPath(path)); }
 
 // A complete copy beside the target takes its place in one step, and only then does the source go.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/base/MemoryWatch.h"
 #include "core/base/Wipe.h"
 #include "core/strings/chars/CStrings.h"
 
@@ -124,25 +125,26 @@ bool StringBuffer::expectNumBytes(unsigned int n) {
     if (hasRoom(n)) return true;
     unsigned int size = 0;
     char* block = newBlock(n, size);
-    if (!block) return false;
+    if (!MemoryWatch::noted(block)) return false;
     memcpy(block, m_text, m_length + 1);
     moveTo(block, size);
     return true;
 }
 
-// For an append.
-bool StringBuffer::makeRoom(unsigned int n) {
-    if (expectNumBytes(n)) return true;
+bool StringBuffer::fail() {
     m_incomplete = true;
+    MemoryWatch::noteLoss();
     return false;
 }
+
+// For an append.
+bool StringBuffer::makeRoom(unsigned int n) { return expectNumBytes(n) || fail(); }
 
 // The bytes may lie in the block that the text leaves: they are copied before it goes.
 bool StringBuffer::appendGrowing(const char* p, size_t n) {
     unsigned int size = 0;
     char* block = newBlock(n, size);
-    m_incomplete = m_incomplete || !block;
-    if (!block) return false;
+    if (!block) return fail();
     memcpy(block, m_text, m_length);
     memcpy(block + m_length, p, n);
     moveTo(block, size);

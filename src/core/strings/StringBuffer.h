@@ -441,6 +441,7 @@ class StringBuffer : public NonRefCountedObj {
         end[n] = 0;
         return true;
     }
+    bool fail();  // notes that the text lacks something
     bool makeRoom(unsigned int n);
     bool appendGrowing(const char* p, size_t n);
     bool replaceText(const char* p, size_t n);

@@ -5,6 +5,7 @@
 #include <memory>
 #include <new>
 
+#include "core/base/MemoryWatch.h"
 #include "core/base/ZelvaneInt.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
@@ -20,7 +21,7 @@ bool _zvGrid::reserveRows(unsigned int n) {
     if (n > INT32_MAX) return false;
     const size_t capacity = std::max<size_t>(n, m_rowCapacity * size_t(2));
     void* rows = realloc(m_rows, capacity * sizeof(Row));
-    if (!rows) return false;
+    if (!MemoryWatch::noted(rows)) return false;
     m_rows = static_cast<Row*>(rows);
     m_rowCapacity = static_cast<unsigned int>(capacity);
     return true;

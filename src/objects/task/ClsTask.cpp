@@ -4,6 +4,7 @@
 
 #include "core/base/_clsBaseHolder.h"
 #include "core/base/_clsOwner.h"
+#include "core/base/MemoryWatch.h"
 #include "core/buffers/DataBuffer.h"
 #include "objects/stream/ClsStream.h"
 
@@ -240,13 +241,15 @@ bool ClsTask::runTask(LogBase* log) {
     m_taskSuccess = false;
     if (log && log->m_verboseLogging) log->LogInfo("About to call task function...");
     XString errorText;
+    const MemoryWatch memory;
     bool ran;
     {
         const Current current(*this);
         CallLog callLog(*m_caller, errorText);
         ran = m_function(m_caller, this);
     }
-    if (!ran)
+    if (MemoryWatch::hasLost()) storeStatus(false);
+    if (!ran || MemoryWatch::hasLost())
         m_taskSuccess = false;
     else if (m_result.getKind() == _zvTaskArg::kBool)
         m_taskSuccess = m_result.isTrue();

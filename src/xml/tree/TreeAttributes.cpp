@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/base/MemoryWatch.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "xml/tree/TreeNode.h"
@@ -73,7 +74,7 @@ Item* TreeNode::appendAttribute(size_t nameSize, size_t valueSize) {
     if (!m_attributes || m_attributes->capacity < needed) {
         size_t capacity = needed + (m_attributes ? used : kSpare);
         void* block = malloc(sizeof(TreeAttributes) + capacity);
-        if (!block) return nullptr;
+        if (!MemoryWatch::noted(block)) return nullptr;
         uint32_t count = m_attributes ? m_attributes->count : 0;
         if (used) memcpy(static_cast<TreeAttributes*>(block) + 1, m_attributes->begin(), used);
         if (m_flags & kOwnsAttributes) free(m_attributes);

@@ -3,9 +3,11 @@
 #include <cstdlib>
 #include <new>
 
+#include "core/base/MemoryWatch.h"
+
 TreeChunk* TreeChunk::create(size_t size) {
     void* memory = malloc(sizeof(TreeChunk) + size);
-    return memory ? new (memory) TreeChunk : nullptr;
+    return MemoryWatch::noted(memory) ? new (memory) TreeChunk : nullptr;
 }
 
 void TreeChunk::destroyAll(TreeChunk* first) {

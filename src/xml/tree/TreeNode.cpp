@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/base/MemoryWatch.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringPair.h"
@@ -36,7 +37,7 @@ const char* putTag(void* block, const char* tag, size_t size) {
 TreeNode* TreeNode::create(TreeInfo* info, const char* tag, size_t tagSize, const char* content) {
     if (tagSize > UINT32_MAX / 2) return nullptr;
     void* memory = malloc(sizeof(TreeNode) + sizeof(uint32_t) + tagSize + 1);
-    if (!memory) return nullptr;
+    if (!MemoryWatch::noted(memory)) return nullptr;
     auto* node = new (memory) TreeNode;
     node->m_info.store(info, std::memory_order_relaxed);
     node->m_tag = putTag(node + 1, tag, tagSize);
@@ -150,7 +151,7 @@ bool TreeNode::setTag(const char* tag, size_t size) {
     void* block = nullptr;
     if (size) {
         block = size < UINT32_MAX / 2 ? malloc(sizeof(uint32_t) + size + 1) : nullptr;
-        if (!block) return false;
+        if (!MemoryWatch::noted(block)) return false;
         text = putTag(block, tag, size);
         info()->forgetChunks();
     }

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/base/MemoryWatch.h"
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/chars/CStrings.h"
@@ -20,7 +21,7 @@ static uint32_t capacityOf(const char* ownContent) {
 static char* newContent(uint64_t capacity) {
     if (capacity >= UINT32_MAX) return nullptr;
     void* block = malloc(sizeof(uint32_t) + capacity + 1);
-    if (!block) return nullptr;
+    if (!MemoryWatch::noted(block)) return nullptr;
     auto stored = static_cast<uint32_t>(capacity);
     memcpy(block, &stored, sizeof stored);
     return static_cast<char*>(block) + sizeof stored;
@@ -177,7 +178,7 @@ bool TreeNode::ownTexts() {
     if (m_attributes && !(m_flags & kOwnsAttributes)) {
         size_t size = sizeof(TreeAttributes) + m_attributes->used;
         void* attributes = malloc(size);
-        if (!attributes) return false;
+        if (!MemoryWatch::noted(attributes)) return false;
         memcpy(attributes, m_attributes, size);
         m_attributes = static_cast<TreeAttributes*>(attributes);
         m_attributes->capacity = m_attributes->used;
