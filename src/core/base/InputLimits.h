@@ -29,9 +29,15 @@ constexpr uint64_t kKeyWork = 500000;
 
 // A part of a MIME message may take a hundred times the bytes that it needs in the text. More than these have no honest
 // message, and each needs so many bytes.
-constexpr uint64_t kMimeParts = 10000, kBytesOfFurtherPart = 64;
+constexpr uint64_t kMimeParts = 5000, kBytesOfFurtherPart = 128;
+// The cookies of one HTTP answer. Browsers keep 180 of a server.
+constexpr int kCookies = 1000;
 // What a compressed answer may become in memory when the application sets no limit: the larger one counts.
 constexpr uint64_t kUnpackedBytes = 32 << 20, kUnpackedTimesItsSize = 50;
+// The numbers of a PDF's objects, and the entries of its cross-reference sections: so many, and one for each byte.
+constexpr uint32_t kPdfObjects = 1000000;
+// What the compressed streams of a PDF may become together, unless 20 times the file is more.
+constexpr uint64_t kPdfStreams = 64 << 20;
 // Deeper levels of XML and JSON aren't indented, nor is the rest of a text that is mostly blanks.
 constexpr uint64_t kIndentedLevels = 100, kBlanks = 1 << 20, kBlanksForEachByte = 8;
 

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "core/base/_clsOwner.h"
+#include "core/base/InputLimits.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
@@ -85,6 +86,10 @@ void _zvCookie::getCookies(const MimeHeader& header, ExtPtrArray& out, const cha
         const MimeField& field = *header.getMimeField(i);
         const bool isVersion1 = field.nameEquals("Set-Cookie2");
         if (!isVersion1 && !field.nameEquals("Set-Cookie")) continue;
+        if (out.getSize() >= InputLimits::kCookies) {
+            log.LogError("The answer has more cookies than any honest one.  The rest is left out.");
+            return;
+        }
         _zvCookie* const cookie = createNewObject();
         if (!cookie) return;
         cookie->loadFromMimeField(field, isVersion1, log);

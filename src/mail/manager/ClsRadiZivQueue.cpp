@@ -245,8 +245,8 @@ static void restoreBcc(ClsEmail& email, const XString& recipients, LogBase& log)
     LogNull quiet;
     for (int i = 0; i < mailboxes.getSize(); i++) {
         const auto& mailbox = *static_cast<const _zvEmailAddress*>(mailboxes.elementAt(i));
-        if (email.hasRecipient(mailbox.m_address)) continue;
-        if (log.m_verboseLogging) log.LogDataSb("restoreBcc", mailbox.m_address);
+        if (email.hasRecipient(StringBuffer(mailbox.m_address.getString()))) continue;
+        if (log.m_verboseLogging) log.LogData("restoreBcc", mailbox.m_address.getString());
         email.addBccUtf8(mailbox.m_friendlyName.getString(), mailbox.m_address.getString(), quiet);
     }
 }

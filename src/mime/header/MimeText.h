@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "core/platform/Portable.h"
+#include "core/strings/CompactText.h"
 #include "core/strings/StringBuffer.h"
 
 class DataBuffer;
@@ -38,6 +39,7 @@ int codePageOf(Text charsetName);
 
 inline Text textOf(const char* s) { return s ? Text(s) : Text(); }
 inline Text textOf(const StringBuffer& s) { return {s.getString(), s.getSize()}; }
+inline Text textOf(const CompactText& s) { return s.getString(); }
 Text textOf(const DataBuffer& bytes);
 inline unsigned int sizeOf(Text text) { return static_cast<unsigned int>(text.size()); }
 inline bool append(StringBuffer& out, Text text) { return out.appendN(text.data(), sizeOf(text)); }

@@ -14,23 +14,30 @@ using namespace mimetext;
 _zvEmailAddress* _zvEmailAddress::createNewObject() { return new (std::nothrow) _zvEmailAddress; }
 
 void _zvEmailAddress::clearEmailAddress() {
-    m_friendlyName.weakClear();
-    m_address.weakClear();
+    m_friendlyName.clear();
+    m_address.clear();
 }
 
 void _zvEmailAddress::copyEmailAddress(const _zvEmailAddress& other) {
-    m_friendlyName.setString(other.m_friendlyName);
-    m_address.setString(other.m_address);
+    m_friendlyName.set(other.m_friendlyName);
+    m_address.set(other.m_address);
+}
+
+static bool replaceIn(CompactText& text, const char* pattern, const char* replacement) {
+    StringBuffer changed(text.getString());
+    return changed.replaceAllOccurances(pattern, replacement) > 0 && text.set(changed);
 }
 
 bool _zvEmailAddress::replaceString(const char* pattern, const char* replacement) {
-    const int inAddress = m_address.replaceAllOccurances(pattern, replacement);
-    return m_friendlyName.replaceAllOccurances(pattern, replacement) > 0 || inAddress > 0;
+    const bool inAddress = replaceIn(m_address, pattern, replacement);
+    return replaceIn(m_friendlyName, pattern, replacement) || inAddress;
 }
 
 void _zvEmailAddress::decodeFriendlyName(LogBase& log) {
     if (hasQBIndicators(textOf(m_friendlyName))) {
-        ContentCoding::QB_DecodeToUtf8(m_friendlyName, log);
+        StringBuffer decoded(m_friendlyName.getString());
+        ContentCoding::QB_DecodeToUtf8(decoded, log);
+        m_friendlyName.set(decoded);
     }
 }
 
@@ -94,7 +101,7 @@ static bool needsQuotes(const StringBuffer& name) {
 
 bool _zvEmailAddress::emitSelfAsMimeField(int codePage, bool quoteSpecials, bool encodeNames, bool useQ,
                                           StringBuffer& out, LogBase&) const {
-    const StringBuffer& name = m_friendlyName;
+    const StringBuffer name(m_friendlyName.getString());
     const Text address = textOf(m_address);
     if (encodeNames && (!name.is7bit(0) || name.containsAnyOf("\t\r\n"))) {
         appendEncodedName(textOf(name), codePage, useQ, out);

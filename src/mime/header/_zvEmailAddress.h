@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/strings/StringBuffer.h"
+#include "core/strings/CompactText.h"
 
 class ClsXml;
 class ExtPtrArray;
@@ -16,8 +16,8 @@ class _zvEmailAddress : public ZelvaneObject {
     _zvEmailAddress() = default;
     static _zvEmailAddress* createNewObject();  // null when memory is short
 
-    StringBuffer m_friendlyName;  // keeps its encoded words until decodeFriendlyName
-    StringBuffer m_address;       // or whatever stood in its place
+    CompactText m_friendlyName;  // keeps its encoded words until decodeFriendlyName
+    CompactText m_address;       // or whatever stood in its place
 
     void clearEmailAddress();
     void copyEmailAddress(const _zvEmailAddress& other);

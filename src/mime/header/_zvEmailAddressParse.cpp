@@ -161,7 +161,7 @@ bool looksLikeAddress(Text word) { return contains(word, '@') || contains(word, 
 
 void ListParser::add(Text address) {
     m_last = _zvEmailAddress::createNewObject();
-    if (!m_last || !append(m_last->m_address, address) || !m_last->m_friendlyName.setString(m_name) ||
+    if (!m_last || !m_last->m_address.setN(address.data(), address.size()) || !m_last->m_friendlyName.set(m_name) ||
         !m_list.appendPtr(m_last)) {
         delete m_last;
         m_last = nullptr;
@@ -184,8 +184,9 @@ void ListParser::appendToName(Token token) {
 // a@b (Ann)
 void ListParser::takeComment() {
     const Text comment = m_scanner.text();
-    if (!m_last || m_last->m_friendlyName.getSize()) return;
-    append(m_last->m_friendlyName, trimmed(comment.substr(1, comment.size() - 2)));
+    if (!m_last || !m_last->m_friendlyName.isEmpty()) return;
+    const Text name = trimmed(comment.substr(1, comment.size() - 2));
+    m_last->m_friendlyName.setN(name.data(), name.size());
 }
 
 void ListParser::takeNameAsAddress() {
@@ -223,7 +224,7 @@ void ListParser::finish() {
     ContentCoding::QB_DecodeToUtf8(m_name, m_log);
     _zvEmailAddress inner;
     if (!inner.loadSingleEmailAddr(m_name.getString(), m_depth, m_log)) return;
-    m_name.setString(inner.m_friendlyName);
+    m_name.setString(inner.m_friendlyName.getString());
     add(textOf(inner.m_address));
 }
 
@@ -281,7 +282,7 @@ bool _zvEmailAddress::loadSingleEmailAddr(const char* text, int depth, LogBase& 
 
     // All of "Ann <a@b>" stood in quotes.
     const Text address = textOf(m_address);
-    if (m_friendlyName.getSize() == 0 && findUnquoted(address, '<') != npos && contains(address, '>')) {
+    if (m_friendlyName.isEmpty() && findUnquoted(address, '<') != npos && contains(address, '>')) {
         list.removeAllObjects();
         parseAndLoadList(m_address.getString(), list, depth + 1, log);
         if (list.getSize()) copyEmailAddress(*static_cast<_zvEmailAddress*>(list.elementAt(0)));

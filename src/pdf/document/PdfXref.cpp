@@ -1,5 +1,7 @@
 #include "pdf/document/PdfXref.h"
 
+#include <algorithm>
+
 void PdfXref::clear() {
     m_entries.clear();
     m_xrefSubSections.clear();
@@ -8,7 +10,7 @@ void PdfXref::clear() {
 
 bool PdfXref::append(const PdfXrefEntry& entry, uint32_t overridesFreeFrom) {
     const uint64_t number = uint64_t{m_open.m_firstObjNum} + m_open.m_count;
-    if (number > PdfId::kMaxObjNum || m_entries.size() == kMostEntries) return false;
+    if (number > std::min(PdfId::kMaxObjNum, m_most) || m_entries.size() >= m_most) return false;
     const auto objNum = static_cast<uint32_t>(number);
     if ((objNum >= size() && !m_newest.resize(objNum + 1)) || !m_entries.append(entry) ||
         (m_open.m_count == 0 && !m_xrefSubSections.append(m_open)))

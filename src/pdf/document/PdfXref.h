@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/InputLimits.h"
 #include "pdf/syntax/PdfTypes.h"
 
 struct PdfXrefEntry {
@@ -22,9 +23,9 @@ struct _zvPdfXrefSubSection {
 // The entries of all cross-reference sections, from the newest to the oldest. For each number the newest one decides.
 class PdfXref {
   public:
-    static constexpr uint32_t kMostEntries = 16000000;
-
     void clear();
+    // To be told before reading.
+    void setFileSize(uint32_t size) { m_most = InputLimits::kPdfObjects + size; }
 
     // ---- Reading. False beyond the limits, and when memory is short. ----
     void beginSubSection(uint32_t firstObjNum) { m_open = {firstObjNum, 0, m_entries.size()}; }
@@ -64,4 +65,5 @@ class PdfXref {
     PdfList<_zvPdfXrefSubSection> m_xrefSubSections;  // none is empty
     PdfList<uint32_t> m_newest;                       // by number: the index of its entry and one
     _zvPdfXrefSubSection m_open = {};
+    uint32_t m_most = InputLimits::kPdfObjects;  // entries, and the highest number
 };

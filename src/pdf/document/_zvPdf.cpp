@@ -32,8 +32,7 @@ void _zvPdf::clearPdf() {
 }
 
 uint64_t _zvPdf::maxDecodedSize() const {
-    constexpr uint64_t kAlways = 256 << 20;
-    return std::max(kAlways, kTimesTheFile * m_fileData.getSize());
+    return std::max(InputLimits::kPdfStreams, kTimesTheFile * m_fileData.getSize());
 }
 
 bool _zvPdf::hasKey(LogBase& log) const {
@@ -61,6 +60,7 @@ bool _zvPdf::initFromBuffer(const DataBuffer& bytes, LogBase& log) {
 bool _zvPdf::finishLoad(LogBase& log) {
     constexpr uint64_t kScansOfTheFile = 4, kSpareScanning = 1 << 20;
     constexpr uint64_t kLeastForMembers = 8 << 20;
+    m_xref.setFileSize(m_fileData.getSize());
     m_decodeBudget = maxDecodedSize();
     m_memberBudget = std::max(kLeastForMembers, kTimesTheFile * m_fileData.getSize());
     m_scanBudget = kScansOfTheFile * m_fileData.getSize() + kSpareScanning;

@@ -24,6 +24,7 @@ class _zvPdf::XrefReader {
     void readHybridStream(const _zvPdfDict& trailer, uint32_t firstTableEntry);
     bool readStream(size_t offset, uint32_t overridesFreeFrom, const _zvPdfDict*& trailer);
     bool readLayout(const _zvPdfDict& dict, Widths& widths, PdfList<int32_t>& index) const;
+    bool refuseEntry();
     bool readRows(PdfText& rows, const Widths& widths, uint32_t count, uint32_t overridesFreeFrom);
     PdfObject keepTrailer(const PdfObjectPlace& place);
 
@@ -143,7 +144,7 @@ bool _zvPdf::XrefReader::readTableEntries(PdfScanner& scanner, uint32_t count) {
         }
         if (!m_doc.m_xref.append(
                 {value, static_cast<uint16_t>(gen), inUse ? PdfXrefEntry::kInUse : PdfXrefEntry::kFree}))
-            return pdfParseError(9117, m_log);
+            return refuseEntry();
     }
     return true;
 }
@@ -205,6 +206,11 @@ static uint32_t uintFromBytes(PdfText& rows, int32_t width) {
     return static_cast<uint32_t>(std::min<uint64_t>(value, UINT32_MAX));
 }
 
+bool _zvPdf::XrefReader::refuseEntry() {
+    m_log.LogError("There are more cross-reference entries, or higher object numbers, than an honest file has.");
+    return pdfParseError(9117, m_log);
+}
+
 bool _zvPdf::XrefReader::readRows(PdfText& rows, const Widths& widths, uint32_t count, uint32_t overridesFreeFrom) {
     for (; count && rows.size() >= widths.sum(); --count) {
         const uint32_t type = widths.type ? uintFromBytes(rows, widths.type) : uint32_t{PdfXrefEntry::kInUse};
@@ -214,7 +220,7 @@ bool _zvPdf::XrefReader::readRows(PdfText& rows, const Widths& widths, uint32_t 
         }
         const uint32_t value = uintFromBytes(rows, widths.value), gen = uintFromBytes(rows, widths.gen);
         if (!m_doc.m_xref.append({value, static_cast<uint16_t>(gen), PdfXrefEntry::Type(type)}, overridesFreeFrom))
-            return pdfParseError(9117, m_log);
+            return refuseEntry();
     }
     if (count) m_doc.m_xrefIsWhole = false;
     return true;

@@ -88,8 +88,8 @@ TEST(EmailAddress, NoNameBecomesARecipient) {
         for (int form = 0; form < 3; form++) {
             LogNull log;
             _zvEmailAddress mailbox;
-            mailbox.m_friendlyName.setString(name);
-            mailbox.m_address.setString("a@x");
+            mailbox.m_friendlyName.setN(name, strlen(name));
+            mailbox.m_address.setN("a@x", 3);
             StringBuffer out;
             mailbox.emitSelfAsMimeField(28591, true, form > 0, form > 1, out, log);
             EXPECT_EQ(parsed(out.getString() + std::string(", =?utf-8?Q?b?= <b@x>")), shown(mailbox) + "[b|b@x]");

@@ -220,7 +220,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool setFromAddr(const char* address);
     void getFromFullUtf8(StringBuffer& out) const;
     void getFromNameUtf8(StringBuffer& out) const;
-    void getFromAddrUtf8(StringBuffer& out) const { out.append(m_from.m_address); }
+    void getFromAddrUtf8(StringBuffer& out) const { out.append(m_from.m_address.getString()); }
     void setReplyToUtf8(const char* text);  // what is no address removes it
     void getReplyToUtf8(StringBuffer& out) const;
     bool addRecipient(RecipientKind kind, const char* name, const char* address);

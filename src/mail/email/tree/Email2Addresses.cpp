@@ -80,20 +80,20 @@ bool Email2::setFromFullUtf8(const char* text) {
 }
 
 void Email2::setFromName(const char* name) {
-    m_from.m_friendlyName.clear();
-    appendOneLine(m_from.m_friendlyName, textOf(name));
-    if (m_from.m_friendlyName.getSize()) updateFromInHeader();
+    StringBuffer line;
+    appendOneLine(line, textOf(name));
+    if (m_from.m_friendlyName.set(line) && line.getSize()) updateFromInHeader();
 }
 
 bool Email2::setFromAddr(const char* address) {
     if (!contains(textOf(address), '@') || isMoreThanAnAddress(address)) return false;
-    m_from.m_address.setString(address);
+    if (!m_from.m_address.setN(address, strlen(address))) return false;
     updateFromInHeader();
     return true;
 }
 
 void Email2::getFromFullUtf8(StringBuffer& out) const {
-    if (m_from.m_address.getSize()) {
+    if (!m_from.m_address.isEmpty()) {
         appendReadable(m_from, out);
         return;
     }
@@ -105,8 +105,8 @@ void Email2::getFromFullUtf8(StringBuffer& out) const {
 }
 
 void Email2::getFromNameUtf8(StringBuffer& out) const {
-    if (m_from.m_address.getSize() || m_from.m_friendlyName.getSize()) {
-        out.append(m_from.m_friendlyName);
+    if (!m_from.m_address.isEmpty() || !m_from.m_friendlyName.isEmpty()) {
+        out.append(m_from.m_friendlyName.getString());
         return;
     }
     StringBuffer name;
@@ -186,8 +186,11 @@ bool Email2::addRecipient(RecipientKind kind, const char* name, const char* addr
     if (bare.empty() || isMoreThanAnAddress(stringOf(bare).getString())) return false;
     std::unique_ptr<_zvEmailAddress> mailbox(_zvEmailAddress::createNewObject());
     if (!mailbox) return false;
-    appendOneLine(mailbox->m_friendlyName, trimmed(textOf(name)));
-    if (!append(mailbox->m_address, bare) || !recipients(kind).appendPtr(mailbox.get())) return false;
+    StringBuffer line;
+    appendOneLine(line, trimmed(textOf(name)));
+    if (!mailbox->m_friendlyName.set(line) || !mailbox->m_address.setN(bare.data(), bare.size()) ||
+        !recipients(kind).appendPtr(mailbox.get()))
+        return false;
     mailbox.release();
     noteRecipients(kind, kind == kTo ? "To" : "Cc");
     return true;
@@ -216,11 +219,11 @@ bool Email2::getRecipientFullUtf8(RecipientKind kind, int i, StringBuffer& out) 
 }
 
 bool Email2::getRecipientNameUtf8(RecipientKind kind, int i, StringBuffer& out) const {
-    return recipient(kind, i) && out.append(recipient(kind, i)->m_friendlyName);
+    return recipient(kind, i) && out.append(recipient(kind, i)->m_friendlyName.getString());
 }
 
 bool Email2::getRecipientAddrUtf8(RecipientKind kind, int i, StringBuffer& out) const {
-    return recipient(kind, i) && out.append(recipient(kind, i)->m_address);
+    return recipient(kind, i) && out.append(recipient(kind, i)->m_address.getString());
 }
 
 void Email2::getAllRecipients(RecipientKind kind, StringBuffer& out) const {
@@ -266,7 +269,7 @@ void Email2::replaceStringsSb(const ExtPtrArray& replacements, StringBuffer& tex
 // True when its field must be written anew: a name may be encoded there, or need quotes now. A mailbox whose address
 // has become several is left out.
 static bool replaceInMailbox(_zvEmailAddress& mailbox, const char* pattern, const char* replacement) {
-    const bool inName = mailbox.m_friendlyName.containsSubstring(pattern);
+    const bool inName = contains(textOf(mailbox.m_friendlyName), pattern);
     if (!mailbox.replaceString(pattern, replacement)) return false;
     if (!isMoreThanAnAddress(mailbox.m_address.getString())) return inName;
     mailbox.clearEmailAddress();

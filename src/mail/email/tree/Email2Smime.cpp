@@ -68,7 +68,7 @@ Email2* Email2::createSignedData(const Signing& how, _clsCades& cades, SystemCer
 Email2* Email2::createMultipartSigned(const Signing& how, _clsCades& cades, SystemCerts& certs, LogBase& log) {
     constexpr char kProtocol[] = "application/pkcs7-signature";
     LogContextExitor context(log, "createMultipartSigned");
-    log.LogDataSb("fromEmailAddress", m_from.m_address);
+    log.LogData("fromEmailAddress", m_from.m_address.getString());
     OwnedEmail whole(createNewObject0(m_common)), content(createNewObject0(m_common)),
         signature(createNewObject0(m_common));
     StringBuffer text;
