@@ -1,6 +1,7 @@
 #pragma once
 
 #include <benchmark/benchmark.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <chrono>
@@ -9,16 +10,21 @@
 #include <vector>
 
 // Measures us beside another library. The two run in turn, so that a busy machine slows both alike: "Time" is ours, and
-// "ratio" is ours by theirs, below 1 when we are faster; "cpu" is the same of the processor time that this process
-// spent, which says more where others keep the machine busy. Each is a function that answers whether it worked. What
-// theirs spends on something else, such as the start of a program, is left out.
+// "ratio" is ours by theirs, below 1 when we are faster; "cpu" is the same of the processor time that this process and
+// the programs that it has waited for spent, which says more where others keep the machine busy. Each is a function
+// that answers whether it worked. "ratio" leaves out what theirs spends on something else, such as the start of a
+// program.
 
 inline double seconds(const std::chrono::steady_clock::duration& d) { return std::chrono::duration<double>(d).count(); }
 
 inline double processorSeconds() {
     timespec t;
     clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &t);
-    return static_cast<double>(t.tv_sec) + static_cast<double>(t.tv_nsec) * 1e-9;
+    rusage programs;
+    getrusage(RUSAGE_CHILDREN, &programs);
+    return static_cast<double>(t.tv_sec + programs.ru_utime.tv_sec + programs.ru_stime.tv_sec) +
+           static_cast<double>(t.tv_nsec) * 1e-9 +
+           static_cast<double>(programs.ru_utime.tv_usec + programs.ru_stime.tv_usec) * 1e-6;
 }
 
 inline double median(std::vector<double>& v) {

@@ -15,6 +15,7 @@
 
 static constexpr unsigned int kChunk = 32768;
 static constexpr unsigned int kRoom = 65536;    // decoded before the window has to move
+static constexpr unsigned int kMinRoom = 256;   // below that it isn't worth while
 static constexpr unsigned int kSlice = 262144;  // decoded in memory before the application is asked again
 
 static bool stopRequested(_zvIoParams& params, LogBase& log) {
@@ -55,23 +56,37 @@ bool InflateState::isWithinLimit(LogBase& log) const {
     return false;
 }
 
-// ---- Through the window ----
+// ---- To an output ----
 
-bool InflateState::prepareWindow() {
-    if (m_block) return true;
-    const unsigned int size = m_decoder.windowSize() + kRoom;
-    m_block = new (std::nothrow) unsigned char[size + m_decoder.overrun()];
-    if (!m_block) return false;
-    m_flushed = m_decoder.run.out = m_block;
-    m_decoder.run.outStart = m_block;
-    m_decoder.run.outEnd = m_block + size;
+// Straight into the output where it keeps its bytes in memory, which then are the window, too.
+bool InflateState::makeRoom(unsigned int inputSize, _zvOutput& output, LogBase& log) {
+    if (!m_inPlace) return makeRoomInWindow();
+    const unsigned int least = m_decoder.overrun() + kMinRoom;
+    unsigned int room;
+    unsigned char* const place = output.roomInPlace(least, least + std::min(inputSize, kRoom / 4) * 4, room, log);
+    if (!place) {
+        m_inPlace = false;
+        return m_size == 0 && makeRoomInWindow();
+    }
+    m_decoder.run.outStart = place - std::min<uint64_t>(m_size, m_decoder.windowSize());
+    m_decoder.run.outEnd = place + std::min(room - m_decoder.overrun(), kRoom);
+    m_flushed = m_decoder.run.out = place;
     return true;
 }
 
-void InflateState::slideWindow() {
-    const unsigned int size = m_decoder.windowSize();
-    memmove(m_block, m_decoder.run.out - size, size);
-    m_flushed = m_decoder.run.out = m_block + size;
+bool InflateState::makeRoomInWindow() {
+    const unsigned int window = m_decoder.windowSize(), size = window + kRoom;
+    if (!m_block) {
+        m_block = new (std::nothrow) unsigned char[size + m_decoder.overrun()];
+        if (!m_block) return false;
+        m_flushed = m_decoder.run.out = m_block;
+        m_decoder.run.outStart = m_block;
+        m_decoder.run.outEnd = m_block + size;
+    } else if (m_decoder.run.out >= m_decoder.run.outEnd) {
+        memmove(m_block, m_decoder.run.out - window, window);
+        m_flushed = m_decoder.run.out = m_block + window;
+    }
+    return true;
 }
 
 bool InflateState::flush(_zvOutput& output, _zvIoParams& params, LogBase& log) {
@@ -82,12 +97,12 @@ bool InflateState::flush(_zvOutput& output, _zvIoParams& params, LogBase& log) {
     return ok;
 }
 
-bool InflateState::inflateBlock(const void* input, unsigned int n, unsigned int& bytesLeft, _zvOutput& output,
-                                _zvIoParams& params, LogBase& log) {
+bool InflateState::decodePiece(const void* input, unsigned int n, unsigned int& bytesLeft, _zvOutput& output,
+                               _zvIoParams& params, LogBase& log) {
     bytesLeft = 0;
-    if (!prepareWindow()) return false;
     setInput(input, n);
     for (;;) {
+        if (!makeRoom(n, output, log)) return false;
         const InflateDecoder::Result result = m_decoder.decode();
         const bool written = flush(output, params, log);
         if (!written) {
@@ -100,8 +115,13 @@ bool InflateState::inflateBlock(const void* input, unsigned int n, unsigned int&
             finishPiece(result, bytesLeft);
             return true;
         }
-        slideWindow();
     }
+}
+
+bool InflateState::inflateBlock(const void* input, unsigned int n, unsigned int& bytesLeft, _zvOutput& output,
+                                _zvIoParams& params, LogBase& log) {
+    m_inPlace = false;  // the next piece may be for another output
+    return decodePiece(input, n, bytesLeft, output, params, log);
 }
 
 bool InflateState::inflateSource(_zvDataSource& source, _zvOutput& output, _zvIoParams& params, unsigned int timeoutMs,
@@ -111,15 +131,17 @@ bool InflateState::inflateSource(_zvDataSource& source, _zvOutput& output, _zvIo
     if (!chunk) return false;
 
     output.rtPerfMonBegin(params.m_progressMonitor, log);
+    m_inPlace = m_size == 0;
+    const unsigned int most = source.m_consumeProgress ? kChunk : kSlice;  // who counts input wants to hear often
     bool ok = true;
     while (ok && !m_finished && !source.endOfStream()) {
+        const char* data;
         unsigned int n = 0;
         unsigned int bytesLeft = 0;
-        bool eof = false;
-        if (!source.readSource(chunk.get(), kChunk, n, eof, params, timeoutMs, log)) {
+        if (!source.takeSource(chunk.get(), kChunk, most, data, n, params, timeoutMs, log)) {
             log.LogError("Data source read failed.");
             ok = false;
-        } else if (n && !inflateBlock(chunk.get(), n, bytesLeft, output, params, log)) {
+        } else if (n && !decodePiece(data, n, bytesLeft, output, params, log)) {
             log.LogError("inflateBlock failed.");
             ok = false;
         } else if (bytesLeft) {
@@ -136,7 +158,6 @@ bool InflateState::inflateSource(_zvDataSource& source, _zvOutput& output, _zvIo
 
 // Room for the next slice. Data rarely grow to more than four times their size.
 bool InflateState::reserve(DataBuffer& output, unsigned int inputSize, LogBase& log) {
-    constexpr unsigned int kMinRoom = 256;
     constexpr unsigned int kMaxGuess = 256 << 20;
     const unsigned int needed = m_decoder.overrun() + kMinRoom;
     if (output.getBufSize() - output.getSize() >= needed) return true;

@@ -48,8 +48,10 @@ class InflateState {
     uint64_t size() const { return m_size; }
 
   private:
-    bool prepareWindow();
-    void slideWindow();
+    bool decodePiece(const void* input, unsigned int n, unsigned int& bytesLeft, _zvOutput& output, _zvIoParams& params,
+                     LogBase& log);
+    bool makeRoom(unsigned int inputSize, _zvOutput& output, LogBase& log);
+    bool makeRoomInWindow();
     bool flush(_zvOutput& output, _zvIoParams& params, LogBase& log);
     bool reserve(DataBuffer& output, unsigned int inputSize, LogBase& log);
     void setInput(const void* input, unsigned int n);
@@ -65,7 +67,8 @@ class InflateState {
     ZipCRC m_crc;
     uint64_t m_size = 0;
 
-    // What inflateBlock decodes into: the window, and room behind it. Owned.
+    // The window, and room behind it, for an output that keeps nothing in memory or gets the stream in pieces. Owned.
     unsigned char* m_block = nullptr;
-    unsigned char* m_flushed = nullptr;  // up to here it has been written out
+    unsigned char* m_flushed = nullptr;  // up to here the decoded bytes have been written out
+    bool m_inPlace = false;              // they are made where the output keeps them
 };

@@ -50,6 +50,15 @@ bool FileAccess::setFilePointer64(long long pos, LogBase* log) {
     return true;
 }
 
+bool FileAccess::readTo(long long pos, void* buf, unsigned int n, unsigned int& got, LogBase& log) {
+    got = 0;
+    if (!setFilePointer64(pos, &log)) return false;
+    bool eof;
+    const bool ok = m_handle.readBytesToBuf32(buf, n, got, eof, &log);
+    m_position += got;
+    return ok;
+}
+
 // Names in failure what went wrong when nobody has logged it yet.
 bool FileAccess::readAt(long long pos, unsigned int n, DataBuffer& out, bool& eof, const char*& failure, LogBase& log) {
     failure = "File handle is already closed.";

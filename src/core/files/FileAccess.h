@@ -15,6 +15,8 @@ class FileAccess {
     long long getSize64() { return m_handle.fileSize64(nullptr); }
     bool setFilePointer64(long long pos, LogBase* log);
 
+    // What is there, up to n bytes, without a buffer of its own.
+    bool readTo(long long pos, void* buf, unsigned int n, unsigned int& got, LogBase& log);
     // Each replaces out. The first wants exactly n bytes, the others take what is there.
     bool access64_1(long long pos, unsigned int n, DataBuffer& out, LogBase& log);
     bool access64_2(long long pos, unsigned int n, DataBuffer& out, bool& eof, LogBase& log);

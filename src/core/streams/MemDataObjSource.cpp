@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
 #include "core/streams/MemoryData.h"
 
 void MemDataObjSource::setSource64(MemoryData& store, long long start, long long length) {
@@ -14,22 +14,35 @@ void MemDataObjSource::setSource64(MemoryData& store, long long start, long long
     m_length = m_remaining = std::min(length, LLONG_MAX - std::max(start, 0LL));  // its end must be a number
 }
 
-// Bytes of the store at the current place, moving past them; null with the reason in the log.
-const unsigned char* MemDataObjSource::take(unsigned int max, unsigned int& got, LogBase& log) {
-    if (!m_store) {
-        log.LogError("Internal error: No memData.");
-        return nullptr;
-    }
-    const long long offset = m_start + _getCurIdx64();
-    auto wanted = static_cast<unsigned int>(std::min<long long>(m_remaining, max));
-    const unsigned char* data = m_store->getMemDataZ64(offset, wanted, got, log);
-    if (data && got > 0) {
+// Where the bytes of the next read begin, and how many there are of `max`.
+bool MemDataObjSource::locate(unsigned int max, long long& offset, unsigned int& n, LogBase& log) const {
+    offset = m_start + (m_length - m_remaining);
+    n = static_cast<unsigned int>(std::min<long long>(m_remaining, max));
+    if (!m_store) log.LogError("Internal error: No memData.");
+    return m_store != nullptr;
+}
+
+// Moves past what a read at this offset has brought. Without any it fails.
+bool MemDataObjSource::moveOn(bool ok, long long offset, unsigned int got, LogBase& log) {
+    if (ok && got > 0) {
         m_remaining -= got;
-        return data;
+        return true;
     }
-    log.LogError(data ? "Number of bytes received at current index was 0." : "Failed to get bytes at current index.");
+    log.LogError(ok ? "Number of bytes received at current index was 0." : "Failed to get bytes at current index.");
     log.LogDataInt64("curIndex", offset);
-    return nullptr;
+    return false;
+}
+
+// Not of a file: another read of the store, which an event may cause, would replace them.
+const char* MemDataObjSource::_takeInPlace(unsigned int max, unsigned int& got) {
+    got = 0;
+    LogNull quiet;
+    long long offset;
+    unsigned int wanted;
+    if (_endOfStream() || !locate(max, offset, wanted, quiet) || !m_store->isInMemory()) return nullptr;
+    const unsigned char* const data = m_store->getMemDataZ64(offset, wanted, got, quiet);
+    m_remaining -= got;
+    return reinterpret_cast<const char*>(data);
 }
 
 bool MemDataObjSource::_readSource(char* buf, unsigned int max, unsigned int& got, bool& eof, _zvIoParams&,
@@ -41,9 +54,11 @@ bool MemDataObjSource::_readSource(char* buf, unsigned int max, unsigned int& go
         log.LogError("Internal error: No output buffer provided.");
         return false;
     }
-    const unsigned char* data = take(max, got, log);
-    if (!data) return false;
-    memcpy(buf, data, got);
+    long long offset;
+    unsigned int wanted;
+    if (!locate(max, offset, wanted, log)) return false;
+    const bool ok = m_store->copyMemData64(offset, buf, wanted, got, log);
+    if (!moveOn(ok, offset, got, log)) return false;
     eof = _endOfStream();
     return true;
 }
@@ -52,9 +67,11 @@ bool MemDataObjSource::_readSourceDb(DataBuffer& out, bool& eof, _zvIoParams&, u
                                      LogBase& log) {
     eof = _endOfStream();
     if (eof) return true;
-    unsigned int got = 0;
-    const unsigned char* data = take(maxBytes, got, log);
-    if (!data) return false;
+    long long offset;
+    unsigned int wanted, got = 0;
+    if (!locate(maxBytes, offset, wanted, log)) return false;
+    const unsigned char* const data = m_store->getMemDataZ64(offset, wanted, got, log);
+    if (!moveOn(data != nullptr, offset, got, log)) return false;
     eof = _endOfStream();
     return out.append(data, got);
 }

@@ -20,9 +20,11 @@ class MemDataObjSource : public _zvDataSource {
     void _rewindDataSource() override { m_remaining = m_length; }
     bool _scanForLong(unsigned int value, LogBase& log) override;
     bool _discard64(long long n, _zvIoParams& params, LogBase& log) override;
+    const char* _takeInPlace(unsigned int max, unsigned int& got) override;
 
   private:
-    const unsigned char* take(unsigned int max, unsigned int& got, LogBase& log);
+    bool locate(unsigned int max, long long& offset, unsigned int& n, LogBase& log) const;
+    bool moveOn(bool ok, long long offset, unsigned int got, LogBase& log);
 
     MemoryData* m_store = nullptr;
     long long m_start = 0;

@@ -97,6 +97,13 @@ const unsigned char* MemoryData::getMemDataZ64(long long off, unsigned int n, un
     return m_block + off;
 }
 
+bool MemoryData::copyMemData64(long long off, void* to, unsigned int n, unsigned int& got, LogBase& log) {
+    if (m_fileBacked) return m_file.readTo(off, to, n, got, log);
+    const unsigned char* const data = getMemDataZ64(off, n, got, log);
+    if (data) memcpy(to, data, got);
+    return data != nullptr;
+}
+
 const unsigned char* MemoryData::scanForLong_64(long long& pos, unsigned int value) {
     return scanFor2Longs_64(pos, value, value);
 }

@@ -28,6 +28,9 @@ class MemoryData : public ZelvaneObject {
     bool getMemUint32(long long off, unsigned int& value, LogBase& log);  // in memory order
     // What is there, up to n bytes; null when nothing is.
     const unsigned char* getMemDataZ64(long long off, unsigned int n, unsigned int& got, LogBase& log);
+    // The same into the caller's block.
+    bool copyMemData64(long long off, void* to, unsigned int n, unsigned int& got, LogBase& log);
+    bool isInMemory() const { return !m_fileBacked; }
 
     // Find the next place at or after pos where a value stands in little-endian order.
     const unsigned char* scanForLong_64(long long& pos, unsigned int value);

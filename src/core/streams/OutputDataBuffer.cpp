@@ -66,10 +66,20 @@ bool OutputDataBuffer::_writeBytes(const char* data, unsigned int n, _zvIoParams
     unsigned char* block = m_target->getBufAt(0);
     const unsigned int size = m_target->getSize();
     if (m_index > size) memset(block + size, 0, m_index - size);
-    memcpy(block + m_index, data, n);
+    if (reinterpret_cast<const unsigned char*>(data) != block + m_index) memcpy(block + m_index, data, n);
     m_index += n;
     if (m_index > size) m_target->setDataSize_CAUTION(m_index);
     return true;
+}
+
+unsigned char* OutputDataBuffer::_roomInPlace(unsigned int least, unsigned int wanted, unsigned int& room,
+                                              LogBase& log) {
+    if (m_file || m_rerouteSize != 0 || m_allocationFailed || !target() || m_index != m_target->getSize())
+        return nullptr;
+    const auto spare = [this] { return m_target->getBufSize() - std::min(m_target->getBufSize(), m_index + kSpare); };
+    if (spare() < least && !grow(wanted, log)) return nullptr;
+    room = spare();
+    return m_target->getBufAt(m_index);
 }
 
 bool OutputDataBuffer::seekToEnd(LogBase& log) {

@@ -17,6 +17,7 @@ class OutputDataBuffer : public _zvOutput {
     bool fseekAbsolute64(long long pos, LogBase& log) override;
     long long ftell64() override;
     bool resetOutput(LogBase& log) override;
+    unsigned char* _roomInPlace(unsigned int least, unsigned int wanted, unsigned int& room, LogBase& log) override;
 
     void setReroute(unsigned int size, const char* pathUtf8);
     bool wasRerouted() const { return m_file != nullptr; }

@@ -86,17 +86,31 @@ bool _zvDataSource::stopRequested(unsigned int n, _zvIoParams& params, LogBase& 
     return m_consumeProgress && n ? monitor->consumeProgress(n, log) : monitor->abortCheck(log);
 }
 
+bool _zvDataSource::mayGoOn(unsigned int n, _zvIoParams& params, LogBase& log) const {
+    if (!stopRequested(n, params, log)) return true;
+    log.LogError("Source read aborted by application callback.");
+    return false;
+}
+
 bool _zvDataSource::readSource(char* buf, unsigned int max, unsigned int& got, bool& eof, _zvIoParams& params,
                                unsigned int waitMs, LogBase& log) {
     if (!_readSource(buf, max, got, eof, params, waitMs, log)) return false;
     if (got == 0) return true;
     account(buf, got);
     if (m_decoder) m_decoder->_transformDecode(reinterpret_cast<unsigned char*>(buf), got, log);
-    if (stopRequested(got, params, log)) {
-        log.LogError("Source read aborted by application callback.");
-        return false;
+    return mayGoOn(got, params, log);
+}
+
+bool _zvDataSource::takeSource(char* buf, unsigned int max, unsigned int maxInPlace, const char*& data,
+                               unsigned int& got, _zvIoParams& params, unsigned int waitMs, LogBase& log) {
+    data = m_decoder ? nullptr : _takeInPlace(maxInPlace, got);
+    if (data && got) {
+        account(data, got);
+        return mayGoOn(got, params, log);
     }
-    return true;
+    data = buf;
+    bool eof = false;
+    return readSource(buf, max, got, eof, params, waitMs, log);
 }
 
 bool _zvDataSource::readSourcePM(char* buf, unsigned int max, unsigned int& got, ProgressMonitor* monitor,

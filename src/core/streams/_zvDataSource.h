@@ -55,6 +55,10 @@ class _zvDataSource {
     // ---- Reading
     bool readSource(char* buf, unsigned int max, unsigned int& got, bool& eof, _zvIoParams& params, unsigned int waitMs,
                     LogBase& log);
+    // The same without a copy where the source holds its bytes in memory: then `data` isn't `buf` and is good until the
+    // next read, and it may be as many as maxInPlace.
+    bool takeSource(char* buf, unsigned int max, unsigned int maxInPlace, const char*& data, unsigned int& got,
+                    _zvIoParams& params, unsigned int waitMs, LogBase& log);
     bool readSourcePM(char* buf, unsigned int max, unsigned int& got, ProgressMonitor* monitor, LogBase& log);
     // Answers the number of bytes; 0 at the end, on failure and on abort.
     unsigned int readBytes(char* buf, unsigned int max, _zvIoParams& params, unsigned int waitMs, LogBase& log);
@@ -91,6 +95,7 @@ class _zvDataSource {
   private:
     void account(const char* data, unsigned int n);
     bool stopRequested(unsigned int n, _zvIoParams& params, LogBase& log) const;
+    bool mayGoOn(unsigned int n, _zvIoParams& params, LogBase& log) const;
     struct Copy;
     bool copyStep(const Copy& copy, long long most, unsigned int& got, LogBase& log);
     bool copyUpTo(const Copy& copy, long long n, long long& copied, LogBase& log);

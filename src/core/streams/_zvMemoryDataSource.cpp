@@ -44,7 +44,7 @@ bool _zvMemoryDataSource::_readSource(char* buf, unsigned int max, unsigned int&
     got = 0;
     eof = false;
     if (!buf || max == 0) return false;
-    const char* data = m_size != 0 ? _takeInPlace(max, got) : nullptr;
+    const char* data = m_size != 0 ? _zvMemoryDataSource::_takeInPlace(max, got) : nullptr;
     if (got) memmove(buf, data, got);
     eof = _endOfStream();
     return true;

@@ -20,6 +20,7 @@ bool _zvOutput::seekToEnd(LogBase&) { return true; }
 bool _zvOutput::fseekAbsolute64(long long, LogBase&) { return true; }
 bool _zvOutput::resetOutput(LogBase&) { return true; }
 unsigned int _zvOutput::_copyFromFile(ZelvaneHandle&, unsigned int) { return 0; }
+unsigned char* _zvOutput::_roomInPlace(unsigned int, unsigned int, unsigned int&, LogBase&) { return nullptr; }
 
 void _zvOutput::setEncoder(DataTransform* encoder) {
     if (encoder == m_encoder) return;

@@ -31,6 +31,9 @@ class _zvOutput {
     virtual bool resetOutput(LogBase& log);  // starts over, empty
     // A kind that writes a file may let the system copy up to n bytes from another one; see ZelvaneHandle.
     virtual unsigned int _copyFromFile(ZelvaneHandle& file, unsigned int n);
+    // A kind that keeps its bytes in memory lets the next ones be made where they will stand: `room` bytes, at least
+    // `least` and if it must grow `wanted`, behind those that it has. Null otherwise.
+    virtual unsigned char* _roomInPlace(unsigned int least, unsigned int wanted, unsigned int& room, LogBase& log);
 
     // ---- Writing. Nothing to write is a success.
     bool writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log);
@@ -45,6 +48,10 @@ class _zvOutput {
     // copied is counted separately, since that asks the application whether to go on.
     unsigned int copyFromFile(ZelvaneHandle& file, unsigned int n);
     bool countCopied(unsigned int n, _zvIoParams& params, LogBase& log);
+    // For who then writes from there, which copies nothing. The bytes written before stand in front of it.
+    unsigned char* roomInPlace(unsigned int least, unsigned int wanted, unsigned int& room, LogBase& log) {
+        return m_encoder ? nullptr : _roomInPlace(least, wanted, room, log);
+    }
     // Past the encoder: for bytes that are encoded already.
     bool writeEncodedBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log);
     // Past the encoder and without asking for an abort.

@@ -29,9 +29,22 @@ class SlowSource : public _zvMemoryDataSource {
         return m_reads++ % 3 == 0 ||
                _zvMemoryDataSource::_readSource(buf, std::min(max, 1 + m_reads % 997), got, eof, p, waitMs, l);
     }
+    const char* _takeInPlace(unsigned int, unsigned int& got) override {
+        got = 0;
+        return nullptr;
+    }
 
   private:
     unsigned int m_reads = 0;
+};
+
+// Keeps nothing where a decoder could look back.
+struct PlainOutput : _zvOutput {
+    bool _writeBytes(const char* data, unsigned int n, _zvIoParams&, LogBase&) override {
+        text.append(data, n);
+        return true;
+    }
+    std::string text;
 };
 
 class Deflate : public CodecTest {
@@ -43,7 +56,8 @@ class Deflate : public CodecTest {
         return textOf(out);
     }
 
-    // Whole, from a source, and in pieces of one size, which must all agree. Behind the stream follow `left` bytes.
+    // Whole, and from sources to outputs that are in memory or not, which must all agree. Behind the stream follow
+    // `left` bytes.
     bool expand(const std::string& data, std::string& result, Format format = kRaw, int* left = nullptr) {
         const bool zlib = format == kZlib, deflate64 = format == kDeflate64;
         DataBuffer out;
@@ -58,8 +72,14 @@ class Deflate : public CodecTest {
         OutputDataBuffer output(&fromSource);
         EXPECT_EQ(ZelvaneDeflate::inflateFromSource(zlib, source, output, deflate64, params, 0, log), ok);
         EXPECT_TRUE(textOf(fromSource) == result) << fromSource.getSize() << " not " << result.size();
+        _zvMemoryDataSource inMemory;
+        inMemory.initializeMemSource(data.data(), static_cast<unsigned int>(data.size()));
+        PlainOutput plain;
+        EXPECT_EQ(ZelvaneDeflate::inflateFromSource(zlib, inMemory, plain, deflate64, params, 0, log), ok);
+        EXPECT_TRUE(plain.text == result) << plain.text.size() << " not " << result.size();
         if (ok && bytesLeft) {
             EXPECT_EQ(data.size() - source._getCurIdx64(), bytesLeft);
+            EXPECT_EQ(data.size() - inMemory._getCurIdx64(), bytesLeft);
         }
         return ok;
     }

@@ -69,9 +69,9 @@ int ZipEntryBase::_get_CompressionLevel() const {
 int ZipEntryBase::_get_CompressionMethod() const { return info() ? info()->actualMethod : m_method; }
 
 bool ZipEntryBase::inflateToDb(DataBuffer& out, _zvIoParams& params, LogBase& log) {
-    constexpr uint64_t kMostOnTrust = 64 << 20;
+    constexpr uint64_t kMostOnTrust = 64 << 20, kAhead = 1024;  // decoders need some room behind the last byte
     const unsigned int before = out.getSize();
-    out.getAppendPtr(std::min(_get_UncompressedLength64(), kMostOnTrust));
+    out.getAppendPtr(std::min(_get_UncompressedLength64(), kMostOnTrust) + kAhead);
     OutputDataBuffer output(&out);
     output.m_consumeProgress = true;
     if (_inflateToOutput(output, params, log)) return true;

@@ -32,6 +32,9 @@ class ZipCheckedOutput : public _zvOutput {
         m_crc.moreData(data, n);
         return m_target.writeBytes(data, n, params, log);
     }
+    unsigned char* _roomInPlace(unsigned int least, unsigned int wanted, unsigned int& room, LogBase& log) override {
+        return m_target.roomInPlace(least, wanted, room, log);
+    }
     bool isComplete() const { return m_missing == 0; }
     uint32_t crc() const { return m_crc.endStream(); }
 
