@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "crypto/ByteOrder.h"
+
 using Codes = InflateCodes;
 
 InflateDecoder::InflateDecoder(Format format) : m_format(format), m_step(format == kZlib ? kHeader : kBlock) {}
@@ -10,7 +12,14 @@ InflateDecoder::InflateDecoder(Format format) : m_format(format), m_step(format 
 // ---- Bits ----
 
 void InflateDecoder::refill() {
-    for (; run.bitCount <= 56 && run.in < run.inEnd; run.bitCount += 8)
+    if (run.inEnd - run.in >= 8) {
+        run.bits |= loadLe64(run.in) << run.bitCount;
+        run.in += (63 - run.bitCount) / 8;
+        run.bitCount |= 56;
+        run.bits &= (uint64_t{1} << run.bitCount) - 1;
+        return;
+    }
+    for (; run.bitCount < 56 && run.in < run.inEnd; run.bitCount += 8)
         run.bits |= static_cast<uint64_t>(*run.in++) << run.bitCount;
 }
 
@@ -50,6 +59,7 @@ bool InflateDecoder::takeSymbol(const uint32_t* table, unsigned int indexBits, u
 
 InflateDecoder::Result InflateDecoder::decode() {
     int result = kGoOn;
+    m_endIsCutOff = false;
     while (result == kGoOn) {
         switch (m_step) {
             case kHeader:
@@ -196,10 +206,12 @@ int InflateDecoder::readPrecodeLengths() {
 int InflateDecoder::readCodeLengths() {
     const unsigned int total = m_litLenCodes + m_distCodes;
     while (m_lengthsRead < total) {
-        uint32_t entry;
-        unsigned int value;
-        if (!takeSymbol(m_precode, Codes::kPrecodeBits, entry, value)) return kNeedsInput;
-        if (entry & Codes::kSpecial) return fail(kBadCodeLength);
+        if (run.bitCount < Codes::kMaxCodeLength) refill();
+        const uint32_t entry = m_precode[run.bits & ((1u << Codes::kPrecodeBits) - 1)];
+        if (run.bitCount < (entry & 0xFF)) return kNeedsInput;
+        if (entry & Codes::kSpecial) return run.bitCount < Codes::kMaxCodeLength ? kNeedsInput : fail(kBadCodeLength);
+        const unsigned int codeBits = entry >> 8 & 15;
+        const unsigned int value = (entry >> 16) + (takeBits(entry & 0xFF) >> codeBits);
         if (value < Codes::kRepeatLast) {
             m_lengths[m_lengthsRead++] = static_cast<uint8_t>(value);
             continue;
@@ -207,7 +219,9 @@ int InflateDecoder::readCodeLengths() {
         const bool zeros = value >= Codes::kRepeatZero;
         const unsigned int wanted = value - (zeros ? Codes::kRepeatZero : Codes::kRepeatLast);
         const unsigned int n = std::min(wanted, total - m_lengthsRead);
-        memset(m_lengths + m_lengthsRead, zeros || m_lengthsRead == 0 ? 0 : m_lengths[m_lengthsRead - 1], n);
+        const uint8_t length = zeros || m_lengthsRead == 0 ? 0 : m_lengths[m_lengthsRead - 1];
+        memset(m_lengths + m_lengthsRead, length, kShortRepeat);
+        if (n > kShortRepeat) memset(m_lengths + m_lengthsRead, length, n);
         m_lengthsRead += n;
     }
     if (!m_ownCodes.build(m_lengths, m_litLenCodes, m_lengths + m_litLenCodes, m_distCodes, m_format == kDeflate64))
@@ -225,6 +239,7 @@ int InflateDecoder::decodeSymbols() {
     unsigned int value;
     while (m_matchLength == 0) {
         if (!run.decode(*m_codes)) return fail(kBadDistance);
+        if (!m_endIsCutOff && run.inEnd - run.in < InflateRun::kMinInput) m_endIsCutOff = !run.decodeEnd(*m_codes);
         if (run.out >= run.outEnd) return kNeedsRoom;
         if (!takeSymbol(m_codes->litLen, Codes::kLitLenBits, entry, value)) return kNeedsInput;
         if (entry & Codes::kLiteral)

@@ -85,13 +85,15 @@ class InflateDecoder {
     unsigned int m_trailerAdler = 0;
     unsigned int m_storedLeft = 0;
     unsigned int m_matchLength = 0;  // of a match whose distance is still to come
+    bool m_endIsCutOff = false;      // the input ends within a symbol, as far as is known
 
     // The codes of a block while they are being read: how many there are, and how many lengths are known.
     unsigned int m_litLenCodes = 0;
     unsigned int m_distCodes = 0;
     unsigned int m_precodes = 0;
     unsigned int m_lengthsRead = 0;
-    uint8_t m_lengths[InflateCodes::kMaxLitLenCodes + InflateCodes::kMaxDistCodes];
+    static constexpr unsigned int kShortRepeat = 16;  // written as a whole
+    uint8_t m_lengths[InflateCodes::kMaxLitLenCodes + InflateCodes::kMaxDistCodes + kShortRepeat];
 
     const InflateCodes* m_codes = nullptr;
     InflateCodes m_ownCodes;

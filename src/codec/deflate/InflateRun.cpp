@@ -1,5 +1,6 @@
 #include "codec/deflate/InflateRun.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "codec/deflate/InflateCodes.h"
@@ -51,15 +52,16 @@ struct Bits {
     }
 };
 
-// Writes up to 40 bytes past the end.
+// Writes up to 47 bytes past the end. Few matches take a second round, which the processor can't foresee.
 INLINED void copyMatch(unsigned char* to, unsigned char* end, uint32_t distance) {
     const unsigned char* from = to - distance;
     if (distance >= 16) {
         do {
             copyBlock<16>(to, from);
             copyBlock<16>(to + 16, from + 16);
-            to += 32;
-            from += 32;
+            copyBlock<16>(to + 32, from + 32);
+            to += 48;
+            from += 48;
         } while (to < end);
     } else if (distance == 1) {
         const uint64_t repeated = *from * 0x0101010101010101u;
@@ -81,6 +83,7 @@ INLINED void copyMatch(unsigned char* to, unsigned char* end, uint32_t distance)
 INLINED bool decodeRun(InflateRun& run, const Codes& codes) {
     const unsigned char* const inEnd = run.inEnd - InflateRun::kMinInput;
     unsigned char* const outEnd = run.outEnd;
+    const unsigned char* const outStart = run.outStart;
     unsigned char* out = run.out;
     if (run.in > inEnd || out >= outEnd) return true;
 
@@ -157,7 +160,7 @@ INLINED bool decodeRun(InflateRun& run, const Codes& codes) {
             b.refill();
         }
         const uint32_t distance = b.take(entry);
-        if (__builtin_expect(distance > static_cast<uint64_t>(out - run.outStart), 0)) {
+        if (__builtin_expect(distance > static_cast<uint64_t>(out - outStart), 0)) {
             ok = false;
             break;
         }
@@ -191,4 +194,23 @@ bool InflateRun::decode(const InflateCodes& codes) {
     if (CpuFeatures::get().bmi2) return decodeBmi2(*this, codes);
 #endif
     return decodePortable(*this, codes);
+}
+
+// Zero bytes behind the end let a run go on there. Whether it has used any shows afterwards.
+bool InflateRun::decodeEnd(const InflateCodes& codes) {
+    const auto n = static_cast<unsigned int>(inEnd - in);
+    unsigned char last[2 * kMinInput] = {};
+    memcpy(last, in, n);
+    InflateRun padded = *this;
+    padded.in = last;
+    padded.inEnd = last + n + kMinInput;
+    if (!padded.decode(codes)) return false;
+    const auto taken = static_cast<unsigned int>(padded.in - last);
+    const unsigned int notThere = 8 * (taken - std::min(taken, n));
+    if (notThere > padded.bitCount) return false;
+    in += std::min(taken, n);
+    out = padded.out;
+    bitCount = padded.bitCount - notThere;
+    bits = padded.bits & ((uint64_t{1} << bitCount) - 1);
+    return true;
 }

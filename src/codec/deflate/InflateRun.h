@@ -23,4 +23,7 @@ struct InflateRun {
     // Decodes whole symbols until fewer than kMinInput bytes are left, the output reaches its end, or a symbol comes
     // that is neither a literal nor a match; that one is still in the input. False for a distance that leads nowhere.
     bool decode(const InflateCodes& codes);
+    // The same for the last bytes of the input, fewer than kMinInput. False, with nothing done, when a symbol isn't
+    // whole or leads nowhere.
+    bool decodeEnd(const InflateCodes& codes);
 };
