@@ -1,4 +1,4 @@
-// Archives of one large text and of many small ones, written beside zip -6 and extracted beside unzip.
+// Archives of one large text and of many small ones, written beside zip -6 and bsdtar, and extracted beside unzip.
 #include <unistd.h>
 
 #include <filesystem>
@@ -45,12 +45,13 @@ class Archive {
     ClsZip* const m_zip = ClsZip::createNewCls();
 };
 
-void write(benchmark::State& state) {
+void writeBeside(benchmark::State& state, const char* peer) {
     Archive archive(state);
     beside(
-        state, [&] { return archive.write(); }, [&] { return archive.run("zip -6qr theirs.zip in"); }, 0,
-        [&] { archive.run("rm *.zip"); });
+        state, [&] { return archive.write(); }, [&] { return archive.run(peer); }, 0, [&] { archive.run("rm *.zip"); });
 }
+void write(benchmark::State& state) { writeBeside(state, "zip -6qr theirs.zip in"); }
+void writeBesideBsdtar(benchmark::State& state) { writeBeside(state, "bsdtar --format zip -cf theirs.zip in"); }
 
 void extract(benchmark::State& state) {
     Archive archive(state);
@@ -64,6 +65,12 @@ void sizes(benchmark::internal::Benchmark* b) {
     b->Args({1, 64 << 20})->Args({20000, 2000})->Iterations(5)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 BENCHMARK(write)->Apply(sizes);
+BENCHMARK(writeBesideBsdtar)
+    ->Args({2000, 2000})
+    ->Args({2000, 20000})
+    ->Iterations(15)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(extract)->Apply(sizes);
 
 }  // namespace

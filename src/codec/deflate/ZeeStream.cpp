@@ -11,6 +11,12 @@ bool ZeeStream::initialize(int level, bool computeAdler) {
     constexpr int kMemLevel = 8;
     m_level = m_nextLevel = level < 0 || level > 9 ? 6 : level;
     m_computeAdler = computeAdler;
+    m_adler = 1;
+    m_pending = false;
+    if (m_started && m_level == m_startLevel && deflateReset(&m_core) == Z_OK) return true;
+    if (m_started) deflateEnd(&m_core);
+    m_core = {};
+    m_startLevel = m_level;
     m_started = deflateInit2(&m_core, m_level, Z_DEFLATED, kRawWindowBits, kMemLevel, Z_DEFAULT_STRATEGY) == Z_OK;
     return m_started;
 }
@@ -33,6 +39,7 @@ bool ZeeStream::next(unsigned char* out, unsigned int room, unsigned int& produc
         const unsigned int n = m_core.avail_in;
         m_core.avail_in = 0;  // the core would compress it at the old level first
         deflateParams(&m_core, m_nextLevel, Z_DEFAULT_STRATEGY);
+        m_startLevel = -1;
         m_core.avail_in = n;
         m_level = m_nextLevel;
     }

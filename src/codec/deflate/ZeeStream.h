@@ -14,7 +14,8 @@ class ZeeStream {
     ZeeStream(const ZeeStream&) = delete;
     ZeeStream& operator=(const ZeeStream&) = delete;
 
-    // Levels are 0 to 9; any other counts as 6.
+    // Levels are 0 to 9; any other counts as 6. May be called again for the next stream, which costs less than another
+    // object.
     bool initialize(int level, bool computeAdler);
 
     // The input must stay until nothing is pending; only then the level may change.
@@ -30,6 +31,7 @@ class ZeeStream {
     z_stream m_core{};
     bool m_started = false;
     bool m_pending = false;
+    int m_startLevel = 0;  // or -1, when it has changed since
     Goal m_goal = kAsItComes;
     int m_level = 0;
     int m_nextLevel = 0;

@@ -20,6 +20,7 @@ static const unsigned char kZlibHeader[] = {0x78, 0x9C};
 
 ZelvaneDeflate::~ZelvaneDeflate() {
     delete m_compressor;
+    delete[] m_pieces;
     delete m_decoder;
 }
 
@@ -37,33 +38,38 @@ static bool writeAdler(unsigned int adler, _zvOutput& output, _zvIoParams& param
 
 bool ZelvaneDeflate::deflateFromSource(bool zlib, _zvDataSource& source, _zvOutput& output, int level,
                                        _zvIoParams& params, LogBase& log) {
+    return ZelvaneDeflate().deflateNext(zlib, source, output, level, params, log);
+}
+
+bool ZelvaneDeflate::deflateNext(bool zlib, _zvDataSource& source, _zvOutput& output, int level, _zvIoParams& params,
+                                 LogBase& log) {
     constexpr unsigned int kPiece = 32768;
     constexpr unsigned int kReadTimeoutMs = 30000;
     LogContextExitor context(log, "deflateFromSource", log.m_verboseLogging);
-    ZeeStream core;
-    if (!core.initialize(level, zlib)) return false;
-    std::unique_ptr<unsigned char[]> buffers(new (std::nothrow) unsigned char[2 * kPiece]);
-    if (!buffers) {
+    if (!m_compressor) m_compressor = new (std::nothrow) ZeeStream;
+    if (!m_compressor || !m_compressor->initialize(level, zlib)) return false;
+    if (!m_pieces) m_pieces = new (std::nothrow) unsigned char[2 * kPiece];
+    if (!m_pieces) {
         log.LogError("Failed to allocated deflate buffer");
         return false;
     }
-    unsigned char* const input = buffers.get();
-    unsigned char* const packed = input + kPiece;
+    ZeeStream& core = *m_compressor;
+    char* const input = reinterpret_cast<char*>(m_pieces);
+    unsigned char* const packed = m_pieces + kPiece;
 
     if (zlib && !output.writeUBytes(kZlibHeader, sizeof kZlibHeader, params, log)) return false;
     bool first = true;
     bool atEnd = false;
     while (!atEnd) {
+        const char* data = nullptr;
         unsigned int n = 0;
-        bool eof = false;
-        if (!source.endOfStream() &&
-            !source.readSource(reinterpret_cast<char*>(input), kPiece, n, eof, params, kReadTimeoutMs, log)) {
+        if (!source.endOfStream() && !source.takeSource(input, kPiece, kPiece, data, n, params, kReadTimeoutMs, log)) {
             log.LogError(first ? "Failed to read 1st chunk for deflate" : "Failed to read Nth chunk for file deflate");
             return false;
         }
         first = false;
         atEnd = source.endOfStream();
-        core.start(input, n, atEnd ? ZeeStream::kEnded : ZeeStream::kAsItComes);
+        core.start(data, n, atEnd ? ZeeStream::kEnded : ZeeStream::kAsItComes);
         while (core.isPending()) {
             unsigned int produced = 0;
             if (!core.next(packed, kPiece, produced)) return false;

@@ -25,6 +25,8 @@ class ZelvaneDeflate {
     // ---- Whole streams ----
     static bool deflateFromSource(bool zlib, _zvDataSource& source, _zvOutput& output, int level, _zvIoParams& params,
                                   LogBase& log);
+    // The same for many short streams in turn, whose memory the object keeps. Ends a stream in pieces.
+    bool deflateNext(bool zlib, _zvDataSource& source, _zvOutput& output, int level, _zvIoParams& params, LogBase& log);
     static bool deflateDb(bool zlib, const DataBuffer& input, DataBuffer& output, int level, ProgressMonitor* monitor,
                           LogBase& log);
     static bool deflateFile(bool zlib, const char* inPath, const char* outPath, int level, ProgressMonitor* monitor,
@@ -83,6 +85,7 @@ class ZelvaneDeflate {
     int m_level = 6;
 
   private:
-    ZeeStream* m_compressor = nullptr;  // owned, as is the next
+    ZeeStream* m_compressor = nullptr;  // owned, as are the next
+    unsigned char* m_pieces = nullptr;  // one of input and one of output
     InflateState* m_decoder = nullptr;
 };

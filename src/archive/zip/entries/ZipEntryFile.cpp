@@ -4,21 +4,29 @@
 
 #include "archive/zip/entries/ZipEntryWriter.h"
 #include "core/files/FileSys.h"
-#include "core/files/zvFileInfo.h"
+#include "core/platform/FileStatus.h"
+#include "core/platform/Psdk.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
+#include "core/time/ZelvaneSysTime.h"
 
 ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name, const char* path, bool isDirectory)
     : ZipEntryBase(system, kFile), m_path(path) {
     constexpr uint32_t kKept = Zip::kReadOnlyAttribute | Zip::kHiddenAttribute | Zip::kSystemAttribute |
                                Zip::kDirectoryAttribute | Zip::kArchiveAttribute;
     m_name = name;
-    zvFileInfo info;
-    if (info.loadFileInfoUtf8(path, nullptr)) info.getLocalDOSDateTimeForZip(m_fileTime.date, m_fileTime.time, nullptr);
-    m_attributes = (info.m_attributes & kKept) | (isDirectory ? Zip::kDirectoryAttribute : 0);
-    if (_get_IsDirectory()) m_attributes &= ~Zip::kReadOnlyAttribute;  // on Windows that only marks a special folder
-    m_size = _get_IsDirectory() ? 0 : info.m_size;
-    if (info.m_mode != 0 || !_get_IsDirectory()) m_mode = info.m_mode;
+    FileStatus status;
+    if (Psdk::zv_stat(path, &status) == 0) {
+        const bool isNow = status.type == FileStatus::kDirectory;
+        ZelvaneSysTime time;
+        time.fromUnixTime(false, isNow ? status.created : status.modified);
+        time.toDosDateTime(true, m_fileTime.date, m_fileTime.time, nullptr);
+        isDirectory |= isNow;
+    }
+    m_attributes = (status.attributes & kKept) | (isDirectory ? Zip::kDirectoryAttribute : 0);
+    if (isDirectory) m_attributes &= ~Zip::kReadOnlyAttribute;  // on Windows that only marks a special folder
+    m_size = isDirectory ? 0 : status.size;
+    if (status.mode != 0 || !isDirectory) m_mode = status.mode;
 }
 
 ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name)

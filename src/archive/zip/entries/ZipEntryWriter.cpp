@@ -4,7 +4,6 @@
 
 #include "archive/zip/crypt/ZipCiphers.h"
 #include "archive/zip/ZipSettings.h"
-#include "codec/deflate/ZelvaneDeflate.h"
 #include "codec/ppmd/PpmdI1Platform.h"
 #include "codec/ZelvaneBzip2.h"
 #include "codec/zip/Lzma.h"
@@ -222,7 +221,7 @@ bool ZipEntryWriter::compress(Job& job, _zvOutput& output) {
             return source.copyToOutput(output, copied, m_params, 0, m_log) ||
                    failWith(m_log, "Failed to copy uncompressed file data to zip.");
         case kDeflated:
-            return ZelvaneDeflate::deflateFromSource(false, source, output, job.level, m_params, m_log) ||
+            return m_deflate.deflateNext(false, source, output, job.level, m_params, m_log) ||
                    failWith(m_log, "Deflate source to output failed.");
         case kPpmd:
             return (output.writeLittleEndianUInt16((kPpmdMegabytes - 1) << 4 | (kPpmdOrder - 1), m_params, m_log) &&

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "archive/zip/entries/ZipEntryBase.h"
+#include "codec/deflate/ZelvaneDeflate.h"
 
 class _zvDataSource;
 struct ZipSettings;
@@ -47,6 +48,7 @@ class ZipEntryWriter {
     _zvOutput& m_output;
     _zvIoParams& m_params;
     LogBase& m_log;
+    ZelvaneDeflate m_deflate;
     std::string m_directory;
     ZVZ_EndOfDir2 m_totals;
     uint64_t m_lastCompressedSize = 0;
