@@ -1,28 +1,49 @@
 #include "core/base/ZelvaneCritSec.h"
 
+#include <pthread.h>
+
 #include <new>
 
 #include "core/platform/Psdk.h"
 
 std::atomic<bool> ZelvaneCritSec::s_singleThreaded{false};
 
-ZelvaneCritSec::ZelvaneCritSec() : m_lockMarker(kAlive) { pthread_mutex_init(&m_mutex, nullptr); }
+// The thread's id, or what it stands for: an address that no other thread has.
+static inline uintptr_t thisThread() {
+#if defined(__linux__) && defined(__x86_64__)
+    uintptr_t self;
+    asm("mov %%fs:0, %0" : "=r"(self));
+    return self;
+#else
+    return (uintptr_t)pthread_self();
+#endif
+}
+
+ZelvaneCritSec::ZelvaneCritSec() : m_lockMarker(kAlive) {}
 
 ZelvaneCritSec::~ZelvaneCritSec() {
     if (m_lockMarker != kAlive) {
         Psdk::badObjectFound(nullptr);
         return;
     }
-    pthread_mutex_destroy(&m_mutex);
     m_lockMarker = 0;
 }
 
-bool ZelvaneCritSec::enterCriticalSection() const { return enter(true); }
+// Every call takes several locks that are mostly free: that way is short, and calls nothing.
+bool ZelvaneCritSec::enterCriticalSection() const {
+    const uintptr_t self = thisThread();
+    const bool isQuick = m_lockMarker == kAlive && m_holder.load(std::memory_order_relaxed) != self &&
+                         !isSingleThreaded() && m_mutex.tryLock();
+    if (!isQuick) return enter(true);
+    m_holder.store(self, std::memory_order_relaxed);
+    m_depth = 1;
+    return true;
+}
+
 bool ZelvaneCritSec::tryEnterCriticalSection() const { return enter(false); }
 
-// Inline, as every call takes several locks that are mostly free.
-inline bool ZelvaneCritSec::enter(bool waits) const {
-    const pthread_t self = pthread_self();
+bool ZelvaneCritSec::enter(bool waits) const {
+    const uintptr_t self = thisThread();
     const bool held = m_holder.load(std::memory_order_relaxed) == self;
     if (!held && isSingleThreaded()) return true;
     if (m_lockMarker != kAlive) {
@@ -30,7 +51,10 @@ inline bool ZelvaneCritSec::enter(bool waits) const {
         return false;
     }
     if (!held) {
-        if ((waits ? pthread_mutex_lock(&m_mutex) : pthread_mutex_trylock(&m_mutex)) != 0) return false;
+        if (waits)
+            m_mutex.lock();
+        else if (!m_mutex.tryLock())
+            return false;
         m_holder.store(self, std::memory_order_relaxed);
     }
     ++m_depth;
@@ -38,23 +62,23 @@ inline bool ZelvaneCritSec::enter(bool waits) const {
 }
 
 bool ZelvaneCritSec::enterIfFree() const {
-    const pthread_t self = pthread_self();
+    const uintptr_t self = thisThread();
     if (m_holder.load(std::memory_order_relaxed) == self) return false;
     if (isSingleThreaded()) return true;
-    if (m_lockMarker != kAlive || pthread_mutex_trylock(&m_mutex) != 0) return false;
+    if (m_lockMarker != kAlive || !m_mutex.tryLock()) return false;
     m_holder.store(self, std::memory_order_relaxed);
     ++m_depth;
     return true;
 }
 
 void ZelvaneCritSec::leaveCriticalSection() const {
-    if (m_holder.load(std::memory_order_relaxed) != pthread_self()) {
+    if (m_holder.load(std::memory_order_relaxed) != thisThread()) {
         if (!isSingleThreaded() && m_lockMarker != kAlive) Psdk::badObjectFound(nullptr);
         return;
     }
     if (--m_depth > 0) return;
     m_holder.store(0, std::memory_order_relaxed);
-    pthread_mutex_unlock(&m_mutex);
+    m_mutex.unlock();
 }
 
 ZelvaneCritSec* ZelvaneCritSec::createNewCritSec() { return new (std::nothrow) ZelvaneCritSec; }

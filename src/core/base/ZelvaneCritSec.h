@@ -1,9 +1,10 @@
 #pragma once
 
-#include <pthread.h>
-
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
+
+#include "core/base/SystemLock.h"
 
 // The library's only lock: recursive, without a time-out. Taken through CritSecExitor, also by members that only read.
 class ZelvaneCritSec {
@@ -38,6 +39,6 @@ class ZelvaneCritSec {
 
     volatile uint32_t m_lockMarker;
     mutable uint32_t m_depth = 0;                // entries of the holder
-    mutable std::atomic<pthread_t> m_holder{0};  // no thread has the id 0
-    mutable pthread_mutex_t m_mutex;
+    mutable std::atomic<uintptr_t> m_holder{0};  // no thread has the id 0
+    mutable SystemLock m_mutex;
 };

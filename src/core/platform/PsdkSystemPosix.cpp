@@ -1,5 +1,7 @@
+#include <linux/futex.h>
 #include <pthread.h>
 #include <sys/random.h>
+#include <sys/syscall.h>
 #include <sys/time.h>
 #include <unistd.h>
 
@@ -10,6 +12,7 @@
 #include <ctime>
 #include <mutex>
 
+#include "core/base/SystemLock.h"
 #include "core/log/LogBase.h"
 #include "core/platform/LibraryHold.h"
 #include "core/platform/Psdk.h"
@@ -160,6 +163,24 @@ bool Psdk::startThread(void* (*run)(void*), void* argument) {
     pthread_attr_destroy(&detached);
     return started;
 }
+
+// ---- Locks ----
+
+#ifdef ZV_FUTEX_LOCK
+static void callFutex(std::atomic<int>& word, int operation, int value) {
+    static_assert(sizeof word == sizeof(int));
+    const int error = errno;  // a lock leaves it alone
+    syscall(SYS_futex, &word, operation | FUTEX_PRIVATE_FLAG, value, nullptr, nullptr, 0);
+    errno = error;
+}
+
+// Whoever has waited can't know whether others still do, and takes the lock as one that is awaited.
+void SystemLock::wait() {
+    while (m_state.exchange(kAwaited, std::memory_order_acquire) != kFree) callFutex(m_state, FUTEX_WAIT, kAwaited);
+}
+
+void SystemLock::wakeOne() { callFutex(m_state, FUTEX_WAKE, 1); }
+#endif
 
 // ---- Failures ----
 

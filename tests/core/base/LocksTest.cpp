@@ -1,6 +1,8 @@
-#include <atomic>
 #include <gtest/gtest.h>
+
+#include <atomic>
 #include <thread>
+#include <vector>
 
 #include "core/base/CritSecExitor.h"
 #include "core/base/RefCountedObject.h"
@@ -28,6 +30,24 @@ TEST(CritSec, NestsAndReleases) {
     lock.leaveCriticalSection();
     EXPECT_FALSE(isFree(lock));
     EXPECT_TRUE(isFree(lock));
+}
+
+TEST(CritSec, ManyThreadsTakeTurns) {
+    constexpr int kThreads = 8, kRounds = 20000;
+    ZelvaneCritSec lock;
+    int count = 0, refused = 0;
+    const auto run = [&] {
+        for (int i = 0; i < kRounds; ++i) {
+            CritSecExitor guard(&lock), nested(&lock);
+            ++count;
+            refused += lock.enterIfFree();
+        }
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kThreads; ++i) threads.emplace_back(run);
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(count, kThreads * kRounds);
+    EXPECT_EQ(refused, 0);
 }
 
 TEST(CritSec, ModeMayChangeWhileHeld) {
