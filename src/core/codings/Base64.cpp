@@ -19,7 +19,8 @@ const char kBase64UrlSafe[65] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstu
 void base64EncodeGroups(const unsigned char* in, size_t groups, size_t available, const char* alphabet, char* out) {
     size_t done = 0;
     if (available >= 24 && (alphabet == kBase64Standard || alphabet == kBase64UrlSafe) && CpuFeatures::get().avx2) {
-        done = base64EncodeAvx2(in, groups, available, alphabet, out);
+        if (CpuFeatures::get().vbmi) done = base64EncodeVbmi(in, groups, alphabet, out);
+        done += base64EncodeAvx2(in + 3 * done, groups - done, available - 3 * done, alphabet, out + 4 * done);
     }
     in += 3 * done;
     out += 4 * done;
@@ -183,10 +184,12 @@ size_t base64Decode(const unsigned char* text, size_t n, const Base64Values& val
     const unsigned char* const end = text + n;
     const unsigned char* const start = out;
     const bool avx2 = &values == &kBase64StandardValues && CpuFeatures::get().avx2;
+    const bool vbmi = avx2 && CpuFeatures::get().vbmi;
     unsigned int bits = 0;
     int digits = 0;
     while (text < end) {
         if (digits == 0) {
+            if (vbmi) out += base64DecodeVbmi(text, end, out);
             if (avx2 && end - text >= 32) out += base64DecodeAvx2(text, end, out);
             while (end - text >= 4) {
                 const unsigned int a = values.of[text[0]], b = values.of[text[1]];

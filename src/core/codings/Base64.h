@@ -31,3 +31,8 @@ size_t base64Decode(const unsigned char* text, size_t n, const Base64Values& val
 // them.
 size_t base64EncodeAvx2(const unsigned char* in, size_t groups, size_t available, const char* alphabet, char* out);
 size_t base64DecodeAvx2(const unsigned char*& text, const unsigned char* end, unsigned char* out);
+
+// The same for processors with AVX-512 VBMI. Encoding reads and writes no more than the groups; decoding writes exactly
+// what it answers.
+size_t base64EncodeVbmi(const unsigned char* in, size_t groups, const char* alphabet, char* out);
+size_t base64DecodeVbmi(const unsigned char*& text, const unsigned char* end, unsigned char* out);

@@ -13,6 +13,7 @@ static CpuFeatures detect() {
     f.bmi2 = __builtin_cpu_supports("bmi2");
     f.avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
                __builtin_cpu_supports("avx512vl") && __builtin_cpu_supports("avx512dq");
+    f.vbmi = f.avx512 && __builtin_cpu_supports("avx512vbmi") && __builtin_cpu_supports("avx512vbmi2");
     f.ifma = f.avx512 && __builtin_cpu_supports("avx512ifma");
 
     // What the compiler's query has no names for.
@@ -33,12 +34,18 @@ static CpuFeatures detect() {
     return f;
 }
 
-static std::atomic<bool> portable{false};
+static CpuFeatures withoutAvx512(CpuFeatures f) {
+    f.avx512 = f.vbmi = f.ifma = false;
+    return f;
+}
+
+static std::atomic<bool> portable{false}, older{false};
 
 const CpuFeatures& CpuFeatures::get() {
-    static const CpuFeatures found = detect();
-    static const CpuFeatures none;
-    return portable.load(std::memory_order_relaxed) ? none : found;
+    static const CpuFeatures found = detect(), foundWithoutAvx512 = withoutAvx512(found), none;
+    if (portable.load(std::memory_order_relaxed)) return none;
+    return older.load(std::memory_order_relaxed) ? foundWithoutAvx512 : found;
 }
 
 void CpuFeatures::forcePortable(bool on) { portable.store(on, std::memory_order_relaxed); }
+void CpuFeatures::leaveOutAvx512(bool on) { older.store(on, std::memory_order_relaxed); }

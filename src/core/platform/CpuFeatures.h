@@ -12,11 +12,13 @@ struct CpuFeatures {
     bool adx = false;
     bool avx512 = false;  // foundation with the byte and word, and the vector length extensions
     bool ifma = false;    // 52-bit multiplication, with the above
+    bool vbmi = false;    // permutations and selections of bytes, with the above
     bool vaes = false;    // with the matching carry-less multiplication
 
-    // All false while the portable code is forced.
+    // All false while the portable code is forced; without AVX-512 while that is left out.
     static const CpuFeatures& get();
 
     // For the tests: makes every later get() answer that the processor can do nothing special.
     static void forcePortable(bool on);
+    static void leaveOutAvx512(bool on);  // as on older processors, which have code of their own
 };

@@ -65,8 +65,25 @@ void narrowAscii(const unsigned char*& in, const unsigned char* end, unsigned ch
 
 #endif
 
+#if defined(__x86_64__)
+static bool hasSsse3() { return CpuFeatures::get().ssse3; }
+static bool hasVbmi() { return CpuFeatures::get().vbmi; }
+#else
+static bool hasSsse3() { return false; }
+static bool hasVbmi() { return false; }
+static size_t utf8RoomBeyondVbmi(const unsigned char*, size_t, size_t&) { return 0; }
+static unsigned char* utf8ToUtf16Vbmi(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
+static unsigned char* utf16ToUtf8Vbmi(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
+static unsigned char* utf8ToUtf16Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
+static unsigned char* utf8ThreesToUtf16Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) {
+    return out;
+}
+static unsigned char* utf16ToUtf8Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
+#endif
+
 size_t utf8RoomOf(const unsigned char* in, size_t units) {
     size_t room = units, i = 0;
+    if (hasVbmi()) room += utf8RoomBeyondVbmi(in, units, i);
 #if defined(__SSE2__)
     const __m128i zero = _mm_setzero_si128(), one = _mm_set1_epi16(1);
     constexpr size_t kBlock = 8 * 8192;  // so many units that no lane overflows
@@ -91,17 +108,6 @@ size_t utf8RoomOf(const unsigned char* in, size_t units) {
     }
     return room;
 }
-
-#if defined(__x86_64__)
-static bool hasSsse3() { return CpuFeatures::get().ssse3; }
-#else
-static bool hasSsse3() { return false; }
-static unsigned char* utf8ToUtf16Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
-static unsigned char* utf8ThreesToUtf16Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) {
-    return out;
-}
-static unsigned char* utf16ToUtf8Ssse3(const unsigned char*&, const unsigned char*, unsigned char* out) { return out; }
-#endif
 
 // Up to four bytes as a little-endian number; those behind the end read as zero, which continues no sequence.
 static inline uint32_t loadSequence(const unsigned char* p, const unsigned char* end) {
@@ -151,13 +157,14 @@ static inline bool utf8ToUnits(const unsigned char*& in, const unsigned char* en
 // Looks from time to time whether a run of characters of three bytes begins, as in Chinese and Japanese.
 static unsigned char* utf8BlocksToUtf16(const unsigned char*& in, const unsigned char* limit, unsigned char* out) {
     constexpr ptrdiff_t kBlock = 512;
-    constexpr ptrdiff_t kRest = 15 + 2;  // less than a vector, and a character that began in the last one
+    const bool isWide = hasVbmi();
+    const ptrdiff_t rest = (isWide ? 31 : 15) + 2;  // less than a vector, and a character that began in the last one
     const unsigned char* blockEnd;
     do {
         out = utf8ThreesToUtf16Ssse3(in, limit, out);
         blockEnd = limit - in > kBlock ? in + kBlock : limit;
-        out = utf8ToUtf16Ssse3(in, blockEnd, out);
-    } while (blockEnd < limit && blockEnd - in <= kRest);
+        out = isWide ? utf8ToUtf16Vbmi(in, blockEnd, out) : utf8ToUtf16Ssse3(in, blockEnd, out);
+    } while (blockEnd < limit && blockEnd - in <= rest);
     return out;
 }
 
@@ -219,13 +226,13 @@ static inline unsigned char* unitToUtf8(const unsigned char*& in, const unsigned
 
 unsigned char* utf16ToUtf8(const unsigned char*& in, const unsigned char* limit, const unsigned char* end,
                            unsigned char* out, bool allow4Byte) {
-    const bool fast = hasSsse3();
+    const bool fast = hasSsse3(), fastest = hasVbmi();
     while (limit - in >= 2) {
         narrowAscii(in, limit, out);
         if (fast) {
             // From time to time it is worth a look whether the text has become plain.
             const unsigned char* blockEnd = limit - in > 256 ? in + 256 : limit;
-            out = utf16ToUtf8Ssse3(in, blockEnd, out);
+            out = fastest ? utf16ToUtf8Vbmi(in, blockEnd, out) : utf16ToUtf8Ssse3(in, blockEnd, out);
             if (blockEnd < limit && blockEnd - in <= 16) continue;
         }
         const unsigned char* next = limit - in > 16 ? in + 16 : limit;

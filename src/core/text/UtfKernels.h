@@ -44,4 +44,9 @@ unsigned char* utf8ToUtf16Ssse3(const unsigned char*& in, const unsigned char* l
 // Only characters of three bytes, eight at a time.
 unsigned char* utf8ThreesToUtf16Ssse3(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
 unsigned char* utf16ToUtf8Ssse3(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
+// The same for processors with AVX-512 VBMI, for all lengths up to three bytes.
+// What utf8RoomOf counts beyond one byte a unit. Sets `done` to how many units it has looked at.
+size_t utf8RoomBeyondVbmi(const unsigned char* in, size_t units, size_t& done);
+unsigned char* utf8ToUtf16Vbmi(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
+unsigned char* utf16ToUtf8Vbmi(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
 #endif

@@ -51,6 +51,8 @@ SSSE3 inline __m128i masked(__m128i bytes, int bits) {
 
 }  // namespace
 
+static inline bool endsCharacter(const unsigned char* in) { return in[-1] < 0xC0 && in[-2] < 0xE0; }
+
 // Reads up to 2 bytes in front of `in`. Stops in front of sequences of four bytes and ill-formed ones, somewhere in the
 // block of 16 bytes that holds them.
 SSSE3 unsigned char* utf8ToUtf16Ssse3(const unsigned char*& inRef, const unsigned char* limit, unsigned char* out) {
@@ -58,7 +60,7 @@ SSSE3 unsigned char* utf8ToUtf16Ssse3(const unsigned char*& inRef, const unsigne
     const __m128i zero = _mm_setzero_si128();
     for (; limit - in >= 16; in += 16) {
         const __m128i last = load(in);
-        if (!_mm_movemask_epi8(last)) {
+        if (!_mm_movemask_epi8(last) && endsCharacter(in)) {
             _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_unpacklo_epi8(last, zero));
             _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 16), _mm_unpackhi_epi8(last, zero));
             out += 32;

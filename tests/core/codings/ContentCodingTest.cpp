@@ -59,9 +59,13 @@ TEST(Base64, FastAndPortableCodeAgree) {
         ASSERT_EQ(fromBase64(encoded), sample(n)) << n;
         CpuFeatures::forcePortable(false);
         ASSERT_EQ(fromBase64(encoded), sample(n)) << n;
+        CpuFeatures::leaveOutAvx512(true);
+        ASSERT_EQ(base64(sample(n)), encoded);
+        ASSERT_EQ(fromBase64(encoded), sample(n)) << n;
+        CpuFeatures::leaveOutAvx512(false);
     }
     // Every byte value at every place of a block: only digits count.
-    const std::string text = base64(sample(48));
+    const std::string text = base64(sample(72));
     for (int c = 0; c < 256 * 64; c++) {
         std::string changed = text;
         changed[c / 256] = static_cast<char>(c);
@@ -69,6 +73,9 @@ TEST(Base64, FastAndPortableCodeAgree) {
         CpuFeatures::forcePortable(true);
         ASSERT_EQ(fast, fromBase64(changed)) << c;
         CpuFeatures::forcePortable(false);
+        CpuFeatures::leaveOutAvx512(true);
+        ASSERT_EQ(fast, fromBase64(changed)) << c;
+        CpuFeatures::leaveOutAvx512(false);
     }
 }
 

@@ -233,18 +233,19 @@ class Random {
 // Runs of characters of one length, with something ill-formed from time to time.
 std::string randomUtf8(Random& random, size_t size) {
     static const char* const characters[] = {
-        "a", "é", "я", "日", "ก", "€", "😀", "\xED\xA0\x80", "\xC0\x80", "\xE0\x9F\xBF", "\xF8", "\xE3\x81", "\x80"};
+        "a",    "é",        "я",    "日",  "ก", "€", "😀", "\xED\xA0\x80", "\xC0\x80", "\xE0\x9F\xBF",
+        "\xF8", "\xE3\x81", "\x80", "\xC3"};
     std::string text;
     while (text.size() < size) {
         const char* c = characters[random.below(random.below(20) ? 7 : std::size(characters))];
-        for (unsigned int n = random.below(20) + 1; n; --n) text += c;
+        for (unsigned int n = random.below(40) + 1; n; --n) text += c;
     }
     return text;
 }
 
 TEST(EncodingConvert, FastAndPortableWaysAgree) {
     Random random;
-    for (int round = 0; round < 300; ++round) {
+    for (int round = 0; round < 500; ++round) {
         const std::string utf8 = randomUtf8(random, random.below(round % 10 ? 300 : 3000));
         for (int codePage : {1200, 932, 936, 1252}) {
             const Result there = convert(65001, codePage, utf8), back = convert(codePage, 65001, there.bytes);
@@ -252,6 +253,10 @@ TEST(EncodingConvert, FastAndPortableWaysAgree) {
             EXPECT_EQ(convert(65001, codePage, utf8), there);
             EXPECT_EQ(convert(codePage, 65001, there.bytes), back);
             CpuFeatures::forcePortable(false);
+            CpuFeatures::leaveOutAvx512(true);
+            EXPECT_EQ(convert(65001, codePage, utf8), there);
+            EXPECT_EQ(convert(codePage, 65001, there.bytes), back);
+            CpuFeatures::leaveOutAvx512(false);
             if (utf8.find("\xED\xA0\x80") != std::string::npos) continue;  // half a pair doesn't come back
             EXPECT_EQ(convert(65001, codePage, back.bytes).bytes, there.bytes);
         }
