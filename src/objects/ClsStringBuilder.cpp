@@ -143,12 +143,15 @@ bool ClsStringBuilder::Append(const XString& text) {
     return appendText(m_str, text);
 }
 
+static __attribute__((noinline)) bool appendConverted(XString& to, const unsigned char* units) {
+    XString converted;
+    return converted.setFromUtf16_xe(units) && appendText(to, converted);
+}
+
 bool ClsStringBuilder::Append(const uint16_t* text) {
     const auto* units = reinterpret_cast<const unsigned char*>(text);
     CritSecExitor lock(this);
-    if (!text || m_str.appendPlainUtf16(units)) return true;
-    XString converted;
-    return converted.setFromUtf16_xe(units) && appendText(m_str, converted);
+    return !text || m_str.appendPlainUtf16(units) || appendConverted(m_str, units);
 }
 
 bool ClsStringBuilder::AppendSb(const ClsStringBuilder& other) { return Append(other.m_str); }

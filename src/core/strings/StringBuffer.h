@@ -59,6 +59,8 @@ class StringBuffer : public NonRefCountedObj {
     // To write up to n bytes in place, behind the text: they go to the address returned and are then counted by
     // addToSize. Null when memory is short.
     char* getAppendPtr(unsigned int n) { return hasRoom(n) || makeRoom(n) ? m_text + m_length : nullptr; }
+    // The same, but null also when the text would have to get more memory.
+    char* getSpareRoom(unsigned int n) { return hasRoom(n) ? m_text + m_length : nullptr; }
     void addToSize(unsigned int n) {
         if (hasRoom(n)) m_length += n;
         m_text[m_length] = 0;

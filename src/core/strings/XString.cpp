@@ -513,17 +513,17 @@ bool XString::takeFromAnsiDb(DataBuffer& bytes) {
 }
 
 bool XString::setFromUtf16_xe(const unsigned char* p) {
-    const size_t n = p ? units16Length(p) : 0;
     // What most arguments are takes no more than this.
-    if (n != 0 && n <= kShortText) {
-        m_utf8.weakClear();
-        const bool isPlain = units16ToAscii(p, n, m_utf8.getAppendPtr(kShortText));
-        m_utf8.addToSize(isPlain ? static_cast<unsigned int>(n) : 0);
-        if (isPlain) {
-            changedUtf8();
-            return true;
-        }
+    m_utf8.weakClear();
+    char* const to = m_utf8.getAppendPtr(kShortText);
+    const int length = p ? shortUnits16ToAscii(p, to) : 0;
+    const size_t n = length < 0 ? units16Length(p) : static_cast<size_t>(length);
+    if (n != 0 && n <= kShortText && (length > 0 || units16ToAscii(p, n, to))) {
+        m_utf8.addToSize(static_cast<unsigned int>(n));
+        changedUtf8();
+        return true;
     }
+    m_utf8.addToSize(0);  // ends the text where it did before the attempt
     return setWide(p, n, true);
 }
 
@@ -556,9 +556,18 @@ bool XString::appendUtf16_xe(const unsigned char* p) { return appendWide(p, p ? 
 
 bool XString::appendUtf16N_xe(const unsigned char* p, unsigned int units) { return appendWide(p, p ? units : 0, true); }
 
-bool XString::appendPlainUtf16(const unsigned char* p) {
+// The text is longer, or there is no room for a short one.
+static __attribute__((noinline)) bool appendLongPlainUnits(StringBuffer& form, const unsigned char* p) {
     const size_t n = units16Length(p);
-    if (n > UINT32_MAX || !m_utf8Valid || !appendPlainUnits(m_utf8, p, static_cast<unsigned int>(n), 2)) return false;
+    return n <= UINT32_MAX && appendPlainUnits(form, p, static_cast<unsigned int>(n), 2);
+}
+
+bool XString::appendPlainUtf16(const unsigned char* p) {
+    if (!m_utf8Valid) return false;
+    char* const to = m_utf8.getSpareRoom(kShortUnits);
+    const int length = to ? shortUnits16ToAscii(p, to) : -1;
+    if (length < 0 && !appendLongPlainUnits(m_utf8, p)) return false;
+    if (length > 0) m_utf8.addToSize(static_cast<unsigned int>(length));
     appendedUtf8();
     return true;
 }

@@ -1,6 +1,29 @@
 #include "core/strings/chars/AsciiText.h"
 
+#include "core/platform/CpuFeatures.h"
+
 using asciitext::unitAt;
+
+#ifdef __SSE2__
+static bool hasAvx2() { return CpuFeatures::get().avx2; }
+#endif
+
+#ifdef __SSE2__
+size_t asciitext::widenLong(const char* text, size_t n, void* out) {
+    return hasAvx2() ? widenLongAvx2(text, n, out) : 0;
+}
+
+size_t asciitext::narrowLong(const void* units, size_t n, char* out) {
+    return hasAvx2() ? narrowLongAvx2(units, n, out) : 0;
+}
+
+// In so many steps a short text has ended.
+static constexpr int kSoon = 32;
+
+static const __m128i* skipUnits(const __m128i* p) {
+    return hasAvx2() ? static_cast<const __m128i*>(asciitext::skipUnitsAvx2(p)) : p;
+}
+#endif
 
 // An aligned block that holds a part of the text lies in the same page, so it can be read whole, although what follows
 // the text there is somebody else's.
@@ -18,8 +41,10 @@ units16Length(const void* text) {
         const __m128i* block = reinterpret_cast<const __m128i*>(p - lead);
         unsigned int found = static_cast<unsigned int>(_mm_movemask_epi8(_mm_cmpeq_epi16(*block, zero))) >> lead;
         if (found) return static_cast<size_t>(__builtin_ctz(found)) / 2;
+        const __m128i* const late = block + kSoon - reinterpret_cast<uintptr_t>(block) % asciitext::kSkip / sizeof zero;
         do {
-            found = static_cast<unsigned int>(_mm_movemask_epi8(_mm_cmpeq_epi16(*++block, zero)));
+            if (++block == late) block = skipUnits(block);
+            found = static_cast<unsigned int>(_mm_movemask_epi8(_mm_cmpeq_epi16(*block, zero)));
         } while (!found);
         return static_cast<size_t>(reinterpret_cast<const char*>(block) - p + __builtin_ctz(found)) / 2;
     }

@@ -65,6 +65,17 @@ inline bool narrowHalfStep(const void* units, size_t i, char* out) {
 }
 #endif
 
+// These do what they can of a long text, in steps of kLongStep characters, and answer how many that was: fewer in front
+// of a character beyond ASCII, or without AVX2.
+constexpr size_t kLong = 1024, kLongStep = 64;
+size_t widenLong(const char* text, size_t n, void* out);
+size_t narrowLong(const void* units, size_t n, char* out);
+size_t widenLongAvx2(const char* text, size_t n, void* out);
+size_t narrowLongAvx2(const void* units, size_t n, char* out);
+// From an address that 128 divides to the 128 bytes with a zero unit.
+constexpr size_t kSkip = 128;
+const void* skipUnitsAvx2(const void* text);
+
 }  // namespace asciitext
 
 inline bool asciiOnly(const void* text, size_t n) {
@@ -88,9 +99,11 @@ inline bool asciiOnly(const void* text, size_t n) {
 inline bool asciiToUnits16(const char* text, size_t n, void* out) {
 #ifdef __SSE2__
     if (n >= asciitext::kStep) {
+        size_t i = n < asciitext::kLong ? 0 : asciitext::widenLong(text, n, out);
         __m128i all = asciitext::widenStep(text, n - asciitext::kStep, out);
-        for (size_t i = 0; i + asciitext::kStep < n; i += asciitext::kStep) {
+        for (; i + asciitext::kStep < n; i += asciitext::kStep) {
             all = _mm_or_si128(all, asciitext::widenStep(text, i, out));
+            if (i % asciitext::kLong == 0 && _mm_movemask_epi8(all)) return false;
         }
         return _mm_movemask_epi8(all) == 0;
     }
@@ -107,7 +120,8 @@ inline bool asciiToUnits16(const char* text, size_t n, void* out) {
 inline bool units16ToAscii(const void* units, size_t n, char* out) {
 #ifdef __SSE2__
     if (n >= asciitext::kStep) {
-        for (size_t i = 0; i + asciitext::kStep <= n; i += asciitext::kStep) {
+        size_t i = n < asciitext::kLong ? 0 : asciitext::narrowLong(units, n, out);
+        for (; i + asciitext::kStep <= n; i += asciitext::kStep) {
             if (!asciitext::narrowStep(units, i, out)) return false;
         }
         return n % asciitext::kStep == 0 || asciitext::narrowStep(units, n - asciitext::kStep, out);
@@ -118,6 +132,38 @@ inline bool units16ToAscii(const void* units, size_t n, char* out) {
     }
 #endif
     return asciitext::copyPlain<uint16_t, char>(units, n, out);
+}
+
+// For a text of at most kShortUnits, without looking for its end first: writes so many bytes to `out`, and answers how
+// many of them count. Negative for another text.
+constexpr unsigned int kShortUnits = 16;
+#ifdef __SSE2__
+__attribute__((no_sanitize("address", "thread")))
+#endif
+inline int
+shortUnits16ToAscii(const void* text, char* out) {
+#ifdef __SSE2__
+    constexpr uintptr_t kPage = 4096;
+    if (reinterpret_cast<uintptr_t>(text) % kPage > kPage - 2 * asciitext::kStep) return -1;
+    const __m128i* const units = static_cast<const __m128i*>(text);
+    const __m128i low = _mm_loadu_si128(units), high = _mm_loadu_si128(units + 1), zero = _mm_setzero_si128();
+    const __m128i isEnd = _mm_packs_epi16(_mm_cmpeq_epi16(low, zero), _mm_cmpeq_epi16(high, zero));
+    const int end = _mm_movemask_epi8(isEnd);
+    const __m128i bytes = _mm_packus_epi16(low, high);
+    const int notPlain = 0xFFFF ^ _mm_movemask_epi8(_mm_cmpgt_epi8(bytes, zero));
+    // The first one that isn't plain has to be the end.
+    if (!(end & notPlain & -notPlain)) return -1;
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out), bytes);
+    return __builtin_ctz(static_cast<unsigned int>(end));
+#else
+    for (unsigned int i = 0; i < kShortUnits; i++) {
+        const uint16_t unit = asciitext::unitAt<uint16_t>(text, i);
+        if (unit == 0) return static_cast<int>(i);
+        if (unit > 0x7F) return -1;
+        out[i] = static_cast<char>(unit);
+    }
+    return -1;
+#endif
 }
 
 inline bool asciiToUnits32(const char* text, size_t n, void* out) {

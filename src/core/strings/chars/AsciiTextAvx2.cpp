@@ -1,0 +1,63 @@
+// The loops of AsciiText.h for long texts: 128 bytes of UTF-16 a step.
+#include "core/strings/chars/AsciiText.h"
+
+#ifdef __SSE2__
+#include <immintrin.h>
+
+#define AVX2 __attribute__((target("avx2")))
+
+namespace {
+
+AVX2 inline __m256i load(const void* p, size_t byteOffset) {
+    return _mm256_loadu_si256(reinterpret_cast<const __m256i*>(static_cast<const char*>(p) + byteOffset));
+}
+AVX2 inline void store(void* p, size_t byteOffset, __m256i v) {
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(static_cast<char*>(p) + byteOffset), v);
+}
+
+// 16 characters, as units at `i`. Answers their bytes.
+AVX2 inline __m128i widen(const char* text, size_t i, void* out) {
+    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text + i));
+    store(out, 2 * i, _mm256_cvtepu8_epi16(bytes));
+    return bytes;
+}
+
+// 32 units, as bytes at `i`. Answers which of them are plain.
+AVX2 inline __m256i narrow(const void* units, size_t i, char* out) {
+    const __m256i packed = _mm256_packus_epi16(load(units, 2 * i), load(units, 2 * i + 32));
+    const __m256i bytes = _mm256_permute4x64_epi64(packed, 0xD8);
+    store(out, i, bytes);
+    return _mm256_cmpgt_epi8(bytes, _mm256_setzero_si256());
+}
+
+}  // namespace
+
+AVX2 size_t asciitext::widenLongAvx2(const char* text, size_t n, void* out) {
+    size_t i = 0;
+    for (; i + kLongStep <= n; i += kLongStep) {
+        const __m128i all = _mm_or_si128(_mm_or_si128(widen(text, i, out), widen(text, i + 16, out)),
+                                         _mm_or_si128(widen(text, i + 32, out), widen(text, i + 48, out)));
+        if (_mm_movemask_epi8(all)) break;
+    }
+    return i;
+}
+
+AVX2 size_t asciitext::narrowLongAvx2(const void* units, size_t n, char* out) {
+    size_t i = 0;
+    for (; i + kLongStep <= n; i += kLongStep) {
+        const __m256i arePlain = _mm256_and_si256(narrow(units, i, out), narrow(units, i + 32, out));
+        if (_mm256_movemask_epi8(arePlain) != -1) break;
+    }
+    return i;
+}
+
+__attribute__((no_sanitize("address", "thread"))) AVX2 const void* asciitext::skipUnitsAvx2(const void* aligned) {
+    const __m256i* p = static_cast<const __m256i*>(aligned);
+    const __m256i zero = _mm256_setzero_si256();
+    for (;; p += 4) {
+        const __m256i least = _mm256_min_epu16(_mm256_min_epu16(p[0], p[1]), _mm256_min_epu16(p[2], p[3]));
+        if (_mm256_movemask_epi8(_mm256_cmpeq_epi16(least, zero))) return p;
+    }
+}
+
+#endif
