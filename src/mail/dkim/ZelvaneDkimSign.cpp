@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "mail/dkim/DkimDigests.h"
@@ -34,13 +34,20 @@ static void logSettings(const ZelvaneDkim::Settings& settings, LogBase& log) {
     log.LogDataSb("selector", settings.selector);
 }
 
+static bool mayStandInDns(const StringBuffer& name) {
+    const Text text = trimmed(textOf(name));
+    return !text.empty() && text.find_first_of(" \t\r\n;=@<>\"") == npos;
+}
+
 // Without both names nobody finds the public key.
 static bool namesKey(const ZelvaneDkim::Settings& settings, const char* noDomain, const char* noSelector,
                      LogBase& log) {
     const bool hasDomain = settings.domain.getSize() != 0, hasSelector = settings.selector.getSize() != 0;
     if (!hasDomain) log.LogError(noDomain);
     if (!hasSelector) log.LogError(noSelector);
-    return hasDomain && hasSelector;
+    if (!hasDomain || !hasSelector) return false;
+    return (mayStandInDns(settings.domain) && mayStandInDns(settings.selector)) ||
+           failWith(log, "The domain or the selector has characters that no name in DNS has.");
 }
 
 // No setting ends the field.

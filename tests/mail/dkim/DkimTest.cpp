@@ -140,12 +140,14 @@ TEST(Dkim, SignsAndReports) {
     // Nobody could look up the key.
     ClsBinData message;
     message.m_data.append(kMessage.data(), kMessage.size());
-    dkim.put_DkimDomain(XString());
-    dkim.put_DomainKeySelector(XString());
     DataBuffer out;
-    for (const auto sign : {&ClsDkim::AddDkimSignature, &ClsDkim::AddDomainKeySignature}) {
-        out.appendStr("old");
-        EXPECT_TRUE(!(dkim.*sign)(message.m_data, out) && out.empty());
+    for (const char* name : {"", " ", "a b", "a; l=0"}) {
+        dkim.put_DkimDomain(XString(name));
+        dkim.put_DomainKeySelector(XString(name));
+        for (const auto sign : {&ClsDkim::AddDkimSignature, &ClsDkim::AddDomainKeySignature}) {
+            out.appendStr("old");
+            EXPECT_TRUE(!(dkim.*sign)(message.m_data, out) && out.empty()) << name;
+        }
     }
 }
 
