@@ -127,6 +127,7 @@ case("mail: parts of 11 bytes", (100000, 200000), repeated(MIXED, "--b\r\n\r\na\
 case("mail: attachments", (20000, 40000), repeated(MIXED, "--b\r\nContent-Disposition: attachment\r\n\r\na\r\n"), read_mail)
 case("mail: recipients", (100000, 200000), repeated(HEADER + "To: ", "a@b,", "\r\n\r\nx"), read_mail)
 case("mail: recipients, written again", (100000, 200000), repeated(HEADER + "To: ", '"a"<a@b>,', "\r\n\r\nx"), rewrite_mail)
+case("mail: header fields", (100000, 200000), repeated(HEADER, "a:b\r\n", "\r\nx"), read_mail)
 case("mail: encoded words", (40000, 80000), repeated(HEADER + "Subject: a", " =?utf-8?Q?a?=", "\r\n\r\nx"), rewrite_mail)
 case("mail: reply to a long domain", (100000, 200000), repeated("From: a@", "\xe4", ".test\r\nMIME-Version: 1.0\r\n\r\nx"), reply)
 

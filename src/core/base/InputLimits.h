@@ -30,6 +30,8 @@ constexpr uint64_t kKeyWork = 500000;
 // A part of a MIME message may take a hundred times the bytes that it needs in the text. More than these have no honest
 // message, and each needs so many bytes.
 constexpr uint64_t kMimeParts = 5000, kBytesOfFurtherPart = 128;
+// The fields of a header: so many, and one for each ten bytes.
+constexpr uint64_t kHeaderFields = 5000, kBytesOfFurtherField = 10;
 // The cookies of one HTTP answer. Browsers keep 180 of a server.
 constexpr int kCookies = 1000;
 // What a compressed answer may become in memory when the application sets no limit: the larger one counts.

@@ -1,6 +1,7 @@
 // Raw header text to fields: where it ends, which charset it is in, and its lines.
 #include <algorithm>
 
+#include "core/base/InputLimits.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
@@ -228,9 +229,15 @@ void MimeHeader::Loader::convertPending() {
     m_pending.takeSb(whole);
 }
 
-// False when memory is short.
+// False when memory is short, and at the limit.
 bool MimeHeader::Loader::completeField() {
     if (m_pending.getSize() == 0) return true;
+    const uint64_t mostFields = InputLimits::kHeaderFields + m_header.size() / InputLimits::kBytesOfFurtherField;
+    if (static_cast<uint64_t>(m_target.getNumFields()) >= mostFields) {
+        m_log.LogError("There are too many header fields for the size.  The rest is left out.");
+        m_pending.weakClear();
+        return false;
+    }
     convertPending();
     MimeField* field = MimeField::createNewObject();
     if (field && !field->setMfContentsSb(m_pending, m_target.m_control, m_log)) {

@@ -41,6 +41,19 @@ std::string repeated(const std::string& text, int times) {
     return all;
 }
 
+TEST(MimeHeader, HasNoMoreFieldsThanItsSizeAllows) {
+    const auto numFieldsOf = [](const std::string& line) {
+        LogNull log;
+        MimeHeader header;
+        std::string text;
+        for (int i = 0; i < 50000; ++i) text += line;
+        header.loadMimeHeaderText(text.c_str(), nullptr, 0, nullptr, log);
+        return header.getNumFields();
+    };
+    EXPECT_EQ(numFieldsOf("X-1: one\r\n"), 50000);
+    EXPECT_LT(numFieldsOf("a:b\r\n"), 40000);
+}
+
 }  // namespace
 
 TEST(MimeField, WritesValues) {
