@@ -305,7 +305,7 @@ def c_function(cls, name, result, call_name, arguments=(), null=None):
             tests.append(argument_name)
             passed.append('*' + argument_name)
         elif argument_type == 'bool':
-            declared.append('int ' + argument_name)
+            declared.append('ZvBool ' + argument_name)
             passed.append(argument_name + ' != 0')
         else:
             declared.append(type_and_name)
@@ -314,7 +314,7 @@ def c_function(cls, name, result, call_name, arguments=(), null=None):
     if type_ == 'void':
         body = f'if ({condition}) {call};'
     elif type_ == 'bool':
-        type_, body = 'int', f'return {condition} && {call};'
+        type_, body = 'ZvBool', f'return {condition} && {call};'
     else:
         body = f'return {condition} ? {call} : {null or default_null};'
     return f'{type_} {cls}_{name}({", ".join(declared)})', body
@@ -368,7 +368,7 @@ def life_functions(cls):
         return
     yield ('A new object that can report events; pass 1. With 0, what receives them is never freed, but tasks that '
            'outlive the object still report.',
-           [(f'{name}* {name}_Create2W(int ownsEvents)',
+           [(f'{name}* {name}_Create2W(ZvBool ownsEvents)',
              f'return withAdapter<{adapter}>({name}::createNew(ownsEvents != 0));')])
     yield ('Lets any other object report events. It forgets those that were set.',
            [(f'void {name}_setupReturnedObjCb({name}* self)',

@@ -10,8 +10,8 @@ extern "C" {
 
 ZV_API ZvByteData* ZvByteData_CreateA(void);
 ZV_API void ZvByteData_DisposeA(ZvByteData* self);
-ZV_API int ZvByteData_getSecureClear(ZvByteData* self);
-ZV_API void ZvByteData_putSecureClear(ZvByteData* self, int secure);
+ZV_API ZvBool ZvByteData_getSecureClear(ZvByteData* self);
+ZV_API void ZvByteData_putSecureClear(ZvByteData* self, ZvBool secure);
 
 // ---- Reading ----
 ZV_API uint32_t ZvByteData_getSize(ZvByteData* self);
@@ -24,20 +24,20 @@ ZV_API int ZvByteData_getInt(ZvByteData* self, uint32_t index);
 ZV_API uint32_t ZvByteData_getUInt(ZvByteData* self, uint32_t index);
 ZV_API short ZvByteData_getShort(ZvByteData* self, uint32_t index);
 ZV_API unsigned short ZvByteData_getUShort(ZvByteData* self, uint32_t index);
-ZV_API int ZvByteData_is7bit(ZvByteData* self);
+ZV_API ZvBool ZvByteData_is7bit(ZvByteData* self);
 
 // ---- Setting and appending ----
 ZV_API void ZvByteData_clear(ZvByteData* self);
-ZV_API int ZvByteData_preAllocate(ZvByteData* self, uint32_t size);
-ZV_API int ZvByteData_ensureBuffer(ZvByteData* self, uint32_t size);
+ZV_API ZvBool ZvByteData_preAllocate(ZvByteData* self, uint32_t size);
+ZV_API ZvBool ZvByteData_ensureBuffer(ZvByteData* self, uint32_t size);
 ZV_API void ZvByteData_append(ZvByteData* self, const ZvByteData* other);
 ZV_API void ZvByteData_append2(ZvByteData* self, const void* data, uint32_t size);
 ZV_API void ZvByteData_appendStr(ZvByteData* self, const char* text);
 ZV_API void ZvByteData_appendStrW(ZvByteData* self, const wchar_t* text, const wchar_t* charset);
 ZV_API void ZvByteData_appendChar(ZvByteData* self, char c);
 ZV_API void ZvByteData_appendCharN(ZvByteData* self, char c, int count);
-ZV_API void ZvByteData_appendInt(ZvByteData* self, int value, int littleEndian);
-ZV_API void ZvByteData_appendShort(ZvByteData* self, short value, int littleEndian);
+ZV_API void ZvByteData_appendInt(ZvByteData* self, int value, ZvBool littleEndian);
+ZV_API void ZvByteData_appendShort(ZvByteData* self, short value, ZvBool littleEndian);
 ZV_API void ZvByteData_appendRange(ZvByteData* self, const ZvByteData* other, uint32_t start, uint32_t size);
 ZV_API void ZvByteData_appendRandom(ZvByteData* self, int count);
 ZV_API void ZvByteData_appendEncoded(ZvByteData* self, const char* text, const char* encoding);
@@ -47,10 +47,10 @@ ZV_API void ZvByteData_borrowData(ZvByteData* self, const void* data, uint32_t s
 ZV_API unsigned char* ZvByteData_removeData(ZvByteData* self);
 
 // ---- Comparing and searching ----
-ZV_API int ZvByteData_equals(ZvByteData* self, const ZvByteData* other);
-ZV_API int ZvByteData_equals2(ZvByteData* self, const void* data, uint32_t size);
-ZV_API int ZvByteData_beginsWith(ZvByteData* self, const ZvByteData* other);
-ZV_API int ZvByteData_beginsWith2(ZvByteData* self, const void* data, uint32_t size);
+ZV_API ZvBool ZvByteData_equals(ZvByteData* self, const ZvByteData* other);
+ZV_API ZvBool ZvByteData_equals2(ZvByteData* self, const void* data, uint32_t size);
+ZV_API ZvBool ZvByteData_beginsWith(ZvByteData* self, const ZvByteData* other);
+ZV_API ZvBool ZvByteData_beginsWith2(ZvByteData* self, const void* data, uint32_t size);
 ZV_API int ZvByteData_findBytes(ZvByteData* self, const ZvByteData* other);
 ZV_API int ZvByteData_findBytes2(ZvByteData* self, const void* data, uint32_t size);
 
@@ -70,12 +70,12 @@ ZV_API void ZvByteData_encodeW(ZvByteData* self, const wchar_t* encoding, ZvStri
 ZV_API const wchar_t* ZvByteData_getEncodedW(ZvByteData* self, const wchar_t* encoding);
 
 // ---- Files ----
-ZV_API int ZvByteData_loadFile(ZvByteData* self, const char* path);
-ZV_API int ZvByteData_loadFileW(ZvByteData* self, const wchar_t* path);
-ZV_API int ZvByteData_saveFile(ZvByteData* self, const char* path);
-ZV_API int ZvByteData_saveFileW(ZvByteData* self, const wchar_t* path);
-ZV_API int ZvByteData_appendFile(ZvByteData* self, const char* path);
-ZV_API int ZvByteData_appendFileW(ZvByteData* self, const wchar_t* path);
+ZV_API ZvBool ZvByteData_loadFile(ZvByteData* self, const char* path);
+ZV_API ZvBool ZvByteData_loadFileW(ZvByteData* self, const wchar_t* path);
+ZV_API ZvBool ZvByteData_saveFile(ZvByteData* self, const char* path);
+ZV_API ZvBool ZvByteData_saveFileW(ZvByteData* self, const wchar_t* path);
+ZV_API ZvBool ZvByteData_appendFile(ZvByteData* self, const char* path);
+ZV_API ZvBool ZvByteData_appendFileW(ZvByteData* self, const wchar_t* path);
 
 #ifdef __cplusplus
 }

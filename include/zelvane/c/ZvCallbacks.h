@@ -3,12 +3,19 @@
 #include "zelvane/c/ZvTypes.h"
 
 // The functions that a C program can set for the events of an object: what each receives. They run on the thread that
-// does the work. Texts are valid during the call only. To answer yes, write a 1 to the int that the last argument
-// points to; it is 0 before.
+// does the work, one at a time for each object. Texts are valid during the call only. To answer yes, write a 1 to where
+// the last argument points; there is a 0 before.
+//
+// For bindings to other languages:
+// - A function pointer must stay valid until the object's Dispose function has returned, or the next setFn call for the
+//   same event. Both wait for a callback that is running: one that hands its work to the disposing thread, and waits
+//   for that, never ends.
+// - A callback must return normally, without an exception or a long jump.
+// - A task that is canceled while it waits in the queue reports no TaskIdCompleted.
 
 // ---- Every class with events ----
-typedef void (*ZvAbortCheckFn)(int* abort);
-typedef void (*ZvPercentDoneFn)(int percentDone, int* abort);
+typedef void (*ZvAbortCheckFn)(ZvBool* abort);
+typedef void (*ZvPercentDoneFn)(int percentDone, ZvBool* abort);
 typedef void (*ZvProgressInfoFn)(const uint16_t* name, const uint16_t* value);
 typedef void (*ZvTaskIdCompletedFn)(int taskId);
 typedef void (*ZvTextDataFn)(const uint16_t* text);
@@ -20,22 +27,22 @@ typedef void (*ZvSendRateFn)(int64_t byteCount, uint32_t bytesPerSec);
 typedef void (*ZvReceiveRateFn)(int64_t byteCount, uint32_t bytesPerSec);
 
 // ---- FTP ----
-typedef void (*ZvBeginDownloadFileFn)(const uint16_t* remotePath, int* skip);
+typedef void (*ZvBeginDownloadFileFn)(const uint16_t* remotePath, ZvBool* skip);
 typedef void (*ZvEndDownloadFileFn)(const uint16_t* remotePath, int64_t byteCount);
-typedef void (*ZvVerifyDownloadDirFn)(const uint16_t* remotePath, int* skip);
-typedef void (*ZvBeginUploadFileFn)(const uint16_t* localPath, int* skip);
+typedef void (*ZvVerifyDownloadDirFn)(const uint16_t* remotePath, ZvBool* skip);
+typedef void (*ZvBeginUploadFileFn)(const uint16_t* localPath, ZvBool* skip);
 typedef void (*ZvEndUploadFileFn)(const uint16_t* localPath, int64_t byteCount);
-typedef void (*ZvVerifyUploadDirFn)(const uint16_t* localPath, int* skip);
-typedef void (*ZvVerifyDeleteDirFn)(const uint16_t* remotePath, int* skip);
-typedef void (*ZvVerifyDeleteFileFn)(const uint16_t* remotePath, int* skip);
+typedef void (*ZvVerifyUploadDirFn)(const uint16_t* localPath, ZvBool* skip);
+typedef void (*ZvVerifyDeleteDirFn)(const uint16_t* remotePath, ZvBool* skip);
+typedef void (*ZvVerifyDeleteFileFn)(const uint16_t* remotePath, ZvBool* skip);
 
 // ---- HTTP ----
-typedef void (*ZvHttpRedirectFn)(const uint16_t* oldUrl, const uint16_t* newUrl, int* abort);
+typedef void (*ZvHttpRedirectFn)(const uint16_t* oldUrl, const uint16_t* newUrl, ZvBool* abort);
 typedef void (*ZvHttpChunkedFn)(void);
 typedef void (*ZvHttpBeginReceiveFn)(void);
-typedef void (*ZvHttpEndReceiveFn)(int success);
+typedef void (*ZvHttpEndReceiveFn)(ZvBool success);
 typedef void (*ZvHttpBeginSendFn)(void);
-typedef void (*ZvHttpEndSendFn)(int success);
+typedef void (*ZvHttpEndSendFn)(ZvBool success);
 
 // ---- Mail ----
 typedef void (*ZvEmailReceivedFn)(const uint16_t* subject, const uint16_t* fromAddr, const uint16_t* fromName,
@@ -43,15 +50,15 @@ typedef void (*ZvEmailReceivedFn)(const uint16_t* subject, const uint16_t* fromA
                                   int sizeInBytes);
 
 // ---- TAR and ZIP archives ----
-typedef void (*ZvNextTarFileFn)(const uint16_t* path, int64_t size, int isDirectory, int* skip);
-typedef void (*ZvToBeAddedFn)(const uint16_t* path, int64_t fileSize, int* exclude);
-typedef void (*ZvDirToBeAddedFn)(const uint16_t* path, int* exclude);
-typedef void (*ZvFileAddedFn)(const uint16_t* path, int64_t fileSize, int* abort);
-typedef void (*ZvToBeZippedFn)(const uint16_t* path, int64_t fileSize, int* exclude);
-typedef void (*ZvFileZippedFn)(const uint16_t* path, int64_t fileSize, int64_t compressedSize, int* abort);
-typedef void (*ZvToBeUnzippedFn)(const uint16_t* path, int64_t compressedSize, int64_t fileSize, int* exclude);
-typedef void (*ZvFileUnzippedFn)(const uint16_t* path, int64_t compressedSize, int64_t fileSize, int* abort);
-typedef void (*ZvSkippedForUnzipFn)(const uint16_t* path, int64_t compressedSize, int64_t fileSize, int isDirectory);
+typedef void (*ZvNextTarFileFn)(const uint16_t* path, int64_t size, ZvBool isDirectory, ZvBool* skip);
+typedef void (*ZvToBeAddedFn)(const uint16_t* path, int64_t fileSize, ZvBool* exclude);
+typedef void (*ZvDirToBeAddedFn)(const uint16_t* path, ZvBool* exclude);
+typedef void (*ZvFileAddedFn)(const uint16_t* path, int64_t fileSize, ZvBool* abort);
+typedef void (*ZvToBeZippedFn)(const uint16_t* path, int64_t fileSize, ZvBool* exclude);
+typedef void (*ZvFileZippedFn)(const uint16_t* path, int64_t fileSize, int64_t compressedSize, ZvBool* abort);
+typedef void (*ZvToBeUnzippedFn)(const uint16_t* path, int64_t compressedSize, int64_t fileSize, ZvBool* exclude);
+typedef void (*ZvFileUnzippedFn)(const uint16_t* path, int64_t compressedSize, int64_t fileSize, ZvBool* abort);
+typedef void (*ZvSkippedForUnzipFn)(const uint16_t* path, int64_t compressedSize, int64_t fileSize, ZvBool isDirectory);
 typedef void (*ZvAddFilesBeginFn)(void);
 typedef void (*ZvAddFilesEndFn)(void);
 typedef void (*ZvWriteZipBeginFn)(void);

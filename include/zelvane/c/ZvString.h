@@ -50,7 +50,7 @@ ZV_API int ZvString_getSizeAnsi(ZvString* self);
 ZV_API int ZvString_getSizeUtf8(ZvString* self);
 ZV_API int ZvString_getSizeUnicode(ZvString* self);
 ZV_API int ZvString_getNumChars(ZvString* self);
-ZV_API int ZvString_isEmpty(ZvString* self);
+ZV_API ZvBool ZvString_isEmpty(ZvString* self);
 ZV_API char ZvString_charAt(ZvString* self, int index);
 ZV_API wchar_t ZvString_charAtU(ZvString* self, int index);
 ZV_API char ZvString_lastChar(ZvString* self);
@@ -59,31 +59,31 @@ ZV_API int ZvString_intValue(ZvString* self);
 ZV_API double ZvString_doubleValue(ZvString* self);
 
 // ---- Comparing and searching ----
-ZV_API int ZvString_equals(ZvString* self, const char* text);
-ZV_API int ZvString_equalsW(ZvString* self, const wchar_t* text);
-ZV_API int ZvString_equalsStr(ZvString* self, const ZvString* other);
-ZV_API int ZvString_equalsIgnoreCase(ZvString* self, const char* text);
-ZV_API int ZvString_equalsIgnoreCaseW(ZvString* self, const wchar_t* text);
-ZV_API int ZvString_equalsIgnoreCaseStr(ZvString* self, const ZvString* other);
+ZV_API ZvBool ZvString_equals(ZvString* self, const char* text);
+ZV_API ZvBool ZvString_equalsW(ZvString* self, const wchar_t* text);
+ZV_API ZvBool ZvString_equalsStr(ZvString* self, const ZvString* other);
+ZV_API ZvBool ZvString_equalsIgnoreCase(ZvString* self, const char* text);
+ZV_API ZvBool ZvString_equalsIgnoreCaseW(ZvString* self, const wchar_t* text);
+ZV_API ZvBool ZvString_equalsIgnoreCaseStr(ZvString* self, const ZvString* other);
 ZV_API int ZvString_compareStr(ZvString* self, const ZvString* other);
-ZV_API int ZvString_beginsWith(ZvString* self, const char* text);
-ZV_API int ZvString_beginsWithW(ZvString* self, const wchar_t* text);
-ZV_API int ZvString_beginsWithStr(ZvString* self, const ZvString* other);
-ZV_API int ZvString_endsWith(ZvString* self, const char* text);
-ZV_API int ZvString_endsWithW(ZvString* self, const wchar_t* text);
-ZV_API int ZvString_endsWithStr(ZvString* self, const ZvString* other);
+ZV_API ZvBool ZvString_beginsWith(ZvString* self, const char* text);
+ZV_API ZvBool ZvString_beginsWithW(ZvString* self, const wchar_t* text);
+ZV_API ZvBool ZvString_beginsWithStr(ZvString* self, const ZvString* other);
+ZV_API ZvBool ZvString_endsWith(ZvString* self, const char* text);
+ZV_API ZvBool ZvString_endsWithW(ZvString* self, const wchar_t* text);
+ZV_API ZvBool ZvString_endsWithStr(ZvString* self, const ZvString* other);
 ZV_API int ZvString_indexOf(ZvString* self, const char* text);
 ZV_API int ZvString_indexOfW(ZvString* self, const wchar_t* text);
 ZV_API int ZvString_indexOfStr(ZvString* self, const ZvString* other);
-ZV_API int ZvString_containsSubstring(ZvString* self, const char* text);
-ZV_API int ZvString_containsSubstringW(ZvString* self, const wchar_t* text);
-ZV_API int ZvString_containsSubstringNoCase(ZvString* self, const char* text);
-ZV_API int ZvString_containsSubstringNoCaseW(ZvString* self, const wchar_t* text);
-ZV_API int ZvString_matches(ZvString* self, const char* pattern);
-ZV_API int ZvString_matchesW(ZvString* self, const wchar_t* pattern);
-ZV_API int ZvString_matchesStr(ZvString* self, const ZvString* pattern);
-ZV_API int ZvString_matchesNoCase(ZvString* self, const char* pattern);
-ZV_API int ZvString_matchesNoCaseW(ZvString* self, const wchar_t* pattern);
+ZV_API ZvBool ZvString_containsSubstring(ZvString* self, const char* text);
+ZV_API ZvBool ZvString_containsSubstringW(ZvString* self, const wchar_t* text);
+ZV_API ZvBool ZvString_containsSubstringNoCase(ZvString* self, const char* text);
+ZV_API ZvBool ZvString_containsSubstringNoCaseW(ZvString* self, const wchar_t* text);
+ZV_API ZvBool ZvString_matches(ZvString* self, const char* pattern);
+ZV_API ZvBool ZvString_matchesW(ZvString* self, const wchar_t* pattern);
+ZV_API ZvBool ZvString_matchesStr(ZvString* self, const ZvString* pattern);
+ZV_API ZvBool ZvString_matchesNoCase(ZvString* self, const char* pattern);
+ZV_API ZvBool ZvString_matchesNoCaseW(ZvString* self, const wchar_t* pattern);
 
 // ---- Extracting ----
 ZV_API ZvString* ZvString_substring(ZvString* self, int start, int count);
@@ -102,17 +102,17 @@ ZV_API void ZvString_chopAtStr(ZvString* self, const ZvString* text);
 ZV_API void ZvString_chopAtFirstChar(ZvString* self, char ansi);
 ZV_API void ZvString_removeChunk(ZvString* self, int start, int count);
 ZV_API void ZvString_removeCharOccurances(ZvString* self, char ansi);
-ZV_API void ZvString_eliminateChar(ZvString* self, char ansi, int any);
+ZV_API void ZvString_eliminateChar(ZvString* self, char ansi, ZvBool any);
 ZV_API void ZvString_replaceChar(ZvString* self, char from, char to);
 ZV_API int ZvString_replaceAll(ZvString* self, const ZvString* from, const ZvString* to);
-ZV_API int ZvString_replaceFirst(ZvString* self, const ZvString* from, const ZvString* to);
+ZV_API ZvBool ZvString_replaceFirst(ZvString* self, const ZvString* from, const ZvString* to);
 ZV_API int ZvString_removeAll(ZvString* self, const ZvString* text);
-ZV_API int ZvString_removeFirst(ZvString* self, const ZvString* text);
+ZV_API ZvBool ZvString_removeFirst(ZvString* self, const ZvString* text);
 ZV_API int ZvString_replaceAllOccurances(ZvString* self, const char* from, const char* to);
 ZV_API int ZvString_replaceAllOccurancesW(ZvString* self, const wchar_t* from, const wchar_t* to);
-ZV_API int ZvString_replaceFirstOccurance(ZvString* self, const char* from, const char* to);
-ZV_API int ZvString_replaceFirstOccuranceW(ZvString* self, const wchar_t* from, const wchar_t* to);
-ZV_API void ZvString_removeDelimited(ZvString* self, const char* begin, const char* end, int caseSensitive);
+ZV_API ZvBool ZvString_replaceFirstOccurance(ZvString* self, const char* from, const char* to);
+ZV_API ZvBool ZvString_replaceFirstOccuranceW(ZvString* self, const wchar_t* from, const wchar_t* to);
+ZV_API void ZvString_removeDelimited(ZvString* self, const char* begin, const char* end, ZvBool caseSensitive);
 
 // ---- Encodings ----
 ZV_API void ZvString_base64Encode(ZvString* self, const char* charset);
@@ -141,10 +141,10 @@ ZV_API void ZvString_obfuscate(ZvString* self);
 ZV_API void ZvString_unobfuscate(ZvString* self);
 
 // ---- Files ----
-ZV_API int ZvString_loadFile(ZvString* self, const char* path, const char* charset);
-ZV_API int ZvString_loadFileW(ZvString* self, const wchar_t* path, const wchar_t* charset);
-ZV_API int ZvString_saveToFile(ZvString* self, const char* path, const char* charset);
-ZV_API int ZvString_saveToFileW(ZvString* self, const wchar_t* path, const wchar_t* charset);
+ZV_API ZvBool ZvString_loadFile(ZvString* self, const char* path, const char* charset);
+ZV_API ZvBool ZvString_loadFileW(ZvString* self, const wchar_t* path, const wchar_t* charset);
+ZV_API ZvBool ZvString_saveToFile(ZvString* self, const char* path, const char* charset);
+ZV_API ZvBool ZvString_saveToFileW(ZvString* self, const wchar_t* path, const wchar_t* charset);
 
 // ---- How many characters are of a script ----
 ZV_API int ZvString_getNumAscii(ZvString* self);
@@ -160,9 +160,11 @@ ZV_API int ZvString_getNumJapanese(ZvString* self);
 ZV_API int ZvString_getNumKorean(ZvString* self);
 
 // ---- Splitting ----
-ZV_API ZvStringArray* ZvString_split(ZvString* self, char c, int quotes, int escapes, int keepEmpty);
-ZV_API ZvStringArray* ZvString_split2(ZvString* self, const char* chars, int quotes, int escapes, int keepEmpty);
-ZV_API ZvStringArray* ZvString_split2W(ZvString* self, const wchar_t* chars, int quotes, int escapes, int keepEmpty);
+ZV_API ZvStringArray* ZvString_split(ZvString* self, char c, ZvBool quotes, ZvBool escapes, ZvBool keepEmpty);
+ZV_API ZvStringArray* ZvString_split2(ZvString* self, const char* chars, ZvBool quotes, ZvBool escapes,
+                                      ZvBool keepEmpty);
+ZV_API ZvStringArray* ZvString_split2W(ZvString* self, const wchar_t* chars, ZvBool quotes, ZvBool escapes,
+                                       ZvBool keepEmpty);
 ZV_API ZvStringArray* ZvString_splitAtWS(ZvString* self);
 ZV_API ZvStringArray* ZvString_tokenize(ZvString* self, const char* punctuation);
 ZV_API ZvStringArray* ZvString_tokenizeW(ZvString* self, const wchar_t* punctuation);

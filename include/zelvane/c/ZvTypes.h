@@ -8,18 +8,22 @@
 //   texts count as empty.
 // - What a function hands back through out replaces what was there, unless its lines say that it appends.
 // - Patterns that ignore case do so for ASCII letters only.
-// - An int that stands for yes or no: any value but 0 is yes, and results are exactly 0 or 1.
+// - Objects live by themselves: deleting the one that returned another leaves that alive. But an entry of a ZvZipU is
+//   empty once its archive is gone.
 // - Texts are UTF-16, in the machine's byte order and ended by a zero unit: u"text" in C11. The helpers for texts and
 //   bytes, ZvString and ZvByteData, take char and wchar_t texts instead. ZvByteData_to_ws(bytes, "utf-8") turns
 //   UTF-8 into UTF-16, and a result in a ZvString can be read as UTF-8, too.
 // - A text returned by a function whose name goes on with a small letter belongs to the object. It stays valid through
-//   the next nine such calls on the same object.
+//   the next nine such calls on the same object. The last ten stay in memory until the object is disposed.
+// - The ZvStringArray that ZvString_split and its like return is for C++: no C function takes one.
 
 #include <stddef.h>
 #include <stdint.h>
 
 #include "zelvane/ZvDateTimeTypes.h"
 #include "zelvane/ZvExport.h"
+
+typedef int ZvBool;  // any value but 0 is yes, and results are exactly 0 or 1; what is an int is a number
 
 // Names a class whose objects programs know by pointer only.
 #ifdef __cplusplus
