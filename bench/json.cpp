@@ -10,11 +10,14 @@
 #define HAS_SIMDJSON
 #endif
 
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <cstring>
 #include <memory>
+#include <random>
 #include <string>
+#include <vector>
 
 #include "Beside.h"
 #include "core/buffers/DataBuffer.h"
@@ -304,6 +307,29 @@ void readMembers(benchmark::State& state) {
     json->deleteSelf();
 }
 BENCHMARK(readMembers)->RangeMultiplier(10)->Range(1000, 1000000);
+
+// In random order, with a look at the next one in between
+void deleteMembers(benchmark::State& state) {
+    const int64_t n = state.range(0);
+    LogNull log;
+    std::vector<std::string> names;
+    for (int64_t i = 0; i < n; ++i) names.push_back("member number " + std::to_string(i));
+    std::shuffle(names.begin(), names.end(), std::mt19937(1));
+    for (auto _ : state) {
+        state.PauseTiming();
+        ClsJsonObject* json = withMembers(n);
+        state.ResumeTiming();
+        for (size_t i = 0; i < names.size(); ++i) {
+            json->deleteMember(names[i].c_str(), log);
+            benchmark::DoNotOptimize(json->intOf(names[(i + 1) % names.size()].c_str(), log));
+        }
+        state.PauseTiming();
+        json->deleteSelf();
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * n);
+}
+BENCHMARK(deleteMembers)->RangeMultiplier(4)->Range(2048, 131072)->Unit(benchmark::kMillisecond);
 
 // ---- Ten megabytes of records: loading them again, copying them, deleting half of them ----
 

@@ -61,6 +61,12 @@ class _zvJsonDoc : public RefCountedObject {
 
     // ---- Reading ----
     _zvJsonText storedText(const _zvJsonValue& value) const;  // of a name, a string or a bare text but a decimal
+    // Of the text in which spans lie.
+    const char* keptEnd() const { return reinterpret_cast<const char*>(m_text.getData2()) + m_text.getSize(); }
+    static size_t storedLength(const _zvJsonValue& value) {  // the same; up to 7 for short ones and decimals
+        if (value.isOwn()) return static_cast<const _zvJsonOwnText*>(value.pointee())->length;
+        return value.isSpan() ? value.spanLength() : value.shortLength();
+    }
     // Appends a name or value as text: decoded, or the compact JSON of an object or array.
     bool appendText(const _zvJsonValue& value, StringBuffer& out) const;
     int typeOf(const _zvJsonValue& value) const;

@@ -21,6 +21,10 @@ class Writer {
     }
     void putDecimal(const _zvJsonValue& value) { m_next += value.writeDecimal(m_next); }
     uint64_t size() const { return m_out.getSize() + static_cast<uint64_t>(m_next - m_start); }
+    // Where to write and how much room there is, for whoever keeps the pointer himself and then says where he came.
+    char* position() const { return m_next; }
+    size_t room() const { return static_cast<size_t>(m_end - m_next); }
+    void moveTo(char* next) { m_next = next; }
     void fill(char c, size_t n) {
         memset(m_next, c, n);
         m_next += n;
@@ -56,6 +60,7 @@ class Emitter {
     bool run(const _zvJsonNode* node, size_t expectedSize);
 
   private:
+    void emitRow(const _zvJsonNode* node, unsigned int& next, bool& first);
     bool emitText(const _zvJsonValue& value);
     bool emitSubstituted(const _zvJsonValue& value);
     bool substitute(const _zvJsonValue& value, StringBuffer& out) const;
@@ -77,6 +82,8 @@ class Emitter {
     size_t m_depth = 0;
 };
 
+constexpr size_t kFewBytes = 32;
+
 bool neverHadMembers(const _zvJsonNode* object) { return !(object->m_bits & _zvJsonNode::kHadMembers); }
 
 bool Emitter::run(const _zvJsonNode* node, size_t expectedSize) {
@@ -88,12 +95,14 @@ bool Emitter::run(const _zvJsonNode* node, size_t expectedSize) {
         m_writer.put("{}", 2);
         return true;
     }
+    const bool hasRows = m_params.m_compact && !m_params.m_omitEmpty && !m_params.m_vars;
     _zvJsonStack open;  // containers that were entered, each with the next entry to write
     unsigned int next = 0;
     bool first = true;
     m_writer.put(node->isObject() ? '{' : '[');
     ++m_depth;
     for (;;) {
+        if (hasRows) emitRow(node, next, first);
         if (next == node->m_count) {
             --m_depth;
             if (!m_writer.reserve(lineRoom() + kPunctuation)) return false;
@@ -139,6 +148,63 @@ bool Emitter::run(const _zvJsonNode* node, size_t expectedSize) {
     }
     if (!m_params.m_compact) m_writer.put(m_params.m_crlf ? "\r\n" : "\n", m_params.m_crlf ? 2 : 1);
     return true;
+}
+
+// Most texts are short, and copies of a fixed length cost least. There is room for one.
+static inline char* putText(const _zvJsonDoc& doc, const _zvJsonValue& value, char* out) {
+    if (value.kind() == _zvJsonValue::kShort) {
+        const uint64_t text = value.m_bits >> 8;
+        memcpy(out, &text, sizeof text);
+        return out + value.shortLength();
+    }
+    const _zvJsonText text = doc.storedText(value);
+    if (text.n <= kFewBytes && value.isSpan() && doc.keptEnd() - text.p >= ptrdiff_t{kFewBytes}) {
+        memcpy(out, text.p, kFewBytes);
+        return out + text.n;
+    }
+    memcpy(out, text.p, text.n);
+    return out + text.n;
+}
+
+// The next entries up to a container, as long as there is much room: the usual case, without what other layouts need.
+void Emitter::emitRow(const _zvJsonNode* node, unsigned int& next, bool& first) {
+    static constexpr size_t kSpare = 16 + kDecimalRoom;  // for what stands around the texts, and a longer copy
+    static_assert(kSpare >= 16 + kFewBytes, "");
+    const bool isObject = node->isObject();
+    const unsigned int count = node->m_count;
+    const _zvJsonValue* slots = node->slots();
+    char* out = m_writer.position();
+    char* const end = out + m_writer.room();
+    unsigned int i = next;
+    bool isFirst = first;
+    for (; i < count; ++i) {
+        const _zvJsonValue value = isObject ? slots[2 * size_t{i} + 1] : slots[i];
+        if (value.isContainer()) break;
+        if (isObject && value.kind() == _zvJsonValue::kNone) continue;
+        const _zvJsonValue name = isObject ? slots[2 * size_t{i}] : _zvJsonValue{_zvJsonValue::kNone};
+        const size_t needed = m_doc.storedLength(name) + m_doc.storedLength(value) + kSpare;
+        if (static_cast<size_t>(end - out) < needed) break;
+        if (!isFirst) *out++ = ',';
+        isFirst = false;
+        if (isObject) {
+            *out++ = '"';
+            out = putText(m_doc, name, out);
+            *out++ = '"';
+            *out++ = ':';
+        }
+        if (value.isDecimal()) {
+            out += value.writeDecimal(out);
+        } else if (value.isString()) {
+            *out++ = '"';
+            out = putText(m_doc, value, out);
+            *out++ = '"';
+        } else {
+            out = putText(m_doc, value, out);
+        }
+    }
+    m_writer.moveTo(out);
+    next = i;
+    first = isFirst;
 }
 
 bool Emitter::emitText(const _zvJsonValue& value) {

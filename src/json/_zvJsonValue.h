@@ -69,6 +69,8 @@ struct _zvJsonValue {
 
     Kind kind() const { return static_cast<Kind>(m_bits & 7); }
     bool isContainer() const { return kind() >= kObject; }
+    bool isSpan() const { return kind() == kBareSpan || kind() == kStringSpan; }
+    bool isOwn() const { return kind() == kBareOwn || kind() == kStringOwn; }
     bool isString() const {
         return kind() == kStringSpan || kind() == kStringOwn ||
                (kind() == kShort && (m_bits & (kStringFlag | kDecimalFlag)) == kStringFlag);
