@@ -28,12 +28,12 @@ class ZV_API ZvSettings {
     static bool m_calledCleanupMemory;  // true for good once cleanupMemory has run
     static bool m_preferIpv6;
 
-    // Extra detail in logs. The first three are copied into each log when it is created.
-    static bool m_verboseSsl;
-    static bool m_verboseMime;
+    // Extra detail in logs.
+    static bool m_verboseSsl;       // of objects created from now on
+    static bool m_verboseProgress;  // for all at once
+    static bool m_verboseMime;      // this one and the next two have no effect
     static bool m_verboseMimeFields;
-    static bool m_verboseXmlDsigVerify;  // has no effect
-    static bool m_verboseProgress;
+    static bool m_verboseXmlDsigVerify;
 
     static int m_defaultNtlmVersion;
     static bool m_trustSystemCaRoots;
