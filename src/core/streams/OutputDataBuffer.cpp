@@ -76,7 +76,10 @@ unsigned char* OutputDataBuffer::_roomInPlace(unsigned int least, unsigned int w
                                               LogBase& log) {
     if (m_file || m_rerouteSize != 0 || m_allocationFailed || !target() || m_index != m_target->getSize())
         return nullptr;
-    const auto spare = [this] { return m_target->getBufSize() - std::min(m_target->getBufSize(), m_index + kSpare); };
+    const auto spare = [this] {
+        const uint64_t capacity = m_target->getBufSize(), used = uint64_t{m_index} + kSpare;
+        return static_cast<unsigned int>(capacity - std::min(capacity, used));
+    };
     if (spare() < least && !grow(wanted, log)) return nullptr;
     room = spare();
     return m_target->getBufAt(m_index);
