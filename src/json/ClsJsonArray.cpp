@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <new>
+#include <string_view>
 
 #include "core/base/_clsPairLock.h"
 #include "core/buffers/DataBuffer.h"
@@ -10,6 +11,7 @@
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/ClsJsonObject.h"
+#include "json/JsonSyntax.h"
 #include "json/RecordSearch.h"
 #include "objects/ClsDateTime.h"
 #include "objects/ClsStringBuilder.h"
@@ -32,6 +34,14 @@ bool ClsJsonArray::needDoc() const {
 
 // ---- Loading ----
 
+// Behind an array that is cut off the brace would end its last value, as if that were whole.
+static void appendClosingBrace(const DataBuffer& array, DataBuffer& out) {
+    const std::string_view text(reinterpret_cast<const char*>(array.getData2()), array.getSize());
+    const size_t last = text.find_last_not_of(" \t\r\n");
+    const bool isClosed = last != text.npos && text[last] == ']';  // long ones needn't be searched
+    if (isClosed || !isCutOffJson(text)) out.appendChar('}');
+}
+
 bool ClsJsonArray::loadJsonArray(const DataBuffer& bytes, LogBase& log) {
     CritSecExitor lock(this);
     static constexpr char kBefore[] = "{\"array\":";
@@ -46,7 +56,7 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& bytes, LogBase& log) {
     }
     text.append(kBefore, sizeof kBefore - 1);
     text.append(bytes);
-    text.appendChar('}');
+    appendClosingBrace(bytes, text);
 
     _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
     if (!doc) return false;

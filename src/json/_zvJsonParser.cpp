@@ -437,7 +437,8 @@ bool _zvJsonDoc::parseValue(const StringBuffer& text, bool object, _zvJsonValue&
     DataBuffer bytes;
     bytes.m_secure = text.getSecureBuf();
     bool ok = object || bytes.appendStr("{\"a\":");
-    ok = ok && bytes.append(text) && (object || bytes.appendChar('}'));
+    ok = ok && bytes.append(text) &&
+         (object || isCutOffJson({text.getString(), text.getSize()}) || bytes.appendChar('}'));
     _zvJsonValue parsed = makeEmpty(true);
     _zvJsonNode* node = nodeOf(parsed);
     if (!ok || !node) return false;

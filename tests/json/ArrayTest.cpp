@@ -14,6 +14,8 @@ TEST(JsonArray, LoadsArraysOnly) {
         {R"([1,"a",true,null,{"x":1},[2]])", R"([1,"a",true,null,{"x":1},[2]])"},
         {" [1,2", "[1,2]"},
         {"[", "[]"},
+        {"[tr", "[]"},
+        {"[1,[2,nul", "[1,[2]]"},
         {R"({"a":1})", nullptr},
         {"", nullptr},
         {"nothing", nullptr},

@@ -209,8 +209,12 @@ bool ClsTar::Writing::run(Packing packing, const XString& archivePath) {
     return true;
 }
 
+// What the application writes may have '\\' between directories; a file that is found may have one in its name.
+static void useSlashes(StringBuffer& path) { path.replaceCharAnsi('\\', '/'); }
+
 static void joinTarPath(const XString& dir, const char* path, StringBuffer& out) {
     out.setString(dir.getUtf8Sb());
+    useSlashes(out);
     if (!dir.isEmpty()) out.appendChar('/');
     out.append(path);
 }
@@ -243,7 +247,9 @@ bool ClsTar::Writing::writeFile(TarWriter& writer, const Source& file) {
     if (!*name) return fail("pathInTar is empty.");
     if (m_tar.m_filter.excludeByMatch(path)) return true;
     StringBuffer pathInTar(name);
-    if (!file.hasName) joinTarPath(m_tar.m_dirPrefix, name, pathInTar);
+    XString resolved;
+    if (file.hasName || !_zvFilePath::getFullPathname_x(path, resolved, nullptr)) useSlashes(pathInTar);
+    if (!file.hasName) joinTarPath(m_tar.m_dirPrefix, StringBuffer(pathInTar).getString(), pathInTar);
     // Opening a pipe would wait for its other end.
     const int type = FileSys::filePathType(path, false, m_log);
     if (type == FileSys::kRegularFile || type == FileSys::kDirectory)

@@ -7,6 +7,7 @@
 #include "archive/PathFilter.h"
 #include "core/files/_zvFilePath.h"
 #include "core/log/LogBase.h"
+#include "core/platform/Portable.h"
 #include "core/progress/RaiseEvent.h"
 #include "core/streams/EnclosedOutput.h"
 #include "core/time/ZelvaneFileTime.h"
@@ -22,9 +23,13 @@ TarExtractor::~TarExtractor() { delete m_file; }
 
 // ---- Where entries go ----
 
+static constexpr unsigned int kRights = 0777;
+
+// On Windows, or to whoever reads the path there, '\\' is a separator.
 static bool leadsUp(const XString& path) {
     StringBuffer text("/");
     text.append2(path.getUtf8(), "/");
+    text.replaceCharAnsi('\\', '/');
     return text.containsSubstring("/../");
 }
 
@@ -36,6 +41,26 @@ bool TarExtractor::place(const StringBuffer& name, XString& relative) const {
     if (m_settings.noAbsolutePaths) text += *text == '/' ? strspn(text, "/") : _zvFilePath::rootLength(text);
     relative.getUtf8Sb_rw().setString(text);
     return !leadsUp(relative);
+}
+
+// A file's own path in the archive, however it is written there.
+std::string TarExtractor::pathOf(const StringBuffer& name) const {
+    XString path;
+    getPath(name, path);
+    std::string parts;
+    for (const char* next = path.getUtf8(); *next;) {
+        const size_t n = strcspn(next, "/");
+        if (n > 1 || (n == 1 && *next != '.')) parts.append("/").append(next, n);
+        next += n + (next[n] == '/');
+    }
+    return parts;
+}
+
+// Without their directories, names can be equal.
+std::string& TarExtractor::originOf(const XString& relative) {
+    XString key(relative.getUtf8());
+    if (kIsWindows) key.toLowerCase();
+    return m_origins[key.getUtf8()];
 }
 
 static bool namesFile(const XString& relative) {
@@ -67,12 +92,11 @@ bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase
     if (m_settings.debugLog || log.m_verboseLogging)
         log.LogDataX(skip ? "skipping" : isDirectory ? "dir" : "file", m_name);
     if (skip) return true;
-    if (isDirectory) return m_settings.discardPaths || createDir(path, log);
+    if (isDirectory) return m_settings.discardPaths || createDir(header, path, log);
     return createFile(header, path, sink, log);
 }
 
 bool TarExtractor::endEntry(const TarHeader& header, LogBase& log) {
-    constexpr unsigned int kRights = 0777;
     bool ok = true;
     if (m_file) {
         ok = m_file->close(true, log);
@@ -112,9 +136,11 @@ static bool fail(const char* message, const char* kind, const XString& path, Log
     return false;
 }
 
-bool TarExtractor::createDir(const XString& path, LogBase& log) {
-    return (openDir(log) && m_dir.createDir(m_name.getUtf8(), log)) ||
-           fail("Unable to create directory", "dirPath", path, log);
+bool TarExtractor::createDir(const TarHeader& header, const XString& path, LogBase& log) {
+    if (!openDir(log) || !m_dir.createDir(m_name.getUtf8(), log))
+        return fail("Unable to create directory", "dirPath", path, log);
+    if (header.isDirectory() && header.mode & kRights) m_dir.setDirRights(m_name.getUtf8(), header.mode, log);
+    return true;
 }
 
 // The archive has the content only once, with the first of the names that the file had.
@@ -125,12 +151,16 @@ bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvO
 
     XString first;
     if (header.typeflag == TarBlock::kHardLink && header.size == 0) {
-        if (!place(header.linkname, first) || !m_dir.isFile(first.getUtf8(), log)) {
+        if (!place(header.linkname, first) || !m_dir.isFile(first.getUtf8(), log) ||
+            (m_settings.discardPaths && originOf(first) != pathOf(header.linkname))) {
             logSkipped("linkToWhatIsNotExtracted", log);
             m_lacksData = true;
             return true;
         }
-        if (m_dir.createLink(name, first.getUtf8(), log)) return true;
+        if (m_dir.createLink(name, first.getUtf8(), log)) {
+            if (m_settings.discardPaths) originOf(m_name) = pathOf(header.fullPath);
+            return true;
+        }
     } else {
         if (header.isLinkOrDevice() && header.size == 0) {
             logSkipped("skippedLinkOrDevice", log);
@@ -140,6 +170,7 @@ bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvO
         m_file = new (std::nothrow) EnclosedOutput(m_dir, name);
         sink = m_file ? m_file->create(log) : nullptr;
         if (sink) m_dir.removeEmptyDir(name, log);
+        if (sink && m_settings.discardPaths) originOf(m_name) = pathOf(header.fullPath);
         if (sink) return true;
     }
     return fail("Failed to extract to file.", "filePath", path, log);

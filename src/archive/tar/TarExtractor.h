@@ -1,5 +1,8 @@
 #pragma once
 
+#include <map>
+#include <string>
+
 #include "archive/tar/TarReader.h"
 #include "core/files/EnclosedDir.h"
 #include "core/strings/XString.h"
@@ -11,8 +14,8 @@ class ProgressEvent;
 // Unpacks an archive into a directory, with the times and rights of the files but without owners.
 //
 // Nothing gets out of that directory: names that lead up are left out, and a symbolic link becomes an empty file,
-// unless a file has its name already. A hard link becomes a second name of the file that it names; when that isn't there, the
-// rest is extracted, and the whole fails.
+// unless a file has its name already. A hard link becomes a second name of the file that it names; when that isn't
+// there, the rest is extracted, and the whole fails.
 class TarExtractor : public TarReader {
   public:
     struct Settings {
@@ -37,18 +40,21 @@ class TarExtractor : public TarReader {
     bool isComplete(LogBase& log) const override;
 
     bool place(const StringBuffer& name, XString& relative) const;
+    std::string pathOf(const StringBuffer& name) const;
+    std::string& originOf(const XString& relative);
     void logSkipped(const char* reason, LogBase& log);
     bool openDir(LogBase& log);
-    bool createDir(const XString& path, LogBase& log);
+    bool createDir(const TarHeader& header, const XString& path, LogBase& log);
     bool createFile(const TarHeader& header, const XString& path, _zvOutput*& sink, LogBase& log);
 
     const Settings& m_settings;
     const PathFilter& m_filter;
     ProgressEvent* const m_event;
     EnclosedDir m_dir;
-    XString m_name;                    // of the present entry, below the directory
-    bool m_counts = false;             // the entry does
-    EnclosedOutput* m_file = nullptr;  // the one that is being written; owned
+    XString m_name;                                // of the present entry, below the directory
+    bool m_counts = false;                         // the entry does
+    EnclosedOutput* m_file = nullptr;              // the one that is being written; owned
+    std::map<std::string, std::string> m_origins;  // which entry each file is, when directories are left out
     int64_t m_numSkipped = 0;
     bool m_lacksData = false;  // of a file whose content stands with another name
 };

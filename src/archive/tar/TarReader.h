@@ -42,7 +42,7 @@ class TarReader {
     virtual bool endEntry(const TarHeader&, LogBase&) { return true; }
     virtual bool isComplete(LogBase&) const { return true; }  // asked at the end of a sound archive
     void stop() { m_ended = true; }
-    // A name as Unicode, with '/' alone between its parts.
+    // A name as Unicode, with '/' alone between its parts. Elsewhere than on Windows '\' is a letter like others.
     void getPath(const StringBuffer& name, XString& out) const;
 
   private:

@@ -6,6 +6,7 @@
 
 #include "codec/SourceReader.h"
 #include "core/log/LogBase.h"
+#include "core/platform/Portable.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
@@ -74,7 +75,7 @@ bool TarWriter::writeHeader(const char* pathInTar, bool isDirectory, int64_t siz
     const int mode = isDirectory      ? m_settings.dirMode
                      : isScript(path) ? m_settings.scriptFileMode
                                       : m_settings.fileMode;
-    path.replaceCharAnsi('\\', '/');
+    if (kIsWindows) path.replaceCharAnsi('\\', '/');
     if (isDirectory && path.lastChar() != '/') path.appendChar('/');
 
     TarBlock block =

@@ -58,29 +58,34 @@ void ClsZip::Adding::parseFilePattern(const XString& pattern, bool saveExtraPath
     const bool isAbsolute = _zvFilePath::IsAbsolutePath(pattern.getUtf8());
     XString path(pattern.getUtf8());
     if (!isAbsolute) _zvFilePath::CombineDirAndFilepath(m_zip.m_appendFromDir, pattern, path);
-    _zvFilePath::GetFullPathname(path, m_fullPath, nullptr);
+    const bool isLiteral = _zvFilePath::getFullPathname_x(path, m_fullPath, nullptr);
     if (!pattern.containsSubstringUtf8("*")) {
         zvFileInfo info;
         const bool isThere = info.loadFileInfoX(m_fullPath, nullptr) || info.m_notAccessible;
         m_target = !isThere ? kMissing : info.m_isDirectory ? kWholeDirectory : kOneFile;
     }
+    const XString prefix(Zip::withSlashes(m_system.pathPrefix.getUtf8()).c_str());
     m_baseDir.copyFromX(m_fullPath);
     m_namePart.setFromUtf8(m_target == kWholeDirectory ? "*" : _zvFilePath::finalPart(pattern.getUtf8()));
     if (m_target != kWholeDirectory) _zvFilePath::RemoveFilenamePart(m_baseDir);
 
     const bool keepsRelativePath = !isAbsolute && m_target != kWholeDirectory;
     if (keepsRelativePath && !m_system.discardPaths) {
-        _zvFilePath::CombineDirAndFilepath(m_system.pathPrefix, pattern, m_inzipBase);
+        _zvFilePath::CombineDirAndFilepath(prefix, pattern, m_inzipBase);
         m_inzipBase.shortenNumUtf8Bytes(strlen(_zvFilePath::finalPart(m_inzipBase.getUtf8())));
         std::string resolved;  // an archive that names what is above it can't be unpacked
         Zip::appendResolved(m_inzipBase.getUtf8(), resolved);
         m_inzipBase.setFromUtf8(resolved.c_str());
     } else if (keepsRelativePath || !saveExtraPath) {
-        m_inzipBase.copyFromX(m_system.pathPrefix);
+        m_inzipBase.copyFromX(prefix);
     } else if (!m_system.discardPaths) {
         m_inzipBase.copyFromX(m_baseDir);
         _zvFilePath::AbsoluteToRelative(m_inzipBase);
     }
+    // The application may have '\\' between directories, while a name on the disk may hold one.
+    if (m_target == kOneFile && !isLiteral) m_namePart.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
+    if (XString found; !_zvFilePath::getFullPathname_x(m_baseDir, found, nullptr))
+        m_inzipBase.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
 }
 
 bool ClsZip::Adding::isExcluded(const XString& relativeName) const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "archive/zip/format/ZipEntryInfo.h"
+#include "core/files/_zvFilePath.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
@@ -22,7 +23,8 @@ ZipExtractor::ZipExtractor(const XString& dir, const Options& options, ProgressM
 bool ZipExtractor::place(const ZipEntryBase& entry, std::string& name) const {
     const std::string full = entry._get_FileNameUtf8();
     return full.find('\0') == full.npos &&
-           Zip::appendResolved(std::string_view(full).substr(m_options.discardPaths ? full.rfind('/') + 1 : 0), name);
+           Zip::appendResolved(std::string_view(full).substr(m_options.discardPaths ? full.rfind('/') + 1 : 0), name) &&
+           _zvFilePath::staysBelow(name.c_str());  // nor for whoever takes '\\' for a separator
 }
 
 // ---- What is there ----
@@ -94,6 +96,8 @@ ZipExtractor::Result ZipExtractor::extract(ZipEntryBase& entry) {
         return m_dir.createDirOf(name.c_str(), m_log) ? extractFile(entry, name)
                                                       : failedDir(name.substr(0, name.rfind('/')));
     if (!m_dir.createDir(name.c_str(), m_log)) return failedDir(name);
+    if (const uint32_t rights = entry.info() ? entry.info()->record.unixRights() : 0)
+        m_dir.setDirRights(name.c_str(), rights, m_log);
     setTime(entry, name.c_str());
     return kDirectory;
 }

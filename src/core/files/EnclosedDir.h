@@ -1,5 +1,9 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
+#include <string>
+
 #include "core/strings/StringBuffer.h"
 
 class LogBase;
@@ -18,6 +22,7 @@ struct stat;
 class EnclosedDir {
   public:
     EnclosedDir() = default;
+    ~EnclosedDir();
     EnclosedDir(const EnclosedDir&) = delete;
     EnclosedDir& operator=(const EnclosedDir&) = delete;
 
@@ -32,8 +37,11 @@ class EnclosedDir {
     bool isReadOnly(const char* name, LogBase& log) const;
     // Gives a file a second name; the name gets a copy where the file system allows only one.
     bool createLink(const char* name, const char* file, LogBase& log);
-    // Of a file; nobody but its owner gets to write it. Windows has nothing like it.
+    // Of a file; nobody but its owner gets to write it. Windows has nothing like either.
     void setRights(const char* name, unsigned int mode, LogBase& log);
+    // Of a directory, if this object made it: others keep theirs. As files may still come into it, its owner loses the
+    // right to write only when this object ends.
+    void setDirRights(const char* name, unsigned int mode, LogBase& log);
     bool setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log);
 
     // Of a file, a directory or a link itself. False when nothing has the name; no directory is made.
@@ -77,8 +85,16 @@ class EnclosedDir {
     bool enter(const char* name, bool make, Descriptor& at, LogBase& log) const;
     bool find(const char* name, Descriptor& dir, struct stat& st, LogBase& log) const;
 
+    struct Made {
+        std::string name;  // empty when its rights are as they shall be
+        unsigned int mode = 0;
+    };
+    void noteMade(int dir) const;
+    void finishDirs();
+
     StringBuffer m_path;
     Descriptor m_top;
+    mutable std::map<std::pair<uint64_t, uint64_t>, Made> m_made;  // by device and number
     Placing nameUnnamed(const char* name, bool replaces, LogBase& log);
 
     StringBuffer m_nameOfDir;

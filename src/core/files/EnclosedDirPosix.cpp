@@ -12,6 +12,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
 #include "core/platform/FileStatusPosix.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/UnnamedFilePosix.h"
@@ -31,15 +32,21 @@ void EnclosedDir::Descriptor::take(int other) {
     fd = other;
 }
 
+EnclosedDir::~EnclosedDir() { finishDirs(); }
+
 bool EnclosedDir::open(const char* dir, LogBase& log) {
     StringBuffer path(dir);
     path.replaceCharAnsi('\\', '/');
     path.trim2();
     if (m_top.fd >= 0 && path.equals(m_path)) return true;
+    finishDirs();
     m_dir.take(-1);
     m_path.setString(path);
-    m_top.take(DirAutoCreate::ensureDirUtf8(path.getString(), log) ? Psdk::zv_open(path.getString(), kDirectory, 0)
-                                                                   : -1);
+    m_top.take(Psdk::zv_open(path.getString(), kDirectory, 0));
+    if (m_top.fd < 0 && DirAutoCreate::ensureDirUtf8(path.getString(), log)) {
+        m_top.take(Psdk::zv_open(path.getString(), kDirectory, 0));
+        noteMade(m_top.fd);
+    }
     return m_top.fd >= 0 || fail("Failed to open directory.", path.getString(), log);
 }
 
@@ -61,8 +68,11 @@ bool EnclosedDir::liesIn(int dir, int top) {
 
 int EnclosedDir::step(int from, const char* part, bool make, LogBase& log) const {
     int to = openat(from, part, kDirectory | O_NOFOLLOW);
-    if (to < 0 && errno == ENOENT && make && (mkdirat(from, part, 0777) == 0 || errno == EEXIST))
-        to = openat(from, part, kDirectory | O_NOFOLLOW);
+    if (to < 0 && errno == ENOENT && make) {
+        const bool isNew = mkdirat(from, part, 0777) == 0;
+        if (isNew || errno == EEXIST) to = openat(from, part, kDirectory | O_NOFOLLOW);
+        if (isNew) noteMade(to);
+    }
     if (to >= 0 || errno != ENOTDIR) return to;
     to = openat(from, part, kDirectory);
     if (to < 0 || liesIn(to, m_top.fd)) return to;
@@ -103,6 +113,35 @@ bool EnclosedDir::createDir(const char* name, LogBase& log) {
     StringBuffer dir(name);
     dir.appendChar('/');
     return createDirOf(dir.getString(), log);
+}
+
+// ---- Rights of directories ----
+
+void EnclosedDir::noteMade(int dir) const {
+    struct stat st;
+    if (dir >= 0 && fstat(dir, &st) == 0) m_made[{st.st_dev, st.st_ino}] = {};
+}
+
+void EnclosedDir::setDirRights(const char* name, unsigned int mode, LogBase& log) {
+    constexpr unsigned int kOwner = 0700, kOwnerEnters = 0100, kMost = 0755, kAll = 0777;
+    struct stat st;
+    if (!createDir(name, log) || fstat(m_dir.fd, &st) != 0) return;
+    const auto made = m_made.find({st.st_dev, st.st_ino});
+    if (made == m_made.end()) return;
+    mode = (mode & kMost) | kOwnerEnters | (st.st_mode & 07777 & ~kAll);
+    fchmodat(m_dir.fd, ".", mode | kOwner, 0);
+    made->second = {(mode & kOwner) == kOwner ? "" : m_nameOfDir.getString(), mode};
+}
+
+void EnclosedDir::finishDirs() {
+    LogNull log;
+    Descriptor dir;
+    struct stat st;
+    for (const auto& [id, made] : m_made)
+        if (!made.name.empty() && enter(made.name.c_str(), false, dir, log) && fstat(dir.fd, &st) == 0 &&
+            id == std::pair<uint64_t, uint64_t>(st.st_dev, st.st_ino))
+            fchmodat(dir.fd, ".", made.mode, 0);
+    m_made.clear();
 }
 
 // ---- Files ----

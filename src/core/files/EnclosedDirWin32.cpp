@@ -24,6 +24,8 @@ static bool fail(const char* message, const char* name, LogBase& log) {
     return false;
 }
 
+EnclosedDir::~EnclosedDir() = default;
+
 bool EnclosedDir::open(const char* dir, LogBase& log) {
     StringBuffer path(dir);
     path.trim2();
@@ -138,6 +140,7 @@ bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
 }
 
 void EnclosedDir::setRights(const char*, unsigned int, LogBase&) {}
+void EnclosedDir::setDirRights(const char*, unsigned int, LogBase&) {}
 
 bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log) {
     const File file(pathOf(m_top, name, true, log), FILE_WRITE_ATTRIBUTES, OPEN_EXISTING, kNameItself);

@@ -10,6 +10,9 @@
 #include "objects/ClsBinData.h"
 #include "support/AnsiCodePage.h"
 #include "support/Skip.h"
+#ifndef _WIN32
+#include "support/Umask.h"
+#endif
 
 namespace {
 
@@ -49,6 +52,25 @@ TEST_F(TarReading, ArchivesOfOtherPrograms) {
     }
 }
 
+#ifndef _WIN32
+// Those of the archive, but nobody else may write; what was there before keeps its own.
+TEST_F(TarReading, RightsOfDirectories) {
+    const Umask groupWrites(002);
+    shell(
+        "mkdir -p in/private in/common in/fixed/deep in/old out/old && echo 1 > in/fixed/deep/f && "
+        "chmod 700 in/private && chmod 777 in/common && chmod 555 in/fixed in/fixed/deep && chmod 750 in/old out/old "
+        "&& chmod 711 in/old");
+    for (const char* order : {"--sort=name .", "--no-recursion fixed/deep/f fixed/deep fixed private common old"}) {
+        shell(std::string("cd in && tar cf ../a.tar ") + order);
+        EXPECT_GT(tar->Untar(x(temp.path("a.tar")), nullptr), 0) << lastError();
+        EXPECT_EQ(shell("cd out && stat -c '%n %a' common fixed fixed/deep old private"),
+                  "common 755\nfixed 555\nfixed/deep 555\nold 750\nprivate 700\n");
+        shell("cat out/fixed/deep/f && chmod -R u+w out && rm -r out/[cfp]*");
+    }
+    shell("chmod -R u+w in");
+}
+#endif
+
 // Nothing leaves the directory, and nothing is taken for what it isn't.
 TEST_F(TarReading, Entries) {
     auto pax = [](const std::string& records) { return entry("pax", records, 'x'); };
@@ -64,9 +86,10 @@ TEST_F(TarReading, Entries) {
          entry("../evil", "1") + entry("a/../../b", "2") + entry("a/..", "3") + entry("..\\c", "4") +
              entry("a/..b", "6"),
          1, "a/ a/..b=6 "},
+        {"a backslash", entry("d\\f", "1") + entry("d/f", "2"), 2, kIsWindows ? "d/ d/f=2 " : "d/ d/f=2 d\\f=1 "},
         {"a name that leads up on Windows only", entry("a/.. /d", "5"), kIsWindows ? -1 : 1,
          kIsWindows ? "a/ " : "a/ a/.. / a/.. /d=5 "},
-        {"absolute names", entry("/abs/x", "1") + entry("//y", "2") + entry("\\z", "3"), 3, "abs/ abs/x=1 y=2 z=3 "},
+        {"absolute names", entry("/abs/x", "1") + entry("//y", "2") + entry("///z", "3"), 3, "abs/ abs/x=1 y=2 z=3 "},
         {"links out",
          entry("link", "", '2', temp.dir()) + entry("copy", "", '1', "../outside") + entry("copy2", "", '1', outside),
          -1, "link= "},
@@ -74,8 +97,10 @@ TEST_F(TarReading, Entries) {
         {"a link to itself", entry("f", "1") + entry("f", "", '1', "f"), 2, "f=1 "},
         {"a link over a file", entry("f", "1") + entry("f", "", '2', "g"), 2, "f=1 "},
         {"a link to nothing", entry("f", "1") + entry("g", "", '1', "missing") + entry("h", "2"), -1, "f=1 h=2 "},
-        {"what is no file", entry("pax_global_header", "13 comment=x\n", 'g') + entry("label", "", 'V') +
-                                entry("old", "10 path=f\n", 'X') + entry("g", "1"), 1, "f=1 "},
+        {"what is no file",
+         entry("pax_global_header", "13 comment=x\n", 'g') + entry("label", "", 'V') +
+             entry("old", "10 path=f\n", 'X') + entry("g", "1"),
+         1, "f=1 "},
         {"directories",
          entry("d/", "", '5') + entry("old/", "", '\0') + entry("./", "", '5') + entry("", "x") + entry("new/", "12"),
          5, "d/ new/ old/ "},
@@ -257,6 +282,11 @@ TEST_F(TarReading, ChosenEntries) {
     tar->put_UntarDiscardPaths(true);
     EXPECT_EQ(untar(archive), 5);
     EXPECT_EQ(unpacked(), "A.TXT=3 README=1 readme.txt=2 top=4 ");
+    const std::string twins = entry("a/x", "1") + entry("b/x", "2");
+    EXPECT_EQ(untar(twins + entry("c/y", "", '1', "./b/x") + entry("z", "", '1', "c/y") + end()), 4);
+    EXPECT_EQ(unpacked(), "x=2 y=2 z=2 ");
+    EXPECT_EQ(untar(twins + entry("c/y", "", '1', "a/x") + end()), -1);  // whose data are gone
+    EXPECT_EQ(unpacked(), "x=2 ");
     tar->put_UntarDiscardPaths(false);
 
     // Only who wants that gets files elsewhere.

@@ -14,6 +14,9 @@
 #include "objects/stream/ClsStream.h"
 #include "support/Command.h"
 #include "support/TempDir.h"
+#ifndef _WIN32
+#include "support/Umask.h"
+#endif
 
 namespace {
 
@@ -175,10 +178,12 @@ TEST_F(Zips, NamesStayInsideTheDirectory) {
 
 #ifndef _WIN32
 TEST_F(SlowZips, NamesAndRightsSurviveEveryProgram) {
+    const Umask groupWrites(002);
     std::filesystem::create_directories(temp.path("in/folder"));
+    std::filesystem::create_directories(temp.path("in/private"));
     for (const char* name : {"\u00dcbung \u0416.txt", "\u65e5\u672c.txt", "a?.txt", "a*.txt", "a.txt", "run.sh"})
         temp.write(std::string("in/") + name, name);
-    shell("chmod 644 in/*.*; chmod 755 in/run.sh in/folder; chmod 640 in/a.txt");
+    shell("chmod 644 in/*.*; chmod 755 in/run.sh in/folder; chmod 640 in/a.txt; chmod 700 in/private");
     const auto tree = [&](const char* dir) {
         return shell(std::string("cd ") + dir + " && LC_ALL=C find . -mindepth 1 -printf '%P %m\\n' | LC_ALL=C sort");
     };
@@ -195,6 +200,28 @@ TEST_F(SlowZips, NamesAndRightsSurviveEveryProgram) {
         ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
         EXPECT_EQ(zip->Unzip(x(temp.path("x")), nullptr), 6);
         EXPECT_EQ(tree("x"), whole) << program;
+    }
+}
+
+TEST_F(Zips, ABackslashIsALetterInNamesOfUnix) {
+    std::filesystem::create_directories(temp.path("in"));
+    temp.write("in/a\\b", "letter");
+    temp.write("in/..\\c", "2");
+    shell("cd in && zip -qr ../a.zip .");
+    for (const bool isOwn : {false, true}) {
+        std::filesystem::remove_all(out);
+        if (isOwn) {
+            renew();
+            zip->put_AppendFromDir(x(temp.path("in")));
+            zip->put_PathPrefix(x("x\\"));
+            ASSERT_TRUE(zip->NewZip(x(path)) && zip->AppendFiles(x("*"), true, nullptr));
+            add("a\\b", "separator");
+            ASSERT_TRUE(zip->WriteZipAndClose(nullptr));
+        }
+        ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+        EXPECT_EQ(zip->Unzip(x(out), nullptr), isOwn ? 3 : -1);  // a path for others, which leads up
+        EXPECT_EQ(TempDir::read(out + (isOwn ? "/x/a\\b" : "/a\\b")), "letter");
+        EXPECT_EQ(TempDir::read(out + "/a/b"), isOwn ? "separator" : "");
     }
 }
 
@@ -314,13 +341,16 @@ TEST_F(Zips, PatternsGiveNamesInTheArchive) {
         std::string pattern, prefix;
         bool recurse, discard;
         const char* names;
-    } cases[] = {
-        {"docs/*.txt", "", false, false, "docs/a.txt "},    {"docs/*.txt", "/p", false, false, "p/docs/a.txt "},
-        {"docs/*.txt", "p", false, true, "p/a.txt "},       {temp.path("docs/*.txt"), "", false, false, "a.txt "},
-        {"docs", "", true, false, "a.txt sub/ sub/b.log "}, {"docs", "", true, true, "a.txt b.log "},
-        {"docs/a.txt", "", false, false, "docs/a.txt "},    {"*.txt", "", false, false, ""},
-        {"docs/sub/../*.txt", "", false, false, "docs/a.txt "},
-        {"../" + folder + "/docs/a.txt", "", false, false, below.c_str()}};
+    } cases[] = {{"docs/*.txt", "", false, false, "docs/a.txt "},
+                 {"docs/*.txt", "/p", false, false, "p/docs/a.txt "},
+                 {"docs/*.txt", "p", false, true, "p/a.txt "},
+                 {temp.path("docs/*.txt"), "", false, false, "a.txt "},
+                 {"docs", "", true, false, "a.txt sub/ sub/b.log "},
+                 {"docs", "", true, true, "a.txt b.log "},
+                 {"docs/a.txt", "", false, false, "docs/a.txt "},
+                 {"*.txt", "", false, false, ""},
+                 {"docs/sub/../*.txt", "", false, false, "docs/a.txt "},
+                 {"../" + folder + "/docs/a.txt", "", false, false, below.c_str()}};
     for (const auto& c : cases) {
         renew();
         zip->put_AppendFromDir(x(temp.dir()));

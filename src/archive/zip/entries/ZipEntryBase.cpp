@@ -46,15 +46,13 @@ void ZipEntryBase::copyFrom(const ZipEntryBase& other) {
 
 std::string ZipEntryBase::_get_FileNameUtf8() const {
     std::string name = path();
-    if (kIsWindows)
-        name.erase(std::remove_if(name.begin(), name.end(), [](char c) { return c && strchr("<>?|*", c); }),
-                   name.end());
-    std::replace(name.begin(), name.end(), '\\', '/');
-    return name;
+    if (!kIsWindows) return name;
+    name.erase(std::remove_if(name.begin(), name.end(), [](char c) { return c && strchr("<>?|*", c); }), name.end());
+    return Zip::withSlashes(name);
 }
 
 void ZipEntryBase::put_FileName(const char* name) {
-    m_name = name;
+    m_name = Zip::withSlashes(name);
     m_system.namesChanged();
 }
 

@@ -7,8 +7,7 @@
 #include "core/streams/_zvOutput.h"
 
 ZipEntryData::ZipEntryData(ZipSystem& system, const char* name, DataBuffer& data) : ZipEntryBase(system, kData) {
-    m_name = name;
-    std::replace(m_name->begin(), m_name->end(), '\\', '/');
+    m_name = Zip::withSlashes(name);
     m_data.takeData(data);
     if (m_data.empty()) m_method = Zip::kDeflated;
 }

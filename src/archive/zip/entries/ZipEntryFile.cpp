@@ -31,8 +31,7 @@ ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name, const char* path
 
 ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name)
     : ZipEntryBase(system, kDirectory), m_fileTime(DosTime::now()) {
-    m_name = name;
-    std::replace(m_name->begin(), m_name->end(), '\\', '/');
+    m_name = Zip::withSlashes(name);
 }
 
 bool ZipEntryFile::isReadFrom(const char* path) const { return FileSys::isSameFile(m_path.c_str(), path); }

@@ -8,7 +8,11 @@
 
 using namespace Zip;
 
-std::string ZipEntryMapped::path() const { return m_name ? *m_name : m_info.getPathUtf8(m_system.oemCodePage); }
+std::string ZipEntryMapped::path() const {
+    if (m_name) return *m_name;
+    const std::string path = m_info.getPathUtf8(m_system.oemCodePage);
+    return m_info.record.isMadeOnUnix() ? path : withSlashes(path);  // there '\\' is a letter like others
+}
 
 bool ZipEntryMapped::_get_IsDirectory() const {
     if (m_info.record.externalAttributes & kDirectoryAttribute) return true;

@@ -128,6 +128,11 @@ bool ZVZ_DirectoryEntry2::takeZip64(std::string_view block) {
 
 // ---- Names ----
 
+std::string Zip::withSlashes(std::string path) {
+    std::replace(path.begin(), path.end(), '\\', '/');
+    return path;
+}
+
 bool Zip::appendResolved(std::string_view path, std::string& out) {
     const size_t start = out.size();
     bool isWithin = true;

@@ -34,7 +34,8 @@ enum BlockId : uint16_t { kZip64Block = 1, kUnicodePathBlock = 0x7075, kAesBlock
 enum Encryption { kNoEncryption = 0, kAes = 4, kTraditional = 5 };
 constexpr uint32_t kReadOnlyAttribute = 0x01, kHiddenAttribute = 0x02, kSystemAttribute = 0x04;
 constexpr uint32_t kDirectoryAttribute = 0x10, kArchiveAttribute = 0x20;
-constexpr uint32_t kUnixFile = 0100000, kUnixDirectory = 040000;  // in the upper half of the attributes, with the rights
+constexpr uint32_t kUnixFile = 0100000,
+                   kUnixDirectory = 040000;  // in the upper half of the attributes, with the rights
 constexpr uint16_t kMadeByUnix = 3 << 8, kMadeByMac = 19 << 8;
 constexpr uint16_t kZip64Version = 45;
 constexpr int kUtf8CodePage = 65001;
@@ -51,6 +52,7 @@ std::string withoutBlock(std::string_view extra, uint16_t id);
 // Leaves out what the other code page lacks.
 std::string convert(std::string_view text, int fromCodePage, int toCodePage);
 bool isUtf8(std::string_view text);
+std::string withSlashes(std::string path);  // in place of every '\'
 // Appends a path's parts without "." and "..", which takes the part before it away. False when there is none.
 bool appendResolved(std::string_view path, std::string& out);
 
@@ -82,11 +84,12 @@ struct ZVZ_DirectoryEntry2 : ZVZ_FileHeader2 {
     void addZip64(std::string& extra) const;  // nothing when all values fit
     bool takeZip64(std::string_view block);   // false when a value is missing, or can't be true
 
-    // The rights of a file, as on Unix; 0 when the archive doesn't have them.
-    uint32_t unixRights() const {
+    bool isMadeOnUnix() const {
         const int system = versionMadeBy & 0xFF00;
-        return system == Zip::kMadeByUnix || system == Zip::kMadeByMac ? externalAttributes >> 16 & 0777 : 0;
+        return system == Zip::kMadeByUnix || system == Zip::kMadeByMac;
     }
+    // The rights of a file, as on Unix; 0 when the archive doesn't have them.
+    uint32_t unixRights() const { return isMadeOnUnix() ? externalAttributes >> 16 & 0777 : 0; }
 
     uint16_t versionMadeBy = 0, commentLength = 0, internalAttributes = 0;
     uint32_t externalAttributes = 0;
