@@ -15,8 +15,7 @@ class mp_int;
 //   decRefCount; null means failure. AppendPart takes that reference over. Parts that are read stay their parent's.
 // - Content is wiped before its memory is freed.
 // - The decoder is lenient: it takes BER's indefinite and overlong lengths and remembers them, so that signed parts
-// come
-//   out again as they came in. Neither codec goes deeper than kMostLevels.
+//   come out again as they came in. Neither codec goes deeper than kMostLevels.
 // - Tests by tag number don't look at the class.
 // - Every operation takes the node's own lock only: a tree belongs to one thread at a time.
 class Asn1 : public RefCountedObject {

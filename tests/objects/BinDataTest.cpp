@@ -62,7 +62,7 @@ TEST(BinData, ChangesItsBytes) {
         {"AppendString unknown", "01", [](auto& b) { return b.AppendString(X("a"), X("klingon")); }, false, "01"},
         {"LoadEncoded", "01", [](auto& b) { return b.LoadEncoded(X("AQI="), X("no encoding")); }, false, ""},
         {"AppendEncoded", "01", [](auto& b) { return b.AppendEncoded(X("0Aff"), X("hex")); }, true, "010aff"},
-        {"LoadFile missing", "01", [](auto& b) { return b.LoadFile(X("/nowhere/x")); }, false, ""},
+        {"LoadFile missing", "01", [](auto& b) { return b.LoadFile(X("/dev/null/nowhere/x")); }, false, ""},
         {"SecureClear", "0102", [](auto& b) { return b.SecureClear(); }, true, ""},
     };
     for (const auto& c : cases) {

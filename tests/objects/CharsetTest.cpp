@@ -158,7 +158,7 @@ TEST(Charset, ConvertsFiles) {
         EXPECT_TRUE(t.withMark ? c.ConvertFile(in, out) : c.ConvertFileNoPreamble(in, out));
         EXPECT_EQ(TempDir::read(dir.path("out")), t.out) << t.from << " to " << t.to;
     }
-    EXPECT_FALSE(ClsCharset().ConvertFile(X("/nowhere/x"), out));
+    EXPECT_FALSE(ClsCharset().ConvertFile(X("/dev/null/nowhere/x"), out));
 
     // A file that would lack letters isn't written, unless something stands for them.
     ClsCharset c;

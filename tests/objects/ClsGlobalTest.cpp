@@ -33,7 +33,7 @@ TEST(ClsGlobal, PoolLog) {
     std::getline(file, line);
     EXPECT_NE(line.find(" ThreadPool: Info: a line"), std::string::npos);
     unlink(path.c_str());
-    global.put_ThreadPoolLogPath(XString("/nowhere/log"));
+    global.put_ThreadPoolLogPath(XString("/dev/null/nowhere/log"));
     EXPECT_FALSE(global.ThreadPoolLogLine(XString("lost")));
     global.put_ThreadPoolLogPath(XString("  "));
     EXPECT_FALSE(global.ThreadPoolLogLine(XString("nowhere")));

@@ -79,7 +79,7 @@ TEST(SecureString, MaintainsAHash) {
     secret.put_ReadOnly(true);
     EXPECT_FALSE(secret.LoadFile(path, X("utf-8")));
     secret.put_ReadOnly(false);
-    EXPECT_FALSE(secret.LoadFile(X("/nowhere/x"), X("utf-8")));
+    EXPECT_FALSE(secret.LoadFile(X("/dev/null/nowhere/x"), X("utf-8")));
     EXPECT_TRUE(verifies(secret, kSha256OfAbc));
     EXPECT_TRUE(secret.LoadFile(path, X("utf-8")));
     EXPECT_FALSE(verifies(secret, kSha256OfAbc));

@@ -224,7 +224,7 @@ TEST(PublicKey, StrongNameFiles) {
     StringBuffer xml, expectedXml;
     put(der, TempDir::read(dir.path("der")));
     ASSERT_TRUE(expected.loadAnyDer(der, log) && expected.toXml(expectedXml, log));
-    XString path(dir.path("key.snk").c_str()), publicPath(dir.path("public.snk").c_str()), pem("/nowhere.PEM");
+    XString path(dir.path("key.snk").c_str()), publicPath(dir.path("public.snk").c_str()), pem("/dev/null/nowhere.PEM");
     ASSERT_TRUE(Rsa2::snkToXml(path, xml, log));
     EXPECT_STREQ(xml.getString(), expectedXml.getString());
     ASSERT_TRUE(Rsa2::snkToXml(publicPath, xml, log) &&

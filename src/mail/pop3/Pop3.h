@@ -11,8 +11,7 @@ class ClsEmail;
 // The POP3 client: one connection, and what its session has learnt of the mailbox.
 //
 // - Messages are numbered from 1, for one session. They are removed only by popQuit: every other end of a session
-// leaves
-//   them on the server, on purpose.
+//   leaves them on the server, on purpose.
 // - Failure is false, null or -1, with the reason in the log. When an answer wasn't read to its end, the connection is
 //   closed: the rest would be taken for the next one.
 // - Passwords, tokens and what is made of them reach no log, transcript, file or event.

@@ -19,8 +19,7 @@ class ZelvaneFdSet;
 // One TCP socket, IPv4 or IPv6, at the bottom of every connection. It can be used for one connection after another.
 //
 // - Failure is false, with text in the log and the outcome in the SocketParams, whose flags each operation clears
-// first.
-//   Only m_connectionClosed without m_fatalError is the orderly end of the peer's data.
+//   first. Only m_connectionClosed without m_fatalError is the orderly end of the peer's data.
 // - Time-outs are milliseconds without progress. 0 waits for hours, kPollOnce not at all. Every wait asks for an abort
 //   at least three times a second, and once a heartbeat.
 // - One thread may send while another receives, and a third may close: the others then fail. A second sender or

@@ -25,8 +25,7 @@ class JksTrustedCert;
 // encrypted under it in memory.
 //
 // - Java looks aliases up in lower case and keeps one entry for each. So in a file, those that were made or changed
-// here
-//   are in lower case, and repeated ones end in "-2", "-3" and so on. In memory they stay as they are.
+//   here are in lower case, and repeated ones end in "-2", "-3" and so on. In memory they stay as they are.
 // - Members that return an object give the caller a reference; null means failure.
 // - Members with small initials serve the rest of the library. They take the lock too, and write to the caller's log.
 class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {

@@ -22,8 +22,7 @@ class ZelvaneX509;
 // memory or on a token, a PIN, and the attributes that it had in a key store.
 //
 // - It is shared by counted references, mostly through a CertificateHolder. The loaders return a new one with a count
-// of
-//   0, or null. They give the other certificates that they meet to the repository, which may be null.
+//   of 0, or null. They give the other certificates that they meet to the repository, which may be null.
 // - What belongs to the parsed certificate never changes and takes no lock. The rest is under the object's lock, and no
 //   other lock is taken while that is held.
 // - Results tell whether the item is there. Outputs are replaced, unless a comment says that they are appended to.

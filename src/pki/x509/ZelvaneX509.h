@@ -17,7 +17,7 @@ class ZelvaneSysTime;
 // One X.509 certificate: its DER, and where the fields lie in it. A field is read when somebody asks for it.
 //
 // - It is loaded once, before it is shared. Nothing changes afterwards, so any number of threads read it without a
-// lock.
+//   lock.
 // - Results tell whether the item is there. Outputs are replaced, unless a comment says that they are appended to.
 // - Slices point into the certificate and are good as long as it lives; they are none for what it lacks.
 class ZelvaneX509 : public RefCountedObject {

@@ -20,7 +20,7 @@ class StringPair;
 //   CDATA. Attribute values are kept decoded.
 // - Tags given to lookups may have the form "*:name": any prefix, or none.
 // - Results of type bool are false when memory is short or when there is nothing of that kind; those of type int are
-// -1.
+//   -1.
 // - Strings named `out` are appended to; those of attributes are replaced.
 // - Whoever shares the document holds its lock (TreeLock) while reading, too: lookups remember where they were.
 // - Nothing recurses, however deep a tree is.

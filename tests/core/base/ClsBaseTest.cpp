@@ -125,7 +125,7 @@ TEST(ClsBase, SaveLastError) {
     std::ifstream file(path);
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), xml.getUtf8());
     unlink(path.c_str());
-    EXPECT_FALSE(object.SaveLastError(XString("/nowhere/x")));
+    EXPECT_FALSE(object.SaveLastError(XString("/dev/null/nowhere/x")));
 }
 
 TEST(ClsBaseHolder, KeepsTheNewObjectWhileTheOldOneGoes) {

@@ -156,7 +156,7 @@ TEST(Logger, WritesAMethodWhenItIsRead) {
     };
     for (const auto& steps : kCases) {
         _zvLogger written, late;
-        written.put_DebugLogFilePath(XString("/nowhere/log"));
+        written.put_DebugLogFilePath(XString("/dev/null/nowhere/log"));
         for (Step step : steps) {
             step(written);
             step(late);
@@ -260,7 +260,7 @@ TEST(Logger, DebugLogFile) {
     unlink(path.c_str());
 
     // A file that can't be written loses its lines, and nothing else.
-    log.put_DebugLogFilePath(XString("/nowhere/log"));
+    log.put_DebugLogFilePath(XString("/dev/null/nowhere/log"));
     errno = EAGAIN;
     EXPECT_TRUE(log.LogError("x"));
     EXPECT_EQ(errno, EAGAIN);

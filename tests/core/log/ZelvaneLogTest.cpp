@@ -47,7 +47,7 @@ TEST(ZelvaneLog, WritesContextsWithTheirFirstLine) {
               "T A:\nT     B:\nT         X\nT     n: 5\nT Y\n");
     unlink(path.c_str());
 
-    log.setLogFilePath("/nowhere/log");
+    log.setLogFilePath("/dev/null/nowhere/log");
     errno = EAGAIN;
     EXPECT_TRUE(log.LogError("Z"));
     EXPECT_EQ(errno, EAGAIN);

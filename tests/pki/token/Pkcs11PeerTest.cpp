@@ -243,7 +243,8 @@ TEST_F(SlowPkcs11Peer, EightThreadsSignAtOnce) {
 TEST_F(SlowPkcs11Peer, ACertificateObjectSearchesModulesAndStopsAtAWrongPin) {
     ExtPtrArraySb paths;
     paths.m_ownsObjects = true;
-    paths.splitAndAppend(("/nowhere/module.so|" + kModule + "|/usr/lib/softhsm/./libsofthsm2.so").c_str(), "|");
+    paths.splitAndAppend(("/dev/null/nowhere/module.so|" + kModule + "|/usr/lib/softhsm/./libsofthsm2.so").c_str(),
+                         "|");
     _zvLogger lines;
     cert->put_SmartCardPin(Text("wrong"));
     EXPECT_EQ(cert->loadFromPkcs11Lib2(paths, "privateKey", "", lines), ClsCert::kPinRefused);
