@@ -85,7 +85,7 @@ bool _zvImap::fetchSections(ImapMessageRef message, const char* otherItems, std:
 static constexpr char kFacts[] = "FLAGS INTERNALDATE RFC822.SIZE";
 
 bool _zvImap::fetchWholeMessages(std::string_view set, bool isUid, const TakeMessage& take, const ImapIo& io) {
-    const std::string text = fetchCommand(set, isUid, std::string("(UID ") + kFacts + " BODY.PEEK[])");
+    const std::string text = fetchCommand(set, isUid, "(UID FLAGS INTERNALDATE BODY.PEEK[])");
     if (!beginCommand(text, text, io)) return false;
     io.response.m_hidesLiterals = true;
     return getCompleteResponse(io, [&](int entry) {
@@ -94,7 +94,9 @@ bool _zvImap::fetchWholeMessages(std::string_view set, bool isUid, const TakeMes
         DataBuffer mime;
         if (!cursor.takeUntagged(facts.seqNum, "FETCH") || !parseFetchItems(cursor, facts, io.log)) return;
         ImapString* const whole = facts.section("BODY[]");
-        if (whole && !whole->isNil && whole->moveTo(mime)) take(facts, mime);
+        if (!whole || whole->isNil || !whole->moveTo(mime)) return;
+        facts.totalSize = mime.getSize();  // servers take a while to look it up
+        take(facts, mime);
     });
 }
 
