@@ -203,7 +203,7 @@ def method_body(cls, m, null):
     held = [f['held'] for f in forms if 'held' in f]
     taken = [h.split()[1] for h in held]
     succeeds = ', ' + (' && '.join(f'{name} != nullptr' for name in taken) or 'true') if m.success == 'true' else ''
-    lines = ['const MemoryWatch memory;', *(h + ';' for h in held)]
+    lines = ['const CallMemory memory;', *(h + ';' for h in held)]
     lines.append(f'{cls.implementation}* impl = {start}<{cls.implementation}>(*this{succeeds});')
     lines.append(f'if ({" || ".join("!" + name for name in ["impl"] + taken)}) return {null};'.replace(' ;', ';'))
     lines += [f['local'] for f in forms if 'local' in f]
@@ -225,14 +225,14 @@ def method_body(cls, m, null):
     if 'always-true' in m.flags:
         steps = [call, 'return true']
     elif m.type == 'void':
-        steps = [call, 'endVoid(*impl)']
+        steps = [call, 'endVoid(*impl, memory)']
     elif m.type not in RESULTS:
         wrap_it = 'wrapResult' if m.success == 'object' else 'wrapped'
-        steps = [f'return {wrap_it}<{m.type}>({"*impl, " * (m.success == "object")}{call})']
+        steps = [f'return {wrap_it}<{m.type}>({"*impl, memory, " * (m.success == "object")}{call})']
     elif m.tells:
-        steps = [f'const auto result = {call}', 'endCall(*impl, ok)', 'return result']
+        steps = [f'const auto result = {call}', 'endCall(*impl, memory, ok)', 'return result']
     elif m.success in ('set', 'nonneg'):
-        steps = [f'return {"endCall" if m.success == "set" else "endCount"}(*impl, {call})']
+        steps = [f'return {"endCall" if m.success == "set" else "endCount"}(*impl, memory, {call})']
     else:
         steps = [f'return {call}']
     lines += ['try {', *(f'    {step};' for step in steps), '} catch (const std::exception& reason) {']

@@ -1,5 +1,6 @@
 // What becomes of a valuable file when a member is to replace it.
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -142,6 +143,22 @@ TEST_F(OnlyCopy, StaysWholeWhenTheDiskFillsUp) {
             unlink(real.c_str());
         }
     }
+}
+
+// Programs that take in what is put into a folder wait for such an event with the file's own name.
+TEST_F(OnlyCopy, IsSeenByWhoWatchesItsFolder) {
+    const ZvString path(target.c_str());
+    const int watch = inotify_init1(IN_NONBLOCK);
+    ASSERT_GE(inotify_add_watch(watch, dir.path("d").c_str(), IN_CLOSE_WRITE | IN_MOVED_TO), 0);
+    const auto isSeen = [&] {
+        alignas(inotify_event) char events[4096];
+        const ssize_t n = read(watch, events, sizeof events);
+        unlink(target.c_str());
+        return n > 0 && string(events, static_cast<size_t>(n)).find("p1.x") != string::npos;
+    };
+    EXPECT_TRUE(bin.WriteFile(path.getUtf16()) && isSeen());
+    EXPECT_TRUE(tar.Untar(archive.getUtf16()) == 1 && isSeen());
+    close(watch);
 }
 
 TEST_F(OnlyCopy, ASignatureDoesntReplaceWhatItSigns) {

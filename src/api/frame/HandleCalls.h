@@ -20,22 +20,22 @@ void putValue(const ZvHandle& self, Member Cls::*member, const Value& value) {
 // Methods that can't fail.
 template <class Cls, class Member, class... Args>
 void perform(const ZvHandle& self, Member Cls::*member, const Args&... args) {
-    const MemoryWatch memory;
+    const CallMemory memory;
     Cls* impl = startCall<Cls>(self, true);
     if (!impl) return;
     if (areWhole(args...))
         (impl->*member)(args...);
     else
         refuseCall(*impl);
-    endVoid(*impl);
+    endVoid(*impl, memory);
 }
 
 // Methods whose result says whether they succeeded; the second kind fills a ZvString or a ZvByteData.
 template <class Cls, class Member, class... Args>
 bool attempt(const ZvHandle& self, Member Cls::*member, Args&&... args) {
-    const MemoryWatch memory;
+    const CallMemory memory;
     Cls* impl = startCall<Cls>(self);
-    return impl && areWhole(args...) && endCall(*impl, (impl->*member)(args...));
+    return impl && areWhole(args...) && endCall(*impl, memory, (impl->*member)(args...));
 }
 template <class Cls, class Member, class Out, class... Args>
 bool fill(Out& out, const ZvHandle& self, Member Cls::*member, const Args&... args) {

@@ -62,7 +62,7 @@ bool refuseCall(ClsBase& impl) {
 }
 
 PropertyCall::~PropertyCall() {
-    const bool isWhole = !MemoryWatch::hasLost() && std::uncaught_exceptions() == 0;
+    const bool isWhole = !m_memory.hasLost() && std::uncaught_exceptions() == 0;
     if (m_impl && (!isWhole || m_impl->lostProperty())) m_impl->noteProperty(m_name, isWhole);
 }
 

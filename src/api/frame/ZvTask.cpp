@@ -51,15 +51,17 @@ const char* ZvTask::userData() { return resultOf(&ZvTask::get_UserData); }
 bool ZvTask::Cancel() { return valueOf(*this, &ClsTask::Cancel, false); }
 
 bool ZvTask::Run() {
+    const CallMemory memory;
     ClsTask* task = startCall<ClsTask>(*this);
     RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
-    return task && endCall(*task, task->Run());
+    return task && endCall(*task, memory, task->Run());
 }
 
 bool ZvTask::RunSynchronously() {
+    const CallMemory memory;
     ClsTask* task = startCall<ClsTask>(*this);
     RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
-    return task && endCall(*task, task->RunSynchronously());
+    return task && endCall(*task, memory, task->RunSynchronously());
 }
 
 bool ZvTask::Wait(int maxWaitMs) { return attempt(*this, &ClsTask::Wait, maxWaitMs); }

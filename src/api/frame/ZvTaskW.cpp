@@ -57,15 +57,17 @@ const wchar_t* ZvTaskW::userData() { return resultOf(&ZvTaskW::get_UserData); }
 bool ZvTaskW::Cancel() { return valueOf(*this, &ClsTask::Cancel, false); }
 
 bool ZvTaskW::Run() {
+    const CallMemory memory;
     ClsTask* task = startCall<ClsTask>(*this);
     RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
-    return task && endCall(*task, task->Run());
+    return task && endCall(*task, memory, task->Run());
 }
 
 bool ZvTaskW::RunSynchronously() {
+    const CallMemory memory;
     ClsTask* task = startCall<ClsTask>(*this);
     RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
-    return task && endCall(*task, task->RunSynchronously());
+    return task && endCall(*task, memory, task->RunSynchronously());
 }
 
 bool ZvTaskW::Wait(int maxWaitMs) { return attempt(*this, &ClsTask::Wait, maxWaitMs); }

@@ -2,12 +2,16 @@
 
 #include <utility>
 
-static thread_local char current = 0;
+#include "core/base/MemoryState.h"
 
-MemoryWatch::State MemoryWatch::replaceState(State state) {
-    return static_cast<State>(std::exchange(current, static_cast<char>(state)));
+static thread_local MemoryState state;
+
+MemoryState& MemoryState::ofThread() { return state; }
+
+MemoryWatch::State MemoryWatch::replaceState(State next) {
+    return static_cast<State>(std::exchange(state.value, static_cast<MemoryState::Value>(next)));
 }
 void MemoryWatch::noteLoss() {
-    if (current != kUnwatched) current = kLost;
+    if (state.value != MemoryState::kUnwatched) state.value = MemoryState::kLost;
 }
-bool MemoryWatch::hasLost() { return current == kLost; }
+bool MemoryWatch::hasLost() { return state.value == MemoryState::kLost; }

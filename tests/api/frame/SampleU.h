@@ -89,11 +89,12 @@ class ZvSampleU : public ZvClassWithCallbacksU {
     void put_EventCallbackObject(ZvHttpProgressU* callback) { attachCallback(callback, 23); }
 
     bool Work(const uint16_t* text, ZvString& out) {
+        const CallMemory memory;
         ClsSample* impl = startCall<ClsSample>(*this);
         XString* outText = out.getImpl();
         if (!impl || !outText) return false;
         PevCallbackRouter events(*this);
-        return endCall(*impl, impl->Work(TextArg(text), *outText, events.ifAttached()));
+        return endCall(*impl, memory, impl->Work(TextArg(text), *outText, events.ifAttached()));
     }
     ZvTaskU* WorkAsync(const uint16_t* text) {
         TaskBuilder task(*this);
@@ -107,10 +108,11 @@ class ZvSampleU : public ZvClassWithCallbacksU {
         return task.finish(fn_sample_join, "JoinAsync");
     }
     ZvSampleU* Make(int number) {
+        const CallMemory memory;
         ClsSample* impl = startCall<ClsSample>(*this);
         if (!impl) return nullptr;
         PevCallbackRouter events(*this);
-        return wrapResult<ZvSampleU>(*impl, impl->Make(number, events.ifAttached()));
+        return wrapResult<ZvSampleU>(*impl, memory, impl->Make(number, events.ifAttached()));
     }
     ZvTaskU* MakeAsync(int number) {
         TaskBuilder task(*this);
