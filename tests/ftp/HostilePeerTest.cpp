@@ -390,6 +390,21 @@ TEST(FtpHostilePeer, ATreeGoesOnBehindWhatIsRefused) {
     ASSERT_TRUE(client->Connect(nullptr));
     EXPECT_FALSE(client->PutTree(x(client.local.dir()), nullptr));
     EXPECT_TRUE(client.sent("STOR one") && !client.sent("STOR two") && client.sent("STOR three"));
+
+    server.onTransfer("LIST", "150 here",
+                      FakeServer::sends("-rw-r--r-- 1 a b 2 Jan 1 2020 x\r\n-rw-r--r-- 1 a b 2 Jan 1 2020 y\r\n"));
+    for (const char* command : {"RETR", "DELE"}) {
+        server.on(command, [&server, command](Conversation& control, const std::string&) {
+            if (std::string(command) == "RETR") server.playData(FakeServer::sends(""));
+            control.send("550 x: Permission denied\r\n");
+        });
+    }
+    EXPECT_FALSE(client->DownloadTree(x(client.local.dir()), nullptr) || client->DeleteTree(nullptr));
+    EXPECT_TRUE(client.sent("RETR x") && client.sent("RETR y") && client.sent("DELE x") && client.sent("DELE y"));
+    for (const char* refusal : {"550 Access is denied.", "226 Transfer done (but failed to open directory)."}) {
+        server.onTransfer("LIST", "150 here", FakeServer::sends(""), refusal);
+        EXPECT_FALSE(client->DownloadTree(x(client.local.dir()), nullptr)) << refusal;
+    }
 }
 
 TEST(FtpHostilePeer, DataGoToTheServerAlone) {

@@ -246,6 +246,7 @@ TEST(HttpDownloadPeer, TwoVersionsAreNeverMixed) {
                 {true, response("206 Part", part + "ETag: \"2\"\r\n", "de"), "whole"},
                 {true, response("206 Part", "Content-Range: bytes 3-4/6\r\n", "de"), "whole"},
                 {true, response("416 No", "Content-Range: bytes */2\r\n"), "whole"},
+                {true, response("416 No", "Content-Range: bytes */3\r\n"), "whole"},
                 {false, response("206 Part", part + "Last-Modified: Thu, 01 Jan 1998 00:00:00 GMT\r\n", "de"), "abcde"},
                 {false, response("206 Part", part + later, "de"), "whole"}};
     TempDir dir;

@@ -211,7 +211,7 @@ bool _zvFtp2::downloadToOutput2(Retrieval& retrieval, const FtpIo& io) {
         const FtpReply& reply = data.latestReply();
         retrieval.addressInUse = reply.code == 425 && reply.says("Address already in use");
         download.wasRefused = reply.code >= 500;
-        download.accessDenied = data.portRefused || (reply.code == 550 && reply.says("no access"));
+        download.accessDenied = data.portRefused || reply.code == 450 || reply.code >= 550;
         return false;
     }
     retrieval.addressInUse = false;

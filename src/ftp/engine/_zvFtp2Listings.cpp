@@ -67,6 +67,8 @@ static bool saysNoFiles(const FtpReply& reply) {
     return reply.code == 450 && (reply.says("no file") || reply.says("no such file") || reply.says("not found"));
 }
 
+static bool saysDenied(const FtpReply& reply) { return reply.says("denied") || reply.says("permission"); }
+
 // `reply` gets the last one that came.
 bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBuffer& text, FtpReply& reply,
                              const FtpIo& io) {
@@ -81,7 +83,7 @@ bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBu
         return failWith(io.log, "Failed to read the 150 intermediate response.");
 
     reply = data.latestReply();
-    if ((reply.code == 550 && !is(command, "MLSD")) || saysNoFiles(reply) ||
+    if ((reply.code == 550 && !is(command, "MLSD") && !saysDenied(reply)) || saysNoFiles(reply) ||
         (reply.code == 450 && strchr(argument, '*')))
         return true;
     if (!connected) return failWith(io.log, "Failed to complete the data connection.");
@@ -94,7 +96,8 @@ bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBu
     if (!readFinalReply(data, io)) return failWith(io.log, "Failed to read control channel final reply.");
 
     reply = data.finalReply;
-    if (reply.isSuccess() || saysNoFiles(reply) ||
+    // One server says so behind a code of success.
+    if ((reply.isSuccess() && !reply.says("failed to open directory")) || saysNoFiles(reply) ||
         (reply.code == 550 && (reply.says("not exist") || reply.says("cannot find"))))
         return true;
     io.log.LogError("Final reply indicates an error.");

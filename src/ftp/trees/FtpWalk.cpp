@@ -26,6 +26,11 @@ void FtpWalk::passOver(const char* reason, const char* name) {
     m_isComplete = false;
 }
 
+bool FtpWalk::passOverDir(const StringBuffer& path, int level) {
+    passOver("Failed to get directory contents", path.getString());
+    return level > 0 && wasOnlyRefused();
+}
+
 bool FtpWalk::isUsableName(const char* name) {
     if (isSingleEntryName(name)) return true;
     if (!isDotName(name)) passOver("This name cannot be used in a directory tree.", name);
@@ -122,7 +127,8 @@ bool FtpWalk::deleteTree() {
 
 bool FtpWalk::deleteDir(const StringBuffer& prefix, int level, bool& isEmpty) {
     FtpListing listing;
-    if (!m_ftp.takeDirListing("*", listing, m_io)) return failWith(m_log, "Failed to get directory contents");
+    isEmpty = false;
+    if (!m_ftp.takeDirListing("*", listing, m_io)) return passOverDir(prefix, level);
     isEmpty = true;
     for (const bool directories : {false, true}) {
         for (int i = 0; i < listing.size(); ++i) {
@@ -134,10 +140,12 @@ bool FtpWalk::deleteDir(const StringBuffer& prefix, int level, bool& isEmpty) {
             const auto ask =
                 directories ? &ProgressEvent::pevFtpVerifyDeleteDir : &ProgressEvent::pevFtpVerifyDeleteFile;
             bool isGone = isUsableName(name) && !skips(ask, path);
-            if (isGone &&
-                !(directories ? deleteSubdirectory(name, path, level, isGone) : m_ftp.deleteFileUtf8(name, m_io))) {
-                if (!directories) passOver("Failed to delete file", path.getString());
-                return false;
+            if (isGone && directories) {
+                if (!deleteSubdirectory(name, path, level, isGone)) return false;
+            } else if (isGone && !m_ftp.deleteFileUtf8(name, m_io)) {
+                passOver("Failed to delete file", path.getString());
+                if (!wasOnlyRefused()) return false;
+                isGone = false;
             }
             isEmpty = isEmpty && isGone;
         }

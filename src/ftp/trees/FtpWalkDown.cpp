@@ -126,7 +126,7 @@ bool FtpWalk::Downward::openRoot() {
 bool FtpWalk::Downward::downloadDir(const StringBuffer& prefix, int level) {
     LogContextExitor context(w.m_log, "downloadDir", level == 0 || w.m_log.m_verboseLogging);
     FtpListing listing;
-    if (!w.m_ftp.takeDirListing("*", listing, w.m_io)) return failWith(w.m_log, "Failed to download directory listing");
+    if (!w.m_ftp.takeDirListing("*", listing, w.m_io)) return w.passOverDir(prefix, level);
     StringBuffer here;
     LocalNames localNames(w.m_ftp, m_localRoot, prefix);
     for (const bool directories : {false, true}) {
@@ -210,7 +210,7 @@ bool FtpWalk::Downward::visitFile(const char* name, const StringBuffer& path, co
     w.m_log.LogData("deleting", name);
     const bool deleted = w.m_ftp.deleteFileUtf8(name, w.m_io);
     deleted ? w.noteSynced(path.getString() + 1) : w.passOver("Failed to delete file", path.getString());
-    return deleted;
+    return deleted || w.wasOnlyRefused();
 }
 
 bool FtpWalk::Downward::decide(bool wanted, const char* reason) {

@@ -64,8 +64,10 @@ bool HttpDownloadTarget::hasChanged(const HttpResponseHeader& header, const Http
         if (known->size >= 0 && size >= 0 && size != known->size) return true;
         for (const auto& [name, former] : {std::pair("ETag", &known->etag), {"Last-Modified", &known->lastModified}}) {
             StringBuffer present;
-            if (former->getSize() > 0 && header.getHeaderFieldUtf8(name, present) && present.getSize() > 0)
-                return !present.equals(*former);
+            if (former->getSize() == 0 || !header.getHeaderFieldUtf8(name, present) || present.getSize() == 0) continue;
+            if (!present.equals(*former)) return true;
+            // A weak tag stays when the content still means the same.
+            if (!present.beginsWith("W/")) return false;
         }
     }
     const int64_t now = Psdk::getCurrentUnixTime();
@@ -81,8 +83,9 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
     errorBody.clear();
     const int status = result.getStatusCode();
     m_isContent = status >= 200 && status < 300;
-    const int64_t size = status == 416 ? result.responseHeader.getWholeSize() : -1;
-    isOutdated = size >= 0 && size < control.ResumePoint;
+    const int64_t size = status == 416 && control.ResumePoint > 0 ? result.responseHeader.getWholeSize() : -1;
+    // What is as long as the beginning may still be another version.
+    isOutdated = size >= 0 && (size < control.ResumePoint || hasChanged(result.responseHeader, control));
     if (!m_isContent) return unpackingInto(m_errorSink, result, control);
     // Only status 200 brings the whole content; no other may take the place of what is there.
     const bool continues = control.ResumePoint != 0 && status != 200;

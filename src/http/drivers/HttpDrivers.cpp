@@ -179,6 +179,9 @@ void placeIfWhole(const XString& path, int64_t size, const HttpResult& result, L
         file.finish(true, log);
 }
 
+// Who is told to come back later tries again.
+bool isForNow(int status) { return status >= 500 || status == 408 || status == 429; }
+
 }  // namespace
 
 // ---- Quick requests ----
@@ -282,7 +285,7 @@ bool HttpConnectionRc::a_httpDownload(_clsHttp&, const char* url, HttpConnPool& 
         if (!isKnown || result.getStatusCode() != 206) unfinished.take(result.responseHeader);
         unfinished.path.setString(path);
         unfinished.url.setString(url);
-    } else if (!ok && mode == kReplaceFile) {
+    } else if ((!ok || isForNow(result.getStatusCode())) && mode == kReplaceFile) {
         PartOutput::noteEarlyEnd(place);
     }
     errorBody.takeData(target.errorBody);

@@ -209,6 +209,11 @@ TEST(HttpClient, DownloadsIntoFiles) {
     EXPECT_FALSE(http.DownloadAppend(broken, path, nullptr) || http.DownloadAppend(broken, missing, nullptr));
     EXPECT_TRUE(TempDir::read(path.str()) == "new+!" && !std::filesystem::exists(missing.str()));
 
+    ScriptedServer busy(ScriptedServer::httpResponses({response("503 Busy"), response("200 OK", "", "whole")}));
+    const X later(busy.url());
+    EXPECT_TRUE(!http.Download(later, path, nullptr) && http.ResumeDownload(later, path, nullptr));
+    EXPECT_EQ(busy.received().find("Range:"), std::string::npos);
+
     // Whoever wrote the last byte was killed before the file had its name.
     ScriptedServer satisfied(ScriptedServer::httpResponses({response("416 No", "Content-Range: bytes */3\r\n")}));
     dir.write("missing.part", "all");
