@@ -18,6 +18,7 @@ ClsCharset* ClsCharset::createNewCls() { return new (std::nothrow) ClsCharset; }
 
 bool ClsCharset::Charset::set(const XString& name) {
     const int codePage = CharsetToCodePage(name);
+    m_unknownName.setString(codePage == 0 ? name.getUtf8() : "");
     if (codePage == 0) return false;
     m_codePage = codePage;
     return m_name.setString(name.getUtf8Sb());
@@ -144,6 +145,17 @@ void ClsCharset::setUp(EncodingConvert& converter) const {
     converter.setDefBytes(m_errorBytes.getData2(), static_cast<int>(m_errorBytes.getSize()));
 }
 
+// Both sides: whoever misspells a name gets no file in another charset.
+bool ClsCharset::knowsCharsets() {
+    for (const Charset* charset : {&m_from, &m_to}) {
+        if (charset->m_unknownName.getSize() == 0) continue;
+        m_log.LogError("Unknown charset.");
+        m_log.LogDataSb("charset", charset->m_unknownName);
+        return false;
+    }
+    return true;
+}
+
 void ClsCharset::logLoss(int kind, const XString* path) {
     StringBuffer message("Non-convertable characters may have been dropped or substituted (");
     message.append(kind);
@@ -155,6 +167,7 @@ void ClsCharset::logLoss(int kind, const XString* path) {
 }
 
 bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out) {
+    if (!knowsCharsets()) return false;
     EncodingConvert converter;
     setUp(converter);
     if (m_log.m_verboseLogging) m_log.LogDataSize("incomingBytesQP", in.getSize());

@@ -83,6 +83,7 @@ class ClsCharset : public ClsBase {
     struct Charset {
         StringBuffer m_name{"utf-8"};
         int m_codePage = 65001;
+        StringBuffer m_unknownName;  // the one that was set last, if nobody knows it
 
         bool set(const XString& name);
     };
@@ -93,6 +94,7 @@ class ClsCharset : public ClsBase {
     void keepInput(const DataBuffer& in);
     void keepOutput(const DataBuffer& out);
     void setUp(EncodingConvert& converter) const;
+    bool knowsCharsets();
     bool convert(int from, int to, const DataBuffer& in, DataBuffer& out);
     // The number in the message tells the kinds of conversion apart.
     void logLoss(int kind, const XString* path = nullptr);

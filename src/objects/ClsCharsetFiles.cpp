@@ -163,11 +163,11 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
     m_log.LogDataLong("FromCodePage", m_from.m_codePage);
     m_log.LogDataLong("ToCodePage", m_to.m_codePage);
     bool ok = false;
-    const long long size = FileSys::fileSizeX_64(inPath, &m_log, ok);
+    const long long size = knowsCharsets() ? FileSys::fileSizeX_64(inPath, &m_log, ok) : 0;
     if (ok) {
         m_log.LogDataInt64("FileSize", size);
         ok = size > kMaxInMemory ? convertLarge(inPath, outPath, withMark) : convertWhole(inPath, outPath, withMark);
-    } else {
+    } else if (m_from.m_unknownName.getSize() + m_to.m_unknownName.getSize() == 0) {
         m_log.LogError("Failed to get file size.");
     }
     logSuccessFailure(ok);

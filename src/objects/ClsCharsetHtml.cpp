@@ -38,10 +38,10 @@ bool ClsCharset::GetHtmlFileCharset(const XString& path, XString& out) {
 
 // ---- Documents ----
 
-// False only when memory is short.
+// False only when memory is short or a charset unknown.
 bool ClsCharset::convertDocument(const DataBuffer& in, DataBuffer& out) {
     DataBuffer html(in);
-    if (html.isIncomplete()) return false;
+    if (!knowsCharsets() || html.isIncomplete()) return false;
     if (html.altBytesNull()) html.dropNullBytes();
     keepInput(html);
     StringBuffer fromCharset;
@@ -84,9 +84,9 @@ bool ClsCharset::ConvertHtmlFile(const XString& inPath, const XString& outPath) 
 
 // ---- Character references to characters ----
 
-// False only when memory is short.
+// False only when memory is short or a charset unknown.
 bool ClsCharset::decodeReferences(StringBuffer& utf8, DataBuffer& out) {
-    if (utf8.isIncomplete()) return false;
+    if (!knowsCharsets() || utf8.isIncomplete()) return false;
     utf8.decodeAllXmlSpecialUtf8();
     _zvHtmlHelp::DecodeEntities(utf8, out, m_to.m_codePage, m_log);
     keepOutput(out);

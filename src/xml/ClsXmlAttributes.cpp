@@ -20,7 +20,7 @@ bool ClsXml::addAttribute(const char* name, const char* value) {
 
 bool ClsXml::AddAttribute(const XString& name, const XString& value) {
     Call call(*this, "AddAttribute");
-    return call && add(*call.node(), trimmed(name).getString(), value.getUtf8());
+    return call && isXmlText(value, m_log) && add(*call.node(), trimmed(name).getString(), value.getUtf8());
 }
 
 bool ClsXml::AddAttributeInt(const XString& name, int value) {
@@ -39,7 +39,7 @@ bool ClsXml::updateAttributeInt(const char* name, int value) {
 
 bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
     Call call(*this, "UpdateAttribute");
-    return call && update(*call.node(), name.getUtf8(), value.getUtf8());
+    return call && isXmlText(value, m_log) && add(*call.node(), name.getUtf8(), value.getUtf8());
 }
 
 bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
@@ -54,7 +54,7 @@ static bool addOrUpdate(TreeNode& node, const XString& name, const char* value) 
 
 bool ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
     Call call(*this, "AddOrUpdateAttribute");
-    return call && addOrUpdate(*call.node(), name, value.getUtf8());
+    return call && isXmlText(value, m_log) && addOrUpdate(*call.node(), name, value.getUtf8());
 }
 
 bool ClsXml::AddOrUpdateAttributeI(const XString& name, int value) {

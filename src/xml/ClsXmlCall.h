@@ -1,10 +1,14 @@
 #pragma once
 
+#include <algorithm>
+#include <cstring>
+
 #include "core/base/_clsPairLock.h"
 #include "core/strings/XString.h"
 #include "xml/ClsXml.h"
 #include "xml/tree/TreeLock.h"
 #include "xml/tree/TreeNode.h"
+#include "xml/XmlText.h"
 
 // How members of an XML object begin: they take the lock of the handle, open their log context when they are public
 // methods, and look whether the handle has an element. All of these are false when it has none; the member then fails.
@@ -98,7 +102,29 @@ struct ClsXml::PathEnd {
     StringBuffer tag;
 };
 
+// Engines may keep names of their own kind in a tree; what an application makes is read by others.
+inline TreeNode* withLegalTag(TreeNode* node) { return node && node->ensureLegalTagStartChar() ? node : nullptr; }
+
 // ---- Texts that several members need ----
+
+// No document can hold control characters, not even as references. Who can't say so gets U+FFFD in their place.
+inline bool isXmlControl(char c) { return static_cast<unsigned char>(c) < ' ' && !isXmlSpace(c); }
+
+inline bool isXmlText(const XString& text, LogBase& log) {
+    const char* const utf8 = text.getUtf8();
+    if (std::none_of(utf8, utf8 + strlen(utf8), isXmlControl)) return true;
+    log.LogError("XML can't hold control characters.");
+    return false;
+}
+
+inline const char* asXmlText(const XString& text, StringBuffer& replaced) {
+    const char* const utf8 = text.getUtf8();
+    const char* const end = utf8 + strlen(utf8);
+    if (std::none_of(utf8, end, isXmlControl)) return utf8;
+    for (const char* p = utf8; p < end; ++p)
+        isXmlControl(*p) ? replaced.append("\xEF\xBF\xBD") : replaced.appendChar(*p);
+    return replaced.getString();
+}
 
 inline StringBuffer trimmed(const XString& text) {
     StringBuffer result(text.getUtf8());

@@ -17,7 +17,9 @@ ClsXml* ClsXml::newChild(const char* tagPath, const char* content) {
 
 ClsXml* ClsXml::NewChild(const XString& tagPath, const XString& content) {
     Call call(*this, "NewChild");
-    return call ? createFromTn(appendAtTagPath(tagPath.getUtf8(), content.getUtf8(), m_log)) : nullptr;
+    return call && isXmlText(content, m_log)
+               ? createFromTn(withLegalTag(appendAtTagPath(tagPath.getUtf8(), content.getUtf8(), m_log)))
+               : nullptr;
 }
 
 bool ClsXml::appendNewChild2(const char* tagPath, const char* content) {
@@ -28,12 +30,13 @@ bool ClsXml::appendNewChild2(const char* tagPath, const char* content) {
 
 bool ClsXml::NewChild2(const XString& tagPath, const XString& content) {
     Call call(*this, "NewChild2");
-    return call && appendAtTagPath(tagPath.getUtf8(), content.getUtf8(), m_log);
+    StringBuffer replaced;
+    return call && withLegalTag(appendAtTagPath(tagPath.getUtf8(), asXmlText(content, replaced), m_log));
 }
 
 bool ClsXml::NewChildInt2(const XString& tagPath, int value) {
     Call call(*this, "NewChildInt2");
-    return call && appendAtTagPath(tagPath.getUtf8(), decimal(value).getString(), m_log);
+    return call && withLegalTag(appendAtTagPath(tagPath.getUtf8(), decimal(value).getString(), m_log));
 }
 
 // Beyond the children the tag is a tag path.
@@ -53,15 +56,17 @@ ClsXml* ClsXml::createChildAtUtf8(int index, const char* tag, const char* conten
 
 ClsXml* ClsXml::NewChildBefore(int index, const XString& tag, const XString& content) {
     Call call(*this, "NewChildBefore");
-    return call ? createFromTn(insertChild(index, tag.getUtf8(), content.getUtf8(), m_log)) : nullptr;
+    return call && isXmlText(content, m_log)
+               ? createFromTn(withLegalTag(insertChild(index, tag.getUtf8(), content.getUtf8(), m_log)))
+               : nullptr;
 }
 
 ClsXml* ClsXml::NewChildAfter(int index, const XString& tag, const XString& content) {
     Call call(*this, "NewChildAfter");
-    if (!call) return nullptr;
+    if (!call || !isXmlText(content, m_log)) return nullptr;
     bool isInside = index < call->getNumChildren() - 1;
     int position = isInside ? std::max(index, 0) + 1 : INT_MAX;
-    return createFromTn(insertChild(position, tag.getUtf8(), content.getUtf8(), m_log));
+    return createFromTn(withLegalTag(insertChild(position, tag.getUtf8(), content.getUtf8(), m_log)));
 }
 
 void ClsXml::AddToChildContent(const XString& tag, int value) {

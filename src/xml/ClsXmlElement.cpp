@@ -18,7 +18,10 @@ void ClsXml::get_Tag(StringBuffer& out) const {
     out.setString(call ? call->getTag() : "");
 }
 
-void ClsXml::put_Tag(const XString& tag) { put_TagUtf8(tag.getUtf8()); }
+void ClsXml::put_Tag(const XString& tag) {
+    Call call(*this);
+    if (call && call->setTnTag(tag.getUtf8())) call->ensureLegalTagStartChar();
+}
 
 void ClsXml::put_TagUtf8(const char* tag) {
     Call call(*this);
@@ -149,7 +152,10 @@ bool ClsXml::getContentSb(StringBuffer& out) const {
     return call && call->copyDecodeContent(out);
 }
 
-void ClsXml::put_Content(const XString& text) { put_ContentUtf8(text.getUtf8()); }
+void ClsXml::put_Content(const XString& text) {
+    StringBuffer replaced;
+    put_ContentUtf8(asXmlText(text, replaced));
+}
 
 bool ClsXml::put_ContentUtf8(const char* text) {
     Call call(*this);
@@ -190,7 +196,7 @@ unsigned int ClsXml::getContentSize() const {
 
 bool ClsXml::AppendToContent(const XString& text) {
     Call call(*this, "AppendToContent");
-    return call && call->appendTnContent(text.getUtf8());
+    return call && isXmlText(text, m_log) && call->appendTnContent(text.getUtf8());
 }
 
 bool ClsXml::AddToContent(int value) {

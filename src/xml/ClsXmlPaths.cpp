@@ -340,7 +340,8 @@ bool ClsXml::updateChildContentBool(const char* tagPath, bool value) {
 
 void ClsXml::UpdateChildContent(const XString& tagPath, const XString& content) {
     Frame frame(*this, "UpdateChildContent");
-    if (frame) updateChildContent(tagPath.getUtf8(), content.getUtf8());
+    StringBuffer replaced;
+    if (frame) updateChildContent(tagPath.getUtf8(), asXmlText(content, replaced));
 }
 
 void ClsXml::UpdateChildContentInt(const XString& tagPath, int value) {
@@ -350,7 +351,7 @@ void ClsXml::UpdateChildContentInt(const XString& tagPath, int value) {
 
 bool ClsXml::UpdateAt(const XString& tagPath, bool create, const XString& content) {
     Call call(*this, "UpdateAt");
-    if (!call) return false;
+    if (!call || !isXmlText(content, m_log)) return false;
     TreeNode* node = navigatePath(tagPath.getUtf8(), create, nullptr, m_log);
     if (!node) logSuccessFailure(false);
     return node && node->setTnContentUtf8(content.getUtf8());
@@ -369,7 +370,7 @@ bool ClsXml::updateAttrAt_noLog(const char* tagPath, bool create, const char* na
 
 bool ClsXml::UpdateAttrAt(const XString& tagPath, bool create, const XString& name, const XString& value) {
     Frame frame(*this, "UpdateAttrAt");
-    if (!frame) return false;
+    if (!frame || !isXmlText(value, m_log)) return false;
     bool ok = updateAttrAt(tagPath.getUtf8(), create, name.getUtf8(), value.getUtf8(), m_log);
     if (!ok) logSuccessFailure(false);
     return ok;

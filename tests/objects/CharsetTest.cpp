@@ -31,6 +31,13 @@ TEST(Charset, KnowsNames) {
     EXPECT_FALSE(c.put_ToCharset(X("klingon")) || c.put_FromCharset(X("klingon")) || c.put_AltToCharset(X("klingon")));
     c.get_ToCharset(name);
     EXPECT_STREQ(name.getUtf8(), "utf-8");
+    const TempDir dir;
+    const X in(dir.write("in", "a").c_str()), out(dir.path("out").c_str());
+    DataBuffer bytes;
+    EXPECT_FALSE(c.ConvertFile(in, out) || c.ConvertHtmlFile(in, out) || c.ConvertFromUnicode(X("a"), bytes) ||
+                 c.WriteStringToFile(X("a"), out, X("klingon")) || XString("a").saveToFile(out.getUtf8(), "klingon"));
+    EXPECT_EQ(TempDir::read(out.getUtf8()), "");
+    EXPECT_TRUE(c.put_ToCharset(X("utf-8")) && c.put_FromCharset(X("utf-8")) && c.ConvertFile(in, out));
     EXPECT_FALSE(c.get_AltToCharset(name));
     EXPECT_TRUE(c.put_AltToCharset(X("latin1")) && c.get_AltToCharset(name));
     EXPECT_STREQ(name.getUtf8(), "iso-8859-1");

@@ -291,6 +291,22 @@ TEST(ClsXml, FindsTheChildThatItHasMade) {
     EXPECT_EQ(written(xml), "<r><first/><my_tag/><a_b><cd/></a_b><xy><z>2</z></xy></r>");
 }
 
+// Whatever is set, others can read the document.
+TEST(ClsXml, WritesWhatXmlAllows) {
+    const X control("a\x01z");
+    XmlHandle xml = load("<r/>");
+    EXPECT_FALSE(xml->AppendToContent(control) || xml->AddAttribute(X("a"), control) ||
+                 xml->UpdateAttribute(X("a"), control) || xml->UpdateAt(X("x"), true, control) ||
+                 XmlHandle(xml->NewChild(X("x"), control)));
+    xml->NewChild2(X("1a"), control);
+    EXPECT_TRUE(xml->UpdateAttribute(X("2"), X("b")));
+    const std::string text = written(xml);
+    EXPECT_EQ(text, "<r A2=\"b\"><A1a>a\xEF\xBF\xBDz</A1a></r>");
+    xml = load(text.c_str());
+    for (const char* tag : {"1a", "2b", "2b"}) EXPECT_TRUE(XmlHandle(xml->FindOrAddNewChild(X(tag))));
+    EXPECT_EQ(written(xml), text.substr(0, text.size() - 4) + "<A2b/></r>");
+}
+
 TEST(ClsXml, Contents) {
     XmlHandle xml = load("<r>12abc<a> 1 </a><b>no<a>2</a></b><a>3\n4</a><t>TRUE</t><u>False</u><v>2</v><w/></r>");
     EXPECT_EQ(xml->get_ContentInt(), 12);

@@ -88,7 +88,8 @@ static int ansiCodePageOf(const char* locale) {
     static const struct {
         const char* ending;
         int codePage;
-    } charsets[] = {{"big5", 950}, {"eucJP", 51932}, {"koi8r", 20866}, {"koi8u", 21866}};
+    } charsets[] = {{"big5", 950},    {"eucJP", 51932}, {"euckr", 949}, {"gb18030", 54936}, {"gb2312", 936},
+                    {"koi8r", 20866}, {"koi8u", 21866}, {"sjis", 932},  {"tis620", 874}};
     for (const auto& charset : charsets)
         if (endsWithNoCase(name, charset.ending)) return charset.codePage;
     if (stristr(name, "gbk")) return 936;

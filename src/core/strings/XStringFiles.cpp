@@ -56,10 +56,10 @@ bool XString::loadFileUtf8(const char* pathUtf8, const char* charsetName, LogBas
 
 bool XString::writeToFile(const XString& path, const XString& charsetName, LogBase* log) const {
     _zvCharset charset;
-    const bool isKnown = charset.setByName(charsetName.getUtf8()) && charset.getCodePage();
+    const bool isDefault = charset.setByName(charsetName.getUtf8()) && !charset.getCodePage();
     if (charset.getCodePage() == 65001) return makeUtf8() && m_utf8.saveToFileUtf8(path.getUtf8(), log);
     DataBuffer bytes;
-    return textForFile(*this, isKnown ? charsetName.getUtf8() : "ansi", false, bytes, log) &&
+    return textForFile(*this, isDefault ? "ansi" : charsetName.getUtf8(), false, bytes, log) &&
            bytes.saveToFileUtf8(path.getUtf8(), log);
 }
 

@@ -22,10 +22,9 @@ int codePageOf(const XString& name) {
     return charset.setByName(name.getUtf8()) ? charset.getCodePage() : 0;
 }
 
-// In UTF-8 when the charset is unknown.
 bool toBytes(const XString& text, const XString& charset, DataBuffer& out, LogBase& log) {
     log.LogDataX("charset", charset);
-    return textForFile(text, codePageOf(charset) ? charset.getUtf8() : "utf-8", false, out, &log);
+    return textForFile(text, charset.getUtf8(), false, out, &log);
 }
 
 bool hasRemotePath(const XString& path, LogBase& log) {

@@ -110,7 +110,7 @@ static void toText(const StringBuffer& contentType, DataBuffer& content, StringB
     if (!FormPart::getParameter(contentType, "charset", charset)) {
         content.replaceChar(0, ' ');
         out.append(content);
-        if (!out.isValidUtf8()) out.cvAnsiToUtf8(log);
+        FormPart::makeUtf8(out, log);
         return;
     }
     XString text;

@@ -4,6 +4,8 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/text/_zvUtf.h"
+#include "core/text/AnsiText.h"
 
 void FormPart::removeDirectory(StringBuffer& path) {
     for (const char separator : {'/', '\\'}) {
@@ -11,6 +13,18 @@ void FormPart::removeDirectory(StringBuffer& path) {
             path.removeChunk(0, static_cast<unsigned int>(last - path.getString()) + 1);
         }
     }
+}
+
+int FormPart::codePageOf(const void* bytes, unsigned int n) {
+    constexpr int kUtf8 = 65001, kWestern = 1252;
+    const int codePage = ansiCodePageOf(bytes, n);
+    const bool isReadable =
+        codePage != kUtf8 || n == 0 || _zvUtf::isWellFormedUtf8(static_cast<const unsigned char*>(bytes), n);
+    return isReadable ? codePage : kWestern;
+}
+
+void FormPart::makeUtf8(StringBuffer& text, LogBase& log) {
+    if (!text.isValidUtf8()) text.convertEncoding(codePageOf(text.getString(), text.getSize()), 65001, log);
 }
 
 bool FormPart::getParameter(const StringBuffer& value, const char* name, StringBuffer& out) {
@@ -31,7 +45,7 @@ bool FormPart::getParameter(const StringBuffer& value, const char* name, StringB
 void FormPart::parse(const DataBuffer& header, LogBase& log) {
     StringBuffer text;
     text.append(header);
-    if (!text.isValidUtf8()) text.cvAnsiToUtf8(log);
+    makeUtf8(text, log);
     // A line that begins with a blank continues the one before.
     for (const char* fold : {"\r\n ", "\r\n\t"}) text.replaceAllOccurances(fold, " ");
 

@@ -253,6 +253,8 @@ class TreeNode {
     friend class TreeSorter;
     friend class TreeWriter;
 
+    TreeNode* findChild(const char* tag) const;
+
     // Flags
     static constexpr uint8_t kCdata = 1;
     static constexpr uint8_t kOwnsTag = 2;  // each text has a heap block of its own, or lies in the node's memory

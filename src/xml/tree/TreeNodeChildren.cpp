@@ -33,6 +33,13 @@ int TreeNode::getMyIndex() const {
 
 TreeNode* TreeNode::getChild(const char* tag) const {
     if (!tag) return nullptr;
+    TreeNode* const found = findChild(tag);
+    if (found || !needsXmlNamePrefix(*tag)) return found;
+    StringBuffer asWritten("A");
+    return asWritten.append(tag) ? findChild(asWritten.getString()) : nullptr;
+}
+
+TreeNode* TreeNode::findChild(const char* tag) const {
     const bool anyPrefix = hasAnyPrefix(tag);
     const size_t size = strlen(tag);
     int few = 32;

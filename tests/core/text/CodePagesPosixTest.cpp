@@ -240,6 +240,8 @@ TEST(CodePages, FollowTheLocale) {
         {"ru_RU.UTF-8", 1251},
         {"ja_JP.UTF-8", 65001},
         {"ja_JP.eucJP", 51932},
+        {"ko_KR.eucKR", 949},
+        {"zh_CN.GB18030", 54936},
         {"is_IS.ISO-8859-10", 28600},
         {"th_TH.ISO-8859-11", 874},
         {"cy_GB.ISO-8859-14", 28604},

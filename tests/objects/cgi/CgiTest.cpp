@@ -130,12 +130,15 @@ TEST(Cgi, QueryStrings) {
         {"a=1%2&b==", "a=1%2|b==|"},
         {"flag", "flag=|"},
     };
-    for (const auto& c : cases) {
-        Request request(c.query);
-        Cgi cgi;
-        EXPECT_TRUE(cgi->ReadRequest());
-        EXPECT_TRUE(cgi->IsGet());
-        EXPECT_EQ(cgi.params(), c.params);
+    for (const int codePage : {1252, 65001}) {
+        const AnsiCodePage ansi(codePage);
+        for (const auto& c : cases) {
+            Request request(c.query);
+            Cgi cgi;
+            EXPECT_TRUE(cgi->ReadRequest());
+            EXPECT_TRUE(cgi->IsGet());
+            EXPECT_EQ(cgi.params(), c.params);
+        }
     }
     Request request("a=1&a=2&b=3&b&password=secret");
     Cgi cgi;
