@@ -1,5 +1,7 @@
 #include "json/JsonSettings.h"
 
+#include <cstring>
+
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
@@ -16,14 +18,23 @@ static bool isOneOf(const StringBuffer& value, std::initializer_list<const char*
 
 static bool isOnText(const StringBuffer& value) { return isOneOf(value, {"true", "1"}); }
 
+static bool isOffText(const StringBuffer& value) { return isOneOf(value, {"false", "0", "null", ""}); }
+
 bool areReadable(ClsJsonObject& settings, std::initializer_list<const char*> switches, LogBase& log) {
     if (settings.hasLosses())
         return failWith(log, "The settings are no valid JSON, and some of them couldn't be read. Names need quotes.");
     LogNull quiet;
     for (const char* path : switches) {
-        StringBuffer value;
-        if (!settings.sbOfPathUtf8(path, value, quiet) || isOnText(value) || isOneOf(value, {"false", "0", "null", ""}))
-            continue;
+        // "a": true can't stand for "a": {"b": true}, since nothing says what belongs to it.
+        const char* const dot = strchr(path, '.');
+        StringBuffer group, value;
+        group.appendN(path, dot ? static_cast<unsigned int>(dot - path) : 0);
+        const bool isGroup = !dot || !settings.sbOfPathUtf8(group.getString(), value, quiet) || value.beginsWith("{") ||
+                             isOffText(value);
+        if (isGroup) {
+            value.clear();
+            if (!settings.sbOfPathUtf8(path, value, quiet) || isOnText(value) || isOffText(value)) continue;
+        }
         log.LogError("This setting is neither true nor false.");
         log.LogData("setting", path);
         log.LogDataSb("value", value);

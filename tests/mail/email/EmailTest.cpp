@@ -102,6 +102,9 @@ TEST(Email, TextIsNeverWrittenUnderALabelThatIsWrong) {
         EXPECT_EQ(got(again, &E::GetHeaderField, Text("Content-Transfer-Encoding")), c.encoding);
         EXPECT_EQ(got(again, &E::get_Body), c.body);
     }
+    const Ref<E> lines = newEmail();
+    lines->put_Body(Text("é\nè\n"));
+    EXPECT_NE(mimeOf(lines).find("=E9\r\n=E8\r\n"), std::string::npos) << mimeOf(lines);
     const Ref<E> withoutParts =
         loaded(mimeOf(loaded("Content-Type: multipart/mixed; boundary=nowhere\r\n\r\n\xE9\r\n")));
     EXPECT_EQ(got(withoutParts, &E::get_Body), "é\r\n");

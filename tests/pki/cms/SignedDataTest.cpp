@@ -316,6 +316,8 @@ TEST(SignedDataPeer, SettingsThatCannotBeReadFail) {
         {R"({"contentType":1},"timestampToken":{"enabled":true}})", ""},
         {R"({"contentType":1,"timestampToken":{"enabled":tr)", ""},
         {R"({"timestampToken":{"enabled":"yes"}})", ""},
+        {R"({"timestampToken":"on"})", ""},
+        {R"({"timestampToken":true})", ""},
         {"timestampToken", ""},
         {"{}", "{ValidateTimestampTokens:true}"},
         {"{}", R"({"ValidateTimestampTokens":1})"},

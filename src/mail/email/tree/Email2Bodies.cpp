@@ -249,6 +249,13 @@ Email2* Email2::ensureAlternativeEnclosure() {
     return enclosure;
 }
 
+// As mail has them: quoted-printable and base64 would keep others, and readers then show one line.
+static void endLinesWithCrLf(DataBuffer& text) {
+    if (contains(textOf(text), '\0')) return;
+    StringBuffer lines = stringOf(textOf(text));
+    if (lines.toCRLF() && !lines.isIncomplete()) text.takeString(lines);
+}
+
 static const char* asBodyType(const char* type, bool isText, LogBase& log) {
     if (!beginsWithNoCase(type, "multipart/")) return type;
     log.LogError("Invalid body content type.");
@@ -258,7 +265,10 @@ static const char* asBodyType(const char* type, bool isText, LogBase& log) {
 Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
     LogContextExitor context(log, "addAlternativeBody", log.m_verboseLogging);
     type = asBodyType(type, isText, log);
-    if (isText) chooseCharsetIfNecessary(body, log);
+    if (isText) {
+        endLinesWithCrLf(body);
+        chooseCharsetIfNecessary(body, log);
+    }
     if (isText && equalsNoCase(type, "text/html")) {
         prepHtmlBody(body, log);
         if (Email2* related = findMultipartEnclosure(kRelated))
@@ -272,7 +282,10 @@ Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* ty
 Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
     LogContextExitor context(log, "setBody", log.m_verboseLogging);
     type = asBodyType(type, isText, log);
-    if (isText) chooseCharsetIfNecessary(body, log);
+    if (isText) {
+        endLinesWithCrLf(body);
+        chooseCharsetIfNecessary(body, log);
+    }
     const bool isHtml = isText && equalsNoCase(type, "text/html");
     Email2* leaf = isHtml ? findHtmlPart() : nullptr;
     if (!leaf) {
