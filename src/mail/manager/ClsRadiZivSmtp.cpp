@@ -55,9 +55,9 @@ bool ClsRadiZiv::ensureSmtpConnection(SocketParams& params) {
 }
 
 bool ClsRadiZiv::ensureSmtpSession(SocketParams& params) {
-    return (ensureSmtpConnection(params) &&
-            (m_smtp.isAuthenticated() || m_smtp.smtpAuthenticate(*this, params, m_log))) ||
-           failWith(m_log, "Failed to connect to SMTP server");
+    if (!ensureSmtpConnection(params)) return failWith(m_log, "Failed to connect to SMTP server");
+    return m_smtp.isAuthenticated() || m_smtp.smtpAuthenticate(*this, params, m_log) ||
+           failWith(m_log, "The SMTP server hasn't accepted the login.");
 }
 
 bool ClsRadiZiv::SmtpConnect(ProgressEvent* event) {
