@@ -29,6 +29,18 @@ std::string base64(const std::string& bytes) {
     return text.getString();
 }
 
+// A DSA signature whose two numbers are as long as a SHA-256 hash, as newer versions of xmlsec1 write them.
+std::string withLongNumbers(const std::string& xml) {
+    std::smatch value;
+    EXPECT_TRUE(std::regex_search(xml, value, std::regex("SignatureValue>([^<]+)</")));
+    DataBuffer numbers;
+    EXPECT_TRUE(numbers.appendEncoded(value.str(1).c_str(), "base64"));
+    const std::string bytes(reinterpret_cast<const char*>(numbers.getData2()), numbers.getSize());
+    const size_t half = bytes.size() / 2;
+    const std::string zeros(32 - half, '\0');
+    return replaced(xml, value.str(1), base64(zeros + bytes.substr(0, half) + zeros + bytes.substr(half)));
+}
+
 Ref<ClsCert> certWithKey(const TestCert& cert) {
     Ref<ClsCert> object(ClsCert::createNewCls());
     DataBuffer pfx;
@@ -105,6 +117,10 @@ TEST_F(SlowXmlSigPeer, SignaturesGoBothWays) {
             ASSERT_TRUE(generator.CreateXmlDSig(X(doc.xml), out)) << lastErrorText(generator);
             const std::string keyOption = key.keyFile.empty() ? hmacOption : "--privkey-pem " + key.keyFile;
             EXPECT_TRUE(xmlsec("--verify " + (key.keyFile.empty() || isEc ? keyOption : ""), out.getUtf8()));
+
+            if (key.hash == "sha256") {
+                EXPECT_TRUE(Verifier(withLongNumbers(out.getUtf8())).accepts());
+            }
 
             // The same as a template, without its values.
             std::string blank =

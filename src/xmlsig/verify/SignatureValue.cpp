@@ -1,11 +1,14 @@
 #include "xmlsig/verify/SignatureValue.h"
 
+#include <algorithm>
+
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/_zvHash.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/dsa/_zvDsa.h"
+#include "publickey/dsa/dsa_key.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"
 #include "publickey/rsa/RsaExponent.h"
@@ -25,15 +28,32 @@ bool SignatureValue::setMethod(const StringBuffer& uri, LogBase& log) {
     return !digest.empty();
 }
 
+// r and s have the length of q. Some programs write them as long as the hash, with zeros in front.
+static bool isMadeWithDsa(const dsa_key& key, const DataBuffer& value, const DataBuffer& digest) {
+    const unsigned char* sig = value.getData2();
+    const unsigned int half = value.getSize() / 2,
+                       length = std::max(20U, static_cast<unsigned int>(key.q.byteLength()));
+    DataBuffer numbers;
+    if (value.getSize() % 2 == 0 && half > length) {
+        const unsigned int more = half - length;
+        const auto isZero = [](unsigned char c) { return c == 0; };
+        if (!std::all_of(sig, sig + more, isZero) || !std::all_of(sig + half, sig + half + more, isZero)) return false;
+        if (!numbers.append(sig + more, length) || !numbers.append(sig + half + more, length)) return false;
+    }
+    const DataBuffer& used = numbers.empty() ? value : numbers;
+    bool valid = false;
+    LogNull quiet;
+    return _zvDsa::dssVerifySig(key, used.getData2(), used.getSize(), digest.getData2(), digest.getSize(), valid,
+                                quiet) &&
+           valid;
+}
+
 bool SignatureValue::isMadeWith(const _zvPublicKey& key, const DataBuffer& signedDigest, LogBase& log) const {
     const unsigned char *sig = value.getData2(), *hash = signedDigest.getData2();
     const unsigned int hashSize = signedDigest.getSize();
     bool valid = false, wrongKey = false;
     LogNull quiet;
-    if (kind == KeyKind::kDsa)
-        return key.isDsa() &&
-               _zvDsa::dssVerifySig(*key.getDsaKey_careful(), sig, value.getSize(), hash, hashSize, valid, quiet) &&
-               valid;
+    if (kind == KeyKind::kDsa) return key.isDsa() && isMadeWithDsa(*key.getDsaKey_careful(), value, signedDigest);
     if (kind == KeyKind::kEcdsa)
         return key.isEcc() &&
                key.getEccKey_careful()->eccVerifyHash(sig, value.getSize(), false, hash, hashSize, valid, quiet, 0) &&

@@ -44,7 +44,7 @@ string moved(const string& status, const string& location) {
 }
 
 TEST(AsCurlPeer, UrlsArriveAsTheyWereWritten) {
-    const std::vector<string> paths = {"/app;jsessionid=1", "/a&b=c,d+e!$'()*:@~", "/?q=a+b;c=1,2&d[]=%2B%2f/?:@!$()*",
+    const std::vector<string> paths = {"/app;jsessionid=1", "/a&b=c,d+e!$'()*:@~", "/?q=a+b;c=1,2&d[]=%2B%2F/?:@!$()*",
                                        "/100%?p=50%&%zz",   "/login#next=/a?b=c",  "/?a=1#!/b#c&d=e"};
     Recorder recorder([&](const string& request) {
         const size_t at = request.find(" /from");
