@@ -66,6 +66,8 @@ TEST(XmlCanon, Inclusive) {
         {"<a>1<!---->\r00</a>", "<a>1\n00</a>", "(failed)"},
         {"<a>1\r<!---->00</a>", "<a>1\n00</a>", "(failed)"},
         {"<a\rb='1'/>", "<a b=\"1\"></a>"},
+        {"<!DOCTYPE a [<!ENTITY e \"y\r\nz\">]><a b='&e;'>&e;</a>", "<a b=\"y z\">y\nz</a>",
+         "<a b=\"y&#xA;z\">y\nz</a>"},
         // Attributes go by their namespaces.
         {"<e xmlns:z='urn:a' xmlns:b='urn:b' z:x='1' b:y='2'/>",
          "<e xmlns:b=\"urn:b\" xmlns:z=\"urn:a\" z:x=\"1\" b:y=\"2\"></e>"},
