@@ -8,7 +8,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvUtf.h"
-#include "core/text/UtfKernels.h"
+#include "core/text/kernels/UtfKernels.h"
 
 namespace {
 

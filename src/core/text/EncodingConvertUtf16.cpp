@@ -7,12 +7,12 @@
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/text/_zvUtf.h"
-#include "core/text/CodePageKernels.h"
 #include "core/text/CodePageTables.h"
 #include "core/text/EncodingConvert.h"
 #include "core/text/HashConvert.h"
+#include "core/text/kernels/CodePageKernels.h"
+#include "core/text/kernels/UtfKernels.h"
 #include "core/text/LongCodes.h"
-#include "core/text/UtfKernels.h"
 
 struct EncodingConvert::Side {
     int codePage;

@@ -4,7 +4,7 @@
 
 #include "core/text/CodePageTables.h"
 #include "core/text/HashConvert.h"
-#include "core/text/UtfKernels.h"
+#include "core/text/kernels/UtfKernels.h"
 
 static constexpr int kGbk = 936, kGb18030 = 54936, kEucJp = 51932, kJisX0212 = 990212;
 static constexpr unsigned char kThreeBytes = 0x8F;  // begins them in EUC-JP

@@ -7,7 +7,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/EncodingConvert.h"
-#include "core/text/UtfKernels.h"
+#include "core/text/kernels/UtfKernels.h"
 
 const UnicodeInfo::Range UnicodeInfo::s_ranges[] = {
     {0x0000, kAscii},

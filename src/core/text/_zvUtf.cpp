@@ -6,7 +6,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
-#include "core/text/ByteMasks.h"
+#include "core/text/kernels/ByteMasks.h"
 
 std::atomic<bool> g_allow_4byte_utf8{true};
 

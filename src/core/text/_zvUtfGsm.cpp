@@ -4,7 +4,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/text/_zvUtf.h"
-#include "core/text/UtfKernels.h"
+#include "core/text/kernels/UtfKernels.h"
 
 static constexpr unsigned char kEscape = 0x1B;
 

@@ -3,7 +3,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/text/_zvUtf.h"
-#include "core/text/UtfKernels.h"
+#include "core/text/kernels/UtfKernels.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "core/text/UtfKernels.h"
+#include "core/text/kernels/UtfKernels.h"
 
 #include "core/platform/CpuFeatures.h"
 

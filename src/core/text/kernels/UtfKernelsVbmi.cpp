@@ -1,5 +1,5 @@
 // As in UtfKernelsSsse3.cpp, but 32 bytes or 16 units at a time, and the processor drops what doesn't count by itself.
-#include "core/text/UtfKernels.h"
+#include "core/text/kernels/UtfKernels.h"
 
 #if defined(__x86_64__)
 #include "core/platform/Avx512.h"
@@ -44,13 +44,7 @@ VBMI unsigned char* utf8ToUtf16Vbmi(const unsigned char*& inRef, const unsigned 
         _mm512_storeu_si512(out, _mm512_maskz_compress_epi16(ends, units));
         out += 2 * __builtin_popcount(ends);
     }
-    // A character that began in the last vector has not been written yet.
-    if (in > inRef && in[-1] >= 0xC0) {
-        in -= 1;
-    } else if (in > inRef && in[-2] >= 0xE0) {
-        in -= 2;
-    }
-    inRef = in;
+    inRef = in > inRef ? unfinishedCharacter(in) : in;
     return out;
 }
 

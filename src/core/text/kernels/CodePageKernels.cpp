@@ -1,11 +1,11 @@
-#include "core/text/CodePageKernels.h"
+#include "core/text/kernels/CodePageKernels.h"
 
 #include <algorithm>
 #include <cstddef>
 
-#include "core/text/ByteMasks.h"
 #include "core/text/HashConvert.h"
-#include "core/text/UtfKernels.h"
+#include "core/text/kernels/ByteMasks.h"
+#include "core/text/kernels/UtfKernels.h"
 
 static constexpr int kBlock = 32;
 

@@ -1,6 +1,6 @@
 // Many characters at a time, without a branch for their lengths: every byte of a vector gets the value that it would
 // have in the output, and a shuffle drops those that don't count.
-#include "core/text/UtfKernels.h"
+#include "core/text/kernels/UtfKernels.h"
 
 #if defined(__x86_64__)
 #include <tmmintrin.h>
@@ -92,13 +92,7 @@ SSSE3 unsigned char* utf8ToUtf16Ssse3(const unsigned char*& inRef, const unsigne
         out = writeKept(_mm_unpacklo_epi8(lowByte, highByte), ends & 0xFF, out);
         out = writeKept(_mm_unpackhi_epi8(lowByte, highByte), ends >> 8, out);
     }
-    // A character that began in the last vector has not been written yet.
-    if (in > inRef && in[-1] >= 0xC0) {
-        in -= 1;
-    } else if (in > inRef && in[-2] >= 0xE0) {
-        in -= 2;
-    }
-    inRef = in;
+    inRef = in > inRef ? unfinishedCharacter(in) : in;
     return out;
 }
 

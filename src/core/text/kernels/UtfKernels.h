@@ -38,6 +38,11 @@ void widenAscii(const unsigned char*& in, const unsigned char* end, unsigned cha
 void narrowAscii(const unsigned char*& in, const unsigned char* end, unsigned char*& out);
 
 #if defined(__x86_64__)
+// Where the character of up to three bytes begins that doesn't end in front of `in`; without one, `in`.
+inline const unsigned char* unfinishedCharacter(const unsigned char* in) {
+    return in[-1] >= 0xC0 ? in - 1 : in[-2] >= 0xE0 ? in - 2 : in;
+}
+
 // Variants for processors with SSSE3, for the common characters: they stop at others, and near the limit.
 // This one looks at the two bytes in front of `in`, which have to end a character.
 unsigned char* utf8ToUtf16Ssse3(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
