@@ -1,16 +1,9 @@
 #pragma once
 
-#include <cstdint>
-
-#include "core/streams/ZipCRC.h"
-
+class Codec;
 class DataBuffer;
-class GzipPieces;
 class LogBase;
-class PpmdDriver;
 class XString;
-class ZelvaneBzip2;
-class ZelvaneDeflate;
 class _zvIoParams;
 
 // One face for every compression algorithm: whole buffers, file to file, and streams in pieces (Begin, any number of
@@ -48,15 +41,7 @@ class ZelvaneCompress {
     int m_level = 6;          // of whole deflate, zlib and gzip data; streams in pieces always have 6
 
   private:
-    bool prepareCodec(LogBase& log);
-    bool beginGunzip(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
+    Codec* codec(LogBase& log);  // null when there is none
 
-    // Made when their algorithm is first used, and kept.
-    ZelvaneDeflate* m_deflate = nullptr;
-    PpmdDriver* m_ppmd = nullptr;
-    ZelvaneBzip2* m_bzip2 = nullptr;
-    GzipPieces* m_gunzip = nullptr;  // from Begin to End
-
-    ZipCRC m_crc;  // of the gzip stream that is being written, as is the count
-    uint64_t m_inputCount = 0;
+    Codec* m_codecs[kGzip + 1] = {};  // each made when its algorithm is first used, and kept
 };
