@@ -13,6 +13,8 @@ class ZvTaskU;
 //
 // A handler may run on another thread while the object is being destroyed. So a derived class with members of its own
 // calls stopEvents() first in its destructor.
+//
+// ZvTaskU's Wait can return shortly before TaskCompleted comes: an object that is destroyed then misses that event.
 class ZV_API ZvBaseProgressU : public ZvObject {
   public:
     ZvBaseProgressU();

@@ -9,8 +9,8 @@ class ZvByteData;
 class ZV_API ZvBigFileAccess : public ZvObject {
   public:
     ZvBigFileAccess();
-    ZvBigFileAccess(const ZvBigFileAccess& other) : ZvObject(other) {}  // a copy has no file and can't open one
-    ZvBigFileAccess& operator=(const ZvBigFileAccess&) { return *this; }
+    ZvBigFileAccess(const ZvBigFileAccess&) = delete;
+    ZvBigFileAccess& operator=(const ZvBigFileAccess&) = delete;
     ~ZvBigFileAccess() override;
 
     bool openFile(const char* utf8Path);

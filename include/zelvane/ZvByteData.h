@@ -10,7 +10,8 @@ class ZvString;
 // - Paths are UTF-8 while Utf8 is set, else in the process's ANSI code page.
 // - Pointers into the bytes are valid until the bytes change. Returned texts are valid until the next call that returns
 //   one.
-// - Names of encodings: "base64", "hex", "quoted-printable", "url" and so on.
+// - Encodings are "base64", "base64url", "base32", "base58", "hex" with capital letters, "hex_lower", "url", "qp",
+//   "ascii85", "declist" and a few more.
 // - Ranges are cut at the end of the data; what lies outside reads as 0, null or nothing.
 class ZV_API ZvByteData : public ZvObject {
   public:

@@ -25,8 +25,6 @@ class ZV_API ZvClassWithCallbacksU : public ZvUtf16Base {
   protected:
     explicit ZvClassWithCallbacksU(ClsBase* impl, bool ownsCallbackObject = false)
         : ZvUtf16Base(impl), m_ownsCallbackObject(ownsCallbackObject) {}
-    ZvClassWithCallbacksU(const ZvClassWithCallbacksU& other) : ZvUtf16Base(other) {}
-    ZvClassWithCallbacksU& operator=(const ZvClassWithCallbacksU&) { return *this; }
 
     void attachCallback(ZvBaseProgressU* callback, int kind);
     ZvBaseProgressU* attachedCallback() const;

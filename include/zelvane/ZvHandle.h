@@ -7,11 +7,11 @@ class XString;
 class ZvString;
 
 // What all classes that do work have in common. Each of their objects is a handle on an implementation object, which
-// lives on while a background task still uses it.
-//
-// A copied object is empty: its members fail until the library gives it something to hold. Assignment changes nothing.
+// lives on while a background task still uses it. They can't be copied or moved: a std::vector takes pointers to them.
 class ZV_API ZvHandle : public ZvObject {
   public:
+    ZvHandle(const ZvHandle&) = delete;
+    ZvHandle& operator=(const ZvHandle&) = delete;
     ~ZvHandle() override;
 
     // How the last call went: all that the object noted on its way, as text, XML or HTML.
@@ -43,8 +43,6 @@ class ZV_API ZvHandle : public ZvObject {
 
   protected:
     explicit ZvHandle(ClsBase* impl) : m_impl(impl) {}
-    ZvHandle(const ZvHandle&) : ZvHandle(nullptr) {}
-    ZvHandle& operator=(const ZvHandle&) { return *this; }
 
     void releaseImpl();
     bool isIntact() const { return m_signature == kAlive; }

@@ -23,8 +23,6 @@ class ZV_API ZvMultiByteBase : public ZvHandle {
 
   protected:
     explicit ZvMultiByteBase(ClsBase* impl);
-    ZvMultiByteBase(const ZvMultiByteBase&) : ZvMultiByteBase(nullptr) {}
-    ZvMultiByteBase& operator=(const ZvMultiByteBase&) { return *this; }
 
     // An empty string for the next text to return, wiped when it goes. Null when memory is short.
     ZvString* nextResult();

@@ -132,8 +132,7 @@ class Reader:
             for self.number, line in enumerate(f, 1):
                 line = line.rstrip()
                 if line.startswith('|'):
-                    if line[1:].strip():
-                        self.target.doc.append(line[1:].strip())
+                    self.target.doc.append(line[1:].strip())
                 elif line:
                     word, _, rest = line.partition(' ')
                     handler = getattr(self, 'read_' + word.replace('-', '_'), None) or self.fail(f'unknown word {word}')

@@ -119,6 +119,21 @@ def comment(paragraph, indent=''):
         ' '.join(paragraph), WIDTH, initial_indent=indent + '// ', subsequent_indent=indent + '// '))
 
 
+# Stands at each class that takes one.
+ENCODINGS = ('Encodings of bytes as text are "base64", "base64url", "base32", "base58", "hex" with capital letters, '
+             '"hex_lower", "url", "qp" for quoted-printable, "ascii85", "declist", "uu" and a few more. What begins like '
+             'one may count as it, as "hexx" does; an unknown one fails.')
+
+
+def class_comment(cls):
+    """An empty line of the description begins a new paragraph."""
+    paragraphs = '\n'.join(cls.doc).split('\n\n')
+    if any(p.name == 'EncodingMode' for p in cls.properties) or any(
+            a.name == 'encoding' for m in cls.methods for a in m.arguments):
+        paragraphs.append(ENCODINGS)
+    return '//\n'.join(comment(p.split('\n')) for p in paragraphs)
+
+
 def params(arguments):
     return ', '.join(argument_forms(a)['type'] for a in arguments)
 
@@ -432,7 +447,7 @@ class Writer:
         date = '#include "zelvane/ZvDateTimeTypes.h"\n' if re.search(r'SYSTEMTIME|FILETIME', body) else ''
         time = '#include <ctime>\n\n' if 'struct tm' in body else ''
         return (f'#pragma once\n\n{time}{date}#include "zelvane/{cls.base}.h"\n\n'
-                f'{forward_declarations(cls, ("class ", ""), body)}\n{comment(cls.doc)}'
+                f'{forward_declarations(cls, ("class ", ""), body)}\n{class_comment(cls)}'
                 f'class ZV_API {cls.name} : public {cls.base} {{\n  public:\n    {cls.name}();\n'
                 f'    ~{cls.name}() override;\n'
                 f'    // A new object for the caller to delete; null when memory is short.\n'
@@ -456,7 +471,7 @@ class Writer:
                 body += ''.join(wrap(f'ZV_API {head.replace("()", "(void)")};') for head, _ in functions)
         callbacks = '#include "zelvane/c/ZvCallbacks.h"\n' if cls.adapter else ''
         time = '#include <time.h>\n\n' if 'struct tm' in body else ''
-        return (f'#pragma once\n\n{time}{callbacks}#include "zelvane/c/ZvTypes.h"\n\n{comment(cls.doc)}\n'
+        return (f'#pragma once\n\n{time}{callbacks}#include "zelvane/c/ZvTypes.h"\n\n{class_comment(cls)}\n'
                 f'ZV_CLASS({cls.name});\n{forward_declarations(cls, ("ZV_CLASS(", ")"), body)}'
                 f'\n#ifdef __cplusplus\nextern "C" {{\n#endif\n{body}\n#ifdef __cplusplus\n}}\n#endif\n')
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <thread>
 
+#include "api/frame/SampleU.h"
 #include "support/TempDir.h"
 #include "zelvane/c/ZvBz2U.h"
 #include "zelvane/c/ZvDateTimeU.h"
@@ -38,10 +39,6 @@ namespace {
 
 std::u16string text(const uint16_t* s) { return s ? reinterpret_cast<const char16_t*>(s) : u"(null)"; }
 
-struct Emptied : ZvHandle {
-    using ZvHandle::releaseImpl;
-};
-
 // Every C function takes a null object, and an object that holds nothing, with null for all else.
 TEST(Classes, NothingCrashesWithoutAnObject) {
     using Function = uintptr_t(void* self, ...);
@@ -64,7 +61,7 @@ TEST(Classes, NothingCrashesWithoutAnObject) {
             current = cls;
             Function* create = find(cls + "_CreateW");  // texts and bytes have none
             empty = create ? reinterpret_cast<void*>(call(create, nullptr)) : nullptr;
-            if (empty) (static_cast<ZvHandle*>(empty)->*&Emptied::releaseImpl)();
+            if (empty) makeHollow(*static_cast<ZvHandle*>(empty));
         }
         call(function, nullptr);
         if (empty && name != cls + "_DisposeW") call(function, empty);
@@ -76,9 +73,9 @@ TEST(Classes, NothingCrashesWithoutAnObject) {
 
 TEST(Classes, FailureValues) {
     ZvDateTimeU* none = nullptr;
-    const ZvDateTimeU full;
-    ZvDateTimeU copy(full);  // holds nothing
-    for (ZvDateTimeU* empty : {none, &copy}) {
+    ZvDateTimeU hollow;
+    makeHollow(hollow);
+    for (ZvDateTimeU* empty : {none, &hollow}) {
         EXPECT_EQ(ZvDateTimeU_getIsDstW(empty), -1);
         EXPECT_EQ(ZvDateTimeU_GetAsUnixTimeW(empty, 0), empty ? -1 : 0);
         EXPECT_EQ(ZvDateTimeU_GetAsUnixTime64W(empty, 0), -1);
@@ -105,10 +102,11 @@ TEST(Classes, LastMethodSuccess) {
     EXPECT_TRUE(text.Append(zvText(u"x")));
     EXPECT_TRUE(text.get_LastMethodSuccess());
 
-    ZvStringArrayU list, copy(list);  // a copy holds nothing
+    ZvStringArrayU list, hollow;
+    makeHollow(hollow);
     list.Union(list);
     EXPECT_TRUE(list.get_LastMethodSuccess());
-    list.Union(copy);
+    list.Union(hollow);
     EXPECT_FALSE(list.get_LastMethodSuccess());
 
     ZvDateTimeU date;

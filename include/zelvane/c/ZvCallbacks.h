@@ -11,7 +11,8 @@
 //   same event. Both wait for a callback that is running: one that hands its work to the disposing thread, and waits
 //   for that, never ends.
 // - A callback must return normally, without an exception or a long jump.
-// - A task that is canceled while it waits in the queue reports no TaskIdCompleted.
+// - A task that is canceled while it waits in the queue reports no TaskIdCompleted. That of any other may come shortly
+//   after ZvTaskU_WaitW has returned, and not at all when the object is disposed by then.
 
 // ---- Every class with events ----
 typedef void (*ZvAbortCheckFn)(ZvBool* abort);

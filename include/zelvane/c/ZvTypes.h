@@ -2,6 +2,10 @@
 
 // What the C functions of all classes have in common.
 //
+// - They have the names of the members in C++: Name is ZvZipU_NameW, and a property has ZvZipU_getNameW and
+//   ZvZipU_putNameW. One that fills a ZvString has a twin that returns the text, by a small first letter: beside
+//   ZvJsonObjectU_EmitW there is ZvJsonObjectU_emitW, and beside ZvZipU_getLastErrorTextW, which tells what went wrong,
+//   ZvZipU_lastErrorTextW. Take the twins on Windows, where the library can't create a ZvString.
 // - Each function takes the object first. Objects come from a Create function or are returned by other functions; the
 //   class's Dispose function destroys them, and ignores null.
 // - A null object, or a null pointer where an object is expected, makes a function answer 0, -1 or null at once. Null
@@ -12,7 +16,8 @@
 //   empty once its archive is gone.
 // - Texts are UTF-16, in the machine's byte order and ended by a zero unit: u"text" in C11. The helpers for texts and
 //   bytes, ZvString and ZvByteData, take char and wchar_t texts instead. ZvByteData_to_ws(bytes, "utf-8") turns
-//   UTF-8 into UTF-16, and a result in a ZvString can be read as UTF-8, too.
+//   UTF-8 into UTF-16, and ZvBinDataU_AppendStringW(bytes, text, u"utf-8") the other way; a result in a ZvString can be
+//   read as UTF-8, too.
 // - A text returned by a function whose name goes on with a small letter belongs to the object. It stays valid through
 //   the next nine such calls on the same object. The last ten stay in memory until the object is disposed.
 // - The ZvStringArray that ZvString_split and its like return is for C++: no C function takes one.

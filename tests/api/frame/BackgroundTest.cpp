@@ -84,7 +84,8 @@ TEST_F(Background, BytesMoveAndObjectsAreShared) {
 }
 
 TEST_F(Background, EmptyHandlesFail) {
-    ZvSampleU empty(sample);
+    ZvSampleU empty;
+    makeHollow(empty);
     ZvByteData bytes;
     bytes.appendStr("ab");
     EXPECT_EQ(empty.JoinAsync(sample, bytes), nullptr);

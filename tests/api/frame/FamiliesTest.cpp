@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "api/frame/SampleU.h"
 #include "core/base/ClsBase.h"
 #include "core/text/_zvUtf.h"
 #include "objects/ClsStringArray.h"
@@ -32,8 +33,8 @@ TEST(Families, TextsInTheFormOfTheObject) {
 }
 
 TEST(Families, EmptyHandlesAnswerAsAbortedTasks) {
-    ZvTask task;
-    ZvTask empty(task);
+    ZvTask empty;
+    makeHollow(empty);
     EXPECT_EQ(empty.get_StatusInt(), 6);
     EXPECT_TRUE(empty.get_Finished());
     EXPECT_EQ(empty.GetResultInt(), -1);
@@ -43,8 +44,8 @@ TEST(Families, EmptyHandlesAnswerAsAbortedTasks) {
     empty.get_Status(kept);
     EXPECT_STREQ(kept.getString(), "kept");
 
-    ZvTaskW wide;
-    ZvTaskW emptyWide(wide);
+    ZvTaskW emptyWide;
+    makeHollow(emptyWide);
     EXPECT_TRUE(emptyWide.status() == std::wstring(L"Invalid task object"));
     EXPECT_EQ(emptyWide.GetResultInt(), 0);
 }
@@ -78,7 +79,8 @@ TEST(Families, Lists) {
     EXPECT_TRUE(list.Append("a"));
     EXPECT_EQ(list.get_Count(), 1);
 
-    ZvStringArrayW wide, empty(wide);
+    ZvStringArrayW wide, empty;
+    makeHollow(empty);
     EXPECT_TRUE(wide.Append(L"ä"));
     EXPECT_TRUE(wide.strAt(0) == std::wstring(L"ä"));
     wide.Union(empty);

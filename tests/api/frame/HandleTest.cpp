@@ -3,6 +3,7 @@
 #include <set>
 #include <string>
 
+#include "api/frame/SampleU.h"
 #include "core/base/ClsBase.h"
 #include "zelvane/c/ZvTaskU.h"
 #include "zelvane/ZvString.h"
@@ -26,21 +27,20 @@ TEST(Handle, TextsStayThroughNineFurtherCalls) {
     EXPECT_TRUE(text(task.userData()) == u"a later text");
 }
 
-TEST(Handle, CopyIsEmptyAndFails) {
-    ZvTaskU task;
-    ZvTaskU copy(task);
-    copy = task;
-    EXPECT_EQ(copy.getImpl(), nullptr);
-    EXPECT_FALSE(copy.Run());
-    EXPECT_EQ(copy.get_TaskId(), -1);
-    EXPECT_FALSE(copy.get_LastMethodSuccess());
-    EXPECT_EQ(copy.getResultString(), nullptr);
-    EXPECT_TRUE(text(copy.userData()).empty());
+TEST(Handle, WithoutAnImplementationFails) {
+    ZvTaskU hollow;
+    makeHollow(hollow);
+    EXPECT_EQ(hollow.getImpl(), nullptr);
+    EXPECT_FALSE(hollow.Run());
+    EXPECT_EQ(hollow.get_TaskId(), -1);
+    EXPECT_FALSE(hollow.get_LastMethodSuccess());
+    EXPECT_EQ(hollow.getResultString(), nullptr);
+    EXPECT_TRUE(text(hollow.userData()).empty());
 
     ZvString log("Before. ");
-    copy.LastErrorText(log);
+    hollow.LastErrorText(log);
     EXPECT_STREQ(log.getString(), "Before. m_base is NULL.");
-    copy.get_Version(log);
+    hollow.get_Version(log);
     EXPECT_TRUE(log.isEmpty());
 }
 

@@ -125,4 +125,12 @@ class ZvSampleU : public ZvClassWithCallbacksU {
     ClsSample* impl() const { return implOf<ClsSample>(*this); }
 };
 
+// Leaves an object as one is whose implementation couldn't be created.
+inline void makeHollow(ZvHandle& object) {
+    struct Opened : ZvHandle {
+        using ZvHandle::releaseImpl;
+    };
+    (object.*&Opened::releaseImpl)();
+}
+
 inline std::u16string textOf(const uint16_t* s) { return s ? reinterpret_cast<const char16_t*>(s) : u"(null)"; }
