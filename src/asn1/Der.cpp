@@ -36,8 +36,7 @@ static constexpr unsigned char kSequence = 0x30, kSet = 0x31;  // identifier oct
 static constexpr unsigned int kMostContent = 0xFFFFFF;
 static constexpr unsigned int kMostBitOctets = 65534;
 
-// Puts identifier and length in front of what `out` has from `start` on.
-static bool insertHeader(DataBuffer& out, unsigned int start, unsigned char identifier) {
+bool Der::insertHeader(DataBuffer& out, unsigned int start, unsigned char identifier) {
     const unsigned int length = out.getSize() - start;
     if (length > kMostContent) return false;
     unsigned char header[5] = {identifier};
@@ -79,7 +78,7 @@ static bool encodePrimitive(const AsnItem& item, DataBuffer& out) {
         default:
             return false;
     }
-    return insertHeader(out, start, static_cast<unsigned char>(item.getTag()));
+    return Der::insertHeader(out, start, static_cast<unsigned char>(item.getTag()));
 }
 
 bool Der::encodeItem(const AsnItem& item, DataBuffer& out, int level) {

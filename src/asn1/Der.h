@@ -29,6 +29,8 @@ class Der {
     static bool encode_sequence_ex(const ExtPtrArray& items, unsigned char identifier, DataBuffer& out);
     // A SET OF, sorted as DER wants it. All items must have the same tag.
     static bool encode_setof(const ExtPtrArray& items, DataBuffer& out);
+    // Makes an element of what `out` has from `start` on: puts the identifier octet and the length in front of it.
+    static bool insertHeader(DataBuffer& out, unsigned int start, unsigned char identifier);
 
     // ---- What RSA signatures sign: the hash with its algorithm ----
     // Appends. False for a hash without an identifier.

@@ -3,8 +3,6 @@
 #include <initializer_list>
 #include <new>
 
-#include "asn1/AsnItem.h"
-#include "asn1/Der.h"
 #include "core/codings/_clsEncode.h"
 #include "core/files/FileSys.h"
 #include "crypto/bigint/ZelvaneMp.h"
@@ -12,6 +10,7 @@
 #include "pki/keys/MethodCall.h"
 #include "pki/keys/PemCoder.h"
 #include "publickey/dsa/_zvDsa.h"
+#include "publickey/SignaturePair.h"
 
 ClsDsa* ClsDsa::createNewCls() { return new (std::nothrow) ClsDsa; }
 
@@ -243,19 +242,13 @@ bool ClsDsa::getEncoded(const char* method, const XString& encoding, const DataB
 
 bool ClsDsa::SetEncodedSignatureRS(const XString& encoding, const XString& r, const XString& s) {
     MethodCall call(*this, "SetEncodedSignatureRS");
-    AsnItem sequence;
-    sequence.newSequence();
-    for (const XString* text : {&r, &s}) {
-        DataBuffer bytes;
-        mp_int number;
-        decode(encoding, *text, bytes, m_log);
-        if (bytes.empty() ||
-            !ZelvaneMp::mpint_from_bytes(number, bytes.getData2(), static_cast<int>(bytes.getSize())) ||
-            !sequence.appendUnsignedInt_ensure7bit(number, m_log))
-            return call.ends(fail("R or S is no number in this encoding."));
-    }
-    m_signature.clear();
-    return call.ends(Der::EncodeAsn(sequence, m_signature));
+    DataBuffer rBytes, sBytes, signature;
+    decode(encoding, r, rBytes, m_log);
+    decode(encoding, s, sBytes, m_log);
+    const SignaturePair pair{{rBytes.getData2(), rBytes.getSize()}, {sBytes.getData2(), sBytes.getSize()}};
+    if (!pair.appendDer(signature)) return call.ends(fail("R or S is no number in this encoding."));
+    m_signature.takeData(signature);
+    return call.ends(true);
 }
 
 bool ClsDsa::SignHash() {

@@ -2,16 +2,14 @@
 
 #include <initializer_list>
 
-#include "asn1/AsnItem.h"
-#include "asn1/Der.h"
-#include "core/base/ObjectOwner.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "crypto/bigint/Montgomery.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "publickey/dsa/dsa_key.h"
 #include "publickey/SignatureNonce.h"
+#include "publickey/SignaturePair.h"
 
 static int limbsOf(int bits) { return (bits + 63) / 64; }
 
@@ -142,11 +140,10 @@ static bool signHash(const unsigned char* hash, unsigned int n, const dsa_key& k
 }
 
 bool _zvDsa::sign_hash(const unsigned char* hash, unsigned int n, const dsa_key& key, DataBuffer& sig, LogBase& log) {
-    mp_int r, s;
-    AsnItem sequence;
-    sequence.newSequence();
-    return signHash(hash, n, key, r, s, log) && sequence.appendUnsignedInt_ensure7bit(r, log) &&
-           sequence.appendUnsignedInt_ensure7bit(s, log) && Der::EncodeAsn(sequence, sig);
+    DataBuffer rs;
+    SignaturePair pair;
+    return sign_hash_for_ssh(hash, n, key, rs, log) && pair.readHalves(rs.getData2(), rs.getSize()) &&
+           pair.appendDer(sig);
 }
 
 // SSH has 20 bytes for each number; longer keys get what they need.
@@ -165,35 +162,20 @@ bool _zvDsa::sign_hash_for_ssh(const unsigned char* hash, unsigned int n, const 
 
 // ---- Verifying ----
 
-static bool isInRange(const mp_int& v, const mp_int& q) { return !v.isZero() && ZelvaneMp::mp_cmp(v, q) < 0; }
-
-// (g^(z/s) · y^(r/s) mod p) mod q = r
-static bool isValid(const dsa_key& key, const unsigned char* hash, unsigned int n, const mp_int& r, const mp_int& s) {
-    mp_int z, inverse, u, v, product;
-    return isUsable(key) && isInRange(r, key.q) && isInRange(s, key.q) && numberOfHash(hash, n, key.q, z) &&
-           ZelvaneMp::mp_invmod(s, key.q, inverse) && ZelvaneMp::mp_mul(z, inverse, u) &&
-           ZelvaneMp::mp_mod(u, key.q, u) && ZelvaneMp::mp_mul(r, inverse, v) && ZelvaneMp::mp_mod(v, key.q, v) &&
-           powers(key.p, key.g, u, &key.y, &v, key.q.bitLength(), product) &&
-           ZelvaneMp::mp_mod(product, key.q, product) && ZelvaneMp::mp_cmp(product, r) == 0;
+// Only numbers from 1 to q − 1 will do.
+static bool readNumber(const SignaturePair::Number& bytes, const mp_int& q, mp_int& v) {
+    return ZelvaneMp::mpint_from_bytes(v, bytes.data, static_cast<int>(bytes.n)) && !v.isZero() &&
+           ZelvaneMp::mp_cmp(v, q) < 0;
 }
 
-// Null, or why it is no SEQUENCE { r, s } in DER. A second way of writing a signature would pass for another one.
-static const char* readSignature(const unsigned char* sig, unsigned int n, mp_int& r, mp_int& s, LogBase& log) {
-    ObjectOwner owner;
-    unsigned int consumed;
-    const AsnItem* sequence = Der::DecodeAsn(sig, n, consumed, log);
-    owner.m_object = const_cast<AsnItem*>(sequence);
-    if (!sequence) return "Failed to ASN.1 decode DSA signature";
-    if (!sequence->isConstructed()) return "ASN.1 structure is invalid (1)";
-    const AsnItem *first = sequence->getSubItem_doNotDelete(0), *second = sequence->getSubItem_doNotDelete(1);
-    if (!first || !second) return "ASN.1 structure is invalid (2)";
-    if (!first->get_mp(r) || !second->get_mp(s)) return "ASN.1 structure is invalid (3)";
-    AsnItem again;
-    DataBuffer der;
-    again.newSequence();
-    const bool same = again.appendUnsignedInt_ensure7bit(r, log) && again.appendUnsignedInt_ensure7bit(s, log) &&
-                      Der::EncodeAsn(again, der) && der.equals2(sig, n);
-    return same || r.isZero() || s.isZero() ? nullptr : "ASN.1 structure is invalid (4)";
+// (g^(z/s) · y^(r/s) mod p) mod q = r
+static bool isValid(const dsa_key& key, const unsigned char* hash, unsigned int n, const SignaturePair& pair) {
+    mp_int r, s, z, inverse, u, v, product;
+    return isUsable(key) && readNumber(pair.r, key.q, r) && readNumber(pair.s, key.q, s) &&
+           numberOfHash(hash, n, key.q, z) && ZelvaneMp::mp_invmod(s, key.q, inverse) &&
+           ZelvaneMp::mp_mul(z, inverse, u) && ZelvaneMp::mp_mod(u, key.q, u) && ZelvaneMp::mp_mul(r, inverse, v) &&
+           ZelvaneMp::mp_mod(v, key.q, v) && powers(key.p, key.g, u, &key.y, &v, key.q.bitLength(), product) &&
+           ZelvaneMp::mp_mod(product, key.q, product) && ZelvaneMp::mp_cmp(product, r) == 0;
 }
 
 // Anybody can make a signature for an empty one.
@@ -206,12 +188,9 @@ bool _zvDsa::verify_hash(const unsigned char* sig, unsigned int n, const unsigne
                          const dsa_key& key, bool& valid, LogBase& log) {
     valid = false;
     if (!hasHash(hash, hashLen, log)) return false;
-    mp_int r, s;
-    if (const char* error = readSignature(sig, n, r, s, log)) {
-        log.LogError(error);
-        return false;
-    }
-    valid = isValid(key, hash, hashLen, r, s);
+    SignaturePair pair;
+    if (!pair.readDer(sig, n)) return failWith(log, pair.error);
+    valid = isValid(key, hash, hashLen, pair);
     return true;
 }
 
@@ -232,8 +211,7 @@ bool _zvDsa::dssVerifySig(const dsa_key& key, const unsigned char* sig, unsigned
         }
         sig += pos;
     }
-    mp_int r, s;
-    valid = ZelvaneMp::mpint_from_bytes(r, sig, static_cast<int>(length)) &&
-            ZelvaneMp::mpint_from_bytes(s, sig + length, static_cast<int>(length)) && isValid(key, hash, hashLen, r, s);
+    SignaturePair pair;
+    valid = pair.readHalves(sig, 2 * length) && isValid(key, hash, hashLen, pair);
     return true;
 }

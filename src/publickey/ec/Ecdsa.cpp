@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "core/base/Wipe.h"
-#include "core/buffers/DataBuffer.h"
 
 static constexpr unsigned int kMostOfHash = 64;
 static constexpr EcNumber zero = {};
@@ -65,41 +64,4 @@ bool Ecdsa::verify(const EcCurve& c, const EcPoint& publicKey, const uint64_t* e
     order.mul(u, inverse, e);
     order.mul(v, inverse, r);
     return c.sumHasX(u, v, publicKey, r);
-}
-
-// ---- DER ----
-
-static bool appendInteger(DataBuffer& out, const unsigned char* p, unsigned int n) {
-    while (n > 1 && !*p) p++, n--;
-    unsigned int octet = *p >> 7;
-    return out.appendChar(2) && out.appendChar((unsigned char)(n + octet)) && (!octet || out.appendChar(0)) &&
-           out.append(p, n);
-}
-
-bool Ecdsa::appendDer(DataBuffer& out, const unsigned char* r, const unsigned char* s, unsigned int n) {
-    DataBuffer content;
-    if (!appendInteger(content, r, n) || !appendInteger(content, s, n)) return false;
-    const unsigned int length = content.getSize();  // at most 2·(66 + 3)
-    return out.appendChar(0x30) && (length < 128 || out.appendChar(0x81)) && out.appendChar((unsigned char)length) &&
-           out.append(content);
-}
-
-static bool readInteger(const unsigned char*& p, const unsigned char* end, Ecdsa::Range& number) {
-    if (end - p < 3 || p[0] != 2 || p[1] == 0 || p[1] > 127 || p[1] > end - p - 2) return false;
-    number = {p + 2, p[1]};
-    p += 2 + number.n;
-    if (number.data[0] & 0x80) return false;
-    if (number.n == 1 || number.data[0]) return true;
-    if (!(number.data[1] & 0x80)) return false;
-    number.data++;
-    number.n--;
-    return true;
-}
-
-bool Ecdsa::readDer(const unsigned char* der, unsigned int n, Range& r, Range& s) {
-    if (!der || n < 2 || der[0] != 0x30) return false;
-    const unsigned int header = der[1] == 0x81 ? 3 : 2;
-    if (n < header || der[header - 1] != n - header || (header == 3) != (n - header >= 128)) return false;
-    const unsigned char *p = der + header, *end = der + n;
-    return readInteger(p, end, r) && readInteger(p, end, s) && p == end;
 }

@@ -2,8 +2,6 @@
 
 #include "publickey/ec/EcCurve.h"
 
-class DataBuffer;
-
 // ECDSA (FIPS 186-4) on plain numbers modulo the curve's order.
 class Ecdsa {
   public:
@@ -17,13 +15,4 @@ class Ecdsa {
                      uint64_t* s);
     static bool verify(const EcCurve& c, const EcPoint& publicKey, const uint64_t* e, const uint64_t* r,
                        const uint64_t* s);
-
-    // SEQUENCE { INTEGER, INTEGER } of two big-endian numbers of n bytes each. Appends; false when memory is short.
-    static bool appendDer(DataBuffer& out, const unsigned char* r, const unsigned char* s, unsigned int n);
-    // The numbers in such a sequence. Only DER will do: the least number of bytes, none left over, nothing negative.
-    struct Range {
-        const unsigned char* data;
-        unsigned int n;
-    };
-    static bool readDer(const unsigned char* der, unsigned int n, Range& r, Range& s);
 };

@@ -11,6 +11,7 @@
 #include "crypto/random/_zvPrng.h"
 #include "publickey/ec/Ecdsa.h"
 #include "publickey/SignatureNonce.h"
+#include "publickey/SignaturePair.h"
 
 static constexpr unsigned int kMostBytes = 8 * kEcLimbs;
 
@@ -241,7 +242,8 @@ bool _zvEccKey::eccSignHash(const unsigned char* hash, unsigned int n, _zvPrng& 
     unsigned char rs[2 * kMostBytes];
     c.order.toBytes(rs, r);
     c.order.toBytes(rs + size, s);
-    return der ? Ecdsa::appendDer(sig, rs, rs + size, size) : sig.append(rs, 2 * size);
+    SignaturePair pair;
+    return der ? pair.readHalves(rs, 2 * size) && pair.appendDer(sig) : sig.append(rs, 2 * size);
 }
 
 bool _zvEccKey::eccVerifyHash(const unsigned char* sig, unsigned int n, bool rawForm, const unsigned char* hash,
@@ -255,29 +257,27 @@ bool _zvEccKey::eccVerifyHash(const unsigned char* sig, unsigned int n, bool raw
         log.LogError("The hash is empty.");
         return false;
     }
-    Ecdsa::Range rBytes, sBytes;
-    if (rawForm || !Ecdsa::readDer(sig, n, rBytes, sBytes)) {
-        if (!sig || (n != 2 * getCurveByteSize() && n != 48 && n != 64 && n != 96 && n != 128 && n != 132)) {
+    SignaturePair pair;
+    if (rawForm || !pair.readDer(sig, n)) {
+        const bool isUsual = n == 2 * getCurveByteSize() || n == 48 || n == 64 || n == 96 || n == 128 || n == 132;
+        if (!isUsual || !pair.readHalves(sig, n)) {
             log.LogError("Unexpected size for R,S signature.");
             log.LogDataUint32("sigSize", n);
             return false;
         }
-        rBytes = {sig, n / 2};
-        sBytes = {sig + n / 2, n / 2};
     }
     const EcCurve& c = *m_curve.m_curve;
     EcNumber e, r, s;
     Ecdsa::fromHash(c, e, hash, hashLength);
-    valid = readNumber(c, r, rBytes.data, rBytes.n) && readNumber(c, s, sBytes.data, sBytes.n) &&
+    valid = readNumber(c, r, pair.r.data, pair.r.n) && readNumber(c, s, pair.s.data, pair.s.n) &&
             Ecdsa::verify(c, m_pubkey.m_point, e, r, s);
     return true;
 }
 
 bool _zvEccKey::eccWrapSigAsn_forTls(const DataBuffer& rawRs, unsigned int, DataBuffer& der, LogBase& log) {
-    const unsigned int n = rawRs.getSize() / 2;
-    if (n == 0 || n > kMostBytes || rawRs.getSize() % 2) {
-        log.LogError("Unexpected size for R,S signature.");
-        return false;
-    }
-    return Ecdsa::appendDer(der, rawRs.getData2(), rawRs.getData2() + n, n);
+    SignaturePair pair;
+    if (rawRs.getSize() <= 2 * kMostBytes && pair.readHalves(rawRs.getData2(), rawRs.getSize()))
+        return pair.appendDer(der);
+    log.LogError("Unexpected size for R,S signature.");
+    return false;
 }

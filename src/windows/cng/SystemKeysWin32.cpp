@@ -5,6 +5,7 @@
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"
 #include "publickey/rsa/RsaExponent.h"
+#include "publickey/SignaturePair.h"
 #include "windows/certstore/CardProviders.h"
 #include "windows/cng/HeldKey.h"
 #include "zelvane/ZvSettings.h"
@@ -80,7 +81,10 @@ bool sign(const Certificate& cert, const Signing& how, const DataBuffer& digest,
     log.LogInfo("Successfully signed using MS CNG.");
     int bits;
     const bool wraps = form == kDer && cert.getCertKeyType(bits, log) != _zvPublicKey::kRsa;
-    return wraps ? _zvEccKey::eccWrapSigAsn_forTls(raw, 0, signature, log) : signature.append(raw);
+    if (!wraps) return signature.append(raw);
+    SignaturePair pair;
+    return (pair.readHalves(raw.getData2(), raw.getSize()) && pair.appendDer(signature)) ||
+           failWith(log, "Unexpected size for R,S signature.");
 }
 
 bool decrypt(const Certificate& cert, const Decrypting& how, const DataBuffer& block, DataBuffer& out, LogBase& log) {

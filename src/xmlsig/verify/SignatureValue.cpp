@@ -1,7 +1,5 @@
 #include "xmlsig/verify/SignatureValue.h"
 
-#include <algorithm>
-
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/ConstantTime.h"
@@ -12,6 +10,7 @@
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"
 #include "publickey/rsa/RsaExponent.h"
+#include "publickey/SignaturePair.h"
 
 using xmlsig::KeyKind;
 
@@ -30,21 +29,12 @@ bool SignatureValue::setMethod(const StringBuffer& uri, LogBase& log) {
 
 // r and s have the length of q. Some programs write them as long as the hash, with zeros in front.
 static bool isMadeWithDsa(const dsa_key& key, const DataBuffer& value, const DataBuffer& digest) {
-    const unsigned char* sig = value.getData2();
-    const unsigned int half = value.getSize() / 2,
-                       length = std::max(20U, static_cast<unsigned int>(key.q.byteLength()));
-    DataBuffer numbers;
-    if (value.getSize() % 2 == 0 && half > length) {
-        const unsigned int more = half - length;
-        const auto isZero = [](unsigned char c) { return c == 0; };
-        if (!std::all_of(sig, sig + more, isZero) || !std::all_of(sig + half, sig + half + more, isZero)) return false;
-        if (!numbers.append(sig + more, length) || !numbers.append(sig + half + more, length)) return false;
-    }
-    const DataBuffer& used = numbers.empty() ? value : numbers;
+    SignaturePair pair;
+    DataBuffer der;  // which has no such zeros
     bool valid = false;
     LogNull quiet;
-    return _zvDsa::dssVerifySig(key, used.getData2(), used.getSize(), digest.getData2(), digest.getSize(), valid,
-                                quiet) &&
+    return pair.readHalves(value.getData2(), value.getSize()) && pair.appendDer(der) &&
+           _zvDsa::verify_hash(der.getData2(), der.getSize(), digest.getData2(), digest.getSize(), key, valid, quiet) &&
            valid;
 }
 
