@@ -15,6 +15,7 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
+#include <numeric>
 #include <random>
 #include <string>
 #include <vector>
@@ -308,19 +309,23 @@ void readMembers(benchmark::State& state) {
 }
 BENCHMARK(readMembers)->RangeMultiplier(10)->Range(1000, 1000000);
 
-// In random order, with a look at the next one in between
-void deleteMembers(benchmark::State& state) {
+// A change by each member's name in random order, with a look at the next one in between. Four times as many should
+// take about four times as long.
+template <class Change>
+void changeMembers(benchmark::State& state, Change change) {
     const int64_t n = state.range(0);
     LogNull log;
+    std::vector<int64_t> order(static_cast<size_t>(n));
+    std::iota(order.begin(), order.end(), 0);
+    std::shuffle(order.begin(), order.end(), std::mt19937(1));
     std::vector<std::string> names;
-    for (int64_t i = 0; i < n; ++i) names.push_back("member number " + std::to_string(i));
-    std::shuffle(names.begin(), names.end(), std::mt19937(1));
+    for (int64_t i : order) names.push_back("member number " + std::to_string(i));
     for (auto _ : state) {
         state.PauseTiming();
         ClsJsonObject* json = withMembers(n);
         state.ResumeTiming();
         for (size_t i = 0; i < names.size(); ++i) {
-            json->deleteMember(names[i].c_str(), log);
+            change(*json, XString(names[i].c_str()));
             benchmark::DoNotOptimize(json->intOf(names[(i + 1) % names.size()].c_str(), log));
         }
         state.PauseTiming();
@@ -329,7 +334,20 @@ void deleteMembers(benchmark::State& state) {
     }
     state.SetItemsProcessed(state.iterations() * n);
 }
-BENCHMARK(deleteMembers)->RangeMultiplier(4)->Range(2048, 131072)->Unit(benchmark::kMillisecond);
+void growing(benchmark::internal::Benchmark* b) { b->Arg(2000)->Arg(8000)->Arg(32000)->Unit(benchmark::kMillisecond); }
+BENCHMARK_CAPTURE(changeMembers, delete, [](ClsJsonObject& json, const XString& name) {
+    json.Delete(name);
+})->Apply(growing);
+BENCHMARK_CAPTURE(changeMembers, replaceByFirst, [](ClsJsonObject& json, const XString& name) {
+    json.Delete(name);
+    json.AddIntAt(0, name, 1);
+})->Apply(growing);
+BENCHMARK_CAPTURE(changeMembers, swap, [](ClsJsonObject& json, const XString& name) {
+    json.Swap(0, json.IndexOf(name));
+})->Apply(growing);
+BENCHMARK_CAPTURE(changeMembers, rename, [](ClsJsonObject& json, const XString& name) {
+    json.Rename(name, XString(("new " + std::string(name.getUtf8())).c_str()));
+})->Apply(growing);
 
 // ---- Ten megabytes of records: loading them again, copying them, deleting half of them ----
 

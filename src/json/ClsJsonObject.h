@@ -213,17 +213,17 @@ class ClsJsonObject : public JsonHandle {
     // These take the document's lock; the object's own is held.
     bool needDoc() const;
     bool emitTo(StringBuffer& out, _zvJsonEmitParams& params, LogBase& log) const;
-    int indexOfName(const char* name) const;
     bool insertAt(int index, const char* name, const char* text, bool isString);
     bool insertContainer(int index, const char* name, bool object, LogBase& log);
     bool insertCopy(int index, const char* name, const _clsJsonMixin& source, bool object);
-    bool renameAt(int index, const char* name);
-    ClsJsonObject* objectAt(int index) const;
-    ClsJsonArray* arrayAt(int index) const;
     bool setOf(const char* path, const char* text, bool isString, LogBase& log);
 
     // For these the caller holds the document's lock.
     ClsJsonArray* newArray(_zvJsonDoc* doc, _zvJsonNode* node) const;  // that emits as this object does
+    static ClsJsonObject* objectAt(const _zvJsonLock& json, int index);
+    ClsJsonArray* arrayAt(const _zvJsonLock& json, int index) const;
+    static int indexOfName(const _zvJsonLock& json, const char* name);
+    static bool renameAt(const _zvJsonLock& json, int index, const char* name);
     _zvJsonPath pathFinder(_zvJsonDoc& doc, LogBase& log) const;
     _zvJsonNode* navigateToArray(const _zvJsonLock& json, const char* path, LogBase& log) const;
 

@@ -17,16 +17,14 @@ ClsJsonArray* ClsJsonObject::newArray(_zvJsonDoc* doc, _zvJsonNode* node) const 
     return array;
 }
 
-ClsJsonObject* ClsJsonObject::objectAt(int index) const {
-    _zvJsonLock json(*this);
+ClsJsonObject* ClsJsonObject::objectAt(const _zvJsonLock& json, int index) {
     if (json.m_node && index < 0) index = static_cast<int>(json.m_node->m_count) - 1;
     _zvJsonValue* value = json.valueAt(index);
     if (!value || value->kind() != _zvJsonValue::kObject) return nullptr;
     return handleOn<ClsJsonObject>(json.m_doc, json.m_doc->nodeOf(*value));
 }
 
-ClsJsonArray* ClsJsonObject::arrayAt(int index) const {
-    _zvJsonLock json(*this);
+ClsJsonArray* ClsJsonObject::arrayAt(const _zvJsonLock& json, int index) const {
     if (json.m_node && index < 0) index = static_cast<int>(json.m_node->m_count) - 1;
     _zvJsonValue* value = json.valueAt(index);
     if (!value || value->kind() != _zvJsonValue::kArray) return nullptr;
@@ -36,13 +34,13 @@ ClsJsonArray* ClsJsonObject::arrayAt(int index) const {
 ClsJsonObject* ClsJsonObject::ObjectAt(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ObjectAt");
-    return objectAt(index);
+    return objectAt(_zvJsonLock(*this), index);
 }
 
 ClsJsonArray* ClsJsonObject::ArrayAt(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ArrayAt");
-    return arrayAt(index);
+    return arrayAt(_zvJsonLock(*this), index);
 }
 
 // ---- Reading ----
@@ -76,15 +74,14 @@ bool ClsJsonObject::nameValueAtUtf8(int index, StringBuffer& name, StringBuffer&
            sbAt(index, value);
 }
 
-int ClsJsonObject::indexOfName(const char* name) const {
-    _zvJsonLock json(*this);
+int ClsJsonObject::indexOfName(const _zvJsonLock& json, const char* name) {
     return json.m_node ? json.m_doc->find(json.m_node, name, zvStrLen(name)) : -1;
 }
 
 int ClsJsonObject::IndexOf(const XString& name) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "IndexOf");
-    return indexOfName(name.getUtf8());
+    return indexOfName(_zvJsonLock(*this), name.getUtf8());
 }
 
 // ---- Replacing values ----
@@ -123,7 +120,7 @@ bool ClsJsonObject::SetNullAt(int index) { return setMember("SetNullAt", index, 
 
 bool ClsJsonObject::insertAt(int index, const char* name, const char* text, bool isString) {
     if (!needDoc()) return false;
-    _zvJsonLock json(*this);
+    const _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonValue storedName, value;
     if (!json.m_node || !json.m_doc->makeText(text, isString, value, m_log)) return false;
     if (json.m_doc->makeName(name, zvStrLen(name), storedName)) {
@@ -193,7 +190,7 @@ bool ClsJsonObject::appendNull(const char* name) { return addMember("AddNullAt",
 
 bool ClsJsonObject::insertContainer(int index, const char* name, bool object, LogBase& log) {
     if (!needDoc()) return false;
-    _zvJsonLock json(*this);
+    const _zvJsonLock json(*this, _zvJsonLock::kByName);
     if (!json.m_node) {
         log.LogError("Failed to lock JSON object.");
         return false;
@@ -223,23 +220,23 @@ ClsJsonObject* ClsJsonObject::appendObject(const char* name) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "AppendObject");
     if (!needDoc()) return nullptr;
-    _zvJsonLock json(*this);  // so that nobody appends in between
-    return insertContainer(-1, name, true, m_log) ? objectAt(-1) : nullptr;
+    const _zvJsonLock json(*this, _zvJsonLock::kByName);  // so that nobody appends in between
+    return insertContainer(-1, name, true, m_log) ? objectAt(json, -1) : nullptr;
 }
 
 ClsJsonArray* ClsJsonObject::appendArray(const char* name) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "AppendArray");
     if (!needDoc()) return nullptr;
-    _zvJsonLock json(*this);
-    return insertContainer(-1, name, false, m_log) ? arrayAt(-1) : nullptr;
+    const _zvJsonLock json(*this, _zvJsonLock::kByName);
+    return insertContainer(-1, name, false, m_log) ? arrayAt(json, -1) : nullptr;
 }
 
 bool ClsJsonObject::AppendStringArray(const XString& name, const ClsStringTable& strings) {
     _clsPairLock lock(*this, strings);
     LogContextExitor context(*this, "AppendStringArray");
     if (!needDoc()) return false;
-    _zvJsonLock json(*this);
+    const _zvJsonLock json(*this, _zvJsonLock::kByName);
     if (!insertContainer(-1, name.getUtf8(), false, m_log)) return false;
     _zvJsonNode* array = json.m_doc->nodeOf(json.m_node->valueAt(json.m_node->m_count - 1));
     StringBuffer text;
@@ -262,7 +259,7 @@ bool ClsJsonObject::insertCopy(int index, const char* name, const _clsJsonMixin&
     _zvJsonPool pool;
     _zvJsonValue copy;
     if (!source.copyNode(object, pool, copy)) return false;
-    _zvJsonLock json(*this);
+    const _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonValue storedName;
     return json.m_node && json.m_doc->adopt(pool, copy) && json.m_doc->makeName(name, zvStrLen(name), storedName) &&
            json.m_doc->insertMember(json.m_node, index, storedName, copy);
@@ -309,8 +306,7 @@ bool ClsJsonObject::appendCopyMembers(ClsJsonObject& source, LogBase& /*log*/) {
 
 // ---- Renaming, removing and moving ----
 
-bool ClsJsonObject::renameAt(int index, const char* name) {
-    _zvJsonLock json(*this);
+bool ClsJsonObject::renameAt(const _zvJsonLock& json, int index, const char* name) {
     _zvJsonValue storedName;
     if (!json.valueAt(index) || !json.m_doc->makeName(name, zvStrLen(name), storedName)) return false;
     json.m_doc->rename(json.m_node, static_cast<unsigned int>(index), storedName);
@@ -320,20 +316,20 @@ bool ClsJsonObject::renameAt(int index, const char* name) {
 bool ClsJsonObject::Rename(const XString& oldName, const XString& newName) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Rename");
-    _zvJsonLock json(*this);
-    return renameAt(indexOfName(oldName.getUtf8()), newName.getUtf8());
+    const _zvJsonLock json(*this, _zvJsonLock::kByName);
+    return renameAt(json, indexOfName(json, oldName.getUtf8()), newName.getUtf8());
 }
 
 bool ClsJsonObject::RenameAt(int index, const XString& newName) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "RenameAt");
-    return renameAt(index, newName.getUtf8());
+    return renameAt(_zvJsonLock(*this), index, newName.getUtf8());
 }
 
 bool ClsJsonObject::deleteMember(const char* name, LogBase& /*log*/) {
     CritSecExitor lock(this);
     const _zvJsonLock json(*this, _zvJsonLock::kByName);
-    const int index = json.m_node ? json.m_doc->find(json.m_node, name, zvStrLen(name)) : -1;
+    const int index = indexOfName(json, name);
     if (index < 0) return false;
     json.m_doc->removeLeavingHole(json.m_node, static_cast<unsigned int>(index));
     return true;

@@ -307,8 +307,8 @@ bool ClsJsonObject::FirebaseApplyEvent(const XString& name, const XString& data)
     bool ok = bytes.append(data.getUtf8Sb()) && event->loadJson(bytes, m_log);
     if (ok) {
         StringBuffer path, text;
-        event->sbAt(event->indexOfName("path"), path);
-        int index = event->indexOfName("data");
+        event->sbAt(indexOfName(_zvJsonLock(*event), "path"), path);
+        int index = indexOfName(_zvJsonLock(*event), "data");
         if (index < 0) {
             m_log.LogError("No data member found in event.");
             return false;

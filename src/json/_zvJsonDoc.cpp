@@ -315,7 +315,7 @@ const _zvJsonValue* _zvJsonDoc::findDecoded(const _zvJsonNode* object, const cha
     return nullptr;
 }
 
-bool _zvJsonDoc::buildIndex(_zvJsonNode* object, _zvJsonAnchor* anchored) const {
+bool _zvJsonDoc::buildIndex(_zvJsonNode* object, _zvJsonAnchor* anchored, bool leaveNumbersInFront) const {
     uint64_t numEntries = 64;
     while (numEntries < uint64_t{object->m_count} * 2) numEntries *= 2;
     if (numEntries > UINT32_MAX / 2) return false;
@@ -324,7 +324,14 @@ bool _zvJsonDoc::buildIndex(_zvJsonNode* object, _zvJsonAnchor* anchored) const 
     memset(static_cast<void*>(index), 0, _zvJsonIndex::bytes(numEntries));
     index->mask = static_cast<uint32_t>(numEntries - 1);
     anchored->index = index;
-    while (index->numbered < object->m_count) addToIndex(object, *index, index->numbered++);
+    if (leaveNumbersInFront) {
+        index->numbered = static_cast<uint32_t>(numEntries - object->m_count) / 2;
+        if (!countPresent(object, index->numbered)) {
+            dropIndex(object);
+            return false;
+        }
+    }
+    for (uint32_t i = 0; i < object->m_count; ++i) addToIndex(object, *index, index->numbered++);
     return true;
 }
 
@@ -449,21 +456,26 @@ _zvJsonNode* _zvJsonDoc::nodeOf(_zvJsonValue& value) {
     return node;
 }
 
+// Gives a node free slots at its end, so many that this is seldom needed. False when memory is short.
+bool _zvJsonDoc::addSlots(_zvJsonNode* node) {
+    closeGap(node);
+    const unsigned int count = node->m_count;
+    if (node->m_capacity - count > count / 4) return true;
+    if (count == INT_MAX) return false;
+    const size_t capacity = count ? size_t{count} * 2 : 4;
+    const size_t entrySize = node->slotsPerEntry() * sizeof(_zvJsonValue);
+    void* slots = m_pool.resize(node->slots(), node->m_capacity * entrySize, capacity * entrySize);
+    if (!slots) return false;
+    setSlots(node, static_cast<_zvJsonValue*>(slots), count);
+    node->m_capacity = static_cast<unsigned int>(capacity);
+    return true;
+}
+
 // Opens a gap for one entry, whose slots the caller fills. Null when memory is short.
 _zvJsonValue* _zvJsonDoc::makeRoom(_zvJsonNode* node, int index) {
-    size_t stride = node->slotsPerEntry();
-    unsigned int count = node->m_count;
-    if (count == INT_MAX) return nullptr;
-    const bool isFull = count == node->m_capacity;
-    if (isFull) closeGap(node);
-    if (isFull && node->m_capacity - count <= count / 4) {
-        size_t capacity = count ? size_t{count} * 2 : 4;
-        size_t entrySize = stride * sizeof(_zvJsonValue);
-        void* slots = m_pool.resize(node->slots(), node->m_capacity * entrySize, capacity * entrySize);
-        if (!slots) return nullptr;
-        setSlots(node, static_cast<_zvJsonValue*>(slots), count);
-        node->m_capacity = static_cast<unsigned int>(capacity);
-    }
+    const size_t stride = node->slotsPerEntry();
+    const unsigned int count = node->m_count;
+    if (count == INT_MAX || (count == node->m_capacity && !addSlots(node))) return nullptr;
     unsigned int at = index < 0 || static_cast<unsigned int>(index) > count ? count : static_cast<unsigned int>(index);
     if (at < count) dropIndex(node);
     _zvJsonValue* slots = node->slots();
@@ -475,8 +487,47 @@ _zvJsonValue* _zvJsonDoc::makeRoom(_zvJsonNode* node, int index) {
     return slots + at * stride;
 }
 
+// Whether a member can come first while the others stay where they are: the index has a free slot and a number for it.
+bool _zvJsonDoc::hasRoomInFront(_zvJsonNode* object) {
+    if (!isIndexedToSpare(object, object->m_count)) return false;
+    _zvJsonAnchor* anchored = object->anchor();
+    if (anchored->index->numFree && anchored->index->hasNumberInFront()) return true;
+    closeHoles();
+    if (!anchored->index || !anchored->index->hasNumberInFront()) {
+        dropIndex(object);
+        if (!buildIndex(object, anchored, true)) return false;
+    }
+    if (anchored->index->numFree) return true;
+    if (!addSlots(object)) return false;
+    const uint32_t count = object->m_count, capacity = object->m_capacity, numFree = (capacity - count + 1) / 2;
+    _zvJsonValue* slots = object->slots() + 2 * size_t{numFree};
+    memmove(slots, object->slots(), object->numSlots() * sizeof *slots);
+    setSlots(object, slots, count);
+    object->m_capacity = capacity - numFree;
+    anchored->index->numFree = numFree;
+    return true;
+}
+
+void _zvJsonDoc::insertFirst(_zvJsonNode* object, _zvJsonValue name, _zvJsonValue value) {
+    _zvJsonIndex& index = *object->anchor()->index;
+    const uint32_t number = index.numberAt(0) - 1, capacity = object->m_capacity + 1;
+    setSlots(object, object->slots() - 2, object->m_count + 1);
+    object->m_capacity = capacity;
+    object->nameAt(0) = name;
+    object->valueAt(0) = value;
+    --index.numFree;
+    ++index.firstHole;
+    ++index.lastHole;
+    index.counts().take(number);
+    addToIndex(object, index, number);
+}
+
 bool _zvJsonDoc::insertMember(_zvJsonNode* object, int index, _zvJsonValue name, _zvJsonValue value) {
     memberChanges(name, {_zvJsonValue::kNone});
+    if (index == 0 && hasRoomInFront(object)) {
+        insertFirst(object, name, value);
+        return true;
+    }
     if (object == m_holed) {
         const _zvJsonIndex& names = *object->anchor()->index;
         const bool isRoomNeeded = object->m_count == object->m_capacity && names.numHoles > object->m_count / 8;
@@ -582,28 +633,32 @@ void _zvJsonDoc::rename(_zvJsonNode* object, unsigned int index, _zvJsonValue na
     if (names) addToIndex(object, *names, number);
 }
 
-// Lets the index tell numbers from positions. False when memory is short.
-bool _zvJsonDoc::countPresent(_zvJsonNode* object) const {
+// Lets the index, whose numbers begin with this one, tell them from positions. False when memory is short.
+bool _zvJsonDoc::countPresent(_zvJsonNode* object, uint32_t first) const {
     _zvJsonIndex& index = *object->anchor()->index;
     if (index.present) return true;
     index.present = static_cast<uint32_t*>(m_pool.allocate(PlaceCounts::numCounts(index.size()) * sizeof(uint32_t)));
-    if (index.present) index.counts().takeOnly(0, static_cast<uint32_t>(index.size()));
+    if (index.present) index.counts().takeOnly(first, static_cast<uint32_t>(index.size()));
     return index.present != nullptr;
+}
+
+// Whether there is an index that spares so many members a move. An object with many gets one when that pays.
+bool _zvJsonDoc::isIndexedToSpare(_zvJsonNode* object, unsigned int numMoved) {
+    constexpr unsigned int kManyMembers = 1000, kMovedByComparison = 8;
+    _zvJsonAnchor* anchored = object->m_count >= kManyMembers ? anchor(object) : object->anchor();
+    if (!anchored) return false;
+    if (!anchored->index && object->m_count >= kManyMembers) noteWork(anchored, numMoved / kMovedByComparison);
+    return isIndexed(object, anchored);
 }
 
 // Whether an index goes on without this member, which is still there.
 bool _zvJsonDoc::keepsIndexWithout(_zvJsonNode* object, unsigned int member) {
-    constexpr unsigned int kManyMembers = 1000, kMovedByComparison = 8;
-    _zvJsonAnchor* anchored = object->m_count >= kManyMembers ? anchor(object) : object->anchor();
-    if (!anchored) return false;
-    if (!anchored->index && object->m_count >= kManyMembers)
-        noteWork(anchored, (object->m_count - member) / kMovedByComparison);
-    if (!isIndexed(object, anchored)) return false;
+    if (!isIndexedToSpare(object, object->m_count - member)) return false;
     if (!countPresent(object)) {
         dropIndex(object);
         return false;
     }
-    _zvJsonIndex& index = *anchored->index;
+    _zvJsonIndex& index = *object->anchor()->index;
     const uint32_t number = index.numberAt(member);
     takeFromIndex(object, index, number);
     index.counts().free(number);
@@ -704,14 +759,22 @@ void _zvJsonDoc::move(_zvJsonNode* node, unsigned int from, unsigned int to) {
 void _zvJsonDoc::swap(_zvJsonNode* node, unsigned int index1, unsigned int index2) {
     if (index1 == index2) return;
     forgetRecords();
-    dropIndex(node);
-    size_t stride = node->slotsPerEntry();
+    const _zvJsonAnchor* anchored = node->anchor();
+    _zvJsonIndex* names = anchored ? anchored->index : nullptr;
+    const uint32_t numbers[] = {names ? names->numberAt(index1) : 0, names ? names->numberAt(index2) : 0};
+    for (uint32_t number : numbers) {
+        if (names) takeFromIndex(node, *names, number);
+    }
+    const size_t stride = node->slotsPerEntry();
     for (size_t i = 0; i < stride; ++i) {
         _zvJsonValue& a = node->slots()[index1 * stride + i];
         _zvJsonValue& b = node->slots()[index2 * stride + i];
         _zvJsonValue kept = a;
         a = b;
         b = kept;
+    }
+    for (uint32_t number : numbers) {
+        if (names) addToIndex(node, *names, number);
     }
 }
 

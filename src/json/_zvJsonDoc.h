@@ -134,6 +134,7 @@ class _zvJsonDoc : public RefCountedObject {
 
     void setSecure();
     _zvJsonAnchor* anchor(_zvJsonNode* node) const;
+    bool addSlots(_zvJsonNode* node);
     _zvJsonValue* makeRoom(_zvJsonNode* node, int index);
     void releaseNode(_zvJsonNode* node);
     void put(_zvJsonValue& place, _zvJsonValue value);
@@ -148,12 +149,15 @@ class _zvJsonDoc : public RefCountedObject {
 
     // ---- The index of an object's names. Members go by their numbers there. ----
     bool isIndexed(_zvJsonNode* object, _zvJsonAnchor* anchor) const;
-    bool buildIndex(_zvJsonNode* object, _zvJsonAnchor* anchor) const;
+    bool buildIndex(_zvJsonNode* object, _zvJsonAnchor* anchor, bool leaveNumbersInFront = false) const;
     _zvJsonIndex::Entry& entryFor(const _zvJsonNode* object, _zvJsonIndex& index, const _zvJsonText& name) const;
     void addToIndex(const _zvJsonNode* object, _zvJsonIndex& index, uint32_t number) const;
     void takeFromIndex(const _zvJsonNode* object, _zvJsonIndex& index, uint32_t number) const;
     bool keepsIndexWithout(_zvJsonNode* object, unsigned int member);
-    bool countPresent(_zvJsonNode* object) const;
+    bool isIndexedToSpare(_zvJsonNode* object, unsigned int numMoved);
+    bool countPresent(_zvJsonNode* object, uint32_t first = 0) const;
+    bool hasRoomInFront(_zvJsonNode* object);
+    void insertFirst(_zvJsonNode* object, _zvJsonValue name, _zvJsonValue value);
     void closeAllHoles();
     void closeSlots(_zvJsonNode* node, unsigned int index, unsigned int count, bool isIndexed) const;
     void closeGap(_zvJsonNode* object) const;

@@ -5,9 +5,9 @@
 // Where the first member of each name stands, for lookups in objects with many members: an open hash table. It lives
 // until members are inserted between others or moved.
 //
-// Members keep the numbers that they got in order, whoever leaves before them. So that little moves, the slots of those
-// that leave near the beginning stay free there. Those that leave in the middle may leave a hole, a slot without a
-// name, which counts as a member until the document closes it.
+// Members keep the numbers that they got in order, whoever leaves or comes before them. So that little moves, the slots
+// of those that leave near the beginning stay free there, for others that come first. Those that leave in the middle
+// may leave a hole, a slot without a name, which counts as a member until the document closes it.
 struct _zvJsonIndex {
     struct Entry {
         static constexpr uint32_t kRepeated = 1u << 31;  // later members may have the name, too
@@ -29,6 +29,7 @@ struct _zvJsonIndex {
     uint32_t numberAt(uint32_t position) const { return present ? counts().nth(position) : position; }
 
     bool isFull() const { return used >= mask / 4 * 3 || numbered > mask; }
+    bool hasNumberInFront() const { return !isFull() && numberAt(0) > 0; }
 
     void erase(Entry& gone) {
         auto hole = static_cast<uint32_t>(&gone - entries());

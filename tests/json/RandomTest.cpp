@@ -102,14 +102,14 @@ TEST(JsonRandom, ChangesAreKept) {
         auto size = static_cast<unsigned int>(members.size());
         int at = size ? static_cast<int>(below(size)) : 0;
         const bool orderStays = i % 16000 < 8000;  // then an index may live on
-        switch (below(i % 2000 < 1000 ? 6 : 9)) {
+        switch (below(i % 2000 < 1000 ? 6 : 10)) {
             case 0:
             case 1:
                 json->AddStringAt(-1, xname, xvalue);
                 members.emplace_back(name, value);
                 break;
             case 2:
-                if (orderStays) break;
+                if (orderStays) at = 0;
                 json->AddStringAt(at, xname, xvalue);
                 members.insert(members.begin() + at, {name, value});
                 break;
@@ -128,6 +128,11 @@ TEST(JsonRandom, ChangesAreKept) {
                 if (i % 3 == 0) at /= 10;
                 json->DeleteAt(at);
                 members.erase(members.begin() + at);
+                break;
+            case 8:
+                if (size == 0) break;
+                json->Swap(at, static_cast<int>(size / 2));
+                std::swap(members[static_cast<size_t>(at)], members[size / 2]);
                 break;
             default:
                 if (size == 0 || orderStays) break;
@@ -152,10 +157,10 @@ TEST(JsonRandom, RemovalsByNameAreKept) {
     JsonObject object(json->ObjectOf(XString("x[0]")));
     XString whole;
     int next = 0;
-    const auto add = [&] {
+    const auto add = [&](bool first) {
         const std::string name = (next % 2 ? "n" : "a longer name ") + std::to_string(next % 3000);
-        ASSERT_TRUE(object->AppendInt(XString(name.c_str()), next));
-        members.emplace_back(name, next++);
+        ASSERT_TRUE(object->AddIntAt(first ? 0 : -1, XString(name.c_str()), next));
+        members.insert(first ? members.begin() : members.end(), {name, next++});
     };
     const auto text = [&members] {
         std::string all = "{";
@@ -163,10 +168,10 @@ TEST(JsonRandom, RemovalsByNameAreKept) {
             all += (all.size() > 1 ? ",\"" : "\"") + m.first + "\":" + std::to_string(m.second);
         return all + "}";
     };
-    for (int i = 0; i < 2000; ++i) add();
+    for (int i = 0; i < 2000; ++i) add(false);
     for (int i = 0, n = numRounds(15000); i < n; ++i) {
         if (members.size() < 600) {
-            for (int k = 0; k < 1500; ++k) add();
+            for (int k = 0; k < 1500; ++k) add(i % 2);
         }
         const size_t at = below(static_cast<unsigned int>(members.size()));
         const std::string name = members[at].first;
@@ -187,7 +192,7 @@ TEST(JsonRandom, RemovalsByNameAreKept) {
                 first->second = i;
                 break;
             case 4:
-                add();
+                add(i % 2);
                 break;
             case 5:
                 ASSERT_EQ(object->IndexOf(xname), first - members.begin());
