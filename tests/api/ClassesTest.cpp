@@ -8,6 +8,7 @@
 
 #include "api/frame/SampleU.h"
 #include "support/TempDir.h"
+#include "support/Waiting.h"
 #include "zelvane/c/ZvBz2U.h"
 #include "zelvane/c/ZvDateTimeU.h"
 #include "zelvane/c/ZvStringBuilderU.h"
@@ -229,7 +230,7 @@ TEST(Classes, HandlersMayDisposeOfTheObjects) {
         });
         disposableTask = ZvBz2U_CompressMemoryAsyncW(disposable, &packed);
         EXPECT_TRUE(ZvTaskU_RunW(disposableTask));
-        while (disposed <= round) std::this_thread::yield();
+        ASSERT_TRUE(waitUntil([&] { return disposed > round; }));
     }
 }
 

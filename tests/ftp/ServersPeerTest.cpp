@@ -9,6 +9,7 @@
 #include "peers/FtpServer.h"
 #include "peers/TestCa.h"
 #include "pki/cert/ClsCert.h"
+#include "support/Waiting.h"
 
 namespace fs = std::filesystem;
 
@@ -440,8 +441,7 @@ TEST(FtpPeer, OneFileInTheBackground) {
     client->put_AuthTls(true);
     ASSERT_TRUE(client->Connect(nullptr) && client->GetDirCount(nullptr) == 1);
     const auto finishes = [&] {
-        while (!client->get_AsyncFinished()) std::this_thread::yield();
-        return client->get_AsyncSuccess();
+        return waitUntil([&] { return client->get_AsyncFinished(); }) && client->get_AsyncSuccess();
     };
     const std::string path = client.local.path("f");
     ASSERT_TRUE(client->AsyncGetFileStart(x("large"), x(path)) && finishes());

@@ -2,13 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <iostream>
-#include <thread>
 
 #include "support/Command.h"
+#include "support/Waiting.h"
 
 namespace fs = std::filesystem;
 
@@ -26,12 +25,9 @@ void replaceAll(std::string& text, const std::string& name, const std::function<
 }
 
 bool waitFor(const PeerServer& server, const std::function<bool()>& condition) {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-    while (!condition()) {
-        if (!server.isRunning() || std::chrono::steady_clock::now() > deadline) return condition();
-        std::this_thread::sleep_for(std::chrono::milliseconds(3));
-    }
-    return true;
+    bool holds = false;
+    waitUntil([&] { return (holds = condition()) || !server.isRunning(); });
+    return holds || condition();
 }
 
 bool isOpenToAll(const fs::path& folder) {

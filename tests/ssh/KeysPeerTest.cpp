@@ -30,8 +30,9 @@ void expectPeersAgree(const std::string& type, bool encrypts) {
     EXPECT_PRED2(has, line.str(), " jo at home");
 
     ASSERT_TRUE(key->ToOpenSshPrivateKey(encrypts, text) && key->SaveText(text, Text(dir.path("ours"))));
-    if (isKnownToSsh)
+    if (isKnownToSsh) {
         EXPECT_EQ(output("ssh-keygen -y -P '" + password + "' -f " + dir.path("ours")), line.str() + "\n");
+    }
     ASSERT_TRUE(key->ToPuttyPrivateKey(encrypts, text));
     const std::string convert =
         "puttygen --old-passphrase " + dir.write("pw", password) + " --new-passphrase " + dir.path("pw");
@@ -47,8 +48,9 @@ void expectPeersAgree(const std::string& type, bool encrypts) {
 
     ASSERT_TRUE(key->GenFingerprint(text));
     const std::string digits = text.str().substr(text.str().rfind(' ') + 1);
-    if (isKnownToSsh)
+    if (isKnownToSsh) {
         EXPECT_PRED2(has, output("ssh-keygen -l -E md5 -f " + dir.write("pub", line.str())), "MD5:" + digits);
+    }
 }
 
 TEST(SshKeyPeer, OtherProgramsReadOurFilesAndWeTheirs) { expectPeersAgree("ed25519", false); }

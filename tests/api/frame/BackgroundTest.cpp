@@ -6,6 +6,7 @@
 
 #include "api/frame/SampleU.h"
 #include "core/threads/_zvThreadPool.h"
+#include "support/Waiting.h"
 
 // Members that return a task, from the handle down to the thunk.
 
@@ -57,7 +58,7 @@ TEST_F(Background, TextThereAndBack) {
     ASSERT_TRUE(task->Wait(10000));
     EXPECT_TRUE(task->get_TaskSuccess());
     EXPECT_TRUE(textOf(task->getResultString()) == u"päris ✓ \U0001F600");
-    for (int i = 0; i < 5000 && !listener.m_completedId; i++) Psdk::sleepMs(1);
+    waitUntil([&] { return listener.m_completedId != 0; });
     EXPECT_EQ(listener.m_completedId, task->get_TaskId());
     EXPECT_FALSE(listener.m_waited);
     EXPECT_TRUE(listener.m_last == u"päris ✓ \U0001F600");
@@ -126,7 +127,7 @@ TEST_F(Background, MakingATaskDoesNotWaitForTheOneThatRuns) {
     sample.impl()->m_hold = true;
     Task running(sample.WorkAsync(nullptr));
     ASSERT_TRUE(running->Run());
-    for (int i = 0; i < 5000 && !sample.impl()->m_calls; i++) Psdk::sleepMs(1);
+    ASSERT_TRUE(waitUntil([&] { return sample.impl()->m_calls > 0; }));
     Task next(sample.WorkAsync(zvText(u"next")));
     EXPECT_TRUE(next);
     EXPECT_TRUE(running->get_Live());

@@ -8,6 +8,7 @@
 #include "api/frame/ForeignProgress.h"
 #include "api/frame/SampleU.h"
 #include "core/base/_zvWeakPtr.h"
+#include "support/Waiting.h"
 #include "zelvane/ZvTask.h"
 #include "zelvane/ZvTaskW.h"
 
@@ -81,7 +82,7 @@ TEST(Callback, DestructionWaitsForTheHandler) {
     auto* object = new Slow(inside, done);
     PevCallbackRouter router = routerTo(*object, 23);
     std::thread raiser([&] { router.pevHttpBeginSend(); });
-    while (!inside) std::this_thread::yield();
+    EXPECT_TRUE(waitUntil([&] { return inside.load(); }));
     delete object;
     EXPECT_TRUE(done);
     raiser.join();

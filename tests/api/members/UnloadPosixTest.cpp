@@ -10,6 +10,7 @@
 
 #include "api/members/Fence.h"
 #include "support/TempDir.h"
+#include "support/Waiting.h"
 #include "zelvane/c/ZvCacheU.h"
 #include "zelvane/c/ZvCertU.h"
 #include "zelvane/c/ZvCrypt2U.h"
@@ -199,7 +200,7 @@ void load() { REQUIRE((library = dlopen(LIBRARY, RTLD_NOW)) != nullptr); }
     static auto* const endless = ZV(ZvCrypt2U_HashFileENCAsyncW)(crypt, zvText(u"/dev/zero"));
     auto* const statusOf = ZV(ZvTaskU_getStatusIntW);
     REQUIRE(ZV(ZvTaskU_RunW)(endless));
-    while (statusOf(endless) == 3) std::this_thread::yield();
+    REQUIRE(waitUntil([&] { return statusOf(endless) != 3; }));
     dlclose(library);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     REQUIRE(statusOf(endless) == 4);

@@ -6,18 +6,18 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/base/RefCountedObject.h"
+#include "support/Waiting.h"
 
 namespace {
 
-// True when another thread can take the lock at this moment.
-bool isFree(ZelvaneCritSec& lock) {
+// Whether another thread gets the lock within this time.
+bool isFree(ZelvaneCritSec& lock, std::chrono::milliseconds longest = std::chrono::minutes(1)) {
     std::atomic<bool> entered{false};
     std::thread other([&] {
         CritSecExitor guard(&lock);
         entered = true;
     });
-    for (int i = 0; i < 100 && !entered; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    bool wasFree = entered;
+    const bool wasFree = waitUntil([&] { return entered.load(); }, longest);
     if (!wasFree) lock.leaveCriticalSection();  // the caller holds it once: let the other thread end
     other.join();
     return wasFree;
@@ -28,7 +28,7 @@ TEST(CritSec, NestsAndReleases) {
     lock.enterCriticalSection();
     lock.enterCriticalSection();
     lock.leaveCriticalSection();
-    EXPECT_FALSE(isFree(lock));
+    EXPECT_FALSE(isFree(lock, std::chrono::milliseconds(50)));
     EXPECT_TRUE(isFree(lock));
 }
 

@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <stdexcept>
 #include <string>
@@ -7,6 +6,7 @@
 
 #include "core/base/_zvWeakPtr.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
 #include "core/progress/ProgressEventPtr.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
@@ -111,7 +111,7 @@ TEST(ProgressMonitor, EveryStopRequestIsHeard) {
             if (source == kCancelledTask) listener.m_abortRequested = true;
             if (source == kHeartbeat) {
                 listener.m_abortChecks = true;
-                usleep(3000);
+                Psdk::sleepMs(3);  // more than the interval
             }
             if (source == kPercentEvent) listener.m_abortAt = 2;
             int64_t n = source == kPercentEvent ? 2 : 0;
@@ -141,7 +141,7 @@ TEST(ProgressMonitor, HandlersMayThrowAndDie) {
     EXPECT_EQ(listener->take(), "n=-9223372036854775808 ");
     listener->~Listener();  // its memory stays, so that the monitor can see that it is gone
     EXPECT_FALSE(monitor.consumeProgress(50, log));
-    operator delete(listener);
+    Listener::operator delete(listener);
 }
 
 TEST(ProgressMonitorPtr, WithoutListenerOnlyAbortCurrentStops) {

@@ -10,6 +10,7 @@
 #include "http/rest/EventStreamOutput.h"
 #include "net/socket/ClsSocket.h"
 #include "RestClient.h"
+#include "support/Waiting.h"
 
 using std::string;
 
@@ -103,7 +104,7 @@ TEST(RestPeer, AnotherThreadFeedsTheBody) {
     RestClient rest(server.port());
     const Own<ClsStream> stream;
     const auto feeder = std::async(std::launch::async, [&] {
-        while (!stream->hasSource()) std::this_thread::yield();
+        EXPECT_TRUE(waitUntil([&] { return stream->hasSource(); }));
         stream->WriteString(x("one"), nullptr);
         firstArrived.get_future().wait();
         stream->WriteString(x("two"), nullptr);
@@ -228,7 +229,7 @@ TEST(RestPeer, EachEventArrivesBeforeTheNextIsSent) {
     const Own<ClsStream> stream;
     const auto reader = std::async(std::launch::async, [&] {
         for (size_t i = 0; i < sent.size(); ++i) {
-            while (!stream->hasSource()) std::this_thread::yield();
+            EXPECT_TRUE(waitUntil([&] { return stream->hasSource(); }));
             XString text;
             EXPECT_TRUE(stream->ReadUntilMatch(x(sent[i]), text, nullptr));
             seen[i].set_value();

@@ -1,6 +1,7 @@
 #include "core/progress/ProgressEvent.h"
 #include "http/upload/ClsUpload.h"
 #include "RestClient.h"
+#include "support/Waiting.h"
 
 using std::string;
 
@@ -13,7 +14,7 @@ struct Upload : Own<ClsUpload> {
         (*this)->AddFileReference(x("f"), x(dir.write("file", content)));
     }
     void wait() const {
-        while ((*this)->get_UploadInProgress()) (*this)->SleepMs(1);
+        EXPECT_TRUE(waitUntil([&] { return !(*this)->get_UploadInProgress(); }));
     }
 
     const TempDir dir;
@@ -71,7 +72,7 @@ TEST(UploadPeer, IsSteeredWhileItRuns) {
         upload->put_ChunkSize(500);
         ASSERT_TRUE(upload->BeginUpload());
         EXPECT_FALSE(upload->BeginUpload() || upload->BlockingUpload(nullptr));
-        while (upload->get_NumBytesSent() < 1000) upload->SleepMs(1);
+        EXPECT_TRUE(waitUntil([&] { return upload->get_NumBytesSent() >= 1000; }));
         EXPECT_EQ(upload.text(&ClsUpload::get_CurrentFilename), upload.dir.path("file"));
         EXPECT_GT(upload->get_TotalUploadSize(), 2u << 20);
         if (way == 0) upload->AbortUpload();

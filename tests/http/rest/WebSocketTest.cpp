@@ -4,6 +4,7 @@
 
 #include "crypto/hash/_zvHash.h"
 #include "http/signing/SigningText.h"
+#include "support/Waiting.h"
 #include "WebSocketClient.h"
 
 using std::string;
@@ -107,7 +108,7 @@ TEST(WebSocketPeer, AnUnfinishedFrameOutlastsATimeOut) {
         EXPECT_TRUE(ws->get_ReadFrameFailReason() == ClsWebSocket::kTimedOut && ws->get_PongConsumed());
         EXPECT_FALSE(ws->PollDataAvailable());
         goOn.set_value();
-        while (!ws->PollDataAvailable()) std::this_thread::yield();
+        EXPECT_TRUE(waitUntil([&] { return ws->PollDataAvailable(); }));
         EXPECT_EQ(ws.read(), "Continuation éyz");
         EXPECT_FALSE(ws->PollDataAvailable());
     }
@@ -127,7 +128,7 @@ TEST(WebSocketPeer, TheEndIsReported) {
                                    c.endSending(), c.readToEnd();
                            }});
     WebSocketClient cut(server.port());
-    while (!cut->PollDataAvailable()) std::this_thread::yield();
+    EXPECT_TRUE(waitUntil([&] { return cut->PollDataAvailable(); }));
     EXPECT_TRUE(!cut->ReadFrame(nullptr) && cut->get_ReadFrameFailReason() == ClsWebSocket::kClosed);
     EXPECT_TRUE(!cut->ReadFrame(nullptr) && cut->get_ReadFrameFailReason() == ClsWebSocket::kNoConnection);
 

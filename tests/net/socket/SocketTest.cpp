@@ -5,16 +5,17 @@
 #include "net/socket/SocketPair.h"
 #include "objects/ClsBinData.h"
 #include "support/TempDir.h"
+#include "support/Waiting.h"
 
 struct Socket : SocketPair {
     void SetUp() override { connectPlain(); }
     // Sends bytes and lets them arrive in our read-ahead buffer.
     void deliver(const std::string& bytes) {
         send(*theirs, bytes);
-        while (!ours->PollDataAvailable(nullptr)) std::this_thread::yield();
+        ASSERT_TRUE(waitUntil([&] { return ours->PollDataAvailable(nullptr); }));
     }
     void waitFor(ClsSocket& socket, ClsSocket::AsyncKind kind) {
-        while (!socket.asyncFinished(kind)) std::this_thread::yield();
+        ASSERT_TRUE(waitUntil([&] { return socket.asyncFinished(kind); }));
     }
 
     XString out;

@@ -15,6 +15,7 @@
 #include "objects/cgi/ClsCgi.h"
 #include "support/AnsiCodePage.h"
 #include "support/TempDir.h"
+#include "support/Waiting.h"
 
 namespace fs = std::filesystem;
 
@@ -366,8 +367,7 @@ TEST(Cgi, FormsThatTheHostHasRead) {
 // ---- In the background ----
 
 bool waitFor(const Cgi& cgi) {
-    for (int i = 0; i < 5000 && cgi->get_AsyncInProgress(); ++i) ClsCgi::SleepMs(1);
-    return !cgi->get_AsyncInProgress();
+    return waitUntil([&] { return !cgi->get_AsyncInProgress(); });
 }
 
 TEST(Cgi, ReadsInTheBackground) {
@@ -405,7 +405,7 @@ TEST(Cgi, StopsInTheBackground) {
     ASSERT_TRUE(cgi->AsyncReadRequest());
     cgi->incRefCount();
     cgi->deleteSelf();
-    while (cgi->get_AsyncInProgress()) ClsCgi::SleepMs(1);
+    EXPECT_TRUE(waitUntil([&] { return !cgi->get_AsyncInProgress(); }));
     cgi->deleteSelf();
 }
 

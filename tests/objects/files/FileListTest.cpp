@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <string>
 
@@ -55,7 +54,6 @@ TEST_F(FileList, StopsOnRequest) {
     EXPECT_EQ(size.numFiles, 2u);
     Aborter aborter;
     ProgressMonitor monitor(&aborter, 1, 100, 0);
-    usleep(5000);
     EXPECT_FALSE(_zvFileList::treeSize(root, true, FileMatchingSpec(), size, nullptr, &monitor, log));
     EXPECT_TRUE(monitor.get_Aborted(log));
 }

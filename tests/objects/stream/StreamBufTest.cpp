@@ -117,7 +117,7 @@ TEST_F(StreamBuf, PausesOnceForAnAbsentReader) {
     const auto waitsForReader = [](_zvStreamBuf& full) {
         std::atomic<bool> hasRead{false};
         std::thread reader([&] {
-            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
             hasRead = true;
             DataBuffer taken;
             full.withdrawAvailable(taken);

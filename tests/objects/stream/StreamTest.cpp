@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <string>
 #include <thread>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "objects/stream/ClsStream.h"
 #include "objects/stream/OutputStream.h"
 #include "support/TempDir.h"
+#include "support/Waiting.h"
 
 namespace {
 
@@ -382,12 +384,14 @@ TEST(Stream, AbortCurrentEndsAWaitingRead) {
     LogNull log;
     ASSERT_TRUE(s->setupForOutputDriven(true, log));
     s->put_ReadTimeoutMs(0);  // six hours
+    std::atomic<bool> ended{false};
     std::thread stopper([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        s->put_AbortCurrent(true);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the read is to be waiting already
+        waitUntil([&] { return s->put_AbortCurrent(true), ended.load(); });
     });
     DataBuffer out;
     EXPECT_FALSE(s->ReadNBytes(1, out, nullptr));
+    ended = true;
     EXPECT_EQ(s->get_ReadFailReason(), ClsStream::kAborted);
     stopper.join();
 }

@@ -17,6 +17,7 @@
 #include "objects/task/ClsTask.h"
 #include "objects/task/ClsTaskChain.h"
 #include "support/TempDir.h"
+#include "support/Waiting.h"
 
 namespace {
 
@@ -79,7 +80,7 @@ class Tasks : public testing::Test {
         return *t;
     }
     void waitForCalls(int n) {
-        for (int i = 0; i < 5000 && worker->calls < n; ++i) Psdk::sleepMs(1);
+        waitUntil([&] { return worker->calls >= n; });
         ASSERT_EQ(worker->calls, n);
     }
     Worker* worker = new Worker;
@@ -284,8 +285,7 @@ TEST_F(Tasks, ManyTasksFromManyThreads) {
             }
         });
     for (auto& thread : threads) thread.join();
-    for (int i = 0; i < 20000 && worker->calls < kThreads * kEach; ++i) Psdk::sleepMs(1);
-    EXPECT_EQ(worker->calls, kThreads * kEach);
+    waitForCalls(kThreads * kEach);
 }
 
 TEST_F(Tasks, PoolLogNamesTheTask) {

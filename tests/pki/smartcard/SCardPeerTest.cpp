@@ -12,6 +12,7 @@
 #include "pki/cert/ClsCert.h"
 #include "pki/keys/KeyTest.h"
 #include "pki/smartcard/ClsSCard.h"
+#include "support/Waiting.h"
 
 using std::string;
 
@@ -96,8 +97,7 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
     };
     EXPECT_FALSE(card->ListReaders(*readers));
     // The service says that it is ready before it listens.
-    for (int i = 0; i < 100 && !card->EstablishContext(Text("user")); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_TRUE(waitUntil([&] { return card->EstablishContext(Text("user")); }));
     EXPECT_TRUE(card->ListReaderGroups(*readers));
     ASSERT_TRUE(card->ListReaders(*readers));
     EXPECT_EQ(readers->get_Count(), 2);

@@ -32,12 +32,12 @@ TEST(AsciiText, PlainTextIsToldFromOther) {
                 ASSERT_EQ(units16ToAscii(other.data(), n, narrowed.data()), bad == n) << n;
                 ASSERT_EQ(asciiToUnits16(bytes.data(), n, widened.data()), bad == n) << n;
                 ASSERT_TRUE(narrowed[n] == '#' && widened[n] == u'#') << n;
-                if (bad == n) ASSERT_TRUE(narrowed == text + '#' && widened == units + u'#') << n;
+                ASSERT_TRUE(bad < n || (narrowed == text + '#' && widened == units + u'#')) << n;
 
                 // The short way may leave a text to the others, but not take one for another.
                 char few[kShortUnits];
                 const int length = shortUnits16ToAscii(other.data(), few);
-                if (length >= 0) ASSERT_TRUE(bad == n && std::string(few, static_cast<size_t>(length)) == text) << n;
+                ASSERT_TRUE(length < 0 || (bad == n && std::string(few, static_cast<size_t>(length)) == text)) << n;
             }
         }
     }
