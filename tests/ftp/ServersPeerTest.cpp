@@ -230,7 +230,7 @@ const char* const kNames[] = {"e\u0301", "é",         "Gr\xFC\xDF\x65.txt",
                               "\uEFFC",  "\xFC",      "lead",
                               "  lead",  "lead ",     "a -> b",
                               "100%",    "a;b",       "\"q\"",
-                              "[a]"};
+                              "[a]",     "_q_"};
 
 TEST(FtpPeer, TheNameThatIsShownFindsTheFileAndNoOther) {
     const struct {

@@ -7,6 +7,7 @@
 #include "codec/lzw/ZelvaneLzw.h"
 #include "codec/ZelvaneBzip2.h"
 #include "core/files/_zvFilePath.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/_zvFileDataSource.h"
@@ -99,6 +100,7 @@ class FirstMatch : public TarReader {
     bool beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) override {
         XString path;
         getPath(header.fullPath, path);
+        if (kIsWindows) path.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
         if (m_settings.noAbsolutePaths) _zvFilePath::AbsoluteToRelative(path);
         if (m_settings.debugLog) log.LogDataX("entry", path);
         m_found = m_pattern.isEmpty() || path.matchesUtf8(m_pattern.getUtf8(), m_caseSensitive);

@@ -33,14 +33,37 @@ static bool leadsUp(const XString& path) {
     return text.containsSubstring("/../");
 }
 
+// Of a drive or the root. "B::Lint.3" is on no drive.
+static size_t rootLength(const char* path) {
+    if (_zvFilePath::isSeparator(*path)) return strspn(path, kIsWindows ? "/\\" : "/");
+    const size_t length = _zvFilePath::rootLength(path);
+    return length > 0 && _zvFilePath::isSeparator(path[length - 1]) ? length : 0;
+}
+
 // Tells the name without what the settings drop of it. False when it would lead out.
 bool TarExtractor::place(const StringBuffer& name, XString& relative) const {
     getPath(name, relative);
     const char* text = relative.getUtf8();
     if (m_settings.discardPaths) text = _zvFilePath::finalPart(text);
-    if (m_settings.noAbsolutePaths) text += *text == '/' ? strspn(text, "/") : _zvFilePath::rootLength(text);
+    if (m_settings.noAbsolutePaths) text += rootLength(text);
     relative.getUtf8Sb_rw().setString(text);
     return !leadsUp(relative);
+}
+
+// Where '\\' is a separator, one way to write it serves all patterns.
+bool TarExtractor::isWanted() const {
+    if (!kIsWindows) return !m_filter.excludeByMatch(m_name);
+    XString name;
+    name.copyFromX(m_name);
+    name.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
+    return !m_filter.excludeByMatch(name);
+}
+
+void TarExtractor::toLocal(XString& relative) {
+    if (!kIsWindows) return;
+    const std::string path = relative.getUtf8();
+    const size_t root = rootLength(path.c_str());
+    relative.getUtf8Sb_rw().setString((path.substr(0, root) + m_windowsTree.pathFor(path.substr(root))).c_str());
 }
 
 // A file's own path in the archive, however it is written there.
@@ -78,11 +101,12 @@ void TarExtractor::logSkipped(const char* reason, LogBase& log) {
 bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) {
     const bool staysInside = place(header.fullPath, m_name);
     if (!staysInside) logSkipped("skippedNameThatLeadsUp", log);
-    m_counts = staysInside && !m_filter.excludeByMatch(m_name);
+    m_counts = staysInside && isWanted();
     const bool isDirectory = header.isDirectory() || !namesFile(m_name);
     bool skip = !m_counts || !m_extracts;
     XString path;
     if (!skip) {
+        toLocal(m_name);
         _zvFilePath::CombineDirAndFilepath(m_settings.untarFromDir, m_name, path);
         raiseEvent(m_event, [&](ProgressEvent& event) {
             event.pevTarNextFile(path.getUtf8(), isDirectory ? 0 : header.size, isDirectory, skip);
@@ -151,7 +175,9 @@ bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvO
 
     XString first;
     if (header.typeflag == TarBlock::kHardLink && header.size == 0) {
-        if (!place(header.linkname, first) || !m_dir.isFile(first.getUtf8(), log) ||
+        const bool staysInside = place(header.linkname, first);
+        toLocal(first);
+        if (!staysInside || !m_dir.isFile(first.getUtf8(), log) ||
             (m_settings.discardPaths && originOf(first) != pathOf(header.linkname))) {
             logSkipped("linkToWhatIsNotExtracted", log);
             m_lacksData = true;

@@ -5,6 +5,7 @@
 
 #include "archive/tar/TarReader.h"
 #include "core/files/EnclosedDir.h"
+#include "core/files/WindowsNames.h"
 #include "core/strings/XString.h"
 
 class EnclosedOutput;
@@ -40,6 +41,8 @@ class TarExtractor : public TarReader {
     bool isComplete(LogBase& log) const override;
 
     bool place(const StringBuffer& name, XString& relative) const;
+    bool isWanted() const;
+    void toLocal(XString& relative);
     std::string pathOf(const StringBuffer& name) const;
     std::string& originOf(const XString& relative);
     void logSkipped(const char* reason, LogBase& log);
@@ -51,6 +54,7 @@ class TarExtractor : public TarReader {
     const PathFilter& m_filter;
     ProgressEvent* const m_event;
     EnclosedDir m_dir;
+    WindowsTree m_windowsTree;
     XString m_name;                                // of the present entry, below the directory
     bool m_counts = false;                         // the entry does
     EnclosedOutput* m_file = nullptr;              // the one that is being written; owned

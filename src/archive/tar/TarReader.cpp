@@ -7,7 +7,6 @@
 
 #include "codec/KnownFormat.h"
 #include "core/log/LogBase.h"
-#include "core/platform/Portable.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
@@ -19,7 +18,6 @@ void TarReader::getPath(const StringBuffer& name, XString& out) const {
         out.getUtf8Sb_rw().setString(name);
     else
         out.appendFromEncoding(name.getString(), m_charset.getString());
-    if (kIsWindows) out.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
 }
 
 // Whose data are incomplete.

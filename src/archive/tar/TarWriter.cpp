@@ -5,6 +5,7 @@
 #include <string>
 
 #include "codec/SourceReader.h"
+#include "core/files/WindowsNames.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Portable.h"
 #include "core/streams/_zvDataSource.h"
@@ -75,7 +76,10 @@ bool TarWriter::writeHeader(const char* pathInTar, bool isDirectory, int64_t siz
     const int mode = isDirectory      ? m_settings.dirMode
                      : isScript(path) ? m_settings.scriptFileMode
                                       : m_settings.fileMode;
-    if (kIsWindows) path.replaceCharAnsi('\\', '/');
+    if (kIsWindows) {
+        path.setString(fromWindowsPath(pathInTar).c_str());
+        path.replaceCharAnsi('\\', '/');
+    }
     if (isDirectory && path.lastChar() != '/') path.appendChar('/');
 
     TarBlock block =

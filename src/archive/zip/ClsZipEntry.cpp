@@ -289,8 +289,8 @@ bool ClsZipEntry::extract(const XString& dir, bool discardPaths, ProgressMonitor
     if (!m_system->hasArchive()) return failWith(log, "There is no opened archive to extract from.");
     ZipSystem::Pass pass(*m_system);
     monitor.progressReset(entry->_get_UncompressedLength64(), log);
-    return ZipExtractor(dir, {discardPaths, true, m_system->ignoreAccessDenied}, monitor, log).extract(*entry) !=
-           ZipExtractor::kFailed;
+    return ZipExtractor(*m_system, dir, {discardPaths, true, m_system->ignoreAccessDenied}, monitor, log)
+               .extract(*entry) != ZipExtractor::kFailed;
 }
 
 bool ClsZipEntry::toBytes(const XString& text, const char* charsetName, DataBuffer& out, LogBase& log) {

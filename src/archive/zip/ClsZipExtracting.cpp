@@ -77,8 +77,8 @@ int ClsZip::UnzipCommon(const char* method, const XString& dir, Extraction how, 
     m_log.LogDataLong("ignoreZipDirs", how == kFlat);
 
     ProgressMonitor monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
-    ZipExtractor extractor(dir, {how == kFlat, m_system->overwriteExisting, m_system->ignoreAccessDenied}, monitor,
-                           m_log);
+    ZipExtractor extractor(*m_system, dir, {how == kFlat, m_system->overwriteExisting, m_system->ignoreAccessDenied},
+                           monitor, m_log);
     std::vector<ZipEntryBase*> selected;
     const int count = selectForUnzip(extractor, how == kNewer, pattern, monitor, event, selected)
                           ? unzipSelected(extractor, selected, monitor, event)

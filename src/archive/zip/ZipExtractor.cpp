@@ -3,28 +3,29 @@
 #include <algorithm>
 
 #include "archive/zip/format/ZipEntryInfo.h"
-#include "core/files/_zvFilePath.h"
+#include "archive/zip/ZipSystem.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
+#include "core/platform/Portable.h"
 #include "core/platform/SystemFiles.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/OutputFile.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"
 
-ZipExtractor::ZipExtractor(const XString& dir, const Options& options, ProgressMonitor& monitor, LogBase& log)
-    : m_path(dir.getUtf8()), m_options(options), m_params(&monitor), m_log(log) {
+ZipExtractor::ZipExtractor(ZipSystem& system, const XString& dir, const Options& options, ProgressMonitor& monitor,
+                           LogBase& log)
+    : m_system(system), m_path(dir.getUtf8()), m_options(options), m_params(&monitor), m_log(log) {
     m_path.trim2();
     if (m_path.getSize() == 0) m_path.setString(".");
 }
 
-// The name below the directory, without "." and "..". False when it climbs out.
+// The name below the directory. False when there is none.
 bool ZipExtractor::place(const ZipEntryBase& entry, std::string& name) const {
-    const std::string full = entry._get_FileNameUtf8();
-    return full.find('\0') == full.npos &&
-           Zip::appendResolved(std::string_view(full).substr(m_options.discardPaths ? full.rfind('/') + 1 : 0), name) &&
-           _zvFilePath::staysBelow(name.c_str());  // nor for whoever takes '\\' for a separator
+    if (!entry.getPathWithin(m_options.discardPaths, name)) return false;
+    if (kIsWindows) name = m_system.windowsPathFor(name, entry._get_IsDirectory(), m_options.discardPaths);
+    return true;
 }
 
 // ---- What is there ----

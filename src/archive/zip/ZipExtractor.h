@@ -19,7 +19,7 @@ class ZipExtractor {
     };
     enum Result { kFailed, kFile, kDirectory, kLeftOut };
 
-    ZipExtractor(const XString& dir, const Options& options, ProgressMonitor& monitor, LogBase& log);
+    ZipExtractor(ZipSystem& system, const XString& dir, const Options& options, ProgressMonitor& monitor, LogBase& log);
 
     Result extract(ZipEntryBase& entry);
     bool existsOnDisk(const ZipEntryBase& entry);
@@ -35,6 +35,7 @@ class ZipExtractor {
     void hideIfHidden(const ZipEntryBase& entry, const std::string& name) const;
     long long secondsOf(ZipEntryBase::DosTime time);
 
+    ZipSystem& m_system;
     StringBuffer m_path;
     const Options m_options;
     _zvIoParams m_params;

@@ -4,6 +4,7 @@
 
 #include "archive/zip/entries/ZipEntryMapped.h"
 #include "core/files/FileSys.h"
+#include "core/files/WindowsNames.h"
 #include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 
@@ -52,6 +53,30 @@ ZipEntryBase* ZipSystem::firstFile() const {
     for (const auto& entry : m_entries)
         if (!entry->_get_IsDirectory()) return entry.get();
     return nullptr;
+}
+
+void ZipSystem::namesChanged() {
+    m_indexOfName.clear();
+    m_tree.reset();
+    m_flatTree.reset();
+}
+
+std::string ZipSystem::windowsPathFor(const std::string& path, bool isDirectory, bool isFlat) {
+    std::unique_ptr<WindowsTree>& tree = isFlat ? m_flatTree : m_tree;
+    const auto pathFor = [&](const std::string& within, bool isDir) {
+        return tree->pathFor(within + (isDir ? "/" : ""));
+    };
+    if (!tree) {
+        tree = std::make_unique<WindowsTree>();
+        for (const auto& entry : m_entries) {
+            const bool isDir = entry->_get_IsDirectory();
+            std::string within;
+            if (!(isDir && isFlat) && entry->getPathWithin(isFlat, within)) pathFor(within, isDir);
+        }
+    }
+    std::string local = path.empty() ? path : pathFor(path, isDirectory);
+    if (isDirectory && !local.empty()) local.pop_back();
+    return local;
 }
 
 // ---- Changing ----

@@ -8,6 +8,7 @@
 #include "archive/zip/ZipSettings.h"
 #include "core/base/RefCountedObject.h"
 
+class WindowsTree;
 class ZipArchive;
 
 // One archive that is being read or built: its entries in order, the opened archives that they come from, and the
@@ -44,7 +45,11 @@ class ZipSystem : public RefCountedObject, public ZipSettings {
     bool replaceEntry(unsigned int index, std::unique_ptr<ZipEntryBase> entry, LogBase& log);
     bool removeZipEntry2(unsigned int id, unsigned int index, LogBase& log);
     bool clearZipSystem(LogBase& log);
-    void namesChanged() { m_indexOfName.clear(); }
+    void namesChanged();
+
+    // What Windows calls the file of a path in the archive (core/files/WindowsNames.h): the same whether all entries
+    // are extracted or one, with their directories or flat.
+    std::string windowsPathFor(const std::string& path, bool isDirectory, bool isFlat);
 
     void initializeEncryptionProp();  // as the first file has it
     bool hasArchive() const { return !m_archives.empty(); }
@@ -54,5 +59,6 @@ class ZipSystem : public RefCountedObject, public ZipSettings {
     std::vector<std::unique_ptr<ZipArchive>> m_archives;
     std::vector<std::unique_ptr<ZipEntryBase>> m_entries;
     std::unordered_multimap<std::string, unsigned int> m_indexOfName;  // of the first entries, in lower case
+    std::unique_ptr<WindowsTree> m_tree, m_flatTree;
     int m_numPasses = 0;
 };

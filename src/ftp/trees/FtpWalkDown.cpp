@@ -79,6 +79,9 @@ class FtpWalk::Downward {
 
   private:
     bool writesFiles() const { return m_mode != kDownNothing && m_mode != kDeleteWhatIsMissing; }
+    StringBuffer localName(const StringBuffer& path) {
+        return writesFiles() ? m_localNames.nameFor(path.getString()) : localNameOf(path.getString());
+    }
     bool openRoot();
     bool downloadDir(const StringBuffer& prefix, int level);
     bool takesPart(const FtpListing& listing, int index, bool directory);
@@ -96,6 +99,7 @@ class FtpWalk::Downward {
     const bool m_recurse;
     StringBuffer* m_xml;
     EnclosedDir m_root;
+    LocalNamesOfTree m_localNames;
 };
 
 bool FtpWalk::syncLocalTree(const char* localRoot, int mode, bool recurse) {
@@ -162,8 +166,7 @@ bool FtpWalk::Downward::visitDirectory(const char* name, const StringBuffer& pat
     }
     if (isSingleEntryName(name) && !w.skips(&ProgressEvent::pevFtpVerifyDownloadDir, path) &&
         !path.containsSubstring("lost+found")) {
-        if (writesFiles() && w.m_spec.m_createAllLocalDirs &&
-            !m_root.createDir(localNameOf(path.getString()).getString(), w.m_log)) {
+        if (writesFiles() && w.m_spec.m_createAllLocalDirs && !m_root.createDir(localName(path).getString(), w.m_log)) {
             w.passOver("Failed to create directory", path.getString());
             return false;
         }
@@ -178,7 +181,7 @@ bool FtpWalk::Downward::visitDirectory(const char* name, const StringBuffer& pat
             return false;
         // Only now, since each new file changes it.
         const MutedLog muted(w.m_log, true);
-        const StringBuffer local = localNameOf(path.getString());
+        const StringBuffer local = localName(path);
         if (FileStatus status; writesFiles() && entry.hasTime && m_root.getStatus(local.getString(), status, w.m_log))
             m_root.setFileTime(local.getString(), entry.lastModified, w.m_log);
     }
@@ -223,7 +226,7 @@ bool FtpWalk::Downward::isWanted(const StringBuffer& path, const FtpEntry& entry
     if (w.m_log.m_verboseLogging) w.m_log.LogDataSb("remoteFilename", path);
     const int64_t remoteTime = entry.hasTime ? entry.lastModified.toUnixTime64() : INT64_MIN;
     StringBuffer localPath(m_localRoot);
-    localPath.append(localNameOf(path.getString()));
+    localPath.append(localName(path));
     FileStatus local;
     bool unableToCheck = false;
     if (m_mode == kDeleteWhatIsMissing) {
@@ -246,7 +249,7 @@ bool FtpWalk::Downward::isWanted(const StringBuffer& path, const FtpEntry& entry
 }
 
 bool FtpWalk::Downward::getFile2(const char* name, const StringBuffer& path, const FtpEntry& entry) {
-    const StringBuffer local = localNameOf(path.getString());
+    const StringBuffer local = localName(path);
     FtpEnclosedTarget target(m_root, local.getString());
     FtpDownload download{name, target};
     if (w.m_sizesFirst) download.sizeHint = entry.size;

@@ -1,6 +1,8 @@
 // The files of one directory that match a pattern.
 
 #include <cstring>
+#include <set>
+#include <string>
 
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/files/_zvFileList2.h"
@@ -27,10 +29,14 @@ StringBuffer pathOf(const char* name, const char* pattern) {
     return path;
 }
 
-// What a server's name becomes here. It may have directories, but none that lead out.
-bool toLocalName(const char* remoteName, StringBuffer& local) {
-    local.setString(localNameOf(remoteName));
+// What a server's name becomes here: one with underscores, unless another file has that. It may have directories, but
+// none that lead out.
+bool toLocalName(const char* remoteName, std::set<std::string>& taken, StringBuffer& local) {
+    const StringBuffer own = localNameOf(remoteName);
+    local.setString(remoteName);
     for (const char c : {':', '"', '|', '<', '>', '?', '*'}) local.replaceCharAnsi(c, '_');
+    local = localNameOf(local.getString());
+    if (!local.equals(own) && !taken.insert(local.getString()).second) local = own;
     ExtPtrArraySb parts;
     parts.m_ownsObjects = true;
     if (!parts.splitAndAppend(local.getString(), "/")) return false;
@@ -105,15 +111,19 @@ int FtpWalk::getMatching(const char* pattern, const XString& localDir) {
     m_log.LogDataInt64("totalByteCount", static_cast<int64_t>(total));
     expectBytes(static_cast<int64_t>(total));
 
+    std::set<std::string> taken;
+    for (int i = 0; i < files.size(); ++i) taken.insert(localNameOf(files.name(i)).getString());
+    LocalNamesOfTree tree;
     int count = 0;
     bool ok = goesOn();
     for (int i = 0; ok && i < files.size(); ++i) {
         const StringBuffer path = pathOf(files.name(i), pattern);
         StringBuffer localName;
-        if (!toLocalName(files.name(i), localName)) {
+        if (!toLocalName(files.name(i), taken, localName)) {
             passOver("This name cannot be used for a local file.", path.getString());
         } else if (!skips(&ProgressEvent::pevFtpBeginDownload, path)) {
-            FtpEnclosedTarget target(root, localName.getString());
+            FtpEnclosedTarget target(root,
+                                     tree.nameFor(textOfLocalName(localName.getString()).getString()).getString());
             FtpDownload download{path.getString(), target};
             download.resetsProgress = false;
             if (!(ok = m_ftp.downloadToOutput(download, m_io))) passOver("Failed to download file", path.getString());

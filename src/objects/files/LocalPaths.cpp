@@ -27,12 +27,24 @@ void logSkippedLinks(const char* dir, LogBase& log) {
 
 StringBuffer localNameOf(const char* text) {
     StringBuffer name;
-    kIsWindows ? name.append(text) : appendPathBytes(text, "utf-8", name);
+    if (!kIsWindows) {
+        appendPathBytes(text, "utf-8", name);
+        return name;
+    }
+    // A plan has whole paths.
+    const size_t root = _zvFilePath::rootLength(text);
+    const bool hasRoot = root > 0 && _zvFilePath::isSeparator(text[root - 1]);
+    if (hasRoot) name.appendN(text, static_cast<unsigned int>(root));
+    name.append(toWindowsPath(text + (hasRoot ? root : 0)).c_str());
     return name;
 }
 
 StringBuffer textOfLocalName(const char* name) {
     StringBuffer text;
-    kIsWindows ? text.append(name) : appendPathText(name, "utf-8", text);
+    kIsWindows ? text.append(fromWindowsPath(name).c_str()) : appendPathText(name, "utf-8", text);
     return text;
+}
+
+StringBuffer LocalNamesOfTree::nameFor(const char* text) {
+    return kIsWindows ? m_tree.pathFor(text).c_str() : localNameOf(text);
 }

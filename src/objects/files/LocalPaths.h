@@ -1,7 +1,9 @@
 #pragma once
 
+#include "core/files/WindowsNames.h"
+#include "core/strings/StringBuffer.h"
+
 class LogBase;
-class StringBuffer;
 class XString;
 
 // What transfers check of the local paths that they are given.
@@ -12,6 +14,16 @@ bool mayHoldFile(const XString& path, LogBase& log);
 void logSkippedLinks(const char* dir, LogBase& log);
 
 // The names of local files that stand for those on another machine, whose texts core/text/NameBytes.h makes; also paths
-// of them. Where names are bytes, those that are no text are the same on both sides.
+// of them. Where names are bytes, those that are no text are the same on both sides. On Windows, characters that no
+// name may have there get stand-ins.
 StringBuffer localNameOf(const char* text);
 StringBuffer textOfLocalName(const char* name);
+
+// The same for the files of a tree that is downloaded. On Windows those whose names differ in case only get others.
+class LocalNamesOfTree {
+  public:
+    StringBuffer nameFor(const char* text);
+
+  private:
+    WindowsTree m_tree;
+};

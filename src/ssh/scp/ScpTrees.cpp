@@ -87,6 +87,7 @@ class Download : public RemoteWalk {
   public:
     using RemoteWalk::RemoteWalk;
     EnclosedDir m_root;
+    LocalNamesOfTree m_names;
 
   private:
     bool goesOnAfterError() const override { return true; }
@@ -99,7 +100,7 @@ class Download : public RemoteWalk {
 };
 
 bool Download::onFile(const std::string& path, const ScpRecord& record) {
-    const StringBuffer name = localNameOf(path.c_str());
+    const StringBuffer name = m_names.nameFor(path.c_str());
     LogNull quiet;
     FileStatus status;
     const bool exists = m_root.getStatus(name.getString(), status, quiet);

@@ -31,9 +31,11 @@ class ClsSFtp::TreeSync {
     }
     ~TreeSync() { m_io.log.popVerboseLogging(); }
 
-    XString local(const std::string& path) const {
-        const std::string name = localNameOf(path.c_str()).getString();
-        return XString((m_localBase.getUtf8() + ("/" + name)).c_str());
+    StringBuffer localName(const std::string& path) {
+        return m_writesHere ? m_localNames.nameFor(path.c_str()) : localNameOf(path.c_str());
+    }
+    XString local(const std::string& path) {
+        return XString((m_localBase.getUtf8() + std::string("/") + localName(path).getString()).c_str());
     }
     XString remote(const std::string& path) const { return XString((m_remoteBase + path).c_str()); }
     // Some servers take an empty path for no directory.
@@ -57,6 +59,8 @@ class ClsSFtp::TreeSync {
     const bool m_recurses;
     XString& m_syncedFiles;
     SyncRule m_rule;
+    bool m_writesHere = false;
+    LocalNamesOfTree m_localNames;
     std::vector<std::string> m_pendingDirs{""};  // each with its "/"
 };
 
@@ -232,6 +236,7 @@ bool ClsSFtp::TreeDownload::run(int mode) {
 bool ClsSFtp::TreeDownload::prepareLocalBase(int mode) {
     constexpr int kDeleteRemote = 99;
     m_deletes = mode == kDeleteRemote;
+    m_writesHere = !m_deletes;
     if (!m_deletes) {
         m_localBase.trim2();  // as m_root does, or files would be looked for elsewhere than they are written
         if (m_localBase.isEmpty()) m_localBase.setFromUtf8(".");
@@ -323,7 +328,7 @@ bool ClsSFtp::TreeDownload::enterDir(const std::string& path, bool isMissing) {
     m_pendingDirs.push_back(path + "/");
     if (!isMissing || m_deletes || !m_sftp.m_syncCreateAllLocalDirs) return true;
     report("syncCreateLocalDir", local(path));
-    if (!m_root.createDir(localNameOf(path.c_str()).getString(), m_io.log))
+    if (!m_root.createDir(localName(path).getString(), m_io.log))
         return fail("Failed to create local directory.", path);
     noteSynced(path + "/");
     return true;
@@ -343,7 +348,7 @@ bool ClsSFtp::TreeDownload::deleteRemote(const std::string& path) {
 bool ClsSFtp::TreeDownload::download(const std::string& path) {
     Download source;
     if (!m_sftp.openForDownload(remote(path), source, m_io)) return false;
-    const StringBuffer name = localNameOf(path.c_str());
+    const StringBuffer name = localName(path);
     EnclosedOutput file(m_root, name.getString());
     _zvOutput* const sink = file.createForDownload(m_io.log);
     if (!sink) m_io.log.LogError("Failed to create output file on local filesystem.");

@@ -22,9 +22,13 @@ static constexpr char kWriterVersion[] = "15.0.0";
 // ---- Entries ----
 
 // Its time and attributes: those of the file on the disk, those in its archive, or else those of something new.
-static bool describe(const ZipEntryBase& from, Entry& entry, LogBase& log) {
-    entry.name = from._get_FileNameUtf8();
-    entry.type = from._get_IsDirectory() ? Entry::kDirectory : Entry::kFile;
+static bool describe(ZipSystem& system, const ZipEntryBase& from, Entry& entry, LogBase& log) {
+    const bool isDirectory = from._get_IsDirectory();
+    entry.type = isDirectory ? Entry::kDirectory : Entry::kFile;
+    if (std::string within; from.getPathWithin(false, within) && !within.empty())
+        entry.name = system.windowsPathFor(within, isDirectory, false) + (isDirectory ? "/" : "");
+    else
+        entry.name = from._get_FileNameUtf8();  // which nobody extracts
     if (from.kind() == ZipEntryBase::kMapped) {
         const ZipEntryBase::DosTime time = from.dosTime();
         entry.localTime.fromUnixTime32(ZelvaneFileTime::dosDateTimeToUnixTime32(time.date, time.time));
@@ -47,11 +51,11 @@ static bool describe(const ZipEntryBase& from, Entry& entry, LogBase& log) {
     return true;
 }
 
-static bool appendToSimpleArchive(ZipEntryBase& from, SimpleArchive::Writer& writer, ProgressMonitor& monitor,
-                                  LogBase& log) {
+static bool appendToSimpleArchive(ZipSystem& system, ZipEntryBase& from, SimpleArchive::Writer& writer,
+                                  ProgressMonitor& monitor, LogBase& log) {
     LogContextExitor context(log, "appendToSimpleArchive");
     Entry entry;
-    if (!describe(from, entry, log) || monitor.abortCheck(log)) return false;
+    if (!describe(system, from, entry, log) || monitor.abortCheck(log)) return false;
     if (log.m_verboseLogging && from.kind() == ZipEntryBase::kMapped) {
         log.LogData("zipEntryFilename", entry.name.c_str());
         log.LogDataLong("isDirectory", entry.type == Entry::kDirectory);
@@ -71,7 +75,7 @@ static bool appendEntries(ZipSystem& system, SimpleArchive::Writer& writer, Prog
     const unsigned int count = system.numZipEntries();  // events may add more, which wait for the next write
     for (unsigned int i = 0; i < count; ++i) {
         ZipEntryBase& entry = *system.zipEntryAt(i);
-        if (appendToSimpleArchive(entry, writer, monitor, log)) continue;
+        if (appendToSimpleArchive(system, entry, writer, monitor, log)) continue;
         log.LogError("Failed to append Nth file/directory to EXE.");
         log.LogData("fileOrDirName", entry._get_FileNameUtf8().c_str());
         return false;

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <memory>
 #include <random>
+#include <set>
 
 #include "archive/zip/BasicZip.h"
 #include "archive/zip/ClsZip.h"
@@ -162,7 +163,7 @@ TEST_F(Zips, NamesStayInsideTheDirectory) {
     std::filesystem::create_directory(out);
     std::error_code noLinks;
     std::filesystem::create_directory_symlink(temp.dir(), out + "/link", noLinks);
-    for (const std::string name : {"../f", "..\\f", kIsWindows ? ".|./f" : "../../f", "a/../../f", "link/f"}) {
+    for (const std::string name : {"../f", "..\\f", "../../f", "a/../../f", "link/f"}) {
         if (name == "link/f" && !std::filesystem::is_symlink(out + "/link", noLinks)) continue;
         renew();
         add("f", "evil")->put_FileName(x(name));
@@ -174,6 +175,33 @@ TEST_F(Zips, NamesStayInsideTheDirectory) {
     add("/abs/../b", "good");
     EXPECT_EQ(zip->Unzip(x(out), nullptr), 1);
     EXPECT_EQ(TempDir::read(out + "/b"), "good");
+}
+
+// Also where names have no case, and can't have all these characters.
+TEST_F(Zips, EveryEntryGetsAFileOfItsOwn) {
+    const std::set<std::string> names = {"a.txt", "a?.txt", "a*.txt", "A.txt",     "B::Lint.3", "con.txt",
+                                         "a.",    "a",      "a ",     "Docs/r.md", "docs/R.md"};
+    for (const std::string& name : names) add(name, name);
+    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    const auto contents = [&](const char* dir) {
+        std::set<std::string> all;
+        for (const auto& found : std::filesystem::recursive_directory_iterator(temp.path(dir)))
+            if (found.is_regular_file()) all.insert(TempDir::read(found.path().generic_u8string()));
+        return all;
+    };
+    EXPECT_EQ(zip->Unzip(x(out), nullptr), int(names.size())) << log();
+    EXPECT_EQ(contents("out"), names);
+    EXPECT_EQ(zip->UnzipNewer(x(out), nullptr), 0);
+    EXPECT_EQ(zip->UnzipInto(x(temp.path("flat")), nullptr), int(names.size()));
+    EXPECT_EQ(contents("flat"), names);
+    for (Entry entry(zip->FirstEntry()); entry; entry.reset(entry->NextEntry()))
+        EXPECT_TRUE(entry->Extract(x(temp.path("single")), nullptr));
+    EXPECT_EQ(contents("single"), names);
+
+    renew();
+    zip->put_AppendFromDir(x(out));
+    ASSERT_TRUE(zip->AppendFiles(x("*"), true, nullptr));
+    for (const char* name : {"a?.txt", "a*.txt", "B::Lint.3", "con.txt", "a.", "a "}) EXPECT_EQ(content(name), name);
 }
 
 #ifndef _WIN32

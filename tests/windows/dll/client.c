@@ -1,7 +1,7 @@
 // Talks to a server through the DLL's C functions, and prints what it got. client.py has the servers.
 //
 //     client http URL ROOT.pem LOGIN PASSWORD
-//     client ftp PORT ROOT.pem         sends the file "here" as "there", and fetches that as "back"
+//     client ftp PORT ROOT.pem         sends the file "here" as "there", and fetches that as "back"; "tree" as "copy"
 //     client sftp PORT                 the same
 //     client smtp PORT ROOT.pem        sends MAIL
 //     client imap PORT ROOT.pem        stores MAIL, and fetches it
@@ -47,7 +47,8 @@ static int useFtp(wchar_t** argument) {
     ZV(ZvFtp2U_putUsernameW)(ftp, L"anonymous");
     ZV(ZvFtp2U_putPasswordW)(ftp, L"none");
     const int ok = ZV(ZvFtp2U_ConnectW)(ftp) && ZV(ZvFtp2U_PutFileW)(ftp, L"here", L"there") &&
-                   ZV(ZvFtp2U_GetFileW)(ftp, L"there", L"back");
+                   ZV(ZvFtp2U_GetFileW)(ftp, L"there", L"back") && ZV(ZvFtp2U_ChangeRemoteDirW)(ftp, L"tree") &&
+                   ZV(ZvFtp2U_DownloadTreeW)(ftp, L"copy");
     return report(ok ? L"" : NULL, ZV(ZvFtp2U_lastErrorTextW)(ftp));
 }
 
@@ -56,7 +57,8 @@ static int useSftp(wchar_t** argument) {
     const int ok = ZV(ZvSFtpU_ConnectW)(sftp, L"127.0.0.1", _wtoi(argument[0])) &&
                    ZV(ZvSFtpU_AuthenticatePwW)(sftp, L"bob", L"secret") && ZV(ZvSFtpU_InitializeSftpW)(sftp) &&
                    ZV(ZvSFtpU_UploadFileByNameW)(sftp, L"there", L"here") &&
-                   ZV(ZvSFtpU_DownloadFileByNameW)(sftp, L"there", L"back");
+                   ZV(ZvSFtpU_DownloadFileByNameW)(sftp, L"there", L"back") &&
+                   ZV(ZvSFtpU_SyncTreeDownloadW)(sftp, L"tree", L"copy", 0, 1);
     return report(ok ? L"" : NULL, ZV(ZvSFtpU_lastErrorTextW)(sftp));
 }
 

@@ -89,8 +89,14 @@ class Servers(unittest.TestCase):
     def there_and_back(self, *arguments):
         content = os.urandom(1 << 20)
         (self.dir / 'here').write_bytes(content)
+        names = ['a.txt', 'A.txt', 'a?.txt', 'a*.txt', 'B::L', 'con', 'd/f', 'D/f']  # Windows can't have all of them
+        for name in names:
+            (self.dir / 'tree' / name).parent.mkdir(parents=True, exist_ok=True)
+            (self.dir / 'tree' / name).write_text(name)
         self.client(*arguments)
         self.assertTrue((self.dir / 'there').read_bytes() == content == (self.dir / 'back').read_bytes())
+        copies = [file.read_text() for file in (self.dir / 'copy').rglob('*') if file.is_file()]
+        self.assertCountEqual(copies, names)
 
     def test_ftp(self):
         self.start(f'exec {UNPACKED}/usr/sbin/vsftpd conf', conf='\n'.join(f'''

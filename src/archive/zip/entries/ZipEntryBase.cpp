@@ -4,7 +4,7 @@
 
 #include "archive/zip/format/ZipEntryInfo.h"
 #include "archive/zip/ZipSystem.h"
-#include "core/platform/Portable.h"
+#include "core/files/_zvFilePath.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
@@ -44,11 +44,11 @@ void ZipEntryBase::copyFrom(const ZipEntryBase& other) {
     m_level = other.m_level;
 }
 
-std::string ZipEntryBase::_get_FileNameUtf8() const {
-    std::string name = path();
-    if (!kIsWindows) return name;
-    name.erase(std::remove_if(name.begin(), name.end(), [](char c) { return c && strchr("<>?|*", c); }), name.end());
-    return Zip::withSlashes(name);
+bool ZipEntryBase::getPathWithin(bool isFlat, std::string& within) const {
+    const std::string full = _get_FileNameUtf8();
+    return full.find('\0') == full.npos &&
+           Zip::appendResolved(std::string_view(full).substr(isFlat ? full.rfind('/') + 1 : 0), within) &&
+           _zvFilePath::staysBelow(within.c_str());  // nor for whoever takes '\\' for a separator
 }
 
 void ZipEntryBase::put_FileName(const char* name) {

@@ -33,8 +33,9 @@ class ZipEntryBase {
     unsigned int getEntryId() const { return m_id; }
     void copyFrom(const ZipEntryBase& other);  // its id, its name, and what the application has set
 
-    // With slashes, and without characters that no file can have.
-    std::string _get_FileNameUtf8() const;
+    std::string _get_FileNameUtf8() const { return path(); }
+    // The name below the directory that it is extracted to, without "." and "..". False when it climbs out.
+    bool getPathWithin(bool isFlat, std::string& within) const;
     virtual std::string rawName() const { return m_name.value_or(""); }
     void put_FileName(const char* name);
     virtual std::string _get_Comment() const { return m_comment.value_or(""); }

@@ -4,7 +4,9 @@
 
 #include "archive/zip/entries/ZipEntryWriter.h"
 #include "core/files/FileSys.h"
+#include "core/files/WindowsNames.h"
 #include "core/platform/FileStatus.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
@@ -14,7 +16,7 @@ ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name, const char* path
     : ZipEntryBase(system, kFile), m_path(path) {
     constexpr uint32_t kKept = Zip::kReadOnlyAttribute | Zip::kHiddenAttribute | Zip::kSystemAttribute |
                                Zip::kDirectoryAttribute | Zip::kArchiveAttribute;
-    m_name = name;
+    m_name = kIsWindows ? Zip::withSlashes(fromWindowsPath(name)) : name;
     FileStatus status;
     if (Psdk::zv_stat(path, &status) == 0) {
         const bool isNow = status.type == FileStatus::kDirectory;
