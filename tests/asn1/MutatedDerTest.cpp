@@ -1,8 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <memory>
-#include <random>
 #include <string>
 #include <vector>
 
@@ -16,7 +14,10 @@
 #include "core/strings/StringBuffer.h"
 #include "support/Certs.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
 #include "support/TempDir.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -65,30 +66,13 @@ class LogLength : public LogBase {
 
 // The sanitizers see what the decoders touch, and what comes of the input stays in proportion to it.
 TEST(DerInput, SurvivesMutation) {
-    const char* const count = getenv("MUTATIONS");
-    const int rounds = count ? atoi(count) : 5000;
     const std::vector<std::string> seeds = systemRoots();
-    std::mt19937 random(1);
-    auto below = [&random](size_t n) { return random() % n; };
-    for (int round = 0; round < rounds; ++round) {
-        std::string data = seeds[below(seeds.size())];
-        if (below(2)) data = data.substr(below(data.size()), 8 + below(200));
-        for (size_t i = 1 + below(8); i > 0 && data.size() > 4; --i) {
-            const size_t at = below(data.size());
-            switch (below(4)) {
-                case 0:
-                    data[at] = "\x30\x80\x00\xFF\x84\x24\x0C\x06\xA0\x03"[below(10)];
-                    break;
-                case 1:
-                    data[at] = static_cast<char>(random());
-                    break;
-                case 2:
-                    data.erase(at, below(4));
-                    break;
-                default:
-                    data.insert(at, data.substr(below(data.size()), below(300)));
-            }
-        }
+    Mutations damaged(6000, "\x30\x80\x00\xFF\x84\x24\x0C\x06\xA0\x03"s);
+    damaged.m_most = 8;
+    while (damaged.next()) {
+        std::string data = damaged.anyOf(seeds);
+        if (damaged.below(2)) data = data.substr(damaged.below(data.size()), 8 + damaged.below(200));
+        data = damaged.copyOf(data);
         // On the heap and no longer than it must be, so that reading past the end is noticed.
         const auto n = static_cast<unsigned int>(data.size());
         const std::unique_ptr<unsigned char[]> exact(new unsigned char[n]);
@@ -106,7 +90,7 @@ TEST(DerInput, SurvivesMutation) {
             tree->decRefCount();
         }
         if (Asn1* tree = Asn1::DecodeToAsn_1Step(exact.get(), n, log)) {
-            tree->DecodeInner(below(2), log);
+            tree->DecodeInner(damaged.below(2), log);
             tree->decRefCount();
         }
         ObjectOwner item;
@@ -114,7 +98,7 @@ TEST(DerInput, SurvivesMutation) {
         DataBuffer borrowed;
         borrowed.borrowData(exact.get(), n);
         StringBuffer xml;
-        Der::der_to_xml(borrowed, below(2), below(2), xml, nullptr, log);
+        Der::der_to_xml(borrowed, damaged.below(2), damaged.below(2), xml, nullptr, log);
         ASSERT_LE(xml.getSize(), 25 * n + 100);
         ASSERT_LE(log.length, 30 * n + 20000);
     }

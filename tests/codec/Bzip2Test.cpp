@@ -5,6 +5,7 @@
 #include "core/strings/XString.h"
 #include "support/Command.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -137,7 +138,7 @@ TEST_F(Bzip2, BehindAHeader) {
 
 TEST_F(Bzip2, DamagedStreams) {
     const std::string stream = compress(words(3000)) + compress(noise(300));
-    mutate(stream, [&](const std::string& damaged) {
+    Mutations(2000).of({stream}, [&](const std::string& damaged) {
         std::string back;
         expand(damaged, back);
     });

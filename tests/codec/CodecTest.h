@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <random>
 #include <string>
 #include <vector>
@@ -10,6 +9,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvIoParams.h"
+#include "support/Mutations.h"
 #include "support/TempDir.h"
 
 // What the tests of every compression format share.
@@ -47,35 +47,6 @@ class CodecTest : public testing::Test {
         return {"",          "a",           "ab",          std::string(300000, '\0'),
                 everyByte,   noise(100000), words(400000), noise(70000, 3) + words(300000) + std::string(5000, 'x'),
                 words(20000)};
-    }
-
-    // Damages copies of a stream and hands them on. The decoder may answer what it likes, but must come back unharmed.
-    template <class Decode>
-    static void mutate(const std::string& stream, Decode decode) {
-        const char* const count = getenv("MUTATIONS");
-        std::mt19937 random(4);
-        for (int left = count ? atoi(count) : 1000; left > 0; --left) {
-            std::string damaged = stream;
-            for (int changes = 1 + random() % 4; changes > 0 && !damaged.empty(); --changes) {
-                const size_t at = random() % (random() % 2 ? damaged.size() : std::min<size_t>(damaged.size(), 40));
-                switch (random() % 4) {
-                    case 0:
-                        damaged[at] = static_cast<char>(random());
-                        break;
-                    case 1:
-                        damaged[at] ^= static_cast<char>(1 << random() % 8);
-                        break;
-                    case 2:
-                        damaged.erase(at, 1 + random() % 8);
-                        break;
-                    default:
-                        damaged.insert(at, damaged.substr(random() % damaged.size(), random() % 64));
-                        break;
-                }
-            }
-            if (random() % 8 == 0) damaged.resize(random() % (damaged.size() + 1));
-            decode(damaged);
-        }
     }
 
   protected:

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <random>
 #include <string>
 
 #include "core/log/LogNull.h"
@@ -11,6 +9,7 @@
 #include "ftp/listing/FtpListing.h"
 #include "ftp/listing/ListingParsers.h"
 #include "ftp/listing/ListingXml.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -173,15 +172,10 @@ TEST(FtpListing, FindsNamesAndEscapesThem) {
 }
 
 TEST(FtpListing, SurvivesMutations) {
-    const char* const wanted = getenv("MUTATIONS");
-    std::mt19937 random(1);
-    for (int round = wanted ? atoi(wanted) : 8000; round > 0; --round) {
-        const Sample& sample = kSamples[random() % std::size(kSamples)];
-        std::string text = sample.text;
-        for (int changes = 1 + random() % 4; changes > 0; --changes) {
-            const size_t at = random() % (text.size() + 1);
-            text.replace(at, random() % 12, random() % 3, " \n;:-/.9\")[\xFF"[random() % 12]);
-        }
+    Mutations damaged(12000, " \n;:-/.9\")[\xFF");
+    while (damaged.next()) {
+        const Sample& sample = damaged.anyOf(kSamples);
+        const std::string text = damaged.copyOf(sample.text);
         FtpListing listing;
         ASSERT_TRUE(parse(sample.format, text, listing));
         for (int i = 0; i < listing.size(); ++i) ASSERT_TRUE(*listing.name(i) && listing.entry(i)->size >= 0) << text;

@@ -10,6 +10,7 @@
 #include "objects/ClsStringArray.h"
 #include "support/AnsiCodePage.h"
 #include "support/Command.h"
+#include "support/Mutations.h"
 #include "support/OwnStack.h"
 #include "xml/ClsXml.h"
 #include "xml/tree/TreeNode.h"
@@ -219,7 +220,7 @@ TEST_F(HtmlToXml, PeerXmllintAcceptsWhatComesOfDamagedHtml) {
     std::string all = "<all>";
     ClsHtmlToText renderer;
     renderer.put_RightMargin(7);
-    CodecTest::mutate(html, [&](const std::string& damaged) {
+    Mutations(2000).of({html}, [&](const std::string& damaged) {
         const std::string xml = xmlOf(damaged);
         all += xml.substr(xml.find("<root"));
         XString text;

@@ -1,12 +1,13 @@
 #include <deque>
-#include <random>
 
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
 #include "http/signing/HttpDigestMd5.h"
+#include "support/Mutations.h"
 #include "TestClient.h"
 
 using std::string;
+using namespace std::string_literals;
 
 TEST(HttpRedirectPeer, TheQueryOfALocationStaysAsTheServerWroteIt) {
     ScriptedServer server(serving([](const string& request) {
@@ -160,30 +161,29 @@ TEST(HttpResponse, MutatedHeadersNeverAddALineToTheNextRequest) {
     const string good =
         "HTTP/1.1 401 No\r\nSet-Cookie: a=\"b;c\"; Path=/; Max-Age=9; Domain=h.test\r\nContent-Length: 1, 1\r\n"
         "Location: //h/a b\r\nWWW-Authenticate: Digest realm=\"r\\\"\",\r\n nonce=n, qop=\"auth,x\"\r\n\r\n";
-    const char* const rounds = getenv("MUTATIONS");
-    std::mt19937 random(1);
+    Mutations damaged(4000, "\r\n\0 ;=\"\\,<\xFF:"s);
     LogNull log;
-    for (int round = 0; round < (rounds ? atoi(rounds) : 2000); ++round) {
+    while (damaged.next()) {
+        const string header = damaged.copyOf(good);
         DataBuffer bytes;
-        bytes.appendStr(good.c_str());
-        for (int i = 0; i < 4; ++i) bytes.getData2()[random() % good.size()] = "\r\n\0 ;=\"\\,<\xFF:"[random() % 12];
+        bytes.append(header.data(), static_cast<unsigned int>(header.size()));
         HttpResult result;
         if (!result.responseHeader.setRhFromDb(bytes, log)) continue;
         HttpControl control;
         control.CookieDir.setString("memory");
         HttpConnectionRc::checkSaveCookies(result, "h.test", control, log, nullptr);
-        StringBuffer challenge, answer, location, next, header;
+        StringBuffer challenge, answer, location, next, request;
         result.responseHeader.getHeaderFieldUtf8("WWW-Authenticate", challenge);
         HttpDigestMd5::calculateResponseHdr("u", "p", "GET", "/", challenge.getString(), answer, log);
         UrlObject url;
         if (!result.getRedirectUrl("http://h.test/", location, next, log) || !url.loadUrlUtf8(next.getString(), log))
             url.loadUrlUtf8("http://h.test/", log);
         url.m_host.setString("h.test");
-        if (!HttpRequestBuilder::buildQuickRequest(url, "GET", control, _clsTls(), answer.getString(), nullptr, header,
+        if (!HttpRequestBuilder::buildQuickRequest(url, "GET", control, _clsTls(), answer.getString(), nullptr, request,
                                                    log, nullptr))
             continue;
-        const unsigned int lines = 5 + header.containsSubstring("\nCookie:") + (answer.getSize() > 0);
-        ASSERT_TRUE(header.countCharOccurances('\n') == lines && header.countCharOccurances('\r') == lines)
-            << header.getString();
+        const unsigned int lines = 5 + request.containsSubstring("\nCookie:") + (answer.getSize() > 0);
+        ASSERT_TRUE(request.countCharOccurances('\n') == lines && request.countCharOccurances('\r') == lines)
+            << request.getString();
     }
 }

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <random>
 
 #include "core/log/LogNull.h"
 #include "Jose.h"
@@ -7,6 +6,7 @@
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "peers/TestCa.h"
+#include "support/Mutations.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -398,12 +398,12 @@ TEST(SlowJose, MutatedTokensNeverGiveOtherContent) {
     sender.put_PreferFlattened(false);
     const std::string tokens[] = {sender.encrypted(), kHs256,
                                   R"({"payload":"aGk","signatures":[{"header":{"alg":"HS256"},"signature":"AA"}]})"};
-    std::mt19937 random(1);
     ClsJws jws;
     jws.SetMacKey(0, X("other"), X("utf-8"));
-    for (int i = getenv("MUTATIONS") ? atoi(getenv("MUTATIONS")) : 6000; i > 0; --i) {
-        std::string token = tokens[i % 3];
-        token.replace(random() % token.size(), random() % 4, random() % 2, "{}[]\",.:A\\"[random() % 10]);
+    Mutations damaged(9000, "{}[]\",.:A\\");
+    damaged.m_most = 1;
+    while (damaged.next()) {
+        const std::string token = damaged.copyOf(damaged.anyOf(tokens));
         const std::string text = decrypted(reader, token);
         EXPECT_TRUE(text == "refused" || text == "secret") << token;
         EXPECT_FALSE(jws.LoadJws(X(token)) && jws.Validate(0) == 1) << token;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <string>
 
 #include "core/log/LogNull.h"
@@ -8,12 +7,10 @@
 #include "core/strings/XString.h"
 #include "json/ClsJsonArray.h"
 #include "json/ClsJsonObject.h"
+#include "support/Owned.h"
 
-struct ReleaseSelf {
-    void operator()(ClsBase* object) const { object->deleteSelf(); }
-};
-using JsonObject = std::unique_ptr<ClsJsonObject, ReleaseSelf>;
-using JsonArray = std::unique_ptr<ClsJsonArray, ReleaseSelf>;
+using JsonObject = Owned<ClsJsonObject>;
+using JsonArray = Owned<ClsJsonArray>;
 
 inline JsonObject jsonObject(const std::string& text) {
     JsonObject json(ClsJsonObject::createNewCls());

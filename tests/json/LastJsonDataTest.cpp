@@ -6,7 +6,7 @@
 namespace {
 
 TEST(LastJsonData, IsWhatTheLastCallRecorded) {
-    std::unique_ptr<ClsLog, ReleaseSelf> object(ClsLog::createNewCls());
+    Owned<ClsLog> object(ClsLog::createNewCls());
     LogBase& log = object->getLogBase();
     StringBuffer text;
     EXPECT_TRUE(log.emitLastJsonData(text));

@@ -12,11 +12,6 @@ namespace {
 
 XString x(const char* text) { return XString(text); }
 
-template <class T>
-std::unique_ptr<T, ReleaseSelf> make() {
-    return std::unique_ptr<T, ReleaseSelf>(T::createNewCls());
-}
-
 TEST(JsonWithObjects, TextsAndBytes) {
     const char* text = R"({"a":"aGk=","b":"x"})";
     auto sb = make<ClsStringBuilder>();

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Json.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -68,14 +69,9 @@ TEST(JsonRandom, ValidDocumentsComeBackEqual) {
 }
 
 TEST(JsonRandom, MutatedTextIsHarmless) {
-    for (int i = 0, n = numRounds(20000); i < n; ++i) {
-        std::string text = randomObject();
-        for (unsigned int changes = below(5) + 1; changes; --changes) {
-            size_t at = below(static_cast<unsigned int>(text.size()));
-            if (below(3) == 0) text.resize(at + 1);
-            text[at] = below(2) ? "\"\\{}[]:,"[below(8)] : static_cast<char>(below(255) + 1);
-        }
-        JsonObject json = jsonObject(text);
+    Mutations damaged(20000, "\"\\{}[]:,");
+    while (damaged.next()) {
+        JsonObject json = jsonObject(damaged.copyOf(randomObject()));
         std::string once = emitted(json);
         ASSERT_TRUE(emitted(jsonObject(once)) == once);
         JsonObject copy = jsonObject("");

@@ -9,6 +9,7 @@
 #include "core/streams/_zvIoParams.h"
 #include "objects/ClsBinData.h"
 #include "support/AnsiCodePage.h"
+#include "support/Mutations.h"
 #include "support/Skip.h"
 #ifndef _WIN32
 #include "support/Umask.h"
@@ -365,7 +366,7 @@ TEST_F(TarReading, DamagedArchives) {
                                 entry("pax", "14 path=a/../b\n10 size=2\n", 'x') + entry("g", "22") +
                                 entry("h", "", '1', "f") + end();
     tar->put_CaptureXmlListing(true);
-    CodecTest::mutate(archive, [&](const std::string& damaged) {
+    Mutations(2000).of({archive}, [&](const std::string& damaged) {
         untar(damaged);
         stream(damaged);
         DataBuffer in, found;

@@ -14,6 +14,8 @@
 #include "objects/ClsStringArray.h"
 #include "objects/stream/ClsStream.h"
 #include "support/Command.h"
+#include "support/Mutations.h"
+#include "support/Owned.h"
 #include "support/TempDir.h"
 #ifndef _WIN32
 #include "support/Umask.h"
@@ -28,10 +30,7 @@ DataBuffer bytes(const std::string& s) {
     data.append(s.data(), s.size());
     return data;
 }
-struct Release {
-    void operator()(ClsBase* object) const { object->deleteSelf(); }
-};
-using Entry = std::unique_ptr<ClsZipEntry, Release>;
+using Entry = Owned<ClsZipEntry>;
 
 std::string text(size_t size) {
     std::mt19937 random(size);
@@ -91,7 +90,7 @@ class Zips : public testing::Test {
 
     TempDir temp;
     const std::string path = temp.path("a.zip"), out = temp.path("out");
-    std::unique_ptr<ClsZip, Release> zip{ClsZip::createNewCls()};
+    Owned<ClsZip> zip{ClsZip::createNewCls()};
 };
 using SlowZips = Zips;
 
@@ -396,7 +395,7 @@ TEST_F(Zips, WhatIsExcludedAndTheArchiveItselfStayOut) {
     temp.write("kept", "k");
     temp.write("b.LOG", "b");
     temp.write("a.zip", image());
-    const std::unique_ptr<ClsStringArray, Release> patterns(ClsStringArray::createNewCls());
+    const Owned<ClsStringArray> patterns(ClsStringArray::createNewCls());
     patterns->appendUtf8("*.log");
     zip->SetExclusions(*patterns);
     zip->ExcludeDir(x("any/cache"));
@@ -430,7 +429,7 @@ TEST_F(Zips, EventsTellAndSkip) {
 TEST_F(Zips, AnEntryGoesIntoAStream) {
     add("f", text(100000));
     ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
-    const std::unique_ptr<ClsStream, Release> stream(ClsStream::createNewCls());
+    const Owned<ClsStream> stream(ClsStream::createNewCls());
     stream->put_SinkFile(x(out));
     ASSERT_TRUE(find("f")->UnzipToStream(*stream, nullptr) && stream->WriteClose());
     EXPECT_TRUE(TempDir::read(out) == text(100000));
@@ -501,12 +500,10 @@ TEST_F(Zips, TheFacadeGoesBothWays) {
 TEST_F(SlowZips, MutatedArchivesNeverGiveOtherContent) {
     for (int method : {0, 8, 12, 14, 98}) add("f" + std::to_string(method), text(200))->put_CompressionMethod(method);
     const std::string good = image();
-    std::mt19937 random(1);
-    const char* const rounds = getenv("MUTATIONS");
-    for (int n = rounds ? atoi(rounds) : 1500; n > 0; --n) {
-        std::string bad = good;
-        for (int i = 0; i < 3; ++i) bad[random() % bad.size()] = static_cast<char>(random());
-        zip->OpenFromMemory(bytes(bad));
+    Mutations damaged(2000);
+    damaged.m_mostlyInPlace = true;
+    while (damaged.next()) {
+        zip->OpenFromMemory(bytes(damaged.copyOf(good)));
         DataBuffer data;
         for (Entry entry(zip->FirstEntry()); entry; entry.reset(entry->NextEntry()))
             ASSERT_TRUE(!entry->Inflate(data, nullptr) || data.empty() || str(data) == text(200));

@@ -1,6 +1,6 @@
-#include <algorithm>
-
 #include <zlib.h>
+
+#include <algorithm>
 
 #include "codec/CodecTest.h"
 #include "codec/deflate/InflateState.h"
@@ -11,6 +11,7 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "support/Command.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -306,7 +307,7 @@ TEST_F(Deflate, DamagedStreams) {
     };
     int accepted = 0;
     for (const auto& c : cases) {
-        mutate(c.stream, [&](const std::string& damaged) {
+        Mutations(2000).of({c.stream}, [&](const std::string& damaged) {
             std::string ours, theirs;
             expand(damaged, ours, kDeflate64);
             const bool ok = expand(damaged, ours, c.format);

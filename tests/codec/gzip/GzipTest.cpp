@@ -16,6 +16,7 @@
 #include "objects/ClsBinData.h"
 #include "support/Command.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -351,7 +352,7 @@ TEST_F(GzipObject, DamagedFiles) {
     gzip->put_Filename(x("name"));
     gzip->put_ExtraData(in);
     EXPECT_TRUE(gzip->CompressMemory(in, packed, nullptr));
-    mutate(textOf(packed) + compress("second"), [&](const std::string& damaged) {
+    Mutations(2000).of({textOf(packed) + compress("second")}, [&](const std::string& damaged) {
         DataBuffer bytes, out;
         fill(bytes, damaged);
         gzip->UncompressMemory(bytes, out, nullptr);

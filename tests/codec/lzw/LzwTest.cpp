@@ -4,6 +4,7 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "support/Command.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -96,7 +97,7 @@ TEST_F(Lzw, Headers) {
 
 TEST_F(Lzw, DamagedStreams) {
     const std::string stream = compress(words(3000) + noise(300) + std::string(500, 'a'));
-    mutate(stream, [&](const std::string& damaged) {
+    Mutations(2000).of({stream}, [&](const std::string& damaged) {
         std::string back;
         expand(damaged, back);
         EXPECT_LT(back.size(), 10000000u);

@@ -3,6 +3,7 @@
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/ZipCRC.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -106,7 +107,7 @@ TEST_F(Ppmd, Files) {
 
 TEST_F(Ppmd, DamagedStreams) {
     const std::string stream = encode(words(3000) + noise(300));
-    mutate(stream, [&](const std::string& damaged) {
+    Mutations(2000).of({stream}, [&](const std::string& damaged) {
         DataBuffer in, out;
         fill(in, damaged);
         driver.DecodeDb(in, out, params, log);

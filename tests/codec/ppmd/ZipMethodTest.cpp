@@ -3,6 +3,7 @@
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "support/Command.h"
+#include "support/Mutations.h"
 #include "support/ZipEntry.h"
 
 namespace {
@@ -88,7 +89,7 @@ TEST_F(PpmdZip, RefusesOtherParameters) {
 TEST_F(PpmdZip, DamagedStreams) {
     for (int method : {0, 1, 2}) {
         const Parameters p = {6, 1, method};
-        mutate(encode(p, words(3000) + noise(300)), [&](const std::string& damaged) {
+        Mutations(2000).of({encode(p, words(3000) + noise(300))}, [&](const std::string& damaged) {
             std::string back;
             run(PpmdI1Platform::DecodeSourceToOutput, p, damaged, back);
         });

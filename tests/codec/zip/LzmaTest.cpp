@@ -5,6 +5,7 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "support/Command.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
 #include "support/ZipEntry.h"
 
 namespace {
@@ -131,7 +132,7 @@ TEST_F(Lzma, StopsWhenAsked) {
 
 TEST_F(Lzma, DamagedStreams) {
     const std::string data = words(3000) + noise(300), stream = encode(data);
-    mutate(stream, [&](const std::string& damaged) {
+    Mutations(2000).of({stream}, [&](const std::string& damaged) {
         std::string back;
         decode(damaged, data.size(), back);
         EXPECT_LE(back.size(), data.size());

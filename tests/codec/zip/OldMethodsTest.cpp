@@ -5,6 +5,7 @@
 #include "codec/zip/Unshrink.h"
 #include "support/Command.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
 #include "support/ZipEntry.h"
 
 namespace {
@@ -57,7 +58,8 @@ TEST_F(OldMethods, Imploded) {
 
 TEST_F(OldMethods, ArchivesGiveThem) {
     const std::string data = "abcabcabc, and abcabc once more";
-    for (const ZipEntry& entry : {ZipEntry(1, 0, shrink(data), data), ZipEntry(6, 2, implode(data, true, false), data)}) {
+    for (const ZipEntry& entry :
+         {ZipEntry(1, 0, shrink(data), data), ZipEntry(6, 2, implode(data, true, false), data)}) {
         const std::unique_ptr<BasicZip> zip(BasicZip::createNewObject());
         const std::string archive = entry.archive();
         DataBuffer out;
@@ -116,9 +118,10 @@ TEST_F(OldMethods, RareImplodedStreams) {
 TEST_F(OldMethods, DamagedStreams) {
     const std::string data = words(3000) + noise(300) + std::string(500, 'a');
     std::string back;
-    mutate(shrink(data), [&](const std::string& damaged) { unshrink(damaged, back); });
+    Mutations(2000).of({shrink(data)}, [&](const std::string& damaged) { unshrink(damaged, back); });
     for (const bool flag : {false, true})
-        mutate(implode(data, flag, flag), [&](const std::string& damaged) { explode(damaged, flag, flag, back); });
+        Mutations(2000).of({implode(data, flag, flag)},
+                           [&](const std::string& damaged) { explode(damaged, flag, flag, back); });
 }
 
 }  // namespace

@@ -1,8 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <memory>
-#include <random>
 #include <string>
 
 #include "core/buffers/DataBuffer.h"
@@ -11,20 +9,19 @@
 #include "core/codings/Uu.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
+#include "support/Mutations.h"
 
 // Every decoder on damaged text of every coding: the sanitizers see what it touches, and the output stays in
 // proportion.
 TEST(Codings, SurviveMutatedInput) {
     LogNull log;
-    std::mt19937 random(1);
-    auto below = [&random](size_t n) { return random() % n; };
-    const char* const count = getenv("MUTATIONS");
-    const int rounds = count ? atoi(count) : 20000;
-    for (int round = 0; round < rounds; round++) {
-        std::string data(below(60), '\0');
-        for (char& c : data) c = static_cast<char>(random());
+    Mutations damaged(25000, "=?\r\n %\\u'z~\xFF");
+    damaged.m_fewest = 0;
+    while (damaged.next()) {
+        std::string data(damaged.below(60), '\0');
+        for (char& c : data) c = static_cast<char>(damaged.below(256));
         StringBuffer encoded;
-        switch (below(4)) {
+        switch (damaged.below(4)) {
             case 0:
                 ContentCoding::bEncodeData2(data.data(), data.size(), "iso-8859-1", encoded);
                 break;
@@ -35,17 +32,9 @@ TEST(Codings, SurviveMutatedInput) {
                 DataBuffer::encodeDB2("uu", data.data(), data.size(), encoded);
                 break;
             default:
-                binaryToText(1 + below(26), data.data(), data.size(), encoded);
+                binaryToText(1 + damaged.below(26), data.data(), data.size(), encoded);
         }
-        std::string text = encoded.getString();
-        for (size_t i = below(5); i > 0 && !text.empty(); i--) {
-            const size_t at = below(text.size());
-            if (below(3)) {
-                text[at] = "=?\r\n %\\u'z~\xFF"[below(12)];
-            } else {
-                text.erase(at, below(10));
-            }
-        }
+        const std::string text = damaged.copyOf(encoded.getString());
 
         // On the heap and no longer than it must be, so that reading past the end is noticed.
         const std::unique_ptr<char[]> exact(new char[text.size() + 1]);
@@ -64,7 +53,7 @@ TEST(Codings, SurviveMutatedInput) {
         ContentCoding::decodeDkimQuotedPrintable(exact.get(), n, out);
         StringBuffer value(exact.get()), valueOut, charset;
         ContentCoding::decodeStarEncoded(value, "utf-8", valueOut, charset, log);
-        Uu().uu_decode2(exact.get(), below(2), out, log);
+        Uu().uu_decode2(exact.get(), damaged.below(2), out, log);
         ASSERT_LE(out.getSize(), limit);
     }
 }

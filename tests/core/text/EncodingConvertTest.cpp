@@ -298,7 +298,7 @@ TEST(EncodingConvert, AnyBytesConvertFromAnyPageToAnyOther) {
     for (int i = 0; i < numCodePageTexts; ++i) codePages.push_back(codePageTexts[i].codePage);
     Random random;
     auto anyPage = [&] { return codePages[random.below(static_cast<unsigned int>(codePages.size()))]; };
-    const char* rounds = getenv("ZELVANE_FUZZ_ROUNDS");
+    const char* rounds = getenv("MUTATIONS");
     for (int round = rounds ? atoi(rounds) : 20000; round; --round) {
         std::string text(random.below(200), '\0');
         const unsigned int lowest = random.below(3) * 64;

@@ -26,22 +26,13 @@ TEST(NameBytes, ShowsWhatTheCharsetHas) {
     const struct {
         const char *charset, *bytes, *text;
     } cases[] = {
-        {"utf-8",
-         "Gr\xC3\xBC\xC3\x9F"
-         "e",
-         "Grüße"},
+        {"utf-8", "Grüße", "Grüße"},
         {"utf-8", "e\xCC\x81", "e\u0301"},
-        {"utf-8",
-         "Gr\xFC\xDF"
-         "e",
-         "Gr\uEFFC\uEFDFe"},
+        {"utf-8", "Gr\374\337e", "Gr\uEFFC\uEFDFe"},
         {"utf-8", "cut\xE6\x96", "cut\uEFE6\uEF96"},
         {"utf-8", "\uEFFC", "\uEFEE\uEFBF\uEFBC"},
         {"utf-8", "\uFEFFa\uFEFF", "\uEFEF\uEFBB\uEFBFa\uFEFF"},
-        {"windows-1252",
-         "Gr\xFC\xDF"
-         "e",
-         "Grüße"},
+        {"windows-1252", "Gr\374\337e", "Grüße"},
         {"windows-1252", "a文", "a文"},
         {"windows-1252", "x\x81", "x\uEF81"},
         {"windows-1251", "\xFF\xF1\x98", "яс\uEF98"},

@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 #include <ctime>
-#include <random>
 #include <string>
 
 #include "core/log/LogNull.h"
@@ -10,6 +9,7 @@
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"
+#include "support/Mutations.h"
 #include "support/TimeRecords.h"
 
 namespace {
@@ -118,27 +118,16 @@ TEST_F(Dates, SurviveMutatedInput) {
                                  "/Date(7200000+0100)/",
                                  "20240102030405.123Z",
                                  "240102030405Z"};
-    std::mt19937 random(1);
-    auto below = [&random](size_t n) { return random() % n; };
-    const char* const count = getenv("MUTATIONS");
-    for (int round = count ? atoi(count) : 20000; round > 0; --round) {
-        std::string text = texts[below(6)];
-        for (size_t i = below(5); i > 0 && !text.empty(); --i) {
-            const size_t at = below(text.size());
-            if (below(3)) {
-                text[at] = "0199+-:TZ /,(\""[below(14)];
-            } else if (below(2)) {
-                text.erase(at, below(10));
-            } else {
-                text.insert(at, text.substr(0, below(10)));
-            }
-        }
+    Mutations damaged(30000, "0199+-:TZ /,(\"");
+    damaged.m_fewest = 0;
+    while (damaged.next()) {
+        const std::string text = damaged.copyOf(damaged.anyOf(texts));
         ZelvaneSysTime t;
         StringBuffer out;
         t.loadAnyFormat(false, StringBuffer(text.c_str()));
         t.toLocalSysTime();
         t.getRfc822String(out);
-        t.fromX509(text.c_str(), below(2), log);
+        t.fromX509(text.c_str(), damaged.below(2), log);
         t.getRfc822String(out);
     }
 }

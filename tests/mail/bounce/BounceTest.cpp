@@ -1,7 +1,7 @@
-#include <random>
 
 #include "http/ClientSupport.h"
 #include "mail/bounce/ClsBounce.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -72,15 +72,10 @@ TEST(Bounce, TypesAndAddresses) {
 TEST(SlowBounce, MutatedInput) {
     const string seeds[] = {report("Action: x"), notice("Unknown user: \"A\" *<a b<mailto:@> <"),
                             multipart("mixed", "- no such user here. @", "message/rfc822", "To: a@b.test\r\n\r\n")};
-    std::mt19937 random(1);
-    const char* const rounds = getenv("MUTATIONS");
     ClsBounce bounce;
-    for (int i = rounds ? atoi(rounds) : 3000; i > 0; --i) {
-        string text = seeds[i % 3];
-        for (int n = 0; n < 3; ++n)
-            text.replace(random() % text.size(), random() % 9, text.substr(random() % text.size(), random() % 9));
+    Mutations(5000, "\n<>@:-").of({std::begin(seeds), std::end(seeds)}, [&](const string& text) {
         EXPECT_TRUE(bounce.ExamineMime(X(text)));
-    }
+    });
 }
 
 }  // namespace
