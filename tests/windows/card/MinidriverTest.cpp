@@ -2,9 +2,9 @@
 
 #include "json/ClsJsonObject.h"
 #include "objects/ClsBinData.h"
+#include "pki/algorithms/ClsRsa.h"
 #include "pki/crypt/ClsCrypt2.h"
 #include "pki/keys/ClsPublicKey.h"
-#include "pki/keys/ClsRsa.h"
 #include "pki/smartcard/ClsSCard.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "support/Hex.h"

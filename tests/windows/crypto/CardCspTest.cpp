@@ -1,6 +1,6 @@
 #include "crypto/hash/_zvHash.h"
+#include "pki/algorithms/ClsRsa.h"
 #include "pki/cert/ClsCertStore.h"
-#include "pki/keys/ClsRsa.h"
 #include "publickey/rsa/Rsa2.h"
 #include "support/SystemStandIns.h"
 #include "windows/capi/CryptoSP.h"

@@ -1,7 +1,7 @@
 #include "core/files/FileSys.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "json/ClsJsonObject.h"
-#include "pki/keys/ClsRsa.h"
+#include "pki/algorithms/ClsRsa.h"
 #include "pki/token/ClsPkcs11.h"
 #include "publickey/rsa/Rsa2.h"
 #include "publickey/rsa/rsa_key.h"

@@ -2,7 +2,7 @@
 
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
-#include "pki/keys/ClsRsaCall.h"
+#include "pki/algorithms/ClsRsaCall.h"
 #include "publickey/rsa/Rsa2.h"
 
 // The settings of one call, which other threads may change meanwhile in the object.

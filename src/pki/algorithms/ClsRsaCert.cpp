@@ -1,5 +1,5 @@
+#include "pki/algorithms/ClsRsa.h"
 #include "pki/cert/ClsCert.h"
-#include "pki/keys/ClsRsa.h"
 #include "pki/keys/MethodCall.h"
 #include "pki/x509/Certificate.h"
 

@@ -1,10 +1,10 @@
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
 #include "peers/TestCa.h"
+#include "pki/algorithms/ClsRsa.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
-#include "pki/keys/ClsRsa.h"
 #include "pki/keys/KeyTest.h"
 
 namespace {

@@ -1,13 +1,13 @@
-#include "pki/keys/ClsRsa.h"
+#include "pki/algorithms/ClsRsa.h"
 
 #include <new>
 
 #include "core/platform/Psdk.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
+#include "pki/algorithms/ClsRsaCall.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
-#include "pki/keys/ClsRsaCall.h"
 #include "publickey/rsa/Rsa2.h"
 
 ClsRsa::ClsRsa() : m_oaepHash(_zvHash::idSha1), m_oaepMgfHash(_zvHash::idSha1) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "pki/keys/ClsRsa.h"
+#include "pki/algorithms/ClsRsa.h"
 #include "pki/keys/MethodCall.h"
 
 // A public member of ClsRsa. They differ in how bytes come in and go out, so each is three steps:

@@ -4,7 +4,7 @@
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
-#include "pki/keys/ClsRsaCall.h"
+#include "pki/algorithms/ClsRsaCall.h"
 #include "publickey/rsa/Rsa2.h"
 
 static constexpr int kPublicExponent = 0, kPrivateExponent = 1;
