@@ -155,7 +155,7 @@ bool ZelvaneBzip2::joinNextStream(LogBase& log) {
 void ZelvaneBzip2::reportForeignData(LogBase& log) const {
     const bz_stream& lib = m_stream->lib;
     const auto used = static_cast<unsigned int>(lib.next_in - m_stream->input);
-    log.LogError("The data don't begin like a bzip2 file.");
+    log.LogData("cause", "The data don't begin like a bzip2 file.");
     if (used == lib.total_in_lo32) logKnownFormat(m_stream->input, used + lib.avail_in, log);
 }
 

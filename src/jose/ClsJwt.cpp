@@ -77,6 +77,7 @@ Scheme schemeOf(const StringBuffer& alg) {
 
 bool refuseAlg(const StringBuffer& alg, LogBase& log) {
     log.LogDataSb("invalidAlg", alg);
+    log.LogData("cause", "The alg in the JOSE header names no algorithm that is known here and fits the key.");
     return false;
 }
 
@@ -223,7 +224,7 @@ bool ClsJwt::receive(const XString& token, Received& received) {
     if (!decode(parts[0], header)) return failWith(m_log, "Failed to parse JWT for JOSE header");
     if (loadJson(header) && readAlg(m_json.get(), received.alg) && received.alg.getSize())
         return demandsNothing(m_json.get(), m_log);
-    m_log.LogError("Failed to get alg from JOSE header");
+    m_log.LogData("cause", "Failed to get alg from JOSE header: the text is no JWT.");
     StringBuffer headerText;
     if (decode(parts[0], header) && headerText.append(header)) m_log.LogDataSb("joseHeader", headerText);
     return false;

@@ -3,7 +3,9 @@
 #include <new>
 
 #include "core/codings/_clsEncode.h"
+#include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
+#include "core/strings/FileText.h"
 #include "core/text/_zvPunyCode.h"
 #include "objects/ClsBinData.h"
 
@@ -242,15 +244,19 @@ bool ClsStringBuilder::DecodeAndAppend(const XString& text, const XString& encod
 
 bool ClsStringBuilder::LoadFile(const XString& path, const XString& charset) {
     CritSecExitor lock(this);
-    return m_str.readFile(path.getUtf8(), charset.getUtf8(), nullptr);
+    LogContextExitor context(*this, "LoadFile");
+    return m_str.readFile(path.getUtf8(), charset.getUtf8(), &m_log);
 }
 
-bool ClsStringBuilder::WriteFile(const XString& path, const XString& charset, bool emitBom) const {
+bool ClsStringBuilder::WriteFile(const XString& path, const XString& charset, bool emitBom) {
     CritSecExitor lock(this);
-    return m_str.saveToFile2(path.getUtf8(), charset.getUtf8(), emitBom);
+    LogContextExitor context(*this, "WriteFile");
+    DataBuffer bytes;
+    return textForFile(m_str, charset.getUtf8(), emitBom, bytes, &m_log) &&
+           FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
 }
 
-bool ClsStringBuilder::WriteFileIfModified(const XString& path, const XString& charset, bool emitBom) const {
+bool ClsStringBuilder::WriteFileIfModified(const XString& path, const XString& charset, bool emitBom) {
     CritSecExitor lock(this);
-    return m_str.saveIfModified(path.getUtf8(), charset.getUtf8(), emitBom);
+    return m_str.saveIfModified(path.getUtf8(), charset.getUtf8(), emitBom) || WriteFile(path, charset, emitBom);
 }

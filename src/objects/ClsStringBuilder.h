@@ -112,8 +112,8 @@ class ClsStringBuilder : public ClsBase {
     // ---- Files ----
     // A charset that ends in "-verify" refuses bytes that aren't valid in it.
     bool LoadFile(const XString& path, const XString& charset);
-    bool WriteFile(const XString& path, const XString& charset, bool emitBom) const;
-    bool WriteFileIfModified(const XString& path, const XString& charset, bool emitBom) const;
+    bool WriteFile(const XString& path, const XString& charset, bool emitBom);
+    bool WriteFileIfModified(const XString& path, const XString& charset, bool emitBom);
 
   private:
     struct Fields;

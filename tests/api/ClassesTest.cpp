@@ -5,8 +5,10 @@
 #include <fstream>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "api/frame/SampleU.h"
+#include "peers/ScriptedServer.h"
 #include "support/TempDir.h"
 #include "support/Waiting.h"
 #include "zelvane/c/ZvBz2U.h"
@@ -19,6 +21,12 @@
 #include "zelvane/c/ZvZipCrcU.h"
 #include "zelvane/ZvByteData.h"
 #include "zelvane/ZvDateTimeU.h"
+#include "zelvane/ZvEmailU.h"
+#include "zelvane/ZvFtp2U.h"
+#include "zelvane/ZvHttpU.h"
+#include "zelvane/ZvPfxU.h"
+#include "zelvane/ZvRadiZivU.h"
+#include "zelvane/ZvSocketU.h"
 #include "zelvane/ZvString.h"
 #include "zelvane/ZvStringArrayU.h"
 #include "zelvane/ZvStringBuilderU.h"
@@ -205,6 +213,90 @@ TEST(Classes, TasksKnowWhatMeansFailure) {
     EXPECT_FALSE(ZvTaskU_GetResultBytesW(task, &out));
     ZvTaskU_DisposeW(task);
     ZvBz2U_DisposeW(bz2);
+}
+
+struct Text : ZvString {
+    explicit Text(const std::string& utf8) { setStringUtf8(utf8.c_str()); }
+    operator const uint16_t*() const { return getUtf16(); }
+};
+
+// Near the end of the log, in one sentence, and without the password.
+TEST(Classes, FailuresNameTheirCause) {
+    static const Text kSecret("open sesame"), kHost("127.0.0.1");
+    using Texts = std::vector<std::string>;
+    const struct {
+        const char* cause;
+        Texts replies;  // of the server, if it needs one
+        bool (*call)(int port, ZvString& log);
+    } kCases[] = {
+        {"Failed to open file: no/such.pfx: ",
+         {},
+         [](int, ZvString& log) {
+             ZvPfxU pfx;
+             const bool ok = pfx.LoadPfxFile(Text("no/such.pfx"), kSecret);
+             return pfx.LastErrorText(log), ok;
+         }},
+        {"Failed to open file: no/such.txt: ",
+         {},
+         [](int, ZvString& log) {
+             ZvStringBuilderU builder;
+             const bool ok = builder.WriteFile(Text("no/such.txt"), Text("utf-8"), false);
+             return builder.LastErrorText(log), ok;
+         }},
+        {"No connection to 127.0.0.1, port ",
+         {},
+         [](int, ZvString& log) {
+             ZvSocketU socket;
+             const bool ok = socket.Connect(kHost, 1, false, 60000);
+             return socket.LastErrorText(log), ok;
+         }},
+        {"The peer sent plain text and no TLS.",
+         {"220 hello\r\n"},
+         [](int port, ZvString& log) {
+             ZvSocketU socket;
+             const bool ok = socket.Connect(kHost, port, true, 60000);
+             return socket.LastErrorText(log), ok;
+         }},
+        {"The server has answered: 404 Not Found",
+         {"", "", "HTTP/1.1 404 Not Found\r\nContent-Length: 4\r\n\r\npage"},
+         [](int port, ZvString& log) {
+             ZvHttpU http;
+             ZvString page;
+             const bool ok = http.QuickGetStr(Text("http://127.0.0.1:" + std::to_string(port) + "/"), page);
+             return http.LastErrorText(log), ok;
+         }},
+        {"The server has refused a recipient: 550 who?",
+         {"220 hi\r\n", "250 ok\r\n", "250 ok\r\n", "550 who?\r\n", "250 ok\r\n"},
+         [](int port, ZvString& log) {
+             ZvRadiZivU mail;
+             mail.put_SmtpHost(kHost);
+             mail.put_SmtpPort(port);
+             ZvEmailU email;
+             email.put_From(Text("a@example.test"));
+             email.AddTo(Text("B"), Text("b@example.test"));
+             const bool ok = mail.SendEmail(email);
+             return mail.LastErrorText(log), ok;
+         }},
+        {"The server has answered: 530 not you",
+         {"220 hi\r\n", "331 and?\r\n", "530 not you\r\n"},
+         [](int port, ZvString& log) {
+             ZvFtp2U ftp;
+             ftp.put_Hostname(kHost);
+             ftp.put_Port(port);
+             ftp.put_Username(Text("me"));
+             ftp.put_Password(kSecret);
+             const bool ok = ftp.Connect();
+             return ftp.LastErrorText(log), ok;
+         }},
+    };
+    for (const auto& test : kCases) {
+        const ScriptedServer server(ScriptedServer::lines(test.replies));
+        ZvString log;
+        EXPECT_FALSE(test.call(server.port(), log));
+        const std::string all = log.getUtf8();
+        EXPECT_NE(all.find(std::string("\n    cause: ") + test.cause), std::string::npos) << all;
+        EXPECT_EQ(all.find(kSecret.getUtf8()), std::string::npos) << all;
+    }
 }
 
 ZvBz2U* disposable;

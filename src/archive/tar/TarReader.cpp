@@ -208,6 +208,7 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
                                                                      : whatIsMissing();
         if (problem) {
             log.LogError(problem);
+            if (n == 0 && m_left == 0) log.LogData("cause", "The file is no TAR archive, or has been cut off.");
             m_left > 0 ? logEntry(log) : logForeignData(m_held, log);
             listCutExtension(log);
             return false;

@@ -46,7 +46,7 @@ bool InflateState::reportDamage(LogBase& log) {
     if (m_decoder.damage() == InflateDecoder::kBadHeader) log.LogHex("zlib_header", m_decoder.zlibHeader());
     log.LogDataLong("decodeErrNum", m_decoder.damage());
     log.LogError("inflate decode error.");
-    log.LogError("The compressed data are damaged, or in another format.");
+    log.LogData("cause", "The compressed data are damaged, or in another format.");
     return false;
 }
 

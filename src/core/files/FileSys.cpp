@@ -36,12 +36,23 @@ static void toSystemPath(const XString& path, StringBuffer& out) {
     std::replace(out.pCharAt(0), out.pCharAt(out.getSize()), '\\', '/');
 }
 
+void SystemFiles::logFailure(const char* error, const char* pathName, const XString& path, LogBase& log) {
+    if (log.isDiscarding()) return;
+    StringBuffer cause(error), reason;
+    reason.appendLastOsErrorText();
+    log.LogLastErrorOS();
+    log.LogError(error);
+    log.LogDataX(pathName, path);
+    if (path.getSecureX()) return;
+    if (cause.lastChar() == '.') cause.shorten(1);
+    cause.append3(": ", path.getUtf8(), ": ");
+    cause.append(reason);
+    log.LogDataSb("cause", cause);
+}
+
 // One failure with its path; always false.
 static bool fail(LogBase* log, const char* message, const char* name, const char* path) {
-    if (!log) return false;
-    log->LogError(message);
-    log->LogData(name, path);
-    log->LogLastErrorOS();
+    if (log) SystemFiles::logFailure(message, name, XString(path), *log);
     return false;
 }
 
@@ -276,9 +287,7 @@ bool FileSys::createDir(const XString& path, LogBase* log) {
     }
     if (log) {
         LogContextExitor context(*log, "createDirLinux");
-        log->LogLastErrorOS();
-        log->LogError("Failed to create directory.");
-        log->LogDataX("path", path);
+        SystemFiles::logFailure("Failed to create directory.", "path", path, *log);
     }
     return false;
 }
@@ -316,9 +325,7 @@ bool FileSys::setFileTimeGmt_3(const XString& path, const ZelvaneFileTime& creat
     if (Psdk::zv_utimes(path.getUtf8(), access.toUnixTime64(), modified.toUnixTime64(), &created) == 0) return true;
     if (log) {
         LogContextExitor context(*log, "setFileTimeGmt_3");
-        log->LogLastErrorOS();
-        log->LogError("Failed to set file times.");
-        log->LogDataX("path", path);
+        SystemFiles::logFailure("Failed to set file times.", "path", path, *log);
     }
     return false;
 }

@@ -64,10 +64,8 @@ static ZelvaneHandle* openFailed(const XString& path, const char* mode, int& cod
         log->LogDataQP("pathQP", path.getUtf8());
     }
     LogContextExitor context(*log, "fopen_failed");
-    log->LogLastErrorOS();
-    log->LogError("Failed to open file.");
     log->LogData("mode", mode);
-    log->LogDataX("path", path);
+    SystemFiles::logFailure("Failed to open file.", "path", path, *log);
     return nullptr;
 }
 
@@ -93,8 +91,7 @@ static ZelvaneHandle* openOrCreate(const XString& path, bool mustBeNew, int mode
     code = FileSys::openErrorCode(errno, refused);
     if (!log) return nullptr;
     LogContextExitor context(*log, "open_failed");
-    log->LogDataX("pathToOpen", path);
-    log->LogLastErrorOS();
+    SystemFiles::logFailure("Failed to open file.", "pathToOpen", path, *log);
     return nullptr;
 }
 

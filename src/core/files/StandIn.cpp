@@ -49,10 +49,7 @@ ZelvaneHandle* StandIn::createBeside(const XString& path, int mode, XString& cre
 }
 
 static bool fail(const char* message, const XString& path, LogBase* log) {
-    if (!log) return false;
-    log->LogLastErrorOS();
-    log->LogError(message);
-    log->LogDataX("path", path);
+    if (log) SystemFiles::logFailure(message, "path", path, *log);
     return false;
 }
 
@@ -99,8 +96,8 @@ bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {
     const std::unique_ptr<ZelvaneHandle> file(FileSys::openFileLinux(path, "a", code, nullptr, &refused));
     ErrnoKeeper keeper;
     // On Windows a file that is marked read-only may open for appending all the same.
-    const bool isProtected = (file ? kIsWindows : refused) && Psdk::zv_stat(path.getUtf8(), &old) == 0 &&
-                             !(old.mode & kAnybodyWrites);
+    const bool isProtected =
+        (file ? kIsWindows : refused) && Psdk::zv_stat(path.getUtf8(), &old) == 0 && !(old.mode & kAnybodyWrites);
     return ((file || kind == kNewFile) && !isProtected) || fail("The old file may not be written.", path, log);
 }
 

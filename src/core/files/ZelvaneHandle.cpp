@@ -12,11 +12,16 @@
 #include "core/platform/Portable.h"
 #include "core/platform/SystemFiles.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/StringBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"
 
 static void logOsError(LogBase* log) {
-    if (log) log->LogLastErrorOS();
+    if (!log) return;
+    StringBuffer cause("The system can't go on with the open file: ");
+    cause.appendLastOsErrorText();
+    log->LogLastErrorOS();
+    log->LogDataSb("cause", cause);
 }
 
 ZelvaneHandle::~ZelvaneHandle() { closeHandle(); }

@@ -118,6 +118,42 @@ unsigned int _zvErrorLog::CloseContext(bool computeElapsed) {
     return elapsed;
 }
 
+// ---- The cause ----
+
+bool _zvErrorLog::isWithin(size_t context, size_t outer) const {
+    while (context > outer) context = at(context)->parent;
+    return context == outer;
+}
+
+// Who fails says why, and his callers add what they can't do without it. A caller that begins another step has got over
+// the failure.
+const char* _zvErrorLog::cause() const {
+    const Entry *cause = nullptr, *addition = nullptr;  // the latter stands further out
+    const Entry* last = nullptr;
+    for (size_t i = 0; i < m_size; i += at(i)->size) {
+        const Entry& entry = *at(i);
+        const bool isNamed = entry.kind == kData && !strcmp(entry.name(), kCause);
+        const bool isError =
+            entry.kind == kText && !strcmp(entry.name(), kError) && strcmp(entry.value(), "Failed.") != 0;
+        const bool isInside = cause && isWithin(entry.parent, cause->parent);
+        if (entry.kind == kContext && cause && !isInside) {
+            cause = addition && isWithin(entry.parent, addition->parent) ? addition : nullptr;
+            addition = nullptr;
+        }
+        last = &entry;
+        if (!isNamed && !isError) continue;
+        const bool isNearer = !cause || (isInside && entry.parent != cause->parent);
+        if (isNearer || (isNamed && cause->kind != kData)) {
+            cause = &entry;
+            addition = nullptr;
+        } else if (!isInside && (!addition || (isNamed && addition->kind != kData))) {
+            addition = &entry;
+        }
+    }
+    if (!cause || (last->kind == kText && !strcmp(last->value(), "Success."))) return nullptr;
+    return cause == last && last->parent == m_current ? nullptr : cause->value();
+}
+
 // ---- The three forms ----
 
 class _zvErrorLog::Renderer {

@@ -28,10 +28,15 @@ class _zvErrorLog : public ZelvaneObject {
     // elapsed milliseconds, or 0.
     unsigned int CloseContext(bool computeElapsed);
 
-    void LogError(const char* text) { addEntry(kText, "error", text); }
+    void LogError(const char* text) { addEntry(kText, kError, text); }
     void LogInfo(const char* text) { addEntry(kText, "info", text); }
     void LogXml(const char* xml) { addEntry(kXml, nullptr, xml); }
     void LogData(const char* name, const char* value) { addEntry(kData, name, value); }
+
+    // Why the call couldn't go on: its data entry "cause", or else the first error of the step that failed. Null when
+    // nothing tells, when that is the last line anyway, and after "Success." Valid until the next entry.
+    const char* cause() const;
+    static constexpr char kCause[] = "cause";
 
     // Each appends the whole tree, with CR LF line ends.
     void GetText(StringBuffer& out) const;
@@ -40,6 +45,7 @@ class _zvErrorLog : public ZelvaneObject {
 
   private:
     enum Kind : char { kContext, kText, kXml, kData, kHeader };  // a text's name is its XML element
+    static constexpr char kError[] = "error";
     struct Entry;
     class Renderer;
     class TextRenderer;
@@ -50,6 +56,7 @@ class _zvErrorLog : public ZelvaneObject {
     Entry* at(size_t offset) const { return reinterpret_cast<Entry*>(m_block + offset); }
     Entry* addEntry(Kind kind, const char* name, const char* value);
     bool reserve(size_t size);
+    bool isWithin(size_t context, size_t outer) const;
     void render(Renderer& renderer) const;
 
     static constexpr unsigned int kMaxEntries = 10000;

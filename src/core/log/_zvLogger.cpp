@@ -153,6 +153,8 @@ bool _zvLogger::LeaveContext() {
     }
     ErrnoKeeper errnoKeeper;
     if (!tree()) return false;
+    const char* cause = m_depth == 1 ? m_tree->cause() : nullptr;
+    if (cause) LogData(_zvErrorLog::kCause, StringBuffer(cause).getString());  // once more, where it is found
     unsigned int elapsed = m_tree->CloseContext(m_verboseLogging);
     if (m_debugLogPath) {
         char text[40] = "(leaveContext)";

@@ -185,10 +185,16 @@ void SystemLock::wakeOne() { callFutex(m_state, FUTEX_WAKE, 1); }
 
 // ---- Failures ----
 
+void StringBuffer::appendLastOsErrorText() {
+    char room[256];
+    append(strerror_r(errno, room, sizeof room));
+}
+
 void Psdk::logLastError(LogBase& log) {
     const int code = errno;
-    char room[256];
+    StringBuffer message;
+    message.appendLastOsErrorText();
     log.LogDataLong("errno", code);
-    log.LogData("osErrorMessage", strerror_r(code, room, sizeof room));
+    log.LogDataSb("osErrorMessage", message);
     errno = code;
 }

@@ -2,12 +2,17 @@
 
 #include <cstdio>
 
+class LogBase;
 class StringBuffer;
+class XString;
 struct FileStatus;
 
 // The system's calls beneath FileSys and ZelvaneHandle, which everybody else uses. Paths are UTF-8. Nothing is logged:
 // a failure leaves its reason in errno, and for LogLastErrorOS.
 namespace SystemFiles {
+
+// That reason, the error and the path, and all three as the cause.
+void logFailure(const char* error, const char* pathName, const XString& path, LogBase& log);
 
 // ---- By path
 

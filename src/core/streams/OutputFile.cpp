@@ -7,6 +7,7 @@
 #include "core/files/StandIn.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Portable.h"
+#include "core/platform/SystemFiles.h"
 #include "core/strings/StringBuffer.h"
 
 static bool isReplaced(const char* path) { return StandIn::isReplaced(XString(path)); }
@@ -141,11 +142,7 @@ bool OutputFile::closeHandle(LogBase* log) {
     CritSecExitor lock(this);
     if (m_handle.closeHandle()) return true;
     m_failed = true;
-    if (log) {
-        log->LogLastErrorOS();
-        log->LogError("Failed to write the last bytes of the file.");
-        log->LogDataX("localFilePath", m_path);
-    }
+    if (log) SystemFiles::logFailure("Failed to write the last bytes of the file.", "localFilePath", m_path, *log);
     return false;
 }
 

@@ -256,9 +256,9 @@ bool StringBuffer::encodePreDefinedXmlEntities(unsigned int start) {
 }
 
 unsigned int StringBuffer::replaceXMLSpecial() {
-    replaceAllOccurances("&", "&amp;");
-    replaceAllOccurances("<", "&lt;");
-    return replaceAllOccurances(">", "&gt;");
+    const unsigned int count = countCharOccurances('>');
+    encodePreDefinedXmlEntities(0);
+    return count;
 }
 
 unsigned int StringBuffer::replaceHTMLSpecial() {

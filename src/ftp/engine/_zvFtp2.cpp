@@ -228,6 +228,11 @@ bool _zvFtp2::readReplyLines(FtpReply& reply, unsigned int timeoutMs, const FtpI
         if (lineCode != code)
             return failWith(io.log, "Status code in final response line does not match the 1st response line.");
         reply.code = code;
+        if (code >= 400) {
+            StringBuffer cause("The server has answered: ");
+            cause.append(line);
+            io.log.LogDataSb("cause", cause);
+        }
         return true;
     }
     return false;

@@ -323,7 +323,6 @@ class ClsHttp : public _clsHttp, public _clsBgTask {
     void prepareUrl(const XString& given, UrlRule rule, XString& url, LogBase& log);
     bool loadUrl(const XString& given, UrlRule rule, UrlObject& out, LogBase& log);  // clears the last result
     bool callEngine(ProgressEvent* progress, LogBase& log, const std::function<bool(SocketParams&)>& exchange);
-    bool checkLastStatus(LogBase& log) const;   // that it is below 400
     bool checkContentCame(LogBase& log) const;  // that it is 2xx
     static void decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out);
     void keepBodyIfText(const DataBuffer& body);                              // as LastResponseBody

@@ -80,7 +80,7 @@ class HashingTarget : public HttpDownloadTarget, private _zvOutput {
 bool ClsHttp::checkContentCame(LogBase& log) const {
     const int status = m_lastResult.getStatusCode();
     if (status / 100 == 2) return true;
-    log.LogDataLong("responseStatus", status);
+    if (checkLastStatus(log)) log.LogDataLong("responseStatus", status);
     return failWith(log, m_lastResult.isRedirect() ? "The URL has moved, and FollowRedirects is off."
                                                    : "The server has answered without the content.");
 }

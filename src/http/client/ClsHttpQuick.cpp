@@ -40,12 +40,6 @@ bool ClsHttp::callEngine(ProgressEvent* progress, LogBase& log, const std::funct
     return ok;
 }
 
-bool ClsHttp::checkLastStatus(LogBase& log) const {
-    const int status = m_lastResult.getStatusCode();
-    if (status >= 400) log.LogDataLong("responseStatus", status);
-    return status < 400;
-}
-
 // What names no charset, and isn't UTF-8 although that is usual, is read by the rules for pages.
 void ClsHttp::decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out) {
     constexpr int kUtf8 = 65001;

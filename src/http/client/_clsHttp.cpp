@@ -183,6 +183,19 @@ void _clsHttp::clearLastResult() {
     m_lastResponseBody.clear();
 }
 
+bool _clsHttp::checkLastStatus(LogBase& log) const {
+    constexpr int kUnauthorized = 401;
+    const int status = m_lastResult.getStatusCode();
+    if (status < 400) return true;
+    log.LogDataLong("responseStatus", status);
+    StringBuffer cause(status == kUnauthorized ? "The server wants a valid login: " : "The server has answered: ");
+    cause.append(status);
+    cause.appendChar(' ');
+    m_lastResult.responseHeader.getStatusText(cause);
+    log.LogDataTrimmed("cause", cause);
+    return false;
+}
+
 // With a text, the bytes become that.
 bool _clsHttp::quickRequest(const char* verb, XString& url, DataBuffer& bytes, XString* text, ProgressMonitor* monitor,
                             LogBase& log) {
@@ -199,7 +212,8 @@ bool _clsHttp::quickRequest(const char* verb, XString& url, DataBuffer& bytes, X
                                                  m_lastResult, params, log);
     m_connectFailReason = params.m_connectFailReason;
     if (text) {
-        HttpConnectionRc::cvRespBodyToUf8_careful(bytes, m_lastResult, *text, log);
+        LogNull quiet(log);  // what has failed should stand last
+        HttpConnectionRc::cvRespBodyToUf8_careful(bytes, m_lastResult, *text, ok ? log : quiet);
         if (m_keepResponseBody || text->getSizeUtf8() <= kMostKeptUnasked) m_lastResponseBody.copyFromX(*text);
     }
     if (!ok) {
@@ -207,8 +221,7 @@ bool _clsHttp::quickRequest(const char* verb, XString& url, DataBuffer& bytes, X
         return false;
     }
     if (monitor) monitor->consumeRemaining(log);
-    return m_lastResult.getStatusCode() < 400 ||
-           failWith(log, "Returning failed status because of HTTP response code.");
+    return checkLastStatus(log) || failWith(log, "Returning failed status because of HTTP response code.");
 }
 
 bool _clsHttp::quickRequestBytes(const char* verb, XString& url, DataBuffer& out, ProgressMonitor* monitor,

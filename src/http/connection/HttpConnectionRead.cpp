@@ -114,6 +114,8 @@ bool HttpConnectionRc::failHeaderRead(const HttpControl& control, OnSilence onSi
     } else {
         log.LogError("Failed to read response header.");
         params.logSocketResults("readResponseHeader", log);
+        if (params.m_connectionClosed && !params.m_fatalError)
+            log.LogData("cause", "The server has closed the connection without a whole answer.");
     }
     quickCloseHttpConnection(params.m_progressMonitor, log, true);
     StringBuffer first, shown;
@@ -379,6 +381,8 @@ bool HttpConnectionRc::readResponseBody(const HttpControl& control, const HttpRe
     }
     if (!ok) {
         params.logSocketResults("readResponseBody", log);
+        if (params.m_connectionClosed && !params.m_fatalError)
+            log.LogData("cause", "The server has closed the connection before the end of its answer.");
         quickCloseHttpConnection(monitor, log, true);
     }
     return ok;

@@ -185,7 +185,7 @@ HttpPasses::Next HttpPasses::answerChallenge() {
     StringBuffer& value = m_connection->authValue;
     value.secureClear();
     if (m_login == kAnswered) {
-        m_call.log.LogError(kRefusedLogin);
+        m_call.log.LogData("cause", kRefusedLogin);
         return kDone;
     }
     if (!computeAuthorization(value)) {
@@ -201,7 +201,7 @@ HttpPasses::Next HttpPasses::answerChallenge() {
         StringBuffer sent;
         m_call.result.getLastRequestHeader(sent);
         if (sent.containsSubstringNoCase("\nAuthorization: Basic ")) {
-            m_call.log.LogError(kRefusedLogin);
+            m_call.log.LogData("cause", kRefusedLogin);
             return kDone;
         }
         m_call.log.LogError(

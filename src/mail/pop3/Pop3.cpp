@@ -125,9 +125,13 @@ bool Pop3::ask(const StringBuffer& command, const char* shown, StringBuffer& lin
 }
 
 bool Pop3::isSuccess(const StringBuffer& line, LogBase& log) {
-    return line.beginsWithIgnoreCase("+OK") ||
-           failWith(log, line.beginsWithIgnoreCase("* OK") ? "This seems to be an IMAP server, and not a POP3 server..."
-                                                           : "POP3 response indicates failure.");
+    if (line.beginsWithIgnoreCase("+OK")) return true;
+    if (line.beginsWithIgnoreCase("* OK"))
+        return failWith(log, "This seems to be an IMAP server, and not a POP3 server...");
+    StringBuffer cause("The server has answered: ");
+    cause.append(line);
+    log.LogDataTrimmed("cause", cause);
+    return failWith(log, "POP3 response indicates failure.");
 }
 
 bool Pop3::cmdOneLineResponse(const StringBuffer& command, StringBuffer& line, SocketParams& params, LogBase& log,

@@ -127,6 +127,15 @@ static int statusOf(Text line) {
     return (line[0] - '0') * 100 + (line[1] - '0') * 10 + (line[2] - '0');
 }
 
+void SmtpResponse::logAsCause(const char* before, LogBase& log) const {
+    constexpr unsigned int kMostShown = 1000;
+    StringBuffer cause(before);
+    cause.append(lines);
+    cause.trim2();
+    cause.replaceAllOccurances("\r\n", " ");
+    log.LogDataSbN("cause", cause, kMostShown);
+}
+
 bool SmtpConnImpl::readSmtpResponse(SmtpResponse& reply, SocketParams& params, LogBase& log) {
     constexpr unsigned int kLongestReply = 1024 * 1024;
     reply = {};

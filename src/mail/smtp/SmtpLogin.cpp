@@ -101,6 +101,7 @@ bool SmtpConnImpl::Login::conclude() {
     m_log.updateLastJsonInt("smtpAuth.statusCode", m_reply.statusCode);
     if (m_reply.isSuccess()) return true;
     m_log.updateLastJsonData("smtpAuth.error", "AuthFailure");
+    m_reply.logAsCause("The server has refused the login: ", m_log);
     if (m_reply.statusCode == 334) m_engine.closeSmtpConnection();  // it would take the next command for an answer
     return m_engine.fail("AuthFailure");
 }

@@ -156,6 +156,7 @@ class SmtpConnImpl::Transaction {
     ExtPtrArraySb m_accepted;
     bool m_anyRefused = false;
     SmtpResponse m_mailReply, m_dataReply;
+    SmtpResponse m_refusal;  // of the first recipient that was refused
 };
 
 void SmtpConnImpl::Transaction::sortOutRecipients() {
@@ -194,6 +195,7 @@ bool SmtpConnImpl::Transaction::fileRecipient(Text address, const SmtpResponse& 
     append(text, address);
     m_log.LogDataSb(reply.isSuccess() ? "recipient" : "bad_address", text);
     m_anyRefused = m_anyRefused || !reply.isSuccess();
+    if (!reply.isSuccess() && !m_refusal.statusCode) m_refusal = reply;
     const bool filed = (reply.isSuccess() ? m_accepted : m_send.badAddresses).appendString(text.getString());
     ProgressMonitor* monitor = m_params.m_progressMonitor;
     if (filed && !(monitor && monitor->consumeProgress(SmtpSend::kUnitsPerRecipient, m_log))) return true;
@@ -287,6 +289,7 @@ bool SmtpConnImpl::Transaction::readFinalReply() {
     }
     if (reply.isSuccess()) return true;
     m_engine.closeSmtpConnection();
+    reply.logAsCause("The server has refused the message: ", m_log);
     return m_engine.fail("DataFailure", "Non-success DATA terminator response.", m_log);
 }
 
@@ -312,19 +315,25 @@ bool SmtpConnImpl::Transaction::converse() {
     if (!m_mailReply.isSuccess()) {
         m_engine.m_lastSmtpStatus = m_mailReply.statusCode;  // not that of the commands behind it
         assign(m_engine.m_lastSmtpStatusMsg, trimmed(textOf(m_mailReply.lines)));
+        m_mailReply.logAsCause("The server has refused the sender: ", m_log);
         return giveUp("FromFailure", "Non-success MAIL FROM response.");
     }
     if (m_send.verifyOnly) {
         m_engine.smtpRset(m_params, m_log);
         return true;
     }
+    const bool lacksSome = m_anyRefused && m_engine.m_allOrNone;
+    if ((m_accepted.getSize() == 0 || lacksSome) && m_refusal.statusCode)
+        m_refusal.logAsCause("The server has refused a recipient: ", m_log);
     if (m_accepted.getSize() == 0) return giveUp("NoValidRecipients", "No valid recipients");
-    if (m_anyRefused && m_engine.m_allOrNone)
-        return giveUp("SomeBadRecipients", "Some recipients were refused, and AllOrNone is set.");
+    if (lacksSome) return giveUp("SomeBadRecipients", "Some recipients were refused, and AllOrNone is set.");
     if (!m_dataReply.statusCode &&
         !(m_engine.sendCmdToSmtp("DATA\r\n", false, m_params, m_log) && readReply(dataIndex())))
         return false;
-    if (m_dataReply.statusCode != 354) return giveUp("DataFailure", "Non-success DATA response.");
+    if (m_dataReply.statusCode != 354) {
+        m_dataReply.logAsCause("The server has refused the message: ", m_log);
+        return giveUp("DataFailure", "Non-success DATA response.");
+    }
     m_send.retryAdvised = false;  // from here on the server may have the message
     return sendMessage() && readFinalReply();
 }

@@ -21,7 +21,7 @@ bool ClsMime::decrypt() {
     bool wasSigned;
     entity.reshaped().unwrapMime(m_unwrapInfo, *this, *getSystemCertsPtr(), wasSigned, m_log);
     if (m_unwrapInfo.m_numEncrypted) return m_unwrapInfo.m_allDecrypted;
-    m_log.LogError("Not an encrypted message");
+    m_log.LogData("cause", "Not an encrypted message");
     return false;
 }
 

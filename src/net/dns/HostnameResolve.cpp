@@ -35,8 +35,13 @@ bool getAddressInfo(HostnameResolve::Resolver resolver, const char* host, NetAdd
     log.LogInfo("Retrying DNS lookup...");
     Psdk::sleepMs(kPauseMs);
     error = resolver(host, family, addresses, nullptr);
-    if (error != 0) logLookupError(host, error, log);
-    return error == 0;
+    if (error == 0) return true;
+    logLookupError(host, error, log);
+    StringBuffer cause("The host name has no address: ");
+    cause.append2(host, ": ");
+    NetSystem::appendResolveErrorText(error, cause);
+    log.LogDataSb("cause", cause);
+    return false;
 }
 
 bool failed(ConnectFailReason reason, SocketParams& params) {
@@ -115,7 +120,11 @@ bool HostnameResolve::resolveOnThread(const char* host, NetAddress::Family famil
         }
     }
     addresses = lookup->addresses;
-    return lookup->success || failed(kConnectDnsFailed, params);
+    if (lookup->success) return true;
+    StringBuffer cause("The host name has no address: ");
+    cause.append(host);
+    log.LogDataSb("cause", cause);
+    return failed(kConnectDnsFailed, params);
 }
 
 bool HostnameResolve::dnsCacheLookup(const StringBuffer& host, NetAddress& address) {

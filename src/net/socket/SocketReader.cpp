@@ -70,6 +70,10 @@ void SocketReader::countBuffered(unsigned int n) {
 
 bool SocketReader::failToRead() {
     m_params.logSocketResults("socketErr", m_log);
+    if (m_params.hasOnlyTimeout())
+        m_log.LogData("cause", "Nothing has come in time.");
+    else if (m_params.m_connectionClosed)
+        m_log.LogData("cause", "The other side has closed the connection.");
     return false;
 }
 

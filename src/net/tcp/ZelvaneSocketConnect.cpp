@@ -264,6 +264,15 @@ bool ZelvaneSocket::connectToAddress(NetAddress address, int port, const _clsTcp
     return true;
 }
 
+static void logNoConnection(const NetAddress& address, const char* why, LogBase& log) {
+    StringBuffer cause("No connection to ");
+    address.appendText(cause);
+    cause.append(", port ");
+    cause.append(address.port);
+    cause.append2(": ", why);
+    log.LogDataSb("cause", cause);
+}
+
 bool ZelvaneSocket::connectSocketInner(const NetAddress& address, unsigned int timeoutMs, SocketParams& params,
                                        LogBase& log) {
     LogContextExitor context(log, "connect", log.m_verboseLogging);
@@ -274,13 +283,18 @@ bool ZelvaneSocket::connectSocketInner(const NetAddress& address, unsigned int t
         if (log.m_verboseLogging) log.LogInfo("Waiting for the connect to complete...");
         if (!waitWriteableMsHB(timeoutMs, false, true, params, log)) {
             params.logSocketResults("failedWaitToConnect", log);
+            if (params.m_timedOut) logNoConnection(address, "no answer came in time", log);
             return false;
         }
         error = NetSystem::pendingError(use.handle());
         if (error) log.LogError("getsockopt indicates an error.");
     }
-    if (error) reportSocketError(error, &params, log);
-    return !error;
+    if (!error) return true;
+    reportSocketError(error, &params, log);
+    StringBuffer why;
+    NetSystem::appendErrorText(error, why);
+    logNoConnection(address, why.getString(), log);
+    return false;
 }
 
 // ---- Listening ----

@@ -28,12 +28,14 @@ static bool failToStart(TlsFailReason reason, const char* error, SocketParams& p
 
 // One sentence, because few read more of a log.
 static void explainRefusal(const StringBuffer& host, const StringBuffer& fault, LogBase& log) {
+    const bool isForeign = fault.containsSubstring(" root");
     StringBuffer text("The server's certificate is refused for ");
     text.append(host.getSize() ? host.getString() : "a host without a name");
-    text.append3(" because ", fault.getString(),
-                 ": trust a private CA by activating its root with ZvTrustedRootsU, or this server by its key with "
-                 "TlsPinSet, or go without this check by setting RequireSslCertVerify to false (where there is no such "
-                 "property, put \"");
+    text.append3(" because ", fault.getString(), ": trust ");
+    if (isForeign) text.append("a private CA by activating its root with ZvTrustedRootsU, or ");
+    text.append(
+        "this server by its key with TlsPinSet, or go without this check by setting RequireSslCertVerify to "
+        "false (where there is no such property, put \"");
     text.append2(_clsTls::kNoVerifyOption, "\" into UncommonOptions, also of a ZvGlobalU).");
     log.LogError(text.getString());
 }

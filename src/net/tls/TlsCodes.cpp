@@ -18,12 +18,14 @@ const char* nameOf(unsigned int number, std::initializer_list<Name> names) {
     return nullptr;
 }
 
-void logNameOrNumber(const char* tag, unsigned int number, std::initializer_list<Name> names, LogBase& log) {
-    if (const char* name = nameOf(number, names)) {
+const char* logNameOrNumber(const char* tag, unsigned int number, std::initializer_list<Name> names, LogBase& log) {
+    const char* name = nameOf(number, names);
+    if (name) {
         log.LogData(tag, name);
     } else {
         log.LogDataUint32(tag, number);
     }
+    return name;
 }
 
 }  // namespace
@@ -72,42 +74,42 @@ void logHandshakeMessageType(const char* tag, TlsMessage type, LogBase& log) {
     log.LogHex("code", code);
 }
 
-void logAlert(unsigned int level, unsigned int description, LogBase& log) {
-    if (description == 0 && !log.m_verboseLogging) return;
+const char* logAlert(unsigned int level, unsigned int description, LogBase& log) {
+    if (description == 0 && !log.m_verboseLogging) return nullptr;
     LogContextExitor context(log, "TlsAlert");
     logNameOrNumber("level", level, {{1, "warning"}, {2, "fatal"}}, log);
-    logNameOrNumber("descrip", description,
-                    {{0, "close notify"},
-                     {10, "unexpected message"},
-                     {20, "bad record mac"},
-                     {21, "decryption failed"},
-                     {22, "record overflow"},
-                     {30, "decompression failure"},
-                     {40, "handshake failure"},
-                     {41, "no certificate"},
-                     {42, "bad certificate"},
-                     {43, "unsupported certificate"},
-                     {44, "certificate revoked"},
-                     {45, "certificate expired"},
-                     {46, "certificate unknown"},
-                     {47, "illegal parameter"},
-                     {48, "unknown certificate authority"},
-                     {49, "access denied"},
-                     {50, "decode error"},
-                     {51, "decrypt error"},
-                     {60, "export restriction"},
-                     {70, "protocol version"},
-                     {71, "insufficient security"},
-                     {80, "internal error"},
-                     {86, "inappropriate fallback"},
-                     {90, "user canceled"},
-                     {100, "no renegotiation"},
-                     {109, "missing extension"},
-                     {110, "unsupported extension"},
-                     {112, "SNI unrecognized name"},
-                     {116, "certificate required"},
-                     {120, "no application protocol"}},
-                    log);
+    return logNameOrNumber("descrip", description,
+                           {{0, "close notify"},
+                            {10, "unexpected message"},
+                            {20, "bad record mac"},
+                            {21, "decryption failed"},
+                            {22, "record overflow"},
+                            {30, "decompression failure"},
+                            {40, "handshake failure"},
+                            {41, "no certificate"},
+                            {42, "bad certificate"},
+                            {43, "unsupported certificate"},
+                            {44, "certificate revoked"},
+                            {45, "certificate expired"},
+                            {46, "certificate unknown"},
+                            {47, "illegal parameter"},
+                            {48, "unknown certificate authority"},
+                            {49, "access denied"},
+                            {50, "decode error"},
+                            {51, "decrypt error"},
+                            {60, "export restriction"},
+                            {70, "protocol version"},
+                            {71, "insufficient security"},
+                            {80, "internal error"},
+                            {86, "inappropriate fallback"},
+                            {90, "user canceled"},
+                            {100, "no renegotiation"},
+                            {109, "missing extension"},
+                            {110, "unsupported extension"},
+                            {112, "SNI unrecognized name"},
+                            {116, "certificate required"},
+                            {120, "no application protocol"}},
+                           log);
 }
 
 void logHelloExtension(unsigned int type, unsigned int length, LogBase& log) {

@@ -133,7 +133,7 @@ const char* tlsVersionName(unsigned int version);  // "TLS 1.2"; "NONE" for what
 const char* tlsGroupName(unsigned int group);      // null for a group that isn't known here
 
 void logHandshakeMessageType(const char* tag, TlsMessage type, LogBase& log);
-void logAlert(unsigned int level, unsigned int description, LogBase& log);
+const char* logAlert(unsigned int level, unsigned int description, LogBase& log);  // what it means, or null
 void logHelloExtension(unsigned int type, unsigned int length, LogBase& log);
 
 // Logs the error and answers the alert.

@@ -142,7 +142,7 @@ bool ClsPem::addBareBase64(const char* text, LogBase& log) {
     SecretBytes der;
     _zvPublicKey* key = _zvPublicKey::createNewObject();
     const bool loaded = key && ContentCoding::decodeBase64ToDb(text, zvStrLen(text), der) && key->loadAnyDer(der, log);
-    if (!loaded) log.LogError("There is no PEM in the text: no line begins with -----BEGIN");
+    if (!loaded) log.LogData("cause", "There is no PEM in the text: no line begins with -----BEGIN");
     return keepKey(loaded && key->isPrivateKey() ? m_privateKeys : m_publicKeys, key, loaded);
 }
 

@@ -58,7 +58,8 @@ bool ClsPrivateKey::loadAnything(const DataBuffer& bytes, const XString& passwor
     // Any 32 characters, such as the name of a missing file, would pass for a key that can be guessed.
     if (loadDerOrBase64(bytes, password, mode != kPem && mode != kXml && mode != kJwk && mode != kPvk, m_key, log))
         return true;
-    if (!BerSlice(bytes).is(BerSlice::kSequence)) log.LogError("The data isn't a private key in a known format.");
+    if (!BerSlice(bytes).is(BerSlice::kSequence))
+        log.LogData("cause", "The data isn't a private key in a known format.");
     return false;
 }
 

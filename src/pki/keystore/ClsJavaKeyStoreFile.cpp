@@ -128,6 +128,8 @@ bool ClsJavaKeyStore::readHeader(const DataBuffer& file, unsigned int& pos, unsi
     log.LogHex("magicNumber", magic);
     if (magic != kJksMagic && magic != kJceksMagic) {
         log.LogError("Invalid JKS magic number.");
+        log.LogData("cause", magic >> 16 == kDerSequence ? "This is a PFX file, for ZvPfxU, and no Java key store."
+                                                         : "The data are no Java key store.");
         if (magic >> 16 != kDerSequence) return false;
         log.LogError("This is actually a PFX file (not a Java KeyStore)");
         return failWith(log, "It should be loaded using the Zelvane PFX class.");

@@ -295,7 +295,10 @@ bool Pkcs8::pkcs8_decrypt2(const Asn1& top, const XString& password, bool trunca
     if (decryption.prf) prfName.append(decryption.prf->name);
     if (decryption.cipher) cipherName.append(decryption.cipher->name);
     if (decrypted && (!key || key->loadAnyDer(out, log))) return true;
-    if (decrypted || exitPoint == 47 || exitPoint == 62) log.LogError("Password may be incorrect.");
+    if (decrypted || exitPoint == 47 || exitPoint == 62) {
+        if (password.isEmpty()) log.LogData("cause", "The key is encrypted, and no password is given.");
+        log.LogError("Password may be incorrect.");
+    }
     PasswordRounds::wereInVain(roundsBefore);
     out.secureClear();
     return false;

@@ -83,8 +83,8 @@ bool ZelvaneX509::loadX509DerAlt(const unsigned char* data, unsigned int n, Syst
     m_fields = Fields();
     const BerSlice root(data, n);
     if (!root.isWellFormed()) {
-        log.LogError("Failed to convert DER to XML.");
-        return failWith(log, "The data is no certificate, or has been cut off.");
+        log.LogData("cause", "The data is no certificate, or has been cut off.");
+        return failWith(log, "Failed to convert DER to XML.");
     }
     if (!root.first()) return failWith(log, "Cert XML is empty.");
     return root.first().is(BerSlice::kOid) ? takeFirstOfList(root, repository, log) : take(root, log);

@@ -1,5 +1,6 @@
 // Keys in a form that nobody has named. It is told by words that occur in it, in an order that callers rely on.
 
+#include "asn1/BerSlice.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
 #include "core/strings/XString.h"
@@ -75,9 +76,13 @@ static bool loadText(bool wantPrivate, const StringBuffer& text, const XString* 
     DataBuffer der;
     der.m_secure = true;
     ContentCoding::decodeBase64ToDb(text.getString(), text.getSize(), der);
-    if (!isRawPoint(der)) return loadDer(der, password, key, log);
-    log.LogDataUint32("szDer", der.getSize());
-    return key.loadEccPublicRaw(der, log);
+    if (isRawPoint(der)) {
+        log.LogDataUint32("szDer", der.getSize());
+        return key.loadEccPublicRaw(der, log);
+    }
+    if (loadDer(der, password, key, log)) return true;
+    if (!BerSlice(der).is(BerSlice::kSequence)) log.LogData("cause", "The text is no key in a known format.");
+    return false;
 }
 
 bool _zvPublicKey::loadAnyString(bool wantPrivate, const XString& text, LogBase& log) {

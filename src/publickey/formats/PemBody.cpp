@@ -6,6 +6,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/XString.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/hash/HashState.h"
 #include "crypto/kdf/PasswordBytes.h"
@@ -169,6 +170,7 @@ bool PemBody::decrypt(const StringBuffer& body, const XString& password, DataBuf
         if (looksLikeKey(out)) return true;
         out.secureClear();
     }
+    if (password.isEmpty()) log.LogData("cause", "The key is encrypted, and no password is given.");
     log.LogError("Password may be incorrect.");
     return false;
 }

@@ -80,7 +80,8 @@ bool ClsSshKey::loadOpenSshPrivateKey(const XString& text) {
     if (!text.getUtf8Sb().getBetween("-----BEGIN OPENSSH PRIVATE KEY-----", "-----END", encoded)) {
         const bool isRead = m_key.loadPem2(true, m_password, text, m_log);
         if (isRead && m_key.isPrivateKey()) return true;
-        if (isRead || !text.containsSubstringUtf8("PRIVATE KEY")) m_log.LogError("The text holds no private key.");
+        if (isRead || !text.containsSubstringUtf8("PRIVATE KEY"))
+            m_log.LogData("cause", "The text holds no private key.");
         return false;
     }
     SecretBytes bytes;

@@ -85,6 +85,9 @@ void SFtpChannel::Status::logTo(const char* requestName, LogBase& log) const {
             "If there is a difference in case, you will get this error.");
     }
     SshMessage::logPeerText("statusMessage", message, log);
+    StringBuffer cause("The server has answered: ");
+    cause.append(message.getSize() ? message : name);
+    SshMessage::logPeerText("cause", cause, log);
 }
 
 SFtpChannel::Status SFtpChannel::Reply::status() const {

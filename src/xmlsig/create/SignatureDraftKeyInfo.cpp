@@ -82,9 +82,7 @@ bool SignatureDraft::writeName(const char* tag, bool subject, XmlSigWriter& writ
                                : m_settings.cert->getIssuerDn(m_profile.certDnFormat, reversed, name, m_log);
     if (!found || name.isEmpty()) return failWith(m_log, "The certificate's name is empty.");
     StringBuffer& text = name.getUtf8Sb_rw();
-    text.replaceAllOccurances("&", "&amp;");
-    text.replaceAllOccurances("<", "&lt;");
-    text.replaceAllOccurances(">", "&gt;");
+    text.replaceXMLSpecial();
     writer.line(subject ? 3 : 4).element(tag, text);
     return true;
 }

@@ -81,7 +81,8 @@ TEST(ClsBaseCharset, SecretInputThatDoesNotFit) {
     StringBuffer text;
     log.getText(text);
     EXPECT_TRUE(text.containsSubstring("Charset: iso-8859-1\n    ConvertedToNumBytes: "));
-    EXPECT_TRUE(text.containsSubstring("Failed.\n  --Encrypt\n  outside\n"));
+    EXPECT_TRUE(text.containsSubstring("Failed.\n"));
+    EXPECT_TRUE(text.containsSubstring("\n  --Encrypt\n  outside\n"));
 }
 
 }  // namespace

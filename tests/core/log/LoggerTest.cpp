@@ -89,7 +89,10 @@ TEST(Logger, ValuesStayInsideTheirXmlElement) {
         {"a]]>b", "<![CDATA[a]]]]><![CDATA[>b]]>"},
         {"]]>]]>", "<![CDATA[]]]]><![CDATA[>]]]]><![CDATA[>]]>"},
         {"<![CDATA[x]]>", "<![CDATA[<![CDATA[x]]]]><![CDATA[>]]>"},
-        {"a\x01" "b\x1F", "a\xEF\xBF\xBD" "b\xEF\xBF\xBD"},
+        {"a\x01"
+         "b\x1F",
+         "a\xEF\xBF\xBD"
+         "b\xEF\xBF\xBD"},
         {"a\tb", "<![CDATA[a\tb]]>"},
         {"\xEF\xBF\xBF\xEF\xBF\xBEz", "\xEF\xBF\xBD\xEF\xBF\xBDz"},
         {"\"'", "\"'"},
@@ -115,6 +118,56 @@ TEST(Logger, OnlyContextsBelowTheRootMayBeEmpty) {
 }
 
 // A method's log reads the same, whether it was written as the method went (the first log has a debug file) or later.
+// A script's letters: ( and ) enter and leave a context, a small one is an error, a capital one names the cause, and !
+// and + are how methods end.
+TEST(Logger, EndsAFailureWithItsCause) {
+    const struct {
+        const char *script, *cause;
+    } kCases[] = {
+        {"a", ""},          // it stands last already
+        {"a!", "a"},        //
+        {"ab!", "a"},       // who fails says why, then what he can't do without it
+        {"(a)b!", "a"},     //
+        {"((a)b)c", "a"},   //
+        {"(a)()b!", "b"},   // the first step is behind us
+        {"(a)(b)c!", "b"},  //
+        {"(a)b(c)!", "c"},  // tried in another way
+        {"(a)b()c!", "b"},  // tidying up
+        {"a(i)!", "i"},     //
+        {"a()b!", "a"},     //
+        {"(a)B!", "B"},     // several attempts, and then what they have in common
+        {"aB!", "B"},       //
+        {"(A)B!", "A"},     //
+        {"(A)()b!", "b"},   //
+        {"(a)+", ""},       //
+        {"(a!)b!", "a"},    // a method inside another
+        {"!", ""},          //
+    };
+    for (const auto& test : kCases) {
+        _zvLogger log;
+        log.EnterContext("method", true);
+        for (const char* p = test.script; *p; ++p) {
+            const char letter[] = {*p, 0};
+            if (*p == '(')
+                log.EnterContext("step", true), log.LogInfo("i");
+            else if (*p == ')')
+                log.LeaveContext();
+            else if (*p == '!')
+                log.LogError("Failed.");
+            else if (*p == '+')
+                log.LogSuccess();
+            else if (isupper(*p))
+                log.LogData("cause", letter);
+            else
+                log.LogError(letter);
+        }
+        log.LeaveContext();
+        const std::string cause = *test.cause ? std::string("    cause: ") + test.cause + "\n" : "", all = text(log);
+        EXPECT_NE(all.find(cause + "  --method\n"), std::string::npos) << test.script << "\n" << all;
+        EXPECT_EQ(all.find("\n    cause: ") != std::string::npos, !cause.empty()) << test.script << "\n" << all;
+    }
+}
+
 TEST(Logger, WritesAMethodWhenItIsRead) {
     using Step = void (*)(_zvLogger&);
     const Step begin = [](_zvLogger& log) { log.beginMethod("Method", _zvLogger::kWholeHeader); };

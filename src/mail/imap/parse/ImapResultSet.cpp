@@ -70,7 +70,10 @@ bool ImapResultSet::hasStatus(const char* word) const {
 
 bool ImapResultSet::isOK(LogBase& log) const {
     const bool ok = hasStatus("OK");
-    if (!ok || log.m_verboseLogging) log.LogData("serverResponse", std::string(withoutLineEnd(statusLine())).c_str());
+    const std::string response(withoutLineEnd(statusLine()));
+    if (!ok || log.m_verboseLogging) log.LogData("serverResponse", response.c_str());
+    if (!ok && !response.empty())
+        log.LogData("cause", ("The server has answered:" + response.substr(m_tag.getSize())).c_str());
     return ok;
 }
 

@@ -113,7 +113,7 @@ static void logPlainText(const unsigned char* start, LogBase& log) {
     if (!std::all_of(start, start + kTlsHeaderSize, isText)) return;
     StringBuffer text;
     text.appendN(reinterpret_cast<const char*>(start), kTlsHeaderSize);
-    log.LogError("The peer sent plain text and no TLS. Its port may have no TLS, or only after a command.");
+    log.LogData("cause", "The peer sent plain text and no TLS. Its port may have no TLS, or only after a command.");
     log.LogDataSb("receivedText", text);
 }
 
@@ -216,10 +216,15 @@ TlsRecordLayer::Arrival TlsRecordLayer::dispatch(TlsContent type, TlsBytes conte
 TlsRecordLayer::Arrival TlsRecordLayer::processAlert(TlsBytes content, TlsCall& call) {
     if (content.size != 2) return refuse(TlsAlert::kDecodeError, "Invalid TLS alert.", call);
     const auto alert = static_cast<TlsAlert>(content.data[1]);
-    logAlert(content.data[0], content.data[1], call.log);
+    const char* meaning = logAlert(content.data[0], content.data[1], call.log);
     const bool isFatal = m_version == kTls13 ? alert != TlsAlert::kCloseNotify && alert != TlsAlert::kUserCanceled
                                              : content.data[0] == kFatal;
-    if (isFatal) return refuse(TlsAlert::kNone, "Closing connection in response to fatal SSL/TLS alert.", call);
+    if (isFatal) {
+        StringBuffer cause("The other side has broken off TLS: ");
+        cause.append(meaning ? meaning : "it gives no known reason");
+        call.log.LogDataSb("cause", cause);
+        return refuse(TlsAlert::kNone, "Closing connection in response to fatal SSL/TLS alert.", call);
+    }
     if (alert == TlsAlert::kCloseNotify) {
         m_closeNotifyReceived = true;
         call.params.m_tlsCloseNotifyReceived = true;
