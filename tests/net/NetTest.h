@@ -2,10 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <functional>
 #include <memory>
-#include <random>
 #include <string>
 
 #include "core/log/_zvLogger.h"
@@ -47,23 +45,6 @@ struct Heartbeats : ProgressEvent {
     std::function<bool()> m_each;
     ProgressMonitor monitor{this, 1, 100, 0};
 };
-
-// Calls `use` with the sample, each time with a few bytes changed, added or cut off. MUTATIONS raises the count.
-inline void forMutationsOf(const std::string& sample, int count, const std::function<void(const std::string&)>& use) {
-    if (const char* const wanted = getenv("MUTATIONS")) count = atoi(wanted);
-    std::mt19937 random(17);
-    while (count-- > 0) {
-        std::string changed = sample;
-        for (unsigned int edits = 1 + random() % 3; edits > 0 && !changed.empty(); --edits) {
-            const size_t at = random() % changed.size();
-            const unsigned int kind = random() % 8;
-            if (kind == 0) changed.resize(at);
-            if (kind == 1 || kind == 2) changed.insert(at, 1, sample[random() % sample.size()]);
-            if (kind > 2) changed[at] = static_cast<char>(random());
-        }
-        use(changed);
-    }
-}
 
 // What every call of the connection layer is given.
 struct NetTest : testing::Test {

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <memory>
 #include <string>
 
 #include "archive/zip/ClsZip.h"
@@ -13,17 +12,10 @@
 #include "objects/csv/ClsCsv.h"
 #include "objects/files/ClsFileAccess.h"
 #include "support/AnsiCodePage.h"
+#include "support/Owned.h"
 #include "support/TempDir.h"
 
 namespace {
-
-struct Release {
-    void operator()(ClsBase* object) const { object->deleteSelf(); }
-};
-template <class Cls>
-std::unique_ptr<Cls, Release> make() {
-    return std::unique_ptr<Cls, Release>(Cls::createNewCls());
-}
 
 const struct {
     const char* text;

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <memory>
 #include <string>
 
 #include "archive/tar/ClsTar.h"
@@ -18,19 +17,12 @@
 #include "objects/csv/ClsCsv.h"
 #include "objects/files/ClsFileAccess.h"
 #include "publickey/_zvPublicKey.h"
+#include "support/Owned.h"
 #include "support/ShortMemory.h"
 #include "support/TempDir.h"
 #include "xml/ClsXml.h"
 
 namespace {
-
-struct Release {
-    void operator()(ClsBase* object) const { object->deleteSelf(); }
-};
-template <class Cls>
-std::unique_ptr<Cls, Release> make() {
-    return std::unique_ptr<Cls, Release>(Cls::createNewCls());
-}
 
 // What a call works on and gives: new for each, so that nothing has been converted before.
 struct Data {

@@ -1,6 +1,8 @@
-#include <random>
 
 #include "PdfTest.h"
+#include "support/Mutations.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -73,23 +75,17 @@ TEST(SlowPdfHostile, ValuesOfTwoBytes) {
 }
 
 TEST(SlowPdfHostile, WhatVerifiesWholeIsUnchanged) {
-    const char* const count = getenv("MUTATIONS");
-    const int rounds = count ? atoi(count) : 1500;
     const string options = R"({"appearance":{"text":[]}})";
     const string seeds[] = {Pdf(Pdf(document()).sign(options)).sign(options), Pdf(fixture("pdftex.pdf")).sign(options),
                             fixture("ghostscript.pdf"), Pdf(fixture("encrypted.pdf")).sign(options)};
-    std::mt19937 random(27);
+    Mutations damaged(1500, "0129 R<>[]()/\\%-\n\0"s);
+    damaged.m_mostlyInPlace = true;
+    damaged.m_most = 3;
     Pdf pdf;
     int numValid = 0;
-    for (int round = 0; round < rounds; ++round) {
-        const string& seed = seeds[round % std::size(seeds)];
-        string file = seed;
-        for (int changes = 1 + random() % 3; changes--;) {
-            constexpr char kTelling[] = "0129 R<>[]()/\\%-\n";
-            file[random() % file.size()] =
-                random() % 2 ? kTelling[random() % sizeof kTelling] : static_cast<char>(random());
-        }
-        if (random() % 20 == 0) file.erase(random() % file.size(), random() % 20);
+    while (damaged.next()) {
+        const string& seed = damaged.anyOf(seeds);
+        const string file = damaged.copyOf(seed);
         if (!pdf.load(file)) continue;
         for (int i = 0; i < pdf.get_NumSignatures(); ++i) {
             if (!pdf.VerifySignature(i, pdf.findings)) continue;

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <random>
 #include <vector>
 
 #include "core/buffers/DataBuffer.h"
@@ -13,6 +11,9 @@
 #include "publickey/dsa/dsa_key.h"
 #include "publickey/rsa/Rsa2.h"
 #include "publickey/rsa/rsa_key.h"
+#include "support/Mutations.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -52,23 +53,15 @@ std::vector<std::string> forms() {
 
 // Keys from strangers: whatever loads can also be used, without harm and in little time.
 TEST(KeyInput, SurvivesMutation) {
-    const char* const count = getenv("MUTATIONS");
-    const int rounds = count ? atoi(count) : 2000;
     const std::vector<std::string> seeds = forms();
     LogNull log;
-    std::mt19937 random(1);
-    auto below = [&random](size_t n) { return random() % n; };
+    Mutations damaged(3000, "\x00\x01\x02\x80\xFF\"<>=0"s);
+    damaged.m_fewest = 0;
+    damaged.m_most = 3;
     const unsigned char hash[20] = {1, 2, 3};
-    int loaded = 0;
-    for (int round = 0; round < rounds; ++round) {
-        std::string data = seeds[below(seeds.size())];
-        for (size_t i = below(4); i > 0; --i) {
-            const size_t at = below(data.size());
-            if (below(3))
-                data[at] = static_cast<char>(below(2) ? random() : "\x00\x01\x02\x80\xFF\"<>=0"[below(10)]);
-            else
-                data.erase(at, below(3));
-        }
+    int loaded = 0, refused = 0;
+    while (damaged.next()) {
+        const std::string data = damaged.copyOf(damaged.anyOf(seeds));
         DataBuffer bytes, out;
         StringBuffer text;
         bytes.append(data.data(), static_cast<unsigned int>(data.size()));
@@ -78,6 +71,7 @@ TEST(KeyInput, SurvivesMutation) {
               : data[0] == '<' ? key.loadAnyXml(text, log)
                                : key.loadAnyDer(bytes, log))) {
             EXPECT_TRUE(key.isEmpty());
+            ++refused;
             continue;
         }
         ++loaded;
@@ -97,7 +91,7 @@ TEST(KeyInput, SurvivesMutation) {
             _zvDsa::verify_key(*dsa, log);
         }
     }
-    EXPECT_GT(loaded, rounds / 4);
+    EXPECT_GT(loaded, refused / 3);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "ssh/kex/SshSignature.h"
 #include "ssh/transport/SshPackets.h"
 #include "SshTesting.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -219,7 +220,7 @@ TEST(SlowSshHostileServer, MutatedMessages) {
         return run(ssh, "true");
     };
     EXPECT_PRED2(has, play(script), "outerr");
-    forMutations(script, 200, play);
+    Mutations(300).of({script}, play);
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <random>
 #include <string>
 
@@ -52,20 +51,6 @@ inline std::string noise(size_t n, unsigned int seed = 1) {
     std::string bytes(n, 0);
     for (char& byte : bytes) byte = static_cast<char>(random());
     return bytes;
-}
-
-// Tries a reader on copies of the input in which a few bytes are changed, or the end is missing.
-template <typename Read>
-void forMutations(const std::string& input, int count, Read read) {
-    std::mt19937 random(7);
-    if (const char* const more = getenv("ZELVANE_MUTATIONS")) count = atoi(more);
-    while (count-- > 0) {
-        std::string changed = input;
-        for (unsigned int n = 1 + random() % 3; n > 0; --n)
-            changed[random() % changed.size()] = static_cast<char>(random());
-        if (random() % 4 == 0) changed.resize(random() % changed.size());
-        read(changed);
-    }
 }
 
 template <typename Object>

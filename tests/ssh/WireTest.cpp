@@ -8,6 +8,7 @@
 #include "ssh/scp/ScpRecord.h"
 #include "ssh/transport/SshPackets.h"
 #include "SshTesting.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -51,9 +52,9 @@ TEST(SshPackets, NothingChangedGetsThrough) {
     for (const SshSuite& suite : kSuites) {
         const std::string wire = seal(suite, sent);
         EXPECT_EQ(open(suite, wire, 1), sent);
-        forMutations(wire, 500, [&](const std::string& changed) {
+        Mutations(1000).of({wire}, [&](const std::string& changed) {
             const std::vector<std::string> got = open(suite, changed, 100);
-            ASSERT_TRUE(changed == wire || got.size() < sent.size());
+            ASSERT_TRUE(changed.rfind(wire, 0) == 0 || got.size() < sent.size());
             ASSERT_TRUE(std::equal(got.begin(), got.end(), sent.begin()));
         });
     }
@@ -140,7 +141,7 @@ TEST(ScpRecord, TakesOnlyRecords) {
          {"", "Welcome!", "C0644 9223372036854775808 a", "C0644 -1 a", "C0944 1 a", "C0644  1 a", "E1", "T1 0 2"})
         EXPECT_FALSE(record.parse(Bytes(line))) << line;
     for (const char* line : {"C0644 123456789012345678 name", "T1700000000 0 1700000000 0"})
-        forMutations(line, 2000, [&](const std::string& changed) {
+        Mutations(3000).of({line}, [&](const std::string& changed) {
             ASSERT_TRUE(!record.parse(Bytes(changed)) || record.size >= 0);
         });
 }

@@ -1,18 +1,15 @@
 #pragma once
 
-#include <memory>
 #include <string>
 
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "support/Owned.h"
 #include "xml/ClsXml.h"
 
 using X = XString;
 
-struct ReleaseXml {
-    void operator()(ClsXml* xml) const { xml->deleteSelf(); }
-};
-using XmlHandle = std::unique_ptr<ClsXml, ReleaseXml>;
+using XmlHandle = Owned<ClsXml>;
 
 inline XmlHandle load(const char* text) {
     XmlHandle xml(ClsXml::createNewCls());

@@ -1,9 +1,9 @@
-#include <random>
 #include <regex>
 
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "Signing.h"
+#include "support/Mutations.h"
 #include "support/TempDir.h"
 #include "xml/ClsXml.h"
 
@@ -375,13 +375,11 @@ TEST(Xades, TheSigningTime) {
 
 TEST(SlowXmlVerifying, MutatedDocumentsThatVerifyStillSayTheSame) {
     const std::string good = Signer("r", "NotAncestorSelfSignature").cover("").cover("x").sign(kDoc);
-    const char* const pieces[] = {"",          "<",   ">",      "/",  "\"",         "&",    "<!--",          "-->",
-                                  "<![CDATA[", "]]>", "<?xml ", "?>", "<a Id='x'>", "</a>", "<!DOCTYPE r [", "]>"};
-    std::mt19937 random(1);
-    for (int i = getenv("MUTATIONS") ? atoi(getenv("MUTATIONS")) : 4000; i > 0; --i) {
-        std::string doc = good;
-        for (int n = 1 + i % 3; n > 0; --n)
-            doc.replace(random() % (i % 2 ? 60 : doc.size()), random() % 3, pieces[random() % 16]);
+    Mutations damaged(6000, {"", "<", ">", "/", "\"", "&", "<!--", "-->", "<![CDATA[", "]]>", "<?xml ", "?>",
+                             "<a Id='x'>", "</a>", "<!DOCTYPE r [", "]>"});
+    damaged.m_most = 3;
+    while (damaged.next()) {
+        const std::string doc = damaged.copyOf(good);
         Verifier verifier(doc);
         const Ref<ClsXml> keyInfo(verifier.GetKeyInfo());
         if (!verifier.VerifySignature(true)) continue;

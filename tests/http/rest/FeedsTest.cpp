@@ -1,9 +1,9 @@
-#include <random>
 
 #include "core/time/ZelvaneSysTime.h"
 #include "http/feeds/ClsAtom.h"
 #include "http/feeds/ClsRss.h"
 #include "RestClient.h"
+#include "support/Mutations.h"
 
 using std::string;
 
@@ -79,10 +79,9 @@ TEST(Atom, NoTextBecomesMarkup) {
         const string xml = feed.text(&ClsAtom::ToXmlString);
         EXPECT_TRUE(!has(xml, "><evil") && !has(xml, "\"<evil") && !has(xml, "\x01")) << xml;
     }
-    std::mt19937 random(1);
-    for (int round = 0; round < 3000; ++round) {
-        string text = kAtom;
-        for (int i = 0; i < 3; ++i) text[random() % text.size()] = "<>/&'\x01 !"[random() % 8];
+    Mutations damaged(5000, "<>/&'\x01 !");
+    while (damaged.next()) {
+        const string text = damaged.copyOf(kAtom);
         const Own<ClsAtom> feed;
         feed->LoadXml(x(text));
         feed->AddElementXml(x("x"), x(text));

@@ -1,13 +1,15 @@
 #include <atomic>
 #include <map>
-#include <random>
 
 #include "core/progress/ProgressEvent.h"
 #include "http/spider/ClsSpider.h"
 #include "http/spider/RobotsRules.h"
 #include "RestClient.h"
+#include "support/Mutations.h"
 
 using std::string;
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -51,12 +53,12 @@ TEST(Robots, Rules) {
         EXPECT_TRUE(allows(test.robots, test.allowed)) << test.robots;
         EXPECT_FALSE(allows(test.robots, test.forbidden)) << test.robots;
     }
-    std::mt19937 random(1);
-    for (int round = 0; round < 3000; ++round) {
-        string robots = cases[round % 8].robots;
-        for (int i = 0; i < 3; ++i) robots[random() % robots.size()] = "*$%:\n#\0\xFF"[random() % 8];
+    Mutations damaged(5000, "*$%:\n#\0\xFF"s);
+    while (damaged.next()) {
+        const auto& test = damaged.anyOf(cases);
+        const string robots = damaged.copyOf(test.robots);
         ASSERT_TRUE(allows(robots, "/robots.txt"));
-        allows(robots, cases[round % 8].forbidden);
+        allows(robots, test.forbidden);
     }
 }
 

@@ -1,9 +1,9 @@
 #include <future>
-#include <random>
 #include <thread>
 
 #include "crypto/hash/_zvHash.h"
 #include "http/signing/SigningText.h"
+#include "support/Mutations.h"
 #include "support/Waiting.h"
 #include "WebSocketClient.h"
 
@@ -141,11 +141,13 @@ TEST(WebSocketPeer, TheEndIsReported) {
 TEST(WebSocket, MutatedFramesStayInBoundedMemory) {
     const string good =
         "\x01\x03x\xE2\x82\x89\x01p\x80\x01\xAC\x82\x7E\0\x02xy\x82\x7F\0\0\0\0\0\0\0\x01z\x88\x02\x03\xE8"s;
-    std::mt19937 random(1);
     WebSocketFrameReader reader;
-    for (int round = 0; round < 2000; ++round) {
-        string bytes = good;
-        for (int i = 0; i < round % 4; ++i) bytes[random() % bytes.size()] = char(random());
+    Mutations damaged(3000);
+    damaged.m_mostlyInPlace = true;
+    damaged.m_fewest = 0;
+    damaged.m_most = 3;
+    while (damaged.next()) {
+        const string bytes = damaged.copyOf(good);
         const auto framesOf = [&](size_t pieceSize) {
             reader.reset();
             string frames;
@@ -160,8 +162,8 @@ TEST(WebSocket, MutatedFramesStayInBoundedMemory) {
             }
             return frames;
         };
-        ASSERT_EQ(framesOf(1), framesOf(bytes.size()));
-        if (round == 0) {
+        ASSERT_EQ(framesOf(1), framesOf(bytes.size() + 1));
+        if (bytes == good) {
             EXPECT_EQ(framesOf(3), "x\xE2\x82|p|\xAC|xy|z|\x03\xE8|");
         }
     }

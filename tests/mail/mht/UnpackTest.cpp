@@ -1,8 +1,8 @@
-#include <random>
 
 #include "core/files/FileSys.h"
 #include "mail/email/object/ClsEmail.h"
 #include "mail/mht/Packed.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -99,14 +99,11 @@ TEST(SlowMht, MutatedInput) {
         "<base href=x><style>@import url('a');b{background:url(c)}</style><!--[if]><script src=a.js></script>-->"
         "<link rel=stylesheet href=s><img src='cid:1' onx=\"&#x6a\"><a href=# onmouseover=\"'a.png'\"><frame src=f>";
     const string mht = related(html, {"Content-ID: <1>", "Content-Location: http://h/d/a.js"});
-    std::mt19937 random(1);
-    const char* const rounds = getenv("MUTATIONS");
     ClsMht packer;
     packer.put_BaseUrl(X(dir.dir()));
-    for (int i = rounds ? atoi(rounds) : 2000; i > 0; --i) {
-        string text = i % 2 ? html : mht;
-        for (int n = 0; n < 4; ++n)
-            text.replace(random() % text.size(), random() % 4, text.substr(random() % text.size(), random() % 6));
+    Mutations damaged(3000, "<>&\"'=;/");
+    for (int i = 0; damaged.next(); ++i) {
+        const string text = damaged.copyOf(i % 2 ? html : mht);
         X out;
         packer.put_UseCids(i % 3);
         if (i % 2 == 0) packer.UnpackMHTString(X(text), X(dir.path("out")), X("h"), X(""));

@@ -1,20 +1,12 @@
 #pragma once
 
-#include <memory>
 
 #include "core/strings/XString.h"
 #include "mime/MimeTest.h"
 #include "mime/object/ClsMime.h"
+#include "support/Owned.h"
 
 inline XString x(const std::string& text) { return XString(text.c_str()); }
-
-struct Release {
-    void operator()(ClsBase* object) const { object->deleteSelf(); }
-};
-template <typename Object>
-std::unique_ptr<Object, Release> owned(Object* object) {
-    return std::unique_ptr<Object, Release>(object);
-}
 
 // What a getter gives through its last argument.
 template <typename Object, typename Member, typename... Args>

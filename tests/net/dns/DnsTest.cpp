@@ -3,6 +3,7 @@
 #include "net/dns/DnsResponse.h"
 #include "net/dns/HostnameResolve.h"
 #include "net/NetTest.h"
+#include "support/Mutations.h"
 
 using DnsTest = NetTest;
 
@@ -47,7 +48,7 @@ TEST_F(DnsTest, AnswersAreRead) {
 }
 
 TEST_F(DnsTest, MutatedAnswersDoNoHarm) {
-    forMutationsOf(message({kMx, kTxt, kMx}), 20000, [&](const std::string& bytes) {
+    Mutations(20000).of({message({kMx, kTxt, kMx})}, [&](const std::string& bytes) {
         log.ClearLog();
         ASSERT_LT(describe(bytes, log).size(), 1000u);
     });

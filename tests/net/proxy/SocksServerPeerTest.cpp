@@ -4,6 +4,7 @@
 #include "net/proxy/SocksProxyServer.h"
 #include "peers/ScriptedServer.h"
 #include "support/Command.h"
+#include "support/Mutations.h"
 
 struct SocksServerPeer : NetTest {
     void SetUp() override {
@@ -96,7 +97,7 @@ TEST_F(SocksServerPeer, WhatCannotBeDoneIsRefused) {
 
 TEST_F(SocksServerPeer, NoMutatedRequestPassesWithoutThePassword) {
     const std::string request = binary({5, 2, 0, 2, 1, 1, 'j', 3, 'b', 'a', 'd', 5, 1, 0, 3, 1, 'a', 0, 81});
-    forMutationsOf(request, 200, [&](const std::string& changed) {
+    Mutations(200).of({request}, [&](const std::string& changed) {
         std::string reply;
         log.ClearLog();
         ASSERT_EQ(exchange(changed, "sesame", 0, reply).find('@'), std::string::npos);

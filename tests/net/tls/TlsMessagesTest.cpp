@@ -1,8 +1,6 @@
 // What needs no connection: offers, hellos, and the checks that mustn't be oracles.
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "core/containers/_zvStringTable.h"
 #include "core/log/LogNull.h"
 #include "net/tls/certs/TlsCertificates.h"
@@ -16,6 +14,9 @@
 #include "publickey/rsa/rsa_key.h"
 #include "publickey/rsa/RsaExponent.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -218,20 +219,19 @@ TEST(TlsMessages, SurviveMutations) {
                                  "00" + withLength("002f" + withLength(names)),
                                  "00 00000a 000005 3003020100 0000",
                                  withLength("001c 0002 4001 0000 0000")};
-    const char* count = getenv("MUTATIONS");
-    std::mt19937 random(18);
+    Mutations damaged(5000, "\0\1\2\3\4\x10"s);
+    damaged.m_fewest = 0;
+    damaged.m_most = 2;
     int numTaken = 0;
-    for (int i = 0, n = count ? atoi(count) : 3000; i < n; ++i) {
-        std::string text = fromHex(seeds[i % std::size(seeds)]);
-        for (unsigned int k = random() % 3; k > 0; --k)
-            text[random() % text.size()] = static_cast<char>(random() >> (random() % 32));
-        const std::vector<unsigned char> exact(text.begin(), text.end() - (random() % 4 ? 0 : random() % text.size()));
+    while (damaged.next()) {
+        const std::string text = damaged.copyOf(fromHex(damaged.anyOf(seeds)));
+        const std::vector<unsigned char> exact(text.begin(), text.end());
         const TlsBytes body(exact.data(), static_cast<unsigned int>(exact.size()));
-        const unsigned int version = kTls11 + random() % 3;
+        const unsigned int version = kTls11 + damaged.below(3);
         _zvStringTable caNames;
         unsigned int limit = 0;
         for (TlsAlert alert : {TlsClientHello().parse(body, offer.log), TlsServerHello().parse(body, offer, offer.log),
-                               TlsServerKeyExchange().parse(body, random() % 2, version, offer.log),
+                               TlsServerKeyExchange().parse(body, damaged.below(2), version, offer.log),
                                TlsCertificateRequest().parse(body, version, caNames, offer.log),
                                TlsCertificates().parse(body, version, offer.log),
                                processEncryptedExtensions(body, offer, limit, offer.log)}) {

@@ -2,6 +2,7 @@
 #include "net/NetTest.h"
 #include "net/url/UrlObject.h"
 #include "net/url/ZelvaneUrl.h"
+#include "support/Mutations.h"
 
 static std::string pieces(const char* url) {
     UrlObject parts;
@@ -110,7 +111,7 @@ TEST(Url, BaseDomains) {
 
 TEST(Url, MutatedOnesNeverBreakARequestLine) {
     LogNull log;
-    forMutationsOf("https://user:pw@[::1]:8443/a/./b/../c?x=1&y=2#top", 20000, [&](const std::string& url) {
+    Mutations(20000).of({"https://user:pw@[::1]:8443/a/./b/../c?x=1&y=2#top"}, [&](const std::string& url) {
         UrlObject parts;
         StringBuffer out, target;
         ZelvaneUrl::CombineUrl(url.c_str(), url.c_str() + url.size() / 2, out, log);

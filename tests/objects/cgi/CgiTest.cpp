@@ -7,13 +7,13 @@
 #include <cstdlib>
 #include <filesystem>
 #include <memory>
-#include <random>
 #include <string>
 #include <thread>
 
 #include "core/platform/Portable.h"
 #include "objects/cgi/ClsCgi.h"
 #include "support/AnsiCodePage.h"
+#include "support/Mutations.h"
 #include "support/TempDir.h"
 #include "support/Waiting.h"
 
@@ -409,26 +409,16 @@ TEST(Cgi, StopsInTheBackground) {
     cgi->deleteSelf();
 }
 
-// ---- Damaged forms: ZELVANE_FUZZ is their number ----
-
 TEST(Cgi, SurvivesDamagedForms) {
-    const char* wanted = getenv("ZELVANE_FUZZ");
-    const int rounds = wanted ? atoi(wanted) : 2000;
     const std::string good = file("f", "a.txt", "text\r\n--c") + field("n", "v") + file("f", "..", "x") + kEnd;
-    const std::string pieces[] = {"\r\n",      "--b",     "--", "\r\n\r\n", "\"", ";", "=", std::string(1, '\0'),
-                                  "filename=", "boundary"};
-    std::mt19937 random(1);
-    for (int i = 0; i < rounds; ++i) {
-        std::string body = good;
-        for (unsigned int k = random() % 4 + 1; k > 0; --k) {
-            const size_t at = random() % body.size();
-            const std::string& piece = pieces[random() % std::size(pieces)];
-            random() % 2 ? body.replace(at, random() % 9, piece) : body.insert(at, piece);
-        }
-        const size_t length = random() % 3 ? body.size() : random() % body.size() + 1;
+    Mutations damaged(4000,
+                      {"\r\n", "--b", "--", "\r\n\r\n", "\"", ";", "=", std::string(1, '\0'), "filename=", "boundary"});
+    while (damaged.next()) {
+        const std::string body = damaged.copyOf(good);
+        const size_t length = damaged.below(3) ? body.size() : damaged.below(body.size() + 1) + 1;
         Request request("POST", kForm, body, length);
         Cgi cgi;
-        cgi->put_ReadChunkSize(static_cast<int>(random() % 40));
+        cgi->put_ReadChunkSize(static_cast<int>(damaged.below(40)));
         cgi->ReadRequest();
         DataBuffer whole;
         whole.append(body.data(), static_cast<unsigned int>(body.size()));

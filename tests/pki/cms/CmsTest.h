@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
-#include <random>
 #include <string>
 #include <vector>
 
@@ -129,22 +127,5 @@ struct Certs : ExtPtrArray {
 
     SystemCertsHolder holder;
 };
-
-// Calls `use` with damaged copies of the seeds; MUTATIONS in the environment says with how many.
-inline void mutate(const std::vector<string>& seeds, int rounds, const std::function<void(const string&)>& use) {
-    if (const char* count = getenv("MUTATIONS")) rounds = atoi(count);
-    std::mt19937 random(1);
-    for (int round = 0; round < rounds && !testing::Test::HasFailure(); ++round) {
-        string data = seeds[random() % seeds.size()];
-        for (size_t i = 1 + random() % 3; i > 0 && data.size() > 8; --i) {
-            const size_t at = random() % data.size(), kind = random() % 16;
-            if (kind == 0) data.erase(at, 1 + random() % 8);
-            if (kind == 1) data.insert(at, data.substr(random() % data.size(), random() % 40));
-            if (kind > 1)
-                data[at] = static_cast<char>(kind < 8 ? data[at] ^ 1 << random() % 8 : kind < 10 ? 0x80 : random());
-        }
-        use(data);
-    }
-}
 
 }  // namespace cms

@@ -6,6 +6,7 @@
 #include "pki/cms/Pkcs7.h"
 #include "pki/store/CertMgr.h"
 #include "publickey/rsa/Rsa2.h"
+#include "support/Mutations.h"
 
 using namespace cms;
 
@@ -152,10 +153,11 @@ TEST(EnvelopedDataPeer, BadBlocksKeysAndContentsFailAlike) {
 
 TEST(SlowEnvelopedDataPeer, SurvivesMutation) {
     const Certs certs({&recipient()});
-    mutate({envelope("text", {_zvCrypt::kRc2, 64, false}, certs),
-            openssl("cms -encrypt -binary -outform DER -stream -aes128 -keyid " + recipient().certFile, "text")},
-           1500, [&certs](const string& message) {
-               Opener opener;
-               EXPECT_TRUE(opener.open(message, certs) || opener.content.empty());
-           });
+    Mutations(2000).of(
+        {envelope("text", {_zvCrypt::kRc2, 64, false}, certs),
+         openssl("cms -encrypt -binary -outform DER -stream -aes128 -keyid " + recipient().certFile, "text")},
+        [&certs](const string& message) {
+            Opener opener;
+            EXPECT_TRUE(opener.open(message, certs) || opener.content.empty());
+        });
 }

@@ -10,6 +10,7 @@
 #include "pki/cms/Pkcs7.h"
 #include "pki/cms/timestamp/TimeStampProtocol.h"
 #include "publickey/rsa/Rsa2.h"
+#include "support/Mutations.h"
 
 using namespace cms;
 
@@ -458,13 +459,15 @@ TEST(SignedDataPeer, ADigestMayLackItsLeadingZero) {
 
 TEST(SlowSignedDataPeer, WhatVerifiesAfterMutationHasTheContent) {
     const string plain = opensslSigns(ca().rsaLeaf(), "-nodetach", "text");
-    mutate({withToken(plain, ca().timeStampTokenFor(signatureOf(plain))),
-            opensslSigns(ca().ecLeaf(), "-nodetach -stream -keyid", "text"),
-            opensslSigns(ca().rsaLeaf(), "-nodetach -noattr -keyopt rsa_padding_mode:pss", "text")},
-           4000, [](const string& message) {
-               Verifier verifier;
-               EXPECT_TRUE(!verifier.opaque(message) || str(verifier.content) == "text") << toHex(message);
-           });
+    Mutations damaged(4000, "\x80");
+    damaged.m_mostlyInPlace = true;  // nearly all others are refused at once
+    damaged.of({withToken(plain, ca().timeStampTokenFor(signatureOf(plain))),
+                opensslSigns(ca().ecLeaf(), "-nodetach -stream -keyid", "text"),
+                opensslSigns(ca().rsaLeaf(), "-nodetach -noattr -keyopt rsa_padding_mode:pss", "text")},
+               [](const string& message) {
+                   Verifier verifier;
+                   EXPECT_TRUE(!verifier.opaque(message) || str(verifier.content) == "text") << toHex(message);
+               });
 }
 
 // ---- Time stamps ----

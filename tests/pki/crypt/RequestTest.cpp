@@ -2,6 +2,7 @@
 #include "pki/crypt/CryptTest.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -130,7 +131,7 @@ TEST(RequestPeer, ItsRequestKeepsWhatIsNotChanged) {
     ASSERT_TRUE(csr->LoadCsrPem(asPem(forged)));
     EXPECT_FALSE(csr->VerifyCsr());
     const string signedPart = cms::partAt(der, {0});
-    cms::mutate({der}, 200, [&](const string& damaged) {
+    Mutations(300).of({der}, [&](const string& damaged) {
         if (!csr->LoadCsrPem(asPem(damaged))) return;
         EXPECT_TRUE(!csr->VerifyCsr() || damaged.find(signedPart) != string::npos);
         csr->GetSubjectField("2.5.29.17"_x, text);

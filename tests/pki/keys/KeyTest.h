@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include <memory>
 #include <string>
 
 #include "core/base/ClsBase.h"
 #include "core/strings/XString.h"
 #include "support/Command.h"
 #include "support/Hex.h"
+#include "support/Owned.h"
 #include "support/TempDir.h"
 
 // What the tests of keys and their objects share.
@@ -23,12 +23,6 @@ struct Bytes : DataBuffer {
     Bytes(const std::string& bytes = "") { append(bytes.data(), static_cast<unsigned int>(bytes.size())); }
     std::string str() const { return empty() ? "" : std::string(reinterpret_cast<const char*>(getData2()), getSize()); }
 };
-
-struct Release {
-    void operator()(ClsBase* object) const { object->deleteSelf(); }
-};
-template <typename Object>
-using Owned = std::unique_ptr<Object, Release>;
 
 inline std::string logOf(const ClsBase& object) {
     Text log;

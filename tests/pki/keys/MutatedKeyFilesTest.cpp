@@ -1,31 +1,11 @@
-#include <cstdlib>
-#include <random>
 #include <vector>
 
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "pki/keys/KeyTest.h"
+#include "support/Mutations.h"
 
 namespace {
-
-void mutate(std::string& bytes, std::mt19937& random) {
-    for (int n = 1 + random() % 3; n && !bytes.empty(); --n) {
-        const size_t at = random() % bytes.size();
-        switch (random() % 5) {
-            case 0:
-                bytes.erase(at, 1 + random() % 8);
-                break;
-            case 1:
-                bytes.insert(at, bytes.substr(random() % bytes.size(), random() % 20));
-                break;
-            case 2:
-                bytes[at] = static_cast<char>(random());
-                break;
-            default:
-                bytes[at] = static_cast<char>(bytes[at] ^ 1 << random() % 8);
-        }
-    }
-}
 
 // A damaged file is refused, or gives a key that can be written again; never a crash or half a key.
 TEST(SlowMutatedKeyFiles, FromPeers) {
@@ -46,15 +26,14 @@ TEST(SlowMutatedKeyFiles, FromPeers) {
     files.push_back("Bag Attributes\n localKeyID: 01\n 1.2.3: 04\nKey Attributes\n X509v3 Key Usage: 10\n" +
                     shop.run("openssl ec -in ec -aes128 -passout pass:word"));
 
-    const char* count = getenv("ZELVANE_MUTATIONS");
-    std::mt19937 random(15);
     ClsPrivateKey key;
     ClsPublicKey half;
     key.put_VerboseLogging(true);
-    for (int i = count ? atoi(count) : 10000; i > 0; --i) {
-        const bool isOpenSsh = i % 4 == 0;
-        std::string bytes = isOpenSsh ? openSshBodies[random() % openSshBodies.size()] : files[random() % files.size()];
-        mutate(bytes, random);
+    Mutations damaged(12000);
+    damaged.m_most = 3;
+    while (damaged.next()) {
+        const bool isOpenSsh = damaged.below(4) == 0;
+        std::string bytes = damaged.copyOf(damaged.anyOf(isOpenSsh ? openSshBodies : files));
         if (isOpenSsh) bytes = pemBlock("OPENSSH PRIVATE KEY", bytes);
         Bytes der;
         const bool loaded = key.LoadPkcs8Encrypted(Bytes(bytes), Text("word"));

@@ -1,5 +1,4 @@
 #include <filesystem>
-#include <memory>
 
 #include "objects/ClsStringBuilder.h"
 #include "pki/cert/ClsCert.h"
@@ -9,18 +8,12 @@
 #include "pki/keystore/ClsJavaKeyStore.h"
 #include "pki/keystore/ClsPfx.h"
 #include "pki/keystore/ClsXmlCertVault.h"
+#include "support/Mutations.h"
+#include "support/Owned.h"
 
 using namespace cms;
 
 namespace {
-
-struct Release {
-    void operator()(ClsBase* object) const { object->deleteSelf(); }
-};
-template <typename Object>
-std::unique_ptr<Object, Release> own(Object* object) {
-    return std::unique_ptr<Object, Release>(object);
-}
 
 struct X : XString {
     X(const string& utf8 = "") : XString(utf8.c_str()) {}
@@ -34,29 +27,29 @@ string logOf(const ClsBase& object) {
     return text.getUtf8();
 }
 
-string derOf(ClsCert* cert) { return cert ? str(own(cert)->getCertificateDoNotDelete()->x509().der()) : "none"; }
+string derOf(ClsCert* cert) { return cert ? str(owned(cert)->getCertificateDoNotDelete()->x509().der()) : "none"; }
 
 string pemOf(ClsPrivateKey* key) {
     XString pem;
-    if (key) own(key)->GetPkcs8Pem(pem);
+    if (key) owned(key)->GetPkcs8Pem(pem);
     return key ? openssl("pkey", pem.getUtf8()) : "none";
 }
 
 auto pfxOf(const TestCert& cert) {
-    auto pfx = own(ClsPfx::createNewCls());
+    auto pfx = owned(ClsPfx::createNewCls());
     EXPECT_TRUE(pfx->LoadPfxBytes(Bytes(cert.pfx("pw")), X("pw")));
     return pfx;
 }
 
 auto certOf(const TestCert& cert, bool withKey = false) {
-    auto object = own(ClsCert::createNewCls());
+    auto object = owned(ClsCert::createNewCls());
     EXPECT_TRUE(object->LoadFromBinary(Bytes(cert.der())) && (!withKey || object->SetPrivateKeyPem(X(cert.keyPem()))));
     return object;
 }
 
 // Two keys with their chains and as trusted certificates, and a secret key.
 auto fullStore(bool withSecretKey) {
-    auto store = own(ClsJavaKeyStore::createNewCls());
+    auto store = owned(ClsJavaKeyStore::createNewCls());
     EXPECT_TRUE(store->AddPfx(*pfxOf(ca().rsaLeaf()), X("Alice 😀"), X("keypass"))) << logOf(*store);
     EXPECT_TRUE(store->AddPfx(*pfxOf(ca().ecLeaf()), X(), X("keypass")));
     EXPECT_TRUE(!withSecretKey ||
@@ -84,13 +77,13 @@ string keytool(const TempDir& dir, const string& arguments) {
 // ---- PFX ----
 
 TEST(PfxObjectPeer, IsBuiltFromObjectsAndOpensInOpenSsl) {
-    auto source = pfxOf(ca().ecLeaf()), pfx = own(ClsPfx::createNewCls());
-    auto key = own(source->GetPrivateKey(0));
-    EXPECT_FALSE(pfx->AddPrivateKey(*key, *own(ClsCertChain::createNewCls())));
+    auto source = pfxOf(ca().ecLeaf()), pfx = owned(ClsPfx::createNewCls());
+    auto key = owned(source->GetPrivateKey(0));
+    EXPECT_FALSE(pfx->AddPrivateKey(*key, *owned(ClsCertChain::createNewCls())));
     EXPECT_FALSE(pfx->AddCert(*certOf(ca().rsaLeaf()), false));
     EXPECT_EQ(pfx->get_NumCerts(), 0);
-    ASSERT_TRUE(pfx->AddCert(*own(source->GetCert(0)), true)) << logOf(*pfx);
-    ASSERT_TRUE(pfx->AddCert(*own(pfxOf(ca().rsaLeaf())->GetCert(0)), true));
+    ASSERT_TRUE(pfx->AddCert(*owned(source->GetCert(0)), true)) << logOf(*pfx);
+    ASSERT_TRUE(pfx->AddCert(*owned(pfxOf(ca().rsaLeaf())->GetCert(0)), true));
     EXPECT_EQ(pfx->get_NumCerts(), 4);
 
     XString id;
@@ -143,7 +136,7 @@ TEST(PfxObject, OpensFilesUnderACutPassword) {
         "ie5Z2cN5gIK4XGPGIvhGakZyzbBWUZMCME4YM+QMBH+ds7WE0IbUNf0v38M6RON35xfcwk2M2Ne95V/b+lX67KAzxfgBO84Izmt5s5pV192X"
         "hOWXOs8yCedtpTpGhzuEcnk5p/ueM0oh1JXtj1Sw8MWZfgbZfnr7egxL4tV8qPmVO7sBi1qlNiGQCBHsspdUJhPQij4bX5viHL+OrL+QXgBE"
         "h3sNrKHFSmnskz5bMDswHzAHBgUrDgMCGgQUBcGw66KsefiJgIX0937JPWjdPi4EFKKi+kbLNJ3SQAx1yORhuYqorJYIAgIH0A==";
-    auto pfx = own(ClsPfx::createNewCls());
+    auto pfx = owned(ClsPfx::createNewCls());
     EXPECT_TRUE(pfx->LoadPfxEncoded(X(file), X("base64"), X(string(40, 'p')))) << logOf(*pfx);
     EXPECT_EQ(pfx->get_NumPrivateKeys(), 1);
 }
@@ -171,7 +164,7 @@ TEST(PfxObjectPeer, GoesToPemAndBack) {
 // ---- Java key stores ----
 
 TEST(JavaKeyStore, TheDigestDecidesWhetherAFileLoads) {
-    auto store = own(ClsJavaKeyStore::createNewCls());
+    auto store = owned(ClsJavaKeyStore::createNewCls());
     EXPECT_EQ(fileOf(*store).size(), 32u);
     ASSERT_TRUE(store->AddSecretKey(X("01020304"), X("hex"), X("HmacSHA256"), X("k"), X("пароль")));
     EXPECT_FALSE(store->AddSecretKey(X("010203"), X("hex"), X("AES"), X("short"), X("pw")));
@@ -194,26 +187,26 @@ TEST(JavaKeyStore, TheDigestDecidesWhetherAFileLoads) {
 }
 
 TEST(JavaKeyStorePeer, KeysNeedTheirChainsAndTheirPasswords) {
-    auto store = own(ClsJavaKeyStore::createNewCls());
+    auto store = owned(ClsJavaKeyStore::createNewCls());
     auto alone = certOf(ca().ecLeaf(), true);
     EXPECT_FALSE(store->AddPrivateKey(*alone, X(), X("pw")));
     EXPECT_NE(logOf(*store).find("not completed to a root"), string::npos);
-    auto vault = own(ClsXmlCertVault::createNewCls());
+    auto vault = owned(ClsXmlCertVault::createNewCls());
     ASSERT_TRUE(vault->AddCert(*certOf(ca().intermediate())) && vault->AddCert(*certOf(ca().root())) &&
                 store->UseCertVault(*vault));
     ASSERT_TRUE(store->AddPrivateKey(*alone, X("My='Key"), X("pw")));
 
-    auto chain = own(store->FindCertChain(X("MYKEY"), false));
+    auto chain = owned(store->FindCertChain(X("MYKEY"), false));
     ASSERT_TRUE(chain && chain->get_NumCerts() == 3);
-    EXPECT_FALSE(own(chain->GetCert(0))->HasPrivateKey());
+    EXPECT_FALSE(owned(chain->GetCert(0))->HasPrivateKey());
     EXPECT_FALSE(store->FindCertChain(X("MYKEY"), true));
     EXPECT_FALSE(store->ChangePassword(0, X("other"), X("new")));
     ASSERT_TRUE(store->ChangePassword(0, X(" pw "), X("new")));
     EXPECT_EQ(pemOf(store->GetPrivateKey(X("pw"), 0)), "none");
     EXPECT_EQ(pemOf(store->FindPrivateKey(X("new"), X("mykey"), true)), ca().ecLeaf().keyPem());
     EXPECT_FALSE(store->RemoveEntry(3, 0) || store->RemoveEntry(2, 1) || store->SetAlias(2, 0, X(" ")));
-    EXPECT_FALSE(own(store->ToPfx(X("pw"))));  // it would be empty
-    EXPECT_TRUE(own(store->ToPfx(X("new"))));
+    EXPECT_FALSE(owned(store->ToPfx(X("pw"))));  // it would be empty
+    EXPECT_TRUE(owned(store->ToPfx(X("new"))));
     EXPECT_TRUE(store->RemoveEntry(2, 0) && store->get_NumPrivateKeys() == 0);
 }
 
@@ -224,21 +217,21 @@ TEST(JavaKeyStorePeer, ConvertsToOtherContainers) {
     ASSERT_TRUE(store->AddTrustedCert(*certOf(ca().issue(stranger)), X("stranger")));
     ASSERT_TRUE(store->ChangePassword(0, X("keypass"), X("other")));
 
-    auto pfx = own(store->ToPfx(X("keypass")));
+    auto pfx = owned(store->ToPfx(X("keypass")));
     ASSERT_TRUE(pfx);
     EXPECT_EQ(pfx->get_NumPrivateKeys(), 1);
     EXPECT_EQ(pfx->get_NumCerts(), 5);
-    EXPECT_EQ(own(pfx->ToJavaKeyStore(X(), X("pw")))->get_NumPrivateKeys(), 1);
-    auto pem = own(store->ToPem(X("other")));
+    EXPECT_EQ(owned(pfx->ToJavaKeyStore(X(), X("pw")))->get_NumPrivateKeys(), 1);
+    auto pem = owned(store->ToPem(X("other")));
     ASSERT_TRUE(pem) << logOf(*store);
-    EXPECT_EQ(pemOf(own(pem->ToJks(X("a"), X("pw")))->GetPrivateKey(X("pw"), 0)), ca().rsaLeaf().keyPem());
+    EXPECT_EQ(pemOf(owned(pem->ToJks(X("a"), X("pw")))->GetPrivateKey(X("pw"), 0)), ca().rsaLeaf().keyPem());
 
     ClsStringBuilder text;
     ASSERT_TRUE(store->ToJwkSet(X("keypass"), text));
     EXPECT_TRUE(text.m_str.endsWithUtf8(
         R"(]},{"kty":"oct","alg":"AES","k":"qqqqqqqqqqqqqqqqqqqqqg","kid":"quo\"te"}]})", false))
         << text.m_str.getUtf8();
-    auto json = own(ClsJsonObject::createNewCls());
+    auto json = owned(ClsJsonObject::createNewCls());
     ASSERT_TRUE(json->LoadSb(text) && store->LoadJwkSet(X("pw"), *json)) << logOf(*store);
     EXPECT_EQ(pemOf(store->FindPrivateKey(X("pw"), X("localhost"), true)), ca().ecLeaf().keyPem());
     EXPECT_EQ(store->get_NumTrustedCerts() + store->get_NumSecretKeys(), 2);
@@ -255,7 +248,7 @@ TEST(KeyFilesPeer, AreTheirOwnersAlone) {
     };
     const X file(dir.path("f")), password("pw");
     const auto cert = certOf(ca().ecLeaf(), true);
-    const auto key = own(cert->ExportPrivateKey());
+    const auto key = owned(cert->ExportPrivateKey());
     const auto onlyOwner = std::filesystem::perms(0600);
     EXPECT_EQ(modeAfter(cert->ExportToPfxFile(file, password, false)), onlyOwner);
     EXPECT_EQ(modeAfter(key->SavePkcs8EncryptedFile(password, file)), onlyOwner);
@@ -277,7 +270,7 @@ TEST(SlowJavaKeyStorePeer, KeytoolOpensEveryEntry) {
             << said;
 
         // And we open what it has written, with its own protection.
-        auto back = own(ClsJavaKeyStore::createNewCls());
+        auto back = owned(ClsJavaKeyStore::createNewCls());
         ASSERT_TRUE(back->LoadFile(X("keypass"), X(dir.path("copy")))) << logOf(*back);
         EXPECT_EQ(pemOf(back->FindPrivateKey(X("keypass"), X("alice 😀"), true)), ca().rsaLeaf().keyPem());
         XString key;
@@ -291,7 +284,7 @@ TEST(SlowJavaKeyStorePeer, KeytoolOpensEveryEntry) {
 TEST(SlowJavaKeyStorePeer, SurvivesMutation) {
     auto store = fullStore(true);
     store->put_VerifyKeyedDigest(false);
-    mutate({fileOf(*store)}, 3000, [&store](const string& file) {
+    Mutations(4000).of({fileOf(*store)}, [&store](const string& file) {
         ClsStringBuilder text;
         EXPECT_TRUE(store->LoadBinary(X(), Bytes(file)) ? store->ToJwkSet(X("keypass"), text)
                                                         : store->get_NumTrustedCerts() == 0);

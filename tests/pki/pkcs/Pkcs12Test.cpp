@@ -5,6 +5,7 @@
 #include "pki/pkcs/Pkcs12Format.h"
 #include "pki/pkcs/UnshroudedKey2.h"
 #include "support/AnsiCodePage.h"
+#include "support/Mutations.h"
 
 using namespace cms;
 
@@ -162,14 +163,14 @@ TEST(Pkcs12Peer, BagsOfOtherWriters) {
 }
 
 TEST(SlowPkcs12Peer, SurvivesMutation) {
-    mutate({leaf().pfx("pw", "-name n -CSP c -keypbe NONE -certpbe NONE -nomac"),
-            leaf().pfx("pw", "-nomac -noiter -legacy"), leaf().pfx("pw", "-nomac -noiter")},
-           4000, [](const string& file) {
-               Pfx pfx;
-               if (pfx.load(file, "pw")) pfx.write("");
-           });
+    Mutations(5000).of({leaf().pfx("pw", "-name n -CSP c -keypbe NONE -certpbe NONE -nomac"),
+                        leaf().pfx("pw", "-nomac -noiter -legacy"), leaf().pfx("pw", "-nomac -noiter")},
+                       [](const string& file) {
+                           Pfx pfx;
+                           if (pfx.load(file, "pw")) pfx.write("");
+                       });
     // Under a MAC, what loads is what was written.
-    mutate({leaf().pfx("pw", "-noiter -nomaciter")}, 2000, [](const string& file) {
+    Mutations(2500).of({leaf().pfx("pw", "-noiter -nomaciter")}, [](const string& file) {
         Pfx pfx;
         EXPECT_TRUE(!pfx.load(file, "pw") || (pfx.get_NumCerts() == 3 && pfx.hasOwnKey(0))) << toHex(file);
     });

@@ -1,8 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <random>
-
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogNull.h"
 #include "json/ClsJsonObject.h"
@@ -12,6 +9,7 @@
 #include "pki/x509/CertificateHolder.h"
 #include "support/Certs.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -191,19 +189,18 @@ TEST(CertificateLoading, HoldersParseLaterAndOnce) {
 
 // Whatever still loads goes through everything that reads it; only a changed certificate's signature must fail.
 TEST(SlowCertificateLoading, MutatedOnes) {
-    const char* wanted = getenv("MUTATIONS");
     std::vector<std::string> seeds = systemRoots();
     UnsignedCert withNames;
     withNames.email = withNames.authorityKeyId = "a@b";
     seeds.insert(seeds.end(), 20, withNames.der());
-    std::mt19937 random(7);
     SystemCertsHolder repository;
     const Ref<CertMgr> vault(CertMgr::createRcNew_refcount1());
-    for (int round = wanted ? atoi(wanted) : 3000; round > 0; --round) {
-        const std::string& seed = seeds[random() % seeds.size()];
-        std::string der = seed;
-        for (unsigned n = 1 + random() % 3; n--;) der[random() % der.size()] = static_cast<char>(random());
-        if (random() % 16 == 0) der.resize(1 + random() % der.size());
+    Mutations damaged(4000);
+    damaged.m_mostlyInPlace = true;
+    damaged.m_most = 3;
+    while (damaged.next()) {
+        const std::string& seed = damaged.anyOf(seeds);
+        const std::string der = damaged.copyOf(seed);
         _zvLogger log;
         log.EnterContext("test", false);
         const auto cert =

@@ -3,6 +3,7 @@
 #include "ssh/sftp/entries/ClsSFtpFile.h"
 #include "ssh/sftp/SFtpServerTraits.h"
 #include "ssh/SshTesting.h"
+#include "support/Mutations.h"
 
 namespace {
 
@@ -107,7 +108,7 @@ TEST(SFtpFileAttr, DamagedListings) {
         unsigned int count = 0;
         ASSERT_TRUE(reader.loadSshFxpName(Bytes(reply), entries, count, log));
         EXPECT_EQ(entries.at(1).m_name, "é");
-        forMutations(reply, 2000, [&](const std::string& changed) {
+        Mutations(3000).of({reply}, [&](const std::string& changed) {
             entries.clear();
             ASSERT_TRUE(!reader.loadSshFxpName(Bytes(changed), entries, count, log) || entries.size() == count);
         });

@@ -5,6 +5,7 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "crypto/ByteOrder.h"
 #include "net/NetTest.h"
+#include "support/Mutations.h"
 #include "support/TempDir.h"
 #include "windows/formats/ExeImage.h"
 #include "windows/formats/SampleIcon.h"
@@ -261,7 +262,7 @@ TEST_F(Exe, MutatedProgramsAreRefusedOrCanBeReadAgain) {
                       large = dir.write("large", std::string(9000, 'l'));
     std::mt19937 random(3);
     // Most changes that move bytes are refused at once, so words of the headers and tables are changed in place, too.
-    forMutationsOf(Sample().bytes, 1500, [&](const std::string& mutated) {
+    Mutations(1500).of({Sample().bytes}, [&](const std::string& mutated) {
         std::string bytes = random() % 4 ? Sample(random() % 2, random() % 2 ? ".reloc" : ".data").bytes : mutated;
         for (int i = 0; i < 2 && bytes.size() > 0x600; ++i)
             set32(bytes, (random() % 2 ? 0 : kResourcesAt) + random() % 0x80 * 4, random() >> random() % 32);

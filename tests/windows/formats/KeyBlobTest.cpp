@@ -1,12 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/rsa/rsa_key.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
 #include "support/TempDir.h"
 #include "windows/formats/KeyBlob.h"
 
@@ -39,17 +38,15 @@ TEST(KeyBlob, AgreesWithOpenSslBothWays) {
 
 TEST(KeyBlob, SurvivesDamage) {
     LogNull log;
-    std::mt19937 random(5);
     for (const char* name : {"plain.pvk", "strong.pvk"}) {
         const std::string good = file(name);
         DataBuffer der;
         for (size_t size = 0; size < good.size(); size += size < 70 ? 1 : 37)
             EXPECT_FALSE(KeyBlob::pvkToDer(bufferOf(good.substr(0, size)), XString("secret"), der, log));
-        for (int i = 0; i < 1000; ++i) {
-            std::string bytes = good;
-            for (int k = 0; k < 2; ++k) bytes[random() % 60] = static_cast<char>(random() % 3 ? random() : 0xFF);
-            KeyBlob::pvkToDer(bufferOf(bytes), XString("secret"), der, log);
-        }
+        Mutations damaged(3000, "\xFF");
+        damaged.m_mostlyInPlace = true;
+        damaged.of({good},
+                   [&](const std::string& bytes) { KeyBlob::pvkToDer(bufferOf(bytes), XString("secret"), der, log); });
     }
 }
 

@@ -11,6 +11,7 @@
 #include "crypto/ByteOrder.h"
 #include "net/NetTest.h"
 #include "support/Hex.h"
+#include "support/Mutations.h"
 #include "support/TempDir.h"
 #include "windows/formats/SampleIcon.h"
 #include "windows/sfx/SfxExtractor.h"
@@ -185,18 +186,19 @@ TEST_F(Sfx, DamageAndHostileNamesFailAndLeaveTheOldFile) {
 
 TEST_F(Sfx, MutatedArchivesAreReadToTheirEndOrRefused) {
     for (const int keyLength : {0, 256}) {
-        forMutationsOf(write("name", std::string(300, 't') + noise(20), keyLength, "pw"), 1000,
-                       [&](const std::string& bytes) {
-                           _zvMemoryDataSource source;
-                           source.initializeMemSource(bytes.data(), bytes.size());
-                           log.ClearLog();
-                           Reader reader(source, nullptr, log);
-                           OutputNull output;
-                           if (!reader.open() || (reader.isEncrypted() && !reader.checkPassword(XString("pw")))) return;
-                           for (Entry entry; reader.readEntry(entry) && entry.type != Entry::kEnd;)
-                               if (entry.type == Entry::kFile && !reader.readData(output)) break;
-                           EXPECT_LE(output.ftell64(), kLargestPiece);
-                       });
+        Mutations(1000).of({write("name", std::string(300, 't') + noise(20), keyLength, "pw")},
+                           [&](const std::string& bytes) {
+                               _zvMemoryDataSource source;
+                               source.initializeMemSource(bytes.data(), bytes.size());
+                               log.ClearLog();
+                               Reader reader(source, nullptr, log);
+                               OutputNull output;
+                               if (!reader.open() || (reader.isEncrypted() && !reader.checkPassword(XString("pw"))))
+                                   return;
+                               for (Entry entry; reader.readEntry(entry) && entry.type != Entry::kEnd;)
+                                   if (entry.type == Entry::kFile && !reader.readData(output)) break;
+                               EXPECT_LE(output.ftell64(), kLargestPiece);
+                           });
     }
 }
 

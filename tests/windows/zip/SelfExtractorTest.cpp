@@ -13,6 +13,7 @@
 #include "windows/zip/SfxRuntime.h"
 // The system's header comes last.
 #include "core/platform/Win32.h"
+#include "support/Owned.h"
 
 namespace {
 
@@ -22,10 +23,7 @@ XString x(const std::string& text) { return XString(text.c_str()); }
 std::wstring wide(const std::string& text) { return Win32::toWide(text.c_str()); }
 std::string bytesOf(const std::wstring& text) { return {reinterpret_cast<const char*>(text.data()), 2 * text.size()}; }
 
-struct Delete {
-    void operator()(ClsBase* object) const { object->deleteSelf(); }
-};
-using Zip = std::unique_ptr<ClsZip, Delete>;
+using Zip = Owned<ClsZip>;
 
 // A program that runs, and its user.
 class Started {

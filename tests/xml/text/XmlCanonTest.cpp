@@ -1,12 +1,13 @@
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "support/Command.h"
+#include "support/Mutations.h"
 #include "support/TempDir.h"
 #include "xml/text/XmlCanon.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -218,23 +219,15 @@ TEST(XmlCanon, SurvivesDamagedText) {
     const std::string good =
         "<?xml version='1.0'?><!DOCTYPE r [<!ENTITY e 'x<i/>&#38;#60;'><!ATTLIST b d ID 'v' xmlns:q CDATA 'u'>]><r "
         "xmlns='u' xmlns:p='v'>t &e;&#65;<![CDATA[<]]><p:a Id='1' p:c=\"&lt;\"/><?p q?><b><!-- c --></b ></r>";
-    const char* count = getenv("ZELVANE_MUTATIONS");
-    std::mt19937 random(3);
-    for (int i = count ? atoi(count) : 30000; i > 0; --i) {
-        std::string text = good;
-        for (unsigned int k = random() % 4; k > 0; --k) {
-            size_t at = random() % text.size();
-            if (random() % 2) {
-                text[at] = "<>/!?&;='\" -[]\0x#:"[random() % 18];
-            } else {
-                text.erase(at, random() % 5);
-            }
-        }
+    Mutations damaged(40000, "<>/!?&;='\" -[]\0x#:"s);
+    while (damaged.next()) {
+        const std::string text = damaged.copyOf(good);
         XmlCanon canon;
-        bool isInclusive = random() % 2;
+        const bool isInclusive = damaged.below(2);
         canon.m_method = isInclusive ? XmlCanon::kInclusive : XmlCanon::kExclusive;
-        std::string once = canonical(text, canon, random() % 4 ? nullptr : "1");
-        if (isInclusive && once != "(failed)") {
+        std::string once = canonical(text, canon, damaged.below(4) ? nullptr : "1");
+        const bool isDocument = text.find("Id='1'") == text.rfind("Id='1'");  // else it may be two elements
+        if (isInclusive && isDocument && once != "(failed)") {
             ASSERT_EQ(canonical(once, canon), once) << text;
         }
     }

@@ -8,8 +8,11 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringPair.h"
+#include "support/Mutations.h"
 #include "Xml.h"
 #include "xml/tree/TreeLock.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -400,20 +403,10 @@ TEST(TreeNode, SurvivesDamagedText) {
     const std::string good =
         "<?xml version='1.0'?><?xml-stylesheet href='x'?><!DOCTYPE r [<!ENTITY a 'b'>]><r a='1' b=\"&lt;&#65;\">"
         "text<!-- c --><![CDATA[<x>]]> more &amp; more<b><c/></b ></r>";
-    const char* count = getenv("ZELVANE_MUTATIONS");
-    std::mt19937 random(7);
-    for (int i = count ? atoi(count) : 30000; i > 0; --i) {
-        std::string text = good;
-        for (unsigned int k = random() % 6; k > 0; --k) {
-            size_t at = random() % text.size();
-            if (random() % 2) {
-                text[at] = "<>/!?&;='\" -[]\0x#"[random() % 17];
-            } else {
-                text.erase(at, random() % 5);
-            }
-        }
+    Mutations damaged(40000, "<>/!?&;='\" -[]\0x#"s);
+    while (damaged.next()) {
         // What is written reads the same again.
-        Document doc(text, {random() % 2 == 0, random() % 2 == 0, random() % 2 == 0});
+        Document doc(damaged.copyOf(good), {damaged.below(2) == 0, damaged.below(2) == 0, damaged.below(2) == 0});
         StringBuffer out;
         ASSERT_TRUE(doc->createXML(true, out));
         std::string again = written(Document(written(doc)));

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <random>
-
+#include "support/Mutations.h"
 #include "xml/XmlObjects.h"
 #include "xml/xmp/Images.h"
 
@@ -167,18 +166,15 @@ TEST(XmpImages, ManyPartsLeaveAShortLog) {
 }
 
 TEST(XmpImages, SurviveMutations) {
-    const char* count = getenv("MUTATIONS");
-    const int rounds = count ? atoi(count) : 4000;
     const std::string originals[] = {
         makeTiff(true, false, packet("1"), packet("2")),
         makeTiff(false, true, packet("1"), ""),
         kJpegStart + app1("Exif", "x") + app1(kXmpId, packet("one")) + segment(0xE0, "a") + kPicture,
     };
-    std::mt19937 random(1);
-    for (int i = 0; i < rounds; ++i) {
-        std::string file = originals[i % 3];
-        for (unsigned int n = 1 + random() % 4; n; --n) file[random() % file.size()] = static_cast<char>(random());
-        if (random() % 4 == 0) file.resize(random() % file.size());
+    Mutations damaged(5000);
+    damaged.m_mostlyInPlace = true;
+    while (damaged.next()) {
+        const std::string file = damaged.copyOf(damaged.anyOf(originals));
         ClsXmp xmp;
         xmp.LoadFromBuffer(Image(file), X("jpg"));
         XmlHandle xml(xmp.GetEmbedded(0));
