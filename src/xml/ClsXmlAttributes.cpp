@@ -44,7 +44,7 @@ bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
 
 bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
     Call call(*this, "UpdateAttributeInt");
-    return call && !name.isEmpty() && update(*call.node(), name.getUtf8(), decimal(value).getString());
+    return call && !name.isEmpty() && add(*call.node(), name.getUtf8(), decimal(value).getString());
 }
 
 static bool addOrUpdate(TreeNode& node, const XString& name, const char* value) {

@@ -103,7 +103,12 @@ struct ClsXml::PathEnd {
 };
 
 // Engines may keep names of their own kind in a tree; what an application makes is read by others.
-inline TreeNode* withLegalTag(TreeNode* node) { return node && node->ensureLegalTagStartChar() ? node : nullptr; }
+// `from` is the element whose path has made this one, and perhaps some between them.
+inline TreeNode* withLegalTags(TreeNode* node, const TreeNode* from) {
+    for (TreeNode* at = node; at && at != from; at = at->getParent())
+        if (!at->ensureLegalTagStartChar()) return nullptr;
+    return node;
+}
 
 // ---- Texts that several members need ----
 

@@ -18,7 +18,7 @@ ClsXml* ClsXml::newChild(const char* tagPath, const char* content) {
 ClsXml* ClsXml::NewChild(const XString& tagPath, const XString& content) {
     Call call(*this, "NewChild");
     return call && isXmlText(content, m_log)
-               ? createFromTn(withLegalTag(appendAtTagPath(tagPath.getUtf8(), content.getUtf8(), m_log)))
+               ? createFromTn(withLegalTags(appendAtTagPath(tagPath.getUtf8(), content.getUtf8(), m_log), m_tree))
                : nullptr;
 }
 
@@ -31,12 +31,12 @@ bool ClsXml::appendNewChild2(const char* tagPath, const char* content) {
 bool ClsXml::NewChild2(const XString& tagPath, const XString& content) {
     Call call(*this, "NewChild2");
     StringBuffer replaced;
-    return call && withLegalTag(appendAtTagPath(tagPath.getUtf8(), asXmlText(content, replaced), m_log));
+    return call && withLegalTags(appendAtTagPath(tagPath.getUtf8(), asXmlText(content, replaced), m_log), m_tree);
 }
 
 bool ClsXml::NewChildInt2(const XString& tagPath, int value) {
     Call call(*this, "NewChildInt2");
-    return call && withLegalTag(appendAtTagPath(tagPath.getUtf8(), decimal(value).getString(), m_log));
+    return call && withLegalTags(appendAtTagPath(tagPath.getUtf8(), decimal(value).getString(), m_log), m_tree);
 }
 
 // Beyond the children the tag is a tag path.
@@ -57,7 +57,7 @@ ClsXml* ClsXml::createChildAtUtf8(int index, const char* tag, const char* conten
 ClsXml* ClsXml::NewChildBefore(int index, const XString& tag, const XString& content) {
     Call call(*this, "NewChildBefore");
     return call && isXmlText(content, m_log)
-               ? createFromTn(withLegalTag(insertChild(index, tag.getUtf8(), content.getUtf8(), m_log)))
+               ? createFromTn(withLegalTags(insertChild(index, tag.getUtf8(), content.getUtf8(), m_log), m_tree))
                : nullptr;
 }
 
@@ -66,18 +66,15 @@ ClsXml* ClsXml::NewChildAfter(int index, const XString& tag, const XString& cont
     if (!call || !isXmlText(content, m_log)) return nullptr;
     bool isInside = index < call->getNumChildren() - 1;
     int position = isInside ? std::max(index, 0) + 1 : INT_MAX;
-    return createFromTn(withLegalTag(insertChild(position, tag.getUtf8(), content.getUtf8(), m_log)));
+    return createFromTn(withLegalTags(insertChild(position, tag.getUtf8(), content.getUtf8(), m_log), m_tree));
 }
 
 void ClsXml::AddToChildContent(const XString& tag, int value) {
     Call call(*this, "AddToChildContent");
     if (!call) return;
     TreeNode* child = call->getChild(tag.getUtf8());
-    if (child) {
-        child->setTnContentUtf8(sumOf(child->getContentPtr(), value).getString());
-    } else {
-        appendAtTagPath(tag.getUtf8(), decimal(value).getString(), m_log);
-    }
+    if (!child) child = withLegalTags(appendAtTagPath(tag.getUtf8(), "", m_log, true), m_tree);
+    if (child) child->setTnContentUtf8(sumOf(child->getContentPtr(), value).getString());
 }
 
 // ---- Removing ----

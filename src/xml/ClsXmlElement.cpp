@@ -54,7 +54,7 @@ void ClsXml::put_TagNsPrefix(const XString& prefix) {
     StringBuffer tag(prefix.getUtf8());
     if (tag.getSize()) tag.appendChar(':');
     tag.append(localName(call->getTag()));
-    call->setTnTag(tag.getString());
+    if (call->setTnTag(tag.getString())) call->ensureLegalTagStartChar();
 }
 
 void ClsXml::get_TagUnprefixed(XString& out) const {
@@ -68,7 +68,7 @@ void ClsXml::put_TagUnprefixed(const XString& name) {
     StringBuffer tag;
     getTagNamespace(tag);
     tag.append(name.getUtf8());
-    call->setTnTag(tag.getString());
+    if (call->setTnTag(tag.getString())) call->ensureLegalTagStartChar();
 }
 
 bool ClsXml::tagEquals(const char* tag) const {

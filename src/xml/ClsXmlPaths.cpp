@@ -339,20 +339,22 @@ bool ClsXml::updateChildContentBool(const char* tagPath, bool value) {
 }
 
 void ClsXml::UpdateChildContent(const XString& tagPath, const XString& content) {
-    Frame frame(*this, "UpdateChildContent");
+    Call call(*this, "UpdateChildContent");
     StringBuffer replaced;
-    if (frame) updateChildContent(tagPath.getUtf8(), asXmlText(content, replaced));
+    TreeNode* node = call ? withLegalTags(navigatePath(tagPath.getUtf8(), true, nullptr, m_log), m_tree) : nullptr;
+    if (node) node->setTnContentUtf8(asXmlText(content, replaced));
 }
 
 void ClsXml::UpdateChildContentInt(const XString& tagPath, int value) {
-    Frame frame(*this, "UpdateChildContentInt");
-    if (frame) updateChildContentInt(tagPath.getUtf8(), value);
+    Call call(*this, "UpdateChildContentInt");
+    TreeNode* node = call ? withLegalTags(navigatePath(tagPath.getUtf8(), true, nullptr, m_log), m_tree) : nullptr;
+    if (node) node->setTnContentUtf8(decimal(value).getString());
 }
 
 bool ClsXml::UpdateAt(const XString& tagPath, bool create, const XString& content) {
     Call call(*this, "UpdateAt");
     if (!call || !isXmlText(content, m_log)) return false;
-    TreeNode* node = navigatePath(tagPath.getUtf8(), create, nullptr, m_log);
+    TreeNode* node = withLegalTags(navigatePath(tagPath.getUtf8(), create, nullptr, m_log), m_tree);
     if (!node) logSuccessFailure(false);
     return node && node->setTnContentUtf8(content.getUtf8());
 }
@@ -369,9 +371,11 @@ bool ClsXml::updateAttrAt_noLog(const char* tagPath, bool create, const char* na
 }
 
 bool ClsXml::UpdateAttrAt(const XString& tagPath, bool create, const XString& name, const XString& value) {
-    Frame frame(*this, "UpdateAttrAt");
-    if (!frame || !isXmlText(value, m_log)) return false;
-    bool ok = updateAttrAt(tagPath.getUtf8(), create, name.getUtf8(), value.getUtf8(), m_log);
+    Call call(*this, "UpdateAttrAt");
+    if (!call || !isXmlText(value, m_log)) return false;
+    TreeNode* node = withLegalTags(navigatePath(tagPath.getUtf8(), create, nullptr, m_log), m_tree);
+    bool ok = node &&
+              node->addAttribute2(name.getUtf8(), zvStrLen(name.getUtf8()), value.getUtf8(), zvStrLen(value.getUtf8()));
     if (!ok) logSuccessFailure(false);
     return ok;
 }

@@ -14,7 +14,7 @@ struct XmlNameBytes {
     constexpr XmlNameBytes() {
         for (int c = 0; c < 256; ++c) {
             legal[c] = c >= 0x80 || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= ':') ||
-                       c == '_' || c == '-' || c == '.' || c == '!';
+                       c == '_' || c == '-' || c == '.';
         }
     }
 };

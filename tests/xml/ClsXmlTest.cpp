@@ -307,6 +307,43 @@ TEST(ClsXml, WritesWhatXmlAllows) {
     EXPECT_EQ(written(xml), text.substr(0, text.size() - 4) + "<A2b/></r>");
 }
 
+// Each member that makes or names an element or an attribute.
+TEST(ClsXml, NamesAreThoseOfXml) {
+    using Way = void (*)(ClsXml&, const XString&);
+    const Way ways[] = {
+        [](ClsXml& xml, const XString& name) { xml.put_Tag(name); },
+        [](ClsXml& xml, const XString& name) { xml.put_TagUnprefixed(name); },
+        [](ClsXml& xml, const XString& name) { xml.put_TagNsPrefix(name); },
+        [](ClsXml& xml, const XString& name) { xml.NewChild2(name, X("1")); },
+        [](ClsXml& xml, const XString& name) { xml.NewChildInt2(name, 1); },
+        [](ClsXml& xml, const XString& name) { XmlHandle(xml.NewChildBefore(0, name, X("1"))); },
+        [](ClsXml& xml, const XString& name) { XmlHandle(xml.NewChildAfter(0, name, X("1"))); },
+        [](ClsXml& xml, const XString& name) { XmlHandle(xml.FindOrAddNewChild(name)); },
+        [](ClsXml& xml, const XString& name) { xml.AddToChildContent(name, 1); },
+        [](ClsXml& xml, const XString& name) { xml.UpdateChildContentInt(name, 1); },
+        [](ClsXml& xml, const XString& name) {
+            const X path((std::string(name.getUtf8()) + "|x").c_str());
+            xml.UpdateChildContent(path, X("1"));
+            xml.UpdateAt(path, true, X("1"));
+            xml.UpdateAttrAt(path, true, name, X("1"));
+            xml.NewChild2(path, X("1"));
+        },
+        [](ClsXml& xml, const XString& name) { xml.AddAttributeInt(name, 1); },
+        [](ClsXml& xml, const XString& name) { xml.UpdateAttribute(name, X("1")); },
+        [](ClsXml& xml, const XString& name) { xml.UpdateAttributeInt(name, 1); },
+        [](ClsXml& xml, const XString& name) { xml.AddOrUpdateAttributeI(name, 1); },
+        [](ClsXml& xml, const XString& name) { xml.AddToAttribute(name, 1); },
+    };
+    for (const Way way : ways) {
+        XmlHandle xml = load("<r><x/></r>");
+        for (int i = 0; i < 2; ++i) way(*xml, X("-a!b"));
+        const std::string text = written(xml);
+        EXPECT_EQ(text.find('!'), text.npos) << text;
+        EXPECT_NE(text.find("A-ab"), text.npos) << text;
+        EXPECT_TRUE(text.find("<-") == text.npos && text.find(" -") == text.npos) << text;
+    }
+}
+
 TEST(ClsXml, Contents) {
     XmlHandle xml = load("<r>12abc<a> 1 </a><b>no<a>2</a></b><a>3\n4</a><t>TRUE</t><u>False</u><v>2</v><w/></r>");
     EXPECT_EQ(xml->get_ContentInt(), 12);
