@@ -91,9 +91,10 @@ bool XmlCanonWriter::openElement(_zvXmlTag& tag) {
 bool XmlCanonWriter::normalizeUri(XmlSlice& uri) {
     if (!uri.contains("&")) return true;
     const unsigned int begin = m_out.getSize();
-    if (!writeValue(uri)) return false;
-    const bool ok = m_complete && m_rewrittenUris.appendString(m_out.getString() + begin);
-    m_out.shorten(m_out.getSize() - begin);
+    const bool isRead = writeValue(uri);
+    const bool ok = isRead && m_complete && m_rewrittenUris.appendString(m_out.getString() + begin);
+    m_out.shorten(m_out.getSize() - begin);  // also where what comes behind the selected element is damaged
+    if (!isRead) return false;
     if (ok) uri = m_rewrittenUris.strAt(m_rewrittenUris.getSize() - 1);
     return ok || outOfMemory();
 }

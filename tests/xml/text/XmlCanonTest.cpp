@@ -215,6 +215,12 @@ TEST(XmlCanon, StaysFastWhateverTheTextIs) {
     EXPECT_EQ(canonical("<a xmlns:p='" + filler + "'/>", exclusive), "(failed)");
 }
 
+TEST(XmlCanon, NothingOfWhatFollowsTheElementGetsIn) {
+    XmlCanon inclusive;
+    inclusive.m_method = XmlCanon::kInclusive;
+    EXPECT_EQ(canonical("<r><a Id='1'/><b xmlns:q='u&'/></r>", inclusive, "1"), "<a Id=\"1\"></a>");
+}
+
 TEST(XmlCanon, SurvivesDamagedText) {
     const std::string good =
         "<?xml version='1.0'?><!DOCTYPE r [<!ENTITY e 'x<i/>&#38;#60;'><!ATTLIST b d ID 'v' xmlns:q CDATA 'u'>]><r "
