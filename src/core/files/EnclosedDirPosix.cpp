@@ -27,6 +27,11 @@ static bool fail(const char* message, const char* name, LogBase& log) {
     return false;
 }
 
+// A file system that knows no rights keeps none: what is written there is whole all the same.
+static void setMode(int dir, const char* name, mode_t mode, LogBase& log) {
+    if (fchmodat(dir, name, mode, 0) != 0) fail("Failed to set rights.", name, log);
+}
+
 void EnclosedDir::Descriptor::take(int other) {
     if (fd >= 0) close(fd);
     fd = other;
@@ -129,7 +134,7 @@ void EnclosedDir::setDirRights(const char* name, unsigned int mode, LogBase& log
     const auto made = m_made.find({st.st_dev, st.st_ino});
     if (made == m_made.end()) return;
     mode = (mode & kMost) | kOwnerEnters | (st.st_mode & 07777 & ~kAll);
-    fchmodat(m_dir.fd, ".", mode | kOwner, 0);
+    setMode(m_dir.fd, ".", mode | kOwner, log);
     made->second = {(mode & kOwner) == kOwner ? "" : m_nameOfDir.getString(), mode};
 }
 
@@ -140,7 +145,7 @@ void EnclosedDir::finishDirs() {
     for (const auto& [id, made] : m_made)
         if (!made.name.empty() && enter(made.name.c_str(), false, dir, log) && fstat(dir.fd, &st) == 0 &&
             id == std::pair<uint64_t, uint64_t>(st.st_dev, st.st_ino))
-            fchmodat(dir.fd, ".", made.mode, 0);
+            setMode(dir.fd, ".", made.mode, log);
     m_made.clear();
 }
 
@@ -198,7 +203,7 @@ bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
 
 void EnclosedDir::setRights(const char* name, unsigned int mode, LogBase& log) {
     constexpr unsigned int kMost = 0755;
-    if (createDirOf(name, log)) fchmodat(m_dir.fd, _zvFilePath::finalPart(name), mode & kMost, 0);
+    if (createDirOf(name, log)) setMode(m_dir.fd, _zvFilePath::finalPart(name), mode & kMost, log);
 }
 
 bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log) {
