@@ -146,9 +146,10 @@ shortUnits16ToAscii(const void* text, char* out) {
     constexpr uintptr_t kPage = 4096;
     if (reinterpret_cast<uintptr_t>(text) % kPage > kPage - 2 * asciitext::kStep) return -1;
     const __m128i* const units = static_cast<const __m128i*>(text);
-    const __m128i low = _mm_loadu_si128(units), high = _mm_loadu_si128(units + 1), zero = _mm_setzero_si128();
-    const __m128i isEnd = _mm_packs_epi16(_mm_cmpeq_epi16(low, zero), _mm_cmpeq_epi16(high, zero));
-    const int end = _mm_movemask_epi8(isEnd);
+    const __m128i low = _mm_loadu_si128(units), zero = _mm_setzero_si128(), lowEnd = _mm_cmpeq_epi16(low, zero);
+    // Behind the end there may be no text's memory any more, as memory checkers notice.
+    const __m128i high = _mm_movemask_epi8(lowEnd) ? zero : _mm_loadu_si128(units + 1);
+    const int end = _mm_movemask_epi8(_mm_packs_epi16(lowEnd, _mm_cmpeq_epi16(high, zero)));
     const __m128i bytes = _mm_packus_epi16(low, high);
     const int notPlain = 0xFFFF ^ _mm_movemask_epi8(_mm_cmpgt_epi8(bytes, zero));
     // The first one that isn't plain has to be the end.
