@@ -393,6 +393,7 @@ class ClsXml : public ClsBase {
     struct PathEnd;
     TreeNode* navigatePath(const char* path, bool create, StringBuffer* lastStep, LogBase& log) const;
     const TreeNode* findAtPath(const char* path) const;  // the same without a log
+    void logNoElement(const XString& tagPath);
     TreeNode* getAtTagPath(const char* path, LogBase& log) const;
     bool dereferenceTagPath(const char* path, PathEnd& out, LogBase& log) const;
     TreeNode* appendAtTagPath(const char* path, const char* content, LogBase& log, bool unlessThere = false);

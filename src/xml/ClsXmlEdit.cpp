@@ -89,8 +89,7 @@ void ClsXml::RemoveChild(const XString& tagPath) {
     PathEnd end;
     if (!call) return;
     if (!dereferenceTagPath(tagPath.getUtf8(), end, m_log)) {
-        m_log.LogDataX("tagPath", tagPath);
-        m_log.LogError("No element found at tagPath");
+        logNoElement(tagPath);
     } else if (end.isElement) {
         end.node->removeAndDrop();
     } else {

@@ -351,12 +351,19 @@ void ClsXml::UpdateChildContentInt(const XString& tagPath, int value) {
     if (node) node->setTnContentUtf8(decimal(value).getString());
 }
 
+void ClsXml::logNoElement(const XString& tagPath) {
+    m_log.LogDataX("tagPath", tagPath);
+    m_log.LogError("No element found at tagPath");
+}
+
 bool ClsXml::UpdateAt(const XString& tagPath, bool create, const XString& content) {
     Call call(*this, "UpdateAt");
     if (!call || !isXmlText(content, m_log)) return false;
     TreeNode* node = withLegalTags(navigatePath(tagPath.getUtf8(), create, nullptr, m_log), m_tree);
-    if (!node) logSuccessFailure(false);
-    return node && node->setTnContentUtf8(content.getUtf8());
+    if (!node) logNoElement(tagPath);
+    bool ok = node && node->setTnContentUtf8(content.getUtf8());
+    if (!ok) logSuccessFailure(false);
+    return ok;
 }
 
 bool ClsXml::updateAttrAt(const char* tagPath, bool create, const char* name, const char* value, LogBase& log) {
@@ -374,6 +381,7 @@ bool ClsXml::UpdateAttrAt(const XString& tagPath, bool create, const XString& na
     Call call(*this, "UpdateAttrAt");
     if (!call || !isXmlText(value, m_log)) return false;
     TreeNode* node = withLegalTags(navigatePath(tagPath.getUtf8(), create, nullptr, m_log), m_tree);
+    if (!node) logNoElement(tagPath);
     bool ok = node &&
               node->addAttribute2(name.getUtf8(), zvStrLen(name.getUtf8()), value.getUtf8(), zvStrLen(value.getUtf8()));
     if (!ok) logSuccessFailure(false);
