@@ -218,7 +218,7 @@ def method_body(cls, m, null):
     held = [f['held'] for f in forms if 'held' in f]
     taken = [h.split()[1] for h in held]
     succeeds = ', ' + (' && '.join(f'{name} != nullptr' for name in taken) or 'true') if m.success == 'true' else ''
-    lines = ['const CallMemory memory;', *(h + ';' for h in held)]
+    lines = ['const MemoryWatch memory;', *(h + ';' for h in held)]
     lines.append(f'{cls.implementation}* impl = {start}<{cls.implementation}>(*this{succeeds});')
     lines.append(f'if ({" || ".join("!" + name for name in ["impl"] + taken)}) return {null};'.replace(' ;', ';'))
     lines += [f['local'] for f in forms if 'local' in f]

@@ -5,9 +5,11 @@
 
 #include "support/ShortMemory.h"
 #include "support/TempDir.h"
+#include "zelvane/ZvByteData.h"
 #include "zelvane/ZvCharsetU.h"
 #include "zelvane/ZvFileAccessU.h"
 #include "zelvane/ZvMhtU.h"
+#include "zelvane/ZvString.h"
 #include "zelvane/ZvStringArray.h"
 #include "zelvane/ZvText.h"
 #include "zelvane/ZvUnixCompressU.h"
@@ -67,6 +69,25 @@ TEST(ShortMemory, EndsACallThatWritesAText) {
             EXPECT_TRUE(now == (ok ? whole : "old")) << c.name << ", after " << n << ": " << now.size();
         }
     }
+}
+
+TEST(ShortMemory, OfAPropertyIsOverWithIt) {
+    const TempDir dir;
+    const std::string name = dir.path("x");
+    ZvXmlU xml;
+    xml.put_Content(zvText(kText.c_str()));
+    ZvString text;
+    {
+        const ShortMemory memory(0);
+        xml.get_Content(text);
+        ASSERT_TRUE(memory.wasShort());
+    }
+    ZvByteData bytes;
+    bytes.append2("abc", 3);
+    text.setStringUtf8("abc");
+    EXPECT_TRUE(bytes.saveFile(name.c_str()));
+    EXPECT_TRUE(text.saveToFile(name.c_str(), "utf-8"));
+    EXPECT_TRUE(xml.SaveLastError(zvText(std::u16string(name.begin(), name.end()).c_str())));
 }
 
 TEST(ShortMemory, AnElementIsWholeOrMissing) {

@@ -20,7 +20,7 @@ void putValue(const ZvHandle& self, Member Cls::*member, const Value& value) {
 // Methods that can't fail.
 template <class Cls, class Member, class... Args>
 void perform(const ZvHandle& self, Member Cls::*member, const Args&... args) {
-    const CallMemory memory;
+    const MemoryWatch memory;
     Cls* impl = startCall<Cls>(self, true);
     if (!impl) return;
     if (areWhole(args...))
@@ -33,7 +33,7 @@ void perform(const ZvHandle& self, Member Cls::*member, const Args&... args) {
 // Methods whose result says whether they succeeded; the second kind fills a ZvString or a ZvByteData.
 template <class Cls, class Member, class... Args>
 bool attempt(const ZvHandle& self, Member Cls::*member, Args&&... args) {
-    const CallMemory memory;
+    const MemoryWatch memory;
     Cls* impl = startCall<Cls>(self);
     return impl && areWhole(args...) && endCall(*impl, memory, (impl->*member)(args...));
 }

@@ -6,7 +6,7 @@
 #include "api/frame/PevCallbackRouter.h"
 #include "api/frame/TextArgs.h"
 #include "core/base/ClsBase.h"
-#include "core/base/MemoryState.h"
+#include "core/base/MemoryWatch.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
@@ -24,7 +24,7 @@ struct _SYSTEMTIME;
 // arguments, makes one call and converts the result:
 //
 //     bool ZvHttpU::QuickGetStr(const uint16_t* url, ZvString& out) {
-//         const CallMemory memory;
+//         const MemoryWatch memory;
 //         XString* outText = out.getImpl();
 //         ClsHttp* impl = startCall<ClsHttp>(*this);
 //         if (!impl || !outText) return false;
@@ -49,20 +49,6 @@ bool endShort(ClsBase& impl);
 // For one that can't begin, since memory was short for an argument or, earlier, for a property.
 bool refuseCall(ClsBase& impl);
 
-// Knows during a call whether something was lost for want of memory, as a MemoryWatch does.
-class CallMemory {
-  public:
-    CallMemory() : m_state(MemoryState::ofThread()), m_outer(m_state.value) { m_state.value = MemoryState::kWhole; }
-    ~CallMemory() { m_state.value = m_outer; }
-    CallMemory(const CallMemory&) = delete;
-    CallMemory& operator=(const CallMemory&) = delete;
-    bool hasLost() const { return m_state.value == MemoryState::kLost; }
-
-  private:
-    MemoryState& m_state;
-    const MemoryState::Value m_outer;
-};
-
 // The implementation object; null for an empty handle, whose members answer with their failure value.
 template <class Cls>
 Cls* implOf(const ZvHandle& object) {
@@ -80,13 +66,13 @@ Cls* startCall(const ZvHandle& object, bool success = false) {
 }
 // Each sets LastMethodSuccess by the result, and returns the result. There is no success when something was lost for
 // want of memory.
-inline bool endCall(ClsBase& impl, const CallMemory& memory, bool success) {
+inline bool endCall(ClsBase& impl, const MemoryWatch& memory, bool success) {
     if (success && memory.hasLost()) success = endShort(impl);
     impl.put_LastMethodSuccess(success);
     return success;
 }
 template <class Number>
-Number endCount(ClsBase& impl, const CallMemory& memory, Number count) {  // negative: failure
+Number endCount(ClsBase& impl, const MemoryWatch& memory, Number count) {  // negative: failure
     if (!endCall(impl, memory, count >= 0) && count >= 0) count = -1;
     return count;
 }
@@ -113,14 +99,14 @@ Exported* wrapped(ClsBase* result) {
     return wrapper;
 }
 template <class Exported>
-Exported* wrapResult(ClsBase& impl, const CallMemory& memory, ClsBase* result) {  // and sets LastMethodSuccess
+Exported* wrapResult(ClsBase& impl, const MemoryWatch& memory, ClsBase* result) {  // and sets LastMethodSuccess
     Exported* wrapper = wrapped<Exported>(result);
     if (endCall(impl, memory, wrapper != nullptr)) return wrapper;
     delete wrapper;
     return nullptr;
 }
 
-inline void endVoid(ClsBase& impl, const CallMemory& memory) {
+inline void endVoid(ClsBase& impl, const MemoryWatch& memory) {
     if (memory.hasLost()) endShort(impl);
 }
 
@@ -133,7 +119,7 @@ class PropertyCall {
     PropertyCall& operator=(const PropertyCall&) = delete;
 
   private:
-    const CallMemory m_memory;
+    const MemoryWatch m_memory;
     ClsBase* const m_impl;
     const char* const m_name;
 };

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "api/frame/TextArgs.h"
+#include "core/base/MemoryWatch.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
@@ -309,10 +310,12 @@ static bool load(DataBuffer* data, const XString& path) {
 }
 
 static bool save(const DataBuffer* data, const XString& path) {
+    const MemoryWatch memory;
     return data && data->saveToFileUtf8(path.getUtf8(), nullptr);
 }
 
 static bool addToFile(const DataBuffer* data, const XString& path) {
+    const MemoryWatch memory;
     const auto* bytes = data ? reinterpret_cast<const char*>(data->getData2()) : nullptr;
     return data && FileSys::appendFileX(path, bytes, data->getSize(), nullptr);
 }

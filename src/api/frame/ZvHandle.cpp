@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/base/ClsBase.h"
+#include "core/base/MemoryWatch.h"
 #include "core/strings/XString.h"
 #include "zelvane/ZvString.h"
 
@@ -109,4 +110,7 @@ void ZvHandle::setDebugLogFilePath(const XString& path) {
     if (m_impl) m_impl->put_DebugLogFilePath(path);
 }
 
-bool ZvHandle::saveLastError(const XString& path) const { return m_impl && m_impl->SaveLastError(path); }
+bool ZvHandle::saveLastError(const XString& path) const {
+    const MemoryWatch memory;
+    return m_impl && m_impl->SaveLastError(path);
+}

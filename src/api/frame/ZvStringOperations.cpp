@@ -1,6 +1,7 @@
 #include <new>
 
 #include "api/frame/TextArgs.h"
+#include "core/base/MemoryWatch.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
@@ -370,6 +371,7 @@ bool ZvString::loadFileW(const wchar_t* path, const wchar_t* charset) {
 }
 
 static bool saveText(const XString* s, const XString& path, const char* charset) {
+    const MemoryWatch memory;
     _zvCharset wanted;
     wanted.setByName(charset);
     return s && !path.isEmpty() && s->saveToFile2(path.getUtf8(), charset, wanted.m_bomMode == _zvCharset::kBomWanted);

@@ -51,14 +51,14 @@ const char* ZvTask::userData() { return resultOf(&ZvTask::get_UserData); }
 bool ZvTask::Cancel() { return valueOf(*this, &ClsTask::Cancel, false); }
 
 bool ZvTask::Run() {
-    const CallMemory memory;
+    const MemoryWatch memory;
     ClsTask* task = startCall<ClsTask>(*this);
     RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
     return task && endCall(*task, memory, task->Run());
 }
 
 bool ZvTask::RunSynchronously() {
-    const CallMemory memory;
+    const MemoryWatch memory;
     ClsTask* task = startCall<ClsTask>(*this);
     RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
     return task && endCall(*task, memory, task->RunSynchronously());

@@ -57,14 +57,14 @@ const wchar_t* ZvTaskW::userData() { return resultOf(&ZvTaskW::get_UserData); }
 bool ZvTaskW::Cancel() { return valueOf(*this, &ClsTask::Cancel, false); }
 
 bool ZvTaskW::Run() {
-    const CallMemory memory;
+    const MemoryWatch memory;
     ClsTask* task = startCall<ClsTask>(*this);
     RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
     return task && endCall(*task, memory, task->Run());
 }
 
 bool ZvTaskW::RunSynchronously() {
-    const CallMemory memory;
+    const MemoryWatch memory;
     ClsTask* task = startCall<ClsTask>(*this);
     RefCountedObjectOwner kept(task);  // the application may delete this handle when the task ends
     return task && endCall(*task, memory, task->RunSynchronously());

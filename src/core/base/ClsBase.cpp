@@ -142,17 +142,20 @@ void ClsBase::get_LastErrorXml(XString& out) const { renderLog(&_zvLogger::getXm
 void ClsBase::get_LastErrorHtml(XString& out) const { renderLog(&_zvLogger::getHtml, out); }
 
 static thread_local ClsBase::CallLog* currentCallLog = nullptr;
+std::atomic<int> ClsBase::CallLog::s_numLogs{0};
 
 ClsBase::CallLog::CallLog(const ClsBase& object, XString& text)
     : m_object(object), m_text(text), m_outer(currentCallLog) {
     currentCallLog = this;
+    s_numLogs.fetch_add(1, std::memory_order_relaxed);
 }
 ClsBase::CallLog::~CallLog() {
     currentCallLog = m_outer;
+    s_numLogs.fetch_sub(1, std::memory_order_relaxed);
     if (m_text.isEmpty()) keep();  // the call has no context of its own
 }
 
-void ClsBase::CallLog::callEnds(const ClsBase& object) {
+void ClsBase::CallLog::keepIfWatched(const ClsBase& object) {
     if (currentCallLog && &currentCallLog->m_object == &object) currentCallLog->keep();
 }
 

@@ -59,11 +59,15 @@ class ClsBase : public RefCountedObject {
       public:
         CallLog(const ClsBase& object, XString& text);
         ~CallLog();
-        static void callEnds(const ClsBase& object);
+        static void callEnds(const ClsBase& object) {
+            if (s_numLogs.load(std::memory_order_relaxed)) keepIfWatched(object);
+        }
 
       private:
+        static void keepIfWatched(const ClsBase& object);
         void keep();
 
+        static std::atomic<int> s_numLogs;  // of all threads: mostly there is none, and each call ends here
         const ClsBase& m_object;
         XString& m_text;
         CallLog* m_outer;

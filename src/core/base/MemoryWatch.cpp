@@ -2,16 +2,20 @@
 
 #include <utility>
 
-#include "core/base/MemoryState.h"
+std::atomic<MemoryWatch::Process> MemoryWatch::s_process{kUnwatched};
 
-static thread_local MemoryState state;
+static thread_local bool hasThreadLost = false;
 
-MemoryState& MemoryState::ofThread() { return state; }
-
-MemoryWatch::State MemoryWatch::replaceState(State next) {
-    return static_cast<State>(std::exchange(state.value, static_cast<MemoryState::Value>(next)));
+bool MemoryWatch::begin() {
+    Process expected = kUnwatched;
+    return !s_process.compare_exchange_strong(expected, kWhole) && std::exchange(hasThreadLost, false);
 }
+
+bool MemoryWatch::isLost() { return hasThreadLost; }
+void MemoryWatch::setLost(bool lost) { hasThreadLost = lost; }
+
 void MemoryWatch::noteLoss() {
-    if (state.value != MemoryState::kUnwatched) state.value = MemoryState::kLost;
+    if (process() == kUnwatched) return;
+    hasThreadLost = true;
+    s_process.store(kHasLost, std::memory_order_relaxed);
 }
-bool MemoryWatch::hasLost() { return state.value == MemoryState::kLost; }

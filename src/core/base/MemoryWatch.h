@@ -1,12 +1,19 @@
 #pragma once
 
+#include <atomic>
+
 // Tells whether content was lost on this thread because memory was short. Buffers know that of themselves, but a text
 // that was cut deep below looks like a shorter one to whoever gets it. So each exported call is watched: when something
 // was lost it has failed, and no file takes the place of another.
+//
+// To find what is the thread's own takes longer than a short call may. So nobody looks there until the process loses
+// something for the first time.
 class MemoryWatch {
   public:
-    MemoryWatch() : m_outer(replaceState(kWhole)) {}
-    ~MemoryWatch() { replaceState(m_outer); }
+    MemoryWatch() : m_outerHasLost(process() != kWhole && begin()) {}
+    ~MemoryWatch() {
+        if (process() == kHasLost) setLost(m_outerHasLost);
+    }
     MemoryWatch(const MemoryWatch&) = delete;
     MemoryWatch& operator=(const MemoryWatch&) = delete;
 
@@ -17,11 +24,16 @@ class MemoryWatch {
         if (!got) noteLoss();
         return got;
     }
-    static bool hasLost();  // since the innermost watch began; false when there is none
+    static bool hasLost() { return process() == kHasLost && isLost(); }  // since the innermost watch began
 
   private:
-    enum State : char { kUnwatched, kWhole, kLost };
-    static State replaceState(State state);
+    enum Process : char { kUnwatched, kWhole, kHasLost };
+    static Process process() { return s_process.load(std::memory_order_relaxed); }
+    static bool begin();
+    static bool isLost();
+    static void setLost(bool lost);
 
-    const State m_outer;
+    static std::atomic<Process> s_process;
+
+    const bool m_outerHasLost;
 };

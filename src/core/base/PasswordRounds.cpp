@@ -5,13 +5,16 @@
 
 static thread_local uint64_t numTaken = 0;
 
-void PasswordRounds::beginCall() { numTaken = 0; }
+std::atomic<bool> PasswordRounds::s_wereTaken{false};
+
+void PasswordRounds::forget() { numTaken = 0; }
 uint64_t PasswordRounds::taken() { return numTaken; }
 void PasswordRounds::wereInVain(uint64_t takenBefore) { numTaken += 2 * (numTaken - takenBefore); }
 
 bool PasswordRounds::take(uint64_t rounds, LogBase& log) {
     if (numTaken + rounds <= InputLimits::kPasswordRoundsOfCall) {
         numTaken += rounds;
+        s_wereTaken.store(true, std::memory_order_relaxed);
         return true;
     }
     log.LogError("The input has more keys under passwords, or keys that take more rounds, than any honest one.");

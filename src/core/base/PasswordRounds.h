@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 class LogBase;
@@ -8,11 +9,18 @@ class LogBase;
 // call are counted, each as long as one of HMAC with SHA-256.
 class PasswordRounds {
   public:
-    static void beginCall();
+    static void beginCall() {
+        if (s_wereTaken.load(std::memory_order_relaxed)) forget();
+    }
     // To be asked before the work. False, with the reason in the log, when it would be more than InputLimits allows.
     static bool take(uint64_t rounds, LogBase& log);
 
     // Honest files have few keys that the password doesn't open. So what such a key took counts three times.
     static uint64_t taken();
     static void wereInVain(uint64_t takenBefore);
+
+  private:
+    static void forget();
+
+    static std::atomic<bool> s_wereTaken;  // by any thread: few programs need them, and each call begins here
 };

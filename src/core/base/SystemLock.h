@@ -1,6 +1,8 @@
 #pragma once
 
 // The lock under ZelvaneCritSec, which alone uses it. It isn't recursive.
+//
+// And processHasOneThread(): then nothing needs to be atomic. A thread that starts sees what was written before.
 
 #ifndef _WIN32
 #include "core/base/SystemLockPosix.h"
@@ -8,6 +10,8 @@
 
 #ifndef ZV_FUTEX_LOCK
 #include <pthread.h>
+
+constexpr bool processHasOneThread() { return false; }  // for all that we know
 
 class SystemLock {
   public:

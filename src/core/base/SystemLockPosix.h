@@ -7,8 +7,9 @@
 
 #include <atomic>
 
-// A word that the kernel can wait on. While the process has a single thread, it costs no atomic operation, and a thread
-// that starts sees what was written before.
+inline bool processHasOneThread() { return __libc_single_threaded; }
+
+// A word that the kernel can wait on.
 class SystemLock {
   public:
     void lock() {
@@ -17,12 +18,12 @@ class SystemLock {
     bool tryLock() {
         int state = m_state.load(std::memory_order_acquire);
         if (state != kFree) return false;
-        if (!__libc_single_threaded) return m_state.compare_exchange_strong(state, kHeld, std::memory_order_acquire);
+        if (!processHasOneThread()) return m_state.compare_exchange_strong(state, kHeld, std::memory_order_acquire);
         m_state.store(kHeld, std::memory_order_relaxed);
         return true;
     }
     void unlock() {
-        if (__libc_single_threaded)
+        if (processHasOneThread())
             m_state.store(kFree, std::memory_order_relaxed);
         else if (m_state.exchange(kFree, std::memory_order_release) == kAwaited)
             wakeOne();

@@ -29,13 +29,10 @@ ZelvaneCritSec::~ZelvaneCritSec() {
     m_lockMarker = 0;
 }
 
-// Every call takes several locks that are mostly free: that way is short, and calls nothing.
+// Every call takes locks that are mostly free: that way is short, and calls nothing.
 bool ZelvaneCritSec::enterCriticalSection() const {
-    const uintptr_t self = thisThread();
-    const bool isQuick = m_lockMarker == kAlive && m_holder.load(std::memory_order_relaxed) != self &&
-                         !isSingleThreaded() && m_mutex.tryLock();
-    if (!isQuick) return enter(true);
-    m_holder.store(self, std::memory_order_relaxed);
+    if (isSingleThreaded() || m_lockMarker != kAlive || !m_mutex.tryLock()) return enter(true);
+    m_holder.store(thisThread(), std::memory_order_relaxed);
     m_depth = 1;
     return true;
 }

@@ -30,8 +30,7 @@ _zvErrorLog::_zvErrorLog(const char* rootName) { ClearLog(rootName); }
 _zvErrorLog::~_zvErrorLog() { free(m_block); }
 
 void _zvErrorLog::releaseLargeBlock() {
-    static constexpr size_t kMaxKept = 64 * 1024;
-    if (m_capacity <= kMaxKept) return;
+    if (!isLarge()) return;
     free(m_block);
     m_block = nullptr;
     m_capacity = m_size = 0;

@@ -20,6 +20,7 @@ class _zvErrorLog : public ZelvaneObject {
 
     void ClearLog(const char* rootName);
     // What the next ClearLog would free, for who puts that off.
+    bool isLarge() const { return m_capacity > kMaxKept; }
     void releaseLargeBlock();
     void OpenContext(const char* name, bool timed);
     // The lines of ClsBase::logMethodHeader, which are made when somebody reads them.
@@ -59,6 +60,7 @@ class _zvErrorLog : public ZelvaneObject {
     bool isWithin(size_t context, size_t outer) const;
     void render(Renderer& renderer) const;
 
+    static constexpr size_t kMaxKept = 64 * 1024;
     static constexpr unsigned int kMaxEntries = 10000;
     static constexpr unsigned int kMaxDepth = 1000;
 

@@ -51,21 +51,23 @@ _zvLogger::~_zvLogger() {
 
 _zvErrorLog* _zvLogger::tree() const {
     if (!m_tree) m_tree = new (std::nothrow) _zvErrorLog;
-    if (m_tree && m_method.name) writeMethod();
+    if (!m_tree) return nullptr;
+    if (m_method.load(std::memory_order_relaxed)) writeMethod(m_method.exchange(0, std::memory_order_relaxed));
+    m_hasLargeTree.store(m_tree->isLarge(), std::memory_order_relaxed);
     return m_tree;
 }
 
-void _zvLogger::writeMethod() const {
+void _zvLogger::writeMethod(uint64_t method) const {
     m_tree->ClearLog(m_rootName ? m_rootName->getUtf8() : kRootName);
-    m_tree->OpenContext(m_method.name, false);
-    if (m_method.header == kWholeHeader) {
-        m_tree->LogHeader(m_method.progLang);
-    } else {
+    m_tree->OpenContext(reinterpret_cast<const char*>(static_cast<uintptr_t>(method >> kFlagBits)), false);
+    if (method & kBrief) {
         m_tree->LogData("ZelvaneVersion", zvVersion());
+    } else {
+        m_tree->LogHeader(m_progLang.load(std::memory_order_relaxed));
     }
-    if (m_method.succeeded) m_tree->LogInfo("Success.");
-    if (m_method.ended) m_tree->CloseContext(false);
-    m_method.name = nullptr;
+    if (method & kSucceeded) m_tree->LogInfo("Success.");
+    if (method & kEnded) m_tree->CloseContext(false);
+    m_depth = method & kEnded ? 0 : 1;
 }
 
 // One line: four blanks for each level, then the texts.
@@ -127,30 +129,31 @@ void _zvLogger::beginMethod(const char* name, Header header) {
                                : ClsBase::logZelvaneVersion(*this);
         return;
     }
-    CritSecExitor lock(this);
-    m_method = {name ? name : "", ClsBase::m_progLang, header, false, false};
-    if (m_tree) m_tree->releaseLargeBlock();
-    m_depth = 1;
+    if (m_hasLargeTree.load(std::memory_order_relaxed)) {
+        CritSecExitor lock(this);
+        if (m_tree) m_tree->releaseLargeBlock();
+        m_hasLargeTree.store(false, std::memory_order_relaxed);
+    }
+    const uint64_t address = reinterpret_cast<uintptr_t>(name ? name : "");
+    m_progLang.store(static_cast<uint16_t>(ClsBase::m_progLang), std::memory_order_relaxed);
+    m_method.store(address << kFlagBits | (header == kVersionOnly ? kBrief : 0), std::memory_order_relaxed);
 }
 
-bool _zvLogger::holdsMethodBack() const { return m_method.name && !m_method.ended && !m_debugLogPath; }
-
-bool _zvLogger::LogSuccess() {
-    if (m_nullLogging) return true;
-    CritSecExitor lock(this);
-    if (m_method.succeeded || !holdsMethodBack()) return LogBase::LogSuccess();
-    m_method.succeeded = true;
+// Another thread may write the method into the tree at any moment; then the word is 0, and what follows are entries.
+bool _zvLogger::addToMethod(MethodFlag flag) {
+    uint64_t method = m_method.load(std::memory_order_relaxed);
+    if (!method || method & (kEnded | flag) || m_debugLogPath) return false;
+    if (!processHasOneThread())
+        return m_method.compare_exchange_strong(method, method | flag, std::memory_order_relaxed);
+    m_method.store(method | flag, std::memory_order_relaxed);
     return true;
 }
 
+bool _zvLogger::LogSuccess() { return m_nullLogging || addToMethod(kSucceeded) || LogBase::LogSuccess(); }
+
 bool _zvLogger::LeaveContext() {
-    if (m_nullLogging) return true;
+    if (m_nullLogging || addToMethod(kEnded)) return true;
     CritSecExitor lock(this);
-    if (holdsMethodBack()) {
-        m_method.ended = true;
-        m_depth = 0;
-        return true;
-    }
     ErrnoKeeper errnoKeeper;
     if (!tree()) return false;
     const char* cause = m_depth == 1 ? m_tree->cause() : nullptr;
@@ -169,7 +172,7 @@ bool _zvLogger::ClearLog() {
     ErrnoKeeper errnoKeeper;
     CritSecExitor lock(this);
     m_depth = 0;
-    m_method.name = nullptr;
+    m_method.store(0, std::memory_order_relaxed);
     if (!tree()) return false;
     m_tree->ClearLog(m_rootName ? m_rootName->getUtf8() : kRootName);
     return true;
@@ -225,9 +228,10 @@ void _zvLogger::takeLogger(_zvLogger& other) {
     _clsPairLock locks(*this, other);
     ZelvaneObject::deleteObject(m_tree);
     m_tree = other.m_tree;
-    m_method = other.m_method;
+    m_progLang.store(other.m_progLang.load(std::memory_order_relaxed), std::memory_order_relaxed);
+    m_method.store(other.m_method.exchange(0, std::memory_order_relaxed), std::memory_order_relaxed);
+    m_hasLargeTree.store(other.m_hasLargeTree.exchange(false, std::memory_order_relaxed), std::memory_order_relaxed);
     other.m_tree = nullptr;
-    other.m_method.name = nullptr;
 }
 
 void _zvLogger::getText(StringBuffer& out) const {

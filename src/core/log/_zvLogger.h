@@ -9,7 +9,8 @@ class _zvErrorLog;
 // applications read as LastErrorText, LastErrorXml and LastErrorHtml. With a debug-log path it also appends each entry
 // to that file at once, opening and closing it for every line, so that the file is complete even if the process stops.
 //
-// Every operation takes the log's own lock and leaves errno as it was.
+// Every operation takes the log's own lock and leaves errno as it was. But short calls are many, and most of them
+// begin, succeed and end without another entry: that much is kept in one word, which needs no lock.
 class _zvLogger : public LogBase, public ZelvaneCritSec {
   public:
     _zvLogger() = default;
@@ -27,8 +28,8 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     // Timed exactly when verbose logging is on, whatever `timed` says.
     bool EnterContext(const char* name, bool timed) override;
     bool LeaveContext() override;
-    // How a public method begins: ClearLog, EnterContext and the lines of ClsBase::logMethodHeader in one. They are only
-    // written when somebody reads the log or an entry says more than "Success."; so the name must be a literal.
+    // How a public method begins: ClearLog, EnterContext and the lines of ClsBase::logMethodHeader in one. They are
+    // only written when somebody reads the log or an entry says more than "Success."; so the name must be a literal.
     enum Header : char { kWholeHeader, kVersionOnly };
     void beginMethod(const char* name, Header header);
     bool LogSuccess() override;
@@ -54,21 +55,23 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     using TextEntry = void (_zvErrorLog::*)(const char*);
 
     bool addText(TextEntry add, const char* text);
-    _zvErrorLog* tree() const;  // created on first use; null when memory is short
-    void writeMethod() const;
-    bool holdsMethodBack() const;  // so that its end and success need no entries either
+    // Both with the lock. The tree is created on first use, and null when memory is short.
+    _zvErrorLog* tree() const;
+    void writeMethod(uint64_t method) const;
+
+    // The method that isn't in the tree yet, and replaces what is there: the name's address above these flags.
+    // Addresses have bits to spare at their top. 0: there is none.
+    enum MethodFlag : unsigned char { kBrief = 1, kSucceeded = 2, kEnded = 4 };
+    static constexpr int kFlagBits = 3;
+    bool addToMethod(MethodFlag flag);  // false when that takes an entry
+
     void appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const;
 
+    mutable std::atomic<uint64_t> m_method{0};
     mutable _zvErrorLog* m_tree = nullptr;  // owned
     XString* m_debugLogPath = nullptr;      // owned; null when no path is set
     XString* m_rootName = nullptr;          // owned; null for "ZelvaneLog"
-    int m_depth = 0;                        // of nesting in the debug-log file
-    struct Method {
-        const char* name = nullptr;  // null: there is none
-        int progLang = 0;
-        Header header = kWholeHeader;
-        bool succeeded = false;
-        bool ended = false;
-    };
-    mutable Method m_method;  // which isn't in the tree yet, and replaces what is there
+    mutable int m_depth = 0;                // of nesting in the debug-log file
+    mutable std::atomic<bool> m_hasLargeTree{false};
+    std::atomic<uint16_t> m_progLang{0};  // of the method
 };

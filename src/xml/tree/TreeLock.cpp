@@ -5,6 +5,15 @@
 
 #include "xml/tree/TreeNode.h"
 
+TreeLock::TreeLock(const TreeNode* node) {
+    while (node) {
+        m_first = node->m_info.load(std::memory_order_acquire);
+        if (m_first) m_first->enterCriticalSection();
+        if (node->info() == m_first) return;
+        unlock();
+    }
+}
+
 TreeLock::TreeLock(const TreeNode* a, const TreeNode* b) {
     if (!a || !b) return;
     for (;;) {

@@ -8,7 +8,7 @@ class TreeNode;
 // node alive.
 class TreeLock {
   public:
-    explicit TreeLock(const TreeNode* node) : TreeLock(node, node) {}
+    explicit TreeLock(const TreeNode* node);
     // Both documents, in an order that cannot lead to a deadlock, provided that the thread holds neither yet.
     TreeLock(const TreeNode* a, const TreeNode* b);
     ~TreeLock();

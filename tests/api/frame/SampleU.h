@@ -89,7 +89,7 @@ class ZvSampleU : public ZvClassWithCallbacksU {
     void put_EventCallbackObject(ZvHttpProgressU* callback) { attachCallback(callback, 23); }
 
     bool Work(const uint16_t* text, ZvString& out) {
-        const CallMemory memory;
+        const MemoryWatch memory;
         ClsSample* impl = startCall<ClsSample>(*this);
         XString* outText = out.getImpl();
         if (!impl || !outText) return false;
@@ -108,7 +108,7 @@ class ZvSampleU : public ZvClassWithCallbacksU {
         return task.finish(fn_sample_join, "JoinAsync");
     }
     ZvSampleU* Make(int number) {
-        const CallMemory memory;
+        const MemoryWatch memory;
         ClsSample* impl = startCall<ClsSample>(*this);
         if (!impl) return nullptr;
         PevCallbackRouter events(*this);

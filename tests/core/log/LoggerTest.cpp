@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <fstream>
 #include <sstream>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "core/log/_zvLogger.h"
@@ -219,6 +221,32 @@ TEST(Logger, WritesAMethodWhenItIsRead) {
         EXPECT_EQ(xml(late), xml(written)) << n;
         EXPECT_EQ(text(late), text(written)) << n;
     }
+}
+
+// Another thread reads at any moment: it sees a whole log, and nothing that the method does is lost.
+TEST(Logger, IsReadWhileMethodsRun) {
+    const auto run = [](_zvLogger& log, bool fails) {
+        log.beginMethod(fails ? "Fails" : "Succeeds", _zvLogger::kVersionOnly);
+        fails ? log.LogError("bad") : log.LogSuccess();
+        log.LeaveContext();
+        return text(log);
+    };
+    _zvLogger log;
+    const std::string expected[] = {run(log, false), run(log, true)};
+    std::atomic<bool> isDone{false};
+    int numTorn = 0;
+    std::thread reader([&] {
+        while (!isDone) {
+            const std::string now = text(log);
+            numTorn += now.substr(0, 12) != "ZelvaneLog:\n" || now.substr(now.size() - 13) != "--ZelvaneLog\n";
+        }
+    });
+    int numWrong = 0;
+    for (int i = 0; i < 20000; ++i) numWrong += run(log, i % 2) != expected[i % 2];
+    isDone = true;
+    reader.join();
+    EXPECT_EQ(numWrong, 0);
+    EXPECT_EQ(numTorn, 0);
 }
 
 TEST(Logger, FullContextDropsWhatComesAndStaysOpen) {
