@@ -276,7 +276,8 @@ static void noteWork(_zvJsonAnchor* anchored, uint32_t comparisons) {
 bool _zvJsonDoc::isIndexed(_zvJsonNode* object, _zvJsonAnchor* anchored) const {
     // An index costs about as much as so many comparisons a member.
     static constexpr unsigned int kIndexCost = 8;
-    return anchored->index || (anchored->searched / kIndexCost >= object->m_count && buildIndex(object, anchored));
+    if (anchored->index) return true;
+    return object->m_count && anchored->searched / kIndexCost >= object->m_count && buildIndex(object, anchored);
 }
 
 int _zvJsonDoc::findStored(_zvJsonNode* object, const char* p, unsigned int n) const {
@@ -513,6 +514,7 @@ void _zvJsonDoc::insertFirst(_zvJsonNode* object, _zvJsonValue name, _zvJsonValu
     const uint32_t number = index.numberAt(0) - 1, capacity = object->m_capacity + 1;
     setSlots(object, object->slots() - 2, object->m_count + 1);
     object->m_capacity = capacity;
+    object->m_bits |= _zvJsonNode::kHadMembers;
     object->nameAt(0) = name;
     object->valueAt(0) = value;
     --index.numFree;
