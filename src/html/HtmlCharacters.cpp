@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr uint32_t kLastCharacter = 0x10FFFF, kReplacement = 0xFFFD, kIllFormed = UINT32_MAX;
+constexpr uint32_t kLastCharacter = 0x10FFFF, kReplacement = 0xFFFD;
 
 bool isLeadingHalf(uint32_t c) { return c >> 10 == 0xD800 >> 10; }
 bool isTrailingHalf(uint32_t c) { return c >> 10 == 0xDC00 >> 10; }
@@ -24,23 +24,6 @@ bool isXmlCharacter(uint32_t c) {
     return !isHalf(c) && c != 0xFFFE && c != 0xFFFF && c <= kLastCharacter;
 }
 
-// Moves behind one sequence, or one byte of an ill-formed one.
-uint32_t nextCharacter(const char*& p, const char* end) {
-    static constexpr uint32_t kLeast[] = {0, 0x80, 0x800, 0x10000};
-    const auto lead = static_cast<unsigned char>(*p++);
-    if (lead < 0x80) return lead;
-    const int more = lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : 1;
-    if (lead < 0xC0 || lead > 0xF4 || end - p < more) return kIllFormed;
-    uint32_t c = lead & (0x3Fu >> more);
-    for (int i = 0; i < more; ++i) {
-        if ((p[i] & 0xC0) != 0x80) return kIllFormed;
-        c = c << 6 | (p[i] & 0x3F);
-    }
-    if (c < kLeast[more] || c > kLastCharacter) return kIllFormed;
-    p += more;
-    return c;
-}
-
 }  // namespace
 
 // ---- What XML allows ----
@@ -49,7 +32,7 @@ bool isXmlText(const char* p, size_t size) {
     for (const char* const end = p + size; p != end;) {
         if (static_cast<signed char>(*p) >= ' ')
             ++p;
-        else if (!isXmlCharacter(nextCharacter(p, end)))
+        else if (!isXmlCharacter(nextUtf8Char(p, end)))
             return false;
     }
     return true;
@@ -57,39 +40,30 @@ bool isXmlText(const char* p, size_t size) {
 
 bool appendAsXmlText(const char* p, size_t size, StringBuffer& out) {
     for (const char* const end = p + size; p != end;) {
-        uint32_t c = nextCharacter(p, end);
+        uint32_t c = nextUtf8Char(p, end);
         if (const char* behind = p; isLeadingHalf(c) && p != end) {
-            const uint32_t trailing = nextCharacter(behind, end);
+            const uint32_t trailing = nextUtf8Char(behind, end);
             if (isTrailingHalf(trailing)) {
                 c = joinHalves(c, trailing);
                 p = behind;
             }
         }
-        if (c == kIllFormed || isHalf(c)) c = kReplacement;
+        if (c == kNoUtf8Char || isHalf(c)) c = kReplacement;
         if (isXmlCharacter(c) && !appendUtf8Char(out, c)) return false;
     }
     return true;
-}
-
-static bool isWideNameStart(uint32_t c) {
-    static constexpr uint32_t kRanges[][2] = {{0xC0, 0xD6},     {0xD8, 0xF6},     {0xF8, 0x2FF},     {0x370, 0x37D},
-                                              {0x37F, 0x1FFF},  {0x2070, 0x218F}, {0x2C00, 0x2FEF},  {0x3001, 0xD7FF},
-                                              {0xF900, 0xFDCF}, {0xFDF0, 0xFFFD}, {0x10000, 0xEFFFF}};
-    for (const auto& range : kRanges)
-        if (c >= range[0] && c <= range[1]) return true;
-    return false;
 }
 
 bool makeXmlName(const char* p, size_t size, StringBuffer& out) {
     out.weakClear();
     for (const char* const end = p + size; p != end;) {
         if (static_cast<unsigned char>(*p) >= 0x80) {
-            const uint32_t c = nextCharacter(p, end);
-            if (isWideNameStart(c)) appendUtf8Char(out, c);
+            const uint32_t c = nextUtf8Char(p, end);
+            if (isXmlNameCharacter(c, out.getSize() == 0)) appendUtf8Char(out, c);
             continue;
         }
         const char c = *p++;
-        if (!isXmlNameByte(c) || c == '!') continue;
+        if (!isXmlNameByte(c)) continue;
         if (out.getSize() == 0 && needsXmlNamePrefix(c)) out.appendChar('A');
         out.appendChar(c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c);
     }

@@ -47,26 +47,21 @@ bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
     return call && !name.isEmpty() && add(*call.node(), name.getUtf8(), decimal(value).getString());
 }
 
-static bool addOrUpdate(TreeNode& node, const XString& name, const char* value) {
-    auto write = node.hasAttribute(name.getUtf8()) ? update : add;
-    return write(node, name.getUtf8(), value);
-}
-
 bool ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
     Call call(*this, "AddOrUpdateAttribute");
-    return call && isXmlText(value, m_log) && addOrUpdate(*call.node(), name, value.getUtf8());
+    return call && isXmlText(value, m_log) && add(*call.node(), name.getUtf8(), value.getUtf8());
 }
 
 bool ClsXml::AddOrUpdateAttributeI(const XString& name, int value) {
     Call call(*this, "AddOrUpdateAttributeI");
-    return call && addOrUpdate(*call.node(), name, decimal(value).getString());
+    return call && add(*call.node(), name.getUtf8(), decimal(value).getString());
 }
 
 bool ClsXml::AddToAttribute(const XString& name, int value) {
     Call call(*this, "AddToAttribute");
     if (!call) return false;
     const char* number = call->attributeValue(name.getUtf8());
-    return addOrUpdate(*call.node(), name, sumOf(number, value).getString());
+    return add(*call.node(), name.getUtf8(), sumOf(number, value).getString());
 }
 
 bool ClsXml::removeAttribute(const char* name) {

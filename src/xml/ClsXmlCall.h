@@ -106,7 +106,7 @@ struct ClsXml::PathEnd {
 // `from` is the element whose path has made this one, and perhaps some between them.
 inline TreeNode* withLegalTags(TreeNode* node, const TreeNode* from) {
     for (TreeNode* at = node; at && at != from; at = at->getParent())
-        if (!at->ensureLegalTagStartChar()) return nullptr;
+        if (!at->ensureLegalTag()) return nullptr;
     return node;
 }
 

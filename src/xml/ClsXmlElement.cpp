@@ -20,7 +20,7 @@ void ClsXml::get_Tag(StringBuffer& out) const {
 
 void ClsXml::put_Tag(const XString& tag) {
     Call call(*this);
-    if (call && call->setTnTag(tag.getUtf8())) call->ensureLegalTagStartChar();
+    if (call && call->setTnTag(tag.getUtf8())) call->ensureLegalTag();
 }
 
 void ClsXml::put_TagUtf8(const char* tag) {
@@ -54,7 +54,7 @@ void ClsXml::put_TagNsPrefix(const XString& prefix) {
     StringBuffer tag(prefix.getUtf8());
     if (tag.getSize()) tag.appendChar(':');
     tag.append(localName(call->getTag()));
-    if (call->setTnTag(tag.getString())) call->ensureLegalTagStartChar();
+    if (call->setTnTag(tag.getString())) call->ensureLegalTag();
 }
 
 void ClsXml::get_TagUnprefixed(XString& out) const {
@@ -68,7 +68,7 @@ void ClsXml::put_TagUnprefixed(const XString& name) {
     StringBuffer tag;
     getTagNamespace(tag);
     tag.append(name.getUtf8());
-    if (call->setTnTag(tag.getString())) call->ensureLegalTagStartChar();
+    if (call->setTnTag(tag.getString())) call->ensureLegalTag();
 }
 
 bool ClsXml::tagEquals(const char* tag) const {

@@ -32,8 +32,10 @@ class ClsXml::PathWalker {
         if (const char* bracket = strchr(step, '[')) return takeIndexed(step, bracket);
         if (const char* brace = strchr(step, '{')) return takeByContent(step, brace);
         int index = 0;
-        bool isIndex = *step >= '0' && *step <= '9' && readNumber(step, index);
-        return moveToChild(isIndex ? m_node->getChild(index) : childWithTag(step, 0));
+        const bool isIndex = *step >= '0' && *step <= '9' && readNumber(step, index);
+        // "3D" is the element that was created so, if there is one.
+        TreeNode* const child = isIndex && !step[strspn(step, "0123456789 ")] ? nullptr : childWithTag(step, 0);
+        return moveToChild(!child && isIndex ? m_node->getChild(index) : child);
     }
 
   private:

@@ -3,12 +3,39 @@
 #include <cstring>
 
 #include "core/strings/chars/HexDigit.h"
+#include "core/strings/chars/Utf8Char.h"
 
 char* cleanXmlName(const char* p, size_t n, char* dst) {
     for (const char* end = p + n; p != end; ++p) {
         if (isXmlNameByte(*p)) *dst++ = *p;
     }
     return dst;
+}
+
+bool isXmlNameCharacter(uint32_t c, bool isFirst) {
+    static constexpr uint32_t kAnywhere[][2] = {
+        {0xC0, 0xD6},     {0xD8, 0xF6},     {0xF8, 0x2FF},    {0x370, 0x37D},   {0x37F, 0x1FFF},  {0x200C, 0x200D},
+        {0x2070, 0x218F}, {0x2C00, 0x2FEF}, {0x3001, 0xD7FF}, {0xF900, 0xFDCF}, {0xFDF0, 0xFFFD}, {0x10000, 0xEFFFF}};
+    for (const auto& range : kAnywhere)
+        if (c >= range[0] && c <= range[1]) return true;
+    return !isFirst && (c == 0xB7 || (c >= 0x300 && c <= 0x36F) || c == 0x203F || c == 0x2040);
+}
+
+bool replaceXmlName(const char* name, StringBuffer& out) {
+    const char* end = name;
+    while (static_cast<signed char>(*end) > 0) ++end;
+    if (!*end && !needsXmlNamePrefix(*name)) return false;
+    out.weakClear();
+    end += strlen(end);
+    for (const char* p = name; p != end;) {
+        const char* const at = p;
+        const uint32_t c = nextUtf8Char(p, end);
+        if (c >= 0x80 && !isXmlNameCharacter(c, false)) continue;
+        const bool mayBegin = c < 0x80 ? !needsXmlNamePrefix(*at) : isXmlNameCharacter(c, true);
+        if (out.getSize() == 0 && !mayBegin) out.appendChar('A');
+        out.appendN(at, static_cast<unsigned int>(p - at));
+    }
+    return !out.equals(name);
 }
 
 void xmlToLower(char* p, size_t n) {

@@ -305,6 +305,20 @@ TEST(ClsXml, WritesWhatXmlAllows) {
     xml = load(text.c_str());
     for (const char* tag : {"1a", "2b", "2b"}) EXPECT_TRUE(XmlHandle(xml->FindOrAddNewChild(X(tag))));
     EXPECT_EQ(written(xml), text.substr(0, text.size() - 4) + "<A2b/></r>");
+
+    // Those who use the name that they gave find it again.
+    xml = load("<r/>");
+    for (const char* name : {"m\u00B2", "0D", "\u0301e", "\u540D"}) {
+        xml->NewChild2(X(name), X("1"));
+        xml->AddToChildContent(X(name), 1);
+        for (int i = 0; i < 2; ++i) xml->AddToAttribute(X(name), 1);
+        EXPECT_EQ(xml->GetChildIntValue(X(name)) + xml->GetAttrValueInt(X(name)), 4) << name;
+    }
+    for (const char* name : {"0D", "\u0301e", "\u540D"}) {
+        xml->RemoveAttribute(X(name));
+        xml->RemoveChild(X(name));
+    }
+    EXPECT_EQ(written(xml), "<r m=\"2\"><m>2</m></r>");
 }
 
 // Each member that makes or names an element or an attribute.
@@ -336,9 +350,8 @@ TEST(ClsXml, NamesAreThoseOfXml) {
     };
     for (const Way way : ways) {
         XmlHandle xml = load("<r><x/></r>");
-        for (int i = 0; i < 2; ++i) way(*xml, X("-a!b"));
+        for (int i = 0; i < 2; ++i) way(*xml, X("-a!\u00B2\u00A0\u2013b"));
         const std::string text = written(xml);
-        EXPECT_EQ(text.find('!'), text.npos) << text;
         EXPECT_NE(text.find("A-ab"), text.npos) << text;
         EXPECT_TRUE(text.find("<-") == text.npos && text.find(" -") == text.npos) << text;
     }

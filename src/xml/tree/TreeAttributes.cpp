@@ -121,10 +121,11 @@ bool TreeNode::cleanAttributeName(const char* name, size_t size, StringBuffer& o
 bool TreeNode::addAttribute2(const char* name, unsigned int nameSize, const char* value, unsigned int size,
                              bool noDuplicates, bool lowercaseNames) {
     setAttributeFlags(noDuplicates, lowercaseNames);
-    StringBuffer cleaned;
+    StringBuffer cleaned, asWritten;
     if (!cleanAttributeName(name, nameSize, cleaned)) return false;
-    if (needsXmlNamePrefix(cleaned.charAt(0)) && !cleaned.prepend("A")) return false;
-    return replaceAttribute(cleaned, value, size);
+    const bool isThere = m_attributes && m_attributes->find(cleaned.getString(), cleaned.getSize());
+    const bool isRenamed = !isThere && replaceXmlName(cleaned.getString(), asWritten);
+    return !asWritten.isIncomplete() && replaceAttribute(isRenamed ? asWritten : cleaned, value, size);
 }
 
 bool TreeNode::addAttributeSb(const StringBuffer& name, const char* value, unsigned int size, bool noDuplicates,
@@ -173,7 +174,10 @@ bool TreeNode::copyAttributes(const TreeNode& other) {
 // ---- Removing ----
 
 bool TreeNode::removeAttribute(const char* name) {
-    return name && m_attributes && m_attributes->remove(name, strlen(name));
+    if (!name || !m_attributes) return false;
+    StringBuffer asWritten;
+    return m_attributes->remove(name, strlen(name)) ||
+           (replaceXmlName(name, asWritten) && m_attributes->remove(asWritten.getString(), asWritten.getSize()));
 }
 
 void TreeNode::removeAllAttributes() {
@@ -187,7 +191,10 @@ void TreeNode::removeAllAttributes() {
 int TreeNode::getNumAttributes() const { return m_attributes ? static_cast<int>(m_attributes->count) : 0; }
 
 const char* TreeNode::attributeValue(const char* name) const {
-    const Item* item = name && m_attributes ? m_attributes->find(name, strlen(name)) : nullptr;
+    if (!name || !m_attributes) return nullptr;
+    const Item* item = m_attributes->find(name, strlen(name));
+    if (StringBuffer asWritten; !item && replaceXmlName(name, asWritten))
+        item = m_attributes->find(asWritten.getString(), asWritten.getSize());
     return item ? item->value() : nullptr;
 }
 

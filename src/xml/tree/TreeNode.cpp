@@ -181,10 +181,9 @@ void TreeNode::toLowercaseTag() {
     if (!tagEquals(tag.getString())) setTag(tag.getString(), tag.getSize());
 }
 
-bool TreeNode::ensureLegalTagStartChar() {
-    if (!needsXmlNamePrefix(m_tag[0])) return true;
-    StringBuffer tag("A");
-    return tag.append(m_tag) && setTag(tag.getString(), tag.getSize());
+bool TreeNode::ensureLegalTag() {
+    StringBuffer tag;
+    return !replaceXmlName(m_tag, tag) || (!tag.isIncomplete() && setTag(tag.getString(), tag.getSize()));
 }
 
 void TreeNode::renameChildTag(const char* oldTag, const char* newTag) {

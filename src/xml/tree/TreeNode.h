@@ -69,7 +69,7 @@ class TreeNode {
     bool tagMatches(const char* tag, bool ignoreCase) const;  // accepts "*:name"
     static bool hasAnyPrefix(const char* tag) { return tag[0] == '*' && tag[1] == ':'; }
     void toLowercaseTag();
-    bool ensureLegalTagStartChar();  // an "A" before a digit, "-" or "."
+    bool ensureLegalTag();  // one that other programs read, as replaceXmlName makes it
     void renameChildTag(const char* oldTag, const char* newTag);
 
     // ---- Content ----

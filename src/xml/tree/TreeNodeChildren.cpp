@@ -34,9 +34,9 @@ int TreeNode::getMyIndex() const {
 TreeNode* TreeNode::getChild(const char* tag) const {
     if (!tag) return nullptr;
     TreeNode* const found = findChild(tag);
-    if (found || !needsXmlNamePrefix(*tag)) return found;
-    StringBuffer asWritten("A");
-    return asWritten.append(tag) ? findChild(asWritten.getString()) : nullptr;
+    StringBuffer asWritten;
+    if (found || !replaceXmlName(tag, asWritten)) return found;
+    return asWritten.isIncomplete() ? nullptr : findChild(asWritten.getString());
 }
 
 TreeNode* TreeNode::findChild(const char* tag) const {

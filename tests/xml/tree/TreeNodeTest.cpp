@@ -54,7 +54,7 @@ TEST(TreeNode, CleansNames) {
     EXPECT_STREQ(doc->getTag(), "abc");
     EXPECT_TRUE(doc->setTnTag("a tag that is longer than the one before"));
     EXPECT_STREQ(doc->getTag(), "atagthatislongerthantheonebefore");
-    EXPECT_TRUE(doc->setTnTag("1\xC3\x84") && doc->ensureLegalTagStartChar());
+    EXPECT_TRUE(doc->setTnTag("1\xC3\x84") && doc->ensureLegalTag());
     doc->toLowercaseTag();
     EXPECT_STREQ(doc->getTag(), "a1\xC3\x84");
     EXPECT_TRUE(doc->addAttribute2("1x", 2, "1", 1) && doc->addAttribute2("\"?>", 3, "2", 1));
