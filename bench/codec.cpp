@@ -1,51 +1,15 @@
-// Deflate data beside zlib, on C++ headers (text), a shared library (binary), both of them compressed (packed), and
-// short pieces of the text, each a stream of its own (messages). "MB/s" is ours, of uncompressed data.
-#include <benchmark/benchmark.h>
-#include <link.h>
-#include <zlib.h>
-
-#include <filesystem>
-#include <fstream>
-#include <string>
-#include <vector>
-
-#include "Beside.h"
+// Deflate data beside zlib, on what Deflated.h has and on data that are compressed already (packed).
 #include "codec/deflate/ZelvaneDeflate.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/ZipCRC.h"
+#include "Deflated.h"
 
 namespace {
 
-constexpr size_t kSize = 5000000;
 LogNull noLog;
 _zvIoParams noParams;
-
-void addFile(std::string& to, const std::filesystem::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    to.append(std::istreambuf_iterator<char>(file), {});
-}
-
-// Fills `out` from its start and answers how much of it was needed.
-size_t packByZlib(const std::string& data, int windowBits, int level, std::string& out) {
-    z_stream z{};
-    deflateInit2(&z, level, Z_DEFLATED, windowBits, 8, Z_DEFAULT_STRATEGY);
-    out.resize(deflateBound(&z, data.size()));
-    z.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));
-    z.avail_in = static_cast<uInt>(data.size());
-    z.next_out = reinterpret_cast<Bytef*>(&out[0]);
-    z.avail_out = static_cast<uInt>(out.size());
-    deflate(&z, Z_FINISH);
-    deflateEnd(&z);
-    return z.total_out;
-}
-
-std::string byZlib(const std::string& data, int windowBits, int level = 6) {
-    std::string out;
-    out.resize(packByZlib(data, windowBits, level, out));
-    return out;
-}
 
 bool unpackByZlib(const std::string& packed, int windowBits, std::string& out) {
     z_stream z{};
@@ -59,69 +23,21 @@ bool unpackByZlib(const std::string& packed, int windowBits, std::string& out) {
     return ok;
 }
 
-struct Stream {
-    explicit Stream(std::string content) : data(std::move(content)), raw(byZlib(data, -15)), zlib(byZlib(data, 15)) {}
-    std::string data;
-    std::string raw;   // deflated by zlib at level 6
-    std::string zlib;  // the same as a zlib stream
-};
-
-struct Corpus {
-    const char* name;
-    std::vector<Stream> streams;
-};
-
-std::vector<Corpus> makeCorpora() {
-    std::string text, binary, packed;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator("/usr/include/c++"))
-        if (entry.is_regular_file() && text.size() < kSize) addFile(text, entry.path());
-    dl_iterate_phdr(
-        [](dl_phdr_info* info, size_t, void* to) {
-            if (strstr(info->dlpi_name, "libstdc++")) addFile(*static_cast<std::string*>(to), info->dlpi_name);
-            return 0;
-        },
-        &binary);
-    for (int level : {1, 6, 9})
-        for (const std::string* data : {&text, &binary}) packed += byZlib(*data, 31, level);
-
-    constexpr size_t kMessageSize = 1500;
-    std::vector<Stream> messages;
-    for (size_t i = 0; i < 1000; ++i) messages.emplace_back(text.substr(i * 2 * kMessageSize, kMessageSize));
-    return {{"text", {Stream(text.substr(0, kSize))}},
-            {"binary", {Stream(binary.substr(0, kSize))}},
-            {"packed", {Stream(packed.substr(0, kSize))}},
-            {"messages", messages}};
-}
-
-void rate(benchmark::State& state, const Corpus& corpus) {
-    size_t size = 0;
-    for (const Stream& s : corpus.streams) size += s.data.size();
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * size));
-}
-
 void inflateIt(benchmark::State& state, const Corpus& corpus, bool zlib) {
     DataBuffer in, out;
     std::string theirs;
-    beside(
-        state,
-        [&] {
-            for (const Stream& s : corpus.streams) {
-                const std::string& packed = zlib ? s.zlib : s.raw;
-                in.borrowData(packed.data(), static_cast<unsigned int>(packed.size()));
-                out.clear();
-                if (!ZelvaneDeflate::inflateDb(zlib, in, out, false, noParams, noLog)) return false;
-                if (out.getSize() != s.data.size()) return false;
-            }
-            return true;
+    eachStream(
+        state, corpus,
+        [&](const Stream& s) {
+            const std::string& packed = zlib ? s.zlib : s.raw;
+            in.borrowData(packed.data(), static_cast<unsigned int>(packed.size()));
+            out.clear();
+            return ZelvaneDeflate::inflateDb(zlib, in, out, false, noParams, noLog) && out.getSize() == s.data.size();
         },
-        [&] {
-            for (const Stream& s : corpus.streams) {
-                theirs.resize(s.data.size());
-                if (!unpackByZlib(zlib ? s.zlib : s.raw, zlib ? 15 : -15, theirs)) return false;
-            }
-            return true;
+        [&](const Stream& s) {
+            theirs.resize(s.data.size());
+            return unpackByZlib(zlib ? s.zlib : s.raw, zlib ? 15 : -15, theirs);
         });
-    rate(state, corpus);
 }
 
 // With the same result: no larger than zlib's.
@@ -161,19 +77,20 @@ void checksum(benchmark::State& state, const Corpus& corpus) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    static const std::vector<Corpus> corpora = makeCorpora();
-    auto add = [](const std::string& name, auto measure) {
-        benchmark::RegisterBenchmark(name.c_str(), measure)->UseManualTime()->Unit(benchmark::kMillisecond);
-    };
+    const Samples samples;
+    std::string packed;
+    for (int level : {1, 6, 9})
+        for (const std::string* data : {&samples.text, &samples.binary}) packed += byZlib(*data, 31, level);
+    static const std::vector<Corpus> corpora = samples.corpora("packed", packed);
     for (const Corpus& c : corpora) {
         const std::string name = c.name;
-        add("inflate " + name, [&c](benchmark::State& s) { inflateIt(s, c, false); });
-        add("inflate zlib " + name, [&c](benchmark::State& s) { inflateIt(s, c, true); });
+        addRow("inflate " + name, [&c](benchmark::State& s) { inflateIt(s, c, false); });
+        addRow("inflate zlib " + name, [&c](benchmark::State& s) { inflateIt(s, c, true); });
         for (int level : {1, 6, 9})
-            add("deflate " + name + " at " + std::to_string(level),
-                [&c, level](benchmark::State& s) { deflateIt(s, c, level); });
+            addRow("deflate " + name + " at " + std::to_string(level),
+                   [&c, level](benchmark::State& s) { deflateIt(s, c, level); });
     }
-    add("CRC-32", [](benchmark::State& s) { checksum(s, corpora[1]); });
+    addRow("CRC-32", [](benchmark::State& s) { checksum(s, corpora[1]); });
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();
 }

@@ -18,7 +18,9 @@ ClsCharset* ClsCharset::createNewCls() { return new (std::nothrow) ClsCharset; }
 
 bool ClsCharset::Charset::set(const XString& name) {
     const int codePage = CharsetToCodePage(name);
-    m_unknownName.setString(codePage == 0 ? name.getUtf8() : "");
+    m_isKnown = codePage != 0 || name.isEmpty();
+    delete m_unknownName;
+    m_unknownName = m_isKnown ? nullptr : new (std::nothrow) StringBuffer(name.getUtf8());
     if (codePage == 0) return false;
     m_codePage = codePage;
     return m_name.setString(name.getUtf8Sb());
@@ -148,9 +150,9 @@ void ClsCharset::setUp(EncodingConvert& converter) const {
 // Both sides: whoever misspells a name gets no file in another charset.
 bool ClsCharset::knowsCharsets() {
     for (const Charset* charset : {&m_from, &m_to}) {
-        if (charset->m_unknownName.getSize() == 0) continue;
+        if (charset->m_isKnown) continue;
         m_log.LogError("Unknown charset.");
-        m_log.LogDataSb("charset", charset->m_unknownName);
+        if (charset->m_unknownName) m_log.LogDataSb("charset", *charset->m_unknownName);
         return false;
     }
     return true;

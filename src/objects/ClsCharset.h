@@ -81,9 +81,12 @@ class ClsCharset : public ClsBase {
 
   private:
     struct Charset {
+        ~Charset() { delete m_unknownName; }
+
         StringBuffer m_name{"utf-8"};
         int m_codePage = 65001;
-        StringBuffer m_unknownName;  // the one that was set last, if nobody knows it
+        bool m_isKnown = true;                  // the one that was set last
+        StringBuffer* m_unknownName = nullptr;  // its name, if nobody knows it; owned
 
         bool set(const XString& name);
     };

@@ -167,7 +167,7 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
     if (ok) {
         m_log.LogDataInt64("FileSize", size);
         ok = size > kMaxInMemory ? convertLarge(inPath, outPath, withMark) : convertWhole(inPath, outPath, withMark);
-    } else if (m_from.m_unknownName.getSize() + m_to.m_unknownName.getSize() == 0) {
+    } else if (m_from.m_isKnown && m_to.m_isKnown) {
         m_log.LogError("Failed to get file size.");
     }
     logSuccessFailure(ok);

@@ -516,15 +516,14 @@ bool XString::setFromUtf16_xe(const unsigned char* p) {
     // What most arguments are takes no more than this.
     m_utf8.weakClear();
     char* const to = m_utf8.getAppendPtr(kShortText);
-    const int length = p ? shortUnits16ToAscii(p, to) : 0;
-    const size_t n = length < 0 ? units16Length(p) : static_cast<size_t>(length);
-    if (n != 0 && n <= kShortText && (length > 0 || units16ToAscii(p, n, to))) {
-        m_utf8.addToSize(static_cast<unsigned int>(n));
+    const int length = p ? shortUnits16ToAscii(p, to, kShortText) : 0;
+    if (length > 0) {
+        m_utf8.addToSize(static_cast<unsigned int>(length));
         changedUtf8();
         return true;
     }
     m_utf8.addToSize(0);  // ends the text where it did before the attempt
-    return setWide(p, n, true);
+    return setWide(p, length < 0 ? units16Length(p) : 0, true);
 }
 
 bool XString::setFromUtf16N_xe(const unsigned char* p, int units) {
@@ -565,7 +564,7 @@ static __attribute__((noinline)) bool appendLongPlainUnits(StringBuffer& form, c
 bool XString::appendPlainUtf16(const unsigned char* p) {
     if (!m_utf8Valid) return false;
     char* const to = m_utf8.getSpareRoom(kShortUnits);
-    const int length = to ? shortUnits16ToAscii(p, to) : -1;
+    const int length = to ? shortUnits16ToAscii(p, to, kShortUnits) : -1;
     if (length < 0 && !appendLongPlainUnits(m_utf8, p)) return false;
     if (length > 0) m_utf8.addToSize(static_cast<unsigned int>(length));
     appendedUtf8();

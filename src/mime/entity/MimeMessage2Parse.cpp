@@ -54,7 +54,7 @@ size_t findTextInHeader(Text header) {
     for (size_t end = header.size(), start; end > 0; end = start) {
         const size_t lineEnd = header.find_last_not_of("\r\n", end - 1);
         if (lineEnd == npos) break;
-        start = header.find_last_of("\r\n", lineEnd) + 1;  // npos + 1 is 0
+        for (start = lineEnd; start > 0 && !isLineEnd(header[start - 1]);) --start;
         const Text line = header.substr(start, lineEnd + 1 - start), name = line.substr(0, line.find(':'));
         const bool hasColon = name.size() < line.size();
         if (isMboxLine(line) || beginsWith(line, ">From ")) break;

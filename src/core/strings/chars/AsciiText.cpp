@@ -9,8 +9,13 @@ static bool hasAvx2() { return CpuFeatures::get().avx2; }
 #endif
 
 #ifdef __SSE2__
-size_t asciitext::widenLong(const char* text, size_t n, void* out) {
-    return hasAvx2() ? widenLongAvx2(text, n, out) : 0;
+bool asciitext::longToUnits16(const char* text, size_t n, void* out) {
+    char* const units = static_cast<char*>(out);
+    size_t i = hasAvx2() ? widenLongAvx2(text, n, out) : 0;
+    for (; n - i >= kLong; i += kLongStep) {
+        if (!asciiToUnits16(text + i, kLongStep, units + 2 * i)) return false;
+    }
+    return asciiToUnits16(text + i, n - i, units + 2 * i);
 }
 
 size_t asciitext::narrowLong(const void* units, size_t n, char* out) {

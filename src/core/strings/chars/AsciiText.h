@@ -68,7 +68,7 @@ inline bool narrowHalfStep(const void* units, size_t i, char* out) {
 // These do what they can of a long text, in steps of kLongStep characters, and answer how many that was: fewer in front
 // of a character beyond ASCII, or without AVX2.
 constexpr size_t kLong = 1024, kLongStep = 64;
-size_t widenLong(const char* text, size_t n, void* out);
+bool longToUnits16(const char* text, size_t n, void* out);  // all of it
 size_t narrowLong(const void* units, size_t n, char* out);
 size_t widenLongAvx2(const char* text, size_t n, void* out);
 size_t narrowLongAvx2(const void* units, size_t n, char* out);
@@ -99,11 +99,10 @@ inline bool asciiOnly(const void* text, size_t n) {
 inline bool asciiToUnits16(const char* text, size_t n, void* out) {
 #ifdef __SSE2__
     if (n >= asciitext::kStep) {
-        size_t i = n < asciitext::kLong ? 0 : asciitext::widenLong(text, n, out);
+        if (n >= asciitext::kLong) return asciitext::longToUnits16(text, n, out);
         __m128i all = asciitext::widenStep(text, n - asciitext::kStep, out);
-        for (; i + asciitext::kStep < n; i += asciitext::kStep) {
+        for (size_t i = 0; i + asciitext::kStep < n; i += asciitext::kStep) {
             all = _mm_or_si128(all, asciitext::widenStep(text, i, out));
-            if (i % asciitext::kLong == 0 && _mm_movemask_epi8(all)) return false;
         }
         return _mm_movemask_epi8(all) == 0;
     }
@@ -134,30 +133,36 @@ inline bool units16ToAscii(const void* units, size_t n, char* out) {
     return asciitext::copyPlain<uint16_t, char>(units, n, out);
 }
 
-// For a text of at most kShortUnits, without looking for its end first: writes so many bytes to `out`, and answers how
-// many of them count. Negative for another text.
+// For a text that ends within `room`, a multiple of kShortUnits, without looking for its end first: writes so many
+// bytes to `out`, or fewer, and answers how many of them count. Negative for another text; `out` is as it was then, or
+// holds whole steps of it.
 constexpr unsigned int kShortUnits = 16;
 #ifdef __SSE2__
 __attribute__((no_sanitize("address", "thread")))
 #endif
 inline int
-shortUnits16ToAscii(const void* text, char* out) {
+shortUnits16ToAscii(const void* text, char* out, unsigned int room) {
 #ifdef __SSE2__
     constexpr uintptr_t kPage = 4096;
-    if (reinterpret_cast<uintptr_t>(text) % kPage > kPage - 2 * asciitext::kStep) return -1;
-    const __m128i* const units = static_cast<const __m128i*>(text);
-    const __m128i low = _mm_loadu_si128(units), zero = _mm_setzero_si128(), lowEnd = _mm_cmpeq_epi16(low, zero);
-    // Behind the end there may be no text's memory any more, as memory checkers notice.
-    const __m128i high = _mm_movemask_epi8(lowEnd) ? zero : _mm_loadu_si128(units + 1);
-    const int end = _mm_movemask_epi8(_mm_packs_epi16(lowEnd, _mm_cmpeq_epi16(high, zero)));
-    const __m128i bytes = _mm_packus_epi16(low, high);
-    const int notPlain = 0xFFFF ^ _mm_movemask_epi8(_mm_cmpgt_epi8(bytes, zero));
-    // The first one that isn't plain has to be the end.
-    if (!(end & notPlain & -notPlain)) return -1;
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(out), bytes);
-    return __builtin_ctz(static_cast<unsigned int>(end));
+    const __m128i zero = _mm_setzero_si128();
+    for (unsigned int i = 0; i < room; i += kShortUnits) {
+        const __m128i* const units = static_cast<const __m128i*>(text) + i / 8;
+        if (reinterpret_cast<uintptr_t>(units) % kPage > kPage - 2 * asciitext::kStep) return -1;
+        const __m128i low = _mm_loadu_si128(units), lowEnd = _mm_cmpeq_epi16(low, zero);
+        // Behind the end there may be no text's memory any more, as memory checkers notice.
+        const __m128i high = _mm_movemask_epi8(lowEnd) ? zero : _mm_loadu_si128(units + 1);
+        const __m128i bytes = _mm_packus_epi16(low, high);
+        const int notPlain = 0xFFFF ^ _mm_movemask_epi8(_mm_cmpgt_epi8(bytes, zero));
+        if (notPlain) {  // the first of them has to be the end
+            const __m128i isEnd = _mm_packs_epi16(lowEnd, _mm_cmpeq_epi16(high, zero));
+            if (!(_mm_movemask_epi8(isEnd) & notPlain & -notPlain)) return -1;
+        }
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i), bytes);
+        if (notPlain) return static_cast<int>(i) + __builtin_ctz(static_cast<unsigned int>(notPlain));
+    }
+    return -1;
 #else
-    for (unsigned int i = 0; i < kShortUnits; i++) {
+    for (unsigned int i = 0; i < room; i++) {
         const uint16_t unit = asciitext::unitAt<uint16_t>(text, i);
         if (unit == 0) return static_cast<int>(i);
         if (unit > 0x7F) return -1;

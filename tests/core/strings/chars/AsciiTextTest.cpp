@@ -35,9 +35,12 @@ TEST(AsciiText, PlainTextIsToldFromOther) {
                 ASSERT_TRUE(bad < n || (narrowed == text + '#' && widened == units + u'#')) << n;
 
                 // The short way may leave a text to the others, but not take one for another.
-                char few[kShortUnits];
-                const int length = shortUnits16ToAscii(other.data(), few);
-                ASSERT_TRUE(length < 0 || (bad == n && std::string(few, static_cast<size_t>(length)) == text)) << n;
+                for (const unsigned int room : {kShortUnits, 5 * kShortUnits}) {
+                    std::string few(room + 1, '#');
+                    const int length = shortUnits16ToAscii(other.data(), &few[0], room);
+                    ASSERT_EQ(few[room], '#');
+                    ASSERT_TRUE(length < 0 || (bad == n && few.substr(0, static_cast<size_t>(length)) == text)) << n;
+                }
             }
         }
     }
