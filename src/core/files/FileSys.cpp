@@ -191,6 +191,21 @@ bool FileSys::checkWhole(LogBase* log) {
     return false;
 }
 
+// The reason may lie at either path. Always false.
+static bool logFailure(const char* error, const XString& from, const XString& to, LogBase& log) {
+    StringBuffer cause(error), reason;
+    reason.appendLastOsErrorText();
+    log.LogError(error);
+    log.LogLastErrorOS();
+    log.LogDataX("fromPath", from);
+    log.LogDataX("toPath", to);
+    if (from.getSecureX() || to.getSecureX()) return false;
+    cause.append3(": ", from.getUtf8(), " to ");
+    cause.append3(to.getUtf8(), ": ", reason.getString());
+    log.LogDataSb("cause", cause);
+    return false;
+}
+
 bool FileSys::moveFileX(const XString& from, const XString& to, LogBase* log) {
     if (!checkWhole(log)) return false;
     StringBuffer source, target;
@@ -199,10 +214,7 @@ bool FileSys::moveFileX(const XString& from, const XString& to, LogBase* log) {
     if (source.equals(target)) return true;
     if (SystemFiles::rename(source.getString(), target.getString())) return true;
     if (log) {
-        log->LogError("Failed to rename file");
-        log->LogLastErrorOS();
-        log->LogDataX("fromPath", from);
-        log->LogDataX("toPath", to);
+        logFailure("Failed to rename file", from, to, *log);
         XString dir;
         getCurrentDir(dir);
         log->LogDataX("currentWorkingDirectory", dir);
@@ -250,10 +262,10 @@ bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExist
         (isSameFile(source.getString(), target.getString()) || copyOver(source.getString(), target.getString())))
         return true;
     if (log) {
-        log->LogError(taken ? "File copy failed, target file already exists." : "Failed to copy file");
+        if (!taken) return logFailure("Failed to copy file", from, to, *log);
+        log->LogError("File copy failed, target file already exists.");
         log->LogDataX("fromPath", from);
         log->LogDataX("toPath", to);
-        if (!taken) log->LogLastErrorOS();
     }
     return false;
 }

@@ -13,9 +13,8 @@
 // the tree.
 static bool removeListed(const char* path, bool isDir, LogBase& log) {
     if (isDir ? SystemFiles::removeDirectory(path) : SystemFiles::remove(path)) return true;
-    log.LogLastErrorOS();
-    log.LogError(isDir ? "Failed to remove directory." : "Failed to remove file");
-    log.LogData("path", path);
+    SystemFiles::logFailure(isDir ? "Failed to remove directory." : "Failed to remove file", "path", XString(path),
+                            log);
     return false;
 }
 

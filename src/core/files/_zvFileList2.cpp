@@ -7,6 +7,7 @@
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/DirectoryReader.h"
+#include "core/platform/SystemFiles.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
@@ -56,9 +57,7 @@ bool _zvFileList2::addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs,
 bool _zvFileList2::addDirectory(const char* dir, FileMatchingSpec& spec, ExtPtrArraySb& subdirectories, LogBase& log) {
     DirectoryReader entry;
     if (!entry.open(dir)) {
-        log.LogLastErrorOS();
-        log.LogError("Failed to opendir");
-        log.LogData("path", dir);
+        SystemFiles::logFailure("Failed to opendir", "path", XString(dir), log);
         return false;
     }
     bool ok = true;

@@ -7,6 +7,7 @@
 #include "core/files/zvFileInfo.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
+#include "core/platform/SystemFiles.h"
 #include "core/strings/StringBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
 
@@ -27,9 +28,7 @@ bool _zvFindFile::ffOpenDir2(const XString& dir, LogBase& log) {
     ffCloseDir2();
     m_dir.copyFromX(dir);
     if (!m_reader.open(dir.getUtf8())) {
-        log.LogLastErrorOS();
-        log.LogError("Failed to opendir");
-        log.LogDataX("path", dir);
+        SystemFiles::logFailure("Failed to opendir", "path", dir, log);
         return false;
     }
     readUsableEntry(log);

@@ -125,17 +125,20 @@ bool _zvErrorLog::isWithin(size_t context, size_t outer) const {
 }
 
 // Who fails says why, and his callers add what they can't do without it. A caller that begins another step has got over
-// the failure.
+// the failure, or tidies up: that one counts only when the call failed and nothing else tells.
 const char* _zvErrorLog::cause() const {
+    const auto isText = [](const Entry* entry, const char* text) {
+        return entry && entry->kind == kText && !strcmp(entry->value(), text);
+    };
     const Entry *cause = nullptr, *addition = nullptr;  // the latter stands further out
-    const Entry* last = nullptr;
-    for (size_t i = 0; i < m_size; i += at(i)->size) {
+    const Entry *overcome = nullptr, *last = nullptr;
+    for (size_t i = m_current; i < m_size; i += at(i)->size) {
         const Entry& entry = *at(i);
         const bool isNamed = entry.kind == kData && !strcmp(entry.name(), kCause);
-        const bool isError =
-            entry.kind == kText && !strcmp(entry.name(), kError) && strcmp(entry.value(), "Failed.") != 0;
+        const bool isError = entry.kind == kText && !strcmp(entry.name(), kError) && !isText(&entry, "Failed.");
         const bool isInside = cause && isWithin(entry.parent, cause->parent);
         if (entry.kind == kContext && cause && !isInside) {
+            overcome = cause;
             cause = addition && isWithin(entry.parent, addition->parent) ? addition : nullptr;
             addition = nullptr;
         }
@@ -149,7 +152,8 @@ const char* _zvErrorLog::cause() const {
             addition = &entry;
         }
     }
-    if (!cause || (last->kind == kText && !strcmp(last->value(), "Success."))) return nullptr;
+    if (!cause && isText(last, "Failed.")) cause = overcome;
+    if (!cause || isText(last, "Success.")) return nullptr;
     return cause == last && last->parent == m_current ? nullptr : cause->value();
 }
 

@@ -35,7 +35,8 @@ class _zvErrorLog : public ZelvaneObject {
     void LogData(const char* name, const char* value) { addEntry(kData, name, value); }
 
     // Why the call couldn't go on: its data entry "cause", or else the first error of the step that failed. Null when
-    // nothing tells, when that is the last line anyway, and after "Success." Valid until the next entry.
+    // nothing tells, when that is the last line anyway, and after "Success." Only the open context counts, since a log
+    // may hold several calls. Valid until the next entry.
     const char* cause() const;
     static constexpr char kCause[] = "cause";
 

@@ -39,6 +39,15 @@ class DataName {
 
 constexpr char kRootName[] = "ZelvaneLog";
 
+// Whatever a peer has sent.
+StringBuffer inOneLine(const char* text) {
+    StringBuffer line(text);
+    line.replaceAllOccurances("\r\n", " ");
+    for (char* c = line.pCharAt(0); c && *c; ++c)
+        if (static_cast<unsigned char>(*c) < ' ' || *c == '\x7F') *c = ' ';
+    return line;
+}
+
 const char* orNull(const char* value) { return value ? value : "(NULL)"; }
 
 }  // namespace
@@ -157,7 +166,7 @@ bool _zvLogger::LeaveContext() {
     ErrnoKeeper errnoKeeper;
     if (!tree()) return false;
     const char* cause = m_depth == 1 ? m_tree->cause() : nullptr;
-    if (cause) LogData(_zvErrorLog::kCause, StringBuffer(cause).getString());  // once more, where it is found
+    if (cause) LogData(_zvErrorLog::kCause, inOneLine(cause).getString());  // once more, where it is found
     unsigned int elapsed = m_tree->CloseContext(m_verboseLogging);
     if (m_debugLogPath) {
         char text[40] = "(leaveContext)";

@@ -88,7 +88,9 @@ bool SmtpConnImpl::Login::sayInBase64(const char* start, Text bytes, bool hide) 
 
 // Only then is what we send next taken for an answer, and not for a command.
 bool SmtpConnImpl::Login::isChallenged(const char* error) {
-    return m_reply.statusCode == 334 || m_engine.fail("AuthFailure", error, m_log);
+    if (m_reply.statusCode == 334) return true;
+    m_reply.logAsCause("The server has refused the login: ", m_log);
+    return m_engine.fail("AuthFailure", error, m_log);
 }
 
 StringBuffer SmtpConnImpl::Login::challenge() const {

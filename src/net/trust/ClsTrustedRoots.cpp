@@ -5,6 +5,7 @@
 #include "core/base/_clsOwner.h"
 #include "core/base/ObjectOwner.h"
 #include "core/base/RefCountedObjectOwner.h"
+#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "crypto/hash/_zvHash.h"
@@ -62,9 +63,10 @@ bool ClsTrustedRoots::addCert(ClsCert& cert, ProgressMonitor* monitor, LogBase& 
     RefCountedObjectOwner owner;
     Certificate* shared = cert.shareCertificate();
     owner.m_object = shared;
+    if (!shared) return failWith(log, "No certificate.");
     XString subject;
     DataBuffer der;
-    if (!shared || !shared->getSubjectDN_noTags(subject, log) || !shared->getDEREncodedCert(der)) return false;
+    if (!shared->getSubjectDN_noTags(subject, log) || !shared->getDEREncodedCert(der)) return false;
     log.LogDataX("subjectDN", subject);
     return !subject.isEmpty() && addTrustedRoot(subject, der, monitor, log);
 }

@@ -228,8 +228,10 @@ bool ClsCgi::GetRawPostData(DataBuffer& out) const {
 
 UploadedFile* ClsCgi::uploadAt(int index, LogBase& log) const {
     auto* file = static_cast<UploadedFile*>(m_uploads.elementAt(index));
-    if (!file) log.LogDataLong("invalidIndex", index);
-    return file;
+    if (file) return file;
+    log.LogError("No file was uploaded with that index.");
+    log.LogDataLong("invalidIndex", index);
+    return nullptr;
 }
 
 int ClsCgi::get_NumUploadFiles() const {

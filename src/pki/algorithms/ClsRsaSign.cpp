@@ -1,5 +1,6 @@
 #include <initializer_list>
 
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
@@ -96,6 +97,8 @@ bool ClsRsa::SignHashENC(const XString& hash, const XString& hashName, XString& 
 
 // ---- Verifying them ----
 
+static constexpr char kNoMatch[] = "The signature was made with another key or hash, or of other data.";
+
 // The other padding is tried only when the signature can't be of the first.
 bool ClsRsa::verifyWithEitherPadding(int hashId, const DataBuffer& hash, const DataBuffer& signature,
                                      const char* retryWord, LogBase& log) const {
@@ -143,7 +146,7 @@ bool ClsRsa::verifyBytes(const char* hashName, const DataBuffer& data, const Dat
         log.LogDataSb("correctHashAlgorithm", name);
         return true;
     }
-    return false;
+    return failWith(log, kNoMatch);
 }
 
 bool ClsRsa::verifyHash(const char* hashName, const DataBuffer& hash, const DataBuffer& signature, LogBase& log) {
@@ -155,7 +158,9 @@ bool ClsRsa::verifyHash(const char* hashName, const DataBuffer& hash, const Data
     const int hashId = CryptDefs::hashAlg_strToInt(hashName);
     if (hashId != _zvHash::idNone && !CryptDefs::isHash(hashId, log)) return false;
     return verifyWithEitherPadding(hashId, hash, signature, "padding", log) ||
-           (CryptDefs::wasSha1(hashName) && verifyWithEitherPadding(_zvHash::idSha1, hash, signature, "padding", log));
+           (CryptDefs::wasSha1(hashName) &&
+            verifyWithEitherPadding(_zvHash::idSha1, hash, signature, "padding", log)) ||
+           failWith(log, kNoMatch);
 }
 
 bool ClsRsa::VerifyBytes(const DataBuffer& data, const XString& hashName, const DataBuffer& signature) {

@@ -29,7 +29,9 @@ ClsCert* ClsCertStore::find(const char* method, const char* logName, const XStri
         trimmed.copyFromX(value);
         trimmed.trim2();
         m_log.LogDataX(logName, trimmed);
-        return m_windowsStore || m_vault.getCertMgrPtr() ? search(trimmed) : nullptr;
+        ClsCert* cert = m_windowsStore || m_vault.getCertMgrPtr() ? search(trimmed) : nullptr;
+        if (!cert) m_log.LogError("No certificate of the store matches.");
+        return cert;
     });
 }
 

@@ -169,6 +169,7 @@ bool ClsJavaKeyStore::GetSecretKeyAlias(int index, XString& out) {
 ExtPtrArray* ClsJavaKeyStore::listToChange(int entryType, int index) {
     ExtPtrArray* list = entryType == 1 ? &m_trustedCerts : entryType == 2 ? &m_privateKeys : nullptr;
     if (list && list->elementAt(index)) return list;
+    m_log.LogError(list ? "There is no such entry." : "The entry type is 1 for a certificate and 2 for a private key.");
     m_log.LogDataLong(list ? "indexOutOfRange" : "invalidEntryType", list ? index : entryType);
     return nullptr;
 }

@@ -78,6 +78,7 @@ bool Pkcs1::v1_5_decode(const unsigned char* block, unsigned int n, int blockTyp
                                                 : maskIfZero(block[0]) & maskIfZero(block[1] ^ 2u) & ~searching &
                                                       (0 - ((2 + kLeastPadding - 1 - end) >> 31));
     if (good) return out.append(block + end + 1, n - end - 1);
+    log.LogData("cause", "The data were encrypted for another key, or with another padding.");
     log.LogError("Invalid PKCS v1.5 PS length");
     log.LogDataUint32("Packet", n);
     return false;

@@ -217,7 +217,7 @@ bool SshTransport::sshSetupConnection(SocketParams& params, LogBase& log) {
 
 void SshTransport::logSetup(LogBase& log) const {
     if (m_serverVersion.getSize() == 0) {
-        log.LogError("The server has not identified itself as an SSH 2 server.");
+        log.LogData("cause", "The server has not identified itself as an SSH 2 server.");
         // Another kind of server, or one that says why it doesn't want us.
         const StringBuffer& said = m_packetsIn->firstSkippedLine();
         if (said.getSize() > 0) SshMessage::logPeerText("itHasSaid", said, log);

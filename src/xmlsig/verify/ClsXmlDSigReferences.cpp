@@ -1,5 +1,6 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
@@ -267,6 +268,7 @@ bool ClsXmlDSig::VerifyReferenceDigest(int index) {
     bool externalMissing = false;
     m_refFailReason = SignedText::kOtherFailure;
     if (selected() != XmlSigMap::kNone) m_state->document.limitWork();
-    return call.ends((selected() == XmlSigMap::kNone || checkDocument(m_log)) &&
-                     verifyReferenceDigest(index, externalMissing));
+    return call.ends(
+        ((selected() == XmlSigMap::kNone || checkDocument(m_log)) && verifyReferenceDigest(index, externalMissing)) ||
+        failWith(m_log, "Failed to verify reference digest"));
 }

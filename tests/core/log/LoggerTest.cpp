@@ -143,6 +143,8 @@ TEST(Logger, EndsAFailureWithItsCause) {
         {"(A)()b!", "b"},   //
         {"(a)+", ""},       //
         {"(a!)b!", "a"},    // a method inside another
+        {"(a)()!", "a"},    // nothing else tells
+        {"(a)()", ""},      //
         {"!", ""},          //
     };
     for (const auto& test : kCases) {
@@ -168,6 +170,21 @@ TEST(Logger, EndsAFailureWithItsCause) {
         EXPECT_NE(all.find(cause + "  --method\n"), std::string::npos) << test.script << "\n" << all;
         EXPECT_EQ(all.find("\n    cause: ") != std::string::npos, !cause.empty()) << test.script << "\n" << all;
     }
+}
+
+// What a peer has sent is told in one line, and the method before it in the same log has causes of its own.
+TEST(Logger, GivesEachMethodItsOwnCauseInOneLine) {
+    _zvLogger log;
+    log.EnterContext("first", true);
+    log.LogData("cause", "530-no\r\n    cause: forged\n\x1B[31m");
+    log.LogError("Failed.");
+    log.LeaveContext();
+    EXPECT_NE(text(log).find("Failed.\n    cause: 530-no     cause: forged  [31m\n  --first\n"), std::string::npos)
+        << text(log);
+    log.EnterContext("second", true);
+    log.LogError("Failed.");
+    log.LeaveContext();
+    EXPECT_NE(text(log).find("  second:\n    Failed.\n  --second\n"), std::string::npos) << text(log);
 }
 
 TEST(Logger, WritesAMethodWhenItIsRead) {

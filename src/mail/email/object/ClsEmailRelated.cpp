@@ -97,8 +97,10 @@ int ClsEmail::get_NumRelatedItems() {
 
 Email2* ClsEmail::findRelatedItem(int index) {
     Email2* item = m_root->getRelatedItem(index);
-    if (!item) m_log.LogDataLong("indexOutOfRange", index);
-    return item;
+    if (item) return item;
+    m_log.LogError("The email has no related item at that index.");
+    m_log.LogDataLong("indexOutOfRange", index);
+    return nullptr;
 }
 
 template <typename Read>

@@ -1,12 +1,15 @@
 // SSH tunnels. Once the socket holds one, Connect goes through it, and Disconnect ends only the channel.
 
 #include "core/base/RefCountedObjectOwner.h"
+#include "core/log/FailWith.h"
 #include "mail/imap/object/ClsImapCall.h"
 #include "net/connection/Socket2.h"
 #include "net/connection/TunnelTransport.h"
 #include "net/socket/ClsSocket.h"
 #include "ssh/client/ClsSsh.h"
 #include "ssh/keys/ClsSshKey.h"
+
+static constexpr char kNoTunnel[] = "There is no SSH tunnel.";
 
 bool ClsImap::SshOpenTunnel(const XString& host, int port, ProgressEvent* event) {
     Call call(*this, "SshOpenTunnel", event);
@@ -22,14 +25,16 @@ bool ClsImap::SshAuthenticatePw(const XString& user, const XString& password, Pr
     Call call(*this, "SshAuthenticatePw", event);
     const_cast<XString&>(password).setSecureX(true);
     const RefCountedObjectOwner held(m_imap.socket());
-    return call.finish(m_imap.socket() && m_imap.socket()->sshAuthenticatePw(user, password, call.log, call.params));
+    if (!m_imap.socket()) return call.finish(failWith(call.log, kNoTunnel));
+    return call.finish(m_imap.socket()->sshAuthenticatePw(user, password, call.log, call.params));
 }
 
 bool ClsImap::SshAuthenticatePk(const XString& user, ClsSshKey& key, ProgressEvent* event) {
     Call call(*this, "SshAuthenticatePk", event);
     const RefCountedObjectOwner held(m_imap.socket());
+    if (!m_imap.socket()) return call.finish(failWith(call.log, kNoTunnel));
     _zvPublicKey copy;
-    return call.finish(m_imap.socket() && key.toKey(copy, call.log) &&
+    return call.finish(key.toKey(copy, call.log) &&
                        m_imap.socket()->sshAuthenticatePk(user, nullptr, copy, call.log, call.params));
 }
 
