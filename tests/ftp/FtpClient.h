@@ -58,7 +58,7 @@ using Tree = std::map<std::string, std::string>;
 
 inline void writeTree(const std::string& root, const Tree& tree) {
     for (const auto& [name, content] : tree) {
-        const std::filesystem::path path = std::filesystem::u8path(root + "/" + name);
+        const std::filesystem::path path = root + "/" + name;
         std::filesystem::create_directories(path.parent_path());
         if (name.back() != '/') std::ofstream(path, std::ios::binary) << content;
     }
@@ -67,9 +67,9 @@ inline void writeTree(const std::string& root, const Tree& tree) {
 inline Tree readTree(const std::string& root) {
     Tree tree;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(root)) {
-        const std::string name = entry.path().lexically_relative(root).generic_u8string();
+        const std::string name = entry.path().lexically_relative(root).generic_string();
         tree[entry.is_directory() ? name + "/" : name] =
-            entry.is_directory() ? "" : TempDir::read(entry.path().u8string());
+            entry.is_directory() ? "" : TempDir::read(entry.path().generic_string());
     }
     return tree;
 }

@@ -28,7 +28,7 @@ class FakeServer {
     // Plays the data connection between the two replies.
     void onTransfer(const std::string& command, const std::string& first, ScriptedServer::Script play,
                     const std::string& last = "226 done") {
-        on(command, [=](Conversation& c, const std::string&) {
+        on(command, [this, first, play, last](Conversation& c, const std::string&) {
             c.send(first + "\r\n");
             playData(play);
             c.send(last + "\r\n");

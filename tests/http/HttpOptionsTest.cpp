@@ -37,7 +37,7 @@ TEST(HttpLoginPeer, BasicIsNotOfferedInTheClear) {
 // Refuses all logins, and notes their schemes, "-" for none.
 struct Refusal {
     Refusal(const string& status, const string& asks, const string& answer)
-        : server(serving([=](const string& request) {
+        : server(serving([this, status, asks, answer](const string& request) {
               const size_t login = request.find("\n" + answer + ": ");
               const std::lock_guard<std::mutex> lock(mutex);
               seen += (login == request.npos ? "-" : request.substr(login + answer.size() + 3, 5)) + "|";

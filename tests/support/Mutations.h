@@ -19,17 +19,17 @@ class Mutations {
     bool next();  // also false once the test has failed
     std::string copyOf(const std::string& original);
 
-    // Uses every copy, of one original or another.
-    template <class Use>
-    void of(const std::vector<std::string>& originals, Use use) {
-        while (next()) use(copyOf(anyOf(originals)));
-    }
-
     // For what else is left to chance
     unsigned int below(size_t n) { return static_cast<unsigned int>(m_random() % n); }
     template <class List>
     const auto& anyOf(const List& list) {
         return list[below(std::size(list))];
+    }
+
+    // Uses every copy, of one original or another.
+    template <class Use>
+    void of(const std::vector<std::string>& originals, Use use) {
+        while (next()) use(copyOf(anyOf(originals)));
     }
 
     unsigned int m_fewest = 1, m_most = 4;  // changes in a copy

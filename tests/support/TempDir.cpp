@@ -22,7 +22,7 @@ TempDir::TempDir() {
         dir = std::filesystem::temp_directory_path() / ("zvtest" + std::to_string(random() % 900000 + 100000));
     } while (!std::filesystem::create_directory(dir));
     std::filesystem::permissions(dir, std::filesystem::perms::owner_all);
-    m_dir = dir.generic_u8string();
+    m_dir = dir.generic_string();
 }
 
 TempDir::~TempDir() {

@@ -50,7 +50,7 @@ class TarTest : public testing::Test {
         std::set<std::string> all;
         if (std::filesystem::exists(out)) {
             for (const auto& found : std::filesystem::recursive_directory_iterator(out)) {
-                const std::string path = found.path().generic_u8string(), name = path.substr(out.size() + 1);
+                const std::string path = found.path().generic_string(), name = path.substr(out.size() + 1);
                 all.insert(found.is_directory() ? name + "/ " : name + "=" + TempDir::read(path) + " ");
             }
             std::filesystem::remove_all(out);

@@ -185,7 +185,7 @@ TEST_F(Zips, EveryEntryGetsAFileOfItsOwn) {
     const auto contents = [&](const char* dir) {
         std::set<std::string> all;
         for (const auto& found : std::filesystem::recursive_directory_iterator(temp.path(dir)))
-            if (found.is_regular_file()) all.insert(TempDir::read(found.path().generic_u8string()));
+            if (found.is_regular_file()) all.insert(TempDir::read(found.path().generic_string()));
         return all;
     };
     EXPECT_EQ(zip->Unzip(x(out), nullptr), int(names.size())) << log();

@@ -212,8 +212,8 @@ TEST(AsciiText, AgreesWithAByteByByteLoop) {
         EXPECT_TRUE(units16ToAscii(wide.data(), n, &back[0]));
         EXPECT_EQ(text, back);
         for (size_t bad = 0; bad < n; bad++) {
-            for (char16_t unit : {u'\0', u'\u0080', u'\u4141', u'\u8041', u'\uFF41'}) {
-                wide[bad] = unit;
+            for (const int unit : {0, 0x80, 0x4141, 0x8041, 0xFF41}) {
+                wide[bad] = static_cast<char16_t>(unit);
                 EXPECT_FALSE(units16ToAscii(wide.data(), n, &back[0])) << n << " " << bad << " " << unit;
             }
             wide[bad] = u'k';

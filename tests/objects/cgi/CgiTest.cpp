@@ -274,7 +274,7 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
             fs::remove(dir.path("body"));
             std::string files;
             for (const auto& entry : fs::recursive_directory_iterator(dir.dir())) {
-                if (!entry.is_directory()) files += entry.path().generic_u8string();
+                if (!entry.is_directory()) files += entry.path().generic_string();
             }
             EXPECT_EQ(files, c.stored ? dir.path("up/") + c.stored : "");
             EXPECT_TRUE(fs::is_directory(dir.path("up/folder")));

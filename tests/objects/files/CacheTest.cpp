@@ -173,7 +173,7 @@ TEST_F(Cache, DeletesByAge) {
         cache.put_Level(level);
         fill();
         // Looks expired, but is somebody else's.
-        const std::string other = (std::filesystem::path(fileOf("ever")).parent_path() / "other").generic_u8string();
+        const std::string other = (std::filesystem::path(fileOf("ever")).parent_path() / "other").generic_string();
         std::ofstream(other) << fromHex("18000000 01000000 0000 0000000000000440 0000 000000000000");
         EXPECT_EQ(cache.DeleteAllExpired(), 1);
         EXPECT_FALSE(cache.IsCached(X("old")));

@@ -76,7 +76,7 @@ class Sfx : public testing::Test {
     std::string tree() const {
         std::set<std::string> names;
         for (const auto& entry : std::filesystem::recursive_directory_iterator(dir.dir()))
-            names.insert(entry.path().generic_u8string().substr(dir.dir().size() + 1));
+            names.insert(entry.path().generic_string().substr(dir.dir().size() + 1));
         std::string all;
         for (const std::string& name : names) all += name + " ";
         return all;
