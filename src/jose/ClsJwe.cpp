@@ -334,7 +334,9 @@ bool ClsJwe::LoadJweSb(const ClsStringBuilder& jwe) {
 
 bool ClsJwe::getLoadedBase64UrlParam(const char* name, DataBuffer& out) {
     if (readEncodedParam(m_loaded.get(), name, out)) return true;
-    m_log.LogError("A JWE parameter is missing.");
+    LogNull quiet;
+    m_log.LogError(m_loaded->hasMember(name, quiet) ? "A JWE parameter is no base64url."
+                                                    : "A JWE parameter is missing.");
     m_log.LogData("paramName", name);
     return false;
 }

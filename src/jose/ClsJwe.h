@@ -100,6 +100,7 @@ class ClsJwe : public ClsBase {
     // Of a token that an earlier version may have made, `otherCek` gets the key that it would have.
     bool decryptContentEncryptionKey(int index, const StringBuffer& enc, DataBuffer& cek, DataBuffer& otherCek);
     bool getEncryptedCEK(int index, DataBuffer& out);
+    bool hasNoEncryptedCEK(int index);
     bool getRsaEncryptedCEK(const Recipient& recipient, const DataBuffer& cek, DataBuffer& out);
     bool decryptRsaCEK(const Recipient& recipient, const StringBuffer& enc, const DataBuffer& encrypted,
                        DataBuffer& cek);

@@ -17,6 +17,7 @@
 #include "publickey/_zvPublicKey.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"
+#include "publickey/rsa/rsa_key.h"
 #include "publickey/rsa/RsaExponent.h"
 
 using namespace jose;
@@ -169,14 +170,20 @@ bool ClsJwe::encryptCek(const Recipient& recipient, Draft& draft, DataBuffer& ou
 
 bool ClsJwe::getEncryptedCEK(int index, DataBuffer& out) {
     LogNull quiet;
-    if (!m_loaded->hasMember("recipients", quiet)) {
-        readEncodedParam(m_loaded.get(), "encrypted_key", out);
-        return true;
-    }
-    m_loaded->put_I(index);
+    StringBuffer text;
+    const bool hasRecipients = m_loaded->hasMember("recipients", quiet);
+    if (hasRecipients) m_loaded->put_I(index);
+    if (readParam(m_loaded.get(), hasRecipients ? "recipients[i].encrypted_key" : "encrypted_key", text))
+        return decode(viewOf(text), out) || failFor(index, "The encrypted key is no base64url.", m_log);
     // Direct key agreement has no encrypted key, and others leave the member out then.
-    return readEncodedParam(m_loaded.get(), "recipients[i].encrypted_key", out) || index < m_numLoadedRecipients ||
-           failFor(index, "No encrypted key for recipient.", m_log);
+    return !hasRecipients || index < m_numLoadedRecipients || failFor(index, "No encrypted key for recipient.", m_log);
+}
+
+// With a direct key there is none, and what stands in its place isn't authenticated (RFC 7516, section 5.2).
+bool ClsJwe::hasNoEncryptedCEK(int index) {
+    DataBuffer encrypted;
+    return getEncryptedCEK(index, encrypted) &&
+           (encrypted.empty() || failFor(index, "With a direct key, the encrypted key must be empty.", m_log));
 }
 
 bool ClsJwe::decryptContentEncryptionKey(int index, const StringBuffer& enc, DataBuffer& cek, DataBuffer& otherCek) {
@@ -195,9 +202,11 @@ bool ClsJwe::decryptContentEncryptionKey(int index, const StringBuffer& enc, Dat
             return getEncryptedCEK(index, encrypted) && decryptRsaCEK(recipient, enc, encrypted, cek);
         case Family::kEcdh:
             m_log.LogInfo("ECDH-ES...");
-            return getEncryptedCEK(index, encrypted) && decryptEcdhEsCEK(recipient, encrypted, cek, otherCek);
+            return (recipient.alg.equals("ECDH-ES") ? hasNoEncryptedCEK(index) : getEncryptedCEK(index, encrypted)) &&
+                   decryptEcdhEsCEK(recipient, encrypted, cek, otherCek);
         case Family::kDirect:
             m_log.LogInfo("Using direct CEK...");
+            if (!hasNoEncryptedCEK(index)) return false;
             return m_wrappingKeys.at(0) ? cek.append(*m_wrappingKeys.at(0))
                                         : failWith(m_log, "No direct encryption key was set.");
         case Family::kGcmWrap:
@@ -233,6 +242,8 @@ bool ClsJwe::decryptRsaCEK(const Recipient& recipient, const StringBuffer& enc, 
     const _zvPublicKey* key = m_privateKeys.at(recipient.index);
     if (!key) return failFor(recipient.index, "RSA private key missing for recipient.", m_log);
     if (!key->isRsa()) return failWith(m_log, "Not an RSA key.");
+    if (encrypted.getSize() != key->getRsaKey_careful()->getModulusByteLen())
+        return failFor(recipient.index, "The encrypted key hasn't the length of the RSA key's modulus.", m_log);
     const auto decrypt = [&](DataBuffer& out, LogBase& log) {
         return Rsa2::decryptAndUnpad(encrypted.getData2(), encrypted.getSize(), nullptr, 0, hashId, hashId, padding,
                                      false, *key->getRsaKey_careful(), RsaExponent::kPrivate, true, out, log);
@@ -284,7 +295,7 @@ bool ClsJwe::getGcmIv(int index, DataBuffer& iv) {
         return failWith(
             m_log,
             "The iv header parameter is missing.  (The iv parameter specifies the IV for AES GCM key encryption.)");
-    if (decode(viewOf(text), iv) && iv.getSize() == 12) return true;
+    if (decodeAny(viewOf(text), iv) && iv.getSize() == 12) return true;
     m_log.LogError("The AES GCM iv header parameter must be exactly 12 bytes (96 bits)");
     m_log.LogDataUint32("ivLen", iv.getSize());
     return false;
@@ -326,7 +337,8 @@ bool ClsJwe::unwrapGcmCEK(const Recipient& recipient, const DataBuffer& encrypte
                         "The tag header parameter is missing.  (The tag parameter specifies the authenticated tag for "
                         "AES GCM key encryption/decryption.)");
     }
-    return decode(viewOf(tagText), tag) && decryptGcm(*key, iv, DataBuffer(), encrypted, tag, cek, m_log);
+    return (decode(viewOf(tagText), tag) || failWith(m_log, "The tag header parameter is no base64url.")) &&
+           decryptGcm(*key, iv, DataBuffer(), encrypted, tag, cek, m_log);
 }
 
 // ---- Passwords ----
@@ -357,7 +369,7 @@ bool ClsJwe::derivePbes2Key(const Recipient& recipient, DataBuffer& key) {
         return false;
     }
     DataBuffer salt;
-    return decode(viewOf(saltText), salt) && salt.prepend(recipient.alg.getString(), recipient.alg.getSize() + 1) &&
+    return decodeAny(viewOf(saltText), salt) && salt.prepend(recipient.alg.getString(), recipient.alg.getSize() + 1) &&
            Pkcs5::Pbkdf2_bin(*password, kHashes[hash], salt, static_cast<int>(iterations),
                              static_cast<int>(kAesKeySizes[size]), key, m_log);
 }
@@ -375,9 +387,11 @@ bool ClsJwe::concatKdfOtherInfo(const Recipient& recipient, Derivation derivatio
         isFormer ? readParam(header, "enc", algorithm) : getSharedHeaderParam("enc", algorithm);
     if (!out.appendUint32_be(algorithm.getSize()) || !out.append(algorithm)) return false;
     for (const char* party : {"apu", "apv"}) {
+        StringBuffer text;
         DataBuffer info;
         for (ClsJsonObject* place : {header, m_unprotectedHeader.get(), m_recipientHeaders.at(recipient.index)}) {
-            if (info.empty() && (place == header || !isFormer)) readEncodedParam(place, party, info);
+            if (info.empty() && (place == header || !isFormer) && readParam(place, party, text))
+                decodeAny(viewOf(text), info);
         }
         if (!info.empty()) m_log.LogDataBase64Db(party, info);
         if (!out.appendUint32_be(info.getSize()) || !out.append(info)) return false;

@@ -235,13 +235,17 @@ bool ClsJws::CreateJwsSb(ClsStringBuilder& out) {
 
 // ---- Loading ----
 
+bool ClsJws::decodePayload() {
+    return decode(viewOf(m_loadedPayload), m_payload) || failWith(m_log, "The payload is no base64url.");
+}
+
 bool ClsJws::loadCompactJws(std::string_view jws) {
     std::string_view parts[3];
     if (!splitAtDots(jws, parts, 3)) return failWith(m_log, "Invalid compact JWS serialization");
     std::unique_ptr<LoadedSignature> loaded(new (std::nothrow) LoadedSignature);
-    return loaded && appendText(parts[1], m_loadedPayload) && decode(parts[1], m_payload) &&
-           appendText(parts[0], loaded->header) && appendText(parts[2], loaded->signature) &&
-           m_protectedHeaders.set(0, parseEncoded(parts[0], m_log)) && m_loaded.set(0, std::move(loaded));
+    return loaded && appendText(parts[1], m_loadedPayload) && decodePayload() && appendText(parts[0], loaded->header) &&
+           appendText(parts[2], loaded->signature) && m_protectedHeaders.set(0, parseEncoded(parts[0], m_log)) &&
+           m_loaded.set(0, std::move(loaded));
 }
 
 bool ClsJws::setLoadedSignature(int index, ClsJsonObject& members) {
@@ -258,7 +262,7 @@ bool ClsJws::setLoadedSignature(int index, ClsJsonObject& members) {
 
 bool ClsJws::loadJwsJson(ClsJsonObject& jws) {
     if (!readParam(&jws, "payload", m_loadedPayload)) return failWith(m_log, "The JWS has no payload member.");
-    if (!decode(viewOf(m_loadedPayload), m_payload)) return false;
+    if (!decodePayload()) return false;
     LogNull quiet;
     if (!jws.hasMember("signatures", quiet)) return setLoadedSignature(0, jws);
     const int count = jws.sizeOfArray("signatures", quiet);
@@ -311,7 +315,10 @@ int ClsJws::validate(int index) {
     const LoadedSignature* loaded = m_loaded.at(index);
     if (!loaded) return cannotTell(m_log, "The loaded JWS did not contain a signature for the given index");
     DataBuffer signature;
-    if (!decode(viewOf(loaded->signature), signature)) return kCannotTell;
+    if (!decode(viewOf(loaded->signature), signature)) {
+        m_log.LogError("The signature is no base64url: it has been changed.");
+        return kInvalid;
+    }
     const SigningInput input{viewOf(loaded->header), viewOf(m_loadedPayload)};
     if (!isMac) {
         if (!key->isRsa() && !key->isEcc()) return cannotTell(m_log, "Private key is not RSA or ECC.");

@@ -69,6 +69,7 @@ class ClsJws : public ClsBase {
     bool canSignWith(const _zvPublicKey* key, const jose::SignatureAlgorithm& algorithm);
 
     bool loadJws(const StringBuffer& jws);
+    bool decodePayload();
     bool loadCompactJws(std::string_view jws);
     bool loadJwsJson(ClsJsonObject& jws);
     bool setLoadedSignature(int index, ClsJsonObject& members);

@@ -47,6 +47,8 @@ constexpr struct {
     int id;
 } kHashes[] = {{"256", _zvHash::idSha256}, {"384", _zvHash::idSha384}, {"512", _zvHash::idSha512}};
 
+constexpr char kEmptySecret[] = "The secret is empty, and with that anybody could sign.";
+
 // Of a name such as "hs256".
 int hashOfFamily(const StringBuffer& alg, const char* family, bool mayGoOn = false) {
     if (!alg.beginsWith(family)) return _zvHash::idNone;
@@ -139,7 +141,13 @@ bool ClsJwt::jsonToDb(const StringBuffer& text, StringBuffer* alg, StringBuffer&
     if (isCutOffJson(text.getString())) return failWith(m_log, "The JSON ends inside an object, an array or a string.");
     DataBuffer bytes;
     if (alg || m_autoCompact) {
-        if (!bytes.append(text) || !loadJson(bytes)) return false;
+        if (!bytes.append(text)) return false;
+        if (!loadJson(bytes)) {
+            m_log.LogData("cause", alg ? "The header is neither the name of an algorithm, such as HS256, nor JSON such "
+                                         "as {\"alg\":\"HS256\"}."
+                                       : "The claims are no JSON object, such as {\"sub\":\"jo\"}.");
+            return false;
+        }
     }
     bool isCorrected = false;
     if (alg) {
@@ -170,6 +178,7 @@ bool ClsJwt::CreateJwt(const XString& header, const XString& claims, const XStri
     out.clear();
     DataBuffer key, mac;
     key.borrowData(secret(password).getUtf8(), password.getSizeUtf8());
+    if (key.empty()) return failWith(m_log, kEmptySecret);
     Draft draft;
     if (!prepare(header, claims, draft)) return false;
     const int hashId = hashOfFamily(draft.alg, "hs");
@@ -202,7 +211,7 @@ bool ClsJwt::CreateJwtPk(const XString& header, const XString& claims, const Cls
 // ---- Verifying ----
 
 bool ClsJwt::receive(const XString& token, Received& received) {
-    const std::string_view text = viewOf(token.getUtf8Sb());
+    const std::string_view text = trimmed(token.getUtf8Sb());
     std::string_view parts[3];
     const bool isWhole = splitAtDots(text, parts, 3);
 
@@ -216,8 +225,11 @@ bool ClsJwt::receive(const XString& token, Received& received) {
     } else {
         m_log.LogDataSize("invalidJwt", token.getSizeUtf8());  // some other token, perhaps
     }
-    if (!isWhole || received.signedText.isIncomplete() || !decode(parts[2], received.signature))
+    if (!isWhole || received.signedText.isIncomplete() || !decode(parts[2], received.signature)) {
+        m_log.LogData("cause", isWhole ? "The signature isn't in base64url: the token has been changed."
+                                       : "The text is no JWT: that has three parts, with dots between them.");
         return failWith(m_log, "Failed to parse JWT");
+    }
     received.input = {parts[0], parts[1]};
 
     DataBuffer header;
@@ -233,7 +245,7 @@ bool ClsJwt::receive(const XString& token, Received& received) {
 bool ClsJwt::verifyMac(const Received& token, const XString& password) {
     const int hashId = hashOfFamily(token.alg, "hs");
     if (!hashId) return refuseAlg(token.alg, m_log);
-    if (password.isEmpty()) return failWith(m_log, "The secret is empty.");
+    if (password.isEmpty()) return failWith(m_log, kEmptySecret);
     DataBuffer key;
     key.borrowData(password.getUtf8(), password.getSizeUtf8());
     if (token.input.hasMac(key, hashId, token.signature)) return true;
@@ -247,6 +259,7 @@ bool ClsJwt::verifyMac(const Received& token, const XString& password) {
     if (hex.isHexidecimal() && hex.hexStringToBinary(decoded) && token.input.hasMac(decoded, hashId, token.signature))
         return true;
     m_log.LogDataSb("signedString", token.signedText);
+    m_log.LogData("cause", "The signature doesn't fit: the token has been changed, or made with another secret.");
     return failWith(m_log, "JWT signature verification failed.");
 }
 
@@ -285,7 +298,7 @@ bool ClsJwt::decodePart(const XString& token, int part, DataBuffer& out) {
     std::string_view parts[3];
     if (!splitAtDots(viewOf(token.getUtf8Sb()), parts, 3))
         return failWith(m_log, "Failed to split JWT.  The number of parts was incorrect.  (Expected 3 parts)");
-    return decode(parts[part], out) || failWith(m_log, "Failed to base64url decode.");
+    return decodeAny(parts[part], out) || failWith(m_log, "Failed to base64url decode.");
 }
 
 bool ClsJwt::getPart(const char* method, const XString& token, int part, XString& out) {

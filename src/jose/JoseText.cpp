@@ -49,19 +49,38 @@ bool appendObjectMember(const char* name, ClsJsonObject& object, StringBuffer& o
     return appendMemberName(name, out) && object.emitToSb(out, log);
 }
 
-bool decode(std::string_view encoded, DataBuffer& out) {
-    static const Base64Values kBothAlphabets = [] {
-        Base64Values values = kBase64StandardValues;
-        values.of[int{'-'}] = values.of[int{'+'}];
-        values.of[int{'_'}] = values.of[int{'/'}];
-        return values;
-    }();
+static Base64Values makeValues(bool withStandardDigits) {
+    Base64Values values = kBase64StandardValues;
+    values.of[int{'-'}] = values.of[int{'+'}];
+    values.of[int{'_'}] = values.of[int{'/'}];
+    if (!withStandardDigits) values.of[int{'+'}] = values.of[int{'/'}] = kBase64Skip;
+    return values;
+}
+
+static bool decodeWith(const Base64Values& values, std::string_view encoded, DataBuffer& out) {
     out.clear();
     unsigned char* room = out.getAppendPtr(static_cast<unsigned int>(uint64_t{encoded.size()} * 3 / 4 + 8));
     if (!room) return false;
     const auto* text = reinterpret_cast<const unsigned char*>(encoded.data());
-    out.addToSize(static_cast<unsigned int>(base64Decode(text, encoded.size(), kBothAlphabets, room)));
+    out.addToSize(static_cast<unsigned int>(base64Decode(text, encoded.size(), values, room)));
     return true;
+}
+
+bool decodeAny(std::string_view encoded, DataBuffer& out) {
+    static const Base64Values kBothAlphabets = makeValues(true);
+    return decodeWith(kBothAlphabets, encoded, out);
+}
+
+bool decode(std::string_view encoded, DataBuffer& out) {
+    static const Base64Values kUrlAlphabet = makeValues(false);
+    static constexpr unsigned char kUnusedBits[] = {0, 0x3F, 0x0F, 0x03};  // of the last digit, by the size modulo 4
+    if (!decodeWith(kUrlAlphabet, encoded, out)) return false;
+    const size_t rest = encoded.size() % 4;
+    if (rest != 1 && out.getSize() == uint64_t{encoded.size()} * 3 / 4 &&
+        !(rest && kUrlAlphabet.of[static_cast<unsigned char>(encoded.back())] & kUnusedBits[rest]))
+        return true;
+    out.clear();
+    return false;
 }
 
 static Header parseBytes(DataBuffer& json, LogBase& log) {

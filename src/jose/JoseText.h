@@ -27,8 +27,11 @@ bool appendEncodedMember(const char* name, const DataBuffer& bytes, StringBuffer
 bool appendTextMember(const char* name, const StringBuffer& encoded, StringBuffer& out);
 bool appendObjectMember(const char* name, ClsJsonObject& object, StringBuffer& out, LogBase& log);
 bool appendMemberName(const char* name, StringBuffer& out);
-// Replaces `out`. Foreign characters are skipped.
+// Replaces `out`. False unless the text is exactly what appendEncoded writes for the bytes (RFC 7515, section 2): what
+// was skipped could be changed in a token that still holds.
 bool decode(std::string_view encoded, DataBuffer& out);
+// For what an application has put into a header, in either alphabet. Foreign characters are skipped.
+bool decodeAny(std::string_view encoded, DataBuffer& out);
 
 // Each is null after a failure.
 Header parse(std::string_view json, LogBase& log);
@@ -37,7 +40,7 @@ Header copyOfMember(ClsJsonObject& parent, const char* path);
 
 // These replace `out`, and log nothing. The header may be null.
 bool readParam(ClsJsonObject* header, const char* path, StringBuffer& out);
-bool readEncodedParam(ClsJsonObject* header, const char* path, DataBuffer& out);
+bool readEncodedParam(ClsJsonObject* header, const char* path, DataBuffer& out);  // as decode
 
 // False when the header demands that its reader act on certain parameters: none of those that may be named so is known
 // here (RFC 7515, section 4.1.11). The header may be null.

@@ -122,9 +122,10 @@ Verdict SigningInput::verify(const _zvPublicKey& key, Scheme scheme, int hashId,
     const bool ran =
         key.isRsa() ? Rsa2::verifyHash(sig, signature.getSize(), digest, n, hashId, paddingOf(scheme), hashId, valid,
                                        *key.getRsaKey_careful(), RsaExponent::kPublic, log)
-                    : key.getEccKey_careful()->eccVerifyHash(sig, signature.getSize(), false, digest, n, valid, log, 0);
+                    : key.getEccKey_careful()->eccVerifyHash(sig, signature.getSize(), true, digest, n, valid, log, 0);
     if (ran && valid) return kValid;
     log.LogError(key.isRsa() ? "RSA signature does not match." : "ECC signature does not match.");
+    log.LogData("cause", "The signature doesn't fit: what was signed has been changed, or another key has signed it.");
     return kInvalid;
 }
 

@@ -6,6 +6,7 @@
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "peers/TestCa.h"
+#include "publickey/SignaturePair.h"
 #include "support/Mutations.h"
 #include "support/TempDir.h"
 
@@ -168,11 +169,46 @@ TEST(Jwt, RefusesForgeriesAndKeepsTheSignatureOutOfTheLog) {
         EXPECT_FALSE(jwt.VerifyJwt(X(token), X("k"))) << token;
         EXPECT_FALSE(logs(jwt, signature.substr(0, 20).c_str()));
     }
-    for (const char* unset : {"", "0x", " "}) EXPECT_FALSE(jwt.VerifyJwt(X(hs256("HS256", "{}", "")), X(unset)));
+    const char kOfNoSecret[] = "eyJhbGciOiJIUzI1NiJ9.e30.4E_Bsx-pJi3kOW9wVXN8CgbATwP09D9V5gxh9-9zSZ0";
+    for (const char* unset : {"", "0x", " "}) EXPECT_FALSE(jwt.VerifyJwt(X(kOfNoSecret), X(unset)));
     XString out("old");
+    EXPECT_FALSE(jwt.CreateJwt(X("HS256"), X("{}"), X(""), out));
+    EXPECT_TRUE(out.isEmpty() && logs(jwt, "The secret is empty"));
+    EXPECT_FALSE(jwt.CreateJwt(X("XS256"), X("{}"), X("k"), out));
+    EXPECT_TRUE(logs(jwt, "cause: The header is neither"));
     EXPECT_FALSE(jwt.CreateJwtPk(X("ES384"), X("{}"), *key.secret, out)) << "another curve";
     EXPECT_FALSE(jwt.CreateJwtPk(X("RS256"), X("{}"), *key.secret, out));
     EXPECT_TRUE(out.isEmpty() && logs(jwt, "ECC key provided, but alg indicates RSA."));
+}
+
+// Otherwise one signature would have many texts.
+TEST(Jose, TheTextOfASignatureIsExact) {
+    const KeyPair key(kEcKey);
+    const std::string hs = hs256("HS256", "{}", "k");
+    ClsJwt jwt;
+    ClsJws jws;
+    ASSERT_TRUE(jws.SetPublicKey(0, *key.open));
+    EXPECT_TRUE(jwt.VerifyJwt(X(" " + hs + "\r\n"), X("k")));
+    const auto refused = [&](const std::string& token, bool isMac) {
+        EXPECT_FALSE(isMac ? jwt.VerifyJwt(X(token), X("k")) : jwt.VerifyJwtPk(X(token), *key.open)) << token;
+        EXPECT_TRUE(logs(jwt, "cause: ")) << lastErrorText(jwt);
+        EXPECT_TRUE(isMac || (jws.LoadJws(X(token)) && jws.Validate(0) == 0)) << token;
+    };
+    for (const std::string& token : {hs, kEs256}) {
+        const std::string start = token.substr(0, token.rfind('.') + 1), signature = token.substr(start.size());
+        std::string lastBit = token;
+        ++lastBit.back();
+        for (const std::string& changed : {start + "AAAA" + signature, start + "!! " + signature, token + "=",
+                                           token + "==", token + "A", token + "AAAA", lastBit})
+            refused(changed, token == hs);
+    }
+    DataBuffer halves, der;
+    halves.appendEncoded(kEs256.substr(kEs256.rfind('.') + 1).c_str(), "base64url");
+    SignaturePair pair;
+    ASSERT_TRUE(pair.readHalves(halves.getData2(), 64) && pair.appendDer(der));
+    refused(kEs256.substr(0, kEs256.rfind('.') + 1) +
+                base64url({reinterpret_cast<const char*>(der.getData2()), der.getSize()}),
+            false);
 }
 
 TEST(Jwt, RefusesWhatIsCutOff) {
@@ -373,8 +409,11 @@ TEST(Jwe, RefusesWhatASenderMayTry) {
          "not a reasonable value"},
         {base64url(R"({"alg":"ECDH-ES","enc":"A128GCM","epk":{"kty":"EC","crv":"P-256","x":")" + x + R"(","y":")" + x +
                    "\"}}") +
-             rest,
+             "." + kA128Kw.substr(kA128Kw.find(".AxY8")),
          "Failed to load epk"},
+        {kA128Kw + "=", "no base64url"},
+        {kA128Kw.substr(0, kA128Kw.find('.') + 1) + "!" + kA128Kw.substr(kA128Kw.find('.') + 1), "no base64url"},
+        {gcm.substr(0, gcm.find('.') + 1) + "AAAA" + gcm.substr(gcm.find('.') + 1), "must be empty"},
         {kA128Kw + ".", "Invalid JWE compact serialization."}};
     for (const auto& [token, why] : cases) {
         EXPECT_EQ(decrypted(reader, token), "refused") << token;

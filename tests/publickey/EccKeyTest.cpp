@@ -144,6 +144,7 @@ TEST_F(P256, SignatureForms) {
         {"", "error"},
         {kR, "error"},
         {kR + kS + "00", "error"},
+        {std::string(32, '0') + kR + std::string(32, '0') + kS, "error"},  // as long as those of P-384
     };
     for (const auto& c : cases) EXPECT_EQ(verdict(c.sig), c.verdict) << c.sig;
     EXPECT_EQ(verdict("3046022100" + kR + "022100" + kS, true), "error");

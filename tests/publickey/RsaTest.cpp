@@ -1,6 +1,6 @@
-#include <algorithm>
-
 #include <gtest/gtest.h>
+
+#include <algorithm>
 
 #include "core/log/LogNull.h"
 #include "core/platform/CpuFeatures.h"
@@ -312,6 +312,18 @@ TEST(Rsa, BareSignatures) {
     sig.reverseBytes();
     EXPECT_TRUE(Rsa2::openSslUnsign(sig.getData2(), 128, data, key, 0, log));
     EXPECT_EQ(text(data), "hello");
+    // The same number with a zero more.
+    ASSERT_TRUE(sig.appendChar(0));
+    EXPECT_FALSE(Rsa2::openSslUnsign(sig.getData2(), 129, data, key, 0, log));
+    sig.reverseBytes();
+    EXPECT_FALSE(Rsa2::openSslUnsign(sig.getData2(), 129, data, key, 0, log));
+    EXPECT_FALSE(Rsa2::verifySslSig(sig.getData2(), 129, bytesOf("hello"), 5, valid, key, log) || valid);
+    sig.clear();
+    ASSERT_TRUE(sig.appendChar(0) &&
+                Rsa2::padAndSignHash(bytesOf("hello"), 5, Rsa2::kPkcs15, _zvHash::idSha1, 0, key, 1, sig, log));
+    for (const int padding : {Rsa2::kPkcs15, Rsa2::kPss})
+        EXPECT_FALSE(Rsa2::verifyHash(sig.getData2(), 129, bytesOf("hello"), 5, _zvHash::idSha1, padding,
+                                      _zvHash::idSha1, valid, key, 0, log));
     EXPECT_FALSE(Rsa2::signSslSig(bytesOf(std::string(118, 'x')), 118, key, sig, log));
 }
 

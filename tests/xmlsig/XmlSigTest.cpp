@@ -241,8 +241,14 @@ TEST(XmlVerifying, RefusesForgeries) {
         {"an entity on a file", "<!DOCTYPE r [<!ENTITY e SYSTEM '/dev/null'>]>" + replaced(byId, "good", "good&e;")},
         {"nested entities",
          "<!DOCTYPE r [<!ENTITY d ''><!ENTITY e '&d;&d;&e;'>]>" + replaced(byId, "good", "good&e;")}};
+    const std::string value = "<ds:SignatureValue>", valueEnd = "</ds:SignatureValue>";
+    for (const auto& [name, change] : {std::pair{"before", std::pair{value, value + "AAAA"}},
+                                       {"junk", {value, value + "!"}},
+                                       {"behind", {valueEnd, "AAAA" + valueEnd}},
+                                       {"padding", {valueEnd, "=" + valueEnd}}})
+        EXPECT_FALSE(Verifier(replaced(whole, change.first, change.second)).accepts()) << name;
     for (const std::string& good :
-         {byId, whole,
+         {byId, whole, replaced(whole, value, value + "\n &#13;\t"),
           "<?xml version='1.0' ?><!DOCTYPE r [<!ENTITY e '" + reference + "'>]>" + replaced(two, reference, "&e;")})
         EXPECT_TRUE(Verifier(good).accepts());
     for (const auto& [name, doc] : attacks) EXPECT_FALSE(Verifier(doc).accepts()) << name;

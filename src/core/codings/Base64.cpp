@@ -278,6 +278,14 @@ bool ContentCoding::decodeBase64ToDb(const void* text, unsigned int n, DataBuffe
     return ok;
 }
 
+bool ContentCoding::decodeExactBase64(const void* text, unsigned int n, DataBuffer& out) {
+    StringBuffer given, written;
+    if (!given.appendN(static_cast<const char*>(text), n)) return false;
+    given.removeFws();
+    return decodeBase64ToDb(given.getString(), given.getSize(), out) &&
+           written.appendBase64(out.getData2(), out.getSize()) && written.equals(given);
+}
+
 bool ContentCoding::appendBase64(StringBuffer& out, const char* text) {
     if (!text || !*text) return true;
     const size_t length = strlen(text);

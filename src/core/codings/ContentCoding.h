@@ -47,6 +47,9 @@ class ContentCoding {
                                           unsigned int* outLen, bool& ok);
     // Replaces the buffer's contents.
     static bool decodeBase64ToDb(const void* text, unsigned int n, DataBuffer& out);
+    // The same for signatures: false unless the text, but for white space, is the one that the bytes are written as.
+    // What is skipped could be changed, and the signature would still hold.
+    static bool decodeExactBase64(const void* text, unsigned int n, DataBuffer& out);
     // Appends the decoded bytes.
     static bool appendBase64(StringBuffer& out, const char* text);
     static bool isBase64(const void* text, unsigned int n, LogBase& log);

@@ -131,7 +131,8 @@ bool Verifier::verifyBytes(const DataBuffer& digest, int hashId) {
     LogContextExitor context(m_log, "dkimVerifyBytes");
     if (!m_key->isRsa()) return fail("Not an RSA public key..");
     DataBuffer signature;
-    ContentCoding::decodeBase64ToDb(m_tags["b"].data(), sizeOf(m_tags["b"]), signature);
+    if (!ContentCoding::decodeExactBase64(m_tags["b"].data(), sizeOf(m_tags["b"]), signature))
+        return fail("The signature is no base64.");
     m_log.LogDataUint32("SignatureSize", signature.getSize());
     m_log.LogDataHexDb("hashToVerify", digest);
     for (int padding : {Rsa2::kPkcs15, Rsa2::kPss}) {

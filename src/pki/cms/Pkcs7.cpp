@@ -36,6 +36,12 @@ void Pkcs7::clear() {
 
 // ---- Loading ----
 
+static void explainFailure(const DataBuffer& der, LogBase& log) {
+    log.LogData("cause", der.containsSubstring("-----BEGIN ")
+                             ? "This is text in PEM format, where the message must be given in DER, its binary form."
+                             : "The data aren't a signature or an encrypted message (PKCS #7), or have been cut off.");
+}
+
 Pkcs7::Type Pkcs7::readContentInfo(const BerSlice& contentInfo, BerSlice& content, LogBase& log) {
     StringBuffer oid;
     const BerSlice first = contentInfo.first();
@@ -61,14 +67,21 @@ bool Pkcs7::loadPkcs7Der(const DataBuffer& der, const char* password, int defaul
     clear();
     isGost = false;
     const BerSlice root(der);
-    if (!root) return failWith(log, "Failed to decode DER.");
+    if (!root) {
+        log.LogError("Failed to decode DER.");
+        explainFailure(der, log);
+        return false;
+    }
 
     BerSlice content = root;
     uint32_t version;
     const bool isBare = root.as(BerSlice::kSequence).first().getUint32(version) && version == 0;
     const Type assumed = defaultType >= kSignedData && defaultType <= kEncryptedData ? Type(defaultType) : kData;
     const Type type = isBare ? assumed : readContentInfo(root, content, log);
-    if (type == kNothing) return false;
+    if (type == kNothing) {
+        explainFailure(der, log);
+        return false;
+    }
     if (loadContent(type, content, password, isGost, repository, log)) {
         m_type = type;
         return true;

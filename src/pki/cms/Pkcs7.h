@@ -53,7 +53,7 @@ class Pkcs7 : public ZelvaneObject {
     // The content of Data and EncryptedData; nothing for the others.
     void getData(DataBuffer& out, LogBase& log) const;
 
-    // ---- Verifying: true when every signer's digest is the content's and at least one signature is right. The log's
+    // ---- Verifying: true when every signer's digest is the content's and his signature is right. The log's
     // last-JSON data gets a report under "pkcs7.verify". Signers' certificates are looked up in the repository. ----
     // `content` is what the message carries, whatever the result.
     bool verifyOpaqueSignature(DataBuffer& content, _clsCades& options, SystemCerts& repository, LogBase& log);

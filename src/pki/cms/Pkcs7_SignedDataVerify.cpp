@@ -1,7 +1,6 @@
 #include <new>
 
 #include "core/base/InputLimits.h"
-#include "core/containers/ExtIntArray.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/_zvMemoryDataSource.h"
@@ -26,6 +25,8 @@
 #include "publickey/rsa/rsa_key.h"
 
 namespace {
+
+constexpr char kUnknownHash[] = "A signature has a hash algorithm that isn't known here.";
 
 // The hashes that signatures may have.
 struct SignatureHash {
@@ -165,7 +166,8 @@ uint64_t workOf(const _zvPublicKey& key) {
 
 }  // namespace
 
-// One verification. It goes on after a signer has failed, so that log and report describe them all.
+// One verification. All signers must hold: anybody can name somebody else as a signer, beside a good signature of his
+// own. It goes on after one has failed, so that log and report describe them all.
 class Pkcs7_SignedData::Verifier {
   public:
     Verifier(Pkcs7_SignedData& message, _clsCades& options, SystemCerts& repository, LogBase& log)
@@ -185,9 +187,9 @@ class Pkcs7_SignedData::Verifier {
     bool isTimestampOfData(const SignerInfo& signer, const SignatureHash& hash) const;
     void verifySigner(int index);
     bool mayCost(const _zvPublicKey& key);
-    bool signatureHolds(const SignerInfo& signer, const _zvPublicKey& key, const JsonReport& report) const;
-    bool recordSigner(ZelvaneX509& cert, const SignerInfo& signer, bool verified);
-    void dropUnverifiedSigners();
+    bool signatureHolds(const SignerInfo& signer, const _zvPublicKey& key, const JsonReport& report);
+    bool recordSigner(ZelvaneX509& cert, const SignerInfo& signer);
+    void fail(const char* cause);
 
     Pkcs7_SignedData& m_message;
     _clsCades& m_options;
@@ -195,8 +197,7 @@ class Pkcs7_SignedData::Verifier {
     LogBase& m_log;
     const JsonReport m_report;
     ContentDigests m_digests;
-    ExtIntArray m_verified;  // beside the message's signer certificates
-    bool m_anyVerified = false;
+    const char* m_cause = nullptr;  // why the first signer has failed who did
     bool m_costsTooMuch = false;
 };
 
@@ -214,10 +215,16 @@ bool Pkcs7_SignedData::Verifier::verify(_zvDataSource& data) {
 
     if (digestsMatch) m_log.LogInfo("All digests verified.");
     if (!digestsMatch) m_log.LogError("One more more digests did not match.");
-    if (!m_anyVerified) m_log.LogError("Failed to verify signature.");
-    if (!digestsMatch || !m_anyVerified) return false;
-    dropUnverifiedSigners();
-    return true;
+    if (m_message.numSigners() == 0) fail("Nobody has signed this message.");
+    if (m_cause) m_log.LogError("Failed to verify signature.");
+    if (!digestsMatch)
+        m_cause = "This isn't the content that was signed: it has been changed, or the signature belongs to another.";
+    if (m_cause) m_log.LogData("cause", m_cause);
+    return !m_cause;
+}
+
+void Pkcs7_SignedData::Verifier::fail(const char* cause) {
+    if (!m_cause) m_cause = cause;
 }
 
 void Pkcs7_SignedData::Verifier::choose(const SignatureHash& hash) {
@@ -245,6 +252,7 @@ bool Pkcs7_SignedData::Verifier::chooseDigests() {
         if (!hash) {
             m_log.LogInfo("Unrecognized sigInfo digest algorithm");
             m_log.LogDataSb("sigInfoDigestAlgOid", signer.m_digestAlgOid);
+            m_log.LogData("cause", kUnknownHash);
             return false;
         }
         choose(*hash);
@@ -297,24 +305,25 @@ void Pkcs7_SignedData::Verifier::verifySigner(int index) {
     ZelvaneX509* cert = getSignerInfoCert(signer.m_cert, m_repository, m_log);
     if (!cert) {
         m_log.LogInfo("Cannot find the signing certificate.");
-        return;
+        return fail("A signer's certificate is missing: the message doesn't hold it, and it isn't known here.");
     }
     _zvPublicKey key;
     if (!cert->loadPublicKey(key, m_log)) {
         m_log.LogError("Invalid public key DER.");
-        return;
+        return fail("The public key in a signer's certificate is of an unknown kind.");
     }
-
     if (!mayCost(key)) return;
 
     const JsonReport report = m_report.element("signerInfo", index);
-    bool verified = signatureHolds(signer, key, report);
+    if (!recordSigner(*cert, signer)) return fail("Memory is short.");
+    if (!signatureHolds(signer, key, report))
+        fail(
+            "A signature doesn't fit its signer's certificate: it or what it signs has been changed, or another key "
+            "has made it.");
     const bool needsTimestamps = m_options.validateTimestampTokens();
-    if (signer.m_unsignedAttrs && (signer.m_signedAttrs || needsTimestamps)) {
-        const bool stampsHold = m_message.processUnsignedAttributes(signer, report, m_options, m_repository, m_log);
-        if (needsTimestamps && !stampsHold) verified = m_anyVerified = false;
-    }
-    if (recordSigner(*cert, signer, verified) && verified) m_anyVerified = true;
+    if (!signer.m_unsignedAttrs || !(signer.m_signedAttrs || needsTimestamps)) return;
+    const bool stampsHold = m_message.processUnsignedAttributes(signer, report, m_options, m_repository, m_log);
+    if (needsTimestamps && !stampsHold) fail("The time stamp of a signature isn't valid.");
 }
 
 bool Pkcs7_SignedData::Verifier::mayCost(const _zvPublicKey& key) {
@@ -324,7 +333,7 @@ bool Pkcs7_SignedData::Verifier::mayCost(const _zvPublicKey& key) {
 }
 
 bool Pkcs7_SignedData::Verifier::signatureHolds(const SignerInfo& signer, const _zvPublicKey& key,
-                                                const JsonReport& report) const {
+                                                const JsonReport& report) {
     StringBuffer digestOid(signer.m_pssHashAlg);
     DataBuffer unsignedDigest;
     if (!signer.isPss() && !signer.unsignSignature(key, digestOid, unsignedDigest, m_log)) {
@@ -344,6 +353,7 @@ bool Pkcs7_SignedData::Verifier::signatureHolds(const SignerInfo& signer, const 
     if (!hash) {
         m_log.LogError("Unrecognized signature digest OID");
         m_log.LogDataSb("digestOID", digestOid);
+        fail(kUnknownHash);
         return false;
     }
     if (!signer.m_signedAttrs) {
@@ -361,23 +371,13 @@ bool Pkcs7_SignedData::Verifier::signatureHolds(const SignerInfo& signer, const 
     return SignatureCheck{signer, key, hash->id, digest}.holds(unsignedDigest, m_log);
 }
 
-bool Pkcs7_SignedData::Verifier::recordSigner(ZelvaneX509& cert, const SignerInfo& signer, bool verified) {
+bool Pkcs7_SignedData::Verifier::recordSigner(ZelvaneX509& cert, const SignerInfo& signer) {
     ExtPtrArray& certs = m_message.m_signerCerts;
     ExtPtrArraySb& times = m_message.m_signerTimes;
     if (!ZelvaneX509Holder::appendNewX509Holder(&cert, certs, m_log)) return false;
-    if (times.appendString(signer.m_signingTime.getString()) && m_verified.append(verified)) return true;
+    if (times.appendString(signer.m_signingTime.getString())) return true;
     ZelvaneObject::deleteObject(certs.pop());
-    if (times.getSize() > certs.getSize()) ZelvaneObject::deleteObject(times.pop());
     return false;
-}
-
-// Anybody can name somebody else as a signer, beside a good signature of his own.
-void Pkcs7_SignedData::Verifier::dropUnverifiedSigners() {
-    for (int i = m_verified.getSize(); i-- > 0;) {
-        if (m_verified.elementAt(i)) continue;
-        ZelvaneObject::deleteObject(m_message.m_signerCerts.removeAt(i));
-        ZelvaneObject::deleteObject(m_message.m_signerTimes.removeAt(i));
-    }
 }
 
 bool Pkcs7_SignedData::canFindSigners(SystemCerts& repository, LogBase& log) const {

@@ -397,7 +397,7 @@ class ClsCrypt2 : public ClsBase,
     bool verifyOpaque(const char* method, const From& signature, const To& to);
     bool verifySignature2(_zvDataSource& content, const DataBuffer& signature);
     bool verifyDetached(const char* method, const From& content, const From& signature);
-    bool verifyFile(const char* method, const XString& path, const XString& signaturePath, bool mayBeBase64);
+    bool verifyFile(const char* method, const XString& path, const XString& signaturePath);
     ClsCert* newSignerCert(const char* method, int index);
 
     // ---- Encodings and compression ----

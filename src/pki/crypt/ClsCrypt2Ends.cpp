@@ -17,17 +17,26 @@ bool ClsCrypt2::run(const char* method, Operation operation, const From& from, c
     return call.ends(deliver(ok, result, to));
 }
 
+bool dropPemArmour(StringBuffer& text) {
+    static constexpr const char* kLines[][2] = {{"-----BEGIN PKCS7-----", "-----END PKCS7-----"},
+                                                {"-----BEGIN CMS-----", "-----END CMS-----"}};
+    for (const auto& [begin, end] : kLines) {
+        if (!text.containsSubstring(begin)) continue;
+        text.replaceFirstOccurance(begin, "", false);
+        text.chopAtSubstr(end, false);
+        return true;
+    }
+    return false;
+}
+
 const DataBuffer* ClsCrypt2::read(const From& from, DataBuffer& converted) {
     if (from.form == From::kBytes) return from.buffer;
     if (from.form == From::kText)
         return prepInputString(m_charset, *from.string, converted, false, true, false, m_log) ? &converted : nullptr;
 
-    if (from.form == From::kArmoured && from.string->containsSubstringUtf8(kBeginPkcs7)) {
-        XString inner;
-        inner.copyFromX(*from.string);
-        inner.replaceFirstOccuranceUtf8(kBeginPkcs7, "", false);
-        inner.chopAtSubstrUtf8(kEndPkcs7, false);
-        return read(From::encoded(inner), converted);
+    if (from.form == From::kArmoured) {
+        StringBuffer text(from.string->getUtf8());
+        if (dropPemArmour(text)) return read(From::encoded(XString(text.getString())), converted);
     }
     converted.m_secure = true;
     if (from.string->isEmpty() || (decodeBinary(*from.string, converted, false, m_log) && !converted.empty()))

@@ -35,4 +35,6 @@ struct ClsCrypt2::To {
 };
 
 inline constexpr int kLastBinaryEncoding = 99;  // code pages up to here stand for encodings, such as hex
-inline constexpr char kBeginPkcs7[] = "-----BEGIN PKCS7-----", kEndPkcs7[] = "-----END PKCS7-----";
+
+// Leaves the base64 of a message in PEM. False when there is none.
+bool dropPemArmour(StringBuffer& text);

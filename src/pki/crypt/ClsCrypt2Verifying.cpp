@@ -29,8 +29,7 @@ bool ClsCrypt2::loadSignature(const DataBuffer& der, Pkcs7& message, bool* bySys
 static void decodeBase64File(const DataBuffer& bytes, DataBuffer& der, LogBase& log) {
     StringBuffer text;
     text.append(bytes);
-    text.replaceFirstOccurance(kBeginPkcs7, "", false);
-    text.replaceFirstOccurance(kEndPkcs7, "", false);
+    dropPemArmour(text);
     der.appendEncoded(text.getString(), "base64");
     log.LogDataUint32("NumBytesAfterBase64Decoding", der.getSize());
 }
@@ -157,7 +156,7 @@ bool ClsCrypt2::VerifyBdENC(const ClsBinData& data, const XString& signature) {
     return verifyDetached("VerifyBdENC", From::bytes(data.m_data), From::encoded(signature));
 }
 
-bool ClsCrypt2::verifyFile(const char* method, const XString& path, const XString& signaturePath, bool mayBeBase64) {
+bool ClsCrypt2::verifyFile(const char* method, const XString& path, const XString& signaturePath) {
     MethodCall call(*this, method);
     m_log.LogDataX("path", path);
     m_log.LogDataX("signaturePath", signaturePath);
@@ -165,7 +164,7 @@ bool ClsCrypt2::verifyFile(const char* method, const XString& path, const XStrin
     DataBuffer signature, decoded;
     _zvFileDataSource content;
     if (!signature.loadFileX(signaturePath, m_log) || !content.openDataSourceFile(path, m_log)) return call.ends(false);
-    const bool isText = mayBeBase64 && signature.is7bit(signature.getSize());
+    const bool isText = signature.is7bit(signature.getSize());
     if (isText) {
         m_log.LogInfo("Signature file contains only 7bit bytes, perhaps this is Base64 encoded data?");
         decodeBase64File(signature, decoded, m_log);
@@ -174,11 +173,11 @@ bool ClsCrypt2::verifyFile(const char* method, const XString& path, const XStrin
 }
 
 bool ClsCrypt2::VerifyDetachedSignature(const XString& path, const XString& signaturePath) {
-    return verifyFile("VerifyDetachedSignature", path, signaturePath, false);
+    return verifyFile("VerifyDetachedSignature", path, signaturePath);
 }
 
 bool ClsCrypt2::VerifyP7S(const XString& path, const XString& signaturePath) {
-    return verifyFile("VerifyP7S", path, signaturePath, true);
+    return verifyFile("VerifyP7S", path, signaturePath);
 }
 
 // ---- The signers ----

@@ -185,7 +185,9 @@ bool Pkcs12::pkcs12FromDb(const DataBuffer& pfx, const char* password, LogBase& 
     clearPkcs12();
     const BerSlice root = BerSlice(pfx).as(BerSlice::kSequence);
     if (!root.isWellFormed() || !root.first()) {
-        if (pfx.containsSubstring("-----BEGIN ")) log.LogInfo("This is text in PEM format, which other methods load.");
+        log.LogData("cause", pfx.containsSubstring("-----BEGIN ")
+                                 ? "This is text in PEM format and no PFX, which is binary. LoadPem loads it."
+                                 : "The data aren't a PFX (PKCS #12), or have been cut off.");
         return failWith(log, "Not PKCS12...");
     }
     Reader reader(*this, log);

@@ -259,8 +259,7 @@ bool _zvEccKey::eccVerifyHash(const unsigned char* sig, unsigned int n, bool raw
     }
     SignaturePair pair;
     if (rawForm || !pair.readDer(sig, n)) {
-        const bool isUsual = n == 2 * getCurveByteSize() || n == 48 || n == 64 || n == 96 || n == 128 || n == 132;
-        if (!isUsual || !pair.readHalves(sig, n)) {
+        if (n != 2 * getCurveByteSize() || !pair.readHalves(sig, n)) {
             log.LogError("Unexpected size for R,S signature.");
             log.LogDataUint32("sigSize", n);
             return false;

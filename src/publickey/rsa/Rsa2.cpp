@@ -166,6 +166,15 @@ bool Rsa2::signSslSig(const unsigned char* data, unsigned int n, const rsa_key& 
 
 // ---- Verifying ----
 
+// The block of a signature. One of another length than the modulus would be a second text for the same signature.
+static bool openSignature(const unsigned char* sig, unsigned int n, const rsa_key& key, int keyUse, DataBuffer& block,
+                          LogBase& log) {
+    if (n == key.getModulusByteLen()) return RsaExponent::exptmod(key, keyUse, sig, n, block, log);
+    log.LogDataUint32("signatureSize", n);
+    log.LogDataUint32("modulusSize", key.getModulusByteLen());
+    return failWith(log, "The signature hasn't the length of the RSA key's modulus.");
+}
+
 // Whether the block has the shape of the padding; `valid` tells whether it holds the hash.
 static bool checkBlock(const DataBuffer& block, const unsigned char* hash, unsigned int hashLen, int hashId,
                        int padding, int mgfHash, unsigned int modulusBits, bool& valid) {
@@ -207,7 +216,7 @@ bool Rsa2::verifyHashExt(const unsigned char* sig, unsigned int sigLen, const un
         DataBuffer block;
         LogNull silent;
         LogBase& l = order ? static_cast<LogBase&>(silent) : log;
-        if (!RsaExponent::exptmod(key, keyUse, given.getData2(), sigLen, block, l)) continue;
+        if (!openSignature(given.getData2(), sigLen, key, keyUse, block, l)) continue;
         const unsigned int bits = key.get_ModulusBitLen();
         if (checkBlock(block, hash, hashLen, hashId, padding, mgfHash, bits, valid)) {
             wrongKey = false;
@@ -240,7 +249,7 @@ bool Rsa2::unsignSslSig(const unsigned char* sig, unsigned int n, const unsigned
     }
     if (padding != kPkcs15) return verifyRsaPss(sig, n, hash, hashLen, hashId, hashId, key, log);
     DataBuffer block;
-    if (!RsaExponent::exptmod(key, RsaExponent::kPublic, sig, n, block, log)) return false;
+    if (!openSignature(sig, n, key, RsaExponent::kPublic, block, log)) return false;
     if (Pkcs1::v1_5_decode(block.getData2(), block.getSize(), 1, out, log)) return true;
     log.LogError("Failed to PKCS 1.5 decode.");
     return false;
@@ -261,7 +270,7 @@ bool Rsa2::openSslUnsign(const unsigned char* sig, unsigned int n, DataBuffer& o
     if (!given.append(sig, n)) return false;
     for (int order = 0; order < 2; ++order, given.reverseBytes()) {
         DataBuffer block;
-        if (RsaExponent::exptmod(key, keyUse, given.getData2(), given.getSize(), block, log) &&
+        if (openSignature(given.getData2(), given.getSize(), key, keyUse, block, log) &&
             Pkcs1::v1_5_decode(block.getData2(), block.getSize(), 1, out, log))
             return true;
     }

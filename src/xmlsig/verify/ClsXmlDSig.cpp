@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "core/codings/ContentCoding.h"
 #include "core/containers/ExtPtrArrayRc.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -169,7 +170,8 @@ bool ClsXmlDSig::readSignatureValue(SignatureValue& signature, LogBase& log) {
     StringBuffer text;
     if (!map.content(map.child(selected(), "SignatureValue"), text))
         return failWith(log, "Unable to find the SignatureValue element.");
-    if (!xmlsig::decodeBase64(text, signature.value)) return failWith(log, "Failed to decode base64 SignatureValue.");
+    if (!ContentCoding::decodeExactBase64(text.getString(), text.getSize(), signature.value))
+        return failWith(log, "Failed to decode base64 SignatureValue.");
     return signature.setMethod(signedInfo(log).signatureMethod, log);
 }
 

@@ -251,15 +251,18 @@ bool ClsXmlDSig::verifyReferenceDigest(int index, bool& externalMissing) {
 bool ClsXmlDSig::verifyAllReferences() {
     m_log.LogDataX("externalRefDirs", m_externalRefDirs);
     m_state->document.limitWork();
-    int failures = 0;
+    int failures = 0, changed = 0;
     for (int index = 0, count = get_NumReferences(); index < count; ++index) {
         bool externalMissing = false;
         if (verifyReferenceDigest(index, externalMissing)) continue;
         m_log.LogError("Failed to verify reference digest");
         m_log.LogDataLong("referenceIndex", index);
+        changed += m_refFailReason == SignedText::kMismatch;
         if (!externalMissing || !m_ignoreExternalRefs) ++failures;
     }
     if (failures) m_log.LogDataLong("refFailureCount", failures);
+    if (changed)
+        m_log.LogData("cause", "What was signed has been changed: it doesn't have the digest in the signature.");
     return failures == 0;
 }
 

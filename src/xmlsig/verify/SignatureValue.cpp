@@ -1,5 +1,7 @@
 #include "xmlsig/verify/SignatureValue.h"
 
+#include <algorithm>
+
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/ConstantTime.h"
@@ -13,6 +15,12 @@
 #include "publickey/SignaturePair.h"
 
 using xmlsig::KeyKind;
+
+static bool explain(LogBase& log) {
+    log.LogData("cause",
+                "The SignatureValue doesn't fit: it or the SignedInfo has been changed, or another key has signed.");
+    return false;
+}
 
 bool SignatureValue::setMethod(const StringBuffer& uri, LogBase& log) {
     if (!uri.getSize()) return failWith(log, "Unable to location the SignatureMethod algorithm within the SignedInfo.");
@@ -33,7 +41,11 @@ static bool isMadeWithDsa(const dsa_key& key, const DataBuffer& value, const Dat
     DataBuffer der;  // which has no such zeros
     bool valid = false;
     LogNull quiet;
-    return pair.readHalves(value.getData2(), value.getSize()) && pair.appendDer(der) &&
+    constexpr unsigned int kLeast = 20;
+    const unsigned int half = value.getSize() / 2;
+    const bool hasItsLength = half == std::max(static_cast<unsigned int>(key.q.byteLength()), kLeast);
+    return (hasItsLength || half == digest.getSize()) && pair.readHalves(value.getData2(), value.getSize()) &&
+           pair.appendDer(der) &&
            _zvDsa::verify_hash(der.getData2(), der.getSize(), digest.getData2(), digest.getSize(), key, valid, quiet) &&
            valid;
 }
@@ -72,7 +84,7 @@ bool SignatureValue::isMacOf(const StringBuffer& text, const DataBuffer& key) co
 
 bool SignatureValue::isMacWith(const DataBuffer& key, LogBase& log) const {
     if (key.empty()) return failWith(log, "No HMAC key available to verify signature.");
-    return isMacOf(signedInfo, key) || (formerSignedInfo.getSize() && isMacOf(formerSignedInfo, key)) ||
+    return isMacOf(signedInfo, key) || (formerSignedInfo.getSize() && isMacOf(formerSignedInfo, key)) || explain(log) ||
            failWith(log, "HMAC validation failed.");
 }
 
@@ -83,4 +95,5 @@ void SignatureValue::logFailure(LogBase& log) const {
     if (kind == KeyKind::kEcdsa) log.LogError("ECDSA verify hash found the signature to be invalid.");
     log.LogDataHexDb("signedInfoHash", digest);
     log.LogDataSb("canonicalizedSignedInfo", signedInfo);
+    explain(log);
 }

@@ -421,16 +421,38 @@ TEST(SignedDataPeer, ForgeriesAreRefused) {
     for (const auto& [name, message] : forgeries) EXPECT_FALSE(Verifier().detached(message, kForged)) << name;
 }
 
-TEST(SignedDataPeer, OnlyThoseWhoSignedAreSigners) {
-    const string both = Signer({&ca().rsaLeaf(), &ca().ecLeaf()}).sign(kForged);
-    const string junkFirst = replaced(both, {1, 0, 4, 0, 5}, der(0x04, string(256, 'j')));
-    Verifier verifier;
-    ASSERT_TRUE(verifier.opaque(junkFirst));
-    ASSERT_EQ(verifier.cms.numSignerCerts(), 1);
-    EXPECT_EQ(str(verifier.cms.getSignerCert_DoNotDelete(0)->der()), ca().ecLeaf().der());
-    EXPECT_FALSE(verifier.detached(junkFirst, kText));
-    EXPECT_EQ(verifier.cms.numSignerCerts(), 2);
+TEST(SignedDataPeer, AllSignersMustHold) {
+    const string both = Signer({&ca().rsaLeaf(), &ca().ecLeaf()}).sign(kText);
+    const std::vector<int> kSecond = {1, 0, 4, 1};
+    const auto with = [&](std::vector<int> place, int part, const string& value) {
+        place.push_back(part);
+        return replaced(both, place, value);
+    };
+    const string first = signatureOf(both);
+    const string unknownHash = der(0x30, oid("1.2.3.4"));
+    const struct {
+        const char *what, *cause;
+        string message;
+    } cases[] = {
+        {"both", "", both},
+        {"first changed", "fit its signer", with(kSigner, 5, der(0x04, first.substr(0, 255) + char(first[255] ^ 1)))},
+        {"first longer", "fit its signer", with(kSigner, 5, der(0x04, string(3, '\0') + first))},
+        {"second is junk", "fit its signer", with(kSecond, 5, der(0x04, string(70, 'j')))},
+        {"second of an unknown hash", "hash algorithm", with(kSecond, 2, unknownHash)},
+        {"other content", "the content that was signed", withContent(both, CmsOid::kData, kForged)},
+        {"a certificate is missing", "certificate is missing", replaced(both, kCerts, der(0xA0, ca().ecLeaf().der()))},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Verifier verifier;
+        EXPECT_EQ(verifier.opaque(c.message), !*c.cause);
+        EXPECT_TRUE(verifier.log.has(c.cause)) << verifier.log.text();
+        EXPECT_EQ(opensslVerifies(c.message, "-noverify") == kText, !*c.cause);
+    }
     // What a message brings is found, but no root to trust.
+    Verifier verifier;
+    ASSERT_TRUE(verifier.opaque(both));
+    EXPECT_EQ(verifier.cms.numSignerCerts(), 2);
     EXPECT_FALSE(verifier.known.repository().isOwnRoot(Certs({&ca().root()}).at(0).x509(), verifier.log));
 }
 
