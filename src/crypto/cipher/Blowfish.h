@@ -8,7 +8,6 @@
 class Blowfish {
   public:
     static constexpr unsigned int kBlockSize = 8;
-    static constexpr unsigned int kMaxKeySize = 72;
 
     ~Blowfish();
 

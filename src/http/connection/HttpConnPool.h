@@ -20,7 +20,6 @@ class HttpConnPool : public ZelvaneCritSec, public ZelvaneObject {
 
     int getMaxConnections() const { return m_maxConnections; }
     void setMaxConnections(int n) { m_maxConnections = n; }  // 0: no limit
-    int getNumConnections() const { return m_connections.getSize(); }
 
     // With a reference for the caller; null when memory is short. A new one isn't open yet.
     HttpConnectionRc* findAddHttpConn(const char* host, int port, bool tls, bool forceNew, HttpControl& control,

@@ -156,6 +156,7 @@ ClsCert* ClsTrustedRoots::GetCert(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "GetCert");
     ClsCert* cert = ClsCert::createFromHolder(getCertificate(index, m_log), m_log);
+    if (!cert) m_log.LogError("No certificate at the given index.");
     logSuccessFailure(cert);
     return cert;
 }

@@ -23,7 +23,6 @@ class PdfTextFonts {
 
     bool enter(uint32_t letter);
     uint32_t indexOf(uint32_t letter) const;
-    PdfText letterCodes(uint32_t font) const;
     bool createFont(_zvPdf& doc, uint32_t font, PdfId descriptor, PdfId& id, LogBase& log) const;
 
     PdfList<uint16_t> m_letters;  // beyond ASCII, in the order of their codes

@@ -40,7 +40,7 @@ void ClsDh::UseKnownPrime(int index) {
 
 bool ClsDh::GenPG(int numBits, int g) {
     MethodCall call(*this, "GenPG");
-    return call.ends(m_dh.genPG(numBits, g, nullptr));
+    return call.ends(m_dh.genPG(numBits, g, nullptr) || fail("There is no safe prime of that size."));
 }
 
 bool ClsDh::SetPG(const XString& p, int g) {

@@ -118,6 +118,7 @@ ClsCert* ClsCertChain::GetCert(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "GetCert");
     ClsCert* cert = getCert(index, m_log);
+    if (!cert) m_log.LogError("No certificate at the given index.");
     logSuccessFailure(cert);
     return cert;
 }

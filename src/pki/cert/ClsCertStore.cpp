@@ -112,7 +112,11 @@ ClsCert* ClsCertStore::getCertificate(int index, LogBase& log) {
 }
 
 ClsCert* ClsCertStore::GetCertificate(int index) {
-    return run("GetCertificate", [&] { return getCertificate(index, m_log); });
+    return run("GetCertificate", [&] {
+        ClsCert* cert = getCertificate(index, m_log);
+        if (!cert) m_log.LogError("No certificate at the given index.");
+        return cert;
+    });
 }
 
 void ClsCertStore::logCertificates(LogBase& log) {

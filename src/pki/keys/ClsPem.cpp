@@ -171,13 +171,16 @@ ClsPrivateKey* ClsPem::getClsPrivateKey(int index, LogBase& log) const {
 ClsPrivateKey* ClsPem::GetPrivateKey(int index) {
     MethodCall call(*this, "GetPrivateKey");
     m_log.LogDataLong("index", index);
-    return call.ends(getClsPrivateKey(index, m_log));
+    ClsPrivateKey* key = getClsPrivateKey(index, m_log);
+    if (!key) m_log.LogError("No private key at the given index.");
+    return call.ends(key);
 }
 
 ClsPublicKey* ClsPem::GetPublicKey(int index) {
     MethodCall call(*this, "GetPublicKey");
     m_log.LogDataLong("index", index);
     const _zvPublicKey* key = getPublicKey(index, m_log);
+    if (!key) m_log.LogError("No public key at the given index.");
     return call.ends(key ? ClsPublicKey::createFromKey(*key, m_log) : nullptr);
 }
 

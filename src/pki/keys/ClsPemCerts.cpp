@@ -37,8 +37,7 @@ bool ClsPem::addP7bCerts(const DataBuffer& der, ProgressMonitor* monitor, LogBas
     const BerSlice signedData = contentInfo.find(BerSlice::constructedTag(0)).find(BerSlice::kSequence);
     const BerSlice certs = signedData.find(BerSlice::constructedTag(0));
     // Revocation lists alone are a bundle too.
-    if (!certs && !signedData.find(BerSlice::constructedTag(1)))
-        return fail("ASN.1 does not seem to be PKCS7 (p7b).");
+    if (!certs && !signedData.find(BerSlice::constructedTag(1))) return fail("ASN.1 does not seem to be PKCS7 (p7b).");
     if (log.m_verboseLogging) log.LogDataLong("numPkcs7Certs", certs.numParts());
     BerSlice cert = certs.first();
     for (; cert; cert = cert.next()) {
@@ -117,7 +116,9 @@ ClsCert* ClsPem::getCert(int index, LogBase& log) {
 
 ClsCert* ClsPem::GetCert(int index) {
     MethodCall call(*this, "GetCert");
-    return call.ends(getCert(index, m_log));
+    ClsCert* cert = getCert(index, m_log);
+    if (!cert) m_log.LogError("No certificate at the given index.");
+    return call.ends(cert);
 }
 
 ClsCertChain* ClsPem::getPrivateKeyChain(int index, LogBase& log) {
@@ -144,7 +145,8 @@ ClsCertChain* ClsPem::getPrivateKeyChain(int index, LogBase& log) {
 
 static bool writeNameLine(const char* start, XString& dn, StringBuffer& out) {
     ClsPem::modifyDnForPem(dn);
-    return dn.isEmpty() || (out.append(start) && PemAttributeLines::appendHarmless(dn.getUtf8(), out) && out.append("\r\n"));
+    return dn.isEmpty() ||
+           (out.append(start) && PemAttributeLines::appendHarmless(dn.getUtf8(), out) && out.append("\r\n"));
 }
 
 bool ClsPem::writeCertificate(Certificate& cert, bool extendedAttrs, StringBuffer& out, LogBase& log) {

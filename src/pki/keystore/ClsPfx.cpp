@@ -185,7 +185,9 @@ ClsCert* ClsPfx::getCert(int index, LogBase& log) const {
 
 ClsCert* ClsPfx::GetCert(int index) {
     MethodCall call(*this, "GetCert");
-    return call.ends(getCert(index, m_log));
+    ClsCert* cert = getCert(index, m_log);
+    if (!cert) m_log.LogError("No certificate at the given index.");
+    return call.ends(cert);
 }
 
 ClsCert* ClsPfx::FindCertByLocalKeyId(const XString& localKeyId, const XString& encoding) {
@@ -214,7 +216,9 @@ ClsPrivateKey* ClsPfx::getPrivateKey(int index, LogBase& log) const {
 
 ClsPrivateKey* ClsPfx::GetPrivateKey(int index) {
     MethodCall call(*this, "GetPrivateKey");
-    return call.ends(getPrivateKey(index, m_log));
+    ClsPrivateKey* key = getPrivateKey(index, m_log);
+    if (!key) m_log.LogError("No private key at the given index.");
+    return call.ends(key);
 }
 
 bool ClsPfx::GetSafeBagAttr(bool forPrivateKey, int index, const XString& name, XString& out) {

@@ -278,7 +278,10 @@ bool ClsSsh::SendReqX11Forwarding(int channel, bool singleConnection, const XStr
     return call.ends(request(call, channel, "x11-req", true, fields));
 }
 
-bool ClsSsh::SendReqXonXoff(int, bool, ProgressEvent*) { return MethodCall(*this, "SendReqXonXoff").ends(false); }
+bool ClsSsh::SendReqXonXoff(int, bool, ProgressEvent*) {
+    MethodCall call(*this, "SendReqXonXoff");
+    return call.ends(failWith(m_log, "Only servers send this request."));
+}
 
 // RFC 4254, section 8, and RFC 8160. 0 for no such name.
 static unsigned char ttyOpcodeOf(const XString& name) {

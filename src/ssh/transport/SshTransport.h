@@ -59,7 +59,6 @@ class SshTransport : public TunnelTransport {
 
     // ---- The session log: the names of messages, never their contents ----
     void setKeepSessionLog(bool keep) { m_keepsSessionLog = keep; }
-    bool keepsSessionLog() const { return m_keepsSessionLog; }
     void toSessionLog(const char* prefix, const char* text, const char* suffix);
     void getSessionLog(StringBuffer& out) const;  // replaces `out`
     void clearSessionLog();
