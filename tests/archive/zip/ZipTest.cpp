@@ -321,6 +321,17 @@ TEST_F(Zips, PasswordsAndNamesBeyondAscii) {
     }
 }
 
+// Whoever reads no Unicode path would get one file for all that the code page lacks.
+TEST_F(Zips, NamesKeepTheLettersThatTheCodePageLacks) {
+    zip->put_OemCodePage(437);
+    for (const char* name : {"\u0436.txt", "\u65E5.txt", "\u00FC.txt"}) add(name, name);
+    const std::string written = image();
+    for (const char* name : {"\u0436.txt", "\u65E5.txt", "\x81.txt"})
+        EXPECT_NE(written.find(std::string("\0", 1) + name), written.npos) << name;
+    ASSERT_TRUE(zip->OpenFromMemory(bytes(written)));
+    for (const char* name : {"\u0436.txt", "\u65E5.txt", "\u00FC.txt"}) EXPECT_EQ(content(name), name);
+}
+
 TEST_F(Zips, AFailedWriteLeavesTheOldArchive) {
     struct Stop : ProgressEvent {
         void pevFileZipped(const char*, int64_t, int64_t, bool& abort) override {

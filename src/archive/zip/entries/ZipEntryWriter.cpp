@@ -95,6 +95,11 @@ static bool hasTextExtension(const char* name) {
 
 static void setName(std::string name, int codePage, ZipWriteInfo& info) {
     info.name = convert(name, kUtf8CodePage, codePage);
+    // Only some programs read the Unicode path, so the name itself has all its letters, too.
+    if (codePage != kUtf8CodePage && isUtf8(name) && convert(info.name, codePage, kUtf8CodePage) != name) {
+        codePage = kUtf8CodePage;
+        info.name = name;
+    }
     if (codePage == kUtf8CodePage) {
         if (isUtf8(name)) info.record.flags |= kUtf8;  // else other programs refuse all of the archive
     } else if (std::any_of(name.begin(), name.end(), [](char c) { return c & 0x80; })) {
