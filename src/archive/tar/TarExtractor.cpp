@@ -105,8 +105,9 @@ bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase
     const bool isDirectory = header.isDirectory() || !namesFile(m_name);
     bool skip = !m_counts || !m_extracts;
     XString path;
+    // A file's name doesn't hang on what is chosen: it would replace another one's from an earlier time.
+    if (staysInside && m_extracts) toLocal(m_name);
     if (!skip) {
-        toLocal(m_name);
         _zvFilePath::CombineDirAndFilepath(m_settings.untarFromDir, m_name, path);
         raiseEvent(m_event, [&](ProgressEvent& event) {
             event.pevTarNextFile(path.getUtf8(), isDirectory ? 0 : header.size, isDirectory, skip);

@@ -92,11 +92,18 @@ static std::string withoutCase(const std::string& path) {
     return key.getUtf8();
 }
 
-// a/b.txt becomes a/b (2).txt.
+// a/b.txt becomes a/b (2).txt. A name of full length loses letters for it.
 static std::string withNumber(const std::string& path, int number, bool isDirectory) {
+    constexpr size_t kLongestName = 255, kLongestExtension = 100;  // the first in UTF-16
     const size_t name = path.rfind('/') + 1, dot = path.rfind('.');
-    const size_t at = !isDirectory && dot != path.npos && dot > name ? dot : path.size();
-    return std::string(path).insert(at, " (" + std::to_string(number) + ")");
+    const bool hasExtension = !isDirectory && dot != path.npos && dot > name && path.size() - dot <= kLongestExtension;
+    const size_t end = hasExtension ? dot : path.size();
+    const std::string suffix = " (" + std::to_string(number) + ")";
+    const auto units = [&](size_t i) { return ((path[i] & 0xC0) != 0x80) + ((path[i] & 0xF8) == 0xF0); };
+    size_t length = suffix.size(), at = end;
+    for (size_t i = name; i < path.size(); ++i) length += units(i);
+    while (at > name && (length > kLongestName || (path[at] & 0xC0) == 0x80)) length -= units(--at);
+    return path.substr(0, at) + suffix + path.substr(end);
 }
 
 std::string WindowsTree::claim(const std::string& path, const std::string& wanted, bool isDirectory) {

@@ -134,6 +134,14 @@ TEST_F(TarReading, Entries) {
         EXPECT_EQ(unpacked(), c.unpacked);
     }
     EXPECT_EQ(shell("ls"), "outside\n");
+
+    // What is chosen later replaces no file but its own, wherever names have no case.
+    const std::string twins = entry("b", "1") + entry("B", "2") + end();
+    EXPECT_EQ(untar(twins), 2);
+    tar->put_MatchCaseSensitive(true);
+    tar->put_MustMatch(x("B"));
+    EXPECT_EQ(untar(twins), 1);
+    EXPECT_EQ(unpacked(), kIsWindows ? "B (2)=2 b=1 " : "B=2 b=1 ");
 }
 
 TEST_F(TarReading, WhatIsPassedOverIsLogged) {

@@ -46,4 +46,12 @@ TEST(WindowsNames, NoTwoFilesOfATreeShareOne) {
                                     {"/abs/../f", "/abs/../f"},
                                     {"./", "./"}};
     for (const auto& [path, local] : cases) EXPECT_EQ(tree.pathFor(path), local) << path;
+
+    // No name has more than 255 units of UTF-16.
+    std::string wide;
+    while (wide.size() < 4 * 125) wide += "\U0001F600";
+    EXPECT_EQ(tree.pathFor("l/" + wide + "x.txt"), "l/" + wide + "x.txt");
+    EXPECT_EQ(tree.pathFor("l/" + wide + "X.txt"), "l/" + wide.substr(8) + " (2).txt");
+    EXPECT_EQ(tree.pathFor("l/." + std::string(254, 'a')), "l/." + std::string(254, 'a'));
+    EXPECT_EQ(tree.pathFor("l/." + std::string(254, 'A')), "l/." + std::string(250, 'A') + " (2)");
 }
