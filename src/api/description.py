@@ -4,7 +4,8 @@ import re
 from dataclasses import dataclass, field
 
 SUCCESS_WORDS = {'set', 'nonneg', 'object', 'true', 'cleared', 'untouched'}
-FLAGS = {'events', 'async', 'calls-back', 'frame', 'extra-true', 'always-true', 'one-twin', 'twin-always', 'no-c', 'c-void'}
+FLAGS = {'events', 'async', 'calls-back', 'frame', 'extra-true', 'always-true', 'one-twin', 'twin-always', 'no-c', 'c-void',
+         'any-charset'}
 OPTIONS = {'impl', 'twin', 'c-null', 'build', 'stream', 'fails'}
 NUMBERS = {'int', 'int64', 'uint32'}
 RESERVED = set('''and asm auto bool break case catch char class compl const constexpr continue default delete do double else
@@ -77,6 +78,13 @@ class Method(Member):
     def answers_success(self):
         """Of a bool: false means that the call has failed, and not "no"."""
         return self.success == 'set' or self.options.get('fails') == 'false'
+
+    @property
+    def charsets(self):
+        """The arguments that have to name one that is known."""
+        if 'any-charset' in self.flags:
+            return []
+        return [a for a in self.arguments if a.kind == 'text' and a.name == 'charset']
 
     @property
     def tells(self):

@@ -125,12 +125,17 @@ ENCODINGS = ('Encodings of bytes as text are "base64", "base64url", "base32", "b
              'one may count as it, as "hexx" does; an unknown one fails.')
 
 
+CHARSETS = 'A call that gets the name of a charset that isn\'t known fails, unless its lines say something else.'
+
+
 def class_comment(cls):
     """An empty line of the description begins a new paragraph."""
     paragraphs = '\n'.join(cls.doc).split('\n\n')
     if any(p.name == 'EncodingMode' for p in cls.properties) or any(
             a.name == 'encoding' for m in cls.methods for a in m.arguments):
         paragraphs.append(ENCODINGS)
+    if any(m.charsets for m in cls.methods):
+        paragraphs.append(CHARSETS)
     return '//\n'.join(comment(p.split('\n')) for p in paragraphs)
 
 
@@ -226,6 +231,7 @@ def method_body(cls, m, null):
     if texts:
         refuse = 'return refuseCall(*impl);' if null == 'false' else f'{{\n    refuseCall(*impl);\n    return {null};\n}}'
         lines.append(f'if (!areWhole({", ".join(texts)})) {refuse}'.replace(' ;', ';'))
+    lines += [f'if (!isCharset(*impl, "{m.name}", {a.name}_)) return {null};'.replace(' ;', ';') for a in m.charsets]
     if m.flags & {'events', 'calls-back'}:
         lines.append('RefCountedObjectOwner kept(impl);')
     if 'events' in m.flags:
@@ -278,6 +284,9 @@ def thunk(cls, m):
     texts = [f'arg{i}' for i, a in enumerate(m.inputs) if a.kind == 'text']
     if texts:
         lines.append(f'if (!areWhole({", ".join(texts)})) return false;')
+    for a in m.charsets:
+        lines += [f'if (!isCharset(*caller, "{m.name}", arg{m.inputs.index(a)})) {{',
+                  '    task->setBoolStatusResult(false);', '    return true;', '}']
     if m.output:
         lines.append('XString out;' if m.output.kind == 'text-out' else 'DataBuffer out;')
         use.append('out')

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/_zvIoParams.h"
@@ -32,6 +33,7 @@ void ClsCompression::put_Algorithm(const XString& text) {
     StringBuffer name(text.getUtf8());
     name.trim2();
     name.toLowerCase();
+    m_unknownAlgorithm.clear();
     if (name.equals("deflate")) {
         m_algorithm.setString("deflate");
         m_compressor.m_algorithm = ZelvaneCompress::kDeflate;
@@ -41,8 +43,16 @@ void ClsCompression::put_Algorithm(const XString& text) {
         if (*rule.part && !name.containsSubstring(rule.part)) continue;
         m_algorithm.setString(rule.name);
         m_compressor.m_algorithm = rule.algorithm;
+        const bool isNamed = name.getSize() == 0 || name.equals("lz") || name.containsSubstring(rule.name);
+        if (!isNamed && rule.algorithm != ZelvaneCompress::kBzip2) m_unknownAlgorithm.setString(name);
         return;
     }
+}
+
+bool ClsCompression::knowsAlgorithm() {
+    return m_unknownAlgorithm.getSize() == 0 ||
+           failWithName(m_log, m_unknownAlgorithm.getString(), "compression",
+                        "\"deflate\", \"zlib\", \"bz2\", \"lzw\", \"ppmd\" and \"none\"");
 }
 
 void ClsCompression::put_DeflateLevel(int level) { m_compressor.m_level = level < 0 || level > 9 ? 6 : level; }
@@ -67,6 +77,7 @@ bool ClsCompression::runStep(bool compressing, Step step, const DataBuffer& in, 
 }
 
 bool ClsCompression::convert(bool compressing, Step step, const DataBuffer& in, DataBuffer& out, ProgressEvent* event) {
+    if (compressing && !knowsAlgorithm()) return false;
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, in.getSize());
     _zvIoParams params(monitor.getPm());
     // An End has input when an encoded text ends within its last group.
@@ -87,6 +98,7 @@ bool ClsCompression::textToBytes(Step step, const XString& text, DataBuffer& out
 
 bool ClsCompression::bytesToText(Step step, const DataBuffer& bytes, XString& out) {
     constexpr int kUtf8 = 65001;
+    if (!m_charset.isKnown(m_log)) return false;
     if (m_charset.getCodePage() == 0) m_charset.setByCodePage(kUtf8);
     const bool last = step == kWhole || step == kEnd;
     CharacterPieces whole;
@@ -293,8 +305,8 @@ bool ClsCompression::DecompressSb(const ClsBinData& in, ClsStringBuilder& out, P
     LogContextExitor context(*this, "DecompressSb");
     m_log.LogDataUint32("InSize", in.m_data.getSize());
     DataBuffer content;
-    const bool ok = convert(false, kWhole, in.m_data, content, event);
-    if (ok) bytesToText(kWhole, content, out.m_str);
+    bool ok = convert(false, kWhole, in.m_data, content, event);
+    ok = ok && bytesToText(kWhole, content, out.m_str);
     logSuccessFailure(ok);
     return ok;
 }
@@ -313,7 +325,8 @@ bool ClsCompression::convertFile(const char* method, FileCall call, const XStrin
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, size);
     _zvIoParams params(monitor.getPm());
     const unsigned int start = Psdk::getTickCount();
-    const bool ok = (m_compressor.*call)(inPath, outPath, params, m_log);
+    const bool ok = (call != &ZelvaneCompress::CompressFile || knowsAlgorithm()) &&
+                    (m_compressor.*call)(inPath, outPath, params, m_log);
     m_log.LogElapsedMs("compressTime", start);
     if (ok) monitor.consumeRemaining(m_log);
     logSuccessFailure(ok);

@@ -22,7 +22,8 @@ class ClsCompression : public _clsEncode, public ClsBase {
   public:
     static ClsCompression* createNewCls();
 
-    // "deflate", "zlib", "bz2", "none", "lzw" or "ppmd", which every other name selects, too.
+    // "deflate", "zlib", "bz2", "none", "lzw" or "ppmd". Other names select "lzw" or "ppmd", too, but only to
+    // decompress what has been compressed under them.
     void get_Algorithm(XString& out) const { out.setFromUtf8(m_algorithm.getString()); }
     void put_Algorithm(const XString& name);
     void get_Charset(XString& out) const { out.setFromUtf8(m_charset.getName()); }
@@ -119,7 +120,9 @@ class ClsCompression : public _clsEncode, public ClsBase {
     bool pumpStream(bool compressing, ClsStream& stream, _zvIoParams& params);
     bool convertStream(const char* method, bool compressing, ClsStream& stream, ProgressEvent* event);
 
-    StringBuffer m_algorithm;
+    bool knowsAlgorithm();  // logs why not
+
+    StringBuffer m_algorithm, m_unknownAlgorithm;
     _zvCharset m_charset;
     ZelvaneCompress m_compressor;
 

@@ -9,6 +9,7 @@
 // A stream object's source, chunk by chunk, to its sink.
 
 bool ClsCompression::pumpStream(bool compressing, ClsStream& stream, _zvIoParams& params) {
+    if (compressing && !knowsAlgorithm()) return false;
     constexpr int kLeastWaitMs = 1000;  // with a time-out of 0 the loop would spin
     const auto waitMs = static_cast<unsigned int>(std::max(stream.get_ReadTimeoutMs(), kLeastWaitMs));
     DataBuffer in, out;

@@ -50,11 +50,9 @@ class UnknownNames {
 UnknownNames& unknownNames() { return lasting<UnknownNames>(); }
 
 bool refuse(int id, const char* kind, const char* taken, LogBase& log) {
-    StringBuffer sentence("\"");
-    unknownNames().get(id, sentence);
-    sentence.append3("\" names no ", kind, " that is known here.");
-    sentence.append3(" Taken are ", taken, ".");
-    return failWith(log, sentence.getString());
+    StringBuffer name;
+    unknownNames().get(id, name);
+    return failWithName(log, name.getString(), kind, taken);
 }
 
 // ---- Reading ----

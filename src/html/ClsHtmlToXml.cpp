@@ -6,6 +6,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
+#include "core/text/_zvCharset.h"
 #include "core/text/CharsetNaming.h"
 #include "html/_zvHtmlHelp.h"
 #include "objects/ClsBinData.h"
@@ -201,6 +202,7 @@ bool ClsHtmlToXml::toXml(XString& out, LogBase& log) const {
     out.clear();
     log.LogDataLong("HtmlCodePage", kUtf8);
     if (m_lacksHtml) return failToParse(log);
+    if (!_zvCharset::isKnown(m_xmlCharset.getString(), log)) return false;
     StringBuffer charset(m_xmlCharset), xml;
     const char* const source = charset.getSize()                   ? "charset1"
                                : declaredCodePage(m_html, charset) ? "charset2"
@@ -235,6 +237,7 @@ bool ClsHtmlToXml::convertFile(const XString& htmlPath, const XString& xmlPath) 
     if (!(shown ? toUtf8(shown, bytes, html, m_log) : takeAsText(bytes, html))) return false;
     if (shown && shown != kUtf8) m_xmlCharset.setString("utf-8");
 
+    if (!_zvCharset::isKnown(m_xmlCharset.getString(), m_log)) return false;
     const int declared = declaredCodePage(html, charset), wanted = narrowCodePage(m_xmlCharset);
     const int codePage = shown ? kUtf8 : declared ? declared : wanted ? wanted : kLatin1;
     if (m_xmlCharset.getSize()) charset.setString(m_xmlCharset);

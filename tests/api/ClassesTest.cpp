@@ -3,6 +3,7 @@
 #include <atomic>
 #include <ctime>
 #include <fstream>
+#include <memory>
 #include <string>
 #include <thread>
 #include <vector>
@@ -20,13 +21,17 @@
 #include "zelvane/c/ZvTrustedRootsU.h"
 #include "zelvane/c/ZvZipCrcU.h"
 #include "zelvane/ZvByteData.h"
+#include "zelvane/ZvCompressionU.h"
+#include "zelvane/ZvCrypt2U.h"
 #include "zelvane/ZvDateTimeU.h"
 #include "zelvane/ZvEmailU.h"
 #include "zelvane/ZvFtp2U.h"
+#include "zelvane/ZvGzipU.h"
 #include "zelvane/ZvHttpU.h"
 #include "zelvane/ZvPfxU.h"
 #include "zelvane/ZvRadiZivU.h"
 #include "zelvane/ZvSocketU.h"
+#include "zelvane/ZvStreamU.h"
 #include "zelvane/ZvString.h"
 #include "zelvane/ZvStringArrayU.h"
 #include "zelvane/ZvStringBuilderU.h"
@@ -296,6 +301,76 @@ TEST(Classes, FailuresNameTheirCause) {
         const std::string all = log.getUtf8();
         EXPECT_NE(all.find(std::string("\n    cause: ") + test.cause), std::string::npos) << all;
         EXPECT_EQ(all.find(kSecret.getUtf8()), std::string::npos) << all;
+    }
+}
+
+// A call uses what was named, or fails and tells what it didn't know.
+TEST(Classes, NamesThatMeanNothingAreRefused) {
+    static const Text kText("Gerät"), kUtf8("utf-8");
+    const struct {
+        const char* what;
+        const char *known, *unknown;
+        bool (*call)(const Text& name, ZvString& log);
+    } kCases[] = {
+        {"Crypt2, Charset", "utf-8", "utf-99",
+         [](const Text& name, ZvString& log) {
+             ZvCrypt2U crypt;
+             ZvString hash;
+             crypt.put_Charset(name);
+             const bool ok = crypt.HashStringENC(kText, hash);
+             return crypt.LastErrorText(log), ok;
+         }},
+        {"Compression, Algorithm", " ZLib ", "gzip",
+         [](const Text& name, ZvString& log) {
+             ZvCompressionU compression;
+             ZvString packed;
+             compression.put_Algorithm(name);
+             const bool ok = compression.CompressStringENC(kText, packed);
+             return compression.LastErrorText(log), ok;
+         }},
+        {"Compression, Charset, when reading", "utf-8", "windows-12522",
+         [](const Text& name, ZvString& log) {
+             ZvCompressionU compression;
+             ZvString packed, read;
+             compression.put_Algorithm(Text("zlib"));
+             compression.put_Charset(kUtf8);
+             EXPECT_TRUE(compression.CompressStringENC(kText, packed));
+             compression.put_Charset(name);
+             const bool ok = compression.DecompressStringENC(packed.getUtf16(), read);
+             return compression.LastErrorText(log), ok;
+         }},
+        {"Stream, StringCharset", "UTF8", "qqq",
+         [](const Text& name, ZvString& log) {
+             ZvStreamU stream;
+             ZvString read;
+             EXPECT_TRUE(stream.SetSourceString(kText, kUtf8));
+             stream.put_StringCharset(name);
+             const bool ok = stream.ReadString(read);
+             return stream.LastErrorText(log), ok;
+         }},
+        {"an argument", "utf 8", "utf-99",
+         [](const Text& name, ZvString& log) {
+             ZvGzipU gzip;
+             ZvByteData packed;
+             const bool ok = gzip.CompressString(kText, name, packed);
+             return gzip.LastErrorText(log), ok;
+         }},
+        {"an argument of a task", "no-bom-utf-8", "utf-99",
+         [](const Text& name, ZvString& log) {
+             ZvGzipU gzip;
+             const std::unique_ptr<ZvTaskU> task(gzip.CompressStringAsync(kText, name));
+             EXPECT_TRUE(task->RunSynchronously());
+             task->get_ResultErrorText(log);
+             return task->get_TaskSuccess();
+         }},
+    };
+    for (const auto& test : kCases) {
+        SCOPED_TRACE(test.what);
+        ZvString log;
+        EXPECT_TRUE(test.call(Text(test.known), log)) << log.getUtf8();
+        EXPECT_FALSE(test.call(Text(test.unknown), log));
+        const std::string all = log.getUtf8();
+        EXPECT_NE(all.find(std::string(1, '"') + test.unknown + "\" names no "), std::string::npos) << all;
     }
 }
 

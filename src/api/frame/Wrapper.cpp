@@ -1,6 +1,8 @@
 #include "api/frame/Wrapper.h"
 
 #include "core/base/_zvWeakPtr.h"
+#include "core/log/LogNull.h"
+#include "core/text/_zvCharset.h"
 #include "objects/stream/ClsStream.h"
 #include "zelvane/ZvDateTimeTypes.h"
 #include "zelvane/ZvTaskU.h"
@@ -59,6 +61,14 @@ bool refuseCall(ClsBase& impl) {
         log.LogError("This property didn't fit into it. Set it again first.");
         log.LogData("property", impl.lostProperty());
     });
+}
+
+bool isCharset(ClsBase& impl, const char* memberName, const XString& name) {
+    LogNull discard;
+    return _zvCharset::isKnown(name.getUtf8(), discard) || fail(impl, [&](LogBase& log) {
+               const LogContextExitor context(impl, memberName);
+               impl.logSuccessFailure(_zvCharset::isKnown(name.getUtf8(), log));
+           });
 }
 
 PropertyCall::~PropertyCall() {

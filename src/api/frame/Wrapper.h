@@ -48,6 +48,8 @@ bool endThrown(ClsBase& impl, const std::exception& reason);
 bool endShort(ClsBase& impl);
 // For one that can't begin, since memory was short for an argument or, earlier, for a property.
 bool refuseCall(ClsBase& impl);
+// Whether an argument names a charset. If not, the call has failed, and the log says so.
+bool isCharset(ClsBase& impl, const char* memberName, const XString& name);
 
 // The implementation object; null for an empty handle, whose members answer with their failure value.
 template <class Cls>

@@ -10,6 +10,7 @@
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
+#include "core/text/_zvCharset.h"
 
 void TarReader::getPath(const StringBuffer& name, XString& out) const {
     out.clear();
@@ -37,6 +38,7 @@ const char* TarReader::whatIsWrong() const {
 }
 
 bool TarReader::takeHeader(LogBase& log) {
+    if (!_zvCharset::isKnown(m_charset.getString(), log)) return false;
     bool endOfArchive = false;
     if (!m_header.parseFromMemory(m_block, endOfArchive, log)) {
         log.LogError(whatIsWrong());

@@ -59,7 +59,7 @@ bool ClsBase::prepInputString(const _zvCharset& charset, const XString& in, Data
                               bool logCharsetHint, bool leaveContextOnFailure, LogBase& log) {
     out.m_secure = true;
     const_cast<XString&>(in).setSecureX(true);  // changes only what becomes of its memory
-    if (convert(charset.getCodePage(), wantsBom(charset, bomRequested), in, out)) return true;
+    if (charset.isKnown(log) && convert(charset.getCodePage(), wantsBom(charset, bomRequested), in, out)) return true;
 
     log.LogError("Character encoding conversion failed.");
     log.LogData("Charset", charset.getName());

@@ -72,16 +72,12 @@ int binaryEncodingFromName(const char* name) {
 }
 
 bool isBinaryEncoding(const char* name, LogBase& log) {
-    constexpr unsigned int kMostLetters = 60;
     StringBuffer text(name);
     text.trim2();
     if (text.getSize() == 0 || binaryEncodingFromName(name) != kEncodingNone) return true;
-    if (text.getSize() > kMostLetters) text.chopAt(kMostLetters);
-    StringBuffer sentence;
-    sentence.append3("\"", text.getString(), "\" names no encoding of bytes that is known here. Taken are ");
-    sentence.append("\"base64\", \"base64url\", \"hex\", \"hexlower\", \"base32\", \"base58\", \"qp\", \"url\", ");
-    sentence.append("\"decimal\", \"declist\", \"ascii85\", \"json\", \"ansi\", \"uu\" and others.");
-    return failWith(log, sentence.getString());
+    return failWithName(log, text.getString(), "encoding of bytes",
+                        "\"base64\", \"base64url\", \"hex\", \"hexlower\", \"base32\", \"base58\", \"qp\", \"url\", "
+                        "\"decimal\", \"declist\", \"ascii85\", \"json\", \"ansi\", \"uu\" and others");
 }
 
 const char* binaryEncodingName(int encoding) {

@@ -1,5 +1,6 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/SecretNames.h"
@@ -181,4 +182,16 @@ void StringBuffer::logSbMemUsage(LogBase& log) const {
     log.LogDataUint32("bufSize", heapSize());
     log.LogDataUint32("dataSize", getSize());
     log.LogDataSb("str", *this);
+}
+
+// ---- Names that mean nothing ----
+
+bool failWithName(LogBase& log, const char* name, const char* kind, const char* taken) {
+    constexpr unsigned int kMostLetters = 60;
+    StringBuffer sentence("\"");
+    sentence.append(name);
+    if (sentence.getSize() > kMostLetters) sentence.chopAt(kMostLetters);
+    sentence.append3("\" names no ", kind, " that is known here.");
+    if (taken) sentence.append3(" Taken are ", taken, ".");
+    return failWith(log, sentence.getString());
 }

@@ -1,6 +1,7 @@
 #include "core/text/CharsetNaming.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -55,8 +56,15 @@ static const CharsetName* findName(int codePage) {
     return found != end && found->codePage == codePage ? found : nullptr;
 }
 
-// Nobody registered "iso8859-2", "cp932", "ms-932" or "x-windows-932", but mail programs write them.
+// Nobody registered "iso8859-2", "cp932", "ms-932", "x-windows-932", "1252" or "utf-8-sig", but programs write them.
 static int findUnregistered(const char* name) {
+    std::string letters;
+    for (const char* c = name; *c; ++c) {
+        if (isalnum(static_cast<unsigned char>(*c))) letters += *c;
+    }
+    for (const char* unicode : {"utf8", "utf8n", "utf8bom", "utf8sig", "utf8mb4"}) {
+        if (letters == unicode) return 65001;
+    }
     if (beginsWith(name, "x-")) {
         name += 2;
         if (const int codePage = findAlias(name)) return codePage;
@@ -65,7 +73,7 @@ static int findUnregistered(const char* name) {
          {CharsetAlias{"mac-roman", 10000}, {"eucjp", 51932}, {"euccn", 51936}, {"euckr", 51949}}) {
         if (!strcmp(name, spelling.name)) return spelling.codePage;
     }
-    for (const char* family : {"iso8859", "windows", "win", "cp", "ms"}) {
+    for (const char* family : {"iso8859", "windows", "win", "cp", "ms", ""}) {
         if (!beginsWith(name, family)) continue;
         const char* const digits = name + strlen(family) + (name[strlen(family)] == '-');
         const size_t n = strspn(digits, "0123456789");
@@ -115,10 +123,14 @@ int CharsetNaming::numberOf(const char* name) {
 
 // ---- Code pages to names ----
 
+const char* CharsetNaming::nameOf(int codePage) {
+    if (const CharsetName* found = findName(codePage)) return found->name;
+    return codePage >= 1 && codePage <= kLastEncodingId ? binaryEncodingName(codePage) : "";
+}
+
 bool CharsetNaming::GetCharsetName(int codePage, StringBuffer& out) {
     out.weakClear();
-    if (const CharsetName* found = findName(codePage)) return out.append(found->name);
-    return codePage >= 1 && codePage <= kLastEncodingId && out.append(binaryEncodingName(codePage));
+    return *nameOf(codePage) && out.append(nameOf(codePage));
 }
 
 bool CharsetNaming::GetAnsiCharset(StringBuffer& out) { return GetCharsetName(ZvSettings::getAnsiCodePage(), out); }

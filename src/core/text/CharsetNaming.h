@@ -19,5 +19,6 @@ class CharsetNaming {
 
     // The name for MIME headers. False, and an empty text, when the code page has none.
     static bool GetCharsetName(int codePage, StringBuffer& out);
+    static const char* nameOf(int codePage);  // empty when it has none
     static bool GetAnsiCharset(StringBuffer& out);
 };

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/text/CharsetNaming.h"
 #include "zelvane/ZvSettings.h"
@@ -15,6 +16,7 @@ static bool skipPrefix(const char*& name, const char* prefix) {
 
 bool _zvCharset::setByName(const char* name) {
     if (!name || !*name) name = "ansi";
+    const char* const given = name;
     if (skipPrefix(name, "bom")) {
         m_bomMode = kBomWanted;
     } else if (skipPrefix(name, "no-bom")) {
@@ -29,22 +31,42 @@ bool _zvCharset::setByName(const char* name) {
     }
     const bool none = !strcmp(name, "default") || !strcmp(name, "x-user-defined");
     if (!none) codePage = CharsetNaming::GetCodePage_p(name);
-    CharsetNaming::GetCharsetName(codePage, m_name);
     m_codePage = codePage;
+    m_unknownName.setString(none || codePage ? "" : given);
     return none || codePage;
 }
 
+bool _zvCharset::isKnown(LogBase& log) const {
+    return m_unknownName.getSize() == 0 || failWithName(log, m_unknownName.getString(), "charset");
+}
+
+bool _zvCharset::isKnown(const char* name, LogBase& log) {
+    static constexpr char kVerify[] = "-verify";  // to calls that read files
+    if (!zvStrICmp(name, "utf-8")) return true;
+    StringBuffer text(name);
+    text.removeCharOccurances('"');
+    text.trim2();
+    text.toLowerCase();
+    if (text.endsWith(kVerify)) text.shorten(sizeof kVerify - 1);
+    return _zvCharset().setByName(text.getString()) || failWithName(log, name, "charset");
+}
+
+void _zvCharset::standIn(int codePage) { m_codePage = codePage; }
+
+const char* _zvCharset::getName() const { return CharsetNaming::nameOf(m_codePage); }
+
 void _zvCharset::setByCodePage(int codePage) {
-    m_codePage = CharsetNaming::GetCharsetName(codePage, m_name) ? codePage : 0;
+    m_unknownName.clear();
+    m_codePage = *CharsetNaming::nameOf(codePage) ? codePage : 0;
 }
 
 void _zvCharset::clear() {
     m_codePage = 0;
-    m_name.weakClear();
+    m_unknownName.clear();
 }
 
 void _zvCharset::copy(const _zvCharset& other) {
     m_codePage = other.m_codePage;
-    m_name.setString(other.m_name);
+    m_unknownName.setString(other.m_unknownName);
     m_bomMode = other.m_bomMode;
 }

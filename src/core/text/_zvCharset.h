@@ -1,6 +1,10 @@
 #pragma once
 
+#include <cstring>
+
 #include "core/strings/StringBuffer.h"
+
+class LogBase;
 
 // A charset as an object holds it: code page, canonical name, and whether text in it gets a byte-order mark.
 class _zvCharset : public ZelvaneObject {
@@ -13,16 +17,22 @@ class _zvCharset : public ZelvaneObject {
     // are the process's ANSI code page, "oem" its OEM one, "default" and "x-user-defined" none. An unknown name is
     // false and leaves none.
     bool setByName(const char* name);
+    // Whether the name that was set last meant something; logs why not. Text isn't written in a charset that doesn't.
+    bool isKnown(LogBase& log) const;
+    // Of a name that an application gives to a call, in any spelling that one of them takes.
+    static bool isKnown(const char* name, LogBase& log);
+    // Goes on with a code page in place of a name that isn't known, which is remembered.
+    void standIn(int codePage);
     void setByCodePage(int codePage);
     void clear();
     void copy(const _zvCharset& other);
 
     int getCodePage() const { return m_codePage; }  // 0 when there is none
-    const char* getName() const { return m_name.getString(); }
-    bool equals(const char* name) const { return m_name.equals(name); }
+    const char* getName() const;
+    bool equals(const char* name) const { return !strcmp(getName(), name); }
     bool isBinary() const { return false; }
 
   private:
-    StringBuffer m_name;
+    StringBuffer m_unknownName;
     int m_codePage = 0;
 };

@@ -125,6 +125,12 @@ void ClsOAuth2::appendCodeChallenge(const OAuth2Flow& flow, StringBuffer& url) {
 }
 
 bool ClsOAuth2::buildAuthorizationUrl(const OAuth2Flow& flow, StringBuffer& url) {
+    // Anything but "S256" would show the verifier, which only "plain" asks for.
+    const XString& method = m_codeChallengeMethod;
+    const bool isKnown =
+        method.isEmpty() || method.equalsIgnoreCaseUsAscii("S256") || method.equalsIgnoreCaseUsAscii("plain");
+    if (flow.codeVerifier.getSize() && !isKnown)
+        return failWithName(m_log, method.getUtf8(), "method of PKCE", "\"S256\" and \"plain\"");
     if (m_authorizationEndpoint.isEmpty()) m_log.LogError("Warning: the AuthorizationEndpoint property is empty.");
     const bool hasOwnNames = isEndpointOf(ServiceHosts::kJsonExchange, m_authorizationEndpoint);
     if (m_responseType.isEmpty()) m_responseType.setFromUtf8("code");

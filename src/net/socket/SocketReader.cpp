@@ -7,6 +7,7 @@
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/text/_zvCharset.h"
 #include "core/text/AnsiText.h"
 #include "core/text/CodeUnitSize.h"
 #include "core/text/WholeCharacters.h"
@@ -158,6 +159,7 @@ bool SocketReader::decode(const unsigned char* bytes, unsigned int n, XString& o
         return out.appendFromEncodingN(bytes, static_cast<unsigned int>(strnlen(text, n)), "ansi");
     }
     if (isUtf8()) return out.appendUtf8N(text, static_cast<unsigned int>(strnlen(text, n)));
+    if (!_zvCharset::isKnown(m_settings.charset.getUtf8(), m_log)) return false;
     XString converted;
     converted.appendFromEncodingN(bytes, n, m_settings.charset.getUtf8());
     if (converted.isEmpty() && n > 1) {

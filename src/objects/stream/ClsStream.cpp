@@ -78,6 +78,12 @@ void ClsStream::put_StringCharset(const XString& name) {
     m_codePage = charset.setByName(name.getUtf8()) && charset.getCodePage() ? charset.getCodePage() : kUtf8;
 }
 
+bool ClsStream::knowsCharset(LogBase& log) const {
+    XString name;
+    get_StringCharset(name);
+    return _zvCharset::isKnown(name.getUtf8(), log);
+}
+
 long long ClsStream::get_Length() {
     if (m_hasSourceFile) {
         LogNull log;

@@ -204,6 +204,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
                     LogBase& log);
     bool fillLeftover(_zvIoParams& params, LogBase& log);
     bool takeLeftover(DataBuffer& out);
+    bool knowsCharset(LogBase& log) const;  // logs why not
     bool decode(const DataBuffer& bytes, XString& out, LogBase& log) const;
     bool failRead(LogBase& log) const;
     bool readChunk(DataBuffer& out, Call& call);

@@ -226,6 +226,7 @@ bool ClsStream::decode(const DataBuffer& bytes, XString& out, LogBase& log) cons
 
 // A character that the end of a chunk cuts in two is left for the next read.
 bool ClsStream::readText(XString& out, Call& call) {
+    if (!knowsCharset(call.log)) return false;
     constexpr unsigned int kLongestCharacter = 4;
     DataBuffer bytes;
     while (true) {
@@ -309,6 +310,7 @@ bool ClsStream::ReadNBytesENC(unsigned int n, const XString& encoding, XString& 
 
 bool ClsStream::readUntil(const DataBuffer& match, XString& out, Call& call) {
     constexpr unsigned int kNoLimit = 0;
+    if (!knowsCharset(call.log)) return false;
     DataBuffer received;
     bool reachedEnd = false;
     const bool found =

@@ -133,6 +133,7 @@ bool ClsStream::WriteByte(int value, ProgressEvent* progress) {
 
 bool ClsStream::writeText(const XString& text, Call& call) {
     constexpr int kUtf8 = 65001;
+    if (!knowsCharset(call.log)) return false;
     if (m_codePage == kUtf8 && !m_stringBom)
         return appWriteBytes(text.getUtf8(), text.getSizeUtf8(), call.params, call.log);
     DataBuffer bytes;

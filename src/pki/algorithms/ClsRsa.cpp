@@ -49,7 +49,8 @@ bool ClsRsa::Call::endsWithEncoded(bool ok, XString& out, const char* logName) {
 bool ClsRsa::Call::endsWithText(bool ok, XString& out) {
     StringBuffer& text = emptiedSecret(out);
     XBurnAfterUsing whole;
-    return ends(ok && dbToXStringLossy_cp(m_rsa.m_charset.getCodePage(), result, whole, m_rsa.m_log) &&
+    return ends(ok && m_rsa.m_charset.isKnown(m_rsa.m_log) &&
+                dbToXStringLossy_cp(m_rsa.m_charset.getCodePage(), result, whole, m_rsa.m_log) &&
                 text.append(whole.getUtf8()));
 }
 

@@ -7,6 +7,7 @@
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "pki/crypt/ClsCrypt2Ends.h"
+#include "zelvane/ZvSettings.h"
 
 static constexpr unsigned int kMaxIvSize = 16, kChaChaNonceSize = 12;
 
@@ -105,7 +106,10 @@ void ClsCrypt2::put_Charset(const XString& name) {
     wanted.trim2();
     wanted.toLowerCase();
     m_charset.m_bomMode = _zvCharset::kBomDefault;
-    if (!m_charset.setByName(wanted.getString()) || m_charset.getCodePage() == 0) m_charset.setByName("ansi");
+    if (!m_charset.setByName(wanted.getString()))
+        m_charset.standIn(ZvSettings::getAnsiCodePage());
+    else if (m_charset.getCodePage() == 0)
+        m_charset.setByName("ansi");
 }
 
 void ClsCrypt2::get_PbesAlgorithm(XString& out) const {

@@ -291,7 +291,11 @@ bool ClsCrypt2::MySqlAesDecrypt(const XString& hex, const XString& password, XSt
         m_log.LogError("Hex input invalid.");
         m_log.LogDataUint32("hexInputLength", digits.getSize());
     }
-    return call.ends(deliver(decoded && cryptMySql(false, password, bytes, result), result, To::text(out)));
+    bool ok = decoded && cryptMySql(false, password, bytes, result);
+    // There always is padding, and the cipher has left what is none.
+    if (ok && !bytes.empty() && result.getSize() == bytes.getSize())
+        ok = failWith(m_log, "The padding is wrong: another password was used, or the data are damaged.");
+    return call.ends(deliver(ok, result, To::text(out)));
 }
 
 // ---- bcrypt ----

@@ -7,6 +7,7 @@
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/streams/ReplacingOutput.h"
+#include "core/text/_zvCharset.h"
 #include "objects/ClsBinData.h"
 #include "objects/files/LocalPaths.h"
 #include "ssh/auth/SshCall.h"
@@ -41,7 +42,7 @@ bool ClsScp::Transfer::begin() {
     m_settings.idleTimeoutMs = m_scp.m_ssh->get_IdleTimeoutMs();
     m_settings.environment.setString(m_scp.m_sendEnv.getUtf8());
     m_settings.transport = m_scp.m_ssh->getSshTransport(log);
-    return static_cast<bool>(m_settings.transport);
+    return m_settings.transport && _zvCharset::isKnown(charset.getUtf8(), log);
 }
 
 // -1 when there is none.

@@ -260,6 +260,7 @@ TEST(CryptPasswords, PbesAndMySqlAgreeWithThePeer) {
     EXPECT_EQ(fromHex(hex.getUtf8()), openssl("enc -aes-128-ecb -K 03" + toHex(string(15, 'a')), "text"));
     EXPECT_STREQ(text.getUtf8(), "text");
     EXPECT_FALSE(crypt->MySqlAesDecrypt("xyz"_x, password, text));
+    EXPECT_FALSE(crypt->MySqlAesDecrypt(hex, "another"_x, text));
 }
 
 TEST(CryptPasswords, WhatTheCharsetLacksStillCounts) {
