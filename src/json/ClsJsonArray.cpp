@@ -8,6 +8,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/ClsJsonObject.h"
@@ -42,15 +43,21 @@ static void appendClosingBrace(const DataBuffer& array, DataBuffer& out) {
     if (isClosed || !isCutOffJson(text)) out.appendChar('}');
 }
 
-bool ClsJsonArray::loadJsonArray(const DataBuffer& bytes, LogBase& log) {
+bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
     CritSecExitor lock(this);
+    DataBuffer utf8, bytes;
+    utf8.m_secure = json.m_secure;
+    utf8.borrowData(json.getData2(), json.getSize());
+    unicodeToUtf8(utf8, log);
+    const unsigned int markSize = utf8.beginsWith("\xEF\xBB\xBF", 3) ? 3 : 0;
+    bytes.borrowData(utf8.getData2() + markSize, utf8.getSize() - markSize);
     static constexpr char kBefore[] = "{\"array\":";
     static constexpr unsigned int kMaxPath = 199;
     if (bytes.getSize() <= kMaxPath && !bytes.containsChar('[')) {
         log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
     }
     DataBuffer text;
-    text.m_secure = bytes.m_secure;
+    text.m_secure = json.m_secure;
     if (bytes.getSize() > UINT32_MAX - sizeof kBefore || !text.ensureBuffer(bytes.getSize() + sizeof kBefore)) {
         return false;
     }

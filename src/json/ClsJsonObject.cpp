@@ -1,11 +1,13 @@
 #include "json/ClsJsonObject.h"
 
 #include <new>
+#include <string_view>
 
 #include "core/base/_clsPairLock.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/PredefinedJson.h"
@@ -61,8 +63,17 @@ void ClsJsonObject::setPathPrefix(const char* prefix) {
 
 // ---- Loading ----
 
+static bool isArray(const DataBuffer& bytes) {
+    const std::string_view text(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
+    const size_t start = text.find_first_not_of("\xEF\xBB\xBF \t\r\n");
+    return start != text.npos && text[start] == '[';
+}
+
 bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) {
     CritSecExitor lock(this);
+    unicodeToUtf8(bytes, log);
+    if (isArray(bytes))
+        log.LogError("This is a JSON array, of which only the first object is loaded. ZvJsonArrayU loads all of it.");
     _zvJsonDoc::ParseOptions options;
     options.lowerCaseNames = m_lowerCaseNames;
     options.postmanVariables = log.hasOption("PostmanVariables");

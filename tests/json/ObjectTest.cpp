@@ -206,6 +206,24 @@ TEST(JsonObject, ReadsOnlyNamedFiles) {
     EXPECT_FALSE(jsonArray("")->loadJsonArray(bytes, log));
 }
 
+TEST(JsonObject, ReadsUtf16ByItsMark) {
+    const std::string little("\xFF\xFE{\0\"\0a\0\"\0:\0\"\0\xAC\x20\"\0}\0", 20), big("\xFE\xFF\0[\0{\0}\0]", 10);
+    const TempDir dir;
+    JsonObject json = jsonObject("");
+    EXPECT_TRUE(json->LoadFile(x(dir.write("little.json", little).c_str())));
+    EXPECT_EQ(emitted(json), "{\"a\":\"\xE2\x82\xAC\"}");
+    EXPECT_EQ(emitted(jsonArray(dir.write("big.json", big).c_str())), "[{}]");
+    EXPECT_EQ(emitted(jsonArray(dir.write("utf8.json", "\xEF\xBB\xBF[1]").c_str())), "[1]");
+}
+
+TEST(JsonObject, TellsOfAnArray) {
+    JsonObject json = jsonObject("");
+    EXPECT_TRUE(json->Load(x(" [{\"a\":1},{\"a\":2}]")));
+    EXPECT_NE(errorText(json).find("JSON array"), std::string::npos);
+    EXPECT_TRUE(json->Load(x("{\"a\":[1]}")));
+    EXPECT_EQ(errorText(json).find("JSON array"), std::string::npos);
+}
+
 TEST(JsonObject, Templates) {
     JsonObject json = jsonObject(R"({"a":[1]})");
     json->put_EmitCompact(false);

@@ -13,7 +13,6 @@
 
 static constexpr int kUtf8 = 65001;
 static constexpr int kUtf16le = 1200, kUtf16be = 1201;
-static constexpr int kUtf32le = 12000, kUtf32be = 12001;
 static constexpr int kUtf16xe = zvIsLittleEndian() ? kUtf16le : kUtf16be;
 
 bool DataBuffer::isReallyUtf8(int codePage) const {
@@ -57,20 +56,6 @@ void DataBuffer::toXString(const char* charsetName, XString& out) const {
 
 // ---- XML ----
 
-static int codePageByMark(const DataBuffer& text) {
-    if (text.beginsWith("\xFF\xFE\0\0", 4)) return kUtf32le;
-    if (text.beginsWith("\xFF\xFE", 2)) return kUtf16le;
-    return text.beginsWith("\xFE\xFF", 2) ? kUtf16be : 0;
-}
-
-// Unicode text without a byte-order mark, by the zero bytes around its first character. 0 when it has none.
-static int codePageByZeros(const unsigned char* p) {
-    if (!p[1] && !p[2] && !p[3]) return kUtf32le;
-    if (!p[0] && !p[1] && !p[2]) return kUtf32be;
-    if (!p[1] && !p[3]) return kUtf16le;
-    return !p[0] && !p[2] ? kUtf16be : 0;
-}
-
 // The character set that the declaration of a document names, in lower case.
 static bool declaredCharset(const char* text, size_t n, StringBuffer& charset) {
     const char* start = stristrN(text, n, "<?xml");
@@ -90,30 +75,16 @@ static bool declaredCharset(const char* text, size_t n, StringBuffer& charset) {
 bool DataBuffer::convertXmlToUtf8(LogBase& log) {
     LogContextExitor context(log, "convertXmlToUtf8");
     if (!alive() || m_size == 0) return false;
-    auto convertFrom = [this, &log](int codePage) {
-        DataBuffer utf8;
-        if (!convertText(codePage, kUtf8, m_data, m_size, utf8, &log) && utf8.empty()) return false;
-        takeData(utf8);
-        return true;
-    };
-
     if (beginsWith("\xEF\xBB\xBF", 3)) return removeChunk(0, 3);
-    const int markedCodePage = codePageByMark(*this);
-    if (markedCodePage) {
-        convertFrom(markedCodePage);
-        return true;
-    }
-
-    const bool hasZeros = m_size >= 5 && memchr(m_data, 0, std::min(m_size, 200u));
-    const int codePage = hasZeros ? codePageByZeros(m_data) : 0;
-    if (codePage && convertFrom(codePage)) return true;
+    if (unicodeToUtf8(*this, log)) return true;
 
     StringBuffer charset;
     if (!declaredCharset(reinterpret_cast<const char*>(m_data), m_size, charset)) return true;
-    const int declaredCodePage = CharsetNaming::GetCodePage(charset);
-    if (declaredCodePage == 0 || declaredCodePage == kUtf8 || !isAsciiBased(declaredCodePage)) return true;
+    const int codePage = CharsetNaming::GetCodePage(charset);
+    if (codePage == 0 || codePage == kUtf8 || !isAsciiBased(codePage)) return true;
     if (log.m_verboseLogging) log.LogDataSb("convertFromCharset", charset);
-    convertFrom(declaredCodePage);
+    DataBuffer utf8;
+    if (convertText(codePage, kUtf8, m_data, m_size, utf8, &log) || !utf8.empty()) takeData(utf8);
     return true;
 }
 

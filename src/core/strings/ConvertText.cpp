@@ -1,6 +1,7 @@
 #include "core/strings/ConvertText.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 #include "core/buffers/DataBuffer.h"
@@ -48,4 +49,35 @@ bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigne
 bool isAsciiBased(int codePage) {
     DataBuffer utf8;
     return convertText(codePage, 65001, "<a", 2, utf8) && utf8.equals2("<a", 2);
+}
+
+// ---- Texts that show that they are Unicode ----
+
+static constexpr int kUtf8 = 65001, kUtf16le = 1200, kUtf16be = 1201, kUtf32le = 12000, kUtf32be = 12001;
+
+static int codePageByMark(const DataBuffer& text) {
+    if (text.beginsWith("\xFF\xFE\0\0", 4)) return kUtf32le;
+    if (text.beginsWith("\xFF\xFE", 2)) return kUtf16le;
+    return text.beginsWith("\xFE\xFF", 2) ? kUtf16be : 0;
+}
+
+// Unicode text without a byte-order mark, by the zero bytes around its first character. 0 when it has none.
+static int codePageByZeros(const unsigned char* p) {
+    if (!p[1] && !p[2] && !p[3]) return kUtf32le;
+    if (!p[0] && !p[1] && !p[2]) return kUtf32be;
+    if (!p[1] && !p[3]) return kUtf16le;
+    return !p[0] && !p[2] ? kUtf16be : 0;
+}
+
+bool unicodeToUtf8(DataBuffer& text, LogBase& log) {
+    constexpr unsigned int kFirstBytes = 4;
+    int codePage = codePageByMark(text);
+    const unsigned char* const p = text.getData2();
+    if (!codePage && text.getSize() >= kFirstBytes && memchr(p, 0, kFirstBytes)) codePage = codePageByZeros(p);
+    if (!codePage) return false;
+    DataBuffer utf8;
+    utf8.m_secure = text.m_secure;
+    if (!convertText(codePage, kUtf8, p, text.getSize(), utf8, &log) && utf8.empty()) return false;
+    text.takeData(utf8);
+    return true;
 }

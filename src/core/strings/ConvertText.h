@@ -19,3 +19,7 @@ bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigne
 // Whether ASCII text is the same bytes in the code page. In UTF-16, EBCDIC and the encodings that are no charset, such
 // as base64, it isn't: a text that could be read as far as to where it names one of them isn't in that.
 bool isAsciiBased(int codePage);
+
+// For texts that begin with a byte-order mark or an ASCII character: those in UTF-16 and UTF-32 become UTF-8. False for
+// others, which stay as they are.
+bool unicodeToUtf8(DataBuffer& text, LogBase& log);
