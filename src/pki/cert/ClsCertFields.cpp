@@ -1,5 +1,8 @@
+#include <cstring>
+
 #include "core/codings/_clsEncode.h"
 #include "core/log/FailWith.h"
+#include "core/text/_zvUtf.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsDateTime.h"
@@ -141,7 +144,11 @@ bool ClsCert::GetExtensionAsText(const XString& oid, XString& out) {
     const Call cert(*this, "GetExtensionAsText", out);
     m_log.LogDataX("oid", oid);
     StringBuffer text;
-    return cert.finish(cert && cert->getExtensionText(oid.getUtf8(), text, m_log) && out.setFromUtf8(text.getString()));
+    if (!cert || !cert->getExtensionText(oid.getUtf8(), text, m_log)) return cert.finish(false);
+    const auto* const bytes = reinterpret_cast<const unsigned char*>(text.getString());
+    const bool isText = !memchr(bytes, 0, text.getSize()) && _zvUtf::isValidUtf8(bytes, text.getSize(), text.getSize());
+    if (!isText) m_log.LogError("This extension is no text. GetExtensionAsXml shows what is in it.");
+    return cert.finish(isText && out.setFromUtf8(text.getString()));
 }
 
 // ---- Validity ----
