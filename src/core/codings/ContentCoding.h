@@ -21,9 +21,10 @@ class ContentCoding {
     void setLineLength(unsigned int n) { m_lineLength = n < 10 ? 10 : n; }
     unsigned int getLineLength() const { return m_lineLength; }
 
-    bool m_encodeCommas = false;    // Q encoding also escapes commas, as address fields need
-    bool m_encodeSpecials = false;  // it escapes all but letters, digits and ! * + - /, as names in them need
-    bool m_entityEscapes = false;   // "=00" with four hexadecimal digits and ";" decodes to a character reference
+    bool m_encodeCommas = false;     // Q encoding also escapes commas, as address fields need
+    bool m_encodeSpecials = false;   // it escapes all but letters, digits and ! * + - /, as names in them need
+    unsigned int m_firstColumn = 0;  // how many characters encodeWords finds in its first line
+    bool m_entityEscapes = false;    // "=00" with four hexadecimal digits and ";" decodes to a character reference
 
     // ---- Base64 ----
     // Lines end with CRLF, the last one too.
@@ -75,8 +76,11 @@ class ContentCoding {
     // One encoded word.
     static bool bEncodeData2(const void* data, unsigned int n, const char* charset, StringBuffer& out);
     bool qEncodeData2(const void* data, unsigned int n, const char* charset, StringBuffer& out) const;
-    // A header value in `codePage`, named `charset`; with `fold`, a long one becomes several words on lines of their
-    // own.
+    // As many as RFC 2047 wants for a text in `codePage`, named `charset`: each has whole characters and 75 of its own
+    // at most, and begins a new line but for the first.
+    bool encodeWords(const void* data, unsigned int n, bool base64, int codePage, const char* charset,
+                     StringBuffer& out) const;
+    // A header value in `codePage`, named `charset`; with `fold`, a long one becomes several words.
     bool bEncodeForMimeField(const void* data, unsigned int n, bool fold, int codePage, const char* charset,
                              StringBuffer& out, LogBase& log) const;
     bool qEncodeForMimeField(const void* data, unsigned int n, bool fold, int codePage, const char* charset,
@@ -104,5 +108,7 @@ class ContentCoding {
     static bool decodeEda(const char* text, unsigned int n, DataBuffer& out);
 
   private:
+    const char* escapedInQ() const;
+
     unsigned int m_lineLength = 76;
 };

@@ -1,6 +1,7 @@
 // Encoded words of mail headers (RFC 2047) and extended parameter values (RFC 2231).
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/_zvUrlEncode.h"
@@ -43,6 +44,8 @@ static constexpr char kEscapedAlways[] = "=?_";
 static constexpr char kEscapedWithCommas[] = "=?_,";
 static constexpr char kEscapedInNames[] = "=?_,\"#$%&'().:;<>@[\\]^`{|}~";
 
+static bool isPlainInQ(unsigned char c, const char* escaped) { return c > ' ' && c < 0x7F && !strchr(escaped, c); }
+
 static char* encodeQ(const void* data, unsigned int n, const char* escaped, unsigned int* outLen) {
     if (!outLen) return nullptr;
     *outLen = 0;
@@ -50,9 +53,8 @@ static char* encodeQ(const void* data, unsigned int n, const char* escaped, unsi
     StringBuffer text;
     const unsigned char* p = static_cast<const unsigned char*>(data);
     for (const unsigned char* const end = p + n; p < end; p++) {
-        const bool plain = *p > ' ' && *p < 0x7F && !strchr(escaped, *p);
         bool ok;
-        if (plain) {
+        if (isPlainInQ(*p, escaped)) {
             ok = text.appendUChar(*p);
         } else if (*p == ' ') {
             ok = text.appendChar('_');
@@ -86,11 +88,14 @@ bool ContentCoding::bEncodeData2(const void* data, unsigned int n, const char* c
     return appendWord(charset, 'B', B_Encode(data, n, &length), out);
 }
 
+const char* ContentCoding::escapedInQ() const {
+    return m_encodeSpecials ? kEscapedInNames : m_encodeCommas ? kEscapedWithCommas : kEscapedAlways;
+}
+
 bool ContentCoding::qEncodeData2(const void* data, unsigned int n, const char* charset, StringBuffer& out) const {
     if (!data || n == 0) return true;
     unsigned int length;
-    const char* escaped = m_encodeSpecials ? kEscapedInNames : m_encodeCommas ? kEscapedWithCommas : kEscapedAlways;
-    return appendWord(charset && *charset ? charset : "utf-8", 'Q', encodeQ(data, n, escaped, &length), out);
+    return appendWord(charset && *charset ? charset : "utf-8", 'Q', encodeQ(data, n, escapedInQ(), &length), out);
 }
 
 // ---- Header values ----
@@ -105,26 +110,74 @@ static bool endsField(const char* p, unsigned int n) {
     return false;
 }
 
-static constexpr unsigned int kShortValue = 61;  // below it, a value is never folded
-
-// Cuts the value, converted to UTF-16 or UTF-32, into pieces of at most pieceSize bytes, and gives each, back in its
-// own code page, to `encodeWord`. False when the value can't be converted.
-template <typename EncodeWord>
-static bool encodeFolded(const void* data, unsigned int n, int codePage, int wideCodePage, unsigned int pieceSize,
-                         StringBuffer& out, EncodeWord encodeWord) {
-    DataBuffer wide, piece;
-    convertText(codePage, wideCodePage, data, n, wide);
-    for (unsigned int start = 0, size; start < wide.getSize(); start += size) {
-        size = std::min(pieceSize, wide.getSize() - start);
-        const unsigned char* p = wide.getData2() + start;
-        // Two surrogates stay together.
-        const bool cutsPair = wideCodePage == kUtf16 && size == pieceSize && (p[size - 1] & 0xFC) == 0xD8;
-        if (cutsPair) size -= 2;
-        piece.clear();
-        convertText(wideCodePage, codePage, p, size, piece);
-        if ((start && !out.append("\r\n ")) || !encodeWord(piece)) return false;
+// How many of the bytes an encoded word holds when there are `room` characters for them. In base64 `escaped` is null.
+static unsigned int numBytesThatFit(const unsigned char* p, unsigned int n, const char* escaped, unsigned int room) {
+    if (!escaped) return std::min(n, room / 4 * 3);
+    unsigned int count = 0;
+    for (unsigned int size = 0; count < n; ++count) {
+        size += p[count] == ' ' || isPlainInQ(p[count], escaped) ? 1 : 3;
+        if (size > room) break;
     }
-    return !wide.empty();
+    return count;
+}
+
+// Both give the beginning of a text that fits into a word, with whole characters, and answer how much of it that is.
+static unsigned int firstPiece(const unsigned char* p, unsigned int n, int codePage, const char* escaped,
+                               unsigned int room, DataBuffer& piece) {
+    unsigned int size = numBytesThatFit(p, n, escaped, room);
+    if (size < n) {
+        // Some readers show a space where one word follows another in a name: better between words of the text.
+        const std::string_view text(reinterpret_cast<const char*>(p), size);
+        const size_t space = text.rfind(' ');
+        const unsigned int whole = space != text.npos && space >= size / 2 ? static_cast<unsigned int>(space + 1)
+                                                                           : wholeCharacters(p, size, codePage);
+        if (whole) size = whole;
+    }
+    piece.borrowData(p, size);
+    return size;
+}
+
+// Of a text in UTF-32 for a code page that shifts between character sets: each word needs shifts of its own.
+static unsigned int firstShiftedPiece(const unsigned char* p, unsigned int n, int codePage, const char* escaped,
+                                      unsigned int room, DataBuffer& piece) {
+    constexpr unsigned int kCharSize = 4;
+    for (unsigned int numChars = std::min(n / kCharSize, room);;) {
+        piece.clear();
+        convertText(kUtf32, codePage, p, numChars * kCharSize, piece);
+        const unsigned int fitting = numBytesThatFit(piece.getData2(), piece.getSize(), escaped, room);
+        if (numChars <= 1 || fitting == piece.getSize()) return numChars * kCharSize;
+        numChars = std::clamp(numChars * fitting / piece.getSize(), 1u, numChars - 1);
+    }
+}
+
+bool ContentCoding::encodeWords(const void* data, unsigned int n, bool base64, int codePage, const char* charset,
+                                StringBuffer& out) const {
+    constexpr unsigned int kLongestWord = 75, kLongestLine = 76, kLeastRoom = 16;  // for any one character
+    constexpr unsigned int kNumMarks = 7;                                          // what isn't charset or text
+    const unsigned int frame = kNumMarks + zvStrLen(charset);
+    const unsigned int fullRoom = std::max(kLongestWord, frame + kLeastRoom) - frame;
+    const unsigned int taken = m_firstColumn + frame;
+    unsigned int room = taken + kLeastRoom > kLongestLine ? fullRoom : std::min(fullRoom, kLongestLine - taken);
+
+    DataBuffer wide, piece;
+    const unsigned char* p = static_cast<const unsigned char*>(data);
+    auto* nextPiece = firstPiece;
+    if (isConvertedByLines(codePage)) {
+        convertText(codePage, kUtf32, data, n, wide);
+        if (wide.empty()) return bEncodeData2(data, n, charset, out);
+        p = wide.getData2();
+        n = wide.getSize();
+        nextPiece = firstShiftedPiece;
+    }
+    for (; n; room = fullRoom) {
+        const unsigned int size = nextPiece(p, n, codePage, base64 ? nullptr : escapedInQ(), room, piece);
+        const bool ok = base64 ? bEncodeData2(piece.getData2(), piece.getSize(), charset, out)
+                               : qEncodeData2(piece.getData2(), piece.getSize(), charset, out);
+        p += size;
+        n -= size;
+        if (!ok || (n && !out.append("\r\n "))) return false;
+    }
+    return true;
 }
 
 bool ContentCoding::bEncodeForMimeField(const void* data, unsigned int n, bool fold, int codePage, const char* charset,
@@ -142,14 +195,7 @@ bool ContentCoding::bEncodeForMimeField(const void* data, unsigned int n, bool f
                                            : n <= 900 && std::all_of(text, text + n, isAscii);
     if (needsNoEncoding || allBlank(text, text + n)) return out.appendN(text, n);
 
-    constexpr unsigned int kPieceSize = 72 * 4;
-    const unsigned int start = out.getSize();
-    auto encodeWord = [&](const DataBuffer& piece) {
-        return bEncodeData2(piece.getData2(), piece.getSize(), charset, out);
-    };
-    if (fold && n >= kShortValue && encodeFolded(data, n, codePage, kUtf32, kPieceSize, out, encodeWord)) return true;
-    out.rollback(start);
-    return bEncodeData2(data, n, charset, out);
+    return fold ? encodeWords(data, n, true, codePage, charset, out) : bEncodeData2(data, n, charset, out);
 }
 
 bool ContentCoding::qEncodeForMimeField(const void* data, unsigned int n, bool fold, int codePage, const char* charset,
@@ -162,14 +208,7 @@ bool ContentCoding::qEncodeForMimeField(const void* data, unsigned int n, bool f
     const char* text = static_cast<const char*>(data);
     if (allBlank(text, text + n)) return out.appendN(text, n);
 
-    constexpr unsigned int kPieceSize = 50 * 2;
-    const unsigned int start = out.getSize();
-    auto encodeWord = [&](const DataBuffer& piece) {
-        return qEncodeData2(piece.getData2(), piece.getSize(), charset, out);
-    };
-    if (fold && n >= kShortValue && encodeFolded(data, n, codePage, kUtf16, kPieceSize, out, encodeWord)) return true;
-    out.rollback(start);
-    return qEncodeData2(data, n, charset, out);
+    return fold ? encodeWords(data, n, false, codePage, charset, out) : qEncodeData2(data, n, charset, out);
 }
 
 // Whether the value looks as if it held encoded words already.

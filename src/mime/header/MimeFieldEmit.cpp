@@ -1,5 +1,6 @@
 // A field's value on its way out: charset, encoded words and folding.
 #include <algorithm>
+#include <cstring>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
@@ -13,6 +14,7 @@
 using namespace mimetext;
 
 static constexpr size_t kLongestLine = 78;
+static constexpr size_t kLongestEncodedLine = 76;
 static constexpr size_t kLeastColumnToFold = 32;
 static constexpr size_t kColumnToFoldAtSpace = 68;
 static constexpr size_t kColumnTooFar = 900;
@@ -41,7 +43,8 @@ class MimeField::Emitter {
     void chooseEncoding(int codePage);
     bool canBeWrittenIn(int codePage) const;
     bool needsEncoding(Text text) const;
-    void emitMfText(Text text, StringBuffer& out);
+    void emitMfText(Text text, StringBuffer& out) { emitMfText(text, out.getSize(), out); }
+    void emitMfText(Text text, size_t column, StringBuffer& out);
     void emitMfAttributes(StringBuffer& out);
     void emitAttrValue(Text attribute, Text raw, StringBuffer& out);
     bool emitMfAddressList(StringBuffer& out);
@@ -79,8 +82,8 @@ void MimeField::Emitter::chooseEncoding(int codePage) {
 void MimeField::Emitter::emitMfData(StringBuffer& out) {
     if (m_field.m_source.getSize()) {
         appendWithFolding(textOf(m_field.m_source), out);
-    } else if (isIso2022(m_codePage) && is7bit(m_value)) {
-        append(out, m_value);  // may be ISO-2022 text already, whose bytes only look like spaces and separators
+    } else if (isIso2022(m_codePage) && is7bit(m_value) && m_value.find_first_of("\x1B\x0E") != npos) {
+        append(out, m_value);  // is ISO-2022 text already, whose bytes only look like spaces and separators
     } else if (m_field.m_mfKind == kAttributeList) {
         emitMfAttributes(out);
     } else if (m_field.m_mfKind != kAddressList || !emitMfAddressList(out)) {
@@ -102,7 +105,7 @@ bool MimeField::Emitter::needsEncoding(Text text) const {
     return false;
 }
 
-void MimeField::Emitter::emitMfText(Text text, StringBuffer& out) {
+void MimeField::Emitter::emitMfText(Text text, size_t column, StringBuffer& out) {
     if (is7bit(text)) return appendWithFolding(text, out);
     DataBuffer bytes;
     convertToLabelled(m_codePage, text, bytes);
@@ -110,8 +113,9 @@ void MimeField::Emitter::emitMfText(Text text, StringBuffer& out) {
 
     StringBuffer charset;
     CharsetNaming::GetCharsetName(m_codePage, charset);
-    const bool folds = m_field.m_allowFolding && m_field.m_mfKind == kUnstructuredText;
+    const bool folds = m_field.m_allowFolding;
     ContentCoding coding;
+    coding.m_firstColumn = static_cast<unsigned int>(column);
     coding.m_encodeCommas = m_field.m_mfKind == kAddressList;
     coding.m_encodeSpecials = m_field.m_mfKind == kAttributeList && textOf(bytes).find_first_of("\"\\") != npos;
     if (m_useQ) {
@@ -146,7 +150,8 @@ bool MimeField::Emitter::emitMfAddressList(StringBuffer& out) {
         // Words beside other text would end up inside quotes or inside another word, where nobody decodes them.
         auto* address = static_cast<_zvEmailAddress*>(list.elementAt(i));
         const Text name = textOf(address->m_friendlyName);
-        if (!is7bit(name) || _zvEmailAddress::hasSpecials(name.data())) address->decodeFriendlyName(m_log);
+        if (!is7bit(name) || contains(name, "?==?") || _zvEmailAddress::hasSpecials(name.data()))
+            address->decodeFriendlyName(m_log);
     }
     StringBuffer text;
     _zvEmailAddress::emitAsMimeField(list, m_codePage, true, true, m_useQ, text, m_log);
@@ -165,7 +170,7 @@ static bool attrValueNeedsQuotes(Text attribute, Text value) {
 void MimeField::Emitter::emitAttrValue(Text attribute, Text raw, StringBuffer& out) {
     StringBuffer value, emitted;
     const bool wasQuoted = captureAttrValue(raw, value);
-    emitMfText(textOf(value), emitted);
+    emitMfText(textOf(value), attribute.size() + strlen(" =\""), emitted);
     const bool mayQuote = wasQuoted || !m_control.m_httpHeader;
     if (value.getSize() ? mayQuote && attrValueNeedsQuotes(attribute, textOf(emitted)) : wasQuoted) {
         appendQuoted(out, textOf(emitted));
@@ -174,9 +179,21 @@ void MimeField::Emitter::emitAttrValue(Text attribute, Text raw, StringBuffer& o
     }
 }
 
+// A parameter with encoded words gets a line of its own when that of the others would become too long.
+static void breakBefore(size_t parameter, StringBuffer& out) {
+    const Text text = textOf(out), added = text.substr(parameter);
+    const size_t lineStart = text.rfind('\n', parameter) + 1, lineEnd = text.find('\r', parameter);
+    if (!isBlank(out.charAt(static_cast<int>(parameter))) || !contains(added, "=?")) return;
+    if (std::min(lineEnd, text.size()) - lineStart <= kLongestEncodedLine) return;
+    const StringBuffer moved(added.data());
+    out.rollback(static_cast<unsigned int>(parameter));
+    out.append("\r\n");
+    out.append(moved);
+}
+
 void MimeField::Emitter::emitMfAttributes(StringBuffer& out) {
     for (Text rest = m_value; !rest.empty();) {
-        const size_t separator = rest.find_first_of(";=");
+        const size_t separator = rest.find_first_of(";="), start = out.getSize();
         const Text piece = rest.substr(0, separator);
         emitMfText(piece, out);
         if (separator == npos) return;
@@ -187,6 +204,7 @@ void MimeField::Emitter::emitMfAttributes(StringBuffer& out) {
 
         const size_t end = findUnquoted(rest, ';');
         emitAttrValue(trimmedLeft(piece), rest.substr(0, end), out);
+        if (m_field.m_allowFolding) breakBefore(start, out);
         if (end == npos) return;
         out.appendChar(';');
         rest.remove_prefix(end + 1);
@@ -195,6 +213,13 @@ void MimeField::Emitter::emitMfAttributes(StringBuffer& out) {
 }
 
 // ---- Folding ----
+
+// Whether the next word would make the line too long for one with encoded words, of which it is one or follows one.
+static bool isBesideEncodedWord(Text text, size_t space, size_t column) {
+    const Text next = text.substr(space + 1, text.find(' ', space + 1) - space - 1);
+    return column + 1 + next.size() > kLongestEncodedLine &&
+           (beginsWith(next, "=?") || endsWith(text.substr(0, space), "?="));
+}
 
 // Appends the text with a line end before each space where a line is to break. Answers the highest column.
 size_t MimeField::Emitter::fold(Text text, size_t column, StringBuffer& out) const {
@@ -207,7 +232,8 @@ size_t MimeField::Emitter::fold(Text text, size_t column, StringBuffer& out) con
         if (c == '"' && before != '\\') inQuotes = !inQuotes;
         if (!isBlank(c)) textEnd = i + 1;
         const bool breaksHere = column > kColumnToFoldAtSpace ||
-                                (isList && column > kLeastColumnToFold + 1 && (before == ',' || before == ';'));
+                                (isList && column > kLeastColumnToFold + 1 && (before == ',' || before == ';')) ||
+                                (c == ' ' && isBesideEncodedWord(text, i, column));
         const bool isLast = i + 1 == text.size();
         if (c == ' ' && breaksHere && !inQuotes && !isLast && text[i + 1] != '>' && textEnd > lineStart) {
             append(out, text.substr(lineStart, i - lineStart));

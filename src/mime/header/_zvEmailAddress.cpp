@@ -1,5 +1,6 @@
 #include "mime/header/_zvEmailAddress.h"
 
+#include <cstring>
 #include <new>
 
 #include "core/buffers/DataBuffer.h"
@@ -72,17 +73,17 @@ static void appendEncodedName(Text name, int codePage, bool useQ, StringBuffer& 
     StringBuffer charset;
     if (codePage == 0 || isWideCodePage(codePage) || !CharsetNaming::GetCharsetName(codePage, charset) ||
         !convertToLabelled(codePage, name, bytes)) {
+        codePage = kUtf8;
         charset.setString("utf-8");
         bytes.copyData(name.data(), sizeOf(name));
     }
     ContentCoding coding;
     coding.m_encodeSpecials = true;
-    if (useQ) {
-        coding.qEncodeData2(bytes.getData2(), bytes.getSize(), charset.getString(), out);
-    } else {
-        ContentCoding::bEncodeData2(bytes.getData2(), bytes.getSize(), charset.getString(), out);
-    }
+    coding.m_firstColumn = static_cast<unsigned int>(strlen("Reply-To: "));
+    coding.encodeWords(bytes.getData2(), bytes.getSize(), !useQ, codePage, charset.getString(), out);
 }
+
+static size_t lastLineLength(const StringBuffer& text) { return text.getSize() - (textOf(text).rfind('\n') + 1); }
 
 static void appendQuotedName(Text name, StringBuffer& out) {
     out.appendChar('"');
@@ -103,7 +104,9 @@ bool _zvEmailAddress::emitSelfAsMimeField(int codePage, bool quoteSpecials, bool
                                           StringBuffer& out, LogBase&) const {
     const StringBuffer name(m_friendlyName.getString());
     const Text address = textOf(m_address);
-    if (encodeNames && (!name.is7bit(0) || name.containsAnyOf("\t\r\n"))) {
+    constexpr size_t kLongestEncodedLine = 76;
+    const bool encodes = encodeNames && (!name.is7bit(0) || name.containsAnyOf("\t\r\n"));
+    if (encodes) {
         appendEncodedName(textOf(name), codePage, useQ, out);
     } else if (quoteSpecials && !address.empty() && needsQuotes(name)) {
         appendQuotedName(textOf(name), out);
@@ -111,7 +114,8 @@ bool _zvEmailAddress::emitSelfAsMimeField(int codePage, bool quoteSpecials, bool
         appendOneLine(out, textOf(name));
     }
     const bool hasBoth = name.getSize() && !address.empty();
-    if (hasBoth) out.append(" <");
+    const size_t lineLength = lastLineLength(out) + address.size() + strlen(" <>,");
+    if (hasBoth) out.append(encodes && lineLength > kLongestEncodedLine ? "\r\n <" : " <");
     appendOneLine(out, address);
     if (hasBoth) out.appendChar('>');
     return !out.isIncomplete();
@@ -131,6 +135,7 @@ void _zvEmailAddress::emitAsMimeField(const ExtPtrArray& list, int codePage, boo
         const bool breaks = lineLength + item.getSize() > kLongestLine;
         if (lineLength) out.append(breaks ? ",\r\n " : ", ");
         out.append(item);
-        lineLength = (breaks ? 0 : lineLength) + item.getSize() + 2;
+        const size_t added = lastLineLength(item);
+        lineLength = (breaks || added < item.getSize() ? 0 : lineLength) + added + 2;
     }
 }

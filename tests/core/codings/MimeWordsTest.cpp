@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <sstream>
 #include <string>
 
 #include "core/buffers/DataBuffer.h"
@@ -68,18 +69,34 @@ static std::string field(bool base64, const std::string& value, int codePage = 0
     return out.getString();
 }
 
+// RFC 2047: 75 characters a word and 76 a line, and each word can be decoded by itself.
 TEST(MimeWords, FoldsLongValues) {
-    std::string accents, emoji;
-    for (int i = 0; i < 100; i++) accents += "\xC3\xA9";
-    for (int i = 0; i < 100; i++) emoji += "\xF0\x9F\x98\x80";
-    emoji = "x" + emoji;  // so that a cut after an even number of units would split a pair
-    for (bool base64 : {true, false}) {
-        for (const std::string& value : {accents, emoji}) {
-            const std::string encoded = field(base64, value);
-            EXPECT_EQ(toUtf8(encoded), value);
-            EXPECT_NE(encoded.find("?=\r\n =?"), std::string::npos);
+    const struct {
+        const char *character, *charset;
+        int codePage;
+        std::string utf8;
+    } cases[] = {{"\xC3\xA9", "utf-8", 65001, "\xC3\xA9"},
+                 {"\xF0\x9F\x98\x80", "utf-8", 65001, "\xF0\x9F\x98\x80"},
+                 {"\xE9", "iso-8859-1", 28591, "\xC3\xA9"},
+                 {"\x93\xFA", "shift_jis", 932, "\xE6\x97\xA5"},
+                 {"\x1B$BF|\x1B(B", "iso-2022-jp", 50220, "\xE6\x97\xA5"}};
+    for (const bool base64 : {true, false}) {
+        for (const auto& c : cases) {
+            std::string value = "x", expected = "x";
+            for (int i = 0; i < 100; i++) value += c.character, expected += c.utf8;
+            std::istringstream lines(field(base64, value, c.codePage, c.charset));
+            std::string decoded;
+            int numLines = 0;
+            for (std::string line; std::getline(lines, line); ++numLines) {
+                EXPECT_LE(line.size(), 77u) << line;  // with the CR
+                decoded += toUtf8(line.substr(0, line.find('\r')));
+            }
+            EXPECT_EQ(decoded, expected) << c.charset;
+            EXPECT_LT(numLines, 30);
         }
     }
+    std::string accents;
+    for (int i = 0; i < 100; i++) accents += "\xC3\xA9";
     const std::string pdf = "%PDF-1" + accents;
     EXPECT_EQ(toUtf8(field(true, pdf)), pdf);
     // A code page that can't be converted: one word, not nothing.

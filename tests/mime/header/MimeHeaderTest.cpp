@@ -96,6 +96,30 @@ TEST(MimeField, WritesValues) {
     }
 }
 
+// Those of RFC 2047, which also hold for the lines around the words.
+TEST(MimeField, LinesWithEncodedWordsAreShort) {
+    const std::string name = repeated("Größe ", 30) + "Ä";
+    for (const auto& [field, value] : {std::pair{"Subject"s, name},
+                                       {"From"s, name + " <someone@example.test>"},
+                                       {"To"s, name + " <someone@example.test>, " + name + " <another@example.test>"},
+                                       {"Content-Disposition"s, "attachment; filename=\"" + name + "\""}}) {
+        for (const int codePage : {65001, 28591, 50220}) {
+            Header header, again;
+            header.addMimeField(field.c_str(), value.c_str(), false, header.log);
+            const std::string text = header.text(codePage);
+            for (size_t start = 0, end; start < text.size(); start = end + 2) {
+                end = std::min(text.find("\r\n", start), text.size());
+                EXPECT_LE(end - start, 76u) << text;
+            }
+            again.addMimeField(field.c_str(), text.substr(field.size() + 2).c_str(), false, again.log);
+            EXPECT_EQ(again.text(codePage), text);
+            StringBuffer read(again.value(field.c_str()).c_str());
+            read.qbDecode(again.log);
+            EXPECT_EQ(read.getString(), value);
+        }
+    }
+}
+
 TEST(MimeField, EncodesLinesThatCannotFoldOnRequest) {
     const std::string endless(2000, 'a');
     Header header("X: " + endless + "\r\nAuthorization: " + endless);
