@@ -20,13 +20,6 @@ TEST(JsonObject, NewOnesHaveNoDocument) {
     EXPECT_TRUE(json->DeleteAt(0));
 }
 
-TEST(JsonObject, FirstMemberComesFirst) {
-    JsonObject json = jsonObject("");
-    EXPECT_TRUE(json->AddObjectAt(0, x("o")));
-    EXPECT_TRUE(JsonObject(json->ObjectAt(0))->AddIntAt(0, x("a"), 1));
-    EXPECT_EQ(emitted(json), R"({"o":{"a":1}})");
-}
-
 TEST(JsonObject, MembersByIndex) {
     JsonObject json = jsonObject(R"({"s":"a\"\u0062","n":-12.5,"t":true,"o":{"x":null},"l":[1],"u":null,"q":"null"})");
     const struct {

@@ -145,6 +145,41 @@ TEST(JsonRandom, ChangesAreKept) {
     EXPECT_TRUE(emitted(json) == expected + "}");
 }
 
+// Many short lives: what holds for an object with members may not hold for the first and the last one.
+TEST(JsonRandom, FewMembersAreKept) {
+    for (int life = 0; life < 2000; ++life) {
+        std::vector<std::string> names;
+        JsonObject json = jsonObject(life % 2 ? "{}" : R"({"o":{}})");
+        JsonObject object(life % 2 ? json->GetDocRoot() : json->ObjectAt(0));
+        for (int step = 0; step < 8; ++step) {
+            const std::string name(1, static_cast<char>('a' + below(4)));
+            const XString xname(name.c_str());
+            const auto size = static_cast<unsigned int>(names.size());
+            const auto found = std::find(names.begin(), names.end(), name);
+            const unsigned int at = below(size + 1), change = below(6);
+            if (change < 2) {
+                ASSERT_TRUE(object->AddIntAt(static_cast<int>(at), xname, 1));
+                names.insert(names.begin() + at, name);
+            } else if (change == 2) {
+                ASSERT_EQ(object->Delete(xname), found != names.end());
+                if (found != names.end()) names.erase(found);
+            } else if (change == 3 && at < size) {
+                ASSERT_TRUE(object->RenameAt(static_cast<int>(at), xname));
+                names[at] = name;
+            } else if (change == 4 && at < size) {
+                ASSERT_TRUE(object->MoveMember(static_cast<int>(at), 0));
+                std::rotate(names.begin(), names.begin() + at, names.begin() + at + 1);
+            } else if (change == 5 && below(4) == 0) {
+                object->Clear();
+                names.clear();
+            }
+            std::string expected;
+            for (const std::string& n : names) expected += (expected.empty() ? "\"" : ",\"") + n + "\":1";
+            ASSERT_EQ(emitted(object), "{" + expected + "}");
+        }
+    }
+}
+
 // Members that are removed by name leave holes, which nobody may see.
 TEST(JsonRandom, RemovalsByNameAreKept) {
     using Member = std::pair<std::string, int>;
