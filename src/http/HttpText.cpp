@@ -7,6 +7,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "mime/header/MimeField.h"
+#include "net/url/UrlObject.h"
 
 namespace {
 
@@ -30,6 +31,20 @@ bool checkFieldValue(const char* what, StringBuffer& value, LogBase& log) {
     if (strcspn(value.getString(), "\r\n") == value.getSize()) return true;
     log.LogError("A value for the request header has a line end or a zero byte.");
     log.LogData("valueOf", what);
+    return false;
+}
+
+// Such a URL was taken apart as if its scheme were the host.
+bool checkScheme(const UrlObject& url, LogBase& log) {
+    StringBuffer scheme(url.m_host);
+    scheme.append("://");
+    const char* const text = url.m_url.getString();
+    if (zvStrNICmp(text, scheme.getString(), scheme.getSize()) != 0 || zvStrNICmp(text, "http://", 7) == 0 ||
+        zvStrNICmp(text, "https://", 8) == 0)
+        return true;
+    StringBuffer cause("The URL begins with neither http:// nor https://, but ");
+    cause.append(scheme);
+    log.LogDataSb("cause", cause);
     return false;
 }
 

@@ -2,6 +2,7 @@
 
 class LogBase;
 class StringBuffer;
+class UrlObject;
 
 // What keeps outside text from changing a request, and secrets out of logs.
 
@@ -10,6 +11,7 @@ bool isHttpToken(const char* text);  // as verbs and field names must be
 // Drops white space from the value's end; false when a line end or a zero byte remains.
 bool checkFieldValue(const char* what, StringBuffer& value, LogBase& log);
 bool checkHostName(const StringBuffer& host, LogBase& log);
+bool checkScheme(const UrlObject& url, LogBase& log);  // false for one that HTTP doesn't know, such as "htp://"
 
 // URLs and forms keep "[" and "]" as callers write them; servers that check OAuth 1.0a refuse them so.
 void encodeBrackets(StringBuffer& text);

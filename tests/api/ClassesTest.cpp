@@ -35,6 +35,7 @@
 #include "zelvane/ZvString.h"
 #include "zelvane/ZvStringArrayU.h"
 #include "zelvane/ZvStringBuilderU.h"
+#include "zelvane/ZvTarU.h"
 #include "zelvane/ZvTaskU.h"
 #include "zelvane/ZvText.h"
 #include "zelvane/ZvZipCrcU.h"
@@ -261,6 +262,61 @@ TEST(Classes, FailuresNameTheirCause) {
              ZvSocketU socket;
              const bool ok = socket.Connect(kHost, port, true, 60000);
              return socket.LastErrorText(log), ok;
+         }},
+        {"Timed out: the other side has sent nothing for 5 milliseconds.",
+         {"", ""},
+         [](int port, ZvString& log) {
+             ZvSocketU socket;
+             ZvString line;
+             socket.put_MaxReadIdleMs(5);
+             const bool ok = socket.Connect(kHost, port, false, 60000) && socket.ReceiveToCRLF(line);
+             return socket.LastErrorText(log), ok;
+         }},
+        {"The other side has closed the connection.",
+         {"no line end"},
+         [](int port, ZvString& log) {
+             ZvSocketU socket;
+             ZvString line;
+             const bool ok = socket.Connect(kHost, port, false, 60000) && socket.ReceiveToCRLF(line);
+             return socket.LastErrorText(log), ok;
+         }},
+        {"Port ",  // is in use
+         {},
+         [](int port, ZvString& log) {
+             ZvSocketU socket;
+             const bool ok = socket.BindAndListen(port, 1);
+             return socket.LastErrorText(log), ok;
+         }},
+        {"The server wants TLS on this port: ",
+         {"", "\x15\x03\x01"},
+         [](int port, ZvString& log) {
+             ZvHttpU http;
+             ZvString page;
+             const bool ok = http.QuickGetStr(Text("http://127.0.0.1:" + std::to_string(port) + "/"), page);
+             return http.LastErrorText(log), ok;
+         }},
+        {"The URL begins with neither http:// nor https://, but htp://",
+         {},
+         [](int, ZvString& log) {
+             ZvHttpU http;
+             ZvString page;
+             const bool ok = http.QuickGetStr(Text("htp://localhost/"), page);
+             return http.LastErrorText(log), ok;
+         }},
+        {"The file does not exist: no/such.pdf",
+         {},
+         [](int, ZvString& log) {
+             ZvEmailU email;
+             const bool ok = email.AddFileAttachment2(Text("no/such.pdf"), Text(""));
+             return email.LastErrorText(log), ok;
+         }},
+        {"There is no such file or directory: no/such.txt",
+         {},
+         [](int, ZvString& log) {
+             const TempDir dir;
+             ZvTarU tar;
+             const bool ok = tar.AddFile(Text("no/such.txt")) && tar.WriteTar(Text(dir.path("new.tar")));
+             return tar.LastErrorText(log), ok;
          }},
         {"The server has answered: 404 Not Found",
          {"", "", "HTTP/1.1 404 Not Found\r\nContent-Length: 4\r\n\r\npage"},

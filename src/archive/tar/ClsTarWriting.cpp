@@ -254,7 +254,10 @@ bool ClsTar::Writing::writeFile(TarWriter& writer, const Source& file) {
     const int type = FileSys::filePathType(path, false, m_log);
     if (type == FileSys::kRegularFile || type == FileSys::kDirectory)
         return writeEntry(writer, path, pathInTar, type == FileSys::kDirectory);
-    m_log.LogDataX("path", path);
+    StringBuffer cause(type == FileSys::kMissing ? "There is no such file or directory: "
+                                                 : "Not a file or directory: ");
+    cause.append(path.getUtf8());
+    m_log.LogDataSb("cause", cause);
     return fail("Not a file or directory.");
 }
 

@@ -8,6 +8,7 @@
 #include "core/log/LogBase.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
+#include "core/platform/SystemFiles.h"
 #include "core/strings/XString.h"
 #include "core/time/ZelvaneSysTime.h"
 
@@ -45,10 +46,8 @@ bool zvFileInfo::loadFileInfoX(const XString& path, LogBase* log) {
     if (Psdk::zv_stat(path.getUtf8(), &st) != 0) {
         m_notFound = errno == ENOENT;
         if (log) {
-            log->LogError("Failed to get file information (stat)");
-            log->LogDataX("path", path);
+            SystemFiles::logFailure("Failed to get file information (stat)", "path", path, *log);
             log->LogDataQP("pathQP", path.getUtf8());
-            log->LogLastErrorOS();
         }
         return false;
     }

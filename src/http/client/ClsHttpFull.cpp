@@ -10,6 +10,7 @@
 #include "http/client/ClsHttpResponse.h"
 #include "http/client/Temporarily.h"
 #include "http/connection/HttpConnectionRc.h"
+#include "http/HttpText.h"
 #include "json/ClsJsonObject.h"
 #include "net/url/UrlObject.h"
 #include "objects/ClsBinData.h"
@@ -38,7 +39,7 @@ bool ClsHttp::loadUrl(const XString& given, UrlRule rule, UrlObject& out, LogBas
     clearLastResult();
     XString url;
     prepareUrl(given, rule, url, log);
-    return out.loadUrlUtf8(url.getUtf8(), log);
+    return out.loadUrlUtf8(url.getUtf8(), log) && checkScheme(out, log);
 }
 
 bool ClsHttp::fullRequest(const HttpOrigin& to, _zvHttpRequest& request, DataBuffer& body, ProgressEvent* progress,

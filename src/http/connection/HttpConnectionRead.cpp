@@ -12,6 +12,7 @@
 #include "http/HttpText.h"
 #include "http/response/GunzipOutput.h"
 #include "http/response/HttpResult.h"
+#include "net/tcp/ZelvaneSocket.h"
 
 namespace {
 
@@ -45,6 +46,9 @@ bool beginsAsHttp2(std::string_view received) {
     return received.size() >= 9 && received[0] == 0 && received[3] == kSettings &&
            received.substr(5, 4) == std::string_view("\0\0\0\0", 4);
 }
+
+// An alert, in answer to a request that isn't encrypted.
+bool beginsAsTls(std::string_view received) { return received.substr(0, 2) == "\x15\x03"; }
 
 // What can be decoded is gzip alone. Whoever asks for one other coding, and nothing else, decodes it himself.
 bool isInUnknownCoding(const HttpResult& result, LogBase& log) {
@@ -143,6 +147,10 @@ bool HttpConnectionRc::readResponseHeader(const HttpControl& control, DataBuffer
             return failHeaderRead(control, kCloseOnSilence, params, log);
         }
         if (length) break;
+        if (beginsAsTls({unread(), numUnread()})) {
+            log.LogData("cause", "The server wants TLS on this port: the URL has to begin with https://");
+            return failHeaderRead(control, kCloseOnSilence, params, log);
+        }
         searched = std::max(numUnread(), 2u) - 2;
         if (!receiveMore(control.ReadTimeoutMs, params, log)) return failHeaderRead(control, onSilence, params, log);
     }
@@ -383,6 +391,8 @@ bool HttpConnectionRc::readResponseBody(const HttpControl& control, const HttpRe
         params.logSocketResults("readResponseBody", log);
         if (params.m_connectionClosed && !params.m_fatalError)
             log.LogData("cause", "The server has closed the connection before the end of its answer.");
+        else
+            ZelvaneSocket::logWhyNothingCame(params, static_cast<unsigned int>(control.ReadTimeoutMs), log);
         quickCloseHttpConnection(monitor, log, true);
     }
     return ok;

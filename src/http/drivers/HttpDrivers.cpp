@@ -201,7 +201,7 @@ bool HttpConnectionRc::a_quickReq(_clsHttp&, const char* url, HttpConnPool& pool
     body.clear();
     result.clearHttpResult();
     UrlObject parts;
-    return parts.loadUrlUtf8(url, log) &&
+    return parts.loadUrlUtf8(url, log) && checkScheme(parts, log) &&
            quickRequest(parts, verb, pool, body, {control, options, result, params, log});
 }
 
@@ -278,7 +278,8 @@ bool HttpConnectionRc::a_httpDownload(_clsHttp&, const char* url, HttpConnPool& 
     const bool isKnown = resumePoint > 0 && unfinished.path.equals(path) && unfinished.url.equals(url);
     if (isKnown) control.resumed = &unfinished;
     if (resumePoint > 0) target.beginningWritten = FileSys::fileLastModUnix32(begun, nullptr);
-    const bool ok = parts.loadUrlUtf8(url, log) && downloadTo(parts, resumePoint, target, pool, call);
+    const bool ok =
+        parts.loadUrlUtf8(url, log) && checkScheme(parts, log) && downloadTo(parts, resumePoint, target, pool, call);
     if (resumePoint > 0) placeIfWhole(place, resumePoint, result, log);
     if (!ok && target.bytesAdded() > 0 && mode != kAppendToFile) {
         // A partial response may leave out what the first one has said.

@@ -11,6 +11,7 @@
 #include "core/text/AnsiText.h"
 #include "core/text/CodeUnitSize.h"
 #include "core/text/WholeCharacters.h"
+#include "net/tcp/ZelvaneSocket.h"
 
 static constexpr int kUtf8 = 65001;
 
@@ -71,10 +72,7 @@ void SocketReader::countBuffered(unsigned int n) {
 
 bool SocketReader::failToRead() {
     m_params.logSocketResults("socketErr", m_log);
-    if (m_params.hasOnlyTimeout())
-        m_log.LogData("cause", "Nothing has come in time.");
-    else if (m_params.m_connectionClosed)
-        m_log.LogData("cause", "The other side has closed the connection.");
+    ZelvaneSocket::logWhyNothingCame(m_params, m_settings.idleMs, m_log);
     return false;
 }
 
@@ -220,8 +218,7 @@ bool SocketReader::takeThrough(const void* match, unsigned int matchSize, unsign
     unsigned int end = 0;
     if (fillUntil(match, matchSize, unitSize, end)) return takeText(end, 0, "ReceiveUntilMatch", out);
     m_log.LogError(unitSize > 1 ? "Failed to receive to matching bytes." : "Failed to receive to a match string.");
-    m_params.logSocketResults("receiveUntilMatch", m_log);
-    return false;
+    return failToRead();
 }
 
 bool SocketReader::badArgument(const char* text) {

@@ -68,6 +68,12 @@ NetError ZelvaneSocket::bindToPort2(NetAddress::Family family, int port, const S
     if (error) {
         reportSocketError(error, nullptr, log);
         log.LogError("Socket bind failed.");
+        StringBuffer cause("Port ");
+        cause.append(port);
+        if (ip.getSize() > 0) cause.append2(" of ", ip.getString());
+        cause.append(" can't be used: ");
+        NetSystem::appendErrorText(error, cause);
+        log.LogDataSb("cause", cause);
     } else if (log.m_verboseLogging) {
         log.LogInfo("Socket bind successful.");
     }

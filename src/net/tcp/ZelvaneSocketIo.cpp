@@ -235,6 +235,17 @@ bool ZelvaneSocket::tcpSendString(const StringBuffer& text, unsigned int chunkSi
 
 // ---- Receiving ----
 
+void ZelvaneSocket::logWhyNothingCame(const SocketParams& params, unsigned int waitedMs, LogBase& log) {
+    if (params.hasOnlyTimeout()) {
+        StringBuffer cause("Timed out: the other side has sent nothing");
+        if (waitedMs > 0) cause.append_d(" for %d milliseconds", static_cast<int>(waitedMs));
+        cause.appendChar('.');
+        log.LogDataSb("cause", cause);
+    } else if (params.m_connectionClosed) {
+        log.LogData("cause", "The other side has closed the connection.");
+    }
+}
+
 bool ZelvaneSocket::receiveOrPeek(void* buffer, unsigned int& n, bool peek, unsigned int waitMs, SocketParams& params,
                                   LogBase& log) {
     const unsigned int most = n;
@@ -273,6 +284,9 @@ bool ZelvaneSocket::endOfData(const Use& use, const NetError& error, SocketParam
     if (isBeingClosed(use, params, log)) return false;
     if (error) {
         noteLoss(error, &params, log);
+        StringBuffer cause("The connection is lost: ");
+        NetSystem::appendErrorText(error, cause);
+        log.LogDataSb("cause", cause);
         return fatal("Failed to receive data on the TCP socket", params, log);
     }
     if (m_sendsAfterPeersEnd) {

@@ -185,6 +185,9 @@ Email2* Email2::createAttachmentFromFileX(_zvEmailCommon& common, const XString&
     LogContextExitor context(log, "createEmailAttachmentFromFile");
     if (!FileSys::fileExistsUtf8(path.getUtf8(), &log, nullptr)) {
         log.LogError("file does not exist");
+        StringBuffer cause("The file does not exist: ");
+        cause.append(path.getUtf8());
+        log.LogDataSb("cause", cause);
         return nullptr;
     }
     OwnedEmail node(createAttachmentFromDataUtf8(common, path.getUtf8(), type, DataBuffer()));

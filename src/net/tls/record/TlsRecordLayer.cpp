@@ -128,6 +128,7 @@ bool TlsRecordLayer::noteReadFailure(const char* error, const TlsCall& call) {
     if (call.params.m_logTimeouts || !call.params.hasOnlyTimeout()) {
         call.log.LogError(error);
         call.log.LogDataUint32("idleTimeoutMs", call.idleTimeoutMs);
+        if (!m_readParams) ZelvaneSocket::logWhyNothingCame(call.params, call.idleTimeoutMs, call.log);
     }
     if (call.params.m_connectionClosed && (m_endpoint.numReadAhead() || hasHandshakeBytes())) {
         refuse(TlsAlert::kNone, "The connection was closed in the middle of a TLS record.", call);
