@@ -25,11 +25,13 @@
 #include "zelvane/ZvCrypt2U.h"
 #include "zelvane/ZvDateTimeU.h"
 #include "zelvane/ZvEmailU.h"
+#include "zelvane/ZvFileAccessU.h"
 #include "zelvane/ZvFtp2U.h"
 #include "zelvane/ZvGzipU.h"
 #include "zelvane/ZvHttpU.h"
 #include "zelvane/ZvPfxU.h"
 #include "zelvane/ZvRadiZivU.h"
+#include "zelvane/ZvRssU.h"
 #include "zelvane/ZvSocketU.h"
 #include "zelvane/ZvStreamU.h"
 #include "zelvane/ZvString.h"
@@ -38,6 +40,7 @@
 #include "zelvane/ZvTarU.h"
 #include "zelvane/ZvTaskU.h"
 #include "zelvane/ZvText.h"
+#include "zelvane/ZvXmlCertVaultU.h"
 #include "zelvane/ZvZipCrcU.h"
 
 #ifdef _WIN32
@@ -248,6 +251,29 @@ TEST(Classes, FailuresNameTheirCause) {
              ZvStringBuilderU builder;
              const bool ok = builder.WriteFile(Text("no/such.txt"), Text("utf-8"), false);
              return builder.LastErrorText(log), ok;
+         }},
+        {"Failed to get the size of the file: no/such.txt: ",
+         {},
+         [](int, ZvString& log) {
+             ZvFileAccessU file;
+             const bool ok = file.FileSize(Text("no/such.txt")) > 0;
+             return file.LastErrorText(log), ok;
+         }},
+        {"There is no element named title at index 2.",
+         {},
+         [](int, ZvString& log) {
+             ZvRssU rss;
+             ZvString title;
+             const bool ok = rss.MGetString(Text("title"), 2, title);
+             return rss.LastErrorText(log), ok;
+         }},
+        {"The vault is empty.",
+         {},
+         [](int, ZvString& log) {
+             ZvPfxU pfx;
+             ZvXmlCertVaultU vault;
+             const bool ok = pfx.UseCertVault(vault);
+             return pfx.LastErrorText(log), ok;
          }},
         {"No connection to 127.0.0.1, port ",
          {},

@@ -2,13 +2,18 @@
 #include <map>
 
 #include "archive/zip/ClsZip.h"
+#include "core/log/FailWith.h"
 
-ClsZipEntry* ClsZip::FirstEntry() { return Call(*this, "FirstEntry").entryAt(0); }
+ClsZipEntry* ClsZip::FirstEntry() {
+    Call call(*this, "FirstEntry");
+    if (!m_system->zipEntryAt(0)) notFoundAt(m_log, "entry", 0);
+    return call.entryAt(0);
+}
 
 ClsZipEntry* ClsZip::GetEntryByID(unsigned int id) {
     Call call(*this, "GetEntryByID");
     unsigned int index = 0;
-    m_system->getZipEntry2(id, index);
+    if (!m_system->getZipEntry2(id, index)) m_log.LogError("There is no entry with this ID.");
     return call.entryAt(index);
 }
 

@@ -97,7 +97,8 @@ bool ZipSystem::replaceEntry(unsigned int index, std::unique_ptr<ZipEntryBase> e
 }
 
 bool ZipSystem::removeZipEntry2(unsigned int id, unsigned int index, LogBase& log) {
-    if (!mayChange(log) || !getZipEntry2(id, index)) return false;
+    if (!mayChange(log)) return false;
+    if (!getZipEntry2(id, index)) return failWith(log, "The archive has no such entry.");
     m_entries.erase(m_entries.begin() + index);
     namesChanged();
     return true;

@@ -97,13 +97,7 @@ bool FileSys::IsExistingDirectory(const XString& path, bool& failed, LogBase*) {
 long long FileSys::fileSizeUtf8_64(const char* path, LogBase* log, bool& ok) {
     FileStatus st;
     ok = Psdk::zv_stat(path, &st) == 0;
-    if (ok) return st.size;
-    if (log) {
-        log->LogLastErrorOS();
-        log->LogData("statPath", path);
-        log->LogDataLong("sizeof_off_t", sizeof st.size);
-    }
-    return 0;
+    return ok ? st.size : fail(log, "Failed to get the size of the file.", "statPath", path);
 }
 
 long long FileSys::fileSizeX_64(const XString& path, LogBase* log, bool& ok) {

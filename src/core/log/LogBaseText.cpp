@@ -16,6 +16,23 @@ static bool withholds(LogBase& log, const char* name, bool isSecret) {
     return isSecret;
 }
 
+static bool failToFind(LogBase& log, const char* what, const char* name, const int* index) {
+    if (log.isDiscarding()) return false;
+    StringBuffer sentence;
+    sentence.append2("There is no ", what);
+    if (name) sentence.append2(" named ", name);
+    if (index) {
+        sentence.append(" at index ");
+        sentence.append(*index);
+    }
+    sentence.appendChar('.');
+    return failWith(log, sentence.getString());
+}
+bool notFound(LogBase& log, const char* what, const char* name, int index) {
+    return failToFind(log, what, name, index ? &index : nullptr);
+}
+bool notFoundAt(LogBase& log, const char* what, int index) { return failToFind(log, what, nullptr, &index); }
+
 // ---- Texts ----
 
 void LogBase::LogDataSb(const char* name, const StringBuffer& value) {

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/containers/_zvParamSet.h"
+#include "core/log/FailWith.h"
 #include "core/strings/StringPair.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/MethodCall.h"
@@ -52,7 +53,7 @@ bool ClsOAuth1::AddParam(const XString& name, const XString& value) {
 
 bool ClsOAuth1::RemoveParam(const XString& name) {
     MethodCall call(*this, "RemoveParam");
-    return call.ends(m_extraParams.hashDelete(name.getUtf8()));
+    return call.ends(m_extraParams.hashDelete(name.getUtf8()) || notFound(m_log, "parameter", name.getUtf8()));
 }
 
 bool ClsOAuth1::GenNonce(int numBytes) {

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/log/FailWith.h"
 #include "core/time/_zvDateParser.h"
 #include "http/EventCall.h"
 #include "http/feeds/AtomMarkup.h"
@@ -41,11 +42,11 @@ StringBuffer tagBelow(const ClsXml& parent, const char* name) {
     return tag;
 }
 
-bool setPerson(const XmlHandle& person, const XString& name, const XString& uri, const XString& email) {
+bool setPerson(const XmlHandle& person, const XString& name, const XString& uri, const XString& email, LogBase& log) {
     const auto setPart = [&](const char* part, const XString& value) {
         const StringBuffer tag = tagBelow(*person, part);
-        if (!value.isEmpty()) return setText(XmlHandle(childOrNext(*person, tag.getString(), 0)), value.getUtf8());
-        removeChild(*person, tag.getString());
+        if (!value.isEmpty()) return setText(XmlHandle(childOrNext(*person, tag.getString(), 0, log)), value.getUtf8());
+        removeChild(*person, tag.getString(), 0, nullptr);
         return true;
     };
     return person && setPart("name", name) && setPart("uri", uri) && setPart("email", email);
@@ -151,12 +152,12 @@ bool ClsAtom::ToXmlString(XString& out) {
 
 bool ClsAtom::GetTopAttr(const XString& name, XString& out) {
     EventCall call(*this, "GetTopAttr");
-    return call.end(getAttribute(XmlHandle(m_xml->GetSelf()), name.getUtf8(), out));
+    return call.end(getAttribute(XmlHandle(m_xml->GetSelf()), name.getUtf8(), out, &call.log));
 }
 
 bool ClsAtom::SetTopAttr(const XString& name, const XString& value) {
     EventCall call(*this, "SetTopAttr");
-    return call.end(setAttribute(XmlHandle(m_xml->GetSelf()), name.getUtf8(), value.getUtf8()));
+    return call.end(setAttribute(XmlHandle(m_xml->GetSelf()), name.getUtf8(), value.getUtf8(), call.log));
 }
 
 // ---- Entries and links ----
@@ -168,7 +169,7 @@ int ClsAtom::get_NumEntries() const {
 
 ClsAtom* ClsAtom::GetEntry(int index) {
     EventCall call(*this, "GetEntry");
-    const XmlHandle entry(child(*m_xml, kEntry, index));
+    const XmlHandle entry(child(*m_xml, kEntry, index, &call.log));
     StringBuffer text;
     XmlHandle copy(entry && entry->getXml2(text) ? parse(text, {kEntry}, call.log) : nullptr);
     ClsAtom* const atom = copy && copyNamespaces(*m_xml, *copy) ? standingOn(copy.release()) : nullptr;
@@ -187,19 +188,19 @@ bool ClsAtom::GetLinkHref(const XString& rel, XString& out) {
     for (int i = 0; const XmlHandle link{child(*m_xml, "*:link", i)}; ++i) {
         XString own;
         if (!getAttribute(link, "rel", own)) own.setFromUtf8("alternate");
-        if (own.equalsX(rel)) return call.end(getAttribute(link, "href", out));
+        if (own.equalsX(rel)) return call.end(getAttribute(link, "href", out, &call.log));
     }
     out.clear();
-    return call.end(false);
+    return call.end(failWith(call.log, "There is no link with this rel."));
 }
 
 bool ClsAtom::AddLink(const XString& rel, const XString& href, const XString& title, const XString& type) {
     EventCall call(*this, "AddLink");
-    const XmlHandle link(addChild(*m_xml, tagBelow(*m_xml, "link").getString()));
+    const XmlHandle link(addChild(*m_xml, tagBelow(*m_xml, "link").getString(), call.log));
     const auto setIfGiven = [&](const char* name, const XString& value) {
-        return value.isEmpty() || setAttribute(link, name, value.getUtf8());
+        return value.isEmpty() || setAttribute(link, name, value.getUtf8(), call.log);
     };
-    return call.end(setIfGiven("rel", rel) && setAttribute(link, "href", href.getUtf8()) &&
+    return call.end(setIfGiven("rel", rel) && setAttribute(link, "href", href.getUtf8(), call.log) &&
                     setIfGiven("title", title) && setIfGiven("type", type));
 }
 
@@ -212,7 +213,7 @@ int ClsAtom::GetElementCount(const XString& tag) {
 
 bool ClsAtom::GetElement(const XString& tag, int index, XString& out) {
     EventCall call(*this, "GetElement");
-    const XmlHandle element(child(*m_xml, tag.getUtf8(), index));
+    const XmlHandle element(child(*m_xml, tag.getUtf8(), index, &call.log));
     if (!element || *element->getContentPtr_careful() != atommarkup::kMark) return call.end(getText(element, out));
     StringBuffer markup;
     const bool ok = element->getContentSb(markup) && out.setFromUtf8(markup.getString() + 1);
@@ -222,25 +223,27 @@ bool ClsAtom::GetElement(const XString& tag, int index, XString& out) {
 
 bool ClsAtom::GetElementAttr(const XString& tag, int index, const XString& name, XString& out) {
     EventCall call(*this, "GetElementAttr");
-    return call.end(getAttribute(XmlHandle(child(*m_xml, tag.getUtf8(), index)), name.getUtf8(), out));
+    return call.end(
+        getAttribute(XmlHandle(child(*m_xml, tag.getUtf8(), index, &call.log)), name.getUtf8(), out, &call.log));
 }
 
-bool ClsAtom::getDate(const XString& tag, int index, ZelvaneSysTime& out) const {
+bool ClsAtom::getDate(const XString& tag, int index, ZelvaneSysTime& out, LogBase& log) const {
+    const XmlHandle element(child(*m_xml, tag.getUtf8(), index, &log));
     XString text;
-    getText(XmlHandle(child(*m_xml, tag.getUtf8(), index)), text);
-    return parseDate(text.getUtf8(), out);
+    getText(element, text);
+    return parseDate(text.getUtf8(), out) || (element && failWith(log, "The element holds no date."));
 }
 
 bool ClsAtom::GetElementDate(const XString& tag, int index, ZelvaneSysTime& out) {
     EventCall call(*this, "GetElementDate");
-    return call.end(getDate(tag, index, out));
+    return call.end(getDate(tag, index, out, call.log));
 }
 
 bool ClsAtom::GetElementDateStr(const XString& tag, int index, XString& out) {
     EventCall call(*this, "GetElementDateStr");
     out.clear();
     ZelvaneSysTime time;
-    if (!getDate(tag, index, time)) return call.end(false);
+    if (!getDate(tag, index, time, call.log)) return call.end(false);
     time.getRfc822StringX(out);
     return call.end(true);
 }
@@ -249,23 +252,23 @@ ClsDateTime* ClsAtom::GetElementDt(const XString& tag, int index) {
     EventCall call(*this, "GetElementDt");
     ClsDateTime* const result = ClsDateTime::createNewCls();
     ZelvaneSysTime time;
-    if (call.end(result && getDate(tag, index, time))) result->setFromZelvaneSysTime(time);
+    if (call.end(result && getDate(tag, index, time, call.log))) result->setFromZelvaneSysTime(time);
     return result;
 }
 
 bool ClsAtom::GetPersonInfo(const XString& tag, int index, const XString& name, XString& out) {
     EventCall call(*this, "GetPersonInfo");
-    const XmlHandle person(child(*m_xml, tag.getUtf8(), index));
+    const XmlHandle person(child(*m_xml, tag.getUtf8(), index, &call.log));
     StringBuffer part(name.getUtf8());
     if (person && count(*person, part.getString()) == 0) part = tagBelow(*person, name.getUtf8());
-    return call.end(getText(XmlHandle(person ? child(*person, part.getString()) : nullptr), out));
+    return call.end(getText(XmlHandle(person ? child(*person, part.getString(), 0, &call.log) : nullptr), out));
 }
 
 // ---- Adding ----
 
 int ClsAtom::add(const char* methodName, const XString& tag, Content content) {
     EventCall call(*this, methodName);
-    const bool ok = content.prepare(call.log) && content.putInto(XmlHandle(addChild(*m_xml, tag.getUtf8())));
+    const bool ok = content.prepare(call.log) && content.putInto(XmlHandle(addChild(*m_xml, tag.getUtf8(), call.log)));
     return call.end(ok) ? count(*m_xml, tag.getUtf8()) - 1 : -1;
 }
 
@@ -289,18 +292,18 @@ int ClsAtom::AddElementDt(const XString& tag, ClsDateTime& time) { return add("A
 
 bool ClsAtom::AddPerson(const XString& tag, const XString& name, const XString& uri, const XString& email) {
     EventCall call(*this, "AddPerson");
-    return call.end(setPerson(XmlHandle(addChild(*m_xml, tag.getUtf8())), name, uri, email));
+    return call.end(setPerson(XmlHandle(addChild(*m_xml, tag.getUtf8(), call.log)), name, uri, email, call.log));
 }
 
 // ---- Changing ----
 
-ClsXml* ClsAtom::elementToUpdate(const XString& tag, int index) {
-    return index == 0 ? childOrNext(*m_xml, tag.getUtf8(), 0) : child(*m_xml, tag.getUtf8(), index);
+ClsXml* ClsAtom::elementToUpdate(const XString& tag, int index, LogBase& log) {
+    return index == 0 ? childOrNext(*m_xml, tag.getUtf8(), 0, log) : child(*m_xml, tag.getUtf8(), index, &log);
 }
 
 bool ClsAtom::update(const char* methodName, const XString& tag, int index, Content content) {
     EventCall call(*this, methodName);
-    return call.end(content.prepare(call.log) && content.putInto(XmlHandle(elementToUpdate(tag, index))));
+    return call.end(content.prepare(call.log) && content.putInto(XmlHandle(elementToUpdate(tag, index, call.log))));
 }
 
 bool ClsAtom::UpdateElement(const XString& tag, int index, const XString& text) {
@@ -328,26 +331,27 @@ bool ClsAtom::UpdateElementDt(const XString& tag, int index, ClsDateTime& time) 
 bool ClsAtom::UpdatePerson(const XString& tag, int index, const XString& name, const XString& uri,
                            const XString& email) {
     EventCall call(*this, "UpdatePerson");
-    return call.end(setPerson(XmlHandle(elementToUpdate(tag, index)), name, uri, email));
+    return call.end(setPerson(XmlHandle(elementToUpdate(tag, index, call.log)), name, uri, email, call.log));
 }
 
 bool ClsAtom::SetElementAttr(const XString& tag, int index, const XString& name, const XString& value) {
     EventCall call(*this, "SetElementAttr");
-    return call.end(setAttribute(XmlHandle(child(*m_xml, tag.getUtf8(), index)), name.getUtf8(), value.getUtf8()));
+    return call.end(setAttribute(XmlHandle(child(*m_xml, tag.getUtf8(), index, &call.log)), name.getUtf8(),
+                                 value.getUtf8(), call.log));
 }
 
 bool ClsAtom::DeleteElementAttr(const XString& tag, int index, const XString& name) {
     EventCall call(*this, "DeleteElementAttr");
-    const XmlHandle element(child(*m_xml, tag.getUtf8(), index));
+    const XmlHandle element(child(*m_xml, tag.getUtf8(), index, &call.log));
     return call.end(element && element->removeAttribute(name.getUtf8()));
 }
 
 bool ClsAtom::DeleteElement(const XString& tag, int index) {
     EventCall call(*this, "DeleteElement");
-    return call.end(removeChild(*m_xml, tag.getUtf8(), index));
+    return call.end(removeChild(*m_xml, tag.getUtf8(), index, &call.log));
 }
 
 bool ClsAtom::DeletePerson(const XString& tag, int index) {
     EventCall call(*this, "DeletePerson");
-    return call.end(removeChild(*m_xml, tag.getUtf8(), index));
+    return call.end(removeChild(*m_xml, tag.getUtf8(), index, &call.log));
 }

@@ -72,8 +72,8 @@ class ClsAtom : public _clsHttp {
     explicit ClsAtom(ClsXml* root);
     static ClsAtom* standingOn(ClsXml* root);  // takes the handle over; null for null
     bool moveTo(ClsXml* root);                 // likewise
-    ClsXml* elementToUpdate(const XString& tag, int index);
-    bool getDate(const XString& tag, int index, ZelvaneSysTime& out) const;
+    ClsXml* elementToUpdate(const XString& tag, int index, LogBase& log);
+    bool getDate(const XString& tag, int index, ZelvaneSysTime& out, LogBase& log) const;
     int add(const char* methodName, const XString& tag, Content content);
     bool update(const char* methodName, const XString& tag, int index, Content content);
 

@@ -94,7 +94,7 @@ int ClsRss::get_NumItems() const {
 ClsRss* ClsRss::getPart(const char* methodName, const char* tag, int index) {
     EventCall call(*this, methodName);
     const XmlHandle holder(holderOf(tag));
-    ClsRss* const part = holder ? standingOn(child(*holder, tag, index)) : nullptr;
+    ClsRss* const part = holder ? standingOn(child(*holder, tag, index, &call.log)) : nullptr;
     call.end(part != nullptr);
     return part;
 }
@@ -102,7 +102,7 @@ ClsRss* ClsRss::getPart(const char* methodName, const char* tag, int index) {
 ClsRss* ClsRss::addPart(const char* methodName, const char* tag) {
     EventCall call(*this, methodName);
     const XmlHandle holder(holderOf(tag));
-    ClsRss* const part = holder ? standingOn(addChild(*holder, tag)) : nullptr;
+    ClsRss* const part = holder ? standingOn(addChild(*holder, tag, call.log)) : nullptr;
     call.end(part != nullptr);
     return part;
 }
@@ -123,7 +123,7 @@ int ClsRss::GetCount(const XString& tag) {
 
 bool ClsRss::getText(const char* methodName, const XString& tag, int index, XString& out) {
     EventCall call(*this, methodName);
-    return call.end(feedxml::getText(XmlHandle(child(*m_xml, tag.getUtf8(), index)), out));
+    return call.end(feedxml::getText(XmlHandle(child(*m_xml, tag.getUtf8(), index, &call.log)), out));
 }
 
 bool ClsRss::GetString(const XString& tag, XString& out) { return getText("GetString", tag, 0, out); }
@@ -145,19 +145,21 @@ bool ClsRss::GetDate(const XString& tag, ZelvaneSysTime& out) {
 
 bool ClsRss::GetAttr(const XString& tag, const XString& name, XString& out) {
     EventCall call(*this, "GetAttr");
-    return call.end(getAttribute(XmlHandle(child(*m_xml, tag.getUtf8())), name.getUtf8(), out));
+    return call.end(
+        getAttribute(XmlHandle(child(*m_xml, tag.getUtf8(), 0, &call.log)), name.getUtf8(), out, &call.log));
 }
 
 bool ClsRss::MGetAttr(const XString& tag, int index, const XString& name, XString& out) {
     EventCall call(*this, "MGetAttr");
-    return call.end(getAttribute(XmlHandle(child(*m_xml, tag.getUtf8(), index)), name.getUtf8(), out));
+    return call.end(
+        getAttribute(XmlHandle(child(*m_xml, tag.getUtf8(), index, &call.log)), name.getUtf8(), out, &call.log));
 }
 
 // ---- Writing children ----
 
 bool ClsRss::setText(const char* methodName, const XString& tag, int index, const char* text) {
     EventCall call(*this, methodName);
-    return call.end(feedxml::setText(XmlHandle(childOrNext(*m_xml, tag.getUtf8(), index)), text));
+    return call.end(feedxml::setText(XmlHandle(childOrNext(*m_xml, tag.getUtf8(), index, call.log)), text));
 }
 
 void ClsRss::SetString(const XString& tag, const XString& value) { setText("SetString", tag, 0, value.getUtf8()); }
@@ -180,7 +182,7 @@ void ClsRss::setDate(const char* methodName, const XString& tag, ZelvaneSysTime&
         _zvDateParser::generateDateRFC822(time, text);
     }
     call.end(text.getSize() > 0 &&
-             feedxml::setText(XmlHandle(childOrNext(*m_xml, tag.getUtf8(), 0)), text.getString()));
+             feedxml::setText(XmlHandle(childOrNext(*m_xml, tag.getUtf8(), 0, call.log)), text.getString()));
 }
 
 void ClsRss::SetDate(const XString& tag, const ZelvaneSysTime& localTime) {
@@ -204,16 +206,17 @@ void ClsRss::SetDateStr(const XString& tag, const XString& date) {
 
 void ClsRss::SetAttr(const XString& tag, const XString& name, const XString& value) {
     EventCall call(*this, "SetAttr");
-    call.end(setAttribute(XmlHandle(childOrNext(*m_xml, tag.getUtf8(), 0)), name.getUtf8(), value.getUtf8()));
+    call.end(setAttribute(XmlHandle(childOrNext(*m_xml, tag.getUtf8(), 0, call.log)), name.getUtf8(), value.getUtf8(),
+                          call.log));
 }
 
 bool ClsRss::MSetAttr(const XString& tag, int index, const XString& name, const XString& value) {
     EventCall call(*this, "MSetAttr");
-    return call.end(
-        setAttribute(XmlHandle(childOrNext(*m_xml, tag.getUtf8(), index)), name.getUtf8(), value.getUtf8()));
+    return call.end(setAttribute(XmlHandle(childOrNext(*m_xml, tag.getUtf8(), index, call.log)), name.getUtf8(),
+                                 value.getUtf8(), call.log));
 }
 
 void ClsRss::Remove(const XString& tag) {
     EventCall call(*this, "Remove");
-    call.end(removeChild(*m_xml, tag.getUtf8()));
+    call.end(removeChild(*m_xml, tag.getUtf8(), 0, &call.log));
 }

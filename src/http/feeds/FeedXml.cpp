@@ -17,6 +17,10 @@ static bool isPlainName(const char* name) {
 }
 static bool isLookupTag(const char* tag) { return isPlainName(strncmp(tag, "*:", 2) == 0 ? tag + 2 : tag); }
 
+static bool mayBeNamed(const char* name, LogBase& log) {
+    return isPlainName(name) || failWith(log, "What was given is no name for an element or attribute.");
+}
+
 static StringBuffer allowedPart(const char* text) {
     StringBuffer allowed;
     appendAsXmlText(text, strlen(text), allowed);
@@ -69,19 +73,23 @@ bool download(_clsHttp& http, const XString& url, StringBuffer& text, ProgressMo
 
 int count(const ClsXml& parent, const char* tag) { return isLookupTag(tag) ? parent.numChildrenHavingTagUtf8(tag) : 0; }
 
-ClsXml* child(const ClsXml& parent, const char* tag, int index) {
-    return isLookupTag(tag) && index >= 0 ? parent.getNthChildWithTagUtf8(tag, index) : nullptr;
+ClsXml* child(const ClsXml& parent, const char* tag, int index, LogBase* log) {
+    ClsXml* const found = isLookupTag(tag) && index >= 0 ? parent.getNthChildWithTagUtf8(tag, index) : nullptr;
+    if (!found && log) notFound(*log, "element", strncmp(tag, "*:", 2) == 0 ? tag + 2 : tag, index);
+    return found;
 }
 
-ClsXml* addChild(ClsXml& parent, const char* tag) { return isPlainName(tag) ? parent.newChild(tag, "") : nullptr; }
-
-ClsXml* childOrNext(ClsXml& parent, const char* tag, int index) {
-    ClsXml* const found = child(parent, tag, index);
-    return found || index != count(parent, tag) ? found : addChild(parent, tag);
+ClsXml* addChild(ClsXml& parent, const char* tag, LogBase& log) {
+    return mayBeNamed(tag, log) ? parent.newChild(tag, "") : nullptr;
 }
 
-bool removeChild(ClsXml& parent, const char* tag, int index) {
-    const XmlHandle element(child(parent, tag, index));
+ClsXml* childOrNext(ClsXml& parent, const char* tag, int index, LogBase& log) {
+    const bool isNext = index == count(parent, tag);
+    return isNext ? addChild(parent, tag, log) : child(parent, tag, index, &log);
+}
+
+bool removeChild(ClsXml& parent, const char* tag, int index, LogBase* log) {
+    const XmlHandle element(child(parent, tag, index, log));
     if (element) element->RemoveFromTree();
     return bool(element);
 }
@@ -93,9 +101,10 @@ bool getText(const XmlHandle& element, XString& out) {
     return element && element->getContentSb(out.getUtf8Sb_rw());
 }
 
-bool getAttribute(const XmlHandle& element, const char* name, XString& out) {
+bool getAttribute(const XmlHandle& element, const char* name, XString& out, LogBase* log) {
     out.clear();
-    return element && element->getAttrValue(name, out.getUtf8Sb_rw());
+    if (!element) return false;
+    return element->getAttrValue(name, out.getUtf8Sb_rw()) || (log && notFound(*log, "attribute", name));
 }
 
 bool setText(const XmlHandle& element, const char* text) {
@@ -105,8 +114,8 @@ bool setText(const XmlHandle& element, const char* text) {
     return element->put_ContentUtf8(allowedPart(text).getString());
 }
 
-bool setAttribute(const XmlHandle& element, const char* name, const char* value) {
-    return element && isPlainName(name) && element->updateAttribute(name, allowedPart(value).getString());
+bool setAttribute(const XmlHandle& element, const char* name, const char* value, LogBase& log) {
+    return element && mayBeNamed(name, log) && element->updateAttribute(name, allowedPart(value).getString());
 }
 
 // ---- Dates ----

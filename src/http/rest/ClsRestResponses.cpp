@@ -65,19 +65,22 @@ void ClsRest::get_ResponseHeader(XString& out) const {
 bool ClsRest::ResponseHdrName(int index, XString& out) {
     EventCall call(*this, "ResponseHdrName");
     out.clear();
-    return call.end(m_result.responseHeader.GetHeaderName(index, out.getUtf8Sb_rw()));
+    return call.end(m_result.responseHeader.GetHeaderName(index, out.getUtf8Sb_rw()) ||
+                    notFoundAt(call.log, "header field", index));
 }
 
 bool ClsRest::ResponseHdrValue(int index, XString& out) {
     EventCall call(*this, "ResponseHdrValue");
     out.clear();
-    return call.end(m_result.responseHeader.GetHeaderValue(index, out.getUtf8Sb_rw()));
+    return call.end(m_result.responseHeader.GetHeaderValue(index, out.getUtf8Sb_rw()) ||
+                    notFoundAt(call.log, "header field", index));
 }
 
 bool ClsRest::ResponseHdrByName(const XString& name, XString& out) {
     EventCall call(*this, "ResponseHdrByName");
     out.clear();
-    return call.end(m_result.responseHeader.getHeaderFieldUtf8(name.getUtf8(), out.getUtf8Sb_rw()));
+    return call.end(m_result.responseHeader.getHeaderFieldUtf8(name.getUtf8(), out.getUtf8Sb_rw()) ||
+                    notFound(call.log, "header field", name.getUtf8()));
 }
 
 ClsUrl* ClsRest::RedirectUrl() {

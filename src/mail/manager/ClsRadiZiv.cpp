@@ -259,7 +259,7 @@ bool ClsRadiZiv::AddPfxSourceFile(const XString& path, const XString& password) 
 bool ClsRadiZiv::UseCertVault(ClsXmlCertVault& vault) {
     MethodCall call(*this, "UseCertVault");
     CertMgr* contents = vault.getCertMgr();
-    return call.ends(contents && getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(*contents, m_log));
+    return call.ends(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(contents, m_log));
 }
 
 bool ClsRadiZiv::addDecryptCert(ClsCert& cert, ClsPrivateKey* key) {

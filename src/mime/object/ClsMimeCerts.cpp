@@ -73,7 +73,7 @@ bool ClsMime::AddPfxSourceFile(const XString& path, const XString& password) {
 bool ClsMime::UseCertVault(ClsXmlCertVault& vault) {
     Call call(*this, "UseCertVault");
     CertMgr* contents = vault.getCertMgr();
-    return call.end(contents && getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(*contents, m_log));
+    return call.end(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(contents, m_log));
 }
 
 ClsCert* ClsMime::FindIssuer(ClsCert& cert) {

@@ -1,6 +1,7 @@
 // The entity's own header fields and body.
 #include "asn1/Der.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "mime/header/MimeText.h"
 #include "mime/object/ClsMimeCall.h"
 #include "objects/ClsBinData.h"
@@ -13,7 +14,8 @@ bool ClsMime::GetHeaderField(const XString& name, XString& out) {
     StringBuffer value;
     const bool found = withEntity("GetHeaderField", [&](Entity& entity) {
         m_log.LogDataX("fieldName", name);
-        if (!entity->getHeaderFieldUtf8(name.getUtf8(), value, m_log)) return false;
+        if (!entity->getHeaderFieldUtf8(name.getUtf8(), value, m_log))
+            return notFound(m_log, "header field", name.getUtf8());
         StringBuffer shown;
         MimeField::appendMaskedValue(name.getUtf8(), value.getString(), shown);
         m_log.LogDataSb("fieldValue", shown);
@@ -25,7 +27,8 @@ bool ClsMime::GetHeaderField(const XString& name, XString& out) {
 bool ClsMime::GetHeaderFieldAttribute(const XString& name, const XString& attribute, XString& out) {
     StringBuffer value;
     const bool found = withEntity("GetHeaderFieldAttribute", [&](Entity& entity) {
-        return entity->getSubFieldUtf8(name.getUtf8(), attribute.getUtf8(), value);
+        return entity->getSubFieldUtf8(name.getUtf8(), attribute.getUtf8(), value) ||
+               notFound(m_log, "such header field with an attribute", attribute.getUtf8());
     });
     return out.takeFromUtf8Sb(value) && found;
 }

@@ -55,6 +55,6 @@ SharedCertChain* SslCerts::buildSslClientCertChainPem(const XString& path, const
     CertMgr* vault = holder.getCreateCertMgr();
     CertificateHolder* primary = nullptr;
     if (!vault || !vault->importPemFile2(path, password.getUtf8(), &primary, log)) return nullptr;
-    repository.addCertVault(*vault, log);
+    repository.addCertVault(vault, log);
     return buildFromPrimary(primary, repository, log);
 }

@@ -110,7 +110,7 @@ bool _zvShortcutInfo::parseableShortcut(const XString& path, LogBase& log) {
     XString file;
     addExtension(path, file);
     bool known = false;
-    const long long size = FileSys::fileSizeX_64(file, &log, known);
+    const long long size = FileSys::fileSizeX_64(file, nullptr, known);
     DataBuffer data;
     unsigned int pos = 0, headerSize = 0;
     _zvShortcutInfo info;

@@ -120,10 +120,10 @@ bool ClsCert::GetSpkiFingerprint(const XString& hashAlg, const XString& encoding
 bool ClsCert::getHashedPart(const XString& part, DataBuffer& out) {
     if (part.equalsIgnoreCaseUtf8("IssuerDN")) return m_cert->getPartDer(Certificate::kIssuerName, out, m_log);
     if (part.equalsIgnoreCaseUtf8("SubjectDN")) return m_cert->getPartDer(Certificate::kSubjectName, out, m_log);
-    if (part.equalsIgnoreCaseUtf8("SubjectPublicKey")) return m_cert->getPublicKeyBits(out, m_log);
+    if (part.equalsIgnoreCaseUtf8("SubjectPublicKey")) return m_cert->getPublicKeyBits(out);
     if (!part.equalsIgnoreCaseUtf8("IssuerPublicKey")) return false;
     const Certificate* issuer = findIssuerCertificate(m_cert, m_log);
-    return issuer ? issuer->getPublicKeyBits(out, m_log) : failWith(m_log, "Failed to get issuer cert.");
+    return issuer ? issuer->getPublicKeyBits(out) : failWith(m_log, "Failed to get issuer cert.");
 }
 
 bool ClsCert::HashOf(const XString& part, const XString& hashAlg, const XString& encoding, XString& out) {

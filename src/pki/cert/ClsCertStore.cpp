@@ -205,7 +205,8 @@ ClsCert* ClsCertStore::FindCertForEmail(const XString& emailAddress) {
 }
 
 ClsCert* ClsCertStore::FindCertByRfc822Name(const XString& emailAddress) {
-    return run("FindCertByRfc822Name", [&] { return findCertByRfc822Name(emailAddress, m_log); });
+    return find("FindCertByRfc822Name", "emailAddr", emailAddress,
+                [this](XString& value) { return findCertByRfc822Name(value, m_log); });
 }
 
 ClsCert* ClsCertStore::FindCertBySubject(const XString& subject) {

@@ -72,7 +72,7 @@ bool ClsCert::LoadByEmailAddress(const XString& emailAddress) {
     const Call call(*this, "LoadByEmailAddress", nullptr);
     m_log.LogDataX("emailAddress", emailAddress);
     beginLoad();
-    return call.finish(false);
+    return call.finish(failWith(m_log, "Certificate not found."));
 }
 
 bool ClsCert::LoadByIssuerAndSerialNumber(const XString&, const XString&) {

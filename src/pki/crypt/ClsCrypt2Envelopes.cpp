@@ -52,7 +52,7 @@ bool ClsCrypt2::UseCertVault(ClsXmlCertVault& vault) {
     CertMgr* contents = vault.getCertMgr();
     MethodCall call(*this, "UseCertVault");
     SystemCerts* repository = repositoryOrLog();
-    return call.ends(contents && repository && repository->addCertVault(*contents, m_log));
+    return call.ends(repository && repository->addCertVault(contents, m_log));
 }
 
 bool ClsCrypt2::SetVerifyCert(ClsCert& cert) {

@@ -149,12 +149,12 @@ bool ClsJavaKeyStore::GetSecretKey(const XString& password, int index, const XSt
 
 bool ClsJavaKeyStore::GetTrustedCertAlias(int index, XString& out) {
     MethodCall call(*this, "GetTrustedCertAlias");
-    return call.ends(getAlias(trustedCertAt(index), out));
+    return call.ends(getAlias(trustedCertAt(index), out) || notFoundAt(m_log, "certificate", index));
 }
 
 bool ClsJavaKeyStore::GetPrivateKeyAlias(int index, XString& out) {
     MethodCall call(*this, "GetPrivateKeyAlias");
-    return call.ends(getAlias(privateKeyAt(index), out));
+    return call.ends(getAlias(privateKeyAt(index), out) || notFoundAt(m_log, "private key", index));
 }
 
 bool ClsJavaKeyStore::GetSecretKeyAlias(int index, XString& out) {

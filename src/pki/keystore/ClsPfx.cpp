@@ -203,6 +203,7 @@ ClsCert* ClsPfx::FindCertByLocalKeyId(const XString& localKeyId, const XString& 
     const bool isNumber = encoding.beginsWithUtf8("dec", false) && !id.empty();
     for (int i = 0; isNumber && !found && i < kMostZeros && id.prepend("", 1); ++i)
         found = m_contents.findCertByLocalKeyId(id, m_log);
+    if (!found) m_log.LogError("No certificate has this local key ID.");
     return call.ends(wrap(found, m_log));
 }
 
@@ -324,5 +325,5 @@ bool ClsPfx::addCertOnly(Certificate& cert, LogBase& log) {
 bool ClsPfx::UseCertVault(ClsXmlCertVault& vault) {
     CertMgr* contents = vault.getCertMgr();
     MethodCall call(*this, "UseCertVault");
-    return call.ends(contents && getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(*contents, m_log));
+    return call.ends(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(contents, m_log));
 }

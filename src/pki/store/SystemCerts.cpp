@@ -39,10 +39,11 @@ bool SystemCerts::addCertDer(const DataBuffer& der, LogBase& log) {
     return addDer(der, CertRepository::kOwn, log);
 }
 
-bool SystemCerts::addCertVault(CertMgr& vault, LogBase& log) {
+bool SystemCerts::addCertVault(CertMgr* vault, LogBase& log) {
     LogContextExitor context(log, "addCertVault");
-    for (int i = 0; i < vault.getNumEntries(); ++i) {
-        CertificateHolder* holder = vault.getEntryCert(i, log);
+    if (!vault) return failWith(log, "The vault is empty.");
+    for (int i = 0; i < vault->getNumEntries(); ++i) {
+        CertificateHolder* holder = vault->getEntryCert(i, log);
         if (holder) addCertificate(holder->getCertPtr(log), log);
         ZelvaneObject::deleteObject(holder);
     }

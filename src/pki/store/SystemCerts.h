@@ -28,7 +28,7 @@ class SystemCerts : public RefCountedObject {
     // first.
     bool addPfxSource(const DataBuffer& pfx, const char* password, CertificateHolder** primary, LogBase& log);
     bool addPkcs12(Pkcs12& pkcs12, CertificateHolder** primary, LogBase& log);
-    bool addCertVault(CertMgr& vault, LogBase& log);
+    bool addCertVault(CertMgr* vault, LogBase& log);  // false for null, which an empty vault has
 
     // What a peer or a message has brought. It is found like the others, but displaces none of them and is no own root.
     bool addReceivedCert(Certificate* cert, LogBase& log);

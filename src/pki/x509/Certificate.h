@@ -108,7 +108,7 @@ class Certificate : public RefCountedObject {
     // ---- The public key ----
     bool getPublicKeyAsDER(DataBuffer& out, LogBase& log) const;  // in the forms of ZelvaneX509::get_PublicKey
     bool getPublicKeyAsPkcs8DER(DataBuffer& out, LogBase& log) const;
-    bool getPublicKeyBits(DataBuffer& out, LogBase& log) const;
+    bool getPublicKeyBits(DataBuffer& out) const;
     bool getCertPublicKey(_zvPublicKey& out, LogBase& log) const;  // RSA, DSA and EC
     // A _zvPublicKey::KeyType, and the key's length.
     int getCertKeyType(int& bits, LogBase& log) const;

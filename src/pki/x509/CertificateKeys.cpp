@@ -9,7 +9,7 @@
 // ---- The public key ----
 
 bool Certificate::getPublicKeyAsDER(DataBuffer& out, LogBase& log) const { return m_x509->get_PublicKey(out, log); }
-bool Certificate::getPublicKeyBits(DataBuffer& out, LogBase& log) const { return m_x509->getPublicKeyBits(out, log); }
+bool Certificate::getPublicKeyBits(DataBuffer& out) const { return m_x509->getPublicKeyBits(out); }
 
 bool Certificate::getZelvaneKeyId64(StringBuffer& out, LogBase& log) const {
     CritSecExitor lock(this);

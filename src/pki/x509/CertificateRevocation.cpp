@@ -43,7 +43,7 @@ bool Certificate::describeOcspRequest(const Certificate& issuer, const DataBuffe
     DataBuffer name, key;
     XString serial;
     if (!getPartDer(kIssuerName, name, log)) return failWith(log, "Failed to get cert issuer DER.");
-    if (!issuer.getPublicKeyBits(key, log)) return failWith(log, "Failed to get cert public key DER.");
+    if (!issuer.getPublicKeyBits(key)) return failWith(log, "Failed to get cert public key DER.");
     if (!getSerialNumber(serial, log)) return failWith(log, "Failed to get cert serial number.");
 
     LogNull quiet;

@@ -73,7 +73,7 @@ static const char* withoutLeadingZeros(const char* hex) {
     return hex;
 }
 
-static bool isAbout(const BerSlice& answer, const ZelvaneX509& issuer, const char* serialHex, LogBase& log) {
+static bool isAbout(const BerSlice& answer, const ZelvaneX509& issuer, const char* serialHex) {
     const BerSlice id = answer.first();
     StringBuffer serial, hashOid;
     if (!id.part(3).appendContentHex(serial) ||
@@ -81,7 +81,7 @@ static bool isAbout(const BerSlice& answer, const ZelvaneX509& issuer, const cha
         return false;
     const int hashId = id.first().first().getOid(hashOid) ? _zvHash::oidToHashAlg(hashOid) : 0;
     DataBuffer key, keyHash;
-    if (!hashId || !issuer.getPublicKeyBits(key, log)) return false;
+    if (!hashId || !issuer.getPublicKeyBits(key)) return false;
     _zvHash::doHash(key.getData2(), key.getSize(), hashId, keyHash);
     return id.part(2).contentEquals(keyHash.getData2(), keyHash.getSize());
 }
@@ -120,7 +120,7 @@ bool Der::verifyOcspReply(const DataBuffer& reply, const ZelvaneX509& issuer, co
 
     const BerSlice data = basic.first(), firstAnswer = data.find(BerSlice::kSequence).first();
     BerSlice answer = firstAnswer;
-    while (answer && !isAbout(answer, issuer, serialHex, log)) answer = answer.next();
+    while (answer && !isAbout(answer, issuer, serialHex)) answer = answer.next();
     // Readers take the first answer for theirs, and anybody can have a responder put another one before it.
     if (!answer || answer.part(1).tag() != firstAnswer.part(1).tag())
         return failWith(log, "The OCSP reply is about another certificate.");

@@ -60,8 +60,8 @@ class ZelvaneX509 : public RefCountedObject {
     bool get_PublicKeyXml(XString& out) const;
     // RSA: the RSAPublicKey. DSA and EC: the SubjectPublicKeyInfo. Others, such as Ed25519: the bare bits.
     bool get_PublicKey(DataBuffer& out, LogBase& log) const;
-    bool getPublicKeyBits(DataBuffer& out, LogBase& log) const;  // the bare bits of any key, which OCSP hashes
-    bool loadPublicKey(_zvPublicKey& out, LogBase& log) const;   // of every kind that the container knows
+    bool getPublicKeyBits(DataBuffer& out) const;               // the bare bits of any key, which OCSP hashes
+    bool loadPublicKey(_zvPublicKey& out, LogBase& log) const;  // of every kind that the container knows
     bool hasSameKey(const ZelvaneX509& other) const;
     bool isKeyOf(const _zvPublicKey& key, LogBase& log) const;  // by its numbers; the key may be a private one
     bool getZelvaneKeyId64(StringBuffer& out, LogBase& log) const;
@@ -118,9 +118,9 @@ class ZelvaneX509 : public RefCountedObject {
     // These append new strings to the list, which should own them. The first gives what getEmailAddress joins.
     bool getEmailAddresses(ExtPtrArraySb& addresses, LogBase& log) const;
     // The host names, and the IP addresses as "192.0.2.1" or as eight groups, "2001:db8:0:0:0:0:0:1".
-    bool getDnsNames(ExtPtrArraySb& names, LogBase& log) const;
+    bool getDnsNames(ExtPtrArraySb& names) const;
     // The same apart, for whoever mustn't take a host name that reads like an address for one.
-    bool getDnsNames(ExtPtrArraySb& hosts, ExtPtrArraySb& addresses, LogBase& log) const;
+    bool getDnsNames(ExtPtrArraySb& hosts, ExtPtrArraySb& addresses) const;
 
     // ---- Relations. The first three go by names and identifiers, and prove nothing. ----
     bool isIssuerSelf(LogBase& log) const;

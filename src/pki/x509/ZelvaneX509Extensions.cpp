@@ -167,7 +167,7 @@ static bool appendIpAddress(const BerSlice& name, ExtPtrArraySb& out) {
     return out.appendString(text.getString());
 }
 
-bool ZelvaneX509::getDnsNames(ExtPtrArraySb& hosts, ExtPtrArraySb& addresses, LogBase&) const {
+bool ZelvaneX509::getDnsNames(ExtPtrArraySb& hosts, ExtPtrArraySb& addresses) const {
     const BerSlice names = extension(X509Oids::kSubjectAltName);
     bool any = appendTexts(names, kDnsName, hosts);
     for (const BerSlice& name : names) {
@@ -176,4 +176,4 @@ bool ZelvaneX509::getDnsNames(ExtPtrArraySb& hosts, ExtPtrArraySb& addresses, Lo
     return any;
 }
 
-bool ZelvaneX509::getDnsNames(ExtPtrArraySb& names, LogBase& log) const { return getDnsNames(names, names, log); }
+bool ZelvaneX509::getDnsNames(ExtPtrArraySb& names) const { return getDnsNames(names, names); }

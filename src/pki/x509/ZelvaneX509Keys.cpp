@@ -15,7 +15,7 @@
 
 // ---- The public key ----
 
-bool ZelvaneX509::getPublicKeyBits(DataBuffer& out, LogBase&) const {
+bool ZelvaneX509::getPublicKeyBits(DataBuffer& out) const {
     out.clear();
     return m_fields.keyInfo.part(1).getBits(out) && !out.empty();
 }
@@ -29,7 +29,7 @@ bool ZelvaneX509::get_PublicKey(DataBuffer& out, LogBase& log) const {
         if (log.m_verboseLogging) log.LogInfo("Returning DSA or ECDSA public key from X.509 cert...");
         return m_fields.keyInfo.appendTo(out);
     }
-    if (!algorithm.equals(X509Oids::kGostKey)) return getPublicKeyBits(out, log);
+    if (!algorithm.equals(X509Oids::kGostKey)) return getPublicKeyBits(out);
     LogContextExitor unsupported(log, "unsupportedAlgorithm");
     log.LogDataSb("oid", algorithm);
     log.LogData("algorithmName", "Gost34310WithGost34311");

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/log/FailWith.h"
 #include "core/text/_zvCharset.h"
 #include "ssh/auth/SshCall.h"
 #include "ssh/client/SshChannelRecord.h"
@@ -127,7 +128,8 @@ bool ClsSsh::GetChannelType(int index, XString& out) {
     MethodCall call(*this, "GetChannelType");
     out.clear();
     const std::vector<Record> open = openRecords();
-    return call.ends(static_cast<size_t>(index) < open.size() && out.setFromSbUtf8(open[index]->type));
+    if (static_cast<size_t>(index) >= open.size()) return call.ends(notFoundAt(m_log, "open channel", index));
+    return call.ends(out.setFromSbUtf8(open[index]->type));
 }
 
 bool ClsSsh::ChannelIsOpen(int channel) {

@@ -209,7 +209,7 @@ bool ClsXmlDSigGen::SetRefIdAttr(const XString& uriOrId, const XString& value) {
     for (Reference& reference : m_settings.references) {
         if (reference.m_uri.equals(uriOrId.getUtf8Sb())) return call.ends(reference.m_id.setString(value.getUtf8Sb()));
     }
-    return call.ends(false);
+    return call.ends(failWith(m_log, "No reference has this URI or ID."));
 }
 
 // ---- Keys ----

@@ -68,7 +68,7 @@ TEST(CertificateNames, AlternativeNamesCanHideNothing) {
     ExtPtrArraySb names;
     names.m_ownsObjects = true;
     XString text;
-    EXPECT_TRUE(cert->x509().getDnsNames(names, log));
+    EXPECT_TRUE(cert->x509().getDnsNames(names));
     names.toDelimitedString(" ", text);
     EXPECT_STREQ(text.getUtf8(), "bank.example\xEF\xBF\xBD.evil.example 192.0.2.1 2001:db8:0:0:0:0:0:1");
 

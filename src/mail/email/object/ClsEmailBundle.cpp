@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/strings/parse/_zvExpression.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "mail/email/object/EmailFinder.h"
@@ -72,7 +73,7 @@ bool ClsEmailBundle::RemoveEmail(ClsEmail& email) {
         email._getHeaderFieldUtf8(name, value);
         if (value.getSize() && remove(findByField(name, value))) return call.ends(true);
     }
-    return call.ends(false);
+    return call.ends(failWith(m_log, "The email isn't in the bundle."));
 }
 
 // ---- Reading ----
@@ -112,6 +113,7 @@ int ClsEmailBundle::findByField(const char* name, const StringBuffer& value) {
 ClsEmail* ClsEmailBundle::FindByHeader(const XString& name, const XString& value) {
     MethodCall call(*this, "FindByHeader");
     const int index = findByField(name.getUtf8(), value.getUtf8Sb());
+    if (index < 0) m_log.LogError("No email of the bundle has this header field.");
     return call.ends(index < 0 ? nullptr : getEmailReference(index, m_log));
 }
 

@@ -152,7 +152,7 @@ bool ClsEmail::AddPfxSourceFile(const XString& path, const XString& password) {
 bool ClsEmail::UseCertVault(ClsXmlCertVault& vault) {
     MethodCall call(*this, "UseCertVault");
     CertMgr* contents = vault.getCertMgr();
-    return call.ends(contents && getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(*contents, m_log));
+    return call.ends(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(contents, m_log));
 }
 
 ClsCert* ClsEmail::FindIssuer(ClsCert& cert) {

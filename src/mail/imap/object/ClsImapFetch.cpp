@@ -140,7 +140,7 @@ bool ClsImap::FetchSingleHeaderAsMime(int id, bool isUid, XString& out, Progress
 bool ClsImap::UseCertVault(ClsXmlCertVault& vault) {
     Call call(*this, "UseCertVault");
     CertMgr* const contents = vault.getCertMgr();
-    return call.finish(contents && getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(*contents, call.log));
+    return call.finish(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(contents, call.log));
 }
 
 bool ClsImap::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {

@@ -225,7 +225,7 @@ void logCertNames(const ZelvaneX509& cert, LogBase& log) {
     ExtPtrArraySb names;
     names.m_ownsObjects = true;
     XString joined;
-    if (cert.getDnsNames(names, log)) {
+    if (cert.getDnsNames(names)) {
         names.toDelimitedString(", ", joined);
     } else {
         cert.get_SubjectCN(joined, log);

@@ -26,7 +26,7 @@ static bool matchesAltName(const ZelvaneX509& cert, const StringBuffer& pattern,
     ExtPtrArraySb hosts, others;
     hosts.m_ownsObjects = others.m_ownsObjects = true;
     LogNull quiet;
-    cert.getDnsNames(hosts, others, quiet);
+    cert.getDnsNames(hosts, others);
     XString addresses;
     if (cert.getRfc822Name(addresses, quiet)) addresses.getUtf8Sb().split(others, ',', true, true);
     for (int i = 0; i < hosts.getSize(); ++i) {
