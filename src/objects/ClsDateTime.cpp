@@ -26,11 +26,11 @@ bool ClsDateTime::_toString(XString& out) const {
 }
 
 void ClsDateTime::convert(ZelvaneSysTime& t, bool local) {
-    if (local) {
-        t.toLocalSysTime();
-    } else {
-        t.toGmtSysTime();
-    }
+    const uint16_t milliseconds = t.m_milliseconds;
+    // Local time, too, comes by way of UTC: the parts may be of an hour that the clocks skip.
+    t.toGmtSysTime();
+    if (local) t.toLocalSysTime();
+    t.m_milliseconds = milliseconds;
 }
 
 int ClsDateTime::get_UtcOffset() const {
@@ -38,9 +38,10 @@ int ClsDateTime::get_UtcOffset() const {
     return m_sysTime.getGmtOffsetInSeconds();
 }
 
-int ClsDateTime::get_IsDst() {
-    CritSecExitor lock(this);
-    return m_sysTime.getIsDst();
+int ClsDateTime::get_IsDst() const {
+    ZelvaneSysTime t;
+    GetAsDateTime(true, t);
+    return t.getIsDst();
 }
 
 // ---- The held value, for other objects ----
@@ -53,7 +54,7 @@ void ClsDateTime::setFromZelvaneSysTime(const ZelvaneSysTime& t) {
 bool ClsDateTime::SetFromDateTime(bool local, const ZelvaneSysTime& t) {
     CritSecExitor lock(this);
     m_sysTime.copyFrom(t);
-    convertTo(local);
+    convert(m_sysTime, local);
     return true;
 }
 
@@ -146,10 +147,10 @@ bool ClsDateTime::SetFromSystemTime(bool local, const _SYSTEMTIME& t) {
     return true;
 }
 
-bool ClsDateTime::GetAsSystemTime(bool local, _SYSTEMTIME& out) {
-    CritSecExitor lock(this);
-    convertTo(local);
-    m_sysTime.toSYSTEMTIME(out);
+bool ClsDateTime::GetAsSystemTime(bool local, _SYSTEMTIME& out) const {
+    ZelvaneSysTime t;
+    GetAsDateTime(local, t);
+    t.toSYSTEMTIME(out);
     return true;
 }
 
@@ -157,17 +158,18 @@ bool ClsDateTime::SetFromTmStruct(bool local, const tm& t) {
     CritSecExitor lock(this);
     m_sysTime.clear();
     m_sysTime.fromTmStruct(local, t);
+    m_sysTime.m_isDst = t.tm_isdst;
     return true;
 }
 
-void ClsDateTime::GetAsTmStruct(bool local, tm& out) {
-    CritSecExitor lock(this);
-    convertTo(local);
-    m_sysTime.toTmStruct(out);
+void ClsDateTime::GetAsTmStruct(bool local, tm& out) const {
+    ZelvaneSysTime t;
+    GetAsDateTime(local, t);
+    t.toTmStruct(out);
     if (local) return;
     // Read as local time, an hour that a change to summer time skips has become another one.
     const int isDst = out.tm_isdst;
-    _zvDateParser::secondsToTm(m_sysTime.toUnixTime_gmt64(), out);
+    _zvDateParser::secondsToTm(t.toUnixTime_gmt64(), out);
     out.tm_isdst = isDst;
 }
 
@@ -177,9 +179,10 @@ bool ClsDateTime::SetFromOleDate(bool local, double date) {
     return true;
 }
 
-double ClsDateTime::GetAsOleDate(bool local) {
-    CritSecExitor lock(this);
-    return m_sysTime.toOleDate(local);
+double ClsDateTime::GetAsOleDate(bool local) const {
+    ZelvaneSysTime t;
+    GetAsDateTime(local, t);
+    return t.toOleDate(local);
 }
 
 bool ClsDateTime::SetFromDosDate(bool local, unsigned int value) {
@@ -194,13 +197,10 @@ bool ClsDateTime::SetFromDosDate2(bool local, unsigned short date, unsigned shor
     return true;
 }
 
-void ClsDateTime::toDosDate(bool local, unsigned short& date, unsigned short& time) {
-    CritSecExitor lock(this);
-    convertTo(local);
-    // The format's range is narrow, and the encoder fits the time that it gets into it.
-    ZelvaneSysTime fitted;
-    fitted.copyFrom(m_sysTime);
-    fitted.toDosDateTime(local, date, time, nullptr);
+void ClsDateTime::toDosDate(bool local, unsigned short& date, unsigned short& time) const {
+    ZelvaneSysTime t;
+    GetAsDateTime(local, t);
+    t.toDosDateTime(local, date, time, nullptr);
 }
 
 unsigned int ClsDateTime::GetAsDosDate(bool local) {
@@ -211,13 +211,13 @@ unsigned int ClsDateTime::GetAsDosDate(bool local) {
     return static_cast<unsigned int>(date) << 16 | time;
 }
 
-int ClsDateTime::GetDosDateHigh(bool local) {
+int ClsDateTime::GetDosDateHigh(bool local) const {
     unsigned short date, time;
     toDosDate(local, date, time);
     return date;
 }
 
-int ClsDateTime::GetDosDateLow(bool local) {
+int ClsDateTime::GetDosDateLow(bool local) const {
     unsigned short date, time;
     toDosDate(local, date, time);
     return time;
@@ -249,18 +249,19 @@ void ClsDateTime::sysTimeToDtObj(ZelvaneSysTime& t, bool local, ClsDtObj& out) {
     out.m_utc = !local;
 }
 
-void ClsDateTime::GetAsDtObj(bool local, ClsDtObj& out) {
-    CritSecExitor lock(this);
-    sysTimeToDtObj(m_sysTime, local, out);
+void ClsDateTime::GetAsDtObj(bool local, ClsDtObj& out) const {
+    ZelvaneSysTime t;
+    GetAsDateTime(local, t);
+    sysTimeToDtObj(t, local, out);
 }
 
-ClsDtObj* ClsDateTime::GetDtObj(bool local) {
+ClsDtObj* ClsDateTime::GetDtObj(bool local) const {
     ClsDtObj* record = ClsDtObj::createNewCls();
     if (record) GetAsDtObj(local, *record);
     return record;
 }
 
-bool ClsDateTime::Serialize(XString& out) {
+bool ClsDateTime::Serialize(XString& out) const {
     ClsDtObj record;
     GetAsDtObj(false, record);
     return record.Serialize(out);
@@ -277,7 +278,11 @@ bool ClsDateTime::SetFromRfc822(const XString& text) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "SetFromRfc822");
     m_sysTime.clear();
-    return _zvDateParser::parseRFC822Date(text.getUtf8(), m_sysTime, m_log);
+    if (!_zvDateParser::parseRFC822Date(text.getUtf8(), m_sysTime, m_log)) return false;
+    if (!m_sysTime.m_unknownZone) return true;
+    m_log.LogDataX("date", text);
+    m_log.LogError("The time zone's name isn't known. Write its offset, such as +0100.");
+    return false;
 }
 
 // YYMMDDhhmmssZ, and with the whole year, a fraction and Z. False for anything else, also for a date that doesn't
@@ -315,32 +320,32 @@ bool ClsDateTime::loadAnyFormat(bool local, const StringBuffer& text) {
     return m_sysTime.loadAnyFormat(local, text);
 }
 
-bool ClsDateTime::GetAsRfc822(bool local, XString& out) {
-    CritSecExitor lock(this);
-    convertTo(local);
+bool ClsDateTime::GetAsRfc822(bool local, XString& out) const {
+    ZelvaneSysTime t;
+    GetAsDateTime(local, t);
     StringBuffer text;
-    m_sysTime.getRfc822String(text);
+    t.getRfc822String(text);
     return out.takeFromUtf8Sb(text);
 }
 
-bool ClsDateTime::GetAsTimestamp(bool local, XString& out) {
-    CritSecExitor lock(this);
-    convertTo(local);
+bool ClsDateTime::GetAsTimestamp(bool local, XString& out) const {
+    ZelvaneSysTime t;
+    GetAsDateTime(local, t);
     StringBuffer text;
-    _zvDateParser::SysTimeToRfc3339(m_sysTime, local, false, text, true);
+    _zvDateParser::SysTimeToRfc3339(t, local, false, text, true);
     return out.takeFromUtf8Sb(text);
 }
 
-bool ClsDateTime::GetAsIso8601(const XString& format, bool local, XString& out) {
-    CritSecExitor lock(this);
-    convertTo(local);
+bool ClsDateTime::GetAsIso8601(const XString& format, bool local, XString& out) const {
+    ZelvaneSysTime t;
+    GetAsDateTime(local, t);
     const struct {
         const char* name;
         const char* format;
         int value;
     } parts[] = {
-        {"YYYY", "%04d", m_sysTime.m_year}, {"MM", "%02d", m_sysTime.m_month},  {"DD", "%02d", m_sysTime.m_day},
-        {"hh", "%02d", m_sysTime.m_hour},   {"mm", "%02d", m_sysTime.m_minute}, {"ss", "%02d", m_sysTime.m_second},
+        {"YYYY", "%04d", t.m_year}, {"MM", "%02d", t.m_month},  {"DD", "%02d", t.m_day},
+        {"hh", "%02d", t.m_hour},   {"mm", "%02d", t.m_minute}, {"ss", "%02d", t.m_second},
     };
     StringBuffer text(format.getUtf8Sb()), zone;
     for (const auto& part : parts) {
@@ -348,7 +353,7 @@ bool ClsDateTime::GetAsIso8601(const XString& format, bool local, XString& out) 
         snprintf(digits, sizeof digits, part.format, part.value);
         text.replaceAllOccurances(part.name, digits);
     }
-    const int offset = local ? m_sysTime.getGmtOffsetInSeconds() / 60 : 0;
+    const int offset = local ? t.getGmtOffsetInSeconds() / 60 : 0;
     if (offset) {
         _zvDateParser::toBiasStr(offset, zone);
     } else {
@@ -362,7 +367,6 @@ bool ClsDateTime::GetAsIso8601(const XString& format, bool local, XString& out) 
 
 bool ClsDateTime::AddDays(int n) {
     CritSecExitor lock(this);
-    convertTo(true);
     return m_sysTime.addDays(n);
 }
 

@@ -12,8 +12,9 @@ struct _FILETIME;
 
 // A point in time, in any form that somebody may want it. A new object holds the current time.
 //
-// The time is held as a calendar time, local or UTC. Many getters convert it in place to the form they are asked for,
-// which changes the parts but never the instant.
+// The time is held as a calendar time, local or UTC, which getters don't change. A local time that the clocks skip
+// counts from the change on (02:30 is 03:30 then), and one that they show twice is the first, unless the caller's
+// record says which.
 //
 // - In getters, `local` asks for local time instead of UTC. In setters it says what the value is: the seconds or ticks
 //   that a clock set to local time has counted, or the parts of a local time.
@@ -27,7 +28,7 @@ class ClsDateTime : public ClsBase {
     bool _toString(XString& out) const override;  // the local timestamp
 
     int get_UtcOffset() const;  // in seconds, east positive
-    int get_IsDst();            // of local time: 1 in force, 0 not, -1 unknown
+    int get_IsDst() const;      // of local time: 1 in force, 0 not, -1 unknown
 
     // ---- Setting ----
     bool SetFromCurrentSystemTime();
@@ -43,7 +44,7 @@ class ClsDateTime : public ClsBase {
     bool SetFromDosDate(bool local, unsigned int value);  // the date's word above the time's
     bool SetFromDosDate2(bool local, unsigned short date, unsigned short time);
     bool SetFromDtObj(const ClsDtObj& record);
-    // These lose the held time when they fail, for text that is no date.
+    // These lose the held time when they fail, for text that is no date, or names an unknown time zone.
     bool SetFromRfc822(const XString& text);
     bool SetFromTimestamp(const XString& text);  // RFC 3339, or the compact forms of ASN.1
     // The text of Serialize. The held time stays when it fails.
@@ -56,18 +57,18 @@ class ClsDateTime : public ClsBase {
     bool GetAsUnixTimeStr(bool local, XString& out) const;
     void GetAsFileTime(bool local, _FILETIME& out) const;
     long long GetAsDateTimeTicks(bool local) const;
-    bool GetAsSystemTime(bool local, _SYSTEMTIME& out);
-    void GetAsTmStruct(bool local, tm& out);
-    double GetAsOleDate(bool local);
+    bool GetAsSystemTime(bool local, _SYSTEMTIME& out) const;
+    void GetAsTmStruct(bool local, tm& out) const;
+    double GetAsOleDate(bool local) const;
     unsigned int GetAsDosDate(bool local);
-    int GetDosDateHigh(bool local);
-    int GetDosDateLow(bool local);
-    ClsDtObj* GetDtObj(bool local);                 // the caller's; null when memory is short
-    bool GetAsRfc822(bool local, XString& out);     // Tue, 05 Mar 2024 07:08:09 GMT
-    bool GetAsTimestamp(bool local, XString& out);  // 2024-03-05T07:08:09Z
+    int GetDosDateHigh(bool local) const;
+    int GetDosDateLow(bool local) const;
+    ClsDtObj* GetDtObj(bool local) const;                 // the caller's; null when memory is short
+    bool GetAsRfc822(bool local, XString& out) const;     // Tue, 05 Mar 2024 07:08:09 GMT
+    bool GetAsTimestamp(bool local, XString& out) const;  // 2024-03-05T07:08:09Z
     // The pattern with YYYY, MM, DD, hh, mm, ss and TZD (Z or +0530) replaced.
-    bool GetAsIso8601(const XString& format, bool local, XString& out);
-    bool Serialize(XString& out);  // the record of the UTC time, as ClsDtObj writes it
+    bool GetAsIso8601(const XString& format, bool local, XString& out) const;
+    bool Serialize(XString& out) const;  // the record of the UTC time, as ClsDtObj writes it
 
     // ---- Calculating ----
     bool AddDays(int n);  // the time of day stays, as local clocks show it
@@ -88,13 +89,12 @@ class ClsDateTime : public ClsBase {
     bool GetAsDateTime(bool local, ZelvaneSysTime& out) const;
     void toZelvaneFileTimeUtc(ZelvaneFileTime& out) const;
     bool loadAnyFormat(bool local, const StringBuffer& text);
-    void GetAsDtObj(bool local, ClsDtObj& out);
+    void GetAsDtObj(bool local, ClsDtObj& out) const;
     static void sysTimeToDtObj(ZelvaneSysTime& t, bool local, ClsDtObj& out);  // converts t in place
 
   private:
-    void convertTo(bool local) { convert(m_sysTime, local); }
     static void convert(ZelvaneSysTime& t, bool local);
-    void toDosDate(bool local, unsigned short& date, unsigned short& time);
+    void toDosDate(bool local, unsigned short& date, unsigned short& time) const;
 
     ZelvaneSysTime m_sysTime;
 };

@@ -202,6 +202,73 @@ TEST(DateTime, Calculates) {
     EXPECT_EQ(t.DiffSeconds(other), 3600);
 }
 
+TEST(DateTime, EveryGetterTellsTheSameInstant) {
+    Zone zone("Europe/Berlin");
+    static const struct {
+        int month, day, isDst;
+        const char* utc;
+        const char* local;
+    } cases[] = {{3, 29, -1, "2026-03-29T01:30:00Z", "2026-03-29T03:30:00+02:00"},  // 02:30 is skipped
+                 {3, 29, 0, "2026-03-29T01:30:00Z", "2026-03-29T03:30:00+02:00"},
+                 {10, 25, -1, "2026-10-25T00:30:00Z", "2026-10-25T02:30:00+02:00"},  // and comes twice
+                 {10, 25, 0, "2026-10-25T01:30:00Z", "2026-10-25T02:30:00+01:00"},
+                 {7, 1, 0, "2026-07-01T00:30:00Z", "2026-07-01T02:30:00+02:00"}};
+    for (const auto& c : cases) {
+        for (const char* before : {"2026-01-01T12:00:00", "2026-07-01T12:00:00"}) {
+            SCOPED_TRACE(std::string(c.utc) + " after " + before);
+            ClsDateTime t, other;
+            ClsDtObj parts;
+            other.SetFromTimestamp(XString(before));  // the C library remembers the last time that it was asked for
+            other.GetAsDtObj(true, parts);
+            other.SetFromDtObj(parts);
+            other.GetAsUnixTime64(false);
+
+            tm fields{};
+            fields.tm_year = 126;
+            fields.tm_mon = c.month - 1;
+            fields.tm_mday = c.day;
+            fields.tm_hour = 2;
+            fields.tm_min = 30;
+            fields.tm_isdst = c.isDst;
+            t.SetFromTmStruct(true, fields);
+            const int isDst = t.get_IsDst();
+            EXPECT_EQ(timestamp(t, true), c.local);
+            EXPECT_EQ(timestamp(t, false), c.utc);
+            t.GetAsTmStruct(true, fields);
+            EXPECT_EQ(fields.tm_isdst, isDst);
+            other.SetFromTmStruct(true, fields);
+            EXPECT_EQ(timestamp(other, false), c.utc);
+            other.SetFromOleDate(true, t.GetAsOleDate(true));
+            EXPECT_EQ(timestamp(other, true).substr(0, 19), std::string(c.local, 19));
+        }
+    }
+
+    ClsDateTime t;
+    t.SetFromRfc822(XString("Sat, 28 Mar 2026 02:30:00 +0100"));
+    t.AddDays(1);
+    EXPECT_EQ(timestamp(t, true), "2026-03-29T03:30:00+02:00");
+    EXPECT_EQ(timestamp(t, false), "2026-03-29T01:30:00Z");
+    t.AddDays(1);
+    EXPECT_EQ(timestamp(t, true), "2026-03-30T02:30:00+02:00") << "the getters have moved the time of day";
+}
+
+TEST(DateTime, KnowsTheZonesOfMailAndRefusesOthers) {
+    static const struct {
+        const char* zone;
+        const char* utc;  // null: refused
+    } cases[] = {{"CEST", "2026-07-01T10:00:00Z"}, {"cet", "2026-07-01T11:00:00Z"},  {"(MESZ)", "2026-07-01T10:00:00Z"},
+                 {"EDT", "2026-07-01T16:00:00Z"},  {"UT", "2026-07-01T12:00:00Z"},   {"", "2026-07-01T12:00:00Z"},
+                 {"+0200", "2026-07-01T10:00:00Z"}, {"IST", nullptr},                {"Europe/Berlin", nullptr}};
+    for (const auto& c : cases) {
+        ClsDateTime t;
+        const std::string text = std::string("Wed, 01 Jul 2026 12:00:00 ") + c.zone;
+        EXPECT_EQ(t.SetFromRfc822(XString(text.c_str())), c.utc != nullptr) << text;
+        if (c.utc) {
+            EXPECT_EQ(timestamp(t, false), c.utc) << text;
+        }
+    }
+}
+
 TEST(DateTime, DaylightSavingIsThatOfLocalTime) {
     Zone zone("Europe/Berlin");
     static const struct {

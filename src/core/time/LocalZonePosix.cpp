@@ -14,11 +14,6 @@ void zv_localtime_r(const int64_t* t, tm* out) {
     localtime_r(&seconds, out);
 }
 
-int64_t zv_mktime(tm* t) {
-    zv_tzset();
-    return mktime(t);
-}
-
 LocalOffset localOffsetAt(int64_t t) {
     tm fields{};
     zv_localtime_r(&t, &fields);

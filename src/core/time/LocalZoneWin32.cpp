@@ -9,8 +9,6 @@
 // The system's header comes last.
 #include "core/platform/Win32.h"
 
-static constexpr int64_t kDay = 86400;
-
 // The system reads the rules of a year from the registry, which takes far longer than all the rest of a date. They are
 // kept for a moment only, since the user may change the zone.
 struct KnownRules {
@@ -64,18 +62,4 @@ void zv_localtime_r(const int64_t* t, tm* out) {
     const LocalOffset offset = localOffsetAt(*t);
     _zvDateParser::secondsToTm(*t + offset.seconds, *out);
     out->tm_isdst = offset.isDst;
-}
-
-int64_t zv_mktime(tm* t) {
-    const int years = t->tm_mon / 12 - (t->tm_mon % 12 < 0);
-    const int64_t days = _zvDateParser::daysSince1970(t->tm_year + 1900 + years, t->tm_mon - 12 * years + 1, 1);
-    const int64_t wall = (days + t->tm_mday - 1) * kDay + t->tm_hour * 3600LL + t->tm_min * 60LL + t->tm_sec;
-    // Near a change there are two offsets. In an hour that is skipped or comes twice the earlier one counts, unless the
-    // fields ask for the other.
-    const LocalOffset before = localOffsetAt(wall - kDay), after = localOffsetAt(wall + kDay);
-    auto holds = [wall](const LocalOffset& offset) { return gmtUnixToLocalUnix(wall - offset.seconds) == wall; };
-    const bool isAskedFor = t->tm_isdst >= 0 && (t->tm_isdst > 0) == after.isDst;
-    const int64_t seconds = wall - (holds(after) && (isAskedFor || !holds(before)) ? after : before).seconds;
-    zv_localtime_r(&seconds, t);
-    return seconds;
 }

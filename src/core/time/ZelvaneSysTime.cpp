@@ -212,7 +212,22 @@ void ZelvaneSysTime::addOneSecond() {
 
 // ---- Converting ----
 
-static tm localFields(const ZelvaneSysTime& t, int isDst) {
+// The C library's function answers by what it was asked before when an hour comes twice.
+int64_t zv_mktime(tm* t) {
+    const int years = t->tm_mon / 12 - (t->tm_mon % 12 < 0);
+    const int64_t days = _zvDateParser::daysSince1970(t->tm_year + 1900 + years, t->tm_mon - 12 * years + 1, 1);
+    const int64_t wall = (days + t->tm_mday - 1) * kSecondsPerDay + t->tm_hour * 3600LL + t->tm_min * 60LL + t->tm_sec;
+    // Near a change there are two offsets. In an hour that is skipped or comes twice the earlier one counts, unless the
+    // fields ask for the other.
+    const LocalOffset before = localOffsetAt(wall - kSecondsPerDay), after = localOffsetAt(wall + kSecondsPerDay);
+    auto holds = [wall](const LocalOffset& offset) { return gmtUnixToLocalUnix(wall - offset.seconds) == wall; };
+    const bool isAskedFor = t->tm_isdst >= 0 && (t->tm_isdst > 0) == after.isDst;
+    const int64_t seconds = wall - (holds(after) && (isAskedFor || !holds(before)) ? after : before).seconds;
+    zv_localtime_r(&seconds, t);
+    return seconds;
+}
+
+static tm localFields(const ZelvaneSysTime& t) {
     tm fields{};
     fields.tm_year = t.m_year - 1900;
     fields.tm_mon = t.m_month - 1;
@@ -220,27 +235,20 @@ static tm localFields(const ZelvaneSysTime& t, int isDst) {
     fields.tm_hour = t.m_hour;
     fields.tm_min = t.m_minute;
     fields.tm_sec = t.m_second;
-    fields.tm_isdst = isDst;
+    fields.tm_isdst = t.m_isDst;
     return fields;
 }
 
 void ZelvaneSysTime::toTmStruct(tm& out) const {
-    out = localFields(*this, -1);
+    out = localFields(*this);
     zv_mktime(&out);
 }
 
-static long long localToUnixTime(const ZelvaneSysTime& t) {
-    tm fields = localFields(t, -1);
-    const long long seconds = zv_mktime(&fields);
-    if (t.m_isDst < 0 || fields.tm_isdst == (t.m_isDst > 0)) return seconds;
-    // Of the hour that comes twice in autumn, the indicator tells which one it is. Elsewhere it may be wrong.
-    tm other = localFields(t, t.m_isDst);
-    const long long otherSeconds = zv_mktime(&other);
-    return gmtUnixToLocalUnix(otherSeconds) == gmtUnixToLocalUnix(seconds) ? otherSeconds : seconds;
-}
-
 long long ZelvaneSysTime::toUnixTime_gmt64() const {
-    if (m_local) return localToUnixTime(*this);
+    if (m_local) {
+        tm fields = localFields(*this);
+        return zv_mktime(&fields);
+    }
     return _zvDateParser::daysSince1970(m_year, m_month, m_day) * kSecondsPerDay + m_hour * 3600 + m_minute * 60 +
            m_second;
 }

@@ -420,15 +420,21 @@ const char* shortZone(const char* text) {
     return text;
 }
 
-// A word's minutes east of UTC; an unknown one counts as UTC.
-int zoneMinutes(const std::string& word) {
+// A word's minutes east of UTC. Of an unknown one it says so, and 0.
+int zoneMinutes(std::string word, bool& isKnown) {
+    word.erase(word.find_last_not_of("),;\r\n") + 1);
+    word.erase(0, word.find_first_not_of('('));
+
     static const struct {
         const char* name;
         int hours;
-    } zones[] = {{"est", -5}, {"edt", -4}, {"cst", -6}, {"cdt", -5}, {"mst", -7}, {"mdt", -6},
-                 {"pst", -8}, {"pdt", -7}, {"a", -1},   {"m", -12},  {"n", 1},    {"y", 12}};
+    } zones[] = {{"est", -5}, {"edt", -4}, {"cst", -6}, {"cdt", -5}, {"mst", -7}, {"mdt", -6}, {"pst", -8}, {"pdt", -7},
+                 {"a", -1},   {"m", -12},  {"n", 1},    {"y", 12},   {"", 0},     {"z", 0},    {"ut", 0},   {"utc", 0},
+                 {"gmt", 0},  {"wet", 0},  {"west", 1}, {"bst", 1},  {"cet", 1},  {"cest", 2}, {"met", 1},  {"mest", 2},
+                 {"mez", 1},  {"mesz", 2}, {"eet", 2},  {"eest", 3}, {"msk", 3}};
     for (const auto& zone : zones)
         if (word == zone.name) return zone.hours * 60;
+    isKnown = false;
     return 0;
 }
 
@@ -523,7 +529,8 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
         zone = nextZoneWord(p);
     }
     int offset = 0;
-    const bool isYear = clock && zone.size() == 4 && p == lastWord(p);
+    bool isKnownZone = true;
+    const bool isYear = clock && isDigit(zone[0]) && zone.size() == 4 && p == lastWord(p);
     if (!isYear && (isDigit(zone[0]) || zone[0] == '-')) {
         const char* digits = zone.c_str();
         const bool west = *digits == '-';
@@ -533,13 +540,14 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
         if (*digits == ':') ++digits;
         offset = hours * 60 + readNumber(digits, 2);
         if (west) offset = -offset;
-    } else {
-        offset = zoneMinutes(zone);
+    } else if (!isYear) {
+        offset = zoneMinutes(zone, isKnownZone);
     }
 
     long long seconds = _zvDateParser::daysSince1970(year, month + 1, day) * kSecondsPerDay + hour * 3600LL +
                         minute * 60LL + second - offset * 60LL;
     t.fromUnixTime(false, seconds);
+    t.m_unknownZone = !isKnownZone;
     return kRead;
 }
 

@@ -33,7 +33,8 @@ class _zvDateParser {
     static unsigned int strFtime(char* buf, unsigned int size, const char* format, const tm* t);
 
     // ---- Reading
-    // A text that is no date mostly leaves the current local time in t, and false.
+    // A text that is no date mostly leaves the current local time in t, and false. A zone whose name isn't known counts
+    // as UTC, and t.m_unknownZone says so.
     static bool parseRFC822Date(const char* text, ZelvaneSysTime& t, LogBase& log);
     // errCode, which may be null: 0, or 1 to 4 for the date, the T, the time or the offset.
     static bool AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& t, int* errCode);

@@ -71,6 +71,7 @@ TEST_F(Dates, ReadsMailAndHttpDates) {
         {"2024-03-05T14:03:09.25+01:00", "2024-03-05T13:03:09Z"},
         {"2024-03-05 14:03:09 +0100", "2024-03-05T13:03:09Z"},
         {"Tue Mar 05 2024 14:03:09 GMT+0100 (CET)", "2024-03-05T13:03:09Z"},
+        {"Tue, 05 Mar 2024 14:03:09 XYZT", "2024-03-05T14:03:09Z"},  // a mail keeps its date
         {"32 Mar 2024 10:00:00 GMT", nullptr},
         {"", nullptr},
         {"Tue,", nullptr},
