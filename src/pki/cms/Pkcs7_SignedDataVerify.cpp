@@ -320,6 +320,8 @@ void Pkcs7_SignedData::Verifier::verifySigner(int index) {
         fail(
             "A signature doesn't fit its signer's certificate: it or what it signs has been changed, or another key "
             "has made it.");
+    if (!signer.mayBelongTo(*cert))
+        fail("A signer's certificate has been changed or exchanged: it isn't the one that the signature names.");
     const bool needsTimestamps = m_options.validateTimestampTokens();
     if (!signer.m_unsignedAttrs || !(signer.m_signedAttrs || needsTimestamps)) return;
     const bool stampsHold = m_message.processUnsignedAttributes(signer, report, m_options, m_repository, m_log);

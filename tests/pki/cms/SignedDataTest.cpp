@@ -421,6 +421,21 @@ TEST(SignedDataPeer, ForgeriesAreRefused) {
     for (const auto& [name, message] : forgeries) EXPECT_FALSE(Verifier().detached(message, kForged)) << name;
 }
 
+TEST(SignedDataPeer, TheCertificateIsTheOneThatTheSignatureNames) {
+    for (const char* hash : {"sha1", "sha256", "sha384"}) {
+        SCOPED_TRACE(hash);
+        string message = opensslSigns(ca().rsaLeaf(), string("-nodetach -cades -md ") + hash);
+        EXPECT_TRUE(Verifier().opaque(message));
+        const string cert = ca().rsaLeaf().der();
+        const size_t at = message.find(cert);
+        ASSERT_NE(at, string::npos);
+        message[at + cert.size() - 1] ^= 1;  // the same names and key
+        Verifier verifier;
+        EXPECT_FALSE(verifier.opaque(message));
+        EXPECT_TRUE(verifier.log.has("isn't the one that the signature names"));
+    }
+}
+
 TEST(SignedDataPeer, AllSignersMustHold) {
     const string both = Signer({&ca().rsaLeaf(), &ca().ecLeaf()}).sign(kText);
     const std::vector<int> kSecond = {1, 0, 4, 1};

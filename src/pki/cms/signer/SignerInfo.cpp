@@ -11,6 +11,7 @@
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/JsonReport.h"
 #include "pki/pkcs/AlgorithmIdentifier.h"
+#include "pki/x509/ZelvaneX509.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/rsa/Rsa2.h"
 
@@ -77,6 +78,26 @@ void SignerInfo::readSignedAttributes(LogBase& log) {
         }
     }
     if (m_messageDigest.empty()) log.LogError("No SignerInfo message digest found.");
+}
+
+bool SignerInfo::mayBelongTo(const ZelvaneX509& cert) const {
+    for (const BerSlice& element : m_signedAttrs) {
+        const CmsAttribute attribute(element);
+        const bool second = attribute.oid.equals(CmsOid::kSigningCertificateV2);
+        if (!second && !attribute.oid.equals(CmsOid::kSigningCertificate)) continue;
+        int hashId = second ? _zvHash::idSha256 : _zvHash::idSha1;
+        BerSlice hash = attribute.values.first().first().first().first();  // the first certificate is the signer's
+        if (StringBuffer oid; hash.first().getOid(oid)) {
+            hashId = _zvHash::oidToHashAlg(oid);
+            hash = hash.next();
+        }
+        const unsigned int size = hashId ? _zvHash::hashLen(hashId) : 0;
+        if (size == 0 || hash.contentSize() != size) continue;  // nothing to compare with
+        Digest digest;
+        _zvHash::doHash(cert.der().getData2(), cert.der().getSize(), hashId, digest);
+        if (!hash.contentEquals(digest, size)) return false;
+    }
+    return true;
 }
 
 bool SignerInfo::isPss() const { return m_signerAlgOid.equals(AlgorithmIdentifier::kRsaPssOid); }

@@ -5,6 +5,7 @@
 #include "pki/cms/signer/CertificateId.h"
 
 class JsonReport;
+class ZelvaneX509;
 class _zvPublicKey;
 
 // One attribute of a signer, or of a bag in a PFX: SEQUENCE { OID, SET of values }.
@@ -24,6 +25,8 @@ class SignerInfo : public ZelvaneObject {
     void logSignerInfoToJson(const JsonReport& signer) const;
 
     bool hasOneDigest() const { return m_numDigests == 1 && !m_messageDigest.empty(); }
+    // False when the signed attributes have the hash of another certificate (RFC 5035).
+    bool mayBelongTo(const ZelvaneX509& cert) const;
     bool isPss() const;
     // The digest that an RSA signature holds, and its hash. For DSA and EC keys only the hash, which is the signer's.
     bool unsignSignature(const _zvPublicKey& key, StringBuffer& digestOid, DataBuffer& digest, LogBase& log) const;
