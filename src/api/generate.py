@@ -127,6 +127,10 @@ ENCODINGS = ('Encodings of bytes as text are "base64", "base64url", "base32", "b
 
 CHARSETS = 'A call that gets the name of a charset that isn\'t known fails, unless its lines say something else.'
 
+NAMES = ('Nothing connects or logs in while a property names a login method, a range of TLS versions or a kind of key '
+         'that isn\'t known.')
+NAMING = {'AuthMethod', 'HostKeyAlg', 'HttpProxyAuthMethod', 'SmtpAuthMethod', 'SslProtocol'}
+
 
 def class_comment(cls):
     """An empty line of the description begins a new paragraph."""
@@ -136,6 +140,8 @@ def class_comment(cls):
         paragraphs.append(ENCODINGS)
     if any(m.charsets for m in cls.methods):
         paragraphs.append(CHARSETS)
+    if any(p.name in NAMING for p in cls.properties):
+        paragraphs.append(NAMES)
     return '//\n'.join(comment(p.split('\n')) for p in paragraphs)
 
 

@@ -111,6 +111,11 @@ TEST(FtpHostilePeer, NoNameBecomesACommandOrAnotherName) {
         << server.commands();
     EXPECT_EQ(client->GetSizeByName64(x("é"), nullptr), -1);
 
+    client->put_DirListingCharset(x("utf-99"));
+    EXPECT_FALSE(client->Quote(x("NOOP"), nullptr));
+    EXPECT_TRUE(has(client.log(), "\"utf-99\" names no charset")) << client.log();
+    client->put_DirListingCharset(x("utf-8"));
+
     client->put_VerboseLogging(true);
     EXPECT_TRUE(client->Quote(x(" pass sécret"), nullptr));
     EXPECT_FALSE(has(client.log(), "cret") || client.sent("cret"));

@@ -45,6 +45,7 @@ int protocolStrToInt(const char* name, bool* isKnown) {
     text.toLowerCase();
     text.removeCharOccurances(' ');
     text.removeCharOccurances('.');
+    if (text.beginsWith("tlsv")) text.removeChunk(3, 1);
     bool orHigher = text.endsWith("orhigher");
     bool orLower = !orHigher && text.endsWith("orlower");
     if (orHigher) text.replaceAllOccurances("orhigher", "");

@@ -5,6 +5,7 @@
 #include "core/base/CritSecExitor.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitorPtr.h"
+#include "core/text/_zvCharset.h"
 #include "ftp/object/ClsFtp2.h"
 #include "ftp/trees/FtpWalk.h"
 
@@ -29,6 +30,10 @@ class ClsFtp2::Call {
 
     // Whether the engine is this call's to use. Asked before anything touches it.
     bool mayRun() const {
+        return isFree() && _zvCharset::isKnown(m_object.m_ftp.m_commandCharset.copy().getString(), log) &&
+               _zvCharset::isKnown(m_object.m_ftp.m_dirListingCharset.copy().getString(), log);
+    }
+    bool isFree() const {
         return !m_object.m_asyncInProgress || failWith(log, "Asynchronous FTP operation already in progress.");
     }
     void expect(int64_t numBytes) { m_monitor.progressReset(numBytes, log); }

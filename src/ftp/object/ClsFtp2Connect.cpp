@@ -98,7 +98,7 @@ bool ClsFtp2::ClearControlChannel(ProgressEvent* event) {
 
 bool ClsFtp2::Disconnect(ProgressEvent* event) {
     Call call(*this, "Disconnect", event);
-    if (!call.mayRun()) return false;
+    if (!call.isFree()) return false;
     m_ftp.closeControlConnection(true, call.io);
     return call.finish(true);
 }

@@ -106,7 +106,7 @@ bool OAuth1Params::sign(const StringBuffer& baseString, StringBuffer& key, const
         _zvUrlEncode::urlEncodeOAuth1(TokenSecret.getString(), TokenSecret.getSize(), key);
         const int hashId = SignatureMethod.endsWith("256") ? _zvHash::idSha256 : _zvHash::idSha1;
         appendHmacBase64(baseString.getString(), baseString.getSize(), key, hashId, Signature);
-    } else if (SignatureMethod.beginsWith("RSA-")) {
+    } else if (SignatureMethod.equals("RSA-SHA1") || SignatureMethod.beginsWith("RSA-SHA2")) {
         RsaWithDer rsa;
         if (rsaKeyDer.empty() || !rsa.load(rsaKeyDer, log)) {
             StringBuffer message(rsaKeyDer.empty() ? "No RSA key has been provided" : "Failed to parse RSA key");
@@ -117,9 +117,8 @@ bool OAuth1Params::sign(const StringBuffer& baseString, StringBuffer& key, const
         if (!rsa.sign(baseString, hashId, Rsa2::kPkcs15, -1, Signature, log))
             return failWith(log, "Failed to create the RSA signature for OAUTH.");
     } else {
-        return failWith(log, SignatureMethod.equals("PLAINTEXT")
-                                 ? "Unrecognized OAUTH PLAINTEXT method not yet implemented"
-                                 : "Unrecognized OAUTH signature method");
+        return failWithName(log, SignatureMethod.getString(), "signature method of OAuth 1.0a",
+                            "\"HMAC-SHA1\", \"HMAC-SHA256\", \"RSA-SHA1\" and \"RSA-SHA256\"");
     }
     log.LogDataSize("oauth_signature", Signature.getSize());
     return true;

@@ -97,6 +97,7 @@ class SmtpConnImpl {
         kGssapi = 1 << 11,
         kKerberosV4 = 1 << 12,
         kAnonymous = 1 << 13,
+        kUnknownMethod = 1 << 14,  // of the application's; no reply lists it
         kAnyMechanism = ~0u << 4,
     };
     enum class TlsStart { Done, Refused, Failed };

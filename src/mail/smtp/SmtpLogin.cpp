@@ -228,6 +228,7 @@ bool SmtpConnImpl::Login::auth_msn() { return sspiAuthenticate("MSN"); }
 
 bool SmtpConnImpl::Login::attemptBySystem(const char* package, Exchange exchange) {
     if (ZelvaneSSPI::hasPackage(package)) return attempt(package, exchange);
+    if (m_engine.m_smtpAuthMethod.getSize()) return failWithName(m_log, package, "security package");
     m_log.LogData("alt_login_method", "LOGIN");
     LogContextExitor context(m_log, "auth_login_3", exchange == &Login::auth_msn);
     return attempt("LOGIN", &Login::auth_login);
@@ -270,9 +271,8 @@ unsigned int SmtpConnImpl::Login::chooseAuthMethod() {
         return kNtlm;
     }
     const unsigned int named = method.equals("OAUTH2") ? kXOAuth2 : mechanismNamed(method.getString());
-    if (named & (kLogin | kPlain | kCramMd5 | kNtlm | kXOAuth2 | kMsn)) return named;
-    if (m_engine.offers(kAnyMechanism) && !(m_engine.offers(kAuthWithoutList) && method.getSize() == 0))
-        return m_engine.m_offers;
+    if (method.getSize()) return named ? named : kUnknownMethod;
+    if (m_engine.offers(kAnyMechanism) && !m_engine.offers(kAuthWithoutList)) return m_engine.m_offers;
 
     m_log.LogInfo("This SMTP server did not list authentication methods.");
     if (m_log.hasOption("SmtpForceLoginMethod")) {
@@ -286,6 +286,9 @@ unsigned int SmtpConnImpl::Login::chooseAuthMethod() {
 
 bool SmtpConnImpl::Login::run() {
     const unsigned int usable = chooseAuthMethod();
+    if (usable == kUnknownMethod)
+        return failWithName(m_log, m_engine.m_smtpAuthMethod.getString(), "login method",
+                            "\"LOGIN\", \"PLAIN\", \"CRAM-MD5\", \"NTLM\", \"XOAUTH2\" and \"NONE\"");
     if (!m_engine.m_oauth2AccessToken.isEmpty() && (usable & (kLogin | kXOAuth2)))
         return attempt("XOAUTH2", &Login::auth_xoauth2);
     if (!m_password.isEmpty()) {

@@ -216,6 +216,7 @@ class ClsMime : public _clsCades, public SystemCertsHolder, public ClsBase {
     using Setter = void (MimeMessage2::*)(const char* value, LogBase& log);
     void getText(Getter getter, bool inLowerCase, XString& out);
     void putText(Setter setter, const XString& value);
+    static bool isBodyEncoding(const XString& name, LogBase& log);
     static void getHashName(int id, XString& out);
 
     // The object's lock is held for all of these.

@@ -113,6 +113,7 @@ bool ClsMime::SetBodyFromBinary(const DataBuffer& bytes) {
 
 bool ClsMime::SetBodyFromEncoded(const XString& encoding, const XString& text) {
     return withEntity("SetBodyFromEncoded", [&](Entity& entity) {
+        if (!isBodyEncoding(encoding, m_log)) return false;
         entity->setContentEncoding(encoding.getUtf8(), m_log);
         if (entity->hasType("")) {
             const bool isBase64 = equalsNoCase(entity->getContentEncoding(), "base64");

@@ -1,8 +1,10 @@
 // Properties, and questions about the entity.
 #include <functional>
 
+#include "core/log/FailWith.h"
 #include "core/time/_zvDateParser.h"
 #include "crypto/CryptDefs.h"
+#include "mime/header/MimeText.h"
 #include "mime/object/ClsMimeCall.h"
 
 // ---- Of the entity ----
@@ -35,7 +37,19 @@ void ClsMime::get_Encoding(XString& out) {
     getText([](const MimeMessage2& entity) { return entity.getContentEncoding(); }, true, out);
 }
 
-void ClsMime::put_Encoding(const XString& encoding) { putText(&MimeMessage2::setContentEncoding, encoding); }
+bool ClsMime::isBodyEncoding(const XString& name, LogBase& log) {
+    StringBuffer text(name.getUtf8());
+    text.trim2();
+    return mimetext::isOneOf(text.getString(), {"", "7bit", "8bit", "binary", "base64", "quoted-printable", "uuencode",
+                                                "x-uuencode", "x-uue"}) ||
+           failWithName(log, name.getUtf8(), "encoding of a MIME body",
+                        "\"base64\", \"quoted-printable\", \"7bit\", \"8bit\" and \"binary\"");
+}
+
+void ClsMime::put_Encoding(const XString& encoding) {
+    CritSecExitor lock(this);
+    if (isBodyEncoding(encoding, m_log)) putText(&MimeMessage2::setContentEncoding, encoding);
+}
 
 void ClsMime::get_Filename(XString& out) {
     getText([](const MimeMessage2& entity) { return entity.getMimeFilename(); }, false, out);

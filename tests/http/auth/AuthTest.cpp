@@ -22,6 +22,9 @@ TEST(OAuth1Object, PublishedSignature) {
     EXPECT_TRUE(oauth.regenNonce(oauth.mlog()) && get(oauth, &ClsOAuth1::get_Nonce).size() == 6);
     oauth.put_SignatureMethod(X("RSA-SHA256"));
     EXPECT_FALSE(oauth.Generate() || oauth.RemoveParam(X("never")));
+    oauth.put_SignatureMethod(X("RSA-SHA512"));
+    EXPECT_FALSE(oauth.Generate());
+    EXPECT_TRUE(has(lastErrorText(oauth), "\"RSA-SHA512\" names no "));
 }
 
 TEST(AzureSas, LinesTokenAndKey) {

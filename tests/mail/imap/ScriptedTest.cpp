@@ -59,6 +59,17 @@ TEST(ImapScriptedPeer, ThePasswordGoesOnlyWhereTheServerWantsIt) {
     }
 }
 
+TEST(ImapScriptedPeer, AnUnknownLoginMethodSendsNoPassword) {
+    const ScriptedServer server(imapScript({"* OK hi|"}));
+    const ImapClient client(server.port());
+    client->put_AuthMethod(Text("CRAM-MD6"));
+    ASSERT_TRUE(client.connect());
+    EXPECT_FALSE(client.login() || client->IsLoggedIn());
+    EXPECT_TRUE(has(client.log(), "\"CRAM-MD6\" names no login method"));
+    client->Disconnect(nullptr);
+    EXPECT_EQ(server.receivedInAll(), "");
+}
+
 TEST(ImapScriptedPeer, NoArgumentBecomesACommand) {
     const std::string refusal = "* 3 EXISTS|@ NO no|";
     const ScriptedServer server(afterSelect({refusal, refusal, refusal, refusal}));

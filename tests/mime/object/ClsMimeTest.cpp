@@ -221,3 +221,11 @@ TEST(ClsMime, FieldsSurviveAsXml) {
     EXPECT_EQ(copy.field("From"), "\"Lee, Ann\" <a@x>");
     EXPECT_EQ(copy.field("Reply-To"), "<b@x>,\t\"Cy\" <c@x>");
 }
+
+TEST(ClsMime, AnUnknownBodyEncodingIsRefused) {
+    Mime mime("Content-Transfer-Encoding: base64\r\n\r\naGk=");
+    mime.put_Encoding(x("qqq"));
+    EXPECT_FALSE(mime.SetBodyFromEncoded(x("qqq"), x("eA==")));
+    EXPECT_NE(mime.log().find("\"qqq\" names no "), std::string::npos);
+    EXPECT_EQ(mime.field("Content-Transfer-Encoding") + bodyOf(mime), "base64hi");
+}

@@ -162,6 +162,15 @@ TEST(TlsChannelPeer, WhatIsBrokenMustBeNamedAtBothEnds) {
     }
 }
 
+TEST(TlsChannelPeer, AnUnknownVersionIsNotReplacedByTheDefault) {
+    for (const auto& [name, isKnown] : {std::pair("TLSv1.2", true), {"TLS 1.4 or higher", false}}) {
+        Pair pair("");
+        pair.client.options.put_SslProtocol(XString(name));
+        EXPECT_EQ(pair.shakeHands(), isKnown) << pair.client.text();
+        EXPECT_EQ(pair.client.logged("\"TLS 1.4 or higher\" names no "), !isKnown) << pair.client.text();
+    }
+}
+
 TEST(TlsChannelPeer, AServerThatCouldDoBetterSaysSoInItsRandom) {
     const std::tuple<const char*, const char*, bool> rows[] = {
         {"", "TLS 1.1", true}, {"", "TLS 1.2", false}, {"TLS 1.1 or lower", "TLS 1.1", false}};

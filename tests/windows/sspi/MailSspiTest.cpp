@@ -111,7 +111,7 @@ TEST(ImapSspi, ServesAnEmptyOrDefaultLogin) {
          "logged on",
          "AUTHENTICATE NTLM|NTLM()|*|",
          ""},
-        {"default", "NTLM", P::kDone, {"* OK|", "@ OK|"}, "", "", "default"},
+        {"default", "NTLM", P::kDone, {"* OK|", "@ OK|"}, "", "", ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);

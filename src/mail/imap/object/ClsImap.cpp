@@ -120,7 +120,8 @@ void ClsImap::putText(const XString& text, StringBuffer& field) {
 
 void ClsImap::put_AuthMethod(const XString& text) {
     putText(text, m_authMethod);
-    m_choosesAuthMethod = text.isEmpty();
+    m_authMethod.trim2();
+    m_choosesAuthMethod = m_authMethod.getSize() == 0;
 }
 
 void ClsImap::get_LastResponseCode(XString& out) const {
@@ -297,6 +298,10 @@ bool ClsImap::isPreauthenticated() const {
 // AuthMethod, unless that shows the password to others and there is something better. False when the server takes none.
 bool ClsImap::chooseAuthMethod(Call& call, StringBuffer& method) {
     method = m_authMethod;
+    if (!mimetext::isOneOf(method.getString(), {"", "LOGIN", "PLAIN", "CRAM-MD5", "DIGEST-MD5", "NTLM"}) &&
+        !method.containsSubstringNoCase("OAUTH2"))
+        return failWithName(call.log, method.getString(), "login method",
+                            "\"LOGIN\", \"PLAIN\", \"CRAM-MD5\", \"DIGEST-MD5\", \"NTLM\", \"XOAUTH2\" and \"NONE\"");
     const bool sendsPassword = !mimetext::isOneOf(m_authMethod.getString(), {"CRAM-MD5", "DIGEST-MD5", "NTLM"}) &&
                                !m_authMethod.containsSubstringNoCase("OAUTH2");
     if (!sendsPassword || !m_imap.socket()) return true;
@@ -338,7 +343,7 @@ bool ClsImap::loginX(Call& call, const XString& user, const XString& password) {
     m_loggedInUser.clear();
     if (!chooseAuthMethod(call, method)) return false;
     if (!method.equalsIgnoreCase(m_authMethod)) call.log.LogDataSb("authMethod", method);
-    bool ok = false, usesLogin = false;
+    bool ok = false;
     m_loggedInUser.setString(user.getUtf8());
     if (method.equalsIgnoreCase("CRAM-MD5"))
         ok = m_imap.authenticateCramMd5(login, call.io);
@@ -349,19 +354,17 @@ bool ClsImap::loginX(Call& call, const XString& user, const XString& password) {
     else if (method.containsSubstringNoCase("OAUTH2"))
         ok = m_imap.xoauth2Imap(login, call.io);
     else if (method.equalsIgnoreCase("NTLM"))
-        ok = authenticateNTLM(login, usesLogin, call.io);
+        ok = authenticateNTLM(login, call.io);
     else
-        usesLogin = true;
-    if (usesLogin) ok = m_imap.loginImap(login, call.io);
+        ok = m_imap.loginImap(login, call.io);
     if (!ok) m_loggedInUser.clear();
     return call.heard(ok);
 }
 
-bool ClsImap::authenticateNTLM(const ImapLogin& login, bool& retryWithLogin, const ImapIo& io) {
+bool ClsImap::authenticateNTLM(const ImapLogin& login, const ImapIo& io) {
     if (ZelvaneSSPI::isMeantBy(login.user)) {
         io.log.LogInfo("Using MS SSPI NTLM...");
-        retryWithLogin = !ZelvaneSSPI::hasPackage("NTLM");
-        if (retryWithLogin) return failWith(io.log, "NTLM package not found.");
+        if (!ZelvaneSSPI::hasPackage("NTLM")) return failWith(io.log, "NTLM package not found.");
         if (login.user.isEmpty()) m_loggedInUser.setString("NTLM_default");
         return m_imap.authenticateNtlmSspi(login, io);
     }

@@ -228,7 +228,7 @@ class ClsImap : public _clsTls {
     bool isPreauthenticated() const;
     bool chooseAuthMethod(Call& call, StringBuffer& method);
     bool loginX(Call& call, const XString& user, const XString& password);
-    bool authenticateNTLM(const ImapLogin& login, bool& retryWithLogin, const ImapIo& io);
+    bool authenticateNTLM(const ImapLogin& login, const ImapIo& io);
     bool sendRawCommandInner(Call& call, const XString& command);
 
     template <class Attempt>
