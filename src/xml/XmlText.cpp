@@ -23,14 +23,14 @@ bool isXmlNameCharacter(uint32_t c, bool isFirst) {
 
 bool replaceXmlName(const char* name, StringBuffer& out) {
     const char* end = name;
-    while (static_cast<signed char>(*end) > 0) ++end;
+    while (static_cast<signed char>(*end) > 0 && isXmlNameByte(*end)) ++end;
     if (!*end && !needsXmlNamePrefix(*name)) return false;
     out.weakClear();
     end += strlen(end);
     for (const char* p = name; p != end;) {
         const char* const at = p;
         const uint32_t c = nextUtf8Char(p, end);
-        if (c >= 0x80 && !isXmlNameCharacter(c, false)) continue;
+        if (c < 0x80 ? !isXmlNameByte(*at) : !isXmlNameCharacter(c, false)) continue;
         const bool mayBegin = c < 0x80 ? !needsXmlNamePrefix(*at) : isXmlNameCharacter(c, true);
         if (out.getSize() == 0 && !mayBegin) out.appendChar('A');
         out.appendN(at, static_cast<unsigned int>(p - at));

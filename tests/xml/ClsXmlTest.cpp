@@ -319,6 +319,22 @@ TEST(ClsXml, WritesWhatXmlAllows) {
         xml->RemoveChild(X(name));
     }
     EXPECT_EQ(written(xml), "<r m=\"2\"><m>2</m></r>");
+
+    xml = load("<r/>");
+    const X words("two w\u00F6rds");
+    EXPECT_TRUE(xml->UpdateAttribute(words, X("1")) && xml->HasAttribute(words) &&
+                xml->HasAttrWithValue(words, X("1")));
+    xml->NewChild2(words, X("1"));
+    xml->NewChild2(words, X("2"));
+    EXPECT_EQ(xml->GetChildIntValue(words), 1);
+    EXPECT_EQ(xml->GetChildIntValue(X("two w\u00F6rds[1]")), 2);
+    EXPECT_EQ(xml->NumChildrenHavingTag(words), 2);
+    xml->UpdateChildContent(words, X("3"));
+    EXPECT_EQ(written(xml),
+              "<r twow\u00F6rds=\"1\"><two_w\u00F6rds>3</two_w\u00F6rds><two_w\u00F6rds>2</two_w\u00F6rds></r>");
+    xml->RemoveAttribute(words);
+    xml->RemoveChild(words);
+    EXPECT_EQ(written(xml), "<r/>");
 }
 
 // Each member that makes or names an element or an attribute.
@@ -404,6 +420,18 @@ TEST(ClsXml, SearchesFromWhereItWas) {
 }
 
 // ---- Texts, bytes and files ----
+
+// As everywhere, what should be UTF-8 and isn't.
+TEST(ClsXml, TakesOtherBytesForWindows1252) {
+    TempDir dir;
+    for (const char* declaration : {"", "<?xml version='1.0'?>", "<?xml version='1.0' encoding='utf-8'?>"}) {
+        const std::string text = declaration + std::string("<b>M\xFCller \x80</b>");
+        const X path(dir.write("a.xml", text).c_str());
+        XmlHandle xml = load("<old/>");
+        EXPECT_TRUE(xml->LoadXmlFile(path) && xml->contentEquals("M\u00FCller \u20AC")) << text;
+        EXPECT_TRUE(xml->LoadXml(path) && xml->contentEquals("M\u00FCller \u20AC")) << text;
+    }
+}
 
 TEST(ClsXml, ReadsOnlyNamedFiles) {
     TempDir dir;

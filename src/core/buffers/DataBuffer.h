@@ -236,7 +236,7 @@ class DataBuffer : public ZelvaneObject {
     int detectObviousCodePage() const;
     // Whether bytes declared as `codePage` look like UTF-8 and don't convert from that code page.
     bool isReallyUtf8(int codePage) const;
-    // By byte-order mark, zero bytes or the XML declaration. False only when there is no data.
+    // By byte-order mark, zero bytes or the XML declaration; else from UTF-8 or Windows-1252. False only without data.
     bool convertXmlToUtf8(LogBase& log);
     bool getXmlCharset(StringBuffer& out) const;
     static bool getXmlCharset2(const char* text, StringBuffer& out);

@@ -8,6 +8,7 @@
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
 
@@ -78,10 +79,15 @@ bool DataBuffer::convertXmlToUtf8(LogBase& log) {
     if (beginsWith("\xEF\xBB\xBF", 3)) return removeChunk(0, 3);
     if (unicodeToUtf8(*this, log)) return true;
 
+    constexpr int kWindows1252 = 1252;
     StringBuffer charset;
-    if (!declaredCharset(reinterpret_cast<const char*>(m_data), m_size, charset)) return true;
-    const int codePage = CharsetNaming::GetCodePage(charset);
-    if (codePage == 0 || codePage == kUtf8 || !isAsciiBased(codePage)) return true;
+    declaredCharset(reinterpret_cast<const char*>(m_data), m_size, charset);
+    int codePage = charset.getSize() ? CharsetNaming::GetCodePage(charset) : kUtf8;
+    if (codePage == 0 || codePage == kUtf8 || !isAsciiBased(codePage)) {
+        if (_zvUtf::isValidUtf8(m_data, m_size, m_size)) return true;
+        codePage = kWindows1252;
+        charset.setString("windows-1252");
+    }
     if (log.m_verboseLogging) log.LogDataSb("convertFromCharset", charset);
     DataBuffer utf8;
     if (convertText(codePage, kUtf8, m_data, m_size, utf8, &log) || !utf8.empty()) takeData(utf8);

@@ -206,7 +206,8 @@ bool TreeNode::hasAttributeWithValue(const char* name, const char* value) const 
     for (const Item* item = m_attributes->begin(); item != m_attributes->end(); item = item->next()) {
         if (strcmp(item->name(), name) == 0 && strcmp(item->value(), value) == 0) return true;
     }
-    return false;
+    StringBuffer asWritten;
+    return replaceXmlName(name, asWritten) && hasAttributeWithValue(asWritten.getString(), value);
 }
 
 bool TreeNode::hasMatchingAttribute(const char* name, bool caseSensitive, const char* pattern) const {

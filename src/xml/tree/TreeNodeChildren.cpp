@@ -1,4 +1,5 @@
 #include "core/strings/StringPair.h"
+#include "xml/text/XmlSlice.h"
 #include "xml/tree/TreeIndex.h"
 #include "xml/tree/TreeNode.h"
 #include "xml/XmlText.h"
@@ -33,9 +34,17 @@ int TreeNode::getMyIndex() const {
 
 TreeNode* TreeNode::getChild(const char* tag) const {
     if (!tag) return nullptr;
-    TreeNode* const found = findChild(tag);
+    TreeNode* found = findChild(tag);
     StringBuffer asWritten;
     if (found || !replaceXmlName(tag, asWritten)) return found;
+    // Some of those who create elements write "_" for a blank.
+    if (strchr(tag, ' ')) {
+        StringBuffer joined(tag);
+        joined.trim2();
+        joined.replaceCharAnsi(' ', '_');
+        found = getChild(joined.getString());
+        if (found) return found;
+    }
     return asWritten.isIncomplete() ? nullptr : findChild(asWritten.getString());
 }
 
@@ -78,7 +87,14 @@ TreeNode* TreeNode::getChildWithAttr(const char* tag, const char* name, const ch
     return nullptr;
 }
 
+// Of a name that no tag can be: the tag of the child that was created with it.
+static const char* tagOfChildren(const TreeNode& parent, const char* tag) {
+    const TreeNode* const child = !tag || XmlSlice(tag).isName() ? nullptr : parent.getChild(tag);
+    return child && !TreeNode::hasAnyPrefix(tag) ? child->getTag() : tag;
+}
+
 int TreeNode::numChildrenHavingTag(const char* tag) const {
+    tag = tagOfChildren(*this, tag);
     // Loops ask for it in every round.
     TreeIndex* lookup = tag && m_numChildren > TreeIndex::kMinNumber ? info()->index() : nullptr;
     if (const int known = lookup ? lookup->count(this, tag) : -1; known >= 0) return known;
@@ -91,6 +107,7 @@ int TreeNode::numChildrenHavingTag(const char* tag) const {
 
 TreeNode* TreeNode::getNthChildWithTag(int n, const char* tag) const {
     if (n < 0 || !tag || static_cast<uint32_t>(n) >= m_numChildren) return nullptr;
+    tag = tagOfChildren(*this, tag);
     if (TreeIndex* lookup = m_numChildren > TreeIndex::kMinNumber ? info()->index() : nullptr) {
         return lookup->child(this, tag, static_cast<uint32_t>(n));
     }

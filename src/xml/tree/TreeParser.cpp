@@ -32,6 +32,18 @@ static const char* skipName(const char* p, const char* end) {
 
 static bool isNameEnd(const char* p, const char* end) { return p == end || isXmlSpace(*p) || *p == '/' || *p == '>'; }
 
+// Where a "<" stands for itself. Stored cookies have tags that begin like a number; these end before the next "<".
+static bool isLessThan(const char* p, const char* end) {
+    if (end - p < 2) return false;
+    const char first = p[1];
+    if (!isXmlNameByte(first)) return first != '/' && first != '!' && first != '?';
+    if (!needsXmlNamePrefix(first)) return false;
+    p = skipName(p + 1, end);
+    if (!isNameEnd(p, end)) return true;
+    while (p != end && *p != '<' && *p != '>') ++p;
+    return p == end || *p == '<';
+}
+
 static const char* findAny(const char* p, const char* end, const char* set) {
     while (p != end && !strchr(set, *p)) ++p;
     return p;
@@ -426,8 +438,16 @@ XmlSlice TreeParser::readFirstText() {
 void TreeParser::readContent() {
     while (m_p != m_end && !m_failed) {
         if (*m_p != '<') addRun(nextRun());
-        if (!isAtCdata()) return;
-        readCdata();
+        if (isAtCdata()) {
+            readCdata();
+        } else if (isLessThan(m_p, m_end)) {
+            static const char kReference[] = "&lt;";
+            const char* const end = kReference + strlen(kReference);
+            addRun({kReference, {kReference, end}, end});
+            ++m_p;
+        } else {
+            return;
+        }
     }
 }
 

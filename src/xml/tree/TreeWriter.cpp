@@ -4,6 +4,7 @@
 
 #include "core/platform/Portable.h"
 #include "core/strings/Indentation.h"
+#include "xml/text/XmlMarkup.h"
 #include "xml/tree/TreeNode.h"
 #include "xml/tree/TreeStream.h"
 
@@ -135,8 +136,7 @@ class TreeWriter {
         if (node->getCdata() && node->m_contentSize) {
             if (!writeCdata(node->m_content, node->m_contentSize)) return false;
         } else if (node->m_contentSize) {
-            if (!m_out.reserve(node->m_contentSize)) return false;
-            m_out.put(node->m_content, node->m_contentSize);
+            if (!writeText(node->m_content, node->m_contentSize)) return false;
         }
         return node->m_firstChild || writeEnd(node, 0);
     }
@@ -174,6 +174,27 @@ class TreeWriter {
             m_out.put('"');
         }
         return m_out.reserve(kMaxMarkup);
+    }
+
+    // References stay; any other "&" becomes one.
+    bool writeText(const char* text, size_t size) {
+        const char* const end = text + size;
+        for (const char* p = text;; ++p) {
+            p = xmlFind(p, end, '&');
+            if (p != end && isReference(p + 1, end)) continue;
+            const size_t pieceSize = static_cast<size_t>(p - text);
+            if (!m_out.reserve(uint64_t{pieceSize} + kMaxMarkup)) return false;
+            m_out.put(text, pieceSize);
+            if (p == end) return true;
+            m_out.put("&amp;");
+            text = p + 1;
+        }
+    }
+    static bool isReference(const char* p, const char* end) {
+        if (p != end && *p == '#') ++p;
+        const char* const name = p;
+        while (p != end && isXmlNameByte(*p)) ++p;
+        return p != name && p != end && *p == ';' && (name[-1] == '#' || !needsXmlNamePrefix(*name));
     }
 
     // "]]>" would end the section, so it is divided between two.

@@ -88,7 +88,7 @@ TEST(DataBufferText, XmlBecomesUtf8) {
         {latin + "\xE9", latin + "\xC3\xA9"},
         {utf16 + "\xC3\xA9", utf16 + "\xC3\xA9"},
         {"<?xml encoding='utf-16le'?>\xC3\xA9", "<?xml encoding='utf-16le'?>\xC3\xA9"},
-        {"<a>\xE9</a>", "<a>\xE9</a>"},
+        {"<a>\xE9</a>", "<a>\xC3\xA9</a>"},
     };
     for (auto& c : cases) {
         EXPECT_EQ(edited(c[0], [&log](DataBuffer& b) { EXPECT_TRUE(b.convertXmlToUtf8(log)); }), c[1]);

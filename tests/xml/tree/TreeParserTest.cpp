@@ -40,7 +40,12 @@ TEST(TreeParser, TakesWhatItCan) {
         {"<a><b></a></b>", "<a><b/></a>"},
         {"<a><b></a <c></b></a>x", "<a><b/><c/></a>"},
         {"< a (b)/>", "<a b=\"\"/>"},
-        {"<a#b?c><><//>x</a>", "<abc>x<nothing/></abc>"},
+        {"<a#b?c><b/>x</a>", "<abc>x<b/></abc>"},
+        {"<a><1b c='1'>x</1b></a>", "<a><1b c=\"1\">x</1b></a>"},
+        // A "<" or "&" that begins nothing is text.
+        {"<b>1 < 2</b>", "<b>1 &lt; 2</b>"},
+        {"<b>1<2 & 3 &4; &&#5;<>=<c/> <- d<</b>", "<b>1&lt;2 &amp; 3 &amp;4; &amp;&#5;&lt;>= &lt;- d&lt;<c/></b>"},
+        {"<b><![CDATA[1]]> < 2</b>", "<b><![CDATA[1 < 2]]></b>"},
         {"<a>x", "<a>x</a>"},
         {"<r>  ", "<r/>"},
         {"<r><a", "<r/>"},
