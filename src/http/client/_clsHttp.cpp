@@ -183,10 +183,10 @@ void _clsHttp::clearLastResult() {
     m_lastResponseBody.clear();
 }
 
-bool _clsHttp::checkLastStatus(LogBase& log) const {
+bool _clsHttp::checkLastStatus(LogBase& log, int wanted) const {
     constexpr int kUnauthorized = 401;
     const int status = m_lastResult.getStatusCode();
-    if (status < 400) return true;
+    if (wanted != 0 ? status == wanted : status < 400) return true;
     log.LogDataLong("responseStatus", status);
     StringBuffer cause(status == kUnauthorized ? "The server wants a valid login: " : "The server has answered: ");
     cause.append(status);

@@ -102,7 +102,7 @@ class _clsHttp : public _clsTls {
     static constexpr int kUrlVariableMode = 4;               // of variableSubstitute
 
     void copyText(const XString& from, XString& to) const;
-    bool checkLastStatus(LogBase& log) const;  // that it is below 400
+    bool checkLastStatus(LogBase& log, int wanted = 0) const;  // 0: any below 400
 
     HttpResult m_lastResult;
     XString m_lastResponseBody;

@@ -141,7 +141,7 @@ bool ClsHttp::S3_ListBucketObjects(const XString& bucketAndQuery, XString& out, 
         }
     }
     return call.ends(request.setBucket(bucket, m_log) && s3_requestText(request, out, progress) &&
-                     m_lastResult.getStatusCode() == 200);
+                     checkLastStatus(m_log, 200));
 }
 
 bool ClsHttp::S3_CreateBucket(const XString& bucket, ProgressEvent* progress) {
@@ -164,7 +164,7 @@ bool ClsHttp::s3_delete(const S3Request& request, ProgressEvent* progress) {
     const bool ok = s3_requestText(request, body, progress);
     logLastResponseHeader();
     m_log.LogDataX("responseBody", body);
-    return ok && m_lastResult.getStatusCode() == 204;
+    return ok && checkLastStatus(m_log, 204);
 }
 
 bool ClsHttp::S3_DeleteBucket(const XString& bucket, ProgressEvent* progress) {

@@ -29,7 +29,7 @@ bool ClsHttp::s3__downloadData(const char* verb, const XString& bucket, const XS
                         return quickRequestDb(verb, url, out, progress, m_log);
                     });
     if (m_lastResult.getStatusCode() >= 300) s3_takeErrorBody(out);
-    return ok && m_lastResult.getStatusCode() == 200;
+    return ok && checkLastStatus(m_log, 200);
 }
 
 int ClsHttp::S3_FileExists(const XString& bucket, const XString& object, ProgressEvent* progress) {
@@ -122,7 +122,7 @@ bool ClsHttp::s3__uploadData(const char* path, const DataBuffer& bytes, const XS
         return binaryRequestX("PUT", url, kAsWritten, {bytes, request.contentType.getString(), {}, path}, answer,
                               progress);
     });
-    if (ok && m_lastResult.getStatusCode() == 200) return true;
+    if (ok && checkLastStatus(m_log, 200)) return true;
     DataBuffer errorBody;
     errorBody.borrowData(answer.getUtf8(), answer.getSizeUtf8());
     checkSetAwsTimeSkew(errorBody);

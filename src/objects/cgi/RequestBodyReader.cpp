@@ -34,7 +34,7 @@ bool RequestBodyReader::receive() {
 
 void RequestBodyReader::explain(LogBase& log) const {
     if (!m_ranOut) return;
-    log.LogError(m_abort ? "Aborted by application." : "The request ended too early.");
+    log.LogData("cause", m_abort ? "Aborted by application." : "The request ended too early.");
     log.LogDataInt64("numBytesMissing", static_cast<int64_t>(m_unread));
 }
 

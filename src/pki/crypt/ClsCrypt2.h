@@ -127,7 +127,8 @@ class ClsCrypt2 : public ClsBase,
                 int iterations, int numBits, const XString& encoding, XString& out);
     bool Pbkdf2(const XString& password, const XString& charset, const XString& hashAlg, const XString& salt,
                 int iterations, int numBits, const XString& encoding, XString& out);
-    // Until another key is set, data that begins with "Salted__" is then decrypted as `openssl enc` does.
+    // Until another key is set, data that begins with "Salted__" is then decrypted as `openssl enc` does without
+    // -pbkdf2. ZvDecryptFile doesn't look for that.
     bool SetSecretKeyViaPassword(const XString& password);
     bool GenerateSecretKey(const XString& password, DataBuffer& out);
     bool GenEncodedSecretKey(const XString& password, const XString& encoding, XString& out);
@@ -352,6 +353,7 @@ class ClsCrypt2 : public ClsBase,
     bool replaceByFormer(DataBuffer& part) const;
     bool generateSecretKey(const XString& password, DataBuffer& out);
     bool checkOpenSslEnc(DataBuffer& borrowed);
+    bool decryptOpenSslEnd(Piece piece, const DataBuffer& in, DataBuffer& out);
     bool cryptPbes(bool encrypt, const DataBuffer& in, DataBuffer& out);
     bool wrapKey(const char* method, bool wrap, const XString& wrappingKey, const XString& key, const XString& encoding,
                  XString& out);
@@ -419,6 +421,7 @@ class ClsCrypt2 : public ClsBase,
     DataBuffer m_secureKey;  // under which m_viaPassword and m_decryptKey are kept
     zvSecureString m_viaPassword;
     bool m_keyIsFromPassword = false;
+    bool m_isOpenSslEnc = false;  // what is decrypted, perhaps in pieces
     XBurnAfterUsing m_pbesPassword;
     XString m_pbesAlgorithm{"des"};
     DataBuffer m_salt;

@@ -129,12 +129,33 @@ bool ClsCrypt2::crypt(bool encrypt, Piece piece, const DataBuffer& in, DataBuffe
 
     LogContextExitor context(m_log, encrypt ? "encryptBytesNew" : "decryptBytesNew");
     if (!checkCipherAndMode(encrypt)) return false;
-    if (encrypt || !piece.first || !m_keyIsFromPassword) return cryptSymmetric(encrypt, piece, in, out);
+    if (encrypt) return cryptSymmetric(true, piece, in, out);
 
     DataBuffer cipherText;
     cipherText.borrowData(in.getData2(), in.getSize());
-    if (checkOpenSslEnc(cipherText)) return cryptSymmetric(false, piece, cipherText, out);
-    return failWith(m_log, "Unable to decrypt OpenSSL enc encrypted data.");
+    if (piece.first) {
+        if (m_keyIsFromPassword && !checkOpenSslEnc(cipherText))
+            return failWith(m_log, "Unable to decrypt OpenSSL enc encrypted data.");
+        m_isOpenSslEnc = cipherText.getSize() < in.getSize();
+    }
+    return m_isOpenSslEnc && piece.last ? decryptOpenSslEnd(piece, cipherText, out)
+                                        : cryptSymmetric(false, piece, cipherText, out);
+}
+
+// `openssl enc` always pads. Of other data a missing padding tells nothing: earlier versions wrote some without.
+bool ClsCrypt2::decryptOpenSslEnd(Piece piece, const DataBuffer& in, DataBuffer& out) {
+    m_isOpenSslEnc = false;
+    const unsigned int held = piece.first ? 0 : m_chunkCtx.m_carry.getSize();
+    const unsigned int start = out.getSize(), size = held + in.getSize();
+    if (!cryptSymmetric(false, piece, in, out)) return false;
+    _zvCrypt* cipher = _zvCrypt::createNewCrypt(m_cryptAlgorithm);
+    ObjectOwner owner;
+    owner.m_object = cipher;
+    const bool isPadded = cipher && cipher->endsWithPadding(m_symSettings) && (piece.first || size > 0);
+    return !isPadded || out.getSize() - start < size ||
+           failWith(m_log,
+                    "The padding is wrong: the password, HashAlgorithm or KeyLength is another one, the data are "
+                    "damaged, or they were encrypted with -pbkdf2.");
 }
 
 bool ClsCrypt2::encryptBytesNew(const DataBuffer& in, DataBuffer& out) {

@@ -52,8 +52,10 @@ TEST(S3, OutcomesAndWhatIsLeftBehind) {
     EXPECT_FALSE(has(lastErrorText(http), "Signature=") || has(s3.requests.at(0), "own"));
     EXPECT_FALSE(http.S3_DownloadString(X("b"), X("o"), X("utf-8"), text, nullptr));
     EXPECT_TRUE(text.isEmpty() && get(http, &ClsHttp::get_LastResponseBody) == "<Error/>");
+    EXPECT_TRUE(has(lastErrorText(http), "cause: The server has answered: 404 No"));
     EXPECT_EQ(http.S3_FileExists(X("b"), X("o"), nullptr), 0);
     EXPECT_FALSE(http.S3_DeleteObject(X("b"), X("o"), nullptr));
+    EXPECT_TRUE(has(lastErrorText(http), "cause: The server has answered: 200 OK"));
     EXPECT_FALSE(http.S3_DownloadBytes(X("b"), X("o"), bytes, nullptr));
     EXPECT_EQ(http.S3_FileExists(X("b"), X("o"), nullptr), 1);
     EXPECT_EQ(http.S3_FileExists(X("?"), X("o"), nullptr), -1);

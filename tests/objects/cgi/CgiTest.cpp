@@ -182,6 +182,10 @@ TEST(Cgi, RequestsThatCantBeRead) {
         cgi->put_UploadDir(X("<null>"));
         EXPECT_FALSE(cgi->ReadRequest());
         EXPECT_NE(cgi.log().find(c.message), std::string::npos) << cgi.log();
+        const std::string log = cgi.log(), early = "cause: The request ended too early.";
+        if (log.find("numBytesMissing") != std::string::npos) {
+            EXPECT_GT(log.rfind(early), log.rfind("numBytesMissing")) << log;
+        }
     }
 }
 

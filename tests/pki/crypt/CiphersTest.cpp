@@ -203,6 +203,10 @@ TEST(CryptPasswords, SaltedDataOfThePeerNeedsAPassword) {
     EXPECT_EQ(crypt.decrypt(salted), plain);
     EXPECT_EQ(asStream(crypt, false, salted, 5), plain);
     EXPECT_EQ(crypt.decrypt(salted.substr(0, 12)), "failed");
+    for (const size_t size : {16, 48}) {  // the padding is missing
+        EXPECT_EQ(crypt.decrypt(salted.substr(0, size)), "failed");
+        EXPECT_EQ(asStream(crypt, false, salted.substr(0, size), 5), "failed");
+    }
 
     set(crypt, "aes", "cbc");
     crypt.decrypt(salted);
