@@ -1,6 +1,7 @@
 // Where references lead, and getting what is there.
 #include <algorithm>
 
+#include "core/codings/_zvUrlEncode.h"
 #include "core/files/_zvFilePath.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
@@ -50,18 +51,23 @@ const char* pathOf(const char* url) {
     return slashes ? strchr(slashes + 2, '/') : nullptr;
 }
 
-bool readFile(StringBuffer path, const StringBuffer& localDir, DataBuffer& bytes, StringBuffer& location,
-              LogBase& log) {
-    const bool isRelative = localDir.getSize() > 0 && !_zvFilePath::IsAbsolutePath(path.getString());
-    if (isRelative) path.prepend(localDir.getString());
-    log.LogDataSb(isRelative ? "loadingFile1" : "loadingFile2", path);
-    bool ok = bytes.loadFileUtf8(path.getString(), &log);
-    if (!ok && path.replaceAllOccurances("%20", " ") > 0) {
-        log.LogDataSb(isRelative ? "loadingFile1a" : "loadingFile2a", path);
-        ok = bytes.loadFileUtf8(path.getString(), &log);
+// The name may be written as in a URL: percent-encoded, and with a query behind it.
+bool readFile(const char* name, const StringBuffer& localDir, DataBuffer& bytes, StringBuffer& location, LogBase& log) {
+    const bool isRelative = localDir.getSize() > 0 && !_zvFilePath::IsAbsolutePath(name);
+    const StringBuffer bare = withoutQuery(name);
+    StringBuffer decoded, bareDecoded;
+    _zvUrlEncode::percentDecode(name, static_cast<unsigned int>(strlen(name)), decoded);
+    _zvUrlEncode::percentDecode(bare.getString(), bare.getSize(), bareDecoded);
+    const char* tried = "";
+    for (const char* const form : {name, decoded.getString(), bareDecoded.getString()}) {
+        if (strcmp(form, tried) == 0) continue;
+        tried = form;
+        location = isRelative ? localDir : StringBuffer();
+        location.append(form);
+        log.LogDataSb(isRelative ? "loadingFile1" : "loadingFile2", location);
+        if (bytes.loadFileUtf8(location.getString(), &log)) return true;
     }
-    location = path;
-    return ok;
+    return false;
 }
 
 }  // namespace

@@ -20,6 +20,7 @@
 #include "pki/keys/MethodCall.h"
 #include "pki/x509/X509Oids.h"
 #include "pki/x509/X509Signature.h"
+#include "pki/x509/ZelvaneX509.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/rsa/rsa_key.h"
 
@@ -28,6 +29,9 @@ namespace {
 constexpr char kExtensionRequest[] = "1.2.840.113549.1.9.14";
 constexpr char kRsaEncryption[] = "1.2.840.113549.1.1.1", kEcPublicKey[] = "1.2.840.10045.2.1";
 constexpr unsigned char kAttributes = BerSlice::constructedTag(0);
+
+// The kinds of a GeneralName.
+enum : unsigned char { kRfc822Name = 1, kDnsName = 2, kDirectoryName = 4, kUri = 6, kIpAddress = 7, kRegisteredId = 8 };
 
 // SEQUENCE { SEQUENCE { version, subject, key, [0] attributes }, algorithm, signature }
 BerSlice subjectOf(const DataBuffer& request) { return BerSlice(request).first().find(BerSlice::kSequence); }
@@ -53,6 +57,14 @@ bool putInto(const BerSlice& list, unsigned char identifier, const BerSlice& old
     return DerFrame(der).wrap(identifier).finish();
 }
 
+// A name from a list of alternative names.
+bool appendReadable(const BerSlice& name, StringBuffer& out) {
+    if (name.is(BerSlice::primitiveTag(kRegisteredId)))
+        return oidOctetsToText(name.content(), name.contentSize(), false, out);
+    if (name.is(BerSlice::primitiveTag(kIpAddress))) return ZelvaneX509::appendIpAddress(name, out);
+    return name.getText(out);
+}
+
 bool parseIpv4(const char* text, DataBuffer& out) {
     for (const char end : {'.', '.', '.', '\0'}) {
         const char* start = text;
@@ -66,14 +78,6 @@ bool parseIpv4(const char* text, DataBuffer& out) {
 
 // Appends a GeneralName; an unknown type is a DNS name.
 bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, DataBuffer& out, LogBase& log) {
-    enum : unsigned char {
-        kRfc822Name = 1,
-        kDnsName = 2,
-        kDirectoryName = 4,
-        kUri = 6,
-        kIpAddress = 7,
-        kRegisteredId = 8
-    };
     DataBuffer name;
     unsigned char identifier;
     if (type.equals("othername") || type.equals("x400address") || type.equals("edipartyname")) {
@@ -173,8 +177,10 @@ bool ClsCsr::getExtensionNames(const char* oid, XString& out) {
     const char* separator = "";
     for (const BerSlice& name : names) {
         if (name.asnClass() != Asn1::kContextSpecific || name.isConstructed()) continue;
+        StringBuffer text;
+        if (!appendReadable(name, text)) continue;
         out.appendUtf8(separator);
-        out.appendUtf8N(reinterpret_cast<const char*>(name.content()), name.contentSize());
+        out.appendUtf8(text.getString());
         separator = ",";
     }
     return static_cast<bool>(names.first());

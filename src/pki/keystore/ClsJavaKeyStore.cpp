@@ -231,14 +231,14 @@ bool ClsJavaKeyStore::copyEntries(const XString& password, AddKey addKey, AddCer
         keyOwner.m_object = key;
         chainOwner.m_object = chain;
         if (!key) logPassedOver(*privateKeyAt(i), m_log);
-        if (!chain || (key && !addKey(*key, *chain))) return false;
+        if (!chain || (key && !addKey(*key, *chain, privateKeyAt(i)->m_alias))) return false;
         anyEntry |= key != nullptr;
     }
     if (!anyEntry) return failWith(m_log, "The password opens none of the private keys.");
     for (int i = 0; i < m_trustedCerts.getSize(); ++i) {
         Certificate* cert = trustedCertAt(i)->newCertificate(m_log);
         const RefCountedObjectOwner owner(cert);
-        if (!cert || !addCert(cert)) return false;
+        if (!cert || !addCert(cert, trustedCertAt(i)->m_alias)) return false;
     }
     return true;
 }
@@ -251,15 +251,21 @@ void ClsJavaKeyStore::logPassedOver(const JksEntry& entry, LogBase& log) {
 ClsPem* ClsJavaKeyStore::ToPem(const XString& password) {
     MethodCall call(*this, "ToPem");
     ClsPem* pem = ClsPem::createNewCls();
-    auto addKey = [&](ClsPrivateKey& key, ClsCertChain& chain) { return pem->addPrivateKey2(key, chain, m_log); };
-    auto addCert = [&](Certificate* cert) { return pem->addCert(cert, m_log); };
+    auto addKey = [&](ClsPrivateKey& key, ClsCertChain& chain, const StringBuffer&) {
+        return pem->addPrivateKey2(key, chain, m_log);
+    };
+    auto addCert = [&](Certificate* cert, const StringBuffer&) { return pem->addCert(cert, m_log); };
     return call.ends(keptIf(pem && copyEntries(password, addKey, addCert), pem));
 }
 
 ClsPfx* ClsJavaKeyStore::ToPfx(const XString& password) {
     MethodCall call(*this, "ToPfx");
     ClsPfx* pfx = ClsPfx::createNewCls();
-    auto addKey = [&](ClsPrivateKey& key, ClsCertChain& chain) { return pfx->addPrivateKey(key, chain, m_log); };
-    auto addCert = [&](Certificate* cert) { return pfx->addCertOnly(*cert, m_log); };
+    auto addKey = [&](ClsPrivateKey& key, ClsCertChain& chain, const StringBuffer& alias) {
+        return pfx->addPrivateKey(key, chain, m_log, alias.getString());
+    };
+    auto addCert = [&](Certificate* cert, const StringBuffer& alias) {
+        return pfx->addCertOnly(*cert, m_log, alias.getString());
+    };
     return call.ends(keptIf(pfx && copyEntries(password, addKey, addCert), pfx));
 }

@@ -274,11 +274,20 @@ bool ClsPfx::addWithChain(const _zvPublicKey& key, Attributes attributes, const 
     return chain.copyToChain(holders, log) && addUnshroudedKey(key, attributes, holders, log);
 }
 
-bool ClsPfx::addPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log) {
+// True as well when nothing stands there, since it was here already.
+bool ClsPfx::nameEntry(bool isKey, int index, const char* name, LogBase& log) {
+    const int count = isKey ? m_contents.get_NumPrivateKeys() : m_contents.get_NumCerts();
+    return !*name || index >= count ||
+           m_contents.setSafeBagAttribute(isKey, index, XString("friendlyName"), XString(name), XString(), log);
+}
+
+bool ClsPfx::addPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log, const char* name) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "addPfxPrivateKey");
     _zvPublicKey copy;
-    return key.toPrivateKey(copy, log) && addWithChain(copy, Attributes::kNew, chain, log);
+    const int newKey = m_contents.get_NumPrivateKeys(), newCert = m_contents.get_NumCerts();
+    return key.toPrivateKey(copy, log) && addWithChain(copy, Attributes::kNew, chain, log) &&
+           nameEntry(true, newKey, name, log) && nameEntry(false, newCert, name, log);
 }
 
 bool ClsPfx::AddPrivateKey(ClsPrivateKey& key, ClsCertChain& chain) {
@@ -310,13 +319,13 @@ bool ClsPfx::AddCert(ClsCert& cert, bool includeChain) {
     return call.ends(addCert(cert, includeChain, false, m_log));
 }
 
-bool ClsPfx::addCertOnly(Certificate& cert, LogBase& log) {
+bool ClsPfx::addCertOnly(Certificate& cert, LogBase& log, const char* name) {
     CritSecExitor lock(this);
     ExtPtrArray list;
     list.m_ownsObjects = true;
     const int firstNew = m_contents.get_NumCerts();
     if (!CertificateHolder::appendNewCertHolder(&cert, list, log) ||
-        !m_contents.mergeAdditionalCerts(nullptr, list, log))
+        !m_contents.mergeAdditionalCerts(nullptr, list, log) || !nameEntry(false, firstNew, name, log))
         return false;
     updateSystemCerts(firstNew, log);
     return true;

@@ -62,10 +62,11 @@ class ClsPfx : public ClsBase, public SystemCertsHolder {
     bool toPem(const ClsPem::Output& output, XString& out, LogBase& log) const;
     ClsCert* getCert(int index, LogBase& log) const;
     ClsPrivateKey* getPrivateKey(int index, LogBase& log) const;
-    // The chain begins with the key's own certificate, which gets the key's local id.
-    bool addPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log);
+    // The chain begins with the key's own certificate, which gets the key's local id. Both get
+    // the friendly name, if there is one.
+    bool addPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log, const char* name = "");
     bool addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBase& log);  // with its private key
-    bool addCertOnly(Certificate& cert, LogBase& log);                                 // unless it is here already
+    bool addCertOnly(Certificate& cert, LogBase& log, const char* name = "");          // unless it is here already
 
   private:
     void getSetting(const StringBuffer& setting, XString& out) const;
@@ -75,6 +76,7 @@ class ClsPfx : public ClsBase, public SystemCertsHolder {
     bool addUnshroudedKey(const _zvPublicKey& key, Attributes attributes, ExtPtrArray& chain, LogBase& log);
     bool addWithChain(const _zvPublicKey& key, Attributes attributes, const ClsCertChain& chain, LogBase& log);
     void updateSystemCerts(int first, LogBase& log);
+    bool nameEntry(bool isKey, int index, const char* name, LogBase& log);
 
     Pkcs12 m_contents;
 };

@@ -121,6 +121,8 @@ class ZelvaneX509 : public RefCountedObject {
     bool getDnsNames(ExtPtrArraySb& names) const;
     // The same apart, for whoever mustn't take a host name that reads like an address for one.
     bool getDnsNames(ExtPtrArraySb& hosts, ExtPtrArraySb& addresses) const;
+    // One of those addresses, from its entry in a list of alternative names.
+    static bool appendIpAddress(const BerSlice& name, StringBuffer& text);
 
     // ---- Relations. The first three go by names and identifiers, and prove nothing. ----
     bool isIssuerSelf(LogBase& log) const;

@@ -152,11 +152,10 @@ bool ZelvaneX509::getEmailAddresses(ExtPtrArraySb& addresses, LogBase& log) cons
     return appendRfc822Names(extension(X509Oids::kSubjectAltName), addresses);
 }
 
-static bool appendIpAddress(const BerSlice& name, ExtPtrArraySb& out) {
+bool ZelvaneX509::appendIpAddress(const BerSlice& name, StringBuffer& text) {
     constexpr unsigned int kIpv4 = 4, kIpv6 = 16;
     const unsigned int n = name.contentSize();
-    if (n != kIpv4 && n != kIpv6) return false;
-    StringBuffer text;
+    if (!name.is(kIpAddress) || (n != kIpv4 && n != kIpv6)) return false;
     for (unsigned int i = 0; i < n; i += n == kIpv4 ? 1 : 2) {
         if (i) text.appendChar(n == kIpv4 ? '.' : ':');
         if (n == kIpv4)
@@ -164,14 +163,15 @@ static bool appendIpAddress(const BerSlice& name, ExtPtrArraySb& out) {
         else
             text.appendHex(zvGetUnaligned16(false, name.content() + i), true, 0);
     }
-    return out.appendString(text.getString());
+    return true;
 }
 
 bool ZelvaneX509::getDnsNames(ExtPtrArraySb& hosts, ExtPtrArraySb& addresses) const {
     const BerSlice names = extension(X509Oids::kSubjectAltName);
     bool any = appendTexts(names, kDnsName, hosts);
     for (const BerSlice& name : names) {
-        if (name.is(kIpAddress) && appendIpAddress(name, addresses)) any = true;
+        StringBuffer address;
+        if (appendIpAddress(name, address) && addresses.appendString(address.getString())) any = true;
     }
     return any;
 }

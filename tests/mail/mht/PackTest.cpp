@@ -60,19 +60,20 @@ TEST(MhtPack, LocalFilesWithIncludesAndFrames) {
     DirAutoCreate::ensureDirUtf8(dir.path("sub").c_str(), log);
     dir.write("a b.png", kPng + "top");
     dir.write("sub/a b.png", kPng + "sub");
+    dir.write("grün 1.png", kPng + "green");
     dir.write("sub/c.png", kPng + "css");
-    dir.write("sub/s.css", "p{background:url(c.png)}");
+    dir.write("sub/s.css", "p{background:url(c.png?v=2)}");
     dir.write("sub/f.htm", "<img src='a b.png'>");
     dir.write("inc", "+<!--#include file=\"inc\"-->");
-    const string page =
-        dir.write("page.htm",
-                  "<HEAD></HEAD><!--#INCLUDE file=inc --><img src=a%20b.png><img src='a b.png'><frame src=sub\\f.htm>");
+    const string page = dir.write("page.htm",
+                                  "<HEAD></HEAD><!--#INCLUDE file=inc --><img src=a%20b.png><img src='a b.png'>"
+                                  "<img src=gr%C3%BCn%201.png><frame src=sub\\f.htm>");
     ClsMht mht;
     mht.put_UseCids(true);
     mht.AddExternalStyleSheet(X("sub/s.css"));
     const Packed packed = fetchMht(mht, "file:///" + page.substr(page[0] == '/'));
-    for (const string& piece :
-         {kPng + "top", kPng + "sub", kPng + "css", ">" + string(16, '+') + "<", string("</style>\n\n</HEAD>")})
+    for (const string& piece : {kPng + "top", kPng + "green", kPng + "sub", kPng + "css", ">" + string(16, '+') + "<",
+                                string("</style>\n\n</HEAD>")})
         EXPECT_TRUE(has(packed.all, piece)) << piece << packed.all;
 
     string wide = "\xff\xfe";
@@ -95,7 +96,8 @@ TEST(MhtPack, AWebPageGetsNoLocalFile) {
     std::map<string, string> pages;
     ScriptedServer server(site(pages));
     ClsMht mht;
-    for (const string& name : {secret, "file:" + secret, "file:///" + secret, "FILE://" + secret}) {
+    const string encoded = secret.substr(0, secret.size() - 10) + "%73ecret.png?v=2";
+    for (const string& name : {secret, encoded, "file:" + secret, "file:///" + encoded, "FILE://" + secret}) {
         pages["/s.css"] = "@import '" + name + "';a{background:url(" + name + ")}";
         pages["/f"] = "<img src='" + name + "'><link rel=stylesheet href='" + name + "'><style>" + pages["/s.css"] +
                       "</style><frame src='" + name + "'><input src='" + name + "'><body background='" + name +

@@ -80,10 +80,13 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
                                       {"registeredId", "1.2.3.4"},
                                       {"directoryName", "CN=d"}})
         csr->AddSan(Text(type), Text(value));
+    const string pem = generate(csr, key);
     expectPeerReads(
-        generate(csr, key),
-        {"Subject: CN=a&b, C=US\n",
-         "DNS:a.test, IP Address:10.0.0.1, email:u@a.test, URI:urn:a, Registered ID:1.2.3.4, DirName:/CN=d"});
+        pem, {"Subject: CN=a&b, C=US\n",
+              "DNS:a.test, IP Address:10.0.0.1, email:u@a.test, URI:urn:a, Registered ID:1.2.3.4, DirName:/CN=d"});
+    XString names;
+    EXPECT_TRUE(csr->LoadCsrPem(Text(pem)) && csr->GetSubjectField("2.5.29.17"_x, names));
+    EXPECT_STREQ(names.getUtf8(), "a.test,10.0.0.1,u@a.test,urn:a,1.2.3.4");
 
     for (const auto& [type, value] : {std::pair{"ipaddress", "10.0.0"},
                                       {"ipaddress", "10.0.0.256"},

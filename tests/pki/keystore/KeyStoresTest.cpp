@@ -221,6 +221,12 @@ TEST(JavaKeyStorePeer, ConvertsToOtherContainers) {
     ASSERT_TRUE(pfx);
     EXPECT_EQ(pfx->get_NumPrivateKeys(), 1);
     EXPECT_EQ(pfx->get_NumCerts(), 5);
+    XString alias, ofKey, ofCert, ofTrusted;
+    EXPECT_TRUE(store->GetPrivateKeyAlias(1, alias) && pfx->GetSafeBagAttr(true, 0, X("friendlyName"), ofKey) &&
+                pfx->GetSafeBagAttr(false, 0, X("friendlyName"), ofCert) &&
+                pfx->GetSafeBagAttr(false, 4, X("friendlyName"), ofTrusted));
+    EXPECT_TRUE(!alias.isEmpty() && ofKey.equalsX(alias) && ofCert.equalsX(alias)) << ofKey.getUtf8();
+    EXPECT_STREQ(ofTrusted.getUtf8(), "stranger");
     EXPECT_EQ(owned(pfx->ToJavaKeyStore(X(), X("pw")))->get_NumPrivateKeys(), 1);
     auto pem = owned(store->ToPem(X("other")));
     ASSERT_TRUE(pem) << logOf(*store);
