@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "codec/deflate/ZelvaneDeflate.h"
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "jose/JweContent.h"
@@ -10,7 +11,6 @@
 #include "json/JsonSettings.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/_zvPublicKey.h"
 
 using namespace jose;

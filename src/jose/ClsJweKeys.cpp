@@ -1,6 +1,7 @@
 // How each recipient gets the content's key (RFC 7518, section 4).
 #include <algorithm>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/ByteOrder.h"
@@ -13,7 +14,6 @@
 #include "jose/ClsJwe.h"
 #include "jose/JweContent.h"
 #include "json/ClsJsonObject.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
@@ -10,7 +11,6 @@
 #include "json/JsonSettings.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/ec/_zvEccKey.h"
 

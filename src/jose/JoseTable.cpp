@@ -1,8 +1,8 @@
 #include "jose/JoseTable.h"
 
+#include "core/base/MethodCall.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
-#include "pki/keys/MethodCall.h"
 
 namespace jose {
 

@@ -1,5 +1,6 @@
 #include "jose/SigningInput.h"
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/ConstantTime.h"
@@ -8,7 +9,6 @@
 #include "crypto/random/_zvPrngR250.h"
 #include "jose/JoseText.h"
 #include "json/ClsJsonObject.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"

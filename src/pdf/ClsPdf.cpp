@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "core/base/_clsOwner.h"
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "http/client/ClsHttp.h"
 #include "objects/ClsBinData.h"
@@ -16,7 +17,6 @@
 #include "pdf/signing/PdfSigner.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cms/_clsLastSignerCerts.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
 

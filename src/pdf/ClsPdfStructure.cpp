@@ -1,5 +1,6 @@
 // Objects, reports and pages.
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "json/ClsJsonObject.h"
 #include "objects/ClsBinData.h"
@@ -12,7 +13,6 @@
 #include "pdf/document/PdfReports.h"
 #include "pdf/document/PdfWriter.h"
 #include "pdf/text/PdfContentStream.h"
-#include "pki/keys/MethodCall.h"
 
 // ---- Objects ----
 

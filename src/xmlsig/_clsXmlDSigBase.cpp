@@ -1,9 +1,9 @@
 #include "xmlsig/_clsXmlDSigBase.h"
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/log/FailWith.h"
 #include "crypto/random/ZelvaneRand.h"
-#include "pki/keys/MethodCall.h"
 #include "xmlsig/XmlSigAlgorithms.h"
 #include "xmlsig/XmlSigHosts.h"
 

@@ -2,10 +2,10 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "http/s3/PresignedUrl.h"
 #include "http/ServiceHosts.h"
 #include "http/signing/_zvAwsS3.h"
-#include "pki/keys/MethodCall.h"
 
 ClsAuthAws* ClsAuthAws::createNewCls() { return new (std::nothrow) ClsAuthAws; }
 

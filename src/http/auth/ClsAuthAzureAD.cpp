@@ -2,11 +2,11 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvParamSet.h"
 #include "core/log/FailWith.h"
 #include "http/ServiceHosts.h"
-#include "pki/keys/MethodCall.h"
 
 ClsAuthAzureAD* ClsAuthAzureAD::createNewCls() { return new (std::nothrow) ClsAuthAzureAD; }
 

@@ -2,11 +2,11 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/log/FailWith.h"
 #include "http/Pieces.h"
 #include "http/signing/SigningText.h"
-#include "pki/keys/MethodCall.h"
 
 // A value that looks encoded already goes in as it is, as far as it can't end the parameter or the header line.
 static void appendTokenValue(const StringBuffer& value, StringBuffer& out) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/base/Owned.h"
 #include "core/containers/_zvParamSet.h"
 #include "core/log/FailWith.h"
@@ -12,7 +13,6 @@
 #include "http/signing/RsaWithDer.h"
 #include "json/ClsJsonObject.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/keystore/ClsPfx.h"
 
 ClsAuthGoogle* ClsAuthGoogle::createNewCls() { return new (std::nothrow) ClsAuthGoogle; }

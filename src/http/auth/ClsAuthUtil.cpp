@@ -2,12 +2,12 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "http/signing/RsaWithDer.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 
 ClsAuthUtil* ClsAuthUtil::createNewCls() { return new (std::nothrow) ClsAuthUtil; }
 

@@ -2,11 +2,11 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/containers/_zvParamSet.h"
 #include "core/log/FailWith.h"
 #include "core/strings/StringPair.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 
 ClsOAuth1::ClsOAuth1() {
     m_params.OauthMethod.setString("GET");

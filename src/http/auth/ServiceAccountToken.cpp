@@ -1,9 +1,9 @@
 #include "http/auth/ServiceAccountToken.h"
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "http/signing/RsaWithDer.h"
 #include "json/ClsJsonObject.h"
-#include "pki/keys/MethodCall.h"
 
 static void makeClaimSet(const JwtClaims& claims, StringBuffer& out) {
     out.append("{");

@@ -5,10 +5,10 @@
 #include <new>
 #include <utility>
 
+#include "core/base/MethodCall.h"
 #include "core/log/LogNull.h"
 #include "core/time/_zvDateParser.h"
 #include "http/client/ClsHttpResponse.h"
-#include "pki/keys/MethodCall.h"
 
 static constexpr int kUsualSendBufferSize = 65535;
 static std::atomic<int> sendBufferSize{kUsualSendBufferSize};

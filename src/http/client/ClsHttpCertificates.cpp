@@ -3,6 +3,7 @@
 #include "asn1/Asn1Build.h"
 #include "asn1/Asn1Owner.h"
 #include "asn1/Der.h"
+#include "core/base/MethodCall.h"
 #include "core/base/Owned.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -16,7 +17,6 @@
 #include "objects/ClsBinData.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cms/timestamp/TimeStampProtocol.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/X509Oids.h"
 

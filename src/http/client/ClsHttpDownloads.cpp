@@ -1,5 +1,6 @@
 #include <optional>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
@@ -12,7 +13,6 @@
 #include "net/url/UrlObject.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
-#include "pki/keys/MethodCall.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 // Requests that are built as a whole, most of them with a body.
 #include <algorithm>
 
+#include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -15,7 +16,6 @@
 #include "net/url/UrlObject.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
-#include "pki/keys/MethodCall.h"
 
 namespace {
 

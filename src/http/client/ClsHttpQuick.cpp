@@ -1,6 +1,7 @@
 // Requests without a body, and the steps that all requests share.
 #include <utility>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitorPtr.h"
@@ -13,7 +14,6 @@
 #include "json/ClsJsonObject.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
-#include "pki/keys/MethodCall.h"
 
 // ---- Shared steps ----
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/containers/_zvParamSet.h"
 #include "core/log/FailWith.h"
 #include "core/progress/SocketParams.h"
@@ -14,7 +15,6 @@
 #include "net/options/_clsTls.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
-#include "pki/keys/MethodCall.h"
 #include "xml/ClsXml.h"
 
 ClsHttpRequest* ClsHttpRequest::createNewCls() { return new (std::nothrow) ClsHttpRequest; }

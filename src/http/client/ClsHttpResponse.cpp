@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
@@ -17,7 +18,6 @@
 #include "net/url/UrlObject.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
-#include "pki/keys/MethodCall.h"
 #include "xml/ClsXml.h"
 
 static void parseDate(const StringBuffer& text, ZelvaneSysTime& out, LogBase& log) {

@@ -1,3 +1,4 @@
+#include "core/base/MethodCall.h"
 #include "core/base/Owned.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
@@ -11,7 +12,6 @@
 #include "objects/ClsHashtable.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 
 static bool loadKeyOf(const ClsCert& cert, RsaWithDer& out, LogBase& log) {
     const Owned<ClsPrivateKey> key(cert.exportPrivateKey(log));

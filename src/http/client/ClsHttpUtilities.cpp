@@ -1,4 +1,5 @@
 // Cookie documents, URLs, keys, and other members that send nothing.
+#include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
@@ -10,7 +11,6 @@
 #include "net/dns/DnsCache.h"
 #include "net/url/ZelvaneUrl.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 
 // ---- Cookies ----
 

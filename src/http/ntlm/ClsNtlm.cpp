@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
@@ -10,7 +11,6 @@
 #include "crypto/random/ZelvaneRand.h"
 #include "http/ntlm/NtlmHashes.h"
 #include "http/ntlm/NtlmMessage.h"
-#include "pki/keys/MethodCall.h"
 #include "zelvane/ZvSettings.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include <initializer_list>
 
+#include "core/base/MethodCall.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "crypto/cipher/_zvSymSettings.h"
@@ -9,7 +10,6 @@
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/Hmac.h"
 #include "http/ntlm/NtlmMessage.h"
-#include "pki/keys/MethodCall.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -16,7 +17,6 @@
 #include "http/oauth2/OAuth2Flow.h"
 #include "net/socket/ClsSocket.h"
 #include "net/url/ZelvaneUrl.h"
-#include "pki/keys/MethodCall.h"
 
 namespace {
 

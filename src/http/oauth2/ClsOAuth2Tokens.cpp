@@ -1,4 +1,5 @@
 // Requests to the token endpoint, and its answers.
+#include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -10,7 +11,6 @@
 #include "json/ClsJsonObject.h"
 #include "net/socket/ClsSocket.h"
 #include "net/url/UrlObject.h"
-#include "pki/keys/MethodCall.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 // What all S3 requests share; buckets, and deleting.
 #include <algorithm>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/time/_zvDateParser.h"
@@ -12,7 +13,6 @@
 #include "http/s3/S3Request.h"
 #include "net/url/UrlObject.h"
 #include "objects/ClsStringArray.h"
-#include "pki/keys/MethodCall.h"
 
 // ---- Signing ----
 

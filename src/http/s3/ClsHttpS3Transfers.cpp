@@ -1,3 +1,4 @@
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"
@@ -7,7 +8,6 @@
 #include "http/s3/S3Request.h"
 #include "http/signing/SigningText.h"
 #include "objects/ClsBinData.h"
-#include "pki/keys/MethodCall.h"
 
 // ---- Downloads ----
 

@@ -1,4 +1,5 @@
 // Presigned URLs. A bucket whose name has a dot stands in the path, since no certificate would match it as a host.
+#include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/log/FailWith.h"
 #include "http/client/ClsHttp.h"
@@ -6,7 +7,6 @@
 #include "http/s3/PresignedUrl.h"
 #include "http/s3/S3Request.h"
 #include "objects/ClsDateTime.h"
-#include "pki/keys/MethodCall.h"
 
 bool ClsHttp::s3_GenerateUrlV2(const XString& bucket, const XString& path, int64_t expiry, StringBuffer& out) {
     LogContextExitor context(m_log, "s3_GenerateUrlV2");

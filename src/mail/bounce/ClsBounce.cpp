@@ -3,11 +3,11 @@
 #include <iterator>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/base/Owned.h"
 #include "core/log/FailWith.h"
 #include "mail/bounce/BounceCheck.h"
 #include "mail/email/object/ClsEmail.h"
-#include "pki/keys/MethodCall.h"
 
 ClsBounce* ClsBounce::createNewCls() { return new (std::nothrow) ClsBounce; }
 

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "archive/zip/BasicZip.h"
+#include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -13,7 +14,6 @@
 #include "mail/mht/MhtmlUnpack.h"
 #include "mail/mht/MhtText.h"
 #include "objects/files/ClsCache.h"
-#include "pki/keys/MethodCall.h"
 
 // On every platform, so that programs behave alike.
 static bool checkOutputPath(const XString& path, LogBase& log) {

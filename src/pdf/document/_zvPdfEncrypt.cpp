@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/cipher/_zvCrypt.h"
@@ -11,7 +12,6 @@
 #include "pdf/document/_zvPdf.h"
 #include "pdf/syntax/PdfStrings.h"
 #include "pdf/syntax/PdfSyntax.h"
-#include "pki/keys/MethodCall.h"
 
 namespace {
 

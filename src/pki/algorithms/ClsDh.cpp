@@ -2,8 +2,8 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "crypto/bigint/ZelvaneMp.h"
-#include "pki/keys/MethodCall.h"
 
 ClsDh* ClsDh::createNewCls() { return new (std::nothrow) ClsDh; }
 

@@ -3,11 +3,11 @@
 #include <initializer_list>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/files/FileSys.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/cipher/_zvCrypt.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/keys/PemCoder.h"
 #include "publickey/dsa/_zvDsa.h"
 #include "publickey/SignaturePair.h"

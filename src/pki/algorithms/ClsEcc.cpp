@@ -2,13 +2,13 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPrng.h"
 #include "pki/keys/ClsPublicKey.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/ec/_zvEccKey.h"
 
 ClsEcc* ClsEcc::createNewCls() { return new (std::nothrow) ClsEcc; }

@@ -2,11 +2,11 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "objects/ClsBinData.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPrng.h"
 #include "pki/keys/ClsPublicKey.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/curve25519/_zvCurve25519b.h"
 #include "publickey/curve25519/_zvEd25519Key.h"
 #include "publickey/curve25519/_zvSignEd25519.h"

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "core/base/MethodCall.h"
 #include "pki/algorithms/ClsRsa.h"
-#include "pki/keys/MethodCall.h"
 
 // A public member of ClsRsa. They differ in how bytes come in and go out, so each is three steps:
 //

@@ -1,6 +1,6 @@
+#include "core/base/MethodCall.h"
 #include "pki/algorithms/ClsRsa.h"
 #include "pki/cert/ClsCert.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/x509/Certificate.h"
 
 static bool copyPublicKey(ClsCert& cert, _zvPublicKey& out, LogBase& log) {

@@ -1,9 +1,9 @@
 #pragma once
 
 // For the source files of ClsCrypt2 alone.
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "pki/crypt/ClsCrypt2.h"
-#include "pki/keys/MethodCall.h"
 
 // Where the bytes for an operation come from.
 struct ClsCrypt2::From {

@@ -2,12 +2,12 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/codings/ContentCoding.h"
 #include "core/strings/chars/AsciiText.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/x509/Certificate.h"
 
 static constexpr int kClassId = 14;

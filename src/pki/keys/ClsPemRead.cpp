@@ -1,11 +1,11 @@
 #include <algorithm>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/strings/chars/CStrings.h"
 #include "pki/keys/ClsPem.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/pkcs/SafeBagAttributes.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/formats/PemBody.h"

@@ -1,10 +1,10 @@
 #include <initializer_list>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogNull.h"
 #include "pki/keys/ClsPem.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/pkcs/SafeBagAttributes.h"
 
 bool ClsPem::writePrivateKey(const _zvPublicKey& key, bool traditional, const Output& output, StringBuffer& out,

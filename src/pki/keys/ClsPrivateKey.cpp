@@ -3,12 +3,12 @@
 #include <initializer_list>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/keys/ClsPublicKey.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/pkcs/Pkcs8.h"
 
 static constexpr int kClassId = 16;

@@ -1,12 +1,12 @@
 #include <initializer_list>
 
 #include "asn1/BerSlice.h"
+#include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
 #include "objects/ClsBinData.h"
 #include "pki/keys/ClsPem.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/curve25519/_zvEd25519Key.h"
 #include "publickey/curve25519/_zvSignEd25519.h"
 #include "publickey/formats/SshKeyFormats.h"

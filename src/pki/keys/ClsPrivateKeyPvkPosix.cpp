@@ -1,7 +1,7 @@
 // PVK files are read on Windows only.
 
+#include "core/base/MethodCall.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 
 static bool refuse(ClsBase& object, const char* method) {
     MethodCall call(object, method);

@@ -5,13 +5,13 @@
 #include <mutex>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/random/_zvEntropy.h"
 #include "crypto/random/_zvPrngFortuna.h"
 #include "objects/ClsBinData.h"
-#include "pki/keys/MethodCall.h"
 
 ClsPrng::~ClsPrng() { ZelvaneObject::deleteObject(m_generator); }
 

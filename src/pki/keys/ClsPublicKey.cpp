@@ -2,8 +2,8 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "objects/ClsBinData.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/curve25519/_zvEd25519Key.h"
 
 static constexpr int kClassId = 17;

@@ -1,6 +1,6 @@
 #include "pki/keys/PemCoder.h"
 
-#include "pki/keys/MethodCall.h"
+#include "core/base/MethodCall.h"
 #include "publickey/formats/PemBody.h"
 
 static const char* findEither(const char* text, const char* preferred, const char* other) {

@@ -3,12 +3,12 @@
 #include <new>
 
 #include "core/base/_clsOwner.h"
+#include "core/base/MethodCall.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/keystore/ClsPfx.h"
 #include "pki/keystore/JksEntry.h"
 #include "pki/x509/Certificate.h"

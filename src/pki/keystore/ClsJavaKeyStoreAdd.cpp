@@ -1,12 +1,12 @@
 #include <new>
 
 #include "core/base/_clsOwner.h"
+#include "core/base/MethodCall.h"
 #include "core/base/ObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/keystore/ClsJavaKeyStore.h"
 #include "pki/keystore/ClsPfx.h"
 #include "pki/keystore/ClsXmlCertVault.h"

@@ -2,13 +2,13 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/base/MethodCall.h"
 #include "core/base/ObjectOwner.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/HashState.h"
 #include "objects/ClsBinData.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/keystore/ClsJavaKeyStore.h"
 #include "pki/keystore/JavaData.h"
 #include "pki/keystore/JksEntry.h"

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/base/_clsOwner.h"
+#include "core/base/MethodCall.h"
 #include "core/base/ObjectOwner.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/files/FileSys.h"
@@ -10,7 +11,6 @@
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/keystore/ClsXmlCertVault.h"
 #include "pki/pkcs/UnshroudedKey2.h"
 #include "pki/store/SystemCerts.h"

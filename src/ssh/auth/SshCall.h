@@ -1,9 +1,9 @@
 #pragma once
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"
-#include "pki/keys/MethodCall.h"
 #include "ssh/auth/SshClientConnection.h"
 
 // The frame of a public method that works on the network.

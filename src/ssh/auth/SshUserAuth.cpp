@@ -1,10 +1,10 @@
 #include "ssh/auth/SshUserAuth.h"
 
 #include "core/base/_clsOwner.h"
+#include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/FailWith.h"
 #include "core/progress/SocketParams.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/formats/SshKeyFormats.h"
 #include "ssh/kex/SshSignature.h"

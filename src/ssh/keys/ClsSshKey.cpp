@@ -3,12 +3,12 @@
 #include <initializer_list>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "crypto/random/_zvPrngR250.h"
 #include "crypto/random/ZelvaneRand.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/curve25519/_zvSignEd25519.h"
 #include "publickey/dsa/_zvDsa.h"
 #include "publickey/ec/_zvEccKey.h"

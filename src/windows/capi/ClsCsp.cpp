@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "objects/ClsStringArray.h"
 #include "objects/ClsStringTable.h"
-#include "pki/keys/MethodCall.h"
 #include "windows/capi/CryptoSP.h"
 
 namespace {

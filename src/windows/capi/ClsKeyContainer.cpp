@@ -3,13 +3,13 @@
 #include <new>
 #include <set>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ZelvaneUuid.h"
 #include "json/ClsJsonObject.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
-#include "pki/keys/MethodCall.h"
 #include "windows/capi/LegacyKeyContainer.h"
 #include "windows/cng/KeyStorage.h"
 

@@ -1,5 +1,5 @@
+#include "core/base/MethodCall.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 #include "windows/formats/KeyBlob.h"
 
 bool ClsPrivateKey::LoadPvk(const DataBuffer& data, const XString& password) {

@@ -1,8 +1,8 @@
 #include "windows/capi/LegacyKeyContainer.h"
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "pki/keys/MethodCall.h"
 #include "windows/formats/KeyBlob.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "pki/keys/MethodCall.h"
+#include "core/base/MethodCall.h"
 #include "windows/card/ClsScMinidriver.h"
 
 // The frame of a public method, whose log begins with the card.

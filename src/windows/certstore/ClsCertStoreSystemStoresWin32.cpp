@@ -3,10 +3,10 @@
 #include <utility>
 
 #include "core/base/ClsRef.h"
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertStore.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/store/CertMgr.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/ZelvaneX509.h"

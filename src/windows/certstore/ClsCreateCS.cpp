@@ -2,8 +2,8 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "pki/cert/ClsCertStore.h"
-#include "pki/keys/MethodCall.h"
 #include "windows/certstore/CertificateStore.h"
 
 using Store = CertificateStore;

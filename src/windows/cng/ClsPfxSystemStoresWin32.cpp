@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "core/base/ClsRef.h"
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ZelvaneUuid.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/keystore/ClsPfx.h"
 #include "pki/pkcs/UnshroudedKey2.h"
 #include "pki/x509/Certificate.h"

@@ -1,8 +1,8 @@
 #include "windows/cng/KeyStorage.h"
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "crypto/random/ZelvaneRand.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/pkcs/Pkcs8.h"
 #include "publickey/_zvPublicKey.h"
 #include "windows/certstore/CertificateStore.h"

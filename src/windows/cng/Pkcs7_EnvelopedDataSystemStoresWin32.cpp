@@ -1,7 +1,7 @@
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/cms/Pkcs7_EnvelopedData.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"

@@ -2,9 +2,9 @@
 
 #include <initializer_list>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "crypto/bigint/ZelvaneMp.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/rsa_key.h"

@@ -4,13 +4,13 @@
 #include <cstdint>
 #include <initializer_list>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/cipher/_zvSymSettings.h"
 #include "crypto/cipher/legacy/_zvCryptArc4.h"
 #include "crypto/hash/_zvHash.h"
-#include "pki/keys/MethodCall.h"
 #include "publickey/rsa/rsa_key.h"
 
 namespace KeyBlob {

@@ -1,5 +1,6 @@
 #include "xmlsig/create/ClsXmlDSigGen.h"
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "json/ClsJsonObject.h"
 #include "json/JsonSettings.h"
@@ -7,7 +8,6 @@
 #include "objects/ClsStringBuilder.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/keys/ClsPrivateKey.h"
-#include "pki/keys/MethodCall.h"
 #include "pki/x509/Certificate.h"
 #include "xml/ClsXml.h"
 #include "xmlsig/create/SignatureDraft.h"

@@ -3,8 +3,8 @@
 #include <map>
 
 #include "core/base/ClsRef.h"
+#include "core/base/MethodCall.h"
 #include "pki/keys/ClsPublicKey.h"
-#include "pki/keys/MethodCall.h"
 #include "xml/ClsXml.h"
 #include "xmlsig/SignedText.h"
 #include "xmlsig/verify/ClsXmlDSig.h"

@@ -3,9 +3,9 @@
 // What the sources of the e-mail object have in common.
 #include <utility>
 
+#include "core/base/MethodCall.h"
 #include "mail/email/object/ClsEmail.h"
 #include "mail/email/tree/EmailTree.h"
-#include "pki/keys/MethodCall.h"
 
 inline bool setText(XString& out, mimetext::Text utf8) { return mimetext::append(emptiedText(out), utf8); }
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <functional>
 
+#include "core/base/MethodCall.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/chars/CStrings.h"
-#include "pki/keys/MethodCall.h"
 #include "ssh/sftp/entries/ClsSFtpFile.h"
 
 ClsSFtpDir* ClsSFtpDir::createNewCls() { return new (std::nothrow) ClsSFtpDir; }

@@ -1,4 +1,4 @@
-#include "pki/algorithms/ClsAsn.h"
+#include "asn1/ClsAsn.h"
 
 #include <new>
 #include <utility>
@@ -6,10 +6,10 @@
 #include "asn1/Asn1Build.h"
 #include "asn1/Asn1Owner.h"
 #include "asn1/Der.h"
+#include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/log/FailWith.h"
 #include "objects/ClsBinData.h"
-#include "pki/keys/MethodCall.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "pki/algorithms/ClsAsn.h"
+#include "asn1/ClsAsn.h"
 #include "pki/crypt/CryptTest.h"
 
 using Asn = Held<ClsAsn>;
