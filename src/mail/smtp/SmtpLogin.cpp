@@ -306,7 +306,9 @@ bool SmtpConnImpl::Login::run() {
         if (usable & kKerberosV4) return failWith(m_log, "Kerberos v4 login method not supported");
         if (usable & kAnonymous) return failWith(m_log, "Anonymous login method not supported");
     }
-    if (usable == kXOAuth2) m_log.LogError("XOAUTH2 needs a token. The password isn't taken for it.");
+    if (usable & kXOAuth2) return m_engine.fail("NoCredentials", "XOAUTH2 needs an access token.", m_log);
+    if (usable & kMsn) return failWith(m_log, "MSN login method is for Windows only");
+    if (usable & kAnyMechanism) return m_engine.fail("NoCredentials", "The login needs a password.", m_log);
     m_log.LogData("login_method", "NONE or already authenticated");
     return true;
 }

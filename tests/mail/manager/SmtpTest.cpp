@@ -166,12 +166,12 @@ TEST(Smtp, LoginsThatNoPeerOffers) {
 }
 
 TEST(Smtp, OnlyTheNamedLoginMethodIsUsed) {
-    for (const std::string method : {"CRAM-MD6", "DIGEST-MD5", "CRAM-MD5 GSSAPI"}) {
+    for (const std::string method : {"CRAM-MD6", "DIGEST-MD5", "CRAM-MD5 GSSAPI", "XOAUTH2", "MSN"}) {
         ScriptedServer server(replies("220 hi/250-hi|250 AUTH LOGIN PLAIN/334 name/334 password/235 ok"));
         const Ref<Manager> manager = managerFor(server.port(), "tim", "tanstaaftanstaaf");
         manager->put_SmtpAuthMethod(Text(method));
-        EXPECT_FALSE(manager->VerifySmtpLogin(nullptr)) << method;
-        EXPECT_EQ(failReason(manager), "AuthFailure");
+        EXPECT_FALSE(manager->SmtpConnect(nullptr) && manager->SmtpAuthenticate(nullptr)) << method;
+        EXPECT_EQ(failReason(manager), method == "XOAUTH2" ? "NoCredentials" : "AuthFailure");
         EXPECT_TRUE(has(allLogsOf(manager), method));
         manager->CloseSmtpConnection(nullptr);
         EXPECT_FALSE(has(server.receivedInAll(), "AUTH")) << method;
