@@ -278,11 +278,7 @@ bool ClsDateTime::SetFromRfc822(const XString& text) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "SetFromRfc822");
     m_sysTime.clear();
-    if (!_zvDateParser::parseRFC822Date(text.getUtf8(), m_sysTime, m_log)) return false;
-    if (!m_sysTime.m_unknownZone) return true;
-    m_log.LogDataX("date", text);
-    m_log.LogError("The time zone's name isn't known. Write its offset, such as +0100.");
-    return false;
+    return m_sysTime.setFromRfc822String(text.getUtf8(), m_log);
 }
 
 // YYMMDDhhmmssZ, and with the whole year, a fraction and Z. False for anything else, also for a date that doesn't
@@ -309,9 +305,9 @@ bool ClsDateTime::SetFromTimestamp(const XString& text) {
     LogContextExitor context(*this, "SetFromTimestamp");
     if (parseCompact(text.getUtf8Sb(), m_sysTime)) return true;
     m_sysTime.clear();
-    if (_zvDateParser::AtomDateToSysTime(text.getUtf8Sb(), m_sysTime, nullptr)) return true;
+    if (_zvDateParser::AtomDateToSysTime(text.getUtf8Sb(), m_sysTime, nullptr) && !m_sysTime.m_unknownZone) return true;
     m_log.LogDataX("timestamp", text);
-    m_log.LogError("Not a timestamp such as 2024-03-05T07:08:09Z, or not an existing time.");
+    m_log.LogError("Not a timestamp such as 2024-03-05T07:08:09Z, not an existing time, or in an unknown time zone.");
     return false;
 }
 

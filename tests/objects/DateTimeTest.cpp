@@ -121,6 +121,8 @@ TEST(DateTime, ReadsAndWritesTexts) {
         {"2024-02-30T00:00:00Z", -1},
         {"0000-00-00T00:00:00Z", -1},
         {"2024-03-05T25:00:00Z", -1},
+        {"2024-03-05T07:08:09.5 EST", 1709640489},
+        {"2024-03-05T07:08:09 XYZ", -1},
     };
     for (const auto& c : cases) {
         ClsDateTime t;
@@ -256,9 +258,11 @@ TEST(DateTime, KnowsTheZonesOfMailAndRefusesOthers) {
     static const struct {
         const char* zone;
         const char* utc;  // null: refused
-    } cases[] = {{"CEST", "2026-07-01T10:00:00Z"}, {"cet", "2026-07-01T11:00:00Z"},  {"(MESZ)", "2026-07-01T10:00:00Z"},
-                 {"EDT", "2026-07-01T16:00:00Z"},  {"UT", "2026-07-01T12:00:00Z"},   {"", "2026-07-01T12:00:00Z"},
-                 {"+0200", "2026-07-01T10:00:00Z"}, {"IST", nullptr},                {"Europe/Berlin", nullptr}};
+    } cases[] = {{"CEST", "2026-07-01T10:00:00Z"},   {"cet", "2026-07-01T11:00:00Z"},
+                 {"(MESZ)", "2026-07-01T10:00:00Z"}, {"EDT", "2026-07-01T16:00:00Z"},
+                 {"UT", "2026-07-01T12:00:00Z"},     {"", "2026-07-01T12:00:00Z"},
+                 {"+0200", "2026-07-01T10:00:00Z"},  {"IST", nullptr},
+                 {"Europe/Berlin", nullptr}};
     for (const auto& c : cases) {
         ClsDateTime t;
         const std::string text = std::string("Wed, 01 Jul 2026 12:00:00 ") + c.zone;
@@ -274,7 +278,9 @@ TEST(DateTime, DaylightSavingIsThatOfLocalTime) {
     static const struct {
         const char* time;
         int isDst;
-    } cases[] = {{"2024-03-31T00:59:59Z", 0}, {"2024-03-31T01:00:00Z", 1}, {"2024-10-27T00:59:59Z", 1},
+    } cases[] = {{"2024-03-31T00:59:59Z", 0},
+                 {"2024-03-31T01:00:00Z", 1},
+                 {"2024-10-27T00:59:59Z", 1},
                  {"2024-10-27T01:30:00Z", 0}};
     for (const auto& c : cases) {
         ClsDateTime t;
@@ -291,10 +297,12 @@ TEST(DateTime, ComparesWithNow) {
         const char* units;
         bool expires, older;
     } cases[] = {
-        {7000, 2, " Hours ", true, false},   {7000, 1, "hour", false, false},   {-7000, 1, "hours", true, true},
-        {-7000, 2, "hour", true, false},     {500, 100, "weeks", true, false},  {500, 10, "minute", true, false},
-        {-100, 100000, "days", true, false}, {-1000000, 1, "week", true, true},   {-1000000, 1, "months", true, false},
-        {-1000000000, 20, "years", true, true}, {1000000000, 20, "years", false, false}, {1000000000, 50, "year", true, false},
+        {7000, 2, " Hours ", true, false},       {7000, 1, "hour", false, false},
+        {-7000, 1, "hours", true, true},         {-7000, 2, "hour", true, false},
+        {500, 100, "weeks", true, false},        {500, 10, "minute", true, false},
+        {-100, 100000, "days", true, false},     {-1000000, 1, "week", true, true},
+        {-1000000, 1, "months", true, false},    {-1000000000, 20, "years", true, true},
+        {1000000000, 20, "years", false, false}, {1000000000, 50, "year", true, false},
     };
     for (const auto& c : cases) {
         ClsDateTime t;

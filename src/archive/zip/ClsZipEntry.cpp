@@ -174,7 +174,7 @@ void ClsZipEntry::get_FileDateTimeStr(XString& out) const {
 void ClsZipEntry::put_FileDateTimeStr(const XString& text) {
     ZelvaneSysTime time;
     LogNull quiet;
-    if (_zvDateParser::parseRFC822Date(text.getUtf8(), time, quiet)) put_FileDateTime(time);
+    if (time.setFromRfc822String(text.getUtf8(), quiet)) put_FileDateTime(time);
 }
 
 ClsDateTime* ClsZipEntry::GetDt() {

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
@@ -119,7 +119,10 @@ void ZelvaneSysTime::fromDosDateTime(unsigned short date, unsigned short time, L
 }
 
 bool ZelvaneSysTime::setFromRfc822String(const char* text, LogBase& log) {
-    return _zvDateParser::parseRFC822Date(text, *this, log);
+    if (!_zvDateParser::parseRFC822Date(text, *this, log)) return false;
+    if (!m_unknownZone) return true;
+    log.LogData("date", text);
+    return failWith(log, "The time zone's name isn't known. Write its offset, such as +0100.");
 }
 
 // /Date(1700000000000+0100)/: milliseconds since 1970; of the offset only the hours count.
@@ -169,7 +172,7 @@ bool ZelvaneSysTime::loadAnyFormat(bool local, const StringBuffer& text) {
         clear();
         return fromX509(s, n == 15, discard);
     }
-    return setFromRfc822String(s, discard);
+    return _zvDateParser::parseRFC822Date(s, *this, discard);
 }
 
 bool ZelvaneSysTime::addDays(int n) {

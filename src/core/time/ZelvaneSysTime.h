@@ -32,6 +32,7 @@ class ZelvaneSysTime : public ZelvaneObject {
     // The same with a choice of two or four digits for the year.
     bool fromX509(const char* text, bool fourDigitYear, LogBase& log);
     void fromDosDateTime(unsigned short date, unsigned short time, LogBase* log);
+    // For what an application says: false also for a time zone that isn't known, which other readers take for UTC.
     bool setFromRfc822String(const char* text, LogBase& log);
     bool loadAnyFormat(bool local, const StringBuffer& text);
     bool addDays(int n);     // the result is local; false, and the same moment, beyond the calendar

@@ -317,6 +317,24 @@ static int readNumber(const char*& p, int maxDigits) {
 
 static bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
+// A word's minutes east of UTC. Of an unknown one it says so, and 0.
+static int zoneMinutes(std::string word, bool& isKnown) {
+    word.erase(word.find_last_not_of("),;\r\n") + 1);
+    word.erase(0, word.find_first_not_of('('));
+
+    static const struct {
+        const char* name;
+        int hours;
+    } zones[] = {{"est", -5}, {"edt", -4}, {"cst", -6}, {"cdt", -5}, {"mst", -7}, {"mdt", -6}, {"pst", -8}, {"pdt", -7},
+                 {"a", -1},   {"m", -12},  {"n", 1},    {"y", 12},   {"", 0},     {"z", 0},    {"ut", 0},   {"utc", 0},
+                 {"gmt", 0},  {"wet", 0},  {"west", 1}, {"bst", 1},  {"cet", 1},  {"cest", 2}, {"met", 1},  {"mest", 2},
+                 {"mez", 1},  {"mesz", 2}, {"eet", 2},  {"eest", 3}, {"msk", 3}};
+    for (const auto& zone : zones)
+        if (word == zone.name) return zone.hours * 60;
+    isKnown = false;
+    return 0;
+}
+
 bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& t, int* errCode) {
     int unasked;
     int& code = errCode ? *errCode : unasked;
@@ -357,9 +375,15 @@ bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& 
     t.m_second = static_cast<uint16_t>(time[2]);
 
     code = 4;
-    p += strcspn(p, "+-");  // past the fraction and a Z
+    std::string zone;  // behind the fraction, and mostly Z
+    p += strspn(p, ".,0123456789 ");
+    for (char c; (c = static_cast<char>(*p | 0x20)) >= 'a' && c <= 'z'; ++p) zone += c;
+    p += strcspn(p, "+-");
     int offset = 0;
-    if (*p) {
+    bool isKnownZone = true;
+    if (!*p) {
+        offset = zoneMinutes(zone, isKnownZone);
+    } else {
         const bool west = *p++ == '-';
         if (!isDigit(*p)) return false;
         const int hours = readNumber(p, 2);
@@ -384,6 +408,7 @@ bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& 
     t.m_minute = static_cast<uint16_t>(minute % 60);
     t.m_local = false;
     t.m_isDst = -1;
+    t.m_unknownZone = !isKnownZone;
     code = 0;
     return true;
 }
@@ -418,24 +443,6 @@ const char* shortZone(const char* text) {
     for (auto& zone : zones)
         if (strcmp(text, zone[0]) == 0) return zone[1];
     return text;
-}
-
-// A word's minutes east of UTC. Of an unknown one it says so, and 0.
-int zoneMinutes(std::string word, bool& isKnown) {
-    word.erase(word.find_last_not_of("),;\r\n") + 1);
-    word.erase(0, word.find_first_not_of('('));
-
-    static const struct {
-        const char* name;
-        int hours;
-    } zones[] = {{"est", -5}, {"edt", -4}, {"cst", -6}, {"cdt", -5}, {"mst", -7}, {"mdt", -6}, {"pst", -8}, {"pdt", -7},
-                 {"a", -1},   {"m", -12},  {"n", 1},    {"y", 12},   {"", 0},     {"z", 0},    {"ut", 0},   {"utc", 0},
-                 {"gmt", 0},  {"wet", 0},  {"west", 1}, {"bst", 1},  {"cet", 1},  {"cest", 2}, {"met", 1},  {"mest", 2},
-                 {"mez", 1},  {"mesz", 2}, {"eet", 2},  {"eest", 3}, {"msk", 3}};
-    for (const auto& zone : zones)
-        if (word == zone.name) return zone.hours * 60;
-    isKnown = false;
-    return 0;
 }
 
 // The next word after the rest of the current one, at p afterwards; "gmt" when the text has ended.

@@ -65,7 +65,7 @@ class ClsAtom::Content {
     }
     static Content ofDateText(const XString& text) {
         ZelvaneSysTime time;
-        parseDate(text.getUtf8(), time);
+        takeDate(text.getUtf8(), time);
         return Content(time);
     }
 

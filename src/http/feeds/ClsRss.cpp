@@ -200,7 +200,7 @@ void ClsRss::SetDateNow(const XString& tag) {
 
 void ClsRss::SetDateStr(const XString& tag, const XString& date) {
     ZelvaneSysTime time;
-    parseDate(date.getUtf8(), time);
+    takeDate(date.getUtf8(), time);
     setDate("SetDateStr", tag, time);
 }
 

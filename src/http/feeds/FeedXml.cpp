@@ -129,10 +129,14 @@ bool parseDate(const char* text, ZelvaneSysTime& out) {
     return false;
 }
 
+void takeDate(const char* text, ZelvaneSysTime& out) {
+    if (parseDate(text, out) && out.m_unknownZone) out.clear();
+}
+
 bool isDate(const ZelvaneSysTime& time, LogBase& log) {
     return (time.m_year != 0 && time.m_month >= 1 && time.m_month <= 12 && time.m_day >= 1 &&
             time.m_day <= _zvDateParser::daysInMonth(time.m_year, time.m_month)) ||
-           failWith(log, "What was given is no date.");
+           failWith(log, "What was given is no date, or its time zone isn't known.");
 }
 
 }  // namespace feedxml

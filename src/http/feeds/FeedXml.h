@@ -37,6 +37,7 @@ bool setAttribute(const XmlHandle& element, const char* name, const char* value,
 
 // ---- Dates ----
 bool parseDate(const char* text, ZelvaneSysTime& out);  // RFC 822 or RFC 3339; cleared when it is neither
+void takeDate(const char* text, ZelvaneSysTime& out);   // to write it: cleared also for an unknown time zone
 bool isDate(const ZelvaneSysTime& time, LogBase& log);
 
 }  // namespace feedxml

@@ -294,7 +294,7 @@ TEST_F(GzipObject, Properties) {
     XString text;
     gzip->get_LastModStr(text);
     gzip->put_LastModStr(text);
-    gzip->put_LastModStr(x("no date"));
+    for (const char* refused : {"no date", "Mon, 28 Dec 2026 10:00:00 XYZ"}) gzip->put_LastModStr(x(refused));
     packed.clear();
     EXPECT_TRUE(gzip->CompressMemory(in, packed, nullptr));
     EXPECT_EQ(toHex(packed).substr(0, 20), "1f8b080000ca9a3b000b");

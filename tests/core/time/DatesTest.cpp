@@ -78,7 +78,7 @@ TEST_F(Dates, ReadsMailAndHttpDates) {
     };
     for (const auto& c : cases) {
         ZelvaneSysTime t;
-        ASSERT_EQ(t.setFromRfc822String(c.text, log), c.expected != nullptr) << c.text;
+        ASSERT_EQ(_zvDateParser::parseRFC822Date(c.text, t, log), c.expected != nullptr) << c.text;
         if (c.expected) {
             EXPECT_EQ(atom(t), c.expected) << c.text;
         }

@@ -39,7 +39,7 @@ TEST(Rss, ItemsStandOnTheirDocument) {
     EXPECT_EQ(textOf(rss, "channel|title") + textOf(rss, "0"), "falsefalse");
     EXPECT_TRUE(item->MSetString(x("dc:c"), 2, x("a\x02<")) && !item->MSetString(x("dc:c"), 4, x("b")));
     item->Remove(x("dc:c"));
-    item->SetDateStr(x("pubDate"), x("no date"));
+    for (const char* refused : {"no date", "Mon, 28 Dec 2026 10:00:00 XYZ"}) item->SetDateStr(x("pubDate"), x(refused));
     EXPECT_TRUE(has(rss.text(&ClsRss::ToXmlString), "<dc:c>a&lt;</dc:c>"));
     rss->NewRss();
     EXPECT_EQ(textOf(item, "dc:c", 1) + textOf(item, "pubDate"), "a<false");

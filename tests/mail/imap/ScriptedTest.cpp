@@ -79,7 +79,8 @@ TEST(ImapScriptedPeer, NoArgumentBecomesACommand) {
     EXPECT_FALSE(client->SetFlag(1, true, evil, 1, nullptr) || client->StoreFlags(1, true, Text("a) (b"), 1, nullptr) ||
                  client->SetFlags(*setOf("1"), evil, 1, nullptr) || client->SetQuota(evil, fine, 1, nullptr) ||
                  client->ListMailboxes(evil, fine, nullptr) || client->Search(evil, true, nullptr) ||
-                 client->Sort(evil, fine, fine, true, nullptr) || client->ThreadCmd(fine, evil, fine, true, nullptr));
+                 client->Sort(evil, fine, fine, true, nullptr) || client->ThreadCmd(fine, evil, fine, true, nullptr) ||
+                 client->AppendMimeWithDateStr(fine, fine, Text("Mon, 28 Dec 2026 10:00:00 XYZ"), nullptr));
     EXPECT_EQ(client.ask(&ClsImap::GetQuota, evil), "(false)");
     const Ref<ClsEmail> fromFile = loaded(lines("zvx-imap-uid: 1:*|zvx-imap-isUid: YES||"));
     EXPECT_FALSE(client->SetMailFlag(*fromFile, Text("Deleted"), 1, nullptr));

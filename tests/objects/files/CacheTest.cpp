@@ -182,6 +182,7 @@ TEST_F(Cache, DeletesByAge) {
         longAgo.fromUnixTime64(1000000000);
         ASSERT_TRUE(FileSys::setFileTimeGmt(X(fileOf("new").c_str()), longAgo, nullptr));
         EXPECT_EQ(cache.DeleteOlderStr(X("no date")), -1);
+        EXPECT_EQ(cache.DeleteOlderStr(X("Mon, 28 Dec 2026 10:00:00 XYZ")), -1);
         EXPECT_EQ(cache.DeleteOlderStr(X("Sun, 09 Sep 2001 01:46:40 GMT")), 0);
         EXPECT_EQ(cache.DeleteOlderStr(X("Sun, 09 Sep 2001 03:46:41 +0200")), 1);
         EXPECT_FALSE(cache.IsCached(X("new")));

@@ -264,7 +264,7 @@ void ClsEmail::setDateText(const char* method, const XString& text) {
     ZelvaneSysTime time;
     if (time.setFromRfc822String(text.getUtf8(), log)) return setDate(method, time);
     MethodCall call(*this, method);
-    m_log.LogError("Not a date in RFC 822 format.");
+    m_log.LogError("Not a date in RFC 822 format, or its time zone isn't known.");
     m_log.LogDataX("text", text);
 }
 

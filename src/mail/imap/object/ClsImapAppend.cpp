@@ -110,10 +110,13 @@ bool ClsImap::AppendMimeWithDate(const XString& mailbox, const XString& mime, co
 
 bool ClsImap::AppendMimeWithDateStr(const XString& mailbox, const XString& mime, const XString& time,
                                     ProgressEvent* event) {
-    constexpr unsigned int kMostOfAMailbox = 1024, kMostOfADate = 256;
+    constexpr unsigned int kMostOfAMailbox = 1024, kFewestOfADate = 10, kMostOfADate = 256;
     Call call(*this, "AppendMimeWithDateStr", event);
     if (mailbox.getSizeUtf8() > kMostOfAMailbox || time.getSizeUtf8() > kMostOfADate ||
         mailbox.containsSubstringUtf8("Subject:") || time.containsSubstringUtf8("Subject:"))
         return call.finish(failWith(call.log, "The MIME string was passed in the wrong argument."));
+    ZelvaneSysTime date;
+    if (trimmedView(time.getUtf8()).size() >= kFewestOfADate && !date.setFromRfc822String(time.getUtf8(), call.log))
+        return call.finish(false);
     return call.finish(appendText(call, mailbox, mime, {m_appendSeen}, time.getUtf8()));
 }
