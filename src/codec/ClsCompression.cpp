@@ -144,8 +144,7 @@ bool ClsCompression::decompress(const char* method, Step step, Input in, Output 
     if (in.bytes) {
         m_log.LogDataUint32("InSize", in.bytes->getSize());
     } else if (step == kWhole) {
-        // Foreign characters are passed over, but a text of nothing else is no compressed data.
-        ok = decodeBinary(text, decoded, true, m_log) && (text.isEmpty() || !decoded.empty());
+        ok = decodeExactly(text, decoded, m_log) && (text.isEmpty() || !decoded.empty());
     } else {
         ok = m_decoded.decode(*this, text, step == kEnd, decoded, m_log);
     }

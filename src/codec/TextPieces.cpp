@@ -8,16 +8,11 @@
 
 // ---- Encodings ----
 
-static bool isBase64(int mode) {
-    return mode == kEncodingBase64 || mode == kEncodingBase64Url || mode == kEncodingBase64Mime ||
-           mode == kEncodingModBase64;
-}
-
 bool EncodedPieces::encode(const _clsEncode& encoder, const DataBuffer& bytes, bool last, XString& out, LogBase& log) {
     constexpr unsigned int kGroup = 3;
     constexpr unsigned int kMimeLine = 57;
     const int mode = encoder.get_EncodingModeInt();
-    if (!isBase64(mode)) return encoder.encodeBinary(bytes, out, true, log);
+    if (!isBase64Encoding(mode)) return encoder.encodeBinary(bytes, out, true, log);
 
     DataBuffer ready;
     ready.takeData(m_waiting);
@@ -36,7 +31,7 @@ static bool isBase64Digit(char c) {
 
 bool DecodedPieces::decode(_clsEncode& encoder, const XString& text, bool last, DataBuffer& out, LogBase& log) {
     constexpr unsigned int kGroup = 4;
-    if (!isBase64(encoder.get_EncodingModeInt())) return encoder.decodeBinary(text, out, true, log);
+    if (!isBase64Encoding(encoder.get_EncodingModeInt())) return encoder.decodeBinary(text, out, true, log);
 
     StringBuffer digits(text.getUtf8());
     digits.replaceModBase64Chars();

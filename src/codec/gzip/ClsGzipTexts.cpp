@@ -11,10 +11,11 @@ static bool encode(const DataBuffer& bytes, const XString& encoding, XString& ou
     return encoder.encodeBinary(bytes, out, false, log);
 }
 
+// Of compressed data; deflated ones have no checksum.
 static bool decode(const XString& text, const XString& encoding, DataBuffer& out, LogBase& log) {
     _clsEncode encoder;
     encoder.put_EncodingMode(encoding);
-    return encoder.decodeBinary(text, out, true, log);
+    return encoder.decodeExactly(text, out, log);
 }
 
 bool ClsGzip::UncompressFileToString(const XString& inPath, const XString& charset, XString& out,
@@ -123,7 +124,9 @@ bool ClsGzip::Encode(const DataBuffer& bytes, const XString& encoding, XString& 
 bool ClsGzip::Decode(const XString& text, const XString& encoding, DataBuffer& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Decode");
-    const bool ok = decode(text, encoding, out, m_log);
+    _clsEncode decoder;
+    decoder.put_EncodingMode(encoding);
+    const bool ok = decoder.decodeBinary(text, out, true, m_log);
     logSuccessFailure(ok);
     return ok;
 }

@@ -43,6 +43,10 @@ int binaryEncodingFromName(const char* name);
 // False for such a name, with a sentence in the log that has it and the names that are taken; an empty one is fine.
 bool isBinaryEncoding(const char* name, LogBase& log);
 const char* binaryEncodingName(int encoding);  // "base64" for every other number
+inline bool isBase64Encoding(int encoding) {
+    return encoding == kEncodingBase64 || encoding == kEncodingBase64Url || encoding == kEncodingBase64Mime ||
+           encoding == kEncodingModBase64;
+}
 
 // Both append. They know the encodings that need no settings, and answer false for the others: to encode "uu", "q" and
 // "b", to decode "uu", and for both the unicode escapes.

@@ -1,5 +1,7 @@
 #include "core/codings/_clsEncode.h"
 
+#include <algorithm>
+#include <cctype>
 #include <cstring>
 
 #include "core/codings/BinaryEncoding.h"
@@ -7,6 +9,7 @@
 #include "core/codings/Uu.h"
 #include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/FileText.h"
 
 _clsEncode::_clsEncode()
@@ -89,6 +92,45 @@ bool _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append,
         return decodeBinary(m_encodingMode, copy, out, append, log);
     }
     return decodeBinary(m_encodingMode, encoded, out, append, log);
+}
+
+// Whether these bytes are all that the digits mean, and white space is all that is between them.
+static bool isWholeBase64(const StringBuffer& text, unsigned int numBytes) {
+    const auto isBlank = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
+    const char* const start = text.getString();
+    const char* end = start + text.getSize();
+    while (end > start && (isBlank(end[-1]) || end[-1] == '=')) --end;
+    const auto isMeantBy = [numBytes](int64_t digits) { return digits % 4 != 1 && digits * 3 / 4 == numBytes; };
+    return isMeantBy(end - start) || isMeantBy(end - start - std::count_if(start, end, isBlank));
+}
+
+static bool isHexWithSeparators(const StringBuffer& text) {
+    const char* p = text.getString();
+    while (*p == ' ') ++p;
+    if (p[0] == '0' && p[1] == 'x') p += 2;
+    for (; *p; ++p) {
+        if (hexDigitValue(*p) < 0 && (isalnum(static_cast<unsigned char>(*p)) || *p == '?')) return false;
+    }
+    return true;
+}
+
+bool _clsEncode::decodeExactly(const XString& text, DataBuffer& out, LogBase& log) {
+    if (!decodeBinary(text, out, false, log)) return false;
+    const StringBuffer& given = text.getUtf8Sb();
+    if (m_encodingMode == kEncodingHex || m_encodingMode == kEncodingHexLower ||
+        m_encodingMode == kEncodingFingerprint) {
+        if (isHexWithSeparators(given)) return true;
+    } else {
+        if (!isBase64Encoding(m_encodingMode) || isWholeBase64(given, out.getSize())) return true;
+        StringBuffer digits(given);
+        dropCarriageReturnEntities(digits);
+        digits.replaceModBase64Chars();
+        digits.removeCharOccurances('\\');
+        if (decodeBinary(kEncodingBase64, digits, out, false, log) && isWholeBase64(digits, out.getSize())) return true;
+    }
+    out.clear();
+    log.LogData("encoding", encodingIdToName(m_encodingMode));
+    return failWith(log, "The text is cut off, or has characters that don't belong to its encoding.");
 }
 
 bool _clsEncode::decodeUu(const XString& text, DataBuffer& out, LogBase& log) {

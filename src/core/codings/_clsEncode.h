@@ -42,7 +42,11 @@ class _clsEncode {
 
     // "json" and "declist" replace the output even with `append`.
     bool encodeBinary(const DataBuffer& bytes, XString& out, bool append, LogBase& log) const;
+    // Characters that don't belong to the encoding are mostly passed over.
     bool decodeBinary(const XString& text, DataBuffer& out, bool append, LogBase& log);
+    // Where that would lose data, and nobody notice: false, and no bytes, for base64 that is cut off, and for base64
+    // and hex with such characters. White space may be anywhere, and base64 be URL-safe, or have JSON's "\/".
+    bool decodeExactly(const XString& text, DataBuffer& out, LogBase& log);
     static bool decodeBinary(int id, const StringBuffer& text, DataBuffer& out, bool append, LogBase& log);
 
     // The text's bytes in a charset, encoded; or the text with unicode escapes. And back, without the escapes.

@@ -222,7 +222,7 @@ void ClsDsa::copyBytes(const DataBuffer& from, DataBuffer& to) const {
 static void decode(const XString& encoding, const XString& text, DataBuffer& out, LogBase& log) {
     _clsEncode coder;
     coder.put_EncodingMode(encoding);
-    coder.decodeBinary(text, out, false, log);
+    if (!coder.decodeExactly(text, out, log)) out.clear();
 }
 
 bool ClsDsa::setEncoded(const char* method, const XString& encoding, const XString& text, DataBuffer& bytes) {

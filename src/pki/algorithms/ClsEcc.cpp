@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
+#include "core/codings/_clsEncode.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
@@ -60,7 +61,9 @@ ClsPrivateKey* ClsEcc::GenEccKey2(const XString& curve, const XString& privateVa
 
 // Nothing is left of a text that doesn't decode.
 void ClsEcc::decode(const XString& text, const XString& encoding, DataBuffer& out) {
-    if (!out.appendEncoded(text.getUtf8(), encoding.getUtf8(), m_log)) out.clear();
+    _clsEncode decoder;
+    decoder.put_EncodingMode(encoding);
+    if (!decoder.decodeExactly(text, out, m_log)) out.clear();
 }
 
 // An empty hash would count as zero, for which anybody can make a signature.

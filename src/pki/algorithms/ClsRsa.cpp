@@ -25,8 +25,8 @@ bool ClsRsa::Call::readText(const XString& text) {
 }
 
 bool ClsRsa::Call::decode(const XString& encoded, DataBuffer& out) {
-    m_rsa.decodeBinary(encoded, out, false, m_rsa.m_log);
-    if (out.getSize() || encoded.isEmpty() || encoded.getUtf8Sb().allWhitespace()) return true;
+    const bool decoded = m_rsa.decodeExactly(encoded, out, m_rsa.m_log);
+    if ((decoded && out.getSize()) || encoded.isEmpty() || encoded.getUtf8Sb().allWhitespace()) return true;
     m_rsa.m_log.LogError("The text isn't in the EncodingMode.");
     m_rsa.logEncodingMode(m_rsa.m_log);
     return false;

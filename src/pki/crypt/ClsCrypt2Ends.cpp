@@ -39,7 +39,7 @@ const DataBuffer* ClsCrypt2::read(const From& from, DataBuffer& converted) {
         if (dropPemArmour(text)) return read(From::encoded(XString(text.getString())), converted);
     }
     converted.m_secure = true;
-    if (from.string->isEmpty() || (decodeBinary(*from.string, converted, false, m_log) && !converted.empty()))
+    if (from.string->isEmpty() || (decodeExactly(*from.string, converted, m_log) && !converted.empty()))
         return &converted;
     m_log.LogError("Input string does not conform to EncodingMode");
     logEncodingMode(m_log);

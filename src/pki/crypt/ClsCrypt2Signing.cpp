@@ -132,7 +132,9 @@ bool ClsCrypt2::SignHashENC(const XString& hash, const XString& hashAlg, const X
     MethodCall call(*this, "SignHashENC");
     m_log.clearLastJsonData();
     DataBuffer digest, signature;
-    const bool decoded = digest.appendEncoded(hash.getUtf8(), encoding.getUtf8(), m_log);
+    _clsEncode decoder;
+    decoder.put_EncodingMode(encoding);
+    const bool decoded = decoder.decodeExactly(hash, digest, m_log);
     out.clear();
     if (!decoded) {
         m_log.LogError("Failed to decode input.");

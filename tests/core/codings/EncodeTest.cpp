@@ -93,6 +93,39 @@ TEST(Encode, UuBringsItsModeAndName) {
     EXPECT_FALSE(reader.decodeBinary(XString("no block"), back, false, log));
 }
 
+TEST(Encode, ExactDecodingLosesNothing) {
+    const struct {
+        const char *mode, *text, *decoded;  // null: refused
+    } cases[] = {
+        {"base64", " YWJj\r\nZGU=\n", "abcde"},
+        {"base64", "YWJjZGU", "abcde"},
+        {"base64", "fn5-fn_-", "~~~~\x7F\xFE"},
+        {"base64", "fn5+fn\\/+", "~~~~\x7F\xFE"},
+        {"base64", "YW&#13;\nJj", "abc"},
+        {"base64url", "fn5-fn_-", "~~~~\x7F\xFE"},
+        {"base64", "", ""},
+        {"base64", "YWJ*j", nullptr},
+        {"base64", "YW?jZGVm", nullptr},
+        {"base64", "YWJj\xC3\xA9", nullptr},
+        {"base64", "YWJjZ", nullptr},
+        {"base64", "YQ==YWJj", nullptr},
+        {"base64url", "YWJ.", nullptr},
+        {"hex", "0x61:62 63\r\n64-65", "abcde"},
+        {"hex", "61O2", nullptr},
+        {"qp", "a*=62", "a*b"},
+    };
+    LogNull log;
+    for (const auto& c : cases) {
+        _clsEncode encode;
+        encode.put_EncodingMode(c.mode);
+        DataBuffer out;
+        out.appendStr("before");
+        EXPECT_EQ(encode.decodeExactly(XString(c.text), out, log), c.decoded != nullptr) << c.text;
+        EXPECT_EQ(std::string(reinterpret_cast<const char*>(out.getData2()), out.getSize()), c.decoded ? c.decoded : "")
+            << c.text;
+    }
+}
+
 TEST(Encode, Base64WithCarriageReturnEntities) {
     LogNull log;
     _clsEncode encode;

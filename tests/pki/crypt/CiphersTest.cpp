@@ -169,6 +169,9 @@ TEST(CryptCiphers, RefusesWhatWouldBeUnsafe) {
     crypt->put_EncodingMode("base64");
     EXPECT_FALSE(crypt->DecryptStringENC("!!!"_x, out));
     EXPECT_TRUE(out.isEmpty());
+    set(crypt, "aes", "ctr");  // nothing tells afterwards that a character was lost
+    EXPECT_TRUE(crypt->DecryptStringENC("AAEC\r\nAwQF"_x, out));
+    EXPECT_FALSE(crypt->DecryptStringENC("AAEC?wQF"_x, out) || crypt->EncryptEncoded("AAEC?wQF"_x, out));
 }
 
 TEST(CryptCiphers, TextsAndObjectsStayOutOfTheLog) {
