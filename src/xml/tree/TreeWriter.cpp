@@ -136,7 +136,7 @@ class TreeWriter {
         if (node->getCdata() && node->m_contentSize) {
             if (!writeCdata(node->m_content, node->m_contentSize)) return false;
         } else if (node->m_contentSize) {
-            if (!writeText(node->m_content, node->m_contentSize)) return false;
+            if (!writeContent(node->m_content, node->m_contentSize)) return false;
         }
         return node->m_firstChild || writeEnd(node, 0);
     }
@@ -176,7 +176,20 @@ class TreeWriter {
         return m_out.reserve(kMaxMarkup);
     }
 
-    // References stay; any other "&" becomes one.
+    // "]]>" may stand only where it ends a CDATA section.
+    bool writeContent(const char* text, size_t size) {
+        const char* const end = text + size;
+        for (const char* p = text; (p = static_cast<const char*>(memchr(p, ']', static_cast<size_t>(end - p)))); ++p) {
+            if (end - p < 3 || p[1] != ']' || p[2] != '>') continue;
+            if (!writeText(text, static_cast<size_t>(p + 2 - text))) return false;
+            m_out.put("&gt;");
+            text = p + 3;
+            p += 2;
+        }
+        return writeText(text, static_cast<size_t>(end - text));
+    }
+
+    // References stay; any other "&" becomes one. Leaves room for one more.
     bool writeText(const char* text, size_t size) {
         const char* const end = text + size;
         for (const char* p = text;; ++p) {
