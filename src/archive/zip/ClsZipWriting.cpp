@@ -71,6 +71,9 @@ bool ClsZip::Writing::checkEncryption() {
     }
     if (m_system.encryption != Zip::kAes && m_system.encryption != Zip::kTraditional)
         return failWith(m_log, "This encryption kind cannot be written.");
+    const int bits = m_system.keyLength;
+    if (m_system.encryption == Zip::kAes && bits != 0 && bits != 128 && bits != 192 && bits != 256)
+        return failWith(m_log, "AES has keys of 128, 192 or 256 bits. EncryptKeyLength is something else.");
     if (m_system.encryptPassword.isEmpty() && !takeDecryptPassword()) return false;
     DataBuffer password;
     m_system.getPasswordForWriting(password);

@@ -66,7 +66,10 @@ class _clsHttp : public _clsTls {
     void get_ProxyLoginDomain(XString& out) const { copyText(m_httpProxyDomain, out); }
     void put_ProxyLoginDomain(const XString& domain) { copyText(domain, m_httpProxyDomain); }
     void get_ProxyAuthMethod(XString& out) const { copyText(m_httpProxyAuthMethod, out); }
-    void put_ProxyAuthMethod(const XString& method) { copyText(method, m_httpProxyAuthMethod); }
+    void put_ProxyAuthMethod(const XString& method) {
+        CritSecExitor lock(this);
+        put_HttpProxyAuthMethod(method);
+    }
     bool get_ProxyDirectTls() const { return m_httpProxyDirectTls; }
     void put_ProxyDirectTls(bool on) { m_httpProxyDirectTls = on; }
 

@@ -117,7 +117,7 @@ bool ClsHttp::s3_requestText(const S3Request& request, XString& out, ProgressEve
 bool ClsHttp::S3_ListBuckets(XString& out, ProgressEvent* progress) {
     MethodCall call(*this, "S3_ListBuckets");
     out.clear();
-    const bool ok = s3_requestText(S3Request("GET", StringBuffer()), out, progress);
+    const bool ok = s3_requestText(S3Request("GET", StringBuffer()), out, progress) && checkContentCame(m_log);
     if (ok && m_log.m_verboseLogging) m_log.LogDataX("responseBody", out);
     return call.ends(ok);
 }
@@ -148,9 +148,8 @@ bool ClsHttp::S3_CreateBucket(const XString& bucket, ProgressEvent* progress) {
     MethodCall call(*this, "S3_CreateBucket");
     S3Request request("PUT", m_awsSubResources);
     XString body;
-    // A redirect that wasn't followed has created nothing.
     return call.ends(request.setBucket(bucket, m_log) && s3_requestText(request, body, progress) &&
-                     m_lastResult.getStatusCode() < 300);
+                     checkContentCame(m_log));
 }
 
 void ClsHttp::logLastResponseHeader() {

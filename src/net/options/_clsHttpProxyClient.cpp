@@ -2,6 +2,7 @@
 
 #include <initializer_list>
 
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
 
@@ -27,6 +28,15 @@ bool _clsHttpProxyClient::httpProxyAuthRequiresConnectTunnel() const {
         if (m_httpProxyAuthMethod.equalsIgnoreCaseUsAscii(method)) return true;
     }
     return false;
+}
+
+bool _clsHttpProxyClient::isHttpProxyLoginKnown(LogBase& log) const {
+    if (m_httpProxyUsername.isEmpty()) return true;
+    for (const char* known : {"", "basic", "digest", "ntlm", "negotiate"}) {
+        if (m_httpProxyAuthMethod.equalsIgnoreCaseUsAscii(known)) return true;
+    }
+    return failWithName(log, m_httpProxyAuthMethod.getUtf8(), "login method for HTTP proxies",
+                        "\"basic\", \"digest\" and \"ntlm\"");
 }
 
 void _clsHttpProxyClient::getEffectiveProxy(StringBuffer& host, int& port) const {

@@ -10,7 +10,10 @@ class _clsHttpProxyClient {
 
     // "basic", "ntlm", "digest" or "negotiate", in any case.
     void get_HttpProxyAuthMethod(XString& out) const { out.copyFromX(m_httpProxyAuthMethod); }
-    void put_HttpProxyAuthMethod(const XString& method) { m_httpProxyAuthMethod.copyFromX(method); }
+    void put_HttpProxyAuthMethod(const XString& method) {
+        m_httpProxyAuthMethod.copyFromX(method);
+        m_httpProxyAuthMethod.trim2();
+    }
     void get_HttpProxyUsername(XString& out) const { out.copyFromX(m_httpProxyUsername); }
     void put_HttpProxyUsername(const XString& name) { m_httpProxyUsername.copyFromX(name); }
     void get_HttpProxyPassword(XString& out) const { out.copyFromX(m_httpProxyPassword); }
@@ -37,6 +40,8 @@ class _clsHttpProxyClient {
     void setProxyHostnameAndPort(const char* hostAndPort);
     bool hasHttpProxy() const { return !m_httpProxyHostname.isEmpty() && m_httpProxyPort != 0; }
     bool httpProxyAuthRequiresConnectTunnel() const;
+    // False, with a sentence that names the method, for a login by one that doesn't exist.
+    bool isHttpProxyLoginKnown(LogBase& log) const;
     // The host is empty when there is no proxy.
     void getEffectiveProxy(StringBuffer& host, int& port) const;
     // Neither touches HttpProxyForHttp.

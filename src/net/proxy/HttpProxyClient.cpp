@@ -4,7 +4,6 @@
 #include <initializer_list>
 #include <string_view>
 
-#include "core/log/FailWith.h"
 #include "core/streams/ReadUntilMatchSrc.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/chars/HexDigit.h"
@@ -264,11 +263,7 @@ bool ConnectExchange::run(bool tlsTarget) {
     const bool hasUser = !m_options.m_httpProxyUsername.isEmpty();
     if (hasUser) m_log.LogDataX("proxyUsername", m_options.m_httpProxyUsername);
     const bool wantsNtlm = method.equalsIgnoreCase("ntlm");
-    const auto isMethod = [&method](const char* known) { return method.equalsIgnoreCase(known); };
-    const std::initializer_list<const char*> known = {"", "basic", "digest", "ntlm", "negotiate"};
-    if (hasUser && std::none_of(known.begin(), known.end(), isMethod))
-        return failWithName(m_log, method.getString(), "login method for HTTP proxies",
-                            "\"basic\", \"digest\" and \"ntlm\"");
+    if (!m_options.isHttpProxyLoginKnown(m_log)) return false;
 
     bool wantsNewConnection = false;
     if (!wantsNtlm || !hasUser) {

@@ -353,6 +353,8 @@ TEST_F(Zips, AFailedWriteLeavesTheOldArchive) {
         zip->SetPassword(x(password));
         EXPECT_FALSE(zip->WriteZip(nullptr));
     }
+    encrypt(265);
+    EXPECT_FALSE(zip->WriteZip(nullptr));
     zip->put_Encryption(0);
     EXPECT_TRUE(TempDir::read(path) == old);
     EXPECT_EQ(numFiles(temp.dir()), 1);

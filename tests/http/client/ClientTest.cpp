@@ -262,6 +262,19 @@ TEST(HttpClient, TheJarAndTheApplicationHaveOneCookieLine) {
     EXPECT_EQ(cookiesOf("http://other.test/"), "b=own; c=4");
 }
 
+TEST(HttpClient, AnUnknownProxyLoginIsNamed) {
+    ScriptedServer proxy(echo());
+    ClsHttp http;
+    X text;
+    http.setProxyHostnameAndPort(proxy.address().c_str());
+    http.put_ProxyLogin(X("joe"));
+    for (const char* method : {"digets", "Digest "}) {
+        http.put_ProxyAuthMethod(X(method));
+        EXPECT_EQ(http.QuickGetStr(X("http://far.test/"), text, nullptr), *method == 'D');
+        EXPECT_EQ(has(lastErrorText(http), "\"digets\" names no login method"), *method == 'd');
+    }
+}
+
 TEST(HttpClient, AStrangersUrlGetsNoSecrets) {
     ScriptedServer server(echo());
     ClsHttp http;

@@ -82,6 +82,20 @@ TEST(S3, AnUploadFollowsOne307) {
     EXPECT_FALSE(s3.http.get_FollowRedirects());
 }
 
+TEST(S3, ARedirectThatIsNotFollowedHasDoneNothing) {
+    StandInService s3;
+    s3.http.put_FollowRedirects(false);
+    X text;
+    const std::function<bool()> calls[] = {[&] { return s3.http.S3_ListBuckets(text, nullptr); },
+                                           [&] { return s3.http.S3_ListBucketObjects(X("b"), text, nullptr); },
+                                           [&] { return s3.http.S3_CreateBucket(X("b"), nullptr); }};
+    for (const auto& call : calls) {
+        s3.willAnswer({response("301 There", "Location: http://region.test/\r\n")});
+        EXPECT_FALSE(call());
+        EXPECT_TRUE(call());
+    }
+}
+
 TEST(S3, ClockSkewAddsUp) {
     StandInService s3;
     const string skewed = response("403 No", "",
