@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "codec/ClsCompression.h"
+#include "core/base/MethodCall.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"
@@ -40,8 +41,7 @@ bool ClsCompression::pumpStream(bool compressing, ClsStream& stream, _zvIoParams
 }
 
 bool ClsCompression::convertStream(const char* method, bool compressing, ClsStream& stream, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     bool ok = stream.beginPump(m_log);
     if (ok) {
         ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, std::max(0LL, stream.getStreamSize()));
@@ -51,8 +51,7 @@ bool ClsCompression::convertStream(const char* method, bool compressing, ClsStre
     } else {
         m_log.LogError("Stream already running.");
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsCompression::CompressStream(ClsStream& stream, ProgressEvent* event) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/platform/Psdk.h"
 #include "html/_zvHtmlHelp.h"
 #include "html/_zvHtmlParse.h"
@@ -191,25 +192,18 @@ bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) cons
 }
 
 bool ClsHtmlToText::ToText(const XString& html, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ToText");
+    MethodCall call(*this, "ToText");
     m_log.LogDataBool("decodeHtmlEntities", m_decodeHtmlEntities);
-    const bool ok = toText(html, out, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(toText(html, out, m_log));
 }
 
 bool ClsHtmlToText::ReadFileToString(const XString& path, const XString& charset, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadFileToString");
+    MethodCall call(*this, "ReadFileToString");
     out.clear();
-    const bool ok = out.readFile(path.getUtf8(), charset.getUtf8(), &m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(out.readFile(path.getUtf8(), charset.getUtf8(), &m_log));
 }
 
 bool ClsHtmlToText::WriteStringToFile(const XString& text, const XString& path, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "WriteStringToFile");
+    MethodCall call(*this, "WriteStringToFile");
     return text.writeToFile(path, charset, &m_log);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
@@ -140,25 +141,20 @@ bool ClsHtmlToXml::setHtml(const DataBuffer& bytes) {
 }
 
 bool ClsHtmlToXml::SetHtmlBytes(const DataBuffer& html) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetHtmlBytes");
+    MethodCall call(*this, "SetHtmlBytes");
     return setHtml(html);
 }
 
 bool ClsHtmlToXml::SetHtmlBd(const ClsBinData& html) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetHtmlBd");
+    MethodCall call(*this, "SetHtmlBd");
     return setHtml(html.m_data);
 }
 
 bool ClsHtmlToXml::SetHtmlFromFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetHtmlFromFile");
+    MethodCall call(*this, "SetHtmlFromFile");
     m_log.LogDataX("filepath", path);
     DataBuffer bytes;
-    const bool ok = bytes.loadFileX(path, m_log) && setHtml(bytes);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(bytes.loadFileX(path, m_log) && setHtml(bytes));
 }
 
 // ---- Converting ----
@@ -213,8 +209,7 @@ bool ClsHtmlToXml::toXml(XString& out, LogBase& log) const {
 }
 
 bool ClsHtmlToXml::convert(const char* method, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     return toXml(out, m_log);
 }
 
@@ -254,42 +249,33 @@ bool ClsHtmlToXml::convertFile(const XString& htmlPath, const XString& xmlPath) 
 }
 
 bool ClsHtmlToXml::ConvertFile(const XString& htmlPath, const XString& xmlPath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ConvertFile");
+    MethodCall call(*this, "ConvertFile");
     m_log.LogDataX("inputFile", htmlPath);
     m_log.LogDataX("outputFile", xmlPath);
-    const bool ok = convertFile(htmlPath, xmlPath);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(convertFile(htmlPath, xmlPath));
 }
 
 // ---- Files ----
 
 bool ClsHtmlToXml::ReadFile(const XString& path, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadFile");
+    MethodCall call(*this, "ReadFile");
     const bool ok = out.loadFileX(path, m_log);
     if (!ok) m_log.LogError("Failed to read file");
     return ok;
 }
 
 bool ClsHtmlToXml::ReadFileToString(const XString& path, const XString& charset, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadFileToString");
+    MethodCall call(*this, "ReadFileToString");
     out.clear();
-    const bool ok = out.readFile(path.getUtf8(), charset.getUtf8(), &m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(out.readFile(path.getUtf8(), charset.getUtf8(), &m_log));
 }
 
 bool ClsHtmlToXml::WriteFile(const XString& path, const DataBuffer& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "WriteFile");
+    MethodCall call(*this, "WriteFile");
     return FileSys::writeFileUtf8(path.getUtf8(), data, &m_log);
 }
 
 bool ClsHtmlToXml::WriteStringToFile(const XString& text, const XString& path, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "WriteStringToFile");
+    MethodCall call(*this, "WriteStringToFile");
     return text.writeToFile(path, charset, &m_log);
 }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
@@ -18,53 +19,46 @@ bool ClsBinData::_toString(XString& out) const {
 }
 
 int ClsBinData::get_NumBytes() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "NumBytes");
+    MethodCall call(*this, "NumBytes");
     return static_cast<int>(m_data.getSize());
 }
 
 // ---- The whole ----
 
 bool ClsBinData::Clear() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Clear");
+    MethodCall call(*this, "Clear");
     m_data.clear();
     return true;
 }
 
 bool ClsBinData::SecureClear() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SecureClear");
+    MethodCall call(*this, "SecureClear");
     m_data.secureClear();
     return true;
 }
 
 bool ClsBinData::GetBinary(DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetBinary");
+    MethodCall call(*this, "GetBinary");
     out.clear();
     return out.append(m_data);
 }
 
 bool ClsBinData::LoadBinary(const DataBuffer& bytes) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadBinary");
+    MethodCall call(*this, "LoadBinary");
     if (&bytes == &m_data) return true;
     m_data.clear();
     return m_data.append(bytes);
 }
 
 bool ClsBinData::GetEncoded(const XString& encoding, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetEncoded");
+    MethodCall call(*this, "GetEncoded");
     _clsEncode encoder;
     encoder.put_EncodingMode(encoding);
     return encoder.encodeBinary(m_data, out, false, m_log);
 }
 
 bool ClsBinData::GetEncodedSb(const XString& encoding, ClsStringBuilder& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetEncodedSb");
+    MethodCall call(*this, "GetEncodedSb");
     _clsEncode encoder;
     encoder.put_EncodingMode(encoding);
     return encoder.encodeBinary(m_data, out.m_str, true, m_log);
@@ -83,80 +77,68 @@ bool ClsBinData::appendDecoded(const XString& text, const XString& encoding, boo
 }
 
 bool ClsBinData::LoadEncoded(const XString& text, const XString& encoding) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadEncoded");
+    MethodCall call(*this, "LoadEncoded");
     return appendDecoded(text, encoding, false);
 }
 
 bool ClsBinData::GetString(const XString& charset, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetString");
+    MethodCall call(*this, "GetString");
     out.clear();
     return out.appendFromEncodingDb(m_data, charset.getUtf8());
 }
 
 bool ClsBinData::ContentsEqual(const ClsBinData& other) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Equals");
+    MethodCall call(*this, "Equals");
     return m_data.equals(other.m_data);
 }
 
 bool ClsBinData::LoadFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadFile");
+    MethodCall call(*this, "LoadFile");
     m_data.clear();
     return m_data.loadFileX(path, m_log);
 }
 
 bool ClsBinData::WriteFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "WriteFile");
+    MethodCall call(*this, "WriteFile");
     return m_data.saveToFileUtf8(path.getUtf8(), &m_log);
 }
 
 // ---- Appending ----
 
 bool ClsBinData::AppendBd(const ClsBinData& other) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendBd");
+    MethodCall call(*this, "AppendBd");
     return m_data.append(other.m_data);
 }
 
 bool ClsBinData::AppendBinary(const DataBuffer& bytes) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendBinary");
+    MethodCall call(*this, "AppendBinary");
     return m_data.append(bytes);
 }
 
 bool ClsBinData::AppendByte(int value) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendByte");
+    MethodCall call(*this, "AppendByte");
     return m_data.appendChar(static_cast<unsigned char>(value < 0 || value > 255 ? 255 : value));
 }
 
 bool ClsBinData::AppendInt2(int value, bool littleEndian) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendInt2");
+    MethodCall call(*this, "AppendInt2");
     const auto bits = static_cast<unsigned int>(value) & 0xFFFF;
     return littleEndian ? m_data.appendUint16_le(bits) : m_data.appendUint16_be(bits);
 }
 
 bool ClsBinData::AppendInt4(int value, bool littleEndian) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendInt4");
+    MethodCall call(*this, "AppendInt4");
     const auto bits = static_cast<unsigned int>(value);
     return littleEndian ? m_data.appendUint32_le(bits) : m_data.appendUint32_be(bits);
 }
 
 bool ClsBinData::AppendEncoded(const XString& text, const XString& encoding) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendEncoded");
+    MethodCall call(*this, "AppendEncoded");
     return appendDecoded(text, encoding, true);
 }
 
 bool ClsBinData::AppendEncodedSb(const ClsStringBuilder& text, const XString& encoding) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendEncodedSb");
+    MethodCall call(*this, "AppendEncodedSb");
     return appendDecoded(text.m_str, encoding, true);
 }
 
@@ -179,20 +161,17 @@ bool ClsBinData::appendText(const XString& text, const XString& charsetName) {
 }
 
 bool ClsBinData::AppendString(const XString& text, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendString");
+    MethodCall call(*this, "AppendString");
     return appendText(text, charset);
 }
 
 bool ClsBinData::AppendSb(const ClsStringBuilder& text, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendSb");
+    MethodCall call(*this, "AppendSb");
     return appendText(text.m_str, charset);
 }
 
 bool ClsBinData::AppendBom(const XString& charsetName) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendBom");
+    MethodCall call(*this, "AppendBom");
     _zvCharset charset;
     if (!findCharset(charsetName, charset)) return false;
     switch (charset.getCodePage()) {
@@ -208,8 +187,7 @@ bool ClsBinData::AppendBom(const XString& charsetName) {
 }
 
 bool ClsBinData::AppendPadded(const XString& text, const XString& charsetName, bool padWithSpace, int fieldLen) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendPadded");
+    MethodCall call(*this, "AppendPadded");
     _zvCharset charset;
     if (fieldLen <= 0 || !findCharset(charsetName, charset)) return false;
 
@@ -262,15 +240,13 @@ bool ClsBinData::clampChunk(int offset, int& numBytes) {
 }
 
 bool ClsBinData::GetBinaryChunk(int offset, int numBytes, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetBinaryChunk");
+    MethodCall call(*this, "GetBinaryChunk");
     out.clear();
     return clampChunk(offset, numBytes) && out.append(m_data.getData2() + offset, static_cast<unsigned int>(numBytes));
 }
 
 bool ClsBinData::GetEncodedChunk(int offset, int numBytes, const XString& encoding, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetEncodedChunk");
+    MethodCall call(*this, "GetEncodedChunk");
     out.clear();
     StringBuffer text;
     return clampChunk(offset, numBytes) &&
@@ -280,8 +256,7 @@ bool ClsBinData::GetEncodedChunk(int offset, int numBytes, const XString& encodi
 }
 
 bool ClsBinData::GetTextChunk(int startIdx, int numBytes, const XString& charset, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetTextChunk");
+    MethodCall call(*this, "GetTextChunk");
     out.clear();
     if (startIdx < 0 || numBytes < 0 || int64_t{startIdx} + numBytes > m_data.getSize()) return false;
     DataBuffer chunk;
@@ -290,8 +265,7 @@ bool ClsBinData::GetTextChunk(int startIdx, int numBytes, const XString& charset
 }
 
 int ClsBinData::FindString(const XString& text, int startIdx, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FindString");
+    MethodCall call(*this, "FindString");
     DataBuffer wanted;
     for (const char* name : {charset.getUtf8(), "ansi", "utf-8"}) {
         wanted.clear();
@@ -306,14 +280,12 @@ int ClsBinData::FindString(const XString& text, int startIdx, const XString& cha
 // ---- Removing ----
 
 void ClsBinData::RemoveByteVal(int value) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RemoveByteVal");
+    MethodCall call(*this, "RemoveByteVal");
     m_data.removeByteValue(static_cast<unsigned char>(std::llabs(value)));
 }
 
 bool ClsBinData::RemoveChunk(int offset, int numBytes) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RemoveChunk");
+    MethodCall call(*this, "RemoveChunk");
     if (offset < 0) return false;
     const auto start = static_cast<unsigned int>(offset);
     if (numBytes <= 0 || start >= m_data.getSize()) return true;

@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/strings/XString.h"
@@ -184,8 +185,7 @@ bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out
 }
 
 bool ClsCharset::ConvertData(const DataBuffer& in, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ConvertData");
+    MethodCall call(*this, "ConvertData");
     m_log.LogDataLong("fromCodePage", m_from.m_codePage);
     m_log.LogDataLong("toCodePage", m_to.m_codePage);
     DataBuffer text(in);
@@ -221,22 +221,17 @@ bool ClsCharset::toUtf16(const DataBuffer& in, DataBuffer& out) {
 }
 
 bool ClsCharset::ConvertToUnicode(const DataBuffer& in, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ConvertToUnicode");
+    MethodCall call(*this, "ConvertToUnicode");
     DataBuffer units;
     bool ok = toUtf16(in, units);
     out.clear();
     ok = out.appendUtf16N_le(units.getData2(), units.getSize() / 2) && ok;
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsCharset::ConvertToUtf16(const DataBuffer& in, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ConvertToUtf16");
-    const bool ok = toUtf16(in, out);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "ConvertToUtf16");
+    return call.ends(toUtf16(in, out));
 }
 
 bool ClsCharset::fromUtf16(const DataBuffer& in, DataBuffer& out) {
@@ -248,20 +243,14 @@ bool ClsCharset::fromUtf16(const DataBuffer& in, DataBuffer& out) {
 }
 
 bool ClsCharset::ConvertFromUnicode(const XString& in, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ConvertFromUnicode");
+    MethodCall call(*this, "ConvertFromUnicode");
     DataBuffer units;
-    const bool ok = in.getUtf16_le(false, units) && fromUtf16(units, out);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(in.getUtf16_le(false, units) && fromUtf16(units, out));
 }
 
 bool ClsCharset::ConvertFromUtf16(const DataBuffer& in, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ConvertFromUtf16");
-    const bool ok = fromUtf16(in, out);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "ConvertFromUtf16");
+    return call.ends(fromUtf16(in, out));
 }
 
 // Half a surrogate pair converts like any unit, but is no character.
@@ -291,8 +280,7 @@ bool ClsCharset::conforms(int codePage, const DataBuffer& data) {
 }
 
 bool ClsCharset::VerifyData(const XString& charset, const DataBuffer& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "VerifyData");
+    MethodCall call(*this, "VerifyData");
     m_log.LogDataX("charset", charset);
     keepInput(data);
     m_log.LogDataSize("hexSample", data.getSize());

@@ -1,6 +1,7 @@
 // Files: converting, checking, reading and writing.
 #include <algorithm>
 
+#include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
@@ -175,22 +176,19 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
 }
 
 bool ClsCharset::ConvertFile(const XString& inPath, const XString& outPath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ConvertFile");
+    MethodCall call(*this, "ConvertFile");
     return convertFile(inPath, outPath, true);
 }
 
 bool ClsCharset::ConvertFileNoPreamble(const XString& inPath, const XString& outPath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ConvertFileNoPreamble");
+    MethodCall call(*this, "ConvertFileNoPreamble");
     return convertFile(inPath, outPath, false);
 }
 
 // ---- Checking, reading and writing ----
 
 bool ClsCharset::VerifyFile(const XString& charset, const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "VerifyFile");
+    MethodCall call(*this, "VerifyFile");
     const int codePage = CharsetToCodePage(charset);
     DataBuffer data;
     const char* problem = codePage == 0 ? "Invalid charset name" : nullptr;
@@ -206,33 +204,25 @@ bool ClsCharset::VerifyFile(const XString& charset, const XString& path) {
 }
 
 bool ClsCharset::ReadFile(const XString& path, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadFile");
+    MethodCall call(*this, "ReadFile");
     if (out.loadFileX(path, m_log)) return true;
     m_log.LogError("Failed to read file");
     return false;
 }
 
 bool ClsCharset::WriteFile(const XString& path, const DataBuffer& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "WriteFile");
+    MethodCall call(*this, "WriteFile");
     return data.saveToFileUtf8(path.getUtf8(), &m_log);
 }
 
 bool ClsCharset::ReadFileToString(const XString& path, const XString& charset, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadFileToString");
-    const bool ok = out.readFile(path.getUtf8(), charset.getUtf8(), &m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "ReadFileToString");
+    return call.ends(out.readFile(path.getUtf8(), charset.getUtf8(), &m_log));
 }
 
 bool ClsCharset::WriteStringToFile(const XString& text, const XString& path, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "WriteStringToFile");
+    MethodCall call(*this, "WriteStringToFile");
     m_log.LogDataX("path", path);
     m_log.LogDataX("charset", charset);
-    const bool ok = text.writeToFile(path, charset, &m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(text.writeToFile(path, charset, &m_log));
 }

@@ -1,4 +1,5 @@
 // HTML documents and character references.
+#include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
@@ -19,16 +20,14 @@ static bool declaredCharset(const DataBuffer& html, StringBuffer& charset) {
 }
 
 bool ClsCharset::GetHtmlCharset(const DataBuffer& html, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetHtmlCharset");
+    MethodCall call(*this, "GetHtmlCharset");
     StringBuffer charset;
     const bool found = declaredCharset(html, charset);
     return out.takeFromUtf8Sb(charset) && found;
 }
 
 bool ClsCharset::GetHtmlFileCharset(const XString& path, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetHtmlFileCharset");
+    MethodCall call(*this, "GetHtmlFileCharset");
     DataBuffer html;
     StringBuffer charset;
     const bool found = html.loadFileX(path, m_log) && declaredCharset(html, charset);
@@ -53,17 +52,13 @@ bool ClsCharset::convertDocument(const DataBuffer& in, DataBuffer& out) {
 }
 
 bool ClsCharset::ConvertHtml(const DataBuffer& in, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ConvertHtml");
+    MethodCall call(*this, "ConvertHtml");
     m_log.LogDataSb("toCharset", m_to.m_name);
-    const bool ok = convertDocument(in, out);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(convertDocument(in, out));
 }
 
 bool ClsCharset::ConvertHtmlFile(const XString& inPath, const XString& outPath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ConvertHtmlFile");
+    MethodCall call(*this, "ConvertHtmlFile");
     m_log.LogDataX("inFilename", inPath);
     m_log.LogDataX("outFilename", outPath);
     DataBuffer html;
@@ -78,8 +73,7 @@ bool ClsCharset::ConvertHtmlFile(const XString& inPath, const XString& outPath) 
         m_log.LogDataSb("toCharset", m_to.m_name);
         ok = convertDocument(html, html) && writeOutput(outPath, html);
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 // ---- Character references to characters ----
@@ -94,8 +88,7 @@ bool ClsCharset::decodeReferences(StringBuffer& utf8, DataBuffer& out) {
 }
 
 bool ClsCharset::HtmlEntityDecode(const DataBuffer& in, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "HtmlEntityDecode");
+    MethodCall call(*this, "HtmlEntityDecode");
     DataBuffer html(in), utf8;
     narrow(html);
     keepInput(html);
@@ -108,9 +101,7 @@ bool ClsCharset::HtmlEntityDecode(const DataBuffer& in, DataBuffer& out) {
         text.decodeAllXmlSpecialIso();
         text.cvAnsiToUtf8(m_log);
     }
-    const bool ok = !html.isIncomplete() && decodeReferences(text, out);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(!html.isIncomplete() && decodeReferences(text, out));
 }
 
 bool ClsCharset::decodeFile(const XString& inPath, const XString& outPath) {
@@ -148,19 +139,13 @@ bool ClsCharset::decodeFile(const XString& inPath, const XString& outPath) {
 }
 
 bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outPath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "HtmlEntityDecodeFile");
-    const bool ok = decodeFile(inPath, outPath);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "HtmlEntityDecodeFile");
+    return call.ends(decodeFile(inPath, outPath));
 }
 
 bool ClsCharset::HtmlDecodeToStr(const XString& in, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "HtmlDecodeToStr");
-    const bool ok = out.copyFromX(in) && out.entityDecode();
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "HtmlDecodeToStr");
+    return call.ends(out.copyFromX(in) && out.entityDecode());
 }
 
 // ---- And back ----

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/XString.h"
 #include "core/time/_zvDateParser.h"
@@ -204,8 +205,7 @@ void ClsDateTime::toDosDate(bool local, unsigned short& date, unsigned short& ti
 }
 
 unsigned int ClsDateTime::GetAsDosDate(bool local) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetAsDosDate");
+    MethodCall call(*this, "GetAsDosDate");
     unsigned short date, time;
     toDosDate(local, date, time);
     return static_cast<unsigned int>(date) << 16 | time;
@@ -275,8 +275,7 @@ bool ClsDateTime::DeSerialize(const XString& text) {
 // ---- Texts ----
 
 bool ClsDateTime::SetFromRfc822(const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetFromRfc822");
+    MethodCall call(*this, "SetFromRfc822");
     m_sysTime.clear();
     return m_sysTime.setFromRfc822String(text.getUtf8(), m_log);
 }
@@ -301,8 +300,7 @@ static bool parseCompact(const StringBuffer& timestamp, ZelvaneSysTime& t) {
 }
 
 bool ClsDateTime::SetFromTimestamp(const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetFromTimestamp");
+    MethodCall call(*this, "SetFromTimestamp");
     if (parseCompact(text.getUtf8Sb(), m_sysTime)) return true;
     m_sysTime.clear();
     if (_zvDateParser::AtomDateToSysTime(text.getUtf8Sb(), m_sysTime, nullptr) && !m_sysTime.m_unknownZone) return true;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArraySb.h"
@@ -28,22 +29,19 @@ bool ClsHashtable::addStr(const char* key, const char* value) {
 }
 
 bool ClsHashtable::AddStr(const XString& key, const XString& value) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddStr");
+    MethodCall call(*this, "AddStr");
     return addStr(key.getUtf8(), value.getUtf8());
 }
 
 bool ClsHashtable::AddInt(const XString& key, int value) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddInt");
+    MethodCall call(*this, "AddInt");
     char digits[12];
     zv_int_to_str(value, digits);
     return addStr(key.getUtf8(), digits);
 }
 
 bool ClsHashtable::AddQueryParams(const XString& query) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddQueryParams");
+    MethodCall call(*this, "AddQueryParams");
     ExtPtrArraySb params;
     params.m_ownsObjects = true;
     if (!query.getUtf8Sb().split(params, '&', true, true)) {
@@ -67,14 +65,12 @@ bool ClsHashtable::AddQueryParams(const XString& query) {
 // ---- XML ----
 
 bool ClsHashtable::AddFromXmlSb(const ClsStringBuilder& xml) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddFromXmlSb");
+    MethodCall call(*this, "AddFromXmlSb");
     return map() && m_map->fromXmlSb(xml.m_str);
 }
 
 bool ClsHashtable::ToXmlSb(ClsStringBuilder& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ToXmlSb");
+    MethodCall call(*this, "ToXmlSb");
     return map() && m_map->toXmlSb(out.m_str, m_log);
 }
 
@@ -87,57 +83,49 @@ bool ClsHashtable::lookupStr(const char* key, StringBuffer& out) const {
 }
 
 bool ClsHashtable::LookupStr(const XString& key, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LookupStr");
+    MethodCall call(*this, "LookupStr");
     StringBuffer value;
     const bool found = lookupStr(key.getUtf8(), value);
     return out.takeFromUtf8Sb(value) && found;
 }
 
 int ClsHashtable::LookupInt(const XString& key) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LookupInt");
+    MethodCall call(*this, "LookupInt");
     StringBuffer value;
     return lookupStr(key.getUtf8(), value) ? value.intValue() : 0;
 }
 
 bool ClsHashtable::Contains(const XString& key) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Contains");
+    MethodCall call(*this, "Contains");
     return m_map && m_map->hashContains(key.getUtf8());
 }
 
 bool ClsHashtable::ContainsIntKey(int key) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ContainsIntKey");
+    MethodCall call(*this, "ContainsIntKey");
     char digits[12];
     zv_int_to_str(key, digits);
     return m_map && m_map->hashContains(digits);
 }
 
 bool ClsHashtable::GetKeys(ClsStringTable& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetKeys");
+    MethodCall call(*this, "GetKeys");
     return m_map && out.appendHashMapKeys(*m_map, m_log);
 }
 
 // ---- Removing ----
 
 bool ClsHashtable::Remove(const XString& key) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Remove");
+    MethodCall call(*this, "Remove");
     return m_map && m_map->hashDelete(key.getUtf8());
 }
 
 void ClsHashtable::Clear() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Clear");
+    MethodCall call(*this, "Clear");
     if (m_map) m_map->hashClear();
 }
 
 bool ClsHashtable::ClearWithNewCapacity(int capacity) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ClearWithNewCapacity");
+    MethodCall call(*this, "ClearWithNewCapacity");
     // More buckets than that would only cost memory and time.
     constexpr int kDefault = 521, kSmallest = 101, kLargest = 1 << 24;
     m_capacity = capacity == 0 ? kDefault : std::clamp(capacity, kSmallest, kLargest);

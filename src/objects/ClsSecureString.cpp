@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/log/LogNull.h"
 #include "crypto/ConstantTime.h"
@@ -23,8 +24,7 @@ bool ClsSecureString::getSecBytesUtf8(DataBuffer& out, LogBase& log) const {
 }
 
 bool ClsSecureString::Access(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Access");
+    MethodCall call(*this, "Access");
     return getSecStringX(out, m_log);
 }
 
@@ -32,8 +32,7 @@ bool ClsSecureString::SecStrEquals(const ClsSecureString& other) {
     LogNull log;
     DataBuffer theirs, ours;
     const bool readable = other.getSecBytesUtf8(theirs, log);  // before taking our own lock: never two at once
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SecStrEquals");
+    MethodCall call(*this, "SecStrEquals");
     return readable && getSecBytesUtf8(ours, m_log) && ours.getSize() == theirs.getSize() &&
            equalInConstantTime(ours.getData2(), theirs.getData2(), ours.getSize());
 }
@@ -67,14 +66,12 @@ bool ClsSecureString::appendX(XString& text, LogBase& log) {
 }
 
 bool ClsSecureString::Append(XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Append");
+    MethodCall call(*this, "Append");
     return text.isEmpty() || appendX(text, m_log);
 }
 
 bool ClsSecureString::AppendSb(ClsStringBuilder& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendSb");
+    MethodCall call(*this, "AppendSb");
     return text.m_str.isEmpty() || appendX(text.m_str, m_log);
 }
 
@@ -82,19 +79,16 @@ bool ClsSecureString::AppendSecure(const ClsSecureString& other) {
     LogNull log;
     XBurnAfterUsing text;
     const bool readable = other.getSecStringX(text, log);
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendSecure");
+    MethodCall call(*this, "AppendSecure");
     return readable && (text.isEmpty() || appendX(text, m_log));
 }
 
 bool ClsSecureString::LoadFile(const XString& path, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadFile");
+    MethodCall call(*this, "LoadFile");
     XBurnAfterUsing text;
     const bool ok =
         isWritable(m_log) && text.readFile(path.getUtf8(), charset.getUtf8(), &m_log) && replaceText(text, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 // ---- The maintained hash ----
@@ -123,8 +117,7 @@ void ClsSecureString::put_MaintainHash(const XString& name) {
 }
 
 bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "HashVal");
+    MethodCall call(*this, "HashVal");
     out.clear();
     if (m_hashId < 0) return _zvHash::hashId(m_hashName.getString(), m_log) >= 0;  // which says why
     if (m_hash.empty()) return true;
@@ -134,8 +127,7 @@ bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
 }
 
 bool ClsSecureString::VerifyHash(XString& hash, const XString& encoding) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "VerifyHash");
+    MethodCall call(*this, "VerifyHash");
     if (m_hashId < 0) return _zvHash::hashId(m_hashName.getString(), m_log) >= 0;
     if (!m_hashId) {
         m_log.LogError("MaintainHash must first be set to the name of a hash algorithm, such as sha256.");

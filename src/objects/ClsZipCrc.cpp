@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/strings/chars/CStrings.h"
@@ -29,15 +30,13 @@ unsigned int ClsZipCrc::EndStream() const {
 }
 
 unsigned int ClsZipCrc::CalculateCrc(const DataBuffer& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CalculateCrc");
+    MethodCall call(*this, "CalculateCrc");
     m_log.LogDataUint32("szInput", data.getSize());
     return ZipCRC::getCRC(data.getData2(), data.getSize());
 }
 
 unsigned int ClsZipCrc::CrcBd(const ClsBinData& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CrcBd");
+    MethodCall call(*this, "CrcBd");
     return ZipCRC::getCRC(data.m_data.getData2(), data.m_data.getSize());
 }
 
@@ -50,20 +49,17 @@ unsigned int ClsZipCrc::crcOfText(const XString& text, const XString& charset) {
 }
 
 unsigned int ClsZipCrc::CrcString(const XString& text, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CrcString");
+    MethodCall call(*this, "CrcString");
     return crcOfText(text, charset);
 }
 
 unsigned int ClsZipCrc::CrcSb(const ClsStringBuilder& text, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CrcSb");
+    MethodCall call(*this, "CrcSb");
     return crcOfText(text.m_str, charset);
 }
 
 unsigned int ClsZipCrc::FileCrc(const XString& path, ProgressEvent* progress, bool* succeeded) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileCrc");
+    MethodCall call(*this, "FileCrc");
     bool ok = false;
     unsigned int crc = 0;
     const long long size = FileSys::fileSizeX_64(path, &m_log, ok);

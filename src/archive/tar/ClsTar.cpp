@@ -3,6 +3,7 @@
 #include <new>
 
 #include "archive/tar/DebPackage.h"
+#include "core/base/MethodCall.h"
 
 ClsTar::ClsTar() : _zvOutput(kTar) {
     m_clsType = 34;
@@ -58,9 +59,6 @@ void ClsTar::put_XmlListing(const XString& xml) {
 // ---- Debian packages ----
 
 bool ClsTar::CreateDeb(const XString& controlPath, const XString& dataPath, const XString& debPath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CreateDeb");
-    const bool ok = createDebPackage(controlPath, dataPath, debPath, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "CreateDeb");
+    return call.ends(createDebPackage(controlPath, dataPath, debPath, m_log));
 }

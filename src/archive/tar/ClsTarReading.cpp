@@ -6,6 +6,7 @@
 #include "codec/KnownFormat.h"
 #include "codec/lzw/ZelvaneLzw.h"
 #include "codec/ZelvaneBzip2.h"
+#include "core/base/MethodCall.h"
 #include "core/files/_zvFilePath.h"
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
@@ -55,24 +56,19 @@ int ClsTar::untarFile(const XString& path, bool extract, ProgressEvent* event) {
 }
 
 int ClsTar::Untar(const XString& path, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Untar");
+    MethodCall call(*this, "Untar");
     const int count = untarFile(path, true, event);
     logSuccessFailure(count >= 0);
     return count;
 }
 
 bool ClsTar::VerifyTar(const XString& path, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "VerifyTar");
-    const bool ok = untarFile(path, false, event) >= 0;
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "VerifyTar");
+    return call.ends(untarFile(path, false, event) >= 0);
 }
 
 int ClsTar::UntarFromMemory(const DataBuffer& data, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UntarFromMemory");
+    MethodCall call(*this, "UntarFromMemory");
     _zvMemoryDataSource source;
     source.initializeMemSource(reinterpret_cast<const char*>(data.getData2()), data.getSize());
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, data.getSize());
@@ -137,12 +133,9 @@ bool ClsTar::untarFirstMatching(_zvDataSource& source, const XString& pattern, D
 }
 
 bool ClsTar::UntarFirstMatchingToMemory(const DataBuffer& data, const XString& pattern, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UntarFirstMatchingToMemory");
+    MethodCall call(*this, "UntarFirstMatchingToMemory");
     BufferToBuffer ends(data, out);
-    const bool ok = untarFirstMatching(ends.m_source, pattern, out);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(untarFirstMatching(ends.m_source, pattern, out));
 }
 
 bool ClsTar::UntarFirstMatchingToBd(const XString& path, const XString& pattern, ClsBinData& out) {
@@ -271,8 +264,7 @@ bool ClsTar::ListXml(const XString& path, XString& out, ProgressEvent* event) {
         using TarReader::TarReader;
         bool beginEntry(const TarHeader&, _zvOutput*&, LogBase&) override { return true; }
     };
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ListXml");
+    MethodCall call(*this, "ListXml");
     out.clear();
     m_log.LogDataX("tarPath", path);
     _zvFileDataSource source;
@@ -290,6 +282,5 @@ bool ClsTar::ListXml(const XString& path, XString& out, ProgressEvent* event) {
         out.takeFromUtf8Sb(xml);
         if (ok) monitor.consumeRemaining(m_log);
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }

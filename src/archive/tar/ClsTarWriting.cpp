@@ -4,6 +4,7 @@
 #include "archive/SizedFile.h"
 #include "archive/tar/ClsTar.h"
 #include "core/base/_clsOwner.h"
+#include "core/base/MethodCall.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/zvFileInfo.h"
@@ -37,14 +38,12 @@ bool ClsTar::addSource(ExtPtrArray& list, const XString& path, const XString* na
 }
 
 bool ClsTar::AddFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddFile");
+    MethodCall call(*this, "AddFile");
     return addSource(m_files, path, nullptr);
 }
 
 bool ClsTar::AddFile2(const XString& path, const XString& pathInTar) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddFile2");
+    MethodCall call(*this, "AddFile2");
     return addSource(m_files, path, &pathInTar);
 }
 
@@ -60,24 +59,20 @@ bool ClsTar::addDirRoot(const XString& dirPath, const XString* pathPrefix) {
 }
 
 bool ClsTar::AddDirRoot(const XString& dirPath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddDirRoot");
+    MethodCall call(*this, "AddDirRoot");
     return addDirRoot(dirPath, nullptr);
 }
 
 bool ClsTar::AddDirRoot2(const XString& pathPrefix, const XString& dirPath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddDirRoot2");
+    MethodCall call(*this, "AddDirRoot2");
     return addDirRoot(dirPath, &pathPrefix);
 }
 
 bool ClsTar::ClearDirRootsAndFiles() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ClearDirRootsAndFiles");
+    MethodCall call(*this, "ClearDirRootsAndFiles");
     m_files.removeAllObjects();
     m_dirRoots.removeAllObjects();
-    logSuccessFailure(true);
-    return true;
+    return call.ends(true);
 }
 
 int ClsTar::get_NumDirRoots() const {
@@ -86,8 +81,7 @@ int ClsTar::get_NumDirRoots() const {
 }
 
 bool ClsTar::GetDirRoot(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetDirRoot");
+    MethodCall call(*this, "GetDirRoot");
     out.clear();
     const auto* const root = static_cast<const Source*>(m_dirRoots.elementAt(index));
     if (root) {
@@ -96,8 +90,7 @@ bool ClsTar::GetDirRoot(int index, XString& out) {
         m_log.LogError("Index out of range");
         m_log.LogDataLong("index", index);
     }
-    logSuccessFailure(root != nullptr);
-    return root != nullptr;
+    return call.ends(root != nullptr);
 }
 
 // ---- One archive ----
@@ -294,11 +287,8 @@ bool ClsTar::Writing::writeContent(TarWriter& writer, const XString& path, const
 }
 
 bool ClsTar::writeArchive(const char* methodName, Packing packing, const XString& path, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, methodName);
-    const bool ok = Writing(*this, event).run(packing, path);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, methodName);
+    return call.ends(Writing(*this, event).run(packing, path));
 }
 
 bool ClsTar::WriteTar(const XString& path, ProgressEvent* event) {

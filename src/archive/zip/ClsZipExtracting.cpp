@@ -4,6 +4,7 @@
 #include "archive/zip/ClsZipEntry.h"
 #include "archive/zip/ZipEvents.h"
 #include "archive/zip/ZipExtractor.h"
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/strings/chars/CStrings.h"
@@ -91,11 +92,9 @@ int ClsZip::UnzipCommon(const char* method, const XString& dir, Extraction how, 
 
 // The entry may be another archive's, so this one's ZipSystem isn't locked.
 bool ClsZip::ExtractOne(ClsZipEntry& entry, const XString& dir, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ExtractOne");
+    MethodCall call(*this, "ExtractOne");
     ProgressMonitor monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
     const bool ok = entry.extract(dir, false, monitor, m_log);
     if (entry.get_EntryID() == 0) m_log.LogError(entry.kGone);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }

@@ -6,6 +6,7 @@
 #include "codec/BufferToBuffer.h"
 #include "codec/FileToFile.h"
 #include "codec/gzip/Gzip.h"
+#include "core/base/MethodCall.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/progress/ProgressMonitorPtr.h"
@@ -41,15 +42,13 @@ void ClsGzip::get_LastModStr(XString& out) const {
 }
 
 void ClsGzip::put_LastModStr(const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "put_LastModStr");
+    MethodCall call(*this, "put_LastModStr");
     ZelvaneSysTime time;
     if (time.setFromRfc822String(text.getUtf8(), m_log)) put_LastMod(time);
 }
 
 ClsDateTime* ClsGzip::GetDt() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetDt");
+    MethodCall call(*this, "GetDt");
     ClsDateTime* result = ClsDateTime::createNewCls();
     if (!result) return nullptr;
     ZelvaneSysTime time;
@@ -59,8 +58,7 @@ ClsDateTime* ClsGzip::GetDt() {
 }
 
 bool ClsGzip::SetDt(const ClsDateTime& time) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetDt");
+    MethodCall call(*this, "SetDt");
     time.toZelvaneFileTimeUtc(m_lastMod);
     m_lastModSet = true;
     return true;
@@ -108,27 +106,20 @@ bool ClsGzip::compressFile(const XString& inPath, const XString& embeddedName, c
 }
 
 bool ClsGzip::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CompressFile");
+    MethodCall call(*this, "CompressFile");
     m_log.LogDataX("inPath", inPath);
     m_log.LogDataX("outPath", outPath);
-    const bool ok = compressFile(inPath, inPath, outPath, event);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(compressFile(inPath, inPath, outPath, event));
 }
 
 bool ClsGzip::CompressFile2(const XString& inPath, const XString& embeddedName, const XString& outPath,
                             ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CompressFile2");
-    const bool ok = compressFile(inPath, embeddedName, outPath, event);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "CompressFile2");
+    return call.ends(compressFile(inPath, embeddedName, outPath, event));
 }
 
 bool ClsGzip::CompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CompressFileToMem");
+    MethodCall call(*this, "CompressFileToMem");
     _zvFileDataSource source;
     bool ok = takeFileTime(inPath) && source.openDataSourceFile(inPath, m_log);
     if (ok) {
@@ -138,8 +129,7 @@ bool ClsGzip::CompressFileToMem(const XString& inPath, DataBuffer& out, Progress
         OutputDataBuffer output(&out);
         ok = gzip(source, output, monitor, m_log);
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsGzip::compressToMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* event) {
@@ -160,41 +150,32 @@ bool ClsGzip::compressToFile(const DataBuffer& in, const XString& outPath, Progr
 }
 
 bool ClsGzip::CompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CompressMemory");
+    MethodCall call(*this, "CompressMemory");
     m_log.LogDataUint32("inSize", in.getSize());
     const bool ok = compressToMemory(in, out, event);
     m_log.LogDataUint32("outSize", out.getSize());
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsGzip::CompressMemToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CompressMemToFile");
-    const bool ok = compressToFile(in, outPath, event);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "CompressMemToFile");
+    return call.ends(compressToFile(in, outPath, event));
 }
 
 bool ClsGzip::CompressString(const XString& text, const XString& charset, DataBuffer& out, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CompressString");
+    MethodCall call(*this, "CompressString");
     DataBuffer bytes;
-    const bool ok = prepInputString2(charset, text, bytes, false, false, m_log) && compressToMemory(bytes, out, event);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(prepInputString2(charset, text, bytes, false, false, m_log) &&
+                     compressToMemory(bytes, out, event));
 }
 
 bool ClsGzip::CompressStringToFile(const XString& text, const XString& charset, const XString& outPath,
                                    ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CompressStringToFile");
+    MethodCall call(*this, "CompressStringToFile");
     DataBuffer bytes;
     const bool ok =
         prepInputString2(charset, text, bytes, false, false, m_log) && compressToFile(bytes, outPath, event);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsGzip::CompressBd(ClsBinData& data, ProgressEvent* event) {
@@ -221,8 +202,7 @@ void ClsGzip::setOutputTime(unsigned int mtime) {
 }
 
 bool ClsGzip::UncompressFile(const XString& inPath, const XString& outPath, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UncompressFile");
+    MethodCall call(*this, "UncompressFile");
     m_log.LogDataX("inputPath", inPath);
     m_log.LogDataX("outputPath", outPath);
     m_lastInputPath.copyFromX(inPath);
@@ -243,8 +223,7 @@ bool ClsGzip::UncompressFile(const XString& inPath, const XString& outPath, Prog
         monitor.consumeRemaining(m_log);
         setOutputTime(mtime);
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsGzip::uncompressFileToMemory(const XString& path, DataBuffer& out, ProgressEvent* event) {
@@ -272,26 +251,20 @@ bool ClsGzip::uncompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEv
 }
 
 bool ClsGzip::UncompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UncompressFileToMem");
-    const bool ok = uncompressFileToMemory(inPath, out, event);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "UncompressFileToMem");
+    return call.ends(uncompressFileToMemory(inPath, out, event));
 }
 
 bool ClsGzip::UncompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UncompressMemory");
+    MethodCall call(*this, "UncompressMemory");
     m_log.LogDataUint32("inSize", in.getSize());
     const bool ok = uncompressMemory(in, out, event);
     m_log.LogDataUint32("outSize", out.getSize());
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsGzip::UncompressMemToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UncompressMemToFile");
+    MethodCall call(*this, "UncompressMemToFile");
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, in.getSize());
     _zvMemoryDataSource source;
     source.initializeMemSource(reinterpret_cast<const char*>(in.getData2()), in.getSize());
@@ -311,8 +284,7 @@ bool ClsGzip::UncompressMemToFile(const DataBuffer& in, const XString& outPath, 
         monitor.consumeRemaining(m_log);
         setOutputTime(mtime);
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsGzip::UncompressBd(ClsBinData& data, ProgressEvent* event) {
@@ -331,8 +303,7 @@ bool ClsGzip::UncompressBd(ClsBinData& data, ProgressEvent* event) {
 }
 
 bool ClsGzip::ExamineFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ExamineFile");
+    MethodCall call(*this, "ExamineFile");
     m_log.LogDataX("path", path);
     m_lastInputPath.copyFromX(path);
     _zvFileDataSource source;
@@ -342,8 +313,7 @@ bool ClsGzip::ExamineFile(const XString& path) {
 }
 
 bool ClsGzip::ExamineMemory(const DataBuffer& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ExamineMemory");
+    MethodCall call(*this, "ExamineMemory");
     _zvMemoryDataSource source;
     source.initializeMemSource(reinterpret_cast<const char*>(data.getData2()), data.getSize());
     _zvIoParams params;
@@ -352,13 +322,11 @@ bool ClsGzip::ExamineMemory(const DataBuffer& data) {
 }
 
 bool ClsGzip::ReadFile(const XString& path, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadFile");
+    MethodCall call(*this, "ReadFile");
     return out.loadFileX(path, m_log);
 }
 
 bool ClsGzip::WriteFile(const XString& path, const DataBuffer& bytes) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "WriteFile");
+    MethodCall call(*this, "WriteFile");
     return FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
 }

@@ -3,6 +3,7 @@
 #include "codec/gzip/ClsGzip.h"
 #include "codec/gzip/GzipReader.h"
 #include "core/base/_clsOwner.h"
+#include "core/base/MethodCall.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
@@ -69,15 +70,12 @@ bool ClsGzip::unGzip(_zvDataSource& source, _zvOutput* output, unsigned int& mti
 // ---- Archives ----
 
 bool ClsGzip::UnTarGz(const XString& path, const XString& untarDir, bool noAbsolutePaths, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UnTarGz");
+    MethodCall call(*this, "UnTarGz");
     m_log.LogDataX("filename", path);
     m_log.LogDataX("untarDir", untarDir);
     m_log.LogDataBool("noAbsolute", noAbsolutePaths);
     m_lastInputPath.copyFromX(path);
-    const bool ok = unTarGz(path, untarDir, noAbsolutePaths, event);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(unTarGz(path, untarDir, noAbsolutePaths, event));
 }
 
 bool ClsGzip::unTarGz(const XString& path, const XString& untarDir, bool noAbsolutePaths, ProgressEvent* event) {

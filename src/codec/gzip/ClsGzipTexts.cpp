@@ -1,5 +1,6 @@
 #include "codec/deflate/ZelvaneDeflate.h"
 #include "codec/gzip/ClsGzip.h"
+#include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/streams/_zvIoParams.h"
 
@@ -20,34 +21,29 @@ static bool decode(const XString& text, const XString& encoding, DataBuffer& out
 
 bool ClsGzip::UncompressFileToString(const XString& inPath, const XString& charset, XString& out,
                                      ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UncompressFileToString");
+    MethodCall call(*this, "UncompressFileToString");
     DataBuffer content;
     bool ok = uncompressFileToMemory(inPath, content, event);
     if (ok)
         ok = dbToXStringLossy(charset, content, out, m_log);
     else
         m_log.LogError("Invalid compressed data (C)");
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsGzip::UncompressString(const DataBuffer& in, const XString& charset, XString& out, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UncompressString");
+    MethodCall call(*this, "UncompressString");
     DataBuffer content;
     bool ok = uncompressMemory(in, content, event);
     if (ok)
         ok = dbToXStringLossy(charset, content, out, m_log);
     else
         m_log.LogError("Invalid compressed data (B)");
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsGzip::CompressStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CompressStringENC");
+    MethodCall call(*this, "CompressStringENC");
     LogContextExitor inner(m_log, "compressStringENC");
     m_log.LogDataX("charset", charset);
     m_log.LogDataX("encoding", encoding);
@@ -59,13 +55,11 @@ bool ClsGzip::CompressStringENC(const XString& text, const XString& charset, con
     m_log.LogDataUint32("gzipOutNumBytes", packed.getSize());
     out.clear();
     ok = ok && encode(packed, encoding, out, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsGzip::UncompressStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UncompressStringENC");
+    MethodCall call(*this, "UncompressStringENC");
     LogContextExitor inner(m_log, "uncompressStringENC");
     DataBuffer packed, content;
     bool ok = decode(text, encoding, packed, m_log) && uncompressMemory(packed, content, nullptr);
@@ -86,8 +80,7 @@ bool ClsGzip::UncompressStringENC(const XString& text, const XString& charset, c
 }
 
 bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeflateStringENC");
+    MethodCall call(*this, "DeflateStringENC");
     m_log.LogDataX("charset", charset);
     m_log.LogDataX("encoding", encoding);
     DataBuffer bytes, packed;
@@ -96,13 +89,11 @@ bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, cons
     out.clear();
     ok = ok && ZelvaneDeflate::deflateDb(false, bytes, packed, m_level, nullptr, m_log) &&
          encode(packed, encoding, out, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsGzip::InflateStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "InflateStringENC");
+    MethodCall call(*this, "InflateStringENC");
     DataBuffer packed, content;
     bool ok = decode(text, encoding, packed, m_log) &&
               ZelvaneDeflate::inflateDbPM(false, packed, content, false, nullptr, m_log);
@@ -114,21 +105,15 @@ bool ClsGzip::InflateStringENC(const XString& text, const XString& charset, cons
 }
 
 bool ClsGzip::Encode(const DataBuffer& bytes, const XString& encoding, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Encode");
-    const bool ok = encode(bytes, encoding, out, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "Encode");
+    return call.ends(encode(bytes, encoding, out, m_log));
 }
 
 bool ClsGzip::Decode(const XString& text, const XString& encoding, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Decode");
+    MethodCall call(*this, "Decode");
     _clsEncode decoder;
     decoder.put_EncodingMode(encoding);
-    const bool ok = decoder.decodeBinary(text, out, true, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(decoder.decodeBinary(text, out, true, m_log));
 }
 
 // ---- XFDL ----
@@ -165,8 +150,7 @@ bool ClsGzip::unAscGzip(const DataBuffer& records, DataBuffer& out, LogBase& log
 }
 
 bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "XfdlToXml");
+    MethodCall call(*this, "XfdlToXml");
     StringBuffer body(xfdl.getAnsi());
     out.clear();
     body.toCRLF();
@@ -198,6 +182,5 @@ bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {
         ok = dbToXStringLossy(declared, content, out, m_log) &&
              (!out.isEmpty() || dbToXStringLossy(XString(fallback), content, out, m_log));
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }

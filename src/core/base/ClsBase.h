@@ -16,11 +16,11 @@ class XString;
 // A new object has a count of 1, which is its creator's; deleteSelf gives it back. Each class has a static
 // createNewCls() that answers null when memory is short.
 //
-// A public method begins with
-//     CritSecExitor lock(this);
-//     LogContextExitor context(*this, "MethodName");
-// and ends with logSuccessFailure(result). The context clears the log, so a public method never calls another one of
-// the same object: both call an inner method that takes a log.
+// The frame of a public method, in MethodCall.h:
+//     MethodCall call(*this, "MethodName");
+//     return call.ends(result);
+// It clears the log, so a public method never calls another one of the same object: both call an inner method that
+// takes a log.
 class ClsBase : public RefCountedObject {
   public:
     ClsBase();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
@@ -37,13 +38,11 @@ void _clsHttp::put_Password(const XString& password) {
 }
 
 bool _clsHttp::setSecurePassword(const char* methodName, ClsSecureString& password) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, methodName);
+    MethodCall call(*this, methodName);
     XBurnAfterUsing plain;
     const bool ok = password.getSecStringX(plain, m_log);
     if (ok) put_Password(plain);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool _clsHttp::SetPassword(ClsSecureString& password) { return setSecurePassword("SetPassword", password); }

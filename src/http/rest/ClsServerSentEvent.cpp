@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/strings/XString.h"
 
 ClsServerSentEvent* ClsServerSentEvent::createNewCls() { return new (std::nothrow) ClsServerSentEvent; }
@@ -24,8 +25,7 @@ void ClsServerSentEvent::takeLine(StringBuffer& line) {
 }
 
 bool ClsServerSentEvent::LoadEvent(const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadEvent");
+    MethodCall call(*this, "LoadEvent");
     m_data.clear();
     m_eventName.clear();
     m_lastEventId.clear();
@@ -39,6 +39,5 @@ bool ClsServerSentEvent::LoadEvent(const XString& text) {
         rest += length;
         takeLine(line);
     }
-    logSuccessFailure(true);
-    return true;
+    return call.ends(true);
 }

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/strings/XString.h"
 #include "net/url/ZelvaneUrl.h"
 
@@ -20,11 +21,8 @@ bool ClsUrl::parseUrl(const char* url, LogBase& log) {
 }
 
 bool ClsUrl::ParseUrl(const XString& url) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ParseUrl");
-    const bool ok = parseUrl(url.getUtf8(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "ParseUrl");
+    return call.ends(parseUrl(url.getUtf8(), m_log));
 }
 
 void ClsUrl::copyPiece(const StringBuffer& piece, XString& out) const {

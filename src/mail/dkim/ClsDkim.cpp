@@ -3,6 +3,7 @@
 #include <memory>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
 #include "core/strings/XString.h"
 #include "objects/ClsBinData.h"
@@ -66,11 +67,6 @@ void ClsDkim::put_DkimBodyLengthCount(unsigned int numBytes) {
 }
 
 // ---- Signing keys ----
-
-static const XString& secret(const XString& text) {
-    const_cast<XString&>(text).setSecureX(true);
-    return text;
-}
 
 bool ClsDkim::loadKeyText(const char* method, _zvPublicKey& key, const XString& text, const XString& password) {
     return call(method, [&] { return key.loadAnyStringPw(true, secret(text), secret(password), m_log); });
@@ -210,8 +206,7 @@ bool ClsDkim::PrefetchPublicKey(const XString& selector, const XString& domain, 
 // ---- Verifying ----
 
 int ClsDkim::count(const char* method, Scheme scheme, const DataBuffer& message) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     return ZelvaneDkim::countSignatures(scheme, message);
 }
 

@@ -1,5 +1,6 @@
 #include "net/options/_clsTls.h"
 
+#include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/TlsProtocolNames.h"
 
@@ -63,8 +64,7 @@ void _clsTls::get_TlsCipherSuite(XString& out) const {
 }
 
 void _clsTls::SetSslCertRequirement(const XString& name, const XString& value) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetSslCertRequirement");
+    MethodCall call(*this, "SetSslCertRequirement");
     m_certReqName.setString(name.getUtf8());
     m_certReqName.trim2();
     m_certReqValue.setString(value.getUtf8());

@@ -1,4 +1,5 @@
 // The client certificate.
+#include "core/base/MethodCall.h"
 #include "net/options/_clsTls.h"
 #include "net/trust/SslCerts.h"
 #include "pki/cert/ClsCert.h"
@@ -21,8 +22,7 @@ bool _clsTls::installClientCertChain(SharedCertChain* built) {
 }
 
 bool _clsTls::SetSslClientCert(ClsCert& cert) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetSslClientCert");
+    MethodCall call(*this, "SetSslClientCert");
     {
         CritSecExitor certLock(&cert);
         mergeSysCerts(cert, mlog());
@@ -32,8 +32,7 @@ bool _clsTls::SetSslClientCert(ClsCert& cert) {
 }
 
 bool _clsTls::SetSslClientCertPem(const XString& pemPath, XString& password) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetSslClientCertPem");
+    MethodCall call(*this, "SetSslClientCertPem");
     password.setSecureX(true);
     SystemCerts* repository = getSystemCertsPtr();
     return installClientCertChain(
@@ -41,8 +40,7 @@ bool _clsTls::SetSslClientCertPem(const XString& pemPath, XString& password) {
 }
 
 bool _clsTls::SetSslClientCertPfx(const XString& pfxPath, XString& password) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetSslClientCertPfx");
+    MethodCall call(*this, "SetSslClientCertPfx");
     mlog().LogDataX("path", pfxPath);
     password.setSecureX(true);
     SystemCerts* repository = getSystemCertsPtr();

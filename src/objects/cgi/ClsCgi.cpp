@@ -7,6 +7,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
@@ -189,24 +190,21 @@ int ClsCgi::get_NumParams() const {
 }
 
 bool ClsCgi::GetParamName(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetParamName");
+    MethodCall call(*this, "GetParamName");
     if (!m_paramNames.getStringX(index, out)) return false;
     m_log.LogDataQP("paramNameUtf8_QP", out.getUtf8());
     return true;
 }
 
 bool ClsCgi::GetParamValue(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetParamValue");
+    MethodCall call(*this, "GetParamValue");
     if (!m_paramValues.getStringX(index, out)) return false;
     m_log.LogDataUint32("paramValueUtf8_QP", out.getSizeUtf8());
     return true;
 }
 
 bool ClsCgi::GetParam(const XString& name, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetParam");
+    MethodCall call(*this, "GetParam");
     out.clear();
     m_log.LogDataX("paramName", name);
     StringBuffer value;
@@ -240,34 +238,29 @@ int ClsCgi::get_NumUploadFiles() const {
 }
 
 bool ClsCgi::GetUploadFilename(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetUploadFilename");
+    MethodCall call(*this, "GetUploadFilename");
     out.clear();
     const UploadedFile* file = uploadAt(index, m_log);
     return file && out.setFromSbUtf8(file->m_fileName) && !out.isEmpty();
 }
 
 bool ClsCgi::GetUploadName(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetUploadName");
+    MethodCall call(*this, "GetUploadName");
     out.clear();
     const UploadedFile* file = uploadAt(index, m_log);
     return file && out.setFromSbUtf8(file->m_fieldName) && !out.isEmpty();
 }
 
 bool ClsCgi::SetUploadFilename(int index, const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetUploadFilename");
+    MethodCall call(*this, "SetUploadFilename");
     m_log.LogDataX("filename", name);
     m_log.LogDataQP("filenameUtf8QP", name.getUtf8());
     if (UploadedFile* file = uploadAt(index, m_log)) file->m_fileName.setString(name.getUtf8());
-    logSuccessFailure(true);
-    return true;
+    return call.ends(true);
 }
 
 int ClsCgi::GetUploadSize(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetUploadSize");
+    MethodCall call(*this, "GetUploadSize");
     const UploadedFile* file = uploadAt(index, m_log);
     if (!file) return 0;
     if (file->m_savedPath.isEmpty()) return static_cast<int>(std::min<unsigned int>(file->m_data.getSize(), INT_MAX));
@@ -277,8 +270,7 @@ int ClsCgi::GetUploadSize(int index) {
 }
 
 bool ClsCgi::GetUploadData(int index, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetUploadData");
+    MethodCall call(*this, "GetUploadData");
     out.clear();
     const UploadedFile* file = uploadAt(index, m_log);
     if (!file) return false;
@@ -298,8 +290,7 @@ bool ClsCgi::getUploadPath(const StringBuffer& fileName, XString& out) const {
 }
 
 bool ClsCgi::SaveNthToUploadDir(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveToUploadDir");
+    MethodCall call(*this, "SaveToUploadDir");
     const UploadedFile* file = uploadAt(index, m_log);
     if (!file) return false;
     if (!file->m_savedPath.isEmpty()) {

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/strings/FileText.h"
@@ -87,14 +88,12 @@ int ClsCsv::get_NumColumns() const {
 // ---- Cells ----
 
 bool ClsCsv::GetCell(int row, int col, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetCell");
+    MethodCall call(*this, "GetCell");
     return m_grid.getCell(row, col, out.getUtf8Sb_rw());
 }
 
 bool ClsCsv::SetCell(int row, int col, const XString& value) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetCell");
+    MethodCall call(*this, "SetCell");
     return m_grid.setCell(row, col, value.getUtf8Sb(), m_log);
 }
 
@@ -105,19 +104,15 @@ bool ClsCsv::columnOf(const XString& name, int& col) {
 }
 
 bool ClsCsv::GetCellByName(int row, const XString& columnName, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetCellByName");
+    MethodCall call(*this, "GetCellByName");
     int col = 0;
     const bool known = columnOf(columnName, col);  // the name may be in the output's string
     out.weakClear();
-    const bool ok = known && m_grid.getCell(row, col, out.getUtf8Sb_rw());
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(known && m_grid.getCell(row, col, out.getUtf8Sb_rw()));
 }
 
 bool ClsCsv::SetCellByName(int row, const XString& columnName, const XString& value) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetCellByName");
+    MethodCall call(*this, "SetCellByName");
     int col = 0;
     return columnOf(columnName, col) && m_grid.setCell(row, col, value.getUtf8Sb(), m_log);
 }
@@ -125,52 +120,44 @@ bool ClsCsv::SetCellByName(int row, const XString& columnName, const XString& va
 // ---- Rows and columns ----
 
 bool ClsCsv::GetColumnName(int col, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetColumnName");
+    MethodCall call(*this, "GetColumnName");
     out.weakClear();
     m_grid.getColumnName(col, out.getUtf8Sb_rw());
     return true;
 }
 
 bool ClsCsv::SetColumnName(int col, const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetColumnName");
+    MethodCall call(*this, "SetColumnName");
     return m_grid.setColumnName(col, name.getUtf8Sb(), m_log);
 }
 
 int ClsCsv::GetIndex(const XString& columnName) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetIndex");
+    MethodCall call(*this, "GetIndex");
     return m_grid.indexOfColumnName(columnName.getUtf8Sb());
 }
 
 int ClsCsv::GetNumCols(int row) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetNumCols");
+    MethodCall call(*this, "GetNumCols");
     return m_grid.numColumns(row);
 }
 
 bool ClsCsv::DeleteRow(int row) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteRow");
+    MethodCall call(*this, "DeleteRow");
     return m_grid.deleteRow(row);
 }
 
 bool ClsCsv::InsertColumn(int col) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "InsertColumn");
+    MethodCall call(*this, "InsertColumn");
     return m_grid.insertColumn(col);
 }
 
 bool ClsCsv::DeleteColumn(int col) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteColumn");
+    MethodCall call(*this, "DeleteColumn");
     return m_grid.deleteColumn(col);
 }
 
 bool ClsCsv::DeleteColumnByName(const XString& columnName) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteColumnByName");
+    MethodCall call(*this, "DeleteColumnByName");
     m_log.LogDataX("columnName", columnName);
     int col = 0;
     bool ok = columnOf(columnName, col);
@@ -178,13 +165,11 @@ bool ClsCsv::DeleteColumnByName(const XString& columnName) {
         m_log.LogDataLong("columnIndex", col);
         ok = m_grid.deleteColumn(col);
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsCsv::RowMatches(int row, const XString& pattern, bool caseSensitive) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RowMatches");
+    MethodCall call(*this, "RowMatches");
     return m_grid.rowMatches(row, pattern.getUtf8(), caseSensitive);
 }
 
@@ -195,8 +180,7 @@ bool ClsCsv::sortByColumn(int col, bool ascending, bool caseSensitive) {
 }
 
 bool ClsCsv::SortByColumn(const XString& columnName, bool ascending, bool caseSensitive) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SortByColumn");
+    MethodCall call(*this, "SortByColumn");
     m_log.LogDataX("columnName", columnName);
     m_log.LogDataBool("bAscending", ascending);
     m_log.LogDataBool("bCaseSensitive", caseSensitive);
@@ -206,32 +190,25 @@ bool ClsCsv::SortByColumn(const XString& columnName, bool ascending, bool caseSe
         m_log.LogDataLong("columnIndex", col);
         ok = sortByColumn(col, ascending, caseSensitive);
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsCsv::SortByColumnIndex(int col, bool ascending, bool caseSensitive) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SortByColumnIndex");
+    MethodCall call(*this, "SortByColumnIndex");
     m_log.LogDataLong("index", col);
     m_log.LogDataBool("bAscending", ascending);
     m_log.LogDataBool("bCaseSensitive", caseSensitive);
-    const bool ok = sortByColumn(col, ascending, caseSensitive);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(sortByColumn(col, ascending, caseSensitive));
 }
 
 // ---- Text and files ----
 
 bool ClsCsv::LoadFromString(const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadFromString");
+    MethodCall call(*this, "LoadFromString");
     if (m_log.m_verboseLogging) m_log.LogDataSize("csvIn", text.getSizeUtf8());
     m_grid.clear();
     StringBuffer copy;
-    const bool ok = copy.setString(text.getUtf8Sb()) && m_grid.loadCsvSb(copy, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(copy.setString(text.getUtf8Sb()) && m_grid.loadCsvSb(copy, m_log));
 }
 
 bool ClsCsv::loadFile(const XString& path, const char* charset) {
@@ -249,19 +226,13 @@ bool ClsCsv::loadFile(const XString& path, const char* charset) {
 }
 
 bool ClsCsv::LoadFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadFile");
-    const bool ok = loadFile(path, "ansi");
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "LoadFile");
+    return call.ends(loadFile(path, "ansi"));
 }
 
 bool ClsCsv::LoadFile2(const XString& path, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadFile2");
-    const bool ok = loadFile(path, charset.getUtf8());
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "LoadFile2");
+    return call.ends(loadFile(path, charset.getUtf8()));
 }
 
 bool ClsCsv::save(XString& out) {
@@ -279,11 +250,8 @@ bool ClsCsv::_toString(XString& out) const {
 }
 
 bool ClsCsv::SaveToString(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveToString");
-    const bool ok = save(out);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "SaveToString");
+    return call.ends(save(out));
 }
 
 // Mostly over the file that was loaded, which a full disk or a charset that lacks a letter mustn't cost. Without a
@@ -296,17 +264,11 @@ bool ClsCsv::saveFile(const XString& path, const char* charset) {
 }
 
 bool ClsCsv::SaveFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveFile");
-    const bool ok = saveFile(path, "ansi");
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "SaveFile");
+    return call.ends(saveFile(path, "ansi"));
 }
 
 bool ClsCsv::SaveFile2(const XString& path, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveFile2");
-    const bool ok = saveFile(path, charset.getUtf8());
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "SaveFile2");
+    return call.ends(saveFile(path, charset.getUtf8()));
 }

@@ -6,6 +6,7 @@
 #include <memory>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
@@ -128,8 +129,7 @@ void ClsCache::put_Level(int level) {
 }
 
 void ClsCache::AddRoot(const XString& dir) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddRoot");
+    MethodCall call(*this, "AddRoot");
     if (dir.isEmpty()) return;  // never the system's root
     StringBuffer root(dir.getUtf8());
     if (kIsWindows) root.replaceCharAnsi('/', kNativeSeparator);
@@ -148,8 +148,7 @@ int ClsCache::get_NumRoots() const {
 }
 
 bool ClsCache::GetRoot(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetRoot");
+    MethodCall call(*this, "GetRoot");
     out.clear();
     if (m_roots.getStringX(index, out)) return true;
     m_log.LogError("Failed to get root at index");
@@ -177,8 +176,7 @@ bool ClsCache::getFilenameUtf8(const char* key, XString& out, LogBase& log) cons
 }
 
 bool ClsCache::GetFilename(const XString& key, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetFilename");
+    MethodCall call(*this, "GetFilename");
     return getFilenameUtf8(key.getUtf8(), out, m_log);
 }
 
@@ -219,32 +217,26 @@ bool ClsCache::saveToCacheNoExpireSb(const XString& key, const StringBuffer& tex
 
 bool ClsCache::SaveToCache(const XString& key, const ZelvaneSysTime& expiry, const XString& etag,
                            const DataBuffer& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveToCache");
+    MethodCall call(*this, "SaveToCache");
     return saveToCache(key, expiry, etag.getUtf8(), data.getData2(), data.getSize(), m_log);
 }
 
 bool ClsCache::SaveToCacheDt(const XString& key, ClsDateTime& expiry, const XString& etag, const DataBuffer& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveToCacheDt");
+    MethodCall call(*this, "SaveToCacheDt");
     ZelvaneSysTime time;
     copyTime(expiry, time);
     return saveToCache(key, time, etag.getUtf8(), data.getData2(), data.getSize(), m_log);
 }
 
 bool ClsCache::SaveToCacheStr(const XString& key, const XString& expiry, const XString& etag, const DataBuffer& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveToCacheStr");
+    MethodCall call(*this, "SaveToCacheStr");
     ZelvaneSysTime time;
-    const bool ok = time.setFromRfc822String(expiry.getUtf8(), m_log) &&
-                    saveToCache(key, time, etag.getUtf8(), data.getData2(), data.getSize(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(time.setFromRfc822String(expiry.getUtf8(), m_log) &&
+                     saveToCache(key, time, etag.getUtf8(), data.getData2(), data.getSize(), m_log));
 }
 
 bool ClsCache::SaveToCacheNoExpire(const XString& key, const XString& etag, const DataBuffer& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveToCacheNoExpire");
+    MethodCall call(*this, "SaveToCacheNoExpire");
     return saveToCache(key, ZelvaneSysTime(), etag.getUtf8(), data.getData2(), data.getSize(), m_log);
 }
 
@@ -253,31 +245,25 @@ bool ClsCache::saveText(const XString& key, const ZelvaneSysTime& expiry, const 
 }
 
 bool ClsCache::SaveText(const XString& key, const ZelvaneSysTime& expiry, const XString& etag, const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveText");
+    MethodCall call(*this, "SaveText");
     return saveText(key, expiry, etag, text);
 }
 
 bool ClsCache::SaveTextDt(const XString& key, ClsDateTime& expiry, const XString& etag, const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveTextDt");
+    MethodCall call(*this, "SaveTextDt");
     ZelvaneSysTime time;
     copyTime(expiry, time);
     return saveText(key, time, etag, text);
 }
 
 bool ClsCache::SaveTextStr(const XString& key, const XString& expiry, const XString& etag, const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveTextStr");
+    MethodCall call(*this, "SaveTextStr");
     ZelvaneSysTime time;
-    const bool ok = time.setFromRfc822String(expiry.getUtf8(), m_log) && saveText(key, time, etag, text);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(time.setFromRfc822String(expiry.getUtf8(), m_log) && saveText(key, time, etag, text));
 }
 
 bool ClsCache::SaveTextNoExpire(const XString& key, const XString& etag, const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveTextNoExpire");
+    MethodCall call(*this, "SaveTextNoExpire");
     return saveText(key, ZelvaneSysTime(), etag, text);
 }
 
@@ -314,8 +300,7 @@ bool ClsCache::fetchFromCache(const XString& key, DataBuffer& out, LogBase& log)
 }
 
 bool ClsCache::FetchFromCache(const XString& key, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FetchFromCache");
+    MethodCall call(*this, "FetchFromCache");
     return fetchFromCache(key, out, m_log);
 }
 
@@ -328,8 +313,7 @@ bool ClsCache::fetchText(const XString& key, XString& out, LogBase& log) {
 }
 
 bool ClsCache::FetchText(const XString& key, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FetchText");
+    MethodCall call(*this, "FetchText");
     return fetchText(key, out, m_log);
 }
 
@@ -390,8 +374,7 @@ bool ClsCache::loadHeader(const XString& key, XString& path, DataBuffer& header,
 }
 
 bool ClsCache::GetEtag(const XString& key, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetEtag");
+    MethodCall call(*this, "GetEtag");
     out.clear();
     XString path;
     DataBuffer header;
@@ -415,16 +398,12 @@ bool ClsCache::getExpiration(const XString& key, ZelvaneSysTime& out, LogBase& l
 }
 
 bool ClsCache::GetExpiration(const XString& key, ZelvaneSysTime& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetExpiration");
-    const bool ok = getExpiration(key, out, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "GetExpiration");
+    return call.ends(getExpiration(key, out, m_log));
 }
 
 ClsDateTime* ClsCache::GetExpirationDt(const XString& key) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetExpirationDt");
+    MethodCall call(*this, "GetExpirationDt");
     ZelvaneSysTime time;
     ClsDateTime* result = getExpiration(key, time, m_log) ? ClsDateTime::createNewCls() : nullptr;
     if (result) result->setFromZelvaneSysTime(time);
@@ -432,14 +411,12 @@ ClsDateTime* ClsCache::GetExpirationDt(const XString& key) {
 }
 
 bool ClsCache::GetExpirationStr(const XString& key, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetExpirationStr");
+    MethodCall call(*this, "GetExpirationStr");
     out.clear();
     ZelvaneSysTime time;
     const bool ok = getExpiration(key, time, m_log);
     if (ok) time.getRfc822StringX(out);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsCache::updateExpiration(const XString& key, const ZelvaneSysTime& expiry, LogBase& log) {
@@ -465,31 +442,25 @@ bool ClsCache::updateExpiration(const XString& key, const ZelvaneSysTime& expiry
 }
 
 bool ClsCache::UpdateExpiration(const XString& key, const ZelvaneSysTime& expiry) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UpdateExpiration");
+    MethodCall call(*this, "UpdateExpiration");
     return updateExpiration(key, expiry, m_log);
 }
 
 bool ClsCache::UpdateExpirationDt(const XString& key, ClsDateTime& expiry) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UpdateExpirationDt");
+    MethodCall call(*this, "UpdateExpirationDt");
     ZelvaneSysTime time;
     copyTime(expiry, time);
     return updateExpiration(key, time, m_log);
 }
 
 bool ClsCache::UpdateExpirationStr(const XString& key, const XString& expiry) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UpdateExpirationStr");
+    MethodCall call(*this, "UpdateExpirationStr");
     ZelvaneSysTime time;
-    const bool ok = time.setFromRfc822String(expiry.getUtf8(), m_log) && updateExpiration(key, time, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(time.setFromRfc822String(expiry.getUtf8(), m_log) && updateExpiration(key, time, m_log));
 }
 
 bool ClsCache::DeleteFromCache(const XString& key) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteFromCache");
+    MethodCall call(*this, "DeleteFromCache");
     m_log.LogDataX("key", key);
     XString path;
     if (!getFilenameUtf8(key.getUtf8(), path, m_log)) return false;
@@ -529,8 +500,7 @@ static int deleteThose(const ExtPtrArraySb& files, const std::function<bool(cons
 }
 
 int ClsCache::DeleteAll() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteAll");
+    MethodCall call(*this, "DeleteAll");
     ExtPtrArraySb files;
     listFiles(files, m_log);
     const int count = deleteThose(
@@ -540,8 +510,7 @@ int ClsCache::DeleteAll() {
 }
 
 int ClsCache::DeleteAllExpired() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteAllExpired");
+    MethodCall call(*this, "DeleteAllExpired");
     ExtPtrArraySb files;
     listFiles(files, m_log);
     auto hasExpired = [](const char* path) {
@@ -569,22 +538,19 @@ int ClsCache::deleteOlder(const ZelvaneSysTime& time) {
 }
 
 int ClsCache::DeleteOlder(const ZelvaneSysTime& time) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteOlder");
+    MethodCall call(*this, "DeleteOlder");
     return deleteOlder(time);
 }
 
 int ClsCache::DeleteOlderDt(ClsDateTime& time) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteOlderDt");
+    MethodCall call(*this, "DeleteOlderDt");
     ZelvaneSysTime limit;
     copyTime(time, limit);
     return deleteOlder(limit);
 }
 
 int ClsCache::DeleteOlderStr(const XString& time) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteOlderStr");
+    MethodCall call(*this, "DeleteOlderStr");
     ZelvaneSysTime limit;
     return limit.setFromRfc822String(time.getUtf8(), m_log) ? deleteOlder(limit) : -1;
 }

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "core/strings/FileText.h"
 #include "objects/ClsBinData.h"
@@ -47,8 +48,7 @@ void ClsFileAccess::forgetFile() {
 }
 
 bool ClsFileAccess::openFile(const char* method, const XString& path, Open open) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     forgetFile();
     return endOpening(m_lockFileOnOpen ? openUnshared(path, open) : open(m_file, path, m_openError, &m_log, nullptr));
 }
@@ -69,8 +69,7 @@ bool ClsFileAccess::OpenForAppend(const XString& path) {
 }
 
 void ClsFileAccess::FileClose() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileClose");
+    MethodCall call(*this, "FileClose");
     m_file.closeHandle();
     m_endOfFile = false;
 }
@@ -123,23 +122,20 @@ bool ClsFileAccess::readHeld(unsigned int n, DataBuffer& out) {
 }
 
 bool ClsFileAccess::FileRead(int maxBytes, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileRead");
+    MethodCall call(*this, "FileRead");
     out.clear();
     if (maxBytes == 0) m_log.LogInfo("Requested number of bytes is zero");
     return readHeld(static_cast<unsigned int>(maxBytes), out);
 }
 
 bool ClsFileAccess::FileReadBd(int maxBytes, ClsBinData& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileReadBd");
+    MethodCall call(*this, "FileReadBd");
     if (maxBytes == 0) m_log.LogInfo("Requested number of bytes is zero");
     return readHeld(static_cast<unsigned int>(maxBytes), out.m_data);
 }
 
 int ClsFileAccess::GetNumBlocks(int blockSize) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetNumBlocks");
+    MethodCall call(*this, "GetNumBlocks");
     const char* problem = nullptr;
     long long size = 0;
     if (blockSize < 1) {
@@ -190,15 +186,13 @@ bool ClsFileAccess::readBlock(int index, int blockSize, DataBuffer& out) {
 }
 
 bool ClsFileAccess::ReadBlock(int index, int blockSize, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadBlock");
+    MethodCall call(*this, "ReadBlock");
     out.clear();
     return readBlock(index, blockSize, out);
 }
 
 bool ClsFileAccess::ReadBlockBd(int index, int blockSize, ClsBinData& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadBlockBd");
+    MethodCall call(*this, "ReadBlockBd");
     return readBlock(index, blockSize, out.m_data);
 }
 
@@ -213,14 +207,12 @@ bool ClsFileAccess::writeHeld(const void* data, unsigned int n) {
 }
 
 bool ClsFileAccess::FileWrite(const DataBuffer& bytes) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileWrite");
+    MethodCall call(*this, "FileWrite");
     return writeHeld(bytes.getData2(), bytes.getSize());
 }
 
 bool ClsFileAccess::FileWriteBd(const ClsBinData& data, int offset, int numBytes) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileWriteBd");
+    MethodCall call(*this, "FileWriteBd");
     const auto start = static_cast<unsigned int>(std::max(offset, 0));
     const unsigned int size = data.m_data.getSize();
     if (start >= size) {
@@ -232,8 +224,7 @@ bool ClsFileAccess::FileWriteBd(const ClsBinData& data, int offset, int numBytes
 }
 
 bool ClsFileAccess::AppendBd(const ClsBinData& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendBd");
+    MethodCall call(*this, "AppendBd");
     return writeHeld(data.m_data.getData2(), data.m_data.getSize());
 }
 
@@ -247,38 +238,32 @@ bool ClsFileAccess::appendText(const XString& text, const char* charset) {
 }
 
 bool ClsFileAccess::AppendAnsi(const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendAnsi");
+    MethodCall call(*this, "AppendAnsi");
     return appendText(text, "ansi");
 }
 
 bool ClsFileAccess::AppendText(const XString& text, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendText");
+    MethodCall call(*this, "AppendText");
     return appendText(text, charset.getUtf8());
 }
 
 bool ClsFileAccess::AppendSb(const ClsStringBuilder& text, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendSb");
+    MethodCall call(*this, "AppendSb");
     return appendText(text.m_str, charset.getUtf8());
 }
 
 bool ClsFileAccess::AppendUtf8BOM() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendUtf8BOM");
+    MethodCall call(*this, "AppendUtf8BOM");
     return writeHeld("\xEF\xBB\xBF", 3);
 }
 
 bool ClsFileAccess::AppendUnicodeBOM() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendUnicodeBOM");
+    MethodCall call(*this, "AppendUnicodeBOM");
     return writeHeld("\xFF\xFE", 2);
 }
 
 bool ClsFileAccess::FileSeek(int offset, int origin) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileSeek");
+    MethodCall call(*this, "FileSeek");
     constexpr int kFromHere = 1, kFromEnd = 2;
     if (!m_file.isHandleOpen()) {
         m_log.LogError("File not open");
@@ -289,8 +274,7 @@ bool ClsFileAccess::FileSeek(int offset, int origin) {
 }
 
 bool ClsFileAccess::Truncate() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Truncate");
+    MethodCall call(*this, "Truncate");
     if (m_file.isHandleOpen()) return m_file.truncate(m_file.ftell64(&m_log), &m_log);
     m_log.LogError("File not open");
     return false;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/base/MethodCall.h"
 #include "core/containers/FileMatchingSpec.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/DirAutoCreate.h"
@@ -15,29 +16,23 @@
 // ---- Whole files ----
 
 bool ClsFileAccess::ReadEntireFile(const XString& path, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadEntireFile");
+    MethodCall call(*this, "ReadEntireFile");
     return out.loadFileX(path, m_log);
 }
 
 bool ClsFileAccess::WriteEntireFile(const XString& path, const DataBuffer& bytes) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "WriteEntireFile");
+    MethodCall call(*this, "WriteEntireFile");
     return FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
 }
 
 bool ClsFileAccess::ReadEntireTextFile(const XString& path, const XString& charset, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadEntireTextFile");
-    const bool ok = out.readFile(path.getUtf8(), charset.getUtf8(), &m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "ReadEntireTextFile");
+    return call.ends(out.readFile(path.getUtf8(), charset.getUtf8(), &m_log));
 }
 
 bool ClsFileAccess::WriteEntireTextFile(const XString& path, const XString& text, const XString& charset,
                                         bool includePreamble) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "WriteEntireTextFile");
+    MethodCall call(*this, "WriteEntireTextFile");
     m_log.LogDataX("filename", path);
     m_log.LogDataX("charset", charset);
     m_log.LogDataBool("includePreamble", includePreamble);
@@ -45,14 +40,11 @@ bool ClsFileAccess::WriteEntireTextFile(const XString& path, const XString& text
     const bool isConverted = convert(text, charset.getUtf8(), includePreamble, bytes);
     m_log.LogDataUint32("numOutputBytes", bytes.getSize());
     // A text of which the charset has nothing doesn't cost the file that is there.
-    const bool ok = isConverted && FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(isConverted && FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log));
 }
 
 bool ClsFileAccess::ReadBinaryToEncoded(const XString& path, const XString& encoding, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadBinaryToEncoded");
+    MethodCall call(*this, "ReadBinaryToEncoded");
     DataBuffer bytes;
     StringBuffer text;
     bool ok = bytes.loadFileX(path, m_log);
@@ -65,8 +57,7 @@ bool ClsFileAccess::ReadBinaryToEncoded(const XString& path, const XString& enco
         }
     }
     ok = out.takeFromUtf8Sb(text) && ok;
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 static const char* findDifference(ZelvaneHandle& a, ZelvaneHandle& b, bool& equal, LogBase& log) {
@@ -83,8 +74,7 @@ static const char* findDifference(ZelvaneHandle& a, ZelvaneHandle& b, bool& equa
 }
 
 bool ClsFileAccess::FileContentsEqual(const XString& path1, const XString& path2) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileContentsEqual");
+    MethodCall call(*this, "FileContentsEqual");
     m_log.LogDataX("path1", path1);
     m_log.LogDataX("path2", path2);
     bool known1 = false, known2 = false;
@@ -106,28 +96,24 @@ bool ClsFileAccess::FileContentsEqual(const XString& path1, const XString& path2
 // ---- Files by path ----
 
 bool ClsFileAccess::FileCopy(const XString& from, const XString& to, bool failIfExists) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileCopy");
+    MethodCall call(*this, "FileCopy");
     m_log.LogDataX("FromFile", from);
     m_log.LogDataX("ToFile", to);
     return FileSys::copyFileX(from, to, failIfExists, &m_log);
 }
 
 bool ClsFileAccess::FileRename(const XString& from, const XString& to) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileRename");
+    MethodCall call(*this, "FileRename");
     return FileSys::moveFileX(from, to, &m_log);
 }
 
 bool ClsFileAccess::FileDelete(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileDelete");
+    MethodCall call(*this, "FileDelete");
     return FileSys::deleteFileX(path, &m_log);
 }
 
 bool ClsFileAccess::FileExists(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileExists");
+    MethodCall call(*this, "FileExists");
     bool unable = false;
     const bool exists = FileSys::fileExistsX(path, unable, &m_log);
     if (m_log.m_verboseLogging) {
@@ -139,8 +125,7 @@ bool ClsFileAccess::FileExists(const XString& path) {
 }
 
 int ClsFileAccess::FileExists3(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileExists3");
+    MethodCall call(*this, "FileExists3");
     bool unable = false;
     const bool exists = FileSys::fileExistsX(path, unable, &m_log);
     const int answer = unable ? -1 : exists;
@@ -157,20 +142,17 @@ static long long sizeOf(const XString& path, bool* succeeded, LogBase& log) {
 }
 
 int ClsFileAccess::FileSize(const XString& path, bool* succeeded) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileSize");
+    MethodCall call(*this, "FileSize");
     return static_cast<int>(sizeOf(path, succeeded, m_log));
 }
 
 long long ClsFileAccess::FileSize64(const XString& path, bool* succeeded) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileSize64");
+    MethodCall call(*this, "FileSize64");
     return sizeOf(path, succeeded, m_log);
 }
 
 bool ClsFileAccess::FileSizeStr(const XString& path, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileSizeStr");
+    MethodCall call(*this, "FileSizeStr");
     bool ok = false;
     const long long size = FileSys::fileSizeX_64(path, &m_log, ok);
     out.clear();
@@ -199,20 +181,17 @@ static bool shortcutTarget(const XString& path, XString& out, LogBase& log) {
 }
 
 int ClsFileAccess::FileType(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileType");
+    MethodCall call(*this, "FileType");
     return pathType(path, kIsWindows, m_log);
 }
 
 bool ClsFileAccess::SymlinkCreate(const XString& target, const XString& linkPath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SymlinkCreate");
+    MethodCall call(*this, "SymlinkCreate");
     return FileSys::symlinkCreate(target, linkPath, m_log);
 }
 
 bool ClsFileAccess::SymlinkTarget(const XString& linkPath, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SymlinkTarget");
+    MethodCall call(*this, "SymlinkTarget");
     const int type = pathType(linkPath, true, m_log);
     if (type == FileSys::kSymbolicLink) return FileSys::symlinkTarget(linkPath, out, m_log);
     if (type == FileSys::kShortcut) return shortcutTarget(linkPath, out, m_log);
@@ -223,8 +202,7 @@ bool ClsFileAccess::SymlinkTarget(const XString& linkPath, XString& out) {
 }
 
 ClsDateTime* ClsFileAccess::fileTime(const char* method, const XString& path, int which) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     constexpr int kLastAccess = 1, kCreation = 2;
     const auto read = which == kLastAccess ? FileSys::GetFileLastAccessGmt
                       : which == kCreation ? FileSys::GetFileCreateTimeGmt
@@ -232,8 +210,7 @@ ClsDateTime* ClsFileAccess::fileTime(const char* method, const XString& path, in
     ZelvaneFileTime time;
     ClsDateTime* date = read(path, time, &m_log) ? ClsDateTime::createNewCls() : nullptr;
     if (date) time.toSystemTime_gmt(*date->getZelvaneSysTime());
-    logSuccessFailure(date);
-    return date;
+    return call.ends(date);
 }
 
 ClsDateTime* ClsFileAccess::GetFileTime(const XString& path, int which) { return fileTime("GetFileTime", path, which); }
@@ -241,8 +218,7 @@ ClsDateTime* ClsFileAccess::GetLastModified(const XString& path) { return fileTi
 
 bool ClsFileAccess::SetFileTimes(const XString& path, const ClsDateTime& create, const ClsDateTime& lastAccess,
                                  const ClsDateTime& lastModified) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetFileTimes");
+    MethodCall call(*this, "SetFileTimes");
     ZelvaneFileTime created, accessed, modified;
     create.toZelvaneFileTimeUtc(created);
     lastAccess.toZelvaneFileTimeUtc(accessed);
@@ -250,25 +226,19 @@ bool ClsFileAccess::SetFileTimes(const XString& path, const ClsDateTime& create,
     m_log.LogFileTime("createTime", created);
     m_log.LogFileTime("lastAccessTime", accessed);
     m_log.LogFileTime("lastModTime", modified);
-    const bool ok = FileSys::setFileTimeGmt_3(path, created, accessed, modified, &m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(FileSys::setFileTimeGmt_3(path, created, accessed, modified, &m_log));
 }
 
 bool ClsFileAccess::SetLastModified(const XString& path, const ClsDateTime& date) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetLastModified");
+    MethodCall call(*this, "SetLastModified");
     ZelvaneFileTime time;
     date.toZelvaneFileTimeUtc(time);
     m_log.LogFileTime("lastModifiedTime", time);
-    const bool ok = FileSys::setFileTimeGmt(path, time, &m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(FileSys::setFileTimeGmt(path, time, &m_log));
 }
 
 bool ClsFileAccess::GetTempFilename(const XString& dir, const XString& prefix, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetTempFilename");
+    MethodCall call(*this, "GetTempFilename");
     return FileSys::GetTempFilename3(prefix, dir, out, m_log);
 }
 
@@ -281,72 +251,57 @@ void ClsFileAccess::get_CurrentDir(XString& out) const {
 
 bool ClsFileAccess::SetCurrentDir(const XString& path) {
     if (FileSys::setCurrentDir(path)) return true;
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetCurrentDir");
+    MethodCall call(*this, "SetCurrentDir");
     m_log.LogLastErrorOS();
     m_log.LogDataX("path", path);
     return false;
 }
 
 bool ClsFileAccess::DirCreate(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DirCreate");
+    MethodCall call(*this, "DirCreate");
     return FileSys::createDir(path, &m_log);
 }
 
 bool ClsFileAccess::DirDelete(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DirDelete");
+    MethodCall call(*this, "DirDelete");
     return FileSys::deleteDir(path, &m_log);
 }
 
 bool ClsFileAccess::DirEnsureExists(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DirEnsureExists");
+    MethodCall call(*this, "DirEnsureExists");
     if (m_log.m_verboseLogging) m_log.LogDataX("dirPath", path);
-    const bool ok = ::DirAutoCreate::ensureDirUtf8(path.getUtf8(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(::DirAutoCreate::ensureDirUtf8(path.getUtf8(), m_log));
 }
 
 bool ClsFileAccess::DirAutoCreate(const XString& filePath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DirAutoCreate");
+    MethodCall call(*this, "DirAutoCreate");
     StringBuffer dir;
-    const bool ok = ::DirAutoCreate::ensureFileUtf8(filePath.getUtf8(), dir, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(::DirAutoCreate::ensureFileUtf8(filePath.getUtf8(), dir, m_log));
 }
 
 bool ClsFileAccess::TreeDelete(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "TreeDelete");
+    MethodCall call(*this, "TreeDelete");
     FileMatchingSpec everything;
-    const bool ok = FileSys::deleteTreeUtf8(path.getUtf8(), everything, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(FileSys::deleteTreeUtf8(path.getUtf8(), everything, m_log));
 }
 
 // ---- Parts of a path ----
 
 bool ClsFileAccess::GetFileName(const XString& path, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetFileName");
+    MethodCall call(*this, "GetFileName");
     _zvFilePath::GetFinalFilenamePart(path, out);
     return true;
 }
 
 bool ClsFileAccess::GetDirectoryName(const XString& path, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetDirectoryName");
+    MethodCall call(*this, "GetDirectoryName");
     out.copyFromX(path);
     _zvFilePath::RemoveFilenamePart(out);
     return true;
 }
 
 bool ClsFileAccess::GetExtension(const XString& path, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetExtension");
+    MethodCall call(*this, "GetExtension");
     XString name;
     _zvFilePath::GetFinalFilenamePart(path, name);
     const char* dot = name.findLastCharUtf8('.');
@@ -355,8 +310,7 @@ bool ClsFileAccess::GetExtension(const XString& path, XString& out) {
 }
 
 bool ClsFileAccess::GetFileNameWithoutExtension(const XString& path, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetFileNameWithoutExtension");
+    MethodCall call(*this, "GetFileNameWithoutExtension");
     _zvFilePath::GetFinalFilenamePart(path, out);
     out.chopAtLastChar('.');
     return true;

@@ -1,3 +1,4 @@
+#include "core/base/MethodCall.h"
 #include "objects/files/ClsFileAccess.h"
 
 // Nothing keeps others from a file here.
@@ -6,10 +7,8 @@ bool ClsFileAccess::openUnshared(const XString& path, Open open) {
 }
 
 bool ClsFileAccess::FileOpen(const XString&, unsigned int, unsigned int, unsigned int, unsigned int) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileOpen");
+    MethodCall call(*this, "FileOpen");
     forgetFile();
     m_log.LogError("Not implemented for Linux.");
-    logSuccessFailure(false);
-    return false;
+    return call.ends(false);
 }

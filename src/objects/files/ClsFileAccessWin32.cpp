@@ -1,3 +1,4 @@
+#include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "objects/files/ClsFileAccess.h"
 // The system's header comes last.
@@ -39,8 +40,7 @@ bool ClsFileAccess::openUnshared(const XString& path, Open open) {
 
 bool ClsFileAccess::FileOpen(const XString& path, unsigned int access, unsigned int shareMode, unsigned int disposition,
                              unsigned int attributes) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileOpen");
+    MethodCall call(*this, "FileOpen");
     forgetFile();
     FILE* const stream =
         Win32::File(Win32::systemPath(path.getUtf8()), access, disposition, attributes, shareMode).toStream();

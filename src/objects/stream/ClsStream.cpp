@@ -4,6 +4,7 @@
 #include <initializer_list>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
 #include "core/threads/_clsTaskBase.h"
@@ -165,8 +166,7 @@ bool ClsStream::get_CanWrite() {
 }
 
 bool ClsStream::ToDecimalStr(const XString& name, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ToInt32");
+    MethodCall call(*this, "ToInt32");
     out.clear();
     XString wanted;
     wanted.copyFromX(name);
@@ -210,8 +210,7 @@ void ClsStream::dropSink() {
 
 void ClsStream::Reset() {
     CritSecExitor run(&m_runLock);
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Reset");
+    MethodCall call(*this, "Reset");
     dropSource();
     dropSink();
     m_leftover.clear();
@@ -265,8 +264,7 @@ _zvStreamBuf* ClsStream::lendSink() {
 bool ClsStream::SetSourceStream(ClsStream& other) {
     LockedStreamBuf queue(other.lendSink());
     CritSecExitor run(&m_runLock);
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetSourceStream");
+    MethodCall call(*this, "SetSourceStream");
     if (queue) {
         dropSource();
         m_source.shareStreamBuf(queue.get());
@@ -274,15 +272,13 @@ bool ClsStream::SetSourceStream(ClsStream& other) {
     } else {
         m_log.LogError("Failed to create stream buf.");
     }
-    logSuccessFailure(bool(queue));
-    return bool(queue);
+    return call.ends(bool(queue));
 }
 
 bool ClsStream::SetSinkStream(ClsStream& other) {
     LockedStreamBuf queue(other.lendSource());
     CritSecExitor run(&m_runLock);
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetSinkStream");
+    MethodCall call(*this, "SetSinkStream");
     if (queue) {
         dropSink();
         m_sink.shareStreamBuf(queue.get());
@@ -290,8 +286,7 @@ bool ClsStream::SetSinkStream(ClsStream& other) {
     } else {
         m_log.LogError("Failed to create stream buf.");
     }
-    logSuccessFailure(bool(queue));
-    return bool(queue);
+    return call.ends(bool(queue));
 }
 
 bool ClsStream::setSourceData(DataBuffer& bytes) {
@@ -312,20 +307,14 @@ bool ClsStream::setSourceData(DataBuffer& bytes) {
 
 bool ClsStream::SetSourceBytes(const DataBuffer& bytes) {
     CritSecExitor run(&m_runLock);
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetSourceBytes");
+    MethodCall call(*this, "SetSourceBytes");
     DataBuffer copy;
-    const bool ok = copy.append(bytes) && setSourceData(copy);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(copy.append(bytes) && setSourceData(copy));
 }
 
 bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
     CritSecExitor run(&m_runLock);
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SetSourceString");
+    MethodCall call(*this, "SetSourceString");
     DataBuffer bytes;
-    const bool ok = text.toStringBytes(charset.getUtf8(), m_stringBom, bytes) && setSourceData(bytes);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(text.toStringBytes(charset.getUtf8(), m_stringBom, bytes) && setSourceData(bytes));
 }

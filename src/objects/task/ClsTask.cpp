@@ -5,6 +5,7 @@
 #include "core/base/_clsBaseHolder.h"
 #include "core/base/_clsOwner.h"
 #include "core/base/MemoryWatch.h"
+#include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
 #include "objects/stream/ClsStream.h"
 
@@ -284,8 +285,7 @@ bool ClsTask::checkLoaded() {
 
 bool ClsTask::Run() {
     if (!isUsable()) return false;
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Run");
+    MethodCall call(*this, "Run");
     LogContextExitor nested(m_log, "runTask");
     logTaskStatus("initialTaskStatus", getTaskStatus(), m_log);
     if (getTaskStatus() == kCanceled) {
@@ -297,8 +297,7 @@ bool ClsTask::Run() {
 
 bool ClsTask::RunSynchronously() {
     if (!isUsable()) return false;
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RunSynchronously");
+    MethodCall call(*this, "RunSynchronously");
     return checkLoaded() && callTaskFunction(&m_log);
 }
 

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "objects/task/ClsTask.h"
 
 ClsTaskChain* ClsTaskChain::createNewCls() { return new (std::nothrow) ClsTaskChain; }
@@ -57,8 +58,7 @@ bool ClsTaskChain::checkLoaded() {
 }
 
 bool ClsTaskChain::Run() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Run");
+    MethodCall call(*this, "Run");
     if (getTaskStatus() == kCanceled) {
         m_log.LogError("This task chain has already been canceled.");
         return false;
@@ -67,8 +67,7 @@ bool ClsTaskChain::Run() {
 }
 
 bool ClsTaskChain::RunSynchronously() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RunSynchronously");
+    MethodCall call(*this, "RunSynchronously");
     return checkLoaded() && callTaskFunction(&m_log);
 }
 

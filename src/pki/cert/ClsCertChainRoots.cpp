@@ -1,12 +1,12 @@
 // The one member of the chain that asks an object of a higher floor.
 
+#include "core/base/MethodCall.h"
 #include "net/trust/ClsTrustedRoots.h"
 #include "pki/cert/ClsCertChain.h"
 #include "pki/x509/Certificate.h"
 
 bool ClsCertChain::IsRootTrusted(ClsTrustedRoots& roots) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "IsRootTrusted");
+    MethodCall call(*this, "IsRootTrusted");
     const Certificate* last = lastCert(m_log);
     XString subject;
     if (!last || !last->getSubjectDN_noTags(subject, m_log)) return false;

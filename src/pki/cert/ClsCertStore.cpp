@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/base/ObjectOwner.h"
 #include "core/log/LogNull.h"
 #include "pki/cert/ClsCert.h"
@@ -14,8 +15,7 @@ ClsCertStore* ClsCertStore::createNewCls() { return new (std::nothrow) ClsCertSt
 
 template <class Work>
 auto ClsCertStore::run(const char* method, Work work) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     const auto result = work();
     logSuccessFailure(bool(result));
     return result;
@@ -89,8 +89,7 @@ bool ClsCertStore::LoadPemFile(const XString& path) {
 }
 
 bool ClsCertStore::LoadPemStr(const XString& pemOrPath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadPemStr");
+    MethodCall call(*this, "LoadPemStr");
     CertMgr* vault = m_vault.getCreateCertMgr();
     return vault && vault->importPemFile2(pemOrPath, "", nullptr, m_log);
 }

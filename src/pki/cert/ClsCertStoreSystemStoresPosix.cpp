@@ -1,11 +1,11 @@
 // The stores of Windows, as other systems answer.
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCertStore.h"
 
 bool ClsCertStore::refuse(const char* method) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     return failWith(m_log, "Method not available on non-Windows systems.");
 }
 

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/base/_clsPairLock.h"
+#include "core/base/MethodCall.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -17,12 +18,9 @@ ClsXmlCertVault* ClsXmlCertVault::createNewCls() { return new (std::nothrow) Cls
 
 template <class Work>
 bool ClsXmlCertVault::run(const char* method, Work work) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     CertMgr* vault = m_vault.getCreateCertMgr();
-    const bool ok = vault && work(*vault);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(vault && work(*vault));
 }
 
 CertMgr* ClsXmlCertVault::getCertMgr() const {

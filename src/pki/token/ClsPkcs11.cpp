@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -239,7 +240,6 @@ bool ClsPkcs11::OpenSession(int slotId, bool readWrite) {
 }
 
 bool ClsPkcs11::CloseSession() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CloseSession");
+    MethodCall call(*this, "CloseSession");
     return C_CloseSession(m_log);
 }

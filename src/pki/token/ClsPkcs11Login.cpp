@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "core/base/_clsOwner.h"
+#include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -139,14 +140,12 @@ bool ClsPkcs11::C_Logout(LogBase& log) {
 }
 
 bool ClsPkcs11::Login(int userType, const XString& pin) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Login");
+    MethodCall call(*this, "Login");
     return C_Login(userType, pin.getUtf8(), false, m_log);
 }
 
 bool ClsPkcs11::Logout() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Logout");
+    MethodCall call(*this, "Logout");
     return C_Logout(m_log);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/base/MethodCall.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "net/tcp/ZelvaneSocket.h"
@@ -41,15 +42,13 @@ void SshClientConnection::put_KeepSessionLog(bool keep) {
 }
 
 void SshClientConnection::put_SoSndBuf(int size) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SoSndBuf");
+    MethodCall call(*this, "SoSndBuf");
     _clsTcp::put_SoSndBuf(size);
     if (const SshTransportRef live = transport()) live->getUnderlyingZelvaneSocket2()->setSoSndBuf(m_soSndBuf, m_log);
 }
 
 void SshClientConnection::put_SoRcvBuf(int size) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SoRcvBuf");
+    MethodCall call(*this, "SoRcvBuf");
     _clsTcp::put_SoRcvBuf(size);
     if (const SshTransportRef live = transport()) live->getUnderlyingZelvaneSocket2()->setSoRcvBuf(m_soRcvBuf, m_log);
 }

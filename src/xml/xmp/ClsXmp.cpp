@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "core/time/_zvDateParser.h"
@@ -13,37 +14,29 @@ ClsXmp* ClsXmp::createNewCls() { return new (std::nothrow) ClsXmp; }
 // ---- Images ----
 
 bool ClsXmp::LoadAppFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadAppFile");
+    MethodCall call(*this, "LoadAppFile");
     m_log.LogDataX("path", path);
     bool ok = m_container.loadFileUtf8(path.getUtf8(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsXmp::LoadFromBuffer(const DataBuffer& bytes, const XString& kind) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadFromBuffer");
+    MethodCall call(*this, "LoadFromBuffer");
     bool ok = m_container.loadDataBuffer(bytes, kind.getUtf8(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsXmp::SaveAppFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveAppFile");
+    MethodCall call(*this, "SaveAppFile");
     m_log.LogDataX("path", path);
     bool ok = m_container.writeFileAndClose(path.getUtf8(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsXmp::SaveToBuffer(DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveToBuffer");
+    MethodCall call(*this, "SaveToBuffer");
     bool ok = m_container.writeDataBuffer(out, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 // ---- Packets ----
@@ -54,8 +47,7 @@ int ClsXmp::get_NumEmbedded() const {
 }
 
 ClsXml* ClsXmp::GetEmbedded(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetEmbedded");
+    MethodCall call(*this, "GetEmbedded");
     m_log.LogDataLong("index", index);
     ClsXml* xml = m_container.getXmlObj(index, m_log);
     logSuccessFailure(xml != nullptr);
@@ -74,24 +66,20 @@ ClsXml* ClsXmp::NewXmp() {
 }
 
 bool ClsXmp::Append(ClsXml& xml) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Append");
+    MethodCall call(*this, "Append");
     StringBuffer text;
     if (m_log.m_verboseLogging && xml.getXml(true, text)) m_log.LogDataSb("xmpXml", text);
     bool ok = m_container.appendXml(xml.GetRoot());
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsXmp::RemoveEmbedded(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RemoveEmbedded");
+    MethodCall call(*this, "RemoveEmbedded");
     return m_container.markRemoved(index, m_log);
 }
 
 bool ClsXmp::RemoveAllEmbedded() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RemoveAllEmbedded");
+    MethodCall call(*this, "RemoveAllEmbedded");
     m_container.markAllRemoved();
     return true;
 }
@@ -99,8 +87,7 @@ bool ClsXmp::RemoveAllEmbedded() {
 // ---- Namespaces ----
 
 void ClsXmp::AddNsMapping(const XString& prefix, const XString& uri) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddNsMapping");
+    MethodCall call(*this, "AddNsMapping");
     m_log.LogDataX("ns", prefix);
     m_log.LogDataX("uri", uri);
     StringBuffer name(prefix.getUtf8());
@@ -111,8 +98,7 @@ void ClsXmp::AddNsMapping(const XString& prefix, const XString& uri) {
 }
 
 void ClsXmp::RemoveNsMapping(const XString& prefix) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RemoveNsMapping");
+    MethodCall call(*this, "RemoveNsMapping");
     m_log.LogDataX("ns", prefix);
     StringBuffer name;
     int index = m_namespaces.numAttributes();
