@@ -155,15 +155,14 @@ bool TarExtractor::openDir(LogBase& log) {
     return m_dir.open(dir.isEmpty() ? top : dir.getUtf8(), log);
 }
 
-static bool fail(const char* message, const char* kind, const XString& path, LogBase& log) {
+static bool fail(const char* message, const XString& path, LogBase& log) {
     log.LogError(message);
-    log.LogDataX(kind, path);
+    log.LogDataX("failedPath", path);
     return false;
 }
 
 bool TarExtractor::createDir(const TarHeader& header, const XString& path, LogBase& log) {
-    if (!openDir(log) || !m_dir.createDir(m_name.getUtf8(), log))
-        return fail("Unable to create directory", "dirPath", path, log);
+    if (!openDir(log) || !m_dir.createDir(m_name.getUtf8(), log)) return fail("Unable to create directory", path, log);
     if (header.isDirectory() && header.mode & kRights) m_dir.setDirRights(m_name.getUtf8(), header.mode, log);
     return true;
 }
@@ -171,8 +170,7 @@ bool TarExtractor::createDir(const TarHeader& header, const XString& path, LogBa
 // The archive has the content only once, with the first of the names that the file had.
 bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvOutput*& sink, LogBase& log) {
     const char* const name = m_name.getUtf8();
-    if (!openDir(log) || !m_dir.createDirOf(name, log))
-        return fail("Failed to ensure directory exists.", "filePath", path, log);
+    if (!openDir(log) || !m_dir.createDirOf(name, log)) return fail("Failed to ensure directory exists.", path, log);
 
     XString first;
     if (header.typeflag == TarBlock::kHardLink && header.size == 0) {
@@ -200,5 +198,5 @@ bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvO
         if (sink && m_settings.discardPaths) originOf(m_name) = pathOf(header.fullPath);
         if (sink) return true;
     }
-    return fail("Failed to extract to file.", "filePath", path, log);
+    return fail("Failed to extract to file.", path, log);
 }

@@ -76,7 +76,7 @@ void ZipExtractor::hideIfHidden(const ZipEntryBase& entry, const std::string& na
 }
 
 ZipExtractor::Result ZipExtractor::failedDir(const std::string& name) {
-    if (m_failedDirs.insert(name).second) m_log.LogData("UnzipFailedDir", name.c_str());
+    if (m_failedDirs.insert(name).second) m_log.LogData("failedPath", name.c_str());
     return kFailed;
 }
 
@@ -86,7 +86,7 @@ ZipExtractor::Result ZipExtractor::extract(ZipEntryBase& entry) {
     std::string name;
     if (!place(entry, name) || (name.empty() && !isDirectory)) {
         m_log.LogError("The entry's name is none within the directory.");
-        m_log.LogData("UnzipFailedFilename", entry._get_FileNameUtf8().c_str());
+        m_log.LogData("failedPath", entry._get_FileNameUtf8().c_str());
         return kFailed;
     }
     if (m_hasNoDir || !m_dir.open(m_path.getString(), m_log)) {
@@ -107,7 +107,7 @@ ZipExtractor::Result ZipExtractor::notCreated(const ZipEntryBase& entry, const s
     m_params.m_progressMonitor->consumeProgressNoAbort(entry._get_UncompressedLength64(), m_log);
     const bool isTolerated =
         StringBuffer(name.c_str()).endsWith("Thumbs.db") || (m_dir.refused() && m_options.ignoreAccessDenied);
-    m_log.LogData(isTolerated ? "notExtracted" : "UnzipFailedFilename", name.c_str());
+    m_log.LogData(isTolerated ? "notExtracted" : "failedPath", name.c_str());
     return isTolerated ? kLeftOut : kFailed;
 }
 
@@ -133,6 +133,6 @@ ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::s
     }
     m_dir.discard(draft.getString(), m_log);
     m_log.LogError("Unzip failed");
-    m_log.LogData("path", name.c_str());
+    m_log.LogData("failedPath", name.c_str());
     return kFailed;
 }

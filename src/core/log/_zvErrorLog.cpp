@@ -126,12 +126,13 @@ bool _zvErrorLog::isWithin(size_t context, size_t outer) const {
 
 // Who fails says why, and his callers add what they can't do without it. A caller that begins another step has got over
 // the failure, or tidies up: that one counts only when the call failed and nothing else tells.
-const char* _zvErrorLog::cause() const {
+_zvErrorLog::Cause _zvErrorLog::cause() const {
     const auto isText = [](const Entry* entry, const char* text) {
         return entry && entry->kind == kText && !strcmp(entry->value(), text);
     };
     const Entry *cause = nullptr, *addition = nullptr;  // the latter stands further out
     const Entry *overcome = nullptr, *last = nullptr;
+    const char *path = nullptr, *overcomePath = nullptr;
     for (size_t i = m_current; i < m_size; i += at(i)->size) {
         const Entry& entry = *at(i);
         const bool isNamed = entry.kind == kData && !strcmp(entry.name(), kCause);
@@ -139,22 +140,29 @@ const char* _zvErrorLog::cause() const {
         const bool isInside = cause && isWithin(entry.parent, cause->parent);
         if (entry.kind == kContext && cause && !isInside) {
             overcome = cause;
+            overcomePath = path;
             cause = addition && isWithin(entry.parent, addition->parent) ? addition : nullptr;
             addition = nullptr;
+            path = nullptr;
         }
         last = &entry;
+        if (cause && !path && entry.kind == kData && !strcmp(entry.name(), kFailedPath)) path = entry.value();
         if (!isNamed && !isError) continue;
         const bool isNearer = !cause || (isInside && entry.parent != cause->parent);
         if (isNearer || (isNamed && cause->kind != kData)) {
             cause = &entry;
             addition = nullptr;
+            path = nullptr;
         } else if (!isInside && (!addition || (isNamed && addition->kind != kData))) {
             addition = &entry;
         }
     }
-    if (!cause && isText(last, "Failed.")) cause = overcome;
-    if (!cause || isText(last, "Success.")) return nullptr;
-    return cause == last && last->parent == m_current ? nullptr : cause->value();
+    if (!cause && isText(last, "Failed.")) {
+        cause = overcome;
+        path = overcomePath;
+    }
+    if (!cause || isText(last, "Success.") || (cause == last && last->parent == m_current)) return {};
+    return {cause->value(), path};
 }
 
 // ---- The three forms ----

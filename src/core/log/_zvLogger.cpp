@@ -160,13 +160,22 @@ bool _zvLogger::addToMethod(MethodFlag flag) {
 
 bool _zvLogger::LogSuccess() { return m_nullLogging || addToMethod(kSucceeded) || LogBase::LogSuccess(); }
 
+// At the end, where it is found.
+void _zvLogger::repeatCause() {
+    const _zvErrorLog::Cause cause = m_tree->cause();
+    if (!cause.text) return;
+    StringBuffer line;
+    if (cause.path && !strstr(cause.text, cause.path)) line.append2(cause.path, ": ");
+    line.append(cause.text);
+    LogData(_zvErrorLog::kCause, inOneLine(line.getString()).getString());
+}
+
 bool _zvLogger::LeaveContext() {
     if (m_nullLogging || addToMethod(kEnded)) return true;
     CritSecExitor lock(this);
     ErrnoKeeper errnoKeeper;
     if (!tree()) return false;
-    const char* cause = m_depth == 1 ? m_tree->cause() : nullptr;
-    if (cause) LogData(_zvErrorLog::kCause, inOneLine(cause).getString());  // once more, where it is found
+    if (m_depth == 1) repeatCause();
     unsigned int elapsed = m_tree->CloseContext(m_verboseLogging);
     if (m_debugLogPath) {
         char text[40] = "(leaveContext)";

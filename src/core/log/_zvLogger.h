@@ -63,6 +63,7 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     // Addresses have bits to spare at their top. 0: there is none.
     enum MethodFlag : unsigned char { kBrief = 1, kSucceeded = 2, kEnded = 4 };
     static constexpr int kFlagBits = 3;
+    void repeatCause();
     bool addToMethod(MethodFlag flag);  // false when that takes an entry
 
     void appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const;

@@ -2,6 +2,8 @@
 
 #include "ftp/trees/FtpWalk.h"
 
+#include <algorithm>
+#include <cstring>
 #include <optional>
 
 #include "core/containers/FileMatchingSpec.h"
@@ -22,7 +24,11 @@ bool FtpWalk::wasOnlyRefused() const { return !m_io.params.hasAnyError() && m_ft
 
 void FtpWalk::passOver(const char* reason, const char* name) {
     m_log.LogError(reason);
-    m_log.LogDataQP("failedPath", name);
+    const auto isControl = [](unsigned char c) { return c < ' ' || c == 0x7F; };
+    if (std::any_of(name, name + strlen(name), isControl))
+        m_log.LogDataQP("failedPath", name);
+    else
+        m_log.LogData("failedPath", name);
     m_isComplete = false;
 }
 

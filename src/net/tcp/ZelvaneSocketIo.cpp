@@ -152,6 +152,12 @@ bool ZelvaneSocket::sockSend(const void* data, unsigned int n, unsigned int chun
     return true;
 }
 
+static StringBuffer lossText(const NetError& error) {
+    StringBuffer text("The connection is lost: ");
+    NetSystem::appendErrorText(error, text);
+    return text;
+}
+
 bool ZelvaneSocket::sendChunk(const Use& use, Send& send, SocketParams& params, LogBase& log) {
     ProgressMonitor* const monitor = params.m_progressMonitor;
     const bool paced = NetSystem::kPacesBulkSends && m_bulkSend.isEnabled();
@@ -165,7 +171,7 @@ bool ZelvaneSocket::sendChunk(const Use& use, Send& send, SocketParams& params, 
         if (error && error.kind != NetError::kWouldBlock) {
             if (isBeingClosed(use, params, log)) return false;
             if (send.listens) receiveWhileSending(params, log);  // the peer may have said why it left
-            log.LogError("Error sending on socket (1)");
+            log.LogError(lossText(error).getString());
             noteLoss(error, &params, log);
             log.LogDataUint32("send_size", send.leftOfChunk);
             ensureSocketClosed();
@@ -284,9 +290,7 @@ bool ZelvaneSocket::endOfData(const Use& use, const NetError& error, SocketParam
     if (isBeingClosed(use, params, log)) return false;
     if (error) {
         noteLoss(error, &params, log);
-        StringBuffer cause("The connection is lost: ");
-        NetSystem::appendErrorText(error, cause);
-        log.LogDataSb("cause", cause);
+        log.LogDataSb("cause", lossText(error));
         return fatal("Failed to receive data on the TCP socket", params, log);
     }
     if (m_sendsAfterPeersEnd) {

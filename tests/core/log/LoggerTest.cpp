@@ -121,41 +121,48 @@ TEST(Logger, OnlyContextsBelowTheRootMayBeEmpty) {
 
 // A method's log reads the same, whether it was written as the method went (the first log has a debug file) or later.
 // A script's letters: ( and ) enter and leave a context, a small one is an error, a capital one names the cause, and !
-// and + are how methods end.
+// and + are how methods end. A slash names the next path.
 TEST(Logger, EndsAFailureWithItsCause) {
     const struct {
         const char *script, *cause;
     } kCases[] = {
-        {"a", ""},          // it stands last already
-        {"a!", "a"},        //
-        {"ab!", "a"},       // who fails says why, then what he can't do without it
-        {"(a)b!", "a"},     //
-        {"((a)b)c", "a"},   //
-        {"(a)()b!", "b"},   // the first step is behind us
-        {"(a)(b)c!", "b"},  //
-        {"(a)b(c)!", "c"},  // tried in another way
-        {"(a)b()c!", "b"},  // tidying up
-        {"a(i)!", "i"},     //
-        {"a()b!", "a"},     //
-        {"(a)B!", "B"},     // several attempts, and then what they have in common
-        {"aB!", "B"},       //
-        {"(A)B!", "A"},     //
-        {"(A)()b!", "b"},   //
-        {"(a)+", ""},       //
-        {"(a!)b!", "a"},    // a method inside another
-        {"(a)()!", "a"},    // nothing else tells
-        {"(a)()", ""},      //
-        {"!", ""},          //
+        {"a", ""},           // it stands last already
+        {"a!", "a"},         //
+        {"ab!", "a"},        // who fails says why, then what he can't do without it
+        {"(a)b!", "a"},      //
+        {"((a)b)c", "a"},    //
+        {"(a)()b!", "b"},    // the first step is behind us
+        {"(a)(b)c!", "b"},   //
+        {"(a)b(c)!", "c"},   // tried in another way
+        {"(a)b()c!", "b"},   // tidying up
+        {"a(i)!", "i"},      //
+        {"a()b!", "a"},      //
+        {"(a)B!", "B"},      // several attempts, and then what they have in common
+        {"aB!", "B"},        //
+        {"(A)B!", "A"},      //
+        {"(A)()b!", "b"},    //
+        {"(a)+", ""},        //
+        {"(a!)b!", "a"},     // a method inside another
+        {"(a)()!", "a"},     // nothing else tells
+        {"(a)()", ""},       //
+        {"!", ""},           //
+        {"a/b/!", "1: a"},   // with one file of several, the first
+        {"/(a)/!", "2: a"},  //
+        {"(a)/(b)!", "b"},   //
+        {"(a/)()!", "1: a"},
     };
     for (const auto& test : kCases) {
         _zvLogger log;
         log.EnterContext("method", true);
+        int path = 0;
         for (const char* p = test.script; *p; ++p) {
             const char letter[] = {*p, 0};
             if (*p == '(')
                 log.EnterContext("step", true), log.LogInfo("i");
             else if (*p == ')')
                 log.LeaveContext();
+            else if (*p == '/')
+                log.LogData("failedPath", std::to_string(++path).c_str());
             else if (*p == '!')
                 log.LogError("Failed.");
             else if (*p == '+')

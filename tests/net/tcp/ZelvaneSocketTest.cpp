@@ -138,7 +138,7 @@ TEST_F(TcpTest, AResetNeverIs) {
 TEST_F(TcpTest, SendingToAPeerThatHasGoneRaisesNoSignal) {
     theirs.ensureSocketClosed();
     while (send(ours, "x")) continue;
-    EXPECT_TRUE(params.m_fatalError);
+    EXPECT_TRUE(params.m_fatalError && logged("The connection is lost: "));
 }
 
 TEST_F(TcpTest, ACloseFromAnotherThreadEndsAWait) {
