@@ -243,15 +243,15 @@ class StringBuffer : public NonRefCountedObj {
     unsigned int tokenCount(const char* delims) const;
     void splitAttrValue(StringBuffer& name, StringBuffer& value, bool unquote) const;  // replaces both
 
-    // ---- One field of a delimited record, numbered from 0 ----
+    // ---- One field of a delimited record, numbered from 0. FieldQuotes tells what `quotes` and `escapes` mean. ----
     unsigned int countColumns(char delim, bool quotes, bool escapes) const;
     // Replaces `out` by the field without its quoting.
     bool getNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, StringBuffer& out) const;
     // The same of a field that was found already; it mustn't lie in this string.
     bool appendFieldValue(const char* field, unsigned int n, bool quotes, bool escapes);
     bool setNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, const StringBuffer& value);
-    // The first two with a delimiter of one character, which may have several bytes. They use and learn places; setting
-    // a field forgets those behind it.
+    // The first two with a delimiter of one character, which may have several bytes, and with quotes that count
+    // wherever they stand. They use and learn places; setting a field forgets those behind it.
     bool getNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes, FieldPlaces& places,
                          StringBuffer& out) const;
     bool setNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes, FieldPlaces& places,
@@ -452,6 +452,8 @@ class StringBuffer : public NonRefCountedObj {
     void forgetBlock();
     // Puts n bytes in the place of `count` bytes at pos.
     bool splice(unsigned int pos, unsigned int count, const char* p, size_t n);
+    bool putField(unsigned int start, unsigned int end, unsigned int missing, const StringBuffer& delim,
+                  const StringBuffer& value);
     // Makes `out` a string of the same secrecy with room for a rewritten text of exactly that length.
     bool prepareRewrite(StringBuffer& out, uint64_t length) const;
     using Finder = const char* (*)(const char* text, const char* from, const char* what);

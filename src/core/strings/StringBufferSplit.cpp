@@ -1,6 +1,7 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/chars/HexDigit.h"
 #include "core/strings/FieldPlaces.h"
+#include "core/strings/parse/FieldQuotes.h"
 #include "core/strings/StringBuffer.h"
 
 namespace {
@@ -78,33 +79,61 @@ Field findField(const StringBuffer& record, unsigned int n, unsigned int delimSi
     }
 }
 
-Field findField(const StringBuffer& record, unsigned int n, char delim, bool quotes, bool escapes) {
-    FieldPlaces none;
-    return findField(record, n, 1, quotes, escapes, none, [delim](char c) { return c == delim; });
+// ---- Fields as tables have them ----
+
+struct CellSyntax {
+    char delim;
+    bool quotes, escapes;
+
+    unsigned int endFrom(const char* text, unsigned int length, unsigned int from) const {
+        FieldQuotes reader(quotes, escapes);
+        while (from < length && !(text[from] == delim && reader.mayEnd())) reader.read(text[from++]);
+        return from;
+    }
+};
+
+Field findField(const StringBuffer& record, unsigned int n, const CellSyntax& syntax) {
+    Field field;
+    for (;; --n, field.start = field.end + 1) {
+        field.end = syntax.endFrom(record.getString(), record.getSize(), field.start);
+        if (n != 0 && field.end == record.getSize()) field.missing = n;
+        if (n == 0 || field.missing != 0) return field;
+    }
 }
 
-// Puts the whole field in quotes: those that it has open and close no more, and the literal ones are doubled.
-bool appendQuotedField(StringBuffer& out, const char* p, unsigned int n, bool quotes, bool escapes) {
-    if (!out.appendChar('"')) return false;
+// Puts the whole field in quotes: those that it has go, and the literal ones are doubled.
+bool appendQuotedField(StringBuffer& out, const char* p, unsigned int n, const CellSyntax& syntax) {
+    FieldQuotes reader(syntax.quotes, syntax.escapes);
+    bool ok = out.appendChar('"');
+    for (const char* const end = p + n; ok && p != end; ++p) {
+        const FieldQuotes::Meaning meaning = reader.read(*p);
+        if (meaning == FieldQuotes::kQuote) continue;
+        ok = meaning == FieldQuotes::kLetter && *p == '"' ? out.appendChar2('"', '"') : out.appendChar(*p);
+    }
+    return ok && out.appendChar('"');
+}
+
+// Of a field that may be in quotes at any place.
+bool appendWithoutQuotes(const char* field, unsigned int n, bool quotes, bool escapes, StringBuffer& out) {
+    char* const value = out.getAppendPtr(n);
+    if (!value) return false;
+    char* to = value;
     bool quoted = false;
     for (unsigned int i = 0; i < n; ++i) {
-        bool ok = true;
-        if (escapes && p[i] == '\\' && i + 1 < n) {
-            ok = out.appendChar2(p[i], p[i + 1]);
+        if (escapes && field[i] == '\\') {
+            if (++i == n) break;
+        } else if (quotes && field[i] == '"') {
+            const bool isLiteral = quoted && i + 1 < n && field[i + 1] == '"';
+            if (!isLiteral) {
+                quoted = !quoted;
+                continue;
+            }
             ++i;
-        } else if (p[i] != '"') {
-            ok = out.appendChar(p[i]);
-        } else if (!quotes) {
-            ok = out.appendChar2('"', '"');
-        } else if (quoted && i + 1 < n && p[i + 1] == '"') {
-            ok = out.appendChar2('"', '"');
-            ++i;
-        } else {
-            quoted = !quoted;
         }
-        if (!ok) return false;
+        *to++ = field[i];
     }
-    return out.appendChar('"');
+    out.addToSize(static_cast<unsigned int>(to - value));
+    return true;
 }
 
 template <class IsMember>
@@ -234,19 +263,17 @@ void StringBuffer::splitAttrValue(StringBuffer& name, StringBuffer& value, bool 
 
 unsigned int StringBuffer::countColumns(char delim, bool quotes, bool escapes) const {
     if (m_length == 0) return 0;
-    unsigned int count = 0;
-    for (unsigned int start = 0;; ++count) {
-        unsigned int end = fieldEnd(m_text, m_length, start, quotes, escapes, [delim](char c) { return c == delim; });
-        if (end == m_length) return count + 1;
-        start = end + 1;
-    }
+    const CellSyntax syntax{delim, quotes, escapes};
+    unsigned int count = 1;
+    for (unsigned int end = 0; (end = syntax.endFrom(m_text, m_length, end)) != m_length; ++end) ++count;
+    return count;
 }
 
 bool StringBuffer::getNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, StringBuffer& out) const {
     if (&out == this) return StringBuffer(*this).getNthDelimited(n, delim, quotes, escapes, out);
     out.weakClear();
     if (n > kMaxField || m_length == 0) return false;
-    Field field = findField(*this, n, delim, quotes, escapes);
+    const Field field = findField(*this, n, {delim, quotes, escapes});
     return field.missing == 0 && out.appendFieldValue(m_text + field.start, field.end - field.start, quotes, escapes);
 }
 
@@ -267,19 +294,26 @@ bool StringBuffer::getNthDelimited(unsigned int n, const StringBuffer& delim, bo
     out.weakClear();
     if (n > kMaxField || m_length == 0) return false;
     const Field field = findFrom(places, *this, n, delim, quotes, escapes);
-    return field.missing == 0 && out.appendFieldValue(m_text + field.start, field.end - field.start, quotes, escapes);
+    return field.missing == 0 &&
+           appendWithoutQuotes(m_text + field.start, field.end - field.start, quotes, escapes, out);
 }
 
 bool StringBuffer::setNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes,
                                    FieldPlaces& places, const StringBuffer& value) {
     if (n > kMaxNewField) return false;
-    // A record of one empty field needs its delimiter to be a record at all.
-    if (m_length == 0 && n == 0 && value.m_length == 0) return append(delim);
-    Field field = findFrom(places, *this, n, delim, quotes, escapes);
+    const Field field = findFrom(places, *this, n, delim, quotes, escapes);
     places.forgetBehind(n);
-    if (field.missing == 0) return splice(field.start, field.end - field.start, value.m_text, value.m_length);
+    return putField(field.start, field.end, field.missing, delim, value);
+}
+
+// Behind the last field, so many delimiters come first.
+bool StringBuffer::putField(unsigned int start, unsigned int end, unsigned int missing, const StringBuffer& delim,
+                            const StringBuffer& value) {
+    // A record of one empty field needs its delimiter to be a record at all.
+    if (m_length == 0 && missing == 0 && value.m_length == 0) return append(delim);
+    if (missing == 0) return splice(start, end - start, value.m_text, value.m_length);
     const unsigned int size = value.m_length;  // read before the text grows, which may be the value itself
-    for (; field.missing > 0; --field.missing) {
+    for (; missing > 0; --missing) {
         if (!append(delim)) return false;
     }
     return appendBytes(value.m_text, size);
@@ -289,40 +323,30 @@ bool StringBuffer::appendFieldValue(const char* field, unsigned int n, bool quot
     char* const value = getAppendPtr(n);
     if (!value) return false;
     char* to = value;
-    bool quoted = false;
-    for (unsigned int i = 0; i < n; ++i) {
-        if (escapes && field[i] == '\\') {
-            if (++i == n) break;
-        } else if (quotes && field[i] == '"') {
-            const bool isLiteral = quoted && i + 1 < n && field[i + 1] == '"';
-            if (!isLiteral) {
-                quoted = !quoted;
-                continue;
-            }
-            ++i;
-        }
-        *to++ = field[i];
-    }
+    FieldQuotes reader(quotes, escapes);
+    for (const char* const end = field + n; field != end; ++field)
+        if (reader.read(*field) <= FieldQuotes::kEscapedLetter) *to++ = *field;
     addToSize(static_cast<unsigned int>(to - value));
     return true;
 }
 
 bool StringBuffer::setNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, const StringBuffer& value) {
-    StringBuffer delimiter;
-    FieldPlaces none;
-    return delimiter.appendChar(delim) && setNthDelimited(n, delimiter, quotes, escapes, none, value);
+    if (n > kMaxNewField) return false;
+    const Field field = findField(*this, n, {delim, quotes, escapes});
+    const char delimiter[] = {delim, 0};
+    return putField(field.start, field.end, field.missing, StringBuffer(delimiter), value);
 }
 
 bool StringBuffer::insertNthDelimited(unsigned int n, char delim, bool quotes, bool escapes) {
     if (n > kMaxField || m_length == 0) return false;
     if (n == 0) return insertCharAt(delim, 0);
-    Field before = findField(*this, n - 1, delim, quotes, escapes);
+    const Field before = findField(*this, n - 1, {delim, quotes, escapes});
     return insertCharAt(delim, before.end);
 }
 
 bool StringBuffer::removeNthDelimited(unsigned int n, char delim, bool quotes, bool escapes) {
     if (n > kMaxField || m_length == 0) return false;
-    Field field = findField(*this, n, delim, quotes, escapes);
+    Field field = findField(*this, n, {delim, quotes, escapes});
     if (field.missing != 0) return false;
     // The first field goes with the delimiter after it, any other with the one before it.
     if (n != 0) {
@@ -340,10 +364,11 @@ bool StringBuffer::changeDelimiter(char from, char to, bool quotes, bool escapes
     if (from == to) return true;
     StringBuffer out;
     out.m_secure = m_secure;
+    const CellSyntax before{from, quotes, escapes}, after{to, quotes, escapes};
     for (unsigned int start = 0;;) {
-        unsigned int end = fieldEnd(m_text, m_length, start, quotes, escapes, [from](char c) { return c == from; });
-        bool wrap = fieldEnd(m_text, end, start, quotes, escapes, [to](char c) { return c == to; }) != end;
-        bool ok = wrap ? appendQuotedField(out, m_text + start, end - start, quotes, escapes)
+        const unsigned int end = before.endFrom(m_text, m_length, start);
+        const bool wrap = after.endFrom(m_text, end, start) != end;
+        bool ok = wrap ? appendQuotedField(out, m_text + start, end - start, before)
                        : out.appendBytes(m_text + start, end - start);
         if (!ok) return false;
         if (end == m_length) break;

@@ -8,7 +8,14 @@
 #include <emmintrin.h>
 #endif
 
+#include "core/strings/parse/FieldQuotes.h"
+
 // Finds what separates the records of CSV text, and the fields of a record. The loops over a whole table run here.
+
+struct CsvSyntax {
+    char delimiter;
+    bool quotes, escapes;
+};
 
 namespace separators {
 
@@ -39,49 +46,75 @@ inline uint64_t quotedPlaces(uint64_t quotes) {
     return quotes;
 }
 
+// How far a field has come, when no quote right before is a letter.
+template <class EndsField>
+FieldQuotes::State stateBehind(const char* text, size_t n, bool quoted, EndsField endsField) {
+    size_t last = n;
+    while (last > 0 && (text[last - 1] == ' ' || text[last - 1] == '\t') && !endsField(text[last - 1])) --last;
+    return quoted                                   ? FieldQuotes::kQuoted
+           : last == 0 || endsField(text[last - 1]) ? FieldQuotes::kStart
+           : last == n && text[n - 1] == '"'        ? FieldQuotes::kBehindQuote
+                                                    : FieldQuotes::kPlain;
+}
+
 }  // namespace separators
 
-// Calls found(position) for each byte a or b that is neither between double quotes nor, with `escapes`, behind a
-// backslash. The memory must be readable up to `readable`, which saves copies. Answers whether the text has quotes or
-// backslashes that mean something.
+// Calls found(position) for each byte a or b that ends a field: the delimiter, or CR and LF. The memory must be
+// readable up to `readable`, which saves copies. Answers whether the text may have quotes or backslashes that aren't
+// letters.
 template <class Found>
-inline bool findSeparators(const char* text, size_t n, const char* readable, char a, char b, bool quotes, bool escapes,
+inline bool findSeparators(const char* text, size_t n, const char* readable, char a, char b, const CsvSyntax& syntax,
                            Found found) {
     using namespace separators;
-    bool quoted = false, special = false;
-    if (escapes) {
-        for (size_t i = 0; i < n; ++i) {
+    FieldQuotes reader(syntax.quotes, syntax.escapes);
+    bool special = false;
+    const auto endsField = [&](char c) { return c == syntax.delimiter || c == a || c == b; };
+    const auto readEach = [&](size_t from, size_t to) {
+        for (size_t i = from; i < to; ++i) {
             const char c = text[i];
-            if (c == '\\') {
-                special = true;
-                ++i;
-            } else if (quotes && c == '"') {
-                special = true;
-                quoted = !quoted;
-            } else if (!quoted && (c == a || c == b)) {
-                found(i);
+            if (!endsField(c) || !reader.mayEnd()) {
+                special |= reader.read(c) > FieldQuotes::kEscapedLetter;
+                continue;
             }
+            if (c == a || c == b) found(i);
+            reader.beginField();
         }
+    };
+    if (syntax.escapes) {
+        readEach(0, n);
         return special;
     }
+
     char rest[kStep];
+    bool quoted = false;
+    size_t end = 0;  // of what was read so
     for (size_t i = 0; i < n; i += kStep) {
         const char* p = text + i;
-        uint64_t inText = ~uint64_t(0);
-        if (n - i < kStep) {
-            inText = (uint64_t(1) << (n - i)) - 1;
-            if (readable - p < static_cast<ptrdiff_t>(kStep)) p = static_cast<const char*>(memcpy(rest, p, n - i));
-        }
-        uint64_t hits = places(p, a) & inText;
-        if (a != b) hits |= places(p, b) & inText;
-        const uint64_t marks = quotes ? places(p, '"') & inText : 0;
+        const size_t size = n - i < kStep ? n - i : kStep;
+        const uint64_t inText = size == kStep ? ~uint64_t(0) : (uint64_t(1) << size) - 1;
+        if (size < kStep && readable - p < static_cast<ptrdiff_t>(kStep))
+            p = static_cast<const char*>(memcpy(rest, p, size));
+        uint64_t hits = places(p, a);
+        if (a != b) hits |= places(p, b);
+        const uint64_t marks = syntax.quotes ? places(p, '"') & inText : 0;
         if (marks != 0 || quoted) {
             const uint64_t inside = quotedPlaces(marks) ^ (quoted ? ~uint64_t(0) : 0);
+            const uint64_t behind = (marks | hits | (a == b ? 0 : places(p, syntax.delimiter))) << 1;
+            // A quote that opens neither at the start of a field nor behind a closing one may be a letter.
+            if (const uint64_t elsewhere = marks & inside & ~behind) {
+                if (end != i) reader.goOnFrom(stateBehind(text, i, quoted, endsField));
+                if (elsewhere != 1 || !reader.mayOpen()) {
+                    end = i + size;
+                    readEach(i, end);
+                    quoted = reader.state() == FieldQuotes::kQuoted;
+                    continue;
+                }
+            }
             hits &= ~(inside | marks);
             quoted = inside >> 63;
             special = true;
         }
-        for (; hits != 0; hits &= hits - 1) found(i + static_cast<size_t>(__builtin_ctzll(hits)));
+        for (hits &= inText; hits != 0; hits &= hits - 1) found(i + static_cast<size_t>(__builtin_ctzll(hits)));
     }
     return special;
 }

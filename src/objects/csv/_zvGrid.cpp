@@ -81,7 +81,31 @@ bool _zvGrid::deleteRow(int row) {
 
 // ---- Loading ----
 
-bool _zvGrid::splitIntoRows() {
+// Whichever the first line has more of; a semicolon when they are equal. Answers whether it is the comma.
+bool _zvGrid::chooseDelimiter() {
+    const char* const text = m_text.getString();
+    const unsigned int size = m_text.getSize();
+    FieldQuotes reader(m_quotes, m_escapes);
+    int commas = 0, semicolons = 0;
+    for (unsigned int i = 0; i < size; ++i) {
+        const char c = text[i];
+        commas += c == ',';
+        semicolons += c == ';';
+        const bool isDelimiter = c == ',' || c == ';';
+        if (!reader.mayEnd() || !(isDelimiter || c == '\r' || c == '\n')) {
+            reader.read(c);
+            continue;
+        }
+        if (!isDelimiter) break;
+        reader.beginField();
+    }
+    m_delimiter = FieldDelimiter(commas > semicolons ? ',' : ';');
+    return commas > semicolons;
+}
+
+CsvSyntax _zvGrid::syntax() const { return {m_delimiter.byte(), m_quotes, m_escapes}; }
+
+bool _zvGrid::splitIntoRows(LogBase& log) {
     const char* text = m_text.getString();
     const unsigned int size = m_text.getSize();
     if (size == 0) return true;
@@ -99,25 +123,28 @@ bool _zvGrid::splitIntoRows() {
         start = end + 1;
         if (text[end] == '\r') lastCr = end;
     };
-    findSeparators(text, size, text + size, '\r', '\n', m_quotes, m_escapes, endRow);
+    findSeparators(text, size, text + size, '\r', '\n', syntax(), endRow);
     endRow(size);
-    return ok && completeLastRow();
+    return ok && completeLastRow(log);
 }
 
 // A quote that nobody closes, or a backslash at the end, would take in whatever comes to stand behind the row.
-bool _zvGrid::completeLastRow() {
+bool _zvGrid::completeLastRow(LogBase& log) {
     const Row& row = m_rows[m_numRows - 1];
-    const char* text = textOf(row);
-    bool quoted = false, escaped = false;
+    const char* const text = textOf(row);
+    FieldQuotes reader(m_quotes, m_escapes);
     for (unsigned int i = 0; i < row.length; ++i) {
-        const bool isPlain = escaped;
-        escaped = !isPlain && m_escapes && text[i] == '\\';
-        if (!isPlain && m_quotes && text[i] == '"') quoted = !quoted;
+        if (text[i] == m_delimiter.byte() && reader.mayEnd())
+            reader.beginField();
+        else
+            reader.read(text[i]);
     }
-    if (!quoted && !escaped) return true;
+    if (reader.mayEnd()) return true;
+    const bool isQuoted = reader.state() == FieldQuotes::kQuoted;
+    if (isQuoted) log.LogError("The last cell begins with a quote that isn't closed, and so it has all that follows.");
     StringBuffer* complete = edit(m_numRows - 1);
-    if (complete && escaped) complete->shorten(1);
-    return complete && (!quoted || complete->appendChar('"'));
+    if (complete && reader.isEscaped()) complete->shorten(1);
+    return complete && (!isQuoted || complete->appendChar('"'));
 }
 
 static bool isBlank(const char* text, unsigned int n) {
@@ -133,24 +160,20 @@ bool _zvGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
     dropRows();
     m_text.takeSb(text);
     m_delimiter.mask(m_text);
-    if (!splitIntoRows()) {
+    const bool isComma = !m_explicitDelimiter && chooseDelimiter();
+    if (!splitIntoRows(log)) {
         dropRows();
         log.LogError("Out of memory.");
         return false;
     }
     log.LogDataLong("lineCount", m_numRows);
 
-    bool isChosen = m_explicitDelimiter;
-    if (m_hasColumnNames && m_numRows > 0) {
+    const bool hasNames = m_hasColumnNames && m_numRows > 0;
+    if (hasNames) {
         m_columnNames.weakClear();
         m_columnNames.appendN(textOf(m_rows[0]), lengthOf(m_rows[0]));
         deleteRow(0);
         closeGap();
-        if (!isChosen) {
-            const bool isComma = chooseDelimiter(m_columnNames.getString(), m_columnNames.getSize());
-            log.LogInfo(isComma ? "Auto-choosing comma for delimiter." : "Auto-choosing semicolon for delimiter.");
-            isChosen = true;
-        }
         buildColumnIndex();
     }
 
@@ -159,18 +182,12 @@ bool _zvGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
         deleteRow(m_numRows - 1);
     if (m_numRows != numLines) log.LogDataLong("numTrailingEmptyRows", numLines - m_numRows);
     log.LogDataLong("numRows", m_numRows);
-    if (m_numRows > 0 && !isChosen) {
-        const bool isComma = chooseDelimiter(textOf(m_rows[0]), lengthOf(m_rows[0]));
-        log.LogInfo(isComma ? "Auto-choosing comma for delimiter" : "Auto-choosing semi-colon for delimiter");
-    }
+    if (m_explicitDelimiter) return true;
+    if (m_numRows == 0 && !hasNames)
+        m_delimiter = FieldDelimiter(',');
+    else
+        log.LogInfo(isComma ? "Auto-choosing comma for delimiter." : "Auto-choosing semicolon for delimiter.");
     return true;
-}
-
-// Whichever the line has more of; a semicolon when they are equal. Answers whether it is the comma.
-bool _zvGrid::chooseDelimiter(const char* line, unsigned int length) {
-    const bool isComma = std::count(line, line + length, ',') > std::count(line, line + length, ';');
-    m_delimiter = FieldDelimiter(isComma ? ',' : ';');
-    return isComma;
 }
 
 // ---- Saving ----
@@ -240,8 +257,7 @@ bool _zvGrid::findCells(int i) {
         }
         m_cellEnds[n++] = static_cast<unsigned int>(position);
     };
-    m_foundSpecial =
-        findSeparators(text, length, end, m_delimiter.byte(), m_delimiter.byte(), m_quotes, m_escapes, endCell);
+    m_foundSpecial = findSeparators(text, length, end, m_delimiter.byte(), m_delimiter.byte(), syntax(), endCell);
     if (length != 0) endCell(length);
     if (!ok) return false;
     m_numCells = n;
@@ -411,7 +427,7 @@ void _zvGrid::buildColumnIndex() {
         enterColumnName(name, col++);
         start = end + 1;
     };
-    findSeparators(line, length, line + length, m_delimiter.byte(), m_delimiter.byte(), m_quotes, m_escapes, enter);
+    findSeparators(line, length, line + length, m_delimiter.byte(), m_delimiter.byte(), syntax(), enter);
     if (length != 0) enter(length);
 }
 

@@ -4,6 +4,7 @@
 #include "core/strings/parse/FieldDelimiter.h"
 
 class LogBase;
+struct CsvSyntax;
 
 // The table behind ClsCsv: rows of delimited text and, before them, a line of column names.
 //
@@ -84,15 +85,16 @@ class _zvGrid {
     void moveGap(int row);
     void closeGap();
     bool reserveRows(unsigned int n);
-    bool splitIntoRows();
-    bool completeLastRow();
+    CsvSyntax syntax() const;
+    bool splitIntoRows(LogBase& log);
+    bool completeLastRow(LogBase& log);
     void dropRows();
     StringBuffer* edit(int row);
     bool findCells(int row);
     bool appendPlainCell(const char* cell, unsigned int length, StringBuffer& out) const;
     bool appendSpecialCell(const char* cell, unsigned int length, StringBuffer& out) const;
 
-    bool chooseDelimiter(const char* line, unsigned int length);
+    bool chooseDelimiter();
     bool appendQuotedRow(int row, bool quoteAll, StringBuffer& out);
     bool prepareCell(const StringBuffer& value, StringBuffer& out, LogBase& log) const;
     bool enterColumnName(const StringBuffer& name, int col);

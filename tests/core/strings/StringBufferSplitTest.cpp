@@ -127,8 +127,8 @@ TEST(StringBufferSplit, EditsFields) {
         {"a,b", remove(2), false, "a,b"},
         {"a,b;c", change(false), true, "a;\"b;c\""},
         {"a,\"b,c\"", change(true), true, "a;\"b,c\""},
-        // The value b;"c;d reads the same before and after.
-        {"b;\"\"\"c;d\",e", change(true), true, "\"b;\"\"c;d\";e"},
+        // The value b;"cd;f"g reads the same before and after.
+        {"\"b;\"\"c\"d;f\"g,e", change(true), true, "\"b;\"\"cd;f\"\"g\";e"},
     };
     for (auto& c : cases) {
         SCOPED_TRACE(c.record);

@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <random>
 #include <string>
 #include <vector>
 
-#include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/XString.h"
 #include "objects/csv/ClsCsv.h"
 #include "support/AnsiCodePage.h"
@@ -48,7 +48,9 @@ TEST(Csv, ReadsWhatSpreadsheetsWrite) {
         const char* cells;
     } cases[] = {
         {"a,b\r\nc,\"d\r\ne\"\r\n", "a|b\nc|d\r\ne\n"},
-        {"\"x\"\"y\",\"\"\"\",\"\"\na\"b,c\"d,e", "x\"y|\"|\nab,cd|e\n"},
+        {"\"x\"\"y\",\"\"\"\",\"\"\n \"a,b\" c,\"d\"e\"f", "x\"y|\"|\n a,b c|de\"f\n"},
+        // A quote within a cell is a letter, also where the first line must tell the delimiter.
+        {"1;19\" Monitor;99,90\n2;Rohr 3\"x5\";7,\n3;\";\"\n", "1|19\" Monitor|99,90\n2|Rohr 3\"x5\"|7,\n3|;\n"},
         {"a;b;c,d\n1;2,5", "a|b|c,d\n1|2,5\n"},  // more semicolons than commas
         {"a\tb", "a\tb\n"},
         {"a,b\n\n,\n1\r2\n\r\n , \n", "a|b\n\n|\n1\n2\n\n | \n"},
@@ -77,31 +79,51 @@ TEST(Csv, ReadsByItsProperties) {
     EXPECT_EQ(cellsOf(csv), "a,b\\|c \nd|\n");
 }
 
-// Long tables take a quicker way than the functions for single fields; both must agree.
-TEST(Csv, FindsTheSameCellsAsFieldFunctions) {
+// As a reader that knows no quicker way sees a table: the cells with a bar between them, and a line end behind each
+// row.
+std::string readPlainly(const std::string& text, bool quotes, bool escapes) {
+    std::string all, row;
+    size_t i = 0, rowStart = 0, end = 0;
+    const auto is = [&](const char* set) { return i < text.size() && strchr(set, text[i]); };
+    const auto take = [&] {
+        if (escapes && is("\\")) ++i;
+        if (i < text.size()) row += text[i++];
+    };
+    for (;; ++i) {
+        while (is(" ")) take();
+        if (quotes && is("\"")) {
+            for (++i; i < text.size() && !(is("\"") && text[i + 1] != '"'); take()) i += is("\"");
+            i += i < text.size();
+        }
+        while (i < text.size() && !is(",\r\n")) take();
+        if (is(",")) {
+            row += '|';
+            continue;
+        }
+        all += row + "\n";
+        if (text.find_first_not_of(" \r\n", rowStart) < i) end = all.size();
+        row.clear();
+        if (i == text.size()) return all.substr(0, end);  // without blank rows at the end
+        i += text.compare(i, 2, "\r\n") == 0;
+        rowStart = i + 1;
+    }
+}
+
+TEST(Csv, FindsTheCellsOfLongTables) {
+    static const char* const kPieces[] = {"a",   "b c",  "aaaaaaaaaaaa", ",",  ",",  "\"",   ",\"",
+                                          "\",", "\"\"", "\\",           "\n", "\r", "\r\n", " "};
     std::mt19937 random(7);
-    for (int round = 0; round < 3000; ++round) {
+    for (int round = 0; round < 5000; ++round) {
         std::string text;
-        for (auto n = random() % 300; text.size() < n;) text += "aaaaaab,,\"\\\n\r"[random() % 13];
+        for (auto n = random() % 500; text.size() < n;) text += kPieces[random() % std::size(kPieces)];
+        text.erase(text.find_last_not_of('\\') + 1);  // which would escape nothing
         const bool quotes = random() % 4, escapes = random() % 3 == 0;
         ClsCsv csv;
         csv.put_Delimiter(X(","));
         csv.put_EnableQuotes(quotes);
         csv.put_EscapeBackslash(escapes);
         ASSERT_TRUE(csv.LoadFromString(X(text.c_str())));
-        ExtPtrArraySb rows;
-        rows.m_ownsObjects = true;
-        ASSERT_TRUE(StringBuffer(text.c_str()).splitByLineEndings(rows, quotes, escapes));
-        ASSERT_LE(csv.get_NumRows(), rows.getSize());
-        for (int row = 0; row < csv.get_NumRows(); ++row) {
-            const unsigned int n = rows.sbAt(row)->countColumns(',', quotes, escapes);
-            ASSERT_EQ(csv.GetNumCols(row), static_cast<int>(n)) << text;
-            for (unsigned int col = 0; col < n; ++col) {
-                StringBuffer value;
-                rows.sbAt(row)->getNthDelimited(col, ',', quotes, escapes, value);
-                ASSERT_EQ(cell(csv, row, static_cast<int>(col)), value.getString()) << text;
-            }
-        }
+        ASSERT_EQ(cellsOf(csv), readPlainly(text, quotes, escapes)) << text << "\n" << quotes << escapes;
     }
 }
 
@@ -129,6 +151,7 @@ TEST(Csv, WhatTheTextLeavesOpenTakesInNoNewRow) {
         ClsCsv csv;
         csv.put_EscapeBackslash(true);
         EXPECT_TRUE(csv.LoadFromString(X(text)));
+        EXPECT_EQ(logOf(csv).find("isn't closed") != std::string::npos, strchr(text, '"') != nullptr);
         const std::string cells = cellsOf(csv) + "new\n";
         EXPECT_TRUE(csv.SetCell(1, 0, X("new")));
         EXPECT_TRUE(csv.LoadFromString(X(textOf(csv).c_str())));
