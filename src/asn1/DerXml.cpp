@@ -6,7 +6,6 @@
 #include "asn1/DerReader.h"
 #include "core/base/ObjectOwner.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/codings/ContentCoding.h"
 #include "core/containers/ExtPtrArray.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
@@ -116,7 +115,7 @@ bool Der::getBmpString(const TreeNode& element, StringBuffer& out) {
     if (strcmp(element.getTag(), "universal") != 0 || !tag || strcmp(tag, "30") != 0) return false;
     DataBuffer units, utf8;
     LogNull log;
-    ContentCoding::decodeBase64ToDb(element.getContentPtr(), element.getContentSize(), units);
+    element.decodeContentBase64(units);
     EncodingConvert converter;
     converter.m_copyPdf = false;
     converter.EncConvert(kUtf16BigEndian, kUtf8, units.getData2(), units.getSize(), utf8, log);

@@ -6,7 +6,6 @@
 #include "asn1/DistinguishedName.h"
 #include "asn1/DnAttributes.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
@@ -53,7 +52,7 @@ static bool findAttribute(const BerSlice& rdn, StringBuffer& oid, BerSlice& valu
 // String types without an element of their own come as the octets that they have.
 static void appendOctetsAsText(const TreeNode& value, StringBuffer& out) {
     DataBuffer octets;
-    ContentCoding::decodeBase64ToDb(value.getContentPtr(), value.getContentSize(), octets);
+    value.decodeContentBase64(octets);
     const auto tag = static_cast<unsigned int>(zvIntValue(value.attributeValue("tag")));
     BerSlice::appendString(tag, octets.getData2(), octets.getSize(), out);
 }

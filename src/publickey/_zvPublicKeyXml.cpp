@@ -33,7 +33,7 @@ static bool readBytes(const TreeNode* element, DataBuffer& out) {
     out.m_secure = true;
     out.secureClear();
     if (!element || !element->hasContent()) return false;
-    const bool ok = ContentCoding::decodeBase64ToDb(element->getContentPtr(), element->getContentSize(), out);
+    const bool ok = element->decodeContentBase64(out);
     wipeMemory(const_cast<char*>(element->getContentPtr()), element->getContentSize());
     return ok && !out.empty();
 }

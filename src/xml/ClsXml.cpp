@@ -134,8 +134,7 @@ bool ClsXml::loadBytes(const DataBuffer& bytes, bool trim, LogBase& log, bool re
         size == 0 || (_zvUtf::isValidUtf8(data, size, size) && !memchr(data, 0, size) && !memchr(data, kEscape, size));
     if (isUtf8) return replaceDocument(TreeNode::customParseDb(bytes, options));
     DataBuffer utf8;
-    return utf8.append(bytes) && utf8.convertXmlToUtf8(log) &&
-           replaceDocument(TreeNode::customParseDb(utf8, options));
+    return utf8.append(bytes) && utf8.convertXmlToUtf8(log) && replaceDocument(TreeNode::customParseDb(utf8, options));
 }
 
 bool ClsXml::loadDb(const DataBuffer& bytes, LogBase& log) {
@@ -149,15 +148,18 @@ bool ClsXml::loadWhole(const DataBuffer& bytes, LogBase& log) {
 }
 
 // Programs rely on such texts being loaded.
-void ClsXml::warnWithoutElement() {
-    if (m_tree->getInfo()->m_isMadeUp)
+void ClsXml::warnOfLosses() {
+    const TreeInfo& document = *m_tree->getInfo();
+    if (document.m_isMadeUp)
         m_log.LogError("There is no XML element in what was loaded. The document has an empty one.");
+    if (document.m_isCutOff)
+        m_log.LogError("What was loaded ends within its root element. The document has what stands before.");
 }
 
 bool ClsXml::LoadBd(const ClsBinData& bytes, bool trim) {
     Frame frame(*this, "LoadBd");
     const bool ok = frame && loadBytes(bytes.m_data, trim, m_log);
-    if (ok) warnWithoutElement();
+    if (ok) warnOfLosses();
     return ok;
 }
 
@@ -169,7 +171,7 @@ bool ClsXml::loadTextOrFile(const char* methodName, const XString& text, bool tr
     bool isPath = utf8.getSize() <= kMaxPath && !utf8.containsChar('<') && utf8.endsWithIgnoreCase(".xml");
     const bool ok = isPath ? loadXmlFile(utf8.getString(), trim, m_log) : loadXml(utf8, trim);
     if (ok)
-        warnWithoutElement();
+        warnOfLosses();
     else if (!isPath)
         m_log.LogError("There is no XML to load.");
     return ok;
@@ -186,7 +188,7 @@ bool ClsXml::loadFile(const char* methodName, const XString& path, bool trim) {
     if (!frame) return false;
     m_log.LogDataX("path", path);
     bool ok = loadXmlFile(path.getUtf8(), trim, m_log);
-    if (ok) warnWithoutElement();
+    if (ok) warnOfLosses();
     logSuccessFailure(ok);
     return ok;
 }

@@ -384,7 +384,7 @@ class ClsXml : public ClsBase {
 
     // What several public methods do.
     bool loadTextOrFile(const char* methodName, const XString& text, bool trim);
-    void warnWithoutElement();
+    void warnOfLosses();
     bool loadFile(const char* methodName, const XString& path, bool trim);
 
     // Tag paths, with the document's lock. They answer null when a path leads nowhere. With a `lastStep`, that one

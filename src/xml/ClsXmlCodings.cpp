@@ -65,9 +65,7 @@ static bool setBase64(TreeNode& node, const DataBuffer& bytes) {
            node.setTnContentN(text.getString(), text.getSize());
 }
 
-static bool getBase64(const TreeNode& node, DataBuffer& out) {
-    return ContentCoding::decodeBase64ToDb(node.getContentPtr(), node.getContentSize(), out) && !out.empty();
-}
+static bool getBase64(const TreeNode& node, DataBuffer& out) { return node.decodeContentBase64(out) && !out.empty(); }
 
 static bool getDecoded(const TreeNode& node, DataBuffer& out) {
     StringBuffer text;
@@ -217,8 +215,10 @@ bool ClsXml::getBinaryContent(bool doDecompress, bool doDecrypt, const char* pas
     Call call(*this);
     out.clear();
     if (!call) return false;
+    StringBuffer decoded;
     const char* text = call->getContentPtr();
-    bool isBlank = text[strspn(text, " \t\r\n")] == '\0';
+    if (!call->contentIsPlain()) text = call->copyDecodeContent(decoded) ? decoded.getString() : text;
+    const bool isBlank = text[strspn(text, " \t\r\n")] == '\0';
     if (isBlank) return true;
     DataBuffer bytes;
     if (!getBase64(*call.node(), bytes) || (doDecrypt && !decrypt(bytes, password, log)) ||

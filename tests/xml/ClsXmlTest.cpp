@@ -281,6 +281,37 @@ TEST(ClsXml, ReferencesKeepTheirMeaning) {
     EXPECT_LT(written(load((laughs + "]><r>&e30;</r>").c_str())).size(), 2000u);
 }
 
+// Other programs read a line end as LF; a CR of its own takes a reference.
+TEST(ClsXml, ContentsKeepTheirLineEnds) {
+    const X text("1\r\n2\r3");
+    XmlHandle xml = load("<r>\r\n<a>0\r\n1</a>\r\n<b/></r>");
+    XmlHandle b(xml->findChild("b"));
+    b->put_Content(text);
+    EXPECT_TRUE(b->AppendToContent(X("\r")) && b->ContentMatches(X("1\r\n*\r"), true));
+    xml->UpdateChildContent(X("c"), text);
+    EXPECT_EQ(written(xml), "<r><a>0\r\n1</a><b>1&#xD;\n2&#xD;3&#xD;</b><c>1&#xD;\n2&#xD;3</c></r>");
+    XmlHandle a(xml->findChild("a")), reread = load(written(xml).c_str());
+    EXPECT_TRUE(a->ContentMatches(X("0\r\n1"), true));
+    XString content;
+    EXPECT_TRUE(reread->GetChildContent(X("c"), content) && content.equalsX(text));
+    EXPECT_TRUE(XmlHandle(reread->findChild("c"))->contentEquals(text.getUtf8()));
+
+    // Base64 of any program's.
+    XmlHandle encoded = load("<r>YWJj&#13;\nZGVm&#xD;\n</r>");
+    DataBuffer bytes;
+    EXPECT_TRUE(encoded->get_IsBase64() && encoded->GetBinaryContent(false, false, X(), bytes));
+    EXPECT_TRUE(bytes.equals2("abcdef", 6));
+}
+
+TEST(ClsXml, ATextThatWasCutOffIsLoadedAndSaidToBe) {
+    const std::string whole = "<r><a b='1'>x</a><c></r>\n";  // one that leaves out an end tag is whole
+    for (size_t n = 3; n <= whole.size(); ++n) {
+        XmlHandle xml(ClsXml::createNewCls());
+        EXPECT_TRUE(xml->LoadXml(X(whole.substr(0, n).c_str())));
+        EXPECT_EQ(errorText(*xml).find("ends within") != std::string::npos, n < whole.size() - 1) << n;
+    }
+}
+
 TEST(ClsXml, FindsTheChildThatItHasMade) {
     XmlHandle xml = load("<r/>");
     for (int i = 0; i < 2; ++i) {

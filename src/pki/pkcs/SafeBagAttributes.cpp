@@ -237,7 +237,7 @@ static bool appendValue(const TreeNode* value, bool isText, StringBuffer& out) {
     constexpr int kUtf16BigEndian = 1201;
     if (!value) return out.append2(" ", kNoValues);
     DataBuffer bytes;
-    if (!ContentCoding::decodeBase64ToDb(value->getContentPtr(), value->getContentSize(), bytes)) return false;
+    if (!value->decodeContentBase64(bytes)) return false;
     if (!isText) return appendSpacedHex(bytes, out);
     XString text;
     text.setFromDb_cp(kUtf16BigEndian, bytes);

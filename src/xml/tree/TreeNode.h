@@ -72,7 +72,8 @@ class TreeNode {
     bool ensureLegalTag();  // one that other programs read, as replaceXmlName makes it
     void renameChildTag(const char* oldTag, const char* newTag);
 
-    // ---- Content ----
+    // ---- Content. Other programs read each CR in it, but for those of the two ...N members, whose line ends are only
+    // layout, and those of a CDATA section. ----
     bool setTnContentUtf8(const char* text);
     bool setTnContentN(const char* text, unsigned int size);
     bool setTnContentUtf8Data(const DataBuffer& text);  // false, too, when it isn't text
@@ -89,7 +90,8 @@ class TreeNode {
     }
     int getContentIntValue() const;
     bool contentIsBase64() const;
-    bool transferTnContent_sc(StringBuffer& out);  // moves the stored form, and wipes it here
+    bool decodeContentBase64(DataBuffer& out) const;  // appends
+    bool transferTnContent_sc(StringBuffer& out);     // moves the stored form, and wipes it here
     bool cloneContent(const TreeNode& other);
     bool getCdata() const { return (m_flags & kCdata) != 0; }
     bool setCdata(bool on);  // converts the stored form
@@ -283,7 +285,10 @@ class TreeNode {
     bool hasTag(const char* tag, size_t size) const { return tagSize() == size && memcmp(m_tag, tag, size) == 0; }
     bool setTag(const char* tag, size_t size);
     size_t contentCapacity() const;
-    bool storeContent(const char* text, size_t size, bool append, bool escape);
+    enum Storing { kExact, kMarkup, kText };  // the latter two as xmlEscape has them, but within CDATA exact, too
+    bool storeContent(const char* text, size_t size, bool append, Storing how);
+    bool setContent(const char* text, size_t size, Storing how);
+    bool appendContent(const char* text, size_t size, Storing how);
     void dropContent();
     bool ownTexts();  // puts them into blocks of their own
     const char* asStored(const char* text, StringBuffer& escaped) const;

@@ -1,7 +1,6 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
 #include "xml/tree/LevelWalk.h"
 #include "xml/tree/TreeNode.h"
@@ -81,7 +80,7 @@ bool TreeNode::accumulateBase64Content(DataBuffer& out, const ExtPtrArray* parts
             continue;
         }
         DataBuffer decoded;
-        bool isBase64 = ContentCoding::decodeBase64ToDb(node->m_content, node->m_contentSize, decoded);
+        bool isBase64 = node->decodeContentBase64(decoded);
         if (isBase64 ? !out.append(decoded) : isShort) return false;
     }
     return true;
@@ -150,7 +149,7 @@ bool TreeNode::scrubXml(const char* directives) {
             content.weakClear();
             if (!node->copyExactContent(content)) return false;
             ofContent.apply(content);
-            if (!node->storeContent(content.getString(), content.getSize(), false, false)) return false;
+            if (!node->storeContent(content.getString(), content.getSize(), false, kExact)) return false;
         }
         if (node->m_attributes && (ofValues.trimEnds || ofValues.trimInside))
             scrubValues(ofValues, *node->m_attributes);

@@ -66,8 +66,9 @@ TreeNode* TreeParser::parse() {
     m_info->m_textSize = static_cast<unsigned int>(std::min<size_t>(m_end - m_p, UINT32_MAX / 2));
     while (!m_failed && readText() && readMarkup()) {
     }
-    m_failed |= m_options.refusesCutOff && (!m_info->m_root || isCutOff());
     m_info->m_isMadeUp = !m_info->m_root;
+    m_info->m_isCutOff = isCutOff();
+    m_failed |= m_options.refusesCutOff && (m_info->m_isMadeUp || m_info->m_isCutOff);
     if (!m_info->m_root && !m_failed) addElement("empty", {});
     if (!m_failed) return m_info->m_root;
     m_info->destroy();
@@ -275,7 +276,7 @@ bool TreeParser::closeElement() {
         if (rest.size() == 0) {
             closed->dropContent();
         } else if (rest.size() != closed->m_contentSize) {
-            m_failed = !closed->storeContent(rest.begin, rest.size(), false, false);
+            m_failed = !closed->storeContent(rest.begin, rest.size(), false, TreeNode::kExact);
         }
     }
     m_open = closed->m_parent;
@@ -509,7 +510,7 @@ void TreeParser::addContent(const char* text, size_t size) {
         node->m_content = m_next++;
     }
     if (!fits || !node->m_content || node->m_content + node->m_contentSize + 1 != m_next) {
-        m_failed = !node->storeContent(text, size, true, false);
+        m_failed = !node->storeContent(text, size, true, TreeNode::kExact);
         return;
     }
     memcpy(m_next - 1, text, size);
