@@ -36,11 +36,14 @@ static std::string keyOf(const std::string& name) {
 unsigned int ZipSystem::findByName(const char* name) {
     for (size_t i = m_indexOfName.size(); i < m_entries.size(); ++i)
         m_indexOfName.emplace(keyOf(m_entries[i]->_get_FileNameUtf8()), i);
-    unsigned int first = numZipEntries();
-    for (auto [at, end] = m_indexOfName.equal_range(keyOf(name)); at != end; ++at)
-        if (!caseSensitive || withoutEndSlashes(m_entries[at->second]->_get_FileNameUtf8()) == withoutEndSlashes(name))
-            first = std::min(first, at->second);
-    return first;
+    const std::string wanted = withoutEndSlashes(name);
+    unsigned int exact = numZipEntries(), similar = exact;
+    for (auto [at, end] = m_indexOfName.equal_range(keyOf(name)); at != end; ++at) {
+        const bool isExact = withoutEndSlashes(m_entries[at->second]->_get_FileNameUtf8()) == wanted;
+        unsigned int& first = isExact ? exact : similar;
+        first = std::min(first, at->second);
+    }
+    return caseSensitive || exact < numZipEntries() ? exact : similar;
 }
 
 unsigned int ZipSystem::findMatching(const char* pattern, unsigned int index) const {

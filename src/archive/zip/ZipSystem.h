@@ -35,7 +35,8 @@ class ZipSystem : public RefCountedObject, public ZipSettings {
     }
     // `index` says where to look first, and is told where the entry was found.
     ZipEntryBase* getZipEntry2(unsigned int id, unsigned int& index) const;
-    // These answer an index, which is past the end when there is no such entry.
+    // These answer an index, which is past the end when there is no such entry. Of names that differ in case only, the
+    // exact one is found.
     unsigned int findByName(const char* name);
     unsigned int findMatching(const char* pattern, unsigned int start) const;
     ZipEntryBase* firstFile() const;

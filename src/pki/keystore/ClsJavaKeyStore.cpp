@@ -60,11 +60,13 @@ const JksSecretKey* ClsJavaKeyStore::secretKeyAt(int index) const {
 
 // -1 when no entry has it.
 static int indexOfAlias(const ExtPtrArray& entries, const XString& alias, bool caseSensitive) {
+    int similar = -1;
     for (int i = 0; i < entries.getSize(); ++i) {
         const char* held = static_cast<const JksEntry*>(entries.elementAt(i))->m_alias.getString();
-        if (caseSensitive ? alias.equalsUtf8(held) : alias.equalsIgnoreCaseUtf8(held)) return i;
+        if (alias.equalsUtf8(held)) return i;
+        if (!caseSensitive && similar < 0 && alias.equalsIgnoreCaseUtf8(held)) similar = i;
     }
-    return -1;
+    return similar;
 }
 
 static bool getAlias(const JksEntry* entry, XString& out) {

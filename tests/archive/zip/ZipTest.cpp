@@ -176,6 +176,25 @@ TEST_F(Zips, NamesStayInsideTheDirectory) {
     EXPECT_EQ(TempDir::read(out + "/b"), "good");
 }
 
+TEST_F(Zips, OfNamesThatDifferInCaseTheExactOneIsFound) {
+    for (const char* name : {"Readme.txt", "README.txt", "docs/"}) add(name, name);
+    EXPECT_EQ(content("README.txt") + content("Readme.txt") + content("readme.TXT"), "README.txtReadme.txtReadme.txt");
+    zip->put_CaseSensitive(true);
+    EXPECT_FALSE(find("readme.TXT") || !find("docs"));
+}
+
+TEST_F(Zips, ADamagedEntryIsNamedAsTheCause) {
+    encrypt(256);
+    for (const char* name : {"good", "d/bad", "too"}) add(name, std::string(50, 'x'))->put_CompressionMethod(0);
+    std::string damaged = image();
+    damaged[damaged.find("d/bad") + 60] ^= 1;
+    renew();
+    zip->SetPassword(x("pw"));
+    ASSERT_TRUE(zip->OpenFromMemory(bytes(damaged)));
+    EXPECT_EQ(zip->Unzip(x(out), nullptr), -1);
+    EXPECT_NE(log().find("cause: d/bad: "), std::string::npos) << log();
+}
+
 // Also where names have no case, and can't have all these characters.
 TEST_F(Zips, EveryEntryGetsAFileOfItsOwn) {
     const std::set<std::string> names = {"a.txt", "a?.txt", "a*.txt", "A.txt",     "B::Lint.3", "con.txt",

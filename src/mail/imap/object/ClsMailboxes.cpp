@@ -33,9 +33,12 @@ bool ClsMailboxes::GetName(unsigned int index, XString& out) const {
 }
 
 int ClsMailboxes::GetMailboxIndex(const XString& name) const {
-    for (unsigned int i = 0; at(i); ++i)
-        if (name.equalsIgnoreCaseUtf8(at(i)->name.c_str())) return static_cast<int>(i);
-    return -1;
+    int similar = -1;
+    for (unsigned int i = 0; at(i); ++i) {
+        if (name.equalsUtf8(at(i)->name.c_str())) return static_cast<int>(i);
+        if (similar < 0 && name.equalsIgnoreCaseUtf8(at(i)->name.c_str())) similar = static_cast<int>(i);
+    }
+    return similar;
 }
 
 bool ClsMailboxes::GetFlags(unsigned int index, XString& out) const {
