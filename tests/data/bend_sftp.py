@@ -44,6 +44,8 @@ def answer(request):
         return failure
     if (fault, kind) == ('one write fails', WRITE) and offset == 64000:
         return failure
+    if (fault, kind) == ('denies', OPEN) and request[9:10] == b'/':
+        return failure[:8] + bytes([3]) + string(b'Permission denied') + string(b'')
     if (fault, kind) == ('minds attributes', OPEN) and any(request[-4:]):
         return failure[:8] + bytes([5]) + failure[9:]
     if (fault, kind) == ('ends early', READ) and offset > 100000:
@@ -59,7 +61,7 @@ def answer(request):
         return reply[:5] + string(bent.get(fault, data))
     if (fault, reply[0]) == ('bad names', NAME):
         attrs = struct.pack('>II', 4, 0o100644)
-        names = [b'../out', b'', b'a\\b', b'good\0x', b'..', b'good']
+        names = [b'../out', b'', b'a\tb', b'good\0x', b'..', b'good']
         return reply[:5] + struct.pack('>I', len(names)) + b''.join(string(n) + string(b'') + attrs for n in names)
     return reply
 

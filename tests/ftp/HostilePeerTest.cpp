@@ -195,12 +195,13 @@ TEST(FtpHostilePeer, NoNameLeavesTheFolder) {
     ASSERT_TRUE(client->Connect(nullptr));
     EXPECT_FALSE(client->DownloadTree(x(client.local.path("in")), nullptr));
     EXPECT_EQ(client->MGetFiles(x("*"), x(client.local.path("in")), nullptr), -1);
-    EXPECT_EQ(readTree(client.local.dir()), (Tree{{"in/", ""}, {"in/ok", "hi"}}));
+    const Tree good = {{"in/", ""}, {"in/..\\out", "hi"}, {"in/ok", "hi"}};  // a backslash is a letter here
+    EXPECT_EQ(readTree(client.local.dir()), good);
 
     // What a walk can't fetch whole doesn't replace what is there.
     server.onTransfer("RETR", "150 (9 bytes)", FakeServer::sends("cut"));
     EXPECT_FALSE(client->DownloadTree(x(client.local.path("in")), nullptr));
-    EXPECT_EQ(readTree(client.local.dir()), (Tree{{"in/", ""}, {"in/ok", "hi"}}));
+    EXPECT_EQ(readTree(client.local.dir()), good);
 }
 
 TEST(SlowFtpHostilePeer, ACutDownloadIsNoSuccess) {

@@ -3,6 +3,7 @@
 #include "objects/ClsBinData.h"
 #include "ssh/scp/ClsScp.h"
 #include "SshTesting.h"
+#include "support/AnsiCodePage.h"
 #include "support/Command.h"
 
 namespace {
@@ -102,6 +103,7 @@ TEST_F(ScpPeer, TreesByModeAndPattern) {
 }
 
 TEST_F(ScpPeer, TreesKeepTheBytesOfTheirNames) {
+    const AnsiCodePage western(1252);
     ASSERT_NO_FATAL_FAILURE(connect());
     fs::create_directory(server.home("copy"));
     const Text down(local.path("down"));
@@ -110,11 +112,18 @@ TEST_F(ScpPeer, TreesKeepTheBytesOfTheirNames) {
         const auto names = {
             "\xFC/Gr\x81"
             "e",
-            "\xFC/Gre", "\uEFFC/Gre", "é", "文"};
+            "\xFC/Gre",
+            "\uEFFC/Gre",
+            "é",
+            "文",
+            "a\\b/c\\d"};
         for (const std::string name : names) server.write("tree/" + name, name);
         ASSERT_TRUE(scp->SyncTreeDownload(Text("tree"), down, 0, true, nullptr)) << logOf(scp);
         ASSERT_TRUE(scp->SyncTreeUpload(down, Text("copy"), 0, true, nullptr)) << logOf(scp);
-        for (const std::string name : names) EXPECT_EQ(server.read("copy/" + name), name) << charset;
+        for (const std::string name : names) {
+            EXPECT_EQ(server.read("copy/" + name), name) << charset;
+            EXPECT_TRUE(*charset || TempDir::read(local.path("down/" + name)) == name) << name;
+        }
     }
 }
 
@@ -130,7 +139,7 @@ TEST_F(SlowScpPeer, AHostileServerWritesNothingElse) {
         EXPECT_TRUE(bytes.empty());
     }
     for (const std::string bad :
-         {"C0644 1 ../out\n", "D0777 0 ..\n", "D0777 0 .\n", "C0644 1 a\\b\n", "\1unreadable\n"}) {
+         {"C0644 1 ../out\n", "D0777 0 ..\n", "D0777 0 .\n", "C0644 1 a\tb\n", "\1unreadable\n"}) {
         server.write("script", "D0755 0 ../root\n" + bad + good + "E\n");
         EXPECT_FALSE(scp->SyncTreeDownload(Text("d"), Text(local.path("in")), 0, true, nullptr)) << bad;
         EXPECT_EQ(synced(), "good") << logOf(scp);

@@ -4,13 +4,14 @@
 #include <new>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/files/_zvFilePath.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvIoParams.h"
 
 bool isSingleEntryName(const char* name) {
     if (!*name || strcmp(name, ".") == 0 || strcmp(name, "..") == 0) return false;
     for (; *name; ++name)
-        if (*name == '/' || *name == '\\' || static_cast<unsigned char>(*name) < ' ' || *name == '\x7F') return false;
+        if (_zvFilePath::isSeparator(*name) || static_cast<unsigned char>(*name) < ' ' || *name == '\x7F') return false;
     return true;
 }
 

@@ -6,8 +6,8 @@
 // For those who copy the trees of a server: no honest one is deeper, and one with a loop of links ends here.
 constexpr int kMostTreeLevels = 256;
 
-// Whether a name from a listing stands for one entry of its directory on every system: it isn't empty, "." or "..",
-// and has no separator and no control character.
+// Whether a name from a listing stands for one entry of a directory here: it isn't empty, "." or "..", and has no
+// separator and no control character.
 bool isSingleEntryName(const char* name);
 
 // One file of an EnclosedDir, written as a draft: what has its name stays until all of it is there, and nothing is

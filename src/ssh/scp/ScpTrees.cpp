@@ -92,7 +92,8 @@ class Download : public RemoteWalk {
   private:
     bool goesOnAfterError() const override { return true; }
     bool onBadName(const ScpRecord& record) override {
-        SshMessage::logPeerText("refusedName", record.name, m_job.log);
+        m_job.log.LogError("No file can have this name here.");
+        SshMessage::logPeerText("failedPath", record.name, m_job.log);
         m_isComplete = false;
         return m_session.skip();
     }
@@ -177,7 +178,7 @@ class Upload {
 
 bool Upload::leaveOut(const char* why, const std::string& path) {
     m_job.log.LogError(why);
-    SshMessage::logPeerText("path", StringBuffer(path.c_str()), m_job.log);
+    SshMessage::logPeerText("failedPath", StringBuffer(path.c_str()), m_job.log);
     return goesOn(ScpSession::kRefused);
 }
 

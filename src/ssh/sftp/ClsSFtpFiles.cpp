@@ -168,9 +168,14 @@ bool ClsSFtp::openRemoteSFtpFile(const XString& path, const char* access, const 
     if (mode.onlyReads() && !file.path.beginsWithUtf8("./", false) && !io.log.hasOption("NoHomeAutoFix") &&
         (wasRefusedWith("not found") || wasRefusedWith("bad message") || wasRefusedWith("denied") ||
          wasRefusedWith("No such file"))) {
+        const SFtpChannel::Status first = m_channel.m_lastStatus;
         file.path.prependUtf8(file.path.beginsWithUtf8("/", false) ? "." : "./");
         io.log.LogDataX("retryFilepath", file.path);
         answer = openFileInner(mode, localPath, file, io);
+        if (answer == kRefused) {
+            m_channel.m_lastStatus = first;
+            first.logTo("FXP_OPEN", io.log);  // again: that is the answer to the path that was given
+        }
     }
     return answer == kAnswered;
 }

@@ -132,7 +132,6 @@ bool ClsSFtp::openDir(const XString& given, XString& handle, SFtpIo io) {
     handle.clear();
     io.note("path", given);
     XString path(given.getUtf8());
-    path.replaceChar('\\', '/');
     while (path.getSizeUtf8() > 1 && path.getUtf8Sb().lastChar() == '/') path.shortenNumUtf8Bytes(1);
     if (!path.equalsX(given)) io.note("autoAdjustedPath", path);
 
@@ -160,7 +159,12 @@ bool ClsSFtp::OpenDir(const XString& path, XString& handle, ProgressEvent* event
     handle.clear();
     if (!call.isReady()) return call.ends(false);
     m_coZServer |= path.containsSubstringUtf8("+mode=binary") || path.containsSubstringUtf8("+mode=text");
-    return call.ends(openDir(path, handle, call.io()));
+    XString slashed(path.getUtf8());
+    slashed.replaceChar('\\', '/');
+    if (openDir(slashed, handle, call.io())) return call.ends(true);
+    // Outside Windows it is a letter like others.
+    const bool wasRefused = m_channel.isOpen() && !call.params.hasAnyError();
+    return call.ends(wasRefused && !slashed.equalsX(path) && openDir(path, handle, call.io()));
 }
 
 bool ClsSFtp::readDir(const XString& handle, std::vector<_zvSFtpFile>& entries, SFtpIo io) {

@@ -23,6 +23,7 @@ class ClsSFtp::TreeSync {
           m_recurses(recurses),
           m_syncedFiles(syncedFiles) {
         m_localBase.replaceChar('\\', '/');
+        std::replace(m_remoteBase.begin(), m_remoteBase.end(), '\\', '/');
         if (!m_remoteBase.empty() && m_remoteBase.back() != '/') m_remoteBase += '/';
         call.log.LogBracketed("localBaseDir", m_localBase.getUtf8());
         call.log.LogBracketed("remoteBaseDir", m_remoteBase.c_str());
@@ -48,8 +49,9 @@ class ClsSFtp::TreeSync {
     }
     void noteSynced(const std::string& path) { appendSyncedPath(path.c_str(), m_syncedFiles.getUtf8Sb_rw()); }
     bool fail(const char* text, const std::string& path) const {
-        SshMessage::logPeerText("path", {path.data(), static_cast<unsigned int>(path.size())}, m_io.log);
-        return failWith(m_io.log, text);
+        m_io.log.LogError(text);
+        SshMessage::logPeerText("failedPath", {path.data(), static_cast<unsigned int>(path.size())}, m_io.log);
+        return false;
     }
     bool goesOn() { return !m_io.isAborted() || failWith(m_io.log, "Aborted by application"); }
 
@@ -299,7 +301,7 @@ bool ClsSFtp::TreeDownload::syncOneFileOrDir(const std::string& dir, const _zvSF
               : m_sftp.m_syncSpec.skipFile(name, m_io.log))
         return true;
     if (name.getSize() != entry.m_name.size() || !isSingleEntryName(name.getString())) {
-        m_isComplete = fail("A name from the server is refused.", path);
+        m_isComplete = fail("No file can have this name here.", path);
         return true;
     }
 

@@ -90,7 +90,10 @@ bool SshMessage::decodeText(SshBytes bytes, int codePage, XString& out) {
     return ClsBase::dbToXStringLossy_cp(codePage, borrowed, out, quiet);
 }
 
+static const char* charsetOfPaths(const char* name) { return *name ? name : "utf-8"; }
+
 bool SshMessage::encodePath(const XString& path, const char* charset, DataBuffer& out) {
+    charset = charsetOfPaths(charset);
     const StringBuffer& text = path.getUtf8Sb();
     StringBuffer bytes, shown;
     return (appendPathBytes(text, charset, bytes) || (appendPathText(bytes, charset, shown) && shown.equals(text))) &&
@@ -99,7 +102,7 @@ bool SshMessage::encodePath(const XString& path, const char* charset, DataBuffer
 
 bool SshMessage::decodePath(SshBytes bytes, const char* charset, StringBuffer& out) {
     StringBuffer path;
-    return path.appendN(bytes.chars(), bytes.size) && appendPathText(path, charset, out);
+    return path.appendN(bytes.chars(), bytes.size) && appendPathText(path, charsetOfPaths(charset), out);
 }
 
 bool SshMessage::listContains(SshBytes list, const char* name) {

@@ -75,8 +75,8 @@ class SshMessage {
     // Both append. The first is false when the charset lacks a character, the second only when memory is short.
     static bool encodeText(const XString& text, int codePage, DataBuffer& out);
     static bool decodeText(SshBytes bytes, int codePage, XString& out);
-    // Paths and names of files, which lead back to the same bytes (core/text/NameBytes.h). The first is false when the
-    // charset lacks a character, and no listing would show the name so.
+    // Paths and names of files, which lead back to the same bytes (core/text/NameBytes.h); UTF-8 without a charset. The
+    // first is false when the charset lacks a character, and no listing would show the name so.
     static bool encodePath(const XString& path, const char* charset, DataBuffer& out);
     static bool decodePath(SshBytes bytes, const char* charset, StringBuffer& out);
 

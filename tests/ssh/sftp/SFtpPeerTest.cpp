@@ -348,12 +348,17 @@ TEST_F(SlowSFtpPeer, ASynchronisationTouchesOnlyWhatIsReallyMissing) {
 }
 
 TEST_F(SFtpPeer, TreesKeepTheBytesOfTheirNames) {
+    const AnsiCodePage western(1252);
     ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
     sftp->put_SyncCreateAllLocalDirs(true);
     const auto names = {
         "\xFC/Gr\xFC\xDF"
         "e",
-        "\xFC/Gre", "\uEFFC/Gre", "e\u0301", "é"};
+        "\xFC/Gre",
+        "\uEFFC/Gre",
+        "e\u0301",
+        "é",
+        "a\\b/c\\d"};
     fs::create_directory(server.home("copy"));
     for (const std::string name : names) server.write("tree/" + name, name);
     ASSERT_WORKS(SyncTreeDownload(Text("tree"), here("tree"), 0, true, nullptr));
@@ -363,6 +368,7 @@ TEST_F(SFtpPeer, TreesKeepTheBytesOfTheirNames) {
     fs::remove(local.path("tree/é"));
     ASSERT_WORKS(SyncTreeDownload(Text("tree"), here("tree"), 99, true, nullptr));
     EXPECT_EQ(synced(), "é");
+    EXPECT_EQ(listing("tree/a\\b"), "c\\d ");
 }
 
 TEST_F(SlowSFtpPeer, AFullDiskLeavesNothingThatLaterPassesForGood) {
@@ -463,6 +469,11 @@ TEST_F(SFtpPeer, AFailedDownloadLeavesTheOldFileAndWhatCanBeResumed) {
     server.write("f", data);
     local.write("f", "old");
     EXPECT_FALSE(sftp->DownloadFileByName(f, here("f"), nullptr));  // without a connection
+    // What is tried from home doesn't hide why the path that was given was refused.
+    ASSERT_TRUE(beginWith("denies")) << logOf(sftp);
+    EXPECT_FALSE(sftp->DownloadFileByName(Text("/secret"), here("f"), nullptr));
+    EXPECT_EQ(sftp->get_LastStatusCode(), 3);
+    EXPECT_LOGGED(sftp, "cause: The server has answered: Permission denied");
     ASSERT_TRUE(beginWith("none")) << logOf(sftp);
     ASSERT_WORKS(ResumeDownloadFileByName(f, here("f"), nullptr));
     EXPECT_TRUE(readHere("f") == data);
@@ -513,6 +524,7 @@ TEST_F(SlowSFtpPeer, ASynchronisationKeepsToItsFolderAndLeavesNoPart) {
     server.write("out", "x");
     server.write("tree/good", "good");
     EXPECT_FALSE(sftp->SyncTreeDownload(Text("tree"), here("in"), 0, true, nullptr));
+    EXPECT_LOGGED(sftp, "cause: ../out: No file can have this name here.");
     EXPECT_FALSE(sftp->SyncTreeDownload(Text("tree"), here("in"), 99, true, nullptr));
     EXPECT_EQ(server.read("out"), "x");
     server.write("tree/good", noise(500000));
