@@ -82,7 +82,9 @@ TEST(SlowFtpPeer, ResumesCompressesAndChecks) {
         EXPECT_EQ(client->get_AsyncBytesSent64(), 400000);
         EXPECT_EQ(client.sent("XCRC half"), isProftpd);
         client->put_RestartNext(true);
-        EXPECT_FALSE(client.put("half", whole));
+        EXPECT_TRUE(client.put("half", whole));  // it is there
+        client->put_RestartNext(true);
+        EXPECT_FALSE(client.put("half", whole.substr(1)));
         client->put_RestartNext(true);
         EXPECT_TRUE(client.put("new", "abc") && client.sent("STOR new"));
 
@@ -430,6 +432,20 @@ TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
         EXPECT_FALSE(client->GetFile(x("small"), x(client.local.path("dir")), nullptr));
         EXPECT_TRUE(fs::is_directory(client.local.path("dir")));
     }
+}
+
+TEST(FtpPeer, TheServerIsNotAskedWhereTheLocalPathIsNoPlace) {
+    FtpServer server;
+    server.serve("f", "old");
+    ASSERT_TRUE(server.startProftpd());
+    FtpClient client(server.port(), server.user());
+    ASSERT_TRUE(client->Connect(nullptr));
+    EXPECT_FALSE(client->PutFile(x(client.local.dir()), x("f"), nullptr));
+    EXPECT_FALSE(client->AppendFile(x(client.local.dir()), x("f"), nullptr));
+    for (const char* path : {"", "/missing/f"})
+        EXPECT_FALSE(client->GetFile(x("f"), x(client.local.dir() + path), nullptr));
+    EXPECT_FALSE(client.sent("STOR") || client.sent("APPE") || client.sent("RETR"));
+    EXPECT_EQ(client.get("f"), "old");
 }
 
 TEST(FtpPeer, OneFileInTheBackground) {

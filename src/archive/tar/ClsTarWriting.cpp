@@ -1,3 +1,4 @@
+#include <memory>
 #include <new>
 
 #include "archive/CompressedOutput.h"
@@ -7,6 +8,7 @@
 #include "core/base/MethodCall.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
+#include "core/files/ZelvaneHandle.h"
 #include "core/files/zvFileInfo.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
@@ -136,8 +138,8 @@ bool ClsTar::Writing::walk(const Source& root, Visit visit) {
         m_log.LogDataX("dirRoot", root.path);
         return fail("Not a directory.");
     }
-    _zvFileDataSource readable;  // the walk would take a directory that can't be read for an empty one
-    if (!readable.openDataSourceFile(root.path, m_log)) return false;
+    // The walk would take a directory that can't be read for an empty one.
+    if (!std::unique_ptr<ZelvaneHandle>(FileSys::getReadOnlyFileOrDirHandle(root.path, &m_log))) return false;
     ClsDirTree* const tree = ClsDirTree::createNewCls();
     _clsOwner owner;
     owner.m_object = tree;
@@ -269,7 +271,9 @@ bool ClsTar::Writing::writeContent(TarWriter& writer, const XString& path, const
                                    bool isDirectory) {
     _zvFileDataSource source;
     ZelvaneFileTime created, accessed, modified;
-    const bool isOpen = source.openDataSourceFile(path, m_log) && source.getFileTime(created, accessed, modified);
+    const bool isOpen = isDirectory
+                            ? FileSys::GetFileLastModTimeGmt(path, modified, &m_log)
+                            : source.openDataSourceFile(path, m_log) && source.getFileTime(created, accessed, modified);
     SizedFile content;
     if (!isOpen || (!isDirectory && !content.measure(source, m_log)))
         return fail("Failed to open source file for TAR archive.");

@@ -99,7 +99,7 @@ class FileSys {
     static ZelvaneHandle* openForWriteOnly(const XString& path, int& code, LogBase* log, bool* refused = nullptr);
     static ZelvaneHandle* openForReadWrite(const XString& path, int& code, LogBase* log, bool* refused = nullptr);
     static ZelvaneHandle* openForAppend(const XString& path, int& code, LogBase* log, bool* refused = nullptr);
-    static ZelvaneHandle* openDirForRead(const XString& path, int& code, LogBase* log);
+    static ZelvaneHandle* openDirForRead(const XString& path, int& code, LogBase* log, bool* refused = nullptr);
     static ZelvaneHandle* openDirForReadWrite(const XString& path, int& code, LogBase* log);
     static ZelvaneHandle* getReadOnlyFileOrDirHandle(const XString& path, LogBase* log);
 
@@ -108,7 +108,8 @@ class FileSys {
     static bool OpenForReadWrite3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log,
                                   bool* refused = nullptr);
     static bool OpenForAppend3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log, bool* refused = nullptr);
-    static bool OpenDirForRead3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log);
+    static bool OpenDirForRead3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log,
+                                bool* refused = nullptr);
     // For a new content of that size. When there is no room for it, an old file stays whole, and this is false.
     static bool openForContent(ZelvaneHandle& h, const XString& path, long long size, int& code, LogBase* log);
 

@@ -104,8 +104,16 @@ ZelvaneHandle* FileSys::createExclusive(const XString& path, int& code, LogBase*
     return openOrCreate(path, true, mode, code, log, nullptr);
 }
 
+// Linux opens a directory, too, and only reading fails: by then an upload has emptied the file that it was to replace.
 ZelvaneHandle* FileSys::openForReadOnly(const XString& path, int& code, LogBase* log, bool* refused) {
-    return openFileLinux(path, "r", code, log, refused);
+    FILE* stream = Psdk::zv_fopen(path.getUtf8(), "r");
+    FileStatus status;
+    if (stream && SystemFiles::statusOf(stream, status) && status.type == FileStatus::kDirectory) {
+        fclose(stream);
+        stream = nullptr;
+        errno = EISDIR;
+    }
+    return stream ? newHandle(stream) : openFailed(path, "r", code, refused, log);
 }
 ZelvaneHandle* FileSys::openForWriteOnly(const XString& path, int& code, LogBase* log, bool* refused) {
     return openFileLinux(path, "w", code, log, refused);
@@ -118,8 +126,8 @@ ZelvaneHandle* FileSys::openForReadWrite(const XString& path, int& code, LogBase
     if (!handle && log) log->LogError("Failed to open file for read/write (random access)");
     return handle;
 }
-ZelvaneHandle* FileSys::openDirForRead(const XString& path, int& code, LogBase* log) {
-    return openFileLinux(path, "r", code, log);
+ZelvaneHandle* FileSys::openDirForRead(const XString& path, int& code, LogBase* log, bool* refused) {
+    return openFileLinux(path, "r", code, log, refused);
 }
 ZelvaneHandle* FileSys::openDirForReadWrite(const XString& path, int& code, LogBase* log) {
     return openFileLinux(path, "r+", code, log);
@@ -157,6 +165,6 @@ bool FileSys::OpenForReadWrite3(ZelvaneHandle& h, const XString& path, int& code
 bool FileSys::OpenForAppend3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log, bool* refused) {
     return moveInto(h, openForAppend(path, code, log, refused));
 }
-bool FileSys::OpenDirForRead3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log) {
-    return moveInto(h, openDirForRead(path, code, log));
+bool FileSys::OpenDirForRead3(ZelvaneHandle& h, const XString& path, int& code, LogBase* log, bool* refused) {
+    return moveInto(h, openDirForRead(path, code, log, refused));
 }

@@ -59,7 +59,7 @@ bool zvFileInfo::loadFileInfoX(const XString& path, LogBase* log) {
     ZelvaneHandle handle;
     int code = 0;
     bool refused = false;
-    if (!FileSys::OpenForRead3(handle, path, code, log, &refused)) {
+    if (!(m_isDirectory ? FileSys::OpenDirForRead3 : FileSys::OpenForRead3)(handle, path, code, log, &refused)) {
         m_notAccessible = refused || code == FileSys::kIsDirectory;
         return false;
     }

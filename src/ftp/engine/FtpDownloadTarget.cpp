@@ -1,11 +1,15 @@
 #include "ftp/engine/FtpDownloadTarget.h"
 
 #include <algorithm>
+#include <memory>
 #include <new>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
+#include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
+#include "core/platform/SystemFiles.h"
 #include "core/streams/PartOutput.h"
 #include "objects/files/LocalPaths.h"
 
@@ -21,6 +25,20 @@ _zvOutput* FtpOutputTarget::open(int64_t expectedSize, LogBase& log) {
 
 FtpFileTarget::~FtpFileTarget() { delete m_file; }
 
+bool FtpFileTarget::hasPlace(LogBase& log) const {
+    bool failed = false;
+    if (!mayHoldFile(m_path, log)) return false;
+    if (FileSys::fileExistsX(m_path, failed, nullptr)) return true;
+    XString tried;
+    const std::unique_ptr<ZelvaneHandle> file(StandIn::createBeside(m_path, 0600, tried, nullptr));
+    if (!file) {
+        SystemFiles::logFailure("The local file can't be created.", "localFilePath", m_path, log);
+        return false;
+    }
+    file->closeHandle();
+    return FileSys::deleteFileX(tried, &log);
+}
+
 int64_t FtpFileTarget::resumeAt(LogBase& log) {
     XString begun;
     if (!PartOutput::findBegun(m_path, begun)) return -1;
@@ -31,7 +49,6 @@ int64_t FtpFileTarget::resumeAt(LogBase& log) {
 }
 
 _zvOutput* FtpFileTarget::open(int64_t, LogBase& log) {
-    if (!mayHoldFile(m_path, log)) return nullptr;
     delete m_file;
     m_file = new (std::nothrow) PartOutput;
     return m_file && m_file->open(m_path, m_resumes ? PartOutput::kGoOn : PartOutput::kAnew, log) ? m_file : nullptr;

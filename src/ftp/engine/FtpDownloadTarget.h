@@ -39,6 +39,8 @@ class FtpFileTarget : public FtpDownloadTarget {
     explicit FtpFileTarget(const XString& path) { m_path.copyFromX(path); }
     ~FtpFileTarget() override;
 
+    // Whether a file can be there, which is known before the server is asked. Nothing changes.
+    bool hasPlace(LogBase& log) const;
     int64_t resumeAt(LogBase& log) override;
     _zvOutput* open(int64_t expectedSize, LogBase& log) override;
     bool close(bool complete, LogBase& log) override;

@@ -257,6 +257,7 @@ bool _zvFtp2::downloadToFile(const char* remotePath, const XString& localPath, i
     FtpFileTarget target(localPath);
     FtpDownload download{remotePath, target};
     download.sizeHint = sizeHint;
+    if (!target.hasPlace(io.log)) return false;
     const bool ok = !io.params.hasAnyError() && downloadToOutput(download, io);
     if (!ok && !download.wasRefused) target.noteEarlyEnd();
     bytesReceived = download.bytesReceived;

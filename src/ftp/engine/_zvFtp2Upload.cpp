@@ -33,6 +33,13 @@ bool skip(_zvDataSource& source, int64_t n, ZipCRC* crc, const FtpIo& io) {
     return true;
 }
 
+// Before a resumed upload.
+bool isAllThere(int64_t offset, int64_t size, const FtpIo& io) {
+    if (size <= 0 || offset != size) return false;
+    io.log.LogInfo("The file on the server is as large as the local one already.");
+    return true;
+}
+
 }  // namespace
 
 bool _zvFtp2::sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& meter, const FtpIo& io) {
@@ -143,7 +150,8 @@ bool _zvFtp2::setupResumeUpload(const char* remotePath, int64_t size, int64_t& o
         io.log.LogInfo("Unable to get remote file size.  Setting resume position to 0.");
         return true;
     }
-    if (offset >= size) return failWith(io.log, "Already at end-of-file");
+    if (offset > size)
+        return failWith(io.log, "The file on the server is larger than the local one, and so can't be its beginning.");
     return !io.monitor() || !io.monitor()->consumeProgress(offset, io.log) ||
            failWith(io.log, "Aborted by application");
 }
@@ -165,6 +173,7 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
     if (checked) io.logStep("XCRC enabled for this upload.");
     int64_t offset = -1;
     if (m_restartNext && !setupResumeUpload(path.getString(), size, offset, io)) return false;
+    if (isAllThere(offset, size, io)) return !upload.append || failWith(io.log, "Already at end-of-file");
     if (offset > 0 && !skip(source, offset, checked, io)) return failWith(io.log, "Failed to discard 1st N bytes.");
 
     if (upload.append && upload.storedSize < 0) upload.storedSize = trustedSize(path.getString(), io);

@@ -179,6 +179,7 @@ bool ClsFtp2::uploadChunks(Call& call, const XString& localPath, const XString& 
     int64_t offset = -1;
     if (m_ftp.m_restartNext && !m_ftp.setupResumeUpload(remotePath.getUtf8(), size, offset, call.io))
         return failWith(call.log, "Unable to resume upload.");
+    if (size > 0 && offset == size) return true;
     DataBuffer chunk;
     if (!chunk.ensureBuffer(static_cast<unsigned int>(chunkSize)))
         return failWith(call.log, "Failed to allocate memory for the temporary buffer.");

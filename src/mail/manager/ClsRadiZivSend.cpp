@@ -63,8 +63,10 @@ Email2* ClsRadiZiv::createEmailForSending(ClsEmail& email, LogBase& log) {
     LogContextExitor context(log, "createEmailForSending");
     if (!email.get_email2_careful()) return nullptr;
     CritSecExitor lock(&email);
+    if (!email.isWhole(log)) return nullptr;
     log.LogInfo(m_autoGenMessageId ? "Auto-generating Message-ID" : "Not auto-generating Message-ID");
-    if (m_autoGenMessageId) email.get_email2_careful()->generateMessageID(log);
+    Email2& tree = *email.get_email2_careful();
+    if (m_autoGenMessageId) tree.changeAsReceived([&] { tree.generateMessageID(log); });
     OwnedEmail copy(email.cloneWithReplacements(true, log));
     if (!copy) return nullptr;
     resolvePrivateFields(*copy, log);

@@ -229,7 +229,9 @@ bool Pop3::popStls(_clsTls& options, SocketParams& params, LogBase& log) {
     log.LogInfo("Fetching POP3 capabilities...");
     if (cmdOneLineResponse("CAPA", line, params, log)) readListing(capabilities, params, log);
     log.LogInfo("Converting to TLS secure connection...");
-    if (!cmdOneLineResponse("STLS", line, params, log)) return failWith(log, "Failed to get STLS response");
+    if (!cmdOneLineResponse("STLS", line, params, log))
+        return failWith(log, containsNoCase(textOf(capabilities), "STLS") ? "Failed to get STLS response"
+                                                                          : "This server doesn't offer STARTTLS.");
     return m_connection.convertToTls(m_hostname, options, m_connection.m_readTimeoutMs, params, log);
 }
 

@@ -261,7 +261,7 @@ ClsEmail* Pop3::fetchEmail(int msgNum, int numBodyLines, SystemCerts* unwrapWith
     // By one of the sender's, DeleteEmail would delete the message that he names.
     lookupUidl(msgNum) ? email->setHeaderField("X-UIDL", lookupUidl(msgNum)) : email->removeHeaderField("X-UIDL");
     if (numBodyLines >= 0) {
-        email->setHeaderField("ZVZ-HeaderOnly", "true");
+        email->setHeaderField(Email2::kHeaderOnlyField, "true");
         if (lookupSize(msgNum) > 0) email->setHeaderField("ZVZ-Size", commandFor("%d", lookupSize(msgNum)).getString());
     } else {
         email->checkFixAltRelatedNesting(log);

@@ -173,6 +173,13 @@ bool MimeMessage2::containsSignedParts() const {
     return isMultipartSigned() || isSignedData();
 }
 
+bool MimeMessage2::containsSecuredParts() const {
+    for (int i = 0; i < getNumParts(); i++) {
+        if (getPart(i)->containsSecuredParts()) return true;
+    }
+    return isPkcs7Mime() || hasType("multipart/signed");
+}
+
 bool MimeMessage2::containsEncryptedParts() const {
     for (int i = 0; i < getNumParts(); i++) {
         if (getPart(i)->containsEncryptedParts()) return true;

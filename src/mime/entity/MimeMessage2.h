@@ -47,7 +47,8 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     // Bytes, whose line ends are changed only when they are bare throughout.
     bool loadMimeCompleteDb(const DataBuffer& bytes, LogBase& log);
     bool loadMimeComplete2(const char* data, unsigned int length, bool mayNormalise, LogBase& log, bool sourceIsUtf8);
-    // The same, faster for a large attachment. The buffer is empty afterwards.
+    // The same, faster for a large attachment. The buffer is empty afterwards; but it keeps a message with secured
+    // parts, whose bytes nobody can make again.
     bool takeMimeComplete(DataBuffer& bytes, bool mayNormalise, LogBase& log, bool sourceIsUtf8);
     // From header text, a body in its transfer encoding, and finished entities, which are taken out of the list.
     bool loadMime(const StringBuffer& headerText, const char* body, unsigned int length, ExtPtrArray& children,
@@ -173,6 +174,7 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     bool isSmimeEncrypted() const;
     bool containsSignedParts() const;  // here or below, as the next
     bool containsEncryptedParts() const;
+    bool containsSecuredParts() const;  // either, and what PGP has signed
 
     // ---- The body as it is kept ----
     DataBuffer& getMimeBodyDb() { return m_body; }

@@ -541,6 +541,11 @@ bool MimeMessage2::Parser::parseAndReuse(MimeMessage2& entity, DataBuffer& input
     if (!input.isBorrowed() && !input.m_secure) m_reusableInput = textOf(input);
     if (!parseMessage(entity, textOf(input), form, 0)) return false;
     if (!m_largeLeaf) return true;
+    if (entity.containsSecuredParts()) {
+        if (!decodeBody(*m_largeLeaf, m_largeBody, false)) return false;
+        checkHtmlMarker(*m_largeLeaf);
+        return true;
+    }
     const size_t size = base64Decode(reinterpret_cast<const unsigned char*>(m_largeBody.data()), m_largeBody.size(),
                                      kBase64StandardValues, input.getData2());
     discardPages(input.getData2() + size, input.getSize() - size);
@@ -567,7 +572,7 @@ bool MimeMessage2::takeMimeComplete(DataBuffer& bytes, bool mayNormalise, LogBas
     clear();
     const bool ok =
         Parser(sourceIsUtf8, log).parseAndReuse(*this, bytes, mayNormalise ? Parser::kText : Parser::kBytes);
-    bytes.clearWithDeallocate();
+    if (!ok || !containsSecuredParts()) bytes.clearWithDeallocate();
     return ok;
 }
 

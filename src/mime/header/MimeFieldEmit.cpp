@@ -163,7 +163,10 @@ bool MimeField::Emitter::emitMfAddressList(StringBuffer& out) {
 // ---- Attribute lists ----
 
 static bool attrValueNeedsQuotes(Text attribute, Text value) {
-    const char* specials = equalsNoCase(attribute, "charset") ? " \t;\"" : " \t;=-.()'/,:@<>[]?\\\"";
+    // RFC 2231 allows none around a value such as utf-8''%C3%A4.txt.
+    const char* specials = equalsNoCase(attribute, "charset") ? " \t;\""
+                           : endsWith(attribute, "*")         ? " \t;=()/,:@<>[]?\\\""
+                                                              : " \t;=-.()'/,:@<>[]?\\\"";
     return value.find_first_of(specials) != npos;
 }
 

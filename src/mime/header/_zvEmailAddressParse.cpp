@@ -139,6 +139,7 @@ class ListParser {
     enum class State { Start, InBrackets, AfterAddress, InName, BeforeClose };
 
     void step(Token token);
+    bool isLocalMailbox() const;
     void takeComment();
     void appendToName(Token token);
     void takeNameAsAddress();
@@ -156,6 +157,11 @@ class ListParser {
     _zvEmailAddress* m_last = nullptr;  // the list's
     bool m_hasMemory = true;
 };
+
+bool endsMailbox(Text rest) {
+    rest = trimmedLeft(rest);
+    return rest.empty() || rest[0] == ',' || rest[0] == ';';
+}
 
 bool looksLikeAddress(Text word) { return contains(word, '@') || contains(word, "CN=") || contains(word, "PN="); }
 
@@ -181,6 +187,13 @@ void ListParser::appendToName(Token token) {
     m_state = State::InName;
 }
 
+// One word in brackets, as in "Cron Daemon <root>", is the address when a mailbox ends there.
+bool ListParser::isLocalMailbox() const {
+    if (m_state != State::InBrackets || m_previous != Token::Open) return false;
+    const Text rest = trimmedLeft(m_scanner.rest());
+    return beginsWith(rest, ">") && endsMailbox(rest.substr(1));
+}
+
 // a@b (Ann)
 void ListParser::takeComment() {
     const Text comment = m_scanner.text();
@@ -197,11 +210,16 @@ void ListParser::takeNameAsAddress() {
 
 void ListParser::step(Token token) {
     const bool isBehindAddress = m_state == State::AfterAddress || m_state == State::BeforeClose;
-    if (token == Token::Word && looksLikeAddress(m_scanner.text())) {
+    if (token == Token::Word && (looksLikeAddress(m_scanner.text()) || isLocalMailbox())) {
         add(m_scanner.text());
         m_state = m_state == State::InBrackets ? State::BeforeClose : State::AfterAddress;
     } else if (token == Token::Comment && isBehindAddress) {
         takeComment();
+    } else if (token == Token::Comment && m_state == State::InName && !m_name.containsChar(' ') &&
+               endsMailbox(m_scanner.rest())) {
+        takeNameAsAddress();
+        takeComment();
+        m_state = State::AfterAddress;
     } else if (token == Token::Comma || (token == Token::Semicolon && m_name.getSize() == 0)) {
         if (m_state == State::InName) takeNameAsAddress();
         m_state = State::Start;

@@ -19,9 +19,11 @@ bool ClsMime::decrypt() {
     if (!entity || !beginUnwrapping()) return false;
     m_unwrapInfo.m_skipSigned = true;
     bool wasSigned;
+    const bool claimsEnvelope = entity->isEnvelopedData();
     entity.reshaped().unwrapMime(m_unwrapInfo, *this, *getSystemCertsPtr(), wasSigned, m_log);
     if (m_unwrapInfo.m_numEncrypted) return m_unwrapInfo.m_allDecrypted;
-    m_log.LogData("cause", "Not an encrypted message");
+    // Why an envelope can't be read, the log says already.
+    if (m_unwrapInfo.m_allDecrypted || !claimsEnvelope) m_log.LogData("cause", "Not an encrypted message");
     return false;
 }
 

@@ -36,9 +36,15 @@ void Pkcs7::clear() {
 
 // ---- Loading ----
 
-static void explainFailure(const DataBuffer& der, LogBase& log) {
+static void explainFailure(const DataBuffer& der, const BerSlice& root, LogBase& log) {
+    StringBuffer oid;
+    root.as(BerSlice::kSequence).first().getOid(oid);
     log.LogData("cause", der.containsSubstring("-----BEGIN ")
                              ? "This is text in PEM format, where the message must be given in DER, its binary form."
+                         : oid.equals(CmsOid::kAuthEnvelopedData)
+                             ? "Authenticated encryption, such as AES-GCM, isn't supported in PKCS #7 and S/MIME."
+                         : oid.equals(CmsOid::kCompressedData)
+                             ? "Compressed data aren't supported in PKCS #7 and S/MIME."
                              : "The data aren't a signature or an encrypted message (PKCS #7), or have been cut off.");
 }
 
@@ -69,7 +75,7 @@ bool Pkcs7::loadPkcs7Der(const DataBuffer& der, const char* password, int defaul
     const BerSlice root(der);
     if (!root) {
         log.LogError("Failed to decode DER.");
-        explainFailure(der, log);
+        explainFailure(der, root, log);
         return false;
     }
 
@@ -79,7 +85,7 @@ bool Pkcs7::loadPkcs7Der(const DataBuffer& der, const char* password, int defaul
     const Type assumed = defaultType >= kSignedData && defaultType <= kEncryptedData ? Type(defaultType) : kData;
     const Type type = isBare ? assumed : readContentInfo(root, content, log);
     if (type == kNothing) {
-        explainFailure(der, log);
+        explainFailure(der, root, log);
         return false;
     }
     if (loadContent(type, content, password, isGost, repository, log)) {

@@ -67,7 +67,11 @@ bool Pkcs7_EnvelopedData::loadRecipients(const BerSlice& set, LogBase& log) {
             return false;
         }
     }
-    return !element.isDamaged() && (getNumRecipients() > 0 || failWith(log, "No recipient has an RSA key."));
+    return !element.isDamaged() &&
+           (getNumRecipients() > 0 ||
+            failWith(log,
+                     "It was encrypted for elliptic-curve keys or passwords. Only RSA keys of recipients are "
+                     "supported."));
 }
 
 void Pkcs7_EnvelopedData::logRecipients(LogBase& log) const {

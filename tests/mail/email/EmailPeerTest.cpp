@@ -234,6 +234,37 @@ TEST_F(SlowSmimePeer, OnlyASignatureOverTheWholeIsValid) {
     EXPECT_TRUE(outer->get_SendEncrypted() && !outer->get_ReceivedSigned());
 }
 
+// Only that keeps a signature whole, and a secret one.
+TEST_F(SlowSmimePeer, WhatHasNotChangedIsStoredAsItCame) {
+    const std::string named = lines(
+                                  "Subject: s|Content-Type: multipart/mixed; boundary=b||--b||the truth|--b|"
+                                  "Content-Type: a/b|Content-Disposition: attachment; filename=\"a:b|c\"||") +
+                              std::string(1500000, 'x') + lines("|--b--|");
+    const std::string detached = openssl("-sign -crlfeol", m_content);
+    const std::string pgp = lines(
+        "Content-Type: multipart/signed; protocol=\"application/pgp-signature\"; boundary=b||--b|"
+        "Content-Type:text/plain||the truth|--b|Content-Type: application/pgp-signature||x|--b--|");
+    const auto saved = [this](const Ref<E>& email) {
+        EXPECT_TRUE(email->SaveEml(Text(m_dir.path("saved"))));
+        return TempDir::read(m_dir.path("saved"));
+    };
+    for (const std::string& mime : {detached, openssl("-sign -nodetach", m_content), openssl("-encrypt", m_content),
+                                    openssl("-encrypt", openssl("-sign -crlfeol", named)), pgp}) {
+        const Ref<E> email = received("Subject: outer\r\n" + mime);
+        EXPECT_TRUE(has(mimeOf(email), "the truth"));
+        EXPECT_TRUE(email->SaveAllAttachments(Text(m_dir.dir())));  // under a name that suits the disk
+        email->AddHeaderField(Text("ZVX-IMAP-seen"), Text("YES"));
+        const Ref<E> copy(email->Clone());
+        EXPECT_EQ(saved(copy), "ZVX-IMAP-seen: YES\r\nSubject: outer\r\n" + mime);
+        StringBuffer appended;
+        EXPECT_TRUE(email->getSendersCopy(appended, "zvx-", m_log));
+        EXPECT_TRUE(
+            appended.equals(lines(replaced("Subject: outer\n" + replaced(mime, "\r\n", "\n"), "\n", "|")).c_str()));
+        copy->put_Subject(Text("inner"));
+        EXPECT_TRUE(has(saved(copy), "Subject: inner") && has(saved(copy), "the truth"));
+    }
+}
+
 TEST_F(SlowSmimePeer, ACertificateThatCameByMailNeedsATrustedRoot) {
     const Ref<E> email = loaded(openssl("-sign -crlfeol", m_content));
     email->AddTo(Text(""), Text("user@example.test"));

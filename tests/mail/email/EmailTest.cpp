@@ -152,6 +152,18 @@ TEST(Email, NoValueAddsAFieldOrARecipient) {
     EXPECT_EQ(got(again, &E::GetToAddr, 0), "b@x.test");
 }
 
+TEST(Email, AnAddressMayComeWithItsName) {
+    const Ref<E> email = newEmail();
+    email->put_FromAddress(Text("Me <me@x.test>"));
+    EXPECT_TRUE(email->AddTo(Text("Root"), Text("root")) && email->AddTo(Text(""), Text("Jo L <jo@x.test>")) &&
+                email->AddTo(Text("Al"), Text("\"B, C\" <al@x.test>")));
+    const std::string mime = mimeOf(email);
+    EXPECT_TRUE(has(mime, "From: me@x.test\r\n") &&
+                has(mime, "To: Root <root>, \"Jo L\" <jo@x.test>, Al <al@x.test>\r\n"))
+        << mime;
+    EXPECT_EQ(got(email, &E::GetToAddr, 1), "jo@x.test");
+}
+
 TEST(Email, NoMergedValueAddsARecipientOrAPart) {
     const Ref<E> pattern =
         mail("To: USER@x.test, b@x.test|Reply-To: NAME <r@x.test>|Content-Type: multipart/mixed; boundary=B||--B|" +

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "core/log/LogNull.h"
 #include "core/progress/ProgressEvent.h"
 #include "json/ClsJsonObject.h"
 #include "mail/imap/ImapClient.h"
@@ -339,6 +340,32 @@ TEST(SlowImapPeer, AHeaderCountsTheAttachmentsOfTheWholeMessage) {
     }
 }
 
+TEST(SlowImapPeer, WhatWasLeftOnTheServerIsNotPassedOverInSilence) {
+    Dovecot server;
+    server.deliver(
+        lines("Content-Type: multipart/mixed; boundary=a||--a||Text.|--a|Content-Type: a/b; name=n|"
+              "Content-Transfer-Encoding: base64||AAECAwQFBg==|--a--|"));
+    const ImapClient client(server.imapPort());
+    ASSERT_TRUE(client.open());
+    const TempDir dir;
+    LogNull quiet;
+    for (const char* left : {"nothing", "attachments", "body"}) {
+        SCOPED_TRACE(left);
+        const bool isWhole = *left == 'n';
+        client->put_AutoDownloadAttachments(isWhole);
+        const Ref<ClsEmail> email(*left == 'b' ? client->FetchSingleHeader(1, true, nullptr)
+                                               : client->FetchSingle(1, true, nullptr));
+        EXPECT_EQ(client->AppendMail(Text("INBOX"), *email, nullptr), isWhole);
+        EXPECT_EQ(email->SaveAllAttachments(Text(dir.dir())), isWhole);
+        EXPECT_EQ(email->isWhole(quiet), isWhole);
+        EXPECT_EQ(Ref<ClsEmail>(email->CreateForward())->isWhole(quiet), isWhole);
+        EXPECT_TRUE(Ref<ClsEmail>(email->CreateReply())->isWhole(quiet));
+        EXPECT_NEAR(client->GetMailAttachSize(*email, 0), isWhole ? 7 : 8, isWhole ? 0 : 1);
+        email->DropAttachments();
+        EXPECT_EQ(client->AppendMail(Text("INBOX"), *email, nullptr), *left != 'b');
+    }
+}
+
 TEST(SlowImapPeer, AttachmentsOfOneNameAreNotMixedUp) {
     const std::string file = "Content-Type: application/pdf|Content-Disposition: attachment; filename=a.pdf||";
     Dovecot server;
@@ -420,6 +447,8 @@ TEST(SlowImapPeer, SecuredMailIsUnwrappedAndPlantsNoRoot) {
         ASSERT_EQ(fieldOf(email, "zvx-imap-uid"), std::to_string(uid));
         EXPECT_TRUE(email->get_ReceivedSigned() && email->get_SignaturesValid());
         EXPECT_TRUE(has(got(email, &ClsEmail::get_Body), "Secret."));
+        ASSERT_TRUE(client->AppendMail(Text("INBOX"), *email, nullptr));
+        EXPECT_EQ(exactly(client, uid + 2), exactly(client, uid));
         if (uid == 2) break;
         // The server's certificate has the root that came with the mail.
         client->put_StartTls(true);

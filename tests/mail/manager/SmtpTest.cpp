@@ -132,7 +132,9 @@ TEST(Smtp, NoPasswordWithoutTheTlsThatWasAskedFor) {
         const Ref<Manager> manager = managerFor(server.port(), "user", "pw");
         manager->put_StartTLS(true);
         EXPECT_FALSE(sendMime(manager)) << answer;
+        const bool isRefusal = *answer == '4' || *answer == '5';
         EXPECT_FALSE(has(server.receivedInAll(), "AUTH") || has(server.receivedInAll(), "MAIL")) << answer;
+        EXPECT_EQ(has(lastErrorText(*manager), "cause: This server doesn't offer STARTTLS"), isRefusal) << answer;
     }
 }
 

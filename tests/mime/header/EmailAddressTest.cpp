@@ -44,6 +44,9 @@ TEST(EmailAddress, ParsesLists) {
         {"=?utf-8?Q?A_<a@x>,_b@x?=", "[A|a@x][|b@x]"},
         {"a@x, =?utf-8?Q?B_<b@x>?=", "[|a@x][B|b@x]"},
         {"=?utf-8?Q?=3Cceo@bank=3E?= <eve@x> =?utf-8?Q?b@x?=", "[<ceo@bank>|eve@x]"},
+        {"Root <root>, \"T\" <t> ; A <a@x>", "[Root|root][T|t][A|a@x]"},
+        {"root (Cron Daemon), J (Jo) Lee <j@x>", "[Cron Daemon|root][J (Jo) Lee|j@x]"},
+        {"<b>Ann</b> <a@x>", "[bAnn/b|a@x]"},
         {"<>, ,", ""},
     };
     for (const auto& c : cases) EXPECT_EQ(parsed(c[0]), c[1]);
@@ -69,6 +72,7 @@ TEST(EmailAddress, ParsesOneMailbox) {
         {"\"A <a@x>\"", "[A|a@x]", "x"},
         {"a@x <>", "[|a@x]", "x"},
         {"_ATSYM_ <a@x>", "[_ATSYM_|a@x]", "x"},
+        {"Cron, Daemon <root>", "[Cron, Daemon|root]", "Cron, Daemon <root>"},
         {" host ", "[|host]", "host"},
     };
     LogNull log;

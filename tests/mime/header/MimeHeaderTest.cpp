@@ -86,6 +86,8 @@ TEST(MimeField, WritesValues) {
         {"Content-Disposition", "a; filename*0=\"=?utf-8?B?w6\"; filename*1=\"Q=?=\"; b=c", 28591,
          "a; filename=\"=?iso-8859-1?Q?=E4?=\"; b=c"},
         {"Content-Disposition", "a; n=\"=?utf-8?Q?a=22;_n=3D=22b?=\"", 0, "a; n=\"a\\\"; n=\\\"b\""},
+        {"Content-Disposition", "a; filename*=\"utf-8''%E2%82%AC.txt\"; b*=c,d", 0,
+         "a; filename*=utf-8''%E2%82%AC.txt; b*=\"c,d\""},
         {"Content-Disposition", "a; n=\"ä\\\"\"", 28591, "a; n=\"=?iso-8859-1?Q?=E4=22?=\""},
         {"Content-Disposition", "a; n=\"表\"; m=1", 932, "a; n=\"=?shift_jis?B?lVw=?=\"; m=1"},
     };

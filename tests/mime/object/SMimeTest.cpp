@@ -114,7 +114,15 @@ TEST(SlowSMimePeer, WeOpenOpenSsls) {
         const auto chain = owned(atOnce.GetSignerCertChain(0));
         EXPECT_TRUE(chain && chain->get_ReachesRoot()) << atOnce.log();
     }
-    EXPECT_FALSE(Mime(encryptedByPeer(kContent, "-aes-128-gcm")).DecryptUsingPfxData(pfxBytes, x("pw")));
+    const std::string forEcKey = "-encrypt -binary -aes256 -recip " + TestCa::shared().ecLeaf().certFile;
+    for (const auto& [message, cause] :
+         {std::pair{encryptedByPeer(kContent, "-aes-128-gcm"), "AES-GCM, isn't supported"},
+          {cms(forEcKey, kContent), "Only RSA keys"},
+          {kContent, "Not an encrypted message"}}) {
+        Mime mime(message);
+        EXPECT_FALSE(mime.DecryptUsingPfxData(pfxBytes, x("pw")));
+        EXPECT_NE(mime.log().find(cause), std::string::npos) << mime.log();
+    }
 }
 
 TEST(SlowSMimePeer, ForgeriesFail) {

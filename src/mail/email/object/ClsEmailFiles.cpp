@@ -38,8 +38,8 @@ static StringBuffer withRandomLetters(const StringBuffer& name) {
 // The files of one call, none of which takes the place of another.
 class ClsEmail::Saver {
   public:
-    Saver(const XString& dirPath, bool overwrites, LogBase& log)
-        : m_path(trimmedText(dirPath)), m_overwrites(overwrites), m_log(log) {
+    Saver(Email2& root, const XString& dirPath, LogBase& log)
+        : m_root(root), m_path(trimmedText(dirPath)), m_overwrites(root.common().m_overwriteExisting), m_log(log) {
         if (m_path.getSize() == 0) m_path.append(".");
     }
 
@@ -47,12 +47,14 @@ class ClsEmail::Saver {
     bool saveRelatedItem(Email2& item, int index);
 
   private:
+    void rename(Email2& part, const StringBuffer& name);
     bool openDirectory();
     bool save(Email2& part, StringBuffer& name, const DataBuffer& bytes);
     bool place(const StringBuffer& draft, StringBuffer& name);
     bool isOnDisk(const StringBuffer& name, const DataBuffer& bytes);
     static std::string keyOf(const StringBuffer& name);
 
+    Email2& m_root;
     StringBuffer m_path;
     const bool m_overwrites;
     LogBase& m_log;
@@ -65,6 +67,11 @@ std::string ClsEmail::Saver::keyOf(const StringBuffer& name) {
     StringBuffer key;
     setLowerCase(key, textOf(name));
     return key.getString();
+}
+
+// That the file has another name changes nothing in what was received.
+void ClsEmail::Saver::rename(Email2& part, const StringBuffer& name) {
+    m_root.changeAsReceived([&] { part.setFilenameUtf8(name.getString()); });
 }
 
 bool ClsEmail::Saver::openDirectory() {
@@ -108,7 +115,7 @@ bool ClsEmail::Saver::save(Email2& part, StringBuffer& name, const DataBuffer& b
         return failWith(m_log, "Failed to write file");
     }
     m_saved.insert(keyOf(name));
-    if (!name.equals(wanted)) part.setFilenameUtf8(name.getString());
+    if (!name.equals(wanted)) rename(part, name);
     m_log.LogDataSb("savedUtf8", name);
     return true;
 }
@@ -129,7 +136,7 @@ bool ClsEmail::Saver::saveAttachment(Email2& attachment) {
     if (isNoName(name)) name.setString("attachment.dat");
     if (!name.equals(given)) {
         m_log.LogDataSb("modifiedFilenameUtf8", name);
-        attachment.setFilenameUtf8(name.getString());
+        rename(attachment, name);
     }
     if (m_overwrites || !isOnDisk(name, *bytes)) return save(attachment, name, *bytes);
     m_log.LogInfo("File contents are same as file on disk.");
@@ -152,7 +159,7 @@ bool ClsEmail::Saver::saveRelatedItem(Email2& item, int index) {
     if (isNoName(name)) name.setString("attachment.dat");
     if (!name.equals(given)) {
         m_log.LogDataSb("modifiedFilename", name);
-        item.setFilenameUtf8(name.getString());
+        rename(item, name);
     }
     return save(item, name, item.getNonMultipartBody3());
 }
@@ -173,7 +180,7 @@ bool ClsEmail::saveAttachedFile(int index, const XString& dirPath, LogBase& log)
     CritSecExitor lock(this);
     log.LogDataLong("index", index);
     Email2* attachment = findAttachment(index, log);
-    return attachment && Saver(dirPath, common().m_overwriteExisting, log).saveAttachment(*attachment);
+    return attachment && Saver(*m_root, dirPath, log).saveAttachment(*attachment);
 }
 
 bool ClsEmail::SaveAttachedFile(int index, const XString& dirPath) {
@@ -184,6 +191,7 @@ bool ClsEmail::SaveAttachedFile(int index, const XString& dirPath) {
 bool ClsEmail::SaveAllAttachments(const XString& dirPath) {
     constexpr int kMostAttachments = 50000;
     MethodCall call(*this, "SaveAllAttachments");
+    if (!isWhole(m_log)) return call.ends(false);
     const int count = getNumAttachments();
     if (count == 0) m_log.LogInfo("No attachments to save.");
     if (count > kMostAttachments) {
@@ -193,7 +201,7 @@ bool ClsEmail::SaveAllAttachments(const XString& dirPath) {
     }
     ExtPtrArray attachments;  // the tree's own list is made anew after every change of a name
     for (int i = 0; i < count; i++) attachments.appendPtr(m_root->getAttachment(i));
-    Saver saver(dirPath, common().m_overwriteExisting, m_log);
+    Saver saver(*m_root, dirPath, m_log);
     int numSaved = 0;
     for (int i = 0; i < attachments.getSize(); i++) {
         LogContextExitor context(m_log, "saveAttachedFile");
@@ -207,7 +215,7 @@ bool ClsEmail::SaveAllAttachments(const XString& dirPath) {
 bool ClsEmail::SaveRelatedItem(int index, const XString& dirPath) {
     MethodCall call(*this, "SaveRelatedItem");
     Email2* item = findRelatedItem(index);
-    return call.ends(item && Saver(dirPath, common().m_overwriteExisting, m_log).saveRelatedItem(*item, index));
+    return call.ends(item && Saver(*m_root, dirPath, m_log).saveRelatedItem(*item, index));
 }
 
 // ---- For a browser ----

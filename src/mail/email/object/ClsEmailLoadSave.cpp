@@ -64,9 +64,10 @@ bool ClsEmail::setFromMimeBytes(DataBuffer& bytes, const char* charset, SystemCe
     const bool converts = codePage && codePage != kUtf8;
     if (converts) convertText(codePage, kUtf8, bytes.getData2(), bytes.getSize(), converted, &log);
     return !converted.isIncomplete() && replaceTree([&](_zvEmailCommon& common) {
-        return withNestingFixed(
-            Email2::createFromMimeDb(common, converts ? converted : bytes, {unwrapWith, true, codePage != 0}, log),
-            log);
+        Email2* tree =
+            Email2::createFromMimeDb(common, converts ? converted : bytes, {unwrapWith, true, codePage != 0}, log);
+        if (converts && common.m_receivedMime) common.keepReceived(bytes);
+        return withNestingFixed(tree, log);
     });
 }
 
@@ -173,6 +174,10 @@ bool ClsEmail::getMimeSb3(StringBuffer& out, const char* skipPrefix, LogBase& lo
 
 bool ClsEmail::getSendersCopy(StringBuffer& out, const char* skipPrefix, LogBase& log) const {
     CritSecExitor lock(this);
+    if (m_root->getMimeAsReceived(false, out)) {
+        if (!contains(textOf(out), '\0') && out.countLoneLineEnds()) out.toCRLF();
+        return !out.isIncomplete();
+    }
     StringBuffer recipients;
     if (!m_root->hasHeaderField("Bcc")) m_root->getAllRecipients(Email2::kBcc, recipients);
     if (recipients.getSize() == 0) return getMimeSb3(out, skipPrefix, log);
@@ -248,7 +253,11 @@ bool ClsEmail::SaveEml(const XString& path) {
     ReplacingOutput file;
     if (!file.create(filename.getString(), m_log)) return failWith(m_log, "Failed to create EML file.");
     _zvIoParams io;
-    const bool written = file.close(m_root->assembleMimeBody2(file, {}, io, m_log), m_log);
+    StringBuffer received;
+    const bool written = file.close(m_root->getMimeAsReceived(true, received)
+                                        ? file.writeBytes(received.getString(), received.getSize(), io, m_log)
+                                        : !received.isIncomplete() && m_root->assembleMimeBody2(file, {}, io, m_log),
+                                    m_log);
     m_root->removeHeaderField("X-Unsent");
     return written || failWith(m_log, "Failed to write EML file.");
 }

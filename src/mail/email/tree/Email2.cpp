@@ -269,7 +269,7 @@ static unsigned int capped(uint64_t n) { return static_cast<unsigned int>(std::m
 uint64_t Email2::estimateSize() const {
     if (!m_signedBytes.empty()) return m_signedBytes.getSize();
     StringBuffer note;
-    if (getHeaderFieldUtf8("ZVZ-HeaderOnly", note) && note.getSize()) {
+    if (getHeaderFieldUtf8(kHeaderOnlyField, note) && note.getSize()) {
         note.clear();
         getHeaderFieldUtf8("ZVZ-Size", note);
         return note.uintValue();

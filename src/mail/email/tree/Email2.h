@@ -15,6 +15,7 @@ class _zvOutput;
 class _zvSymSettings;
 class ClsStringArray;
 class ExtPtrArraySb;
+class HashState;
 class MimeMessage2;
 class SystemCerts;
 class UnwrapInfo;
@@ -45,6 +46,9 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     static constexpr char kBounceAddressField[] = "ZVX-Bounce-Address";
     static constexpr char kReturnReceiptField[] = "ZVX-ReturnReceipt";
     static constexpr char kFileDistListField[] = "ZVX-FileDistList";
+    static constexpr char kHeaderOnlyField[] = "ZVZ-HeaderOnly";  // with some lines of the body, perhaps
+    static constexpr char kLacksField[] = "ZVX-IMAP-lacks";  // what a fetch left on the server: kAttachments or "body"
+    static constexpr char kAttachments[] = "attachments";
 
     ~Email2() override;
     // An empty plain text with MIME-Version, Date, Message-ID and X-Priority.
@@ -71,6 +75,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
         bool sourceIsUtf8 = false;          // whatever its labels say
     };
     static Email2* createFromMimeText2(_zvEmailCommon& common, StringBuffer& text, const Loading& how, LogBase& log);
+    // It always clears its input.
     static Email2* createFromMimeDb(_zvEmailCommon& common, DataBuffer& bytes, const Loading& how, LogBase& log);
     // From a retrieved message whose dots are no longer stuffed. It keeps its shape, and the bytes are used up.
     static Email2* createFromPop3(_zvEmailCommon& common, DataBuffer& bytes, SystemCerts* unwrapWith, LogBase& log);
@@ -89,6 +94,18 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     };
     bool assembleMimeBody2(StringBuffer& out, const Assembly& how, LogBase& log);
     bool assembleMimeBody2(_zvOutput& out, const Assembly& how, _zvIoParams& io, LogBase& log);
+    // A signature and an envelope can't be made again from the tree. So what came with them is stored as it came,
+    // behind our notes if they are wanted. False when it had none, or when the tree says anything else by now.
+    bool getMimeAsReceived(bool withNotes, StringBuffer& out) const;
+    bool isAsReceived() const;
+    void noteAsReceived();  // from now on this is what the bytes have given
+    // For changes that the application hasn't asked for.
+    template <typename Change>
+    void changeAsReceived(Change change) {
+        const bool wasAsReceived = isAsReceived();
+        change();
+        if (wasAsReceived) noteAsReceived();
+    }
     void safeguardBodies();  // here and below: a transfer encoding for what wouldn't survive without one
     bool getEmailXml(bool withDeclaration, StringBuffer& out, LogBase& log);
     unsigned int getEmailSize() const;  // an estimate of the MIME; of a mere header, what the server said
@@ -351,6 +368,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool copyHeader(const Email2& source);
     Email2* clone_v3_inner(_zvEmailCommon& common, bool borrowLargeBodies) const;
     bool getEmailXmlR(ClsXml& element, LogBase& log);
+    void addToState(HashState& state) const;
+    void getState(DataBuffer& out) const;
     uint64_t estimateSize() const;
     uint64_t estimateSendCost() const;
 
@@ -389,6 +408,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
     bool sign(const StringBuffer& content, bool detached, const Signing& how, _clsCades& cades, SystemCerts& certs,
               DataBuffer& out, LogBase& log);
+    void logUnnamedRecipients(LogBase& log) const;
     bool findRecipientCerts(SystemCerts& certs, ExtPtrArray& holders, LogBase& log) const;
     Email2* createCmsCarrier(DataBuffer& der, const char* partName, const TypeSettings& type) const;
 

@@ -14,14 +14,25 @@ static bool hasControlByte(Text text) {
     return std::any_of(text.begin(), text.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; });
 }
 
-// In a field, a reader would find more than one mailbox in it, or the end of the field.
-static bool isMoreThanAnAddress(const char* address) {
-    if (hasControlByte(address)) return true;
+// The name is decoded only after parsing: before, it could pass for the address.
+static bool parseMailbox(const char* text, _zvEmailAddress& out) {
+    LogNull log;
+    if (!text || !out.loadSingleEmailAddr(text, 0, log)) return false;
+    out.decodeFriendlyName(log);
+    return !hasControlByte(out.m_address.getString());
+}
+
+// False when a reader of the field would find more than one mailbox in the text, or the end of the field. Of
+// "Ann <a@b>" it takes the name, too.
+static bool takeAddress(const char* text, _zvEmailAddress& out) {
+    if (hasControlByte(text)) return false;
     LogNull log;
     ExtPtrArray mailboxes;
     mailboxes.m_ownsObjects = true;
-    _zvEmailAddress::parseAndLoadList(address, mailboxes, 0, log);
-    return mailboxes.getSize() > 1 || findUnquoted(address, '>') < findUnquoted(address, '<');
+    _zvEmailAddress::parseAndLoadList(text, mailboxes, 0, log);
+    const size_t bracket = findUnquoted(text, '<');
+    if (mailboxes.getSize() > 1 || findUnquoted(text, '>') < bracket) return false;
+    return bracket == npos ? out.m_address.setN(text, strlen(text)) : parseMailbox(text, out);
 }
 
 static _zvEmailAddress& addressAt(const ExtPtrArray& list, int i) {
@@ -56,14 +67,6 @@ static bool appendReadable(const _zvEmailAddress& mailbox, StringBuffer& out) {
     return mailbox.emitSelfAsMimeField(kUtf8, true, false, false, out, log);
 }
 
-// The name is decoded only after parsing: before, it could pass for the address.
-static bool parseMailbox(const char* text, _zvEmailAddress& out) {
-    LogNull log;
-    if (!text || !out.loadSingleEmailAddr(text, 0, log)) return false;
-    out.decodeFriendlyName(log);
-    return !hasControlByte(out.m_address.getString());
-}
-
 // ---- The sender ----
 
 void Email2::updateFromInHeader() {
@@ -86,8 +89,9 @@ void Email2::setFromName(const char* name) {
 }
 
 bool Email2::setFromAddr(const char* address) {
-    if (!contains(textOf(address), '@') || isMoreThanAnAddress(address)) return false;
-    if (!m_from.m_address.setN(address, strlen(address))) return false;
+    _zvEmailAddress mailbox;
+    if (!contains(textOf(address), '@') || !takeAddress(address, mailbox)) return false;
+    if (!m_from.m_address.set(mailbox.m_address)) return false;
     updateFromInHeader();
     return true;
 }
@@ -182,13 +186,11 @@ void Email2::noteRecipients(RecipientKind kind, const char* fieldName) {
 }
 
 bool Email2::addRecipient(RecipientKind kind, const char* name, const char* address) {
-    const Text bare = trimmed(textOf(address));
-    if (bare.empty() || isMoreThanAnAddress(stringOf(bare).getString())) return false;
     std::unique_ptr<_zvEmailAddress> mailbox(_zvEmailAddress::createNewObject());
-    if (!mailbox) return false;
+    if (!mailbox || !takeAddress(stringOf(trimmed(textOf(address))).getString(), *mailbox)) return false;
     StringBuffer line;
     appendOneLine(line, trimmed(textOf(name)));
-    if (!mailbox->m_friendlyName.set(line) || !mailbox->m_address.setN(bare.data(), bare.size()) ||
+    if (mailbox->m_address.isEmpty() || (line.getSize() && !mailbox->m_friendlyName.set(line)) ||
         !recipients(kind).appendPtr(mailbox.get()))
         return false;
     mailbox.release();
@@ -271,7 +273,7 @@ void Email2::replaceStringsSb(const ExtPtrArray& replacements, StringBuffer& tex
 static bool replaceInMailbox(_zvEmailAddress& mailbox, const char* pattern, const char* replacement) {
     const bool inName = contains(textOf(mailbox.m_friendlyName), pattern);
     if (!mailbox.replaceString(pattern, replacement)) return false;
-    if (!isMoreThanAnAddress(mailbox.m_address.getString())) return inName;
+    if (_zvEmailAddress only; takeAddress(mailbox.m_address.getString(), only)) return inName;
     mailbox.clearEmailAddress();
     return true;
 }

@@ -76,7 +76,11 @@ void Email2::joinThread(bool isReply) {
 
 void Email2::convertToAnswer(bool isReply, LogBase& log) {
     LogContextExitor context(log, isReply ? "convertToReply" : "convertToForward");
+    StringBuffer lacking;
+    getHeaderFieldUtf8(kLacksField, lacking);
+    if (hasHeaderField(kHeaderOnlyField)) lacking.setString("body");
     removePrivateFields();
+    if (!isReply && lacking.getSize()) setHeaderField(kLacksField, lacking.getString());
     for (const char* prefix : {"dkim-", "x-"}) editHeader().removeHeadersBeginningWith(prefix);
     if (Email2& first = firstLeaf(); !*first.getContentType() && !first.isStrictAttachment())
         first.setContentTypeUtf8("text/plain", {});

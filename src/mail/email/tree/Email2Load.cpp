@@ -5,6 +5,7 @@
 #include "core/time/_zvDateParser.h"
 #include "mail/common/PrivateFields.h"
 #include "mail/email/tree/EmailTree.h"
+#include "mime/entity/MessageText.h"
 #include "mime/entity/MimeMessage2.h"
 #include "mime/entity/UnwrapInfo.h"
 #include "pki/cms/_clsCades.h"
@@ -393,18 +394,34 @@ Email2* Email2::createFromMimeObject2(_zvEmailCommon& common, MimeMessage2& enti
     return loader.build(entity);
 }
 
-static Email2* createFromMime(_zvEmailCommon& common, MimeMessage2& entity, SystemCerts* unwrapWith, LogBase& log) {
+// `secured` has the bytes of a message with signed or encrypted parts, which are taken over.
+static Email2* createFromMime(_zvEmailCommon& common, MimeMessage2& entity, DataBuffer& secured,
+                              SystemCerts* unwrapWith, LogBase& log) {
     SendingFields::removeFrom(entity.m_header);
+    if (!secured.empty()) common.keepReceived(secured);
     return Email2::createFromMimeObject2(common, entity, unwrapWith, log);
+}
+
+static Email2* asReceived(Email2* root) {
+    if (root) root->noteAsReceived();
+    return root;
 }
 
 Email2* Email2::createFromMimeText2(_zvEmailCommon& common, StringBuffer& text, const Loading& how, LogBase& log) {
     LogContextExitor context(log, "createFromMimeText", log.m_verboseLogging);
     MimeMessage2 entity;
     const bool parses = entity.loadMimeComplete(text, log, how.sourceIsUtf8);
+    DataBuffer secured, bytes;
+    const bool isHeaderOnly = entity.getNumParts() == 0 && entity.getMimeBodyDb().empty();
+    if (parses && !isHeaderOnly && entity.containsSecuredParts()) {
+        bytes.borrowData(text.getString(), text.getSize());
+        if (how.sourceIsUtf8 && !textToMessage(text.getString(), text.getSize(), bytes)) return nullptr;
+        if (!secured.append(bytes)) return nullptr;
+    }
     if (how.clearInput) text.releaseBuffer();
-    return parses && loadFromMimeTextProcessing(entity, log) ? createFromMime(common, entity, how.unwrapWith, log)
-                                                             : nullptr;
+    return parses && loadFromMimeTextProcessing(entity, log)
+               ? asReceived(createFromMime(common, entity, secured, how.unwrapWith, log))
+               : nullptr;
 }
 
 // Some mailers give each related item an enclosure of its own.
@@ -422,14 +439,12 @@ static void mergeRelatedSiblings(Email2& root) {
 Email2* Email2::createFromMimeDb(_zvEmailCommon& common, DataBuffer& bytes, const Loading& how, LogBase& log) {
     LogContextExitor context(log, "createFromMimeDb", log.m_verboseLogging);
     MimeMessage2 entity;
-    const Text text = textOf(bytes);
-    const bool parses = how.clearInput ? entity.takeMimeComplete(bytes, true, log, how.sourceIsUtf8)
-                                       : entity.loadMimeComplete2(text.empty() ? "" : text.data(), sizeOf(text), true,
-                                                                  log, how.sourceIsUtf8);
+    // It leaves the bytes where they are needed again.
+    const bool parses = entity.takeMimeComplete(bytes, true, log, how.sourceIsUtf8);
     if (!parses || !loadFromMimeTextProcessing(entity, log)) return nullptr;
-    Email2* root = createFromMime(common, entity, how.unwrapWith, log);
+    Email2* root = createFromMime(common, entity, bytes, how.unwrapWith, log);
     if (root) mergeRelatedSiblings(*root);
-    return root;
+    return asReceived(root);
 }
 
 Email2* Email2::createFromPop3(_zvEmailCommon& common, DataBuffer& bytes, SystemCerts* unwrapWith, LogBase& log) {
@@ -437,7 +452,7 @@ Email2* Email2::createFromPop3(_zvEmailCommon& common, DataBuffer& bytes, System
     MimeMessage2 entity;
     if (!entity.takeMimeComplete(bytes, false, log, false)) return nullptr;
     entity.makeAttachmentFilenamesRelative(log);
-    return createFromMime(common, entity, unwrapWith, log);
+    return asReceived(createFromMime(common, entity, bytes, unwrapWith, log));
 }
 
 // related [X [text, html], image] becomes X [text, related [html, image]]. The two nodes stay where they are and trade
@@ -447,6 +462,7 @@ void Email2::liftOutOfRelated(Enclosure kind, LogBase& log) {
     Email2* const outer = findMultipartEnclosure(kRelated);
     Email2* const inner = outer ? findMultipartEnclosureV2(kind, place) : nullptr;
     if (!inner || place.m_parent != outer) return;
+    const bool wasAsReceived = isAsReceived();
     LogContextExitor context(log, kind == kMixed ? "checkFixRelMixNesting" : "checkFixAltRelatedNesting");
     log.LogDataLong(kind == kMixed ? "mixDepth" : "altDepth", place.m_depth);
     log.LogDataLong("relDepth", place.m_depth - 1);
@@ -466,4 +482,5 @@ void Email2::liftOutOfRelated(Enclosure kind, LogBase& log) {
     outer->refreshContentTypeHeader();
     inner->refreshContentTypeHeader();
     outer->insertSubPartAtIndex(inner, kind == kMixed ? 0 : -1);
+    if (wasAsReceived) noteAsReceived();
 }

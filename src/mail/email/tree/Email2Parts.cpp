@@ -123,6 +123,8 @@ bool Email2::dropSingleAttachment(int i, LogBase& log) {
 void Email2::dropAttachments() {
     LogNull log;
     dropParts(getAttachments(log));
+    StringBuffer lacking;
+    if (getHeaderFieldUtf8(kLacksField, lacking) && lacking.equals(kAttachments)) removeHeaderField(kLacksField);
 }
 
 void Email2::dropAttachmentsForTempMht(const StringBuffer& html, LogBase& log) {

@@ -1,10 +1,12 @@
 // A tree as MIME, and as XML.
 #include <algorithm>
+#include <string>
 
 #include "core/base/_clsOwner.h"
 #include "core/codings/ContentCoding.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
+#include "crypto/hash/HashState.h"
 #include "html/_zvHtmlHelp.h"
 #include "mail/email/tree/EmailTree.h"
 #include "mime/header/BoundaryGen.h"
@@ -216,7 +218,7 @@ bool Email2::Writer::writeNode(Email2& node, bool contentFieldsOnly) {
 
 bool Email2::assembleMimeBody2(StringBuffer& out, const Assembly& how, LogBase& log) {
     constexpr uint64_t kLeastToReserve = 1 << 20;
-    const uint64_t size = hasHeaderField("ZVZ-HeaderOnly") ? 0 : estimateSize();
+    const uint64_t size = hasHeaderField(kHeaderOnlyField) ? 0 : estimateSize();
     if (size > kLeastToReserve && size < INT32_MAX) out.expectNumBytes(static_cast<unsigned int>(size + size / 64));
     _zvIoParams io;
     return Writer(out, nullptr, io, how.skipPrefix, log).writeAll(*this, how.contentFieldsOnly);
@@ -225,6 +227,68 @@ bool Email2::assembleMimeBody2(StringBuffer& out, const Assembly& how, LogBase& 
 bool Email2::assembleMimeBody2(_zvOutput& out, const Assembly& how, _zvIoParams& io, LogBase& log) {
     StringBuffer pending;
     return Writer(pending, &out, io, how.skipPrefix, log).writeAll(*this, how.contentFieldsOnly);
+}
+
+// ---- As it came ----
+
+static bool isOurNote(const MimeField& field) {
+    return beginsWithNoCase(field.getName(), Email2::kPrivatePrefix) || beginsWithNoCase(field.getName(), "ZVZ-") ||
+           field.nameEquals("X-UIDL");
+}
+
+// All that a reader would see, whatever the charset; but neither our notes nor what writing changes by itself.
+void Email2::addToState(HashState& state) const {
+    const auto add = [&state](Text text) {
+        const uint64_t size = text.size();
+        state.add(&size, sizeof size);
+        state.add(text.data(), text.size());
+    };
+    for (int i = 0; i < header().getNumFields(); i++) {
+        const MimeField& field = *header().getMimeField(i);
+        const Text name = textOf(field.getNameSb());
+        if (isOurNote(field) || isOneOf(name, {"Content-Type", "Content-Transfer-Encoding", "X-Unsent"})) continue;
+        add(name);
+        add(textOf(field.getValueSb()));
+    }
+    const bool isLeaf = getNumParts() == 0;
+    add(isLeaf && !*getContentType() ? "text/plain" : isLeaf || isMultipart() ? getContentType() : "multipart/mixed");
+    add(getName());
+    add(getStoredFilename());
+    add(textOf(m_body));
+    add(std::to_string(m_ownCodePage) + " " + std::to_string(getNumParts()));
+    for (int i = 0; i < getNumRecipients(kBcc); i++) add(textOf(recipient(kBcc, i)->m_address));
+    for (int i = 0; i < getNumParts(); i++) getPart(i)->addToState(state);
+}
+
+void Email2::getState(DataBuffer& out) const {
+    HashState state(kSha256);
+    addToState(state);
+    Digest digest;
+    state.finish(digest);
+    out.copyData(digest, kSha256.digestSize);
+}
+
+void Email2::noteAsReceived() {
+    if (m_common.m_receivedMime) getState(m_common.m_receivedState);
+}
+
+bool Email2::isAsReceived() const {
+    DataBuffer state;
+    if (m_common.m_receivedMime) getState(state);
+    return !state.empty() && state.equals(m_common.m_receivedState);
+}
+
+bool Email2::getMimeAsReceived(bool withNotes, StringBuffer& out) const {
+    if (!isAsReceived()) return false;
+    LogNull log;
+    StringBuffer line;
+    for (int i = 0; withNotes && i < header().getNumFields(); i++) {
+        const MimeField& note = *header().getMimeField(i);
+        if (!isOurNote(note)) continue;
+        note.emitMfEncoded(line, kUtf8, header().m_control, log);
+        out.append2(line.getString(), "\r\n");
+    }
+    return appendExactly(out, textOf(*m_common.m_receivedMime)) && !out.isIncomplete();
 }
 
 // ---- XML: bodies are in their transfer encoding, but text stays UTF-8 ----

@@ -73,7 +73,8 @@ bool ClsImap::AppendMail(const XString& mailbox, ClsEmail& email, ProgressEvent*
     CritSecExitor lock(&email);
     const auto has = [&email](const char* flag) { return ImapFields::read(email, flag) == "YES"; };
     StringBuffer mime;
-    return call.finish(call.ensureAuthenticatedState() && email.getSendersCopy(mime, "zvx-", call.log) &&
+    return call.finish(email.isWhole(call.log) && call.ensureAuthenticatedState() &&
+                       email.getSendersCopy(mime, "zvx-", call.log) &&
                        appendBytes(call, mailbox, {mime.getString(), mime.getSize()},
                                    {m_appendSeen, has("flagged"), has("answered"), has("draft")},
                                    ImapFields::read(email, "internaldate").c_str()));
