@@ -12,7 +12,9 @@
 #include "pki/store/TrustedRoots.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
+#include "pki/x509/PathRules.h"
 #include "pki/x509/PkiPath.h"
+#include "pki/x509/ZelvaneX509.h"
 
 ClsCertChain::ClsCertChain() {
     m_clsType = 4;
@@ -206,13 +208,22 @@ bool ClsCertChain::verifyCertSignatures(bool checkExpiry, LogBase& log) const {
     CritSecExitor lock(this);
     LogContextExitor context(log, "verifyCertSignatures");
     if (log.m_verboseLogging) log.LogDataLong("numCertsInChain", m_holders.getSize());
+    std::vector<const ZelvaneX509*> path;
     for (int i = 0; i < m_holders.getSize(); ++i) {
         const Certificate* cert = getCert_doNotDelete(i, log);
         if (!cert) return failWith(log, "Failed to get X509 cert.");
         if (!cert->verifyCertSignature(getCert_doNotDelete(i + 1, log), log)) return false;
         if (checkExpiry && cert->isCertExpired(log)) return failWith(log, "Certificate is expired.");
+        path.push_back(&cert->x509());
     }
-    return m_holders.getSize() > 0;
+    const PathFault fault = findPathFault(path, false, log);
+    if (!fault.what) return !path.empty();
+    XString subject;
+    fault.cert->getDN(true, true, subject, log);
+    StringBuffer cause("The certificate ");
+    log.LogDataX("subjectDN", subject);
+    log.LogData("cause", cause.append2(fault.what, ".") ? cause.getString() : fault.what);
+    return false;
 }
 
 bool ClsCertChain::VerifyCertSignatures() {

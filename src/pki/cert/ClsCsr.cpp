@@ -285,7 +285,9 @@ bool ClsCsr::LoadCsrPem(const XString& text) {
         return failWith(m_log, "The PEM has no certificate request.");
     DataBuffer request, subject;
     if (!request.appendEncoded(base64.getUtf8(), "base64")) return failWith(m_log, "Failed to decode base64.");
-    if (!BerSlice(request).as(BerSlice::kSequence).isWellFormed() || !subjectOf(request).appendTo(subject))
+    const BerSlice whole(request);
+    if (!whole.is(BerSlice::kSequence) || !whole.isWellFormed() || !whole.isLast() ||
+        !subjectOf(request).appendTo(subject))
         return failWith(m_log, "Failed to decode DER.");
 
     m_request.swapData(request);

@@ -35,10 +35,6 @@ struct X509Oids {
     static constexpr char kEd25519[] = "1.3.101.112";
     static constexpr char kGostKey[] = "1.2.804.2.1.1.1.1.3.1.1";
     static constexpr char kRsaPss[] = "1.2.840.113549.1.1.10";
-    static constexpr char kDsaWithSha224[] = "2.16.840.1.101.3.4.3.1";
-    static constexpr char kDsaWithSha256[] = "2.16.840.1.101.3.4.3.2";
-    static constexpr char kEcdsaWithSha1[] = "1.2.840.10045.4.1";
-    static constexpr char kEcdsaWithSha224[] = "1.2.840.10045.4.3.1";
     static constexpr char kEcdsaWithSha384[] = "1.2.840.10045.4.3.3";
     static constexpr char kEcdsaWithSha512[] = "1.2.840.10045.4.3.4";
 };

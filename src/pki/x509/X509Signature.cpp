@@ -17,6 +17,52 @@
 
 namespace {
 
+// What the identifiers of signatures stand for. Ed25519 and PSS aren't here: the one has no hash, the other names it.
+constexpr struct {
+    const char* oid;
+    int hashId;
+} kHashes[] = {
+    {"1.2.840.113549.1.1.2", _zvHash::idMd2},  // RSA
+    {"1.2.840.113549.1.1.4", _zvHash::idMd5},
+    {"1.2.840.113549.1.1.5", _zvHash::idSha1},
+    {"1.3.14.3.2.29", _zvHash::idSha1},
+    {"1.2.840.113549.1.1.14", _zvHash::idSha224},
+    {"1.2.840.113549.1.1.11", _zvHash::idSha256},
+    {"1.2.840.113549.1.1.12", _zvHash::idSha384},
+    {"1.2.840.113549.1.1.13", _zvHash::idSha512},
+    {"2.16.840.1.101.3.4.3.13", _zvHash::idSha3_224},
+    {"2.16.840.1.101.3.4.3.14", _zvHash::idSha3_256},
+    {"2.16.840.1.101.3.4.3.15", _zvHash::idSha3_384},
+    {"2.16.840.1.101.3.4.3.16", _zvHash::idSha3_512},
+    {"1.2.840.10040.4.3", _zvHash::idSha1},  // DSA
+    {"1.3.14.3.2.27", _zvHash::idSha1},
+    {"2.16.840.1.101.3.4.3.1", _zvHash::idSha224},
+    {"2.16.840.1.101.3.4.3.2", _zvHash::idSha256},
+    {"2.16.840.1.101.3.4.3.3", _zvHash::idSha384},
+    {"2.16.840.1.101.3.4.3.4", _zvHash::idSha512},
+    {"1.2.840.10045.4.1", _zvHash::idSha1},  // ECDSA
+    {"1.2.840.10045.4.3.1", _zvHash::idSha224},
+    {"1.2.840.10045.4.3.2", _zvHash::idSha256},
+    {X509Oids::kEcdsaWithSha384, _zvHash::idSha384},
+    {X509Oids::kEcdsaWithSha512, _zvHash::idSha512},
+    {"2.16.840.1.101.3.4.3.9", _zvHash::idSha3_224},
+    {"2.16.840.1.101.3.4.3.10", _zvHash::idSha3_256},
+    {"2.16.840.1.101.3.4.3.11", _zvHash::idSha3_384},
+    {"2.16.840.1.101.3.4.3.12", _zvHash::idSha3_512},
+    {"0.4.0.127.0.7.1.1.4.1.1", _zvHash::idSha1},  // ECDSA with the two numbers side by side
+    {"0.4.0.127.0.7.1.1.4.1.2", _zvHash::idSha224},
+    {"0.4.0.127.0.7.1.1.4.1.3", _zvHash::idSha256},
+    {"0.4.0.127.0.7.1.1.4.1.4", _zvHash::idSha384},
+    {"0.4.0.127.0.7.1.1.4.1.5", _zvHash::idSha512},
+};
+
+int hashOfSignature(const StringBuffer& oid) {
+    for (const auto& hash : kHashes) {
+        if (oid.equals(hash.oid)) return hash.hashId;
+    }
+    return _zvHash::idNone;
+}
+
 class SignatureCheck {
   public:
     explicit SignatureCheck(LogBase& log) : m_log(log) {}
@@ -31,6 +77,7 @@ class SignatureCheck {
     bool withEcdsa(const _zvEccKey& key);
     bool withEd25519(const _zvEd25519Key& key);
     bool readPssHash(const BerSlice& algorithm, int& hashId);
+    bool hashNamed();
     void hash(int hashId) { _zvHash::doHash(m_signed.data(), m_signed.size(), hashId, m_hash); }
     bool fail(const char* message) {
         m_log.LogError(message);
@@ -49,10 +96,12 @@ class SignatureCheck {
 
 bool SignatureCheck::read(const BerSlice& signedObject) {
     m_signed = signedObject.first();
-    const BerSlice algorithm = m_signed.next();
+    const BerSlice algorithm = m_signed.next().as(BerSlice::kSequence);
     m_parameters = algorithm.part(1);
     if (!m_signed) return fail("Failed to get certificate DER.");
-    if (!algorithm.next().getBits(m_signature) || m_signature.empty()) return fail("Failed to get signature bytes.");
+    const BerSlice signature = algorithm.next();
+    if (!signature.getBits(m_signature) || m_signature.empty() || *signature.content())
+        return fail("Failed to get signature bytes.");
     if (!algorithm.first().getOid(m_algorithm)) return fail("Failed to get signature algorithm OID.");
     if (m_log.m_verboseLogging) m_log.LogDataSb("CertSignatureAlgorithmOid", m_algorithm);
     return true;
@@ -67,7 +116,7 @@ bool SignatureCheck::withKey(const _zvPublicKey& key) {
     return m_algorithm.equals(X509Oids::kRsaPss) ? withPss(rsa) : withPkcs15(rsa);
 }
 
-// The hash is the one that the signature itself names.
+// The signature itself names its hash, also where its identifier isn't known here.
 bool SignatureCheck::withPkcs15(const rsa_key& key) {
     DataBuffer digestInfo, embedded;
     if (!Rsa2::unsignSslSig(m_signature.getData2(), m_signature.getSize(), nullptr, 0, key, Rsa2::kPkcs15, 0,
@@ -81,6 +130,8 @@ bool SignatureCheck::withPkcs15(const rsa_key& key) {
         logAsXml("SignatureAsn", info, m_log);
         return false;
     }
+    const int namedHash = hashOfSignature(m_algorithm);
+    if (namedHash && namedHash != hashId) return fail("The signature has another hash than its algorithm.");
     hash(hashId);
     const bool valid = m_hash.equals(embedded);
     if (StringBuffer oid; m_log.m_verboseLogging && info.first().first().getOid(oid)) {
@@ -111,10 +162,14 @@ bool SignatureCheck::withPss(const rsa_key& key) {
            fail("Failed to unsign certificate signature.");
 }
 
+bool SignatureCheck::hashNamed() {
+    const int hashId = hashOfSignature(m_algorithm);
+    if (hashId) hash(hashId);
+    return hashId || fail("The algorithm of the signature isn't known.");
+}
+
 bool SignatureCheck::withDsa(const dsa_key& key) {
-    hash(m_algorithm.equals(X509Oids::kDsaWithSha256)   ? _zvHash::idSha256
-         : m_algorithm.equals(X509Oids::kDsaWithSha224) ? _zvHash::idSha224
-                                                        : _zvHash::idSha1);
+    if (!hashNamed()) return false;
     bool valid = false;
     if (!_zvDsa::verify_hash(m_signature.getData2(), m_signature.getSize(), m_hash.getData2(), m_hash.getSize(), key,
                              valid, m_log))
@@ -123,11 +178,7 @@ bool SignatureCheck::withDsa(const dsa_key& key) {
 }
 
 bool SignatureCheck::withEcdsa(const _zvEccKey& key) {
-    hash(m_algorithm.equals(X509Oids::kEcdsaWithSha1)     ? _zvHash::idSha1
-         : m_algorithm.equals(X509Oids::kEcdsaWithSha224) ? _zvHash::idSha224
-         : m_algorithm.equals(X509Oids::kEcdsaWithSha384) ? _zvHash::idSha384
-         : m_algorithm.equals(X509Oids::kEcdsaWithSha512) ? _zvHash::idSha512
-                                                          : _zvHash::idSha256);
+    if (!hashNamed()) return false;
     bool valid = false;
     if (!key.eccVerifyHash(m_signature.getData2(), m_signature.getSize(), false, m_hash.getData2(), m_hash.getSize(),
                            valid, m_log, 0))

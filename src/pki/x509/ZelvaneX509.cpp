@@ -42,6 +42,10 @@ bool ZelvaneX509::take(const BerSlice& certificate, LogBase& log) {
         !certificate.part(0).is(BerSlice::kSequence) || !certificate.part(1).is(BerSlice::kSequence) ||
         !certificate.part(2).is(BerSlice::kBitString))
         return failWith(log, "This is not an X.509 certificate.");
+    for (const BerSlice& field : certificate.first()) {
+        if (field.is(BerSlice::kUtcTime) || field.is(BerSlice::kGeneralizedTime))
+            return failWith(log, "This is a revocation list, and no certificate.");
+    }
     if (!certificate.appendTo(m_der)) return false;
 
     Fields& f = m_fields;

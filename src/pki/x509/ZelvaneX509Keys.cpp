@@ -119,6 +119,9 @@ bool ZelvaneX509::matchesPinSet(const XString& pinSet, LogBase& log) const {
 
 bool ZelvaneX509::isSignedBy(const ZelvaneX509& issuer, LogBase& log) const {
     _zvPublicKey key;
+    // Only the one inside is signed.
+    if (!m_fields.innerAlgorithm.equals(m_fields.algorithm))
+        return failWith(log, "The certificate names two signature algorithms.");
     if (!issuer.loadPublicKey(key, log)) return failWith(log, "Failed to get issuer public key.");
     return verifyX509Signature(BerSlice(m_der), key, log);
 }

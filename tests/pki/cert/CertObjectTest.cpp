@@ -183,8 +183,15 @@ TEST(SlowCertPeer, VerdictsAgreeWithOpenSsl) {
     const TestCert &p384 = issue(root, "P-384", "", "-md sha1"), &p521 = issue(root, "P-521", "", "-md sha512");
     const TestCert& ed25519 = issue(root, "ED25519", "", "-md sha3-256");
     const TestCert& noCertSign = issue(root, "P-256", "keyUsage = digitalSignature", "-md sha256");
+    const TestCert& last = issue(root, "P-256", "basicConstraints = critical,CA:true,pathlen:0", "-md sha256");
+    const TestCert& tooDeep = issue(last, "P-256", "", "-md sha256");
+    const TestCert& bound = issue(root, "P-256", "nameConstraints = permitted;email:example.test", "-md sha256");
     const std::pair<const TestCert*, bool> leaves[] = {
         {&ca.ecLeaf(), true},
+        {&issue(last, nullptr, "", "-md sha256"), true},
+        {&issue(tooDeep, nullptr, "", "-md sha256"), false},
+        {&issue(bound, nullptr, "", "-md sha256"), true},
+        {&issue(bound, nullptr, "subjectAltName = email:user@other.test", "-md sha256"), false},
         {&issue(p384, nullptr, "", "-md sha384"), true},
         {&issue(p521, nullptr, "", "-md sha512"), true},
         {&issue(p384, nullptr, "", "-md sha224"), true},

@@ -187,7 +187,7 @@ TEST(CertificateLoading, HoldersParseLaterAndOnce) {
     EXPECT_EQ(logText(again).find("Failed"), std::string::npos);
 }
 
-// Whatever still loads goes through everything that reads it; only a changed certificate's signature must fail.
+// Whatever still loads goes through everything that reads it; only the signature of a changed one must fail.
 TEST(SlowCertificateLoading, MutatedOnes) {
     std::vector<std::string> seeds = systemRoots();
     UnsignedCert withNames;
@@ -223,7 +223,7 @@ TEST(SlowCertificateLoading, MutatedOnes) {
         repository.getSystemCertsPtr()->buildCertChain(*cert, true, true, chain, reachedRoot, log);
         vault->importCertificate(cert.get(), log);
         const BerSlice original(bytesOf(seed), static_cast<unsigned>(seed.size()));
-        if (!original.first().equals(BerSlice(cert->x509().der()).first())) {
+        if (!original.equals(BerSlice(cert->x509().der()))) {
             EXPECT_FALSE(cert->verifyCertSignature(nullptr, log)) << toHex(der);
         }
     }

@@ -15,7 +15,3 @@ bool certMatchesHost(const ZelvaneX509& cert, const char* host, LogBase& log);
 
 // For an application whose host isn't among them.
 void logCertNames(const ZelvaneX509& cert, LogBase& log);
-
-// Whether its names are within the name constraints of an authority above it, if that has any: hosts, addresses, e-mail
-// addresses, URLs and directory names, the subject too. A limit on any other kind refuses whoever has such a name.
-bool certObeysNameConstraints(const ZelvaneX509& cert, const ZelvaneX509& authority, bool withCommonName, LogBase& log);

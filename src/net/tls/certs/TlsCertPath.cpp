@@ -8,11 +8,11 @@
 #include "core/log/LogNull.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "net/tls/certs/TlsCertificates.h"
-#include "net/tls/certs/TlsCertNames.h"
 #include "net/tls/TlsRef.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/store/TrustedRoots.h"
 #include "pki/x509/Certificate.h"
+#include "pki/x509/PathRules.h"
 #include "pki/x509/X509Oids.h"
 #include "pki/x509/ZelvaneX509.h"
 #include "zelvane/ZvSettings.h"
@@ -31,12 +31,6 @@ bool isSignedWithBrokenHash(const ZelvaneX509& cert) {
         if (!strcmp(algorithm.getUtf8(), broken)) return true;
     }
     return false;
-}
-
-bool allowsAuthoritiesBelow(const ZelvaneX509& authority, size_t count) {
-    const BerSlice limit = authority.extension(X509Oids::kBasicConstraints).find(BerSlice::kInteger);
-    uint32_t most = 0;
-    return !limit || (limit.getUint32(most) && count <= most);
 }
 
 // What the search judges, what only names a key, and what matters only to somebody who insists on a policy.
@@ -285,23 +279,8 @@ bool PathSearch::isAcceptable(const ZelvaneX509& root) {
 }
 
 bool PathSearch::obeysConstraints() {
-    // A self-issued certificate only passes the same authority on.
-    const auto counts = [&](size_t i) { return i == 0 || !m_path[i]->isIssuerSelf(m_quiet); };
-    size_t numBelow = 0;
-    for (size_t above = 1; above < m_path.size(); ++above) {
-        const ZelvaneX509& authority = *m_path[above];
-        if (!allowsAuthoritiesBelow(authority, numBelow)) {
-            return deadEnd("allows fewer authorities below it", "subjectDN", authority);
-        }
-        numBelow += counts(above);
-        for (size_t i = 0; i < above; ++i) {
-            if (!counts(i)) continue;
-            if (!certObeysNameConstraints(*m_path[i], authority, i == 0 && !m_acceptableCaDns, m_quiet)) {
-                return deadEnd("has a name that an authority above it may not certify", "subjectDN", *m_path[i]);
-            }
-        }
-    }
-    return true;
+    const PathFault fault = findPathFault(m_path, !m_acceptableCaDns, m_quiet);
+    return !fault.what || deadEnd(fault.what, "subjectDN", *fault.cert);
 }
 
 }  // namespace
