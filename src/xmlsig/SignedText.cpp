@@ -117,6 +117,10 @@ SignedText::Reason SignedText::findTargets(const StringBuffer& fragment, const S
     const auto topOf = [&](int element) { return m_map.contains(m_doda.element, element) ? m_doda.element : kNone; };
     if (!*id) {
         const int top = std::max(m_doda.element, document.element);
+        if (top == kNone && m_map.hasTextAroundRoot()) {
+            log.LogError("There is text around the document's root element, and no signature covers that.");
+            return kOtherFailure;
+        }
         targets.push_back({top, top});
     } else if (strstr(id, "xpointer") && strstr(id, "authenticate") && strstr(id, "true")) {
         log.LogInfo("Canonicalizeing for EBICS...");

@@ -219,6 +219,20 @@ bool XmlSigMap::scan(const StringBuffer& text, LogBase& log) {
     return m_isReadable;
 }
 
+bool XmlSigMap::hasTextAroundRoot() const {
+    if (size() == 0) return false;
+    const unsigned int textSize = m_text->getSize();
+    const XmlSlice around[] = {slice(0, m_elements[0].begin), slice(m_elements[0].end, textSize)};
+    LogNull quiet;
+    for (const XmlSlice& part : around) {
+        for (const char* p = xmlSkipBom(part.begin, part.end); p != part.end;) {
+            p = isXmlSpace(*p) ? p + 1 : p == m_docType.begin ? m_docType.end : xmlSkipMisc(p, part.end, quiet);
+            if (!p) return true;
+        }
+    }
+    return false;
+}
+
 // As TreeNode::isXmlDSig has it.
 bool XmlSigMap::isSignature(int element) const {
     const bool anyPrefix = name(element).isNamed("AuthSignature");

@@ -36,6 +36,7 @@ class XmlSigMap {
     bool scan(const StringBuffer& text, LogBase& log);
     bool isReadable() const { return m_isReadable; }
     bool isOneDocument() const { return m_isReadable && size() > 0 && m_elements[0].behind == size(); }
+    bool hasTextAroundRoot() const;  // which is no XML, though the tree only passes over it
 
     const StringBuffer& text() const { return *m_text; }
     int size() const { return static_cast<int>(m_size); }

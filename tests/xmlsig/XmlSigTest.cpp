@@ -219,6 +219,8 @@ TEST(XmlVerifying, RefusesForgeries) {
         {"a twin in an entity", "<!DOCTYPE r [<!ENTITY e '<a Id=\"x\">evil</a>'>]>" + replaced(byId, "<a ", "&e;<a ")},
         {"a twin by default", "<!DOCTYPE r [<!ATTLIST t Id CDATA 'x'>]>" + replaced(byId, "<a ", "<t>evil</t><a ")},
         {"a second document", "<r>evil</r>" + byId},
+        {"text before the document", "evil" + whole},
+        {"text behind the document", whole + "\n<!-- --> evil"},
         {"a document in a declaration", "<?xml a><r>evil</r>?>" + whole},
         {"a document behind a quote", "<?xml a='?><!-- '?><r>evil</r> -->" + whole},
         {"a document in a style sheet", "<?xml-stylesheet a><r>evil</r>?>" + byId},
@@ -248,7 +250,7 @@ TEST(XmlVerifying, RefusesForgeries) {
                                        {"padding", {valueEnd, "=" + valueEnd}}})
         EXPECT_FALSE(Verifier(replaced(whole, change.first, change.second)).accepts()) << name;
     for (const std::string& good :
-         {byId, whole, replaced(whole, value, value + "\n &#13;\t"),
+         {byId, whole, "\xEF\xBB\xBF<!-- -->\n" + whole + "\n", replaced(whole, value, value + "\n &#13;\t"),
           "<?xml version='1.0' ?><!DOCTYPE r [<!ENTITY e '" + reference + "'>]>" + replaced(two, reference, "&e;")})
         EXPECT_TRUE(Verifier(good).accepts());
     for (const auto& [name, doc] : attacks) EXPECT_FALSE(Verifier(doc).accepts()) << name;

@@ -1,5 +1,8 @@
 #include "pki/cms/ContentDigests.h"
 
+#include <cstring>
+
+#include "asn1/BerSlice.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/OutputNull.h"
@@ -12,6 +15,8 @@ class ContentDigests::Sink : public OutputNull {
 
     bool _writeBytes(const char* data, unsigned int n, _zvIoParams&, LogBase&) override {
         for (int i = 0; i < m_owner.m_count; ++i) m_owner.m_hashes[i].state->add(data, n);
+        for (uint64_t at = m_owner.m_numBytes, i = 0; at < sizeof m_owner.m_beginning && i < n; ++at, ++i)
+            m_owner.m_beginning[at] = static_cast<unsigned char>(data[i]);
         m_owner.m_numBytes += n;
         return true;
     }
@@ -37,6 +42,18 @@ bool ContentDigests::read(_zvDataSource& source, LogBase& log) {
     }
     for (int i = 0; i < m_count; ++i) m_hashes[i].state->finish(m_hashes[i].digest);
     return true;
+}
+
+// SET { SEQUENCE { an identifier below PKCS #9, … }, … }
+bool ContentDigests::areOfSignedAttributes() const {
+    constexpr unsigned char kPkcs9[] = {0x2A, 0x86, 0x48, 0x86, 0xF7, 0x0D, 0x01, 0x09};
+    const unsigned char *p = m_beginning, *const last = m_beginning + sizeof m_beginning - sizeof kPkcs9;
+    for (const unsigned char identifier : {BerSlice::kSet, BerSlice::kSequence, BerSlice::kOid}) {
+        if (*p != identifier) return false;
+        p += p[1] < 0x80 ? 2 : 2 + (p[1] & 0x7F);
+        if (p > last) return false;
+    }
+    return !memcmp(p, kPkcs9, sizeof kPkcs9);
 }
 
 const unsigned char* ContentDigests::digest(int hashId) const {

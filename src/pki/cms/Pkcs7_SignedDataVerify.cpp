@@ -55,6 +55,8 @@ constexpr SignatureHash kHashes[] = {
      true},
     {_zvHash::idSha3_512, "sha3-512", "Computing SHA3-512 message digest.", "SHA3-512 message digest does not match.",
      true},
+    {_zvHash::idRipemd160, "ripemd160", "Computing RIPEMD160 message digest.",
+     "RIPEMD160 message digest does not match.", false},
 };
 
 const SignatureHash* SignatureHash::byOid(const StringBuffer& oid) {
@@ -361,6 +363,8 @@ bool Pkcs7_SignedData::Verifier::signatureHolds(const SignerInfo& signer, const 
     if (!signer.m_signedAttrs) {
         if (key.isEd25519())
             return failWith(m_log, "An Ed25519 signature can only be verified with authenticated attributes.");
+        if (m_digests.areOfSignedAttributes())
+            return failWith(m_log, "The content are the signed attributes of another message.");
         const unsigned char* digest = m_digests.digest(hash->id);
         if (!digest) return failWith(m_log, "The signer's digest algorithm isn't among those of the message.");
         return SignatureCheck{signer, key, hash->id, digest}.holds(unsignedDigest, m_log);

@@ -419,6 +419,14 @@ TEST(SignedDataPeer, ForgeriesAreRefused) {
         {"no signer", replaced(forged, kSigners, der(0x31, ""))},
     };
     for (const auto& [name, message] : forgeries) EXPECT_FALSE(Verifier().detached(message, kForged)) << name;
+
+    // Without attributes, the signature would be over the content: here the attributes themselves.
+    string attributes;
+    const string bare = edited(good, kAttributes, [&](const string& real) {
+        attributes = der(0x31, contentOf(slice(real)));
+        return string();
+    });
+    EXPECT_FALSE(Verifier().detached(bare, attributes));
 }
 
 TEST(SignedDataPeer, TheCertificateIsTheOneThatTheSignatureNames) {
