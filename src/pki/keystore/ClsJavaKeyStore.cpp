@@ -6,6 +6,7 @@
 #include "core/base/MethodCall.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
 #include "pki/keys/ClsPrivateKey.h"
@@ -198,13 +199,16 @@ bool ClsJavaKeyStore::RemoveEntry(int entryType, int index) {
 
 bool ClsJavaKeyStore::ChangePassword(int index, const XString& oldPassword, const XString& newPassword) {
     MethodCall call(*this, "ChangePassword");
-    XBurnAfterUsing from, to;
-    from.copyFromX(secret(oldPassword));
-    to.copyFromX(secret(newPassword));
-    from.trim2();
-    to.trim2();
-    if (from.isEmpty() || to.isEmpty()) return call.ends(failWith(m_log, "Password cannot be the empty string."));
-    return call.ends(listToChange(2, index) && reKey(index, from, to, m_log));
+    if (secret(oldPassword).isEmpty() || secret(newPassword).isEmpty())
+        return call.ends(failWith(m_log, "Password cannot be the empty string."));
+    if (!listToChange(2, index)) return call.ends(false);
+    // Earlier versions dropped the blanks around passwords here.
+    XBurnAfterUsing trimmed;
+    trimmed.copyFromX(oldPassword);
+    trimmed.trim2();
+    LogNull quiet;
+    return call.ends((!trimmed.equalsX(oldPassword) && reKey(index, trimmed, newPassword, quiet)) ||
+                     reKey(index, oldPassword, newPassword, m_log));
 }
 
 bool ClsJavaKeyStore::reKey(int index, const XString& oldPassword, const XString& newPassword, LogBase& log) {

@@ -292,6 +292,10 @@ bool ClsPfx::addPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log
 
 bool ClsPfx::AddPrivateKey(ClsPrivateKey& key, ClsCertChain& chain) {
     MethodCall call(*this, "AddPrivateKey");
+    _zvPublicKey copy;
+    const Certificate* const first = chain.getCert_doNotDelete(0, m_log);
+    if (first && key.toPrivateKey(copy, m_log) && !first->x509().isKeyOf(copy, m_log))
+        return call.ends(failWith(m_log, "The chain doesn't begin with the certificate of this key."));
     return call.ends(addPrivateKey(key, chain, m_log));
 }
 

@@ -22,8 +22,8 @@ class Pkcs12 {
     // password may be JSON with "integrity" for the MAC (without it none is checked), "privKeys" for the rest, and
     // "skipPrivateKeys" to pass over what can't be decrypted.
     bool pkcs12FromDb(const DataBuffer& pfx, const char* password, LogBase& log);
-    // Replaces `out`; needs a certificate. A password of more than 31 characters is cut, which other programs don't
-    // know, unless it ends in ".NO_TRUNCATE_64" (which is no part of it) or the file that was loaded had it whole.
+    // Replaces `out`; needs a certificate. Earlier versions cut passwords of more than 31 characters, unless they ended
+    // in ".NO_TRUNCATE_64", which is no part of one.
     bool pkcs12ToDb(const XString& password, DataBuffer& out, LogBase& log) const;
 
     // ---- Certificates ----

@@ -80,6 +80,7 @@ TEST(PfxObjectPeer, IsBuiltFromObjectsAndOpensInOpenSsl) {
     auto source = pfxOf(ca().ecLeaf()), pfx = owned(ClsPfx::createNewCls());
     auto key = owned(source->GetPrivateKey(0));
     EXPECT_FALSE(pfx->AddPrivateKey(*key, *owned(ClsCertChain::createNewCls())));
+    EXPECT_FALSE(pfx->AddPrivateKey(*key, *owned(certOf(ca().rsaLeaf())->GetCertChain())));
     EXPECT_FALSE(pfx->AddCert(*certOf(ca().rsaLeaf()), false));
     EXPECT_EQ(pfx->get_NumCerts(), 0);
     ASSERT_TRUE(pfx->AddCert(*owned(source->GetCert(0)), true)) << logOf(*pfx);
@@ -201,7 +202,8 @@ TEST(JavaKeyStorePeer, KeysNeedTheirChainsAndTheirPasswords) {
     EXPECT_FALSE(owned(chain->GetCert(0))->HasPrivateKey());
     EXPECT_FALSE(store->FindCertChain(X("MYKEY"), true));
     EXPECT_FALSE(store->ChangePassword(0, X("other"), X("new")));
-    ASSERT_TRUE(store->ChangePassword(0, X(" pw "), X("new")));
+    ASSERT_TRUE(store->ChangePassword(0, X(" pw "), X("new ")) && store->ChangePassword(0, X("new "), X(" ")));
+    ASSERT_TRUE(store->ChangePassword(0, X(" "), X("new")));
     EXPECT_EQ(pemOf(store->GetPrivateKey(X("pw"), 0)), "none");
     EXPECT_EQ(pemOf(store->FindPrivateKey(X("new"), X("mykey"), true)), ca().ecLeaf().keyPem());
     EXPECT_FALSE(store->RemoveEntry(3, 0) || store->RemoveEntry(2, 1) || store->SetAlias(2, 0, X(" ")));
