@@ -44,16 +44,8 @@ bool textToContent(unsigned int tag, const XString& text, DataBuffer& out) {
 }
 
 bool decode(const XString& encoded, const XString& encoding, DataBuffer& out, LogBase& log) {
-    _clsEncode decoder;
-    decoder.put_EncodingMode(encoding);
-    return encoded.isEmpty() || decoder.decodeBinary(encoded, out, false, log) ||
+    return encoded.isEmpty() || _clsEncode(encoding).decodeBinary(encoded, out, false, log) ||
            failWith(log, "Failed to decode input.");
-}
-
-bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
-    _clsEncode encoder;
-    encoder.put_EncodingMode(encoding);
-    return encoder.encodeBinary(bytes, out, false, log);
 }
 
 }  // namespace
@@ -156,7 +148,7 @@ bool ClsAsn::GetEncodedContent(const XString& encoding, XString& out) {
     SecretBytes content;
     m_node->getAsnContent(content);
     if (isUniversal(Asn1::kBitString)) content.removeHead(1);
-    return call.ends(!content.isIncomplete() && encode(content, encoding, out, m_log));
+    return call.ends(!content.isIncomplete() && _clsEncode(encoding).encodeBinary(content, out, false, m_log));
 }
 
 bool ClsAsn::SetEncodedContent(const XString& encoded, const XString& encoding) {
@@ -390,7 +382,7 @@ bool ClsAsn::GetEncodedDer(const XString& encoding, XString& out) {
     MethodCall call(*this, "GetEncodedDer");
     out.clear();
     SecretBytes der;
-    return call.ends(appendDer(der) && encode(der, encoding, out, m_log));
+    return call.ends(appendDer(der) && _clsEncode(encoding).encodeBinary(der, out, false, m_log));
 }
 
 bool ClsAsn::WriteBinaryDer(const XString& path) {

@@ -52,9 +52,7 @@ bool ClsBinData::LoadBinary(const DataBuffer& bytes) {
 
 bool ClsBinData::GetEncoded(const XString& encoding, XString& out) {
     MethodCall call(*this, "GetEncoded");
-    _clsEncode encoder;
-    encoder.put_EncodingMode(encoding);
-    return encoder.encodeBinary(m_data, out, false, m_log);
+    return _clsEncode(encoding).encodeBinary(m_data, out, false, m_log);
 }
 
 bool ClsBinData::GetEncodedSb(const XString& encoding, ClsStringBuilder& out) {

@@ -121,9 +121,7 @@ bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
     out.clear();
     if (m_hashId < 0) return _zvHash::hashId(m_hashName.getString(), m_log) >= 0;  // which says why
     if (m_hash.empty()) return true;
-    _clsEncode encoder;
-    encoder.put_EncodingMode(encoding);
-    return encoder.encodeBinary(m_hash, out, false, m_log);
+    return _clsEncode(encoding).encodeBinary(m_hash, out, false, m_log);
 }
 
 bool ClsSecureString::VerifyHash(XString& hash, const XString& encoding) {
@@ -133,12 +131,10 @@ bool ClsSecureString::VerifyHash(XString& hash, const XString& encoding) {
         m_log.LogError("MaintainHash must first be set to the name of a hash algorithm, such as sha256.");
         return false;
     }
-    _clsEncode decoder;
-    decoder.put_EncodingMode(encoding);
     DataBuffer given;
     given.m_secure = true;
     hash.setSecureX(true);
-    if (!decoder.decodeBinary(hash, given, false, m_log)) {
+    if (!_clsEncode(encoding).decodeBinary(hash, given, false, m_log)) {
         m_log.LogDataX("encoding", encoding);
         m_log.LogError("Decoding failed.");
         return false;

@@ -270,10 +270,8 @@ ClsZipEntry* ClsZip::AppendDataEncoded(const XString& name, const XString& encod
     Call call(*this, "AppendDataEncoded");
     m_log.LogDataX("filename", name);
     m_log.LogDataX("encoding", encoding);
-    _clsEncode coder;
-    coder.put_EncodingMode(encoding);
     DataBuffer data;
-    return call.addedEntry(coder.decodeBinary(encoded, data, false, m_log)
+    return call.addedEntry(_clsEncode(encoding).decodeBinary(encoded, data, false, m_log)
                                ? takeData(name, data, m_log)
                                : failWith(m_log, "Failed to decode input data."));
 }

@@ -6,19 +6,6 @@
 
 // gzip data that are, or come from, texts.
 
-static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
-    _clsEncode encoder;
-    encoder.put_EncodingMode(encoding);
-    return encoder.encodeBinary(bytes, out, false, log);
-}
-
-// Of compressed data; deflated ones have no checksum.
-static bool decode(const XString& text, const XString& encoding, DataBuffer& out, LogBase& log) {
-    _clsEncode encoder;
-    encoder.put_EncodingMode(encoding);
-    return encoder.decodeExactly(text, out, log);
-}
-
 bool ClsGzip::UncompressFileToString(const XString& inPath, const XString& charset, XString& out,
                                      ProgressEvent* event) {
     MethodCall call(*this, "UncompressFileToString");
@@ -54,7 +41,7 @@ bool ClsGzip::CompressStringENC(const XString& text, const XString& charset, con
     ok = ok && compressToMemory(bytes, packed, nullptr);
     m_log.LogDataUint32("gzipOutNumBytes", packed.getSize());
     out.clear();
-    ok = ok && encode(packed, encoding, out, m_log);
+    ok = ok && _clsEncode(encoding).encodeBinary(packed, out, false, m_log);
     return call.ends(ok);
 }
 
@@ -62,7 +49,7 @@ bool ClsGzip::UncompressStringENC(const XString& text, const XString& charset, c
     MethodCall call(*this, "UncompressStringENC");
     LogContextExitor inner(m_log, "uncompressStringENC");
     DataBuffer packed, content;
-    bool ok = decode(text, encoding, packed, m_log) && uncompressMemory(packed, content, nullptr);
+    bool ok = _clsEncode(encoding).decodeExactly(text, packed, m_log) && uncompressMemory(packed, content, nullptr);
     out.clear();
     if (ok)
         ok = dbToXStringLossy(charset, content, out, m_log);
@@ -88,14 +75,14 @@ bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, cons
     m_log.LogDataUint32("inputLen", bytes.getSize());
     out.clear();
     ok = ok && ZelvaneDeflate::deflateDb(false, bytes, packed, m_level, nullptr, m_log) &&
-         encode(packed, encoding, out, m_log);
+         _clsEncode(encoding).encodeBinary(packed, out, false, m_log);
     return call.ends(ok);
 }
 
 bool ClsGzip::InflateStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
     MethodCall call(*this, "InflateStringENC");
     DataBuffer packed, content;
-    bool ok = decode(text, encoding, packed, m_log) &&
+    bool ok = _clsEncode(encoding).decodeExactly(text, packed, m_log) &&
               ZelvaneDeflate::inflateDbPM(false, packed, content, false, nullptr, m_log);
     if (ok)
         ok = dbToXStringLossy(charset, content, out, m_log);
@@ -106,7 +93,7 @@ bool ClsGzip::InflateStringENC(const XString& text, const XString& charset, cons
 
 bool ClsGzip::Encode(const DataBuffer& bytes, const XString& encoding, XString& out) {
     MethodCall call(*this, "Encode");
-    return call.ends(encode(bytes, encoding, out, m_log));
+    return call.ends(_clsEncode(encoding).encodeBinary(bytes, out, false, m_log));
 }
 
 bool ClsGzip::Decode(const XString& text, const XString& encoding, DataBuffer& out) {

@@ -9,6 +9,7 @@
 class _clsEncode {
   public:
     _clsEncode();
+    explicit _clsEncode(const XString& mode) : _clsEncode() { put_EncodingMode(mode); }
     virtual ~_clsEncode() = default;
 
     void get_EncodingMode(XString& out) const;

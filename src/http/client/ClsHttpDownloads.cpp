@@ -190,7 +190,5 @@ bool ClsHttp::DownloadHash(const XString& url, const XString& hashAlg, const XSt
     if (!downloadTo(url, 0, target, progress)) return call.ends(false);
     keepBodyIfText(target.kept);
     DataBuffer digest;
-    _clsEncode encoder;
-    encoder.put_EncodingMode(encodingName);
-    return call.ends(target.finish(digest) && encoder.encodeBinary(digest, out, false, m_log));
+    return call.ends(target.finish(digest) && _clsEncode(encodingName).encodeBinary(digest, out, false, m_log));
 }

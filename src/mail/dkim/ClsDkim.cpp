@@ -31,11 +31,8 @@ void ClsDkim::dotNetDispose() {
 
 template <typename Work>
 bool ClsDkim::call(const char* method, Work work) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
-    const bool ok = work();
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall frame(*this, method);
+    return frame.ends(work());
 }
 
 // ---- Settings ----

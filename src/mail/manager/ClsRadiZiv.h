@@ -288,7 +288,6 @@ class ClsRadiZiv : public _clsCades, public _clsTls {
     void putText(const XString& text, StringBuffer& setting);
     void putText(const XString& text, XString& setting);
     ClsCert* newServerCert(const char* method, const MailConnection& connection);
-    bool addPfx(const DataBuffer& data, const XString& password);
     bool addDecryptCert(ClsCert& cert, ClsPrivateKey* key);
     bool useTunnel(TunnelTransport& tunnel);
     Socket2* findTunnelConnection();

@@ -230,7 +230,6 @@ class ClsMime : public _clsCades, public SystemCertsHolder, public ClsBase {
     bool loadXml(const StringBuffer& xml);
     bool appendMimeText(bool bodyOnly, XString& out, LogBase& log);
 
-    bool addPfx(const DataBuffer& pfx, const XString& password);
     bool addPfxFile(const XString& path, const XString& password);
     bool mergeCertsOf(ClsCert& cert);
     bool takeCert(ClsCert& cert, ClsPrivateKey* key, ExtPtrArray& holders);

@@ -47,22 +47,16 @@ bool ClsMime::SetVerifyCert(ClsCert& cert) {
     return call.end(mergeCertsOf(cert));
 }
 
-bool ClsMime::addPfx(const DataBuffer& pfx, const XString& password) {
-    const_cast<XString&>(password).setSecureX(true);
-    SystemCerts* repository = getSystemCertsPtr();
-    return repository && repository->addPfxSource(pfx, password.getUtf8(), nullptr, m_log);
-}
-
 bool ClsMime::addPfxFile(const XString& path, const XString& password) {
     m_log.LogDataX("pfxPath", path);
     DataBuffer pfx;
     pfx.m_secure = true;
-    return pfx.loadFileX(path, m_log) && addPfx(pfx, password);
+    return pfx.loadFileX(path, m_log) && addPfx(pfx, password, m_log);
 }
 
 bool ClsMime::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
     Call call(*this, "AddPfxSourceData");
-    return call.end(addPfx(pfx, password));
+    return call.end(addPfx(pfx, password, m_log));
 }
 
 bool ClsMime::AddPfxSourceFile(const XString& path, const XString& password) {
@@ -73,7 +67,7 @@ bool ClsMime::AddPfxSourceFile(const XString& path, const XString& password) {
 bool ClsMime::UseCertVault(ClsXmlCertVault& vault) {
     Call call(*this, "UseCertVault");
     CertMgr* contents = vault.getCertMgr();
-    return call.end(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(contents, m_log));
+    return call.end(addVault(contents, m_log));
 }
 
 ClsCert* ClsMime::FindIssuer(ClsCert& cert) {

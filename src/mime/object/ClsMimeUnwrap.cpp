@@ -54,7 +54,7 @@ bool ClsMime::Decrypt2(ClsCert& cert, ClsPrivateKey& key) {
 
 bool ClsMime::DecryptUsingPfxData(const DataBuffer& pfx, const XString& password) {
     Call call(*this, "DecryptUsingPfxData");
-    return call.end(addPfx(pfx, password) && decrypt());
+    return call.end(addPfx(pfx, password, m_log) && decrypt());
 }
 
 bool ClsMime::DecryptUsingPfxFile(const XString& path, const XString& password) {

@@ -44,12 +44,6 @@ bool ClsSocket::receive(Call& call, AfterFailure afterFailure, Core core) {
 
 static unsigned char toByte(int value) { return static_cast<unsigned char>(std::clamp(value, 0, 255)); }
 
-static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
-    _clsEncode encoder;
-    encoder.put_EncodingMode(encoding);
-    return encoder.encodeBinary(bytes, out, false, log);
-}
-
 // ---- What has come ----
 
 bool ClsSocket::ReceiveBytes(DataBuffer& out, ProgressEvent* event) {
@@ -81,7 +75,7 @@ bool ClsSocket::ReceiveBytesENC(const XString& encoding, XString& out, ProgressE
     out.clear();
     return call->receive(call, kKeepConnection, [&](SocketReader& reader) {
         DataBuffer bytes;
-        return reader.receiveAvailable(bytes) && encode(bytes, encoding, out, call.log);
+        return reader.receiveAvailable(bytes) && _clsEncode(encoding).encodeBinary(bytes, out, false, call.log);
     });
 }
 
@@ -98,7 +92,7 @@ bool ClsSocket::receiveBytesN(const char* method, unsigned int n, DataBuffer& ou
     call.expect(n);
     return call->receive(call, kKeepConnection, [&](SocketReader& reader) {
         if (!encoded) return reader.receiveN(n, out);
-        return reader.receiveAllOrNone(n, out) && encode(out, *encoding, *encoded, call.log);
+        return reader.receiveAllOrNone(n, out) && _clsEncode(*encoding).encodeBinary(out, *encoded, false, call.log);
     });
 }
 

@@ -58,10 +58,8 @@ bool ClsSocket::SendBd(const ClsBinData& data, unsigned int offset, unsigned int
 bool ClsSocket::SendBytesENC(const XString& encoded, const XString& encoding, ProgressEvent* event) {
     Call call(*this, "SendBytesENC", event, Call::kTransfer);
     return call->send(call, [&](Socket2& connection) -> int {
-        _clsEncode decoder;
-        decoder.put_EncodingMode(encoding);
         DataBuffer bytes;
-        if (decoder.decodeBinary(encoded, bytes, false, call.log))
+        if (_clsEncode(encoding).decodeBinary(encoded, bytes, false, call.log))
             return call->clsSockSendBytes(call, connection, "SendBytes", bytes.getData2(), bytes.getSize());
         call.log.LogError("Failed to decode input string.");
         return kUndecodable;

@@ -267,17 +267,11 @@ bool ClsStream::ReadSb(ClsStringBuilder& out, ProgressEvent* progress) {
     return call.end(readText(out.m_str, call));
 }
 
-static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
-    _clsEncode encoder;
-    encoder.put_EncodingMode(encoding);
-    return encoder.encodeBinary(bytes, out, false, log);
-}
-
 bool ClsStream::ReadBytesENC(const XString& encoding, XString& out, ProgressEvent* progress) {
     Call call(*this, m_readLog, "ReadBytesENC", progress);
     out.clear();
     DataBuffer bytes;
-    return call.end(readChunk(bytes, call) && encode(bytes, encoding, out, call.log));
+    return call.end(readChunk(bytes, call) && _clsEncode(encoding).encodeBinary(bytes, out, false, call.log));
 }
 
 // ---- So many bytes, or up to a match ----
@@ -305,7 +299,7 @@ bool ClsStream::ReadNBytesENC(unsigned int n, const XString& encoding, XString& 
     Call call(*this, m_readLog, "ReadNBytesENC", progress);
     out.clear();
     DataBuffer bytes;
-    return call.end(readN(n, bytes, call) && encode(bytes, encoding, out, call.log));
+    return call.end(readN(n, bytes, call) && _clsEncode(encoding).encodeBinary(bytes, out, false, call.log));
 }
 
 bool ClsStream::readUntil(const DataBuffer& match, XString& out, Call& call) {

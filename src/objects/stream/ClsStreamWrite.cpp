@@ -159,10 +159,8 @@ bool ClsStream::WriteSb(const ClsStringBuilder& text, ProgressEvent* progress) {
 
 bool ClsStream::WriteBytesENC(const XString& text, const XString& encoding, ProgressEvent* progress) {
     Call call(*this, m_writeLog, "WriteBytesENC", progress);
-    _clsEncode decoder;
-    decoder.put_EncodingMode(encoding);
     DataBuffer bytes;
-    if (decoder.decodeBinary(text, bytes, false, call.log))
+    if (_clsEncode(encoding).decodeBinary(text, bytes, false, call.log))
         return call.end(appWriteBytes(bytes.getData2(), bytes.getSize(), call.params, call.log));
     call.log.LogError("Decoding failed.");
     call.log.LogDataX("encoding", encoding);

@@ -220,9 +220,7 @@ void ClsDsa::copyBytes(const DataBuffer& from, DataBuffer& to) const {
 }
 
 static void decode(const XString& encoding, const XString& text, DataBuffer& out, LogBase& log) {
-    _clsEncode coder;
-    coder.put_EncodingMode(encoding);
-    if (!coder.decodeExactly(text, out, log)) out.clear();
+    if (!_clsEncode(encoding).decodeExactly(text, out, log)) out.clear();
 }
 
 bool ClsDsa::setEncoded(const char* method, const XString& encoding, const XString& text, DataBuffer& bytes) {
@@ -234,10 +232,8 @@ bool ClsDsa::setEncoded(const char* method, const XString& encoding, const XStri
 
 bool ClsDsa::getEncoded(const char* method, const XString& encoding, const DataBuffer& bytes, XString& out) {
     MethodCall call(*this, method);
-    _clsEncode coder;
-    coder.put_EncodingMode(encoding);
     out.clear();
-    return call.ends(coder.encodeBinary(bytes, out, false, m_log));
+    return call.ends(_clsEncode(encoding).encodeBinary(bytes, out, false, m_log));
 }
 
 bool ClsDsa::SetEncodedSignatureRS(const XString& encoding, const XString& r, const XString& s) {

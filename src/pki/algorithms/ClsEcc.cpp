@@ -61,9 +61,7 @@ ClsPrivateKey* ClsEcc::GenEccKey2(const XString& curve, const XString& privateVa
 
 // Nothing is left of a text that doesn't decode.
 void ClsEcc::decode(const XString& text, const XString& encoding, DataBuffer& out) {
-    _clsEncode decoder;
-    decoder.put_EncodingMode(encoding);
-    if (!decoder.decodeExactly(text, out, m_log)) out.clear();
+    if (!_clsEncode(encoding).decodeExactly(text, out, m_log)) out.clear();
 }
 
 // An empty hash would count as zero, for which anybody can make a signature.

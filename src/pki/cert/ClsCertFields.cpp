@@ -100,10 +100,8 @@ void ClsCert::get_OcspUrl(XString& out) {
 static bool encodeHash(const unsigned char* data, unsigned int n, const XString& hashAlg, const XString& encoding,
                        XString& out, LogBase& log) {
     DataBuffer digest;
-    _clsEncode encoder;
-    encoder.put_EncodingMode(encoding);
     return n && _zvHash::hashByName(hashAlg.getUtf8(), data, n, digest, log) &&
-           encoder.encodeBinary(digest, out, false, log);
+           _clsEncode(encoding).encodeBinary(digest, out, false, log);
 }
 
 bool ClsCert::GetSpkiFingerprint(const XString& hashAlg, const XString& encoding, XString& out) {

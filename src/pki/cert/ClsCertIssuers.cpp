@@ -48,7 +48,7 @@ bool ClsCert::UseCertVault(ClsXmlCertVault& vault) {
     CertMgr* contents = vault.getCertMgr();
     const Call call(*this, "UseCertVault", nullptr);
     dropCachedChain();
-    return call.finish(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(contents, m_log));
+    return call.finish(addVault(contents, m_log));
 }
 
 // ---- The chain ----

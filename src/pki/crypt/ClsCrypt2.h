@@ -376,7 +376,6 @@ class ClsCrypt2 : public ClsBase,
     // ---- CMS ----
     SystemCerts* repositoryOrLog();
     bool adoptCert(ClsCert& cert, ExtPtrArray& holders);
-    bool addPfxSource(const DataBuffer& pfx, const XString& password);
     ClsCert* sharingRepository(ClsCert* cert);
     bool encryptPki(const DataBuffer& in, DataBuffer& out);
     bool decryptPki(const DataBuffer& in, DataBuffer& out);

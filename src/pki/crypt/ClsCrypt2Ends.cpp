@@ -82,21 +82,18 @@ bool ClsCrypt2::appendText(const DataBuffer& bytes, XString& out) {
 
 // Foreign characters are passed over. A text of nothing else is a failure: it would make a key or a salt empty.
 bool ClsCrypt2::decodeBy(const XString& encoding, const XString& encoded, DataBuffer& out) {
-    _clsEncode decoder;
-    decoder.put_EncodingMode(encoding);
     if (m_log.m_verboseLogging) m_log.LogDataX("encoding", encoding);
     out.clear();
-    if (encoded.isEmpty() || (decoder.decodeBinary(encoded, out, false, m_log) && !out.empty())) return true;
+    if (encoded.isEmpty() || (_clsEncode(encoding).decodeBinary(encoded, out, false, m_log) && !out.empty()))
+        return true;
     m_log.LogError("The text does not conform to the encoding.");
     if (!m_log.m_verboseLogging) m_log.LogDataX("encoding", encoding);
     return false;
 }
 
 bool ClsCrypt2::encodeBy(const XString& encoding, const DataBuffer& bytes, XString& out) {
-    _clsEncode encoder;
-    encoder.put_EncodingMode(encoding);
     if (bytes.m_secure) out.setSecureX(true);
-    return encoder.encodeBinary(bytes, out, false, m_log);
+    return _clsEncode(encoding).encodeBinary(bytes, out, false, m_log);
 }
 
 // Some of the members that use this can't say that they fail. So a setting that can't be read is remembered as such,

@@ -31,28 +31,22 @@ ClsCert* ClsCrypt2::sharingRepository(ClsCert* cert) {
     return cert;
 }
 
-bool ClsCrypt2::addPfxSource(const DataBuffer& pfx, const XString& password) {
-    SystemCerts* repository = repositoryOrLog();
-    return repository && repository->addPfxSource(pfx, secret(password).getUtf8(), nullptr, m_log);
-}
-
 bool ClsCrypt2::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
     MethodCall call(*this, "AddPfxSourceData");
-    return call.ends(addPfxSource(pfx, password));
+    return call.ends(addPfx(pfx, password, m_log));
 }
 
 bool ClsCrypt2::AddPfxSourceFile(const XString& path, const XString& password) {
     MethodCall call(*this, "AddPfxSourceFile");
     m_log.LogDataX("path", path);
     SecretBytes pfx;
-    return call.ends(pfx.loadFileX(path, m_log) && addPfxSource(pfx, password));
+    return call.ends(pfx.loadFileX(path, m_log) && addPfx(pfx, password, m_log));
 }
 
 bool ClsCrypt2::UseCertVault(ClsXmlCertVault& vault) {
     CertMgr* contents = vault.getCertMgr();
     MethodCall call(*this, "UseCertVault");
-    SystemCerts* repository = repositoryOrLog();
-    return call.ends(repository && repository->addCertVault(contents, m_log));
+    return call.ends(addVault(contents, m_log));
 }
 
 bool ClsCrypt2::SetVerifyCert(ClsCert& cert) {

@@ -132,9 +132,7 @@ bool ClsCrypt2::SignHashENC(const XString& hash, const XString& hashAlg, const X
     MethodCall call(*this, "SignHashENC");
     m_log.clearLastJsonData();
     DataBuffer digest, signature;
-    _clsEncode decoder;
-    decoder.put_EncodingMode(encoding);
-    const bool decoded = decoder.decodeExactly(hash, digest, m_log);
+    const bool decoded = _clsEncode(encoding).decodeExactly(hash, digest, m_log);
     out.clear();
     if (!decoded) {
         m_log.LogError("Failed to decode input.");

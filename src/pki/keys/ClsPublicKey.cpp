@@ -168,12 +168,6 @@ ClsPublicKey* ClsPublicKey::clonePublicKey(LogBase& log) const {
     return keptIf(clone && clone->m_key.copyFromPubKey(m_key, log), clone);
 }
 
-bool ClsPublicKey::copyFrom(const _zvPublicKey& publicKey, LogBase& log) {
-    CritSecExitor lock(this);
-    m_key.clearPublicKey();
-    return publicKey.isEmpty() || m_key.copyFromPubKey(publicKey, log);
-}
-
 bool ClsPublicKey::copyTo(_zvPublicKey& target, LogBase& log) const {
     CritSecExitor lock(this);
     LogContextExitor context(log, "copyPublicKeyTo");

@@ -66,7 +66,6 @@ class ClsPublicKey : public ClsBase {
     // A new object with the public part of the key; null when there is none.
     static ClsPublicKey* createFromKey(const _zvPublicKey& key, LogBase& log);
     ClsPublicKey* clonePublicKey(LogBase& log) const;
-    bool copyFrom(const _zvPublicKey& publicKey, LogBase& log);
     bool copyTo(_zvPublicKey& target, LogBase& log) const;  // true also when there is no key
     bool loadAnyDer(const DataBuffer& der, LogBase& log);
     bool loadXml(const XString& text, LogBase& log);  // or a text of any other form

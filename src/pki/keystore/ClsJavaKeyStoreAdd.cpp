@@ -243,5 +243,5 @@ bool ClsJavaKeyStore::AddSecretKey(const XString& encoded, const XString& encodi
 bool ClsJavaKeyStore::UseCertVault(ClsXmlCertVault& vault) {
     CertMgr* contents = vault.getCertMgr();
     MethodCall call(*this, "UseCertVault");
-    return call.ends(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(contents, m_log));
+    return call.ends(addVault(contents, m_log));
 }

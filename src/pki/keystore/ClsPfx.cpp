@@ -338,5 +338,5 @@ bool ClsPfx::addCertOnly(Certificate& cert, LogBase& log, const char* name) {
 bool ClsPfx::UseCertVault(ClsXmlCertVault& vault) {
     CertMgr* contents = vault.getCertMgr();
     MethodCall call(*this, "UseCertVault");
-    return call.ends(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(contents, m_log));
+    return call.ends(addVault(contents, m_log));
 }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/base/MethodCall.h"
 #include "pki/store/SystemCerts.h"
 
 SystemCertsHolder::~SystemCertsHolder() {
@@ -22,4 +23,12 @@ void SystemCertsHolder::clearSysCerts() {
 
 bool SystemCertsHolder::mergeSysCerts(const SystemCertsHolder& other, LogBase& log) {
     return !m_systemCerts || !other.m_systemCerts || m_systemCerts->mergeSysCerts(*other.m_systemCerts, log);
+}
+
+bool SystemCertsHolder::addPfx(const DataBuffer& pfx, const XString& password, LogBase& log) {
+    return m_systemCerts && m_systemCerts->addPfxSource(pfx, secret(password).getUtf8(), nullptr, log);
+}
+
+bool SystemCertsHolder::addVault(CertMgr* contents, LogBase& log) {
+    return m_systemCerts && m_systemCerts->addCertVault(contents, log);
 }

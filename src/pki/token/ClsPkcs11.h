@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/base/ClsBase.h"
+#include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArray.h"
 #include "core/platform/SharedLibrary.h"
 #include "core/strings/XString.h"
@@ -96,11 +96,8 @@ class ClsPkcs11 : public ClsBase, public SystemCertsHolder {
 
     template <typename Operation>
     bool runMethod(const char* name, Operation operation) {
-        CritSecExitor lock(this);
-        LogContextExitor context(*this, name);
-        const bool ok = operation();
-        logSuccessFailure(ok);
-        return ok;
+        MethodCall call(*this, name);
+        return call.ends(operation());
     }
     // False, with an entry in the log, when the module lacks one of the functions.
     template <typename... Functions>

@@ -166,10 +166,8 @@ bool ClsScp::UploadBinaryEncoded(const XString& remotePath, const XString& encod
                                  ProgressEvent* event) {
     Transfer call(*this, "UploadBinaryEncoded", event);
     if (!call.begin()) return call.ends(false);
-    _clsEncode coder;
-    coder.put_EncodingMode(encoding);
     DataBuffer bytes;
-    if (!encoded.isEmpty() && (!coder.decodeBinary(encoded, bytes, false, m_log) || bytes.empty()))
+    if (!encoded.isEmpty() && (!_clsEncode(encoding).decodeBinary(encoded, bytes, false, m_log) || bytes.empty()))
         return call.ends(failWith(m_log, "Failed to decode the text."));
     return call.endsTransfer(call.upload(remotePath, bytes));
 }
@@ -207,11 +205,9 @@ bool ClsScp::DownloadBinaryEncoded(const XString& remotePath, const XString& enc
                                    ProgressEvent* event) {
     Transfer call(*this, "DownloadBinaryEncoded", event);
     out.clear();
-    _clsEncode coder;
-    coder.put_EncodingMode(encoding);
     DataBuffer bytes;
     return call.endsTransfer(call.download(remotePath, bytes) &&
-                             (bytes.empty() || coder.encodeBinary(bytes, out, false, m_log)));
+                             (bytes.empty() || _clsEncode(encoding).encodeBinary(bytes, out, false, m_log)));
 }
 
 bool ClsScp::SyncTreeUpload(const XString& localRoot, const XString& remoteRoot, int mode, bool recurse,

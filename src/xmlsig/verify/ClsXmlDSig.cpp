@@ -242,7 +242,7 @@ bool ClsXmlDSig::SetPublicKey(ClsPublicKey& key) {
 
 bool ClsXmlDSig::UseCertVault(ClsXmlCertVault& vault) {
     Call call(*this, "UseCertVault");
-    return call.ends(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(vault.getCertMgr(), m_log));
+    return call.ends(addVault(vault.getCertMgr(), m_log));
 }
 
 ClsXml* ClsXmlDSig::GetKeyInfo() {

@@ -446,7 +446,6 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     void setFlag(bool _zvEmailCommon::*flag, bool on);
     Certificate* takeCert(ClsCert& cert, ClsPrivateKey* key);
     bool setSigningCert(ClsCert& cert, ClsPrivateKey* key);
-    bool addPfx(const DataBuffer& data, const XString& password);
     ClsCert* newCertObject(Certificate* cert);
 
     Email2* m_root;

@@ -133,26 +133,22 @@ bool ClsEmail::SetDecryptCert2(ClsCert& cert, ClsPrivateKey& privateKey) {
     return call.ends(takeCert(cert, &privateKey) != nullptr);
 }
 
-bool ClsEmail::addPfx(const DataBuffer& data, const XString& password) {
-    return getSystemCertsPtr() && getSystemCertsPtr()->addPfxSource(data, secret(password).getUtf8(), nullptr, m_log);
-}
-
 bool ClsEmail::AddPfxSourceData(const DataBuffer& data, const XString& password) {
     MethodCall call(*this, "AddPfxSourceData");
-    return call.ends(addPfx(data, password));
+    return call.ends(addPfx(data, password, m_log));
 }
 
 bool ClsEmail::AddPfxSourceFile(const XString& path, const XString& password) {
     MethodCall call(*this, "AddPfxSourceFile");
     m_log.LogDataX("path", path);
     SecretBytes data;
-    return call.ends(data.loadFileX(path, m_log) && addPfx(data, password));
+    return call.ends(data.loadFileX(path, m_log) && addPfx(data, password, m_log));
 }
 
 bool ClsEmail::UseCertVault(ClsXmlCertVault& vault) {
     MethodCall call(*this, "UseCertVault");
     CertMgr* contents = vault.getCertMgr();
-    return call.ends(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(contents, m_log));
+    return call.ends(addVault(contents, m_log));
 }
 
 ClsCert* ClsEmail::FindIssuer(ClsCert& cert) {

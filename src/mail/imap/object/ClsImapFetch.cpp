@@ -142,13 +142,12 @@ bool ClsImap::FetchSingleHeaderAsMime(int id, bool isUid, XString& out, Progress
 bool ClsImap::UseCertVault(ClsXmlCertVault& vault) {
     Call call(*this, "UseCertVault");
     CertMgr* const contents = vault.getCertMgr();
-    return call.finish(getSystemCertsPtr() && getSystemCertsPtr()->addCertVault(contents, call.log));
+    return call.finish(addVault(contents, call.log));
 }
 
 bool ClsImap::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
     Call call(*this, "AddPfxSourceData");
-    return call.finish(getSystemCertsPtr() &&
-                       getSystemCertsPtr()->addPfxSource(pfx, password.getUtf8(), nullptr, call.log));
+    return call.finish(addPfx(pfx, password, call.log));
 }
 
 bool ClsImap::AddPfxSourceFile(const XString& path, const XString& password) {
@@ -156,8 +155,7 @@ bool ClsImap::AddPfxSourceFile(const XString& path, const XString& password) {
     call.log.LogDataX("path", path);
     DataBuffer pfx;
     pfx.m_secure = true;
-    return call.finish(pfx.loadFileX(path, call.log) && getSystemCertsPtr() &&
-                       getSystemCertsPtr()->addPfxSource(pfx, password.getUtf8(), nullptr, call.log));
+    return call.finish(pfx.loadFileX(path, call.log) && addPfx(pfx, password, call.log));
 }
 
 bool ClsImap::SetDecryptCert(ClsCert& cert) {

@@ -1,5 +1,6 @@
 // SSH tunnels. Once the socket holds one, Connect goes through it, and Disconnect ends only the channel.
 
+#include "core/base/MethodCall.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "mail/imap/object/ClsImapCall.h"
@@ -23,7 +24,7 @@ bool ClsImap::SshOpenTunnel(const XString& host, int port, ProgressEvent* event)
 
 bool ClsImap::SshAuthenticatePw(const XString& user, const XString& password, ProgressEvent* event) {
     Call call(*this, "SshAuthenticatePw", event);
-    const_cast<XString&>(password).setSecureX(true);
+    secret(password);
     const RefCountedObjectOwner held(m_imap.socket());
     if (!m_imap.socket()) return call.finish(failWith(call.log, kNoTunnel));
     return call.finish(m_imap.socket()->sshAuthenticatePw(user, password, call.log, call.params));
