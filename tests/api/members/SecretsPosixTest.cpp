@@ -122,8 +122,8 @@ bool mayBeSecret(const std::string& name) {
         std::regex::icase);
     static const std::regex kNever(
         ".*(alg|canon|container|date.*|dir|directives|domain|extension|filter|format|header|id|location|login|method|"
-        "name|path|pattern|pinset|prefix|protocol|type|unpack|url|endpoint|realm|callback|selector|charset)s?|"
-        "public.*|xmllisting|key(words|spec|info.*)|context.*|(aws)?accesskey|.*consumerkey|pathormime",
+        "name|path|pattern|pinset|prefix|protection|protocol|type|unpack|url|endpoint|realm|callback|selector|"
+        "charset)s?|public.*|xmllisting|key(words|spec|info.*)|context.*|(aws)?accesskey|.*consumerkey|pathormime",
         std::regex::icase);
     static std::map<std::string, bool> known;
     const auto [entry, isNew] = known.try_emplace(name);
