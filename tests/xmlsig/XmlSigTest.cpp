@@ -351,8 +351,13 @@ TEST(XmlVerifying, OnceTheCallerHasAKeyOnlyHisCount) {
     EXPECT_TRUE(verifier.accepts());
     verifier.SetPublicKey(*Ref<ClsPublicKey>(keyOf('a')->GetPublicKey()));
     EXPECT_FALSE(verifier.accepts());
-    verifier.LoadSignature(X(Signer().cover("x").sign(kDoc)));
+    const std::string good = Signer().cover("x").sign(kDoc);
+    verifier.LoadSignature(X(good));
     EXPECT_TRUE(verifier.accepts());
+    verifier.LoadSignature(X(Signer().cover("x").sign(good)));
+    EXPECT_TRUE(verifier.accepts(0) && verifier.accepts(1));
+    verifier.LoadSignature(X(attacker.sign(good)));
+    EXPECT_NE(static_cast<bool>(verifier.accepts(0)), static_cast<bool>(verifier.accepts(1)));
 }
 
 TEST(XmlVerifying, AReferenceThatFailsDoesNotSpoilTheNext) {

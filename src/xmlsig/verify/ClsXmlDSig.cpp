@@ -178,13 +178,17 @@ bool ClsXmlDSig::readSignatureValue(SignatureValue& signature, LogBase& log) {
 bool ClsXmlDSig::verifySignatureValue(const SignatureValue& signature) {
     if (signature.kind == xmlsig::KeyKind::kHmac) return signature.isMacWith(m_hmacKey, m_log);
     // Whoever changes the document also chooses its method and its KeyInfo.
-    const auto own = m_state->explicitKeys.find(m_selector);
-    _zvPublicKey ownKey;
+    const auto& callersKeys = m_state->explicitKeys;
+    const bool hasOwn = callersKeys.count(m_selector);
+    std::vector<std::unique_ptr<_zvPublicKey>> copies;
     KeyInfoReader reader(m_state->document.map(), getSystemCertsPtr(), m_log);
     std::vector<const _zvPublicKey*> keys;
-    if (own != m_state->explicitKeys.end()) {
-        if (own->second->copyTo(ownKey, m_log)) keys.push_back(&ownKey);
-    } else if (!m_wantsHmac) {
+    for (const auto& [signature, key] : callersKeys) {
+        if (hasOwn && signature != m_selector) continue;
+        copies.push_back(std::make_unique<_zvPublicKey>());
+        if (key->copyTo(*copies.back(), m_log)) keys.push_back(copies.back().get());
+    }
+    if (callersKeys.empty() && !m_wantsHmac) {
         reader.read(selected());
         for (const KeyInfoReader::Entry& entry : reader.entries()) keys.push_back(entry.key.get());
     }
