@@ -1,5 +1,7 @@
 #include "pki/cert/ClsCsr.h"
 
+#include <algorithm>
+#include <initializer_list>
 #include <new>
 
 #include "asn1/Asn1.h"
@@ -76,14 +78,17 @@ bool parseIpv4(const char* text, DataBuffer& out) {
     return true;
 }
 
-// Appends a GeneralName; an unknown type is a DNS name.
+// Appends a GeneralName. The types are those of RFC 5280, or shorter, as `openssl` has them.
 bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, DataBuffer& out, LogBase& log) {
+    const auto isOneOf = [&type](std::initializer_list<const char*> names) {
+        return std::any_of(names.begin(), names.end(), [&type](const char* name) { return type.equals(name); });
+    };
     DataBuffer name;
     unsigned char identifier;
     if (type.equals("othername") || type.equals("x400address") || type.equals("edipartyname")) {
         log.LogDataSb("sanType", type);
         return failWith(log, "A SAN of this type can't be made from a text.");
-    } else if (type.equals("ipaddress")) {
+    } else if (isOneOf({"ipaddress", "ip"})) {
         identifier = BerSlice::primitiveTag(kIpAddress);
         if (!parseIpv4(value.getString(), name)) {
             log.LogDataSb("IPAddress", value);
@@ -97,8 +102,13 @@ bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, Data
         if (!DistinguishedName::stringToDer(value.getString(), name, log) || !BerSlice(name).first())
             return failWith(log, "Invalid directory name in SAN.");
     } else {
-        const bool isUri = type.equals("uniformresourceidentifier") || type.equals("uniformresourceindicator");
-        identifier = BerSlice::primitiveTag(isUri ? kUri : type.equals("rfc822name") ? kRfc822Name : kDnsName);
+        const bool isUri = isOneOf({"uniformresourceidentifier", "uniformresourceindicator", "uri"}),
+                   isEmail = isOneOf({"rfc822name", "email"});
+        if (!isUri && !isEmail && !isOneOf({"dnsname", "dns"})) {
+            log.LogDataSb("sanType", type);
+            return failWith(log, "There is no such type of SAN. That of a host's name is \"dnsName\".");
+        }
+        identifier = BerSlice::primitiveTag(isUri ? kUri : isEmail ? kRfc822Name : kDnsName);
         if (!value.is7bit(0)) {
             log.LogDataSb("san", value);
             return failWith(log, "This SAN must be ASCII. A domain in other letters has such a form, with \"xn--\".");

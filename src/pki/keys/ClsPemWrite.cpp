@@ -2,6 +2,7 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/keys/ClsPem.h"
 #include "pki/keys/ClsPrivateKey.h"
@@ -21,6 +22,11 @@ bool ClsPem::writePrivateKey(const _zvPublicKey& key, bool traditional, const Ou
 }
 
 bool ClsPem::writeKeys(const Output& output, StringBuffer& out, LogBase& log) const {
+    for (const StringBuffer* format : {&m_publicKeyFormat, &m_privateKeyFormat}) {
+        if (format->equals("pkcs1") || format->equals("pkcs8") || !format->getSize()) continue;
+        log.LogDataSb("format", *format);
+        return failWith(log, "There is no such format for keys. It is \"pkcs8\" or \"pkcs1\".");
+    }
     log.LogDataLong("numPublicKeys", m_publicKeys.getSize());
     for (int i = 0; const _zvPublicKey* key = getPublicKey(i, log); ++i) {
         if (!key->toPublicKeyPem(m_publicKeyFormat.equals("pkcs1"), out, log)) return false;

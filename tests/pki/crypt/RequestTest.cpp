@@ -92,6 +92,7 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
                                       {"ipaddress", "10.0.0.256"},
                                       {"ipaddress", "1.2.3.4.5"},
                                       {"dnsName", "größer.test"},
+                                      {"domain", "a.test"},
                                       {"othername", "a"}}) {
         const Csr bad;
         bad->AddSan(Text(type), Text(value));
