@@ -1,6 +1,7 @@
 #include "jose/JoseTable.h"
 
 #include "core/base/MethodCall.h"
+#include "core/codings/_clsEncode.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 
@@ -21,9 +22,7 @@ Secret copyOfSecret(const void* bytes, unsigned int n) {
 
 Secret decodeSecret(const XString& text, const XString& encoding, LogBase& log) {
     Secret bytes(new (std::nothrow) SecretBytes);
-    // Decoders skip what they can't read, and a key of nothing is no key.
-    if (bytes && (!bytes->appendEncoded(secret(text).getUtf8(), encoding.getUtf8(), log) ||
-                  (bytes->empty() && !text.isEmpty()))) {
+    if (bytes && !_clsEncode::decodeKey(secret(text), encoding, *bytes, log)) {
         log.LogError("The key cannot be decoded with that encoding.");
         log.LogDataX("encoding", encoding);
         bytes.reset();

@@ -16,9 +16,7 @@ bool _clsXmlDSigBase::SetHmacKey(const XString& key, const XString& encoding) {
     MethodCall call(*this, "SetHmacKey");
     m_hmacKey.secureClear();
     m_wantsHmac = !key.isEmpty();
-    // Decoders skip what they can't read.
-    return (_clsEncode(encoding).decodeBinary(secret(key), m_hmacKey, false, m_log) &&
-            !(m_wantsHmac && m_hmacKey.empty())) ||
+    return (_clsEncode(encoding).decodeExactly(secret(key), m_hmacKey, m_log) && !(m_wantsHmac && m_hmacKey.empty())) ||
            failWith(m_log, "The HMAC key cannot be decoded with that encoding.");
 }
 

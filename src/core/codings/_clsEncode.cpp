@@ -133,6 +133,14 @@ bool _clsEncode::decodeExactly(const XString& text, DataBuffer& out, LogBase& lo
     return failWith(log, "The text is cut off, or has characters that don't belong to its encoding.");
 }
 
+bool _clsEncode::decodeKey(const XString& text, const XString& encoding, DataBuffer& out, LogBase& log) {
+    out.clear();
+    if (text.isEmpty()) return true;
+    return (parseEncodingName(encoding.getUtf8()) ? _clsEncode(encoding).decodeExactly(text, out, log)
+                                                  : out.appendEncoded(text.getUtf8(), encoding.getUtf8(), log)) &&
+           !out.empty();
+}
+
 bool _clsEncode::decodeUu(const XString& text, DataBuffer& out, LogBase& log) {
     if (text.isEmpty()) return true;
     StringBuffer mode, filename;

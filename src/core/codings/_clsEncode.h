@@ -49,6 +49,8 @@ class _clsEncode {
     // and hex with such characters. White space may be anywhere, and base64 be URL-safe, or have JSON's "\/".
     bool decodeExactly(const XString& text, DataBuffer& out, LogBase& log);
     static bool decodeBinary(int id, const StringBuffer& text, DataBuffer& out, bool append, LogBase& log);
+    // The same for a key, whose text may also be in a charset, such as "utf-8". One of no bytes fails, too.
+    static bool decodeKey(const XString& text, const XString& encoding, DataBuffer& out, LogBase& log);
 
     // The text's bytes in a charset, encoded; or the text with unicode escapes. And back, without the escapes.
     bool encodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log) const;

@@ -98,14 +98,18 @@ bool ClsCrypt2::encodeBy(const XString& encoding, const DataBuffer& bytes, XStri
 
 // Some of the members that use this can't say that they fail. So a setting that can't be read is remembered as such,
 // and nothing is encrypted with what was there before. Earlier versions took an encoding that doesn't exist for base64,
-// and decrypting does still.
+// and decrypting does still; so it does with what a text with foreign letters gives.
 bool ClsCrypt2::readSetting(Setting setting, const XString& encoded, const XString& encoding, DataBuffer& out) {
     m_settingsInNoEncoding &= ~setting;
-    if (decodeBy(encoding, encoded, out)) return true;
+    _clsEncode decoder(encoding);
+    out.clear();
+    if (encoded.isEmpty() || (decoder.decodeExactly(encoded, out, m_log) && !out.empty())) return true;
+    m_log.LogError("The text does not conform to the encoding.");
     m_settingsInNoEncoding |= setting;
     m_noEncoding.setString(encoding.getUtf8());
     LogNull quiet;
-    if (!isBinaryEncoding(encoding.getUtf8(), quiet)) _clsEncode().decodeBinary(encoded, out, false, quiet);
+    if (!isBinaryEncoding(encoding.getUtf8(), quiet)) decoder.put_EncodingMode("base64");
+    decoder.decodeBinary(encoded, out, false, quiet);
     return false;
 }
 

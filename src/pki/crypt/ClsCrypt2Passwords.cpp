@@ -222,14 +222,16 @@ bool ClsCrypt2::checkOpenSslEnc(DataBuffer& borrowed) {
 bool ClsCrypt2::wrapKey(const char* method, bool wrap, const XString& wrappingKey, const XString& key,
                         const XString& encoding, XString& out) {
     MethodCall call(*this, method);
-    const char* name = encoding.getUtf8();
     SecretBytes kek, in, result;
-    const bool decoded = kek.appendEncoded(secret(wrappingKey).getUtf8(), name, m_log) &&
-                         in.appendEncoded(secret(key).getUtf8(), name, m_log);
+    const bool decoded = _clsEncode::decodeKey(secret(wrappingKey), encoding, kek, m_log) &&
+                         _clsEncode::decodeKey(secret(key), encoding, in, m_log);
     StringBuffer& text = emptiedSecret(out);
     if (!decoded || kek.empty()) return call.ends(failWith(m_log, "Failed to decode input."));
+    // Earlier versions filled up or cut keys of other sizes, and no other program unwraps that.
+    if (wrap && kek.getSize() != 16 && kek.getSize() != 24 && kek.getSize() != 32)
+        return call.ends(failWith(m_log, "The wrapping key must have 16, 24 or 32 bytes."));
     const auto work = wrap ? _zvCrypt::aesKeyWrap : _zvCrypt::aesKeyUnwrap;
-    return call.ends(work(kek, in, result, m_log) && result.encodeDB(name, text, m_log));
+    return call.ends(work(kek, in, result, m_log) && result.encodeDB(encoding.getUtf8(), text, m_log));
 }
 
 bool ClsCrypt2::AesKeyWrap(const XString& wrappingKey, const XString& key, const XString& encoding, XString& out) {

@@ -5,6 +5,7 @@
 
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
+#include "core/codings/_clsEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
@@ -92,7 +93,10 @@ bool _zvEccKey::generateNewKey2(const StringBuffer& curve, const char* kText, co
     }
     DataBuffer k;
     k.m_secure = true;
-    if (k.appendEncoded(kText, encoding) && loadPrivateValue(*wanted.m_curve, k.getData2(), k.getSize(), log))
+    XString text;
+    text.setSecureX(true);
+    if (text.appendUtf8(kText) && _clsEncode::decodeKey(text, XString(encoding), k, log) &&
+        loadPrivateValue(*wanted.m_curve, k.getData2(), k.getSize(), log))
         return true;
     log.LogError("Failed to decode K.");
     return false;

@@ -112,6 +112,9 @@ TEST(Encode, ExactDecodingLosesNothing) {
         {"base64url", "YWJ.", nullptr},
         {"hex", "0x61:62 63\r\n64-65", "abcde"},
         {"hex", "61O2", nullptr},
+        {"hex", "161",
+         "\x01"
+         "a"},  // a number that has lost its leading zero
         {"qp", "a*=62", "a*b"},
     };
     LogNull log;

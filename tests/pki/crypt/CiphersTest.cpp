@@ -172,6 +172,9 @@ TEST(CryptCiphers, RefusesWhatWouldBeUnsafe) {
     set(crypt, "aes", "ctr");  // nothing tells afterwards that a character was lost
     EXPECT_TRUE(crypt->DecryptStringENC("AAEC\r\nAwQF"_x, out));
     EXPECT_FALSE(crypt->DecryptStringENC("AAEC?wQF"_x, out) || crypt->EncryptEncoded("AAEC?wQF"_x, out));
+    EXPECT_FALSE(crypt->SetEncodedKey("0O0102030405060708090A0B0C0D0E0F"_x, "hex"_x));
+    EXPECT_EQ(crypt.encrypt("a"), "failed");
+    EXPECT_NE(crypt.decrypt("a"), "failed") << "what was encrypted so is still read";
 }
 
 TEST(CryptCiphers, TextsAndObjectsStayOutOfTheLog) {
@@ -236,6 +239,7 @@ TEST(CryptPasswords, KnownAnswers) {
     EXPECT_EQ(got(crypt->AesKeyWrap(kek, "00112233445566778899AABBCCDDEEFF"_x, "hex"_x, out)), wrapped.getUtf8());
     EXPECT_EQ(got(crypt->AesKeyUnwrap(kek, wrapped, "hex"_x, out)), "00112233445566778899AABBCCDDEEFF");
     EXPECT_EQ(got(crypt->AesKeyUnwrap(Text(kIv), wrapped, "hex"_x, out)), "failed");
+    EXPECT_EQ(got(crypt->AesKeyWrap("0011"_x, "00112233445566778899AABBCCDDEEFF"_x, "hex"_x, out)), "failed");
     crypt->put_KeyLength(128);
     EXPECT_EQ(got(crypt->GenEncodedSecretKey("abc"_x, "hexlower"_x, out)), "900150983cd24fb0d6963f7d28e17f72");
     EXPECT_EQ(got(crypt->GenEncodedSecretKey("abc"_x, "ASCII"_x, out)), "failed");
