@@ -48,9 +48,30 @@ class NoCodec : public Codec {
     bool endDecompress(DataBuffer&, _zvIoParams&, LogBase&) override { return true; }
 };
 
+// Data in pieces, for the engines whose calls are alike but where decompression begins and ends.
+template <typename Engine>
+class EngineCodec : public Codec {
+  public:
+    bool beginCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
+        return m_engine.BeginCompress(in, out, log, params.m_progressMonitor);
+    }
+    bool moreCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
+        return m_engine.MoreCompress(in, out, log, params.m_progressMonitor);
+    }
+    bool endCompress(DataBuffer& out, _zvIoParams& params, LogBase& log) override {
+        return m_engine.EndCompress(out, log, params.m_progressMonitor);
+    }
+    bool moreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
+        return m_engine.MoreDecompress(in, out, log, params.m_progressMonitor);
+    }
+
+  protected:
+    Engine m_engine;
+};
+
 // ---- Deflate data, which zlib and gzip only wrap ----
 
-class DeflateCodec : public Codec {
+class DeflateCodec : public EngineCodec<ZelvaneDeflate> {
   public:
     explicit DeflateCodec(bool zlib = false) : m_zlib(zlib) {}
 
@@ -71,26 +92,13 @@ class DeflateCodec : public Codec {
         return ZelvaneDeflate::inflateFile(m_zlib, from, to, false, params.m_progressMonitor, log);
     }
 
-    bool beginCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_deflate.BeginCompress(in, out, log, params.m_progressMonitor);
-    }
-    bool moreCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_deflate.MoreCompress(in, out, log, params.m_progressMonitor);
-    }
-    bool endCompress(DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_deflate.EndCompress(out, log, params.m_progressMonitor);
-    }
     bool beginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_deflate.BeginDecompress(m_zlib, in, out, log, params.m_progressMonitor);
+        return m_engine.BeginDecompress(m_zlib, in, out, log, params.m_progressMonitor);
     }
-    bool moreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_deflate.MoreDecompress(in, out, log, params.m_progressMonitor);
-    }
-    bool endDecompress(DataBuffer&, _zvIoParams&, LogBase& log) override { return m_deflate.EndDecompress(log); }
+    bool endDecompress(DataBuffer&, _zvIoParams&, LogBase& log) override { return m_engine.EndDecompress(log); }
 
   protected:
     const bool m_zlib;
-    ZelvaneDeflate m_deflate;  // for data in pieces
 };
 
 class ZlibCodec : public DeflateCodec {
@@ -98,15 +106,15 @@ class ZlibCodec : public DeflateCodec {
     ZlibCodec() : DeflateCodec(true) {}
 
     bool beginCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_deflate.zlibStartCompress(out) && moreCompress(in, out, params, log);
+        return m_engine.zlibStartCompress(out) && moreCompress(in, out, params, log);
     }
     bool moreCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_deflate.zlibMoreCompress(in, false, out, log, params.m_progressMonitor);
+        return m_engine.zlibMoreCompress(in, false, out, log, params.m_progressMonitor);
     }
     bool endCompress(DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return DeflateCodec::endCompress(out, params, log) && m_deflate.endCompressZlib(out, log);
+        return DeflateCodec::endCompress(out, params, log) && m_engine.endCompressZlib(out, log);
     }
-    bool lacksEnd() const override { return m_deflate.awaitsInput(); }
+    bool lacksEnd() const override { return m_engine.awaitsInput(); }
 };
 
 class GzipCodec : public DeflateCodec {
@@ -173,7 +181,7 @@ class GzipCodec : public DeflateCodec {
 
 // ---- The others ----
 
-class Bzip2Codec : public Codec {
+class Bzip2Codec : public EngineCodec<ZelvaneBzip2> {
   public:
     bool compress(const DataBuffer& in, DataBuffer& out, int, _zvIoParams& params, LogBase& log) override {
         return ZelvaneBzip2::bzipNoHeader(in, out, log, params.m_progressMonitor);
@@ -188,27 +196,12 @@ class Bzip2Codec : public Codec {
         return ZelvaneBzip2::DecompressFileNoHeader(from, to, log, params.m_progressMonitor);
     }
 
-    bool beginCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_bzip2.BeginCompress(in, out, log, params.m_progressMonitor);
-    }
-    bool moreCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_bzip2.MoreCompress(in, out, log, params.m_progressMonitor);
-    }
-    bool endCompress(DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_bzip2.EndCompress(out, log, params.m_progressMonitor);
-    }
     bool beginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_bzip2.BeginDecompress(in, out, log, params.m_progressMonitor);
-    }
-    bool moreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_bzip2.MoreDecompress(in, out, log, params.m_progressMonitor);
+        return m_engine.BeginDecompress(in, out, log, params.m_progressMonitor);
     }
     bool endDecompress(DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_bzip2.EndDecompress(out, log, params.m_progressMonitor);
+        return m_engine.EndDecompress(out, log, params.m_progressMonitor);
     }
-
-  private:
-    ZelvaneBzip2 m_bzip2;
 };
 
 class LzwCodec : public Codec {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <ctime>
 #include <fstream>
+#include <functional>
 #include <memory>
 #include <string>
 #include <thread>
@@ -229,152 +230,105 @@ struct Text : ZvString {
     operator const uint16_t*() const { return getUtf16(); }
 };
 
+// A call on an object of its own, with one argument, that also returns the object's log.
+template <typename Argument>
+using Call = std::function<bool(Argument, ZvString& log)>;
+template <typename Object, typename Body>
+auto on(Body body) {
+    return [body](auto&& argument, ZvString& log) {
+        Object object;
+        const bool ok = body(object, argument);
+        object.LastErrorText(log);
+        return ok;
+    };
+}
+
 // Near the end of the log, in one sentence, and without the password.
 TEST(Classes, FailuresNameTheirCause) {
     static const Text kSecret("open sesame"), kHost("127.0.0.1");
     using Texts = std::vector<std::string>;
     const struct {
         const char* cause;
-        Texts replies;  // of the server, if it needs one
-        bool (*call)(int port, ZvString& log);
+        Texts replies;   // of the server, if it needs one
+        Call<int> call;  // with its port
     } kCases[] = {
-        {"Failed to open file: no/such.pfx: ",
-         {},
-         [](int, ZvString& log) {
-             ZvPfxU pfx;
-             const bool ok = pfx.LoadPfxFile(Text("no/such.pfx"), kSecret);
-             return pfx.LastErrorText(log), ok;
-         }},
-        {"Failed to open file: no/such.txt: ",
-         {},
-         [](int, ZvString& log) {
-             ZvStringBuilderU builder;
-             const bool ok = builder.WriteFile(Text("no/such.txt"), Text("utf-8"), false);
-             return builder.LastErrorText(log), ok;
-         }},
-        {"Failed to get the size of the file: no/such.txt: ",
-         {},
-         [](int, ZvString& log) {
-             ZvFileAccessU file;
-             const bool ok = file.FileSize(Text("no/such.txt")) > 0;
-             return file.LastErrorText(log), ok;
-         }},
-        {"There is no element named title at index 2.",
-         {},
-         [](int, ZvString& log) {
-             ZvRssU rss;
+        {"Failed to open file: no/such.pfx: ", {}, on<ZvPfxU>([](auto& pfx, int) {
+             return pfx.LoadPfxFile(Text("no/such.pfx"), kSecret);
+         })},
+        {"Failed to open file: no/such.txt: ", {}, on<ZvStringBuilderU>([](auto& builder, int) {
+             return builder.WriteFile(Text("no/such.txt"), Text("utf-8"), false);
+         })},
+        {"Failed to get the size of the file: no/such.txt: ", {}, on<ZvFileAccessU>([](auto& file, int) {
+             return file.FileSize(Text("no/such.txt")) > 0;
+         })},
+        {"There is no element named title at index 2.", {}, on<ZvRssU>([](auto& rss, int) {
              ZvString title;
-             const bool ok = rss.MGetString(Text("title"), 2, title);
-             return rss.LastErrorText(log), ok;
-         }},
-        {"The vault is empty.",
-         {},
-         [](int, ZvString& log) {
-             ZvPfxU pfx;
+             return rss.MGetString(Text("title"), 2, title);
+         })},
+        {"The vault is empty.", {}, on<ZvPfxU>([](auto& pfx, int) {
              ZvXmlCertVaultU vault;
-             const bool ok = pfx.UseCertVault(vault);
-             return pfx.LastErrorText(log), ok;
-         }},
-        {"No connection to 127.0.0.1, port ",
-         {},
-         [](int, ZvString& log) {
-             ZvSocketU socket;
-             const bool ok = socket.Connect(kHost, 1, false, 60000);
-             return socket.LastErrorText(log), ok;
-         }},
-        {"The peer sent plain text and no TLS.",
-         {"220 hello\r\n"},
-         [](int port, ZvString& log) {
-             ZvSocketU socket;
-             const bool ok = socket.Connect(kHost, port, true, 60000);
-             return socket.LastErrorText(log), ok;
-         }},
+             return pfx.UseCertVault(vault);
+         })},
+        {"No connection to 127.0.0.1, port ", {}, on<ZvSocketU>([](auto& socket, int) {
+             return socket.Connect(kHost, 1, false, 60000);
+         })},
+        {"The peer sent plain text and no TLS.", {"220 hello\r\n"}, on<ZvSocketU>([](auto& socket, int port) {
+             return socket.Connect(kHost, port, true, 60000);
+         })},
         {"Timed out: the other side has sent nothing for 5 milliseconds.",
          {"", ""},
-         [](int port, ZvString& log) {
-             ZvSocketU socket;
+         on<ZvSocketU>([](auto& socket, int port) {
              ZvString line;
              socket.put_MaxReadIdleMs(5);
-             const bool ok = socket.Connect(kHost, port, false, 60000) && socket.ReceiveToCRLF(line);
-             return socket.LastErrorText(log), ok;
-         }},
-        {"The other side has closed the connection.",
-         {"no line end"},
-         [](int port, ZvString& log) {
-             ZvSocketU socket;
+             return socket.Connect(kHost, port, false, 60000) && socket.ReceiveToCRLF(line);
+         })},
+        {"The other side has closed the connection.", {"no line end"}, on<ZvSocketU>([](auto& socket, int port) {
              ZvString line;
-             const bool ok = socket.Connect(kHost, port, false, 60000) && socket.ReceiveToCRLF(line);
-             return socket.LastErrorText(log), ok;
-         }},
+             return socket.Connect(kHost, port, false, 60000) && socket.ReceiveToCRLF(line);
+         })},
         {"Port ",  // is in use
          {},
-         [](int port, ZvString& log) {
-             ZvSocketU socket;
-             const bool ok = socket.BindAndListen(port, 1);
-             return socket.LastErrorText(log), ok;
-         }},
-        {"The server wants TLS on this port: ",
-         {"", "\x15\x03\x01"},
-         [](int port, ZvString& log) {
-             ZvHttpU http;
+         on<ZvSocketU>([](auto& socket, int port) { return socket.BindAndListen(port, 1); })},
+        {"The server wants TLS on this port: ", {"", "\x15\x03\x01"}, on<ZvHttpU>([](auto& http, int port) {
              ZvString page;
-             const bool ok = http.QuickGetStr(Text("http://127.0.0.1:" + std::to_string(port) + "/"), page);
-             return http.LastErrorText(log), ok;
-         }},
-        {"The URL begins with neither http:// nor https://, but htp://",
-         {},
-         [](int, ZvString& log) {
-             ZvHttpU http;
+             return http.QuickGetStr(Text("http://127.0.0.1:" + std::to_string(port) + "/"), page);
+         })},
+        {"The URL begins with neither http:// nor https://, but htp://", {}, on<ZvHttpU>([](auto& http, int) {
              ZvString page;
-             const bool ok = http.QuickGetStr(Text("htp://localhost/"), page);
-             return http.LastErrorText(log), ok;
-         }},
-        {"The file does not exist: no/such.pdf",
-         {},
-         [](int, ZvString& log) {
-             ZvEmailU email;
-             const bool ok = email.AddFileAttachment2(Text("no/such.pdf"), Text(""));
-             return email.LastErrorText(log), ok;
-         }},
-        {"There is no such file or directory: no/such.txt",
-         {},
-         [](int, ZvString& log) {
+             return http.QuickGetStr(Text("htp://localhost/"), page);
+         })},
+        {"The file does not exist: no/such.pdf", {}, on<ZvEmailU>([](auto& email, int) {
+             return email.AddFileAttachment2(Text("no/such.pdf"), Text(""));
+         })},
+        {"There is no such file or directory: no/such.txt", {}, on<ZvTarU>([](auto& tar, int) {
              const TempDir dir;
-             ZvTarU tar;
-             const bool ok = tar.AddFile(Text("no/such.txt")) && tar.WriteTar(Text(dir.path("new.tar")));
-             return tar.LastErrorText(log), ok;
-         }},
+             return tar.AddFile(Text("no/such.txt")) && tar.WriteTar(Text(dir.path("new.tar")));
+         })},
         {"The server has answered: 404 Not Found",
          {"", "", "HTTP/1.1 404 Not Found\r\nContent-Length: 4\r\n\r\npage"},
-         [](int port, ZvString& log) {
-             ZvHttpU http;
+         on<ZvHttpU>([](auto& http, int port) {
              ZvString page;
-             const bool ok = http.QuickGetStr(Text("http://127.0.0.1:" + std::to_string(port) + "/"), page);
-             return http.LastErrorText(log), ok;
-         }},
+             return http.QuickGetStr(Text("http://127.0.0.1:" + std::to_string(port) + "/"), page);
+         })},
         {"The server has refused a recipient: 550 who?",
          {"220 hi\r\n", "250 ok\r\n", "250 ok\r\n", "550 who?\r\n", "250 ok\r\n"},
-         [](int port, ZvString& log) {
-             ZvRadiZivU mail;
+         on<ZvRadiZivU>([](auto& mail, int port) {
              mail.put_SmtpHost(kHost);
              mail.put_SmtpPort(port);
              ZvEmailU email;
              email.put_From(Text("a@example.test"));
              email.AddTo(Text("B"), Text("b@example.test"));
-             const bool ok = mail.SendEmail(email);
-             return mail.LastErrorText(log), ok;
-         }},
+             return mail.SendEmail(email);
+         })},
         {"The server has answered: 530 not you",
          {"220 hi\r\n", "331 and?\r\n", "530 not you\r\n"},
-         [](int port, ZvString& log) {
-             ZvFtp2U ftp;
+         on<ZvFtp2U>([](auto& ftp, int port) {
              ftp.put_Hostname(kHost);
              ftp.put_Port(port);
              ftp.put_Username(Text("me"));
              ftp.put_Password(kSecret);
-             const bool ok = ftp.Connect();
-             return ftp.LastErrorText(log), ok;
-         }},
+             return ftp.Connect();
+         })},
     };
     for (const auto& test : kCases) {
         const ScriptedServer server(ScriptedServer::lines(test.replies));
@@ -392,51 +346,37 @@ TEST(Classes, NamesThatMeanNothingAreRefused) {
     const struct {
         const char* what;
         const char *known, *unknown;
-        bool (*call)(const Text& name, ZvString& log);
+        Call<const Text&> call;
     } kCases[] = {
-        {"Crypt2, Charset", "utf-8", "utf-99",
-         [](const Text& name, ZvString& log) {
-             ZvCrypt2U crypt;
+        {"Crypt2, Charset", "utf-8", "utf-99", on<ZvCrypt2U>([](auto& crypt, const Text& name) {
              ZvString hash;
              crypt.put_Charset(name);
-             const bool ok = crypt.HashStringENC(kText, hash);
-             return crypt.LastErrorText(log), ok;
-         }},
-        {"Compression, Algorithm", " ZLib ", "gzip",
-         [](const Text& name, ZvString& log) {
-             ZvCompressionU compression;
+             return crypt.HashStringENC(kText, hash);
+         })},
+        {"Compression, Algorithm", " ZLib ", "gzip", on<ZvCompressionU>([](auto& compression, const Text& name) {
              ZvString packed;
              compression.put_Algorithm(name);
-             const bool ok = compression.CompressStringENC(kText, packed);
-             return compression.LastErrorText(log), ok;
-         }},
+             return compression.CompressStringENC(kText, packed);
+         })},
         {"Compression, Charset, when reading", "utf-8", "windows-12522",
-         [](const Text& name, ZvString& log) {
-             ZvCompressionU compression;
+         on<ZvCompressionU>([](auto& compression, const Text& name) {
              ZvString packed, read;
              compression.put_Algorithm(Text("zlib"));
              compression.put_Charset(kUtf8);
              EXPECT_TRUE(compression.CompressStringENC(kText, packed));
              compression.put_Charset(name);
-             const bool ok = compression.DecompressStringENC(packed.getUtf16(), read);
-             return compression.LastErrorText(log), ok;
-         }},
-        {"Stream, StringCharset", "UTF8", "qqq",
-         [](const Text& name, ZvString& log) {
-             ZvStreamU stream;
+             return compression.DecompressStringENC(packed.getUtf16(), read);
+         })},
+        {"Stream, StringCharset", "UTF8", "qqq", on<ZvStreamU>([](auto& stream, const Text& name) {
              ZvString read;
              EXPECT_TRUE(stream.SetSourceString(kText, kUtf8));
              stream.put_StringCharset(name);
-             const bool ok = stream.ReadString(read);
-             return stream.LastErrorText(log), ok;
-         }},
-        {"an argument", "utf 8", "utf-99",
-         [](const Text& name, ZvString& log) {
-             ZvGzipU gzip;
+             return stream.ReadString(read);
+         })},
+        {"an argument", "utf 8", "utf-99", on<ZvGzipU>([](auto& gzip, const Text& name) {
              ZvByteData packed;
-             const bool ok = gzip.CompressString(kText, name, packed);
-             return gzip.LastErrorText(log), ok;
-         }},
+             return gzip.CompressString(kText, name, packed);
+         })},
         {"an argument of a task", "no-bom-utf-8", "utf-99",
          [](const Text& name, ZvString& log) {
              ZvGzipU gzip;

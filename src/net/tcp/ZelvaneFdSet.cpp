@@ -39,12 +39,6 @@ bool ZelvaneFdSet::fd_Set(NetHandle socket, int objectId) {
     return true;
 }
 
-void ZelvaneFdSet::remove(unsigned int index) {
-    if (index >= m_count) return;
-    std::copy(m_entries + index + 1, m_entries + m_count, m_entries + index);
-    --m_count;
-}
-
 bool ZelvaneFdSet::isSet(NetHandle socket) const {
     const NetWaitEntry* entry = find(socket);
     return entry && entry->ready;

@@ -16,7 +16,6 @@ class ZelvaneFdSet {
     void fd_Zero();
     // A socket that is there already keeps its place and its id.
     bool fd_Set(NetHandle socket, int objectId);
-    void remove(unsigned int index);
     unsigned int getFdCount() const { return m_count; }
     // Whether the last wait found it ready.
     bool isSet(NetHandle socket) const;

@@ -177,9 +177,3 @@ bool SshMessage::Reader::parseString(StringBuffer& out) {
     *this = ahead;
     return true;
 }
-
-bool SshMessage::Reader::parseBinaryString(DataBuffer& out) {
-    out.clear();
-    SshBytes bytes;
-    return parseBytes(bytes) && bytes.appendTo(out);
-}

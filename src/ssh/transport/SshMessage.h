@@ -100,9 +100,8 @@ class SshMessage::Reader {
     bool parseUint32(unsigned int& out);
     bool parseInt64(int64_t& out);
     bool parseBytes(SshBytes& out);  // a string, where it lies
-    // Copies, which replace `out`. A text has 65,000 bytes at most.
+    // A copy, which replaces `out`; it has 65,000 bytes at most.
     bool parseString(StringBuffer& out);
-    bool parseBinaryString(DataBuffer& out);
 
     SshBytes rest() const { return m_rest; }
     bool atEnd() const { return m_rest.size == 0; }
